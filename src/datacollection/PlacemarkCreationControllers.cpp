@@ -167,14 +167,14 @@ bool LineCreationController::IsPressedAgain(PressKind kind) const {
          glm::distance(MainCamera().Position(), _lastPress->From) < STEP;
 }
 
-void LineCreationController::EndPress(PressKind kind) {
-  _lastPress = {kind, CurrentClock().MonotonicSeconds(), MainCamera().Position()};
+LineCreationController::Press LineCreationController::PressNow(PressKind kind) {
+  return {kind, CurrentClock().MonotonicSeconds(), MainCamera().Position()};
 }
 
 LineCreationController::Change LineCreationController::Placing(const Line& line, const char* notice) {
-  return [this, line, notice] {
+  return [this, line, notice, press = PressNow(PressKind::Placing)] {
     Edit(line);
-    EndPress(PressKind::Placing);
+    _lastPress = press;
     Placement->HasServed();
     TellUser(NotificationType::Info, notice);
   };
@@ -227,9 +227,9 @@ LineCreationController::Change LineCreationController::DeleteSelectedPointReques
   line.Vertices.erase(line.Vertices.begin() + line.Active);
   line.Active = static_cast<int>(line.Vertices.size()) - 1;
   line.Chosen = ChosenBy::Nobody;
-  return [this, line] {
+  return [this, line, press = PressNow(PressKind::Deleting)] {
     Edit(line);
-    EndPress(PressKind::Deleting);
+    _lastPress = press;
   };
 }
 

@@ -91,8 +91,13 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   bool IsActiveVertexMeant() const;
   Vector3 PointerOnLevel() const;
   enum class PressKind { Placing, Deleting };
+  struct Press {
+    PressKind Kind;
+    double At;  // monotonic seconds
+    Vector3 From;
+  };
+  static Press PressNow(PressKind kind);
   bool IsPressedAgain(PressKind kind) const;
-  void EndPress(PressKind kind);
   Change Placing(const Line& line, const char* notice);
   float HeightAboveGround(const Vertex& vertex) const;
   void Edit(Line line);
@@ -105,11 +110,6 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   const Ref<TemplatePointer> _pointer;
   Ref<TemplateLineRenderer> _renderer;
   Line _line;
-  struct Press {
-    PressKind Kind;
-    double At;  // monotonic seconds
-    Vector3 From;
-  };
   std::optional<Press> _lastPress;  // that has changed the line last, unless something else has since
 };
 
