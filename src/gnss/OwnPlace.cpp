@@ -16,7 +16,8 @@ OwnPlace FindOwnPlace() {
   if (isKnown && !(accuracy && accuracy->IsSceneDoubtful())) return {believed, PlaceTeller::Scene, {}};
   const OwnPlace measured = AskPhone();
   const bool isElsewhere = measured.Teller == PlaceTeller::Phone &&
-                           GpsUtils::GetDistance(measured.Place, believed) > FarthestByChance(measured.Fix);
+                           GpsUtils::GetDistance(measured.Place, believed) >
+                               FarthestByChance(measured.Fix) + SingletonOf<PhoneLocator>().FarthestSince(measured.Fix);
   return isKnown && !isElsewhere ? OwnPlace{believed, PlaceTeller::Nobody, {}} : measured;
 }
 

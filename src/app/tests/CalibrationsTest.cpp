@@ -147,6 +147,18 @@ TEST_F(Calibrations, TheMapGoesAlongBelowABridge) {
   EXPECT_LT(MetresOff(Day), 5);
 }
 
+// It is dark there, too, and tracking has guessed his way.
+TEST_F(Calibrations, WhatHeRecordsBelowABridgeLiesThereAlsoWhileTheSceneIsInDoubt) {
+  MobileCalibrationManager& calibration = OpenCalibration(Day);
+  Day.Wait(5);
+  Confirm(Day, calibration);
+  Day.Phone().Walk->CoverSky(true);
+  SingletonOf<PositionAccuracyManager>().DoubtPlace();
+  Day.WalkTo(3, 60);
+  Day.Wait(5);
+  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 5);
+}
+
 // He locks the phone, drives on and unlocks it. Some seconds pass until it knows where it is.
 TEST_F(Calibrations, AtTheNextSiteTheMapIsWhereHeIs) {
   MobileCalibrationManager& first = OpenCalibration(Day);
