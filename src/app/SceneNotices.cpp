@@ -223,12 +223,4 @@ std::string SceneNotices::News::Text() const {
                 : Localise(What);
 }
 
-void SceneNotices::Toast::Show(const std::string& text) {
-  if (text == Text) return;
-  auto& toasts = SingletonOf<INotificationManager>();
-  if (!Text.empty()) toasts.HideNotification(Id);
-  Text = text;
-  if (!text.empty()) Id = toasts.ShowNotificationPermanent(NotificationType::Warning, text);
-}
-
 }  // namespace plom

@@ -3,7 +3,7 @@
 // what a receiver, the terrain or the records lack, ten seconds each. Advice names only what there is to tap.
 #pragma once
 
-#include "Guid.h"
+#include "LastingWarning.h"
 #include "MainScenePart.h"
 
 namespace plom {
@@ -25,11 +25,6 @@ class SceneNotices : public MainScenePart {
     double Delay = 0;             // seconds for which it has to hold before it is told
     std::optional<double> Since;  // monotonic seconds
   };
-  struct Toast {
-    void Show(const std::string& text);  // empty: nothing
-    std::string Text;
-    Guid Id;
-  };
 
   void DescribeNotices();
   void Update();
@@ -49,7 +44,7 @@ class SceneNotices : public MainScenePart {
   std::vector<Notice> _notices;  // the gravest of each turn first
   Turn _turn = Turn::StandsWrong;
   double _turnSince = 0;  // monotonic seconds
-  Toast _ofScene, _ofPhone;
+  LastingWarning _ofScene, _ofPhone;
   bool _isLocationOff = false;
   bool _needsCalibration = false;  // since the scene went astray: it is too far off to be moved by hand
   bool _hasFix = false;

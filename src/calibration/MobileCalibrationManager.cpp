@@ -338,20 +338,11 @@ void MobileCalibrationManager::TellOfReceiver() {
   const double now = CurrentClock().MonotonicSeconds();
   if (_gnssManager->GetStatus() != GnssStatus::Disconnected) _receiverHeardAt = now;
   if (std::min(now - _receiverHeardAt, Engine::Current().SecondsAwake()) >= LONGEST_SEARCH)
-    return ShowNotice(Format(Localise("SystemMessages/notice_with_advice"),
-                             Localise("SystemMessages/receiver_is_silent"),
-                             Localise("SystemMessages/find_other_receiver")));
+    return _ofReceiver.Show(Format(Localise("SystemMessages/notice_with_advice"),
+                                   Localise("SystemMessages/receiver_is_silent"),
+                                   Localise("SystemMessages/find_other_receiver")));
   const bool isAwaited = Controller->DirectionCalibrationController->IsWaitingForReceiver();
-  ShowNotice(isAwaited ? Localise("Calibration/wait_for_receiver") : "");
-}
-
-void MobileCalibrationManager::ShowNotice(const std::string& text) {
-  if (text == _notice) return;
-  auto* notices = FindComponent<INotificationManager>();
-  if (!notices) return;
-  if (!_notice.empty()) notices->HideNotification(_noticeId);
-  _notice = text;
-  if (!text.empty()) _noticeId = notices->ShowNotificationPermanent(NotificationType::Warning, text);
+  _ofReceiver.Show(isAwaited ? Localise("Calibration/wait_for_receiver") : "");
 }
 
 // ---- the end ----
@@ -419,7 +410,7 @@ void MobileCalibrationManager::FinishCalibration() {
 }
 
 void MobileCalibrationManager::OnDisabled() {
-  ShowNotice("");
+  _ofReceiver.Hide();
   if (auto* phone = FindComponent<PhoneLocator>()) phone->HearUserGivesUp();
   if (Controller) Controller->MapMaskAdapter->ForceStopAllActions();  // else it goes, too
 }

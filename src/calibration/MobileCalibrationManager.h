@@ -7,6 +7,7 @@
 #include "CalibrationMenuOptionsController.h"
 #include "CalibrationResult.h"
 #include "IUserLocationManager.h"
+#include "LastingWarning.h"
 #include "TransitionTableFsm.h"
 
 namespace plom {
@@ -104,7 +105,6 @@ class MobileCalibrationManager : public Component {
   float MapTurn() const;  // degrees
 
   void TellOfReceiver();
-  void ShowNotice(const std::string& text);
   void DirectionDetected(double azimuth, const GnssData& fix);
   Routine AskAgainOnceTracking();
   bool IsConfirmedByPhone() const;
@@ -136,8 +136,7 @@ class MobileCalibrationManager : public Component {
   std::optional<Standing> _confirmed;  // from where he steps aside
   RoutineHandle _askingAgain;
   double _receiverHeardAt = 0;  // the clock's monotonic seconds
-  std::string _notice;          // that stays, with its id
-  Guid _noticeId;
+  LastingWarning _ofReceiver;
   double _azimut = 0;  // what the walk has found, as the next
   GeoCoordinate _walkedTo;
   CalibrationResult _calibrationResult;

@@ -8,7 +8,6 @@
 #include "ExecutionContext.h"
 #include "GoogleStreetViewApiClient.h"
 #include "GpsUtils.h"
-#include "INotificationManager.h"
 #include "Localisation.h"
 #include "OwnPlace.h"
 #include "PhoneLocator.h"
@@ -158,7 +157,7 @@ void MapManager::OnEnabled() { _fsmRoutine = StartRoutine(_fsm.StartFsm()); }
 void MapManager::OnDisabled() {
   _fsmRoutine.Stop();
   _missingSince.reset();
-  HideNotice();
+  _ofMissing.Hide();
 }
 
 // ---- where ----
@@ -299,16 +298,8 @@ void MapManager::TellWhatIsMissing() {
   constexpr double AFTER_THE_NEWS = 4.5;  // a short message has told of it until then
   const double now = CurrentClock().MonotonicSeconds();
   _missingSince = _tileProvider->MayLackPlacemarks() ? std::optional(_missingSince.value_or(now)) : std::nullopt;
-  if (!_missingSince || now < *_missingSince + AFTER_THE_NEWS || !_areControlsShown) return HideNotice();
-  if (!_missingNotice)
-    _missingNotice = SingletonOf<INotificationManager>().ShowNotificationPermanent(
-        NotificationType::Warning, Localise("SystemMessages/partial_success"));
-}
-
-void MapManager::HideNotice() {
-  if (!_missingNotice) return;
-  if (auto* notices = FindComponent<INotificationManager>()) notices->HideNotification(*_missingNotice);
-  _missingNotice.reset();
+  if (!_missingSince || now < *_missingSince + AFTER_THE_NEWS || !_areControlsShown) return _ofMissing.Hide();
+  _ofMissing.Show(Localise("SystemMessages/partial_success"));
 }
 
 // ---- the controls ----
@@ -326,7 +317,7 @@ void MapManager::ShowMapControls() {
 
 void MapManager::HideMapControls() {
   _areControlsShown = false;
-  HideNotice();  // it would lie over the card or the menu
+  _ofMissing.Hide();  // it would lie over the card or the menu
   for (const auto& part : {Compass, _toolbar, _searchButton}) part->SetActive(false);
   LocationSearchController->Object().SetActive(false);
 }

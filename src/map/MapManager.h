@@ -10,6 +10,7 @@
 #include "IPlacemarkSelector.h"
 #include "ISceneFrame.h"
 #include "IUserLocationManager.h"
+#include "LastingWarning.h"
 #include "LocationSearchController.h"
 #include "MapBubble.h"
 #include "MapPlacemarkProvider.h"
@@ -113,7 +114,6 @@ class MapManager : public Component {
   void UpdateGnssMarkerPosition();
   void UpdateColorUserPositionButton();
   void TellWhatIsMissing();
-  void HideNotice();
 
   void ActivateAdjustmentScreen();
   void DisableAdjustmentScreen();
@@ -152,7 +152,7 @@ class MapManager : public Component {
   std::optional<Guid> _customMapProvider;
   GeoCoordinate _pinnedPlace;           // that was searched
   std::optional<double> _missingSince;  // monotonic seconds, while pipes may be missing in view
-  std::optional<Guid> _missingNotice;
+  LastingWarning _ofMissing;
   Vector2 _tapped{0};  // where a placemark was tapped last, on the map
   bool _accuracyVisible = false;
   bool _areControlsShown = true;  // no card or menu lies over the map

@@ -5,7 +5,6 @@
 #include "Clock.h"
 #include "LocalAuthentication.h"
 #include "Localisation.h"
-#include "NotificationManager.h"
 #include "Refusal.h"
 #include "RetryPause.h"
 #include "Scene.h"
@@ -101,11 +100,8 @@ void CompaniesManager::UpdateActiveCompany(const CompanyPtr& company) {
 }
 
 void CompaniesManager::TellAboutLayers(const CompanyViewModel& company) {
-  auto& notifications = SingletonOf<NotificationManager>();
-  notifications.HideNotification(std::exchange(_missingLayersNotice, Guid()));
-  if (company.Layers.empty())
-    _missingLayersNotice = notifications.ShowNotificationPermanent(
-        NotificationType::Warning, Localise("SystemMessages/update_active_company_if_layers_count_zero"));
+  _ofMissingLayers.Show(company.Layers.empty() ? Localise("SystemMessages/update_active_company_if_layers_count_zero")
+                                               : "");
 }
 
 // ---- all that the device may open ----

@@ -4,6 +4,7 @@
 #include "CompaniesApiClient.h"
 #include "Component.h"
 #include "ILog.h"
+#include "LastingWarning.h"
 #include "SignInSession.h"
 
 namespace plom {
@@ -55,7 +56,7 @@ class CompaniesManager : public Component {
   CompaniesApiClient _companiesApiClient;
   std::shared_ptr<SignInSession> _session;
   std::vector<RoutineHandle> _asking;
-  Guid _missingLayersNotice;  // empty while none is shown
+  LastingWarning _ofMissingLayers;
   LogPtr _log;
 };
 
