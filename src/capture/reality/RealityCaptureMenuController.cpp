@@ -235,7 +235,7 @@ void RealityCaptureMenuController::OnEveryFrame() {
     const double seconds = CurrentClock().FrameSeconds() - _recordingSince;
     RecordTimer->SetTimerValue(seconds);
     RecordTimer->FillCircle(1);
-    if (seconds >= MaxVideoLength || !_film->IsRunning()) EndByItself();
+    if (seconds >= MaxVideoLength || !_film->IsRunning()) EndFilm(EndedBy::Itself);
   }
   CheckGnss();
 }
@@ -243,19 +243,13 @@ void RealityCaptureMenuController::OnEveryFrame() {
 // The phone takes the camera away from an application that is not seen, and may begin tracking anew afterwards. What
 // was filmed or scanned until then is kept.
 void RealityCaptureMenuController::OnPause(bool isPaused) {
-  if (isPaused) EndByItself();
+  if (!isPaused) return;
+  EndFilm(EndedBy::Itself);
+  EndScan(EndedBy::Itself);
 }
 
-// Its user may believe that it goes on.
-void RealityCaptureMenuController::EndByItself() {
-  _hasEndedByItself = true;
-  StopVideoRecord();
-  StopModelCapture();
-  _hasEndedByItself = false;
-}
-
-void RealityCaptureMenuController::TellEnd() {
-  TellUser(NotificationType::Warning, "RealityCapture/recording_ended");
+void RealityCaptureMenuController::TellEnd(EndedBy whom) {
+  if (whom == EndedBy::Itself) TellUser(NotificationType::Warning, "RealityCapture/recording_ended");
 }
 
 void RealityCaptureMenuController::CheckGnss() {
@@ -270,7 +264,7 @@ void RealityCaptureMenuController::CheckGnss() {
 
 // The film is finished later, even when the screen has gone by then. Its record is stored at once: the phone may end
 // the application without another frame.
-void RealityCaptureMenuController::StopVideoRecord() {
+void RealityCaptureMenuController::EndFilm(EndedBy whom) {
   if (!std::exchange(_isRecording, false)) return;
   History->ConfirmationDialog->HideDialog();  // it is kept, whatever was asked
   RecordingScreen->SetActive(false);
@@ -283,8 +277,8 @@ void RealityCaptureMenuController::StopVideoRecord() {
   const auto capture =
       std::make_shared<RealityCapture>(_film->File(), _registration, company->Slug, company->TeamSlug, preview);
   _history->AddVideoToHistory(capture);
-  _film->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, capture, log = _log,
-                 isUnasked = _hasEndedByItself](const std::filesystem::path&, const std::string& failure) {
+  _film->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, capture, log = _log, whom](
+                    const std::filesystem::path&, const std::string& failure) {
     if (!failure.empty()) {
       log->LogError(failure);
       TellUser(NotificationType::Error, "RealityCapture/recording_failed");
@@ -292,7 +286,7 @@ void RealityCaptureMenuController::StopVideoRecord() {
       if (std::ranges::count(listed, capture) > 0) history->RemoveVideoFromHistory(capture);
     } else if (menu) {
       menu->History->AddVideoToHistory(capture);
-      if (isUnasked) TellEnd();
+      TellEnd(whom);
     }
     if (menu)
       menu->TriggerEvent(failure.empty() ? RealityCaptureEvent::StopVideoRecording
@@ -366,12 +360,12 @@ void RealityCaptureMenuController::SendTelemetry(const Sample& sample) {
 
 // ---- scans ----
 
-void RealityCaptureMenuController::StopModelCapture() {
+void RealityCaptureMenuController::EndScan(EndedBy whom) {
   if (!std::exchange(_isScanning, false)) return;
   History->ConfirmationDialog->HideDialog();
   try {
     AddScan(_meshing->StopProcessing());
-    if (_hasEndedByItself) TellEnd();
+    TellEnd(whom);
     TriggerEvent(RealityCaptureEvent::StopModelCapturing);
   } catch (...) {
     _log->LogException(std::current_exception());

@@ -54,9 +54,9 @@ class RealityCaptureMenuController : public Component {
                   IGnssManager* gnssManager, std::shared_ptr<StoredBooleanData> realityCaptureConfig);
 
   void StartVideoRecord() { TriggerEvent(RealityCaptureEvent::StartVideoRecording); }
-  void StopVideoRecord();
+  void StopVideoRecord() { EndFilm(EndedBy::User); }
   void StartModelCapture() { TriggerEvent(RealityCaptureEvent::StartModelCapturing); }
-  void StopModelCapture();
+  void StopModelCapture() { EndScan(EndedBy::User); }
   void OnRecordSwitch(bool isScan);
   void CloseMenu();  // what is being filmed or scanned goes only once its user has said so
   void ShowHistory() { TriggerEvent(RealityCaptureEvent::ShowVideosUploadingHistory); }
@@ -80,8 +80,10 @@ class RealityCaptureMenuController : public Component {
   void ShowHistoryButton();
 
   void StartRecording();
-  void EndByItself();
-  static void TellEnd();
+  enum class EndedBy { User, Itself };  // who may believe that it goes on
+  void EndFilm(EndedBy whom);
+  void EndScan(EndedBy whom);
+  static void TellEnd(EndedBy whom);
   void DiscardRecording();
   void WriteCoordinates();
   Sample TakeSample();
@@ -104,7 +106,7 @@ class RealityCaptureMenuController : public Component {
   std::shared_ptr<StoredBooleanData> _config;
   bool _isVideoAllowed = false, _isScanAllowed = false;
 
-  bool _isRecording = false, _isScanning = false, _hasEndedByItself = false;
+  bool _isRecording = false, _isScanning = false;
   double _recordingSince = 0;                                         // seconds of the frame's clock
   std::shared_ptr<RealityCaptureVideoCreateViewModel> _registration;  // of the last film
   bool _isGnssValid = true;
