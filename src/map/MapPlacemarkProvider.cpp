@@ -185,7 +185,8 @@ bool MapPlacemarkProvider::IsFresh(const Guid& layer, const Moment& askedAt) con
 }
 
 bool MapPlacemarkProvider::IsOutOfDate(const TileId& tileId) const {
-  return MayLack(tileId, ChosenLayers()) || std::ranges::any_of(ChosenLayers(), [&](const Guid& layer) {
+  const Layers layers = ChosenLayers();
+  return MayLack(tileId, layers) || std::ranges::any_of(layers, [&](const Guid& layer) {
            return !IsFresh(layer, _tiles.at(tileId).AskedAt.at(layer));
          });
 }

@@ -49,6 +49,16 @@ void ChooseSource(RandomDay& day, GnssMode mode) {
   day.Choose([&](ApplicationOptionsViewModel& options) { options.GnssMode = mode; });
 }
 
+// From where he has left it, and goes on with it.
+void FetchReceiver(RandomDay& day) {
+  day.WalkTo(3, 40);
+  day.Phone().Walk->LeaveReceivers(false);
+  day.WalkTo(3, 50);
+  day.Wait(3);
+  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(day.FindFault(), "");
+}
+
 TEST(SceneNotices, WhoSkipsTheCalibrationIsToldUntilHeHasMovedAndTurnedTheScene) {
   RandomDay day({.Location = "60 0.5 1", .IsCalibrationUnattended = false});  // too poor to tell
   day.WaitFor("the calibration", [] { return FindComponent<MobileCalibrationManager>() != nullptr; });
@@ -372,12 +382,7 @@ TEST(SceneNotices, AReceiverThatIsLeftBehindIsToldAndNotBelieved) {
     day.Raise(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
     EXPECT_EQ(day.FindFault() == "", mode != GnssMode::ExternalOnly);
 
-    day.WalkTo(3, 40);
-    day.Phone().Walk->LeaveReceivers(false);
-    day.WalkTo(3, 50);
-    day.Wait(3);
-    EXPECT_EQ(Told(), "");
-    EXPECT_EQ(day.FindFault(), "");
+    FetchReceiver(day);
   }
 }
 
@@ -404,12 +409,7 @@ TEST(SceneNotices, AReceiverThatWasFoundElsewhereVouchesForNothingUntilHeCarries
   day.Wait(15);
   EXPECT_EQ(Told(), "receiver_is_elsewhere");
 
-  day.WalkTo(3, 40);
-  day.Phone().Walk->LeaveReceivers(false);
-  day.WalkTo(3, 50);
-  day.Wait(3);
-  EXPECT_EQ(Told(), "");
-  EXPECT_EQ(day.FindFault(), "");
+  FetchReceiver(day);
 }
 
 // He measures something else with it. What the user photographs meanwhile lies where he stands.

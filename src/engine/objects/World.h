@@ -94,8 +94,8 @@ class World {
   std::vector<SceneObject*> _doomedObjects;
   std::vector<Component*> _doomedComponents;
   std::vector<SceneObject*> _deadObjects;
-  bool _isEnding = false;  // with everything
   std::vector<Component*> _deadComponents;
+  bool _isEnding = false;  // with everything
 };
 
 }  // namespace plom
