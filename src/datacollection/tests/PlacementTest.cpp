@@ -114,7 +114,7 @@ class PlacementTest : public SceneRoomTest {
   }
   void SetTracking(bool works) {
     Ar->TrackingState = works ? ArTrackingState::SessionTracking : ArTrackingState::Limited;
-    Rig.RunFrames(2);
+    Wait(0.1);
   }
   // Its corners as east and north.
   std::string Shape() {
