@@ -997,7 +997,7 @@ TEST_F(MainSceneTest, TrackingThatBeginsAnewMakesTheSceneDoubtfulUntilItIsSetRig
     TruePose pose{{10, 1.5f, 3}, 200, 12};
     Phone->Walk->Place(pose);
     Phone->Ar->BeginAnew();
-    Rig->RunFrames(150);
+    Rig->Wait(5);
     EXPECT_TRUE(isDoubtful());
     if (mode == GnssMode::Internal) {
       Main->TriggerEvent(Event::RecalibrationRequested);
