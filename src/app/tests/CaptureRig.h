@@ -26,8 +26,7 @@ class CaptureRig : public ApplicationTest {
     Rig.reset();
     StopHttp();  // nothing of the ended process goes on
     Start(link, HOLD_SECONDS);
-    for (++_starts; Rig->Clock().Advance(3600.0 * _starts) == 0;) {  // each has an hour of its own
-    }
+    Rig->LetPass(3600.0 * ++_starts);  // each has an hour of its own
     const auto hasTemplates = [] { return SingletonOf<TemplatesCacheProvider>().IsTemplatesLoaded("acme", "north"); };
     ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene && hasTemplates() && !IsClear(); }));
   }

@@ -24,7 +24,7 @@ TEST_F(PlacemarkApiFacadeTest, KeepsRecordsFor50Minutes) {
   const auto first = Get("v1");
   EXPECT_EQ(Get("v1"), first);
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
-  Rig.Clock().Advance(50 * 60);
+  Rig.LetPass(50 * 60);
   const auto second = Get("v1");
   EXPECT_NE(second, first);
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
@@ -126,7 +126,7 @@ TEST_F(PlacemarkApiFacadeTest, WhatMayStillChangeIsReadEachTime) {
   Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {}, {})).Wait();
   Server.Answer(200, R"({"Id":"v1","Latitude":5})");
   EXPECT_EQ(Get("v1")->Latitude, 5);
-  Rig.Clock().Advance(121);
+  Rig.LetPass(121);
   Get("v1");
   Server.TakeRequests();
   Get("v1");

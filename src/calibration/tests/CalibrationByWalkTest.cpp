@@ -115,7 +115,7 @@ TEST_F(CalibrationTest, WhoWaitsForAReceiverThatIsOffIsToldSo) {
     Wait(25);
     EXPECT_EQ(Standing(), before);
     Rig.TheEngine().NotifyPause(true);
-    Rig.Clock().Advance(3600);
+    Rig.LetPass(3600);
     Rig.TheEngine().NotifyPause(false);
     Wait(25);  // it may have to be found again
     EXPECT_EQ(Standing(), before);

@@ -752,7 +752,7 @@ TEST_F(PlacementTest, WhileTheSceneMayStandElsewhereItsUserSaysOnceWhetherItFits
   accuracy.DoubtPlace();
   Placement->DoneButton->Click();
   EXPECT_EQ(Question(), "") << "it was placed before";
-  Rig.RunFrames(1);
+  Wait(0.1);
   Begin(ObjectType::Point);
   SetTracking(false);
   SetTracking(true);

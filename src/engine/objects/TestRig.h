@@ -46,6 +46,12 @@ class TestRig {
     while (_clock->MonotonicSeconds() < end) RunFrames(1, frameSeconds);
   }
 
+  // The same without a frame, as while the phone is locked.
+  void LetPass(double seconds) {
+    while (seconds > 0 && _clock->Advance(seconds) == 0) {
+    }
+  }
+
   // Until the condition holds; false when the clock has gone on that long without it.
   bool RunUntil(const std::function<bool()>& condition, double limitSeconds = 60) {
     const double limit = _clock->MonotonicSeconds() + limitSeconds;

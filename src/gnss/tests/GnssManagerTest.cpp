@@ -71,7 +71,7 @@ TEST_F(GnssManagerTest, AnOldFixTellsNothingOfNow) {
   EXPECT_TRUE(repeat(-60, 1));
   EXPECT_TRUE(repeat(0, 1));
   Rig.TheEngine().NotifyPause(true);
-  Rig.Clock().Advance(60);
+  Rig.LetPass(60);
   Rig.TheEngine().NotifyPause(false);
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
   EXPECT_EQ(Manager->GetStatus(), GnssStatus::ConnectedExternal);
@@ -181,7 +181,7 @@ TEST_F(GnssManagerTest, AGoodLinkSurvivesThePhonesSleep) {
   ASSERT_TRUE(Rig.RunUntil([&] { return From.Send != nullptr; }, 1));
   const auto sleep = [&] {
     Rig.TheEngine().NotifyPause(true);
-    Rig.Clock().Advance(60);
+    Rig.LetPass(60);
     Rig.TheEngine().NotifyPause(false);
     Rig.Wait(1);  // before the receiver is heard again
   };

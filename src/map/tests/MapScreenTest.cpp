@@ -780,8 +780,7 @@ TEST_F(MapScreenTest, WhatAColleagueHasSurveyedOvernightIsThereInTheMorning) {
   for (const double ahead : {0.0, -DAY}) {
     Engine::Current().NotifyPause(true);
     Add(*Drawn("Hydrant 4")->PlacemarkViewModel, {Site.Latitude + ++nights * 1e-5, Site.Longitude});
-    while (Rig.Clock().Advance(NIGHT) == 0) {
-    }
+    Rig.LetPass(NIGHT);
     clock->StandStill(NIGHT);
     clock->Set(ahead);
     Engine::Current().NotifyPause(false);
@@ -802,8 +801,7 @@ TEST_F(MapScreenTest, WhoLocksThePhoneWhileTheMapIsBeingDrawnSeesItUpToDateInThe
   Open(true);
   Engine::Current().NotifyPause(true);
   Add(*hydrant, Site);
-  while (Rig.Clock().Advance(NIGHT) == 0) {
-  }
+  Rig.LetPass(NIGHT);
   clock->StandStill(NIGHT);
   Engine::Current().NotifyPause(false);
   Wait(30);

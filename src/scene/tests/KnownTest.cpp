@@ -225,17 +225,17 @@ TEST_F(KnownTest, WhatWasReadLongAgoIsReadAnewWithoutAWord) {
   const std::string deletions = Format("/companies/acme/teams/north/sources/{0}/layer/{1}/placemarks/{2}/deletions",
                                        record.DataSourceSlug, record.FeatureLayerConfigurationId, record.Id);
   EXPECT_EQ(Server.Ask("POST", deletions, "{}").Status, 204);
-  Rig.Clock().Advance(49 * 60);
+  Rig.LetPass(49 * 60);
   EXPECT_FALSE(tellsOfItsSearch());
   EXPECT_EQ(Requested("/placemarks/inradius"), 1);
   EXPECT_TRUE(Find("Hydrant 4"));
 
-  Rig.Clock().Advance(2 * 60);
+  Rig.LetPass(2 * 60);
   EXPECT_FALSE(tellsOfItsSearch());
   EXPECT_EQ(Requested("/placemarks/inradius"), 2);
   EXPECT_FALSE(Find("Hydrant 4"));
   SetHttpOffline(true);
-  Rig.Clock().Advance(24 * 3600);
+  Rig.LetPass(24 * 3600);
   EXPECT_FALSE(Load());
   ExpectStreet();
 }

@@ -60,7 +60,7 @@ TEST(SimulatedWalk, WhoIsPlacedAnewWithEachFrameMovesOnBetweenThem) {
   const TemporaryFolder folder;
   SimulatedWalk walk(Scenario(folder.Write("a", "")));
   const auto placeAfter = [&](double seconds, float east) {
-    rig.Clock().Advance(seconds);
+    rig.LetPass(seconds);
     walk.Place({{east, 1.5f, 0}, 350 + 20 * east});
   };
   placeAfter(0, 0);

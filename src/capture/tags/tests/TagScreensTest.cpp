@@ -593,7 +593,8 @@ TEST_F(TagScreensTest, ThePreviewPlaysTheMessageAndResolvesTheTagOnce) {
   };
   CurrentPhone().Speaker = std::make_shared<Speaker>();
   const TagPtr tag = AddStoredTag();
-  Server.Fail({.Path = "/files/", .Status = 502, .Times = 2});  // each is asked for again
+  for (const std::string& file : {tag->Photo, tag->Recording})  // each is asked for again
+    Server.Fail({.Path = file.substr(Server.Url().size()), .Status = 502, .Times = 1});
   auto& menu = OpenScreen<TagMenuController>(BuildTagMenu, "TagMenu");
   menu.Initialize(tag);
   menu.Player->StartPlayback();  // nothing has come yet

@@ -299,7 +299,7 @@ TEST_F(LoaderTest, WhileTheApplicationRestsNobodyWaits) {
   for (const bool hasFrames : {true, false}) {
     Wait(20);
     Rig.TheEngine().NotifyPause(true);
-    hasFrames ? Wait(200) : (void)Rig.Clock().Advance(200);
+    hasFrames ? Wait(200) : Rig.LetPass(200);
     Rig.TheEngine().NotifyPause(false);
   }
   Wait(3);

@@ -187,7 +187,7 @@ TEST_F(Touching, AFlicksLengthDoesNotDependOnTheFrameRate) {
   const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2& way, double) { flicked = way; });
   for (const double frame : {1.0 / 30, 0.045, 0.07, 0.1}) {
     const auto next = [&] {
-      Rig.Clock().Advance(frame - TestRig::FRAME_SECONDS);
+      Rig.LetPass(frame - TestRig::FRAME_SECONDS);
       Rig.Frame();
     };
     flicked = Vector2(0);

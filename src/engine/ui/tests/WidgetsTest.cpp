@@ -270,7 +270,7 @@ TEST_F(Ui, TheSecondTapOfANervousFingerPressesNothingThatTheFirstHasOpened) {
       const auto opening = opener.Clicked.Subscribe([&] { open(true); });
       Rig.Wait(1);
       Rig.Tap(place);
-      Rig.Clock().Advance(frame - TestRig::FRAME_SECONDS);
+      Rig.LetPass(frame - TestRig::FRAME_SECONDS);
       Rig.Tap(strayed);
       EXPECT_EQ(pressed, 0) << frame;
       Rig.Wait(0.5);

@@ -167,8 +167,7 @@ TEST_F(ReceiversTest, TenFixesASecondAreKeptUpWithAtFifteenFrames) {
     std::set<double> places;
     double oldest = 0;
     for (int i = 0; i < 15 * 60; ++i) {
-      while (Rig.Clock().Advance(1.0 / 15) == 0) {
-      }
+      Rig.LetPass(1.0 / 15);
       Rig.TheEngine().RunFrame();
       const GnssData fix = Manager->ReadGnss();
       places.insert(fix.Latitude);
@@ -340,8 +339,7 @@ TEST_F(ReceiversTest, NetworkTimeRunsOnWhateverBecomesOfThePhonesClock) {
   for (const auto& [ahead, seconds, isCounted, worst] : {Pause{0, 20, true, 0.03}, Pause{0, 3000, false, 0.03},
                                                          Pause{0.3, 20, true, 0.33}, Pause{-DAY, 20, false, DAY + 1}}) {
     Engine::Current().NotifyPause(true);
-    while (Rig.Clock().Advance(seconds) == 0) {
-    }
+    Rig.LetPass(seconds);
     Phone->Time->Set(ahead);
     if (!isCounted) Phone->Time->StandStill(seconds);
     Engine::Current().NotifyPause(false);
