@@ -143,8 +143,8 @@ void DataCollectionMenuController::OnCloseButtonClicked() {
 void DataCollectionMenuController::OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto) {
   FindStored();
   if (_created || _perhapsStored.empty()) return Send(templateDto);
-  Placement->Dialog->Ask(Localise("Placement/send_again"), Localise("Placement/yes"),
-                         [this, templateDto] { Send(templateDto); });
+  Placement->Dialog->AskToConfirm(Localise("Placement/send_again"), Localise("Placement/yes"),
+                                  [this, templateDto] { Send(templateDto); });
 }
 
 void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto) {

@@ -387,7 +387,7 @@ bool PlacemarkCreationMenuController::IsPlacedInDoubt() const {
 // To see that he looks round: what he places has to lie where he meant it before.
 void PlacemarkCreationMenuController::AskWhetherSceneFits(const std::function<void()>& place) {
   const double askedAt = CurrentClock().MonotonicSeconds();
-  Dialog->Ask(Localise("Placement/scene_in_doubt"), Localise("Placement/yes"), [this, place, askedAt] {
+  Dialog->AskToConfirm(Localise("Placement/scene_in_doubt"), Localise("Placement/yes"), [this, place, askedAt] {
     if (!TakeUsersWordSince(askedAt)) return;
     _sceneFitsAt = CurrentClock().MonotonicSeconds();
     HearSceneIsRight();
@@ -421,7 +421,7 @@ void PlacemarkCreationMenuController::DoneButtonClicked() {
   }
   const std::string question = PerhapsOverlooked();
   if (question.empty()) return Submit();
-  Dialog->Ask(question, Localise("Placement/yes"), [this] {
+  Dialog->AskToConfirm(question, Localise("Placement/yes"), [this] {
     _isPlaceConfirmed = true;
     Submit();
   });

@@ -70,6 +70,17 @@ void DialogScreenController::Ask(const std::string& question, const std::string&
   ShowDialog(question, ButtonsLayout::Horizontal,
              {{ToUpperForUser(Localise("Labels/cancel_label")), closing(std::move(onCancel))},
               {ToUpperForUser(answer), closing(std::move(onAnswer))}});
+  TintAnswer(DANGER_COLOUR);
+}
+
+void DialogScreenController::AskToConfirm(const std::string& question, const std::string& answer,
+                                          std::function<void()> onAnswer) {
+  Ask(question, answer, std::move(onAnswer));
+  TintAnswer(ACCENT_COLOUR);
+}
+
+void DialogScreenController::TintAnswer(Colour colour) const {
+  HorizontalLayout->FindChild("Container")->Children().back()->Get<ImageGraphic>()->SetTint(colour);
 }
 
 void DialogScreenController::AskToDiscard(std::function<void()> onDiscard, std::function<void()> onCancel) {

@@ -49,6 +49,8 @@ TEST_F(SharedWidgetsTest, AQuestionRunsTheActionOfTheButtonThatIsTapped) {
   Tap(*slot(0));
   EXPECT_EQ(answers, "a1 b0 ");
 
+  dialog.AskToConfirm("d?", "d1", {});
+  EXPECT_EQ(slot(1)->Get<ImageGraphic>()->Tint(), ACCENT_COLOUR);
   dialog.AskToDiscard({});  // blue has led him on all day
   EXPECT_EQ(slot(1)->Get<ImageGraphic>()->Tint(), DANGER_COLOUR);
   dialog.HideDialog();
