@@ -166,7 +166,10 @@ void PlacemarkCreationMenuController::ActivateGnssElevationIfNeed() const {
 void PlacemarkCreationMenuController::Disable() {
   const bool isAiming = PointerPlacementController->GetControlType() == PlacementControlType::Camera;
   if (isAiming && IsPoint()) PointerPlacementController->EndControl();
-  if (IsPoint()) _sceneKnownAt = CurrentClock().MonotonicSeconds();
+  if (IsPoint()) {
+    _sceneKnownAt = CurrentClock().MonotonicSeconds();
+    _isPlaceConfirmed = true;
+  }
   LowerSheet();
   AboveKeyboardField->ReplaceFieldToDefaultPosition();
   Object().SetActive(false);
@@ -406,7 +409,12 @@ std::string PlacemarkCreationMenuController::PerhapsOverlooked() const {
   };
   if (const auto* line = dynamic_cast<const LineCreationController*>(_creation.get()))
     return ask("Placement/ends_away", line->MetresBeyondEnd(beside));
-  return ask("Placement/left_behind", IsWhereUserStood() ? MetresFromUser().value_or(0) : 0);
+  if (!IsWhereUserStood()) return "";
+  const auto metres = MetresFromUser();
+  // Nobody knows how far he has gone meanwhile, as during a call.
+  const bool isWayUnknown =
+      !metres && PointerPlacementController->PlacedAt() < SingletonOf<TrackingWatch>().KnownSince();
+  return isWayUnknown ? Localise("Placement/where_chosen") : ask("Placement/left_behind", metres.value_or(0));
 }
 
 void PlacemarkCreationMenuController::DoneButtonClicked() {

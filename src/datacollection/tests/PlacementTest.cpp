@@ -746,12 +746,22 @@ TEST_F(PlacementTest, WhileTheSceneMayStandElsewhereItsUserSaysOnceWhetherItFits
   accuracy.SetEnabled(false);  // it is told, and judges nothing
   accuracy.TrustScene();
   const auto& add = Placement->LineButtons[0];
-  Begin(ObjectType::Point);
-  SetTracking(false);
-  SetTracking(true);
-  accuracy.DoubtPlace();
-  Placement->DoneButton->Click();
-  EXPECT_EQ(Question(), "") << "it was placed before";
+  for (const bool isPlacedByHand : {false, true}) {
+    accuracy.TrustScene();
+    Begin(ObjectType::Point);
+    if (isPlacedByHand) {
+      Rig.Tap({200, 500});
+      Drag({0, 100});
+    }
+    SetTracking(false);
+    SetTracking(true);
+    accuracy.DoubtPlace();
+    Made = {};
+    Placement->DoneButton->Click();
+    EXPECT_EQ(Question(), isPlacedByHand ? "" : "It lies where you stood when you chose it. Is that its place?");
+    if (!isPlacedByHand) Answer(true);
+    EXPECT_TRUE(Made.Geometry);
+  }
   Wait(0.1);
   Begin(ObjectType::Point);
   SetTracking(false);
