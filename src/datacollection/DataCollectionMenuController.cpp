@@ -228,11 +228,12 @@ void DataCollectionMenuController::ReadTemplatesAgain() {
 void DataCollectionMenuController::LeaveIfAllIsStored() {
   const auto form = Placement->Content();
   if (!form || !_created->IsAsIn(*form)) return;
-  // The next one starts with these values.
+  // The next one starts with these values, wherever in the list it is chosen.
   _currentTemplate->Template->DescriptionData = form->DescriptionData();
   _currentTemplate->Template->DynamicProperties = form->DynamicProperties();
   if (Placement->Model().IsFilledIn || !ChangedAttributes(_opening, form->Attributes).empty())
     _currentTemplate->IsFilledIn = true;
+  _recentTemplates->AddToStorage(_currentTemplate);
   Enter(State::Exit);
 }
 

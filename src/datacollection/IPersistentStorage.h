@@ -12,7 +12,7 @@ class IPersistentStorage {
   virtual ~IPersistentStorage() = default;
 
   virtual bool IsStorageNullOrEmpty() const = 0;  // for the active company and team, as all of these
-  // Each tells whether it has changed or written anything.
+  // Each tells whether it has added, removed or written anything.
   virtual bool AddToStorage(const T& entry) = 0;
   virtual bool RemoveFromStorage(const T& entry) = 0;
   virtual bool SaveStorage() = 0;

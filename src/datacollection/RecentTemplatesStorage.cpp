@@ -89,8 +89,10 @@ bool RecentTemplatesStorage::AddToStorage(const TemplatePtr& entry) {
   auto known = std::ranges::find(_templates, id, &std::pair<std::string, std::vector<TemplatePtr>>::first);
   if (known == _templates.end()) known = _templates.insert(known, {id, {}});
   std::vector<TemplatePtr>& templates = known->second;
-  if (std::ranges::any_of(templates, [&](const TemplatePtr& stored) { return AreEquals(*stored, *entry); })) {
-    _log->LogWarningFormat("Storage already contains template with id {0}", entry->FeatureLayerConfigurationId);
+  const auto stored = std::ranges::find_if(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *entry); });
+  if (stored != templates.end()) {
+    *stored = entry;
+    SaveStorage();
     return false;
   }
   if (templates.size() >= TEMPLATES_PER_COMPANY) templates.resize(TEMPLATES_PER_COMPANY - 1);

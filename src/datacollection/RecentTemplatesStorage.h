@@ -23,7 +23,7 @@ class RecentTemplatesStorage : public IPersistentStorage<TemplatePtr> {
                          ExecutionContext& executionContext);
 
   bool IsStorageNullOrEmpty() const override;
-  // A template of the same data source and feature layer stays where it is, and nothing changes.
+  // Where one of the same data source and feature layer stands, it takes that one's place, and none is added.
   bool AddToStorage(const TemplatePtr& entry) override;
   bool RemoveFromStorage(const TemplatePtr& entry) override;  // not supported
   bool SaveStorage() override;                                // a failure is logged

@@ -29,17 +29,14 @@ Ref<SceneObject> AddHeading(SceneObject& content, const char* term) {
 }
 
 // Attributes may have been added, removed or described anew since the template was used.
-TemplatePtr WithValuesOf(const TemplatePtr& used, const PlacemarkCreationTemplateViewModel& current) {
-  const auto entry = std::make_shared<PlacemarkCreationTemplateViewModel>(current);
-  entry->Template = std::make_shared<PlacemarkFullDataViewModel>(*current.Template);
-  entry->IsFilledIn = used->IsFilledIn;
-  for (auto& [key, value] : entry->Template->DynamicProperties)
-    if (const auto* known = FindIn(used->Template->DynamicProperties, key)) value = *known;
-  for (KeyValue& shown : entry->Template->DescriptionData) {
-    const auto known = std::ranges::find(used->Template->DescriptionData, shown.Key, &KeyValue::Key);
-    if (known != used->Template->DescriptionData.end()) shown.Value = known->Value;
+void TakeValuesOf(const PlacemarkCreationTemplateViewModel& used, PlacemarkCreationTemplateViewModel& current) {
+  current.IsFilledIn = used.IsFilledIn;
+  for (auto& [key, value] : current.Template->DynamicProperties)
+    if (const auto* known = FindIn(used.Template->DynamicProperties, key)) value = *known;
+  for (KeyValue& shown : current.Template->DescriptionData) {
+    const auto known = std::ranges::find(used.Template->DescriptionData, shown.Key, &KeyValue::Key);
+    if (known != used.Template->DescriptionData.end()) shown.Value = known->Value;
   }
-  return entry;
 }
 
 }  // namespace
@@ -158,14 +155,13 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
     return std::ranges::find(templates, entry->DataSourceId, &PlacemarkCreationTemplateViewModel::DataSourceId) ==
            templates.end();
   });
-  for (TemplatePtr& entry : recent)
-    if (const auto current =
-            std::ranges::find_if(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *entry); });
-        current != templates.end())
-      entry = WithValuesOf(entry, **current);
   if (!recent.empty()) {
     _search.Recent.push_back(AddHeading(*Content, "DataCollection/recent"));
-    for (const TemplatePtr& entry : recent) _search.Recent.push_back(AddTemplate(entry, true).Row);
+    for (const TemplatePtr& used : recent) {
+      const auto current =
+          std::ranges::find_if(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *used); });
+      _search.Recent.push_back(AddTemplate(current == templates.end() ? used : *current, used).Row);
+    }
     _search.Recent.push_back(AddHeading(*Content, "DataCollection/all"));
   }
   std::set<Guid> sources;
@@ -182,21 +178,23 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
     });
     _search.Folders.push_back(&folder.Object());
   }
-  for (const TemplatePtr& entry : templates) _search.Templates.push_back(AddTemplate(entry, false));
+  for (const TemplatePtr& entry : templates) _search.Templates.push_back(AddTemplate(entry));
   _search.SearchByAllTemplates();
 }
 
-TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, bool isRecent) {
+TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, const TemplatePtr& used) {
   auto& row = AddListRow(*Content, entry->FeatureLayerName);
   const TexturePtr symbol = GisSymbolOf(*entry->Template);
   auto& header = AddPreviewHeader(row.Object(), Ground::Sheet);
   RectOf(header.Object()).Stretch();
   header.WriteInfoIntoHeader({}, entry->Template->MainColor, entry->FeatureLayerName, symbol);
   header.Location->SetText(entry->DataSourceSlug);
-  row.Clicked.AddListener(this, [this, entry, symbol, isRecent] {
+  row.Clicked.AddListener(this, [this, entry, symbol, used] {
     if (!CanBePlaced(entry->Template->ObjectType))
       return TellUser(NotificationType::Warning, "DataCollection/cannot_be_placed");
-    if (!isRecent) {
+    if (used) {
+      TakeValuesOf(*used, *entry);
+    } else {
       Header->LeaveFolder();
       _search.SearchByAllTemplates();
     }

@@ -462,6 +462,24 @@ TEST_F(DataCollectionTest, ARecentTemplateHasTheAttributesOfTodayWithTheValuesOf
   EXPECT_EQ(std::ranges::count(attributes, "Gone", &AttributeFieldDto::Alias), 0);
 }
 
+TEST_F(DataCollectionTest, TheNextObjectStartsWithTheLastOnesValuesWhereverItIsChosen) {
+  enum Place { Recent, Folder };  // the recent one stands first
+  std::string last;
+  for (const Place place : {Folder, Recent, Recent, Folder, Recent}) {
+    Open();
+    std::vector<Button*> rows;
+    for (const SceneObject* row : Menu->Selection->Content->Children())
+      if (row->Name() == "Hydrant") rows.push_back(row->Get<Button>());
+    (place == Recent ? rows.front() : rows.back())->Click();
+    Rig.RunFrames(2);
+    EXPECT_EQ(Field("Serial").Text(), last);
+    last += "H";
+    Field("Serial").SetText(last);
+    Menu->Placement->DoneButton->Click();
+    ASSERT_TRUE(IsClosed());
+  }
+}
+
 TEST_F(DataCollectionTest, TheListOfTemplatesLeavesTheSceneFreeWhenThePhoneIsTurnedWhileItSlides) {
   Open();
   Menu->Selection->SwipeButton->Click();
