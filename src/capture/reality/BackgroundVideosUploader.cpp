@@ -107,6 +107,10 @@ void BackgroundVideosUploader::OnEveryFrame() {
   Run(this, _current, *_clients);
 }
 
+void BackgroundVideosUploader::OnPause(bool) {
+  if (_current) _current->HasRested = true;
+}
+
 Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload,
                                       Clients clients) {
   bool hasArrived = false;
@@ -148,7 +152,7 @@ UploadingState BackgroundVideosUploader::OutcomeOf(const Upload& upload, bool ha
   if (MayBeStored(failure)) return Failed;
   if (upload.IsUnwanted) return Canceled;
   const bool isSenderGone = IsSignInRefused() || PresentUser() != upload.Sender;
-  return upload.IsInterrupted || isSenderGone ? Queued : Failed;
+  return upload.IsInterrupted || upload.HasRested || isSenderGone ? Queued : Failed;
 }
 
 void BackgroundVideosUploader::Finish(const Upload& upload, bool hasArrived, const std::exception_ptr& failure) {

@@ -24,6 +24,7 @@ class BackgroundVideosUploader : public Component {
 
   void OnFirstFrame() override;
   void OnEveryFrame() override;
+  void OnPause(bool isPaused) override;
 
  private:
   // One try; a recording that is queued again meanwhile gets another one of its own.
@@ -33,6 +34,7 @@ class BackgroundVideosUploader : public Component {
     std::stop_source Cancellation;
     bool IsUnwanted = false;     // its user has cancelled it
     bool IsInterrupted = false;  // by a change of user or team, which takes back no "Send"
+    bool HasRested = false;      // with the phone, which may have closed its connection
   };
   using Clients = std::pair<MediaApiClient, RealityCaptureApiClient>;
   static Async<> Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload, Clients clients);

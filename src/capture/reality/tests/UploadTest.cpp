@@ -94,6 +94,19 @@ TEST_F(UploadTest, AFailedOneStaysAndMayBeSentAgain) {
   EXPECT_THAT(Arrived(), ElementsAre("a.mp4"));
 }
 
+// A phone that sleeps closes its connections.
+TEST_F(UploadTest, WhoPocketsThePhoneMeanwhileNeedNotSendAgain) {
+  const CapturePtr film = Add("a.mp4"), next = Add("b.mp4");
+  Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .IsCut = true, .Times = 1});
+  for (const CapturePtr& capture : {film, next}) History().StartVideoUploading(capture);
+  ASSERT_TRUE(Await([&] { return film->UploadingState == InProgress; }));
+  Rig.TheEngine().NotifyPause(true);
+  Rig.TheEngine().NotifyPause(false);
+  ASSERT_TRUE(Await([&] { return IsIdle(); }));
+  EXPECT_THAT(Arrived(), ElementsAre("a.mp4", "b.mp4"));
+  EXPECT_EQ(std::ranges::count(Told->Shown, NotificationType::Error), 0);
+}
+
 // Registered without the address of its file, a recording could be found nowhere.
 TEST_F(UploadTest, StaysWhereNobodyTellsWhereItsFileIs) {
   httplib::Server odd;
