@@ -610,7 +610,11 @@ class CaptureDayTest : public CaptureRig {
       _recorder->IsCutOff = end == 0;
       Engine::Current().NotifyPause(true);
       if (end == 1) _films.push_back(_recorder->Content);
-      return Begin();
+      ForgetWhatWasTold();
+      Begin();
+      Pass(3);
+      EXPECT_EQ(WasTold("RealityCapture/recording_lost"), end == 0);
+      return;
     }
     _films.push_back(_recorder->Content);
     const std::filesystem::path full = Folder.Path / "videos_history.json.new";

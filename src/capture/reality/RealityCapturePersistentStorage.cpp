@@ -7,11 +7,9 @@ namespace {
 
 constexpr const char* SET_ASIDE = ".broken";
 
-// Half-written ones, too.
-bool IsFilmOrPreview(const std::filesystem::path& file) {
-  const std::string name = file.filename().string();
-  return name.starts_with("film_") || name.starts_with("preview_");
-}
+// Half-written ones, too, as in the next.
+bool IsFilm(const std::filesystem::path& file) { return file.filename().string().starts_with("film_"); }
+bool IsPreview(const std::filesystem::path& file) { return file.filename().string().starts_with("preview_"); }
 
 std::filesystem::path FreeNameBeside(const std::filesystem::path& file) {
   const std::string name = file.string() + SET_ASIDE;
@@ -57,11 +55,11 @@ void RealityCapturePersistentStorage::RemoveUnfinished() {
   std::erase_if(_captures, [this](const CapturePtr& capture) {
     if (capture->IsWhole()) return false;
     _log->LogWarningFormat("The film {0} was never finished.", capture->FileName());
-    return true;
+    return _isFilmLost = true;
   });
 }
 
-void RealityCapturePersistentStorage::RemoveLeftovers() const {
+void RealityCapturePersistentStorage::RemoveLeftovers() {
   std::error_code ignored;
   if (std::filesystem::exists(_file.string() + SET_ASIDE, ignored)) return;  // which may name them
   for (const auto& entry : std::filesystem::directory_iterator(_file.parent_path(), ignored)) {
@@ -69,7 +67,9 @@ void RealityCapturePersistentStorage::RemoveLeftovers() const {
     const bool isListed = std::ranges::any_of(_captures, [&](const CapturePtr& capture) {
       return capture->FilePath.filename() == file.filename() || capture->PreviewPath.filename() == file.filename();
     });
-    if (!isListed && IsFilmOrPreview(file)) std::filesystem::remove(file, ignored);
+    if (isListed || (!IsFilm(file) && !IsPreview(file))) continue;
+    _isFilmLost = _isFilmLost || IsFilm(file);
+    std::filesystem::remove(file, ignored);
   }
 }
 

@@ -19,17 +19,20 @@ class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
   bool RemoveFromStorage(const CapturePtr& entry) override;
   bool SaveStorage() override;
   bool IsWritten() const { return _isWritten; }  // as it is now
+  // Whether a film was lost with the end of the run before. True once: its user is told.
+  bool TakeLoss() { return std::exchange(_isFilmLost, false); }
   std::vector<CapturePtr> GetDataFromStorage() const override;
 
  private:
   void FindMovedFiles();
   void RemoveUnfinished();
-  void RemoveLeftovers() const;
+  void RemoveLeftovers();
 
   const LogPtr _log = LogManager::GetLogger("RealityCapture");
   std::filesystem::path _file;
   std::vector<CapturePtr> _captures;
   bool _isWritten = true;
+  bool _isFilmLost = false;
 };
 
 }  // namespace plom

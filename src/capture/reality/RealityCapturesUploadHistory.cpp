@@ -100,6 +100,7 @@ void RealityCapturesUploadHistory::SaveSoon() {
 }
 
 void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
+  if (_storage->TakeLoss()) TellUser(NotificationType::Error, "RealityCapture/recording_lost");
   if (_storage->IsStorageNullOrEmpty()) {
     _log->LogWarning("Can`t start upload, because storage is null or empty");
     return;

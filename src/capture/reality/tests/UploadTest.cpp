@@ -260,7 +260,8 @@ TEST_F(UploadTest, FilmsAreFoundAfterTheFolderHasMovedAndNothingElseIsLeft) {
   EXPECT_FALSE(isThere("film_cut-off.mp4") || isThere("preview_cut-off.png") || isThere("preview_half.png.new"));
   EXPECT_TRUE(isThere("options.json") && isThere("film_a.mp4") && isThere("film_a.mp4.png"));
 
-  ChooseCompany("north");
+  for (const char* team : {"south", "north"}) ChooseCompany(team);
+  EXPECT_THAT(Told->Shown, ElementsAre(NotificationType::Error)) << "of the film that was cut off, once";
   History().StartVideoUploading(History().GetHistory().front());
   ASSERT_TRUE(Await([&] { return IsIdle(); }));
   EXPECT_THAT(Arrived(), ElementsAre("film_a.mp4"));
