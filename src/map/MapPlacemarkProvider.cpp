@@ -452,7 +452,7 @@ SceneObject& MapPlacemarkProvider::KeepInSight(SceneObject& tapped) {
                      *RectTransformer->ScalingTransform);
   marker.SetName(record->Id);
   AddController(marker, record, std::make_shared<MobileMapObjectHighlighter>());
-  SelectByTap(marker, marker);
+  SelectByTap(marker);
   _selected = {marker.Get<PlacemarkController>(), MapPositionController->LocalToGeoCoordinate(place)};
   for (const auto& [id, tile] : _tiles) ShowDrawn(tile);
   return marker;
@@ -491,25 +491,29 @@ bool MapPlacemarkProvider::IsMarker(const SceneObject& object) const {
   return object.Parent() == PointPlacemarkContainer.Get() || object.Parent() == SelectionContainer.Get();
 }
 
-// Where several are within the finger's reach, the nearest one.
-void MapPlacemarkProvider::TapMarker(const Vector2& pixel) const {
+// Of several within the finger's reach. A line can be touched anywhere, a marker only where it is: that counts as
+// nearer.
+void MapPlacemarkProvider::TapNearest(const Vector2& pixel) const {
+  const float advantage = FINGER_REACH / 2 / RectTransformer->ScalingTransform->LocalScale().x;
+  const Vector3 finger(pixel, 0);
   Ref<SceneObject> nearest;
   float least = std::numeric_limits<float>::max();
   for (const PointerHit& hit : HitsAt(pixel)) {
-    if (!hit.Target || !IsMarker(*hit.Target)) continue;
-    const float distance = glm::distance(RectOf(*hit.Target).ScreenRectangle().Centre(), pixel);
-    if (distance < std::exchange(least, std::min(least, distance))) nearest = hit.Target;
+    if (!hit.Target) continue;
+    SceneObject& touched = *hit.Target;
+    const auto* line = touched.Get<MultiPointsLineGraphic>();
+    if (!line && !IsMarker(touched)) continue;
+    const float distance = line ? line->DistanceTo(Vector2(touched.ToLocal(finger)))
+                                : glm::distance(touched.LocalPosition(), touched.Parent()->ToLocal(finger)) - advantage;
+    if (distance < std::exchange(least, std::min(least, distance))) nearest = line ? touched.Parent() : &touched;
   }
   if (nearest) PlacemarkTapped.Invoke(*nearest, pixel);
 }
 
-void MapPlacemarkProvider::SelectByTap(SceneObject& touched, SceneObject& selected) {
+void MapPlacemarkProvider::SelectByTap(SceneObject& touched) {
   auto& tap = touched.Add<TapGesture>();
   if (auto* map = RectTransformer->Object().Get<TransformGesture>()) tap.AddFriendly(*map);
-  tap.Tapped.AddListener(this, [this, object = Ref<SceneObject>(&selected)](const PointerEvent& finger, int) {
-    if (!object) return;
-    IsMarker(*object) ? TapMarker(finger.Position) : PlacemarkTapped.Invoke(*object, finger.Position);
-  });
+  tap.Tapped.AddListener(this, [this](const PointerEvent& finger, int) { TapNearest(finger.Position); });
 }
 
 void MapPlacemarkProvider::AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const MapSymbols& symbols) {
@@ -520,7 +524,7 @@ void MapPlacemarkProvider::AddPoints(const TileId& tile, const PlacemarkPtr& pla
         *RectTransformer->ScalingTransform);
     marker.SetName(placemark->Id);
     Register(tile, marker, placemark, std::make_shared<MobileMapObjectHighlighter>());
-    SelectByTap(marker, marker);
+    SelectByTap(marker);
   }
 }
 
@@ -535,7 +539,7 @@ void MapPlacemarkProvider::AddLine(const TileId& tile, const PlacemarkPtr& place
       CanvasMesh::CreateAllInOneLineMesh(*LinePlacemarksContainer, lines, material, *RectTransformer->ScalingTransform);
   band.SetName(placemark->Id);
   Register(tile, band, placemark, std::make_shared<NoHighlighter>());
-  SelectByTap(*band.Children().front(), band);
+  SelectByTap(*band.Children().front());
 }
 
 void MapPlacemarkProvider::AddAreas(const TileId& tile, const PlacemarkPtr& placemark, MapSymbols& symbols) {

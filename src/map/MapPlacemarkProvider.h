@@ -67,9 +67,9 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void AddAreas(const TileId& tile, const PlacemarkPtr& placemark, MapSymbols& symbols);
   void Register(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
                 std::shared_ptr<IHighlighter> highlighter);
-  void SelectByTap(SceneObject& touched, SceneObject& selected);
+  void SelectByTap(SceneObject& touched);
   bool IsMarker(const SceneObject& object) const;
-  void TapMarker(const Vector2& pixel) const;
+  void TapNearest(const Vector2& pixel) const;
   bool IsDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const;
   void FollowMove(const PlacemarkPtr& point);
 

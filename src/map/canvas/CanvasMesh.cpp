@@ -61,22 +61,23 @@ void BandGraphic::Build(const Vector3& scale) {
   SetTriangles(std::move(vertices), std::move(indices), _picture);
 }
 
-bool BandGraphic::IsNear(const Vector2& localPoint, float distance) const {
-  const Rectangle area = RectOf(Object()).LocalRectangle();
-  if (!Rectangle{area.Minimum - distance, area.Maximum + distance}.Contains(localPoint)) return false;
+float BandGraphic::DistanceTo(const Vector2& localPoint) const {
+  const Vector3 point(localPoint, 0);
+  float least = std::numeric_limits<float>::max();
   for (const auto& line : _lines)
     for (std::size_t i = 1; i < line.size(); ++i)
-      if (glm::distance(NearestPointOnFiniteLine(localPoint, line[i - 1], line[i]), Vector3(localPoint, 0)) <= distance)
-        return true;
-  return false;
+      least = std::min(least, glm::distance(NearestPointOnFiniteLine(point, line[i - 1], line[i]), point));
+  return least;
 }
 
 bool LineGraphic::Hits(const Vector2& localPoint) const {
-  return Picture() ? IsNear(localPoint, PictureWidth() * 0.5f) : Graphic::Hits(localPoint);
+  return Picture() ? DistanceTo(localPoint) <= PictureWidth() * 0.5f : Graphic::Hits(localPoint);
 }
 
 bool MultiPointsLineGraphic::Hits(const Vector2& localPoint) const {
-  return IsNear(localPoint, PictureWidth() * 0.5f * ScreenScale() * RAYCAST_APPROXIMATION);
+  const float reach = std::max(PictureWidth(), FINGER_REACH * CanvasMesh::LINE_SCALE_MULTIPLIER) * ScreenScale();
+  const Rectangle area = RectOf(Object()).LocalRectangle();
+  return Rectangle{area.Minimum - reach, area.Maximum + reach}.Contains(localPoint) && DistanceTo(localPoint) <= reach;
 }
 
 SceneObject& CanvasMesh::CreateLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,

@@ -10,6 +10,8 @@ namespace plom {
 
 using MapLine = std::vector<Vector2>;
 
+inline constexpr float FINGER_REACH = 20;  // canvas units: so far from a finger lies what it means
+
 // Shared by both bands below. The picture lies across the band and is repeated along it, undistorted.
 class BandGraphic : public MeshGraphic {
  public:
@@ -21,7 +23,7 @@ class BandGraphic : public MeshGraphic {
   const std::vector<std::vector<Vector3>>& Lines() const { return _lines; }
   const TexturePtr& Picture() const { return _picture; }
   float ScreenScale() const;  // map units in a unit of the picture
-  bool IsNear(const Vector2& localPoint, float distance) const;
+  float DistanceTo(const Vector2& localPoint) const;
 
  private:
   void Build(const Vector3& scale);
@@ -39,12 +41,12 @@ class LineGraphic : public BandGraphic {
   float PictureWidth() const override { return Picture() ? static_cast<float>(Picture()->Width()) : 0; }
 };
 
-// Any number of lines; hit as wide as they are drawn.
+// Any number of lines; hit as wide as they are drawn, and within a finger's reach.
 class MultiPointsLineGraphic : public BandGraphic {
  public:
   static constexpr float DEFAULT_LINE_WIDTH = 8;  // without a picture
-  static constexpr float RAYCAST_APPROXIMATION = 2;
   bool Hits(const Vector2& localPoint) const override;
+  using BandGraphic::DistanceTo;
 
  protected:
   float PictureWidth() const override {

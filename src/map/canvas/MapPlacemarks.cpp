@@ -10,13 +10,12 @@ namespace {
 constexpr std::int32_t PLACEMARKS_A_TILE = 1000;
 constexpr float UPDATE_SECONDS = 0.1f;
 constexpr float MARKER_SIZE = 13, CENTRE_SIZE = 5, BORDER = 2, POINT_SCALE_MULTIPLIER = 1.75f;
-constexpr float REACH = 20;  // from a marker's middle, for the finger
 
 // May be so small that it hides no pipe, and is hit as easily as a large one.
 class Marker : public ImageGraphic {
  public:
   bool Hits(const Vector2& localPoint) const override {
-    return glm::length(localPoint) <= REACH || ImageGraphic::Hits(localPoint);
+    return glm::length(localPoint) <= FINGER_REACH * POINT_SCALE_MULTIPLIER || ImageGraphic::Hits(localPoint);
   }
 };
 

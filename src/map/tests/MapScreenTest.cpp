@@ -1035,6 +1035,26 @@ TEST_F(MapScreenTest, AThumbThatRestsOnTheMapKeepsNobodyFromTapping) {
   EXPECT_EQ(selected->PlacemarkViewModel->Title, "Hydrant 4");
 }
 
+// None is drawn wider than a millimetre.
+TEST_F(MapScreenTest, ATapBesideLinesSelectsTheNearest) {
+  Open(true);
+  const auto place = [this](double east, double north) {
+    return Site + GpsUtils::ConvertMetersToGeodetic(north, east, 0, Site.Latitude);
+  };
+  constexpr double EAST = -86;  // where no markers are
+  Map->LocationSearchController->LocationSelected.Invoke(place(EAST, 3));
+  ASSERT_TRUE(WaitFor("Gas main"));
+  Wait(3);
+  for (const auto& [north, title] : {std::pair(7.0, "Gas main"), {2.4, "Sewer"}}) {
+    Rig.Tap(Vector2(Placemarks().LinePlacemarksContainer->ToWorld(
+        Vector3(Position().GeoToLocalCoordinates(place(EAST, north)), 0))));
+    Wait(0.5);
+    const auto selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
+    ASSERT_TRUE(selected) << title;
+    EXPECT_EQ(selected->PlacemarkViewModel->Title, title);
+  }
+}
+
 TEST_F(MapScreenTest, ATapSelectsAPlacemark) {
   Open(true);
   auto& placemarks = Placemarks();

@@ -347,7 +347,7 @@ TEST_F(MapCanvasTest, LinesKeepTheirWidthOnTheScreen) {
       high = std::max(high, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
     }
     EXPECT_THAT((high - low) * scale, FloatNear(0.8f * 8, 0.01f));
-    const float reach = 0.4f * 8 / scale;  // below the lower line, whose middle is 25 units under that of the band
+    const float reach = FINGER_REACH / scale;  // below the lower line, whose middle is 25 units under that of the band
     EXPECT_TRUE(band.Hits({0, -25 - reach * 0.9f}));
     EXPECT_FALSE(band.Hits({0, -25 - reach * 1.1f}));
   }
