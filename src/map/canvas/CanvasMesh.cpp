@@ -75,7 +75,8 @@ bool LineGraphic::Hits(const Vector2& localPoint) const {
 }
 
 bool MultiPointsLineGraphic::Hits(const Vector2& localPoint) const {
-  const float reach = std::max(PictureWidth(), FINGER_REACH * CanvasMesh::LINE_SCALE_MULTIPLIER) * ScreenScale();
+  const float drawn = PictureWidth() * 0.5f * RAYCAST_APPROXIMATION;
+  const float reach = std::max(drawn, FINGER_REACH * CanvasMesh::LINE_SCALE_MULTIPLIER) * ScreenScale();
   const Rectangle area = RectOf(Object()).LocalRectangle();
   return Rectangle{area.Minimum - reach, area.Maximum + reach}.Contains(localPoint) && DistanceTo(localPoint) <= reach;
 }

@@ -45,6 +45,7 @@ class LineGraphic : public BandGraphic {
 class MultiPointsLineGraphic : public BandGraphic {
  public:
   static constexpr float DEFAULT_LINE_WIDTH = 8;  // without a picture
+  static constexpr float RAYCAST_APPROXIMATION = 2;
   bool Hits(const Vector2& localPoint) const override;
   using BandGraphic::DistanceTo;
 
