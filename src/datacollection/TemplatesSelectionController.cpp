@@ -28,11 +28,17 @@ Ref<SceneObject> AddHeading(SceneObject& content, const char* term) {
   return &heading.Object();
 }
 
-// Attributes may have been added, removed or described anew since the template was used.
+// What its user has filled in, he finds again. What he has not, or does not see, is the office's as of today.
 void TakeValuesOf(const PlacemarkCreationTemplateViewModel& used, PlacemarkCreationTemplateViewModel& current) {
-  current.IsFilledIn = used.IsFilledIn;
-  for (auto& [key, value] : current.Template->DynamicProperties)
-    if (const auto* known = FindIn(used.Template->DynamicProperties, key)) value = *known;
+  if (!used.IsFilledIn.value_or(false)) return;
+  current.IsFilledIn = true;
+  const JsonMap<AttributeInfoViewModel> infos = current.AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>());
+  for (auto& [key, value] : current.Template->DynamicProperties) {
+    const auto* info = FindIn(infos, key);
+    const auto* known = FindIn(used.Template->DynamicProperties, key);
+    const bool isSeen = info && info->IsDisplayable && !EqualsIgnoreCase(info->FieldType, "guid");
+    if (known && isSeen) value = *known;
+  }
   for (KeyValue& shown : current.Template->DescriptionData) {
     const auto known = std::ranges::find(used.Template->DescriptionData, shown.Key, &KeyValue::Key);
     if (known != used.Template->DescriptionData.end()) shown.Value = known->Value;
@@ -155,13 +161,16 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
     return std::ranges::find(templates, entry->DataSourceId, &PlacemarkCreationTemplateViewModel::DataSourceId) ==
            templates.end();
   });
+  for (TemplatePtr& entry : recent)
+    if (const auto current =
+            std::ranges::find_if(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *entry); });
+        current != templates.end()) {
+      TakeValuesOf(*entry, **current);
+      entry = *current;
+    }
   if (!recent.empty()) {
     _search.Recent.push_back(AddHeading(*Content, "DataCollection/recent"));
-    for (const TemplatePtr& used : recent) {
-      const auto current =
-          std::ranges::find_if(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *used); });
-      _search.Recent.push_back(AddTemplate(current == templates.end() ? used : *current, used).Row);
-    }
+    for (const TemplatePtr& entry : recent) _search.Recent.push_back(AddTemplate(entry, true).Row);
     _search.Recent.push_back(AddHeading(*Content, "DataCollection/all"));
   }
   std::set<Guid> sources;
@@ -178,23 +187,21 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
     });
     _search.Folders.push_back(&folder.Object());
   }
-  for (const TemplatePtr& entry : templates) _search.Templates.push_back(AddTemplate(entry));
+  for (const TemplatePtr& entry : templates) _search.Templates.push_back(AddTemplate(entry, false));
   _search.SearchByAllTemplates();
 }
 
-TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, const TemplatePtr& used) {
+TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, bool isRecent) {
   auto& row = AddListRow(*Content, entry->FeatureLayerName);
   const TexturePtr symbol = GisSymbolOf(*entry->Template);
   auto& header = AddPreviewHeader(row.Object(), Ground::Sheet);
   RectOf(header.Object()).Stretch();
   header.WriteInfoIntoHeader({}, entry->Template->MainColor, entry->FeatureLayerName, symbol);
   header.Location->SetText(entry->DataSourceSlug);
-  row.Clicked.AddListener(this, [this, entry, symbol, used] {
+  row.Clicked.AddListener(this, [this, entry, symbol, isRecent] {
     if (!CanBePlaced(entry->Template->ObjectType))
       return TellUser(NotificationType::Warning, "DataCollection/cannot_be_placed");
-    if (used) {
-      TakeValuesOf(*used, *entry);
-    } else {
+    if (!isRecent) {
       Header->LeaveFolder();
       _search.SearchByAllTemplates();
     }

@@ -57,8 +57,7 @@ class TemplatesSelectionController : public Component {
   static Routine Load(Ref<TemplatesSelectionController> screen, RoutineOf<TemplatesCacheProvider::Templates> loading,
                       std::vector<TemplatePtr> recent);
   void ShowTemplates(const TemplatesCacheProvider::Templates& templates, std::vector<TemplatePtr> recent);
-  // A recent one begins with the values with which it was used.
-  TemplateRow AddTemplate(const TemplatePtr& entry, const TemplatePtr& used = nullptr);
+  TemplateRow AddTemplate(const TemplatePtr& entry, bool isRecent);
   void ArrangeForOrientation();
 
   DataCollectionSearch _search;

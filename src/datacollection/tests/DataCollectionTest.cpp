@@ -446,7 +446,8 @@ TEST_F(DataCollectionTest, ARecentTemplateHasTheAttributesOfTodayWithTheValuesOf
   const auto used = std::make_shared<PlacemarkCreationTemplateViewModel>(*current);
   used->Template = std::make_shared<PlacemarkFullDataViewModel>(*current->Template);
   for (auto& [key, value] : used->Template->DynamicProperties)
-    if (key == "Serial") value = "H 16";
+    value = key == "Serial" ? "H 16" : value.value_or("") + "0";
+  used->IsFilledIn = true;
   used->Template->DynamicProperties.insert(used->Template->DynamicProperties.begin(), {"Gone", "x"});
   used->Template->DescriptionData.insert(used->Template->DescriptionData.begin(), {"Gone", "x"});
   used->AttributesInfos->insert(used->AttributesInfos->begin(), {"Gone", {.FieldType = "string"}});
@@ -459,9 +460,12 @@ TEST_F(DataCollectionTest, ARecentTemplateHasTheAttributesOfTodayWithTheValuesOf
   EXPECT_EQ(Field("Serial").Text(), "H 16");
   const std::vector<AttributeFieldDto> attributes = Menu->Placement->Attributes->GetAttributes();
   EXPECT_EQ(attributes.size(), current->AttributesInfos->size());
+  const auto batch = std::ranges::find(attributes, "Batch", &AttributeFieldDto::Alias);
+  EXPECT_EQ(batch->DynamicPropertyValue, "A17") << "nobody sees it, and the office may count on its own";
   EXPECT_EQ(std::ranges::count(attributes, "Gone", &AttributeFieldDto::Alias), 0);
 }
 
+// The office's templates may be read anew in between, as after a refusal.
 TEST_F(DataCollectionTest, TheNextObjectStartsWithTheLastOnesValuesWhereverItIsChosen) {
   enum Place { Recent, Folder };  // the recent one stands first
   std::string last;
@@ -477,6 +481,7 @@ TEST_F(DataCollectionTest, TheNextObjectStartsWithTheLastOnesValuesWhereverItIsC
     Field("Serial").SetText(last);
     Menu->Placement->DoneButton->Click();
     ASSERT_TRUE(IsClosed());
+    Run(Cache->ReadTemplatesAnew(*Session->ActiveCompany())).Wait();
   }
 }
 
