@@ -582,6 +582,12 @@ class CaptureDayTest : public CaptureRig {
     }
     const std::string text = NewName();
     note()->CommentScreen->TextNoteInputField->SetText(text);
+    if (Any(4) == 0) {  // a call, and the phone needs the memory
+      Engine::Current().NotifyPause(true);
+      Begin();
+      Raise(Event::ReportRequested, State::Reporting);
+      ASSERT_TRUE(Await(isIn(ReportState::ReportEditing)));
+    }
     Insist(
         "/api/reports", [&] { note()->SubmitButtonPressed(); }, isIn(ReportState::ReportEditing),
         [&] { return Main->CurrentState() == State::Scene; },

@@ -1,4 +1,5 @@
-// A note to the office: a photo or a film of what is wrong, and what the user says, writes and points at about it.
+// A note to the office: a photo or a film of what is wrong, and what the user says, writes and points at about it. One
+// that is open when the phone ends the resting application is there again when the next one is begun, but for its film.
 #pragma once
 
 #include "CompaniesApiClient.h"
@@ -101,6 +102,10 @@ class ReportCreationController : public Component {
   bool IsShowing(ReportState state, const SceneObject& screen) const;
   void AskToRemove(const char* question, void (ReportCreationController::*remove)());  // on the form
   void AskToDiscard(SceneObject& below);
+  bool HoldsSomething() const;  // beside pictures
+
+  void KeepDraft();
+  void TakeUpDraft();
 
   void ShowPicture();
   void KeepViewpoint(const NotePicturePtr& picture);
@@ -115,6 +120,7 @@ class ReportCreationController : public Component {
   void KeepVoice();
   void RemoveVoice();
   void ShowPermissionScreen();
+  void ShowLink(const PlacemarkPtr& model);
   void RemoveLink();
 
   void StartSending();
