@@ -25,7 +25,7 @@ MapMaskVisualAdapter::MapMaskVisualAdapter() : _log(LogManager::GetLogger<MapMas
 
 void MapMaskVisualAdapter::AdaptToCalibrationState(CalibrationState state, bool isPortrait) {
   _currentState = state;
-  _lastCompassTrueHeading.reset();
+  _turnByCompass.reset();
   SwitchOrientation(isPortrait);
 }
 
@@ -95,35 +95,34 @@ void MapMaskVisualAdapter::Resume() {
   if (!_isTurnedByUser) _turnFromCamera.reset();
 }
 
-// Each turn by the compass ends at the heading that it showed when the turn began.
+// It turns with the camera at once. How it lies from there the compass tells anew when it clearly disagrees.
 Routine MapMaskVisualAdapter::RotateAutomatically() {
   SceneObject& map = *Transformer->Get<RectTransformer>()->RotationTransform;
+  const SceneObject& camera = MainCamera();
   while (true) {
-    if (_turnFromCamera) {
-      if (!_pauseMapRotation) map.SetLocalEuler({0, 0, MainCamera().Heading() + *_turnFromCamera});
-      co_yield NextFrame{};
-      continue;
-    }
-    const auto compass = SingletonOf<ICompassManager>().ReadCompass();
-    const float heading = compass.value_or(static_cast<float>(FindOwnHeading()));
-    const bool isNear = _lastCompassTrueHeading &&
-                        std::abs(std::remainder(heading - *_lastCompassTrueHeading, 360.0f)) <= TURN_FROM_DEGREES;
-    if (!_pauseMapRotation && !isNear) {
-      const Quaternion from = map.LocalRotation(), to = FromEuler({0, 0, heading});
-      for (float seconds = 0; seconds < TURN_SECONDS && !_pauseMapRotation;) {
-        co_yield NextFrame{};
-        seconds += static_cast<float>(CurrentClock().FrameDelta());
-        if (!_pauseMapRotation) map.SetLocalRotation(glm::slerp(from, to, std::min(seconds / TURN_SECONDS, 1.0f)));
+    if (!_pauseMapRotation && !_turnFromCamera) {
+      const auto compass = SingletonOf<ICompassManager>().ReadCompass();
+      const float turn = compass.value_or(static_cast<float>(FindOwnHeading())) - camera.Heading();
+      if (!_turnByCompass || std::abs(std::remainder(turn - *_turnByCompass, 360.0f)) > TURN_FROM_DEGREES) {
+        const float from = map.LocalEuler().z - camera.Heading(), way = std::remainder(turn - from, 360.0f);
+        for (float seconds = 0; seconds < TURN_SECONDS && !_pauseMapRotation;) {
+          co_yield NextFrame{};
+          seconds += static_cast<float>(CurrentClock().FrameDelta());
+          const float share = std::min(seconds / TURN_SECONDS, 1.0f);
+          if (!_pauseMapRotation) map.SetLocalEuler({0, 0, camera.Heading() + from + way * share});
+        }
+        _turnByCompass = turn;
       }
-      _lastCompassTrueHeading = heading;
     }
+    const auto turn = _turnFromCamera ? _turnFromCamera : _turnByCompass;
+    if (!_pauseMapRotation && turn) map.SetLocalEuler({0, 0, camera.Heading() + *turn});
     co_yield NextFrame{};
   }
 }
 
 void MapMaskVisualAdapter::EndPause() {
   Resume();
-  _lastCompassTrueHeading.reset();
+  _turnByCompass.reset();
   SwipeToRotateLabel->SetActive(true);
 }
 

@@ -53,10 +53,10 @@ class MapMaskVisualAdapter : public Component {
   CalibrationState _currentState = CalibrationState::Position;
   bool _isPortrait = true;
   bool _pauseMapRotation = false;
-  bool _isTurning = false;                       // under a finger
-  bool _isTurnedByUser = false;                  // else the compass leads it again after a pause
-  std::optional<float> _turnFromCamera;          // degrees from where the camera looks, as the user has left the map
-  std::optional<float> _lastCompassTrueHeading;  // to which the map was turned in this step
+  bool _isTurning = false;               // under a finger
+  bool _isTurnedByUser = false;          // else the compass leads it again after a pause
+  std::optional<float> _turnFromCamera;  // degrees from where the camera looks, as the user has left the map
+  std::optional<float> _turnByCompass;   // the same as the compass has told it in this step
   RoutineHandle _automaticRotation, _rotationDelay;
 };
 

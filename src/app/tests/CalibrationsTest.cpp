@@ -137,6 +137,27 @@ TEST_F(Calibrations, TheGroundLiesAsFarBelowThePhoneAsAtTheEndOfTheCalibration) 
   }
 }
 
+// He trusts the compass, and looks round while he compares the map with the street.
+TEST_F(Calibrations, WhoTurnsHimselfBeforeHeIsDoneHasTheSceneTurnedRightly) {
+  for (const float degrees : {3.5f, 60.0f}) {
+    MobileCalibrationManager& calibration = OpenCalibration(Day);
+    Day.Wait(5);
+    const int loads = Day.Loads();
+    calibration.ConfirmPositionButtonClicked();
+    Day.Wait(2);
+    TruePose pose = Day.Pose();
+    pose.HeadingDegrees += degrees;
+    Day.Hold(pose);
+    Day.Wait(0.15);
+    calibration.DoneButtonClicked();
+    Day.WaitFor("the scene", [&] { return Day.Loads() > loads && Day.HasScene(); });
+    EXPECT_NEAR(std::remainder(SingletonOf<UserLocationManager>().GetUserRotation() - pose.HeadingDegrees, 360.0), 0,
+                0.5);
+    pose.HeadingDegrees -= degrees;
+    Day.Hold(pose);
+  }
+}
+
 // The phone repeats the place where he was before.
 TEST_F(Calibrations, TheMapGoesAlongBelowABridge) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
