@@ -45,6 +45,9 @@ class SimulatedWalk {
   // Since when it was covered then, in seconds of the walk; none if it was open.
   std::optional<double> SkyCoveredSince(double seconds) const;
 
+  // As under trees or between high houses: all positions err by at least so many metres, and say so.
+  double Shade = 0;
+
   // As in the van: the receivers outside the phone stay where they are, until he takes them up where he is by then.
   void LeaveReceivers(bool areLeft);
   void CarryReceivers(const TruePose& pose);    // a colleague does, there

@@ -347,6 +347,33 @@ TEST(RandomDays, AdjustMovesTheSceneRightAlsoByAFixFromBeforeALeapOfTracking) {
   EXPECT_EQ(day.FindFault(), "");
 }
 
+TEST(RandomDays, UnderTreesAllStaysWhereTheReceiverHasPutItBefore) {
+  RandomDay day({.Noise = 0.02});
+  day.Begin();
+  day.WalkTo(3, 60);
+  day.Wait(3);
+  day.Phone().Walk->Shade = 1;
+  for (const double north : {70, 62}) {
+    day.WalkTo(3, north);
+    day.Wait(3);
+    EXPECT_EQ(day.FindFault(), "");
+  }
+
+  // Its poor fixes are better than nothing.
+  const auto metresOff = [&] {
+    return GeoCoordinate::Distance(SingletonOf<UserLocationManager>().GetUserLocation(),
+                                   day.Phone().Walk->ToGeo(day.Pose().Position));
+  };
+  SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 15.0f, true);
+  day.WalkTo(3, 66);
+  EXPECT_LT(metresOff(), 4);
+  day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
+  day.WalkTo(3, 80);
+  day.Phone().Ar->BeginAnew();
+  day.Wait(5);
+  EXPECT_LT(metresOff(), 4);
+}
+
 // Its companion application feeds the phone, and does not say whose positions these are.
 TEST(RandomDays, AReceiverWithoutANameHasItsAntennaAndItsHeights) {
   RandomDay day({.Companion = ""});

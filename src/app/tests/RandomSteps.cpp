@@ -121,6 +121,16 @@ void WalkWithoutSatellites(RandomDay& day, Dice& dice) {
   day.Wait(5);
 }
 
+// Or between high houses. Tracking knows the way from where the fixes were exact.
+void WalkUnderTrees(RandomDay& day, Dice& dice) {
+  day.Phone().Walk->Shade = dice.Between(0.4, 3);
+  Walk(day, dice, 8);
+  day.Wait(dice.Between(0, 5));
+  day.ExpectNoSilentFault();
+  day.Phone().Walk->Shade = 0;
+  day.Wait(5);
+}
+
 void OpenLink(RandomDay& day, const std::string& team) {
   const int loads = day.Loads();
   day.Phone().Links->LinkReceived.Invoke("dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=" +
@@ -983,6 +993,7 @@ const std::vector<RandomStep>& RandomSteps() {
       {"walks while tracking guesses his way", GoOnFromGuess},
       {"walks without a network", LoseNetwork},
       {"walks without satellites and looks at the map", WalkWithoutSatellites},
+      {"walks under trees", WalkUnderTrees},
       // Options.
       {"switches the relief", [](RandomDay& day, Dice&) { Switch(day, &Options::IsLandscapeEnabled); }},
       {"switches the correction of heights",

@@ -40,6 +40,21 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
          MovementDetector::IsUserStay(fix, _camera->Position(), *_log, *_ntpProvider, *_timeMachine);
 }
 
+bool GnssCorrector::IsSceneSurer(double accuracy, double error) {
+  constexpr double EXACT = 0.1;          // metres: such a fix always counts
+  constexpr double SHARE_OF_WAY = 0.02;  // by which tracking errs
+  constexpr double SURE = 4;             // times its accuracy
+  const Vector3 camera = _camera->Position();
+  const double steadySince = _tracking->SteadySince();
+  const GeoCoordinate origin = _userLocationManager->GetOriginLocation();
+  const bool isWayKnown = !_tracking->IsLost() && !_phoneLocator->IsReceiverLeft() &&
+                          _surest.SteadySince == steadySince && _surest.Origin == origin;
+  const double known = _surest.Accuracy + SHARE_OF_WAY * glm::distance(camera, _surest.Camera);
+  if (isWayKnown && accuracy > std::max(EXACT, known) && error < SURE * accuracy) return true;
+  _surest = {accuracy, camera, steadySince, origin};
+  return false;
+}
+
 // Who relies on his receiver alone sees the scene where that is.
 GeoCoordinate GnssCorrector::FindUser(const GnssData& fix) const {
   return _phoneLocator->PhoneBesideReceiver(fix, _userLocationManager->GetUserRotation());

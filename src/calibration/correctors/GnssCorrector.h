@@ -29,6 +29,9 @@ class GnssCorrector {
   // seconds do, or that the user stands still.
   bool IsDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled, PositionCorrectionMode mode) const;
   bool IsUserStay(const GnssData& fix) const;
+  // Under trees or between high houses: a more exact fix has set the scene, tracking knows the way since, and this one
+  // does not clearly contradict the two. Both in metres; each fix that is due has to be told.
+  bool IsSceneSurer(double accuracy, double error);
   // The phone's place now, as the antenna and the way since the fix tell it.
   GeoCoordinate FindUser(const GnssData& fix) const;
   GeoCoordinate FindAntenna(const GnssData& fix) const;  // its place now
@@ -45,6 +48,12 @@ class GnssCorrector {
   const std::shared_ptr<ITimeMachine> _timeMachine;
   const Ref<PhoneLocator> _phoneLocator;
   const Ref<INtpProvider> _ntpProvider;
+  struct {
+    double Accuracy;     // metres
+    Vector3 Camera;      // when it was told
+    double SteadySince;  // tracking, then: monotonic seconds
+    GeoCoordinate Origin;
+  } _surest{.SteadySince = -1};                                    // of the fixes that have set the scene
   Vector3 _lastPosition{std::numeric_limits<float>::infinity()};   // of the camera
   double _lastSeconds = -std::numeric_limits<double>::infinity();  // monotonic
 };

@@ -21,6 +21,8 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   const double error = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newUserLocation);
   const bool isFar = error > _sceneManager->GetPlacemarksLoadingRadius();
   if (!isFar || _tracking->IsLost()) PlaceMeasured.Invoke();
+  if (IsSceneSurer(gnssData.MetaInfo.HorizontalAccuracyOrStub(), error))
+    return _log->LogTrace("Update position skipped as the scene is more exact");
   const bool isStaying = IsUserStay(gnssData);
   if (error < (isStaying ? STAY_POSITION_ERROR_THRESHOLD_METERS : MOVEMENT_POSITION_ERROR_THRESHOLD_METERS))
     return _log->LogTraceFormat("Update position skipped due to {0} threshold", isStaying ? "stay" : "move");

@@ -125,11 +125,11 @@ Measurement SensorModel::Measure(std::int64_t count) const {
   const TruePose pose = PoseAgo(ago);
   Vector3 position = pose.Position;
   if (_antenna) position += FromEuler({0, pose.HeadingDegrees, 0}) * _antenna();
-  const double perAxis = _traits.NoiseMetres / std::numbers::sqrt2,
+  const double perAxis = NoiseMetres() / std::numbers::sqrt2,
                moment = IsHeld(pose, ago) ? MomentOf(pose) : seconds;
   position.x += static_cast<float>(perAxis * SmoothNoise(_seed, moment));
   position.z += static_cast<float>(perAxis * SmoothNoise(_seed + 1, moment));
-  position.y += static_cast<float>(_traits.NoiseMetres * VERTICAL_SHARE * SmoothNoise(_seed + 2, moment));
+  position.y += static_cast<float>(NoiseMetres() * VERTICAL_SHARE * SmoothNoise(_seed + 2, moment));
   return {_walk->ToGeo(position), AddSeconds(TrueClock().UtcNow(), -ago)};
 }
 

@@ -37,7 +37,7 @@ class SensorModel {
   static Traits ReadTraits(const FileLine& line, std::size_t first);
 
   bool HasHeights() const { return _traits.HasHeights; }
-  double NoiseMetres() const { return _traits.NoiseMetres; }
+  double NoiseMetres() const { return std::max(_traits.NoiseMetres, _walk->Shade); }
   bool IsOff() const;  // it cannot even be connected to
 
   // The last one that has arrived, however old.
