@@ -1,4 +1,5 @@
 // What placemarks and models share: their surface, and how much of it the scene's sliders leave.
+//@ cut on
 //@ keyword IGNORE_GLOBAL_OCCLUSION
 //@ keyword _UV_ROTATION
 //@ keyword _METALLICGLOSSMAP

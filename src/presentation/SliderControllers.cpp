@@ -2,6 +2,7 @@
 
 #include "Camera.h"
 #include "Material.h"
+#include "Rays.h"
 
 namespace plom {
 
@@ -16,9 +17,12 @@ void CrossSectionController::OnEveryFrame() {
   if (!camera) return;
   const float share = std::clamp(StorageData->Data(), 0.0f, 1.0f);
   const Vector3 ahead = camera->Object().Ahead();
-  SetGlobalVector("CrossSectionPoint",
-                  Vector4(camera->Object().Position() + ahead * (share > 0 ? share * FARTHEST : NOWHERE), 0));
-  SetGlobalVector("CrossSectionNormal", Vector4(ahead, 0));
+  const CutPlane plane{camera->Object().Position() + ahead * (share > 0 ? share * FARTHEST : NOWHERE), ahead};
+  SetGlobalVector("CrossSectionPoint", Vector4(plane.Point, 0));
+  SetGlobalVector("CrossSectionNormal", Vector4(plane.Normal, 0));
+  CutRays(share > 0 ? plane : CutPlane());
 }
+
+void CrossSectionController::OnDisabled() { CutRays({}); }
 
 }  // namespace plom

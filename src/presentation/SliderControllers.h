@@ -22,6 +22,7 @@ class CrossSectionController : public Component {
   const std::shared_ptr<StoredFloatData> StorageData = std::make_shared<StoredFloatData>();
 
   void OnEveryFrame() override;
+  void OnDisabled() override;
 };
 
 }  // namespace plom

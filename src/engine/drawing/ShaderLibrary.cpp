@@ -67,6 +67,8 @@ class ShaderReader {
       _shader.WritesDepth = isOn;
     else if (word == "depth-test")
       _shader.TestsDepth = isOn;
+    else if (word == "cut")
+      _shader.IsCut = isOn;
     else if (word == "around")
       _shader.CopiesAround = NumberOf(value);
     else if (word == "keyword")

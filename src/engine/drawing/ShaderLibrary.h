@@ -6,6 +6,7 @@
 //   //@ fade NAME             blended, but only while NAME or the thing's own colours are below 1
 //   //@ depth-write off       else only what is not blended writes depth
 //   //@ depth-test off
+//   //@ cut on               what a slider cuts away is not drawn; rays pass through it, too: see Rays.h
 //   //@ around 16             drawn that many times around the shape, and not where the shape itself is
 //   //@ keyword NAME          compiled with and without it; a material's other keywords are passed by
 //   //@ default NAME 1        one number or four: the value where neither material nor globals have one
@@ -30,6 +31,7 @@ struct ShaderDescription {
   std::string Fade;
   std::optional<bool> WritesDepth;
   bool TestsDepth = true;
+  bool IsCut = false;
   int CopiesAround = 0;
   std::set<std::string, std::less<>> Keywords;
   ShaderValues Defaults;

@@ -2,26 +2,50 @@
 
 #include "ColliderTree.h"
 #include "LocalFrame.h"
+#include "Renderer.h"
+#include "ShaderLibrary.h"
 
 namespace plom {
 namespace {
 
 bool IsOn(const Collider& collider, std::uint32_t layerMask) { return layerMask >> collider.Object().Layer() & 1; }
 
+CutPlane& Cut() {
+  static CutPlane plane;
+  return plane;
+}
+
+// So many metres of a ray lie before the plane.
+float MetresCutAway(const Ray& ray) {
+  const float before = glm::dot(Cut().Point - ray.Origin, Cut().Normal), ahead = glm::dot(ray.Direction, Cut().Normal);
+  if (before <= 0) return 0;
+  return ahead > 0 ? before / ahead : std::numeric_limits<float>::infinity();
+}
+
+bool MayBeCut(const Collider& collider) {
+  const auto* renderer = collider.Object().Get<Renderer>();
+  if (!renderer || renderer->SharedMaterials().empty()) return false;
+  const MaterialPtr& material = renderer->SharedMaterials().front();
+  return material && material->CurrentLook().Shader->IsCut;
+}
+
 // Leads a ray into the space of one collider after another. Many share the place of the last one, as lines do.
 class Caster {
  public:
-  explicit Caster(const Ray& ray) : _ray(ray) {}
+  explicit Caster(const Ray& ray) : _ray(ray), _cutAway(MetresCutAway(ray)) {}
 
   bool Meets(const Collider& collider, float maximumMetres, RayHit& hit) {
     hit = {};
     Enter(collider.Object());
     if (_frame->IsFlat()) return false;
-    const auto local = collider.Hit(_origin, _direction, maximumMetres);
+    const float start = _cutAway > 0 && MayBeCut(collider) ? _cutAway : 0;
+    if (start >= maximumMetres) return false;
+    const auto local = collider.Hit(_origin + _direction * start, _direction, maximumMetres - start);
     if (!local) return false;  // as most of those whose box lies on the way
+    const float distance = start + local->Distance;
     const Ref<Collider> target = const_cast<Collider*>(&collider);  // none once it is destroyed
     if (!target || !collider.IsActiveAndEnabled()) return false;
-    hit = {target, _ray.At(local->Distance), _frame->NormalToWorld(local->Normal), local->Distance, local->Triangle};
+    hit = {target, _ray.At(distance), _frame->NormalToWorld(local->Normal), distance, local->Triangle};
     return true;
   }
 
@@ -38,12 +62,16 @@ class Caster {
   }
 
   const Ray& _ray;
+  const float _cutAway;
   Matrix4 _place{0};
   std::optional<LocalFrame> _frame;
   Vector3 _origin{0}, _direction{0};
 };
 
 }  // namespace
+
+void CutRays(const CutPlane& plane) { Cut() = plane; }
+const CutPlane& PresentCut() { return Cut(); }
 
 bool CastRay(const Collider& collider, const Ray& ray, float maximumMetres, RayHit& hit) {
   return Caster(ray).Meets(collider, maximumMetres, hit);

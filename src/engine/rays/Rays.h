@@ -19,6 +19,14 @@ struct RayHit {
   int Triangle = -1;  // of a mesh collider
 };
 
+// Of what is drawn by a shader that cuts, rays meet nothing before this plane. Without a normal nothing is cut away.
+struct CutPlane {
+  Vector3 Point{0}, Normal{0};
+  bool operator==(const CutPlane&) const = default;
+};
+void CutRays(const CutPlane& plane);
+const CutPlane& PresentCut();
+
 // The nearest hit on the layers of the mask. A miss is false and leaves a zeroed record.
 bool CastRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit);
 std::vector<RayHit> CastRayAll(const Ray& ray, float maximumMetres, std::uint32_t layerMask);  // near to far

@@ -7,6 +7,7 @@ namespace {
 
 struct Answer {
   Ray Way;
+  CutPlane Cut;
   std::uint32_t LayerMask;
   float MaximumMetres;
   bool IsHit;
@@ -15,8 +16,9 @@ struct Answer {
   bool Serves(const Ray& ray, float maximumMetres, std::uint32_t layerMask) const {
     // What is destroyed stays in the tree until the frame ends.
     const bool isGone = IsHit && !(Hit.Target && layerMask >> Hit.Target->Object().Layer() & 1);
-    return Way.Origin == ray.Origin && Way.Direction == ray.Direction && LayerMask == layerMask &&
-           MaximumMetres >= maximumMetres && !isGone && !ColliderTree::OfScene().HasWatchedChanged();
+    return Way.Origin == ray.Origin && Way.Direction == ray.Direction && Cut == PresentCut() &&
+           LayerMask == layerMask && MaximumMetres >= maximumMetres && !isGone &&
+           !ColliderTree::OfScene().HasWatchedChanged();
   }
 };
 
@@ -26,7 +28,7 @@ bool CastSteadyRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask,
   constexpr float FAR_METRES = 1000;  // so that who looks farther can share it
   static std::optional<Answer> last;
   if (!last || !last->Serves(ray, maximumMetres, layerMask)) {
-    last = {ray, layerMask, std::max(maximumMetres, FAR_METRES), false, {}};
+    last = {ray, PresentCut(), layerMask, std::max(maximumMetres, FAR_METRES), false, {}};
     last->IsHit = CastRay(ray, last->MaximumMetres, layerMask, last->Hit);
     ColliderTree::OfScene().Watch(ray, layerMask);
   }

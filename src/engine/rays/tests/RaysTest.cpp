@@ -304,6 +304,25 @@ TEST_F(Rays, MeetFromBothSidesWhatIsDrawnFromBoth) {
   EXPECT_TRUE(Cast({0, 0, 20}, -FORWARD));
 }
 
+TEST_F(Rays, PassThroughWhatIsCutAway) {
+  const auto make = [this](const char* shader, float metres) {
+    auto& renderer = Make<BoxCollider>({0, 0, metres}).Object().Add<MeshRenderer>();
+    renderer.SetSharedMaterial(std::make_shared<Material>(shader));
+  };
+  make("Custom/TransparentSetting", 5);
+  make("Custom/TransparentSetting", 20);
+  const Ray ray{{0, 0, 0}, FORWARD};
+  const auto depth = [&] { return CastSteadyRay(ray, 100, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1; };
+  EXPECT_NEAR(depth(), 4.5, 1e-4);
+  CutRays({{0, 0, 10}, FORWARD});
+  EXPECT_NEAR(depth(), 19.5, 1e-4);
+  EXPECT_EQ(CastRayAll(ray, 100, ALL_LAYERS).size(), 1u);
+  make("Standard", 8);
+  EXPECT_NEAR(depth(), 7.5, 1e-4);
+  CutRays({});
+  EXPECT_NEAR(depth(), 4.5, 1e-4);
+}
+
 TEST_F(Rays, BoxesTouchStretchedSpheres) {
   auto& sphere = Make<SphereCollider>({0, 0, 0});
   sphere.Object().SetLocalScale({6, 1, 1});  // reaches 3 m to the sides, half a metre up
