@@ -35,8 +35,9 @@ struct Tap {
   Vector2 Place{0};
   float Reach = 0;  // pixels
   bool CoveredScene = false;
-  ShownWidgets Shown;        // on the screen before it pressed anything
-  Ref<SceneObject> Topmost;  // of the widgets in that place
+  std::optional<Ref<Gesture>> Touched;  // on a widget; none: the scene
+  ShownWidgets Shown;                   // on the screen before it pressed anything
+  Ref<SceneObject> Topmost;             // of the widgets in that place
   double TopmostSince = -1e9;
 };
 
@@ -168,15 +169,23 @@ bool LiesUnderLastTap(const NeedsToBeSeen& button) {
   return topmost && topmost->GetInParents<NeedsToBeSeen>() == &button;
 }
 
-// A nervous finger taps twice, and the second time it meets what the first tap has opened. However long that took: the
-// longest frame does not count.
+// As a dialog has, once something is chosen.
+bool HasGone(const Ref<Gesture>& touched) {
+  if (!touched || !touched->Object().IsActive()) return true;
+  const auto* surface = dynamic_cast<const Component*>(touched->Object().GetInParents<IPointerSurface>());
+  return surface && !surface->IsActiveAndEnabled();
+}
+
+// A nervous finger taps twice, and the second time it meets what the first tap has opened, or uncovered. However long
+// that took: the longest frame does not count.
 bool IsMeantForWhatWasThere(const PointerEvent& touch) {
   Tap& last = State().LastTap;
   const double now = CurrentClock().FrameSeconds();
   const Ref<SceneObject>& target = touch.Hit.Target;
-  const bool isNew = glm::distance(touch.Position, last.Place) <= last.Reach &&
-                     (touch.Hit.IsCanvas || last.CoveredScene) &&
-                     std::ranges::find(last.Shown, target) == last.Shown.end();
+  const bool isNew =
+      glm::distance(touch.Position, last.Place) <= last.Reach &&
+      ((last.Touched && HasGone(*last.Touched)) ||
+       ((touch.Hit.IsCanvas || last.CoveredScene) && std::ranges::find(last.Shown, target) == last.Shown.end()));
   if (const auto* button = target ? target->GetInParents<NeedsToBeSeen>() : nullptr)
     return (isNew || LiesUnderLastTap(*button)) && now < last.TopmostSince + SEEING_SECONDS;
   if (!isNew || now - last.LongestFrameSince > last.Until) return false;
@@ -226,6 +235,7 @@ void End(const Touch& touch) {
   const float reach = SAME_PLACE * PixelsPerMillimetre();
   if (!isCancelled && glm::distance(touch.Position, finger.Start) <= reach)
     tap = TapAt(finger.Start, reach, NERVOUS_SECONDS);
+  if (tap && finger.Event.Hit.IsCanvas && !finger.Gestures.empty()) tap->Touched = finger.Gestures.front();
   for (const bool isFirst : {true, false})
     ForEach(finger.Gestures, [&](Gesture& gesture) {
       if (gesture.IsReleasedFirst() != isFirst) return;

@@ -161,6 +161,7 @@ TEST_F(Ui, PressesTheTopmostWidgetOnly) {
   Rig.Tap(Centre(button));
   EXPECT_EQ(clicks, 1);
   button.Object().SetActive(false);
+  Rig.Wait(0.5);  // no nervous finger
   Rig.Tap(Centre(below));
   EXPECT_EQ(beneath, 1);
   auto& group = Root->Add<CanvasGroup>();
@@ -279,6 +280,22 @@ TEST_F(Ui, TheSecondTapOfANervousFingerPressesNothingThatTheFirstHasOpened) {
     }
     open(true);
   }
+}
+
+// A choice that is tapped twice, and the switch below its dialog.
+TEST_F(Ui, TheSecondTapOfANervousFingerPressesNothingThatTheFirstHasUncovered) {
+  auto& below = AddToggle(*Root, "below", "");
+  auto& dialog = AddButton(*Root, "dialog", "");
+  for (Selectable* widget : std::initializer_list<Selectable*>{&below, &dialog})
+    RectOf(widget->Object()).Place({0, 0}, {200, 600});
+  const auto token = dialog.Clicked.Subscribe([&] { dialog.Object().SetActive(false); });
+  Rig.Tap({100, 300});
+  Rig.Wait(0.1);
+  Rig.Tap({100, 300});
+  EXPECT_FALSE(below.IsOn());
+  Rig.Wait(0.5);
+  for (int i = 0; i < 3; ++i) Rig.Tap({100, 300});  // it stays
+  EXPECT_TRUE(below.IsOn());
 }
 
 // His glove gave no feel, so he presses again, a little beside; however late the button comes, or what has covered it
