@@ -57,11 +57,11 @@ class NoteTest : public OrganisationTest {
     Loader = &SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
     Open();
   }
-  void Open() {
+  void Open(ReportState first = CapturingPhoto) {
     Note = &OpenScreen<ReportCreationController>(&BuildReportCreation, "Note");
     Note->ReportingFinished.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Note->Object())); });
     Note->Init(&Owner->Object().Ensure<Cursor>());
-    ASSERT_TRUE(Reaches(CapturingPhoto));
+    ASSERT_TRUE(Reaches(first));
   }
   bool Reaches(ReportState state, double seconds = 5) {
     return Rig.RunUntil([&] { return Note && Note->State() == state && IsShown(state); }, seconds);
@@ -230,10 +230,7 @@ TEST_F(NoteTest, ANoteIsThereAgainAfterThePhoneHasEndedTheApplication) {
     Told->Texts.clear();
 
     WalkAndTurn(0, 200);
-    Note = &OpenScreen<ReportCreationController>(&BuildReportCreation, "Note");
-    Note->ReportingFinished.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Note->Object())); });
-    Note->Init(&Owner->Object().Ensure<Cursor>());
-    ASSERT_TRUE(Reaches(ReportEditing));
+    Open(ReportEditing);
     EXPECT_EQ(Told->Texts.size(), isBeingSent ? 1u : 0u);
     Note->SubmitButtonPressed();
     ASSERT_TRUE(IsGone());
