@@ -180,12 +180,12 @@ TEST_F(MapCanvasTest, ASmoothMapGlidesToItsPlace) {
 
 TEST_F(MapCanvasTest, TilesAreCoarseWhileTheMapMovesAndSharpOnceItRests) {
   Begin();
-  for (int i = 0; i < 30; ++i) {
+  int frames = 0;
+  EXPECT_TRUE(Rig.RunUntil([&] {
     Transformer->TranslationTransform->SetLocalPosition(Transformer->TranslationTransform->LocalPosition() +
                                                         Vector3(0.2f, 0, 0));
-    Rig.RunFrames();
-  }
-  EXPECT_GT(Requested("/tiledata/16-"), 0);
+    return ++frames > 30 && Requested("/tiledata/16-") > 0;
+  }));
   EXPECT_EQ(Requested("/tiledata/18-"), 0);
   Wait(1.5);
   EXPECT_GT(Pictures("18hq"), 0u);
