@@ -11,6 +11,7 @@
 #include "Screen.h"
 #include "ScreenPhoto.h"
 #include "ScreenshotCreator.h"
+#include "SignedIn.h"
 #include "System.h"
 #include "TellUser.h"
 
@@ -34,11 +35,11 @@ struct NoteDraft {
 };
 PLOM_DESCRIBE(NoteDraft, Text, Photo, Voice, Latitude, Longitude, Heading, LinkedObject, MayBeStored)
 
-// Of this team: another one may use the phone meanwhile.
+// Of this user and team: others may use the phone meanwhile. It is there until the note is sent or discarded.
 std::filesystem::path DraftFile() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  return CurrentPhone().System->DataFolder() /
-         Format("note_{0}_{1}.json", PercentEncode(company->Slug), PercentEncode(company->TeamSlug));
+  return CurrentPhone().System->DataFolder() / Format("note_{0}_{1}_{2}.json", PercentEncode(company->Slug),
+                                                      PercentEncode(company->TeamSlug), PercentEncode(PresentUser()));
 }
 
 }  // namespace
@@ -134,8 +135,7 @@ void ReportCreationController::OnEveryFrame() {
 }
 
 void ReportCreationController::OnPause(bool isPaused) {
-  std::error_code ignored;
-  if (!isPaused) return void(std::filesystem::remove(DraftFile(), ignored));
+  if (!isPaused) return;
   StopVideoRecordingButtonPressed();
   RecordScreen->StopRecording();
   KeepDraft();
@@ -233,7 +233,12 @@ void ReportCreationController::TakeUpDraft() {
   } catch (...) {
     _log->LogException(std::current_exception());
   }
-  std::filesystem::remove(file, ignored);
+}
+
+void ReportCreationController::FinishReporting() {
+  std::error_code ignored;
+  std::filesystem::remove(DraftFile(), ignored);
+  ReportingFinished.Invoke();
 }
 
 // ---- the camera's screen ----

@@ -96,7 +96,7 @@ class ReportCreationController : public Component {
   void TriggerEvent(ReportEvent event) { _fsm.TriggerEvent(event, false); }
   void DescribeStates();
   void DescribeRows();
-  void FinishReporting() { ReportingFinished.Invoke(); }
+  void FinishReporting();
 
   SceneObject& EditingScreen() const { return CommentScreen->Object(); }
   bool IsShowing(ReportState state, const SceneObject& screen) const;

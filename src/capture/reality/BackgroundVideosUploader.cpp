@@ -2,7 +2,6 @@
 
 #include "AppSettings.h"
 #include "ExecutionContext.h"
-#include "Identity.h"
 #include "Sending.h"
 #include "SignedIn.h"
 #include "TellUser.h"
@@ -15,12 +14,6 @@ struct MediaKind {
   const char* ContentType;
 };
 constexpr MediaKind VIDEO{"QuorvProcess", "video/mp4"}, MODEL{"DataSourceFile ", "text/plain"};  // with its blank
-
-std::string PresentUser() {
-  IdentityPtr identity;
-  SessionProperties()->TryGetProperty("IdentityData", identity);
-  return identity ? identity->IdentityId : "";
-}
 
 // The stored file's own address is the query of the answered one, behind "uri=". Registered without it, the recording
 // would leave the phone and be found nowhere.

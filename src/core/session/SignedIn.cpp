@@ -26,4 +26,9 @@ bool IsSignInRefused() {
   return refused && refused == Find("IdentityData");
 }
 
+std::string PresentUser() {
+  const IdentityPtr identity = Find("IdentityData");
+  return identity ? identity->IdentityId : "";
+}
+
 }  // namespace plom

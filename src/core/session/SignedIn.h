@@ -1,9 +1,12 @@
 // What becomes of all that services are asked for.
 #pragma once
 
+#include <string>
+
 namespace plom {
 
-bool IsSignedIn();       // else nobody answers
-bool IsSignInRefused();  // he was signed in, and has to do so anew
+bool IsSignedIn();          // else nobody answers
+bool IsSignInRefused();     // he was signed in, and has to do so anew
+std::string PresentUser();  // his id, the same after each of his sign-ins; empty while nobody is signed in
 
 }  // namespace plom

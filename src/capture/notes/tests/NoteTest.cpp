@@ -248,6 +248,31 @@ TEST_F(NoteTest, ANoteIsThereAgainAfterThePhoneHasEndedTheApplication) {
   Open();  // at the camera
 }
 
+TEST_F(NoteTest, WhatThePhoneKeepsOfANoteIsItsUsersOwnUntilItIsSentOrDiscarded) {
+  const auto own = Session->GetProperty<IdentityPtr>("IdentityData");
+  auto colleague = std::make_shared<IdentityViewModel>(*own);
+  colleague->IdentityId = "colleague";
+  TakePhoto();
+  Engine::Current().NotifyPause(true);
+  for (const IdentityPtr& user : {IdentityPtr(colleague), own}) {
+    DestroyNow(Ref<SceneObject>(&Note->Object()));
+    Session->SetProperty("IdentityData", user);
+    Open(user == own ? ReportEditing : CapturingPhoto);
+  }
+  Server.Fail({.Path = "/api/reports", .DelaySeconds = 0.3, .Times = 1});
+  Note->SubmitButtonPressed();
+  ASSERT_TRUE(Reaches(SendingNote));
+  Engine::Current().NotifyPause(true);
+  ASSERT_TRUE(IsGone());  // some phones go on for a while
+  Open();
+  TakePhoto();
+  Engine::Current().NotifyPause(true);
+  Note->DismissChangesButtonPressed();
+  Press("DISCARD");
+  ASSERT_TRUE(IsGone());
+  Open();
+}
+
 TEST_F(NoteTest, TheFormerPictureStaysWithItsPlaceUntilAnotherOneExists) {
   int sent = 0;
   const struct {
