@@ -91,6 +91,7 @@ bool RecentTemplatesStorage::AddToStorage(const TemplatePtr& entry) {
   std::vector<TemplatePtr>& templates = known->second;
   const auto stored = std::ranges::find_if(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *entry); });
   if (stored != templates.end()) {
+    if (!entry->IsFilledIn.value_or(false)) return false;
     *stored = entry;
     SaveStorage();
     return false;

@@ -465,23 +465,33 @@ TEST_F(DataCollectionTest, ARecentTemplateHasTheAttributesOfTodayWithTheValuesOf
   EXPECT_EQ(std::ranges::count(attributes, "Gone", &AttributeFieldDto::Alias), 0);
 }
 
-// The office's templates may be read anew in between, as after a refusal.
 TEST_F(DataCollectionTest, TheNextObjectStartsWithTheLastOnesValuesWhereverItIsChosen) {
   enum Place { Recent, Folder };  // the recent one stands first
-  std::string last;
-  for (const Place place : {Folder, Recent, Recent, Folder, Recent}) {
+  const auto choose = [&](Place place) {
     Open();
     std::vector<Button*> rows;
     for (const SceneObject* row : Menu->Selection->Content->Children())
       if (row->Name() == "Hydrant") rows.push_back(row->Get<Button>());
     (place == Recent ? rows.front() : rows.back())->Click();
     Rig.RunFrames(2);
+  };
+  std::string last;
+  for (const Place place : {Folder, Recent, Recent, Folder, Recent}) {
+    choose(place);
     EXPECT_EQ(Field("Serial").Text(), last);
     last += "H";
     Field("Serial").SetText(last);
     Menu->Placement->DoneButton->Click();
     ASSERT_TRUE(IsClosed());
-    Run(Cache->ReadTemplatesAnew(*Session->ActiveCompany())).Wait();
+
+    choose(place);
+    Server.Fail({.Path = "/layer/", .Status = 500, .Times = 2});
+    for (int refusals = 0; refusals < 2; ++refusals) {
+      Menu->Placement->DoneButton->Click();
+      ASSERT_TRUE(Rig.RunUntil([&] { return Menu->Placement->Object().IsActive(); }));
+      Wait(1);  // the office's templates are read anew
+    }
+    DestroyNow(Ref<SceneObject>(&Menu->Object()));  // he gives it up
   }
 }
 
