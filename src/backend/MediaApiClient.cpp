@@ -2,6 +2,7 @@
 
 #include "HttpCoroutineFactory.h"
 #include "HttpTaskFactory.h"
+#include "Refusal.h"
 
 namespace plom {
 namespace {
@@ -26,8 +27,9 @@ RoutineOf<std::string> ReadFileAddress(RoutineOf<HttpResponsePtr> uploading) {
 Async<std::string> ReadFileAddress(Async<HttpResponsePtr> uploading) {
   const HttpResponsePtr response = co_await uploading;
   if (!IsSuccessStatus(response->Status))
-    throw std::runtime_error(
-        Format("Unable to reality capture video. Response: {0} {1}", response->Status, StatusText(response->Status)));
+    throw UnexpectedStatus(
+        Format("Unable to reality capture video. Response: {0} {1}", response->Status, StatusText(response->Status)),
+        response->Status);
   co_return FileAddressIn(response->Body);
 }
 

@@ -2,6 +2,7 @@
 
 #include "AppSettings.h"
 #include "ExecutionContext.h"
+#include "Refusal.h"
 #include "Sending.h"
 #include "SignedIn.h"
 #include "TellUser.h"
@@ -145,7 +146,8 @@ UploadingState BackgroundVideosUploader::OutcomeOf(const Upload& upload, bool ha
   if (MayBeStored(failure)) return Failed;
   if (upload.IsUnwanted) return Canceled;
   const bool isSenderGone = IsSignInRefused() || PresentUser() != upload.Sender;
-  return upload.IsInterrupted || upload.HasRested || isSenderGone ? Queued : Failed;
+  const bool isCutBySleep = upload.HasRested && !IsRefused(failure);
+  return upload.IsInterrupted || isCutBySleep || isSenderGone ? Queued : Failed;
 }
 
 void BackgroundVideosUploader::Finish(const Upload& upload, bool hasArrived, const std::exception_ptr& failure) {

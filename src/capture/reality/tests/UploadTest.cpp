@@ -94,17 +94,21 @@ TEST_F(UploadTest, AFailedOneStaysAndMayBeSentAgain) {
   EXPECT_THAT(Arrived(), ElementsAre("a.mp4"));
 }
 
-// A phone that sleeps closes its connections.
+// A phone that sleeps closes its connections. What the service refuses would only take its time and data again.
 TEST_F(UploadTest, WhoPocketsThePhoneMeanwhileNeedNotSendAgain) {
-  const CapturePtr film = Add("a.mp4"), next = Add("b.mp4");
-  Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .IsCut = true, .Times = 1});
-  for (const CapturePtr& capture : {film, next}) History().StartVideoUploading(capture);
-  ASSERT_TRUE(Await([&] { return film->UploadingState == InProgress; }));
-  Rig.TheEngine().NotifyPause(true);
-  Rig.TheEngine().NotifyPause(false);
-  ASSERT_TRUE(Await([&] { return IsIdle(); }));
-  EXPECT_THAT(Arrived(), ElementsAre("a.mp4", "b.mp4"));
-  EXPECT_EQ(std::ranges::count(Told->Shown, NotificationType::Error), 0);
+  for (const bool isRefused : {false, true}) {
+    const CapturePtr film = Add("a.mp4"), next = Add("b.mp4");
+    Server.Fail(
+        {.Path = "/api/media", .Status = isRefused ? 413 : 0, .DelaySeconds = 0.3, .IsCut = !isRefused, .Times = 1});
+    for (const CapturePtr& capture : {film, next}) History().StartVideoUploading(capture);
+    ASSERT_TRUE(Await([&] { return film->UploadingState == InProgress; }));
+    Rig.TheEngine().NotifyPause(true);
+    Rig.TheEngine().NotifyPause(false);
+    ASSERT_TRUE(Await([&] { return IsIdle(); }));
+    EXPECT_EQ(film->UploadingState, isRefused ? Failed : Done);
+    EXPECT_EQ(next->UploadingState, Done);
+    EXPECT_EQ(std::ranges::count(Told->Shown, NotificationType::Error), isRefused);
+  }
 }
 
 // Registered without the address of its file, a recording could be found nowhere.
