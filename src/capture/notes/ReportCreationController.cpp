@@ -35,11 +35,17 @@ struct NoteDraft {
 };
 PLOM_DESCRIBE(NoteDraft, Text, Photo, Voice, Latitude, Longitude, Heading, LinkedObject, MayBeStored)
 
-// Of this user and team: others may use the phone meanwhile. It is there until the note is sent or discarded.
+// Of this user and team: others may use the phone meanwhile.
 std::filesystem::path DraftFile() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   return CurrentPhone().System->DataFolder() / Format("note_{0}_{1}_{2}.json", PercentEncode(company->Slug),
                                                       PercentEncode(company->TeamSlug), PercentEncode(PresentUser()));
+}
+
+// An older one would bring back what has been sent since.
+void RemoveDraft() {
+  std::error_code ignored;
+  std::filesystem::remove(DraftFile(), ignored);
 }
 
 }  // namespace
@@ -135,7 +141,7 @@ void ReportCreationController::OnEveryFrame() {
 }
 
 void ReportCreationController::OnPause(bool isPaused) {
-  if (!isPaused) return;
+  if (!isPaused) return RemoveDraft();
   StopVideoRecordingButtonPressed();
   RecordScreen->StopRecording();
   KeepDraft();
@@ -233,11 +239,12 @@ void ReportCreationController::TakeUpDraft() {
   } catch (...) {
     _log->LogException(std::current_exception());
   }
+  RemoveDraft();
 }
 
+// Some phones let it go on for a while after the pause.
 void ReportCreationController::FinishReporting() {
-  std::error_code ignored;
-  std::filesystem::remove(DraftFile(), ignored);
+  RemoveDraft();
   ReportingFinished.Invoke();
 }
 

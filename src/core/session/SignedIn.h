@@ -7,6 +7,6 @@ namespace plom {
 
 bool IsSignedIn();          // else nobody answers
 bool IsSignInRefused();     // he was signed in, and has to do so anew
-std::string PresentUser();  // his id, the same after each of his sign-ins; empty while nobody is signed in
+std::string PresentUser();  // his id with the organisation; empty while nobody is signed in
 
 }  // namespace plom

@@ -263,7 +263,7 @@ TEST_F(NoteTest, WhatThePhoneKeepsOfANoteIsItsUsersOwnUntilItIsSentOrDiscarded) 
   Note->SubmitButtonPressed();
   ASSERT_TRUE(Reaches(SendingNote));
   Engine::Current().NotifyPause(true);
-  ASSERT_TRUE(IsGone());  // some phones go on for a while
+  ASSERT_TRUE(IsGone());
   Open();
   TakePhoto();
   Engine::Current().NotifyPause(true);
