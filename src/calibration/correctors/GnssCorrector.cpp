@@ -40,19 +40,26 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
          MovementDetector::IsUserStay(fix, _camera->Position(), *_log, *_ntpProvider, *_timeMachine);
 }
 
-bool GnssCorrector::IsSceneSurer(double accuracy, double error) {
+bool GnssCorrector::TakeFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy,
+                            const Vector3& axes) {
   constexpr double EXACT = 0.1;          // metres: such a fix always counts
   constexpr double SHARE_OF_WAY = 0.02;  // by which tracking errs
   constexpr double SURE = 4;             // times its accuracy
   const Vector3 camera = _camera->Position();
   const double steadySince = _tracking->SteadySince();
-  const GeoCoordinate origin = _userLocationManager->GetOriginLocation();
-  const bool isWayKnown = !_tracking->IsLost() && !_phoneLocator->IsReceiverLeft() &&
-                          _surest.SteadySince == steadySince && _surest.Origin == origin;
-  const double known = _surest.Accuracy + SHARE_OF_WAY * glm::distance(camera, _surest.Camera);
-  if (isWayKnown && accuracy > std::max(EXACT, known) && error < SURE * accuracy) return true;
-  _surest = {accuracy, camera, steadySince, origin};
-  return false;
+  const auto errorAt = [&](const GeoCoordinate& place, const Vector3& point) {
+    return glm::length((_sceneManager->PointOf(place) - point) * axes);
+  };
+  if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // an exact receiver may not say so
+  if (accuracy && _taken && _taken->SteadySince == steadySince && !_tracking->IsLost() &&
+      !_phoneLocator->IsReceiverLeft()) {
+    const double moved = errorAt(_taken->User, _taken->Camera);  // the scene, by others
+    const double known = _taken->Accuracy + moved + SHARE_OF_WAY * glm::distance(camera, _taken->Camera);
+    if (*accuracy > std::max(EXACT, known) && errorAt(user, camera) < SURE * *accuracy) return false;
+  }
+  _taken.reset();
+  if (accuracy) _taken = {*accuracy, user, camera, steadySince};
+  return true;
 }
 
 // Who relies on his receiver alone sees the scene where that is.

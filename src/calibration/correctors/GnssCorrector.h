@@ -2,6 +2,7 @@
 #pragma once
 
 #include <limits>
+#include <optional>
 
 #include "DebugState.h"
 #include "GnssData.h"
@@ -29,9 +30,10 @@ class GnssCorrector {
   // seconds do, or that the user stands still.
   bool IsDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled, PositionCorrectionMode mode) const;
   bool IsUserStay(const GnssData& fix) const;
-  // Under trees or between high houses: a more exact fix has set the scene, tracking knows the way since, and this one
-  // does not clearly contradict the two. Both in metres; each fix that is due has to be told.
-  bool IsSceneSurer(double accuracy, double error);
+  // Whether a fix that is due counts, by where it has the user; the next ones are then measured by it. Not under trees
+  // or between high houses: the scene still stands where a more exact one has put it, tracking knows the way since, and
+  // this one does not clearly contradict the two. The accuracy is in metres, the axes are those that are corrected.
+  bool TakeFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy, const Vector3& axes);
   // The phone's place now, as the antenna and the way since the fix tell it.
   GeoCoordinate FindUser(const GnssData& fix) const;
   GeoCoordinate FindAntenna(const GnssData& fix) const;  // its place now
@@ -48,12 +50,13 @@ class GnssCorrector {
   const std::shared_ptr<ITimeMachine> _timeMachine;
   const Ref<PhoneLocator> _phoneLocator;
   const Ref<INtpProvider> _ntpProvider;
-  struct {
-    double Accuracy;     // metres
-    Vector3 Camera;      // when it was told
+  struct TakenFix {
+    double Accuracy;  // metres
+    GeoCoordinate User;
+    Vector3 Camera;      // there
     double SteadySince;  // tracking, then: monotonic seconds
-    GeoCoordinate Origin;
-  } _surest{.SteadySince = -1};                                    // of the fixes that have set the scene
+  };
+  std::optional<TakenFix> _taken;                                  // the last one, if it has said how exact it is
   Vector3 _lastPosition{std::numeric_limits<float>::infinity()};   // of the camera
   double _lastSeconds = -std::numeric_limits<double>::infinity();  // monotonic
 };

@@ -21,7 +21,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   const double error = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newUserLocation);
   const bool isFar = error > _sceneManager->GetPlacemarksLoadingRadius();
   if (!isFar || _tracking->IsLost()) PlaceMeasured.Invoke();
-  if (IsSceneSurer(gnssData.MetaInfo.HorizontalAccuracyOrStub(), error))
+  if (!TakeFix(gnssData, newUserLocation, gnssData.MetaInfo.HorizontalAccuracyOrStub(), RIGHT + FORWARD))
     return _log->LogTrace("Update position skipped as the scene is more exact");
   const bool isStaying = IsUserStay(gnssData);
   if (error < (isStaying ? STAY_POSITION_ERROR_THRESHOLD_METERS : MOVEMENT_POSITION_ERROR_THRESHOLD_METERS))

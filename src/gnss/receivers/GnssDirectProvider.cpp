@@ -169,7 +169,7 @@ RoutineOf<GnssData> GnssDirectProvider::ReadSolution(PositionSolution solution, 
   meta.Gsa.Vdop = solution.DOPInfo.VDOP;
   meta.ProviderName = "GnssDirectProvider";
   meta.RawData = std::move(raw);
-  meta.IsEstimatedAccuracy = true;
+  meta.IsEstimatedAccuracy = !(solution.CEA.Horizontal > 0);
   co_yield GnssData(latitude, longitude, AltitudeOf(solution, undulation), std::move(meta));
 }
 

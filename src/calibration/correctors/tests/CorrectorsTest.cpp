@@ -142,6 +142,38 @@ TEST_F(CorrectorsTest, ACorrectionIsDueByTimeByDistanceOrAtRest) {
   }
 }
 
+// As under trees. Who does not say how exact a receiver is may have an exact one.
+TEST_F(CorrectorsTest, APoorFixCountsUnlessTheSceneStillStandsByABetterOne) {
+  const struct {
+    const char* What;
+    double Error, Accuracy;  // of the later fix, in metres
+    float MovedByHand;
+    bool IsEstimated, IsCorrected;
+  } cases[]{{"poor", 0.9, 0.3, 0, false, false},
+            {"says that the scene is elsewhere", 1.3, 0.3, 0, false, true},
+            {"exact", 0.3, 0.1, 0, false, true},
+            {"better than the user's hand", 0, 0.3, 0.9f, false, true},
+            {"not told", 0.9, 4, 0, true, true}};
+  for (const auto& [what, error, accuracy, movedByHand, isEstimated, isCorrected] : cases) {
+    SCOPED_TRACE(what);
+    PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
+    int corrections = 0;
+    const auto correct = [&](double metres, double accuracy) {
+      Move(1.5, 0);
+      GnssData fix = FixOff(metres);
+      fix.MetaInfo.HorizontalAccuracy = accuracy;
+      fix.MetaInfo.IsEstimatedAccuracy = isEstimated;
+      corrector.Correct(fix, 1, true, PositionCorrectionMode::Always);
+    };
+    correct(1, isEstimated ? 3.5 : 0.02);
+    const GeoCoordinate user = Location->GetUserLocation();
+    Scene->TranslateSceneRoot(RIGHT * movedByHand, true);
+    const auto counting = corrector.PositionCorrected.Subscribe([&] { ++corrections; });
+    correct(movedByHand > 0 ? GeoCoordinate::Distance(user, Location->GetUserLocation()) : error, accuracy);
+    EXPECT_EQ(corrections, isCorrected);
+  }
+}
+
 TEST_F(CorrectorsTest, TheReceiversHeightLiftsWhatStandsByHeight) {
   GnssHeightCorrector corrector(Machine, &*Location, &*Scene, &*Time);
   int corrections = 0;
