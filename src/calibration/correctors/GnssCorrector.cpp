@@ -43,7 +43,7 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
 bool GnssCorrector::TakeFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy,
                             const Vector3& axes) {
   constexpr double EXACT = 0.1;          // metres: such a fix always counts
-  constexpr double SHARE_OF_WAY = 0.02;  // by which tracking errs
+  constexpr double SHARE_OF_WAY = 0.05;  // by which tracking errs, or a scene that is turned by 3 degrees
   constexpr double SURE = 4;             // times its accuracy
   const Vector3 camera = _camera->Position();
   const double steadySince = _tracking->SteadySince();

@@ -2,6 +2,7 @@
 
 #include "Clock.h"
 #include "EngineLog.h"
+#include "Jobs.h"
 #include "MainThread.h"
 #include "World.h"
 
@@ -28,6 +29,7 @@ Engine::Engine() : _awakeSince(CurrentClock().MonotonicSeconds()), _world(std::m
 
 Engine::~Engine() {
   _world.reset();
+  StopPool();  // what its jobs read may be gone next, as what lives until the program ends
   current = nullptr;
 }
 
