@@ -29,11 +29,12 @@ void AllowTurning() { CurrentPhone().Screen->AllowEveryOrientation(); }
 struct NoteDraft {
   std::string Text;
   std::string Photo, Voice;  // JPG and WAV as base64, or empty
+  std::string VoiceName;
   double Latitude = 0, Longitude = 0, Heading = 0;
   PlacemarkPtr LinkedObject;
   bool MayBeStored = false;
 };
-PLOM_DESCRIBE(NoteDraft, Text, Photo, Voice, Latitude, Longitude, Heading, LinkedObject, MayBeStored)
+PLOM_DESCRIBE(NoteDraft, Text, Photo, Voice, VoiceName, Latitude, Longitude, Heading, LinkedObject, MayBeStored)
 
 // Of this user and team: others may use the phone meanwhile.
 std::filesystem::path DraftFile() {
@@ -197,6 +198,7 @@ void ReportCreationController::KeepDraft() {
   const auto photo = std::ranges::find_if(_pictures, [](const NotePicturePtr& one) { return !one->IsFilm(); });
   if (photo == _pictures.end() && !HoldsSomething()) return;
   NoteDraft draft{.Text = CommentScreen->TextNoteInputField->Text(),
+                  .VoiceName = RecordScreen->ClipName,
                   .LinkedObject = _linkedPlacemark,
                   .MayBeStored = State() == ReportState::SendingNote};
   if (photo != _pictures.end()) {
@@ -223,7 +225,7 @@ void ReportCreationController::TakeUpDraft() {
     if (draft.LinkedObject) ShowLink(draft.LinkedObject);
     if (!draft.Voice.empty()) {
       RecordScreen->RecordedAudioClip = DecodeWav(FromBase64(draft.Voice));
-      RecordScreen->ClipName = "CapturedSound_n.wav";
+      RecordScreen->ClipName = draft.VoiceName;
       KeepVoice();
     }
     if (!draft.Photo.empty()) {
