@@ -13,7 +13,6 @@
 #include "Gestures.h"
 #include "Graphics.h"
 #include "Http.h"
-#include "Jobs.h"
 #include "Localisation.h"
 #include "ScreenPictures.h"
 #include "Script.h"
@@ -231,7 +230,6 @@ int RunOnPhone(int argumentCount, char** arguments, const PhoneProgram& program)
     if (result == SCRIPT_FAILED) std::fprintf(stderr, "What led to it is in %s.\n", (options.Out / "log.txt").c_str());
   }
   StopHttp();
-  StopPool();
   SetCurrentClock(nullptr);
   return result;
 }

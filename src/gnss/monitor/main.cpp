@@ -20,7 +20,6 @@
 #include "Graphics.h"
 #include "Http.h"
 #include "IdentityApiClient.h"
-#include "Jobs.h"
 #include "Localisation.h"
 #include "LogManager.h"
 #include "MainGnssProviderFactory.h"
@@ -332,7 +331,6 @@ int main(int count, char** arguments) {
     result = 2;
   }
   StopHttp();
-  StopPool();
   SetCurrentClock(nullptr);
   return result;
 }
