@@ -130,7 +130,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
           .InitialPointData = start,
           .ReadGnssData = fix,
           .InitialPoleHeight = poleHeight,
-          .IsFilledIn = model.IsFilledIn.value_or(false)};
+          .IsFilledIn = model.IsFilledIn};
 }
 
 void DataCollectionMenuController::OnCloseButtonClicked() {
@@ -233,7 +233,6 @@ void DataCollectionMenuController::LeaveIfAllIsStored() {
   _currentTemplate->Template->DynamicProperties = form->DynamicProperties();
   if (Placement->Model().IsFilledIn || !ChangedAttributes(_opening, form->Attributes).empty())
     _currentTemplate->IsFilledIn = true;
-  _recentTemplates->AddToStorage(_currentTemplate);
   Enter(State::Exit);
 }
 

@@ -89,13 +89,7 @@ bool RecentTemplatesStorage::AddToStorage(const TemplatePtr& entry) {
   auto known = std::ranges::find(_templates, id, &std::pair<std::string, std::vector<TemplatePtr>>::first);
   if (known == _templates.end()) known = _templates.insert(known, {id, {}});
   std::vector<TemplatePtr>& templates = known->second;
-  const auto stored = std::ranges::find_if(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *entry); });
-  if (stored != templates.end()) {
-    if (!entry->IsFilledIn.value_or(false)) return false;
-    *stored = entry;
-    SaveStorage();
-    return false;
-  }
+  if (std::ranges::any_of(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *entry); })) return false;
   if (templates.size() >= TEMPLATES_PER_COMPANY) templates.resize(TEMPLATES_PER_COMPANY - 1);
   templates.insert(templates.begin(), entry);
   SaveStorage();

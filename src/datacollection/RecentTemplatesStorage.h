@@ -23,7 +23,7 @@ class RecentTemplatesStorage : public IPersistentStorage<TemplatePtr> {
                          ExecutionContext& executionContext);
 
   bool IsStorageNullOrEmpty() const override;
-  // None is added where one of the same data source and feature layer stands. What is filled in takes its place.
+  // None is added where one of the same data source and feature layer stands.
   bool AddToStorage(const TemplatePtr& entry) override;
   bool RemoveFromStorage(const TemplatePtr& entry) override;  // not supported
   bool SaveStorage() override;                                // a failure is logged

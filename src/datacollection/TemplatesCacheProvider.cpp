@@ -3,12 +3,24 @@
 #include "AppSettings.h"
 #include "ExecutionContext.h"
 #include "LogManager.h"
+#include "RecentTemplatesStorage.h"
 
 namespace plom {
 namespace {
 
 std::string CreateCacheKey(const std::string& companySlug, const std::string& teamSlug) {
   return companySlug + "_" + teamSlug;
+}
+
+// The next one of its kind still begins as the user's last one, in whatever the office asks for by now.
+void TakeLastValues(const PlacemarkCreationTemplateViewModel& used, PlacemarkCreationTemplateViewModel& current) {
+  current.IsFilledIn = true;
+  for (auto& [key, value] : current.Template->DynamicProperties)
+    if (const auto* last = FindIn(used.Template->DynamicProperties, key)) value = *last;
+  for (KeyValue& shown : current.Template->DescriptionData) {
+    const auto last = std::ranges::find(used.Template->DescriptionData, shown.Key, &KeyValue::Key);
+    if (last != used.Template->DescriptionData.end()) shown.Value = last->Value;
+  }
 }
 
 }  // namespace
@@ -83,6 +95,9 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::Load(std::s
     co_yield loading.Run();
     Templates loaded = loading.Result();
     std::erase_if(loaded, [](const TemplatePtr& entry) { return !entry->Template; });  // there is nothing to start from
+    for (const TemplatePtr& used : cache->Loaded[key])
+      for (const TemplatePtr& entry : loaded)
+        if (used->IsFilledIn && AreEquals(*used, *entry)) TakeLastValues(*used, *entry);
     cache->Loaded[key] = std::move(loaded);
   }
   const Templates templates = cache->Loaded[key];

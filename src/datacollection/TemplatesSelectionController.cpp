@@ -28,23 +28,6 @@ Ref<SceneObject> AddHeading(SceneObject& content, const char* term) {
   return &heading.Object();
 }
 
-// What its user has filled in, he finds again. What he has not, or does not see, is the office's as of today.
-void TakeValuesOf(const PlacemarkCreationTemplateViewModel& used, PlacemarkCreationTemplateViewModel& current) {
-  if (!used.IsFilledIn.value_or(false)) return;
-  current.IsFilledIn = true;
-  const JsonMap<AttributeInfoViewModel> infos = current.AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>());
-  for (auto& [key, value] : current.Template->DynamicProperties) {
-    const auto* info = FindIn(infos, key);
-    const auto* known = FindIn(used.Template->DynamicProperties, key);
-    const bool isSeen = info && info->IsDisplayable && !EqualsIgnoreCase(info->FieldType, "guid");
-    if (known && isSeen) value = *known;
-  }
-  for (KeyValue& shown : current.Template->DescriptionData) {
-    const auto known = std::ranges::find(used.Template->DescriptionData, shown.Key, &KeyValue::Key);
-    if (known != used.Template->DescriptionData.end()) shown.Value = known->Value;
-  }
-}
-
 }  // namespace
 
 // ---- the header ----
@@ -164,10 +147,8 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
   for (TemplatePtr& entry : recent)
     if (const auto current =
             std::ranges::find_if(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *entry); });
-        current != templates.end()) {
-      TakeValuesOf(*entry, **current);
+        current != templates.end())
       entry = *current;
-    }
   if (!recent.empty()) {
     _search.Recent.push_back(AddHeading(*Content, "DataCollection/recent"));
     for (const TemplatePtr& entry : recent) _search.Recent.push_back(AddTemplate(entry, true).Row);

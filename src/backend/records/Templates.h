@@ -34,11 +34,10 @@ struct PlacemarkCreationTemplateViewModel {
   std::string MeshImageUrl;
   PlacemarkFullPtr Template;  // the placemark to start from
   std::optional<JsonMap<AttributeInfoViewModel>> AttributesInfos;
-  std::optional<bool> IsFilledIn;  // by this phone's user, for the last object that he has made from it
+  bool IsFilledIn = false;  // with what this run's user has written for his last object of its kind
 };
 PLOM_DESCRIBE(PlacemarkCreationTemplateViewModel, CompanyId, CompanySlug, DataSourceId, DataSourceSlug,
-              FeatureLayerConfigurationId, FeatureLayerName, MeshId, MeshImageUrl, Template, AttributesInfos,
-              IsFilledIn)
+              FeatureLayerConfigurationId, FeatureLayerName, MeshId, MeshImageUrl, Template, AttributesInfos)
 
 using TemplatePtr = std::shared_ptr<PlacemarkCreationTemplateViewModel>;
 
