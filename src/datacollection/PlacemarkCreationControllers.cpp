@@ -244,17 +244,6 @@ void LineCreationController::Select(int vertex) {
   Placement->SetHeightAboveGround(HeightAboveGround(line.Vertices[static_cast<std::size_t>(vertex)]));
 }
 
-double LineCreationController::MetresBeyondEnd(double beside) const {
-  const Vector3 here = PointerOnLevel();
-  const auto onMap = [](const Vector3& v) { return Vector3(v.x, v.z, 0); };
-  for (std::size_t i = 1; i < _line.Vertices.size(); ++i) {
-    const Vector3 nearest = NearestPointOnFiniteLine(Vector2(onMap(here)), onMap(_line.Vertices[i - 1].Position),
-                                                     onMap(_line.Vertices[i].Position));
-    if (glm::distance(nearest, onMap(here)) <= beside) return 0;
-  }
-  return _line.Vertices.empty() ? 0 : glm::distance(SkipY(_line.Vertices.back().Position), here);
-}
-
 GeometryDtoPtr LineCreationController::CreateGeometry() const {
   if (_line.Vertices.size() < 2) return nullptr;
   return std::make_shared<LineDto>(PointsOf(_line));

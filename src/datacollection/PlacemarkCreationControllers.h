@@ -68,9 +68,6 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   // there. Else they only tell him to tap one.
   Change MoveSelectedPointRequested();
   Change DeleteSelectedPointRequested();
-  // How far the pointer is from the last vertex of a new line; 0 where it is beside the line, which has no stretch
-  // more.
-  double MetresBeyondEnd(double beside) const;
 
  private:
   struct Vertex {

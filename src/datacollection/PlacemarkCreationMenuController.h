@@ -81,7 +81,7 @@ class PlacemarkCreationMenuController : public Component {
   void JumpToFix();
   bool IsPlacedInDoubt() const;
   void AskWhetherSceneFits(const std::function<void()>& place);
-  std::string PerhapsOverlooked() const;
+  bool MayHaveGoneOn() const;
   void DoneButtonClicked();
   void Submit();
   void ShowPlacemarkInfoRequest();
@@ -93,7 +93,7 @@ class PlacemarkCreationMenuController : public Component {
   Ref<TemplatePointer> _pointer;
   Ref<SceneObject> _arrowPointer;
   bool _isToBeChecked = false;         // what the form begins with
-  bool _isPlaceConfirmed = false;      // though it seemed to be overlooked
+  bool _isPlaceConfirmed = false;      // he was done with it there
   std::optional<double> _sceneFitsAt;  // monotonic seconds, when its user said so last
   double _sceneKnownAt = -1;           // when somebody vouched for it last
   std::shared_ptr<void> _relief;

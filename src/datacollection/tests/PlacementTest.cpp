@@ -690,62 +690,16 @@ TEST_F(PlacementTest, WhatIsAimedAtOutOfReachIsNotPlacedShortOfIt) {
   }
 }
 
-// In a hurry: the type is chosen on the way to the valve, and at the house "Done" pressed in place of "+".
-TEST_F(PlacementTest, WhatSeemsToBeLeftBehindOrForgottenIsAskedBeforeItGoesOut) {
-  const auto& add = Placement->LineButtons[0];
-  const auto done = [&] {
-    Made = {};
-    Placement->DoneButton->Click();
-    return Question();
-  };
-  Begin(ObjectType::Point);
-  GoTo(0, 0.8f);  // one step back
-  EXPECT_EQ(done(), "");
-  GoTo(0, 6);
-  EXPECT_EQ(done(), "It lies 6 m from you. Is that its place?");
-  EXPECT_FALSE(Made.Geometry);
-  Answer(false);
-  Placement->GnssButton->Click();
-  EXPECT_EQ(done(), "");
-  EXPECT_NEAR(Between(PlaceOf(dynamic_cast<const PointDto&>(*Made.Geometry)), UserPlace()), 0, CENTIMETRE);
-
-  GoTo(0, 0);
-  Begin(ObjectType::Line);
-  add->Click();
-  GoTo(0, 5);
-  add->Click();
-  GoTo(0.5f, 2);  // back along it
-  EXPECT_EQ(done(), "");
-  GoTo(3, 5);
-  EXPECT_EQ(done(), "It ends 3 m from you, at its last corner. Is that its end?");
-  Answer(true);
-  ASSERT_TRUE(Made.Geometry);
-  EXPECT_EQ(done(), "");  // the service has refused
-  add->Click();
-  EXPECT_EQ(done(), "");
-  GoTo(6, 5);
-  EXPECT_NE(done(), "");  // it is another end
-  Answer(false);
-  EXPECT_EQ(Shape(), "0,0 0,5 3,5 ");
-
-  UseReceiver(2);  // its pole stands at arm's length
-  Begin(ObjectType::Line);
-  for (const float east : {0, 4}) {
-    GoTo(east, 0);
-    SetFix(east, 1.3, 48);
-    Placement->GnssButton->Click();
-    add->Click();
-  }
-  Rig.RunFrames(1);
-  EXPECT_EQ(done(), "");
-}
-
 // As after a call: tracking goes on as if he had not gone on meanwhile.
 TEST_F(PlacementTest, WhileTheSceneMayStandElsewhereItsUserSaysOnceWhetherItFits) {
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // it is told, and judges nothing
   accuracy.TrustScene();
   const auto& add = Placement->LineButtons[0];
+  Begin(ObjectType::Point);
+  GoTo(0, 6);  // off the road, to type
+  Placement->DoneButton->Click();
+  EXPECT_EQ(Question(), "");
   for (const bool isPlacedByHand : {false, true}) {
     accuracy.TrustScene();
     Begin(ObjectType::Point);
@@ -789,7 +743,7 @@ TEST_F(PlacementTest, WhileTheSceneMayStandElsewhereItsUserSaysOnceWhetherItFits
   Answer(false);
   EXPECT_EQ(addAt(1), question);
   Answer(true);
-  EXPECT_FALSE(accuracy.IsPlaceDoubtful()) << "nor is he asked about the next thing";
+  EXPECT_TRUE(accuracy.IsPlaceDoubtful()) << "he has told of this pipe alone";
   EXPECT_EQ(addAt(4), "");
   SetTracking(false);
   SetTracking(true);
