@@ -173,12 +173,6 @@ void GnssManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails 
   TriggerEvent(Event::ChangeGnssModeRequested);
 }
 
-void GnssManager::SeekReceiver() {
-  constexpr double LONGEST_BREAK = 30;  // seconds: a link that is lost comes back sooner
-  const double silent = CurrentClock().MonotonicSeconds() - _ownHeardAt;
-  if (std::min(silent, Engine::Current().SecondsAwake()) > LONGEST_BREAK) _ownDevice.clear();
-}
-
 float GnssManager::GetCurrentCompassTrueHeading() {
   constexpr float ANY_ACCURACY = 10;  // metres: the heading only needs the service to run
   const auto& service = CurrentPositioning().LocationService;
@@ -315,8 +309,7 @@ void GnssManager::GetDevices() {
   }
 }
 
-// Each has its turn until one has answered. From then on a lost link never leads to another, as a colleague's, until
-// its user chooses his source or calibrates anew.
+// Each has its turn until one has answered. From then on a lost link never leads to another, as a colleague's.
 void GnssManager::SelectDeviceForConnection() {
   Tell("FSM ACTION Select Device For Connection.");
   if (!_ownDevice.empty())
@@ -362,10 +355,7 @@ void GnssManager::ConnectToDevice() {
 void GnssManager::ReceiveData(GnssData data) {
   _log->LogTraceFormat("Latitude: {0} Longtitude: {1}", data.Latitude, data.Longitude);
   const bool isReceiver = data.IsValid() || !data.MetaInfo.RawData.empty();  // which may look for satellites still
-  if (isReceiver && _areSettingsApplied) {
-    _ownDevice = _selectedDevice.Id;
-    _ownHeardAt = CurrentClock().MonotonicSeconds();
-  }
+  if (isReceiver && _areSettingsApplied) _ownDevice = _selectedDevice.Id;
   if (data.IsValid()) {
     if (_networkTime) {
       _networkTime->HearFix(data);

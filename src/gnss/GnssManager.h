@@ -72,7 +72,6 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   RoutineOf<GnssData> ReadGnssWithTimeout(int timeoutSeconds) override;
   RoutineOf<GnssData> ReadGnssWithTimeout() override;
   void ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) override;
-  void SeekReceiver() override;
   GnssDeviceInfo GetConnectedDevice() const override;
   GnssMode GetGnssMode() const override;
 
@@ -166,8 +165,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   Connection _connection;
   std::vector<GnssDeviceInfo> _pairedDevices;
   std::size_t _turn = 0;   // of the paired ones
-  std::string _ownDevice;  // its id: the one that has answered last
-  double _ownHeardAt = 0;  // monotonic seconds
+  std::string _ownDevice;  // its id: the one that has answered since the source was chosen
   GnssDeviceInfo _selectedDevice;
   GnssDeviceInfo _connectedDevice;  // as the provider reported it
   DataBuffer _validDataBuffer;

@@ -29,9 +29,6 @@ class IGnssManager {
   virtual RoutineOf<GnssData> ReadGnssWithTimeout() = 0;
   // Takes effect with the next connection, which a running one makes way for within 7 s.
   virtual void ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) = 0;
-  // He sets to work anew, perhaps with another of his paired receivers: once the last one has been silent for half a
-  // minute, each of them has its turn again.
-  virtual void SeekReceiver() {}
   virtual GnssDeviceInfo GetConnectedDevice() const = 0;  // "None" and "None" while there is none
   virtual GnssMode GetGnssMode() const = 0;               // in force, not merely asked for
 };

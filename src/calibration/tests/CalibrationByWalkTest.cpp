@@ -112,7 +112,6 @@ TEST_F(CalibrationTest, WhoWaitsForAReceiverThatIsOffIsToldSo) {
     const char* before = method == DirectionCalibration::Walk ? "Please wait for the receiver." : "";
     Gnss->Status = GnssStatus::Disconnected;
     Open(GnssMode::ExternalOnly, method);
-    const int sought = Gnss->TimesSought;
     Wait(25);
     EXPECT_EQ(Standing(), before);
     Rig.TheEngine().NotifyPause(true);
@@ -120,10 +119,8 @@ TEST_F(CalibrationTest, WhoWaitsForAReceiverThatIsOffIsToldSo) {
     Rig.TheEngine().NotifyPause(false);
     Wait(25);  // it may have to be found again
     EXPECT_EQ(Standing(), before);
-    EXPECT_EQ(Gnss->TimesSought, sought);
     Wait(6);
     EXPECT_EQ(Standing(), OFF);
-    EXPECT_GT(Gnss->TimesSought, sought);          // he may have taken another one
     Gnss->Status = GnssStatus::ConnectedExternal;  // and looks for satellites
     Wait(0.5);
     EXPECT_EQ(Standing(), before);

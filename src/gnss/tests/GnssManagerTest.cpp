@@ -248,25 +248,6 @@ TEST_F(GnssManagerTest, EachPairedReceiverHasItsTurnUntilOneHasAnswered) {
   EXPECT_EQ(connected(25), "colleague");
 }
 
-// The battery of his own is empty, and he takes another one from the van.
-TEST_F(GnssManagerTest, WhoCalibratesWithAnotherReceiverIsHeard) {
-  From.Off = {"2"};
-  Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
-  ASSERT_TRUE(Connect());
-  const auto calibrate = [&](double seconds) {
-    Manager->SeekReceiver();
-    RunWithData([&] { return Manager->GetStatus() != GnssStatus::Disconnected; }, seconds);
-    return Manager->GetConnectedDevice().Id;
-  };
-  EXPECT_EQ(calibrate(1), "1");
-  From.Off = {"1"};
-  From.Lose(ErrorReason("out of range"));
-  Rig.RunFrames(3);
-  EXPECT_EQ(calibrate(28), "None");  // it may come back
-  Rig.Wait(3);
-  EXPECT_EQ(calibrate(10), "2");
-}
-
 // It has just been switched on, and looks for satellites still.
 TEST_F(GnssManagerTest, AReceiverThatHasNoFixYetIsNotGivenUpForAnother) {
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);

@@ -33,7 +33,6 @@ struct Receiver : Component, IGnssManager {
   std::optional<SensorModel> Model;
   GnssMode Mode = GnssMode::ExternalOnly;
   GnssStatus Status = GnssStatus::ConnectedExternal;
-  int TimesSought = 0;
 
   GnssData ReadGnss() override {
     const auto newest = Model ? Model->Newest() : std::nullopt;
@@ -50,7 +49,6 @@ struct Receiver : Component, IGnssManager {
   RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return {}; }
   RoutineOf<GnssData> ReadGnssWithTimeout() override { return {}; }
   void ChangeGnssMode(GnssMode, ExternalGnssProviderDetails) override {}
-  void SeekReceiver() override { ++TimesSought; }
   GnssDeviceInfo GetConnectedDevice() const override { return {}; }
   GnssMode GetGnssMode() const override { return Mode; }
 };
