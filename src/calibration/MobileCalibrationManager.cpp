@@ -106,7 +106,6 @@ void MobileCalibrationManager::BuildStateMachine() {
       .Enter(menu(&Menu::StartMapPositionCalibration))
       .Exit(menu(&Menu::EndMapPositionCalibration));
   _fsm.CreateState(State::PlomDirectionCalibration).Enter([](MobileCalibrationManager& manager) {
-    manager._turningSince = CurrentClock().MonotonicSeconds();
     manager.Controller->StartPlomDirectionCalibration();
     if (WhoTellsHeading() == HeadingTeller::Scene) manager._confirmed.reset();  // it knows his way until now better
   });
@@ -266,11 +265,7 @@ void MobileCalibrationManager::ConfirmPositionButtonClicked() {
   TriggerEvent(Event::PositionsConfirmed);
 }
 
-// "Done" comes where the button was that led here: the second tap of a double one must not end it with a map that is
-// still turning.
 void MobileCalibrationManager::DoneButtonClicked() {
-  constexpr double DOUBLE_TAP_SECONDS = 0.4;
-  if (CurrentClock().MonotonicSeconds() < _turningSince + DOUBLE_TAP_SECONDS) return;
   if (TakeUsersWord()) return CalibrationFinished();
   Controller->MapMaskAdapter->EndPause();
   _askingAgain.Stop();

@@ -128,7 +128,6 @@ class MobileCalibrationManager : public Component {
   bool _isMapTouched = false;  // by the user: until then it follows the phone
   bool _isPlaceTold = false;   // that lies in the map's middle: by the user, the phone, or a scene that can be trusted
   bool _isWorthMoreThanFix = false;  // by the scene or by the user's hand: only a fix far from it leads away
-  double _turningSince = 0;          // the clock's monotonic seconds
   struct Standing {
     GeoCoordinate Place;
     Vector3 Camera;
