@@ -179,11 +179,17 @@ TEST_F(CorrectorsTest, TheReceiversHeightLiftsWhatStandsByHeight) {
   int corrections = 0;
   const auto counting = corrector.HeightCorrected.Subscribe([&] { ++corrections; });
   const auto height = [&] { return Scene->GetEllipsoidalHeightOfThePoint(Eye->Position(), -1); };
-  for (const auto& [error, isLifted] : std::initializer_list<std::pair<std::optional<double>, bool>>{
-           {{}, false}, {0.03, false}, {0.05, true}, {-46, true}}) {
+  const struct {
+    std::optional<double> Error;
+    double Accuracy;
+    bool IsLifted;
+  } cases[]{
+      {{}, 0.02, false}, {0.03, 0.02, false}, {0.05, 0.02, true}, {-46, 0.02, true}, {1.5, 0.5, false}};  // under trees
+  for (const auto& [error, accuracy, isLifted] : cases) {
     Move(1.5, 0);
     const double before = height();
-    const GnssData fix = FixOff(0, error ? std::optional(before + *error) : std::nullopt);
+    GnssData fix = FixOff(0, error ? std::optional(before + *error) : std::nullopt);
+    fix.MetaInfo.VerticalAccuracy = accuracy;
     corrector.Correct(fix, 1, true, PositionCorrectionMode::Always);
     EXPECT_EQ(std::exchange(corrections, 0), isLifted);
     EXPECT_NEAR(height(), isLifted ? *fix.Altitude : before, 1e-4);
