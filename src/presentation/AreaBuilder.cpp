@@ -1,19 +1,26 @@
 #include "AreaBuilder.h"
 
 #include "PlacemarkLoader.h"
+#include "SteadyRay.h"
 #include "SymbolsCache.h"
 
 namespace plom {
 
 Ref<SceneObject> AreaBuilder::CreateArea(const std::string& areaName, const std::string& colorHex,
                                          ObjectType objectType, float extrusion, std::vector<Vector3> vertices) {
-  constexpr float UNKNOWN_OPACITY = 0.5f;
+  constexpr float HALF = 0.5f;
+  constexpr float FLATTEST = 0.1f;  // metres
   const auto area = SceneObject::Create(areaName);
   auto& renderer = area->Add<AreaRenderer>();
   renderer.Init(extrusion, true);
   renderer.SetVertices(std::move(vertices));
   const MaterialPtr material = NewPlacemarkMaterial(colorHex);
-  if (objectType == ObjectType::Unknown) material->SetMainColour(material->MainColour().WithAlpha(UNKNOWN_OPACITY));
+  const Colour colour = material->MainColour();
+  if (std::abs(extrusion) <= FLATTEST) {  // else it would hide what lies below the street
+    area->SetLayer(LayerByName(SEEN_THROUGH_LAYER));
+    material->SetMainColour(colour.WithAlpha(std::min(colour.A, HALF)));
+  }
+  if (objectType == ObjectType::Unknown) material->SetMainColour(colour.WithAlpha(HALF));
   area->Get<MeshRenderer>()->SetSharedMaterial(material);
   return area;
 }

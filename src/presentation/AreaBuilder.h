@@ -7,7 +7,7 @@
 namespace plom {
 
 struct AreaBuilder {
-  // Drawn half transparent when nobody has said what it is.
+  // Drawn half transparent when nobody has said what it is, and at most so when it lies flat on the ground.
   static Ref<SceneObject> CreateArea(const std::string& areaName, const std::string& colorHex, ObjectType objectType,
                                      float extrusion, std::vector<Vector3> vertices);
   // With arrows when a direction is known: true runs along the vertices. Width and length in metres.

@@ -22,6 +22,18 @@ struct Answer {
   }
 };
 
+// The nearest hit, or what is seen through it.
+bool CastThrough(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit) {
+  constexpr float SIGHT_METRES = 5;
+  if (!CastRay(ray, maximumMetres, layerMask, hit)) return false;
+  const std::uint32_t seenThrough = LayerMask(SEEN_THROUGH_LAYER);
+  RayHit behind;
+  if (seenThrough >> hit.Target->Object().Layer() & 1 &&
+      CastRay(ray, hit.DistanceMetres + SIGHT_METRES, layerMask & ~seenThrough, behind))
+    hit = behind;
+  return true;
+}
+
 }  // namespace
 
 bool CastSteadyRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit) {
@@ -29,7 +41,7 @@ bool CastSteadyRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask,
   static std::optional<Answer> last;
   if (!last || !last->Serves(ray, maximumMetres, layerMask)) {
     last = {ray, PresentCut(), layerMask, std::max(maximumMetres, FAR_METRES), false, {}};
-    last->IsHit = CastRay(ray, last->MaximumMetres, layerMask, last->Hit);
+    last->IsHit = CastThrough(ray, last->MaximumMetres, layerMask, last->Hit);
     ColliderTree::OfScene().Watch(ray, layerMask);
   }
   const bool isNear = last->IsHit && last->Hit.DistanceMetres <= maximumMetres;

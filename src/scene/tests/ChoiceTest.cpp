@@ -1,6 +1,7 @@
 // What the user points at, what he has selected, and which layers he sees.
 #include "Constants.h"
 #include "SceneRig.h"
+#include "SteadyRay.h"
 
 namespace plom {
 namespace {
@@ -26,6 +27,8 @@ TEST(Cursor, MeetsWhatLiesUnderTheScreensCentre) {
             {50, 20, "Untagged", "Default", "Wall"},
             {50, 20, "Occlusion", "Default", ""},
             {50, 20, "Untagged", "Ignore Raycast", "Pipe"},
+            {24, 20, "Untagged", SEEN_THROUGH_LAYER, "Pipe"},
+            {26, 20, "Untagged", SEEN_THROUGH_LAYER, "Wall"},
             {101, 102, "Untagged", "Default", ""}};
   for (const auto& [pipeAhead, wallAhead, tag, layer, hit] : cases) {
     pipe->SetPosition({1 + pipeAhead, 0, 0});

@@ -197,6 +197,17 @@ TEST_F(FocusTest, ATapSelectsWhatItMeets) {
   EXPECT_EQ(told, "seen tapped lost seen tapped lost ");  // from above it is met beside its mark
 }
 
+TEST_F(FocusTest, APipeIsSeenAndMetThroughTheAreaAboveIt) {
+  const auto strength = [&](std::string_view title) {
+    return Find(title)->Placemark().Get<MeshRenderer>()->SharedMaterial()->MainColour().A;
+  };
+  EXPECT_EQ(strength("Protection zone"), 0.5f);
+  EXPECT_EQ(strength("Settling tank 1"), 1);
+  LookAt(Find("Protection zone")->Placemark(), 0);
+  Rig.Tap(ScreenSize() / 2.0f);
+  EXPECT_EQ(SingletonOf<PlacemarkSelector>().GetCurrentPlacemark(), Find("Gas main"));
+}
+
 TEST_F(FocusTest, OptionsCountAtOnceForWhatIsUnderTheEye) {
   const PlacemarkRefPtr main = Find("Water main");
   LookAt(main->Placemark(), 1.2f);
