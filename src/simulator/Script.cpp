@@ -462,7 +462,7 @@ Routine Script::Set(FileLine line) {
     const auto place = std::find(ORIENTATIONS.begin(), ORIENTATIONS.end(), value) - ORIENTATIONS.begin();
     _phone.Screen->Hold(static_cast<ScreenOrientation>(place));
   } else if (what == "keyboard") {
-    value == "hidden" ? _phone.Screen->HideKeyboard()
+    value == "hidden" ? _phone.Touches->Type({.Special = KeyInput::Key::Back})
                       : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.Number(0, "pixels")) * PixelsAPixel());
   } else if (what == "link") {
     _phone.Links->LinkReceived.Invoke(value);

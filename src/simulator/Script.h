@@ -16,7 +16,7 @@
 //   keys "text"                    presses these keys, whether or not a field takes them
 //   clear                          empties that field
 //   rotate portrait                portrait | landscape-left | landscape-right | upside-down
-//   keyboard 900                   the soft keyboard's height in pixels, or hidden
+//   keyboard 900                   the soft keyboard's height in pixels, or hidden: the user closes it
 //   link "scheme://…"              a deep link arrives
 //   qr "text"                      puts a QR code before the camera; qr "" takes it away
 //   permission CAMERA denied       granted | denied: the answer to the next request

@@ -365,7 +365,8 @@ TEST(Script, DrivesTheApplication) {
       {"tap /Canvas/Quit", 0, ""},
       {"app quit", 0, ""},
       {"type \"x\"", 1, "a.script:1: nothing takes text now: tap a field first."},
-      {"tap /Canvas/Notes\nclear\ntype \"new\"\nwait-log \"notes: new\" 1", 0, ""},
+      {"tap /Canvas/Notes\nclear\ntype \"new\"\nwait-log \"notes: new\" 1\nkeyboard hidden\nwait 1\ntype \"x\"", 1,
+       "a.script:7: nothing takes text now: tap a field first."},
       {"turn 270 285 -90 1\nwait-log \"turned by 90\" 1", 0, ""},
       {"app kill\nwait 1", 2, "a.script:1: nothing can follow the end of the process."},
   };

@@ -50,6 +50,7 @@ AntennaPoleController& AddPoleEditor(SceneObject& list) {
   auto& caption = AddText(row, "Caption", Localise("OptionsMenu/PoleHeight"), FormatOf(TextRole::Body));
   RectOf(caption.Object()).Stretch(0, 0, FIELD_WIDTH + SCREEN_SPACING, 0);
   auto& field = AddInputField(row, "Height", "0 cm");
+  field.Accepts = InputField::Kind::Decimal;
   field.IsTypedOver = true;
   RectOf(field.Object()).Place({1, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
   auto& editor = row.Add<AntennaPoleController>();

@@ -105,6 +105,7 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   SceneObject& row = AddRectangle(card, "Value");
   RectOf(row).SetSizeDelta({0, TOUCH_SIZE});
   controller.OffsetInputField = &AddInputField(row, "Offset", "0M");
+  controller.OffsetInputField->Accepts = InputField::Kind::Decimal;
   controller.OffsetInputField->IsTypedOver = true;
   RectOf(controller.OffsetInputField->Object()).Place({0, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
   controller.DoubleTapResettingTip =

@@ -12,8 +12,7 @@
 namespace plom {
 namespace {
 constexpr double SETTLING_SECONDS = 0.1;
-constexpr double KEYBOARD_PATIENCE_SECONDS = 2;  // a floating or hardware keyboard never grows tall
-constexpr int SMALLEST_KEYBOARD = 3;             // a part of the screen's height
+constexpr double KEYBOARD_PATIENCE_SECONDS = 2;  // a floating or hardware keyboard has no height
 }  // namespace
 
 float PixelHeightOf(const RectTransform& rectangle) {
@@ -51,8 +50,7 @@ Routine AboveKeyboardField::LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTr
   const double patience = CurrentClock().FrameSeconds() + KEYBOARD_PATIENCE_SECONDS;
   int keyboard = 0;
   bool isRising = true;  // some keyboards slide in
-  while ((isRising || keyboard < static_cast<int>(ScreenSize().y) / SMALLEST_KEYBOARD) &&
-         CurrentClock().FrameSeconds() < patience) {
+  while ((isRising || keyboard == 0) && CurrentClock().FrameSeconds() < patience) {
     co_yield NextFrame{};
     const int height = ScreenKeyboard::GetKeyboardHeight(true);
     isRising = height != std::exchange(keyboard, height);

@@ -177,7 +177,7 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
     lift.PlaceFieldAboveKeyboard(&field);
     EXPECT_TRUE(Screen->IsLocked);
     EXPECT_TRUE(lift.InteractionBlocker->IsActive());
-    Rig.Wait(2.7);
+    Rig.Wait(keyboard > 0 ? 0.7 : 2.7);
     EXPECT_FALSE(lift.InteractionBlocker->IsActive()) << name;  // the screen reacts again
     EXPECT_NEAR(screen.AnchoredPosition().y, lifted, 0.5) << name;
     lift.ReplaceFieldToDefaultPosition();
