@@ -582,11 +582,10 @@ class CaptureDayTest : public CaptureRig {
     }
     const std::string text = NewName();
     note()->CommentScreen->TextNoteInputField->SetText(text);
-    if (Any(4) == 0) {  // a call, and the phone needs the memory
+    if (Any(4) == 0) {  // a call
       Engine::Current().NotifyPause(true);
-      Begin();
-      Raise(Event::ReportRequested, State::Reporting);
-      ASSERT_TRUE(Await(isIn(ReportState::ReportEditing)));
+      Pass(60);
+      Engine::Current().NotifyPause(false);
     }
     Insist(
         "/api/reports", [&] { note()->SubmitButtonPressed(); }, isIn(ReportState::ReportEditing),

@@ -11,8 +11,6 @@
 #include "Screen.h"
 #include "ScreenPhoto.h"
 #include "ScreenshotCreator.h"
-#include "SignedIn.h"
-#include "System.h"
 #include "TellUser.h"
 
 namespace plom {
@@ -24,30 +22,6 @@ constexpr const char* RECORDING_FAILED = "RealityCapture/recording_failed";
 
 void LockUpright() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
 void AllowTurning() { CurrentPhone().Screen->AllowEveryOrientation(); }
-
-// An open note while the application rests: the phone may end it without a word. Its film is not kept.
-struct NoteDraft {
-  std::string Text;
-  std::string Photo, Voice;  // JPG and WAV as base64, or empty
-  std::string VoiceName;
-  double Latitude = 0, Longitude = 0, Heading = 0;
-  PlacemarkPtr LinkedObject;
-  bool MayBeStored = false;
-};
-PLOM_DESCRIBE(NoteDraft, Text, Photo, Voice, VoiceName, Latitude, Longitude, Heading, LinkedObject, MayBeStored)
-
-// Of this user and team: others may use the phone meanwhile.
-std::filesystem::path DraftFile() {
-  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  return CurrentPhone().System->DataFolder() / Format("note_{0}_{1}_{2}.json", PercentEncode(company->Slug),
-                                                      PercentEncode(company->TeamSlug), PercentEncode(PresentUser()));
-}
-
-// An older one would bring back what has been sent since.
-void RemoveDraft() {
-  std::error_code ignored;
-  std::filesystem::remove(DraftFile(), ignored);
-}
 
 }  // namespace
 
@@ -117,7 +91,6 @@ void ReportCreationController::DescribeRows() {
 void ReportCreationController::Init(const Ref<ICursorState>& cursorState) {
   LinkReportScreen->Initialize(cursorState);
   StartRoutine(_fsm.StartFsm());
-  TakeUpDraft();
 }
 
 void ReportCreationController::OnCreated() {
@@ -142,10 +115,7 @@ void ReportCreationController::OnEveryFrame() {
 }
 
 void ReportCreationController::OnPause(bool isPaused) {
-  if (!isPaused) return RemoveDraft();
-  StopVideoRecordingButtonPressed();
-  RecordScreen->StopRecording();
-  KeepDraft();
+  if (isPaused) StopVideoRecordingButtonPressed();
 }
 
 void ReportCreationController::OnDestroyed() {
@@ -188,68 +158,6 @@ void ReportCreationController::RemoveLinkButtonClicked() {
   AskToRemove("NoteCreation/remove_link", &ReportCreationController::RemoveLink);
 }
 
-bool ReportCreationController::HoldsSomething() const {
-  return RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
-}
-
-// ---- across the end of the application ----
-
-void ReportCreationController::KeepDraft() {
-  const auto photo = std::ranges::find_if(_pictures, [](const NotePicturePtr& one) { return !one->IsFilm(); });
-  if (photo == _pictures.end() && !HoldsSomething()) return;
-  NoteDraft draft{.Text = CommentScreen->TextNoteInputField->Text(),
-                  .VoiceName = RecordScreen->ClipName,
-                  .LinkedObject = _linkedPlacemark,
-                  .MayBeStored = State() == ReportState::SendingNote};
-  if (photo != _pictures.end()) {
-    draft.Photo = ToBase64((*photo)->Photo);
-    draft.Latitude = (*photo)->Viewpoint.Latitude;
-    draft.Longitude = (*photo)->Viewpoint.Longitude;
-    draft.Heading = (*photo)->Heading;
-  }
-  if (const auto& clip = RecordScreen->RecordedAudioClip) draft.Voice = ToBase64(EncodeWav(*clip));
-  try {
-    ReplaceFile(DraftFile(), ToJson(draft));
-  } catch (...) {  // a full disk
-    _log->LogException(std::current_exception());
-  }
-}
-
-void ReportCreationController::TakeUpDraft() {
-  const std::filesystem::path file = DraftFile();
-  std::error_code ignored;
-  if (!std::filesystem::exists(file, ignored)) return;
-  try {
-    const auto draft = FromJson<NoteDraft>(ReadFile(file));
-    CommentScreen->TextNoteInputField->SetText(draft.Text);
-    if (draft.LinkedObject) ShowLink(draft.LinkedObject);
-    if (!draft.Voice.empty()) {
-      RecordScreen->RecordedAudioClip = DecodeWav(FromBase64(draft.Voice));
-      RecordScreen->ClipName = draft.VoiceName;
-      KeepVoice();
-    }
-    if (!draft.Photo.empty()) {
-      const auto photo = std::make_shared<NotePicture>();
-      photo->Photo = FromBase64(draft.Photo);
-      photo->Preview = Texture::Decode(photo->Photo);
-      photo->Viewpoint = {draft.Latitude, draft.Longitude, 0};
-      photo->Heading = draft.Heading;
-      _pictures = {photo};
-      TriggerEvent(ReportEvent::PhotoMade);
-    }
-    if (draft.MayBeStored) TellUser(NotificationType::Error, "SystemMessages/may_have_been_stored");
-  } catch (...) {
-    _log->LogException(std::current_exception());
-  }
-  RemoveDraft();
-}
-
-// Some phones let it go on for a while after the pause.
-void ReportCreationController::FinishReporting() {
-  RemoveDraft();
-  ReportingFinished.Invoke();
-}
-
 // ---- the camera's screen ----
 
 void ReportCreationController::CancelButtonPressed() {
@@ -258,7 +166,9 @@ void ReportCreationController::CancelButtonPressed() {
   std::erase_if(_pictures, [](const NotePicturePtr& picture) { return picture->HasFailed; });
   const bool isTakenAnew = !_pictures.empty();
   // The rest of a note whose only film has failed.
-  if (!isTakenAnew && HoldsSomething()) return AskToDiscard(*CapturingScreen);
+  const bool holdsSomething =
+      RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
+  if (!isTakenAnew && holdsSomething) return AskToDiscard(*CapturingScreen);
   CapturingScreen->SetActive(false);
   TriggerEvent(isTakenAnew ? ReportEvent::RetakeCanceled : ReportEvent::Canceled);
 }
@@ -399,13 +309,9 @@ void ReportCreationController::ShowPermissionScreen() {
 // ---- the link ----
 
 void ReportCreationController::ObjectSelected(const PlacemarkPtr& model) {
-  ShowLink(model);
-  TriggerEvent(ReportEvent::ReportLinked);
-}
-
-void ReportCreationController::ShowLink(const PlacemarkPtr& model) {
   _linkedPlacemark = model;
   CommentScreen->LinkedPlacemarkPreview->Show(*model);
+  TriggerEvent(ReportEvent::ReportLinked);
 }
 
 void ReportCreationController::RemoveLink() {

@@ -1,5 +1,4 @@
-// A note to the office: a photo or a film of what is wrong, and what the user says, writes and points at about it. One
-// that is open when the phone ends the resting application is there again when the next one is begun, but for its film.
+// A note to the office: a photo or a film of what is wrong, and what the user says, writes and points at about it.
 #pragma once
 
 #include "CompaniesApiClient.h"
@@ -96,16 +95,12 @@ class ReportCreationController : public Component {
   void TriggerEvent(ReportEvent event) { _fsm.TriggerEvent(event, false); }
   void DescribeStates();
   void DescribeRows();
-  void FinishReporting();
+  void FinishReporting() { ReportingFinished.Invoke(); }
 
   SceneObject& EditingScreen() const { return CommentScreen->Object(); }
   bool IsShowing(ReportState state, const SceneObject& screen) const;
   void AskToRemove(const char* question, void (ReportCreationController::*remove)());  // on the form
   void AskToDiscard(SceneObject& below);
-  bool HoldsSomething() const;  // beside pictures
-
-  void KeepDraft();
-  void TakeUpDraft();
 
   void ShowPicture();
   void KeepViewpoint(const NotePicturePtr& picture);
@@ -120,7 +115,6 @@ class ReportCreationController : public Component {
   void KeepVoice();
   void RemoveVoice();
   void ShowPermissionScreen();
-  void ShowLink(const PlacemarkPtr& model);
   void RemoveLink();
 
   void StartSending();

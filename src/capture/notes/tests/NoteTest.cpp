@@ -57,11 +57,11 @@ class NoteTest : public OrganisationTest {
     Loader = &SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
     Open();
   }
-  void Open(ReportState first = CapturingPhoto) {
+  void Open() {
     Note = &OpenScreen<ReportCreationController>(&BuildReportCreation, "Note");
     Note->ReportingFinished.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Note->Object())); });
     Note->Init(&Owner->Object().Ensure<Cursor>());
-    ASSERT_TRUE(Reaches(first));
+    ASSERT_TRUE(Reaches(CapturingPhoto));
   }
   bool Reaches(ReportState state, double seconds = 5) {
     return Rig.RunUntil([&] { return Note && Note->State() == state && IsShown(state); }, seconds);
@@ -200,77 +200,6 @@ TEST_F(NoteTest, ANoteTellsWhereItsPictureWasTakenAndWhichWayItLooks) {
     EXPECT_NEAR((ParseDouble(note.Root().Required("Latitude").AsText()).value() - 51.5) * 111250, 12, 0.1) << isFilm;
     EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 30, 0.01) << isFilm;
   }
-}
-
-// A call in the middle of it, and the phone needs the memory.
-TEST_F(NoteTest, ANoteIsThereAgainAfterThePhoneHasEndedTheApplication) {
-  for (const bool isBeingSent : {false, true}) {
-    SCOPED_TRACE(isBeingSent);
-    if (!Note) Open();
-    WalkAndTurn(12, 30);
-    TakePhoto();
-    Note->CommentScreen->TextNoteInputField->SetText("Leak at the joint");
-    const auto valve = std::make_shared<PlacemarkBaseDataViewModel>();
-    valve->Id = "valve-7";
-    Note->LinkReportButtonClicked();
-    ASSERT_TRUE(Reaches(LinkingReport));
-    Note->ObjectSelected(valve);
-    ASSERT_TRUE(Reaches(ReportEditing));
-    Speak(1);
-    if (isBeingSent) {
-      Note->StopButtonPressed();
-      ASSERT_TRUE(Reaches(ReportEditing));
-      Server.Fail({.Path = "/api/", .DelaySeconds = 600});
-      Note->SubmitButtonPressed();
-      ASSERT_TRUE(Reaches(SendingNote));
-    }
-    Engine::Current().NotifyPause(true);
-    DestroyNow(Ref<SceneObject>(&Note->Object()));
-    Server.Mend();
-    Told->Texts.clear();
-
-    WalkAndTurn(0, 200);
-    Open(ReportEditing);
-    EXPECT_EQ(Told->Texts.size(), isBeingSent ? 1u : 0u);
-    Note->SubmitButtonPressed();
-    ASSERT_TRUE(IsGone());
-    const std::vector<std::string> arrived = Arrived();
-    ASSERT_GE(arrived.size(), 3u);
-    EXPECT_THAT(arrived[arrived.size() - 3], HasSubstr("ReportsImage"));
-    EXPECT_THAT(arrived[arrived.size() - 2], HasSubstr("audio/vnd.wave"));
-    const JsonDocument note(arrived.back());
-    const auto text = [&](const char* name) { return std::string(note.Root().Required(name).AsText()); };
-    EXPECT_EQ(text("TextMessage"), "Leak at the joint");
-    EXPECT_EQ(text("ObjectId"), "valve-7");
-    EXPECT_NEAR((ParseDouble(text("Latitude")).value() - 51.5) * 111250, 12, 0.1);
-    EXPECT_NEAR(note.Root().Required("Azimuth").As<double>(), 30, 0.01);
-  }
-  Open();  // at the camera
-}
-
-TEST_F(NoteTest, WhatThePhoneKeepsOfANoteIsItsUsersOwnUntilItIsSentOrDiscarded) {
-  const auto own = Session->GetProperty<IdentityPtr>("IdentityData");
-  auto colleague = std::make_shared<IdentityViewModel>(*own);
-  colleague->IdentityId = "colleague";
-  TakePhoto();
-  Engine::Current().NotifyPause(true);
-  for (const IdentityPtr& user : {IdentityPtr(colleague), own}) {
-    DestroyNow(Ref<SceneObject>(&Note->Object()));
-    Session->SetProperty("IdentityData", user);
-    Open(user == own ? ReportEditing : CapturingPhoto);
-  }
-  Server.Fail({.Path = "/api/reports", .DelaySeconds = 0.3, .Times = 1});
-  Note->SubmitButtonPressed();
-  ASSERT_TRUE(Reaches(SendingNote));
-  Engine::Current().NotifyPause(true);
-  ASSERT_TRUE(IsGone());
-  Open();
-  TakePhoto();
-  Engine::Current().NotifyPause(true);
-  Note->DismissChangesButtonPressed();
-  Press("DISCARD");
-  ASSERT_TRUE(IsGone());
-  Open();
 }
 
 TEST_F(NoteTest, TheFormerPictureStaysWithItsPlaceUntilAnotherOneExists) {
