@@ -14,20 +14,13 @@ namespace {
 
 constexpr std::size_t BATCH_SIZE = 10;
 constexpr std::size_t LOW_PRIORITY_LIMIT = 1000;
-constexpr std::size_t HIGH_PRIORITY_LIMIT = 10'000;  // a day without a network must not fill the phone's memory
 constexpr double HIGH_PRIORITY_IDLE_SECONDS = 1;
 constexpr double LOW_PRIORITY_IDLE_SECONDS = 3;
-constexpr double RETRY_SECONDS = 10;  // without a connection
 
 struct Outgoing {
   std::string Address;
   LogMessage Message;
 };
-
-bool FoundNoConnection(const HttpResponse& response) {
-  return response.End == HttpEnd::ConnectionFailed || response.End == HttpEnd::ConnectionTimedOut ||
-         response.End == HttpEnd::TimedOut;
-}
 
 // A queue of lines and the thread that sends them.
 class Sender {
@@ -59,21 +52,18 @@ class Sender {
   }
 
  private:
-  // Sends until it is stopped, then what is left, if there is a connection.
+  // Sends until it is stopped, then what is left.
   void Run(const std::stop_token& stop, const std::stop_token& giveUp) {
     while (!giveUp.stop_requested()) {
-      std::vector<Outgoing> batch = TakeBatch();
-      const bool isIdle = batch.empty();
-      SendBatch(batch, giveUp);
-      const bool isConnected = batch.empty();
-      PutBack(std::move(batch));
-      if (!isIdle && isConnected) continue;
-      if (stop.stop_requested()) break;
-      const double pause = isIdle ? _idleSeconds : RETRY_SECONDS;
-      CurrentClock().SleepUntil(CurrentClock().MonotonicSeconds() + pause, stop);
+      const auto batch = TakeBatch();
+      if (!batch.empty())
+        SendBatch(batch, giveUp);
+      else if (stop.stop_requested())
+        break;
+      else
+        CurrentClock().SleepUntil(CurrentClock().MonotonicSeconds() + _idleSeconds, stop);
     }
     const std::lock_guard lock(_mutex);
-    _queue.clear();
     _hasEnded = true;
     _ended.notify_all();
   }
@@ -86,28 +76,16 @@ class Sender {
     return batch;
   }
 
-  void PutBack(std::vector<Outgoing> batch) {
-    const std::lock_guard lock(_mutex);
-    _queue.insert(_queue.begin(), std::make_move_iterator(batch.begin()), std::make_move_iterator(batch.end()));
-  }
-
-  // Leaves what found no connection. A refusal ends the batch. Neither is reported, since the report would be the next
-  // line to send.
-  static void SendBatch(std::vector<Outgoing>& batch, const std::stop_token& giveUp) {
-    for (auto outgoing = batch.begin(); outgoing != batch.end(); ++outgoing) {
-      const auto answer = std::make_shared<std::promise<HttpResponse>>();
-      const auto call = SendHttp(
-          {.Method = "POST", .Url = outgoing->Address, .Body = ToJson(outgoing->Message), .MayBeRepeated = true},
-          [answer](const HttpResponse& response) { answer->set_value(response); });
+  // A failure ends the batch; it is not reported, since the report would be the next line to send.
+  static void SendBatch(const std::vector<Outgoing>& batch, const std::stop_token& giveUp) {
+    for (const Outgoing& outgoing : batch) {
+      const auto status = std::make_shared<std::promise<int>>();
+      const auto call =
+          SendHttp({.Method = "POST", .Url = outgoing.Address, .Body = ToJson(outgoing.Message), .MayBeRepeated = true},
+                   [status](const HttpResponse& response) { status->set_value(response.Status); });
       const std::stop_callback cancel(giveUp, [&] { call->Cancel(); });
-      const HttpResponse response = answer->get_future().get();
-      if (FoundNoConnection(response)) {
-        batch.erase(batch.begin(), outgoing);
-        return;
-      }
-      if (response.Status < 200 || response.Status > 299) break;
+      if (const int answer = status->get_future().get(); answer < 200 || answer > 299) return;
     }
-    batch.clear();
   }
 
   const std::size_t _limit;
@@ -122,7 +100,7 @@ class Sender {
 
 struct Senders {
   Sender Low{LOW_PRIORITY_LIMIT, LOW_PRIORITY_IDLE_SECONDS};
-  Sender High{HIGH_PRIORITY_LIMIT, HIGH_PRIORITY_IDLE_SECONDS};
+  Sender High{std::numeric_limits<std::size_t>::max(), HIGH_PRIORITY_IDLE_SECONDS};
 };
 
 Senders& Shared() {

@@ -5,8 +5,8 @@
 
 namespace plom {
 
-// All instances share two queues with a sender thread each. Without a connection lines wait: of warnings and
-// information no more than 1,000, of errors 10,000.
+// All instances share two queues with a sender thread each. Lines are lost while there is no network; of warnings and
+// information no more than 1000 wait.
 class LogentriesLog : public IExternalLog {
  public:
   LogentriesLog(std::string_view serverUrl, std::string_view token, LogContext context);

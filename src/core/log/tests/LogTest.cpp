@@ -8,7 +8,6 @@
 #include "AppSettings.h"
 #include "FileLog.h"
 #include "Files.h"
-#include "Http.h"
 #include "LogHandlersManager.h"
 #include "LogentriesLog.h"
 #include "RoomTest.h"
@@ -138,21 +137,16 @@ TEST_F(LogTest, AFullDiskKeepsTheNewestLinesWholeAndIsTriedOnceASecond) {
   EXPECT_THAT(lines[1000], ::testing::HasSubstr("Message: after,"));
 }
 
-TEST_F(LogTest, RemoteLogSendsWhileTheApplicationRunsAndWaitsForAConnection) {
+TEST_F(LogTest, RemoteLogSendsWhileTheApplicationRuns) {
   LogService service;
   LogentriesLog log(service.Url, "to/ken", {.Project = "Plom"});
-  const auto runFrames = [&](int most) {
-    for (int i = 0; i < most && service.Received().size() < 2; ++i) {
-      Rig.RunFrames(1, 0.1);
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-  };
-  SetHttpOffline(true);
   log.Log("calm", LogLevel::Info);
   log.Log("alarm", LogLevel::Error);
-  runFrames(300);  // some tries
-  SetHttpOffline(false);
-  runFrames(20'000);
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (service.Received().size() < 2 && std::chrono::steady_clock::now() < limit) {
+    Rig.RunFrames(1, 0.1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
   EXPECT_THAT(service.Received(), ::testing::UnorderedElementsAre("to/ken Error alarm", "to/ken Info calm"));
 }
 
