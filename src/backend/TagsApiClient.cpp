@@ -41,18 +41,13 @@ RoutineOf<std::vector<TagViewModel>> ReadTags(RoutineOf<HttpResponsePtr> sending
   co_yield tags;
 }
 
-// What the first search does not find, the next one may.
-RoutineOf<TagViewModel> FindTag(Guid id, std::vector<RoutineOf<std::vector<TagViewModel>>> searches) {
-  for (auto& search : searches) {
-    const auto task = AsTask(std::move(search));
-    co_yield task.Run();
-    const std::vector<TagViewModel> tags = task.Result();
-    const auto found = std::ranges::find(tags, id, &TagViewModel::Id);
-    if (found == tags.end()) continue;
-    co_yield TagViewModel(*found);
-    co_return;
-  }
-  throw GoneFromRecord();
+RoutineOf<TagViewModel> FindTag(Guid id, RoutineOf<std::vector<TagViewModel>> reading) {
+  const auto task = AsTask(std::move(reading));
+  co_yield task.Run();
+  const std::vector<TagViewModel> tags = task.Result();
+  const auto found = std::ranges::find(tags, id, &TagViewModel::Id);
+  if (found == tags.end()) throw GoneFromRecord();
+  co_yield TagViewModel(*found);
 }
 
 }  // namespace
@@ -76,11 +71,9 @@ RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::s
 
 RoutineOf<TagViewModel> TagsApiClient::ReadTagAnew(const std::string& companySlug, const std::string& teamSlug,
                                                    const TagViewModel& tag) const {
+  constexpr int RADIUS = 100;  // metres: a colleague may have moved it
   const GeoCoordinate place(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
-  std::vector<RoutineOf<std::vector<TagViewModel>>> searches;
-  for (const int metres : {100, 10'000})  // a colleague may have carried it on
-    searches.push_back(GetTagsInRadius(companySlug, teamSlug, place, metres));
-  return FindTag(tag.Id, std::move(searches));
+  return FindTag(tag.Id, GetTagsInRadius(companySlug, teamSlug, place, RADIUS));
 }
 
 RoutineOf<TagViewModel> TagsApiClient::CreateTag(const std::string& companySlug, const std::string& teamSlug,

@@ -451,7 +451,7 @@ TEST_F(TagScreensTest, ATagThatStandsFarOffIsMovedFromThere) {
 
   // A colleague has carried it on.
   const TagsApiClient client(Server.Url(), SessionProperties());
-  const GeoCoordinate farther(tag->GeoLocation.Latitude + 0.005, tag->GeoLocation.Longitude, 1);
+  const GeoCoordinate farther(tag->GeoLocation.Latitude + 0.0005, tag->GeoLocation.Longitude, 1);
   Run(client.UpdateTag("acme", "north", tag->Id, {.Location = farther, .Comment = "Leak"})).Wait();
   control.NextButton->Click();
   ASSERT_TRUE(IsClosed());
