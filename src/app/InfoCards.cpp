@@ -125,23 +125,6 @@ void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const Text
   card.DeletePlacemarkEvent.AddListener(&SingletonOf<Maps>(), &Maps::RemovePlacemark);
   card.Initialize(placemark, picture, &SingletonOf<ILoaderController>(), &SingletonOf<IArPlaneDetector>(),
                   Main().Options(), isPermissionsVisible);
-  StartRoutine(UncoverOnMap(card.Preview->Animator));
-}
-
-// The sheet rises for a moment, over what it tells about, and lies elsewhere once the phone is turned.
-Routine InfoCards::UncoverOnMap(Ref<UIAnimator> sheet) {
-  constexpr double LOOK_SECONDS = 0.1;
-  while (sheet) {
-    Vector2 before(0), corner(-1);
-    while (corner != before) {
-      co_yield Seconds{LOOK_SECONDS};
-      if (!sheet) co_return;
-      before = std::exchange(corner, RectOf(sheet->Object()).ScreenRectangle().Maximum);
-    }
-    SingletonOf<Maps>().ShowTappedBeside(RectOf(sheet->Object()).ScreenRectangle());
-    const Vector2 screen = ScreenSize();
-    while (sheet && ScreenSize() == screen) co_yield Seconds{LOOK_SECONDS};
-  }
 }
 
 // Ending the selection closes the card.

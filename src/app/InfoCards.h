@@ -27,7 +27,6 @@ class InfoCards : public MainScenePart {
   static void Remove(const PlacemarkRef& placemark);
   void CreateInfocard(const PlacemarkFullPtr& placemark);
   void InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture, bool isPermissionsVisible);
-  static Routine UncoverOnMap(Ref<class UIAnimator> sheet);
   void CloseInfocard();
   void ShowHighlightedPlacemark() { HighlightLine(&PlacemarkController::ShowHighlightedPlacemark); }
   void HighlightLine(void (PlacemarkController::*change)()) const;

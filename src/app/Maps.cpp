@@ -95,10 +95,6 @@ void Maps::StartMapAdjustCalibration() {
   _mapManager->StartAdjustCalibration();
 }
 
-void Maps::ShowTappedBeside(const Rectangle& card) {
-  if (_mapManager && _mapManager->Object().IsActive()) _mapManager->ShowTappedBeside(card);
-}
-
 void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) {
   if (_mapManager) _mapManager->RemovePlacemark(dataSourceId, placemarkId);
 }

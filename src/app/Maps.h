@@ -4,7 +4,6 @@
 #include "GeoCoordinate.h"
 #include "Guid.h"
 #include "MainScenePart.h"
-#include "RectTransform.h"
 
 namespace plom {
 
@@ -16,7 +15,6 @@ class Maps : public MainScenePart {
   void ShowMapToolbar();
   void HideMapToolbar();
   void StartMapAdjustCalibration();
-  void ShowTappedBeside(const Rectangle& card);                                    // if the map is open
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);  // it was deleted
 
  private:

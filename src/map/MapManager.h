@@ -69,8 +69,6 @@ class MapManager : public Component {
   void SetCustomMapProvider(std::optional<Guid> mapProvider) { _customMapProvider = mapProvider; }
   void SetAccuracyVisible(bool state);
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);
-  // Moves what was tapped out from under its card, which lies over a part of the screen, in pixels.
-  void ShowTappedBeside(const Rectangle& card);
   State CurrentState() const { return _fsm.GetCurrentState(); }
 
   // What the user does.
@@ -104,7 +102,6 @@ class MapManager : public Component {
   void Open();
   void InitializeMap(const GeoCoordinate& location);
   void GoTo(const GeoCoordinate& place);
-  Routine Glide(Vector2 way);
   void FindFirstPlace();
   Routine ReadFirstFix();
   void FollowFix(const GnssData& fix);
@@ -153,7 +150,6 @@ class MapManager : public Component {
   GeoCoordinate _pinnedPlace;           // that was searched
   std::optional<double> _missingSince;  // monotonic seconds, while pipes may be missing in view
   LastingWarning _ofMissing;
-  Vector2 _tapped{0};  // where a placemark was tapped last, on the map
   bool _accuracyVisible = false;
   bool _areControlsShown = true;  // no card or menu lies over the map
   bool _isViewTouched = false;    // since the map was shown: no late fix moves it then

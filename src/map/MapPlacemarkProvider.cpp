@@ -507,7 +507,7 @@ void MapPlacemarkProvider::TapNearest(const Vector2& pixel) const {
                                 : glm::distance(touched.LocalPosition(), touched.Parent()->ToLocal(finger)) - advantage;
     if (distance < std::exchange(least, std::min(least, distance))) nearest = line ? touched.Parent() : &touched;
   }
-  if (nearest) PlacemarkTapped.Invoke(*nearest, pixel);
+  if (nearest) PlacemarkTapped.Invoke(*nearest);
 }
 
 void MapPlacemarkProvider::SelectByTap(SceneObject& touched) {

@@ -18,7 +18,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   Ref<SceneObject> SelectionContainer;  // above them
   Ref<plom::RectTransformer> RectTransformer;
   MapPositionPtr MapPositionController;  // before any tile asks
-  Event<SceneObject&, const Vector2& /*pixels*/> PlacemarkTapped;
+  Event<SceneObject&> PlacemarkTapped;
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
   bool IsOutOfDate(const TileId& tileId) const override;

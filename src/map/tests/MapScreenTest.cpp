@@ -1069,17 +1069,6 @@ TEST_F(MapScreenTest, ATapSelectsAPlacemark) {
     Wait(0.5);
     ASSERT_TRUE(selected);
     EXPECT_EQ(selected->Id, marker->Name());  // though others are within the finger's reach
-
-    // Its card covers the screen up to that height.
-    const auto shownAt = [&] { return PixelOf(SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark()->Placemark()); };
-    Map->ShowTappedBeside({{0, 0}, {400, pixel.y - 20}});
-    Wait(0.5);
-    EXPECT_LT(glm::distance(shownAt(), pixel), 0.1f);
-    Rig.Tap(pixel);
-    Wait(0.5);
-    Map->ShowTappedBeside({{0, 0}, {400, 600}});
-    Wait(0.5);
-    EXPECT_LT(glm::distance(shownAt(), Vector2(200, 700)), 30);
     return;
   }
   FAIL() << "There is no placemark in the middle of the map.";
