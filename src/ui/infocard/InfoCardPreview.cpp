@@ -69,7 +69,8 @@ bool InfoCardPreview::HasPermissions(const PlacemarkFullDataViewModel& model) {
 std::string InfoCardPreview::ShownValue(const std::string& value) {
   const auto milliseconds = ParseInteger(value);
   const bool isMoment = milliseconds && value.size() >= Constants::UNIX_TIME_MIN_LENGTH &&
-                        value.size() <= Constants::UNIX_TIME_MAX_LENGTH && !value.starts_with('0');
+                        value.size() - value.starts_with('-') <= Constants::UNIX_TIME_MAX_LENGTH &&
+                        !value.starts_with('0');
   if (!isMoment) return value;
   const std::string date = LocalDateText(*milliseconds);
   // A person gives a whole second, a computer's clock any moment since 2001: all else may be a number of its own.
