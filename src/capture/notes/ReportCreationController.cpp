@@ -125,13 +125,7 @@ void ReportCreationController::OnDestroyed() {
 
 // ---- questions ----
 
-// False once a button has led away from the screen, until the machine follows.
-bool ReportCreationController::IsShowing(ReportState state, const SceneObject& screen) const {
-  return State() == state && screen.IsActiveSelf();
-}
-
 void ReportCreationController::AskToRemove(const char* question, void (ReportCreationController::*remove)()) {
-  if (!IsShowing(ReportState::ReportEditing, EditingScreen())) return;
   EditingScreen().SetActive(false);
   const auto comeBack = [this] { EditingScreen().SetActive(true); };
   const auto removing = [this, remove, comeBack] {
@@ -147,7 +141,7 @@ void ReportCreationController::AskToDiscard(SceneObject& below) {
 }
 
 void ReportCreationController::DismissChangesButtonPressed() {
-  if (IsShowing(ReportState::ReportEditing, EditingScreen())) AskToDiscard(EditingScreen());
+  AskToDiscard(EditingScreen());
 }
 
 void ReportCreationController::RemoveVoiceButtonClicked() {
@@ -162,7 +156,6 @@ void ReportCreationController::RemoveLinkButtonClicked() {
 
 void ReportCreationController::CancelButtonPressed() {
   if (State() != ReportState::CapturingPhoto) return TriggerEvent(ReportEvent::Canceled);
-  if (!IsShowing(ReportState::CapturingPhoto, *CapturingScreen)) return;
   std::erase_if(_pictures, [](const NotePicturePtr& picture) { return picture->HasFailed; });
   const bool isTakenAnew = !_pictures.empty();
   // The rest of a note whose only film has failed.
@@ -174,7 +167,6 @@ void ReportCreationController::CancelButtonPressed() {
 }
 
 void ReportCreationController::MakePhotoButtonPressed() {
-  if (!IsShowing(ReportState::CapturingPhoto, *CapturingScreen)) return;
   CapturingScreen->SetActive(false);
   RunCoroutine(AsTask(TakePhoto(this)).ContinueWith([this](const Task<>& taking) {
     if (!taking.IsFaulted()) return TriggerEvent(ReportEvent::PhotoMade);
@@ -220,7 +212,6 @@ void ReportCreationController::ShowPicture() {
 // ---- films ----
 
 void ReportCreationController::RecordVideoButtonPressed() {
-  if (!IsShowing(ReportState::CapturingPhoto, *CapturingScreen)) return;
   CapturingScreen->SetActive(false);
   TriggerEvent(ReportEvent::RecordVideoRequested);
 }

@@ -98,7 +98,6 @@ class ReportCreationController : public Component {
   void FinishReporting() { ReportingFinished.Invoke(); }
 
   SceneObject& EditingScreen() const { return CommentScreen->Object(); }
-  bool IsShowing(ReportState state, const SceneObject& screen) const;
   void AskToRemove(const char* question, void (ReportCreationController::*remove)());  // on the form
   void AskToDiscard(SceneObject& below);
 
