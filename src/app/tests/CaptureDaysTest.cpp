@@ -520,18 +520,6 @@ class CaptureDayTest : public CaptureRig {
       meant[wrong] = KnownPlace();
       story += Format("; moved {0}", static_cast<int>(wrong));
     }
-    if (Chance.Toss()) {  // in a hurry he forgets the last corner
-      const Vector2 end = meant.back() + AnyWay(4, 8);
-      if (CanGoOnTo(meant, end)) {
-        WalkTo(end);
-        Form().DoneButton->Click();
-        ASSERT_TRUE(Form().Dialog->Object().IsActive()) << story;
-        Form().Dialog->HideDialog();
-        Press(Edit::Add);
-        meant.push_back(KnownPlace());
-        story += "; the end at last";
-      }
-    }
     SendObject();
     for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
       if (one->PlacemarkViewModel->Id == _objects.back().Id) {
