@@ -6,8 +6,8 @@
 #include "LocationSensors.h"
 #include "MobileMainSceneManager.h"
 #include "Panorama.h"
-#include "PhoneLocator.h"
 #include "Positioning.h"
+#include "Positions.h"
 #include "Scene.h"
 #include "Telemetry.h"
 #include "UserLocationManager.h"
@@ -68,7 +68,7 @@ LocationReport LocationLog::DescribeLocation() const {
       .Device = _gnssManager->GetConnectedDevice(),
       .GnssMode = options.GnssMode,
       .AntennaPositionOffset = options.AntennaPositionOffset.value_or(AntennaPositionOffset{})};
-  report.FixAtTheUser = SingletonOf<PhoneLocator>().PhoneNow(report.Fix);
+  report.FixAtTheUser = SingletonOf<Positions>().Antenna()->ApplyOffset(ToGeoCoordinate(report.Fix), report.Heading);
   return report;
 }
 
