@@ -1,8 +1,8 @@
 #include "RealityCaptureVideoButton.h"
 
 #include "Button.h"
-#include "Clock.h"
 #include "Culture.h"
+#include "FingersInTurn.h"
 #include "LocalTime.h"
 #include "Localisation.h"
 #include "Screens.h"
@@ -86,14 +86,6 @@ void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {
   DeleteButton->SetActive(state != InProgress);
 }
 
-// While it waits for another one, a second tap takes it back: not that of a nervous finger.
-void RealityCaptureVideoButton::SendButtonClick() {
-  constexpr double DOUBLE_TAP_SECONDS = 0.4;
-  const double now = CurrentClock().MonotonicSeconds();
-  const auto before = std::exchange(_sentAt, now);
-  if (!before || now > *before + DOUBLE_TAP_SECONDS) SendRequested.Invoke(_model);
-}
-
 void RealityCaptureVideoButton::CancelUploadButtonClick() {
   CancelRequested.Invoke(_model);
   CancelButton->SetActive(false);
@@ -147,6 +139,7 @@ void BuildRecordingRow(SceneObject& root) {
     return Ref<SceneObject>(&button.Object());
   };
   row.SendButton = addButton("Send", ICON_SEND, TOUCH_SIZE, [&row] { row.SendButtonClick(); });
+  row.SendButton->Add<NeedsToBeSeen>().AfterEachPress = true;  // while it waits for another one, the next takes it back
   row.DeleteButton = addButton("Delete", ICON_DELETE, 0, [&row] { row.DeleteButtonClick(); });
   row.CancelButton = addButton("Cancel", ICON_STOP, 0, [&row] { row.CancelUploadButtonClick(); });
 }

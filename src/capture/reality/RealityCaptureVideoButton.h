@@ -21,7 +21,7 @@ class RealityCaptureVideoButton : public Component {
   plom::UploadingState UploadingState() const { return _state; }
   void SetUploadingState(plom::UploadingState state);
 
-  void SendButtonClick();
+  void SendButtonClick() { SendRequested.Invoke(_model); }
   void DeleteButtonClick() { DeleteRequested.Invoke(_model); }
   void CancelUploadButtonClick();
   void OnEveryFrame() override;
@@ -33,7 +33,6 @@ class RealityCaptureVideoButton : public Component {
   bool _isPreviewExpected = false;
   std::shared_ptr<Job<Image>> _preview;  // while it is read
   plom::UploadingState _state = plom::UploadingState::None;
-  std::optional<double> _sentAt;
 };
 
 void BuildRecordingRow(SceneObject& root);

@@ -13,6 +13,10 @@ namespace plom {
 // on it, until its user can have seen it.
 class NeedsToBeSeen : public Component {
  public:
+  // It does one more deed with each press: a second tap does nothing until its user can have seen what the first has
+  // done.
+  bool AfterEachPress = false;
+
   void OnEnabled() override { ActiveList<NeedsToBeSeen>::Enter(this); }
   void OnDisabled() override { ActiveList<NeedsToBeSeen>::Leave(this); }
 };

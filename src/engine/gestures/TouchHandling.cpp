@@ -169,6 +169,11 @@ bool LiesUnderLastTap(const NeedsToBeSeen& button) {
   return topmost && topmost->GetInParents<NeedsToBeSeen>() == &button;
 }
 
+bool DoesOneMore(const Tap& tap) {
+  const auto* button = tap.Topmost ? tap.Topmost->GetInParents<NeedsToBeSeen>() : nullptr;
+  return button && button->AfterEachPress;
+}
+
 // As a dialog has, once something is chosen.
 bool HasGone(const Ref<Gesture>& touched) {
   if (!touched || !touched->Object().IsActive()) return true;
@@ -241,6 +246,7 @@ void End(const Touch& touch) {
       if (gesture.IsReleasedFirst() != isFirst) return;
       gesture.Release(finger.Event, isCancelled || (tapsNothing && gesture.State() == GestureState::Possible));
     });
+  if (tap && DoesOneMore(*tap)) tap->Topmost = nullptr;  // it comes up anew
   if (tap && !HasMoved(finger)) State().LastTap = std::move(*tap);
   std::erase_if(State().Fingers, [&](const Finger& f) { return f.Event.Finger == touch.Finger; });
 }

@@ -7,6 +7,7 @@
 #include "TestAr.h"
 #include "TestReceiver.h"
 #include "TestRoot.h"
+#include "TrackingWatch.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -48,6 +49,7 @@ class CaptureScreenTest : public RecordingTest {
     location.Init(&scene.Add<TestRoot>());
     location.UpdateOriginLocation({51.5, -0.12, 46});
     Gnss = &scene.Add<TestReceiver>();
+    scene.Add<TrackingWatch>();
     Locator = &scene.Add<PhoneLocator>();
     Entry.emplace(SessionProperties());
   }
@@ -252,9 +254,13 @@ TEST_F(CaptureScreenTest, WhatMayBeStoredIsSentByItsOwnButtonOnly) {
 TEST_F(CaptureScreenTest, ANervousFingerSendsAFilmThatHasToWait) {
   Open();
   RecordTwo();
+  Menu->ShowHistory();
+  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  Rig.Wait(1);
+  PaintCanvases();
   const auto rows = Menu->Object().GetAllInChildren<RealityCaptureVideoButton>(true);
-  rows.front()->SendButtonClick();
-  for (int tap = 0; tap < 2; ++tap) rows.back()->SendButtonClick();
+  rows.back()->SendButtonClick();
+  for (int tap = 0; tap < 2; ++tap) Rig.Tap(RectOf(*rows.front()->SendButton).ScreenRectangle().Centre());
   EXPECT_TRUE(Rig.RunUntil([&] { return Recorded().empty(); }));
 }
 

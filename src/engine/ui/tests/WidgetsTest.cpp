@@ -327,6 +327,21 @@ TEST_F(Ui, WhatCannotBeTakenBackTakesAFingerOnceItCanHaveBeenSeen) {
       }
 }
 
+TEST_F(Ui, WhatDoesOneMoreWithEachPressDoesItOnceForANervousFinger) {
+  const Vector2 place(100, 300);
+  auto& more = AddButton(*Root, "more", "");
+  RectOf(more.Object()).Place({0, 0}, {200, 600});
+  more.Object().Add<NeedsToBeSeen>().AfterEachPress = true;
+  int pressed = 0;
+  const auto token = more.Clicked.Subscribe([&] { ++pressed; });
+  Rig.Wait(1);
+  for (int deeds = 1; deeds <= 3; ++deeds) {
+    for (int tap = 0; tap < 4; ++tap) Rig.Tap(place), Rig.Wait(0.15);
+    EXPECT_EQ(pressed, deeds);
+    Rig.Wait(0.5);
+  }
+}
+
 TEST_F(Ui, WhoeverMovesThingsCanGoOnAtOnce) {
   const Vector2 place(100, 300);
   auto& slider = AddSlider(*Root, "slider");
