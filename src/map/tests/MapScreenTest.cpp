@@ -562,7 +562,11 @@ TEST_F(SlowNetworkTest, AStreetThatWasTappedOpensHoweverLateItsAnswerIs) {
   ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequests() == 1; }));
   Wait(30);
   Server.Mend();
-  EXPECT_TRUE(Rig.RunUntil([this] { return Street.has_value(); }, 5));
+  for (int tries = 0; tries < 20 && !Street; ++tries) {
+    const auto hold = Rig.Clock().HoldWhileBusy();  // the answer takes real time
+    Wait(0.1);
+  }
+  EXPECT_TRUE(Street);
 }
 
 TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
