@@ -37,7 +37,7 @@ class Panorama : public MainScenePart {
   Ref<class StreetViewHeightAdjustmentController> _streetViewAdjustment;
   RoutineHandle _showingPictures;
   GeoCoordinate _streetViewLocation, _sceneLocation;  // the panorama's, and the user's before it opened
-  Vector3 _cameraBefore{0};                           // as it opened
+  Vector3 _walkedToBefore{0};                         // as it opened
   float _previousUserHeight = 0;                      // metres
   std::shared_ptr<void> _together;                    // ground and what has an absolute height, while he is elsewhere
 };

@@ -79,9 +79,6 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
     if (_fsm.IsInState(State::WalkDirectionCalibration)) Controller->DirectionCalibrationController->Reset();
   });
   SingletonOf<TrackingWatch>().GoesOnFromGuess.AddListener(this, [this] { _isMapTouched = _isPlaceTold = false; });
-  SingletonOf<TrackingWatch>().Leapt.AddListener(this, [this](const Vector3& way) {
-    if (_confirmed) _confirmed->Camera += way;
-  });
   if (services.LocationCorrectors && services.GnssBubbleStateController) {
     Controller->AccuracyBubbles->Initialize(*services.LocationCorrectors, options.MeasurementSystem,
                                             services.GnssBubbleStateController);
@@ -194,11 +191,11 @@ Routine MobileCalibrationManager::FollowSteps() {
     const bool isMoved = Controller->RectTransformer().State() != TransformerState::Idle;  // by his finger
     if (!IsMapShown() || isMoved || !CanTakeUsersWord()) continue;
     const bool isTurning = _fsm.IsInState(State::PlomDirectionCalibration);
-    const SceneObject& camera = MainCamera();
-    if (!_confirmed) _confirmed = {_mapPositionController->GetCurrentGeoCoordinates(), camera.Position()};
+    const Vector3 here = SingletonOf<TrackingWatch>().WalkedTo();
+    if (!_confirmed) _confirmed = {_mapPositionController->GetCurrentGeoCoordinates(), here};
     if (!isTurning && WhoTellsHeading() == HeadingTeller::Nobody) continue;
     const float heading = isTurning ? MapTurn() : static_cast<float>(FindOwnHeading());
-    const Vector3 way = FromEuler({0, heading - camera.Heading(), 0}) * (camera.Position() - _confirmed->Camera);
+    const Vector3 way = FromEuler({0, heading - MainCamera().Heading(), 0}) * (here - _confirmed->Camera);
     CentreMap(*_mapPositionController, Controller->RectTransformer(),
               _confirmed->Place + GpsUtils::ConvertMetersToGeodetic(way.z, way.x, 0, _confirmed->Place.Latitude));
   }

@@ -23,6 +23,8 @@ bool TrackingWatch::IsWorthWaitingFor() const {
   return !_isWorking && CurrentPhone().Ar->State() != ArTrackingState::Unsupported;
 }
 
+Vector3 TrackingWatch::WalkedTo() const { return MainCamera().Position() - _leapt; }
+
 double TrackingWatch::SecondsLost() const { return _loss ? CurrentClock().MonotonicSeconds() - _loss->Since : 0; }
 
 void TrackingWatch::OnEveryFrame() {
@@ -37,6 +39,7 @@ void TrackingWatch::OnEveryFrame() {
   const bool isLeap = IsLeap(step, static_cast<float>(seconds));
   if (!_loss && _isWorking && isLeap) {
     _leaptAt = CurrentClock().MonotonicSeconds();
+    _leapt += step;
     Leapt.Invoke(step);
   }
   if (!_loss) return;

@@ -26,6 +26,10 @@ class TrackingWatch : public Component {
   // The same, and since when it has not leapt: the correctors take no fix from before.
   double SteadySince() const { return std::max(_knownSince, _leaptAt); }
 
+  // The phone's place as if nothing had leapt. Whoever keeps where it was, to tell how far he has gone since, keeps
+  // this.
+  Vector3 WalkedTo() const;
+
   void LeadCamera(const Vector3& way);  // only while it is lost
 
   // It goes on as if nobody had moved: where things were seen means nothing any more.
@@ -34,8 +38,7 @@ class TrackingWatch : public Component {
   // to be. Until a receiver speaks again, nobody vouches for the place.
   Event<> GoesOnFromGuess;
   // It works, and has set its map right: from one frame to the next the camera is elsewhere, so far away in the world,
-  // though nobody has moved. What it sees of the street has leapt along, the scene has not. Whoever keeps where
-  // the phone was adds the way.
+  // though nobody has moved. What it sees of the street has leapt along, the scene has not.
   Event<const Vector3& /*way*/> Leapt;
 
   void OnCreated() override;
@@ -62,6 +65,7 @@ class TrackingWatch : public Component {
   bool _isWorking = false;
   std::optional<Loss> _loss;
   double _knownSince = 0, _leaptAt = 0;
+  Vector3 _leapt{0};     // all leaps together
   Vector3 _velocity{0};  // metres a second, in the last frames
 };
 

@@ -33,7 +33,7 @@ GeoCoordinate PhoneLocator::PhoneSince(const ReceiverWatch::Moment& then, double
   const GeoCoordinate place = ToGeoCoordinate(then.Fix);
   const SceneObject& camera = MainCamera();
   const double north = camera.Heading() - userBearing;
-  const Vector3 way = FromEuler({0, -north, 0}) * (camera.Position() - then.Phone.Position);
+  const Vector3 way = FromEuler({0, -north, 0}) * (SingletonOf<TrackingWatch>().WalkedTo() - then.Phone.Position);
   return _antenna->ApplyOffset(place, then.Phone.Heading - north) +
          GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, place.Latitude);
 }
@@ -67,7 +67,7 @@ double PhoneLocator::WayKnownSince() const {
 double PhoneLocator::FarthestInLast(double seconds) const {
   constexpr double STEP_SECONDS = 0.1;
   if (!_timeMachine) return 0;
-  const Vector3 here = MainCamera().Position();
+  const Vector3 here = SingletonOf<TrackingWatch>().WalkedTo();
   const UtcTime now = _networkTime->GetNetworkTime();
   double farthest = 0;
   for (double ago = STEP_SECONDS; ago <= seconds; ago += STEP_SECONDS)
@@ -81,14 +81,15 @@ double PhoneLocator::FarthestSince(const GnssData& fix) const {
   constexpr double LATEST = 3;          // seconds
   constexpr double SHARE_OF_WAY = 1.2;  // he may have been faster just before
   if (fix.MetaInfo.Gga.FixTime) return 0;
-  return SHARE_OF_WAY * FarthestInLast(LATEST) + glm::distance(SkipY(MainCamera().Position()), SkipY(_cameraThen));
+  return SHARE_OF_WAY * FarthestInLast(LATEST) +
+         glm::distance(SkipY(SingletonOf<TrackingWatch>().WalkedTo()), SkipY(_cameraThen));
 }
 
 void PhoneLocator::HearPlace(const GnssData& fix) {
   const GeoCoordinate place = ToGeoCoordinate(fix);
   if (place.Latitude == _newest.Latitude && place.Longitude == _newest.Longitude) return;
   _newest = place;
-  _cameraThen = MainCamera().Position();
+  _cameraThen = SingletonOf<TrackingWatch>().WalkedTo();
 }
 
 // ---- his receiver ----
@@ -99,12 +100,8 @@ void PhoneLocator::OnFirstFrame() {
   _gnssManager->OnStatusChanged.AddListener(this, &PhoneLocator::HearStatus);
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::HearPlace);
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::HearFix);
-  auto& tracking = SingletonOf<TrackingWatch>();
-  tracking.Leapt.AddListener(this, [this](const Vector3& way) {
-    _receiver.Leap(way);
-    _cameraThen += way;
-  });
-  tracking.BeganAnew.AddListener(this, [this] { _newest = {}; });  // the camera's way does not lead there
+  // The camera's way does not lead there.
+  SingletonOf<TrackingWatch>().BeganAnew.AddListener(this, [this] { _newest = {}; });
 }
 
 bool PhoneLocator::HasReceiver() const { return _gnssManager && _gnssManager->GetGnssMode() != GnssMode::Internal; }

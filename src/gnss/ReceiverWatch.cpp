@@ -83,9 +83,4 @@ void ReceiverWatch::LoseWay(const Moment& now) {
   _metresTogether = 0;
 }
 
-void ReceiverWatch::Leap(const Vector3& way) {
-  _start.Phone.Position += way;
-  _since.Phone.Position += way;
-}
-
 }  // namespace plom

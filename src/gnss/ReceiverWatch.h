@@ -23,8 +23,6 @@ class ReceiverWatch {
   void HearPlace(const GnssData& fix);  // also while nobody knows where the phone was
   // Since when the phone's way is known without a gap: monotonic seconds.
   void Hear(const Moment& now, double trackedSince);
-  // Tracking has set its map right, and the phone has not moved.
-  void Leap(const Vector3& way);
 
   bool IsLeft() const { return _state == State::Left; }
   bool MayBeLeft() const { return _state == State::Unknown; }

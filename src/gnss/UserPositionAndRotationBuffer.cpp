@@ -21,10 +21,6 @@ void UserPositionAndRotationBuffer::StartBuffering() {
   constexpr double SECONDS_BETWEEN_SAMPLES = 0.1;
   if (!_host) return;
   _host->StartTimer("TakeSample", SECONDS_BETWEEN_SAMPLES, SECONDS_BETWEEN_SAMPLES, [this] { TakeSample(); });
-  // He has not moved: the way that he has made leaps along.
-  _tracking->Leapt.AddListener(&*_host, [this](const Vector3& way) {
-    for (PoseSample& sample : _positionBuffer) sample.second.Position += way;
-  });
 }
 
 void UserPositionAndRotationBuffer::StopBuffering() {
@@ -34,7 +30,7 @@ void UserPositionAndRotationBuffer::StopBuffering() {
 }
 
 PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
-  return {_ntpProvider->GetNetworkTime(), {_mainCamera->Position(), _mainCamera->Euler(), _mainCamera->Heading()}};
+  return {_ntpProvider->GetNetworkTime(), {_tracking->WalkedTo(), _mainCamera->Euler(), _mainCamera->Heading()}};
 }
 
 void UserPositionAndRotationBuffer::TakeSample() {

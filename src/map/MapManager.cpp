@@ -14,6 +14,7 @@
 #include "PositionAccuracyManager.h"
 #include "SceneExtensions.h"
 #include "TellUser.h"
+#include "TrackingWatch.h"
 #include "UsersWord.h"
 
 namespace plom {
@@ -363,8 +364,8 @@ void MapManager::ActivateAdjustmentScreen() {
   _adjustmentCalibration->SetActive(true);
   _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>()->Initialize(heading);
   SliderValueChanged(heading);
-  _adjustedFrom = {_mapPositionController->GetCurrentGeoCoordinates(), MapTurn(), MainCamera().Position(),
-                   MainCamera().Heading(), CurrentClock().MonotonicSeconds()};
+  _adjustedFrom = {_mapPositionController->GetCurrentGeoCoordinates(), MapTurn(),
+                   SingletonOf<TrackingWatch>().WalkedTo(), MainCamera().Heading(), CurrentClock().MonotonicSeconds()};
   MapGesture().Kinds = TRANSFORM_TRANSLATION | TRANSFORM_SCALING;
   Transformer().TurnsAboutMiddle = true;
   Count(*CloseButtonFillingTimerController, true);
@@ -391,7 +392,7 @@ void MapManager::DisableAdjustmentScreen() {
 // been set right. What he has not moved, he has not vouched for.
 void MapManager::TellAdjustment() {
   constexpr double SAME_PLACE = 0.01;  // metres
-  const auto& [from, turnBefore, cameraBefore, headingBefore, since] = _adjustedFrom;
+  const auto& [from, turnBefore, walkedToBefore, headingBefore, since] = _adjustedFrom;
   const GeoCoordinate to = _mapPositionController->GetCurrentGeoCoordinates();
   const bool isMoved = GeoCoordinate::Distance(from, to) > SAME_PLACE, isTurned = MapTurn() != turnBefore;
   if (!isMoved && !isTurned) return;
@@ -403,7 +404,7 @@ void MapManager::TellAdjustment() {
   const SceneObject& camera = MainCamera();
   const float north = headingBefore - MapTurn();
   const float northOfScene = camera.Heading() - static_cast<float>(_userLocationManager->GetUserRotation());
-  const Vector3 way = FromEuler({0, -north, 0}) * (camera.Position() - cameraBefore);
+  const Vector3 way = FromEuler({0, -north, 0}) * (SingletonOf<TrackingWatch>().WalkedTo() - walkedToBefore);
   const GeoCoordinate place =
       isMoved ? to + GpsUtils::ConvertMetersToGeodetic(way.z, way.x, 0, to.Latitude) : PlaceOfUser();
   OnUserPositionChanged.Invoke(place.IgnoreAltitude(), isTurned ? std::remainder(northOfScene - north, 360.0f) : 0);

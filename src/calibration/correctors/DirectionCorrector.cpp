@@ -76,7 +76,6 @@ DirectionCorrector::DirectionCorrector(INtpProvider* ntpProvider, std::shared_pt
   ExpectGiven(_timeMachine, "timeMachine");
   ExpectGiven(_sceneManager, "sceneManager");
   ExpectGiven(_antennaOffsetDetector, "antennaOffsetDetector");
-  _leaps = SingletonOf<TrackingWatch>().Leapt.Subscribe([this](const Vector3&) { ForgetWay(); });
 }
 
 void DirectionCorrector::Update(const GnssData& gnssData) {
@@ -115,7 +114,8 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
   const Vector3 position = _camera->Position();
   if (!MovementDetector::IsDirectionStable(gnssData, _camera->Heading(), *_log, *_ntpProvider, *_timeMachine)) return;
   if (mode == DirectionCorrectionMode::Move &&
-      MovementDetector::IsUserStay(gnssData, position, *_log, *_ntpProvider, *_timeMachine))
+      MovementDetector::IsUserStay(gnssData, SingletonOf<TrackingWatch>().WalkedTo(), *_log, *_ntpProvider,
+                                   *_timeMachine))
     return;
 
   _log->LogInfoFormat("Direction update is called, gnss path nodes {0}", _gnssPath.size());

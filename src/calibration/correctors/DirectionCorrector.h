@@ -54,7 +54,6 @@ class DirectionCorrector {
   Vector2d _antenna;                   // where the user wears it
   UtcTime _wayBegins{};                // fixes from before tell nothing
   Attempt _last;
-  Subscription _leaps;
   double _lastReport = -std::numeric_limits<double>::infinity();  // monotonic seconds
 };
 

@@ -37,7 +37,7 @@ bool GnssCorrector::IsDue(const GnssData& fix, float seconds, bool isDistanceThr
 
 bool GnssCorrector::IsUserStay(const GnssData& fix) const {
   return !_tracking->IsLost() &&
-         MovementDetector::IsUserStay(fix, _camera->Position(), *_log, *_ntpProvider, *_timeMachine);
+         MovementDetector::IsUserStay(fix, _tracking->WalkedTo(), *_log, *_ntpProvider, *_timeMachine);
 }
 
 bool GnssCorrector::TakeFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy,

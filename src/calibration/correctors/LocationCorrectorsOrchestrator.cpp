@@ -42,7 +42,10 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   passOn(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
   _subscriptions.push_back(_tracking->BeganAnew.Subscribe([this] { _arHeightCorrector->BeginAnew(); }));
   _subscriptions.push_back(_tracking->GoesOnFromGuess.Subscribe([this] { _arHeightCorrector->GoOnFromGuess(); }));
-  _subscriptions.push_back(_tracking->Leapt.Subscribe([this](const Vector3& way) { _arHeightCorrector->Leap(way); }));
+  _subscriptions.push_back(_tracking->Leapt.Subscribe([this](const Vector3& way) {
+    _arHeightCorrector->Leap(way);
+    _directionCorrector->ForgetWay();
+  }));
   _host = &AddToRoot(*SceneObject::Create("LocationCorrectorsSynchronizerHost")).Add<CorrectorsHost>();
 }
 

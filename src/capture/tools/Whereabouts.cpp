@@ -20,10 +20,7 @@ constexpr double FASTEST_WALK = 2;  // metres a second
 
 bool IsWaking() { return Engine::Current().SecondsAwake() < WAKING_SECONDS; }
 
-bool IsTrackingLost() {
-  const auto* tracking = FindComponent<TrackingWatch>();
-  return tracking && tracking->IsLost();
-}
+bool IsTrackingLost() { return SingletonOf<TrackingWatch>().IsLost(); }
 
 // Surer than the first answer. While it is waking, and in the dark, the phone counts only where it surely has him
 // elsewhere.
@@ -37,7 +34,7 @@ OwnPlace FindSurePlace() {
 struct Whereabouts::View {
   OwnPlace Own;
   HeadingTeller Teller = WhoTellsHeading();
-  Vector3 Eye = MainCamera().Position();
+  Vector3 Eye = SingletonOf<TrackingWatch>().WalkedTo();
   double North = MainCamera().Heading() - FindOwnHeading();  // as a heading in the scene
 
   OwnPlace PlaceOf(const Vector3& point) const {
@@ -49,7 +46,7 @@ struct Whereabouts::View {
 };
 
 Whereabouts::Picture Whereabouts::Picture::OfNow() {
-  return {CurrentClock().MonotonicSeconds(), MainCamera().Position(), MainCamera().Heading()};
+  return {CurrentClock().MonotonicSeconds(), SingletonOf<TrackingWatch>().WalkedTo(), MainCamera().Heading()};
 }
 
 // The phone is heard once after it has woken: later it may have been carried on, as in a car.
@@ -83,7 +80,7 @@ bool Whereabouts::Untold::Learn(const View& now) {
 bool Whereabouts::Untold::IsFinal() const {
   const bool mayPhoneSpeak = IsWaking() || (!HasPhoneSpoken && IsTrackingLost());
   return (IsSought && !mayPhoneSpeak) || CurrentClock().MonotonicSeconds() - Newest->Seconds > LONGEST_SECONDS ||
-         (HasPhoneSpoken && glm::distance(Newest->Eye, MainCamera().Position()) > FARTHEST_METRES);
+         (HasPhoneSpoken && glm::distance(Newest->Eye, SingletonOf<TrackingWatch>().WalkedTo()) > FARTHEST_METRES);
 }
 
 // Tracking has found out that the phone is not there but here, and what it has recorded meanwhile goes along.
@@ -95,16 +92,11 @@ void Whereabouts::Untold::GoAlong(const Picture& from, const Picture& to) {
   IsSought = false;
 }
 
-// Once nobody knows the way since, what was recorded before is final. At a leap of tracking the street goes along.
+// Once nobody knows the way since, what was recorded before is final.
 void Whereabouts::OnCreated() {
   const auto loseWay = [this] { std::erase_if(_untold, [](const Untold& then) { return !then.IsSought; }); };
   CurrentPhone().Ar->FrameBeganAnew.AddListener(this, loseWay);
-  auto* tracking = FindComponent<TrackingWatch>();
-  if (!tracking) return;
-  tracking->GoesOnFromGuess.AddListener(this, loseWay);
-  tracking->Leapt.AddListener(this, [this](const Vector3& way) {
-    for (Untold& then : _untold) then.Point += way;
-  });
+  SingletonOf<TrackingWatch>().GoesOnFromGuess.AddListener(this, loseWay);
 }
 
 // Who has locked it again may have gone on.
@@ -116,9 +108,10 @@ void Whereabouts::GoOn() { *_newest = Picture::OfNow(); }
 
 void Whereabouts::Tell(Listener listener) { TellOf(MainCamera().Position(), std::move(listener)); }
 
-void Whereabouts::TellOf(const Vector3& point, Listener listener) {
+void Whereabouts::TellOf(const Vector3& pointInScene, Listener listener) {
   GoOn();
   const View now{FindOwnPlace()};
+  const Vector3 point = now.Eye + pointInScene - MainCamera().Position();
   const Untold first{.OnKnown = std::move(listener),
                      .Newest = _newest,
                      .Point = point,

@@ -21,9 +21,9 @@ class Whereabouts : public Component {
   void Begin() { _newest = std::make_shared<Picture>(); }
   // Where it is now: at once, and again whenever that is known better.
   void Tell(Listener listener);
-  void TellOf(const Vector3& point, Listener listener);  // the place of a point in the scene, as it is seen from here
-  void GoOn();                                           // it is still being filmed
-  void Forget() { _untold.clear(); }                     // nobody listens any more
+  void TellOf(const Vector3& pointInScene, Listener listener);  // its place, as it is seen from here
+  void GoOn();                                                  // it is still being filmed
+  void Forget() { _untold.clear(); }                            // nobody listens any more
 
   void OnCreated() override;
   void OnPause(bool isPaused) override;
@@ -32,16 +32,16 @@ class Whereabouts : public Component {
  private:
   struct Picture {
     double Seconds = 0;  // monotonic
-    Vector3 Eye{0};      // in the scene, as the next one
-    double Heading = 0;  // degrees
+    Vector3 Eye{0};      // as TrackingWatch::WalkedTo tells it
+    double Heading = 0;  // in the scene, in degrees
     static Picture OfNow();
   };
   struct View;  // of the present
   struct Untold {
     Listener OnKnown;
     std::shared_ptr<const Picture> Newest;  // of the same film
-    Vector3 Point;                          // in the scene
-    double Heading;                         // there, in degrees
+    Vector3 Point;                          // as Eye
+    double Heading;                         // in the scene, in degrees
     bool IsSought;                          // the phone still looked for where in the scene it was
     OwnPlace Own;                           // the last answer, as the next two
     double OwnHeading;                      // degrees

@@ -102,6 +102,7 @@ TEST_F(TrackingWatchTest, ItLeapsWhereOneFrameAloneIsTooFast) {
   }
   leap(0.1f);  // he may have moved his hand
   EXPECT_TRUE(leaps.empty());
+  const Vector3 place = Watch->WalkedTo();
   EXPECT_EQ(Watch->SteadySince(), since);
 
   go(1.3f, 1.3f, 1);
@@ -109,6 +110,7 @@ TEST_F(TrackingWatchTest, ItLeapsWhereOneFrameAloneIsTooFast) {
   Rig.Wait(0.3);
   leap(0.2f);
   ASSERT_EQ(leaps.size(), 2u);
+  EXPECT_LT(glm::distance(Watch->WalkedTo(), place + RIGHT * 1.3f * 10.0f), 0.01f);  // he has only walked
   EXPECT_LT(glm::distance(leaps[1], FORWARD * 0.2f), 1e-4f);
   EXPECT_NEAR(Watch->SteadySince(), CurrentClock().MonotonicSeconds(), 0.1);
   EXPECT_EQ(Watch->KnownSince(), since);  // for all else it was not lost

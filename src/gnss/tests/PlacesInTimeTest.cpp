@@ -141,6 +141,8 @@ TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
   const auto antenna = std::make_shared<AntennaOffsetDetector>();
   antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
   const auto samples = std::make_shared<Samples>();
+  CurrentPhone().Ar = std::make_shared<TestAr>();
+  eye->Add<TrackingWatch>();
   auto& locator = eye->Add<PhoneLocator>();
   locator.Init(&eye->Add<PhoneTime>(), std::make_shared<TimeMachine>(samples), antenna);
   SceneRoot->Object().SetEuler({0, 200, 0});

@@ -303,6 +303,23 @@ TEST_F(CorrectorsTest, TheSceneStandsOnTheStreetUntilTrackingBeginsAnew) {
   }
 }
 
+TEST_F(CorrectorsTest, ALeapOfTrackingTellsNoDirection) {
+  const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
+                                                                &Owner->Object().Ensure<Floor>());
+  int corrections = 0;
+  const auto listening = correctors->OnDirectionCorrected.Subscribe([&](double, const GnssData&) { ++corrections; });
+  Begin("site 51.5 -0.12 40\nwalk 0 0 0 60\nwalk 20 17.32 10 60\ngnss \"Rover\" 0.01 0.3 1\n");
+  correctors->Start();
+  correctors->Resume();
+  Rig.Wait(7);
+  Eye->Get<Tracking>()->Ar->Leap({0.3f, 0, 0.3f});
+  for (double seconds = 9; seconds > 0; seconds -= Rig.FRAME_SECONDS) {
+    Rig.RunFrames();
+    ASSERT_LT(std::abs(HeadingError()), 1);
+  }
+  EXPECT_GT(corrections, 2);
+}
+
 TEST_F(CorrectorsTest, OnceAPoleHasEndedTheGroundIsMeasuredWhereTheUserStands) {
   const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
   const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());

@@ -42,9 +42,7 @@ class DirectionCorrectorTest : public WalkTest {
       EXPECT_NEAR(std::remainder(bearing - Location->GetUserRotation(), 360), 0, 1e-3);
     });
     for (double latitude = 0; seconds > 0; seconds -= Rig.FRAME_SECONDS) {
-      if (LeapsAfter > 0 && (LeapsAfter -= Rig.FRAME_SECONDS) <= 0) Eye->Get<Tracking>()->Ar->Leap({0.3f, 0, 0.3f});
       Rig.RunFrames();
-      if (LeapsAfter <= 0) FarthestTurned = std::max(FarthestTurned, std::abs(HeadingError()));
       const GnssData fix = Gnss->ReadGnss();
       if (!fix.IsValid() || fix.Latitude == std::exchange(latitude, fix.Latitude)) continue;
       corrector.Update(fix);
@@ -52,8 +50,6 @@ class DirectionCorrectorTest : public WalkTest {
     }
   }
   int Corrections = 0;
-  double LeapsAfter = std::numeric_limits<double>::infinity();  // seconds
-  float FarthestTurned = 0;                                     // degrees, since then
 };
 
 TEST_F(DirectionCorrectorTest, AWalkTurnsTheSceneBack) {
@@ -61,13 +57,6 @@ TEST_F(DirectionCorrectorTest, AWalkTurnsTheSceneBack) {
   WalkAlong("site 69.65 18.96 40\nwalk 0 0 0 60\nwalk 20 17.32 10 60\ngnss \"Rover\" 0.02 0.3 10\n", 8, 14);
   EXPECT_GT(Corrections, 2);
   EXPECT_NEAR(HeadingError(), 0, 1);
-}
-
-TEST_F(DirectionCorrectorTest, ALeapOfTrackingTellsNoDirection) {
-  LeapsAfter = 7;
-  WalkAlong("site 51.5 -0.12 40\nwalk 0 0 0 60\nwalk 20 17.32 10 60\ngnss \"Rover\" 0.01 0.3 1\n", 0, 16);
-  EXPECT_LT(FarthestTurned, 1);
-  EXPECT_GT(Corrections, 2);
 }
 
 // With its paths, a report is large.

@@ -10,6 +10,7 @@
 #include "TestNotices.h"
 #include "TestReceiver.h"
 #include "TestRoot.h"
+#include "TrackingWatch.h"
 #include "UserLocationManager.h"
 
 namespace plom {
@@ -50,6 +51,7 @@ class NoteTest : public OrganisationTest {
     eye->SetEuler({0, 90, 0});
     SceneObject& scene = Owner->Object();
     scene.Add<DisplayOrientation>();
+    scene.Add<TrackingWatch>();
     Told = &scene.Add<TestNotices>();
     auto& location = scene.Add<UserLocationManager>();
     location.Init(&scene.Add<TestRoot>());
