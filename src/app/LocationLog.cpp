@@ -2,6 +2,7 @@
 
 #include "Camera.h"
 #include "Constants.h"
+#include "GnssDataExtensions.h"
 #include "GnssManager.h"
 #include "LocationSensors.h"
 #include "MobileMainSceneManager.h"
