@@ -35,11 +35,11 @@ class IScreen {
   virtual void LockOrientation(ScreenOrientation orientation) = 0;
   virtual void AllowEveryOrientation() = 0;
 
-  // The soft keyboard. Its text arrives as typed text below.
-  enum class KeyboardKind { Text, Number, Decimal, Email, Url };
+  // The soft keyboard. It never takes the whole screen of a lying phone. Its text arrives as typed text below.
+  enum class KeyboardKind { Text, Number, Decimal, Email, Url };  // numbers have a minus; the last key is Enter
   virtual void ShowKeyboard(KeyboardKind kind) = 0;
   virtual void HideKeyboard() = 0;
-  virtual bool IsKeyboardShown() const = 0;
+  virtual bool IsKeyboardShown() const = 0;  // who closes it has typed Back, also if a call does
   virtual float KeyboardHeight() const = 0;  // 0 while hidden; may stay 0 with a floating or hardware keyboard
 };
 
@@ -53,14 +53,14 @@ struct Touch {
 };
 
 struct KeyInput {
-  std::string Text;  // UTF-8 typed
+  std::string Text;  // UTF-8 typed; what the keyboard corrects or composes comes as Backspaces, then the new text
   enum class Key { None, Backspace, Delete, Left, Right, Home, End, Enter, Escape, Back } Special = Key::None;
 };
 
 class ITouches {
  public:
   virtual ~ITouches() = default;
-  // This frame's fingers and keys.
+  // This frame's fingers and keys. Each touch ends what the keyboard composes.
   virtual const std::vector<Touch>& Touches() const = 0;
   virtual const std::vector<KeyInput>& Keys() const = 0;
   virtual float WheelSteps() const = 0;  // a desktop's mouse wheel

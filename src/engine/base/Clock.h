@@ -13,7 +13,7 @@ class Clock {
   virtual ~Clock() = default;
 
   virtual UtcTime UtcNow() const = 0;
-  // Seconds since some fixed moment; never jumps back. Measure intervals with it.
+  // Measure intervals with it: it never jumps back. It may stand still while the phone sleeps: see Moment.h.
   virtual double MonotonicSeconds() const = 0;
 
   // Blocks the calling thread until the clock reaches that monotonic time. False when stopped before.

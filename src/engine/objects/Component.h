@@ -35,7 +35,7 @@ class RoutineHandle {
 class Component : public Referable, public Subscriber {
  public:
   // Synchronously inside the call that adds, instantiates or first activates; parents before children.
-  virtual void OnCreated() {}
+  virtual void OnCreated() {}  // after it, others may ask this one
   virtual void OnEnabled() {}
   // Before the first update, never inside the creating call, only while enabled and active. Long work starts a routine.
   virtual void OnFirstFrame() {}

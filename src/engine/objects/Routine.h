@@ -1,15 +1,15 @@
 // Work that is spread over frames: a coroutine that yields what it waits for.
 //
 //   Routine Blink(Ref<Lamp> lamp) {
-//     while (true) {
-//       lamp->Toggle();
-//       co_yield Seconds{0.5};
-//     }
+//     for (; lamp; lamp->Toggle()) co_yield Seconds{0.5};
 //   }
 //
 // A routine is a value until a component starts it (Component::StartRoutine); until then its holder may step it.
 // Yielding another routine runs that one to its end first, or waits for it when it has been started elsewhere; what it
-// throws is thrown at the yield. Coroutine lambdas capture nothing: pass arguments.
+// throws is thrown at the yield. Its result is not handed on: yield that yourself.
+// A result that is yielded does not end the routine: co_return does, and what was yielded last counts.
+// Coroutine lambdas capture nothing: pass arguments. GCC 12 destroys an aggregate, or a lambda that captures, twice if
+// it is built inside a co_yield: give it a name first.
 #pragma once
 
 #include <any>

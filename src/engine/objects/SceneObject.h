@@ -34,10 +34,10 @@ class SceneObject final : public Referable {
   int Layer() const { return _layer; }
   void SetLayer(int layer);
 
-  // Its own flag, and whether it and all above it are active. Deactivating ends the subtree's routines; timers go on.
+  // Deactivating ends the subtree's routines for good; timers go on. What outlives a hidden screen is hosted above it.
   void SetActive(bool active);
-  bool IsActiveSelf() const { return _isActive; }
-  bool IsActive() const { return _isActiveInScene; }
+  bool IsActiveSelf() const { return _isActive; }     // its own flag
+  bool IsActive() const { return _isActiveInScene; }  // it and all above it
   bool IsBeingDestroyed() const { return _isDoomed; }
 
   // Components, in the order they were added. The hooks of an active object run inside the adding call.
@@ -175,7 +175,7 @@ class SceneObject final : public Referable {
   mutable Matrix4 _localToCarrier{1};
 };
 
-// At the end of the frame: with children, routines and timers. Handles read as none from this call on.
+// At the end of the frame, with children. Until then only its frame hooks go on, and handles read as none already.
 void Destroy(const Ref<SceneObject>& object);
 void Destroy(const Ref<Component>& component);
 // At once; the memory stays valid until the frame ends.
