@@ -101,7 +101,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
     const PlacemarkCreationTemplateViewModel& model) const {
   const ApplicationOptionsViewModel options = _options->GetOptions();
   const GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  const bool isExact = options.GnssMode == GnssMode::ExternalOnly && DataCollectionUtils::IsGnssDataValid(fix);
+  const bool isExact = DataCollectionUtils::CanPlaceBy(fix, options.GnssMode);
   const PoleHeightDetector detector(_arPlaneDetector, options);
   const float poleHeight =
       fix.IsValid() ? detector.GetPoleHeight() : detector.GetHeightInPoint(MainCamera().Position());
@@ -110,9 +110,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
   InitialData start{{user.Latitude, user.Longitude, 0}, isExact, isExact, DataCollectionUtils::GetUserPosition()};
   if (isExact) {
-    const GeoCoordinate place = DataCollectionUtils::PlaceOfReceiver(fix, options.HeightOnPole().has_value());
-    start.InialLocation = {place.Latitude, place.Longitude};
-    if (fix.Altitude) start.InialLocation = {place.Latitude, place.Longitude, *fix.Altitude - poleHeight};
+    start.InialLocation = DataCollectionUtils::MeasuredPlace(fix, poleHeight, options.HeightOnPole().has_value());
     start.InitialPosition = SingletonOf<ISceneFrame>().PointOf(start.InialLocation);
   }
 

@@ -15,11 +15,12 @@ struct DataCollectionUtils {
   // The newest fix, brought to where the antenna is now by the way that tracking has seen since; an invalid one when it
   // is too old for that.
   static GnssData ReadGnss(IGnssManager& gnssManager);
-  // Where the receiver is. Without a pole that is where the phone is, which the scene knows more steadily as long as
-  // somebody vouches for it.
-  static GeoCoordinate PlaceOfReceiver(const GnssData& fix, bool isOnPole);
-  static bool IsGnssDataValid(const GnssData& gnssData);  // and exact enough
-  static void WarnOfPoorFix(const GnssData& fix);         // a good one may go unused, as by its user's choice
+  // What the receiver is held to: the foot of its pole. Without one that is below the phone, whose place the scene
+  // knows more steadily as long as somebody vouches for it. It has an altitude if the fix has one.
+  static GeoCoordinate MeasuredPlace(const GnssData& fix, double poleHeight, bool isOnPole);
+  static bool IsGnssDataValid(const GnssData& gnssData);       // and exact enough
+  static bool CanPlaceBy(const GnssData& fix, GnssMode mode);  // and a receiver's
+  static void WarnOfPoorFix(const GnssData& fix);              // a good one may go unused, as by its user's choice
 
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // without altitude
   static Vector3 GetUserPosition();                                   // on the ground below the camera

@@ -56,7 +56,7 @@ class PlacemarkCreationMenuController : public Component {
  private:
   void Release();
   void Build(const TexturePtr& gisSymbolImage, const Ref<IArPlaneDetector>& arPlaneDetector);
-  void BeginCreation(GnssMode gnssMode);
+  void BeginCreation();
   void ShowWhereThePointerIs();
   bool IsPoint() const { return dynamic_cast<const PointCreationController*>(_creation.get()) != nullptr; }
   void ActivateGnssElevationIfNeed() const;
@@ -67,8 +67,7 @@ class PlacemarkCreationMenuController : public Component {
   void SetScenarioRelatedToPlacementState();
   void Arrange() const;
   void LowerSheet();
-  void TemplatePositionChanged(const Vector3& position);
-  void ShowActualLocation();
+  GeoCoordinate Place() const;
   bool IsWhereUserStood() const;
   std::optional<double> MetresFromUser() const;
   std::string WayToTell(double metres) const;
@@ -77,11 +76,6 @@ class PlacemarkCreationMenuController : public Component {
   void StopAiming();
   void TemplatePlacementRequested();
   void GPSLocationRequested();
-  void JumpSideways(const Vector3& worldPlace);
-  void JumpToFix();
-  bool IsPlacedInDoubt() const;
-  void AskWhetherSceneFits(const std::function<void()>& place);
-  bool MayHaveGoneOn() const;
   void DoneButtonClicked();
   void Submit();
   void ShowPlacemarkInfoRequest();
@@ -92,10 +86,7 @@ class PlacemarkCreationMenuController : public Component {
   std::unique_ptr<IPlacemarkCreationController> _creation;
   Ref<TemplatePointer> _pointer;
   Ref<SceneObject> _arrowPointer;
-  bool _isToBeChecked = false;         // what the form begins with
-  bool _isPlaceConfirmed = false;      // he was done with it there
-  std::optional<double> _sceneFitsAt;  // monotonic seconds, when its user said so last
-  double _sceneKnownAt = -1;           // when somebody vouched for it last
+  bool _isToBeChecked = false;  // what the form begins with
   std::shared_ptr<void> _relief;
 };
 

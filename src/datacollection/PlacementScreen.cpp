@@ -213,7 +213,7 @@ PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, Sce
   AddPanel(placement, menu);
   menu.Hints = &AddHints(placement);
   AddSheet(canvasRoot, placement, menu);
-  menu.Dialog = &AddConfirmationDialog(canvasRoot);
+  menu.Dialog = pointing.Dialog = &AddConfirmationDialog(canvasRoot);
   return menu;
 }
 

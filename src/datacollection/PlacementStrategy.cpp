@@ -75,6 +75,7 @@ void PlacementStrategy::NoteWhetherItIsOnGround() {
 }
 
 void PlacementStrategy::Move(const Vector3& position) {
+  Place.Move();
   _pointer->Object().SetPosition(position);
   const float ground = IsEllipsoidal() ? GetPointerHeight(position) : position.y;
   _pointer->SetProjectionOnSurface({position.x, ground, position.z});

@@ -3,6 +3,7 @@
 
 #include "IArPlaneDetector.h"
 #include "ISceneFrame.h"
+#include "TemplateMetaInfoProvider.h"
 #include "TemplatePointer.h"
 
 namespace plom {
@@ -24,7 +25,8 @@ class PlacementStrategy {
   PlacementStrategy(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector);
 
   PlacementStrategyType Type = PlacementStrategyType::LandscapeDTM;
-  bool IsHeightGiven = false;  // by the user or a receiver; else the pointer was only moved on the level
+  bool IsHeightGiven = false;      // by the user or a receiver; else the pointer was only moved on the level
+  TemplateMetaInfoProvider Place;  // what is known of the pointer's place besides
   bool IsEllipsoidal() const { return Type >= PlacementStrategyType::EllipsoidalFree; }
 
   // Each does nothing once the pointer is gone, and tells whether it has moved. No step leads out of the user's reach;

@@ -8,61 +8,20 @@
 
 namespace plom {
 
-TemplateMetaInfoProvider::TemplateMetaInfoProvider(GnssMode currentGnssMode,
-                                                   const std::optional<GnssData>& initialGnssData, double poleHeight,
-                                                   const GeoCoordinate& initialLocation)
-    : _gnssMode(currentGnssMode) {
-  const bool isZero = std::abs(initialLocation.Altitude) <= DataCollectionUtils::ALTITUDE_TOLERANCE;
-  _actualLocation = {initialLocation.Latitude, initialLocation.Longitude, isZero ? 0 : initialLocation.Altitude};
-  _isLastReadDataValid = initialGnssData && IsGnssDataValid(*initialGnssData);
-  if (!_isLastReadDataValid) return;
-  _metaInfo.GnssCoordinateOrNull =
-      NewPosition{initialGnssData->Latitude, initialGnssData->Longitude, initialGnssData->Altitude};
-  _metaInfo.PoleHeight = poleHeight;
+TemplateMetaInfoProvider::TemplateMetaInfoProvider(const GeoCoordinate& location, const std::optional<GnssData>& fix,
+                                                   double poleHeight)
+    : _location{location.Latitude, location.Longitude, location.Altitude} {
+  if (std::abs(location.Altitude) <= DataCollectionUtils::ALTITUDE_TOLERANCE) _location.AltOrNull = 0;
+  if (fix) _metaInfo = {NewPosition{fix->Latitude, fix->Longitude, fix->Altitude}, poleHeight, false};
 }
 
-bool TemplateMetaInfoProvider::IsGnssDataValid(const GnssData& gnssData) const {
-  return _gnssMode == GnssMode::ExternalOnly && DataCollectionUtils::IsGnssDataValid(gnssData);
-}
-
-GeoCoordinate TemplateMetaInfoProvider::ActualGeoLocation() const {
-  return {_actualLocation.Lat, _actualLocation.Long, _actualLocation.AltOrNull};
-}
-
-void TemplateMetaInfoProvider::SetMetaInfo(const GnssData& gnssData) {
-  _isLastReadDataValid = IsGnssDataValid(gnssData);
-  if (!_isLastReadDataValid) {
-    _metaInfo = {};
-    return;
-  }
-  _actualLocation = {gnssData.Latitude, gnssData.Longitude, gnssData.Altitude};
-  _metaInfo.GnssCoordinateOrNull = _actualLocation;
-  _metaInfo.ManualCorrection = false;
-  UpdateActualLocationAltitude();
-}
-
-void TemplateMetaInfoProvider::SetPoleHeight(double metres) {
-  if (!_isLastReadDataValid) return;
-  _metaInfo.PoleHeight = metres;
-  UpdateActualLocationAltitude();
-}
-
-void TemplateMetaInfoProvider::UpdateActualLocationAltitude() {
-  const auto& fix = _metaInfo.GnssCoordinateOrNull;
-  if (fix && fix->AltOrNull) _actualLocation.AltOrNull = *fix->AltOrNull - _metaInfo.PoleHeight;
-}
-
-void TemplateMetaInfoProvider::WritePosition(const Vector3& position) {
+PointDto TemplateMetaInfoProvider::Record(const Vector3& position) const {
+  if (!_metaInfo.ManualCorrection) return PointDto(_location, _metaInfo);
   const GeoCoordinate place = DataCollectionUtils::GetCoordinates(position);
   const bool isOnTerrain = std::abs(position.y) < DataCollectionUtils::ALTITUDE_TOLERANCE;
   const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneFrame>().GetEllipsoid();
-  _actualLocation = {place.Latitude, place.Longitude,
-                     isOnTerrain ? 0 : ellipsoid.GetEllipsoidalHeightOfThePoint(position, 0)};
-}
-
-void TemplateMetaInfoProvider::WritePositionManually(const Vector3& position) {
-  WritePosition(position);
-  _metaInfo.ManualCorrection = true;
+  const double altitude = isOnTerrain ? 0 : ellipsoid.GetEllipsoidalHeightOfThePoint(position, 0);
+  return PointDto({place.Latitude, place.Longitude, altitude}, _metaInfo);
 }
 
 PoleHeightDetector::PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options)

@@ -1,41 +1,29 @@
-// The book-keeping of one placement: where the object will be, and how that became known.
+// What goes on record of a place, and how high an antenna is held.
 #pragma once
 
 #include "ApplicationOptions.h"
 #include "IArPlaneDetector.h"
-#include "INotificationManager.h"
 #include "PlacemarkCreationDto.h"
+#include "SceneObject.h"
 
 namespace plom {
 
 class TemplateMetaInfoProvider {
  public:
-  TemplateMetaInfoProvider(GnssMode currentGnssMode, const std::optional<GnssData>& initialGnssData, double poleHeight,
-                           const GeoCoordinate& initialLocation);
+  TemplateMetaInfoProvider() = default;
+  // As it is on record, or as a receiver has measured it. Without a fix that can be used, that is none.
+  TemplateMetaInfoProvider(const GeoCoordinate& location, const std::optional<GnssData>& fix, double poleHeight);
 
-  // Whether the last fix could be used: valid, exact enough, and of a receiver.
-  bool IsLastReadDataValid() const { return _isLastReadDataValid; }
-  const PositionMetaInfo& MetaInfo() const { return _metaInfo; }
-  const NewPosition& ActualLocation() const { return _actualLocation; }  // altitude 0 on the terrain
-  GeoCoordinate ActualGeoLocation() const;
-
-  void SetMetaInfo(const GnssData& gnssData);  // one that cannot be used only makes the last one forgotten
-  void SetPoleHeight(double metres);           // of that fix, if it could be used
-  // In the scene; y is 0 on the terrain.
-  void WritePosition(const Vector3& position);
-  void WritePositionManually(const Vector3& position);
+  bool IsAtFix() const { return _metaInfo.GnssCoordinateOrNull && !_metaInfo.ManualCorrection; }
+  void Move() { _metaInfo.ManualCorrection = true; }
+  // Once it has moved, its place in the scene counts, where y is 0 on the terrain.
+  PointDto Record(const Vector3& position) const;
 
  private:
-  bool IsGnssDataValid(const GnssData& gnssData) const;
-  void UpdateActualLocationAltitude();
-
-  const GnssMode _gnssMode;
-  bool _isLastReadDataValid = false;
+  NewPosition _location;  // altitude 0 on the terrain
   PositionMetaInfo _metaInfo;
-  NewPosition _actualLocation;
 };
 
-// How high the antenna is held.
 class PoleHeightDetector {
  public:
   PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options);
