@@ -2,6 +2,7 @@
 // slides up over it, or beside it on a lying phone.
 #include "Canvas.h"
 #include "DisplayOrientation.h"
+#include "FingersInTurn.h"
 #include "Localisation.h"
 #include "PlaceIcons.h"
 #include "PlacemarkCreationMenuController.h"
@@ -163,6 +164,7 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   TakeWhatIsLeft(*menu.DoneButton);
 
   AddFoldedMenu(placement, panel, more, menu);
+  for (const auto& button : menu.LineButtons) button->Object().Ensure<NeedsToBeSeen>().AfterEachPress = true;
 }
 
 PlacementControlHintsManager& AddHints(SceneObject& placement) {

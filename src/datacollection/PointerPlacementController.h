@@ -62,8 +62,9 @@ class PointerPlacementController : public Component {
     bool IsHeightGiven = false;
     TemplateMetaInfoProvider Place;
   };
-  // In doubt: the scene may have stood elsewhere then. Sure: a receiver has measured it, or its user was done with it.
-  enum class Certainty : std::uint8_t { InDoubt, Known, Sure };
+  // When its place was known: never if the scene may have stood elsewhere as it was put there, always once a receiver
+  // has measured it there or its user was done with it.
+  static constexpr double NEVER = -1, ALWAYS = std::numeric_limits<double>::infinity();
   IPlacementControl& Control() const { return *_controls.at(static_cast<std::size_t>(_controlType)); }
   bool IsFollowing() const;
   void FollowUser();
@@ -85,10 +86,10 @@ class PointerPlacementController : public Component {
   PlacementControlType _controlType = PlacementControlType::Hand, _defaultControlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
   bool _isOnRecord = false;
-  Step _last;  // where it was put last
-  Certainty _certainty = Certainty::Known;
+  Step _last;                // where it was put last
+  double _knownAt = NEVER;   // monotonic seconds
   Vector3 _startedAt{0};     // in the scene's frame
-  Vector3 _stoodAt{0};       // its user, when he put it somewhere
+  Vector3 _stoodAt{0};       // its user, when he put it somewhere: as he has walked
   double _fitsAt = -1;       // monotonic seconds, when he has said of this thing that the scene fits the street
   bool _awaitsUser = false;  // he stood where the pointer started, wherever that was
   bool _hasServed = false;
