@@ -68,9 +68,6 @@ class PlacemarkCreationMenuController : public Component {
   void Arrange() const;
   void LowerSheet();
   GeoCoordinate Place() const;
-  bool IsWhereUserStood() const;
-  std::optional<double> MetresFromUser() const;
-  std::string WayToTell(double metres) const;
   std::string PlaceToTell() const;
   void ChangePlacementControl(PlacementControlType type);
   void StopAiming();

@@ -786,27 +786,29 @@ TEST_F(PlacementTest, ALineThatWasBegunBeforeACallIsAskedAboutAtItsNextCorner) {
 TEST_F(PlacementTest, WhoChangesARecordInASceneThatMayStandElsewhereIsAskedWhetherItFits) {
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);
-  for (const bool isOpenBefore : {false, true}) {
-    accuracy.TrustScene();
-    const auto call = [&] {
-      SetTracking(false);
-      SetTracking(true);
-      accuracy.DoubtPlace();
-    };
-    if (!isOpenBefore) call();
-    PlacemarkInitializationViewModel model;
-    model.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>();
-    model.FullDataViewModel->Geometry = std::make_shared<PointGeometry>(Site.Latitude, Site.Longitude);
-    model.IsOnRecord = true;
-    Begin(ObjectType::Point, model);
-    if (isOpenBefore) call();
-    Made = {};
-    Placement->DoneButton->Click();
-    EXPECT_EQ(Question(), Localise("Placement/scene_in_doubt"));
-    EXPECT_FALSE(Made.Geometry);
-    Answer(true);
-    EXPECT_TRUE(Made.Geometry);
-  }
+  for (const bool isTurned : {false, true})
+    for (const bool isOpenBefore : {false, true}) {
+      accuracy.TrustScene();
+      const auto call = [&] {
+        SetTracking(false);
+        SetTracking(true);
+        accuracy.DoubtScene();
+        isTurned ? accuracy.TrustPlace() : accuracy.TrustHeading();
+      };
+      if (!isOpenBefore) call();
+      PlacemarkInitializationViewModel model;
+      model.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>();
+      model.FullDataViewModel->Geometry = std::make_shared<PointGeometry>(Site.Latitude, Site.Longitude);
+      model.IsOnRecord = true;
+      Begin(ObjectType::Point, model);
+      if (isOpenBefore) call();
+      Made = {};
+      Placement->DoneButton->Click();
+      EXPECT_EQ(Question(), Localise("Placement/scene_in_doubt"));
+      EXPECT_FALSE(Made.Geometry);
+      Answer(true);
+      EXPECT_TRUE(Made.Geometry);
+    }
 }
 
 // To see whether it fits he looks round, steps aside, and then answers.
