@@ -25,7 +25,7 @@ void ReceiverWatch::HearPlace(const GnssData& fix) {
   const GeoCoordinate place = ToGeoCoordinate(fix);
   if (GpsUtils::GetDistance(_layAt, place) > LINK + 2 * FarthestByChance(fix)) {
     _state = State::WithHim;
-    _wereTogether = false;
+    _stateThen = State::Unknown;
   }
   if (_state == State::WithHim) _layAt = place;
 }
@@ -33,53 +33,59 @@ void ReceiverWatch::HearPlace(const GnssData& fix) {
 void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
   constexpr double STEP = 1, NEAR = 2, ROUND_HIS_POLE = 3, NO_CHANCE = 30;  // metres
   constexpr double DRIFT = 0.05;                                            // of tracking, a metre
+  constexpr double RESTS = 0.3;                                             // metres a second
   if (std::exchange(_trackedSince, trackedSince) != trackedSince) return LoseWay(now);
-  if (_state == State::WithHim && !_wereTogether) return BeTogether(now);
+  if (_state == State::WithHim && _stateThen != State::WithHim) return BeTogether(now);
 
   if (IsSurer(now.Fix, _start.Fix)) _start = now;  // else none would be long enough to count
   const Ways step(_start, now), all(_since, now);
   const bool isBeside = all.Apart() < BESIDE + all.Chance + DRIFT * all.Phone;
+  if (step.Receiver < RESTS * (now.Fix.MeasuredAt - _start.Fix.MeasuredAt)) Rest(now);
   if (step.Receiver > STEP + step.Chance) {
     const bool isTogether = step.Apart() < std::min(BESIDE + step.Chance, std::max(step.Phone, step.Receiver) / 2);
     _metresTogether = isTogether ? _metresTogether + step.Receiver : 0;
+    _metresDriven = IsDriven(step.Receiver, now) ? _metresDriven + step.Receiver : 0;
     _start = now;
-    if (isTogether && (isBeside || !_wereTogether || _metresTogether > NO_CHANCE)) return BeTogether(now);
+    if (isTogether && (isBeside || _stateThen != State::WithHim || _metresTogether > NO_CHANCE)) return BeTogether(now);
+    if (_metresDriven > BESIDE && all.Phone < BESIDE) return Begin(now, _stateThen);  // he sits in the car
   }
-  if (all.Receiver < STEP) _restedAt = now.Fix.MeasuredAt;
   if (_state == State::Left) {
     if (step.Receiver < STEP / 3) _start.Phone = now.Phone;  // the next step begins where he takes it up
-    if (_wereTogether && std::max(all.Phone, all.Receiver) < NEAR + all.Chance) _state = State::WithHim;
+    if (_stateThen == State::WithHim && std::max(all.Phone, all.Receiver) < NEAR + all.Chance) _state = State::WithHim;
   } else if (!isBeside) {
-    IsDriving(now, all.Receiver - STEP) ? Begin(now) : void(_state = State::Left);
-  } else if (all.Phone < STEP && IsSurer(now.Fix, _since.Fix)) {
-    Begin(now);  // by now the receiver knows better where the two are
+    _state = State::Left;
+  } else if (IsSurer(now.Fix, _since.Fix)) {
+    Begin(now, _state);  // by now the receiver knows better where the two are
   } else if (_state == State::Unknown && all.Phone > ROUND_HIS_POLE + all.Chance && all.Receiver < all.Phone / 3) {
     _state = State::Left;
   }
 }
 
-// He sits beside it, and the car does not move for him. On foot somebody else has taken it.
-bool ReceiverWatch::IsDriving(const Moment& now, double metres) const {
-  constexpr double FASTEST_ON_FOOT = 2.5;  // metres a second
-  return metres > FASTEST_ON_FOOT * (now.Fix.MeasuredAt - _restedAt);
+// Its next step takes no longer than it moves.
+void ReceiverWatch::Rest(const Moment& now) {
+  _start.Fix.MeasuredAt = now.Fix.MeasuredAt;
+  _metresDriven = 0;
 }
 
-void ReceiverWatch::Begin(const Moment& now) {
+// Faster than anybody walks; from then on also while the car brakes.
+bool ReceiverWatch::IsDriven(double stepsMetres, const Moment& now) const {
+  constexpr double FASTEST_ON_FOOT = 2.5;  // metres a second
+  return _metresDriven > BESIDE || stepsMetres > FASTEST_ON_FOOT * (now.Fix.MeasuredAt - _start.Fix.MeasuredAt);
+}
+
+void ReceiverWatch::Begin(const Moment& now, State state) {
   _since = _start = now;
-  _restedAt = now.Fix.MeasuredAt;
+  _state = _stateThen = state;
 }
 
 void ReceiverWatch::BeTogether(const Moment& now) {
-  Begin(now);
-  _state = State::WithHim;
-  _wereTogether = true;
+  Begin(now, State::WithHim);
+  _metresDriven = 0;
 }
 
 void ReceiverWatch::LoseWay(const Moment& now) {
-  Begin(now);
-  if (_state == State::WithHim) _state = State::Unknown;
+  Begin(now, _state == State::WithHim ? State::Unknown : _state);
   _layAt = ToGeoCoordinate(now.Fix);
-  _wereTogether = false;
   _metresTogether = 0;
 }
 

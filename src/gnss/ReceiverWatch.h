@@ -1,7 +1,8 @@
 // Whether a receiver outside the phone goes along with it. One that lies still while the phone is carried on was left
 // behind, as in the van, and one that walks off without the phone is in a colleague's hand, until the two are side by
-// side again, or it has driven so far that he must have come along. While nobody knew the phone's way it may have been
-// left, too, until it has gone a step with the phone: once it is found to be, nothing else tells that he has it again.
+// side again. One that drives off from beside him takes him along, and any other once it is so far away that he must
+// have come, too. While nobody knew the phone's way it may have been left, too, until it has gone a step with the
+// phone: once it is found to be, nothing else tells that he has it again.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -28,24 +29,25 @@ class ReceiverWatch {
   bool MayBeLeft() const { return _state == State::Unknown; }
   // When the two were side by side last; none once the phone's way since has a gap.
   const Moment* LastTogether(double trackedSince) const {
-    return _wereTogether && _trackedSince == trackedSince ? &_since : nullptr;
+    return _stateThen == State::WithHim && _trackedSince == trackedSince ? &_since : nullptr;
   }
 
  private:
   enum class State { WithHim, Unknown, Left };
 
-  bool IsDriving(const Moment& now, double metres) const;
-  void Begin(const Moment& now);
+  void Rest(const Moment& now);
+  bool IsDriven(double stepsMetres, const Moment& now) const;
+  void Begin(const Moment& now, State state);
   void BeTogether(const Moment& now);
   void LoseWay(const Moment& now);
 
   State _state = State::WithHim;
-  GeoCoordinate _layAt;        // when it was last known to be with him, or tracking began anew
-  Moment _since;               // the two were side by side, or tracking began anew
-  bool _wereTogether = false;  // then
-  Moment _start;               // of the step that is watched
-  double _metresTogether = 0;  // without a break
-  double _restedAt = 0;        // the receiver, where it was then: monotonic seconds
+  GeoCoordinate _layAt;               // when it was last known to be with him, or tracking began anew
+  Moment _since;                      // the two were side by side, or tracking began anew
+  State _stateThen = State::Unknown;  // with him: they were side by side
+  Moment _start;                      // of the step that is watched
+  double _metresTogether = 0;         // without a break
+  double _metresDriven = 0;           // faster than anybody walks, and without a rest since
   double _trackedSince = -1;
 };
 

@@ -27,9 +27,12 @@ class ReceiverWatchTest : public ::testing::Test {
     }
   }
 
-  void Drive(double metres) {  // in a car, whose seats do not move
-    Speed = 10;
-    Go(0, metres);
+  // In a car, whose seats do not move. It starts and stops gently.
+  void Drive(double metres) {
+    for (double driven = 0.5; driven < metres; ++driven) {
+      Speed = std::min(10.0, std::sqrt(2 * std::min(driven, metres - driven)));
+      Go(0, 1);
+    }
     Speed = 1.3;
   }
 
@@ -136,6 +139,24 @@ TEST_F(ReceiverWatchTest, IsLeftWhenAColleagueWalksOffWithIt) {
   EXPECT_FALSE(Watch.IsLeft());
 }
 
+TEST_F(ReceiverWatchTest, IsLeftWhenAColleagueTakesItOutOfTheCar) {
+  Go(20, 20);
+  Drive(45);
+  Go(0, 0);
+  Seconds += 5;
+  Go(0, 7);
+  EXPECT_TRUE(Watch.IsLeft());
+}
+
+// He comes from under trees.
+TEST_F(ReceiverWatchTest, IsLeftOnceItIsFartherOffThanItErrs) {
+  Accuracy = 3;
+  Go(40, 40);
+  Accuracy = 0.02;
+  Go(0, 9);
+  EXPECT_TRUE(Watch.IsLeft());
+}
+
 // Its battery was empty, and he has walked on since.
 TEST_F(ReceiverWatchTest, IsLeftWhenItSpeaksAgainFarBehindHim) {
   Go(20, 20);
@@ -179,7 +200,10 @@ TEST_F(ReceiverWatchTest, NobodyIsDoubtedWhoHasItWithHim) {
       Go(way, way);
       EXPECT_FALSE(Watch.IsLeft());
     }
-    Drive(500);
+    for (const double way : {45, 500}) {
+      Drive(way);
+      EXPECT_FALSE(Watch.IsLeft());
+    }
     Go(6, 6);
     EXPECT_FALSE(Watch.IsLeft());
     Go(50, 0);
