@@ -190,10 +190,9 @@ Routine MobileCalibrationManager::FollowSteps() {
   for (;; co_yield NextFrame{}) {
     const bool isMoved = Controller->RectTransformer().State() != TransformerState::Idle;  // by his finger
     if (!IsMapShown() || isMoved || !CanTakeUsersWord()) continue;
-    const bool isTurning = _fsm.IsInState(State::PlomDirectionCalibration);
     const Vector3 here = SingletonOf<TrackingWatch>().WalkedTo();
     if (!_confirmed) _confirmed = {_mapPositionController->GetCurrentGeoCoordinates(), here};
-    if (!isTurning && WhoTellsHeading() == HeadingTeller::Nobody) continue;
+    const bool isTurning = _fsm.IsInState(State::PlomDirectionCalibration);
     const float heading = isTurning ? MapTurn() : static_cast<float>(FindOwnHeading());
     const Vector3 way = FromEuler({0, heading - MainCamera().Heading(), 0}) * (here - _confirmed->Camera);
     CentreMap(*_mapPositionController, Controller->RectTransformer(),

@@ -108,8 +108,6 @@ bool PhoneLocator::HasReceiver() const { return _gnssManager && _gnssManager->Ge
 
 bool PhoneLocator::IsReceiverLeft() const { return _receiver.IsLeft() && HasReceiver(); }
 
-bool PhoneLocator::MayReceiverBeLeft() const { return _receiver.MayBeLeft() && HasReceiver(); }
-
 void PhoneLocator::HearUsersPlace(const GeoCoordinate& place) {
   _told = {.OutvotedAt = LastPlace().OutvotedAt};
   _tried.reset();
@@ -139,7 +137,8 @@ void PhoneLocator::HearUserIsStillAt(const GeoCoordinate& place) {
 // A scene that relies on it alone goes where it lies.
 bool PhoneLocator::IsReceiverOutvoted() const {
   const auto& outvotedAt = _tried ? _tried->OutvotedAt : _told.OutvotedAt;
-  return outvotedAt && MayReceiverBeLeft() && _gnssManager->GetGnssMode() != GnssMode::ExternalOnly &&
+  return outvotedAt && _receiver.MayBeLeft() &&
+         _gnssManager->GetGnssMode() == GnssMode::ExternalWithPrecissionDetection &&
          GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *outvotedAt) <= ReceiverWatch::BESIDE;
 }
 

@@ -35,8 +35,6 @@ class PhoneLocator : public Component {
   double WayKnownSince() const;
   // His receiver lies elsewhere, as in the van: no fix of it tells where the phone is.
   bool IsReceiverLeft() const;
-  // So may it since he has unlocked the phone, until the two have gone a step together.
-  bool MayReceiverBeLeft() const;
   // He has told where he is. A receiver that lies far from there, and may have been left, says nothing against that.
   void HearUsersPlace(const GeoCoordinate& place);
   void HearUserIsStillAt(const GeoCoordinate& place);  // for a receiver that has spoken only since

@@ -213,10 +213,6 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
     _log->LogTraceFormat("State {0}. Which way the scene is turned is not known.", Undetectable);
     return Undetectable;
   }
-  if (_isPlaceDoubtful && _phoneLocator->MayReceiverBeLeft() && IsWithin(measured, believed, allowed)) {
-    _log->LogTraceFormat("State {0}. Whether the receiver is with its user is not known.", Undetectable);
-    return Undetectable;
-  }
   if (IsWithin(measured, believed, sufficient)) {
     _log->LogTraceFormat("State {0}. Gnss coordinates within sufficient accuracy {1}.", NormalAccuracy, sufficient);
     return NormalAccuracy;

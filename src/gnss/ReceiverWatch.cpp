@@ -31,9 +31,9 @@ void ReceiverWatch::HearPlace(const GnssData& fix) {
 }
 
 void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
-  constexpr double STEP = 1, NEAR = 2, ROUND_HIS_POLE = 3, NO_CHANCE = 30;  // metres
-  constexpr double DRIFT = 0.05;                                            // of tracking, a metre
-  constexpr double RESTS = 0.3;                                             // metres a second
+  constexpr double STEP = 1, NEAR = 2, ROUND_HIS_POLE = 3;  // metres
+  constexpr double DRIFT = 0.05;                            // of tracking, a metre
+  constexpr double RESTS = 0.3;                             // metres a second
   if (std::exchange(_trackedSince, trackedSince) != trackedSince) return LoseWay(now);
   if (_state == State::WithHim && _stateThen != State::WithHim) return BeTogether(now);
 
@@ -43,14 +43,12 @@ void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
   if (step.Receiver < RESTS * (now.Fix.MeasuredAt - _start.Fix.MeasuredAt)) Rest(now);
   if (step.Receiver > STEP + step.Chance) {
     const bool isTogether = step.Apart() < std::min(BESIDE + step.Chance, std::max(step.Phone, step.Receiver) / 2);
-    _metresTogether = isTogether ? _metresTogether + step.Receiver : 0;
     _metresDriven = IsDriven(step.Receiver, now) ? _metresDriven + step.Receiver : 0;
     _start = now;
-    if (isTogether && (isBeside || _stateThen != State::WithHim || _metresTogether > NO_CHANCE)) return BeTogether(now);
+    if (isTogether && (isBeside || _stateThen != State::WithHim)) return BeTogether(now);
     if (_metresDriven > BESIDE && all.Phone < BESIDE) return Begin(now, _stateThen);  // he sits in the car
   }
   if (_state == State::Left) {
-    if (step.Receiver < STEP / 3) _start.Phone = now.Phone;  // the next step begins where he takes it up
     if (_stateThen == State::WithHim && std::max(all.Phone, all.Receiver) < NEAR + all.Chance) _state = State::WithHim;
   } else if (!isBeside) {
     _state = State::Left;
@@ -86,7 +84,6 @@ void ReceiverWatch::BeTogether(const Moment& now) {
 void ReceiverWatch::LoseWay(const Moment& now) {
   Begin(now, _state == State::WithHim ? State::Unknown : _state);
   _layAt = ToGeoCoordinate(now.Fix);
-  _metresTogether = 0;
 }
 
 }  // namespace plom

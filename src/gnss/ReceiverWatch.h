@@ -46,7 +46,6 @@ class ReceiverWatch {
   Moment _since;                      // the two were side by side, or tracking began anew
   State _stateThen = State::Unknown;  // with him: they were side by side
   Moment _start;                      // of the step that is watched
-  double _metresTogether = 0;         // without a break
   double _metresDriven = 0;           // faster than anybody walks, and without a rest since
   double _trackedSince = -1;
 };

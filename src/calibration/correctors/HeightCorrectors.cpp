@@ -22,34 +22,22 @@ float HeightInHand(float metres) {
   return metres > HIGHEST ? USUAL : metres;
 }
 
-float MiddleOf(std::vector<float> levels) {
-  const auto middle = levels.begin() + std::ssize(levels) / 2;
-  std::ranges::nth_element(levels, middle);
-  return *middle;
-}
-
-std::optional<float> FindLevelOfMost(const std::vector<float>& around) {
+std::optional<float> FindLevelOfMost(std::vector<float> around) {
   if (std::ssize(around) < MOST) return std::nullopt;
-  const float middle = MiddleOf(around);
-  const auto places = std::ranges::count_if(around, [&](float level) { return IsAsHigh(level, middle); });
-  return places >= MOST ? std::optional(middle) : std::nullopt;
+  const auto middle = around.begin() + std::ssize(around) / 2;
+  std::ranges::nth_element(around, middle);
+  const auto places = std::ranges::count_if(around, [&](float level) { return IsAsHigh(level, *middle); });
+  return places >= MOST ? std::optional(*middle) : std::nullopt;
 }
 
 // What has not been seen yet lies as the last ground did. While he stays on that, he may walk between things that stand
 // on it, or over a bridge.
 float ShareLevel(const std::vector<float>& around, float floor, float last) {
   const bool isOnLast = IsAsHigh(floor, last);
-  float now = last;
-  if (isOnLast) {
-    std::vector<float> ofLast = around;
-    ofLast.push_back(floor);
-    std::erase_if(ofLast, [&](float level) { return !IsAsHigh(level, last); });
-    now = MiddleOf(ofLast);
-  }
-  std::vector<float> levels(PLACES, now);
+  std::vector<float> levels(PLACES, last);
   std::ranges::transform(around, levels.begin(), [&](float level) {
     const bool isOther = !IsAsHigh(level, last) && (isOnLast || level > last);
-    return isOther ? now : level;
+    return isOther ? last : level;
   });
   return FindLevelOfMost(levels).value_or(last);
 }
