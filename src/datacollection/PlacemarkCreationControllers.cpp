@@ -203,8 +203,8 @@ void LineCreationController::Select(int vertex) {
   Line line = _line;
   line.Active = vertex;
   Show(line);
-  // A vertex on record that is moved keeps its height above the ground, unless it comes to a fix.
-  if (_isAbsolute && IsOnRecord && !Placement->IsAtFix())
+  // A vertex on record that is moved keeps its height above the ground, unless the pointer has been given one.
+  if (_isAbsolute && IsOnRecord && !Placement->IsHeightGiven())
     Placement->SetHeightAboveGround(HeightAboveGround(line.Vertices[static_cast<std::size_t>(vertex)]));
 }
 

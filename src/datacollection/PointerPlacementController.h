@@ -31,7 +31,6 @@ class PointerPlacementController : public Component {
   void JumpSideways(const Vector3& worldPlace);
   void SetHeightAboveGround(float metres);
   bool IsHeightGiven() const { return _strategy->IsHeightGiven; }
-  bool IsAtFix() const { return _strategy->Place.IsAtFix(); }
   PointDto Place() const { return _strategy->Place.Record(_strategy->ReportedPosition()); }
 
   // The one door for what is placed at the pointer. It comes to where it would be in this very frame, and its user is

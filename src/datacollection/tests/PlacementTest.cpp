@@ -356,6 +356,12 @@ TEST_F(PlacementTest, WhatIsMovedSidewaysKeepsItsHeightAboveTheGroundUntilThereI
   SetFix(0, 0, 48.9);
   Placement->GnssButton->Click();
   EXPECT_NEAR(HeightOf(Point()), height + 0.7, CENTIMETRE / 2);
+  SetFix(2, 0, 0);
+  Receiver->Fix.Altitude.reset();
+  Placement->GnssButton->Click();
+  EXPECT_NEAR(Between(PlaceOf(Point()), Site), 2, CENTIMETRE);
+  EXPECT_NEAR(HeightOf(Point()), height + 0.7, CENTIMETRE / 2);
+  EXPECT_FALSE(Point().GeoCoordinateMetaInfo->ManualCorrection);
   Placement->Dispose();
   EXPECT_TRUE(Scene->IsSurfaceFlat());
 }
@@ -433,6 +439,12 @@ TEST_F(PlacementTest, ABendThatIsMovedKeepsItsOwnDepth) {
     EXPECT_NEAR(Between(PlaceOf(line[1]), UserPlace()), 0, CENTIMETRE) << hasReceiver;
     EXPECT_NEAR(HeightOf(line[1]), -0.8, CENTIMETRE) << hasReceiver;
     EXPECT_NEAR(HeightOf(line[2]), -0.16, CENTIMETRE) << hasReceiver;
+    if (!hasReceiver) continue;
+    SetFix(8, 0, 47);
+    Placement->GnssButton->Click();
+    TapCorner(15, 1);
+    Placement->LineButtons[1]->Click();
+    EXPECT_NEAR(*Line()[2].GeoCoordinate.AltOrNull, 45, CENTIMETRE) << "as measured";
   }
 }
 
@@ -1073,10 +1085,13 @@ TEST_F(PlacementTest, WhereAReceiverOrTheRecordHasAPointNobodysWordIsNeeded) {
   SetTracking(false);
   Begin(ObjectType::Point, atFix);
   EXPECT_TRUE(isDoneAtFix()) << "while tracking is lost";
-  Begin(ObjectType::Point);
-  Placement->GnssButton->Click();
-  SetTracking(true);
-  EXPECT_TRUE(isDoneAtFix()) << "since he has asked the receiver";
+  for (const bool isLost : {true, false}) {
+    SetTracking(!isLost);
+    Begin(ObjectType::Point);
+    Placement->GnssButton->Click();
+    SetTracking(true);
+    EXPECT_TRUE(isDoneAtFix()) << "since he has asked the receiver";
+  }
   SetTracking(false);
   Begin(ObjectType::Point, recorded);
   SetTracking(true);
@@ -1153,6 +1168,10 @@ TEST_F(PlacementTest, ACornerOfANewPipeHasADepthOnlyWhereItIsMeasuredOrTheTrench
   EXPECT_NEAR(HeightOf(line[1]), -DEPTH, 0.05);
   EXPECT_NEAR(*line[2].GeoCoordinate.AltOrNull, 45, 1e-6);
   EXPECT_EQ(line[3].GeoCoordinate.AltOrNull, 0);
+  TapCorner(4, 0);
+  GoTo(5, -1);
+  Placement->LineButtons[1]->Click();
+  EXPECT_EQ(Line()[2].GeoCoordinate.AltOrNull, 0) << "nobody has measured it here";
 }
 
 // A number that stands for "not known" is none either, and goes back as it is.
