@@ -33,7 +33,7 @@ void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IA
                std::make_unique<AutoPlacementControl>(*_strategy, _pointer)};
   _controlType = _defaultControlType = control;
   _isOnRecord = isOnRecord;
-  _fitsAt = -1;
+  _fitsAt = NEVER;
   SwitchPlacementType(PlacementType::None);
 }
 

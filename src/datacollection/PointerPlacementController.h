@@ -61,8 +61,8 @@ class PointerPlacementController : public Component {
     bool IsHeightGiven = false;
     TemplateMetaInfoProvider Place;
   };
-  // When its place was known: never if the scene may have stood elsewhere as it was put there, always once a receiver
-  // has measured it there or its user was done with it.
+  // Among monotonic seconds. Its place was never known if the scene may have stood elsewhere as it was put there, and
+  // always is once a receiver has measured it or its user was done with it there.
   static constexpr double NEVER = -1, ALWAYS = std::numeric_limits<double>::infinity();
   IPlacementControl& Control() const { return *_controls.at(static_cast<std::size_t>(_controlType)); }
   bool IsFollowing() const;
@@ -86,10 +86,10 @@ class PointerPlacementController : public Component {
   PlacementType _placementType = PlacementType::None;
   bool _isOnRecord = false;
   Step _last;                // where it was put last
-  double _knownAt = NEVER;   // monotonic seconds
+  double _knownAt = NEVER;   // its place
   Vector3 _startedAt{0};     // in the scene's frame
   Vector3 _stoodAt{0};       // its user, when he put it somewhere: as he has walked
-  double _fitsAt = -1;       // monotonic seconds, when he has said of this thing that the scene fits the street
+  double _fitsAt = NEVER;    // the scene, as he has said of this thing
   bool _awaitsUser = false;  // he stood where the pointer started, wherever that was
   bool _hasServed = false;
   bool _isDragged = false, _isHidden = false, _hasMoved = false;  // by a finger
