@@ -42,7 +42,8 @@ class IMicrophone {
  public:
   virtual ~IMicrophone() = default;
   virtual bool IsPresent() const = 0;
-  // Records until it is stopped or the given length is full. False without a device or permission.
+  // Records until it is stopped or the given length is full. False without a device or permission, and while a call has
+  // the microphone: some systems give silence then.
   virtual bool Start(int maximumSeconds, int samplesPerSecond) = 0;
   virtual bool IsRecording() const = 0;
   // What was recorded since the last call.

@@ -12,7 +12,8 @@
 
 namespace plom {
 
-// "CAMERA", "ACCESS_FINE_LOCATION", "RECORD_AUDIO", "WRITE_EXTERNAL_STORAGE", "READ_EXTERNAL_STORAGE".
+// "CAMERA", "ACCESS_FINE_LOCATION", "RECORD_AUDIO", "WRITE_EXTERNAL_STORAGE", "READ_EXTERNAL_STORAGE". Of the location
+// only the precise one counts, and some systems answer that question only if the approximate one is asked for, too.
 class IPermissions {
  public:
   virtual ~IPermissions() = default;
