@@ -194,7 +194,7 @@ Routine MobileCalibrationManager::FollowSteps() {
     if (!_confirmed) _confirmed = {_mapPositionController->GetCurrentGeoCoordinates(), here};
     const bool isTurning = _fsm.IsInState(State::PlomDirectionCalibration);
     const float heading = isTurning ? MapTurn() : static_cast<float>(FindOwnHeading());
-    const Vector3 way = FromEuler({0, heading - MainCamera().Heading(), 0}) * (here - _confirmed->Camera);
+    const Vector3 way = FromEuler({0, heading - MainCamera().Heading(), 0}) * (here - _confirmed->WalkedTo);
     CentreMap(*_mapPositionController, Controller->RectTransformer(),
               _confirmed->Place + GpsUtils::ConvertMetersToGeodetic(way.z, way.x, 0, _confirmed->Place.Latitude));
   }

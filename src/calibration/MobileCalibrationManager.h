@@ -130,7 +130,7 @@ class MobileCalibrationManager : public Component {
   bool _isWorthMoreThanFix = false;  // by the scene or by the user's hand: only a fix far from it leads away
   struct Standing {
     GeoCoordinate Place;
-    Vector3 Camera;
+    Vector3 WalkedTo;
   };
   std::optional<Standing> _confirmed;  // from where he steps aside
   RoutineHandle _askingAgain;

@@ -82,14 +82,14 @@ double PhoneLocator::FarthestSince(const GnssData& fix) const {
   constexpr double SHARE_OF_WAY = 1.2;  // he may have been faster just before
   if (fix.MetaInfo.Gga.FixTime) return 0;
   return SHARE_OF_WAY * FarthestInLast(LATEST) +
-         glm::distance(SkipY(SingletonOf<TrackingWatch>().WalkedTo()), SkipY(_cameraThen));
+         glm::distance(SkipY(SingletonOf<TrackingWatch>().WalkedTo()), SkipY(_walkedToThen));
 }
 
 void PhoneLocator::HearPlace(const GnssData& fix) {
   const GeoCoordinate place = ToGeoCoordinate(fix);
   if (place.Latitude == _newest.Latitude && place.Longitude == _newest.Longitude) return;
   _newest = place;
-  _cameraThen = SingletonOf<TrackingWatch>().WalkedTo();
+  _walkedToThen = SingletonOf<TrackingWatch>().WalkedTo();
 }
 
 // ---- his receiver ----

@@ -65,8 +65,8 @@ class PhoneLocator : public Component {
   std::shared_ptr<const ITimeMachine> _timeMachine;
   std::shared_ptr<const IAntennaOffsetDetector> _antenna;
   Ref<IGnssManager> _gnssManager;
-  GeoCoordinate _newest;   // place that was heard
-  Vector3 _cameraThen{0};  // when it was news
+  GeoCoordinate _newest;     // place that was heard
+  Vector3 _walkedToThen{0};  // when it was news
   ReceiverWatch _receiver;
   std::string _receiverId;
   UsersPlace _told;

@@ -54,6 +54,17 @@ TEST_F(CalibrationTest, AWalkBeginsAnewAfterACall) {
   }
 }
 
+// Tracking has found a mistake of its own on the way.
+TEST_F(CalibrationTest, ALeapOfTrackingTurnsNoWalk) {
+  Begin(std::string(SITE) + "walk 33 25.98 15 60\ngnss \"Rover\" 0.06 0.2 10\n");
+  Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
+  Wait(5);
+  ASSERT_FALSE(Result);
+  Eye->Get<Tracking>()->Ar->Leap({0.2f, 0, -0.35f});
+  ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
+  EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, 2);
+}
+
 // From side to side, which no straight line fits.
 std::string WeavingWalk() {
   std::string walk = SITE;
