@@ -140,9 +140,7 @@ void ReportCreationController::AskToDiscard(SceneObject& below) {
   Dialog->AskToDiscard([this] { FinishReporting(); }, [&below] { below.SetActive(true); });
 }
 
-void ReportCreationController::DismissChangesButtonPressed() {
-  AskToDiscard(EditingScreen());
-}
+void ReportCreationController::DismissChangesButtonPressed() { AskToDiscard(EditingScreen()); }
 
 void ReportCreationController::RemoveVoiceButtonClicked() {
   AskToRemove("NoteCreation/remove_voice", &ReportCreationController::RemoveVoice);

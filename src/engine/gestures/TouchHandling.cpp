@@ -114,7 +114,7 @@ PointerHit ToPointerHit(const RayHit& hit) {
   return {&hit.Target->Object(), hit.Point, hit.Normal, hit.DistanceMetres, false};
 }
 
-// The first of HitsAt, without looking for the others.
+// The first of HitsAt, or what is seen through it.
 PointerHit TopmostHit(const Vector2& pixel, bool withCanvases) {
   if (withCanvases)
     if (const auto hits = CanvasHits(pixel); !hits.empty()) return hits.front();
