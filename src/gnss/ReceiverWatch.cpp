@@ -59,7 +59,7 @@ void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
   }
 }
 
-// Its next step takes no longer than it moves.
+// Its next step is timed from when it moves again.
 void ReceiverWatch::Rest(const Moment& now) {
   _start.Fix.MeasuredAt = now.Fix.MeasuredAt;
   _metresDriven = 0;
