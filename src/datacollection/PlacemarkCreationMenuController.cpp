@@ -312,11 +312,13 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
   placement.EndControl();
 
   const ApplicationOptionsViewModel options = _options->GetOptions();
-  const GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
+  GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   const bool isMeasured = DataCollectionUtils::CanPlaceBy(fix, options.GnssMode);
   if (isMeasured) {
     const float poleHeight = _poleHeightDetector->GetPoleHeight();
     const GeoCoordinate place = DataCollectionUtils::MeasuredPlace(fix, poleHeight, options.HeightOnPole().has_value());
+    fix.Latitude = place.Latitude;  // on record the two are one place
+    fix.Longitude = place.Longitude;
     const bool isExternal = _model.InitialPointData.IsExternalGnss;
     placement.JumpToFix(_creation->ChoosePlacementStrategy({place, true, isExternal, {}}), place, fix, poleHeight);
   } else {

@@ -322,6 +322,8 @@ TEST_F(PlacementTest, WithoutAPoleThingsLieWhereThePhoneIsWhoeverVouchesForTheSc
     const PointDto point = Point();
     EXPECT_NEAR(Between(PlaceOf(point), Site), 0, CENTIMETRE) << isDoubtful;
     EXPECT_NEAR(*point.GeoCoordinate.AltOrNull, 46 - ABOVE - height, CENTIMETRE);
+    const NewPosition& fix = *point.GeoCoordinateMetaInfo->GnssCoordinateOrNull;
+    EXPECT_NEAR(Between({fix.Lat, fix.Long}, Site), 0, CENTIMETRE);
   }
 }
 
