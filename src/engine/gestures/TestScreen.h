@@ -2,19 +2,22 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
 
+#include "Clock.h"
 #include "Graphics.h"
 #include "Screen.h"
 
 namespace plom {
 
-// 400 × 800 pixels upright. The keyboard rises as fast as the test says.
+// 400 × 800 pixels upright. The keyboard rises as fast as the test says, in frames of its own.
 class TestScreen : public IScreen {
  public:
   ScreenOrientation Now = ScreenOrientation::Portrait;
   bool IsLocked = false, IsShown = false;
   float Dots = 254;                // an inch: ten a millimetre
-  float Height = 300, Rise = 300;  // of the keyboard in pixels; pixels each time its height is asked for
+  float Height = 300, Rise = 300;  // of the keyboard in pixels; pixels a frame
 
   void Turn(ScreenOrientation orientation) {
     Now = orientation;
@@ -37,10 +40,17 @@ class TestScreen : public IScreen {
   void ShowKeyboard(KeyboardKind) override { IsShown = true; }
   void HideKeyboard() override { IsShown = false; }
   bool IsKeyboardShown() const override { return IsShown; }
-  float KeyboardHeight() const override { return IsShown ? std::min(Height, _risen += Rise) : _risen = 0; }
+  float KeyboardHeight() const override {
+    constexpr double FRAME = 0.04;  // seconds
+    const double now = CurrentClock().FrameSeconds();
+    if (!IsShown) _shownAt.reset();
+    if (!IsShown) return 0;
+    if (!_shownAt) _shownAt = now;
+    return std::min(Height, Rise * static_cast<float>(std::floor((now - *_shownAt) / FRAME) + 1));
+  }
 
  private:
-  mutable float _risen = 0;
+  mutable std::optional<double> _shownAt;  // seconds
 };
 
 }  // namespace plom

@@ -46,15 +46,12 @@ void AboveKeyboardField::StopReplacing() {
 Routine AboveKeyboardField::LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTransform> field) {
   screen->Block(true);
   screen->HoldOrientation(true);
-  co_yield Seconds{SETTLING_SECONDS};
   const double patience = CurrentClock().FrameSeconds() + KEYBOARD_PATIENCE_SECONDS;
-  int keyboard = 0;
-  bool isRising = true;  // some keyboards slide in
-  while ((isRising || keyboard == 0) && CurrentClock().FrameSeconds() < patience) {
-    co_yield NextFrame{};
-    const int height = ScreenKeyboard::GetKeyboardHeight(true);
-    isRising = height != std::exchange(keyboard, height);
-  }
+  int before = 0, keyboard = 0;  // some keyboards slide in
+  do {
+    co_yield Seconds{SETTLING_SECONDS};
+    before = std::exchange(keyboard, ScreenKeyboard::GetKeyboardHeight(true));
+  } while ((keyboard == 0 || keyboard != before) && CurrentClock().FrameSeconds() < patience);
   WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboard));
   screen->Block(false);  // before anything that may fail
   screen->_replacingRoutine = {};
