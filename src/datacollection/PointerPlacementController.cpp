@@ -176,12 +176,12 @@ void PointerPlacementController::CatchUp() {
 
 void PointerPlacementController::EndControl() {
   if (_placementType == PlacementType::None) return;
-  CatchUp();
   if (_controlType != PlacementControlType::Hand) EndStep();
   SwitchPlacementType(PlacementType::None);
 }
 
 void PointerPlacementController::UpdatePlacementControl(PlacementControlType type, PlacementType placementType) {
+  CatchUp();
   EndControl();
   _controlType = type;
   _hasServed = false;
