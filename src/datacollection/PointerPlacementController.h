@@ -55,15 +55,16 @@ class PointerPlacementController : public Component {
   void OnEveryFrame() override;
 
  private:
+  // Among monotonic seconds. Its place was never known if the scene may have stood elsewhere as it was put there, and
+  // always is once a receiver has measured it or its user was done with it there.
+  static constexpr double NEVER = -1, ALWAYS = std::numeric_limits<double>::infinity();
   struct Step {
     PlacementStrategyType Strategy{};
     Vector3 Position{0};  // in the scene's frame, as the scene is moved while the user walks
     bool IsHeightGiven = false;
     TemplateMetaInfoProvider Place;
+    double KnownAt = NEVER;
   };
-  // Among monotonic seconds. Its place was never known if the scene may have stood elsewhere as it was put there, and
-  // always is once a receiver has measured it or its user was done with it there.
-  static constexpr double NEVER = -1, ALWAYS = std::numeric_limits<double>::infinity();
   IPlacementControl& Control() const { return *_controls.at(static_cast<std::size_t>(_controlType)); }
   bool IsFollowing() const;
   void FollowUser();

@@ -1098,6 +1098,9 @@ TEST_F(PlacementTest, WhereAReceiverOrTheRecordHasAPointNobodysWordIsNeeded) {
     SetTracking(true);
     EXPECT_TRUE(isDoneAtFix()) << "since he has asked the receiver";
   }
+  Placement->UndoRedo->Commands.Undo();
+  EXPECT_FALSE(isDoneAtFix());
+  EXPECT_EQ(Question(), Localise("Placement/scene_in_doubt")) << "it lies where he stands again";
   SetTracking(false);
   Begin(ObjectType::Point, recorded);
   SetTracking(true);
