@@ -749,6 +749,16 @@ TEST_F(PlacementTest, WhileTheSceneMayStandElsewhereItsUserSaysOnceWhetherItFits
   Placement->DoneButton->Click();
   EXPECT_EQ(Question(), "") << "he has said so of that place";
 
+  Begin(ObjectType::Point);
+  Placement->FreeFlowButton->OnClickButtons();
+  Wait(2);
+  SetTracking(false);  // he lowers the phone
+  Placement->FreeFlowButton->OnClickButtons();
+  SetTracking(true);
+  Placement->DoneButton->Click();
+  EXPECT_EQ(Question(), Localise("Placement/scene_in_doubt")) << "it was when he aimed";
+  if (!Question().empty()) Answer(false);
+
   Begin(ObjectType::Line);
   const auto addAt = [&](float east) {
     GoTo(east, 0);
