@@ -377,7 +377,7 @@ void LeaveReceiver(RandomDay& day, Dice& dice) {
 
 // A colleague measures something else with it, and brings it back.
 void LendReceiver(RandomDay& day, Dice& dice) {
-  constexpr float STEP = 0.1f;  // metres, in each frame
+  constexpr float STEP = 0.05f;  // metres, in each frame: he walks
   const TruePose here = day.Pose();
   const auto metres = static_cast<float>(dice.Between(8, 25));
   const auto carry = [&](float from, float to) {
