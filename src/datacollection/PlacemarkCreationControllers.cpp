@@ -2,7 +2,6 @@
 
 #include "DataCollectionUtils.h"
 #include "Scene.h"
-#include "SceneExtensions.h"
 #include "ShownHeights.h"
 #include "TellUser.h"
 #include "UsersWord.h"
