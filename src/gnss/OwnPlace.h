@@ -33,9 +33,6 @@ HeadingTeller WhoTellsHeading();
 
 // Against a compass that runs, where nobody vouches for the scene's heading: by more than a car beside it makes it err.
 bool IsSceneClearlyTurned();
-// Its user has looked at a scene that nobody vouched for, and says that it is right. Only a fix that has him elsewhere
-// knows better, and a compass that has him look elsewhere.
-void HearSceneIsRight();
 
 // Where the active company works, for want of a better place; none where no map shows it.
 std::optional<GeoCoordinate> FindCompanysPlace();
