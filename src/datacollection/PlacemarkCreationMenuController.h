@@ -67,8 +67,7 @@ class PlacemarkCreationMenuController : public Component {
   void SetScenarioRelatedToPlacementState();
   void Arrange() const;
   void LowerSheet();
-  GeoCoordinate Place() const;
-  std::string PlaceToTell() const;
+  std::string PlaceToTell(const GeoCoordinate& place) const;
   void ChangePlacementControl(PlacementControlType type);
   void StopAiming();
   void TemplatePlacementRequested();
