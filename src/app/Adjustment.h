@@ -27,7 +27,7 @@ class Adjustment : public MainScenePart {
   void HideCompass();
 
  private:
-  void AllIsRight();
+  void ConfirmScene();
   void AutoHeightAdjustmentDone(float height);
   Routine LiftScene(float drift, float height);
   void FixElevation();

@@ -67,12 +67,12 @@ void Calibrations::Finished(const CalibrationResult& result) {
   TriggerEvent(MainSceneEvent::Calibrated);
 }
 
-void Calibrations::VouchForScene() {
+void Calibrations::TrustCalibration() {
   SingletonOf<Corrections>().Calibrated();
   auto& accuracy = SingletonOf<Positions>().Accuracy();
   accuracy.DoubtScene();
-  if (_result.IsPlaceTold) accuracy.TrustPlace();
-  if (_result.IsHeadingTold) accuracy.TrustHeading();
+  if (_result.IsPlaceKnown) accuracy.TrustPlace();
+  if (_result.IsHeadingKnown) accuracy.TrustHeading();
 }
 
 void Calibrations::DestroyCalibrationSystem() {

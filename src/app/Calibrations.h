@@ -16,7 +16,7 @@ class Calibrations : public MainScenePart {
   void StartCalibrationFromMap() { Start(MainSceneEvent::MapCalibrationCancelRequested); }
   void ResumeCalibration() { Start(_cancelationEvent); }  // after a link that was opened meanwhile
   void DestroyCalibrationSystem();
-  void VouchForScene();  // as far as the last calibration has told; only once it stands there
+  void TrustCalibration();  // as far as the last calibration has told; only once it stands there
 
   bool IsFirstCalibrationWasDone() const;
   void CheckCalibration();   // the map was closed: whereto?

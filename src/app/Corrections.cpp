@@ -54,11 +54,11 @@ void Corrections::OnFirstFrame() {
   _wrapper->OnDirectionCorrected.AddListener(
       this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().TrustHeading(); });
   _orchestrator->OnPlaceMeasured.AddListener(this, [] {
-    if (!SingletonOf<PhoneLocator>().IsReceiverLeft()) SingletonOf<Positions>().Accuracy().TrustPlace();
+    if (!SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) SingletonOf<Positions>().Accuracy().TrustPlace();
   });
   auto& tracking = SingletonOf<TrackingWatch>();
-  tracking.BeganAnew.AddListener(this, &Corrections::TrackingBeganAnew);
-  tracking.GoesOnFromGuess.AddListener(this, &Corrections::AwaitReceiver);
+  tracking.OriginChanged.AddListener(this, &Corrections::TrackingOriginChanged);
+  tracking.RelocalisationFailed.AddListener(this, &Corrections::AwaitReceiver);
   _orchestrator->Start();
 }
 
@@ -71,14 +71,14 @@ void Corrections::ChooseHeights() {
   if (options.GnssMode != GnssMode::ExternalOnly) _heightToldAt = NEVER;  // it has to speak again before they are used
   const bool hasHeights = CurrentClock().MonotonicSeconds() < _heightToldAt + LONGEST_SILENCE;
   auto& scene = SingletonOf<SceneManager>();
-  scene.HearReceiversHeights(hasHeights);
+  scene.SetGnssHeightsAvailable(hasHeights);
   scene.OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled);
   _orchestrator->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasHeights);
 }
 
 // The scene has stayed where it was in the tracking's frame, and that lies elsewhere now. A receiver moves it back with
 // its next fix, and turns it once he has walked some metres.
-void Corrections::TrackingBeganAnew() {
+void Corrections::TrackingOriginChanged() {
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // he may have told his place on the map
     return SingletonOf<Positions>().Accuracy().DoubtPlace();
   _log->LogWarning("Tracking has begun anew: the scene may stand anywhere.");
@@ -93,7 +93,7 @@ void Corrections::TrackingBeganAnew() {
 void Corrections::AwaitReceiver() {
   constexpr double LONGEST = 3;  // seconds
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return DoubtPlace();
-  StartTimer("AwaitReceiver", LONGEST, [this, since = SingletonOf<TrackingWatch>().KnownSince()] {
+  StartTimer("AwaitReceiver", LONGEST, [this, since = SingletonOf<TrackingWatch>().TrackedSince()] {
     const GnssData fix = ReadReceiver();
     if (!fix.IsValid() || fix.MeasuredAt <= since) DoubtPlace();
   });

@@ -30,7 +30,7 @@ class Corrections : public MainScenePart {
 
  private:
   bool IsGroundMeasured() const;  // by tracking; not while the height is fixed, as on a pole
-  void TrackingBeganAnew();
+  void TrackingOriginChanged();
   void AwaitReceiver();
   void DoubtPlace();
   Routine TurnToCompass();

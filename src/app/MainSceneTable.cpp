@@ -175,7 +175,7 @@ void MobileMainSceneManager::DescribeRows() {
       {StartStateDispatcher, Event::MapRequested, Map, {&SignIn::ShowDisclaimer}},
 
       {Calibration, Event::Calibrated, Scene,
-       {&SceneLoads::LoadScene, &Calibrations::VouchForScene, &Adjustment::ShowCompass}},
+       {&SceneLoads::LoadScene, &Calibrations::TrustCalibration, &Adjustment::ShowCompass}},
       {Calibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Calibration, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheCalibration, {}},
       {Calibration, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},

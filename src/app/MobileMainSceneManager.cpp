@@ -4,7 +4,6 @@
 #include "ApplicationOptionsFileStore.h"
 #include "Constants.h"
 #include "Corrections.h"
-#include "FingersInTurn.h"
 #include "InfoCards.h"
 #include "Localisation.h"
 #include "Panels.h"
@@ -15,6 +14,7 @@
 #include "SceneMarkers.h"
 #include "System.h"
 #include "TagScreens.h"
+#include "TapGuard.h"
 #include "Telemetry.h"
 
 namespace plom {
@@ -61,12 +61,12 @@ bool MobileMainSceneManager::IsAtWork() const {
 }
 
 void MobileMainSceneManager::TriggerEvent(Event event) {
-  if (IsTellingOfFinger() && Handles(event)) LetFingersWait();  // what any state takes leads nowhere else
+  if (IsHandlingFinger() && Handles(event)) BlockFingers();  // what any state takes leads nowhere else
   _fsm.TriggerEvent(event);
 }
 
-void MobileMainSceneManager::LetFingersWait() {
-  LetOtherFingersWait([main = Ref<MobileMainSceneManager>(this)] { return !main || main->_fsm.IsAtRest(); });
+void MobileMainSceneManager::BlockFingers() {
+  BlockOtherFingers([main = Ref<MobileMainSceneManager>(this)] { return !main || main->_fsm.IsAtRest(); });
 }
 
 void MobileMainSceneManager::ListenToOptions() {

@@ -29,7 +29,7 @@ class MobileMainSceneManager : public Component {
   // Of several fingers that ask for another state or screen at once, the first counts.
   void TriggerEvent(Event event);
   // Until the machine has handled all that it was told.
-  void LetFingersWait();
+  void BlockFingers();
   const std::shared_ptr<ApplicationOptionsManager>& Options() const { return _applicationOptionsManager; }
   ApplicationOptionsViewModel CurrentOptions() const { return _applicationOptionsManager->GetOptions(); }
 

@@ -40,7 +40,7 @@ void Panorama::LoadStreetView() {
   _together = SingletonOf<SceneFrame>().HoldTogether();
   _sceneLocation = TheUser().GetUserLocation();
   SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
-  _walkedToBefore = SingletonOf<TrackingWatch>().WalkedTo();
+  _walkedToBefore = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   _fixedLocation->SetFixedLocationState(true);
   _showingPictures = StartRoutine(ShowPictures(_streetViewInstance->Get<plom::Renderer>()->SharedMaterial(), azimuth));
 }
@@ -69,7 +69,7 @@ void Panorama::SetUserLocation(const GeoCoordinate& newLocation) {
 // He may have walked on in the street while the panorama stood still around him.
 GeoCoordinate Panorama::PlaceInTheStreet() const {
   const Vector3 way = FromEuler({0, -TheScene().GetSceneRootRotation(), 0}) *
-                      (SingletonOf<TrackingWatch>().WalkedTo() - _walkedToBefore);
+                      (SingletonOf<TrackingWatch>().PositionWithoutJumps() - _walkedToBefore);
   const Geodetic place =
       GpsUtils::EnuToGeodetic({way.x, way.z, 0}, _sceneLocation.Latitude, _sceneLocation.Longitude, 0);
   return {place.Latitude, place.Longitude, _sceneLocation.Altitude};

@@ -8,9 +8,9 @@
 #include "INotificationManager.h"
 #include "InfoCards.h"
 #include "Localisation.h"
+#include "LocateUser.h"
 #include "LocationSensors.h"
 #include "MobileMainSceneManager.h"
-#include "OwnPlace.h"
 #include "Panels.h"
 #include "Phone.h"
 #include "PlacemarksManager.h"
@@ -45,7 +45,7 @@ void SceneNotices::DescribeNotices() {
   constexpr double NO_PASSING_TROUBLE = 10;
   const auto when = [](auto holds, const char* what) { return [=] { return News{holds() ? what : nullptr}; }; };
   const auto isReceiverLeft = [this](GnssMode mode) {
-    return SingletonOf<PhoneLocator>().IsReceiverLeft() && Main().CurrentOptions().GnssMode == mode;
+    return SingletonOf<PhoneLocator>().IsReceiverLeftBehind() && Main().CurrentOptions().GnssMode == mode;
   };
   const auto whenReceiverIsLeft = [=](GnssMode mode) {
     return when([=] { return isReceiverLeft(mode); }, "SystemMessages/receiver_is_elsewhere");
@@ -65,7 +65,7 @@ void SceneNotices::DescribeNotices() {
       {Alone, whenReceiverIsLeft(GnssMode::ExternalOnly)},
       {Alone,
        [=, this] {
-         return _accuracy->HasSceneLeft() ? News{"SystemMessages/scene_drifted_away", howToMoveIt()} : News();
+         return _accuracy->HasSceneDrifted() ? News{"SystemMessages/scene_drifted_away", howToMoveIt()} : News();
        }},
       {StandsWrong,
        [=, this] {
@@ -171,10 +171,10 @@ bool SceneNotices::IsLocationOff() {
   return _isLocationOff;
 }
 
-bool SceneNotices::IsAstray() const { return _accuracy->HasSceneLeft() || _accuracy->IsPlaceDoubtful(); }
+bool SceneNotices::IsAstray() const { return _accuracy->HasSceneDrifted() || _accuracy->IsPlaceDoubtful(); }
 
 bool SceneNotices::HasFix() const {
-  return SingletonOf<IGnssManager>().ReadGnss().IsValid() && SingletonOf<PhoneLocator>().IsPhoneKnown();
+  return SingletonOf<IGnssManager>().ReadGnss().IsValid() && SingletonOf<PhoneLocator>().IsPhoneLocated();
 }
 
 // By one touch where a receiver knows the place, else by a drag or two.
@@ -183,7 +183,7 @@ bool SceneNotices::EndsByAdjusting() const {
   if (_accuracy->GetCurrentState() == AccuracyState::ErrorAccuracy && SingletonOf<Adjustment>().MeasuredPlace())
     return true;
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly || !HasFix()) return false;
-  return GeoCoordinate::Distance(FindOwnPlace().Place, PlaceInScene()) < TWO_DRAGS;
+  return GeoCoordinate::Distance(LocateUser().Place, PlaceInScene()) < TWO_DRAGS;
 }
 
 // Where the scene follows it.
@@ -210,7 +210,7 @@ bool SceneNotices::IsPoleWrong() {
     _poleSince = now;
   }
   if (!pole || now < _poleSince + STILL_SECONDS || !SingletonOf<TrackingWatch>().IsWorking() ||
-      SingletonOf<PhoneLocator>().FarthestInLast(STILL_SECONDS) > STILL_METRES)
+      SingletonOf<PhoneLocator>().MaxDistanceInLast(STILL_SECONDS) > STILL_METRES)
     return _isPoleWrong;
   if (const auto seen = SingletonOf<Corrections>().LookDown())
     _isPoleWrong = std::abs(seen->AboveGround - *pole) > MOST && std::abs(seen->AboveFloor - *pole) > MOST;

@@ -61,7 +61,7 @@ void SignIn::OnFirstFrame() {
 }
 
 void SignIn::OpenWaitingLink() {
-  const auto link = _deepLinkReceiver->NewestWaiting();
+  const auto link = _deepLinkReceiver->NewestPendingSignIn();
   if (!link) return CancelTimer(OPEN_LINK);  // it has been used
   if (CanSignInHere(*link)) return SignInHere(*link);
   LeaveForAnotherTeam(MainSceneEvent::SignInByDeepLinkRequested);
@@ -95,7 +95,7 @@ Routine SignIn::GetIn(SignInTokenData link) {
   _log->LogException(signingIn.Exception());
   if (IsRefused(signingIn.Exception())) {
     _deepLinkReceiver->Forget(link);
-    TellUser(NotificationType::Warning, EntryManager::RefusalOf(link));
+    TellUser(NotificationType::Warning, EntryManager::RefusalTermOf(link));
     co_return;
   }
   if (!std::exchange(_isFailureTold, true))
@@ -126,7 +126,7 @@ bool SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
   SingletonOf<Menus>().CloseForAnotherCompany();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);
-  Main().LetFingersWait();
+  Main().BlockFingers();
   return true;
 }
 
@@ -176,7 +176,7 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
   _entryManager->CloseCompaniesMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
   TriggerOn(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
   _entryManager->CompanySelected.AddListener(this, [this] {
-    if (_entryManager->HasComeByToken())
+    if (_entryManager->HasSignedInByToken())
       SingletonOf<SceneLayersManager>().ForgetChoices();  // of who had the phone before
   });
   return *_entryManager;
@@ -237,12 +237,12 @@ void SignIn::CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable
     if (!_entryManager) TriggerEvent(MainSceneEvent::CompanySelected);  // while it runs, the entry flow tells it
   });
   _companySelectionMenu->CompanyRefused.AddListener(this, [this] {
-    if (_entryManager) _entryManager->LearnCompanies();
+    if (_entryManager) _entryManager->ReloadCompanies();
   });
   TriggerOn(_companySelectionMenu->CompanyAddingRequested, MainSceneEvent::AddingNewCompanyRequested);
   _companySelectionMenu->CloseMenuRequested.AddListener(this, &SignIn::DestroyCompaniesMenu);
   _companySelectionMenu->CloseButton->Clicked.AddListener(this, [this] {
-    if (_entryManager) _entryManager->GiveUp();
+    if (_entryManager) _entryManager->CancelAddingCompany();
   });
 }
 

@@ -5,9 +5,9 @@
 #include "Constants.h"
 #include "IArPlaneDetector.h"
 #include "IGnssManager.h"
+#include "LocateUser.h"
 #include "LocationSensors.h"
 #include "LogManager.h"
-#include "OwnPlace.h"
 #include "PhoneLocator.h"
 #include "Positioning.h"
 #include "Scene.h"
@@ -50,7 +50,7 @@ Routine UnattendedCalibration::Calibrate() {
     co_yield reading.Run();
     fix = reading.IsFaulted() ? GnssData() : reading.Result();
     const double limit = CurrentClock().MonotonicSeconds() + NEXT_FIX_TIMEOUT_SECONDS;
-    while (fix.IsValid() && fix.MeasuredAt < SingletonOf<TrackingWatch>().KnownSince() &&
+    while (fix.IsValid() && fix.MeasuredAt < SingletonOf<TrackingWatch>().TrackedSince() &&
            CurrentClock().MonotonicSeconds() < limit) {
       co_yield NextFrame{};
       fix = SingletonOf<IGnssManager>().ReadGnss();
@@ -67,10 +67,10 @@ Routine UnattendedCalibration::Calibrate() {
     result.GnssData.Location = SingletonOf<PhoneLocator>().PhoneNow(fix, result.GnssData.Azimuth).IgnoreAltitude();
     result.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
   } else {
-    const OwnPlace own = FindOwnPlace();
-    result.GnssData.Location = own.Place.IgnoreAltitude();
-    result.IsPlaceTold = own.Teller != PlaceTeller::Nobody;
-    log->LogWarningFormat("There is no valid position: {0} tells where the user is.", own.Teller);
+    const LocationEstimate estimate = LocateUser();
+    result.GnssData.Location = estimate.Place.IgnoreAltitude();
+    result.IsPlaceKnown = estimate.Source != LocationSource::None;
+    log->LogWarningFormat("There is no valid position. Source: {0}.", estimate.Source);
   }
   co_yield WaitForGround();
   log->LogInfoFormat("Calibrated by {0}.", result.GnssData);

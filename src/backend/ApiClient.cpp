@@ -44,7 +44,7 @@ RoutineOf<DetectedLocation> ApiClient::GetLocationFromWifiPoints(const std::vect
        .Resource = GEOLOCATION_URL,
        .Required = {{"points", points, "List of points could not be null or empty"}},
        .Body = ToJson(AccessPointList{points}),
-       .MayBeRepeated = true,
+       .IsIdempotent = true,
        .IsAuthorized = false}));
 }
 

@@ -41,7 +41,7 @@ RestRequest SearchRequest(const char* resource, const std::string& companySlug, 
           .Required = {{"companySlug", companySlug}, {"teamSlug", teamSlug}},
           .Parameters = {{"slug", companySlug}, {"teamSlug", teamSlug}},
           .Body = std::move(body),
-          .MayBeRepeated = true};
+          .IsIdempotent = true};
 }
 
 // One record without a shape would end the loading of all.

@@ -13,7 +13,7 @@ void HttpEventPublisher::SendEvent(const TelemetryEvent& event) {
   const auto sending = AsTask(_client.Send({.Method = "POST",
                                             .Resource = "/api/telemetry?api-version={api-version}",
                                             .Body = ToJson(event),
-                                            .MayBeRepeated = true,
+                                            .IsIdempotent = true,
                                             .IsAuthorized = false}));
   RunCoroutine(sending, *_host);  // a failure is only logged
 }

@@ -381,7 +381,7 @@ bool HttpExchange::IsSuccess(int status) const {
 
 // A file that nothing names is nothing.
 bool HttpExchange::LeavesNothing() const {
-  return _request.Method == "GET" || !_request.Form.empty() || _request.MayBeRepeated;
+  return _request.Method == "GET" || !_request.Form.empty() || _request.IsIdempotent;
 }
 
 // Records that were to be made, changed or deleted. A token is none.
@@ -411,7 +411,7 @@ void HttpExchange::LogFailure(const std::exception_ptr& failure) const {
   const std::string statusText = isRest      ? Replace(StatusText(status), " ", "")
                                  : _response ? std::to_string(status)
                                              : "";
-  if (!FailuresOf(*_session).IsNews(Join({_summary.Method, _summary.Address, statusText, MessageOf(failure)}, " ")))
+  if (!FailuresOf(*_session).ShouldLog(Join({_summary.Method, _summary.Address, statusText, MessageOf(failure)}, " ")))
     return;
   const std::string body = !_response ? "" : HasSecretAnswer ? std::to_string(status) : _response->Body;
   WriteLog(

@@ -62,7 +62,7 @@ Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string
                                                  .ContentType = mimeType,
                                                  .Content = std::make_shared<const std::string>(std::move(fileBytes)),
                                                  .FilePath = streamedFrom}},
-                                       .LongestSilenceSeconds = TIMEOUT_UPLOAD_VIDEO});
+                                       .IdleTimeoutSeconds = TIMEOUT_UPLOAD_VIDEO});
   return ReadFileAddress(
       HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), _client.Session(), std::move(stop)));
 }

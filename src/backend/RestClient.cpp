@@ -60,9 +60,9 @@ HttpRequest RestClient::Build(RestRequest request) const {
   if (!request.Body.empty()) built.Headers.emplace_back("Content-Type", std::move(request.ContentType));
   built.Body = std::move(request.Body);
   built.Form = std::move(request.Form);
-  built.MayBeRepeated = request.MayBeRepeated;
+  built.IsIdempotent = request.IsIdempotent;
   built.TimeoutSeconds = request.TimeoutSeconds;
-  built.LongestSilenceSeconds = request.LongestSilenceSeconds;
+  built.IdleTimeoutSeconds = request.IdleTimeoutSeconds;
   built.MaximumAnswerBytes = request.MaximumAnswerBytes;
   return built;
 }

@@ -45,9 +45,9 @@ struct RestRequest {
 
   // As in HttpRequest.
   double TimeoutSeconds = 0;
-  double LongestSilenceSeconds = LONGEST_SILENCE;
+  double IdleTimeoutSeconds = IDLE_TIMEOUT;
   std::size_t MaximumAnswerBytes = HttpRequest().MaximumAnswerBytes;
-  bool MayBeRepeated = false;
+  bool IsIdempotent = false;
 
   bool IsAuthorized = true;
   bool HasSecretAnswer = false;  // neither log nor error messages quote it

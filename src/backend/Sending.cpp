@@ -1,9 +1,9 @@
 #include "Sending.h"
 
+#include "ForegroundTimeout.h"
 #include "HttpExchange.h"
 #include "LoaderController.h"
 #include "LogManager.h"
-#include "Patience.h"
 #include "Refusal.h"
 #include "Scene.h"
 #include "SignedIn.h"
@@ -26,8 +26,8 @@ void TellOutcome(const std::exception_ptr& failure, const char* stored, const ch
                                                          : refused);
 }
 
-void Sending::Send(Wish wish) {
-  _newest = std::move(wish);
+void Sending::Send(Submission submission) {
+  _newest = std::move(submission);
   _isNewestWaiting = _isFormAway = true;
   ShowSign();
   if (!_isUnderWay) BeginNewest();
@@ -47,14 +47,14 @@ void Sending::Ended(const std::exception_ptr& failure) {
   if (_isNewestWaiting && !MayBeStored(failure)) return BeginNewest();
   _isNewestWaiting = false;
   HideSign();
-  const Wish wish = _newest;  // what it calls may want something else
+  const Submission submission = _newest;  // what it calls may want something else
   const bool isFormAway = std::exchange(_isFormAway, false);
-  if (!failure) return wish.OnStored();
-  if (isFormAway) wish.ComeBack();
-  if (wish.OnDoubt) wish.OnDoubt();
+  if (!failure) return submission.OnStored();
+  if (isFormAway) submission.ReopenForm();
+  if (submission.OnStale) submission.OnStale();
 }
 
-Routine Sending::Tell(Routine part, const char* stored, const char* refused) {
+Routine Sending::ReportOutcomeOf(Routine part, const char* stored, const char* refused) {
   const Task<> task(std::move(part));
   co_yield task.Run();
   const bool isNews = MayBeStored(task.Exception()) ? _isFormAway : !_isNewestWaiting;  // else something newer goes out
@@ -68,12 +68,12 @@ void Sending::ShowSign() {
   constexpr int RENEWAL_SECONDS = 20;  // it gives up by itself after a while
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
   _sign = HoldOverlay(loader);
-  _patience = CountWaiting(*_host, [this, loader, staysUnderSign = _newest.StaysUnderSign](int seconds) {
-    if (staysUnderSign) {
+  _patience = CountForegroundSeconds(*_host, [this, loader, waitsForAnswer = _newest.WaitsForAnswer](int seconds) {
+    if (waitsForAnswer) {
       if (seconds % RENEWAL_SECONDS == 0) HoldOverlay(loader);
     } else if (seconds == PATIENCE_SECONDS) {
       TellUser(NotificationType::Error, PERHAPS_STORED);
-      const auto ask = _newest.OnDoubt;
+      const auto ask = _newest.OnStale;
       GoBack();
       if (ask) ask();
     }
@@ -88,21 +88,21 @@ void Sending::HideSign() {
 void Sending::GoBack() {
   HideSign();
   _isFormAway = false;
-  const auto comeBack = _newest.ComeBack;
+  const auto comeBack = _newest.ReopenForm;
   comeBack();
 }
 
-Routine Sending::WithWayBack(Routine uploading) {
+Routine Sending::WithCancelButton(Routine uploading) {
   const Ref<LoaderController> loader = FindComponent<LoaderController>();
   if (loader)
-    loader->OfferWayBack([this, host = _host] {
+    loader->OfferCancel([this, host = _host] {
       if (!host) return;
       _routine.Stop();
       _isUnderWay = false;
       GoBack();
     });
   const std::shared_ptr<void> withdrawing(nullptr, [loader](void*) {  // nobody could tell whether the rest is stored
-    if (loader) loader->OfferWayBack({});
+    if (loader) loader->OfferCancel({});
   });
   co_yield uploading;
 }

@@ -17,25 +17,25 @@ class Sending {
  public:
   static constexpr int PATIENCE_SECONDS = 45;  // of waiting
 
-  struct Wish {
-    std::function<Routine()> Begin;  // when its turn has come
-    std::function<void()> OnStored;  // and nothing newer is wanted; the form may be open again, and changed
-    std::function<void()> ComeBack;  // the form has to; its user has been told why
+  struct Submission {
+    std::function<Routine()> Begin;    // when its turn has come
+    std::function<void()> OnStored;    // and nothing newer is wanted; the form may be open again, and changed
+    std::function<void()> ReopenForm;  // the form has to; its user has been told why
     // It has failed, or no answer has told yet what is on record now: whoever shows that has to ask again.
-    std::function<void()> OnDoubt;
-    bool StaysUnderSign = false;  // else the form comes back after a while of silence, and the answer still counts
+    std::function<void()> OnStale;
+    bool WaitsForAnswer = false;  // else the form comes back after a while of silence, and the answer still counts
   };
 
   explicit Sending(Component& host) : _host(&host) {}  // one for each
 
-  void Send(Wish wish);
+  void Send(Submission submission);
   void Withdraw() { _isNewestWaiting = false; }  // what has not gone yet
   bool IsUnderWay() const { return _isUnderWay; }
 
-  // For what a wish begins. Tells the user by these terms how a part has ended; it fails as the part does.
-  Routine Tell(Routine part, const char* stored, const char* refused);
+  // For what a submission begins. Tells the user by these terms how a part has ended; it fails as the part does.
+  Routine ReportOutcomeOf(Routine part, const char* stored, const char* refused);
   // Of uploads, which leave nothing on record: meanwhile the loading sign has a way back to the form.
-  Routine WithWayBack(Routine uploading);
+  Routine WithCancelButton(Routine uploading);
 
  private:
   void BeginNewest();
@@ -45,7 +45,7 @@ class Sending {
   void GoBack();
 
   const Ref<Component> _host;
-  Wish _newest;
+  Submission _newest;
   bool _isNewestWaiting = false;
   bool _isUnderWay = false;
   bool _isFormAway = false;

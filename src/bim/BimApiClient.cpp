@@ -23,7 +23,7 @@ constexpr const char* API_GET_NODE_RESOURCE_URL =
 constexpr const char* API_GET_ELEMENT_DATA_URL =
     "/api/bim/{companySlug}/teams/{teamSlug}/nodes/{compositeId}/elements/{elementId}?api-version={api-version}";
 
-constexpr double LONGEST_DOWNLOAD_SILENCE = 300;  // seconds
+constexpr double DOWNLOAD_IDLE_TIMEOUT = 300;  // seconds
 constexpr int DOWNLOAD_ATTEMPTS = 2;
 constexpr int OK = 200, REDIRECTION = 300, NOT_FOUND = 404;
 
@@ -107,7 +107,7 @@ Async<BytesPtr> Download(RestClient client, RestRequest call, std::string compos
                          std::stop_token stop) {
   HttpRequest request = client.Build(std::move(call));
   request.ConnectTimeoutSeconds = 0;
-  request.LongestSilenceSeconds = LONGEST_DOWNLOAD_SILENCE;
+  request.IdleTimeoutSeconds = DOWNLOAD_IDLE_TIMEOUT;
   request.RedirectHeaders = HttpHeaders{{"Cache-control", "no-cache"}};  // the store behind it needs no identity
   const auto progress = std::make_shared<DownloadProgress>(std::move(compositeId), std::move(tracker));
   const std::shared_ptr<void> ending(nullptr, [progress](void*) { progress->End(); });

@@ -41,7 +41,7 @@ bool Contains(const std::vector<Guid>& ids, const Guid& id) { return std::ranges
 std::string BimModelsLoader::Request::Description() const { return CompanySlug + ", team " + TeamSlug + "."; }
 
 void BimModelsLoader::TellFailure(const std::string& message, const std::exception_ptr& cause) {
-  if (!_failures.IsNews(message + MessageOf(cause))) return;
+  if (!_failures.ShouldLog(message + MessageOf(cause))) return;
   try {
     try {
       std::rethrow_exception(cause);

@@ -1,5 +1,6 @@
 #include "AdjustmentCalibrationMenuController.h"
 
+#include "CheckTracking.h"
 #include "Culture.h"
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
@@ -7,7 +8,6 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "TellUser.h"
-#include "UsersWord.h"
 
 namespace plom {
 namespace {
@@ -55,7 +55,7 @@ void AdjustmentCalibrationMenuController::OnDisabled() {
 }
 
 void AdjustmentCalibrationMenuController::CloseButtonClicked() {
-  OnAllIsRight.Invoke();
+  OnConfirmed.Invoke();
   OnAdjusmentCalibrationMenuCloseReuested.Invoke();
 }
 
@@ -66,7 +66,7 @@ void AdjustmentCalibrationMenuController::EnableHeightAdjustment(bool state) {
 
 void AdjustmentCalibrationMenuController::HeightSliderValueChanged(float newHeight) {
   CloseTimer->ResetTimer();
-  if (!TakeUsersWord()) return HeightSliderController->Initialize(_currentHeight);
+  if (!CheckTracking()) return HeightSliderController->Initialize(_currentHeight);
   const float change = newHeight - _currentHeight;
   UpdateHeightValue(newHeight);
   OnHeightAdjustmentDone.Invoke(change);
@@ -74,7 +74,7 @@ void AdjustmentCalibrationMenuController::HeightSliderValueChanged(float newHeig
 
 void AdjustmentCalibrationMenuController::DirectionSliderValueChanged(float newRotation) {
   CloseTimer->ResetTimer();
-  if (!TakeUsersWord()) return DirectionSliderController->Initialize(_currentRotation);
+  if (!CheckTracking()) return DirectionSliderController->Initialize(_currentRotation);
   const float change = newRotation - std::exchange(_currentRotation, newRotation);
   ShowRotation(newRotation);
   OnRotationAdjustmentDone.Invoke(change);
@@ -82,7 +82,7 @@ void AdjustmentCalibrationMenuController::DirectionSliderValueChanged(float newR
 
 void AdjustmentCalibrationMenuController::PositionAdjusted(const Vector3& delta) {
   CloseTimer->ResetTimer();
-  if (TakeUsersWord()) OnPositionAdjustmentDone.Invoke(delta);
+  if (CheckTracking()) OnPositionAdjustmentDone.Invoke(delta);
 }
 
 void AdjustmentCalibrationMenuController::ShowRotation(float degrees) {
@@ -101,7 +101,7 @@ void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight)
 
 void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
   CloseTimer->ResetTimer();
-  if (!TakeUsersWord()) return;
+  if (!CheckTracking()) return;
   const auto measured = _start.MeasureHeight ? _start.MeasureHeight() : std::nullopt;
   TellUser(measured ? NotificationType::Success : NotificationType::Error,
            measured ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
@@ -114,7 +114,7 @@ void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
 void AdjustmentCalibrationMenuController::OnFixVerticalDriftButtonClicked() {
   if (_start.IsFixedHeightEnabled) return;
   CloseTimer->ResetTimer();
-  if (!TakeUsersWord()) return;
+  if (!CheckTracking()) return;
   OnFixVerticalDriftRequested.Invoke();
   DriftScaleController->ResetControlsPosition();
 }

@@ -34,7 +34,7 @@ class AdjustmentCalibrationMenuController : public Component {
   Ref<TextGraphic> HeightLabel, RotationLabel, VerticalDriftValueLabel;
 
   Event<> OnAdjusmentCalibrationMenuCloseReuested;
-  Event<> OnAllIsRight;                                   // he says so, by the tick; before the one above
+  Event<> OnConfirmed;                                    // he says so, by the tick; before the one above
   RotationAdjustmentDoneEvent OnRotationAdjustmentDone;   // by how many degrees
   HeightAdjustmentDoneEvent OnHeightAdjustmentDone;       // by how many centimetres
   HeightAdjustmentDoneEvent OnAutoHeightButtonDoneEvent;  // the new height in metres

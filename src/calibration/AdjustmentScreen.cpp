@@ -16,21 +16,22 @@ using Menu = AdjustmentCalibrationMenuController;
 // What a scale is for, and its value.
 TextGraphic& AddReadOut(SceneObject& parent, const char* name, const char* term, const Vector2& corner,
                         const Vector2& offset) {
-  auto& plate = AddPlate(parent, name, Ground::Glass);
-  plate.IsHit = false;
+  auto& plate = AddPlate(parent, name, Background::Glass);
+  plate.IsHittable = false;
   RectOf(plate.Object()).Place(corner, READ_OUT, offset);
-  TextFormat small = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
+  TextFormat small = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
   small.Size = 13;
   auto& word = AddText(plate.Object(), "Word", Localise(term), small);
   RectOf(word.Object()).Stretch(0, READ_OUT.y / 2 + 2, 0, 2);
-  auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+  auto& text =
+      AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(0, 2, 0, READ_OUT.y / 2 - 2);
   return text;
 }
 
 // The circle round the tick fills before the screen closes by itself. What was changed stays either way.
 void AddClosing(SceneObject& screen, Menu& menu) {
-  auto& button = AddIconButton(screen, "Close", ICON_TICK, Ground::Glass);
+  auto& button = AddIconButton(screen, "Close", ICON_TICK, Background::Glass);
   RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), Vector2(-SCREEN_MARGIN));
   button.Clicked.AddListener(&menu, &Menu::CloseButtonClicked);
   menu.CloseTimer = &AddCountdown(button.Object());
@@ -42,14 +43,14 @@ void AddGauge(SceneObject& screen, Menu& menu) {
   RectOf(gauge).Place({0, 0.5f}, {READ_OUT.x, GAUGE_HEIGHT}, {SCREEN_MARGIN, 0});
   auto& text = AddReadOut(gauge, "Value", "Calibration/drift", {0, 1}, {0, READ_OUT.y + SCREEN_SPACING});
   menu.VerticalDriftValueLabel = &text;
-  SceneObject& scale = AddPlate(gauge, "Scale", Ground::Glass).Object();
+  SceneObject& scale = AddPlate(gauge, "Scale", Background::Glass).Object();
   RectOf(scale).SetSizeDelta({28, GAUGE_HEIGHT});
   scale.Add<Mask>();
   auto& bar = AddImage(scale, "Bar", WARNING_COLOUR);
   RectOf(bar.Object()).SetPivot({0.5f, 0}).SetSizeDelta({12, 0});
   auto& line = AddImage(scale, "Line", WHITE);
   RectOf(line.Object()).SetSizeDelta({28, 3});
-  auto& fix = AddIconButton(gauge, "Fix", ICON_TO_GROUND, Ground::Glass);
+  auto& fix = AddIconButton(gauge, "Fix", ICON_TO_GROUND, Background::Glass);
   RectOf(fix.Object()).Place({0.5f, 0}, Vector2(TOUCH_SIZE), {0, -TOUCH_SIZE - SCREEN_SPACING});
   fix.Clicked.AddListener(&menu, &Menu::OnFixVerticalDriftButtonClicked);
   auto& drift = gauge.Add<DriftScaleController>();
@@ -78,7 +79,7 @@ void BuildAdjustmentCalibrationScreen(SceneObject& root) {
   menu.HeightSliderController = &height;
   menu.HeightLabel = &AddReadOut(screen, "HeightValue", "Calibration/height", {1, 0.5f},
                                  {-SCREEN_MARGIN - place.Size().x - SCREEN_SPACING, 0});
-  auto& automatic = AddIconButton(screen, "AutoHeight", ICON_HEIGHT, Ground::Glass);
+  auto& automatic = AddIconButton(screen, "AutoHeight", ICON_HEIGHT, Background::Glass);
   RectOf(automatic.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, SCREEN_MARGIN});
   automatic.Clicked.AddListener(&menu, &Menu::OnAutoHeightAdjustButtonClicked);
   menu.AutoHeightAdjustButtonObject = &automatic;

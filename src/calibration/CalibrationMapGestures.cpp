@@ -40,7 +40,7 @@ void CalibrationMapTransformController::OnDisabled() {
 }
 
 void CalibrationMapTransformController::TakeTouches(bool areTaken) const {
-  Object().Get<Graphic>()->IsHit = areTaken;
+  Object().Get<Graphic>()->IsHittable = areTaken;
   Object().Get<TransformGesture>()->SetEnabled(areTaken);
 }
 

@@ -1,7 +1,7 @@
 #include "CalibrationMenuController.h"
 
 #include "DisplayOrientation.h"
-#include "OwnPlace.h"
+#include "LocateUser.h"
 #include "Scene.h"
 
 namespace plom {
@@ -97,7 +97,7 @@ void CalibrationMenuController::UpdateCompass() const {
 void CalibrationMenuController::UpdateGnssMarkerPosition() const {
   if (!_mapPositionController || !Gnss2DMarker) return;
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  const auto place = fix.IsValid() ? GeoCoordinate(fix.Latitude, fix.Longitude) : FindCompanysPlace();
+  const auto place = fix.IsValid() ? GeoCoordinate(fix.Latitude, fix.Longitude) : FindCompanyLocation();
   if (place) Gnss2DMarker->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(*place), 0));
 }
 

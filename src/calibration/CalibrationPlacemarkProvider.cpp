@@ -78,7 +78,7 @@ SceneObject& CalibrationPlacemarkProvider::AddLine(const PlacemarkBaseDataViewMo
   for (SceneObject* segment : line.Children()) {
     auto& image = segment->Add<ImageGraphic>();
     image.SetTint(HexToColor(VisibleColour(placemark, placemark.SecondColor)).WithAlpha(ALPHA));
-    image.IsHit = false;
+    image.IsHittable = false;
     segment->Add<ScaleController>().Initialize(UPDATE_SECONDS, *ScalingTransform, ScaleController::X, true, 1);
   }
   return line;

@@ -43,7 +43,7 @@ void AddMarker(SceneObject& step, SceneObject& scaling, CalibrationMenuControlle
   SceneObject& marks = *SceneObject::Create("Marks", &step);
   marks.Add<ScaleController>().Initialize(0, scaling, ScaleController::X | ScaleController::Y, true, 1);
   auto& gaze = AddImage(marks, "Gaze", MARK_BLUE);
-  gaze.IsHit = false;
+  gaze.IsHittable = false;
   RectOf(gaze.Object()).SetPivot({0.5f, 0});
   auto& animator = AddUserDot(marks, "Marker").Add<Animator>();
   animator.AddClip(Breathe("Interact", 1, 1.4f));
@@ -67,7 +67,7 @@ SceneObject& AddTurningCircle(SceneObject& canvas) {
     strokes.push_back({way * (DISC_RADIUS - (degrees % 90 == 0 ? 14.0f : 8.0f)), way * DISC_RADIUS});
   }
   AddStrokes(circle, "Scale", strokes, 2, WHITE);
-  auto& north = AddText(circle, "North", "N", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+  auto& north = AddText(circle, "North", "N", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(north.Object()).SetSizeDelta({24, 24}).SetAnchoredPosition({0, DISC_RADIUS - 28});
   return circle;
 }
@@ -117,7 +117,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   menu.TileProvider = &tiles;
   auto& circle = AddImage(pan, "ApproximatePlace", MARK_BLUE.WithAlpha(0.18f));
   circle.SetSprite(DiscSprite());
-  circle.IsHit = false;
+  circle.IsHittable = false;
   menu.InitialApproximateCoordinatesPlane = &RectOf(circle.Object());
   auto& placemarks = window.Add<CalibrationPlacemarkProvider>();
   placemarks.LinePlacemarksContainer = SceneObject::Create("Lines", &pan);
@@ -156,14 +156,14 @@ SceneObject& AddGroup(SceneObject& toolbar, const char* name) {
 
 Button& AddIconAt(SceneObject& parent, const char* name, std::string_view icon, const Vector2& corner,
                   const Vector2& offset) {
-  auto& button = AddIconButton(parent, name, icon, Ground::Glass);
+  auto& button = AddIconButton(parent, name, icon, Background::Glass);
   RectOf(button.Object()).Place(corner, Vector2(TOUCH_SIZE), offset);
   return button;
 }
 
 // The name of the map's pictures; opens the choice.
 OptionWithDialog& AddMapChoice(SceneObject& parent, DialogWindowController& dialog, const Vector2& offset) {
-  auto& button = AddAction(parent, "MapButton", "", ButtonRole::Other, Ground::Glass);
+  auto& button = AddAction(parent, "MapButton", "", ButtonRole::Other, Background::Glass);
   button.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
   RectOf(button.Object()).Place({0, 0}, {108, TOUCH_SIZE}, offset);
   auto& option = button.Object().Add<OptionWithDialog>();
@@ -234,10 +234,10 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
 
 // A sentence over the map that lets fingers through.
 SceneObject& AddHint(SceneObject& screen, const char* name, const char* term, float roomBelow = 0) {
-  auto& hint = AddPlate(screen, name, Ground::Glass);
-  hint.IsHit = false;
-  auto& text =
-      AddText(hint.Object(), "Text", Localise(term), FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  auto& hint = AddPlate(screen, name, Background::Glass);
+  hint.IsHittable = false;
+  auto& text = AddText(hint.Object(), "Text", Localise(term),
+                       FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(SCREEN_SPACING, roomBelow, SCREEN_SPACING, 0);
   return hint.Object();
 }
@@ -284,15 +284,15 @@ void AddControls(SceneObject& root, Manager& manager) {
   const float edge = SCREEN_SPACING;  // the upper row lies as it does over the scene
 
   OnClick(AddIconAt(screen, "Close", ICON_CLOSE, {0, 1}, {edge, 0}), manager, &Manager::CloseButtonClicked);
-  auto& skip = AddAction(screen, "Skip", Localise("Calibration/skip"), ButtonRole::Other, Ground::Glass);
+  auto& skip = AddAction(screen, "Skip", Localise("Calibration/skip"), ButtonRole::Other, Background::Glass);
   skip.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
   skip.Object().GetInChildren<TextGraphic>(true)->SetFormat(
-      FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+      FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
   RectOf(skip.Object()).Place({1, 1}, {SKIP_WIDTH, TOUCH_SIZE}, {-edge, 0});
   OnClick(skip, manager, &Manager::SkipButtonClicked);
   auto& compass = AddImage(screen, "Compass", GLASS_COLOUR);
   compass.SetSprite(DiscSprite());
-  compass.IsHit = false;
+  compass.IsHittable = false;
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
   RectOf(compass.Object()).Place({1, 1}, Vector2(PILL_HEIGHT)).SetPivot(Vector2(0.5f));
   Arrange(compass.Object(), [](RectTransform& place, bool isPortrait) {  // below the button, or beside it
@@ -319,13 +319,13 @@ void AddControls(SceneObject& root, Manager& manager) {
 // ---- the walk ----
 
 AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
-  SceneObject& plate = AddPlate(screen, "Accuracy", Ground::Glass).Object();
+  SceneObject& plate = AddPlate(screen, "Accuracy", Background::Glass).Object();
   RectOf(plate).Place({0.5f, 1}, {150, 72}, {0, -SCREEN_MARGIN - TOUCH_SIZE - SCREEN_SPACING});
   LeaveTheWayInSight(plate);
   auto& panel = plate.Add<AccuracyPanelController>();
-  auto& title = AddText(plate, "Title", "", FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+  auto& title = AddText(plate, "Title", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
   RectOf(title.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 26});
-  auto& value = AddText(plate, "Value", "", FormatOf(TextRole::Title, Ground::Glass, TextAlignment::Centre));
+  auto& value = AddText(plate, "Value", "", FormatOf(TextRole::Title, Background::Glass, TextAlignment::Centre));
   RectOf(value.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 44});
   const auto addBadge = [&](const char* name, std::string_view icon, Colour colour) {
     auto& badge = AddIcon(plate, name, icon, colour);
@@ -350,7 +350,7 @@ Graphic& AddArrow(SceneObject& screen) {
       {at(-33, -5, EDGE), at(33, -5, EDGE), at(0, -50, EDGE), at(-12, 39, EDGE), at(12, 39, EDGE), at(12, -5, EDGE),
        at(-12, -5, EDGE), at(-26, -8), at(26, -8), at(0, -44), at(-9, 36), at(9, 36), at(9, -8), at(-9, -8)},
       {0, 1, 2, 3, 4, 5, 3, 5, 6, 7, 8, 9, 10, 11, 12, 10, 12, 13});
-  arrow.IsHit = false;
+  arrow.IsHittable = false;
   RectOf(arrow.Object()).SetAnchoredPosition({0, -60});
   return arrow;
 }
@@ -372,10 +372,10 @@ WalkOrientationAdapter& AddWalkControls(SceneObject& screen, WorldDirectionCalib
   ui.ResetButton = addButton("Reset", "Calibration/begin_again");
   ui.TryAgainButton = addButton("TryAgain", "Calibration/try_again");
 
-  auto& plate = AddPlate(bar, "Warning", Ground::Glass);
-  plate.IsHit = false;
+  auto& plate = AddPlate(bar, "Warning", Background::Glass);
+  plate.IsHittable = false;
   RectOf(plate.Object()).Place({0.5f, 0}, {320, 92}, {0, SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING});
-  auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(SCREEN_MARGIN, 0, SCREEN_MARGIN, 0);
   auto& warning = plate.Object().Add<WarningHintTimerController>();
   warning.Message = &text;

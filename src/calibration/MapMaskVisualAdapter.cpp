@@ -1,12 +1,12 @@
 #include "MapMaskVisualAdapter.h"
 
+#include "CheckTracking.h"
 #include "Clock.h"
 #include "IGnssManager.h"
-#include "OwnPlace.h"
+#include "LocateUser.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Screens.h"
-#include "UsersWord.h"
 
 namespace plom {
 namespace {
@@ -102,7 +102,7 @@ Routine MapMaskVisualAdapter::RotateAutomatically() {
   while (true) {
     if (!_pauseMapRotation && !_turnFromCamera) {
       const auto compass = SingletonOf<ICompassManager>().ReadCompass();
-      const float turn = compass.value_or(static_cast<float>(FindOwnHeading())) - camera.Heading();
+      const float turn = compass.value_or(static_cast<float>(FindUserHeading())) - camera.Heading();
       if (!_turnByCompass || std::abs(std::remainder(turn - *_turnByCompass, 360.0f)) > TURN_FROM_DEGREES) {
         const float from = map.LocalEuler().z - camera.Heading(), way = std::remainder(turn - from, 360.0f);
         for (float seconds = 0; seconds < TURN_SECONDS && !_pauseMapRotation;) {
@@ -149,7 +149,7 @@ void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, Gestur
 
 // While nobody knows where the camera looks, turning the map says nothing.
 void MapMaskVisualAdapter::KeepTurn() {
-  const bool isTurned = std::exchange(_isTurning, false), isKnown = CanTakeUsersWord();
+  const bool isTurned = std::exchange(_isTurning, false), isKnown = IsTrackingUsable();
   const float turn = Transformer->Get<RectTransformer>()->RotationTransform->LocalEuler().z;
   if (isKnown && (isTurned || !_isTurnedByUser)) _turnFromCamera = turn - MainCamera().Heading();
   _isTurnedByUser |= isTurned && isKnown;

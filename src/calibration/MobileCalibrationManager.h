@@ -95,7 +95,7 @@ class MobileCalibrationManager : public Component {
   void FollowTo(const GnssData& fix);
   void StickToGps(const GnssData& fix);
   bool IsMapShown() const;
-  void Find(const GeoCoordinate& place, float azimuth, bool isPlaceTold);
+  void Find(const GeoCoordinate& place, float azimuth, bool isPlaceKnown);
   void GoTo(const GeoCoordinate& target, float azimuth);
   void RenderCalibrationMap(const GeoCoordinate& location, float azimuth);
   void UpdateApproximatePlace(const GeoCoordinate& place);
@@ -126,11 +126,11 @@ class MobileCalibrationManager : public Component {
   GeoCoordinate _currentApproximateCoordinates;
   bool _isFirstCalibration = true;
   bool _isMapTouched = false;  // by the user: until then it follows the phone
-  bool _isPlaceTold = false;   // that lies in the map's middle: by the user, the phone, or a scene that can be trusted
+  bool _isPlaceKnown = false;  // that lies in the map's middle: by the user, the phone, or a scene that can be trusted
   bool _isWorthMoreThanFix = false;  // by the scene or by the user's hand: only a fix far from it leads away
   struct Standing {
     GeoCoordinate Place;
-    Vector3 WalkedTo;
+    Vector3 PositionWithoutJumps;
   };
   std::optional<Standing> _confirmed;  // from where he steps aside
   RoutineHandle _askingAgain;

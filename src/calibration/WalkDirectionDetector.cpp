@@ -85,7 +85,7 @@ bool WalkDirectionDetector::TakeSamples(const GnssData& fix) {
 
   // As measured: only a scene that has its heading could tell whereto the user has gone on since.
   const GeoCoordinate current = ToGeoCoordinate(fix).IgnoreAltitude();
-  const Vector2d camera = ToVector2d(SingletonOf<TrackingWatch>().WalkedTo());
+  const Vector2d camera = ToVector2d(SingletonOf<TrackingWatch>().PositionWithoutJumps());
   if (!_state.OriginGeoPosition) _state.OriginGeoPosition = current;
   if (!_state.OriginCameraPosition) _state.OriginCameraPosition = camera;
   const GeoCoordinate previous = _state.GeoPositions.empty() ? *_state.OriginGeoPosition : _state.LastGeoPosition;

@@ -17,10 +17,10 @@ std::string ToText(const GnssDataViewModel& data);  // "Lat: 45.1234568; Lng: -7
 
 struct CalibrationResult {
   GnssDataViewModel GnssData;
-  Vector3 UserPosition{0};    // scene
-  Vector3 UserRotation{0};    // Euler degrees
-  bool IsPlaceTold = true;    // by the user, the phone or a trusted scene; else he stands anywhere
-  bool IsHeadingTold = true;  // else he looks anywhere
+  Vector3 UserPosition{0};     // scene
+  Vector3 UserRotation{0};     // Euler degrees
+  bool IsPlaceKnown = true;    // by the user, the phone or a trusted scene; else he stands anywhere
+  bool IsHeadingKnown = true;  // else he looks anywhere
 };
 
 }  // namespace plom

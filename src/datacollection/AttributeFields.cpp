@@ -69,7 +69,7 @@ void AttributeField::ShowInitialValue() {
   const std::string value = Model().GuaranteedInitialValue();
   Input->SetTextSilently(value);
   if (!Hyperlink::Opens(value)) return;
-  auto& open = AddIconButton(Input->Object(), "Open", ICON_FORWARD, Ground::Sheet);
+  auto& open = AddIconButton(Input->Object(), "Open", ICON_FORWARD, Background::Sheet);
   RectOf(open.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   Input->Object().Add<Hyperlink>();
 }

@@ -152,8 +152,8 @@ void DataCollectionMenuController::Send(const PlacemarkCreationDto& templateDto)
   _log->LogInfo("FSM ACTION Create placemark");
   _sending.Send({.Begin = [this, templateDto] { return Save(templateDto); },
                  .OnStored = [this] { LeaveIfAllIsStored(); },
-                 .ComeBack = [this] { ComeBack(); },
-                 .OnDoubt =
+                 .ReopenForm = [this] { ReopenForm(); },
+                 .OnStale =
                      [this] {
                        ReadLayerAgain();
                        ReadTemplatesAgain();
@@ -164,9 +164,9 @@ Routine DataCollectionMenuController::Save(const PlacemarkCreationDto& form) {
   FindStored();
   if (_created && !_created->IsGone()) return _created->Correct(_sending, form);
   if (_perhapsStored.empty()) _stoodBefore = StandingOfItsKind();
-  return _sending.Tell(SendPlacemarkCreationRequest(form, Placement->Model()),
-                       "SystemMessages/placemark_creation_successfully",
-                       "SystemMessages/placemark_dont_creation_successfully");
+  return _sending.ReportOutcomeOf(SendPlacemarkCreationRequest(form, Placement->Model()),
+                                  "SystemMessages/placemark_creation_successfully",
+                                  "SystemMessages/placemark_dont_creation_successfully");
 }
 
 std::set<std::string> DataCollectionMenuController::StandingOfItsKind() const {
@@ -197,7 +197,7 @@ void DataCollectionMenuController::RememberAsCreated(PlacemarkInitializationView
 }
 
 // Nothing that was placed or typed is lost.
-void DataCollectionMenuController::ComeBack() {
+void DataCollectionMenuController::ReopenForm() {
   ChangeAlwaysOnDisplayButtonsState(true);
   Placement->Enable();
 }
@@ -215,8 +215,8 @@ void DataCollectionMenuController::ReadTemplatesAgain() {
     for (const TemplatePtr& entry : task.Result())
       if (AreEquals(*entry, *_currentTemplate)) {
         _currentTemplate = entry;
-        return Placement->DescribeAnew(entry->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
-                                       *entry->Template);
+        return Placement->UpdateAttributes(entry->AttributesInfos.value_or(JsonMap<AttributeInfoViewModel>()),
+                                           *entry->Template);
       }
   });
   RunCoroutine(reading, *this);

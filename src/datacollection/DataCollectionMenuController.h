@@ -50,7 +50,7 @@ class DataCollectionMenuController : public Component {
   void FindStored();
   std::set<std::string> StandingOfItsKind() const;
   void RememberAsCreated(PlacemarkInitializationViewModel model, const PlacemarkCreationDto& form);
-  void ComeBack();
+  void ReopenForm();
   void LeaveIfAllIsStored();
   void ReadLayerAgain() const;
   void ReadTemplatesAgain();

@@ -51,7 +51,7 @@ void DatePicker::Show() {
   const sys_days monday = first - (weekday(first) - Monday);
   for (int i = 0; i < DAYS_A_WEEK; ++i)
     AddText(*Days, "Weekday", DatePartsForUser(monday + days(i), "ccccc"),
-            FormatOf(TextRole::Note, Ground::Sheet, TextAlignment::Centre));
+            FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre));
   for (sys_days day = monday; day < monday + days(DAYS_A_WEEK * WEEKS); day += days(1)) {
     const Date date = day;
     if (date.month() != _month.month()) {
@@ -73,12 +73,12 @@ DatePicker& AddDatePicker(SceneObject& screenRoot) {
   auto& picker = shade.Object().Add<DatePicker>();
   shade.Clicked.AddListener(&picker, &DatePicker::Cancel);
 
-  TextFormat month = FormatOf(TextRole::Heading, Ground::Sheet, TextAlignment::Centre);
+  TextFormat month = FormatOf(TextRole::Heading, Background::Sheet, TextAlignment::Centre);
   month.Size = 14;  // between the arrows
   picker.Title = &AddText(card, "Title", "", month);
   RectOf(picker.Title->Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
   const auto addTurn = [&](const char* name, std::string_view icon, float side, float offset, months by) {
-    auto& button = AddIconButton(card, name, icon, Ground::Sheet);
+    auto& button = AddIconButton(card, name, icon, Background::Sheet);
     RectOf(button.Object()).Place({side, 1}, {TOUCH_SIZE, TOUCH_SIZE}, {offset, 0});
     button.Clicked.AddListener(&picker, [&picker, by] { picker.Turn(by); });
   };

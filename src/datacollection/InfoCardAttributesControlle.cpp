@@ -91,14 +91,14 @@ void PreviewHeader::ShowWarning(const std::string& text) {
   Warning->SetText(text);
 }
 
-PreviewHeader& AddPreviewHeader(SceneObject& parent, Ground ground) {
+PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background) {
   constexpr float CIRCLE = 10, SYMBOL = ICON_SIZE;
   SceneObject& row = AddRectangle(parent, "Header");
   row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
   auto& header = row.Add<PreviewHeader>();
   const auto addPicture = [&](const char* name, TexturePtr texture) {
     auto& picture = AddImage(row, name, WHITE, std::move(texture));
-    picture.IsHit = false;
+    picture.IsHittable = false;
     picture.SetPreserveAspect(true);
     RectOf(picture.Object()).Place({0, 0.5f}, Vector2(SYMBOL), {SCREEN_SPACING, 0});
     return &picture;
@@ -107,14 +107,14 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, Ground ground) {
   header.DefaultSymbol = addPicture("DefaultSymbol", IconTexture(ICON_PLACE));
   header.ColouredCircle = &AddImage(row, "Colour", WHITE);
   header.ColouredCircle->SetSprite(DiscSprite());
-  header.ColouredCircle->IsHit = false;
+  header.ColouredCircle->IsHittable = false;
   RectOf(header.ColouredCircle->Object()).Place({0, 0.5f}, Vector2(CIRCLE), {SCREEN_SPACING + SYMBOL + 4, 0});
 
   SceneObject& texts = AddRectangle(row, "Texts");
   RectOf(texts).Stretch(SYMBOL + CIRCLE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
   texts.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // the name alone stands in the middle
   const auto addLine = [&](const char* name, TextRole role) {
-    TextFormat format = FormatOf(role, ground);
+    TextFormat format = FormatOf(role, background);
     format.Wrap = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
     return &AddText(texts, name, "", format);
@@ -125,13 +125,13 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, Ground ground) {
 }
 
 PreviewHeader& AddFormOpener(SceneObject& parent) {
-  auto& header = AddPreviewHeader(parent, Ground::Glass);
+  auto& header = AddPreviewHeader(parent, Background::Glass);
   SceneObject& row = header.Object();
   auto& surface = row.Add<ImageGraphic>();  // the whole row can be tapped
   surface.SetSprite(RoundedSprite());
   surface.SetTint(GLASS_FIELD_COLOUR);
   row.Add<Button>();
-  auto& arrow = AddIcon(row, "Open", ICON_UP, FormatOf(TextRole::Body, Ground::Glass).Tint);
+  auto& arrow = AddIcon(row, "Open", ICON_UP, FormatOf(TextRole::Body, Background::Glass).Tint);
   RectOf(arrow.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
 
   SceneObject& texts = *header.Location->Object().Parent();

@@ -50,7 +50,7 @@ class PreviewHeader : public Component {
 };
 
 // Symbol, name and place in a row.
-PreviewHeader& AddPreviewHeader(SceneObject& parent, Ground ground);
+PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background);
 // The same as a button that opens the form.
 PreviewHeader& AddFormOpener(SceneObject& parent);
 // The picture of a record's symbol, or none.

@@ -133,16 +133,16 @@ Routine ObjectOnRecord::Correct(Sending& sending, PlacemarkCreationDto form) {
   std::exception_ptr failure;
   if (const std::vector<AttributeFieldDto> changes = ChangedAttributes(_attributes, form.Attributes);
       !changes.empty()) {
-    const Task<> saving(sending.Tell(SaveAttributes(reading, changes),
-                                     "SystemMessages/placemark_attributes_update_success",
-                                     "SystemMessages/placemark_attributes_update_failed"));
+    const Task<> saving(sending.ReportOutcomeOf(SaveAttributes(reading, changes),
+                                                "SystemMessages/placemark_attributes_update_success",
+                                                "SystemMessages/placemark_attributes_update_failed"));
     co_yield saving.Run();
     failure = saving.Exception();
   }
   if (IsLocationChanged(_corners, form.Geometry)) {
-    const Task<> saving(sending.Tell(SavePosition(reading, form.Geometry),
-                                     "SystemMessages/placemark_position_update_success",
-                                     "SystemMessages/placemark_position_update_failed"));
+    const Task<> saving(sending.ReportOutcomeOf(SavePosition(reading, form.Geometry),
+                                                "SystemMessages/placemark_position_update_success",
+                                                "SystemMessages/placemark_position_update_failed"));
     co_yield saving.Run();
     if (!failure || MayBeStored(saving.Exception())) failure = saving.Exception();
   }

@@ -39,7 +39,8 @@ class PlacemarkCreationMenuController : public Component {
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   const Ref<IArPlaneDetector>& arPlaneDetector);
   // The office wants to know other things of such an object, which this record has. What was typed stays.
-  void DescribeAnew(const JsonMap<AttributeInfoViewModel>& attributesInfos, const PlacemarkFullDataViewModel& record);
+  void UpdateAttributes(const JsonMap<AttributeInfoViewModel>& attributesInfos,
+                        const PlacemarkFullDataViewModel& record);
   // As it was. From now on until it is disposed of, the relief is shown.
   void Enable();
   void Disable();

@@ -2,12 +2,12 @@
 // slides up over it, or beside it on a lying phone.
 #include "Canvas.h"
 #include "DisplayOrientation.h"
-#include "FingersInTurn.h"
 #include "Localisation.h"
 #include "PlaceIcons.h"
 #include "PlacemarkCreationMenuController.h"
 #include "Screens.h"
 #include "SheetWidth.h"
+#include "TapGuard.h"
 
 namespace plom {
 namespace {
@@ -66,7 +66,7 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   beside.Object().SetActive(false);
   menu.BesideForm = &beside.Object();
 
-  SceneObject& sheet = AddPlate(placement, "Sheet", Ground::Sheet).Object();
+  SceneObject& sheet = AddPlate(placement, "Sheet", Background::Sheet).Object();
   sheet.Add<SheetWidth>();
   auto& attributes = sheet.Add<InfoCardAttributesControlle>();
   attributes.FieldsContainer = &AddScrollingList(sheet, "Attributes");
@@ -80,13 +80,13 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   menu.Attributes = &attributes;
   menu.AboveKeyboardField = &lift;
 
-  menu.Header = &AddPreviewHeader(sheet, Ground::Sheet);
+  menu.Header = &AddPreviewHeader(sheet, Background::Sheet);
   RectOf(menu.Header->Object())
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
       .SetOffsetMin({0, -TOUCH_SIZE})
       .SetOffsetMax({-TOUCH_SIZE, 0});
-  auto& lower = AddIconButton(sheet, "Lower", ICON_DOWN, Ground::Sheet);
+  auto& lower = AddIconButton(sheet, "Lower", ICON_DOWN, Background::Sheet);
   RectOf(lower.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
 
   auto& swipe = sheet.Add<SwipeUpScreen>();
@@ -100,10 +100,10 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
 
 // Lights up while the placed thing follows the camera.
 HighlightButtonController& AddFreeFlow(SceneObject& row) {
-  auto& freeFlow = AddIconButton(row, "FreeFlow", ICON_CAMERA, Ground::Glass);
+  auto& freeFlow = AddIconButton(row, "FreeFlow", ICON_CAMERA, Background::Glass);
   auto& highlight = AddImage(freeFlow.Object(), "Active", ACCENT_COLOUR);
   highlight.SetSprite(RoundedSprite());
-  highlight.IsHit = false;
+  highlight.IsHittable = false;
   RectOf(highlight.Object()).Stretch(2, 2, 2, 2);
   highlight.Object().SetAsFirstSibling();
   highlight.Object().SetActive(false);
@@ -114,15 +114,15 @@ HighlightButtonController& AddFreeFlow(SceneObject& row) {
 
 // Behind the button with three dots.
 void AddFoldedMenu(SceneObject& placement, SceneObject& panel, Button& more, PlacemarkCreationMenuController& menu) {
-  SceneObject& folded = AddPlate(placement, "Menu", Ground::Glass).Object();
+  SceneObject& folded = AddPlate(placement, "Menu", Background::Glass).Object();
   folded.Add<ListLayout>().IsVertical = false;
   folded.Add<ContentFitter>().FitsWidth = true;
   auto& history = folded.Add<UndoRedoMenu>();
-  history.UndoButton = &AddIconButton(folded, "Undo", ICON_UNDO, Ground::Glass);
-  history.RedoButton = &AddIconButton(folded, "Redo", ICON_REDO, Ground::Glass);
+  history.UndoButton = &AddIconButton(folded, "Undo", ICON_UNDO, Background::Glass);
+  history.RedoButton = &AddIconButton(folded, "Redo", ICON_REDO, Background::Glass);
   menu.UndoRedo = &history;
-  menu.LineButtons.push_back(&AddIconButton(folded, "MovePoint", ICON_MOVE, Ground::Glass));
-  menu.LineButtons.push_back(&AddIconButton(folded, "DeletePoint", ICON_DELETE, Ground::Glass));
+  menu.LineButtons.push_back(&AddIconButton(folded, "MovePoint", ICON_MOVE, Background::Glass));
+  menu.LineButtons.push_back(&AddIconButton(folded, "DeletePoint", ICON_DELETE, Background::Glass));
 
   auto& timer = AddCountdown(more.Object(), ACCENT_COLOUR.WithAlpha(0.5f));
   RectOf(timer.Object()).Stretch(4, 4, 4, 4);
@@ -146,7 +146,7 @@ void TakeWhatIsLeft(Button& button) {
 }
 
 void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
-  SceneObject& panel = AddPlate(placement, "Panel", Ground::Glass).Object();
+  SceneObject& panel = AddPlate(placement, "Panel", Background::Glass).Object();
   menu.Panel = &RectOf(panel);
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
@@ -156,23 +156,23 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   menu.Bubble = &AddFormOpener(panel);
 
   SceneObject& row = AddRow(panel, "Buttons");
-  menu.GnssButton = &AddIconButton(row, "Gnss", ICON_FIX, Ground::Glass);
+  menu.GnssButton = &AddIconButton(row, "Gnss", ICON_FIX, Background::Glass);
   menu.FreeFlowButton = &AddFreeFlow(row);
-  menu.LineButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Ground::Glass));
-  auto& more = AddIconButton(row, "More", ICON_MORE, Ground::Glass);
+  menu.LineButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Background::Glass));
+  auto& more = AddIconButton(row, "More", ICON_MORE, Background::Glass);
   menu.DoneButton = &AddAction(row, "Done", Localise("DataCollection/done"));
   TakeWhatIsLeft(*menu.DoneButton);
 
   AddFoldedMenu(placement, panel, more, menu);
-  for (const auto& button : menu.LineButtons) button->Object().Ensure<NeedsToBeSeen>().AfterEachPress = true;
+  for (const auto& button : menu.LineButtons) button->Object().Ensure<TapGuard>().AfterEachPress = true;
 }
 
 PlacementControlHintsManager& AddHints(SceneObject& placement) {
-  SceneObject& plate = AddPlate(placement, "Hint", Ground::Glass).Object();
-  plate.Get<ImageGraphic>()->IsHit = false;
+  SceneObject& plate = AddPlate(placement, "Hint", Background::Glass).Object();
+  plate.Get<ImageGraphic>()->IsHittable = false;
   plate.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   plate.Add<ContentFitter>();
-  auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
   auto& hints = plate.Add<PlacementControlHintsManager>();
   hints.Text = &text;
   return hints;
@@ -207,7 +207,7 @@ PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, Sce
 
   auto& pointing = placement.Add<PointerPlacementController>();
   pointing.TouchArea = &AddTouchArea(placement);
-  auto& distance = AddText(placement, "Distance", "", FormatOf(TextRole::Heading, Ground::Glass));
+  auto& distance = AddText(placement, "Distance", "", FormatOf(TextRole::Heading, Background::Glass));
   RectOf(distance.Object()).SetAnchors({0, 0}, {0, 0}).SetPivot({-0.2f, 0.5f}).SetSizeDelta({80, 24});
   pointing.HorizontalDistance = &distance;
   menu.PointerPlacementController = &pointing;

@@ -18,7 +18,7 @@ Button& AddListRow(SceneObject& content, const std::string& name) {
   auto& surface = AddImage(content, name, SHEET_COLOUR);
   surface.Object().Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
   auto& line = AddImage(surface.Object(), "Line", LINE_COLOUR);
-  line.IsHit = false;
+  line.IsHittable = false;
   RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
   return surface.Object().Add<Button>();
 }
@@ -175,7 +175,7 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
 TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, bool isRecent) {
   auto& row = AddListRow(*Content, entry->FeatureLayerName);
   const TexturePtr symbol = GisSymbolOf(*entry->Template);
-  auto& header = AddPreviewHeader(row.Object(), Ground::Sheet);
+  auto& header = AddPreviewHeader(row.Object(), Background::Sheet);
   RectOf(header.Object()).Stretch();
   header.WriteInfoIntoHeader({}, entry->Template->MainColor, entry->FeatureLayerName, symbol);
   header.Location->SetText(entry->DataSourceSlug);
@@ -194,7 +194,7 @@ TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, 
 // ---- building ----
 
 TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
-  SceneObject& sheet = AddPlate(screen, "Templates", Ground::Sheet).Object();
+  SceneObject& sheet = AddPlate(screen, "Templates", Background::Sheet).Object();
   sheet.Add<SheetWidth>();
   auto& selection = sheet.Add<TemplatesSelectionController>();
 
@@ -205,15 +205,15 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
   row.IsVertical = false;
   row.Inside.Left = SCREEN_SPACING;
   const auto fill = [](SceneObject& part) { part.Ensure<LayoutElement>().FlexibleSize = {1, -1}; };
-  header.BackButton = &AddIconButton(bar, "Back", ICON_BACK, Ground::Sheet);
+  header.BackButton = &AddIconButton(bar, "Back", ICON_BACK, Background::Sheet);
   header.Title = &AddText(bar, "Title", "", FormatOf(TextRole::Title));
   header.SearchInput = &AddInputField(bar, "SearchInput", Localise("DataCollection/search"));
   fill(header.Title->Object());
   fill(header.SearchInput->Object());
-  header.HideSearchButton = &AddIconButton(bar, "HideSearch", ICON_CLOSE, Ground::Sheet);
-  header.SearchButton = &AddIconButton(bar, "Search", ICON_SEARCH, Ground::Sheet);
-  selection.SwipeButton = &AddIconButton(bar, "Swipe", ICON_UP, Ground::Sheet);
-  header.CloseButton = &AddIconButton(bar, "Close", ICON_CLOSE, Ground::Sheet);
+  header.HideSearchButton = &AddIconButton(bar, "HideSearch", ICON_CLOSE, Background::Sheet);
+  header.SearchButton = &AddIconButton(bar, "Search", ICON_SEARCH, Background::Sheet);
+  selection.SwipeButton = &AddIconButton(bar, "Swipe", ICON_UP, Background::Sheet);
+  header.CloseButton = &AddIconButton(bar, "Close", ICON_CLOSE, Background::Sheet);
   selection.Header = &header;
   selection.Content = &AddScrollingList(sheet, "List");
   selection.Content->Get<ListLayout>()->Spacing = 0;

@@ -219,7 +219,7 @@ struct DemoServer::State {
     --DelayedRequests;
   }
 
-  void Mend() {
+  void ClearFaults() {
     HandleLate(true);
     const std::lock_guard lock(Mutex);
     EndFaults();
@@ -330,7 +330,7 @@ struct DemoServer::State {
 };
 
 DemoServer::DemoServer(const Options& options) : _state(std::make_unique<State>(options)) {}
-DemoServer::~DemoServer() { Mend(); }
+DemoServer::~DemoServer() { ClearFaults(); }
 
 std::string DemoServer::Url() const { return _state->Organisation.Url; }
 
@@ -361,7 +361,7 @@ void DemoServer::CloseSource(std::string slug) {
 
 void DemoServer::SetBytesPerSecond(double bytes) { _state->Http.Line.SetBytesPerSecond(bytes); }
 
-void DemoServer::Mend() { _state->Mend(); }
+void DemoServer::ClearFaults() { _state->ClearFaults(); }
 
 void DemoServer::ExpireTokens() {
   const std::lock_guard lock(_state->Mutex);

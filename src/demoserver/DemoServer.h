@@ -66,7 +66,8 @@ class DemoServer {
   void Fail(Fault fault);
   void SetBytesPerSecond(double bytes);  // 0: as fast as this machine is
   void CloseSource(std::string slug);    // is away: searches tell what the other sources of records have
-  void Mend();  // ends all faults, delays under way and a slow line included; what was to take effect later does now
+  // Ends all faults, delays under way and a slow line included; what was to take effect later does now.
+  void ClearFaults();
   void ExpireTokens();    // access tokens are refused until they are renewed
   void EndSharedLinks();  // whoever is a guest by then is refused for good
   // Whoever signed in with the token works for this team alone from now on, as "company/team".

@@ -95,7 +95,7 @@ class IArSession {
   // After a call or a sleep the phone may go on as if nobody had moved: its frame lies elsewhere now, metres off and
   // turned by any angle. No phone tells that by itself, but an anchor does that was set before the pause and is tracked
   // no more. Not told of a start or a reset, whose caller knows.
-  Event<> FrameBeganAnew;
+  Event<> OriginChanged;
   Event<> PlanesChanged;
   Event<> MeshesChanged;
 };

@@ -36,7 +36,7 @@ void Border::UpdateBorderState(bool isInteractable) const {
 }
 
 void BaseInteractableButton::OnCreated() {
-  for (auto* graphic : Object().GetAllInChildren<Graphic>(true)) graphic->IsHit = false;
+  for (auto* graphic : Object().GetAllInChildren<Graphic>(true)) graphic->IsHittable = false;
   if (!FocusableComponent) FocusableComponent = &Object().Ensure<Focusable>();
   if (!BorderComponent) BorderComponent = Object().Get<Border>();
   FocusableComponent->OnFocusEnterEvent.AddListener(this, [this] { HighlightObject(); });

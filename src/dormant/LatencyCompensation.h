@@ -13,7 +13,7 @@ class LatencyCompensation {
   // Each is an std::invalid_argument when missing.
   LatencyCompensation(std::shared_ptr<const ITimeMachine> timeMachine, const ISceneRootPose* scene);
 
-  // Unchanged when the way since is not known. The camera's position is what TrackingWatch::WalkedTo tells.
+  // Unchanged when the way since is not known. The camera's position is what TrackingWatch::PositionWithoutJumps tells.
   GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& coordinateAtSpecifiedTime, UtcTime time,
                                        const Vector3& cameraPosition) const;
   // A fix without a time of its own stays where it is.

@@ -8,10 +8,10 @@ namespace {
 
 constexpr float BAR_HEIGHT = 30;  // of the gallery
 
-void AddTexts(SceneObject& list, Ground ground) {
-  AddText(list, "Heading", "Heading", FormatOf(TextRole::Heading, ground));
-  AddText(list, "Body", "What is read. Русский текст, 日本語の文章.", FormatOf(TextRole::Body, ground));
-  AddText(list, "Note", "A note beside it, ± 0.02 m", FormatOf(TextRole::Note, ground));
+void AddTexts(SceneObject& list, Background background) {
+  AddText(list, "Heading", "Heading", FormatOf(TextRole::Heading, background));
+  AddText(list, "Body", "What is read. Русский текст, 日本語の文章.", FormatOf(TextRole::Body, background));
+  AddText(list, "Note", "A note beside it, ± 0.02 m", FormatOf(TextRole::Note, background));
 }
 
 SceneObject& AddRow(SceneObject& list, const char* name) {
@@ -23,25 +23,25 @@ SceneObject& AddRow(SceneObject& list, const char* name) {
 }
 
 void FillGlass(SceneObject& half) {
-  SceneObject& card = AddCard(half, "Glass", Ground::Glass);
+  SceneObject& card = AddCard(half, "Glass", Background::Glass);
   card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
-  AddTitle(card, "Glass", Ground::Glass);
-  AddCloseButton(card, Ground::Glass);
-  AddTexts(card, Ground::Glass);
+  AddTitle(card, "Glass", Background::Glass);
+  AddCloseButton(card, Background::Glass);
+  AddTexts(card, Background::Glass);
   SceneObject& actions = AddRow(card, "Actions");
   actions.Get<ListLayout>()->ExpandsWidth = true;
-  AddAction(actions, "Other", "Back", ButtonRole::Other, Ground::Glass);
-  AddAction(actions, "Main", "Confirm", ButtonRole::Main, Ground::Glass);
+  AddAction(actions, "Other", "Back", ButtonRole::Other, Background::Glass);
+  AddAction(actions, "Main", "Confirm", ButtonRole::Main, Background::Glass);
   SceneObject& icons = AddRow(card, "Icons");
   for (const std::string_view icon : {ICON_MENU, ICON_LAYERS, ICON_MAP, ICON_TURN})
-    AddIconButton(icons, "Icon", icon, Ground::Glass);
+    AddIconButton(icons, "Icon", icon, Background::Glass);
 }
 
 void FillSheet(SceneObject& half) {
   AddTitle(half, "Sheet");
   AddCloseButton(half);
   SceneObject& list = AddScrollingList(half, "List", true);
-  AddTexts(list, Ground::Sheet);
+  AddTexts(list, Background::Sheet);
   AddInputField(list, "Field", "Search");
   AddToggle(list, "Toggle", "A choice").SetOnSilently(true);
   AddSlider(list, "Slider").SetValueSilently(0.4f);
@@ -79,7 +79,7 @@ class LookPage : public Component {
 void BuildLookPage(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   SceneObject& glass = AddRectangle(screen, "Over the scene");
-  SceneObject& sheet = AddPlate(screen, "Sheet", Ground::Sheet).Object();
+  SceneObject& sheet = AddPlate(screen, "Sheet", Background::Sheet).Object();
   RectOf(glass).Stretch(0, 0, 0, BAR_HEIGHT);
   RectOf(sheet).Stretch(0, 0, 0, 0);
   FillGlass(glass);

@@ -58,11 +58,10 @@ FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboard
   RectOf(image.Object()).SetPivot({0.5f, 1});
   SceneObject& area = AddRectangle(image.Object(), "Area");
   area.Add<ListLayout>();
-  TextFormat format{
-      .Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false};
+  TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE, .Wrap = false};
   auto& text = AddText(area, "Text", "", format);
   auto& caret = AddImage(text.Object(), "Caret", WHITE);
-  caret.IsHit = false;
+  caret.IsHittable = false;
   format.Tint = FORM_HINT_COLOUR;
   auto& hint = AddText(area, "Placeholder", name, format);
   RectOf(hint.Object()).Stretch();

@@ -17,7 +17,7 @@ double AgeOf(const GnssData& data, const INtpProvider* ntpProvider) {
                      : SecondsBetween(data.CreationTimeUtc, CurrentClock().UtcNow());
 }
 
-double FarthestByChance(const GnssData& data) {
+double ErrorBound(const GnssData& data) {
   constexpr double SURE = 4;  // times its accuracy
   return SURE * data.MetaInfo.HorizontalAccuracyOrStub();
 }

@@ -14,7 +14,7 @@ UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider);
 // Seconds since then. Without network time, by the phone's own clock.
 double AgeOf(const GnssData& data, const INtpProvider* ntpProvider);
 // Metres within which the user may stand from a fix by chance. Farther off he is surely elsewhere.
-double FarthestByChance(const GnssData& data);
+double ErrorBound(const GnssData& data);
 // What is dated more than a second ahead was taken when it arrived.
 void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider);
 // A time of day on the day that brings it nearest to now.

@@ -7,9 +7,9 @@
 #include "GnssDataExtensions.h"
 #include "GnssProviderContractValidator.h"
 #include "Localisation.h"
+#include "LocateUser.h"
 #include "LocationSensors.h"
 #include "NtpProvider.h"
-#include "OwnPlace.h"
 #include "Positioning.h"
 
 namespace plom {
@@ -24,7 +24,7 @@ GnssData DefaultPosition() {
   const auto session = SessionProperties();
   std::vector<CompanyPtr> companies;
   const bool isKnown = session && session->TryGetProperty("DeviceCompanies", companies) && !companies.empty();
-  const GeoCoordinate place = (isKnown ? FindCompanysPlace() : std::nullopt).value_or(GeoCoordinate());
+  const GeoCoordinate place = (isKnown ? FindCompanyLocation() : std::nullopt).value_or(GeoCoordinate());
   return GnssData::InvalidData(place.Latitude, place.Longitude);
 }
 
@@ -82,12 +82,12 @@ void GnssManager::InitFsm() {
   _fsm.CreateState(State::Connecting);
   _fsm.CreateState(State::Connected)
       .Enter([](M& manager) {
-        manager._told = {};
+        manager._logged = {};
         manager.RegisterReconnectingChecking();
         manager.NotifyAboutConnection();
       })
       .Exit([](M& manager) {
-        manager._told = {};
+        manager._logged = {};
         manager.UnregisterReconnectingChecking();
         manager.MarkDataAsInvalid();
         manager.OnStatusChanged.Invoke(GnssStatus::Disconnected);
@@ -192,11 +192,13 @@ std::optional<float> GnssManager::ReadCompass() {
 }
 
 void GnssManager::TriggerEvent(Event event, bool logAsTrace) {
-  const auto isNews = [&] { return _told.IsNews(Format("{0} in {1}", event, _fsm.GetCurrentState())); };
+  const auto isNews = [&] { return _logged.ShouldLog(Format("{0} in {1}", event, _fsm.GetCurrentState())); };
   _fsm.TriggerEvent(event, logAsTrace || !isNews());
 }
 
-void GnssManager::Tell(const std::string& line) { _told.IsNews(line) ? _log->LogInfo(line) : _log->LogTrace(line); }
+void GnssManager::LogThrottled(const std::string& line) {
+  _logged.ShouldLog(line) ? _log->LogInfo(line) : _log->LogTrace(line);
+}
 
 GnssData GnssManager::ReadGnss() {
   if (_currentGnssData.IsValid() && IsOfNow()) return _currentGnssData;
@@ -247,7 +249,7 @@ bool GnssManager::HasProvider(const std::shared_ptr<IGnssProviderFactory>& facto
 
 // After the last of them comes a pause.
 void GnssManager::PlanReconnection() {
-  Tell("FSM ACTION Plan reconnection.");
+  LogThrottled("FSM ACTION Plan reconnection.");
   const bool hasNext = _pairedDevices.size() > 1 && ++_turn % _pairedDevices.size() != 0;
   StartTimer(std::string(PLAN_RECONNECTION_TIMER), hasNext ? 0 : _timings.ReconnectionTimeoutSeconds,
              [this] { TriggerEvent(Event::ConnectToGnssByTimeoutRequested); });
@@ -255,9 +257,9 @@ void GnssManager::PlanReconnection() {
 
 // The new provider is made only when the old one has let go: the plug-ins behind them are shared by the whole process.
 void GnssManager::InitConnectionState(ProviderSlot slot) {
-  Tell("FSM ACTION Init connection state.");
-  Tell(Format("Settings applied, gnssMode {0}, external gnss provider details {1}.", _settings.GnssMode,
-              _settings.ExternalGnssProviderDetails));
+  LogThrottled("FSM ACTION Init connection state.");
+  LogThrottled(Format("Settings applied, gnssMode {0}, external gnss provider details {1}.", _settings.GnssMode,
+                      _settings.ExternalGnssProviderDetails));
   _areSettingsApplied = true;
   DropProvider();
   try {
@@ -285,9 +287,9 @@ void GnssManager::DropProvider() {
 }
 
 void GnssManager::GetDevices() {
-  Tell("FSM ACTION Get Devices.");
+  LogThrottled("FSM ACTION Get Devices.");
   if (_connection.UsedSlot == ProviderSlot::None) {
-    Tell("None connection slot is used.");
+    LogThrottled("None connection slot is used.");
     TriggerEvent(Event::FailedToGetDevices);
     return;
   }
@@ -300,7 +302,7 @@ void GnssManager::GetDevices() {
           TriggerEvent(Event::DevicesReceived);
         },
         [this](const ErrorReason& reason) {
-          if (_told.IsNews(reason.ErrorMessage)) _log->LogWarning(reason.ErrorMessage);
+          if (_logged.ShouldLog(reason.ErrorMessage)) _log->LogWarning(reason.ErrorMessage);
           TriggerEvent(Event::FailedToGetDevices);
         });
   } catch (...) {
@@ -311,11 +313,11 @@ void GnssManager::GetDevices() {
 
 // Each has its turn until one has answered. From then on a lost link never leads to another, as a colleague's.
 void GnssManager::SelectDeviceForConnection() {
-  Tell("FSM ACTION Select Device For Connection.");
+  LogThrottled("FSM ACTION Select Device For Connection.");
   if (!_ownDevice.empty())
     std::erase_if(_pairedDevices, [&](const GnssDeviceInfo& device) { return device.Id != _ownDevice; });
   if (_pairedDevices.empty()) {
-    Tell("No paired devices.");
+    LogThrottled("No paired devices.");
     TriggerEvent(Event::FailedToSelectDevice);
     return;
   }
@@ -330,17 +332,17 @@ void GnssManager::SelectDeviceForConnection() {
 }
 
 void GnssManager::ConnectToDevice() {
-  Tell("FSM ACTION Connect To Device.");
+  LogThrottled("FSM ACTION Connect To Device.");
   try {
     _connection.Provider->StartListenDeviceAsync(
         _selectedDevice.Id,
         [this](const std::string& deviceName, const std::string& address) {
           _connectedDevice = {address, deviceName};
-          Tell(Format("Connection success, device id '{0}', '{1}'.", address, deviceName));
+          LogThrottled(Format("Connection success, device id '{0}', '{1}'.", address, deviceName));
           TriggerEvent(Event::DeviceConnected);
         },
         [this](const ErrorReason& reason) {
-          Tell(Format("Connection to devices failed: {0}.", reason.ErrorMessage));
+          LogThrottled(Format("Connection to devices failed: {0}.", reason.ErrorMessage));
           _currentGnssData = GnssData::InvalidData(0, 0);
           TriggerEvent(Event::FailedToConnectDevice);
         },
@@ -358,7 +360,7 @@ void GnssManager::ReceiveData(GnssData data) {
   if (isReceiver && _areSettingsApplied) _ownDevice = _selectedDevice.Id;
   if (data.IsValid()) {
     if (_networkTime) {
-      _networkTime->HearFix(data);
+      _networkTime->OnFix(data);
       CorrectFixTime(data, *_networkTime);
     }
     TellWhenMeasured(data);
@@ -370,23 +372,23 @@ void GnssManager::ReceiveData(GnssData data) {
 }
 
 void GnssManager::RegisterValidationTimeout() {
-  Tell("FSM ACTION Register validation timeout.");
+  LogThrottled("FSM ACTION Register validation timeout.");
   StartTimer(std::string(VALIDATION_TIMER), _timings.DataValidationTimeoutSeconds,
              [this] { TriggerEvent(Event::FailedToConnectDevice); });
 }
 
 void GnssManager::UnregisterValidationTimeout() {
-  Tell("FSM ACTION Unregister validation timeout.");
+  LogThrottled("FSM ACTION Unregister validation timeout.");
   CancelTimer(VALIDATION_TIMER);
 }
 
 void GnssManager::TreatAsConnected() {
-  Tell("FSM ACTION Treat as connected.");
+  LogThrottled("FSM ACTION Treat as connected.");
   TriggerEvent(Event::Connected);
 }
 
 void GnssManager::RegisterReconnectingChecking() {
-  Tell("FSM ACTION Register reconnecting checking.");
+  LogThrottled("FSM ACTION Register reconnecting checking.");
   const double period = _timings.CheckingReconnectionTimeoutSeconds;
   StartTimer(std::string(RECONNECTING_CHECKING_TIMER), period, period,
              [this] { TriggerEvent(Event::CheckIfReconnectingRequiredRequested); });
@@ -394,7 +396,7 @@ void GnssManager::RegisterReconnectingChecking() {
 }
 
 void GnssManager::UnregisterReconnectingChecking() {
-  Tell("FSM ACTION Unregister reconnecting checking.");
+  LogThrottled("FSM ACTION Unregister reconnecting checking.");
   CancelTimer(RECONNECTING_CHECKING_TIMER);
 }
 
@@ -406,13 +408,13 @@ void GnssManager::NotifyAboutConnection() {
 }
 
 void GnssManager::MarkDataAsInvalid() {
-  Tell("FSM ACTION Mark data as invalid.");
+  LogThrottled("FSM ACTION Mark data as invalid.");
   _currentGnssData = GnssData::InvalidData(0, 0);
   _connection.Device.reset();
 }
 
 void GnssManager::CheckIfReconnectingRequired() {
-  Tell("FSM ACTION Check if reconnection required.");
+  LogThrottled("FSM ACTION Check if reconnection required.");
   const bool isMain = _connection.UsedSlot == ProviderSlot::Main;
   const double silent =
       std::min(CurrentClock().MonotonicSeconds() - _validDataBuffer.LastFlush, Engine::Current().SecondsAwake());
@@ -433,13 +435,13 @@ void GnssManager::StoreValidData() {
 }
 
 void GnssManager::LogInvalidData() {
-  Tell("FSM ACTION Log invalid data.");
-  Tell("Data isn't valid.");
+  LogThrottled("FSM ACTION Log invalid data.");
+  LogThrottled("Data isn't valid.");
 }
 
 void GnssManager::ApplyRequestedMode() {
-  _told = {};
-  Tell("FSM ACTION Change gnss mode.");
+  _logged = {};
+  LogThrottled("FSM ACTION Change gnss mode.");
   _timings = Timings();
   if (_areSettingsApplied) _previousGnssMode = _settings.GnssMode;
   if (_requested != _settings) _ownDevice.clear();

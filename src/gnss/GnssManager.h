@@ -114,7 +114,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   // What repeats all day, as the search for a receiver that is switched off, is worth a line in ten minutes. A new
   // connection, its end and another mode make all of it news.
   void TriggerEvent(Event event, bool logAsTrace = false);
-  void Tell(const std::string& line);
+  void LogThrottled(const std::string& line);
   bool IsConnected() const { return _fsm.IsInState(State::Connected); }
 
   // The machine's actions.
@@ -145,7 +145,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   static RoutineOf<GnssData> WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds);
 
   const LogPtr _log;
-  RepeatedFailures _told;
+  RepeatedFailures _logged;
   TransitionTableFsm<Event, State, GnssManager> _fsm;
   bool _waitsForMode = false;
   bool _isConnectingRequested = false;

@@ -37,7 +37,7 @@ void HeightDetector::Ask(const GeoCoordinate& location) {
   _request->Outcome.ContinueWith([request = std::weak_ptr(_request), answer = _answer, number, log = _log,
                                   failures = _failures](const Task<float>& outcome) {
     if (outcome.IsFaulted()) {
-      if (failures->IsNews(MessageOf(outcome.Exception()))) log->LogException(outcome.Exception());
+      if (failures->ShouldLog(MessageOf(outcome.Exception()))) log->LogException(outcome.Exception());
       if (const auto failed = request.lock()) failed->FailedAt = CurrentClock().MonotonicSeconds();
     } else if (!outcome.IsCanceled() && number > answer->Request) {
       *answer = {number, outcome.Result()};

@@ -9,7 +9,7 @@
 namespace plom {
 
 struct PositionAndRotationValue {
-  Vector3 Position{0};  // as TrackingWatch::WalkedTo tells it: never compare it with the camera's own
+  Vector3 Position{0};  // as TrackingWatch::PositionWithoutJumps tells it: never compare it with the camera's own
   Vector3 Rotation{0};  // Euler degrees, each in [0, 360)
   float Heading = 0;    // degrees in the world, clockwise; not the rotation's yaw
 };

@@ -108,7 +108,7 @@ int NtpProvider::Learn(const Job<Duration>& query) {
 }
 
 // All fixes of a minute are older than any receiver makes them: then it is the clock.
-void NtpProvider::HearFix(const GnssData& fix) {
+void NtpProvider::OnFix(const GnssData& fix) {
   constexpr double USUAL_AGE = 0.2, LARGEST_AGE = 3, KEPT_FOR = 60;  // seconds
   if (!fix.MetaInfo.Gga.FixTime || (!_offsets.empty() && !_isMeanDoubtful)) return;
   const UtcTime arrival = ToSteadyTime(fix.CreationTimeUtc) + _averageTimeShift;

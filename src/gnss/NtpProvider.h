@@ -26,7 +26,7 @@ class NtpProvider : public Component, public INtpProvider {
   UtcTime GetNetworkTime() const override;
   UtcTime ToNetworkTime(UtcTime date) const override;
 
-  void HearFix(const GnssData& fix) override;
+  void OnFix(const GnssData& fix) override;
 
   void OnFirstFrame() override;
   void OnPause(bool isPaused) override;

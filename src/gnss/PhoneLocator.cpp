@@ -33,7 +33,8 @@ GeoCoordinate PhoneLocator::PhoneSince(const ReceiverWatch::Moment& then, double
   const GeoCoordinate place = ToGeoCoordinate(then.Fix);
   const SceneObject& camera = MainCamera();
   const double north = camera.Heading() - userBearing;
-  const Vector3 way = FromEuler({0, -north, 0}) * (SingletonOf<TrackingWatch>().WalkedTo() - then.Phone.Position);
+  const Vector3 way =
+      FromEuler({0, -north, 0}) * (SingletonOf<TrackingWatch>().PositionWithoutJumps() - then.Phone.Position);
   return _antenna->ApplyOffset(place, then.Phone.Heading - north) +
          GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, place.Latitude);
 }
@@ -45,7 +46,7 @@ GeoCoordinate PhoneLocator::PhoneBesideReceiver(const GnssData& fix, double user
 }
 
 GeoCoordinate PhoneLocator::PhoneNow(const GnssData& fix, double userBearing) const {
-  const auto* together = IsReceiverLeft() ? LastTogether() : nullptr;
+  const auto* together = IsReceiverLeftBehind() ? LastTogether() : nullptr;
   return together ? PhoneSince(*together, userBearing) : PhoneBesideReceiver(fix, userBearing);
 }
 
@@ -59,15 +60,15 @@ GeoCoordinate PhoneLocator::AntennaNow(const GnssData& fix, double userBearing) 
 
 // ---- when ----
 
-double PhoneLocator::WayKnownSince() const {
+double PhoneLocator::PathKnownSince() const {
   constexpr double KEPT_SECONDS = 14;  // of the camera's way
-  return std::max(SingletonOf<TrackingWatch>().KnownSince(), CurrentClock().MonotonicSeconds() - KEPT_SECONDS);
+  return std::max(SingletonOf<TrackingWatch>().TrackedSince(), CurrentClock().MonotonicSeconds() - KEPT_SECONDS);
 }
 
-double PhoneLocator::FarthestInLast(double seconds) const {
+double PhoneLocator::MaxDistanceInLast(double seconds) const {
   constexpr double STEP_SECONDS = 0.1;
   if (!_timeMachine) return 0;
-  const Vector3 here = SingletonOf<TrackingWatch>().WalkedTo();
+  const Vector3 here = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   const UtcTime now = _networkTime->GetNetworkTime();
   double farthest = 0;
   for (double ago = STEP_SECONDS; ago <= seconds; ago += STEP_SECONDS)
@@ -77,19 +78,19 @@ double PhoneLocator::FarthestInLast(double seconds) const {
 }
 
 // The phone's own places come late. Below a bridge, and until he has gone some metres, the last one is repeated.
-double PhoneLocator::FarthestSince(const GnssData& fix) const {
+double PhoneLocator::MaxDistanceSince(const GnssData& fix) const {
   constexpr double LATEST = 3;          // seconds
   constexpr double SHARE_OF_WAY = 1.2;  // he may have been faster just before
   if (fix.MetaInfo.Gga.FixTime) return 0;
-  return SHARE_OF_WAY * FarthestInLast(LATEST) +
-         glm::distance(SkipY(SingletonOf<TrackingWatch>().WalkedTo()), SkipY(_walkedToThen));
+  return SHARE_OF_WAY * MaxDistanceInLast(LATEST) +
+         glm::distance(SkipY(SingletonOf<TrackingWatch>().PositionWithoutJumps()), SkipY(_walkedToThen));
 }
 
-void PhoneLocator::HearPlace(const GnssData& fix) {
+void PhoneLocator::OnPosition(const GnssData& fix) {
   const GeoCoordinate place = ToGeoCoordinate(fix);
   if (place.Latitude == _newest.Latitude && place.Longitude == _newest.Longitude) return;
   _newest = place;
-  _walkedToThen = SingletonOf<TrackingWatch>().WalkedTo();
+  _walkedToThen = SingletonOf<TrackingWatch>().PositionWithoutJumps();
 }
 
 // ---- his receiver ----
@@ -97,35 +98,35 @@ void PhoneLocator::HearPlace(const GnssData& fix) {
 void PhoneLocator::OnFirstFrame() {
   _gnssManager = FindComponent<IGnssManager>();
   if (!_gnssManager) return;
-  _gnssManager->OnStatusChanged.AddListener(this, &PhoneLocator::HearStatus);
-  _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::HearPlace);
-  _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::HearFix);
+  _gnssManager->OnStatusChanged.AddListener(this, &PhoneLocator::OnStatus);
+  _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::OnPosition);
+  _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::OnFix);
   // The camera's way does not lead there.
-  SingletonOf<TrackingWatch>().BeganAnew.AddListener(this, [this] { _newest = {}; });
+  SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] { _newest = {}; });
 }
 
 bool PhoneLocator::HasReceiver() const { return _gnssManager && _gnssManager->GetGnssMode() != GnssMode::Internal; }
 
-bool PhoneLocator::IsReceiverLeft() const { return _receiver.IsLeft() && HasReceiver(); }
+bool PhoneLocator::IsReceiverLeftBehind() const { return _receiver.IsLeftBehind() && HasReceiver(); }
 
-void PhoneLocator::HearUsersPlace(const GeoCoordinate& place) {
-  _told = {.OutvotedAt = LastPlace().OutvotedAt};
-  _tried.reset();
-  HearUserIsStillAt(place);
+void PhoneLocator::OnLocationConfirmed(const GeoCoordinate& place) {
+  _confirmed = {.OverriddenAt = LastPlace().OverriddenAt};
+  _previewed.reset();
+  CompareReceiverWith(place);
 }
 
-void PhoneLocator::HearUserTries(const GeoCoordinate& place) {
-  _tried = UsersPlace{.OutvotedAt = LastPlace().OutvotedAt};
-  HearUserIsStillAt(place);
+void PhoneLocator::OnLocationPreviewed(const GeoCoordinate& place) {
+  _previewed = UsersPlace{.OverriddenAt = LastPlace().OverriddenAt};
+  CompareReceiverWith(place);
 }
 
-void PhoneLocator::HearUserGivesUp() {
-  if (!_tried) return;
-  _tried.reset();
-  _told.IsCompared = false;
+void PhoneLocator::OnPreviewCancelled() {
+  if (!_previewed) return;
+  _previewed.reset();
+  _confirmed.IsCompared = false;
 }
 
-void PhoneLocator::HearUserIsStillAt(const GeoCoordinate& place) {
+void PhoneLocator::CompareReceiverWith(const GeoCoordinate& place) {
   if (LastPlace().IsCompared || !HasReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected) return;
   const GnssData fix = _gnssManager->ReadGnss();
   if (!fix.IsValid()) return;
@@ -135,20 +136,20 @@ void PhoneLocator::HearUserIsStillAt(const GeoCoordinate& place) {
 }
 
 // A scene that relies on it alone goes where it lies.
-bool PhoneLocator::IsReceiverOutvoted() const {
-  const auto& outvotedAt = _tried ? _tried->OutvotedAt : _told.OutvotedAt;
-  return outvotedAt && _receiver.MayBeLeft() &&
+bool PhoneLocator::IsReceiverOverridden() const {
+  const auto& overriddenAt = _previewed ? _previewed->OverriddenAt : _confirmed.OverriddenAt;
+  return overriddenAt && _receiver.MayBeLeftBehind() &&
          _gnssManager->GetGnssMode() == GnssMode::ExternalWithPrecissionDetection &&
-         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *outvotedAt) <= ReceiverWatch::BESIDE;
+         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *overriddenAt) <= ReceiverWatch::BESIDE;
 }
 
 const ReceiverWatch::Moment* PhoneLocator::LastTogether() const {
   const auto& tracking = SingletonOf<TrackingWatch>();
-  return tracking.IsLost() ? nullptr : _receiver.LastTogether(tracking.KnownSince());
+  return tracking.IsLost() ? nullptr : _receiver.LastTogether(tracking.TrackedSince());
 }
 
 // Another one may lie elsewhere. The same one does not move while its link is lost, or the phone's own one is heard.
-void PhoneLocator::HearStatus(GnssStatus status) {
+void PhoneLocator::OnStatus(GnssStatus status) {
   if (status == GnssStatus::Disconnected || !HasReceiver()) return;
   const std::string id = _gnssManager->GetConnectedDevice().Id;
   if (std::exchange(_receiverId, id) == id) return;
@@ -157,16 +158,16 @@ void PhoneLocator::HearStatus(GnssStatus status) {
 }
 
 // Sources repeat old fixes as new ones, as if they stood still.
-void PhoneLocator::HearFix(const GnssData& fix) {
+void PhoneLocator::OnFix(const GnssData& fix) {
   constexpr double LONGEST_AGE = 2;  // seconds
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;
-  _receiver.HearPlace(fix);
+  _receiver.OnPosition(fix);
   const auto phone = PoseAt(fix);
-  if (phone && fix.MeasuredAt > std::max(WayKnownSince(), CurrentClock().MonotonicSeconds() - LONGEST_AGE))
-    _receiver.Hear({fix, *phone}, SingletonOf<TrackingWatch>().KnownSince());
-  if (IsReceiverLeft() || !LastTogether()) return;
-  _tried.reset();
-  _told.OutvotedAt.reset();
+  if (phone && fix.MeasuredAt > std::max(PathKnownSince(), CurrentClock().MonotonicSeconds() - LONGEST_AGE))
+    _receiver.Update({fix, *phone}, SingletonOf<TrackingWatch>().TrackedSince());
+  if (IsReceiverLeftBehind() || !LastTogether()) return;
+  _previewed.reset();
+  _confirmed.OverriddenAt.reset();
 }
 
 }  // namespace plom

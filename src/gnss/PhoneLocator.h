@@ -8,7 +8,7 @@
 #include "IGnssManager.h"
 #include "INtpProvider.h"
 #include "ITimeMachine.h"
-#include "OwnPlace.h"
+#include "LocateUser.h"
 #include "ReceiverWatch.h"
 
 namespace plom {
@@ -22,44 +22,44 @@ class PhoneLocator : public Component {
   // The antenna's offset is taken off, turned as its user held it when the fix was taken, and the way since is added.
   // The bearing is his now, and tells where north lies: whoever moves or judges the scene gives that of the scene. Once
   // he has left his receiver behind, that tells where he was with it, and the way since is added.
-  GeoCoordinate PhoneNow(const GnssData& fix, double userBearing = FindOwnHeading()) const;
+  GeoCoordinate PhoneNow(const GnssData& fix, double userBearing = FindUserHeading()) const;
   // The same as if he had it with him, wherever it lies.
   GeoCoordinate PhoneBesideReceiver(const GnssData& fix, double userBearing) const;
   // It has gone and turned with the phone.
-  GeoCoordinate AntennaNow(const GnssData& fix, double userBearing = FindOwnHeading()) const;
+  GeoCoordinate AntennaNow(const GnssData& fix, double userBearing = FindUserHeading()) const;
   // How far he has been from here in the last seconds, as far back as his way is known: metres on the level.
-  double FarthestInLast(double seconds) const;
+  double MaxDistanceInLast(double seconds) const;
   // So far may a place be behind him that does not say when it was measured: metres.
-  double FarthestSince(const GnssData& fix) const;
+  double MaxDistanceSince(const GnssData& fix) const;
   // Where the phone is now, only a fix can tell that was measured since then: monotonic seconds.
-  double WayKnownSince() const;
+  double PathKnownSince() const;
   // His receiver lies elsewhere, as in the van: no fix of it tells where the phone is.
-  bool IsReceiverLeft() const;
+  bool IsReceiverLeftBehind() const;
   // He has told where he is. A receiver that lies far from there, and may have been left, says nothing against that.
-  void HearUsersPlace(const GeoCoordinate& place);
-  void HearUserIsStillAt(const GeoCoordinate& place);  // for a receiver that has spoken only since
-  void HearUserTries(const GeoCoordinate& place);      // on a map, until he tells it or gives it up
-  void HearUserGivesUp();
-  bool IsReceiverOutvoted() const;
+  void OnLocationConfirmed(const GeoCoordinate& place);
+  void CompareReceiverWith(const GeoCoordinate& place);  // for a receiver that has spoken only since
+  void OnLocationPreviewed(const GeoCoordinate& place);  // on a map, until he tells it or gives it up
+  void OnPreviewCancelled();
+  bool IsReceiverOverridden() const;
   // Unless he has left it, and the way since has a gap.
-  bool IsPhoneKnown() const { return !IsReceiverLeft() || LastTogether(); }
+  bool IsPhoneLocated() const { return !IsReceiverLeftBehind() || LastTogether(); }
 
   void OnFirstFrame() override;
 
  private:
   // What a place that he tells says of the receiver.
   struct UsersPlace {
-    bool IsCompared = false;                  // with where it lies
-    std::optional<GeoCoordinate> OutvotedAt;  // there, far from that place; until then as before
+    bool IsCompared = false;                    // with where it lies
+    std::optional<GeoCoordinate> OverriddenAt;  // there, far from that place; until then as before
   };
-  UsersPlace& LastPlace() { return _tried ? *_tried : _told; }
+  UsersPlace& LastPlace() { return _previewed ? *_previewed : _confirmed; }
   std::optional<PositionAndRotationValue> PoseAt(const GnssData& fix) const;  // none when one of them is not known
   GeoCoordinate PhoneSince(const ReceiverWatch::Moment& then, double userBearing) const;
   const ReceiverWatch::Moment* LastTogether() const;
   bool HasReceiver() const;
-  void HearStatus(GnssStatus status);
-  void HearPlace(const GnssData& fix);
-  void HearFix(const GnssData& fix);
+  void OnStatus(GnssStatus status);
+  void OnPosition(const GnssData& fix);
+  void OnFix(const GnssData& fix);
 
   Ref<const INtpProvider> _networkTime;
   std::shared_ptr<const ITimeMachine> _timeMachine;
@@ -69,8 +69,8 @@ class PhoneLocator : public Component {
   Vector3 _walkedToThen{0};  // when it was news
   ReceiverWatch _receiver;
   std::string _receiverId;
-  UsersPlace _told;
-  std::optional<UsersPlace> _tried;
+  UsersPlace _confirmed;
+  std::optional<UsersPlace> _previewed;
 };
 
 }  // namespace plom

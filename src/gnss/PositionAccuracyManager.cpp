@@ -29,7 +29,7 @@ void PositionAccuracyManager::OnFirstFrame() {
   _phoneLocator = &SingletonOf<PhoneLocator>();
   _tracking = &SingletonOf<TrackingWatch>();
   StartAccuracyDetection();
-  _gnssManager->OnNewGnss.AddListener(this, &PositionAccuracyManager::HearFix);
+  _gnssManager->OnNewGnss.AddListener(this, &PositionAccuracyManager::OnFix);
   StartTimer("FollowUser", 1, 1, [this] { FollowUser(); });
 }
 
@@ -61,11 +61,11 @@ void PositionAccuracyManager::TrustPlace() {
   _isPlaceDoubtful = false;
   _metresInSilence = 0;
   _followedTo.reset();
-  if (_phoneLocator) _phoneLocator->HearUsersPlace(_userLocationManager->GetUserLocation());
+  if (_phoneLocator) _phoneLocator->OnLocationConfirmed(_userLocationManager->GetUserLocation());
 }
 
 void PositionAccuracyManager::TrustHeading() {
-  _isHeadingTold = true;
+  _isHeadingSet = true;
   _isHeadingDoubtful = false;
 }
 
@@ -75,11 +75,11 @@ void PositionAccuracyManager::TrustScene() {
 }
 
 bool PositionAccuracyManager::IsSceneDoubtful() const {
-  return _isPlaceDoubtful || _isHeadingDoubtful || HasSceneLeft() || IsTrackingGone();
+  return _isPlaceDoubtful || _isHeadingDoubtful || HasSceneDrifted() || IsTrackingGone();
 }
 
 bool PositionAccuracyManager::IsHeadingKnown() const {
-  return _isHeadingTold && !_isHeadingDoubtful && !HasSceneLeft() && !IsTrackingGone();
+  return _isHeadingSet && !_isHeadingDoubtful && !HasSceneDrifted() && !IsTrackingGone();
 }
 
 bool PositionAccuracyManager::IsTrackingGone() const {
@@ -91,7 +91,7 @@ bool PositionAccuracyManager::IsWithoutReceiver() const {
   return _gnssManager && _gnssManager->GetGnssMode() == GnssMode::Internal;
 }
 
-bool PositionAccuracyManager::HasSceneLeft() const {
+bool PositionAccuracyManager::HasSceneDrifted() const {
   return _currentState == AccuracyState::ErrorAccuracy && _gnssManager &&
          _gnssManager->GetGnssMode() != GnssMode::ExternalOnly;
 }
@@ -102,7 +102,7 @@ bool PositionAccuracyManager::IsReceiverSilent() const {
 }
 
 // Some sources repeat their last fix as long as they have no other.
-void PositionAccuracyManager::HearFix(const GnssData& fix) {
+void PositionAccuracyManager::OnFix(const GnssData& fix) {
   constexpr double LONGEST_SILENCE = 10;  // seconds
   if (CurrentClock().MonotonicSeconds() - fix.MeasuredAt > LONGEST_SILENCE) return;
   _metresInSilence = 0;
@@ -111,10 +111,11 @@ void PositionAccuracyManager::HearFix(const GnssData& fix) {
 
 void PositionAccuracyManager::FollowUser() {
   constexpr double STEP = 2;  // metres: who stands still moves his hands
-  if (_isPlaceKnown && !_isPlaceDoubtful && !HasSceneLeft())
-    _phoneLocator->HearUserIsStillAt(_userLocationManager->GetUserLocation());
+  if (_isPlaceKnown && !_isPlaceDoubtful && !HasSceneDrifted())
+    _phoneLocator->CompareReceiverWith(_userLocationManager->GetUserLocation());
   // A scene that relies on the receiver alone stays with it.
-  if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeft() && !_isPlaceDoubtful)
+  if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeftBehind() &&
+      !_isPlaceDoubtful)
     DoubtPlace();
   if (IsWithoutReceiver()) _metresInSilence = 0;
   if (IsWithoutReceiver() || _tracking->IsLost()) return _followedTo.reset();
@@ -139,11 +140,12 @@ void PositionAccuracyManager::AccuracyProcessing() {
   if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
       !session->TryGetProperty("ActiveCompany", company) || !company || _tracking->IsLost())
     return;
-  if (_phoneLocator->IsReceiverLeft() || _phoneLocator->IsReceiverOutvoted()) return StopJudging(*company);
+  if (_phoneLocator->IsReceiverLeftBehind() || _phoneLocator->IsReceiverOverridden()) return StopJudging(*company);
   const GnssData fix = _gnssManager->ReadGnss();
   const AccuracyState state = GetState(fix, *company);
   // Else the map has put it at the fix, or a late one lies by chance where he has gone on unseen.
-  if (state == AccuracyState::NormalAccuracy && _isPlaceKnown && fix.MeasuredAt > _tracking->KnownSince()) TrustPlace();
+  if (state == AccuracyState::NormalAccuracy && _isPlaceKnown && fix.MeasuredAt > _tracking->TrackedSince())
+    TrustPlace();
   const bool isJudged = state == AccuracyState::ErrorAccuracy || !IsWithoutReceiver();
   _stateQueue.push_back(isJudged ? state : AccuracyState::Undetectable);
   if (_stateQueue.size() < REQUIRED_SIZE) {
@@ -158,7 +160,7 @@ void PositionAccuracyManager::AccuracyProcessing() {
 // a scene that had left him when he had it with him has not come back.
 void PositionAccuracyManager::StopJudging(const CompanyViewModel& company) {
   if (_stateQueue.empty()) return;
-  if (!_phoneLocator->IsReceiverOutvoted() && HasSceneLeft() &&
+  if (!_phoneLocator->IsReceiverOverridden() && HasSceneDrifted() &&
       GetState(_gnssManager->ReadGnss(), company) == AccuracyState::ErrorAccuracy)
     _stateQueue.clear();
   else
@@ -196,10 +198,11 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
   const GeoCoordinate measured =
       _phoneLocator->PhoneNow(gnssData, _userLocationManager->GetUserRotation()).IgnoreAltitude();
   const GeoCoordinate believed = _userLocationManager->GetUserLocation().IgnoreAltitude();
-  const double accuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(), behind = _phoneLocator->FarthestSince(gnssData);
+  const double accuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
+               behind = _phoneLocator->MaxDistanceSince(gnssData);
   if (accuracy > sufficient) {
     // A poor fix cannot say that the scene is right, but it can say that it is wrong.
-    if (GpsUtils::GetDistance(measured, believed) > FarthestByChance(gnssData) + behind) {
+    if (GpsUtils::GetDistance(measured, believed) > ErrorBound(gnssData) + behind) {
       _log->LogTraceFormat("State {0}.", ErrorAccuracy);
       return ErrorAccuracy;
     }

@@ -46,7 +46,7 @@ class PositionAccuracyManager : public Component {
   // Then no fix tells how exactly it stands; nor while tracking is lost, or once the scene has left the user.
   bool IsSceneDoubtful() const;
   // Nothing corrects the scene unless it relies on a receiver: it clearly stands elsewhere, whoever has found that.
-  bool HasSceneLeft() const;
+  bool HasSceneDrifted() const;
   // The scene relies on a receiver, and has heard nothing of it while the user went 20 m: it may be metres off.
   bool IsReceiverSilent() const;
 
@@ -55,7 +55,7 @@ class PositionAccuracyManager : public Component {
  private:
   bool IsTrackingGone() const;
   bool IsWithoutReceiver() const;  // the phone's own positions tell when the scene is wrong, and nothing else
-  void HearFix(const GnssData& fix);
+  void OnFix(const GnssData& fix);
   void FollowUser();
   void AccuracyProcessing();
   void StopJudging(const CompanyViewModel& company);  // until the receiver is with its user again
@@ -70,7 +70,7 @@ class PositionAccuracyManager : public Component {
   AccuracyState _currentState = AccuracyState::Undetectable;
   std::deque<AccuracyState> _stateQueue;
   bool _isPlaceKnown = false, _isPlaceDoubtful = false;
-  bool _isHeadingTold = false, _isHeadingDoubtful = false;
+  bool _isHeadingSet = false, _isHeadingDoubtful = false;
   std::optional<GeoCoordinate> _followedTo;  // the user, since the place was known last
   double _metresInSilence = 0;               // that he has gone since
 };

@@ -11,26 +11,26 @@ struct Ways {
   Ways(const ReceiverWatch::Moment& from, const ReceiverWatch::Moment& to)
       : Phone(std::hypot(to.Phone.Position.x - from.Phone.Position.x, to.Phone.Position.z - from.Phone.Position.z)),
         Receiver(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
-        Chance(FarthestByChance(from.Fix) + FarthestByChance(to.Fix)) {}
+        Chance(ErrorBound(from.Fix) + ErrorBound(to.Fix)) {}
   double Apart() const { return std::abs(Phone - Receiver); }  // at least, if they began side by side
   double Phone, Receiver, Chance;                              // metres
 };
 
-bool IsSurer(const GnssData& now, const GnssData& then) { return 2 * FarthestByChance(now) < FarthestByChance(then); }
+bool IsSurer(const GnssData& now, const GnssData& then) { return 2 * ErrorBound(now) < ErrorBound(then); }
 
 }  // namespace
 
 // Farther than its link reaches it has taken its user along, as in a car.
-void ReceiverWatch::HearPlace(const GnssData& fix) {
+void ReceiverWatch::OnPosition(const GnssData& fix) {
   const GeoCoordinate place = ToGeoCoordinate(fix);
-  if (GpsUtils::GetDistance(_layAt, place) > LINK + 2 * FarthestByChance(fix)) {
+  if (GpsUtils::GetDistance(_layAt, place) > LINK + 2 * ErrorBound(fix)) {
     _state = State::WithHim;
     _stateThen = State::Unknown;
   }
   if (_state == State::WithHim) _layAt = place;
 }
 
-void ReceiverWatch::Hear(const Moment& now, double trackedSince) {
+void ReceiverWatch::Update(const Moment& now, double trackedSince) {
   constexpr double STEP = 1, NEAR = 2, ROUND_HIS_POLE = 3;  // metres
   constexpr double DRIFT = 0.05;                            // of tracking, a metre
   constexpr double RESTS = 0.3;                             // metres a second

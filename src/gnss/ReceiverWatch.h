@@ -21,12 +21,12 @@ class ReceiverWatch {
     PositionAndRotationValue Phone;  // when it was measured
   };
 
-  void HearPlace(const GnssData& fix);  // also while nobody knows where the phone was
+  void OnPosition(const GnssData& fix);  // also while nobody knows where the phone was
   // Since when the phone's way is known without a gap: monotonic seconds.
-  void Hear(const Moment& now, double trackedSince);
+  void Update(const Moment& now, double trackedSince);
 
-  bool IsLeft() const { return _state == State::Left; }
-  bool MayBeLeft() const { return _state == State::Unknown; }
+  bool IsLeftBehind() const { return _state == State::Left; }
+  bool MayBeLeftBehind() const { return _state == State::Unknown; }
   // When the two were side by side last; none once the phone's way since has a gap.
   const Moment* LastTogether(double trackedSince) const {
     return _stateThen == State::WithHim && _trackedSince == trackedSince ? &_since : nullptr;

@@ -30,12 +30,13 @@ void UserPositionAndRotationBuffer::StopBuffering() {
 }
 
 PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
-  return {_ntpProvider->GetNetworkTime(), {_tracking->WalkedTo(), _mainCamera->Euler(), _mainCamera->Heading()}};
+  return {_ntpProvider->GetNetworkTime(),
+          {_tracking->PositionWithoutJumps(), _mainCamera->Euler(), _mainCamera->Heading()}};
 }
 
 void UserPositionAndRotationBuffer::TakeSample() {
   constexpr std::size_t POSITION_BUFFER_SIZE = 150;
-  const double since = _tracking->KnownSince();
+  const double since = _tracking->TrackedSince();
   if (std::exchange(_trackingSince, since) != since || !_tracking->IsWorking()) _positionBuffer.clear();
   if (!_tracking->IsWorking()) return;
   FollowNetworkTime();

@@ -141,7 +141,7 @@ class MapManager : public Component {
   struct {
     GeoCoordinate Middle;  // of the map
     float Turn = 0;
-    Vector3 WalkedTo{0};  // in the world, as the scene may be set right meanwhile
+    Vector3 PositionWithoutJumps{0};  // in the world, as the scene may be set right meanwhile
     float CameraHeading = 0;
     double Seconds = 0;  // monotonic
   } _adjustedFrom;

@@ -78,8 +78,8 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void DropSelection();
 
   void ShowChosenLayers();
-  void DoubtLayer(const Guid& layer);
-  void DoubtOldTiles();
+  void InvalidateLayer(const Guid& layer);
+  void InvalidateOldTiles();
   template <class Condition>
   void DestroyWhere(Tile& tile, Condition condition);
   static void StopDrawing(Tile& tile);
@@ -89,7 +89,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   std::unordered_map<TileId, Tile> _tiles;
   std::unordered_map<TileId, std::map<Guid, Known>> _placemarksCache;  // by layer; an empty one has nothing there
   Moment _freshSince;                                                  // what was asked for earlier is out of date
-  std::unordered_map<Guid, Moment> _doubtedAt;                         // the same for single layers
+  std::unordered_map<Guid, Moment> _invalidatedAt;                     // the same for single layers
   // Replaced as a whole, never emptied: drawings under way keep the symbols that they began with.
   std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();
   struct {

@@ -43,7 +43,7 @@ void AddUserMarker(SceneObject& mark) {
     auto& arrow = AddRectangle(mark, name).Add<MeshGraphic>();
     arrow.SetTriangles({at(-halfWidth, 6), at(0, tip), at(halfWidth, 6)}, {0, 1, 2});
     arrow.SetTint(colour);
-    arrow.IsHit = false;
+    arrow.IsHittable = false;
   };
   addArrow("HeadingBorder", 17, 38, WHITE);
   addArrow("Heading", 12, 31, MARK_BLUE);
@@ -59,13 +59,13 @@ void AddPin(SceneObject& mark) {
   RectOf(pin.Object()).SetSizeDelta(Vector2(PIN_HEIGHT)).SetPivot({0.5f, 0.08f});
   upright.SetLocalPosition({});
 
-  SceneObject& name = AddPlate(upright, "Name", Ground::Glass).Object();
-  name.Get<ImageGraphic>()->IsHit = false;
+  SceneObject& name = AddPlate(upright, "Name", Background::Glass).Object();
+  name.Get<ImageGraphic>()->IsHittable = false;
   RectOf(name).SetPivot({0.5f, 0}).SetSizeDelta({NAME_WIDTH, 0});
   name.SetLocalPosition({0, PIN_HEIGHT, 0});
   name.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
   name.Add<ContentFitter>();
-  AddText(name, "Text", "", FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+  AddText(name, "Text", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
 }
 
 // What is turned by hand here is the scene below the user, who looks upwards.
@@ -77,21 +77,22 @@ void AddAdjustment(SceneObject& mask, MapManager& map) {
   auto& slider = AddEndlessSlider(overlay, "Slider", SliderControl::Orientation::Horizontal, 10, 720);
   const float height = RectOf(slider.Object()).Size().y;
   RectOf(slider.Object()).Place({0.5f, 0}, {260, height}, {0, 3 * SCREEN_MARGIN});
-  auto& plate = AddPlate(overlay, "Value", Ground::Glass);
-  plate.IsHit = false;
+  auto& plate = AddPlate(overlay, "Value", Background::Glass);
+  plate.IsHittable = false;
   RectOf(plate.Object()).Place({0.5f, 0}, {90, 34}, {0, 3 * SCREEN_MARGIN + height + SCREEN_SPACING});
-  auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+  auto& text =
+      AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch();
 
   // What he does here moves his scene, though he may only have wanted to see the next street.
-  SceneObject& hint = AddPlate(overlay, "Hint", Ground::Glass).Object();
-  hint.Get<ImageGraphic>()->IsHit = false;
+  SceneObject& hint = AddPlate(overlay, "Hint", Background::Glass).Object();
+  hint.Get<ImageGraphic>()->IsHittable = false;
   RectOf(hint).Place({0, 1}, {HINT_WIDTH, 0}, {SCREEN_MARGIN, -3 * SCREEN_MARGIN});
   hint.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   hint.Add<ContentFitter>();
-  ShowTerm(AddText(hint, "Text", "", FormatOf(TextRole::Body, Ground::Glass)), "Calibration/place_hint");
+  ShowTerm(AddText(hint, "Text", "", FormatOf(TextRole::Body, Background::Glass)), "Calibration/place_hint");
 
-  auto& close = AddIconButton(overlay, "Done", ICON_TICK, Ground::Glass);
+  auto& close = AddIconButton(overlay, "Done", ICON_TICK, Background::Glass);
   auto& disc = *close.Object().Get<ImageGraphic>();
   disc.SetSprite(DiscSprite());
   disc.SetTint(GLASS_COLOUR);
@@ -130,7 +131,7 @@ void AddMap(SceneObject& root, MapManager& map) {
 
   AddPin(AddMark(pan, scaling, "PositionPin"));
   auto& fix = AddStrokes(AddMark(pan, scaling, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
-  fix.IsHit = false;
+  fix.IsHittable = false;
   AddUserMarker(AddMark(pan, scaling, "PositionMarker"));
   AddAdjustment(mask, map);
 }
@@ -139,7 +140,7 @@ void AddMap(SceneObject& root, MapManager& map) {
 
 Button& AddMenuButton(SceneObject& parent, const char* name, std::string_view icon, const Vector2& corner,
                       const Vector2& offset) {
-  auto& button = AddIconButton(parent, name, icon, Ground::Glass);
+  auto& button = AddIconButton(parent, name, icon, Background::Glass);
   RectOf(button.Object()).Place(corner, Vector2(TOUCH_SIZE), offset);
   button.Object().Add<ButtonMapMenu>().Icon = button.Object().FindChild("Icon")->Get<Graphic>();
   return button;
@@ -158,10 +159,10 @@ Controller& Dress(Button& button, int place, const char* term) {
 }
 
 void AddBubble(SceneObject& toolbar, MapManager& map) {
-  SceneObject& bubble = AddPlate(toolbar, "Bubble", Ground::Glass).Object();
+  SceneObject& bubble = AddPlate(toolbar, "Bubble", Background::Glass).Object();
   RectOf(bubble).Place({0.5f, 0}, {3 * BubbleButtonWidth(toolbar), TOUCH_SIZE}, {0, SCREEN_MARGIN});
   auto& controller = bubble.Add<MapBubbleController>();
-  auto& street = AddIconButton(bubble, "StreetView", ICON_STREET, Ground::Glass);
+  auto& street = AddIconButton(bubble, "StreetView", ICON_STREET, Background::Glass);
   auto& streetView = Dress<StreetViewButton>(street, 0, "Map/street_view");
   auto& timer = AddCountdown(street.Object());
   RectOf(timer.Object()).Place({0.5f, 0.5f}, Vector2(36), {0, 8});
@@ -177,7 +178,7 @@ void AddBubble(SceneObject& toolbar, MapManager& map) {
 
   SceneObject& adjust = AddAdjustCalibrationControl(bubble).Object();
   controller.AdjustButton = &Dress<BubbleButtonController>(*adjust.Get<Button>(), 1, "Map/adjust");
-  auto& layers = AddIconButton(bubble, "Layers", ICON_LAYERS, Ground::Glass);
+  auto& layers = AddIconButton(bubble, "Layers", ICON_LAYERS, Background::Glass);
   controller.LayersButton = &Dress<BubbleButtonController>(layers, 2, "Map/layers");
   OnClick(layers, map, &MapManager::SceneLayersMenuButtonClicked);
 }
@@ -201,9 +202,9 @@ void BuildMapLoader(SceneObject& root) {
   auto& disc = root.Add<ImageGraphic>();
   disc.SetSprite(DiscSprite());
   disc.SetTint(GLASS_COLOUR);
-  disc.IsHit = false;
+  disc.IsHittable = false;
   RectOf(root).Stretch();
-  AddStrokes(root, "Valve", {Arc({}, 9, 0, 270)}, 3, WHITE).IsHit = false;
+  AddStrokes(root, "Valve", {Arc({}, 9, 0, 270)}, 3, WHITE).IsHittable = false;
   root.Add<MapLoaderContoller>();
 }
 
@@ -216,7 +217,7 @@ void AddDisplays(SceneObject& root, MapManager& map) {
   RectOf(map.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, COMPASS}, {0, -EDGE});
   auto& compass = AddImage(displays, "Compass", GLASS_COLOUR);
   compass.SetSprite(DiscSprite());
-  compass.IsHit = false;
+  compass.IsHittable = false;
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
   RectOf(compass.Object())
       .Place({1, 1}, Vector2(COMPASS))
@@ -246,7 +247,7 @@ LocationVariant& AddVariant(SceneObject& list) {
   text.SetFormat(format);
   if constexpr (!IS_LAST) {
     auto& line = AddImage(row.Object(), "Line", LINE_COLOUR);
-    line.IsHit = false;
+    line.IsHittable = false;
     RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
   }
   auto& variant = row.Object().Add<LocationVariant>();
@@ -256,17 +257,17 @@ LocationVariant& AddVariant(SceneObject& list) {
 
 SceneObject& AddFace(SceneObject& bar, const char* name) {
   constexpr float FRAME = 1;
-  SceneObject& face = AddPlate(bar, name, Ground::Sheet).Object();
+  SceneObject& face = AddPlate(bar, name, Background::Sheet).Object();
   RectOf(face).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
-  auto& inside = AddPlate(face, "Border", Ground::Sheet);
-  inside.IsHit = false;
+  auto& inside = AddPlate(face, "Border", Background::Sheet);
+  inside.IsHittable = false;
   RectOf(inside.Object()).Stretch(FRAME, FRAME, FRAME, FRAME);
   face.Add<BorderLayout>();
   return face;
 }
 
 Button& AddClearing(SceneObject& face, LocationSearchController& search) {
-  auto& clear = AddIconButton(face, "Clear", ICON_CLOSE, Ground::Sheet);
+  auto& clear = AddIconButton(face, "Clear", ICON_CLOSE, Background::Sheet);
   RectOf(clear.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   clear.Clicked.AddListener(&search, &LocationSearchController::ClearButtonClicked);
   return clear;
@@ -311,7 +312,7 @@ void AddSearch(SceneObject& root, MapManager& map) {
   search.InputField = &field;
   search.ClearButton = &AddClearing(typing, search).Object();
 
-  SceneObject& backdrop = AddPlate(bar, "Places", Ground::Sheet).Object();
+  SceneObject& backdrop = AddPlate(bar, "Places", Background::Sheet).Object();
   backdrop.Add<ListLayout>().Inside = {4, 4, 4, 4};
   backdrop.Add<ContentFitter>();
   SceneObject& list = AddRectangle(backdrop, "List");

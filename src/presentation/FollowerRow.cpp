@@ -1,7 +1,7 @@
 #include "FollowerRow.h"
 
 #include "Camera.h"
-#include "LevelExtent.h"
+#include "HorizontalBounds.h"
 
 namespace plom {
 namespace {
@@ -32,7 +32,7 @@ void FollowerRow::Remove(std::size_t number) {
 void FollowerRow::NotePlace(std::size_t number) {
   Entry& entry = _entries[number];
   if (!entry.Follower) return;
-  entry.Extent = LevelExtent(entry.Follower->Object(), Object());
+  entry.Extent = HorizontalBounds(entry.Follower->Object(), Object());
   entry.IsPlaced = true;
 }
 
@@ -44,7 +44,7 @@ void FollowerRow::SurfaceHasChanged() {
     const Vector3 user = eye->Object().Position(), userInRoot = Object().ToLocal(user);
     for (std::size_t i = 0; i < _entries.size(); ++i) {  // who follows may make others
       const Entry& entry = _entries[i];
-      if (entry.IsPlaced && LevelDistance(userInRoot, entry.Extent) >= NEAR_THE_USER) continue;
+      if (entry.IsPlaced && HorizontalDistance(userInRoot, entry.Extent) >= NEAR_THE_USER) continue;
       if (entry.Follower && entry.Follower->IsWithin(NEAR_THE_USER, user)) cost += BringUp(i);
     }
   }

@@ -10,7 +10,7 @@ namespace plom {
 namespace {
 
 // From a point to a stretch of a line, both seen from above.
-float LevelDistance(const Vector3& point, const Vector3& from, const Vector3& to) {
+float HorizontalDistance(const Vector3& point, const Vector3& from, const Vector3& to) {
   const Vector2 start(from.x - point.x, from.z - point.z), way(to.x - from.x, to.z - from.z);
   const float length = glm::dot(way, way);
   return glm::length(start + way * (length > 0 ? std::clamp(-glm::dot(start, way) / length, 0.0f, 1.0f) : 0));
@@ -56,7 +56,7 @@ void OnSurfaceObject::Init(double altitude, const HeightFrame& frame) {
 
 bool OnSurfaceObject::IsWithin(float metres, const Vector3& worldPoint) const {
   const Vector3 place = Object().Position();
-  return LevelDistance(worldPoint, place, place) < metres;
+  return HorizontalDistance(worldPoint, place, place) < metres;
 }
 
 void OnSurfaceObject::CopyTo(Component& copy, const CopyMap& map) const {
@@ -86,7 +86,7 @@ bool OnSurfaceLine::IsWithin(float metres, const Vector3& worldPoint) const {
   const std::vector<Vector3>& line = _renderer->Vertices();
   const Vector3 point = Object().ToLocal(worldPoint);
   for (std::size_t i = 1; i < line.size(); ++i)
-    if (LevelDistance(point, line[i - 1], line[i]) < metres) return true;
+    if (HorizontalDistance(point, line[i - 1], line[i]) < metres) return true;
   return false;
 }
 

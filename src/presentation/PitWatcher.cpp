@@ -1,6 +1,6 @@
 #include "PitWatcher.h"
 
-#include "LevelExtent.h"
+#include "HorizontalBounds.h"
 #include "Scene.h"
 
 namespace plom {
@@ -21,7 +21,7 @@ void PitWatcher::OnEveryFrame() {
 }
 
 std::optional<PitOpening> PitWatcher::OpeningUnder(ProjectionRenderer& band) {
-  Bounds extent = LevelExtent(band.Object(), Object());
+  Bounds extent = HorizontalBounds(band.Object(), Object());
   extent.Minimum -= Vector3(band.DashWidth);
   extent.Maximum += Vector3(band.DashWidth);
   const bool isCut = MeetsPit(extent, Object().ToLocal(_cut.Position));
@@ -31,7 +31,7 @@ std::optional<PitOpening> PitWatcher::OpeningUnder(ProjectionRenderer& band) {
 }
 
 bool PitWatcher::MeetsPit(const Bounds& extent, const Vector3& pit) const {
-  return _cut.Diameter > 0 && LevelDistance(pit, extent) < _cut.Diameter / 2;
+  return _cut.Diameter > 0 && HorizontalDistance(pit, extent) < _cut.Diameter / 2;
 }
 
 bool PitWatcher::IsOverPit(const Vector3& worldPoint) const {

@@ -100,7 +100,7 @@ float ArPlaneDetector::GetSpatialHeightInPoint(const Vector3& point) const {
   const auto below = Object().Get<ISpatialIntersectionDetector>()->GetIntersection(point, -UP);
   if (!below) return 0;
   const float height = glm::distance(point, *below);
-  if (_loggedHeight.IsNews(height)) _log->LogInfoFormat("Autodetected height: {0}", height);
+  if (_loggedHeight.ShouldLog(height)) _log->LogInfoFormat("Autodetected height: {0}", height);
   return height;
 }
 

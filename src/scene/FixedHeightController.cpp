@@ -26,7 +26,7 @@ void FixedHeightController::OnCreated() {
   auto& location = SingletonOf<IUserLocationManager>();
   _relatedUserHeightOffsetter = std::make_unique<RelatedUserHeightOffsetter>(scene, location);
   _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, location);
-  SingletonOf<SceneFrame>().ReceiversHeightsEnded.AddListener(this, &FixedHeightController::LowerAsBentDown);
+  SingletonOf<SceneFrame>().GnssHeightsLost.AddListener(this, &FixedHeightController::LowerAsBentDown);
   StartTimer("FindFoot", 1, 1, [this] {
     if (_currentOffsetter != _relatedPoleOffsetter.get() || !MeasureHeight) return;
     if (const auto height = MeasureHeight()) _relatedPoleOffsetter->FindFoot(*height);

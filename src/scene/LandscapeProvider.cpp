@@ -79,14 +79,14 @@ float LandscapeProvider::FlatLevel() const {
 }
 
 RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoordinate initialLocation,
-                                               std::shared_ptr<const Patience> patience) {
+                                               std::shared_ptr<const ForegroundTimeout> timeout) {
   Reset();
   _companySlug = std::move(companySlug);
   _initialLocation = initialLocation;
   _originTile = _currentTile = TileId::CoordinateToTileId(initialLocation, ZOOM_LEVEL);
   const float userHeight = _userLocationManager->GetUserHeight();
   _surfaceContainer->SetLocalPosition(GetSurfaceShiftXz(initialLocation, _originTile.Center()) - UP * userHeight);
-  const Routine loading = LoadTiles(GetTilesInRadius(), patience);
+  const Routine loading = LoadTiles(GetTilesInRadius(), timeout);
   co_yield loading;
   _isFollowingUser = true;
   co_yield FindTile(_originTile) != nullptr;
@@ -100,7 +100,7 @@ void LandscapeProvider::CheckLoadNeeded() {
   _currentTile = tile;
   const std::vector<TileId> missing = GetTilesInRadius();
   if (missing.empty()) return;
-  StartRoutine(LoadTiles(missing, std::make_shared<const Patience>(*this, SECONDS_BEFORE_KNOWN_SERVES)));
+  StartRoutine(LoadTiles(missing, std::make_shared<const ForegroundTimeout>(*this, SECONDS_BEFORE_KNOWN_SERVES)));
 }
 
 std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
@@ -123,13 +123,13 @@ std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
   return tiles;
 }
 
-Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const Patience> patience) {
+Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const ForegroundTimeout> timeout) {
   _askedAt = CurrentClock().MonotonicSeconds();
   const int loadNumber = _loadNumber;
   const std::size_t loadedBefore = _loadedTiles.size();
   std::vector<Task<>> loads;
   for (const TileId& tile : tiles) {
-    loads.push_back(AsTask(LoadLandscape(tile, patience)));
+    loads.push_back(AsTask(LoadLandscape(tile, timeout)));
     RunCoroutine(loads.back(), *this);
   }
   for (const Task<>& load : loads) {
@@ -140,7 +140,7 @@ Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<
   TilesAdded.Invoke();
   const std::vector<TileId> missing = GetTilesInRadius();
   if (loadedBefore > 0 || missing.empty()) co_return;
-  const Routine loadingOthers = LoadTiles(missing, patience);  // they had to wait for the first one
+  const Routine loadingOthers = LoadTiles(missing, timeout);  // they had to wait for the first one
   co_yield loadingOthers;
 }
 
@@ -161,17 +161,17 @@ RoutineOf<LandscapeProvider::Heights> LandscapeProvider::Fetch(TileId tile) {
   co_yield Heights(heights);
 }
 
-Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const Patience> patience) {
+Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const ForegroundTimeout> timeout) {
   const int loadNumber = _loadNumber;
   _pendingTiles.insert(ToText(tile));
   const auto sent = std::ranges::find(_sentTiles, KeyOf(tile), &std::pair<std::string, Heights>::first);
   Heights heights = sent == _sentTiles.end() ? nullptr : sent->second;
   const auto loading = AsTask(Fetch(tile));
   RunCoroutine(loading, *this);
-  while (!loading.IsCompleted() && !(heights && patience->IsOver())) co_yield NextFrame{};
+  while (!loading.IsCompleted() && !(heights && timeout->IsOver())) co_yield NextFrame{};
   if (loading.IsFaulted()) {
     const std::string failure = MessageOf(loading.Exception());
-    if (_failures.IsNews(failure)) Log().LogErrorFormat("Get tile data request failed with message: {0}", failure);
+    if (_failures.ShouldLog(failure)) Log().LogErrorFormat("Get tile data request failed with message: {0}", failure);
   } else if (loading.IsCompleted()) {
     heights = loading.Result();
   }

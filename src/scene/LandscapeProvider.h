@@ -5,10 +5,10 @@
 
 #include "ApplicationOptions.h"
 #include "Component.h"
+#include "ForegroundTimeout.h"
 #include "ILandscapeApiFacade.h"
 #include "ILog.h"
 #include "IUserLocationManager.h"
-#include "Patience.h"
 #include "RepeatedFailures.h"
 #include "Surface.h"
 #include "TileId.h"
@@ -27,7 +27,7 @@ class LandscapeProvider : public Component, public ISurface {
   // New terrain about the start location, whose ground comes to lie the user's height below the root. Yields whether
   // that ground came. Tiles that don't come are taken from those that the same source has sent before.
   RoutineOf<bool> InitialLoad(std::string companySlug, GeoCoordinate initialLocation,
-                              std::shared_ptr<const Patience> patience);
+                              std::shared_ptr<const ForegroundTimeout> timeout);
   // Asks for missing tiles when the user has come to another one, and from time to time for those that failed.
   void CheckLoadNeeded();
   // Whether none of the tiles about the user is missing.
@@ -69,8 +69,8 @@ class LandscapeProvider : public Component, public ISurface {
 
   void Reset();
   std::vector<TileId> GetTilesInRadius() const;
-  Routine LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const Patience> patience);
-  Routine LoadLandscape(TileId tile, std::shared_ptr<const Patience> patience);
+  Routine LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const ForegroundTimeout> timeout);
+  Routine LoadLandscape(TileId tile, std::shared_ptr<const ForegroundTimeout> timeout);
   RoutineOf<Heights> Fetch(TileId tile);
   std::string KeyOf(const TileId& tile) const;  // with the source
   void AddTile(const TileId& tile, Heights sent);

@@ -1,7 +1,7 @@
 #include "PlacemarkBuilder.h"
 
 #include "Highlighters.h"
-#include "LevelExtent.h"
+#include "HorizontalBounds.h"
 #include "LineLoaders.h"
 #include "LogManager.h"
 #include "PlacemarkDisplay.h"
@@ -85,7 +85,7 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWith(PlacemarkLoader& loader, const Place
     for (SceneObject* part : {&*parts.Projection, &controller.Object()})
       part->Ensure<PlacemarkMobileClicker>().PlacemarkController = &controller;
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
-    built->Extent = LevelExtent(built->Placemark(), root);
+    built->Extent = HorizontalBounds(built->Placemark(), root);
     built->PlacesWithoutTerrain = CountWithoutTerrain(*built);
     built->EllipsoidHeight = _sceneManager->EllipsoidAboveTrueGround();
     AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());

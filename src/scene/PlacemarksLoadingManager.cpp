@@ -186,7 +186,7 @@ SceneLoad PlacemarksLoadingManager::Begin(const std::string& companySlug, const 
 
 bool PlacemarksLoadingManager::IsRead(const Guid& layer) const {
   const auto known = _known.find(layer);
-  return known != _known.end() && known->second.Centre == _centre && known->second.ReadBy > known->second.DoubtedAt;
+  return known != _known.end() && known->second.Centre == _centre && known->second.ReadBy > known->second.InvalidatedAt;
 }
 
 bool PlacemarksLoadingManager::IsKnown(const Guid& layer) const {
@@ -214,10 +214,10 @@ void PlacemarksLoadingManager::Remove(const PlacemarkBaseDataViewModel& record) 
   const std::string id = record.UniqueId();
   std::erase_if(_known[record.SceneLayer].Records, [&](const PlacemarkPtr& part) { return part->UniqueId() == id; });
   _changes[id] = _newestLoad;
-  Doubt(record.SceneLayer);
+  Invalidate(record.SceneLayer);
 }
 
-void PlacemarksLoadingManager::Doubt(const Guid& layer) { _known[layer].DoubtedAt = _newestLoad; }
+void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _known[layer].InvalidatedAt = _newestLoad; }
 
 bool PlacemarksLoadingManager::HasChangedSince(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
   if (_changes.empty()) return false;  // as for nearly everyone
@@ -239,7 +239,7 @@ void PlacemarksLoadingManager::Keep(const SceneLoad& load, const Guid& layer, Pl
   if (isWhole)
     known.Centre = load.Centre;
   else
-    known.DoubtedAt = std::max(known.DoubtedAt, load.Number);
+    known.InvalidatedAt = std::max(known.InvalidatedAt, load.Number);
 }
 
 // ---- reading ----
@@ -293,7 +293,7 @@ Routine PlacemarksLoadingManager::Read(SceneLoad load, std::vector<Guid> layers,
       RunJob([answer, known, centre = load.Centre] { return Prepare(answer->PlacemarkBaseDataList, known, centre); });
   co_yield Operation(preparing);
   Prepared prepared = preparing->Result();
-  TellLeftOut(prepared.LeftOut);
+  WarnAboutMissingRecords(prepared.LeftOut);
   _multiGeometryIds.insert(prepared.MultiGeometryIds.begin(), prepared.MultiGeometryIds.end());
   if (TeamOf(load.CompanySlug, load.TeamSlug) != _team) co_return;  // its answer is nobody's business any more
   for (const Guid& layer : layers)
@@ -310,7 +310,7 @@ RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::Search(SceneLoad 
   search.Size = PlacemarkSize::Base;
   search.IncludeSymbols = true;
   auto request = _companiesApiClient.GetPlacemarksInRadiusDelayed(load.CompanySlug, load.TeamSlug, search);
-  return isQuiet ? std::move(request) : SearchAndTell(std::move(request));
+  return isQuiet ? std::move(request) : SearchWithMessages(std::move(request));
 }
 
 bool PlacemarksLoadingManager::IsSymbolExists(const std::string& gisSymbol) const {

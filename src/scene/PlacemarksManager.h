@@ -85,7 +85,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
     Guid Id;
     PlacemarkRefs Placemarks;
     int NewestLoad = 0;                       // that brings it, or 0 while it is switched off
-    bool IsInDoubt = false;                   // it is not surely known as its sources have it
+    bool IsStale = false;                     // it is not surely known as its sources have it
     bool WasAskedAlone = false;               // since then: a source is away
     bool IsUnbuilt = false;                   // its load has ended before all of it stood
     std::optional<GeoCoordinate> BuiltRound;  // all that is known of it about that place stands
@@ -106,10 +106,10 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Routine ShowAdded(std::vector<Guid> layers);
   Routine ReadQuietly(std::vector<Guid> layers);
   Routine LogFailureOf(Routine rendering);
-  void AskAgainWhereInDoubt();
+  void ReloadStaleLayers();
   Routine AskAgain();  // until all is read
   Routine AskInHalves(std::vector<Guid> layers);
-  bool IsInDoubt() const { return std::ranges::any_of(_layers, &Layer::IsInDoubt); }
+  bool IsStale() const { return std::ranges::any_of(_layers, &Layer::IsStale); }
   Routine ReadUntilSettled(Guid sceneLayer);
   Routine ApplyProjectionModeToAll();
   Routine ApplyRenderModeToAll();

@@ -128,7 +128,7 @@ void SceneFrame::ChangeHeights(const Change& change) {
   const bool wasGnssUsed = IsGnssHeightUsed();
   change();
   SetEllipsoidalHeight(_ellipsoidalHeight);
-  if (wasGnssUsed && !IsGnssHeightUsed() && _together.expired()) ReceiversHeightsEnded.Invoke();
+  if (wasGnssUsed && !IsGnssHeightUsed() && _together.expired()) GnssHeightsLost.Invoke();
 }
 
 void SceneFrame::OnGnssModeChanged(GnssMode mode) {
@@ -139,8 +139,8 @@ void SceneFrame::OnIsGnssElevationEnabledChanged(bool isEnabled) {
   if (isEnabled != _isGnssHeightEnabled) ChangeHeights([&] { _isGnssHeightEnabled = isEnabled; });
 }
 
-void SceneFrame::HearReceiversHeights(bool areTold) {
-  if (areTold != _areReceiversHeightsTold) ChangeHeights([&] { _areReceiversHeightsTold = areTold; });
+void SceneFrame::SetGnssHeightsAvailable(bool areTold) {
+  if (areTold != _areGnssHeightsAvailable) ChangeHeights([&] { _areGnssHeightsAvailable = areTold; });
 }
 
 // ---- the ground ----

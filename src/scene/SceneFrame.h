@@ -57,14 +57,14 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
   void UpdateSurfaceOffset(float metres) override;
   void OnGnssModeChanged(GnssMode mode) override;
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
-  void HearReceiversHeights(bool areTold);  // or the receiver is silent
+  void SetGnssHeightsAvailable(bool areTold);  // or the receiver is silent
   // While the receiver's heights count, a lift moves the ground alone. For as long as anybody keeps what this returns,
   // what has an absolute height moves along, there and back.
   [[nodiscard]] std::shared_ptr<void> HoldTogether();
   // They have ceased to count: from now on it goes with the ground, as it did not until now.
-  Event<> ReceiversHeightsEnded;
+  Event<> GnssHeightsLost;
   // Then only the GNSS height moves what is placed by ellipsoidal height.
-  bool IsGnssHeightUsed() const { return IsGnssHeightChosen() && _areReceiversHeightsTold; }
+  bool IsGnssHeightUsed() const { return IsGnssHeightChosen() && _areGnssHeightsAvailable; }
 
   double GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const override;
   Vector3 GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const override;
@@ -111,7 +111,7 @@ class SceneFrame : public Component, public virtual ISceneFrame, public IEllipso
   std::weak_ptr<void> _together;
   GnssMode _gnssMode = GnssMode::Internal;
   bool _isGnssHeightEnabled = false;
-  bool _areReceiversHeightsTold = true;
+  bool _areGnssHeightsAvailable = true;
 };
 
 }  // namespace plom

@@ -3,8 +3,8 @@
 
 #include <string>
 
+#include "ForegroundTimeout.h"
 #include "GeoCoordinate.h"
-#include "Patience.h"
 
 namespace plom {
 
@@ -16,7 +16,7 @@ struct SceneLoad {
   int Number = 0;  // newer ones have greater numbers
   std::string CompanySlug, TeamSlug;
   GeoCoordinate Centre;
-  std::shared_ptr<const plom::Patience> Patience;  // the user's: once it is over, what is known serves
+  std::shared_ptr<const plom::ForegroundTimeout> Timeout;  // the user's: once it is over, what is known serves
 };
 
 }  // namespace plom

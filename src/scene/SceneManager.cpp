@@ -56,7 +56,7 @@ void SceneManager::OnFirstFrame() {
 
 // Offline all loads fail for as long as the user walks.
 void SceneManager::TellFailure(const std::exception_ptr& failure) {
-  if (_failures.IsNews(MessageOf(failure))) _log->LogException(failure);
+  if (_failures.ShouldLog(MessageOf(failure))) _log->LogException(failure);
 }
 
 RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
@@ -94,7 +94,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   // The scene can be used before its tags and models have come, which may take minutes: until a load has ended, nothing
   // corrects the user's place.
   LoadTags(load);
-  while (_areTagsOnTheWay && !load.Patience->IsOver()) co_yield NextFrame{};
+  while (_areTagsOnTheWay && !load.Timeout->IsOver()) co_yield NextFrame{};
   overlay = nullptr;
   _bimModelsLoader->LoadModelsAsync(load.CompanySlug, load.TeamSlug, load.Centre, LayersNow(request));
   _isClearScene = false;
@@ -104,7 +104,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
 
 RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location) {
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_LANDSCAPE_LOAD);
-  const auto terrain = AsTask(GetLandscapeProvider().InitialLoad(load.CompanySlug, location, load.Patience));
+  const auto terrain = AsTask(GetLandscapeProvider().InitialLoad(load.CompanySlug, location, load.Timeout));
   co_yield terrain.Run();
   if (terrain.IsFaulted()) TellFailure(terrain.Exception());
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_LANDSCAPE_LOAD);
@@ -171,7 +171,7 @@ RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(SceneLoad lo
       load.CompanySlug, coordinate, GetLandscapeProvider().CustomElevationProvider));
   RunCoroutine(asking, *this);
   std::optional<float> height = GetLandscapeProvider().GetEllipsoidalHeight(coordinate);
-  while (!asking.IsCompleted() && !(height && load.Patience->IsOver())) co_yield NextFrame{};
+  while (!asking.IsCompleted() && !(height && load.Timeout->IsOver())) co_yield NextFrame{};
   if (asking.IsFaulted())
     TellFailure(asking.Exception());
   else if (asking.IsCompleted())

@@ -41,7 +41,7 @@ Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
   const auto asking = AsTask(Client().GetTagsInRadius(load.CompanySlug, load.TeamSlug, load.Centre, RADIUS));
   const std::shared_ptr<void> search(nullptr,
                                      [running = RunCoroutine(asking, *this)](void*) mutable { running.Stop(); });
-  while (!asking.IsCompleted() && !load.Patience->IsOver()) co_yield NextFrame{};
+  while (!asking.IsCompleted() && !load.Timeout->IsOver()) co_yield NextFrame{};
   if (!asking.IsCompleted() || asking.IsFaulted()) BuildKnown(load, originLocation);
   while (!asking.IsCompleted()) co_yield NextFrame{};
 

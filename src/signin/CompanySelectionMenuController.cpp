@@ -1,10 +1,10 @@
 #include "CompanySelectionMenuController.h"
 
 #include "EngineLog.h"
-#include "FingersInTurn.h"
 #include "IdentityManager.h"
 #include "Refusal.h"
 #include "Scene.h"
+#include "TapGuard.h"
 #include "TellUser.h"
 
 namespace plom {
@@ -47,7 +47,7 @@ void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosab
 void CompanySelectionMenuController::ShowCompanies() {
   if (!_buttons.empty() && AddCompanyButton->Object().IsActive()) {
     const Rectangle last = RectOf(AddCompanyButton->Object()).ScreenRectangle();
-    ExpectLateTap(last.Centre(), glm::length(last.Size()) / 2, 0);
+    IgnoreLateTap(last.Centre(), glm::length(last.Size()) / 2, 0);
   }
   for (const CompanyPtr& company : SingletonOf<CompaniesManager>().DeviceCompanies()) {
     const std::string name = company->Slug + "-" + company->TeamSlug;

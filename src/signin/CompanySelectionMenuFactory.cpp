@@ -24,7 +24,7 @@ Button& AddCompanyAddingRow(SceneObject& list) {
 SearchController& AddSearch(SceneObject& screen) {
   auto& field = AddInputField(screen, "Search", Localise("CompanySelection/search"));
   RectOf(*field.Object().FindChild("Window")).SetOffsetMax({-TOUCH_SIZE, 0});  // the text ends before the cross
-  auto& clear = AddIconButton(field.Object(), "Clear", ICON_CLOSE, Ground::Sheet);
+  auto& clear = AddIconButton(field.Object(), "Clear", ICON_CLOSE, Background::Sheet);
   RectOf(clear.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   auto& search = screen.Add<SearchController>();
   search.SearchInputField = &field;

@@ -85,7 +85,7 @@ std::vector<SignInTokenData> DeepLinkReceiver::GetLatestSignInTriggeredEvents() 
   return std::exchange(_signInRequestedOldEvents, {});
 }
 
-std::optional<SignInTokenData> DeepLinkReceiver::NewestWaiting() const {
+std::optional<SignInTokenData> DeepLinkReceiver::NewestPendingSignIn() const {
   if (_signInRequestedOldEvents.empty()) return {};
   return _signInRequestedOldEvents.back();
 }

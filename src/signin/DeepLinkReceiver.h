@@ -19,7 +19,7 @@ class DeepLinkReceiver : public Component {
   std::vector<SignInTokenData> GetLatestSignInTriggeredEvents();  // oldest first; forgets them
   bool HasUnprocessedSignInTriggeredEvents() const { return !_signInRequestedOldEvents.empty(); }
   void ClearUnprocessedSignInTriggeredEvents() { _signInRequestedOldEvents.clear(); }
-  std::optional<SignInTokenData> NewestWaiting() const;
+  std::optional<SignInTokenData> NewestPendingSignIn() const;
   void Forget(const SignInTokenData& used);  // and those before it
 
   void OnDeeplink(const std::string& deeplink);

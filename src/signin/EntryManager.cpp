@@ -45,7 +45,7 @@ std::optional<Team> OnlyTeamOf(const IdentityViewModel& identity) {
 EntryManager::EntryManager()
     : _fsm(this, EntryState::TokenRefreshing, "EntryManager"), _log(LogManager::GetLogger<EntryManager>()) {}
 
-const char* EntryManager::RefusalOf(const SignInTokenData& token) {
+const char* EntryManager::RefusalTermOf(const SignInTokenData& token) {
   return token.Type == SignInTokenType::SharedLink ? "SignIn/shared_link_refused" : "SignIn/token_refused";
 }
 
@@ -131,11 +131,11 @@ void EntryManager::OnDestroyed() {
   if (_loader) Destroy(Ref<SceneObject>(&_loader->Object()));
 }
 
-void EntryManager::LearnCompanies() {
+void EntryManager::ReloadCompanies() {
   if (!_isOver) _fsm.TriggerEvent(EntryEvent::RefreshAccessTokenFailed);
 }
 
-void EntryManager::GiveUp() {
+void EntryManager::CancelAddingCompany() {
   if (_isOver || _task == TaskType::SignIn) return;
   End();
   _fsm.TriggerEvent(EntryEvent::SignInCanceled);
@@ -175,7 +175,7 @@ void EntryManager::TellWhereTheUserIs() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const bool isElsewhere =
       _companyBefore && (_companyBefore->Id != company->Id || _companyBefore->TeamSlug != company->TeamSlug);
-  const bool isNews = _task == TaskType::AddingCompany || HasComeByToken() || isElsewhere;
+  const bool isNews = _task == TaskType::AddingCompany || HasSignedInByToken() || isElsewhere;
   if (!isNews && _companyBefore) return;
   const bool hasTeam = company->TeamSlug != CompanyButtonController::DEFAULT_TEAM_SLUG;
   const std::string names = hasTeam ? company->Name + ", " + company->TeamName : company->Name;
@@ -297,7 +297,7 @@ void EntryManager::Use(const SignInTokenData& token, EntryEvent news) {
   if (!token.IsValid()) {
     const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
     _log->LogError(isSharedLink ? "Invalid shared link data" : ToText(token));
-    TellUser(NotificationType::Warning, RefusalOf(token));
+    TellUser(NotificationType::Warning, RefusalTermOf(token));
     if (!_signInTokenData.IsValid())
       _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);
     return;
@@ -347,7 +347,7 @@ Routine EntryManager::GetIn(SignInTokenData token, RoutineOf<IdentityPtr> reques
   _signInTokenData = {};
   const bool isRefused = IsRefused(signingIn.Exception());
   if (!isRefused) _passedOverCodes->clear();
-  if (token.IsValid()) TellUser(NotificationType::Warning, isRefused ? RefusalOf(token) : REQUEST_FAILED);
+  if (token.IsValid()) TellUser(NotificationType::Warning, isRefused ? RefusalTermOf(token) : REQUEST_FAILED);
   _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);
 }
 
@@ -418,7 +418,7 @@ void EntryManager::ShowSignInScreen() {
   _log->LogInfo("Show sign in menu.");
   _signInMenu = &OpenScreen<SignInMenuController>(&BuildSignInMenu, "SignInMenu");
   _signInMenu->InitData(_task == TaskType::AddingCompany);
-  _signInMenu->CloseSignInRequested.AddListener(this, &EntryManager::GiveUp);
+  _signInMenu->CloseSignInRequested.AddListener(this, &EntryManager::CancelAddingCompany);
   _log->LogInfo("Start read qr code.");
   _qrReading = StartRoutine(ReadQrCodes(this));
   _log->LogInfo("Start listen debug sign in.");

@@ -56,15 +56,15 @@ class EntryManager : public Component {
   Event<> CloseCompaniesMenuRequested;
 
   // Whether somebody has come in by a code or a link, in this pass.
-  bool HasComeByToken() const { return _signedInBy && _signedInBy->IsValid(); }
-  static const char* RefusalOf(const SignInTokenData& token);  // the term that tells the user
+  bool HasSignedInByToken() const { return _signedInBy && _signedInBy->IsValid(); }
+  static const char* RefusalTermOf(const SignInTokenData& token);  // the term that tells the user
 
   // Right after adding the component. A missing detector or adapter is an std::invalid_argument.
   void InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                 TaskType task);
-  void LearnCompanies();  // anew, as one that was offered has refused the user
-  void GiveUp();          // by the cross of the sign-in screen or of the company menu
-  void End();             // the owner wants no more of it; a company that has not been chosen yet will not be
+  void ReloadCompanies();      // anew, as one that was offered has refused the user
+  void CancelAddingCompany();  // by the cross of the sign-in screen or of the company menu
+  void End();                  // the owner wants no more of it; a company that has not been chosen yet will not be
 
   void OnFirstFrame() override;
   void OnDestroyed() override;

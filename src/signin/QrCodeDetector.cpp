@@ -103,7 +103,7 @@ void BuildQrCodeFrame(SceneObject& root) {
     for (const Vector2 size : {Vector2(LENGTH, WIDTH), Vector2(WIDTH, LENGTH)}) {
       auto& stroke = AddImage(frame, "Corner");
       stroke.SetSprite(RoundedSprite(WIDTH / 2));
-      stroke.IsHit = false;
+      stroke.IsHittable = false;
       RectOf(stroke.Object()).Place(corner, size);
     }
 }

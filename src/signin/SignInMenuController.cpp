@@ -20,19 +20,19 @@ void SignInMenuController::ShowWhetherToWait(bool isKnown) {
 void BuildSignInMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
   RectOf(AddImage(screen, "Blocker", CLEAR).Object()).Stretch();
-  SceneObject& panel = AddCard(screen, "Panel", Ground::Glass);
+  SceneObject& panel = AddCard(screen, "Panel", Background::Glass);
   RectOf(panel)
       .SetAnchors({0, 0}, {1, 0})
       .SetPivot({0.5f, 0})
       .SetSizeDelta({-2 * SCREEN_MARGIN, 0})
       .SetAnchoredPosition({0, SCREEN_MARGIN});
   panel.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
-  auto& title = AddTitle(panel, Localise("SignIn/title"), Ground::Glass);
-  auto& help = AddText(panel, "Help", Localise("SignIn/help"), FormatOf(TextRole::Body, Ground::Glass));
+  auto& title = AddTitle(panel, Localise("SignIn/title"), Background::Glass);
+  auto& help = AddText(panel, "Help", Localise("SignIn/help"), FormatOf(TextRole::Body, Background::Glass));
   auto& controller = root.Add<SignInMenuController>();
   controller.Title = &title;
   controller.Help = &help;
-  controller.CloseButton = &AddCloseButton(panel, Ground::Glass);
+  controller.CloseButton = &AddCloseButton(panel, Background::Glass);
 }
 
 }  // namespace plom

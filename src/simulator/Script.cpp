@@ -487,7 +487,7 @@ Routine Script::Set(FileLine line) {
     }
   } else if (what == "ar") {
     if (value == "anew") {
-      _phone.Ar->BeginAnew();
+      _phone.Ar->ChangeOrigin();
     } else {
       const auto reason = ParseEnum<ArNotTrackingReason>(value == "lost" ? "InsufficientFeatures" : value);
       _phone.Ar->Lose(reason.value_or(ArNotTrackingReason::None));

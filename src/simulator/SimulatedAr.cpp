@@ -54,21 +54,21 @@ void SimulatedAr::Reset() {
   if (_isStarted) SetState(ArTrackingState::SessionInitializing, ArNotTrackingReason::Initializing);
 }
 
-void SimulatedAr::GoOnFromGuess() {
+void SimulatedAr::FailRelocalisation() {
   _lost = ArNotTrackingReason::None;
   if (_lostPose) _pose.Position = _lostPose->Position;
   _last = _walk->Now();
 }
 
-void SimulatedAr::BeginAnew() {
+void SimulatedAr::ChangeOrigin() {
   const float heading = _last.HeadingDegrees;
-  GoOnFromGuess();
+  FailRelocalisation();
   if (_trackingSince == 0) return;  // it has yet to begin
   if (WhileLost == LostPose::Held) _yaw += heading - _last.HeadingDegrees;
   _trackingSince = CurrentClock().FrameSeconds() + SECONDS_TO_TRACK;
   _reportedPlanes.clear();
   _surfaces.ForgetGround();
-  FrameBeganAnew.Invoke();
+  OriginChanged.Invoke();
 }
 
 void SimulatedAr::SetMeshing(bool enabled) {

@@ -41,11 +41,11 @@ class SimulatedAr : public IArSession {
   void Lose(ArNotTrackingReason reason) { _lost = reason; }
   LostPose WhileLost = LostPose::Held;
   // As after a call or a sleep: it goes on as if nobody had moved since it was lost, or since its guess ended.
-  void BeginAnew();
+  void ChangeOrigin();
   // It sets its map right: from one frame to the next the phone is elsewhere in it, by so many metres.
-  void Leap(const Vector3& way) { _pose.Position += way; }
+  void Jump(const Vector3& way) { _pose.Position += way; }
   // It is back, and recognises nothing: the phone is where it has guessed to be.
-  void GoOnFromGuess();
+  void FailRelocalisation();
   // The user stands on a lorry's bed or in a cab, so many metres above the ground, and it goes along with him. Then it
   // stays where he gets off, until it drives away.
   void GetOn(float metres) { _bedHeight = metres; }

@@ -7,7 +7,7 @@
 #include "DemoServer.h"
 #include "ISceneLayersManager.h"
 #include "IdentityApiClient.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 
 namespace plom {
 
@@ -70,6 +70,6 @@ class WithOrganisation : public Base {
   GeoCoordinate Site;
 };
 
-using OrganisationTest = WithOrganisation<RoomTest>;
+using OrganisationTest = WithOrganisation<PlomTest>;
 
 }  // namespace plom

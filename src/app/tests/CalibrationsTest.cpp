@@ -2,16 +2,16 @@
 #include <gtest/gtest.h>
 
 #include "AdjustmentCalibrationMenuController.h"
+#include "CaptureLocator.h"
+#include "LocateUser.h"
 #include "MapManager.h"
 #include "MobileCalibrationManager.h"
-#include "OwnPlace.h"
 #include "PhoneLocator.h"
 #include "PositionAccuracyManager.h"
 #include "RandomDay.h"
 #include "Scene.h"
 #include "SceneManager.h"
 #include "UserLocationManager.h"
-#include "Whereabouts.h"
 
 namespace plom {
 namespace {
@@ -66,7 +66,7 @@ void TurnMap(RandomDay& day, const MobileCalibrationManager& calibration) {
 
 void AnswerCall(RandomDay& day) {
   day.Sleep(20, true);
-  day.Phone().Ar->BeginAnew();
+  day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
 }
 
@@ -177,7 +177,7 @@ TEST_F(Calibrations, WhatHeRecordsBelowABridgeLiesThereAlsoWhileTheSceneIsInDoub
   SingletonOf<PositionAccuracyManager>().DoubtPlace();
   Day.WalkTo(3, 60);
   Day.Wait(5);
-  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 5);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 5);
 }
 
 // He locks the phone, drives on and unlocks it. Some seconds pass until it knows where it is.
@@ -192,7 +192,7 @@ TEST_F(Calibrations, AtTheNextSiteTheMapIsWhereHeIs) {
       Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
       Day.Phone().Walk->CoverSky(true);
       Day.WalkTo(3, isOpenMeanwhile ? 27 : 110);
-      Day.Phone().Ar->BeginAnew();
+      Day.Phone().Ar->ChangeOrigin();
     };
     if (!isOpenMeanwhile) driveOn();
     Day.Wait(3);
@@ -212,13 +212,13 @@ TEST_F(Calibrations, WhatHeHasRecordedAtTheNextSiteStaysThere) {
   Confirm(Day, OpenCalibration(Day));
   Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
   Day.WalkTo(3, 110);
-  Day.Phone().Ar->BeginAnew();
+  Day.Phone().Ar->ChangeOrigin();
   Day.Wait(8);
   const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
   double farthest = 0;
   for (int frame = 0; frame < 15; ++frame) {
-    SceneObject::Create("Record")->Add<Whereabouts>().Tell([&](const OwnPlace& own, double) {
-      farthest = std::max(farthest, GeoCoordinate::Distance(own.Place.IgnoreAltitude(), here));
+    SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
+      farthest = std::max(farthest, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here));
     });
     Day.Wait(0.015);
   }
@@ -243,8 +243,8 @@ TEST_F(Calibrations, WhatHeRecordsAsSoonAsHeHasUnlockedThePhoneLiesWhereHeIs) {
       const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
       const double heading = Day.Pose().HeadingDegrees;
       double metres = 0, degrees = 0;
-      SceneObject::Create("Record")->Add<Whereabouts>().Tell([&](const OwnPlace& own, double told) {
-        metres = GeoCoordinate::Distance(own.Place.IgnoreAltitude(), here);
+      SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double told) {
+        metres = GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here);
         degrees = std::abs(std::remainder(told - heading, 360.0));
       });
       Day.Wait(2);
@@ -266,8 +266,8 @@ TEST_F(CalibrationsBesideACar, WhatHeHasRecordedAfterACallStaysWhileHeWalksUpThe
   AnswerCall(Day);
   const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
   double farthest = 0;
-  SceneObject::Create("Record")->Add<Whereabouts>().Tell([&](const OwnPlace& own, double) {
-    farthest = std::max(farthest, GeoCoordinate::Distance(own.Place.IgnoreAltitude(), here));
+  SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
+    farthest = std::max(farthest, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here));
   });
   Day.WalkTo(3, 120);
   Day.WalkTo(3, 27);
@@ -321,7 +321,7 @@ TEST_F(CalibrationsInTheCity, HisPlaceOnTheMapGoesWithHimOnEachStep) {
   first.ConfirmPositionButtonClicked();
   Day.Wait(2);
   TurnMap(Day, first);
-  Day.Phone().Ar->Leap({1, 0, 1});
+  Day.Phone().Ar->Jump({1, 0, 1});
   first.GoToPositionCalibration();
   Day.Wait(1);
   goOn(4);
@@ -345,7 +345,7 @@ TEST_F(CalibrationsInTheCity, HisPlaceOnTheMapGoesWithHimOnEachStep) {
     Day.Phone().Ar->WhileLost = LostPose::Guessed;
     Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
     goOn(8);
-    Day.Phone().Ar->GoOnFromGuess();
+    Day.Phone().Ar->FailRelocalisation();
     Day.Wait(3);
     Confirm(Day, last);
     EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPlaceDoubtful()) << isTurning;
@@ -364,7 +364,7 @@ TEST_F(Calibrations, WhatHeTellsByHandStandsAlsoWhereHisReceiverLiesInTheVan) {
     Day.Phone().Walk->LeaveReceivers(true);
     if (isPhoneLocked) Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
     Day.WalkTo(3, 60);
-    if (isPhoneLocked) Day.Phone().Ar->BeginAnew();
+    if (isPhoneLocked) Day.Phone().Ar->ChangeOrigin();
     Day.Wait(5);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     DragHere(Day, *calibration.Controller->Placemarks->MapPositionController,
@@ -386,7 +386,7 @@ TEST_F(Calibrations, WhoCalibratesAwayFromHisReceiverIsNotToldToGoBackToIt) {
   Day.Phone().Walk->LeaveReceivers(true);
   Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
   Day.WalkTo(3, 60);
-  Day.Phone().Ar->BeginAnew();
+  Day.Phone().Ar->ChangeOrigin();
   Day.Wait(5);
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   DragHere(Day, *calibration.Controller->Placemarks->MapPositionController, calibration.Controller->RectTransformer());
@@ -396,8 +396,8 @@ TEST_F(Calibrations, WhoCalibratesAwayFromHisReceiverIsNotToldToGoBackToIt) {
     SCOPED_TRACE(isCalled);
     if (isCalled) AnswerCall(Day);
     Day.Wait(15);
-    EXPECT_FALSE(accuracy.HasSceneLeft());
-    EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
+    EXPECT_FALSE(accuracy.HasSceneDrifted());
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
     Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
     Day.WaitFor("the screen", [&] { return Day.Main().CurrentState() == MainSceneState::AdjustCalibration; });
     Day.Wait(1);
@@ -413,7 +413,7 @@ TEST_F(Calibrations, WhoCalibratesAwayFromHisReceiverIsNotToldToGoBackToIt) {
   EXPECT_LT(MetresOff(Day), 0.5);
   Day.WalkTo(3, 64);
   Day.Wait(1);
-  EXPECT_TRUE(SingletonOf<PhoneLocator>().IsReceiverLeft());
+  EXPECT_TRUE(SingletonOf<PhoneLocator>().IsReceiverLeftBehind());
 }
 
 // The scene is checked against his receiver.
@@ -428,7 +428,7 @@ struct CalibrationsWithReceiver : Calibrations {
   void GoWithPhoneInPocket(double north) {
     Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
     Day.WalkTo(3, north);
-    Day.Phone().Ar->BeginAnew();
+    Day.Phone().Ar->ChangeOrigin();
     Day.Wait(5);
   }
   const PositionAccuracyManager& Accuracy = SingletonOf<PositionAccuracyManager>();
@@ -440,7 +440,7 @@ TEST_F(CalibrationsWithReceiver, OneThatIsFirstHeardAtTheNextSiteTellsWhereHeIs)
   Confirm(Day, calibration);
   GoWithPhoneInPocket(110);
   HearReceiver();
-  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
 }
 
 TEST_F(CalibrationsWithReceiver, AMapThatHeHasDraggedFollowsThemToTheNextSite) {
@@ -466,7 +466,7 @@ TEST_F(CalibrationsWithReceiver, WhoGivesUpACalibrationHasToldNoPlace) {
     Drag(Day, middle, middle + Vector2(150, 0));
     isGivenUp ? calibration.CloseButtonClicked() : calibration.GpsButtonClicked();
     Day.Wait(3);
-    EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
   }
 }
 
@@ -484,7 +484,7 @@ TEST_F(CalibrationsWithReceiver, OneThatHasNotSpokenSinceHisWayWasLostTellsNoPla
     Day.Phone().Ar->WhileLost = LostPose::Guessed;
     Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
     Day.WalkTo(3, Day.Pose().Position.z + 8);
-    Day.Phone().Ar->GoOnFromGuess();
+    Day.Phone().Ar->FailRelocalisation();
     Day.Wait(1);
     Confirm(Day, calibration);
     EXPECT_TRUE(Accuracy.IsPlaceDoubtful());
@@ -504,11 +504,11 @@ TEST_F(CalibrationsWithReceiver, WhoAdjustsFarFromItIsBelieved) {
   Day.Wait(3);
   Day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
   Day.Wait(8);
-  EXPECT_TRUE(Accuracy.HasSceneLeft());
+  EXPECT_TRUE(Accuracy.HasSceneDrifted());
   FindComponent<AdjustmentCalibrationMenuController>()->PositionAdjuster->OnPositionAdjusted.Invoke({0, 0, -20});
   Day.Wait(3);
   EXPECT_LT(MetresOff(Day), 0.5);
-  EXPECT_FALSE(Accuracy.HasSceneLeft());
+  EXPECT_FALSE(Accuracy.HasSceneDrifted());
 }
 
 // He has laid the scene wrong, and his hand was before the lens for a moment.
@@ -525,7 +525,7 @@ TEST_F(CalibrationsWithReceiver, OneThatHeHasCarriedSetsTheSceneRight) {
   Day.Wait(0.5);
   Day.Phone().Ar->Lose(ArNotTrackingReason::None);
   Day.Wait(3);
-  EXPECT_TRUE(Accuracy.HasSceneLeft());
+  EXPECT_TRUE(Accuracy.HasSceneDrifted());
   Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
   Day.Wait(3);
   EXPECT_LT(MetresOff(Day), 0.5);

@@ -52,7 +52,7 @@ class CaptureRig : public ApplicationTest {
 
   void Calm() {
     _answersAt = 0;
-    Server.Mend();
+    Server.ClearFaults();
   }
   // For the next request of that path, or for none.
   void Brew(const std::string& path) {

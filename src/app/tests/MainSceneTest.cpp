@@ -224,7 +224,7 @@ TEST_F(MainSceneTest, AChangeUnderWayComesBeforeALink) {
   Phone->Links->LinkReceived.Invoke(Link("refused"));
   Rig->Wait(3);
   EXPECT_TRUE(card());
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_TRUE(Reaches(State::AddingNewCompanyAtTheScene));
 }
 
@@ -467,7 +467,7 @@ TEST_F(MainSceneTest, WhoGetsNoPicturesOfAStreetIsTold) {
     SCOPED_TRACE(status);
     Start(Link("demo"));
     ASSERT_TRUE(Reaches(State::Scene));
-    Server.Mend();
+    Server.ClearFaults();
     Server.Fail({.Path = "/maps/api/streetview", .Status = status});
     Main->TriggerEvent(Event::OpenMapRequested);
     ASSERT_TRUE(Reaches(State::Map));
@@ -999,7 +999,7 @@ TEST_F(MainSceneTest, TrackingThatBeginsAnewMakesTheSceneDoubtfulUntilItIsSetRig
     Rig->RunFrames(2);
     TruePose pose{{10, 1.5f, 3}, 200, 12};
     Phone->Walk->Place(pose);
-    Phone->Ar->BeginAnew();
+    Phone->Ar->ChangeOrigin();
     Rig->Wait(5);
     EXPECT_TRUE(isDoubtful());
     if (mode == GnssMode::Internal) {
@@ -1029,7 +1029,7 @@ TEST_F(MainSceneTest, TheSceneComesAlongToTheNextSite) {
   const TruePose pose{{900, 1.5f, 1200}, 80, 12};
   const GeoCoordinate place = Phone->Walk->ToGeo(pose.Position);
   Phone->Walk->Place(pose);
-  Phone->Ar->BeginAnew();
+  Phone->Ar->ChangeOrigin();
   Rig->Wait(3);
   const auto& user = SingletonOf<UserLocationManager>();
   EXPECT_GT(GeoCoordinate::Distance(user.GetUserLocation(), place), 1000);

@@ -7,11 +7,11 @@
 #include "IPlacemarkSelector.h"
 #include "IPlacemarksManager.h"
 #include "Localisation.h"
+#include "LocateUser.h"
 #include "MapManager.h"
 #include "MobileCalibrationManager.h"
 #include "MobileInfocardController.h"
 #include "NotificationController.h"
-#include "OwnPlace.h"
 #include "PositionAccuracyManager.h"
 #include "RandomDay.h"
 #include "Scene.h"
@@ -118,7 +118,7 @@ TEST(SceneNotices, WhoFindsAllRightSaysSoByTheTick) {
     TruePose pose = day.Pose();
     pose.HeadingDegrees += turnedInCall;
     day.Hold(pose);
-    day.Phone().Ar->BeginAnew();
+    day.Phone().Ar->ChangeOrigin();
     day.Wait(3);
     day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
     if (isTicked) SingletonOf<AdjustmentCalibrationMenuController>().CloseButtonClicked();
@@ -154,7 +154,7 @@ TEST(SceneNotices, WhatIsMissingIsToldUntilItIsThere) {
   day.WaitFor("the pictures", [&] { return day.Main().CurrentState() == MainSceneState::StreetView; });
   day.Wait(30);
   EXPECT_EQ(Told(), "partial_success");
-  day.Organisation().Mend();
+  day.Organisation().ClearFaults();
   day.WaitFor("the team's records", [] { return Told().empty(); });
 }
 
@@ -374,7 +374,7 @@ TEST(SceneNotices, AReceiverThatIsLeftBehindIsToldAndNotBelieved) {
     EXPECT_EQ(Told(), "receiver_is_elsewhere");
     EXPECT_EQ(day.FindFault() == "", mode != GnssMode::ExternalOnly);
     const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
-    EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, place), 0.3);
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 0.3);
 
     SingletonOf<PositionAccuracyManager>().SetPositionState(AccuracyState::ErrorAccuracy);
     day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
@@ -394,14 +394,14 @@ TEST(SceneNotices, AReceiverThatWasFoundElsewhereVouchesForNothingUntilHeCarries
   day.Phone().Walk->LeaveReceivers(true);
   day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
   day.WalkTo(3, 60);
-  day.Phone().Ar->BeginAnew();
+  day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
   for (const double north : {66, 60, 64, 60}) {
     SCOPED_TRACE(north);
     day.WalkTo(3, north);
     day.Wait(3);
     EXPECT_EQ(Told(), "receiver_is_elsewhere");
-    EXPECT_EQ(FindOwnPlace().Teller, PlaceTeller::Nobody);
+    EXPECT_EQ(LocateUser().Source, LocationSource::None);
   }
   ChooseSource(day, GnssMode::Internal);
   day.Wait(15);
@@ -428,7 +428,7 @@ TEST(SceneNotices, AReceiverThatAColleagueTakesAwayIsToldAndNotBelieved) {
     day.Wait(10);
     EXPECT_EQ(Told(), "receiver_is_elsewhere");
     EXPECT_EQ(day.FindFault() == "", mode != GnssMode::ExternalOnly);
-    EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, day.Phone().Walk->ToGeo(day.Pose().Position)), 1.5);
+    EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, day.Phone().Walk->ToGeo(day.Pose().Position)), 1.5);
   }
 }
 
@@ -437,7 +437,7 @@ TEST(SceneNotices, AReceiverIsNotMissedOnceTrackingLeaps) {
   RandomDay day;
   day.Begin();
   day.WalkTo(3, 40);
-  day.Phone().Ar->Leap({0, 0, 8});
+  day.Phone().Ar->Jump({0, 0, 8});
   day.Wait(2);
   EXPECT_EQ(Told(), "");
 }
@@ -449,10 +449,10 @@ TEST(SceneNotices, WhereHeIsWithoutHisReceiverIsKnownAlsoOnceTrackingLeaps) {
   day.WalkTo(3, 40);
   day.Phone().Walk->LeaveReceivers(true);
   day.WalkTo(3, 60);
-  day.Phone().Ar->Leap({0, 0, 0.4f});
+  day.Phone().Ar->Jump({0, 0, 0.4f});
   day.Wait(2);
   EXPECT_EQ(Told(), "receiver_is_elsewhere");
-  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, day.Phone().Walk->ToGeo(day.Pose().Position)), 0.3);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, day.Phone().Walk->ToGeo(day.Pose().Position)), 0.3);
 }
 
 // He has driven on, and tracking has noticed nothing. At the next site he gets out, and the receiver stays in the van.
@@ -471,7 +471,7 @@ TEST(SceneNotices, ASceneThatWasLeftBehindIsDoubtedAlsoOnceTheReceiverIsLeft) {
   day.Wait(15);
   EXPECT_EQ(Told(), "scene_drifted_away: recalibrate_scene");
   const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
-  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, place), 0.3);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 0.3);
 }
 
 // He comes back to the van with the phone in his pocket, drives on and unlocks it at the next site.
@@ -488,10 +488,10 @@ TEST(SceneNotices, WhoseReceiverStaysInTheVanIsKnownToBeAtTheNextSite) {
   day.Phone().Walk->LeaveReceivers(false);
   day.WalkTo(3, 170);
   const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
-  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, place), 1);  // as the map shows him on his way
-  day.Phone().Ar->BeginAnew();
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 1);  // as the map shows him on his way
+  day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
-  EXPECT_LT(GeoCoordinate::Distance(FindOwnPlace().Place, place), 1);
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 1);
 }
 
 // The phone's own positions are too poor to find that the scene has stayed with the receiver.

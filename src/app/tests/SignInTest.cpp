@@ -125,7 +125,7 @@ TEST_F(SignInTest, WhoClosesWhatALinkHasOpenedIsWhereHeWas) {
     ASSERT_TRUE(Rig->RunUntil([&] { return Find(screen) && Requested(broken) > before; }));
     ASSERT_TRUE(Close(screen));
     ASSERT_TRUE(Reaches(State::Scene));
-    Server.Mend();
+    Server.ClearFaults();
     EXPECT_FALSE(Find(screen));
     EXPECT_EQ(ActiveTeam(), "acme/north");
     EXPECT_EQ(SearchAgain(), 200);
@@ -166,7 +166,7 @@ TEST_F(SignInTest, WhoComesInByALinkSeesTheLayersThatTheCompanyShows) {
 TEST_F(SignInTest, NobodyAsksForOptionsBeforeTheyCanBeThere) {
   Start();
   Rig->Wait(5);
-  Phone->Ar->BeginAnew();
+  Phone->Ar->ChangeOrigin();
   Rig->Wait(5);
   EXPECT_EQ(Rig->Logged("Options aren't loaded"), 0);
 }
@@ -199,7 +199,7 @@ TEST_F(SignInTest, WhoWasTakenOffTheListSignsInAnewOnceNoFormIsOpen) {
   EXPECT_EQ(SearchAgain(), 401);
   Rig->Wait(20);
   EXPECT_EQ(Main->CurrentState(), State::Scene);
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_EQ(SearchAgain(), 200);
   Main->TriggerEvent(Event::ReportRequested);
   ASSERT_TRUE(Reaches(State::Reporting));
@@ -217,7 +217,7 @@ TEST_F(SignInTest, WhoWasTakenOffTheListSignsInAnewOnceNoFormIsOpen) {
   Rig->Wait(120);
   EXPECT_EQ(Requested("/api/"), before);  // nothing asks any more
 
-  Server.Mend();  // he is on the list again
+  Server.ClearFaults();  // he is on the list again
   Start();
   ASSERT_TRUE(Reaches(State::Scene));
 }
@@ -369,7 +369,7 @@ class RoughDayTest : public SignInTest {
       Any(3) ? Rig->RunFrames(Any(8)) : Rig->Wait(Any(90));
       EXPECT_TRUE(!_isWriting || Main->CurrentState() == State::Reporting);
     }
-    Server.Mend();
+    Server.ClearFaults();
     Phone->System->SetNetwork(true);
     if (_isWriting) CloseForm();
     FindTheWay();
@@ -434,7 +434,7 @@ class RoughDayTest : public SignInTest {
       case 1: return Open(RandomLink());
       case 2: return Phone->System->SetNetwork(_dice.Toss());
       case 3: return Server.Fail(RandomFault());
-      case 4: return Server.Mend();
+      case 4: return Server.ClearFaults();
       case 5: return Server.ExpireTokens();
       case 6: return Restart(Any(3) == 0);
       case 7: return GiveUp();

@@ -28,17 +28,17 @@ class SendingTest : public BackendTest {
     Loader = &SceneObject::Create("Loader")->Add<LoaderController>();
     Told = &Host->Object().Add<Toasts>();
   }
-  void Want(const std::string& content, bool staysUnderSign = false) {
+  void Want(const std::string& content, bool waitsForAnswer = false) {
     IsOpen = false;
     Form.Send({.Begin =
                    [this, content] {
                      Sent.push_back(content);
-                     return Form.Tell(Wait(&Answer), "stored", "refused");
+                     return Form.ReportOutcomeOf(Wait(&Answer), "stored", "refused");
                    },
                .OnStored = [this] { ++Stored; },
-               .ComeBack = [this] { IsOpen = true; },
-               .OnDoubt = [this] { ++Doubts; },
-               .StaysUnderSign = staysUnderSign});
+               .ReopenForm = [this] { IsOpen = true; },
+               .OnStale = [this] { ++Doubts; },
+               .WaitsForAnswer = waitsForAnswer});
   }
   enum class Answers { None, Stored, Refused, Nothing, Gone };
   static Routine Wait(Answers* answer) {

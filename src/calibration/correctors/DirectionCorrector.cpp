@@ -81,7 +81,7 @@ DirectionCorrector::DirectionCorrector(INtpProvider* ntpProvider, std::shared_pt
 void DirectionCorrector::Update(const GnssData& gnssData) {
   const UtcTime now = _ntpProvider->ToNetworkTime(Now()), fixTime = EstimateFixTime(gnssData, *_ntpProvider);
   const Vector2d antenna = _antennaOffsetDetector->ApplyOffsetToTheDevice({}, 0);
-  if (!antenna.Equals(std::exchange(_antenna, antenna))) ForgetWay();
+  if (!antenna.Equals(std::exchange(_antenna, antenna))) ForgetPath();
   if (fixTime < _wayBegins) return;
   _gnssPath.push_back({.HorizontalAccuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
                        .FixTime = fixTime,
@@ -93,7 +93,7 @@ void DirectionCorrector::Update(const GnssData& gnssData) {
   while (_gnssPath.size() > 1 && _gnssPath.front().FixTime < oldest) _gnssPath.pop_front();
 }
 
-void DirectionCorrector::ForgetWay() {
+void DirectionCorrector::ForgetPath() {
   _gnssPath.clear();
   _wayBegins = _ntpProvider->ToNetworkTime(Now());
 }
@@ -114,7 +114,7 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
   const Vector3 position = _camera->Position();
   if (!MovementDetector::IsDirectionStable(gnssData, _camera->Heading(), *_log, *_ntpProvider, *_timeMachine)) return;
   if (mode == DirectionCorrectionMode::Move &&
-      MovementDetector::IsUserStay(gnssData, SingletonOf<TrackingWatch>().WalkedTo(), *_log, *_ntpProvider,
+      MovementDetector::IsUserStay(gnssData, SingletonOf<TrackingWatch>().PositionWithoutJumps(), *_log, *_ntpProvider,
                                    *_timeMachine))
     return;
 

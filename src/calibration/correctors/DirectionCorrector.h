@@ -26,7 +26,7 @@ class DirectionCorrector {
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> DirectionCorrected;
 
   void Update(const GnssData& gnssData);
-  void ForgetWay();  // what was measured until now tells nothing of the phone's
+  void ForgetPath();  // what was measured until now tells nothing of the phone's
   // Makes an attempt when so many seconds have passed since the last one, or since the last one if that turned the
   // scene; or once the camera has moved by a metre.
   void Correct(const GnssData& gnssData, float timing, float successTiming, bool isDistanceThresholdEnabled,

@@ -37,7 +37,7 @@ bool GnssCorrector::IsDue(const GnssData& fix, float seconds, bool isDistanceThr
 
 bool GnssCorrector::IsUserStay(const GnssData& fix) const {
   return !_tracking->IsLost() &&
-         MovementDetector::IsUserStay(fix, _tracking->WalkedTo(), *_log, *_ntpProvider, *_timeMachine);
+         MovementDetector::IsUserStay(fix, _tracking->PositionWithoutJumps(), *_log, *_ntpProvider, *_timeMachine);
 }
 
 bool GnssCorrector::TakeFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy,
@@ -52,7 +52,7 @@ bool GnssCorrector::TakeFix(const GnssData& fix, const GeoCoordinate& user, std:
   };
   if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // an exact receiver may not say so
   if (accuracy && _taken && _taken->SteadySince == steadySince && !_tracking->IsLost() &&
-      !_phoneLocator->IsReceiverLeft()) {
+      !_phoneLocator->IsReceiverLeftBehind()) {
     const double moved = errorAt(_taken->User, _taken->Camera);  // the scene, by others
     const double known = _taken->Accuracy + moved + SHARE_OF_WAY * glm::distance(camera, _taken->Camera);
     if (*accuracy > std::max(EXACT, known) && errorAt(user, camera) < SURE * *accuracy) return false;

@@ -93,7 +93,7 @@ void ArHeightCorrector::Correct() {
   const float height = measured->AboveGround;
   if (!IsDue(height)) return;
   _userLocationManager->SetUserHeight(height);
-  if (_loggedHeight.IsNews(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
+  if (_loggedHeight.ShouldLog(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
   const float drift = _sceneManager->MeasureGround(height);
   if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) Lift(drift, height);
 }
@@ -106,7 +106,7 @@ bool ArHeightCorrector::IsDue(float height) const {
          (!_lift.IsRunning() && std::abs(_sceneManager->GetVerticalDrift(height)) > TOO_WRONG_METERS);
 }
 
-void ArHeightCorrector::Leap(const Vector3& way) {
+void ArHeightCorrector::Jump(const Vector3& way) {
   constexpr float FARTHEST = 0.6f;  // metres; who is farther away was carried there
   if (_ground && glm::length(way) < FARTHEST) *_ground += way;
 }

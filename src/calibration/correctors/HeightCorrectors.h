@@ -48,21 +48,21 @@ class ArHeightCorrector {
   // With the next correction, however near the last one was.
   void MeasureAnew() { _lastLift.reset(); }
   // What was seen lies elsewhere now, but the scene stands as high as before.
-  void GoOnFromGuess() {
+  void ForgetGround() {
     MeasureAnew();
     _ground.reset();
     _leftGroundAt.reset();
     _isMostKnown = false;
   }
   // The scene may stand anywhere, too.
-  void BeginAnew() {
-    GoOnFromGuess();
+  void Reset() {
+    ForgetGround();
     _standsOnStreet = false;
   }
   // The scene stands on the street, as far as anybody knows.
   void Calibrated() { _standsOnStreet = true; }
   // Tracking has set its map right: what was seen lies so far from there.
-  void Leap(const Vector3& way);
+  void Jump(const Vector3& way);
 
  private:
   bool IsDue(float height) const;

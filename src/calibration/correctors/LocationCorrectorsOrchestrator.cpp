@@ -40,11 +40,11 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   passOn(_directionCorrector->DirectionCorrected, OnDirectionCorrected);
   passOn(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
   passOn(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
-  _subscriptions.push_back(_tracking->BeganAnew.Subscribe([this] { _arHeightCorrector->BeginAnew(); }));
-  _subscriptions.push_back(_tracking->GoesOnFromGuess.Subscribe([this] { _arHeightCorrector->GoOnFromGuess(); }));
-  _subscriptions.push_back(_tracking->Leapt.Subscribe([this](const Vector3& way) {
-    _arHeightCorrector->Leap(way);
-    _directionCorrector->ForgetWay();
+  _subscriptions.push_back(_tracking->OriginChanged.Subscribe([this] { _arHeightCorrector->Reset(); }));
+  _subscriptions.push_back(_tracking->RelocalisationFailed.Subscribe([this] { _arHeightCorrector->ForgetGround(); }));
+  _subscriptions.push_back(_tracking->Jumped.Subscribe([this](const Vector3& way) {
+    _arHeightCorrector->Jump(way);
+    _directionCorrector->ForgetPath();
   }));
   _host = &AddToRoot(*SceneObject::Create("LocationCorrectorsSynchronizerHost")).Add<CorrectorsHost>();
 }
@@ -79,7 +79,7 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   const GnssData fix = _gnssManager->ReadGnss();
   const double steadySince = _tracking->SteadySince();
   if (!HasExternalReceiver() || !fix.IsValid() ||
-      fix.MeasuredAt < std::max(steadySince, _phoneLocator->WayKnownSince()))
+      fix.MeasuredAt < std::max(steadySince, _phoneLocator->PathKnownSince()))
     return;
   // The first one since then is news wherever it lies. A source may repeat its last one for long.
   const bool isLater = fix.MeasuredAt > _previousMeasuredAt + SAME_FIX;
@@ -91,7 +91,7 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
     _previousLongitude = fix.Longitude;
     _previousMeasuredAt = fix.MeasuredAt;
     _isFixWaiting = true;
-    _phoneLocator->IsReceiverLeft() ? _directionCorrector->ForgetWay() : _directionCorrector->Update(fix);
+    _phoneLocator->IsReceiverLeftBehind() ? _directionCorrector->ForgetPath() : _directionCorrector->Update(fix);
     CorrectWithGnssData(fix, true);
   }
   if (!_isFixWaiting || !IsSecondOver()) return;

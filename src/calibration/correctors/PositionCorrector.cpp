@@ -47,7 +47,7 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
   const Vector3 toOrigin = _sceneManager->GetSceneRootGlobalRotation() * Vector3(-user.East, 0, -user.North);
   const Vector3 target = _camera->Position() + toOrigin;
   if (_tracking->IsLost())
-    LeadCamera(_sceneManager->GetSceneRootPosition() - target);
+    ShiftCamera(_sceneManager->GetSceneRootPosition() - target);
   else
     _sceneManager->MoveAlongGround([&] { _sceneManager->SetSceneRootHorizontalPosition(target); });
 
@@ -60,10 +60,10 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
 }
 
 // It stays as high above the ground as it was.
-void PositionCorrector::LeadCamera(const Vector3& way) {
+void PositionCorrector::ShiftCamera(const Vector3& way) {
   const float height = _sceneManager->HeightAboveTrueGround(_camera->Position());
-  _tracking->LeadCamera({way.x, 0, way.z});
-  _tracking->LeadCamera(UP * (height - _sceneManager->HeightAboveTrueGround(_camera->Position())));
+  _tracking->ShiftCamera({way.x, 0, way.z});
+  _tracking->ShiftCamera(UP * (height - _sceneManager->HeightAboveTrueGround(_camera->Position())));
 }
 
 }  // namespace plom

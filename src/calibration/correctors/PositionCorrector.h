@@ -21,7 +21,7 @@ class PositionCorrector : public GnssCorrector {
 
  private:
   void AllignPlacemarksRoot(const GeoCoordinate& currentUserGeoCoordinate);
-  void LeadCamera(const Vector3& way);
+  void ShiftCamera(const Vector3& way);
 };
 
 }  // namespace plom

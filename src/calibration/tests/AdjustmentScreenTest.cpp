@@ -22,7 +22,7 @@ class AdjustmentScreenTest : public CalibrationTest {
     Menu->OnAutoHeightButtonDoneEvent.AddListener(&*Owner, note("measured"));
     Menu->OnPositionAdjustmentDone.AddListener(&*Owner, [this](const Vector3& way) { Moved += way; });
     Menu->OnAdjusmentCalibrationMenuCloseReuested.AddListener(&*Owner, [this] { Told.emplace_back("close"); });
-    Menu->OnAllIsRight.AddListener(&*Owner, [this] { Told.emplace_back("all is right"); });
+    Menu->OnConfirmed.AddListener(&*Owner, [this] { Told.emplace_back("all is right"); });
     Rig.RunFrames(3);
   }
 

@@ -75,21 +75,21 @@ TEST_F(CalibrationTest, DoneCountsOnlyWhileTheCameraIsKnown) {
   ASSERT_TRUE(Result);
   EXPECT_NEAR(Result->UserRotation.y, 90, 0.1);
   EXPECT_NEAR(Result->GnssData.Azimuth, 150, 0.1);
-  EXPECT_TRUE(Result->IsHeadingTold);
+  EXPECT_TRUE(Result->IsHeadingKnown);
 
   turnMapInTheDark();
   Manager->SkipButtonClicked();
   Wait(0.3);
   ASSERT_TRUE(Result);
-  EXPECT_FALSE(Result->IsHeadingTold || Result->IsPlaceTold);
+  EXPECT_FALSE(Result->IsHeadingKnown || Result->IsPlaceKnown);
   turnMapInTheDark();
   ar.TrackingState = ArTrackingState::SessionTracking;
   Wait(0.2);
   Click(Tool("Done"));
-  ar.FrameBeganAnew.Invoke();  // a call, before the scene is told
+  ar.OriginChanged.Invoke();  // a call, before the scene is told
   Wait(0.3);
   ASSERT_TRUE(Result);
-  EXPECT_FALSE(Result->IsHeadingTold || Result->IsPlaceTold);
+  EXPECT_FALSE(Result->IsHeadingKnown || Result->IsPlaceKnown);
   turnMapInTheDark();
   ar.TrackingState = ArTrackingState::Unsupported;
   Wait(0.2);
@@ -128,7 +128,7 @@ TEST_F(CalibrationTest, AnUntouchedMapFollowsThePhone) {
     if (user == "confirms") Click(Tool("Next"));
     Wait(1);
     const GeoCoordinate before = MapMiddle();
-    if (user.ends_with("drives on")) CurrentPhone().Ar->FrameBeganAnew.Invoke();
+    if (user.ends_with("drives on")) CurrentPhone().Ar->OriginChanged.Invoke();
     Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
     Wait(2);
     EXPECT_LT(GeoCoordinate::Distance(MapMiddle(), test.IsMoved ? fix : before), 0.5);
@@ -136,7 +136,7 @@ TEST_F(CalibrationTest, AnUntouchedMapFollowsThePhone) {
     Wait(1);
     Click(Tool("Done"));
     ASSERT_TRUE(Reach(CalibrationStep::Exit));
-    EXPECT_EQ(Result->IsPlaceTold, test.IsTold);
+    EXPECT_EQ(Result->IsPlaceKnown, test.IsTold);
     DestroyNow(Screen);
   }
 }
@@ -159,7 +159,7 @@ TEST_F(CalibrationTest, APhoneThatFindsHimThereVouchesForTheMapAsItLies) {
     ASSERT_TRUE(Reach(CalibrationStep::MapPositionCalibration));
     if (test.HasDraggedBeforeCall) {
       Drag({200, 400}, {240, 400});
-      CurrentPhone().Ar->FrameBeganAnew.Invoke();
+      CurrentPhone().Ar->OriginChanged.Invoke();
     }
     const GeoCoordinate place = MapMiddle();
     Gnss->Fix =
@@ -170,7 +170,7 @@ TEST_F(CalibrationTest, APhoneThatFindsHimThereVouchesForTheMapAsItLies) {
     Click(Tool("Done"));
     ASSERT_TRUE(Reach(CalibrationStep::Exit));
     EXPECT_LT(GeoCoordinate::Distance(Result->GnssData.Location, place), 0.1);
-    EXPECT_EQ(Result->IsPlaceTold, test.IsTold);
+    EXPECT_EQ(Result->IsPlaceKnown, test.IsTold);
     DestroyNow(Screen);
   }
 }
@@ -293,7 +293,7 @@ TEST_F(CalibrationTest, AMapTurnedByHandIsStillSoAfterAStepBackUnlessTrackingBeg
   EXPECT_NEAR(MapTurn(), turn, 0.1);
 
   goTo("Back", CalibrationStep::MapPositionCalibration);
-  CurrentPhone().Ar->FrameBeganAnew.Invoke();
+  CurrentPhone().Ar->OriginChanged.Invoke();
   EXPECT_FALSE(Part("Controls/Screen/SwipeHint").IsActive());
   goTo("Next", CalibrationStep::PlomDirectionCalibration);
   EXPECT_NEAR(MapTurn(), 150, 0.1);
@@ -364,7 +364,7 @@ TEST_F(CalibrationTest, AMapTurnedByHandTurnsWithTheCameraUntilTrackingBeginsAne
   Wait(4);
   EXPECT_TRUE(isTurnedTo(turn + 40));
 
-  ar.FrameBeganAnew.Invoke();
+  ar.OriginChanged.Invoke();
   Wait(0.5);
   EXPECT_TRUE(isTurnedTo(90));
 }
@@ -394,7 +394,7 @@ TEST_F(CalibrationTest, AHeadingThatNobodyHasToldStaysInDoubt) {
     if (teller == "the user") Drag({200, 200}, {230, 200});
     Click(Tool("Done"));
     ASSERT_TRUE(Reach(CalibrationStep::Exit));
-    EXPECT_EQ(Result->IsHeadingTold, test.IsTold);
+    EXPECT_EQ(Result->IsHeadingKnown, test.IsTold);
     DestroyNow(Screen);
   }
 }

@@ -45,8 +45,8 @@ TEST_F(CalibrationTest, AWalkBeginsAnewAfterACall) {
     ASSERT_FALSE(Result);
     tracking.Lose(ArNotTrackingReason::ExcessiveMotion);
     Wait(1);
-    tracking.BeginAnew();
-    CurrentPhone().Ar->FrameBeganAnew.Invoke();
+    tracking.ChangeOrigin();
+    CurrentPhone().Ar->OriginChanged.Invoke();
     ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
     const float frame = HeadingOf(FromEuler(Result->UserRotation)) - static_cast<float>(Result->GnssData.Azimuth);
     EXPECT_NEAR(std::remainder(frame - SceneHeading(), 360.0f), 0, 2);
@@ -60,7 +60,7 @@ TEST_F(CalibrationTest, ALeapOfTrackingTurnsNoWalk) {
   Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
   Wait(5);
   ASSERT_FALSE(Result);
-  Eye->Get<Tracking>()->Ar->Leap({0.2f, 0, -0.35f});
+  Eye->Get<Tracking>()->Ar->Jump({0.2f, 0, -0.35f});
   ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
   EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, 2);
 }

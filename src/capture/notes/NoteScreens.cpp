@@ -2,9 +2,9 @@
 #include "CameraControls.h"
 #include "CanvasSafeArea.h"
 #include "DisplayOrientation.h"
-#include "FingersInTurn.h"
 #include "Localisation.h"
 #include "ReportCreationController.h"
+#include "TapGuard.h"
 
 namespace plom {
 namespace {
@@ -19,16 +19,16 @@ void AddCamera(Note& note, SceneObject& screen) {
   photo.Clicked.AddListener(&note, &Note::MakePhotoButtonPressed);
   auto& rim = AddImage(photo.Object(), "Rim", GLASS_COLOUR);  // white on white otherwise
   rim.SetSprite(DiscSprite());
-  rim.IsHit = false;
+  rim.IsHittable = false;
   RectOf(rim.Object()).Stretch(4, 4, 4, 4);
   rim.Object().SetAsFirstSibling();
 
-  auto& film = AddIconButton(*note.CapturingScreen, "Film", ICON_FILM, Ground::Glass);
+  auto& film = AddIconButton(*note.CapturingScreen, "Film", ICON_FILM, Background::Glass);
   const RectTransform& shutter = RectOf(photo.Object());
   RectOf(film.Object())
       .Place({0.5f, 0}, Vector2(TOUCH_SIZE),
              {shutter.Size().x / 2 + TOUCH_SIZE, shutter.AnchoredPosition().y + (shutter.Size().y - TOUCH_SIZE) / 2});
-  film.Object().Add<NeedsToBeSeen>();
+  film.Object().Add<TapGuard>();
   film.Clicked.AddListener(&note, &Note::RecordVideoButtonPressed);
   auto& close = AddCloseButtonOverScene(*note.CapturingScreen);
   close.Clicked.AddListener(&note, &Note::CancelButtonPressed);
@@ -44,7 +44,7 @@ void AddFilming(Note& note, SceneObject& screen) {
 // The picture, and the button that takes another one.
 ImageGraphic& AddPicture(Note& note, const char* name, void (Note::*retake)()) {
   constexpr float HEIGHT = 200, HEIGHT_LYING = 110, BUTTON_WIDTH = 130;
-  SceneObject& plate = AddPlate(*note.CommentScreen->List, name, Ground::Glass).Object();
+  SceneObject& plate = AddPlate(*note.CommentScreen->List, name, Background::Glass).Object();
   const auto fit = [&plate](ScreenOrientation) {  // a lying screen is low
     RectOf(plate).SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? HEIGHT : HEIGHT_LYING});
     RectOf(*plate.Parent()).SetAnchoredPosition(Vector2(0));  // from the top the list finds what is being typed
@@ -53,9 +53,9 @@ ImageGraphic& AddPicture(Note& note, const char* name, void (Note::*retake)()) {
   fit({});
   auto& picture = AddImage(plate, "Picture");
   picture.SetPreserveAspect(true);
-  picture.IsHit = false;
+  picture.IsHittable = false;
   RectOf(picture.Object()).Stretch(0, SCREEN_SPACING, BUTTON_WIDTH, SCREEN_SPACING);
-  auto& button = AddAction(plate, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Ground::Glass);
+  auto& button = AddAction(plate, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Background::Glass);
   RectOf(button.Object()).Place({1, 0}, {BUTTON_WIDTH, TOUCH_SIZE}, {-SCREEN_SPACING, SCREEN_SPACING});
   button.Clicked.AddListener(&note, retake);
   plate.SetActive(false);
@@ -71,8 +71,8 @@ void AddEditing(Note& note, SceneObject& screen) {
   note.VideoPreview = &AddPicture(note, "VideoPreviewPanel", &Note::RetakeVideoRequested);
   note.PhotoPreviewPanel = note.PhotoPreview->Object().Parent();
   note.VideoPreviewPanel = note.VideoPreview->Object().Parent();
-  auto& length =
-      AddText(*note.VideoPreviewPanel, "Length", "", FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+  auto& length = AddText(*note.VideoPreviewPanel, "Length", "",
+                         FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
   RectOf(length.Object())
       .Place({1, 0}, {RectOf(*note.VideoPreviewPanel->FindChild("Retake")).Size().x, TOUCH_SIZE},
              {-SCREEN_SPACING, TOUCH_SIZE + 2 * SCREEN_SPACING});

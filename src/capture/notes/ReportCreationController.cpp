@@ -95,7 +95,7 @@ void ReportCreationController::Init(const Ref<ICursorState>& cursorState) {
 
 void ReportCreationController::OnCreated() {
   using Note = ReportCreationController;
-  _whereabouts = &Object().Add<Whereabouts>();
+  _captureLocator = &Object().Add<CaptureLocator>();
   _recorder = &Object().Add<SceneFilm>();
   RecordScreen->StopAudioRecording.AddListener(this, &Note::EndVoice);
   RecordScreen->CancelationRequested.AddListener(this, [this] { TriggerEvent(ReportEvent::Canceled); });
@@ -106,7 +106,7 @@ void ReportCreationController::OnFirstFrame() { _log->LogInfo("Start"); }
 
 void ReportCreationController::OnEveryFrame() {
   if (!_filmed) return;
-  _whereabouts->GoOn();
+  _captureLocator->GoOn();
   const double seconds = FilmedSeconds();
   VideoTimer->SetTimerValue(seconds);
   VideoTimer->FillCircle(1);
@@ -176,11 +176,11 @@ void ReportCreationController::MakePhotoButtonPressed() {
 }
 
 void ReportCreationController::KeepViewpoint(const NotePicturePtr& picture) {
-  _whereabouts->Begin();
-  _whereabouts->Tell([kept = std::weak_ptr(picture)](const OwnPlace& own, double heading) {
+  _captureLocator->Begin();
+  _captureLocator->Locate([kept = std::weak_ptr(picture)](const LocationEstimate& estimate, double heading) {
     const auto told = kept.lock();
     if (!told) return;
-    told->Viewpoint = own.Place;
+    told->Viewpoint = estimate.Place;
     told->Heading = heading;
   });
 }
@@ -313,15 +313,15 @@ void ReportCreationController::RemoveLink() {
 void ReportCreationController::StartSending() {
   _sending.Send({.Begin = [this] { return Send(this); },
                  .OnStored = [this] { TriggerEvent(ReportEvent::SendingDone); },
-                 .ComeBack = [this] { TriggerEvent(ReportEvent::SendingFaulted); },
-                 .StaysUnderSign = true});
+                 .ReopenForm = [this] { TriggerEvent(ReportEvent::SendingFaulted); },
+                 .WaitsForAnswer = true});
 }
 
 Routine ReportCreationController::Send(ReportCreationController* note) {
-  const Routine filming = note->_sending.WithWayBack(AwaitFilm(note));
+  const Routine filming = note->_sending.WithCancelButton(AwaitFilm(note));
   co_yield filming;
-  const Routine sending = note->_sending.Tell(SendFilmed(note), "SystemMessages/successfully_to_send_report",
-                                              "SystemMessages/failed_to_send_report");
+  const Routine sending = note->_sending.ReportOutcomeOf(SendFilmed(note), "SystemMessages/successfully_to_send_report",
+                                                         "SystemMessages/failed_to_send_report");
   co_yield sending;
 }
 
@@ -341,7 +341,7 @@ Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
                                   .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
                                   .LinkedObject = note->_linkedPlacemark};
 
-  const Routine uploading = note->_sending.WithWayBack(UploadMedia(note));
+  const Routine uploading = note->_sending.WithCancelButton(UploadMedia(note));
   co_yield uploading;
   const NotePicture& picture = *note->_pictures.back();
   record.Latitude = picture.Viewpoint.Latitude;  // which may be known better by now

@@ -1,6 +1,7 @@
 // A note to the office: a photo or a film of what is wrong, and what the user says, writes and points at about it.
 #pragma once
 
+#include "CaptureLocator.h"
 #include "CompaniesApiClient.h"
 #include "ContentEditing.h"
 #include "DialogScreenController.h"
@@ -10,7 +11,6 @@
 #include "Sending.h"
 #include "TransitionTableFsm.h"
 #include "VoiceRecordController.h"
-#include "Whereabouts.h"
 
 namespace plom {
 
@@ -124,7 +124,7 @@ class ReportCreationController : public Component {
 
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
-  Ref<Whereabouts> _whereabouts;
+  Ref<CaptureLocator> _captureLocator;
   std::vector<NotePicturePtr> _pictures;  // the last one is the note's; the former stay until it is whole
   Ref<SceneFilm> _recorder;
   NotePicturePtr _filmed;   // while it runs

@@ -22,8 +22,8 @@ namespace {
 
 // Beside the cross: nobody is to take the pictures for today's street.
 void AddOrigin(SceneObject& screen) {
-  SceneObject& plate = AddPlate(screen, "Origin", Ground::Glass).Object();
-  plate.Get<ImageGraphic>()->IsHit = false;
+  SceneObject& plate = AddPlate(screen, "Origin", Background::Glass).Object();
+  plate.Get<ImageGraphic>()->IsHittable = false;
   RectOf(plate)
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
@@ -31,7 +31,8 @@ void AddOrigin(SceneObject& screen) {
       .SetOffsetMax({-SCREEN_MARGIN - TOUCH_SIZE - SCREEN_SPACING, -SCREEN_MARGIN});
   plate.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   plate.Add<ContentFitter>();
-  AddText(plate, "Text", Localise("StreetView/stored"), FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  AddText(plate, "Text", Localise("StreetView/stored"),
+          FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
 }
 
 }  // namespace
@@ -39,10 +40,10 @@ void AddOrigin(SceneObject& screen) {
 void BuildStreetViewHUD(SceneObject& root) {
   auto& hud = root.Add<StreetViewHUDController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneControls);
-  auto& close = AddCloseButton(screen, Ground::Glass);
+  auto& close = AddCloseButton(screen, Background::Glass);
   RectOf(close.Object()).SetAnchoredPosition(Vector2(-SCREEN_MARGIN));
   close.Clicked.AddListener(&hud, &StreetViewHUDController::CloseButtonClicked);
-  auto& layers = AddIconButton(screen, "Layers", ICON_LAYERS, Ground::Glass);
+  auto& layers = AddIconButton(screen, "Layers", ICON_LAYERS, Background::Glass);
   RectOf(layers.Object()).Place({0, 0}, Vector2(TOUCH_SIZE), Vector2(SCREEN_MARGIN));
   layers.Clicked.AddListener(&hud, &StreetViewHUDController::LayersButtonClicked);
   AddOrigin(screen);
@@ -76,10 +77,11 @@ void BuildStreetViewHeightAdjustment(SceneObject& root) {
   const float width = place.Size().x;
   // In the corner: how far away the thing under the cursor is stands across the middle.
   place.Place({1, 0}, {width, SCALE_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
-  auto& plate = AddPlate(screen, "HeightValue", Ground::Glass);
-  plate.IsHit = false;
+  auto& plate = AddPlate(screen, "HeightValue", Background::Glass);
+  plate.IsHittable = false;
   RectOf(plate.Object()).Place({1, 0}, {width, LABEL_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN});
-  auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+  auto& text =
+      AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch();
   adjustment.HeightSlider = &slider;
   adjustment.HeightLabel = &text;

@@ -43,12 +43,12 @@ void BuildPitViewBubble(SceneObject& root) {
   row.IsVertical = false;
   row.Inside = {SCREEN_MARGIN, 0, 0, 0};
   auto& bubble = root.Add<PitViewBubbleController>();
-  auto& size = AddText(root, "Size", "", FormatOf(TextRole::Heading, Ground::Glass));
+  auto& size = AddText(root, "Size", "", FormatOf(TextRole::Heading, Background::Glass));
   size.Object().Add<LayoutElement>().PreferredSize = {130, TOUCH_SIZE};
   bubble.PitViewSizeValues = &size;
-  AddIconButton(root, "Configure", ICON_OPTIONS, Ground::Glass)
+  AddIconButton(root, "Configure", ICON_OPTIONS, Background::Glass)
       .Clicked.AddListener(&bubble, &PitViewBubbleController::PitViewConfigurationButtonClicked);
-  AddIconButton(root, "ClosePit", ICON_CLOSE, Ground::Glass)
+  AddIconButton(root, "ClosePit", ICON_CLOSE, Background::Glass)
       .Clicked.AddListener(&bubble, &PitViewBubbleController::CloseButtonClicked);
   RectOf(root).SetSizeDelta({SCREEN_MARGIN + 130 + 2 * TOUCH_SIZE, TOUCH_SIZE});
 }

@@ -96,9 +96,9 @@ Slider& AddMeasure(SceneObject& panel, const char* name, const char* term, float
   SceneObject& row = AddRectangle(panel, name);
   row.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
   constexpr float SIDE = 96;
-  auto& caption = AddText(row, "Caption", Localise(term), FormatOf(TextRole::Note, Ground::Glass));
+  auto& caption = AddText(row, "Caption", Localise(term), FormatOf(TextRole::Note, Background::Glass));
   RectOf(caption.Object()).SetAnchors({0, 0}, {0, 1}).SetPivot({0, 0.5f}).SetSizeDelta({SIDE, 0});
-  auto& value = AddText(row, "Value", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Right));
+  auto& value = AddText(row, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right));
   RectOf(value.Object()).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetSizeDelta({SIDE / 2, 0});
   auto& slider = AddSlider(row, "Slider");
   RectOf(slider.Object()).Stretch(SIDE, 0, SIDE / 2 + SCREEN_SPACING, 0);
@@ -111,7 +111,7 @@ Slider& AddMeasure(SceneObject& panel, const char* name, const char* term, float
 }
 
 SceneObject& AddMenu(SceneObject& screen, const char* name, PitViewConfigurationMenuDispatcher& dispatcher) {
-  SceneObject& panel = AddPlate(screen, name, Ground::Glass).Object();
+  SceneObject& panel = AddPlate(screen, name, Background::Glass).Object();
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
   list.Spacing = SCREEN_SPACING;
@@ -127,7 +127,7 @@ SceneObject& AddMenu(SceneObject& screen, const char* name, PitViewConfiguration
   for (const PitViewType type : {PitViewType::Cylinder, PitViewType::Pit, PitViewType::Portal}) {
     auto& toggle = AddToggle(types, ToText(type), Localise("PitView/" + ToText(type)));
     auto& caption = *toggle.Object().GetInChildren<TextGraphic>(true);
-    TextFormat format = FormatOf(TextRole::Note, Ground::Glass);
+    TextFormat format = FormatOf(TextRole::Note, Background::Glass);
     format.Size = 13;  // three words in a row, also on a narrow phone
     caption.SetFormat(format);
     RectOf(caption.Object()).Stretch(CAPTION_LEFT, 0, 0, 0);

@@ -78,7 +78,7 @@ void BuildPitViewMovementScreen(SceneObject& root) {
   auto& movement = root.Add<PitViewMovementScreen>();
   movement.Gesture = &area.Object().Add<PointerGesture>();
 
-  SceneObject& plate = AddPlate(screen, "Panel", Ground::Glass).Object();
+  SceneObject& plate = AddPlate(screen, "Panel", Background::Glass).Object();
   RectOf(plate).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetOffsetMin({SCREEN_MARGIN, SCREEN_MARGIN});
   auto& list = plate.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
@@ -86,8 +86,8 @@ void BuildPitViewMovementScreen(SceneObject& root) {
   ArrangePanel(plate);
   DisplayOrientation::Instance().OrientationChanged.AddListener(&movement,
                                                                 [&plate](ScreenOrientation) { ArrangePanel(plate); });
-  auto& hint =
-      AddText(plate, "Hint", Localise("PitView/hint"), FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+  auto& hint = AddText(plate, "Hint", Localise("PitView/hint"),
+                       FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
   constexpr Vector2 HALF_OR_WHOLE{1, TOUCH_SIZE};  // of the width
   hint.Object().Add<LayoutElement>().PreferredSize = HALF_OR_WHOLE;
   SceneObject& actions = AddRectangle(plate, "Actions");
@@ -96,7 +96,7 @@ void BuildPitViewMovementScreen(SceneObject& root) {
   RectOf(place.Object()).Stretch(0, 0, TOUCH_SIZE + SCREEN_SPACING, 0);
   place.Clicked.AddListener(&movement, &PitViewMovementScreen::PlaceButtonClicked);
   movement.PlaceButton = &place;
-  auto& close = AddIconButton(actions, "Close", ICON_CLOSE, Ground::Glass);
+  auto& close = AddIconButton(actions, "Close", ICON_CLOSE, Background::Glass);
   RectOf(close.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   close.Clicked.AddListener(&movement, &PitViewMovementScreen::CloseButtonClicked);
 }

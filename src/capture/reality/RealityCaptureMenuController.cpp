@@ -53,13 +53,13 @@ double HorizontalAccuracyOf(const GnssData& fix) {
   return fix.IsValid() ? fix.MetaInfo.HorizontalAccuracy : DEFAULT_HORIZONTAL_ACCURACY;
 }
 
-void Place(RealityCaptureCoordinatesViewModel& sample, const OwnPlace& own) {
-  sample.HorizontalAccuracy = HorizontalAccuracyOf(own.Fix);
-  sample.Latitude = own.Place.Latitude;
-  sample.Longitude = own.Place.Longitude;
-  if (!own.Fix.IsValid() || !own.Fix.Altitude) return;  // a receiver may know its place alone
-  sample.Altitude = own.Place.Altitude;
-  sample.VerticalAccuracy = own.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
+void Place(RealityCaptureCoordinatesViewModel& sample, const LocationEstimate& estimate) {
+  sample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
+  sample.Latitude = estimate.Place.Latitude;
+  sample.Longitude = estimate.Place.Longitude;
+  if (!estimate.Fix.IsValid() || !estimate.Fix.Altitude) return;  // a receiver may know its place alone
+  sample.Altitude = estimate.Place.Altitude;
+  sample.VerticalAccuracy = estimate.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
 }
 
 // Stands in the phone's own frame, and is written as it lies on the Earth.
@@ -95,7 +95,7 @@ Routine WriteOnceItWaits(ScannedModel model, CapturePtr capture, double heading)
 
 void RealityCaptureMenuController::OnCreated() {
   _film = &Object().Add<SceneFilm>();
-  _whereabouts = &SingletonOf<UserLocationManager>().Object().Ensure<Whereabouts>();
+  _captureLocator = &SingletonOf<UserLocationManager>().Object().Ensure<CaptureLocator>();
   SceneObject* const origin = FindObject("ArSessionOrigin");
   _meshing = &(origin ? *origin : Object()).Ensure<ARMeshingFacade>();
 }
@@ -222,7 +222,7 @@ void RealityCaptureMenuController::StartRecording() {
     RecordingScreen->SetActive(false);
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
-  _whereabouts->Begin();
+  _captureLocator->Begin();
   _recordingSince = CurrentClock().FrameSeconds();
   _isRecording = true;
   _registration = std::make_shared<RealityCaptureVideoCreateViewModel>(
@@ -315,11 +315,11 @@ void RealityCaptureMenuController::WriteCoordinates() {
   std::vector<Sample>& samples = _registration->Coordinates;
   samples.push_back(TakeSample());
   const double turn = TurnOfCameraAxis();
-  _whereabouts->Tell([film = _registration, number = samples.size() - 1, turn, history = _history](const OwnPlace& own,
-                                                                                                   double heading) {
+  _captureLocator->Locate([film = _registration, number = samples.size() - 1, turn, history = _history](
+                              const LocationEstimate& estimate, double heading) {
     Sample& sample = film->Coordinates[number];
     sample.Azimuth = Direction(heading + turn);
-    if (!sample.Validated) Place(sample, own);
+    if (!sample.Validated) Place(sample, estimate);
     history->KeepChange(film);
   });
   SendTelemetry(samples.back());
@@ -339,9 +339,9 @@ RealityCaptureMenuController::Sample RealityCaptureMenuController::TakeSample() 
   sample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
 
   const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
-  sample.Validated = receivers.IsValid() && SingletonOf<PhoneLocator>().IsPhoneKnown();
+  sample.Validated = receivers.IsValid() && SingletonOf<PhoneLocator>().IsPhoneLocated();
   if (sample.Validated) {
-    Place(sample, {SingletonOf<PhoneLocator>().PhoneNow(receivers), PlaceTeller::Phone, receivers});
+    Place(sample, {SingletonOf<PhoneLocator>().PhoneNow(receivers), LocationSource::Gnss, receivers});
     _withoutGnssSeconds = 0;
   }
   _isGnssValid = _gnssMode != GnssMode::ExternalOnly || receivers.IsValid();
@@ -395,15 +395,15 @@ void RealityCaptureMenuController::AddScan(MeshData scanned) {
   const auto capture =
       std::make_shared<RealityCapture>(file, registration, company->Slug, company->TeamSlug, std::filesystem::path());
   const ScannedModel model(std::move(scanned));
-  const double headingNow = FindOwnHeading();
+  const double headingNow = FindUserHeading();
   model.Write(file, headingNow);
-  _whereabouts->Begin();
-  _whereabouts->TellOf(pivot, [registration, capture, turn = TurnOfCameraAxis(), history = _history, model,
-                               written = headingNow](const OwnPlace& own, double heading) mutable {
+  _captureLocator->Begin();
+  _captureLocator->LocatePoint(pivot, [registration, capture, turn = TurnOfCameraAxis(), history = _history, model,
+                                       written = headingNow](const LocationEstimate& estimate, double heading) mutable {
     Sample& known = registration->Coordinate;
-    known.Latitude = own.Place.Latitude;
-    known.Longitude = own.Place.Longitude;
-    if (!known.Validated) known.HorizontalAccuracy = HorizontalAccuracyOf(own.Fix);
+    known.Latitude = estimate.Place.Latitude;
+    known.Longitude = estimate.Place.Longitude;
+    if (!known.Validated) known.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
     known.Azimuth = Direction(heading + turn);
     if (std::exchange(written, heading) != heading)
       SingletonOf<UserLocationManager>().StartRoutine(WriteOnceItWaits(model, capture, heading));

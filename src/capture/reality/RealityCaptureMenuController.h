@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ARMeshingFacade.h"
+#include "CaptureLocator.h"
 #include "GnssAccuracyBubblesController.h"
 #include "IGnssManager.h"
 #include "ISceneManager.h"
@@ -11,7 +12,6 @@
 #include "TransitionTableFsm.h"
 #include "UploadHistoryMenuController.h"
 #include "VideosInHistoryCounter.h"
-#include "Whereabouts.h"
 
 namespace plom {
 
@@ -97,7 +97,7 @@ class RealityCaptureMenuController : public Component {
   const LogPtr _log = LogManager::GetLogger<RealityCaptureMenuController>();
   TransitionTableFsm<RealityCaptureEvent, RealityCaptureState, RealityCaptureMenuController> _fsm;
   Ref<SceneFilm> _film;
-  Ref<Whereabouts> _whereabouts;  // outlives the screen: what it records may wait on the phone for hours
+  Ref<CaptureLocator> _captureLocator;  // outlives the screen: what it records may wait on the phone for hours
   Ref<ARMeshingFacade> _meshing;
   Ref<IEllipsoidDataDetector> _ellipsoid;
   std::shared_ptr<IRealityCapturesUploadHistory> _history;

@@ -14,14 +14,14 @@ void AddLeaveButton(RealityCaptureMenuController& menu, SceneObject& part) {
 }
 
 TextGraphic& AddNote(SceneObject& parent, const char* name, const char* term) {
-  SceneObject& plate = AddPlate(parent, name, Ground::Glass).Object();
+  SceneObject& plate = AddPlate(parent, name, Background::Glass).Object();
   RectOf(plate)
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
       .SetOffsetMin({SCREEN_MARGIN, -2 * TOUCH_SIZE - 70})
       .SetOffsetMax({-SCREEN_MARGIN, -2 * TOUCH_SIZE});
   auto& text = AddText(plate, "Text", Localise(std::string("RealityCapture/") + term),
-                       FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+                       FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
   return text;
 }
@@ -54,7 +54,7 @@ void BuildStart(RealityCaptureMenuController& menu, SceneObject& start) {
   menu.NothingAllowed = AddNote(start, "NotAvailable", "not_available").Object().Parent();
 
   AddLeaveButton(menu, start);
-  auto& history = AddIconButton(start, "History", ICON_HISTORY, Ground::Glass);
+  auto& history = AddIconButton(start, "History", ICON_HISTORY, Background::Glass);
   RectOf(history.Object()).Place({0, 1}, Vector2(TOUCH_SIZE), {SCREEN_SPACING, 0});
   history.Clicked.AddListener(&menu, &RealityCaptureMenuController::ShowHistory);
   menu.HistoryButton = &history.Object();

@@ -2,10 +2,10 @@
 
 #include "Button.h"
 #include "Culture.h"
-#include "FingersInTurn.h"
 #include "LocalTime.h"
 #include "Localisation.h"
 #include "Screens.h"
+#include "TapGuard.h"
 
 namespace plom {
 namespace {
@@ -133,13 +133,13 @@ void BuildRecordingRow(SceneObject& root) {
   row.State = addText("State", TextRole::Note);
 
   const auto addButton = [&](const char* name, std::string_view icon, float fromRight, auto click) {
-    auto& button = AddIconButton(root, name, icon, Ground::Sheet);
+    auto& button = AddIconButton(root, name, icon, Background::Sheet);
     RectOf(button.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-fromRight, 0});
     button.Clicked.AddListener(&row, click);
     return Ref<SceneObject>(&button.Object());
   };
   row.SendButton = addButton("Send", ICON_SEND, TOUCH_SIZE, [&row] { row.SendButtonClick(); });
-  row.SendButton->Add<NeedsToBeSeen>().AfterEachPress = true;  // while it waits for another one, the next takes it back
+  row.SendButton->Add<TapGuard>().AfterEachPress = true;  // while it waits for another one, the next takes it back
   row.DeleteButton = addButton("Delete", ICON_DELETE, 0, [&row] { row.DeleteButtonClick(); });
   row.CancelButton = addButton("Cancel", ICON_STOP, 0, [&row] { row.CancelUploadButtonClick(); });
 }

@@ -139,7 +139,7 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   SceneObject& screen = AddRectangle(host, "Screen");
   RectOf(screen).Stretch();
   menu.Screen = &screen;
-  SceneObject& panel = AddPlate(screen, "Panel", Ground::Sheet).Object();
+  SceneObject& panel = AddPlate(screen, "Panel", Background::Sheet).Object();
   RectOf(panel).Stretch();
   panel.Add<Mask>();  // while it slides
   panel.Add<SheetWidth>();
@@ -152,7 +152,8 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   auto& send = AddAction(AddFooter(panel), "SendAll", "");
   menu.SendButton = &send;
   menu.SendText = send.Object().GetInChildren<TextGraphic>(true);
-  auto& count = AddText(send.Object(), "Number", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+  auto& count =
+      AddText(send.Object(), "Number", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(count.Object()).Place({1, 0.5f}, {TOUCH_SIZE, TOUCH_SIZE});
   menu.SendCount = &count;
   auto& image = AddIcon(send.Object(), "Image", ICON_SEND, WHITE);

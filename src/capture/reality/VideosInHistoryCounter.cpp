@@ -21,10 +21,10 @@ VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button) {
   constexpr float SIZE = 24;
   auto& disc = AddImage(button, "Badge", DANGER_COLOUR);
   disc.SetSprite(DiscSprite());
-  disc.IsHit = false;
+  disc.IsHittable = false;
   RectOf(disc.Object()).Place({1, 1}, Vector2(SIZE));
   auto& counter = button.Add<VideosInHistoryCounter>();
-  TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
+  TextFormat format = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
   format.Tint = WHITE;
   auto& text = AddText(disc.Object(), "Number", "", format);
   RectOf(text.Object()).Stretch();

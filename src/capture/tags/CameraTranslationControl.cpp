@@ -94,15 +94,16 @@ CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::strin
   SceneObject& panel = AddControlPanel(object);
   SceneObject& place = AddRectangle(panel, "Place");
   place.Add<ListLayout>().Spacing = SCREEN_SPACING;
-  AddText(place, "Hint", Localise("Tags/placing_hint"), FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+  AddText(place, "Hint", Localise("Tags/placing_hint"),
+          FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
   SceneObject& values = AddRectangle(place, "Values");
   RectOf(values).SetSizeDelta({0, VALUES_HEIGHT});
   const auto addValue = [&](const char* name, float side, Ref<TextGraphic>& label, Ref<TextGraphic>& value) {
     SceneObject& half = AddRectangle(values, name);
     RectOf(half).SetAnchors({side / 2, 0}, {(side + 1) / 2, 1}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
-    label = &AddText(half, "Label", "", FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+    label = &AddText(half, "Label", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
     RectOf(label->Object()).SetAnchors({0, 0.55f}, {1, 1}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
-    value = &AddText(half, "Value", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+    value = &AddText(half, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
     RectOf(value->Object()).SetAnchors({0, 0}, {1, 0.55f}).SetOffsetMin({0, 0}).SetOffsetMax({0, 0});
   };
   Ref<TextGraphic> distanceLabel;

@@ -81,12 +81,12 @@ std::vector<TagToggle> AddTagTypes(SceneObject& list) {
     RectOf(plate.Object()).SetSizeDelta({TOUCH_SIZE, HEIGHT});
     auto& mark = AddImage(plate.Object(), "Chosen", SELECTED_COLOUR);
     mark.SetSprite(RoundedSprite(CORNER_RADIUS));
-    mark.IsHit = false;
+    mark.IsHittable = false;
     RectOf(mark.Object()).Stretch();
     auto& picture = AddImage(plate.Object(), "Picture", WHITE, SingletonOf<ISceneTags>().GetTagImage(type));
-    picture.IsHit = false;
+    picture.IsHittable = false;
     RectOf(picture.Object()).Place({0.5f, 1}, Vector2(PICTURE), {0, -6});
-    TextFormat format = FormatOf(TextRole::Note, Ground::Sheet, TextAlignment::Centre);
+    TextFormat format = FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre);
     format.Size = 14;
     format.Tint = TEXT_COLOUR;
     format.Wrap = false;

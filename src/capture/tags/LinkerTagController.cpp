@@ -67,9 +67,11 @@ LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot) {
   bubble.SetActive(false);
 
   SceneObject& panel = AddControlPanel(picker);
-  AddText(panel, "Hint", Localise("Tags/link_hint"), FormatOf(TextRole::Body, Ground::Glass, TextAlignment::Centre));
+  AddText(panel, "Hint", Localise("Tags/link_hint"),
+          FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
   SceneObject& row = AddButtonRow(panel);
-  linker.CancelButton = &AddAction(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Ground::Glass);
+  linker.CancelButton =
+      &AddAction(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
   linker.SelectButton = &AddAction(row, "Select", Localise("Tags/link"));
   linker.SelectButton->SetInteractable(false);
   return linker;

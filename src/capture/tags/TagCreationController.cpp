@@ -1,11 +1,11 @@
 #include "TagCreationController.h"
 
 #include "AppSettings.h"
+#include "CaptureLocator.h"
 #include "ExecutionContext.h"
 #include "ISceneFrame.h"
 #include "Localisation.h"
 #include "SceneExtensions.h"
-#include "Whereabouts.h"
 
 namespace plom {
 
@@ -32,14 +32,13 @@ void TagCreationController::SetupFsmTransitions() {
 // Right after the phone was unlocked the scene may still stand at the last site.
 void TagCreationController::KeepPlace(const Vector3& point) {
   _place = GetTagGeocoordinate(point);
-  Object().Ensure<Whereabouts>().TellOf(point, [this](const OwnPlace& there, double) {
-    if (there.Teller != PlaceTeller::Nobody)
-      _place = {there.Place.Latitude, there.Place.Longitude, _place.Altitude};
+  Object().Ensure<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& there, double) {
+    if (there.Source != LocationSource::None) _place = {there.Place.Latitude, there.Place.Longitude, _place.Altitude};
   });
 }
 
 Routine TagCreationController::SubmitTag() {
-  const Routine uploading = _sending.WithWayBack(UploadMedia());
+  const Routine uploading = _sending.WithCancelButton(UploadMedia());
   co_yield uploading;
   TagsApiClient::Tag tag = Describe();
   tag.Location = _place;

@@ -137,7 +137,7 @@ Routine TagEditingController::LoadStoredRecording() {
 // ---- sending ----
 
 Routine TagEditingController::SubmitContent() {
-  const Routine uploading = _sending.WithWayBack(UploadMedia());
+  const Routine uploading = _sending.WithCancelButton(UploadMedia());
   co_yield uploading;
   const Routine updating = UpdateTag({});
   co_yield updating;

@@ -45,7 +45,7 @@ void BuildTagInfoBubble(SceneObject& place) {
   glass.SetSprite(RoundedSprite(CORNER_RADIUS));
   place.Add<Button>().Clicked.AddListener(&bubble, &TagInfoBubble::TagInfoBubbleClick);
   bubble.Image = &AddImage(place, "Type");
-  bubble.Image->IsHit = false;
+  bubble.Image->IsHittable = false;
   RectOf(bubble.Image->Object()).Place({0, 0.5f}, Vector2(PICTURE), {SCREEN_SPACING, 0});
 
   SceneObject& lines = AddRectangle(place, "Lines");
@@ -53,7 +53,7 @@ void BuildTagInfoBubble(SceneObject& place) {
   auto& list = lines.Add<ListLayout>();
   list.ChildAlignment = TextAlignment::Left;
   const auto addLine = [&](const char* name, TextRole role, bool isWrapped) {
-    TextFormat format = FormatOf(role, Ground::Glass);
+    TextFormat format = FormatOf(role, Background::Glass);
     format.Wrap = isWrapped;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
     return &AddText(lines, name, "", format);

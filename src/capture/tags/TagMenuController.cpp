@@ -97,14 +97,14 @@ SceneObject& AddHeader(SceneObject& panel, TagMenuController& menu) {
   SceneObject& header = AddImage(panel, "Header", CLEAR).Object();
   RectOf(header).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HEADER_HEIGHT});
   menu.TypeIcon = &AddImage(header, "Type");
-  menu.TypeIcon->IsHit = false;
+  menu.TypeIcon->IsHittable = false;
   RectOf(menu.TypeIcon->Object()).Place({0, 0.5f}, Vector2(40), {SCREEN_MARGIN, 0});
   const auto addLine = [&](const char* name, TextRole role, float bottom, float top) {
     TextFormat format = FormatOf(role);
     format.Wrap = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
     auto& text = AddText(header, name, "", format);
-    text.IsHit = false;
+    text.IsHittable = false;
     RectOf(text.Object()).SetAnchors({0, bottom}, {1, top}).SetOffsetMin({68, 0}).SetOffsetMax({-TOUCH_SIZE, 0});
     return &text;
   };
@@ -119,7 +119,7 @@ AudioPlayer& AddPlayer(SceneObject& list) {
   RectOf(plate.Object()).SetSizeDelta({0, TOUCH_SIZE});
   auto& player = plate.Object().Add<AudioPlayer>();
   const auto addButton = [&](const char* name, std::string_view icon, void (AudioPlayer::*action)()) {
-    auto& button = AddIconButton(plate.Object(), name, icon, Ground::Sheet);
+    auto& button = AddIconButton(plate.Object(), name, icon, Background::Sheet);
     RectOf(button.Object()).Place({0, 0.5f}, Vector2(TOUCH_SIZE));
     button.Clicked.AddListener(&player, action);
     return &button.Object();
@@ -130,7 +130,7 @@ AudioPlayer& AddPlayer(SceneObject& list) {
   constexpr float BAR_HEIGHT = 6, TIME_WIDTH = 60;
   const auto addBar = [&](const char* name, Colour colour) {
     auto& bar = AddImage(plate.Object(), name, colour);
-    bar.IsHit = false;
+    bar.IsHittable = false;
     RectOf(bar.Object())
         .SetAnchors({0, 0.5f}, {1, 0.5f})
         .SetOffsetMin({TOUCH_SIZE, -BAR_HEIGHT / 2})
@@ -141,7 +141,7 @@ AudioPlayer& AddPlayer(SceneObject& list) {
   player.TimerProgressBar = addBar("Progress", ACCENT_COLOUR);
   player.TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal, 0);
   player.TimerText =
-      &AddText(plate.Object(), "Time", "", FormatOf(TextRole::Body, Ground::Sheet, TextAlignment::Centre));
+      &AddText(plate.Object(), "Time", "", FormatOf(TextRole::Body, Background::Sheet, TextAlignment::Centre));
   RectOf(player.TimerText->Object()).Place({1, 0.5f}, {TIME_WIDTH, TOUCH_SIZE});
   return player;
 }
@@ -166,7 +166,7 @@ void BuildTagMenu(SceneObject& root) {
   beside.Object().SetAsFirstSibling();
   beside.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::Close);
 
-  SceneObject& panel = AddPlate(screen, "Panel", Ground::Sheet).Object();
+  SceneObject& panel = AddPlate(screen, "Panel", Background::Sheet).Object();
   menu.Panel = &RectOf(panel);
   menu.Panel->SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
   menu.Panel->SetAnchoredPosition({0, SCREEN_SPACING});

@@ -51,7 +51,7 @@ ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::st
   pair.PreviewButton = preview.Button;
   pair.Picture = preview.Picture;
   pair.Text = preview.Text;
-  pair.RemoveButton = &AddIconButton(*preview.Object, "Remove", ICON_CLOSE, Ground::Sheet);
+  pair.RemoveButton = &AddIconButton(*preview.Object, "Remove", ICON_CLOSE, Background::Sheet);
   RectOf(pair.RemoveButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   pair.SetIsMediaRecorded(false);
   return pair;

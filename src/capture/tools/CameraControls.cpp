@@ -1,6 +1,6 @@
 #include "CameraControls.h"
 
-#include "FingersInTurn.h"
+#include "TapGuard.h"
 
 namespace plom {
 namespace {
@@ -21,15 +21,15 @@ Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bo
   RectOf(ring.Object()).Place({0.5f, 0}, Vector2(RING), {0, RING_PLACE});
   auto& shape = AddImage(ring.Object(), "Shape", colour);
   shape.SetSprite(ends ? RoundedSprite(6) : DiscSprite());
-  shape.IsHit = false;
+  shape.IsHittable = false;
   RectOf(shape.Object()).Place({0.5f, 0.5f}, Vector2(ends ? SQUARE : DISC));
-  ring.Object().Add<NeedsToBeSeen>();
+  ring.Object().Add<TapGuard>();
   return ring.Object().Add<Button>();
 }
 
 RecordTimerController& AddRecordTimer(SceneObject& screen) {
   constexpr float WIDTH = 150;
-  SceneObject& plate = AddPlate(screen, "Timer", Ground::Glass).Object();
+  SceneObject& plate = AddPlate(screen, "Timer", Background::Glass).Object();
   RectOf(plate).Place({0.5f, 0}, {WIDTH, TOUCH_SIZE}, {0, RING_PLACE + RING + SCREEN_MARGIN});
   const auto addDisc = [&](const char* name, Colour colour) -> ImageGraphic& {
     auto& disc = AddImage(plate, name, colour);
@@ -39,7 +39,7 @@ RecordTimerController& AddRecordTimer(SceneObject& screen) {
   };
   addDisc("Whole", GLASS_FIELD_COLOUR);
   auto& circle = addDisc("Circle", DANGER_COLOUR);  // fills until the film has to end
-  auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Centre));
+  auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(ICON_SIZE + SCREEN_MARGIN, 0, 0, 0);
   auto& timer = screen.Add<RecordTimerController>();
   timer.TimerCircleImage = &circle;

@@ -80,7 +80,7 @@ VoiceRecordController& AddVoiceRecorder(SceneObject& screen) {
 
   SceneObject& panel = AddControlPanel(recorder);
 
-  TextFormat format = FormatOf(TextRole::Title, Ground::Glass, TextAlignment::Centre);
+  TextFormat format = FormatOf(TextRole::Title, Background::Glass, TextAlignment::Centre);
   format.Size = 34;
   auto& time = AddText(panel, "Time", RecordTimer::RESET_TIMER_TEXT, format);
   auto& dot = AddImage(time.Object(), "Recording", DANGER_COLOUR);
@@ -88,10 +88,10 @@ VoiceRecordController& AddVoiceRecorder(SceneObject& screen) {
   RectOf(dot.Object()).Place({0, 0.5f}, Vector2(DOT), {SCREEN_MARGIN, 0});
   voice.Timer->TimerTextUpdated.AddListener(&time, [&time](const std::string& text) { time.SetText(text); });
   AddText(panel, "Longest", VoiceRecordController::GetDefaultAudioLength(),
-          FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre));
+          FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
 
   SceneObject& row = AddButtonRow(panel);
-  voice.CancelButton = &AddAction(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Ground::Glass);
+  voice.CancelButton = &AddAction(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
   voice.StopButton = &AddAction(row, "Stop", Localise("Labels/tag_stop_recording_label"));
   voice.RecordingView = &panel;
   panel.SetActive(false);

@@ -81,7 +81,7 @@ class Sender {
     for (const Outgoing& outgoing : batch) {
       const auto status = std::make_shared<std::promise<int>>();
       const auto call =
-          SendHttp({.Method = "POST", .Url = outgoing.Address, .Body = ToJson(outgoing.Message), .MayBeRepeated = true},
+          SendHttp({.Method = "POST", .Url = outgoing.Address, .Body = ToJson(outgoing.Message), .IsIdempotent = true},
                    [status](const HttpResponse& response) { status->set_value(response.Status); });
       const std::stop_callback cancel(giveUp, [&] { call->Cancel(); });
       if (const int answer = status->get_future().get(); answer < 200 || answer > 299) return;

@@ -9,7 +9,7 @@ namespace plom {
 class LoggedHeight {
  public:
   // Whether to log it now.
-  bool IsNews(float metres) {
+  bool ShouldLog(float metres) {
     constexpr float LEAST_DIFFERENCE = 0.01f;
     if (std::abs(metres - _last) < LEAST_DIFFERENCE) return false;
     _last = metres;

@@ -13,7 +13,7 @@ class RepeatedFailures {
   static constexpr double PAUSE_SECONDS = 600;
 
   // Whether to log it now.
-  bool IsNews(const std::string& failure) {
+  bool ShouldLog(const std::string& failure) {
     const double now = CurrentClock().MonotonicSeconds();
     std::erase_if(_loggedAt, [now](const auto& logged) { return now >= logged.second + PAUSE_SECONDS; });
     return _loggedAt.emplace(failure, now).second;

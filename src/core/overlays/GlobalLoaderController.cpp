@@ -3,8 +3,8 @@
 #include "Camera.h"
 #include "Clock.h"
 #include "Culture.h"
-#include "FingersInTurn.h"
 #include "Localisation.h"
+#include "TapGuard.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -63,15 +63,15 @@ void BuildLoaderOverlay(SceneObject& root) {
       .Place({0.5f, 0.5f}, Vector2(VALVE_SIZE));
 
   // A screen's own shield covers what a camera draws. Upright and lying it is of one size, below the valve.
-  SceneObject& above = *SceneObject::Create("WayBackCanvas", &root);
+  SceneObject& above = *SceneObject::Create("CancelCanvas", &root);
   auto& screen = above.Add<Canvas>();
   screen.Order = ORDER;
   screen.SetScaler(REFERENCE_SIZE, 0.5f);
-  auto& wayBack = AddButton(above, "WayBack", ToUpperForUser(Localise("Labels/cancel_label")));
+  auto& wayBack = AddButton(above, "CancelButton", ToUpperForUser(Localise("Labels/cancel_label")));
   RectOf(wayBack.Object()).Place({0.5f, 0}, {WAY_BACK_WIDTH, TOUCH_SIZE}, {0, WAY_BACK_MARGIN});
-  wayBack.Object().Add<NeedsToBeSeen>();
+  wayBack.Object().Add<TapGuard>();
   wayBack.Object().SetActive(false);
-  loader.WayBack = &wayBack;
+  loader.CancelButton = &wayBack;
 }
 
 }  // namespace plom

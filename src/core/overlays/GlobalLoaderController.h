@@ -7,8 +7,8 @@ namespace plom {
 
 class GlobalLoaderController : public Component {
  public:
-  float SpinSpeed = 100;  // degrees a second
-  Ref<Button> WayBack;    // below the valve, hidden at first
+  float SpinSpeed = 100;     // degrees a second
+  Ref<Button> CancelButton;  // below the valve, hidden at first
 
   void OnFirstFrame() override;
   void OnEveryFrame() override;

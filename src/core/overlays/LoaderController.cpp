@@ -1,8 +1,8 @@
 #include "LoaderController.h"
 
+#include "ForegroundTimeout.h"
 #include "GlobalLoaderController.h"
 #include "LogManager.h"
-#include "Patience.h"
 
 namespace plom {
 
@@ -15,11 +15,11 @@ void LoaderController::ShowLoader() {
     if (!_overlay) {
       _overlay = Instantiate(OverlayTemplate, "Loader", &Object());
       if (const auto* sign = _overlay->Get<GlobalLoaderController>())
-        sign->WayBack->Clicked.AddListener(this, [this] {
+        sign->CancelButton->Clicked.AddListener(this, [this] {
           if (const auto goBack = std::exchange(_goBack, {})) goBack();
         });
     }
-    _watching = CountWaiting(*this, [this](int) { Watch(); });
+    _watching = CountForegroundSeconds(*this, [this](int) { Watch(); });
   }
   ++_showCount;
 }
@@ -29,15 +29,15 @@ void LoaderController::HideLoader() {
   if (_showCount == 0) ResetLoaderAfterTimeout();
 }
 
-void LoaderController::OfferWayBack(std::function<void()> goBack) {
+void LoaderController::OfferCancel(std::function<void()> goBack) {
   _goBack = std::move(goBack);
-  if (!_goBack) ShowWayBack();
+  if (!_goBack) ShowCancelButton();
 }
 
-void LoaderController::ShowWayBack() const {
+void LoaderController::ShowCancelButton() const {
   if (!_overlay) return;
   if (const auto* sign = _overlay->Get<GlobalLoaderController>())  // small signs have none
-    sign->WayBack->Object().SetActive(static_cast<bool>(_goBack));
+    sign->CancelButton->Object().SetActive(static_cast<bool>(_goBack));
 }
 
 void LoaderController::ResetLoaderAfterTimeout() {
@@ -48,7 +48,7 @@ void LoaderController::ResetLoaderAfterTimeout() {
 }
 
 void LoaderController::Watch() {
-  ShowWayBack();
+  ShowCancelButton();
   try {
     if (--_secondsLeft >= 0) return;
     _log->LogWarningFormat("Loader {0} is timed out. {1}", Object().Name(), WithTimoutNotification);

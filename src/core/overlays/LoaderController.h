@@ -26,13 +26,13 @@ class LoaderController : public Component, public ILoaderController {
 
   // Once the wait has lasted a moment, the overlay has a button that leads back. It goes with the overlay; an empty one
   // takes it away.
-  void OfferWayBack(std::function<void()> goBack);
+  void OfferCancel(std::function<void()> goBack);
 
   bool IsShown() const { return static_cast<bool>(_overlay); }
 
  private:
   void Watch();  // each second
-  void ShowWayBack() const;
+  void ShowCancelButton() const;
 
   Ref<SceneObject> _overlay;
   std::function<void()> _goBack;

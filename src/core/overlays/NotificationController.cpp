@@ -1,6 +1,6 @@
 #include "NotificationController.h"
 
-#include "Patience.h"
+#include "ForegroundTimeout.h"
 
 namespace plom {
 namespace {
@@ -24,7 +24,7 @@ void AddTick(SceneObject& mark) {
   const Vector2 corner(-2, -5);  // where both strokes start, from the centre
   for (const auto& [length, degrees] : {std::pair(SHORT, 45.0f), {LONG, -40.0f}}) {
     auto& stroke = AddImage(mark, "Tick");
-    stroke.IsHit = false;
+    stroke.IsHittable = false;
     RectOf(stroke.Object()).SetPivot({0.5f, 0}).SetSizeDelta({WIDTH, length}).SetAnchoredPosition(corner);
     stroke.Object().SetLocalEuler({0, 0, degrees});
   }
@@ -36,12 +36,12 @@ SceneObject& BuildToast(SceneObject& root, Colour colour) {
   auto& panel = root.Add<ImageGraphic>();
   panel.SetSprite(RoundedSprite(CORNER));
   panel.SetTint(PANEL);
-  panel.IsHit = false;
+  panel.IsHittable = false;
   root.Add<ListLayout>().Inside = {MARK_SIZE + 2 * PADDING, PADDING, PADDING, PADDING};
 
   auto& mark = AddImage(root, "Mark", colour);
   mark.SetSprite(DiscSprite());
-  mark.IsHit = false;
+  mark.IsHittable = false;
   mark.Object().Add<LayoutElement>().IsIgnored = true;
   RectOf(mark.Object()).Place({0, 0.5f}, Vector2(MARK_SIZE), {PADDING, 0});
   auto& text = AddText(root, "Text", "", {.Size = TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = WHITE});
@@ -53,7 +53,7 @@ SceneObject& BuildToast(SceneObject& root, Colour colour) {
 
 void NotificationController::OnFirstFrame() {
   if (IsPermanent) return;
-  _reading = CountWaiting(*this, [this](int seconds) {
+  _reading = CountForegroundSeconds(*this, [this](int seconds) {
     if (seconds >= MESSAGE_LIFETIME) Destroy(Ref<SceneObject>(&Object()));
   });
 }

@@ -27,7 +27,7 @@ void TellOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task
   else if (result->Status == PlacemarksSearchStatus::PartialSuccess)
     notifications.ShowNotification(NotificationType::Info, Localise(INCOMPLETE));
   else
-    TellLeftOut(result->PlacemarkBaseDataList.LeftOut);
+    WarnAboutMissingRecords(result->PlacemarkBaseDataList.LeftOut);
 }
 
 // Once, as a search through a crowded scene takes longer than a frame has.
@@ -66,7 +66,7 @@ void ExpectAnswer(const PlacemarksSearchResult& found) {
     throw std::runtime_error("The GIS is unavailable.");
 }
 
-RoutineOf<PlacemarksSearchResultPtr> SearchAndTell(RoutineOf<PlacemarksSearchResultPtr> search) {
+RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSearchResultPtr> search) {
   PlacemarksRequestNotificationsDecorator decorator(AsTask(std::move(search)));
   const auto searching = decorator.Decorate();
   const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });
@@ -76,7 +76,7 @@ RoutineOf<PlacemarksSearchResultPtr> SearchAndTell(RoutineOf<PlacemarksSearchRes
   co_yield found;
 }
 
-void TellLeftOut(const std::vector<std::string>& records) {
+void WarnAboutMissingRecords(const std::vector<std::string>& records) {
   if (records.empty() || !Notifications()) return;
   auto& told = Notifications()->Object().Ensure<ToldRecords>().Ids;
   const std::size_t before = told.size();

@@ -32,9 +32,9 @@ class PlacemarksRequestNotificationsDecorator {
 void ExpectAnswer(const PlacemarksSearchResult& found);
 
 // What the search finds, told to the user, once it is an answer; the toast also ends when this is stopped.
-RoutineOf<PlacemarksSearchResultPtr> SearchAndTell(RoutineOf<PlacemarksSearchResultPtr> search);
+RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSearchResultPtr> search);
 
 // Tells that something is missing, once for each of these records however often they are left out.
-void TellLeftOut(const std::vector<std::string>& records);
+void WarnAboutMissingRecords(const std::vector<std::string>& records);
 
 }  // namespace plom

@@ -98,7 +98,7 @@ class View {
     if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return;
     if (const auto* group = object.Get<CanvasGroup>(); group && group->Alpha() <= 0) return;
     if (object.Get<TransformGesture>() && !object.Get<ScrollView>()) worth = MAP;  // fingers move it out of the way
-    if (object.Get<StaysInSight>()) worth = DISPLAY;
+    if (object.Get<AvoidedByToasts>()) worth = DISPLAY;
     Rectangle inside = cut;
     if (const auto* rect = object.Get<RectTransform>()) {
       const Rectangle whole = rect->ScreenRectangle(), area = Intersection(whole, cut);
@@ -122,7 +122,7 @@ class View {
   void AddThing(const Graphic& graphic, const Thing& thing) {
     if (AreaOf(thing.Area) <= 0) return;
     const bool fillsScreen = FillsScreen(thing.Area);
-    if (fillsScreen && !graphic.IsHit) return;
+    if (fillsScreen && !graphic.IsHittable) return;
     _largest = std::max(_largest, AreaOf(thing.Area) / AreaOf({{}, ScreenSize()}));
     fillsScreen ? _things.clear() : _things.push_back(thing);
   }

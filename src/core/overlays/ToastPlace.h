@@ -11,7 +11,7 @@
 namespace plom {
 
 // On what counts as much as a display though it lies on a map.
-class StaysInSight : public Component {};
+class AvoidedByToasts : public Component {};
 
 class ToastPlace : public Component {
  public:

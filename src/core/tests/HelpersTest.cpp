@@ -7,8 +7,8 @@
 #include "Graphics.h"
 #include "Localisation.h"
 #include "MeasurementUnits.h"
+#include "PlomTest.h"
 #include "Renderer.h"
-#include "RoomTest.h"
 #include "SceneExtensions.h"
 #include "StoredData.h"
 #include "SymbolsCache.h"
@@ -78,7 +78,7 @@ TEST(Helpers, CalibrationReadsWellAndComparesWithoutAccuracy) {
   EXPECT_EQ(percent.DataWithoutFactor(), 0.5f);
 }
 
-class SceneHelpers : public RoomTest {};
+class SceneHelpers : public PlomTest {};
 
 TEST_F(SceneHelpers, SymbolsAreDecodedOnce) {
   const std::string red = ToBase64(EncodePng(Image(3, 2, {1, 0, 0, 1})));

@@ -5,7 +5,7 @@
 #include "AppSettings.h"
 #include "ApplicationOptionsManager.h"
 #include "Files.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 
 namespace plom {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "AudioClipsManager.h"
 #include "Camera.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "SceneExtensions.h"
 #include "Telemetry.h"
 #include "TestRoot.h"
@@ -11,7 +11,7 @@
 namespace plom {
 namespace {
 
-class ServicesTest : public RoomTest {};
+class ServicesTest : public PlomTest {};
 
 TEST_F(ServicesTest, SessionKnowsThePhoneAndKeepsTypes) {
   EXPECT_FALSE(Session->GetProperty<Guid>("SessionId").IsEmpty());

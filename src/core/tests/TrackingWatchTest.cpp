@@ -2,13 +2,13 @@
 
 #include "Camera.h"
 #include "Clock.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "TestAr.h"
 
 namespace plom {
 namespace {
 
-class TrackingWatchTest : public RoomTest {
+class TrackingWatchTest : public PlomTest {
  protected:
   TrackingWatchTest() {
     CurrentPhone().Ar = Ar;
@@ -17,7 +17,7 @@ class TrackingWatchTest : public RoomTest {
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();
     Watch = &Owner->Object().Add<TrackingWatch>();
-    Watch->GoesOnFromGuess.AddListener(&*Owner, [this] { ++Doubts; });
+    Watch->RelocalisationFailed.AddListener(&*Owner, [this] { ++Doubts; });
     Rig.RunFrames();
   }
   void Track(bool works) {
@@ -61,8 +61,8 @@ TEST_F(TrackingWatchTest, OnceTrackingIsBackTheSessionIsWhereEverythingStandsAsB
       Rig.RunFrames();
     }
     EXPECT_NEAR(Watch->SecondsLost(), 60 * Rig.FRAME_SECONDS, 0.1);
-    Watch->LeadCamera({step.Led, 0, 0});
-    if (step.BeginsAnew) Ar->FrameBeganAnew.Invoke();
+    Watch->ShiftCamera({step.Led, 0, 0});
+    if (step.BeginsAnew) Ar->OriginChanged.Invoke();
     Eye->SetLocalPosition({step.Seen, 0, 0});
     Track(true);
     EXPECT_FALSE(Watch->IsLost());
@@ -74,7 +74,7 @@ TEST_F(TrackingWatchTest, OnceTrackingIsBackTheSessionIsWhereEverythingStandsAsB
 // It sets its map right. Who rides is as fast in each frame, also where the display shows two for one picture.
 TEST_F(TrackingWatchTest, ItLeapsWhereOneFrameAloneIsTooFast) {
   std::vector<Vector3> leaps;
-  Watch->Leapt.AddListener(&*Owner, [&](const Vector3& way) { leaps.push_back(way); });
+  Watch->Jumped.AddListener(&*Owner, [&](const Vector3& way) { leaps.push_back(way); });
   const auto go = [&](float from, float to, int framesAPicture) {  // metres a second, in ten seconds
     constexpr int FRAMES = 300;
     float way = 0;
@@ -89,7 +89,7 @@ TEST_F(TrackingWatchTest, ItLeapsWhereOneFrameAloneIsTooFast) {
     Rig.RunFrames();
   };
   Track(true);
-  const double since = Watch->KnownSince();
+  const double since = Watch->TrackedSince();
   for (const int framesAPicture : {1, 2}) {
     go(0, 15, framesAPicture);
     go(15, 0, framesAPicture);
@@ -102,7 +102,7 @@ TEST_F(TrackingWatchTest, ItLeapsWhereOneFrameAloneIsTooFast) {
   }
   leap(0.1f);  // he may have moved his hand
   EXPECT_TRUE(leaps.empty());
-  const Vector3 place = Watch->WalkedTo();
+  const Vector3 place = Watch->PositionWithoutJumps();
   EXPECT_EQ(Watch->SteadySince(), since);
 
   go(1.3f, 1.3f, 1);
@@ -110,10 +110,10 @@ TEST_F(TrackingWatchTest, ItLeapsWhereOneFrameAloneIsTooFast) {
   Rig.Wait(0.3);
   leap(0.2f);
   ASSERT_EQ(leaps.size(), 2u);
-  EXPECT_LT(glm::distance(Watch->WalkedTo(), place + RIGHT * 1.3f * 10.0f), 0.01f);  // he has only walked
+  EXPECT_LT(glm::distance(Watch->PositionWithoutJumps(), place + RIGHT * 1.3f * 10.0f), 0.01f);  // he has only walked
   EXPECT_LT(glm::distance(leaps[1], FORWARD * 0.2f), 1e-4f);
   EXPECT_NEAR(Watch->SteadySince(), CurrentClock().MonotonicSeconds(), 0.1);
-  EXPECT_EQ(Watch->KnownSince(), since);  // for all else it was not lost
+  EXPECT_EQ(Watch->TrackedSince(), since);  // for all else it was not lost
 
   Track(false);
   leap(0.4f);

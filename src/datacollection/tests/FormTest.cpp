@@ -2,7 +2,7 @@
 #include "DisplayOrientation.h"
 #include "InfoCardAttributesControlle.h"
 #include "ObjectOnRecord.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "Screens.h"
 
 namespace plom {
@@ -63,7 +63,7 @@ TEST(Captions, GoWithTheirAttributesByOrderUnlessTheirNamesSayOtherwise) {
   }
 }
 
-class FormTest : public RoomTest {
+class FormTest : public PlomTest {
  protected:
   FormTest() {
     const auto canvas = SceneObject::Create("Canvas");

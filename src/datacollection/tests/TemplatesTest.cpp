@@ -4,14 +4,14 @@
 #include "Files.h"
 #include "Http.h"
 #include "IdentityApiClient.h"
+#include "PlomTest.h"
 #include "RecentTemplatesStorage.h"
-#include "RoomTest.h"
 #include "WidgetTemplates.h"
 
 namespace plom {
 namespace {
 
-class TemplatesTest : public RoomTest {
+class TemplatesTest : public PlomTest {
  protected:
   TemplatesTest() { Activate("north"); }
   void Activate(const std::string& team) {

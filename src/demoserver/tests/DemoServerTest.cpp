@@ -171,7 +171,7 @@ TEST_F(DemoServerTest, GoesWrongAsItIsTold) {
   EXPECT_FALSE(Get(companies));
   EXPECT_EQ(Post("/demo/fail?path=/api/companies&garble=1", "")->status, 204);
   EXPECT_THROW(JsonDocument(Get(companies)->body), JsonError);
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_EQ(Get(companies)->status, 200);
   Server.ExpireTokens();
   EXPECT_EQ(Get(companies)->status, 401);
@@ -193,7 +193,7 @@ TEST_F(DemoServerTest, StoresAfterItsGatewayHasGivenUp) {
   Server.Fail({.Path = "/tags", .Status = 504, .IsAnswerLost = true, .StoredAfterSeconds = 600, .Times = 1});
   EXPECT_EQ(Post(tags, tag)->status, 504);
   EXPECT_EQ(count(), 0u);
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_EQ(count(), 1u);
 
   EXPECT_EQ(Post("/demo/fail?path=/tags&lost=1&stored-after=0.2&times=1", "")->status, 204);

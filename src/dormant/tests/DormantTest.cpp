@@ -12,7 +12,7 @@
 #include "MenusBehaviourOrchestrator.h"
 #include "PlacemarkHUDMeasurementsController.h"
 #include "PlacemarkMapper.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "SurfacePositionLoader.h"
 #include "SwipeablePanel.h"
 #include "TemplateMarkers.h"
@@ -36,7 +36,7 @@ struct NamedLayers : Component, ISceneLayersManager {
   }
 };
 
-class DormantTest : public RoomTest {
+class DormantTest : public PlomTest {
  protected:
   static SceneObject& AddCamera() {
     const auto eye = SceneObject::Create("Eye");

@@ -1,13 +1,13 @@
 #include "FocusHelpers.h"
 #include "InteractableButtons.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "Scrollable.h"
 #include "Widgets.h"
 
 namespace plom {
 namespace {
 
-class InteractableButtonsTest : public RoomTest {
+class InteractableButtonsTest : public PlomTest {
  protected:
   // A button of a metre in the world, 3 m before the eye.
   FullInteractableButton& AddPanelButton() {

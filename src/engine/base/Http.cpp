@@ -215,7 +215,7 @@ class Transfer {
     curl_easy_getinfo(_easy, CURLINFO_SIZE_DOWNLOAD_T, &received);
     if (std::exchange(_moved, sent + received) != sent + received) _lastMove = CurrentClock().MonotonicSeconds();
   }
-  bool IsSilent() const { return HasPassed(_request.LongestSilenceSeconds, _lastMove); }
+  bool IsSilent() const { return HasPassed(_request.IdleTimeoutSeconds, _lastMove); }
   bool IsConnectionOverdue() const {
     curl_off_t readyAfter = 0;  // microseconds; 0 until the server can be talked to
     curl_easy_getinfo(_easy, CURLINFO_PRETRANSFER_TIME_T, &readyAfter);
@@ -241,7 +241,7 @@ class Transfer {
     return head > 0 && sent >= whole;
   }
 
-  bool IsHarmless() const { return _request.MayBeRepeated || _request.Method == "GET" || _request.Method == "HEAD"; }
+  bool IsHarmless() const { return _request.IsIdempotent || _request.Method == "GET" || _request.Method == "HEAD"; }
 
   static bool HasPassed(double limitSeconds, double since) {
     return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > since + limitSeconds;

@@ -19,7 +19,7 @@ namespace plom {
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
-inline constexpr double LONGEST_SILENCE = 60;                             // seconds
+inline constexpr double IDLE_TIMEOUT = 60;                                // seconds
 inline constexpr std::size_t MOST_PICTURE_BYTES = std::size_t{64} << 20;  // of an answer with a picture or terrain
 
 struct HttpFormPart {
@@ -36,9 +36,9 @@ struct HttpRequest {
   HttpHeaders Headers;
   std::string Body;
   std::vector<HttpFormPart> Form;  // when not empty, sent as multipart/form-data instead of Body
-  bool MayBeRepeated = false;      // a second one does no harm, as of a search; so it is with each GET and HEAD
+  bool IsIdempotent = false;       // a second one does no harm, as of a search; so it is with each GET and HEAD
   double TimeoutSeconds = 0;       // on the current clock; 0: none
-  double LongestSilenceSeconds = LONGEST_SILENCE;           // the same while nothing moves, neither out nor in
+  double IdleTimeoutSeconds = IDLE_TIMEOUT;                 // the same while nothing moves, neither out nor in
   double ConnectTimeoutSeconds = 20;                        // the same until the server can be talked to
   std::size_t MaximumAnswerBytes = std::size_t{512} << 20;  // unpacked; a longer answer is a failure
   std::optional<HttpHeaders> RedirectHeaders;               // sent instead of Headers once a redirect is followed

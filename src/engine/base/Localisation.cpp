@@ -5,8 +5,8 @@
 
 #include "Culture.h"
 #include "Files.h"
+#include "InterfaceLetters.h"
 #include "Json.h"
-#include "OwnLetters.h"
 #include "Text.h"
 
 namespace plom {
@@ -81,7 +81,7 @@ void SetLanguage(std::string_view code) {
   State().Changed.Invoke();
 }
 
-bool IsOwnLetter(char32_t letter) {
+bool IsInterfaceLetter(char32_t letter) {
   constexpr char32_t WESTERN = 0x100;  // the letters before it, with all digits and signs of common use
   return letter < WESTERN || Letters().contains(letter);
 }

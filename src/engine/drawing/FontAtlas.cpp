@@ -10,8 +10,8 @@
 #include "DistanceField.h"
 #include "EngineLog.h"
 #include "Graphics.h"
+#include "InterfaceLetters.h"
 #include "Kerning.h"
-#include "OwnLetters.h"
 
 namespace plom {
 namespace {
@@ -131,7 +131,7 @@ const Letter& FontAtlas::Get(char32_t codePoint, FontStyle style) {
   if (isNew) known->second = &Find(codePoint, style);
   Letter& letter = *known->second;
   // Another language may have made it the application's own.
-  if (letter.LacksRoom && IsOwnLetter(codePoint)) Draw(letter, true);
+  if (letter.LacksRoom && IsInterfaceLetter(codePoint)) Draw(letter, true);
   return letter;
 }
 
@@ -155,7 +155,7 @@ Letter& FontAtlas::Find(char32_t codePoint, FontStyle style) {
   Letter& letter = drawn->second;
   letter.Font = font;
   letter.Glyph = glyph;
-  if (isNew) Draw(letter, IsOwnLetter(codePoint));
+  if (isNew) Draw(letter, IsInterfaceLetter(codePoint));
   return letter;
 }
 

@@ -6,13 +6,13 @@
 #include "Camera.h"
 #include "Clock.h"
 #include "EngineLog.h"
-#include "FingersInTurn.h"
 #include "Graphics.h"
 #include "Phone.h"
 #include "PointerTracker.h"
 #include "Screen.h"
 #include "ShownWidgets.h"
 #include "SteadyRay.h"
+#include "TapGuard.h"
 #include "TransformGesture.h"
 
 namespace plom {
@@ -148,7 +148,7 @@ Tap TapAt(const Vector2& place, float reach, double seconds) {
 
 // Else nobody has to look through thousands of things on a map. Some screens stand by, hidden with their surface.
 bool IsAnythingToBeSeen() {
-  return std::ranges::any_of(ActiveList<NeedsToBeSeen>::All(), [](const NeedsToBeSeen* button) {
+  return std::ranges::any_of(ActiveList<TapGuard>::All(), [](const TapGuard* button) {
     const auto* surface = dynamic_cast<const Component*>(button->Object().GetInParents<IPointerSurface>());
     return surface && surface->IsActiveAndEnabled();
   });
@@ -164,13 +164,13 @@ void WatchPlaceOfLastTap() {
 }
 
 // What has to be seen first has come up there, or lies open again; then all of it waits.
-bool LiesUnderLastTap(const NeedsToBeSeen& button) {
+bool LiesUnderLastTap(const TapGuard& button) {
   const Ref<SceneObject>& topmost = State().LastTap.Topmost;
-  return topmost && topmost->GetInParents<NeedsToBeSeen>() == &button;
+  return topmost && topmost->GetInParents<TapGuard>() == &button;
 }
 
 bool DoesOneMore(const Tap& tap) {
-  const auto* button = tap.Topmost ? tap.Topmost->GetInParents<NeedsToBeSeen>() : nullptr;
+  const auto* button = tap.Topmost ? tap.Topmost->GetInParents<TapGuard>() : nullptr;
   return button && button->AfterEachPress;
 }
 
@@ -191,7 +191,7 @@ bool IsMeantForWhatWasThere(const PointerEvent& touch) {
       glm::distance(touch.Position, last.Place) <= last.Reach &&
       ((last.Touched && HasGone(*last.Touched)) ||
        ((touch.Hit.IsCanvas || last.CoveredScene) && std::ranges::find(last.Shown, target) == last.Shown.end()));
-  if (const auto* button = target ? target->GetInParents<NeedsToBeSeen>() : nullptr)
+  if (const auto* button = target ? target->GetInParents<TapGuard>() : nullptr)
     return (isNew || LiesUnderLastTap(*button)) && now < last.TopmostSince + SEEING_SECONDS;
   if (!isNew || now - last.LongestFrameSince > last.Until) return false;
   last.Until = now + NERVOUS_SECONDS;
@@ -338,14 +338,14 @@ void HandleTouches() {
 
 void ForgetLastTap() { State().LastTap = {}; }
 
-void ExpectLateTap(const Vector2& place, float reach, double seconds) {
+void IgnoreLateTap(const Vector2& place, float reach, double seconds) {
   State().LastTap = TapAt(place, reach, seconds + NERVOUS_SECONDS);
   State().LastTap.CoveredScene = true;
 }
 
-void LetOtherFingersWait(std::function<bool()> isOver) { State().IsWaitOver = std::move(isOver); }
+void BlockOtherFingers(std::function<bool()> isOver) { State().IsWaitOver = std::move(isOver); }
 
-bool IsTellingOfFinger() { return State().IsTelling; }
+bool IsHandlingFinger() { return State().IsTelling; }
 
 Event<>& TouchFrameFinished() { return State().Finished; }
 

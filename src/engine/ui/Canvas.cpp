@@ -25,7 +25,7 @@ void CollectShown(SceneObject& object, bool isOverlay, ShownWidgets& widgets) {
   if (const auto* mask = object.Get<Mask>(); mask && mask->IsEnabled() && isOverlay)
     if (!RectOf(object).ScreenRectangle().Overlaps(screen)) return;
   const auto* graphic = object.Get<Graphic>();
-  if (graphic && graphic->IsEnabled() && graphic->IsHit && (!isOverlay || ReachOf(*graphic).Overlaps(screen)))
+  if (graphic && graphic->IsEnabled() && graphic->IsHittable && (!isOverlay || ReachOf(*graphic).Overlaps(screen)))
     widgets.emplace_back(&object);
   for (SceneObject* child : object.Children()) CollectShown(*child, isOverlay, widgets);
 }
@@ -51,7 +51,7 @@ void CollectHits(SceneObject& object, const std::function<std::optional<Vector3>
       mask && mask->IsEnabled() && (!point || !rect->LocalRectangle().Contains(*point)))
     return;
   const auto* graphic = object.Get<Graphic>();
-  if (graphic && point && graphic->IsEnabled() && graphic->IsHit && graphic->Hits(Vector2(*point)))
+  if (graphic && point && graphic->IsEnabled() && graphic->IsHittable && graphic->Hits(Vector2(*point)))
     hits.push_back({&object, object.ToWorld(*point), -object.Forward(), 0, true});
   for (SceneObject* child : object.Children()) CollectHits(*child, toLocal, hits);
 }

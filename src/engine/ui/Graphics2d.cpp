@@ -67,7 +67,7 @@ bool Graphic::Hits(const Vector2& localPoint) const {
 void Graphic::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
   auto& graphic = static_cast<Graphic&>(copy);
-  graphic.IsHit = IsHit;
+  graphic.IsHittable = IsHittable;
   graphic._tint = _tint;
   graphic._material = _material;
 }

@@ -14,7 +14,7 @@ namespace plom {
 
 class Graphic : public Component {
  public:
-  bool IsHit = true;  // takes part in pointer hits
+  bool IsHittable = true;  // takes part in pointer hits
 
   Colour Tint() const { return _tint; }
   void SetTint(Colour tint);

@@ -43,7 +43,7 @@ void InputField::Focus() {
   if (const Ref<InputField> before = std::exchange(focused, this)) before->Unfocus();
   if (!(focused == this)) return;  // a listener to that has chosen another field
   _isFocused = true;
-  _isAllChosen = IsTypedOver;
+  _isAllChosen = SelectsAllOnFocus;
   _caretSince = CurrentClock().FrameSeconds();
   if (CurrentPhone().Screen) CurrentPhone().Screen->ShowKeyboard(KeyboardFor(Accepts));
   Show();
@@ -86,7 +86,7 @@ void InputField::OnReleased(const PointerEvent& finger) {
   const bool wasFocused = _isFocused;
   const std::size_t caret = TextArea ? CaretUnder(finger) : 0;  // before the line scrolls to its end
   Focus();
-  if (!TextArea || (IsTypedOver && !wasFocused)) return;
+  if (!TextArea || (SelectsAllOnFocus && !wasFocused)) return;
   _isAllChosen = false;
   _caret = std::min(caret, ToCodePoints(_text).size());
   Show();
@@ -219,7 +219,7 @@ void InputField::CopyTo(Component& copy, const CopyMap& map) const {
   field.Accepts = Accepts;
   field.MaximumCharacters = MaximumCharacters;
   field.IsMultiLine = IsMultiLine;
-  field.IsTypedOver = IsTypedOver;
+  field.SelectsAllOnFocus = SelectsAllOnFocus;
   field._text = _text;
 }
 

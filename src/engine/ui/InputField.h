@@ -24,7 +24,7 @@ class InputField : public Selectable {
   bool IsMultiLine = false;   // the text area should wrap, then
   // For a short value with its unit: all of it is chosen at first, and goes with the first key. A second tap places the
   // caret.
-  bool IsTypedOver = false;
+  bool SelectsAllOnFocus = false;
 
   const std::string& Text() const { return _text; }
   void SetText(std::string text);

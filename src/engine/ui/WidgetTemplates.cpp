@@ -32,7 +32,7 @@ MeshGraphic& AddTick(SceneObject& box) {
   mark.SetTriangles({at(-7.5f, 0), at(-5.5f, 2), at(-2, -5.5f), at(-2, -1.5f), at(7.5f, 4), at(5.5f, 6)},
                     {0, 1, 3, 0, 3, 2, 2, 3, 5, 2, 5, 4});
   mark.SetTint(ACCENT_COLOUR);
-  mark.IsHit = false;
+  mark.IsHittable = false;
   return mark;
 }
 
@@ -63,7 +63,7 @@ TextGraphic& AddText(SceneObject& parent, std::string name, std::string text, Te
   auto& graphic = AddRectangle(parent, std::move(name)).Add<TextGraphic>();
   graphic.SetFormat(std::move(format));
   graphic.SetText(std::move(text));
-  graphic.IsHit = false;
+  graphic.IsHittable = false;
   return graphic;
 }
 
@@ -138,7 +138,7 @@ Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::st
   auto& arrow = AddRectangle(field.Object(), "Arrow").Add<MeshGraphic>();
   arrow.SetTriangles({{{-6, 3, 0}, {}, WHITE}, {{6, 3, 0}, {}, WHITE}, {{0, -4, 0}, {}, WHITE}}, {0, 1, 2});
   arrow.SetTint(HINT_COLOUR);
-  arrow.IsHit = false;
+  arrow.IsHittable = false;
   RectOf(arrow.Object()).SetAnchors({1, 0.5f}, {1, 0.5f}).SetSizeDelta({36, 36}).SetAnchoredPosition({-18, 0});
   auto& dropdown = field.Object().Add<Dropdown>();
   dropdown.Caption = &text;
@@ -154,10 +154,7 @@ InputField& AddInputField(SceneObject& parent, std::string name, std::string pla
   SceneObject& window = AddRectangle(image.Object(), "Window");
   RectOf(window).Stretch(MARGIN, 4, MARGIN, 4);
   window.Add<Mask>();
-  TextFormat format{.Size = WIDGET_TEXT_SIZE,
-                    .Alignment = TextAlignment::Left,
-                    .Tint = TEXT_COLOUR,
-                    .Wrap = false};
+  TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR, .Wrap = false};
   auto& text = AddText(window, "Text", "", format);
   RectOf(text.Object()).Stretch();
   format.Tint = HINT_COLOUR;
@@ -165,7 +162,7 @@ InputField& AddInputField(SceneObject& parent, std::string name, std::string pla
   auto& hint = AddText(window, "Placeholder", std::move(placeholder), format);
   RectOf(hint.Object()).Stretch();
   auto& caret = AddImage(text.Object(), "Caret", ACCENT_COLOUR);
-  caret.IsHit = false;
+  caret.IsHittable = false;
   RectOf(caret.Object()).SetSizeDelta({2, WIDGET_TEXT_SIZE});  // takes room from the line before it is ever seen
   auto& field = image.Object().Add<InputField>();
   field.TextArea = &text;
@@ -189,7 +186,7 @@ ScrollView& AddScrollView(SceneObject& parent, std::string name) {
   RectOf(bar).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetOffsetMin({-6, 3}).SetOffsetMax({-2, -3});
   auto& handle = AddImage(bar, "Handle", HINT_COLOUR.WithAlpha(0.5f));
   handle.SetSprite(RoundedSprite(2));
-  handle.IsHit = false;
+  handle.IsHittable = false;
   scroll.VerticalScrollbar = &bar.Add<Scrollbar>();
   scroll.VerticalScrollbar->Handle = &RectOf(handle.Object()).Stretch();
   handle.Object().SetActive(false);  // until the list is known to be longer than its window

@@ -11,7 +11,7 @@ class INtpProvider {
   virtual ~INtpProvider() = default;
   virtual UtcTime GetNetworkTime() const = 0;
   virtual UtcTime ToNetworkTime(UtcTime date) const = 0;  // of a moment on the phone's clock
-  virtual void HearFix(const GnssData&) {}                // whose time may tell that the phone's clock is wrong
+  virtual void OnFix(const GnssData&) {}                  // whose time may tell that the phone's clock is wrong
 };
 
 }  // namespace plom

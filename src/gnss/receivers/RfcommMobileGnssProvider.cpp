@@ -32,7 +32,7 @@ void GstBuffer::Set(Statistics statistics, std::optional<GnssFixQuality> kind) {
     _ofNextFix = std::move(statistics);
 }
 
-void GstBuffer::HearFix(GnssFixQuality kind) {
+void GstBuffer::OnFix(GnssFixQuality kind) {
   _kind = kind;
   if (_ofNextFix) _newest[kind] = *std::exchange(_ofNextFix, {});
 }
@@ -142,7 +142,7 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
     if (const auto* gga = std::get_if<GnssGga>(&sentence.Record)) {
       _gga = *gga;
       _ggaMessage = text;
-      _gstBuffer.HearFix(_gga.Quality);
+      _gstBuffer.OnFix(_gga.Quality);
       return BuildFix();
     }
     if (const auto* gsa = std::get_if<GnssGsa>(&sentence.Record)) {

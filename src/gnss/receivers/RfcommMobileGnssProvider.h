@@ -25,7 +25,7 @@ class GstBuffer {
 
   // None counts for the next fix, whose kind is not known yet. Empty ones take the place of what was told before.
   void Set(Statistics statistics, std::optional<GnssFixQuality> kind);
-  void HearFix(GnssFixQuality kind);
+  void OnFix(GnssFixQuality kind);
   // Of the last fix's kind.
   bool IsValid() const;
   GnssGst Value() const { return IsValid() ? _newest.at(_kind).Value : GnssGst(); }

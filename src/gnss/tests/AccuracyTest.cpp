@@ -1,9 +1,9 @@
 #include "AntennaOffsetDetector.h"
 #include "Camera.h"
 #include "GpsUtils.h"
+#include "LocateUser.h"
 #include "LocationSensors.h"
 #include "ManagerRig.h"
-#include "OwnPlace.h"
 #include "PositionAccuracyManager.h"
 #include "Positioning.h"
 #include "TestAr.h"
@@ -78,7 +78,7 @@ TEST_F(AccuracyTest, APoorFixSaysThatTheSceneIsWrongAndNeverThatItIsRight) {
     EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
     Report(13, 3, 15);
     EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
-    EXPECT_EQ(Accuracy->HasSceneLeft(), mode != GnssMode::ExternalOnly);
+    EXPECT_EQ(Accuracy->HasSceneDrifted(), mode != GnssMode::ExternalOnly);
     EXPECT_EQ(Accuracy->IsSceneDoubtful(), mode != GnssMode::ExternalOnly);
     Accuracy->ResetAccuracy();
   }
@@ -129,7 +129,7 @@ TEST_F(AccuracyTest, WhoWalksIsAheadOfHisPhonesOwnPlaces) {
     Locator->Init(&time, std::make_shared<Walk>(speed), std::make_shared<AntennaOffsetDetector>());
     Accuracy->ResetAccuracy();
     Report(-behind, accuracy, 12);
-    EXPECT_EQ(Accuracy->HasSceneLeft(), hasLeft) << behind << " m behind at " << speed << " m/s";
+    EXPECT_EQ(Accuracy->HasSceneDrifted(), hasLeft) << behind << " m behind at " << speed << " m/s";
   }
 }
 
@@ -193,24 +193,24 @@ TEST_F(AccuracyTest, TheCompassTellsWhereHeLooksUnlessSomebodyVouchesForTheScene
   SetCurrentPositioning({.LocationService = service, .Compass = std::make_shared<Compass>()});
   Choose(GnssMode::Internal);
   Rig.RunFrames();
-  EXPECT_EQ(FindOwnHeading(), 0);  // the question itself wakes the compass
+  EXPECT_EQ(FindUserHeading(), 0);  // the question itself wakes the compass
   service->State = LocationServiceStatus::Running;
-  EXPECT_EQ(FindOwnHeading(), 70);
+  EXPECT_EQ(FindUserHeading(), 70);
   Accuracy->TrustScene();
-  EXPECT_EQ(FindOwnHeading(), 0);
+  EXPECT_EQ(FindUserHeading(), 0);
   Accuracy->DoubtPlace();  // how it is turned is known all the same
-  EXPECT_EQ(FindOwnHeading(), 0);
+  EXPECT_EQ(FindUserHeading(), 0);
   Accuracy->DoubtScene();
-  EXPECT_EQ(FindOwnHeading(), 70);
+  EXPECT_EQ(FindUserHeading(), 70);
   Accuracy->TrustScene();
   Accuracy->SetPositionState(ErrorAccuracy);  // a car has carried him off
-  EXPECT_EQ(FindOwnHeading(), 70);
+  EXPECT_EQ(FindUserHeading(), 70);
   Accuracy->ResetAccuracy();
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
   Rig.Wait(2);
-  EXPECT_EQ(FindOwnHeading(), 70);
+  EXPECT_EQ(FindUserHeading(), 70);
   service->State = LocationServiceStatus::Failed;
-  EXPECT_EQ(FindOwnHeading(), 0);
+  EXPECT_EQ(FindUserHeading(), 0);
   SetCurrentPositioning({});
 }
 

@@ -111,7 +111,7 @@ TEST_F(PlacesInTimeTest, FixesTellOfAClockThatIsAhead) {
       const UtcTime taken = AddSeconds(arrival, -age);
       fix.CreationTimeUtc = arrival;
       fix.MetaInfo.Gga.FixTime = taken - std::chrono::floor<std::chrono::days>(taken);
-      time.HearFix(fix);
+      time.OnFix(fix);
     }
     EXPECT_NEAR(SecondsBetween(time.ToNetworkTime(arrival), arrival), ahead, 0.01) << ages.front();
   }

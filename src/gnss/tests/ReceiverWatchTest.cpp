@@ -22,8 +22,8 @@ class ReceiverWatchTest : public ::testing::Test {
       const Geodetic place = GpsUtils::EnuToGeodetic({0, Receiver + noise, 0}, 51, 1, 0);
       GnssData fix = Fix(place.Latitude, place.Longitude, Accuracy);
       fix.MeasuredAt = Seconds += PERIOD;
-      Watch.HearPlace(fix);
-      Watch.Hear({fix, {.Position = {0, 0, Phone}}}, TrackedSince);
+      Watch.OnPosition(fix);
+      Watch.Update({fix, {.Position = {0, 0, Phone}}}, TrackedSince);
     }
   }
 
@@ -44,34 +44,34 @@ class ReceiverWatchTest : public ::testing::Test {
 TEST_F(ReceiverWatchTest, IsLeftWhileItLiesStillAndThePhoneIsElsewhere) {
   Go(50, 50);
   Go(4.5, 0);  // he works beside it
-  EXPECT_FALSE(Watch.IsLeft());
+  EXPECT_FALSE(Watch.IsLeftBehind());
   Go(1, 0);
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
   Go(20, 0);
   Go(-19, 0);
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
   Go(-6, 0);
-  EXPECT_FALSE(Watch.IsLeft());
+  EXPECT_FALSE(Watch.IsLeftBehind());
   Go(-30, -30);
-  EXPECT_FALSE(Watch.IsLeft());
+  EXPECT_FALSE(Watch.IsLeftBehind());
 }
 
 TEST_F(ReceiverWatchTest, IsWithHimAgainOnceBothGoTheSameWay) {
   Go(20, 0);
   Go(0, 4);  // a colleague moves it
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
   Go(0, 16);  // and brings it
   Go(3, 3);
-  EXPECT_FALSE(Watch.IsLeft());
+  EXPECT_FALSE(Watch.IsLeftBehind());
 
   Go(20, 0);
   TrackedSince = 2;  // what lies between is not known
   Go(-10, 0);
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
   EXPECT_FALSE(Watch.LastTogether(TrackedSince));
   Go(-10, 0);
   Go(3, 3);
-  EXPECT_FALSE(Watch.IsLeft());
+  EXPECT_FALSE(Watch.IsLeftBehind());
 }
 
 // It lay in the van, and he comes back to that with the phone in his pocket.
@@ -80,14 +80,14 @@ TEST_F(ReceiverWatchTest, IsWithHimOnceItHasDrivenFartherThanItsLinkReaches) {
     SCOPED_TRACE(hasGap);
     Go(50, 50);
     Go(20, 0);
-    EXPECT_TRUE(Watch.IsLeft());
+    EXPECT_TRUE(Watch.IsLeftBehind());
     if (hasGap) ++TrackedSince;
     Drive(60);
-    EXPECT_TRUE(Watch.IsLeft());
+    EXPECT_TRUE(Watch.IsLeftBehind());
     Drive(240);
-    EXPECT_FALSE(Watch.IsLeft());
+    EXPECT_FALSE(Watch.IsLeftBehind());
     Go(10, 0);
-    EXPECT_TRUE(Watch.IsLeft());
+    EXPECT_TRUE(Watch.IsLeftBehind());
     EXPECT_TRUE(Watch.LastTogether(TrackedSince));
     Go(-10, 0);
   }
@@ -96,47 +96,47 @@ TEST_F(ReceiverWatchTest, IsWithHimOnceItHasDrivenFartherThanItsLinkReaches) {
 // He has unlocked the phone: the receiver may lie in the van, or stand beside him on its pole.
 TEST_F(ReceiverWatchTest, MayHaveBeenLeftWhileHisWayWasUnknown) {
   Go(50, 50);
-  EXPECT_FALSE(Watch.MayBeLeft());
+  EXPECT_FALSE(Watch.MayBeLeftBehind());
   ++TrackedSince;
   Go(2.5, 0);
-  EXPECT_TRUE(Watch.MayBeLeft());
+  EXPECT_TRUE(Watch.MayBeLeftBehind());
   Go(1, 0);
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
   Go(-3.5, 0);  // it may still lie far from there
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
   EXPECT_FALSE(Watch.LastTogether(TrackedSince));
   Go(2, 2);
-  EXPECT_FALSE(Watch.MayBeLeft() || Watch.IsLeft());
+  EXPECT_FALSE(Watch.MayBeLeftBehind() || Watch.IsLeftBehind());
 
   ++TrackedSince;
   Go(0, 6);  // in a colleague's hand
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
   Go(2, 2);
 
   ++TrackedSince;
   Drive(80);  // he sits in a car, or sees it drive away
-  EXPECT_TRUE(Watch.MayBeLeft());
+  EXPECT_TRUE(Watch.MayBeLeftBehind());
   Drive(80);
-  EXPECT_FALSE(Watch.MayBeLeft() || Watch.IsLeft());
+  EXPECT_FALSE(Watch.MayBeLeftBehind() || Watch.IsLeftBehind());
 }
 
 // Where the user is without it stays known. Steps of both at the same time are chance.
 TEST_F(ReceiverWatchTest, IsLeftWhenAColleagueWalksOffWithIt) {
   Go(20, 20);
   Go(0, 4.5);  // round the user
-  EXPECT_FALSE(Watch.IsLeft());
+  EXPECT_FALSE(Watch.IsLeftBehind());
   Go(0, 15);
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
   for (const double way : {8, -8, 8}) {
     Go(way, way);
     Go(0, 3);
-    EXPECT_TRUE(Watch.IsLeft());
+    EXPECT_TRUE(Watch.IsLeftBehind());
   }
   ASSERT_TRUE(Watch.LastTogether(TrackedSince));
   EXPECT_NEAR(Watch.LastTogether(TrackedSince)->Phone.Position.z, 20, 1.5);
   Go(Receiver - Phone, 0);
   Go(2, 2);
-  EXPECT_FALSE(Watch.IsLeft());
+  EXPECT_FALSE(Watch.IsLeftBehind());
 }
 
 TEST_F(ReceiverWatchTest, IsLeftWhenAColleagueTakesItOutOfTheCar) {
@@ -145,7 +145,7 @@ TEST_F(ReceiverWatchTest, IsLeftWhenAColleagueTakesItOutOfTheCar) {
   Go(0, 0);
   Seconds += 5;
   Go(0, 7);
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
 }
 
 // He comes from under trees.
@@ -154,7 +154,7 @@ TEST_F(ReceiverWatchTest, IsLeftOnceItIsFartherOffThanItErrs) {
   Go(40, 40);
   Accuracy = 0.02;
   Go(0, 9);
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
 }
 
 // Its battery was empty, and he has walked on since.
@@ -165,7 +165,7 @@ TEST_F(ReceiverWatchTest, IsLeftWhenItSpeaksAgainFarBehindHim) {
     Receiver += 40 - behind;
     Seconds += 60;
     Go(0, 0);
-    EXPECT_EQ(Watch.IsLeft(), isLeft);
+    EXPECT_EQ(Watch.IsLeftBehind(), isLeft);
   }
 }
 
@@ -175,21 +175,21 @@ TEST_F(ReceiverWatchTest, HowFarItErredAtFirstIsNoWay) {
   Go(0, -7);
   Accuracy = 0.02;
   Go(0, 0);
-  EXPECT_FALSE(Watch.IsLeft());
+  EXPECT_FALSE(Watch.IsLeftBehind());
   Go(6, 0);
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
 }
 
 // He has unlocked the phone under trees.
 TEST_F(ReceiverWatchTest, OnceItKnowsItsPlaceAShortStepTogetherCounts) {
   Accuracy = 3;
   Go(5, 5);
-  EXPECT_TRUE(Watch.MayBeLeft());
+  EXPECT_TRUE(Watch.MayBeLeftBehind());
   Accuracy = 0.02;
   Go(2, 2);
-  EXPECT_FALSE(Watch.MayBeLeft());
+  EXPECT_FALSE(Watch.MayBeLeftBehind());
   Go(6, 0);
-  EXPECT_TRUE(Watch.IsLeft());
+  EXPECT_TRUE(Watch.IsLeftBehind());
 }
 
 TEST_F(ReceiverWatchTest, NobodyIsDoubtedWhoHasItWithHim) {
@@ -198,16 +198,16 @@ TEST_F(ReceiverWatchTest, NobodyIsDoubtedWhoHasItWithHim) {
     Accuracy = accuracy;
     for (const double way : {3, 40, -20, 8}) {
       Go(way, way);
-      EXPECT_FALSE(Watch.IsLeft());
+      EXPECT_FALSE(Watch.IsLeftBehind());
     }
     for (const double way : {45, 500}) {
       Drive(way);
-      EXPECT_FALSE(Watch.IsLeft());
+      EXPECT_FALSE(Watch.IsLeftBehind());
     }
     Go(6, 6);
-    EXPECT_FALSE(Watch.IsLeft());
+    EXPECT_FALSE(Watch.IsLeftBehind());
     Go(50, 0);
-    EXPECT_TRUE(Watch.IsLeft());
+    EXPECT_TRUE(Watch.IsLeftBehind());
     Go(-50, 0);
   }
 }

@@ -31,7 +31,7 @@ SceneObject& CanvasPolygon::CreatePolygon(SceneObject& parent, const std::vector
   SceneObject& object = *SceneObject::Create("CanvasPolygon", &parent);
   RectOf(object).SetSizeDelta(Vector2(0));
   auto& polygon = object.Add<CanvasPolygon>();
-  polygon.IsHit = false;
+  polygon.IsHittable = false;
   polygon.SetTint(color);
   std::vector<Vector3> outline;
   for (const Vector2& vertex : polygonVertices) outline.emplace_back(vertex.x, 0, vertex.y);

@@ -11,12 +11,12 @@ SceneObject& AddUserDot(SceneObject& parent, std::string name) {
   const auto addDisc = [](SceneObject& below, std::string discName, Colour colour) -> SceneObject& {
     auto& disc = AddImage(below, std::move(discName), colour);
     disc.SetSprite(DiscSprite());
-    disc.IsHit = false;
+    disc.IsHittable = false;
     return disc.Object();
   };
   SceneObject& dot = addDisc(parent, std::move(name), WHITE);
   RectOf(dot).SetSizeDelta(Vector2(DIAMETER));
-  dot.Add<StaysInSight>();
+  dot.Add<AvoidedByToasts>();
   RectOf(addDisc(dot, "Inside", MARK_BLUE)).Stretch(BORDER, BORDER, BORDER, BORDER);
   return dot;
 }
@@ -24,7 +24,7 @@ SceneObject& AddUserDot(SceneObject& parent, std::string name) {
 MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector<MapLine>& strokes, float width,
                         Colour colour) {
   auto& picture = AddRectangle(parent, std::move(name)).Add<MeshGraphic>();
-  picture.IsHit = false;
+  picture.IsHittable = false;
   picture.SetTint(colour);
   std::vector<CanvasVertex> vertices;
   std::vector<std::uint32_t> indices;

@@ -28,7 +28,7 @@ SceneObject& AddDisc(SceneObject& parent, Colour colour) {
   AddStrokes(disc.Object(), "Border", {Arc({}, MARKER_SIZE / 2)}, BORDER, WHITE.WithAlpha(colour.A));
   auto& centre = AddImage(disc.Object(), "Center", WHITE);
   centre.SetSprite(DiscSprite());
-  centre.IsHit = false;
+  centre.IsHittable = false;
   RectOf(centre.Object()).SetSizeDelta(Vector2(CENTRE_SIZE));
   return disc.Object();
 }

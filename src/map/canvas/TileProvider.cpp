@@ -38,7 +38,7 @@ std::pair<int, int> AtLevel(const TileId& tile, int zoom) {
 void BuildMapTile(SceneObject& root) {
   auto& picture = root.Add<ImageGraphic>();
   picture.SetTint(CLEAR);
-  picture.IsHit = false;
+  picture.IsHittable = false;
   root.Add<MapTile>();
 }
 

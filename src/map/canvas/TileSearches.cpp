@@ -17,7 +17,7 @@ RoutineOf<TileAnswer> TileSearches::Find(TileId tile, BoxSearch search, Placemar
   underWay->insert(tile);
   const std::shared_ptr<void> end(nullptr, [&](void*) { underWay->erase(tile); });  // also when this is stopped
   auto finding = search.Find(std::move(box));
-  const auto searching = AsTask(isQuiet ? std::move(finding) : SearchAndTell(std::move(finding)));
+  const auto searching = AsTask(isQuiet ? std::move(finding) : SearchWithMessages(std::move(finding)));
   co_yield searching.Run();
   const TileAnswer answer{searching.Result(), search.Failure()};
   ExpectAnswer(*answer.Found);

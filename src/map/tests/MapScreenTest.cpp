@@ -468,7 +468,7 @@ TEST_F(MapScreenTest, WhoLooksAtTheLayersMeanwhileFindsThePlacesThatHeHasTyped) 
   search.InputField->Unfocus();
   Wait(1);
   Map->HideMapControls();
-  Server.Mend();
+  Server.ClearFaults();
   Wait(1);
   Map->ShowMapControls();
   EXPECT_TRUE(Rig.RunUntil([&] { return !search.VariantsContainer->Children().empty(); }, 10));
@@ -497,12 +497,12 @@ TEST_F(MapScreenTest, WhatIsSearchedInADeadSpotIsFoundBehindIt) {
   Wait(10);
   EXPECT_EQ(Requested("findplacefromtext"), 1);
   for (const auto& [text, gatewaysAnswer] : {std::pair("demo", 0), {"demo town", 502}}) {
-    Server.Mend();
+    Server.ClearFaults();
     Server.Fail({.Path = "findplacefromtext", .Status = gatewaysAnswer, .IsCut = gatewaysAnswer == 0});
     search.InputField->SetText(text);
     Wait(5);
     EXPECT_TRUE(search.VariantsContainer->Children().empty());
-    Server.Mend();
+    Server.ClearFaults();
     EXPECT_TRUE(Rig.RunUntil([&] { return !search.VariantsContainer->Children().empty(); }, 10));
   }
 }
@@ -561,7 +561,7 @@ TEST_F(SlowNetworkTest, AStreetThatWasTappedOpensHoweverLateItsAnswerIs) {
   Rig.Tap({210, 410});
   ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequests() == 1; }));
   Wait(30);
-  Server.Mend();
+  Server.ClearFaults();
   for (int tries = 0; tries < 20 && !Street; ++tries) {
     const auto hold = Rig.Clock().HoldWhileBusy();  // the answer takes real time
     Wait(0.1);
@@ -576,7 +576,7 @@ TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequests() == 1; }));
   Click("Toolbar/Bubble/StreetView");
   Wait(0.5);
-  Server.Mend();
+  Server.ClearFaults();
   const GoogleStreetViewApiClient another(AppSettings::Instance().GoogleApiKey,
                                           SessionProperties());  // whose answer comes later
   Run(another.GetStreetViewImageryMetadata(Site.Latitude, Site.Longitude)).Result();
@@ -584,7 +584,7 @@ TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   EXPECT_EQ(Map->CurrentState(), MapState::Default);
   EXPECT_FALSE(Street);
 
-  Server.Mend();
+  Server.ClearFaults();
   Server.Fail({.Path = "/streetview/metadata", .Status = 500});
   Click("Toolbar/Bubble/StreetView");
   Wait(1);
@@ -713,7 +713,7 @@ TEST_F(MapScreenTest, ACrowdedStreetIsShownWhole) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requests; }, 10));
   Server.Fail({.Path = "/placemarks/inbbox", .Status = 500});
   Wait(5);
-  Server.Mend();
+  Server.ClearFaults();
   Wait(20);
   EXPECT_EQ(CountNew(), CROWD);
 }
@@ -730,7 +730,7 @@ TEST_F(SlowNetworkTest, WhatHasComeOfACrowdedStreetIsDrawnWhileTheRestIsOnItsWay
   Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
   EXPECT_TRUE(Rig.RunUntil([&] { return CountNew() > CROWD / 2; }, 50));
   EXPECT_GT(Server.DelayedRequests(), 0);
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_TRUE(Rig.RunUntil([&] { return CountNew() == CROWD; }, 30));
 }
 
@@ -754,7 +754,7 @@ TEST_F(MapScreenTest, ALayerThatIsChosenComesAtOnceWhenTheServiceAnswersAgain) {
   Server.Fail({.Path = "/placemarks/inbbox", .Status = 500});
   Open(true);
   Wait(200);
-  Server.Mend();
+  Server.ClearFaults();
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
   EXPECT_TRUE(Rig.RunUntil([&] { return LayersDrawn().size() == 4; }, 10));
 }
@@ -844,7 +844,7 @@ TEST_F(MapScreenTest, WhatIsMissingIsToldUntilItHasComeByItself) {
     Map->ShowMap();
     Wait(6);
     EXPECT_TRUE(isTold());
-    Server.Mend();
+    Server.ClearFaults();
     EXPECT_TRUE(Rig.RunUntil([&] { return Drawn("Water main") && !isTold(); }, 300));
     DestroyNow(Screen);
   }
@@ -876,7 +876,7 @@ TEST_F(MapScreenTest, WhatColleaguesHaveDoneIsSeenWhenTheMapIsOpenedAgain) {
   EXPECT_TRUE(shown.contains("Meter box 12"));
   EXPECT_TRUE(shown.contains("Hydrant 5"));
 
-  Server.Mend();
+  Server.ClearFaults();
   OpenAgainAfter(40);
   shown = Shown();
   EXPECT_TRUE(shown.contains("Hydrant (new 1)"));
@@ -953,7 +953,7 @@ TEST_F(MapScreenTest, ALayerThatIsChosenWithoutANetworkComesWithIt) {
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
   Wait(5);
   EXPECT_EQ(LayersDrawn(), std::set<Guid>{all.front()});
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_TRUE(Rig.RunUntil([&] { return LayersDrawn().size() == 4; }, 30));
 }
 

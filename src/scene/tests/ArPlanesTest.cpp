@@ -1,14 +1,14 @@
 #include "ArPlaneDetector.h"
 #include "Camera.h"
+#include "PlomTest.h"
 #include "Renderer.h"
-#include "RoomTest.h"
 #include "SpatialIntersectionDetector.h"
 #include "TestAr.h"
 
 namespace plom {
 namespace {
 
-class ArPlanesTest : public RoomTest {
+class ArPlanesTest : public PlomTest {
  protected:
   ArPlanesTest() {
     Origin->SetPosition({10, 0, 0});

@@ -114,7 +114,7 @@ TEST_F(SlopeTest, WithoutTerrainTheGroundLiesAtTheUsersFeetAndLaterWhereItIs) {
     EXPECT_NEAR(hit.y, Eye->Position().y - USER_HEIGHT, CENTIMETRE);
 
     const int loads = Rig.Logged("Scene preload end");
-    Server.Mend();
+    Server.ClearFaults();
     ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") > loads; }));
     ASSERT_TRUE(Rig.RunUntil([&] { return Scene->GetLandscapeProvider().IsWhole(); }));
     Rig.RunFrames(5);
@@ -144,7 +144,7 @@ TEST_F(SlopeTest, WhoSeesWhatMayHangInTheAirIsTold) {
 
   EXPECT_FALSE(Load());
   EXPECT_TRUE(Scene->IsGroundUnknownNear(SceneTest::Site));
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_TRUE(Rig.RunUntil([&] { return !Scene->IsGroundUnknownNear(SceneTest::Site); }));
 }
 

@@ -144,7 +144,7 @@ TEST_F(BarsWithoutAnswersTest, FiveSecondsOfSilenceAreEnough) {
   EXPECT_TRUE(loading.IsCompleted());
   EXPECT_FALSE(overlay.IsShown());
   ExpectStreet();
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
 }
 
@@ -172,7 +172,7 @@ TEST_F(SilentStreetTest, NobodyWaitsLongForWhatMayNotExist) {
   Wait(8);
   EXPECT_TRUE(Find("Water main"));
   EXPECT_FALSE(overlay.IsShown());
-  Server.Mend();
+  Server.ClearFaults();
 }
 
 TEST_F(KnownTest, OnlyTheSourceThatIsAwayIsAskedAgain) {

@@ -125,7 +125,7 @@ TEST_F(MeanwhileTest, WhatASourceThatIsAwayHasOnRecordIsNotTakenForGone) {
   EXPECT_FALSE(Load());
   EXPECT_FALSE(Find("Sewer"));
   EXPECT_TRUE(Find("Water main"));
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_TRUE(Rig.RunUntil([&] { return Find("Sewer") != nullptr; }));
 
   Server.CloseSource("sewer");
@@ -143,7 +143,7 @@ TEST_F(MeanwhileTest, WhatASourceThatIsAwayHasOnRecordIsNotTakenForGone) {
     if (request.Target.find("/placemarks/inradius") != std::string::npos)
       asked = FromJson<PlacemarkSearchInRadiusRequest>(request.Body).Layers;
   EXPECT_EQ(asked->size(), 1u);  // the others are known
-  Server.Mend();
+  Server.ClearFaults();
   Wait(65);
   const int searches = Requested("/placemarks/inradius");
   Wait(120);
@@ -174,7 +174,7 @@ TEST_F(SilentNetworkTest, NobodyWaitsForTagsAndModelsToUseTheScene) {
   EXPECT_FALSE(Scene->IsClearScene());
   Eye->SetPosition({50, 0, 0});
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
-  Server.Mend();
+  Server.ClearFaults();
   constexpr double HOUR = 3600;  // of the virtual clock, which no longer waits for these answers
   EXPECT_TRUE(Rig.RunUntil([&] { return Scene->GetTagsRootContainer().ChildCount() > 0; }, HOUR));
   EXPECT_TRUE(

@@ -96,7 +96,7 @@ TEST_F(ModelsTest, WhateverFailsEndsTheLoadAndIsTriedAgain) {
     EXPECT_EQ(Told.size(), told + 1);
     EXPECT_GE(Rig.Logged(logged), 1);
     EXPECT_EQ(Containers(), 0);
-    Server.Mend();
+    Server.ClearFaults();
     Finish(LoadModels());
     EXPECT_NE(House(), nullptr);
     Models->ClearAllModels();
@@ -113,7 +113,7 @@ TEST_F(ModelsTest, WhatAnAnswerLeavesOutComesWithALaterOne) {
       fault.Path = path;
       Server.Fail(fault);
       Finish(LoadModels());
-      Server.Mend();
+      Server.ClearFaults();
       EXPECT_EQ(House(), nullptr);
       EXPECT_TRUE(Rig.RunUntil([&] { return House() != nullptr; }, 30));
       const int queries = Requested("/sources/models/nodes");
@@ -137,7 +137,7 @@ TEST_F(ModelsTest, AModelThatCannotBeReadIsToldOnceAndFetchedEverMoreSeldom) {
   EXPECT_GT(Requested("/resource/Mesh"), 5);
   EXPECT_LT(Requested("/resource/Mesh"), 12);
   EXPECT_THAT(Told, testing::ElementsAre("Models/bim_progress_details_warning"));
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_TRUE(Rig.RunUntil([&] { return House() != nullptr; }, 3600));
 }
 
@@ -218,7 +218,7 @@ TEST_F(ModelsTest, WhatWasOnItsWayDoesNotComeAfterTheSceneWasCleared) {
     EXPECT_TRUE(Rig.RunUntil([&] { return Requested(path) + Server.DelayedRequests() > before; }));
     Scene->CleanScene();
     Finish(isDone);
-    Server.Mend();
+    Server.ClearFaults();
     Rig.Wait(2);
     EXPECT_EQ(Containers(), 0);
     const int asked = Requested("/sources?");

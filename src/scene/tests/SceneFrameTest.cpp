@@ -1,13 +1,13 @@
 #include "Camera.h"
 #include "GpsUtils.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "SceneFrame.h"
 #include "UserLocationManager.h"
 
 namespace plom {
 namespace {
 
-class SceneFrameTest : public RoomTest {
+class SceneFrameTest : public PlomTest {
  protected:
   SceneFrameTest() {
     Eye = SceneObject::Create("Eye");

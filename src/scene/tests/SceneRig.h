@@ -6,7 +6,7 @@
 #include "DemoServer.h"
 #include "Http.h"
 #include "IdentityApiClient.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "SceneBuilder.h"
 #include "SceneExtensions.h"
 #include "TestAr.h"
@@ -26,13 +26,13 @@ struct SiteFiles {
   std::filesystem::path Site;
 };
 
-class SceneTest : public RoomTest {
+class SceneTest : public PlomTest {
  protected:
   static constexpr float USER_HEIGHT = 1.5f;  // metres
 
   // On another site than the demo's, if a description is given.
   explicit SceneTest(const std::filesystem::path& site = {}, double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS)
-      : RoomTest(holdLimitSeconds), Server({.Site = site}) {
+      : PlomTest(holdLimitSeconds), Server({.Site = site}) {
     AppSettings::Instance().MoveToServer(Server.Url());
     Location = &SceneObject::Create("Location")->Add<UserLocationManager>();
     Location->SetUserHeight(USER_HEIGHT);

@@ -141,7 +141,7 @@ TEST_F(SceneTagsTest, ATagThatHasLeftTheSceneIsResolvedOnlyOnceItIsOffTheRecord)
   Scene->RemoveTag(tag->Id);
   EXPECT_TRUE(Rig.RunUntil([&] { return isTold("SystemMessages/tag_error_message"); }, 5));
   EXPECT_FALSE(isTold("SystemMessages/tag_resolved_message"));
-  Server.Mend();
+  Server.ClearFaults();
   Scene->RemoveTag(tag->Id);
   EXPECT_TRUE(Rig.RunUntil([&] { return isTold("SystemMessages/tag_resolved_message"); }, 5));
 }

@@ -264,7 +264,7 @@ TEST_F(SceneTest, TheFrameFollowsTheCalibrationAndTheCorrectors) {
   Run(Scene->LiftSceneRootWithAnimation(1));
   EXPECT_NEAR(heights().first, terrain + 2, 1e-4f);
   EXPECT_NEAR(heights().second, ellipsoid + 1, 1e-4f);
-  Scene->HearReceiversHeights(false);  // what it has told holds, and the ground takes it along
+  Scene->SetGnssHeightsAvailable(false);  // what it has told holds, and the ground takes it along
   Scene->LiftSceneRoot(-1);
   EXPECT_NEAR(heights().second, ellipsoid, 1e-4f);
   Scene->OnGnssModeChanged(GnssMode::Internal);

@@ -58,7 +58,7 @@ TEST_F(SourcesTest, ASourceThatIsAwayCostsItsServiceOneSearchAMinute) {
   EXPECT_LT(searches, LAYERS);
   Wait(180);
   EXPECT_LE(Searches(), searches + 3);
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }, SOON));
   EXPECT_EQ(Count(), ALL);
 }
@@ -70,7 +70,7 @@ TEST_F(SourcesTest, AServiceThatFailsWhileLayersAreInDoubtIsLeftAlone) {
   const int searches = Searches();
   Wait(SOON);
   EXPECT_LE(Searches(), searches + 12);
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_TRUE(Stand(ALL));
 }
 
@@ -85,12 +85,12 @@ TEST_F(SourcesTest, SourcesMayComeBackOneByOne) {
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
   EXPECT_TRUE(Stand(ALL - OF_WORKS - OF_CANAL));
   Wait(SOON);
-  Server.Mend();
+  Server.ClearFaults();
   Server.CloseSource("canal");
   EXPECT_TRUE(Stand(ALL - OF_CANAL));
   Wait(2 * SOON);
   EXPECT_EQ(LayersAskedForLast(), CANAL_LAYERS);  // also where nothing lies, that is known
-  Server.Mend();
+  Server.ClearFaults();
   EXPECT_TRUE(Stand(ALL));
 }
 

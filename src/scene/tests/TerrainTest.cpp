@@ -132,7 +132,7 @@ TEST_F(SceneTest, WithoutTerrainTheGroundIsStillTheUsersHeightBelow) {
   Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
   EXPECT_FALSE(Load());
   EXPECT_EQ(Rig.Logged("Elevation can't be detected, 0 will be used"), 1);
-  Server.Mend();
+  Server.ClearFaults();
   Scene->SetLandscapeMode(true);
   Eye->SetPosition({200, 0, 0});  // the next tile, whose terrain comes
   Scene->GetLandscapeProvider().CheckLoadNeeded();
@@ -150,7 +150,7 @@ TEST_F(SceneTest, WhatANetworkFailureLeftOutComesLater) {
   Rig.Wait(16.7);
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // these came at once
   EXPECT_EQ(changes, 0);                                   // nothing has to be placed anew
-  Server.Mend();
+  Server.ClearFaults();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
   EXPECT_TRUE(Scene->GetLandscape().FindSurfacePoint({}).has_value());
@@ -160,7 +160,7 @@ TEST_F(SceneTest, WhatANetworkFailureLeftOutComesLater) {
 TEST_F(SceneTest, WhatLiesUnderTerrainThatComesLateIsUnderground) {
   Server.Fail({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
-  Server.Mend();
+  Server.ClearFaults();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
   for (const char* title : {"Gas main", "Gas connection 3", "Water main"})
     EXPECT_TRUE(Find(title)->IsUnderground()) << title;
@@ -183,7 +183,7 @@ TEST_F(SceneTest, OnlyWhatWasBuiltWithoutTerrainIsBuiltAnew) {
   EXPECT_FALSE(buried());  // nobody knows the hill
   const PlacemarkRefPtr here = Find("Manhole 9"), onHill = Find("Storm drain");
   ASSERT_TRUE(here && onHill);
-  Server.Mend();
+  Server.ClearFaults();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
   EXPECT_TRUE(buried());
   EXPECT_TRUE(here->PlacemarkContainer);

@@ -54,7 +54,7 @@ TEST_F(SessionTest, AMissedCompanyTakesItsPlaceAmongTheOthersUnlessItIsRefused) 
     EXPECT_EQ(slugs(), OTHERS);
     Rig->RunUntil([&] { return slugs() == ALL; }, 40);
     EXPECT_EQ(slugs(), expected);
-    Server.Mend();
+    Server.ClearFaults();
   }
 }
 

@@ -126,7 +126,7 @@ TEST(SimulatedAr, FindsItselfAgainOrGoesOnAsIfNobodyHadMoved) {
   SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 0 0 0")), folder.Path, "", false);
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
   int begun = 0;
-  const auto token = phone.Ar->FrameBeganAnew.Subscribe([&] { ++begun; });
+  const auto token = phone.Ar->OriginChanged.Subscribe([&] { ++begun; });
   phone.Ar->Start();
   const auto tracks = [&] { return phone.Ar->State() == ArTrackingState::SessionTracking; };
   ASSERT_TRUE(rig.RunUntil(tracks, 5));
@@ -145,7 +145,7 @@ TEST(SimulatedAr, FindsItselfAgainOrGoesOnAsIfNobodyHadMoved) {
   phone.Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
   rig.RunFrames();
   phone.Walk->Place({{5, 1.5f, 9}, 180});
-  phone.Ar->BeginAnew();
+  phone.Ar->ChangeOrigin();
   rig.RunFrames();
   EXPECT_EQ(begun, 1);
   EXPECT_EQ(phone.Ar->NotTrackingReason(), ArNotTrackingReason::Initializing);

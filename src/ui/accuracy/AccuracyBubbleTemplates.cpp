@@ -29,14 +29,14 @@ void AddTick(SceneObject& disc) {
   const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
   tick.SetTriangles({at(-6, 0), at(-4.5f, 1.6f), at(-1.5f, -4.5f), at(-1.5f, -1.5f), at(6, 3.5f), at(4.5f, 5)},
                     {0, 1, 3, 0, 3, 2, 2, 3, 5, 2, 5, 4});
-  tick.IsHit = false;
+  tick.IsHittable = false;
 }
 
 void AddMarks(AbstractAccuracyGnssIndicator& bubble) {
   for (std::size_t i = 0; i < MARKS.size(); ++i) {
     auto& disc = AddImage(bubble.Object(), MARKS[i].Name, MARKS[i].Tint);
     disc.SetSprite(DiscSprite());
-    disc.IsHit = false;
+    disc.IsHittable = false;
     RectOf(disc.Object()).Place({0, 1}, Vector2(MARK_SIZE), {MARGIN, -(ROW_HEIGHT + 2 * MARGIN - MARK_SIZE) / 2});
     if (i == 0) AddTick(disc.Object());
     auto& sign = AddText(disc.Object(), "Sign", MARKS[i].Sign,
@@ -55,7 +55,7 @@ void AddMarks(AbstractAccuracyGnssIndicator& bubble) {
 Ref<CorrectionIndicator> AddLamp(SceneObject& row, const char* name, float x, std::vector<Vector2> triangles) {
   auto& disc = AddImage(row, name);
   disc.SetSprite(DiscSprite());
-  disc.IsHit = false;
+  disc.IsHittable = false;
   RectOf(disc.Object()).Place({0, 0.5f}, Vector2(18), {x, 0});
   auto& picture = AddRectangle(disc.Object(), "Picture").Add<MeshGraphic>();
   std::vector<CanvasVertex> corners;
@@ -65,7 +65,7 @@ Ref<CorrectionIndicator> AddLamp(SceneObject& row, const char* name, float x, st
     corners.push_back({Vector3(corner, 0), {}, WHITE});
   }
   picture.SetTriangles(std::move(corners), std::move(indices));
-  picture.IsHit = false;
+  picture.IsHittable = false;
   auto& lamp = disc.Object().Add<CorrectionIndicator>();
   lamp.Indicator = &disc;
   lamp.DisableIndicator();
@@ -166,7 +166,7 @@ DetailedAccuracyBubble& AddDetailed(SceneObject& root, GnssAccuracyBubblesContro
   detailed.Elevation = addRow("Elevation", "Accuracy/height");
   detailed.Accuracy = addRow("Accuracy");
   AddLamps(details, top);
-  auto& source = AddIconButton(details, "ChangeSource", "4 9 20 9 15 4, 20 15 4 15 9 20", Ground::Glass);
+  auto& source = AddIconButton(details, "ChangeSource", "4 9 20 9 15 4, 20 15 4 15 9 20", Background::Glass);
   RectOf(source.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {MARGIN, -MARGIN});
   source.Clicked.AddListener(&controller, &GnssAccuracyBubblesController::ChangeLocationDataSource);
   detailed.ChangeSource = &source.Object();

@@ -19,12 +19,12 @@ void AdjustCalibrationControlController::PositionStateChanged(AccuracyState stat
 
 AdjustCalibrationControlController& AddAdjustCalibrationControl(SceneObject& parent) {
   constexpr float MARK_SIZE = 20;
-  auto& button = AddIconButton(parent, "AdjustCalibration", ICON_ADJUST, Ground::Glass);
+  auto& button = AddIconButton(parent, "AdjustCalibration", ICON_ADJUST, Background::Glass);
   // The sign tells apart what colours alone may not.
   const auto addMark = [&](const char* name, Colour colour, std::string_view sign, Colour tint = WHITE) {
     auto& disc = AddImage(button.Object(), name, colour);
     disc.SetSprite(DiscSprite());
-    disc.IsHit = false;
+    disc.IsHittable = false;
     RectOf(disc.Object()).Place({1, 1}, Vector2(MARK_SIZE));
     RectOf(AddIcon(disc.Object(), "Sign", sign, tint).Object()).Stretch(3, 3, 3, 3);
     disc.Object().SetActive(false);

@@ -22,7 +22,7 @@ void Dress(PlacemarkBubble& bubble) {
 
   bubble.PlacemarkColor = &AddImage(root, "Colour");
   bubble.PlacemarkColor->SetSprite(RoundedSprite(MARK_WIDTH / 2));
-  bubble.PlacemarkColor->IsHit = false;
+  bubble.PlacemarkColor->IsHittable = false;
   RectOf(bubble.PlacemarkColor->Object())
       .SetAnchors({0, 0}, {0, 1})
       .SetPivot({0, 0.5f})
@@ -39,7 +39,7 @@ void Dress(PlacemarkBubble& bubble) {
   list.ControlsHeight = false;
   list.ChildAlignment = TextAlignment::Left;
   const auto addLine = [&](const char* name, TextRole role) {
-    TextFormat format = FormatOf(role, Ground::Glass);
+    TextFormat format = FormatOf(role, Background::Glass);
     format.Wrap = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
     auto& text = AddText(lines, name, "", format);

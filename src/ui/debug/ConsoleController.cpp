@@ -45,10 +45,10 @@ bool ConsoleController::IsShown() const { return Object().Get<Canvas>()->IsEnabl
 void BuildConsole(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Debug);
   auto& glass = AddImage(screen, "Console", GLASS_COLOUR);
-  glass.IsHit = false;
+  glass.IsHittable = false;
   RectOf(glass.Object()).SetAnchors({0, 0}, {1, 0.6f}).SetSizeDelta({0, 0});
   glass.Object().Add<Mask>();
-  TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::BottomLeft);
+  TextFormat format = FormatOf(TextRole::Note, Background::Glass, TextAlignment::BottomLeft);
   format.Size = 11;
   format.Tint = WHITE;
   auto& text = AddText(glass.Object(), "Lines", "", format);

@@ -78,14 +78,14 @@ void DebugInfoPanelController::DisplayTrackingState(const std::string& trackingS
 void BuildDebugInfoPanel(SceneObject& root) {
   constexpr float LABEL_WIDTH = 76, ROW_HEIGHT = 20, LAMP_SIZE = 18;
   SceneObject& screen = AddScreen(root, ScreenLayer::Debug);
-  SceneObject& panel = AddPlate(screen, "Panel", Ground::Glass).Object();
-  panel.Get<ImageGraphic>()->IsHit = false;  // what lies below goes on working
+  SceneObject& panel = AddPlate(screen, "Panel", Background::Glass).Object();
+  panel.Get<ImageGraphic>()->IsHittable = false;  // what lies below goes on working
   RectOf(panel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
   RectOf(panel).SetAnchoredPosition({0, -TOUCH_SIZE - SCREEN_SPACING});
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   panel.Add<ContentFitter>();
-  TextFormat format = FormatOf(TextRole::Note, Ground::Glass);
+  TextFormat format = FormatOf(TextRole::Note, Background::Glass);
   format.Size = 13;
   const auto addRow = [&](const char* name, const char* label) -> SceneObject& {
     SceneObject& row = AddRectangle(panel, name);
@@ -117,7 +117,7 @@ void BuildDebugInfoPanel(SceneObject& root) {
                                         {"Height (AR)", &controller.UserHeightFromArIndicator}}) {
     auto& lamp = AddImage(lamps, name, DARK);
     lamp.SetSprite(DiscSprite());
-    lamp.IsHit = false;
+    lamp.IsHittable = false;
     RectOf(lamp.Object()).Place({0, 0.5f}, Vector2(LAMP_SIZE), {x, 0});
     x += 2 * LAMP_SIZE;
     auto& component = lamp.Object().Add<DebugIndicatorController>();

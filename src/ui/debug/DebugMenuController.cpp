@@ -89,7 +89,7 @@ void DebugMenuController::AddHeading(const char* text) {
 void DebugMenuController::AddActions() {
   SceneObject& tiles = AddTiles(*Content, "Actions");
   const auto add = [&](const char* name, std::string_view icon, const char* caption, const Event<>& request) {
-    AddTile(tiles, name, icon, caption, Ground::Sheet).Clicked.AddListener(this, [&request] { request.Invoke(); });
+    AddTile(tiles, name, icon, caption, Background::Sheet).Clicked.AddListener(this, [&request] { request.Invoke(); });
   };
   add("SignIn", ICON_FORWARD, "Sign in by device", SignInRequested);
   add("SignOut", ICON_BACK, "Sign out", SignOutRequested);

@@ -20,7 +20,8 @@ ImageGraphic& BuildBar(SceneObject& bar, Event<>& clicked) {
   bar.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
   auto& button = bar.Add<Button>();
   button.Clicked.AddListener(&button, [&clicked] { clicked.Invoke(); });
-  auto& name = AddText(bar, "Name", Localise("Models/bim_progress_details"), FormatOf(TextRole::Note, Ground::Glass));
+  auto& name =
+      AddText(bar, "Name", Localise("Models/bim_progress_details"), FormatOf(TextRole::Note, Background::Glass));
   RectOf(name.Object()).Stretch(SCREEN_MARGIN, STRIP_PLACE, SCREEN_MARGIN, 0);
   const auto [background, fill] = AddProgressStrip(bar, "Progress", SCREEN_MARGIN);
   RectOf(background.Object()).SetAnchoredPosition({0, STRIP_PLACE - TOUCH_SIZE / 2});

@@ -24,7 +24,7 @@ const char* CaptionOf(BimSourceType type) {
 }
 
 TextGraphic& AddLine(SceneObject& row, std::string name, TextRole role, float top, TextAlignment alignment) {
-  auto& text = AddText(row, std::move(name), "", FormatOf(role, Ground::Glass, alignment));
+  auto& text = AddText(row, std::move(name), "", FormatOf(role, Background::Glass, alignment));
   RectOf(text.Object())
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
@@ -40,7 +40,7 @@ void BuildRow(SceneObject& row) {
   controller.SlugText = &AddLine(row, "Slug", TextRole::Heading, 4, TextAlignment::Left);
   controller.TypeText = &AddLine(row, "Type", TextRole::Note, 4, TextAlignment::Right);
   controller.StateText = &AddLine(row, "State", TextRole::Note, 30, TextAlignment::Left);
-  auto& button = AddIconButton(row, "Cancel", ICON_CLOSE, Ground::Glass);
+  auto& button = AddIconButton(row, "Cancel", ICON_CLOSE, Background::Glass);
   RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
   button.Clicked.AddListener(&controller, &BimDataSourceProgressController::Cancel);
   controller.IconButton = &button;
@@ -63,7 +63,7 @@ ProgressStrip AddProgressStrip(SceneObject& parent, std::string name, float marg
   auto& fill = AddImage(background.Object(), "Fill", RENDERING_COLOUR);
   RectOf(fill.Object()).Stretch();
   fill.SetFill(ImageGraphic::FillMethod::Horizontal, 0);
-  background.IsHit = fill.IsHit = false;
+  background.IsHittable = fill.IsHittable = false;
   return {background, fill};
 }
 
@@ -134,9 +134,9 @@ void BimDataSourceProgressController::Show() {
 
 void BuildBimProgressDetails(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Menu);
-  auto& panel = AddPlate(screen, "Panel", Ground::Glass);
-  AddTitle(panel.Object(), Localise("Models/bim_progress_details"), Ground::Glass);
-  auto& close = AddCloseButton(panel.Object(), Ground::Glass);
+  auto& panel = AddPlate(screen, "Panel", Background::Glass);
+  AddTitle(panel.Object(), Localise("Models/bim_progress_details"), Background::Glass);
+  auto& close = AddCloseButton(panel.Object(), Background::Glass);
   SceneObject& content = AddScrollingList(panel.Object(), "Sources");
   auto& controller = root.Add<BimProgressDetailsController>();
   controller.Root = &RectOf(panel.Object());

@@ -17,9 +17,9 @@ PlacemarkInfoController& AddInfo(SceneObject& screen, const char* name, float he
   constexpr float WIDTH = 212, LINE_HEIGHT = 20;            // for the longest word beside the longest figure
   constexpr float DEPTH_SIZE = 28, DEPTH_LINE_HEIGHT = 28;  // digits of 3.2 mm
   const bool isAbove = heightFromCursor > 0;
-  SceneObject& panel = AddPlate(screen, name, Ground::Glass).Object();
+  SceneObject& panel = AddPlate(screen, name, Background::Glass).Object();
   RectOf(panel).SetPivot({0.5f, isAbove ? 0 : 1}).SetSizeDelta({WIDTH, 0}).SetAnchoredPosition({0, heightFromCursor});
-  panel.Get<ImageGraphic>()->IsHit = false;
+  panel.Get<ImageGraphic>()->IsHittable = false;
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
   panel.Add<ContentFitter>();
@@ -35,8 +35,8 @@ PlacemarkInfoController& AddInfo(SceneObject& screen, const char* name, float he
     RectOf(text.Object()).Stretch();
     return &text;
   };
-  const TextFormat label = FormatOf(TextRole::Note, Ground::Glass);
-  const TextFormat distanceFormat = FormatOf(TextRole::Heading, Ground::Glass, TextAlignment::Right);
+  const TextFormat label = FormatOf(TextRole::Note, Background::Glass);
+  const TextFormat distanceFormat = FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right);
   TextFormat depthFormat = distanceFormat;
   depthFormat.Size = DEPTH_SIZE;
   SceneObject& distance = addLine("Distance", LINE_HEIGHT);

@@ -20,7 +20,7 @@ void BuildSceneHUD(SceneObject& root) {
   auto& controller = root.Add<SceneHUDController>();
   const auto addCorner = [&](const char* name, std::string_view icon, float side,
                              void (SceneHUDController::*clicked)()) -> Button& {
-    auto& button = AddIconButton(screen, name, icon, Ground::Glass);
+    auto& button = AddIconButton(screen, name, icon, Background::Glass);
     RectOf(button.Object()).Place({side, 1}, Vector2(TOUCH_SIZE), {(1 - 2 * side) * SCREEN_SPACING, 0});
     button.Clicked.AddListener(&controller, clicked);
     return button;

@@ -18,7 +18,7 @@ float LengthOn(const Canvas& canvas) {
 void BuildSlider(SceneObject& root, float side, std::string_view icon) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   const float length = LengthOn(*root.Get<Canvas>());
-  auto& glass = AddPlate(screen, "Slider", Ground::Glass);
+  auto& glass = AddPlate(screen, "Slider", Background::Glass);
   RectOf(glass.Object())
       .Place({side, 0.5f}, {TOUCH_SIZE, length + ICON_HEIGHT + 2 * SCREEN_MARGIN},
              {(1 - 2 * side) * SCREEN_SPACING, -(TOUCH_SIZE + SCREEN_SPACING) / 2});  // clear of the corner's button
@@ -31,7 +31,7 @@ void BuildSlider(SceneObject& root, float side, std::string_view icon) {
   const auto addBar = [](SceneObject& area, const char* name, Colour colour) {
     auto& bar = AddImage(area, name, colour);
     bar.SetSprite(RoundedSprite(TRACK_WIDTH / 2));
-    bar.IsHit = false;
+    bar.IsHittable = false;
     RectOf(bar.Object()).Stretch();
   };
   addBar(track, "Whole", GLASS_FIELD_COLOUR);
@@ -40,7 +40,7 @@ void BuildSlider(SceneObject& root, float side, std::string_view icon) {
   addBar(filled, "Bar", ACCENT_COLOUR);
   auto& handle = AddImage(track, "Handle", WHITE);
   handle.SetSprite(DiscSprite());
-  handle.IsHit = false;
+  handle.IsHittable = false;
   RectOf(handle.Object()).SetSizeDelta(Vector2(HANDLE_SIZE));
 
   auto& slider = glass.Object().Add<Slider>();

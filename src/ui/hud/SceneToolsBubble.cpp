@@ -33,7 +33,7 @@ TextGraphic& Name(Button& button, const char* term) {
 
 SceneToolsBubble& AddSceneToolsBubble(SceneObject& parent) {
   constexpr std::string_view TOOLS = "4 4 13 13, a 16.5 16.5 4.5 -20 290";
-  auto& bar = AddPlate(parent, "SceneTools", Ground::Glass);
+  auto& bar = AddPlate(parent, "SceneTools", Background::Glass);
   RectOf(bar.Object()).Place({0.5f, 0}, {0, TOUCH_SIZE + SCREEN_SPACING}, {0, SCREEN_MARGIN});
   auto& row = bar.Object().Add<ListLayout>();
   row.IsVertical = false;
@@ -45,12 +45,12 @@ SceneToolsBubble& AddSceneToolsBubble(SceneObject& parent) {
   size.FitsHeight = false;
 
   auto& bubble = bar.Object().Add<SceneToolsBubble>();
-  auto& layers = AddIconButton(bar.Object(), "Layers", ICON_LAYERS, Ground::Glass);
+  auto& layers = AddIconButton(bar.Object(), "Layers", ICON_LAYERS, Background::Glass);
   layers.Clicked.AddListener(&bubble, &SceneToolsBubble::SceneLayersButtonClick);
   Name(layers, "Map/layers");
   bubble.AdjustCalibration = &AddAdjustCalibrationControl(bar.Object());
   Name(*bubble.AdjustCalibration->Object().Get<Button>(), "Map/adjust");
-  auto& tools = AddIconButton(bar.Object(), "Tools", TOOLS, Ground::Glass);
+  auto& tools = AddIconButton(bar.Object(), "Tools", TOOLS, Background::Glass);
   tools.Clicked.AddListener(&bubble, &SceneToolsBubble::ToolsButtonClick);
   bubble.ToolsButton = &tools.Object().Add<ButtonActivitySwitcher>();
   bubble.ToolsButton->VisualElements = {tools.Target, &Name(tools, "Tools/Title")};

@@ -177,21 +177,21 @@ void AddBar(SceneObject& sheet, InfoCardPreview& preview) {
   };
   preview.PlacemarkId = addLine("Id", TextRole::Heading, 0.42f, 0.92f);
   preview.PlacemarkLayer = addLine("LayerName", TextRole::Note, 0.08f, 0.42f);
-  preview.CloseButton = &AddIconButton(bar.Object(), "Close", ICON_CLOSE, Ground::Sheet);
+  preview.CloseButton = &AddIconButton(bar.Object(), "Close", ICON_CLOSE, Background::Sheet);
   RectOf(preview.CloseButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
-  preview.MenuButton = &AddIconButton(bar.Object(), "Menu", ICON_MORE, Ground::Sheet);
+  preview.MenuButton = &AddIconButton(bar.Object(), "Menu", ICON_MORE, Background::Sheet);
   RectOf(preview.MenuButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-TOUCH_SIZE, 0});
 }
 
 void AddMenu(SceneObject& sheet, InfoCardPreview& preview) {
-  SceneObject& menu = AddPlate(sheet, "MenuButtons", Ground::Glass).Object();
+  SceneObject& menu = AddPlate(sheet, "MenuButtons", Background::Glass).Object();
   RectOf(menu).Place({1, 1}, {180, 2 * TOUCH_SIZE + 3 * SCREEN_SPACING}, {-SCREEN_SPACING, -BAR_HEIGHT});
   auto& list = menu.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   list.Spacing = SCREEN_SPACING;
   preview.MenuButtons = &menu;
-  preview.EditButton = &AddAction(menu, "Edit", Localise("InfoCard/edit"), ButtonRole::Other, Ground::Glass);
-  preview.DeleteButton = &AddAction(menu, "Delete", Localise("InfoCard/delete"), ButtonRole::Danger, Ground::Glass);
+  preview.EditButton = &AddAction(menu, "Edit", Localise("InfoCard/edit"), ButtonRole::Other, Background::Glass);
+  preview.DeleteButton = &AddAction(menu, "Delete", Localise("InfoCard/delete"), ButtonRole::Danger, Background::Glass);
 }
 
 }  // namespace
@@ -201,7 +201,7 @@ InfoCardPreview& AddInfoCardPreview(SceneObject& screen, const Ref<DialogScreenC
   RectOf(object).Stretch();
   object.SetActive(false);
   auto& preview = object.Add<InfoCardPreview>();
-  SceneObject& sheet = AddPlate(object, "Sheet", Ground::Sheet).Object();
+  SceneObject& sheet = AddPlate(object, "Sheet", Background::Sheet).Object();
   RectOf(sheet).Stretch();
   preview.Animator = &sheet.Add<UIAnimator>();
   sheet.Add<SheetWidth>();

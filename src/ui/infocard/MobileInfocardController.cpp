@@ -223,8 +223,8 @@ void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreat
   if (!std::exchange(_isDone, true) && _onRecord->IsAsIn(dto)) TellUser(NotificationType::Info, "InfoCard/unchanged");
   _sending.Send({.Begin = [this, dto] { return _onRecord->Correct(_sending, dto); },
                  .OnStored = [this] { LeaveIfAllIsStored(); },
-                 .ComeBack = [this] { ComeBack(); },
-                 .OnDoubt = [this] { ReadAgain(); }});
+                 .ReopenForm = [this] { ReopenForm(); },
+                 .OnStale = [this] { ReadAgain(); }});
 }
 
 // After a late answer the user may have gone on: typed more, left the form, opened it again.
@@ -235,7 +235,7 @@ void MobileInfocardController::LeaveIfAllIsStored() {
 }
 
 // An answer that was no longer waited for may find the user elsewhere on the card.
-void MobileInfocardController::ComeBack() {
+void MobileInfocardController::ReopenForm() {
   if (_state == State::Infocard) Preview->EnableInfocard();
   if (_state != State::Adjustment) return;
   Placement->Enable();
@@ -272,7 +272,7 @@ Routine MobileInfocardController::ReadRecordAgain() {
     const auto infos = AsTask(facade.GetAttributesInfos(Layer()));  // the office may have taken one out
     co_yield infos.Run();
     const bool isFormOpen = _state == State::Adjustment && !_sending.IsUnderWay();
-    if (isFormOpen && !infos.IsFaulted()) Placement->DescribeAnew(infos.Result(), *_placemark);
+    if (isFormOpen && !infos.IsFaulted()) Placement->UpdateAttributes(infos.Result(), *_placemark);
   }
 }
 
@@ -297,12 +297,12 @@ void MobileInfocardController::DeletePlacemark() {
   Preview->DisableInfocard();
   _sending.Send({.Begin =
                      [this] {
-                       return _sending.Tell(DeleteOnRecord(), "SystemMessages/placemark_deletion_success",
-                                            "SystemMessages/placemark_deletion_failed");
+                       return _sending.ReportOutcomeOf(DeleteOnRecord(), "SystemMessages/placemark_deletion_success",
+                                                       "SystemMessages/placemark_deletion_failed");
                      },
                  .OnStored = [this] { Enter(State::Exit); },
-                 .ComeBack = [this] { ComeBack(); },
-                 .OnDoubt = [this] { ReadAgain(); }});
+                 .ReopenForm = [this] { ReopenForm(); },
+                 .OnStale = [this] { ReadAgain(); }});
 }
 
 Routine MobileInfocardController::DeleteOnRecord() {

@@ -42,7 +42,7 @@ class MobileInfocardController : public Component {
 
  private:
   void Enter(State state);
-  void ComeBack();
+  void ReopenForm();
   PlacemarkRefPtr CurrentPlacemark() const;  // or none, when it is not loaded
   float GetDistanceToPlacemark(const PlacemarkRef& placemark) const;
   void TellThatItIsTooFar() const;

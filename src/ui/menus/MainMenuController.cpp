@@ -54,7 +54,7 @@ void MainMenuController::AddRequests(bool canShiftSurface) {
 
 void MainMenuController::AddRequest(SceneObject& grid, const char* name, std::string_view icon, const char* logLine,
                                     const Event<>& request, bool writesOptions) {
-  AddTile(grid, name, icon, Localise(std::string("MainMenu/") + name), Ground::Sheet)
+  AddTile(grid, name, icon, Localise(std::string("MainMenu/") + name), Background::Sheet)
       .Clicked.AddListener(this, [=, this, &request] { Request(request, logLine, writesOptions); });
 }
 

@@ -21,7 +21,7 @@ void SceneLayerButtonController::Initialize(const SceneLayerViewModel& sceneLaye
   auto& swatch =
       AddImage(Object(), "Colour", sceneLayer.LayerColor.empty() ? NO_COLOUR : HexToColor(sceneLayer.LayerColor));
   swatch.SetSprite(RoundedSprite(5));
-  swatch.IsHit = false;
+  swatch.IsHittable = false;
   RectOf(swatch.Object()).Place({0, 0.5f}, Vector2(SWATCH_SIZE));
   RectTransform& caption = RectOf(*Object().FindChild("Caption"));
   caption.SetOffsetMin({SWATCH_SIZE + SCREEN_SPACING, caption.OffsetMin().y});

@@ -43,15 +43,15 @@ void BuildToolsMenu(SceneObject& root) {
   RectOf(beside.Object()).Stretch();
   beside.Object().Add<Button>().Clicked.AddListener(&menu, close);
 
-  SceneObject& card = AddCard(screen, "Panel", Ground::Glass);
+  SceneObject& card = AddCard(screen, "Panel", Background::Glass);
   menu.Background = &RectOf(card).Place({0.5f, 0}, Vector2(0), {0, SCREEN_MARGIN});
   card.Get<ListLayout>()->Inside = {SCREEN_SPACING, SCREEN_SPACING, TOUCH_SIZE, SCREEN_SPACING};
-  AddTitle(card, Localise("Tools/Title"), Ground::Glass);
-  AddCloseButton(card, Ground::Glass).Clicked.AddListener(&menu, close);
+  AddTitle(card, Localise("Tools/Title"), Background::Glass);
+  AddCloseButton(card, Background::Glass).Clicked.AddListener(&menu, close);
   SceneObject& tiles = AddTiles(card, "Tools");
   menu.Grid = tiles.Get<GridLayout>();
   const auto add = [&](const char* name, std::string_view icon, const Event<>& request) -> SceneObject& {
-    auto& tile = AddTile(tiles, name, icon, Localise(std::string("Tools/") + name), Ground::Glass);
+    auto& tile = AddTile(tiles, name, icon, Localise(std::string("Tools/") + name), Background::Glass);
     tile.Clicked.AddListener(&menu, [&request] { request.Invoke(); });
     return tile.Object();
   };

@@ -51,7 +51,7 @@ AntennaPoleController& AddPoleEditor(SceneObject& list) {
   RectOf(caption.Object()).Stretch(0, 0, FIELD_WIDTH + SCREEN_SPACING, 0);
   auto& field = AddInputField(row, "Height", "0 cm");
   field.Accepts = InputField::Kind::Decimal;
-  field.IsTypedOver = true;
+  field.SelectsAllOnFocus = true;
   RectOf(field.Object()).Place({1, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
   auto& editor = row.Add<AntennaPoleController>();
   editor.PoleEnableToggle = &toggle;

@@ -38,10 +38,10 @@ AntennaCoordinatesSystemController& AddDiagram(SceneObject& list) {
     axis.SetLocalEuler({0, 0, TURNS[i]});
     auto& line = axis.Add<ImageGraphic>();
     line.SetTint(AXIS_COLOURS[i].WithAlpha(0.5f));
-    line.IsHit = false;
+    line.IsHittable = false;
     auto& dot = AddImage(axis, "Dot", AXIS_COLOURS[i]);
     dot.SetSprite(DiscSprite());
-    dot.IsHit = false;
+    dot.IsHittable = false;
     RectOf(dot.Object()).SetSizeDelta(Vector2(DOT_SIZE));
     diagram.Dots[i] = &RectOf(dot.Object());
   }
@@ -55,7 +55,7 @@ AntennaSliderController& AddAxisSlider(SceneObject& row, Colour colour) {
   const auto addBar = [&](const char* name, Colour tint) -> RectTransform& {
     auto& bar = AddImage(area.Object(), name, tint);
     bar.SetSprite(RoundedSprite(THICKNESS / 2));
-    bar.IsHit = false;
+    bar.IsHittable = false;
     return RectOf(bar.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({0, THICKNESS});
   };
   addBar("Track", LINE_COLOUR);
@@ -68,7 +68,7 @@ AntennaSliderController& AddAxisSlider(SceneObject& row, Colour colour) {
   slider.Arrows = &arrows;
   auto& handle = AddImage(area.Object(), "Handle", colour);
   handle.SetSprite(DiscSprite());
-  handle.IsHit = false;
+  handle.IsHittable = false;
   slider.Handle = &RectOf(handle.Object()).SetSizeDelta(Vector2(HANDLE_SIZE));
   slider.DragArea = &area.Object().Add<PointerGesture>();
   return slider;
@@ -155,7 +155,7 @@ void AntennaPositionController::Show() {
     SceneObject& button = PositionButtons[i]->Object();
     button.Get<ImageGraphic>()->SetTint(isChosen ? SELECTED_COLOUR : FIELD_COLOUR);
     button.FindChild("Tick")->SetActive(isChosen);
-    TextFormat format = FormatOf(TextRole::Note, Ground::Sheet, TextAlignment::Centre);
+    TextFormat format = FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre);
     format.Size = 14;  // one long word must fit
     format.Tint = TEXT_COLOUR;
     button.GetInChildren<TextGraphic>(true)->SetFormat(format);
@@ -191,7 +191,7 @@ AntennaPositionController& AddAntennaEditor(SceneObject& list) {
     RectOf(row).SetSizeDelta({0, TOUCH_SIZE + 18});
     auto& caption = AddText(row, "Caption", Localise(std::string("OptionsMenu/") + AXES[i]), FormatOf(TextRole::Note));
     RectOf(caption.Object()).Stretch(0, TOUCH_SIZE, VALUE_WIDTH, 0);
-    auto& value = AddText(row, "Value", "", FormatOf(TextRole::Note, Ground::Sheet, TextAlignment::Right));
+    auto& value = AddText(row, "Value", "", FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Right));
     RectOf(value.Object()).Stretch(VALUE_WIDTH, TOUCH_SIZE, 0, 0);
     editor.AxisSliders[i] = &AddAxisSlider(row, AXIS_COLOURS[i]);
     editor.AxisSliders[i]->ValueText = &value;

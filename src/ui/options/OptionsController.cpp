@@ -44,7 +44,7 @@ void OptionsController::EnableContainer(OptionRegion region) {
     Containers[i]->Parent()->SetActive(isChosen);
     SceneObject& tab = Tabs[i]->Object();
     tab.Get<ImageGraphic>()->SetTint(isChosen ? ACCENT_COLOUR : FIELD_COLOUR);
-    TextFormat format = FormatOf(TextRole::Heading, Ground::Sheet, TextAlignment::Centre);
+    TextFormat format = FormatOf(TextRole::Heading, Background::Sheet, TextAlignment::Centre);
     format.Tint = isChosen ? WHITE : TEXT_COLOUR;
     tab.GetInChildren<TextGraphic>(true)->SetFormat(format);
   }

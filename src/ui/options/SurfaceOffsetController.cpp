@@ -90,7 +90,7 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   RectOf(slider.Object()).Place({1, 0.5f}, {SCALE_WIDTH, 260}, {-SCREEN_MARGIN, 0});
   controller.Slider = &slider;
 
-  SceneObject& card = AddCard(screen, "Panel", Ground::Glass);
+  SceneObject& card = AddCard(screen, "Panel", Background::Glass);
   RectOf(card)
       .SetAnchors({0, 0}, {1, 0})
       .SetPivot({0, 0})
@@ -98,26 +98,26 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
       .SetAnchoredPosition({SCREEN_MARGIN, SCREEN_MARGIN});
   card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
   card.Add<SheetWidth>();
-  TextFormat title = FormatOf(TextRole::Heading, Ground::Glass);
+  TextFormat title = FormatOf(TextRole::Heading, Background::Glass);
   title.Size = 16;  // beside the scale there is little room for one long word
-  AddTitle(card, Localise("SurfaceOffset/Title"), Ground::Glass).SetFormat(title);
-  AddCloseButton(card, Ground::Glass).Clicked.AddListener(&controller, &SurfaceOffsetController::Close);
+  AddTitle(card, Localise("SurfaceOffset/Title"), Background::Glass).SetFormat(title);
+  AddCloseButton(card, Background::Glass).Clicked.AddListener(&controller, &SurfaceOffsetController::Close);
   SceneObject& row = AddRectangle(card, "Value");
   RectOf(row).SetSizeDelta({0, TOUCH_SIZE});
   controller.OffsetInputField = &AddInputField(row, "Offset", "0M");
   controller.OffsetInputField->Accepts = InputField::Kind::Decimal;
-  controller.OffsetInputField->IsTypedOver = true;
+  controller.OffsetInputField->SelectsAllOnFocus = true;
   RectOf(controller.OffsetInputField->Object()).Place({0, 0.5f}, {FIELD_WIDTH, TOUCH_SIZE});
   controller.DoubleTapResettingTip =
-      &AddText(card, "Tip", Localise("SurfaceOffset/Tip"), FormatOf(TextRole::Note, Ground::Glass)).Object();
+      &AddText(card, "Tip", Localise("SurfaceOffset/Tip"), FormatOf(TextRole::Note, Background::Glass)).Object();
 
   auto& place = AddImage(screen, "Bar", GLASS_COLOUR);
   place.SetSprite(RoundedSprite(BAR_WIDTH));
-  place.IsHit = false;
+  place.IsHittable = false;
   RectOf(place.Object())
       .Place({1, 0.5f}, {2 * BAR_WIDTH, BAR_LENGTH}, {-SCALE_WIDTH - SCREEN_MARGIN - SCREEN_SPACING / 2, 0});
   auto& bar = AddImage(place.Object(), "Offset", WARNING_COLOUR);
-  bar.IsHit = false;
+  bar.IsHittable = false;
   RectOf(bar.Object()).SetPivot({0.5f, 1}).SetSizeDelta({BAR_WIDTH, 0});  // turned over, it stands
   controller.OffsetBar = &RectOf(bar.Object());
 }

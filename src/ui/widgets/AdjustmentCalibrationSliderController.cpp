@@ -18,7 +18,7 @@ constexpr Vector2 VERTICAL_SIZE{80, 280}, HORIZONTAL_SIZE{280, 60};
 // All ticks of one mark in one graphic.
 ScaleBounds& AddMark(SceneObject& container, bool isVertical) {
   auto& ticks = AddRectangle(container, "Mark").Add<MeshGraphic>();
-  ticks.IsHit = false;
+  ticks.IsHittable = false;
   std::vector<CanvasVertex> corners;
   std::vector<std::uint32_t> indices;
   const int count = static_cast<int>(AdjustmentCalibrationSliderController::SCALE_UNIT_HEIGHT / TICK_SPACING);
@@ -124,14 +124,14 @@ AdjustmentCalibrationSliderController& AddEndlessSlider(SceneObject& parent, std
                                                         SliderControl::Orientation orientation,
                                                         float canvasUnitsPerValue, float largestValue) {
   const bool isVertical = orientation == SliderControl::Orientation::Vertical;
-  SceneObject& glass = AddPlate(parent, std::move(name), Ground::Glass).Object();
+  SceneObject& glass = AddPlate(parent, std::move(name), Background::Glass).Object();
   RectOf(glass).SetSizeDelta(isVertical ? VERTICAL_SIZE : HORIZONTAL_SIZE);
   SceneObject& window = AddRectangle(glass, "Window");
   RectOf(window).Stretch();
   window.Add<Mask>();
   SceneObject& scales = AddRectangle(window, "Scales");
   auto& line = AddImage(glass, "Line", ACCENT_COLOUR);
-  line.IsHit = false;
+  line.IsHittable = false;
   RectOf(line.Object()).SetSizeDelta(isVertical ? Vector2(VERTICAL_SIZE.x, 3) : Vector2(3, HORIZONTAL_SIZE.y));
 
   auto& control = glass.Add<SliderControl>();

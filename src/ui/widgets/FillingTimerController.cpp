@@ -1,7 +1,7 @@
 #include "FillingTimerController.h"
 
 #include "Clock.h"
-#include "FingersInTurn.h"
+#include "TapGuard.h"
 #include "WidgetTemplates.h"
 
 namespace plom {
@@ -20,14 +20,14 @@ void FillingTimerController::OnEveryFrame() {
   ResetTimer();  // first: the action may close the screen
   constexpr double CLOSING_SECONDS = 0.1;
   const Rectangle button = RectOf(Object()).ScreenRectangle();
-  ExpectLateTap(button.Centre(), glm::length(button.Size()) / 2, CLOSING_SECONDS);
+  IgnoreLateTap(button.Centre(), glm::length(button.Size()) / 2, CLOSING_SECONDS);
   OnTimerEnd.Invoke();
 }
 
 FillingTimerController& AddCountdown(SceneObject& button, Colour colour) {
   auto& circle = AddImage(button, "Countdown", colour);
   circle.SetSprite(DiscSprite());
-  circle.IsHit = false;
+  circle.IsHittable = false;
   RectOf(circle.Object()).Stretch();
   circle.Object().SetAsFirstSibling();
   auto& timer = circle.Object().Add<FillingTimerController>();

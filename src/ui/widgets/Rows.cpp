@@ -15,11 +15,11 @@ constexpr float LOWEST_SHEET = 0.2f, HIGHEST_SHEET = 0.85f;  // shares of an upr
 SceneObject& AddSwitchLook(SceneObject& place, const char* name, Colour colour, float side) {
   auto& pill = AddImage(place, name, colour);
   pill.SetSprite(RoundedSprite(SWITCH_HEIGHT / 2));
-  pill.IsHit = false;
+  pill.IsHittable = false;
   RectOf(pill.Object()).Stretch();
   auto& knob = AddImage(pill.Object(), "Knob", WHITE);
   knob.SetSprite(DiscSprite());
-  knob.IsHit = false;
+  knob.IsHittable = false;
   RectOf(knob.Object()).Place({side, 0.5f}, Vector2(SWITCH_HEIGHT - 6), {(1 - 2 * side) * 3, 0});
   return pill.Object();
 }
@@ -31,7 +31,7 @@ SceneObject& AddRow(SceneObject& list, std::string name, std::string caption, fl
   auto& row = AddImage(list, std::move(name), SHEET_COLOUR);
   RectOf(row.Object()).SetSizeDelta({0, TOUCH_SIZE});
   auto& line = AddImage(row.Object(), "Underline", LINE_COLOUR);
-  line.IsHit = false;
+  line.IsHittable = false;
   RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
   auto& text = AddText(row.Object(), "Caption", std::move(caption), FormatOf(TextRole::Body));
   RectOf(text.Object()).Stretch(0, ROW_MARGIN, roomAtTheRight, ROW_MARGIN);
@@ -133,9 +133,9 @@ void FitsContent::OnEveryFrame() {
   if (rect.SizeDelta().y != height) rect.SetSizeDelta({rect.SizeDelta().x, height});
 }
 
-SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Ground ground) {
+SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background background) {
   constexpr float WIDTH = 304;
-  SceneObject& card = AddPlate(screen, std::move(name), ground).Object();
+  SceneObject& card = AddPlate(screen, std::move(name), background).Object();
   RectOf(card).SetSizeDelta({WIDTH, 0});
   SceneObject& content = AddScrollingList(card, "List");
   RectOf(*content.Parent()).Stretch();
@@ -203,7 +203,7 @@ SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::str
   auto& beside = AddImage(screenRoot, "Beside", CLEAR);
   RectOf(beside.Object()).Stretch();
   beside.Object().SetAsFirstSibling();
-  SceneObject& sheet = AddPlate(screen, std::move(name), Ground::Sheet).Object();
+  SceneObject& sheet = AddPlate(screen, std::move(name), Background::Sheet).Object();
   RectOf(sheet).Stretch();
   auto& handle = AddImage(sheet, "Handle", CLEAR);
   RectOf(handle.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});

@@ -40,7 +40,7 @@ class FitsContent : public Component {
   void OnEndOfFrame() override { OnEveryFrame(); }
 };
 // A card whose list scrolls once the screen is too low for it; returned is the list.
-SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Ground ground = Ground::Sheet);
+SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background background = Background::Sheet);
 
 // On a scroll view whose screen avoids the soft keyboard: scrolls so far that the field being edited is in sight.
 class ShowsFocusedField : public Component {

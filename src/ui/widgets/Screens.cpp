@@ -2,10 +2,10 @@
 
 #include "Canvas.h"
 #include "CanvasSafeArea.h"
-#include "FingersInTurn.h"
 #include "Phone.h"
 #include "Screen.h"
 #include "SheetWidth.h"
+#include "TapGuard.h"
 
 namespace plom {
 namespace {
@@ -14,17 +14,17 @@ constexpr float SMALLEST_WIDTH = 320;  // canvas units; below, everything shrink
 constexpr float CARD_WIDTH = 304;
 constexpr float FOOTER_HEIGHT = TOUCH_SIZE + 2 * SCREEN_SPACING;
 
-Colour TextColourOn(Ground ground) { return ground == Ground::Sheet ? TEXT_COLOUR : WHITE; }
+Colour TextColourOn(Background background) { return background == Background::Sheet ? TEXT_COLOUR : WHITE; }
 
 }  // namespace
 
-TextFormat FormatOf(TextRole role, Ground ground, TextAlignment alignment) {
-  TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = alignment, .Tint = TextColourOn(ground)};
+TextFormat FormatOf(TextRole role, Background background, TextAlignment alignment) {
+  TextFormat format{.Size = WIDGET_TEXT_SIZE, .Alignment = alignment, .Tint = TextColourOn(background)};
   if (role == TextRole::Title || role == TextRole::Heading) format.Style = FontStyle::Bold;
   if (role == TextRole::Title) format.Size = 22;
   if (role == TextRole::Note) {
     format.Size = 15;
-    format.Tint = ground == Ground::Sheet ? HINT_COLOUR : GLASS_HINT_COLOUR;
+    format.Tint = background == Background::Sheet ? HINT_COLOUR : GLASS_HINT_COLOUR;
   }
   return format;
 }
@@ -48,8 +48,8 @@ SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) 
   return screen;
 }
 
-TextGraphic& AddTitle(SceneObject& sheet, std::string text, Ground ground) {
-  auto& title = AddText(sheet, "Title", std::move(text), FormatOf(TextRole::Title, ground));
+TextGraphic& AddTitle(SceneObject& sheet, std::string text, Background background) {
+  auto& title = AddText(sheet, "Title", std::move(text), FormatOf(TextRole::Title, background));
   title.Object().Add<LayoutElement>().IsIgnored = true;
   RectOf(title.Object())
       .SetAnchors({0, 1}, {1, 1})
@@ -59,27 +59,27 @@ TextGraphic& AddTitle(SceneObject& sheet, std::string text, Ground ground) {
   return title;
 }
 
-Button& AddCloseButton(SceneObject& parent, Ground ground) {
-  auto& button = AddIconButton(parent, "Close", ICON_CLOSE, ground);
+Button& AddCloseButton(SceneObject& parent, Background background) {
+  auto& button = AddIconButton(parent, "Close", ICON_CLOSE, background);
   button.Object().Add<LayoutElement>().IsIgnored = true;
   RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
   return button;
 }
 
 Button& AddCloseButtonOverScene(SceneObject& screen) {
-  auto& button = AddCloseButton(screen, Ground::Glass);
+  auto& button = AddCloseButton(screen, Background::Glass);
   RectOf(button.Object()).SetAnchoredPosition({-SCREEN_SPACING, 0});
   return button;
 }
 
-ImageGraphic& AddPlate(SceneObject& parent, std::string name, Ground ground) {
-  auto& plate = AddImage(parent, std::move(name), ground == Ground::Sheet ? SHEET_COLOUR : GLASS_COLOUR);
+ImageGraphic& AddPlate(SceneObject& parent, std::string name, Background background) {
+  auto& plate = AddImage(parent, std::move(name), background == Background::Sheet ? SHEET_COLOUR : GLASS_COLOUR);
   plate.SetSprite(RoundedSprite(CORNER_RADIUS));
   return plate;
 }
 
-SceneObject& AddCard(SceneObject& screen, std::string name, Ground ground) {
-  SceneObject& card = AddPlate(screen, std::move(name), ground).Object();
+SceneObject& AddCard(SceneObject& screen, std::string name, Background background) {
+  SceneObject& card = AddPlate(screen, std::move(name), background).Object();
   RectOf(card).SetSizeDelta({CARD_WIDTH, 0});
   auto& list = card.Add<ListLayout>();
   list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN};
@@ -112,24 +112,24 @@ SceneObject& AddFooter(SceneObject& sheet) {
   return footer;
 }
 
-Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role, Ground ground) {
+Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role, Background background) {
   auto& button = AddButton(parent, std::move(name), std::move(caption));
-  if (role != ButtonRole::Other) button.Object().Add<NeedsToBeSeen>();
+  if (role != ButtonRole::Other) button.Object().Add<TapGuard>();
   if (role == ButtonRole::Main) return button;
-  const Colour plain = ground == Ground::Sheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR;
+  const Colour plain = background == Background::Sheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR;
   button.Object().Get<ImageGraphic>()->SetTint(role == ButtonRole::Danger ? DANGER_COLOUR : plain);
   if (role == ButtonRole::Other)
     button.Object().GetInChildren<TextGraphic>(true)->SetFormat(
-        FormatOf(TextRole::Body, ground, TextAlignment::Centre));
+        FormatOf(TextRole::Body, background, TextAlignment::Centre));
   return button;
 }
 
-Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Ground ground) {
-  const bool hasOwnGlass = ground == Ground::Glass && !parent.GetInParents<ImageGraphic>();
+Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Background background) {
+  const bool hasOwnGlass = background == Background::Glass && !parent.GetInParents<ImageGraphic>();
   auto& plate = AddImage(parent, std::move(name), hasOwnGlass ? GLASS_COLOUR : CLEAR);
   if (hasOwnGlass) plate.SetSprite(DiscSprite());
   RectOf(plate.Object()).SetSizeDelta(Vector2(TOUCH_SIZE));
-  auto& picture = AddIcon(plate.Object(), "Icon", icon, TextColourOn(ground));
+  auto& picture = AddIcon(plate.Object(), "Icon", icon, TextColourOn(background));
   auto& button = plate.Object().Add<Button>();
   button.Target = &picture;
   return button;
@@ -137,7 +137,7 @@ Button& AddIconButton(SceneObject& parent, std::string name, std::string_view ic
 
 ImageGraphic& AddIcon(SceneObject& parent, std::string name, std::string_view icon, Colour tint) {
   auto& picture = AddImage(parent, std::move(name), tint, IconTexture(icon));
-  picture.IsHit = false;
+  picture.IsHittable = false;
   picture.SetPreserveAspect(true);
   RectOf(picture.Object()).SetSizeDelta(Vector2(ICON_SIZE));
   return picture;

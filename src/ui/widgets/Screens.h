@@ -37,9 +37,10 @@ inline constexpr Colour GOOD_COLOUR{0.18f, 0.62f, 0.32f, 1}, WARNING_COLOUR{0.9f
     DANGER_COLOUR{0.78f, 0.2f, 0.18f, 1};
 inline constexpr Colour GLASS_WARNING_COLOUR{1, 0.78f, 0.43f, 1};  // of texts and signs; the darker one suits areas
 
-enum class Ground { Sheet, Glass };
+enum class Background { Sheet, Glass };
 enum class TextRole { Title, Heading, Body, Note };
-TextFormat FormatOf(TextRole role, Ground ground = Ground::Sheet, TextAlignment alignment = TextAlignment::Left);
+TextFormat FormatOf(TextRole role, Background background = Background::Sheet,
+                    TextAlignment alignment = TextAlignment::Left);
 
 // Begins a screen on its template's root: a canvas, its background, if any, over the whole display, and the part that
 // is clear of notches and bars, which is returned under the name "Screen".
@@ -63,14 +64,14 @@ void CloseScreen(const Ref<Controller>& controller) {
 }
 
 // The upper line of a sheet, which leaves room for the close button. Both are TOUCH_SIZE high.
-TextGraphic& AddTitle(SceneObject& sheet, std::string text, Ground ground = Ground::Sheet);
+TextGraphic& AddTitle(SceneObject& sheet, std::string text, Background background = Background::Sheet);
 // A cross named "Close" in the upper right corner, whatever layout the parent has.
-Button& AddCloseButton(SceneObject& parent, Ground ground = Ground::Sheet);
+Button& AddCloseButton(SceneObject& parent, Background background = Background::Sheet);
 Button& AddCloseButtonOverScene(SceneObject& screen);  // where the scene's own buttons are, clear of the edge
 
 // A rounded surface for anything; a card is one in the middle of the screen, as high as its content, which is a list.
-ImageGraphic& AddPlate(SceneObject& parent, std::string name, Ground ground);
-SceneObject& AddCard(SceneObject& screen, std::string name, Ground ground = Ground::Sheet);
+ImageGraphic& AddPlate(SceneObject& parent, std::string name, Background background);
+SceneObject& AddCard(SceneObject& screen, std::string name, Background background = Background::Sheet);
 // Below the title a list that scrolls once it is higher than its place; returned is what holds its rows, "Content".
 SceneObject& AddScrollingList(SceneObject& sheet, std::string name, bool hasFooter = false);
 // Back to its first row, as for each new search: what was found would lie out of sight.
@@ -80,9 +81,9 @@ SceneObject& AddFooter(SceneObject& sheet);
 
 enum class ButtonRole { Main, Other, Danger };
 Button& AddAction(SceneObject& parent, std::string name, std::string caption, ButtonRole role = ButtonRole::Main,
-                  Ground ground = Ground::Sheet);
+                  Background background = Background::Sheet);
 // Square. On glass that lies on no plate yet it brings its own dark disc.
-Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Ground ground);
+Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Background background);
 ImageGraphic& AddIcon(SceneObject& parent, std::string name, std::string_view icon, Colour tint = TEXT_COLOUR);
 
 }  // namespace plom

@@ -14,14 +14,15 @@ SceneObject& AddTiles(SceneObject& parent, std::string name) {
   return tiles;
 }
 
-Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std::string caption, Ground ground) {
+Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std::string caption,
+                Background background) {
   constexpr float CAPTION_HEIGHT = 36;
-  const bool isSheet = ground == Ground::Sheet;
+  const bool isSheet = background == Background::Sheet;
   auto& plate = AddImage(tiles, std::move(name), isSheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR);
   plate.SetSprite(RoundedSprite(CORNER_RADIUS));
   auto& picture = AddIcon(plate.Object(), "Icon", icon, isSheet ? ACCENT_COLOUR : WHITE);
   RectOf(picture.Object()).Place({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
-  TextFormat format = FormatOf(TextRole::Note, ground, TextAlignment::Centre);
+  TextFormat format = FormatOf(TextRole::Note, background, TextAlignment::Centre);
   format.Size = 13;  // one long word must fit
   format.Tint = isSheet ? TEXT_COLOUR : WHITE;
   auto& text = AddText(plate.Object(), "Caption", std::move(caption), format);
@@ -32,7 +33,7 @@ Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std
 
 TextGraphic& AddNameBelow(Button& iconButton, const char* term, float size) {
   RectOf(*iconButton.Object().FindChild("Icon")).SetAnchoredPosition({0, 8});
-  TextFormat format = FormatOf(TextRole::Note, Ground::Glass, TextAlignment::Centre);
+  TextFormat format = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
   format.Size = size;
   format.Tint = WHITE;
   format.Wrap = false;

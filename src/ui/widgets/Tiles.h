@@ -9,7 +9,8 @@ namespace plom {
 inline constexpr Vector2 TILE_SIZE{104, 84};  // canvas units
 
 SceneObject& AddTiles(SceneObject& parent, std::string name);
-Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std::string caption, Ground ground);
+Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std::string caption,
+                Background background);
 
 // On a bar of glass: names an icon button.
 TextGraphic& AddNameBelow(Button& iconButton, const char* term, float size = 12);

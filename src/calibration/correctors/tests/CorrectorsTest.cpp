@@ -269,7 +269,7 @@ TEST_F(CorrectorsTest, WhoUnlocksThePhoneInATrenchStandsBelowTheStreet) {
   const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
   ArHeightCorrector corrector(&*floor, &*Location, &*scene);
   corrector.Correct();
-  corrector.BeginAnew();
+  corrector.Reset();
   floor->Reach = 1;
   floor->Height = 1.47f;
   corrector.Correct();  // he has laid it down
@@ -297,7 +297,8 @@ TEST_F(CorrectorsTest, TheSceneStandsOnTheStreetUntilTrackingBeginsAnew) {
   floor->Reach = 1;
   const auto& tracking = SingletonOf<TrackingWatch>();
   correctors->Calibrated();
-  for (const auto& [news, height] : {std::pair(&tracking.GoesOnFromGuess, 0.3f), {&tracking.BeganAnew, 1.5f}}) {
+  for (const auto& [news, height] :
+       {std::pair(&tracking.RelocalisationFailed, 0.3f), {&tracking.OriginChanged, 1.5f}}) {
     news->Invoke();
     EXPECT_NEAR(correctors->MeasureHeight()->AboveGround, height, 1e-4f);
   }
@@ -312,7 +313,7 @@ TEST_F(CorrectorsTest, ALeapOfTrackingTellsNoDirection) {
   correctors->Start();
   correctors->Resume();
   Rig.Wait(7);
-  Eye->Get<Tracking>()->Ar->Leap({0.3f, 0, 0.3f});
+  Eye->Get<Tracking>()->Ar->Jump({0.3f, 0, 0.3f});
   for (double seconds = 9; seconds > 0; seconds -= Rig.FRAME_SECONDS) {
     Rig.RunFrames();
     ASSERT_LT(std::abs(HeadingError()), 1);
@@ -431,7 +432,7 @@ TEST_F(CorrectorsTest, AFixBetweenTwoCorrectionsCountsWithTheNextOne) {
     Eye->Translate({metres, 0, 0});
     Move(2, 0);
     EXPECT_NEAR(error(), metres, 0.1);
-    if (metres > 1) CurrentPhone().Ar->FrameBeganAnew.Invoke();
+    if (metres > 1) CurrentPhone().Ar->OriginChanged.Invoke();
     Move(1.1, 0);  // what comes earlier may have been measured before
     Gnss->Fix = Receiver::FixAt(place, CurrentClock().UtcNow());
     Move(3, 0);

@@ -151,10 +151,10 @@ TEST_F(MeasuredGroundTest, HoweverHeLiftsHisPhoneAtATrenchTheStreetIsTheGround) 
             Place->Found = found;
             Begin({{0, -0.5f, 40, 0.5f, -depth}});
             if (way == ByGuess) {
-              Corrector->GoOnFromGuess();
+              Corrector->ForgetGround();
               Place->Street = 0.2f;
             } else if (way == Locked) {
-              Corrector->BeginAnew();
+              Corrector->Reset();
               Place->Street = 0.7f;
             }
             const float below = east > 0 ? depth : 0;
@@ -228,7 +228,7 @@ TEST_F(MeasuredGroundTest, WhereNothingElseIsFoundTheGroundStaysUntilHeHasGoneFa
   Begin({{30, -0.5f, 60, 0.5f, -1.2f}});
   Go({{29, 0}, {31, 0, 2.7f}, {31, 0}, {31, 0, 0.4f}, {38, 0}});
   EXPECT_NEAR(Ground, 0, 0.01f);
-  Corrector->Leap(UP * 0.3f);  // tracking has set its map right
+  Corrector->Jump(UP * 0.3f);  // tracking has set its map right
   Place->Street = 0.3f;
   Go({39, 0});
   EXPECT_NEAR(Ground, 0.3f, 0.01f);
@@ -258,7 +258,7 @@ TEST_F(MeasuredGroundTest, OnceTrackingHasBegunAnewHisFloorIsTheGroundUntilMostI
   for (const bool isCalibrated : {false, true}) {
     Begin(trench);
     Place->Found = 3;
-    Corrector->BeginAnew();
+    Corrector->Reset();
     if (isCalibrated) Corrector->Calibrated();
     Hold({-4.1f, -3});  // where three places are known
     Go({3, 0});

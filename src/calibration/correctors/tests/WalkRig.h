@@ -10,7 +10,7 @@
 #include "IGnssManager.h"
 #include "INtpProvider.h"
 #include "PhoneLocator.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "SceneBuilder.h"
 #include "SensorModel.h"
 #include "SimulatedAr.h"
@@ -64,9 +64,9 @@ struct Tracking : Component {
   }
 };
 
-class WalkTest : public RoomTest {
+class WalkTest : public PlomTest {
  protected:
-  explicit WalkTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : RoomTest(holdLimitSeconds) {
+  explicit WalkTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : PlomTest(holdLimitSeconds) {
     Eye = SceneObject::Create("Eye");
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();

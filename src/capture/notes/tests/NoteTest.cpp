@@ -282,7 +282,7 @@ TEST_F(NoteTest, WhileNobodyVouchesForTheSceneANoteLiesWhereThePhoneIsSureToBe) 
     receiver.Fix = fixAt(fixAtPhoto);
     TakePhoto();
     Camera::Main()->Object().SetPosition({0, 0, 10});  // he walks while he writes
-    if (hasDrivenOn) CurrentPhone().Ar->FrameBeganAnew.Invoke();
+    if (hasDrivenOn) CurrentPhone().Ar->OriginChanged.Invoke();
     receiver.Fix = fixAt(fixAtSending);
     Wait(15);  // until the phone is awake
     Note->SubmitButtonPressed();
@@ -444,7 +444,7 @@ TEST_F(NoteTest, WhatCouldNotBeSentStays) {
     ASSERT_TRUE(Reaches(ReportEditing, 30)) << path;
     EXPECT_EQ(Told->Texts.size(), 1u) << path;
     EXPECT_FALSE(Loader->IsShown()) << path;
-    Server.Mend();
+    Server.ClearFaults();
   }
   EXPECT_EQ(Arrived().size(), 2u);
   Speak(1);  // another message; the film is there already
@@ -509,13 +509,13 @@ TEST_F(SlowNoteTest, ALongUploadHasAWayBackToTheForm) {
   TakePhoto();
   Server.Fail({.Path = "ReportsImage", .DelaySeconds = 600, .Times = 1});
   Note->SubmitButtonPressed();
-  const auto wayBack = [&] { return Loader->Object().FindByPath("Loader/WayBackCanvas/WayBack"); };
+  const auto wayBack = [&] { return Loader->Object().FindByPath("Loader/CancelCanvas/CancelButton"); };
   ASSERT_TRUE(Rig.RunUntil([&] { return wayBack() && wayBack()->IsActive(); }, 10));
   wayBack()->Get<Button>()->Click();
   ASSERT_TRUE(Reaches(ReportEditing));
   EXPECT_FALSE(Loader->IsShown());
   EXPECT_THAT(Told->Texts, IsEmpty());
-  Server.Mend();
+  Server.ClearFaults();
   Note->SubmitButtonPressed();
   ASSERT_TRUE(IsGone());
   EXPECT_THAT(Arrived().back(), HasSubstr("CapturedImage"));

@@ -1,8 +1,8 @@
 #include "StreetViewPanorama.h"
 
 #include "Localisation.h"
+#include "PlomTest.h"
 #include "Refusal.h"
-#include "RoomTest.h"
 #include "StreetViewScreens.h"
 #include "TestNotices.h"
 
@@ -26,7 +26,7 @@ struct Street : IStreetViewProvider {
   }
 };
 
-TEST_F(RoomTest, APanoramaHasSixPicturesOrStaysAsItWas) {
+TEST_F(PlomTest, APanoramaHasSixPicturesOrStaysAsItWas) {
   const auto street = std::make_shared<Street>();
   const auto material = std::make_shared<Material>("Panorama");
   const CubemapStreetViewVisualizer visualizer(street, material, 640);
@@ -60,7 +60,7 @@ TEST_F(RoomTest, APanoramaHasSixPicturesOrStaysAsItWas) {
 }
 
 // How far away the thing under the cursor is stands across the middle of the screen.
-TEST_F(RoomTest, TheViewersHeightIsSetBelowTheCursorsFigures) {
+TEST_F(PlomTest, TheViewersHeightIsSetBelowTheCursorsFigures) {
   const auto screen = Instantiate(BuildStreetViewHeightAdjustment, "Height");
   auto& adjustment = *screen->Get<StreetViewHeightAdjustmentController>();
   std::vector<float> changes;

@@ -1,11 +1,11 @@
+#include "DemoSceneTest.h"
 #include "PitViewMovementScreen.h"
 #include "PitViewTypeConfigurator.h"
-#include "SceneRoom.h"
 
 namespace plom {
 namespace {
 
-TEST_F(SceneRoomTest, AFingerMovesAPitAsFarOnEachPhone) {
+TEST_F(DemoSceneTest, AFingerMovesAPitAsFarOnEachPhone) {
   const auto& pits = SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
   Instantiate(&BuildPitViewMovementScreen, "PitMovement");
   Eye->SetEuler({45, 0, 0});
@@ -22,7 +22,7 @@ TEST_F(SceneRoomTest, AFingerMovesAPitAsFarOnEachPhone) {
   }
 }
 
-TEST_F(SceneRoomTest, AFingerMovesAPitFromWhereItLies) {
+TEST_F(DemoSceneTest, AFingerMovesAPitFromWhereItLies) {
   const auto& pits = SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
   Instantiate(&BuildPitViewMovementScreen, "PitMovement");
   Eye->SetEuler({60, 0, 0});

@@ -2,13 +2,13 @@
 #include "PitViewBubbleController.h"
 #include "PitViewConfigurationMenu.h"
 #include "PitViewTypeConfigurator.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "Widgets.h"
 
 namespace plom {
 namespace {
 
-class PitTest : public RoomTest {
+class PitTest : public PlomTest {
  protected:
   PitTest() {
     const auto eye = SceneObject::Create("Eye");

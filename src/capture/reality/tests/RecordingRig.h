@@ -6,8 +6,8 @@
 #include "Files.h"
 #include "INotificationManager.h"
 #include "IdentityApiClient.h"
+#include "PlomTest.h"
 #include "RealityCapturesUploadHistory.h"
-#include "RoomTest.h"
 
 namespace plom {
 
@@ -19,7 +19,7 @@ struct Toasts : Component, INotificationManager {
   std::vector<NotificationType> Shown;
 };
 
-class RecordingTest : public RoomTest {
+class RecordingTest : public PlomTest {
  protected:
   RecordingTest() {
     AppSettings::Instance().MoveToServer(Server.Url());

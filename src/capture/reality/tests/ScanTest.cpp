@@ -1,7 +1,7 @@
+#include "DemoSceneTest.h"
 #include "Localisation.h"
 #include "PositionAccuracyManager.h"
 #include "RealityCaptureMenuController.h"
-#include "SceneRoom.h"
 #include "TestAr.h"
 
 namespace plom {
@@ -17,7 +17,7 @@ struct ScanningAr : TestAr {
   }
 };
 
-class ScanTest : public SceneRoomTest {
+class ScanTest : public DemoSceneTest {
  protected:
   ScanTest() {
     CurrentPhone().Ar = Ar;

@@ -86,7 +86,7 @@ TEST_F(UploadTest, AFailedOneStaysAndMayBeSentAgain) {
     History().StartVideoUploading(film);
     ASSERT_TRUE(Await([&] { return film->UploadingState == Failed; })) << path;
     EXPECT_EQ(Told->Shown.back(), NotificationType::Error);
-    Server.Mend();
+    Server.ClearFaults();
   }
   EXPECT_TRUE(std::filesystem::exists(film->FilePath));
   History().StartVideoUploading(film);
@@ -198,7 +198,7 @@ TEST_F(UploadTest, AChangeOfUserOrTeamTakesBackNoSend) {
     Rig.Wait(3);
     EXPECT_EQ(film->UploadingState, Queued);
     EXPECT_EQ(next->UploadingState, Queued);
-    Server.Mend();
+    Server.ClearFaults();
     Session->SetProperty("RefusedIdentity", IdentityPtr());
     Session->SetProperty("IdentityData", identity);
     ChooseCompany("north");
@@ -344,7 +344,7 @@ TEST_F(UploadTest, OneThatMayBeRegisteredIsNotSentAgainByItself) {
   History().StartVideoUploading(film);
   ASSERT_TRUE(Await([&] { return Server.DelayedRequests() == 1; }));
   Restart();  // the application is ended meanwhile
-  Server.Mend();
+  Server.ClearFaults();
   ChooseCompany("north");
   Rig.Wait(1);
   EXPECT_TRUE(IsIdle());

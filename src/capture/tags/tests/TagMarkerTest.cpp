@@ -1,15 +1,15 @@
 #include "TagMarker.h"
 
 #include "Camera.h"
+#include "PlomTest.h"
 #include "Renderer.h"
-#include "RoomTest.h"
 #include "SceneBuilder.h"
 #include "UserLocationManager.h"
 
 namespace plom {
 namespace {
 
-class TagMarkerTest : public RoomTest {
+class TagMarkerTest : public PlomTest {
  protected:
   TagMarkerTest() {
     const auto eye = SceneObject::Create("Eye");

@@ -1,9 +1,9 @@
+#include "DemoSceneTest.h"
 #include "DepthIndicators.h"
 #include "Localisation.h"
 #include "MediaApiClient.h"
 #include "PermissionScreenController.h"
 #include "PositionAccuracyManager.h"
-#include "SceneRoom.h"
 #include "StoredMedia.h"
 #include "TagCreationController.h"
 #include "TagEditingController.h"
@@ -16,7 +16,7 @@ namespace {
 
 using State = TagCreationState;
 
-class TagScreensTest : public SceneRoomTest {
+class TagScreensTest : public DemoSceneTest {
  protected:
   TagScreensTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
@@ -556,7 +556,7 @@ TEST_F(TagScreensTest, WhatIsStoredLateStandsInTheSceneThoughTheFormIsClosed) {
       while (Server.DelayedRequests() == 0) Rig.RunFrames(1, 0);
     Destroy(Ref<SceneObject>(&Flow->Object()));
     Rig.RunFrames(5);
-    Server.Mend();
+    Server.ClearFaults();
     Rig.Wait(17);
     const auto standing = FindComponents<TagPreviewController>();
     EXPECT_TRUE(std::ranges::any_of(standing, [&](auto* one) { return one->TagModel->Comment == comment; }));

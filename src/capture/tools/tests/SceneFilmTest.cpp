@@ -3,14 +3,14 @@
 #include "Canvas.h"
 #include "NotificationController.h"
 #include "NotificationManager.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "ScreenPhoto.h"
 #include "Widgets.h"
 
 namespace plom {
 namespace {
 
-struct SceneFilmTest : RoomTest {
+struct SceneFilmTest : PlomTest {
   std::size_t FilesLeft() const {
     return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(Phone.System->Folder.Path), {}));
   }

@@ -1,14 +1,14 @@
 #include "AppSettings.h"
 #include "Files.h"
 #include "INotificationManager.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "TestMicrophone.h"
 #include "VoiceRecordController.h"
 
 namespace plom {
 namespace {
 
-struct VoiceTest : RoomTest {
+struct VoiceTest : PlomTest {
   VoiceTest() {
     AppSettings::Instance().AudioRecordingMaxLength = 4;
     Screen->Add<Canvas>();

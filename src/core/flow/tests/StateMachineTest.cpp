@@ -1,4 +1,4 @@
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "TransitionTableFsm.h"
 
 namespace plom {
@@ -21,7 +21,7 @@ Routine Open(Walker& walker) {
   walker.Done += " open";
 }
 
-class StateMachineTest : public RoomTest {
+class StateMachineTest : public PlomTest {
  protected:
   using Fsm = TransitionTableFsm<Walk, Room, Walker>;
 

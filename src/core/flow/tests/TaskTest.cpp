@@ -2,8 +2,8 @@
 
 #include "AsyncDecorator.h"
 #include "ExecuteOnMainThread.h"
+#include "PlomTest.h"
 #include "RetryPause.h"
-#include "RoomTest.h"
 #include "Task.h"
 
 namespace plom {
@@ -17,7 +17,7 @@ struct Identity {
   std::string Token = "secret";
 };
 
-class TaskTest : public RoomTest {
+class TaskTest : public PlomTest {
  protected:
   // Runs a task to its end as a caller's routine would.
   template <class T>

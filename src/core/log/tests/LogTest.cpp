@@ -10,7 +10,7 @@
 #include "Files.h"
 #include "LogHandlersManager.h"
 #include "LogentriesLog.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 
 namespace plom {
 namespace {
@@ -61,7 +61,7 @@ struct Outer {
   struct Nested {};
 };
 
-class LogTest : public RoomTest {
+class LogTest : public PlomTest {
  protected:
   std::string FileOf(const std::string& day) const { return ReadFile(Phone.System->Folder / (day + ".txt")); }
 };

@@ -3,7 +3,7 @@
 #include "Files.h"
 #include "Graphics.h"
 #include "Localisation.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "Task.h"
 
 namespace plom {
@@ -13,7 +13,7 @@ const Guid OFFERED = *Guid::Parse("11111111-1111-1111-1111-111111111111");
 const Guid WITHDRAWN = *Guid::Parse("22222222-2222-2222-2222-222222222222");
 const Guid PRESCRIBED = *Guid::Parse("33333333-3333-3333-3333-333333333333");
 
-class OptionsTest : public RoomTest {
+class OptionsTest : public PlomTest {
  protected:
   OptionsTest() {
     First.Id = Guid::New();

@@ -4,7 +4,7 @@
 #include "NotificationController.h"
 #include "NotificationManager.h"
 #include "PlacemarksRequestNotificationsDecorator.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "Scene.h"
 #include "ToastPlace.h"
 #include "Widgets.h"
@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-class ScreenTest : public RoomTest {
+class ScreenTest : public PlomTest {
  protected:
   ScreenTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
@@ -148,9 +148,9 @@ TEST_F(ScreenTest, TheLargestSheetIsKnown) {
   show("Sheet", {320, 320});
   EXPECT_NEAR(place.LargestSheet(), 0.5f, 0.01f);
   auto& veil = show("Veil", {320, 640});
-  veil.IsHit = false;  // as a picture's frame, through which he works on
+  veil.IsHittable = false;  // as a picture's frame, through which he works on
   EXPECT_NEAR(place.LargestSheet(), 0.5f, 0.01f);
-  veil.IsHit = true;
+  veil.IsHittable = true;
   show("Dialog", {200, 100});
   EXPECT_NEAR(place.LargestSheet(), 1, 0.01f);
 }
@@ -187,7 +187,7 @@ TEST_F(ScreenTest, OneStackOfToastsLeavesButtonsFreeBeforeTheMap) {
         .Place({0, 0}, Vector2(20), {static_cast<float>(i % 16) * 20, 140 + static_cast<float>(i) / 16 * 20});
   const Rectangle user{{150, 420}, {170, 440}};
   SceneObject& dot = AddImage(map, "User", WHITE).Object();
-  dot.Add<StaysInSight>();
+  dot.Add<AvoidedByToasts>();
   RectOf(dot).Place({0, 0}, user.Size(), user.Minimum);
   const Rectangle buttons[]{{{260, 580}, {320, 640}}, {{0, 0}, {320, 130}}};
   for (const Rectangle& button : buttons)
@@ -243,7 +243,7 @@ TEST_F(ScreenTest, ARecordThatIsLeftOutIsWorthOneNotice) {
   const Texts notice{"Incomplete: pipes and cables may be missing."};
   for (const auto& [records, expected] :
        {std::pair{Texts{}, Texts{}}, {{"a"}, notice}, {{"a"}, {}}, {{"a", "b"}, notice}, {{"b", "a"}, {}}}) {
-    TellLeftOut(records);
+    WarnAboutMissingRecords(records);
     EXPECT_EQ(Shown(), expected);
     Wait(6);
   }
@@ -310,20 +310,20 @@ TEST_F(LoaderTest, WhileTheApplicationRestsNobodyWaits) {
 
 TEST_F(LoaderTest, ALongWaitHasAWayBackWhereOneIsOffered) {
   int ways = 0;
-  const auto button = [&] { return Loader.Object().FindByPath("Loader/WayBackCanvas/WayBack"); };
+  const auto button = [&] { return Loader.Object().FindByPath("Loader/CancelCanvas/CancelButton"); };
   Loader.ShowLoader();
   Wait(2);
   EXPECT_FALSE(button()->IsActive());
-  Loader.OfferWayBack([&] {
+  Loader.OfferCancel([&] {
     ++ways;
     Loader.HideLoader();
   });
   EXPECT_FALSE(button()->IsActive());
   Wait(1.5);
   ASSERT_TRUE(button()->IsActive());
-  Loader.OfferWayBack({});
+  Loader.OfferCancel({});
   EXPECT_FALSE(button()->IsActive());
-  Loader.OfferWayBack([&] {
+  Loader.OfferCancel([&] {
     ++ways;
     Loader.HideLoader();
   });

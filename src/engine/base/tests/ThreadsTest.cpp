@@ -234,7 +234,7 @@ TEST(Http, AServerThatHungUpIsAskedOnceMore) {
 TEST(Http, WhatChangesSomethingIsSentOnce) {
   const struct {
     const char* Method;
-    bool MayBeRepeated;
+    bool IsIdempotent;
     int Stored;
   } cases[] = {{"POST", false, 1}, {"PUT", false, 1}, {"DELETE", false, 1}, {"POST", true, 2}, {"GET", false, 2}};
   for (const auto& [method, mayBeRepeated, stored] : cases) {
@@ -247,7 +247,7 @@ TEST(Http, WhatChangesSomethingIsSentOnce) {
       if (ReadRequest(peer)) ++requests;
     });
     WaitFor(SendHttp({.Url = server.Url}));
-    const auto call = SendHttp({.Method = method, .Url = server.Url, .MayBeRepeated = mayBeRepeated});
+    const auto call = SendHttp({.Method = method, .Url = server.Url, .IsIdempotent = mayBeRepeated});
     WaitFor(call);
     EXPECT_EQ(call->Response().End, HttpEnd::Answered);
     EXPECT_EQ(requests, 1 + stored);

@@ -1,6 +1,6 @@
 #include "ExternalAccessoryGnssInterface.h"
 #include "ExternalAccessoryGnssProvider.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 
 namespace plom {
 namespace {
@@ -22,7 +22,7 @@ struct TestAccessory : IExternalAccessory {
   int Stops = 0;
 };
 
-struct AccessoryTest : RoomTest {
+struct AccessoryTest : PlomTest {
   const std::shared_ptr<TestAccessory> Accessory = std::make_shared<TestAccessory>();
   std::unique_ptr<ExternalAccessoryGnssProvider> Provider = std::make_unique<ExternalAccessoryGnssProvider>(Accessory);
   std::vector<std::string> Answers;

@@ -6,8 +6,8 @@
 #include "DemoServer.h"
 #include "GnssMessages.h"
 #include "IdentityApiClient.h"
+#include "PlomTest.h"
 #include "RelayPeer.h"
-#include "RoomTest.h"
 
 namespace plom {
 namespace {
@@ -96,7 +96,7 @@ struct Antennas : IMessageDispatcher {
   int Count = 0;
 };
 
-class BridgeTest : public RoomTest {
+class BridgeTest : public PlomTest {
  protected:
   BridgeTest() {
     AppSettings::Instance().IdentityServerUrl = Server.Url();

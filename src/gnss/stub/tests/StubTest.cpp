@@ -1,5 +1,5 @@
 #include "GnssProviderStub.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 
 namespace plom {
 namespace {
@@ -13,7 +13,7 @@ struct NoOptions : IApplicationOptionsStore {
   std::optional<ApplicationOptionsDto> Load() override { return {}; }
 };
 
-TEST_F(RoomTest, TheStubMakesUpFixes) {
+TEST_F(PlomTest, TheStubMakesUpFixes) {
   auto& stub = Owner->Object().Add<GnssProviderStub>();
   stub.Init(std::make_shared<ApplicationOptionsManager>(std::make_shared<NoOptions>()),
             &Owner->Object().Add<PhoneTime>());

@@ -238,7 +238,7 @@ TEST_F(MapCanvasTest, AnotherLevelGoesOnceTheSharpTilesHaveTheirPictures) {
   Wait(2);
   EXPECT_EQ(Tiles->CurrentZoom(), 17);
   EXPECT_EQ(Pictures("18hq"), before);  // there is nothing else to look at
-  Server.Mend();
+  Server.ClearFaults();
   Wait(12);
   EXPECT_GT(Pictures("17hq"), 0u);
   EXPECT_EQ(Pictures("18hq"), 0u);
@@ -269,7 +269,7 @@ TEST_F(MapCanvasTest, WhatFailedIsAskedForAgainLater) {
   EXPECT_EQ(painter.Asked, placemarks);
   EXPECT_EQ(Pictures("18hq"), 0u);
 
-  Server.Mend();
+  Server.ClearFaults();
   painter.IsBroken = false;
   Wait(8);
   EXPECT_EQ(painter.Asked, 2 * placemarks);

@@ -1,9 +1,9 @@
 #include "Camera.h"
+#include "DemoSceneTest.h"
 #include "GnssAccuracyBubblesController.h"
 #include "Graphics.h"
 #include "Localisation.h"
 #include "PositionAccuracyManager.h"
-#include "SceneRoom.h"
 
 namespace plom {
 namespace {
@@ -29,7 +29,7 @@ struct Geoid : IGeoidUndulationDetector {
   static RoutineOf<double> Answer() { co_yield 22.5; }
 };
 
-class AccuracyBubblesTest : public RoomTest {
+class AccuracyBubblesTest : public PlomTest {
  protected:
   AccuracyBubblesTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
@@ -151,7 +151,7 @@ TEST_F(AccuracyBubblesTest, ATapShowsMoreAndTheSourceIsSharedByAllScreens) {
 }
 
 // The street lies 46 m above the ellipsoid there.
-TEST_F(SceneRoomTest, TheUserIsToldHowHighHeIsAboveTheSea) {
+TEST_F(DemoSceneTest, TheUserIsToldHowHighHeIsAboveTheSea) {
   const auto provider = std::make_shared<const LocationDataProvider>(std::make_shared<Geoid>(), &*Receiver);
   const auto told = Run(LocationDataProvider::GetGnssData(provider, LocationProviderMode::MockMode));
   EXPECT_NEAR(told.Result().Altitude.value_or(0), 46 + USER_HEIGHT - 22.5, 0.05);

@@ -1,11 +1,11 @@
 #include "AdjustCalibrationControlController.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "Widgets.h"
 
 namespace plom {
 namespace {
 
-struct AdjustCalibrationControlTest : RoomTest {};
+struct AdjustCalibrationControlTest : PlomTest {};
 
 TEST_F(AdjustCalibrationControlTest, ItShowsTheAccuracyOfThisMoment) {
   auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();

@@ -1,5 +1,5 @@
 #include "CorrectionIndicators.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -17,7 +17,7 @@ struct IdleCorrectors : ILocationCorrectorsOrchestrator {
   void OnIsGnssElevationEnabledChanged(bool) override {}
 };
 
-class CorrectionIndicatorsTest : public RoomTest {
+class CorrectionIndicatorsTest : public PlomTest {
  protected:
   CorrectionIndicatorsTest() {
     Canvas = SceneObject::Create("Canvas");

@@ -2,14 +2,14 @@
 
 #include "ConsoleController.h"
 #include "DebugMenuController.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "Screens.h"
 #include "TestAr.h"
 
 namespace plom {
 namespace {
 
-struct DebugTest : RoomTest {
+struct DebugTest : PlomTest {
   DebugTest() { CurrentPhone().Ar = Ar; }
   const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
 };

@@ -2,12 +2,12 @@
 #include "BimLoadProgressManager.h"
 #include "Localisation.h"
 #include "NotificationManager.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 
 namespace plom {
 namespace {
 
-class BimProgressTest : public RoomTest {
+class BimProgressTest : public PlomTest {
  protected:
   BimProgressTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");

@@ -4,8 +4,8 @@
 #include "Localisation.h"
 #include "PlacemarkBubble.h"
 #include "PlacemarkInformationHUDController.h"
+#include "PlomTest.h"
 #include "PositionAccuracyManager.h"
-#include "RoomTest.h"
 #include "Screens.h"
 #include "TestPlacemarks.h"
 
@@ -37,7 +37,7 @@ struct TestSelector : Component, IPlacemarkSelector {
   void DeselectPlacemark() override {}
 };
 
-class InfoBubbleTest : public RoomTest {
+class InfoBubbleTest : public PlomTest {
  protected:
   InfoBubbleTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");

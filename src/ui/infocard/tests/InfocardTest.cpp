@@ -1,9 +1,9 @@
 #include "DataCollectionUtils.h"
+#include "DemoSceneTest.h"
 #include "IPlacemarkSelector.h"
 #include "Localisation.h"
 #include "MobileInfocardController.h"
 #include "RestlessClock.h"
-#include "SceneRoom.h"
 #include "Screens.h"
 #include "ShownHeights.h"
 #include "SmallDisplays.h"
@@ -14,7 +14,7 @@ namespace {
 
 constexpr double CENTIMETRE = 0.01;
 
-class InfocardTest : public SceneRoomTest {
+class InfocardTest : public DemoSceneTest {
  protected:
   InfocardTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
@@ -269,7 +269,7 @@ TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
   Rig.RunFrames(50, 1);
   ASSERT_TRUE(Card->Placement->Object().IsActive());
   LeaveForm();
-  Server.Mend();
+  Server.ClearFaults();
   ASSERT_TRUE(Answers([&] { return Notices->Last() == "The new position could not be saved."; }));
   Rig.RunFrames(2);
   EXPECT_TRUE(Card->Preview->Object().IsActive());
@@ -296,7 +296,7 @@ TEST_F(InfocardTest, ALateAnswerTakesNothingAlongThatWasTypedSince) {
   LeaveForm();
   BeginAdjustment();
   Field("Remarks").SetText("Dry");
-  Server.Mend();
+  Server.ClearFaults();
   ASSERT_TRUE(
       Answers([&] { return Notices->Last() == Localise("SystemMessages/placemark_attributes_update_success"); }));
   Rig.RunFrames(5);
@@ -335,7 +335,7 @@ TEST_F(InfocardTest, AFormThatIsOpenedAnewBeginsWithWhatIsBeingSaved) {
     EXPECT_EQ(Field("Remarks").Text(), lateAnswer == 0 ? "Leaks" : "Dry");
     Drag({0, 200});
     Card->Placement->DoneButton->Click();
-    Server.Mend();
+    Server.ClearFaults();
     ASSERT_TRUE(Answers([&] { return !Card; }));
     const auto after = Recorded();
     EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 2, 0.05);
@@ -401,7 +401,7 @@ TEST_F(InfocardTest, ACardShowsWhatIsStoredAfterItsGatewayHasGivenUp) {
   LeaveForm();
   Rig.Wait(5);
   EXPECT_NE(Row("Remarks"), "Leaks");
-  Server.Mend();
+  Server.ClearFaults();
   Rig.Wait(15);
   EXPECT_EQ(Row("Remarks"), "Leaks");
 }
@@ -413,7 +413,7 @@ TEST_F(InfocardTest, ADeletionWhoseAnswerNobodyWaitsForIsSeenAllTheSame) {
   ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
   Destroy(Ref<SceneObject>(&Card->Object()));
   Rig.RunFrames(5);
-  Server.Mend();
+  Server.ClearFaults();
   Rig.Wait(17);
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
 }
@@ -460,7 +460,7 @@ TEST_F(InfocardTest, AnAttributeThatTheOfficeHasTakenOutHoldsNothingBackForLong)
   then.DescriptionData.insert(then.DescriptionData.begin(), {"Gone", "x"});
   JsonMap<AttributeInfoViewModel> infos = Card->Placement->Model().AttributesInfos;
   infos.insert(infos.begin(), {"Gone", {.FieldType = "string", .IsDisplayable = true}});
-  Card->Placement->DescribeAnew(infos, then);
+  Card->Placement->UpdateAttributes(infos, then);
   Field("Gone").SetText("y");
   Field("Remarks").SetText("Leaks");
   Card->Placement->DoneButton->Click();

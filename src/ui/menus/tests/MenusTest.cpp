@@ -1,7 +1,7 @@
 #include "ApplicationOptionsFileStore.h"
 #include "Localisation.h"
 #include "MainMenuController.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "SceneLayersMenuController.h"
 
 namespace plom {
@@ -22,7 +22,7 @@ struct TestLayers : Component, ISceneLayersManager {
   }
 };
 
-class MenusTest : public RoomTest {
+class MenusTest : public PlomTest {
  protected:
   MenusTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");

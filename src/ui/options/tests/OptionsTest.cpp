@@ -1,7 +1,7 @@
 #include "ApplicationOptionsFileStore.h"
 #include "Localisation.h"
 #include "OptionsController.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "SurfaceOffsetController.h"
 
 namespace plom {
@@ -9,7 +9,7 @@ namespace {
 
 const Guid COMPANY_MAP = *Guid::Parse("11111111-2222-3333-4444-555555555555");
 
-class OptionsTest : public RoomTest {
+class OptionsTest : public PlomTest {
  protected:
   OptionsTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");

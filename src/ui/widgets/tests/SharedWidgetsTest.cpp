@@ -1,6 +1,6 @@
 #include "AdjustmentCalibrationSliderController.h"
 #include "DialogScreenController.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "Screens.h"
 #include "SymbolController.h"
 #include "TestPlacemarks.h"
@@ -10,7 +10,7 @@ namespace {
 
 struct TestScreenController : Component {};
 
-class SharedWidgetsTest : public RoomTest {
+class SharedWidgetsTest : public PlomTest {
  protected:
   SharedWidgetsTest() : Root(&OpenScreen<TestScreenController>(&Build, "Screen").Object()) {}
   static void Build(SceneObject& root) {

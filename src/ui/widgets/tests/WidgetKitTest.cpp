@@ -8,7 +8,7 @@
 #include "GreyOut.h"
 #include "Hints.h"
 #include "InstantiatableOrientationController.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "Rows.h"
 #include "SceneSliders.h"
 #include "SheetWidth.h"
@@ -21,7 +21,7 @@
 namespace plom {
 namespace {
 
-class Kit : public RoomTest {
+class Kit : public PlomTest {
  protected:
   const std::shared_ptr<TestScreen> Screen = Phone.Screen;
   Ref<SceneObject> Root;

@@ -4,6 +4,6 @@
 
 namespace plom {
 
-bool IsOwnLetter(char32_t letter);
+bool IsInterfaceLetter(char32_t letter);
 
 }  // namespace plom

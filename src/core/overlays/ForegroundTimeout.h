@@ -6,12 +6,12 @@
 namespace plom {
 
 // Calls back after each second of waiting, with their number, until the token or the host goes.
-[[nodiscard]] std::shared_ptr<void> CountWaiting(Component& host, std::function<void(int seconds)> callback);
+[[nodiscard]] std::shared_ptr<void> CountForegroundSeconds(Component& host, std::function<void(int seconds)> callback);
 
 // What a user has of it for one thing, however many answers that takes.
-class Patience {
+class ForegroundTimeout {
  public:
-  Patience(Component& host, int seconds);
+  ForegroundTimeout(Component& host, int seconds);
   bool IsOver() const { return *_secondsLeft <= 0; }
 
  private:

@@ -5,10 +5,10 @@
 
 namespace plom {
 
-bool CanTakeUsersWord();
+bool IsTrackingUsable();
 // False: it does not count, and he was told so. What he has moved on the screen goes back then.
-bool TakeUsersWord();
+bool CheckTracking();
 // The same for what he has said by and by, since so many monotonic seconds.
-bool TakeUsersWordSince(double monotonicSeconds);
+bool CheckTrackingSince(double monotonicSeconds);
 
 }  // namespace plom

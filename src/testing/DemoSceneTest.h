@@ -14,7 +14,7 @@
 #include "IdentityApiClient.h"
 #include "PhoneLocator.h"
 #include "PlacemarkApiFacade.h"
-#include "RoomTest.h"
+#include "PlomTest.h"
 #include "SceneBuilder.h"
 #include "TestAr.h"
 #include "TestNotices.h"
@@ -24,11 +24,11 @@
 
 namespace plom {
 
-class SceneRoomTest : public RoomTest {
+class DemoSceneTest : public PlomTest {
  protected:
   static constexpr float USER_HEIGHT = 1.5f;  // metres
 
-  SceneRoomTest() {
+  DemoSceneTest() {
     AppSettings::Instance().MoveToServer(Server.Url());
     SceneObject& services = Owner->Object();
     Notices = &services.Add<TestNotices>();
@@ -66,7 +66,7 @@ class SceneRoomTest : public RoomTest {
     EXPECT_TRUE(
         Run(Scene->LoadSceneAfterProcessesStop({company->Slug, company->TeamSlug, Site, 0, {}, {}, layers})).Result());
   }
-  ~SceneRoomTest() override { StopHttp(); }
+  ~DemoSceneTest() override { StopHttp(); }
 
   // A fix that far from the site, in metres east and north; its height counts from the ellipsoid.
   void SetFix(double east, double north, double height, double accuracy = 0.02) {

@@ -1,10 +1,10 @@
-#include "LevelExtent.h"
+#include "HorizontalBounds.h"
 
 #include "VertexRenderer.h"
 
 namespace plom {
 
-Bounds LevelExtent(const SceneObject& object, const SceneObject& root) {
+Bounds HorizontalBounds(const SceneObject& object, const SceneObject& root) {
   const Matrix4 toRoot = glm::inverse(root.LocalToWorld()) * object.LocalToWorld();
   const auto* shape = object.Get<VertexRenderer>();
   if (!shape || shape->Vertices().empty()) return {Vector3(toRoot[3]), Vector3(toRoot[3])};
@@ -13,7 +13,7 @@ Bounds LevelExtent(const SceneObject& object, const SceneObject& root) {
   return box.Transformed(toRoot);
 }
 
-float LevelDistance(const Vector3& point, const Bounds& box) {
+float HorizontalDistance(const Vector3& point, const Bounds& box) {
   const Vector3 away = point - glm::clamp(point, box.Minimum, box.Maximum);
   return std::hypot(away.x, away.z);
 }

@@ -7,23 +7,23 @@
 #include <functional>
 
 #include "Component.h"
-#include "OwnPlace.h"
+#include "LocateUser.h"
 #include "Placement.h"
 
 namespace plom {
 
-class Whereabouts : public Component {
+class CaptureLocator : public Component {
  public:
   // The heading is the phone's at that moment, in degrees.
-  using Listener = std::function<void(const OwnPlace& own, double heading)>;
+  using Listener = std::function<void(const LocationEstimate& estimate, double heading)>;
 
   // What is told from now on belongs to another photo, film or scan.
   void Begin() { _newest = std::make_shared<Picture>(); }
   // Where it is now: at once, and again whenever that is known better.
-  void Tell(Listener listener);
-  void TellOf(const Vector3& pointInScene, Listener listener);  // its place, as it is seen from here
-  void GoOn();                                                  // it is still being filmed
-  void Forget() { _untold.clear(); }                            // nobody listens any more
+  void Locate(Listener listener);
+  void LocatePoint(const Vector3& pointInScene, Listener listener);  // its place, as it is seen from here
+  void GoOn();                                                       // it is still being filmed
+  void Forget() { _pending.clear(); }                                // nobody listens any more
 
   void OnCreated() override;
   void OnPause(bool isPaused) override;
@@ -32,21 +32,21 @@ class Whereabouts : public Component {
  private:
   struct Picture {
     double Seconds = 0;  // monotonic
-    Vector3 Eye{0};      // as TrackingWatch::WalkedTo tells it
+    Vector3 Eye{0};      // as TrackingWatch::PositionWithoutJumps tells it
     double Heading = 0;  // in the scene, in degrees
     static Picture OfNow();
   };
   struct View;  // of the present
-  struct Untold {
+  struct Pending {
     Listener OnKnown;
     std::shared_ptr<const Picture> Newest;  // of the same film
     Vector3 Point;                          // as Eye
     double Heading;                         // in the scene, in degrees
     bool IsSought;                          // the phone still looked for where in the scene it was
-    OwnPlace Own;                           // the last answer, as the next two
+    LocationEstimate Own;                   // the last answer, as the next two
     double OwnHeading;                      // degrees
-    HeadingTeller Teller;
-    bool HasPhoneSpoken;
+    HeadingSource Source;
+    bool HasGnssFix;
     bool Learn(const View& now);
     bool IsPlaceSurer(const View& now);
     bool IsFinal() const;
@@ -55,7 +55,7 @@ class Whereabouts : public Component {
 
   std::shared_ptr<Picture> _newest = std::make_shared<Picture>();
   Picture _last;  // at the end of a frame
-  std::vector<Untold> _untold;
+  std::vector<Pending> _pending;
 };
 
 }  // namespace plom

@@ -26,9 +26,9 @@ std::string FailureOf(Function function) {
   return {};
 }
 
-class RoomTest : public ::testing::Test {
+class PlomTest : public ::testing::Test {
  protected:
-  explicit RoomTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : Rig(holdLimitSeconds) {
+  explicit PlomTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : Rig(holdLimitSeconds) {
     static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
     (void)hasLog;
     Phone.Install();

@@ -1,8 +1,8 @@
-#include "Whereabouts.h"
+#include "CaptureLocator.h"
 
 #include "Camera.h"
+#include "PlomTest.h"
 #include "PositionAccuracyManager.h"
-#include "RoomTest.h"
 #include "TestAr.h"
 #include "TestReceiver.h"
 #include "TestRoot.h"
@@ -13,8 +13,8 @@ namespace {
 constexpr double METRES_A_DEGREE = 111250;
 
 // Places are metres north of where the scene begins. He has just unlocked his phone.
-struct WhereaboutsTest : RoomTest {
-  WhereaboutsTest() {
+struct CaptureLocatorTest : PlomTest {
+  CaptureLocatorTest() {
     CurrentPhone().Ar = Ar;
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();
@@ -29,7 +29,7 @@ struct WhereaboutsTest : RoomTest {
     Accuracy = &scene.Add<PositionAccuracyManager>();
     Accuracy->SetEnabled(false);  // it is told, and judges nothing
     Accuracy->TrustScene();
-    Records = &scene.Add<Whereabouts>();
+    Records = &scene.Add<CaptureLocator>();
     Rig.RunFrames();
     Unlock();
   }
@@ -56,8 +56,8 @@ struct WhereaboutsTest : RoomTest {
   }
   void Photograph() {
     Records->Begin();
-    Records->Tell([this](const OwnPlace& own, double heading) {
-      North = (own.Place.Latitude - 51.5) * METRES_A_DEGREE;
+    Records->Locate([this](const LocationEstimate& estimate, double heading) {
+      North = (estimate.Place.Latitude - 51.5) * METRES_A_DEGREE;
       Heading = heading;
     });
   }
@@ -68,12 +68,12 @@ struct WhereaboutsTest : RoomTest {
   Ref<TestReceiver> Receiver;
   Ref<TestCompass> Compass;
   Ref<PositionAccuracyManager> Accuracy;
-  Ref<Whereabouts> Records;
+  Ref<CaptureLocator> Records;
   double North = 0, Heading = 0;
 };
 
 // The scene is right to a metre, and turned by a few degrees.
-TEST_F(WhereaboutsTest, WhatHeRecordsAfterACallStaysWhereHeRecordedIt) {
+TEST_F(CaptureLocatorTest, WhatHeRecordsAfterACallStaysWhereHeRecordedIt) {
   Compass->Heading = 5;
   Measure(1, 4);
   Photograph();
@@ -96,7 +96,7 @@ TEST_F(WhereaboutsTest, WhatHeRecordsAfterACallStaysWhereHeRecordedIt) {
 }
 
 // He gets in on the passenger seat. Tracking sees the cab, which stands still about him.
-TEST_F(WhereaboutsTest, WhatHeRecordsBeforeHeCalibratesStaysBehindWhenHeIsDrivenOn) {
+TEST_F(CaptureLocatorTest, WhatHeRecordsBeforeHeCalibratesStaysBehindWhenHeIsDrivenOn) {
   for (const bool isAwake : {true, false}) {
     Unlock();
     Measure(250, 8);
@@ -113,13 +113,13 @@ TEST_F(WhereaboutsTest, WhatHeRecordsBeforeHeCalibratesStaysBehindWhenHeIsDriven
 }
 
 // The scene is turned by 40 degrees, and he is 250 m further on. Whoever speaks late has been silent until then.
-TEST_F(WhereaboutsTest, BetterNewsCountsForAMinuteAndNearby) {
-  enum Teller { ThePhone, TheScene };
+TEST_F(CaptureLocatorTest, BetterNewsCountsForAMinuteAndNearby) {
+  enum Source { ThePhone, TheScene };
   const struct {
     const char* What;
     int SecondsFilmed, SecondsSince;
     float MetresSince;
-    Teller Who;
+    Source Who;
     bool Counts;
   } cases[]{{"the phone has just been unlocked", 0, 5, 0, ThePhone, true},
             {"the phone is awake", 0, 20, 0, ThePhone, true},
@@ -151,7 +151,7 @@ TEST_F(WhereaboutsTest, BetterNewsCountsForAMinuteAndNearby) {
 }
 
 // He photographs while the phone looks whether it knows the street. Then tracking goes on as if he had not driven.
-TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingBeginsAnewIsNotLeftAtTheLastSite) {
+TEST_F(CaptureLocatorTest, WhatHePhotographsBeforeTrackingBeginsAnewIsNotLeftAtTheLastSite) {
   const auto drive = [&] {
     Ar->TrackingState = ArTrackingState::Limited;
     Rig.RunFrames();
@@ -159,7 +159,7 @@ TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingBeginsAnewIsNotLeftAtTheL
     Wait(3);
   };
   const auto arrive = [&] {
-    Ar->FrameBeganAnew.Invoke();
+    Ar->OriginChanged.Invoke();
     Ar->TrackingState = ArTrackingState::SessionTracking;
     Measure(250, 4);
     Wait(20);
@@ -183,7 +183,7 @@ TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingBeginsAnewIsNotLeftAtTheL
 }
 
 // He goes 50 m with his hand before the lens, which the phone takes for 3 m, and calibrates there.
-TEST_F(WhereaboutsTest, WhatHeHasPhotographedDoesNotFollowHimWhereHeGoesUnseen) {
+TEST_F(CaptureLocatorTest, WhatHeHasPhotographedDoesNotFollowHimWhereHeGoesUnseen) {
   Photograph();
   Wait(1);
   Ar->TrackingState = ArTrackingState::Limited;
@@ -200,7 +200,7 @@ TEST_F(WhereaboutsTest, WhatHeHasPhotographedDoesNotFollowHimWhereHeGoesUnseen) 
 }
 
 // Nobody has moved. By then the scene has been set right.
-TEST_F(WhereaboutsTest, WhatHeHasPhotographedStaysInTheStreetWhereTrackingSetsItsMapRight) {
+TEST_F(CaptureLocatorTest, WhatHeHasPhotographedStaysInTheStreetWhereTrackingSetsItsMapRight) {
   Photograph();
   Wait(1);
   PlaceEye(3);
@@ -212,7 +212,7 @@ TEST_F(WhereaboutsTest, WhatHeHasPhotographedStaysInTheStreetWhereTrackingSetsIt
 }
 
 // In the dark the camera's place in the scene means nothing. Under a lamp tracking finds itself again.
-TEST_F(WhereaboutsTest, WhatHePhotographsInTheDarkLiesWhereThePhoneSaysWhoeverComesUnderALamp) {
+TEST_F(CaptureLocatorTest, WhatHePhotographsInTheDarkLiesWhereThePhoneSaysWhoeverComesUnderALamp) {
   for (const double awake : {20, 5}) {
     GoTo(0);
     Unlock();
@@ -232,7 +232,7 @@ TEST_F(WhereaboutsTest, WhatHePhotographsInTheDarkLiesWhereThePhoneSaysWhoeverCo
 
 // By night at the next site, and in a cellar where the scene stood rightly: tracking sees nothing, and the first fix
 // comes late.
-TEST_F(WhereaboutsTest, WhatHePhotographsInTheDarkIsNotLeftAtTheLastSite) {
+TEST_F(CaptureLocatorTest, WhatHePhotographsInTheDarkIsNotLeftAtTheLastSite) {
   const struct {
     const char* What;
     double SecondsAwake, UntilFix, Fix, Expected;
@@ -260,7 +260,7 @@ TEST_F(WhereaboutsTest, WhatHePhotographsInTheDarkIsNotLeftAtTheLastSite) {
 
 // He has walked up the street with the phone locked. It recognises the street some seconds after he has unlocked it,
 // and goes on turning by its gyroscope until then.
-TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingKnowsTheStreetAgainLiesWhereItIsTaken) {
+TEST_F(CaptureLocatorTest, WhatHePhotographsBeforeTrackingKnowsTheStreetAgainLiesWhereItIsTaken) {
   const struct {
     const char* What;
     double SecondsAwake;
@@ -289,7 +289,7 @@ TEST_F(WhereaboutsTest, WhatHePhotographsBeforeTrackingKnowsTheStreetAgainLiesWh
 }
 
 // As the phone was on its way just now. A note may go out at any time.
-TEST_F(WhereaboutsTest, AnOldPlaceThatThePhoneRepeatsIsSetRightAlsoWhereHeHasGoneOn) {
+TEST_F(CaptureLocatorTest, AnOldPlaceThatThePhoneRepeatsIsSetRightAlsoWhereHeHasGoneOn) {
   for (const bool isRepeatedFirst : {true, false}) {
     Unlock();
     GoTo(0);
@@ -309,7 +309,7 @@ TEST_F(WhereaboutsTest, AnOldPlaceThatThePhoneRepeatsIsSetRightAlsoWhereHeHasGon
 }
 
 // He walks south, and the scene takes it for north.
-TEST_F(WhereaboutsTest, AMeasuredPlaceStandsWhereNobodyKnowsWhichWayTheSceneIsTurned) {
+TEST_F(CaptureLocatorTest, AMeasuredPlaceStandsWhereNobodyKnowsWhichWayTheSceneIsTurned) {
   Compass->IsRunning = false;
   Measure(250, 0.02);
   Photograph();

@@ -1,4 +1,4 @@
-#include "Patience.h"
+#include "ForegroundTimeout.h"
 
 #include "Scene.h"
 
@@ -21,8 +21,8 @@ class SecondsCounter : public Component {
 
 }  // namespace
 
-std::shared_ptr<void> CountWaiting(Component& host, std::function<void(int seconds)> callback) {
-  const Ref<SceneObject> object = SceneObject::Create("Patience");
+std::shared_ptr<void> CountForegroundSeconds(Component& host, std::function<void(int seconds)> callback) {
+  const Ref<SceneObject> object = SceneObject::Create("ForegroundTimeout");
   object->Add<SecondsCounter>().Begin(
       [host = Ref<Component>(&host), callback = std::move(callback), seconds = 0]() mutable {
         if (host) callback(++seconds);
@@ -30,8 +30,8 @@ std::shared_ptr<void> CountWaiting(Component& host, std::function<void(int secon
   return {nullptr, [object](void*) { Destroy(object); }};
 }
 
-Patience::Patience(Component& host, int seconds)
+ForegroundTimeout::ForegroundTimeout(Component& host, int seconds)
     : _secondsLeft(std::make_shared<int>(seconds)),
-      _counting(CountWaiting(host, [left = _secondsLeft](int) { --*left; })) {}
+      _counting(CountForegroundSeconds(host, [left = _secondsLeft](int) { --*left; })) {}
 
 }  // namespace plom

@@ -6,8 +6,8 @@
 namespace plom {
 
 // Around the corners of a line or an area, or at the place of anything else, in the root's space.
-Bounds LevelExtent(const SceneObject& object, const SceneObject& root);
+Bounds HorizontalBounds(const SceneObject& object, const SceneObject& root);
 // 0 above and below the box.
-float LevelDistance(const Vector3& point, const Bounds& box);
+float HorizontalDistance(const Vector3& point, const Bounds& box);
 
 }  // namespace plom
