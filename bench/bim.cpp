@@ -45,8 +45,8 @@ void FromBytesToScene(benchmark::State& state) {
     for (const auto& convert : converter.Plan(model.Node, model.Resources))
       for (const ConvertedMesh& mesh : convert()) {
         SceneObject::Create(mesh.ElementId, &*root)->Add<MeshRenderer>().SetSharedMesh(mesh.Shape);
-        for (const MeshLook& look : mesh.Looks)
-          for (const SurfaceMap& map : look.Maps)
+        for (const MaterialDescription& look : mesh.SubmeshMaterials)
+          for (const TextureMap& map : look.Maps)
             if (map.Picture) benchmark::DoNotOptimize(map.Picture->Pixels().Rgba.data());
       }
     state.PauseTiming();

@@ -124,7 +124,7 @@ void RayAfterMoves(benchmark::State& state) {
   constexpr int MANY = 50000;
   TestRig rig;
   const auto root = SceneObject::Create("root");
-  if (state.range(0) == 2) root->CarryAll();
+  if (state.range(0) == 2) root->SetAsMovableRoot();
   for (int i = 0; i < MANY; ++i) {
     const auto object = SceneObject::Create("collider", root.Get());
     object->SetPosition(PlaceOf(i));

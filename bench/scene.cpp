@@ -113,11 +113,11 @@ void WalkDenseStreet(benchmark::State& state) {
     double placemarkKilobytes = 0;
     double firstPipe = 0, missing = 0, longest = 0, lately = 0, work = 0;
     std::size_t fewest = SIZE_MAX;
-    while (walk.SecondsNow() < WALK_ENDS) {
+    while (walk.ElapsedSeconds() < WALK_ENDS) {
       const double frame = WorkOf([&] { application.Rig.RunFrames(1, FRAME_SECONDS); });
       const bool isNear = IsPipeNear();
-      if (firstPipe == 0 && isNear) firstPipe = walk.SecondsNow();
-      if (walk.SecondsNow() < WALK_STARTS) continue;
+      if (firstPipe == 0 && isNear) firstPipe = walk.ElapsedSeconds();
+      if (walk.ElapsedSeconds() < WALK_STARTS) continue;
       if (placemarkKilobytes == 0)
         placemarkKilobytes = (HeapKilobytes() - heapBefore) /
                              static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
@@ -167,14 +167,14 @@ void WalkWithReceiver(benchmark::State& state) {
     const OffscreenContext context(540, 1140);
     if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
     SimulatedWalk& walk = *application.Phone->Walk;
-    while (walk.SecondsNow() < 145) application.Rig.RunFrames(1, 0.3);
+    while (walk.ElapsedSeconds() < 145) application.Rig.RunFrames(1, 0.3);
     std::vector<double> standing, loading;
-    while (walk.SecondsNow() < 210) {
+    while (walk.ElapsedSeconds() < 210) {
       const double frame = WorkOf([&] {
         application.Rig.RunFrames(1, FRAME_SECONDS);
         DrawFrame(PaintCanvases());
       });
-      if (walk.SecondsNow() > 150)
+      if (walk.ElapsedSeconds() > 150)
         (application.Rig.Logged("Scene preload start") > 0 ? loading : standing).push_back(frame);
     }
     const auto report = [&](const std::string& name, std::vector<double>& frames) {

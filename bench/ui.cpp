@@ -82,8 +82,10 @@ void ScrollList(benchmark::State& state) {
   auto& list = AddScrollView(canvas, "List");
   RectOf(list.Object()).Stretch();
   for (int i = 0; i < state.range(0); ++i)
-    AddButton(list.Content->Object(), "Row", "Row " + std::to_string(i)).Object().Ensure<LayoutElement>().PreferredSize =
-        {-1, 50};
+    AddButton(list.Content->Object(), "Row", "Row " + std::to_string(i))
+        .Object()
+        .GetOrAdd<LayoutElement>()
+        .PreferredSize = {-1, 50};
   PaintCanvases();
   float way = 0;
   for (auto _ : state) {

@@ -3,8 +3,8 @@
 // centimetres; run it with --benchmark_counters_tabular=true.
 #include <benchmark/benchmark.h>
 
-#include "Corrections.h"
 #include "GpsUtils.h"
+#include "LocationCorrections.h"
 #include "RunningApplication.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
@@ -71,11 +71,11 @@ struct Walk {
     const GeoCoordinate origin = SingletonOf<UserLocationManager>().GetOriginLocation();
     const SimulatedWalk& walk = *Application.Phone->Walk;
     const TruePose truth = walk.Now();
-    const TrueSight sight(walk);
+    const TrueSceneTransform sight(walk);
     Errors mean{};
     for (const Vector3& way : {Vector3(5, 0, 0), Vector3(-5, 0, 0), Vector3(0, 0, 5), Vector3(0, 0, -5)}) {
       const Vector3 place = Vector3(truth.Position.x, 0, truth.Position.z) + way;
-      const Vector3 seen = sight.WorldOf(walk.OverOrigin(place));
+      const Vector3 seen = sight.WorldOf(walk.WithHeightAboveOrigin(place));
       const GeoCoordinate geo = walk.ToGeo(place);
       const Enu offset = GpsUtils::GeodeticToEnu(geo.Latitude, geo.Longitude, 0, origin.Latitude, origin.Longitude, 0);
       const Vector3 stands = scene.GetSceneRootContainer().ToWorld(Vector3(offset.East, 0, offset.North));
@@ -117,7 +117,7 @@ Record Follow(Walk& walk, bool isWalking, double end, const std::function<void(d
   const SceneObject& root = scene.GetSceneRootContainer();
   const SimulatedWalk& truth = *walk.Application.Phone->Walk;
   Record record;
-  while (truth.SecondsNow() < end) {
+  while (truth.ElapsedSeconds() < end) {
     const Vector3 place = root.ToLocal(MainCamera().Position() + FORWARD * 5.0f), before = root.ToWorld(place);
     const float yaw = scene.GetSceneRootRotation();
     const double start = ThreadSeconds();
@@ -126,7 +126,7 @@ Record Follow(Walk& walk, bool isWalking, double end, const std::function<void(d
     const Walk::Errors errors = walk.Measure();
     onFrame(errors.Sideways, busy);
 
-    const double now = truth.SecondsNow();
+    const double now = truth.ElapsedSeconds();
     const bool isDisturbed = isWalking && std::ranges::any_of(SILENCES, [&](const auto& silence) {
                                const auto& [from, to] = silence;
                                if (now >= to && now < to + SECONDS_TO_RECOVER && errors.Sideways > GOOD_AGAIN)
@@ -150,8 +150,8 @@ void KeepTheScene(benchmark::State& state, double latitude, bool isWalking, bool
     Walk walk(latitude, isWalking);
     if (!walk.Application.RunUntil("End load scene")) return state.SkipWithError("The scene did not load.");
     const SimulatedWalk& truth = *walk.Application.Phone->Walk;
-    while (truth.SecondsNow() < WALK_STARTS) walk.Application.Rig.RunFrames();
-    if (!isCorrected) SingletonOf<Corrections>().PauseLocationCorrections();
+    while (truth.ElapsedSeconds() < WALK_STARTS) walk.Application.Rig.RunFrames();
+    if (!isCorrected) SingletonOf<LocationCorrections>().PauseLocationCorrections();
     // As after a good calibration.
     SceneManager& scene = SingletonOf<SceneManager>();
     const float heading = MainCamera().Euler().y - truth.Now().HeadingDegrees;
@@ -165,7 +165,7 @@ void KeepTheScene(benchmark::State& state, double latitude, bool isWalking, bool
       busy += seconds;
       ++frames;
       hundred.push_back(error);
-      const double metres = (truth.SecondsNow() - WALK_STARTS) * SPEED;
+      const double metres = (truth.ElapsedSeconds() - WALK_STARTS) * SPEED;
       const int hundreds = static_cast<int>(state.counters.size()) + 1;
       if (isWalking && metres >= 100 * hundreds)
         state.counters["to_" + std::to_string(100 * hundreds) + "m"] = Median(std::exchange(hundred, {})) * CENTIMETRES;

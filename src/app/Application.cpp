@@ -5,22 +5,22 @@
 #include "ArCamera.h"
 #include "ArPlaneDetector.h"
 #include "AudioClipsManager.h"
+#include "BimProgress.h"
 #include "Calibrations.h"
 #include "CanvasSafeArea.h"
-#include "Collection.h"
-#include "Corrections.h"
+#include "DataCollectionScreens.h"
 #include "DebugTools.h"
 #include "DisplayOrientation.h"
 #include "GlobalInitializer.h"
 #include "HttpEventPublisher.h"
 #include "InfoCards.h"
 #include "LoaderController.h"
+#include "LocationCorrections.h"
 #include "LocationLog.h"
 #include "LogHandlersManager.h"
 #include "Maps.h"
 #include "Menus.h"
 #include "MobileMainSceneManager.h"
-#include "Models.h"
 #include "Notes.h"
 #include "NotificationManager.h"
 #include "Panels.h"
@@ -29,9 +29,9 @@
 #include "PhoneLock.h"
 #include "Pit.h"
 #include "Positions.h"
-#include "Recordings.h"
+#include "RealityCaptureScreens.h"
 #include "SceneBuilder.h"
-#include "SceneLoads.h"
+#include "SceneLoading.h"
 #include "SceneMarkers.h"
 #include "SceneNotices.h"
 #include "SceneOptions.h"
@@ -65,19 +65,19 @@ void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<SceneMarkers>();
   scene.Add<SceneNotices>();
   scene.Add<DebugTools>();
-  scene.Add<Corrections>();
+  scene.Add<LocationCorrections>();
   scene.Add<Calibrations>(setup.IsCalibrationUnattended);
   scene.Add<Adjustment>();
   scene.Add<Maps>();
   scene.Add<Panorama>();
-  scene.Add<Collection>();
+  scene.Add<DataCollectionScreens>();
   scene.Add<InfoCards>();
   scene.Add<TagScreens>();
   scene.Add<Notes>();
-  scene.Add<Recordings>();
+  scene.Add<RealityCaptureScreens>();
   scene.Add<Pit>();
-  scene.Add<Models>();
-  scene.Add<SceneLoads>();
+  scene.Add<BimProgress>();
+  scene.Add<SceneLoading>();
   scene.Add<MobileMainSceneManager>();
 }
 

@@ -1,20 +1,20 @@
 #include "Calibrations.h"
 
 #include "ArSession.h"
-#include "Corrections.h"
 #include "DebugTools.h"
 #include "ExecutionContext.h"
 #include "IUserLocationManager.h"
+#include "LocationCorrections.h"
 #include "MobileCalibrationManager.h"
 #include "MobileMainSceneManager.h"
+#include "NotifyUser.h"
 #include "Phone.h"
 #include "Positions.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
-#include "SceneLoads.h"
+#include "SceneLoading.h"
 #include "SceneMarkers.h"
 #include "Screens.h"
-#include "TellUser.h"
 #include "UnattendedCalibration.h"
 
 namespace plom {
@@ -38,12 +38,12 @@ void Calibrations::ShowScreen() {
   auto& calibration = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
   _screen = &calibration.Object();
   const Positions& positions = SingletonOf<Positions>();
-  const Corrections& corrections = SingletonOf<Corrections>();
+  const LocationCorrections& corrections = SingletonOf<LocationCorrections>();
   calibration.Init({.TimeMachine = positions.Machine(),
                     .AntennaOffsetDetector = positions.Antenna(),
                     .ApplicationOptionsManager = Main().Options(),
                     .DebugState = SingletonOf<DebugTools>().CorrectorsDebugState(),
-                    .LocationCorrectors = &corrections.Wrapper(),
+                    .LocationCorrectors = &corrections.CorrectionEvents(),
                     .GnssBubbleStateController = corrections.BubbleState()});
   calibration.OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
   TriggerOn(calibration.OnCalibrationCanceled, _cancelationEvent);
@@ -51,11 +51,11 @@ void Calibrations::ShowScreen() {
 }
 
 void Calibrations::MeasureUserHeight() {
-  const auto height = SingletonOf<Corrections>().MeasureHeight();
+  const auto height = SingletonOf<LocationCorrections>().MeasureHeight();
   if (!height) return;
   SingletonOf<IUserLocationManager>().SetUserHeight(*height);
   if (!std::exchange(_isHeightTold, true))
-    TellUser(NotificationType::Success, "SystemMessages/autodetect_height_success");
+    NotifyUser(NotificationType::Success, "SystemMessages/autodetect_height_success");
 }
 
 void Calibrations::Finished(const CalibrationResult& result) {
@@ -63,14 +63,14 @@ void Calibrations::Finished(const CalibrationResult& result) {
   MeasureUserHeight();  // when the screen opened there may have been no floor yet, or the phone hung from his hand
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
   _result = result;
-  SingletonOf<SceneLoads>().BeginAt(result);
+  SingletonOf<SceneLoading>().BeginAt(result);
   TriggerEvent(MainSceneEvent::Calibrated);
 }
 
 void Calibrations::TrustCalibration() {
-  SingletonOf<Corrections>().Calibrated();
+  SingletonOf<LocationCorrections>().Calibrated();
   auto& accuracy = SingletonOf<Positions>().Accuracy();
-  accuracy.DoubtScene();
+  accuracy.MarkSceneUncertain();
   if (_result.IsPlaceKnown) accuracy.TrustPlace();
   if (_result.IsHeadingKnown) accuracy.TrustHeading();
 }
@@ -85,7 +85,7 @@ void Calibrations::DestroyCalibrationSystem() {
 // Who calibrates sees the street alone: he would lay the map along the pipes of the place that he has left. Nothing is
 // asked for again when they are back.
 void Calibrations::SetSceneShown(bool isShown) const {
-  SingletonOf<ISceneFrame>().GetSceneRootContainer().SetActive(isShown);
+  SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().SetActive(isShown);
   auto& markers = SingletonOf<SceneMarkers>();
   const bool areShown = isShown && IsFirstCalibrationWasDone();
   areShown ? markers.ShowMarkers() : markers.HideMarkers();

@@ -2,9 +2,9 @@
 
 #include "ArSession.h"
 #include "Camera.h"
-#include "Corrections.h"
 #include "ExecutionContext.h"
 #include "GnssManager.h"
+#include "LocationCorrections.h"
 #include "MobileCalibrationManager.h"
 #include "MobileMainSceneManager.h"
 #include "Phone.h"
@@ -38,12 +38,12 @@ void DebugTools::OpenDebugMenu() {
   _debugMenu->SignInRequested.AddListener(this, [this] { SignInRequested.Invoke(); });
   _debugMenu->BearingAccuracyLimitDegreesRequested.AddListener(this, [this](float degrees) {
     _log->LogInfoFormat("FSM ACTION Set bearing accuracy limit to {0} degrees.", degrees);
-    WalkDirectionDetector::SetLimitOfAll(degrees);  // of the next calibration, too
+    WalkDirectionDetector::SetSharedBearingErrorLimit(degrees);  // of the next calibration, too
     if (auto* walk = FindComponent<WorldDirectionCalibrationController>(true))
       walk->SetCurrentBearingAccuracyLimitDegrees(degrees);
     _debugMenu->ShowBearingLimit(degrees);
   });
-  _debugMenu->ShowBearingLimit(static_cast<float>(WalkDirectionDetector::LimitOfAll()));
+  _debugMenu->ShowBearingLimit(static_cast<float>(WalkDirectionDetector::SharedBearingErrorLimit()));
 }
 
 void DebugTools::CloseDebugMenu() {
@@ -77,7 +77,7 @@ void DebugTools::ChangeCorrectorsOrchestratorDebugState() {
   _log->LogInfo("FSM ACTION change correctors orchestrator debug state");
   if (auto* calibration = FindComponent<MobileCalibrationManager>(true))
     calibration->UpdateDebugState(_debugMenu->GetCorrectorsDebugState());
-  SingletonOf<Corrections>().Orchestrator().ChangeState(_debugMenu->GetCorrectorsDebugState());
+  SingletonOf<LocationCorrections>().Orchestrator().ChangeState(_debugMenu->GetCorrectorsDebugState());
 }
 
 std::shared_ptr<const DebugState> DebugTools::CorrectorsDebugState() const {

@@ -6,11 +6,11 @@
 #include "Maps.h"
 #include "MobileInfocardController.h"
 #include "MobileMainSceneManager.h"
+#include "NotifyUser.h"
 #include "Refusal.h"
 #include "Scene.h"
 #include "Screens.h"
 #include "Sending.h"
-#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -44,7 +44,7 @@ void InfoCards::ShowInfoCard() {
   auto loading =
       AsTask(selected->GeometryType == GeometryType::Mesh ? GetBimElement(selected) : GetPlacemark(selected));
   const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  loading.ContinueWith([this, overlay = HoldOverlay(loader), selected](const auto& task) mutable {
+  loading.ContinueWith([this, overlay = ShowLoaderWhileHeld(loader), selected](const auto& task) mutable {
     overlay = nullptr;
     PlacemarkLoaded(task, selected);
   });
@@ -80,11 +80,11 @@ RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selected) cons
 void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected) {
   if (!IsSelected(selected)) return;
   if (!loading.IsFaulted()) return CreateInfocard(loading.Result());
-  TellOutcome(loading.Exception(), "", "SystemMessages/create_infocard_failed");
+  ReportOutcome(loading.Exception(), "", "SystemMessages/create_infocard_failed");
   auto& selector = SingletonOf<IPlacemarkSelector>();
   const PlacemarkRefPtr placemark = selector.GetCurrentPlacemark();
   selector.DeselectPlacemark();
-  if (placemark && IsGone(loading.Exception())) Remove(*placemark);
+  if (placemark && IsRecordDeleted(loading.Exception())) Remove(*placemark);
 }
 
 // A colleague has deleted it.
@@ -93,7 +93,7 @@ void InfoCards::Remove(const PlacemarkRef& placemark) {
   SingletonOf<Maps>().RemovePlacemark(record.DataSourceId, record.Id);
   auto& placemarks = SingletonOf<IPlacemarksManager>();
   placemarks.DeletePlacemark(placemark);
-  placemarks.ReadAgain(record.SceneLayer);
+  placemarks.ReloadLayer(record.SceneLayer);
 }
 
 void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
@@ -101,12 +101,12 @@ void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
   if (placemark->Image.empty()) return InitializeInfocard(placemark, nullptr, isPermissionsVisible);
   auto loading = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
   const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  loading.ContinueWith([this, overlay = HoldOverlay(loader), selected = SelectedRecord(), placemark,
+  loading.ContinueWith([this, overlay = ShowLoaderWhileHeld(loader), selected = SelectedRecord(), placemark,
                         isPermissionsVisible](const auto& task) mutable {
     overlay = nullptr;
     if (!IsSelected(selected)) return;
     if (task.IsFaulted()) {
-      TellUser(NotificationType::Error, "SystemMessages/loading_infocard_image_failed");
+      NotifyUser(NotificationType::Error, "SystemMessages/loading_infocard_image_failed");
       _log->LogException(task.Exception());
     }
     InitializeInfocard(placemark, task.IsFaulted() ? nullptr : task.Result(), isPermissionsVisible);
@@ -131,7 +131,7 @@ void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const Text
 void InfoCards::CloseInfocard() {
   ShowHighlightedPlacemark();
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  const bool isWaiting = IsPlacemarkInWork();  // for an answer: only the user himself closes it then
+  const bool isWaiting = IsPlacemarkBeingChanged();  // for an answer: only the user himself closes it then
   const bool isSelected = selector.GetCurrentPlacemark() || selector.GetCurrentBimModel();
   if (isSelected) selector.DeselectPlacemark();
   if (isWaiting || !isSelected) TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
@@ -142,8 +142,8 @@ void InfoCards::DestroyInfocard() {
   Destroy(_infoCard);
 }
 
-bool InfoCards::IsPlacemarkInWork() const {
-  return _infoCard && _infoCard->Get<MobileInfocardController>()->IsInWork();
+bool InfoCards::IsPlacemarkBeingChanged() const {
+  return _infoCard && _infoCard->Get<MobileInfocardController>()->IsBeingChanged();
 }
 
 void InfoCards::HighlightLine(void (PlacemarkController::*change)()) const {

@@ -15,8 +15,8 @@ class InfoCards : public MainScenePart {
 
   void ShowInfoCard();
   void DestroyInfocard();
-  bool IsBeingRead() const { return _infoCard && !IsPlacemarkInWork(); }
-  bool IsPlacemarkInWork() const;  // moved, its attributes changed, or a change of it under way
+  bool IsBeingRead() const { return _infoCard && !IsPlacemarkBeingChanged(); }
+  bool IsPlacemarkBeingChanged() const;  // moved, its attributes changed, or a change of it under way
   void HideHighlightedPlacemark() { HighlightLine(&PlacemarkController::HideHighlightedPlacemark); }
 
  private:

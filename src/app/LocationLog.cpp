@@ -59,17 +59,17 @@ LocationReport LocationLog::DescribeLocation() const {
   const ApplicationOptionsViewModel options =
       Main().Options()->IsOptionsLoaded() ? Main().CurrentOptions() : ApplicationOptionsViewModel();
   const UserLocationManager& user = SingletonOf<UserLocationManager>();
-  const bool isElsewhere = Main().Allows(Activity::StandingElsewhere);  // in the scene alone
+  const bool isElsewhere = Main().Allows(Activity::ViewingRemotePlace);  // in the scene alone
   LocationReport report{
       .WorldPosition = Camera::Main()->Object().Position(),
       .Heading = user.GetUserRotation(),
       .CompassHeading = _gnssManager->GetCurrentCompassTrueHeading(),
-      .UserLocation = isElsewhere ? SingletonOf<Panorama>().PlaceInTheStreet() : user.GetUserLocation(),
+      .UserLocation = isElsewhere ? SingletonOf<Panorama>().ActualUserLocation() : user.GetUserLocation(),
       .Fix = _gnssManager->ReadGnss(),
       .Device = _gnssManager->GetConnectedDevice(),
       .GnssMode = options.GnssMode,
       .AntennaPositionOffset = options.AntennaPositionOffset.value_or(AntennaPositionOffset{})};
-  report.FixAtTheUser = SingletonOf<Positions>().Antenna()->ApplyOffset(ToGeoCoordinate(report.Fix), report.Heading);
+  report.FixAtPhone = SingletonOf<Positions>().Antenna()->ApplyOffset(ToGeoCoordinate(report.Fix), report.Heading);
   return report;
 }
 

@@ -45,7 +45,7 @@ JsonMap<std::string> GetUserLocationInformation(const LocationReport& report) {
   add("GnssRawData", meta.RawData);
   add("GnssIsEstimatedAccuracy", meta.IsEstimatedAccuracy);
   add("GnssDataCreationTimeUtc", FormatTime(fix.CreationTimeUtc, "MM/dd/yyyy HH:mm:ss.ff"));
-  add("GnssLocationWithOffset", ToJson(report.FixAtTheUser));
+  add("GnssLocationWithOffset", ToJson(report.FixAtPhone));
   add("AntennaPositionOffset", ToJson(report.AntennaPositionOffset));
 
   addTime("GnssGgaFixTime", meta.Gga.FixTime);

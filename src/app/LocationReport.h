@@ -15,7 +15,7 @@ struct LocationReport {
   double Heading = 0;          // degrees from north, by the scene
   float CompassHeading = 0;    // degrees from north, by the compass
   GeoCoordinate UserLocation;  // by the scene
-  GeoCoordinate FixAtTheUser;  // the fix, moved from the antenna to the phone
+  GeoCoordinate FixAtPhone;    // the fix, moved from the antenna to the phone
   GnssData Fix;
   GnssDeviceInfo Device;
   plom::GnssMode GnssMode = plom::GnssMode::Internal;

@@ -27,13 +27,13 @@ PLOM_DESCRIBE_ENUM(MainSceneState, Authentication, LocalAuthentication, StartSta
 
 // What may go on in a state. MainSceneTable.cpp says it beside each; whoever wants to know asks MobileMainSceneManager.
 enum class Activity {
-  Loading,            // the scene anew, where the user has gone
-  Correcting,         // the scene's place, by the receiver and by tracking
-  LookingAround,      // what a finger meets is shown
-  EditingRecords,     // from the card of what is selected
-  SeeingTheScene,     // through the camera, with what lies in the street
-  StandingElsewhere,  // where a picture was taken, not where the phone is
-  Leaving             // for another team, or because the sign-in has ended
+  Loading,             // the scene anew, where the user has gone
+  Correcting,          // the scene's place, by the receiver and by tracking
+  SelectingObjects,    // what a finger meets is shown
+  EditingRecords,      // from the card of what is selected
+  ViewingScene,        // through the camera, with what lies in the street
+  ViewingRemotePlace,  // where a picture was taken, not where the phone is
+  Leaving              // for another team, or because the sign-in has ended
 };
 
 enum class MainSceneEvent {

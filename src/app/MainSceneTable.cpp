@@ -2,24 +2,24 @@
 // the state and enters it again. Row actions run after the new state's enter actions.
 #include "Adjustment.h"
 #include "AppSettings.h"
+#include "BimProgress.h"
 #include "Calibrations.h"
-#include "Collection.h"
-#include "Corrections.h"
+#include "DataCollectionScreens.h"
 #include "DebugTools.h"
 #include "InfoCards.h"
+#include "LocationCorrections.h"
 #include "LocationLog.h"
 #include "Maps.h"
 #include "Menus.h"
 #include "MobileMainSceneManager.h"
-#include "Models.h"
 #include "Notes.h"
 #include "Panels.h"
 #include "Panorama.h"
 #include "PhoneLock.h"
 #include "Pit.h"
 #include "Positions.h"
-#include "Recordings.h"
-#include "SceneLoads.h"
+#include "RealityCaptureScreens.h"
+#include "SceneLoading.h"
 #include "SceneMarkers.h"
 #include "SceneOptions.h"
 #include "SignIn.h"
@@ -58,7 +58,7 @@ Step Raise(MainSceneEvent event) {
 
 // What may have been opened in the same moment in which its state was left.
 Steps HideMenus() {
-  return {&Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &Models::HideBimProgressDetails,
+  return {&Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &BimProgress::HideBimProgressDetails,
           &InfoCards::DestroyInfocard};
 }
 
@@ -73,7 +73,8 @@ void MobileMainSceneManager::DescribeStates() {
   using enum Activity;
   const auto state = [this](State name, std::vector<Activity> allowed, Steps enter, Steps exit) -> Fsm::Descriptor& {
     const bool isCorrected = std::ranges::count(allowed, Correcting) > 0;
-    enter.push_back(isCorrected ? &Corrections::ResumeLocationCorrections : &Corrections::PauseLocationCorrections);
+    enter.push_back(isCorrected ? &LocationCorrections::ResumeLocationCorrections
+                                : &LocationCorrections::PauseLocationCorrections);
     _allowed[name] = std::move(allowed);
     return _fsm.CreateState(name).Enter(InTurn(std::move(enter))).Exit(InTurn(std::move(exit)));
   };
@@ -83,44 +84,45 @@ void MobileMainSceneManager::DescribeStates() {
               hideSupport = isDebugLayerShown ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
                                                       &DebugTools::CloseDebugMenu}
                                               : Steps{};
-  state(State::Authentication, {}, showSupport + Steps{&Recordings::InterruptUploads, &SignIn::StartAuthorization},
+  state(State::Authentication, {},
+        showSupport + Steps{&RealityCaptureScreens::InterruptUploads, &SignIn::StartAuthorization},
         hideSupport + Steps{&SignIn::StopAuthorization});
   state(State::LocalAuthentication, {}, {&PhoneLock::CheckDeviceAuthentication}, {&PhoneLock::ExitFromAuthentication});
   state(State::StartStateDispatcher, {}, {&Main::Dispatch}, {});
   state(State::Calibration, {Leaving}, {}, {&Calibrations::DestroyCalibrationSystem});
-  state(State::AdjustCalibration, {SeeingTheScene}, {&Adjustment::CreateAdjustCalibrationScreen},
+  state(State::AdjustCalibration, {ViewingScene}, {&Adjustment::CreateAdjustCalibrationScreen},
         {&Adjustment::DestroyAdjustCalibrationScreen});
-  state(State::Scene, {Loading, Correcting, LookingAround, EditingRecords, SeeingTheScene, Leaving},
+  state(State::Scene, {Loading, Correcting, SelectingObjects, EditingRecords, ViewingScene, Leaving},
         {&Main::InitSurfaceOffsetRelatedData, &Panels::ShowScenePanels},
         Steps{&Panels::HideScenePanels} + HideMenus() + Steps{&TagScreens::HideTagPreview, &Menus::HideToolsMenu});
-  state(State::Map, {Loading, Correcting, LookingAround, Leaving}, {&Maps::LoadMap},
+  state(State::Map, {Loading, Correcting, SelectingObjects, Leaving}, {&Maps::LoadMap},
         HideMenus() + Steps{&Maps::DestroyMap});
-  state(State::DataCollection, {Correcting, SeeingTheScene}, {}, {});
+  state(State::DataCollection, {Correcting, ViewingScene}, {}, {});
   state(State::AddingNewCompanyAtTheScene, {Correcting},
         Steps{&Panels::HideScenePanels} + HideMenus() +
             Steps{&Menus::HideToolsMenu, &TagScreens::HideTagPreview, &SignIn::AddNewCompany},
         {&SignIn::StopAddingNewCompany, &Panels::ShowScenePanels})
       .Parent(State::Scene);
   state(State::AddingNewCompanyAtTheCalibration, {}, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});
-  state(State::Reporting, {SeeingTheScene}, {&Notes::CreateReportingScreen}, {&Notes::DestroyReportingScreen});
+  state(State::Reporting, {ViewingScene}, {&Notes::CreateReportingScreen}, {&Notes::DestroyReportingScreen});
   state(
-      State::StreetView, {Loading, LookingAround, StandingElsewhere},
+      State::StreetView, {Loading, SelectingObjects, ViewingRemotePlace},
       {&Positions::StopGnssPositionUpdateInStreetViewMode, &Panorama::OpenStreetViewHUD,
        &Panels::ShowPlacemarkInformationHUD, &Panorama::LoadStreetView, &Panorama::CreateStreetViewAdjustmentController,
        &Panels::SuspendSceneSlider},
       {&Panorama::CloseStreetViewHUD, &Panorama::CloseStreetViewAdjustmentScreen, &Panels::HidePlacemarkInformationHUD,
        &Panorama::DestroyStreetView, &Positions::StartGnssPositionUpdateInStreetViewMode, &Panels::ShowSceneSlider});
   state(
-      State::PitView, {Correcting, LookingAround, SeeingTheScene},
+      State::PitView, {Correcting, SelectingObjects, ViewingScene},
       {&Pit::SetCorrectSceneModeForPitView, &Pit::CreatePitView, &Pit::CreatePitViewMovementScreen,
        &Panels::HideInfoBubble, &Panels::SuspendSceneSlider},
       {&Pit::ReturnSceneModeToConfigured, &Pit::DestroyPitView, &Pit::DestroyPitViewConfigurationMenu,
        &Pit::DestroyPitViewMovementScreen, &Panels::ShowInfoBubble, &Panels::ShowToolsBubble, &Panels::ShowSceneSlider})
       .Parent(State::Scene);
   state(State::RealityCapture, {},
-        {&Recordings::CreateRealityCaptureMenu, &SceneLoads::DisableScene, &Adjustment::HideCompass,
+        {&RealityCaptureScreens::CreateRealityCaptureMenu, &SceneLoading::DisableScene, &Adjustment::HideCompass,
          &SceneMarkers::HideMarkers},
-        {&Recordings::CloseRealityCaptureMenu, &SceneLoads::EnableScene, &Adjustment::ShowCompass,
+        {&RealityCaptureScreens::CloseRealityCaptureMenu, &SceneLoading::EnableScene, &Adjustment::ShowCompass,
          &SceneMarkers::ShowMarkers});
 }
 
@@ -149,11 +151,12 @@ void MobileMainSceneManager::DescribeRows() {
     std::optional<State> To;
     Steps Do;
   };
-  const Steps loadItsRecords{&Recordings::UpdateVideosHistory, &Collection::LoadTemplatesCacheForCompany};
+  const Steps loadItsRecords{&RealityCaptureScreens::UpdateVideosHistory,
+                             &DataCollectionScreens::LoadTemplatesCacheForCompany};
   const Steps companyNews = Steps{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu} + loadItsRecords +
                             Steps{&SignIn::StoreCompanyChangedEvent};
   const Steps hideForCard{&Menus::HideMainMenu, &Panels::HideScenePanels, &Menus::HideSceneLayersMenu,
-                          &Models::HideBimProgressDetails};
+                          &BimProgress::HideBimProgressDetails};
 
   // clang-format off
   const std::vector<Row> rows{
@@ -163,8 +166,8 @@ void MobileMainSceneManager::DescribeRows() {
       {Authentication, Event::ShowMainMenuRequested, STAYS, {&Panels::HideSceneScreenInfoPanel, &Menus::ShowSignInMenu}},
       {Authentication, Event::HideMainMenuRequested, STAYS, {&Panels::ShowMenuButton, &Menus::HideMainMenu}},
       {Authentication, Event::CompanySelected, STAYS,
-       {&Main::LoadOptionsAfterSelection, &Panels::InitialezeSceneHudAccuracyBubble, &Recordings::UpdateVideosHistory,
-        &Collection::LoadTemplatesCacheForCompany, &Recordings::SetRealityCaptureConfig}},
+       {&Main::LoadOptionsAfterSelection, &Panels::InitialezeSceneHudAccuracyBubble, &RealityCaptureScreens::UpdateVideosHistory,
+        &DataCollectionScreens::LoadTemplatesCacheForCompany, &RealityCaptureScreens::SetRealityCaptureConfig}},
       {Authentication, Event::OptionsLoaded, LocalAuthentication,
        {&Main::InstantiateObjectsRelatedOptions, &Main::UpdateRelationsAfterOptionsLoaded}},
 
@@ -175,22 +178,22 @@ void MobileMainSceneManager::DescribeRows() {
       {StartStateDispatcher, Event::MapRequested, Map, {&SignIn::ShowDisclaimer}},
 
       {Calibration, Event::Calibrated, Scene,
-       {&SceneLoads::LoadScene, &Calibrations::TrustCalibration, &Adjustment::ShowCompass}},
+       {&SceneLoading::LoadScene, &Calibrations::TrustCalibration, &Adjustment::ShowCompass}},
       {Calibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Calibration, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheCalibration, {}},
-      {Calibration, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},
-      {Calibration, Event::IdentityRefused, Authentication, {&SceneLoads::LeaveScene}},
-      {Calibration, Event::SceneCalibrationCancelRequested, Scene, {&SceneLoads::ShowScene, &Adjustment::ShowCompass}},
+      {Calibration, Event::SignOutRequested, Authentication, {&SceneLoading::LeaveScene, &SignIn::SignOut}},
+      {Calibration, Event::IdentityRefused, Authentication, {&SceneLoading::LeaveScene}},
+      {Calibration, Event::SceneCalibrationCancelRequested, Scene, {&SceneLoading::ShowScene, &Adjustment::ShowCompass}},
       {Calibration, Event::MapCalibrationCancelRequested, Map, {&Adjustment::ShowCompass}},
 
       {Scene, Event::CompanySelected, Scene,
-       Steps{&SceneLoads::KeepCorrectedPlace, &SceneLoads::LoadScene, &Main::SynchronizeOptions} + companyNews},
+       Steps{&SceneLoading::BeginAtUser, &SceneLoading::LoadScene, &Main::SynchronizeOptions} + companyNews},
       {Scene, Event::SelectCompanyMenuRequested, STAYS, {&SignIn::CreateClosableCompanyMenu}},
       {Scene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Scene, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
       {Scene, Event::AddingNewCompanyRequested, AddingNewCompanyAtTheScene, {}},
-      {Scene, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},
-      {Scene, Event::IdentityRefused, Authentication, {&SceneLoads::LeaveScene}},
+      {Scene, Event::SignOutRequested, Authentication, {&SceneLoading::LeaveScene, &SignIn::SignOut}},
+      {Scene, Event::IdentityRefused, Authentication, {&SceneLoading::LeaveScene}},
       {Scene, Event::RecalibrationRequested, Calibration, {&Calibrations::StartCalibration, &Adjustment::HideCompass}},
       {Scene, Event::OpenMapRequested, Map, {&Menus::HideToolsMenu}},
       {Scene, Event::ReportRequested, Reporting, {&Menus::HideToolsMenu}},
@@ -205,19 +208,19 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::TagPlacementRequested, STAYS,
        {&Menus::HideMainMenu, &TagScreens::HideTagPreview, &Panels::HideScenePanels, &TagScreens::InitializeTagPlacement}},
       {Scene, Event::DataCollectionRequested, DataCollection,
-       {&Menus::HideMainMenu, &Panels::HideScenePanels, &Collection::ShowDataCollectionScreen, &Menus::HideToolsMenu}},
+       {&Menus::HideMainMenu, &Panels::HideScenePanels, &DataCollectionScreens::ShowDataCollectionScreen, &Menus::HideToolsMenu}},
       {Scene, Event::TagCreationRequested, STAYS,
        {&Menus::HideMainMenu, &Panels::HideScenePanels, &TagScreens::ShowTagCreationMenu, &Menus::HideToolsMenu}},
       {Scene, Event::CloseTagCreationRequested, STAYS, {&TagScreens::HideTagCreationMenu, &Panels::ShowScenePanels}},
-      {Scene, Event::ReloadSceneRequested, STAYS, {&SceneLoads::ReloadSceneAtCorrectedPlace}},
-      {Scene, Event::ReloadSceneAfterChangeElevationProviderRequested, STAYS, {&SceneLoads::ReloadSceneAtUser}},
+      {Scene, Event::ReloadSceneRequested, STAYS, {&SceneLoading::ReloadSceneAtCorrectedPlace}},
+      {Scene, Event::ReloadSceneAfterChangeElevationProviderRequested, STAYS, {&SceneLoading::ReloadSceneAtUser}},
       {Scene, Event::SceneLayersMenuRequested, STAYS,
        {&Panels::HideScenePanels, &Menus::ShowSceneLayersMenu, &Menus::HideToolsMenu}},
       {Scene, Event::CloseSceneLayersMenuRequested, STAYS, {&Menus::HideSceneLayersMenu, &Panels::ShowScenePanels}},
       {Scene, Event::BimProgressDetailsRequested, STAYS,
        {&Menus::HideToolsMenu, &Menus::HideMainMenu, &InfoCards::DestroyInfocard, &Panels::HideScenePanels,
-        &Menus::HideSceneLayersMenu, &TagScreens::HideTagPreview, &Models::ShowBimProgressDetails}},
-      {Scene, Event::CloseBimProgressDetailsRequested, STAYS, {&Models::HideBimProgressDetails, &Panels::ShowScenePanels}},
+        &Menus::HideSceneLayersMenu, &TagScreens::HideTagPreview, &BimProgress::ShowBimProgressDetails}},
+      {Scene, Event::CloseBimProgressDetailsRequested, STAYS, {&BimProgress::HideBimProgressDetails, &Panels::ShowScenePanels}},
       {Scene, Event::AdjustmentRequested, STAYS, {&InfoCards::HideHighlightedPlacemark}},
       {Scene, Event::RealityCaptureRequested, RealityCapture, {&Menus::HideToolsMenu}},
       {Scene, Event::PitViewRequested, PitView, {&Menus::HideToolsMenu, &Panels::ShowPlacemarkInformationHUD}},
@@ -225,10 +228,10 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu, &Panels::ShowScenePanels}},
 
       {Map, Event::CompanySelected, Map,
-       Steps{&SceneLoads::CleanScene, &Main::SynchronizeOptions} + companyNews},
+       Steps{&SceneLoading::CleanScene, &Main::SynchronizeOptions} + companyNews},
       {Map, Event::DataCollectionRequested, DataCollection,
        {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HidePlacemarkInformationHUD,
-        &Collection::ShowDataCollectionScreen}},
+        &DataCollectionScreens::ShowDataCollectionScreen}},
       {Map, Event::ShowMainMenuRequested, STAYS, {&Maps::HideMapToolbar, &Menus::ShowMapMenu}},
       {Map, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu, &Maps::ShowMapToolbar}},
       {Map, Event::InfoCardRequested, STAYS,
@@ -238,27 +241,27 @@ void MobileMainSceneManager::DescribeRows() {
        {&Maps::HideMapToolbar, &Menus::HideMainMenu, &Menus::ShowSceneLayersMenu}},
       {Map, Event::CloseSceneLayersMenuRequested, STAYS, {&Menus::HideSceneLayersMenu, &Maps::ShowMapToolbar}},
       {Map, Event::BimProgressDetailsRequested, STAYS,
-       {&Maps::HideMapToolbar, &Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &Models::ShowBimProgressDetails}},
-      {Map, Event::CloseBimProgressDetailsRequested, STAYS, {&Models::HideBimProgressDetails, &Maps::ShowMapToolbar}},
+       {&Maps::HideMapToolbar, &Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &BimProgress::ShowBimProgressDetails}},
+      {Map, Event::CloseBimProgressDetailsRequested, STAYS, {&BimProgress::HideBimProgressDetails, &Maps::ShowMapToolbar}},
       {Map, Event::SelectCompanyMenuRequested, STAYS, {&SignIn::CreateClosableCompanyMenu}},
       {Map, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Map, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
       {Map, Event::AddingNewCompanyRequested, AddingNewCompanyAtTheScene, {}},
-      {Map, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},
-      {Map, Event::IdentityRefused, Authentication, {&SceneLoads::LeaveScene}},
+      {Map, Event::SignOutRequested, Authentication, {&SceneLoading::LeaveScene, &SignIn::SignOut}},
+      {Map, Event::IdentityRefused, Authentication, {&SceneLoading::LeaveScene}},
       {Map, Event::RecalibrationRequested, Calibration,
        {&Panels::HidePlacemarkInformationHUD, &Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble,
         &Calibrations::StartCalibrationFromMap, &Adjustment::HideCompass}},
       {Map, Event::CloseMapRequested, STAYS, {&Calibrations::CheckCalibration}},
-      {Map, Event::SceneRequested, Scene, {&SceneLoads::ShowScene}},
+      {Map, Event::SceneRequested, Scene, {&SceneLoading::ShowScene}},
       {Map, Event::ReportRequested, Reporting, {&Panels::HideScenePanels}},
       {Map, Event::AdjustCalibrationRequested, STAYS, {&Adjustment::AdjustCalibration}},
       {Map, Event::OpenAdjustCalibrationRequested, STAYS, {&Maps::StartMapAdjustCalibration}},
-      {Map, Event::ReloadSceneRequested, STAYS, {&SceneLoads::ReloadSceneAtCorrectedPlace}},
+      {Map, Event::ReloadSceneRequested, STAYS, {&SceneLoading::ReloadSceneAtCorrectedPlace}},
       {Map, Event::OpenStreetViewRequested, StreetView, {&Menus::HideSceneLayersMenu}},
 
       {DataCollection, Event::CloseDataCollectionRequested, Scene,
-       {&Collection::HideDataCollectionScreen, &Panels::ShowScenePanels}},
+       {&DataCollectionScreens::HideDataCollectionScreen, &Panels::ShowScenePanels}},
       {RealityCapture, Event::CloseRealityCaptureMenu, Scene, {}},
 
       {PitView, Event::DestroyPitViewRequested, Scene, {}},
@@ -299,20 +302,20 @@ void MobileMainSceneManager::DescribeRows() {
 
       {MainSceneState::AdjustCalibration, Event::CloseAdjustCalibrationRequested, Scene, {}},
 
-      {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {&SceneLoads::ShowScene}},
+      {AddingNewCompanyAtTheScene, Event::CanceledAddingNewCompany, Scene, {&SceneLoading::ShowScene}},
       {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
-       Steps{&SceneLoads::CleanScene, &Main::ReloadOptions, &SceneLoads::ShowScene, &SignIn::ShowDisclaimer} +
+       Steps{&SceneLoading::CleanScene, &Main::ReloadOptions, &SceneLoading::ShowScene, &SignIn::ShowDisclaimer} +
            loadItsRecords},
-      {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&SceneLoads::LeaveScene, &SignIn::SignOut}},
+      {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&SceneLoading::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::ResumeCalibration}},
       {AddingNewCompanyAtTheCalibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheCalibration, Event::CompanyAdded, Calibration,
-       Steps{&SceneLoads::CleanScene, &Main::ReloadOptions, &Calibrations::ResumeCalibration, &SignIn::ShowDisclaimer} +
+       Steps{&SceneLoading::CleanScene, &Main::ReloadOptions, &Calibrations::ResumeCalibration, &SignIn::ShowDisclaimer} +
            loadItsRecords},
       {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication,
-       {&SceneLoads::LeaveScene, &SignIn::SignOut}},
+       {&SceneLoading::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheCalibration, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu}},
 
       {Reporting, Event::ExitReport, Scene, {}},
@@ -331,9 +334,9 @@ void MobileMainSceneManager::DescribeRows() {
         &Panels::ShowPlacemarkInformationHUD}},
       {StreetView, Event::BimProgressDetailsRequested, STAYS,
        {&Panorama::CloseStreetViewHUD, &Panorama::HideAdjusmentStreetView, &Menus::HideSceneLayersMenu,
-        &Panels::HidePlacemarkInformationHUD, &Models::ShowBimProgressDetails}},
+        &Panels::HidePlacemarkInformationHUD, &BimProgress::ShowBimProgressDetails}},
       {StreetView, Event::CloseBimProgressDetailsRequested, STAYS,
-       {&Models::HideBimProgressDetails, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView,
+       {&BimProgress::HideBimProgressDetails, &Panorama::OpenStreetViewHUD, &Panorama::ShowAdjusmentStreetView,
         &Panels::ShowPlacemarkInformationHUD}}};
   // clang-format on
   for (const Row& row : rows)

@@ -3,12 +3,12 @@
 #include "AdjustCalibrationControlController.h"
 #include "Adjustment.h"
 #include "Calibrations.h"
-#include "Corrections.h"
 #include "GpsUtils.h"
+#include "LocationCorrections.h"
 #include "MapManager.h"
 #include "MobileMainSceneManager.h"
 #include "Panorama.h"
-#include "SceneLoads.h"
+#include "SceneLoading.h"
 #include "Screens.h"
 #include "UserLocationManager.h"
 
@@ -30,8 +30,9 @@ void Maps::CreateMap() {
   if (!calibrations.IsFirstCalibrationWasDone()) calibrations.MeasureUserHeight();
   _mapManager = &OpenScreen<MapManager>(BuildMapScreen, "Map");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  const Corrections& corrections = SingletonOf<Corrections>();
-  _mapManager->AccuracyBubbles->Initialize(corrections.Wrapper(), options.MeasurementSystem, corrections.BubbleState());
+  const LocationCorrections& corrections = SingletonOf<LocationCorrections>();
+  _mapManager->AccuracyBubbles->Initialize(corrections.CorrectionEvents(), options.MeasurementSystem,
+                                           corrections.BubbleState());
   _mapManager->SetAccuracyVisible(options.IsAccuracyGnssInfoEnabled);
   _mapManager->SetGnss2DMarkerState(options.IsGnssLocationEnabled);
   ListenToMap();
@@ -104,10 +105,10 @@ void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRo
   const double way = GpsUtils::GetDistance(SingletonOf<UserLocationManager>().GetUserLocation(), newUserPosition);
   auto& adjustment = SingletonOf<Adjustment>();
   adjustment.RotationAdjustmentDone(newRotation);
-  adjustment.MoveAlongTerrain([&] { SingletonOf<ISceneFrame>().TranslateSceneRoot(newUserPosition, false); });
+  adjustment.MoveAlongTerrain([&] { SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(newUserPosition, false); });
   if (way > SingletonOf<ISceneManager>().GetPlacemarksLoadingRadius() &&
       SingletonOf<Calibrations>().IsFirstCalibrationWasDone())
-    SingletonOf<SceneLoads>().ReloadSceneAtUser();
+    SingletonOf<SceneLoading>().ReloadSceneAtUser();
 }
 
 }  // namespace plom

@@ -7,7 +7,7 @@
 #include "MobileMainSceneManager.h"
 #include "Panels.h"
 #include "Phone.h"
-#include "Recordings.h"
+#include "RealityCaptureScreens.h"
 #include "Screens.h"
 #include "System.h"
 
@@ -20,7 +20,7 @@ void Menus::OnFirstFrame() {
 void Menus::ShowToolsMenu() {
   CloseScreen(_toolsMenu);
   _toolsMenu = &OpenScreen<ToolsMenuController>(&BuildToolsMenu, "ToolsMenu");
-  _toolsMenu->Initialize(SingletonOf<Recordings>().Uploads(), ARMeshingFacade::IsMeshingSupported());
+  _toolsMenu->Initialize(SingletonOf<RealityCaptureScreens>().Uploads(), ARMeshingFacade::IsMeshingSupported());
   auto& dataCollection = _toolsMenu->Object().Add<DataCollectionStatusSpectator>();
   dataCollection.DataCollectionButton = _toolsMenu->DataCollectionButton;
   dataCollection.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());

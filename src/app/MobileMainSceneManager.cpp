@@ -3,14 +3,14 @@
 #include "Adjustment.h"
 #include "ApplicationOptionsFileStore.h"
 #include "Constants.h"
-#include "Corrections.h"
 #include "InfoCards.h"
 #include "Localisation.h"
+#include "LocationCorrections.h"
 #include "Panels.h"
 #include "Phone.h"
 #include "Positions.h"
 #include "Scene.h"
-#include "SceneLoads.h"
+#include "SceneLoading.h"
 #include "SceneMarkers.h"
 #include "System.h"
 #include "TagScreens.h"
@@ -37,10 +37,10 @@ void MobileMainSceneManager::OnFirstFrame() {
 
   auto& selector = SingletonOf<IPlacemarkSelector>();
   selector.OnPlacemarkSelected.AddListener(this, [this, &selector](const PlacemarkPtr&) {
-    IsLookingAround() ? TriggerEvent(Event::InfoCardRequested) : selector.DeselectPlacemark();
+    CanSelectObjects() ? TriggerEvent(Event::InfoCardRequested) : selector.DeselectPlacemark();
   });
   selector.OnPlacemarkDeselected.AddListener(this, [this] {
-    if (IsLookingAround()) TriggerEvent(Event::CloseInfoCardRequested);
+    if (CanSelectObjects()) TriggerEvent(Event::CloseInfoCardRequested);
   });
 
   DescribeStates();
@@ -50,14 +50,15 @@ void MobileMainSceneManager::OnFirstFrame() {
 }
 
 bool MobileMainSceneManager::Allows(Activity activity) const {
-  if (activity == Activity::Leaving && !_fsm.IsAtRest()) return false;  // first comes what was asked for before
+  if (activity == Activity::Leaving && !_fsm.AreAllEventsHandled())
+    return false;  // first comes what was asked for before
   const auto allowed = _allowed.find(CurrentState());
   return allowed != _allowed.end() && std::ranges::count(allowed->second, activity) > 0;
 }
 
-bool MobileMainSceneManager::IsAtWork() const {
+bool MobileMainSceneManager::IsUserEditing() const {
   return CurrentState() == State::Scene &&
-         (SingletonOf<TagScreens>().IsTagInWork() || SingletonOf<InfoCards>().IsPlacemarkInWork());
+         (SingletonOf<TagScreens>().IsTagBeingEdited() || SingletonOf<InfoCards>().IsPlacemarkBeingChanged());
 }
 
 void MobileMainSceneManager::TriggerEvent(Event event) {
@@ -66,7 +67,7 @@ void MobileMainSceneManager::TriggerEvent(Event event) {
 }
 
 void MobileMainSceneManager::BlockFingers() {
-  BlockOtherFingers([main = Ref<MobileMainSceneManager>(this)] { return !main || main->_fsm.IsAtRest(); });
+  BlockOtherFingers([main = Ref<MobileMainSceneManager>(this)] { return !main || main->_fsm.AreAllEventsHandled(); });
 }
 
 void MobileMainSceneManager::ListenToOptions() {
@@ -81,7 +82,7 @@ void MobileMainSceneManager::ListenToOptions() {
       this, [](bool isEnabled) { SingletonOf<Adjustment>().SetCompassState(isEnabled); });
   options.OnLanguageChanged.AddListener(this, [](Language language) {
     SetLanguage(std::string(LanguageCode(language)));
-    SingletonOf<Panels>().Translate();
+    SingletonOf<Panels>().UpdateLanguage();
   });
 }
 
@@ -100,7 +101,7 @@ void MobileMainSceneManager::InitSurfaceOffsetRelatedData() {
   const ApplicationOptionsViewModel options = CurrentOptions();
   _log->LogWarningFormat("Update surface offset to {0}", options.SurfaceOffset);
   _sceneManager->UpdateSurfaceOffset(options.SurfaceOffset);
-  SingletonOf<Corrections>().ChooseHeights();
+  SingletonOf<LocationCorrections>().UpdateHeightSource();
   _sceneManager->OnGnssModeChanged(options.GnssMode);
 }
 
@@ -146,8 +147,8 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   positions.GnssModeChanged();
   SingletonOf<Panels>().ApplyOptions();
   SingletonOf<SceneMarkers>().SetGnssMarkerState(options.IsGnssLocationEnabled);
-  SingletonOf<Corrections>().InitHeightCorrectionState();
-  SingletonOf<SceneLoads>().ElevationProviderUpdated();
+  SingletonOf<LocationCorrections>().InitHeightCorrectionState();
+  SingletonOf<SceneLoading>().ElevationProviderUpdated();
   ChangeFixedHeightMode();
 }
 

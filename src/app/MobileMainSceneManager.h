@@ -23,9 +23,9 @@ class MobileMainSceneManager : public Component {
   bool Allows(Activity activity) const;
   bool Handles(Event event) const { return _fsm.Handles(event); }
   // The user makes or moves something, which nobody may take from him.
-  bool IsAtWork() const;
+  bool IsUserEditing() const;
   // What a finger meets is to be looked at.
-  bool IsLookingAround() const { return Allows(Activity::LookingAround) && !IsAtWork(); }
+  bool CanSelectObjects() const { return Allows(Activity::SelectingObjects) && !IsUserEditing(); }
   // Of several fingers that ask for another state or screen at once, the first counts.
   void TriggerEvent(Event event);
   // Until the machine has handled all that it was told.

@@ -1,9 +1,9 @@
 #include "Panels.h"
 
 #include "CompaniesManager.h"
-#include "Corrections.h"
 #include "DisplayOrientation.h"
 #include "ICursorState.h"
+#include "LocationCorrections.h"
 #include "MobileMainSceneManager.h"
 #include "SceneSliderTemplates.h"
 #include "Screens.h"
@@ -40,8 +40,8 @@ void Panels::AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const c
 
 void Panels::OnFirstFrame() {
   _cursor = &SingletonOf<ICursorState>();
-  const auto& corrections = SingletonOf<Corrections>();
-  _sceneHud->Initialize(corrections.Wrapper(), MeasurementSystem::Metric, corrections.BubbleState());
+  const auto& corrections = SingletonOf<LocationCorrections>();
+  _sceneHud->Initialize(corrections.CorrectionEvents(), MeasurementSystem::Metric, corrections.BubbleState());
   ListenToPanels();
   ListenToOptions();
 }
@@ -86,7 +86,7 @@ void Panels::InitInformation() {
 
 void Panels::ApplyOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  Translate();
+  UpdateLanguage();
   InitInformation();
   InitialezeSceneHudAccuracyBubble();
   _infoBubble->Init(_cursor, options.CalloutState);
@@ -95,7 +95,7 @@ void Panels::ApplyOptions() {
   ChangeSliderState(_crossSection, options.IsCrossSectionEnabled);
 }
 
-void Panels::CountUploads(const std::shared_ptr<IRealityCapturesUploadHistory>& history) {
+void Panels::ShowUploadCount(const std::shared_ptr<IRealityCapturesUploadHistory>& history) {
   _infoBubble->SceneBubbleAdapter->Bubble->Initialize(history);
 }
 

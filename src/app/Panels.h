@@ -32,8 +32,8 @@ class Panels : public MainScenePart {
   void HideScenePanels();
 
   void ApplyOptions();  // after each load
-  void Translate() { _information->UpdateTranslateCursorInfo(); }
-  void CountUploads(const std::shared_ptr<IRealityCapturesUploadHistory>& history);  // on the ways to them; once
+  void UpdateLanguage() { _information->UpdateTranslateCursorInfo(); }
+  void ShowUploadCount(const std::shared_ptr<IRealityCapturesUploadHistory>& history);  // on the ways to them; once
 
  private:
   struct SceneSlider {

@@ -7,13 +7,13 @@
 #include "GpsUtils.h"
 #include "ILoaderController.h"
 #include "MobileMainSceneManager.h"
+#include "NotifyUser.h"
 #include "Renderer.h"
 #include "SceneExtensions.h"
-#include "SceneLoads.h"
+#include "SceneLoading.h"
 #include "Screens.h"
 #include "StreetViewPanorama.h"
 #include "StreetViewScreens.h"
-#include "TellUser.h"
 #include "TrackingWatch.h"
 #include "UserLocationManager.h"
 
@@ -37,7 +37,7 @@ void Panorama::LoadStreetView() {
   _streetViewInstance = Instantiate(BuildPanorama, "StreetView");
   AddToRoot(*_streetViewInstance);
   const double azimuth = TheUser().GetOriginRotation() + 180;  // of the pictures' front, on the tracking's -z
-  _together = SingletonOf<SceneFrame>().HoldTogether();
+  _together = SingletonOf<SceneReferenceFrame>().CoupleHeights();
   _sceneLocation = TheUser().GetUserLocation();
   SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
   _walkedToBefore = SingletonOf<TrackingWatch>().PositionWithoutJumps();
@@ -50,24 +50,24 @@ Routine Panorama::ShowPictures(MaterialPtr material, double azimuth) const {
   const CubemapStreetViewVisualizer visualizer(
       std::make_shared<GoogleStreetViewProvider>(AppSettings::Instance().GoogleApiKey, SessionProperties()), material,
       FACE_PIXELS);
-  const Task<> showing(visualizer.CreateStreetViewVisualization(_streetViewLocation, azimuth,
-                                                                HoldOverlay(&SingletonOf<ILoaderController>())));
+  const Task<> showing(visualizer.CreateStreetViewVisualization(
+      _streetViewLocation, azimuth, ShowLoaderWhileHeld(&SingletonOf<ILoaderController>())));
   co_yield showing.Run();
   if (!showing.IsFaulted()) co_return;
   _log->LogException(showing.Exception());
-  TellUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
+  NotifyUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
 }
 
 void Panorama::SetUserLocation(const GeoCoordinate& newLocation) {
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) SingletonOf<Adjustment>().ShowCompass();
   if (TheScene().IsClearScene())
-    SingletonOf<SceneLoads>().ReloadSceneInLocation(newLocation, TheUser().GetUserRotation());
+    SingletonOf<SceneLoading>().ReloadSceneInLocation(newLocation, TheUser().GetUserRotation());
   else
-    SingletonOf<SceneLoads>().UpdateUserLocation(newLocation);
+    SingletonOf<SceneLoading>().UpdateUserLocation(newLocation);
 }
 
 // He may have walked on in the street while the panorama stood still around him.
-GeoCoordinate Panorama::PlaceInTheStreet() const {
+GeoCoordinate Panorama::ActualUserLocation() const {
   const Vector3 way = FromEuler({0, -TheScene().GetSceneRootRotation(), 0}) *
                       (SingletonOf<TrackingWatch>().PositionWithoutJumps() - _walkedToBefore);
   const Geodetic place =
@@ -80,7 +80,7 @@ void Panorama::DestroyStreetView() {
   _showingPictures.Stop();
   _fixedLocation->SetFixedLocationState(false);
   if (SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) {
-    const GeoCoordinate place = PlaceInTheStreet();
+    const GeoCoordinate place = ActualUserLocation();
     const auto groundAt = [](const GeoCoordinate& there) {
       const Vector3 point = TheScene().PointOf(there);
       return point.y - TheScene().HeightAboveTrueGround(point);
@@ -88,7 +88,7 @@ void Panorama::DestroyStreetView() {
     TheScene().LiftSceneRoot(groundAt(place) - groundAt(_sceneLocation));  // what he has climbed meanwhile
     SetUserLocation(place);
   } else {
-    SingletonOf<SceneLoads>().CleanScene();
+    SingletonOf<SceneLoading>().CleanScene();
     TheUser().UpdateOriginLocation(_sceneLocation);
   }
   _together = nullptr;

@@ -25,7 +25,7 @@ class Panorama : public MainScenePart {
   void ShowAdjusmentStreetView();
   void HideAdjusmentStreetView();
 
-  GeoCoordinate PlaceInTheStreet() const;  // where the user truly is, while a panorama is open
+  GeoCoordinate ActualUserLocation() const;  // where the user truly is, while a panorama is open
 
  private:
   void SetUserLocation(const GeoCoordinate& newLocation);

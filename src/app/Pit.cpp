@@ -1,6 +1,6 @@
 #include "Pit.h"
 
-#include "Corrections.h"
+#include "LocationCorrections.h"
 #include "MobileMainSceneManager.h"
 #include "Panels.h"
 #include "PitViewBubbleController.h"
@@ -45,7 +45,7 @@ void Pit::ReturnSceneModeToConfigured() {
 
 void Pit::CreatePitView() {
   _log->LogInfo("FSM ACTION Create pit view.");
-  _relief = SingletonOf<ISceneFrame>().HoldRelief();
+  _relief = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   SetPitViewType(options.PitViewType);
   PitViewConfiguration& pit = _pitViewTypeConfigurator->Configuration();
@@ -109,9 +109,9 @@ void Pit::StartPitHeightCorrection() {
 void Pit::StopPitHeightCorrection() { CancelTimer(HEIGHT_CORRECTION); }
 
 void Pit::CorrectPitViewHeightByVDrift() {
-  if (!SingletonOf<Corrections>().Orchestrator().IsArHeightCorrectionEnabled()) return;
+  if (!SingletonOf<LocationCorrections>().Orchestrator().IsArHeightCorrectionEnabled()) return;
   Vector3& position = _pitViewTypeConfigurator->Configuration().Position;
-  position.y = SingletonOf<ISceneFrame>().GetLandscape().GetSurfacePoint(position).y;
+  position.y = SingletonOf<ISceneReferenceFrame>().GetLandscape().GetSurfacePoint(position).y;
 }
 
 }  // namespace plom

@@ -3,12 +3,12 @@
 #include "Adjustment.h"
 #include "ArSession.h"
 #include "Clock.h"
-#include "Corrections.h"
 #include "ExecutionContext.h"
 #include "INotificationManager.h"
 #include "InfoCards.h"
 #include "Localisation.h"
 #include "LocateUser.h"
+#include "LocationCorrections.h"
 #include "LocationSensors.h"
 #include "MobileMainSceneManager.h"
 #include "Panels.h"
@@ -19,7 +19,7 @@
 #include "Scene.h"
 #include "SceneLayersManager.h"
 #include "TagScreens.h"
-#include "ToastPlace.h"
+#include "ToastLayout.h"
 
 namespace plom {
 namespace {
@@ -27,13 +27,13 @@ namespace {
 constexpr const char* INCOMPLETE = "SystemMessages/partial_success";
 
 GeoCoordinate PlaceInScene() { return SingletonOf<UserLocationManager>().GetUserLocation(); }
-bool MayLackRecords() { return SingletonOf<PlacemarksManager>().IsMissingNear(PlaceInScene()); }
+bool MayLackRecords() { return SingletonOf<PlacemarksManager>().MayLackPlacemarksNear(PlaceInScene()); }
 
 }  // namespace
 
 void SceneNotices::OnFirstFrame() {
   constexpr double PERIOD_SECONDS = 0.2;
-  _place = &SingletonOf<ToastPlace>();
+  _place = &SingletonOf<ToastLayout>();
   _accuracy = &SingletonOf<PositionAccuracyManager>();
   DescribeNotices();
   StartTimer("Update", PERIOD_SECONDS, PERIOD_SECONDS, [this] { Update(); });
@@ -69,13 +69,13 @@ void SceneNotices::DescribeNotices() {
        }},
       {StandsWrong,
        [=, this] {
-         if (!_accuracy->IsPlaceDoubtful() || isReceiverLeft(GnssMode::ExternalOnly)) return News();
+         if (!_accuracy->IsPositionUncertain() || isReceiverLeft(GnssMode::ExternalOnly)) return News();
          return News{"SystemMessages/scene_may_stand_elsewhere", howToMoveIt()};
        },
        AFTER_THE_NEWS},
       {StandsWrong,
        [=, this] {
-         if (!_accuracy->IsHeadingDoubtful()) return News();
+         if (!_accuracy->IsHeadingUncertain()) return News();
          return News{"SystemMessages/scene_may_be_turned",
                      isAdjusting() ? "SystemMessages/turn_scene_here" : byTool("SystemMessages/turn_scene")};
        },
@@ -103,9 +103,9 @@ void SceneNotices::DescribeNotices() {
 void SceneNotices::Update() {
   const bool isLocationOff = IsLocationOff();
   _ofPhone.Show(News{isLocationOff && NeedsLocation() ? "SystemMessages/location_is_off" : nullptr}.Text());
-  if (Main().Allows(Activity::StandingElsewhere))  // a street in pictures
+  if (Main().Allows(Activity::ViewingRemotePlace))  // a street in pictures
     return _ofScene.Show(MayLackRecords() ? Localise(INCOMPLETE) : "");
-  if (!Main().Allows(Activity::SeeingTheScene)) return _ofScene.Show({});
+  if (!Main().Allows(Activity::ViewingScene)) return _ofScene.Show({});
   const bool hadFix = std::exchange(_hasFix, IsAstray() && HasFix());
   _needsCalibration = IsAstray() && ((_needsCalibration && hadFix) || !EndsByAdjusting());
   const std::string gravest = FindGravest().Text();
@@ -135,7 +135,7 @@ SceneNotices::News SceneNotices::FindGravest() {
 bool SceneNotices::IsRoomForOne() const {
   constexpr float LARGEST_SHEET = 0.4f;  // of the screen
   return SingletonOf<InfoCards>().IsBeingRead() || SingletonOf<TagScreens>().IsTagBeingRead() ||
-         _place->LargestSheet() < LARGEST_SHEET;
+         _place->LargestSheetShare() < LARGEST_SHEET;
 }
 
 // A card that is open, a form or another screen takes the place of "Adjust" and of the menu.
@@ -147,8 +147,8 @@ bool SceneNotices::HasTools() const {
 bool SceneNotices::NeedsLocation() const {
   using enum MainSceneState;
   const MainSceneState state = Main().CurrentState();
-  const bool isFillingIn = state == Reporting || state == DataCollection || Main().IsAtWork();
-  return (state == Map || state == Calibration || Main().Allows(Activity::SeeingTheScene)) && !isFillingIn &&
+  const bool isFillingIn = state == Reporting || state == DataCollection || Main().IsUserEditing();
+  return (state == Map || state == Calibration || Main().Allows(Activity::ViewingScene)) && !isFillingIn &&
          Main().CurrentOptions().GnssMode == GnssMode::Internal;
 }
 
@@ -171,7 +171,7 @@ bool SceneNotices::IsLocationOff() {
   return _isLocationOff;
 }
 
-bool SceneNotices::IsAstray() const { return _accuracy->HasSceneDrifted() || _accuracy->IsPlaceDoubtful(); }
+bool SceneNotices::IsAstray() const { return _accuracy->HasSceneDrifted() || _accuracy->IsPositionUncertain(); }
 
 bool SceneNotices::HasFix() const {
   return SingletonOf<IGnssManager>().ReadGnss().IsValid() && SingletonOf<PhoneLocator>().IsPhoneLocated();
@@ -212,7 +212,7 @@ bool SceneNotices::IsPoleWrong() {
   if (!pole || now < _poleSince + STILL_SECONDS || !SingletonOf<TrackingWatch>().IsWorking() ||
       SingletonOf<PhoneLocator>().MaxDistanceInLast(STILL_SECONDS) > STILL_METRES)
     return _isPoleWrong;
-  if (const auto seen = SingletonOf<Corrections>().LookDown())
+  if (const auto seen = SingletonOf<LocationCorrections>().MeasureRawHeight())
     _isPoleWrong = std::abs(seen->AboveGround - *pole) > MOST && std::abs(seen->AboveFloor - *pole) > MOST;
   return _isPoleWrong;
 }

@@ -3,8 +3,8 @@
 // what a receiver, the terrain or the records lack, ten seconds each. Advice names only what there is to tap.
 #pragma once
 
-#include "LastingWarning.h"
 #include "MainScenePart.h"
+#include "PersistentWarning.h"
 
 namespace plom {
 
@@ -44,7 +44,7 @@ class SceneNotices : public MainScenePart {
   std::vector<Notice> _notices;  // the gravest of each turn first
   Turn _turn = Turn::StandsWrong;
   double _turnSince = 0;  // monotonic seconds
-  LastingWarning _ofScene, _ofPhone;
+  PersistentWarning _ofScene, _ofPhone;
   bool _isLocationOff = false;
   bool _needsCalibration = false;  // since the scene went astray: it is too far off to be moved by hand
   bool _hasFix = false;
@@ -52,7 +52,7 @@ class SceneNotices : public MainScenePart {
   double _poleSince = 0;             // monotonic seconds
   bool _isPoleWrong = false;
   Ref<class PositionAccuracyManager> _accuracy;
-  Ref<class ToastPlace> _place;
+  Ref<class ToastLayout> _place;
 };
 
 }  // namespace plom

@@ -1,8 +1,8 @@
 #include "SceneOptions.h"
 
-#include "Corrections.h"
 #include "IArPlaneDetector.h"
 #include "IdentityManager.h"
+#include "LocationCorrections.h"
 #include "MobileMainSceneManager.h"
 #include "ProjectionsRadiusDetector.h"
 #include "Scene.h"
@@ -11,7 +11,7 @@ namespace plom {
 
 void SceneOptions::OnCreated() {
   _fixedHeight = &Object().Add<FixedHeightController>();
-  _fixedHeight->MeasureHeight = [] { return SingletonOf<Corrections>().MeasureHeight(); };
+  _fixedHeight->MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasureHeight(); };
   SingletonOf<IArPlaneDetector>().DisableVerticalPlanesVisualization();
 }
 
@@ -54,7 +54,7 @@ void SceneOptions::OnFirstFrame() {
 void SceneOptions::ApplyDisplayOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   for (const auto& show : _display) show(options);
-  SingletonOf<PlacemarksManager>().MarksStandIns =
+  SingletonOf<PlacemarksManager>().HighlightsPlaceholders =
       SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::SuperDevice;
 }
 

@@ -7,6 +7,7 @@
 #include "IPlacemarkSelector.h"
 #include "Menus.h"
 #include "MobileMainSceneManager.h"
+#include "NotifyUser.h"
 #include "PermissionsManager.h"
 #include "Refusal.h"
 #include "RetryPause.h"
@@ -14,7 +15,6 @@
 #include "Screens.h"
 #include "SignedIn.h"
 #include "Telemetry.h"
-#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -69,7 +69,7 @@ void SignIn::OpenWaitingLink() {
 
 // What he is at can only be sent by somebody who is signed in, and to the team for which it was made.
 bool SignIn::CanSignInHere(const SignInTokenData& link) const {
-  if (!IsSignInRefused() || _signingInHere.IsRunning() || MayLeave()) return false;
+  if (!MustSignInAgain() || _signingInHere.IsRunning() || MayLeave()) return false;
   if (_entryManager || Main().CurrentState() == MainSceneState::Authentication) return false;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   return link.IsValid() && link.CompanySlug == company->Slug && link.TeamSlug == company->TeamSlug;
@@ -88,18 +88,18 @@ Routine SignIn::GetIn(SignInTokenData link) {
   co_yield signingIn.Run();
   if (!signingIn.IsFaulted()) {
     _deepLinkReceiver->Forget(link);
-    TellUser(NotificationType::Success, "SignIn/signed_in_again");
+    NotifyUser(NotificationType::Success, "SignIn/signed_in_again");
     _loadingCompanies = StartRoutine(_identityManager->LoadDeviceCompanies());
     co_return;
   }
   _log->LogException(signingIn.Exception());
   if (IsRefused(signingIn.Exception())) {
     _deepLinkReceiver->Forget(link);
-    TellUser(NotificationType::Warning, EntryManager::RefusalTermOf(link));
+    NotifyUser(NotificationType::Warning, EntryManager::RefusalTermOf(link));
     co_return;
   }
   if (!std::exchange(_isFailureTold, true))
-    TellUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
+    NotifyUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
   StartTimer(OPEN_LINK, RetryPause::SIGN_IN_SECONDS, 1, [this] { OpenWaitingLink(); });
 }
 
@@ -112,14 +112,14 @@ void SignIn::StopSigningInHere() {
 // Every request of his is refused. Signing in tells whether the organisation still knows him, and for which team.
 void SignIn::LeaveIfRefused() {
   if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // that may lead him further
-  const bool hasEnded = IsSignInRefused();
-  if (!hasEnded && !_identityManager->HasLostTeam()) return;
+  const bool hasEnded = MustSignInAgain();
+  if (!hasEnded && !_identityManager->HasLostTeamAccess()) return;
   if (LeaveForAnotherTeam(MainSceneEvent::IdentityRefused) && hasEnded)
-    TellUser(NotificationType::Error, "SystemMessages/sign_in_ended");
+    NotifyUser(NotificationType::Error, "SystemMessages/sign_in_ended");
 }
 
 // Whatever the user is at comes first, also what he has just tapped.
-bool SignIn::MayLeave() const { return Main().Allows(Activity::Leaving) && !Main().IsAtWork(); }
+bool SignIn::MayLeave() const { return Main().Allows(Activity::Leaving) && !Main().IsUserEditing(); }
 
 bool SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
   if (!MayLeave() || _signingInHere.IsRunning()) return false;
@@ -177,7 +177,7 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
   TriggerOn(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
   _entryManager->CompanySelected.AddListener(this, [this] {
     if (_entryManager->HasSignedInByToken())
-      SingletonOf<SceneLayersManager>().ForgetChoices();  // of who had the phone before
+      SingletonOf<SceneLayersManager>().ResetLayerChoices();  // of who had the phone before
   });
   return *_entryManager;
 }
@@ -212,12 +212,12 @@ void SignIn::StopAddingNewCompany() {
 
 void SignIn::AlreadySignedOut() {
   _log->LogInfo("FSM ACTION Already signed out.");
-  TellUser(NotificationType::Warning, "SystemMessages/signedout_messages");
+  NotifyUser(NotificationType::Warning, "SystemMessages/signedout_messages");
 }
 
 void SignIn::AlreadySignedIn() {
   _log->LogInfo("FSM ACTION Already signed in.");
-  TellUser(NotificationType::Warning, "SystemMessages/signedin_messages");
+  NotifyUser(NotificationType::Warning, "SystemMessages/signedin_messages");
 }
 
 void SignIn::SignOut() {
@@ -236,7 +236,7 @@ void SignIn::CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable
   _companySelectionMenu->CompanySelected.AddListener(this, [this] {
     if (!_entryManager) TriggerEvent(MainSceneEvent::CompanySelected);  // while it runs, the entry flow tells it
   });
-  _companySelectionMenu->CompanyRefused.AddListener(this, [this] {
+  _companySelectionMenu->CompanyAccessRefused.AddListener(this, [this] {
     if (_entryManager) _entryManager->ReloadCompanies();
   });
   TriggerOn(_companySelectionMenu->CompanyAddingRequested, MainSceneEvent::AddingNewCompanyRequested);

@@ -24,7 +24,7 @@ void TagScreens::OnFirstFrame() {
 }
 
 void TagScreens::TagSelected(const TagPtr& tag) {
-  if (!Main().IsLookingAround() || !Main().Handles(MainSceneEvent::TagPreviewRequested)) return;
+  if (!Main().CanSelectObjects() || !Main().Handles(MainSceneEvent::TagPreviewRequested)) return;
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // which closes its card
   _selectedTag = tag;
   TriggerEvent(MainSceneEvent::TagPreviewRequested);

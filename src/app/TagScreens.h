@@ -16,7 +16,7 @@ class TagScreens : public MainScenePart {
   void ShowTagCreationMenu();
   void HideTagCreationMenu();
   bool IsTagBeingRead() const { return bool(_tagPreviewInstance); }
-  bool IsTagInWork() const { return _tagCreationMenu && !_isTagDone; }
+  bool IsTagBeingEdited() const { return _tagCreationMenu && !_isTagDone; }
   void InitializeTagUpdate();
   void InitializeTagPlacement();
 

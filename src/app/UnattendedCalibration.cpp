@@ -64,7 +64,7 @@ Routine UnattendedCalibration::Calibrate() {
   result.UserPosition = camera.Position();
   result.UserRotation = camera.Euler();
   if (fix.IsValid()) {
-    result.GnssData.Location = SingletonOf<PhoneLocator>().PhoneNow(fix, result.GnssData.Azimuth).IgnoreAltitude();
+    result.GnssData.Location = SingletonOf<PhoneLocator>().LocatePhone(fix, result.GnssData.Azimuth).IgnoreAltitude();
     result.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
   } else {
     const LocationEstimate estimate = LocateUser();

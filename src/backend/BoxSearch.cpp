@@ -14,7 +14,7 @@ constexpr int MOST_QUARTERED = 5;  // the whole, and each of its quarters
 
 bool IsAsLongAsItMayBe(const PlacemarksSearchResult& answer, const PlacemarkSearchInBboxRequest& box) {
   const auto& records = answer.PlacemarkBaseDataList;
-  const auto count = std::max(records.size() + records.LeftOut.size(), static_cast<std::size_t>(answer.Count));
+  const auto count = std::max(records.size() + records.SkippedIds.size(), static_cast<std::size_t>(answer.Count));
   return box.Count > 0 && count >= static_cast<std::size_t>(box.Count);
 }
 
@@ -35,13 +35,13 @@ std::array<PlacemarkSearchInBboxRequest, 4> QuartersOf(const PlacemarkSearchInBb
 PlacemarksSearchResultPtr Join(const std::vector<PlacemarksSearchResultPtr>& answers, bool isWhole) {
   const auto all = std::make_shared<PlacemarksSearchResult>();
   all->ReturnedPlacemarkSize = answers.front()->ReturnedPlacemarkSize;
-  std::unordered_set<std::string> records, leftOut, symbols;
+  std::unordered_set<std::string> records, skippedIds, symbols;
   for (const PlacemarksSearchResultPtr& answer : answers) {
     isWhole &= answer->Status == PlacemarksSearchStatus::Success;
     for (const PlacemarkPtr& record : answer->PlacemarkBaseDataList)
       if (records.insert(record->UniqueId()).second) all->PlacemarkBaseDataList.push_back(record);
-    for (const std::string& id : answer->PlacemarkBaseDataList.LeftOut)
-      if (leftOut.insert(id).second) all->PlacemarkBaseDataList.LeftOut.push_back(id);
+    for (const std::string& id : answer->PlacemarkBaseDataList.SkippedIds)
+      if (skippedIds.insert(id).second) all->PlacemarkBaseDataList.SkippedIds.push_back(id);
     for (const auto& symbol : answer->Symbols)
       if (symbols.insert(symbol.first).second) all->Symbols.push_back(symbol);
   }

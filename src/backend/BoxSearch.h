@@ -14,10 +14,10 @@ class BoxSearch {
   using Answer = PlacemarksSearchResultPtr;
   using Ask = std::function<RoutineOf<Answer>(const PlacemarkSearchInBboxRequest&)>;
 
-  using Hear = std::function<void(const Answer&)>;
+  using AnswerHandler = std::function<void(const Answer&)>;
 
   // What has come is heard at once where the rest is still to be asked for.
-  explicit BoxSearch(Ask ask, Hear hear = {}) : _ask(std::move(ask)), _hear(std::move(hear)) {}
+  explicit BoxSearch(Ask ask, AnswerHandler hear = {}) : _ask(std::move(ask)), _hear(std::move(hear)) {}
 
   // One question after the other, and a few at most: the largest parts come first. What is cut off even then is a
   // PartialSuccess, and so it is without a quarter that failed. For records of the size Base. This must outlive the
@@ -30,7 +30,7 @@ class BoxSearch {
   Routine AskForQuarters(std::size_t part);
 
   const Ask _ask;
-  const Hear _hear;
+  const AnswerHandler _hear;
   struct Part {
     PlacemarkSearchInBboxRequest Box;
     Answer Found;  // none once its quarters tell all that it does

@@ -47,16 +47,16 @@ RestRequest SearchRequest(const char* resource, const std::string& companySlug, 
 // One record without a shape would end the loading of all.
 void DropShapeless(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) {
-    if (placemark && !placemark->IsShapeless()) return false;
+    if (placemark && !placemark->IsGeometryEmpty()) return false;
     const std::string id = placemark ? placemark->Id : "without data";
     log.LogWarningFormat("Placemark {0} is left out: it has no geometry.", id);
-    placemarks.LeftOut.push_back(id);
+    placemarks.SkippedIds.push_back(id);
     return true;
   });
 }
 
 PlacemarksSearchResultPtr ReadSearchResult(const std::string& jsonResponse, ILog& log) {
-  const auto result = std::make_shared<PlacemarksSearchResult>(FromAnswer<PlacemarksSearchResult>(jsonResponse));
+  const auto result = std::make_shared<PlacemarksSearchResult>(ParseResponse<PlacemarksSearchResult>(jsonResponse));
   DropShapeless(result->PlacemarkBaseDataList, log);
   return result;
 }
@@ -97,7 +97,7 @@ RoutineOf<PlacemarksSearchResultPtr> ReadAtOnce(RoutineOf<HttpResponsePtr> sendi
 
 CompaniesApiClient::CompaniesApiClient(std::string apiDomain, SessionPtr executionContext)
     : _log(LogManager::GetLogger<CompaniesApiClient>()),
-      _client(std::move(apiDomain), std::move(executionContext), BackendVersion(*_log)) {}
+      _client(std::move(apiDomain), std::move(executionContext), ApiVersionParameter(*_log)) {}
 
 RoutineOf<std::vector<CompanyPtr>> CompaniesApiClient::GetCompanies() const {
   return _client.Read<std::vector<CompanyPtr>>({.Resource = API_COMPANIES_URL, .Parameters = {{"field", ""}}});

@@ -29,7 +29,7 @@ std::vector<RequiredArgument> FeatureLayerAddress::Required() const {
 
 DataCollectionApiClient::DataCollectionApiClient(std::string apiDomain, SessionPtr executionContext)
     : _client(std::move(apiDomain), std::move(executionContext),
-              BackendVersion(*LogManager::GetLogger<DataCollectionApiClient>())) {}
+              ApiVersionParameter(*LogManager::GetLogger<DataCollectionApiClient>())) {}
 
 RoutineOf<std::vector<TemplatePtr>> DataCollectionApiClient::GetTemplates(const std::string& companySlug,
                                                                           const std::string& teamSlug) const {

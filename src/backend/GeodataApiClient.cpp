@@ -47,7 +47,7 @@ RoutineOf<float> ReadHeight(RoutineOf<ValueViewModel<float>> reading) {
   const auto task = AsTask(std::move(reading));
   co_yield task.Run();
   const float height = task.Result().Data;
-  if (!KnownHeight(height)) throw std::runtime_error(Format("{0} m is no height: nobody has measured there.", height));
+  if (!ValidHeight(height)) throw std::runtime_error(Format("{0} m is no height: nobody has measured there.", height));
   co_yield height;
 }
 
@@ -63,7 +63,7 @@ RoutineOf<std::string> ReadTileAddress(RoutineOf<HttpResponsePtr> sending) {
 
 GeodataApiClient::GeodataApiClient(std::string apiDomain, SessionPtr executionContext)
     : _client(std::move(apiDomain), std::move(executionContext),
-              BackendVersion(*LogManager::GetLogger<GeodataApiClient>())) {}
+              ApiVersionParameter(*LogManager::GetLogger<GeodataApiClient>())) {}
 
 RoutineOf<std::string> GeodataApiClient::GetTileData(const std::string& companySlug, const std::string& tileId,
                                                      TileDataType dataType, std::optional<Guid> customMapProvider,

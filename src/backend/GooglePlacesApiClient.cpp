@@ -1,7 +1,7 @@
 #include "GooglePlacesApiClient.h"
 
 #include "AppSettings.h"
-#include "ExpectGiven.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -25,7 +25,7 @@ std::string NamesOf(BasicOutputFields fields) {
 
 GooglePlacesApiClient::GooglePlacesApiClient(std::string googleApiKey, SessionPtr executionContext)
     : _client(AppSettings::Instance().PlacesServerUrl, std::move(executionContext), {{"key", googleApiKey}}) {
-  ExpectGiven(googleApiKey, "googleApiKey");
+  ThrowIfEmpty(googleApiKey, "googleApiKey");
 }
 
 RoutineOf<PlaceViewModel> GooglePlacesApiClient::FindPlace(const std::string& input, InputType inputType,

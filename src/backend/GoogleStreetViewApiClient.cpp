@@ -1,7 +1,7 @@
 #include "GoogleStreetViewApiClient.h"
 
 #include "AppSettings.h"
-#include "ExpectGiven.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -19,7 +19,7 @@ double WithinFullTurn(double degrees) { return degrees - 360 * std::floor(degree
 
 GoogleStreetViewApiClient::GoogleStreetViewApiClient(std::string googleApiKey, SessionPtr executionContext)
     : _client(AppSettings::Instance().PlacesServerUrl, std::move(executionContext), {{"key", googleApiKey}}) {
-  ExpectGiven(googleApiKey, "googleApiKey");
+  ThrowIfEmpty(googleApiKey, "googleApiKey");
 }
 
 RoutineOf<std::string> GoogleStreetViewApiClient::GetStreetViewImagery(double latitude, double longitude, int width,

@@ -4,11 +4,11 @@
 
 #include "AppSettings.h"
 #include "EngineLog.h"
-#include "ExpectGiven.h"
+#include "FailureLogThrottle.h"
 #include "IdentityApiClient.h"
 #include "LogManager.h"
 #include "Refusal.h"
-#include "RepeatedFailures.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -52,7 +52,7 @@ bool IsSameSignIn(const IdentityViewModel& a, const IdentityViewModel& b) {
 
 // The session then has it under "RefusedIdentity", unless it has another identity by now.
 void NoteRefusal(IExecutionContext& session, const IdentityPtr& identity, const std::exception_ptr& failure) {
-  if (EndsSignIn(failure) && session.GetProperty<IdentityPtr>(IDENTITY_PROPERTY) == identity)
+  if (RequiresNewSignIn(failure) && session.GetProperty<IdentityPtr>(IDENTITY_PROPERTY) == identity)
     session.SetProperty(REFUSED_IDENTITY_PROPERTY, identity);
 }
 
@@ -85,20 +85,20 @@ struct CancelledWithItsWaiter {
 };
 
 // Of the session.
-RepeatedFailures& FailuresOf(IExecutionContext& session) {
-  std::shared_ptr<RepeatedFailures> failures;
-  if (!session.TryGetProperty("RepeatedFailures", failures)) {
-    failures = std::make_shared<RepeatedFailures>();
-    session.SetProperty("RepeatedFailures", failures);
+FailureLogThrottle& FailuresOf(IExecutionContext& session) {
+  std::shared_ptr<FailureLogThrottle> failures;
+  if (!session.TryGetProperty("FailureLogThrottle", failures)) {
+    failures = std::make_shared<FailureLogThrottle>();
+    session.SetProperty("FailureLogThrottle", failures);
   }
   return *failures;
 }
 
 std::string ReasonOfMissingAnswer(const HttpResponse& response) {
   switch (response.End) {
-    case HttpEnd::Cancelled: return "Request Aborted!";
-    case HttpEnd::ConnectionTimedOut: return "Connection Timed Out!";
-    case HttpEnd::TimedOut: return "Processing the request Timed Out!";
+    case HttpOutcome::Cancelled: return "Request Aborted!";
+    case HttpOutcome::ConnectionTimedOut: return "Connection Timed Out!";
+    case HttpOutcome::TimedOut: return "Processing the request Timed Out!";
     default: return response.Error;
   }
 }
@@ -154,21 +154,21 @@ bool IsConnectionLost(const std::exception_ptr& failure) {
     if (failure) std::rethrow_exception(failure);
   } catch (const RequestFailure& request) {
     return !request.Response;
-  } catch (const NoAnswer& request) {
-    return request.End == HttpEnd::ConnectionTimedOut || request.End == HttpEnd::ConnectionFailed;
+  } catch (const NoResponse& request) {
+    return request.End == HttpOutcome::ConnectionTimedOut || request.End == HttpOutcome::ConnectionFailed;
   } catch (...) {
   }
   return false;
 }
 
-bool IsGatewaysAnswer(int status) { return status == 502 || status == 504; }
+bool IsGatewayError(int status) { return status == 502 || status == 504; }
 
 bool MayBeStored(const std::exception_ptr& failure) {
   try {
     if (failure) std::rethrow_exception(failure);
   } catch (const RequestFailure& request) {
     return request.MayBeStored;
-  } catch (const NoAnswer& request) {
+  } catch (const NoResponse& request) {
     return request.MayBeStored;
   } catch (...) {
   }
@@ -180,7 +180,7 @@ HttpExchange::HttpExchange(HttpRequest request, SessionPtr session)
       _session(std::move(session)),
       _dialect(Dialect::Http),
       _summary(Summarize(_request)) {
-  ExpectGiven(_session, "executionContext");
+  ThrowIfEmpty(_session, "executionContext");
 }
 
 HttpExchange::HttpExchange(HttpRequest request, SessionPtr session, Summary summary)
@@ -255,8 +255,8 @@ Routine HttpExchange::SendOnce(Ptr exchange) {
   co_yield Operation(call);
 
   const HttpResponse& response = call->Response();
-  if (response.End == HttpEnd::Answered) exchange->_response = HttpResponsePtr(call, &response);
-  if (response.End != HttpEnd::Answered || !exchange->IsSuccess(response.Status) || exchange->IsUnseen(response))
+  if (response.End == HttpOutcome::Answered) exchange->_response = HttpResponsePtr(call, &response);
+  if (response.End != HttpOutcome::Answered || !exchange->IsSuccess(response.Status) || exchange->IsUnseen(response))
     throw RequestFailure(ErrorReason(exchange->ReasonOfFailure(response)), exchange->_response,
                          exchange->MayBeStored(response));
 }
@@ -315,13 +315,14 @@ Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token
   co_await Done(call);
 
   const HttpResponse& response = call->Response();
-  if (response.End == HttpEnd::Cancelled) throw OperationCancelled();
+  if (response.End == HttpOutcome::Cancelled) throw OperationCancelled();
   const bool mayBeStored = exchange->MayBeStored(response);
-  if (response.End == HttpEnd::Failed || response.End == HttpEnd::ConnectionFailed)
-    throw NoAnswer("Request Finished with Error! " + response.Error, response.End, mayBeStored);
-  if (response.End != HttpEnd::Answered) throw NoAnswer(ReasonOfMissingAnswer(response), response.End, mayBeStored);
+  if (response.End == HttpOutcome::Failed || response.End == HttpOutcome::ConnectionFailed)
+    throw NoResponse("Request Finished with Error! " + response.Error, response.End, mayBeStored);
+  if (response.End != HttpOutcome::Answered)
+    throw NoResponse(ReasonOfMissingAnswer(response), response.End, mayBeStored);
   exchange->_response = HttpResponsePtr(call, &response);
-  if (exchange->IsUnseen(response)) throw NoAnswer(WEB_PAGE_CAME, HttpEnd::Failed);
+  if (exchange->IsUnseen(response)) throw NoResponse(WEB_PAGE_CAME, HttpOutcome::Failed);
   co_return exchange->_response;
 }
 
@@ -386,11 +387,11 @@ bool HttpExchange::LeavesNothing() const {
 
 // Records that were to be made, changed or deleted. A token is none.
 bool HttpExchange::MayBeStored(const HttpResponse& response) const {
-  return (response.MayHaveArrived || IsGatewaysAnswer(response.Status)) && IsAuthorized && !LeavesNothing();
+  return (response.MayHaveArrived || IsGatewayError(response.Status)) && IsAuthorized && !LeavesNothing();
 }
 
 std::string HttpExchange::ReasonOfFailure(const HttpResponse& response) const {
-  if (response.End != HttpEnd::Answered)
+  if (response.End != HttpOutcome::Answered)
     return _dialect == Dialect::Rest ? response.Error : ReasonOfMissingAnswer(response);
   if (IsUnseen(response)) return WEB_PAGE_CAME;
   const std::string status = std::to_string(response.Status);

@@ -29,11 +29,11 @@ class RequestFailure : public AsyncFailure {
 };
 
 // No answer came to a task.
-class NoAnswer : public std::runtime_error {
+class NoResponse : public std::runtime_error {
  public:
-  NoAnswer(const std::string& message, HttpEnd end, bool mayBeStored = false)
+  NoResponse(const std::string& message, HttpOutcome end, bool mayBeStored = false)
       : std::runtime_error(message), End(end), MayBeStored(mayBeStored) {}
-  const HttpEnd End;
+  const HttpOutcome End;
   const bool MayBeStored;  // as in RequestFailure
 };
 
@@ -41,7 +41,7 @@ bool MayBeStored(const std::exception_ptr& failure);
 // There was no connection, or it broke: worth another try.
 bool IsConnectionLost(const std::exception_ptr& failure);
 // A gateway has given up waiting. That tells no more of the service than silence does.
-bool IsGatewaysAnswer(int status);
+bool IsGatewayError(int status);
 
 // Keys of services, tokens and signatures of stored files; never logged.
 bool IsSecretParameter(std::string_view name);
@@ -68,7 +68,7 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
 
   // Throws RequestFailure for any but a success status, and for a web page that came instead of the service's answer.
   Routine Send();
-  // The answer whatever its status; such a page is NoAnswer.
+  // The answer whatever its status; such a page is NoResponse.
   Async<HttpResponsePtr> SendAsync(std::stop_token stop);
 
   const HttpResponsePtr& Response() const { return _response; }  // of the last attempt; none when no answer came

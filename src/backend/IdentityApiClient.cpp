@@ -64,7 +64,7 @@ Async<IdentityPtr> ReadRenewedIdentity(Async<HttpResponsePtr> refreshing, std::s
     throw UnexpectedStatus(
         Format("Unable to refresh access token. Response: {0} {1}", response->Status, StatusText(response->Status)),
         IsWebPage(*response) ? 0 : response->Status);
-  co_return WithTokens(FromAnswer<IdentityPtr>(response->Body), refreshToken, sharedLinkToken);
+  co_return WithTokens(ParseResponse<IdentityPtr>(response->Body), refreshToken, sharedLinkToken);
 }
 
 }  // namespace

@@ -22,7 +22,7 @@ RoutineOf<EllipsoidData> LoadTile(RoutineOf<std::string> findingAddress, Session
   co_yield finding.Run();
   HttpRequest request;
   request.Url = finding.Result();  // as received
-  request.MaximumAnswerBytes = MOST_PICTURE_BYTES;
+  request.MaximumAnswerBytes = MAX_PICTURE_BYTES;
   const auto loading = AsTask(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
   co_yield loading.Run();
 

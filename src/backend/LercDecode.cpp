@@ -106,7 +106,7 @@ EllipsoidData LercToEllipsoidData(std::string_view lercData) {
   std::vector<unsigned char> mask(heights.size());
   Check(lerc_decodeToDouble(blob, size, 1, mask.data(), 1, data.Columns, data.Rows, 1, heights.data()));
   for (std::size_t i = 0; i < heights.size(); ++i)
-    if (!KnownHeight(heights[i])) mask[i] = 0;  // a survey may write a number where it has measured nothing
+    if (!ValidHeight(heights[i])) mask[i] = 0;  // a survey may write a number where it has measured nothing
   const auto gaps = static_cast<std::size_t>(std::ranges::count(mask, 0));
   if (gaps == heights.size()) return data;
   data.Heights.assign(heights.begin(), heights.end());

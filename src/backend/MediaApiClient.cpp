@@ -13,7 +13,7 @@ constexpr const char* API_FILE_UPLOAD_URL = "/api/media/{type}";
 
 // Without an address what was sent is lost to whoever should have named it.
 std::string FileAddressIn(const std::string& answer) {
-  std::string address = FromAnswer<std::string>(answer);
+  std::string address = ParseResponse<std::string>(answer);
   if (address.empty()) throw std::runtime_error("The media service answered no address.");
   return address;
 }
@@ -69,7 +69,7 @@ Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string
 
 RoutineOf<std::string> MediaApiClient::GetThumbnailImage(const std::string& imageUrl, int iconSizePixels) const {
   HttpRequest request;
-  request.MaximumAnswerBytes = MOST_PICTURE_BYTES;
+  request.MaximumAnswerBytes = MAX_PICTURE_BYTES;
   request.Url = imageUrl + Format(THUMBNAIL_IMAGE_PARAMETERS, iconSizePixels, iconSizePixels);
   return BytesOf(HttpCoroutineFactory::CreateRestCoroutine(std::move(request), _client.Session()));
 }

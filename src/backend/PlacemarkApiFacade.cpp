@@ -48,10 +48,10 @@ RoutineOf<PlacemarkFullPtr> ReadRecord(RoutineOf<PlacemarkFullPtr> asking, Routi
   if (IsNotFound(record.Exception())) {
     const auto team = AsTask(std::move(askingForTeam));
     co_yield team.Run();
-    if (!team.IsFaulted() || IsForbidden(team.Exception())) throw GoneFromRecord();
+    if (!team.IsFaulted() || IsForbidden(team.Exception())) throw RecordDeleted();
   }
   const PlacemarkFullPtr placemark = record.Result();
-  if (!placemark) throw GoneFromRecord();
+  if (!placemark) throw RecordDeleted();
   co_yield placemark;
 }
 
@@ -103,7 +103,7 @@ struct PlacemarkApiFacade::State {
   int Changes = 0;                                  // that have been answered, or given up
   std::vector<std::pair<std::string, TexturePtr>> Images;  // with their addresses, the last seen ones at the end
 
-  // As the organisation has it now, or GoneFromRecord.
+  // As the organisation has it now, or RecordDeleted.
   RoutineOf<PlacemarkFullPtr> Read(const std::string& companySlug, const std::string& teamSlug,
                                    const std::string& dataSourceSlug, const std::string& placemarkId) const {
     return ReadRecord(Companies.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId),
@@ -152,15 +152,15 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::GetPlacemark(const std::string& 
                     [=, state = _state] { return state->Read(companySlug, teamSlug, dataSourceSlug, placemarkId); });
 }
 
-RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReadPlacemarkAnew(const FeatureLayerAddress& layer,
-                                                                  const std::string& placemarkId) const {
+RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReloadPlacemark(const FeatureLayerAddress& layer,
+                                                                const std::string& placemarkId) const {
   _state->Placemarks.erase(KeyOf(layer, placemarkId));
   return GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
 }
 
 bool PlacemarkApiFacade::IsOutOfDate(const Moment& readAt) { return readAt.IsOlderThan(CACHE_LIFE_SECONDS); }
 
-void PlacemarkApiFacade::ForgetRecords() const { _state->Placemarks.clear(); }
+void PlacemarkApiFacade::ClearCachedRecords() const { _state->Placemarks.clear(); }
 
 // An answer that was asked for before a change does not undo it.
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::string key,
@@ -291,7 +291,7 @@ Routine PlacemarkApiFacade::DeletePlacemark(const FeatureLayerAddress& layer, co
 Routine PlacemarkApiFacade::State::Delete(Ptr state, std::string key, Routine sending,
                                           RoutineOf<PlacemarkFullPtr> reading) {
   state->Placemarks.erase(key);
-  const Routine deleting = RemoveUnlessGone(Change(state, key, std::move(sending)), std::move(reading));
+  const Routine deleting = RemoveIfExists(Change(state, key, std::move(sending)), std::move(reading));
   co_yield deleting;
 }
 
@@ -307,7 +307,7 @@ RoutineOf<TexturePtr> PlacemarkApiFacade::State::LoadImage(Ptr state, std::strin
   }
   HttpRequest request;
   request.Url = url;
-  request.MaximumAnswerBytes = MOST_PICTURE_BYTES;
+  request.MaximumAnswerBytes = MAX_PICTURE_BYTES;
   const auto call = SendHttp(std::move(request));
   co_yield Operation(call);
   const HttpResponse& response = call->Response();

@@ -14,18 +14,18 @@ class PlacemarkApiFacade : public Component {
  public:
   PlacemarkApiFacade(const std::string& backendServerUrl, const SessionPtr& executionContext);
 
-  // The kept record itself, so later edits show in it. What is not on record any more is GoneFromRecord.
+  // The kept record itself, so later edits show in it. What is not on record any more is RecordDeleted.
   RoutineOf<PlacemarkFullPtr> GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
                                            const std::string& dataSourceSlug, const std::string& placemarkId) const;
 
   // As the organisation has it now.
-  RoutineOf<PlacemarkFullPtr> ReadPlacemarkAnew(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
+  RoutineOf<PlacemarkFullPtr> ReloadPlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
 
   // Whether a record that was read then may have changed since.
   static bool IsOutOfDate(const Moment& readAt);
 
   // What has been read so far may be out of date: whoever looks at a record from now on reads it.
-  void ForgetRecords() const;
+  void ClearCachedRecords() const;
 
   // The new id. The given id is the template's; the record is brought up to date with what was created, and a copy of
   // it is kept. Where the record counts heights otherwise than they are sent, the last geometry has them as it does.

@@ -22,7 +22,7 @@ constexpr const char* DELETE_PLACEMARK_URL =
 
 PlacemarkOperationsApi::PlacemarkOperationsApi(std::string apiDomain, SessionPtr executionContext)
     : _client(std::move(apiDomain), std::move(executionContext),
-              BackendVersion(*LogManager::GetLogger<PlacemarkOperationsApi>())) {}
+              ApiVersionParameter(*LogManager::GetLogger<PlacemarkOperationsApi>())) {}
 
 RoutineOf<JsonMap<AttributeInfoViewModel>> PlacemarkOperationsApi::GetAttributesInfos(
     const FeatureLayerAddress& layer) const {

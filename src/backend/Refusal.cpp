@@ -44,15 +44,15 @@ bool IsRefused(const std::exception_ptr& failure) {
   return status >= 400 && status < 500 && status != REQUEST_TIMEOUT && status != TOO_MANY_REQUESTS;
 }
 
-bool EndsSignIn(const std::exception_ptr& failure) {
+bool RequiresNewSignIn(const std::exception_ptr& failure) {
   const int status = ServicesStatusOf(failure);
   return status == 400 || status == 401 || status == 403;
 }
 
-bool IsGone(const std::exception_ptr& failure) {
+bool IsRecordDeleted(const std::exception_ptr& failure) {
   try {
     if (failure) std::rethrow_exception(failure);
-  } catch (const GoneFromRecord&) {
+  } catch (const RecordDeleted&) {
     return true;
   } catch (...) {
   }
@@ -70,13 +70,13 @@ bool IsForbidden(const std::exception_ptr& failure) {
   return StatusOf(failure) == FORBIDDEN;
 }
 
-Routine RemoveUnlessGone(Routine removing, Routine reading) {
+Routine RemoveIfExists(Routine removing, Routine reading) {
   const Task<> task(std::move(removing));
   co_yield task.Run();
   if (IsNotFound(task.Exception())) {
     const Task<> looking(std::move(reading));
     co_yield looking.Run();
-    if (IsGone(looking.Exception())) co_return;
+    if (IsRecordDeleted(looking.Exception())) co_return;
   }
   task.Wait();
 }

@@ -14,26 +14,26 @@ class UnexpectedStatus : public std::runtime_error {
 
 // What may have changed on record is asked for several times: a service may store it long after its gateway has given
 // up.
-inline constexpr double PAUSES_AFTER_DOUBT_SECONDS[] = {0, 15, 45};
+inline constexpr double RECHECK_DELAYS_SECONDS[] = {0, 15, 45};
 
 // Instead of the service's answer: from a gateway, or a network that asks for a sign-in.
 bool IsWebPage(const HttpResponse& response);
 // By the service, which will not change its mind. Whatever else fails, a damaged answer too, may go well later.
 bool IsRefused(const std::exception_ptr& failure);
 // Of an identity's renewal: the user has to sign in anew. Gateways answer 404 while a service is being updated.
-bool EndsSignIn(const std::exception_ptr& failure);
+bool RequiresNewSignIn(const std::exception_ptr& failure);
 
 // The service was asked for a record itself, and does not know it: somebody has removed it. What a search leaves out
 // may still be there.
-class GoneFromRecord : public std::runtime_error {
+class RecordDeleted : public std::runtime_error {
  public:
-  GoneFromRecord() : std::runtime_error("It is no longer on record.") {}
+  RecordDeleted() : std::runtime_error("It is no longer on record.") {}
 };
-bool IsGone(const std::exception_ptr& failure);
+bool IsRecordDeleted(const std::exception_ptr& failure);
 // Of an address: for whatever reason, so that only the record itself tells whether it is gone.
 bool IsNotFound(const std::exception_ptr& failure);
 bool IsForbidden(const std::exception_ptr& failure);  // to this user, by the service
-// What somebody has removed already is removed. The reading asks for the record itself, and fails as GoneFromRecord.
-Routine RemoveUnlessGone(Routine removing, Routine reading);
+// What somebody has removed already is removed. The reading asks for the record itself, and fails as RecordDeleted.
+Routine RemoveIfExists(Routine removing, Routine reading);
 
 }  // namespace plom

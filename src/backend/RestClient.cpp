@@ -1,7 +1,7 @@
 #include "RestClient.h"
 
 #include "Constants.h"
-#include "ExpectGiven.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -23,8 +23,8 @@ RoutineOf<std::string> BytesOf(RoutineOf<HttpResponsePtr> sending) {
 
 RestClient::RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaults)
     : _baseAddress(std::move(baseAddress)), _session(std::move(executionContext)), _defaults(std::move(defaults)) {
-  ExpectGiven(_baseAddress, "apiDomain");
-  ExpectGiven(_session, "executionContext");
+  ThrowIfEmpty(_baseAddress, "apiDomain");
+  ThrowIfEmpty(_session, "executionContext");
   while (_baseAddress.ends_with('/')) _baseAddress.pop_back();
 }
 
@@ -67,7 +67,7 @@ HttpRequest RestClient::Build(RestRequest request) const {
   return built;
 }
 
-RestParameters BackendVersion(ILog& log) {
+RestParameters ApiVersionParameter(ILog& log) {
   const std::string version(Constants::API_VERSION);
   log.LogInfoFormat("Next api-version is used: {0}", version);
   return {{"api-version", version}};

@@ -56,7 +56,7 @@ struct RestRequest {
 // Reads an answer's JSON. Nothing, or null, is a pointer to nothing or an empty list; for any other type it is a
 // JsonError. Records that are null are left out of a list.
 template <class T>
-T FromAnswer(const std::string& body) {
+T ParseResponse(const std::string& body) {
   constexpr bool MAY_BE_NOTHING = json::Is<T, std::shared_ptr> || json::Is<T, std::vector>;
   if (MAY_BE_NOTHING && body.empty()) return T();
   const JsonDocument answer(body);
@@ -87,7 +87,7 @@ class RestClient {
 
   // The same, with the bytes of the picture in the answer.
   RoutineOf<std::string> ReadPicture(RestRequest request) const {
-    request.MaximumAnswerBytes = MOST_PICTURE_BYTES;
+    request.MaximumAnswerBytes = MAX_PICTURE_BYTES;
     return BytesOf(Send(std::move(request)));
   }
 
@@ -105,7 +105,7 @@ class RestClient {
     co_yield exchange->Send();
     T answer{};
     try {
-      answer = FromAnswer<T>(exchange->Response()->Body);
+      answer = ParseResponse<T>(exchange->Response()->Body);
     } catch (const JsonError&) {
       exchange->ThrowUnreadable();
     }
@@ -119,6 +119,6 @@ class RestClient {
 };
 
 // The parameters that clients of the backend have in common; logs the version.
-RestParameters BackendVersion(ILog& log);
+RestParameters ApiVersionParameter(ILog& log);
 
 }  // namespace plom

@@ -4,10 +4,10 @@
 #include "HttpExchange.h"
 #include "LoaderController.h"
 #include "LogManager.h"
+#include "NotifyUser.h"
 #include "Refusal.h"
 #include "Scene.h"
 #include "SignedIn.h"
-#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -18,12 +18,12 @@ constexpr const char* SIGN_IN_ENDED = "SystemMessages/sign_in_ended";
 
 }  // namespace
 
-void TellOutcome(const std::exception_ptr& failure, const char* stored, const char* refused) {
-  if (!failure) return TellUser(NotificationType::Success, stored);
-  TellUser(NotificationType::Error, MayBeStored(failure) ? PERHAPS_STORED
-                                    : IsGone(failure)    ? GONE
-                                    : IsSignInRefused()  ? SIGN_IN_ENDED
-                                                         : refused);
+void ReportOutcome(const std::exception_ptr& failure, const char* stored, const char* refused) {
+  if (!failure) return NotifyUser(NotificationType::Success, stored);
+  NotifyUser(NotificationType::Error, MayBeStored(failure)       ? PERHAPS_STORED
+                                      : IsRecordDeleted(failure) ? GONE
+                                      : MustSignInAgain()        ? SIGN_IN_ENDED
+                                                                 : refused);
 }
 
 void Sending::Send(Submission submission) {
@@ -58,7 +58,7 @@ Routine Sending::ReportOutcomeOf(Routine part, const char* stored, const char* r
   const Task<> task(std::move(part));
   co_yield task.Run();
   const bool isNews = MayBeStored(task.Exception()) ? _isFormAway : !_isNewestWaiting;  // else something newer goes out
-  if (isNews || !task.IsFaulted()) TellOutcome(task.Exception(), stored, refused);
+  if (isNews || !task.IsFaulted()) ReportOutcome(task.Exception(), stored, refused);
   task.Wait();
 }
 
@@ -67,12 +67,12 @@ Routine Sending::ReportOutcomeOf(Routine part, const char* stored, const char* r
 void Sending::ShowSign() {
   constexpr int RENEWAL_SECONDS = 20;  // it gives up by itself after a while
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
-  _sign = HoldOverlay(loader);
+  _sign = ShowLoaderWhileHeld(loader);
   _patience = CountForegroundSeconds(*_host, [this, loader, waitsForAnswer = _newest.WaitsForAnswer](int seconds) {
     if (waitsForAnswer) {
-      if (seconds % RENEWAL_SECONDS == 0) HoldOverlay(loader);
-    } else if (seconds == PATIENCE_SECONDS) {
-      TellUser(NotificationType::Error, PERHAPS_STORED);
+      if (seconds % RENEWAL_SECONDS == 0) ShowLoaderWhileHeld(loader);
+    } else if (seconds == TIMEOUT_SECONDS) {
+      NotifyUser(NotificationType::Error, PERHAPS_STORED);
       const auto ask = _newest.OnStale;
       GoBack();
       if (ask) ask();

@@ -11,11 +11,11 @@ namespace plom {
 
 // By these terms, or by those for what may be stored though no answer told it, for what a colleague has removed, and
 // for a sign-in that has ended.
-void TellOutcome(const std::exception_ptr& failure, const char* stored, const char* refused);
+void ReportOutcome(const std::exception_ptr& failure, const char* stored, const char* refused);
 
 class Sending {
  public:
-  static constexpr int PATIENCE_SECONDS = 45;  // of waiting
+  static constexpr int TIMEOUT_SECONDS = 45;  // of waiting
 
   struct Submission {
     std::function<Routine()> Begin;    // when its turn has come
@@ -29,8 +29,8 @@ class Sending {
   explicit Sending(Component& host) : _host(&host) {}  // one for each
 
   void Send(Submission submission);
-  void Withdraw() { _isNewestWaiting = false; }  // what has not gone yet
-  bool IsUnderWay() const { return _isUnderWay; }
+  void CancelPending() { _isNewestWaiting = false; }  // what has not gone yet
+  bool IsInProgress() const { return _isUnderWay; }
 
   // For what a submission begins. Tells the user by these terms how a part has ended; it fails as the part does.
   Routine ReportOutcomeOf(Routine part, const char* stored, const char* refused);

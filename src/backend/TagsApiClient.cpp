@@ -36,7 +36,7 @@ RoutineOf<std::vector<TagViewModel>> ReadTags(RoutineOf<HttpResponsePtr> sending
   co_yield task.Run();
   const HttpResponsePtr answer = task.Result();
   std::vector<TagViewModel> tags;
-  if (!answer->Body.empty()) tags = ReadReadable<TagViewModel>(JsonDocument(answer->Body).Root(), "A tag");
+  if (!answer->Body.empty()) tags = ReadValidRecords<TagViewModel>(JsonDocument(answer->Body).Root(), "A tag");
   std::erase_if(tags, [](const TagViewModel& tag) { return tag.IsDeleted; });
   co_yield tags;
 }
@@ -46,7 +46,7 @@ RoutineOf<TagViewModel> FindTag(Guid id, RoutineOf<std::vector<TagViewModel>> re
   co_yield task.Run();
   const std::vector<TagViewModel> tags = task.Result();
   const auto found = std::ranges::find(tags, id, &TagViewModel::Id);
-  if (found == tags.end()) throw GoneFromRecord();
+  if (found == tags.end()) throw RecordDeleted();
   co_yield TagViewModel(*found);
 }
 
@@ -54,7 +54,7 @@ RoutineOf<TagViewModel> FindTag(Guid id, RoutineOf<std::vector<TagViewModel>> re
 
 TagsApiClient::TagsApiClient(std::string apiDomain, SessionPtr executionContext)
     : _client(std::move(apiDomain), std::move(executionContext),
-              BackendVersion(*LogManager::GetLogger<TagsApiClient>())) {}
+              ApiVersionParameter(*LogManager::GetLogger<TagsApiClient>())) {}
 
 RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::string& companySlug,
                                                                     const std::string& teamSlug,
@@ -69,8 +69,8 @@ RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::s
                                                {"radiusInMeters", std::to_string(radiusInMeters)}}}));
 }
 
-RoutineOf<TagViewModel> TagsApiClient::ReadTagAnew(const std::string& companySlug, const std::string& teamSlug,
-                                                   const TagViewModel& tag) const {
+RoutineOf<TagViewModel> TagsApiClient::ReloadTag(const std::string& companySlug, const std::string& teamSlug,
+                                                 const TagViewModel& tag) const {
   constexpr int RADIUS = 100;  // metres: a colleague may have moved it
   const GeoCoordinate place(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
   return FindTag(tag.Id, GetTagsInRadius(companySlug, teamSlug, place, RADIUS));
@@ -103,7 +103,7 @@ Routine TagsApiClient::RemoveTag(const std::string& companySlug, const std::stri
 
 Routine TagsApiClient::ResolveTag(const std::string& companySlug, const std::string& teamSlug,
                                   const TagViewModel& tag) const {
-  return RemoveUnlessGone(RemoveTag(companySlug, teamSlug, tag.Id), ReadTagAnew(companySlug, teamSlug, tag));
+  return RemoveIfExists(RemoveTag(companySlug, teamSlug, tag.Id), ReloadTag(companySlug, teamSlug, tag));
 }
 
 }  // namespace plom

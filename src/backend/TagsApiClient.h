@@ -22,9 +22,9 @@ class TagsApiClient {
 
   RoutineOf<std::vector<TagViewModel>> GetTagsInRadius(const std::string& companySlug, const std::string& teamSlug,
                                                        const GeoCoordinate& location, int radiusInMeters) const;
-  // As it is on record now, found round its own place; GoneFromRecord when it is not there any more.
-  RoutineOf<TagViewModel> ReadTagAnew(const std::string& companySlug, const std::string& teamSlug,
-                                      const TagViewModel& tag) const;
+  // As it is on record now, found round its own place; RecordDeleted when it is not there any more.
+  RoutineOf<TagViewModel> ReloadTag(const std::string& companySlug, const std::string& teamSlug,
+                                    const TagViewModel& tag) const;
   RoutineOf<TagViewModel> CreateTag(const std::string& companySlug, const std::string& teamSlug, const Tag& tag) const;
   Routine UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
                     const Tag& tag) const;

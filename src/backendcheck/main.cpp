@@ -158,7 +158,7 @@ Routine EditPlacemark(CompanyPtr company, Ref<PlacemarkApiFacade> placemarks, Fe
   co_yield placemarks->UpdatePlacemarkAttributes(layer, id, form->Template->DescriptionData, attributes, changes);
   co_yield placemarks->EditPosition(layer, id, PointNear(company, TEN_METRES_NORTH));
 
-  const auto reading = AsTask(placemarks->ReadPlacemarkAnew(layer, id));
+  const auto reading = AsTask(placemarks->ReloadPlacemark(layer, id));
   co_yield reading.Run();
   const PlacemarkFullPtr edited = reading.Result();
   const std::optional<std::string>* value = FindIn(edited->DynamicProperties, attribute);
@@ -170,10 +170,10 @@ Routine EditPlacemark(CompanyPtr company, Ref<PlacemarkApiFacade> placemarks, Fe
 
 Routine DeletePlacemark(Ref<PlacemarkApiFacade> placemarks, FeatureLayerAddress layer, std::string id) {
   co_yield placemarks->DeletePlacemark(layer, id);
-  const auto reading = AsTask(placemarks->ReadPlacemarkAnew(layer, id));
+  const auto reading = AsTask(placemarks->ReloadPlacemark(layer, id));
   co_yield reading.Run();
   if (!reading.IsFaulted()) throw std::runtime_error("The placemark is still there.");
-  if (!IsGone(reading.Exception())) reading.Wait();
+  if (!IsRecordDeleted(reading.Exception())) reading.Wait();
   Say("Deleted it.");
 }
 
@@ -235,7 +235,7 @@ Arguments ReadArguments(int count, char** values) {
 
 void Check(const Arguments& arguments) {
   constexpr std::chrono::milliseconds FRAME(10);
-  if (!arguments.Server.empty()) AppSettings::Instance().MoveToServer(arguments.Server);
+  if (!arguments.Server.empty()) AppSettings::Instance().ReplaceBackendServer(arguments.Server);
   const TemporaryFolder folder;
   SetCurrentPhone({.System = std::make_shared<SimulatedSystem>(folder.Path, false)});
 

@@ -47,7 +47,7 @@ template <class T>
 Async<T> Read(RestClient client, RestRequest call, std::stop_token stop) {
   HttpRequest request = client.Build(std::move(call));
   const HttpResponsePtr response = co_await Ask(std::move(request), client.Session(), std::move(stop));
-  co_return FromAnswer<T>(response->Body);
+  co_return ParseResponse<T>(response->Body);
 }
 
 // Servers refuse long addresses, the strictest from 2,048 letters on: many layers are asked for in turn. Without a
@@ -124,7 +124,7 @@ Async<BytesPtr> Download(RestClient client, RestRequest call, std::string compos
     --left;
     Log().LogWarningFormat("Retry {0} ({1} left)", request.Url, left);
   }
-  throw NoAnswer("Connection timed out. Retry attempts exceed.", HttpEnd::ConnectionTimedOut);
+  throw NoResponse("Connection timed out. Retry attempts exceed.", HttpOutcome::ConnectionTimedOut);
 }
 
 RestRequest Call(const char* resource, const RestParameters& parameters) {

@@ -15,7 +15,7 @@ class BimApiClient {
  public:
   BimApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  // Each fails unless the server agrees, with RequestFailure, or NoAnswer when there was none.
+  // Each fails unless the server agrees, with RequestFailure, or NoResponse when there was none.
   Async<std::vector<BimSourceViewModel>> GetBimSourcesListAsync(std::string companySlug, std::string teamSlug,
                                                                 std::stop_token stop = {}) const;
   // Nodes of the given layers, of which there must be one.

@@ -3,8 +3,8 @@
 #include <numeric>
 
 #include "Clock.h"
-#include "ExpectGiven.h"
 #include "LogManager.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -83,7 +83,7 @@ void BimSourceProgressTracker::CancelLoad() {
 
 BimDataProgressTracker::BimDataProgressTracker(std::shared_ptr<MessageHub> messengerHub)
     : _messengerHub(std::move(messengerHub)) {
-  ExpectGiven(_messengerHub, "messengerHub");
+  ThrowIfEmpty(_messengerHub, "messengerHub");
 }
 
 BimSourceProgressTrackerPtr BimDataProgressTracker::CreateSourceTracker(const BimSourceViewModel& source,

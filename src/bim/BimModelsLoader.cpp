@@ -3,11 +3,11 @@
 #include "AppSettings.h"
 #include "ExecutionContext.h"
 #include "MeshConverters.h"
+#include "NotifyUser.h"
 #include "Refusal.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Task.h"
-#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -20,7 +20,8 @@ int CostOfI3s(const BimNodeViewModel& node, std::size_t vertices) {
 int CostOfIModel(const BimNodeViewModel&, std::size_t vertices) { return static_cast<int>(vertices); }
 int CostOfGlb(const BimNodeViewModel&, std::size_t) { return 1; }
 
-constexpr MeshBuilder::Pace I3S_PACE{2000, &CostOfI3s}, IMODEL_PACE{50, &CostOfIModel}, GLB_PACE{100, &CostOfGlb};
+constexpr MeshBuilder::FrameBudget I3S_PACE{2000, &CostOfI3s}, IMODEL_PACE{50, &CostOfIModel},
+    GLB_PACE{100, &CostOfGlb};
 
 constexpr const char* ALL_SOURCES = "";  // beside each one's slug
 
@@ -79,7 +80,7 @@ void BimModelsLoader::OnFirstFrame() {
 }
 
 void BimModelsLoader::AddMeshBuilders() {
-  MeshBuilder::Neighbours neighbours;
+  MeshBuilder::Dependencies neighbours;
   neighbours.MaterialFactory = _materialsManager;
   neighbours.Pictures = _pictures;
   neighbours.Hub = _messengerHub;
@@ -289,7 +290,7 @@ void BimModelsLoader::TellWhatIsMissing() {
   bool hasNews = false;
   for (auto& [id, missing] : _missing) hasNews |= !std::exchange(missing.IsTold, true);
   if (hasNews && FindComponent<INotificationManager>())
-    TellUser(NotificationType::Warning, "Models/bim_progress_details_warning");
+    NotifyUser(NotificationType::Warning, "Models/bim_progress_details_warning");
 }
 
 // Whoever stands before a building that has not come sees it when the service answers again.

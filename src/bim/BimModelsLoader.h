@@ -2,6 +2,7 @@
 // however many loads ask for it.
 #pragma once
 
+#include "FailureLogThrottle.h"
 #include "GeoBoundingBox.h"
 #include "IBimLoadProgressManager.h"
 #include "ISceneLayersManager.h"
@@ -9,7 +10,6 @@
 #include "IUserLocationManager.h"
 #include "LogManager.h"
 #include "MeshBuilder.h"
-#include "RepeatedFailures.h"
 #include "RetryPause.h"
 
 namespace plom {
@@ -95,7 +95,7 @@ class BimModelsLoader : public Component {
 
   std::unique_ptr<BimApiClient> _apiClient;
   std::shared_ptr<BimModelsMaterialsManager> _materialsManager;
-  const std::shared_ptr<ModelPictures> _pictures = std::make_shared<ModelPictures>();
+  const std::shared_ptr<ModelTextures> _pictures = std::make_shared<ModelTextures>();
   std::map<BimNodeType, std::shared_ptr<BaseBinConverter>> _nodeBinConverters;
   std::shared_ptr<MessageHub> _messengerHub;
   Ref<ISceneManager> _sceneManager;
@@ -110,7 +110,7 @@ class BimModelsLoader : public Component {
   RetryPause _pause;
   RoutineHandle _askingAgain;
   LogPtr _log;
-  RepeatedFailures _failures;
+  FailureLogThrottle _failures;
 };
 
 }  // namespace plom

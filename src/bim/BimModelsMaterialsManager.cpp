@@ -12,34 +12,34 @@ const BimModelShadingMode& ModeOf(const std::vector<BimModelShadingMode>& modes,
 }
 
 // A surface that is plain needs nothing of its own.
-void SetFinish(const SurfaceFinish& finish, Material& material) {
-  if (finish == SurfaceFinish()) return;
+void SetFinish(const MaterialParameters& finish, Material& material) {
+  if (finish == MaterialParameters()) return;
   material.SetFloat("_Metallic", finish.Metallic);
   material.SetFloat("_Roughness", finish.Roughness);
   material.SetFloat("_Glossiness", finish.Glossiness);
   material.SetFloat("_BumpScale", finish.BumpScale);
   material.SetFloat("_Cutoff", finish.Cutoff);
   if (finish.IsDoubleSided) material.SetFloat("_CullMode", 0);
-  if (finish.Glow == std::array<float, 3>{}) return;
-  material.SetColour("_EmissionColor", {finish.Glow[0], finish.Glow[1], finish.Glow[2], 1});
+  if (finish.Emissive == std::array<float, 3>{}) return;
+  material.SetColour("_EmissionColor", {finish.Emissive[0], finish.Emissive[1], finish.Emissive[2], 1});
   material.EnableKeyword("_EMISSION");
 }
 
-void SetMaps(const MeshLook& look, Material& material) {
-  constexpr std::pair<const char*, const char*> NAMES_AND_KEYWORDS[MAP_USES] = {
+void SetMaps(const MaterialDescription& look, Material& material) {
+  constexpr std::pair<const char*, const char*> NAMES_AND_KEYWORDS[TEXTURE_MAP_COUNT] = {
       {"_MainTex", ""},
       {"_MetallicGlossMap", "_METALLICGLOSSMAP"},
       {"_SpecGlossMap", "_SPECGLOSSMAP"},
       {"_BumpMap", "_NORMALMAP"},
       {"_OcclusionMap", "_OCCLUSION"},
       {"_EmissionMap", ""}};
-  for (std::size_t i = 0; i < MAP_USES; ++i) {
+  for (std::size_t i = 0; i < TEXTURE_MAP_COUNT; ++i) {
     const auto& [picture, fit, turn] = look.Maps[i];
     if (!picture) continue;
     const std::string name = NAMES_AND_KEYWORDS[i].first, keyword = NAMES_AND_KEYWORDS[i].second;
     material.SetTexture(name, picture);
     if (!keyword.empty()) material.EnableKeyword(keyword);
-    if (fit != SurfaceMap().Fit) {
+    if (fit != TextureMap().Fit) {
       material.SetTextureScale(name, {fit[0], fit[1]});
       material.SetTextureOffset(name, {fit[2], fit[3]});
     }
@@ -80,16 +80,18 @@ BimModelsMaterialsManager::BimModelsMaterialsManager(Material materialTemplate,
   for (const auto& type : EnumEntries<SurfaceShadingType>()) ModeOf(_shadingModes, type.Value);
 }
 
-BimModelsMaterialsManager::Key BimModelsMaterialsManager::KeyOf(const BimNodeViewModel& node, const MeshLook& look) {
+BimModelsMaterialsManager::Key BimModelsMaterialsManager::KeyOf(const BimNodeViewModel& node,
+                                                                const MaterialDescription& look) {
   const auto [r, g, b, a] = look.Tint;
-  Key key{node.ShowFullModel, {}, {r, g, b, a}, look.Finish, look.IsGlass};
+  Key key{node.ShowFullModel, {}, {r, g, b, a}, look.Finish, look.IsTransparent};
   if (node.Metadata) key.Cull = node.Metadata->GetCullType();
-  for (std::size_t i = 0; i < MAP_USES; ++i)
+  for (std::size_t i = 0; i < TEXTURE_MAP_COUNT; ++i)
     if (const auto& [picture, fit, turn] = look.Maps[i]; picture) key.Maps[i] = {picture->Number(), fit, turn};
   return key;
 }
 
-MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewModel& node, const MeshLook& look) {
+MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewModel& node,
+                                                           const MaterialDescription& look) {
   const Key key = KeyOf(node, look);
   std::weak_ptr<Material>& known = _createdMaterials[key];
   if (MaterialPtr material = known.lock()) return material;
@@ -100,7 +102,7 @@ MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewMode
   material->SetMainColour(look.Tint);
   SetFinish(look.Finish, *material);
   SetMaps(look, *material);
-  if (look.IsGlass) material->SetRenderQueue(material->RenderQueue() + 1);
+  if (look.IsTransparent) material->SetRenderQueue(material->RenderQueue() + 1);
   if (node.ShowFullModel) material->EnableKeyword(GLOBAL_OCCLUSION_KEYWORD);
   if (key.Cull) material->SetFloat("_Cull", static_cast<float>(*key.Cull));
   ForgetUnused();

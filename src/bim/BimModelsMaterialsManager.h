@@ -23,7 +23,7 @@ class BimModelsMaterialsManager {
   explicit BimModelsMaterialsManager(Material materialTemplate, std::vector<BimModelShadingMode> shadingModes);
 
   // Surfaces that look the same share one.
-  MaterialPtr GetMaterialForModel(const BimNodeViewModel& node, const MeshLook& look);
+  MaterialPtr GetMaterialForModel(const BimNodeViewModel& node, const MaterialDescription& look);
   void ChangeShadingMode(SurfaceShadingType newShadingMode);
 
  private:
@@ -38,12 +38,12 @@ class BimModelsMaterialsManager {
     bool ShowFullModel;
     std::optional<int> Cull;
     std::array<float, 4> Tint;
-    SurfaceFinish Finish;
-    bool IsGlass;
-    std::array<MapKey, MAP_USES> Maps{};
+    MaterialParameters Finish;
+    bool IsTransparent;
+    std::array<MapKey, TEXTURE_MAP_COUNT> Maps{};
     auto operator<=>(const Key&) const = default;
   };
-  static Key KeyOf(const BimNodeViewModel& node, const MeshLook& look);
+  static Key KeyOf(const BimNodeViewModel& node, const MaterialDescription& look);
   void Shade(Material& material) const;
   void ForgetUnused();
 

@@ -69,12 +69,12 @@ void VertexBudget::Spend(std::uint64_t vertices) {
   _left -= vertices;
 }
 
-void SeparateGlass(MeshData& data, std::vector<MeshLook>& looks) {
+void SplitTransparentTriangles(MeshData& data, std::vector<MaterialDescription>& looks) {
   const auto isClear = [&](std::uint32_t corner) { return corner < data.Colours.size() && data.Colours[corner].A < 1; };
   if (std::ranges::none_of(data.Colours, [](const Colour& colour) { return colour.A < 1; })) return;
   looks.resize(data.Submeshes.size());
   for (std::size_t i = 0, count = looks.size(); i < count; ++i) {
-    if (looks[i].IsGlass || data.Submeshes[i].Topology != MeshTopology::Triangles) continue;
+    if (looks[i].IsTransparent || data.Submeshes[i].Topology != MeshTopology::Triangles) continue;
     std::vector<std::uint32_t> opaque, glass;
     const std::vector<std::uint32_t>& corners = data.Submeshes[i].Indices;
     for (std::size_t c = 0; c + 2 < corners.size(); c += 3) {
@@ -83,17 +83,17 @@ void SeparateGlass(MeshData& data, std::vector<MeshLook>& looks) {
     }
     if (glass.empty()) continue;
     if (opaque.empty()) {
-      looks[i].IsGlass = true;
+      looks[i].IsTransparent = true;
       continue;
     }
     data.Submeshes[i].Indices = std::move(opaque);
     data.Submeshes.push_back({std::move(glass)});
     looks.push_back(looks[i]);
-    looks.back().IsGlass = true;
+    looks.back().IsTransparent = true;
   }
 }
 
-bool LeaveOutFarCorners(MeshData& data) {
+bool RemoveOutliers(MeshData& data) {
   const auto isNear = [](const Vector3& place) {  // what is no number is not
     return std::abs(place.x) <= FARTHEST_PLACE && std::abs(place.y) <= FARTHEST_PLACE &&
            std::abs(place.z) <= FARTHEST_PLACE;
@@ -123,7 +123,7 @@ MeshPtr FinishMesh(MeshData data) {
   for (const Submesh& submesh : data.Submeshes)
     for (const std::uint32_t index : submesh.Indices)
       if (index >= count) throw std::runtime_error("A triangle of the model has a corner that is not there.");
-  if (!LeaveOutFarCorners(data)) throw std::runtime_error("The model lies nowhere near its place.");
+  if (!RemoveOutliers(data)) throw std::runtime_error("The model lies nowhere near its place.");
   CompleteNormals(data);
 
   std::vector<std::uint32_t> triangles;

@@ -11,38 +11,38 @@
 namespace plom {
 
 // What a picture tells of a surface: its colour, or how it takes the light.
-enum class MapUse { Main, Metal, Gloss, Bump, Occlusion, Glow };
-inline constexpr std::size_t MAP_USES = 6;
+enum class TextureMapType { Main, Metal, Gloss, Bump, Occlusion, Emissive };
+inline constexpr std::size_t TEXTURE_MAP_COUNT = 6;
 
 // A picture, and how it lies: texture places are scaled, turned, then moved.
-struct SurfaceMap {
+struct TextureMap {
   TexturePtr Picture;
   std::array<float, 4> Fit{1, 1, 0, 0};  // scale, offset
   float Turn = 0;                        // radians against the clock
 };
 
 // How a surface takes the light.
-struct SurfaceFinish {
+struct MaterialParameters {
   float Metallic = 0, Roughness = 1, Glossiness = 0, BumpScale = 1;
   float Cutoff = 0;  // what is less opaque is cut out; 0: nothing
-  std::array<float, 3> Glow{};
+  std::array<float, 3> Emissive{};
   bool IsDoubleSided = false;
 
-  auto operator<=>(const SurfaceFinish&) const = default;
+  auto operator<=>(const MaterialParameters&) const = default;
 };
 
 // How one submesh looks, besides what the scene wants of all models.
-struct MeshLook {
+struct MaterialDescription {
   Colour Tint = WHITE;
-  SurfaceFinish Finish = {};
-  bool IsGlass = false;  // drawn after all that is opaque: see SeparateGlass
-  std::array<SurfaceMap, MAP_USES> Maps = {};
+  MaterialParameters Finish = {};
+  bool IsTransparent = false;  // drawn after all that is opaque: see SplitTransparentTriangles
+  std::array<TextureMap, TEXTURE_MAP_COUNT> Maps = {};
 
-  SurfaceMap& Map(MapUse use) { return Maps[static_cast<std::size_t>(use)]; }
-  const SurfaceMap& Map(MapUse use) const { return Maps[static_cast<std::size_t>(use)]; }
-  static MeshLook Showing(TexturePtr picture) {
-    MeshLook look;
-    look.Map(MapUse::Main).Picture = std::move(picture);
+  TextureMap& Map(TextureMapType use) { return Maps[static_cast<std::size_t>(use)]; }
+  const TextureMap& Map(TextureMapType use) const { return Maps[static_cast<std::size_t>(use)]; }
+  static MaterialDescription Showing(TexturePtr picture) {
+    MaterialDescription look;
+    look.Map(TextureMapType::Main).Picture = std::move(picture);
     return look;
   }
 };
@@ -50,9 +50,9 @@ struct MeshLook {
 // What gets a scene object of its own.
 struct ConvertedMesh {
   std::string ElementId;
-  MeshPtr Shape;                // x east, y up, z north of the node; none: it only holds others
-  std::vector<MeshLook> Looks;  // one for each submesh; none: plain
-  int Parent = -1;              // an earlier one of the same chunk, or none
+  MeshPtr Shape;                                      // x east, y up, z north of the node; none: it only holds others
+  std::vector<MaterialDescription> SubmeshMaterials;  // one for each submesh; none: plain
+  int Parent = -1;                                    // an earlier one of the same chunk, or none
   Vector3 Position{0};
   Quaternion Rotation{1, 0, 0, 0};
   Vector3 Scale{1};
@@ -109,10 +109,10 @@ class VertexBudget {
 
 // Gives triangles with a corner that lets light through a submesh and a look of their own, so that whatever stands
 // behind them is drawn before them. No looks stand for a plain one.
-void SeparateGlass(MeshData& data, std::vector<MeshLook>& looks);
+void SplitTransparentTriangles(MeshData& data, std::vector<MaterialDescription>& looks);
 
 // A corner that lies nowhere near the model costs its triangles, and not the whole. False when nothing is left.
-bool LeaveOutFarCorners(MeshData& data);
+bool RemoveOutliers(MeshData& data);
 
 // Checks the places of the vertices and marks the edges of the triangles. Normals and texture places may be missing.
 MeshPtr FinishMesh(MeshData data);

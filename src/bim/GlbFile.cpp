@@ -79,7 +79,7 @@ void ReadWhole(const auto& entries, std::size_t size, std::vector<std::uint32_t>
 
 }  // namespace
 
-std::vector<std::uint32_t> CountTo(std::size_t count) {
+std::vector<std::uint32_t> SequentialIndices(std::size_t count) {
   std::vector<std::uint32_t> numbers(count);
   std::iota(numbers.begin(), numbers.end(), 0u);
   return numbers;
@@ -97,7 +97,7 @@ GlbFile::GlbFile(BytesPtr bytes) : _bytes(std::move(bytes)) {
     if (const Chunk binary = TakeChunk(left); binary.Type == BINARY_CHUNK) _binary = binary.Content;
 }
 
-std::size_t GlbFile::MostVertices() const {
+std::size_t GlbFile::MaxVertices() const {
   const auto isPacked = [](const auto& part) { return part.Extensions.Packed.has_value(); };
   const bool hasPacked = std::ranges::any_of(Description.BufferViews, isPacked) ||
                          std::ranges::any_of(Description.Meshes, [&](const GltfMesh& mesh) {
@@ -125,7 +125,7 @@ std::string_view GlbFile::BytesOf(std::uint32_t bufferView) const {
   return known->second;
 }
 
-bool GlbFile::HasNumbers(std::uint32_t index) const {
+bool GlbFile::HasData(std::uint32_t index) const {
   const GltfAccessor& accessor = EntryOf(Description.Accessors, index);
   return accessor.BufferView || accessor.Sparse;
 }
@@ -213,7 +213,7 @@ void GlbFile::Interpret(std::uint32_t index, std::vector<Vector4>& unpacked, con
 
 std::vector<Matrix4> GlbFile::ReadMatrices(std::uint32_t index, std::size_t count) const {
   std::vector<Matrix4> matrices(count, Matrix4(1));
-  Read(EntryOf(Description.Accessors, index), CountTo(count), 16,
+  Read(EntryOf(Description.Accessors, index), SequentialIndices(count), 16,
        [&](std::size_t entry) { return &matrices[entry][0][0]; });
   return matrices;
 }

@@ -215,7 +215,7 @@ const T& EntryOf(const std::vector<T>& list, std::uint32_t index) {
 }
 
 // 0, 1, 2 … up to so many.
-std::vector<std::uint32_t> CountTo(std::size_t count);
+std::vector<std::uint32_t> SequentialIndices(std::size_t count);
 
 class GlbFile {
  public:
@@ -223,12 +223,12 @@ class GlbFile {
 
   GltfDescription Description;
   // How many vertices its bytes may stand for.
-  std::size_t MostVertices() const;
+  std::size_t MaxVertices() const;
 
   std::string_view BytesOf(std::uint32_t bufferView) const;
   std::uint32_t CountOf(std::uint32_t accessor) const { return EntryOf(Description.Accessors, accessor).Count; }
   // False for what is stored in a way that is unknown here.
-  bool HasNumbers(std::uint32_t accessor) const;
+  bool HasData(std::uint32_t accessor) const;
   std::vector<std::uint32_t> ReadIndices(std::uint32_t accessor) const;
   // Of the chosen entries, in rising order; what an entry has too few of keeps the value of otherwise.
   std::vector<Vector4> ReadVectors(std::uint32_t accessor, const std::vector<std::uint32_t>& chosen,

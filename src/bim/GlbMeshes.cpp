@@ -67,7 +67,7 @@ std::vector<glm::dmat4> Blend(const std::vector<glm::dmat4>& bones, const Read& 
 
 }  // namespace
 
-GlbMesh GlbMeshes::Read(std::uint32_t index, GlbSetting setting) {
+GlbMesh GlbMeshes::Read(std::uint32_t index, GlbMeshPose setting) {
   GlbMesh read;
   MeshData data;
   data.Submeshes.clear();
@@ -78,22 +78,22 @@ GlbMesh GlbMeshes::Read(std::uint32_t index, GlbSetting setting) {
     MeshData part = Read(primitive, surface, setting);
     if (part.Indices().empty()) continue;
     Append(std::move(part), data);
-    read.Looks.push_back(surface.Look);
+    read.SubmeshMaterials.push_back(surface.Look);
   }
   if (data.Submeshes.empty()) return {};
   if (!data.Colours.empty()) data.Colours.resize(data.Positions.size(), WHITE);
-  SeparateGlass(data, read.Looks);
+  SplitTransparentTriangles(data, read.SubmeshMaterials);
   read.Shape = FinishMesh(std::move(data));
   return read;
 }
 
 // One submesh, or nothing where nothing of it can be drawn.
 MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface,
-                         const GlbSetting& setting) {
+                         const GlbMeshPose& setting) {
   const std::uint32_t* positions = FindIn(primitive.Attributes, "POSITION");
   if (!positions) throw std::runtime_error("A mesh of the model has no vertices.");
   std::optional<UnpackedMesh> unpacked;
-  if (!_file.HasNumbers(*positions)) {
+  if (!_file.HasData(*positions)) {
     if (!primitive.Extensions.Packed) {
       _missing = "Some parts of the model are stored in an unknown way.";
       return {};
@@ -117,7 +117,7 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
         if (accessor) _file.Interpret(*accessor, values, otherwise);
         return values;
       }
-    if (!accessor || !_file.HasNumbers(*accessor)) return {};
+    if (!accessor || !_file.HasData(*accessor)) return {};
     return _file.ReadVectors(*accessor, used, otherwise);
   };
   const auto read = [&](const std::string& name, const Vector4& otherwise) {
@@ -136,7 +136,7 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
     const glm::dvec4 place(Vector3(places[i]), 1);
     part.Positions.push_back(Mirrored(glm::dvec3(byBones.empty() ? place : byBones[i] * place) - setting.Origin));
   }
-  if (!LeaveOutFarCorners(part)) {
+  if (!RemoveOutliers(part)) {
     _missing = "Some parts of the model lie nowhere near it.";
     return {};
   }
@@ -160,7 +160,7 @@ void GlbMeshes::Morph(const GltfPrimitive& primitive, const std::vector<float>& 
                       const std::vector<std::uint32_t>& used, std::vector<Vector4>& values) {
   for (std::size_t i = 0; i < std::min(weights.size(), primitive.Targets.size()); ++i) {
     const std::uint32_t* accessor = FindIn(primitive.Targets[i], name);
-    if (weights[i] == 0 || !accessor || !_file.HasNumbers(*accessor)) continue;
+    if (weights[i] == 0 || !accessor || !_file.HasData(*accessor)) continue;
     _budget.Spend(used.size());
     const std::vector<Vector4> changes = _file.ReadVectors(*accessor, used, Vector4(0));
     for (std::size_t vertex = 0; vertex < used.size(); ++vertex) values[vertex] += weights[i] * changes[vertex];
@@ -181,7 +181,7 @@ Submesh GlbMeshes::SubmeshOf(const GltfPrimitive& primitive, std::uint32_t posit
     corners = _file.ReadIndices(*primitive.Indices);
   } else {
     _budget.Spend(_file.CountOf(positions));
-    corners = CountTo(_file.CountOf(positions));
+    corners = SequentialIndices(_file.CountOf(positions));
   }
   Submesh submesh;
   const auto add = [&](std::initializer_list<std::size_t> places) {

@@ -8,11 +8,11 @@ namespace plom {
 
 struct GlbMesh {
   MeshPtr Shape;  // none: nothing of it can be drawn
-  std::vector<MeshLook> Looks;
+  std::vector<MaterialDescription> SubmeshMaterials;
 };
 
 // Where the corners of a mesh go: to their places round that origin, or with the bones that hold them.
-struct GlbSetting {
+struct GlbMeshPose {
   glm::dvec3 Origin{0};
   std::vector<float> Weights = {};  // of the mesh's targets; none: its own ones
   std::vector<glm::dmat4> Bones = {};
@@ -22,12 +22,12 @@ class GlbMeshes {
  public:
   GlbMeshes(const GlbFile& file, VertexBudget& budget) : _file(file), _budget(budget), _surfaces(file) {}
 
-  GlbMesh Read(std::uint32_t mesh, GlbSetting setting);
+  GlbMesh Read(std::uint32_t mesh, GlbMeshPose setting);
   // Why something has been left out; empty when nothing has.
   const std::string& Missing() const { return _missing; }
 
  private:
-  MeshData Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbSetting& setting);
+  MeshData Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbMeshPose& setting);
   void Morph(const GltfPrimitive& primitive, const std::vector<float>& weights, const std::string& name,
              const std::vector<std::uint32_t>& used, std::vector<Vector4>& values);
   Submesh SubmeshOf(const GltfPrimitive& primitive, std::uint32_t positions,

@@ -59,7 +59,7 @@ class GlbReader {
   explicit GlbReader(BytesPtr bytes)
       : _file(std::move(bytes)),
         _description(_file.Description),
-        _budget(_file.MostVertices()),
+        _budget(_file.MaxVertices()),
         _reader(_file, _budget),
         _toModel(_description.Nodes.size(), glm::dmat4(1)) {}
 
@@ -159,7 +159,7 @@ class GlbReader {
 
   static void SetShape(ConvertedMesh& part, const GlbMesh& mesh) {
     part.Shape = mesh.Shape;
-    part.Looks = mesh.Looks;
+    part.SubmeshMaterials = mesh.SubmeshMaterials;
   }
 
   std::vector<Place> PlacesOf(const GltfInstances& instances) {
@@ -167,13 +167,13 @@ class GlbReader {
     const auto read = [&](const char* name, const Vector4& otherwise, auto set) {
       const std::uint32_t* accessor = FindIn(instances.Attributes, name);
       if (!accessor) return;
-      if (!_file.HasNumbers(*accessor)) throw std::runtime_error("The places of the model's parts are unknown.");
+      if (!_file.HasData(*accessor)) throw std::runtime_error("The places of the model's parts are unknown.");
       const std::uint32_t count = _file.CountOf(*accessor);
       if (places.empty()) {
         _budget.Spend(std::uint64_t{OBJECT_COST} * count);
         places.resize(count);
       }
-      const std::vector<Vector4> values = _file.ReadVectors(*accessor, CountTo(places.size()), otherwise);
+      const std::vector<Vector4> values = _file.ReadVectors(*accessor, SequentialIndices(places.size()), otherwise);
       for (std::size_t i = 0; i < places.size(); ++i) set(places[i], glm::dvec4(values[i]));
     };
     read("TRANSLATION", Vector4(0), [](Place& place, const glm::dvec4& value) { place.Position = value; });
@@ -196,7 +196,7 @@ class GlbReader {
     const GltfSkin& skin = EntryOf(_description.Skins, *node.Skin);
     std::vector<Matrix4> toBones(skin.Joints.size(), Matrix4(1));
     if (skin.InverseBindMatrices) toBones = _file.ReadMatrices(*skin.InverseBindMatrices, toBones.size());
-    GlbSetting setting{.Weights = node.Weights};
+    GlbMeshPose setting{.Weights = node.Weights};
     for (std::size_t i = 0; i < toBones.size(); ++i)
       setting.Bones.push_back(EntryOf(_toModel, skin.Joints[i]) * glm::dmat4(toBones[i]));
     return _reader.Read(*node.Mesh, setting);

@@ -21,7 +21,7 @@ std::uint32_t SetOf(const GltfTextureReference& reference) {
 }
 
 // The file's texture places grow downwards, those of the scene upwards.
-void Lay(const GltfTextureReference& reference, SurfaceMap& map) {
+void Lay(const GltfTextureReference& reference, TextureMap& map) {
   const auto& transform = reference.Extensions.Transform;
   if (!transform) return;
   const Vector4 offset = VectorOf(transform->Offset, Vector4(0), 2), scale = VectorOf(transform->Scale, Vector4(1), 2);
@@ -60,9 +60,9 @@ GlbSurfaces::Surface GlbSurfaces::Read(const GltfMaterial& material) {
   const auto& specular = material.Extensions.Specular;
   Surface surface;
   surface.IsOpaque = material.AlphaMode != "BLEND" && material.AlphaMode != "MASK";
-  MeshLook& look = surface.Look;
-  look.IsGlass = material.AlphaMode == "BLEND";
-  SurfaceFinish& finish = look.Finish;
+  MaterialDescription& look = surface.Look;
+  look.IsTransparent = material.AlphaMode == "BLEND";
+  MaterialParameters& finish = look.Finish;
   if (specular) {
     look.Tint = ToGamma(VectorOf(specular->Colour, Vector4(1), 4));
     finish.Glossiness = specular->GlossinessFactor;
@@ -76,7 +76,7 @@ GlbSurfaces::Surface GlbSurfaces::Read(const GltfMaterial& material) {
   }
   if (surface.IsOpaque) look.Tint.A = 1;
   const Colour glow = ToGamma(VectorOf(material.EmissiveFactor, Vector4(0), 3));
-  finish.Glow = {glow.R, glow.G, glow.B};
+  finish.Emissive = {glow.R, glow.G, glow.B};
   finish.IsDoubleSided = material.DoubleSided;
   if (material.AlphaMode == "MASK") finish.Cutoff = material.AlphaCutoff;
   if (material.NormalTexture) finish.BumpScale = material.NormalTexture->Scale;
@@ -89,16 +89,17 @@ void GlbSurfaces::SetMaps(const GltfMaterial& material, Surface& surface) {
   const auto& metallic = material.PbrMetallicRoughness;
   const auto& specular = material.Extensions.Specular;
   using Reference = std::optional<GltfTextureReference>;
-  std::vector<std::pair<MapUse, const Reference*>> maps;
+  std::vector<std::pair<TextureMapType, const Reference*>> maps;
   if (metallic && metallic->Picture)
-    maps.emplace_back(MapUse::Main, &metallic->Picture);
+    maps.emplace_back(TextureMapType::Main, &metallic->Picture);
   else if (specular)
-    maps.emplace_back(MapUse::Main, &specular->Picture);
-  if (metallic && !material.Extensions.Unlit) maps.emplace_back(MapUse::Metal, &metallic->MetallicRoughnessTexture);
-  if (specular) maps.emplace_back(MapUse::Gloss, &specular->SpecularGlossinessTexture);
-  maps.insert(maps.end(), {{MapUse::Bump, &material.NormalTexture},
-                           {MapUse::Occlusion, &material.OcclusionTexture},
-                           {MapUse::Glow, &material.EmissiveTexture}});
+    maps.emplace_back(TextureMapType::Main, &specular->Picture);
+  if (metallic && !material.Extensions.Unlit)
+    maps.emplace_back(TextureMapType::Metal, &metallic->MetallicRoughnessTexture);
+  if (specular) maps.emplace_back(TextureMapType::Gloss, &specular->SpecularGlossinessTexture);
+  maps.insert(maps.end(), {{TextureMapType::Bump, &material.NormalTexture},
+                           {TextureMapType::Occlusion, &material.OcclusionTexture},
+                           {TextureMapType::Emissive, &material.EmissiveTexture}});
   std::erase_if(maps, [](const auto& map) { return !map.second->has_value(); });
   if (maps.empty()) return;
   surface.TextureSet = SetOf(**maps.front().second);
@@ -108,8 +109,8 @@ void GlbSurfaces::SetMaps(const GltfMaterial& material, Surface& surface) {
       WriteLog(LogKind::Error, "Multiple UV sets are not supported!");
       continue;
     }
-    const bool hasAlpha = use == MapUse::Gloss || (use == MapUse::Main && !surface.IsOpaque);
-    SurfaceMap& map = surface.Look.Map(use);
+    const bool hasAlpha = use == TextureMapType::Gloss || (use == TextureMapType::Main && !surface.IsOpaque);
+    TextureMap& map = surface.Look.Map(use);
     map.Picture = PictureOf(reference, !hasAlpha);
     Lay(reference, map);
   }

@@ -11,7 +11,7 @@ class GlbSurfaces {
   explicit GlbSurfaces(const GlbFile& file) : _file(file) {}
 
   struct Surface {
-    MeshLook Look;
+    MaterialDescription Look;
     bool IsOpaque = true;          // whatever its colours and pictures tell
     std::uint32_t TextureSet = 0;  // of the vertices' texture places: those by which its pictures lie
   };

@@ -22,14 +22,14 @@ std::vector<Vector4> ValuesOf(const draco::PointAttribute& attribute, std::uint3
 
 }  // namespace
 
-UnpackedMesh UnpackMesh(std::string_view packed, const GltfAttributes& attributes, std::size_t mostVertices) {
+UnpackedMesh UnpackMesh(std::string_view packed, const GltfAttributes& attributes, std::size_t maxVertices) {
   draco::DecoderBuffer buffer;
   buffer.Init(packed.data(), packed.size());
   draco::Decoder decoder;
   const auto decoded = decoder.DecodeMeshFromBuffer(&buffer);
   if (!decoded.ok()) Refuse();
   draco::Mesh& mesh = *decoded.value();
-  if (mesh.num_points() > mostVertices || mesh.num_faces() > mostVertices) Refuse();
+  if (mesh.num_points() > maxVertices || mesh.num_faces() > maxVertices) Refuse();
 
   UnpackedMesh unpacked;
   unpacked.VertexCount = mesh.num_points();

@@ -11,7 +11,7 @@ struct UnpackedMesh {
   JsonMap<std::vector<Vector4>> Attributes;  // one entry for each vertex, as stored: see GlbFile::Interpret
 };
 // With those of the attributes that the names ask for.
-UnpackedMesh UnpackMesh(std::string_view packed, const GltfAttributes& attributes, std::size_t mostVertices);
+UnpackedMesh UnpackMesh(std::string_view packed, const GltfAttributes& attributes, std::size_t maxVertices);
 
 std::string UnpackView(std::string_view packed, const GltfPackedView& view);
 

@@ -79,7 +79,7 @@ Region Decoded(const RegionCode& code) {
 
 // One submesh for each region that the triangles name.
 void SplitByRegion(const I3sFile& file, std::size_t first, NodeTexture& texture, MeshData& data,
-                   std::vector<MeshLook>& looks) {
+                   std::vector<MaterialDescription>& looks) {
   const std::vector<std::uint32_t> triangles = std::move(data.Indices());
   data.Submeshes.clear();
   std::map<RegionCode, std::size_t> submeshes;
@@ -88,7 +88,7 @@ void SplitByRegion(const I3sFile& file, std::size_t first, NodeTexture& texture,
     const auto [submesh, isNew] = submeshes.try_emplace(region, looks.size());
     if (isNew) {
       data.Submeshes.emplace_back();
-      looks.push_back(MeshLook::Showing(texture.PartAt(Decoded(region))));
+      looks.push_back(MaterialDescription::Showing(texture.PartAt(Decoded(region))));
     }
     auto& indices = data.Submeshes[submesh->second].Indices;
     indices.insert(indices.end(), &triangles[i], &triangles[i] + CORNERS);
@@ -114,10 +114,10 @@ ConvertedChunk Convert(const I3sFile& file, std::size_t first, std::size_t count
 
   ConvertedMesh mesh{.ElementId = std::to_string(element)};
   if (texture && file.HasRegions)
-    SplitByRegion(file, first, *texture, data, mesh.Looks);
+    SplitByRegion(file, first, *texture, data, mesh.SubmeshMaterials);
   else if (texture)
-    mesh.Looks.push_back(MeshLook::Showing(texture->Whole()));
-  SeparateGlass(data, mesh.Looks);
+    mesh.SubmeshMaterials.push_back(MaterialDescription::Showing(texture->FullTexture()));
+  SplitTransparentTriangles(data, mesh.SubmeshMaterials);
   mesh.Shape = FinishMesh(std::move(data));
   return {std::move(mesh)};
 }

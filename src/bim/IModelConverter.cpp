@@ -63,7 +63,7 @@ ConvertedChunk Convert(const IModelChunk& chunk) {
   for (std::size_t i = 0; i < count; ++i, bytes += sizeof(Vector2)) data.Uv0[i] = Vector4(ReadAt<Vector2>(bytes), 0, 0);
 
   ConvertedMesh mesh{.ElementId = std::to_string(ReadAt<std::int64_t>(chunk.At(4)))};
-  SeparateGlass(data, mesh.Looks);
+  SplitTransparentTriangles(data, mesh.SubmeshMaterials);
   mesh.Shape = FinishMesh(std::move(data));
   return {std::move(mesh)};
 }

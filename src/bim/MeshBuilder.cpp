@@ -1,6 +1,6 @@
 #include "MeshBuilder.h"
 
-#include "MeshGroup.h"
+#include "MeshBatch.h"
 
 namespace plom {
 
@@ -20,7 +20,7 @@ void MeshBuilder::OnEveryFrame() {
       continue;
     }
     if (_built.size() < _current->Conversion->Result().size()) continue;
-    if (!_built.empty()) _neighbours.ContainerOf(*node).Ensure<MeshGroup>().JoinSoon();
+    if (!_built.empty()) _neighbours.ContainerOf(*node).GetOrAdd<MeshBatch>().MergeWhenStable();
     const bool isIncomplete = std::ranges::any_of(_current->Conversion->Result(), &ConvertedMesh::IsIncomplete);
     _current.reset();
     if (isIncomplete) _neighbours.Hub->Publish(BimNodeEndedMessage{node->CompositeId, true});
@@ -42,8 +42,8 @@ bool MeshBuilder::TakeChunk() {
 bool MeshBuilder::HasPictures(const ConvertedChunk& chunk) const {
   bool hasAll = true;
   for (const ConvertedMesh& mesh : chunk)
-    for (const MeshLook& look : mesh.Looks)
-      for (const SurfaceMap& map : look.Maps) hasAll &= _neighbours.Pictures->IsReady(map.Picture);
+    for (const MaterialDescription& look : mesh.SubmeshMaterials)
+      for (const TextureMap& map : look.Maps) hasAll &= _neighbours.Pictures->IsReady(map.Picture);
   return hasAll;
 }
 
@@ -70,12 +70,12 @@ int MeshBuilder::BuildNext() {
 }
 
 std::vector<MaterialPtr> MeshBuilder::MaterialsFor(const ConvertedMesh& mesh) const {
-  const auto materialOf = [this](const MeshLook& look) {
+  const auto materialOf = [this](const MaterialDescription& look) {
     return _neighbours.MaterialFactory->GetMaterialForModel(*_current->Node, look);
   };
-  if (mesh.Looks.empty()) return {materialOf({})};
+  if (mesh.SubmeshMaterials.empty()) return {materialOf({})};
   std::vector<MaterialPtr> materials;
-  std::ranges::transform(mesh.Looks, std::back_inserter(materials), materialOf);
+  std::ranges::transform(mesh.SubmeshMaterials, std::back_inserter(materials), materialOf);
   return materials;
 }
 

@@ -3,7 +3,7 @@
 
 #include "BimDataProgressTracker.h"
 #include "BimModelsMaterialsManager.h"
-#include "ModelPictures.h"
+#include "ModelTextures.h"
 #include "NodePlacement.h"
 
 namespace plom {
@@ -11,14 +11,14 @@ namespace plom {
 class MeshBuilder : public Component {
  public:
   // What the objects of one kind of node cost, and how much of that fits into a frame. The last one may exceed it.
-  struct Pace {
+  struct FrameBudget {
     int Budget;
     int (*CostOf)(const BimNodeViewModel& node, std::size_t vertices);
   };
-  struct Neighbours {
+  struct Dependencies {
     std::shared_ptr<BaseBinConverter> BinConverter;
     std::shared_ptr<BimModelsMaterialsManager> MaterialFactory;
-    std::shared_ptr<ModelPictures> Pictures;
+    std::shared_ptr<ModelTextures> Pictures;
     std::shared_ptr<MessageHub> Hub;
     SceneInteractionConfigurator InteractionConfigurator;
     std::function<SceneObject&(const BimNodeViewModel& node)> ContainerOf;
@@ -26,7 +26,7 @@ class MeshBuilder : public Component {
     std::function<void(const BimNodeViewModel& node, std::exception_ptr)> OnNodeFailed;
   };
 
-  MeshBuilder(Neighbours neighbours, Pace pace) : _neighbours(std::move(neighbours)), _pace(pace) {}
+  MeshBuilder(Dependencies neighbours, FrameBudget pace) : _neighbours(std::move(neighbours)), _pace(pace) {}
   void OnEveryFrame() override;
 
  private:
@@ -35,8 +35,8 @@ class MeshBuilder : public Component {
   int BuildNext();
   std::vector<MaterialPtr> MaterialsFor(const ConvertedMesh& mesh) const;
 
-  const Neighbours _neighbours;
-  const Pace _pace;
+  const Dependencies _neighbours;
+  const FrameBudget _pace;
   std::optional<BaseBinConverter::Result> _current;  // the chunk that is being built
   std::vector<Ref<SceneObject>> _built;              // of its meshes
 };

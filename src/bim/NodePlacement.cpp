@@ -25,9 +25,9 @@ Vector3 PositionOf(const BimNodeViewModel& node, const GeoCoordinate& origin) {
 Ref<SceneObject> CreateNodeContainer(const BimNodeViewModel& node, ISceneManager& scene,
                                      const IUserLocationManager& location, bool isLayerActive) {
   SceneObject& root = RootFor(node, scene);
-  HeightFrame frame{&root, &scene.GetEllipsoid()};
+  HeightReference frame{&root, &scene.GetEllipsoid()};
   if (node.AltitudeMode != AltitudeMode::Absolute)
-    frame = {&root, &scene.GetLandscape(), &scene.GetOnSurfaceModeChanged(), scene.GetFlatGround()};
+    frame = {&root, &scene.GetLandscape(), &scene.GetOnSurfaceModeChanged(), scene.GetFlatGroundHeight()};
 
   const auto container = SceneObject::Create(node.CompositeId, &root);
   container->SetActive(isLayerActive);
@@ -52,7 +52,7 @@ void SceneInteractionConfigurator::SetupInteraction(SceneObject& element, const 
   auto& controller = element.Add<PlacemarkController>();
   controller.PlacemarkViewModel = record;
   controller.Highlighter = std::make_shared<StubHighlighter>();
-  element.Ensure<PlacemarkMobileClicker>().PlacemarkController = &controller;
+  element.GetOrAdd<PlacemarkMobileClicker>().PlacemarkController = &controller;
   element.Add<AreaPlacemarkIndicatorController>().Init(element, record, *CursorState, RootFor(node, *Scene), false,
                                                        true);
 }

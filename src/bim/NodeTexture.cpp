@@ -23,7 +23,7 @@ NodeTexture::NodeTexture(BytesPtr encoded) : _encoded(std::move(encoded)) {
   }
 }
 
-TexturePtr NodeTexture::Whole() { return _width == 0 ? nullptr : Share({0, 0, _width, _height}); }
+TexturePtr NodeTexture::FullTexture() { return _width == 0 ? nullptr : Share({0, 0, _width, _height}); }
 
 TexturePtr NodeTexture::PartAt(const Region& region) { return _width == 0 ? nullptr : Share(PixelsOf(region)); }
 

@@ -24,7 +24,7 @@ class NodeTexture : public std::enable_shared_from_this<NodeTexture> {
   explicit NodeTexture(BytesPtr encoded);
 
   // Nothing when the picture cannot be read.
-  TexturePtr Whole();
+  TexturePtr FullTexture();
   TexturePtr PartAt(const Region& region);
 
   static int RoundToEven(float value);

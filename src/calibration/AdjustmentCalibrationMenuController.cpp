@@ -5,9 +5,9 @@
 #include "ISceneManager.h"
 #include "IUserLocationManager.h"
 #include "MeasurementUnits.h"
+#include "NotifyUser.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
-#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -103,8 +103,8 @@ void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
   CloseTimer->ResetTimer();
   if (!CheckTracking()) return;
   const auto measured = _start.MeasureHeight ? _start.MeasureHeight() : std::nullopt;
-  TellUser(measured ? NotificationType::Success : NotificationType::Error,
-           measured ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
+  NotifyUser(measured ? NotificationType::Success : NotificationType::Error,
+             measured ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
   const float height = measured.value_or(SingletonOf<IUserLocationManager>().GetUserHeight());
   HeightSliderController->Initialize(height * 100);
   UpdateHeightValue(height * 100);

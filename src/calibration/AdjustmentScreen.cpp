@@ -16,7 +16,7 @@ using Menu = AdjustmentCalibrationMenuController;
 // What a scale is for, and its value.
 TextGraphic& AddReadOut(SceneObject& parent, const char* name, const char* term, const Vector2& corner,
                         const Vector2& offset) {
-  auto& plate = AddPlate(parent, name, Background::Glass);
+  auto& plate = AddRoundedPanel(parent, name, Background::Glass);
   plate.IsHittable = false;
   RectOf(plate.Object()).Place(corner, READ_OUT, offset);
   TextFormat small = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
@@ -43,7 +43,7 @@ void AddGauge(SceneObject& screen, Menu& menu) {
   RectOf(gauge).Place({0, 0.5f}, {READ_OUT.x, GAUGE_HEIGHT}, {SCREEN_MARGIN, 0});
   auto& text = AddReadOut(gauge, "Value", "Calibration/drift", {0, 1}, {0, READ_OUT.y + SCREEN_SPACING});
   menu.VerticalDriftValueLabel = &text;
-  SceneObject& scale = AddPlate(gauge, "Scale", Background::Glass).Object();
+  SceneObject& scale = AddRoundedPanel(gauge, "Scale", Background::Glass).Object();
   RectOf(scale).SetSizeDelta({28, GAUGE_HEIGHT});
   scale.Add<Mask>();
   auto& bar = AddImage(scale, "Bar", WARNING_COLOUR);

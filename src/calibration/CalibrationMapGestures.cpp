@@ -11,7 +11,7 @@ float WorldDirectionCalibrationMapTransformer::Rotate(const Vector2& oldScreenPo
   return glm::degrees(std::atan2(now.y, now.x) - std::atan2(before.y, before.x));
 }
 
-int WorldDirectionCalibrationMapTransformer::Follow(const TransformGesture& gesture, Pose& target) const {
+int WorldDirectionCalibrationMapTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target) const {
   int parts = 0;
   if (gesture.ActiveKinds & TRANSFORM_SCALING) {
     target.Scale *= gesture.DeltaScale;

@@ -13,7 +13,7 @@ class WorldDirectionCalibrationMapTransformer : public MapTransformer {
   static float Rotate(const Vector2& oldScreenPos, const Vector2& newScreenPos);
 
  protected:
-  int Follow(const TransformGesture& gesture, Pose& target) const override;
+  int ApplyGesture(const TransformGesture& gesture, Pose& target) const override;
 };
 
 // Lets the zoom spring back when the fingers have left; until it has, the map takes no touches.

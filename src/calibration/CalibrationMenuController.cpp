@@ -44,8 +44,8 @@ void CalibrationMenuController::ShowStep(CalibrationState state) {
   LocationMarkerAdapter->SetVisualState(state);
   InitialApproximateCoordinatesPlane->Object().SetActive(state == CalibrationState::Position);
   RectTransformer().SetEnabled(state == CalibrationState::Position);
-  TransformManipulatorsRoot->Get<CalibrationMapTransformController>()->RegularScale = Vector3(NATURAL_SCALE);
-  RectTransformer().ScalingTransform->SetLocalScale(Vector3(NATURAL_SCALE));
+  TransformManipulatorsRoot->Get<CalibrationMapTransformController>()->RegularScale = Vector3(INITIAL_SCALE);
+  RectTransformer().ScalingTransform->SetLocalScale(Vector3(INITIAL_SCALE));
   constexpr double COMPASS_SECONDS = 0.1, MARKER_SECONDS = 1;
   Compass->SetActive(state != CalibrationState::Walk);
   if (state == CalibrationState::Walk) return CancelAllTimers();

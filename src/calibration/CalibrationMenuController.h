@@ -15,7 +15,7 @@ namespace plom {
 
 class CalibrationMenuController : public Component {
  public:
-  static constexpr float NATURAL_SCALE = 6;  // of the map, whenever a step begins
+  static constexpr float INITIAL_SCALE = 6;  // of the map, whenever a step begins
 
   Ref<CalibrationPlacemarkProvider> Placemarks;
   Ref<RectTransform> InitialApproximateCoordinatesPlane;  // where the user is, more or less

@@ -1,7 +1,7 @@
 #include "CalibrationMenuOptionsController.h"
 
 #include "ExecutionContext.h"
-#include "ExpectGiven.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -12,7 +12,7 @@ constexpr std::array STANDARD_PROVIDERS{"ESRI", "BING", "STREET", "HYBRID"};  //
 
 void CalibrationMenuOptionsController::Initialize(
     std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager) {
-  ExpectGiven(applicationOptionsManager, "applicationOptionsManager");
+  ThrowIfEmpty(applicationOptionsManager, "applicationOptionsManager");
   _applicationOptionsManager = std::move(applicationOptionsManager);
   FillChoices();
   const std::array rows{MapProviderPortraitScreen, MapProviderLanscapeScreen};

@@ -66,7 +66,7 @@ void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel
 SceneObject& CalibrationPlacemarkProvider::AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile) {
   constexpr float UPDATE_SECONDS = 0.1f;
   const std::vector<MapLine> lines = LinesInTile(placemark, tile, *MapPositionController);
-  if (const TexturePtr picture = _symbols.FindBand(placemark)) {
+  if (const TexturePtr picture = _symbols.FindLineTexture(placemark)) {
     const auto material = std::make_shared<Material>("UI/Default");
     material->SetMainTexture(picture);
     SceneObject& band = CanvasMesh::CreateLineMesh(*LinePlacemarksContainer, lines, material, *ScalingTransform);

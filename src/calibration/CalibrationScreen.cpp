@@ -109,7 +109,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   SceneObject& step = *SceneObject::Create("Screen", &scaling);
   SceneObject& rotation = *SceneObject::Create("Rotation", &step);
   SceneObject& pan = *SceneObject::Create("Pan", &rotation);
-  scaling.SetLocalScale(Vector3(CalibrationMenuController::NATURAL_SCALE));
+  scaling.SetLocalScale(Vector3(CalibrationMenuController::INITIAL_SCALE));
 
   auto& tiles = window.Add<TileProvider>();
   tiles.TileContainer = SceneObject::Create("Tiles", &pan);
@@ -132,7 +132,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   Move(transformer, scaling, rotation, pan);
   transformer.MinScale = 2;  // farther out there is nothing that a calibration needs
   transformer.MaxScale = 20;
-  transformer.TurnsAboutMiddle = true;
+  transformer.RotatesAboutCentre = true;
   tiles.RectTransformer = &transformer;
   auto& turning = window.Add<WorldDirectionCalibrationMapTransformer>();
   Move(turning, scaling, rotation, step);
@@ -234,7 +234,7 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
 
 // A sentence over the map that lets fingers through.
 SceneObject& AddHint(SceneObject& screen, const char* name, const char* term, float roomBelow = 0) {
-  auto& hint = AddPlate(screen, name, Background::Glass);
+  auto& hint = AddRoundedPanel(screen, name, Background::Glass);
   hint.IsHittable = false;
   auto& text = AddText(hint.Object(), "Text", Localise(term),
                        FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
@@ -319,7 +319,7 @@ void AddControls(SceneObject& root, Manager& manager) {
 // ---- the walk ----
 
 AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
-  SceneObject& plate = AddPlate(screen, "Accuracy", Background::Glass).Object();
+  SceneObject& plate = AddRoundedPanel(screen, "Accuracy", Background::Glass).Object();
   RectOf(plate).Place({0.5f, 1}, {150, 72}, {0, -SCREEN_MARGIN - TOUCH_SIZE - SCREEN_SPACING});
   LeaveTheWayInSight(plate);
   auto& panel = plate.Add<AccuracyPanelController>();
@@ -372,7 +372,7 @@ WalkOrientationAdapter& AddWalkControls(SceneObject& screen, WorldDirectionCalib
   ui.ResetButton = addButton("Reset", "Calibration/begin_again");
   ui.TryAgainButton = addButton("TryAgain", "Calibration/try_again");
 
-  auto& plate = AddPlate(bar, "Warning", Background::Glass);
+  auto& plate = AddRoundedPanel(bar, "Warning", Background::Glass);
   plate.IsHittable = false;
   RectOf(plate.Object()).Place({0.5f, 0}, {320, 92}, {0, SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING});
   auto& text = AddText(plate.Object(), "Text", "", FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));

@@ -14,7 +14,8 @@ namespace plom {
 class MapMaskVisualAdapter : public Component {
  public:
   static constexpr double MEASURE_CIRCLE_UPDATE_RATE = 0.05;  // seconds
-  static constexpr double PAUSE_SECONDS = 3;  // after a touch that has not turned the map it follows the camera alone
+  static constexpr double ROTATION_PAUSE_SECONDS =
+      3;  // after a touch that has not turned the map it follows the camera alone
   static constexpr float TURN_SECONDS = 0.3f, TURN_FROM_DEGREES = 4;
 
   MapMaskVisualAdapter();
@@ -31,8 +32,8 @@ class MapMaskVisualAdapter : public Component {
 
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void SwitchOrientation(bool isPortrait);
-  void EndPause();       // at once, though the user has just touched the map
-  void FollowCompass();  // again, though he has turned it
+  void ResumeMapRotation();  // at once, though the user has just touched the map
+  void FollowCompass();      // again, though he has turned it
   bool IsTurnedByUser() const { return _isTurnedByUser; }
   void ForceStopAllActions();
 

@@ -5,17 +5,17 @@
 #include "Constants.h"
 #include "Engine.h"
 #include "ExecutionContext.h"
-#include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "Localisation.h"
 #include "LocateUser.h"
+#include "NotifyUser.h"
 #include "PhoneLocator.h"
 #include "PositionAccuracyManager.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Telemetry.h"
-#include "TellUser.h"
+#include "ThrowIfEmpty.h"
 #include "TrackingWatch.h"
 
 namespace plom {
@@ -37,9 +37,9 @@ MobileCalibrationManager::MobileCalibrationManager()
     : _log(LogManager::GetLogger<MobileCalibrationManager>()), _fsm(this, State::Idle, "MobileCalibrationManager") {}
 
 void MobileCalibrationManager::Init(const CalibrationServices& services) {
-  ExpectGiven(services.AntennaOffsetDetector, "detector");
-  ExpectGiven(services.TimeMachine, "timeMachine");
-  ExpectGiven(services.ApplicationOptionsManager, "applicationOptionsManager");
+  ThrowIfEmpty(services.AntennaOffsetDetector, "detector");
+  ThrowIfEmpty(services.TimeMachine, "timeMachine");
+  ThrowIfEmpty(services.ApplicationOptionsManager, "applicationOptionsManager");
   _services = services;
   _gnssManager = &SingletonOf<IGnssManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
@@ -208,7 +208,7 @@ void MobileCalibrationManager::FollowTo(const GnssData& fix) {
   const GeoCoordinate place = PlaceOfUser(fix);
   const double way = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), place);
   const auto& phone = SingletonOf<PhoneLocator>();
-  const double link = phone.IsReceiverOverridden() ? ReceiverWatch::LINK : 0;
+  const double link = phone.IsReceiverOverridden() ? LeftReceiverDetector::LINK_RANGE : 0;
   const bool isElsewhere = TellsPhone(fix) && way > ErrorBound(fix) + phone.MaxDistanceSince(fix) + link;
   if (!isElsewhere && (_isPlaceKnown || _isWorthMoreThanFix)) return;
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();  // by now it is awake
@@ -220,7 +220,7 @@ void MobileCalibrationManager::FollowTo(const GnssData& fix) {
 // ---- the map ----
 
 GeoCoordinate MobileCalibrationManager::PlaceOfUser(const GnssData& fix, double heading) const {
-  return SingletonOf<PhoneLocator>().PhoneNow(fix, heading).IgnoreAltitude();
+  return SingletonOf<PhoneLocator>().LocatePhone(fix, heading).IgnoreAltitude();
 }
 
 // Which way he looks, the map that he turns knows best.
@@ -264,7 +264,7 @@ void MobileCalibrationManager::ConfirmPositionButtonClicked() {
 
 void MobileCalibrationManager::DoneButtonClicked() {
   if (CheckTracking()) return CalibrationFinished();
-  Controller->MapMaskAdapter->EndPause();
+  Controller->MapMaskAdapter->ResumeMapRotation();
   _askingAgain.Stop();
   _askingAgain = StartRoutine(AskAgainOnceTracking());
 }
@@ -272,7 +272,8 @@ void MobileCalibrationManager::DoneButtonClicked() {
 // He may have turned meanwhile: where the map lay then means nothing any more.
 Routine MobileCalibrationManager::AskAgainOnceTracking() {
   co_yield Until{&IsTrackingUsable};
-  if (_fsm.IsInState(State::PlomDirectionCalibration)) TellUser(NotificationType::Info, "Calibration/tracking_is_back");
+  if (_fsm.IsInState(State::PlomDirectionCalibration))
+    NotifyUser(NotificationType::Info, "Calibration/tracking_is_back");
 }
 
 // Without a fix it leads to where he is believed to be, and the first one still leads on.
@@ -329,7 +330,7 @@ void MobileCalibrationManager::TellOfReceiver() {
   constexpr double LONGEST_SEARCH = 30;  // seconds
   const double now = CurrentClock().MonotonicSeconds();
   if (_gnssManager->GetStatus() != GnssStatus::Disconnected) _receiverHeardAt = now;
-  if (std::min(now - _receiverHeardAt, Engine::Current().SecondsAwake()) >= LONGEST_SEARCH)
+  if (std::min(now - _receiverHeardAt, Engine::Current().SecondsInForeground()) >= LONGEST_SEARCH)
     return _ofReceiver.Show(Format(Localise("SystemMessages/notice_with_advice"),
                                    Localise("SystemMessages/receiver_is_silent"),
                                    Localise("SystemMessages/find_other_receiver")));
@@ -348,7 +349,7 @@ void MobileCalibrationManager::SkipButtonClicked() {
                         .IsPlaceKnown = false,
                         .IsHeadingKnown = false};
   if (_gnssMode == GnssMode::Internal)  // no receiver will put the scene right
-    TellUser(NotificationType::Warning, "SystemMessages/calibration_skipped");
+    NotifyUser(NotificationType::Warning, "SystemMessages/calibration_skipped");
   TriggerEvent(Event::CalibrationSkiped);
 }
 

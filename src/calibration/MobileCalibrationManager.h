@@ -7,7 +7,7 @@
 #include "CalibrationMenuOptionsController.h"
 #include "CalibrationResult.h"
 #include "IUserLocationManager.h"
-#include "LastingWarning.h"
+#include "PersistentWarning.h"
 #include "TransitionTableFsm.h"
 
 namespace plom {
@@ -135,7 +135,7 @@ class MobileCalibrationManager : public Component {
   std::optional<Standing> _confirmed;  // from where he steps aside
   RoutineHandle _askingAgain;
   double _receiverHeardAt = 0;  // the clock's monotonic seconds
-  LastingWarning _ofReceiver;
+  PersistentWarning _ofReceiver;
   double _azimut = 0;  // what the walk has found, as the next
   GeoCoordinate _walkedTo;
   CalibrationResult _calibrationResult;

@@ -1,11 +1,11 @@
 #include "WalkDirectionDetector.h"
 
 #include "Constants.h"
-#include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "Scene.h"
 #include "Telemetry.h"
+#include "ThrowIfEmpty.h"
 #include "TrackingWatch.h"
 #include "VectorExtensions.h"
 #include "WalkDirectionReports.h"
@@ -31,9 +31,9 @@ WalkDirectionDetector::WalkDirectionDetector(IGnssManager* gnssManager, SceneObj
       _camera(camera),
       _routineHost(routineHost),
       _log(LogManager::GetLogger<WalkDirectionDetector>()) {
-  ExpectGiven(_gnssManager, "gnssManager");
-  ExpectGiven(_camera, "camera");
-  ExpectGiven(_routineHost, "routineHost");
+  ThrowIfEmpty(_gnssManager, "gnssManager");
+  ThrowIfEmpty(_camera, "camera");
+  ThrowIfEmpty(_routineHost, "routineHost");
 }
 
 void WalkDirectionDetector::Start() {

@@ -34,9 +34,9 @@ class WalkDirectionDetector : public IWalkDirectionDetector {
   void Start() override;
   void Stop() override;
   double GetBearingAccuracy() const override { return _state.WorstAccuracy(); }
-  void SetBearingErrorLimitDegrees(double limit) override { SetLimitOfAll(limit); }
-  static void SetLimitOfAll(double degrees) { _bearingErrorLimit = degrees; }
-  static double LimitOfAll() { return _bearingErrorLimit; }
+  void SetBearingErrorLimitDegrees(double limit) override { SetSharedBearingErrorLimit(limit); }
+  static void SetSharedBearingErrorLimit(double degrees) { _bearingErrorLimit = degrees; }
+  static double SharedBearingErrorLimit() { return _bearingErrorLimit; }
   std::string GetStateForDebug() const override;
   JsonMap<std::string> GetShortStateInfo() const override;
   const WalkDirectionState& State() const { return _state; }

@@ -3,18 +3,18 @@
 #include "Constants.h"
 #include "Culture.h"
 #include "DisplayOrientation.h"
-#include "ExpectGiven.h"
 #include "Localisation.h"
 #include "SceneExtensions.h"
 #include "Task.h"
 #include "Telemetry.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
 void WorldDirectionCalibrationController::Init(const WalkServices& services) {
-  ExpectGiven(services.TimeMachine, "timeMachine");
-  ExpectGiven(services.GnssManager, "gnssManager");
-  ExpectGiven(services.NotificationManager, "notificationManager");
+  ThrowIfEmpty(services.TimeMachine, "timeMachine");
+  ThrowIfEmpty(services.GnssManager, "gnssManager");
+  ThrowIfEmpty(services.NotificationManager, "notificationManager");
   _gnssManager = services.GnssManager;
   _notificationManager = services.NotificationManager;
   const auto walk = std::make_shared<WalkDirectionDetector>(services.GnssManager, &MainCamera(), this);

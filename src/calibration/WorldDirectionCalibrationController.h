@@ -14,7 +14,7 @@ namespace plom {
 struct WalkServices {
   IGnssManager* GnssManager = nullptr;
   INotificationManager* NotificationManager = nullptr;
-  ISceneFrame* SceneManager = nullptr;
+  ISceneReferenceFrame* SceneManager = nullptr;
   INtpProvider* NtpProvider = nullptr;
   std::shared_ptr<ITimeMachine> TimeMachine;
   std::shared_ptr<IAntennaOffsetDetector> AntennaOffsetDetector;

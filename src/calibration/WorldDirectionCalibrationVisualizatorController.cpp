@@ -42,7 +42,7 @@ void WorldDirectionCalibrationVisualizatorController::ShowPath() {
 
 void WorldDirectionCalibrationVisualizatorController::BuildLine() {
   _startCameraPosition = _camera->Object().Position();
-  const Vector3 base = _startCameraPosition - UP * EYE_HEIGHT, way = _camera->Object().Ahead() * _length;
+  const Vector3 base = _startCameraPosition - UP * EYE_HEIGHT, way = _camera->Object().HorizontalForward() * _length;
   _endPath = base + way;
   if (!_straight) {
     _straight = SceneObject::Create("WalkingPath");
@@ -90,7 +90,7 @@ void WorldDirectionCalibrationVisualizatorController::RotationArrow2D() const {
 }
 
 float WorldDirectionCalibrationVisualizatorController::GetAngleOffset() const {
-  return AngleBetween(SkipY(_endPath - _camera->Object().Position()), _camera->Object().Ahead());
+  return AngleBetween(SkipY(_endPath - _camera->Object().Position()), _camera->Object().HorizontalForward());
 }
 
 Colour WorldDirectionCalibrationVisualizatorController::GetDirectionColor() const {

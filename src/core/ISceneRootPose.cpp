@@ -4,7 +4,7 @@
 
 namespace plom {
 
-GeoCoordinate ISceneRootPose::PlaceOf(const Vector3& worldPosition) const {
+GeoCoordinate ISceneRootPose::WorldToGeoCoordinate(const Vector3& worldPosition) const {
   const Vector3 offset = FromEuler({0, -GetSceneRootRotation(), 0}) * (worldPosition - GetSceneRootPosition());
   const GeoCoordinate origin = GetOrigin();
   const Geodetic place = GpsUtils::EnuToGeodetic({offset.x, offset.z, 0}, origin.Latitude, origin.Longitude, 0);

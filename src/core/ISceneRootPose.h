@@ -18,7 +18,7 @@ class ISceneRootPose {
 
   float GetSceneRootRotation() const { return ToEuler(GetSceneRootGlobalRotation()).y; }  // yaw, degrees
   // The place of a world position; the altitude is the origin's, whatever the position's height.
-  GeoCoordinate PlaceOf(const Vector3& worldPosition) const;
+  GeoCoordinate WorldToGeoCoordinate(const Vector3& worldPosition) const;
 };
 
 }  // namespace plom

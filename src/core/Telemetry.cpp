@@ -2,11 +2,11 @@
 
 #include "Clock.h"
 #include "ErrorReason.h"
-#include "ExpectGiven.h"
 #include "LogManager.h"
 #include "Phone.h"
 #include "SceneExtensions.h"
 #include "System.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -57,8 +57,8 @@ void Telemetry::Send(std::string_view eventType, JsonMap<std::string> data) {
 }
 
 TelemetryEvent Telemetry::MakeEvent(std::string_view eventType, JsonMap<std::string> data) const {
-  ExpectGiven(_deviceId, "deviceId");
-  ExpectGiven(eventType, "eventType");
+  ThrowIfEmpty(_deviceId, "deviceId");
+  ThrowIfEmpty(eventType, "eventType");
   const ISystem& phone = *CurrentPhone().System;
   TelemetryEvent event;
   event.Id = Guid::New();

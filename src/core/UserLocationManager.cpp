@@ -1,7 +1,7 @@
 #include "UserLocationManager.h"
 
-#include "ExpectGiven.h"
 #include "SceneExtensions.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -12,7 +12,7 @@ constexpr double FULL_TURN = 360;           // degrees
 }  // namespace
 
 void UserLocationManager::Init(ISceneRootPose* sceneManager) {
-  ExpectGiven(sceneManager, "sceneManager");
+  ThrowIfEmpty(sceneManager, "sceneManager");
   _sceneManager = sceneManager;
 }
 

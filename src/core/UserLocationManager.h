@@ -12,7 +12,9 @@ class UserLocationManager : public Component, public IUserLocationManager {
   // Before all else but the height.
   void Init(ISceneRootPose* sceneManager);
 
-  GeoCoordinate GetLocation(const Vector3& worldPosition) const { return _sceneManager->PlaceOf(worldPosition); }
+  GeoCoordinate GetLocation(const Vector3& worldPosition) const {
+    return _sceneManager->WorldToGeoCoordinate(worldPosition);
+  }
 
   GeoCoordinate GetUserLocation() const override;
   GeoCoordinate GetOriginLocation() const override { return _sceneManager->GetOrigin(); }

@@ -78,7 +78,7 @@ void PredefinedInputfield::ShowInitialValue() {
   _type = FieldTypeComparer::GetFieldValueType(Model().AttributeInfo.FieldType);
   if (_type == FieldTypeComparer::FieldType::Guid)
     throw std::invalid_argument("Content with type Guid is not supported");
-  Input->Accepts = FieldTypeComparer::IsWhole(_type)    ? InputField::Kind::Integer
+  Input->Accepts = FieldTypeComparer::IsInteger(_type)  ? InputField::Kind::Integer
                    : FieldTypeComparer::IsNumber(_type) ? InputField::Kind::Decimal
                                                         : InputField::Kind::Text;
   if (const auto range = Range()) Input->Placeholder->SetText(range->first + " - " + range->second);
@@ -91,7 +91,7 @@ bool PredefinedInputfield::IsValid(const std::string& text) const {
 
 // ---- coded values ----
 
-void PredefinedDropDownButton::OnCreated() { Opener->Clicked.AddListener(this, &PredefinedDropDownButton::Select); }
+void PredefinedDropDownButton::OnCreated() { OpenButton->Clicked.AddListener(this, &PredefinedDropDownButton::Select); }
 
 void PredefinedDropDownButton::ShowInitialValue() {
   const std::string initial = Model().InitialValue.value_or("");
@@ -119,7 +119,7 @@ void PredefinedDropDownButton::Deselect() {
 
 // ---- dates ----
 
-void PredefinedDateTimeField::OnCreated() { Opener->Clicked.AddListener(this, &PredefinedDateTimeField::Select); }
+void PredefinedDateTimeField::OnCreated() { OpenButton->Clicked.AddListener(this, &PredefinedDateTimeField::Select); }
 
 void PredefinedDateTimeField::ShowInitialValue() {
   _date = Model().GuaranteedInitialValue();
@@ -207,7 +207,7 @@ Field& AddField(SceneObject& container, const std::string& name) {
     auto& icon = AddIcon(opener->Object(), "Icon", ICON_DOWN, HINT_COLOUR);
     RectOf(icon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE / 2), {-SCREEN_MARGIN, 0});
     field.Value = &value;
-    field.Opener = &opener->Object().template Add<Button>();
+    field.OpenButton = &opener->Object().template Add<Button>();
   }
   object.SetActive(wasActive);
   return field;

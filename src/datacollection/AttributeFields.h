@@ -38,7 +38,9 @@ class VisibleAttributeField : public Component, public IAttributeField {
  protected:
   virtual void ShowInitialValue() = 0;
   virtual bool IsValid(const std::string& text) const;  // that is not empty
-  bool MayBe(const std::string& text) const { return text.empty() ? Model().AttributeInfo.IsNullable : IsValid(text); }
+  bool IsAcceptable(const std::string& text) const {
+    return text.empty() ? Model().AttributeInfo.IsNullable : IsValid(text);
+  }
   void BeginEditing();
   void EndEditing();
   const AttributeFieldViewModel& Model() const { return _model; }
@@ -59,7 +61,7 @@ class AttributeField : public VisibleAttributeField {
   Ref<InputField> Input;
 
   plom::FieldType Kind() const override { return plom::FieldType::DefaultField; }
-  bool IsContentValid() const override { return MayBe(Input->Text()); }
+  bool IsContentValid() const override { return IsAcceptable(Input->Text()); }
   AttributeFieldDto GetAttributeData() const override { return Data(Input->Text(), Input->Text()); }
   void OnCreated() override;
 
@@ -70,7 +72,7 @@ class AttributeField : public VisibleAttributeField {
 class PredefinedInputfield : public AttributeField {
  public:
   plom::FieldType Kind() const override { return plom::FieldType::Inputfield; }
-  bool IsContentValid() const override { return MayBe(Value()); }
+  bool IsContentValid() const override { return IsAcceptable(Value()); }
   AttributeFieldDto GetAttributeData() const override { return Data(Value(), Value()); }
 
  protected:
@@ -78,18 +80,18 @@ class PredefinedInputfield : public AttributeField {
   bool IsValid(const std::string& text) const override;
 
  private:
-  std::string Value() const { return FieldTypeComparer::ToRecord(Input->Text(), _type); }
+  std::string Value() const { return FieldTypeComparer::ToStoredFormat(Input->Text(), _type); }
   FieldTypeComparer::FieldType _type = FieldTypeComparer::FieldType::String;
 };
 
 class PredefinedDropDownButton : public VisibleAttributeField {
  public:
-  Ref<Button> Opener;
+  Ref<Button> OpenButton;
   Ref<TextGraphic> Value;
   Ref<DropDownWindow> Window;  // shared by all of a form
 
   plom::FieldType Kind() const override { return plom::FieldType::Dropdown; }
-  bool IsContentValid() const override { return MayBe(_selectedKey); }
+  bool IsContentValid() const override { return IsAcceptable(_selectedKey); }
   AttributeFieldDto GetAttributeData() const override { return Data(Value->Text(), _selectedKey); }
   void Select();
   void OnCreated() override;
@@ -105,12 +107,12 @@ class PredefinedDropDownButton : public VisibleAttributeField {
 
 class PredefinedDateTimeField : public VisibleAttributeField {
  public:
-  Ref<Button> Opener;
+  Ref<Button> OpenButton;
   Ref<TextGraphic> Value;
   Ref<DatePicker> Picker;  // shared by all of a form
 
   plom::FieldType Kind() const override { return plom::FieldType::DatePicker; }
-  bool IsContentValid() const override { return MayBe(_date); }
+  bool IsContentValid() const override { return IsAcceptable(_date); }
   AttributeFieldDto GetAttributeData() const override { return Data(_date, _date); }
   void Select();
   void OnCreated() override;

@@ -5,7 +5,7 @@
 namespace plom {
 
 void AwaitingLoader::OnCreated() {
-  _animation = &Object().Ensure<Animator>();
+  _animation = &Object().GetOrAdd<Animator>();
   _animation->AddClip(LoadingAnimation);
 }
 

@@ -3,8 +3,8 @@
 
 #include <set>
 
+#include "ExistingObject.h"
 #include "GnssAccuracyBubblesController.h"
-#include "ObjectOnRecord.h"
 #include "PlacemarkCreationMenuController.h"
 #include "RecentTemplatesStorage.h"
 #include "TemplatesSelectionController.h"
@@ -64,7 +64,7 @@ class DataCollectionMenuController : public Component {
   State _state = State::TemplateSelection;
   TemplatePtr _currentTemplate;
   std::vector<AttributeFieldDto> _opening;           // what its form began with
-  std::optional<ObjectOnRecord> _created;            // by this form: what is sent from then on corrects it
+  std::optional<ExistingObject> _created;            // by this form: what is sent from then on corrects it
   std::vector<PlacemarkCreationDto> _perhapsStored;  // without an answer that tells
   std::set<std::string> _stoodBefore;                // ids of its kind, when it was sent first
   Sending _sending{*this};

@@ -9,10 +9,10 @@
 #include "IUserLocationManager.h"
 #include "LocateUser.h"
 #include "LogManager.h"
+#include "NotifyUser.h"
 #include "PhoneLocator.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
-#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -32,12 +32,12 @@ bool BelongByOrder(const std::vector<KeyValue>& captions, const JsonMap<Attribut
 
 GnssData DataCollectionUtils::ReadGnss(IGnssManager& gnssManager) {
   GnssData fix = gnssManager.ReadGnss();
-  if (CurrentClock().MonotonicSeconds() - fix.MeasuredAt > LONGEST_FIX_AGE)
+  if (CurrentClock().MonotonicSeconds() - fix.MeasuredAt > MAX_FIX_AGE)
     return GnssData::InvalidData(fix.Latitude, fix.Longitude);
   if (!fix.IsValid()) return fix;
   const auto& phone = SingletonOf<PhoneLocator>();
   if (phone.IsReceiverLeftBehind()) return GnssData::InvalidData(fix.Latitude, fix.Longitude);
-  const GeoCoordinate antenna = phone.AntennaNow(fix);
+  const GeoCoordinate antenna = phone.LocateAntenna(fix);
   fix.Latitude = antenna.Latitude;
   fix.Longitude = antenna.Longitude;
   if (fix.Altitude) fix.Altitude = antenna.Altitude;
@@ -49,14 +49,14 @@ GeoCoordinate DataCollectionUtils::MeasuredPlace(const GnssData& fix, double pol
   if (!isOnPole) {
     const LocationEstimate estimate = LocateUser();
     const bool isSceneSteadier = estimate.Source == LocationSource::Scene && IsTrackingUsable();
-    place =
-        isSceneSteadier ? estimate.Place : SingletonOf<PhoneLocator>().PhoneNow(SingletonOf<IGnssManager>().ReadGnss());
+    place = isSceneSteadier ? estimate.Place
+                            : SingletonOf<PhoneLocator>().LocatePhone(SingletonOf<IGnssManager>().ReadGnss());
   }
   const std::optional<double> altitude = fix.Altitude ? std::optional(*fix.Altitude - poleHeight) : std::nullopt;
   return {place.Latitude, place.Longitude, altitude};
 }
 
-bool DataCollectionUtils::CanPlaceBy(const GnssData& fix, GnssMode mode) {
+bool DataCollectionUtils::CanPlaceAtFix(const GnssData& fix, GnssMode mode) {
   return mode == GnssMode::ExternalOnly && IsGnssDataValid(fix);
 }
 
@@ -68,11 +68,11 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
 }
 
 void DataCollectionUtils::WarnOfPoorFix(const GnssData& fix) {
-  if (!IsGnssDataValid(fix)) TellUser(NotificationType::Warning, "Placement/low_accuracy");
+  if (!IsGnssDataValid(fix)) NotifyUser(NotificationType::Warning, "Placement/low_accuracy");
 }
 
 GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) {
-  const Vector3 local = SingletonOf<ISceneFrame>().GetSceneRootContainer().ToLocal(worldPosition);
+  const Vector3 local = SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition);
   const GeoCoordinate origin = Origin();
   const Geodetic place = GpsUtils::EnuToGeodetic({local.x, local.z, 0}, origin.Latitude, origin.Longitude, 0);
   return GeoCoordinate(place.Latitude, place.Longitude);
@@ -80,10 +80,10 @@ GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) 
 
 Vector3 DataCollectionUtils::GetUserPosition() {
   const Vector3 camera = MainCamera().Position();
-  return camera - UP * SingletonOf<ISceneFrame>().HeightAboveShownGround(camera);
+  return camera - UP * SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(camera);
 }
 
-void DataCollectionUtils::ShowGround(const Ref<IArPlaneDetector>& planes, bool isShown) {
+void DataCollectionUtils::ShowPlacementSurfaces(const Ref<IArPlaneDetector>& planes, bool isShown) {
   if (auto* scene = FindComponent<ISceneManager>())
     scene->SetSurfaceGridMode(isShown ? SurfaceGridMode::RadiusWithoutGlobalTransparency : SurfaceGridMode::None);
   if (!planes) return;
@@ -118,12 +118,12 @@ std::vector<AttributeFieldViewModel> DataCollectionUtils::GetAttributeFields(
   return fields;
 }
 
-double DataCollectionUtils::HeightOnRecord(const NewPosition& placed, const PlacemarkDataViewModel& example) {
-  const ISceneFrame& scene = SingletonOf<ISceneFrame>();
+double DataCollectionUtils::ToRecordedHeight(const NewPosition& placed, const PlacemarkDataViewModel& example) {
+  const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
   const Vector3 place = scene.PointOf({placed.Lat, placed.Long});
   const double ground =
       scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(place, 0) - scene.HeightAboveTrueGround(place);
-  return AltitudeOnRecord(example, placed.AltOrNull.value_or(0), ground);
+  return ToRecordAltitude(example, placed.AltOrNull.value_or(0), ground);
 }
 
 }  // namespace plom

@@ -46,11 +46,11 @@ void DatePicker::Cancel() {
 
 void DatePicker::Show() {
   const sys_days first = _month / 1;
-  Title->SetText(DatePartsForUser(first, "yMMMM"));
+  Title->SetText(FormatDateForUser(first, "yMMMM"));
   DestroyChildren(*Days, true);
   const sys_days monday = first - (weekday(first) - Monday);
   for (int i = 0; i < DAYS_A_WEEK; ++i)
-    AddText(*Days, "Weekday", DatePartsForUser(monday + days(i), "ccccc"),
+    AddText(*Days, "Weekday", FormatDateForUser(monday + days(i), "ccccc"),
             FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre));
   for (sys_days day = monday; day < monday + days(DAYS_A_WEEK * WEEKS); day += days(1)) {
     const Date date = day;

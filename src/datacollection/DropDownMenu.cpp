@@ -3,8 +3,8 @@
 namespace plom {
 
 void DropDownMenu::OnCreated() {
-  Opener->Clicked.AddListener(this, &DropDownMenu::OnButtonClick);
-  Timer->OnTimerEnd.AddListener(this, &DropDownMenu::Fold);
+  OpenButton->Clicked.AddListener(this, &DropDownMenu::OnButtonClick);
+  Timer->OnTimerEnd.AddListener(this, &DropDownMenu::Collapse);
   for (Button* button : ButtonsContainer->GetAllInChildren<Button>(true))
     button->Clicked.AddListener(this, [this] { Timer->ResetTimer(); });
 }

@@ -8,12 +8,12 @@ namespace plom {
 
 class DropDownMenu : public Component {
  public:
-  Ref<Button> Opener;
+  Ref<Button> OpenButton;
   Ref<SceneObject> ButtonsContainer;
   Ref<FillingTimerController> Timer;
 
   void OnButtonClick() { Show(!ButtonsContainer->IsActiveSelf()); }
-  void Fold() { Show(false); }
+  void Collapse() { Show(false); }
   void OnCreated() override;
 
  private:

@@ -64,7 +64,7 @@ Button& AddShadedCard(SceneObject& screenRoot, std::string name, const Vector2& 
   shade.Object().SetActive(false);
   auto& button = shade.Object().Add<Button>();
   button.PressedColour = WHITE;
-  auto& card = AddPlate(shade.Object(), "Card", Background::Sheet);
+  auto& card = AddRoundedPanel(shade.Object(), "Card", Background::Sheet);
   card.Object().Add<TapGesture>();  // only taps beside it close the window
   RectOf(card.Object()).SetSizeDelta(cardSize);
   return button;

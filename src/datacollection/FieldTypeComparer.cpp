@@ -16,7 +16,7 @@ namespace {
 using FieldType = FieldTypeComparer::FieldType;
 
 std::optional<double> NumberOf(const std::string& value, FieldType type) {
-  if (FieldTypeComparer::IsWhole(type) || type == FieldType::DateTime) {
+  if (FieldTypeComparer::IsInteger(type) || type == FieldType::DateTime) {
     const auto number = ParseInteger(value);
     const bool fits = number && (type != FieldType::Short || std::in_range<std::int16_t>(*number)) &&
                       (type != FieldType::Int || std::in_range<std::int32_t>(*number));
@@ -54,11 +54,11 @@ FieldType FieldTypeComparer::GetFieldValueType(const std::string& fieldType) {
   return found->second;
 }
 
-bool FieldTypeComparer::IsWhole(FieldType type) {
+bool FieldTypeComparer::IsInteger(FieldType type) {
   return type == FieldType::Short || type == FieldType::Int || type == FieldType::Long;
 }
 
-std::string FieldTypeComparer::ToRecord(std::string value, FieldType type) {
+std::string FieldTypeComparer::ToStoredFormat(std::string value, FieldType type) {
   if (!IsNumber(type)) return value;
   const std::string typed(Trim(value));
   const std::size_t mark = typed.find_last_of(".,");

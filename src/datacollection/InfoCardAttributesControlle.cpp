@@ -9,8 +9,8 @@ namespace plom {
 
 void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullDataViewModel& templteFullViewModel,
                                                          const JsonMap<AttributeInfoViewModel>& attributesInfos,
-                                                         bool isOnRecord) {
-  _isOnRecord = isOnRecord;
+                                                         bool isExistingObject) {
+  _isExistingObject = isExistingObject;
   const AttributeFieldFactory factory(attributesInfos, *FieldsContainer, *DropDownWindow, *DatePicker);
   try {
     for (const AttributeFieldViewModel& model :
@@ -40,18 +40,18 @@ void InfoCardAttributesControlle::ListenTo(IAttributeField& field) {
 
 const IAttributeField* InfoCardAttributesControlle::FirstFault() const {
   for (std::size_t i = 0; i < _fields.size(); ++i) {
-    const bool isUntouched = _isOnRecord && _fields[i]->GetAttributeData() == _opening[i];
+    const bool isUntouched = _isExistingObject && _fields[i]->GetAttributeData() == _opening[i];
     if (!isUntouched && !_fields[i]->IsContentValid()) return &*_fields[i];
   }
   return nullptr;
 }
 
-std::string InfoCardAttributesControlle::FaultName() const {
+std::string InfoCardAttributesControlle::FirstInvalidField() const {
   const IAttributeField* fault = FirstFault();
   return fault ? Replace(fault->GetAttributeData().Name, "_", " ") : "";
 }
 
-void InfoCardAttributesControlle::ShowFault() const {
+void InfoCardAttributesControlle::ScrollToInvalidField() const {
   const auto* field = dynamic_cast<const Component*>(FirstFault());
   auto* list = FieldsContainer->GetInParents<ScrollView>();
   if (field && list) list->ScrollTo(RectOf(field->Object()));

@@ -19,10 +19,10 @@ class InfoCardAttributesControlle : public Component {
   // One field for each attribute, in their order. An unknown type is an std::invalid_argument, and nothing is shown.
   // What is on record and untouched is valid, whatever it is.
   void ShowTemplateDataFields(const PlacemarkFullDataViewModel& templteFullViewModel,
-                              const JsonMap<AttributeInfoViewModel>& attributesInfos, bool isOnRecord);
+                              const JsonMap<AttributeInfoViewModel>& attributesInfos, bool isExistingObject);
   bool IsValidateFieldsContent() const { return !FirstFault(); }
-  std::string FaultName() const;  // of the first field that is missing or wrong; empty without one
-  void ShowFault() const;         // brings that field into view
+  std::string FirstInvalidField() const;  // of the first field that is missing or wrong; empty without one
+  void ScrollToInvalidField() const;      // brings that field into view
   std::vector<AttributeFieldDto> GetAttributes() const;  // also those that are not shown
   void Dispose();
 
@@ -33,7 +33,7 @@ class InfoCardAttributesControlle : public Component {
 
   std::vector<Ref<IAttributeField>> _fields;
   std::vector<AttributeFieldDto> _opening;  // what the fields gave then, in their order
-  bool _isOnRecord = false;
+  bool _isExistingObject = false;
 };
 
 class PreviewHeader : public Component {

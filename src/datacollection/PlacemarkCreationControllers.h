@@ -22,7 +22,7 @@ class IPlacemarkCreationController {
   // stays so until the user sets it or a receiver measures it.
   bool KeepsHeight(const std::optional<double>& recorded) const;
 
-  const bool KeepsOwnHeights, IsOnRecord;
+  const bool KeepsOwnHeights, IsExistingObject;
   const Ref<plom::PointerPlacementController> Placement;
 };
 
@@ -41,7 +41,7 @@ class PointCreationController : public IPlacemarkCreationController {
 class LineCreationController : public IPlacemarkCreationController, public Subscriber {
  public:
   Event<const UndoRedoCommand&> LineEditionEvent;
-  Event<> LineShown;  // after each edit, also when it is undone
+  Event<> LineUpdated;  // after each edit, also when it is undone
 
   // Begins with the vertices that the record has. Another geometry than a line is an std::invalid_argument.
   LineCreationController(const PlacemarkInitializationViewModel& initializationModel, Ref<TemplatePointer> pointer,

@@ -1,17 +1,17 @@
 #include "PlacemarkCreationDto.h"
 
-#include "ExpectGiven.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
-void PlacemarkInitializationViewModel::ExpectWhole() const {
-  ExpectGiven(FullDataViewModel, "placemarkFullDataViewModel");
-  ExpectGiven(HeaderText, "headerText");
-  ExpectGiven(CompanySlug, "companySlug");
-  ExpectGiven(DataSourceSlug, "dataSourceSlug");
+void PlacemarkInitializationViewModel::ExpectComplete() const {
+  ThrowIfEmpty(FullDataViewModel, "placemarkFullDataViewModel");
+  ThrowIfEmpty(HeaderText, "headerText");
+  ThrowIfEmpty(CompanySlug, "companySlug");
+  ThrowIfEmpty(DataSourceSlug, "dataSourceSlug");
 }
 
-ObjectType PlacedAs(const PlacemarkDataViewModel& record) {
+ObjectType PlacedObjectType(const PlacemarkDataViewModel& record) {
   if (record.ObjectType != ObjectType::Unknown) return record.ObjectType;
   if (dynamic_cast<const PointGeometry*>(record.Geometry.get())) return ObjectType::Point;
   return dynamic_cast<const LineGeometry*>(record.Geometry.get()) ? ObjectType::Line : ObjectType::Unknown;

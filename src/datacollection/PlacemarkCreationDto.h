@@ -28,19 +28,19 @@ struct PlacemarkInitializationViewModel {
   std::string DataSourceSlug;
   InitialData InitialPointData;
   std::optional<GnssData> ReadGnssData;
-  float InitialPoleHeight = 0;   // metres
-  bool KeepsOwnHeights = false;  // an object that stands already moves along the terrain
-  bool IsOnRecord = false;       // else a new one, whose attributes come from a template
-  bool IsFilledIn = false;       // with what the user has written for another object of its kind
+  float InitialPoleHeight = 0;    // metres
+  bool KeepsOwnHeights = false;   // an object that stands already moves along the terrain
+  bool IsExistingObject = false;  // else a new one, whose attributes come from a template
+  bool IsFilledIn = false;        // with what the user has written for another object of its kind
 
-  void ExpectWhole() const;  // std::invalid_argument names what is missing
+  void ExpectComplete() const;  // std::invalid_argument names what is missing
   PlacemarkPtr ToBaseModel() const;
 };
 
 // There are points and lines to be placed, no areas or models.
 inline bool CanBePlaced(ObjectType type) { return type == ObjectType::Point || type == ObjectType::Line; }
 // As which of them. What nobody has called a kind goes by its shape.
-ObjectType PlacedAs(const PlacemarkDataViewModel& record);
+ObjectType PlacedObjectType(const PlacemarkDataViewModel& record);
 
 // One attribute as its field in a form begins.
 struct AttributeFieldViewModel {

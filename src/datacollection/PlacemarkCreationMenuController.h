@@ -22,7 +22,7 @@ class PlacemarkCreationMenuController : public Component {
   Ref<InfoCardAttributesControlle> Attributes;
   Ref<plom::AboveKeyboardField> AboveKeyboardField;
   Ref<SwipeUpScreen> Sheet;
-  Ref<SceneObject> BesideForm;  // takes the fingers there, on an upright phone
+  Ref<SceneObject> OutsideForm;  // takes the fingers there, on an upright phone
   Ref<PreviewHeader> Header, Bubble;
   Ref<Button> DoneButton, GnssButton;
   Ref<RectTransform> Panel;

@@ -6,30 +6,30 @@ namespace plom {
 namespace {
 
 // The term of a hint, or none: what the camera does explains itself.
-const char* HintFor(PlacementControlType control, PlacementType placementType, bool isOnRecord) {
+const char* HintFor(PlacementControlType control, PlacementType placementType, bool isExistingObject) {
   if (control == PlacementControlType::Camera) return nullptr;
   if (control == PlacementControlType::Auto)
-    return isOnRecord ? "DataCollection/tap_a_corner" : "DataCollection/walk_along";
+    return isExistingObject ? "DataCollection/tap_a_corner" : "DataCollection/walk_along";
   if (placementType == PlacementType::None)
-    return isOnRecord ? "DataCollection/tap_then_drag" : "DataCollection/tap_to_move";
+    return isExistingObject ? "DataCollection/tap_then_drag" : "DataCollection/tap_to_move";
   return placementType == PlacementType::Elevation ? "DataCollection/drag_to_lift" : "DataCollection/drag_to_move";
 }
 
 }  // namespace
 
-void PlacementControlHintsManager::Reset(bool isOnRecord) {
-  _isOnRecord = isOnRecord;
+void PlacementControlHintsManager::Reset(bool isExistingObject) {
+  _isExistingObject = isExistingObject;
   _dismissed.clear();
   _current = nullptr;
   _place.clear();
 }
 
 void PlacementControlHintsManager::ShowHint(PlacementControlType control, PlacementType placementType) {
-  _current = HintFor(control, placementType, _isOnRecord);
+  _current = HintFor(control, placementType, _isExistingObject);
   Show();
 }
 
-void PlacementControlHintsManager::TellPlace(std::string place) {
+void PlacementControlHintsManager::ShowPlaceText(std::string place) {
   if (place == _place) return;
   _place = std::move(place);
   Show();

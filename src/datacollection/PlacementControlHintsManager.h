@@ -12,18 +12,18 @@ class PlacementControlHintsManager : public Component {
  public:
   Ref<TextGraphic> Text;
 
-  void Reset(bool isOnRecord);  // for another thing: a new one, or one that is moved
+  void Reset(bool isExistingObject);  // for another thing: a new one, or one that is moved
   void ShowHint(PlacementControlType control, PlacementType placementType);
   void Dismiss();  // what is shown
   // In place of any hint, however often the screen was touched; empty: nothing.
-  void TellPlace(std::string place);
+  void ShowPlaceText(std::string place);
 
  private:
   void Show();
   std::set<const char*> _dismissed;
   const char* _current = nullptr;
   std::string _place;
-  bool _isOnRecord = false;
+  bool _isExistingObject = false;
 };
 
 }  // namespace plom

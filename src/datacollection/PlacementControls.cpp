@@ -39,7 +39,7 @@ bool CameraControl::Step(PlacementType type, float seconds) {
 
 std::optional<Vector3> CameraControl::GetCameraPointOfView() const {
   Vector3 hit;
-  if (SingletonOf<ISceneFrame>().GetLandscape().RaycastToHighPoly(Look(), LONGEST_LOOK, hit)) return hit;
+  if (SingletonOf<ISceneReferenceFrame>().GetLandscape().RaycastToHighPoly(Look(), LONGEST_LOOK, hit)) return hit;
   return {};
 }
 
@@ -54,7 +54,7 @@ bool CameraControl::PlaceHorizontally(float seconds) {
   return _strategy.SetHorizontalPosition({next.x, now.y, next.z});
 }
 
-bool CameraControl::IsWhereAimed() const {
+bool CameraControl::IsAtTarget() const {
   const auto view = GetCameraPointOfView();
   return view && glm::distance(SkipY(_pointer->Position()), SkipY(*view)) <= NEAR_ENOUGH;
 }

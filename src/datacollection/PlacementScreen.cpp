@@ -6,7 +6,7 @@
 #include "PlaceIcons.h"
 #include "PlacemarkCreationMenuController.h"
 #include "Screens.h"
-#include "SheetWidth.h"
+#include "SheetWidthLimiter.h"
 #include "TapGuard.h"
 
 namespace plom {
@@ -61,13 +61,13 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   auto& blocker = AddImage(placement, "Blocker", CLEAR);
   RectOf(blocker.Object()).Stretch();
   blocker.Object().SetActive(false);
-  auto& beside = AddImage(placement, "BesideForm", CLEAR);
+  auto& beside = AddImage(placement, "OutsideForm", CLEAR);
   RectOf(beside.Object()).Stretch();
   beside.Object().SetActive(false);
-  menu.BesideForm = &beside.Object();
+  menu.OutsideForm = &beside.Object();
 
-  SceneObject& sheet = AddPlate(placement, "Sheet", Background::Sheet).Object();
-  sheet.Add<SheetWidth>();
+  SceneObject& sheet = AddRoundedPanel(placement, "Sheet", Background::Sheet).Object();
+  sheet.Add<SheetWidthLimiter>();
   auto& attributes = sheet.Add<InfoCardAttributesControlle>();
   attributes.FieldsContainer = &AddScrollingList(sheet, "Attributes");
   attributes.DropDownWindow = &AddDropDownWindow(canvasRoot);
@@ -114,7 +114,7 @@ HighlightButtonController& AddFreeFlow(SceneObject& row) {
 
 // Behind the button with three dots.
 void AddFoldedMenu(SceneObject& placement, SceneObject& panel, Button& more, PlacemarkCreationMenuController& menu) {
-  SceneObject& folded = AddPlate(placement, "Menu", Background::Glass).Object();
+  SceneObject& folded = AddRoundedPanel(placement, "Menu", Background::Glass).Object();
   folded.Add<ListLayout>().IsVertical = false;
   folded.Add<ContentFitter>().FitsWidth = true;
   auto& history = folded.Add<UndoRedoMenu>();
@@ -127,7 +127,7 @@ void AddFoldedMenu(SceneObject& placement, SceneObject& panel, Button& more, Pla
   auto& timer = AddCountdown(more.Object(), ACCENT_COLOUR.WithAlpha(0.5f));
   RectOf(timer.Object()).Stretch(4, 4, 4, 4);
   auto& dropDown = panel.Add<DropDownMenu>();
-  dropDown.Opener = &more;
+  dropDown.OpenButton = &more;
   dropDown.ButtonsContainer = &folded;
   dropDown.Timer = &timer;
   menu.Menu = &dropDown;
@@ -146,7 +146,7 @@ void TakeWhatIsLeft(Button& button) {
 }
 
 void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
-  SceneObject& panel = AddPlate(placement, "Panel", Background::Glass).Object();
+  SceneObject& panel = AddRoundedPanel(placement, "Panel", Background::Glass).Object();
   menu.Panel = &RectOf(panel);
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
@@ -164,11 +164,11 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   TakeWhatIsLeft(*menu.DoneButton);
 
   AddFoldedMenu(placement, panel, more, menu);
-  for (const auto& button : menu.LineButtons) button->Object().Ensure<TapGuard>().AfterEachPress = true;
+  for (const auto& button : menu.LineButtons) button->Object().GetOrAdd<TapGuard>().GuardsRepeatedTaps = true;
 }
 
 PlacementControlHintsManager& AddHints(SceneObject& placement) {
-  SceneObject& plate = AddPlate(placement, "Hint", Background::Glass).Object();
+  SceneObject& plate = AddRoundedPanel(placement, "Hint", Background::Glass).Object();
   plate.Get<ImageGraphic>()->IsHittable = false;
   plate.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   plate.Add<ContentFitter>();

@@ -9,7 +9,7 @@ namespace plom {
 PlacementStrategy::PlacementStrategy(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector)
     : _pointer(std::move(pointer)),
       _arPlaneDetector(std::move(arPlaneDetector)),
-      _sceneManager(&SingletonOf<ISceneFrame>()) {}
+      _sceneManager(&SingletonOf<ISceneReferenceFrame>()) {}
 
 float PlacementStrategy::GetPointerHeight(const Vector3& position) const {
   constexpr float PROBE_HEIGHT = 10;  // metres above the user

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "IArPlaneDetector.h"
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "TemplateMetaInfoProvider.h"
 #include "TemplatePointer.h"
 
@@ -50,7 +50,7 @@ class PlacementStrategy {
 
   const Ref<TemplatePointer> _pointer;
   const Ref<IArPlaneDetector> _arPlaneDetector;  // or none
-  const Ref<ISceneFrame> _sceneManager;
+  const Ref<ISceneReferenceFrame> _sceneManager;
   bool _isOnGround = false;  // where it was put
 };
 

@@ -20,15 +20,15 @@ class PointerPlacementController : public Component {
   Event<const UndoRedoCommand&> TemplateEditingCommandEvent;
 
   void Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector, PlacementControlType control,
-                  bool isOnRecord);
+                  bool isExistingObject);
   // Puts the pointer somewhere without the user having moved it. What is new and not at a fix starts where he stands:
   // while tracking is lost nobody knows where, and it comes to him afterwards.
   void StartAt(PlacementStrategyType strategy, const Vector3& worldPosition, const TemplateMetaInfoProvider& place);
-  bool IsWhereItStarted() const;  // nobody has moved it, or he has taken that back
+  bool IsAtStartPosition() const;  // nobody has moved it, or he has taken that back
   // Undoing leads back to where the last step ended. Without an altitude, and sideways, it keeps its height above the
   // ground.
-  void JumpToFix(PlacementStrategyType strategy, GeoCoordinate place, const GnssData& fix, double poleHeight);
-  void JumpSideways(const Vector3& worldPlace);
+  void MoveToFix(PlacementStrategyType strategy, GeoCoordinate place, const GnssData& fix, double poleHeight);
+  void MoveHorizontally(const Vector3& worldPlace);
   void SetHeightAboveGround(float metres);
   bool IsHeightGiven() const { return _strategy->IsHeightGiven; }
   PointDto Place() const { return _strategy->Place.Record(_strategy->ReportedPosition()); }
@@ -37,8 +37,8 @@ class PointerPlacementController : public Component {
   // told why nothing can be put there: while tracking is lost it can neither be where he stands nor where he looks, and
   // out of his reach it stops before what he aims at. In a scene that may stand elsewhere he is asked first.
   void TryPlace(const std::function<void()>& put);
-  bool IsHeld() const;  // it neither follows the user nor the camera
-  void CatchUp();       // one that does comes to where it would be, in this very frame
+  bool IsStationary() const;  // it neither follows the user nor the camera
+  void UpdatePointerNow();    // one that does comes to where it would be, in this very frame
   // A pointer that follows its user stays where he has put it by finger or antenna until that has served, or until he
   // has gone a metre. By camera he may aim at several places from one: it does so until both.
   void OnPointPlaced();
@@ -85,7 +85,7 @@ class PointerPlacementController : public Component {
   std::array<std::unique_ptr<IPlacementControl>, 3> _controls;  // by type
   PlacementControlType _controlType = PlacementControlType::Hand, _defaultControlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
-  bool _isOnRecord = false;
+  bool _isExistingObject = false;
   Step _last;                // where it was put last
   double _knownAt = NEVER;   // its place
   Vector3 _startedAt{0};     // in the scene's frame

@@ -38,9 +38,9 @@ void AddMarker(SceneObject& container, const Vector3& place, bool isActive) {
 
 }  // namespace
 
-void TemplateLineRenderer::Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isOnRecord) {
+void TemplateLineRenderer::Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isExistingObject) {
   _pointer = std::move(pointer);
-  _isOnRecord = isOnRecord;
+  _isExistingObject = isExistingObject;
   touches.Pressed.AddListener(this, &TemplateLineRenderer::Pressed);
 }
 
@@ -64,8 +64,8 @@ int TemplateLineRenderer::NextPointId() const {
   const auto compare = [&](std::size_t id) {
     if (longerBy(id) < longerBy(best)) best = id;
   };
-  if (!_isOnRecord) compare(static_cast<std::size_t>(_activePointId + 1));
-  for (std::size_t id = 0; _isOnRecord && id < end; ++id) compare(id);
+  if (!_isExistingObject) compare(static_cast<std::size_t>(_activePointId + 1));
+  for (std::size_t id = 0; _isExistingObject && id < end; ++id) compare(id);
   return static_cast<int>(best);
 }
 

@@ -12,7 +12,7 @@ class TemplateLineRenderer : public Component {
   Ref<LineRenderer> MainLine, GhostLine;
   Ref<SceneObject> PointsContainer;
 
-  void Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isOnRecord);
+  void Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isExistingObject);
   void Show(std::vector<Vector3> points, int activePointId);  // in the line's own frame; -1: none is active
   // Where a vertex at the pointer's place comes among the others: where it makes the line longer by the least. Which
   // way one on record runs, nobody sees; a new one goes on from its end, unless the vertex belongs behind the active
@@ -22,7 +22,7 @@ class TemplateLineRenderer : public Component {
 
  private:
   void Pressed(const PointerEvent& finger);
-  bool _isOnRecord = false;
+  bool _isExistingObject = false;
   int _activePointId = -1;
   std::vector<Vector3> _points;
   Ref<TemplatePointer> _pointer;

@@ -1,10 +1,10 @@
 #include "TemplateMetaInfoProvider.h"
 
 #include "DataCollectionUtils.h"
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
+#include "NotifyUser.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
-#include "TellUser.h"
 
 namespace plom {
 
@@ -19,7 +19,7 @@ PointDto TemplateMetaInfoProvider::Record(const Vector3& position) const {
   if (!_metaInfo.ManualCorrection) return PointDto(_location, _metaInfo);
   const GeoCoordinate place = DataCollectionUtils::GetCoordinates(position);
   const bool isOnTerrain = std::abs(position.y) < DataCollectionUtils::ALTITUDE_TOLERANCE;
-  const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneFrame>().GetEllipsoid();
+  const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneReferenceFrame>().GetEllipsoid();
   const double altitude = isOnTerrain ? 0 : ellipsoid.GetEllipsoidalHeightOfThePoint(position, 0);
   return PointDto({place.Latitude, place.Longitude, altitude}, _metaInfo);
 }
@@ -37,8 +37,8 @@ float PoleHeightDetector::GetHeightInPoint(const Vector3& point) const {
   constexpr float NOTHING = 1e-5f;
   const float height = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint(point) : 0;
   if (std::abs(height) > NOTHING) return height;
-  TellUser(NotificationType::Warning, "Placement/no_ground");
-  return SingletonOf<ISceneFrame>().HeightAboveTrueGround(point);
+  NotifyUser(NotificationType::Warning, "Placement/no_ground");
+  return SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(point);
 }
 
 }  // namespace plom

@@ -74,7 +74,7 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::GetTemplate
   return Load(_cache, std::move(companySlug), std::move(teamSlug));
 }
 
-RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::ReadTemplatesAnew(
+RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::ReloadTemplates(
     const CompanyViewModel& company) const {
   return Load(_cache, company.Slug, company.TeamSlug, true);
 }

@@ -24,7 +24,7 @@ class TemplatesCacheProvider : public Component {
   RoutineOf<Templates> GetTemplatesForCompany(std::string companySlug, std::string teamSlug) const;
 
   // As the office has them now.
-  RoutineOf<Templates> ReadTemplatesAnew(const CompanyViewModel& company) const;
+  RoutineOf<Templates> ReloadTemplates(const CompanyViewModel& company) const;
 
   void OnCreated() override;
 

@@ -3,10 +3,10 @@
 #include "DisplayOrientation.h"
 #include "InfoCardAttributesControlle.h"
 #include "Localisation.h"
+#include "NotifyUser.h"
 #include "RecentTemplatesStorage.h"
 #include "Screens.h"
-#include "SheetWidth.h"
-#include "TellUser.h"
+#include "SheetWidthLimiter.h"
 
 namespace plom {
 namespace {
@@ -181,7 +181,7 @@ TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, 
   header.Location->SetText(entry->DataSourceSlug);
   row.Clicked.AddListener(this, [this, entry, symbol, isRecent] {
     if (!CanBePlaced(entry->Template->ObjectType))
-      return TellUser(NotificationType::Warning, "DataCollection/cannot_be_placed");
+      return NotifyUser(NotificationType::Warning, "DataCollection/cannot_be_placed");
     if (!isRecent) {
       Header->LeaveFolder();
       _search.SearchByAllTemplates();
@@ -194,8 +194,8 @@ TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, 
 // ---- building ----
 
 TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
-  SceneObject& sheet = AddPlate(screen, "Templates", Background::Sheet).Object();
-  sheet.Add<SheetWidth>();
+  SceneObject& sheet = AddRoundedPanel(screen, "Templates", Background::Sheet).Object();
+  sheet.Add<SheetWidthLimiter>();
   auto& selection = sheet.Add<TemplatesSelectionController>();
 
   SceneObject& bar = AddRectangle(sheet, "Header");
@@ -204,7 +204,7 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
   auto& row = bar.Add<ListLayout>();
   row.IsVertical = false;
   row.Inside.Left = SCREEN_SPACING;
-  const auto fill = [](SceneObject& part) { part.Ensure<LayoutElement>().FlexibleSize = {1, -1}; };
+  const auto fill = [](SceneObject& part) { part.GetOrAdd<LayoutElement>().FlexibleSize = {1, -1}; };
   header.BackButton = &AddIconButton(bar, "Back", ICON_BACK, Background::Sheet);
   header.Title = &AddText(bar, "Title", "", FormatOf(TextRole::Title));
   header.SearchInput = &AddInputField(bar, "SearchInput", Localise("DataCollection/search"));

@@ -82,7 +82,7 @@ class DataCollectionService : public DemoService {
   GeometryPtr WithRecordedHeights(GeometryPtr geometry, const PlacemarkFullDataViewModel& example) const {
     const auto keep = [&](PointGeometry& point) {
       const double ground = Site.EllipsoidalHeight(Site.PointOf(point.Latitude, point.Longitude));
-      point.Altitude = AltitudeOnRecord(example, point.Altitude.value_or(0), ground);
+      point.Altitude = ToRecordAltitude(example, point.Altitude.value_or(0), ground);
     };
     if (auto* point = dynamic_cast<PointGeometry*>(geometry.get())) keep(*point);
     if (auto* line = dynamic_cast<LineGeometry*>(geometry.get())) std::ranges::for_each(line->Points, keep);

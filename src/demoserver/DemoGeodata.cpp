@@ -17,9 +17,9 @@ class GeodataService : public DemoService {
     Add("GET", "/api/geodata/{}/tiledata/{}/{}", Identity, &GeodataService::GetTileAddress);
     Add("GET", "/api/geodata/elevation/undulation", Identity, &GeodataService::GetUndulation);
     Add("GET", "/api/geodata/{}/elevation/{}", Identity, &GeodataService::GetHeight);
-    Add("GET", "/terrain/{}", Session, &GeodataService::GetTerrain, DRAWN);
-    Add("GET", "/tiles/{}/{}", Everyone, &GeodataService::GetMapTile, DRAWN);
-    Add("GET", "/mapslt", Session, &GeodataService::GetCoverageTile, DRAWN);
+    Add("GET", "/terrain/{}", Session, &GeodataService::GetTerrain, CONCURRENT);
+    Add("GET", "/tiles/{}/{}", Everyone, &GeodataService::GetMapTile, CONCURRENT);
+    Add("GET", "/mapslt", Session, &GeodataService::GetCoverageTile, CONCURRENT);
     Add("GET", "/REST/v1/Elevation/List", Session, &GeodataService::ListHeights);
     Add("GET", "/REST/v1/Elevation/SeaLevel", Session, &GeodataService::ListUndulations);
     Add("GET", "/REST/v1/Elevation/Bounds", Session, &GeodataService::ListHeightsInBounds);

@@ -86,7 +86,7 @@ class ModelsService : public DemoService {
     using enum Access;
     Add("GET", "/api/bim/{}/teams/{}/sources", Identity, &ModelsService::ListModelSources);
     Add("GET", "/api/bim/{}/teams/{}/sources/{}/nodes", Identity, &ModelsService::ListModelNodes);
-    Add("GET", "/api/bim/{}/teams/{}/nodes/{}/resource/{}", Identity, &ModelsService::GetModelResource, DRAWN);
+    Add("GET", "/api/bim/{}/teams/{}/nodes/{}/resource/{}", Identity, &ModelsService::GetModelResource, CONCURRENT);
     Add("GET", "/api/bim/{}/teams/{}/nodes/{}/elements/{}", Identity, &ModelsService::GetModelElement);
   }
 

@@ -28,7 +28,7 @@ class PlacemarksService : public DemoService {
     Add("POST", "/api/companies/{}/teams/{}/placemarks/inradius", Identity, &PlacemarksService::SearchInRadius);
     Add("POST", "/api/companies/{}/teams/{}/placemarks/inbbox", Identity, &PlacemarksService::SearchInBox);
     Add("GET", "/api/companies/{}/teams/{}/datasources/{}/placemarks/{}", Identity, &PlacemarksService::GetPlacemark);
-    Add("GET", "/logos/{}/{}", Session, &PlacemarksService::GetLogo, DRAWN);
+    Add("GET", "/logos/{}/{}", Session, &PlacemarksService::GetLogo, CONCURRENT);
     Add("GET", "/pictures/{}", Everyone, &PlacemarksService::GetPicture);
   }
 

@@ -29,7 +29,7 @@ class PlacesService : public DemoService {
   explicit PlacesService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
     Add("GET", "/maps/api/place/findplacefromtext/json", Session, &PlacesService::FindPlace);
-    Add("GET", "/maps/api/streetview", Session, &PlacesService::GetStreetView, DRAWN);
+    Add("GET", "/maps/api/streetview", Session, &PlacesService::GetStreetView, CONCURRENT);
     Add("GET", "/maps/api/streetview/metadata", Session, &PlacesService::DescribeStreetView);
     Add("POST", "/geolocation/v1/geolocate", Session, &PlacesService::Locate);
   }

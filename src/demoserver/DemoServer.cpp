@@ -9,8 +9,8 @@
 
 #include "DemoService.h"
 #include "Graphics.h"
+#include "GrowingThreadPool.h"
 #include "RoughConnections.h"
-#include "ThreadsOnDemand.h"
 
 namespace plom {
 
@@ -47,7 +47,7 @@ struct DemoServer::State {
       if (!Record) throw std::runtime_error("The record " + options.Record.string() + " cannot be written.");
     }
     AddRoutes();
-    Http.new_task_queue = [] { return new ThreadsOnDemand(THREADS); };
+    Http.new_task_queue = [] { return new GrowingThreadPool(THREADS); };
     Http.set_keep_alive_timeout(1);
     Http.set_tcp_nodelay(true);  // or every second answer on a connection takes 40 ms
     const auto handle = [this](const httplib::Request& request, httplib::Response& response) {
@@ -168,7 +168,7 @@ struct DemoServer::State {
         std::unique_lock lock(Mutex);
         call.Identity = identity;
         if (!identity) CheckAccess(route, call);
-        if (!route.IsDrawn) return route.Handle(call);
+        if (!route.IsConcurrent) return route.Handle(call);
         lock.unlock();
         return Draw(route, call);
       }

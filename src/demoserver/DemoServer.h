@@ -1,7 +1,7 @@
 // The demo organisation on a port of this machine: every service that the application talks to, over plain HTTP.
 //
 //   DemoServer server;                       // a free port
-//   AppSettings::Instance().MoveToServer(server.Url());
+//   AppSettings::Instance().ReplaceBackendServer(server.Url());
 //   server.Fail({.Path = "/placemarks/", .Status = 500, .Times = 2});
 //   server.Fail({.Path = "/tags", .IsAnswerLost = true, .Times = 1});   // stored, but the phone does not learn it
 //   server.Fail({.Path = "/tags", .Status = 504, .IsAnswerLost = true, .StoredAfterSeconds = 5});   // and only later

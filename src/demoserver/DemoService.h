@@ -75,7 +75,7 @@ struct Route {
   std::vector<std::string> Path;  // {} stands for any one segment
   Access Needs;
   std::function<Answer(const Call&)> Handle;
-  bool IsDrawn;
+  bool IsConcurrent;
 };
 
 // What the services share. They are called one at a time, but for routes that are drawn.
@@ -105,14 +105,14 @@ class DemoService {
   DemoService& operator=(const DemoService&) = delete;
 
  protected:
-  static constexpr bool DRAWN = true;  // takes long and uses nothing that changes: others are answered meanwhile
+  static constexpr bool CONCURRENT = true;  // takes long and uses nothing that changes: others are answered meanwhile
 
   template <class Service>
   void Add(const char* method, const char* path, Access needs, Answer (Service::*handler)(const Call&),
-           bool isDrawn = false) {
+           bool isConcurrent = false) {
     _organisation.Routes.push_back(
         {method, Split(path, '/'), needs,
-         [this, handler](const Call& call) { return (static_cast<Service*>(this)->*handler)(call); }, isDrawn});
+         [this, handler](const Call& call) { return (static_cast<Service*>(this)->*handler)(call); }, isConcurrent});
   }
 
   Answer Accept(const Call&) { return {200, "true"}; }

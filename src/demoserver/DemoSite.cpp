@@ -159,7 +159,7 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
       ReadObjects(line);
   }
   if (!_frame || Identities.empty() || Teams.empty())
-    throw LineError(description.string() + ": expected at least one street, one team and one identity.");
+    throw FileLineError(description.string() + ": expected at least one street, one team and one identity.");
   AddTags();
 }
 

@@ -39,7 +39,7 @@ using FullPlacemarkPtr = std::shared_ptr<PlacemarkFullDataViewModel>;
 
 class DemoSite {
  public:
-  // LineError where the description cannot be understood.
+  // FileLineError where the description cannot be understood.
   explicit DemoSite(const std::filesystem::path& description);
   static std::filesystem::path DemoDescription();
 

@@ -15,7 +15,7 @@
 namespace plom {
 
 // What all connections together may carry.
-class SharedLine {
+class BandwidthLimit {
  public:
   void SetBytesPerSecond(double rate) {
     const std::lock_guard lock(_mutex);
@@ -46,7 +46,7 @@ class SharedLine {
 
 class RoughConnection : public httplib::Stream {
  public:
-  RoughConnection(int socket, SharedLine& line, int timeoutMilliseconds)
+  RoughConnection(int socket, BandwidthLimit& line, int timeoutMilliseconds)
       : _socket(socket), _line(line), _timeoutMilliseconds(timeoutMilliseconds) {
     Current() = this;
   }
@@ -105,7 +105,7 @@ class RoughConnection : public httplib::Stream {
   }
 
   const int _socket;
-  SharedLine& _line;
+  BandwidthLimit& _line;
   const int _timeoutMilliseconds;
   std::array<char, 16384> _read;
   std::size_t _begin = 0, _end = 0;
@@ -114,7 +114,7 @@ class RoughConnection : public httplib::Stream {
 
 class RoughHttpServer : public httplib::Server {
  public:
-  SharedLine Line;
+  BandwidthLimit Line;
 
  private:
   bool process_and_close_socket(socket_t socket) override {

@@ -1,9 +1,9 @@
 // What placemarks of both kinds of heights hang below, and the grounds they are measured from.
 #pragma once
 
-#include "ExpectGiven.h"
 #include "ISurface.h"
 #include "SceneObject.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
@@ -14,12 +14,12 @@ struct ElevationComponentsContainer {
 
   // An std::invalid_argument names the first that is missing.
   void Validate() const {
-    ExpectGiven(EllipsoidalPlacemarksContainer, "ellipsoidalPlacemarksContainer");
-    ExpectGiven(EllipsoidalProjectionsContainer, "ellipsoidalProjectionsContainer");
-    ExpectGiven(LandscapePlacemarksContainer, "landscapePlacemarksContainer");
-    ExpectGiven(LandscapeProjectionsContainer, "landscapeProjectionsContainer");
-    ExpectGiven(EllipsoidalSurfacePointDetector, "ellipsoidalDetector");
-    ExpectGiven(LandscapeSurfacePointDetector, "landscapeDetector");
+    ThrowIfEmpty(EllipsoidalPlacemarksContainer, "ellipsoidalPlacemarksContainer");
+    ThrowIfEmpty(EllipsoidalProjectionsContainer, "ellipsoidalProjectionsContainer");
+    ThrowIfEmpty(LandscapePlacemarksContainer, "landscapePlacemarksContainer");
+    ThrowIfEmpty(LandscapeProjectionsContainer, "landscapeProjectionsContainer");
+    ThrowIfEmpty(EllipsoidalSurfacePointDetector, "ellipsoidalDetector");
+    ThrowIfEmpty(LandscapeSurfacePointDetector, "landscapeDetector");
   }
 };
 

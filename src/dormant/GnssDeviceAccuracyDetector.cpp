@@ -1,14 +1,14 @@
 #include "GnssDeviceAccuracyDetector.h"
 
-#include "ExpectGiven.h"
 #include "Task.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
 GnssDeviceAccuracyDetector::GnssDeviceAccuracyDetector(std::shared_ptr<CompaniesApiClient> apiClient, Component* host)
     : _apiClient(std::move(apiClient)), _host(host) {
-  ExpectGiven(_apiClient, "apiClient");
-  ExpectGiven(host, "host");
+  ThrowIfEmpty(_apiClient, "apiClient");
+  ThrowIfEmpty(host, "host");
 }
 
 std::optional<double> GnssDeviceAccuracyDetector::GetAccuracy(const std::string& name) {

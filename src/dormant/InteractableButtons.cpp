@@ -13,7 +13,7 @@ constexpr std::string_view SPEECH_COMMAND = "Select", CLICKER_CLIP_NAME = "Click
 }
 
 void Focusable::OnCreated() {
-  auto& tracker = Object().Ensure<PointerTracker>();
+  auto& tracker = Object().GetOrAdd<PointerTracker>();
   tracker.Over.AddListener(this, [this](const PointerEvent& pointer) { OnFocusEnter({pointer.Hit.Target, {}}); });
   tracker.Out.AddListener(this, [this](const PointerEvent& pointer) { OnFocusExit({{}, pointer.Hit.Target}); });
 }
@@ -37,11 +37,11 @@ void Border::UpdateBorderState(bool isInteractable) const {
 
 void BaseInteractableButton::OnCreated() {
   for (auto* graphic : Object().GetAllInChildren<Graphic>(true)) graphic->IsHittable = false;
-  if (!FocusableComponent) FocusableComponent = &Object().Ensure<Focusable>();
+  if (!FocusableComponent) FocusableComponent = &Object().GetOrAdd<Focusable>();
   if (!BorderComponent) BorderComponent = Object().Get<Border>();
   FocusableComponent->OnFocusEnterEvent.AddListener(this, [this] { HighlightObject(); });
   FocusableComponent->OnFocusExitEvent.AddListener(this, [this] { UndoHighlight(); });
-  Object().Ensure<TapGesture>().Tapped.AddListener(this, [this](const PointerEvent&, int) { Click(); });
+  Object().GetOrAdd<TapGesture>().Tapped.AddListener(this, [this](const PointerEvent&, int) { Click(); });
 }
 
 void BaseInteractableButton::Click() {

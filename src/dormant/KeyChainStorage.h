@@ -6,8 +6,8 @@
 #include <string>
 
 #include "EngineLog.h"
-#include "ExpectGiven.h"
 #include "Json.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
@@ -23,7 +23,7 @@ class IKeychain {
 class KeyChainStorage {
  public:
   explicit KeyChainStorage(std::shared_ptr<IKeychain> keychain) : _keychain(std::move(keychain)) {
-    ExpectGiven(_keychain, "keychain");
+    ThrowIfEmpty(_keychain, "keychain");
   }
 
   template <class T>

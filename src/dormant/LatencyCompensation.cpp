@@ -1,15 +1,15 @@
 #include "LatencyCompensation.h"
 
-#include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
 LatencyCompensation::LatencyCompensation(std::shared_ptr<const ITimeMachine> timeMachine, const ISceneRootPose* scene)
     : _timeMachine(std::move(timeMachine)), _scene(scene) {
-  ExpectGiven(_timeMachine, "timeMachine");
-  ExpectGiven(scene, "scene");
+  ThrowIfEmpty(_timeMachine, "timeMachine");
+  ThrowIfEmpty(scene, "scene");
 }
 
 GeoCoordinate LatencyCompensation::CalculateCoordinateNow(const GeoCoordinate& coordinateAtSpecifiedTime, UtcTime time,

@@ -35,7 +35,7 @@ Routine MovableScreen::Lift(Ref<MovableScreen> screen, Ref<RectTransform> field,
   const int keyboard = ScreenKeyboard::GetKeyboardHeight(true);
   WriteLog(LogKind::Info, Format("Screen keyboard height {0}", keyboard));
   const float wanted = field->ScreenRectangle().Size().y + static_cast<float>(keyboard) + paddings;
-  const float place = PixelHeightOf(*field);
+  const float place = PivotPixelY(*field);
   if (place < wanted) RunCoroutine(AsTask(Glide(screen, wanted - place)), *screen);
 }
 

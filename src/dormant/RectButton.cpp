@@ -17,7 +17,7 @@ void RectButton::OnCreated() {
   _icon->Object().SetLocalScale({IconScale, IconScale, 0});
   RectOf(_border->Object()).SetSizeDelta(Vector2(Width, Height) + BorderSize);
   RectOf(_button->Object()).SetSizeDelta({Width, Height});
-  _button->Object().Ensure<PointerGesture>().Pressed.AddListener(this, [this](const PointerEvent&) {
+  _button->Object().GetOrAdd<PointerGesture>().Pressed.AddListener(this, [this](const PointerEvent&) {
     auto* sounds = _button->IsInteractable() ? FindComponent<AudioClipsManager>() : nullptr;
     if (sounds) sounds->PlayAudioClip("Clicker");
   });

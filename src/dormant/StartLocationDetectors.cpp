@@ -6,10 +6,10 @@
 #include "AsyncDecorator.h"
 #include "EngineLog.h"
 #include "ExecutionContext.h"
-#include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "IGnssManager.h"
 #include "Scene.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -38,8 +38,8 @@ CombinedLocationDetector::CombinedLocationDetector(std::shared_ptr<ILocationDete
                                                    std::shared_ptr<ILocationDetector> defaultLocationDetector)
     : _gnssLocationDetector(std::move(gnssLocationDetector)),
       _defaultLocationDetector(std::move(defaultLocationDetector)) {
-  ExpectGiven(_gnssLocationDetector, "gnssLocationDetector");
-  ExpectGiven(_defaultLocationDetector, "defaultLocationDetector");
+  ThrowIfEmpty(_gnssLocationDetector, "gnssLocationDetector");
+  ThrowIfEmpty(_defaultLocationDetector, "defaultLocationDetector");
 }
 
 Routine CombinedLocationDetector::StartDetection(std::string companySlug) {
@@ -69,7 +69,7 @@ Routine CombinedLocationDetector::StartDetection(std::string companySlug) {
 }
 
 GnssLocationDetector::GnssLocationDetector(ILoaderController* loaderController) : _loaderController(loaderController) {
-  ExpectGiven(_loaderController, "loaderController");
+  ThrowIfEmpty(_loaderController, "loaderController");
 }
 
 Routine GnssLocationDetector::StartDetection(std::string) {
@@ -86,7 +86,7 @@ Routine GnssLocationDetector::StartDetection(std::string) {
 DefaultLocationDetector::DefaultLocationDetector(ILoaderController* loaderController)
     : _loaderController(loaderController),
       _companiesApiClient(AppSettings::Instance().BackendServerUrl, SessionProperties()) {
-  ExpectGiven(_loaderController, "loaderController");
+  ThrowIfEmpty(_loaderController, "loaderController");
 }
 
 Routine DefaultLocationDetector::StartDetection(std::string) {
@@ -112,8 +112,8 @@ int DefaultLocationDetector::GetAccuracyFromZoom(int zoom) {
 
 WiFiLocationDetector::WiFiLocationDetector(ILoaderController* loaderController, std::shared_ptr<WiFiScanner> scanner)
     : _loaderController(loaderController), _scanner(std::move(scanner)) {
-  ExpectGiven(_loaderController, "loaderController");
-  ExpectGiven(_scanner, "scanner");
+  ThrowIfEmpty(_loaderController, "loaderController");
+  ThrowIfEmpty(_scanner, "scanner");
 }
 
 Routine WiFiLocationDetector::StartDetection(std::string) {

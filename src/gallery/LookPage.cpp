@@ -79,7 +79,7 @@ class LookPage : public Component {
 void BuildLookPage(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   SceneObject& glass = AddRectangle(screen, "Over the scene");
-  SceneObject& sheet = AddPlate(screen, "Sheet", Background::Sheet).Object();
+  SceneObject& sheet = AddRoundedPanel(screen, "Sheet", Background::Sheet).Object();
   RectOf(glass).Stretch(0, 0, 0, BAR_HEIGHT);
   RectOf(sheet).Stretch(0, 0, 0, 0);
   FillGlass(glass);

@@ -23,7 +23,7 @@ class SitePage : public Component {
  public:
   void OnFirstFrame() override {
     static DemoServer server;
-    AppSettings::Instance().MoveToServer(server.Url());
+    AppSettings::Instance().ReplaceBackendServer(server.Url());
     BuildScene().Object().SetParent(&Object());
     StartRoutine(Load());
   }

@@ -3,7 +3,6 @@
 #include "Clock.h"
 #include "Engine.h"
 #include "ExecutionContext.h"
-#include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GnssProviderContractValidator.h"
 #include "Localisation.h"
@@ -11,6 +10,7 @@
 #include "LocationSensors.h"
 #include "NtpProvider.h"
 #include "Positioning.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -115,10 +115,10 @@ void GnssManager::Init(INotificationManager* notificationManager,
                        std::shared_ptr<IGnssDeviceSelectionStrategy> selectionStrategy,
                        std::shared_ptr<IGnssProviderFactory> mainFactory,
                        std::shared_ptr<IGnssProviderFactory> spareFactory) {
-  ExpectGiven(notificationManager, "notificationManager");
-  ExpectGiven(selectionStrategy, "selectionStrategy");
-  ExpectGiven(mainFactory, "mainFactory");
-  ExpectGiven(spareFactory, "spareFactory");
+  ThrowIfEmpty(notificationManager, "notificationManager");
+  ThrowIfEmpty(selectionStrategy, "selectionStrategy");
+  ThrowIfEmpty(mainFactory, "mainFactory");
+  ThrowIfEmpty(spareFactory, "spareFactory");
   _notificationManager = notificationManager;
   _deviceSelectionStrategy = std::move(selectionStrategy);
   _mainFactory = std::move(mainFactory);
@@ -136,10 +136,10 @@ void GnssManager::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
 // Nothing could arrive while the phone slept. Timers count from the frame, which is the one before the sleep still.
 void GnssManager::OnPause(bool isPaused) {
   if (isPaused) {
-    _settingAtPause = ClockSetting();
+    _settingAtPause = UtcMinusMonotonic();
     return;
   }
-  const double uncounted = std::max(0.0, std::chrono::duration<double>(ClockSetting() - _settingAtPause).count());
+  const double uncounted = std::max(0.0, std::chrono::duration<double>(UtcMinusMonotonic() - _settingAtPause).count());
   _arrivedAt -= uncounted;
   _currentGnssData.MeasuredAt -= uncounted;
   if (_validDataBuffer.Data) _validDataBuffer.Data->MeasuredAt -= uncounted;  // which may still have to be announced
@@ -417,7 +417,7 @@ void GnssManager::CheckIfReconnectingRequired() {
   LogThrottled("FSM ACTION Check if reconnection required.");
   const bool isMain = _connection.UsedSlot == ProviderSlot::Main;
   const double silent =
-      std::min(CurrentClock().MonotonicSeconds() - _validDataBuffer.LastFlush, Engine::Current().SecondsAwake());
+      std::min(CurrentClock().MonotonicSeconds() - _validDataBuffer.LastFlush, Engine::Current().SecondsInForeground());
   const bool isStale = silent > _timings.DataValidationTimeoutSeconds;
   if (!_areSettingsApplied)
     TriggerEvent(Event::ReconnectionToMainRequested);

@@ -4,10 +4,10 @@
 #include <limits>
 
 #include "Component.h"
+#include "FailureLogThrottle.h"
 #include "IGnssManager.h"
 #include "INotificationManager.h"
 #include "INtpProvider.h"
-#include "RepeatedFailures.h"
 #include "TransitionTableFsm.h"
 
 namespace plom {
@@ -145,7 +145,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   static RoutineOf<GnssData> WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds);
 
   const LogPtr _log;
-  RepeatedFailures _logged;
+  FailureLogThrottle _logged;
   TransitionTableFsm<Event, State, GnssManager> _fsm;
   bool _waitsForMode = false;
   bool _isConnectingRequested = false;

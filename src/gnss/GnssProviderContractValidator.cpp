@@ -3,8 +3,8 @@
 #include <cmath>
 #include <exception>
 
-#include "ExpectGiven.h"
 #include "GeoCoordinate.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -31,7 +31,7 @@ GnssData OnEarth(const GnssData& data) {
 
 GnssProviderContractValidator::GnssProviderContractValidator(std::unique_ptr<IGnssProvider> provider)
     : _provider(std::move(provider)) {
-  ExpectGiven(_provider, "provider");
+  ThrowIfEmpty(_provider, "provider");
 }
 
 template <class Callback>

@@ -2,19 +2,19 @@
 
 #include "Clock.h"
 #include "ErrorReason.h"
-#include "ExpectGiven.h"
 #include "RetryPause.h"
 #include "SignedIn.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
-HeightDetector::HeightDetector(Question question, Component* host, int timeoutSeconds, LogPtr log, std::string name)
+HeightDetector::HeightDetector(HeightQuery question, Component* host, int timeoutSeconds, LogPtr log, std::string name)
     : _question(std::move(question)),
       _host(host),
       _timeoutSeconds(timeoutSeconds),
       _log(std::move(log)),
       _name(std::move(name)) {
-  ExpectGiven(host, "host");
+  ThrowIfEmpty(host, "host");
 }
 
 RoutineOf<double> HeightDetector::Detect(const GeoCoordinate& location) {

@@ -5,8 +5,8 @@
 #include <functional>
 
 #include "Component.h"
+#include "FailureLogThrottle.h"
 #include "GeoCoordinate.h"
-#include "RepeatedFailures.h"
 #include "Task.h"
 
 namespace plom {
@@ -14,10 +14,10 @@ namespace plom {
 class HeightDetector {
  public:
   static constexpr int DEFAULT_TIMEOUT_SECONDS = 1;
-  using Question = std::function<Task<float>(const GeoCoordinate& location)>;
+  using HeightQuery = std::function<Task<float>(const GeoCoordinate& location)>;
 
   // The name of what it asks for is for the log.
-  HeightDetector(Question question, Component* host, int timeoutSeconds, LogPtr log, std::string name);
+  HeightDetector(HeightQuery question, Component* host, int timeoutSeconds, LogPtr log, std::string name);
 
   // Yields metres: at once when there has been an answer. Whoever waits in vain for the first one gets 0.
   RoutineOf<double> Detect(const GeoCoordinate& location);
@@ -39,12 +39,12 @@ class HeightDetector {
   static RoutineOf<double> GetAnswer(std::shared_ptr<const Answer> answer, Task<float> request, int timeoutSeconds,
                                      LogPtr log, std::string name);
 
-  const Question _question;
+  const HeightQuery _question;
   const Ref<Component> _host;
   const int _timeoutSeconds;
   const LogPtr _log;
   const std::string _name;
-  const std::shared_ptr<RepeatedFailures> _failures = std::make_shared<RepeatedFailures>();
+  const std::shared_ptr<FailureLogThrottle> _failures = std::make_shared<FailureLogThrottle>();
   std::shared_ptr<Request> _request;                                   // the last one
   const std::shared_ptr<Answer> _answer = std::make_shared<Answer>();  // shared with whoever waits
 };

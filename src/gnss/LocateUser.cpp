@@ -13,7 +13,7 @@ LocationEstimate LocateUser() {
   const auto* accuracy = FindComponent<PositionAccuracyManager>();
   const bool isKnown = !accuracy || accuracy->IsPlaceKnown();
   const GeoCoordinate believed = user.GetUserLocation();
-  if (isKnown && !(accuracy && accuracy->IsSceneDoubtful())) return {believed, LocationSource::Scene, {}};
+  if (isKnown && !(accuracy && accuracy->IsSceneUncertain())) return {believed, LocationSource::Scene, {}};
   const LocationEstimate measured = LocateByGnss();
   const bool isElsewhere = measured.Source == LocationSource::Gnss &&
                            GpsUtils::GetDistance(measured.Place, believed) >
@@ -26,7 +26,7 @@ LocationEstimate LocateByGnss() {
   const auto* phone = fix.IsValid() ? &SingletonOf<PhoneLocator>() : nullptr;
   if (!phone || !phone->IsPhoneLocated() || phone->IsReceiverOverridden())
     return {ToGeoCoordinate(fix), LocationSource::None, {}};
-  return {phone->PhoneNow(fix), LocationSource::Gnss, fix};
+  return {phone->LocatePhone(fix), LocationSource::Gnss, fix};
 }
 
 double FindUserHeading() {
@@ -41,7 +41,7 @@ HeadingSource FindHeadingSource() {
   return compass && compass->ReadCompass() ? HeadingSource::Compass : HeadingSource::None;
 }
 
-bool IsSceneClearlyTurned() {
+bool IsSceneHeadingWrong() {
   constexpr double CLEARLY = 25;  // degrees
   return std::abs(std::remainder(FindUserHeading() - SingletonOf<UserLocationManager>().GetUserRotation(), 360.0)) >=
          CLEARLY;

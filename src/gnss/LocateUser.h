@@ -32,7 +32,7 @@ PLOM_DESCRIBE_ENUM(HeadingSource, None, Compass, Scene)
 HeadingSource FindHeadingSource();
 
 // Against a compass that runs, where nobody vouches for the scene's heading: by more than a car beside it makes it err.
-bool IsSceneClearlyTurned();
+bool IsSceneHeadingWrong();
 
 // Where the active company works, for want of a better place; none where no map shows it.
 std::optional<GeoCoordinate> FindCompanyLocation();

@@ -21,7 +21,7 @@ constexpr Duration LARGEST_DIFFERENCE = std::chrono::milliseconds(500);  // betw
 // How far the clock has been set since; what the system corrects in small steps is none.
 Duration ChangeSince(Duration setting) {
   constexpr Duration SMALLEST = std::chrono::milliseconds(20);
-  const Duration change = ClockSetting() - setting;
+  const Duration change = UtcMinusMonotonic() - setting;
   return std::chrono::abs(change) > SMALLEST ? change : Duration(0);
 }
 
@@ -29,11 +29,11 @@ bool WasSetSince(Duration setting) { return ChangeSince(setting).count() != 0; }
 
 }  // namespace
 
-Duration ClockSetting() {
+Duration UtcMinusMonotonic() {
   return CurrentClock().UtcNow().time_since_epoch() - SecondsToDuration(CurrentClock().MonotonicSeconds());
 }
 
-NtpProvider::NtpProvider() : _log(LogManager::GetLogger<NtpProvider>()), _setting(ClockSetting()) {}
+NtpProvider::NtpProvider() : _log(LogManager::GetLogger<NtpProvider>()), _setting(UtcMinusMonotonic()) {}
 
 UtcTime NtpProvider::GetNetworkTime() const { return ToNetworkTime(CurrentClock().UtcNow()); }
 UtcTime NtpProvider::ToNetworkTime(UtcTime date) const { return ToSteadyTime(date) + _averageTimeShift + _heardShift; }
@@ -52,7 +52,7 @@ void NtpProvider::OnFirstFrame() {
 
 void NtpProvider::OnPause(bool isPaused) {
   if (isPaused) {
-    _settingAtPause = ClockSetting();
+    _settingAtPause = UtcMinusMonotonic();
     return;
   }
   const auto before = std::exchange(_settingAtPause, std::nullopt);
@@ -69,7 +69,7 @@ void NtpProvider::OnPause(bool isPaused) {
 Routine NtpProvider::Measure() {
   const AppSettings& settings = AppSettings::Instance();
   while (true) {
-    const Duration setting = ClockSetting();
+    const Duration setting = UtcMinusMonotonic();
     const auto query = RunJob([host = settings.NetworkTimeHost, port = settings.NetworkTimePort] {
       return QueryClockOffset(host, static_cast<std::uint16_t>(port));
     });

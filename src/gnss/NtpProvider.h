@@ -16,7 +16,7 @@ namespace plom {
 
 // The phone's clock against the count of seconds: changes only when somebody sets it, or when it has gone on while the
 // phone slept.
-Duration ClockSetting();
+Duration UtcMinusMonotonic();
 
 // Asks the server of AppSettings from its first frame on. Until the first answer network time is the phone's own.
 class NtpProvider : public Component, public INtpProvider {

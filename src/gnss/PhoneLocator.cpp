@@ -1,11 +1,11 @@
 #include "PhoneLocator.h"
 
 #include "Clock.h"
-#include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "ThrowIfEmpty.h"
 #include "TrackingWatch.h"
 #include "VectorExtensions.h"
 
@@ -13,9 +13,9 @@ namespace plom {
 
 void PhoneLocator::Init(const INtpProvider* networkTime, std::shared_ptr<const ITimeMachine> timeMachine,
                         std::shared_ptr<const IAntennaOffsetDetector> antenna) {
-  ExpectGiven(networkTime, "networkTime");
-  ExpectGiven(timeMachine, "timeMachine");
-  ExpectGiven(antenna, "antenna");
+  ThrowIfEmpty(networkTime, "networkTime");
+  ThrowIfEmpty(timeMachine, "timeMachine");
+  ThrowIfEmpty(antenna, "antenna");
   _networkTime = networkTime;
   _timeMachine = std::move(timeMachine);
   _antenna = std::move(antenna);
@@ -29,7 +29,7 @@ std::optional<PositionAndRotationValue> PhoneLocator::PoseAt(const GnssData& fix
 
 // ---- where they are ----
 
-GeoCoordinate PhoneLocator::PhoneSince(const ReceiverWatch::Moment& then, double userBearing) const {
+GeoCoordinate PhoneLocator::PhoneSince(const LeftReceiverDetector::Sample& then, double userBearing) const {
   const GeoCoordinate place = ToGeoCoordinate(then.Fix);
   const SceneObject& camera = MainCamera();
   const double north = camera.Heading() - userBearing;
@@ -39,18 +39,18 @@ GeoCoordinate PhoneLocator::PhoneSince(const ReceiverWatch::Moment& then, double
          GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, place.Latitude);
 }
 
-GeoCoordinate PhoneLocator::PhoneBesideReceiver(const GnssData& fix, double userBearing) const {
+GeoCoordinate PhoneLocator::LocatePhoneAtReceiver(const GnssData& fix, double userBearing) const {
   if (!_antenna) return ToGeoCoordinate(fix);
   const auto then = PoseAt(fix);
   return then ? PhoneSince({fix, *then}, userBearing) : _antenna->ApplyOffset(ToGeoCoordinate(fix), userBearing);
 }
 
-GeoCoordinate PhoneLocator::PhoneNow(const GnssData& fix, double userBearing) const {
-  const auto* together = IsReceiverLeftBehind() ? LastTogether() : nullptr;
-  return together ? PhoneSince(*together, userBearing) : PhoneBesideReceiver(fix, userBearing);
+GeoCoordinate PhoneLocator::LocatePhone(const GnssData& fix, double userBearing) const {
+  const auto* together = IsReceiverLeftBehind() ? LastSampleWithUser() : nullptr;
+  return together ? PhoneSince(*together, userBearing) : LocatePhoneAtReceiver(fix, userBearing);
 }
 
-GeoCoordinate PhoneLocator::AntennaNow(const GnssData& fix, double userBearing) const {
+GeoCoordinate PhoneLocator::LocateAntenna(const GnssData& fix, double userBearing) const {
   const auto then = PoseAt(fix);
   if (!then) return ToGeoCoordinate(fix);
   const GeoCoordinate phone = PhoneSince({fix, *then}, userBearing);
@@ -131,7 +131,7 @@ void PhoneLocator::CompareReceiverWith(const GeoCoordinate& place) {
   const GnssData fix = _gnssManager->ReadGnss();
   if (!fix.IsValid()) return;
   const GeoCoordinate receiver = ToGeoCoordinate(fix);
-  const bool isFar = GpsUtils::GetDistance(receiver, place) > ReceiverWatch::BESIDE;
+  const bool isFar = GpsUtils::GetDistance(receiver, place) > LeftReceiverDetector::CARRIED_RANGE;
   LastPlace() = {true, isFar ? std::optional(receiver) : std::nullopt};
 }
 
@@ -140,12 +140,13 @@ bool PhoneLocator::IsReceiverOverridden() const {
   const auto& overriddenAt = _previewed ? _previewed->OverriddenAt : _confirmed.OverriddenAt;
   return overriddenAt && _receiver.MayBeLeftBehind() &&
          _gnssManager->GetGnssMode() == GnssMode::ExternalWithPrecissionDetection &&
-         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *overriddenAt) <= ReceiverWatch::BESIDE;
+         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *overriddenAt) <=
+             LeftReceiverDetector::CARRIED_RANGE;
 }
 
-const ReceiverWatch::Moment* PhoneLocator::LastTogether() const {
+const LeftReceiverDetector::Sample* PhoneLocator::LastSampleWithUser() const {
   const auto& tracking = SingletonOf<TrackingWatch>();
-  return tracking.IsLost() ? nullptr : _receiver.LastTogether(tracking.TrackedSince());
+  return tracking.IsLost() ? nullptr : _receiver.LastSampleWithUser(tracking.TrackedSince());
 }
 
 // Another one may lie elsewhere. The same one does not move while its link is lost, or the phone's own one is heard.
@@ -165,7 +166,7 @@ void PhoneLocator::OnFix(const GnssData& fix) {
   const auto phone = PoseAt(fix);
   if (phone && fix.MeasuredAt > std::max(PathKnownSince(), CurrentClock().MonotonicSeconds() - LONGEST_AGE))
     _receiver.Update({fix, *phone}, SingletonOf<TrackingWatch>().TrackedSince());
-  if (IsReceiverLeftBehind() || !LastTogether()) return;
+  if (IsReceiverLeftBehind() || !LastSampleWithUser()) return;
   _previewed.reset();
   _confirmed.OverriddenAt.reset();
 }

@@ -8,8 +8,8 @@
 #include "IGnssManager.h"
 #include "INtpProvider.h"
 #include "ITimeMachine.h"
+#include "LeftReceiverDetector.h"
 #include "LocateUser.h"
-#include "ReceiverWatch.h"
 
 namespace plom {
 
@@ -22,11 +22,11 @@ class PhoneLocator : public Component {
   // The antenna's offset is taken off, turned as its user held it when the fix was taken, and the way since is added.
   // The bearing is his now, and tells where north lies: whoever moves or judges the scene gives that of the scene. Once
   // he has left his receiver behind, that tells where he was with it, and the way since is added.
-  GeoCoordinate PhoneNow(const GnssData& fix, double userBearing = FindUserHeading()) const;
+  GeoCoordinate LocatePhone(const GnssData& fix, double userBearing = FindUserHeading()) const;
   // The same as if he had it with him, wherever it lies.
-  GeoCoordinate PhoneBesideReceiver(const GnssData& fix, double userBearing) const;
+  GeoCoordinate LocatePhoneAtReceiver(const GnssData& fix, double userBearing) const;
   // It has gone and turned with the phone.
-  GeoCoordinate AntennaNow(const GnssData& fix, double userBearing = FindUserHeading()) const;
+  GeoCoordinate LocateAntenna(const GnssData& fix, double userBearing = FindUserHeading()) const;
   // How far he has been from here in the last seconds, as far back as his way is known: metres on the level.
   double MaxDistanceInLast(double seconds) const;
   // So far may a place be behind him that does not say when it was measured: metres.
@@ -42,7 +42,7 @@ class PhoneLocator : public Component {
   void OnPreviewCancelled();
   bool IsReceiverOverridden() const;
   // Unless he has left it, and the way since has a gap.
-  bool IsPhoneLocated() const { return !IsReceiverLeftBehind() || LastTogether(); }
+  bool IsPhoneLocated() const { return !IsReceiverLeftBehind() || LastSampleWithUser(); }
 
   void OnFirstFrame() override;
 
@@ -54,8 +54,8 @@ class PhoneLocator : public Component {
   };
   UsersPlace& LastPlace() { return _previewed ? *_previewed : _confirmed; }
   std::optional<PositionAndRotationValue> PoseAt(const GnssData& fix) const;  // none when one of them is not known
-  GeoCoordinate PhoneSince(const ReceiverWatch::Moment& then, double userBearing) const;
-  const ReceiverWatch::Moment* LastTogether() const;
+  GeoCoordinate PhoneSince(const LeftReceiverDetector::Sample& then, double userBearing) const;
+  const LeftReceiverDetector::Sample* LastSampleWithUser() const;
   bool HasReceiver() const;
   void OnStatus(GnssStatus status);
   void OnPosition(const GnssData& fix);
@@ -67,7 +67,7 @@ class PhoneLocator : public Component {
   Ref<IGnssManager> _gnssManager;
   GeoCoordinate _newest;     // place that was heard
   Vector3 _walkedToThen{0};  // when it was news
-  ReceiverWatch _receiver;
+  LeftReceiverDetector _receiver;
   std::string _receiverId;
   UsersPlace _confirmed;
   std::optional<UsersPlace> _previewed;

@@ -1,7 +1,7 @@
 #include "PlomGeoidUndulationDetector.h"
 
-#include "ExpectGiven.h"
 #include "LogManager.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
@@ -12,7 +12,7 @@ PlomGeoidUndulationDetector::PlomGeoidUndulationDetector(std::shared_ptr<ILandsc
             return AsTask(landscapeApiFacade->GetGeoidUndulationAtPoint(location));
           },
           host, timeOutSeconds, LogManager::GetLogger("GnssManager"), "geoid") {
-  ExpectGiven(landscapeApiFacade, "landscapeApiFacade");
+  ThrowIfEmpty(landscapeApiFacade, "landscapeApiFacade");
 }
 
 }  // namespace plom

@@ -46,19 +46,19 @@ void PositionAccuracyManager::ResetAccuracy() {
   SetPositionState(AccuracyState::Undetectable);
 }
 
-void PositionAccuracyManager::DoubtPlace() {
-  _isPlaceDoubtful = true;
+void PositionAccuracyManager::MarkPositionUncertain() {
+  _isPositionUncertain = true;
   ResetAccuracy();
 }
 
-void PositionAccuracyManager::DoubtScene() {
-  _isHeadingDoubtful = true;
-  DoubtPlace();
+void PositionAccuracyManager::MarkSceneUncertain() {
+  _isHeadingUncertain = true;
+  MarkPositionUncertain();
 }
 
 void PositionAccuracyManager::TrustPlace() {
   _isPlaceKnown = true;
-  _isPlaceDoubtful = false;
+  _isPositionUncertain = false;
   _metresInSilence = 0;
   _followedTo.reset();
   if (_phoneLocator) _phoneLocator->OnLocationConfirmed(_userLocationManager->GetUserLocation());
@@ -66,7 +66,7 @@ void PositionAccuracyManager::TrustPlace() {
 
 void PositionAccuracyManager::TrustHeading() {
   _isHeadingSet = true;
-  _isHeadingDoubtful = false;
+  _isHeadingUncertain = false;
 }
 
 void PositionAccuracyManager::TrustScene() {
@@ -74,12 +74,12 @@ void PositionAccuracyManager::TrustScene() {
   TrustHeading();
 }
 
-bool PositionAccuracyManager::IsSceneDoubtful() const {
-  return _isPlaceDoubtful || _isHeadingDoubtful || HasSceneDrifted() || IsTrackingGone();
+bool PositionAccuracyManager::IsSceneUncertain() const {
+  return _isPositionUncertain || _isHeadingUncertain || HasSceneDrifted() || IsTrackingGone();
 }
 
 bool PositionAccuracyManager::IsHeadingKnown() const {
-  return _isHeadingSet && !_isHeadingDoubtful && !HasSceneDrifted() && !IsTrackingGone();
+  return _isHeadingSet && !_isHeadingUncertain && !HasSceneDrifted() && !IsTrackingGone();
 }
 
 bool PositionAccuracyManager::IsTrackingGone() const {
@@ -111,12 +111,12 @@ void PositionAccuracyManager::OnFix(const GnssData& fix) {
 
 void PositionAccuracyManager::FollowUser() {
   constexpr double STEP = 2;  // metres: who stands still moves his hands
-  if (_isPlaceKnown && !_isPlaceDoubtful && !HasSceneDrifted())
+  if (_isPlaceKnown && !_isPositionUncertain && !HasSceneDrifted())
     _phoneLocator->CompareReceiverWith(_userLocationManager->GetUserLocation());
   // A scene that relies on the receiver alone stays with it.
   if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeftBehind() &&
-      !_isPlaceDoubtful)
-    DoubtPlace();
+      !_isPositionUncertain)
+    MarkPositionUncertain();
   if (IsWithoutReceiver()) _metresInSilence = 0;
   if (IsWithoutReceiver() || _tracking->IsLost()) return _followedTo.reset();
   const GeoCoordinate place = _userLocationManager->GetUserLocation();
@@ -196,7 +196,7 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
   }
   // Heights have no say: many a source has none.
   const GeoCoordinate measured =
-      _phoneLocator->PhoneNow(gnssData, _userLocationManager->GetUserRotation()).IgnoreAltitude();
+      _phoneLocator->LocatePhone(gnssData, _userLocationManager->GetUserRotation()).IgnoreAltitude();
   const GeoCoordinate believed = _userLocationManager->GetUserLocation().IgnoreAltitude();
   const double accuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
                behind = _phoneLocator->MaxDistanceSince(gnssData);
@@ -212,7 +212,7 @@ AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const 
   }
   _log->LogTraceFormat("Gnss coordinates from device {0}, gnss coordinates from user location manger {1}.", measured,
                        believed);
-  if (_isHeadingDoubtful && IsWithin(measured, believed, allowed)) {
+  if (_isHeadingUncertain && IsWithin(measured, believed, allowed)) {
     _log->LogTraceFormat("State {0}. Which way the scene is turned is not known.", Undetectable);
     return Undetectable;
   }

@@ -34,17 +34,17 @@ class PositionAccuracyManager : public Component {
   // Since tracking began anew the scene may stand anywhere, and be turned by any angle. A receiver's fix tells the
   // place alone, its walk the heading: until both are known, the scene is never told to be exact.
   bool IsPlaceKnown() const { return _isPlaceKnown; }  // somebody has told it once: a user, or a receiver
-  void DoubtScene();
-  void DoubtPlace();
+  void MarkSceneUncertain();
+  void MarkPositionUncertain();
   void TrustPlace();
   void TrustHeading();
   void TrustScene();
-  bool IsPlaceDoubtful() const { return _isPlaceDoubtful; }
-  bool IsHeadingDoubtful() const { return _isHeadingDoubtful; }
+  bool IsPositionUncertain() const { return _isPositionUncertain; }
+  bool IsHeadingUncertain() const { return _isHeadingUncertain; }
   // Somebody has told which way the scene is turned, and it has not been carried off since.
   bool IsHeadingKnown() const;
   // Then no fix tells how exactly it stands; nor while tracking is lost, or once the scene has left the user.
-  bool IsSceneDoubtful() const;
+  bool IsSceneUncertain() const;
   // Nothing corrects the scene unless it relies on a receiver: it clearly stands elsewhere, whoever has found that.
   bool HasSceneDrifted() const;
   // The scene relies on a receiver, and has heard nothing of it while the user went 20 m: it may be metres off.
@@ -69,8 +69,8 @@ class PositionAccuracyManager : public Component {
   Ref<TrackingWatch> _tracking;
   AccuracyState _currentState = AccuracyState::Undetectable;
   std::deque<AccuracyState> _stateQueue;
-  bool _isPlaceKnown = false, _isPlaceDoubtful = false;
-  bool _isHeadingSet = false, _isHeadingDoubtful = false;
+  bool _isPlaceKnown = false, _isPositionUncertain = false;
+  bool _isHeadingSet = false, _isHeadingUncertain = false;
   std::optional<GeoCoordinate> _followedTo;  // the user, since the place was known last
   double _metresInSilence = 0;               // that he has gone since
 };

@@ -42,7 +42,7 @@ Duration QueryClockOffset(const std::string& host, std::uint16_t port) {
   const UtcTime sent = CurrentClock().UtcNow();
   WriteTime(question, TRANSMIT, sent);
 
-  const auto answer = AskByDatagram(host, port, question, PATIENCE_SECONDS);
+  const auto answer = RequestByUdp(host, port, question, PATIENCE_SECONDS);
   const UtcTime arrived = CurrentClock().UtcNow();
   if (!answer) throw std::runtime_error("The time server does not answer.");
   if (answer->size() < PACKET_SIZE) throw SntpProtocolError("The time server's answer is too short.");

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "ExpectGiven.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -27,7 +27,7 @@ PositionAndRotationValue Between(const PoseSample& before, const PoseSample& aft
 
 TimeMachine::TimeMachine(std::shared_ptr<IUserPositionAndRotationBuffer> userPositionAndRotationBuffer)
     : _userPositionAndRotationBuffer(std::move(userPositionAndRotationBuffer)) {
-  ExpectGiven(_userPositionAndRotationBuffer, "userPositionAndRotationBuffer");
+  ThrowIfEmpty(_userPositionAndRotationBuffer, "userPositionAndRotationBuffer");
 }
 
 std::optional<PositionAndRotationValue> TimeMachine::GetPositionAndRotationAtTime(UtcTime time) const {

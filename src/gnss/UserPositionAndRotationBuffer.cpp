@@ -2,15 +2,15 @@
 
 #include "Camera.h"
 #include "Clock.h"
-#include "ExpectGiven.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
 UserPositionAndRotationBuffer::UserPositionAndRotationBuffer(INtpProvider* ntpProvider)
     : _ntpProvider(ntpProvider), _tracking(&SingletonOf<TrackingWatch>()) {
-  ExpectGiven(ntpProvider, "ntpProvider");
+  ThrowIfEmpty(ntpProvider, "ntpProvider");
   const Camera* camera = Camera::Main();
   if (!camera) throw std::logic_error("The scene has no main camera whose way could be kept.");
   _mainCamera = &camera->Object();

@@ -1,10 +1,10 @@
 #include "GoogleStreetViewCoverageProvider.h"
 
 #include "ExecutionContext.h"
-#include "ExpectGiven.h"
 #include "Recognisers.h"
 #include "SceneExtensions.h"
 #include "Task.h"
+#include "ThrowIfEmpty.h"
 #include "WidgetTemplates.h"
 
 namespace plom {
@@ -21,7 +21,7 @@ GoogleStreetViewCoverageProvider::GoogleStreetViewCoverageProvider(SceneObject* 
       _container(container),
       _log(LogManager::GetLogger<GoogleStreetViewCoverageProvider>()),
       _loading(std::make_shared<std::set<std::string>>()) {
-  ExpectGiven(_container, "container");
+  ThrowIfEmpty(_container, "container");
 }
 
 // With all pictures: the map may show other tiles when the mode comes again.

@@ -8,12 +8,12 @@
 #include "GnssAccuracyBubblesController.h"
 #include "GoogleStreetViewCoverageProvider.h"
 #include "IPlacemarkSelector.h"
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "IUserLocationManager.h"
-#include "LastingWarning.h"
 #include "LocationSearchController.h"
 #include "MapBubble.h"
 #include "MapPlacemarkProvider.h"
+#include "PersistentWarning.h"
 #include "TileProvider.h"
 #include "TransitionTableFsm.h"
 
@@ -149,7 +149,7 @@ class MapManager : public Component {
   std::optional<Guid> _customMapProvider;
   GeoCoordinate _pinnedPlace;           // that was searched
   std::optional<double> _missingSince;  // monotonic seconds, while pipes may be missing in view
-  LastingWarning _ofMissing;
+  PersistentWarning _ofMissing;
   bool _accuracyVisible = false;
   bool _areControlsShown = true;  // no card or menu lies over the map
   bool _isViewTouched = false;    // since the map was shown: no late fix moves it then

@@ -62,7 +62,8 @@ std::vector<std::vector<MapLine>> LinesOfAll(const std::vector<PlacemarkPtr>& pl
   std::vector<std::vector<MapLine>> lines(placemarks.size());
   for (std::size_t i = 0; i < placemarks.size(); ++i) {
     try {
-      if (!placemarks[i]->IsShapeless() && placemarks[i]->IsLine()) lines[i] = LinesInTile(*placemarks[i], tile, map);
+      if (!placemarks[i]->IsGeometryEmpty() && placemarks[i]->IsLine())
+        lines[i] = LinesInTile(*placemarks[i], tile, map);
     } catch (const std::exception& error) {
       WriteLog(LogKind::Warning, "A line of the map cannot be drawn: " + std::string(error.what()));
     }
@@ -186,12 +187,12 @@ bool MapPlacemarkProvider::IsFresh(const Guid& layer, const Moment& askedAt) con
 
 bool MapPlacemarkProvider::IsOutOfDate(const TileId& tileId) const {
   const Layers layers = ChosenLayers();
-  return MayLack(tileId, layers) || std::ranges::any_of(layers, [&](const Guid& layer) {
+  return MayBeIncomplete(tileId, layers) || std::ranges::any_of(layers, [&](const Guid& layer) {
            return !IsFresh(layer, _tiles.at(tileId).AskedAt.at(layer));
          });
 }
 
-bool MapPlacemarkProvider::MayLack(const TileId& tileId, const Layers& layers) const {
+bool MapPlacemarkProvider::MayBeIncomplete(const TileId& tileId, const Layers& layers) const {
   const auto tile = _tiles.find(tileId);
   return tile == _tiles.end() || std::ranges::any_of(layers, [&](const Guid& layer) {
            return !tile->second.AskedAt.contains(layer) || tile->second.InPart.contains(layer);
@@ -399,7 +400,7 @@ bool MapPlacemarkProvider::IsDrawn(const TileId& tile, const PlacemarkDataViewMo
 
 void MapPlacemarkProvider::Load(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
                                 MapSymbols& symbols) {
-  if (IsDrawn(tile, *placemark) || placemark->IsShapeless()) return;
+  if (IsDrawn(tile, *placemark) || placemark->IsGeometryEmpty()) return;
   if (placemark->IsPoint())
     AddPoints(tile, placemark, symbols);
   else if (placemark->IsLine() && !lines.empty())
@@ -439,7 +440,7 @@ void MapPlacemarkProvider::Register(const TileId& tile, SceneObject& object, con
 
 // ---- what is selected ----
 
-SceneObject& MapPlacemarkProvider::KeepInSight(SceneObject& tapped) {
+SceneObject& MapPlacemarkProvider::ShowSelectionMarker(SceneObject& tapped) {
   if (!IsMarker(tapped)) return tapped;
   const PlacemarkPtr record = tapped.Get<PlacemarkController>()->PlacemarkViewModel;
   const bool isDisc = tapped.FindChild("Center") != nullptr;
@@ -458,7 +459,7 @@ SceneObject& MapPlacemarkProvider::KeepInSight(SceneObject& tapped) {
   return marker;
 }
 
-void MapPlacemarkProvider::PlaceSelection() {
+void MapPlacemarkProvider::UpdateSelectionPosition() {
   if (_selected.Marker)
     _selected.Marker->Object().SetLocalPosition(
         Vector3(MapPositionController->GeoToLocalCoordinates(_selected.Place), 0));
@@ -494,7 +495,7 @@ bool MapPlacemarkProvider::IsMarker(const SceneObject& object) const {
 // Of several within the finger's reach. A line can be touched anywhere, a marker only where it is: that counts as
 // nearer.
 void MapPlacemarkProvider::TapNearest(const Vector2& pixel) const {
-  const float advantage = FINGER_REACH / 2 / RectTransformer->ScalingTransform->LocalScale().x;
+  const float advantage = TOUCH_TOLERANCE / 2 / RectTransformer->ScalingTransform->LocalScale().x;
   const Vector3 finger(pixel, 0);
   Ref<SceneObject> nearest;
   float least = std::numeric_limits<float>::max();
@@ -512,7 +513,7 @@ void MapPlacemarkProvider::TapNearest(const Vector2& pixel) const {
 
 void MapPlacemarkProvider::SelectByTap(SceneObject& touched) {
   auto& tap = touched.Add<TapGesture>();
-  if (auto* map = RectTransformer->Object().Get<TransformGesture>()) tap.AddFriendly(*map);
+  if (auto* map = RectTransformer->Object().Get<TransformGesture>()) tap.AllowSimultaneous(*map);
   tap.Tapped.AddListener(this, [this](const PointerEvent& finger, int) { TapNearest(finger.Position); });
 }
 
@@ -531,7 +532,8 @@ void MapPlacemarkProvider::AddPoints(const TileId& tile, const PlacemarkPtr& pla
 void MapPlacemarkProvider::AddLine(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
                                    MapSymbols& symbols) {
   const auto material = std::make_shared<Material>("UI/Default");
-  if (const TexturePtr picture = placemark->IsLine() ? symbols.FindBand(*placemark) : nullptr)  // none for an outline
+  if (const TexturePtr picture =
+          placemark->IsLine() ? symbols.FindLineTexture(*placemark) : nullptr)  // none for an outline
     material->SetMainTexture(picture);
   else
     material->SetMainColour(HexToColor(VisibleColour(*placemark, placemark->SecondColor)));

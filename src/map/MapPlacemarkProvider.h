@@ -22,15 +22,15 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
   bool IsOutOfDate(const TileId& tileId) const override;
-  bool MayLack(const TileId& tileId, const std::vector<Guid>& layers) const override;
+  bool MayBeIncomplete(const TileId& tileId, const std::vector<Guid>& layers) const override;
   void RemovePlacemarks(const TileId& tileId) override;
   void ShowPlacemarks(const TileId& tileId, bool isShown) override;
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
   void ClearPlacemarksSymbols() { _symbols = std::make_shared<MapSymbols>(); }
 
   // A marker of its own for what is about to be selected, until nothing is. Of a band it is the band itself.
-  SceneObject& KeepInSight(SceneObject& tapped);
-  void PlaceSelection();  // on a map that has begun anew
+  SceneObject& ShowSelectionMarker(SceneObject& tapped);
+  void UpdateSelectionPosition();  // on a map that has begun anew
 
   void OnEnabled() override;
   void OnDisabled() override;

@@ -59,7 +59,7 @@ void AddPin(SceneObject& mark) {
   RectOf(pin.Object()).SetSizeDelta(Vector2(PIN_HEIGHT)).SetPivot({0.5f, 0.08f});
   upright.SetLocalPosition({});
 
-  SceneObject& name = AddPlate(upright, "Name", Background::Glass).Object();
+  SceneObject& name = AddRoundedPanel(upright, "Name", Background::Glass).Object();
   name.Get<ImageGraphic>()->IsHittable = false;
   RectOf(name).SetPivot({0.5f, 0}).SetSizeDelta({NAME_WIDTH, 0});
   name.SetLocalPosition({0, PIN_HEIGHT, 0});
@@ -77,7 +77,7 @@ void AddAdjustment(SceneObject& mask, MapManager& map) {
   auto& slider = AddEndlessSlider(overlay, "Slider", SliderControl::Orientation::Horizontal, 10, 720);
   const float height = RectOf(slider.Object()).Size().y;
   RectOf(slider.Object()).Place({0.5f, 0}, {260, height}, {0, 3 * SCREEN_MARGIN});
-  auto& plate = AddPlate(overlay, "Value", Background::Glass);
+  auto& plate = AddRoundedPanel(overlay, "Value", Background::Glass);
   plate.IsHittable = false;
   RectOf(plate.Object()).Place({0.5f, 0}, {90, 34}, {0, 3 * SCREEN_MARGIN + height + SCREEN_SPACING});
   auto& text =
@@ -85,7 +85,7 @@ void AddAdjustment(SceneObject& mask, MapManager& map) {
   RectOf(text.Object()).Stretch();
 
   // What he does here moves his scene, though he may only have wanted to see the next street.
-  SceneObject& hint = AddPlate(overlay, "Hint", Background::Glass).Object();
+  SceneObject& hint = AddRoundedPanel(overlay, "Hint", Background::Glass).Object();
   hint.Get<ImageGraphic>()->IsHittable = false;
   RectOf(hint).Place({0, 1}, {HINT_WIDTH, 0}, {SCREEN_MARGIN, -3 * SCREEN_MARGIN});
   hint.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
@@ -159,7 +159,7 @@ Controller& Dress(Button& button, int place, const char* term) {
 }
 
 void AddBubble(SceneObject& toolbar, MapManager& map) {
-  SceneObject& bubble = AddPlate(toolbar, "Bubble", Background::Glass).Object();
+  SceneObject& bubble = AddRoundedPanel(toolbar, "Bubble", Background::Glass).Object();
   RectOf(bubble).Place({0.5f, 0}, {3 * BubbleButtonWidth(toolbar), TOUCH_SIZE}, {0, SCREEN_MARGIN});
   auto& controller = bubble.Add<MapBubbleController>();
   auto& street = AddIconButton(bubble, "StreetView", ICON_STREET, Background::Glass);
@@ -257,9 +257,9 @@ LocationVariant& AddVariant(SceneObject& list) {
 
 SceneObject& AddFace(SceneObject& bar, const char* name) {
   constexpr float FRAME = 1;
-  SceneObject& face = AddPlate(bar, name, Background::Sheet).Object();
+  SceneObject& face = AddRoundedPanel(bar, name, Background::Sheet).Object();
   RectOf(face).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
-  auto& inside = AddPlate(face, "Border", Background::Sheet);
+  auto& inside = AddRoundedPanel(face, "Border", Background::Sheet);
   inside.IsHittable = false;
   RectOf(inside.Object()).Stretch(FRAME, FRAME, FRAME, FRAME);
   face.Add<BorderLayout>();
@@ -312,7 +312,7 @@ void AddSearch(SceneObject& root, MapManager& map) {
   search.InputField = &field;
   search.ClearButton = &AddClearing(typing, search).Object();
 
-  SceneObject& backdrop = AddPlate(bar, "Places", Background::Sheet).Object();
+  SceneObject& backdrop = AddRoundedPanel(bar, "Places", Background::Sheet).Object();
   backdrop.Add<ListLayout>().Inside = {4, 4, 4, 4};
   backdrop.Add<ContentFitter>();
   SceneObject& list = AddRectangle(backdrop, "List");

@@ -17,7 +17,7 @@ Ref<SceneObject> AreaBuilder::CreateArea(const std::string& areaName, const std:
   const MaterialPtr material = NewPlacemarkMaterial(colorHex);
   const Colour colour = material->MainColour();
   if (std::abs(extrusion) <= FLATTEST) {  // else it would hide what lies below the street
-    area->SetLayer(LayerByName(SEEN_THROUGH_LAYER));
+    area->SetLayer(LayerByName(TRANSPARENT_LAYER));
     material->SetMainColour(colour.WithAlpha(std::min(colour.A, HALF)));
   }
   if (objectType == ObjectType::Unknown) material->SetMainColour(colour.WithAlpha(HALF));

@@ -1,6 +1,6 @@
 #include "AreaHighlighter.h"
 
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "Renderer.h"
 #include "Scene.h"
 
@@ -19,11 +19,11 @@ void AreaHighlighter::Init(std::vector<Vector3> ring, Colour colour, bool isMap)
   line.Points = _ring;
   if (isMap) return;
   LayOnGround();
-  SingletonOf<ISceneFrame>().GetOnSurfaceModeChanged().AddListener(this, &AreaHighlighter::LayOnGround);
+  SingletonOf<ISceneReferenceFrame>().GetOnSurfaceModeChanged().AddListener(this, &AreaHighlighter::LayOnGround);
 }
 
 void AreaHighlighter::LayOnGround() {
-  const auto& landscape = SingletonOf<ISceneFrame>().GetLandscape();
+  const auto& landscape = SingletonOf<ISceneReferenceFrame>().GetLandscape();
   auto& line = *Object().Get<LineRenderer>();
   for (std::size_t i = 0; i < _ring.size(); ++i)
     line.Points[i] = Object().ToLocal(landscape.GetSurfacePoint(Object().ToWorld(_ring[i])));

@@ -63,13 +63,13 @@ LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const Ge
       AreaBuilder::CreateArea(name, placemark->MainColor, OriginalType(*placemark), extrusion, std::move(detailed));
   area->SetParent(&*container);
   area->Add<PlacemarkController>().PlacemarkViewModel = placemark;
-  area->Add<OnSurfaceArea>().Init(*area->Get<AreaRenderer>(), std::move(altitudes), FrameFor(isAbsolute));
+  area->Add<OnSurfaceArea>().Init(*area->Get<AreaRenderer>(), std::move(altitudes), HeightReferenceFor(isAbsolute));
 
   const auto projection = CreateLineProjection(*placemark, ring, 0, {});
   ConfigureInformationHelper(*container, *area, *projection, *placemark, isUnderground);
   if (HasLabel(*placemark)) {
     for (Vector3& vertex : ring) vertex.y += std::max(extrusion, 0.0f);
-    AreaLabelBuilder::CreateLabels(*placemark, *container, ring, FrameFor(isAbsolute), Scene());
+    AreaLabelBuilder::CreateLabels(*placemark, *container, ring, HeightReferenceFor(isAbsolute), Scene());
   }
   return {container, projection};
 }
@@ -77,7 +77,7 @@ LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const Ge
 LoadedPlacemarkParts DefaultLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   const Vector3 place = GetWorldCoordinatesFromGeodetic({placemark->Latitude, placemark->Longitude}, origin);
   const auto container = SceneObject::Create("Container");
-  const auto ball = CreateUnknownObject(*placemark, *container, place, 0, FrameFor(false));
+  const auto ball = CreateUnknownObject(*placemark, *container, place, 0, HeightReferenceFor(false));
   Log().LogInfoFormat("Load default placemarkViewModel with id {0}, external id {1}, coordinates {2} {3}, {4} {5} {6}",
                       placemark->Id, placemark->ExternalId, placemark->Latitude, placemark->Longitude,
                       ball->Position().x, ball->Position().y, ball->Position().z);

@@ -1,11 +1,11 @@
 #include "DepthIndicators.h"
 
+#include "BillboardText.h"
 #include "Camera.h"
 #include "Culture.h"
 #include "OutlineFocusIndicator.h"
 #include "Renderer.h"
 #include "SceneExtensions.h"
-#include "UprightText.h"
 
 namespace plom {
 namespace {
@@ -63,7 +63,7 @@ void DepthIndicatorController::OnCreated() {
   _upperBound = AddPart(Object(), "UpperBound", CylinderMesh(), {CAP, 0.01f, CAP});
   _verticalBar = AddPart(Object(), "VerticalBar", CylinderMesh(), {WIDTH, 1, WIDTH});
   _text = SceneObject::Create("Text", &Object());
-  _text->Add<UprightText>().SetFormat({.Size = 0.1f, .Alignment = TextAlignment::Left, .Wrap = false});
+  _text->Add<BillboardText>().SetFormat({.Size = 0.1f, .Alignment = TextAlignment::Left, .Wrap = false});
 }
 
 void DepthIndicatorController::UpdateHeight(float lowerBound, float upperBound, double altitude, float) {

@@ -53,8 +53,8 @@ void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line,
   if (arrows.empty()) return Destroy(all);
   const bool isNew = !all;
   if (isNew) all = SceneObject::Create(ARROWS, &object);
-  auto& renderer = all->Ensure<MeshRenderer>();
-  renderer.SetSharedMesh(std::make_shared<Mesh>(Joined(arrows)));
+  auto& renderer = all->GetOrAdd<MeshRenderer>();
+  renderer.SetSharedMesh(std::make_shared<Mesh>(MergeMeshes(arrows)));
   if (isNew || !style.IsOnMap) renderer.SetSharedMaterial(style.Look);  // on a map they have been given a clipped one
   if (isNew && style.IsOnMap) all->Add<ClippableObject>();
 }

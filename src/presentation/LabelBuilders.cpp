@@ -2,10 +2,10 @@
 
 #include <numbers>
 
+#include "BillboardText.h"
 #include "PlacemarkColours.h"
 #include "ProceduralMeshUtils.h"
 #include "SymbolsCache.h"
-#include "UprightText.h"
 
 namespace plom {
 namespace {
@@ -57,7 +57,7 @@ MeshPtr RiserMesh() {
 void AddText(SceneObject& parent, const char* name, const std::string& text, float size, float metresAboveRiser) {
   const auto line = SceneObject::Create(name, &parent);
   line->SetLocalPosition(UP * (RISER_HEIGHT + metresAboveRiser));
-  auto& renderer = line->Add<UprightText>(RISER_HEIGHT, metresAboveRiser);
+  auto& renderer = line->Add<BillboardText>(RISER_HEIGHT, metresAboveRiser);
   renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false});
   renderer.SetText(text);
 }
@@ -128,7 +128,8 @@ bool HasLabel(const PlacemarkBaseDataViewModel& placemark) {
 }
 
 Ref<SceneObject> PointLabelBuilder::CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                                const Vector3& place, const HeightFrame& frame, ISceneFrame& scene) {
+                                                const Vector3& place, const HeightReference& frame,
+                                                ISceneReferenceFrame& scene) {
   const auto label = plom::CreateLabel(placemark, container);
   label->SetLocalPosition(place);
   label->Add<RelativeToSurfaceLabelController>().Init(scene, *label->Child(0), frame, place.y);
@@ -143,7 +144,7 @@ std::vector<RelativeToVerticesLabelDto> LineLabelBuilder::GetLineLabelsDto(const
 }
 
 void LineLabelBuilder::CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                    VertexRenderer& line, float metresAboveLine, ISceneFrame& scene) {
+                                    VertexRenderer& line, float metresAboveLine, ISceneReferenceFrame& scene) {
   constexpr float SPACING = 10;
   for (const RelativeToVerticesLabelDto& place : GetLineLabelsDto(line.Vertices(), SPACING)) {
     const auto label = plom::CreateLabel(placemark, container);
@@ -166,7 +167,8 @@ std::vector<Vector3> AreaLabelBuilder::GetLabelsPlace(std::vector<Vector3> ring)
 }
 
 void AreaLabelBuilder::CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                    const std::vector<Vector3>& ring, const HeightFrame& frame, ISceneFrame& scene) {
+                                    const std::vector<Vector3>& ring, const HeightReference& frame,
+                                    ISceneReferenceFrame& scene) {
   for (const Vector3& place : GetLabelsPlace(ring))
     PointLabelBuilder::CreateLabel(placemark, container, place, frame, scene);
 }

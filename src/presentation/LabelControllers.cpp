@@ -4,7 +4,7 @@
 
 namespace plom {
 
-void AbstractLabelController::Follow(ISceneFrame& scene, SceneObject& look) {
+void AbstractLabelController::Follow(ISceneReferenceFrame& scene, SceneObject& look) {
   _scene = &scene;
   _look = &look;
   scene.GetOnSurfaceModeChanged().AddListener(this, &AbstractLabelController::UpdateLabelPosition);
@@ -25,20 +25,20 @@ void AbstractLabelController::UpdateLabelPosition() {
     SetYPosition(Object(), HeightAtObject(), true);
 }
 
-void RelativeToSurfaceLabelController::Init(ISceneFrame& scene, SceneObject& look, const HeightFrame& frame,
-                                            float altitude) {
+void RelativeToSurfaceLabelController::Init(ISceneReferenceFrame& scene, SceneObject& look,
+                                            const HeightReference& frame, float altitude) {
   _frame = frame;
   _altitude = altitude;
-  _surfaceLevel = frame.LevelWithoutSurface;
+  _surfaceLevel = frame.HeightWithoutSurface;
   Follow(scene, look);
 }
 
 float RelativeToSurfaceLabelController::HeightAtObject() {
-  _surfaceLevel = _frame.LevelAt(Object().Position()).value_or(_surfaceLevel);
+  _surfaceLevel = _frame.SurfaceHeightAt(Object().Position()).value_or(_surfaceLevel);
   return _altitude + _surfaceLevel;
 }
 
-void RelativeToVerticesLabelController::Init(ISceneFrame& scene, SceneObject& look, VertexRenderer& line,
+void RelativeToVerticesLabelController::Init(ISceneReferenceFrame& scene, SceneObject& look, VertexRenderer& line,
                                              const RelativeToVerticesLabelDto& place, float metresAboveLine) {
   _line = &line;
   _place = place;

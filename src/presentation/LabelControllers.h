@@ -1,7 +1,7 @@
 // Keep a placemark's labels in their places: above what they name, or on the ground while marks stand for objects.
 #pragma once
 
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "OnSurface.h"
 
 namespace plom {
@@ -18,12 +18,12 @@ class AbstractLabelController : public Component {
   void OnDestroyed() override { Destroy(_look); }
 
  protected:
-  void Follow(ISceneFrame& scene, SceneObject& look);
+  void Follow(ISceneReferenceFrame& scene, SceneObject& look);
   // Where it stands above the object: its local height.
   virtual float HeightAtObject() = 0;
 
  private:
-  Ref<ISceneFrame> _scene;
+  Ref<ISceneReferenceFrame> _scene;
   Ref<SceneObject> _look;
   bool _isOnGround = false;
 };
@@ -32,13 +32,13 @@ class AbstractLabelController : public Component {
 class RelativeToSurfaceLabelController : public AbstractLabelController {
  public:
   // The altitude is in metres above the frame's surface.
-  void Init(ISceneFrame& scene, SceneObject& look, const HeightFrame& frame, float altitude);
+  void Init(ISceneReferenceFrame& scene, SceneObject& look, const HeightReference& frame, float altitude);
 
  protected:
   float HeightAtObject() override;
 
  private:
-  HeightFrame _frame;
+  HeightReference _frame;
   float _altitude = 0, _surfaceLevel = 0;
 };
 
@@ -52,8 +52,8 @@ struct RelativeToVerticesLabelDto {
 // Of pipes and lines.
 class RelativeToVerticesLabelController : public AbstractLabelController {
  public:
-  void Init(ISceneFrame& scene, SceneObject& look, VertexRenderer& line, const RelativeToVerticesLabelDto& place,
-            float metresAboveLine);
+  void Init(ISceneReferenceFrame& scene, SceneObject& look, VertexRenderer& line,
+            const RelativeToVerticesLabelDto& place, float metresAboveLine);
 
  protected:
   float HeightAtObject() override;

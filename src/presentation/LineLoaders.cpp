@@ -33,7 +33,7 @@ void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& pla
                                 problem);
   };
   if (const auto* many = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get())) {
-    const std::size_t count = placemark.IsShapeless() ? 0 : many->Geometries.size();
+    const std::size_t count = placemark.IsGeometryEmpty() ? 0 : many->Geometries.size();
     if (count != 1) fail(Format("multigeometry should have 1 line, it has {0}", count));
     const GeometryType type = many->Geometries.front()->GeometryType;
     if (type != GeometryType::Line) fail(Format("multigeometry should have 1 line, type is incorrect {0}", type));
@@ -84,7 +84,7 @@ LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, A
     for (const Vector3& vertex : course) altitudes.push_back(vertex.y);
   }
   renderer.SetVertices(std::move(course));
-  object.Add<OnSurfaceLine>().Init(renderer, std::move(altitudes), FrameFor(isAbsolute));
+  object.Add<OnSurfaceLine>().Init(renderer, std::move(altitudes), HeightReferenceFor(isAbsolute));
 
   constexpr float PROJECTION_OFFSET = 0.06f;  // metres above the ground
   const auto* line = dynamic_cast<const LineDataViewModel*>(placemark->ObjectTypeData.get());
@@ -167,7 +167,7 @@ LoadedPlacemarkParts UnknownLoader::RunLoad(const PlacemarkPtr& placemark, const
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point->Latitude, point->Longitude, altitude}, origin);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   const auto container = SceneObject::Create("Container");
-  const auto ball = CreateUnknownObject(*placemark, *container, place, altitude, FrameFor(isAbsolute));
+  const auto ball = CreateUnknownObject(*placemark, *container, place, altitude, HeightReferenceFor(isAbsolute));
   Log().LogInfoFormat("Load unknown placemarkViewModel with id {0}, external id {1}, coordinates {2} {3}, {4} {5} {6}",
                       placemark->Id, placemark->ExternalId, placemark->Latitude, placemark->Longitude,
                       ball->Position().x, ball->Position().y, ball->Position().z);
@@ -175,7 +175,7 @@ LoadedPlacemarkParts UnknownLoader::RunLoad(const PlacemarkPtr& placemark, const
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, isAbsolute);
   const auto projection = CreatePointProjection(*placemark, place);
   ConfigureInformationHelper(*container, *ball, *projection, *placemark, isUnderground);
-  AddLabel(*placemark, *container, *ball, altitude, FrameFor(isAbsolute));
+  AddLabel(*placemark, *container, *ball, altitude, HeightReferenceFor(isAbsolute));
   return {container, projection};
 }
 

@@ -36,7 +36,7 @@ void LineNode::RotateAround(const Vector3& point, const Vector3& axis, float deg
 }
 
 std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius) {
-  const std::vector<Vector3> vertices = ProceduralMeshUtils::WithoutRepeats(line);
+  const std::vector<Vector3> vertices = ProceduralMeshUtils::WithoutDuplicates(line);
   LineNode node{vertices.at(0)};
   if (vertices.size() < 2) return {node};
   node.Rotation = LookRotation(vertices[1] - vertices[0]);

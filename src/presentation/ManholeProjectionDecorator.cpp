@@ -1,14 +1,14 @@
 #include "ManholeProjectionDecorator.h"
 
-#include "ExpectGiven.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
 void ManholeProjectionDecorator::Init(MeshPtr specializedMesh, const Vector3& specializedScale,
                                       TexturePtr specializedTexture) {
   const auto& renderer = *Object().Get<MeshRenderer>();
-  ExpectGiven(renderer.SharedMesh(), "originPointProjection");
-  ExpectGiven(specializedMesh, "manholeSpecializedProjection");
+  ThrowIfEmpty(renderer.SharedMesh(), "originPointProjection");
+  ThrowIfEmpty(specializedMesh, "manholeSpecializedProjection");
   _origin = {renderer.SharedMesh(), Object().LocalScale(), renderer.SharedMaterial()->MainTexture()};
   _specialized = {std::move(specializedMesh), specializedScale, std::move(specializedTexture)};
 }

@@ -21,7 +21,7 @@ Colour Brightest(Colour colour) {
 
 }  // namespace
 
-void MapProjectionRenderer::OnCreated() { Object().Ensure<MeshRenderer>(); }
+void MapProjectionRenderer::OnCreated() { Object().GetOrAdd<MeshRenderer>(); }
 
 VertexRenderer::MeshMaker MapProjectionRenderer::PrepareMesh() {
   return [line = Vertices(), halfWidth = Width / 2] {

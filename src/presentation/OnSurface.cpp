@@ -1,10 +1,10 @@
 #include "OnSurface.h"
 
-#include "ExpectGiven.h"
-#include "FollowerRow.h"
 #include "LogManager.h"
 #include "SceneExtensions.h"
+#include "SurfaceFollowerRegistry.h"
 #include "Text.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -18,18 +18,18 @@ float HorizontalDistance(const Vector3& point, const Vector3& from, const Vector
 
 }  // namespace
 
-std::optional<float> HeightFrame::LevelAt(const Vector3& worldPoint) const {
+std::optional<float> HeightReference::SurfaceHeightAt(const Vector3& worldPoint) const {
   const auto surface = Surface->FindSurfacePoint(worldPoint);
   if (!surface) return std::nullopt;
   return surface->y - Root->Position().y;
 }
 
-void SurfaceFollower::Follow(const HeightFrame& frame) {
-  ExpectGiven(frame.Root, "root");
-  ExpectGiven(frame.Surface, "surfacePointDetector");
+void SurfaceFollower::Follow(const HeightReference& frame) {
+  ThrowIfEmpty(frame.Root, "root");
+  ThrowIfEmpty(frame.Surface, "surfacePointDetector");
   _frame = frame;
   if (!frame.SurfaceChanged) return;
-  _row = &_frame.Root->Ensure<FollowerRow>();
+  _row = &_frame.Root->GetOrAdd<SurfaceFollowerRegistry>();
   _number = _row->Add(*this, *frame.SurfaceChanged);
 }
 
@@ -40,7 +40,7 @@ SurfaceFollower::~SurfaceFollower() {
 void SurfaceFollower::OnFirstFrame() {
   if (!_frame.Surface) throw std::logic_error("Start method called prior to initialization " + Object().Name());
   UpdateHeight();
-  if (_row) _row->NotePlace(_number);
+  if (_row) _row->CachePosition(_number);
 }
 
 void SurfaceFollower::CopyTo(Component& copy, const CopyMap& map) const {
@@ -48,10 +48,10 @@ void SurfaceFollower::CopyTo(Component& copy, const CopyMap& map) const {
   static_cast<SurfaceFollower&>(copy)._frame = _frame;
 }
 
-void OnSurfaceObject::Init(double altitude, const HeightFrame& frame) {
+void OnSurfaceObject::Init(double altitude, const HeightReference& frame) {
   Follow(frame);
   _initialAltitude = static_cast<float>(altitude);
-  SurfaceLevel = frame.LevelWithoutSurface;
+  SurfaceLevel = frame.HeightWithoutSurface;
 }
 
 bool OnSurfaceObject::IsWithin(float metres, const Vector3& worldPoint) const {
@@ -67,12 +67,12 @@ void OnSurfaceObject::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 void OnSurfaceObject::UpdateHeight() {
-  SurfaceLevel = Frame().LevelAt(Object().Position()).value_or(SurfaceLevel);
+  SurfaceLevel = Frame().SurfaceHeightAt(Object().Position()).value_or(SurfaceLevel);
   SetYPosition(Object(), _initialAltitude + SurfaceLevel, true);
   UpdateHeightEvent.Invoke();
 }
 
-void OnSurfaceLine::Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightFrame& frame) {
+void OnSurfaceLine::Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightReference& frame) {
   if (initialAltitudes.size() != renderer.Vertices().size())
     throw std::invalid_argument("Size of initial altitudes array does not match actual number of vertices");
   Follow(frame);
@@ -103,11 +103,12 @@ std::optional<float> OnSurfaceLine::FindLevel(std::size_t vertex) const {
   constexpr float STEP = 0.01f;  // of the way to the neighbour
   const std::vector<Vector3>& vertices = _renderer->Vertices();
   const Vector3 place = Object().ToWorld(vertices[vertex]);
-  if (const auto level = Frame().LevelAt(place)) return level;
+  if (const auto level = Frame().SurfaceHeightAt(place)) return level;
   const std::size_t neighbour = vertex + 1 < vertices.size() ? vertex + 1 : std::max<std::size_t>(vertex, 1) - 1;
   const Vector3 towards = Object().ToWorld(vertices[neighbour]);
   for (int i = 1; i <= TRIES; ++i)
-    if (const auto level = Frame().LevelAt(glm::mix(place, towards, STEP * static_cast<float>(i)))) return level;
+    if (const auto level = Frame().SurfaceHeightAt(glm::mix(place, towards, STEP * static_cast<float>(i))))
+      return level;
   return std::nullopt;
 }
 
@@ -120,7 +121,7 @@ void OnSurfaceLine::UpdateHeight() {
   // What has never had a surface lies level with the vertex before it, or with the first that has one.
   const auto known =
       std::find_if(_surfaceLevels.begin(), _surfaceLevels.end(), [](const auto& level) { return level.has_value(); });
-  float last = known == _surfaceLevels.end() ? Frame().LevelWithoutSurface : **known;
+  float last = known == _surfaceLevels.end() ? Frame().HeightWithoutSurface : **known;
   for (std::size_t i = 0; i < vertices.size(); ++i) {
     last = _surfaceLevels[i].value_or(last);
     vertices[i].y = _initialAltitudes[i] + last;

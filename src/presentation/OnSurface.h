@@ -9,15 +9,15 @@
 namespace plom {
 
 // What heights are measured from.
-struct HeightFrame {
+struct HeightReference {
   Ref<SceneObject> Root;
   Ref<ISurfacePointDetector> Surface;
   Event<>* SurfaceChanged = nullptr;  // none: it never does
   // Metres of the ground above the root where the surface has never been known, such as beyond the loaded terrain.
-  float LevelWithoutSurface = 0;
+  float HeightWithoutSurface = 0;
 
   // Metres of the surface above the root, under or over that place; none where it does not reach.
-  std::optional<float> LevelAt(const Vector3& worldPoint) const;
+  std::optional<float> SurfaceHeightAt(const Vector3& worldPoint) const;
 };
 
 // Follows the surface. When that changes under thousands, what stands near the user follows at once, the others within
@@ -35,13 +35,13 @@ class SurfaceFollower : public Component {
 
  protected:
   // A frame without a root or a surface is an std::invalid_argument.
-  void Follow(const HeightFrame& frame);
-  const HeightFrame& Frame() const { return _frame; }
+  void Follow(const HeightReference& frame);
+  const HeightReference& Frame() const { return _frame; }
 
  private:
-  HeightFrame _frame;
-  Ref<class FollowerRow> _row;  // none for who follows a surface that never changes
-  std::size_t _number = 0;      // there
+  HeightReference _frame;
+  Ref<class SurfaceFollowerRegistry> _row;  // none for who follows a surface that never changes
+  std::size_t _number = 0;                  // there
 };
 
 // Moves one object: its local height is its altitude above the surface's level.
@@ -49,7 +49,7 @@ class OnSurfaceObject : public SurfaceFollower {
  public:
   float SurfaceLevel = 0;  // metres above the root
 
-  void Init(double altitude, const HeightFrame& frame);
+  void Init(double altitude, const HeightReference& frame);
   void UpdateHeight() override;
   std::size_t Cost() const override { return 3; }
   bool IsWithin(float metres, const Vector3& worldPoint) const override;
@@ -63,7 +63,7 @@ class OnSurfaceObject : public SurfaceFollower {
 class OnSurfaceLine : public SurfaceFollower {
  public:
   // One altitude for each vertex.
-  void Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightFrame& frame);
+  void Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightReference& frame);
   void UpdateHeight() override;
   std::size_t Cost() const override { return _initialAltitudes.size(); }
   bool IsWithin(float metres, const Vector3& worldPoint) const override;

@@ -27,7 +27,7 @@ class OutlineRenderer : public Renderer {
   void AddTo(DrawList& list) const override;
 
  protected:
-  bool HasPlainFields() const override { return true; }
+  bool HasUntrackedFields() const override { return true; }
 };
 
 class OutlineFocusIndicator : public Component, public IFocusIndicator {

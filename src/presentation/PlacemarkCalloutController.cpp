@@ -1,13 +1,13 @@
 #include "PlacemarkCalloutController.h"
 
+#include "BillboardText.h"
 #include "Culture.h"
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "IUserLocationManager.h"
 #include "OnSurface.h"
 #include "PlacemarkController.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
-#include "UprightText.h"
 
 namespace plom {
 namespace {
@@ -18,7 +18,7 @@ constexpr const char* FOCUS_TIMER = "Callout";
 void AddLine(SceneObject& callout, const char* name, const std::string& text, float size, float height) {
   const auto line = SceneObject::Create(name, &callout);
   line->SetLocalPosition(UP * height);
-  auto& renderer = line->Add<UprightText>(0, height);
+  auto& renderer = line->Add<BillboardText>(0, height);
   renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false});
   renderer.SetText(text);
 }
@@ -28,7 +28,7 @@ void AddLine(SceneObject& callout, const char* name, const std::string& text, fl
 void PlacemarkCalloutController::Init(ICursorState& cursorState) {
   _cursor = &cursorState;
   _isCursorDependent = Object().Get<VertexRenderer>() != nullptr;
-  FollowFocus(Object(), *this);
+  AddFocusListener(Object(), *this);
 }
 
 void PlacemarkCalloutController::ChangeLater(bool isInFocus) {
@@ -41,7 +41,7 @@ void PlacemarkCalloutController::ChangeLater(bool isInFocus) {
 
 void PlacemarkCalloutController::InitCallout() {
   const PlacemarkBaseDataViewModel& placemark = *Object().Get<PlacemarkController>()->PlacemarkViewModel;
-  _callout = SceneObject::Create("Callout", &SingletonOf<ISceneFrame>().GetSceneRootContainer());
+  _callout = SceneObject::Create("Callout", &SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer());
   _callout->SetPosition(GetObjectBounds(Object()).Centre() + UP * CALLOUT_OFFSET);
   AddLine(*_callout, "ExternalId", placemark.ValidateHeaderText(), 0.13f, 0.2f);
   AddLine(*_callout, "LayerName", placemark.ValidateLayerHeaderText(), 0.085f, 0.1f);
@@ -61,7 +61,7 @@ void PlacemarkCalloutController::OnEveryFrame() {
 }
 
 Vector3 PlacemarkCalloutController::EndPoint() const {
-  const auto& landscape = SingletonOf<ISceneFrame>().GetLandscape();
+  const auto& landscape = SingletonOf<ISceneReferenceFrame>().GetLandscape();
   return landscape.GetSurfacePoint(_isCursorDependent ? _cursor->GetFocusPoint() : Object().Position());
 }
 

@@ -7,7 +7,7 @@
 
 namespace plom {
 
-class PlacemarkCalloutController : public Component, public IFocusFollower {
+class PlacemarkCalloutController : public Component, public IFocusListener {
  public:
   // On the object of a placemark.
   void Init(ICursorState& cursorState);

@@ -43,7 +43,7 @@ bool IsHeightKnown(const PlacemarkBaseDataViewModel& placemark) {
 }
 
 void AddOutline(SceneObject& object, ICursorState& cursorState, bool showsOutlines) {
-  object.Ensure<OutlineFocusIndicator>().Initialize(cursorState, showsOutlines);
+  object.GetOrAdd<OutlineFocusIndicator>().Initialize(cursorState, showsOutlines);
 }
 
 template <class Indicator>
@@ -51,8 +51,8 @@ void AddToBoth(const PlacemarkRef& placemark, ICursorState& cursorState, bool sh
   const PlacemarkPtr& record = placemark.PlacemarkViewModel;
   SceneObject &object = placemark.Placemark(), &mark = *placemark.PlacemarkProjection, &root = *placemark.PlacemarkRoot;
   const bool isMarkOutlined = HasSolidMark(*record);
-  object.Ensure<Indicator>().Init(object, record, cursorState, root, false, true);
-  mark.Ensure<Indicator>().Init(object, record, cursorState, root, true, isMarkOutlined);
+  object.GetOrAdd<Indicator>().Init(object, record, cursorState, root, false, true);
+  mark.GetOrAdd<Indicator>().Init(object, record, cursorState, root, true, isMarkOutlined);
   AddOutline(object, cursorState, showsOutlines);
   if (isMarkOutlined) AddOutline(mark, cursorState, showsOutlines);
 }
@@ -72,7 +72,7 @@ void AbstractPlacemarkIndicatorController::Init(SceneObject& placemark, Placemar
 
 void AbstractPlacemarkIndicatorController::OnCreated() {
   SetEnabled(false);
-  FollowFocus(Object(), *this);
+  AddFocusListener(Object(), *this);
 }
 
 void AbstractPlacemarkIndicatorController::OnFocusEnter() {
@@ -90,7 +90,7 @@ void AbstractPlacemarkIndicatorController::OnFocusExit() {
 void AbstractPlacemarkIndicatorController::OnEveryFrame() {
   const std::optional<Vector3> place = Placemark ? FindPlace() : std::nullopt;
   if (!place) return;
-  const float height = SingletonOf<ISceneFrame>().HeightAboveGround(*place, *SceneRootContainer);
+  const float height = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(*place, *SceneRootContainer);
   const float ground = place->y - height;
   if (!_bar) {
     _bar = SceneObject::Create("DepthIndicator", SceneRootContainer.Get());
@@ -175,14 +175,14 @@ std::optional<Vector3> PlacemarkIndicatorController::FindPlace() const {
 
 void AddIndicators(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines) {
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-  const bool isShaped = !record.IsShapeless();
+  const bool isShaped = !record.IsGeometryEmpty();
   if (isShaped && record.IsLine())
     return AddToBoth<LinePlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
   if (isShaped && record.IsPoint())
     return AddToBoth<PointPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
   if (isShaped && record.IsArea())
     return AddToBoth<AreaPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
-  placemark.Placemark().Ensure<PlacemarkIndicatorController>().Init(
+  placemark.Placemark().GetOrAdd<PlacemarkIndicatorController>().Init(
       placemark.Placemark(), placemark.PlacemarkViewModel, cursorState, *placemark.PlacemarkRoot, false, false);
 }
 

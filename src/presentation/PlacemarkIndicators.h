@@ -12,7 +12,7 @@ namespace plom {
 
 class ISceneManager;
 
-class AbstractPlacemarkIndicatorController : public Component, public IIndicatorController, public IFocusFollower {
+class AbstractPlacemarkIndicatorController : public Component, public IIndicatorController, public IFocusListener {
  public:
   bool IsProjection = false;             // it sits on the mark, not on the object
   bool ContainsFocusIndication = false;  // outlines what it sits on

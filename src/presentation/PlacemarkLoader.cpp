@@ -1,7 +1,6 @@
 #include "PlacemarkLoader.h"
 
 #include "AreaBuilder.h"
-#include "ExpectGiven.h"
 #include "GpsUtils.h"
 #include "IDepthIndicator.h"
 #include "LabelBuilders.h"
@@ -13,6 +12,7 @@
 #include "SceneExtensions.h"
 #include "ShownHeights.h"
 #include "SymbolsCache.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -40,7 +40,7 @@ ILog& PlacemarkLoader::Log() {
 
 LoadedPlacemarkParts PlacemarkLoader::Load(const PlacemarkPtr& placemark, const GeoCoordinate& startCoordinates,
                                            bool ignoreObjectTypeValidation) {
-  ExpectGiven(placemark, "placemarkViewModel");
+  ThrowIfEmpty(placemark, "placemarkViewModel");
   if (!ignoreObjectTypeValidation) ValidateObjectType(*placemark);
   ValidatePlacemarkData(*placemark);
   return RunLoad(placemark, startCoordinates.IgnoreAltitude());
@@ -91,7 +91,7 @@ bool PlacemarkLoader::IsAbsoluteElevation(const PlacemarkBaseDataViewModel& plac
   return placemark.AltitudeMode == AltitudeMode::Absolute && HasAltitude(placemark);
 }
 
-HeightFrame PlacemarkLoader::FrameFor(bool isAbsoluteElevation) const {
+HeightReference PlacemarkLoader::HeightReferenceFor(bool isAbsoluteElevation) const {
   if (isAbsoluteElevation) return {&Scene().GetEllipsoidalRootContainer(), &Scene().GetEllipsoid()};
   return {&Scene().GetLandscapeRelatedRootContainer(), &Scene().GetLandscape(), &Scene().GetOnSurfaceModeChanged(),
           -UserHeight()};
@@ -110,7 +110,7 @@ PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObj
                                                                         SceneObject& projection,
                                                                         const PlacemarkBaseDataViewModel& placemark,
                                                                         bool isUnderground) {
-  auto& information = container.Ensure<PlacemarkInformationHelper>();
+  auto& information = container.GetOrAdd<PlacemarkInformationHelper>();
   information.PlacemarkObject = &placemarkObject;
   information.PlacemarkProjectionObject = &projection;
   information.DefaultProjectionColor = placemark.SecondColor;
@@ -131,7 +131,7 @@ Ref<SceneObject> PlacemarkLoader::CreateLineProjection(const PlacemarkBaseDataVi
   projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
   auto& renderer = *projection->Get<ProjectionRenderer>();
   projection->Add<OnSurfaceLine>().Init(renderer, std::vector<float>(renderer.Vertices().size(), height),
-                                        FrameFor(false));
+                                        HeightReferenceFor(false));
   return projection;
 }
 
@@ -151,12 +151,12 @@ Ref<SceneObject> PlacemarkLoader::CreatePointProjection(const PlacemarkBaseDataV
   projection->Add<MeshCollider>();
   projection->Add<DepthMarker>();
   projection->Add<ProjectionViewModel>().Construct(placemark.DataSourceId, placemark.Id);
-  projection->Add<OnSurfaceObject>().Init(HEIGHT, FrameFor(false));
+  projection->Add<OnSurfaceObject>().Init(HEIGHT, HeightReferenceFor(false));
   return projection;
 }
 
 void PlacemarkLoader::AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                               const SceneObject& object, double altitude, const HeightFrame& frame) const {
+                               const SceneObject& object, double altitude, const HeightReference& frame) const {
   if (!HasLabel(placemark)) return;
   const Vector3 place = object.Position();
   const bool isDrawn = object.GetInChildren<Renderer>() != nullptr;
@@ -165,7 +165,7 @@ void PlacemarkLoader::AddLabel(const PlacemarkBaseDataViewModel& placemark, Scen
       placemark, container, {place.x, static_cast<float>(altitude) + height, place.z}, frame, Scene());
 }
 
-void PlacemarkLoader::MarkDepth(SceneObject& object, float metresAbove) {
+void PlacemarkLoader::AddDepthMarker(SceneObject& object, float metresAbove) {
   const auto end = SceneObject::Create("Depth", &object);
   end->SetPosition(object.Position() + UP * metresAbove);
   end->Add<DepthMarker>();
@@ -173,13 +173,13 @@ void PlacemarkLoader::MarkDepth(SceneObject& object, float metresAbove) {
 
 Ref<SceneObject> PlacemarkLoader::CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark,
                                                       SceneObject& container, const Vector3& place, double altitude,
-                                                      const HeightFrame& frame) {
+                                                      const HeightReference& frame) {
   constexpr float SIZE = 0.3f;  // metres
   const auto ball = PointsConfig::CreateBoundingBox(Point3DShape::Sphere);
   ball->SetName(FormPlacemarkName(placemark));
   ball->SetParent(&container);
   ball->SetLocalScale(Vector3(SIZE));
-  ball->SetPosition(place + UP * frame.LevelWithoutSurface);
+  ball->SetPosition(place + UP * frame.HeightWithoutSurface);
   ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(VisibleColour(placemark, placemark.MainColor)));
   ball->Add<PlacemarkController>();
   ball->Add<DepthMarker>();

@@ -41,7 +41,7 @@ class PlacemarkLoader {
   static void ValidateGeometryType(const PlacemarkBaseDataViewModel& placemark,
                                    const std::vector<GeometryType>& expected);
 
-  HeightFrame FrameFor(bool isAbsoluteElevation) const;
+  HeightReference HeightReferenceFor(bool isAbsoluteElevation) const;
   // For a point of what was just built, before it follows the relief of the terrain.
   bool IsUnderground(const Vector3& point, bool isAbsoluteElevation) const;
   // What the container tells about its parts.
@@ -56,14 +56,14 @@ class PlacemarkLoader {
                                          float width = 0.3f) const;
   // Above the object, when the record asks for one; the altitude is the object's own.
   void AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container, const SceneObject& object,
-                double altitude, const HeightFrame& frame) const;
+                double altitude, const HeightReference& frame) const;
   // What lies deepest of an object, or stands highest, so many metres above its own place.
-  static void MarkDepth(SceneObject& object, float metresAbove);
+  static void AddDepthMarker(SceneObject& object, float metresAbove);
   // The ball that stands for records without a look of their own.
   static Ref<SceneObject> CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                              const Vector3& place, double altitude, const HeightFrame& frame);
+                                              const Vector3& place, double altitude, const HeightReference& frame);
   ISceneManager& Scene() const { return *_sceneManager; }
-  float UserHeight() const { return -Scene().GetFlatGround(); }  // when the scene began
+  float UserHeight() const { return -Scene().GetFlatGroundHeight(); }  // when the scene began
   static ILog& Log();
 
  private:

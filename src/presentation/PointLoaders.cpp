@@ -50,12 +50,12 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
-  const HeightFrame frame = FrameFor(isAbsolute);
+  const HeightReference frame = HeightReferenceFor(isAbsolute);
 
   const auto container = SceneObject::Create(name);
   const auto object = SceneObject::Create(name, &*container);
   object->Add<PlacemarkController>();
-  object->SetPosition(place + UP * frame.LevelWithoutSurface);
+  object->SetPosition(place + UP * frame.HeightWithoutSurface);
   const bool isManhole = configuration.BoundingBoxShape && PointsConfig::IsManhole(*configuration.BoundingBoxShape);
   // A manhole hangs below its cover; what lies clearly deeper than a cover is its floor.
   const bool isFloor =
@@ -64,7 +64,8 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
                                                                         : -PointsConfig::DEFAULT_MANHOLE_HEIGHT);
   // The usual size is nobody's measurement: no depth is told from it.
   const double known = isManhole ? configuration.BoundingBoxHeight.value_or(0) : 0;
-  MarkDepth(*object, static_cast<float>(IsUnderground(object->Position(), isAbsolute) ? std::min(known, 0.0) : known));
+  AddDepthMarker(*object,
+                 static_cast<float>(IsUnderground(object->Position(), isAbsolute) ? std::min(known, 0.0) : known));
   const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
   const auto projection = CreatePointProjection(*placemark, place, width);
   if (isManhole)
@@ -103,7 +104,7 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
   const bool isOfCover = altitude >= 0 && altitude < SHORTEST;  // how far it reaches down is not on record
   const ManholeParts parts = ObsoleteManholeBuilder::Build(
       data, NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)), isOfCover ? -SHORTEST : altitude, 1);
-  const HeightFrame frame = FrameFor(false);
+  const HeightReference frame = HeightReferenceFor(false);
 
   const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
   parts.Body->Add<PlacemarkController>();
@@ -120,7 +121,7 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
       NewPlacemarkMaterial(VisibleColour(*placemark, placemark->SecondColor)));
   parts.Cover->Add<ProjectionViewModel>().Construct(placemark->DataSourceId, placemark->Id);
   parts.Body->Add<OnSurfaceObject>().Init(0, frame);
-  MarkDepth(*parts.Body, altitude);
+  AddDepthMarker(*parts.Body, altitude);
 
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, false);
   ConfigureInformationHelper(*container, *parts.Body, *parts.Cover, *placemark, isUnderground);
@@ -152,12 +153,12 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
   const double altitude = IsZeroAltitude(recorded) ? DEFAULT_DEPTH : recorded;
   const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);
-  const HeightFrame frame = FrameFor(IsAbsoluteElevation(*placemark));
+  const HeightReference frame = HeightReferenceFor(IsAbsoluteElevation(*placemark));
 
   const auto container = SceneObject::Create("Container");
   const auto lateral = SceneObject::Create(name, &*container);
   lateral->Add<PlacemarkController>();
-  lateral->SetPosition(place + UP * frame.LevelWithoutSurface);
+  lateral->SetPosition(place + UP * frame.HeightWithoutSurface);
   lateral->SetEuler({0, GetDirectionAngle(*placemark), 0});
   const auto pipe = PointsConfig::CreateBoundingBox(Point3DShape::Cylinder);
   pipe->SetParent(&*lateral, Keep::LocalPlacement);
@@ -169,7 +170,7 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
                       lateral->Position().y);
 
   lateral->Add<OnSurfaceObject>().Init(altitude, frame);
-  MarkDepth(*lateral, DIAMETER / 2);
+  AddDepthMarker(*lateral, DIAMETER / 2);
   const auto projection =
       CreateLineProjection(*placemark, {place, place + lateral->Forward() * LENGTH}, 0, std::nullopt);
   ConfigureInformationHelper(*container, *lateral, *projection, *placemark, true);

@@ -45,15 +45,15 @@ MeshData Ball(float fromDegrees) {
     const float angle = glm::radians(std::lerp(fromDegrees, 90.0f, static_cast<float>(i) / BELTS));
     rings.push_back({std::max(std::cos(angle), 0.0f) / 2, std::sin(angle) / 2});
   }
-  return TurnedSolid(rings, ROUND);
+  return SolidFromRings(rings, ROUND);
 }
 
 MeshData Make(Point3DShape shape) {
   const auto turned = [](std::vector<SolidRing> rings, int corners) {
-    return FilledUnitBox(TurnedSolid(rings, corners));
+    return FilledUnitBox(SolidFromRings(rings, corners));
   };
-  const auto shaft = [](std::vector<SolidRing> rings, int corners) { return TurnedSolid(rings, corners); };
-  const auto joined = [](const MeshData& upper, const MeshData& lower) { return Joined({upper, lower}); };
+  const auto shaft = [](std::vector<SolidRing> rings, int corners) { return SolidFromRings(rings, corners); };
+  const auto joined = [](const MeshData& upper, const MeshData& lower) { return MergeMeshes({upper, lower}); };
   constexpr float RIM = -0.12f;  // how deep a cover's frame reaches
   switch (shape) {
     case Point3DShape::Cylinder: return turned({{0.5f, 0}, {0.5f, 1}}, ROUND);
@@ -129,7 +129,8 @@ MeshPtr MakeLowerPart(Point3DShape manhole) {
   float radius = 0;
   for (const Vector3& place : PointsConfig::ShapeMesh(manhole)->Data().Positions)
     if (place.y == SHAFT) radius = std::max(radius, place.x);
-  return std::make_shared<Mesh>(TurnedSolid({{radius, SHAFT}, {radius, 0}}, IsSquareBelow(manhole) ? SQUARE : ROUND));
+  return std::make_shared<Mesh>(
+      SolidFromRings({{radius, SHAFT}, {radius, 0}}, IsSquareBelow(manhole) ? SQUARE : ROUND));
 }
 
 Ref<SceneObject> CreateShape(const char* name, MeshPtr mesh) {
@@ -177,7 +178,7 @@ Ref<SceneObject> PointsConfig::CreateManholeLowerPart(Point3DShape shape) {
 
 Ref<SceneObject> PointsConfig::CreateManholeCover(bool isRound) {
   static const auto make = [](int corners) {
-    return std::make_shared<Mesh>(TurnedSolid({{0.5f, -1}, {0.5f, 0}}, corners));
+    return std::make_shared<Mesh>(SolidFromRings({{0.5f, -1}, {0.5f, 0}}, corners));
   };
   static const MeshPtr round = make(ROUND), square = make(SQUARE);
   return CreateShape("Cover", isRound ? round : square);

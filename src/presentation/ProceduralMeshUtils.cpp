@@ -34,12 +34,12 @@ NodePairs GetVerticesAlongContourLine(const NodePairs& line) {
   return outline;
 }
 
-Polyline WithoutRepeats(Polyline polyline) {
+Polyline WithoutDuplicates(Polyline polyline) {
   polyline.erase(std::unique(polyline.begin(), polyline.end(), NearlyEqual), polyline.end());
   return polyline;
 }
 
-Polyline WithoutStraights(const Polyline& polyline, float tolerance) {
+Polyline SimplifyPolyline(const Polyline& polyline, float tolerance) {
   if (polyline.size() < 3) return polyline;
   Polyline kept{polyline.front()};
   std::vector<std::size_t> ends{polyline.size() - 1};  // of the stretches to come, the next one last

@@ -20,10 +20,10 @@ std::pair<Vector3, Vector3> PointsToLineVertices(const Vector3& distanceVector, 
 MeshData ProcessLineMesh(const NodePairs& vertices, bool invertTriangles);
 NodePairs GetVerticesAlongContourLine(const NodePairs& line);  // once around the band
 
-Polyline WithoutRepeats(Polyline polyline);  // neighbours at the same place count once
-inline constexpr float UNEVENNESS = 0.002f;  // metres that nobody sees; most ground is smooth for a long way
+Polyline WithoutDuplicates(Polyline polyline);       // neighbours at the same place count once
+inline constexpr float SIMPLIFY_TOLERANCE = 0.002f;  // metres that nobody sees; most ground is smooth for a long way
 // Leaves out what lies within the tolerance of the way between the points that stay.
-Polyline WithoutStraights(const Polyline& polyline, float tolerance);
+Polyline SimplifyPolyline(const Polyline& polyline, float tolerance);
 // Adds points so that neighbours are at most an interval apart; a stretch of whole intervals names its end twice.
 Polyline DetailLineVertices(const Polyline& polyline, float interval);
 Polyline DetailLineVertices(const Polyline& polyline, int segmentsCount);

@@ -6,14 +6,14 @@
 
 namespace plom {
 
-class ProjectionController : public Component, public IFocusFollower {
+class ProjectionController : public Component, public IFocusListener {
  public:
   Ref<SceneObject> ProjectionTubeObject;  // the mark
 
   void OnFocusEnter() override { ShowLater(true); }
   void OnFocusExit() override { ShowLater(false); }
 
-  void OnCreated() override { FollowFocus(Object(), *this); }
+  void OnCreated() override { AddFocusListener(Object(), *this); }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:

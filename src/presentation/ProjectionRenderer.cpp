@@ -39,7 +39,7 @@ ProjectionRenderer::~ProjectionRenderer() {
 }
 
 void ProjectionRenderer::OnCreated() {
-  auto& renderer = Object().Ensure<MeshRenderer>();
+  auto& renderer = Object().GetOrAdd<MeshRenderer>();
   if (renderer.SharedMaterial()) return;  // a copied band has its own
   const auto look = std::make_shared<Material>("Projection");
   look->SetMainTexture(DashTexture());
@@ -50,7 +50,7 @@ void ProjectionRenderer::OnCreated() {
 
 void ProjectionRenderer::SetVertices(std::vector<Vector3> vertices) {
   VertexRenderer::SetVertices(vertices.size() < 2 ? std::move(vertices)
-                                                  : ProceduralMeshUtils::WithoutRepeats(std::move(vertices)));
+                                                  : ProceduralMeshUtils::WithoutDuplicates(std::move(vertices)));
 }
 
 VertexRenderer::MeshMaker ProjectionRenderer::PrepareMesh() {
@@ -58,7 +58,7 @@ VertexRenderer::MeshMaker ProjectionRenderer::PrepareMesh() {
   const std::optional<PitOpening> pit = _watcher ? _watcher->OpeningUnder(*this) : std::nullopt;
   _isCut = pit.has_value();
   return [line = Vertices(), halfWidth = DashWidth, pit] {
-    const auto kept = ProceduralMeshUtils::WithoutStraights(line, ProceduralMeshUtils::UNEVENNESS);
+    const auto kept = ProceduralMeshUtils::SimplifyPolyline(line, ProceduralMeshUtils::SIMPLIFY_TOLERANCE);
     MeshData band = BandAlong(kept, halfWidth);
     if (pit) band = CutAtPit(band, *pit);
     band.RecalculateNormals();
@@ -70,7 +70,7 @@ void ProjectionRenderer::OnBuilt() {
   float length = 0;
   for (std::size_t i = 0; i + 1 < Vertices().size(); ++i) length += glm::distance(Vertices()[i], Vertices()[i + 1]);
   Look().SetTextureScale("_MainTex", {1, length / (2 * DashLength)});
-  if (AddCollider) Object().Ensure<MeshCollider>();
+  if (AddCollider) Object().GetOrAdd<MeshCollider>();
 
   if (!ShowDirection) return;
   if (!_arrowLook) _arrowLook = std::make_shared<Material>(Look());

@@ -25,7 +25,7 @@ SceneObject& PointHighlightOf(SceneObject& projection) {
     highlight->SetLocalPosition(FORWARD * METRES_BELOW);
     highlight->SetLocalScale({GROWTH, GROWTH, 1});
   }
-  auto& renderer = highlight->Ensure<MeshRenderer>();
+  auto& renderer = highlight->GetOrAdd<MeshRenderer>();
   renderer.SetSharedMesh(mark.SharedMesh());
   renderer.SetSharedMaterial(std::make_shared<Material>(*mark.SharedMaterial()));
   return *highlight;
@@ -40,10 +40,10 @@ SceneObject& LineHighlightOf(const ProjectionRenderer& band) {
 
 }  // namespace
 
-void ProjectionsRadiusDetector::OnCreated() { Object().Ensure<UserPositionBoundsSetter>(); }
+void ProjectionsRadiusDetector::OnCreated() { Object().GetOrAdd<UserPositionBoundsSetter>(); }
 
 void ProjectionsRadiusDetector::OnFirstFrame() {
-  _scene = &SingletonOf<ISceneFrame>();
+  _scene = &SingletonOf<ISceneReferenceFrame>();
   _placemarksManager = &SingletonOf<IPlacemarksManager>();
 }
 

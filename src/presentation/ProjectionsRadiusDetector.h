@@ -3,7 +3,7 @@
 #pragma once
 
 #include "IPlacemarksManager.h"
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 
 namespace plom {
 
@@ -26,7 +26,7 @@ class ProjectionsRadiusDetector : public Component {
   // Below the mark, made when it glows for the first time. Areas have none.
   SceneObject* HighlightOf(SceneObject& projection) const;
 
-  Ref<const ISceneFrame> _scene;
+  Ref<const ISceneReferenceFrame> _scene;
   Ref<const IPlacemarksManager> _placemarksManager;
   std::vector<Glowing> _glowing;
   double _nextLook = 0;  // on the frames' clock

@@ -49,7 +49,7 @@ const ISceneModeObjectDecorator* DecoratorOf(const PlacemarkBaseDataViewModel& p
   static const PointObjectDecorator ofPoints;
   static const LineObjectDecorator ofLines;
   static const AreaObjectDecorator ofAreas;
-  if (placemark.IsShapeless() || placemark.IsPoint()) return &ofPoints;
+  if (placemark.IsGeometryEmpty() || placemark.IsPoint()) return &ofPoints;
   if (placemark.IsLine()) return &ofLines;
   return placemark.IsArea() ? &ofAreas : nullptr;
 }

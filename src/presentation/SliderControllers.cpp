@@ -16,13 +16,13 @@ void CrossSectionController::OnEveryFrame() {
   const Camera* camera = Camera::Main();
   if (!camera) return;
   const float share = std::clamp(StorageData->Data(), 0.0f, 1.0f);
-  const Vector3 ahead = camera->Object().Ahead();
-  const CutPlane plane{camera->Object().Position() + ahead * (share > 0 ? share * FARTHEST : NOWHERE), ahead};
+  const Vector3 ahead = camera->Object().HorizontalForward();
+  const ClipPlane plane{camera->Object().Position() + ahead * (share > 0 ? share * FARTHEST : NOWHERE), ahead};
   SetGlobalVector("CrossSectionPoint", Vector4(plane.Point, 0));
   SetGlobalVector("CrossSectionNormal", Vector4(plane.Normal, 0));
-  CutRays(share > 0 ? plane : CutPlane());
+  SetRayClipPlane(share > 0 ? plane : ClipPlane());
 }
 
-void CrossSectionController::OnDisabled() { CutRays({}); }
+void CrossSectionController::OnDisabled() { SetRayClipPlane({}); }
 
 }  // namespace plom

@@ -53,7 +53,7 @@ Vector3 CornerOf(const SolidRing& ring, int corner, int corners) {
 
 }  // namespace
 
-MeshData TurnedSolid(const std::vector<SolidRing>& rings, int corners) {
+MeshData SolidFromRings(const std::vector<SolidRing>& rings, int corners) {
   std::vector<Face> faces;
   const auto addCap = [&](const SolidRing& ring, bool facesUp) {
     const Vector3 centre(ring.OffsetX, ring.Y, 0);

@@ -16,7 +16,7 @@ struct SolidRing {
 
 // Rings joined from the bottom up, closed at both ends. Four corners make a square whose sides run
 // along the axes, the radius away from them; others lie on the circle.
-MeshData TurnedSolid(const std::vector<SolidRing>& rings, int corners);
+MeshData SolidFromRings(const std::vector<SolidRing>& rings, int corners);
 // The smallest convex solid around the points.
 MeshData ConvexSolid(const std::vector<Vector3>& points);
 

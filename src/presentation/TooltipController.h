@@ -6,7 +6,7 @@
 
 namespace plom {
 
-class TooltipController : public Component, public IFocusFollower {
+class TooltipController : public Component, public IFocusListener {
  public:
   Template Tooltip = nullptr;
   Ref<ICursorState> CursorState;
@@ -14,7 +14,7 @@ class TooltipController : public Component, public IFocusFollower {
   void OnFocusEnter() override;
   void OnFocusExit() override;
 
-  void OnCreated() override { FollowFocus(Object(), *this); }
+  void OnCreated() override { AddFocusListener(Object(), *this); }
   void OnDisabled() override { OnFocusExit(); }
 
  private:

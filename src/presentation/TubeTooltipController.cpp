@@ -1,12 +1,12 @@
 #include "TubeTooltipController.h"
 
+#include "BillboardText.h"
 #include "FloatingPoint.h"
 #include "ISceneManager.h"
 #include "MeasurementUnits.h"
 #include "OnSurface.h"
 #include "ProceduralMeshUtils.h"
 #include "Scene.h"
-#include "UprightText.h"
 #include "VertexRenderer.h"
 
 namespace plom {
@@ -24,8 +24,8 @@ MaterialPtr BarLook() {
 void TubeTooltipController::Init(SceneObject& placemarkObject, SceneObject& projectionObject, float columnDistance) {
   _placemarkObject = &placemarkObject;
   _columnDistance = columnDistance;
-  FollowFocus(placemarkObject, *this);
-  FollowFocus(projectionObject, *this);
+  AddFocusListener(placemarkObject, *this);
+  AddFocusListener(projectionObject, *this);
 }
 
 void TubeTooltipController::ChangeLater(bool isInFocus) {
@@ -71,7 +71,7 @@ void TubeTooltipController::AddColumn(const Vector3& placeOnPipe) {
   renderer.SetSharedMesh(CylinderMesh());
   renderer.SetSharedMaterial(BarLook());
 
-  auto& text = SceneObject::Create("Information", &*column)->Add<UprightText>();
+  auto& text = SceneObject::Create("Information", &*column)->Add<BillboardText>();
   text.SetFormat({.Size = TEXT_SIZE, .Alignment = TextAlignment::Left, .Wrap = false});
   text.SetText(" " + MetersToMeasurementUnitsInText(depth, scene.GetMeasurementUnits()));
 }

@@ -6,7 +6,7 @@
 
 namespace plom {
 
-class TubeTooltipController : public Component, public IFocusFollower {
+class TubeTooltipController : public Component, public IFocusListener {
  public:
   // On the container of both.
   void Init(SceneObject& placemarkObject, SceneObject& projectionObject, float columnDistance = 2);  // metres
@@ -26,13 +26,13 @@ class TubeTooltipController : public Component, public IFocusFollower {
 };
 
 // Shows the columns of a pipe while the eye rests on another object.
-class TooltipForTubeFromProjections : public Component, public IFocusFollower {
+class TooltipForTubeFromProjections : public Component, public IFocusListener {
  public:
   Ref<TubeTooltipController> TubeTooltip;
 
   void OnFocusEnter() override { ChangeLater(true); }
   void OnFocusExit() override { ChangeLater(false); }
-  void OnCreated() override { FollowFocus(Object(), *this); }
+  void OnCreated() override { AddFocusListener(Object(), *this); }
 
  private:
   void ChangeLater(bool isInFocus);

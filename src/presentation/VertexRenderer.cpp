@@ -53,8 +53,8 @@ void DropClosingVertex(std::vector<Vector3>& ring) {
 }  // namespace
 
 void VertexRenderer::OnCreated() {
-  Object().Ensure<MeshRenderer>();
-  Object().Ensure<MeshCollider>();
+  Object().GetOrAdd<MeshRenderer>();
+  Object().GetOrAdd<MeshCollider>();
 }
 
 void VertexRenderer::SetVertices(std::vector<Vector3> vertices) {
@@ -75,7 +75,7 @@ void VertexRenderer::OnEndOfFrame() {
   if (!std::exchange(_isAsked, false)) return;
   if (_vertices.size() < 2) {
     Show(nullptr);
-  } else if (_vertices.size() <= MostVerticesOfAFrame()) {
+  } else if (_vertices.size() <= MaxVerticesPerFrame()) {
     Show(std::make_shared<Mesh>(PrepareMesh()()));
   } else {
     _making = RunJob([make = PrepareMesh()]() -> MeshPtr { return MeshTree::WithTree(make()); });
@@ -124,7 +124,7 @@ VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
   return [line = Vertices(), radius = _radius, extrude = _extrude] {
     const NodePairs nodes = NodesOfLine(line, radius);
     if (std::abs(extrude) <= FLATTEST_EXTRUSION)
-      return Joined({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
+      return MergeMeshes({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
 
     NodePairs lower = nodes, upper = nodes;
     for (Vector3& node : extrude < 0 ? lower : upper) node.y += extrude;
@@ -132,7 +132,7 @@ VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
     NodePairs wall;
     for (std::size_t i = 0; i <= below.size(); ++i)
       wall.insert(wall.end(), {below[i % below.size()], above[i % above.size()]});
-    return Joined({ProcessLineMesh(lower, false), ProcessLineMesh(upper, true), ProcessLineMesh(wall, true)});
+    return MergeMeshes({ProcessLineMesh(lower, false), ProcessLineMesh(upper, true), ProcessLineMesh(wall, true)});
   };
 }
 
@@ -143,7 +143,7 @@ void PlainLineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 
 VertexRenderer::MeshMaker TubeRenderer::PrepareMesh() {
   return [line = Vertices(), radius = Radius, sides = CrossSegments] {
-    const Polyline points = WithoutStraights(WithoutRepeats(line), UNEVENNESS);
+    const Polyline points = SimplifyPolyline(WithoutDuplicates(line), SIMPLIFY_TOLERANCE);
     const auto count = static_cast<float>(points.size());
     MeshData mesh;
     Vector3 way = FORWARD;
@@ -169,7 +169,7 @@ void TubeRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 void SmoothTubeRenderer::SetVertices(std::vector<Vector3> vertices) {
-  VertexRenderer::SetVertices(WithoutRepeats(std::move(vertices)));
+  VertexRenderer::SetVertices(WithoutDuplicates(std::move(vertices)));
 }
 
 VertexRenderer::MeshMaker SmoothTubeRenderer::PrepareMesh() {

@@ -26,7 +26,7 @@ class VertexRenderer : public Component {
   // Asked for with at least two vertices. What it returns keeps copies of all it needs, as any thread may call it.
   using MeshMaker = std::function<MeshData()>;
   virtual MeshMaker PrepareMesh() = 0;
-  virtual std::size_t MostVerticesOfAFrame() const { return 1000; }  // longer ones are made on another thread
+  virtual std::size_t MaxVerticesPerFrame() const { return 1000; }  // longer ones are made on another thread
   virtual void OnBuilt() {}
 
  private:
@@ -93,7 +93,7 @@ class AreaRenderer : public AbstractAreaRenderer {
 
  protected:
   MeshMaker PrepareMesh() override;
-  std::size_t MostVerticesOfAFrame() const override { return 200; }  // their triangles take long to find
+  std::size_t MaxVerticesPerFrame() const override { return 200; }  // their triangles take long to find
 
  private:
   float _extrude = 0;

@@ -6,9 +6,9 @@
 
 #include "ArSession.h"
 #include "Component.h"
+#include "HeightLogFilter.h"
 #include "IArPlaneDetector.h"
 #include "ILog.h"
-#include "LoggedHeight.h"
 #include "Material.h"
 #include "SceneObject.h"
 
@@ -46,7 +46,7 @@ class ArPlaneDetector : public Component, public IArPlaneDetector {
   bool _showsVertical = true;
   MaterialPtr _material;
   LogPtr _log;
-  mutable LoggedHeight _loggedHeight;
+  mutable HeightLogFilter _loggedHeight;
 };
 
 // Both detectors for the session whose frame begins at the origin.

@@ -2,34 +2,34 @@
 
 #include "Scene.h"
 #include "SceneExtensions.h"
-#include "SceneFrame.h"
+#include "SceneReferenceFrame.h"
 #include "TrackingWatch.h"
 
 namespace plom {
 
 void AbstractSceneHeightOffsetter::FixedSceneHeight() {
-  if (const float drift = Scene().MeasureGround(Distance()); drift != 0) Scene().LiftSceneRoot(drift);
+  if (const float drift = Scene().ApplyMeasuredGround(Distance()); drift != 0) Scene().LiftSceneRoot(drift);
 }
 
 void RelatedUserHeightOffsetter::Reset() {
   User().SetUserHeight(Scene().HeightAboveTrueGround(MainCamera().Position()));
 }
 
-void RelatedPoleOffsetter::FindFoot(float phoneAboveGround) {
+void RelatedPoleOffsetter::UpdateTrenchDepth(float phoneAboveGround) {
   constexpr float IN_TRENCH_FROM = 0.25f, IN_TRENCH_UNTIL = 0.15f;  // metres; a pole is lifted, or measured wrongly
   const float depth = _elevationPoleHeight - phoneAboveGround;
   _depth = depth > (_depth > 0 ? IN_TRENCH_UNTIL : IN_TRENCH_FROM) ? depth : 0;
 }
 
 void FixedHeightController::OnCreated() {
-  auto& scene = SingletonOf<ISceneFrame>();
+  auto& scene = SingletonOf<ISceneReferenceFrame>();
   auto& location = SingletonOf<IUserLocationManager>();
   _relatedUserHeightOffsetter = std::make_unique<RelatedUserHeightOffsetter>(scene, location);
   _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, location);
-  SingletonOf<SceneFrame>().GnssHeightsLost.AddListener(this, &FixedHeightController::LowerAsBentDown);
-  StartTimer("FindFoot", 1, 1, [this] {
+  SingletonOf<SceneReferenceFrame>().GnssHeightsLost.AddListener(this, &FixedHeightController::LowerAsBentDown);
+  StartTimer("UpdateTrenchDepth", 1, 1, [this] {
     if (_currentOffsetter != _relatedPoleOffsetter.get() || !MeasureHeight) return;
-    if (const auto height = MeasureHeight()) _relatedPoleOffsetter->FindFoot(*height);
+    if (const auto height = MeasureHeight()) _relatedPoleOffsetter->UpdateTrenchDepth(*height);
   });
 }
 
@@ -37,7 +37,7 @@ void FixedHeightController::OnCreated() {
 // come up with it, and so has to go down first. On a pole the ground always lies where it truly is.
 void FixedHeightController::LowerAsBentDown() {
   if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _isBeginning || !MeasureHeight) return;
-  auto& scene = SingletonOf<ISceneFrame>();
+  auto& scene = SingletonOf<ISceneReferenceFrame>();
   if (const auto height = MeasureHeight()) scene.LiftEllipsoidalRoot(-scene.GetVerticalDrift(*height));
 }
 

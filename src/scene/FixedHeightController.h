@@ -6,7 +6,7 @@
 #include <memory>
 #include <optional>
 
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "IUserLocationManager.h"
 
 namespace plom {
@@ -16,7 +16,7 @@ enum class FixedHeightState { None, RelatedPoleHeight, RelatedUserHeight };
 // Brings the ground under the camera to a distance.
 class AbstractSceneHeightOffsetter {
  public:
-  AbstractSceneHeightOffsetter(ISceneFrame& sceneManager, IUserLocationManager& userLocationManager)
+  AbstractSceneHeightOffsetter(ISceneReferenceFrame& sceneManager, IUserLocationManager& userLocationManager)
       : _sceneManager(&sceneManager), _userLocationManager(&userLocationManager) {}
   virtual ~AbstractSceneHeightOffsetter() = default;
 
@@ -26,10 +26,10 @@ class AbstractSceneHeightOffsetter {
  protected:
   virtual float Distance() const = 0;  // metres
   IUserLocationManager& User() const { return *_userLocationManager; }
-  ISceneFrame& Scene() const { return *_sceneManager; }
+  ISceneReferenceFrame& Scene() const { return *_sceneManager; }
 
  private:
-  Ref<ISceneFrame> _sceneManager;
+  Ref<ISceneReferenceFrame> _sceneManager;
   Ref<IUserLocationManager> _userLocationManager;
 };
 
@@ -48,7 +48,7 @@ class RelatedPoleOffsetter : public AbstractSceneHeightOffsetter {
   using AbstractSceneHeightOffsetter::AbstractSceneHeightOffsetter;
   void SetElevationPoleHeight(float metres) { _elevationPoleHeight = metres; }
   // Who surveys a bare pipe stands the pole in the trench.
-  void FindFoot(float phoneAboveGround);
+  void UpdateTrenchDepth(float phoneAboveGround);
   void Reset() override { _depth = 0; }
 
  private:

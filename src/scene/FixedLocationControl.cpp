@@ -1,6 +1,6 @@
 #include "FixedLocationControl.h"
 
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 
@@ -14,7 +14,7 @@ void FixedLocationControl::SetFixedLocationState(bool isFixed) {
 void FixedLocationControl::OnEveryFrame() {
   if (!_fixedLocation) return;
   const Vector3 camera = MainCamera().Position();
-  SingletonOf<ISceneFrame>().TranslateSceneRoot(camera - _oldCameraPosition, true);
+  SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(camera - _oldCameraPosition, true);
   _oldCameraPosition = camera;
 }
 

@@ -15,7 +15,7 @@ class GroundLift {
   };
 
   // Metres of the flat ground above the true one where the scene began.
-  float Climbed() const { return _climbed; }
+  float FlatGroundOffset() const { return _climbed; }
 
   // The relief was switched, or terrain has come.
   void Follow(const Terrain& terrain);

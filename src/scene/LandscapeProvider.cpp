@@ -73,7 +73,7 @@ void LandscapeProvider::Reset() {
   _surfaceContainer = SceneObject::Create(std::string(Constants::SURFACE_CONTAINER), &*_root);
 }
 
-float LandscapeProvider::FlatLevel() const {
+float LandscapeProvider::FlatGroundHeight() const {
   return _surfaceContainer ? _surfaceContainer->Position().y
                            : _root->Position().y - _userLocationManager->GetUserHeight();
 }
@@ -100,7 +100,7 @@ void LandscapeProvider::CheckLoadNeeded() {
   _currentTile = tile;
   const std::vector<TileId> missing = GetTilesInRadius();
   if (missing.empty()) return;
-  StartRoutine(LoadTiles(missing, std::make_shared<const ForegroundTimeout>(*this, SECONDS_BEFORE_KNOWN_SERVES)));
+  StartRoutine(LoadTiles(missing, std::make_shared<const ForegroundTimeout>(*this, SECONDS_BEFORE_CACHE_FALLBACK)));
 }
 
 std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
@@ -229,7 +229,7 @@ std::optional<float> LandscapeProvider::GetEllipsoidalHeight(const GeoCoordinate
   return HeightIn(*tile->Data, tile->Id, coordinate);
 }
 
-std::optional<float> LandscapeProvider::GetHeightOnceSent(const GeoCoordinate& coordinate) const {
+std::optional<float> LandscapeProvider::GetCachedHeight(const GeoCoordinate& coordinate) const {
   const TileId tile = TileId::CoordinateToTileId(coordinate, ZOOM_LEVEL);
   const std::string end = "/" + ToText(tile);
   for (auto sent = _sentTiles.rbegin(); sent != _sentTiles.rend(); ++sent)

@@ -5,11 +5,11 @@
 
 #include "ApplicationOptions.h"
 #include "Component.h"
+#include "FailureLogThrottle.h"
 #include "ForegroundTimeout.h"
 #include "ILandscapeApiFacade.h"
 #include "ILog.h"
 #include "IUserLocationManager.h"
-#include "RepeatedFailures.h"
 #include "Surface.h"
 #include "TileId.h"
 
@@ -31,17 +31,17 @@ class LandscapeProvider : public Component, public ISurface {
   // Asks for missing tiles when the user has come to another one, and from time to time for those that failed.
   void CheckLoadNeeded();
   // Whether none of the tiles about the user is missing.
-  bool IsWhole() const { return _pendingTiles.empty() && GetTilesInRadius().empty(); }
+  bool IsComplete() const { return _pendingTiles.empty() && GetTilesInRadius().empty(); }
   Event<> TilesAdded;  // after the first load
 
   // Metres above the ellipsoid of the loaded terrain, or none.
   std::optional<float> GetEllipsoidalHeight(const GeoCoordinate& coordinate) const;
   // The same by what any source has sent before: where nobody knows better, decimetres off are little.
-  std::optional<float> GetHeightOnceSent(const GeoCoordinate& coordinate) const;
+  std::optional<float> GetCachedHeight(const GeoCoordinate& coordinate) const;
   // Metres of the true ground above the surface's container, shown or not; none without terrain there.
   std::optional<float> FindRelief(const Vector3& worldPoint) const;
   bool HasTerrain() const { return !_loadedTiles.empty(); }
-  float FlatLevel() const;  // of the ground in the world, while it is shown flat or has not come
+  float FlatGroundHeight() const;  // of the ground in the world, while it is shown flat or has not come
 
   const SurfaceMaterials& Materials() const { return _materials; }
 
@@ -53,7 +53,7 @@ class LandscapeProvider : public Component, public ISurface {
   void FlattenMesh() override;
   std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;
   Vector3 GetSurfacePoint(const Vector3& worldPoint) const override {
-    return FindSurfacePoint(worldPoint).value_or(Vector3(worldPoint.x, FlatLevel(), worldPoint.z));
+    return FindSurfacePoint(worldPoint).value_or(Vector3(worldPoint.x, FlatGroundHeight(), worldPoint.z));
   }
   void ChangeSurfaceGridMode(SurfaceGridMode mode) override;
   bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const override;
@@ -95,7 +95,7 @@ class LandscapeProvider : public Component, public ISurface {
   bool _isElevated = false;
   SurfaceGridMode _gridMode = SurfaceGridMode::None;
   std::string _companySlug;
-  RepeatedFailures _failures;
+  FailureLogThrottle _failures;
 };
 
 }  // namespace plom

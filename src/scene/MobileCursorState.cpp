@@ -10,7 +10,7 @@ void MobileCursorState::OnEveryFrame() {
   RayHit hit;
   // In the next frame, the pointer at the centre asks for the same ray.
   const bool isHit =
-      camera && CastSteadyRay(camera->ScreenRay(camera->PixelSize() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
+      camera && CastCachedRay(camera->ScreenRay(camera->PixelSize() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
       hit.Target->Object().Tag() != Constants::OCCLUSION_TAG;
   _hitInfo = isHit ? hit : RayHit();
 }

@@ -42,15 +42,15 @@ void PlacemarkBuilder::Initialize(ISceneManager& sceneManager, ICursorState& cur
 }
 
 PlacemarkRefPtr PlacemarkBuilder::Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
-                                        bool marksStandIns) const {
+                                        bool highlightsPlaceholders) const {
   const PlacemarkPtr own = IsLeftOpen(*record) ? std::make_shared<PlacemarkBaseDataViewModel>(*record) : record;
-  const PlacemarkRefPtr built = BuildOrStandIn(own, origin, isPart, marksStandIns);
-  if (built) built->RecordAsItCame = record;
+  const PlacemarkRefPtr built = BuildOrStandIn(own, origin, isPart, highlightsPlaceholders);
+  if (built) built->OriginalRecord = record;
   return built;
 }
 
 PlacemarkRefPtr PlacemarkBuilder::BuildOrStandIn(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
-                                                 bool marksStandIns) const {
+                                                 bool highlightsPlaceholders) const {
   const bool isUnknownPoint = record->ObjectTypeData && record->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
   const auto loader = _loaders.find(isUnknownPoint ? ObjectType::Unknown : record->ObjectType);
   if (loader == _loaders.end()) {
@@ -61,7 +61,7 @@ PlacemarkRefPtr PlacemarkBuilder::BuildOrStandIn(const PlacemarkPtr& record, con
   }
   if (const PlacemarkRefPtr built = BuildWith(*loader->second, record, origin, isPart)) return built;
   const PlacemarkRefPtr standIn = BuildWith(*_defaultLoader, record, origin, isPart);
-  if (standIn && marksStandIns)
+  if (standIn && highlightsPlaceholders)
     standIn->PlacemarkContainer->GetInChildren<Renderer>(true)->OwnMaterial().SetMainColour({1, 0, 0, 1});
   return standIn;
 }
@@ -83,10 +83,10 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWith(PlacemarkLoader& loader, const Place
     controller.PlacemarkViewModel = record;
     controller.Highlighter = CreateHighlighter(record->ObjectType);
     for (SceneObject* part : {&*parts.Projection, &controller.Object()})
-      part->Ensure<PlacemarkMobileClicker>().PlacemarkController = &controller;
+      part->GetOrAdd<PlacemarkMobileClicker>().PlacemarkController = &controller;
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
     built->Extent = HorizontalBounds(built->Placemark(), root);
-    built->PlacesWithoutTerrain = CountWithoutTerrain(*built);
+    built->PointsWithoutTerrain = CountWithoutTerrain(*built);
     built->EllipsoidHeight = _sceneManager->EllipsoidAboveTrueGround();
     AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
     ApplyDisplay(*built);
@@ -114,12 +114,12 @@ void PlacemarkBuilder::ShowInRenderMode(const PlacemarkRef& placemark) const {
     ApplyRenderMode(placemark, RenderMode, _sceneManager->GetCurrentSurfaceShadingType());
 }
 
-bool PlacemarkBuilder::StandsRightly(const PlacemarkRef& placemark) const {
+bool PlacemarkBuilder::IsHeightUpToDate(const PlacemarkRef& placemark) const {
   if (!placemark.PlacemarkContainer || IsHeightOutOfDate(placemark, _sceneManager->EllipsoidAboveTrueGround()))
     return false;
-  if (placemark.PlacesWithoutTerrain == 0) return true;
+  if (placemark.PointsWithoutTerrain == 0) return true;
   // Of what has an absolute height, nobody could tell how deep it lies.
-  return !placemark.IsAbsoluteElevation && placemark.PlacesWithoutTerrain == CountWithoutTerrain(placemark);
+  return !placemark.IsAbsoluteElevation && placemark.PointsWithoutTerrain == CountWithoutTerrain(placemark);
 }
 
 // With less, all gas mains would be built anew every few seconds while a receiver sets heights right.

@@ -21,9 +21,10 @@ class PlacemarkBuilder {
 
   // What cannot be built as its record says gets a stand-in, in red if it is to be marked. None when that fails, too.
   // The parts of a record of several geometries share a container.
-  PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart, bool marksStandIns) const;
+  PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
+                        bool highlightsPlaceholders) const;
   // Whether it was built on the terrain that there is now, and as high above it: by that its depth is judged.
-  bool StandsRightly(const PlacemarkRef& placemark) const;
+  bool IsHeightUpToDate(const PlacemarkRef& placemark) const;
   // With the ellipsoid so many metres above the true ground.
   static bool IsHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight);
   // In the present one, if that is meant for it.
@@ -31,7 +32,7 @@ class PlacemarkBuilder {
 
  private:
   PlacemarkRefPtr BuildOrStandIn(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
-                                 bool marksStandIns) const;
+                                 bool highlightsPlaceholders) const;
   PlacemarkRefPtr BuildWith(PlacemarkLoader& loader, const PlacemarkPtr& record, const GeoCoordinate& origin,
                             bool isPart) const;
   void ApplyDisplay(const PlacemarkRef& placemark) const;  // what the scene has chosen by now

@@ -1,9 +1,9 @@
 #include "PlacemarkSelector.h"
 
-#include "ExpectGiven.h"
 #include "LogManager.h"
 #include "PlacemarkColours.h"
 #include "SymbolsCache.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -18,15 +18,15 @@ ILog& Log() {
 }  // namespace
 
 void PlacemarkSelector::SelectPlacemark(const PlacemarkRefPtr& placemark) {
-  ExpectGiven(placemark, "placemark");
+  ThrowIfEmpty(placemark, "placemark");
   const PlacemarkPtr record = placemark->PlacemarkViewModel;
   Log().LogInfoFormat("Select placemark with id {0}.", record->Id);
   DeselectPlacemark();
-  FollowPlacemark(placemark);
+  SelectSilently(placemark);
   OnPlacemarkSelected.Invoke(record);
 }
 
-void PlacemarkSelector::FollowPlacemark(const PlacemarkRefPtr& rebuilt) {
+void PlacemarkSelector::SelectSilently(const PlacemarkRefPtr& rebuilt) {
   _selectedPlacemark = rebuilt;
   const PlacemarkBaseDataViewModel& record = *rebuilt->PlacemarkViewModel;
   rebuilt->PlacemarkController->HighlightObject(HexToColor(VisibleColour(record, record.MainColor)), HIGHLIGHT_SHADER);

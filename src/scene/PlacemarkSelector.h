@@ -14,7 +14,7 @@ class PlacemarkSelector : public Component, public IPlacemarkSelector {
   void SelectBimModel(PlacemarkController& placemarkController) override;
   void DeselectPlacemark() override;
   // The selected one was built anew: it stays selected, and nobody is told.
-  void FollowPlacemark(const PlacemarkRefPtr& rebuilt);
+  void SelectSilently(const PlacemarkRefPtr& rebuilt);
 
  private:
   PlacemarkRefPtr _selectedPlacemark;

@@ -44,7 +44,7 @@ PlacemarkPtr WithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundin
 struct Prepared {
   std::unordered_map<Guid, PlacemarksLoadingManager::Placemarks> Records;  // by layer
   std::unordered_set<Guid> Answered;  // the layers of which the answer holds something
-  std::vector<std::string> MultiGeometryIds, LeftOut;
+  std::vector<std::string> MultiGeometryIds, SkippedIds;
 };
 
 void Split(const PlacemarkPtr& record, const GeoBoundingBox& box, PlacemarksLoadingManager::Placemarks& parts) {
@@ -137,9 +137,9 @@ Prepared Prepare(const PlacemarksLoadingManager::Placemarks& answer, const Place
     prepared.Answered.insert(record->SceneLayer);
     PlacemarksLoadingManager::Placemarks& parts = prepared.Records[record->SceneLayer];
     try {
-      if (record->IsShapeless()) {
+      if (record->IsGeometryEmpty()) {
         Log().LogWarningFormat("Placemark {0} has no geometry and is left out.", record->UniqueId());
-        prepared.LeftOut.push_back(record->UniqueId());
+        prepared.SkippedIds.push_back(record->UniqueId());
       } else if (record->IsPoint() || record->IsLine() || record->IsArea()) {
         if (record->GeometryType == GeometryType::MultiGeometry)
           prepared.MultiGeometryIds.push_back(record->UniqueId());
@@ -149,7 +149,7 @@ Prepared Prepare(const PlacemarksLoadingManager::Placemarks& answer, const Place
       }
     } catch (...) {
       Log().LogException(std::current_exception());
-      prepared.LeftOut.push_back(record->UniqueId());
+      prepared.SkippedIds.push_back(record->UniqueId());
     }
   }
   for (const PlacemarkPtr& record : known)
@@ -189,16 +189,16 @@ bool PlacemarksLoadingManager::IsRead(const Guid& layer) const {
   return known != _known.end() && known->second.Centre == _centre && known->second.ReadBy > known->second.InvalidatedAt;
 }
 
-bool PlacemarksLoadingManager::IsKnown(const Guid& layer) const {
+bool PlacemarksLoadingManager::IsCacheUpToDate(const Guid& layer) const {
   return IsRead(layer) && !PlacemarkApiFacade::IsOutOfDate(_known.at(layer).ReadAt);
 }
 
-bool PlacemarksLoadingManager::IsSilent(const Guid& layer) const {
+bool PlacemarksLoadingManager::IsMissingInResponse(const Guid& layer) const {
   const auto known = _known.find(layer);
-  return known != _known.end() && known->second.IsSilent;
+  return known != _known.end() && known->second.IsMissingInResponse;
 }
 
-bool PlacemarksLoadingManager::IsKnownAround(const Guid& layer, const GeoCoordinate& place) const {
+bool PlacemarksLoadingManager::IsCachedAround(const Guid& layer, const GeoCoordinate& place) const {
   const auto known = _known.find(layer);
   return known != _known.end() && known->second.Centre &&
          GpsUtils::GetDistance(*known->second.Centre, place) + double(GetPreloadRadiusMeters()) <=
@@ -235,7 +235,7 @@ void PlacemarksLoadingManager::Keep(const SceneLoad& load, const Guid& layer, Pl
   known.Records = std::move(records);
   known.ReadBy = load.Number;
   known.ReadAt = Moment::Now();
-  known.IsSilent = isSilent;
+  known.IsMissingInResponse = isSilent;
   if (isWhole)
     known.Centre = load.Centre;
   else
@@ -248,18 +248,19 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPla
                                                                                         std::vector<Guid> layers,
                                                                                         bool isQuiet) {
   std::vector<Guid> doubtful;
-  std::ranges::copy_if(layers, std::back_inserter(doubtful), [&](const Guid& layer) { return !IsKnown(layer); });
+  std::ranges::copy_if(layers, std::back_inserter(doubtful),
+                       [&](const Guid& layer) { return !IsCacheUpToDate(layer); });
   if (!doubtful.empty()) {
     const bool isNews = !std::ranges::all_of(doubtful, [&](const Guid& layer) { return IsRead(layer); });
     const Routine reading = Read(load, doubtful, isQuiet || !isNews);
     co_yield reading;
   }
-  const auto finding = AsTask(GetKnownPlacemarks(load, layers));
+  const auto finding = AsTask(GetCachedPlacemarks(load, layers));
   co_yield finding.Run();
   co_yield finding.Result();
 }
 
-RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetKnownPlacemarks(
+RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetCachedPlacemarks(
     SceneLoad load, std::vector<Guid> layers) const {
   Placemarks records, elsewhere;
   for (const Guid& layer : layers) {
@@ -293,7 +294,7 @@ Routine PlacemarksLoadingManager::Read(SceneLoad load, std::vector<Guid> layers,
       RunJob([answer, known, centre = load.Centre] { return Prepare(answer->PlacemarkBaseDataList, known, centre); });
   co_yield Operation(preparing);
   Prepared prepared = preparing->Result();
-  WarnAboutMissingRecords(prepared.LeftOut);
+  WarnAboutMissingRecords(prepared.SkippedIds);
   _multiGeometryIds.insert(prepared.MultiGeometryIds.begin(), prepared.MultiGeometryIds.end());
   if (TeamOf(load.CompanySlug, load.TeamSlug) != _team) co_return;  // its answer is nobody's business any more
   for (const Guid& layer : layers)

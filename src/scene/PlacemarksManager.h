@@ -5,6 +5,7 @@
 #include <span>
 #include <unordered_set>
 
+#include "FailureLogThrottle.h"
 #include "ILoaderController.h"
 #include "IPlacemarksManager.h"
 #include "ISceneManager.h"
@@ -12,14 +13,13 @@
 #include "PlacemarkBuilder.h"
 #include "PlacemarkSelector.h"
 #include "PlacemarksLoadingManager.h"
-#include "RepeatedFailures.h"
 
 namespace plom {
 
 class PlacemarksManager : public Component, public IPlacemarksManager {
  public:
-  Ref<ILoaderController> Loader;  // shown while layers change; may be none
-  bool MarksStandIns = false;     // shows in red what could not be built as its record says
+  Ref<ILoaderController> Loader;        // shown while layers change; may be none
+  bool HighlightsPlaceholders = false;  // shows in red what could not be built as its record says
 
   void OnCreated() override;
   void OnFirstFrame() override;
@@ -35,20 +35,20 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Routine RenderPlacemarks(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers,
                            bool isQuiet = false);
   // Whether that load still waits for an answer while all that is known stands.
-  bool IsServedByKnown(const SceneLoad& load) const { return _servedByKnown == load.Number; }
+  bool IsShownFromCache(const SceneLoad& load) const { return _servedByKnown == load.Number; }
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) override;
   void DeletePlacemark(const PlacemarkRef& placemark) override;
-  void ReadAgain(const Guid& sceneLayer) override;
+  void ReloadLayer(const Guid& sceneLayer) override;
   // Just these, not all parts of their records.
   void DeletePlacemarks(std::span<const PlacemarkRefPtr> placemarks);
   void DestroyAllPlacemarks();
 
   // For whoever stands there, or because the last load has ended early.
   bool NeedLoad(const GeoCoordinate& location) const;
-  bool IsWhole() const;              // all that was asked for stands
+  bool IsComplete() const;           // all that was asked for stands
   bool AreHeightsOutOfDate() const;  // by which was judged how deep something lies
   // Whether something of a layer in doubt may lie in sight of the user, and nobody knows it.
-  bool IsMissingNear(const GeoCoordinate& user) const;
+  bool MayLackPlacemarksNear(const GeoCoordinate& user) const;
   // Whether something stands in sight of the user by its height above the ellipsoid.
   bool HasAbsoluteHeightNear(const GeoCoordinate& user) const;
   int GetPlacemarksLoadingRadius() const { return _records->GetRequestRadiusMeters(); }
@@ -148,7 +148,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   std::unordered_map<Guid, RoutineHandle> _settling;  // layers of which a change may be on record late
   RoutineHandle _applyingMode, _applyingRenderMode, _askingAgain, _askingThoseAway;
   LogPtr _log;
-  RepeatedFailures _failures;
+  FailureLogThrottle _failures;
 };
 
 }  // namespace plom

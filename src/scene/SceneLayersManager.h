@@ -13,8 +13,8 @@ namespace plom {
 class SceneLayersManager : public Component, public ISceneLayersManager {
  public:
   const SceneLayersOptions& GetSceneLayersOptions() override { return Choice().Options; }
-  void ForgetChoices() { _choices.clear(); }  // the next load begins with the company's
-  bool AreAllLayersOff() const;               // though the team has some
+  void ResetLayerChoices() { _choices.clear(); }  // the next load begins with the company's
+  bool AreAllLayersOff() const;                   // though the team has some
   std::string GetLayerNameById(const Guid& id) const override;
   void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) override;
   void SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug, std::vector<Guid> sceneLayers,

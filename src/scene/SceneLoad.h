@@ -8,9 +8,9 @@
 
 namespace plom {
 
-constexpr int SECONDS_BEFORE_KNOWN_SERVES = 5;  // where a newer answer does not come
+constexpr int SECONDS_BEFORE_CACHE_FALLBACK = 5;  // where a newer answer does not come
 // One pause that grows on would leave things out long after the service is back.
-constexpr double MOST_SECONDS_BETWEEN_TRIES = 60;
+constexpr double MAX_RETRY_INTERVAL_SECONDS = 60;
 
 struct SceneLoad {
   int Number = 0;  // newer ones have greater numbers

@@ -35,10 +35,10 @@ std::vector<Guid> LayersNow(const SceneLoadRequest& request) {
 }  // namespace
 
 SceneManager::SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade)
-    : SceneFrame(std::move(landscapeApiFacade)), _log(LogManager::GetLogger<SceneManager>()) {}
+    : SceneReferenceFrame(std::move(landscapeApiFacade)), _log(LogManager::GetLogger<SceneManager>()) {}
 
 void SceneManager::OnCreated() {
-  SceneFrame::OnCreated();
+  SceneReferenceFrame::OnCreated();
   _userLocationManager = &SingletonOf<UserLocationManager>();
   _placemarksManager = &SingletonOf<PlacemarksManager>();
   _bimModelsLoader = &SingletonOf<BimModelsLoader>();
@@ -62,7 +62,7 @@ void SceneManager::TellFailure(const std::exception_ptr& failure) {
 RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
   bool hasAll = false;
   {
-    const Task<bool> loading(LoadScene(std::move(request), HoldOverlay(Loader)));
+    const Task<bool> loading(LoadScene(std::move(request), ShowLoaderWhileHeld(Loader)));
     StopAllRoutines();
     const RoutineHandle running = RunCoroutine(loading, *this);
     while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};  // until another load takes its place
@@ -77,8 +77,8 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
   CleanScene();
   // At once, not when its terrain is there: until then the user's place would be wrong for all who ask or correct it.
-  BeginAt(request.StartLocation, request.AzimuthDegrees, request.InitialUserPosition,
-          request.InitialUserRotationAngles);
+  ResetOrigin(request.StartLocation, request.AzimuthDegrees, request.InitialUserPosition,
+              request.InitialUserRotationAngles);
   const SceneLoad load = _load =
       _placemarksManager->BeginLoad(request.CompanySlug, request.TeamSlug, request.StartLocation);
 
@@ -113,7 +113,7 @@ RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location)
   co_yield measuring.Run();
   _isGroundHeightKnown = measuring.Result().has_value();
   const std::optional<float> height =
-      _isGroundHeightKnown ? measuring.Result() : GetLandscapeProvider().GetHeightOnceSent(location);
+      _isGroundHeightKnown ? measuring.Result() : GetLandscapeProvider().GetCachedHeight(location);
   if (!height) {
     _log->LogWarning("Elevation can't be detected, 0 will be used");
     if (_notificationManager)
@@ -121,7 +121,7 @@ RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location)
   }
   PlaceEllipsoid(height);
   GetLandscapeProvider().CheckLoadNeeded();
-  _hadWholeTerrain = GetLandscapeProvider().IsWhole();
+  _hadWholeTerrain = GetLandscapeProvider().IsComplete();
   co_yield !terrain.IsFaulted() && terrain.Result();
 }
 
@@ -132,8 +132,8 @@ RoutineOf<bool> SceneManager::ShowPlacemarks(SceneLoad load, std::vector<Guid> l
     if (task.IsFaulted()) TellFailure(task.Exception());
   });
   RunCoroutine(rendering, *_placemarksManager);
-  while (!rendering.IsCompleted() && !_placemarksManager->IsServedByKnown(load)) co_yield NextFrame{};
-  co_yield rendering.IsCompleted() && !rendering.IsFaulted() && _placemarksManager->IsWhole();
+  while (!rendering.IsCompleted() && !_placemarksManager->IsShownFromCache(load)) co_yield NextFrame{};
+  co_yield rendering.IsCompleted() && !rendering.IsFaulted() && _placemarksManager->IsComplete();
 }
 
 void SceneManager::LoadTags(const SceneLoad& load) {
@@ -142,20 +142,20 @@ void SceneManager::LoadTags(const SceneLoad& load) {
   _loadingTags = StartRoutine(AskForTags(load));
 }
 
-void SceneManager::ReadTagsAgain() {
+void SceneManager::ReloadTags() {
   _settlingTags.Stop();
   _settlingTags = RunCoroutine(AsTask(ReadTagsUntilSettled()), *_tags);  // another load doesn't end it
 }
 
 Routine SceneManager::ReadTagsUntilSettled() {
-  for (const double pause : PAUSES_AFTER_DOUBT_SECONDS) {
+  for (const double pause : RECHECK_DELAYS_SECONDS) {
     if (pause > 0) co_yield Seconds{pause};
     if (!_isClearScene) LoadTags(_load);
   }
 }
 
 Routine SceneManager::AskForTags(SceneLoad load) {
-  RetryPause pause(RetryPause::FIRST_SECONDS, MOST_SECONDS_BETWEEN_TRIES);
+  RetryPause pause(RetryPause::FIRST_SECONDS, MAX_RETRY_INTERVAL_SECONDS);
   while (true) {
     const auto loading = AsTask(_tags->Load(load, GetOrigin()));
     co_yield loading.Run();
@@ -207,9 +207,9 @@ void SceneManager::WatchUser() {
 }
 
 void SceneManager::CheckAutoLoad() {
-  FollowGround();
+  UpdateFlatGround();
   GetLandscapeProvider().CheckLoadNeeded();  // a tile may have failed alone
-  const bool needsPlacemarks = (!_hadWholeTerrain && GetLandscapeProvider().IsWhole()) ||
+  const bool needsPlacemarks = (!_hadWholeTerrain && GetLandscapeProvider().IsComplete()) ||
                                _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
   const bool needsHeight = !_isGroundHeightKnown && CurrentPhone().System->IsNetworkReachable();
   if (!needsPlacemarks && !needsHeight && !AreHeightsOutOfDate()) return;
@@ -254,7 +254,7 @@ Routine SceneManager::Preload() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   _load = _placemarksManager->BeginLoad(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation());
-  _hadWholeTerrain = GetLandscapeProvider().IsWhole();
+  _hadWholeTerrain = GetLandscapeProvider().IsComplete();
   const auto showing = AsTask(ShowPlacemarks(_load, layers));
   co_yield showing.Run();
   LoadTags(_load);

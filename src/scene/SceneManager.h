@@ -1,18 +1,18 @@
 // Owns the scene's frame on the Earth and loads what stands in it, again as the user walks on.
 #pragma once
 
+#include "FailureLogThrottle.h"
 #include "ILoaderController.h"
 #include "INotificationManager.h"
 #include "ISceneManager.h"
 #include "PlacemarksManager.h"
-#include "RepeatedFailures.h"
-#include "SceneFrame.h"
+#include "SceneReferenceFrame.h"
 #include "SceneTags.h"
 #include "Task.h"
 
 namespace plom {
 
-class SceneManager : public SceneFrame, public ISceneManager {
+class SceneManager : public SceneReferenceFrame, public ISceneManager {
  public:
   // Asked for terrain and heights.
   explicit SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade);
@@ -63,7 +63,7 @@ class SceneManager : public SceneFrame, public ISceneManager {
   Ref<TagPreviewController> GetTagById(const Guid& tagId) const override { return _tags->Find(tagId); }
   void RemoveTagFromScene(const Guid& tagId) override { _tags->RemoveFromScene(tagId); }
   void RemoveTag(const Guid& tagId) override { _tags->Remove(tagId); }
-  void ReadTagsAgain() override;
+  void ReloadTags() override;
   TexturePtr GetTagImage(TagType type) const override { return _tags->Icons.at(type); }
 
  private:
@@ -109,7 +109,7 @@ class SceneManager : public SceneFrame, public ISceneManager {
   double _judgedAt = 0;               // when the newest placemarks began to be built: monotonic seconds
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   LogPtr _log;
-  RepeatedFailures _failures;
+  FailureLogThrottle _failures;
 };
 
 }  // namespace plom

@@ -101,8 +101,9 @@ void SceneTags::Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const
   controller.TagSelected.AddListener(this,
                                      [this](const TagPtr& selected) { _sceneManager->OnTagSelected.Invoke(selected); });
   auto& onSurface = marker->Add<OnSurfaceObject>();
-  onSurface.Init(tagLocation.Altitude, {&root, &_sceneManager->GetLandscape(),
-                                        &_sceneManager->GetOnSurfaceModeChanged(), _sceneManager->GetFlatGround()});
+  onSurface.Init(tagLocation.Altitude,
+                 {&root, &_sceneManager->GetLandscape(), &_sceneManager->GetOnSurfaceModeChanged(),
+                  _sceneManager->GetFlatGroundHeight()});
   onSurface.UpdateHeight();
   if (const auto* renderer = marker->GetInChildren<Renderer>(true))
     _markerShader = renderer->SharedMaterial()->Shader();
@@ -154,8 +155,8 @@ void SceneTags::Remove(const Guid& tagId) {
       _knownTags.erase(tagId);
     }
     if (FindComponent<INotificationManager>())
-      TellOutcome(failure, "SystemMessages/tag_resolved_message", "SystemMessages/tag_error_message");
-    if (failure) _sceneManager->ReadTagsAgain();
+      ReportOutcome(failure, "SystemMessages/tag_resolved_message", "SystemMessages/tag_error_message");
+    if (failure) _sceneManager->ReloadTags();
   });
   RunCoroutine(removing, *this);
   RemoveFromScene(tagId);

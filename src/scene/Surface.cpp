@@ -7,7 +7,7 @@
 
 namespace plom {
 
-MaterialPtr MakeGround() {
+MaterialPtr CreateGroundMaterial() {
   constexpr int SIDE = 64, LINE = 2;  // pixels
   constexpr Colour GROUND{0.5f, 0.52f, 0.55f, 1};
   Image image(SIDE, SIDE, GROUND);
@@ -29,8 +29,8 @@ void Surface::Initialize(float sideMetres, SurfaceMaterials materials, int meshG
   _side = sideMetres;
   _meshGridSize = meshGridSize;
   _materials.Default->SetTextureScale("_MainTex", Vector2(std::round(sideMetres)));  // a line each metre
-  Object().Ensure<MeshRenderer>().SetSharedMaterial(_materials.Default);
-  Object().Ensure<MeshCollider>();
+  Object().GetOrAdd<MeshRenderer>().SetSharedMaterial(_materials.Default);
+  Object().GetOrAdd<MeshCollider>();
   BuildMesh();
 }
 

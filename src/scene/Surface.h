@@ -8,11 +8,11 @@
 namespace plom {
 
 // Grey with white lines once it has a colour; beneath all that lies in the ground.
-MaterialPtr MakeGround();
+MaterialPtr CreateGroundMaterial();
 
 // Shared by all tiles, so that a change shows on every one.
 struct SurfaceMaterials {
-  MaterialPtr Default = MakeGround();
+  MaterialPtr Default = CreateGroundMaterial();
   MaterialPtr RadiusClipping = std::make_shared<Material>("Custom/Radius Clipping");
 };
 

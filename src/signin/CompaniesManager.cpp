@@ -24,7 +24,7 @@ bool CanBeOpened(const CompanyPtr& company) {
   return company && !company->Id.IsEmpty() && !company->Slug.empty() && !company->TeamSlug.empty();
 }
 
-CompanyPtr ExpectWhole(const CompanyPtr& company) {
+CompanyPtr ExpectComplete(const CompanyPtr& company) {
   if (!CanBeOpened(company)) throw std::runtime_error("The service answered without a company that can be opened.");
   return company;
 }
@@ -67,18 +67,18 @@ Routine CompaniesManager::FetchAndActivate(CompaniesManager* manager, std::strin
                                            Lock lock) {
   const auto fetching = AsTask(manager->_companiesApiClient.GetCompany(companySlug, teamSlug));
   co_yield fetching.Run();
-  const CompanyPtr company = ExpectWhole(fetching.Result());
+  const CompanyPtr company = ExpectComplete(fetching.Result());
   const bool isLocked = company->ApplicationOptions && company->ApplicationOptions->IsLocalAuthenticationEnabled;
-  if (isLocked && lock == Lock::AskedForNow) {
-    const auto opening = AsTask(SingletonOf<LocalAuthentication>().OpenLock());
+  if (isLocked && lock == Lock::CheckNow) {
+    const auto opening = AsTask(SingletonOf<LocalAuthentication>().RequestUnlock());
     co_yield opening.Run();
-    if (!opening.Result()) throw LockRefused("The team stays closed, as the phone's lock was not opened.");
+    if (!opening.Result()) throw UnlockFailed("The team stays closed, as the phone's lock was not opened.");
   }
   manager->UpdateActiveCompany(company);
 }
 
 void CompaniesManager::UpdateActiveCompany(const CompanyPtr& company) {
-  ExpectWhole(company);
+  ExpectComplete(company);
   std::vector<CompanyPtr> companies = DeviceCompanies();
   const auto entry = std::ranges::find_if(companies, [&](const CompanyPtr& known) { return IsSame(known, company); });
   if (entry == companies.end()) {
@@ -148,7 +148,7 @@ Routine CompaniesManager::AskForTeams(CompaniesManager* manager, TeamsPtr teams)
     const auto fetching = AsTask(manager->_companiesApiClient.GetCompany(team.Company, team.Slug));
     co_yield fetching.Run();
     try {
-      team.Entry = ExpectWhole(fetching.Result());
+      team.Entry = ExpectComplete(fetching.Result());
       pause.Reset();
       if (teams->AreOffered) manager->Offer(*teams, manager->DeviceCompanies());
     } catch (...) {

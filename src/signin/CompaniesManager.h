@@ -4,7 +4,7 @@
 #include "CompaniesApiClient.h"
 #include "Component.h"
 #include "ILog.h"
-#include "LastingWarning.h"
+#include "PersistentWarning.h"
 #include "SignInSession.h"
 
 namespace plom {
@@ -20,8 +20,8 @@ class CompaniesManager : public Component {
 
   // A team may prescribe the phone's own lock. At the start the application asks for it once the options are there;
   // later, whoever refuses it stays where he is.
-  enum class Lock { AskedForLater, AskedForNow };
-  class LockRefused : public std::runtime_error {
+  enum class Lock { CheckLater, CheckNow };
+  class UnlockFailed : public std::runtime_error {
     using std::runtime_error::runtime_error;
   };
   // Fetches the entry anew and makes it active. When that fails, nothing has changed.
@@ -56,7 +56,7 @@ class CompaniesManager : public Component {
   CompaniesApiClient _companiesApiClient;
   std::shared_ptr<SignInSession> _session;
   std::vector<RoutineHandle> _asking;
-  LastingWarning _ofMissingLayers;
+  PersistentWarning _ofMissingLayers;
   LogPtr _log;
 };
 

@@ -1,7 +1,7 @@
 #include "CompanyButtonController.h"
 
-#include "ExpectGiven.h"
 #include "Task.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 void CompanyButtonController::OnCreated() {
@@ -10,7 +10,7 @@ void CompanyButtonController::OnCreated() {
 
 Routine CompanyButtonController::InitializeButton(CompanyPtr company, Ref<CompanyLogoProvider> logoProvider,
                                                   int logoSizePixels) {
-  ExpectGiven(company, "companyViewModel");
+  ThrowIfEmpty(company, "companyViewModel");
   _company = std::move(company);
   ShowNames();
   return ShowLogo(this, std::move(logoProvider), logoSizePixels);

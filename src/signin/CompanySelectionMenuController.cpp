@@ -2,10 +2,10 @@
 
 #include "EngineLog.h"
 #include "IdentityManager.h"
+#include "NotifyUser.h"
 #include "Refusal.h"
 #include "Scene.h"
 #include "TapGuard.h"
-#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -14,9 +14,9 @@ void ShowFailure(const std::exception_ptr& failure) {
   WriteException(failure);
   try {
     std::rethrow_exception(failure);
-  } catch (const CompaniesManager::LockRefused&) {  // the user knows
+  } catch (const CompaniesManager::UnlockFailed&) {  // the user knows
   } catch (...) {
-    TellUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
+    NotifyUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
   }
 }
 
@@ -38,7 +38,7 @@ void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosab
   companies.OnDeviceCompaniesUpdated.AddListener(this, &CompanySelectionMenuController::ShowCompanies);
   ShowCompanies();
   CloseButton->Object().SetActive(isClosable);
-  _lock = isClosable ? CompaniesManager::Lock::AskedForNow : CompaniesManager::Lock::AskedForLater;
+  _lock = isClosable ? CompaniesManager::Lock::CheckNow : CompaniesManager::Lock::CheckLater;
   const bool canAdd = allowsToAddCompany && SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::Device;
   AddCompanyButton->Object().SetActive(canAdd);
 }
@@ -73,14 +73,14 @@ CompanyButtonController& CompanySelectionMenuController::AddRow(const CompanyPtr
 // The work ends with the menu: whoever closes it meanwhile keeps the company that was active.
 void CompanySelectionMenuController::Select(const CompanyPtr& company) {
   if (_selection.IsRunning()) return;
-  auto& shade = Container->Ensure<CanvasGroup>();
+  auto& shade = Container->GetOrAdd<CanvasGroup>();
   shade.Interactable = false;
   auto updating = AsTask(SingletonOf<CompaniesManager>().UpdateActiveCompany(company->Slug, company->TeamSlug, _lock));
   updating.ContinueWith([this, &shade](const Task<>& task) {
     shade.Interactable = true;
     if (task.IsFaulted()) {
       ShowFailure(task.Exception());
-      if (IsRefused(task.Exception())) CompanyRefused.Invoke();
+      if (IsRefused(task.Exception())) CompanyAccessRefused.Invoke();
       return;
     }
     CompanySelected.Invoke();

@@ -8,8 +8,8 @@ namespace plom {
 
 class CompanySelectionMenuController : public Component {
  public:
-  Event<> CompanySelected;  // the chosen one is active now
-  Event<> CompanyRefused;   // the chosen one is not open to the user, or not any more
+  Event<> CompanySelected;       // the chosen one is active now
+  Event<> CompanyAccessRefused;  // the chosen one is not open to the user, or not any more
   Event<> CompanyAddingRequested;
   Event<> CloseMenuRequested;  // also after choosing and adding; the owner destroys the menu
 

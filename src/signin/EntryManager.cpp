@@ -4,16 +4,16 @@
 #include "Constants.h"
 #include "EngineLog.h"
 #include "ExecutionContext.h"
-#include "ExpectGiven.h"
 #include "Localisation.h"
 #include "NotificationManager.h"
+#include "NotifyUser.h"
 #include "Phone.h"
 #include "Refusal.h"
 #include "RetryPause.h"
 #include "Scene.h"
 #include "Screens.h"
 #include "System.h"
-#include "TellUser.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -51,8 +51,8 @@ const char* EntryManager::RefusalTermOf(const SignInTokenData& token) {
 
 void EntryManager::InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                             TaskType task) {
-  ExpectGiven(qrCodeDetector, "qrCodeDetector");
-  ExpectGiven(adapter, "externalSignInRequestAdapter");
+  ThrowIfEmpty(qrCodeDetector, "qrCodeDetector");
+  ThrowIfEmpty(adapter, "externalSignInRequestAdapter");
   _qrCodeDetector = std::move(qrCodeDetector);
   _adapter = std::move(adapter);
   _task = task;
@@ -67,7 +67,7 @@ void EntryManager::OnFirstFrame() {
   _loader = &SceneObject::Create("SignInLoader")->Add<LoaderController>();
   _loader->WithTimoutNotification = true;  // it stays as long as work goes on
   _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::CompanyActivated);
-  if (_task == TaskType::AddingCompany) _identityManager->BeginTrial();
+  if (_task == TaskType::AddingCompany) _identityManager->BeginTransaction();
   Describe();
   StartRoutine(_fsm.StartFsm());
 }
@@ -149,7 +149,7 @@ void EntryManager::End() {
   HideSignInScreen();
   ShowWorking(false);
   CloseCompaniesMenuRequested.Invoke();
-  if (_identityManager) _identityManager->EndTrial();
+  if (_identityManager) _identityManager->RollBackTransaction();
 }
 
 void EntryManager::CompanyActivated() {
@@ -225,7 +225,7 @@ RoutineOf<bool> EntryManager::Renew() {
     co_yield loading.Result();
     co_return;
   }
-  if (EndsSignIn(refreshing.Exception())) {
+  if (RequiresNewSignIn(refreshing.Exception())) {
     _log->LogInfo("Can't refresh access token, sign in is required.");
     _identityManager->Forget();
     _signInTokenData = {};
@@ -260,7 +260,7 @@ void EntryManager::TryAgainLater() { _trying = StartRoutine(KeepTrying(RetryPaus
 // Nobody should need a new code because the service is down for a moment, or has no companies yet.
 Routine EntryManager::KeepTrying(double firstPauseSeconds) {
   ShowWorking(_signedInBy && firstPauseSeconds == 0);
-  ShowWhetherToWait();
+  UpdateHelpText();
   for (double pause = firstPauseSeconds; _signedInBy; pause = RetryPause::SIGN_IN_SECONDS) {
     co_yield Seconds{pause};
     const auto renewing = AsTask(Renew());
@@ -270,7 +270,7 @@ Routine EntryManager::KeepTrying(double firstPauseSeconds) {
       co_return;
     }
     ShowWorking(false);
-    ShowWhetherToWait();
+    UpdateHelpText();
   }
 }
 
@@ -297,7 +297,7 @@ void EntryManager::Use(const SignInTokenData& token, EntryEvent news) {
   if (!token.IsValid()) {
     const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
     _log->LogError(isSharedLink ? "Invalid shared link data" : ToText(token));
-    TellUser(NotificationType::Warning, RefusalTermOf(token));
+    NotifyUser(NotificationType::Warning, RefusalTermOf(token));
     if (!_signInTokenData.IsValid())
       _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);
     return;
@@ -347,7 +347,7 @@ Routine EntryManager::GetIn(SignInTokenData token, RoutineOf<IdentityPtr> reques
   _signInTokenData = {};
   const bool isRefused = IsRefused(signingIn.Exception());
   if (!isRefused) _passedOverCodes->clear();
-  if (token.IsValid()) TellUser(NotificationType::Warning, isRefused ? RefusalTermOf(token) : REQUEST_FAILED);
+  if (token.IsValid()) NotifyUser(NotificationType::Warning, isRefused ? RefusalTermOf(token) : REQUEST_FAILED);
   _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);
 }
 
@@ -376,7 +376,7 @@ void EntryManager::StopCompanySelection() {
 Routine EntryManager::OpenCompany() {
   if (const auto team = TeamToOpen()) {
     const auto lock =
-        _task == TaskType::AddingCompany ? CompaniesManager::Lock::AskedForNow : CompaniesManager::Lock::AskedForLater;
+        _task == TaskType::AddingCompany ? CompaniesManager::Lock::CheckNow : CompaniesManager::Lock::CheckLater;
     const auto updating = AsTask(_companiesManager->UpdateActiveCompany(team->first, team->second, lock));
     co_yield updating.Run();
     if (!updating.IsFaulted()) co_return;
@@ -436,8 +436,8 @@ void EntryManager::HideSignInScreen() {
   _debugSignIn = nullptr;
 }
 
-void EntryManager::ShowWhetherToWait() const {
-  if (_signInMenu) _signInMenu->ShowWhetherToWait(_signedInBy.has_value());
+void EntryManager::UpdateHelpText() const {
+  if (_signInMenu) _signInMenu->UpdateHelpText(_signedInBy.has_value());
 }
 
 // One code after the other, also while one is being used. None counts twice, unless the service could not tell what it

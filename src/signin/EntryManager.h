@@ -103,7 +103,7 @@ class EntryManager : public Component {
 
   void ShowSignInScreen();
   void HideSignInScreen();
-  void ShowWhetherToWait() const;
+  void UpdateHelpText() const;
   static Routine ReadQrCodes(EntryManager* entry);
   void ShowWorking(bool isWorking);
 

@@ -72,17 +72,17 @@ RoutineOf<IdentityPtr> IdentityManager::SignInBy(IdentityManager* manager, Routi
   WriteLog(LogKind::Info, "Sign in process successfully finished.");
   manager->_session->SetProperty(IDENTITY_PROPERTY, identity);
   manager->_refreshTokenToSave = remember == Remember::Yes ? identity->RefreshToken : "";
-  if (!manager->_session->IsOnTrial()) manager->SaveRefreshToken();
+  if (!manager->_session->IsInTransaction()) manager->SaveRefreshToken();
   co_yield identity;
 }
 
-void IdentityManager::BeginTrial() {
+void IdentityManager::BeginTransaction() {
   _companiesManager->StopLoading();
-  _session->BeginTrial();
+  _session->BeginTransaction();
 }
 
-void IdentityManager::EndTrial() {
-  if (!_session->IsOnTrial()) return;
+void IdentityManager::RollBackTransaction() {
+  if (!_session->IsInTransaction()) return;
   _session->Forget();
   _refreshTokenToSave.clear();
   _companiesManager->ResumeLoading();
@@ -125,7 +125,7 @@ DeviceRole IdentityManager::GetDeviceRole() const {
                                                                               : DeviceRole::Device;
 }
 
-bool IdentityManager::HasLostTeam() const {
+bool IdentityManager::HasLostTeamAccess() const {
   IdentityPtr present, forbidden;
   CompanyPtr active;
   _session->TryGetProperty(IDENTITY_PROPERTY, present);

@@ -23,9 +23,9 @@ class IdentityManager : public Component {
   RoutineOf<IdentityPtr> AccessTokenRefresh(const std::string& refreshToken);
 
   // Whoever signs in from now on does so for good only when a company has been chosen. Until then the application and
-  // the phone keep the identity and companies of before, and EndTrial brings them back here.
-  void BeginTrial();
-  void EndTrial();
+  // the phone keep the identity and companies of before, and RollBackTransaction brings them back here.
+  void BeginTransaction();
+  void RollBackTransaction();
 
   // Of the present identity, else of whom the phone remembers; empty for none.
   std::string GetDeviceRefreshToken() const;
@@ -35,7 +35,7 @@ class IdentityManager : public Component {
   IdentityPtr Identity() const;      // std::invalid_argument before the first sign-in
   DeviceRole GetDeviceRole() const;  // the same
   // It was forbidden something, or that was not found, and it works for other teams than the active one.
-  bool HasLostTeam() const;
+  bool HasLostTeamAccess() const;
   Routine LoadDeviceCompanies() const;
 
   static bool IsSignInTokenForSuperdevice(std::string_view companySlug);

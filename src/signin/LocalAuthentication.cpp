@@ -39,7 +39,7 @@ void LocalAuthentication::OnActionResult(int resultCode) {
                                                       : AuthenticationStatus::Canceled);
 }
 
-RoutineOf<bool> LocalAuthentication::OpenLock() { return AskForLock(this); }
+RoutineOf<bool> LocalAuthentication::RequestUnlock() { return AskForLock(this); }
 
 RoutineOf<bool> LocalAuthentication::AskForLock(LocalAuthentication* authentication) {
   if (!authentication->_hasBeenOpened) {

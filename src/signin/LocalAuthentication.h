@@ -20,7 +20,7 @@ class LocalAuthentication : public Component {
   // False when the phone has no lock; otherwise the result follows as an event.
   bool CallAuthenticationWithBiometrics();
   // Yields whether the lock is open: it has been opened since the application was started, or is now, or there is none.
-  RoutineOf<bool> OpenLock();
+  RoutineOf<bool> RequestUnlock();
   void QuitAuthentication();  // ends the application
 
  private:

@@ -18,7 +18,7 @@ constexpr int IMAGE_WIDTH = 640;       // pixels: enough for a code that fills a
 constexpr double LOOK_SECONDS = 0.25;  // between two looks at the camera image
 
 // The text of the first QR code in the image that is none of the given; empty for none.
-std::string FindCode(const CameraFrame& frame, const std::set<std::string>& passedOver) {
+std::string FindCode(const CameraFrame& frame, const std::set<std::string>& ignoredTexts) {
   if (frame.Rgba.empty()) return {};
   const int rowBytes = static_cast<int>(frame.Rgba.size()) / frame.Height;
   const std::uint8_t* topRow = frame.Rgba.data() + frame.Rgba.size() - rowBytes;
@@ -26,7 +26,7 @@ std::string FindCode(const CameraFrame& frame, const std::set<std::string>& pass
   ZXing::DecodeHints hints;
   hints.setFormats(ZXing::BarcodeFormat::QRCode);
   for (const ZXing::Result& code : ZXing::ReadBarcodes(image, hints))
-    if (code.isValid() && !passedOver.contains(code.text())) return code.text();
+    if (code.isValid() && !ignoredTexts.contains(code.text())) return code.text();
   return {};
 }
 
@@ -41,8 +41,8 @@ struct QrCodeDetector::Scan {
 
 QrCodeDetector::QrCodeDetector() : _log(LogManager::GetLogger<QrCodeDetector>()) {}
 
-RoutineOf<std::string> QrCodeDetector::ScanQrCodeWithRetry(Texts passedOver) {
-  return ScanWithRetry(this, std::move(passedOver));
+RoutineOf<std::string> QrCodeDetector::ScanQrCodeWithRetry(Texts ignoredTexts) {
+  return ScanWithRetry(this, std::move(ignoredTexts));
 }
 
 void QrCodeDetector::CancelQrCodeScanning() {
@@ -52,14 +52,14 @@ void QrCodeDetector::CancelQrCodeScanning() {
   Destroy(scan->Frame);
 }
 
-RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, Texts passedOver) {
+RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, Texts ignoredTexts) {
   ILog& log = *detector->_log;
   log.LogInfo("Starting QR code scanning.");
   const auto scan = std::make_shared<Scan>();
   detector->_scan = scan;
   scan->Frame = &AddToRoot(*Instantiate(&BuildQrCodeFrame, "QrCodeFrame"));
   while (true) {
-    const auto attempt = AsTask(ScanQrCode(scan, passedOver, READING_TIMEOUT_SECONDS));
+    const auto attempt = AsTask(ScanQrCode(scan, ignoredTexts, READING_TIMEOUT_SECONDS));
     co_yield attempt.Run();
     if (scan->IsCancelled) {
       co_yield std::string();
@@ -76,11 +76,11 @@ RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, T
   }
 }
 
-RoutineOf<std::string> QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> scan, Texts passedOver,
+RoutineOf<std::string> QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> scan, Texts ignoredTexts,
                                                   double timeoutSeconds) {
   const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
   while (!scan->IsCancelled && CurrentClock().MonotonicSeconds() < deadline) {
-    const auto looking = RunJob([frame = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH), texts = *passedOver] {
+    const auto looking = RunJob([frame = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH), texts = *ignoredTexts] {
       return FindCode(frame, texts);
     });
     co_yield looking;

@@ -20,13 +20,13 @@ class QrCodeDetector : public Component {
   using Texts = std::shared_ptr<const std::set<std::string>>;
   // The code's text; empty when the scan was cancelled. Codes with the given texts are passed over; the set may change
   // while the scan goes on.
-  RoutineOf<std::string> ScanQrCodeWithRetry(Texts passedOver = std::make_shared<std::set<std::string>>());
+  RoutineOf<std::string> ScanQrCodeWithRetry(Texts ignoredTexts = std::make_shared<std::set<std::string>>());
   void CancelQrCodeScanning();  // the newest scan
 
  private:
   struct Scan;
-  static RoutineOf<std::string> ScanWithRetry(QrCodeDetector* detector, Texts passedOver);
-  static RoutineOf<std::string> ScanQrCode(std::shared_ptr<const Scan> scan, Texts passedOver, double timeoutSeconds);
+  static RoutineOf<std::string> ScanWithRetry(QrCodeDetector* detector, Texts ignoredTexts);
+  static RoutineOf<std::string> ScanQrCode(std::shared_ptr<const Scan> scan, Texts ignoredTexts, double timeoutSeconds);
 
   std::weak_ptr<Scan> _scan;
   LogPtr _log;

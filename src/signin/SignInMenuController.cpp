@@ -11,7 +11,7 @@ void SignInMenuController::OnCreated() {
 
 void SignInMenuController::InitData(bool allowToClose) { CloseButton->Object().SetActive(allowToClose); }
 
-void SignInMenuController::ShowWhetherToWait(bool isKnown) {
+void SignInMenuController::UpdateHelpText(bool isKnown) {
   Title->SetText(Localise(isKnown ? "SignIn/wait_title" : "SignIn/title"));
   Help->SetText(Localise(isKnown ? "SignIn/wait_help" : "SignIn/help"));
 }

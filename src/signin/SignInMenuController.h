@@ -13,7 +13,7 @@ class SignInMenuController : public Component {
   Ref<TextGraphic> Title, Help;
 
   void InitData(bool allowToClose);
-  void ShowWhetherToWait(bool isKnown);
+  void UpdateHelpText(bool isKnown);
   void OnCreated() override;
 };
 

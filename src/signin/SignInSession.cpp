@@ -13,12 +13,12 @@ struct Reader : IExecutionContext {
 
 }  // namespace
 
-void SignInSession::BeginTrial() {
+void SignInSession::BeginTransaction() {
   const std::lock_guard lock(_mutex);
   _onTrial.emplace();
 }
 
-bool SignInSession::IsOnTrial() const {
+bool SignInSession::IsInTransaction() const {
   const std::lock_guard lock(_mutex);
   return _onTrial.has_value();
 }

@@ -14,8 +14,8 @@ class SignInSession : public IExecutionContext {
  public:
   explicit SignInSession(SessionPtr session) : _session(std::move(session)) {}
 
-  void BeginTrial();
-  bool IsOnTrial() const;
+  void BeginTransaction();
+  bool IsInTransaction() const;
   void Keep();    // what was on trial now holds for the whole application
   void Forget();  // as if nothing had been stored since the trial began
 

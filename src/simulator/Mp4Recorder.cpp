@@ -43,7 +43,7 @@ void Mp4Recorder::AddSamples(const std::vector<float>& samples, double seconds) 
 }
 
 void Mp4Recorder::Finish(std::function<void(const std::string& failure)> onDone) {
-  RunOnPool([file = std::exchange(_file, nullptr), path = _path, onDone = std::move(onDone)]() mutable {
+  RunInThreadPool([file = std::exchange(_file, nullptr), path = _path, onDone = std::move(onDone)]() mutable {
     std::string failure;
     try {
       if (file) file->Close();

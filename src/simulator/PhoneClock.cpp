@@ -11,7 +11,7 @@ void PhoneClock::Set(double secondsAhead, double lostADay) {
   _setAt = _true.MonotonicSeconds();
 }
 
-void PhoneClock::StandStill(double seconds) {
+void PhoneClock::SleepWithoutCounting(double seconds) {
   const std::lock_guard lock(_mutex);
   _stoodStill += seconds;
 }

@@ -15,12 +15,12 @@ class PhoneClock : public Clock {
   // The time of day is set so many seconds ahead of the true one; from then on its clock loses some each day.
   void Set(double secondsAhead, double lostADay = 0);
   // The phone has slept for so long, and its count of seconds stood still meanwhile.
-  void StandStill(double seconds);
+  void SleepWithoutCounting(double seconds);
 
   UtcTime UtcNow() const override;
   double MonotonicSeconds() const override;
   bool SleepUntil(double monotonicSeconds, std::stop_token stop = {}) override;
-  std::shared_ptr<void> HoldWhileBusy() override { return _true.HoldWhileBusy(); }
+  std::shared_ptr<void> PauseWhileBusy() override { return _true.PauseWhileBusy(); }
 
  private:
   friend Clock& TrueClock();

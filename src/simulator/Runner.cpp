@@ -89,7 +89,7 @@ RunnerOptions ReadOptions(int count, char** arguments, const PhoneProgram& progr
     else if (option == "--rate")
       options.FramesPerSecond = ReadNumber(option, value(), 1, 1000);
     else if (option == "--uneven")
-      options.UnevenSeed = static_cast<unsigned>(ReadNumber(option, value(), 0, 1e9));
+      options.FrameTimeSeed = static_cast<unsigned>(ReadNumber(option, value(), 0, 1e9));
     else if (const auto path = paths.find(option); path != paths.end())
       *path->second = value();
     else if (const auto text = texts.find(option); text != texts.end())
@@ -109,7 +109,7 @@ RunnerOptions ReadOptions(int count, char** arguments, const PhoneProgram& progr
 // How long each frame takes.
 class FrameTimes {
  public:
-  explicit FrameTimes(const RunnerOptions& options) : _even(1 / options.FramesPerSecond), _seed(options.UnevenSeed) {
+  explicit FrameTimes(const RunnerOptions& options) : _even(1 / options.FramesPerSecond), _seed(options.FrameTimeSeed) {
     if (_seed) _random.seed(*_seed);
   }
   // A phone that is at work has many short frames and a few long ones.
@@ -179,14 +179,14 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
           [&] {
             const auto canvases = PaintCanvases();
             const bool isPictured = script && script->WantsPicture() && HasGraphics();
-            if (!window.IsShown() && !isPictured && !IsDrawingWanted()) return;  // nobody looks: it is only laid out
+            if (!window.IsShown() && !isPictured && !IsDrawingRequested()) return;  // nobody looks: it is only laid out
             if (!window.IsShown()) window.FitToScreen();
-            phone.Lens->Draw();
+            phone.CameraFeed->Draw();
             DrawFrame(canvases);
             if (isPictured) script->TakePicture(CaptureScreen());
           },
   });
-  phone.Lens->Build(scenario);
+  phone.CameraFeed->Build(scenario);
   BuildSoftKeyboard(phone.Screen);
   program.BuildScene(options);
   onReady();

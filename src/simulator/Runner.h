@@ -21,8 +21,8 @@ struct RunnerOptions {
   std::string Link;            // the deep link that starts the application
   std::string Page;            // one of the program's pages, or empty
   double FramesPerSecond = 30;
-  std::optional<unsigned> UnevenSeed;  // of frames of 8 to 100 ms, in place of even ones
-  std::vector<std::string> Switches;   // those of the program's own that are set
+  std::optional<unsigned> FrameTimeSeed;  // of frames of 8 to 100 ms, in place of even ones
+  std::vector<std::string> Switches;      // those of the program's own that are set
 };
 
 struct PhoneProgram {

@@ -26,7 +26,7 @@ float ScannedGround::HeightAt(const glm::vec2& place) const {
   return 0;
 }
 
-bool ScannedGround::LookFrom(const glm::vec3& phone) {
+bool ScannedGround::ScanFrom(const glm::vec3& phone) {
   const std::size_t before = _cells.size();
   const int reach = static_cast<int>(REACH / CELL), east = static_cast<int>(std::floor(phone.x / CELL)),
             north = static_cast<int>(std::floor(phone.z / CELL));

@@ -14,7 +14,7 @@ class ScannedGround {
   explicit ScannedGround(const Scenario& scenario);
 
   void Forget() { _cells.clear(); }
-  bool LookFrom(const glm::vec3& phone);  // true when there is something new
+  bool ScanFrom(const glm::vec3& phone);  // true when there is something new
   ArMeshChunk Mesh() const;
 
  private:

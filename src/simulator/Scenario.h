@@ -31,7 +31,7 @@ namespace plom {
 class Scenario {
  public:
   Scenario() = default;  // an empty site where the phone stands still
-  // LineError for an unknown command.
+  // FileLineError for an unknown command.
   explicit Scenario(const std::filesystem::path& path);
 
   std::vector<FileLine> Lines(std::string_view command) const;

@@ -229,7 +229,7 @@ Routine Script::Run(Script* script) {
 bool Script::StepCommand(Routine& command, const FileLine& line) {
   try {
     return command.Step();
-  } catch (const LineError&) {
+  } catch (const FileLineError&) {
     throw;
   } catch (const std::exception& error) {
     line.Fail(error.what());
@@ -467,7 +467,7 @@ Routine Script::Set(FileLine line) {
   } else if (what == "link") {
     _phone.Links->LinkReceived.Invoke(value);
   } else if (what == "qr") {
-    _phone.Lens->ShowCode(value);
+    _phone.CameraFeed->ShowQrCode(value);
   } else if (what == "permission") {
     _phone.Permissions->Answer(value, line.Text(1, "an answer") == "granted");
   } else if (what == "credential") {

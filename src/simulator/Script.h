@@ -67,7 +67,7 @@ struct ScriptCommand {
 
 class Script {
  public:
-  // LineError for anything that cannot be right, before a command has run.
+  // FileLineError for anything that cannot be right, before a command has run.
   // The organisation's address is for its faults.
   Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder,
          std::vector<ScriptCommand> further = {}, std::string server = {});
@@ -75,9 +75,9 @@ class Script {
   // Every command with its arguments, one a line.
   static std::string Usage(const std::vector<ScriptCommand>& further);
 
-  // Once a frame. False when it has ended; LineError when a command fails.
+  // Once a frame. False when it has ended; FileLineError when a command fails.
   bool Step();
-  // LineError when the application ended before the script did.
+  // FileLineError when the application ended before the script did.
   void CheckEnd() const;
 
   // A picture of the frame that is drawn next.

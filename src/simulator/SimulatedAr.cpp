@@ -64,7 +64,7 @@ void SimulatedAr::ChangeOrigin() {
   const float heading = _last.HeadingDegrees;
   FailRelocalisation();
   if (_trackingSince == 0) return;  // it has yet to begin
-  if (WhileLost == LostPose::Held) _yaw += heading - _last.HeadingDegrees;
+  if (LostPoseMode == LostPose::Held) _yaw += heading - _last.HeadingDegrees;
   _trackingSince = CurrentClock().FrameSeconds() + SECONDS_TO_TRACK;
   _reportedPlanes.clear();
   _surfaces.ForgetGround();
@@ -87,7 +87,7 @@ void SimulatedAr::Update() {
   if (!_isStarted || !_permissions->IsGranted("CAMERA")) return;
   const double now = CurrentClock().FrameSeconds();
   const TruePose truth = _walk->Now();
-  if (_bedHeight) _surfaces.PlaceBed(Vector3(truth.Position.x, *_bedHeight, truth.Position.z));
+  if (_bedHeight) _surfaces.SetVehicleFloor(Vector3(truth.Position.x, *_bedHeight, truth.Position.z));
   if (_trackingSince == 0) {
     _last = truth;
     _yaw = -truth.HeadingDegrees;
@@ -99,31 +99,31 @@ void SimulatedAr::Update() {
   if (isLost) return GuessPose(truth);
   _lostPose.reset();
   // The frame starts at the phone, turned as it was held then, but level. Each step adds its own errors.
-  const Vector3 step = _walk->OverOrigin(truth.Position) - _walk->OverOrigin(_last.Position);
+  const Vector3 step = _walk->WithHeightAboveOrigin(truth.Position) - _walk->WithHeightAboveOrigin(_last.Position);
   const float metres = glm::length(step);
   _last = truth;
   _yaw += _driftDegrees * metres;
   const Quaternion toFrame = FromEuler({0, _yaw, 0});
   _pose.Position += toFrame * step + Vector3(_driftMetres, _driftUp, 0) * metres;
   _pose.Rotation = toFrame * truth.Rotation();
-  _surfaces.LookFrom(truth);
+  _surfaces.ScanFrom(truth);
   std::vector<Guid> found;
   for (const ArPlane& plane : Planes()) found.push_back(plane.Id);
   if (found != _reportedPlanes) {
     _reportedPlanes = std::move(found);
     PlanesChanged.Invoke();
   }
-  if (_makesMeshes && _state == ArTrackingState::SessionTracking && _scanned.LookFrom(truth.Position))
+  if (_makesMeshes && _state == ArTrackingState::SessionTracking && _scanned.ScanFrom(truth.Position))
     MeshesChanged.Invoke();
 }
 
 void SimulatedAr::GuessPose(const TruePose& truth) {
   constexpr float FARTHEST = 3, TOO_MUCH = 1.2f;  // metres; steps seem longer than they are
-  if (WhileLost == LostPose::Held) return;
+  if (LostPoseMode == LostPose::Held) return;
   const Quaternion toFrame = FromEuler({0, _yaw, 0});
   _lostPose = {_pose.Position, toFrame * truth.Rotation()};
-  if (WhileLost == LostPose::Turned) return;
-  const Vector3 way = _walk->OverOrigin(truth.Position) - _walk->OverOrigin(_last.Position);
+  if (LostPoseMode == LostPose::Turned) return;
+  const Vector3 way = _walk->WithHeightAboveOrigin(truth.Position) - _walk->WithHeightAboveOrigin(_last.Position);
   const float metres = glm::length(way);
   if (metres > 0) _lostPose->Position += toFrame * way * (TOO_MUCH * std::min(1.0f, FARTHEST / metres));
 }
@@ -144,9 +144,9 @@ std::vector<ArPlane> SimulatedAr::Planes() const {
   std::vector<ArPlane> planes = _surfaces.GroundNear(_last.Position, reach, _walk->Ground());
   std::ranges::move(_surfaces.Near(_last.Position), std::back_inserter(planes));
   const Quaternion toFrame = _pose.Rotation * glm::inverse(_last.Rotation());
-  const Vector3 phone = _walk->OverOrigin(_last.Position);
+  const Vector3 phone = _walk->WithHeightAboveOrigin(_last.Position);
   for (ArPlane& plane : planes) {
-    plane.Centre.Position = _pose.Position + toFrame * (_walk->OverOrigin(plane.Centre.Position) - phone);
+    plane.Centre.Position = _pose.Position + toFrame * (_walk->WithHeightAboveOrigin(plane.Centre.Position) - phone);
     plane.Centre.Rotation = toFrame * plane.Centre.Rotation;
   }
   return planes;
@@ -176,7 +176,7 @@ std::vector<ArHit> SimulatedAr::CastRay(const glm::vec3& origin, const glm::vec3
     if (const auto hit = CastRayAt(plane, origin, glm::normalize(direction)))
       if (hit->Kind == ArHitKind::PlaneWithinBoundary) hits.push_back(*hit);
   std::ranges::sort(hits, {}, &ArHit::DistanceMetres);
-  _surfaces.HideBelow(hits);
+  _surfaces.RemoveHiddenHits(hits);
   return hits;
 }
 

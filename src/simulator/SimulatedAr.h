@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "ArSession.h"
-#include "FoundSurfaces.h"
+#include "DetectedPlanes.h"
 #include "ScannedGround.h"
 #include "SimulatedWalk.h"
 #include "System.h"
@@ -39,7 +39,7 @@ class SimulatedAr : public IArSession {
   void Update();
   // With None it finds itself again, where it truly is.
   void Lose(ArNotTrackingReason reason) { _lost = reason; }
-  LostPose WhileLost = LostPose::Held;
+  LostPose LostPoseMode = LostPose::Held;
   // As after a call or a sleep: it goes on as if nobody had moved since it was lost, or since its guess ended.
   void ChangeOrigin();
   // It sets its map right: from one frame to the next the phone is elsewhere in it, by so many metres.
@@ -48,9 +48,9 @@ class SimulatedAr : public IArSession {
   void FailRelocalisation();
   // The user stands on a lorry's bed or in a cab, so many metres above the ground, and it goes along with him. Then it
   // stays where he gets off, until it drives away.
-  void GetOn(float metres) { _bedHeight = metres; }
-  void GetOff() { _bedHeight.reset(); }
-  void DriveAway() { _surfaces.PlaceBed(std::nullopt); }
+  void StandOnVehicle(float metres) { _bedHeight = metres; }
+  void LeaveVehicle() { _bedHeight.reset(); }
+  void RemoveVehicle() { _surfaces.SetVehicleFloor(std::nullopt); }
 
  private:
   void SetState(ArTrackingState state, ArNotTrackingReason reason);
@@ -59,7 +59,7 @@ class SimulatedAr : public IArSession {
 
   std::shared_ptr<SimulatedWalk> _walk;
   std::shared_ptr<IPermissions> _permissions;
-  mutable FoundSurfaces _surfaces;  // remembers what it has found
+  mutable DetectedPlanes _surfaces;  // remembers what it has found
   ScannedGround _scanned;
   float _driftMetres = 0, _driftDegrees = 0, _driftUp = 0;  // for each metre walked
   ArTrackingState _state = ArTrackingState::None;

@@ -18,12 +18,12 @@ SimulatedPhone::SimulatedPhone(const Scenario& scenario, const std::filesystem::
       Screen(std::make_shared<SimulatedScreen>(scenario)),
       Touches(std::make_shared<SimulatedTouches>()),
       Ar(std::make_shared<SimulatedAr>(Walk, Permissions, scenario)),
-      Lens(std::make_shared<Street>(Walk, Ar, Permissions)) {}
+      CameraFeed(std::make_shared<Street>(Walk, Ar, Permissions)) {}
 
 void SimulatedPhone::Install(bool hasSpeaker) {
   SetCurrentClock(Time);
   SetCurrentPhone({.Ar = Ar,
-                   .CameraImage = Lens,
+                   .CameraImage = CameraFeed,
                    .Microphone = std::make_shared<SimulatedMicrophone>(Permissions),
                    .Speaker = std::make_shared<SimulatedSpeaker>(hasSpeaker),
                    .VideoRecorder = std::make_shared<Mp4Recorder>(),

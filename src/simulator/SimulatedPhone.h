@@ -38,7 +38,7 @@ struct SimulatedPhone {
   const std::shared_ptr<SimulatedScreen> Screen;
   const std::shared_ptr<SimulatedTouches> Touches;
   const std::shared_ptr<SimulatedAr> Ar;
-  const std::shared_ptr<Street> Lens;
+  const std::shared_ptr<Street> CameraFeed;
 };
 
 }  // namespace plom

@@ -68,10 +68,10 @@ TruePose SimulatedWalk::At(double seconds) const {
   return Between(last.Pose, next->Pose, (seconds - last.Seconds) / (next->Seconds - last.Seconds));
 }
 
-double SimulatedWalk::SecondsNow() const { return TrueClock().MonotonicSeconds() - _start; }
+double SimulatedWalk::ElapsedSeconds() const { return TrueClock().MonotonicSeconds() - _start; }
 
 void SimulatedWalk::Remember(const std::optional<TruePose>& placed) {
-  const double now = SecondsNow();
+  const double now = ElapsedSeconds();
   const double heard = SkyCoveredSince(now - REMEMBERED_SECONDS).value_or(now);  // the phone repeats that place
   while (_changes.size() > 1 && _changes[1].Seconds < heard - REMEMBERED_SECONDS) _changes.pop_front();
   _changes.push_back({now, placed});
@@ -105,12 +105,12 @@ TruePose SimulatedWalk::InHand(TruePose pose, double seconds) const {
 }
 
 TruePose SimulatedWalk::Ago(double seconds) const {
-  const double then = SecondsNow() - seconds;
+  const double then = ElapsedSeconds() - seconds;
   return InHand(HeldAt(then), then);
 }
 
 void SimulatedWalk::CoverSky(bool isCovered) {
-  const double now = SecondsNow();
+  const double now = ElapsedSeconds();
   if (!_skyCovered.empty()) _skyCovered.back().second = std::min(_skyCovered.back().second, now);
   if (isCovered) _skyCovered.emplace_back(now, std::numeric_limits<double>::infinity());
 }
@@ -122,7 +122,7 @@ std::optional<double> SimulatedWalk::SkyCoveredSince(double seconds) const {
 }
 
 void SimulatedWalk::LeaveReceivers(bool areLeft) {
-  const double now = SecondsNow();
+  const double now = ElapsedSeconds();
   if (!_receiversLeft.empty()) _receiversLeft.back().To = std::min(_receiversLeft.back().To, now);
   if (areLeft) _receiversLeft.push_back({now, std::numeric_limits<double>::infinity(), Now()});
 }
@@ -133,19 +133,19 @@ void SimulatedWalk::CarryReceivers(const TruePose& pose) {
 }
 
 TruePose SimulatedWalk::ReceiversAgo(double seconds) const {
-  const double then = SecondsNow() - seconds;
+  const double then = ElapsedSeconds() - seconds;
   for (const Rest& rest : _receiversLeft)
     if (rest.From <= then && then < rest.To) return rest.Pose;
   return Ago(seconds);
 }
 
-Vector3 SimulatedWalk::OverOrigin(const Vector3& position) const {
+Vector3 SimulatedWalk::WithHeightAboveOrigin(const Vector3& position) const {
   return position + UP * static_cast<float>(_ground->HeightAt(position.x, position.z));
 }
 
 GeoCoordinate SimulatedWalk::ToGeo(const Vector3& position) const {
-  const Geodetic place = GpsUtils::EnuToGeodetic({position.x, position.z, OverOrigin(position).y}, _site.Latitude,
-                                                 _site.Longitude, _site.Altitude);
+  const Geodetic place = GpsUtils::EnuToGeodetic({position.x, position.z, WithHeightAboveOrigin(position).y},
+                                                 _site.Latitude, _site.Longitude, _site.Altitude);
   return {place.Latitude, place.Longitude, place.Height};
 }
 

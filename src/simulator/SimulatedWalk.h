@@ -33,8 +33,8 @@ class SimulatedWalk {
   TruePose Now() const { return Ago(0); }
   TruePose Ago(double seconds) const;
   // The same as an ideal hand would hold it: to place it anew from there.
-  TruePose Held() const { return HeldAt(SecondsNow()); }
-  double SecondsNow() const;
+  TruePose Held() const { return HeldAt(ElapsedSeconds()); }
+  double ElapsedSeconds() const;
 
   // Takes the phone off the walk, and back on it.
   void Place(const TruePose& pose) { Remember(pose); }
@@ -46,7 +46,7 @@ class SimulatedWalk {
   std::optional<double> SkyCoveredSince(double seconds) const;
 
   // As under trees or between high houses: all positions err by at least so many metres, and say so.
-  double Shade = 0;
+  double MinimumNoiseMetres = 0;
 
   // As in the van: the receivers outside the phone stay where they are, until he takes them up where he is by then.
   void LeaveReceivers(bool areLeft);
@@ -56,7 +56,7 @@ class SimulatedWalk {
   const GeoCoordinate& Site() const { return _site; }  // the origin, with its height above the ellipsoid
   const SiteGround& Ground() const { return *_ground; }
   // A camera position with its height above the origin in place of that above the ground.
-  Vector3 OverOrigin(const Vector3& position) const;
+  Vector3 WithHeightAboveOrigin(const Vector3& position) const;
   // The place on the Earth of a camera position, with its height above the ellipsoid.
   GeoCoordinate ToGeo(const Vector3& position) const;
 

@@ -202,7 +202,7 @@ void Street::Draw() {
     _camera->TargetTexture = Texture::Target(static_cast<int>(size.x), static_cast<int>(size.y));
   SetCameraBackground(_camera->TargetTexture);
   const TruePose pose = _walk->Now();
-  _camera->Object().SetPosition(_walk->OverOrigin(pose.Position));
+  _camera->Object().SetPosition(_walk->WithHeightAboveOrigin(pose.Position));
   _camera->Object().SetRotation(pose.Rotation());
   _camera->Projection = _ar->CameraProjection(size.x / size.y, _camera->NearMetres, _camera->FarMetres);
   _camera->DrawNow();
@@ -216,7 +216,7 @@ CameraFrame Street::Capture(int maximumWidth) {
   return {image.Width, image.Height, std::move(image.Rgba)};
 }
 
-void Street::ShowCode(const std::string& text) {
+void Street::ShowQrCode(const std::string& text) {
   DestroyNow(_code);
   if (text.empty() || !_camera) return;
   _code = SceneObject::Create("Code", &_camera->Object());

@@ -27,7 +27,7 @@ class Street : public ICameraImage {
 
   CameraFrame Capture(int maximumWidth) override;
   // Holds a QR code before the camera; empty text takes it away.
-  void ShowCode(const std::string& text);
+  void ShowQrCode(const std::string& text);
 
  private:
   bool MaySee() const { return !_permissions->IsRefused("CAMERA"); }

@@ -17,7 +17,7 @@
 #include "PlomTest.h"
 #include "SceneBuilder.h"
 #include "TestAr.h"
-#include "TestNotices.h"
+#include "TestNotificationManager.h"
 #include "TestReceiver.h"
 #include "TrackingWatch.h"
 #include "UserLocationManager.h"
@@ -29,9 +29,9 @@ class DemoSceneTest : public PlomTest {
   static constexpr float USER_HEIGHT = 1.5f;  // metres
 
   DemoSceneTest() {
-    AppSettings::Instance().MoveToServer(Server.Url());
+    AppSettings::Instance().ReplaceBackendServer(Server.Url());
     SceneObject& services = Owner->Object();
-    Notices = &services.Add<TestNotices>();
+    Notices = &services.Add<TestNotificationManager>();
     Receiver = &services.Add<TestReceiver>();
     services.Add<PhoneLocator>();
     services.Add<DisplayOrientation>();
@@ -93,7 +93,7 @@ class DemoSceneTest : public PlomTest {
 
   DemoServer Server;
   const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
-  Ref<TestNotices> Notices;
+  Ref<TestNotificationManager> Notices;
   Ref<TestReceiver> Receiver;
   Ref<UserLocationManager> Location;
   Ref<SceneObject> Eye;

@@ -34,7 +34,7 @@ template <class Base>
 class WithOrganisation : public Base {
  protected:
   explicit WithOrganisation(auto... ofBase) : Base(ofBase...) {
-    AppSettings::Instance().MoveToServer(Server.Url());
+    AppSettings::Instance().ReplaceBackendServer(Server.Url());
     const IdentityApiClient identities(Server.Url(), SessionProperties());
     this->Session->SetProperty(
         "IdentityData", this->Run(identities.SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone")).Result());

@@ -28,7 +28,7 @@ std::string FailureOf(Function function) {
 
 class PlomTest : public ::testing::Test {
  protected:
-  explicit PlomTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : Rig(holdLimitSeconds) {
+  explicit PlomTest(double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS) : Rig(maxClockPauseSeconds) {
     static const bool hasLog = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
     (void)hasLog;
     Phone.Install();

@@ -64,7 +64,7 @@ struct TestLinks : IDeepLinks {
   }
 };
 
-struct TestLens : ICameraImage {
+struct TestCameraFeed : ICameraImage {
   CameraFrame Frame;
   CameraFrame Capture(int) override { return Frame; }
 };
@@ -97,14 +97,14 @@ struct TestPhone {
   const std::shared_ptr<TestPermissions> Permissions = std::make_shared<TestPermissions>();
   const std::shared_ptr<TestKeyStore> KeyStore = std::make_shared<TestKeyStore>();
   const std::shared_ptr<TestLinks> Links = std::make_shared<TestLinks>();
-  const std::shared_ptr<TestLens> Lens = std::make_shared<TestLens>();
-  const std::shared_ptr<TestVideoRecorder> Films = std::make_shared<TestVideoRecorder>();
+  const std::shared_ptr<TestCameraFeed> CameraFeed = std::make_shared<TestCameraFeed>();
+  const std::shared_ptr<TestVideoRecorder> TestRecorder = std::make_shared<TestVideoRecorder>();
 
   // Becomes the phone that is in use; the fingers of a TouchRig stay.
   void Install() const {
     Phone& phone = CurrentPhone();
-    phone.CameraImage = Lens;
-    phone.VideoRecorder = Films;
+    phone.CameraImage = CameraFeed;
+    phone.VideoRecorder = TestRecorder;
     phone.Permissions = Permissions;
     phone.KeyStore = KeyStore;
     phone.DeepLinks = Links;

@@ -11,7 +11,7 @@ struct TestPlacemarks : Component, IPlacemarksManager {
 
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr&, const GeoCoordinate&) override { return nullptr; }
   void DeletePlacemark(const PlacemarkRef&) override {}
-  void ReadAgain(const Guid&) override {}
+  void ReloadLayer(const Guid&) override {}
   PlacemarkRefPtr FindPlacemarkRef(const Guid&, const Guid&, const std::string& id) const override {
     return FindPlacemarkRef({}, id);
   }

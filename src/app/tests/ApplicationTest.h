@@ -30,9 +30,9 @@ class ApplicationTest : public ::testing::Test {
     return "dranokplom://open?action=signin&token=" + token + "&company-slug=acme&team-slug=" + team;
   }
   // Each request holds the clock for so long.
-  void Start(const std::string& link = {}, double holdLimitSeconds = 20) {
+  void Start(const std::string& link = {}, double maxClockPauseSeconds = 20) {
     Rig.reset();
-    Rig = std::make_unique<TestRig>(holdLimitSeconds);
+    Rig = std::make_unique<TestRig>(maxClockPauseSeconds);
     StartApplication(*Rig, Phone, {.Data = Folder.Path, .Link = link});
     Main = &SingletonOf<MobileMainSceneManager>();
   }

@@ -26,11 +26,11 @@ MobileCalibrationManager& OpenCalibration(RandomDay& day) {
 }
 
 void Confirm(RandomDay& day, MobileCalibrationManager& calibration) {
-  const int loads = day.Loads();
+  const int loads = day.LoadCount();
   calibration.ConfirmPositionButtonClicked();
   day.Wait(2);  // until the map is turned
   calibration.DoneButtonClicked();
-  day.WaitFor("the scene", [&] { return day.Loads() > loads && day.HasScene(); });
+  day.WaitFor("the scene", [&] { return day.LoadCount() > loads && day.HasScene(); });
   day.Wait(1);
 }
 
@@ -85,7 +85,7 @@ struct Calibrations : ::testing::Test {
 
 TEST_F(Calibrations, WhoCalibratesSeesTheStreetAloneAndHasHisSceneBackIfHeGivesUp) {
   const auto isSeen = [] {
-    return std::pair(SingletonOf<ISceneFrame>().GetSceneRootContainer().IsActive(),
+    return std::pair(SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().IsActive(),
                      FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
   };
   MobileCalibrationManager& first = OpenCalibration(Day);
@@ -142,7 +142,7 @@ TEST_F(Calibrations, WhoTurnsHimselfBeforeHeIsDoneHasTheSceneTurnedRightly) {
   for (const float degrees : {3.5f, 60.0f}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(5);
-    const int loads = Day.Loads();
+    const int loads = Day.LoadCount();
     calibration.ConfirmPositionButtonClicked();
     Day.Wait(2);
     TruePose pose = Day.Pose();
@@ -150,7 +150,7 @@ TEST_F(Calibrations, WhoTurnsHimselfBeforeHeIsDoneHasTheSceneTurnedRightly) {
     Day.Hold(pose);
     Day.Wait(0.15);
     calibration.DoneButtonClicked();
-    Day.WaitFor("the scene", [&] { return Day.Loads() > loads && Day.HasScene(); });
+    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loads && Day.HasScene(); });
     EXPECT_NEAR(std::remainder(SingletonOf<UserLocationManager>().GetUserRotation() - pose.HeadingDegrees, 360.0), 0,
                 0.5);
     pose.HeadingDegrees -= degrees;
@@ -174,7 +174,7 @@ TEST_F(Calibrations, WhatHeRecordsBelowABridgeLiesThereAlsoWhileTheSceneIsInDoub
   Day.Wait(5);
   Confirm(Day, calibration);
   Day.Phone().Walk->CoverSky(true);
-  SingletonOf<PositionAccuracyManager>().DoubtPlace();
+  SingletonOf<PositionAccuracyManager>().MarkPositionUncertain();
   Day.WalkTo(3, 60);
   Day.Wait(5);
   EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 5);
@@ -203,7 +203,7 @@ TEST_F(Calibrations, AtTheNextSiteTheMapIsWhereHeIs) {
     Day.Wait(5);
     Confirm(Day, calibration);
     EXPECT_LT(MetresOff(Day), 5);
-    EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneDoubtful());
+    EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneUncertain());
   }
 }
 
@@ -235,7 +235,7 @@ TEST_F(Calibrations, WhatHeRecordsAsSoonAsHeHasUnlockedThePhoneLiesWhereHeIs) {
   for (const LostPose pose : {LostPose::Held, LostPose::Turned, LostPose::Guessed})
     for (const double awake : {0.5, 2.0}) {
       Day.WalkTo(3, north);
-      Day.Phone().Ar->WhileLost = pose;
+      Day.Phone().Ar->LostPoseMode = pose;
       Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
       Day.WalkTo(3, north = 130 - north);
       Day.Sleep(1, true);
@@ -288,7 +288,7 @@ TEST_F(CalibrationsInTheCity, WhatHeTellsByHandStands) {
     const auto& menu = *calibration.Controller;
     DragHere(Day, *menu.Placemarks->MapPositionController, menu.RectTransformer());
     if (call == WhileHeLooksForHisPlace) AnswerCall(Day);
-    const int loads = Day.Loads();
+    const int loads = Day.LoadCount();
     calibration.ConfirmPositionButtonClicked();
     Day.Wait(2);
     TurnMap(Day, calibration);
@@ -304,10 +304,10 @@ TEST_F(CalibrationsInTheCity, WhatHeTellsByHandStands) {
     Day.Hold(pose);
     Day.Wait(5);
     calibration.DoneButtonClicked();
-    Day.WaitFor("the scene", [&] { return Day.Loads() > loads && Day.HasScene(); });
+    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loads && Day.HasScene(); });
     Day.Wait(1);
     EXPECT_EQ(Day.FindFault(), "");
-    EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsHeadingDoubtful());
+    EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsHeadingUncertain());
   }
 }
 
@@ -327,7 +327,7 @@ TEST_F(CalibrationsInTheCity, HisPlaceOnTheMapGoesWithHimOnEachStep) {
   goOn(4);
   Confirm(Day, first);
   EXPECT_EQ(Day.FindFault(), "");
-  EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneDoubtful());
+  EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneUncertain());
 
   // He calibrates again on his way to the next trench, in a hurry.
   MobileCalibrationManager& again = OpenCalibration(Day);
@@ -342,13 +342,13 @@ TEST_F(CalibrationsInTheCity, HisPlaceOnTheMapGoesWithHimOnEachStep) {
     MobileCalibrationManager& last = OpenCalibration(Day);
     DragHere(Day, *last.Controller->Placemarks->MapPositionController, last.Controller->RectTransformer());
     if (isTurning) last.ConfirmPositionButtonClicked(), Day.Wait(2);
-    Day.Phone().Ar->WhileLost = LostPose::Guessed;
+    Day.Phone().Ar->LostPoseMode = LostPose::Guessed;
     Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
     goOn(8);
     Day.Phone().Ar->FailRelocalisation();
     Day.Wait(3);
     Confirm(Day, last);
-    EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPlaceDoubtful()) << isTurning;
+    EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPositionUncertain()) << isTurning;
   }
 }
 
@@ -404,7 +404,7 @@ TEST_F(Calibrations, WhoCalibratesAwayFromHisReceiverIsNotToldToGoBackToIt) {
     FindComponent<AdjustmentCalibrationMenuController>()->CloseButtonClicked();  // all is right
     Day.WaitFor("the scene", [&] { return Day.HasScene(); });
     EXPECT_LT(MetresOff(Day), 0.5);
-    EXPECT_FALSE(accuracy.IsSceneDoubtful());
+    EXPECT_FALSE(accuracy.IsSceneUncertain());
   }
   AnswerCall(Day);
   MobileCalibrationManager& again = OpenCalibration(Day);
@@ -481,13 +481,13 @@ TEST_F(CalibrationsWithReceiver, OneThatHasNotSpokenSinceHisWayWasLostTellsNoPla
              calibration.Controller->RectTransformer());
     if (isTurning) calibration.ConfirmPositionButtonClicked(), Day.Wait(2);
     Day.Phone().Walk->CoverSky(true);
-    Day.Phone().Ar->WhileLost = LostPose::Guessed;
+    Day.Phone().Ar->LostPoseMode = LostPose::Guessed;
     Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
     Day.WalkTo(3, Day.Pose().Position.z + 8);
     Day.Phone().Ar->FailRelocalisation();
     Day.Wait(1);
     Confirm(Day, calibration);
-    EXPECT_TRUE(Accuracy.IsPlaceDoubtful());
+    EXPECT_TRUE(Accuracy.IsPositionUncertain());
     Day.Phone().Walk->CoverSky(false);
     Day.Wait(5);
   }
@@ -558,12 +558,12 @@ TEST_F(Calibrations, WhoOpensAdjustOnTheMapStaysThereWhereThePhoneHasHim) {
   EXPECT_LT(metresOff(), 5);
   adjust([] {});
   const auto& accuracy = SingletonOf<PositionAccuracyManager>();
-  EXPECT_TRUE(accuracy.IsPlaceDoubtful());
+  EXPECT_TRUE(accuracy.IsPositionUncertain());
   map.UserPositionButtonClicked();
   EXPECT_LT(metresOff(), 5);
 
   adjust([&] { DragHere(Day, *layer.MapPositionController, *layer.RectTransformer); });
-  EXPECT_FALSE(accuracy.IsSceneDoubtful());
+  EXPECT_FALSE(accuracy.IsSceneUncertain());
   Day.Raise(MainSceneEvent::SceneRequested, MainSceneState::Scene);
   Day.WaitFor("the scene", [&] { return Day.HasScene(); });
   Day.Wait(1);
@@ -575,8 +575,8 @@ TEST_F(Calibrations, WhatNobodyHasToldStaysInDoubt) {
   Day.Phone().Permissions->Answer("ACCESS_FINE_LOCATION", false);
   Day.Wait(20);
   Confirm(Day, OpenCalibration(Day));
-  EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPlaceDoubtful());
-  EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsHeadingDoubtful());
+  EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPositionUncertain());
+  EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsHeadingUncertain());
 }
 
 }  // namespace

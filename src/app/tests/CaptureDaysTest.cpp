@@ -15,7 +15,7 @@
 #include "PlacedGeometry.h"
 #include "PlacemarkSelector.h"
 #include "RealityCaptureMenuController.h"
-#include "Recordings.h"
+#include "RealityCaptureScreens.h"
 #include "ReportCreationController.h"
 #include "SceneExtensions.h"
 #include "TagCreationController.h"
@@ -57,7 +57,7 @@ class CaptureDayTest : public CaptureRig {
     Begin(Link("demo"));
     for (int i = 0; i < 10 && !HasFailure(); ++i) SomethingIsMade();
     if (HasFailure()) return;
-    Calm();
+    RestoreServices();
     SendWhatIsLeft();
     CheckObjects();
     for (const auto& [text, path] : _sent) EXPECT_EQ(Stored(path, text), 1) << text;
@@ -92,14 +92,14 @@ class CaptureDayTest : public CaptureRig {
   void Insist(const std::string& path, const std::function<void()>& send, const std::function<bool()>& isOpen,
               const std::function<bool()>& isGone, const std::function<bool()>& isFound) {
     for (int tries = 0; tries < 12 && !HasFailure(); ++tries) {
-      tries < 6 ? Brew(path) : Calm();  // no trouble lasts for ever
-      ForgetWhatWasTold();
+      tries < 6 ? InjectRandomFault(path) : RestoreServices();  // no trouble lasts for ever
+      ClearShownToasts();
       send();
       Rig->RunFrames(2, FRAME);
       ASSERT_TRUE(Await([&] { return isGone() || isOpen(); })) << path;
       Pass(1);  // to read what he is told
       if (isGone()) return;
-      if (!IsInDoubt()) continue;
+      if (!IsOutcomeUnknown()) continue;
       if (Chance.Toss()) Pass(Any(20));
       if (isGone() || Await([&] { return isGone() || isFound(); }, 70)) return;
     }
@@ -205,7 +205,7 @@ class CaptureDayTest : public CaptureRig {
     bool isFirst = true;
     const auto send = [&] {
       if (!std::exchange(isFirst, false) && Chance.Toss()) {  // he looks at the card, and goes on
-        PressSurely(*Card()->CancelButton, *Card()->Placement);
+        PressAndConfirm(*Card()->CancelButton, *Card()->Placement);
         Pass(Any(5));
         if (!Card()) return;
         OpenForm();
@@ -347,7 +347,7 @@ class CaptureDayTest : public CaptureRig {
   // He turns to it first.
   void TapCorner(std::size_t index) {
     const Vector3 corner = Markers().Children().at(index)->Position();
-    const Vector3 way = TrueSight(*Phone->Walk).ToStreet(corner - MainCamera().Position());
+    const Vector3 way = TrueSceneTransform(*Phone->Walk).ToStreet(corner - MainCamera().Position());
     TruePose pose = Phone->Walk->Now();
     pose.HeadingDegrees = glm::degrees(std::atan2(way.x, way.z));
     pose.PitchDegrees = glm::degrees(std::atan2(-way.y, std::hypot(way.x, way.z)));
@@ -365,8 +365,8 @@ class CaptureDayTest : public CaptureRig {
   static bool Press(Edit edit) {
     const auto& placement = Form();
     const std::vector<Vector3> before = ShownCorners();
-    if (edit != Edit::Add && !placement.Menu->ButtonsContainer->IsActive()) placement.Menu->Opener->Click();
-    PressSurely(*placement.LineButtons[static_cast<std::size_t>(edit)], placement);
+    if (edit != Edit::Add && !placement.Menu->ButtonsContainer->IsActive()) placement.Menu->OpenButton->Click();
+    PressAndConfirm(*placement.LineButtons[static_cast<std::size_t>(edit)], placement);
     return ShownCorners() != before;
   }
   // Some tap a corner first, others once they see that nothing has changed.
@@ -585,7 +585,7 @@ class CaptureDayTest : public CaptureRig {
 
   // ---- films ----
 
-  static IRealityCapturesUploadHistory& Uploads() { return *SingletonOf<Recordings>().Uploads(); }
+  static IRealityCapturesUploadHistory& Uploads() { return *SingletonOf<RealityCaptureScreens>().Uploads(); }
 
   void Film() {
     Raise(Event::RealityCaptureRequested, State::RealityCapture);
@@ -603,10 +603,10 @@ class CaptureDayTest : public CaptureRig {
       _recorder->IsCutOff = end == 0;
       Engine::Current().NotifyPause(true);
       if (end == 1) _films.push_back(_recorder->Content);
-      ForgetWhatWasTold();
+      ClearShownToasts();
       Begin();
       Pass(3);
-      EXPECT_EQ(WasTold("RealityCapture/recording_lost"), end == 0);
+      EXPECT_EQ(WasToastShown("RealityCapture/recording_lost"), end == 0);
       return;
     }
     _films.push_back(_recorder->Content);
@@ -632,7 +632,7 @@ class CaptureDayTest : public CaptureRig {
         Uploads().StartVideoUploading(capture);
   }
   void SendFilms() {
-    Brew(Chance.Toss() ? "/api/media/Quorv" : "reality-captures");
+    InjectRandomFault(Chance.Toss() ? "/api/media/Quorv" : "reality-captures");
     SendAll();
     Pass(Chance.Between(0, 3));
     const int meanwhile = Any(4);
@@ -647,7 +647,7 @@ class CaptureDayTest : public CaptureRig {
 
   // What he has just sent arrives by itself, whoever takes the phone over meanwhile.
   void HandOver() {
-    Calm();
+    RestoreServices();
     SendAll();
     Pass(Chance.Between(0, 1));
     const auto isIn = [&](const char* team) {

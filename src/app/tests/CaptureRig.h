@@ -16,17 +16,17 @@ class CaptureRig : public ApplicationTest {
   // Services may be silent, so that requests hold the clock only for a moment.
   static constexpr double HOLD_SECONDS = 0.1, FRAME = 0.1;
 
-  virtual void Meanwhile() {}  // before each frame
+  virtual void BeforeEachFrame() {}  // before each frame
 
   int Any(int count) { return static_cast<int>(Chance.Between(0, count)); }
 
   // On the phone as the last process has left it.
   void Restart(const std::string& link = {}) {
-    Calm();
+    RestoreServices();
     Rig.reset();
     StopHttp();  // nothing of the ended process goes on
     Start(link, HOLD_SECONDS);
-    Rig->LetPass(3600.0 * ++_starts);  // each has an hour of its own
+    Rig->AdvanceWithoutFrames(3600.0 * ++_starts);  // each has an hour of its own
     const auto hasTemplates = [] { return SingletonOf<TemplatesCacheProvider>().IsTemplatesLoaded("acme", "north"); };
     ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene && hasTemplates() && !IsClear(); }));
   }
@@ -36,8 +36,8 @@ class CaptureRig : public ApplicationTest {
     const double end = Now() + seconds;
     while (!condition()) {
       if (Now() > end) return false;
-      if (_answersAt > 0 && Now() > _answersAt) Calm();
-      Meanwhile();
+      if (_answersAt > 0 && Now() > _answersAt) RestoreServices();
+      BeforeEachFrame();
       Rig->RunFrames(1, FRAME);
       for (auto* toast : SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>())
         _told.insert(toast->Text());
@@ -50,13 +50,13 @@ class CaptureRig : public ApplicationTest {
   }
   double Now() const { return Rig ? Rig->Clock().MonotonicSeconds() : 0; }
 
-  void Calm() {
+  void RestoreServices() {
     _answersAt = 0;
     Server.ClearFaults();
   }
   // For the next request of that path, or for none.
-  void Brew(const std::string& path) {
-    Calm();
+  void InjectRandomFault(const std::string& path) {
+    RestoreServices();
     DemoServer::Fault fault{.Path = path, .Times = 1};
     switch (Any(9)) {
       case 0: fault.Status = 500; break;
@@ -81,9 +81,9 @@ class CaptureRig : public ApplicationTest {
     ASSERT_TRUE(Await([&] { return Main->CurrentState() == state; }));
   }
 
-  bool WasTold(const char* term) const { return _told.contains(Localise(term)); }
-  bool IsInDoubt() const { return WasTold("SystemMessages/may_have_been_stored"); }
-  void ForgetWhatWasTold() { _told.clear(); }
+  bool WasToastShown(const char* term) const { return _told.contains(Localise(term)); }
+  bool IsOutcomeUnknown() const { return WasToastShown("SystemMessages/may_have_been_stored"); }
+  void ClearShownToasts() { _told.clear(); }
 
   Dice Chance{0};
 

@@ -33,7 +33,7 @@ class ColleagueDayTest : public CaptureRig {
     for (int i = 0; i < 4; ++i) PutTag();
     Restart(Link("demo"));
     for (int i = 0; i < 12 && !HasFailure(); ++i) {
-      Calm();
+      RestoreServices();
       _underWay = nullptr;
       _isColleagueAtWork = true;
       Thing& thing = AnyThing();
@@ -43,7 +43,7 @@ class ColleagueDayTest : public CaptureRig {
     }
     if (HasFailure()) return;
     _isColleagueAtWork = false;
-    Calm();
+    RestoreServices();
     Pass(120);
     for (const Thing& thing : _things) {
       SCOPED_TRACE("two minutes later");
@@ -108,7 +108,7 @@ class ColleagueDayTest : public CaptureRig {
 
   // ---- the colleague ----
 
-  void Meanwhile() override {
+  void BeforeEachFrame() override {
     if (_isColleagueAtWork && Any(80) == 0) ColleagueActs(AnyThing());
   }
 
@@ -206,8 +206,8 @@ class ColleagueDayTest : public CaptureRig {
                const std::function<bool()>& isOpen, const std::function<bool()>& isGone) {
     bool isStored = false;
     for (int tries = 0; tries < 3 && !isStored && !HasFailure(); ++tries) {
-      Brew(path);
-      ForgetWhatWasTold();
+      InjectRandomFault(path);
+      ClearShownToasts();
       _underWay = &thing;
       Tell(thing, "the user sends to " + path);
       thing.IsTouchedLast = true;
@@ -215,8 +215,8 @@ class ColleagueDayTest : public CaptureRig {
       Rig->RunFrames(2, FRAME);
       EXPECT_TRUE(Await([&] { return isGone() || isOpen(); })) << path;
       Pass(1);
-      isStored = isGone() && !WasTold("SystemMessages/gone_from_record");
-      Tell(thing, isStored ? "stored" : isGone() ? "gone" : IsInDoubt() ? "in doubt" : "refused");
+      isStored = isGone() && !WasToastShown("SystemMessages/gone_from_record");
+      Tell(thing, isStored ? "stored" : isGone() ? "gone" : IsOutcomeUnknown() ? "in doubt" : "refused");
       if (isGone()) break;
     }
     if (isStored) _underWay = nullptr;
@@ -282,7 +282,7 @@ class ColleagueDayTest : public CaptureRig {
         isMoved ? Says(thing, PLACE, ANY, isStored) : Says(thing, "Serial", text, isStored);
       }
     }
-    if (isAdjusting()) PressSurely(*card()->CancelButton, *card()->Placement);
+    if (isAdjusting()) PressAndConfirm(*card()->CancelButton, *card()->Placement);
     Pass(1);
     if (card()) card()->CloseInfocardRequested.Invoke();
     EXPECT_TRUE(Await([&] { return !card(); })) << thing.Story;
@@ -330,17 +330,17 @@ class ColleagueDayTest : public CaptureRig {
   }
 
   void Resolve(Thing& thing) {
-    Brew(TAGS);
-    ForgetWhatWasTold();
+    InjectRandomFault(TAGS);
+    ClearShownToasts();
     _underWay = &thing;
     Tell(thing, "the user resolves it");
     thing.IsTouchedLast = true;
     SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(thing.Id));
     Main->TriggerEvent(Event::CloseTagPreviewRequested);
     const char *stored = "SystemMessages/tag_resolved_message", *refused = "SystemMessages/tag_error_message";
-    EXPECT_TRUE(Await([&] { return WasTold(stored) || WasTold(refused) || IsInDoubt(); }));
-    Tell(thing, WasTold(stored) ? "resolved" : WasTold(refused) ? "refused" : "in doubt");
-    thing.Existence.push_back({ANY, WasTold(stored)});
+    EXPECT_TRUE(Await([&] { return WasToastShown(stored) || WasToastShown(refused) || IsOutcomeUnknown(); }));
+    Tell(thing, WasToastShown(stored) ? "resolved" : WasToastShown(refused) ? "refused" : "in doubt");
+    thing.Existence.push_back({ANY, WasToastShown(stored)});
   }
 
   // ---- what must hold ----

@@ -2,11 +2,11 @@
 #include "ApplicationTest.h"
 #include "Calibrations.h"
 #include "CompanySelectionMenuController.h"
-#include "Corrections.h"
 #include "DeepLinkReceiver.h"
 #include "Files.h"
 #include "GnssProviderStub.h"
 #include "IBimLoadProgressManager.h"
+#include "LocationCorrections.h"
 #include "MapManager.h"
 #include "MobileInfocardController.h"
 #include "NotificationManager.h"
@@ -14,7 +14,7 @@
 #include "PitViewConfiguration.h"
 #include "PlacemarkSelector.h"
 #include "Positions.h"
-#include "SceneLoads.h"
+#include "SceneLoading.h"
 #include "SceneSliders.h"
 #include "Screens.h"
 #include "SignInMenuController.h"
@@ -71,7 +71,7 @@ TEST_F(MainSceneTest, SigningOutStopsWhatIsUnderWay) {
   Main->TriggerEvent(Event::AddingNewCompanyRequested);
   ASSERT_TRUE(Reaches(State::AddingNewCompanyAtTheScene));
   const GeoCoordinate corrected(51.5020, -0.1246);
-  SingletonOf<SceneLoads>().UpdateSceneLocation(corrected);
+  SingletonOf<SceneLoading>().UpdateSceneLocation(corrected);
   Main->TriggerEvent(Event::SignOutRequested);
   ASSERT_TRUE(Reaches(State::Authentication));
   Rig->Wait(2);
@@ -100,7 +100,7 @@ TEST_F(MainSceneTest, ACorrectedPlaceIsKeptUntilTheSceneIsBack) {
     Main->TriggerEvent(leave);
     ASSERT_TRUE(Reaches(away));
     corrected.Latitude += 0.001;
-    SingletonOf<SceneLoads>().UpdateSceneLocation(corrected);
+    SingletonOf<SceneLoading>().UpdateSceneLocation(corrected);
     Rig->RunFrames(2);
     if (back) Main->TriggerEvent(*back);
     ASSERT_TRUE(Reaches(State::Scene));
@@ -380,8 +380,8 @@ TEST_F(MainSceneTest, AnotherTeamsRecordsLieWhereTheUserHasCorrectedTheScene) {
     Start(Link("teams"));
     ASSERT_TRUE(Reaches(State::Scene));
     ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
-    SingletonOf<ISceneFrame>().TranslateSceneRoot(Vector3(1.5f, 0, -1), true);
-    SingletonOf<ISceneFrame>().RotateSceneRoot(4);
+    SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(Vector3(1.5f, 0, -1), true);
+    SingletonOf<ISceneReferenceFrame>().RotateSceneRoot(4);
     const auto before = places();
     changeTeam();
     ASSERT_TRUE(Rig->RunUntil([&] { return Shows("water") && !Shows("gas"); }));
@@ -413,8 +413,8 @@ TEST_F(MainSceneTest, WhatIsCorrectedAtTheMapHoldsInTheScene) {
     Main->TriggerEvent(Event::OpenMapRequested);
     ASSERT_TRUE(Reaches(State::Map));
     emptyTheScene();
-    SingletonOf<ISceneFrame>().TranslateSceneRoot(Vector3(1.5f, 0, -1), true);
-    SingletonOf<ISceneFrame>().RotateSceneRoot(4);
+    SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(Vector3(1.5f, 0, -1), true);
+    SingletonOf<ISceneReferenceFrame>().RotateSceneRoot(4);
     const auto& user = SingletonOf<UserLocationManager>();
     const GeoCoordinate place = user.GetUserLocation();
     const double heading = user.GetUserRotation();
@@ -490,7 +490,7 @@ TEST_F(MainSceneTest, MovingTheSceneByHandKeepsItsHeightHoweverThePhoneIsHeld) {
   pose.Position.y -= 0.5f;
   Phone->Walk->Place(pose);
   Rig->RunFrames(5);
-  const auto heightAboveGround = [] { return SingletonOf<ISceneFrame>().GetVerticalDrift(0); };
+  const auto heightAboveGround = [] { return SingletonOf<ISceneReferenceFrame>().GetVerticalDrift(0); };
   const float before = heightAboveGround();
   SingletonOf<Adjustment>().PositionAdjustmentDone({0.2f, 0, 0.1f});
   EXPECT_NEAR(heightAboveGround(), before, 0.01f);
@@ -520,7 +520,7 @@ TEST_F(MainSceneTest, TheReceiversMarkerStandsOnTheGround) {
   Main->Options()->ChangeGnssLocation(true);
   Rig->RunFrames(5);
   const Vector3 marker = FindObject("/DynamicObjects/GnssMarker")->Position();
-  EXPECT_NEAR(marker.y, SingletonOf<ISceneFrame>().GetLandscape().GetSurfacePoint(marker).y, 0.05f);
+  EXPECT_NEAR(marker.y, SingletonOf<ISceneReferenceFrame>().GetLandscape().GetSurfacePoint(marker).y, 0.05f);
 }
 
 TEST_F(MainSceneTest, AnotherTeamNeverGetsTheTerrainOfTheOneBefore) {
@@ -708,8 +708,8 @@ TEST_F(MainSceneTest, ACardOpensThoughTheSceneIsBuiltAnewMeanwhileAndMakesRoomFo
     ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Show info card") > requested; }));
     tapped->PlacemarkController->PlacemarkViewModel =
         std::make_shared<PlacemarkBaseDataViewModel>(*tapped->PlacemarkViewModel);
-    selector.FollowPlacemark(std::make_shared<PlacemarkRef>(tapped->PlacemarkContainer, tapped->PlacemarkProjection,
-                                                            tapped->IsAbsoluteElevation, tapped->PlacemarkRoot));
+    selector.SelectSilently(std::make_shared<PlacemarkRef>(tapped->PlacemarkContainer, tapped->PlacemarkProjection,
+                                                           tapped->IsAbsoluteElevation, tapped->PlacemarkRoot));
     const auto card = [] { return FindComponent<MobileInfocardController>(); };
     EXPECT_TRUE(Rig->RunUntil([&] { return card() != nullptr; }));
     SingletonOf<IBimLoadProgressManager>().OnShowDetailsRequested.Invoke();
@@ -951,7 +951,8 @@ TEST_F(MainSceneTest, AReceiverKeepsTheSceneInItsPlace) {
   ASSERT_TRUE(Reaches(State::Scene));
   ASSERT_TRUE(HasPlacemarks());
   int corrections = 0;
-  const auto counting = SingletonOf<Corrections>().Wrapper().OnPositionCorrected.Subscribe([&] { ++corrections; });
+  const auto counting =
+      SingletonOf<LocationCorrections>().CorrectionEvents().OnPositionCorrected.Subscribe([&] { ++corrections; });
   SingletonOf<SceneManager>().TranslateSceneRoot(Vector3(1, 0, 0), true);
   EXPECT_TRUE(Rig->RunUntil([&] { return corrections > 0; }, 60));
   const auto error = [&] {
@@ -993,7 +994,7 @@ TEST_F(MainSceneTest, TrackingThatBeginsAnewMakesTheSceneDoubtfulUntilItIsSetRig
     Start(Link("demo"));
     ASSERT_TRUE(Reaches(State::Scene));
     ASSERT_TRUE(HasPlacemarks());
-    const auto isDoubtful = [&] { return SingletonOf<Positions>().Accuracy().IsSceneDoubtful(); };
+    const auto isDoubtful = [&] { return SingletonOf<Positions>().Accuracy().IsSceneUncertain(); };
     EXPECT_FALSE(isDoubtful());
     Phone->Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
     Rig->RunFrames(2);

@@ -123,13 +123,13 @@ TEST(SceneNotices, WhoFindsAllRightSaysSoByTheTick) {
     day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
     if (isTicked) SingletonOf<AdjustmentCalibrationMenuController>().CloseButtonClicked();
     day.WaitFor("the scene", [&] { return day.Main().CurrentState() == MainSceneState::Scene; });
-    return !accuracy.IsPlaceDoubtful() && !accuracy.IsHeadingDoubtful();
+    return !accuracy.IsPositionUncertain() && !accuracy.IsHeadingUncertain();
   };
   EXPECT_FALSE(adjust(false));
   EXPECT_TRUE(adjust(true));
   EXPECT_TRUE(adjust(true, 15));
   EXPECT_FALSE(adjust(true, 40));
-  EXPECT_FALSE(accuracy.IsPlaceDoubtful());
+  EXPECT_FALSE(accuracy.IsPositionUncertain());
   day.Wait(12);
   EXPECT_EQ(Told(), "scene_may_be_turned: turn_scene");
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 20.0f, true);
@@ -179,7 +179,7 @@ TEST(SceneNotices, WhatIsMissingTakesTurnsWithWhatStandsWrong) {
   day.Phone().Links->LinkReceived.Invoke(
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
   day.Wait(60);
-  SingletonOf<PositionAccuracyManager>().DoubtScene();
+  SingletonOf<PositionAccuracyManager>().MarkSceneUncertain();
   ChooseSource(day, GnssMode::Internal);
   std::map<std::string, int> seconds;
   day.Wait(5);
@@ -196,7 +196,7 @@ TEST(SceneNotices, AGroundThatNobodyKnowsHidesNothingElse) {
   RandomDay day({.Choose = [](ApplicationOptions& options) { options.GnssMode = GnssMode::Internal; }});
   for (const char* path : {"/tiledata/", "/elevation/"}) day.Organisation().Fail({.Path = path, .Status = 503});
   day.WaitFor("the notice", [] { return Told() == "ground_is_unknown"; });
-  SingletonOf<PositionAccuracyManager>().DoubtScene();
+  SingletonOf<PositionAccuracyManager>().MarkSceneUncertain();
   day.WaitFor("the other one", [] { return Told().starts_with("scene_may_"); });
   day.WaitFor("the notice again", [] { return Told() == "ground_is_unknown"; });
 }
@@ -207,7 +207,7 @@ TEST(SceneNotices, WhoIsAtWorkIsToldToFinishFirst) {
   day.Begin();
   ChooseSource(day, GnssMode::Internal);
   day.Wait(15);
-  SingletonOf<PositionAccuracyManager>().DoubtPlace();
+  SingletonOf<PositionAccuracyManager>().MarkPositionUncertain();
   day.Wait(6);
   EXPECT_EQ(Told(), "scene_may_stand_elsewhere: adjust_scene");
   day.Raise(MainSceneEvent::DataCollectionRequested, MainSceneState::DataCollection);
@@ -230,7 +230,7 @@ TEST(SceneNotices, AdjustIsNamedOnlyWhereItEndsTheMatter) {
   day.Wait(15);
   const auto toldWhenOff = [&](float metres) {
     SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * metres, true);
-    SingletonOf<PositionAccuracyManager>().DoubtPlace();
+    SingletonOf<PositionAccuracyManager>().MarkPositionUncertain();
     day.Wait(6);
     const std::string told = Told();
     SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * -metres, true);

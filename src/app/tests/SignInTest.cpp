@@ -9,7 +9,7 @@
 #include "RandomDay.h"
 #include "ReportCreationController.h"
 #include "SceneLayersManager.h"
-#include "SceneLoads.h"
+#include "SceneLoading.h"
 #include "SignedIn.h"
 #include "UserLocationManager.h"
 
@@ -95,7 +95,7 @@ class SignInTest : public ApplicationTest {
   static void LoadFarAway() {
     GeoCoordinate place = SingletonOf<UserLocationManager>().GetUserLocation();
     place.Latitude += 0.01;
-    SingletonOf<SceneLoads>().ReloadSceneInLocation(place, 0);
+    SingletonOf<SceneLoading>().ReloadSceneInLocation(place, 0);
   }
   // Status of a search for records a kilometre on.
   int SearchAgain() {

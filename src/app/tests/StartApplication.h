@@ -25,7 +25,7 @@ struct PhoneSetup {
 // Everything that is asked from now on goes there.
 inline void UseOrganisation(const DemoServer& server, const SimulatedTimeServer& timeServer) {
   AppSettings& settings = AppSettings::Instance();
-  settings.MoveToServer(server.Url());
+  settings.ReplaceBackendServer(server.Url());
   settings.NetworkTimeHost = "127.0.0.1";
   settings.NetworkTimePort = timeServer.Port();
   LoadLocalisation(ResourceFolder() / "Localisation");

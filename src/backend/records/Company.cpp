@@ -5,7 +5,7 @@
 namespace plom {
 
 InspectionFormList JsonConverter<InspectionFormList>::Read(const JsonValue& value) {
-  return {ReadReadable<InspectionFormViewModel>(value, "An inspection form")};
+  return {ReadValidRecords<InspectionFormViewModel>(value, "An inspection form")};
 }
 
 void JsonConverter<InspectionFormList>::Write(JsonWriter& writer, const InspectionFormList& forms) {

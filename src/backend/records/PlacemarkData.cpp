@@ -8,7 +8,7 @@ namespace {
 bool HasText(const std::string& text) { return !text.empty() && text != ARCGIS_NULL_FIELD_VALUE; }
 
 const MultiGeometry& PartsOf(const PlacemarkBaseDataViewModel& placemark) {
-  if (placemark.IsShapeless())
+  if (placemark.IsGeometryEmpty())
     throw std::invalid_argument("Placemark " + placemark.Id + " has a multi-geometry without parts.");
   return static_cast<const MultiGeometry&>(*placemark.Geometry);
 }
@@ -44,7 +44,7 @@ template <class List>
 List ReadPlacemarks(const JsonValue& value) {
   List placemarks;
   static_cast<typename List::vector&>(placemarks) =
-      ReadReadable<typename List::value_type>(value, "A placemark", &placemarks.LeftOut);
+      ReadValidRecords<typename List::value_type>(value, "A placemark", &placemarks.SkippedIds);
   return placemarks;
 }
 
@@ -80,7 +80,7 @@ std::vector<std::shared_ptr<PolygonGeometry>> PlacemarkBaseDataViewModel::GetPol
   return GeometriesOf<PolygonGeometry>(*this, plom::GeometryType::Polygon);
 }
 
-bool PlacemarkBaseDataViewModel::IsShapeless() const {
+bool PlacemarkBaseDataViewModel::IsGeometryEmpty() const {
   if (ObjectType == plom::ObjectType::Model3D || GeometryType != plom::GeometryType::MultiGeometry) return false;
   const auto* parts = dynamic_cast<const MultiGeometry*>(Geometry.get());
   return !parts || parts->Geometries.empty() || !parts->Geometries.front();

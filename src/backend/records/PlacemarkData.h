@@ -101,7 +101,7 @@ struct PlacemarkBaseDataViewModel final : PlacemarkDataViewModel {
   std::vector<std::shared_ptr<PolygonGeometry>> GetPoligonGeometries() const;
 
   // True for a multi-geometry without parts, of which all of the above but IsModel may throw.
-  bool IsShapeless() const;
+  bool IsGeometryEmpty() const;
 
   // Shares the geometry with this record.
   PlacemarkBaseDataViewModel ShallowCopy() const { return *this; }
@@ -115,7 +115,7 @@ using PlacemarkPtr = std::shared_ptr<PlacemarkBaseDataViewModel>;
 // Those that an answer holds. One that cannot be read, such as one with a null place, is left out with a warning.
 template <class Record>
 struct PlacemarkList : std::vector<std::shared_ptr<Record>> {
-  std::vector<std::string> LeftOut;  // ids
+  std::vector<std::string> SkippedIds;  // ids
 };
 template <>
 struct JsonConverter<PlacemarkList<PlacemarkBaseDataViewModel>> {

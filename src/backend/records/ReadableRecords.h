@@ -8,7 +8,8 @@ namespace plom {
 
 // Leaves out what cannot be read, with a warning that begins with what it is ("A template"), and lists its ids.
 template <class T>
-std::vector<T> ReadReadable(const JsonValue& list, const char* what, std::vector<std::string>* leftOut = nullptr) {
+std::vector<T> ReadValidRecords(const JsonValue& list, const char* what,
+                                std::vector<std::string>* skippedIds = nullptr) {
   std::vector<T> records;
   if (list.IsNull()) return records;
   if (list.Kind() == JsonKind::Array) records.reserve(list.Count());
@@ -19,7 +20,7 @@ std::vector<T> ReadReadable(const JsonValue& list, const char* what, std::vector
       const auto id = element.Kind() == JsonKind::Object ? element.Member("Id") : std::nullopt;
       WriteLog(LogKind::Warning,
                Format("{0}{1} is left out: {2}", what, id ? " (" + id->Json() + ")" : "", error.what()));
-      if (leftOut) leftOut->push_back(id ? id->Json() : element.Json());
+      if (skippedIds) skippedIds->push_back(id ? id->Json() : element.Json());
     }
   });
   return records;

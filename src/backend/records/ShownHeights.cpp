@@ -15,8 +15,8 @@ bool IsNextToZero(std::optional<double> metres) {
 // Nothing lies exactly on the ellipsoid: there 0 says that nobody has measured.
 std::optional<double> HeightOnRecord(const PlacemarkDataViewModel& record, const PointGeometry& corner) {
   const bool isOnGround = record.AltitudeMode == AltitudeMode::ClampToGround;
-  if (isOnGround || !IsNextToZero(KnownHeight(record.Altitude))) return record.GetAltitudeOrDefault(corner.Altitude);
-  const std::optional<double> own = KnownHeight(corner.Altitude);
+  if (isOnGround || !IsNextToZero(ValidHeight(record.Altitude))) return record.GetAltitudeOrDefault(corner.Altitude);
+  const std::optional<double> own = ValidHeight(corner.Altitude);
   return record.AltitudeMode == AltitudeMode::Absolute && IsNextToZero(own) ? std::nullopt : own;
 }
 
@@ -71,20 +71,20 @@ bool HasOnlyItsOwnHeight(const PlacemarkDataViewModel& record) {
 
 }  // namespace
 
-std::optional<double> KnownHeight(std::optional<double> recorded) {
+std::optional<double> ValidHeight(std::optional<double> recorded) {
   constexpr double HIGHEST = 9000, UNKNOWN = -999;
   const bool isHeight = recorded && std::abs(*recorded) < HIGHEST && *recorded != UNKNOWN;  // NaN is none
   return isHeight ? recorded : std::nullopt;
 }
 
 double PlacemarkDataViewModel::GetAltitudeOrDefault(std::optional<double> value) const {
-  const std::optional<double> own = KnownHeight(value);
+  const std::optional<double> own = ValidHeight(value);
   const bool useOwn = AltitudeMode != plom::AltitudeMode::ClampToGround && !IsNextToZero(own);
-  return useOwn ? *own : KnownHeight(Altitude).value_or(0);
+  return useOwn ? *own : ValidHeight(Altitude).value_or(0);
 }
 
 double ShownHeight(const PlacemarkDataViewModel& record, const PointGeometry& point) {
-  return HasOnlyItsOwnHeight(record) ? KnownHeight(point.Altitude).value_or(0)
+  return HasOnlyItsOwnHeight(record) ? ValidHeight(point.Altitude).value_or(0)
                                      : record.GetAltitudeOrDefault(point.Altitude);
 }
 

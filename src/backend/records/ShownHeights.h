@@ -6,7 +6,7 @@
 namespace plom {
 
 // A height on record in metres, or none: databases that know none write a number that can be none, as 9999 or -999.
-std::optional<double> KnownHeight(std::optional<double> recorded);
+std::optional<double> ValidHeight(std::optional<double> recorded);
 
 // Of a point, counted as its record's AltitudeMode says: its own height, else the record's. A lateral and a point of
 // unknown kind have none but their own.

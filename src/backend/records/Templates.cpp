@@ -44,15 +44,15 @@ void JsonConverter<GeometryDtoPtr>::Write(JsonWriter& writer, const GeometryDtoP
 }
 
 std::vector<TemplatePtr> JsonConverter<std::vector<TemplatePtr>>::Read(const JsonValue& value) {
-  return ReadReadable<TemplatePtr>(value, "A template");
+  return ReadValidRecords<TemplatePtr>(value, "A template");
 }
 void JsonConverter<std::vector<TemplatePtr>>::Write(JsonWriter& writer, const std::vector<TemplatePtr>& templates) {
   WriteRecords(writer, templates);
 }
 
-double AltitudeOnRecord(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight) {
+double ToRecordAltitude(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight) {
   if (example.ObjectTypeData && example.ObjectTypeData->IsPointOfType(PointSubtype::Manhole))
-    return KnownHeight(example.Altitude).value_or(0);
+    return ValidHeight(example.Altitude).value_or(0);
   const bool isOnTerrain = placedAltitude == 0 || example.AltitudeMode == AltitudeMode::ClampToGround;
   const double ellipsoidal = isOnTerrain ? groundHeight : placedAltitude;
   return example.AltitudeMode == AltitudeMode::Absolute ? ellipsoidal : ellipsoidal - groundHeight;

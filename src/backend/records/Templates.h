@@ -108,7 +108,7 @@ struct JsonConverter<GeometryDtoPtr> {
 
 // A new object's height is placed as 0, which is the terrain, or in metres above the ellipsoid. Its record counts as
 // the example's does, and a manhole is as deep as that one. The ground's height counts from the ellipsoid.
-double AltitudeOnRecord(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight);
+double ToRecordAltitude(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight);
 
 struct NewPlacemarkCreateViewModel {
   GeometryDtoPtr Geometry;

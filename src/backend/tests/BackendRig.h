@@ -16,17 +16,17 @@
 
 namespace plom {
 
-struct ServerAnswer {
+struct FakeResponse {
   int Status = 200;  // 0: the connection is cut in the middle of the answer
   std::string Body;
   std::string ContentType = "application/json";
 };
 
-class AnsweringServer {
+class FakeServer {
  public:
-  using Answering = std::function<ServerAnswer(const httplib::Request&)>;
+  using Answering = std::function<FakeResponse(const httplib::Request&)>;
 
-  AnsweringServer() {
+  FakeServer() {
     _server.new_task_queue = [] { return new httplib::ThreadPool(256); };
     _server.set_keep_alive_timeout(1);
     const auto handle = [this](const httplib::Request& request, httplib::Response& response) {
@@ -43,7 +43,7 @@ class AnsweringServer {
     _thread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }
-  ~AnsweringServer() {
+  ~FakeServer() {
     _server.stop();
     _thread.join();
   }
@@ -55,7 +55,7 @@ class AnsweringServer {
     _answering = std::move(answering);
   }
   void Answer(int status, std::string body = {}) {
-    Answer([=](const httplib::Request&) { return ServerAnswer{status, body}; });
+    Answer([=](const httplib::Request&) { return FakeResponse{status, body}; });
   }
 
   // What came since the last call.
@@ -72,7 +72,7 @@ class AnsweringServer {
       _requests.push_back(request);
       answering = _answering;
     }
-    const ServerAnswer answer = answering(request);
+    const FakeResponse answer = answering(request);
     if (answer.Status == 0)
       return response.set_content_provider(1000, "application/json",
                                            [](std::size_t, std::size_t, httplib::DataSink& sink) {
@@ -87,7 +87,7 @@ class AnsweringServer {
   std::thread _thread;
   int _port = 0;
   std::mutex _mutex;
-  Answering _answering = [](const httplib::Request&) { return ServerAnswer(); };
+  Answering _answering = [](const httplib::Request&) { return FakeResponse(); };
   std::vector<httplib::Request> _requests;
 };
 
@@ -168,7 +168,7 @@ class BackendTest : public ::testing::Test {
     return operation;
   }
 
-  AnsweringServer Server;
+  FakeServer Server;
   TestRig Rig;
   const SessionPtr Session = std::make_shared<TestSession>();
   Ref<Component> Host;

@@ -276,7 +276,7 @@ TEST_F(ClientsTest, SearchesPassByPlacemarksThatCannotBeShown) {
   ASSERT_EQ(found->PlacemarkBaseDataList.size(), 1u);
   EXPECT_TRUE(found->PlacemarkBaseDataList[0]->IsPoint());
   EXPECT_EQ(Rig.Logged("is left out"), 5);
-  EXPECT_EQ(found->PlacemarkBaseDataList.LeftOut.size(), 5u);
+  EXPECT_EQ(found->PlacemarkBaseDataList.SkippedIds.size(), 5u);
   EXPECT_EQ(Rig.Logged("Get 3 placemarks in radius with data size Base"), 1);
 
   Server.Answer(200, R"({"PlacemarkBaseDataList":{}})");
@@ -376,7 +376,7 @@ std::string Blob(int columns, int rows, int bands = 1, int depth = 1, std::vecto
 TEST_F(ClientsTest, TerrainTilesAreSquareGridsOrFailures) {
   const LandscapeApiFacade landscape("k", Server.Url(), Session);
   std::string blob = Blob(65, 65);
-  Server.Answer([&](const httplib::Request& request) -> ServerAnswer {
+  Server.Answer([&](const httplib::Request& request) -> FakeResponse {
     if (request.path != "/blob") return {200, R"({"Value":")" + Server.Url() + R"(/blob?sig=a%2Bb+c"})"};
     return {200, blob};
   });

@@ -72,7 +72,7 @@ TEST_F(PipelineTest, RenewsARefusedTokenOnce) {
     SCOPED_TRACE(static_cast<int>(form));
     for (const bool isCured : {true, false}) {
       SignIn("old-token", "link-token");
-      Server.Answer([=](const httplib::Request& request) -> ServerAnswer {
+      Server.Answer([=](const httplib::Request& request) -> FakeResponse {
         if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
         return {isCured && request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
       });
@@ -99,7 +99,7 @@ TEST_F(PipelineTest, WhoIsForbiddenSomethingIsRenewedOnceInAMinute) {
       };
       for (const bool hasOtherRights : {true, false}) {
         SignIn("old-token", "link-token");
-        Server.Answer([=](const httplib::Request& request) -> ServerAnswer {
+        Server.Answer([=](const httplib::Request& request) -> FakeResponse {
           if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
           return {hasOtherRights && request.get_header_value("Authorization") == "bearer new-token" ? 200 : closed, ""};
         });
@@ -123,9 +123,9 @@ TEST_F(PipelineTest, OnlyTheIdentityServiceEndsASignIn) {
   for (const Form form : {Form::Rest, Form::Task})
     for (const bool isPage : {true, false}) {
       SignIn("old-token", "link-token");
-      Server.Answer([=](const httplib::Request& request) -> ServerAnswer {
+      Server.Answer([=](const httplib::Request& request) -> FakeResponse {
         if (request.path != REFRESH_PATH) return {401, ""};
-        return isPage ? ServerAnswer{403, "<html>Back soon</html>", "text/html"} : ServerAnswer{403, "{}"};
+        return isPage ? FakeResponse{403, "<html>Back soon</html>", "text/html"} : FakeResponse{403, "{}"};
       });
       EXPECT_ANY_THROW(Send(form));
       EXPECT_EQ(Conversation(), "old refresh");
@@ -138,7 +138,7 @@ TEST_F(PipelineTest, OnlyTheIdentityServiceEndsASignIn) {
 TEST_F(PipelineTest, TokensThatAreNotRenewedStillHold) {
   for (const Form form : {Form::Rest, Form::Task}) {
     SignIn("old-token", "link-token");
-    Server.Answer([](const httplib::Request& request) -> ServerAnswer {
+    Server.Answer([](const httplib::Request& request) -> FakeResponse {
       if (request.path == REFRESH_PATH) return {200, R"({"AccessToken":"new-token"})"};
       return {request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
     });
@@ -150,10 +150,10 @@ TEST_F(PipelineTest, TokensThatAreNotRenewedStillHold) {
 
 TEST_F(PipelineTest, KeepsTheIdentityWhenItCannotBeRenewed) {
   for (const Form form : {Form::Rest, Form::Http, Form::Task})
-    for (const ServerAnswer& refreshed :
-         {ServerAnswer{400, "refused"}, ServerAnswer{200, ""}, ServerAnswer{200, "null"}, ServerAnswer{200, "{}"}}) {
+    for (const FakeResponse& refreshed :
+         {FakeResponse{400, "refused"}, FakeResponse{200, ""}, FakeResponse{200, "null"}, FakeResponse{200, "{}"}}) {
       Server.Answer([=](const httplib::Request& request) {
-        return request.path == REFRESH_PATH ? refreshed : ServerAnswer{401, ""};
+        return request.path == REFRESH_PATH ? refreshed : FakeResponse{401, ""};
       });
       EXPECT_ANY_THROW(Send(form));
       EXPECT_EQ(Conversation(), "old refresh");
@@ -174,7 +174,7 @@ TEST_F(PipelineTest, ALateRenewalReplacesNobodyWhoSignedInMeanwhile) {
       SignIn("old-token");
       std::atomic<bool> isRenewing = false;
       std::promise<void> hasChanged;
-      Server.Answer([&](const httplib::Request& request) -> ServerAnswer {
+      Server.Answer([&](const httplib::Request& request) -> FakeResponse {
         if (request.path != REFRESH_PATH)
           return {request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
         isRenewing = true;
@@ -228,13 +228,13 @@ TEST_F(PipelineTest, EachFormHasItsSuccessStatuses) {
 // As of a network that asks for a sign-in.
 TEST_F(PipelineTest, AWebPageIsNoSuccess) {
   Server.Answer([](const httplib::Request&) {
-    return ServerAnswer{200, "\n<!DOCTYPE html><title>Welcome</title>", "text/html; charset=utf-8"};
+    return FakeResponse{200, "\n<!DOCTYPE html><title>Welcome</title>", "text/html; charset=utf-8"};
   });
   for (const Form form : {Form::Rest, Form::Http, Form::HttpWithRetry, Form::Task}) {
     SCOPED_TRACE(static_cast<int>(form));
     EXPECT_ANY_THROW(Send(form));
   }
-  Server.Answer([](const httplib::Request&) { return ServerAnswer{200, "17", "text/html"}; });  // a careless service
+  Server.Answer([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });  // a careless service
   EXPECT_EQ(Send(Form::Rest), 200);
 }
 
@@ -315,7 +315,7 @@ TEST_F(PipelineTest, TheLogQuotesOnlyTheBeginningOfALongAnswer) {
 
 TEST_F(PipelineTest, EveryOneOfManyCallsEndsOnce) {
   constexpr int CALLS = 200;
-  Server.Answer([](const httplib::Request& request) -> ServerAnswer {
+  Server.Answer([](const httplib::Request& request) -> FakeResponse {
     const int number = std::stoi(request.get_param_value("number"));
     if (number % 5 == 1) std::this_thread::sleep_for(std::chrono::milliseconds(50));
     return {number % 5 == 2 ? 503 : number % 5 == 3 ? 0 : 200, std::to_string(number)};
@@ -476,7 +476,7 @@ TEST_F(PipelineTimeTest, ALongFilmIsSentForAsLongAsItMoves) {
   Rig.RunFrames(5, 0);
   EXPECT_EQ(MessageOf(note.Exception()), "Async coroutine is failed, reason: The request timed out.");
   ASSERT_TRUE(recording.IsDone());
-  EXPECT_THROW(recording.Result(), NoAnswer);
+  EXPECT_THROW(recording.Result(), NoResponse);
 }
 
 TEST_F(PipelineTimeTest, ALongListComesForAsLongAsItMoves) {
@@ -502,7 +502,7 @@ TEST_F(PipelineTest, CancelledTasksEndCancelled) {
   std::atomic<bool> mayAnswer{false};
   Server.Answer([&](const httplib::Request&) {
     while (!mayAnswer) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    return ServerAnswer();
+    return FakeResponse();
   });
   std::stop_source stop;
   HttpRequest request;

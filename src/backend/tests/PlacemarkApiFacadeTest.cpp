@@ -24,7 +24,7 @@ TEST_F(PlacemarkApiFacadeTest, KeepsRecordsFor50Minutes) {
   const auto first = Get("v1");
   EXPECT_EQ(Get("v1"), first);
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
-  Rig.LetPass(50 * 60);
+  Rig.AdvanceWithoutFrames(50 * 60);
   const auto second = Get("v1");
   EXPECT_NE(second, first);
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
@@ -100,11 +100,11 @@ TEST_F(PlacemarkApiFacadeTest, AnAnswerThatWasAskedForBeforeAChangeDoesNotUndoIt
   std::atomic<int> depth = 1, asked = 0;
   std::atomic<bool> isSlow = true;
   Server.Answer([&](const httplib::Request& request) {
-    if (request.method == "POST") return ServerAnswer{204, ""};
+    if (request.method == "POST") return FakeResponse{204, ""};
     const std::string body = Format(R"({{"Id":"v1","DynamicProperties":{{"depth":"{0}"}}}})", depth.load());
     ++asked;
     while (isSlow) std::this_thread::yield();
-    return ServerAnswer{200, body};
+    return FakeResponse{200, body};
   });
   const auto reading = AsTask(Facade->GetPlacemark("acme", "north", "water", "v1"));
   RunCoroutine(reading, *Host);
@@ -126,7 +126,7 @@ TEST_F(PlacemarkApiFacadeTest, WhatMayStillChangeIsReadEachTime) {
   Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {}, {})).Wait();
   Server.Answer(200, R"({"Id":"v1","Latitude":5})");
   EXPECT_EQ(Get("v1")->Latitude, 5);
-  Rig.LetPass(121);
+  Rig.AdvanceWithoutFrames(121);
   Get("v1");
   Server.TakeRequests();
   Get("v1");
@@ -137,7 +137,7 @@ TEST_F(PlacemarkApiFacadeTest, GoneIsOnlyWhatIsNotFoundItself) {
   const struct {
     const char* What;
     int Record, Team;  // how the service answers when it is asked for them
-    bool IsGone;
+    bool IsRecordDeleted;
   } cases[]{{"a colleague has deleted it", 404, 200, true},
             {"a guest asks, who may not read his team", 404, 403, true},
             {"the gateway finds nothing", 404, 404, false},
@@ -147,10 +147,10 @@ TEST_F(PlacemarkApiFacadeTest, GoneIsOnlyWhatIsNotFoundItself) {
     SCOPED_TRACE(what);
     Server.Answer([=](const httplib::Request& request) {
       const bool isOfRecord = request.path.find("/placemarks/") != std::string::npos;
-      if (request.method == "GET" && !isOfRecord) return ServerAnswer{team, "{}"};
-      return ServerAnswer{request.method == "GET" ? record : 404, R"({"Id":"v1"})"};
+      if (request.method == "GET" && !isOfRecord) return FakeResponse{team, "{}"};
+      return FakeResponse{request.method == "GET" ? record : 404, R"({"Id":"v1"})"};
     });
-    EXPECT_EQ(IsGone(Run(Facade->ReadPlacemarkAnew(Layer, "v1")).Exception()), isGone);
+    EXPECT_EQ(IsRecordDeleted(Run(Facade->ReloadPlacemark(Layer, "v1")).Exception()), isGone);
     EXPECT_EQ(Run(Facade->DeletePlacemark(Layer, "v1")).IsFaulted(), !isGone);
   }
 }

@@ -45,7 +45,7 @@ class SendingTest : public BackendTest {
     const Until hasCome{[answer] { return *answer != Answers::None; }};
     co_yield hasCome;
     const Answers came = std::exchange(*answer, Answers::None);
-    if (came == Answers::Gone) throw GoneFromRecord();
+    if (came == Answers::Gone) throw RecordDeleted();
     if (came != Answers::Stored)
       throw RequestFailure(ErrorReason(std::string("No.")), nullptr, came == Answers::Nothing);
   }
@@ -77,7 +77,7 @@ TEST_F(SendingTest, TheFormComesBackAfterSilenceAndTheLateAnswerCounts) {
   EXPECT_FALSE(IsOpen);
   Rig.RunFrames(2, 1);
   EXPECT_FALSE(Loader->IsShown());
-  EXPECT_TRUE(IsOpen && Form.IsUnderWay());
+  EXPECT_TRUE(IsOpen && Form.IsInProgress());
   EXPECT_THAT(TakeTold(), ElementsAre(PERHAPS));
   EXPECT_EQ(Doubts, 1) << "he is asked to look";
   Get(Answers::Stored);
@@ -106,11 +106,11 @@ TEST_F(SendingTest, OfWhatIsWantedMeanwhileTheNewestFollowsAnAnswerThatTells) {
     EXPECT_EQ(Stored, IsOpen ? 0 : 1);
     EXPECT_EQ(Sent, test.Sent);
     EXPECT_EQ(TakeTold(), test.Told);
-    EXPECT_FALSE(Loader->IsShown() || Form.IsUnderWay());
+    EXPECT_FALSE(Loader->IsShown() || Form.IsInProgress());
   }
   Want("A");
   Want("B");
-  Form.Withdraw();
+  Form.CancelPending();
   Get(Answers::Refused);
   EXPECT_TRUE(IsOpen);
   EXPECT_THAT(TakeTold(), ElementsAre("refused"));

@@ -65,7 +65,7 @@ void ExpectElement(const MeshData& shape, const DemoBuilding::Element& element, 
   EXPECT_TRUE(NearlyEqual(bounds.Maximum, expected.Maximum));
 }
 
-TexturePtr PictureOf(const MeshLook& look) { return look.Map(MapUse::Main).Picture; }
+TexturePtr PictureOf(const MaterialDescription& look) { return look.Map(TextureMapType::Main).Picture; }
 
 class PackedHall : public testing::TestWithParam<GlbWriter::Packing> {};
 
@@ -80,10 +80,10 @@ TEST_P(PackedHall, StandsAsIfItWerePlain) {
     ExpectElement(part.Shape->Data(), element, true);
 
     using enum DemoBuilding::Finish;
-    ASSERT_EQ(part.Looks.size(), 1u);
-    EXPECT_EQ(PictureOf(part.Looks[0]) != nullptr, element.Surface != Steel && element.Surface != Glass);
+    ASSERT_EQ(part.SubmeshMaterials.size(), 1u);
+    EXPECT_EQ(PictureOf(part.SubmeshMaterials[0]) != nullptr, element.Surface != Steel && element.Surface != Glass);
     if (element.Surface == Glass) {
-      EXPECT_NEAR(part.Looks[0].Tint.A, 0.35f, 0.01f);
+      EXPECT_NEAR(part.SubmeshMaterials[0].Tint.A, 0.35f, 0.01f);
     }
   }
 }
@@ -107,8 +107,8 @@ TEST(Formats, AHallStandsTheSameFromEachOfThem) {
     ExpectElement(i3s[id][0].Shape->Data(), element, false);
     ExpectElement(bare.at(id)[0].Shape->Data(), element, false);
     ExpectElement(iModel[id][0].Shape->Data(), element, false);
-    ASSERT_EQ(i3s[id][0].Looks.size(), 1u);
-    EXPECT_EQ(PictureOf(i3s[id][0].Looks[0])->Width(), 128);
+    ASSERT_EQ(i3s[id][0].SubmeshMaterials.size(), 1u);
+    EXPECT_EQ(PictureOf(i3s[id][0].SubmeshMaterials[0])->Width(), 128);
     if (element.Surface == DemoBuilding::Finish::Glass) {
       EXPECT_NEAR(iModel[id][0].Shape->Data().Colours[0].A, 0.35f, 0.01f);
     }
@@ -176,7 +176,7 @@ TEST(Formats, NumbersArriveWhereTheyBelong) {
   EXPECT_EQ(Vector2(stored.Uv0[0]), Vector2(0.25f, 0.75f));
   EXPECT_EQ(stored.Colours[0], (Colour{1, 0, 0.2f, 1}));
   EXPECT_EQ(stored.Indices(), (std::vector<std::uint32_t>{0, 2, 1}));
-  EXPECT_TRUE(i3s[0][0].Looks.empty());
+  EXPECT_TRUE(i3s[0][0].SubmeshMaterials.empty());
   EXPECT_TRUE(Convert(plain, SmallI3s(0, -1)).empty());  // an element without triangles
 
   const auto iModel = Convert(NodeOf(BimNodeType::IModel), SmallIModel() + SmallIModel());
@@ -207,7 +207,7 @@ TEST(Formats, AGlbKeepsItsHierarchyAndNeedsNoMaterial) {
   EXPECT_EQ(plain.Parent, 0);
   EXPECT_EQ(plain.Shape, turned.Shape);  // drawn together
   EXPECT_EQ(plain.Shape->Data().Positions[0], Vector3(-1, 0, 0));
-  EXPECT_EQ(plain.Looks.at(0).Tint, WHITE);
+  EXPECT_EQ(plain.SubmeshMaterials.at(0).Tint, WHITE);
   EXPECT_TRUE(NearlyEqual(turned.Scale, Vector3(2)));
   EXPECT_EQ(turned.Position, Vector3(-5, 6, 7));
   // The file turns its x to -z, which is +x to -z here, seen from the other side.
@@ -219,13 +219,13 @@ TEST(Formats, AModelDrawnInCentimetresStandsInMetres) {
   const auto scene = SceneObject::Create("scene");
   const auto converter = std::make_shared<GlbModelConverter>();
   scene->Add<MeshBuilder>(
-      MeshBuilder::Neighbours{
+      MeshBuilder::Dependencies{
           .BinConverter = converter,
           .MaterialFactory = std::make_shared<BimModelsMaterialsManager>(Material("Standard"), DefaultShadingModes()),
-          .Pictures = std::make_shared<ModelPictures>(),
+          .Pictures = std::make_shared<ModelTextures>(),
           .Hub = std::make_shared<MessageHub>(),
           .ContainerOf = [&](const BimNodeViewModel&) -> SceneObject& { return *scene; }},
-      MeshBuilder::Pace{1, [](const BimNodeViewModel&, std::size_t) { return 1; }});
+      MeshBuilder::FrameBudget{1, [](const BimNodeViewModel&, std::size_t) { return 1; }});
   std::string corners;
   for (const Vector3& corner : {Vector3(0), Vector3(0, 900, 0), Vector3(0, 0, 900)}) Append(corners, corner);
   converter->QueueForConversion(
@@ -318,13 +318,13 @@ TEST(Formats, AModelStandsWithoutThePicturesThatCannotBeHad) {
         Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}}}}}})", texture);
     const auto mesh = OnlyMesh(Painted(material, R"(,"extensionsRequired":["EXT_texture_webp","KHR_texture_basisu"])"));
     EXPECT_NE(mesh.Shape, nullptr);
-    EXPECT_EQ(PictureOf(mesh.Looks.at(0)), nullptr) << texture;
+    EXPECT_EQ(PictureOf(mesh.SubmeshMaterials.at(0)), nullptr) << texture;
   }
   SetConsoleLog(true);
 }
 
 // Where a vertex lies on a picture, as the shader works it out.
-Vector2 PlaceOn(const SurfaceMap& map, const Vector4& uv) {
+Vector2 PlaceOn(const TextureMap& map, const Vector4& uv) {
   const float x = uv.x * map.Fit[0], y = uv.y * map.Fit[1], cosine = std::cos(map.Turn), sine = std::sin(map.Turn);
   return {cosine * x - sine * y + map.Fit[2], sine * x + cosine * y + map.Fit[3]};
 }
@@ -342,7 +342,8 @@ TEST(Formats, EachPictureLiesOnASurfaceAsTheFileLaysIt) {
                                 R"("KHR_texture_transform":{{{0}}}}}}}}},"occlusionTexture":{{"index":0}}}})",
                                 transform)));
     const auto& places = mesh.Shape->Data().Uv0;
-    const SurfaceMap &picture = mesh.Looks.at(0).Map(MapUse::Main), &shade = mesh.Looks[0].Map(MapUse::Occlusion);
+    const TextureMap &picture = mesh.SubmeshMaterials.at(0).Map(TextureMapType::Main),
+                     &shade = mesh.SubmeshMaterials[0].Map(TextureMapType::Occlusion);
     EXPECT_LT(glm::distance(PlaceOn(picture, places[1]), second), 1e-5f) << transform;
     EXPECT_LT(glm::distance(PlaceOn(picture, places[2]), third), 1e-5f) << transform;
     EXPECT_LT(glm::distance(PlaceOn(shade, places[2]), Vector2(0, 0.5f)), 1e-5f) << transform;
@@ -574,17 +575,17 @@ TEST(Formats, VerticesTakeTheTexturePlacesThatTheFirstPictureNames) {
       primitive, picture)));
   SetConsoleLog(true);
   EXPECT_EQ(Vector2(part.Shape->Data().Uv0[1]), Vector2(0.25f, 0.75f));
-  const MeshLook& look = part.Looks.at(0);
-  EXPECT_TRUE(look.Map(MapUse::Main).Picture);
-  EXPECT_FALSE(look.Map(MapUse::Occlusion).Picture);  // it would lie where the other picture does
-  EXPECT_TRUE(look.Map(MapUse::Glow).Picture);
+  const MaterialDescription& look = part.SubmeshMaterials.at(0);
+  EXPECT_TRUE(look.Map(TextureMapType::Main).Picture);
+  EXPECT_FALSE(look.Map(TextureMapType::Occlusion).Picture);  // it would lie where the other picture does
+  EXPECT_TRUE(look.Map(TextureMapType::Emissive).Picture);
 }
 
 TEST(Formats, AnUnlitSurfaceIsNoMetal) {
   for (const char* extension : {"", R"(,"extensions":{"KHR_materials_unlit":{}})"}) {
     const auto scan =
         OnlyMesh(Painted(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0}}}}{0}}})", extension)));
-    EXPECT_EQ(scan.Looks.at(0).Finish.Metallic, *extension ? 0 : 1);
+    EXPECT_EQ(scan.SubmeshMaterials.at(0).Finish.Metallic, *extension ? 0 : 1);
   }
 }
 
@@ -592,27 +593,27 @@ TEST(Formats, OnlyWhatIsMeantToBeClearIsClear) {
   const std::string surface =
       R"({"pbrMetallicRoughness":{"baseColorFactor":[1,1,1,0.5],"baseColorTexture":{"index":0}})";
   const auto wall = OnlyMesh(Painted(surface + "}", "", 0.5f));
-  EXPECT_EQ(wall.Looks.at(0).Tint.A, 1);
-  EXPECT_EQ(PictureOf(wall.Looks[0])->Pixels().At(0, 0).A, 1);
+  EXPECT_EQ(wall.SubmeshMaterials.at(0).Tint.A, 1);
+  EXPECT_EQ(PictureOf(wall.SubmeshMaterials[0])->Pixels().At(0, 0).A, 1);
   EXPECT_TRUE(wall.Shape->IsOpaque());
-  EXPECT_FALSE(wall.Looks[0].IsGlass);
+  EXPECT_FALSE(wall.SubmeshMaterials[0].IsTransparent);
 
   const auto pane = OnlyMesh(Painted(surface + R"(,"alphaMode":"BLEND"})", "", 0.5f));
-  EXPECT_EQ(pane.Looks.at(0).Tint.A, 0.5f);
-  EXPECT_LT(PictureOf(pane.Looks[0])->Pixels().At(0, 0).A, 0.3f);
-  EXPECT_TRUE(pane.Looks[0].IsGlass);
+  EXPECT_EQ(pane.SubmeshMaterials.at(0).Tint.A, 0.5f);
+  EXPECT_LT(PictureOf(pane.SubmeshMaterials[0])->Pixels().At(0, 0).A, 0.3f);
+  EXPECT_TRUE(pane.SubmeshMaterials[0].IsTransparent);
 
   // A model in one piece, of which one triangle is glass: that one is drawn after the others.
   MeshData data;
   data.Positions.resize(6);
   data.Colours = {WHITE, {1, 1, 1, 0.3f}, WHITE, WHITE, WHITE, WHITE};
   data.Indices() = {0, 1, 2, 3, 4, 5};
-  std::vector<MeshLook> looks;
-  SeparateGlass(data, looks);
+  std::vector<MaterialDescription> looks;
+  SplitTransparentTriangles(data, looks);
   ASSERT_EQ(looks.size(), 2u);
   EXPECT_EQ(data.Submeshes[0].Indices, (std::vector<std::uint32_t>{3, 4, 5}));
-  EXPECT_FALSE(looks[0].IsGlass);
-  EXPECT_TRUE(looks[1].IsGlass);
+  EXPECT_FALSE(looks[0].IsTransparent);
+  EXPECT_TRUE(looks[1].IsTransparent);
   EXPECT_GT(BimModelsMaterialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes())
                 .GetMaterialForModel({}, looks[1])
                 ->RenderQueue(),
@@ -625,7 +626,7 @@ TEST(Formats, ASurfaceTakesTheLightAsTheFileTells) {
       R"("normalTexture":{"index":0,"scale":2},"emissiveFactor":[1,0,0],"alphaMode":"MASK","alphaCutoff":0.4,)"
       R"("doubleSided":true})"));
   BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
-  const MaterialPtr material = materials.GetMaterialForModel({}, mesh.Looks.at(0));
+  const MaterialPtr material = materials.GetMaterialForModel({}, mesh.SubmeshMaterials.at(0));
   for (const auto& [name, value] :
        {std::pair("_Metallic", 0.5f), {"_Roughness", 0.25f}, {"_BumpScale", 2.0f}, {"_Cutoff", 0.4f}, {"_CullMode", 0}})
     EXPECT_TRUE(material->HasProperty(name) && material->GetFloat(name) == value) << name;
@@ -664,7 +665,7 @@ TEST(Formats, PicturesOfOtherFilesAreLeftOut) {
   std::string description = Described(R"({"mesh":0})", "", "", material);
   description.insert(description.find(R"("attributes")"), R"("material":0,)");
   const auto chunks = Convert(NodeOf(BimNodeType::GlbModel), SmallGlb(description));
-  EXPECT_EQ(PictureOf(chunks.at(0).at(0).Looks.at(0)), nullptr);
+  EXPECT_EQ(PictureOf(chunks.at(0).at(0).SubmeshMaterials.at(0)), nullptr);
   EXPECT_NE(chunks[0][0].Shape, nullptr);
   SetConsoleLog(true);
 }
@@ -688,7 +689,7 @@ TEST(Formats, EachPartOfAPictureIsCutOnceAndNeverEmpty) {
     const TexturePtr cut = cuts.emplace_back(texture.PartAt(part));
     EXPECT_EQ(std::pair(cut->Width(), cut->Height()), std::pair(width, height));
   }
-  EXPECT_EQ(texture.PartAt(cases[0].Part), texture.Whole());
+  EXPECT_EQ(texture.PartAt(cases[0].Part), texture.FullTexture());
   EXPECT_EQ(texture.PartAt(cases[1].Part), texture.PartAt(cases[2].Part));
   EXPECT_EQ(texture.PartAt(cases[1].Part)->Pixels().At(0, 0), WHITE);
   for (int i = 0; i < 100; ++i) EXPECT_TRUE(texture.PartAt({0, 0, 0.75f, 1}));  // each time let go

@@ -3,9 +3,9 @@
 
 #include "BimModelsMaterialsManager.h"
 #include "DemoBuilding.h"
+#include "MeshBatch.h"
 #include "MeshConverters.h"
-#include "MeshGroup.h"
-#include "ModelPictures.h"
+#include "ModelTextures.h"
 #include "OffscreenContext.h"
 #include "Renderer.h"
 #include "TestRig.h"
@@ -29,7 +29,7 @@ TexturePtr Made(int width, int height, std::shared_ptr<int> times = std::make_sh
 class ModelPicturesTest : public testing::Test {
  protected:
   // Until nothing changes any more; how many pictures became ready in one frame at most.
-  int Settle(ModelPictures& pictures, const std::vector<TexturePtr>& all) {
+  int Settle(ModelTextures& pictures, const std::vector<TexturePtr>& all) {
     const auto countReady = [&] {
       return static_cast<int>(
           std::ranges::count_if(all, [&](const TexturePtr& picture) { return pictures.IsReady(picture); }));
@@ -50,7 +50,7 @@ class ModelPicturesTest : public testing::Test {
 
 TEST_F(ModelPicturesTest, TheLargestAreHalvedUntilAllFit) {
   constexpr std::int64_t MEGABYTE = 1 << 20;
-  ModelPictures pictures(10 * MEGABYTE);
+  ModelTextures pictures(10 * MEGABYTE);
   std::vector<TexturePtr> all{Made(512, 512), Made(1024, 1024)};
   EXPECT_EQ(Settle(pictures, all), 1);
   EXPECT_EQ(all[1]->Width(), 1024);  // what fits stays as it is
@@ -74,7 +74,7 @@ TEST_F(ModelPicturesTest, TheLargestAreHalvedUntilAllFit) {
 }
 
 TEST_F(ModelPicturesTest, ADamagedOneIsWhiteAndHoldsNobodyUp) {
-  ModelPictures pictures;
+  ModelTextures pictures;
   const TexturePtr damaged = Texture::Made(
       64, 64, []() -> Image { throw std::runtime_error("It is damaged."); }, Texture::Wrap::Repeat);
   Settle(pictures, {damaged});
@@ -85,13 +85,13 @@ TEST_F(ModelPicturesTest, ADamagedOneIsWhiteAndHoldsNobodyUp) {
 
 TEST_F(ModelPicturesTest, GoWithTheBuildingThatShowsThem) {
   BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
-  MeshLook look;
+  MaterialDescription look;
   std::vector<std::weak_ptr<Texture>> pictures;
-  for (SurfaceMap& map : look.Maps) {
+  for (TextureMap& map : look.Maps) {
     map.Picture = Made(4, 4);
     pictures.push_back(map.Picture);
   }
-  EXPECT_EQ(materials.GetMaterialForModel({}, look)->GetTexture("_BumpMap"), look.Map(MapUse::Bump).Picture);
+  EXPECT_EQ(materials.GetMaterialForModel({}, look)->GetTexture("_BumpMap"), look.Map(TextureMapType::Bump).Picture);
   look = {};
   for (const auto& picture : pictures) EXPECT_TRUE(picture.expired());
 }
@@ -124,7 +124,7 @@ class DrawnPicturesTest : public testing::Test {
     BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
     const auto object = SceneObject::Create("sign"), eye = SceneObject::Create("eye");
     object->Add<MeshRenderer>().SetSharedMesh(parts.at(0).Shape);
-    object->Get<MeshRenderer>()->SetSharedMaterial(materials.GetMaterialForModel({}, parts[0].Looks.at(0)));
+    object->Get<MeshRenderer>()->SetSharedMaterial(materials.GetMaterialForModel({}, parts[0].SubmeshMaterials.at(0)));
     eye->SetPosition({0, 0, 1});
     eye->SetEuler({0, 180, 0});
     auto& view = eye->Add<Camera>();
@@ -178,9 +178,9 @@ TEST_F(DrawnPicturesTest, ASignAppearsAsOftenAsTheFileTells) {
 TEST_F(DrawnPicturesTest, PartsOfAHallThatLookAlikeGoInOneCall) {
   const auto file = std::make_shared<const std::string>(DemoBuilding(6).Glb());
   const auto parts = GlbModelConverter().Plan({}, {file, nullptr}).at(0)();
-  ModelPictures pictures;
+  ModelTextures pictures;
   const auto isReady = [&](const ConvertedMesh& part) {
-    return pictures.IsReady(part.Looks.at(0).Map(MapUse::Main).Picture);
+    return pictures.IsReady(part.SubmeshMaterials.at(0).Map(TextureMapType::Main).Picture);
   };
   ASSERT_TRUE(Rig.RunUntil([&] {
     pictures.Update();
@@ -192,7 +192,7 @@ TEST_F(DrawnPicturesTest, PartsOfAHallThatLookAlikeGoInOneCall) {
   for (const ConvertedMesh& part : parts) {
     auto& renderer = SceneObject::Create(part.ElementId, hall.Get())->Add<MeshRenderer>();
     renderer.SetSharedMesh(part.Shape);
-    renderer.SetSharedMaterial(materials.GetMaterialForModel({}, part.Looks[0]));
+    renderer.SetSharedMaterial(materials.GetMaterialForModel({}, part.SubmeshMaterials[0]));
   }
   eye->SetPosition({-3, 3, -30});
   eye->Add<Camera>();
@@ -203,9 +203,9 @@ TEST_F(DrawnPicturesTest, PartsOfAHallThatLookAlikeGoInOneCall) {
   };
   const int before = countCalls();
   EXPECT_GT(before, 30);
-  hall->Add<MeshGroup>().JoinSoon();
+  hall->Add<MeshBatch>().MergeWhenStable();
   Rig.Wait(2);
-  const auto isGlass = [](const ConvertedMesh& part) { return part.Looks[0].IsGlass; };
+  const auto isGlass = [](const ConvertedMesh& part) { return part.SubmeshMaterials[0].IsTransparent; };
   EXPECT_LE(countCalls(), std::ranges::count_if(parts, isGlass) + 4);  // tiles, bricks, wood and steel
 }
 

@@ -2,7 +2,6 @@
 
 #include "Clock.h"
 #include "Constants.h"
-#include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GpsUtils.h"
 #include "LogManager.h"
@@ -10,6 +9,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Telemetry.h"
+#include "ThrowIfEmpty.h"
 #include "TrackingWatch.h"
 #include "VectorExtensions.h"
 
@@ -64,7 +64,7 @@ WalkedTrack PairWithCamera(std::vector<GnssPathNode> nodes, const ITimeMachine& 
 }  // namespace
 
 DirectionCorrector::DirectionCorrector(INtpProvider* ntpProvider, std::shared_ptr<ITimeMachine> timeMachine,
-                                       ISceneFrame* sceneManager,
+                                       ISceneReferenceFrame* sceneManager,
                                        std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector)
     : _ntpProvider(ntpProvider),
       _timeMachine(std::move(timeMachine)),
@@ -72,10 +72,10 @@ DirectionCorrector::DirectionCorrector(INtpProvider* ntpProvider, std::shared_pt
       _antennaOffsetDetector(std::move(antennaOffsetDetector)),
       _camera(&MainCamera()),
       _log(LogManager::GetLogger<DirectionCorrector>()) {
-  ExpectGiven(_ntpProvider, "ntpProvider");
-  ExpectGiven(_timeMachine, "timeMachine");
-  ExpectGiven(_sceneManager, "sceneManager");
-  ExpectGiven(_antennaOffsetDetector, "antennaOffsetDetector");
+  ThrowIfEmpty(_ntpProvider, "ntpProvider");
+  ThrowIfEmpty(_timeMachine, "timeMachine");
+  ThrowIfEmpty(_sceneManager, "sceneManager");
+  ThrowIfEmpty(_antennaOffsetDetector, "antennaOffsetDetector");
 }
 
 void DirectionCorrector::Update(const GnssData& gnssData) {

@@ -10,7 +10,7 @@
 #include "IAntennaOffsetDetector.h"
 #include "ILog.h"
 #include "INtpProvider.h"
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "ITimeMachine.h"
 
 namespace plom {
@@ -19,8 +19,8 @@ namespace plom {
 class DirectionCorrector {
  public:
   // Keeps the main camera of this moment. Each argument is an std::invalid_argument when missing.
-  DirectionCorrector(INtpProvider* ntpProvider, std::shared_ptr<ITimeMachine> timeMachine, ISceneFrame* sceneManager,
-                     std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector);
+  DirectionCorrector(INtpProvider* ntpProvider, std::shared_ptr<ITimeMachine> timeMachine,
+                     ISceneReferenceFrame* sceneManager, std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector);
 
   // After the scene was turned: the user's bearing, in (-360, 360), and the fix given to Correct.
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> DirectionCorrected;
@@ -46,7 +46,7 @@ class DirectionCorrector {
 
   const Ref<INtpProvider> _ntpProvider;
   const std::shared_ptr<ITimeMachine> _timeMachine;
-  const Ref<ISceneFrame> _sceneManager;
+  const Ref<ISceneReferenceFrame> _sceneManager;
   const std::shared_ptr<IAntennaOffsetDetector> _antennaOffsetDetector;
   const Ref<SceneObject> _camera;
   const LogPtr _log;

@@ -1,10 +1,10 @@
 #include "GnssCorrector.h"
 
 #include "Clock.h"
-#include "ExpectGiven.h"
 #include "MovementDetector.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "ThrowIfEmpty.h"
 #include "TimeOfDay.h"
 
 namespace plom {
@@ -19,10 +19,10 @@ GnssCorrector::GnssCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLoc
       _timeMachine(std::move(timeMachine)),
       _phoneLocator(&SingletonOf<PhoneLocator>()),
       _ntpProvider(ntpProvider) {
-  ExpectGiven(_timeMachine, "timeMachine");
-  ExpectGiven(_userLocationManager, "userLocationManager");
-  ExpectGiven(_sceneManager, "sceneManager");
-  ExpectGiven(_ntpProvider, "ntpProvider");
+  ThrowIfEmpty(_timeMachine, "timeMachine");
+  ThrowIfEmpty(_userLocationManager, "userLocationManager");
+  ThrowIfEmpty(_sceneManager, "sceneManager");
+  ThrowIfEmpty(_ntpProvider, "ntpProvider");
 }
 
 bool GnssCorrector::IsDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled,
@@ -40,8 +40,8 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
          MovementDetector::IsUserStay(fix, _tracking->PositionWithoutJumps(), *_log, *_ntpProvider, *_timeMachine);
 }
 
-bool GnssCorrector::TakeFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy,
-                            const Vector3& axes) {
+bool GnssCorrector::AcceptFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy,
+                              const Vector3& axes) {
   constexpr double EXACT = 0.1;          // metres: such a fix always counts
   constexpr double SHARE_OF_WAY = 0.05;  // by which tracking errs, or a scene that is turned by 3 degrees
   constexpr double SURE = 4;             // times its accuracy
@@ -64,11 +64,11 @@ bool GnssCorrector::TakeFix(const GnssData& fix, const GeoCoordinate& user, std:
 
 // Who relies on his receiver alone sees the scene where that is.
 GeoCoordinate GnssCorrector::FindUser(const GnssData& fix) const {
-  return _phoneLocator->PhoneBesideReceiver(fix, _userLocationManager->GetUserRotation());
+  return _phoneLocator->LocatePhoneAtReceiver(fix, _userLocationManager->GetUserRotation());
 }
 
 GeoCoordinate GnssCorrector::FindAntenna(const GnssData& fix) const {
-  return _phoneLocator->AntennaNow(fix, _userLocationManager->GetUserRotation());
+  return _phoneLocator->LocateAntenna(fix, _userLocationManager->GetUserRotation());
 }
 
 void GnssCorrector::LogStart(std::string_view what, const GnssData& fix) const {
@@ -78,7 +78,7 @@ void GnssCorrector::LogStart(std::string_view what, const GnssData& fix) const {
       CurrentClock().UtcNow(), fix.CreationTimeUtc, fixTime ? DurationText(*fixTime) : "");
 }
 
-void GnssCorrector::NoteCorrection() {
+void GnssCorrector::SetLastCorrection() {
   _lastPosition = _camera->Position();
   _lastSeconds = CurrentClock().MonotonicSeconds();
 }

@@ -33,12 +33,12 @@ class GnssCorrector {
   // Whether a fix that is due counts, by where it has the user; the next ones are then measured by it. Not under trees
   // or between high houses: the scene still stands where a more exact one has put it, tracking knows the way since, and
   // this one does not clearly contradict the two. The accuracy is in metres, the axes are those that are corrected.
-  bool TakeFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy, const Vector3& axes);
+  bool AcceptFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy, const Vector3& axes);
   // The phone's place now, as the antenna and the way since the fix tell it.
   GeoCoordinate FindUser(const GnssData& fix) const;
   GeoCoordinate FindAntenna(const GnssData& fix) const;  // its place now
   void LogStart(std::string_view what, const GnssData& fix) const;
-  void NoteCorrection();
+  void SetLastCorrection();
 
   const Ref<IUserLocationManager> _userLocationManager;
   const Ref<ISceneManager> _sceneManager;

@@ -1,9 +1,9 @@
 #include "HeightCorrectors.h"
 
-#include "ExpectGiven.h"
 #include "LogManager.h"
 #include "SceneExtensions.h"
 #include "Task.h"
+#include "ThrowIfEmpty.h"
 #include "VectorExtensions.h"
 
 namespace plom {
@@ -60,7 +60,7 @@ void GnssHeightCorrector::Correct(const GnssData& gnssData, float timing, bool i
   const double altitude = user.Altitude;
   const auto deltaY = static_cast<float>(
       _sceneManager->GetEllipsoid().GetEllipsoidalHeightOfThePoint(_camera->Position(), altitude) - altitude);
-  if (!TakeFix(gnssData, user, gnssData.MetaInfo.VerticalAccuracy, UP))
+  if (!AcceptFix(gnssData, user, gnssData.MetaInfo.VerticalAccuracy, UP))
     return _log->LogTrace("Update height skipped as the scene is more exact");
   if (std::abs(deltaY) < HEIGHT_ERROR_THRESHOLD_METERS) return _log->LogTrace("Update height skipped due to threshold");
 
@@ -69,32 +69,32 @@ void GnssHeightCorrector::Correct(const GnssData& gnssData, float timing, bool i
                        FindAntenna(gnssData).Altitude, altitude);
   _sceneManager->LiftEllipsoidalRoot(deltaY);
   HeightCorrected.Invoke();
-  NoteCorrection();
+  SetLastCorrection();
 }
 
 ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialIntersectionDetector,
-                                     IUserLocationManager* userLocationManager, ISceneFrame* sceneManager)
+                                     IUserLocationManager* userLocationManager, ISceneReferenceFrame* sceneManager)
     : _spatialIntersectionDetector(spatialIntersectionDetector),
       _userLocationManager(userLocationManager),
       _sceneManager(sceneManager),
       _camera(&MainCamera()),
       _host(&AddToRoot(*SceneObject::Create("ArHeigthCorrectorHost")).Add<LiftHost>()),
       _log(LogManager::GetLogger<ArHeightCorrector>()) {
-  ExpectGiven(_spatialIntersectionDetector, "spatialIntersectionDetector");
-  ExpectGiven(_userLocationManager, "userLocationManager");
-  ExpectGiven(_sceneManager, "sceneManager");
+  ThrowIfEmpty(_spatialIntersectionDetector, "spatialIntersectionDetector");
+  ThrowIfEmpty(_userLocationManager, "userLocationManager");
+  ThrowIfEmpty(_sceneManager, "sceneManager");
 }
 
 void ArHeightCorrector::Correct() {
   constexpr float HEIGHT_ERROR_THRESHOLD_METERS = 0.05f;
   const auto measured = MeasureHeight();
-  if (!measured || !(_ground || measured->IsBelievable())) return;
+  if (!measured || !(_ground || measured->IsPlausible())) return;
   if (_ground) _standsOnStreet = true;  // as from now on it follows that
   const float height = measured->AboveGround;
   if (!IsDue(height)) return;
   _userLocationManager->SetUserHeight(height);
   if (_loggedHeight.ShouldLog(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
-  const float drift = _sceneManager->MeasureGround(height);
+  const float drift = _sceneManager->ApplyMeasuredGround(height);
   if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) Lift(drift, height);
 }
 

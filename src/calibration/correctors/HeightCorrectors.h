@@ -2,8 +2,8 @@
 #pragma once
 
 #include "GnssCorrector.h"
+#include "HeightLogFilter.h"
 #include "IArPlaneDetector.h"
-#include "LoggedHeight.h"
 
 namespace plom {
 
@@ -25,7 +25,7 @@ struct PhoneHeight {
   float AboveFloor;   // of the trench, or a table: whatever lies below the phone
 
   // A phone is held so high above one of the two.
-  bool IsBelievable() const {
+  bool IsPlausible() const {
     return IArPlaneDetector::IsSpatialHeightAcceptable(AboveGround) ||
            IArPlaneDetector::IsSpatialHeightAcceptable(AboveFloor);
   }
@@ -37,7 +37,7 @@ class ArHeightCorrector {
  public:
   // Keeps the main camera of this moment. Each argument is an std::invalid_argument when missing.
   ArHeightCorrector(ISpatialIntersectionDetector* spatialIntersectionDetector,
-                    IUserLocationManager* userLocationManager, ISceneFrame* sceneManager);
+                    IUserLocationManager* userLocationManager, ISceneReferenceFrame* sceneManager);
 
   Event<float /*userHeightMetres*/> HeightCorrected;  // once the scene has arrived
 
@@ -46,17 +46,17 @@ class ArHeightCorrector {
   // the ground from the trench.
   std::optional<PhoneHeight> MeasureHeight();
   // With the next correction, however near the last one was.
-  void MeasureAnew() { _lastLift.reset(); }
+  void ForceNextCorrection() { _lastLift.reset(); }
   // What was seen lies elsewhere now, but the scene stands as high as before.
-  void ForgetGround() {
-    MeasureAnew();
+  void ResetGround() {
+    ForceNextCorrection();
     _ground.reset();
     _leftGroundAt.reset();
     _isMostKnown = false;
   }
   // The scene may stand anywhere, too.
   void Reset() {
-    ForgetGround();
+    ResetGround();
     _standsOnStreet = false;
   }
   // The scene stands on the street, as far as anybody knows.
@@ -77,12 +77,12 @@ class ArHeightCorrector {
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;
   const Ref<IUserLocationManager> _userLocationManager;
-  const Ref<ISceneFrame> _sceneManager;
+  const Ref<ISceneReferenceFrame> _sceneManager;
   const Ref<SceneObject> _camera;
   const Ref<Component> _host;  // runs the lift
   RoutineHandle _lift;
   const LogPtr _log;
-  LoggedHeight _loggedHeight;
+  HeightLogFilter _loggedHeight;
   struct Places {
     Vector3 Camera, SceneRoot;
   };

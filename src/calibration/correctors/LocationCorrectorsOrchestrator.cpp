@@ -1,9 +1,9 @@
 #include "LocationCorrectorsOrchestrator.h"
 
 #include "Clock.h"
-#include "ExpectGiven.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -26,11 +26,11 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
       _gnssHeightCorrector(std::move(gnssHeightCorrector)),
       _tracking(&SingletonOf<TrackingWatch>()),
       _phoneLocator(&SingletonOf<PhoneLocator>()) {
-  ExpectGiven(_gnssManager, "gnssManager");
-  ExpectGiven(_positionCorrector, "positionCorrector");
-  ExpectGiven(_directionCorrector, "directionCorrector");
-  ExpectGiven(_arHeightCorrector, "arHeightCorrector");
-  ExpectGiven(_gnssHeightCorrector, "gnssHeightCorrector");
+  ThrowIfEmpty(_gnssManager, "gnssManager");
+  ThrowIfEmpty(_positionCorrector, "positionCorrector");
+  ThrowIfEmpty(_directionCorrector, "directionCorrector");
+  ThrowIfEmpty(_arHeightCorrector, "arHeightCorrector");
+  ThrowIfEmpty(_gnssHeightCorrector, "gnssHeightCorrector");
   const auto passOn = [this](auto& from, const auto& to) {
     _subscriptions.push_back(from.Subscribe([&to](const auto&... news) { to.Invoke(news...); }));
   };
@@ -41,7 +41,7 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   passOn(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
   passOn(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
   _subscriptions.push_back(_tracking->OriginChanged.Subscribe([this] { _arHeightCorrector->Reset(); }));
-  _subscriptions.push_back(_tracking->RelocalisationFailed.Subscribe([this] { _arHeightCorrector->ForgetGround(); }));
+  _subscriptions.push_back(_tracking->RelocalisationFailed.Subscribe([this] { _arHeightCorrector->ResetGround(); }));
   _subscriptions.push_back(_tracking->Jumped.Subscribe([this](const Vector3& way) {
     _arHeightCorrector->Jump(way);
     _directionCorrector->ForgetPath();
@@ -61,7 +61,7 @@ void LocationCorrectorsOrchestrator::Stop() {
 }
 
 void LocationCorrectorsOrchestrator::ChangeState(std::shared_ptr<const DebugState> state) {
-  ExpectGiven(state, "state");
+  ThrowIfEmpty(state, "state");
   _debugState = std::move(state);
 }
 

@@ -34,7 +34,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   bool IsArHeightCorrectionEnabled() const override { return _isAutoVerticalDriftAdjustmentEnabled; }
   void OnAutoVerticalDriftAdjustmentEnabledChanged(bool isEnabled) override {
     _isAutoVerticalDriftAdjustmentEnabled = isEnabled;
-    _arHeightCorrector->MeasureAnew();  // a pole may have told the height until now
+    _arHeightCorrector->ForceNextCorrection();  // a pole may have told the height until now
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override {
     if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) HearAnew();

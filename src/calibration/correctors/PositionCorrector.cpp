@@ -21,7 +21,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   const double error = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newUserLocation);
   const bool isFar = error > _sceneManager->GetPlacemarksLoadingRadius();
   if (!isFar || _tracking->IsLost()) PlaceMeasured.Invoke();
-  if (!TakeFix(gnssData, newUserLocation, gnssData.MetaInfo.HorizontalAccuracyOrStub(), RIGHT + FORWARD))
+  if (!AcceptFix(gnssData, newUserLocation, gnssData.MetaInfo.HorizontalAccuracyOrStub(), RIGHT + FORWARD))
     return _log->LogTrace("Update position skipped as the scene is more exact");
   const bool isStaying = IsUserStay(gnssData);
   if (error < (isStaying ? STAY_POSITION_ERROR_THRESHOLD_METERS : MOVEMENT_POSITION_ERROR_THRESHOLD_METERS))
@@ -34,7 +34,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   if (!isFar || _tracking->IsLost()) AllignPlacemarksRoot(newUserLocation);
   if (isFar) ReloadSceneRequested.Invoke(newUserLocation);
   PositionCorrected.Invoke();
-  NoteCorrection();
+  SetLastCorrection();
 }
 
 // The camera comes to stand as far east and north of the scene's origin as the user does on the Earth.

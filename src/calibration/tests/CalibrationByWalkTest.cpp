@@ -126,7 +126,7 @@ TEST_F(CalibrationTest, WhoWaitsForAReceiverThatIsOffIsToldSo) {
     Wait(25);
     EXPECT_EQ(Standing(), before);
     Rig.TheEngine().NotifyPause(true);
-    Rig.LetPass(3600);
+    Rig.AdvanceWithoutFrames(3600);
     Rig.TheEngine().NotifyPause(false);
     Wait(25);  // it may have to be found again
     EXPECT_EQ(Standing(), before);
@@ -151,10 +151,10 @@ TEST_F(CalibrationTest, WhoNoLongerWaitsForAReceiverIsNotToldTo) {
     Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
     ASSERT_TRUE(Reach(CalibrationStep::WalkDirectionCalibration));
     Wait(1);
-    EXPECT_EQ(Toasts->Staying.size(), 1u);
+    EXPECT_EQ(Toasts->Permanent.size(), 1u);
     if (!isClosed) Manager->GoToPlomDirectionCalibration(), Wait(1);
     if (isClosed) Destroy(Screen), Rig.RunFrames(1);
-    EXPECT_TRUE(Toasts->Staying.empty());
+    EXPECT_TRUE(Toasts->Permanent.empty());
   }
 }
 

@@ -13,15 +13,15 @@ namespace plom {
 
 struct TestToasts : Component, INotificationManager {
   std::vector<std::string> Texts;
-  std::map<Guid, std::string> Staying;
+  std::map<Guid, std::string> Permanent;
   void ShowNotification(NotificationType, const std::string& text) override { Texts.push_back(text); }
   Guid ShowNotificationPermanent(NotificationType, const std::string& text) override {
     const Guid id = Guid::New();
-    Staying[id] = text;
+    Permanent[id] = text;
     return id;
   }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
-  void HideNotification(const Guid& id) override { Staying.erase(id); }
+  void HideNotification(const Guid& id) override { Permanent.erase(id); }
 };
 
 // Its first fix may take a while.
@@ -36,7 +36,7 @@ struct SlowReceiver : Receiver {
 
 class SiteTest : public WithOrganisation<WalkTest> {
  protected:
-  explicit SiteTest(double holdLimitSeconds = 20) : WithOrganisation(holdLimitSeconds) {
+  explicit SiteTest(double maxClockPauseSeconds = 20) : WithOrganisation(maxClockPauseSeconds) {
     LoadLocalisation(ResourceFolder() / "Localisation");
     SceneObject& host = Owner->Object();
     DestroyNow(Ref<Component>(&*Gnss));
@@ -50,7 +50,7 @@ class SiteTest : public WithOrganisation<WalkTest> {
 
   SceneObject& Part(std::string_view path) const { return *Screen->FindByPath(path); }
   void Click(std::string_view path) const { Part(path).Get<Button>()->Click(); }
-  std::string Standing() const { return Toasts->Staying.empty() ? "" : Toasts->Staying.begin()->second; }
+  std::string Standing() const { return Toasts->Permanent.empty() ? "" : Toasts->Permanent.begin()->second; }
   void Drag(const Vector2& from, const Vector2& to) {
     Rig.Press(from);
     Rig.MoveTo(to);

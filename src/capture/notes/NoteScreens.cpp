@@ -44,7 +44,7 @@ void AddFilming(Note& note, SceneObject& screen) {
 // The picture, and the button that takes another one.
 ImageGraphic& AddPicture(Note& note, const char* name, void (Note::*retake)()) {
   constexpr float HEIGHT = 200, HEIGHT_LYING = 110, BUTTON_WIDTH = 130;
-  SceneObject& plate = AddPlate(*note.CommentScreen->List, name, Background::Glass).Object();
+  SceneObject& plate = AddRoundedPanel(*note.CommentScreen->List, name, Background::Glass).Object();
   const auto fit = [&plate](ScreenOrientation) {  // a lying screen is low
     RectOf(plate).SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? HEIGHT : HEIGHT_LYING});
     RectOf(*plate.Parent()).SetAnchoredPosition(Vector2(0));  // from the top the list finds what is being typed
@@ -100,7 +100,7 @@ void BuildReportCreation(SceneObject& root) {
   AddFilming(note, screen);
   AddEditing(note, screen);
   note.RecordScreen = &AddVoiceRecorder(screen);
-  note.RecordScreen->EndsAtMaximum = true;
+  note.RecordScreen->StopsAtMaxLength = true;
   note.RecordScreen->StopButton->Clicked.AddListener(&note, &Note::StopButtonPressed);
   note.RecordScreen->CancelButton->Clicked.AddListener(&note, &Note::CancelRecordingVoice);
   note.LinkReportScreen = &AddPlacemarkPicker(root);

@@ -7,11 +7,11 @@
 #include "ExecutionContext.h"
 #include "Files.h"
 #include "Localisation.h"
+#include "NotifyUser.h"
 #include "Phone.h"
 #include "Screen.h"
 #include "ScreenPhoto.h"
 #include "ScreenshotCreator.h"
-#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -96,7 +96,7 @@ void ReportCreationController::Init(const Ref<ICursorState>& cursorState) {
 void ReportCreationController::OnCreated() {
   using Note = ReportCreationController;
   _captureLocator = &Object().Add<CaptureLocator>();
-  _recorder = &Object().Add<SceneFilm>();
+  _recorder = &Object().Add<SceneVideoRecorder>();
   RecordScreen->StopAudioRecording.AddListener(this, &Note::EndVoice);
   RecordScreen->CancelationRequested.AddListener(this, [this] { TriggerEvent(ReportEvent::Canceled); });
   LinkReportScreen->PlacemarkSelected.AddListener(this, &Note::ObjectSelected);
@@ -106,7 +106,7 @@ void ReportCreationController::OnFirstFrame() { _log->LogInfo("Start"); }
 
 void ReportCreationController::OnEveryFrame() {
   if (!_filmed) return;
-  _captureLocator->GoOn();
+  _captureLocator->UpdateCapturePose();
   const double seconds = FilmedSeconds();
   VideoTimer->SetTimerValue(seconds);
   VideoTimer->FillCircle(1);
@@ -154,7 +154,7 @@ void ReportCreationController::RemoveLinkButtonClicked() {
 
 void ReportCreationController::CancelButtonPressed() {
   if (State() != ReportState::CapturingPhoto) return TriggerEvent(ReportEvent::Canceled);
-  std::erase_if(_pictures, [](const NotePicturePtr& picture) { return picture->HasFailed; });
+  std::erase_if(_pictures, [](const NoteMediaPtr& picture) { return picture->HasFailed; });
   const bool isTakenAnew = !_pictures.empty();
   // The rest of a note whose only film has failed.
   const bool holdsSomething =
@@ -169,13 +169,13 @@ void ReportCreationController::MakePhotoButtonPressed() {
   RunCoroutine(AsTask(TakePhoto(this)).ContinueWith([this](const Task<>& taking) {
     if (!taking.IsFaulted()) return TriggerEvent(ReportEvent::PhotoMade);
     _log->LogException(taking.Exception());
-    TellUser(NotificationType::Error, RECORDING_FAILED);
+    NotifyUser(NotificationType::Error, RECORDING_FAILED);
     CapturingScreen->SetActive(true);
   }),
                *this);
 }
 
-void ReportCreationController::KeepViewpoint(const NotePicturePtr& picture) {
+void ReportCreationController::KeepViewpoint(const NoteMediaPtr& picture) {
   _captureLocator->Begin();
   _captureLocator->Locate([kept = std::weak_ptr(picture)](const LocationEstimate& estimate, double heading) {
     const auto told = kept.lock();
@@ -186,7 +186,7 @@ void ReportCreationController::KeepViewpoint(const NotePicturePtr& picture) {
 }
 
 Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
-  const auto photo = std::make_shared<NotePicture>();
+  const auto photo = std::make_shared<NoteMedia>();
   note->KeepViewpoint(photo);
   ScreenshotCreator screen;
   co_yield screen.MakeScreenshot();
@@ -196,8 +196,8 @@ Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
 }
 
 void ReportCreationController::ShowPicture() {
-  const NotePicture& picture = *_pictures.back();
-  const bool isFilm = picture.IsFilm();
+  const NoteMedia& picture = *_pictures.back();
+  const bool isFilm = picture.IsVideo();
   (isFilm ? VideoPreview : PhotoPreview)->SetTexture(picture.Preview);
   VideoDurationText->SetText(
       Format(ToUpperForUser(Localise("NoteCreation/note_creation_comment_sceen_video_preview_video_duration")),
@@ -217,19 +217,19 @@ void ReportCreationController::RecordVideoButtonPressed() {
 Routine ReportCreationController::StartFilm(ReportCreationController* note) {
   note->VideoTimer->RecordingLength = static_cast<int>(AppSettings::Instance().VideoRecordingMaxLength);
   note->VideoTimer->ResetTimer();
-  const auto film = std::make_shared<NotePicture>();
+  const auto film = std::make_shared<NoteMedia>();
   try {
-    note->_recorder->Start(UPRIGHT_FILM);
+    note->_recorder->Start(PORTRAIT_VIDEO_FORMAT);
     note->KeepViewpoint(film);
   } catch (...) {
     note->_log->LogException(std::current_exception());
-    TellUser(NotificationType::Error, RECORDING_FAILED);
+    NotifyUser(NotificationType::Error, RECORDING_FAILED);
     note->RetakeVideoRequested();
     co_return;
   }
   note->_filmedSince = CurrentClock().FrameSeconds();
   note->_filmed = film;
-  RoutineOf<Image> taking = PhotographScreen();  // before the controls lie over it
+  RoutineOf<Image> taking = CaptureScreenshot();  // before the controls lie over it
   co_yield taking;
   film->Preview = std::make_shared<Texture>(std::any_cast<const Image&>(taking.Current()));
   note->VideoRecordingScreen->SetActive(true);
@@ -244,9 +244,9 @@ void ReportCreationController::StopVideoRecordingButtonPressed() {
   _pictures.push_back(std::exchange(_filmed, nullptr));
   const auto keep = [note = Ref(this), wanted = std::weak_ptr(_pictures.back())](const std::filesystem::path& file,
                                                                                  const std::string& failure) {
-    const NotePicturePtr film = wanted.lock();
-    NotePicture dropped;  // takes its file along
-    (film ? *film : dropped).Film = file;
+    const NoteMediaPtr film = wanted.lock();
+    NoteMedia dropped;  // takes its file along
+    (film ? *film : dropped).VideoFile = file;
     if (film && note) note->KeepFilm(film, failure);
   };
   _recorder->Finish(keep);
@@ -254,13 +254,13 @@ void ReportCreationController::StopVideoRecordingButtonPressed() {
 }
 
 // After a failure the camera's screen comes back as soon as nothing else is under way.
-void ReportCreationController::KeepFilm(const NotePicturePtr& film, const std::string& failure) {
+void ReportCreationController::KeepFilm(const NoteMediaPtr& film, const std::string& failure) {
   const auto place = std::ranges::find(_pictures, film);
   if (failure.empty()) return void(_pictures.erase(_pictures.begin(), place));
   _log->LogError(failure);
   film->HasFailed = true;
   if (film != _pictures.back()) return;
-  TellUser(NotificationType::Error, RECORDING_FAILED);
+  NotifyUser(NotificationType::Error, RECORDING_FAILED);
   if (State() == ReportState::ReportEditing) RetakeVideoRequested();
 }
 
@@ -327,8 +327,8 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
 
 // The user knows already if it has failed.
 Routine ReportCreationController::AwaitFilm(ReportCreationController* note) {
-  const NotePicture& picture = *note->_pictures.back();
-  const Until ended{[&picture] { return picture.IsWhole() || picture.HasFailed; }};
+  const NoteMedia& picture = *note->_pictures.back();
+  const Until ended{[&picture] { return picture.IsComplete() || picture.HasFailed; }};
   co_yield ended;
   if (picture.HasFailed) throw std::runtime_error("The film of the note could not be finished.");
 }
@@ -343,11 +343,11 @@ Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
 
   const Routine uploading = note->_sending.WithCancelButton(UploadMedia(note));
   co_yield uploading;
-  const NotePicture& picture = *note->_pictures.back();
+  const NoteMedia& picture = *note->_pictures.back();
   record.Latitude = picture.Viewpoint.Latitude;  // which may be known better by now
   record.Longitude = picture.Viewpoint.Longitude;
   record.Azimuth = picture.Heading;
-  (picture.IsFilm() ? record.VideoRecord : record.ScreenshotUrl) = picture.Address;
+  (picture.IsVideo() ? record.VideoRecord : record.ScreenshotUrl) = picture.Address;
   record.VoiceRecordingUrl = note->RecordScreen->Address;
   co_yield companies.CreateNote(company->Slug, company->TeamSlug, record);
 }
@@ -355,17 +355,17 @@ Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
 // What has arrived with an earlier try is not sent again.
 Routine ReportCreationController::UploadMedia(ReportCreationController* note) {
   const MediaApiClient media(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  NotePicture& picture = *note->_pictures.back();
-  if (picture.Address.empty() && !picture.IsFilm()) {
+  NoteMedia& picture = *note->_pictures.back();
+  if (picture.Address.empty() && !picture.IsVideo()) {
     const auto uploading = AsTask(UploadPhoto(media, picture.Photo, IMAGE_MEDIA_TYPE));
     co_yield uploading.Run();
     picture.Address = uploading.Result();
   } else if (picture.Address.empty()) {
-    const auto reading = RunJob([file = picture.Film] { return ReadFile(file); });
+    const auto reading = RunJob([file = picture.VideoFile] { return ReadFile(file); });
     co_yield Operation(reading);
     note->_log->LogInfoFormat(" Data bytes length: {0}", reading->Result().size());
-    const auto uploading = AsTask(
-        media.UploadFile(picture.Film.filename().string(), reading->Result(), VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE));
+    const auto uploading = AsTask(media.UploadFile(picture.VideoFile.filename().string(), reading->Result(),
+                                                   VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE));
     co_yield uploading.Run();
     picture.Address = uploading.Result();
   }

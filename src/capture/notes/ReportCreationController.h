@@ -5,9 +5,9 @@
 #include "CompaniesApiClient.h"
 #include "ContentEditing.h"
 #include "DialogScreenController.h"
-#include "NotePicture.h"
+#include "NoteMedia.h"
 #include "RecordTimerController.h"
-#include "SceneFilm.h"
+#include "SceneVideoRecorder.h"
 #include "Sending.h"
 #include "TransitionTableFsm.h"
 #include "VoiceRecordController.h"
@@ -102,12 +102,12 @@ class ReportCreationController : public Component {
   void AskToDiscard(SceneObject& below);
 
   void ShowPicture();
-  void KeepViewpoint(const NotePicturePtr& picture);
+  void KeepViewpoint(const NoteMediaPtr& picture);
   static Routine TakePhoto(ReportCreationController* note);
 
   static Routine StartFilm(ReportCreationController* note);
   double FilmedSeconds() const;
-  void KeepFilm(const NotePicturePtr& film, const std::string& failure);
+  void KeepFilm(const NoteMediaPtr& film, const std::string& failure);
 
   void AskForMicrophone();
   void EndVoice();
@@ -125,9 +125,9 @@ class ReportCreationController : public Component {
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
   Ref<CaptureLocator> _captureLocator;
-  std::vector<NotePicturePtr> _pictures;  // the last one is the note's; the former stay until it is whole
-  Ref<SceneFilm> _recorder;
-  NotePicturePtr _filmed;   // while it runs
+  std::vector<NoteMediaPtr> _pictures;  // the last one is the note's; the former stay until it is whole
+  Ref<SceneVideoRecorder> _recorder;
+  NoteMediaPtr _filmed;     // while it runs
   double _filmedSince = 0;  // seconds
   bool _isVoiceWanted = false;
   PlacemarkPtr _linkedPlacemark;

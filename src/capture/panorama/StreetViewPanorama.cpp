@@ -1,12 +1,12 @@
 #include "StreetViewPanorama.h"
 
-#include "ExpectGiven.h"
+#include "NotifyUser.h"
 #include "Refusal.h"
 #include "Renderer.h"
 #include "RetryPause.h"
 #include "SceneExtensions.h"
 #include "Task.h"
-#include "TellUser.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -44,7 +44,7 @@ Routine Create(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr 
     co_yield loading.Run();
     if (loading.IsFaulted() && !IsRefused(loading.Exception())) {
       loadingSign = nullptr;
-      if (!std::exchange(isLate, true)) TellUser(NotificationType::Warning, "StreetView/late");
+      if (!std::exchange(isLate, true)) NotifyUser(NotificationType::Warning, "StreetView/late");
       co_yield pause.Wait();
       continue;
     }
@@ -60,8 +60,8 @@ Routine Create(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr 
 
 GoogleStreetViewProvider::GoogleStreetViewProvider(const std::string& googleApiKey,
                                                    const SessionPtr& executionContext) {
-  ExpectGiven(googleApiKey, "googleApiKey");
-  ExpectGiven(executionContext, "executionContext");
+  ThrowIfEmpty(googleApiKey, "googleApiKey");
+  ThrowIfEmpty(executionContext, "executionContext");
   _client = std::make_unique<GoogleStreetViewApiClient>(googleApiKey, executionContext);
 }
 
@@ -77,8 +77,8 @@ CubemapStreetViewVisualizer::CubemapStreetViewVisualizer(std::shared_ptr<const I
     : _streetViewProvider(std::move(streetViewProvider)),
       _material(std::move(cubemapStreetViewMaterial)),
       _textureSize(texturesSize) {
-  ExpectGiven(_streetViewProvider, "streetViewProvider");
-  ExpectGiven(_material, "cubemapStreetViewMaterial");
+  ThrowIfEmpty(_streetViewProvider, "streetViewProvider");
+  ThrowIfEmpty(_material, "cubemapStreetViewMaterial");
 }
 
 Routine CubemapStreetViewVisualizer::CreateStreetViewVisualization(GeoCoordinate location, double azimuth,

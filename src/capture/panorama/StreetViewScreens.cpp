@@ -22,7 +22,7 @@ namespace {
 
 // Beside the cross: nobody is to take the pictures for today's street.
 void AddOrigin(SceneObject& screen) {
-  SceneObject& plate = AddPlate(screen, "Origin", Background::Glass).Object();
+  SceneObject& plate = AddRoundedPanel(screen, "Origin", Background::Glass).Object();
   plate.Get<ImageGraphic>()->IsHittable = false;
   RectOf(plate)
       .SetAnchors({0, 1}, {1, 1})
@@ -77,7 +77,7 @@ void BuildStreetViewHeightAdjustment(SceneObject& root) {
   const float width = place.Size().x;
   // In the corner: how far away the thing under the cursor is stands across the middle.
   place.Place({1, 0}, {width, SCALE_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
-  auto& plate = AddPlate(screen, "HeightValue", Background::Glass);
+  auto& plate = AddRoundedPanel(screen, "HeightValue", Background::Glass);
   plate.IsHittable = false;
   RectOf(plate.Object()).Place({1, 0}, {width, LABEL_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN});
   auto& text =

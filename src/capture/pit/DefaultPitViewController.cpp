@@ -40,7 +40,7 @@ const TexturePtr& Dots() {
 
 }  // namespace
 
-void PublishPit(const PitViewConfiguration& pit) {
+void SetPitShaderParameters(const PitViewConfiguration& pit) {
   SetGlobalVector("PitViewPosition", Vector4(pit.Position, 0));
   SetGlobalFloat("PitViewRadius", pit.Diameter * 0.5f);
   SetGlobalFloat("PitViewHeight", pit.Height);
@@ -50,13 +50,13 @@ void DefaultPitViewController::SetCylinderHeightOffset(float share) { SetGlobalF
 
 void DefaultPitViewController::OnCreated() {
   _pit = &SingletonOf<ScenePit>();
-  StartKind();
+  InitPitView();
   FollowConfiguration();
 }
 
 void DefaultPitViewController::OnEveryFrame() {
   FollowConfiguration();
-  UpdateKind();
+  UpdatePitView();
 }
 
 void DefaultPitViewController::FollowConfiguration() {
@@ -65,10 +65,10 @@ void DefaultPitViewController::FollowConfiguration() {
   Object().SetLocalScale({pit.Diameter, pit.Height, pit.Diameter});
   const Vector3 away = pit.Position - MainCamera().Position();
   Object().SetRotation(FromEuler({0, glm::degrees(std::atan2(away.x, away.z)), 0}));
-  PublishPit(pit);
+  SetPitShaderParameters(pit);
 }
 
-void DefaultPitViewController::MarkDepth(MeshRenderer& wall, const TexturePtr& grid) const {
+void DefaultPitViewController::SetDepthGrid(MeshRenderer& wall, const TexturePtr& grid) const {
   const bool isImperial = CurrentMeasurementSystem == MeasurementSystem::Imperial;
   const auto unitsAMetre = static_cast<float>(isImperial ? MeterToFeetConverter(1) : 1);
   const PitViewConfiguration& pit = Configuration();
@@ -78,19 +78,19 @@ void DefaultPitViewController::MarkDepth(MeshRenderer& wall, const TexturePtr& g
   material.SetTextureOffset("_MainTex", {material.TextureOffset("_MainTex").x, -pit.Height * unitsAMetre});
 }
 
-void CylinderPitViewController::StartKind() {
+void CylinderPitViewController::InitPitView() {
   BackwardCylinder->OwnMaterial().SetFloat(SHADER_CULLING_MODE_PROPERTY, CULL_FRONT);
   SetCylinderHeightOffset(HEIGHT_OFFSET);
 }
-void CylinderPitViewController::UpdateKind() {
-  MarkDepth(*BackwardCylinder, Lines());
-  MarkDepth(*ForwardCylinder, Dots());
+void CylinderPitViewController::UpdatePitView() {
+  SetDepthGrid(*BackwardCylinder, Lines());
+  SetDepthGrid(*ForwardCylinder, Dots());
 }
 
-void TransparentPitViewController::StartKind() {
+void TransparentPitViewController::InitPitView() {
   BackwardCylinder->OwnMaterial().SetFloat(SHADER_CULLING_MODE_PROPERTY, CULL_FRONT);
   SetCylinderHeightOffset(HEIGHT_OFFSET);
 }
-void TransparentPitViewController::UpdateKind() { MarkDepth(*BackwardCylinder, Lines()); }
+void TransparentPitViewController::UpdatePitView() { SetDepthGrid(*BackwardCylinder, Lines()); }
 
 }  // namespace plom

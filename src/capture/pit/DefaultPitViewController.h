@@ -18,11 +18,11 @@ class DefaultPitViewController : public Component {
   void OnEveryFrame() override;
 
  protected:
-  virtual void StartKind() {}
-  virtual void UpdateKind() {}
+  virtual void InitPitView() {}
+  virtual void UpdatePitView() {}
   const PitViewConfiguration& Configuration() const { return _pit->Configuration; }
   // One repeat of the grid stands for a metre, or a foot; it counts from the upper edge.
-  void MarkDepth(MeshRenderer& wall, const TexturePtr& grid) const;
+  void SetDepthGrid(MeshRenderer& wall, const TexturePtr& grid) const;
 
  private:
   void FollowConfiguration();
@@ -37,8 +37,8 @@ class CylinderPitViewController : public DefaultPitViewController {
   Ref<MeshRenderer> BackwardCylinder, ForwardCylinder;
 
  protected:
-  void StartKind() override;
-  void UpdateKind() override;
+  void InitPitView() override;
+  void UpdatePitView() override;
 };
 
 // An open pit, of which one sees what its opening leaves.
@@ -48,12 +48,12 @@ class TransparentPitViewController : public DefaultPitViewController {
   Ref<MeshRenderer> BackwardCylinder;
 
  protected:
-  void StartKind() override;
-  void UpdateKind() override;
+  void InitPitView() override;
+  void UpdatePitView() override;
 };
 
 // Tells the shaders where the pit is.
-void PublishPit(const PitViewConfiguration& pit);
+void SetPitShaderParameters(const PitViewConfiguration& pit);
 
 // std::out_of_range for a type that there is none of.
 Template PitTemplate(PitViewType type);

@@ -111,7 +111,7 @@ Slider& AddMeasure(SceneObject& panel, const char* name, const char* term, float
 }
 
 SceneObject& AddMenu(SceneObject& screen, const char* name, PitViewConfigurationMenuDispatcher& dispatcher) {
-  SceneObject& panel = AddPlate(screen, name, Background::Glass).Object();
+  SceneObject& panel = AddRoundedPanel(screen, name, Background::Glass).Object();
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
   list.Spacing = SCREEN_SPACING;

@@ -1,7 +1,7 @@
 #include "PitViewMovementScreen.h"
 
 #include "DisplayOrientation.h"
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "Localisation.h"
 #include "PitViewTypeConfigurator.h"
 #include "SceneExtensions.h"
@@ -24,7 +24,7 @@ void ArrangePanel(SceneObject& panel) {
 
 }  // namespace
 
-void CameraSurfaceTranslationControl::OnCreated() { _landscape = &SingletonOf<ISceneFrame>().GetLandscape(); }
+void CameraSurfaceTranslationControl::OnCreated() { _landscape = &SingletonOf<ISceneReferenceFrame>().GetLandscape(); }
 
 void CameraSurfaceTranslationControl::OnEnabled() {
   StartTimer(std::string(AIMING), 0.01, 0.1, [this] { Aim(); });
@@ -45,7 +45,7 @@ void CameraSurfaceTranslationControl::Aim() {
 
 void PitViewMovementScreen::OnCreated() {
   _pit = &SingletonOf<ScenePit>();
-  _translationControl = &Object().Ensure<CameraSurfaceTranslationControl>();
+  _translationControl = &Object().GetOrAdd<CameraSurfaceTranslationControl>();
   Gesture->Moved.AddListener(this, &PitViewMovementScreen::PointerMoved);
 }
 
@@ -67,8 +67,8 @@ void PitViewMovementScreen::OnEveryFrame() {
     return;
   }
   const SceneObject& camera = MainCamera();
-  const Vector3 place = camera.Position() + camera.Ahead() * *_swipeDistance;
-  position = place - UP * SingletonOf<ISceneFrame>().HeightAboveShownGround(place);
+  const Vector3 place = camera.Position() + camera.HorizontalForward() * *_swipeDistance;
+  position = place - UP * SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(place);
 }
 
 void BuildPitViewMovementScreen(SceneObject& root) {
@@ -78,7 +78,7 @@ void BuildPitViewMovementScreen(SceneObject& root) {
   auto& movement = root.Add<PitViewMovementScreen>();
   movement.Gesture = &area.Object().Add<PointerGesture>();
 
-  SceneObject& plate = AddPlate(screen, "Panel", Background::Glass).Object();
+  SceneObject& plate = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
   RectOf(plate).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetOffsetMin({SCREEN_MARGIN, SCREEN_MARGIN});
   auto& list = plate.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};

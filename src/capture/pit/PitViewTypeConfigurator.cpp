@@ -26,7 +26,7 @@ void PitViewTypeConfigurator::DestroyPitView() {
   _current = nullptr;
   _wasCreated = false;
   Configuration() = NO_PIT;
-  PublishPit(Configuration());
+  SetPitShaderParameters(Configuration());
 }
 
 void PitViewTypeConfigurator::SetMeasurementSystem(MeasurementSystem system) {

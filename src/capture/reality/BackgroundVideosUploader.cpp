@@ -2,10 +2,10 @@
 
 #include "AppSettings.h"
 #include "ExecutionContext.h"
+#include "NotifyUser.h"
 #include "Refusal.h"
 #include "Sending.h"
 #include "SignedIn.h"
-#include "TellUser.h"
 
 namespace plom {
 namespace {
@@ -93,9 +93,9 @@ void BackgroundVideosUploader::SetState(const CapturePtr& capture, UploadingStat
 
 void BackgroundVideosUploader::OnEveryFrame() {
   if (!IsSignedIn()) return StopAllUploadings();  // what waits is queued again when its team is chosen
-  if (_current || _queue.empty() || IsSignInRefused()) return;
-  TellUser(NotificationType::Info, "RealityCapture/uploading_started");
-  _current = std::make_shared<Upload>(Upload{.Capture = _queue.front(), .Sender = PresentUser()});
+  if (_current || _queue.empty() || MustSignInAgain()) return;
+  NotifyUser(NotificationType::Info, "RealityCapture/uploading_started");
+  _current = std::make_shared<Upload>(Upload{.Capture = _queue.front(), .Sender = CurrentUserId()});
   _queue.pop_front();
   SetState(_current->Capture, UploadingState::InProgress);
   Run(this, _current, *_clients);
@@ -135,7 +135,7 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   if (!IsSuccessStatus(response->Status))
     throw RequestFailure(
         ErrorReason(Format("The recording was not registered: {0} {1}", response->Status, response->Body)), response,
-        IsGatewaysAnswer(response->Status));
+        IsGatewayError(response->Status));
   co_return true;
 }
 
@@ -145,7 +145,7 @@ UploadingState BackgroundVideosUploader::OutcomeOf(const Upload& upload, bool ha
   if (hasArrived) return Done;
   if (MayBeStored(failure)) return Failed;
   if (upload.IsUnwanted) return Canceled;
-  const bool isSenderGone = IsSignInRefused() || PresentUser() != upload.Sender;
+  const bool isSenderGone = MustSignInAgain() || CurrentUserId() != upload.Sender;
   const bool isCutBySleep = upload.HasRested && !IsRefused(failure);
   return upload.IsInterrupted || isCutBySleep || isSenderGone ? Queued : Failed;
 }
@@ -157,10 +157,10 @@ void BackgroundVideosUploader::Finish(const Upload& upload, bool hasArrived, con
   capture->IsBeingRegistered = false;
   if (MayBeStored(failure)) capture->MayBeStored = true;
   if (outcome == Canceled) {
-    TellUser(NotificationType::Warning, "RealityCapture/uploading_canceled");
-  } else if (outcome != Queued || IsSignInRefused()) {
+    NotifyUser(NotificationType::Warning, "RealityCapture/uploading_canceled");
+  } else if (outcome != Queued || MustSignInAgain()) {
     if (failure) _log->LogException(failure);
-    TellOutcome(failure, "RealityCapture/uploading_successed", "RealityCapture/uploading_failed");
+    ReportOutcome(failure, "RealityCapture/uploading_successed", "RealityCapture/uploading_failed");
   }
   _current = nullptr;
   if (outcome == Done) std::erase(_queue, capture);

@@ -2,7 +2,7 @@
 
 #include <ctime>
 
-#include "ExpectGiven.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -33,9 +33,9 @@ RealityCapture::RealityCapture(std::filesystem::path filePath, RealityCapturePtr
       CompanySlug(std::move(companySlug)),
       TeamSlug(std::move(teamSlug)),
       PreviewPath(std::move(previewPath)) {
-  ExpectGiven(FilePath, "filePath");
-  ExpectGiven(CompanySlug, "companySlug");
-  ExpectGiven(TeamSlug, "teamSlug");
+  ThrowIfEmpty(FilePath, "filePath");
+  ThrowIfEmpty(CompanySlug, "companySlug");
+  ThrowIfEmpty(TeamSlug, "teamSlug");
 }
 
 bool RealityCapture::IsVideo() const {
@@ -55,7 +55,7 @@ std::uintmax_t RealityCapture::FileSize() const {
   return error ? 0 : size;
 }
 
-bool RealityCapture::IsWhole() const {
+bool RealityCapture::IsComplete() const {
   std::error_code unknown;
   return std::filesystem::exists(FilePath, unknown) || unknown;
 }

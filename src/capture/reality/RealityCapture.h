@@ -32,7 +32,7 @@ struct RealityCapture {
   UtcTime CreationTime() const;     // of the file; 1970 without one, as the next is 0
   std::uintmax_t FileSize() const;  // bytes
   bool RemoveFile();                // the preview, too; false when there was none
-  bool IsWhole() const;             // else its film is still being finished
+  bool IsComplete() const;          // else its film is still being finished
 };
 
 // Shared by the storage, the history and the uploader.

@@ -4,8 +4,8 @@
 #include "Camera.h"
 #include "Clock.h"
 #include "Constants.h"
-#include "ExpectGiven.h"
 #include "Files.h"
+#include "NotifyUser.h"
 #include "ObjExporter.h"
 #include "Phone.h"
 #include "PhoneLocator.h"
@@ -16,7 +16,7 @@
 #include "Screens.h"
 #include "System.h"
 #include "Telemetry.h"
-#include "TellUser.h"
+#include "ThrowIfEmpty.h"
 #include "TimeOfDay.h"
 #include "UserLocationManager.h"
 
@@ -94,10 +94,10 @@ Routine WriteOnceItWaits(ScannedModel model, CapturePtr capture, double heading)
 }  // namespace
 
 void RealityCaptureMenuController::OnCreated() {
-  _film = &Object().Add<SceneFilm>();
-  _captureLocator = &SingletonOf<UserLocationManager>().Object().Ensure<CaptureLocator>();
+  _film = &Object().Add<SceneVideoRecorder>();
+  _captureLocator = &SingletonOf<UserLocationManager>().Object().GetOrAdd<CaptureLocator>();
   SceneObject* const origin = FindObject("ArSessionOrigin");
-  _meshing = &(origin ? *origin : Object()).Ensure<ARMeshingFacade>();
+  _meshing = &(origin ? *origin : Object()).GetOrAdd<ARMeshingFacade>();
 }
 
 void RealityCaptureMenuController::OnEnabled() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
@@ -107,7 +107,7 @@ void RealityCaptureMenuController::Initialize(
     IEllipsoidDataDetector* ellipsoidDataDetector,
     std::shared_ptr<IRealityCapturesUploadHistory> realityCapturesUploadHistory, GnssMode gnssMode,
     IGnssManager* gnssManager, std::shared_ptr<StoredBooleanData> realityCaptureConfig) {
-  ExpectGiven(ellipsoidDataDetector, "ellipsoidDataDetector");
+  ThrowIfEmpty(ellipsoidDataDetector, "ellipsoidDataDetector");
   Expect(realityCapturesUploadHistory, "realityCapturesUploadHistory");
   Expect(gnssManager, "gnssManager");
   Expect(realityCaptureConfig, "realityCaptureConfig");
@@ -148,7 +148,7 @@ void RealityCaptureMenuController::ShowHistoryButton() {
 void RealityCaptureMenuController::CloseMenu() {
   ShouldShowMainMenuBeforeClose = false;
   const auto close = [this] { TriggerEvent(RealityCaptureEvent::CloseMenu); };
-  _isRecording || _isScanning ? History->AskToDelete(close) : close();
+  _isRecording || _isScanning ? History->ConfirmDeletion(close) : close();
 }
 
 // ---- the machine ----
@@ -168,7 +168,7 @@ void RealityCaptureMenuController::DescribeStates() {
   });
   _fsm.CreateState(S::ModelCapture)
       .Enter([](M& menu) {
-        if (!menu._film->HasRoom()) return menu.TellFailure();
+        if (!menu._film->HasFreeSpace()) return menu.TellFailure();
         menu.ModelScreen->SetActive(true);
         menu._meshing->StartProcessing();
         menu._isScanning = true;
@@ -215,18 +215,19 @@ void RealityCaptureMenuController::StartRecording() {
   RecordTimer->RecordingLength = static_cast<int>(MaxVideoLength);
   RecordTimer->ResetTimer();
   try {
-    _film->Start(UPRIGHT_FILM);
+    _film->Start(PORTRAIT_VIDEO_FORMAT);
   } catch (...) {
     _log->LogException(std::current_exception());
-    TellUser(NotificationType::Error, "RealityCapture/recording_failed");
+    NotifyUser(NotificationType::Error, "RealityCapture/recording_failed");
     RecordingScreen->SetActive(false);
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
   _captureLocator->Begin();
   _recordingSince = CurrentClock().FrameSeconds();
   _isRecording = true;
-  _registration = std::make_shared<RealityCaptureVideoCreateViewModel>(
-      "record_" + GeneralTime(), std::vector<Sample>(), _gnssMode, UPRIGHT_FILM.Width, UPRIGHT_FILM.Height);
+  _registration =
+      std::make_shared<RealityCaptureVideoCreateViewModel>("record_" + GeneralTime(), std::vector<Sample>(), _gnssMode,
+                                                           PORTRAIT_VIDEO_FORMAT.Width, PORTRAIT_VIDEO_FORMAT.Height);
   StartTimer(std::string(SAMPLING), 0, 1, [this] { WriteCoordinates(); });
 }
 
@@ -249,7 +250,7 @@ void RealityCaptureMenuController::OnPause(bool isPaused) {
 }
 
 void RealityCaptureMenuController::TellEnd(EndedBy whom) {
-  if (whom == EndedBy::Itself) TellUser(NotificationType::Warning, "RealityCapture/recording_ended");
+  if (whom == EndedBy::Itself) NotifyUser(NotificationType::Warning, "RealityCapture/recording_ended");
 }
 
 void RealityCaptureMenuController::CheckGnss() {
@@ -257,7 +258,7 @@ void RealityCaptureMenuController::CheckGnss() {
   if (_isGnssValid) return;
   _withoutGnssSeconds += CurrentClock().FrameDelta();
   if (_withoutGnssSeconds < PATIENCE_SECONDS) return;
-  TellUser(NotificationType::Warning, "RealityCapture/gnss_disconnection");
+  NotifyUser(NotificationType::Warning, "RealityCapture/gnss_disconnection");
   _isGnssValid = true;
   _withoutGnssSeconds = 0;
 }
@@ -281,7 +282,7 @@ void RealityCaptureMenuController::EndFilm(EndedBy whom) {
                     const std::filesystem::path&, const std::string& failure) {
     if (!failure.empty()) {
       log->LogError(failure);
-      TellUser(NotificationType::Error, "RealityCapture/recording_failed");
+      NotifyUser(NotificationType::Error, "RealityCapture/recording_failed");
       const std::vector<CapturePtr> listed = history->GetHistory();
       if (std::ranges::count(listed, capture) > 0) history->RemoveVideoFromHistory(capture);
     } else if (menu) {
@@ -295,7 +296,7 @@ void RealityCaptureMenuController::EndFilm(EndedBy whom) {
 }
 
 Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
-  RoutineOf<Image> taking = PhotographScreen();
+  RoutineOf<Image> taking = CaptureScreenshot();
   co_yield taking;
   const auto saving = RunJob(
       [file, picture = std::any_cast<const Image&>(taking.Current())] { ReplaceFile(file, EncodePng(picture)); });
@@ -320,7 +321,7 @@ void RealityCaptureMenuController::WriteCoordinates() {
     Sample& sample = film->Coordinates[number];
     sample.Azimuth = Direction(heading + turn);
     if (!sample.Validated) Place(sample, estimate);
-    history->KeepChange(film);
+    history->SaveRegistration(film);
   });
   SendTelemetry(samples.back());
 }
@@ -341,7 +342,7 @@ RealityCaptureMenuController::Sample RealityCaptureMenuController::TakeSample() 
   const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
   sample.Validated = receivers.IsValid() && SingletonOf<PhoneLocator>().IsPhoneLocated();
   if (sample.Validated) {
-    Place(sample, {SingletonOf<PhoneLocator>().PhoneNow(receivers), LocationSource::Gnss, receivers});
+    Place(sample, {SingletonOf<PhoneLocator>().LocatePhone(receivers), LocationSource::Gnss, receivers});
     _withoutGnssSeconds = 0;
   }
   _isGnssValid = _gnssMode != GnssMode::ExternalOnly || receivers.IsValid();
@@ -374,7 +375,7 @@ void RealityCaptureMenuController::EndScan(EndedBy whom) {
 }
 
 void RealityCaptureMenuController::TellFailure() {
-  TellUser(NotificationType::Error, "RealityCapture/recording_failed");
+  NotifyUser(NotificationType::Error, "RealityCapture/recording_failed");
   TriggerEvent(RealityCaptureEvent::ShowStartScreen);
 }
 
@@ -407,7 +408,7 @@ void RealityCaptureMenuController::AddScan(MeshData scanned) {
     known.Azimuth = Direction(heading + turn);
     if (std::exchange(written, heading) != heading)
       SingletonOf<UserLocationManager>().StartRoutine(WriteOnceItWaits(model, capture, heading));
-    history->KeepChange(registration);
+    history->SaveRegistration(registration);
   });
   SendTelemetry(registration->Coordinate);
   _history->AddVideoToHistory(capture);

@@ -7,7 +7,7 @@
 #include "IGnssManager.h"
 #include "ISceneManager.h"
 #include "RecordTimerController.h"
-#include "SceneFilm.h"
+#include "SceneVideoRecorder.h"
 #include "StoredData.h"
 #include "TransitionTableFsm.h"
 #include "UploadHistoryMenuController.h"
@@ -96,7 +96,7 @@ class RealityCaptureMenuController : public Component {
 
   const LogPtr _log = LogManager::GetLogger<RealityCaptureMenuController>();
   TransitionTableFsm<RealityCaptureEvent, RealityCaptureState, RealityCaptureMenuController> _fsm;
-  Ref<SceneFilm> _film;
+  Ref<SceneVideoRecorder> _film;
   Ref<CaptureLocator> _captureLocator;  // outlives the screen: what it records may wait on the phone for hours
   Ref<ARMeshingFacade> _meshing;
   Ref<IEllipsoidDataDetector> _ellipsoid;

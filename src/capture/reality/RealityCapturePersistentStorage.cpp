@@ -53,7 +53,7 @@ void RealityCapturePersistentStorage::FindMovedFiles() {
 
 void RealityCapturePersistentStorage::RemoveUnfinished() {
   std::erase_if(_captures, [this](const CapturePtr& capture) {
-    if (capture->IsWhole()) return false;
+    if (capture->IsComplete()) return false;
     _log->LogWarningFormat("The film {0} was never finished.", capture->FileName());
     return _isFilmLost = true;
   });

@@ -18,9 +18,9 @@ class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
   bool AddToStorage(const CapturePtr& entry) override;
   bool RemoveFromStorage(const CapturePtr& entry) override;
   bool SaveStorage() override;
-  bool IsWritten() const { return _isWritten; }  // as it is now
+  bool IsSaved() const { return _isWritten; }  // as it is now
   // Whether a film was lost with the end of the run before. True once: its user is told.
-  bool TakeLoss() { return std::exchange(_isFilmLost, false); }
+  bool TakeVideoLossFlag() { return std::exchange(_isFilmLost, false); }
   std::vector<CapturePtr> GetDataFromStorage() const override;
 
  private:

@@ -14,7 +14,7 @@ void AddLeaveButton(RealityCaptureMenuController& menu, SceneObject& part) {
 }
 
 TextGraphic& AddNote(SceneObject& parent, const char* name, const char* term) {
-  SceneObject& plate = AddPlate(parent, name, Background::Glass).Object();
+  SceneObject& plate = AddRoundedPanel(parent, name, Background::Glass).Object();
   RectOf(plate)
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})

@@ -31,7 +31,7 @@ std::string LengthOf(const RealityCapture& capture) {
 void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   if (!model) throw std::invalid_argument("[RealityCaptureVideoButton]: Argument model is null");
   _model = model;
-  CreationDate->SetText(DatePartsForUser(ToLocalTime(model->CreationTime()), "yMMMdjm"));
+  CreationDate->SetText(FormatDateForUser(ToLocalTime(model->CreationTime()), "yMMMdjm"));
   Length->SetText(LengthOf(*model));
   Kind->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
   Size->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));
@@ -93,7 +93,7 @@ void RealityCaptureVideoButton::CancelUploadButtonClick() {
 }
 
 void BuildRecordingRow(SceneObject& root) {
-  root.Ensure<RectTransform>();
+  root.GetOrAdd<RectTransform>();
   auto& row = root.Add<RealityCaptureVideoButton>();
   root.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
   auto& line = AddImage(root, "Line", LINE_COLOUR);
@@ -139,7 +139,7 @@ void BuildRecordingRow(SceneObject& root) {
     return Ref<SceneObject>(&button.Object());
   };
   row.SendButton = addButton("Send", ICON_SEND, TOUCH_SIZE, [&row] { row.SendButtonClick(); });
-  row.SendButton->Add<TapGuard>().AfterEachPress = true;  // while it waits for another one, the next takes it back
+  row.SendButton->Add<TapGuard>().GuardsRepeatedTaps = true;  // while it waits for another one, the next takes it back
   row.DeleteButton = addButton("Delete", ICON_DELETE, 0, [&row] { row.DeleteButtonClick(); });
   row.CancelButton = addButton("Cancel", ICON_STOP, 0, [&row] { row.CancelUploadButtonClick(); });
 }

@@ -1,9 +1,9 @@
 #include "RealityCapturesUploadHistory.h"
 
+#include "NotifyUser.h"
 #include "Phone.h"
 #include "SceneExtensions.h"
 #include "System.h"
-#include "TellUser.h"
 
 namespace plom {
 
@@ -41,7 +41,7 @@ void RealityCapturesUploadHistory::AddVideoToHistory(const CapturePtr& capture) 
   if (IsListed(capture)) throw std::invalid_argument(Format("Video with id {0} is already exist", capture->Id));
   _history.push_back(capture);
   _storage->AddToStorage(capture);  // at once: the application may be ended without another frame
-  if (!_storage->IsWritten()) SaveSoon();
+  if (!_storage->IsSaved()) SaveSoon();
   VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
@@ -64,7 +64,7 @@ void RealityCapturesUploadHistory::RemoveVideoFromHistory(const CapturePtr& capt
   Forget(own);
 }
 
-void RealityCapturesUploadHistory::KeepChange(const RealityCapturePtr& registration) {
+void RealityCapturesUploadHistory::SaveRegistration(const RealityCapturePtr& registration) {
   if (_storage->IsStorageNullOrEmpty()) return;
   const std::vector<CapturePtr> stored = _storage->GetDataFromStorage();
   if (std::ranges::count(stored, registration, &RealityCapture::Registration) > 0) SaveSoon();
@@ -73,7 +73,7 @@ void RealityCapturesUploadHistory::KeepChange(const RealityCapturePtr& registrat
 void RealityCapturesUploadHistory::Forget(const CapturePtr& capture) {
   capture->RemoveFile();
   _storage->RemoveFromStorage(capture);
-  if (!_storage->IsWritten()) SaveSoon();
+  if (!_storage->IsSaved()) SaveSoon();
   if (std::erase(_history, capture) > 0) VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
@@ -94,13 +94,13 @@ void RealityCapturesUploadHistory::SaveSoon() {
   if (_uploader->IsTimerRunning(SAVING)) return;
   const auto save = [uploader = _uploader, storage = _storage, isTold = false]() mutable {
     if (storage->IsStorageNullOrEmpty() || storage->SaveStorage()) return uploader->CancelTimer(SAVING);
-    if (!std::exchange(isTold, true)) TellUser(NotificationType::Error, "RealityCapture/list_not_saved");
+    if (!std::exchange(isTold, true)) NotifyUser(NotificationType::Error, "RealityCapture/list_not_saved");
   };
   _uploader->StartTimer(SAVING, 0, SECONDS_BETWEEN_TRIES, save);
 }
 
 void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
-  if (_storage->TakeLoss()) TellUser(NotificationType::Error, "RealityCapture/recording_lost");
+  if (_storage->TakeVideoLossFlag()) NotifyUser(NotificationType::Error, "RealityCapture/recording_lost");
   if (_storage->IsStorageNullOrEmpty()) {
     _log->LogWarning("Can`t start upload, because storage is null or empty");
     return;

@@ -23,7 +23,7 @@ class IRealityCapturesUploadHistory {
   virtual void CancelVideoUploading(const CapturePtr& capture) = 0;
   virtual void RemoveVideoFromHistory(const CapturePtr& capture) = 0;  // and from the phone
   // More is known of a recording than at its end; one that is not stored yet is no matter.
-  virtual void KeepChange(const RealityCapturePtr& registration) = 0;
+  virtual void SaveRegistration(const RealityCapturePtr& registration) = 0;
   // Lists what is stored for the company that has just been chosen, and goes on with what was being sent.
   virtual void RestoreHistoryFromPreviousSession() = 0;
   virtual std::vector<CapturePtr> GetHistory() const = 0;
@@ -40,7 +40,7 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   void StartVideoUploading(const CapturePtr& capture) override;
   void CancelVideoUploading(const CapturePtr& capture) override;
   void RemoveVideoFromHistory(const CapturePtr& capture) override;
-  void KeepChange(const RealityCapturePtr& registration) override;
+  void SaveRegistration(const RealityCapturePtr& registration) override;
   void RestoreHistoryFromPreviousSession() override;
   std::vector<CapturePtr> GetHistory() const override { return _history; }
 

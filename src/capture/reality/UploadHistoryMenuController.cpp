@@ -2,10 +2,10 @@
 
 #include "Button.h"
 #include "Culture.h"
-#include "ExpectGiven.h"
 #include "Localisation.h"
 #include "Screens.h"
-#include "SheetWidth.h"
+#include "SheetWidthLimiter.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -25,7 +25,7 @@ void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUpl
   PanelAnimator->Initialize(false);
   Panel->SetAnchors({0, 0}, {1, MinMenuHeightInAnchorPoints});
   for (const CapturePtr& capture : _history->GetHistory())
-    if (capture->IsWhole()) CreateRow(capture);
+    if (capture->IsComplete()) CreateRow(capture);
   MinMenuHeightInAnchorPoints *= _fitter->CanvasScalerResolutionProportion() / _fitter->ScreenResolutionProportion();
   UpdateLabels();
 }
@@ -85,9 +85,9 @@ void UploadHistoryMenuController::SendAllVideosRequested() {
       _history->StartVideoUploading(capture);
 }
 
-void UploadHistoryMenuController::AskToDelete(std::function<void()> deleteRecording, CapturePtr listed) {
+void UploadHistoryMenuController::ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listed) {
   _askedAbout = std::move(listed);
-  std::string question = QuestionForUser(Term("video_removing_dialog_header"));
+  std::string question = FormatQuestion(Term("video_removing_dialog_header"));
   for (const auto& [capture, row] : _rows)  // another one may have come under his finger as a row has gone
     if (capture == _askedAbout) question += "\n" + row->CreationDate->Text() + " (" + row->Length->Text() + ")";
   ConfirmationDialog->Ask(question, Term("yes"), std::move(deleteRecording));
@@ -127,7 +127,7 @@ void UploadHistoryMenuController::CreateRow(const CapturePtr& capture) {
       _history->RemoveVideoFromHistory(unwanted);
       RemoveRow(unwanted);
     };
-    AskToDelete(remove, unwanted);
+    ConfirmDeletion(remove, unwanted);
   });
   _rows.emplace_back(capture, &row);
 }
@@ -139,10 +139,10 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   SceneObject& screen = AddRectangle(host, "Screen");
   RectOf(screen).Stretch();
   menu.Screen = &screen;
-  SceneObject& panel = AddPlate(screen, "Panel", Background::Sheet).Object();
+  SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
   RectOf(panel).Stretch();
   panel.Add<Mask>();  // while it slides
-  panel.Add<SheetWidth>();
+  panel.Add<SheetWidthLimiter>();
   menu.Panel = &RectOf(panel);
   menu.Swipes = &panel.Add<SwipeEventHandler>();
   menu.PanelAnimator = &panel.Add<UIAnimator>();

@@ -32,7 +32,7 @@ class UploadHistoryMenuController : public Component {
   void AddVideoToHistory(const CapturePtr& capture);
   void SendAllVideosRequested();  // but for those that may be stored
   // The question about one that is listed goes with it.
-  void AskToDelete(std::function<void()> deleteRecording, CapturePtr listed = nullptr);
+  void ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listed = nullptr);
 
  private:
   void CreateRow(const CapturePtr& capture);

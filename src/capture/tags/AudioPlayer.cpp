@@ -32,7 +32,7 @@ void AudioPlayer::OnEveryFrame() {
 void AudioPlayer::Show(double seconds) {
   if (!TimerText) return;  // the whole screen goes
   const double length = _clip ? _clip->Seconds() : 0;
-  TimerText->SetText(LengthText(length - seconds));
+  TimerText->SetText(FormatDuration(length - seconds));
   TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal,
                             length > 0 ? static_cast<float>(seconds / length) : 0);
   PlayButton->SetActive(!IsPlaying());

@@ -22,7 +22,7 @@ BaseTagCreationBehaviour::BaseTagCreationBehaviour()
 void BaseTagCreationBehaviour::OnCreated() {
   PositionTranslationScreen->NextButton->Clicked.AddListener(this, [this] {
     if (!CheckTracking()) return;
-    PositionTranslationScreen->LeaveTarget();  // he lowers the phone at once
+    PositionTranslationScreen->ReleaseTarget();  // he lowers the phone at once
     _fsm.TriggerEvent(Event::NextStepRequested);
   });
   PositionTranslationScreen->CloseButton->Clicked.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
@@ -92,7 +92,7 @@ void BaseTagCreationBehaviour::OnFirstFrame() {
 void BaseTagCreationBehaviour::OnDestroyed() {
   DestroyNow(_previewInstance);
   auto* const tags = FindComponent<ISceneTags>();
-  if (_sending.IsUnderWay() && tags) tags->ReadTagsAgain();  // nobody waits for its answer
+  if (_sending.IsInProgress() && tags) tags->ReloadTags();  // nobody waits for its answer
 }
 
 void BaseTagCreationBehaviour::DescribeStates() {
@@ -149,7 +149,7 @@ void BaseTagCreationBehaviour::DescribeEditing() {
 SceneObject& BaseTagCreationBehaviour::PreviewInstance() {
   if (!_previewInstance) {
     _previewInstance = Instantiate(&BuildTagSign, "TagPreview");
-    AddLineToSurface(*_previewInstance, SingletonOf<ISceneFrame>().GetLandscape());
+    AddLineToSurface(*_previewInstance, SingletonOf<ISceneReferenceFrame>().GetLandscape());
   }
   return *_previewInstance;
 }
@@ -183,7 +183,7 @@ void BaseTagCreationBehaviour::ShowLink(const PlacemarkPtr& placemark) {
 
 void BaseTagCreationBehaviour::AskToRemove(std::function<void()> remove) {
   const std::string text = Localise("Labels/tag_content_remove_label");
-  Dialog->Ask(QuestionForUser(text), text, std::move(remove));
+  Dialog->Ask(FormatQuestion(text), text, std::move(remove));
 }
 
 void BaseTagCreationBehaviour::AskToDiscard() {
@@ -194,10 +194,10 @@ void BaseTagCreationBehaviour::AskToDiscard() {
 
 GeoCoordinate BaseTagCreationBehaviour::GetTagGeocoordinate(const Vector3& tagPosition) const {
   const GeoCoordinate place = SingletonOf<UserLocationManager>().GetLocation(tagPosition);
-  return {place.Latitude, place.Longitude, SingletonOf<ISceneFrame>().HeightAboveTrueGround(tagPosition)};
+  return {place.Latitude, place.Longitude, SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(tagPosition)};
 }
 
-TagsApiClient::Tag BaseTagCreationBehaviour::Describe() const {
+TagsApiClient::Tag BaseTagCreationBehaviour::CreateTagData() const {
   return {.DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceName"),
           .Type = _type,
           .LinkedObject = _linkedPlacemark,
@@ -234,7 +234,7 @@ void BaseTagCreationBehaviour::Submit(std::function<Routine()> begin, const char
                      },
                  .OnStored = std::move(onSent),
                  .ReopenForm = [this] { _fsm.TriggerEvent(Event::Fallback); },
-                 .OnStale = [] { SingletonOf<ISceneTags>().ReadTagsAgain(); },
+                 .OnStale = [] { SingletonOf<ISceneTags>().ReloadTags(); },
                  .WaitsForAnswer = true});
 }
 

@@ -80,7 +80,7 @@ class BaseTagCreationBehaviour : public Component {
   // Uploads what is new, first the photo. What the organisation has already keeps its address.
   Routine UploadMedia();
   // As the user has made it, but for its place.
-  TagsApiClient::Tag Describe() const;
+  TagsApiClient::Tag CreateTagData() const;
   GeoCoordinate GetTagGeocoordinate(const Vector3& tagPosition) const;
   void CreateTag(const TagPtr& tag) const;
   void TypeChanged(TagType type);

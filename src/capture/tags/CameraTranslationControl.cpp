@@ -4,7 +4,7 @@
 #include "ControlPanel.h"
 #include "Culture.h"
 #include "DisplayOrientation.h"
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "Localisation.h"
 #include "TagMarker.h"
 
@@ -59,7 +59,7 @@ void CameraTranslationControl::OnDisabled() {
   if (_intersections) _intersections->StopIntersectionVisualization();
 }
 
-void CameraTranslationControl::LeaveTarget() { _followsFrom = NEVER; }
+void CameraTranslationControl::ReleaseTarget() { _followsFrom = NEVER; }
 
 void CameraTranslationControl::OnEveryFrame() {
   if (_target && CurrentClock().FrameSeconds() >= _followsFrom) FollowCamera();
@@ -77,7 +77,7 @@ void CameraTranslationControl::FollowCamera() {
 }
 
 void CameraTranslationControl::ShowDepth() {
-  const float depth = _target ? SingletonOf<ISceneFrame>().HeightAboveTrueGround(_target->Position()) : 0;
+  const float depth = _target ? SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_target->Position()) : 0;
   DepthValue->SetText(Metres(std::abs(depth)));
   DepthLabel->SetText(
       Localise(depth < 0 ? "PlacemarkInformation/depth_negative_value" : "PlacemarkInformation/depth_positive_value"));

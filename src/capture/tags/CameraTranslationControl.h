@@ -21,7 +21,7 @@ class CameraTranslationControl : public Component {
   void Initialize(const Ref<SceneObject>& targetObject, float distance);
   float Distance() const { return _distance; }
   void SetDistance(float metres);
-  void LeaveTarget();  // where it is, until a finger drags it again
+  void ReleaseTarget();  // where it is, until a finger drags it again
 
   void OnCreated() override;
   void OnEnabled() override;

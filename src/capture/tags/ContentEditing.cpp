@@ -37,13 +37,13 @@ void ContentEditingUIContainer::ShowPhoto(const TexturePtr& photo) {
   pair.SetIsMediaRecorded(photo != nullptr);
   if (!photo) return;
   pair.Picture->SetTint(WHITE);
-  pair.Picture->Object().Ensure<CroppedPicture>();
+  pair.Picture->Object().GetOrAdd<CroppedPicture>();
   pair.Picture->SetTexture(photo);
 }
 
 void ContentEditingUIContainer::ShowRecord(const std::optional<double>& seconds) {
   AudioButtonPairController->SetIsMediaRecorded(seconds.has_value());
-  if (seconds) AudioButtonPairController->Text->SetText(LengthText(*seconds));
+  if (seconds) AudioButtonPairController->Text->SetText(FormatDuration(*seconds));
 }
 
 ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string title, std::string submitCaption) {
@@ -53,7 +53,7 @@ ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string ti
   container.Panel = &AddSheetPanel(object, object, "Panel", std::move(title));
   SceneObject& sheet = container.Panel->Object();
   SceneObject& list = AddScrollingList(sheet, "List", true);
-  list.Parent()->Add<ShowsFocusedField>();
+  list.Parent()->Add<FocusedFieldScroller>();
   container.List = &list;
   container.TextNoteInputField = &AddComment(list);
   container.PhotoButtonPairController = &AddButtonPair(list, "Photo", ICON_CAMERA, Localise("Tags/add_photo"));

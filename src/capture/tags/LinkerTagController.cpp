@@ -1,8 +1,8 @@
 #include "LinkerTagController.h"
 
 #include "ControlPanel.h"
-#include "ExpectGiven.h"
 #include "Localisation.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -17,7 +17,7 @@ void LinkerTagController::OnCreated() {
 }
 
 void LinkerTagController::Initialize(const Ref<ICursorState>& cursorState) {
-  ExpectGiven(cursorState, "cursorState");
+  ThrowIfEmpty(cursorState, "cursorState");
   _cursorState = cursorState;
 }
 
@@ -105,7 +105,7 @@ LinkedPlacemarkPreviewController& AddLinkedPlacemark(SceneObject& list) {
   RectOf(symbol).Place({0, 0.5f}, Vector2(ICON_SIZE),
                        {picture.AnchoredPosition().x + (picture.Size().x - ICON_SIZE) / 2, 0});
   preview.Symbol = &symbol.Add<SymbolController>();
-  DressSymbol(*preview.Symbol);
+  BuildSymbol(*preview.Symbol);
   pair.Picture->Object().SetActive(false);
 
   SceneObject& lines = AddRectangle(*pair.ButtonPreview, "Lines");

@@ -6,7 +6,7 @@ namespace plom {
 
 // The creator must outlive it.
 Routine ScreenshotCreator::MakeScreenshot() {
-  RoutineOf<Image> taking = PhotographScreen();
+  RoutineOf<Image> taking = CaptureScreenshot();
   co_yield taking;
   const auto screen = std::make_shared<const Image>(std::any_cast<const Image&>(taking.Current()));
   const auto encoding = RunJob([screen] { return EncodeJpg(*screen); });

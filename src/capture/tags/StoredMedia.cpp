@@ -32,7 +32,7 @@ RoutineOf<HttpResponsePtr> Ask(std::string url, std::size_t maximumBytes = HttpR
 }  // namespace
 
 RoutineOf<TexturePtr> LoadPhoto(std::string url) {
-  const auto asking = AsTask(Ask(std::move(url), MOST_PICTURE_BYTES));
+  const auto asking = AsTask(Ask(std::move(url), MAX_PICTURE_BYTES));
   co_yield asking.Run();
   const auto decoding = RunJob([answer = asking.Result()] { return Texture::Decode(answer->Body); });
   co_yield Operation(decoding);

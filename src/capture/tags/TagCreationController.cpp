@@ -3,7 +3,7 @@
 #include "AppSettings.h"
 #include "CaptureLocator.h"
 #include "ExecutionContext.h"
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "Localisation.h"
 #include "SceneExtensions.h"
 
@@ -11,7 +11,7 @@ namespace plom {
 
 void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
   constexpr float DISTANCE = 1;  // metres
-  _relief = SingletonOf<ISceneFrame>().HoldRelief();
+  _relief = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   Linker->Initialize(cursorState);
   TypeChanged(TagType::Comment);
   const SceneObject& camera = MainCamera();
@@ -32,7 +32,7 @@ void TagCreationController::SetupFsmTransitions() {
 // Right after the phone was unlocked the scene may still stand at the last site.
 void TagCreationController::KeepPlace(const Vector3& point) {
   _place = GetTagGeocoordinate(point);
-  Object().Ensure<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& there, double) {
+  Object().GetOrAdd<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& there, double) {
     if (there.Source != LocationSource::None) _place = {there.Place.Latitude, there.Place.Longitude, _place.Altitude};
   });
 }
@@ -40,7 +40,7 @@ void TagCreationController::KeepPlace(const Vector3& point) {
 Routine TagCreationController::SubmitTag() {
   const Routine uploading = _sending.WithCancelButton(UploadMedia());
   co_yield uploading;
-  TagsApiClient::Tag tag = Describe();
+  TagsApiClient::Tag tag = CreateTagData();
   tag.Location = _place;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const TagsApiClient tags(AppSettings::Instance().BackendServerUrl, SessionProperties());

@@ -49,12 +49,12 @@ void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const R
   Content->TextNoteInputField->SetTextSilently(tag->Comment);
   for (const TagToggle& toggle : Toggles) toggle.Toggle->SetOnSilently(toggle.TagType == tag->Type);
   TypeChanged(tag->Type);
-  _held = {Describe()};
+  _held = {CreateTagData()};
   HideTag();
   // It may have left the scene while its card was open.
   const GeoCoordinate place(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
   PreviewInstance().SetPosition(_editableTag ? _editableTag->Object().Position()
-                                             : SingletonOf<ISceneFrame>().PointOf(place));
+                                             : SingletonOf<ISceneReferenceFrame>().PointOf(place));
 }
 
 void TagEditingController::HideTag() {
@@ -69,7 +69,7 @@ void TagEditingController::OnEveryFrame() {
 }
 
 void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
-  _relief = SingletonOf<ISceneFrame>().HoldRelief();
+  _relief = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   InitializeCommonComponents(tag, cursorState);
   const Vector3 place = PreviewInstance().Position();
   PositionTranslationScreen->Initialize(&PreviewInstance(), glm::distance(MainCamera().Position(), place));
@@ -77,7 +77,7 @@ void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICur
   _ghostTag->SetPosition(place);
   _ghostTag->Get<MobileTagController>()->ChangeTagType(tag->Type);
   _ghostTag->GetInChildren<SpriteRenderer>()->Tint.A = GHOST_ALPHA;
-  AddLineToSurface(*_ghostTag, SingletonOf<ISceneFrame>().GetLandscape());
+  AddLineToSurface(*_ghostTag, SingletonOf<ISceneReferenceFrame>().GetLandscape());
 }
 
 void TagEditingController::InitializeEditing(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
@@ -152,16 +152,16 @@ Routine TagEditingController::SubmitPlace() {
 Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newPlace) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const TagsApiClient tags(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const auto reading = AsTask(tags.ReadTagAnew(company->Slug, company->TeamSlug, *_tag));
+  const auto reading = AsTask(tags.ReloadTag(company->Slug, company->TeamSlug, *_tag));
   co_yield reading.Run();
-  _isGone = IsGone(reading.Exception());
+  _isGone = IsRecordDeleted(reading.Exception());
   if (_isGone) SingletonOf<ISceneTags>().RemoveTagFromScene(_tag->Id);
   TagViewModel changed = reading.Result();
   TagsApiClient::Tag tag = WithUntouchedOf(changed);
   tag.Location = newPlace.value_or(changed.GeoLocation.ToGeoCoordinate());
   const Task<> updating(tags.UpdateTag(company->Slug, company->TeamSlug, changed.Id, tag));
   co_yield updating.Run();
-  if (MayBeStored(updating.Exception())) _held.push_back(Describe());
+  if (MayBeStored(updating.Exception())) _held.push_back(CreateTagData());
   updating.Wait();
 
   changed.GeoLocation = {tag.Location.Latitude, tag.Location.Longitude, tag.Location.Altitude};
@@ -183,7 +183,7 @@ Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newPlace) {
 }
 
 TagsApiClient::Tag TagEditingController::WithUntouchedOf(const TagViewModel& recorded) const {
-  TagsApiClient::Tag tag = Describe();
+  TagsApiClient::Tag tag = CreateTagData();
   const auto keep = [&](auto part, const auto& onRecord) {
     const auto isAsNow = [&](const TagsApiClient::Tag& held) { return held.*part == tag.*part; };
     if (std::ranges::all_of(_held, isAsNow)) tag.*part = onRecord;

@@ -21,7 +21,7 @@ void TagInfoBubble::Show(const ICursorState& hitObject) {
 void TagInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
 
 void TagInfoBubble::Fill(const TagViewModel& tag) {
-  const std::string date = DatePartsForUser(tag.LastUpdatedAtUtc, "yMMMMd");
+  const std::string date = FormatDateForUser(tag.LastUpdatedAtUtc, "yMMMMd");
   const bool hasMessage = !tag.Comment.empty(), hasDevice = !tag.CreatorDevice.empty();
   const auto show = [](TextGraphic& line, const std::string& text) {
     line.SetText(text);
@@ -40,7 +40,7 @@ void TagInfoBubble::TagInfoBubbleClick() {
 void BuildTagInfoBubble(SceneObject& place) {
   constexpr float PICTURE = 36;
   auto& bubble = place.Add<TagInfoBubble>();
-  auto& glass = place.Ensure<ImageGraphic>();
+  auto& glass = place.GetOrAdd<ImageGraphic>();
   glass.SetTint(GLASS_COLOUR);
   glass.SetSprite(RoundedSprite(CORNER_RADIUS));
   place.Add<Button>().Clicked.AddListener(&bubble, &TagInfoBubble::TagInfoBubbleClick);

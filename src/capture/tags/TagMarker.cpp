@@ -38,7 +38,7 @@ void MobileTagController::ChangeTagType(TagType type) {
   renderer.PixelsPerMetre = static_cast<float>(renderer.Sprite->Width()) / SIGN_METRES;
 }
 
-void TagIndicatorController::OnCreated() { FollowFocus(Object(), *this); }
+void TagIndicatorController::OnCreated() { AddFocusListener(Object(), *this); }
 
 void TagIndicatorController::OnFocusExit() {
   _isInFocus = false;
@@ -48,9 +48,10 @@ void TagIndicatorController::OnFocusExit() {
 void TagIndicatorController::OnEveryFrame() {
   if (!_isInFocus || !DepthIndicator) return;
   const Vector3 place = Object().Position();
-  const float height = SingletonOf<ISceneFrame>().HeightAboveShownGround(place), ground = place.y - height;
+  const float height = SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(place), ground = place.y - height;
   if (!_indicator)
-    _indicator = Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneFrame>().GetSceneRootContainer());
+    _indicator =
+        Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer());
   _indicator->SetPosition(place);
   if (auto* bar = _indicator->GetInChildren<IDepthIndicatorController>())
     bar->UpdateHeight(std::min(ground, place.y), std::max(ground, place.y), height,

@@ -15,7 +15,7 @@ class MobileTagController : public TagPreviewController {
 };
 
 // While the cursor rests on the tag, a bar leads from it to the ground.
-class TagIndicatorController : public Component, public IIndicatorController, public IFocusFollower {
+class TagIndicatorController : public Component, public IIndicatorController, public IFocusListener {
  public:
   // Builds an object with an IDepthIndicatorController. Without one nothing is shown.
   inline static Template DepthIndicator = nullptr;

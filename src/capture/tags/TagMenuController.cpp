@@ -6,7 +6,7 @@
 #include "IPlacemarksManager.h"
 #include "Localisation.h"
 #include "LogManager.h"
-#include "SheetWidth.h"
+#include "SheetWidthLimiter.h"
 #include "StoredMedia.h"
 #include "Swipes.h"
 #include "Task.h"
@@ -17,7 +17,7 @@ void TagMenuController::Initialize(const TagPtr& tag) {
   _tag = tag;
   TypeIcon->SetTexture(SingletonOf<ISceneTags>().GetTagImage(tag->Type));
   CreatorDevice->SetText(tag->CreatorDevice);
-  CreationDate->SetText(DatePartsForUser(tag->LastUpdatedAtUtc, "yMMMMd"));
+  CreationDate->SetText(FormatDateForUser(tag->LastUpdatedAtUtc, "yMMMMd"));
   Comment->SetText(tag->Comment);
   Comment->Object().SetActive(!tag->Comment.empty());
 
@@ -166,14 +166,14 @@ void BuildTagMenu(SceneObject& root) {
   beside.Object().SetAsFirstSibling();
   beside.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::Close);
 
-  SceneObject& panel = AddPlate(screen, "Panel", Background::Sheet).Object();
+  SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
   menu.Panel = &RectOf(panel);
   menu.Panel->SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
   menu.Panel->SetAnchoredPosition({0, SCREEN_SPACING});
-  panel.Add<SheetWidth>();
+  panel.Add<SheetWidthLimiter>();
   SceneObject& list = AddScrollingList(panel, "List");
   RectOf(*list.Parent()).Stretch(0, 0, 0, HEADER_HEIGHT);
-  panel.Add<FitsContent>().Content = &RectOf(list);
+  panel.Add<ContentHeightFitter>().Content = &RectOf(list);
   CloseByFlick(AddHeader(panel, menu), menu);
   CloseByFlick(*list.Parent(), menu);
 

@@ -29,7 +29,7 @@ Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bo
 
 RecordTimerController& AddRecordTimer(SceneObject& screen) {
   constexpr float WIDTH = 150;
-  SceneObject& plate = AddPlate(screen, "Timer", Background::Glass).Object();
+  SceneObject& plate = AddRoundedPanel(screen, "Timer", Background::Glass).Object();
   RectOf(plate).Place({0.5f, 0}, {WIDTH, TOUCH_SIZE}, {0, RING_PLACE + RING + SCREEN_MARGIN});
   const auto addDisc = [&](const char* name, Colour colour) -> ImageGraphic& {
     auto& disc = AddImage(plate, name, colour);

@@ -18,7 +18,7 @@ constexpr double LONGEST_SECONDS = 60, FARTHEST_METRES = 10;
 constexpr double WAKING_SECONDS = 15;
 constexpr double FASTEST_WALK = 2;  // metres a second
 
-bool IsWaking() { return Engine::Current().SecondsAwake() < WAKING_SECONDS; }
+bool IsWaking() { return Engine::Current().SecondsInForeground() < WAKING_SECONDS; }
 
 bool IsTrackingLost() { return SingletonOf<TrackingWatch>().IsLost(); }
 
@@ -106,12 +106,12 @@ void CaptureLocator::OnPause(bool isPaused) {
   if (!isPaused) std::erase_if(_pending, [](const Pending& then) { return then.IsSought; });
 }
 
-void CaptureLocator::GoOn() { *_newest = Picture::OfNow(); }
+void CaptureLocator::UpdateCapturePose() { *_newest = Picture::OfNow(); }
 
 void CaptureLocator::Locate(Listener listener) { LocatePoint(MainCamera().Position(), std::move(listener)); }
 
 void CaptureLocator::LocatePoint(const Vector3& pointInScene, Listener listener) {
-  GoOn();
+  UpdateCapturePose();
   const View now{LocateUser()};
   const Vector3 point = now.Eye + pointInScene - MainCamera().Position();
   const Pending first{.OnKnown = std::move(listener),

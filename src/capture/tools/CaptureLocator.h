@@ -22,7 +22,7 @@ class CaptureLocator : public Component {
   // Where it is now: at once, and again whenever that is known better.
   void Locate(Listener listener);
   void LocatePoint(const Vector3& pointInScene, Listener listener);  // its place, as it is seen from here
-  void GoOn();                                                       // it is still being filmed
+  void UpdateCapturePose();                                          // it is still being filmed
   void Forget() { _pending.clear(); }                                // nobody listens any more
 
   void OnCreated() override;

@@ -17,7 +17,7 @@ void ControlPanel::OnEveryFrame() {
 
 SceneObject& AddControlPanel(SceneObject& screen) {
   constexpr float WIDTH = 304;
-  SceneObject& panel = AddPlate(screen, "Panel", Background::Glass).Object();
+  SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
   RectOf(panel).SetSizeDelta({WIDTH, 0});
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_MARGIN};

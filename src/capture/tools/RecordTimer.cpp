@@ -8,7 +8,7 @@ namespace {
 constexpr const char* REPEATING = "UpdateTimerText";
 }
 
-std::string LengthText(double seconds) {
+std::string FormatDuration(double seconds) {
   const auto whole = static_cast<int>(seconds);
   return Format("{0:D2}:{1:D2}", whole / 60 % 60, whole % 60);
 }
@@ -22,7 +22,7 @@ void RecordTimer::StartTimer() {
 }
 
 void RecordTimer::UpdateTimerText() {
-  RecordedAudioTime = LengthText(Seconds());
+  RecordedAudioTime = FormatDuration(Seconds());
   TimerTextUpdated.Invoke(RecordedAudioTime);
 }
 

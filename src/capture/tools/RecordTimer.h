@@ -25,6 +25,6 @@ class RecordTimer : public Component {
 };
 
 // "01:05"
-std::string LengthText(double seconds);
+std::string FormatDuration(double seconds);
 
 }  // namespace plom

@@ -6,9 +6,9 @@
 
 namespace plom {
 
-RoutineOf<Image> PhotographScreen() {
+RoutineOf<Image> CaptureScreenshot() {
   auto* toasts = FindComponent<NotificationManager>();
-  std::shared_ptr<void> hiding = toasts ? toasts->ShowLastingWarningsAlone() : nullptr;
+  std::shared_ptr<void> hiding = toasts ? toasts->ShowOnlyPersistentWarnings() : nullptr;
   RoutineOf<Image> taking = TakeScreenshot();
   co_yield taking;
   hiding = nullptr;

@@ -8,6 +8,6 @@ namespace plom {
 
 // The whole screen at the end of this frame. Of the messages only lasting warnings: whoever looks at the photo has to
 // know, too, that the scene may stand elsewhere. The others tell its user something.
-RoutineOf<Image> PhotographScreen();
+RoutineOf<Image> CaptureScreenshot();
 
 }  // namespace plom

@@ -58,7 +58,7 @@ void VoiceRecordController::StopRecording() {
 void VoiceRecordController::OnEveryFrame() {
   if (!IsRecording()) return;
   const double seconds = Timer->Seconds(), longest = AppSettings::Instance().AudioRecordingMaxLength;
-  if (EndsAtMaximum ? seconds >= longest : seconds > longest) StopRecording();
+  if (StopsAtMaxLength ? seconds >= longest : seconds > longest) StopRecording();
 }
 
 // The phone takes the microphone away from an application that is not seen.

@@ -19,7 +19,7 @@ class VoiceRecordController : public Component {
   std::optional<SoundClip> RecordedAudioClip;  // the last message, or none
   std::string ClipName;                        // "CapturedSound{seconds since the start}_n.wav"
   std::string Address;                         // where the organisation keeps it; empty until it has been uploaded
-  bool EndsAtMaximum = false;                  // else with the first frame after it
+  bool StopsAtMaxLength = false;               // else with the first frame after it
 
   // The panel. Its buttons do nothing by themselves: the screen decides what becomes of the message.
   Ref<SceneObject> RecordingView;

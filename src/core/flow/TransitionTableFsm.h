@@ -122,7 +122,7 @@ class TransitionTableFsm {
                        [&](const Transition& row) { return row.From == _currentState && row.Event == event; });
   }
   // All that was raised has been handled.
-  bool IsAtRest() const {
+  bool AreAllEventsHandled() const {
     const std::lock_guard lock(_queueMutex);
     return _queue.empty() && !_isHandling;
   }

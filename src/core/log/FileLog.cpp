@@ -1,8 +1,8 @@
 #include "FileLog.h"
 
 #include "Clock.h"
-#include "ExpectGiven.h"
 #include "Files.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -14,7 +14,7 @@ constexpr double RETRY_SECONDS = 1;
 
 FileLog::FileLog(std::filesystem::path outputPath, LogContext context)
     : _outputPath(std::move(outputPath)), _context(std::move(context)) {
-  ExpectGiven(_outputPath, "outputPath");
+  ThrowIfEmpty(_outputPath, "outputPath");
 }
 
 FileLog::~FileLog() {

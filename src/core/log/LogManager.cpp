@@ -6,7 +6,7 @@
 
 #include "EngineLog.h"
 #include "ExecutionContext.h"
-#include "ExpectGiven.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -19,7 +19,7 @@ std::shared_ptr<ILogFactory>& InstalledFactory() {
 }  // namespace
 
 void LogManager::SetFactory(std::shared_ptr<ILogFactory> factory) {
-  ExpectGiven(factory, "factory");
+  ThrowIfEmpty(factory, "factory");
   if (InstalledFactory()) throw std::logic_error("Log factory already configured.");
   InstalledFactory() = std::move(factory);
 }
@@ -49,7 +49,7 @@ std::string LogManager::SimpleTypeName(const std::type_info& type) {
 }
 
 CustomLog::CustomLog(std::string name) {
-  ExpectGiven(name, "name");
+  ThrowIfEmpty(name, "name");
   _prefix = std::move(name) + ": ";
 }
 

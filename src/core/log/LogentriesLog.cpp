@@ -6,8 +6,8 @@
 #include <thread>
 
 #include "Clock.h"
-#include "ExpectGiven.h"
 #include "Http.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -112,7 +112,7 @@ Senders& Shared() {
 
 LogentriesLog::LogentriesLog(std::string_view serverUrl, std::string_view token, LogContext context)
     : _address(std::string(serverUrl) + "/noformat/logs/" + PercentEncode(token)), _context(std::move(context)) {
-  ExpectGiven(token, "token");
+  ThrowIfEmpty(token, "token");
   Shared().Low.Start();
   Shared().High.Start();
 }

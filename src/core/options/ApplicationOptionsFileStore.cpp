@@ -1,14 +1,14 @@
 #include "ApplicationOptionsFileStore.h"
 
-#include "ExpectGiven.h"
 #include "Files.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
 ApplicationOptionsFileStore::ApplicationOptionsFileStore(std::filesystem::path configPath, std::string configName)
     : _configPath(std::move(configPath)), _configName(std::move(configName)) {
-  ExpectGiven(_configPath, "configPath");
-  ExpectGiven(_configName, "configName");
+  ThrowIfEmpty(_configPath, "configPath");
+  ThrowIfEmpty(_configName, "configName");
 }
 
 void ApplicationOptionsFileStore::Save(const ApplicationOptionsDto& options) {

@@ -166,7 +166,7 @@ void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel&
       if (!firstFailure) firstFailure = std::current_exception();
     }
   };
-  if (IsStoreUnread()) attempt([&] { options = WithStored(options); });
+  if (IsStoreUnread()) attempt([&] { options = MergeWithStored(options); });
 
   // A listener that throws costs no other change.
   using Manager = ApplicationOptionsManager;

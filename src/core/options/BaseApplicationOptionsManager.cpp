@@ -2,9 +2,9 @@
 
 #include "ApplicationOptionsManager.h"
 #include "ApplicationOptionsMerger.h"
-#include "ExpectGiven.h"
 #include "Localisation.h"
 #include "LogManager.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -79,8 +79,8 @@ BaseApplicationOptionsManager::BaseApplicationOptionsManager(std::shared_ptr<IAp
     : _executionContext(std::move(executionContext)),
       _log(LogManager::GetLogger("ApplicationOptionsManager")),
       _store(std::move(store)) {
-  ExpectGiven(_store, "store");
-  ExpectGiven(_executionContext, "executionContext");
+  ThrowIfEmpty(_store, "store");
+  ThrowIfEmpty(_executionContext, "executionContext");
 }
 
 std::string BaseApplicationOptionsManager::ActiveCompanyId() const {
@@ -159,7 +159,7 @@ void BaseApplicationOptionsManager::SaveOptions(const ApplicationOptionsDto& opt
   _store->Save(options);
 }
 
-ApplicationOptionsViewModel BaseApplicationOptionsManager::WithStored(ApplicationOptionsViewModel changed) {
+ApplicationOptionsViewModel BaseApplicationOptionsManager::MergeWithStored(ApplicationOptionsViewModel changed) {
   ApplicationOptionsDto stored = ReadStored();
   CompleteOptions(stored);
   const ApplicationOptionsViewModel shown = ViewOf(stored);

@@ -43,7 +43,7 @@ class BaseApplicationOptionsManager {
   void SaveOptions(const ApplicationOptionsDto& options);
   bool IsStoreUnread() const { return _standIns.has_value(); }
   // Reads what the load could not. The record comes back with the stored values where it still has the stand-ins'.
-  ApplicationOptionsViewModel WithStored(ApplicationOptionsViewModel changed);
+  ApplicationOptionsViewModel MergeWithStored(ApplicationOptionsViewModel changed);
   std::string ActiveCompanyId() const;  // the key of the active company and team
   // What is chosen under that key, or none.
   static std::optional<Guid> ProviderOf(const JsonMap<std::optional<Guid>>& providers, std::string_view company);

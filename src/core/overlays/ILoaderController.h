@@ -16,7 +16,7 @@ class ILoaderController {
 };
 
 // Busy until the last copy goes, however the work ends. The overlay may be none.
-inline std::shared_ptr<void> HoldOverlay(const Ref<ILoaderController>& loader) {
+inline std::shared_ptr<void> ShowLoaderWhileHeld(const Ref<ILoaderController>& loader) {
   if (!loader) return nullptr;
   loader->ShowLoader();
   return std::shared_ptr<void>(nullptr, [loader](void*) {

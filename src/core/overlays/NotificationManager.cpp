@@ -2,7 +2,7 @@
 
 #include "Clock.h"
 #include "NotificationController.h"
-#include "ToastPlace.h"
+#include "ToastLayout.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -78,7 +78,7 @@ Guid NotificationManager::Register(NotificationType type, const std::string& mes
 }
 
 // They keep their places meanwhile.
-std::shared_ptr<void> NotificationManager::ShowLastingWarningsAlone() {
+std::shared_ptr<void> NotificationManager::ShowOnlyPersistentWarnings() {
   const auto set = [manager = Ref<NotificationManager>(this)](bool areAlone) {
     if (!manager) return;
     manager->_areWarningsAlone = areAlone;
@@ -91,13 +91,13 @@ std::shared_ptr<void> NotificationManager::ShowLastingWarningsAlone() {
 void NotificationManager::ShowOrHide(SceneObject& toast) const {
   const auto* message = toast.Get<NotificationController>();
   const bool isLastingWarning = message && message->IsPermanent && message->Type == NotificationType::Warning;
-  toast.Ensure<CanvasGroup>().SetAlpha(_areWarningsAlone && !isLastingWarning ? 0 : 1);
+  toast.GetOrAdd<CanvasGroup>().SetAlpha(_areWarningsAlone && !isLastingWarning ? 0 : 1);
 }
 
 void BuildNotificationArea(SceneObject& root) {
   RectOf(root).Stretch();
   root.Add<NotificationManager>();
-  root.Add<ToastPlace>();
+  root.Add<ToastLayout>();
 }
 
 }  // namespace plom

@@ -19,7 +19,7 @@ class NotificationManager : public Component, public INotificationManager {
   void HideNotification(const Guid& id) override;
 
   // While the token lives, no other message is seen, not even a new one. A lasting warning tells how true the scene is.
-  [[nodiscard]] std::shared_ptr<void> ShowLastingWarningsAlone();
+  [[nodiscard]] std::shared_ptr<void> ShowOnlyPersistentWarnings();
 
   // One for each type but Custom; each has a NotificationController.
   std::map<NotificationType, Template> Templates;

@@ -16,9 +16,10 @@ struct ToldRecords : Component {
   std::unordered_set<std::string> Ids;
 };
 
-void TellOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task, INotificationManager& notifications) {
+void ReportOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task,
+                   INotificationManager& notifications) {
   if (task.IsCanceled() && !task.IsFaulted()) return;
-  if (IsSignInRefused()) return;  // he reads that instead, once he is led to sign in
+  if (MustSignInAgain()) return;  // he reads that instead, once he is led to sign in
   const PlacemarksSearchResultPtr result = task.IsFaulted() ? nullptr : task.Result();
   if (!result)
     notifications.ShowNotification(NotificationType::Warning, Localise("SystemMessages/request_failed_or_time_out"));
@@ -27,7 +28,7 @@ void TellOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task
   else if (result->Status == PlacemarksSearchStatus::PartialSuccess)
     notifications.ShowNotification(NotificationType::Info, Localise(INCOMPLETE));
   else
-    WarnAboutMissingRecords(result->PlacemarkBaseDataList.LeftOut);
+    WarnAboutMissingRecords(result->PlacemarkBaseDataList.SkippedIds);
 }
 
 // Once, as a search through a crowded scene takes longer than a frame has.
@@ -50,7 +51,7 @@ PlacemarksRequestNotificationsDecorator::SearchTask PlacemarksRequestNotificatio
   _task.ContinueWith([notifications = _notifications, toast = _toast, continuation](const SearchTask& task) {
     if (notifications && toast) {
       notifications->HideNotification(*toast);
-      TellOutcome(task, *notifications);
+      ReportOutcome(task, *notifications);
     }
     if (continuation) continuation(task);
   });
@@ -61,7 +62,7 @@ void PlacemarksRequestNotificationsDecorator::Dispose() {
   if (_notifications && _toast) _notifications->HideNotification(*_toast);
 }
 
-void ExpectAnswer(const PlacemarksSearchResult& found) {
+void ThrowIfGisUnavailable(const PlacemarksSearchResult& found) {
   if (found.Status == PlacemarksSearchStatus::GisUnavailable && found.PlacemarkBaseDataList.empty())
     throw std::runtime_error("The GIS is unavailable.");
 }
@@ -72,13 +73,13 @@ RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSear
   const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });
   co_yield searching.Run();
   const PlacemarksSearchResultPtr found = searching.Result();
-  ExpectAnswer(*found);
+  ThrowIfGisUnavailable(*found);
   co_yield found;
 }
 
 void WarnAboutMissingRecords(const std::vector<std::string>& records) {
   if (records.empty() || !Notifications()) return;
-  auto& told = Notifications()->Object().Ensure<ToldRecords>().Ids;
+  auto& told = Notifications()->Object().GetOrAdd<ToldRecords>().Ids;
   const std::size_t before = told.size();
   told.insert(records.begin(), records.end());
   if (told.size() > before) Notifications()->ShowNotification(NotificationType::Info, Localise(INCOMPLETE));

@@ -29,7 +29,7 @@ class PlacemarksRequestNotificationsDecorator {
 };
 
 // Nothing, while the GIS is away, is a failure: something may well lie there.
-void ExpectAnswer(const PlacemarksSearchResult& found);
+void ThrowIfGisUnavailable(const PlacemarksSearchResult& found);
 
 // What the search finds, told to the user, once it is an answer; the toast also ends when this is stopped.
 RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSearchResultPtr> search);

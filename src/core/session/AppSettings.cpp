@@ -38,7 +38,7 @@ AppSettings& AppSettings::Instance() {
   return settings;
 }
 
-void AppSettings::MoveToServer(std::string_view address) {
+void AppSettings::ReplaceBackendServer(std::string_view address) {
   if (!address.starts_with("http://") && !address.starts_with("https://"))
     throw std::invalid_argument("The server's address must start with http:// or https://.");
   while (address.ends_with('/')) address.remove_suffix(1);

@@ -44,7 +44,7 @@ struct AppSettings {
   static AppSettings CreateInstance(Environment environment);
 
   // Points every address that lies on the backend's server at another one, before anything has used them.
-  void MoveToServer(std::string_view address);
+  void ReplaceBackendServer(std::string_view address);
 };
 PLOM_DESCRIBE(AppSettings, BackendServerUrl, IdentityServerUrl, GoogleApiKey, BingApiKey, AudioRecordingMaxLength,
               VideoRecordingMaxLength, LogentriesToken, FileLogEnabled, IsDebugLayerEnabled, UseTestSingInButton,

@@ -21,12 +21,12 @@ bool IsSignedIn() {
   return identity && !identity->AccessToken.empty();
 }
 
-bool IsSignInRefused() {
+bool MustSignInAgain() {
   const IdentityPtr refused = Find("RefusedIdentity");
   return refused && refused == Find("IdentityData");
 }
 
-std::string PresentUser() {
+std::string CurrentUserId() {
   const IdentityPtr identity = Find("IdentityData");
   return identity ? identity->IdentityId : "";
 }

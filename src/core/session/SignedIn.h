@@ -5,8 +5,8 @@
 
 namespace plom {
 
-bool IsSignedIn();          // else nobody answers
-bool IsSignInRefused();     // he was signed in, and has to do so anew
-std::string PresentUser();  // his id with the organisation; empty while nobody is signed in
+bool IsSignedIn();            // else nobody answers
+bool MustSignInAgain();       // he was signed in, and has to do so anew
+std::string CurrentUserId();  // his id with the organisation; empty while nobody is signed in
 
 }  // namespace plom

@@ -30,11 +30,11 @@ TEST(Configuration, WhatLiesOnTheBackendsServerMovesWithIt) {
   settings.BackendServerUrl = "http://127.0.0.1:80";
   settings.IdentityServerUrl = "http://127.0.0.1:80/identity";
   settings.ElevationServerUrl = "http://127.0.0.1:8080";
-  settings.MoveToServer("https://other.example/");
+  settings.ReplaceBackendServer("https://other.example/");
   EXPECT_EQ(settings.BackendServerUrl, "https://other.example");
   EXPECT_EQ(settings.IdentityServerUrl, "https://other.example/identity");
   EXPECT_EQ(settings.ElevationServerUrl, "http://127.0.0.1:8080");
-  EXPECT_THROW(settings.MoveToServer("other.example"), std::invalid_argument);
+  EXPECT_THROW(settings.ReplaceBackendServer("other.example"), std::invalid_argument);
 }
 
 using Terms = std::map<std::string, std::string>;

@@ -1,7 +1,7 @@
 #include "DataCollectionUtils.h"
 #include "DisplayOrientation.h"
+#include "ExistingObject.h"
 #include "InfoCardAttributesControlle.h"
-#include "ObjectOnRecord.h"
 #include "PlomTest.h"
 #include "Screens.h"
 
@@ -34,7 +34,7 @@ TEST(FieldTypes, ValuesAreCheckedAsTheRecordWillKeepThem) {
                {"string", "a, b", "a, b", true, true}};
   for (const auto& [type, typed, kept, isValid, isBetween] : cases) {
     const auto fieldType = FieldTypeComparer::GetFieldValueType(type);
-    const std::string value = FieldTypeComparer::ToRecord(typed, fieldType);
+    const std::string value = FieldTypeComparer::ToStoredFormat(typed, fieldType);
     EXPECT_EQ(value, kept);
     EXPECT_EQ(FieldTypeComparer::IsInputfieldValueValid(value, fieldType), isValid) << type << " " << typed;
     EXPECT_EQ(FieldTypeComparer::IsRangeValueValid(value, "0", "10", fieldType), isBetween) << type << " " << typed;
@@ -83,7 +83,7 @@ class FormTest : public PlomTest {
     Record.DescriptionData.push_back({std::string("The ") + key, value});
     Record.DynamicProperties.emplace_back(key, value);
   }
-  Button& Opener(const char* key) const { return *Form->FieldsContainer->FindChild(key)->GetInChildren<Button>(); }
+  Button& OpenButton(const char* key) const { return *Form->FieldsContainer->FindChild(key)->GetInChildren<Button>(); }
   InputField& Input(const char* key) const {
     return *Form->FieldsContainer->FindChild(key)->GetInChildren<InputField>();
   }
@@ -119,16 +119,16 @@ TEST_F(FormTest, OnlyWhatTheUserHasChangedDiffersFromTheRecord) {
 
   std::vector<bool> told;
   Form->ValidateFieldsContentEvent.AddListener(&*Owner, [&](bool isValid) { told.push_back(isValid); });
-  Opener("material").Click();
+  OpenButton("material").Click();
   Form->DropDownWindow->List->Content->Object().FindChild("PVC")->Get<Button>()->Click();
   Input("number").Focus();
   Input("number").SetText("2,5");
   Input("number").Unfocus();
   EXPECT_EQ(Changes(), "The material=PVC/2 The number=2.5/2.5");
-  Opener("date").Click();
+  OpenButton("date").Click();
   Form->DatePicker->Cancel();
   EXPECT_EQ(Changes(), "The material=PVC/2 The number=2.5/2.5");
-  Opener("date").Click();
+  OpenButton("date").Click();
   Form->DatePicker->DatePicked.Invoke(std::chrono::year(2021) / 3 / 5);
   EXPECT_EQ(Form->FieldsContainer->FindChild("date")->FindByPath("Value/Text")->Get<TextGraphic>()->Text(),
             "2021-03-05");
@@ -140,15 +140,15 @@ TEST_F(FormTest, WhatIsRequiredMustBeFilledIn) {
   Add("size", "int32", "", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
   Form->ShowTemplateDataFields(Record, Infos, false);
   EXPECT_FALSE(Form->IsValidateFieldsContent());
-  EXPECT_EQ(Form->FaultName(), "The serial");
+  EXPECT_EQ(Form->FirstInvalidField(), "The serial");
   EXPECT_EQ(Input("size").Placeholder->Text(), "0 - 10");
   Input("serial").SetText("A1");
   Input("size").SetText("10");
   EXPECT_FALSE(Form->IsValidateFieldsContent());
-  EXPECT_EQ(Form->FaultName(), "The size");
+  EXPECT_EQ(Form->FirstInvalidField(), "The size");
   Input("size").SetText("9");
   EXPECT_TRUE(Form->IsValidateFieldsContent());
-  EXPECT_EQ(Form->FaultName(), "");
+  EXPECT_EQ(Form->FirstInvalidField(), "");
 }
 
 // As a value on the limit of its range, or an empty one that has become required.
@@ -187,9 +187,9 @@ TEST_F(FormTest, AFieldGrowsWithTheValueThatWasChosen) {
   Add("material", "string", "1", {.Type = AttributeType::CodedValue, .Values = {{"1", "PVC"}, {"2", words}}});
   Form->ShowTemplateDataFields(Record, Infos, false);
   Rig.RunFrames(2);
-  const RectTransform& field = RectOf(Opener("material").Object());
+  const RectTransform& field = RectOf(OpenButton("material").Object());
   EXPECT_EQ(field.Size().y, TOUCH_SIZE);
-  Opener("material").Click();
+  OpenButton("material").Click();
   Form->DropDownWindow->OnValueChanged.Invoke("2");
   LayOutNow(*Form->FieldsContainer);
   EXPECT_GT(field.Size().y, field.Object().GetInChildren<TextGraphic>()->PreferredSize().y);

@@ -65,7 +65,7 @@ TEST_F(TemplatesTest, ABrokenFileOrAFullDiskStopsNobody) {
 
 TEST_F(TemplatesTest, OneRequestServesAllAndAFailedOneIsMadeAgain) {
   DemoServer server;
-  AppSettings::Instance().MoveToServer(server.Url());
+  AppSettings::Instance().ReplaceBackendServer(server.Url());
   Session->SetProperty("IdentityData", Run(IdentityApiClient(server.Url(), SessionProperties())
                                                .SignInSuperDeviceByDeviceId(DeviceType::Android, "id", "Phone"))
                                            .Result());

@@ -57,7 +57,7 @@ TEST_F(DemoServerTest, ATeamSeesItsLayersAndNobodyElseDoes) {
                          R"({"MinLatitude":51,"MinLongitude":-1,"MaxLatitude":52,"MaxLongitude":1,"Size":1,"Count":50,)"
                          R"("DisplayAtCalibration":true})");
   const auto shown = FromJson<PlacemarksSearchResult>(plan->body).PlacemarkBaseDataList;
-  EXPECT_EQ(shown.size() + shown.LeftOut.size(), 50u);
+  EXPECT_EQ(shown.size() + shown.SkippedIds.size(), 50u);
   for (const PlacemarkPtr& placemark : shown)
     EXPECT_TRUE(placemark->Subtype == "Pipe" || placemark->Subtype == "Manhole");
   EXPECT_EQ(Get("/api/companies/acme/teams/south/tags/inradius?latitude=51.5&longitude=-0.12&radiusInMeters=9")->status,

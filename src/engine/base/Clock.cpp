@@ -24,7 +24,7 @@ class MachineClock : public Clock {
     wake.wait_until(lock, stop, until, [] { return false; });
     return !stop.stop_requested();
   }
-  std::shared_ptr<void> HoldWhileBusy() override { return nullptr; }
+  std::shared_ptr<void> PauseWhileBusy() override { return nullptr; }
 
  private:
   const std::chrono::steady_clock::time_point _start = std::chrono::steady_clock::now();
@@ -84,9 +84,9 @@ struct VirtualClock::State {
   }
 };
 
-VirtualClock::VirtualClock(UtcTime start, double holdLimitSeconds) : _state(std::make_shared<State>()) {
+VirtualClock::VirtualClock(UtcTime start, double maxClockPauseSeconds) : _state(std::make_shared<State>()) {
   _state->Start = start;
-  _state->HoldLimitSeconds = holdLimitSeconds;
+  _state->HoldLimitSeconds = maxClockPauseSeconds;
 }
 
 double VirtualClock::Advance(double seconds) {
@@ -115,7 +115,7 @@ bool VirtualClock::SleepUntil(double monotonicSeconds, std::stop_token stop) {
   return state->Changed.wait(lock, stop, [&] { return state->Seconds >= monotonicSeconds; }) && !stop.stop_requested();
 }
 
-std::shared_ptr<void> VirtualClock::HoldWhileBusy() {
+std::shared_ptr<void> VirtualClock::PauseWhileBusy() {
   const std::lock_guard lock(_state->Mutex);
   if (_state->HoldLimitSeconds <= 0) return nullptr;
   const double until = _state->WaitedSeconds + _state->HoldLimitSeconds;

@@ -20,7 +20,7 @@ class Clock {
   virtual bool SleepUntil(double monotonicSeconds, std::stop_token stop = {}) = 0;
 
   // Keeps a virtual clock from running on while work is under way in real time. Ends with the returned token.
-  virtual std::shared_ptr<void> HoldWhileBusy() = 0;
+  virtual std::shared_ptr<void> PauseWhileBusy() = 0;
 
   // The frame loop calls this once at each frame's start; the two below stay the same until the next frame.
   void BeginFrame();
@@ -40,8 +40,8 @@ void SetCurrentClock(std::shared_ptr<Clock> clock);  // none: back to the machin
 // Stands still but for Advance, and then only while nothing holds it.
 class VirtualClock : public Clock {
  public:
-  // A request or job holds the clock for at most holdLimitSeconds of real time; tests of time-outs pass 0.
-  explicit VirtualClock(UtcTime start, double holdLimitSeconds = 2);
+  // A request or job holds the clock for at most maxClockPauseSeconds of real time; tests of time-outs pass 0.
+  explicit VirtualClock(UtcTime start, double maxClockPauseSeconds = 2);
 
   // Moves on and wakes sleepers; returns the seconds it moved, which is 0 while held (after a moment's real wait).
   double Advance(double seconds);
@@ -49,7 +49,7 @@ class VirtualClock : public Clock {
   UtcTime UtcNow() const override;
   double MonotonicSeconds() const override;
   bool SleepUntil(double monotonicSeconds, std::stop_token stop = {}) override;
-  std::shared_ptr<void> HoldWhileBusy() override;
+  std::shared_ptr<void> PauseWhileBusy() override;
 
  private:
   struct State;

@@ -52,7 +52,7 @@ std::string NumberForUser(const FormatArgument& value, std::string_view pattern)
   return U_FAILURE(error) ? text : Replace(text, ".", ToUtf8(symbols.getConstSymbol(Symbol::kDecimalSeparatorSymbol)));
 }
 
-std::string DatePartsForUser(UtcTime time, const char* parts) {
+std::string FormatDateForUser(UtcTime time, const char* parts) {
   UErrorCode error = U_ZERO_ERROR;
   const std::unique_ptr<icu::DateFormat> format(
       icu::DateFormat::createInstanceForSkeleton(icu::UnicodeString(parts), UserLocale(), error));
@@ -65,7 +65,7 @@ std::string DatePartsForUser(UtcTime time, const char* parts) {
 std::string ToUpperForUser(std::string_view text) { return ToUtf8(FromUtf8(text).toUpper(UserLocale())); }
 std::string ToLowerForUser(std::string_view text) { return ToUtf8(FromUtf8(text).toLower(UserLocale())); }
 
-std::string QuestionForUser(std::string_view text) { return Format(Localise("Patterns/question"), text); }
+std::string FormatQuestion(std::string_view text) { return Format(Localise("Patterns/question"), text); }
 
 int CompareForUser(std::string_view a, std::string_view b) {
   UErrorCode error = U_ZERO_ERROR;

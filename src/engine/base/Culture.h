@@ -14,10 +14,10 @@ std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals
 // With a pattern of Format's, such as "F1" or "+0.0;-0.0;0".
 std::string NumberForUser(const FormatArgument& value, std::string_view pattern);
 // Some parts of a date, UTC, as the language orders them: "yMMMM" is a month with its year, "ccccc" a weekday's letter.
-std::string DatePartsForUser(UtcTime time, const char* parts);
+std::string FormatDateForUser(UtcTime time, const char* parts);
 std::string ToUpperForUser(std::string_view text);
 std::string ToLowerForUser(std::string_view text);
-std::string QuestionForUser(std::string_view text);  // with question marks where the language has them
+std::string FormatQuestion(std::string_view text);  // with question marks where the language has them
 // Negative, 0 or positive, as the user's language sorts.
 int CompareForUser(std::string_view a, std::string_view b);
 // True when text holds part, ignoring case, blanks at the part's ends, and how its letters are put together.

@@ -120,7 +120,7 @@ class Transfer {
       : Owner(std::move(call)),
         _request(std::move(request)),
         _onDone(std::move(onDone)),
-        _clockHold(CurrentClock().HoldWhileBusy()),
+        _clockHold(CurrentClock().PauseWhileBusy()),
         _start(CurrentClock().MonotonicSeconds()),
         _lastMove(_start) {
     _request.Url = Replace(_request.Url, " ", "%20");
@@ -195,9 +195,9 @@ class Transfer {
     return gotNothing && IsHarmless() && _response.Status == 0 && !std::exchange(_isRepeated, true);
   }
 
-  void Finish(HttpEnd end, const std::string& error) {
+  void Finish(HttpOutcome end, const std::string& error) {
     _response.End = end;
-    if (end != HttpEnd::Answered) {
+    if (end != HttpOutcome::Answered) {
       _response.MayHaveArrived = HasLeft();
       _response.Status = 0;
       _response.Error = error;
@@ -397,7 +397,7 @@ class IoThread {
         _transfers.push_back(std::move(transfer));
       }
       while (isOffline && !_transfers.empty())
-        End(*_transfers.back(), HttpEnd::ConnectionFailed, "The request failed: there is no network.");
+        End(*_transfers.back(), HttpOutcome::ConnectionFailed, "The request failed: there is no network.");
       int running = 0;
       curl_multi_perform(_multi, &running);
       ReadMessages();
@@ -405,7 +405,7 @@ class IoThread {
       curl_multi_poll(_multi, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : LONGEST_WAIT_MS, nullptr);
     }
     for (auto& transfer : TakeArrivals()) _transfers.push_back(std::move(transfer));
-    while (!_transfers.empty()) End(*_transfers.back(), HttpEnd::Cancelled, "The request was cancelled.");
+    while (!_transfers.empty()) End(*_transfers.back(), HttpOutcome::Cancelled, "The request was cancelled.");
   }
 
   std::vector<std::unique_ptr<Transfer>> TakeArrivals() {
@@ -421,7 +421,7 @@ class IoThread {
       Transfer* transfer = nullptr;
       curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
       if (transfer->IsAnswerTooLong()) {
-        End(*transfer, HttpEnd::Failed, "The request failed: the answer is too long.");
+        End(*transfer, HttpOutcome::Failed, "The request failed: the answer is too long.");
         continue;
       }
       if (result != CURLE_OK && transfer->ShallBeRepeated(result)) {
@@ -429,19 +429,19 @@ class IoThread {
         continue;
       }
       if (result != CURLE_OK) {
-        End(*transfer, IsConnectionFailure(result) ? HttpEnd::ConnectionFailed : HttpEnd::Failed,
+        End(*transfer, IsConnectionFailure(result) ? HttpOutcome::ConnectionFailed : HttpOutcome::Failed,
             std::string("The request failed: ") + curl_easy_strerror(result) + ".");
         continue;
       }
       if (!transfer->HasAllHeaders()) {
-        End(*transfer, HttpEnd::ConnectionFailed, "The request failed: the answer was cut off.");
+        End(*transfer, HttpOutcome::ConnectionFailed, "The request failed: the answer was cut off.");
         continue;
       }
       transfer->ReadStatus();
       if (transfer->FollowRedirect())
         SendAgain(*transfer);
       else
-        End(*transfer, HttpEnd::Answered);
+        End(*transfer, HttpOutcome::Answered);
     }
   }
 
@@ -455,15 +455,15 @@ class IoThread {
       Transfer& transfer = *_transfers[i];
       transfer.NoteWhatMoved();
       if (transfer.Owner->IsCancelled())
-        End(transfer, HttpEnd::Cancelled, "The request was cancelled.");
+        End(transfer, HttpOutcome::Cancelled, "The request was cancelled.");
       else if (transfer.IsSilent() || transfer.IsOverdue())
-        End(transfer, HttpEnd::TimedOut, "The request timed out.");
+        End(transfer, HttpOutcome::TimedOut, "The request timed out.");
       else if (transfer.IsConnectionOverdue())
-        End(transfer, HttpEnd::ConnectionTimedOut, "The connection timed out.");
+        End(transfer, HttpOutcome::ConnectionTimedOut, "The connection timed out.");
     }
   }
 
-  void End(Transfer& transfer, HttpEnd end, const std::string& error = {}) {
+  void End(Transfer& transfer, HttpOutcome end, const std::string& error = {}) {
     const auto place =
         std::find_if(_transfers.begin(), _transfers.end(), [&](const auto& t) { return t.get() == &transfer; });
     const std::unique_ptr<Transfer> ended = std::move(*place);

@@ -19,8 +19,8 @@ namespace plom {
 
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
-inline constexpr double IDLE_TIMEOUT = 60;                                // seconds
-inline constexpr std::size_t MOST_PICTURE_BYTES = std::size_t{64} << 20;  // of an answer with a picture or terrain
+inline constexpr double IDLE_TIMEOUT = 60;                               // seconds
+inline constexpr std::size_t MAX_PICTURE_BYTES = std::size_t{64} << 20;  // of an answer with a picture or terrain
 
 struct HttpFormPart {
   std::string Name;
@@ -48,10 +48,10 @@ struct HttpRequest {
 };
 
 // ConnectionFailed: there was no connection, or it broke.
-enum class HttpEnd { Answered, Failed, ConnectionFailed, Cancelled, ConnectionTimedOut, TimedOut };
+enum class HttpOutcome { Answered, Failed, ConnectionFailed, Cancelled, ConnectionTimedOut, TimedOut };
 
 struct HttpResponse {
-  HttpEnd End = HttpEnd::Answered;
+  HttpOutcome End = HttpOutcome::Answered;
   int Status = 0;  // 0: no answer came, Error says why
   HttpHeaders Headers;
   std::string Body;             // decompressed

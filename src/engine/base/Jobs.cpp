@@ -20,8 +20,8 @@ class Pool : public std::enable_shared_from_this<Pool> {
       std::shared_ptr<Pool> Used;
     };
     static auto* slot = [] {
-      std::atexit([] { StopPool(); });  // before statics go
-      return new Slot;                  // outlives every thread
+      std::atexit([] { StopThreadPool(); });  // before statics go
+      return new Slot;                        // outlives every thread
     }();
     const std::lock_guard lock(slot->Mutex);
     if (!create) return std::exchange(slot->Used, nullptr);
@@ -32,7 +32,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
   void Run(std::function<void()> work) {
     const std::lock_guard lock(_mutex);
     if (_isStopped) return;
-    _queue.push_back({std::move(work), CurrentClock().HoldWhileBusy()});
+    _queue.push_back({std::move(work), CurrentClock().PauseWhileBusy()});
     if (_queue.size() > _idle && _threads < MAXIMUM_THREADS) {
       ++_threads;
       _started.emplace_back([self = shared_from_this()] { self->Work(); });
@@ -95,9 +95,9 @@ class Pool : public std::enable_shared_from_this<Pool> {
 
 }  // namespace
 
-void RunOnPool(std::function<void()> work) { Pool::Current(true)->Run(std::move(work)); }
+void RunInThreadPool(std::function<void()> work) { Pool::Current(true)->Run(std::move(work)); }
 
-void StopPool(double limitSeconds) {
+void StopThreadPool(double limitSeconds) {
   if (const auto pool = Pool::Current(false)) pool->Stop(limitSeconds);
 }
 

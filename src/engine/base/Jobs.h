@@ -46,7 +46,7 @@ class Job : public AsyncOperation {
 };
 
 // Queues work for the pool. A virtual clock stands still until it has ended.
-void RunOnPool(std::function<void()> work);
+void RunInThreadPool(std::function<void()> work);
 
 // struct Nothing stands for the result of work that has none.
 struct Nothing {};
@@ -56,7 +56,7 @@ auto RunJob(Work work) {
   using Plain = std::invoke_result_t<Work&>;
   using Result = std::conditional_t<std::is_void_v<Plain>, Nothing, Plain>;
   auto job = std::make_shared<Job<Result>>();
-  RunOnPool([job, work = std::move(work)]() mutable {
+  RunInThreadPool([job, work = std::move(work)]() mutable {
     try {
       if constexpr (std::is_void_v<Plain>) {
         work();
@@ -72,6 +72,6 @@ auto RunJob(Work work) {
 }
 
 // Ends the pool: running work is waited for, at most for the given time; queued work is dropped.
-void StopPool(double limitSeconds = 2);
+void StopThreadPool(double limitSeconds = 2);
 
 }  // namespace plom

@@ -179,7 +179,7 @@ bool JsonValue::AsBoolean() const {
   Fail("true or false");
 }
 
-bool JsonValue::IsWhole() const {
+bool JsonValue::IsInteger() const {
   if (Tag() != 'd') return Tag() == 'l';
   constexpr double LIMIT = 9007199254740992;  // whole numbers are exact up to here
   return std::abs(AsDouble()) <= LIMIT && AsDouble() == std::trunc(AsDouble());
@@ -187,7 +187,7 @@ bool JsonValue::IsWhole() const {
 
 std::int64_t JsonValue::AsInteger() const {
   if (Tag() == 'l') return static_cast<std::int64_t>(_word[1]);
-  if (IsWhole()) return static_cast<std::int64_t>(AsDouble());
+  if (IsInteger()) return static_cast<std::int64_t>(AsDouble());
   if (Tag() == '"')
     if (const auto number = ParseInteger(AsRawText())) return *number;
   Fail("a whole number");
@@ -313,7 +313,7 @@ JsonNode JsonConverter<JsonNode>::Read(const JsonValue& value) {
     case JsonKind::Null: return {nullptr};
     case JsonKind::Boolean: return {value.AsBoolean()};
     case JsonKind::Text: return {std::string(value.AsRawText())};
-    case JsonKind::Number: return value.IsWhole() ? JsonNode{value.AsInteger()} : JsonNode{value.AsDouble()};
+    case JsonKind::Number: return value.IsInteger() ? JsonNode{value.AsInteger()} : JsonNode{value.AsDouble()};
     case JsonKind::Array: {
       JsonNode::Array elements;
       value.ForEachElement([&](const JsonValue& element) { elements.push_back(Read(element)); });

@@ -56,7 +56,7 @@ class JsonValue {
  public:
   JsonKind Kind() const;
   bool IsNull() const { return Tag() == 'n'; }
-  bool IsWhole() const;  // a number without decimals that AsInteger gives exactly
+  bool IsInteger() const;  // a number without decimals that AsInteger gives exactly
 
   // Each converts what can be converted without loss ("12.5" is a number, 3 is a text), else a JsonError.
   bool AsBoolean() const;

@@ -18,7 +18,7 @@ std::vector<std::string> WordsOf(const std::string& line, const std::string& pla
         if (line[i] == '\\' && i + 1 < line.size()) ++i;
         word += line[i];
       }
-      if (i == line.size()) throw LineError(place + ": the text in quotes has no end.");
+      if (i == line.size()) throw FileLineError(place + ": the text in quotes has no end.");
       ++i;
       words.push_back(word);
     } else {
@@ -56,7 +56,7 @@ const std::string& FileLine::OneOf(std::size_t index, const std::vector<std::str
   return word;
 }
 
-void FileLine::Fail(const std::string& problem) const { throw LineError(Place() + ": " + problem); }
+void FileLine::Fail(const std::string& problem) const { throw FileLineError(Place() + ": " + problem); }
 
 std::string FileLine::Text() const {
   std::string text = Command();

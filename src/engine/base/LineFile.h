@@ -10,7 +10,7 @@
 namespace plom {
 
 // A mistake in a file that a person wrote: "walk.scenario:12: expected …".
-class LineError : public std::runtime_error {
+class FileLineError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };

@@ -63,7 +63,7 @@ void PostToMainThreadWhen(std::function<bool()> condition, std::function<void()>
   State().Waits.push_back({std::move(condition), std::move(action)});
 }
 
-void DrainMainThread() {
+void RunPostedActions() {
   PostWhatIsDue();
   while (true) {
     std::function<void()> action;
@@ -81,7 +81,7 @@ void DrainMainThread() {
   }
 }
 
-void NameThisThreadMain() { State().MainThread = std::this_thread::get_id(); }
+void RegisterMainThread() { State().MainThread = std::this_thread::get_id(); }
 bool IsMainThread() { return State().MainThread.load() == std::this_thread::get_id(); }
 
 }  // namespace plom

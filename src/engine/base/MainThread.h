@@ -12,9 +12,9 @@ void PostToMainThread(std::function<void()> action);
 void PostToMainThreadWhen(std::function<bool()> condition, std::function<void()> action);
 
 // The frame loop drains everything that is posted, also by the actions themselves. An action that throws is logged.
-void DrainMainThread();
+void RunPostedActions();
 
-void NameThisThreadMain();
+void RegisterMainThread();
 bool IsMainThread();
 
 }  // namespace plom

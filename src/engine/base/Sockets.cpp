@@ -94,8 +94,8 @@ std::optional<std::string> TcpConnection::Receive(std::size_t maximumBytes, doub
   return bytes;
 }
 
-std::optional<std::string> AskByDatagram(const std::string& host, std::uint16_t port, std::string_view bytes,
-                                         double timeoutSeconds) {
+std::optional<std::string> RequestByUdp(const std::string& host, std::uint16_t port, std::string_view bytes,
+                                        double timeoutSeconds) {
   const Addresses addresses(host, port, SOCK_DGRAM);
   const int handle = socket(addresses.First->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
   if (handle < 0) throw std::runtime_error("No socket could be opened.");

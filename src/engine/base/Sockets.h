@@ -34,7 +34,7 @@ class TcpConnection {
 };
 
 // Sends one datagram and returns the first answer, or nothing after the time-out (real time, not the current clock's).
-std::optional<std::string> AskByDatagram(const std::string& host, std::uint16_t port, std::string_view bytes,
-                                         double timeoutSeconds);
+std::optional<std::string> RequestByUdp(const std::string& host, std::uint16_t port, std::string_view bytes,
+                                        double timeoutSeconds);
 
 }  // namespace plom

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "RendererRow.h"
+#include "RendererList.h"
 #include "ShaderLibrary.h"
 
 namespace plom {
@@ -19,7 +19,7 @@ std::uint32_t Rising(float value) {
 
 }  // namespace
 
-bool DrawItem::CanJoin(const DrawItem& other) const {
+bool DrawItem::CanBatchWith(const DrawItem& other) const {
   return Shape == other.Shape && Submesh == other.Submesh && Picture == other.Picture &&
          IsMirrored == other.IsMirrored && Step == other.Step && Mark == other.Mark &&
          Look->CurrentLook().Key == other.Look->CurrentLook().Key;
@@ -39,7 +39,7 @@ void DrawList::Fill(const Camera& camera) {
   _fadeShader = nullptr;
   _items.clear();
   _order.clear();
-  RendererRow::OfScene().InView(camera.ProjectionMatrix() * camera.ViewMatrix(), [&](const Renderer& renderer) {
+  RendererList::OfScene().InView(camera.ProjectionMatrix() * camera.ViewMatrix(), [&](const Renderer& renderer) {
     if (!(camera.LayerMask >> renderer.Object().Layer() & 1)) return;
     ++_objects;
     renderer.AddTo(*this);
@@ -61,7 +61,7 @@ void DrawList::Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& pl
     const Vector4 colour = tint * look.Tint;
     if (look.IsBlended && colour.w <= 0) continue;  // wholly transparent
     DrawItem item{material, &mesh, picture, i, DrawItem::Pass::Plain, 0, isMirrored, place, colour};
-    if (look.Shader->CopiesAround == 0) {
+    if (look.Shader->OutlineCopies == 0) {
       AddItem(item, look.Queue, distance);
       continue;
     }
@@ -81,7 +81,7 @@ void DrawList::AddItem(const DrawItem& item, int queue, float distance) {
   const Material::Look& look = item.Look->CurrentLook();
   const auto place = static_cast<std::uint64_t>(std::clamp(queue, LOWEST_QUEUE, -LOWEST_QUEUE) - LOWEST_QUEUE) << 33;
   const auto index = static_cast<std::uint32_t>(_items.size());
-  if (look.IsBlended && !IsSolid(item))
+  if (look.IsBlended && !IsDrawnOpaque(item))
     _order.push_back({place | std::uint64_t{1} << 32 | Rising(-distance), 0, index});
   else
     _order.push_back(
@@ -90,23 +90,23 @@ void DrawList::AddItem(const DrawItem& item, int queue, float distance) {
 }
 
 // Whether it hides all that lies behind it, though its shader blends. Such things come first, and equal ones together.
-bool DrawList::IsSolid(const DrawItem& item) {
+bool DrawList::IsDrawnOpaque(const DrawItem& item) {
   const Material::Look& look = item.Look->CurrentLook();
-  return look.MayBeSolid && !item.Picture && item.Tint.w >= 1 && item.Shape->IsOpaque() && IsUnfaded(look);
+  return look.MayBeOpaque && !item.Picture && item.Tint.w >= 1 && item.Shape->IsOpaque() && IsUnfaded(look);
 }
 
-bool DrawList::IsSolid(const std::vector<MaterialPtr>& materials, const Mesh& mesh) {
-  return CanBeSolid(materials, mesh) && std::ranges::all_of(materials, [this](const MaterialPtr& material) {
+bool DrawList::IsDrawnOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh) {
+  return CanBeOpaque(materials, mesh) && std::ranges::all_of(materials, [this](const MaterialPtr& material) {
            const Material::Look& look = material->CurrentLook();
            return !look.IsBlended || IsUnfaded(look);
          });
 }
 
-bool DrawList::CanBeSolid(const std::vector<MaterialPtr>& materials, const Mesh& mesh) {
+bool DrawList::CanBeOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh) {
   return !materials.empty() && std::ranges::all_of(materials, [&](const MaterialPtr& material) {
     if (!material) return false;
     const Material::Look& look = material->CurrentLook();
-    return !look.IsBlended || (look.MayBeSolid && look.Tint.w >= 1 && mesh.IsOpaque());
+    return !look.IsBlended || (look.MayBeOpaque && look.Tint.w >= 1 && mesh.IsOpaque());
   });
 }
 

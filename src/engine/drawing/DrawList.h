@@ -23,7 +23,7 @@ struct DrawItem {
   Matrix4 Place;
   Vector4 Tint;
 
-  bool CanJoin(const DrawItem& other) const;
+  bool CanBatchWith(const DrawItem& other) const;
 };
 
 class DrawList {
@@ -36,8 +36,8 @@ class DrawList {
            const Texture* picture = nullptr);
 
   // Whether the mesh with these materials hides all that lies behind it: now, or while nothing of the scene is faded.
-  bool IsSolid(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
-  static bool CanBeSolid(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
+  bool IsDrawnOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
+  static bool CanBeOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
 
   const Vector3& EyePosition() const { return _position; }
   const std::vector<const DrawItem*>& Sorted() const { return _sorted; }
@@ -51,7 +51,7 @@ class DrawList {
     bool operator<(const Order& other) const;
   };
   void AddItem(const DrawItem& item, int queue, float distance);
-  bool IsSolid(const DrawItem& item);
+  bool IsDrawnOpaque(const DrawItem& item);
   bool IsUnfaded(const Material::Look& look);
   void Sort();
 

@@ -5,10 +5,10 @@
 #include <glm/gtc/matrix_transform.hpp>
 
 #include "Clock.h"
-#include "DeviceMesh.h"
-#include "DeviceTexture.h"
 #include "EngineLog.h"
 #include "FontAtlas.h"
+#include "GpuMesh.h"
+#include "GpuTexture.h"
 #include "Text.h"
 
 namespace plom {
@@ -125,9 +125,9 @@ void GraphicsDevice::MakeCanvasBuffers() {
   glBindVertexArray(_canvasArray);
   glBindBuffer(GL_ARRAY_BUFFER, _canvasVertices);
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, _canvasIndices);
-  ReadFloats(POSITION, 3, sizeof(CanvasVertex), offsetof(CanvasVertex, Position));
-  ReadFloats(UV0, 2, sizeof(CanvasVertex), offsetof(CanvasVertex, Uv));
-  ReadFloats(COLOUR, 4, sizeof(CanvasVertex), offsetof(CanvasVertex, Tint));
+  SetVertexAttribute(POSITION, 3, sizeof(CanvasVertex), offsetof(CanvasVertex, Position));
+  SetVertexAttribute(UV0, 2, sizeof(CanvasVertex), offsetof(CanvasVertex, Uv));
+  SetVertexAttribute(COLOUR, 4, sizeof(CanvasVertex), offsetof(CanvasVertex, Tint));
 }
 
 GraphicsDevice::~GraphicsDevice() {
@@ -210,7 +210,7 @@ void GraphicsDevice::SetStencil(const DrawItem& item) {
   glStencilOp(GL_KEEP, GL_KEEP, isMark ? GL_REPLACE : GL_KEEP);
   _hasMarks |= isMark;
   const float copies =
-      item.Step == DrawItem::Pass::Around ? static_cast<float>(item.Look->CurrentLook().Shader->CopiesAround) : 0;
+      item.Step == DrawItem::Pass::Around ? static_cast<float>(item.Look->CurrentLook().Shader->OutlineCopies) : 0;
   ShaderValue& value = _cameraValues["Copies"];
   if (value == ShaderValue(copies)) return;
   value = copies;
@@ -220,7 +220,7 @@ void GraphicsDevice::SetStencil(const DrawItem& item) {
 void GraphicsDevice::DrawCamera(const Camera& camera, const CanvasDrawings& worldCanvases) {
   const Vector2 pixels = camera.PixelSize();
   if (camera.TargetTexture)
-    DeviceTexture::Of(*camera.TargetTexture).BindAsTarget(*camera.TargetTexture);
+    GpuTexture::Of(*camera.TargetTexture).BindAsTarget(*camera.TargetTexture);
   else
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
   BeginTarget(pixels);
@@ -252,7 +252,7 @@ void GraphicsDevice::DrawItems(const std::vector<const DrawItem*>& items) {
 
   for (std::size_t first = 0; first < items.size();) {
     std::size_t end = first + 1;
-    while (end < items.size() && items[end]->CanJoin(*items[first])) ++end;
+    while (end < items.size() && items[end]->CanBatchWith(*items[first])) ++end;
     DrawTogether(*items[first], first, static_cast<int>(end - first));
     first = end;
   }
@@ -265,15 +265,16 @@ void GraphicsDevice::DrawTogether(const DrawItem& item, std::size_t first, int c
   SetState(look, item.IsMirrored);
   SetStencil(item);
   Use(*item.Look, item.Picture);
-  const DeviceMesh& mesh = DeviceMesh::Of(*item.Shape);
+  const GpuMesh& mesh = GpuMesh::Of(*item.Shape);
   mesh.Bind();
   glBindBuffer(GL_ARRAY_BUFFER, _instances);
-  const int copies = item.Step == DrawItem::Pass::Around ? look.Shader->CopiesAround : 1;
+  const int copies = item.Step == DrawItem::Pass::Around ? look.Shader->OutlineCopies : 1;
   const std::size_t start = first * sizeof(Instance);
   for (unsigned column = 0; column < 4; ++column)
-    ReadFloats(INSTANCE_PLACE + column, 4, sizeof(Instance), start + column * sizeof(Vector4),
-               static_cast<unsigned>(copies));
-  ReadFloats(INSTANCE_TINT, 4, sizeof(Instance), start + offsetof(Instance, Tint), static_cast<unsigned>(copies));
+    SetVertexAttribute(INSTANCE_MATRIX + column, 4, sizeof(Instance), start + column * sizeof(Vector4),
+                       static_cast<unsigned>(copies));
+  SetVertexAttribute(INSTANCE_TINT, 4, sizeof(Instance), start + offsetof(Instance, Tint),
+                     static_cast<unsigned>(copies));
   mesh.Draw(*item.Shape, item.Submesh, count * copies);
   ++_statistics.DrawCalls;
   _statistics.Triangles +=
@@ -305,7 +306,7 @@ void GraphicsDevice::DrawCanvas(const CanvasDrawing& canvas) {
   Stream(GL_ELEMENT_ARRAY_BUFFER, indices);
   // Canvases stand where their vertices say; shaders for the scene find the same inputs as there.
   for (unsigned column = 0; column < 4; ++column)
-    glVertexAttrib4f(INSTANCE_PLACE + column, column == 0, column == 1, column == 2, column == 3);
+    glVertexAttrib4f(INSTANCE_MATRIX + column, column == 0, column == 1, column == 2, column == 3);
   glVertexAttrib3f(NORMAL, 0, 0, -1);
 
   glEnable(GL_BLEND);

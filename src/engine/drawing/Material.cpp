@@ -123,7 +123,7 @@ const Material::Look& Material::CurrentLook() const {
   look.Queue = _queue.value_or(shader.Queue);
   look.IsBlended = shader.Blend.value_or(look.Queue > LAST_OPAQUE_QUEUE);
   const TexturePtr picture = MainTexture();
-  look.MayBeSolid = !shader.Fade.empty() && (!picture || picture->IsOpaque());
+  look.MayBeOpaque = !shader.Fade.empty() && (!picture || picture->IsOpaque());
   if (const ShaderValue* fade = Find(shader.Fade)) look.OwnFade = ValueOr(fade, 0.0f);
   look.Cull = shader.Cull;
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"})

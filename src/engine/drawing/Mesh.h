@@ -43,12 +43,12 @@ class Mesh {
   static std::uint64_t WatchedChanges() { return _watchedChanges; }
   void Watch() const { _isWatched = true; }
   // Gives its corners up once the graphics device has them: for what nobody else reads.
-  void KeepOnlyOnDevice() { _isOnlyDrawn = true; }
+  void KeepOnlyOnGpu() { _isOnlyDrawn = true; }
   std::uint32_t Version() const { return _version; }  // raised by each change, and never that of another mesh
   std::uint64_t Number() const { return _number; }    // of no other mesh, ever
 
  private:
-  friend class DeviceMesh;
+  friend class GpuMesh;
   mutable MeshData _data;
   Bounds _bounds;
   bool _isOpaque = true;

@@ -42,7 +42,7 @@ void AddOr(std::vector<T>& whole, const std::vector<T>& own, std::size_t count, 
 
 }  // namespace
 
-MeshData Joined(const std::vector<MeshPart>& parts) {
+MeshData MergeMeshes(const std::vector<MeshPart>& parts) {
   const auto anyHas = [&](const auto MeshData::*values) {
     return std::any_of(parts.begin(), parts.end(),
                        [=](const MeshPart& part) { return !(part.Shape->*values).empty(); });

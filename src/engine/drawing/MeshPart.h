@@ -17,6 +17,6 @@ struct MeshPart {
 
 // Triangles alone. What only some of the parts have, the others get: normals from their triangles, white,
 // and texture places of 0.
-MeshData Joined(const std::vector<MeshPart>& parts);
+MeshData MergeMeshes(const std::vector<MeshPart>& parts);
 
 }  // namespace plom

@@ -3,22 +3,22 @@
 #include "ActiveList.h"
 #include "Camera.h"
 #include "DrawList.h"
-#include "MeshGroup.h"
-#include "RendererRow.h"
+#include "MeshBatch.h"
+#include "RendererList.h"
 
 namespace plom {
 
 Renderer::Renderer() = default;
 Renderer::~Renderer() = default;
 
-void Renderer::OnEnabled() { RendererRow::OfScene().Add(*this); }
+void Renderer::OnEnabled() { RendererList::OfScene().Add(*this); }
 void Renderer::OnDisabled() {
   LeaveGroup();
-  RendererRow::OfScene().Remove(*this);
+  RendererList::OfScene().Remove(*this);
 }
 void Renderer::OnBoundsChanged() {
   LeaveGroup();
-  RendererRow::OfScene().NoteChange(*this);
+  RendererList::OfScene().MarkChanged(*this);
 }
 void Renderer::LeaveGroup() const {
   if (_group) _group->PartChanged();
@@ -67,7 +67,7 @@ bool Renderer::IsVisible() const {
 const Bounds& Renderer::CachedBounds() const {
   const std::uint64_t placement = Object().PlacementVersion();
   const std::uint32_t shape = ShapeVersion();
-  if (_boundsPlacement != placement || _boundsShape != shape || HasPlainFields()) {
+  if (_boundsPlacement != placement || _boundsShape != shape || HasUntrackedFields()) {
     _bounds = WorldBounds();
     _boundsPlacement = placement;
     _boundsShape = shape;
@@ -128,15 +128,15 @@ Bounds LineRenderer::BoundsAt(const Matrix4& place) const {
 }
 
 void LineRenderer::AddTo(DrawList& list) const {
-  Band band{Points,
-            Loop,
-            StartWidth,
-            EndWidth,
-            StartColour,
-            EndColour,
-            TextureFit == TextureMode::Tile,
-            Align == Alignment::FacesCamera,
-            {}};
+  ThickLine band{Points,
+                 Loop,
+                 StartWidth,
+                 EndWidth,
+                 StartColour,
+                 EndColour,
+                 TextureFit == TextureMode::Tile,
+                 Align == Alignment::FacesCamera,
+                 {}};
   if (!UseWorldSpace)
     for (Vector3& point : band.Points) point = Object().ToWorld(point);
   band.EyeOrNormal = band.FacesEye ? list.EyePosition() : -Object().Forward();

@@ -3,11 +3,11 @@
 
 #include <vector>
 
-#include "Band.h"
 #include "Component.h"
 #include "Material.h"
 #include "Mesh.h"
 #include "SceneObject.h"
+#include "ThickLine.h"
 
 namespace plom {
 
@@ -48,15 +48,15 @@ class Renderer : public Component {
   virtual std::uint32_t ShapeVersion() const { return _shapeVersion; }
   void ShapeChanged();
   // Whether the shape is made of plain fields, which change unseen: it is measured for each camera and frame.
-  virtual bool HasPlainFields() const { return false; }
+  virtual bool HasUntrackedFields() const { return false; }
 
  private:
-  friend class RendererRow;
-  friend class MeshGroup;
+  friend class RendererList;
+  friend class MeshBatch;
   void LeaveGroup() const;
   static constexpr std::size_t NOWHERE = SIZE_MAX;
   std::size_t _place = NOWHERE;       // in the row of renderers
-  class MeshGroup* _group = nullptr;  // that draws it among others
+  class MeshBatch* _group = nullptr;  // that draws it among others
   std::uint32_t _shapeVersion = 1;
   std::vector<MaterialPtr> _materials;
   std::vector<bool> _owned;
@@ -104,10 +104,10 @@ class LineRenderer : public Renderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  bool HasPlainFields() const override { return true; }
+  bool HasUntrackedFields() const override { return true; }
 
  private:
-  mutable Band _drawnBand;
+  mutable ThickLine _drawnBand;
   mutable MeshPtr _drawnMesh;  // of that band
 };
 
@@ -125,7 +125,7 @@ class SpriteRenderer : public Renderer {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  bool HasPlainFields() const override { return true; }
+  bool HasUntrackedFields() const override { return true; }
 };
 
 }  // namespace plom

@@ -12,16 +12,16 @@ std::weak_ptr<void>& Wanted() {
 
 }  // namespace
 
-std::shared_ptr<void> KeepDrawing() {
+std::shared_ptr<void> DrawEveryFrame() {
   std::shared_ptr<void> token = Wanted().lock();
   if (!token) Wanted() = token = std::make_shared<char>();
   return token;
 }
 
-bool IsDrawingWanted() { return !Wanted().expired(); }
+bool IsDrawingRequested() { return !Wanted().expired(); }
 
 RoutineOf<Image> TakeScreenshot() {
-  const std::shared_ptr<void> drawing = KeepDrawing();
+  const std::shared_ptr<void> drawing = DrawEveryFrame();
   co_yield EndOfFrame{};
   const Vector2 pixels = ScreenSize();
   Image screen = HasGraphics() ? CaptureScreen() : Image(static_cast<int>(pixels.x), static_cast<int>(pixels.y), BLACK);

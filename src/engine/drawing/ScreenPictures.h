@@ -10,8 +10,8 @@
 namespace plom {
 
 // Every frame is drawn while the token lives.
-std::shared_ptr<void> KeepDrawing();
-bool IsDrawingWanted();
+std::shared_ptr<void> DrawEveryFrame();
+bool IsDrawingRequested();
 
 // The whole screen at the end of this frame, widgets included. Where nothing can be drawn it is plain black.
 RoutineOf<Image> TakeScreenshot();

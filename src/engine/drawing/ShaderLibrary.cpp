@@ -70,7 +70,7 @@ class ShaderReader {
     else if (word == "cut")
       _shader.IsCut = isOn;
     else if (word == "around")
-      _shader.CopiesAround = NumberOf(value);
+      _shader.OutlineCopies = NumberOf(value);
     else if (word == "keyword")
       _shader.Keywords.insert(value);
     else if (word == "default")

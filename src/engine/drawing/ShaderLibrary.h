@@ -32,7 +32,7 @@ struct ShaderDescription {
   std::optional<bool> WritesDepth;
   bool TestsDepth = true;
   bool IsCut = false;
-  int CopiesAround = 0;
+  int OutlineCopies = 0;
   std::set<std::string, std::less<>> Keywords;
   ShaderValues Defaults;
   std::string Vertex;

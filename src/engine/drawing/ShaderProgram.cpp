@@ -4,7 +4,7 @@
 
 #include <glm/gtc/type_ptr.hpp>
 
-#include "DeviceTexture.h"
+#include "GpuTexture.h"
 #include "GraphicsDevice.h"
 
 namespace plom {
@@ -106,7 +106,7 @@ void ShaderProgram::SetTexture(const Uniform& uniform, const Texture* texture) {
   if (uniform.Name == FONT_ATLAS)
     id = GraphicsDevice::Current()->FontAtlasTexture();
   else if (texture && texture->IsCube() == isCube && texture->Width() > 0 && texture->Height() > 0)
-    id = DeviceTexture::Of(*texture).Id();
+    id = GpuTexture::Of(*texture).Id();
   else if (!isCube)
     id = GraphicsDevice::Current()->WhiteTexture();
   glActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(uniform.TextureUnit));

@@ -3,7 +3,7 @@
 #include <atomic>
 #include <stdexcept>
 
-#include "DeviceTexture.h"
+#include "GpuTexture.h"
 #include "Graphics.h"
 
 namespace plom {
@@ -49,7 +49,7 @@ void Texture::Replace(Image image, Source source) {
   _isOpaque.reset();
   _source = std::move(source);
   _onDevice.reset();  // a texture of another size would keep the memory of the larger one
-  if (HasGraphics()) DeviceTexture::Of(*this);
+  if (HasGraphics()) GpuTexture::Of(*this);
 }
 
 TexturePtr Texture::Target(int width, int height) {
@@ -71,7 +71,7 @@ bool Texture::IsOpaque() const {
 }
 
 const Image& Texture::Pixels() const {
-  if (_isDrawnTo && HasGraphics()) DeviceTexture::Of(*this).ReadBack(*this);
+  if (_isDrawnTo && HasGraphics()) GpuTexture::Of(*this).ReadBack(*this);
   return Picture();
 }
 

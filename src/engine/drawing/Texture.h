@@ -43,9 +43,9 @@ class Texture {
   int Width() const { return _image.Width; }
   int Height() const { return _image.Height; }
   bool IsCube() const { return _isCube; }
-  bool IsOpaque() const;                               // false also while nobody has made its pixels
-  const Image& Pixels() const;                         // of a drawn target: read back
-  const Source& OwnSource() const { return _source; }  // none: it keeps its pixels
+  bool IsOpaque() const;                                 // false also while nobody has made its pixels
+  const Image& Pixels() const;                           // of a drawn target: read back
+  const Source& PixelSource() const { return _source; }  // none: it keeps its pixels
   // From now on it is this picture, which the device takes at once.
   void Replace(Image image, Source source);
   void SetFace(CubeFace face, const Image& image);  // resized where needed
@@ -53,7 +53,7 @@ class Texture {
   std::uint64_t Number() const { return _number; }  // of no other texture, ever
 
  private:
-  friend class DeviceTexture;
+  friend class GpuTexture;
   const Image& Picture() const;
   void PictureIsOnDevice() const;
 

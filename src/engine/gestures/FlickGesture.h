@@ -14,7 +14,7 @@ class FlickGesture : public Gesture {
   Direction Allowed = Direction::Any;
   Event<const Vector2& /*pixels*/, double /*seconds*/> Flicked;
 
-  bool IsReleasedFirst() const override { return true; }
+  bool ReceivesReleaseFirst() const override { return true; }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:

@@ -4,17 +4,18 @@
 
 namespace plom {
 
-void Gesture::AddFriendly(Gesture& other) {
+void Gesture::AllowSimultaneous(Gesture& other) {
   std::erase_if(_friendly, [](const Ref<Gesture>& friendly) { return !friendly; });
-  if (!IsFriendly(other)) _friendly.emplace_back(&other);
+  if (!IsSimultaneousAllowed(other)) _friendly.emplace_back(&other);
 }
 
-bool Gesture::IsFriendly(const Gesture& other) const {
+bool Gesture::IsSimultaneousAllowed(const Gesture& other) const {
   const auto knows = [](const Gesture& one, const Gesture& another) {
     return std::any_of(one._friendly.begin(), one._friendly.end(),
                        [&](const Ref<Gesture>& known) { return known == &another; });
   };
-  return knows(*this, other) || knows(other, *this) || GoesWith(other) || other.GoesWith(*this);
+  return knows(*this, other) || knows(other, *this) || IsSimultaneousByDefault(other) ||
+         other.IsSimultaneousByDefault(*this);
 }
 
 bool Gesture::Holds(int finger) const {
@@ -24,7 +25,7 @@ bool Gesture::Holds(int finger) const {
 
 void Gesture::Cancel() {
   _fingers.clear();
-  if (MayGoOn()) {
+  if (CanContinue()) {
     const GestureState reached = _state;
     SetState(GestureState::Cancelled);
     _previousState = reached;  // also when a listener has cancelled it once more
@@ -35,7 +36,7 @@ void Gesture::Cancel() {
 
 void Gesture::Take(const PointerEvent& finger) {
   if (!IsActiveAndEnabled()) return;
-  if (!_fingers.empty() && MayGoOn()) OnMoved();  // what the others did before it came
+  if (!_fingers.empty() && CanContinue()) OnMoved();  // what the others did before it came
   _fingers.push_back(finger);
   if (_state == GestureState::Idle) SetState(GestureState::Possible);
 }
@@ -52,7 +53,7 @@ void Gesture::Move(const PointerEvent& finger) {
 void Gesture::Release(const PointerEvent& finger, bool isCancelled) {
   if (!Holds(finger.Finger)) return;
   if (isCancelled) return Cancel();
-  if (MayGoOn()) OnMoved();
+  if (CanContinue()) OnMoved();
   if (std::erase_if(_fingers, [&](const PointerEvent& known) { return known.Finger == finger.Finger; }) == 0) return;
   OnReleased(finger);
   if (!_fingers.empty()) return;
@@ -62,9 +63,9 @@ void Gesture::Release(const PointerEvent& finger, bool isCancelled) {
 }
 
 void Gesture::Tick() {
-  if (_fingers.empty() || !MayGoOn()) return;
+  if (_fingers.empty() || !CanContinue()) return;
   OnMoved();
-  if (!_fingers.empty() && MayGoOn()) OnTick();
+  if (!_fingers.empty() && CanContinue()) OnTick();
 }
 
 void Gesture::SetState(GestureState state) {
@@ -78,7 +79,7 @@ void Gesture::SetState(GestureState state) {
 
 void Gesture::CancelRivals() {
   for (const Ref<Gesture>& rival : GesturesBeside(*this))
-    if (rival && !rival->IsPassive() && !IsFriendly(*rival)) rival->Cancel();
+    if (rival && !rival->IsPassive() && !IsSimultaneousAllowed(*rival)) rival->Cancel();
 }
 
 void Gesture::CopyTo(Component& copy, const CopyMap& map) const {

@@ -18,10 +18,10 @@ class Gesture : public Component {
   GestureState State() const { return _state; }
   GestureState PreviousState() const { return _previousState; }
 
-  // Both may succeed with the same fingers. Otherwise the first to be recognised cancels the others. Lists that scroll and
-  // flicks are friends from the start.
-  void AddFriendly(Gesture& other);
-  bool IsFriendly(const Gesture& other) const;
+  // Both may succeed with the same fingers. Otherwise the first to be recognised cancels the others. Lists that scroll
+  // and flicks are friends from the start.
+  void AllowSimultaneous(Gesture& other);
+  bool IsSimultaneousAllowed(const Gesture& other) const;
   void Cancel();
 
   const std::vector<PointerEvent>& Fingers() const { return _fingers; }  // now on the object
@@ -36,7 +36,7 @@ class Gesture : public Component {
   void Release(const PointerEvent& finger, bool isCancelled);
   void Tick();  // once a frame while fingers are on the object
   // One that looks at the finger's whole way is asked before those that wait for a click.
-  virtual bool IsReleasedFirst() const { return false; }
+  virtual bool ReceivesReleaseFirst() const { return false; }
 
  protected:
   virtual void OnPressed(const PointerEvent& /*finger*/) {}
@@ -47,14 +47,14 @@ class Gesture : public Component {
   // A passive one, like plain presses, neither cancels others nor is cancelled by them.
   virtual bool IsPassive() const { return false; }
   // Friendly without being told.
-  virtual bool GoesWith(const Gesture& /*other*/) const { return false; }
+  virtual bool IsSimultaneousByDefault(const Gesture& /*other*/) const { return false; }
 
   void SetState(GestureState state);
   bool IsRecognised() const { return IsRecognised(_state); }
   static bool IsRecognised(GestureState state) {
     return state == GestureState::Began || state == GestureState::Changed;
   }
-  bool MayGoOn() const { return _state == GestureState::Possible || IsRecognised(); }
+  bool CanContinue() const { return _state == GestureState::Possible || IsRecognised(); }
 
  private:
   bool Holds(int finger) const;

@@ -8,7 +8,7 @@ namespace plom {
 class LongPressGesture : public Gesture {
  public:
   double Seconds = 1;
-  float MaximumMillimetres = SAME_PLACE;
+  float MaximumMillimetres = TAP_MOVE_TOLERANCE;
   Event<const PointerEvent&> LongPressed;
 
   void CopyTo(Component& copy, const CopyMap& map) const override;

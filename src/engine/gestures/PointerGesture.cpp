@@ -13,7 +13,7 @@ void PointerGesture::OnPressed(const PointerEvent& finger) {
 bool PointerGesture::MayBeTap(const Known& known, const Vector2& place) {
   constexpr double TAP_SECONDS = 0.2;
   return !known.HasMoved && CurrentClock().FrameSeconds() < known.PressedAt + TAP_SECONDS &&
-         glm::distance(place, known.Told.Position) <= SAME_PLACE * PixelsPerMillimetre();
+         glm::distance(place, known.Told.Position) <= TAP_MOVE_TOLERANCE * PixelsPerMillimetre();
 }
 
 void PointerGesture::OnMoved() {

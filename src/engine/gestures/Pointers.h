@@ -22,7 +22,8 @@ struct PointerHit {
 
 // What fingers do is measured on the glass: one phone's pixels are half as large as another's.
 float PixelsPerMillimetre();
-inline constexpr float SAME_PLACE = 3.2f;  // millimetres; no farther strays a finger that means to stay or to come back
+inline constexpr float TAP_MOVE_TOLERANCE =
+    3.2f;  // millimetres; no farther strays a finger that means to stay or to come back
 
 struct PointerEvent {
   int Finger = 0;

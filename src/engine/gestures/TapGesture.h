@@ -8,8 +8,8 @@ namespace plom {
 class TapGesture : public Gesture {
  public:
   int RequiredTaps = 1;
-  double MaximumSeconds = 0.5;            // between taps
-  float MaximumMillimetres = SAME_PLACE;  // from press to release, and between taps
+  double MaximumSeconds = 0.5;                    // between taps
+  float MaximumMillimetres = TAP_MOVE_TOLERANCE;  // from press to release, and between taps
   Event<const PointerEvent&, int /*count*/> Tapped;
   // What lay under the finger when it came: the hand may have moved since.
   const Ref<SceneObject>& Target() const { return _target; }

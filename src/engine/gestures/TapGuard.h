@@ -15,7 +15,7 @@ class TapGuard : public Component {
  public:
   // It does one more deed with each press: a second tap does nothing until its user can have seen what the first has
   // done.
-  bool AfterEachPress = false;
+  bool GuardsRepeatedTaps = false;
 
   void OnEnabled() override { ActiveList<TapGuard>::Enter(this); }
   void OnDisabled() override { ActiveList<TapGuard>::Leave(this); }

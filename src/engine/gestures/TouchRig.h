@@ -20,7 +20,7 @@ class FakeTouches : public ITouches {
 
 class TouchRig : public TestRig {
  public:
-  explicit TouchRig(double holdLimitSeconds = HOLD_LIMIT_SECONDS) : TestRig(holdLimitSeconds) {
+  explicit TouchRig(double maxClockPauseSeconds = MAX_CLOCK_PAUSE_SECONDS) : TestRig(maxClockPauseSeconds) {
     SetCurrentPhone({.Screen = Screen, .Touches = _touches});
     ForgetLastTap();
     TheEngine().SetFrameHandlers({.HandleInput = HandleTouches});

@@ -24,12 +24,12 @@ void Call(const std::function<void()>& handler) {
 
 Engine::Engine() : _awakeSince(CurrentClock().MonotonicSeconds()), _world(std::make_unique<World>()) {
   current = this;
-  NameThisThreadMain();
+  RegisterMainThread();
 }
 
 Engine::~Engine() {
   _world.reset();
-  StopPool();  // what its jobs read may be gone next, as what lives until the program ends
+  StopThreadPool();  // what its jobs read may be gone next, as what lives until the program ends
   current = nullptr;
 }
 
@@ -42,7 +42,7 @@ void Engine::RunFrame() {
   Clock& clock = CurrentClock();
   clock.BeginFrame();
   Call(_handlers.ReadPhone);
-  DrainMainThread();
+  RunPostedActions();
   _world->Routines.RunDue(clock.FrameSeconds());
   Call(_handlers.HandleInput);
   _world->RunFirstFrameHooks();
@@ -50,7 +50,7 @@ void Engine::RunFrame() {
   _world->RunTimers(clock.FrameSeconds());
   _world->RunFirstFrameHooks();
   _world->RunEndOfFrameHooks();
-  _world->DestroyDoomed();
+  _world->DestroyPending();
   Call(_handlers.LayOutAndDraw);
   _world->Routines.RunEndOfFrame();
 }
@@ -60,7 +60,7 @@ void Engine::NotifyPause(bool isPaused) {
   _world->Visit([=](Component& component) { component.OnPause(isPaused); });
 }
 
-double Engine::SecondsAwake() const { return CurrentClock().MonotonicSeconds() - _awakeSince; }
+double Engine::SecondsInForeground() const { return CurrentClock().MonotonicSeconds() - _awakeSince; }
 
 void Engine::NotifyFocus(bool hasFocus) {
   _world->Visit([=](Component& component) { component.OnFocus(hasFocus); });

@@ -33,7 +33,7 @@ class Engine {
 
   void NotifyPause(bool isPaused);
   // Since the application began, or was seen again: until then nothing arrived that the phone measures.
-  double SecondsAwake() const;
+  double SecondsInForeground() const;
   void NotifyFocus(bool hasFocus);
   void NotifyQuit();
 

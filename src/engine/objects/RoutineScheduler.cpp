@@ -21,8 +21,8 @@ void SortByStart(std::vector<std::shared_ptr<StartedRoutine>>& routines) {
 }
 
 // Whether what it waits for has come. A condition that fails does so in the routine.
-bool MayGoOn(StartedRoutine& started) {
-  if (started.Rests()) return false;
+bool CanContinue(StartedRoutine& started) {
+  if (started.CannotResume()) return false;
   if (!started.IsOver) return true;
   try {
     if (!started.IsOver()) return false;
@@ -35,13 +35,14 @@ bool MayGoOn(StartedRoutine& started) {
 
 }  // namespace
 
-RoutineHandle RoutineScheduler::Start(Routine routine, const bool& isOwnerGoing, std::vector<RoutineHandle>* owned) {
+RoutineHandle RoutineScheduler::Start(Routine routine, const bool& isOwnerDestroyed,
+                                      std::vector<RoutineHandle>* owned) {
   RoutineHandle handle;
   if (!routine) return handle;
   if (routine._state->IsStarted) throw std::logic_error("The routine has been started already.");
   const auto started = std::make_shared<StartedRoutine>();
   started->Serial = _nextSerial++;
-  started->IsOwnerGoing = &isOwnerGoing;
+  started->IsOwnerDestroyed = &isOwnerDestroyed;
   Push(*started, std::move(routine));
   handle._started = started;
   if (owned)
@@ -101,7 +102,7 @@ void RoutineScheduler::Run(const Started& started) {
   std::vector<Started> awake = Advance(started);
   for (std::size_t i = 0; i < awake.size(); ++i) {
     const Started next = awake[i];
-    if (next->Rests()) continue;
+    if (next->CannotResume()) continue;
     const auto others = Advance(next);
     awake.insert(awake.end(), others.begin(), others.end());
   }
@@ -139,7 +140,7 @@ std::vector<RoutineScheduler::Started> RoutineScheduler::Advance(const Started& 
       }
       Push(*started, *nested);
     }
-    started->IsStopped = *started->IsOwnerGoing;  // by this very step
+    started->IsStopped = *started->IsOwnerDestroyed;  // by this very step
     if (started->IsStopped) break;
   }
   started->IsRunning = false;
@@ -180,7 +181,7 @@ void RoutineScheduler::RunDue(double nowSeconds) {
   all.reserve(due.size() + polled.size());
   std::merge(due.begin(), due.end(), polled.begin(), polled.end(), std::back_inserter(all), StartedBefore);
   for (const Started& started : all) {
-    if (MayGoOn(*started))
+    if (CanContinue(*started))
       Run(started);
     else if (!started->IsStopped)
       _polled.push_back(started);
@@ -191,7 +192,7 @@ void RoutineScheduler::RunEndOfFrame() {
   std::vector<Started> due = std::exchange(_endOfFrame, {});
   SortByStart(due);
   for (const Started& started : due)
-    if (!started->Rests()) Run(started);
+    if (!started->CannotResume()) Run(started);
 }
 
 bool RoutineHandle::IsRunning() const {

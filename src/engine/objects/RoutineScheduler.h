@@ -13,7 +13,7 @@ namespace plom {
 // A routine that a component has started, with the routines it waits for on top.
 struct StartedRoutine {
   std::uint64_t Serial = 0;
-  const bool* IsOwnerGoing = nullptr;  // there is no step after its owner was destroyed
+  const bool* IsOwnerDestroyed = nullptr;  // there is no step after its owner was destroyed
   std::vector<Routine> Stack;
   std::function<bool()> IsOver;  // what it polls; none otherwise
   std::exception_ptr Failure;    // to be thrown into the topmost at its next step
@@ -22,13 +22,13 @@ struct StartedRoutine {
   bool IsStopped = false;
   bool IsRunning = false;  // a step is under way
 
-  bool Rests() const { return IsStopped || *IsOwnerGoing; }
+  bool CannotResume() const { return IsStopped || *IsOwnerDestroyed; }
 };
 
 class RoutineScheduler {
  public:
   // Enters it in its owner's list, then runs the first step at once. Without a list that step is all.
-  RoutineHandle Start(Routine routine, const bool& isOwnerGoing, std::vector<RoutineHandle>* owned);
+  RoutineHandle Start(Routine routine, const bool& isOwnerDestroyed, std::vector<RoutineHandle>* owned);
   static void Stop(StartedRoutine& started);
 
   // Everything due, in start order.

@@ -145,7 +145,7 @@ void SceneObject::PlacementChanged() {
     if (!child->_isMatrixStale) child->PlacementChanged();
 }
 
-void SceneObject::CarryAll() {
+void SceneObject::SetAsMovableRoot() {
   PlacementChanged();
   _carriesAll = true;
 }
@@ -161,10 +161,10 @@ Matrix4 SceneObject::LocalMatrix() const {
           Vector4(turned[2] * _localScale.z, 0), Vector4(_localPosition, 1)};
 }
 
-const Matrix4& SceneObject::LocalToCarrier() const {
+const Matrix4& SceneObject::LocalToMovableRoot() const {
   if (_isMatrixStale) {
     const bool isCarriedByParent = _parent && _parent->_carriesAll;
-    _localToCarrier = _parent && !isCarriedByParent ? _parent->LocalToCarrier() * LocalMatrix() : LocalMatrix();
+    _localToCarrier = _parent && !isCarriedByParent ? _parent->LocalToMovableRoot() * LocalMatrix() : LocalMatrix();
     _carrier = _parent && !isCarriedByParent ? _parent->_carrier : _parent;
     _isMatrixStale = false;
   }
@@ -172,7 +172,7 @@ const Matrix4& SceneObject::LocalToCarrier() const {
 }
 
 Matrix4 SceneObject::LocalToWorld() const {
-  const Matrix4& place = LocalToCarrier();
+  const Matrix4& place = LocalToMovableRoot();
   return _carrier ? _carrier->LocalToWorld() * place : place;
 }
 
@@ -238,7 +238,7 @@ void SceneObject::SetLocalScale(const Vector3& scale) {
 }
 
 Vector3 SceneObject::ToWorld(const Vector3& localPoint) const {
-  const Vector3 place(LocalToCarrier() * Vector4(localPoint, 1));
+  const Vector3 place(LocalToMovableRoot() * Vector4(localPoint, 1));
   return _carrier ? _carrier->ToWorld(place) : place;
 }
 
@@ -262,20 +262,20 @@ void Destroy(const Ref<SceneObject>& object) {
   SceneObject* target = object.Get();
   if (!target) return;
   World::Current().DestroyLater(target);
-  World::Current().Doom(target);
+  World::Current().MarkDestroyed(target);
 }
 
 void Destroy(const Ref<Component>& component) {
   Component* target = component.Get();
   if (!target) return;
   World::Current().DestroyLater(target);
-  World::Current().Doom(target);
+  World::Current().MarkDestroyed(target);
 }
 
 void DestroyNow(const Ref<SceneObject>& object) {
   SceneObject* target = object.Get();
   if (!target) return;
-  World::Current().Doom(target);
+  World::Current().MarkDestroyed(target);
   World::Current().End(target);
   World::Current().Remove(target);
 }
@@ -283,7 +283,7 @@ void DestroyNow(const Ref<SceneObject>& object) {
 void DestroyNow(const Ref<Component>& component) {
   Component* target = component.Get();
   if (!target) return;
-  World::Current().Doom(target);
+  World::Current().MarkDestroyed(target);
   World::Current().End(target);
 }
 

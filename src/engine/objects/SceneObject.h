@@ -46,7 +46,7 @@ class SceneObject final : public Referable {
   template <class T>
   T* Get() const;  // the first one of that type or interface, or none
   template <class T>
-  T& Ensure() {
+  T& GetOrAdd() {
     T* found = Get<T>();
     return found ? *found : Add<T>();
   }
@@ -87,8 +87,8 @@ class SceneObject final : public Referable {
   void SetLocalRotation(const Quaternion& rotation);
   Vector3 Euler() const { return ToEuler(Rotation()); }
   void SetEuler(const Vector3& degrees) { SetRotation(FromEuler(degrees)); }
-  float Heading() const { return HeadingOf(Rotation()); }                   // as of a phone
-  Vector3 Ahead() const { return FromEuler({0, Heading(), 0}) * FORWARD; }  // level, along the heading
+  float Heading() const { return HeadingOf(Rotation()); }                               // as of a phone
+  Vector3 HorizontalForward() const { return FromEuler({0, Heading(), 0}) * FORWARD; }  // level, along the heading
   Vector3 LocalEuler() const { return ToEuler(_localRotation); }
   void SetLocalEuler(const Vector3& degrees) { SetLocalRotation(FromEuler(degrees)); }
   Vector3 LocalScale() const { return _localScale; }
@@ -111,18 +111,18 @@ class SceneObject final : public Referable {
   void LookAt(const Vector3& worldPoint, const Vector3& up = UP);
   // Differs after each change of the world placement, its own or a parent's: for caches.
   std::uint64_t PlacementVersion() const {
-    const SceneObject* carrier = Carrier();  // a stale object hears of no further change
+    const SceneObject* carrier = MovableRoot();  // a stale object hears of no further change
     return carrier ? std::max(_placementVersion, carrier->PlacementVersion()) : _placementVersion;
   }
   // From now on it carries all that stands below: moving it costs nothing, however much that is, and nobody there is
   // told. For the few objects that are moved again and again with thousands of others.
-  void CarryAll();
+  void SetAsMovableRoot();
   // The nearest such object above, or none; and the place in its space, or else in the world.
-  const SceneObject* Carrier() const {
-    LocalToCarrier();
+  const SceneObject* MovableRoot() const {
+    LocalToMovableRoot();
     return _carrier;
   }
-  const Matrix4& LocalToCarrier() const;
+  const Matrix4& LocalToMovableRoot() const;
   // Differs after each change anywhere below: objects, components, order, activity, placement, and what calls
   // SubtreeChanged.
   std::uint32_t SubtreeVersion() const { return _subtreeVersion; }

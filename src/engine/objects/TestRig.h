@@ -14,10 +14,10 @@ class TestRig {
   static constexpr double FRAME_SECONDS = 1.0 / 30;
 
   // Requests and jobs hold the clock for so long, unless a test of time-outs passes 0.
-  static constexpr double HOLD_LIMIT_SECONDS = 20;
+  static constexpr double MAX_CLOCK_PAUSE_SECONDS = 20;
 
-  explicit TestRig(double holdLimitSeconds = HOLD_LIMIT_SECONDS)
-      : _clock(std::make_shared<VirtualClock>(*ParseIsoTime("2024-05-01T10:00:00Z"), holdLimitSeconds)) {
+  explicit TestRig(double maxClockPauseSeconds = MAX_CLOCK_PAUSE_SECONDS)
+      : _clock(std::make_shared<VirtualClock>(*ParseIsoTime("2024-05-01T10:00:00Z"), maxClockPauseSeconds)) {
     SetCurrentClock(_clock);
     SetConsoleLog(false);
     _listening = ListenToLog([this](const LogEntry& entry) {
@@ -47,7 +47,7 @@ class TestRig {
   }
 
   // The same without a frame, as while the phone is locked.
-  void LetPass(double seconds) {
+  void AdvanceWithoutFrames(double seconds) {
     while (seconds > 0 && _clock->Advance(seconds) == 0) {
     }
   }

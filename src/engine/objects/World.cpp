@@ -43,7 +43,7 @@ World::~World() {
   _isEnding = true;
   while (!Roots.empty()) {
     SceneObject* last = Roots.back();
-    Doom(last);
+    MarkDestroyed(last);
     End(last);
     Remove(last);
   }
@@ -128,22 +128,22 @@ void World::Rest(Component* component) {
   GuardedHook(_isEnding, [&] { component->OnDisabled(); });
 }
 
-void World::Doom(Component* component) {
+void World::MarkDestroyed(Component* component) {
   component->_isDoomed = true;
   component->EndReferences();
   component->EndSubscriptions();
 }
 
-void World::Doom(SceneObject* object) {
+void World::MarkDestroyed(SceneObject* object) {
   object->_isDoomed = true;
   object->EndReferences();
-  for (Component* component : object->_components) Doom(component);
-  for (SceneObject* child : object->_children) Doom(child);
+  for (Component* component : object->_components) MarkDestroyed(component);
+  for (SceneObject* child : object->_children) MarkDestroyed(child);
 }
 
 void World::End(Component* component) {
   if (std::exchange(component->_hasEnded, true)) return;
-  Doom(component);  // one that was added to a destroyed object is not yet
+  MarkDestroyed(component);  // one that was added to a destroyed object is not yet
   auto& components = component->_object->_components;
   components.erase(std::remove(components.begin(), components.end(), component), components.end());
   if (component->_object->_placer == component) component->_object->_placer = nullptr;
@@ -182,7 +182,7 @@ void World::FreeGraveyard() {
   for (SceneObject* object : objects) delete object;
 }
 
-void World::DestroyDoomed() {
+void World::DestroyPending() {
   std::unordered_set<SceneObject*> parents;  // thousands may leave one parent at once
   std::size_t components = 0, objects = 0;   // that have ended; their hooks may doom more of both
   while (components < _doomedComponents.size() || objects < _doomedObjects.size()) {

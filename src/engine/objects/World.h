@@ -44,9 +44,10 @@ class World {
   void Run(Component* component);   // created on first use, then enabled
   void Rest(Component* component);  // disabled
 
-  // The end of objects and components. Doom ends the handles, End runs the hooks; memory is freed between frames.
-  void Doom(SceneObject* object);
-  void Doom(Component* component);
+  // The end of objects and components. MarkDestroyed ends the handles, End runs the hooks; memory is freed between
+  // frames.
+  void MarkDestroyed(SceneObject* object);
+  void MarkDestroyed(Component* component);
   void End(SceneObject* object);
   void End(Component* component);
   void DestroyLater(SceneObject* object) { _doomedObjects.push_back(object); }
@@ -60,7 +61,7 @@ class World {
   void RunEveryFrameHooks() { _everyFrame.Run(); }
   void RunEndOfFrameHooks() { _endOfFrame.Run(); }
   void RunTimers(double nowSeconds);
-  void DestroyDoomed();
+  void DestroyPending();
   void Visit(const std::function<void(Component&)>& visit);
 
  private:

@@ -33,16 +33,16 @@ class Collider : public Component {
   // Whether the shape differs from the one at the last call.
   virtual bool HasNewShape() const = 0;
   // Whether the shape is made of plain fields, which change unseen: it is asked before each ray.
-  virtual bool HasPlainFields() const { return true; }
+  virtual bool HasUntrackedFields() const { return true; }
 
  private:
   friend class ColliderTree;
-  friend class CarriedColliders;
+  friend class ColliderSet;
   static constexpr std::size_t NOWHERE = SIZE_MAX;
-  bool _takesPart = false;                  // in the scene
-  class CarriedColliders* _home = nullptr;  // with which others; none until a ray asks
-  std::size_t _place = NOWHERE;             // there
-  std::size_t _change = NOWHERE;            // in the list of changed ones
+  bool _takesPart = false;             // in the scene
+  class ColliderSet* _home = nullptr;  // with which others; none until a ray asks
+  std::size_t _place = NOWHERE;        // there
+  std::size_t _change = NOWHERE;       // in the list of changed ones
 };
 
 }  // namespace plom

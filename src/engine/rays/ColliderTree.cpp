@@ -11,13 +11,13 @@ ColliderTree& ColliderTree::OfScene() {
 
 void ColliderTree::Add(Collider& collider) {
   collider._takesPart = true;
-  if (collider.HasPlainFields()) _plain.push_back(&collider);
-  NoteChange(collider);
+  if (collider.HasUntrackedFields()) _plain.push_back(&collider);
+  MarkChanged(collider);
 }
 
 void ColliderTree::Remove(Collider& collider) {
   if (!std::exchange(collider._takesPart, false)) return;
-  if (collider.HasPlainFields()) std::erase(_plain, &collider);
+  if (collider.HasUntrackedFields()) std::erase(_plain, &collider);
   if (collider._change != Collider::NOWHERE) _changed[std::exchange(collider._change, Collider::NOWHERE)] = nullptr;
   if (!collider._home) return;
   CompareWithWatched(collider);
@@ -30,7 +30,7 @@ void ColliderTree::ForgetEmptyHomes() {
   std::erase_if(_homes, [](const auto& home) { return home->IsEmpty(); });
 }
 
-void ColliderTree::NoteChange(Collider& collider) {
+void ColliderTree::MarkChanged(Collider& collider) {
   if (!collider._takesPart || collider._change != Collider::NOWHERE) return;
   collider._change = _changed.size();
   _changed.push_back(&collider);
@@ -55,7 +55,7 @@ void ColliderTree::CompareWithWatched(const Collider& collider) {
 
 void ColliderTree::Update() {
   const auto look = [this](Collider& collider) {
-    if (collider.HasNewShape()) NoteChange(collider);
+    if (collider.HasNewShape()) MarkChanged(collider);
   };
   if (std::exchange(_seenMeshChanges, Mesh::WatchedChanges()) != Mesh::WatchedChanges())
     for (const auto& home : _homes) home->ForEach(look);
@@ -75,19 +75,19 @@ void ColliderTree::Update() {
 void ColliderTree::Follow(Collider& collider) {
   collider.HasNewShape();  // it is known from now on
   const SceneObject& object = collider.Object();
-  CarriedColliders& home = HomeOf(object.Carrier());
+  ColliderSet& home = HomeOf(object.MovableRoot());
   if (collider._home) CompareWithWatched(collider);
   if (collider._home != &home) {
     if (collider._home) collider._home->Remove(collider);
     home.Add(collider);
   }
-  home.Move(collider, collider.BoundsAt(object.LocalToCarrier()));
+  home.Move(collider, collider.BoundsAt(object.LocalToMovableRoot()));
   CompareWithWatched(collider);
 }
 
-CarriedColliders& ColliderTree::HomeOf(const SceneObject* carrier) {
-  const auto known = std::ranges::find(_homes, carrier, [](const auto& home) { return home->Carrier(); });
-  return known != _homes.end() ? **known : *_homes.emplace_back(std::make_unique<CarriedColliders>(carrier));
+ColliderSet& ColliderTree::HomeOf(const SceneObject* carrier) {
+  const auto known = std::ranges::find(_homes, carrier, [](const auto& home) { return home->MovableRoot(); });
+  return known != _homes.end() ? **known : *_homes.emplace_back(std::make_unique<ColliderSet>(carrier));
 }
 
 }  // namespace plom

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "CarriedColliders.h"
+#include "ColliderSet.h"
 
 namespace plom {
 
@@ -13,7 +13,7 @@ class ColliderTree {
   static ColliderTree& OfScene();
   void Add(Collider& collider);
   void Remove(Collider& collider);
-  void NoteChange(Collider& collider);  // of its shape or place
+  void MarkChanged(Collider& collider);  // of its shape or place
 
   // From now on, notes whether colliders on these layers come, go or change along the ray.
   void Watch(const Ray& ray, std::uint32_t layerMask);
@@ -36,12 +36,12 @@ class ColliderTree {
  private:
   void Update();
   void Follow(Collider& collider);
-  CarriedColliders& HomeOf(const SceneObject* carrier);
+  ColliderSet& HomeOf(const SceneObject* carrier);
   void ForgetEmptyHomes();
   void CompareWithWatched(const Collider& collider);
 
-  std::vector<std::unique_ptr<CarriedColliders>> _homes;  // one for each object that carries some, and one for the rest
-  std::vector<Collider*> _changed;                        // with holes
+  std::vector<std::unique_ptr<ColliderSet>> _homes;  // one for each object that carries some, and one for the rest
+  std::vector<Collider*> _changed;                   // with holes
   std::vector<Collider*> _plain;
   std::uint64_t _seenMeshChanges = 0;
   std::uint32_t _watchedLayers = 0;

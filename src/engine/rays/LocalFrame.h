@@ -10,7 +10,7 @@ class LocalFrame {
   explicit LocalFrame(const SceneObject& object);
 
   // A scale of 0 leaves no way back into the object's space.
-  bool IsFlat() const { return _isFlat; }
+  bool HasZeroScale() const { return _isFlat; }
   Vector3 Point(const Vector3& world) const { return Vector3(_toLocal * (glm::dvec3(world) - _position)); }
   Vector3 Direction(const Vector3& world) const { return Vector3(_toLocal * glm::dvec3(world)); }
   // Back to the world, at a right angle to the surface whatever the scale; length 1.

@@ -20,7 +20,7 @@ class MeshCollider : public Collider {
 
  protected:
   bool HasNewShape() const override;
-  bool HasPlainFields() const override { return false; }
+  bool HasUntrackedFields() const override { return false; }
 
  private:
   const MeshPtr& CurrentMesh() const;

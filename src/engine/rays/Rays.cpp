@@ -10,8 +10,8 @@ namespace {
 
 bool IsOn(const Collider& collider, std::uint32_t layerMask) { return layerMask >> collider.Object().Layer() & 1; }
 
-CutPlane& Cut() {
-  static CutPlane plane;
+ClipPlane& Cut() {
+  static ClipPlane plane;
   return plane;
 }
 
@@ -37,7 +37,7 @@ class Caster {
   bool Meets(const Collider& collider, float maximumMetres, RayHit& hit) {
     hit = {};
     Enter(collider.Object());
-    if (_frame->IsFlat()) return false;
+    if (_frame->HasZeroScale()) return false;
     const float start = _cutAway > 0 && MayBeCut(collider) ? _cutAway : 0;
     if (start >= maximumMetres) return false;
     const auto local = collider.Hit(_origin + _direction * start, _direction, maximumMetres - start);
@@ -70,8 +70,8 @@ class Caster {
 
 }  // namespace
 
-void CutRays(const CutPlane& plane) { Cut() = plane; }
-const CutPlane& PresentCut() { return Cut(); }
+void SetRayClipPlane(const ClipPlane& plane) { Cut() = plane; }
+const ClipPlane& RayClipPlane() { return Cut(); }
 
 bool CastRay(const Collider& collider, const Ray& ray, float maximumMetres, RayHit& hit) {
   return Caster(ray).Meets(collider, maximumMetres, hit);

@@ -20,12 +20,12 @@ struct RayHit {
 };
 
 // Of what is drawn by a shader that cuts, rays meet nothing before this plane. Without a normal nothing is cut away.
-struct CutPlane {
+struct ClipPlane {
   Vector3 Point{0}, Normal{0};
-  bool operator==(const CutPlane&) const = default;
+  bool operator==(const ClipPlane&) const = default;
 };
-void CutRays(const CutPlane& plane);
-const CutPlane& PresentCut();
+void SetRayClipPlane(const ClipPlane& plane);
+const ClipPlane& RayClipPlane();
 
 // The nearest hit on the layers of the mask. A miss is false and leaves a zeroed record.
 bool CastRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit);

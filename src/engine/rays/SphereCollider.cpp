@@ -32,7 +32,7 @@ std::optional<Collider::LocalHit> SphereCollider::Hit(const Vector3& origin, con
 // In the sphere's space the box leans when the scale is uneven: its point nearest to the centre is found edge by edge.
 bool SphereCollider::Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const {
   const LocalFrame frame(Object());
-  if (frame.IsFlat()) return false;
+  if (frame.HasZeroScale()) return false;
   Vector3 nearest = frame.Point(Vector3(boxToWorld[3])) - Centre;
   std::array<Vector3, 3> edges;
   for (int i = 0; i < 3; ++i) edges[i] = frame.Direction(Vector3(boxToWorld[i])) * halfSize[i];

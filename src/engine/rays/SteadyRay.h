@@ -6,9 +6,9 @@
 namespace plom {
 
 // The layer of what one sees through: the ray below passes it if it meets something else within 5 m behind it.
-inline constexpr const char* SEEN_THROUGH_LAYER = "Seen Through";
+inline constexpr const char* TRANSPARENT_LAYER = "Seen Through";
 
 // As CastRay, but the last answer serves until the ray is another one or a collider along it has changed.
-bool CastSteadyRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit);
+bool CastCachedRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit);
 
 }  // namespace plom

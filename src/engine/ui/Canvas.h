@@ -31,7 +31,7 @@ class Canvas : public Component, public IPointerSurface {
   void SetScaler(const Vector2& referenceSize, float matchHeight);
   float ScaleFactor() const;  // pixels per canvas unit
   bool FillsScreen() const { return Kind != CanvasKind::World && !Around(); }
-  bool IsOnScreen() const;                                           // not in the world, whatever it lies on
+  bool IsScreenSpace() const;                                        // not in the world, whatever it lies on
   Vector2 UnitSize() const { return ScreenSize() / ScaleFactor(); }  // of one that fills the screen
 
   Vector2 ToPixels(const Vector3& worldPoint) const;

@@ -79,7 +79,7 @@ void CanvasPainter::Paint(SceneObject& object) {
   if (isShown) {
     if (graphic && graphic->IsEnabled() && (!isMasking || mask->ShowsOwnImage) && IsInSight(*graphic))
       PaintGraphic(*graphic);
-    const Graphic* shape = isMasking && mask->ByShape ? graphic : nullptr;
+    const Graphic* shape = isMasking && mask->UsesImageShape ? graphic : nullptr;
     const bool isStencil = isMasking && (shape || !_isOverlay);
     if (isStencil) {
       PaintMask(object, shape, CanvasShader::Mask);
@@ -99,7 +99,7 @@ void CanvasPainter::Paint(SceneObject& object) {
   _clip = clipBefore;
 }
 
-Rectangle ReachOf(const Graphic& graphic) {
+Rectangle PaintedBoundsOf(const Graphic& graphic) {
   const Rectangle area = graphic.PaintedArea(RectOf(graphic.Object()).LocalRectangle());
   const Matrix4& place = graphic.Object().LocalToWorld();
   const Vector2 centre = Vector2(place * Vector4(area.Centre(), 0, 1));
@@ -113,7 +113,7 @@ bool CanvasPainter::IsInSight(const Graphic& graphic) const {
   if (!_isOverlay) return true;
   const Rectangle sight =
       _clip ? Rectangle{Vector2(*_clip), Vector2(*_clip) + Vector2(_clip->z, _clip->w)} : Rectangle{{}, ScreenSize()};
-  return sight.Overlaps(ReachOf(graphic));
+  return sight.Overlaps(PaintedBoundsOf(graphic));
 }
 
 void CanvasPainter::PaintGraphic(const Graphic& graphic) {

@@ -21,7 +21,7 @@ class PaintedArea {
 };
 
 // How far a graphic on an overlay may reach, in pixels.
-Rectangle ReachOf(const Graphic& graphic);
+Rectangle PaintedBoundsOf(const Graphic& graphic);
 
 class CanvasPainter {
  public:

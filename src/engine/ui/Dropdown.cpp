@@ -66,7 +66,7 @@ void Dropdown::Open() {
     format.Tint = TEXT_COLOUR;
     text->SetFormat(format);
     RectOf(text->Object()).Stretch(captionLeft, 0, captionLeft, 0);
-    row.Object().Ensure<LayoutElement>().PreferredSize = {-1, rowHeight};
+    row.Object().GetOrAdd<LayoutElement>().PreferredSize = {-1, rowHeight};
     row.Clicked.AddListener(this, [this, i] {
       Close();
       SetValue(i);

@@ -88,7 +88,7 @@ void CanvasGroup::CopyTo(Component& copy, const CopyMap& map) const {
 
 void Mask::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  static_cast<Mask&>(copy).ByShape = ByShape;
+  static_cast<Mask&>(copy).UsesImageShape = UsesImageShape;
   static_cast<Mask&>(copy).ShowsOwnImage = ShowsOwnImage;
 }
 
@@ -214,7 +214,7 @@ void TextGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area)
   CanvasBatch piece;
   piece.Kind = CanvasShader::Text;
   const Canvas* canvas = CanvasOf(Object());
-  const bool isOnScreen = canvas && canvas->IsOnScreen();
+  const bool isOnScreen = canvas && canvas->IsScreenSpace();
   const Rectangle sight = PartOnScreen(Object());
   for (const Glyph& glyph : Layout(area.Size()).Glyphs) {
     const Vector2 corner =

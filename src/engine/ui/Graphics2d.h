@@ -60,7 +60,7 @@ class CanvasGroup : public Component {
 // Cuts its children to its rectangle, or to the shape of its own picture.
 class Mask : public Component {
  public:
-  bool ByShape = false;
+  bool UsesImageShape = false;
   bool ShowsOwnImage = true;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };

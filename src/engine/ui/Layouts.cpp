@@ -46,7 +46,7 @@ Vector2 PreferredSizeOf(const SceneObject& object) {
   Vector2 size(0);
   for (int axis = 0; axis < 2; ++axis) {
     const float wish = element ? element->PreferredSize[axis] : -1;
-    size[axis] = wish >= 0 ? wish : own[axis] >= 0 ? own[axis] : rect ? rect->WishedSize()[axis] : 0;
+    size[axis] = wish >= 0 ? wish : own[axis] >= 0 ? own[axis] : rect ? rect->SizeBeforeLayout()[axis] : 0;
     if (element) size[axis] = std::max(size[axis], element->MinimumSize[axis]);
   }
   return size;
@@ -146,7 +146,7 @@ void GridLayout::PlaceChildren() const {
   const int columns = ColumnsFor(size.x);
   const auto children = PlacedChildren(Object());
   Vector2 cell = CellSize;
-  if (SharesWidth) cell.x = (size.x - Inside.Total().x + Spacing.x) / static_cast<float>(columns) - Spacing.x;
+  if (StretchesCells) cell.x = (size.x - Inside.Total().x + Spacing.x) / static_cast<float>(columns) - Spacing.x;
   const int used = std::min(columns, static_cast<int>(children.size()));
   const float taken = static_cast<float>(used) * (cell.x + Spacing.x) - Spacing.x;
   const float start = Inside.Left + (size.x - Inside.Total().x - taken) * AlignmentShare(ChildAlignment).x;
@@ -163,12 +163,12 @@ void GridLayout::CopyTo(Component& copy, const CopyMap& map) const {
   grid.CellSize = CellSize;
   grid.Spacing = Spacing;
   grid.Columns = Columns;
-  grid.SharesWidth = SharesWidth;
+  grid.StretchesCells = StretchesCells;
 }
 
 Vector2 TextRowLayout::PreferredSize() const {
   const float besides = -RectOf(Text->Object()).SizeDelta().y;
-  return {-1, std::max(RectOf(Object()).WishedSize().y, Text->PreferredSize().y + besides)};
+  return {-1, std::max(RectOf(Object()).SizeBeforeLayout().y, Text->PreferredSize().y + besides)};
 }
 
 void TextRowLayout::CopyTo(Component& copy, const CopyMap& map) const {

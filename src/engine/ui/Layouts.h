@@ -49,8 +49,8 @@ class GridLayout : public Layout {
  public:
   Vector2 CellSize{100};
   Vector2 Spacing{0};
-  int Columns = 0;           // 0: as many as fit
-  bool SharesWidth = false;  // cells grow until their row is full
+  int Columns = 0;              // 0: as many as fit
+  bool StretchesCells = false;  // cells grow until their row is full
 
   Vector2 PreferredSize() const override;
   void PlaceChildren() const override;

@@ -157,6 +157,6 @@ void RectTransform::CopyTo(Component& copy, const CopyMap& map) const {
   rect._wishedSize = _wishedSize;
 }
 
-RectTransform& RectOf(SceneObject& object) { return object.Ensure<RectTransform>(); }
+RectTransform& RectOf(SceneObject& object) { return object.GetOrAdd<RectTransform>(); }
 
 }  // namespace plom

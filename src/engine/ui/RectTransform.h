@@ -1,8 +1,8 @@
 // The rectangle of a widget on a canvas.
 //   size = parent size × (anchorMax − anchorMin) + sizeDelta
 //   offsetMin = anchoredPosition − sizeDelta × pivot;  offsetMax = anchoredPosition + sizeDelta × (1 − pivot)
-// Units are the canvas's; everything can be read before anything is drawn. A position that is given to the object itself
-// counts, too: the anchored position follows it.
+// Units are the canvas's; everything can be read before anything is drawn. A position that is given to the object
+// itself counts, too: the anchored position follows it.
 #pragma once
 
 #include <array>
@@ -45,7 +45,7 @@ class RectTransform : public Component {
   RectTransform& SetOffsetMax(const Vector2& offset);
   // For layouts: the size given by hand stays what the object wishes for.
   RectTransform& SetSizeByLayout(const Vector2& size);
-  const Vector2& WishedSize() const { return _wishedSize; }
+  const Vector2& SizeBeforeLayout() const { return _wishedSize; }
   // Fills the parent but for these margins.
   RectTransform& Stretch(float left = 0, float bottom = 0, float right = 0, float top = 0);
   // A fixed size at one point of the parent: (0, 0) bottom left, (1, 1) top right; the pivot is the same point.

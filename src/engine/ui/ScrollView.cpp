@@ -31,7 +31,9 @@ bool ScrollView::MayBegin() const {
   return isSideways ? Horizontal && hidden.x > 0 : Vertical && hidden.y > 0;
 }
 
-bool ScrollView::GoesWith(const Gesture& other) const { return dynamic_cast<const FlickGesture*>(&other); }
+bool ScrollView::IsSimultaneousByDefault(const Gesture& other) const {
+  return dynamic_cast<const FlickGesture*>(&other);
+}
 
 // The content's place in the window's frame, and the room there is to move.
 Vector2 ScrollView::Overshoot() const {

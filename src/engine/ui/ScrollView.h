@@ -31,7 +31,7 @@ class ScrollView : public TransformGesture {
  protected:
   void OnPressed(const PointerEvent& finger) override;
   bool MayBegin() const override;
-  bool GoesWith(const Gesture& other) const override;
+  bool IsSimultaneousByDefault(const Gesture& other) const override;
 
  private:
   void ShowPosition();

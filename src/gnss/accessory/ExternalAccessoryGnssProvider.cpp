@@ -4,8 +4,8 @@
 
 #include "AccuracyByDop.h"
 #include "ExpectCallbacks.h"
-#include "ExpectGiven.h"
 #include "LogManager.h"
+#include "ThrowIfEmpty.h"
 #include "TimeOfDay.h"
 
 namespace plom {
@@ -60,7 +60,7 @@ ExternalAccessoryGnssProvider::ExternalAccessoryGnssProvider(std::shared_ptr<IEx
     : _log(LogManager::GetLogger<ExternalAccessoryGnssProvider>()),
       _accessory(std::move(accessory)),
       _search(_log, SEARCH_TEXTS) {
-  ExpectGiven(_accessory, "accessory");
+  ThrowIfEmpty(_accessory, "accessory");
 }
 
 void ExternalAccessoryGnssProvider::GetGnssDevicesAsync(const std::string& deviceNamePattern,

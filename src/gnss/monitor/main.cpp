@@ -161,7 +161,7 @@ class EveryProviderFactory : public IGnssProviderFactory {
     if (_source == "accessory") return std::make_unique<ExternalAccessoryGnssProvider>(CurrentPositioning().Accessory);
     if (_source == "stub") return std::make_unique<BorrowedProvider>(*_services->Get<GnssProviderStub>());
     if (_source == "relay")
-      return std::make_unique<BridgeGnssProvider>(host, &_services->Ensure<ExecuteOnMainThread>(), "demo",
+      return std::make_unique<BridgeGnssProvider>(host, &_services->GetOrAdd<ExecuteOnMainThread>(), "demo",
                                                   "Shared receiver", _time, "127.0.0.1", _options.RelayPort,
                                                   std::make_shared<GnssBridgeMessagesDispatcher>());
     return _usual->CreateGnssProvider(mode, details, host);
@@ -214,7 +214,7 @@ class Sharing {
 };
 
 Routine SignIn(std::string server) {
-  AppSettings::Instance().MoveToServer(server);
+  AppSettings::Instance().ReplaceBackendServer(server);
   const SessionPtr session = SessionProperties();
   const IdentityApiClient client(server, session);
   const auto signingIn = AsTask(client.SignInSuperDeviceByDeviceId(
@@ -242,7 +242,7 @@ void AddStub(SceneObject& services, INtpProvider* time) {
 
 void Print(const std::string& source, GnssManager& manager, const SimulatedWalk& walk) {
   const GnssData fix = manager.ReadGnss();
-  std::printf("%7.1f s  %-9s  %-17s  ", walk.SecondsNow(), source.c_str(), ToText(manager.GetStatus()).c_str());
+  std::printf("%7.1f s  %-9s  %-17s  ", walk.ElapsedSeconds(), source.c_str(), ToText(manager.GetStatus()).c_str());
   if (!fix.IsValid()) {
     std::puts("no fix");
     return;

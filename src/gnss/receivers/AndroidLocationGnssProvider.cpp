@@ -4,9 +4,9 @@
 
 #include "Constants.h"
 #include "ExpectCallbacks.h"
-#include "ExpectGiven.h"
 #include "LogManager.h"
 #include "RoutineResult.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -21,7 +21,7 @@ AndroidLocationGnssProvider::AndroidLocationGnssProvider(std::shared_ptr<ILocati
     : PollingGnssProvider(host, LogManager::GetLogger<AndroidLocationGnssProvider>()),
       _locationManager(std::move(locationManager)),
       _detector(std::move(detector)) {
-  ExpectGiven(_detector, "detector");
+  ThrowIfEmpty(_detector, "detector");
   if (!_locationManager) throw std::runtime_error("Location manager is null");
 }
 

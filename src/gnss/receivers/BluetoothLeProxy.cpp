@@ -25,7 +25,7 @@ BluetoothLeProxy::BluetoothLeProxy(std::shared_ptr<IBluetoothSerial> plugin) : _
 BluetoothDeviceScript& BluetoothLeProxy::Receiver() {
   SceneObject* object = FindReceiver();
   if (!object) object = SceneObject::Create(std::string(BluetoothDeviceScript::OBJECT_NAME)).Get();
-  return object->Ensure<BluetoothDeviceScript>();
+  return object->GetOrAdd<BluetoothDeviceScript>();
 }
 
 void BluetoothLeProxy::Initialize(bool asCentral, bool asPeripheral, std::function<void()> action,

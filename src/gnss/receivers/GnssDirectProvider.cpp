@@ -2,10 +2,10 @@
 
 #include "AccuracyByDop.h"
 #include "ExpectCallbacks.h"
-#include "ExpectGiven.h"
 #include "GpsUtils.h"
 #include "LogManager.h"
 #include "RoutineResult.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -56,11 +56,11 @@ GnssDirectProvider::GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector>
       _nativeProxy(std::move(nativeProxy)),
       _networkTime(networkTime),
       _search(_log, SEARCH_TEXTS) {
-  ExpectGiven(_detector, "detector");
-  ExpectGiven(host, "host");
-  ExpectGiven(deepLinkTriggeredEvent, "deepLinkTriggeredEvent");
-  ExpectGiven(_nativeProxy, "nativeProxy");
-  ExpectGiven(networkTime, "networkTime");
+  ThrowIfEmpty(_detector, "detector");
+  ThrowIfEmpty(host, "host");
+  ThrowIfEmpty(deepLinkTriggeredEvent, "deepLinkTriggeredEvent");
+  ThrowIfEmpty(_nativeProxy, "nativeProxy");
+  ThrowIfEmpty(networkTime, "networkTime");
 }
 
 GnssDirectProvider::~GnssDirectProvider() { StopListenDevice(); }

@@ -2,9 +2,9 @@
 
 #include "Constants.h"
 #include "ExpectCallbacks.h"
-#include "ExpectGiven.h"
 #include "LogManager.h"
 #include "RoutineResult.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
@@ -16,8 +16,8 @@ LocationServiceGnssProvider::LocationServiceGnssProvider(std::shared_ptr<ILocati
       _service(std::move(service)),
       _updateDistanceInMeters(updateDistanceInMeters),
       _detector(std::move(detector)) {
-  ExpectGiven(_detector, "detector");
-  ExpectGiven(_service, "service");
+  ThrowIfEmpty(_detector, "detector");
+  ThrowIfEmpty(_service, "service");
 }
 
 LocationServiceGnssProvider::~LocationServiceGnssProvider() {

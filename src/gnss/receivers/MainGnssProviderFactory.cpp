@@ -3,11 +3,11 @@
 #include "AndroidLocationGnssProvider.h"
 #include "BluetoothLeProxy.h"
 #include "EngineLog.h"
-#include "ExpectGiven.h"
 #include "GnssDirectProvider.h"
 #include "LocationServiceGnssProvider.h"
 #include "Positioning.h"
 #include "RfcommMobileGnssProvider.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -26,11 +26,11 @@ MainGnssProviderFactory::MainGnssProviderFactory(
     : _geoidUndulationDetector(std::move(geoidUndulationDetector)),
       _deepLinkTriggeredEvent(deepLinkTriggeredEvent),
       _ntpProvider(ntpProvider) {
-  ExpectGiven(_geoidUndulationDetector, "geoidUndulationDetector");
-  ExpectGiven(deepLinkTriggeredEvent, "deepLinkTriggeredEvent");
-  ExpectGiven(applicationOptionsManager, "applicationOptionsManager");
-  ExpectGiven(ntpProvider, "ntpProvider");
-  ExpectGiven(gnssBridgeMessagesDispatcher, "gnssBridgeMessagesDispatcher");
+  ThrowIfEmpty(_geoidUndulationDetector, "geoidUndulationDetector");
+  ThrowIfEmpty(deepLinkTriggeredEvent, "deepLinkTriggeredEvent");
+  ThrowIfEmpty(applicationOptionsManager, "applicationOptionsManager");
+  ThrowIfEmpty(ntpProvider, "ntpProvider");
+  ThrowIfEmpty(gnssBridgeMessagesDispatcher, "gnssBridgeMessagesDispatcher");
   _nativeProxy = std::make_shared<NativeProxy>(CurrentPositioning().DirectBridge);
 }
 
@@ -44,7 +44,7 @@ std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssM
   constexpr float UPDATE_DISTANCE = 10;   // metres
   constexpr double WAIT_FOR_DEVICES = 2;  // seconds
   WriteLog(LogKind::Info, "Create gnss provider");
-  ExpectGiven(host, "host");
+  ThrowIfEmpty(host, "host");
   const Positioning& phone = CurrentPositioning();
   if (!IsExternal(gnssMode))
     return std::make_unique<LocationServiceGnssProvider>(phone.LocationService, UPDATE_DISTANCE,

@@ -2,13 +2,13 @@
 
 #include "Clock.h"
 #include "Constants.h"
-#include "ExpectGiven.h"
 #include "RoutineResult.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
 PollingGnssProvider::PollingGnssProvider(Component* host, LogPtr log) : _log(std::move(log)), _host(host) {
-  ExpectGiven(host, "host");
+  ThrowIfEmpty(host, "host");
 }
 
 void PollingGnssProvider::StartPolling(GnssDataCallback dataReceivedCallback) {

@@ -4,10 +4,10 @@
 
 #include "AccuracyByDop.h"
 #include "ExpectCallbacks.h"
-#include "ExpectGiven.h"
 #include "LogManager.h"
 #include "NmeaParser.h"
 #include "Text.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -48,7 +48,7 @@ RfcommMobileGnssProvider::RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeP
     : _log(LogManager::GetLogger<RfcommMobileGnssProvider>()),
       _bluetoothLeProxy(std::move(bluetoothLeProxy)),
       _waitForDevicesSeconds(waitForDevicesSeconds) {
-  ExpectGiven(_bluetoothLeProxy, "bluetoothLeProxy");
+  ThrowIfEmpty(_bluetoothLeProxy, "bluetoothLeProxy");
 }
 
 // The plug-in does not say when it has named all devices: those named in time are the answer.

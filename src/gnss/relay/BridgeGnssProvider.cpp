@@ -4,10 +4,10 @@
 #include "Clock.h"
 #include "ExecutionContext.h"
 #include "ExpectCallbacks.h"
-#include "ExpectGiven.h"
 #include "GnssDataExtensions.h"
 #include "GnssMessages.h"
 #include "LogManager.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -30,10 +30,10 @@ BridgeGnssProvider::BridgeGnssProvider(Component* host, ExecuteOnMainThread* exe
       _port(port),
       _messagesDispatcher(std::move(messagesDispatcher)),
       _gnssBridgeApiClient(AppSettings::Instance().IdentityServerUrl, SessionProperties()) {
-  ExpectGiven(host, "host");
-  ExpectGiven(executeOnMainThread, "executeOnMainThread");
-  ExpectGiven(ntpProvider, "ntpProvider");
-  ExpectGiven(_messagesDispatcher, "messagesDispatcher");
+  ThrowIfEmpty(host, "host");
+  ThrowIfEmpty(executeOnMainThread, "executeOnMainThread");
+  ThrowIfEmpty(ntpProvider, "ntpProvider");
+  ThrowIfEmpty(_messagesDispatcher, "messagesDispatcher");
 }
 
 void BridgeGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,

@@ -7,20 +7,20 @@
 #include "Camera.h"
 #include "Clock.h"
 #include "ExpectCallbacks.h"
-#include "ExpectGiven.h"
-#include "ISceneFrame.h"
+#include "ISceneReferenceFrame.h"
 #include "LandscapeApiFacade.h"
 #include "PlomGeoidUndulationDetector.h"
 #include "RoutineResult.h"
 #include "Scene.h"
+#include "ThrowIfEmpty.h"
 #include "UserLocationManager.h"
 
 namespace plom {
 
 void GnssProviderStub::Init(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager,
                             INtpProvider* ntpProvider) {
-  ExpectGiven(applicationOptionsManager, "applicationOptionsManager");
-  ExpectGiven(ntpProvider, "ntpProvider");
+  ThrowIfEmpty(applicationOptionsManager, "applicationOptionsManager");
+  ThrowIfEmpty(ntpProvider, "ntpProvider");
   _applicationOptionsManager = std::move(applicationOptionsManager);
   _ntpProvider = ntpProvider;
 }
@@ -92,7 +92,7 @@ RoutineOf<GnssProviderStub::Place> GnssProviderStub::FindPlace(GnssProviderStub*
   if (isNear) {
     const auto antenna = stub->_applicationOptionsManager->GetOptions().AntennaPositionOffset;
     const Vector3 camera = Camera::Main()->Object().Position();
-    height = SingletonOf<ISceneFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(camera, 0) +
+    height = SingletonOf<ISceneReferenceFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(camera, 0) +
              antenna.value_or(AntennaPositionOffset{}).Offset.y - geoidHeight;
   } else {
     asking = stub->_ground->DetectHeight(location);

@@ -1,8 +1,8 @@
 #include "PlomOrthometricElevationDetector.h"
 
 #include "ExecutionContext.h"
-#include "ExpectGiven.h"
 #include "LogManager.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
@@ -14,7 +14,7 @@ PlomOrthometricElevationDetector::PlomOrthometricElevationDetector(
             return AsTask(landscapeApiFacade->GetOrthometricHeightAtPoint(company, location, {}));
           },
           host, timeOutSeconds, LogManager::GetLogger<PlomOrthometricElevationDetector>(), "orthometric") {
-  ExpectGiven(landscapeApiFacade, "landscapeApiFacade");
+  ThrowIfEmpty(landscapeApiFacade, "landscapeApiFacade");
 }
 
 }  // namespace plom

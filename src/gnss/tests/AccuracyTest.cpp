@@ -79,7 +79,7 @@ TEST_F(AccuracyTest, APoorFixSaysThatTheSceneIsWrongAndNeverThatItIsRight) {
     Report(13, 3, 15);
     EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
     EXPECT_EQ(Accuracy->HasSceneDrifted(), mode != GnssMode::ExternalOnly);
-    EXPECT_EQ(Accuracy->IsSceneDoubtful(), mode != GnssMode::ExternalOnly);
+    EXPECT_EQ(Accuracy->IsSceneUncertain(), mode != GnssMode::ExternalOnly);
     Accuracy->ResetAccuracy();
   }
   Report(0.5, 0.02, 15);
@@ -91,11 +91,11 @@ TEST_F(AccuracyTest, NothingIsJudgedWhileTrackingIsLost) {
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
   Report(20, 0.02, 20);
   EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
-  EXPECT_TRUE(Accuracy->IsSceneDoubtful());
+  EXPECT_TRUE(Accuracy->IsSceneUncertain());
 }
 
 TEST_F(AccuracyTest, ADoubtfulSceneIsNeverExact) {
-  Accuracy->DoubtScene();
+  Accuracy->MarkSceneUncertain();
   Report(0.5, 0.02, 12);
   EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
   Report(20, 0.02, 12);
@@ -122,7 +122,7 @@ TEST_F(AccuracyTest, WhoWalksIsAheadOfHisPhonesOwnPlaces) {
     double Speed;
   };
   Choose(GnssMode::Internal);
-  auto& time = Owner->Object().Add<PhoneTime>();
+  auto& time = Owner->Object().Add<TestNtpProvider>();
   for (const auto& [speed, behind, accuracy, hasLeft] :
        {std::tuple(1.3, 9.0, 0.02, false), std::tuple(0.0, 9.0, 0.02, true), std::tuple(1.3, 10.0, 0.02, true),
         std::tuple(1.3, 16.0, 3.0, false), std::tuple(0.0, 16.0, 3.0, true), std::tuple(1.3, 17.0, 3.0, true)}) {
@@ -142,7 +142,7 @@ TEST_F(AccuracyTest, ThePhoneIsJudgedNotTheAntenna) {
   };
   const auto antenna = std::make_shared<AntennaOffsetDetector>();
   antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
-  Locator->Init(&Owner->Object().Add<PhoneTime>(), std::make_shared<Way>(), antenna);
+  Locator->Init(&Owner->Object().Add<TestNtpProvider>(), std::make_shared<Way>(), antenna);
   FixTime = Duration(0);
   Report(-2, 0.02, 12);
   EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
@@ -163,7 +163,7 @@ TEST_F(AccuracyTest, AReceiverThatIsSilentWhileItsUserWalksIsKnown) {
   EXPECT_FALSE(Accuracy->IsReceiverSilent());
   walk(16);
   EXPECT_TRUE(Accuracy->IsReceiverSilent());
-  EXPECT_FALSE(Accuracy->IsSceneDoubtful());
+  EXPECT_FALSE(Accuracy->IsSceneUncertain());
   Report(0, 0.02, 15);  // it has to be connected again
   EXPECT_FALSE(Accuracy->IsReceiverSilent());
   walk(30);
@@ -198,9 +198,9 @@ TEST_F(AccuracyTest, TheCompassTellsWhereHeLooksUnlessSomebodyVouchesForTheScene
   EXPECT_EQ(FindUserHeading(), 70);
   Accuracy->TrustScene();
   EXPECT_EQ(FindUserHeading(), 0);
-  Accuracy->DoubtPlace();  // how it is turned is known all the same
+  Accuracy->MarkPositionUncertain();  // how it is turned is known all the same
   EXPECT_EQ(FindUserHeading(), 0);
-  Accuracy->DoubtScene();
+  Accuracy->MarkSceneUncertain();
   EXPECT_EQ(FindUserHeading(), 70);
   Accuracy->TrustScene();
   Accuracy->SetPositionState(ErrorAccuracy);  // a car has carried him off

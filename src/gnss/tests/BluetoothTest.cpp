@@ -2,8 +2,8 @@
 #include "GnssRig.h"
 #include "NmeaParser.h"
 #include "Positioning.h"
-#include "RestlessClock.h"
 #include "RfcommMobileGnssProvider.h"
+#include "UnpausedClock.h"
 
 namespace plom {
 namespace {
@@ -178,7 +178,7 @@ TEST_F(RfcommTest, MakesAFixOfEachGga) {
 
 // The phone's count of seconds may stand still meanwhile.
 TEST_F(RfcommTest, WhatWasToldBeforeASleepIsTooOld) {
-  const auto clock = std::make_shared<SleepyClock>(Rig.Clock());
+  const auto clock = std::make_shared<SleepingPhoneClock>(Rig.Clock());
   SetCurrentClock(clock);
   Listen();
   EXPECT_FALSE(Send({GST, GSA, GGA}).MetaInfo.IsEstimatedAccuracy);

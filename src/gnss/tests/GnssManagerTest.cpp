@@ -1,6 +1,6 @@
 #include "GnssProviderContractValidator.h"
 #include "ManagerRig.h"
-#include "RestlessClock.h"
+#include "UnpausedClock.h"
 
 namespace plom {
 namespace {
@@ -24,7 +24,7 @@ TEST_F(GnssManagerTest, ConnectsOnTheFirstReadingAndHandsOutTheNewestFix) {
   EXPECT_EQ(Manager->GetConnectedDevice().Name, "Rover 7");
   EXPECT_EQ(Manager->GetConnectedDevice().Id, "1");
   EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedExternal});
-  EXPECT_EQ(Told->Shown.size(), 1u);
+  EXPECT_EQ(ToastLog->Shown.size(), 1u);
   EXPECT_EQ(Rig.Logged("can't handle event"), 0);
 }
 
@@ -41,7 +41,7 @@ TEST_F(GnssManagerTest, NothingConnectsBeforeTheUsersChoiceIsKnown) {
 
 // Nobody measures in the future.
 TEST_F(GnssManagerTest, AFixDatedAheadWasTakenWhenItArrived) {
-  Manager->SetNetworkTime(&Owner->Object().Add<PhoneTime>());
+  Manager->SetNetworkTime(&Owner->Object().Add<TestNtpProvider>());
   ASSERT_TRUE(Connect());
   for (const auto& [ahead, taken] : {std::pair(18.0, 0.0), {1.2, 0.0}, {0.8, 0.8}, {-2.0, -2.0}}) {
     const UtcTime now = Rig.Clock().UtcNow();
@@ -55,7 +55,7 @@ TEST_F(GnssManagerTest, AFixDatedAheadWasTakenWhenItArrived) {
 
 // However long its source repeats it, and whatever the clocks say of a fix that has just come.
 TEST_F(GnssManagerTest, AnOldFixTellsNothingOfNow) {
-  auto& time = Owner->Object().Add<PhoneTime>();
+  auto& time = Owner->Object().Add<TestNtpProvider>();
   Manager->SetNetworkTime(&time);
   ASSERT_TRUE(Connect());
   const auto repeat = [&](double taken, double seconds) {
@@ -71,7 +71,7 @@ TEST_F(GnssManagerTest, AnOldFixTellsNothingOfNow) {
   EXPECT_TRUE(repeat(-60, 1));
   EXPECT_TRUE(repeat(0, 1));
   Rig.TheEngine().NotifyPause(true);
-  Rig.LetPass(60);
+  Rig.AdvanceWithoutFrames(60);
   Rig.TheEngine().NotifyPause(false);
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
   EXPECT_EQ(Manager->GetStatus(), GnssStatus::ConnectedExternal);
@@ -79,7 +79,7 @@ TEST_F(GnssManagerTest, AnOldFixTellsNothingOfNow) {
 
 // Also the one that came just before it, and is announced after it. The count of seconds stands still meanwhile.
 TEST_F(GnssManagerTest, AFixIsAsOldAsTheSleepSince) {
-  const auto clock = std::make_shared<SleepyClock>(Rig.Clock());
+  const auto clock = std::make_shared<SleepingPhoneClock>(Rig.Clock());
   SetCurrentClock(clock);
   ASSERT_TRUE(Connect());
   Rig.Wait(0.5);
@@ -96,7 +96,7 @@ TEST_F(GnssManagerTest, TheInternalReceiverConnectsWithoutANotification) {
   From.DeviceName = "Internal device";
   ASSERT_TRUE(Connect());
   EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedInternal});
-  EXPECT_TRUE(Told->Shown.empty());
+  EXPECT_TRUE(ToastLog->Shown.empty());
 }
 
 TEST_F(GnssManagerTest, AFailingListenerDoesNotPreventTheConnection) {
@@ -181,7 +181,7 @@ TEST_F(GnssManagerTest, AGoodLinkSurvivesThePhonesSleep) {
   ASSERT_TRUE(Rig.RunUntil([&] { return From.Send != nullptr; }, 1));
   const auto sleep = [&] {
     Rig.TheEngine().NotifyPause(true);
-    Rig.LetPass(60);
+    Rig.AdvanceWithoutFrames(60);
     Rig.TheEngine().NotifyPause(false);
     Rig.Wait(1);  // before the receiver is heard again
   };

@@ -38,7 +38,7 @@ class TestSystem : public ISystem {
 
 struct Host : Component {};
 
-struct PhoneTime : Component, INtpProvider {
+struct TestNtpProvider : Component, INtpProvider {
   UtcTime GetNetworkTime() const override { return ToNetworkTime(CurrentClock().UtcNow()); }
   UtcTime ToNetworkTime(UtcTime date) const override { return date + std::chrono::seconds(SecondsBehind); }
   int SecondsBehind = 0;

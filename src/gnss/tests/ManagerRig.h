@@ -79,14 +79,14 @@ struct Notifications : Component, INotificationManager {
 class GnssManagerTest : public GnssTest {
  protected:
   GnssManagerTest() {
-    Told = &SceneObject::Create("Notifications")->Add<Notifications>();
+    ToastLog = &SceneObject::Create("Notifications")->Add<Notifications>();
     Manager = &SceneObject::Create("Gnss")->Add<GnssManager>();
     Manager->OnStatusChanged.AddListener(&*Owner, [this](GnssStatus status) {
       EXPECT_EQ(status, Manager->GetStatus());
       Statuses.push_back(status);
     });
     Manager->OnNewGnss.AddListener(&*Owner, [this](const GnssData& data) { Announced.push_back(data.Latitude); });
-    Manager->Init(&*Told, std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
+    Manager->Init(&*ToastLog, std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
                   std::make_shared<TestFactory>(From), std::make_shared<SpareGnssProviderFactory>());
   }
 
@@ -105,7 +105,7 @@ class GnssManagerTest : public GnssTest {
   }
 
   Source From;
-  Ref<Notifications> Told;
+  Ref<Notifications> ToastLog;
   Ref<GnssManager> Manager;
   std::vector<GnssStatus> Statuses;
   std::vector<double> Announced;

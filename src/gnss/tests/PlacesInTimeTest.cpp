@@ -67,7 +67,7 @@ TEST_F(PlacesInTimeTest, TheCamerasWayIsKeptForFifteenSeconds) {
   eye->Add<Camera>();
   CurrentPhone().Ar = std::make_shared<TestAr>();
   eye->Add<TrackingWatch>();
-  auto& time = eye->Add<PhoneTime>();
+  auto& time = eye->Add<TestNtpProvider>();
   time.SecondsBehind = 2;
   UserPositionAndRotationBuffer buffer(&time);
   buffer.StartBuffering();
@@ -144,7 +144,7 @@ TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
   CurrentPhone().Ar = std::make_shared<TestAr>();
   eye->Add<TrackingWatch>();
   auto& locator = eye->Add<PhoneLocator>();
-  locator.Init(&eye->Add<PhoneTime>(), std::make_shared<TimeMachine>(samples), antenna);
+  locator.Init(&eye->Add<TestNtpProvider>(), std::make_shared<TimeMachine>(samples), antenna);
   SceneRoot->Object().SetEuler({0, 200, 0});
   const UtcTime now = CurrentClock().UtcNow(), then = now - std::chrono::seconds(1);
   GnssData fix = Fix(51.5, -0.12);
@@ -155,18 +155,18 @@ TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
     eye->SetPosition(east * 3.0f);
     eye->SetEuler({0, north + 90, 0});
     samples->Now = {now, {eye->Position(), eye->Euler(), eye->Heading()}};
-    const GeoCoordinate phone = locator.PhoneNow(fix, 90);
+    const GeoCoordinate phone = locator.LocatePhone(fix, 90);
     const Enu way = GpsUtils::GeodeticToEnu(phone.Latitude, phone.Longitude, 0, fix.Latitude, fix.Longitude, 0);
     EXPECT_NEAR(way.East, 3, 0.01) << north;
     EXPECT_NEAR(way.North, -1, 0.01) << north;
     SceneRoot->Object().SetEuler({0, north, 0});
-    const GeoCoordinate there = locator.AntennaNow(fix, 90);
+    const GeoCoordinate there = locator.LocateAntenna(fix, 90);
     const Enu carried = GpsUtils::GeodeticToEnu(there.Latitude, there.Longitude, 0, fix.Latitude, fix.Longitude, 0);
     EXPECT_NEAR(carried.East, 4, 0.01) << north;
     EXPECT_NEAR(carried.North, -1, 0.01) << north;
   }
   fix.MetaInfo.Gga.FixTime.reset();  // he is taken to have stood as he does now
-  const GeoCoordinate phone = locator.PhoneNow(fix, 90);
+  const GeoCoordinate phone = locator.LocatePhone(fix, 90);
   const Enu way = GpsUtils::GeodeticToEnu(phone.Latitude, phone.Longitude, 0, fix.Latitude, fix.Longitude, 0);
   EXPECT_NEAR(way.East, -1, 0.01);
   EXPECT_NEAR(way.North, 0, 0.01);

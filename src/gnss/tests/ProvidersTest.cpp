@@ -193,7 +193,7 @@ class DirectTest : public ProvidersTest {
   std::unique_ptr<GnssDirectProvider> Make(double undulation = -32) {
     return std::make_unique<GnssDirectProvider>(std::make_shared<FixedUndulation>(undulation), &*Owner, &Links,
                                                 std::make_shared<NativeProxy>(Bridge),
-                                                &Owner->Object().Ensure<PhoneTime>());
+                                                &Owner->Object().GetOrAdd<TestNtpProvider>());
   }
   const std::shared_ptr<TestBridge> Bridge = std::make_shared<TestBridge>();
   StringEvent Links;

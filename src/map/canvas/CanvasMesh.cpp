@@ -32,20 +32,20 @@ void AddBand(SceneObject& parent, const std::vector<MapLine>& lines, const Mater
 
 }  // namespace
 
-void BandGraphic::Init(std::vector<std::vector<Vector3>> lines, MaterialPtr material) {
+void BaseLineGraphic::Init(std::vector<std::vector<Vector3>> lines, MaterialPtr material) {
   _lines = std::move(lines);
   if (material) {
     _picture = material->MainTexture();
     SetTint(material->MainColour());
   }
   auto& scale = *Object().Get<ScaleController>();
-  scale.OnScaleChanged.AddListener(this, &BandGraphic::Build);
+  scale.OnScaleChanged.AddListener(this, &BaseLineGraphic::Build);
   Build(scale.Scale());
 }
 
-float BandGraphic::ScreenScale() const { return Object().Get<ScaleController>()->Scale().x; }
+float BaseLineGraphic::ScreenScale() const { return Object().Get<ScaleController>()->Scale().x; }
 
-void BandGraphic::Build(const Vector3& scale) {
+void BaseLineGraphic::Build(const Vector3& scale) {
   std::vector<CanvasVertex> vertices;
   std::vector<std::uint32_t> indices;
   for (const auto& line : _lines) {
@@ -61,7 +61,7 @@ void BandGraphic::Build(const Vector3& scale) {
   SetTriangles(std::move(vertices), std::move(indices), _picture);
 }
 
-float BandGraphic::DistanceTo(const Vector2& localPoint) const {
+float BaseLineGraphic::DistanceTo(const Vector2& localPoint) const {
   const Vector3 point(localPoint, 0);
   float least = std::numeric_limits<float>::max();
   for (const auto& line : _lines)
@@ -76,7 +76,7 @@ bool LineGraphic::Hits(const Vector2& localPoint) const {
 
 bool MultiPointsLineGraphic::Hits(const Vector2& localPoint) const {
   const float drawn = PictureWidth() * 0.5f * RAYCAST_APPROXIMATION;
-  const float reach = std::max(drawn, FINGER_REACH * CanvasMesh::LINE_SCALE_MULTIPLIER) * ScreenScale();
+  const float reach = std::max(drawn, TOUCH_TOLERANCE * CanvasMesh::LINE_SCALE_MULTIPLIER) * ScreenScale();
   const Rectangle area = RectOf(Object()).LocalRectangle();
   return Rectangle{area.Minimum - reach, area.Maximum + reach}.Contains(localPoint) && DistanceTo(localPoint) <= reach;
 }

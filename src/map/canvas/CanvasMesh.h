@@ -10,10 +10,10 @@ namespace plom {
 
 using MapLine = std::vector<Vector2>;
 
-inline constexpr float FINGER_REACH = 20;  // canvas units: so far from a finger lies what it means
+inline constexpr float TOUCH_TOLERANCE = 20;  // canvas units: so far from a finger lies what it means
 
 // Shared by both bands below. The picture lies across the band and is repeated along it, undistorted.
-class BandGraphic : public MeshGraphic {
+class BaseLineGraphic : public MeshGraphic {
  public:
   // Points count from the graphic's own place, which has a ScaleController.
   void Init(std::vector<std::vector<Vector3>> lines, MaterialPtr material);
@@ -33,7 +33,7 @@ class BandGraphic : public MeshGraphic {
 };
 
 // One line. Needs a picture; without one its whole rectangle can be hit.
-class LineGraphic : public BandGraphic {
+class LineGraphic : public BaseLineGraphic {
  public:
   bool Hits(const Vector2& localPoint) const override;
 
@@ -42,12 +42,12 @@ class LineGraphic : public BandGraphic {
 };
 
 // Any number of lines; hit as wide as they are drawn, and within a finger's reach.
-class MultiPointsLineGraphic : public BandGraphic {
+class MultiPointsLineGraphic : public BaseLineGraphic {
  public:
   static constexpr float DEFAULT_LINE_WIDTH = 8;  // without a picture
   static constexpr float RAYCAST_APPROXIMATION = 2;
   bool Hits(const Vector2& localPoint) const override;
-  using BandGraphic::DistanceTo;
+  using BaseLineGraphic::DistanceTo;
 
  protected:
   float PictureWidth() const override {

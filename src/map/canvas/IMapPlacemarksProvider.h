@@ -23,7 +23,7 @@ class IMapPlacemarksProvider {
   // Whether a tile lacks something by now, or has it from too long ago. Meanwhile it shows what it has.
   virtual bool IsOutOfDate(const TileId& /*tileId*/) const { return false; }
   // Whether something of these layers may be missing there: it has not come yet, or some of their sources were away.
-  virtual bool MayLack(const TileId& /*tileId*/, const std::vector<Guid>& /*layers*/) const { return false; }
+  virtual bool MayBeIncomplete(const TileId& /*tileId*/, const std::vector<Guid>& /*layers*/) const { return false; }
   virtual void RemovePlacemarks(const TileId& tileId) = 0;
   // Hidden ones stay as they are. Who draws at one zoom level alone has nothing to hide.
   virtual void ShowPlacemarks(const TileId& /*tileId*/, bool /*isShown*/) {}

@@ -1,7 +1,7 @@
 #include "MapMarkers.h"
 
 #include "LineBuildUtils.h"
-#include "ToastPlace.h"
+#include "ToastLayout.h"
 #include "WidgetTemplates.h"
 
 namespace plom {

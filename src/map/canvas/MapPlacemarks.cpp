@@ -15,7 +15,7 @@ constexpr float MARKER_SIZE = 13, CENTRE_SIZE = 5, BORDER = 2, POINT_SCALE_MULTI
 class Marker : public ImageGraphic {
  public:
   bool Hits(const Vector2& localPoint) const override {
-    return glm::length(localPoint) <= FINGER_REACH * POINT_SCALE_MULTIPLIER || ImageGraphic::Hits(localPoint);
+    return glm::length(localPoint) <= TOUCH_TOLERANCE * POINT_SCALE_MULTIPLIER || ImageGraphic::Hits(localPoint);
   }
 };
 
@@ -61,7 +61,7 @@ TexturePtr MapSymbols::Find(const PlacemarkBaseDataViewModel& placemark) const {
   return picture == _pictures.end() ? nullptr : picture->second;
 }
 
-TexturePtr MapSymbols::FindBand(const PlacemarkBaseDataViewModel& line) {
+TexturePtr MapSymbols::FindLineTexture(const PlacemarkBaseDataViewModel& line) {
   const TexturePtr symbol = Find(line);
   if (!symbol) return nullptr;
   TexturePtr& band = _bands[line.GISSymbol];

@@ -18,7 +18,7 @@ class MapSymbols {
   void Add(const PlacemarksSearchResult& found) { _pictures.AddSymbols(found.Symbols); }
   // None for a placemark without one.
   TexturePtr Find(const PlacemarkBaseDataViewModel& placemark) const;
-  TexturePtr FindBand(const PlacemarkBaseDataViewModel& line);  // the same, to be repeated along it
+  TexturePtr FindLineTexture(const PlacemarkBaseDataViewModel& line);  // the same, to be repeated along it
 
  private:
   SymbolsCache _pictures;

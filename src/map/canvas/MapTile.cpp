@@ -54,7 +54,7 @@ Routine MapTile::LoadPlacemarksInTurn() {
   _placemarkLoaded |= !creating.IsFaulted();
   if (creating.IsFaulted()) {
     _log->LogException(creating.Exception());
-  } else if (!_mapPlacemarksProvider->MayLack(_tileId, layers.ActiveSceneLayers(LayersGroup::All))) {
+  } else if (!_mapPlacemarksProvider->MayBeIncomplete(_tileId, layers.ActiveSceneLayers(LayersGroup::All))) {
     _placemarksPause.Reset();
     co_return;
   }
@@ -69,8 +69,8 @@ void MapTile::EndPauseForAdded(LayersGroup, const SceneLayersOptions&, const std
   _placemarksPause.Reset();
 }
 
-void MapTile::StopAsking() {
-  if (_mapPlacemarksProvider && _mapPlacemarksProvider->Searches.IsUnderWay(_tileId)) _loading.Stop();
+void MapTile::StopRequests() {
+  if (_mapPlacemarksProvider && _mapPlacemarksProvider->Searches.IsInProgress(_tileId)) _loading.Stop();
 }
 
 void MapTile::ClearPlacemarks() {

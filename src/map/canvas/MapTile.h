@@ -32,14 +32,14 @@ class MapTile : public Component {
   // Asks for what is missing or out of date; not while it is under way or others are, nor soon after a failure
   // or an answer that is not whole.
   void LoadPlacemarks();
-  void StopAsking();  // nobody looks at the tile any more: an answer that has come still counts
+  void StopRequests();  // nobody looks at the tile any more: an answer that has come still counts
   bool IsOutOfDate() const { return _mapPlacemarksProvider && _mapPlacemarksProvider->IsOutOfDate(_tileId); }
   void ClearPlacemarks();
   bool PlacemarkLoaded() const { return _placemarkLoaded; }
 
   // Whoever fetches the picture tells when that has failed, and asks before he tries again.
-  void PictureFailed() { _waitingForPicture = StartRoutine(_picturePause.Wait()); }
-  bool MayAskForPicture() const { return !_waitingForPicture.IsRunning(); }
+  void OnImageFailed() { _waitingForPicture = StartRoutine(_picturePause.Wait()); }
+  bool CanRequestImage() const { return !_waitingForPicture.IsRunning(); }
 
   void OnDestroyed() override { ClearPlacemarks(); }
 

@@ -78,7 +78,7 @@ float MapTransformer::ScaleOf(const Pose& pose) const {
 void MapTransformer::FollowFingers() {
   if (_state != TransformerState::Manual) BeginManual();
   _isPinched |= _gesture->Fingers().size() > 1;
-  _parts |= Follow(*_gesture, _target);
+  _parts |= ApplyGesture(*_gesture, _target);
   if (EnableSmoothing) return;
   Apply(_parts);
   _parts = 0;

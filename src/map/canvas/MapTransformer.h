@@ -35,7 +35,7 @@ class MapTransformer : public Component {
     Vector3 Scale{1};
   };
   // Moves the target by what the gesture has done since its last event; says which parts of it.
-  virtual int Follow(const TransformGesture& gesture, Pose& target) const = 0;
+  virtual int ApplyGesture(const TransformGesture& gesture, Pose& target) const = 0;
   Vector3 MovedBy(const TransformGesture& gesture) const;  // canvas units
   Vector3 FromMiddle(const Vector2& pixel) const;          // canvas units from where the map is zoomed and turned
   float ScaleOf(const Pose& pose) const;                   // what the limits leave of it

@@ -7,7 +7,7 @@ Vector3 RectTransformer::OnMap(const Pose& pose, const Vector3& point) const {
   return glm::inverse(pose.Rotation) * point / ScaleOf(pose) - pose.Position;
 }
 
-int RectTransformer::Follow(const TransformGesture& gesture, Pose& target) const {
+int RectTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target) const {
   const Pose before = target;
   int parts = 0;
   if (gesture.ActiveKinds & TRANSFORM_SCALING) {
@@ -18,12 +18,12 @@ int RectTransformer::Follow(const TransformGesture& gesture, Pose& target) const
     target.Rotation = AngleAxis(gesture.DeltaRotationDegrees, FORWARD) * target.Rotation;
     parts |= ROTATION;
   }
-  if (parts != 0 && !TurnsAboutMiddle) {
+  if (parts != 0 && !RotatesAboutCentre) {
     const Vector3 fingers = FromMiddle(gesture.PreviousCentrePixels);
     target.Position += OnMap(target, fingers) - OnMap(before, fingers);
     parts |= POSITION;
   }
-  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !(TurnsAboutMiddle && IsPinched())) {
+  if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !(RotatesAboutCentre && IsPinched())) {
     target.Position += glm::inverse(target.Rotation) * MovedBy(gesture) * Sensitive / ScaleOf(target);
     parts |= POSITION;
   }

@@ -7,10 +7,10 @@ namespace plom {
 
 class RectTransformer : public MapTransformer {
  public:
-  bool TurnsAboutMiddle = false;  // where the middle is a place that the user has chosen: no pinch moves it
+  bool RotatesAboutCentre = false;  // where the middle is a place that the user has chosen: no pinch moves it
 
  protected:
-  int Follow(const TransformGesture& gesture, Pose& target) const override;
+  int ApplyGesture(const TransformGesture& gesture, Pose& target) const override;
 
  private:
   Vector3 OnMap(const Pose& pose, const Vector3& point) const;

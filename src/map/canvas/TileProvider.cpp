@@ -168,7 +168,7 @@ void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemark
   const Tile& tile = known->second;
   if (!tile.Object) return;
   if (loadPlacemarks) tile.Object->LoadPlacemarks();
-  if (!tile.HasPicture && tile.Object->MayAskForPicture()) {
+  if (!tile.HasPicture && tile.Object->CanRequestImage()) {
     _loadingTiles.emplace(id, tile.Object);
     StartRoutine(LoadPicture(id, quality));
   }
@@ -202,7 +202,7 @@ Routine TileProvider::LoadPicture(TileId id, Quality quality) {
     picture.SetTint(WHITE);
   } else {
     _log->LogException(loading.Exception());
-    tile->PictureFailed();
+    tile->OnImageFailed();
   }
   const bool isNew = !SetOf(quality).contains(id);
   SetOf(quality)[id] = {tile, hasPicture};
@@ -248,9 +248,9 @@ void TileProvider::CleanUp(Quality quality, const GeoCoordinate& middle) {
 // Those in sight come first, and only so many are asked for at a time.
 void TileProvider::StopAskingElsewhere() {
   for (const auto& [id, tile] : _tilesHq)
-    if (!IsInUse(id, Quality::Sharp)) tile.Object->StopAsking();
+    if (!IsInUse(id, Quality::Sharp)) tile.Object->StopRequests();
   for (const auto& [id, tile] : _loadingTiles)
-    if (tile && !IsInUse(id, Quality::Sharp)) tile->StopAsking();
+    if (tile && !IsInUse(id, Quality::Sharp)) tile->StopRequests();
 }
 
 // A tile's picture takes some 10 MB. Other levels stay on the screen until the sharp tiles show all that they do.
@@ -278,7 +278,7 @@ void TileProvider::RemoveSpareTiles() {
   const bool areOldOnesDropped = std::exchange(_isNewlyOpened, false) && CurrentPhone().System->IsNetworkReachable();
   for (std::size_t i = 0; i < spare.size(); ++i) {
     const bool isOld = spare[i].Set == &_tilesHq && spare[i].LastSeen.IsOlderThan(FRESH_SECONDS);
-    if (i < SpareTiles && !(areOldOnesDropped && isOld)) continue;
+    if (i < MaxCachedTiles && !(areOldOnesDropped && isOld)) continue;
     Destroy(Ref<SceneObject>(&spare[i].Place->second.Object->Object()));
     spare[i].Set->erase(spare[i].Place);
   }
@@ -309,7 +309,7 @@ bool TileProvider::MayLackPlacemarks() const {
   if (!_mapPlacemarkCreator || !step || !step->RenderPlacemarks) return false;
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   return std::ranges::any_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom),
-                             [&](const TileId& id) { return _mapPlacemarkCreator->MayLack(id, layers); });
+                             [&](const TileId& id) { return _mapPlacemarkCreator->MayBeIncomplete(id, layers); });
 }
 
 // What another level has drawn serves where the one in use has nothing yet. Elsewhere it would lie below as many more:

@@ -25,9 +25,9 @@ class TileProvider : public Component {
  public:
   TileProvider();
 
-  float UpdateInterval = 0.33f;  // seconds
-  int CleanRadius = 3;           // tiles farther away than so many widths go, unless they are in view
-  std::size_t SpareTiles = 12;   // of those nearer so many stay besides the ones in use, the last seen ones
+  float UpdateInterval = 0.33f;     // seconds
+  int CleanRadius = 3;              // tiles farther away than so many widths go, unless they are in view
+  std::size_t MaxCachedTiles = 12;  // of those nearer so many stay besides the ones in use, the last seen ones
   bool ClearObsoleteZoomLvlPlacemarks = false;
   Ref<SceneObject> TileContainer;    // moves with the map
   Vector2 MenuResolution{400, 800};  // canvas units of the view

@@ -20,7 +20,7 @@ RoutineOf<TileAnswer> TileSearches::Find(TileId tile, BoxSearch search, Placemar
   const auto searching = AsTask(isQuiet ? std::move(finding) : SearchWithMessages(std::move(finding)));
   co_yield searching.Run();
   const TileAnswer answer{searching.Result(), search.Failure()};
-  ExpectAnswer(*answer.Found);
+  ThrowIfGisUnavailable(*answer.Found);
   co_yield answer;
 }
 

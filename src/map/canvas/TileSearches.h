@@ -16,7 +16,7 @@ struct TileAnswer {
 class TileSearches {
  public:
   bool IsBusy() const;  // another tile has to wait
-  bool IsUnderWay(const TileId& tile) const { return _underWay->contains(tile); }
+  bool IsInProgress(const TileId& tile) const { return _underWay->contains(tile); }
   // The user is told of it, unless it is quiet.
   RoutineOf<TileAnswer> Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest box,
                              bool isQuiet = false) const;

@@ -310,7 +310,7 @@ TEST_F(MapScreenTest, AtTheNextSiteTheMapShowsTheUserThereAndBringsTheSceneAlong
     return Position().LocalToGeoCoordinate(Vector2(Marker("PositionMarker").LocalPosition()));
   };
   EXPECT_LT(GeoCoordinate::Distance(marked(), Site), 0.1);
-  accuracy.DoubtScene();
+  accuracy.MarkSceneUncertain();
   Compass->Heading = 126;
   Wait(0.3);
   EXPECT_LT(GeoCoordinate::Distance(marked(), next), 1);
@@ -329,7 +329,7 @@ TEST_F(MapScreenTest, AtTheNextSiteTheMapShowsTheUserThereAndBringsTheSceneAlong
     Wait(0.2);
     EXPECT_LT(GeoCoordinate::Distance(Moves.back().first, place), 0.1);
     EXPECT_NEAR(Moves.back().second, isMoved ? 0 : 126 + 15, 0.01);  // the scene has him look north
-    EXPECT_EQ(accuracy.IsPlaceDoubtful(), !isMoved);
+    EXPECT_EQ(accuracy.IsPositionUncertain(), !isMoved);
   }
   EXPECT_EQ(Moves.size(), 2u);
 }
@@ -346,7 +346,7 @@ TEST_F(MapScreenTest, WhatSetsTheSceneRightDuringAnAdjustmentIsNotCountedTwice) 
     Scene->SetSceneRootHorizontalPosition(Vector3(0));
     accuracy.TrustScene();
     Open(true);
-    accuracy.DoubtScene();
+    accuracy.MarkSceneUncertain();
     Gnss->Fix = Receiver::FixAt(next, CurrentClock().UtcNow());
     Map->StartAdjustCalibration();
     Wait(0.2);
@@ -563,7 +563,7 @@ TEST_F(SlowNetworkTest, AStreetThatWasTappedOpensHoweverLateItsAnswerIs) {
   Wait(30);
   Server.ClearFaults();
   for (int tries = 0; tries < 20 && !Street; ++tries) {
-    const auto hold = Rig.Clock().HoldWhileBusy();  // the answer takes real time
+    const auto hold = Rig.Clock().PauseWhileBusy();  // the answer takes real time
     Wait(0.1);
   }
   EXPECT_TRUE(Street);
@@ -784,8 +784,8 @@ TEST_F(MapScreenTest, WhatAColleagueHasSurveyedOvernightIsThereInTheMorning) {
   for (const double ahead : {0.0, -DAY}) {
     Engine::Current().NotifyPause(true);
     Add(*Drawn("Hydrant 4")->PlacemarkViewModel, {Site.Latitude + ++nights * 1e-5, Site.Longitude});
-    Rig.LetPass(NIGHT);
-    clock->StandStill(NIGHT);
+    Rig.AdvanceWithoutFrames(NIGHT);
+    clock->SleepWithoutCounting(NIGHT);
     clock->Set(ahead);
     Engine::Current().NotifyPause(false);
     Wait(5);
@@ -805,8 +805,8 @@ TEST_F(MapScreenTest, WhoLocksThePhoneWhileTheMapIsBeingDrawnSeesItUpToDateInThe
   Open(true);
   Engine::Current().NotifyPause(true);
   Add(*hydrant, Site);
-  Rig.LetPass(NIGHT);
-  clock->StandStill(NIGHT);
+  Rig.AdvanceWithoutFrames(NIGHT);
+  clock->SleepWithoutCounting(NIGHT);
   Engine::Current().NotifyPause(false);
   Wait(30);
   EXPECT_TRUE(Shown().contains(Format("Hydrant (new {0})", CROWD + 1)));
@@ -827,8 +827,9 @@ TEST_F(MapScreenTest, WhatIsKnownStaysWhenTheMapIsZoomedWhileItsSourceIsAway) {
 // A street without its water mains looks like one that has none.
 TEST_F(MapScreenTest, WhatIsMissingIsToldUntilItHasComeByItself) {
   const auto isTold = [this] {
-    return std::ranges::any_of(
-        Toasts->Staying, [](const auto& toast) { return toast.second == Localise("SystemMessages/partial_success"); });
+    return std::ranges::any_of(Toasts->Permanent, [](const auto& toast) {
+      return toast.second == Localise("SystemMessages/partial_success");
+    });
   };
   const std::function<void()> faults[]{[this] { Server.CloseSource("water"); },
                                        [this] { Server.Fail({.Path = "/placemarks/inbbox", .Status = 503}); }};

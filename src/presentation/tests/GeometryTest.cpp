@@ -32,10 +32,10 @@ TEST(Polylines, AreMadeDenser) {
 
 TEST(Polylines, LoseWhatLiesOnTheWay) {
   const Polyline hill{X(0), X(1), {2, 0.001f, 0}, {3, 0.5f, 0}, {4, 1, 0}, {5, 1, 0}, {6, 1, 0}};
-  EXPECT_THAT(WithoutStraights(hill, 0.01f), Are({X(0), {2, 0.001f, 0}, {4, 1, 0}, {6, 1, 0}}));
-  EXPECT_THAT(WithoutStraights({X(0), X(3), X(1)}, 0.01f), Are({X(0), X(3), X(1)}));  // there and back
+  EXPECT_THAT(SimplifyPolyline(hill, 0.01f), Are({X(0), {2, 0.001f, 0}, {4, 1, 0}, {6, 1, 0}}));
+  EXPECT_THAT(SimplifyPolyline({X(0), X(3), X(1)}, 0.01f), Are({X(0), X(3), X(1)}));  // there and back
   const Polyline ring{X(0), X(1), X(2), {2, 0, 2}, X(0)};
-  EXPECT_THAT(WithoutStraights(ring, 0.01f), Are({X(0), X(2), {2, 0, 2}, X(0)}));
+  EXPECT_THAT(SimplifyPolyline(ring, 0.01f), Are({X(0), X(2), {2, 0, 2}, X(0)}));
 }
 
 TEST(Polylines, BecomeRibbonsAndRoundedBands) {

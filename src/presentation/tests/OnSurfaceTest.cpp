@@ -35,7 +35,7 @@ class OnSurfaceTest : public ::testing::Test {
   TestRig Rig;
   const Ref<SceneObject> Root = SceneObject::Create("Root");
   Ref<Ground> Terrain;
-  HeightFrame Frame;
+  HeightReference Frame;
 };
 
 TEST_F(OnSurfaceTest, ObjectsFollowAndKeepTheirLevelWithoutIt) {

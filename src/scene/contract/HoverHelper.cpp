@@ -2,8 +2,8 @@
 
 namespace plom {
 
-void FollowFocus(SceneObject& object, IFocusFollower& follower) {
-  auto& hover = object.Ensure<HoverHelper>();
+void AddFocusListener(SceneObject& object, IFocusListener& follower) {
+  auto& hover = object.GetOrAdd<HoverHelper>();
   std::erase_if(hover._followers, [](const auto& known) { return !known; });
   hover._followers.emplace_back(&follower);
   if (hover._isInFocus) follower.OnFocusEnter();

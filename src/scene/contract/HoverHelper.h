@@ -6,15 +6,15 @@
 
 namespace plom {
 
-class IFocusFollower {
+class IFocusListener {
  public:
-  virtual ~IFocusFollower() = default;
+  virtual ~IFocusListener() = default;
   virtual void OnFocusEnter() = 0;
   virtual void OnFocusExit() = 0;
 };
 
 // The follower, a component, is told as long as it lives; at once where the eye rests on the object already.
-void FollowFocus(SceneObject& object, IFocusFollower& follower);
+void AddFocusListener(SceneObject& object, IFocusListener& follower);
 
 // On each object that is followed.
 class HoverHelper : public PointerTracker {
@@ -30,8 +30,8 @@ class HoverHelper : public PointerTracker {
   void OnOut(const PointerEvent&) override { OnFocusExit(); }
 
  private:
-  friend void FollowFocus(SceneObject& object, IFocusFollower& follower);
-  std::vector<Ref<IFocusFollower>> _followers;
+  friend void AddFocusListener(SceneObject& object, IFocusListener& follower);
+  std::vector<Ref<IFocusListener>> _followers;
   bool _isInFocus = false;
 };
 

@@ -5,7 +5,7 @@
 
 namespace plom {
 
-void SelectThing(PlacemarkController& thing) {
+void SelectPlacemarkOrModel(PlacemarkController& thing) {
   if (!thing.PlacemarkViewModel) return;
   auto& selector = SingletonOf<IPlacemarkSelector>();
   if (thing.PlacemarkViewModel->GeometryType == GeometryType::Mesh) return selector.SelectBimModel(thing);

@@ -21,6 +21,6 @@ class IPlacemarkSelector {
 };
 
 // Selects the placemark that it belongs to, or the model.
-void SelectThing(PlacemarkController& thing);
+void SelectPlacemarkOrModel(PlacemarkController& thing);
 
 }  // namespace plom

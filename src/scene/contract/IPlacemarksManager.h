@@ -19,7 +19,7 @@ class IPlacemarksManager {
   virtual PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) = 0;
   virtual void DeletePlacemark(const PlacemarkRef& placemark) = 0;  // with all parts of its record
   // Nobody knows what became of a change: this layer is read again, now and twice within a minute.
-  virtual void ReadAgain(const Guid& sceneLayer) = 0;
+  virtual void ReloadLayer(const Guid& sceneLayer) = 0;
 
   // An unloaded layer is an std::invalid_argument; an unknown placemark a warning and none.
   virtual PlacemarkRefPtr FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId,

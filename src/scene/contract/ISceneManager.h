@@ -1,12 +1,12 @@
 // The scene as a whole: its frame, its display and its tags, and how it is loaded. Who needs the frame alone asks for
-// ISceneFrame.
+// ISceneReferenceFrame.
 #pragma once
 
 #include <string>
 
 #include "ISceneDisplay.h"
-#include "ISceneFrame.h"
 #include "ISceneLayersManager.h"
+#include "ISceneReferenceFrame.h"
 #include "ISceneTags.h"
 
 namespace plom {
@@ -21,7 +21,7 @@ struct SceneLoadRequest {
   SceneLayersOptions Layers;
 };
 
-class ISceneManager : public virtual ISceneFrame, public ISceneDisplay, public ISceneTags {
+class ISceneManager : public virtual ISceneReferenceFrame, public ISceneDisplay, public ISceneTags {
  public:
   // Ends the load in progress, then loads around the start location; tells whether terrain and all placemarks came.
   // Models follow. Run it on a host of your own.

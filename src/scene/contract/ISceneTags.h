@@ -19,7 +19,7 @@ class ISceneTags {
   // From the organisation, too. The user is told how that went.
   virtual void RemoveTag(const Guid& tagId) = 0;
   // Nobody knows what became of a change: those round the user are read again, now and twice within a minute.
-  virtual void ReadTagsAgain() = 0;
+  virtual void ReloadTags() = 0;
   // std::out_of_range for a type without one.
   virtual TexturePtr GetTagImage(TagType type) const = 0;
 };

@@ -8,7 +8,7 @@ void PlacemarkObjectController::OnFirstFrame() {
   const auto* information = Object().Get<PlacemarkInformationHelper>();
   _placemarkObject = information->PlacemarkObject;
   for (const Ref<SceneObject>& part : {information->PlacemarkObject, information->PlacemarkProjectionObject})
-    if (part) FollowFocus(*part, *this);
+    if (part) AddFocusListener(*part, *this);
 }
 
 // A timer, as the whole scene may be hidden meanwhile.

@@ -7,7 +7,7 @@
 
 namespace plom {
 
-class PlacemarkObjectController : public Component, public IFocusFollower {
+class PlacemarkObjectController : public Component, public IFocusListener {
  public:
   void OnFirstFrame() override;
 

@@ -24,9 +24,9 @@ class PlacemarkRef {
   const bool IsAbsoluteElevation;
   const Ref<plom::PlacemarkInformationHelper> PlacemarkInformationHelper;
   Bounds Extent;                 // in its root, when it was built
-  int PlacesWithoutTerrain = 0;  // along it, when it was built
+  int PointsWithoutTerrain = 0;  // along it, when it was built
   float EllipsoidHeight = 0;     // above the true ground, when it was built
-  PlacemarkPtr RecordAsItCame;   // into the other one its loader may have written
+  PlacemarkPtr OriginalRecord;   // into the other one its loader may have written
 
   SceneObject& Placemark() const { return PlacemarkController->Object(); }
   bool IsUnderground() const { return PlacemarkInformationHelper->IsUnderground; }

@@ -1,12 +1,12 @@
-#include "ExpectGiven.h"
 #include "ISceneLayersManager.h"
 #include "Text.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
 SceneLayersOptions::SceneLayersOptions(const Guid& companyId, std::string teamSlug)
     : _companyId(companyId), _teamSlug(std::move(teamSlug)) {
-  ExpectGiven(_teamSlug, "teamSlug");
+  ThrowIfEmpty(_teamSlug, "teamSlug");
   for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D}) _groups[group];
 }
 

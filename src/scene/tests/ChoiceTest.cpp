@@ -27,8 +27,8 @@ TEST(Cursor, MeetsWhatLiesUnderTheScreensCentre) {
             {50, 20, "Untagged", "Default", "Wall"},
             {50, 20, "Occlusion", "Default", ""},
             {50, 20, "Untagged", "Ignore Raycast", "Pipe"},
-            {24, 20, "Untagged", SEEN_THROUGH_LAYER, "Pipe"},
-            {26, 20, "Untagged", SEEN_THROUGH_LAYER, "Wall"},
+            {24, 20, "Untagged", TRANSPARENT_LAYER, "Pipe"},
+            {26, 20, "Untagged", TRANSPARENT_LAYER, "Wall"},
             {101, 102, "Untagged", "Default", ""}};
   for (const auto& [pipeAhead, wallAhead, tag, layer, hit] : cases) {
     pipe->SetPosition({1 + pipeAhead, 0, 0});
@@ -129,7 +129,7 @@ TEST_F(LayersTest, EachTeamHasAChoiceOfItsOwnUntilSomebodyComesIn) {
   EXPECT_EQ(Shown(LayersGroup::All), "ACD");
   Open("acme", "north", {"Water", "Gas", "Sewer", "Area"});
   EXPECT_EQ(Shown(LayersGroup::All), "A");
-  Layers.ForgetChoices();
+  Layers.ResetLayerChoices();
   EXPECT_EQ(Shown(LayersGroup::All), "ACD");
 }
 

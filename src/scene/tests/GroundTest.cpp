@@ -12,7 +12,7 @@ TEST(GroundLift, WhatTheUserHasClimbedIsNoDrift) {
     const char* What;
     float Ground;  // as it was measured, metres above where the scene began
     GroundLift::Terrain Terrain;
-    float Climbed, Drift;
+    float FlatGroundOffset, Drift;
   } steps[]{
       {"the flat ground follows him", 1, {1, false}, 1, 0},        {"tracking has sunk", 1.9f, {2, false}, 2, -0.1f},
       {"the relief needs no climb", 3, {3, true}, 0, 0},           {"it drifts, too", 4.2f, {4, true}, 0, 0.2f},
@@ -22,7 +22,7 @@ TEST(GroundLift, WhatTheUserHasClimbedIsNoDrift) {
   for (const auto& step : steps) {
     SCOPED_TRACE(step.What);
     EXPECT_NEAR(lift.Measure(step.Ground, step.Terrain), step.Drift, 1e-5f);
-    EXPECT_NEAR(lift.Climbed(), step.Climbed, 1e-5f);
+    EXPECT_NEAR(lift.FlatGroundOffset(), step.FlatGroundOffset, 1e-5f);
   }
 }
 
@@ -45,7 +45,7 @@ class SlopeTest : public StreetFiles, public SceneTest {
   // The user walks there with the phone as high above the ground as before, and the ground is measured.
   void Walk(float east, float height = USER_HEIGHT) {
     Eye->SetPosition({east, 0.1f * east + height - USER_HEIGHT, 0});
-    if (const float drift = Scene->MeasureGround(height); drift != 0) Scene->LiftSceneRoot(drift);
+    if (const float drift = Scene->ApplyMeasuredGround(height); drift != 0) Scene->LiftSceneRoot(drift);
     Rig.RunFrames(2);
   }
   // Where the pipe lies at the user's place, in metres above the ground that he stands on.
@@ -116,7 +116,7 @@ TEST_F(SlopeTest, WithoutTerrainTheGroundLiesAtTheUsersFeetAndLaterWhereItIs) {
     const int loads = Rig.Logged("Scene preload end");
     Server.ClearFaults();
     ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") > loads; }));
-    ASSERT_TRUE(Rig.RunUntil([&] { return Scene->GetLandscapeProvider().IsWhole(); }));
+    ASSERT_TRUE(Rig.RunUntil([&] { return Scene->GetLandscapeProvider().IsComplete(); }));
     Rig.RunFrames(5);
     ExpectAllDeep();
   }
@@ -225,18 +225,18 @@ using GroundTest = SceneTest;
 TEST_F(GroundTest, TheReliefIsShownWhileAnybodyNeedsIt) {
   int changes = 0;
   const auto listening = Scene->GetOnSurfaceModeChanged().Subscribe([&] { ++changes; });
-  std::shared_ptr<void> pit = Scene->HoldRelief(), placement = Scene->HoldRelief();
+  std::shared_ptr<void> pit = Scene->KeepReliefShown(), placement = Scene->KeepReliefShown();
   EXPECT_FALSE(Scene->IsSurfaceFlat());
   placement = nullptr;
   EXPECT_FALSE(Scene->IsSurfaceFlat());
-  placement = Scene->HoldRelief();
+  placement = Scene->KeepReliefShown();
   pit = nullptr;
   EXPECT_FALSE(Scene->IsSurfaceFlat());
   placement = nullptr;
   EXPECT_TRUE(Scene->IsSurfaceFlat());
   EXPECT_EQ(changes, 2);
 
-  pit = Scene->HoldRelief();
+  pit = Scene->KeepReliefShown();
   Scene->SetLandscapeMode(true);  // the user's choice counts afterwards
   pit = nullptr;
   EXPECT_FALSE(Scene->IsSurfaceFlat());

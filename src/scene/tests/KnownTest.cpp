@@ -11,7 +11,8 @@ namespace plom {
 namespace {
 
 struct KnownTest : SceneTest {
-  explicit KnownTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : SceneTest({}, holdLimitSeconds) {}
+  explicit KnownTest(double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS)
+      : SceneTest({}, maxClockPauseSeconds) {}
   ~KnownTest() override { SetHttpOffline(false); }
   GeoCoordinate PlaceAt(float east) const {
     const GeoCoordinate way = GpsUtils::ConvertMetersToGeodetic(0, east, 0, Site.Latitude);
@@ -54,13 +55,13 @@ TEST_F(KnownTest, WithoutANetworkHeCalibratesAgainAndAllStands) {
     EXPECT_GT(Tags(), 0);
     EXPECT_LE(Tags(), tags);
   }
-  EXPECT_FALSE(Placemarks->IsMissingNear(Location->GetUserLocation()));
+  EXPECT_FALSE(Placemarks->MayLackPlacemarksNear(Location->GetUserLocation()));
   Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // which has sent nothing
   EXPECT_FALSE(LoadAt(50));
   ExpectStreet(0.5f);  // on level ground, though the street slopes
   Scene->GetLandscapeProvider().CustomElevationProvider.reset();
   EXPECT_FALSE(LoadAt(50));
-  EXPECT_TRUE(Placemarks->IsMissingNear(Location->GetLocation({80, 0, 0})));
+  EXPECT_TRUE(Placemarks->MayLackPlacemarksNear(Location->GetLocation({80, 0, 0})));
 
   auto& layers = SingletonOf<SceneLayersManager>();
   const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
@@ -71,7 +72,7 @@ TEST_F(KnownTest, WithoutANetworkHeCalibratesAgainAndAllStands) {
   ExpectStreet();
 
   SetHttpOffline(false);
-  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
   EXPECT_TRUE(Find("Hydrant 4"));  // as the organisation has never heard of its end
 
   SetHttpOffline(true);
@@ -145,7 +146,7 @@ TEST_F(BarsWithoutAnswersTest, FiveSecondsOfSilenceAreEnough) {
   EXPECT_FALSE(overlay.IsShown());
   ExpectStreet();
   Server.ClearFaults();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
 }
 
 // Nothing of its gas lies in this street.
@@ -178,7 +179,7 @@ TEST_F(SilentStreetTest, NobodyWaitsLongForWhatMayNotExist) {
 TEST_F(KnownTest, OnlyTheSourceThatIsAwayIsAskedAgain) {
   Server.CloseSource("sewer");
   EXPECT_FALSE(Load());
-  EXPECT_TRUE(Placemarks->IsMissingNear(Site));
+  EXPECT_TRUE(Placemarks->MayLackPlacemarksNear(Site));
   Wait(30);
   const int before = Requested("/placemarks/inradius");
   for (int i = 1; i <= 4; ++i) {
@@ -202,7 +203,7 @@ TEST_F(KnownTest, ACardThatHeHasReadOpensAgainInADeadSpot) {
   Wait(5);
   EXPECT_TRUE(isRead());
   SetHttpOffline(false);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
   SetHttpOffline(true);
   EXPECT_FALSE(isRead());  // a colleague may have changed it
 }
@@ -225,17 +226,17 @@ TEST_F(KnownTest, WhatWasReadLongAgoIsReadAnewWithoutAWord) {
   const std::string deletions = Format("/companies/acme/teams/north/sources/{0}/layer/{1}/placemarks/{2}/deletions",
                                        record.DataSourceSlug, record.FeatureLayerConfigurationId, record.Id);
   EXPECT_EQ(Server.Ask("POST", deletions, "{}").Status, 204);
-  Rig.LetPass(49 * 60);
+  Rig.AdvanceWithoutFrames(49 * 60);
   EXPECT_FALSE(tellsOfItsSearch());
   EXPECT_EQ(Requested("/placemarks/inradius"), 1);
   EXPECT_TRUE(Find("Hydrant 4"));
 
-  Rig.LetPass(2 * 60);
+  Rig.AdvanceWithoutFrames(2 * 60);
   EXPECT_FALSE(tellsOfItsSearch());
   EXPECT_EQ(Requested("/placemarks/inradius"), 2);
   EXPECT_FALSE(Find("Hydrant 4"));
   SetHttpOffline(true);
-  Rig.LetPass(24 * 3600);
+  Rig.AdvanceWithoutFrames(24 * 3600);
   EXPECT_FALSE(Load());
   ExpectStreet();
 }

@@ -227,7 +227,7 @@ TEST_F(SceneTest, WhatItsLoaderRefusesStandsAsABall) {
   pipe->Latitude = Site.Latitude;
   pipe->Longitude = Site.Longitude;
   for (const bool isMarked : {false, true}) {
-    Placemarks->MarksStandIns = isMarked;
+    Placemarks->HighlightsPlaceholders = isMarked;
     const PlacemarkRefPtr ball = Placemarks->AddPlacemark(pipe, Site);
     ASSERT_TRUE(ball);
     const Colour colour = ball->PlacemarkContainer->GetInChildren<Renderer>(true)->SharedMaterial()->MainColour();

@@ -270,7 +270,7 @@ TEST_F(RowTest, ALoadThatEndedEarlyIsFinishedWhereverTheUserIs) {
   FramesUntil([&] { return loading.IsCompleted(); });
   Eye->SetPosition({0, 0, 0});
   EXPECT_LT(Count(), 200u);
-  FramesUntil([&] { return Placemarks->IsWhole(); });
+  FramesUntil([&] { return Placemarks->IsComplete(); });
   EXPECT_EQ(Count(), 599u);
   EXPECT_EQ(Requested("/placemarks/inradius"), 1);
 }
@@ -278,7 +278,7 @@ TEST_F(RowTest, ALoadThatEndedEarlyIsFinishedWhereverTheUserIs) {
 TEST_F(RowTest, WhatAnEndedLoadHasNotReplacedStaysUntilTheNextOne) {
   ASSERT_TRUE(Load());
   const Placed before = Placemarks->GetAllPlacemasks();
-  for (const PlacemarkRefPtr& one : before) one->PlacesWithoutTerrain = 5;  // as if it had come since
+  for (const PlacemarkRefPtr& one : before) one->PointsWithoutTerrain = 5;  // as if it had come since
   const auto isOld = [&](const PlacemarkRefPtr& one) { return std::ranges::find(before, one) != before.end(); };
   std::size_t fewest = SIZE_MAX;
   for (const float east : {50, 100}) {

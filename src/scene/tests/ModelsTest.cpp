@@ -2,11 +2,11 @@
 #include "BimModelsLoader.h"
 #include "GpsUtils.h"
 #include "IBimLoadProgressManager.h"
-#include "MeshGroup.h"
+#include "MeshBatch.h"
 #include "PlacemarkMobileClicker.h"
 #include "Renderer.h"
 #include "SceneRig.h"
-#include "TestNotices.h"
+#include "TestNotificationManager.h"
 
 namespace plom {
 namespace {
@@ -31,7 +31,7 @@ class ModelsTest : public SceneTest {
   }
 
   const Ref<BimModelsLoader> Models = &SingletonOf<BimModelsLoader>();
-  const std::vector<std::string>& Told = SceneObject::Create("Notices")->Add<TestNotices>().Texts;
+  const std::vector<std::string>& Told = SceneObject::Create("Notices")->Add<TestNotificationManager>().Texts;
 };
 
 TEST_F(ModelsTest, AModelStandsAtItsPlaceAndAnswersToATap) {
@@ -45,7 +45,7 @@ TEST_F(ModelsTest, AModelStandsAtItsPlaceAndAnswersToATap) {
   const Vector3 ground = Scene->GetLandscape().GetSurfacePoint(container.Position());
   EXPECT_NEAR(container.Position().y, ground.y, 0.05f);  // as exact as the terrain's grid
 
-  EXPECT_TRUE(container.Get<MeshGroup>());  // parts that look alike go in one call
+  EXPECT_TRUE(container.Get<MeshBatch>());  // parts that look alike go in one call
 
   house->Get<PlacemarkMobileClicker>()->OnInputClicked();
   const auto selected = SingletonOf<IPlacemarkSelector>().GetCurrentBimModel();

@@ -44,7 +44,7 @@ class PlacemarksLoadingTest : public SceneTest {
   }
 
   const Guid Layer = Guid::New();
-  AnsweringServer Backend;
+  FakeServer Backend;
 
  private:
   PlacemarksSearchResult _answer;
@@ -119,7 +119,7 @@ TEST_F(PlacemarksLoadingTest, WhatOneTeamWasSentIsNotKeptForAnother) {
 
 TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainerAndAreToldApart) {
   Add("taps", ObjectType::Unknown, ThreePoints());
-  AppSettings::Instance().MoveToServer(Backend.Url());
+  AppSettings::Instance().ReplaceBackendServer(Backend.Url());
   auto& manager = SceneObject::Create("Other")->Add<PlacemarksManager>();
   Rig.RunFrames();
   Run(manager.RenderPlacemarks(manager.BeginLoad("a", "t", Site), Site, {Layer})).Wait();
@@ -140,7 +140,7 @@ TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainerAndAreToldApart) {
 TEST_F(PlacemarksLoadingTest, WhatLeavesItsKindOpenIsNotBuiltAnewAtEachLoad) {
   Add("wire", ObjectType::Unknown, Through<LineGeometry>({{0, 0}, {5, 0}}));
   Add("post", ObjectType::Point, std::make_shared<PointGeometry>(At({3, 0})));
-  AppSettings::Instance().MoveToServer(Backend.Url());
+  AppSettings::Instance().ReplaceBackendServer(Backend.Url());
   auto& manager = SceneObject::Create("Other")->Add<PlacemarksManager>();
   Rig.RunFrames();
   const auto load = [&](double east) {

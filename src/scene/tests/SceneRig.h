@@ -31,9 +31,10 @@ class SceneTest : public PlomTest {
   static constexpr float USER_HEIGHT = 1.5f;  // metres
 
   // On another site than the demo's, if a description is given.
-  explicit SceneTest(const std::filesystem::path& site = {}, double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS)
-      : PlomTest(holdLimitSeconds), Server({.Site = site}) {
-    AppSettings::Instance().MoveToServer(Server.Url());
+  explicit SceneTest(const std::filesystem::path& site = {},
+                     double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS)
+      : PlomTest(maxClockPauseSeconds), Server({.Site = site}) {
+    AppSettings::Instance().ReplaceBackendServer(Server.Url());
     Location = &SceneObject::Create("Location")->Add<UserLocationManager>();
     Location->SetUserHeight(USER_HEIGHT);
     Eye = SceneObject::Create("Eye");

@@ -60,7 +60,7 @@ TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
   Rig.Wait(9);
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // not at once again
 
-  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
   Rig.Wait(2);
   EXPECT_EQ(Rig.Logged("Scene preload start"), 1);
   const PlacemarkRefPtr farthest =
@@ -91,9 +91,9 @@ TEST_F(SceneTest, AWalkWithoutNetworkIsWorthAFewLinesAndWarnings) {
   Rig.ClearLog();
   SetHttpOffline(false);
   Phone.System->HasNetwork = true;
-  EXPECT_FALSE(Placemarks->IsWhole());
+  EXPECT_FALSE(Placemarks->IsComplete());
   Rig.Wait(5);
-  EXPECT_TRUE(Placemarks->IsWhole());
+  EXPECT_TRUE(Placemarks->IsComplete());
   EXPECT_FALSE(Placemarks->NeedLoad(Location->GetUserLocation()));
 }
 

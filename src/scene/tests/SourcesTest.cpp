@@ -59,7 +59,7 @@ TEST_F(SourcesTest, ASourceThatIsAwayCostsItsServiceOneSearchAMinute) {
   Wait(180);
   EXPECT_LE(Searches(), searches + 3);
   Server.ClearFaults();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsWhole(); }, SOON));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }, SOON));
   EXPECT_EQ(Count(), ALL);
 }
 

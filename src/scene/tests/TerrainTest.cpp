@@ -89,7 +89,7 @@ TEST_F(SceneTest, TerrainLiesAtItsPlaceFarFromWhereTheSceneBegan) {
   const Vector3 away(2000, 0, -3000);
   Eye->SetPosition(away);
   terrain.CheckLoadNeeded();
-  ASSERT_TRUE(Rig.RunUntil([&] { return terrain.IsWhole(); }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return terrain.IsComplete(); }));
   const TileId tile = TileId::CoordinateToTileId(Location->GetUserLocation(), LandscapeProvider::ZOOM_LEVEL);
   const SceneObject* ground = FindDeepChild(Scene->GetSceneRootContainer(), Format("Landscape_{0}", tile));
   ASSERT_TRUE(ground);

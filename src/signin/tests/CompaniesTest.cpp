@@ -21,9 +21,9 @@ TEST_F(SessionTest, ACompanyThatWasMissedCanStillBeActivated) {
   SignInAs("companies");
   ASSERT_EQ(companies.DeviceCompanies().size(), 5u);
   EXPECT_EQ(companies.DeviceCompanies().front()->Slug, "borough");
-  EXPECT_TRUE(Run(companies.UpdateActiveCompany("nobody", "north", Lock::AskedForLater)).IsFaulted());
+  EXPECT_TRUE(Run(companies.UpdateActiveCompany("nobody", "north", Lock::CheckLater)).IsFaulted());
   EXPECT_EQ(ActiveTeam(), "");
-  Run(companies.UpdateActiveCompany("acme", "north", Lock::AskedForLater));
+  Run(companies.UpdateActiveCompany("acme", "north", Lock::CheckLater));
   EXPECT_EQ(ActiveTeam(), "acme/north");
   EXPECT_EQ(companies.DeviceCompanies().size(), 6u);
 }
@@ -77,7 +77,7 @@ TEST_F(SessionTest, ATeamThatAlwaysFailsKeepsNobodyAway) {
 TEST_F(SessionTest, ATeamThatIsNamedTwiceIsOfferedOnceAndOpens) {
   SignInAs("twice");
   EXPECT_EQ(SingletonOf<CompaniesManager>().DeviceCompanies().size(), 2u);
-  Run(SingletonOf<CompaniesManager>().UpdateActiveCompany("acme", "north", Lock::AskedForLater));
+  Run(SingletonOf<CompaniesManager>().UpdateActiveCompany("acme", "north", Lock::CheckLater));
   EXPECT_EQ(ActiveTeam(), "acme/north");
 }
 

@@ -64,7 +64,7 @@ struct FakeLinks : IDeepLinks {
 };
 
 // Sees a QR code, or nothing.
-struct FakeLens : ICameraImage {
+struct FakeCameraFeed : ICameraImage {
   CameraFrame Frame;
   CameraFrame Capture(int) override { return Frame; }
   void Show(const std::string& text) {
@@ -130,7 +130,7 @@ class SessionTest : public ::testing::Test {
     }();
     (void)isStarted;
     SetScreenSize(400, 800);
-    AppSettings::Instance().MoveToServer(Server.Url());
+    AppSettings::Instance().ReplaceBackendServer(Server.Url());
     StartApplication();
   }
   ~SessionTest() override {
@@ -139,11 +139,11 @@ class SessionTest : public ::testing::Test {
   }
 
   // Again for a restart. Each request holds the clock for so long.
-  void StartApplication(double holdLimitSeconds = 20) {
+  void StartApplication(double maxClockPauseSeconds = 20) {
     Rig.reset();
-    Rig = std::make_unique<TestRig>(holdLimitSeconds);
+    Rig = std::make_unique<TestRig>(maxClockPauseSeconds);
     SetCurrentPhone(
-        {.CameraImage = Lens, .KeyStore = KeyStore, .DeepLinks = Links, .System = System, .Screen = Screen});
+        {.CameraImage = CameraFeed, .KeyStore = KeyStore, .DeepLinks = Links, .System = System, .Screen = Screen});
     Session = &SceneObject::Create("ExecutionContext")->Add<ExecutionContext>();
     Session->SetProperty("IsTraceLogEnabled", true);  // tests see what traces give away
     SceneObject::Create("DynamicObjects");
@@ -176,7 +176,7 @@ class SessionTest : public ::testing::Test {
   }
 
   // When nothing holds the clock for the requests, as a service hangs.
-  bool ComesTo(const std::function<bool()>& condition) {
+  bool RunWithPausesUntil(const std::function<bool()>& condition) {
     return Rig->RunUntil([&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       return condition();
@@ -206,7 +206,7 @@ class SessionTest : public ::testing::Test {
   const std::shared_ptr<FakeSystem> System = std::make_shared<FakeSystem>();
   const std::shared_ptr<FakeKeyStore> KeyStore = std::make_shared<FakeKeyStore>();
   const std::shared_ptr<FakeLinks> Links = std::make_shared<FakeLinks>();
-  const std::shared_ptr<FakeLens> Lens = std::make_shared<FakeLens>();
+  const std::shared_ptr<FakeCameraFeed> CameraFeed = std::make_shared<FakeCameraFeed>();
   const std::shared_ptr<FakeScreen> Screen = std::make_shared<FakeScreen>();
   const std::shared_ptr<LinkAdapter> Adapter = std::make_shared<LinkAdapter>();
   std::unique_ptr<TestRig> Rig;

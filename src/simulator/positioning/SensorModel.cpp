@@ -60,7 +60,7 @@ SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t fi
   constexpr double USUAL_DELAY = 0.2, USUAL_BEAT = 5;
   Traits traits{line.Number(first, "metres of noise"), line.NumberOr(first + 1, USUAL_DELAY, "seconds of delay"),
                 line.NumberOr(first + 2, USUAL_BEAT, "positions a second")};
-  if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.PerSecond <= 0)
+  if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.ReadingsPerSecond <= 0)
     line.Fail("noise and delay cannot be negative, and there must be some positions a second.");
   for (std::size_t i = first + 3; i < line.Count(); ++i) {
     const std::string trait = line.OneOf(i, {"no-heights", "holds", "off"});
@@ -81,21 +81,21 @@ std::optional<SensorModel::Silence> SensorModel::SilenceAt(double seconds) const
 }
 
 bool SensorModel::IsOff() const {
-  const auto silence = SilenceAt(_walk->SecondsNow());
+  const auto silence = SilenceAt(_walk->ElapsedSeconds());
   return _traits.IsOff || (silence && silence->IsOff);
 }
 
 std::int64_t SensorModel::LastArrived() const {
   constexpr double ROUNDING = 1e-6;  // the clock's sums may fall just short of the beat
   return static_cast<std::int64_t>(
-      std::floor((_walk->SecondsNow() - _traits.DelaySeconds) * _traits.PerSecond + ROUNDING));
+      std::floor((_walk->ElapsedSeconds() - _traits.DelaySeconds) * _traits.ReadingsPerSecond + ROUNDING));
 }
 
 std::optional<Measurement> SensorModel::Newest() const {
   std::int64_t count = LastArrived();
   while (count >= 0)
-    if (const auto silence = SilenceAt(static_cast<double>(count) / _traits.PerSecond))
-      count = static_cast<std::int64_t>(std::ceil(silence->From * _traits.PerSecond)) - 1;
+    if (const auto silence = SilenceAt(static_cast<double>(count) / _traits.ReadingsPerSecond))
+      count = static_cast<std::int64_t>(std::ceil(silence->From * _traits.ReadingsPerSecond)) - 1;
     else
       return Measure(count);
   return {};
@@ -105,7 +105,7 @@ std::vector<Measurement> SensorModel::TakeNew() {
   std::vector<Measurement> measurements;
   const std::int64_t last = LastArrived();
   while (_taken < last)
-    if (!SilenceAt(static_cast<double>(++_taken) / _traits.PerSecond)) measurements.push_back(Measure(_taken));
+    if (!SilenceAt(static_cast<double>(++_taken) / _traits.ReadingsPerSecond)) measurements.push_back(Measure(_taken));
   return measurements;
 }
 
@@ -120,13 +120,12 @@ bool SensorModel::IsHeld(const TruePose& pose, double ago) const {
 
 Measurement SensorModel::Measure(std::int64_t count) const {
   constexpr double VERTICAL_SHARE = 1.5;
-  const double seconds = static_cast<double>(count) / _traits.PerSecond;
-  const double ago = _walk->SecondsNow() - seconds;
+  const double seconds = static_cast<double>(count) / _traits.ReadingsPerSecond;
+  const double ago = _walk->ElapsedSeconds() - seconds;
   const TruePose pose = PoseAgo(ago);
   Vector3 position = pose.Position;
   if (_antenna) position += FromEuler({0, pose.HeadingDegrees, 0}) * _antenna();
-  const double perAxis = NoiseMetres() / std::numbers::sqrt2,
-               moment = IsHeld(pose, ago) ? MomentOf(pose) : seconds;
+  const double perAxis = NoiseMetres() / std::numbers::sqrt2, moment = IsHeld(pose, ago) ? MomentOf(pose) : seconds;
   position.x += static_cast<float>(perAxis * SmoothNoise(_seed, moment));
   position.z += static_cast<float>(perAxis * SmoothNoise(_seed + 1, moment));
   position.y += static_cast<float>(NoiseMetres() * VERTICAL_SHARE * SmoothNoise(_seed + 2, moment));

@@ -22,7 +22,7 @@ class SensorModel {
   struct Traits {
     double NoiseMetres = 4;
     double DelaySeconds = 0.5;
-    double PerSecond = 1;
+    double ReadingsPerSecond = 1;
     bool HasHeights = true;
     bool HoldsAtRest = false;  // the place of one that does not move stands still
     bool IsOff = false;        // as one that lies at the office
@@ -37,7 +37,7 @@ class SensorModel {
   static Traits ReadTraits(const FileLine& line, std::size_t first);
 
   bool HasHeights() const { return _traits.HasHeights; }
-  double NoiseMetres() const { return std::max(_traits.NoiseMetres, _walk->Shade); }
+  double NoiseMetres() const { return std::max(_traits.NoiseMetres, _walk->MinimumNoiseMetres); }
   bool IsOff() const;  // it cannot even be connected to
 
   // The last one that has arrived, however old.

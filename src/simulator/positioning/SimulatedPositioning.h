@@ -20,7 +20,7 @@ namespace plom {
 
 class SimulatedPositioning {
  public:
-  // LineError for a mistake in the scenario. Receivers outside the phone sit where the antenna is.
+  // FileLineError for a mistake in the scenario. Receivers outside the phone sit where the antenna is.
   SimulatedPositioning(const Scenario& scenario, std::shared_ptr<const SimulatedWalk> walk,
                        std::shared_ptr<IPermissions> permissions, const SensorModel::Antenna& antenna = {});
 

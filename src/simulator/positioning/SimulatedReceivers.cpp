@@ -153,7 +153,7 @@ void SimulatedBluetooth::Send(const std::string& text) {
 void SimulatedAccessory::GetGnssDevicesAsync(
     const std::string&, std::function<void(const std::string& id, const std::string& name)> onDevice, OnError) {
   for (const SimulatedReceiver& receiver : _receivers)
-    RunOnPool([=, id = receiver.Address(), name = receiver.Name] { onDevice(id, name); });
+    RunInThreadPool([=, id = receiver.Address(), name = receiver.Name] { onDevice(id, name); });
 }
 
 void SimulatedAccessory::StartListenDeviceAsync(
@@ -161,9 +161,9 @@ void SimulatedAccessory::StartListenDeviceAsync(
     OnError onError, std::function<void(const nmeaINFO& info)> onData) {
   _connected = FindReceiver(_receivers, deviceId);
   _onData = std::move(onData);
-  if (!_connected) return RunOnPool([=] { onError("The receiver does not answer."); });
+  if (!_connected) return RunInThreadPool([=] { onError("The receiver does not answer."); });
   _connected->Model.SkipToNow();
-  RunOnPool([=, name = _connected->Name] { onConnected(name, deviceId); });
+  RunInThreadPool([=, name = _connected->Name] { onConnected(name, deviceId); });
 }
 
 void SimulatedAccessory::Update() {
@@ -172,14 +172,14 @@ void SimulatedAccessory::Update() {
   for (const Measurement& fix : _connected->Model.TakeNew())
     records.push_back(Record(fix, _connected->Model.NoiseMetres()));
   if (records.empty()) return;
-  RunOnPool([onData = _onData, records = std::move(records)] {
+  RunInThreadPool([onData = _onData, records = std::move(records)] {
     for (const nmeaINFO& record : records) onData(record);
   });
 }
 
 void SimulatedDirectBridge::Answer(Report report) const {
   if (!_proxy) throw std::logic_error("The plug-in has not been initialised.");
-  RunOnPool([proxy = _proxy, report = std::move(report)] { report(*proxy); });
+  RunInThreadPool([proxy = _proxy, report = std::move(report)] { report(*proxy); });
 }
 
 std::string SimulatedDirectBridge::TestMapping() { return Solution({GeoCoordinate(45.5, -73.6, 20), {}}, 0.02); }

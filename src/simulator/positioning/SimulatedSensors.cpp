@@ -33,7 +33,7 @@ float SimulatedCompass::TrueHeading() const {
   constexpr double FULL_TURN = 360;
   if (!_isEnabled || _service->Status() != LocationServiceStatus::Running) return 0;
   const double heading =
-      _walk->Now().HeadingDegrees + _errorDegrees + _noiseDegrees * SmoothNoise(SEED, _walk->SecondsNow());
+      _walk->Now().HeadingDegrees + _errorDegrees + _noiseDegrees * SmoothNoise(SEED, _walk->ElapsedSeconds());
   return static_cast<float>(std::fmod(std::fmod(heading, FULL_TURN) + FULL_TURN, FULL_TURN));
 }
 

@@ -60,7 +60,7 @@ TEST(SimulatedWalk, WhoIsPlacedAnewWithEachFrameMovesOnBetweenThem) {
   const TemporaryFolder folder;
   SimulatedWalk walk(Scenario(folder.Write("a", "")));
   const auto placeAfter = [&](double seconds, float east) {
-    rig.LetPass(seconds);
+    rig.AdvanceWithoutFrames(seconds);
     walk.Place({{east, 1.5f, 0}, 350 + 20 * east});
   };
   placeAfter(0, 0);
@@ -396,7 +396,7 @@ TEST(ScreenPictures, ShowWhatNobodyLooksAt) {
   EXPECT_EQ(Play(folder, "wait 1", errors, build), 0) << errors;
   EXPECT_EQ(picture.Width, 540);
   EXPECT_EQ(picture.At(270, 570), (Colour{1, 0, 0, 1}));
-  EXPECT_FALSE(IsDrawingWanted());
+  EXPECT_FALSE(IsDrawingRequested());
 }
 
 }  // namespace

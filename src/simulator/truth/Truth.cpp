@@ -107,9 +107,9 @@ class Comparison {
       const Vector3 place = StreetPlace(_walk, {corner.Latitude, corner.Longitude, corner.Altitude.value_or(0)},
                                         record.AltitudeMode == AltitudeMode::Absolute);
       isNear = isNear || IsNear(place);
-      highest =
-          std::max(highest, record.AltitudeMode == AltitudeMode::Absolute ? place.y - _walk.OverOrigin(SkipY(place)).y
-                                                                          : place.y);
+      highest = std::max(highest, record.AltitudeMode == AltitudeMode::Absolute
+                                      ? place.y - _walk.WithHeightAboveOrigin(SkipY(place)).y
+                                      : place.y);
     }
     if (!isNear || (point && !data)) return {};
     const std::string name = record.ValidateHeaderText() + " (" + record.Id + ")";
@@ -118,7 +118,7 @@ class Comparison {
       if (!placemark.Placemark().IsActive()) return {};  // it comes to its height when it is brought out
       const auto* end = placemark.Placemark().GetInChildren<DepthMarker>(true);
       const float told =
-          SingletonOf<ISceneFrame>().HeightAboveGround(end->Object().Position(), *placemark.PlacemarkRoot);
+          SingletonOf<ISceneReferenceFrame>().HeightAboveGround(end->Object().Position(), *placemark.PlacemarkRoot);
       return std::abs(told - highest) < CLEARLY
                  ? ""
                  : Format("{0} is said to reach {1:F2} m up from the ground, not {2:F2} m", name, told, highest);
@@ -144,9 +144,9 @@ class Comparison {
     for (const Place& place : Outline(placemark, false)) {
       if (!IsNear(place.Position)) continue;
       const Vector3 level = SkipY(place.Position),
-                    ground = place.IsAbsolute ? _walk.OverOrigin(level) : OnGround(level);
+                    ground = place.IsAbsolute ? _walk.WithHeightAboveOrigin(level) : OnGround(level);
       const float top = place.Position.y - ground.y + line->TopAboveLine();
-      const float told = SingletonOf<ISceneFrame>().HeightAboveGround(
+      const float told = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(
           line->TopNear(_sight.WorldOf(place.Position), true), *placemark.PlacemarkRoot);
       if (std::abs(told - top) >= CLEARLY)
         return Format("the top of {0} is said to lie {1:F2} m above the ground, not {2:F2} m", name, told, top);
@@ -161,7 +161,7 @@ class Comparison {
   // The scene shows a level ground where its relief is hidden: that at the user's feet.
   Vector3 OnGround(const Vector3& place) const {
     const Vector3 feet(_user.x, 0, _user.z);
-    return _isFlat ? place + UP * _walk.OverOrigin(feet).y : _walk.OverOrigin(place);
+    return _isFlat ? place + UP * _walk.WithHeightAboveOrigin(feet).y : _walk.WithHeightAboveOrigin(place);
   }
 
   bool IsNear(const Vector3& place) const { return glm::length(SkipY(place - _user)) <= REACH; }
@@ -259,28 +259,28 @@ class Comparison {
   }
 
   const SimulatedWalk& _walk;
-  TrueSight _sight;
+  TrueSceneTransform _sight;
   Vector3 _user;
   bool _isFlat;
 };
 
 }  // namespace
 
-TrueSight::TrueSight(const SimulatedWalk& walk) {
+TrueSceneTransform::TrueSceneTransform(const SimulatedWalk& walk) {
   const TruePose truth = walk.Now();
   _eye = MainCamera().Position();
-  _trueEye = walk.OverOrigin(truth.Position);
+  _trueEye = walk.WithHeightAboveOrigin(truth.Position);
   _toWorld = MainCamera().Rotation() * glm::inverse(truth.Rotation());
 }
 
-Vector3 TrueSight::WorldOf(const Vector3& place) const { return _eye + _toWorld * (place - _trueEye); }
+Vector3 TrueSceneTransform::WorldOf(const Vector3& place) const { return _eye + _toWorld * (place - _trueEye); }
 
-float TrueSight::DegreesOff() const {
-  const Vector3 north = ToStreet(SingletonOf<ISceneFrame>().GetSceneRootGlobalRotation() * FORWARD);
+float TrueSceneTransform::SceneHeadingError() const {
+  const Vector3 north = ToStreet(SingletonOf<ISceneReferenceFrame>().GetSceneRootGlobalRotation() * FORWARD);
   return glm::degrees(std::atan2(north.x, north.z));
 }
 
-float TrueSight::LettersOff() const {
+float TrueSceneTransform::CompassLetterError() const {
   constexpr float QUARTER = 90, FULL_TURN = 360;
   float worst = 0, expected = 0;
   for (const SceneObject* letter : FindObject("/StaticObjects/WorldDirections")->Children()) {
@@ -300,7 +300,7 @@ std::string Misplacement::Text() const {
 Vector3 RecordedPlace(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point) {
   const bool isAbsolute = point.AltitudeMode == AltitudeMode::Absolute;
   const Vector3 place = StreetPlace(walk, {point.Latitude, point.Longitude, point.Altitude.value_or(0)}, isAbsolute);
-  return isAbsolute ? place : walk.OverOrigin(place);
+  return isAbsolute ? place : walk.WithHeightAboveOrigin(place);
 }
 
 std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk) {
@@ -311,7 +311,7 @@ std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk) {
   return found;
 }
 
-std::string FindFalseWord(const SimulatedWalk& walk) {
+std::string FindWrongStatement(const SimulatedWalk& walk) {
   const Comparison comparison(walk);
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
     if (const std::string word = comparison.FalseWordOf(*placemark); !word.empty()) return word;

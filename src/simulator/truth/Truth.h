@@ -9,9 +9,9 @@
 namespace plom {
 
 // The true street before the eye, in the scene's world coordinates: what the scene shows must stand there.
-class TrueSight {
+class TrueSceneTransform {
  public:
-  explicit TrueSight(const SimulatedWalk& walk);
+  explicit TrueSceneTransform(const SimulatedWalk& walk);
 
   // A place of the street: metres east, above the site's origin, and north.
   Vector3 WorldOf(const Vector3& place) const;
@@ -19,9 +19,9 @@ class TrueSight {
   // A way in the scene, in metres to the true east, up and north.
   Vector3 ToStreet(const Vector3& way) const { return glm::inverse(_toWorld) * way; }
   // How far the scene is turned against the street, clockwise from above.
-  float DegreesOff() const;
+  float SceneHeadingError() const;
   // The same for the letters N, E, S and W, as the user sees them: the worst of them.
-  float LettersOff() const;
+  float CompassLetterError() const;
 
  private:
   Vector3 _eye, _trueEye;
@@ -43,7 +43,7 @@ std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk);
 
 // What is said of things within 10 m of the user and is clearly wrong, or nothing: that they lie in the ground, by
 // which they are hidden or shown, and how deep they reach.
-std::string FindFalseWord(const SimulatedWalk& walk);
+std::string FindWrongStatement(const SimulatedWalk& walk);
 
 // Where a point is on record: metres east, above the site's origin, and north.
 Vector3 RecordedPlace(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point);

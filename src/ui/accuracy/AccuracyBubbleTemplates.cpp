@@ -7,7 +7,7 @@ namespace {
 
 constexpr Colour QUIET{0.72f, 0.77f, 0.82f, 1};
 constexpr float TEXT_SIZE = 16, ROW_HEIGHT = 24, MARK_SIZE = 22, MARGIN = 10, LABEL_WIDTH = 72;
-constexpr float ONE_ROW = ROW_HEIGHT + 2 * MARGIN, WIDTH = GnssAccuracyBubblesController::LARGEST_WIDTH;
+constexpr float ONE_ROW = ROW_HEIGHT + 2 * MARGIN, WIDTH = GnssAccuracyBubblesController::MAX_WIDTH;
 
 struct Mark {
   const char* Name;

@@ -1,13 +1,13 @@
 #include "AccuracyBubbles.h"
 
 #include "Culture.h"
-#include "ExpectGiven.h"
 #include "Localisation.h"
 #include "LogManager.h"
 #include "MeasurementUnits.h"
 #include "PositionAccuracyManager.h"
 #include "Scene.h"
 #include "Task.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -41,7 +41,7 @@ AbstractAccuracyGnssIndicator::AbstractAccuracyGnssIndicator()
     : _log(LogManager::GetLogger("AbstractAccuracyGnssIndicator")) {}
 
 void AbstractAccuracyGnssIndicator::Initialize(std::shared_ptr<const LocationDataProvider> provider) {
-  ExpectGiven(provider, "provider");
+  ThrowIfEmpty(provider, "provider");
   _provider = std::move(provider);
   _provider->Gnss().OnStatusChanged.AddListener(this, [this](GnssStatus) { ShowDeviceName(); });
   ShowDeviceName();
@@ -85,7 +85,7 @@ void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
   // However exact the fix is, the scene is not.
   static Ref<PositionAccuracyManager> scene;  // found once, as it stands among thousands of objects
   if (!scene) scene = FindComponent<PositionAccuracyManager>();
-  if (!gnssData.IsValid || !scene || !scene->IsSceneDoubtful()) return;
+  if (!gnssData.IsValid || !scene || !scene->IsSceneUncertain()) return;
   ActivateIndicator(AccuracyIndicator::Validation);
   Accuracy->SetText(NOT_VALID_DATA_TEXT);
 }

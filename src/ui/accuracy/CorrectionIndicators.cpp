@@ -1,6 +1,6 @@
 #include "CorrectionIndicators.h"
 
-#include "ExpectGiven.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
@@ -36,7 +36,7 @@ void LocationCorrectorsOrchestratorWrapper::PassOn(Event<Arguments...>& from, co
 
 LocationCorrectorsOrchestratorWrapper::LocationCorrectorsOrchestratorWrapper(
     const std::shared_ptr<ILocationCorrectorsOrchestrator>& orchestrator) {
-  ExpectGiven(orchestrator, "locationCorrectorsOrchestrator");
+  ThrowIfEmpty(orchestrator, "locationCorrectorsOrchestrator");
   PassOn(orchestrator->OnPositionCorrected, OnPositionCorrected);
   PassOn(orchestrator->OnDirectionCorrected, OnDirectionCorrected);
   PassOn(orchestrator->OnArHeightCorrected, OnArHeightCorrected);

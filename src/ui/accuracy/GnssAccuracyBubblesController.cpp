@@ -1,8 +1,8 @@
 #include "GnssAccuracyBubblesController.h"
 
-#include "ExpectGiven.h"
 #include "LogManager.h"
 #include "Scene.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
@@ -22,7 +22,7 @@ GnssAccuracyBubblesController::GnssAccuracyBubblesController()
 void GnssAccuracyBubblesController::Initialize(
     LocationCorrectorsOrchestratorWrapper& locationCorrectorsOrchestratorWrapper, MeasurementSystem system,
     const std::shared_ptr<GnssBubbleStateController>& gnssBubbleStateController) {
-  ExpectGiven(gnssBubbleStateController, "gnssBubbleStateController");
+  ThrowIfEmpty(gnssBubbleStateController, "gnssBubbleStateController");
   _gnssBubbleStateController = gnssBubbleStateController;
   SetMeasurementSystem(system);
   const auto bubbles = Bubbles();

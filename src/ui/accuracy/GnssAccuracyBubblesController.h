@@ -31,7 +31,7 @@ class GnssBubbleStateController {
 class GnssAccuracyBubblesController : public Component {
  public:
   GnssAccuracyBubblesController();
-  static constexpr float LARGEST_WIDTH = 186;  // canvas units: between the buttons of a narrow phone
+  static constexpr float MAX_WIDTH = 186;  // canvas units: between the buttons of a narrow phone
 
   Ref<AbstractAccuracyGnssIndicator> SimpleBubble, ReducedDetailedBubble, ExpandedDetailedBubble;
   Event<GnssBubbles> IndicatorTypeChanged;

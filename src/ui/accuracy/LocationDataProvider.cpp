@@ -2,18 +2,18 @@
 
 #include "EngineLog.h"
 #include "ErrorReason.h"
-#include "ExpectGiven.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "Task.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 
 LocationDataProvider::LocationDataProvider(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
                                            IGnssManager* gnssManager)
     : _geoidUndulationDetector(std::move(geoidUndulationDetector)), _gnssManager(gnssManager) {
-  ExpectGiven(_geoidUndulationDetector, "geoidUndulationDetector");
-  ExpectGiven(_gnssManager, "gnssManager");
+  ThrowIfEmpty(_geoidUndulationDetector, "geoidUndulationDetector");
+  ThrowIfEmpty(_gnssManager, "gnssManager");
 }
 
 RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const LocationDataProvider> provider,
@@ -33,9 +33,9 @@ RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const L
       if (undulation.IsFaulted())
         WriteLog(LogKind::Error, MessageOf(undulation.Exception()));
       else
-        sample.Altitude =
-            SingletonOf<ISceneFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(MainCamera().Position(), 0) -
-            undulation.Result();
+        sample.Altitude = SingletonOf<ISceneReferenceFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(
+                              MainCamera().Position(), 0) -
+                          undulation.Result();
     }
   }
   co_yield sample;

@@ -15,7 +15,7 @@ void Dress(PlacemarkBubble& bubble) {
   constexpr float MARK_WIDTH = 6, SYMBOL_SIZE = 32;
   constexpr float LINES_LEFT = MARK_WIDTH + SYMBOL_SIZE + 3 * SCREEN_SPACING;
   SceneObject& root = bubble.Object();
-  auto& glass = root.Ensure<ImageGraphic>();
+  auto& glass = root.GetOrAdd<ImageGraphic>();
   glass.SetTint(GLASS_COLOUR);
   glass.SetSprite(RoundedSprite(CORNER_RADIUS));
   root.Add<Button>().Clicked.AddListener(&bubble, &PlacemarkBubble::InfoBubbleButtonClick);
@@ -31,7 +31,7 @@ void Dress(PlacemarkBubble& bubble) {
   SceneObject& symbol = AddRectangle(root, "Symbol");
   RectOf(symbol).Place({0, 0.5f}, Vector2(SYMBOL_SIZE), {MARK_WIDTH + 2 * SCREEN_SPACING, 0});
   bubble.Symbol = &symbol.Add<SymbolController>();
-  DressSymbol(*bubble.Symbol);
+  BuildSymbol(*bubble.Symbol);
 
   SceneObject& lines = AddRectangle(root, "Lines");
   RectOf(lines).Stretch(LINES_LEFT, 0, SCREEN_SPACING, 0);
@@ -102,8 +102,10 @@ void BuildPlacemakInfoBubble(SceneObject& place) { Dress(place.Add<PlacemakInfoB
 void BuildLinkObjectInfoBubble(SceneObject& place) { Dress(place.Add<LinkObjectInfoBubble>()); }
 
 Animator& AddFading(SceneObject& object, std::function<void()> onHidden) {
-  auto& animator = object.Ensure<Animator>();
-  const auto fade = [group = Ref<CanvasGroup>(&object.Ensure<CanvasGroup>())](float alpha) { group->SetAlpha(alpha); };
+  auto& animator = object.GetOrAdd<Animator>();
+  const auto fade = [group = Ref<CanvasGroup>(&object.GetOrAdd<CanvasGroup>())](float alpha) {
+    group->SetAlpha(alpha);
+  };
   animator.AddClip({.Name = "Show", .Tracks = {{fade, {{0, 0}, {FADING_SECONDS, 1}}}}, .Events = {}});
   animator.AddClip({.Name = "Hide",
                     .Tracks = {{fade, {{0, 1}, {FADING_SECONDS, 0}}}},

@@ -78,7 +78,7 @@ void DebugInfoPanelController::DisplayTrackingState(const std::string& trackingS
 void BuildDebugInfoPanel(SceneObject& root) {
   constexpr float LABEL_WIDTH = 76, ROW_HEIGHT = 20, LAMP_SIZE = 18;
   SceneObject& screen = AddScreen(root, ScreenLayer::Debug);
-  SceneObject& panel = AddPlate(screen, "Panel", Background::Glass).Object();
+  SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
   panel.Get<ImageGraphic>()->IsHittable = false;  // what lies below goes on working
   RectOf(panel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
   RectOf(panel).SetAnchoredPosition({0, -TOUCH_SIZE - SCREEN_SPACING});

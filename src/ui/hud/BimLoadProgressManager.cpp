@@ -23,7 +23,7 @@ ImageGraphic& BuildBar(SceneObject& bar, Event<>& clicked) {
   auto& name =
       AddText(bar, "Name", Localise("Models/bim_progress_details"), FormatOf(TextRole::Note, Background::Glass));
   RectOf(name.Object()).Stretch(SCREEN_MARGIN, STRIP_PLACE, SCREEN_MARGIN, 0);
-  const auto [background, fill] = AddProgressStrip(bar, "Progress", SCREEN_MARGIN);
+  const auto [background, fill] = AddProgressBar(bar, "Progress", SCREEN_MARGIN);
   RectOf(background.Object()).SetAnchoredPosition({0, STRIP_PLACE - TOUCH_SIZE / 2});
   return fill;
 }

@@ -46,7 +46,7 @@ void BuildRow(SceneObject& row) {
   controller.IconButton = &button;
   controller.Icon = button.Object().FindChild("Icon")->Get<ImageGraphic>();
 
-  const auto [background, fill] = AddProgressStrip(row, "Strip", 0);
+  const auto [background, fill] = AddProgressBar(row, "Strip", 0);
   RectOf(background.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetAnchoredPosition({0, 0});
   controller.BackgroundImage = &background;
   controller.ProgressImage = &fill;
@@ -57,7 +57,7 @@ void BuildRow(SceneObject& row) {
 
 }  // namespace
 
-ProgressStrip AddProgressStrip(SceneObject& parent, std::string name, float margin) {
+ProgressBar AddProgressBar(SceneObject& parent, std::string name, float margin) {
   auto& background = AddImage(parent, std::move(name), STRIP_COLOUR);
   RectOf(background.Object()).SetAnchors({0, 0.5f}, {1, 0.5f}).SetSizeDelta({-2 * margin, STRIP_HEIGHT});
   auto& fill = AddImage(background.Object(), "Fill", RENDERING_COLOUR);
@@ -134,7 +134,7 @@ void BimDataSourceProgressController::Show() {
 
 void BuildBimProgressDetails(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Menu);
-  auto& panel = AddPlate(screen, "Panel", Background::Glass);
+  auto& panel = AddRoundedPanel(screen, "Panel", Background::Glass);
   AddTitle(panel.Object(), Localise("Models/bim_progress_details"), Background::Glass);
   auto& close = AddCloseButton(panel.Object(), Background::Glass);
   SceneObject& content = AddScrollingList(panel.Object(), "Sources");

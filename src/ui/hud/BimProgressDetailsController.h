@@ -7,11 +7,11 @@
 namespace plom {
 
 // A thin strip over the parent's width, of which a part is filled.
-struct ProgressStrip {
+struct ProgressBar {
   ImageGraphic& Background;
   ImageGraphic& Fill;
 };
-ProgressStrip AddProgressStrip(SceneObject& parent, std::string name, float margin);
+ProgressBar AddProgressBar(SceneObject& parent, std::string name, float margin);
 
 // Moves a strip to and fro in its parent while nobody knows how long something will take.
 class Runner : public Component {

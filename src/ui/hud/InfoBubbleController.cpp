@@ -88,7 +88,7 @@ void InfoBubbleController::Show(bool isVisible) {
 
 // The cursor may have gone on already.
 void InfoBubbleController::OnPlacemarkSelectRequested() {
-  if (PlacemarkController* told = PlacemarkOf(Switcher->ToldObject().Get())) SelectThing(*told);
+  if (PlacemarkController* told = PlacemarkOf(Switcher->DescribedObject().Get())) SelectPlacemarkOrModel(*told);
 }
 
 void BuildInfoBubble(SceneObject& root) {

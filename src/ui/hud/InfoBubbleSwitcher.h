@@ -24,8 +24,8 @@ class InfoBubbleSwitcher : public Component {
   // Of several requests within the delay the last one counts. While a pit is open, its bar stands where the tools do.
   void SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject, CalloutState calloutState,
                     bool isInPit);
-  void SwitchNow();                                                        // without the delay
-  const Ref<SceneObject>& ToldObject() const { return _shown.HitObject; }  // what the bubbles tell about
+  void SwitchNow();                                                             // without the delay
+  const Ref<SceneObject>& DescribedObject() const { return _shown.HitObject; }  // what the bubbles tell about
 
  private:
   using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // shown together, in this order

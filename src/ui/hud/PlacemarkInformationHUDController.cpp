@@ -17,7 +17,7 @@ PlacemarkInfoController& AddInfo(SceneObject& screen, const char* name, float he
   constexpr float WIDTH = 212, LINE_HEIGHT = 20;            // for the longest word beside the longest figure
   constexpr float DEPTH_SIZE = 28, DEPTH_LINE_HEIGHT = 28;  // digits of 3.2 mm
   const bool isAbove = heightFromCursor > 0;
-  SceneObject& panel = AddPlate(screen, name, Background::Glass).Object();
+  SceneObject& panel = AddRoundedPanel(screen, name, Background::Glass).Object();
   RectOf(panel).SetPivot({0.5f, isAbove ? 0 : 1}).SetSizeDelta({WIDTH, 0}).SetAnchoredPosition({0, heightFromCursor});
   panel.Get<ImageGraphic>()->IsHittable = false;
   auto& list = panel.Add<ListLayout>();
@@ -116,7 +116,7 @@ std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() c
   if (!placemark && hit.Parent()) placemark = hit.Parent()->GetInChildren<PlacemarkController>();
   if (!placemark || !placemark->PlacemarkViewModel) return {};
   if (_depthIndicatorsType == DepthIndicatorsType::DepthAttribute)
-    return placemark->PlacemarkViewModel->IsAltitudeFieldValue ? KnownHeight(placemark->PlacemarkViewModel->Altitude)
+    return placemark->PlacemarkViewModel->IsAltitudeFieldValue ? ValidHeight(placemark->PlacemarkViewModel->Altitude)
                                                                : std::nullopt;
   const auto* indicator = hit.Get<IIndicatorController>();
   if (!indicator) indicator = placemark->Object().Get<IIndicatorController>();

@@ -18,7 +18,7 @@ float LengthOn(const Canvas& canvas) {
 void BuildSlider(SceneObject& root, float side, std::string_view icon) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   const float length = LengthOn(*root.Get<Canvas>());
-  auto& glass = AddPlate(screen, "Slider", Background::Glass);
+  auto& glass = AddRoundedPanel(screen, "Slider", Background::Glass);
   RectOf(glass.Object())
       .Place({side, 0.5f}, {TOUCH_SIZE, length + ICON_HEIGHT + 2 * SCREEN_MARGIN},
              {(1 - 2 * side) * SCREEN_SPACING, -(TOUCH_SIZE + SCREEN_SPACING) / 2});  // clear of the corner's button

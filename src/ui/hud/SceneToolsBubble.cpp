@@ -33,7 +33,7 @@ TextGraphic& Name(Button& button, const char* term) {
 
 SceneToolsBubble& AddSceneToolsBubble(SceneObject& parent) {
   constexpr std::string_view TOOLS = "4 4 13 13, a 16.5 16.5 4.5 -20 290";
-  auto& bar = AddPlate(parent, "SceneTools", Background::Glass);
+  auto& bar = AddRoundedPanel(parent, "SceneTools", Background::Glass);
   RectOf(bar.Object()).Place({0.5f, 0}, {0, TOUCH_SIZE + SCREEN_SPACING}, {0, SCREEN_MARGIN});
   auto& row = bar.Object().Add<ListLayout>();
   row.IsVertical = false;

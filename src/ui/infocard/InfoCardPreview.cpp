@@ -6,7 +6,7 @@
 #include "LocalDate.h"
 #include "Localisation.h"
 #include "Screens.h"
-#include "SheetWidth.h"
+#include "SheetWidthLimiter.h"
 #include "SmallDisplays.h"
 #include "SymbolsCache.h"
 
@@ -160,7 +160,7 @@ void AddBar(SceneObject& sheet, InfoCardPreview& preview) {
   SceneObject& symbol = AddRectangle(bar.Object(), "Symbol");
   RectOf(symbol).Place({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});
   auto& controller = symbol.Add<SymbolController>();
-  DressSymbol(controller);
+  BuildSymbol(controller);
   preview.Symbol = &controller;
   preview.PlacemarkColor = &AddImage(bar.Object(), "PlacemarkColor", WHITE);
   RectOf(preview.PlacemarkColor->Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 3});
@@ -184,7 +184,7 @@ void AddBar(SceneObject& sheet, InfoCardPreview& preview) {
 }
 
 void AddMenu(SceneObject& sheet, InfoCardPreview& preview) {
-  SceneObject& menu = AddPlate(sheet, "MenuButtons", Background::Glass).Object();
+  SceneObject& menu = AddRoundedPanel(sheet, "MenuButtons", Background::Glass).Object();
   RectOf(menu).Place({1, 1}, {180, 2 * TOUCH_SIZE + 3 * SCREEN_SPACING}, {-SCREEN_SPACING, -BAR_HEIGHT});
   auto& list = menu.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
@@ -201,10 +201,10 @@ InfoCardPreview& AddInfoCardPreview(SceneObject& screen, const Ref<DialogScreenC
   RectOf(object).Stretch();
   object.SetActive(false);
   auto& preview = object.Add<InfoCardPreview>();
-  SceneObject& sheet = AddPlate(object, "Sheet", Background::Sheet).Object();
+  SceneObject& sheet = AddRoundedPanel(object, "Sheet", Background::Sheet).Object();
   RectOf(sheet).Stretch();
   preview.Animator = &sheet.Add<UIAnimator>();
-  sheet.Add<SheetWidth>();
+  sheet.Add<SheetWidthLimiter>();
 
   SceneObject& rows = AddScrollingList(sheet, "Attributes");
   preview.Rows = rows.Parent()->Get<ScrollView>();

@@ -4,11 +4,11 @@
 #include "IPlacemarkSelector.h"
 #include "IPlacemarksManager.h"
 #include "IUserLocationManager.h"
+#include "NotifyUser.h"
 #include "PlacedGeometry.h"
 #include "Refusal.h"
 #include "Screens.h"
 #include "ShownHeights.h"
-#include "TellUser.h"
 #include "VectorExtensions.h"
 
 namespace plom {
@@ -26,12 +26,12 @@ void MobileInfocardController::OnCreated() {
       this, [this](bool isReplaced) { CancelButton->Object().SetActive(!isReplaced); });
 }
 
-void MobileInfocardController::OnDisabled() { DataCollectionUtils::ShowGround(_arPlaneDetector, false); }
+void MobileInfocardController::OnDisabled() { DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, false); }
 
 void MobileInfocardController::OnDestroyed() {
   auto* const placemarks = FindComponent<IPlacemarksManager>();
-  if (_sending.IsUnderWay() && placemarks)
-    placemarks->ReadAgain(_placemark->SceneLayer);  // nobody waits for its answer
+  if (_sending.IsInProgress() && placemarks)
+    placemarks->ReloadLayer(_placemark->SceneLayer);  // nobody waits for its answer
 }
 
 void MobileInfocardController::Initialize(
@@ -56,7 +56,7 @@ void MobileInfocardController::Enter(State state) {
     Preview->DisableInfocard();
   if (state != State::Adjustment) Placement->Dispose();
   CancelButton->Object().SetActive(state == State::Adjustment);
-  DataCollectionUtils::ShowGround(_arPlaneDetector, state == State::Adjustment);
+  DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, state == State::Adjustment);
   if (state == State::Exit) CloseInfocardRequested.Invoke();
 }
 
@@ -72,7 +72,7 @@ PlacemarkRefPtr MobileInfocardController::CurrentPlacemark() const {
 
 Vector3 MobileInfocardController::GetPointRelatedSurface(const Vector3& position) const {
   const PlacemarkRefPtr placemark = CurrentPlacemark();
-  const auto& scene = SingletonOf<ISceneFrame>();
+  const auto& scene = SingletonOf<ISceneReferenceFrame>();
   const ISurfacePointDetector& ground = placemark && placemark->IsAbsoluteElevation
                                             ? static_cast<const ISurfacePointDetector&>(scene.GetEllipsoid())
                                             : scene.GetLandscape();
@@ -84,11 +84,12 @@ Vector3 MobileInfocardController::GetPointRelatedSurface(const Vector3& position
 
 float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& placemark) const {
   const Vector3 camera = SkipY(MainCamera().Position());
-  if (PlacedAs(*_placemark) == ObjectType::Point) return glm::distance(camera, SkipY(placemark.Placemark().Position()));
+  if (PlacedObjectType(*_placemark) == ObjectType::Point)
+    return glm::distance(camera, SkipY(placemark.Placemark().Position()));
   float nearest = MAX_INTERACTION_DISTANCE + 1;
   if (const auto* line = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
     for (const PointGeometry& point : line->Points) {
-      const Vector3 vertex = SingletonOf<ISceneFrame>().PointOf({point.Latitude, point.Longitude});
+      const Vector3 vertex = SingletonOf<ISceneReferenceFrame>().PointOf({point.Latitude, point.Longitude});
       nearest = std::min(nearest, glm::distance(camera, SkipY(vertex)));
     }
   return nearest;
@@ -96,9 +97,9 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
 
 // The form stays open on the way from a pipe's corner to where one is missing.
 void MobileInfocardController::TellThatItIsTooFar() const {
-  const bool isLine = PlacedAs(*_placemark) == ObjectType::Line;
-  TellUser(NotificationType::Warning,
-           isLine ? "InfoCard/edit_at_a_corner" : "SystemMessages/placemark_adjust_placing_on_far_distance");
+  const bool isLine = PlacedObjectType(*_placemark) == ObjectType::Line;
+  NotifyUser(NotificationType::Warning,
+             isLine ? "InfoCard/edit_at_a_corner" : "SystemMessages/placemark_adjust_placing_on_far_distance");
 }
 
 void MobileInfocardController::OnEditButtonClick() {
@@ -108,7 +109,7 @@ void MobileInfocardController::OnEditButtonClick() {
     if (distance > MAX_INTERACTION_DISTANCE) return TellThatItIsTooFar();
   }
   auto loading = AsTask(ReadForForm());
-  loading.ContinueWith([this, overlay = HoldOverlay(_loader)](const auto& task) mutable {
+  loading.ContinueWith([this, overlay = ShowLoaderWhileHeld(_loader)](const auto& task) mutable {
     overlay = nullptr;
     AttributesLoaded(task);
   });
@@ -120,8 +121,8 @@ void MobileInfocardController::OnEditButtonClick() {
 RoutineOf<JsonMap<AttributeInfoViewModel>> MobileInfocardController::ReadForForm() {
   const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
   const auto infos = AsTask(facade.GetAttributesInfos(Layer()));
-  if (!_sending.IsUnderWay()) {
-    const auto reading = AsTask(facade.ReadPlacemarkAnew(Layer(), _placemark->Id));
+  if (!_sending.IsInProgress()) {
+    const auto reading = AsTask(facade.ReloadPlacemark(Layer(), _placemark->Id));
     RunCoroutine(reading, *this);
     co_yield infos.Run();
     const Until isRead{[reading] { return reading.IsCompleted(); }};
@@ -146,15 +147,15 @@ void MobileInfocardController::AttributesLoaded(const Task<JsonMap<AttributeInfo
     const std::exception_ptr failure = std::current_exception();
     _log->LogException(failure);
     Placement->Dispose();
-    TellOutcome(failure, "", "InfoCard/attributes_failed");
-    if (IsGone(failure)) Leave();
+    ReportOutcome(failure, "", "InfoCard/attributes_failed");
+    if (IsRecordDeleted(failure)) Leave();
   }
 }
 
 // While something is being saved, the form begins with that, and is compared with what is on record.
 void MobileInfocardController::OpenForm(const PlacemarkRef& placemark,
                                         const JsonMap<AttributeInfoViewModel>& attributesInfos) {
-  const bool isBeingSaved = _onRecord && _sending.IsUnderWay();
+  const bool isBeingSaved = _onRecord && _sending.IsInProgress();
   const PlacemarkFullPtr shown = isBeingSaved ? _onRecord->With(_wanted) : _placemark;
   PlacemarkInitializationViewModel model = CreateInitializationModel(placemark, shown, attributesInfos);
   Placement->Enable();
@@ -177,8 +178,8 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
   const auto* line = dynamic_cast<const LineGeometry*>(shown->Geometry.get());
   const double altitude = line ? ShownHeights(*shown, *line).back() : ShownHeight(*shown, last);
   InitialData start{{last.Latitude, last.Longitude, altitude}, isAbsolute, isExternal && isAbsolute, {}};
-  start.InitialPosition = SingletonOf<ISceneFrame>().PointOf(isAbsolute ? start.InialLocation
-                                                                        : GeoCoordinate(last.Latitude, last.Longitude));
+  start.InitialPosition = SingletonOf<ISceneReferenceFrame>().PointOf(
+      isAbsolute ? start.InialLocation : GeoCoordinate(last.Latitude, last.Longitude));
 
   const auto record = std::make_shared<PlacemarkFullDataViewModel>(*shown);
   record->Geometry = CopyOf(shown->Geometry);
@@ -192,7 +193,7 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
                                          .DataSourceSlug = _placemark->DataSourceSlug,
                                          .InitialPointData = start,
                                          .KeepsOwnHeights = !isAbsolute,
-                                         .IsOnRecord = true};
+                                         .IsExistingObject = true};
   if (isExternal) model.ReadGnssData = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   return model;
 }
@@ -200,12 +201,12 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
 // As far as anybody has told what is on record.
 bool MobileInfocardController::IsAnythingUnsaved() const {
   const auto form = Placement->Content();
-  return !_isGone && !(form && _onRecord->IsAsIn(*form));
+  return !_isGone && !(form && _onRecord->Matches(*form));
 }
 
 void MobileInfocardController::OnAdjustmentCanceled() {
   if (_state != State::Adjustment) return;
-  _sending.Withdraw();
+  _sending.CancelPending();
   CanselAdjustPlacemarkRequeseted.Invoke();
   if (_isGone) return Enter(State::Exit);
   Preview->ShowRows(_placemark->DescriptionData);  // some changes may have been saved
@@ -220,18 +221,19 @@ void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreat
   CancelButton->Object().SetActive(false);
   _wanted = dto;
   _isToBeDeleted = false;
-  if (!std::exchange(_isDone, true) && _onRecord->IsAsIn(dto)) TellUser(NotificationType::Info, "InfoCard/unchanged");
+  if (!std::exchange(_isDone, true) && _onRecord->Matches(dto))
+    NotifyUser(NotificationType::Info, "InfoCard/unchanged");
   _sending.Send({.Begin = [this, dto] { return _onRecord->Correct(_sending, dto); },
                  .OnStored = [this] { LeaveIfAllIsStored(); },
                  .ReopenForm = [this] { ReopenForm(); },
-                 .OnStale = [this] { ReadAgain(); }});
+                 .OnStale = [this] { ReloadLayer(); }});
 }
 
 // After a late answer the user may have gone on: typed more, left the form, opened it again.
 void MobileInfocardController::LeaveIfAllIsStored() {
   if (_state != State::Adjustment) return Preview->ShowRows(_placemark->DescriptionData);
   const auto form = Placement->Content();
-  if (_isDone && form && _onRecord->IsAsIn(*form)) Enter(State::Exit);
+  if (_isDone && form && _onRecord->Matches(*form)) Enter(State::Exit);
 }
 
 // An answer that was no longer waited for may find the user elsewhere on the card.
@@ -243,8 +245,8 @@ void MobileInfocardController::ReopenForm() {
 }
 
 // The record and its layer.
-void MobileInfocardController::ReadAgain() {
-  SingletonOf<IPlacemarksManager>().ReadAgain(_placemark->SceneLayer);
+void MobileInfocardController::ReloadLayer() {
+  SingletonOf<IPlacemarksManager>().ReloadLayer(_placemark->SceneLayer);
   _readingAgain.Stop();
   _readingAgain = StartRoutine(ReadRecordAgain());
 }
@@ -252,14 +254,14 @@ void MobileInfocardController::ReadAgain() {
 // What is being sent goes first.
 Routine MobileInfocardController::ReadRecordAgain() {
   const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
-  for (const double pauseSeconds : PAUSES_AFTER_DOUBT_SECONDS) {
+  for (const double pauseSeconds : RECHECK_DELAYS_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
-    const auto reading = AsTask(facade.ReadPlacemarkAnew(Layer(), _placemark->Id));
+    const auto reading = AsTask(facade.ReloadPlacemark(Layer(), _placemark->Id));
     co_yield reading.Run();
-    if (_sending.IsUnderWay()) continue;
-    if (IsGone(reading.Exception())) {
+    if (_sending.IsInProgress()) continue;
+    if (IsRecordDeleted(reading.Exception())) {
       const std::exception_ptr surprise = _isToBeDeleted ? nullptr : reading.Exception();
-      TellOutcome(surprise, "SystemMessages/placemark_deletion_success", "");
+      ReportOutcome(surprise, "SystemMessages/placemark_deletion_success", "");
       Leave();
       co_return;
     }
@@ -271,7 +273,7 @@ Routine MobileInfocardController::ReadRecordAgain() {
     if (_state != State::Adjustment) continue;
     const auto infos = AsTask(facade.GetAttributesInfos(Layer()));  // the office may have taken one out
     co_yield infos.Run();
-    const bool isFormOpen = _state == State::Adjustment && !_sending.IsUnderWay();
+    const bool isFormOpen = _state == State::Adjustment && !_sending.IsInProgress();
     if (isFormOpen && !infos.IsFaulted()) Placement->UpdateAttributes(infos.Result(), *_placemark);
   }
 }
@@ -279,7 +281,7 @@ Routine MobileInfocardController::ReadRecordAgain() {
 // A colleague has deleted it.
 void MobileInfocardController::Leave() {
   RemoveFromScene();
-  SingletonOf<IPlacemarksManager>().ReadAgain(_placemark->SceneLayer);
+  SingletonOf<IPlacemarksManager>().ReloadLayer(_placemark->SceneLayer);
   _isGone = _state == State::Adjustment;
   if (!_isGone) Enter(State::Exit);
 }
@@ -287,7 +289,7 @@ void MobileInfocardController::Leave() {
 void MobileInfocardController::TakeOver(const PlacemarkFullDataViewModel& record) {
   *_placemark = record;
   _placemark->Geometry = CopyOf(record.Geometry);
-  FollowInScene(record);
+  ReloadIfMoved(record);
 }
 
 // ---- deletion ----
@@ -302,7 +304,7 @@ void MobileInfocardController::DeletePlacemark() {
                      },
                  .OnStored = [this] { Enter(State::Exit); },
                  .ReopenForm = [this] { ReopenForm(); },
-                 .OnStale = [this] { ReadAgain(); }});
+                 .OnStale = [this] { ReloadLayer(); }});
 }
 
 Routine MobileInfocardController::DeleteOnRecord() {

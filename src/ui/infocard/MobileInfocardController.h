@@ -1,8 +1,8 @@
 // The info card of a placemark: shows its record, and changes or deletes it for those who may.
 #pragma once
 
+#include "ExistingObject.h"
 #include "InfoCardPreview.h"
-#include "ObjectOnRecord.h"
 #include "PlacemarkCreationMenuController.h"
 #include "PlacemarkRef.h"
 
@@ -28,7 +28,9 @@ class MobileInfocardController : public Component {
                   bool isPermissionsVisible);
   State CurrentState() const { return _state; }
   // Open for a change, or waiting to tell how one has ended.
-  bool IsInWork() const { return _state == State::Adjustment || (_state == State::Infocard && _sending.IsUnderWay()); }
+  bool IsBeingChanged() const {
+    return _state == State::Adjustment || (_state == State::Infocard && _sending.IsInProgress());
+  }
 
   void OnEditButtonClick();
   void OnAdjustmentCanceled();
@@ -57,7 +59,7 @@ class MobileInfocardController : public Component {
   bool IsAnythingUnsaved() const;
   void UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto);
   void LeaveIfAllIsStored();
-  void ReadAgain();
+  void ReloadLayer();
   Routine ReadRecordAgain();
   void Leave();
   void RemoveFromScene();
@@ -70,7 +72,7 @@ class MobileInfocardController : public Component {
   Ref<ILoaderController> _loader;
   Ref<IArPlaneDetector> _arPlaneDetector;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
-  std::optional<ObjectOnRecord> _onRecord;  // once a form was opened
+  std::optional<ExistingObject> _onRecord;  // once a form was opened
   PlacemarkCreationDto _wanted;             // when the user was done last
   bool _isDone = false;                     // with the form that was opened last
   bool _isGone = false;                     // from the record, while a form with something typed is open

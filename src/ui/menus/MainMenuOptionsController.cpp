@@ -1,9 +1,9 @@
 #include "MainMenuOptionsController.h"
 
 #include "Culture.h"
-#include "ExpectGiven.h"
 #include "Localisation.h"
 #include "LogManager.h"
+#include "ThrowIfEmpty.h"
 
 namespace plom {
 namespace {
@@ -20,7 +20,7 @@ MainMenuOptionsController::MainMenuOptionsController(
     std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager)
     : _applicationOptionsManager(std::move(applicationOptionsManager)),
       _log(LogManager::GetLogger<MainMenuOptionsController>()) {
-  ExpectGiven(_applicationOptionsManager, "applicationOptionsManager");
+  ThrowIfEmpty(_applicationOptionsManager, "applicationOptionsManager");
   Options = _applicationOptionsManager->GetOptions();
 }
 

@@ -78,7 +78,7 @@ void SceneLayersMenuController::UpdateLayersState() {
   for (const auto& button : _buttons) {
     layers.push_back(button->LayerId());
     if (button->IsActive()) active.push_back(button->LayerId());
-    button->KeepState();
+    button->SetStateAsDefault();
   }
   _sceneLayersManager->SetSceneLayerOptions(_company->Id, _company->TeamSlug, std::move(layers), std::move(active),
                                             LayersGroup::All);

@@ -15,7 +15,7 @@ class SceneLayerButtonController : public Component {
   void SetState(bool state) const;
   bool IsActive() const { return _toggle->IsOn(); }
   bool InDefaultState() const { return IsActive() == _defaultState; }
-  void KeepState() { _defaultState = IsActive(); }
+  void SetStateAsDefault() { _defaultState = IsActive(); }
   const Guid& LayerId() const { return _layerId; }
 
  private:

@@ -177,7 +177,7 @@ AntennaPositionController& AddAntennaEditor(SceneObject& list) {
   SceneObject& places = AddRectangle(area, "Places");
   auto& grid = places.Add<GridLayout>();
   grid.CellSize = {104, TOUCH_SIZE};
-  grid.SharesWidth = true;
+  grid.StretchesCells = true;
   grid.Spacing = Vector2(SCREEN_SPACING);
   for (std::size_t i = 0; i < PLACES.size(); ++i) {
     auto& button = AddAction(places, PLACES[i], Localise(std::string("OptionsMenu/") + PLACES[i]), ButtonRole::Other);

@@ -140,10 +140,10 @@ void OptionsController::AddProvider(const char* name, DialogType dialog, Choices
                                     std::optional<Guid> ApplicationOptionsViewModel::*customProvider) {
   const ProviderChoices providers(std::move(builtIn), custom);
   auto& row = AddChoiceRow(List(OptionRegion::System), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
-  row.Init(providers.Names(), providers.NumberOf(static_cast<int>(_options.*provider), _options.*customProvider),
+  row.Init(providers.Names(), providers.IndexOf(static_cast<int>(_options.*provider), _options.*customProvider),
            dialog);
   row.OnValueChangeEvent.AddListener(this, [=, this](int value) {
-    _options.*customProvider = providers.CustomOf(value);
+    _options.*customProvider = providers.CustomProviderAt(value);
     if (!(_options.*customProvider)) _options.*provider = static_cast<T>(value);
   });
 }
@@ -219,7 +219,7 @@ void BuildOptionsMenu(SceneObject& root) {
   for (std::size_t i = 0; i < REGIONS.size(); ++i) {
     options.Tabs[i] = &AddAction(tabs, REGIONS[i], Localise(std::string("OptionsMenu/") + REGIONS[i]));
     SceneObject& list = AddScrollingList(screen, std::string(REGIONS[i]) + "List");
-    list.Parent()->Add<ShowsFocusedField>();
+    list.Parent()->Add<FocusedFieldScroller>();
     list.Get<ListLayout>()->Spacing = 0;
     options.Containers[i] = &list;
   }

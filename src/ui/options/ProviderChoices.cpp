@@ -11,12 +11,12 @@ ProviderChoices::ProviderChoices(Choices builtIn, const JsonMap<std::string>& cu
     }
 }
 
-int ProviderChoices::NumberOf(int builtIn, const std::optional<Guid>& custom) const {
+int ProviderChoices::IndexOf(int builtIn, const std::optional<Guid>& custom) const {
   const auto id = custom ? std::ranges::find(_ids, *custom) : _ids.end();
   return id == _ids.end() ? builtIn : _firstCustom + static_cast<int>(id - _ids.begin());
 }
 
-std::optional<Guid> ProviderChoices::CustomOf(int number) const {
+std::optional<Guid> ProviderChoices::CustomProviderAt(int number) const {
   return number < _firstCustom ? std::nullopt : std::optional(_ids.at(static_cast<std::size_t>(number - _firstCustom)));
 }
 

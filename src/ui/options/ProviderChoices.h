@@ -12,8 +12,8 @@ class ProviderChoices {
 
   const Choices& Names() const { return _names; }
   // One that the company no longer lists gives way to the built-in one.
-  int NumberOf(int builtIn, const std::optional<Guid>& custom) const;
-  std::optional<Guid> CustomOf(int number) const;  // none for a built-in one
+  int IndexOf(int builtIn, const std::optional<Guid>& custom) const;
+  std::optional<Guid> CustomProviderAt(int number) const;  // none for a built-in one
 
  private:
   Choices _names;

@@ -3,7 +3,7 @@
 #include "CanvasSafeArea.h"
 #include "Culture.h"
 #include "Localisation.h"
-#include "SheetWidth.h"
+#include "SheetWidthLimiter.h"
 #include "TypedNumber.h"
 
 namespace plom {
@@ -97,7 +97,7 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
       .SetSizeDelta({-SCALE_WIDTH - 3 * SCREEN_MARGIN - SCREEN_SPACING, 0})
       .SetAnchoredPosition({SCREEN_MARGIN, SCREEN_MARGIN});
   card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
-  card.Add<SheetWidth>();
+  card.Add<SheetWidthLimiter>();
   TextFormat title = FormatOf(TextRole::Heading, Background::Glass);
   title.Size = 16;  // beside the scale there is little room for one long word
   AddTitle(card, Localise("SurfaceOffset/Title"), Background::Glass).SetFormat(title);

@@ -15,7 +15,7 @@ constexpr double SETTLING_SECONDS = 0.1;
 constexpr double KEYBOARD_PATIENCE_SECONDS = 2;  // a floating or hardware keyboard has no height
 }  // namespace
 
-float PixelHeightOf(const RectTransform& rectangle) {
+float PivotPixelY(const RectTransform& rectangle) {
   rectangle.PlaceWithParents();
   return rectangle.Object().Position().y;
 }
@@ -55,7 +55,7 @@ Routine AboveKeyboardField::LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTr
   WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboard));
   screen->Block(false);  // before anything that may fail
   screen->_replacingRoutine = {};
-  const float top = PixelHeightOf(*field);
+  const float top = PivotPixelY(*field);
   const float height = RectPointsToPixelsHeight(*screen->MainCanvasRect, field->SizeDelta().y);
   if (static_cast<float>(keyboard) > top - height) {
     if (!screen->_heightBeforeLift) screen->_heightBeforeLift = screen->ScreenRect->AnchoredPosition().y;

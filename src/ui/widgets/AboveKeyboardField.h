@@ -35,7 +35,7 @@ class AboveKeyboardField : public Component {
 };
 
 // The pixels at which a rectangle's pivot stands, and moving it by some.
-float PixelHeightOf(const RectTransform& rectangle);
+float PivotPixelY(const RectTransform& rectangle);
 void MoveByPixels(RectTransform& rectangle, float pixels);
 
 }  // namespace plom

@@ -124,7 +124,7 @@ AdjustmentCalibrationSliderController& AddEndlessSlider(SceneObject& parent, std
                                                         SliderControl::Orientation orientation,
                                                         float canvasUnitsPerValue, float largestValue) {
   const bool isVertical = orientation == SliderControl::Orientation::Vertical;
-  SceneObject& glass = AddPlate(parent, std::move(name), Background::Glass).Object();
+  SceneObject& glass = AddRoundedPanel(parent, std::move(name), Background::Glass).Object();
   RectOf(glass).SetSizeDelta(isVertical ? VERTICAL_SIZE : HORIZONTAL_SIZE);
   SceneObject& window = AddRectangle(glass, "Window");
   RectOf(window).Stretch();

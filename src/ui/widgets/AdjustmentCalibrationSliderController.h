@@ -31,7 +31,7 @@ class SliderControl : public Component {
   Ref<PointerGesture> Gesture;  // on the same object
   SliderValueChangedEvent SliderValueChandedEvent;
 
-  void OnCreated() override { Gesture = &Object().Ensure<PointerGesture>(); }
+  void OnCreated() override { Gesture = &Object().GetOrAdd<PointerGesture>(); }
   void OnEnabled() override;
   void OnDisabled() override;
 

@@ -8,7 +8,7 @@
 namespace plom {
 
 // Shared by the three below: each element has a dimmed colour of its own and remembers its normal one.
-class ColourOut : public Component {
+class GraphicsDimmer : public Component {
  public:
   void OnCreated() override { Refresh(); }
 
@@ -32,7 +32,7 @@ class ColourOut : public Component {
   std::vector<Config> _configs;
 };
 
-class ImagesGreyOut : public ColourOut {
+class ImagesGreyOut : public GraphicsDimmer {
  public:
   static constexpr float GREY_OUT_ALPHA = 0.5f;
   void AddConfig(Ref<ImageGraphic> image, float alpha = GREY_OUT_ALPHA) { Add(image, WHITE.WithAlpha(alpha), true); }
@@ -42,7 +42,7 @@ class ImagesGreyOut : public ColourOut {
   bool IsNotGreyOut() const { return IsNotDimmed(); }
 };
 
-class TextColorOut : public ColourOut {
+class TextColorOut : public GraphicsDimmer {
  public:
   void AddConfig(Ref<TextGraphic> text, float alpha) { Add(text, WHITE.WithAlpha(alpha), true); }
   void RemoveConfig(const Ref<TextGraphic>& text) { Remove(text); }
@@ -51,7 +51,7 @@ class TextColorOut : public ColourOut {
   bool IsNotGreyOut() const { return IsNotDimmed(); }
 };
 
-class ImagesColorOut : public ColourOut {
+class ImagesColorOut : public GraphicsDimmer {
  public:
   void AddConfig(Ref<ImageGraphic> image, Colour colour) { Add(image, colour, false); }
   void RemoveConfig(const Ref<ImageGraphic>& image) { Remove(image); }

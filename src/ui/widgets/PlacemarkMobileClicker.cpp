@@ -8,11 +8,11 @@ namespace plom {
 // A highlighted copy leads to no placemark.
 void PlacemarkMobileClicker::OnInputClicked() const {
   OnPlacemarkClickRequested.Invoke();
-  if (PlacemarkController) SelectThing(*PlacemarkController);
+  if (PlacemarkController) SelectPlacemarkOrModel(*PlacemarkController);
 }
 
 void ListenForTaps(SceneObject& root) {
-  auto& taps = root.Ensure<TapGesture>();
+  auto& taps = root.GetOrAdd<TapGesture>();
   taps.Tapped.AddListener(&taps, [&taps](const PointerEvent&, int) {
     const SceneObject* target = taps.Target().Get();
     const auto* clicker = target ? target->GetInParents<PlacemarkMobileClicker>() : nullptr;

@@ -3,7 +3,7 @@
 #include "Canvas.h"
 #include "Phone.h"
 #include "Screen.h"
-#include "SheetWidth.h"
+#include "SheetWidthLimiter.h"
 
 namespace plom {
 namespace {
@@ -106,7 +106,7 @@ void MarkAsChosen(SceneObject& row) {
 }
 
 void SetRowActive(SceneObject& row, bool isActive) {
-  auto& group = row.Ensure<CanvasGroup>();
+  auto& group = row.GetOrAdd<CanvasGroup>();
   group.Interactable = isActive;
   group.SetAlpha(isActive ? 1 : INACTIVE_ALPHA);
 }
@@ -125,7 +125,7 @@ DialogWindowController& AddChoiceDialog(SceneObject& screenRoot) {
   return dialog;
 }
 
-void FitsContent::OnEveryFrame() {
+void ContentHeightFitter::OnEveryFrame() {
   const auto* room = Object().Parent()->Get<RectTransform>();
   RectTransform& rect = RectOf(Object());
   const float beside = rect.Size().y - RectOf(*Content->Object().Parent()).Size().y;  // as a header above the list
@@ -135,17 +135,17 @@ void FitsContent::OnEveryFrame() {
 
 SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background background) {
   constexpr float WIDTH = 304;
-  SceneObject& card = AddPlate(screen, std::move(name), background).Object();
+  SceneObject& card = AddRoundedPanel(screen, std::move(name), background).Object();
   RectOf(card).SetSizeDelta({WIDTH, 0});
   SceneObject& content = AddScrollingList(card, "List");
   RectOf(*content.Parent()).Stretch();
   content.Get<ListLayout>()->Inside.Top = SCREEN_MARGIN;
-  card.Add<FitsContent>().Content = &RectOf(content);
+  card.Add<ContentHeightFitter>().Content = &RectOf(content);
   return content;
 }
 
 // Above the keyboard of a lying phone there is no room for buttons, too.
-void ShowsFocusedField::MakeRoom(bool isTyping) const {
+void FocusedFieldScroller::MakeRoom(bool isTyping) const {
   constexpr float CROWDED = 4 * TOUCH_SIZE;
   SceneObject& sheet = *Object().Parent();
   SceneObject* footer = sheet.FindChild("Footer");
@@ -155,7 +155,7 @@ void ShowsFocusedField::MakeRoom(bool isTyping) const {
   RectOf(Object()).SetOffsetMin({0, hasRoom ? RectOf(*footer).Size().y : 0});
 }
 
-void ShowsFocusedField::OnEveryFrame() {
+void FocusedFieldScroller::OnEveryFrame() {
   const bool isTyping = CurrentPhone().Screen->IsKeyboardShown();
   MakeRoom(isTyping);
   if (!isTyping) return;
@@ -175,7 +175,7 @@ void ShowsFocusedField::OnEveryFrame() {
 
 void SheetPanel::OnCreated() {
   auto* handle = Object().FindChild("Handle");
-  handle->Ensure<SwipeEventHandler>().SwipeEvent.AddListener(this, &SheetPanel::Flicked);
+  handle->GetOrAdd<SwipeEventHandler>().SwipeEvent.AddListener(this, &SheetPanel::Flicked);
   OnEveryFrame();
 }
 
@@ -203,12 +203,12 @@ SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::str
   auto& beside = AddImage(screenRoot, "Beside", CLEAR);
   RectOf(beside.Object()).Stretch();
   beside.Object().SetAsFirstSibling();
-  SceneObject& sheet = AddPlate(screen, std::move(name), Background::Sheet).Object();
+  SceneObject& sheet = AddRoundedPanel(screen, std::move(name), Background::Sheet).Object();
   RectOf(sheet).Stretch();
   auto& handle = AddImage(sheet, "Handle", CLEAR);
   RectOf(handle.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
   auto& panel = sheet.Add<SheetPanel>();
-  sheet.Add<SheetWidth>();
+  sheet.Add<SheetWidthLimiter>();
   AddTitle(sheet, std::move(title));
   const auto close = [&panel] { panel.CloseRequested.Invoke(); };
   AddCloseButton(sheet).Clicked.AddListener(&panel, close);

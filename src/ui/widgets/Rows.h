@@ -33,7 +33,7 @@ void SetRowActive(SceneObject& row, bool isActive);
 DialogWindowController& AddChoiceDialog(SceneObject& screenRoot);
 
 // As high as its content, but no higher than its parent has room for.
-class FitsContent : public Component {
+class ContentHeightFitter : public Component {
  public:
   Ref<RectTransform> Content;
   void OnEveryFrame() override;
@@ -43,7 +43,7 @@ class FitsContent : public Component {
 SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background background = Background::Sheet);
 
 // On a scroll view whose screen avoids the soft keyboard: scrolls so far that the field being edited is in sight.
-class ShowsFocusedField : public Component {
+class FocusedFieldScroller : public Component {
  public:
   void OnEveryFrame() override;
 

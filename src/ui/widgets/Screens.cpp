@@ -4,7 +4,7 @@
 #include "CanvasSafeArea.h"
 #include "Phone.h"
 #include "Screen.h"
-#include "SheetWidth.h"
+#include "SheetWidthLimiter.h"
 #include "TapGuard.h"
 
 namespace plom {
@@ -44,7 +44,7 @@ SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) 
   RectOf(screen).Stretch();
   auto& place = root.Add<CanvasSafeArea>();
   place.SafeAreaRect = &RectOf(screen);
-  if (background.A > 0) place.MaximumWidth = WIDEST_SHEET;
+  if (background.A > 0) place.MaximumWidth = MAX_SHEET_WIDTH;
   return screen;
 }
 
@@ -72,14 +72,14 @@ Button& AddCloseButtonOverScene(SceneObject& screen) {
   return button;
 }
 
-ImageGraphic& AddPlate(SceneObject& parent, std::string name, Background background) {
+ImageGraphic& AddRoundedPanel(SceneObject& parent, std::string name, Background background) {
   auto& plate = AddImage(parent, std::move(name), background == Background::Sheet ? SHEET_COLOUR : GLASS_COLOUR);
   plate.SetSprite(RoundedSprite(CORNER_RADIUS));
   return plate;
 }
 
 SceneObject& AddCard(SceneObject& screen, std::string name, Background background) {
-  SceneObject& card = AddPlate(screen, std::move(name), background).Object();
+  SceneObject& card = AddRoundedPanel(screen, std::move(name), background).Object();
   RectOf(card).SetSizeDelta({CARD_WIDTH, 0});
   auto& list = card.Add<ListLayout>();
   list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_MARGIN};

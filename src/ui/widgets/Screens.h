@@ -70,7 +70,7 @@ Button& AddCloseButton(SceneObject& parent, Background background = Background::
 Button& AddCloseButtonOverScene(SceneObject& screen);  // where the scene's own buttons are, clear of the edge
 
 // A rounded surface for anything; a card is one in the middle of the screen, as high as its content, which is a list.
-ImageGraphic& AddPlate(SceneObject& parent, std::string name, Background background);
+ImageGraphic& AddRoundedPanel(SceneObject& parent, std::string name, Background background);
 SceneObject& AddCard(SceneObject& screen, std::string name, Background background = Background::Sheet);
 // Below the title a list that scrolls once it is higher than its place; returned is what holds its rows, "Content".
 SceneObject& AddScrollingList(SceneObject& sheet, std::string name, bool hasFooter = false);

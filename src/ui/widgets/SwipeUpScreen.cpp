@@ -22,10 +22,10 @@ AnimationScenario::AnimationScenario(std::vector<SwipeAnimationEntity> animation
 
 void SwipeUpScreen::OnCreated() {
   if (!SwipeableScreen) SwipeableScreen = &RectOf(Object());
-  _animationPlayer = &Object().Ensure<Animator>();
+  _animationPlayer = &Object().GetOrAdd<Animator>();
   for (const AnimationScenario& scenario : Scenarios)
     for (const SwipeAnimationEntity& animation : scenario.Animations()) _animationPlayer->AddClip(animation.Clip);
-  _flickGesture = &Object().Ensure<FlickGesture>();
+  _flickGesture = &Object().GetOrAdd<FlickGesture>();
   _flickGesture->Allowed = FlickGesture::Direction::Vertical;
   SetFlickDistance(FLICK_DISTANCE);
   SetFlickTime(FLICK_TIME);
@@ -150,7 +150,7 @@ void SwipeUpScreen::ResumeInteraction() {
 }
 
 void SwipeOnClick::OnCreated() {
-  Object().Ensure<TapGesture>().Tapped.AddListener(this, [this](const PointerEvent&, int) {
+  Object().GetOrAdd<TapGesture>().Tapped.AddListener(this, [this](const PointerEvent&, int) {
     if (!SwipeUpScreenComponent->AlreadySwiped()) SwipeUpScreenComponent->Swipe();
   });
 }

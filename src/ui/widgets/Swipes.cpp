@@ -4,7 +4,7 @@ namespace plom {
 
 void SwipeEventHandler::OnCreated() {
   ResetSwipeStates();
-  _flickGesture = &Object().Ensure<FlickGesture>();
+  _flickGesture = &Object().GetOrAdd<FlickGesture>();
   _flickGesture->Allowed = GestureDirection;
   _flickGesture->MinimumMillimetres = 10 * SwipeCapInCentimeters;
   _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { FlickRecognised(pixels); });

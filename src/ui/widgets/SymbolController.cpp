@@ -36,7 +36,7 @@ void SymbolController::SetSymbol(const std::string& gisSymbolHash, const std::st
   picture.Object().SetActive(true);
 }
 
-void DressSymbol(AbstractSymbolController& symbol) {
+void BuildSymbol(AbstractSymbolController& symbol) {
   const auto add = [&](const char* name, std::string_view drawing) {
     auto& picture = AddIcon(symbol.Object(), name, drawing, GREY);
     RectOf(picture.Object()).Stretch();

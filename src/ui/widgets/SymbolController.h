@@ -26,6 +26,6 @@ class SymbolController : public AbstractSymbolController {
 };
 
 // Builds the four pictures below the widget's own object.
-void DressSymbol(AbstractSymbolController& symbol);
+void BuildSymbol(AbstractSymbolController& symbol);
 
 }  // namespace plom

@@ -8,7 +8,7 @@ SceneObject& AddTiles(SceneObject& parent, std::string name) {
   SceneObject& tiles = AddRectangle(parent, std::move(name));
   auto& grid = tiles.Add<GridLayout>();
   grid.CellSize = TILE_SIZE;
-  grid.SharesWidth = true;
+  grid.StretchesCells = true;
   grid.Spacing = Vector2(SCREEN_SPACING);
   grid.Inside = {0, 0, SCREEN_SPACING, SCREEN_SPACING};
   return tiles;

@@ -192,12 +192,12 @@ TEST(Template, PlacedHeightsAreKeptAsTheExampleCountsThem) {
   PlacemarkFullDataViewModel example;
   for (const auto& [mode, placed, kept] : cases) {
     example.AltitudeMode = mode;
-    EXPECT_EQ(AltitudeOnRecord(example, placed, 46), kept);
+    EXPECT_EQ(ToRecordAltitude(example, placed, 46), kept);
   }
   example.ObjectTypeData = std::make_shared<ManholePointDataViewModel>();
   example.ObjectTypeData->ObjectType = ObjectType::Point;
   example.Altitude = -2.6;
-  EXPECT_EQ(AltitudeOnRecord(example, 47.5, 46), -2.6);
+  EXPECT_EQ(ToRecordAltitude(example, 47.5, 46), -2.6);
 }
 
 TEST(Template, WhatIsAbsentStaysAbsent) {

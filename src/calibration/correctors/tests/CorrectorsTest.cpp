@@ -21,7 +21,7 @@ struct Floor : Component, ISpatialIntersectionDetector {
 };
 struct FlatScene : SceneManager {
   using SceneManager::SceneManager;
-  float MeasureGround(float metresBelowCamera) override { return GetVerticalDrift(metresBelowCamera); }
+  float ApplyMeasuredGround(float metresBelowCamera) override { return GetVerticalDrift(metresBelowCamera); }
   float GetVerticalDrift(float expectedHeightMetres) const override {
     return MainCamera().Position().y - expectedHeightMetres - GetLandscapeRelatedRootContainer().Position().y;
   }
@@ -306,7 +306,7 @@ TEST_F(CorrectorsTest, TheSceneStandsOnTheStreetUntilTrackingBeginsAnew) {
 
 TEST_F(CorrectorsTest, ALeapOfTrackingTellsNoDirection) {
   const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
-                                                                &Owner->Object().Ensure<Floor>());
+                                                                &Owner->Object().GetOrAdd<Floor>());
   int corrections = 0;
   const auto listening = correctors->OnDirectionCorrected.Subscribe([&](double, const GnssData&) { ++corrections; });
   Begin("site 51.5 -0.12 40\nwalk 0 0 0 60\nwalk 20 17.32 10 60\ngnss \"Rover\" 0.01 0.3 1\n");
@@ -358,7 +358,7 @@ TEST_F(CorrectorsTest, TheOrchestratorAsksWhomItMay) {
     Gnss->Status = GnssStatus::ConnectedExternal;
     Location->SetUserHeight(1);
     const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
-                                                                  &Owner->Object().Ensure<Floor>());
+                                                                  &Owner->Object().GetOrAdd<Floor>());
     Counts counts;
     const std::vector<Subscription> listening{
         correctors->OnPositionCorrected.Subscribe([&] { ++counts.Position; }),
@@ -411,7 +411,7 @@ TEST_F(CorrectorsTest, TheOrchestratorAsksWhomItMay) {
 // A receiver that holds its place at rest tells it once, whenever in a second that is.
 TEST_F(CorrectorsTest, AFixBetweenTwoCorrectionsCountsWithTheNextOne) {
   const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
-                                                                &Owner->Object().Ensure<Floor>());
+                                                                &Owner->Object().GetOrAdd<Floor>());
   correctors->Start();
   correctors->Resume();
   const auto correctsAfterReceiving = [&](double metres) {

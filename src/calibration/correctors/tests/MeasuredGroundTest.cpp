@@ -64,7 +64,7 @@ class MeasuredGroundTest : public WalkTest {
   // As the application does.
   void Calibrate() {
     const auto height = Corrector->MeasureHeight();
-    const float above = height && height->IsBelievable() ? height->AboveGround : UNMEASURED;
+    const float above = height && height->IsPlausible() ? height->AboveGround : UNMEASURED;
     PlaceScene(Eye->Position().y - above);
     Corrector->Calibrated();
   }
@@ -151,7 +151,7 @@ TEST_F(MeasuredGroundTest, HoweverHeLiftsHisPhoneAtATrenchTheStreetIsTheGround) 
             Place->Found = found;
             Begin({{0, -0.5f, 40, 0.5f, -depth}});
             if (way == ByGuess) {
-              Corrector->ForgetGround();
+              Corrector->ResetGround();
               Place->Street = 0.2f;
             } else if (way == Locked) {
               Corrector->Reset();

@@ -7,7 +7,7 @@
 #include "ReportCreationController.h"
 #include "TestAr.h"
 #include "TestMicrophone.h"
-#include "TestNotices.h"
+#include "TestNotificationManager.h"
 #include "TestReceiver.h"
 #include "TestRoot.h"
 #include "TrackingWatch.h"
@@ -42,7 +42,8 @@ struct FullPhone : TestVideoRecorder {
 
 class NoteTest : public OrganisationTest {
  protected:
-  explicit NoteTest(double holdLimitSeconds = TestRig::HOLD_LIMIT_SECONDS) : OrganisationTest(holdLimitSeconds) {
+  explicit NoteTest(double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS)
+      : OrganisationTest(maxClockPauseSeconds) {
     LoadLocalisation(ResourceFolder() / "Localisation");
     CurrentPhone().Ar = std::make_shared<TestAr>();
     const auto eye = SceneObject::Create("Eye");
@@ -52,7 +53,7 @@ class NoteTest : public OrganisationTest {
     SceneObject& scene = Owner->Object();
     scene.Add<DisplayOrientation>();
     scene.Add<TrackingWatch>();
-    Told = &scene.Add<TestNotices>();
+    Told = &scene.Add<TestNotificationManager>();
     auto& location = scene.Add<UserLocationManager>();
     location.Init(&scene.Add<TestRoot>());
     location.UpdateOriginLocation({51.5, -0.125, 46});
@@ -62,7 +63,7 @@ class NoteTest : public OrganisationTest {
   void Open() {
     Note = &OpenScreen<ReportCreationController>(&BuildReportCreation, "Note");
     Note->ReportingFinished.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Note->Object())); });
-    Note->Init(&Owner->Object().Ensure<Cursor>());
+    Note->Init(&Owner->Object().GetOrAdd<Cursor>());
     ASSERT_TRUE(Reaches(CapturingPhoto));
   }
   bool Reaches(ReportState state, double seconds = 5) {
@@ -101,7 +102,7 @@ class NoteTest : public OrganisationTest {
     Note->RecordVideoButtonPressed();
     Wait(0.5);
     ASSERT_TRUE(Reaches(CapturingPhoto));
-    CurrentPhone().VideoRecorder = Phone.Films;
+    CurrentPhone().VideoRecorder = Phone.TestRecorder;
   }
   void WalkAndTurn(float north, float heading) {
     SceneObject& eye = Camera::Main()->Object();
@@ -138,7 +139,7 @@ class NoteTest : public OrganisationTest {
   }
 
   const std::shared_ptr<TestMicrophone> Microphone = TestMicrophone::Install();
-  Ref<TestNotices> Told;
+  Ref<TestNotificationManager> Told;
   Ref<LoaderController> Loader;
   Ref<ReportCreationController> Note;
 };
@@ -213,14 +214,14 @@ TEST_F(NoteTest, TheFormerPictureStaysWithItsPlaceUntilAnotherOneExists) {
             {"a call", [&] { Engine::Current().NotifyPause(true), Engine::Current().NotifyPause(false); }},
             {"the phone has no room for a film", [&] { FilmWithoutRoom(); }},
             {"the film cannot be finished", [&] {
-               Phone.Films->Failure = "The disk is full.";
+               Phone.TestRecorder->Failure = "The disk is full.";
                Film(0.4);
                Note->StopVideoRecordingButtonPressed();
                Note->SubmitButtonPressed();  // he means the film
                Wait(0.5);
                ASSERT_TRUE(Reaches(CapturingPhoto));
                EXPECT_EQ(Requested("/api/reports"), sent);
-               Phone.Films->Failure.clear();
+               Phone.TestRecorder->Failure.clear();
              }}};
   for (const bool isFilm : {false, true})
     for (const auto& [what, happens] : cases) {
@@ -278,7 +279,7 @@ TEST_F(NoteTest, WhileNobodyVouchesForTheSceneANoteLiesWhereThePhoneIsSureToBe) 
     if (!Note) Open();
     Camera::Main()->Object().SetPosition({0, 0, 0});
     accuracy.TrustScene();
-    if (isDoubtful) accuracy.DoubtPlace();
+    if (isDoubtful) accuracy.MarkPositionUncertain();
     receiver.Fix = fixAt(fixAtPhoto);
     TakePhoto();
     Camera::Main()->Object().SetPosition({0, 0, 10});  // he walks while he writes
@@ -309,7 +310,7 @@ TEST_F(NoteTest, WhatIsKnownBetterBeforeANoteIsSentIsWhatItTells) {
   for (const bool isVouchedFor : {false, true}) {
     if (!Note) Open();
     accuracy.TrustScene();
-    accuracy.DoubtScene();
+    accuracy.MarkSceneUncertain();
     compass.IsRunning = false;
     hear(545, 60);
     Camera::Main()->Object().SetEuler({0, 30, 0});
@@ -345,8 +346,8 @@ TEST_F(NoteTest, AFilmEndsHoweverItIsEnded) {
     Film(0.4);
     end();
     ASSERT_TRUE(Reaches(ReportEditing)) << name;
-    EXPECT_NEAR(Phone.Films->FrameSeconds.back(), isLongest ? 1 : 0.4, 0.1) << name;
-    EXPECT_EQ(Phone.Films->Format.BitsPerSecond, 5909760);
+    EXPECT_NEAR(Phone.TestRecorder->FrameSeconds.back(), isLongest ? 1 : 0.4, 0.1) << name;
+    EXPECT_EQ(Phone.TestRecorder->Format.BitsPerSecond, 5909760);
     EXPECT_TRUE(Note->VideoPreviewPanel->IsActive());
     EXPECT_THAT(Note->VideoDurationText->Text(), HasSubstr(isLongest ? "00 : 01" : "00 : 00"));
     Rig.RunFrames(2);
@@ -407,7 +408,7 @@ TEST_F(NoteTest, AFilmThatIsFinishedTooLateGoes) {
 }
 
 TEST_F(NoteTest, AFilmThatFailedIsTakenAnew) {
-  Phone.Films->Failure = "The disk is full.";
+  Phone.TestRecorder->Failure = "The disk is full.";
   for (const bool isSentAtOnce : {false, true}) {
     Told->Texts.clear();
     Film(0.2);
@@ -419,7 +420,7 @@ TEST_F(NoteTest, AFilmThatFailedIsTakenAnew) {
     EXPECT_EQ(Note->CommentScreen->TextNoteInputField->Text(), "Leak");
   }
   Film(0.2);
-  Phone.Films->Format.Width = 1;  // from now on it takes no frame
+  Phone.TestRecorder->Format.Width = 1;  // from now on it takes no frame
   EXPECT_TRUE(Reaches(CapturingPhoto, 0.8)) << "the user films on in vain";
   Note->CancelButtonPressed();  // there is something to lose
   Rig.Wait(0.4);

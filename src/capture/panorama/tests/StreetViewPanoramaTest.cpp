@@ -4,7 +4,7 @@
 #include "PlomTest.h"
 #include "Refusal.h"
 #include "StreetViewScreens.h"
-#include "TestNotices.h"
+#include "TestNotificationManager.h"
 
 namespace plom {
 namespace {
@@ -45,7 +45,7 @@ TEST_F(PlomTest, APanoramaHasSixPicturesOrStaysAsItWas) {
   street->Asked.clear();
   street->Silences = 2;
   street->Pictures = 8;
-  const auto& notices = Owner->Object().Add<TestNotices>();
+  const auto& notices = Owner->Object().Add<TestNotificationManager>();
   auto sign = std::make_shared<int>();
   const std::weak_ptr<int> shown = sign;
   const Task<> late(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0, std::move(sign)));

@@ -22,11 +22,11 @@ struct Toasts : Component, INotificationManager {
 class RecordingTest : public PlomTest {
  protected:
   RecordingTest() {
-    AppSettings::Instance().MoveToServer(Server.Url());
+    AppSettings::Instance().ReplaceBackendServer(Server.Url());
     const IdentityApiClient client(Server.Url(), SessionProperties());
     const auto signedIn = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
     Session->SetProperty("IdentityData", signedIn.Result());
-    Told = &Owner->Object().Add<Toasts>();
+    ToastLog = &Owner->Object().Add<Toasts>();
     Choose("north");
   }
   void Choose(const std::string& team) {
@@ -39,7 +39,7 @@ class RecordingTest : public PlomTest {
 
   const std::filesystem::path Data = Phone.System->Folder.Path;
   DemoServer Server;
-  Ref<Toasts> Told;
+  Ref<Toasts> ToastLog;
 };
 
 }  // namespace plom

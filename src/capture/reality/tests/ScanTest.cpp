@@ -68,7 +68,7 @@ TEST_F(ScanTest, LiesWhereThePhoneIsSureToBeWhileNobodyVouchesForTheScene) {
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // it is told, and judges nothing
   accuracy.TrustScene();
-  accuracy.DoubtPlace();
+  accuracy.MarkPositionUncertain();
   SetFix(0, 250, 50, 4);
   Menu->StopModelCapture();
   ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
@@ -83,7 +83,7 @@ TEST_F(ScanTest, LiesAsTheCompassTellsUntilSomebodyVouchesForTheScene) {
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // it is told, and judges nothing
   accuracy.TrustScene();
-  accuracy.DoubtScene();
+  accuracy.MarkSceneUncertain();
   SetFix(0, 0, 50);
   compass.Heading = 70;
   Menu->StopModelCapture();
@@ -134,7 +134,7 @@ TEST_F(ScanTest, DoesNotBeginWithoutRoomForIt) {
   ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
   Menu->HideHistory();
   ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
-  Menu->Object().Get<SceneFilm>()->LeastRoomBytes = std::numeric_limits<std::uintmax_t>::max();
+  Menu->Object().Get<SceneVideoRecorder>()->MinFreeBytes = std::numeric_limits<std::uintmax_t>::max();
   Menu->StartModelCapture();
   Rig.Wait(1);
   EXPECT_EQ(Notices->Last(), Localise("RealityCapture/recording_failed"));

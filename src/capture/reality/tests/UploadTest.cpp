@@ -85,7 +85,7 @@ TEST_F(UploadTest, AFailedOneStaysAndMayBeSentAgain) {
     Server.Fail({.Path = path, .Status = 500});
     History().StartVideoUploading(film);
     ASSERT_TRUE(Await([&] { return film->UploadingState == Failed; })) << path;
-    EXPECT_EQ(Told->Shown.back(), NotificationType::Error);
+    EXPECT_EQ(ToastLog->Shown.back(), NotificationType::Error);
     Server.ClearFaults();
   }
   EXPECT_TRUE(std::filesystem::exists(film->FilePath));
@@ -107,7 +107,7 @@ TEST_F(UploadTest, WhoPocketsThePhoneMeanwhileNeedNotSendAgain) {
     ASSERT_TRUE(Await([&] { return IsIdle(); }));
     EXPECT_EQ(film->UploadingState, isRefused ? Failed : Done);
     EXPECT_EQ(next->UploadingState, Done);
-    EXPECT_EQ(std::ranges::count(Told->Shown, NotificationType::Error), isRefused);
+    EXPECT_EQ(std::ranges::count(ToastLog->Shown, NotificationType::Error), isRefused);
   }
 }
 
@@ -122,7 +122,7 @@ TEST_F(UploadTest, StaysWhereNobodyTellsWhereItsFileIs) {
   const std::string url = "http://127.0.0.1:" + std::to_string(odd.bind_to_any_port("127.0.0.1"));
   std::jthread serving([&] { odd.listen_after_bind(); });
   const std::shared_ptr<void> stopping(nullptr, [&](void*) { odd.stop(); });
-  AppSettings::Instance().MoveToServer(url);
+  AppSettings::Instance().ReplaceBackendServer(url);
   Restart();
   const CapturePtr film = Add("a.mp4");
   History().StartVideoUploading(film);
@@ -265,7 +265,7 @@ TEST_F(UploadTest, FilmsAreFoundAfterTheFolderHasMovedAndNothingElseIsLeft) {
   EXPECT_TRUE(isThere("options.json") && isThere("film_a.mp4") && isThere("film_a.mp4.png"));
 
   for (const char* team : {"south", "north"}) ChooseCompany(team);
-  EXPECT_THAT(Told->Shown, ElementsAre(NotificationType::Error)) << "of the film that was cut off, once";
+  EXPECT_THAT(ToastLog->Shown, ElementsAre(NotificationType::Error)) << "of the film that was cut off, once";
   History().StartVideoUploading(History().GetHistory().front());
   ASSERT_TRUE(Await([&] { return IsIdle(); }));
   EXPECT_THAT(Arrived(), ElementsAre("film_a.mp4"));
@@ -311,7 +311,7 @@ TEST_F(UploadTest, TheListIsWrittenAsSoonAsItCanBeAndOnceForManyChanges) {
   const CapturePtr film = Add("a.mp4");
   EXPECT_FALSE(std::filesystem::exists(list));
   Rig.Wait(30);
-  EXPECT_EQ(Told->Shown, std::vector{NotificationType::Error});
+  EXPECT_EQ(ToastLog->Shown, std::vector{NotificationType::Error});
   std::filesystem::remove_all(beside);
   EXPECT_TRUE(Rig.RunUntil([&] { return std::filesystem::exists(list); }, 6));
   for (const char* name : {"b.mp4", "c.mp4", "d.mp4"}) Add(name);

@@ -285,7 +285,7 @@ TEST_F(TagScreensTest, ANewTagIsNotLeftAtTheLastSite) {
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // it is told, and judges nothing
   accuracy.TrustScene();
-  accuracy.DoubtPlace();
+  accuracy.MarkPositionUncertain();
   for (const double driven : {0, 250}) {
     SetFix(3, driven, 0, 4);
     OpenCreation();

@@ -36,7 +36,7 @@ struct CaptureLocatorTest : PlomTest {
   void Unlock() {
     Rig.TheEngine().NotifyPause(true);
     Rig.TheEngine().NotifyPause(false);
-    Accuracy->DoubtScene();
+    Accuracy->MarkSceneUncertain();
     Receiver->Fix = {};
   }
   void Measure(double north, double accuracy) {
@@ -138,7 +138,7 @@ TEST_F(CaptureLocatorTest, BetterNewsCountsForAMinuteAndNearby) {
     if (who == TheScene) Measure(1, 4);
     for (int second = 0; second < filmed; ++second) {
       Wait(1);
-      Records->GoOn();
+      Records->UpdateCapturePose();
     }
     Wait(since - 1);
     GoTo(metres);
@@ -235,7 +235,7 @@ TEST_F(CaptureLocatorTest, WhatHePhotographsInTheDarkLiesWhereThePhoneSaysWhoeve
 TEST_F(CaptureLocatorTest, WhatHePhotographsInTheDarkIsNotLeftAtTheLastSite) {
   const struct {
     const char* What;
-    double SecondsAwake, UntilFix, Fix, Expected;
+    double SecondsInForeground, UntilFix, Fix, Expected;
   } cases[]{{"at the next site", 1, 4, 250, 250},
             {"the phone is slow", 1, 25, 250, 250},
             {"it is awake", 20, 8, 250, 250},
@@ -263,7 +263,7 @@ TEST_F(CaptureLocatorTest, WhatHePhotographsInTheDarkIsNotLeftAtTheLastSite) {
 TEST_F(CaptureLocatorTest, WhatHePhotographsBeforeTrackingKnowsTheStreetAgainLiesWhereItIsTaken) {
   const struct {
     const char* What;
-    double SecondsAwake;
+    double SecondsInForeground;
     bool HasFix;
   } cases[]{{"at once", 0.3, false}, {"then", 2, false}, {"the phone knows it", 2, true}};
   for (const auto& [what, awake, hasFix] : cases) {

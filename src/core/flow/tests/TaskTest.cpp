@@ -118,7 +118,8 @@ TEST_F(TaskTest, TraceLinesTellNumbersButNoSecrets) {
 }
 
 TEST_F(TaskTest, CallbacksFromOtherThreadsEndTheRoutine) {
-  const auto answer = AsTask(AsyncDecorator<int>([](auto success, auto) { RunOnPool([success] { success(42); }); }));
+  const auto answer =
+      AsTask(AsyncDecorator<int>([](auto success, auto) { RunInThreadPool([success] { success(42); }); }));
   Finish(answer);
   EXPECT_EQ(answer.Result(), 42);
 

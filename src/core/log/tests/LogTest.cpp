@@ -174,7 +174,7 @@ TEST_F(LogTest, EveryEntryOfTheEngineReachesTheFileAndTheService) {
   LogService service;
   AppSettings& settings = AppSettings::Instance();
   const AppSettings before = settings;
-  settings.MoveToServer(service.Url);
+  settings.ReplaceBackendServer(service.Url);
   const auto router = SceneObject::Create("Log");
   router->Add<LogHandlersManager>();
   WriteLog(LogKind::Warning, "careful");

@@ -6,7 +6,7 @@
 #include "PlacemarksRequestNotificationsDecorator.h"
 #include "PlomTest.h"
 #include "Scene.h"
-#include "ToastPlace.h"
+#include "ToastLayout.h"
 #include "Widgets.h"
 
 namespace plom {
@@ -136,7 +136,7 @@ TEST_F(ScreenTest, TheLargestSheetIsKnown) {
   SetScreenSize(320, 640);
   const auto screen = SceneObject::Create("Work");
   screen->Add<Canvas>().Order = -1;
-  const auto& place = *Area->Get<ToastPlace>();
+  const auto& place = *Area->Get<ToastLayout>();
   const auto show = [&](const char* name, const Vector2& size) -> ImageGraphic& {
     auto& thing = AddImage(*screen, name, WHITE);
     RectOf(thing.Object()).Place({0, 0}, size);
@@ -144,15 +144,15 @@ TEST_F(ScreenTest, TheLargestSheetIsKnown) {
   };
   Toasts->ShowNotificationPermanent(NotificationType::Info, "No sheet");
   for (int i = 0; i < 8; ++i) show("Button", {56, 56});
-  EXPECT_LT(place.LargestSheet(), 0.02f);
+  EXPECT_LT(place.LargestSheetShare(), 0.02f);
   show("Sheet", {320, 320});
-  EXPECT_NEAR(place.LargestSheet(), 0.5f, 0.01f);
+  EXPECT_NEAR(place.LargestSheetShare(), 0.5f, 0.01f);
   auto& veil = show("Veil", {320, 640});
   veil.IsHittable = false;  // as a picture's frame, through which he works on
-  EXPECT_NEAR(place.LargestSheet(), 0.5f, 0.01f);
+  EXPECT_NEAR(place.LargestSheetShare(), 0.5f, 0.01f);
   veil.IsHittable = true;
   show("Dialog", {200, 100});
-  EXPECT_NEAR(place.LargestSheet(), 1, 0.01f);
+  EXPECT_NEAR(place.LargestSheetShare(), 1, 0.01f);
 }
 
 // Where a sheet leaves no free place, its way out stays free.
@@ -299,7 +299,7 @@ TEST_F(LoaderTest, WhileTheApplicationRestsNobodyWaits) {
   for (const bool hasFrames : {true, false}) {
     Wait(20);
     Rig.TheEngine().NotifyPause(true);
-    hasFrames ? Wait(200) : Rig.LetPass(200);
+    hasFrames ? Wait(200) : Rig.AdvanceWithoutFrames(200);
     Rig.TheEngine().NotifyPause(false);
   }
   Wait(3);

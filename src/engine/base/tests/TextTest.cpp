@@ -68,7 +68,7 @@ TEST(Text, FollowsTheLanguageForTheUserOnly) {
   LoadLocalisation(folder.Path);
   for (const auto& [language, question] : {std::pair("en", "Pit?"), {"es", "¿Pit?"}}) {
     SetLanguage(language);
-    EXPECT_EQ(QuestionForUser("Pit"), question);
+    EXPECT_EQ(FormatQuestion("Pit"), question);
   }
   SetLanguage("en");
 

@@ -41,7 +41,8 @@ namespace {
 
 class ClockScope {
  public:
-  explicit ClockScope(double holdLimitSeconds) : Clock(std::make_shared<VirtualClock>(UtcTime(), holdLimitSeconds)) {
+  explicit ClockScope(double maxClockPauseSeconds)
+      : Clock(std::make_shared<VirtualClock>(UtcTime(), maxClockPauseSeconds)) {
     SetCurrentClock(Clock);
   }
   ~ClockScope() { SetCurrentClock(nullptr); }
@@ -192,14 +193,14 @@ constexpr const char* EMPTY_ANSWER = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r
 TEST(Http, AnAnswerCountsOnlyWhenItIsWhole) {
   const struct {
     const char* Answer;
-    HttpEnd End;
-  } cases[] = {{"", HttpEnd::ConnectionFailed},
-               {"HTTP/1.1 20", HttpEnd::ConnectionFailed},
-               {"HTTP/1.1 204 No Content\r\n", HttpEnd::ConnectionFailed},
-               {"HTTP/1.1 200 OK\r\nContent-Type: text/pl", HttpEnd::ConnectionFailed},
-               {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n1234", HttpEnd::ConnectionFailed},
-               {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345", HttpEnd::Answered},
-               {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n123456", HttpEnd::Failed}};  // longer than wanted
+    HttpOutcome End;
+  } cases[] = {{"", HttpOutcome::ConnectionFailed},
+               {"HTTP/1.1 20", HttpOutcome::ConnectionFailed},
+               {"HTTP/1.1 204 No Content\r\n", HttpOutcome::ConnectionFailed},
+               {"HTTP/1.1 200 OK\r\nContent-Type: text/pl", HttpOutcome::ConnectionFailed},
+               {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n1234", HttpOutcome::ConnectionFailed},
+               {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345", HttpOutcome::Answered},
+               {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n123456", HttpOutcome::Failed}};  // longer than wanted
   for (const auto& [answer, end] : cases) {
     SCOPED_TRACE(answer);
     const SocketServer server([answer = answer](int peer) {
@@ -208,7 +209,7 @@ TEST(Http, AnAnswerCountsOnlyWhenItIsWhole) {
     const auto call = SendHttp({.Url = server.Url, .MaximumAnswerBytes = 5});
     WaitFor(call);
     EXPECT_EQ(call->Response().End, end) << call->Response().Error;
-    EXPECT_EQ(call->Response().Status, end == HttpEnd::Answered ? 200 : 0);
+    EXPECT_EQ(call->Response().Status, end == HttpOutcome::Answered ? 200 : 0);
   }
   EXPECT_EQ(HttpRequest().MaximumAnswerBytes, 512u * 1024 * 1024);
 }
@@ -217,9 +218,10 @@ TEST(Http, AServerThatHungUpIsAskedOnceMore) {
   const struct {
     const char* Method;
     int Refusals;
-    HttpEnd End;
-  } cases[] = {
-      {"GET", 1, HttpEnd::Answered}, {"GET", 2, HttpEnd::ConnectionFailed}, {"POST", 1, HttpEnd::ConnectionFailed}};
+    HttpOutcome End;
+  } cases[] = {{"GET", 1, HttpOutcome::Answered},
+               {"GET", 2, HttpOutcome::ConnectionFailed},
+               {"POST", 1, HttpOutcome::ConnectionFailed}};
   for (const auto& [method, refusals, end] : cases) {
     std::atomic<int> refusalsLeft = refusals;
     const SocketServer server([&](int peer) {
@@ -249,7 +251,7 @@ TEST(Http, WhatChangesSomethingIsSentOnce) {
     WaitFor(SendHttp({.Url = server.Url}));
     const auto call = SendHttp({.Method = method, .Url = server.Url, .IsIdempotent = mayBeRepeated});
     WaitFor(call);
-    EXPECT_EQ(call->Response().End, HttpEnd::Answered);
+    EXPECT_EQ(call->Response().End, HttpOutcome::Answered);
     EXPECT_EQ(requests, 1 + stored);
   }
   StopHttp();
@@ -335,7 +337,7 @@ TEST(Http, ASilentNameServerHoldsUpNobody) {
   while (nameLookUps == 0) std::this_thread::yield();
   scope.Clock->Advance(21);
   WaitFor(call);
-  EXPECT_EQ(call->Response().End, HttpEnd::ConnectionTimedOut);
+  EXPECT_EQ(call->Response().End, HttpOutcome::ConnectionTimedOut);
   const auto other = SendHttp({.Url = "http://127.0.0.1:1/"});
   WaitFor(other);
   StopHttp();
@@ -391,7 +393,7 @@ TEST(Clock, VirtualTimeStandsStillWhileWorkIsUnderWay) {
 TEST(Clock, IsHeldForALimitedTime) {
   const auto start = std::chrono::steady_clock::now();  // the clock counts what it waits from its beginning on
   const ClockScope scope(0.05);
-  const auto hold = scope.Clock->HoldWhileBusy();
+  const auto hold = scope.Clock->PauseWhileBusy();
   while (scope.Clock->Advance(10) == 0) {
   }
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
@@ -399,7 +401,7 @@ TEST(Clock, IsHeldForALimitedTime) {
 
 TEST(Async, AwaitsCancelsAndFails) {
   const ClockScope scope(2);
-  NameThisThreadMain();
+  RegisterMainThread();
   SetConsoleLog(false);
   std::stop_source stop;
   const auto work = [](std::stop_token token) -> Async<int> {
@@ -419,7 +421,7 @@ TEST(Async, AwaitsCancelsAndFails) {
   stop.request_stop();
   while (!first.IsDone() || !second.IsDone()) {
     scope.Clock->Advance(1);
-    DrainMainThread();
+    RunPostedActions();
   }
   EXPECT_EQ(first.Result(), 21);
   EXPECT_THROW(second.Result(), OperationCancelled);
@@ -489,7 +491,7 @@ TEST(MainThread, RunsPostsInOrderAndSurvivesFailures) {
     });
     PostToMainThread([&] { order.push_back(2); });
   }).join();
-  DrainMainThread();
+  RunPostedActions();
   EXPECT_EQ(order, (std::vector{1, 2, 3}));
   SetConsoleLog(true);
 }

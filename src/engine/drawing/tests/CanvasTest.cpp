@@ -31,10 +31,10 @@ TEST_F(CanvasDrawingTest, DrawsPixelsFromTheLowerLeftAndCuts) {
   const Image image = DrawCanvas({Rectangle({10, 20}, {30, 40}, GREEN), cut});
   EXPECT_EQ(image.At(10, 20), GREEN);
   EXPECT_EQ(image.At(29, 39), GREEN);
-  EXPECT_EQ(ToText(image.At(30, 40)), NOTHING);
+  EXPECT_EQ(ToText(image.At(30, 40)), BACKGROUND_COLOUR);
   EXPECT_EQ(image.At(150, 149), RED);
-  EXPECT_EQ(ToText(image.At(149, 120)), NOTHING);
-  EXPECT_EQ(ToText(image.At(160, 150)), NOTHING);
+  EXPECT_EQ(ToText(image.At(149, 120)), BACKGROUND_COLOUR);
+  EXPECT_EQ(ToText(image.At(160, 150)), BACKGROUND_COLOUR);
 }
 
 TEST_F(CanvasDrawingTest, MasksByTheShapeOfAPictureAlsoWithinEachOther) {
@@ -52,11 +52,11 @@ TEST_F(CanvasDrawingTest, MasksByTheShapeOfAPictureAlsoWithinEachOther) {
   afterInner.MaskDepth = 1;
   const Image image =
       DrawCanvas({outer, inner, shown, innerEnd, afterInner, outerEnd, Rectangle({0, 90}, {100, 95}, RED)});
-  EXPECT_EQ(ToText(image.At(35, 20)), NOTHING);
+  EXPECT_EQ(ToText(image.At(35, 20)), BACKGROUND_COLOUR);
   EXPECT_EQ(image.At(45, 20), RED);
-  EXPECT_EQ(ToText(image.At(55, 20)), NOTHING);
+  EXPECT_EQ(ToText(image.At(55, 20)), BACKGROUND_COLOUR);
   EXPECT_EQ(image.At(35, 70), GREEN);
-  EXPECT_EQ(ToText(image.At(55, 70)), NOTHING);
+  EXPECT_EQ(ToText(image.At(55, 70)), BACKGROUND_COLOUR);
   EXPECT_EQ(image.At(80, 92), RED);
 }
 

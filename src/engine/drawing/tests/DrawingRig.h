@@ -56,6 +56,6 @@ class DrawingRig : public ::testing::Test {
   static inline std::unique_ptr<OffscreenContext> Context;
 };
 
-inline constexpr const char* NOTHING = "#334C66FF";  // the clear colour
+inline constexpr const char* BACKGROUND_COLOUR = "#334C66FF";  // the clear colour
 
 }  // namespace plom

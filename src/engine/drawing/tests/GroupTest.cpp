@@ -1,5 +1,5 @@
 #include "DrawingRig.h"
-#include "MeshGroup.h"
+#include "MeshBatch.h"
 
 namespace plom {
 namespace {
@@ -24,7 +24,7 @@ class GroupDrawing : public DrawingRig {
       Bricks.back()->SetSharedMesh(std::make_shared<Mesh>(CubeMesh()->Data()));
       Bricks.back()->SetSharedMaterial(Looks[i % 2]);
     }
-    House->Add<MeshGroup>().JoinSoon();
+    House->Add<MeshBatch>().MergeWhenStable();
   }
   int Calls() {
     Last = Draw();

@@ -21,8 +21,8 @@ TEST(Meshes, AreJoinedWhereTheyStandAndFaceOutwards) {
   MeshData red = CubeMesh()->Data();
   red.Colours.assign(red.Positions.size(), {1, 0, 0, 1});
   const Vector3 places[]{{5, 0, 0}, {-5, 2, 1}};
-  const MeshData whole = Joined({{bare, PlaceOf(places[0], FromEuler({0, 30, 0}), {1, 2, 3})},
-                                 {red, PlaceOf(places[1], FromEuler({40, 0, 0}), {-1, 1, 2})}});
+  const MeshData whole = MergeMeshes({{bare, PlaceOf(places[0], FromEuler({0, 30, 0}), {1, 2, 3})},
+                                      {red, PlaceOf(places[1], FromEuler({40, 0, 0}), {-1, 1, 2})}});
   Mesh mesh(whole);  // nothing is missing
   ASSERT_EQ(whole.Submeshes.size(), 1u);
   ASSERT_EQ(whole.Indices().size(), 2u * 36);

@@ -99,7 +99,7 @@ TEST(Pictures, APhotoIsNoLargerThanAScreenCanShowIt) {
     const TexturePtr photo = Texture::Decode(EncodePng(Image(30, 4096, colour)));
     EXPECT_EQ(std::pair(photo->Width(), photo->Height()), std::pair(15, 2048));
     EXPECT_EQ(photo->IsOpaque(), colour.A == 1);
-    EXPECT_EQ(photo->OwnSource()().Height, 2048);  // what it is made of once the device has lost it
+    EXPECT_EQ(photo->PixelSource()().Height, 2048);  // what it is made of once the device has lost it
   }
 }
 

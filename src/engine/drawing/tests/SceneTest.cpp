@@ -21,7 +21,7 @@ TEST_F(SceneDrawing, ShowsThingsWhereTheyStandAndFromTheRightSide) {
   EXPECT_EQ(ColourAt(image, {-1.5f, 0, 5}), ToText(RED));
   EXPECT_EQ(ColourAt(image, {1.5f, 0, 5}), ToText(GREEN));
   EXPECT_EQ(ColourAt(image, {0, 1.5f, 5}), ToText(BLUE));
-  EXPECT_EQ(ColourAt(image, {0, -1.5f, 5}), NOTHING);  // seen from behind
+  EXPECT_EQ(ColourAt(image, {0, -1.5f, 5}), BACKGROUND_COLOUR);  // seen from behind
   EXPECT_TRUE(behind.IsVisible());
 
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"}) {
@@ -105,7 +105,7 @@ TEST_F(SceneDrawing, SeesEachChangeThatBringsSomethingIntoView) {
   auto& line = SceneObject::Create("line")->Add<LineRenderer>();
   line.Points = {away, away + UP};
   auto& carrier = *SceneObject::Create("carrier");
-  carrier.CarryAll();
+  carrier.SetAsMovableRoot();
   Shape(CubeMesh(), away, "Standard", RED).Object().SetParent(&carrier);
   const auto inView = [this] {
     Draw();
@@ -167,11 +167,11 @@ TEST_F(SceneDrawing, DrawsIntoTexturesAndReadsThem) {
 
 TEST_F(SceneDrawing, ShowsTheCamerasImageOnceThereIsOne) {
   View.ClearMode = Camera::Clear::Background;
-  EXPECT_EQ(ToText(Draw().At(160, 120)), NOTHING);
+  EXPECT_EQ(ToText(Draw().At(160, 120)), BACKGROUND_COLOUR);
   SetCameraBackground(std::make_shared<Texture>(Image(2, 2, GREEN)));
   EXPECT_EQ(Draw().At(160, 120), GREEN);
   SetCameraBackground(nullptr);
-  EXPECT_EQ(ToText(Draw().At(160, 120)), NOTHING);
+  EXPECT_EQ(ToText(Draw().At(160, 120)), BACKGROUND_COLOUR);
 }
 
 TEST_F(SceneDrawing, APictureFromAFileIsStillThereOnceItIsDrawn) {
@@ -264,12 +264,12 @@ TEST_F(SceneDrawing, KeepsABandsWidthAroundBends) {
   line.StartColour = line.EndColour = RED;
   Image image = Draw();
   EXPECT_EQ(ColourAt(image, {-1, -0.8f, 5}), ToText(RED));
-  EXPECT_EQ(ColourAt(image, {-1, -0.7f, 5}), NOTHING);
+  EXPECT_EQ(ColourAt(image, {-1, -0.7f, 5}), BACKGROUND_COLOUR);
   EXPECT_EQ(ColourAt(image, {0.2f, -1.2f, 5}), ToText(RED));  // the outer corner
   EXPECT_EQ(ColourAt(image, {0.2f, 0.9f, 5}), ToText(RED));
   line.Points = {{-2, 1, 5}, {2, 1, 5}};
   image = Draw();
-  EXPECT_EQ(ColourAt(image, {-1, -1, 5}), NOTHING);
+  EXPECT_EQ(ColourAt(image, {-1, -1, 5}), BACKGROUND_COLOUR);
   EXPECT_EQ(ColourAt(image, {1, 1, 5}), ToText(RED));
 }
 

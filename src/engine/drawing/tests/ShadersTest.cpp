@@ -17,7 +17,7 @@ class Shaders : public DrawingRig {
     ground.Object().SetLocalScale({40, 1, 40});
     return ground;
   }
-  bool IsShown(const Vector3& place) { return ColourAt(Draw(), place) != NOTHING; }
+  bool IsShown(const Vector3& place) { return ColourAt(Draw(), place) != BACKGROUND_COLOUR; }
 };
 
 TEST_F(Shaders, AllCompileWithAllTheirKeywords) {
@@ -140,7 +140,7 @@ TEST_F(Shaders, DrawAllEdgesOfATriangleAlongTheirWholeLength) {
 
 TEST_F(Shaders, MissingOnesAreReportedAndReplaced) {
   Shape(CubeMesh(), {0, 0, 5}, "No Such Shader", RED);
-  EXPECT_NE(ColourAt(Draw(), {0, 0, 5}), NOTHING);
+  EXPECT_NE(ColourAt(Draw(), {0, 0, 5}), BACKGROUND_COLOUR);
   EXPECT_EQ(Rig.Logged("The shader \"No Such Shader\" cannot be used"), 1);
   Rig.ClearLog();
 }

@@ -98,7 +98,7 @@ TEST_F(Touching, ADragCancelsTheTapBeneathUnlessTheyAreFriends) {
   EXPECT_EQ(completed, 1);
   EXPECT_EQ(states, (std::vector{GestureState::Possible, GestureState::Began, GestureState::Changed,
                                  GestureState::Changed, GestureState::Ended, GestureState::Idle}));
-  tap.AddFriendly(drag);
+  tap.AllowSimultaneous(drag);
   dragOnce();
   EXPECT_EQ(taps, 1);
 }
@@ -187,7 +187,7 @@ TEST_F(Touching, AFlicksLengthDoesNotDependOnTheFrameRate) {
   const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2& way, double) { flicked = way; });
   for (const double frame : {1.0 / 30, 0.045, 0.07, 0.1}) {
     const auto next = [&] {
-      Rig.LetPass(frame - TestRig::FRAME_SECONDS);
+      Rig.AdvanceWithoutFrames(frame - TestRig::FRAME_SECONDS);
       Rig.Frame();
     };
     flicked = Vector2(0);
@@ -332,7 +332,7 @@ TEST_F(Touching, AFingerThatMovesSomethingTogetherWithOthersTapsNothing) {
   thing->SetLocalScale(Vector3(0.2f));
   thing->Add<BoxCollider>();
   auto& tap = thing->Add<TapGesture>();
-  tap.AddFriendly(Box->Add<TransformGesture>());
+  tap.AllowSimultaneous(Box->Add<TransformGesture>());
   int taps = 0;
   const auto token = tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; });
   const Vector2 edge = Vector2(Camera::Main()->WorldToScreen({0.49f, 0, 2.5f}));
@@ -451,12 +451,12 @@ TEST_F(Touching, ASecondFingerBringsNoJump) {
 TEST_F(Touching, CopiesKeepSettingsAndFriends) {
   auto& tap = Box->Add<TapGesture>();
   tap.RequiredTaps = 2;
-  tap.AddFriendly(Parent->Add<TransformGesture>());
+  tap.AllowSimultaneous(Parent->Add<TransformGesture>());
   const auto copy = Copy(*Parent);
   const auto* copied = copy->GetInChildren<TapGesture>();
   EXPECT_EQ(copied->RequiredTaps, 2);
-  EXPECT_TRUE(copied->IsFriendly(*copy->Get<TransformGesture>()));
-  EXPECT_FALSE(copied->IsFriendly(*Parent->Get<TransformGesture>()));
+  EXPECT_TRUE(copied->IsSimultaneousAllowed(*copy->Get<TransformGesture>()));
+  EXPECT_FALSE(copied->IsSimultaneousAllowed(*Parent->Get<TransformGesture>()));
 }
 
 }  // namespace

@@ -181,7 +181,7 @@ TEST_F(RoutineTest, WaitsForAJobAndNotForNonsense) {
   int steps = 0;
   const auto wait = [](int* steps) -> Routine {
     const auto job = std::make_shared<Job<int>>();
-    RunOnPool([job] { job->Complete(7); });
+    RunInThreadPool([job] { job->Complete(7); });
     co_yield job;
     *steps += job->Result();
     co_yield Seconds{std::nan("")};

@@ -152,7 +152,7 @@ TEST_F(Rays, PassWhatIsDestroyedOrFlattened) {
 TEST_F(Rays, TheSteadyRayNoticesEachChange) {
   const Ray ray{{0, 0, 0}, FORWARD};
   const auto depth = [&](float maximum = 100) {
-    return CastSteadyRay(ray, maximum, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1;
+    return CastCachedRay(ray, maximum, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1;
   };
   EXPECT_EQ(depth(), -1);
   auto& far = Make<BoxCollider>({0, 0, 20});
@@ -171,12 +171,12 @@ TEST_F(Rays, TheSteadyRayNoticesEachChange) {
   far.Object().SetActive(false);
   EXPECT_EQ(depth(), -1);
   far.Object().SetActive(true);
-  EXPECT_FALSE(CastSteadyRay({{3, 0, 0}, FORWARD}, 100, ALL_LAYERS, Hit));
-  EXPECT_FALSE(CastSteadyRay(ray, 100, ALL_LAYERS & ~(1u << far.Object().Layer()), Hit));
+  EXPECT_FALSE(CastCachedRay({{3, 0, 0}, FORWARD}, 100, ALL_LAYERS, Hit));
+  EXPECT_FALSE(CastCachedRay(ray, 100, ALL_LAYERS & ~(1u << far.Object().Layer()), Hit));
   EXPECT_NEAR(depth(), 19.5, 1e-4);
   for (const char* layer : {"Default", "Ignore Raycast", "Default", "Ignore Raycast"}) {
     far.Object().SetLayer(LayerByName(layer));
-    EXPECT_EQ(CastSteadyRay(ray, 100, ~LayerMask("Ignore Raycast"), Hit), layer == std::string("Default"));
+    EXPECT_EQ(CastCachedRay(ray, 100, ~LayerMask("Ignore Raycast"), Hit), layer == std::string("Default"));
   }
 }
 
@@ -248,8 +248,8 @@ TEST_F(Rays, FollowWhateverMovesOrChangesOne) {
 // One that carries thousands tells nobody of its moves, yet whoever looks finds all where they are.
 TEST_F(Rays, FollowWhatIsCarried) {
   const auto root = SceneObject::Create("root"), lift = SceneObject::Create("lift", root.Get());
-  root->CarryAll();
-  lift->CarryAll();
+  root->SetAsMovableRoot();
+  lift->SetAsMovableRoot();
   std::vector<Ref<SceneObject>> things;
   for (int i = 0; i < 200; ++i) {
     things.push_back(SceneObject::Create("thing", lift.Get()));
@@ -257,7 +257,7 @@ TEST_F(Rays, FollowWhatIsCarried) {
     things.back()->Add<BoxCollider>();
   }
   const auto depthAt = [&](float x, float y = 0) {
-    return CastSteadyRay({{x, y, -10}, FORWARD}, 1000, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1;
+    return CastCachedRay({{x, y, -10}, FORWARD}, 1000, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1;
   };
   EXPECT_NEAR(depthAt(400), 9.5, 1e-3);
   root->SetPosition({2, 0, 5});
@@ -312,14 +312,14 @@ TEST_F(Rays, PassThroughWhatIsCutAway) {
   make("Custom/TransparentSetting", 5);
   make("Custom/TransparentSetting", 20);
   const Ray ray{{0, 0, 0}, FORWARD};
-  const auto depth = [&] { return CastSteadyRay(ray, 100, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1; };
+  const auto depth = [&] { return CastCachedRay(ray, 100, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1; };
   EXPECT_NEAR(depth(), 4.5, 1e-4);
-  CutRays({{0, 0, 10}, FORWARD});
+  SetRayClipPlane({{0, 0, 10}, FORWARD});
   EXPECT_NEAR(depth(), 19.5, 1e-4);
   EXPECT_EQ(CastRayAll(ray, 100, ALL_LAYERS).size(), 1u);
   make("Standard", 8);
   EXPECT_NEAR(depth(), 7.5, 1e-4);
-  CutRays({});
+  SetRayClipPlane({});
   EXPECT_NEAR(depth(), 4.5, 1e-4);
 }
 

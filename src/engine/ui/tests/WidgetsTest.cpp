@@ -52,7 +52,7 @@ TEST_F(Ui, RowsAreAsHighAsTheirTextAndCellsShareTheWidth) {
   RectOf(grid).SetSizeDelta({330, 100});
   auto& cells = grid.Add<GridLayout>();
   cells.Spacing = Vector2(10);
-  cells.SharesWidth = true;
+  cells.StretchesCells = true;
   SceneObject& last = (AddRectangle(grid, "a"), AddRectangle(grid, "b"), AddRectangle(grid, "c"));
   LayOutNow(*Root);
   EXPECT_EQ(RectOf(brief.Object()).Size().y, lowest);
@@ -123,7 +123,7 @@ TEST_F(Ui, PaintsOnlyWhatIsSeen) {
   RectOf(scroll.Object()).Place({0.5f, 0.5f}, {200, 200});
   for (int i = 0; i < 200; ++i) {
     auto& row = AddButton(scroll.Content->Object(), "row", "caption");
-    row.Object().Ensure<LayoutElement>().PreferredSize = {-1, 50};
+    row.Object().GetOrAdd<LayoutElement>().PreferredSize = {-1, 50};
   }
   const auto letters = [&] {
     std::size_t vertices = 0;
@@ -271,7 +271,7 @@ TEST_F(Ui, TheSecondTapOfANervousFingerPressesNothingThatTheFirstHasOpened) {
       const auto opening = opener.Clicked.Subscribe([&] { open(true); });
       Rig.Wait(1);
       Rig.Tap(place);
-      Rig.LetPass(frame - TestRig::FRAME_SECONDS);
+      Rig.AdvanceWithoutFrames(frame - TestRig::FRAME_SECONDS);
       Rig.Tap(strayed);
       EXPECT_EQ(pressed, 0) << frame;
       Rig.Wait(0.5);
@@ -331,7 +331,7 @@ TEST_F(Ui, WhatDoesOneMoreWithEachPressDoesItOnceForANervousFinger) {
   const Vector2 place(100, 300);
   auto& more = AddButton(*Root, "more", "");
   RectOf(more.Object()).Place({0, 0}, {200, 600});
-  more.Object().Add<TapGuard>().AfterEachPress = true;
+  more.Object().Add<TapGuard>().GuardsRepeatedTaps = true;
   int pressed = 0;
   const auto token = more.Clicked.Subscribe([&] { ++pressed; });
   Rig.Wait(1);
@@ -453,7 +453,7 @@ TEST_F(Ui, ListsScrollAndSpareTheirButtons) {
   for (int i = 0; i < 20; ++i) {
     auto& row = AddButton(scroll.Content->Object(), "row", std::to_string(i));
     row.Clicked.AddListener(&row, [&] { ++clicks; });
-    row.Object().Ensure<LayoutElement>().PreferredSize = {-1, 50};
+    row.Object().GetOrAdd<LayoutElement>().PreferredSize = {-1, 50};
   }
   LayOutNow(*Root);
   EXPECT_EQ(scroll.Content->Size(), Vector2(200, 1000));
@@ -494,7 +494,7 @@ TEST_F(Ui, SwipesReachWhatLiesAroundButtonsAndLists) {
   for (int i = 0; i < 4; ++i) {
     auto& row = AddButton(scroll.Content->Object(), "row", "x");
     row.Clicked.AddListener(&row, [&] { ++clicks; });
-    row.Object().Ensure<LayoutElement>().PreferredSize = {-1, 200};
+    row.Object().GetOrAdd<LayoutElement>().PreferredSize = {-1, 200};
   }
   struct Case {
     const char* Name;
@@ -525,7 +525,7 @@ TEST_F(Ui, ListsShowAnEntryAndWhereTheyAre) {
   auto& scroll = AddScrollView(*Root, "list");
   RectOf(scroll.Object()).Place({0.5f, 0.5f}, {200, 200});
   for (int i = 0; i < 20; ++i)
-    AddButton(scroll.Content->Object(), "row", "x").Object().Ensure<LayoutElement>().PreferredSize = {-1, 50};
+    AddButton(scroll.Content->Object(), "row", "x").Object().GetOrAdd<LayoutElement>().PreferredSize = {-1, 50};
   const auto top = [&](int row) {
     return RectOf(*scroll.Content->Object().Child(static_cast<std::size_t>(row))).ScreenRectangle().Maximum.y;
   };

@@ -144,7 +144,7 @@ TEST_F(MapCanvasTest, WhatLiesUnderTwoFingersStaysThere) {
   EXPECT_LT(glm::distance(onMap({200, 590}), between), 0.01f);
   put(TouchPhase::Ended, {10, 395}, {390, 785});
 
-  Transformer->TurnsAboutMiddle = true;
+  Transformer->RotatesAboutCentre = true;
   const Vector2 user = onMap({200, 400});
   put(TouchPhase::Began, {100, 100}, {100, 300});
   put(TouchPhase::Moved, {100, 150}, {100, 250});
@@ -228,7 +228,7 @@ TEST_F(MapCanvasTest, NoPlaceOfTheViewStaysEmpty) {
 }
 
 TEST_F(MapCanvasTest, AnotherLevelGoesOnceTheSharpTilesHaveTheirPictures) {
-  Tiles->SpareTiles = 0;
+  Tiles->MaxCachedTiles = 0;
   Begin(4);
   Wait(2);
   const std::size_t before = Pictures("18hq");
@@ -347,7 +347,8 @@ TEST_F(MapCanvasTest, LinesKeepTheirWidthOnTheScreen) {
       high = std::max(high, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
     }
     EXPECT_THAT((high - low) * scale, FloatNear(0.8f * 8, 0.01f));
-    const float reach = FINGER_REACH / scale;  // below the lower line, whose middle is 25 units under that of the band
+    const float reach =
+        TOUCH_TOLERANCE / scale;  // below the lower line, whose middle is 25 units under that of the band
     EXPECT_TRUE(band.Hits({0, -25 - reach * 0.9f}));
     EXPECT_FALSE(band.Hits({0, -25 - reach * 1.1f}));
   }

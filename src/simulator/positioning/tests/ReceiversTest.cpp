@@ -167,7 +167,7 @@ TEST_F(ReceiversTest, TenFixesASecondAreKeptUpWithAtFifteenFrames) {
     std::set<double> places;
     double oldest = 0;
     for (int i = 0; i < 15 * 60; ++i) {
-      Rig.LetPass(1.0 / 15);
+      Rig.AdvanceWithoutFrames(1.0 / 15);
       Rig.TheEngine().RunFrame();
       const GnssData fix = Manager->ReadGnss();
       places.insert(fix.Latitude);
@@ -220,9 +220,9 @@ TEST_F(ReceiversTest, ACompanionThatStopsIsNoLongerBelieved) {
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::MockIntegration);
   ASSERT_TRUE(ReadsWithin(15));
   int believed = 0;
-  while (Phone->Walk->SecondsNow() < 88) {
+  while (Phone->Walk->ElapsedSeconds() < 88) {
     Rig.RunFrames();
-    believed += Phone->Walk->SecondsNow() > 30 + 10 + 15 && Manager->ReadGnss().IsValid();
+    believed += Phone->Walk->ElapsedSeconds() > 30 + 10 + 15 && Manager->ReadGnss().IsValid();
   }
   EXPECT_EQ(believed, 0);
   EXPECT_TRUE(ReadsWithin(15));
@@ -339,9 +339,9 @@ TEST_F(ReceiversTest, NetworkTimeRunsOnWhateverBecomesOfThePhonesClock) {
   for (const auto& [ahead, seconds, isCounted, worst] : {Pause{0, 20, true, 0.03}, Pause{0, 3000, false, 0.03},
                                                          Pause{0.3, 20, true, 0.33}, Pause{-DAY, 20, false, DAY + 1}}) {
     Engine::Current().NotifyPause(true);
-    Rig.LetPass(seconds);
+    Rig.AdvanceWithoutFrames(seconds);
     Phone->Time->Set(ahead);
-    if (!isCounted) Phone->Time->StandStill(seconds);
+    if (!isCounted) Phone->Time->SleepWithoutCounting(seconds);
     Engine::Current().NotifyPause(false);
     EXPECT_LT(worstOf(3), worst) << ahead;
     EXPECT_LT(worstOf(10), 0.03) << ahead;
@@ -361,7 +361,7 @@ TEST_F(ReceiversTest, AScenariosMistakesAreNamed) {
     std::string message;
     try {
       Start(text);
-    } catch (const LineError& problem) {
+    } catch (const FileLineError& problem) {
       message = std::filesystem::path(problem.what()).filename();
     }
     EXPECT_EQ(message, error);

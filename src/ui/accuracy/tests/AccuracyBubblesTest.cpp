@@ -105,7 +105,7 @@ TEST_F(AccuracyBubblesTest, TellsHowGoodThePositionIs) {
 
 TEST_F(AccuracyBubblesTest, NoFixMakesADoubtfulSceneExact) {
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
-  accuracy.DoubtScene();
+  accuracy.MarkSceneUncertain();
   EXPECT_EQ(After(1), "ValidationDataIndicator ...");
   accuracy.TrustScene();
   EXPECT_EQ(After(1), "NormalIndicator ±0.02m");

@@ -243,7 +243,7 @@ TEST_F(InfoBubbleTest, TheDepthIsTheLargestFigureAndIsWholeInEachLanguage) {
       for (const float depth : {-14.88f, 14.88f}) {
         SetLanguage(language);
         hud.UpdateTranslateCursorInfo();
-        pipe->Ensure<TestIndicator>().Depth = depth;
+        pipe->GetOrAdd<TestIndicator>().Depth = depth;
         Cursor->Hit.Point = {0, 0, 14.88f};
         hud.Init(Cursor, system, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
         LookAt(pipe, 0.1);

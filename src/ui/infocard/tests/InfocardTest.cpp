@@ -3,11 +3,11 @@
 #include "IPlacemarkSelector.h"
 #include "Localisation.h"
 #include "MobileInfocardController.h"
-#include "RestlessClock.h"
 #include "Screens.h"
 #include "ShownHeights.h"
 #include "SmallDisplays.h"
 #include "TemplatePointer.h"
+#include "UnpausedClock.h"
 
 namespace plom {
 namespace {
@@ -235,14 +235,14 @@ TEST_F(InfocardTest, WhatTheUserDoesNotTouchComesBackAsItWas) {
       after = Recorded();
       PointGeometry& moved = cornersOf(after)[corner];
       EXPECT_NEAR(Between({moved.Latitude, moved.Longitude}, {place.Latitude, place.Longitude}), 0.5, 2 * CENTIMETRE);
-      if (KnownHeight(place.Altitude))
+      if (ValidHeight(place.Altitude))
         EXPECT_NEAR(*moved.Altitude, *place.Altitude, CENTIMETRE);  // the street is nearly level
       else
         EXPECT_EQ(moved.Altitude, place.Altitude);
       moved = place;
       after->Latitude = old->Latitude;
       after->Longitude = old->Longitude;
-      if (KnownHeight(old->Altitude) && KnownHeight(place.Altitude)) after->Altitude = old->Altitude;
+      if (ValidHeight(old->Altitude) && ValidHeight(place.Altitude)) after->Altitude = old->Altitude;
       EXPECT_EQ(ToJson(*after), ToJson(*old));
     }
   }
@@ -263,7 +263,7 @@ TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
   Field("Remarks").SetText("Leaks");
   Drag({0, 200});
   Server.Fail({.Path = "/position", .Status = 500, .DelaySeconds = 600, .Times = 1});
-  SetCurrentClock(std::make_shared<RestlessClock>(Rig.Clock()));
+  SetCurrentClock(std::make_shared<UnpausedClock>(Rig.Clock()));
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
   Rig.RunFrames(50, 1);
@@ -287,12 +287,12 @@ TEST_F(InfocardTest, ALateAnswerTakesNothingAlongThatWasTypedSince) {
   BeginAdjustment();
   Field("Remarks").SetText("Leaks");
   Server.Fail({.Path = "/attributes?", .DelaySeconds = 600, .Times = 1});
-  const auto clock = std::make_shared<RestlessClock>(Rig.Clock());
+  const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
   SetCurrentClock(clock);
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
   Rig.RunFrames(50, 1);
-  clock->IsPatient = true;
+  clock->PausesWhileBusy = true;
   LeaveForm();
   BeginAdjustment();
   Field("Remarks").SetText("Dry");
@@ -318,7 +318,7 @@ TEST_F(InfocardTest, AFormThatIsOpenedAnewBeginsWithWhatIsBeingSaved) {
     Field("Remarks").SetText(lateAnswer == 0 ? "Leaks" : "Dry");
     Drag({0, 200});
     Server.Fail({.Path = "/position", .Status = lateAnswer, .DelaySeconds = 600, .Times = 1});
-    const auto clock = std::make_shared<RestlessClock>(Rig.Clock());
+    const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
     SetCurrentClock(clock);
     Rig.RunFrames(1, 0);
     Card->Placement->DoneButton->Click();
@@ -328,9 +328,9 @@ TEST_F(InfocardTest, AFormThatIsOpenedAnewBeginsWithWhatIsBeingSaved) {
     }));
     Rig.RunFrames(50, 1);
     EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
-    clock->IsPatient = true;
+    clock->PausesWhileBusy = true;
     LeaveForm();
-    EXPECT_TRUE(Card->IsInWork());
+    EXPECT_TRUE(Card->IsBeingChanged());
     BeginAdjustment();
     EXPECT_EQ(Field("Remarks").Text(), lateAnswer == 0 ? "Leaks" : "Dry");
     Drag({0, 200});

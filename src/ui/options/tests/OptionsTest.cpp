@@ -158,7 +158,7 @@ TEST_F(OptionsTest, AProviderIsToldByItsNumber) {
     DestroyNow(Ref<SceneObject>(&screen.Object()));
   }
   // One that the company no longer lists.
-  EXPECT_EQ(ProviderChoices({{"ESRI", 0}, {"BING", 1}}, {}).NumberOf(1, COMPANY_MAP), 1);
+  EXPECT_EQ(ProviderChoices({{"ESRI", 0}, {"BING", 1}}, {}).IndexOf(1, COMPANY_MAP), 1);
 }
 
 TEST_F(OptionsTest, TheReceiversRowsFollowThePositioningMode) {

@@ -69,7 +69,7 @@ TEST_F(SharedWidgetsTest, ASymbolIsTheRecordsOwnOrOneOfItsKind) {
   };
   SceneObject::Create("Placemarks")->Add<Placemarks>();
   auto& symbol = AddRectangle(*Root, "Symbol").Add<SymbolController>();
-  DressSymbol(symbol);
+  BuildSymbol(symbol);
   const struct {
     const char* Key;
     ObjectType Kind;

@@ -11,7 +11,7 @@
 #include "PlomTest.h"
 #include "Rows.h"
 #include "SceneSliders.h"
-#include "SheetWidth.h"
+#include "SheetWidthLimiter.h"
 #include "SmallDisplays.h"
 #include "SwipeUpScreen.h"
 #include "SwitchableOrientationController.h"
@@ -273,7 +273,7 @@ TEST_F(Kit, OnALyingPhoneTheButtonsGiveWayToWhatIsTyped) {
   SceneObject& sheet = AddRectangle(*Root, "sheet");
   RectOf(sheet).SetSizeDelta({300, 140});
   SceneObject& list = AddScrollingList(sheet, "List", true);
-  list.Parent()->Add<ShowsFocusedField>();
+  list.Parent()->Add<FocusedFieldScroller>();
   auto& field = AddInputField(list, "field", "");
   const SceneObject& footer = AddFooter(sheet);
   const auto room = [&] { return RectOf(*list.Parent()).Size().y; };
@@ -480,7 +480,7 @@ TEST_F(Kit, ATapThatComesLatePressesNothingThatTookTheButtonsPlace) {
 TEST_F(Kit, ASheetOnATabletIsNoWiderThanCanBeRead) {
   auto& sheet = RectOf(AddRectangle(*Root, "sheet"));
   sheet.Stretch(8, 0, 8, 0);
-  sheet.Object().Add<SheetWidth>();
+  sheet.Object().Add<SheetWidthLimiter>();
   const struct {
     int Screen;
     float Share;  // that its anchors give it

@@ -1,0 +1,19 @@
+// The progress of the models that are loading.
+#pragma once
+
+#include "IBimLoadProgressManager.h"
+#include "MainScenePart.h"
+
+namespace plom {
+
+class BimProgress : public MainScenePart {
+ public:
+  void OnCreated() override;
+  void ShowBimProgressDetails();
+  void HideBimProgressDetails();
+
+ private:
+  Ref<IBimLoadProgressManager> _progress;
+};
+
+}  // namespace plom

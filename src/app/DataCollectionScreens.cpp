@@ -1,0 +1,36 @@
+#include "DataCollectionScreens.h"
+
+#include "LocationCorrections.h"
+#include "MobileMainSceneManager.h"
+#include "Scene.h"
+#include "Screens.h"
+
+namespace plom {
+
+void DataCollectionScreens::OnCreated() {
+  _templates = &SceneObject::Create("Templates")->Add<TemplatesCacheProvider>();
+}
+
+void DataCollectionScreens::LoadTemplatesCacheForCompany() {
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  if (!_templates->IsTemplatesLoaded(*company))
+    RunCoroutine(AsTask(_templates->GetTemplatesForCompany(*company)), *this);
+}
+
+void DataCollectionScreens::ShowDataCollectionScreen() {
+  _log->LogInfo("FSM ACTION Show data collection screen.");
+  Destroy(_dataCollectionMenu);
+  auto& menu = OpenScreen<DataCollectionMenuController>(BuildDataCollectionMenu, "DataCollection");
+  _dataCollectionMenu = &menu.Object();
+  TriggerOn(menu.DataCollectionCloseRequested, MainSceneEvent::CloseDataCollectionRequested);
+  menu.Initialize(*_templates, Main().Options(), &SingletonOf<IArPlaneDetector>());
+  auto& corrections = SingletonOf<LocationCorrections>();
+  menu.ShowAccuracy(corrections.CorrectionEvents(), corrections.BubbleState());
+}
+
+void DataCollectionScreens::HideDataCollectionScreen() {
+  _log->LogInfo("FSM ACTION Hide add placemark screen.");
+  Destroy(_dataCollectionMenu);
+}
+
+}  // namespace plom

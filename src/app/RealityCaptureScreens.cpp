@@ -1,0 +1,53 @@
+#include "RealityCaptureScreens.h"
+
+#include "GnssManager.h"
+#include "LocationCorrections.h"
+#include "MobileMainSceneManager.h"
+#include "Panels.h"
+#include "RealityCaptureMenuController.h"
+#include "Scene.h"
+#include "Screens.h"
+
+namespace plom {
+
+void RealityCaptureScreens::OnFirstFrame() {
+  _realityCaptureEntryPoint.emplace(SessionProperties());
+  SingletonOf<Panels>().ShowUploadCount(Uploads());
+}
+
+void RealityCaptureScreens::CreateRealityCaptureMenu() {
+  const auto& corrections = SingletonOf<LocationCorrections>();
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  _realityCaptureMenu = &OpenScreen<RealityCaptureMenuController>(&BuildRealityCaptureMenu, "RealityCaptureMenu");
+  GnssAccuracyBubblesController& bubbles = *_realityCaptureMenu->AccuracyBubbles;
+  bubbles.Initialize(corrections.CorrectionEvents(), options.MeasurementSystem, corrections.BubbleState());
+  bubbles.SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
+  _realityCaptureMenu->Initialize(&SingletonOf<ISceneReferenceFrame>().GetEllipsoid(), Uploads(), options.GnssMode,
+                                  &SingletonOf<GnssManager>(), _realityCaptureConfig);
+  _realityCaptureMenu->CloseMenuTrigerred.AddListener(this,
+                                                      &RealityCaptureScreens::HideRealityCaptureAndShowMainMenuIfNeed);
+}
+
+void RealityCaptureScreens::HideRealityCaptureAndShowMainMenuIfNeed() {
+  TriggerEvent(MainSceneEvent::CloseRealityCaptureMenu);
+  if (_realityCaptureMenu->ShouldShowMainMenuBeforeClose) TriggerEvent(MainSceneEvent::ShowMainMenuRequested);
+}
+
+void RealityCaptureScreens::CloseRealityCaptureMenu() { CloseScreen(_realityCaptureMenu); }
+
+// Where the next screen begins. Whether scanning is allowed is asked anew at each opening.
+void RealityCaptureScreens::SetRealityCaptureConfig() {
+  _realityCaptureConfig->Data =
+      ExecutionContext::Instance().ActiveCompany()->UseLidar && ARMeshingFacade::IsMeshingSupported();
+}
+
+void RealityCaptureScreens::InterruptUploads() {
+  if (_realityCaptureEntryPoint) _realityCaptureEntryPoint->VideoUploaderHost->StopAllUploadings();
+}
+
+void RealityCaptureScreens::UpdateVideosHistory() {
+  InterruptUploads();
+  _realityCaptureEntryPoint->RealityCapturesUploadHistory->RestoreHistoryFromPreviousSession();
+}
+
+}  // namespace plom

@@ -1,0 +1,32 @@
+// Reality capture and its uploads.
+#pragma once
+
+#include "MainScenePart.h"
+#include "RealityCapturesUploadHistory.h"
+#include "StoredData.h"
+
+namespace plom {
+
+class RealityCaptureScreens : public MainScenePart {
+ public:
+  void OnFirstFrame() override;
+
+  std::shared_ptr<IRealityCapturesUploadHistory> Uploads() const {
+    return _realityCaptureEntryPoint->RealityCapturesUploadHistory;
+  }
+
+  void CreateRealityCaptureMenu();
+  void CloseRealityCaptureMenu();
+  void SetRealityCaptureConfig();
+  void InterruptUploads();     // until the next company is chosen
+  void UpdateVideosHistory();  // of the company that has just been chosen
+
+ private:
+  void HideRealityCaptureAndShowMainMenuIfNeed();
+
+  std::optional<RealityCaptureEntryPoint> _realityCaptureEntryPoint;
+  const std::shared_ptr<StoredBooleanData> _realityCaptureConfig = std::make_shared<StoredBooleanData>(true);
+  Ref<class RealityCaptureMenuController> _realityCaptureMenu;
+};
+
+}  // namespace plom

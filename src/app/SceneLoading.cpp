@@ -1,0 +1,159 @@
+#include "SceneLoading.h"
+
+#include "Adjustment.h"
+#include "Calibrations.h"
+#include "GpsUtils.h"
+#include "LocationCorrections.h"
+#include "MobileMainSceneManager.h"
+#include "NotifyUser.h"
+#include "Scene.h"
+#include "SceneExtensions.h"
+#include "SceneMarkers.h"
+#include "SceneOptions.h"
+#include "UserLocationManager.h"
+
+namespace plom {
+
+void SceneLoading::OnFirstFrame() {
+  _sceneManager = &SingletonOf<SceneManager>();
+  _userLocationManager = &SingletonOf<UserLocationManager>();
+  ApplicationOptionsManager& options = *Main().Options();
+  options.OnElevationProviderChanged.AddListener(this,
+                                                 [this](ElevationProviderViewModel) { UpdateElevationProvider(); });
+  options.OnCustomElevationProviderChanged.AddListener(this,
+                                                       [this](std::optional<Guid>) { UpdateElevationProvider(); });
+}
+
+void SceneLoading::LoadScene() {
+  _log->LogInfo("FSM ACTION Load scene.");
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone() && !Main().Allows(Activity::ViewingRemotePlace)) {
+    _log->LogError("Can't load scene since start location isn't set.");
+    return ResumeLocationCorrections();  // paused by a request to load it anew
+  }
+  ElevationProviderUpdated();
+  const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
+  const GeoCoordinate& start = _startSceneLocation.GnssData.Location;
+  auto& options = SingletonOf<SceneOptions>();
+  options.ReleaseHeight();
+  options.ApplyDisplayOptions();
+  SingletonOf<SceneMarkers>().ShowMarkers();
+  _loadingScene.Stop();
+  _loadingScene = StartRoutine(
+      LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(start.Latitude, start.Longitude),
+                     static_cast<float>(_startSceneLocation.GnssData.Azimuth), _startSceneLocation.UserPosition,
+                     _startSceneLocation.UserRotation, SingletonOf<ISceneLayersManager>().GetSceneLayersOptions()}));
+}
+
+Routine SceneLoading::LoadAndReport(SceneLoadRequest request) {
+  const auto loading = AsTask(_sceneManager->LoadSceneAfterProcessesStop(std::move(request)));
+  co_yield loading.Run();
+  if (loading.IsFaulted()) _log->LogException(loading.Exception());
+  if (!loading.IsFaulted() && loading.Result())
+    NotifyUser(NotificationType::Success, "SystemMessages/data_load_complete");
+  ResumeLocationCorrections();
+  SingletonOf<SceneOptions>().UpdateFixedHeightState();
+}
+
+void SceneLoading::ResumeLocationCorrections() {
+  if (Main().Allows(Activity::Correcting)) SingletonOf<LocationCorrections>().ResumeLocationCorrections();
+}
+
+void SceneLoading::CleanScene() {
+  _loadingScene.Stop();
+  _sceneManager->StopAndCleanScene();
+}
+
+void SceneLoading::LeaveScene() {
+  _requestingReload.Stop();
+  CleanScene();
+  SingletonOf<SceneMarkers>().HideMarkers();
+}
+
+void SceneLoading::ShowScene() {
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return TriggerEvent(MainSceneEvent::OpenMapRequested);
+  const bool isEmpty = _sceneManager->IsClearScene() && !_loadingScene.IsRunning();
+  if (!ElevationProviderUpdated() && !isEmpty) return;
+  BeginAtUser();
+  LoadScene();
+  SingletonOf<Adjustment>().ShowCompass();
+}
+
+void SceneLoading::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
+  _reloadSceneCoordinate = newCoordinate;
+  if (!_requestingReload.IsRunning()) _requestingReload = StartRoutine(RequestSceneReload());
+}
+
+// Asks until the scene or the map, which alone can load it anew, has heard it.
+Routine SceneLoading::RequestSceneReload() {
+  constexpr double SECONDS_BETWEEN_REQUESTS = 1;
+  while (true) {
+    if (Main().Handles(MainSceneEvent::ReloadSceneRequested)) {
+      SingletonOf<LocationCorrections>().PauseLocationCorrections();
+      TriggerEvent(MainSceneEvent::ReloadSceneRequested);
+    }
+    co_yield Seconds{SECONDS_BETWEEN_REQUESTS};
+  }
+}
+
+void SceneLoading::ReloadSceneAtCorrectedPlace() {
+  _requestingReload.Stop();
+  ReloadSceneInLocation(_reloadSceneCoordinate, _userLocationManager->GetUserRotation());
+}
+
+void SceneLoading::ReloadSceneAtUser() {
+  ReloadSceneInLocation(_userLocationManager->GetUserLocation(), _userLocationManager->GetUserRotation());
+}
+
+void SceneLoading::ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth) {
+  PlaceNextScene(newLocation, azimuth);
+  LoadScene();
+}
+
+void SceneLoading::BeginAtUser() {
+  PlaceNextScene(_userLocationManager->GetUserLocation(), _userLocationManager->GetUserRotation());
+}
+
+// While nothing corrects the heights, the last one may be that of a trench in which he has calibrated. What differs by
+// less he may have set by hand.
+void SceneLoading::FollowClimb() const {
+  constexpr float CLIMB = 0.25f;  // metres, out of the shallowest trench
+  if (Main().CurrentOptions().IsFixedHeightEnabled || Main().Allows(Activity::ViewingRemotePlace)) return;
+  const auto height = SingletonOf<LocationCorrections>().MeasureHeight();
+  if (height && std::abs(*height - _userLocationManager->GetUserHeight()) > CLIMB)
+    _userLocationManager->SetUserHeight(*height);
+}
+
+void SceneLoading::PlaceNextScene(const GeoCoordinate& userLocation, double azimuth) {
+  FollowClimb();
+  const SceneObject& camera = Camera::Main()->Object();
+  _startSceneLocation.GnssData.Location = userLocation;
+  _startSceneLocation.GnssData.Azimuth = azimuth;
+  _startSceneLocation.UserPosition = camera.Position();
+  _startSceneLocation.UserRotation = camera.Euler();
+}
+
+void SceneLoading::UpdateUserLocation(const GeoCoordinate& newLocation) {
+  const double way = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newLocation);
+  if (Main().Allows(Activity::Loading) && way > _sceneManager->GetPlacemarksLoadingRadius())
+    ReloadSceneInLocation(newLocation, _userLocationManager->GetUserRotation());
+  else
+    _sceneManager->TranslateSceneRoot(newLocation, true);
+}
+
+bool SceneLoading::ElevationProviderUpdated() {
+  const ApplicationOptionsViewModel options = Main().CurrentOptions();
+  LandscapeProvider& landscape = _sceneManager->GetLandscapeProvider();
+  if (landscape.ElevationProvider == options.ElevationProvider &&
+      landscape.CustomElevationProvider == options.CustomElevationProvider)
+    return false;
+  landscape.ElevationProvider = options.ElevationProvider;
+  landscape.CustomElevationProvider = options.CustomElevationProvider;
+  return true;
+}
+
+void SceneLoading::UpdateElevationProvider() {
+  constexpr auto RELOAD = MainSceneEvent::ReloadSceneAfterChangeElevationProviderRequested;
+  if (Main().Handles(RELOAD) && ElevationProviderUpdated()) TriggerEvent(RELOAD);
+}
+
+}  // namespace plom

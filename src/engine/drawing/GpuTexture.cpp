@@ -1,0 +1,127 @@
+#include "GpuTexture.h"
+
+#include <GLES3/gl3.h>
+
+#include "GraphicsDevice.h"
+
+namespace plom {
+namespace {
+
+constexpr std::size_t CHANNELS = 4;
+constexpr int OPAQUE = 255;
+
+Image Premultiplied(Image image) {
+  for (std::size_t i = 0; i < image.Rgba.size(); i += CHANNELS) {
+    const int alpha = image.Rgba[i + 3];
+    for (std::size_t c = 0; c < 3; ++c)
+      image.Rgba[i + c] = static_cast<std::uint8_t>((image.Rgba[i + c] * alpha + OPAQUE / 2) / OPAQUE);
+  }
+  return image;
+}
+
+void Unmultiply(Image& image) {
+  for (std::size_t i = 0; i < image.Rgba.size(); i += CHANNELS) {
+    const int alpha = image.Rgba[i + 3];
+    if (alpha == 0 || alpha == OPAQUE) continue;
+    for (std::size_t c = 0; c < 3; ++c)
+      image.Rgba[i + c] = static_cast<std::uint8_t>(std::min(OPAQUE, (image.Rgba[i + c] * OPAQUE + alpha / 2) / alpha));
+  }
+}
+
+GLint ModeOf(Texture::Wrap wrap) {
+  switch (wrap) {
+    case Texture::Wrap::Repeat: return GL_REPEAT;
+    case Texture::Wrap::Mirror: return GL_MIRRORED_REPEAT;
+    default: return GL_CLAMP_TO_EDGE;
+  }
+}
+
+void Send(GLenum place, int width, int height, const std::uint8_t* pixels) {
+  glTexImage2D(place, 0, GL_RGBA, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+}
+
+}  // namespace
+
+GpuTexture::GpuTexture() : _device(GraphicsDevice::CurrentNumber()) { glGenTextures(1, &_id); }
+
+GpuTexture::~GpuTexture() {
+  if (_device != GraphicsDevice::CurrentNumber()) return;  // gone with its context
+  glDeleteTextures(1, &_id);
+  if (_framebuffer) glDeleteFramebuffers(1, &_framebuffer);
+  if (_depth) glDeleteRenderbuffers(1, &_depth);
+}
+
+GpuTexture& GpuTexture::Of(const Texture& texture) {
+  auto* onDevice = static_cast<GpuTexture*>(texture._onDevice.get());
+  if (!onDevice || onDevice->_device != GraphicsDevice::CurrentNumber()) {
+    const std::shared_ptr<GpuTexture> made(new GpuTexture);
+    texture._onDevice = made;
+    onDevice = made.get();
+  }
+  if (onDevice->_version != texture._version) onDevice->Upload(texture);
+  return *onDevice;
+}
+
+void GpuTexture::Upload(const Texture& texture) {
+  _version = texture._version;
+  const GLenum kind = texture._isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D;
+  glActiveTexture(GL_TEXTURE0 + UPLOAD_UNIT);
+  glBindTexture(kind, _id);
+
+  GLint largest = 0;
+  glGetIntegerv(texture._isCube ? GL_MAX_CUBE_MAP_TEXTURE_SIZE : GL_MAX_TEXTURE_SIZE, &largest);
+  const Image* image = &texture.Picture();
+  Image changed;
+  if (!texture._isCube && !texture._isTarget && std::max(image->Width, image->Height) > largest) {
+    const double share = static_cast<double>(largest) / std::max(image->Width, image->Height);
+    changed = Resized(*image, std::max(1, static_cast<int>(image->Width * share)),
+                      std::max(1, static_cast<int>(image->Height * share)));
+    image = &changed;
+  }
+  if (!texture.IsOpaque()) {
+    changed = Premultiplied(*image);
+    image = &changed;
+  }
+  if (texture._isCube) {
+    const std::size_t faceBytes = image->Rgba.size() / 6;
+    for (unsigned face = 0; face < 6; ++face)
+      Send(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, image->Width, image->Width, image->Rgba.data() + face * faceBytes);
+  } else {
+    Send(GL_TEXTURE_2D, image->Width, image->Height, image->Rgba.data());
+  }
+
+  const bool isSharp = texture._filter == Texture::Filter::Nearest;
+  const bool hasMipmaps = texture._filter == Texture::Filter::Mipmaps && !image->Rgba.empty();
+  if (hasMipmaps) glGenerateMipmap(kind);
+  glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, isSharp ? GL_NEAREST : hasMipmaps ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR);
+  glTexParameteri(kind, GL_TEXTURE_MAG_FILTER, isSharp ? GL_NEAREST : GL_LINEAR);
+  glTexParameteri(kind, GL_TEXTURE_WRAP_S, ModeOf(texture._wraps.Across));
+  glTexParameteri(kind, GL_TEXTURE_WRAP_T, ModeOf(texture._wraps.Up));
+  texture.PictureIsOnDevice();
+}
+
+void GpuTexture::MakeFramebuffer(const Texture& texture) {
+  glGenFramebuffers(1, &_framebuffer);
+  glGenRenderbuffers(1, &_depth);
+  glBindRenderbuffer(GL_RENDERBUFFER, _depth);
+  glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, texture.Width(), texture.Height());
+  glBindFramebuffer(GL_FRAMEBUFFER, _framebuffer);
+  glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, _id, 0);
+  glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, _depth);
+}
+
+void GpuTexture::BindAsTarget(const Texture& texture) {
+  if (!_framebuffer) MakeFramebuffer(texture);
+  glBindFramebuffer(GL_FRAMEBUFFER, _framebuffer);
+  texture._isDrawnTo = true;
+}
+
+void GpuTexture::ReadBack(const Texture& texture) {
+  if (!_framebuffer) return;
+  glBindFramebuffer(GL_FRAMEBUFFER, _framebuffer);
+  glReadPixels(0, 0, texture.Width(), texture.Height(), GL_RGBA, GL_UNSIGNED_BYTE, texture._image.Rgba.data());
+  Unmultiply(texture._image);
+  texture._isDrawnTo = false;
+}
+
+}  // namespace plom

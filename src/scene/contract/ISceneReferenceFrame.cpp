@@ -1,0 +1,13 @@
+#include "ISceneReferenceFrame.h"
+
+#include "SceneExtensions.h"
+
+namespace plom {
+
+void ISceneReferenceFrame::MoveAlongGround(const std::function<void()>& move) {
+  const float height = HeightAboveTrueGround(MainCamera().Position());
+  move();
+  if (const float drift = ApplyMeasuredGround(height); drift != 0) LiftSceneRoot(drift);
+}
+
+}  // namespace plom

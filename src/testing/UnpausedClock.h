@@ -1,0 +1,24 @@
+// A clock that goes on while a server is silent, and one whose count of seconds stands still while the phone sleeps.
+#pragma once
+
+#include "Clock.h"
+
+namespace plom {
+
+struct UnpausedClock : Clock {
+  explicit UnpausedClock(Clock& clock) : Inner(clock) {}
+  UtcTime UtcNow() const override { return Inner.UtcNow(); }
+  double MonotonicSeconds() const override { return Inner.MonotonicSeconds(); }
+  bool SleepUntil(double seconds, std::stop_token stop) override { return Inner.SleepUntil(seconds, stop); }
+  std::shared_ptr<void> PauseWhileBusy() override { return PausesWhileBusy ? Inner.PauseWhileBusy() : nullptr; }
+  Clock& Inner;
+  bool PausesWhileBusy = false;  // with what begins from now on
+};
+
+struct SleepingPhoneClock : UnpausedClock {
+  using UnpausedClock::UnpausedClock;
+  UtcTime UtcNow() const override { return AddSeconds(Inner.UtcNow(), Slept); }
+  double Slept = 0;  // seconds
+};
+
+}  // namespace plom
