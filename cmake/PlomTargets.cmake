@@ -1,4 +1,4 @@
-# How this tree turns folders into targets. src/CMakeLists.txt is the table that uses it.
+# Functions that create the CMake targets. src/CMakeLists.txt calls them, once for each folder.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -6,9 +6,9 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_ENABLE_EXPORTS ON)  # stack traces name the functions
 
-option(PLOM_DESKTOP "With the simulated phone, the programs, tests and benchmarks; a real phone's build leaves them out" ON)
+option(PLOM_DESKTOP "Build the simulated phone, programs, tests and benchmarks. OFF for a real phone" ON)
 
-set(PLOM_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
+set(PLOM_SANITIZE "" CACHE STRING "Sanitizers to build with: the value of -fsanitize")
 if(PLOM_SANITIZE)
   add_compile_options(-fsanitize=${PLOM_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${PLOM_SANITIZE})
@@ -24,10 +24,10 @@ else()
   add_link_options(-fexperimental-library)
 endif()
 
-add_compile_definitions(_REENTRANT)  # as some packages ask: the precompiled prelude must agree
+add_compile_definitions(_REENTRANT)  # some packages define it, and the precompiled header must match
 
-# What one clone or build folder has compiled serves all others: nothing in a compile names them.
-# The inode cache spares each compile the reading of the whole prelude.
+# All clones and build folders share the compiler's cache: no compiled file contains an absolute path. The inode cache avoids
+# hashing the precompiled header for each file.
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 find_program(PLOM_CCACHE ccache)
 if(PLOM_CCACHE)
@@ -37,7 +37,7 @@ if(PLOM_CCACHE)
   add_compile_options(-fpch-preprocess)
 endif()
 
-# Links in a fifth of the time.
+# mold links five times faster.
 find_program(PLOM_MOLD mold)
 if(PLOM_MOLD AND PLOM_DESKTOP)
   add_link_options(-fuse-ld=mold)
@@ -49,7 +49,7 @@ if(PLOM_DESKTOP)
 endif()
 find_package(Threads REQUIRED)
 
-# A package known to pkg-config, as the target PkgConfig::NAME.
+# Finds a package by pkg-config and creates the target PkgConfig::NAME.
 function(plom_package NAME MODULE)
   pkg_check_modules(${NAME} REQUIRED IMPORTED_TARGET GLOBAL ${MODULE})
 endfunction()
@@ -62,7 +62,7 @@ function(plom_name FOLDER RESULT)
   set(${RESULT} ${name} PARENT_SCOPE)
 endfunction()
 
-# Links privately, so that a target sees the headers of just those it names.
+# Lets TARGET use these folders. The links are private, so a target sees only the headers of the folders that it names.
 function(plom_use TARGET)
   foreach(used ${ARGN})
     plom_name(${used} name)
@@ -73,7 +73,7 @@ function(plom_use TARGET)
   endforeach()
 endfunction()
 
-# Includes go by bare name, so that two headers of one name would stand in each other's way.
+# Fails if two headers have the same name: #include uses names without folders.
 function(plom_claim_headers)
   foreach(header ${ARGN})
     get_filename_component(name ${header} NAME)
@@ -85,10 +85,10 @@ function(plom_claim_headers)
   endforeach()
 endfunction()
 
-# The folders whose headers FILE reads, itself or through others.
-function(plom_reads FILE RESULT)
-  get_property(known GLOBAL PROPERTY PLOM_READS_${FILE} SET)
-  if(NOT known)
+# Sets RESULT to the folders whose headers FILE includes, directly or through other headers.
+function(plom_included_folders FILE RESULT)
+  get_property(is_cached GLOBAL PROPERTY PLOM_READS_${FILE} SET)
+  if(NOT is_cached)
     set_property(GLOBAL PROPERTY PLOM_READS_${FILE} "")
     set(folders "")
     file(STRINGS ${FILE} lines REGEX "^#include \"")
@@ -96,9 +96,9 @@ function(plom_reads FILE RESULT)
       string(REGEX REPLACE ".*[\"/]([^\"/]+)\".*" "\\1" name ${line})
       get_property(header GLOBAL PROPERTY PLOM_HEADER_${name})
       if(header)
-        plom_reads(${header} further)
+        plom_included_folders(${header} indirect)
         get_filename_component(folder ${header} DIRECTORY)
-        list(APPEND folders ${folder} ${further})
+        list(APPEND folders ${folder} ${indirect})
       endif()
     endforeach()
     list(REMOVE_DUPLICATES folders)
@@ -108,34 +108,34 @@ function(plom_reads FILE RESULT)
   set(${RESULT} ${folders} PARENT_SCOPE)
 endfunction()
 
-# Refuses a folder that FOLDER names without need. Those that come with a whole group of PLOM_GROUPS may rest.
-function(plom_refuse_needless FOLDER USES FILES)
+# Fails if FOLDER names a folder from which it includes nothing. Folders of a complete group of PLOM_GROUPS are allowed.
+function(plom_refuse_unused FOLDER USES FILES)
   foreach(group ${PLOM_GROUPS})
     set(missing ${${group}})
     list(REMOVE_ITEM missing ${USES})
     if(NOT missing)
-      list(APPEND resting ${${group}})
+      list(APPEND allowed ${${group}})
     endif()
   endforeach()
   foreach(file ${FILES})
-    plom_reads(${file} folders)
-    list(APPEND read ${folders})
+    plom_included_folders(${file} folders)
+    list(APPEND included ${folders})
   endforeach()
   foreach(used ${USES})
-    if(NOT used IN_LIST resting AND NOT ${CMAKE_SOURCE_DIR}/src/${used} IN_LIST read
-       AND NOT ${CMAKE_SOURCE_DIR}/src/${used}/tests IN_LIST read)
-      message(SEND_ERROR "${FOLDER} reads no header of ${used}: strike it from its line in src/CMakeLists.txt")
+    if(NOT used IN_LIST allowed AND NOT ${CMAKE_SOURCE_DIR}/src/${used} IN_LIST included
+       AND NOT ${CMAKE_SOURCE_DIR}/src/${used}/tests IN_LIST included)
+      message(SEND_ERROR "${FOLDER} includes no header of ${used}: remove it from the line of ${FOLDER} in src/CMakeLists.txt")
     endif()
   endforeach()
 endfunction()
 
-# The same, once all headers are known.
-function(plom_check_needs FOLDER USES FILES)
-  cmake_language(EVAL CODE "cmake_language(DEFER CALL plom_refuse_needless [[${FOLDER}]] [[${USES}]] [[${FILES}]])")
+# Calls plom_refuse_unused after all folders have been declared.
+function(plom_check_uses FOLDER USES FILES)
+  cmake_language(EVAL CODE "cmake_language(DEFER CALL plom_refuse_unused [[${FOLDER}]] [[${USES}]] [[${FILES}]])")
 endfunction()
 
 # plom_module(FOLDER NAME USES folders… LINKS packages…)
-# src/FOLDER as NAME.so beside the programs, for a library that names the folder under OPENS and loads it at run time.
+# Builds src/FOLDER as NAME.so beside the programs. A library that loads it at run time names the folder under OPENS.
 function(plom_module FOLDER NAME)
   cmake_parse_arguments(ARG "" "" "USES;LINKS" ${ARGN})
   plom_name(${FOLDER} name)
@@ -143,7 +143,7 @@ function(plom_module FOLDER NAME)
   file(GLOB sources CONFIGURE_DEPENDS ${directory}/*.cpp ${directory}/*.h)
   file(GLOB headers CONFIGURE_DEPENDS ${directory}/*.h)
   plom_claim_headers(${headers})
-  add_library(${name} MODULE ${sources})  # without the prelude, which is compiled for programs
+  add_library(${name} MODULE ${sources})  # without the precompiled header, which is compiled for programs
   set_target_properties(${name} PROPERTIES PREFIX "" OUTPUT_NAME ${NAME})
   target_include_directories(${name} PUBLIC ${directory})
   target_link_libraries(${name} PRIVATE ${ARG_LINKS})
@@ -151,7 +151,8 @@ function(plom_module FOLDER NAME)
 endfunction()
 
 # plom_library(FOLDER USES folders… OPENS folders… LINKS packages… TEST_USES folders… TEST_LINKS packages…)
-# The library of src/FOLDER, and its tests from src/FOLDER/tests when there are any. Tests may use what stands below.
+# Creates the library of src/FOLDER, and its tests if src/FOLDER/tests exists. Tests may also use folders that are declared
+# later.
 function(plom_library FOLDER)
   cmake_parse_arguments(ARG "" "" "USES;OPENS;LINKS;TEST_USES;TEST_LINKS" ${ARGN})
   plom_name(${FOLDER} name)
@@ -163,7 +164,7 @@ function(plom_library FOLDER)
     add_library(${name} INTERFACE)
     return()
   endif()
-  plom_check_needs(${FOLDER} "${ARG_USES}" "${sources}")
+  plom_check_uses(${FOLDER} "${ARG_USES}" "${sources}")
   add_library(${name} STATIC ${sources})
   set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX)
   target_include_directories(${name} PUBLIC ${directory})
@@ -178,7 +179,7 @@ function(plom_library FOLDER)
 
   file(GLOB tests CONFIGURE_DEPENDS ${directory}/tests/*.cpp)
   if(tests AND PLOM_DESKTOP)
-    plom_check_needs(${FOLDER}/tests "${ARG_TEST_USES}" "${tests}")
+    plom_check_uses(${FOLDER}/tests "${ARG_TEST_USES}" "${tests}")
     add_executable(${name}_test ${tests})
     list(TRANSFORM ARG_TEST_USES REPLACE "/" "_")
     target_link_libraries(${name}_test PRIVATE GTest::gmock GTest::gtest_main ${name} ${ARG_TEST_LINKS} ${ARG_TEST_USES}
@@ -189,21 +190,21 @@ function(plom_library FOLDER)
   endif()
 endfunction()
 
-# plom_program(NAME FOLDER USES folders… LINKS packages…): the program NAME from the sources of src/FOLDER.
+# plom_program(NAME FOLDER USES folders… LINKS packages…): builds the program NAME from src/FOLDER.
 function(plom_program NAME FOLDER)
   cmake_parse_arguments(ARG "" "" "USES;LINKS" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${FOLDER}/*.cpp)
   if(NOT sources)
     return()
   endif()
-  plom_check_needs(${FOLDER} "${ARG_USES}" "${sources}")
+  plom_check_uses(${FOLDER} "${ARG_USES}" "${sources}")
   add_executable(${NAME} ${sources})
   target_link_libraries(${NAME} PRIVATE ${ARG_LINKS} Threads::Threads)
   target_precompile_headers(${NAME} REUSE_FROM plom_prelude)
   plom_use(${NAME} ${ARG_USES})
 endfunction()
 
-# plom_benchmark(NAME USES folders…): bench/NAME.cpp as the program bench_NAME.
+# plom_benchmark(NAME USES folders…): builds the program bench_NAME from bench/NAME.cpp.
 function(plom_benchmark NAME)
   cmake_parse_arguments(ARG "" "" "USES;LINKS" ${ARGN})
   if(NOT EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${NAME}.cpp)

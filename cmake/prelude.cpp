@@ -1,1 +1,1 @@
-// The prelude needs one source file to be compiled with.
+// CMake needs a source file to compile the precompiled header.

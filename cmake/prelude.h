@@ -1,4 +1,4 @@
-// What nearly every file includes, compiled once.
+// The precompiled header: standard headers that nearly every file includes.
 #pragma once
 
 #include <algorithm>

@@ -1,8 +1,8 @@
-# Sourced by ./run and ./test: installs what is missing and builds. Goes to the repository's root.
+# Sourced by ./run and ./test: changes to the repository's root, installs missing packages and defines `build`.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
-# install_packages FILE: the packages that FILE lists.
+# install_packages FILE: installs the Debian packages that FILE lists, unless they are there.
 install_packages() {
   local wanted missing
   wanted=$(grep -v '^#' "$1")
@@ -21,14 +21,14 @@ install_packages() {
   "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null
 }
 
-# build PRESET [TARGET…]: quiet when it works, the whole output when it does not. The standard output stays free for what
-# a program writes.
+# build PRESET [TARGET…]: prints nothing but a progress line if it succeeds, else the errors. Writes only to stderr, as callers
+# may use the stdout of the program that they start next.
 build() {
   local preset=$1 log made_in fresh=
   shift
   log=$(mktemp)
   made_in=$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' "build/$preset/CMakeCache.txt" 2>/dev/null || true)
-  [ -z "$made_in" ] || [ "$made_in" -ef "build/$preset" ] || fresh=--fresh  # the folder has been renamed or copied
+  [ -z "$made_in" ] || [ "$made_in" -ef "build/$preset" ] || fresh=--fresh  # the repository was moved or copied since the last build
   echo "Building ($preset)…$([ -d "build/$preset" ] || echo " The first time takes some minutes.")" >&2
   if ! { cmake --preset "$preset" $fresh && cmake --build "build/$preset" ${1:+--target "$@"}; } >"$log" 2>&1; then
     grep -E 'error:|FAILED|Error' "$log" | head -40 >&2
