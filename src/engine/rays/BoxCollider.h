@@ -1,4 +1,4 @@
-// A box along the axes of its object. A ray from inside does not meet it.
+// A box along the axes of its object's local space. Rays that start inside do not hit it.
 #pragma once
 
 #include "Collider.h"
@@ -9,7 +9,7 @@ class BoxCollider : public Collider {
  public:
   Vector3 Centre{0};
   Vector3 Size{1};
-  Bounds BoundsAt(const Matrix4& place) const override;
+  Bounds BoundsAt(const Matrix4& localToFrame) const override;
   bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
   std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
@@ -19,8 +19,8 @@ class BoxCollider : public Collider {
 
  private:
   Bounds LocalBounds() const { return Bounds::FromCentre(Centre, glm::abs(Size)); }
-  mutable Vector3 _knownCentre{0};
-  mutable Vector3 _knownSize{0};
+  mutable Vector3 _lastCentre{0};
+  mutable Vector3 _lastSize{0};
 };
 
 }  // namespace plom

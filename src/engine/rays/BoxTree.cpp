@@ -5,8 +5,8 @@
 namespace plom {
 namespace {
 
-// Slightly larger, so that what lies on a border is inside for every ray. Boxes of what has no proper place shrink to
-// the origin: they must not spoil those of the others.
+// Returns a slightly larger box, so that rays along its border hit it. Boxes with infinite or NaN coordinates become a
+// point at the origin, so that they do not enlarge their node.
 Bounds Padded(const Bounds& box) {
   const Vector3 reach = glm::max(glm::abs(box.Minimum), glm::abs(box.Maximum));
   if (!std::isfinite(reach.x + reach.y + reach.z)) return {};
@@ -17,49 +17,49 @@ Bounds Padded(const Bounds& box) {
 }  // namespace
 
 BoxRay::BoxRay(const Vector3& origin, const Vector3& direction) : _origin(origin) {
-  // Along an axis the other components are 0. A large finite inverse keeps 0 × infinity out of the sums.
-  constexpr float SMALLEST = 1e-20f;
+  // If the ray runs along an axis, other components are 0. A large finite inverse avoids 0 × infinity, which is NaN.
+  constexpr float MIN_COMPONENT = 1e-20f;
   for (int axis = 0; axis < 3; ++axis)
-    _inverse[axis] =
-        1 / (std::abs(direction[axis]) < SMALLEST ? std::copysign(SMALLEST, direction[axis]) : direction[axis]);
+    _inverse[axis] = 1 / (std::abs(direction[axis]) < MIN_COMPONENT ? std::copysign(MIN_COMPONENT, direction[axis])
+                                                                    : direction[axis]);
 }
 
-bool BoxRay::Meets(const Bounds& box, float limit, float& entry) const {
-  constexpr float ROUNDING = 1 + 1e-6f;
+bool BoxRay::Hits(const Bounds& box, float limit, float& entry) const {
+  constexpr float ROUNDING_FACTOR = 1 + 1e-6f;
   const Vector3 a = (box.Minimum - _origin) * _inverse;
   const Vector3 b = (box.Maximum - _origin) * _inverse;
   const Vector3 first = glm::min(a, b), last = glm::max(a, b);
   entry = std::max(std::max(first.x, first.y), std::max(first.z, 0.0f));
-  return entry <= std::min(std::min(last.x, last.y), last.z) * ROUNDING && entry <= limit;
+  return entry <= std::min(std::min(last.x, last.y), last.z) * ROUNDING_FACTOR && entry <= limit;
 }
 
 std::vector<std::uint32_t> BoxTree::Build(const std::vector<Bounds>& boxes) {
   std::vector<std::uint32_t> order(boxes.size());
   std::iota(order.begin(), order.end(), 0);
   _nodes.clear();
-  _places = static_cast<std::uint32_t>(boxes.size());
+  _boxCount = static_cast<std::uint32_t>(boxes.size());
   if (boxes.empty()) return order;
   std::vector<Vector3> centres;
   centres.reserve(boxes.size());
   for (const Bounds& box : boxes) centres.push_back(Padded(box).Centre());
   _nodes.reserve(boxes.size());
-  _nodes.push_back({{}, 0, _places});
+  _nodes.push_back({{}, 0, _boxCount});
   Split(0, order, centres);
-  std::vector<Bounds> sorted;
-  sorted.reserve(boxes.size());
-  for (const std::uint32_t box : order) sorted.push_back(boxes[box]);
-  Refit(sorted.data());
+  std::vector<Bounds> sortedBoxes;
+  sortedBoxes.reserve(boxes.size());
+  for (const std::uint32_t box : order) sortedBoxes.push_back(boxes[box]);
+  Refit(sortedBoxes.data());
   return order;
 }
 
-// Halves a node at the middle centre of its longest side.
+// Halves a node at the median of the box centres, along the longest side of their bounds.
 void BoxTree::Split(std::uint32_t index, std::vector<std::uint32_t>& order, const std::vector<Vector3>& centres) {
-  constexpr std::uint32_t SMALL = 4;
+  constexpr std::uint32_t MAX_BOXES_PER_LEAF = 4;
   const auto [box, first, count] = _nodes[index];
-  if (count <= SMALL) return;
-  Bounds middle{centres[order[first]], centres[order[first]]};
-  for (std::uint32_t i = first; i < first + count; ++i) middle.Include(centres[order[i]]);
-  const Vector3 size = middle.Size();
+  if (count <= MAX_BOXES_PER_LEAF) return;
+  Bounds centreBounds{centres[order[first]], centres[order[first]]};
+  for (std::uint32_t i = first; i < first + count; ++i) centreBounds.Include(centres[order[i]]);
+  const Vector3 size = centreBounds.Size();
   const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
   const std::uint32_t half = count / 2;
   const auto start = order.begin() + first;
@@ -73,7 +73,7 @@ void BoxTree::Split(std::uint32_t index, std::vector<std::uint32_t>& order, cons
   Split(child + 1, order, centres);
 }
 
-void BoxTree::Fit(Node& node, const Bounds* boxes) {
+void BoxTree::UpdateBox(Node& node, const Bounds* boxes) {
   if (node.Count == 0) {
     node.Box = _nodes[node.First].Box;
     node.Box.Include(_nodes[node.First + 1].Box);
@@ -84,41 +84,41 @@ void BoxTree::Fit(Node& node, const Bounds* boxes) {
 }
 
 void BoxTree::Refit(const Bounds* boxes) {
-  for (auto node = _nodes.rbegin(); node != _nodes.rend(); ++node) Fit(*node, boxes);
+  for (auto node = _nodes.rbegin(); node != _nodes.rend(); ++node) UpdateBox(*node, boxes);
 }
 
-// Down by the halves that Split has made, then back up.
-double BoxTree::Refit(const Bounds* boxes, std::uint32_t place) {
-  std::array<std::uint32_t, DEEPEST> way;
+// Goes down to the box's leaf, which halves the range as Split has done, then updates the nodes on the way back up.
+double BoxTree::Refit(const Bounds* boxes, std::uint32_t index) {
+  std::array<std::uint32_t, MAX_DEPTH> path;
   std::size_t length = 0;
-  std::uint32_t node = 0, first = 0, count = _places;
-  while (way[length++] = node, _nodes[node].Count == 0) {
+  std::uint32_t node = 0, first = 0, count = _boxCount;
+  while (path[length++] = node, _nodes[node].Count == 0) {
     const std::uint32_t half = count / 2;
-    const bool isSecond = place >= first + half;
+    const bool isSecond = index >= first + half;
     node = _nodes[node].First + isSecond;
     first += isSecond ? half : 0;
     count = isSecond ? count - half : half;
   }
   double growth = 0;
   while (length > 0) {
-    Node& outer = _nodes[way[--length]];
-    const double before = SurfaceOf(outer.Box);
-    Fit(outer, boxes);
-    growth += SurfaceOf(outer.Box) - before;
+    Node& pathNode = _nodes[path[--length]];
+    const double before = HalfSurfaceOf(pathNode.Box);
+    UpdateBox(pathNode, boxes);
+    growth += HalfSurfaceOf(pathNode.Box) - before;
   }
   return growth;
 }
 
-double BoxTree::SurfaceOf(const Bounds& box) {
+double BoxTree::HalfSurfaceOf(const Bounds& box) {
   const Vector3 size = box.Size();
   return static_cast<double>(size.x) * size.y + static_cast<double>(size.y) * size.z +
          static_cast<double>(size.z) * size.x;
 }
 
-double BoxTree::Surface() const {
-  double surface = 0;
-  for (const Node& node : _nodes) surface += SurfaceOf(node.Box);
-  return surface;
+double BoxTree::Cost() const {
+  double cost = 0;
+  for (const Node& node : _nodes) cost += HalfSurfaceOf(node.Box);
+  return cost;
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Boxes in a tree, so that a ray or an area looks at only a few of them.
+// A tree of bounding boxes, so that a query checks only a few of them.
 #pragma once
 
 #include <array>
@@ -9,12 +9,12 @@
 
 namespace plom {
 
-// A ray made ready to meet many boxes.
+// A ray that is prepared for many box tests.
 class BoxRay {
  public:
   BoxRay(const Vector3& origin, const Vector3& direction);
-  // Whether it enters the box before the limit, and where; 0 from inside.
-  bool Meets(const Bounds& box, float limit, float& entry) const;
+  // True if the ray hits the box before the limit. `entry` is then the distance to the box, 0 from inside.
+  bool Hits(const Bounds& box, float limit, float& entry) const;
 
  private:
   Vector3 _origin;
@@ -23,80 +23,82 @@ class BoxRay {
 
 class BoxTree {
  public:
-  // Gives each box a place in the tree and tells which box stands at each.
+  // Builds the tree and sorts the boxes for it. Returns the old index of each box, in the new order. All functions
+  // below use the new order.
   std::vector<std::uint32_t> Build(const std::vector<Bounds>& boxes);
-  // The boxes have moved, or one of them has; here they come by their places. For one, tells how much Surface has grown.
+  // Update the tree after boxes have changed: any of them, or only the one at the index. The latter returns by how
+  // much Cost has grown.
   void Refit(const Bounds* boxes);
-  double Refit(const Bounds* boxes, std::uint32_t place);
-  // Of all its nodes; grows as moving boxes spoil the tree.
-  double Surface() const;
+  double Refit(const Bounds* boxes, std::uint32_t index);
+  // Estimates the time of a query: half the surface of all nodes. It may grow when boxes move.
+  double Cost() const;
 
-  // Calls visit(place) for the boxes near the ray, the nearer ones first. The visits may lower the limit.
+  // Calls visit(index) for the boxes near the ray, the nearer ones first. The visits may lower the limit.
   template <class Visit>
-  void Along(const BoxRay& ray, const float& limit, Visit&& visit) const;
-  // Calls visit(place) for the boxes in nodes that meets(box) accepts, until a visit returns true; tells whether one
-  // did.
-  template <class Meets, class Visit>
-  bool Find(Meets&& meets, Visit&& visit) const;
+  void VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit) const;
+  // Calls visit(index) for all boxes in the nodes for which needsVisit(box) is true, until a visit returns true.
+  // Returns true if one did.
+  template <class Condition, class Visit>
+  bool VisitUntil(Condition&& needsVisit, Visit&& visit) const;
 
  private:
   struct Node {
     Bounds Box;
-    std::uint32_t First;  // child or place
-    std::uint32_t Count;  // of places; 0 for an inner node, whose children are First and First + 1
+    std::uint32_t First;  // child node or box
+    std::uint32_t Count;  // of boxes; 0 for an inner node, whose children are First and First + 1
   };
-  static constexpr std::size_t DEEPEST = 64;  // nodes are halved, so this is never reached
+  static constexpr std::size_t MAX_DEPTH = 64;  // never reached, as each level halves the number of boxes
 
-  static double SurfaceOf(const Bounds& box);
-  void Fit(Node& node, const Bounds* boxes);
+  static double HalfSurfaceOf(const Bounds& box);
+  void UpdateBox(Node& node, const Bounds* boxes);
   void Split(std::uint32_t node, std::vector<std::uint32_t>& order, const std::vector<Vector3>& centres);
 
-  std::vector<Node> _nodes;  // children behind their parents
-  std::uint32_t _places = 0;
+  std::vector<Node> _nodes;  // parents before their children
+  std::uint32_t _boxCount = 0;
 };
 
 template <class Visit>
-void BoxTree::Along(const BoxRay& ray, const float& limit, Visit&& visit) const {
+void BoxTree::VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit) const {
   struct Step {
     std::uint32_t Node;
     float Entry;
   };
-  std::array<Step, DEEPEST> ahead;
+  std::array<Step, MAX_DEPTH> pending;
   std::size_t count = 0;
-  const auto consider = [&](std::uint32_t node) {
+  const auto addIfHit = [&](std::uint32_t node) {
     float entry;
-    if (ray.Meets(_nodes[node].Box, limit, entry)) ahead[count++] = {node, entry};
+    if (ray.Hits(_nodes[node].Box, limit, entry)) pending[count++] = {node, entry};
   };
-  if (!_nodes.empty()) consider(0);
+  if (!_nodes.empty()) addIfHit(0);
   while (count > 0) {
-    const Step step = ahead[--count];
+    const Step step = pending[--count];
     if (step.Entry > limit) continue;
     const Node& node = _nodes[step.Node];
     if (node.Count == 0) {
       const std::size_t before = count;
-      consider(node.First);
-      consider(node.First + 1);
-      if (count == before + 2 && ahead[before].Entry < ahead[before + 1].Entry)
-        std::swap(ahead[before], ahead[before + 1]);
+      addIfHit(node.First);
+      addIfHit(node.First + 1);
+      if (count == before + 2 && pending[before].Entry < pending[before + 1].Entry)
+        std::swap(pending[before], pending[before + 1]);
     }
-    for (std::uint32_t place = node.First; place < node.First + node.Count; ++place) visit(place);
+    for (std::uint32_t index = node.First; index < node.First + node.Count; ++index) visit(index);
   }
 }
 
-template <class Meets, class Visit>
-bool BoxTree::Find(Meets&& meets, Visit&& visit) const {
-  std::array<std::uint32_t, DEEPEST> ahead;
+template <class Condition, class Visit>
+bool BoxTree::VisitUntil(Condition&& needsVisit, Visit&& visit) const {
+  std::array<std::uint32_t, MAX_DEPTH> pending;
   std::size_t count = 0;
-  if (!_nodes.empty()) ahead[count++] = 0;
+  if (!_nodes.empty()) pending[count++] = 0;
   while (count > 0) {
-    const Node& node = _nodes[ahead[--count]];
-    if (!meets(node.Box)) continue;
+    const Node& node = _nodes[pending[--count]];
+    if (!needsVisit(node.Box)) continue;
     if (node.Count == 0) {
-      ahead[count++] = node.First;
-      ahead[count++] = node.First + 1;
+      pending[count++] = node.First;
+      pending[count++] = node.First + 1;
     }
-    for (std::uint32_t place = node.First; place < node.First + node.Count; ++place)
-      if (visit(place)) return true;
+    for (std::uint32_t index = node.First; index < node.First + node.Count; ++index)
+      if (visit(index)) return true;
   }
   return false;
 }

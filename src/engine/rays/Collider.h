@@ -1,4 +1,4 @@
-// What rays and boxes can meet on a scene object. It costs nothing in a frame without them.
+// A shape on a scene object that ray casts and box overlaps can find. It costs almost no time in frames without them.
 #pragma once
 
 #include <optional>
@@ -11,13 +11,13 @@ namespace plom {
 
 class Collider : public Component {
  public:
-  // The box around it if its object had that place.
-  virtual Bounds BoundsAt(const Matrix4& place) const = 0;
+  // Returns the bounding box in the frame that the matrix transforms local points to.
+  virtual Bounds BoundsAt(const Matrix4& localToFrame) const = 0;
   Bounds WorldBounds() const { return BoundsAt(Object().LocalToWorld()); }
-  // Against a box of that half size at the origin of its own, unscaled frame.
+  // True if it overlaps a box that has this half size and its centre at the origin of its own, unscaled frame.
   virtual bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const = 0;
 
-  // Local space; the nearest hit up to the given distance along the not normalised direction.
+  // Returns the nearest hit up to the maximum, in local space. Distances are multiples of the direction's length.
   struct LocalHit {
     float Distance;
     Vector3 Normal;  // of any length
@@ -30,19 +30,19 @@ class Collider : public Component {
   void OnBoundsChanged() override;
 
  protected:
-  // Whether the shape differs from the one at the last call.
+  // True if the shape has changed since the last call.
   virtual bool HasNewShape() const = 0;
-  // Whether the shape is made of plain fields, which change unseen: it is asked before each ray.
+  // True if the shape has public fields. Their changes raise no event, so each query calls HasNewShape.
   virtual bool HasUntrackedFields() const { return true; }
 
  private:
   friend class ColliderTree;
   friend class ColliderSet;
-  static constexpr std::size_t NOWHERE = SIZE_MAX;
-  bool _takesPart = false;             // in the scene
-  class ColliderSet* _home = nullptr;  // with which others; none until a ray asks
-  std::size_t _place = NOWHERE;        // there
-  std::size_t _change = NOWHERE;       // in the list of changed ones
+  static constexpr std::size_t NO_INDEX = SIZE_MAX;
+  bool _isInTree = false;                // true while enabled
+  class ColliderSet* _set = nullptr;     // the colliders with the same movable root; null until a query
+  std::size_t _setIndex = NO_INDEX;      // in that set
+  std::size_t _changedIndex = NO_INDEX;  // in ColliderTree::_changed
 };
 
 }  // namespace plom

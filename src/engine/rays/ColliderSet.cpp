@@ -4,106 +4,107 @@
 
 namespace plom {
 namespace {
-constexpr std::size_t FEW = 64;  // are asked one by one
+constexpr std::size_t SMALL_COUNT = 64;  // up to this many colliders need no tree
 }  // namespace
 
 void ColliderSet::Add(Collider& collider) {
-  collider._home = this;
-  collider._place = _colliders.size();
+  collider._set = this;
+  collider._setIndex = _colliders.size();
   _colliders.push_back(&collider);
   _bounds.emplace_back();
 }
 
 void ColliderSet::Remove(Collider& collider) {
-  const std::size_t place = std::exchange(collider._place, Collider::NOWHERE);
-  collider._home = nullptr;
-  if (place < GroupedCount()) {
-    _colliders[place] = nullptr;
-    ++_holes;
+  const std::size_t index = std::exchange(collider._setIndex, Collider::NO_INDEX);
+  collider._set = nullptr;
+  if (index < CountInTrees()) {
+    _colliders[index] = nullptr;
+    ++_removedCount;
     return;
   }
-  _colliders[place] = _colliders.back();
-  _bounds[place] = _bounds.back();
-  if (_colliders[place] != &collider) _colliders[place]->_place = place;
+  _colliders[index] = _colliders.back();
+  _bounds[index] = _bounds.back();
+  if (_colliders[index] != &collider) _colliders[index]->_setIndex = index;
   _colliders.pop_back();
   _bounds.pop_back();
 }
 
 void ColliderSet::Move(const Collider& collider, const Bounds& bounds) {
-  const std::size_t place = collider._place;
-  _bounds[place] = bounds;
-  if (place >= GroupedCount()) return;
-  const auto next = std::upper_bound(_groups.begin(), _groups.end(), place,
-                                     [](std::size_t wanted, const Group& group) { return wanted < group.First; });
+  const std::size_t index = collider._setIndex;
+  _bounds[index] = bounds;
+  if (index >= CountInTrees()) return;
+  const auto next = std::upper_bound(_groups.begin(), _groups.end(), index,
+                                     [](std::size_t value, const Group& group) { return value < group.First; });
   Group& group = *std::prev(next);
-  group.Moved.push_back(static_cast<std::uint32_t>(place - group.First));
+  group.MovedIndices.push_back(static_cast<std::uint32_t>(index - group.First));
 }
 
 void ColliderSet::Refit() {
   for (Group& group : _groups) Refit(group);
-  TakeIntoTrees();
+  RebuildTrees();
 }
 
 void ColliderSet::Refit(Group& group) {
-  const std::vector<std::uint32_t> moved = std::exchange(group.Moved, {});
+  const std::vector<std::uint32_t> moved = std::exchange(group.MovedIndices, {});
   const Bounds* boxes = _bounds.data() + group.First;
-  constexpr std::size_t MANY = 16;  // one in so many
-  if (moved.size() > group.Count / MANY) {
+  constexpr std::size_t FULL_REFIT_DIVISOR = 16;  // a complete refit is faster if more than 1 of 16 has moved
+  if (moved.size() > group.Count / FULL_REFIT_DIVISOR) {
     group.Tree.Refit(boxes);
-    group.Surface = group.Tree.Surface();
+    group.Cost = group.Tree.Cost();
   } else {
-    for (const std::uint32_t place : moved) group.Surface += group.Tree.Refit(boxes, place);
+    for (const std::uint32_t index : moved) group.Cost += group.Tree.Refit(boxes, index);
   }
 }
 
-void ColliderSet::TakeIntoTrees() {
-  constexpr double SPOILT = 2;
-  const auto spoilt = std::find_if(_groups.begin(), _groups.end(),
-                                   [](const Group& group) { return group.Surface > SPOILT * group.SurfaceWhenBuilt; });
-  std::size_t first = spoilt != _groups.end() ? spoilt->First : GroupedCount();
-  if (_holes > FEW + _colliders.size() / 2) first = 0;
-  if (_colliders.size() - first <= FEW && first == GroupedCount()) return;
+void ColliderSet::RebuildTrees() {
+  constexpr double MAX_COST_GROWTH = 2;
+  const auto costlyGroup = std::find_if(_groups.begin(), _groups.end(), [](const Group& group) {
+    return group.Cost > MAX_COST_GROWTH * group.CostWhenBuilt;
+  });
+  std::size_t first = costlyGroup != _groups.end() ? costlyGroup->First : CountInTrees();
+  if (_removedCount > SMALL_COUNT + _colliders.size() / 2) first = 0;
+  if (_colliders.size() - first <= SMALL_COUNT && first == CountInTrees()) return;
   while (!_groups.empty() &&
          (_groups.back().First >= first || _groups.back().Count < 2 * (_colliders.size() - first))) {
     first = std::min(first, _groups.back().First);
     _groups.pop_back();
   }
-  BuildFrom(first);
+  BuildTreeFrom(first);
 }
 
-void ColliderSet::BuildFrom(std::size_t first) {
+void ColliderSet::BuildTreeFrom(std::size_t first) {
   std::vector<Collider*> colliders;
   std::vector<Bounds> bounds;
-  for (std::size_t place = first; place < _colliders.size(); ++place) {
-    if (!_colliders[place]) {
-      --_holes;
+  for (std::size_t index = first; index < _colliders.size(); ++index) {
+    if (!_colliders[index]) {
+      --_removedCount;
       continue;
     }
-    colliders.push_back(_colliders[place]);
-    bounds.push_back(_bounds[place]);
+    colliders.push_back(_colliders[index]);
+    bounds.push_back(_bounds[index]);
   }
   _colliders.resize(first);
   _bounds.resize(first);
   Group group{.First = first, .Count = colliders.size()};
   for (const std::uint32_t index : group.Tree.Build(bounds)) {
-    colliders[index]->_place = _colliders.size();
+    colliders[index]->_setIndex = _colliders.size();
     _colliders.push_back(colliders[index]);
     _bounds.push_back(bounds[index]);
   }
-  group.Surface = group.SurfaceWhenBuilt = group.Tree.Surface();
+  group.Cost = group.CostWhenBuilt = group.Tree.Cost();
   if (group.Count > 0) _groups.push_back(std::move(group));
 }
 
-std::optional<BoxRay> ColliderSet::Led(const Ray& ray) const {
-  if (!_carrier) return BoxRay(ray.Origin, ray.Direction);
-  const LocalFrame frame(*_carrier);
+std::optional<BoxRay> ColliderSet::ToLocal(const Ray& ray) const {
+  if (!_movableRoot) return BoxRay(ray.Origin, ray.Direction);
+  const LocalFrame frame(*_movableRoot);
   if (frame.HasZeroScale()) return {};
   return BoxRay(frame.Point(ray.Origin), frame.Direction(ray.Direction));
 }
 
-std::optional<Bounds> ColliderSet::Led(const Bounds& area) const {
-  if (!_carrier) return area;
-  const LocalFrame frame(*_carrier);
+std::optional<Bounds> ColliderSet::ToLocal(const Bounds& area) const {
+  if (!_movableRoot) return area;
+  const LocalFrame frame(*_movableRoot);
   if (frame.HasZeroScale()) return {};
   const Vector3 half = area.Size() / 2.0f;
   Vector3 reach(0);
@@ -111,19 +112,19 @@ std::optional<Bounds> ColliderSet::Led(const Bounds& area) const {
   return Bounds::FromCentre(frame.Point(area.Centre()), reach * 2.0f);
 }
 
-void ColliderSet::Watch(const Ray& ray) {
-  _watched = Led(ray);
-  _placementWhenWatched = _carrier ? _carrier->PlacementVersion() : 0;
+void ColliderSet::WatchRay(const Ray& ray) {
+  _watchedRay = ToLocal(ray);
+  _watchedRootVersion = _movableRoot ? _movableRoot->PlacementVersion() : 0;
 }
 
-bool ColliderSet::IsWatched(const Bounds& bounds) const {
-  constexpr float ANYWHERE = std::numeric_limits<float>::max();
+bool ColliderSet::IsOnWatchedRay(const Bounds& bounds) const {
+  constexpr float NO_LIMIT = std::numeric_limits<float>::max();
   float entry;
-  return !_watched || _watched->Meets(bounds, ANYWHERE, entry);
+  return !_watchedRay || _watchedRay->Hits(bounds, NO_LIMIT, entry);
 }
 
-bool ColliderSet::HasMovedUnderWatch() const {
-  return _carrier && _carrier->PlacementVersion() != _placementWhenWatched;
+bool ColliderSet::HasRootMovedSinceWatch() const {
+  return _movableRoot && _movableRoot->PlacementVersion() != _watchedRootVersion;
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// The colliders that one object carries, or those that none does, in trees of their boxes in its space: they stay as
-// they are when it moves.
+// The colliders below one movable root, or all that have none. Their bounding boxes are in trees, in the local space of
+// that root. So the trees stay valid when it moves.
 #pragma once
 
 #include <optional>
@@ -13,20 +13,20 @@ namespace plom {
 
 class ColliderSet {
  public:
-  explicit ColliderSet(const SceneObject* carrier) : _carrier(carrier) {}
-  const SceneObject* MovableRoot() const { return _carrier; }
-  bool IsEmpty() const { return _colliders.size() == _holes; }
+  explicit ColliderSet(const SceneObject* movableRoot) : _movableRoot(movableRoot) {}
+  const SceneObject* MovableRoot() const { return _movableRoot; }
+  bool IsEmpty() const { return _colliders.size() == _removedCount; }
 
   void Add(Collider& collider);
   void Remove(Collider& collider);
   void Move(const Collider& collider, const Bounds& bounds);
-  void Refit();  // after moves
+  void Refit();  // call it after all calls of Add, Remove and Move
 
-  // From now on, tells whether a box of this space lies on the ray.
-  void Watch(const Ray& ray);
-  bool IsWatched(const Bounds& bounds) const;
-  bool HasMovedUnderWatch() const;
-  const Bounds& BoundsOf(const Collider& collider) const { return _bounds[collider._place]; }
+  // Stores a ray. The next two functions tell whether its hits may have changed since.
+  void WatchRay(const Ray& ray);
+  bool IsOnWatchedRay(const Bounds& bounds) const;
+  bool HasRootMovedSinceWatch() const;
+  const Bounds& BoundsOf(const Collider& collider) const { return _bounds[collider._setIndex]; }
 
   template <class Visit>
   void ForEach(Visit&& visit) const {
@@ -34,63 +34,64 @@ class ColliderSet {
       if (collider) visit(*collider);
   }
 
-  // Calls visit(collider) for those near the ray. The visits may lower the limit.
+  // Calls visit(collider) for the colliders whose bounding box the ray hits. The visits may lower the limit.
   template <class Visit>
-  void Along(const Ray& ray, const float& limit, Visit&& visit) const {
-    const std::optional<BoxRay> way = Led(ray);
-    if (!way) return;
-    const auto consider = [&](std::size_t place) {
+  void VisitAlongRay(const Ray& ray, const float& limit, Visit&& visit) const {
+    const std::optional<BoxRay> localRay = ToLocal(ray);
+    if (!localRay) return;
+    const auto visitIfHit = [&](std::size_t index) {
       float entry;
-      if (_colliders[place] && way->Meets(_bounds[place], limit, entry)) visit(*_colliders[place]);
+      if (_colliders[index] && localRay->Hits(_bounds[index], limit, entry)) visit(*_colliders[index]);
     };
     for (const Group& group : _groups)
-      group.Tree.Along(*way, limit, [&](std::size_t place) { consider(group.First + place); });
-    for (std::size_t place = GroupedCount(); place < _colliders.size(); ++place) consider(place);
+      group.Tree.VisitAlongRay(*localRay, limit, [&](std::size_t index) { visitIfHit(group.First + index); });
+    for (std::size_t index = CountInTrees(); index < _colliders.size(); ++index) visitIfHit(index);
   }
 
-  // Calls visit(collider) for those near the area.
+  // Calls visit(collider) for the colliders whose bounding box overlaps the area.
   template <class Visit>
-  void Within(const Bounds& worldArea, Visit&& visit) const {
-    const std::optional<Bounds> area = Led(worldArea);
+  void VisitInArea(const Bounds& worldArea, Visit&& visit) const {
+    const std::optional<Bounds> area = ToLocal(worldArea);
     if (!area) return;
-    const auto consider = [&](std::size_t place) {
-      if (_colliders[place] && _bounds[place].Intersects(*area)) visit(*_colliders[place]);
+    const auto visitIfInArea = [&](std::size_t index) {
+      if (_colliders[index] && _bounds[index].Intersects(*area)) visit(*_colliders[index]);
       return false;
     };
     for (const Group& group : _groups)
-      group.Tree.Find([&](const Bounds& box) { return box.Intersects(*area); },
-                      [&](std::size_t place) { return consider(group.First + place); });
-    for (std::size_t place = GroupedCount(); place < _colliders.size(); ++place) consider(place);
+      group.Tree.VisitUntil([&](const Bounds& box) { return box.Intersects(*area); },
+                            [&](std::size_t index) { return visitIfInArea(group.First + index); });
+    for (std::size_t index = CountInTrees(); index < _colliders.size(); ++index) visitIfInArea(index);
   }
 
  private:
-  // Neighbours in the lists below that share a tree.
+  // Colliders that follow each other in the lists below and share a tree.
   struct Group {
     std::size_t First = 0;
     std::size_t Count = 0;
     BoxTree Tree;
-    double Surface = 0;
-    double SurfaceWhenBuilt = 0;
-    std::vector<std::uint32_t> Moved;  // since the last look
+    double Cost = 0;
+    double CostWhenBuilt = 0;
+    std::vector<std::uint32_t> MovedIndices;  // since the last Refit
   };
 
-  std::size_t GroupedCount() const { return _groups.empty() ? 0 : _groups.back().First + _groups.back().Count; }
-  // From the world into this space; none where a scale of 0 leaves no way.
-  std::optional<BoxRay> Led(const Ray& ray) const;
-  std::optional<Bounds> Led(const Bounds& area) const;
+  std::size_t CountInTrees() const { return _groups.empty() ? 0 : _groups.back().First + _groups.back().Count; }
+  // Transform from the world to the movable root's space. Return std::nullopt if its scale is 0.
+  std::optional<BoxRay> ToLocal(const Ray& ray) const;
+  std::optional<Bounds> ToLocal(const Bounds& area) const;
   void Refit(Group& group);
-  void TakeIntoTrees();
-  void BuildFrom(std::size_t first);
+  void RebuildTrees();
+  void BuildTreeFrom(std::size_t first);
 
-  const SceneObject* _carrier;
-  // Each group is at least twice as large as the next, so that few of them hold many, and one that comes costs little.
-  // Where one has left there is a hole; behind the groups stand the newest.
+  const SceneObject* _movableRoot;
+  // Each group is at least twice as large as the next one. So there are few groups, and a new collider seldom causes
+  // the rebuild of a large tree. In the groups, removed colliders are null. The newest colliders are at the end, in no
+  // group.
   std::vector<Collider*> _colliders;
   std::vector<Bounds> _bounds;
   std::vector<Group> _groups;
-  std::size_t _holes = 0;
-  std::optional<BoxRay> _watched;
-  std::uint64_t _placementWhenWatched = 0;
+  std::size_t _removedCount = 0;
+  std::optional<BoxRay> _watchedRay;
+  std::uint64_t _watchedRootVersion = 0;
 };
 
 }  // namespace plom

@@ -10,84 +10,86 @@ ColliderTree& ColliderTree::OfScene() {
 }
 
 void ColliderTree::Add(Collider& collider) {
-  collider._takesPart = true;
-  if (collider.HasUntrackedFields()) _plain.push_back(&collider);
+  collider._isInTree = true;
+  if (collider.HasUntrackedFields()) _withPublicFields.push_back(&collider);
   MarkChanged(collider);
 }
 
 void ColliderTree::Remove(Collider& collider) {
-  if (!std::exchange(collider._takesPart, false)) return;
-  if (collider.HasUntrackedFields()) std::erase(_plain, &collider);
-  if (collider._change != Collider::NOWHERE) _changed[std::exchange(collider._change, Collider::NOWHERE)] = nullptr;
-  if (!collider._home) return;
-  CompareWithWatched(collider);
-  collider._home->Remove(collider);
-  ForgetEmptyHomes();
+  if (!std::exchange(collider._isInTree, false)) return;
+  if (collider.HasUntrackedFields()) std::erase(_withPublicFields, &collider);
+  if (collider._changedIndex != Collider::NO_INDEX)
+    _changed[std::exchange(collider._changedIndex, Collider::NO_INDEX)] = nullptr;
+  if (!collider._set) return;
+  CheckWatchedRay(collider);
+  collider._set->Remove(collider);
+  RemoveEmptySets();
 }
 
-// Whoever carried them may go next.
-void ColliderTree::ForgetEmptyHomes() {
-  std::erase_if(_homes, [](const auto& home) { return home->IsEmpty(); });
+// Must run at once: the movable root of an empty set may be destroyed next.
+void ColliderTree::RemoveEmptySets() {
+  std::erase_if(_sets, [](const auto& set) { return set->IsEmpty(); });
 }
 
 void ColliderTree::MarkChanged(Collider& collider) {
-  if (!collider._takesPart || collider._change != Collider::NOWHERE) return;
-  collider._change = _changed.size();
+  if (!collider._isInTree || collider._changedIndex != Collider::NO_INDEX) return;
+  collider._changedIndex = _changed.size();
   _changed.push_back(&collider);
 }
 
-void ColliderTree::Watch(const Ray& ray, std::uint32_t layerMask) {
+void ColliderTree::WatchRay(const Ray& ray, std::uint32_t layerMask) {
   Update();
-  for (const auto& home : _homes) home->Watch(ray);
+  for (const auto& set : _sets) set->WatchRay(ray);
   _watchedLayers = layerMask;
-  _hasWatchedChanged = false;
+  _hasWatchedRayChanged = false;
 }
 
-bool ColliderTree::HasWatchedChanged() {
+bool ColliderTree::HasWatchedRayChanged() {
   Update();
-  return _hasWatchedChanged || std::ranges::any_of(_homes, [](const auto& home) { return home->HasMovedUnderWatch(); });
+  return _hasWatchedRayChanged ||
+         std::ranges::any_of(_sets, [](const auto& set) { return set->HasRootMovedSinceWatch(); });
 }
 
-void ColliderTree::CompareWithWatched(const Collider& collider) {
-  if (_hasWatchedChanged || !(_watchedLayers >> collider.Object().Layer() & 1)) return;
-  _hasWatchedChanged = collider._home->IsWatched(collider._home->BoundsOf(collider));
+void ColliderTree::CheckWatchedRay(const Collider& collider) {
+  if (_hasWatchedRayChanged || !(_watchedLayers >> collider.Object().Layer() & 1)) return;
+  _hasWatchedRayChanged = collider._set->IsOnWatchedRay(collider._set->BoundsOf(collider));
 }
 
 void ColliderTree::Update() {
-  const auto look = [this](Collider& collider) {
+  const auto checkShape = [this](Collider& collider) {
     if (collider.HasNewShape()) MarkChanged(collider);
   };
-  if (std::exchange(_seenMeshChanges, Mesh::WatchedChanges()) != Mesh::WatchedChanges())
-    for (const auto& home : _homes) home->ForEach(look);
+  if (std::exchange(_lastMeshChanges, Mesh::WatchedChanges()) != Mesh::WatchedChanges())
+    for (const auto& set : _sets) set->ForEach(checkShape);
   else
-    for (Collider* collider : _plain) look(*collider);
+    for (Collider* collider : _withPublicFields) checkShape(*collider);
   if (_changed.empty()) return;
   for (Collider* collider : _changed) {
     if (!collider) continue;
-    collider->_change = Collider::NOWHERE;
-    Follow(*collider);
+    collider->_changedIndex = Collider::NO_INDEX;
+    UpdateSetOf(*collider);
   }
   _changed.clear();
-  ForgetEmptyHomes();
-  for (const auto& home : _homes) home->Refit();
+  RemoveEmptySets();
+  for (const auto& set : _sets) set->Refit();
 }
 
-void ColliderTree::Follow(Collider& collider) {
-  collider.HasNewShape();  // it is known from now on
+void ColliderTree::UpdateSetOf(Collider& collider) {
+  collider.HasNewShape();  // stores the current shape for the next comparison
   const SceneObject& object = collider.Object();
-  ColliderSet& home = HomeOf(object.MovableRoot());
-  if (collider._home) CompareWithWatched(collider);
-  if (collider._home != &home) {
-    if (collider._home) collider._home->Remove(collider);
-    home.Add(collider);
+  ColliderSet& set = SetFor(object.MovableRoot());
+  if (collider._set) CheckWatchedRay(collider);
+  if (collider._set != &set) {
+    if (collider._set) collider._set->Remove(collider);
+    set.Add(collider);
   }
-  home.Move(collider, collider.BoundsAt(object.LocalToMovableRoot()));
-  CompareWithWatched(collider);
+  set.Move(collider, collider.BoundsAt(object.LocalToMovableRoot()));
+  CheckWatchedRay(collider);
 }
 
-ColliderSet& ColliderTree::HomeOf(const SceneObject* carrier) {
-  const auto known = std::ranges::find(_homes, carrier, [](const auto& home) { return home->MovableRoot(); });
-  return known != _homes.end() ? **known : *_homes.emplace_back(std::make_unique<ColliderSet>(carrier));
+ColliderSet& ColliderTree::SetFor(const SceneObject* movableRoot) {
+  const auto found = std::ranges::find(_sets, movableRoot, [](const auto& set) { return set->MovableRoot(); });
+  return found != _sets.end() ? **found : *_sets.emplace_back(std::make_unique<ColliderSet>(movableRoot));
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// The colliders that take part in the scene, in trees that follow them when a ray or a box asks.
+// All enabled colliders of the scene, in trees. Each query first updates the trees.
 #pragma once
 
 #include <memory>
@@ -13,39 +13,39 @@ class ColliderTree {
   static ColliderTree& OfScene();
   void Add(Collider& collider);
   void Remove(Collider& collider);
-  void MarkChanged(Collider& collider);  // of its shape or place
+  void MarkChanged(Collider& collider);  // its shape or placement
 
-  // From now on, notes whether colliders on these layers come, go or change along the ray.
-  void Watch(const Ray& ray, std::uint32_t layerMask);
-  bool HasWatchedChanged();
+  // From now on, records whether colliders on these layers are added, removed or changed along the ray.
+  void WatchRay(const Ray& ray, std::uint32_t layerMask);
+  bool HasWatchedRayChanged();
 
-  // Calls visit(collider) for those near the ray. The visits may lower the limit.
+  // Calls visit(collider) for the colliders whose bounding box the ray hits. The visits may lower the limit.
   template <class Visit>
-  void Along(const Ray& ray, const float& limit, Visit&& visit) {
+  void VisitAlongRay(const Ray& ray, const float& limit, Visit&& visit) {
     Update();
-    for (const auto& home : _homes) home->Along(ray, limit, visit);
+    for (const auto& set : _sets) set->VisitAlongRay(ray, limit, visit);
   }
 
-  // Calls visit(collider) for those near the area.
+  // Calls visit(collider) for the colliders whose bounding box overlaps the area.
   template <class Visit>
-  void Within(const Bounds& area, Visit&& visit) {
+  void VisitInArea(const Bounds& area, Visit&& visit) {
     Update();
-    for (const auto& home : _homes) home->Within(area, visit);
+    for (const auto& set : _sets) set->VisitInArea(area, visit);
   }
 
  private:
   void Update();
-  void Follow(Collider& collider);
-  ColliderSet& HomeOf(const SceneObject* carrier);
-  void ForgetEmptyHomes();
-  void CompareWithWatched(const Collider& collider);
+  void UpdateSetOf(Collider& collider);
+  ColliderSet& SetFor(const SceneObject* movableRoot);
+  void RemoveEmptySets();
+  void CheckWatchedRay(const Collider& collider);
 
-  std::vector<std::unique_ptr<ColliderSet>> _homes;  // one for each object that carries some, and one for the rest
-  std::vector<Collider*> _changed;                   // with holes
-  std::vector<Collider*> _plain;
-  std::uint64_t _seenMeshChanges = 0;
+  std::vector<std::unique_ptr<ColliderSet>> _sets;  // one for each movable root, and one for all other colliders
+  std::vector<Collider*> _changed;                  // null for those that were removed
+  std::vector<Collider*> _withPublicFields;
+  std::uint64_t _lastMeshChanges = 0;
   std::uint32_t _watchedLayers = 0;
-  bool _hasWatchedChanged = true;
+  bool _hasWatchedRayChanged = true;
 };
 
 }  // namespace plom

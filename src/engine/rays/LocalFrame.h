@@ -1,4 +1,4 @@
-// Leads world points into the space of a scene object, exact also far from the origin.
+// Transforms world points to the local space of a scene object, exactly even far from the origin.
 #pragma once
 
 #include "SceneObject.h"
@@ -9,11 +9,11 @@ class LocalFrame {
  public:
   explicit LocalFrame(const SceneObject& object);
 
-  // A scale of 0 leaves no way back into the object's space.
-  bool HasZeroScale() const { return _isFlat; }
+  // If true, a scale of 0 makes the transform impossible, and the functions below must not be used.
+  bool HasZeroScale() const { return _hasZeroScale; }
   Vector3 Point(const Vector3& world) const { return Vector3(_toLocal * (glm::dvec3(world) - _position)); }
   Vector3 Direction(const Vector3& world) const { return Vector3(_toLocal * glm::dvec3(world)); }
-  // Back to the world, at a right angle to the surface whatever the scale; length 1.
+  // Transforms a normal to the world. It has length 1 and stays perpendicular to the surface, whatever the scale.
   Vector3 NormalToWorld(const Vector3& local) const {
     return Vector3(glm::normalize(glm::transpose(_toLocal) * glm::dvec3(local)));
   }
@@ -21,7 +21,7 @@ class LocalFrame {
  private:
   glm::dvec3 _position;
   glm::dmat3 _toLocal{1};
-  bool _isFlat;
+  bool _hasZeroScale;
 };
 
 }  // namespace plom

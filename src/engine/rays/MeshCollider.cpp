@@ -18,15 +18,15 @@ const MeshPtr& MeshCollider::CurrentMesh() const {
   return renderer ? renderer->SharedMesh() : none;
 }
 
-// A new mesh may stand where a freed one stood, with the same version: so the old one must still be there.
+// A new mesh may have the address and version of a deleted one. So the last mesh must also still exist.
 bool MeshCollider::HasNewShape() const {
   const MeshPtr& mesh = CurrentMesh();
   const std::uint32_t version = mesh ? mesh->Version() : 0;
-  if (mesh.get() == _knownAddress && version == _knownVersion && (!mesh || !_known.expired())) return false;
+  if (mesh.get() == _lastMeshAddress && version == _lastMeshVersion && (!mesh || !_lastMesh.expired())) return false;
   if (mesh) mesh->Watch();
-  _known = mesh;
-  _knownAddress = mesh.get();
-  _knownVersion = version;
+  _lastMesh = mesh;
+  _lastMeshAddress = mesh.get();
+  _lastMeshVersion = version;
   return true;
 }
 
@@ -34,14 +34,14 @@ const MeshTree* MeshCollider::Tree() const {
   const MeshPtr& mesh = CurrentMesh();
   if (!mesh)
     _tree.reset();
-  else if (!_tree || !_tree->Shows(mesh))
+  else if (!_tree || !_tree->IsUpToDateFor(mesh))
     _tree = MeshTree::Of(mesh);
   return _tree.get();
 }
 
-Bounds MeshCollider::BoundsAt(const Matrix4& place) const {
+Bounds MeshCollider::BoundsAt(const Matrix4& localToFrame) const {
   const MeshPtr& mesh = CurrentMesh();
-  return (mesh ? mesh->LocalBounds() : Bounds()).Transformed(place);
+  return (mesh ? mesh->LocalBounds() : Bounds()).Transformed(localToFrame);
 }
 
 std::optional<Collider::LocalHit> MeshCollider::Hit(const Vector3& origin, const Vector3& direction,
@@ -50,7 +50,7 @@ std::optional<Collider::LocalHit> MeshCollider::Hit(const Vector3& origin, const
   return tree ? tree->Hit(origin, direction, maximum, TwoSidedSubmeshes()) : std::nullopt;
 }
 
-// A bit for each; the renderer's last material serves the rest.
+// Returns a bit for each submesh. The renderer's last material is used for all further submeshes.
 std::uint32_t MeshCollider::TwoSidedSubmeshes() const {
   if (_mesh || !_renderer) return 0;
   const std::vector<MaterialPtr>& materials = _renderer->SharedMaterials();

@@ -1,5 +1,5 @@
-// The triangles of a mesh: the one that the same object draws, unless it is given one of its own. Rays meet them from
-// the front, and what is drawn from both sides from both; boxes meet the surface, not what it encloses.
+// The triangles of a mesh. Without a call of SetMesh, it is the mesh that the same object draws, and rays hit the back
+// faces that its material draws. Otherwise rays hit only front faces. Boxes overlap the surface, not the space inside.
 #pragma once
 
 #include "Collider.h"
@@ -13,7 +13,7 @@ class MeshTree;
 class MeshCollider : public Collider {
  public:
   void SetMesh(MeshPtr mesh);
-  Bounds BoundsAt(const Matrix4& place) const override;
+  Bounds BoundsAt(const Matrix4& localToFrame) const override;
   bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const override;
   std::optional<LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
@@ -24,14 +24,14 @@ class MeshCollider : public Collider {
 
  private:
   const MeshPtr& CurrentMesh() const;
-  const MeshTree* Tree() const;  // none without a mesh
+  const MeshTree* Tree() const;  // null without a mesh
   std::uint32_t TwoSidedSubmeshes() const;
 
   MeshPtr _mesh;
   mutable Ref<MeshRenderer> _renderer;
-  mutable std::weak_ptr<Mesh> _known;
-  mutable const Mesh* _knownAddress = nullptr;
-  mutable std::uint32_t _knownVersion = 0;
+  mutable std::weak_ptr<Mesh> _lastMesh;
+  mutable const Mesh* _lastMeshAddress = nullptr;
+  mutable std::uint32_t _lastMeshVersion = 0;
   mutable std::shared_ptr<const MeshTree> _tree;
 };
 

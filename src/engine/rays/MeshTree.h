@@ -1,4 +1,5 @@
-// The triangles of a mesh, ready for rays and boxes for as long as the mesh stays as it is: ask Shows first.
+// The triangles of a mesh in a tree, for rays and boxes. The tree uses the data of the mesh, so use it only while
+// IsUpToDateFor(mesh) returns true.
 #pragma once
 
 #include <memory>
@@ -14,32 +15,32 @@ class MeshTree {
  public:
   explicit MeshTree(const MeshPtr& mesh);
 
-  // Whether it is of that mesh, and the mesh still is as it was.
-  bool Shows(const MeshPtr& mesh) const;
+  // True if the tree was built from this mesh, and the mesh has not changed since.
+  bool IsUpToDateFor(const MeshPtr& mesh) const;
 
-  // Front faces, and the backs of submeshes whose bits are set; the last bit serves the rest. No ray slips through
-  // between triangles that share an edge.
+  // Returns the nearest hit. Rays hit front faces, and also back faces of the submeshes whose bits are set. The last
+  // bit stands for submesh 31 and all after it. No ray passes between triangles that share an edge.
   std::optional<Collider::LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum,
                                         std::uint32_t twoSidedSubmeshes = 0) const;
-  // Against a box of that half size at the origin of its own frame.
+  // True if a triangle overlaps a box that has this half size and its centre at the origin of its own frame.
   bool Overlaps(const Matrix4& toBox, const Vector3& halfSize) const;
 
-  // The tree of the mesh as it is now, shared by all who hold it.
+  // Returns the tree for the current data of the mesh. All callers share it.
   static std::shared_ptr<const MeshTree> Of(const MeshPtr& mesh);
-  // The mesh with its tree made ahead, which spares the first ray the work. On any thread.
+  // Creates a mesh together with its tree, so that the first ray need not wait for it. Callable on any thread.
   static MeshPtr WithTree(MeshData data);
 
  private:
-  // Triangles that follow each other in the mesh, and so lie together: one each in small meshes.
-  struct Run {
-    const std::uint32_t* Indices;  // the mesh's own
+  // Triangles that follow each other in the mesh, and so are close together. In small meshes each run has one triangle.
+  struct TriangleRun {
+    const std::uint32_t* Indices;  // in the mesh data
     int First;
     int Count;
     std::uint32_t SubmeshBit;
   };
-  std::array<Vector3, 3> CornersOf(const Run& run, int triangle) const;
+  std::array<Vector3, 3> VerticesOf(const TriangleRun& run, int triangle) const;
 
-  std::vector<Run> _runs;  // by their places in the tree
+  std::vector<TriangleRun> _runs;  // in the order of the tree
   const Vector3* _positions;
   BoxTree _tree;
   std::weak_ptr<Mesh> _mesh;

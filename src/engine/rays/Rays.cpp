@@ -8,82 +8,86 @@
 namespace plom {
 namespace {
 
-bool IsOn(const Collider& collider, std::uint32_t layerMask) { return layerMask >> collider.Object().Layer() & 1; }
+bool IsOnLayers(const Collider& collider, std::uint32_t layerMask) {
+  return layerMask >> collider.Object().Layer() & 1;
+}
 
-ClipPlane& Cut() {
+ClipPlane& CurrentClipPlane() {
   static ClipPlane plane;
   return plane;
 }
 
-// So many metres of a ray lie before the plane.
-float MetresCutAway(const Ray& ray) {
-  const float before = glm::dot(Cut().Point - ray.Origin, Cut().Normal), ahead = glm::dot(ray.Direction, Cut().Normal);
-  if (before <= 0) return 0;
-  return ahead > 0 ? before / ahead : std::numeric_limits<float>::infinity();
+// Returns the length of the ray's first part, which is on the hidden side of the clip plane. It may be infinite.
+float ClippedMetres(const Ray& ray) {
+  const ClipPlane& plane = CurrentClipPlane();
+  const float depth = glm::dot(plane.Point - ray.Origin, plane.Normal), slope = glm::dot(ray.Direction, plane.Normal);
+  if (depth <= 0) return 0;
+  return slope > 0 ? depth / slope : std::numeric_limits<float>::infinity();
 }
 
-bool MayBeCut(const Collider& collider) {
+bool UsesClipPlane(const Collider& collider) {
   const auto* renderer = collider.Object().Get<Renderer>();
   if (!renderer || renderer->SharedMaterials().empty()) return false;
   const MaterialPtr& material = renderer->SharedMaterials().front();
   return material && material->CurrentLook().Shader->IsCut;
 }
 
-// Leads a ray into the space of one collider after another. Many share the place of the last one, as lines do.
-class Caster {
+// Casts a ray at one collider after another. Transforms the ray to the local space of each collider, and reuses the
+// result while their transforms are the same, as those of lines often are.
+class RayCaster {
  public:
-  explicit Caster(const Ray& ray) : _ray(ray), _cutAway(MetresCutAway(ray)) {}
+  explicit RayCaster(const Ray& ray) : _ray(ray), _clippedMetres(ClippedMetres(ray)) {}
 
-  bool Meets(const Collider& collider, float maximumMetres, RayHit& hit) {
+  bool Cast(const Collider& collider, float maximumMetres, RayHit& hit) {
     hit = {};
-    Enter(collider.Object());
-    if (_frame->HasZeroScale()) return false;
-    const float start = _cutAway > 0 && MayBeCut(collider) ? _cutAway : 0;
+    TransformRayTo(collider.Object());
+    if (_localFrame->HasZeroScale()) return false;
+    const float start = _clippedMetres > 0 && UsesClipPlane(collider) ? _clippedMetres : 0;
     if (start >= maximumMetres) return false;
-    const auto local = collider.Hit(_origin + _direction * start, _direction, maximumMetres - start);
-    if (!local) return false;  // as most of those whose box lies on the way
+    const auto local = collider.Hit(_localOrigin + _localDirection * start, _localDirection, maximumMetres - start);
+    if (!local) return false;  // the common case, so it comes before the checks below
     const float distance = start + local->Distance;
-    const Ref<Collider> target = const_cast<Collider*>(&collider);  // none once it is destroyed
+    const Ref<Collider> target = const_cast<Collider*>(&collider);  // empty if destroyed
     if (!target || !collider.IsActiveAndEnabled()) return false;
-    hit = {target, _ray.At(distance), _frame->NormalToWorld(local->Normal), distance, local->Triangle};
+    hit = {target, _ray.At(distance), _localFrame->NormalToWorld(local->Normal), distance, local->Triangle};
     return true;
   }
 
  private:
-  // The local direction keeps the scale, so distances stay metres of the world. A mirrored object is met in its own
-  // space, where its faces are not turned inside out.
-  void Enter(const SceneObject& object) {
-    const Matrix4& place = object.LocalToWorld();
-    if (_frame && place == _place) return;
-    _place = place;
-    _frame.emplace(object);
-    _origin = _frame->Point(_ray.Origin);
-    _direction = _frame->Direction(_ray.Direction);
+  // The local direction is not normalised, so distances stay in world metres. The local space of a mirrored object is
+  // not mirrored, so its triangles have their front outside.
+  void TransformRayTo(const SceneObject& object) {
+    const Matrix4& localToWorld = object.LocalToWorld();
+    if (_localFrame && localToWorld == _localToWorld) return;
+    _localToWorld = localToWorld;
+    _localFrame.emplace(object);
+    _localOrigin = _localFrame->Point(_ray.Origin);
+    _localDirection = _localFrame->Direction(_ray.Direction);
   }
 
   const Ray& _ray;
-  const float _cutAway;
-  Matrix4 _place{0};
-  std::optional<LocalFrame> _frame;
-  Vector3 _origin{0}, _direction{0};
+  const float _clippedMetres;
+  Matrix4 _localToWorld{0};
+  std::optional<LocalFrame> _localFrame;
+  Vector3 _localOrigin{0}, _localDirection{0};
 };
 
 }  // namespace
 
-void SetRayClipPlane(const ClipPlane& plane) { Cut() = plane; }
-const ClipPlane& RayClipPlane() { return Cut(); }
+void SetRayClipPlane(const ClipPlane& plane) { CurrentClipPlane() = plane; }
+const ClipPlane& RayClipPlane() { return CurrentClipPlane(); }
 
 bool CastRay(const Collider& collider, const Ray& ray, float maximumMetres, RayHit& hit) {
-  return Caster(ray).Meets(collider, maximumMetres, hit);
+  return RayCaster(ray).Cast(collider, maximumMetres, hit);
 }
 
 bool CastRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit) {
   hit = {};
   float limit = maximumMetres;
-  Caster caster(ray);
-  ColliderTree::OfScene().Along(ray, limit, [&](const Collider& collider) {
+  RayCaster caster(ray);
+  ColliderTree::OfScene().VisitAlongRay(ray, limit, [&](const Collider& collider) {
     RayHit candidate;
-    if (!IsOn(collider, layerMask) || !caster.Meets(collider, limit, candidate)) return;
+    if (!IsOnLayers(collider, layerMask) || !caster.Cast(collider, limit, candidate)) return;
     hit = candidate;
     limit = candidate.DistanceMetres;
   });
@@ -92,10 +96,10 @@ bool CastRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHi
 
 std::vector<RayHit> CastRayAll(const Ray& ray, float maximumMetres, std::uint32_t layerMask) {
   std::vector<RayHit> hits;
-  Caster caster(ray);
-  ColliderTree::OfScene().Along(ray, maximumMetres, [&](const Collider& collider) {
+  RayCaster caster(ray);
+  ColliderTree::OfScene().VisitAlongRay(ray, maximumMetres, [&](const Collider& collider) {
     RayHit hit;
-    if (IsOn(collider, layerMask) && caster.Meets(collider, maximumMetres, hit)) hits.push_back(hit);
+    if (IsOnLayers(collider, layerMask) && caster.Cast(collider, maximumMetres, hit)) hits.push_back(hit);
   });
   std::sort(hits.begin(), hits.end(),
             [](const RayHit& a, const RayHit& b) { return a.DistanceMetres < b.DistanceMetres; });
@@ -104,12 +108,12 @@ std::vector<RayHit> CastRayAll(const Ray& ray, float maximumMetres, std::uint32_
 
 std::vector<Ref<Collider>> OverlapBox(const Vector3& centre, const Vector3& halfSize, const Quaternion& rotation,
                                       std::uint32_t layerMask) {
-  Matrix4 place = glm::mat4_cast(rotation);
-  place[3] = Vector4(centre, 1);
+  Matrix4 boxToWorld = glm::mat4_cast(rotation);
+  boxToWorld[3] = Vector4(centre, 1);
   std::vector<Ref<Collider>> found;
-  ColliderTree::OfScene().Within(Bounds{-halfSize, halfSize}.Transformed(place), [&](Collider& collider) {
+  ColliderTree::OfScene().VisitInArea(Bounds{-halfSize, halfSize}.Transformed(boxToWorld), [&](Collider& collider) {
     const Ref<Collider> target(&collider);
-    if (target && IsOn(collider, layerMask) && collider.Overlaps(place, halfSize)) found.push_back(target);
+    if (target && IsOnLayers(collider, layerMask) && collider.Overlaps(boxToWorld, halfSize)) found.push_back(target);
   });
   return found;
 }

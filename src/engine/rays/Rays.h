@@ -1,5 +1,5 @@
-// What a ray or a box meets in the scene. A change of a collider is seen at once. Inactive and destroyed ones are not
-// hit, nor are those that a scale of 0 has flattened.
+// Ray casts and box overlaps against the colliders of the scene. Changes of colliders take effect at once. Inactive,
+// disabled and destroyed colliders are ignored. Rays do not hit colliders that a scale of 0 flattens.
 #pragma once
 
 #include <vector>
@@ -16,10 +16,11 @@ struct RayHit {
   Vector3 Point{0};
   Vector3 Normal{0};
   float DistanceMetres = 0;
-  int Triangle = -1;  // of a mesh collider
+  int Triangle = -1;  // its index in the mesh, only for mesh colliders
 };
 
-// Of what is drawn by a shader that cuts, rays meet nothing before this plane. Without a normal nothing is cut away.
+// Some shaders hide what is on one side of this plane: the side that the normal points away from. Rays that start there
+// hit objects with such shaders only beyond the plane. A normal of 0 switches this off.
 struct ClipPlane {
   Vector3 Point{0}, Normal{0};
   bool operator==(const ClipPlane&) const = default;
@@ -27,10 +28,10 @@ struct ClipPlane {
 void SetRayClipPlane(const ClipPlane& plane);
 const ClipPlane& RayClipPlane();
 
-// The nearest hit on the layers of the mask. A miss is false and leaves a zeroed record.
+// Finds the nearest hit on the layers of the mask. If there is none, returns false and resets `hit`.
 bool CastRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit);
-std::vector<RayHit> CastRayAll(const Ray& ray, float maximumMetres, std::uint32_t layerMask);  // near to far
-// Against one collider, whatever its layer.
+std::vector<RayHit> CastRayAll(const Ray& ray, float maximumMetres, std::uint32_t layerMask);  // nearest first
+// Tests only this collider, on any layer.
 bool CastRay(const Collider& collider, const Ray& ray, float maximumMetres, RayHit& hit);
 
 std::vector<Ref<Collider>> OverlapBox(const Vector3& centre, const Vector3& halfSize, const Quaternion& rotation,

@@ -5,31 +5,31 @@
 namespace plom {
 namespace {
 
-struct Answer {
-  Ray Way;
-  ClipPlane Cut;
+struct CachedCast {
+  Ray Line;
+  ClipPlane Plane;
   std::uint32_t LayerMask;
   float MaximumMetres;
   bool IsHit;
   RayHit Hit;
 
-  bool Serves(const Ray& ray, float maximumMetres, std::uint32_t layerMask) const {
-    // What is destroyed stays in the tree until the frame ends.
-    const bool isGone = IsHit && !(Hit.Target && layerMask >> Hit.Target->Object().Layer() & 1);
-    return Way.Origin == ray.Origin && Way.Direction == ray.Direction && Cut == RayClipPlane() &&
-           LayerMask == layerMask && MaximumMetres >= maximumMetres && !isGone &&
-           !ColliderTree::OfScene().HasWatchedChanged();
+  bool CanAnswer(const Ray& ray, float maximumMetres, std::uint32_t layerMask) const {
+    // A destroyed collider stays in the tree until the frame ends.
+    const bool isTargetLost = IsHit && !(Hit.Target && layerMask >> Hit.Target->Object().Layer() & 1);
+    return Line.Origin == ray.Origin && Line.Direction == ray.Direction && Plane == RayClipPlane() &&
+           LayerMask == layerMask && MaximumMetres >= maximumMetres && !isTargetLost &&
+           !ColliderTree::OfScene().HasWatchedRayChanged();
   }
 };
 
-// The nearest hit, or what is seen through it.
-bool CastThrough(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit) {
-  constexpr float SIGHT_METRES = 5;
+// Finds the nearest hit. If its collider is transparent, returns the hit up to 5 m behind it, if there is one.
+bool CastThroughTransparent(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit) {
+  constexpr float MAX_METRES_BEHIND = 5;
   if (!CastRay(ray, maximumMetres, layerMask, hit)) return false;
-  const std::uint32_t seenThrough = LayerMask(TRANSPARENT_LAYER);
+  const std::uint32_t transparent = LayerMask(TRANSPARENT_LAYER);
   RayHit behind;
-  if (seenThrough >> hit.Target->Object().Layer() & 1 &&
-      CastRay(ray, hit.DistanceMetres + SIGHT_METRES, layerMask & ~seenThrough, behind))
+  if (transparent >> hit.Target->Object().Layer() & 1 &&
+      CastRay(ray, hit.DistanceMetres + MAX_METRES_BEHIND, layerMask & ~transparent, behind))
     hit = behind;
   return true;
 }
@@ -37,16 +37,16 @@ bool CastThrough(const Ray& ray, float maximumMetres, std::uint32_t layerMask, R
 }  // namespace
 
 bool CastCachedRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit) {
-  constexpr float FAR_METRES = 1000;  // so that who looks farther can share it
-  static std::optional<Answer> last;
-  if (!last || !last->Serves(ray, maximumMetres, layerMask)) {
-    last = {ray, RayClipPlane(), layerMask, std::max(maximumMetres, FAR_METRES), false, {}};
-    last->IsHit = CastThrough(ray, last->MaximumMetres, layerMask, last->Hit);
-    ColliderTree::OfScene().Watch(ray, layerMask);
+  constexpr float MIN_CACHED_METRES = 1000;  // so that calls with a larger maximum can use the result
+  static std::optional<CachedCast> cached;
+  if (!cached || !cached->CanAnswer(ray, maximumMetres, layerMask)) {
+    cached = {ray, RayClipPlane(), layerMask, std::max(maximumMetres, MIN_CACHED_METRES), false, {}};
+    cached->IsHit = CastThroughTransparent(ray, cached->MaximumMetres, layerMask, cached->Hit);
+    ColliderTree::OfScene().WatchRay(ray, layerMask);
   }
-  const bool isNear = last->IsHit && last->Hit.DistanceMetres <= maximumMetres;
-  hit = isNear ? last->Hit : RayHit();
-  return isNear;
+  const bool isInRange = cached->IsHit && cached->Hit.DistanceMetres <= maximumMetres;
+  hit = isInRange ? cached->Hit : RayHit();
+  return isInRange;
 }
 
 }  // namespace plom

@@ -1,14 +1,16 @@
-// The ray through the centre of the screen, or another that several ask for, frame after frame.
+// A ray cast for rays that several callers use in each frame, such as the one through the centre of the screen.
 #pragma once
 
 #include "Rays.h"
 
 namespace plom {
 
-// The layer of what one sees through: the ray below passes it if it meets something else within 5 m behind it.
+// The layer of transparent colliders. If CastCachedRay hits one, and another collider is within 5 m behind it, it
+// returns the hit on that other collider.
 inline constexpr const char* TRANSPARENT_LAYER = "Seen Through";
 
-// As CastRay, but the last answer serves until the ray is another one or a collider along it has changed.
+// Like CastRay, but sees through the layer above. Caches the last result until the ray, the mask, the clip plane or a
+// collider along the ray has changed.
 bool CastCachedRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit);
 
 }  // namespace plom

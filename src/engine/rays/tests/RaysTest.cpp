@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-class Rays : public ::testing::Test {
+class RayCast : public ::testing::Test {
  protected:
   TestRig Rig;
   RayHit Hit;
@@ -25,7 +25,7 @@ class Rays : public ::testing::Test {
   }
 };
 
-TEST_F(Rays, FindTheNearestShape) {
+TEST_F(RayCast, FindsNearestCollider) {
   auto& box = Make<BoxCollider>({0, 0, 10});
   auto& sphere = Make<SphereCollider>({0, 0, 5});
   ASSERT_TRUE(Cast({0, 0, 0}, FORWARD));
@@ -35,8 +35,8 @@ TEST_F(Rays, FindTheNearestShape) {
   sphere.Object().SetLayer(LayerByName("Ignore Raycast"));
   ASSERT_TRUE(Cast({0, 0, 0}, FORWARD, ~LayerMask("Ignore Raycast")));
   EXPECT_EQ(Hit.Target, &box);
-  RayHit one;
-  EXPECT_TRUE(CastRay(sphere, {{0, 0, 0}, FORWARD}, 100, one));
+  RayHit ignored;
+  EXPECT_TRUE(CastRay(sphere, {{0, 0, 0}, FORWARD}, 100, ignored));
   EXPECT_EQ(CastRayAll({{0, 0, 0}, FORWARD}, 100, ALL_LAYERS).size(), 2u);
   sphere.SetEnabled(false);
   box.Object().SetActive(false);
@@ -45,7 +45,7 @@ TEST_F(Rays, FindTheNearestShape) {
   EXPECT_EQ(Hit.DistanceMetres, 0);
 }
 
-TEST_F(Rays, SeeChangesAtOnce) {
+TEST_F(RayCast, AppliesColliderChangesAtOnce) {
   auto& box = Make<BoxCollider>({50, 0, 0});
   EXPECT_FALSE(Cast({0, 0, 0}, FORWARD));
   box.Object().SetPosition({0, 0, 7});
@@ -58,14 +58,14 @@ TEST_F(Rays, SeeChangesAtOnce) {
   EXPECT_NEAR(Hit.DistanceMetres, 1.5, 1e-4);
 }
 
-TEST_F(Rays, MeetMeshesFromTheFrontAtAnyScale) {
+TEST_F(RayCast, HitsOnlyFrontOfScaledMesh) {
   auto& collider = Make<MeshCollider>({0, 0, 10});
   auto& renderer = collider.Object().Add<MeshRenderer>();
   renderer.SetSharedMesh(QuadMesh());
   ASSERT_TRUE(Cast({0.4f, 0, 0}, FORWARD));
   EXPECT_NEAR(Hit.DistanceMetres, 10, 1e-4);
   EXPECT_FALSE(Cast({0.4f, 0, 20}, -FORWARD));
-  collider.Object().SetLocalScale({-4, 1, 2});  // mirrored: still seen from the same side
+  collider.Object().SetLocalScale({-4, 1, 2});  // mirrored, but its front stays on this side
   ASSERT_TRUE(Cast({1.9f, 0, 0}, FORWARD));
   EXPECT_NEAR(Hit.DistanceMetres, 10, 1e-3);
   EXPECT_TRUE(NearlyEqual(Hit.Normal, -FORWARD));
@@ -75,8 +75,8 @@ TEST_F(Rays, MeetMeshesFromTheFrontAtAnyScale) {
   EXPECT_NEAR(Hit.DistanceMetres, 9, 1e-3);
 }
 
-// Of a mesh so large that the tree holds its triangles in bundles.
-TEST_F(Rays, NameTheTriangleOfALargeMesh) {
+// The mesh is so large that its tree has several triangles in each run.
+TEST_F(RayCast, ReturnsTriangleIndexOfLargeMesh) {
   constexpr std::uint32_t SIDE = 150;
   MeshData data;
   for (std::uint32_t z = 0; z <= SIDE; ++z)
@@ -98,7 +98,7 @@ TEST_F(Rays, NameTheTriangleOfALargeMesh) {
   EXPECT_TRUE(OverlapBox({50, 1, 50}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).empty());
 }
 
-TEST_F(Rays, BoxesFindWhatTheyTouch) {
+TEST_F(RayCast, BoxFindsOverlappingColliders) {
   Make<BoxCollider>({0, 0, 0});
   Make<SphereCollider>({3, 0, 0});
   auto& mesh = Make<MeshCollider>({0, 0, 3});
@@ -109,8 +109,8 @@ TEST_F(Rays, BoxesFindWhatTheyTouch) {
   EXPECT_EQ(OverlapBox({0, 5, 0}, Vector3(1), {1, 0, 0, 0}, ALL_LAYERS).size(), 0u);
 }
 
-// Plumb and slanted rays at the very corners and edges of a rolling ground.
-TEST_F(Rays, FindNoGapsBetweenTriangles) {
+// Vertical and slanting rays at the exact vertices and edges of a hilly surface.
+TEST_F(RayCast, HitsEdgesBetweenTriangles) {
   constexpr int SIDE = 24;
   MeshData data;
   for (int z = 0; z <= SIDE; ++z)
@@ -122,21 +122,21 @@ TEST_F(Rays, FindNoGapsBetweenTriangles) {
     }
   auto& ground = Make<MeshCollider>({-7, 3, 5});
   ground.SetMesh(std::make_shared<Mesh>(data));
-  int gaps = 0;
+  int missCount = 0;
   for (int z = 1; z < 2 * SIDE; ++z)
     for (int x = 1; x < 2 * SIDE; ++x) {
       const Vector3 above = Vector3(x / 2.0f, 30, z / 2.0f) + ground.Object().Position();
-      gaps += !Cast(above, -UP);
+      missCount += !Cast(above, -UP);
     }
-  const Vector3 eye(4.3f, 20, 11.7f);
-  for (const Vector3& corner : data.Positions) {
-    const bool isInside = corner.x > 0 && corner.z > 0 && corner.x < SIDE && corner.z < SIDE;
-    if (isInside) gaps += !Cast(eye, glm::normalize(ground.Object().ToWorld(corner) - eye));
+  const Vector3 rayOrigin(4.3f, 20, 11.7f);
+  for (const Vector3& vertex : data.Positions) {
+    const bool isInside = vertex.x > 0 && vertex.z > 0 && vertex.x < SIDE && vertex.z < SIDE;
+    if (isInside) missCount += !Cast(rayOrigin, glm::normalize(ground.Object().ToWorld(vertex) - rayOrigin));
   }
-  EXPECT_EQ(gaps, 0);
+  EXPECT_EQ(missCount, 0);
 }
 
-TEST_F(Rays, PassWhatIsDestroyedOrFlattened) {
+TEST_F(RayCast, IgnoresDestroyedAndFlattenedColliders) {
   auto& near = Make<BoxCollider>({0, 0, 2});
   auto& flat = Make<BoxCollider>({0, 0, 4});
   auto& far = Make<BoxCollider>({0, 0, 8});
@@ -148,8 +148,8 @@ TEST_F(Rays, PassWhatIsDestroyedOrFlattened) {
   EXPECT_EQ(OverlapBox({0, 0, 2}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 0u);
 }
 
-// It keeps its answer, but never past a change that matters.
-TEST_F(Rays, TheSteadyRayNoticesEachChange) {
+// CastCachedRay returns its cached result only until a relevant change.
+TEST_F(RayCast, CachedRayNoticesColliderChanges) {
   const Ray ray{{0, 0, 0}, FORWARD};
   const auto depth = [&](float maximum = 100) {
     return CastCachedRay(ray, maximum, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1;
@@ -166,7 +166,7 @@ TEST_F(Rays, TheSteadyRayNoticesEachChange) {
   EXPECT_NEAR(depth(10), 3.5, 1e-4);
   near.Object().SetPosition({0, 0, 8});
   EXPECT_NEAR(depth(10), 6.5, 1e-4);
-  Destroy(&near.Object());  // it stays until the frame ends
+  Destroy(&near.Object());  // it stays in the tree until the frame ends
   EXPECT_NEAR(depth(), 19.5, 1e-4);
   far.Object().SetActive(false);
   EXPECT_EQ(depth(), -1);
@@ -180,64 +180,64 @@ TEST_F(Rays, TheSteadyRayNoticesEachChange) {
   }
 }
 
-// A freed mesh often makes room for the next one at the same address.
-TEST_F(Rays, SeeANewMeshInThePlaceOfTheOld) {
-  alignas(Mesh) std::array<std::byte, sizeof(Mesh)> room;
+// A new mesh often gets the address of a deleted one.
+TEST_F(RayCast, NoticesNewMeshAtOldAddress) {
+  alignas(Mesh) std::array<std::byte, sizeof(Mesh)> memory;
   auto& collider = Make<MeshCollider>({0, 0, 0});
   for (const float x : {0, 3, 6}) {
     MeshData data = CubeMesh()->Data();
     for (Vector3& position : data.Positions) position.x += x;
-    collider.SetMesh(MeshPtr(new (room.data()) Mesh(std::move(data)), [](Mesh* mesh) { mesh->~Mesh(); }));
+    collider.SetMesh(MeshPtr(new (memory.data()) Mesh(std::move(data)), [](Mesh* mesh) { mesh->~Mesh(); }));
     EXPECT_TRUE(Cast({x, 0, -5}, FORWARD)) << x;
     collider.SetMesh(nullptr);
   }
 }
 
-// Made in one place and moved later: the tree must follow them, also when they come and go between rays.
-TEST_F(Rays, FollowManyColliders) {
+// The colliders are created at one point and moved later. Some are destroyed, deactivated or added between the rays.
+TEST_F(RayCast, FindsManyMovingColliders) {
   std::vector<Ref<SceneObject>> objects;
   for (int i = 0; i < 500; ++i) objects.emplace_back(&Make<BoxCollider>({0, -50, 0}).Object());
   EXPECT_FALSE(Cast({0, 0, -5}, FORWARD));
   for (int i = 0; i < 500; ++i) objects[i]->SetPosition({i * 2, 0, 0});
-  int wrong = 0;
+  int errorCount = 0;
   for (int i = 0; i < 500; ++i) {
-    wrong += !Cast({i * 2, 0, -5}, FORWARD) || !(Hit.Target == objects[i]->Get<BoxCollider>());
+    errorCount += !Cast({i * 2, 0, -5}, FORWARD) || !(Hit.Target == objects[i]->Get<BoxCollider>());
     if (i % 3 == 0) DestroyNow(objects[i]);
     if (i % 3 == 1) objects[i]->SetActive(false);
-    wrong += Cast({i * 2, 0, -5}, FORWARD) != (i % 3 == 2);
+    errorCount += Cast({i * 2, 0, -5}, FORWARD) != (i % 3 == 2);
     Make<BoxCollider>({i * 2, 0, 10});
-    wrong += !Cast({i * 2, 0, 5}, FORWARD);
+    errorCount += !Cast({i * 2, 0, 5}, FORWARD);
   }
-  EXPECT_EQ(wrong, 0);
+  EXPECT_EQ(errorCount, 0);
 }
 
-// However a thing gets its place or its shape, the next ray knows, among hundreds of others.
-TEST_F(Rays, FollowWhateverMovesOrChangesOne) {
+// Changes of the mesh, its data, the object's position and its parent's, each among hundreds of other colliders.
+TEST_F(RayCast, NoticesEveryKindOfChange) {
   const auto root = SceneObject::Create("root");
   const auto shared = std::make_shared<Mesh>(QuadMesh()->Data());
-  std::vector<MeshRenderer*> things;
+  std::vector<MeshRenderer*> renderers;
   for (int i = 0; i < 300; ++i) {
     const auto object = SceneObject::Create("thing", root.Get());
     object->SetPosition({i * 4, 0, 0});
-    things.push_back(&object->Add<MeshRenderer>());
-    things.back()->SetSharedMesh(shared);
+    renderers.push_back(&object->Add<MeshRenderer>());
+    renderers.back()->SetSharedMesh(shared);
     object->Add<MeshCollider>();
   }
   const auto depthAt = [&](float x, float y = 0) { return Cast({x, y, -10}, FORWARD) ? Hit.DistanceMetres : -1; };
   EXPECT_NEAR(depthAt(400), 10, 1e-3);
-  things[100]->SetSharedMesh(CubeMesh());
+  renderers[100]->SetSharedMesh(CubeMesh());
   EXPECT_NEAR(depthAt(400), 9.5, 1e-3);
-  things[100]->Object().SetLocalPosition({400, 30, 0});
+  renderers[100]->Object().SetLocalPosition({400, 30, 0});
   EXPECT_EQ(depthAt(400), -1);
   EXPECT_NEAR(depthAt(400, 30), 9.5, 1e-3);
   MeshData raised = shared->Data();
-  for (Vector3& corner : raised.Positions) corner.y += 5;
+  for (Vector3& vertex : raised.Positions) vertex.y += 5;
   shared->SetData(raised);
   EXPECT_EQ(depthAt(800), -1);
   EXPECT_NEAR(depthAt(800, 5), 10, 1e-3);
-  things[7]->OwnMesh();
+  renderers[7]->OwnMesh();
   EXPECT_NEAR(depthAt(28, 5), 10, 1e-3);
-  things[7]->OwnMesh().SetData(CubeMesh()->Data());
+  renderers[7]->OwnMesh().SetData(CubeMesh()->Data());
   EXPECT_NEAR(depthAt(28), 9.5, 1e-3);
   root->SetPosition({0, 0, 2});
   root->SetLocalEuler({0, 0, 90});
@@ -245,16 +245,16 @@ TEST_F(Rays, FollowWhateverMovesOrChangesOne) {
   EXPECT_NEAR(depthAt(0, 28), 11.5, 1e-3);
 }
 
-// One that carries thousands tells nobody of its moves, yet whoever looks finds all where they are.
-TEST_F(Rays, FollowWhatIsCarried) {
-  const auto root = SceneObject::Create("root"), lift = SceneObject::Create("lift", root.Get());
+// When a movable root moves, the objects below it get no event. Queries must still find them at their new positions.
+TEST_F(RayCast, FindsCollidersBelowMovableRoots) {
+  const auto root = SceneObject::Create("root"), innerRoot = SceneObject::Create("lift", root.Get());
   root->SetAsMovableRoot();
-  lift->SetAsMovableRoot();
-  std::vector<Ref<SceneObject>> things;
+  innerRoot->SetAsMovableRoot();
+  std::vector<Ref<SceneObject>> objects;
   for (int i = 0; i < 200; ++i) {
-    things.push_back(SceneObject::Create("thing", lift.Get()));
-    things.back()->SetLocalPosition({i * 4, 0, 0});
-    things.back()->Add<BoxCollider>();
+    objects.push_back(SceneObject::Create("thing", innerRoot.Get()));
+    objects.back()->SetLocalPosition({i * 4, 0, 0});
+    objects.back()->Add<BoxCollider>();
   }
   const auto depthAt = [&](float x, float y = 0) {
     return CastCachedRay({{x, y, -10}, FORWARD}, 1000, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1;
@@ -263,48 +263,48 @@ TEST_F(Rays, FollowWhatIsCarried) {
   root->SetPosition({2, 0, 5});
   EXPECT_EQ(depthAt(400), -1);
   EXPECT_NEAR(depthAt(402), 14.5, 1e-3);
-  lift->SetLocalPosition({0, 3, 0});
+  innerRoot->SetLocalPosition({0, 3, 0});
   EXPECT_EQ(depthAt(402), -1);
   EXPECT_NEAR(depthAt(402, 3), 14.5, 1e-3);
-  EXPECT_TRUE(NearlyEqual(things[100]->Position(), {402, 3, 5}));
+  EXPECT_TRUE(NearlyEqual(objects[100]->Position(), {402, 3, 5}));
   EXPECT_EQ(OverlapBox({402, 3, 5}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 1u);
-  root->SetEuler({0, -90, 0});  // the row now leads away
+  root->SetEuler({0, -90, 0});  // the row of objects now runs along +z
   EXPECT_EQ(CastRayAll({{2, 3, -10}, FORWARD}, 1000, ALL_LAYERS).size(), 200u);
   EXPECT_EQ(OverlapBox({2, 3, 405}, Vector3(0.1f), FromEuler({0, 45, 0}), ALL_LAYERS).size(), 1u);
 
-  things[100]->SetParent(nullptr);
+  objects[100]->SetParent(nullptr);
   root->SetPosition({0, 0, 500});
-  EXPECT_NEAR(depthAt(2, 3), 414.5, 1e-2);  // it has stayed
-  things[100]->SetParent(root.Get(), Keep::LocalPlacement);
-  DestroyNow(lift);
+  EXPECT_NEAR(depthAt(2, 3), 414.5, 1e-2);  // it is no longer below the root, which has moved
+  objects[100]->SetParent(root.Get(), Keep::LocalPlacement);
+  DestroyNow(innerRoot);
   EXPECT_EQ(CastRayAll({{0, 3, -10}, FORWARD}, 1000, ALL_LAYERS).size(), 0u);
-  EXPECT_EQ(CastRayAll({things[100]->Position() - 5.0f * FORWARD, FORWARD}, 10, ALL_LAYERS).size(), 1u);
+  EXPECT_EQ(CastRayAll({objects[100]->Position() - 5.0f * FORWARD, FORWARD}, 10, ALL_LAYERS).size(), 1u);
   DestroyNow(root);
   Rig.RunFrames();
   EXPECT_EQ(depthAt(0), -1);
 }
 
-TEST_F(Rays, MeetFromBothSidesWhatIsDrawnFromBoth) {
-  MeshData two = QuadMesh()->Data();
-  for (const Vector3& corner : QuadMesh()->Data().Positions) two.Positions.push_back(corner + RIGHT * 3.0f);
-  two.Normals.clear(), two.Uv0.clear();
-  two.Submeshes.push_back(two.Submeshes.front());
-  for (std::uint32_t& index : two.Submeshes.back().Indices) index += 4;
+TEST_F(RayCast, HitsBackOfTwoSidedMaterials) {
+  MeshData twoQuads = QuadMesh()->Data();
+  for (const Vector3& vertex : QuadMesh()->Data().Positions) twoQuads.Positions.push_back(vertex + RIGHT * 3.0f);
+  twoQuads.Normals.clear(), twoQuads.Uv0.clear();
+  twoQuads.Submeshes.push_back(twoQuads.Submeshes.front());
+  for (std::uint32_t& index : twoQuads.Submeshes.back().Indices) index += 4;
   auto& collider = Make<MeshCollider>({0, 0, 10});
   auto& renderer = collider.Object().Add<MeshRenderer>();
-  renderer.SetSharedMesh(std::make_shared<Mesh>(std::move(two)));
-  const auto wall = std::make_shared<Material>(), curtain = std::make_shared<Material>();
-  curtain->SetFloat("_CullMode", 0);
-  renderer.SetSharedMaterials({wall, curtain});
+  renderer.SetSharedMesh(std::make_shared<Mesh>(std::move(twoQuads)));
+  const auto oneSided = std::make_shared<Material>(), twoSided = std::make_shared<Material>();
+  twoSided->SetFloat("_CullMode", 0);
+  renderer.SetSharedMaterials({oneSided, twoSided});
   EXPECT_FALSE(Cast({0, 0, 20}, -FORWARD));
   EXPECT_TRUE(Cast({3, 0, 0}, FORWARD));
   ASSERT_TRUE(Cast({3, 0, 20}, -FORWARD));
   EXPECT_TRUE(NearlyEqual(Hit.Normal, FORWARD));
-  renderer.SetSharedMaterial(curtain);  // for all
+  renderer.SetSharedMaterial(twoSided);  // for all submeshes
   EXPECT_TRUE(Cast({0, 0, 20}, -FORWARD));
 }
 
-TEST_F(Rays, PassThroughWhatIsCutAway) {
+TEST_F(RayCast, IgnoresClippedObjects) {
   const auto make = [this](const char* shader, float metres) {
     auto& renderer = Make<BoxCollider>({0, 0, metres}).Object().Add<MeshRenderer>();
     renderer.SetSharedMaterial(std::make_shared<Material>(shader));
@@ -323,9 +323,9 @@ TEST_F(Rays, PassThroughWhatIsCutAway) {
   EXPECT_NEAR(depth(), 4.5, 1e-4);
 }
 
-TEST_F(Rays, BoxesTouchStretchedSpheres) {
+TEST_F(RayCast, BoxFindsStretchedSphere) {
   auto& sphere = Make<SphereCollider>({0, 0, 0});
-  sphere.Object().SetLocalScale({6, 1, 1});  // reaches 3 m to the sides, half a metre up
+  sphere.Object().SetLocalScale({6, 1, 1});  // 3 m to each side, 0.5 m up
   EXPECT_TRUE(Cast({2.5f, 0, -5}, FORWARD));
   EXPECT_EQ(OverlapBox({2.5f, 0, 0}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 1u);
   EXPECT_EQ(OverlapBox({2.5f, 0.45f, 0}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 0u);
