@@ -1,13 +1,13 @@
-// Awaitable operations with cancellation, for work that is no routine of a component.
+// Async<T> is a coroutine that belongs to no component. Routines of components are in Routine.h.
 //
 //   Async<std::string> Fetch(std::string url, std::stop_token stop) {
 //     const auto call = SendHttp({.Url = url});
-//     co_await Done(call, stop);             // goes on on the main thread
+//     co_await Done(call, stop);             // resumes on the main thread, or throws OperationCancelled
 //     co_return call->Response().Body;
 //   }
 //
-// It starts at once and runs up to its first wait. It goes on when nobody keeps it. A routine may yield it to wait for
-// it.
+// The call starts it at once and returns at its first co_await. It continues even if the caller drops the Async object.
+// A routine can yield an Async object to wait for it.
 #pragma once
 
 #include <coroutine>
@@ -32,7 +32,7 @@ template <class T = Nothing>
 class Async {
  public:
   struct promise_type {
-    promise_type() = default;  // no aggregate: the coroutine's arguments would become its members
+    promise_type() = default;  // not an aggregate, which would take the coroutine's arguments as members
     std::shared_ptr<Job<T>> Outcome = std::make_shared<Job<T>>();
 
     Async get_return_object() { return Async(Outcome); }
@@ -43,7 +43,7 @@ class Async {
   };
 
   bool IsDone() const { return _outcome->IsDone(); }
-  // Rethrows a failure; std::logic_error before the end.
+  // The result, or the exception that ended the coroutine. Throws std::logic_error before it is done.
   const T& Result() const { return _outcome->Result(); }
 
   operator std::shared_ptr<AsyncOperation>() const { return _outcome; }
@@ -65,8 +65,8 @@ class Async {
   std::shared_ptr<Job<T>> _outcome;
 };
 
-// Waits until the condition holds, then goes on on the main thread. Throws what the condition throws, and
-// OperationCancelled when stopped before.
+// co_await When{condition, stop} waits until the condition is true, then resumes on the main thread. Throws what the
+// condition throws, and OperationCancelled if it is stopped before the condition is true.
 struct When {
   std::function<bool()> Condition;
   std::stop_token Stop;

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-class MachineClock : public Clock {
+class SystemClock : public Clock {
  public:
   UtcTime UtcNow() const override {
     return std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now());
@@ -30,70 +30,71 @@ class MachineClock : public Clock {
   const std::chrono::steady_clock::time_point _start = std::chrono::steady_clock::now();
 };
 
-struct ClockSlot {
+struct Clocks {
   std::mutex Mutex;
-  std::shared_ptr<Clock> Machine = std::make_shared<MachineClock>();
-  std::shared_ptr<Clock> Current = Machine;
-  std::vector<std::shared_ptr<Clock>> Retired;  // others may still hold a reference
+  std::shared_ptr<Clock> System = std::make_shared<SystemClock>();
+  std::shared_ptr<Clock> Current = System;
+  std::vector<std::shared_ptr<Clock>> Replaced;  // other threads may still use them
 };
 
-ClockSlot& Slot() {
-  static auto* slot = new ClockSlot;  // outlives every thread
-  return *slot;
+Clocks& GlobalClocks() {
+  static auto* clocks = new Clocks;  // never freed: threads may use it until the process ends
+  return *clocks;
 }
 
 }  // namespace
 
 void Clock::BeginFrame() {
-  constexpr double LONGEST_DELTA = 1.0 / 3;
+  constexpr double MAX_DELTA = 1.0 / 3;
   const double now = MonotonicSeconds();
-  _frameDelta = std::exchange(_hasBegun, true) ? std::min(now - _frameSeconds, LONGEST_DELTA) : 0;
+  _frameDelta = std::exchange(_hadFirstFrame, true) ? std::min(now - _frameSeconds, MAX_DELTA) : 0;
   _frameSeconds = now;
 }
 
 Clock& CurrentClock() {
-  const std::lock_guard lock(Slot().Mutex);
-  return *Slot().Current;
+  const std::lock_guard lock(GlobalClocks().Mutex);
+  return *GlobalClocks().Current;
 }
 
 void SetCurrentClock(std::shared_ptr<Clock> clock) {
-  ClockSlot& slot = Slot();
-  const std::lock_guard lock(slot.Mutex);
-  slot.Retired.push_back(slot.Current);
-  slot.Current = clock ? std::move(clock) : slot.Machine;
+  Clocks& clocks = GlobalClocks();
+  const std::lock_guard lock(clocks.Mutex);
+  clocks.Replaced.push_back(clocks.Current);
+  clocks.Current = clock ? std::move(clock) : clocks.System;
 }
 
 struct VirtualClock::State {
   std::mutex Mutex;
   std::condition_variable_any Changed;
   UtcTime Start;
-  double HoldLimitSeconds = 0;
+  double MaxPauseSeconds = 0;
   double Seconds = 0;
-  // On a busy machine little is done in a second: of the real time between two calls, only so much counts as waiting.
-  static constexpr double MOST_COUNTED_SECONDS = 0.03;
-  double WaitedSeconds = 0;
-  std::chrono::steady_clock::time_point CountedUntil = std::chrono::steady_clock::now();
-  std::multiset<double> HoldsUntil;  // in waited seconds
+  // Pauses end after a limit of real time. On a busy machine, jobs make little progress in a second. So at most this
+  // much of the time between two calls of IsPaused() counts.
+  static constexpr double MAX_COUNTED_SECONDS = 0.03;
+  double CountedSeconds = 0;
+  std::chrono::steady_clock::time_point CountedAt = std::chrono::steady_clock::now();
+  std::multiset<double> PauseEnds;  // on the scale of CountedSeconds
 
-  bool IsHeld() {
+  bool IsPaused() {
     const auto now = std::chrono::steady_clock::now();
-    WaitedSeconds += std::min(std::chrono::duration<double>(now - CountedUntil).count(), MOST_COUNTED_SECONDS);
-    CountedUntil = now;
-    HoldsUntil.erase(HoldsUntil.begin(), HoldsUntil.upper_bound(WaitedSeconds));
-    return !HoldsUntil.empty();
+    CountedSeconds += std::min(std::chrono::duration<double>(now - CountedAt).count(), MAX_COUNTED_SECONDS);
+    CountedAt = now;
+    PauseEnds.erase(PauseEnds.begin(), PauseEnds.upper_bound(CountedSeconds));
+    return !PauseEnds.empty();
   }
 };
 
 VirtualClock::VirtualClock(UtcTime start, double maxClockPauseSeconds) : _state(std::make_shared<State>()) {
   _state->Start = start;
-  _state->HoldLimitSeconds = maxClockPauseSeconds;
+  _state->MaxPauseSeconds = maxClockPauseSeconds;
 }
 
 double VirtualClock::Advance(double seconds) {
-  constexpr auto MOMENT = std::chrono::milliseconds(1);
+  constexpr auto MAX_WAIT = std::chrono::milliseconds(1);
   std::unique_lock lock(_state->Mutex);
-  if (_state->IsHeld()) _state->Changed.wait_for(lock, MOMENT, [&] { return !_state->IsHeld(); });
-  if (_state->IsHeld()) return 0;
+  if (_state->IsPaused()) _state->Changed.wait_for(lock, MAX_WAIT, [&] { return !_state->IsPaused(); });
+  if (_state->IsPaused()) return 0;
   _state->Seconds += seconds;
   _state->Changed.notify_all();
   return seconds;
@@ -117,13 +118,13 @@ bool VirtualClock::SleepUntil(double monotonicSeconds, std::stop_token stop) {
 
 std::shared_ptr<void> VirtualClock::PauseWhileBusy() {
   const std::lock_guard lock(_state->Mutex);
-  if (_state->HoldLimitSeconds <= 0) return nullptr;
-  const double until = _state->WaitedSeconds + _state->HoldLimitSeconds;
-  _state->HoldsUntil.insert(until);
+  if (_state->MaxPauseSeconds <= 0) return nullptr;
+  const double until = _state->CountedSeconds + _state->MaxPauseSeconds;
+  _state->PauseEnds.insert(until);
   return {nullptr, [state = _state, until](void*) {
-            const std::lock_guard release(state->Mutex);
-            if (const auto hold = state->HoldsUntil.find(until); hold != state->HoldsUntil.end())
-              state->HoldsUntil.erase(hold);
+            const std::lock_guard pauseLock(state->Mutex);
+            if (const auto pauseEnd = state->PauseEnds.find(until); pauseEnd != state->PauseEnds.end())
+              state->PauseEnds.erase(pauseEnd);
             state->Changed.notify_all();
           }};
 }

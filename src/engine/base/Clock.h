@@ -1,4 +1,5 @@
-// The one source of time: UTC, a monotonic count, the frame's time, and waits on other threads.
+// The only source of time: UTC, monotonic time, frame time, and sleeping on other threads. Tests replace the system's
+// clock by a virtual one.
 #pragma once
 
 #include <memory>
@@ -13,37 +14,39 @@ class Clock {
   virtual ~Clock() = default;
 
   virtual UtcTime UtcNow() const = 0;
-  // Measure intervals with it: it never jumps back. It may stand still while the phone sleeps: see Moment.h.
+  // For intervals: it never goes back. It may stop while the phone sleeps; Moment.h handles that.
   virtual double MonotonicSeconds() const = 0;
 
-  // Blocks the calling thread until the clock reaches that monotonic time. False when stopped before.
+  // Blocks the calling thread until MonotonicSeconds() reaches this value. Returns false if a stop was requested.
   virtual bool SleepUntil(double monotonicSeconds, std::stop_token stop = {}) = 0;
 
-  // Keeps a virtual clock from running on while work is under way in real time. Ends with the returned token.
+  // Pauses a virtual clock while work runs in real time, such as a request. The pause ends when the returned token is
+  // released, or after a time limit. Other clocks do not pause.
   virtual std::shared_ptr<void> PauseWhileBusy() = 0;
 
-  // The frame loop calls this once at each frame's start; the two below stay the same until the next frame.
+  // Called by the frame loop at the start of each frame. The two values below change only then.
   void BeginFrame();
   double FrameSeconds() const { return _frameSeconds; }  // monotonic
-  double FrameDelta() const { return _frameDelta; }      // seconds since the frame before, at most 1/3 s
+  double FrameDelta() const { return _frameDelta; }      // seconds since the previous frame, at most 1/3
 
  private:
   double _frameSeconds = 0;
   double _frameDelta = 0;
-  bool _hasBegun = false;
+  bool _hadFirstFrame = false;
 };
 
-// The clock everything reads. Until one is set it is the machine's own.
+// The clock that all code uses. It is the system's clock until another one is set.
 Clock& CurrentClock();
-void SetCurrentClock(std::shared_ptr<Clock> clock);  // none: back to the machine's own
+void SetCurrentClock(std::shared_ptr<Clock> clock);  // null restores the system's clock
 
-// Stands still but for Advance, and then only while nothing holds it.
+// A clock that moves only when Advance() is called, and not while PauseWhileBusy() pauses it.
 class VirtualClock : public Clock {
  public:
-  // A request or job holds the clock for at most maxClockPauseSeconds of real time; tests of time-outs pass 0.
+  // Each request or job pauses the clock for at most maxClockPauseSeconds of real time. Tests of timeouts pass 0: then
+  // nothing pauses it.
   explicit VirtualClock(UtcTime start, double maxClockPauseSeconds = 2);
 
-  // Moves on and wakes sleepers; returns the seconds it moved, which is 0 while held (after a moment's real wait).
+  // Advances the time and returns the seconds advanced. Returns 0 if the clock is still paused after 1 ms.
   double Advance(double seconds);
 
   UtcTime UtcNow() const override;

@@ -40,9 +40,9 @@ std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals
   format->setMaximumFractionDigits(maximumDecimals);
   format->setRoundingMode(icu::NumberFormat::kRoundHalfUp);
   format->setGroupingUsed(false);
-  const bool isNothing = std::abs(value) * std::pow(10, maximumDecimals) < 0.5;  // else "-0"
+  const bool roundsToZero = std::abs(value) * std::pow(10, maximumDecimals) < 0.5;  // ICU would write "-0"
   icu::UnicodeString text;
-  return ToUtf8(format->format(isNothing ? 0 : value, text));
+  return ToUtf8(format->format(roundsToZero ? 0 : value, text));
 }
 
 std::string NumberForUser(const FormatArgument& value, std::string_view pattern) {
@@ -76,13 +76,13 @@ int CompareForUser(std::string_view a, std::string_view b) {
 bool ContainsForUser(std::string_view text, std::string_view part) {
   UErrorCode error = U_ZERO_ERROR;
   const icu::Normalizer2* normalizer = icu::Normalizer2::getNFKCInstance(error);
-  const auto plain = [&](std::string_view written) {
-    icu::UnicodeString whole = FromUtf8(written);
-    if (U_SUCCESS(error)) whole = normalizer->normalize(whole, error);
-    return whole.foldCase();
+  const auto normalise = [&](std::string_view raw) {
+    icu::UnicodeString normalised = FromUtf8(raw);
+    if (U_SUCCESS(error)) normalised = normalizer->normalize(normalised, error);
+    return normalised.foldCase();
   };
-  const icu::UnicodeString wanted = plain(part).trim();
-  return wanted.isEmpty() || plain(text).indexOf(wanted) >= 0;
+  const icu::UnicodeString searched = normalise(part).trim();
+  return searched.isEmpty() || normalise(text).indexOf(searched) >= 0;
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Numbers, dates, upper case and sorting as the user's language wants them.
+// Formats, sorts and searches text by the rules of the user's language.
 #pragma once
 
 #include <string>
@@ -9,18 +9,20 @@
 
 namespace plom {
 
-// Each uses the current language of Localisation.h.
+// All functions use the current language of Localisation.h.
 std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals);
-// With a pattern of Format's, such as "F1" or "+0.0;-0.0;0".
+// With a pattern as in Format(), such as "F1" or "+0.0;-0.0;0".
 std::string NumberForUser(const FormatArgument& value, std::string_view pattern);
-// Some parts of a date, UTC, as the language orders them: "yMMMM" is a month with its year, "ccccc" a weekday's letter.
+// Formats parts of a UTC date in the language's order. The parts are ICU letters: "yMMMM" is month and year, "ccccc"
+// the weekday as one letter.
 std::string FormatDateForUser(UtcTime time, const char* parts);
 std::string ToUpperForUser(std::string_view text);
 std::string ToLowerForUser(std::string_view text);
-std::string FormatQuestion(std::string_view text);  // with question marks where the language has them
-// Negative, 0 or positive, as the user's language sorts.
+std::string FormatQuestion(std::string_view text);  // adds the question marks of the language
+// Compares by the sort order of the language: negative if a comes before b, 0 if they are equal, else positive.
 int CompareForUser(std::string_view a, std::string_view b);
-// True when text holds part, ignoring case, blanks at the part's ends, and how its letters are put together.
+// True if text contains part. Ignores case, blanks at both ends of part, and different Unicode forms of the same
+// letter.
 bool ContainsForUser(std::string_view text, std::string_view part);
 
 }  // namespace plom

@@ -32,8 +32,8 @@ std::string Padded(int value, std::size_t width) {
   return digits;
 }
 
-// Takes exactly that many digits off the front.
-bool TakeNumber(std::string_view& text, std::size_t digits, int& value) {
+// Reads a number with exactly this many digits and removes it from the start of the text.
+bool ConsumeNumber(std::string_view& text, std::size_t digits, int& value) {
   if (text.size() < digits) return false;
   const auto [end, error] = std::from_chars(text.data(), text.data() + digits, value);
   if (error != std::errc() || end != text.data() + digits || text.front() == '-') return false;
@@ -41,16 +41,16 @@ bool TakeNumber(std::string_view& text, std::size_t digits, int& value) {
   return true;
 }
 
-bool Take(std::string_view& text, std::string_view anyOf) {
-  if (text.empty() || anyOf.find(text.front()) == std::string_view::npos) return false;
+bool ConsumeOneOf(std::string_view& text, std::string_view characters) {
+  if (text.empty() || characters.find(text.front()) == std::string_view::npos) return false;
   text.remove_prefix(1);
   return true;
 }
 
-int TakeFraction(std::string_view& text) {
+int ConsumeFraction(std::string_view& text) {
   int microseconds = 0;
-  for (int place = 100000; !text.empty() && text.front() >= '0' && text.front() <= '9'; place /= 10) {
-    microseconds += (text.front() - '0') * place;
+  for (int unit = 100000; !text.empty() && text.front() >= '0' && text.front() <= '9'; unit /= 10) {
+    microseconds += (text.front() - '0') * unit;
     text.remove_prefix(1);
   }
   return microseconds;
@@ -75,37 +75,39 @@ std::string FormatTime(UtcTime time, std::string_view pattern) {
       i = end + 1;
       continue;
     }
-    const std::size_t run = std::min(pattern.find_first_not_of(letter, i), pattern.size()) - i;
+    const std::size_t count = std::min(pattern.find_first_not_of(letter, i), pattern.size()) - i;
     switch (letter) {
-      case 'y': text += run == 2 ? Padded(parts.Year % 100, 2) : Padded(parts.Year, run); break;
-      case 'M': text += run == 3 ? std::string(MONTHS[parts.Month - 1]) : Padded(parts.Month, run); break;
-      case 'd': text += Padded(parts.Day, run); break;
-      case 'H': text += Padded(parts.Hour, run); break;
-      case 'm': text += Padded(parts.Minute, run); break;
-      case 's': text += Padded(parts.Second, run); break;
-      case 'f': text += Padded(parts.Microsecond, 6).substr(0, run) + std::string(run > 6 ? run - 6 : 0, '0'); break;
-      default: text.append(run, letter);
+      case 'y': text += count == 2 ? Padded(parts.Year % 100, 2) : Padded(parts.Year, count); break;
+      case 'M': text += count == 3 ? std::string(MONTHS[parts.Month - 1]) : Padded(parts.Month, count); break;
+      case 'd': text += Padded(parts.Day, count); break;
+      case 'H': text += Padded(parts.Hour, count); break;
+      case 'm': text += Padded(parts.Minute, count); break;
+      case 's': text += Padded(parts.Second, count); break;
+      case 'f':
+        text += Padded(parts.Microsecond, 6).substr(0, count) + std::string(count > 6 ? count - 6 : 0, '0');
+        break;
+      default: text.append(count, letter);
     }
-    i += run;
+    i += count;
   }
   return text;
 }
 
 std::optional<UtcTime> ParseIsoTime(std::string_view text) {
   int year = 0, month = 1, day = 1, hour = 0, minute = 0, second = 0, microsecond = 0, offsetMinutes = 0;
-  if (!TakeNumber(text, 4, year)) return {};
-  if (Take(text, "-") && !TakeNumber(text, 2, month)) return {};
-  if (Take(text, "-") && !TakeNumber(text, 2, day)) return {};
-  if (Take(text, "T ")) {
-    if (!TakeNumber(text, 2, hour) || !Take(text, ":") || !TakeNumber(text, 2, minute)) return {};
-    if (Take(text, ":") && !TakeNumber(text, 2, second)) return {};
-    if (Take(text, ".,")) microsecond = TakeFraction(text);
+  if (!ConsumeNumber(text, 4, year)) return {};
+  if (ConsumeOneOf(text, "-") && !ConsumeNumber(text, 2, month)) return {};
+  if (ConsumeOneOf(text, "-") && !ConsumeNumber(text, 2, day)) return {};
+  if (ConsumeOneOf(text, "T ")) {
+    if (!ConsumeNumber(text, 2, hour) || !ConsumeOneOf(text, ":") || !ConsumeNumber(text, 2, minute)) return {};
+    if (ConsumeOneOf(text, ":") && !ConsumeNumber(text, 2, second)) return {};
+    if (ConsumeOneOf(text, ".,")) microsecond = ConsumeFraction(text);
     const bool isWest = text.starts_with('-');
-    if (!Take(text, "Zz") && Take(text, "+-")) {
+    if (!ConsumeOneOf(text, "Zz") && ConsumeOneOf(text, "+-")) {
       int hours = 0, minutes = 0;
-      if (!TakeNumber(text, 2, hours)) return {};
-      Take(text, ":");
-      if (!text.empty() && !TakeNumber(text, 2, minutes)) return {};
+      if (!ConsumeNumber(text, 2, hours)) return {};
+      ConsumeOneOf(text, ":");
+      if (!text.empty() && !ConsumeNumber(text, 2, minutes)) return {};
       offsetMinutes = (isWest ? -1 : 1) * (hours * 60 + minutes);
     }
   }

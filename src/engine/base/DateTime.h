@@ -1,4 +1,4 @@
-// Points in time, in UTC, with microseconds.
+// Points in time in UTC, with a precision of microseconds.
 #pragma once
 
 #include <chrono>
@@ -14,17 +14,17 @@ using UtcTime = std::chrono::sys_time<std::chrono::microseconds>;
 UtcTime AddSeconds(UtcTime time, double seconds);
 double SecondsBetween(UtcTime from, UtcTime to);
 
-// Patterns use yyyy, MM, dd, HH, mm, ss, fff (and ffffff), MMM; any other letter stands for itself, as does text in
-// 'quotes'.
+// Replaces yyyy, MM, MMM ("Jan"), dd, HH, mm, ss, fff and ffffff (fraction of the second) in the pattern. Other letters
+// and text in 'quotes' are copied.
 std::string FormatTime(UtcTime time, std::string_view pattern);
 
-// ISO 8601 as services write it: with or without fraction and offset, also a year and month alone ("2019-07"). Without
-// an offset the time counts as UTC.
+// Parses ISO 8601 with or without fraction and offset, also only year and month ("2019-07"). Without an offset the time
+// is UTC. Returns std::nullopt for any other text.
 std::optional<UtcTime> ParseIsoTime(std::string_view text);
-// "2024-05-01T10:20:30.123Z", with as many decimals as the time has.
+// Returns a text such as "2024-05-01T10:20:30.123Z", with up to six decimals and no trailing zeros.
 std::string IsoTime(UtcTime time);
 
-// Milliseconds since 1970.
+// Unix time: milliseconds since 1970.
 UtcTime FromUnixTime(std::int64_t milliseconds);
 std::int64_t ToUnixTime(UtcTime time);
 

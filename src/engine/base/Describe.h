@@ -1,13 +1,14 @@
-// Describes enums and records once: names for logs and paths, members for reading and writing JSON.
+// Macros that list the members of an enum or struct. With them, enum values have names in logs and paths, and structs
+// can be read from JSON and written to it.
 //
 //   enum class GnssMode { Internal, ExternalOnly = 2 };
 //   PLOM_DESCRIBE_ENUM(GnssMode, Internal, ExternalOnly)
 //
 //   struct Tag { Guid Id; std::optional<double> Altitude; std::string Kind; };
-//   PLOM_DESCRIBE(Tag, Id, Altitude, (Kind, "type"))        // a member under another JSON name
-//   PLOM_DESCRIBE_DERIVED(PhotoTag, Tag, Url)               // the base's members first
+//   PLOM_DESCRIBE(Tag, Id, Altitude, (Kind, "type"))        // the member Kind is called "type" in JSON
+//   PLOM_DESCRIBE_DERIVED(PhotoTag, Tag, Url)               // the members of Tag, then Url
 //
-// Use the macros in namespace plom, right behind the type.
+// Use the macros in namespace plom, directly after the type.
 #pragma once
 
 #include <array>
@@ -26,7 +27,7 @@ struct EnumEntry {
   std::string_view Name;
 };
 
-// The declared members of a described enum, in order.
+// The members of an enum with PLOM_DESCRIBE_ENUM, in the listed order.
 template <class E>
 requires std::is_enum_v<E>
 constexpr auto EnumEntries() { return DescribeEnum(E{}); }
@@ -36,7 +37,7 @@ concept DescribedEnum = std::is_enum_v<E> && requires {
   DescribeEnum(E{});
 };
 
-// The member's name; a number that no member has is written as the number.
+// The name of the enum member, or the number if no member has this value.
 template <DescribedEnum E>
 std::string ToText(E value) {
   for (const auto& entry : EnumEntries<E>())
@@ -51,7 +52,7 @@ std::optional<E> ParseEnum(std::string_view name, bool ignoreCase = false) {
   return std::nullopt;
 }
 
-// Calls visit(name, pointer to member) for every member of a described record, in order.
+// Calls visit(name, pointer to member) for each member listed by PLOM_DESCRIBE, in order.
 template <class T, class Visitor>
 constexpr void VisitMembers(Visitor&& visit) {
   DescribeRecord(static_cast<T*>(nullptr), visit);
@@ -69,7 +70,7 @@ concept DescribedRecord = std::is_class_v<T> && requires(const AnyMemberVisitor&
 
 }  // namespace plom
 
-// Repeats a macro over up to 342 arguments.
+// PLOM_FOR_EACH(macro, type, a, b…) expands to macro(type, a) macro(type, b)…, with up to 342 arguments.
 #define PLOM_PARENS ()
 #define PLOM_EXPAND(...) PLOM_EXPAND4(PLOM_EXPAND4(PLOM_EXPAND4(PLOM_EXPAND4(__VA_ARGS__))))
 #define PLOM_EXPAND4(...) PLOM_EXPAND3(PLOM_EXPAND3(PLOM_EXPAND3(PLOM_EXPAND3(__VA_ARGS__))))
@@ -87,7 +88,7 @@ concept DescribedRecord = std::is_class_v<T> && requires(const AnyMemberVisitor&
     return std::to_array<::plom::EnumEntry<type>>({PLOM_FOR_EACH(PLOM_ENUM_ENTRY, type, __VA_ARGS__)}); \
   }
 
-// A member is either Name or (Name, "JSON name").
+// A member is written as Name, or as (Name, "JSON name").
 #define PLOM_MEMBER(type, member) PLOM_MEMBER_DISPATCH(type, member)
 #define PLOM_MEMBER_DISPATCH(type, member) \
   PLOM_MEMBER_PICK(PLOM_IS_PAIR member, PLOM_MEMBER_RENAMED, PLOM_MEMBER_PLAIN)(type, member)

@@ -18,11 +18,11 @@ namespace {
 
 struct Listener {
   std::function<void(const LogEntry&)> Call;
-  std::shared_mutex Calls;  // shared by the threads that are calling it
-  std::atomic<bool> HasEnded{false};
+  std::shared_mutex CallMutex;  // locked shared during each call
+  std::atomic<bool> IsUnsubscribed{false};
 };
 
-thread_local bool isPublishing = false;
+thread_local bool isCallingListeners = false;
 
 struct LogState {
   std::mutex Mutex;
@@ -31,34 +31,35 @@ struct LogState {
 };
 
 LogState& State() {
-  static auto* state = new LogState;  // outlives every thread
+  static auto* state = new LogState;  // never freed: threads may use it until the process ends
   return *state;
 }
 
-std::string Demangled(const char* name) {
+std::string Demangle(const char* name) {
   int status = 0;
   const std::unique_ptr<char, void (*)(void*)> readable(abi::__cxa_demangle(name, nullptr, nullptr, &status),
                                                         std::free);
   return status == 0 ? readable.get() : name;
 }
 
-// "program(function+0x12) [0x...]" becomes the function's name.
-std::string FunctionOf(std::string_view line) {
+// Returns the function's name from a line of the call stack, such as "program(function+0x12) [0x...]".
+std::string FunctionNameIn(std::string_view line) {
   const auto open = line.find('(');
   const auto plus = line.find('+', open);
   if (open == std::string_view::npos || plus == std::string_view::npos || plus == open + 1) return {};
-  return Demangled(std::string(line.substr(open + 1, plus - open - 1)).c_str());
+  return Demangle(std::string(line.substr(open + 1, plus - open - 1)).c_str());
 }
 
 std::string CurrentStack() {
-  constexpr int DEEPEST = 32;
-  constexpr int OWN_FRAMES = 3;
-  void* addresses[DEEPEST];
-  const int count = backtrace(addresses, DEEPEST);
+  constexpr int MAX_FRAMES = 32;
+  constexpr int LOG_FRAMES = 3;
+  void* addresses[MAX_FRAMES];
+  const int count = backtrace(addresses, MAX_FRAMES);
   const std::unique_ptr<char*, void (*)(void*)> lines(backtrace_symbols(addresses, count), std::free);
   std::string stack;
-  for (int i = OWN_FRAMES; lines && i < count; ++i)
-    if (const std::string function = FunctionOf(lines.get()[i]); !function.empty()) stack += "  at " + function + "\n";
+  for (int i = LOG_FRAMES; lines && i < count; ++i)
+    if (const std::string function = FunctionNameIn(lines.get()[i]); !function.empty())
+      stack += "  at " + function + "\n";
   return stack;
 }
 
@@ -71,7 +72,7 @@ void WriteConsole(const LogEntry& entry) {
 }
 
 std::string Describe(const std::exception& error) {
-  const std::string text = Demangled(typeid(error).name()) + ": " + error.what();
+  const std::string text = Demangle(typeid(error).name()) + ": " + error.what();
   try {
     std::rethrow_if_nested(error);
   } catch (...) {
@@ -82,16 +83,16 @@ std::string Describe(const std::exception& error) {
 
 void Publish(const LogEntry& entry) {
   if (State().WritesConsole) WriteConsole(entry);
-  if (isPublishing) return;  // a listener's own lines do not feed it again
+  if (isCallingListeners) return;  // a listener has written this entry: calling listeners again could recurse forever
   std::vector<std::shared_ptr<Listener>> listeners;
   {
     const std::lock_guard lock(State().Mutex);
     listeners = State().Listeners;
   }
-  isPublishing = true;
+  isCallingListeners = true;
   for (const auto& listener : listeners) {
-    const std::shared_lock calling(listener->Calls);
-    if (listener->HasEnded) continue;
+    const std::shared_lock calling(listener->CallMutex);
+    if (listener->IsUnsubscribed) continue;
     try {
       listener->Call(entry);
     } catch (...) {
@@ -99,20 +100,20 @@ void Publish(const LogEntry& entry) {
       if (State().WritesConsole) WriteConsole({LogKind::Error, "A log listener failed: " + failure, {}, entry.Time});
     }
   }
-  isPublishing = false;
+  isCallingListeners = false;
 }
 
-// Waits for calls on other threads, since whoever ends it may free what it uses.
-void End(const std::shared_ptr<Listener>& listener) {
+// Waits for calls on other threads, since the caller may then free data that the listener uses.
+void Unsubscribe(const std::shared_ptr<Listener>& listener) {
   {
     const std::lock_guard lock(State().Mutex);
     std::erase(State().Listeners, listener);
   }
-  listener->HasEnded = true;
-  if (isPublishing) return;                   // a listener may end itself
-  std::function<void(const LogEntry&)> call;  // what it holds is freed here, not on a thread that happens to write
-  const std::lock_guard lastCallIsOver(listener->Calls);
-  call.swap(listener->Call);
+  listener->IsUnsubscribed = true;
+  if (isCallingListeners) return;              // called by a listener: waiting for its own call would block forever
+  std::function<void(const LogEntry&)> freed;  // destroys the captures on this thread, not on one that writes
+  const std::lock_guard lock(listener->CallMutex);
+  freed.swap(listener->Call);
 }
 
 }  // namespace
@@ -130,7 +131,7 @@ std::string DescribeException(std::exception_ptr exception) {
     return Describe(error);
   } catch (...) {
     const std::type_info* type = abi::__cxa_current_exception_type();
-    return type ? Demangled(type->name()) : "Unknown exception";
+    return type ? Demangle(type->name()) : "Unknown exception";
   }
 }
 
@@ -146,7 +147,7 @@ Subscription ListenToLog(std::function<void(const LogEntry&)> listener) {
   const auto added = std::make_shared<Listener>(std::move(listener));
   const std::lock_guard lock(State().Mutex);
   State().Listeners.push_back(added);
-  return {added.get(), [added](void*) { End(added); }};
+  return {added.get(), [added](void*) { Unsubscribe(added); }};
 }
 
 void SetConsoleLog(bool enabled) { State().WritesConsole = enabled; }

@@ -1,4 +1,4 @@
-// The log that everything in the process writes to, from any thread.
+// The log of the process. Any thread may write to it.
 #pragma once
 
 #include <exception>
@@ -15,25 +15,25 @@ enum class LogKind { Info, Warning, Error, Exception, Assert };
 
 struct LogEntry {
   LogKind Kind;
-  std::string Text;   // of an exception: "Type: message"
-  std::string Stack;  // where it was written or thrown, as far as known
+  std::string Text;   // for an exception "Type: message"
+  std::string Stack;  // call stack of the code that wrote the entry; empty for Info and Warning
   UtcTime Time;
 };
 
 void WriteLog(LogKind kind, std::string_view text);
-// Type, message and the chain of nested exceptions.
+// Logs the type and message of the exception and of those nested in it.
 void WriteException(std::exception_ptr exception);
 void WriteException(const std::exception& exception);
 
-// The listener is called on the writing thread, in order of registration, until the token is gone. What it writes to
-// the log itself reaches the console only, and so does the report of its own failure. Once the token is gone it is not
-// being called on any other thread either.
+// Calls the listener for each new entry until the returned subscription is released. Listeners are called in order of
+// registration, on the thread that writes the entry. What a listener writes to the log goes only to the console, and so
+// do its exceptions. Releasing the subscription waits for calls on other threads, unless a listener releases it.
 [[nodiscard]] Subscription ListenToLog(std::function<void(const LogEntry&)> listener);
 
-// Where entries go besides the listeners; standard error unless told otherwise.
+// Enables or disables the output to standard error. It is enabled by default.
 void SetConsoleLog(bool enabled);
 
-// "Type: message" of an exception, with its causes behind it.
+// Returns "Type: message", and "Caused by …" for each nested exception.
 std::string DescribeException(std::exception_ptr exception);
 
 }  // namespace plom

@@ -1,4 +1,5 @@
-// Something that others can listen to. Main thread only. Most events never have a listener, and allocate nothing.
+// An event that calls its listeners. Only for the main thread. Most events never have a listener, so an event allocates
+// memory only for its first one.
 #pragma once
 
 #include <algorithm>
@@ -10,7 +11,8 @@
 
 namespace plom {
 
-// Whoever listens with its own methods: its subscriptions end with it. Every component is one.
+// Base class of objects that listen to events. Their subscriptions end when they are destroyed. All components have
+// this base class.
 class Subscriber {
  public:
   Subscriber() = default;
@@ -19,50 +21,49 @@ class Subscriber {
 
  protected:
   ~Subscriber() = default;
-  void EndSubscriptions() { _alive = {std::shared_ptr<char>(), &_ended}; }  // for good, when its memory outlives it
+  void EndSubscriptions() { _lifetime = {std::shared_ptr<char>(), &_endedMarker}; }  // also prevents new subscriptions
 
  private:
   template <class...>
   friend class Event;
-  // As long as this lives, so do its subscriptions.
-  std::weak_ptr<char> Life() {
-    if (!_alive) _alive = std::make_shared<char>();
-    return _alive;
+  // Subscriptions stay active while this pointer is valid.
+  std::weak_ptr<char> Lifetime() {
+    if (!_lifetime) _lifetime = std::make_shared<char>();
+    return _lifetime;
   }
 
-  inline static char _ended = 0;  // who points here owns nothing, and never will again
-  std::shared_ptr<char> _alive;   // none before the first subscription
+  inline static char _endedMarker = 0;  // _lifetime points here, without owning it, after EndSubscriptions()
+  std::shared_ptr<char> _lifetime;      // null before the first subscription
 };
 
-// Keeps a subscription of a plain object; it ends when the last copy goes.
+// A subscription ends when the last copy of this token is released.
 using Subscription = std::shared_ptr<void>;
 
-// Listeners are called in order of registration. They may come and go while the event is raised: one added meanwhile is
-// not called, one removed meanwhile neither. A listener that throws ends the raising and the exception reaches the
-// raiser.
+// Calls its listeners in order of registration. Listeners may be added and removed during Invoke(): it does not call
+// those added meanwhile, nor those removed meanwhile. An exception of a listener ends Invoke() and reaches its caller.
 template <class... Arguments>
 class Event {
  public:
   using Listener = std::function<void(Arguments...)>;
 
-  // Until the owner is destroyed.
-  void AddListener(Subscriber* owner, Listener listener) { Add(owner->Life(), owner, {}, std::move(listener)); }
+  // The listener is called until the owner is destroyed.
+  void AddListener(Subscriber* owner, Listener listener) { Add(owner->Lifetime(), owner, {}, std::move(listener)); }
 
   template <class Owner>
   void AddListener(Owner* owner, void (Owner::*method)(Arguments...)) {
     Subscriber* const subscriber = owner;
-    Add(subscriber->Life(), subscriber, KeyOf(method),
+    Add(subscriber->Lifetime(), subscriber, KeyOf(method),
         [owner, method](Arguments... arguments) { (owner->*method)(arguments...); });
   }
 
-  // Until the token is gone.
+  // The listener is called until the returned token is released.
   [[nodiscard]] Subscription Subscribe(Listener listener) {
     auto token = std::make_shared<char>();
     Add(token, nullptr, {}, std::move(listener));
     return token;
   }
 
-  // Removes every registration of that method.
+  // Removes all registrations of this method.
   template <class Owner>
   void RemoveListener(Owner* owner, void (Owner::*method)(Arguments...)) {
     Remove([subscriber = static_cast<Subscriber*>(owner), key = KeyOf(method)](const Entry& entry) {
@@ -78,21 +79,21 @@ class Event {
   }
 
   void Invoke(Arguments... arguments) const {
-    const auto entries = _entries;  // the list of this moment; entries themselves are shared
+    const auto entries = _entries;  // listeners that change the list get a copy, see WritableEntries()
     if (!entries) return;
     for (const auto& entry : *entries)
-      if (!entry->Removed && !entry->Alive.expired()) entry->Call(arguments...);
+      if (!entry->Removed && !entry->Lifetime.expired()) entry->Call(arguments...);
   }
 
   bool HasListeners() const {
-    return _entries &&
-           std::any_of(_entries->begin(), _entries->end(), [](const auto& entry) { return !entry->Alive.expired(); });
+    return _entries && std::any_of(_entries->begin(), _entries->end(),
+                                   [](const auto& entry) { return !entry->Lifetime.expired(); });
   }
 
  private:
   using MethodKey = std::array<unsigned char, sizeof(void (Subscriber::*)())>;
   struct Entry {
-    std::weak_ptr<void> Alive;
+    std::weak_ptr<void> Lifetime;
     const Subscriber* Owner;
     MethodKey Method;
     Listener Call;
@@ -108,30 +109,30 @@ class Event {
     return key;
   }
 
-  // The list, for changing it: whoever is raising the event keeps the list of that moment.
-  Entries& Changeable() {
+  // Returns the list for a change. If Invoke() is using it, the change is made in a copy.
+  Entries& WritableEntries() {
     if (!_entries) _entries = std::make_shared<Entries>();
     if (_entries.use_count() > 1) _entries = std::make_shared<Entries>(*_entries);
     return *_entries;
   }
 
   void Add(std::weak_ptr<void> alive, const Subscriber* owner, const MethodKey& method, Listener call) {
-    Entries& entries = Changeable();
+    Entries& entries = WritableEntries();
     if (entries.size() == entries.capacity())
-      std::erase_if(entries, [](const auto& entry) { return entry->Alive.expired(); });
+      std::erase_if(entries, [](const auto& entry) { return entry->Lifetime.expired(); });
     entries.push_back(std::make_shared<Entry>(std::move(alive), owner, method, std::move(call)));
   }
 
   template <class Predicate>
   void Remove(Predicate matches) {
     if (!_entries) return;
-    std::erase_if(Changeable(), [&](const auto& entry) {
+    std::erase_if(WritableEntries(), [&](const auto& entry) {
       if (matches(*entry)) entry->Removed = true;
       return entry->Removed;
     });
   }
 
-  std::shared_ptr<Entries> _entries;  // none before the first listener
+  std::shared_ptr<Entries> _entries;  // null before the first listener
 };
 
 }  // namespace plom

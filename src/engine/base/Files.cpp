@@ -11,8 +11,8 @@
 namespace plom {
 namespace {
 
-[[noreturn]] void Fail(const char* what, const std::filesystem::path& path) {
-  throw std::runtime_error(std::string(what) + " " + path.string() + ": " + std::strerror(errno) + ".");
+[[noreturn]] void Fail(const char* problem, const std::filesystem::path& path) {
+  throw std::runtime_error(std::string(problem) + " " + path.string() + ": " + std::strerror(errno) + ".");
 }
 
 class File {
@@ -45,13 +45,13 @@ class File {
     }
   }
 
-  // All of it or nothing: half a line would run into the next one.
+  // Appends the complete text or nothing: after an incomplete line, the next one would be damaged, too.
   void Append(std::string_view content) const {
     const off_t end = lseek(_handle, 0, SEEK_END);
     try {
       Write(content);
     } catch (...) {
-      std::error_code ignored;  // the first failure counts
+      std::error_code ignored;  // the exception of Write() is more important
       if (end >= 0) std::filesystem::resize_file(_path, static_cast<std::uintmax_t>(end), ignored);
       throw;
     }
@@ -71,18 +71,18 @@ class File {
 std::string ReadFile(const std::filesystem::path& path) { return File(path, O_RDONLY).Read(); }
 
 void ReplaceFile(const std::filesystem::path& path, std::string_view content, Readers readers) {
-  std::filesystem::path beside = path;
-  beside += ".new";
+  std::filesystem::path temporary = path;
+  temporary += ".new";
   try {
     {
-      const File file(beside, O_WRONLY | O_CREAT | O_TRUNC, readers);
+      const File file(temporary, O_WRONLY | O_CREAT | O_TRUNC, readers);
       file.Write(content);
       file.Flush();
     }
-    if (std::rename(beside.c_str(), path.c_str()) != 0) Fail("Cannot replace", path);
+    if (std::rename(temporary.c_str(), path.c_str()) != 0) Fail("Cannot replace", path);
   } catch (...) {
     std::error_code ignored;
-    std::filesystem::remove(beside, ignored);  // a half-written one would fill a full disk for good
+    std::filesystem::remove(temporary, ignored);  // an incomplete file would keep a full disk full
     throw;
   }
 }

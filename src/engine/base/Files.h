@@ -1,4 +1,4 @@
-// Files read and written whole.
+// Reads and writes complete files.
 #pragma once
 
 #include <filesystem>
@@ -7,14 +7,14 @@
 
 namespace plom {
 
-// Errors are std::runtime_error with the path and the system's reason.
+// Reading and writing throw std::runtime_error with the path and the system's error text.
 std::string ReadFile(const std::filesystem::path& path);
 enum class Readers { All, Owner };
-// Writes beside the file, then renames: a reader sees the old or the new content, never a part.
+// Writes a temporary file and renames it: readers see the old or the new content, never a part of it.
 void ReplaceFile(const std::filesystem::path& path, std::string_view content, Readers readers = Readers::All);
 void AppendToFile(const std::filesystem::path& path, std::string_view content);
 
-// True for a name that stays in its folder: no separator, no "..", not empty.
+// True for a name without a path: not empty, no separators, and neither "." nor "..".
 bool IsPlainFileName(std::string_view name);
 
 }  // namespace plom

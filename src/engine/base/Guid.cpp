@@ -23,7 +23,7 @@ Guid Guid::New() {
     const std::uint32_t bits = random();
     std::memcpy(&guid._bytes[i], &bits, sizeof bits);
   }
-  guid._bytes[6] = static_cast<std::uint8_t>(0x40 | (guid._bytes[6] & 0x0F));  // random, in the common layout
+  guid._bytes[6] = static_cast<std::uint8_t>(0x40 | (guid._bytes[6] & 0x0F));  // version 4: random
   guid._bytes[8] = static_cast<std::uint8_t>(0x80 | (guid._bytes[8] & 0x3F));
   return guid;
 }
@@ -34,7 +34,7 @@ std::optional<Guid> Guid::Parse(std::string_view text) {
   if (!hasHyphens && text.size() != 32) return {};
   Guid guid;
   const char* next = text.data();
-  int invalid = 0;  // negative once a character was no hexadecimal digit
+  int invalid = 0;  // becomes negative if a character is no hexadecimal digit
   for (std::size_t i = 0; i < guid._bytes.size(); ++i) {
     const bool isGroupEnd = i == 4 || i == 6 || i == 8 || i == 10;
     if (hasHyphens && isGroupEnd && *next++ != '-') return {};

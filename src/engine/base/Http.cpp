@@ -20,32 +20,33 @@ namespace {
 
 constexpr int MAXIMUM_REDIRECTS = 10;
 constexpr int DEFAULT_CONNECTIONS_PER_SERVER = 255;
-constexpr const char* ACCEPTED_ENCODINGS = "gzip, deflate";  // no brotli: some servers take half a minute to pack 15 MB
+constexpr const char* ACCEPTED_ENCODINGS = "gzip, deflate";  // no brotli: some servers need 30 s to compress 15 MB
 
-// Of a connection that says nothing: asked after 20 s, and given up for lost 30 s later. Seconds, but for the last.
-constexpr int SILENCE_BEFORE_PROBES = 20;
-constexpr int PROBE_INTERVAL = 10;
-constexpr int PROBES = 3;
-constexpr int LONGEST_UNCONFIRMED_MS = 50000;
-// The system takes no more than this ahead of the line: on a slow one it would take minutes' worth at once, and then
-// nothing would seem to move.
-constexpr int MOST_BYTES_AHEAD = 64 << 10;
+// TCP keep-alive: after 20 s without data, three probes are sent, 10 s apart. Without a reply the connection fails. It
+// also fails if sent data is not acknowledged within 50 s.
+constexpr int KEEPALIVE_IDLE_SECONDS = 20;
+constexpr int KEEPALIVE_INTERVAL_SECONDS = 10;
+constexpr int KEEPALIVE_PROBES = 3;
+constexpr int MAX_UNACKNOWLEDGED_MS = 50000;
+// Limits the data that the system buffers for sending. On a slow connection, the system would otherwise accept so much
+// that sending it takes minutes. The request would seem idle and time out.
+constexpr int MAX_UNSENT_BYTES = 64 << 10;
 
-int WatchConnection(void*, curl_socket_t socket, curlsocktype) {
+int SetSocketOptions(void*, curl_socket_t socket, curlsocktype) {
   const auto set = [&](int level, int option, int value) { setsockopt(socket, level, option, &value, sizeof value); };
   set(SOL_SOCKET, SO_KEEPALIVE, 1);
 #ifdef TCP_KEEPIDLE
-  set(IPPROTO_TCP, TCP_KEEPIDLE, SILENCE_BEFORE_PROBES);
+  set(IPPROTO_TCP, TCP_KEEPIDLE, KEEPALIVE_IDLE_SECONDS);
 #else
-  set(IPPROTO_TCP, TCP_KEEPALIVE, SILENCE_BEFORE_PROBES);
+  set(IPPROTO_TCP, TCP_KEEPALIVE, KEEPALIVE_IDLE_SECONDS);
 #endif
 #ifdef TCP_NOTSENT_LOWAT
-  set(IPPROTO_TCP, TCP_NOTSENT_LOWAT, MOST_BYTES_AHEAD);
+  set(IPPROTO_TCP, TCP_NOTSENT_LOWAT, MAX_UNSENT_BYTES);
 #endif
-  set(IPPROTO_TCP, TCP_KEEPINTVL, PROBE_INTERVAL);
-  set(IPPROTO_TCP, TCP_KEEPCNT, PROBES);
+  set(IPPROTO_TCP, TCP_KEEPINTVL, KEEPALIVE_INTERVAL_SECONDS);
+  set(IPPROTO_TCP, TCP_KEEPCNT, KEEPALIVE_PROBES);
 #ifdef TCP_USER_TIMEOUT
-  set(IPPROTO_TCP, TCP_USER_TIMEOUT, LONGEST_UNCONFIRMED_MS);
+  set(IPPROTO_TCP, TCP_USER_TIMEOUT, MAX_UNACKNOWLEDGED_MS);
 #endif
   return CURL_SOCKOPT_OK;
 }
@@ -89,22 +90,23 @@ class Call : public HttpCall {
   std::atomic<bool> _isDone{false};
 };
 
-std::string HostOf(const std::string& url) {
+std::string OriginOf(const std::string& url) {
   const std::unique_ptr<CURLU, void (*)(CURLU*)> parsed(curl_url(), curl_url_cleanup);
-  std::string host;
-  if (curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), 0) != CURLUE_OK) return host;
+  std::string origin;
+  if (curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), 0) != CURLUE_OK) return origin;
   for (const CURLUPart part : {CURLUPART_SCHEME, CURLUPART_HOST, CURLUPART_PORT}) {
     char* text = nullptr;
-    if (curl_url_get(parsed.get(), part, &text, CURLU_DEFAULT_PORT) == CURLUE_OK) host += ToLowerInvariant(text) + "/";
+    if (curl_url_get(parsed.get(), part, &text, CURLU_DEFAULT_PORT) == CURLUE_OK)
+      origin += ToLowerInvariant(text) + "/";
     curl_free(text);
   }
-  return host;
+  return origin;
 }
 
-// What says nothing about who asks.
+// True for headers that identify neither the user nor the phone.
 bool IsAnonymousHeader(std::string_view name) {
-  for (const std::string_view harmless : {"accept", "accept-language", "content-type", "user-agent"})
-    if (EqualsIgnoreCase(name, harmless)) return true;
+  for (const std::string_view anonymous : {"accept", "accept-language", "content-type", "user-agent"})
+    if (EqualsIgnoreCase(name, anonymous)) return true;
   return false;
 }
 
@@ -113,41 +115,41 @@ std::string& CertificateAuthority() {
   return path;
 }
 
-// One request on its way, redirects included. Lives on the I/O thread.
+// One request, including redirects and retries. After its creation it is only used on the I/O thread.
 class Transfer {
  public:
   Transfer(HttpRequest request, std::function<void(const HttpResponse&)> onDone, std::shared_ptr<Call> call)
-      : Owner(std::move(call)),
+      : ClientCall(std::move(call)),
         _request(std::move(request)),
         _onDone(std::move(onDone)),
-        _clockHold(CurrentClock().PauseWhileBusy()),
+        _clockPause(CurrentClock().PauseWhileBusy()),
         _start(CurrentClock().MonotonicSeconds()),
-        _lastMove(_start) {
+        _lastActivity(_start) {
     _request.Url = Replace(_request.Url, " ", "%20");
   }
-  ~Transfer() { Clear(); }
+  ~Transfer() { FreeHandle(); }
   Transfer(const Transfer&) = delete;
 
-  CURL* Begin() {
-    Clear();
+  CURL* CreateHandle() {
+    FreeHandle();
     _response = {};
     _hasAllHeaders = false;
-    _connectingSince = CurrentClock().MonotonicSeconds();
-    _easy = curl_easy_init();
+    _connectStart = CurrentClock().MonotonicSeconds();
+    _handle = curl_easy_init();
     Set(CURLOPT_PRIVATE, this);
     Set(CURLOPT_URL, _request.Url.c_str());
     Set(CURLOPT_PROTOCOLS_STR, "http,https");
     Set(CURLOPT_PATH_AS_IS, 1L);
     Set(CURLOPT_NOSIGNAL, 1L);
-    Set(CURLOPT_QUICK_EXIT, 1L);  // else whoever ends a request during a slow name look-up waits for the look-up
+    Set(CURLOPT_QUICK_EXIT, 1L);  // otherwise, cancelling a request waits for its DNS lookup
     Set(CURLOPT_ACCEPT_ENCODING, ACCEPTED_ENCODINGS);
     Set(CURLOPT_WRITEFUNCTION, &Transfer::OnBody);
     Set(CURLOPT_WRITEDATA, this);
     Set(CURLOPT_HEADERFUNCTION, &Transfer::OnHeader);
     Set(CURLOPT_HEADERDATA, this);
-    Set(CURLOPT_SOCKOPTFUNCTION, &WatchConnection);
-    // The library sends a request again by itself when a connection that was used before ends without an answer.
-    if (!IsHarmless()) Set(CURLOPT_FRESH_CONNECT, 1L);
+    Set(CURLOPT_SOCKOPTFUNCTION, &SetSocketOptions);
+    // libcurl repeats a request by itself if a reused connection ends without a response. New connections prevent that.
+    if (!MayBeRepeated()) Set(CURLOPT_FRESH_CONNECT, 1L);
     if (!CertificateAuthority().empty()) Set(CURLOPT_CAINFO, CertificateAuthority().c_str());
     SetBody();
     SetHeaders();
@@ -156,19 +158,19 @@ class Transfer {
       Set(CURLOPT_XFERINFOFUNCTION, &Transfer::OnProgress);
       Set(CURLOPT_XFERINFODATA, this);
     }
-    return _easy;
+    return _handle;
   }
 
-  // True when the answer sends it on to another address.
+  // If the response is a redirect that may be followed, changes the request for the new address and returns true.
   bool FollowRedirect() {
     char* target = nullptr;
-    curl_easy_getinfo(_easy, CURLINFO_REDIRECT_URL, &target);
+    curl_easy_getinfo(_handle, CURLINFO_REDIRECT_URL, &target);
     const bool isRedirect = _response.Status >= 301 && _response.Status <= 308 && _response.Status != 304 && target;
     if (!isRedirect || ++_redirects > MAXIMUM_REDIRECTS) return false;
     const std::string next = target;
     const bool becomesGet = _response.Status == 303 || (_response.Status <= 302 && _request.Method == "POST");
-    if (HostOf(next) != HostOf(_request.Url)) {
-      if (!becomesGet && !_request.Body.empty()) return false;  // tokens travel in bodies, too
+    if (OriginOf(next) != OriginOf(_request.Url)) {
+      if (!becomesGet && !_request.Body.empty()) return false;  // the body may have tokens
       std::erase_if(_request.Headers, [](const auto& header) { return !IsAnonymousHeader(header.first); });
     }
     if (_request.RedirectHeaders) _request.Headers = *_request.RedirectHeaders;
@@ -183,65 +185,66 @@ class Transfer {
 
   void ReadStatus() {
     long status = 0;
-    curl_easy_getinfo(_easy, CURLINFO_RESPONSE_CODE, &status);
+    curl_easy_getinfo(_handle, CURLINFO_RESPONSE_CODE, &status);
     _response.Status = static_cast<int>(status);
   }
 
-  // A server may hang up just as a request comes in on a connection that was idle. One that changes nothing when it is
-  // repeated is sent once more.
-  bool ShallBeRepeated(CURLcode result) {
-    const bool gotNothing = result == CURLE_GOT_NOTHING || result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR;
+  // A server may close an idle connection just when a request arrives. If the request may be repeated, it is sent once
+  // more.
+  bool ShouldRetry(CURLcode result) {
+    const bool hasNoResponse = result == CURLE_GOT_NOTHING || result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR;
     ReadStatus();
-    return gotNothing && IsHarmless() && _response.Status == 0 && !std::exchange(_isRepeated, true);
+    return hasNoResponse && MayBeRepeated() && _response.Status == 0 && !std::exchange(_wasRetried, true);
   }
 
   void Finish(HttpOutcome end, const std::string& error) {
     _response.End = end;
     if (end != HttpOutcome::Answered) {
-      _response.MayHaveArrived = HasLeft();
+      _response.MayHaveArrived = WasSentCompletely();
       _response.Status = 0;
       _response.Error = error;
     }
-    Owner->Finish(std::move(_response), _onDone);
-    _clockHold = nullptr;
+    ClientCall->Finish(std::move(_response), _onDone);
+    _clockPause = nullptr;
   }
 
   bool HasAllHeaders() const { return _hasAllHeaders; }
-  bool IsAnswerTooLong() const { return _isAnswerTooLong; }
-  bool IsOverdue() const { return HasPassed(_request.TimeoutSeconds, _start); }
-  void NoteWhatMoved() {
+  bool IsResponseTooLong() const { return _isResponseTooLong; }
+  bool HasTimedOut() const { return HasPassed(_request.TimeoutSeconds, _start); }
+  void UpdateActivity() {
     curl_off_t sent = 0, received = 0;
-    curl_easy_getinfo(_easy, CURLINFO_SIZE_UPLOAD_T, &sent);
-    curl_easy_getinfo(_easy, CURLINFO_SIZE_DOWNLOAD_T, &received);
-    if (std::exchange(_moved, sent + received) != sent + received) _lastMove = CurrentClock().MonotonicSeconds();
+    curl_easy_getinfo(_handle, CURLINFO_SIZE_UPLOAD_T, &sent);
+    curl_easy_getinfo(_handle, CURLINFO_SIZE_DOWNLOAD_T, &received);
+    if (std::exchange(_transferredBytes, sent + received) != sent + received)
+      _lastActivity = CurrentClock().MonotonicSeconds();
   }
-  bool IsSilent() const { return HasPassed(_request.IdleTimeoutSeconds, _lastMove); }
-  bool IsConnectionOverdue() const {
-    curl_off_t readyAfter = 0;  // microseconds; 0 until the server can be talked to
-    curl_easy_getinfo(_easy, CURLINFO_PRETRANSFER_TIME_T, &readyAfter);
-    return readyAfter == 0 && HasPassed(_request.ConnectTimeoutSeconds, _connectingSince);
+  bool HasIdleTimedOut() const { return HasPassed(_request.IdleTimeoutSeconds, _lastActivity); }
+  bool HasConnectTimedOut() const {
+    curl_off_t readyAfter = 0;  // microseconds; 0 until the connection is ready
+    curl_easy_getinfo(_handle, CURLINFO_PRETRANSFER_TIME_T, &readyAfter);
+    return readyAfter == 0 && HasPassed(_request.ConnectTimeoutSeconds, _connectStart);
   }
-  CURL* Easy() const { return _easy; }
+  CURL* Handle() const { return _handle; }
 
-  const std::shared_ptr<Call> Owner;
+  const std::shared_ptr<Call> ClientCall;
 
  private:
   template <class Value>
   void Set(CURLoption option, Value value) {
-    curl_easy_setopt(_easy, option, value);
+    curl_easy_setopt(_handle, option, value);
   }
 
-  bool HasLeft() const {
-    if (!_easy) return false;
-    long head = 0;
-    curl_off_t sent = 0, whole = 0;
-    curl_easy_getinfo(_easy, CURLINFO_REQUEST_SIZE, &head);
-    curl_easy_getinfo(_easy, CURLINFO_SIZE_UPLOAD_T, &sent);
-    curl_easy_getinfo(_easy, CURLINFO_CONTENT_LENGTH_UPLOAD_T, &whole);
-    return head > 0 && sent >= whole;
+  bool WasSentCompletely() const {
+    if (!_handle) return false;
+    long headerBytes = 0;
+    curl_off_t sent = 0, total = 0;
+    curl_easy_getinfo(_handle, CURLINFO_REQUEST_SIZE, &headerBytes);
+    curl_easy_getinfo(_handle, CURLINFO_SIZE_UPLOAD_T, &sent);
+    curl_easy_getinfo(_handle, CURLINFO_CONTENT_LENGTH_UPLOAD_T, &total);
+    return headerBytes > 0 && sent >= total;
   }
 
-  bool IsHarmless() const { return _request.IsIdempotent || _request.Method == "GET" || _request.Method == "HEAD"; }
+  bool MayBeRepeated() const { return _request.IsIdempotent || _request.Method == "GET" || _request.Method == "HEAD"; }
 
   static bool HasPassed(double limitSeconds, double since) {
     return limitSeconds > 0 && CurrentClock().MonotonicSeconds() > since + limitSeconds;
@@ -249,7 +252,7 @@ class Transfer {
 
   void SetBody() {
     if (!_request.Form.empty()) {
-      _form = curl_mime_init(_easy);
+      _form = curl_mime_init(_handle);
       for (const HttpFormPart& part : _request.Form) {
         curl_mimepart* mimePart = curl_mime_addpart(_form);
         curl_mime_name(mimePart, part.Name.c_str());
@@ -269,26 +272,26 @@ class Transfer {
     Set(CURLOPT_CUSTOMREQUEST, _request.Method.c_str());
   }
 
-  // Read where it lies: a film would be held twice.
-  struct Reader {
+  // Sends the content without copying it, as a video is large.
+  struct ContentReader {
     std::shared_ptr<const std::string> Content;
     std::size_t Position = 0;
   };
   static void SetContent(curl_mimepart* part, const std::shared_ptr<const std::string>& content) {
     if (!content) return;
     const auto read = [](char* buffer, std::size_t size, std::size_t count, void* reader) {
-      auto& [text, position] = *static_cast<Reader*>(reader);
+      auto& [text, position] = *static_cast<ContentReader*>(reader);
       const std::size_t copied = text->copy(buffer, size * count, position);
       position += copied;
       return copied;
     };
     const auto seek = [](void* reader, curl_off_t offset, int origin) {
       if (origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
-      static_cast<Reader*>(reader)->Position = static_cast<std::size_t>(offset);
+      static_cast<ContentReader*>(reader)->Position = static_cast<std::size_t>(offset);
       return CURL_SEEKFUNC_OK;
     };
-    const auto release = [](void* reader) { delete static_cast<Reader*>(reader); };
-    curl_mime_data_cb(part, static_cast<curl_off_t>(content->size()), read, seek, release, new Reader{content});
+    const auto release = [](void* reader) { delete static_cast<ContentReader*>(reader); };
+    curl_mime_data_cb(part, static_cast<curl_off_t>(content->size()), read, seek, release, new ContentReader{content});
   }
 
   void SetHeaders() {
@@ -303,19 +306,19 @@ class Transfer {
     Set(CURLOPT_HTTPHEADER, _headers);
   }
 
-  void Clear() {
-    if (_easy) curl_easy_cleanup(_easy);
+  void FreeHandle() {
+    if (_handle) curl_easy_cleanup(_handle);
     if (_headers) curl_slist_free_all(_headers);
     if (_form) curl_mime_free(_form);
-    _easy = nullptr;
+    _handle = nullptr;
     _headers = nullptr;
     _form = nullptr;
   }
 
   static std::size_t OnBody(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
     std::string& body = transfer->_response.Body;
-    transfer->_isAnswerTooLong = size * count > transfer->_request.MaximumAnswerBytes - body.size();
-    if (transfer->_isAnswerTooLong) return CURL_WRITEFUNC_ERROR;
+    transfer->_isResponseTooLong = size * count > transfer->_request.MaximumAnswerBytes - body.size();
+    if (transfer->_isResponseTooLong) return CURL_WRITEFUNC_ERROR;
     body.append(bytes, size * count);
     return size * count;
   }
@@ -323,7 +326,7 @@ class Transfer {
   static std::size_t OnHeader(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
     const std::string_view line(bytes, size * count);
     if (line.starts_with("HTTP/")) {
-      transfer->_response.Headers.clear();  // of an interim answer
+      transfer->_response.Headers.clear();  // headers of an earlier interim response
       transfer->_hasAllHeaders = false;
     } else if (Trim(line).empty()) {
       transfer->_hasAllHeaders = true;
@@ -348,19 +351,19 @@ class Transfer {
 
   HttpRequest _request;
   std::function<void(const HttpResponse&)> _onDone;
-  std::shared_ptr<void> _clockHold;
+  std::shared_ptr<void> _clockPause;
   double _start;
-  double _lastMove;
-  curl_off_t _moved = 0;  // bytes, out and in
-  double _connectingSince = 0;
+  double _lastActivity;
+  curl_off_t _transferredBytes = 0;  // sent and received
+  double _connectStart = 0;
   int _redirects = 0;
-  bool _isRepeated = false;
-  CURL* _easy = nullptr;
+  bool _wasRetried = false;
+  CURL* _handle = nullptr;
   curl_slist* _headers = nullptr;
   curl_mime* _form = nullptr;
   HttpResponse _response;
   bool _hasAllHeaders = false;
-  bool _isAnswerTooLong = false;
+  bool _isResponseTooLong = false;
 };
 
 std::atomic<bool> isOffline{false};
@@ -382,18 +385,18 @@ class IoThread {
   void Add(std::unique_ptr<Transfer> transfer) {
     {
       const std::lock_guard lock(_mutex);
-      _arrivals.push_back(std::move(transfer));
+      _newTransfers.push_back(std::move(transfer));
     }
     curl_multi_wakeup(_multi);
   }
 
  private:
   void Run() {
-    constexpr int LONGEST_WAIT_MS = 50;  // between looks at time-outs and cancellations
+    constexpr int MAX_WAIT_MS = 50;  // between checks for timeouts and cancellation
     constexpr int IDLE_WAIT_MS = 60000;
     while (!_isStopped) {
-      for (auto& transfer : TakeArrivals()) {
-        curl_multi_add_handle(_multi, transfer->Begin());
+      for (auto& transfer : TakeNewTransfers()) {
+        curl_multi_add_handle(_multi, transfer->CreateHandle());
         _transfers.push_back(std::move(transfer));
       }
       while (isOffline && !_transfers.empty())
@@ -401,16 +404,16 @@ class IoThread {
       int running = 0;
       curl_multi_perform(_multi, &running);
       ReadMessages();
-      EndOverdue();
-      curl_multi_poll(_multi, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : LONGEST_WAIT_MS, nullptr);
+      CheckTimeoutsAndCancellation();
+      curl_multi_poll(_multi, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : MAX_WAIT_MS, nullptr);
     }
-    for (auto& transfer : TakeArrivals()) _transfers.push_back(std::move(transfer));
+    for (auto& transfer : TakeNewTransfers()) _transfers.push_back(std::move(transfer));
     while (!_transfers.empty()) End(*_transfers.back(), HttpOutcome::Cancelled, "The request was cancelled.");
   }
 
-  std::vector<std::unique_ptr<Transfer>> TakeArrivals() {
+  std::vector<std::unique_ptr<Transfer>> TakeNewTransfers() {
     const std::lock_guard lock(_mutex);
-    return std::exchange(_arrivals, {});
+    return std::exchange(_newTransfers, {});
   }
 
   void ReadMessages() {
@@ -420,12 +423,12 @@ class IoThread {
       const CURLcode result = message->data.result;
       Transfer* transfer = nullptr;
       curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
-      if (transfer->IsAnswerTooLong()) {
-        End(*transfer, HttpOutcome::Failed, "The request failed: the answer is too long.");
+      if (transfer->IsResponseTooLong()) {
+        End(*transfer, HttpOutcome::Failed, "The request failed: the response is too long.");
         continue;
       }
-      if (result != CURLE_OK && transfer->ShallBeRepeated(result)) {
-        SendAgain(*transfer);
+      if (result != CURLE_OK && transfer->ShouldRetry(result)) {
+        Restart(*transfer);
         continue;
       }
       if (result != CURLE_OK) {
@@ -434,31 +437,31 @@ class IoThread {
         continue;
       }
       if (!transfer->HasAllHeaders()) {
-        End(*transfer, HttpOutcome::ConnectionFailed, "The request failed: the answer was cut off.");
+        End(*transfer, HttpOutcome::ConnectionFailed, "The request failed: the response is incomplete.");
         continue;
       }
       transfer->ReadStatus();
       if (transfer->FollowRedirect())
-        SendAgain(*transfer);
+        Restart(*transfer);
       else
         End(*transfer, HttpOutcome::Answered);
     }
   }
 
-  void SendAgain(Transfer& transfer) {
-    curl_multi_remove_handle(_multi, transfer.Easy());
-    curl_multi_add_handle(_multi, transfer.Begin());
+  void Restart(Transfer& transfer) {
+    curl_multi_remove_handle(_multi, transfer.Handle());
+    curl_multi_add_handle(_multi, transfer.CreateHandle());
   }
 
-  void EndOverdue() {
+  void CheckTimeoutsAndCancellation() {
     for (std::size_t i = _transfers.size(); i-- > 0;) {
       Transfer& transfer = *_transfers[i];
-      transfer.NoteWhatMoved();
-      if (transfer.Owner->IsCancelled())
+      transfer.UpdateActivity();
+      if (transfer.ClientCall->IsCancelled())
         End(transfer, HttpOutcome::Cancelled, "The request was cancelled.");
-      else if (transfer.IsSilent() || transfer.IsOverdue())
+      else if (transfer.HasIdleTimedOut() || transfer.HasTimedOut())
         End(transfer, HttpOutcome::TimedOut, "The request timed out.");
-      else if (transfer.IsConnectionOverdue())
+      else if (transfer.HasConnectTimedOut())
         End(transfer, HttpOutcome::ConnectionTimedOut, "The connection timed out.");
     }
   }
@@ -468,7 +471,7 @@ class IoThread {
         std::find_if(_transfers.begin(), _transfers.end(), [&](const auto& t) { return t.get() == &transfer; });
     const std::unique_ptr<Transfer> ended = std::move(*place);
     _transfers.erase(place);
-    if (ended->Easy()) curl_multi_remove_handle(_multi, ended->Easy());
+    if (ended->Handle()) curl_multi_remove_handle(_multi, ended->Handle());
     ended->Finish(end, error);
   }
 
@@ -476,7 +479,7 @@ class IoThread {
   std::thread _thread;
   std::atomic<bool> _isStopped{false};
   std::mutex _mutex;
-  std::vector<std::unique_ptr<Transfer>> _arrivals;
+  std::vector<std::unique_ptr<Transfer>> _newTransfers;
   std::vector<std::unique_ptr<Transfer>> _transfers;
 };
 
@@ -489,7 +492,7 @@ struct HttpState {
 HttpState& State() {
   static auto* state = [] {
     curl_global_init(CURL_GLOBAL_DEFAULT);
-    std::atexit([] { StopHttp(); });  // before statics go
+    std::atexit([] { StopHttp(); });  // runs before static objects are destroyed
     return new HttpState;
   }();
   return *state;

@@ -1,9 +1,11 @@
-// HTTP and HTTPS requests on one I/O thread.
+// Sends HTTP and HTTPS requests on one I/O thread.
 //
-// Certificates are validated. On a redirect to another host all credentials are dropped; one that asks to send a body
-// there is not followed but is the answer, while forms go on. Nothing here writes a body, a header or a query to the
-// log. What may not be repeated is sent once and no more, whatever becomes of its connection. A request ends after a
-// minute of silence, and may take any time while something moves.
+// - Certificates are validated.
+// - A redirect to another host is followed without credentials. It is not followed if the body would be sent there,
+//   except for forms. The redirect itself is then the response.
+// - Bodies, headers and queries are never logged.
+// - After a failure, only GET, HEAD and idempotent requests are sent again.
+// - By default, a request times out after a minute in which no data is sent or received. Its total time is not limited.
 #pragma once
 
 #include <functional>
@@ -20,69 +22,71 @@ namespace plom {
 using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
 inline constexpr double IDLE_TIMEOUT = 60;                               // seconds
-inline constexpr std::size_t MAX_PICTURE_BYTES = std::size_t{64} << 20;  // of an answer with a picture or terrain
+inline constexpr std::size_t MAX_PICTURE_BYTES = std::size_t{64} << 20;  // of a response with a picture or terrain
 
 struct HttpFormPart {
   std::string Name;
-  std::string FileName;                        // empty: a plain field
-  std::string ContentType;                     // empty: chosen by the receiver
+  std::string FileName;                        // empty for a plain field
+  std::string ContentType;                     // empty: derived from the file name, if there is one
   std::shared_ptr<const std::string> Content;  // shared by all copies of the request
-  std::string FilePath;                        // instead of Content: streamed from this file
+  std::string FilePath;                        // the file to send instead of Content
 };
 
 struct HttpRequest {
   std::string Method = "GET";
-  std::string Url;  // goes out as it is, but for blanks, which are encoded
+  std::string Url;  // sent unchanged, except that blanks are encoded
   HttpHeaders Headers;
   std::string Body;
-  std::vector<HttpFormPart> Form;  // when not empty, sent as multipart/form-data instead of Body
-  bool IsIdempotent = false;       // a second one does no harm, as of a search; so it is with each GET and HEAD
-  double TimeoutSeconds = 0;       // on the current clock; 0: none
-  double IdleTimeoutSeconds = IDLE_TIMEOUT;                 // the same while nothing moves, neither out nor in
-  double ConnectTimeoutSeconds = 20;                        // the same until the server can be talked to
-  std::size_t MaximumAnswerBytes = std::size_t{512} << 20;  // unpacked; a longer answer is a failure
-  std::optional<HttpHeaders> RedirectHeaders;               // sent instead of Headers once a redirect is followed
+  std::vector<HttpFormPart> Form;            // if not empty, sent as multipart/form-data instead of Body
+  bool IsIdempotent = false;                 // may be sent twice, such as a search. GET and HEAD always may
+  double TimeoutSeconds = 0;                 // for the complete request, on the current clock; 0: no limit
+  double IdleTimeoutSeconds = IDLE_TIMEOUT;  // the same, without any data sent or received
+  double ConnectTimeoutSeconds = 20;         // the same, until the connection is ready
+  std::size_t MaximumAnswerBytes = std::size_t{512} << 20;  // decompressed; a longer response is a failure
+  std::optional<HttpHeaders> RedirectHeaders;               // replaces Headers when a redirect is followed
 
-  // Bytes so far and in all, on the I/O thread; an answer that does not tell its length reports nothing.
+  // Called on the I/O thread with the number of bytes received so far and in total. Not called if the server sends no
+  // length.
   std::function<void(std::uint64_t bytes, std::uint64_t totalBytes)> OnDownloadProgress;
 };
 
-// ConnectionFailed: there was no connection, or it broke.
+// Answered: a complete response came, whatever its status. ConnectionFailed: there was no connection, or it broke.
 enum class HttpOutcome { Answered, Failed, ConnectionFailed, Cancelled, ConnectionTimedOut, TimedOut };
 
 struct HttpResponse {
   HttpOutcome End = HttpOutcome::Answered;
-  int Status = 0;  // 0: no answer came, Error says why
+  int Status = 0;  // 0 without a complete response: see Error
   HttpHeaders Headers;
   std::string Body;             // decompressed
-  std::string Error;            // a plain sentence without address or secrets
-  bool MayHaveArrived = false;  // without an answer: whether the whole request has left
+  std::string Error;            // a sentence without address or secrets
+  bool MayHaveArrived = false;  // after a failure: true if the complete request was sent
 
-  // The first header of that name in any case, or empty text.
+  // The value of the first header with this name, ignoring case. Empty if there is none.
   std::string Header(std::string_view name) const;
 };
 
 class HttpCall : public AsyncOperation {
  public:
-  virtual const HttpResponse& Response() const = 0;  // once done
+  virtual const HttpResponse& Response() const = 0;  // only after IsDone()
   virtual void Cancel() = 0;                         // ends with the error "The request was cancelled."
 };
 
-// Every call ends exactly once. onDone runs on the I/O thread right before the call reads as done.
+// Starts a request. Calls onDone exactly once, on the I/O thread, right before IsDone() becomes true.
 std::shared_ptr<HttpCall> SendHttp(HttpRequest request, std::function<void(const HttpResponse&)> onDone = {});
 
-void SetHttpConnectionsPerServer(int count);  // before the first request
+void SetHttpConnectionsPerServer(int count);  // call it before the first request
 
-// Cancels what is under way and joins the I/O thread. A later request starts it again.
+// Cancels all requests and ends the I/O thread. The next request starts it again.
 void StopHttp();
 
-// As without a network: every request fails, also those under way.
+// While offline, all requests fail as without a network, also those that are running.
 void SetHttpOffline(bool isOffline);
 
-// Trusts this certificate authority file instead of the system's: a phone has none, a test's server one of its own.
+// Trusts the certificate authorities in this file instead of the system's. Phones have no such system file, and a test
+// server has its own authority.
 void SetHttpCertificateAuthority(std::string path);
 
-// Fills "{name}" placeholders with percent-encoded values; a placeholder without a value is an std::invalid_argument.
+// Replaces each "{name}" by its value, percent-encoded. Throws std::invalid_argument if a value is missing.
 std::string FillUrlTemplate(std::string_view pattern, const std::vector<std::pair<std::string, std::string>>& values);
 
 }  // namespace plom

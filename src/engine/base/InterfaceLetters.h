@@ -1,9 +1,9 @@
-// The letters with which the application itself speaks: of its texts in the current language, and what is written in
-// every language, as digits.
+// Characters that the application's own texts use. The font atlas reserves room for them.
 #pragma once
 
 namespace plom {
 
+// True for characters in texts of the current language or English, and for all below U+0100, such as digits.
 bool IsInterfaceLetter(char32_t letter);
 
 }  // namespace plom

@@ -12,30 +12,30 @@
 namespace plom {
 namespace {
 
-class Pool : public std::enable_shared_from_this<Pool> {
+class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
  public:
-  static std::shared_ptr<Pool> Current(bool create) {
-    struct Slot {
+  static std::shared_ptr<ThreadPool> Current(bool create) {
+    struct Holder {
       std::mutex Mutex;
-      std::shared_ptr<Pool> Used;
+      std::shared_ptr<ThreadPool> Instance;
     };
-    static auto* slot = [] {
-      std::atexit([] { StopThreadPool(); });  // before statics go
-      return new Slot;                        // outlives every thread
+    static auto* holder = [] {
+      std::atexit([] { StopThreadPool(); });  // runs before static objects are destroyed
+      return new Holder;                      // never freed: threads may use it until the process ends
     }();
-    const std::lock_guard lock(slot->Mutex);
-    if (!create) return std::exchange(slot->Used, nullptr);
-    if (!slot->Used) slot->Used = std::make_shared<Pool>();
-    return slot->Used;
+    const std::lock_guard lock(holder->Mutex);
+    if (!create) return std::exchange(holder->Instance, nullptr);
+    if (!holder->Instance) holder->Instance = std::make_shared<ThreadPool>();
+    return holder->Instance;
   }
 
   void Run(std::function<void()> work) {
     const std::lock_guard lock(_mutex);
     if (_isStopped) return;
     _queue.push_back({std::move(work), CurrentClock().PauseWhileBusy()});
-    if (_queue.size() > _idle && _threads < MAXIMUM_THREADS) {
-      ++_threads;
-      _started.emplace_back([self = shared_from_this()] { self->Work(); });
+    if (_queue.size() > _idleThreads && _runningThreads < MAXIMUM_THREADS) {
+      ++_runningThreads;
+      _threads.emplace_back([self = shared_from_this()] { self->Work(); });
     }
     _changed.notify_one();
   }
@@ -45,28 +45,28 @@ class Pool : public std::enable_shared_from_this<Pool> {
     _isStopped = true;
     _queue.clear();
     _changed.notify_all();
-    const auto haveEnded = [&] { return _threads == 0; };
-    const bool isOver = _changed.wait_for(lock, std::chrono::duration<double>(limitSeconds), haveEnded);
+    const auto haveFinished = [&] { return _runningThreads == 0; };
+    const bool hasFinished = _changed.wait_for(lock, std::chrono::duration<double>(limitSeconds), haveFinished);
     lock.unlock();
-    // What a thread's libraries keep for it is freed at its very end: the process must not be over before.
-    for (std::thread& thread : _started) isOver ? thread.join() : thread.detach();
-    _started.clear();
+    // Libraries free the data of a thread when it exits. That must happen before the process ends, so join if possible.
+    for (std::thread& thread : _threads) hasFinished ? thread.join() : thread.detach();
+    _threads.clear();
   }
 
  private:
   struct Item {
     std::function<void()> Work;
-    std::shared_ptr<void> ClockHold;
+    std::shared_ptr<void> ClockPause;
   };
-  static constexpr int MAXIMUM_THREADS = 16;  // some jobs wait rather than compute
+  static constexpr int MAXIMUM_THREADS = 16;  // more than processors, as some jobs only wait
 
   void Work() {
     std::unique_lock lock(_mutex);
     while (!_isStopped) {
       if (_queue.empty()) {
-        ++_idle;
+        ++_idleThreads;
         _changed.wait(lock, [&] { return _isStopped || !_queue.empty(); });
-        --_idle;
+        --_idleThreads;
         continue;
       }
       Item item = std::move(_queue.front());
@@ -80,25 +80,25 @@ class Pool : public std::enable_shared_from_this<Pool> {
       item = {};
       lock.lock();
     }
-    --_threads;
+    --_runningThreads;
     _changed.notify_all();
   }
 
   std::mutex _mutex;
   std::condition_variable _changed;
   std::deque<Item> _queue;
-  std::vector<std::thread> _started;
-  int _threads = 0;
-  std::size_t _idle = 0;
+  std::vector<std::thread> _threads;
+  int _runningThreads = 0;
+  std::size_t _idleThreads = 0;
   bool _isStopped = false;
 };
 
 }  // namespace
 
-void RunInThreadPool(std::function<void()> work) { Pool::Current(true)->Run(std::move(work)); }
+void RunInThreadPool(std::function<void()> work) { ThreadPool::Current(true)->Run(std::move(work)); }
 
 void StopThreadPool(double limitSeconds) {
-  if (const auto pool = Pool::Current(false)) pool->Stop(limitSeconds);
+  if (const auto pool = ThreadPool::Current(false)) pool->Stop(limitSeconds);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Work on a pool of threads, whose outcome the main thread polls.
+// Runs work in a thread pool. The main thread checks whether it is done.
 #pragma once
 
 #include <atomic>
@@ -11,7 +11,7 @@
 
 namespace plom {
 
-// Something under way that a routine can wait for. Its state is shared-owned, so it may outlive whoever waits.
+// An operation that a routine can wait for. It is held by std::shared_ptr, as it may outlive the waiting routine.
 class AsyncOperation {
  public:
   virtual ~AsyncOperation() = default;
@@ -22,7 +22,7 @@ template <class T>
 class Job : public AsyncOperation {
  public:
   bool IsDone() const override { return _done.load(std::memory_order_acquire); }
-  // The outcome once done; rethrows what the work threw.
+  // The result of the work, or the exception that ended it. Throws std::logic_error before it is done.
   const T& Result() const {
     if (!IsDone()) throw std::logic_error("The job has not ended yet.");
     if (_failure) std::rethrow_exception(_failure);
@@ -45,20 +45,20 @@ class Job : public AsyncOperation {
   std::atomic<bool> _done{false};
 };
 
-// Queues work for the pool. A virtual clock stands still until it has ended.
+// Queues work for the thread pool. Until it has finished, it pauses a virtual clock (Clock::PauseWhileBusy).
 void RunInThreadPool(std::function<void()> work);
 
-// struct Nothing stands for the result of work that has none.
+// The result of a job whose work returns void.
 struct Nothing {};
 
 template <class Work>
 auto RunJob(Work work) {
-  using Plain = std::invoke_result_t<Work&>;
-  using Result = std::conditional_t<std::is_void_v<Plain>, Nothing, Plain>;
+  using Returned = std::invoke_result_t<Work&>;
+  using Result = std::conditional_t<std::is_void_v<Returned>, Nothing, Returned>;
   auto job = std::make_shared<Job<Result>>();
   RunInThreadPool([job, work = std::move(work)]() mutable {
     try {
-      if constexpr (std::is_void_v<Plain>) {
+      if constexpr (std::is_void_v<Returned>) {
         work();
         job->Complete({});
       } else {
@@ -71,7 +71,7 @@ auto RunJob(Work work) {
   return job;
 }
 
-// Ends the pool: running work is waited for, at most for the given time; queued work is dropped.
+// Stops the thread pool. Waits for running work, but not longer than limitSeconds. Discards queued work.
 void StopThreadPool(double limitSeconds = 2);
 
 }  // namespace plom

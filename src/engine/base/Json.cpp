@@ -7,12 +7,13 @@
 namespace plom {
 namespace {
 
-constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";  // some editors begin a file with it
-constexpr std::size_t SMALL_TEXT = 1 << 15;  // bytes up to which a thread keeps its parser: it takes 14 times as much
+constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";  // some editors write it at the start of a file
+// Bytes. For texts up to this size, a thread reuses its parser, which keeps 14 times the memory of its largest text.
+constexpr std::size_t MAX_SHARED_PARSER_TEXT = 1 << 15;
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
-// The length of the number that the text begins with, and whether it is one that no type here can hold.
+// Returns the length of the number at the start of the text, and true if it is a valid number out of our types' range.
 std::pair<std::size_t, bool> ScanNumber(std::string_view text) {
   std::size_t end = 0;
   const auto skipDigits = [&] {
@@ -37,13 +38,13 @@ std::pair<std::size_t, bool> ScanNumber(std::string_view text) {
   const auto isTooLarge = [&](auto whole) {
     return std::from_chars(text.data(), text.data() + end, whole).ec == std::errc::result_out_of_range;
   };
-  const bool isWhole = !hasDecimals && !hasExponent;
-  return {end, isNumber && (isWhole ? isTooLarge(std::int64_t()) && (first > 0 || isTooLarge(std::uint64_t()))
-                                    : !ParseDouble(text.substr(0, end)))};
+  const bool isInteger = !hasDecimals && !hasExponent;
+  return {end, isNumber && (isInteger ? isTooLarge(std::int64_t()) && (first > 0 || isTooLarge(std::uint64_t()))
+                                      : !ParseDouble(text.substr(0, end)))};
 }
 
-// The code unit of an escape like "\\u00e4" that the text begins with, or none.
-std::optional<unsigned> EscapedUnit(std::string_view text) {
+// Returns the UTF-16 code unit if the text begins with an escape such as "\\u00e4", else std::nullopt.
+std::optional<unsigned> ParseUnicodeEscape(std::string_view text) {
   constexpr std::size_t LENGTH = 6;
   unsigned unit = 0;
   if (text.size() < LENGTH || !text.starts_with("\\u")) return {};
@@ -51,30 +52,30 @@ std::optional<unsigned> EscapedUnit(std::string_view text) {
   return end == text.data() + LENGTH ? std::optional(unit) : std::nullopt;
 }
 
-// Letters that are none become U+FFFD, numbers that are too large become texts. Whatever else is wrong stays so.
-std::string Repaired(std::string_view broken) {
+// Replaces invalid characters by U+FFFD and writes numbers that are out of range as texts. Other errors remain.
+std::string Repair(std::string_view invalid) {
   constexpr std::size_t ESCAPE = 6;
-  const std::string text = FromCodePoints(ToCodePoints(broken));
-  const auto isHigh = [](std::optional<unsigned> unit) { return unit && *unit >> 10 == 0xD800 >> 10; };
-  const auto isLow = [](std::optional<unsigned> unit) { return unit && *unit >> 10 == 0xDC00 >> 10; };
+  const std::string text = FromCodePoints(ToCodePoints(invalid));
+  const auto isHighSurrogate = [](std::optional<unsigned> unit) { return unit && *unit >> 10 == 0xD800 >> 10; };
+  const auto isLowSurrogate = [](std::optional<unsigned> unit) { return unit && *unit >> 10 == 0xDC00 >> 10; };
   std::string repaired;
   repaired.reserve(text.size());
-  bool isInText = false;
+  bool isInString = false;
   for (std::size_t i = 0; i < text.size();) {
     const std::string_view rest = std::string_view(text).substr(i);
     std::size_t length = 1;
-    if (isInText && text[i] == '\\') {
-      const auto unit = EscapedUnit(rest);
-      const bool isPair = isHigh(unit) && isLow(EscapedUnit(rest.substr(ESCAPE)));
+    if (isInString && text[i] == '\\') {
+      const auto unit = ParseUnicodeEscape(rest);
+      const bool isPair = isHighSurrogate(unit) && isLowSurrogate(ParseUnicodeEscape(rest.substr(ESCAPE)));
       length = isPair ? 2 * ESCAPE : unit ? ESCAPE : std::min<std::size_t>(2, rest.size());
-      if (!isPair && (isHigh(unit) || isLow(unit))) {
+      if (!isPair && (isHighSurrogate(unit) || isLowSurrogate(unit))) {
         repaired += "\\uFFFD";
         i += length;
         continue;
       }
     } else if (text[i] == '"') {
-      isInText = !isInText;
-    } else if (!isInText && (text[i] == '-' || IsDigit(text[i]))) {
+      isInString = !isInString;
+    } else if (!isInString && (text[i] == '-' || IsDigit(text[i]))) {
       const auto [end, isTooLarge] = ScanNumber(rest);
       length = end;
       if (isTooLarge) {
@@ -102,7 +103,7 @@ std::string_view KindName(char tag) {
 }
 
 template <class Number>
-std::string Shortest(Number value) {
+std::string ShortestText(Number value) {
   char digits[32];
   return {digits, std::to_chars(digits, digits + sizeof digits, value).ptr};
 }
@@ -110,37 +111,37 @@ std::string Shortest(Number value) {
 }  // namespace
 
 JsonError JsonError::Within(std::string_view step) const {
-  const bool needsPoint = !_path.empty() && _path.front() != '[';
-  return JsonError(_problem, std::string(step) + (needsPoint ? "." : "") + _path);
+  const bool needsDot = !_path.empty() && _path.front() != '[';
+  return JsonError(_problem, std::string(step) + (needsDot ? "." : "") + _path);
 }
 
 struct JsonDocument::Parts {
-  simdjson::dom::parser Own;
-  simdjson::dom::parser* Used = &Own;
+  simdjson::dom::parser OwnParser;
+  simdjson::dom::parser* Parser = &OwnParser;
 
-  Parts(std::string_view text, bool hasRoomBehind) {
+  Parts(std::string_view text, bool hasPadding) {
     if (text.starts_with(BYTE_ORDER_MARK)) text.remove_prefix(BYTE_ORDER_MARK.size());
     thread_local simdjson::dom::parser shared;
-    thread_local bool isSharedTaken = false;
-    if (text.size() <= SMALL_TEXT && !isSharedTaken) {
-      Used = &shared;
-      IsTaken = &isSharedTaken;
-      isSharedTaken = true;
+    thread_local bool isSharedInUse = false;
+    if (text.size() <= MAX_SHARED_PARSER_TEXT && !isSharedInUse) {
+      Parser = &shared;
+      IsSharedInUse = &isSharedInUse;
+      isSharedInUse = true;
     }
-    auto error = Used->parse(text.data(), text.size(), !hasRoomBehind).error();
+    auto error = Parser->parse(text.data(), text.size(), !hasPadding).error();
     if (error != simdjson::SUCCESS && error != simdjson::EMPTY && error != simdjson::MEMALLOC &&
         error != simdjson::CAPACITY)
-      error = Used->parse(Repaired(text)).error();
+      error = Parser->parse(Repair(text)).error();
     if (error != simdjson::SUCCESS) {
-      if (IsTaken) *IsTaken = false;
+      if (IsSharedInUse) *IsSharedInUse = false;
       if (error == simdjson::EMPTY) throw JsonError("The text is empty, not JSON.");
       throw JsonError(std::string("The text is not JSON: ") + simdjson::error_message(error));
     }
   }
   ~Parts() {
-    if (IsTaken) *IsTaken = false;
+    if (IsSharedInUse) *IsSharedInUse = false;
   }
-  bool* IsTaken = nullptr;
+  bool* IsSharedInUse = nullptr;
 };
 
 JsonDocument::JsonDocument(const std::string& text)
@@ -149,7 +150,7 @@ JsonDocument::JsonDocument(std::string_view text) : _parts(std::make_unique<Part
 JsonDocument::~JsonDocument() = default;
 
 JsonValue JsonDocument::Root() const {
-  const auto& document = _parts->Used->doc;
+  const auto& document = _parts->Parser->doc;
   return {document.tape.get(), document.tape.get() + 1, document.string_buf.get()};
 }
 
@@ -181,7 +182,7 @@ bool JsonValue::AsBoolean() const {
 
 bool JsonValue::IsInteger() const {
   if (Tag() != 'd') return Tag() == 'l';
-  constexpr double LIMIT = 9007199254740992;  // whole numbers are exact up to here
+  constexpr double LIMIT = 9007199254740992;  // double stores all integers up to here exactly
   return std::abs(AsDouble()) <= LIMIT && AsDouble() == std::trunc(AsDouble());
 }
 
@@ -222,7 +223,7 @@ std::string JsonValue::AsText() const {
     case '"': return std::string(AsRawText());
     case 'l': return std::to_string(static_cast<std::int64_t>(_word[1]));
     case 'u': return std::to_string(_word[1]);
-    case 'd': return Shortest(AsDouble());
+    case 'd': return ShortestText(AsDouble());
     case 't': return "True";
     case 'f': return "False";
     default: Fail("a text");
@@ -246,35 +247,35 @@ JsonValue JsonValue::Required(std::string_view name) const {
 
 std::size_t JsonValue::Count() const { return *_word >> 32 & 0xFFFFFF; }
 
-void JsonWriter::Separate() {
+void JsonWriter::AddComma() {
   if (!_isFirst) _text += ',';
   _isFirst = false;
 }
 
 void JsonWriter::Raw(std::string_view json) {
-  Separate();
+  AddComma();
   _text += json;
 }
 
-void JsonWriter::Value(double value) { Raw(std::isfinite(value) ? Shortest(value) : "null"); }
-void JsonWriter::Value(float value) { Raw(std::isfinite(value) ? Shortest(value) : "null"); }
-void JsonWriter::Value(std::int64_t value) { Raw(Shortest(value)); }
-void JsonWriter::Value(std::uint64_t value) { Raw(Shortest(value)); }
+void JsonWriter::Value(double value) { Raw(std::isfinite(value) ? ShortestText(value) : "null"); }
+void JsonWriter::Value(float value) { Raw(std::isfinite(value) ? ShortestText(value) : "null"); }
+void JsonWriter::Value(std::int64_t value) { Raw(ShortestText(value)); }
+void JsonWriter::Value(std::uint64_t value) { Raw(ShortestText(value)); }
 
 void JsonWriter::Value(std::string_view value) {
-  Separate();
+  AddComma();
   Quote(value);
 }
 
 void JsonWriter::Name(std::string_view name) {
-  Separate();
+  AddComma();
   Quote(name);
   _text += ':';
   _isFirst = true;
 }
 
 void JsonWriter::Open(char bracket) {
-  Separate();
+  AddComma();
   _text += bracket;
   _isFirst = true;
 }
@@ -285,16 +286,16 @@ void JsonWriter::Close(char bracket) {
 }
 
 void JsonWriter::Quote(std::string_view text) {
-  // A text that was cut within a letter would make the whole document unreadable.
+  // Replaces invalid UTF-8, for example where a text was cut within a character. It would make the document unreadable.
   if (!simdjson::validate_utf8(text.data(), text.size())) return Quote(FromCodePoints(ToCodePoints(text)));
   _text += '"';
-  std::size_t plain = 0;
+  std::size_t pendingStart = 0;
   const auto isPlain = [](char c) { return c != '"' && c != '\\' && static_cast<unsigned char>(c) >= ' '; };
   for (std::size_t i = 0; i < text.size(); ++i) {
     const char c = text[i];
     if (isPlain(c)) continue;
-    _text += text.substr(plain, i - plain);
-    plain = i + 1;
+    _text += text.substr(pendingStart, i - pendingStart);
+    pendingStart = i + 1;
     switch (c) {
       case '"': _text += "\\\""; break;
       case '\\': _text += "\\\\"; break;
@@ -304,7 +305,7 @@ void JsonWriter::Quote(std::string_view text) {
       default: _text += Format("\\u{0:x4}", static_cast<int>(c));
     }
   }
-  _text += text.substr(plain);
+  _text += text.substr(pendingStart);
   _text += '"';
 }
 
@@ -345,11 +346,11 @@ namespace json {
 
 void ReadMembers(const JsonValue& object, const std::vector<MemberEntry>& members, void* record) {
   const std::size_t count = members.size();
-  std::size_t expected = 0;
+  std::size_t nextIndex = 0;  // the search starts here, as JSON usually has the members in the same order
   object.ForEachMember([&](std::string_view name, const JsonValue& value) {
     const auto find = [&](auto matches) {
       for (std::size_t i = 0; i < count; ++i) {
-        const std::size_t index = expected + i < count ? expected + i : expected + i - count;
+        const std::size_t index = nextIndex + i < count ? nextIndex + i : nextIndex + i - count;
         if (members[index].Name.size() == name.size() && matches(members[index].Name, name)) return index;
       }
       return count;
@@ -363,7 +364,7 @@ void ReadMembers(const JsonValue& object, const std::vector<MemberEntry>& member
     } catch (const JsonError& error) {
       throw error.Within(member.Name);
     }
-    expected = index + 1 == count ? 0 : index + 1;
+    nextIndex = index + 1 == count ? 0 : index + 1;
   });
 }
 

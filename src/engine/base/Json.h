@@ -1,12 +1,15 @@
-// JSON from and to described records, in one pass over the text.
+// Reads JSON into structs and writes structs as JSON. The structs are described by the macros of Describe.h.
 //
-//   auto company = FromJson<CompanyViewModel>(answer);
+//   auto company = FromJson<CompanyViewModel>(response);
 //   std::string body = ToJson(request);
 //
-// Names match in any case, unknown members are skipped, missing ones keep their initial value. Null leaves texts,
-// lists, maps, records and pointers empty, an std::optional absent and a time as it is; into a number, boolean, enum or
-// Guid it is an error. Empty text into an std::optional is no value. Enum numbers that no member has survive. Numbers
-// that are not finite are written as null, others in their shortest form, enums as numbers, absent values as null.
+// Reading ignores the case of names and skips unknown members. Missing members keep their initial value. Null clears
+// texts, lists, maps, records, pointers and std::optional, and leaves a time unchanged. For numbers, booleans, enums
+// and Guids, null is an error. An empty text clears an std::optional, unless that holds a text. An enum can have
+// numbers without a name.
+//
+// Writing gives numbers in their shortest form, infinite numbers and NaN as null, enums as numbers, and empty pointers
+// and std::optional as null.
 #pragma once
 
 #include <cstring>
@@ -24,21 +27,21 @@
 
 namespace plom {
 
-// Text that is no JSON, or JSON of the wrong shape; the message names the member and what was expected.
+// Thrown for invalid JSON, and for values of the wrong type. Then the message names the member and the expected type.
 class JsonError : public std::runtime_error {
  public:
   explicit JsonError(std::string problem, std::string path = {})
       : std::runtime_error(path.empty() ? problem : path + ": " + problem),
         _problem(std::move(problem)),
         _path(std::move(path)) {}
-  JsonError Within(std::string_view step) const;  // a member's name, or "[3]"
+  JsonError Within(std::string_view step) const;  // adds a member's name or "[3]" before the path
 
  private:
   std::string _problem;
   std::string _path;
 };
 
-// A text-keyed map that keeps the order of the document.
+// A map with text keys that keeps the order of the document.
 template <class V>
 using JsonMap = std::vector<std::pair<std::string, V>>;
 
@@ -51,27 +54,28 @@ const V* FindIn(const JsonMap<V>& map, std::string_view key) {
 
 enum class JsonKind { Null, Boolean, Number, Text, Array, Object };
 
-// A view of one value in a document that is being read. It does not outlive the reading.
+// A value in a JsonDocument. It points into the document and is only valid as long as that exists.
 class JsonValue {
  public:
   JsonKind Kind() const;
   bool IsNull() const { return Tag() == 'n'; }
-  bool IsInteger() const;  // a number without decimals that AsInteger gives exactly
+  bool IsInteger() const;  // a number that AsInteger() returns exactly
 
-  // Each converts what can be converted without loss ("12.5" is a number, 3 is a text), else a JsonError.
+  // These convert values if possible: the text "12.5" to a number, the number 3 to a text. Otherwise they throw a
+  // JsonError.
   bool AsBoolean() const;
   std::int64_t AsInteger() const;
   double AsDouble() const;
   std::string AsText() const;
-  std::string_view AsRawText() const;  // only of a text
+  std::string_view AsRawText() const;  // throws a JsonError if the value is no text
   std::string Json() const;            // the value as compact JSON
 
   template <class T>
   T As() const;
 
-  // A member of an object by its exact name, or nothing.
+  // Returns the object's member with exactly this name, or std::nullopt.
   std::optional<JsonValue> Member(std::string_view name) const;
-  // The same, but a missing one is a JsonError.
+  // The same, but throws a JsonError if the member is missing.
   JsonValue Required(std::string_view name) const;
 
   // Calls visit(value) for each element of an array, visit(name, value) for each member of an object.
@@ -89,14 +93,14 @@ class JsonValue {
       name = value.Next();
     }
   }
-  std::size_t Count() const;  // of elements or members, at most 16 million
+  std::size_t Count() const;  // number of elements or members, at most 16 million
 
  private:
   friend class JsonDocument;
   JsonValue(const std::uint64_t* tape, const std::uint64_t* word, const std::uint8_t* texts)
       : _tape(tape), _word(word), _texts(texts) {}
 
-  // A document is a tape of words: a type letter in the highest byte, its meaning in the others.
+  // A parsed document is an array of 64-bit words. The highest byte is a letter for the type, the others depend on it.
   static constexpr int TAG_SHIFT = 56;
   static constexpr std::uint64_t PAYLOAD = 0x00FFFFFFFFFFFFFF;
   char Tag() const { return static_cast<char>(*_word >> TAG_SHIFT); }
@@ -122,10 +126,10 @@ class JsonValue {
   const std::uint8_t* _texts;
 };
 
-// A parsed text; its values are views into it.
+// A parsed JSON text. JsonValues point into it.
 class JsonDocument {
  public:
-  // A text with room for some bytes behind its end is not copied.
+  // The text is not copied if its capacity has room for some more bytes.
   explicit JsonDocument(const std::string& text);
   explicit JsonDocument(std::string_view text);
   ~JsonDocument();
@@ -137,7 +141,7 @@ class JsonDocument {
   std::unique_ptr<Parts> _parts;
 };
 
-// Appends values to a text. Commas come by themselves.
+// Appends JSON values to a text. Adds the commas between them.
 class JsonWriter {
  public:
   explicit JsonWriter(std::string& text) : _text(text) {}
@@ -149,16 +153,16 @@ class JsonWriter {
   void Value(std::int64_t value);
   void Value(std::uint64_t value);
   void Value(std::string_view value);
-  void Raw(std::string_view json);  // a finished value
+  void Raw(std::string_view json);  // a complete JSON value
 
-  void Name(std::string_view name);  // then its value
+  void Name(std::string_view name);  // write the member's value next
   void BeginObject() { Open('{'); }
   void EndObject() { Close('}'); }
   void BeginArray() { Open('['); }
   void EndArray() { Close(']'); }
 
  private:
-  void Separate();
+  void AddComma();
   void Open(char bracket);
   void Close(char bracket);
   void Quote(std::string_view text);
@@ -167,13 +171,13 @@ class JsonWriter {
   bool _isFirst = true;
 };
 
-// How a type with a form of its own is read and written; specialise it for such types:
+// Specialise this for types that have their own JSON format, with these functions:
 //   static T Read(const JsonValue& value);
 //   static void Write(JsonWriter& writer, const T& value);
 template <class T>
 struct JsonConverter;
 
-// A document of unknown shape, kept after reading.
+// A JSON value of any structure. It needs no JsonDocument.
 struct JsonNode {
   using Array = std::vector<JsonNode>;
   using Object = JsonMap<JsonNode>;
@@ -191,7 +195,7 @@ void WriteJson(JsonWriter& writer, const T& value);
 namespace json {
 
 template <class T>
-concept Converted = requires(const JsonValue& value) {
+concept HasConverter = requires(const JsonValue& value) {
   JsonConverter<T>::Read(value);
 };
 
@@ -209,7 +213,7 @@ inline constexpr bool IsTextMap<std::map<std::string, V, Rest...>> = true;
 template <class V, class... Rest>
 inline constexpr bool IsTextMap<std::unordered_map<std::string, V, Rest...>> = true;
 
-// The members of a record type as a table, made once: documents name them in the same order again and again.
+// A member of a record type. Each type has a table of its members, which is built when it is first needed.
 struct MemberEntry {
   std::string_view Name;
   std::size_t Offset;
@@ -242,7 +246,7 @@ const std::vector<MemberEntry>& MembersOf() {
   return members;
 }
 
-// Fills the members that the object names.
+// Sets those members of the record that the JSON object has.
 void ReadMembers(const JsonValue& object, const std::vector<MemberEntry>& members, void* record);
 void WriteMembers(JsonWriter& writer, const std::vector<MemberEntry>& members, const void* record);
 
@@ -258,7 +262,7 @@ void CheckRange(std::int64_t number) {
 template <class T>
 void ReadJson(const JsonValue& value, T& target) {
   using namespace json;
-  if constexpr (Converted<T>) {
+  if constexpr (HasConverter<T>) {
     target = JsonConverter<T>::Read(value);
   } else if constexpr (std::is_same_v<T, bool>) {
     target = value.AsBoolean();
@@ -348,7 +352,7 @@ void ReadJson(const JsonValue& value, T& target) {
 template <class T>
 void WriteJson(JsonWriter& writer, const T& value) {
   using namespace json;
-  if constexpr (Converted<T>) {
+  if constexpr (HasConverter<T>) {
     JsonConverter<T>::Write(writer, value);
   } else if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, float> || std::is_same_v<T, double>) {
     writer.Value(value);

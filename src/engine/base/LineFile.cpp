@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-std::vector<std::string> WordsOf(const std::string& line, const std::string& place) {
+std::vector<std::string> SplitWords(const std::string& line, const std::string& place) {
   std::vector<std::string> words;
   for (std::size_t i = 0; i < line.size();) {
     if (line[i] == '#') break;
@@ -33,7 +33,7 @@ std::vector<std::string> WordsOf(const std::string& line, const std::string& pla
 }  // namespace
 
 const std::string& FileLine::Text(std::size_t index, const char* meaning) const {
-  if (index >= Count()) Fail(std::string("expected ") + meaning + " behind \"" + Command() + "\".");
+  if (index >= Count()) Fail(std::string("expected ") + meaning + " after \"" + Command() + "\".");
   return _words[index + 1];
 }
 
@@ -61,8 +61,8 @@ void FileLine::Fail(const std::string& problem) const { throw FileLineError(Plac
 std::string FileLine::Text() const {
   std::string text = Command();
   for (auto word = _words.begin() + 1; word != _words.end(); ++word) {
-    const bool isPlain = !word->empty() && word->find_first_of(" \t") == std::string::npos;
-    text += isPlain ? " " + *word : " \"" + *word + "\"";
+    const bool needsNoQuotes = !word->empty() && word->find_first_of(" \t") == std::string::npos;
+    text += needsNoQuotes ? " " + *word : " \"" + *word + "\"";
   }
   return text;
 }
@@ -72,7 +72,7 @@ std::vector<FileLine> ReadLines(const std::filesystem::path& path) {
   int number = 0;
   for (const std::string& text : Split(ReadFile(path), '\n')) {
     const std::string place = path.string() + ":" + std::to_string(++number);
-    auto words = WordsOf(text, place);
+    auto words = SplitWords(text, place);
     if (!words.empty()) lines.emplace_back(path.string(), number, std::move(words));
   }
   return lines;

@@ -1,5 +1,5 @@
-// Files of one command a line, with words, numbers and "texts in quotes"; # starts a comment. Scenarios and scripts are
-// such.
+// Reads text files with one command in each line, such as scenarios and scripts. The arguments are words, numbers and
+// "texts in quotes"; # starts a comment.
 #pragma once
 
 #include <filesystem>
@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// A mistake in a file that a person wrote: "walk.scenario:12: expected …".
+// An error in such a file, with its name and line number: "walk.scenario:12: expected …".
 class FileLineError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -21,12 +21,13 @@ class FileLine {
       : _file(std::move(file)), _number(number), _words(std::move(words)) {}
 
   const std::string& Command() const { return _words.front(); }
-  std::size_t Count() const { return _words.size() - 1; }  // of arguments
-  // The argument at an index; what it means is named in the error when it is missing or no number.
+  std::size_t Count() const { return _words.size() - 1; }  // number of arguments
+  // Returns the argument at this index. If it is missing or no number, throws a FileLineError that says what was
+  // expected: the text in "meaning".
   const std::string& Text(std::size_t index, const char* meaning) const;
   double Number(std::size_t index, const char* meaning) const;
   double NumberOr(std::size_t index, double otherwise, const char* meaning) const;
-  // One of the given words.
+  // The argument, which must be one of these words.
   const std::string& OneOf(std::size_t index, const std::vector<std::string>& words) const;
 
   [[noreturn]] void Fail(const std::string& problem) const;

@@ -16,16 +16,16 @@ constexpr std::string_view FALLBACK = "en";
 
 using Terms = std::map<std::string, std::string, std::less<>>;
 
-struct Table {
+struct LocalisationState {
   std::map<std::string, Terms, std::less<>> ByLanguage;
   std::string Current{FALLBACK};
-  std::unordered_set<char32_t> Letters;  // of the current language and the fallback; empty until asked for
+  std::unordered_set<char32_t> Letters;  // in texts of the current language and English; empty until needed
   Event<> Changed;
 };
 
-Table& State() {
-  static auto* table = new Table;
-  return *table;
+LocalisationState& State() {
+  static auto* state = new LocalisationState;
+  return *state;
 }
 
 const std::string* Find(std::string_view language, std::string_view term) {
@@ -41,9 +41,9 @@ const std::unordered_set<char32_t>& Letters() {
   for (const auto& [language, terms] : State().ByLanguage) {
     if (language != State().Current && language != FALLBACK) continue;
     for (const auto& [term, text] : terms)
-      for (const std::string& shown : {text, ToUpperForUser(text)}) {
-        const std::u32string points = ToCodePoints(shown);
-        letters.insert(points.begin(), points.end());
+      for (const std::string& variant : {text, ToUpperForUser(text)}) {
+        const std::u32string characters = ToCodePoints(variant);
+        letters.insert(characters.begin(), characters.end());
       }
   }
   return letters;
@@ -54,7 +54,7 @@ const std::unordered_set<char32_t>& Letters() {
 void LoadLocalisation(const std::filesystem::path& folder) {
   State().Letters.clear();
   for (const auto& file : std::filesystem::directory_iterator(folder)) {
-    const std::string language = file.path().stem().extension().string();  // ROOM.LANGUAGE.json
+    const std::string language = file.path().stem().extension().string();  // NAME.LANGUAGE.json
     if (file.path().extension() != ".json" || language.size() != 3) continue;
     Terms& terms = State().ByLanguage[language.substr(1)];
     try {
@@ -82,8 +82,8 @@ void SetLanguage(std::string_view code) {
 }
 
 bool IsInterfaceLetter(char32_t letter) {
-  constexpr char32_t WESTERN = 0x100;  // the letters before it, with all digits and signs of common use
-  return letter < WESTERN || Letters().contains(letter);
+  constexpr char32_t LATIN_END = 0x100;  // characters below it: Western letters, digits and common signs
+  return letter < LATIN_END || Letters().contains(letter);
 }
 
 std::string CurrentLanguage() { return State().Current; }

@@ -1,4 +1,4 @@
-// Texts for the user by term ("SystemMessages/retrieving_gis_data") in the current language.
+// Texts for the user in the current language. A term such as "SystemMessages/retrieving_gis_data" identifies a text.
 #pragma once
 
 #include <filesystem>
@@ -10,13 +10,14 @@
 
 namespace plom {
 
-// Reads every resources/Localisation/ROOM.LANGUAGE.json below the folder: {"Category": {"key": "text"}}.
+// Loads all files NAME.LANGUAGE.json in the folder. Their format is {"Category": {"key": "text"}}, which gives the term
+// "Category/key".
 void LoadLocalisation(const std::filesystem::path& folder);
 
-// The text in the current language, else in English, else the term itself.
+// Returns the text in the current language, else in English, else the term itself.
 std::string Localise(std::string_view term);
 
-// Two-letter codes; an unknown one is an std::invalid_argument and changes nothing.
+// Selects a language by its two-letter code. Throws std::invalid_argument if there are no texts in this language.
 void SetLanguage(std::string_view code);
 std::string CurrentLanguage();
 std::vector<std::string> Languages();

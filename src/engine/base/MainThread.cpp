@@ -10,24 +10,24 @@
 namespace plom {
 namespace {
 
-struct Posts {
+struct PostedActions {
   std::mutex Mutex;
   std::deque<std::function<void()>> Actions;
-  struct Wait {
+  struct ConditionalAction {
     std::function<bool()> Condition;
     std::function<void()> Action;
   };
-  std::vector<Wait> Waits;
+  std::vector<ConditionalAction> ConditionalActions;
   std::atomic<std::thread::id> MainThread;
 };
 
-Posts& State() {
-  static auto* posts = new Posts;  // outlives every thread
-  return *posts;
+PostedActions& State() {
+  static auto* state = new PostedActions;  // never freed: threads may use it until the process ends
+  return *state;
 }
 
-// One that throws counts as met, so that whoever waits for it does not wait for ever.
-bool IsMet(const std::function<bool()>& condition) {
+// A condition that throws counts as true. Otherwise code that waits for it would wait forever.
+bool IsTrueOrThrows(const std::function<bool()>& condition) {
   try {
     return condition();
   } catch (...) {
@@ -36,18 +36,18 @@ bool IsMet(const std::function<bool()>& condition) {
   }
 }
 
-// Conditions are asked without the lock: they may take others.
-void PostWhatIsDue() {
-  std::vector<Posts::Wait> waits;
+// Evaluates the conditions without holding the mutex, as they may lock others.
+void PostActionsWithTrueCondition() {
+  std::vector<PostedActions::ConditionalAction> waiting;
   {
     const std::lock_guard lock(State().Mutex);
-    waits.swap(State().Waits);
+    waiting.swap(State().ConditionalActions);
   }
-  for (Posts::Wait& wait : waits) {
-    if (IsMet(wait.Condition))
-      PostToMainThread(std::move(wait.Action));
+  for (PostedActions::ConditionalAction& entry : waiting) {
+    if (IsTrueOrThrows(entry.Condition))
+      PostToMainThread(std::move(entry.Action));
     else
-      PostToMainThreadWhen(std::move(wait.Condition), std::move(wait.Action));
+      PostToMainThreadWhen(std::move(entry.Condition), std::move(entry.Action));
   }
 }
 
@@ -60,11 +60,11 @@ void PostToMainThread(std::function<void()> action) {
 
 void PostToMainThreadWhen(std::function<bool()> condition, std::function<void()> action) {
   const std::lock_guard lock(State().Mutex);
-  State().Waits.push_back({std::move(condition), std::move(action)});
+  State().ConditionalActions.push_back({std::move(condition), std::move(action)});
 }
 
 void RunPostedActions() {
-  PostWhatIsDue();
+  PostActionsWithTrueCondition();
   while (true) {
     std::function<void()> action;
     {

@@ -1,4 +1,4 @@
-// Publish and subscribe by message type, inside the process. Main thread only.
+// Publishes messages inside the process. Listeners subscribe to a message type. Only for the main thread.
 #pragma once
 
 #include <memory>

@@ -1,5 +1,5 @@
-// When something happened. Which of two came first, the count of seconds tells; how old one is, the time of day as
-// well, as that count may stand still while the phone sleeps. What lies ahead is old, too: somebody has set the clock.
+// A point in time. Moments are ordered by the monotonic clock. The age also uses UTC, as the monotonic clock may stop
+// while the phone sleeps. A moment in the future counts as old: the phone's clock has been set back.
 #pragma once
 
 #include <algorithm>
@@ -15,8 +15,8 @@ struct Moment {
   static Moment Now() { return {CurrentClock().MonotonicSeconds(), CurrentClock().UtcNow()}; }
   bool IsOlderThan(double seconds) const {
     const Moment now = Now();
-    const double byDay = SecondsBetween(Time, now.Time);
-    return byDay < 0 || std::max(byDay, now.Seconds - Seconds) >= seconds;
+    const double utcAge = SecondsBetween(Time, now.Time);
+    return utcAge < 0 || std::max(utcAge, now.Seconds - Seconds) >= seconds;
   }
   auto operator<=>(const Moment& other) const { return Seconds <=> other.Seconds; }
 };

@@ -29,21 +29,22 @@ struct Addresses {
   Addresses(const Addresses&) = delete;
 };
 
-// Waits in short stretches, so that a stop is noticed. False after the time-out.
-bool WaitFor(int socket, short events, Clock::time_point until, const std::stop_token& stop) {
-  constexpr int STRETCH_MS = 50;
+// Waits until the socket is ready for these events. Returns false after the timeout, a stop or an error. Polls in short
+// intervals to notice a stop.
+bool WaitUntilReady(int socket, short events, Clock::time_point deadline, const std::stop_token& stop) {
+  constexpr int POLL_INTERVAL_MS = 50;
   while (!stop.stop_requested()) {
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Clock::now()).count();
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
     if (left <= 0) return false;
-    pollfd waiting{socket, events, 0};
-    const int ready = poll(&waiting, 1, static_cast<int>(std::min<long long>(left, STRETCH_MS)));
+    pollfd polled{socket, events, 0};
+    const int ready = poll(&polled, 1, static_cast<int>(std::min<long long>(left, POLL_INTERVAL_MS)));
     if (ready > 0) return true;
     if (ready < 0 && errno != EINTR) return false;
   }
   return false;
 }
 
-Clock::time_point After(double seconds) {
+Clock::time_point DeadlineIn(double seconds) {
   return Clock::now() + std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
 }
 
@@ -51,21 +52,21 @@ Clock::time_point After(double seconds) {
 
 TcpConnection::TcpConnection(const std::string& host, std::uint16_t port, double timeoutSeconds, std::stop_token stop) {
   const Addresses addresses(host, port, SOCK_STREAM);
-  const auto until = After(timeoutSeconds);
+  const auto deadline = DeadlineIn(timeoutSeconds);
   int failure = ETIMEDOUT;
   for (const addrinfo* address = addresses.First; address; address = address->ai_next) {
     _socket = socket(address->ai_family, address->ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, address->ai_protocol);
     if (_socket < 0) continue;
-    const bool isUnderWay = connect(_socket, address->ai_addr, address->ai_addrlen) == 0 || errno == EINPROGRESS;
-    int error = isUnderWay ? ETIMEDOUT : errno;
+    const bool isConnecting = connect(_socket, address->ai_addr, address->ai_addrlen) == 0 || errno == EINPROGRESS;
+    int error = isConnecting ? ETIMEDOUT : errno;
     socklen_t size = sizeof error;
-    if (isUnderWay && WaitFor(_socket, POLLOUT, until, stop) &&
+    if (isConnecting && WaitUntilReady(_socket, POLLOUT, deadline, stop) &&
         getsockopt(_socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0)
       return;
     failure = error;
     close(std::exchange(_socket, -1));
   }
-  throw SocketFailure("The server does not answer.", failure);
+  throw SocketFailure("The server cannot be reached.", failure);
 }
 
 TcpConnection::~TcpConnection() {
@@ -75,18 +76,18 @@ TcpConnection::~TcpConnection() {
 TcpConnection::TcpConnection(TcpConnection&& other) noexcept : _socket(std::exchange(other._socket, -1)) {}
 
 void TcpConnection::Send(std::string_view bytes) {
-  constexpr double PATIENCE_SECONDS = 10;
+  constexpr double SEND_TIMEOUT_SECONDS = 10;
   while (!bytes.empty()) {
     const ssize_t count = send(_socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
     if (count >= 0)
       bytes.remove_prefix(static_cast<std::size_t>(count));
-    else if (errno != EAGAIN || !WaitFor(_socket, POLLOUT, After(PATIENCE_SECONDS), {}))
+    else if (errno != EAGAIN || !WaitUntilReady(_socket, POLLOUT, DeadlineIn(SEND_TIMEOUT_SECONDS), {}))
       throw std::runtime_error("The connection was lost while sending.");
   }
 }
 
 std::optional<std::string> TcpConnection::Receive(std::size_t maximumBytes, double timeoutSeconds) {
-  if (!WaitFor(_socket, POLLIN, After(timeoutSeconds), {})) return {};
+  if (!WaitUntilReady(_socket, POLLIN, DeadlineIn(timeoutSeconds), {})) return {};
   std::string bytes(maximumBytes, '\0');
   const ssize_t count = recv(_socket, bytes.data(), bytes.size(), 0);
   if (count < 0) throw std::runtime_error("The connection was lost while receiving.");
@@ -99,17 +100,17 @@ std::optional<std::string> RequestByUdp(const std::string& host, std::uint16_t p
   const Addresses addresses(host, port, SOCK_DGRAM);
   const int handle = socket(addresses.First->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
   if (handle < 0) throw std::runtime_error("No socket could be opened.");
-  const std::shared_ptr<void> closing(nullptr, [handle](void*) { close(handle); });
+  const std::shared_ptr<void> closeAtEnd(nullptr, [handle](void*) { close(handle); });
   if (connect(handle, addresses.First->ai_addr, addresses.First->ai_addrlen) != 0 ||
       send(handle, bytes.data(), bytes.size(), MSG_NOSIGNAL) < 0)
-    throw std::runtime_error("The question could not be sent.");
-  if (!WaitFor(handle, POLLIN, After(timeoutSeconds), {})) return {};
+    throw std::runtime_error("The request could not be sent.");
+  if (!WaitUntilReady(handle, POLLIN, DeadlineIn(timeoutSeconds), {})) return {};
   constexpr std::size_t LARGEST_DATAGRAM = 65536;
-  std::string answer(LARGEST_DATAGRAM, '\0');
-  const ssize_t count = recv(handle, answer.data(), answer.size(), 0);
+  std::string response(LARGEST_DATAGRAM, '\0');
+  const ssize_t count = recv(handle, response.data(), response.size(), 0);
   if (count < 0) return {};
-  answer.resize(static_cast<std::size_t>(count));
-  return answer;
+  response.resize(static_cast<std::size_t>(count));
+  return response;
 }
 
 }  // namespace plom

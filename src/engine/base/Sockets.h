@@ -1,4 +1,4 @@
-// TCP and UDP with time-outs, for worker threads.
+// Blocking TCP and UDP with timeouts, for worker threads. Timeouts are in real time, also with a virtual clock.
 #pragma once
 
 #include <cstdint>
@@ -11,14 +11,14 @@
 
 namespace plom {
 
-// Why a connection could not be made, with the system's error number.
+// Thrown if the server cannot be reached. Error is the system's error number (errno).
 struct SocketFailure : std::runtime_error {
   SocketFailure(const std::string& sentence, int error) : std::runtime_error(sentence), Error(error) {}
   const int Error;
 };
 
-// Failures are std::runtime_error with a plain sentence; a server that cannot be reached is a SocketFailure. The wait
-// for the connection ends early when the token is stopped. Looking up a name takes as long as the system lets it.
+// The constructor connects, or throws a SocketFailure. Other failures are std::runtime_error. Stopping the token ends
+// the attempt to connect. The timeout does not include the time for the DNS lookup.
 class TcpConnection {
  public:
   TcpConnection(const std::string& host, std::uint16_t port, double timeoutSeconds, std::stop_token stop = {});
@@ -26,14 +26,15 @@ class TcpConnection {
   TcpConnection(TcpConnection&&) noexcept;
 
   void Send(std::string_view bytes);
-  // What has arrived, at most maximumBytes; empty text once the peer has closed; nothing after the time-out.
+  // Returns the received bytes, at most maximumBytes. The text is empty if the server has closed the connection.
+  // Returns std::nullopt after the timeout.
   std::optional<std::string> Receive(std::size_t maximumBytes, double timeoutSeconds);
 
  private:
   int _socket = -1;
 };
 
-// Sends one datagram and returns the first answer, or nothing after the time-out (real time, not the current clock's).
+// Sends one datagram. Returns the first response, or std::nullopt after the timeout.
 std::optional<std::string> RequestByUdp(const std::string& host, std::uint16_t port, std::string_view bytes,
                                         double timeoutSeconds);
 

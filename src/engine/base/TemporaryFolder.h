@@ -1,4 +1,4 @@
-// A new folder that goes with its holder: for tests, benchmarks and programs that leave nothing behind.
+// A new folder that is deleted with this object. For tests, benchmarks and programs that should leave no files.
 #pragma once
 
 #include "Files.h"

@@ -8,20 +8,20 @@
 namespace plom {
 namespace {
 
-constexpr int LONGEST_NUMBER = 512;  // any double, written out with any sensible number of decimals
-constexpr char32_t DAMAGED = 0xFFFD;
+constexpr int MAX_NUMBER_LENGTH = 512;  // enough for the largest double with 200 decimals
+constexpr char32_t REPLACEMENT_CHARACTER = 0xFFFD;
 
 template <class... Options>
-std::string Digits(Options... options) {
-  char text[LONGEST_NUMBER];
-  const auto [end, error] = std::to_chars(text, text + LONGEST_NUMBER, options...);
+std::string ToChars(Options... options) {
+  char text[MAX_NUMBER_LENGTH];
+  const auto [end, error] = std::to_chars(text, text + MAX_NUMBER_LENGTH, options...);
   if (error != std::errc()) throw std::invalid_argument("The number has too many decimals to be written.");
   return {text, end};
 }
 
-// Whether all of the text is a number. The libraries of some phones read decimals by std::strtod alone, which goes by
-// the phone's language, and takes more for a number.
-bool ReadDecimal(std::string_view text, double& value) {
+// Returns true if the complete text is a number. Some phones have no std::from_chars for decimals. There, strtod_l() is
+// used, and numbers that only strtod_l() accepts are rejected.
+bool ParseCompleteNumber(std::string_view text, double& value) {
 #ifdef __cpp_lib_to_chars
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
   return error == std::errc() && end == text.data() + text.size();
@@ -37,21 +37,22 @@ bool ReadDecimal(std::string_view text, double& value) {
 #endif
 }
 
-std::string General(double value, int digits) {
+std::string FormatGeneral(double value, int digits) {
   if (value == 0) return "0";  // not "-0"
   if (std::isnan(value)) return "NaN";
   if (std::isinf(value)) return value > 0 ? "Infinity" : "-Infinity";
-  return Digits(value, std::chars_format::general, digits);
+  return ToChars(value, std::chars_format::general, digits);
 }
 
-// Halves away from zero, as decimal patterns want it, also for values like 0.125 whose binary form is exact.
-std::string Fixed(double value, int decimals) {
-  if (!std::isfinite(value)) return General(value, 1);
-  const std::string shortest = Digits(value, std::chars_format::fixed);
+// Writes a number with this many decimals. Rounds halves away from zero: with two decimals, 0.125 becomes 0.13.
+std::string FormatFixed(double value, int decimals) {
+  if (!std::isfinite(value)) return FormatGeneral(value, 1);
+  const std::string shortest = ToChars(value, std::chars_format::fixed);
   const auto point = shortest.find('.');
-  const bool isLonger = point != std::string::npos && shortest.size() - point - 1 > static_cast<std::size_t>(decimals);
-  if (!isLonger) return Digits(value == 0 ? 0 : value, std::chars_format::fixed, decimals);
-  // Rounds the shortest decimal form, which is what a reader sees, digit by digit.
+  const bool hasMoreDecimals =
+      point != std::string::npos && shortest.size() - point - 1 > static_cast<std::size_t>(decimals);
+  if (!hasMoreDecimals) return ToChars(value == 0 ? 0 : value, std::chars_format::fixed, decimals);
+  // Rounds the shortest decimal text, digit by digit: 2.675 becomes 2.68, although its binary value is slightly less.
   std::string digits = shortest.substr(0, point + 1 + decimals);
   if (shortest[point + 1 + decimals] >= '5') {
     auto place = digits.size();
@@ -75,47 +76,48 @@ std::string Fixed(double value, int decimals) {
   return isZero && digits.front() == '-' ? digits.substr(1) : digits;
 }
 
-// With zeros before the first digit up to that many digits.
-std::string Widened(std::string number, std::size_t wholeDigits) {
+// Adds leading zeros, so that there are at least this many digits before the decimal point.
+std::string AddLeadingZeros(std::string number, std::size_t wholeDigits) {
   const bool isNegative = number.starts_with('-');
-  const auto written = std::min(number.find('.'), number.size()) - isNegative;
-  if (written < wholeDigits) number.insert(isNegative, wholeDigits - written, '0');
+  const auto existing = std::min(number.find('.'), number.size()) - isNegative;
+  if (existing < wholeDigits) number.insert(isNegative, wholeDigits - existing, '0');
   return number;
 }
 
-// Patterns made of 0 and #: "0.##", "0000", "#.0".
-std::string Decimal(double value, std::string_view pattern) {
+// Formats a number by a pattern of 0 and #, such as "0.##", "0000" or "#.0".
+std::string FormatDecimal(double value, std::string_view pattern) {
   const auto point = pattern.find('.');
   const std::string_view whole = pattern.substr(0, point);
   const std::string_view decimals = point == std::string_view::npos ? "" : pattern.substr(point + 1);
-  std::string text = Fixed(value, static_cast<int>(decimals.size()));
+  std::string text = FormatFixed(value, static_cast<int>(decimals.size()));
   const auto required = decimals.rfind('0') == std::string_view::npos ? 0 : decimals.rfind('0') + 1;
   for (auto optional = decimals.size(); optional > required && text.back() == '0'; --optional) text.pop_back();
   if (text.back() == '.') text.pop_back();
-  return Widened(std::move(text), static_cast<std::size_t>(std::count(whole.begin(), whole.end(), '0')));
+  return AddLeadingZeros(std::move(text), static_cast<std::size_t>(std::count(whole.begin(), whole.end(), '0')));
 }
 
-// Such a pattern with text around it: "+0.0 m".
-std::string Surrounded(double value, std::string_view pattern) {
-  constexpr std::string_view PLACES = "0#.";
-  const auto first = std::min(pattern.find_first_of(PLACES), pattern.size());
-  const auto end = std::min(pattern.find_first_not_of(PLACES, first), pattern.size());
-  std::string text = first == end ? std::string() : Decimal(value, pattern.substr(first, end - first));
+// Formats a number by a pattern with text before and after it, such as "+0.0 m".
+std::string FormatWithText(double value, std::string_view pattern) {
+  constexpr std::string_view NUMBER_CHARACTERS = "0#.";
+  const auto first = std::min(pattern.find_first_of(NUMBER_CHARACTERS), pattern.size());
+  const auto end = std::min(pattern.find_first_not_of(NUMBER_CHARACTERS, first), pattern.size());
+  std::string text = first == end ? std::string() : FormatDecimal(value, pattern.substr(first, end - first));
   text.insert(text.starts_with('-') ? 1 : 0, pattern.substr(0, first));
   return text.append(pattern.substr(end));
 }
 
-// Up to three of them: for what is above, below and at zero once it has been rounded.
-std::string Custom(double value, std::string_view pattern) {
+// A pattern may have up to three sections, such as "+0;-0;0": for positive numbers, negative numbers and zero. A number
+// that is rounded to zero uses the section for zero, or the first one if there are only two.
+std::string FormatBySign(double value, std::string_view pattern) {
   const auto sections = Split(pattern, ';');
-  if (sections.size() == 1 || !std::isfinite(value)) return Surrounded(value, sections.front());
-  const std::string text = Surrounded(std::abs(value), sections[value < 0 ? 1 : 0]);
+  if (sections.size() == 1 || !std::isfinite(value)) return FormatWithText(value, sections.front());
+  const std::string text = FormatWithText(std::abs(value), sections[value < 0 ? 1 : 0]);
   const bool isZero = text.find_first_of("123456789") == std::string::npos;
-  return isZero ? Surrounded(0, sections[sections.size() > 2 ? 2 : 0]) : text;
+  return isZero ? FormatWithText(0, sections[sections.size() > 2 ? 2 : 0]) : text;
 }
 
-int PatternNumber(std::string_view pattern, int otherwise) {
-  int number = otherwise;
+int NumberInPattern(std::string_view pattern, int defaultValue) {
+  int number = defaultValue;
   std::from_chars(pattern.data() + 1, pattern.data() + pattern.size(), number);
   return number;
 }
@@ -124,25 +126,25 @@ std::string WriteNumber(double value, std::string_view pattern) {
   constexpr int DEFAULT_DECIMALS = 2;
   switch (pattern.front()) {
     case 'F':
-    case 'f': return Fixed(value, PatternNumber(pattern, DEFAULT_DECIMALS));
+    case 'f': return FormatFixed(value, NumberInPattern(pattern, DEFAULT_DECIMALS));
     case 'G':
-    case 'g': return General(value, PatternNumber(pattern, std::numeric_limits<double>::digits10));
+    case 'g': return FormatGeneral(value, NumberInPattern(pattern, std::numeric_limits<double>::digits10));
     case 'D':
     case 'd':
     case 'X':
     case 'x': throw std::invalid_argument("Only whole numbers can be written as " + std::string(pattern) + ".");
-    default: return Custom(value, pattern);
+    default: return FormatBySign(value, pattern);
   }
 }
 
 template <class Integer>
 std::string WriteInteger(Integer value, std::string_view pattern) {
-  const auto width = [&] { return static_cast<std::size_t>(PatternNumber(pattern, 1)); };
+  const auto width = [&] { return static_cast<std::size_t>(NumberInPattern(pattern, 1)); };
   switch (pattern.front()) {
     case 'D':
-    case 'd': return Widened(Digits(value), width());
-    case 'X': return ToUpperInvariant(Widened(Digits(static_cast<std::uint64_t>(value), 16), width()));
-    case 'x': return Widened(Digits(static_cast<std::uint64_t>(value), 16), width());
+    case 'd': return AddLeadingZeros(ToChars(value), width());
+    case 'X': return ToUpperInvariant(AddLeadingZeros(ToChars(static_cast<std::uint64_t>(value), 16), width()));
+    case 'x': return AddLeadingZeros(ToChars(static_cast<std::uint64_t>(value), 16), width());
     default: return WriteNumber(static_cast<double>(value), pattern);
   }
 }
@@ -189,12 +191,12 @@ std::string FormatArgument::Write(std::string_view pattern) const {
         } else if constexpr (std::is_same_v<T, UtcTime>) {
           return FormatTime(value, pattern.empty() ? "yyyy-MM-ddTHH:mm:ssZ" : pattern);
         } else if constexpr (std::is_same_v<T, float>) {
-          // 0.1f reads as 0.1, not as 0.100000001
-          return pattern.empty() ? NumberText(value) : WriteNumber(*ParseDouble(Digits(value)), pattern);
+          // 0.1f becomes 0.1, not 0.100000001
+          return pattern.empty() ? NumberText(value) : WriteNumber(*ParseDouble(ToChars(value)), pattern);
         } else if constexpr (std::is_same_v<T, double>) {
           return pattern.empty() ? NumberText(value) : WriteNumber(value, pattern);
         } else {
-          return pattern.empty() ? Digits(value) : WriteInteger(value, pattern);
+          return pattern.empty() ? ToChars(value) : WriteInteger(value, pattern);
         }
       },
       _value);
@@ -229,14 +231,14 @@ std::string FormatList(std::string_view pattern, std::initializer_list<FormatArg
   return text;
 }
 
-std::string NumberText(double value) { return General(value, std::numeric_limits<double>::digits10); }
-std::string NumberText(float value) { return General(value, std::numeric_limits<float>::digits10 + 1); }
+std::string NumberText(double value) { return FormatGeneral(value, std::numeric_limits<double>::digits10); }
+std::string NumberText(float value) { return FormatGeneral(value, std::numeric_limits<float>::digits10 + 1); }
 
 std::optional<double> ParseDouble(std::string_view text) {
   text = Trim(text);
   if (text.starts_with('+')) text.remove_prefix(1);
   double value = 0;
-  return !text.empty() && ReadDecimal(text, value) ? std::optional(value) : std::nullopt;
+  return !text.empty() && ParseCompleteNumber(text, value) ? std::optional(value) : std::nullopt;
 }
 
 std::optional<std::int64_t> ParseInteger(std::string_view text) {
@@ -381,14 +383,14 @@ std::u32string ToCodePoints(std::string_view text) {
       ++i;
       continue;
     }
-    char32_t point = length == 0 ? DAMAGED : lead & (0xFF >> (length + 1));
+    char32_t point = length == 0 ? REPLACEMENT_CHARACTER : lead & (0xFF >> (length + 1));
     std::size_t read = 1;
     for (; read < length && i + read < text.size() && (text[i + read] & 0xC0) == 0x80; ++read)
       point = point << 6 | (text[i + read] & 0x3F);
-    constexpr std::array<char32_t, 5> SMALLEST{0, 0, 0x80, 0x800, 0x10000};
-    const bool isWhole = length != 0 && read == length && point >= SMALLEST[length] && point <= 0x10FFFF &&
+    constexpr std::array<char32_t, 5> MIN_CODE_POINTS{0, 0, 0x80, 0x800, 0x10000};
+    const bool isValid = length != 0 && read == length && point >= MIN_CODE_POINTS[length] && point <= 0x10FFFF &&
                          !(point >= 0xD800 && point <= 0xDFFF);
-    points += isWhole ? point : DAMAGED;
+    points += isValid ? point : REPLACEMENT_CHARACTER;
     i += read;
   }
   return points;

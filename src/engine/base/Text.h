@@ -1,4 +1,5 @@
-// Text as machines read it: always the invariant culture, UTF-8. Texts for the user go through Culture.h.
+// Formats and parses text for machines: UTF-8, independent of language and locale. For texts that the user sees, use
+// Culture.h.
 #pragma once
 
 #include <initializer_list>
@@ -13,7 +14,8 @@
 
 namespace plom {
 
-// One value for a numbered placeholder. Anything with a ToText(value) function converts, described enums included.
+// The value of a placeholder in Format(). Accepts every type with a ToText(value) function, which all described enums
+// have.
 class FormatArgument {
  public:
   FormatArgument(bool value);
@@ -33,22 +35,22 @@ class FormatArgument {
   template <class T>
   requires requires(const T& value) { ToText(value); }
   FormatArgument(const T& value) : _value(std::string(ToText(value))) {}
-  // An absent value is written as empty text.
+  // std::nullopt is written as empty text.
   template <class T>
   FormatArgument(const std::optional<T>& value) : _value(std::string()) {
     if (value) *this = FormatArgument(*value);
   }
 
-  // The value under a pattern such as "F5", "0.##", "+0;-0;0" (above, below, at zero), "D2" or
-  // "yyyy-MM-ddTHH:mm:ss.fffZ"; an empty one gives the general form.
+  // Formats the value by a pattern such as "F5", "0.##", "+0;-0;0" (for positive, negative, zero), "D2" or
+  // "yyyy-MM-ddTHH:mm:ss.fffZ". An empty pattern gives the general form.
   std::string Write(std::string_view pattern) const;
 
  private:
   std::variant<bool, std::int64_t, std::uint64_t, float, double, std::string, UtcTime> _value;
 };
 
-// Fills numbered placeholders: Format("{0:F5},{1:0.##}", longitude, depth). "{{" and "}}" stand for braces.
-// A placeholder without its argument is an std::invalid_argument.
+// Replaces numbered placeholders: Format("{0:F5},{1:0.##}", longitude, depth). "{{" and "}}" stand for braces. Throws
+// std::invalid_argument if an argument is missing.
 std::string FormatList(std::string_view pattern, std::initializer_list<FormatArgument> arguments);
 
 template <class... Arguments>
@@ -60,7 +62,7 @@ std::string Format(std::string_view pattern, const Arguments&... arguments) {
 std::string NumberText(double value);
 std::string NumberText(float value);
 
-// The whole text must be a number, with "." as the decimal point; surrounding blanks are allowed.
+// The complete text must be a number, with "." as the decimal point. Blanks before and after it are allowed.
 std::optional<double> ParseDouble(std::string_view text);
 std::optional<std::int64_t> ParseInteger(std::string_view text);
 
@@ -72,12 +74,12 @@ std::vector<std::string> Split(std::string_view text, char separator);
 std::string Join(const std::vector<std::string>& parts, std::string_view separator);
 std::string Replace(std::string_view text, std::string_view from, std::string_view to);
 
-std::string PercentEncode(std::string_view text);  // everything but letters, digits and "-._~"
+std::string PercentEncode(std::string_view text);  // encodes all bytes except letters, digits and "-._~"
 std::string PercentDecode(std::string_view text);
 std::string ToBase64(std::string_view bytes);
-std::string FromBase64(std::string_view text);  // std::invalid_argument when it is no Base64
+std::string FromBase64(std::string_view text);  // throws std::invalid_argument if the text is not Base64
 
-// UTF-8 to code points and back; a damaged sequence becomes U+FFFD.
+// Converts UTF-8 to code points and back. Invalid bytes become U+FFFD.
 std::u32string ToCodePoints(std::string_view text);
 std::string FromCodePoints(std::u32string_view points);
 

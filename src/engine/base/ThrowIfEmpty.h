@@ -1,4 +1,4 @@
-// The one check of what a caller must hand over.
+// Checks required arguments.
 #pragma once
 
 #include <stdexcept>
@@ -6,16 +6,16 @@
 
 namespace plom {
 
-// An std::invalid_argument that names what is missing: a null pointer, a reference to nothing, an empty text.
+// Throws std::invalid_argument with the argument's name if the value is a null pointer, an empty Ref or an empty text.
 template <class T>
 void ThrowIfEmpty(const T& value, const char* name) {
-  const bool isGiven = [&] {
+  const bool hasValue = [&] {
     if constexpr (requires { value.empty(); })
       return !value.empty();
     else
       return static_cast<bool>(value);
   }();
-  if (!isGiven) throw std::invalid_argument(std::string("Value cannot be null: ") + name);
+  if (!hasValue) throw std::invalid_argument(std::string("Value cannot be null: ") + name);
 }
 
 }  // namespace plom

@@ -61,7 +61,7 @@ std::string ErrorOf(std::string_view json) {
   return "no error";
 }
 
-TEST(Json, ReadsWhatServersWrite) {
+TEST(Json, ConvertsValuesToMemberTypes) {
   const auto asset = FromJson<Asset>(std::string(R"({
     "ID": 17, "owner": "0A1b2c3d-0000-4000-8000-00000000000f", "type": 4, "unknown": [1, {"a": 2}],
     "Provider": "", "Made": "2019-07", "At": {"Latitude": "51.5", "Altitude": null},
@@ -80,10 +80,10 @@ TEST(Json, ReadsWhatServersWrite) {
   EXPECT_EQ(*FindIn(asset.Notes, "a"), "ä\n");
   EXPECT_EQ(ToJson(asset.Extra), R"({"n":7,"d":7.5,"l":[true,null,9007199254740994]})");
   EXPECT_EQ(asset.Comment, "initial");
-  EXPECT_EQ(FromJson<int>("\xEF\xBB\xBF 7"), 7);  // as some editors begin a file
+  EXPECT_EQ(FromJson<int>("\xEF\xBB\xBF 7"), 7);  // with a byte order mark
 }
 
-TEST(Json, NullIsNotEmptyAndUnknownEnumNumbersSurvive) {
+TEST(Json, ReadsNullAndUnknownEnumNumbers) {
   const auto asset =
       FromJson<Asset>(R"({"Id": null, "At": null, "Path": null, "Notes": null, "type": 99, "Comment": null})");
   EXPECT_FALSE(asset.Comment);
@@ -94,7 +94,7 @@ TEST(Json, NullIsNotEmptyAndUnknownEnumNumbersSurvive) {
   EXPECT_EQ(ToText(asset.Type), "99");
 }
 
-TEST(Json, WritesShortestAndReadsItBack) {
+TEST(Json, RoundTripsTextsAndNumbers) {
   Asset asset;
   asset.Id = "a\"\\\n\x01é";
   asset.At = std::make_shared<Place>(Place{0.1, std::nan("")});
@@ -108,7 +108,7 @@ TEST(Json, WritesShortestAndReadsItBack) {
   EXPECT_EQ(FromJson<double>("0.3"), 0.3);
 }
 
-TEST(Json, OneOddValueLeavesTheRestReadable) {
+TEST(Json, ReplacesInvalidValuesAndReadsTheRest) {
   const std::pair<const char*, const char*> cases[] = {
       {R"([123456789012345678901, -9223372036854775809, 1e999, 7])",
        R"(["123456789012345678901","-9223372036854775809","1e999",7])"},
@@ -120,7 +120,7 @@ TEST(Json, OneOddValueLeavesTheRestReadable) {
     EXPECT_THROW(FromJson<JsonNode>(broken), JsonError) << broken;
 }
 
-TEST(Json, SaysWhereAndWhatIsWrong) {
+TEST(Json, ErrorsNameMemberAndExpectedType) {
   const std::vector<std::pair<std::string, std::string>> cases{
       {R"({"Path": [{"Latitude": 1}, {"Latitude": "north"}]})", "Path[1].Latitude: expected a number, found a text."},
       {R"({"IsOn": null})", "IsOn: expected true or false, found null."},
@@ -136,10 +136,10 @@ TEST(Json, SaysWhereAndWhatIsWrong) {
     EXPECT_TRUE(ErrorOf(broken).starts_with("The text is not JSON")) << ErrorOf(broken);
 }
 
-TEST(Json, ConvertersChooseTheRecord) {
+TEST(Json, ConverterCreatesDerivedType) {
   const auto shapes = FromJson<std::vector<ShapePtr>>(R"([{"Radius": 2, "Kind": "circle"}])");
   EXPECT_EQ(std::dynamic_pointer_cast<Circle>(shapes.at(0))->Radius, 2);
-  EXPECT_THROW(FromJson<ShapePtr>(R"({"kind": "circle"})"), JsonError);  // exact case
+  EXPECT_THROW(FromJson<ShapePtr>(R"({"kind": "circle"})"), JsonError);  // Required("Kind") does not ignore the case
 }
 
 }  // namespace

@@ -13,7 +13,7 @@
 namespace plom {
 namespace {
 
-TEST(Text, FormatsAsPatternsSay) {
+TEST(Text, FormatsNumbersAndTimesByPattern) {
   const UtcTime time = *ParseIsoTime("2024-05-01T10:20:30.123456Z");
   const std::vector<std::pair<std::string, std::string>> cases{
       {Format("{0:F5},{1:0.##}", 1.23456789, 12.5), "1.23457,12.5"},
@@ -35,20 +35,20 @@ TEST(Text, FormatsAsPatternsSay) {
   EXPECT_THROW(Format("{0:D2}", 1.5), std::invalid_argument);
 }
 
-TEST(Text, ReadsDecimals) {
+TEST(Text, ParsesDecimalNumbers) {
   for (const auto& [text, number] : {std::pair(" 12.5 ", 12.5), {"+.5", 0.5}, {"-1e3", -1000}, {"1e-310", 1e-310}})
     EXPECT_EQ(ParseDouble(text), number) << text;
-  for (const char* none : {"", " ", "12,5", "1 2", "+ 5", "++5", "0x10", "5m", "1e400", "-1e400", "1e-400"})
-    EXPECT_FALSE(ParseDouble(none)) << none;
+  for (const char* invalid : {"", " ", "12,5", "1 2", "+ 5", "++5", "0x10", "5m", "1e400", "-1e400", "1e-400"})
+    EXPECT_FALSE(ParseDouble(invalid)) << invalid;
 }
 
-TEST(Text, FollowsTheLanguageForTheUserOnly) {
+TEST(Text, OnlyTextsForUserFollowLanguage) {
   const TemporaryFolder folder;
   folder.Write("menu.en.json", R"({"Menu": {"depth": "Depth", "only_english": "Pit"}})");
   folder.Write("menu.ru.json", R"({"Menu": {"depth": "Глубина"}})");
   LoadLocalisation(folder.Path);
   int changes = 0;
-  const auto listening = LanguageChanged().Subscribe([&] { ++changes; });
+  const auto subscription = LanguageChanged().Subscribe([&] { ++changes; });
   SetLanguage("ru");
   EXPECT_THROW(SetLanguage("xx"), std::invalid_argument);
   EXPECT_EQ(changes, 1);
@@ -57,10 +57,10 @@ TEST(Text, FollowsTheLanguageForTheUserOnly) {
   EXPECT_EQ(NumberForUser(12.5, 1, 2) + " " + NumberForUser(-0.04, 1, 1) + " " + ToUpperForUser("труба"),
             "12,5 0,0 ТРУБА");
   EXPECT_EQ(NumberForUser(2.25f, "+0.0#; -0.0; 0") + " " + NumberForUser(0, "+0.0; -0.0; 0"), "+2,25  0");
-  EXPECT_LT(CompareForUser("ёж", "жук"), 0);  // not as the code points go
+  EXPECT_LT(CompareForUser("ёж", "жук"), 0);  // although ё has the higher code point
   EXPECT_TRUE(ContainsForUser("Водопровод", "ПРОВОД"));
   EXPECT_TRUE(ContainsForUser("Водопровод", ""));
-  EXPECT_TRUE(ContainsForUser("Mu\u0308nchen", "mün "));  // as keyboards suggest it
+  EXPECT_TRUE(ContainsForUser("Mu\u0308nchen", "mün "));  // ü as one character, blank at the end
   EXPECT_FALSE(ContainsForUser("Nord West", "dw"));
   EXPECT_EQ(Format("{0}", 12.5) + " " + ToJson(12.5), "12.5 12.5");
   folder.Write("patterns.en.json", R"({"Patterns": {"question": "{0}?"}})");
@@ -75,13 +75,13 @@ TEST(Text, FollowsTheLanguageForTheUserOnly) {
   folder.Write("menu.ru.json", "{");
   try {
     LoadLocalisation(folder.Path);
-    ADD_FAILURE() << "A damaged table was taken.";
+    ADD_FAILURE() << "An invalid file was accepted.";
   } catch (const std::runtime_error& error) {
     EXPECT_NE(std::string(error.what()).find("menu.ru.json: The text is not JSON"), std::string::npos) << error.what();
   }
 }
 
-TEST(Text, IgnoresTheMachinesLocale) {
+TEST(Text, IgnoresSystemLocale) {
   const TemporaryFolder folder;
   const std::string make = "localedef -c -i de_DE -f ISO-8859-1 " + (folder / "de_DE").string() + " 2>/dev/null";
   ASSERT_EQ(std::system(make.c_str()), 0) << "The package \"locales\" is missing.";
@@ -93,25 +93,25 @@ TEST(Text, IgnoresTheMachinesLocale) {
   setlocale(LC_ALL, "C");
 }
 
-TEST(Text, ReadsAndWritesTimes) {
+TEST(Text, ParsesAndFormatsTimes) {
   EXPECT_EQ(IsoTime(*ParseIsoTime("2024-05-01T10:20:30.5+02:00")), "2024-05-01T08:20:30.5Z");
   EXPECT_EQ(IsoTime(*ParseIsoTime("2024-05-01")), "2024-05-01T00:00:00Z");
-  for (const char* broken : {"", "yesterday", "2024-13-01", "2024-05-01T25", "2024-05-01T10:20:30 "})
-    EXPECT_FALSE(ParseIsoTime(broken)) << broken;
+  for (const char* invalid : {"", "yesterday", "2024-13-01", "2024-05-01T25", "2024-05-01T10:20:30 "})
+    EXPECT_FALSE(ParseIsoTime(invalid)) << invalid;
   EXPECT_EQ(ToUnixTime(FromUnixTime(-1500)), -1500);
 }
 
-TEST(Text, EncodesForAddressesAndBodies) {
+TEST(Text, EncodesPercentBase64AndUtf8) {
   EXPECT_EQ(PercentEncode("a b/ä?"), "a%20b%2F%C3%A4%3F");
   EXPECT_EQ(PercentDecode("a%20b%2F%C3%A4%3F%"), "a b/ä?%");
   for (const std::string bytes : {"", "a", "ab", "abc", "\xff\x00\x01x"}) EXPECT_EQ(FromBase64(ToBase64(bytes)), bytes);
-  for (const char* broken : {"a", "ab=c", "????", "===="})
-    EXPECT_THROW(FromBase64(broken), std::invalid_argument) << broken;
+  for (const char* invalid : {"a", "ab=c", "????", "===="})
+    EXPECT_THROW(FromBase64(invalid), std::invalid_argument) << invalid;
   EXPECT_EQ(FromCodePoints(ToCodePoints("aé管😀")), "aé管😀");
   EXPECT_EQ(FromCodePoints(ToCodePoints("a\xC3")), "a\xEF\xBF\xBD");
 }
 
-TEST(Files, ReplacesWhole) {
+TEST(Files, ReplacesAndAppendsToFiles) {
   const TemporaryFolder folder;
   const auto path = folder / "a.txt";
   ReplaceFile(path, "first");

@@ -1,4 +1,4 @@
-// Everything here also runs under the thread sanitizer.
+// These tests also run with the thread sanitizer.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <httplib.h>
@@ -23,16 +23,16 @@
 #include "TemporaryFolder.h"
 #include "Text.h"
 
-// While it is set, whoever looks up a name waits.
-static std::atomic<bool> isNameServerSilent{false};
-static std::atomic<int> nameLookUps{0};
+// Replaces the system's DNS lookup: while areDnsLookupsBlocked is true, each lookup waits, and then fails.
+static std::atomic<bool> areDnsLookupsBlocked{false};
+static std::atomic<int> blockedLookups{0};
 
 extern "C" int getaddrinfo(const char* node, const char* service, const addrinfo* hints, addrinfo** result) {
-  static const auto lookUp = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
-  if (!isNameServerSilent) return lookUp(node, service, hints, result);
-  ++nameLookUps;
-  while (isNameServerSilent) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  --nameLookUps;
+  static const auto realFunction = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (!areDnsLookupsBlocked) return realFunction(node, service, hints, result);
+  ++blockedLookups;
+  while (areDnsLookupsBlocked) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  --blockedLookups;
   return EAI_AGAIN;
 }
 
@@ -81,7 +81,7 @@ class Server {
     });
     _server.Get("/near", [](const httplib::Request&, httplib::Response& response) { response.set_redirect("/echo"); });
     _server.Get("/slow", [this](const httplib::Request&, httplib::Response& response) {
-      while (!_isOver) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      while (!_isStopping) std::this_thread::sleep_for(std::chrono::milliseconds(5));
       response.status = 204;
     });
     _server.Get("/cut", [](const httplib::Request&, httplib::Response& response) {
@@ -93,12 +93,12 @@ class Server {
     int listener = 0;
     _server.set_socket_options([&](int socket) { listener = socket; });
     Port = _server.bind_to_any_port("127.0.0.1");
-    listen(listener, 256);  // the library queues five connections; some of those beyond are never answered
+    listen(listener, 256);  // the library queues only five, and would drop some of the others
     _thread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }
   ~Server() {
-    _isOver = true;
+    _isStopping = true;
     _server.stop();
     _thread.join();
   }
@@ -108,10 +108,10 @@ class Server {
  private:
   httplib::Server _server;
   std::thread _thread;
-  std::atomic<bool> _isOver{false};
+  std::atomic<bool> _isStopping{false};
 };
 
-TEST(Http, SendsAndFollowsWithoutHandingOutCredentials) {
+TEST(Http, DropsCredentialsOnRedirectToOtherHost) {
   const Server server;
   const auto get = [&](const std::string& path) {
     const auto call = SendHttp(
@@ -135,9 +135,9 @@ TEST(Http, SendsAndFollowsWithoutHandingOutCredentials) {
     WaitFor(post);
     EXPECT_EQ(post->Response().Body, "a.png=bytes");
   }
-  const auto secret = SendHttp({.Method = "POST", .Url = server.Url("/away"), .Body = "a token"});
-  WaitFor(secret);
-  EXPECT_EQ(secret->Response().Status, 307);
+  const auto redirected = SendHttp({.Method = "POST", .Url = server.Url("/away"), .Body = "a token"});
+  WaitFor(redirected);
+  EXPECT_EQ(redirected->Response().Status, 307);
   for (const char* address : {"file:///etc/passwd", "http://127.0.0.1:1/?key=passwd", "nonsense"}) {
     const auto call = SendHttp({.Url = address});
     WaitFor(call);
@@ -147,7 +147,7 @@ TEST(Http, SendsAndFollowsWithoutHandingOutCredentials) {
   }
 }
 
-// Serves each connection on a thread of its own, and hangs up when that is done.
+// Calls serve() for each connection on a thread of its own, and then closes the connection.
 class SocketServer {
  public:
   explicit SocketServer(std::function<void(int peer)> serve) : _listener(socket(AF_INET, SOCK_STREAM, 0)) {
@@ -187,12 +187,12 @@ bool ReadRequest(int peer) {
   std::array<char, 4096> request;
   return recv(peer, request.data(), request.size(), 0) > 0;
 }
-void Answer(int peer, std::string_view answer) { send(peer, answer.data(), answer.size(), MSG_NOSIGNAL); }
-constexpr const char* EMPTY_ANSWER = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+void SendResponse(int peer, std::string_view response) { send(peer, response.data(), response.size(), MSG_NOSIGNAL); }
+constexpr const char* EMPTY_RESPONSE = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
 
-TEST(Http, AnAnswerCountsOnlyWhenItIsWhole) {
+TEST(Http, RejectsIncompleteAndTooLongResponses) {
   const struct {
-    const char* Answer;
+    const char* Response;
     HttpOutcome End;
   } cases[] = {{"", HttpOutcome::ConnectionFailed},
                {"HTTP/1.1 20", HttpOutcome::ConnectionFailed},
@@ -200,11 +200,11 @@ TEST(Http, AnAnswerCountsOnlyWhenItIsWhole) {
                {"HTTP/1.1 200 OK\r\nContent-Type: text/pl", HttpOutcome::ConnectionFailed},
                {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n1234", HttpOutcome::ConnectionFailed},
                {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345", HttpOutcome::Answered},
-               {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n123456", HttpOutcome::Failed}};  // longer than wanted
-  for (const auto& [answer, end] : cases) {
-    SCOPED_TRACE(answer);
-    const SocketServer server([answer = answer](int peer) {
-      if (ReadRequest(peer)) Answer(peer, answer);
+               {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n123456", HttpOutcome::Failed}};  // too long
+  for (const auto& [response, end] : cases) {
+    SCOPED_TRACE(response);
+    const SocketServer server([response = response](int peer) {
+      if (ReadRequest(peer)) SendResponse(peer, response);
     });
     const auto call = SendHttp({.Url = server.Url, .MaximumAnswerBytes = 5});
     WaitFor(call);
@@ -214,50 +214,50 @@ TEST(Http, AnAnswerCountsOnlyWhenItIsWhole) {
   EXPECT_EQ(HttpRequest().MaximumAnswerBytes, 512u * 1024 * 1024);
 }
 
-TEST(Http, AServerThatHungUpIsAskedOnceMore) {
+TEST(Http, RetriesGetOnceAfterDisconnect) {
   const struct {
     const char* Method;
-    int Refusals;
+    int Disconnects;
     HttpOutcome End;
   } cases[] = {{"GET", 1, HttpOutcome::Answered},
                {"GET", 2, HttpOutcome::ConnectionFailed},
                {"POST", 1, HttpOutcome::ConnectionFailed}};
-  for (const auto& [method, refusals, end] : cases) {
-    std::atomic<int> refusalsLeft = refusals;
+  for (const auto& [method, disconnects, end] : cases) {
+    std::atomic<int> disconnectsLeft = disconnects;
     const SocketServer server([&](int peer) {
-      if (ReadRequest(peer) && refusalsLeft-- <= 0) Answer(peer, EMPTY_ANSWER);
+      if (ReadRequest(peer) && disconnectsLeft-- <= 0) SendResponse(peer, EMPTY_RESPONSE);
     });
     const auto call = SendHttp({.Method = method, .Url = server.Url});
     WaitFor(call);
-    EXPECT_EQ(call->Response().End, end) << method << " " << refusals;
+    EXPECT_EQ(call->Response().End, end) << method << " " << disconnects;
   }
 }
 
-TEST(Http, WhatChangesSomethingIsSentOnce) {
+TEST(Http, RepeatsOnlyIdempotentRequests) {
   const struct {
     const char* Method;
     bool IsIdempotent;
-    int Stored;
+    int RequestCount;
   } cases[] = {{"POST", false, 1}, {"PUT", false, 1}, {"DELETE", false, 1}, {"POST", true, 2}, {"GET", false, 2}};
-  for (const auto& [method, mayBeRepeated, stored] : cases) {
+  for (const auto& [method, isIdempotent, requestCount] : cases) {
     SCOPED_TRACE(method);
     std::atomic<int> requests = 0;
-    const SocketServer server([&](int peer) {  // each connection breaks after its second request has come
+    const SocketServer server([&](int peer) {  // closes each connection after two requests
       if (!ReadRequest(peer)) return;
       ++requests;
-      Answer(peer, EMPTY_ANSWER);
+      SendResponse(peer, EMPTY_RESPONSE);
       if (ReadRequest(peer)) ++requests;
     });
     WaitFor(SendHttp({.Url = server.Url}));
-    const auto call = SendHttp({.Method = method, .Url = server.Url, .IsIdempotent = mayBeRepeated});
+    const auto call = SendHttp({.Method = method, .Url = server.Url, .IsIdempotent = isIdempotent});
     WaitFor(call);
     EXPECT_EQ(call->Response().End, HttpOutcome::Answered);
-    EXPECT_EQ(requests, 1 + stored);
+    EXPECT_EQ(requests, 1 + requestCount);
   }
   StopHttp();
 }
 
-TEST(Http, ADeadConnectionIsNoticedWithinAMinute) {
+TEST(Http, DetectsDeadConnectionWithinMinute) {
   const Server server;
   const auto call = SendHttp({.Url = server.Url("/slow")});
   const auto findSocket = [&] {
@@ -282,11 +282,11 @@ TEST(Http, ADeadConnectionIsNoticedWithinAMinute) {
             60);
   EXPECT_GT(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 0);
   EXPECT_LE(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 60000);
-  EXPECT_EQ(option(IPPROTO_TCP, TCP_NOTSENT_LOWAT), 64 << 10);  // else a slow upload seems to stand still
+  EXPECT_EQ(option(IPPROTO_TCP, TCP_NOTSENT_LOWAT), 64 << 10);  // otherwise a slow upload seems idle
   StopHttp();
 }
 
-TEST(Http, DownloadsTellTheirProgressAndHeadersCanStayBehind) {
+TEST(Http, ReportsProgressAndReplacesRedirectHeaders) {
   const Server server;
   std::vector<std::pair<std::uint64_t, std::uint64_t>> steps;
   const auto call = SendHttp({.Url = server.Url("/near"),
@@ -296,31 +296,31 @@ TEST(Http, DownloadsTellTheirProgressAndHeadersCanStayBehind) {
   WaitFor(call);
   EXPECT_EQ(call->Response().Body, "||a/b");
   ASSERT_FALSE(steps.empty());
-  EXPECT_GT(steps.back().first, 0u);  // packed, so not the length of the body
+  EXPECT_GT(steps.back().first, 0u);  // compressed, so it differs from the length of the body
   EXPECT_EQ(steps.back().first, steps.back().second);
 }
 
-TEST(Http, EveryCallEndsExactlyOnce) {
+TEST(Http, CallsOnDoneExactlyOnce) {
   const Server server;
   constexpr int CALLS = 200;
-  std::array<std::atomic<int>, CALLS> ends{};
+  std::array<std::atomic<int>, CALLS> onDoneCalls{};
   std::vector<std::shared_ptr<HttpCall>> calls;
   for (int i = 0; i < CALLS; ++i) {
     const char* path = i % 4 == 0 ? "/slow" : i % 4 == 1 ? "/cut" : "/echo";
-    calls.push_back(SendHttp({.Url = server.Url(path)}, [&ends, i](const HttpResponse&) { ++ends[i]; }));
+    calls.push_back(SendHttp({.Url = server.Url(path)}, [&onDoneCalls, i](const HttpResponse&) { ++onDoneCalls[i]; }));
   }
   for (int i = 0; i < CALLS; i += 8) calls[i]->Cancel();
   for (int i = 0; i < CALLS; ++i)
     if (i % 4 != 0) WaitFor(calls[i]);
-  StopHttp();  // ends the slow ones
+  StopHttp();  // cancels the requests to /slow
   for (int i = 0; i < CALLS; ++i) {
     EXPECT_TRUE(calls[i]->IsDone());
-    EXPECT_EQ(ends[i], 1);
+    EXPECT_EQ(onDoneCalls[i], 1);
     EXPECT_EQ(calls[i]->Response().Status, i % 4 < 2 ? 0 : 200) << i << " " << calls[i]->Response().Error;
   }
 }
 
-TEST(Http, TimesOutOnTheVirtualClock) {
+TEST(Http, TimesOutOnVirtualClock) {
   const Server server;
   const ClockScope scope(0);
   const auto call = SendHttp({.Url = server.Url("/slow"), .TimeoutSeconds = 60});
@@ -330,22 +330,22 @@ TEST(Http, TimesOutOnTheVirtualClock) {
   StopHttp();
 }
 
-TEST(Http, ASilentNameServerHoldsUpNobody) {
+TEST(Http, TimesOutDuringBlockedDnsLookup) {
   const ClockScope scope(0);
-  isNameServerSilent = true;
+  areDnsLookupsBlocked = true;
   const auto call = SendHttp({.Url = "http://name.invalid/", .ConnectTimeoutSeconds = 20});
-  while (nameLookUps == 0) std::this_thread::yield();
+  while (blockedLookups == 0) std::this_thread::yield();
   scope.Clock->Advance(21);
   WaitFor(call);
   EXPECT_EQ(call->Response().End, HttpOutcome::ConnectionTimedOut);
   const auto other = SendHttp({.Url = "http://127.0.0.1:1/"});
   WaitFor(other);
   StopHttp();
-  isNameServerSilent = false;
-  while (nameLookUps > 0) std::this_thread::yield();
+  areDnsLookupsBlocked = false;
+  while (blockedLookups > 0) std::this_thread::yield();
 }
 
-TEST(Http, RefusesACertificateItCannotTrust) {
+TEST(Http, RejectsUntrustedCertificate) {
   const TemporaryFolder folder;
   const std::string base = folder.Path.string();
   const std::string make =
@@ -365,7 +365,7 @@ TEST(Http, RefusesACertificateItCannotTrust) {
   };
   SetHttpCertificateAuthority(base + "/cert.pem");
   HttpResponse trusted = get();
-  for (int tries = 0; tries < 100 && trusted.Status == 0; ++tries) {  // until it listens
+  for (int tries = 0; tries < 100 && trusted.Status == 0; ++tries) {  // until the server listens
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     trusted = get();
   }
@@ -375,7 +375,7 @@ TEST(Http, RefusesACertificateItCannotTrust) {
   EXPECT_EQ(std::system(("kill $(cat " + base + "/pid)").c_str()), 0);
 }
 
-TEST(Clock, VirtualTimeStandsStillWhileWorkIsUnderWay) {
+TEST(Clock, VirtualClockPausesDuringJob) {
   const ClockScope scope(2);
   std::atomic<bool> mayEnd{false};
   const auto job = RunJob([&] {
@@ -390,16 +390,16 @@ TEST(Clock, VirtualTimeStandsStillWhileWorkIsUnderWay) {
   EXPECT_EQ(CurrentClock().MonotonicSeconds(), 10);
 }
 
-TEST(Clock, IsHeldForALimitedTime) {
-  const auto start = std::chrono::steady_clock::now();  // the clock counts what it waits from its beginning on
+TEST(Clock, PauseEndsAfterTimeLimit) {
+  const auto start = std::chrono::steady_clock::now();  // the clock counts real time from its creation
   const ClockScope scope(0.05);
-  const auto hold = scope.Clock->PauseWhileBusy();
+  const auto pause = scope.Clock->PauseWhileBusy();
   while (scope.Clock->Advance(10) == 0) {
   }
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
 }
 
-TEST(Async, AwaitsCancelsAndFails) {
+TEST(Async, DeliversResultCancellationAndException) {
   const ClockScope scope(2);
   RegisterMainThread();
   SetConsoleLog(false);
@@ -407,9 +407,9 @@ TEST(Async, AwaitsCancelsAndFails) {
   const auto work = [](std::stop_token token) -> Async<int> {
     const auto job = RunJob([] { return 20; });
     co_await Done(job, token);
-    const int isBack = IsMainThread() ? 1 : 0;
+    const int isOnMainThread = IsMainThread() ? 1 : 0;
     co_await Delay(5, token);
-    co_return job->Result() + isBack;
+    co_return job->Result() + isOnMainThread;
   };
   const auto fail = []() -> Async<int> {
     co_await When{[]() -> bool { throw std::runtime_error("broken condition"); }};
@@ -429,14 +429,14 @@ TEST(Async, AwaitsCancelsAndFails) {
   SetConsoleLog(true);
 }
 
-TEST(Log, ListenersHearEveryThreadButNotThemselves) {
+TEST(Log, ListenersReceiveAllEntriesButTheirOwn) {
   SetConsoleLog(false);
-  std::atomic<int> heard{0};
+  std::atomic<int> received{0};
   std::string exceptionText;
   auto failing = ListenToLog([](const LogEntry&) { throw "a broken listener"; });
-  auto listening = ListenToLog([&](const LogEntry& entry) {
+  auto subscription = ListenToLog([&](const LogEntry& entry) {
     if (entry.Kind == LogKind::Exception) exceptionText = entry.Text;
-    ++heard;
+    ++received;
     WriteLog(LogKind::Info, "from the listener itself");
   });
   std::vector<std::thread> writers;
@@ -445,7 +445,7 @@ TEST(Log, ListenersHearEveryThreadButNotThemselves) {
       for (int n = 0; n < 100; ++n) WriteLog(LogKind::Info, "line");
     });
   for (auto& writer : writers) writer.join();
-  EXPECT_EQ(heard, 400);
+  EXPECT_EQ(received, 400);
   try {
     try {
       throw std::invalid_argument("inner");
@@ -456,13 +456,13 @@ TEST(Log, ListenersHearEveryThreadButNotThemselves) {
     WriteException(std::current_exception());
   }
   EXPECT_NE(exceptionText.find("outer\nCaused by std::invalid_argument: inner"), std::string::npos) << exceptionText;
-  listening = nullptr;
+  subscription = nullptr;
   WriteLog(LogKind::Info, "nobody");
-  EXPECT_EQ(heard, 401);
+  EXPECT_EQ(received, 401);
   SetConsoleLog(true);
 }
 
-TEST(Log, WhatAListenerUsesMayGoWithItsToken) {
+TEST(Log, UnsubscribingWaitsForRunningListener) {
   SetConsoleLog(false);
   std::atomic<bool> isOver{false};
   std::thread writer([&] {
@@ -470,7 +470,7 @@ TEST(Log, WhatAListenerUsesMayGoWithItsToken) {
   });
   for (int i = 0; i < 200; ++i) {
     const auto count = std::make_unique<std::atomic<int>>(0);
-    const auto listening = ListenToLog([&count = *count](const LogEntry&) {
+    const auto subscription = ListenToLog([&count = *count](const LogEntry&) {
       for (int n = 0; n < 100; ++n) ++count;
     });
     while (*count == 0) std::this_thread::yield();
@@ -480,7 +480,7 @@ TEST(Log, WhatAListenerUsesMayGoWithItsToken) {
   SetConsoleLog(true);
 }
 
-TEST(MainThread, RunsPostsInOrderAndSurvivesFailures) {
+TEST(MainThread, RunsActionsInOrderDespiteExceptions) {
   SetConsoleLog(false);
   std::vector<int> order;
   std::thread([&] {
@@ -501,17 +501,17 @@ struct Listener : Subscriber {
   void OnEvent(int value) { Calls += value; }
 };
 
-TEST(Event, ListenersComeAndGoWhileItIsRaised) {
+TEST(Event, ListenersCanChangeDuringInvoke) {
   Event<int> event;
   Listener first;
   event.AddListener(&first, &Listener::OnEvent);
   event.AddListener(&first, &Listener::OnEvent);
   {
-    Listener gone;
-    event.AddListener(&gone, &Listener::OnEvent);
+    Listener destroyed;
+    event.AddListener(&destroyed, &Listener::OnEvent);
   }
   Subscription token = event.Subscribe([&](int) {
-    event.RemoveListener(&first, &Listener::OnEvent);  // every registration
+    event.RemoveListener(&first, &Listener::OnEvent);  // removes both registrations
     event.AddListener(&first, [&](int) { first.Calls += 100; });
   });
   event.Invoke(1);
@@ -521,7 +521,7 @@ TEST(Event, ListenersComeAndGoWhileItIsRaised) {
   EXPECT_EQ(first.Calls, 102);
 }
 
-TEST(Sockets, AskWithATimeLimit) {
+TEST(Sockets, ReceiveTimesOut) {
   EXPECT_THROW(TcpConnection("127.0.0.1", 1, 1), std::runtime_error);
   const Server server;
   TcpConnection connection("127.0.0.1", static_cast<std::uint16_t>(server.Port), 1);
