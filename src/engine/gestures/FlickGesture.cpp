@@ -4,38 +4,38 @@
 
 namespace plom {
 
-// The place before the stretch stays, too: the stretch begins between two frames.
-void FlickGesture::Add(const Vector2& pixels) {
+// Also keeps the last point before the time that counts, because this time usually begins between two frames.
+void FlickGesture::AddPoint(const Vector2& pixels) {
   const double now = CurrentClock().FrameSeconds();
-  while (_way.size() > 1 && _way[1].Seconds <= now - MaximumSeconds) _way.erase(_way.begin());
-  _way.push_back({now, pixels});
+  while (_path.size() > 1 && _path[1].Seconds <= now - MaximumSeconds) _path.erase(_path.begin());
+  _path.push_back({now, pixels});
 }
 
-void FlickGesture::OnPressed(const PointerEvent& finger) {
+void FlickGesture::OnPressed(const PointerEvent& pointer) {
   if (Fingers().size() > 1) return SetState(GestureState::Failed);
-  _way.clear();
-  Add(finger.Position);
+  _path.clear();
+  AddPoint(pointer.Position);
 }
 
-void FlickGesture::OnTick() { Add(Fingers().front().Position); }
+void FlickGesture::OnTick() { AddPoint(Fingers().front().Position); }
 
-void FlickGesture::OnReleased(const PointerEvent& finger) {
+void FlickGesture::OnReleased(const PointerEvent& pointer) {
   if (State() != GestureState::Possible) return;
-  // A quick finger's way counts whole. Of a longer one the frame in which it is lifted is no part: for how much of it
-  // the finger still moved depends on the frame rate.
+  // A short path counts up to the release. A longer one counts only up to the frame before: how long the pointer still
+  // moved in the last frame depends on the frame rate.
   constexpr double ROUNDING = 1e-6;
-  if (CurrentClock().FrameSeconds() - _way.front().Seconds <= MaximumSeconds + ROUNDING) Add(finger.Position);
-  const Place& end = _way.back();
-  const Place& first = _way.front();
-  const Place& second = _way[std::min<std::size_t>(1, _way.size() - 1)];
+  if (CurrentClock().FrameSeconds() - _path.front().Seconds <= MaximumSeconds + ROUNDING) AddPoint(pointer.Position);
+  const PathPoint& end = _path.back();
+  const PathPoint& first = _path.front();
+  const PathPoint& second = _path[std::min<std::size_t>(1, _path.size() - 1)];
   const double start = std::max(end.Seconds - MaximumSeconds, first.Seconds), seconds = end.Seconds - start;
-  const double share = start > first.Seconds ? (start - first.Seconds) / (second.Seconds - first.Seconds) : 0;
-  const Vector2 way = end.Pixels - glm::mix(first.Pixels, second.Pixels, static_cast<float>(share));
-  const bool isHorizontal = std::abs(way.x) > std::abs(way.y);
-  const bool fits = Allowed == Direction::Any || (Allowed == Direction::Horizontal) == isHorizontal;
-  if (glm::length(way) < MinimumMillimetres * PixelsPerMillimetre() || !fits) return;
+  const double ratio = start > first.Seconds ? (start - first.Seconds) / (second.Seconds - first.Seconds) : 0;
+  const Vector2 movement = end.Pixels - glm::mix(first.Pixels, second.Pixels, static_cast<float>(ratio));
+  const bool isHorizontal = std::abs(movement.x) > std::abs(movement.y);
+  const bool isAllowedDirection = Allowed == Direction::Any || (Allowed == Direction::Horizontal) == isHorizontal;
+  if (glm::length(movement) < MinimumMillimetres * PixelsPerMillimetre() || !isAllowedDirection) return;
   SetState(GestureState::Ended);
-  Flicked.Invoke(way, seconds);
+  Flicked.Invoke(movement, seconds);
 }
 
 void FlickGesture::CopyTo(Component& copy, const CopyMap& map) const {

@@ -1,4 +1,4 @@
-// One finger that is fast when it leaves the screen.
+// Recognises a single pointer that moves fast when it is released.
 #pragma once
 
 #include "Gesture.h"
@@ -9,7 +9,7 @@ class FlickGesture : public Gesture {
  public:
   enum class Direction { Any, Horizontal, Vertical };
 
-  double MaximumSeconds = 0.1;  // the stretch at the end that counts
+  double MaximumSeconds = 0.1;  // only the path in this time before the release counts
   float MinimumMillimetres = 6;
   Direction Allowed = Direction::Any;
   Event<const Vector2& /*pixels*/, double /*seconds*/> Flicked;
@@ -18,18 +18,18 @@ class FlickGesture : public Gesture {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  void OnPressed(const PointerEvent& finger) override;
+  void OnPressed(const PointerEvent& pointer) override;
   void OnTick() override;
-  void OnReleased(const PointerEvent& finger) override;
+  void OnReleased(const PointerEvent& pointer) override;
 
  private:
-  struct Place {
+  struct PathPoint {
     double Seconds;
     Vector2 Pixels;
   };
-  void Add(const Vector2& pixels);
+  void AddPoint(const Vector2& pixels);
 
-  std::vector<Place> _way;  // of the stretch that counts
+  std::vector<PathPoint> _path;  // in the last MaximumSeconds
 };
 
 }  // namespace plom

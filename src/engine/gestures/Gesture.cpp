@@ -5,67 +5,68 @@
 namespace plom {
 
 void Gesture::AllowSimultaneous(Gesture& other) {
-  std::erase_if(_friendly, [](const Ref<Gesture>& friendly) { return !friendly; });
-  if (!IsSimultaneousAllowed(other)) _friendly.emplace_back(&other);
+  std::erase_if(_simultaneous, [](const Ref<Gesture>& listed) { return !listed; });
+  if (!IsSimultaneousAllowed(other)) _simultaneous.emplace_back(&other);
 }
 
 bool Gesture::IsSimultaneousAllowed(const Gesture& other) const {
-  const auto knows = [](const Gesture& one, const Gesture& another) {
-    return std::any_of(one._friendly.begin(), one._friendly.end(),
-                       [&](const Ref<Gesture>& known) { return known == &another; });
+  const auto hasStored = [](const Gesture& gesture, const Gesture& another) {
+    return std::any_of(gesture._simultaneous.begin(), gesture._simultaneous.end(),
+                       [&](const Ref<Gesture>& listed) { return listed == &another; });
   };
-  return knows(*this, other) || knows(other, *this) || IsSimultaneousByDefault(other) ||
+  return hasStored(*this, other) || hasStored(other, *this) || IsSimultaneousByDefault(other) ||
          other.IsSimultaneousByDefault(*this);
 }
 
-bool Gesture::Holds(int finger) const {
-  return std::any_of(_fingers.begin(), _fingers.end(),
-                     [=](const PointerEvent& known) { return known.Finger == finger; });
+bool Gesture::HasPointer(int id) const {
+  return std::any_of(_pointers.begin(), _pointers.end(),
+                     [=](const PointerEvent& pointer) { return pointer.Finger == id; });
 }
 
 void Gesture::Cancel() {
-  _fingers.clear();
+  _pointers.clear();
   if (CanContinue()) {
-    const GestureState reached = _state;
+    const GestureState stateBefore = _state;
     SetState(GestureState::Cancelled);
-    _previousState = reached;  // also when a listener has cancelled it once more
+    _previousState = stateBefore;  // again, as a listener may have called Cancel, too
     OnCancelled();
   }
   SetState(GestureState::Idle);
 }
 
-void Gesture::Take(const PointerEvent& finger) {
+void Gesture::AddPointer(const PointerEvent& pointer) {
   if (!IsActiveAndEnabled()) return;
-  if (!_fingers.empty() && CanContinue()) OnMoved();  // what the others did before it came
-  _fingers.push_back(finger);
+  if (!_pointers.empty() && CanContinue()) OnMoved();  // handles the movement of the other pointers first
+  _pointers.push_back(pointer);
   if (_state == GestureState::Idle) SetState(GestureState::Possible);
 }
 
-void Gesture::Press(const PointerEvent& finger) {
-  if (Holds(finger.Finger)) OnPressed(finger);
+void Gesture::Press(const PointerEvent& pointer) {
+  if (HasPointer(pointer.Finger)) OnPressed(pointer);
 }
 
-void Gesture::Move(const PointerEvent& finger) {
-  for (PointerEvent& known : _fingers)
-    if (known.Finger == finger.Finger) known = finger;
+void Gesture::Move(const PointerEvent& pointer) {
+  for (PointerEvent& current : _pointers)
+    if (current.Finger == pointer.Finger) current = pointer;
 }
 
-void Gesture::Release(const PointerEvent& finger, bool isCancelled) {
-  if (!Holds(finger.Finger)) return;
+void Gesture::Release(const PointerEvent& pointer, bool isCancelled) {
+  if (!HasPointer(pointer.Finger)) return;
   if (isCancelled) return Cancel();
   if (CanContinue()) OnMoved();
-  if (std::erase_if(_fingers, [&](const PointerEvent& known) { return known.Finger == finger.Finger; }) == 0) return;
-  OnReleased(finger);
-  if (!_fingers.empty()) return;
+  if (std::erase_if(_pointers, [&](const PointerEvent& current) { return current.Finger == pointer.Finger; }) == 0)
+    return;
+  OnReleased(pointer);
+  if (!_pointers.empty()) return;
   if (_state == GestureState::Possible) SetState(GestureState::Failed);
   if (IsRecognised()) SetState(GestureState::Ended);
   SetState(GestureState::Idle);
 }
 
 void Gesture::Tick() {
-  if (_fingers.empty() || !CanContinue()) return;
+  if (_pointers.empty() || !CanContinue()) return;
   OnMoved();
-  if (!_fingers.empty() && CanContinue()) OnTick();
+  if (!_pointers.empty() && CanContinue()) OnTick();
 }
 
 void Gesture::SetState(GestureState state) {
@@ -73,20 +74,21 @@ void Gesture::SetState(GestureState state) {
   _previousState = std::exchange(_state, state);
   const bool isNewlyRecognised =
       state == GestureState::Began || (state == GestureState::Ended && _previousState == GestureState::Possible);
-  if (isNewlyRecognised && !IsPassive()) CancelRivals();
-  if (_state == state) StateChanged.Invoke(state, _previousState);  // unless who heard of a rival's end has ended it
+  if (isNewlyRecognised && !IsPassive()) CancelConflicting();
+  // CancelConflicting calls listeners, which may have changed the state.
+  if (_state == state) StateChanged.Invoke(state, _previousState);
 }
 
-void Gesture::CancelRivals() {
-  for (const Ref<Gesture>& rival : GesturesBeside(*this))
-    if (rival && !rival->IsPassive() && !IsSimultaneousAllowed(*rival)) rival->Cancel();
+void Gesture::CancelConflicting() {
+  for (const Ref<Gesture>& other : GesturesSharingPointer(*this))
+    if (other && !other->IsPassive() && !IsSimultaneousAllowed(*other)) other->Cancel();
 }
 
 void Gesture::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
   auto& gesture = static_cast<Gesture&>(copy);
-  gesture._friendly.clear();
-  for (const Ref<Gesture>& friendly : _friendly) gesture._friendly.push_back(map.Find(friendly));
+  gesture._simultaneous.clear();
+  for (const Ref<Gesture>& other : _simultaneous) gesture._simultaneous.push_back(map.Find(other));
 }
 
 }  // namespace plom

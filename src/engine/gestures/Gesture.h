@@ -1,4 +1,4 @@
-// A recogniser: a component on the object that should react to fingers on it or on its children.
+// Base class of all gesture recognisers. Add one to an object that should react to touches of itself or its children.
 #pragma once
 
 #include <vector>
@@ -9,44 +9,44 @@
 
 namespace plom {
 
-// Numbers as the application's tables use them.
+// The application's state tables use these numbers.
 enum class GestureState { Idle = 0, Possible = 1, Began = 2, Changed = 3, Ended = 4, Cancelled = 5, Failed = 6 };
 
 class Gesture : public Component {
  public:
-  Event<GestureState /*now*/, GestureState /*before*/> StateChanged;
+  Event<GestureState /*state*/, GestureState /*previousState*/> StateChanged;
   GestureState State() const { return _state; }
   GestureState PreviousState() const { return _previousState; }
 
-  // Both may succeed with the same fingers. Otherwise the first to be recognised cancels the others. Lists that scroll
-  // and flicks are friends from the start.
+  // Lets both gestures succeed with the same pointers. Otherwise the one that is recognised first cancels the other.
+  // For ScrollViews and flicks, no call is necessary.
   void AllowSimultaneous(Gesture& other);
   bool IsSimultaneousAllowed(const Gesture& other) const;
   void Cancel();
 
-  const std::vector<PointerEvent>& Fingers() const { return _fingers; }  // now on the object
+  const std::vector<PointerEvent>& Fingers() const { return _pointers; }  // pressed on the object now
   void OnDisabled() override { Cancel(); }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
-  // The touch handling calls these. Every recogniser under a finger takes it before the first one is told of the press,
-  // so that one which is recognised at once can cancel the others.
-  void Take(const PointerEvent& finger);
-  void Press(const PointerEvent& finger);
-  void Move(const PointerEvent& finger);
-  void Release(const PointerEvent& finger, bool isCancelled);
-  void Tick();  // once a frame while fingers are on the object
-  // One that looks at the finger's whole way is asked before those that wait for a click.
+  // Only for the touch handling. It calls AddPointer for all gestures under a pointer, and then Press for each. So a
+  // gesture that is recognised in Press can cancel the others.
+  void AddPointer(const PointerEvent& pointer);
+  void Press(const PointerEvent& pointer);
+  void Move(const PointerEvent& pointer);
+  void Release(const PointerEvent& pointer, bool isCancelled);
+  void Tick();  // once a frame while pointers are pressed on the object
+  // If true, Release is called for this gesture before the others. Flicks need it, so that they can cancel a tap.
   virtual bool ReceivesReleaseFirst() const { return false; }
 
  protected:
   virtual void OnPressed(const PointerEvent& /*finger*/) {}
-  virtual void OnMoved() {}  // each frame, and once more before a release
+  virtual void OnMoved() {}  // in each frame, and before a pointer is added or released
   virtual void OnReleased(const PointerEvent& /*finger*/) {}
   virtual void OnTick() {}
-  virtual void OnCancelled() {}  // the previous state tells how far it had come
-  // A passive one, like plain presses, neither cancels others nor is cancelled by them.
+  virtual void OnCancelled() {}  // PreviousState() is the state before it
+  // Passive gestures, such as plain presses, neither cancel other gestures nor are cancelled by them.
   virtual bool IsPassive() const { return false; }
-  // Friendly without being told.
+  // True if both may succeed together without a call of AllowSimultaneous.
   virtual bool IsSimultaneousByDefault(const Gesture& /*other*/) const { return false; }
 
   void SetState(GestureState state);
@@ -57,13 +57,13 @@ class Gesture : public Component {
   bool CanContinue() const { return _state == GestureState::Possible || IsRecognised(); }
 
  private:
-  bool Holds(int finger) const;
-  void CancelRivals();
+  bool HasPointer(int pointer) const;
+  void CancelConflicting();
 
   GestureState _state = GestureState::Idle;
   GestureState _previousState = GestureState::Idle;
-  std::vector<PointerEvent> _fingers;
-  std::vector<Ref<Gesture>> _friendly;  // one of a pair knows the other
+  std::vector<PointerEvent> _pointers;
+  std::vector<Ref<Gesture>> _simultaneous;  // each pair is stored in one of its two gestures
 };
 
 }  // namespace plom

@@ -1,4 +1,5 @@
-// Fingers on objects: who is pressed, tapped, held, flicked, moved. A press goes to the topmost hit and its ancestors.
+// Touch gestures on scene objects: presses, taps, long presses, flicks and drags. A press goes to the topmost object
+// under the pointer, and to its ancestors.
 #pragma once
 
 #include "Gesture.h"

@@ -4,22 +4,22 @@
 
 namespace plom {
 
-void LongPressGesture::OnPressed(const PointerEvent& finger) {
-  _start = finger.Position;
+void LongPressGesture::OnPressed(const PointerEvent& pointer) {
+  _startPosition = pointer.Position;
   _pressedAt = CurrentClock().FrameSeconds();
 }
 
 void LongPressGesture::OnMoved() {
-  const bool hasLeft = Fingers().size() != 1 ||
-                       glm::distance(Fingers().front().Position, _start) > MaximumMillimetres * PixelsPerMillimetre();
-  if (State() == GestureState::Possible && hasLeft) SetState(GestureState::Failed);
+  const bool isOtherGesture = Fingers().size() != 1 || glm::distance(Fingers().front().Position, _startPosition) >
+                                                           MaximumMillimetres * PixelsPerMillimetre();
+  if (State() == GestureState::Possible && isOtherGesture) SetState(GestureState::Failed);
 }
 
 void LongPressGesture::OnTick() {
   if (State() != GestureState::Possible || CurrentClock().FrameSeconds() - _pressedAt < Seconds) return;
-  const PointerEvent finger = Fingers().front();
+  const PointerEvent pointer = Fingers().front();
   SetState(GestureState::Began);
-  if (IsRecognised()) LongPressed.Invoke(finger);  // unless a listener to the state has cancelled it
+  if (IsRecognised()) LongPressed.Invoke(pointer);  // a listener of StateChanged may have cancelled it
 }
 
 void LongPressGesture::CopyTo(Component& copy, const CopyMap& map) const {

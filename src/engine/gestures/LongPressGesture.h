@@ -1,4 +1,4 @@
-// One finger that rests in its place; told while it is still down.
+// Recognises a single pointer that stays in its place. LongPressed is raised while it is still pressed.
 #pragma once
 
 #include "Gesture.h"
@@ -14,12 +14,12 @@ class LongPressGesture : public Gesture {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  void OnPressed(const PointerEvent& finger) override;
+  void OnPressed(const PointerEvent& pointer) override;
   void OnMoved() override;
   void OnTick() override;
 
  private:
-  Vector2 _start{0};
+  Vector2 _startPosition{0};
   double _pressedAt = 0;
 };
 

@@ -4,36 +4,40 @@
 
 namespace plom {
 
-void PointerGesture::OnPressed(const PointerEvent& finger) {
-  _known.push_back({finger, CurrentClock().FrameSeconds()});
-  Pressed.Invoke(finger);
+void PointerGesture::OnPressed(const PointerEvent& pointer) {
+  _reported.push_back({pointer, CurrentClock().FrameSeconds()});
+  Pressed.Invoke(pointer);
 }
 
-// Longer than a tap takes, each hair's breadth is meant.
-bool PointerGesture::MayBeTap(const Known& known, const Vector2& place) {
-  constexpr double TAP_SECONDS = 0.2;
-  return !known.HasMoved && CurrentClock().FrameSeconds() < known.PressedAt + TAP_SECONDS &&
-         glm::distance(place, known.Told.Position) <= TAP_MOVE_TOLERANCE * PixelsPerMillimetre();
+// True for small movements soon after the press. Later on, even the smallest movement is reported.
+bool PointerGesture::MayBeTap(const ReportedPointer& reported, const Vector2& position) {
+  constexpr double MAX_TAP_SECONDS = 0.2;
+  return !reported.HasMoved && CurrentClock().FrameSeconds() < reported.PressedAt + MAX_TAP_SECONDS &&
+         glm::distance(position, reported.LastEvent.Position) <= TAP_MOVE_TOLERANCE * PixelsPerMillimetre();
 }
 
 void PointerGesture::OnMoved() {
-  for (PointerEvent finger : std::vector(Fingers())) {
-    const auto known = std::ranges::find(_known, finger.Finger, [](const Known& one) { return one.Told.Finger; });
-    if (known == _known.end() || known->Told.Position == finger.Position || MayBeTap(*known, finger.Position)) continue;
-    finger.Previous = known->Told.Position;
-    known->Told = finger;
-    known->HasMoved = true;
-    Moved.Invoke(finger);
+  for (PointerEvent pointer : std::vector(Fingers())) {
+    const auto reported =
+        std::ranges::find(_reported, pointer.Finger, [](const ReportedPointer& item) { return item.LastEvent.Finger; });
+    if (reported == _reported.end() || reported->LastEvent.Position == pointer.Position ||
+        MayBeTap(*reported, pointer.Position))
+      continue;
+    pointer.Previous = reported->LastEvent.Position;
+    reported->LastEvent = pointer;
+    reported->HasMoved = true;
+    Moved.Invoke(pointer);
   }
 }
 
-void PointerGesture::OnReleased(const PointerEvent& finger) {
-  if (std::erase_if(_known, [&](const Known& known) { return known.Told.Finger == finger.Finger; }) > 0)
-    Released.Invoke(finger);
+void PointerGesture::OnReleased(const PointerEvent& pointer) {
+  if (std::erase_if(_reported,
+                    [&](const ReportedPointer& reported) { return reported.LastEvent.Finger == pointer.Finger; }) > 0)
+    Released.Invoke(pointer);
 }
 
 void PointerGesture::OnCancelled() {
-  for (const Known& known : std::exchange(_known, {})) Released.Invoke(known.Told);
+  for (const ReportedPointer& reported : std::exchange(_reported, {})) Released.Invoke(reported.LastEvent);
 }
 
 }  // namespace plom

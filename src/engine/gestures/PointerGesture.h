@@ -1,4 +1,4 @@
-// Plain presses, moves and releases; other recognisers go on beside it.
+// Reports plain presses, moves and releases. Other gestures succeed independently of it.
 #pragma once
 
 #include "Gesture.h"
@@ -8,27 +8,27 @@ namespace plom {
 class PointerGesture : public Gesture {
  public:
   Event<const PointerEvent&> Pressed;
-  // With the place at the last event as the previous one. A tap that strays does not move: what may yet be one is told
-  // later, and whole.
+  // `Previous` is the position in the event before this one. Small movements that may belong to a tap are not reported
+  // at once, but are part of the next event.
   Event<const PointerEvent&> Moved;
   Event<const PointerEvent&> Released;  // also when cancelled
 
  protected:
   bool IsPassive() const override { return true; }
-  void OnPressed(const PointerEvent& finger) override;
+  void OnPressed(const PointerEvent& pointer) override;
   void OnMoved() override;
-  void OnReleased(const PointerEvent& finger) override;
+  void OnReleased(const PointerEvent& pointer) override;
   void OnCancelled() override;
 
  private:
-  struct Known {
-    PointerEvent Told;  // as listeners know it
+  struct ReportedPointer {
+    PointerEvent LastEvent;  // as last reported to listeners
     double PressedAt;
     bool HasMoved = false;
   };
-  static bool MayBeTap(const Known& known, const Vector2& place);
+  static bool MayBeTap(const ReportedPointer& reported, const Vector2& position);
 
-  std::vector<Known> _known;
+  std::vector<ReportedPointer> _reported;
 };
 
 }  // namespace plom

@@ -13,10 +13,10 @@ void PointerTracker::Update(const std::vector<PointerEvent>& pointers) {
   }
 }
 
-void PointerTracker::OnEnabled() { ++_running; }
+void PointerTracker::OnEnabled() { ++_enabledCount; }
 
 void PointerTracker::OnDisabled() {
-  --_running;
+  --_enabledCount;
   Update({});
 }
 

@@ -1,5 +1,5 @@
-// Tells when the first pointer comes over an object or one of its children, and when no pointer is left there. The two
-// always come in turn, also when the object is hidden or destroyed.
+// Raises Over when the first pointer comes over an object or one of its children, and Out when the last one has left.
+// The two events always alternate, even if the object is hidden or destroyed.
 #pragma once
 
 #include <memory>
@@ -22,17 +22,17 @@ class PointerTracker : public Component {
   void OnDisabled() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
-  // The touch handling says which pointers are over the object now.
+  // Only for the touch handling, which passes all pointers that are over the object now.
   void Update(const std::vector<PointerEvent>& pointers);
-  static bool IsAnyRunning() { return _running > 0; }
+  static bool IsAnyEnabled() { return _enabledCount > 0; }
 
  protected:
   virtual void OnOver(const PointerEvent& pointer) { Over.Invoke(pointer); }
   virtual void OnOut(const PointerEvent& pointer) { Out.Invoke(pointer); }
 
  private:
-  inline static int _running = 0;
-  std::unique_ptr<PointerEvent> _pointer;  // one of those over the object
+  inline static int _enabledCount = 0;
+  std::unique_ptr<PointerEvent> _pointer;  // one of those over the object, or null
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// What lies under a finger.
+// Pointers, and the objects under them. Each touch has a pointer, and one more is always at the centre of the screen.
 #pragma once
 
 #include <vector>
@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// The finger that hovers at the screen's centre has this number: never pressed, not counted, blind to canvases.
+// The id of the pointer at the centre of the screen. It is never pressed or counted, and does not hit canvases.
 inline constexpr int CENTRE_POINTER = -1;
 
 struct PointerHit {
@@ -20,10 +20,10 @@ struct PointerHit {
   bool IsCanvas = false;
 };
 
-// What fingers do is measured on the glass: one phone's pixels are half as large as another's.
+// Touches are measured in millimetres on the screen, because phones have pixels of different sizes.
 float PixelsPerMillimetre();
-inline constexpr float TAP_MOVE_TOLERANCE =
-    3.2f;  // millimetres; no farther strays a finger that means to stay or to come back
+// A pointer that moves up to this many millimetres still counts as unmoved.
+inline constexpr float TAP_MOVE_TOLERANCE = 3.2f;
 
 struct PointerEvent {
   int Finger = 0;
@@ -32,19 +32,19 @@ struct PointerEvent {
   PointerHit Hit;
 };
 
-// Topmost first: canvases by order, then colliders through the main camera. Objects on the layer "Ignore Raycast" are
-// never hit.
+// Returns all objects at this pixel, the topmost first: canvases by their order, then the colliders that the main
+// camera sees. Objects on the layer "Ignore Raycast" are never hit.
 std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases = true);
 
-// Canvases offer their widgets here; the top one first.
+// Implemented by canvases. HitAll returns the widgets at this pixel, the topmost first.
 class IPointerSurface {
  public:
   virtual ~IPointerSurface() = default;
-  virtual int PointerOrder() const = 0;  // higher is nearer to the user
+  virtual int PointerOrder() const = 0;  // surfaces with a higher order are on top
   virtual std::vector<PointerHit> HitAll(const Vector2& pixel) const = 0;
 };
-// It is asked while its component is active and enabled. Of surfaces with equal orders the nearer one counts, then the
-// one that was registered last; registering again moves it there.
+// The surface is used while its component is active and enabled. Of surfaces with equal orders, the nearest is on top,
+// then the one that was registered last. Registering a surface again makes it the last one.
 void RegisterPointerSurface(Component& surface);
 
 }  // namespace plom

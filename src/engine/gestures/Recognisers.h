@@ -1,4 +1,4 @@
-// All recognisers.
+// Includes all gesture recognisers.
 #pragma once
 
 #include "FlickGesture.h"

@@ -1,4 +1,4 @@
-// What can be hit somewhere on the screen. Whoever draws widgets knows it.
+// All widgets that a touch can hit anywhere on the screen. The canvases provide the function that lists them.
 #pragma once
 
 #include <vector>

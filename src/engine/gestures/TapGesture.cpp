@@ -4,30 +4,30 @@
 
 namespace plom {
 
-void TapGesture::OnPressed(const PointerEvent& finger) {
-  _start = finger.Position;
-  _target = finger.Hit.Target;
+void TapGesture::OnPressed(const PointerEvent& pointer) {
+  _startPosition = pointer.Position;
+  _target = pointer.Hit.Target;
   _pressedAt = CurrentClock().FrameSeconds();
   if (Fingers().size() > 1) SetState(GestureState::Failed);
 }
 
-bool TapGesture::IsNear(const Vector2& place, const Vector2& other) const {
-  return glm::distance(place, other) <= MaximumMillimetres * PixelsPerMillimetre();
+bool TapGesture::IsNear(const Vector2& a, const Vector2& b) const {
+  return glm::distance(a, b) <= MaximumMillimetres * PixelsPerMillimetre();
 }
 
 void TapGesture::OnMoved() {
-  if (!IsNear(Fingers().front().Position, _start)) SetState(GestureState::Failed);
+  if (!IsNear(Fingers().front().Position, _startPosition)) SetState(GestureState::Failed);
 }
 
-void TapGesture::OnReleased(const PointerEvent& finger) {
+void TapGesture::OnReleased(const PointerEvent& pointer) {
   if (State() != GestureState::Possible) return;
-  const bool isNext = _pressedAt - _lastTapAt <= MaximumSeconds && IsNear(_start, _lastTap);
-  const int count = _count = isNext ? _count + 1 : 1;
-  _lastTap = _start;
+  const bool continuesSeries = _pressedAt - _lastTapAt <= MaximumSeconds && IsNear(_startPosition, _lastTapPosition);
+  const int count = _count = continuesSeries ? _count + 1 : 1;
+  _lastTapPosition = _startPosition;
   _lastTapAt = CurrentClock().FrameSeconds();
   if (count < RequiredTaps) return;
   SetState(GestureState::Ended);
-  Tapped.Invoke(finger, count);
+  Tapped.Invoke(pointer, count);
 }
 
 void TapGesture::CopyTo(Component& copy, const CopyMap& map) const {

@@ -1,4 +1,4 @@
-// A press that stays in its place, however long; several in a row are counted.
+// Recognises a press of any length that stays in its place. Counts taps that follow each other quickly.
 #pragma once
 
 #include "Gesture.h"
@@ -11,23 +11,23 @@ class TapGesture : public Gesture {
   double MaximumSeconds = 0.5;                    // between taps
   float MaximumMillimetres = TAP_MOVE_TOLERANCE;  // from press to release, and between taps
   Event<const PointerEvent&, int /*count*/> Tapped;
-  // What lay under the finger when it came: the hand may have moved since.
+  // The object under the pointer at the time of the press. The phone may have moved since.
   const Ref<SceneObject>& Target() const { return _target; }
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  void OnPressed(const PointerEvent& finger) override;
+  void OnPressed(const PointerEvent& pointer) override;
   void OnMoved() override;
-  void OnReleased(const PointerEvent& finger) override;
+  void OnReleased(const PointerEvent& pointer) override;
 
  private:
-  bool IsNear(const Vector2& place, const Vector2& other) const;
+  bool IsNear(const Vector2& a, const Vector2& b) const;
 
-  Vector2 _start{0};
+  Vector2 _startPosition{0};
   Ref<SceneObject> _target;
   double _pressedAt = 0;
-  Vector2 _lastTap{0};
+  Vector2 _lastTapPosition{0};
   double _lastTapAt = -1e9;
   int _count = 0;
 };

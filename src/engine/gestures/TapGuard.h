@@ -1,4 +1,4 @@
-// Which fingers count.
+// Ignores taps that the user made before they could see what is now under the pointer.
 #pragma once
 
 #include <functional>
@@ -9,26 +9,26 @@
 
 namespace plom {
 
-// On a button that does what can't be taken back: once it has come up under the last tap, it takes no finger, wherever
-// on it, until its user can have seen it.
+// Add it to a button whose action cannot be undone. If the button appears where the user has just tapped, all presses
+// on it are ignored until the user has had time to see it.
 class TapGuard : public Component {
  public:
-  // It does one more deed with each press: a second tap does nothing until its user can have seen what the first has
-  // done.
+  // For a button that acts again with each press: the next press is ignored until the user has had time to see the
+  // result of the last one.
   bool GuardsRepeatedTaps = false;
 
   void OnEnabled() override { ActiveList<TapGuard>::Enter(this); }
   void OnDisabled() override { ActiveList<TapGuard>::Leave(this); }
 };
 
-// Whoever is told of a finger has all others press nothing until isOver; what they move goes on. Told of none, every
-// finger waits.
+// Until isOver returns true, other pointers cannot tap, but their drags go on. Called while a gesture handles a
+// pointer, it does not affect that pointer. Otherwise it affects all pointers.
 void BlockOtherFingers(std::function<bool()> isOver);
-// Recognisers hear of one right now.
+// True while gestures and their listeners handle touches.
 bool IsHandlingFinger();
 
-// A button goes by itself within so many seconds, while a finger may be on its way to it: for a moment that one presses
-// nothing of what comes in its place. Pixels.
-void IgnoreLateTap(const Vector2& place, float reach, double seconds);
+// Call it when a button disappears by itself within this time. If the user then taps where it was, the tap is ignored
+// for a moment, and does not press what has appeared there. The position and the radius are in pixels.
+void IgnoreLateTap(const Vector2& centre, float radius, double seconds);
 
 }  // namespace plom

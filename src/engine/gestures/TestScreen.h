@@ -1,4 +1,4 @@
-// The screen of tests.
+// A simulated phone screen for tests.
 #pragma once
 
 #include <algorithm>
@@ -11,19 +11,20 @@
 
 namespace plom {
 
-// 400 × 800 pixels upright. The keyboard rises as fast as the test says, in frames of its own.
+// 400 × 800 pixels in portrait. The keyboard opens step by step.
 class TestScreen : public IScreen {
  public:
-  ScreenOrientation Now = ScreenOrientation::Portrait;
-  bool IsLocked = false, IsShown = false;
-  float Dots = 254;                // an inch: ten a millimetre
-  float Height = 300, Rise = 300;  // of the keyboard in pixels; pixels a frame
+  ScreenOrientation Now = ScreenOrientation::Portrait;  // also of the phone itself
+  bool IsLocked = false, IsKeyboardOpen = false;
+  float Dots = 254;                    // per inch, which makes 10 per millimetre
+  float KeyboardPixels = 300;          // of the open keyboard
+  float KeyboardPixelsPerFrame = 300;  // by which it rises in each step of 0.04 s
 
   void Turn(ScreenOrientation orientation) {
     Now = orientation;
-    const bool isLying =
+    const bool isLandscape =
         orientation == ScreenOrientation::LandscapeLeft || orientation == ScreenOrientation::LandscapeRight;
-    isLying ? SetScreenSize(800, 400) : SetScreenSize(400, 800);
+    isLandscape ? SetScreenSize(800, 400) : SetScreenSize(400, 800);
   }
 
   glm::vec2 Size() const override { return ScreenSize(); }
@@ -37,20 +38,21 @@ class TestScreen : public IScreen {
   ScreenOrientation HeldOrientation() const override { return Now; }
   void LockOrientation(ScreenOrientation) override { IsLocked = true; }
   void AllowEveryOrientation() override { IsLocked = false; }
-  void ShowKeyboard(KeyboardKind) override { IsShown = true; }
-  void HideKeyboard() override { IsShown = false; }
-  bool IsKeyboardShown() const override { return IsShown; }
+  void ShowKeyboard(KeyboardKind) override { IsKeyboardOpen = true; }
+  void HideKeyboard() override { IsKeyboardOpen = false; }
+  bool IsKeyboardShown() const override { return IsKeyboardOpen; }
   float KeyboardHeight() const override {
-    constexpr double FRAME = 0.04;  // seconds
+    constexpr double FRAME_SECONDS = 0.04;
     const double now = CurrentClock().FrameSeconds();
-    if (!IsShown) _shownAt.reset();
-    if (!IsShown) return 0;
-    if (!_shownAt) _shownAt = now;
-    return std::min(Height, Rise * static_cast<float>(std::floor((now - *_shownAt) / FRAME) + 1));
+    if (!IsKeyboardOpen) _openedAt.reset();
+    if (!IsKeyboardOpen) return 0;
+    if (!_openedAt) _openedAt = now;
+    return std::min(KeyboardPixels,
+                    KeyboardPixelsPerFrame * static_cast<float>(std::floor((now - *_openedAt) / FRAME_SECONDS) + 1));
   }
 
  private:
-  mutable std::optional<double> _shownAt;  // seconds
+  mutable std::optional<double> _openedAt;  // seconds
 };
 
 }  // namespace plom

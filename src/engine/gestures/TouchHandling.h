@@ -1,4 +1,4 @@
-// Brings the fingers of each frame to the objects under them.
+// Passes the touches of each frame to the gestures of the objects under them.
 #pragma once
 
 #include <vector>
@@ -9,10 +9,10 @@
 
 namespace plom {
 
-// Called by the frame loop between routines and first-frame hooks; reads CurrentPhone().Touches.
+// The engine calls this once a frame, after routines and before OnFirstFrame. It reads CurrentPhone().Touches.
 void HandleTouches();
 
-// For another phone: the last tap changes what the next one does.
+// Call it after a change of the phone in tests. Otherwise the last tap on the old phone may affect the next one.
 void ForgetLastTap();
 
 // Raised once at the end of each frame's touch handling.
@@ -21,9 +21,9 @@ Event<>& TouchFrameFinished();
 std::vector<PointerEvent> PressedFingers();
 inline int PressedFingerCount() { return static_cast<int>(PressedFingers().size()); }
 
-// Recognisers on the objects that are pressed now, and on those above them.
-std::vector<Ref<Gesture>> GesturesUnderFingers();
-// The others that share a finger with this one.
-std::vector<Ref<Gesture>> GesturesBeside(const Gesture& gesture);
+// Returns the gestures of the objects that are pressed now, and of their ancestors.
+std::vector<Ref<Gesture>> GesturesUnderPointers();
+// Returns all other gestures that share a pointer with this one.
+std::vector<Ref<Gesture>> GesturesSharingPointer(const Gesture& gesture);
 
 }  // namespace plom

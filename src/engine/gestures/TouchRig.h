@@ -1,4 +1,4 @@
-// Fingers for tests.
+// Simulated touches for tests.
 #pragma once
 
 #include "Camera.h"
@@ -27,28 +27,28 @@ class TouchRig : public TestRig {
     SetScreenSize(400, 800);
   }
 
-  // One frame with a finger in that phase.
-  void Put(TouchPhase phase, const Vector2& place, int finger = 0) {
-    const Vector2 previous = phase == TouchPhase::Began ? place : _places[finger];
-    _touches->Now.push_back({finger, phase, place, previous});
-    _places[finger] = place;
+  // Adds a touch to the next frame.
+  void Put(TouchPhase phase, const Vector2& position, int pointerId = 0) {
+    const Vector2 previous = phase == TouchPhase::Began ? position : _positions[pointerId];
+    _touches->Now.push_back({pointerId, phase, position, previous});
+    _positions[pointerId] = position;
   }
   void Frame() {
     RunFrames();
     _touches->Now.clear();
     _touches->Typed.clear();
   }
-  void Press(const Vector2& place) { Put(TouchPhase::Began, place), Frame(); }
-  void MoveTo(const Vector2& place) { Put(TouchPhase::Moved, place), Frame(); }
-  void Lift(const Vector2& place) { Put(TouchPhase::Ended, place), Frame(); }
-  void Tap(const Vector2& place) { Press(place), Lift(place); }
+  void Press(const Vector2& position) { Put(TouchPhase::Began, position), Frame(); }
+  void MoveTo(const Vector2& position) { Put(TouchPhase::Moved, position), Frame(); }
+  void Lift(const Vector2& position) { Put(TouchPhase::Ended, position), Frame(); }
+  void Tap(const Vector2& position) { Press(position), Lift(position); }
   void Type(KeyInput key) { _touches->Typed.push_back(std::move(key)); }
 
   const std::shared_ptr<TestScreen> Screen = std::make_shared<TestScreen>();
 
  private:
   std::shared_ptr<FakeTouches> _touches = std::make_shared<FakeTouches>();
-  std::map<int, Vector2> _places;
+  std::map<int, Vector2> _positions;
 };
 
 }  // namespace plom

@@ -4,51 +4,51 @@
 
 namespace plom {
 
-void TransformGesture::Remember() {
-  _before.clear();
-  for (const PointerEvent& finger : Fingers()) _before.push_back(finger.Position);
+void TransformGesture::StorePositions() {
+  _previousPositions.clear();
+  for (const PointerEvent& pointer : Fingers()) _previousPositions.push_back(pointer.Position);
 }
 
-void TransformGesture::OnPressed(const PointerEvent&) { Remember(); }
+void TransformGesture::OnPressed(const PointerEvent&) { StorePositions(); }
 
-// From the places at the last event to those of now.
-void TransformGesture::Measure() {
+// Computes the change from the previous to the current positions.
+void TransformGesture::ComputeDeltas() {
   const std::vector<PointerEvent>& fingers = Fingers();
   const auto count = static_cast<float>(fingers.size());
-  Vector2 before(0), now(0);
+  Vector2 previousCentre(0), centre(0);
   for (std::size_t i = 0; i < fingers.size(); ++i) {
-    before += _before[i] / count;
-    now += fingers[i].Position / count;
+    previousCentre += _previousPositions[i] / count;
+    centre += fingers[i].Position / count;
   }
-  float radians = 0, reachBefore = 0, reachNow = 0;
+  float radians = 0, spreadBefore = 0, spreadNow = 0;
   for (std::size_t i = 0; i < fingers.size() && fingers.size() > 1; ++i) {
-    const Vector2 a = _before[i] - before, b = fingers[i].Position - now;
+    const Vector2 a = _previousPositions[i] - previousCentre, b = fingers[i].Position - centre;
     radians += std::atan2(a.x * b.y - a.y * b.x, glm::dot(a, b)) / count;
-    reachBefore += glm::length(a);
-    reachNow += glm::length(b);
+    spreadBefore += glm::length(a);
+    spreadNow += glm::length(b);
   }
-  const bool canScale = reachBefore > 1 && reachNow > 1;  // not with fingers in one place
-  DeltaPixels = Kinds & TRANSFORM_TRANSLATION ? now - before : Vector2(0);
+  const bool canScale = spreadBefore > 1 && spreadNow > 1;  // not if all pointers are at one point
+  DeltaPixels = Kinds & TRANSFORM_TRANSLATION ? centre - previousCentre : Vector2(0);
   DeltaRotationDegrees = Kinds & TRANSFORM_ROTATION ? radians * 180 / std::numbers::pi_v<float> : 0;
-  DeltaScale = Kinds & TRANSFORM_SCALING && canScale ? reachNow / reachBefore : 1;
-  PreviousCentrePixels = before;
-  CentrePixels = now;
+  DeltaScale = Kinds & TRANSFORM_SCALING && canScale ? spreadNow / spreadBefore : 1;
+  PreviousCentrePixels = previousCentre;
+  CentrePixels = centre;
   ActiveKinds = (DeltaPixels != Vector2(0) ? TRANSFORM_TRANSLATION : 0) |
                 (DeltaRotationDegrees != 0 ? TRANSFORM_ROTATION : 0) | (DeltaScale != 1 ? TRANSFORM_SCALING : 0);
 }
 
-bool TransformGesture::IsFarEnough() const {
-  constexpr float MINIMUM_DEGREES = 3, MINIMUM_STRETCH = 0.03f;
+bool TransformGesture::HasMovedFarEnough() const {
+  constexpr float MINIMUM_DEGREES = 3, MINIMUM_SCALING = 0.03f;
   return glm::length(DeltaPixels) >= MinimumMillimetres * PixelsPerMillimetre() ||
-         std::abs(DeltaRotationDegrees) >= MINIMUM_DEGREES || std::abs(DeltaScale - 1) >= MINIMUM_STRETCH;
+         std::abs(DeltaRotationDegrees) >= MINIMUM_DEGREES || std::abs(DeltaScale - 1) >= MINIMUM_SCALING;
 }
 
 void TransformGesture::OnMoved() {
   const auto count = static_cast<int>(Fingers().size());
-  if (count < MinimumFingers || (MaximumFingers > 0 && count > MaximumFingers)) return Remember();
-  Measure();
-  if (State() == GestureState::Possible && ActiveKinds != 0 && !(IsFarEnough() && MayBegin())) return;
-  Remember();
+  if (count < MinimumPointers || (MaximumPointers > 0 && count > MaximumPointers)) return StorePositions();
+  ComputeDeltas();
+  if (State() == GestureState::Possible && ActiveKinds != 0 && !(HasMovedFarEnough() && MayBegin())) return;
+  StorePositions();
   if (ActiveKinds == 0) return;
   if (State() == GestureState::Possible) {
     SetState(GestureState::Began);
@@ -61,13 +61,13 @@ void TransformGesture::OnMoved() {
 }
 
 void TransformGesture::OnReleased(const PointerEvent&) {
-  Remember();
+  StorePositions();
   if (!Fingers().empty() || !IsRecognised()) return;
   SetState(GestureState::Ended);
   TransformCompleted.Invoke();
 }
 
-// Between Began and Changed it is the raiser of TransformStarted who tells.
+// If the gesture is cancelled between Began and Changed, OnMoved raises the event.
 void TransformGesture::OnCancelled() {
   if (PreviousState() == GestureState::Changed) TransformCompleted.Invoke();
 }
@@ -76,8 +76,8 @@ void TransformGesture::CopyTo(Component& copy, const CopyMap& map) const {
   Gesture::CopyTo(copy, map);
   auto& transform = static_cast<TransformGesture&>(copy);
   transform.Kinds = Kinds;
-  transform.MinimumFingers = MinimumFingers;
-  transform.MaximumFingers = MaximumFingers;
+  transform.MinimumPointers = MinimumPointers;
+  transform.MaximumPointers = MaximumPointers;
   transform.MinimumMillimetres = MinimumMillimetres;
 }
 

@@ -1,5 +1,5 @@
-// Fingers that drag, turn and stretch. The first event brings the whole way since the press, so what is dragged stays
-// under the fingers. Each event comes with the state Changed.
+// Recognises pointers that drag, rotate and scale an object. The first event contains the whole movement since the
+// press, so that the dragged object stays under the pointers. State() is Changed at each event.
 #pragma once
 
 #include "Gesture.h"
@@ -11,11 +11,11 @@ enum TransformKind : int { TRANSFORM_TRANSLATION = 1, TRANSFORM_ROTATION = 2, TR
 class TransformGesture : public Gesture {
  public:
   int Kinds = TRANSFORM_TRANSLATION | TRANSFORM_ROTATION | TRANSFORM_SCALING;
-  int MinimumFingers = 1;
-  int MaximumFingers = 0;           // 0: any
-  float MinimumMillimetres = 1.6f;  // until it begins
+  int MinimumPointers = 1;
+  int MaximumPointers = 0;          // 0 if unlimited
+  float MinimumMillimetres = 1.6f;  // it begins after this distance, or a small rotation or scaling
 
-  // Since the last event.
+  // The change since the last event.
   Vector2 DeltaPixels{0};
   float DeltaRotationDegrees = 0;  // counter-clockwise
   float DeltaScale = 1;
@@ -29,19 +29,19 @@ class TransformGesture : public Gesture {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  void OnPressed(const PointerEvent& finger) override;
+  void OnPressed(const PointerEvent& pointer) override;
   void OnMoved() override;
-  void OnReleased(const PointerEvent& finger) override;
+  void OnReleased(const PointerEvent& pointer) override;
   void OnCancelled() override;
-  // Whether the way since the press is one that it follows. Else the fingers are left to others.
+  // While false, the gesture does not begin, and other gestures can use the movement since the press.
   virtual bool MayBegin() const { return true; }
 
  private:
-  void Remember();
-  void Measure();
-  bool IsFarEnough() const;
+  void StorePositions();
+  void ComputeDeltas();
+  bool HasMovedFarEnough() const;
 
-  std::vector<Vector2> _before;  // where each finger was at the last event
+  std::vector<Vector2> _previousPositions;  // of each pointer, at the last event
 };
 
 }  // namespace plom

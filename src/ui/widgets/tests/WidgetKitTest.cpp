@@ -171,9 +171,9 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
   };
   for (const auto& [name, keyboard, rise, lifted] : {Case{"tall", 300, 300, 250}, Case{"sliding", 300, 40, 250},
                                                      Case{"short", 100, 100, 50}, Case{"floating", 0, 0, 0}}) {
-    Screen->Height = keyboard;
-    Screen->Rise = rise;
-    Screen->IsShown = true;
+    Screen->KeyboardPixels = keyboard;
+    Screen->KeyboardPixelsPerFrame = rise;
+    Screen->IsKeyboardOpen = true;
     lift.PlaceFieldAboveKeyboard(&field);
     EXPECT_TRUE(Screen->IsLocked);
     EXPECT_TRUE(lift.InteractionBlocker->IsActive());
@@ -183,11 +183,11 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
     lift.ReplaceFieldToDefaultPosition();
     EXPECT_NEAR(screen.AnchoredPosition().y, 0, 0.5) << name;
     EXPECT_FALSE(Screen->IsLocked);
-    Screen->IsShown = false;
+    Screen->IsKeyboardOpen = false;
     EXPECT_EQ(Screen->KeyboardHeight(), 0);
   }
-  Screen->Height = Screen->Rise = 300;
-  Screen->IsShown = true;
+  Screen->KeyboardPixels = Screen->KeyboardPixelsPerFrame = 300;
+  Screen->IsKeyboardOpen = true;
   lift.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
   Screen->Turn(ScreenOrientation::LandscapeLeft);  // as held, and let go with the field
@@ -259,14 +259,14 @@ TEST_F(Kit, AButtonAboveTheKeyboardIsClickedBeforeItSinks) {
   field.Focus();
   Rig.RunFrames(2);
   const Vector2 place = Centre(button);
-  EXPECT_GT(place.y, Screen->Height);
+  EXPECT_GT(place.y, Screen->KeyboardPixels);
   Rig.Press(place);
   Rig.RunFrames(3);
-  EXPECT_FALSE(Screen->IsShown);
+  EXPECT_FALSE(Screen->IsKeyboardOpen);
   Rig.Lift(place);
   EXPECT_EQ(clicks, 1);
   Rig.RunFrames();
-  EXPECT_LT(Centre(button).y, Screen->Height);
+  EXPECT_LT(Centre(button).y, Screen->KeyboardPixels);
 }
 
 TEST_F(Kit, OnALyingPhoneTheButtonsGiveWayToWhatIsTyped) {
@@ -553,7 +553,7 @@ TEST_F(Kit, NothingTheUserDoesLocksTheScreen) {
       case 3:
         if (!Screen->IsLocked) Turn(static_cast<ScreenOrientation>(pick(4)));
         break;
-      case 4: Screen->Height = static_cast<float>(pick(3) * 150); break;
+      case 4: Screen->KeyboardPixels = static_cast<float>(pick(3) * 150); break;
       case 5: swipe.ForcedStop(); break;
       case 6:  // as a turn does with the other variant
         swipe.Object().SetActive(false);
