@@ -1,5 +1,5 @@
-// Every active and enabled component of a type, without a search: the type enters itself in OnEnabled and leaves in
-// OnDisabled.
+// A list of all active and enabled components of a type. They add themselves in OnEnabled and remove themselves in
+// OnDisabled, so no search is needed.
 #pragma once
 
 #include <unordered_map>
@@ -10,36 +10,37 @@ namespace plom {
 template <class T>
 class ActiveList {
  public:
-  // In the order in which they came.
+  // In the order in which they were enabled.
   static const std::vector<T*>& All() {
-    if (!Left().empty()) DropLeft();
+    if (!Removals().empty()) ApplyRemovals();
     return Items();
   }
   static void Enter(T* item) { Items().push_back(item); }
   static void Leave(T* item) {
-    ++Left()[item];
-    if (2 * Left().size() > Items().size()) DropLeft();
+    ++Removals()[item];
+    if (2 * Removals().size() > Items().size()) ApplyRemovals();
   }
 
  private:
-  // Thousands may leave in one frame, so many are dropped together. Who has come back stands behind its old place.
-  static void DropLeft() {
+  // Removes many items together, as thousands may be disabled in one frame. An item that has been enabled again has two
+  // entries: the older one is removed.
+  static void ApplyRemovals() {
     std::erase_if(Items(), [](T* item) {
-      const auto left = Left().find(item);
-      if (left == Left().end() || left->second == 0) return false;
-      --left->second;
+      const auto removals = Removals().find(item);
+      if (removals == Removals().end() || removals->second == 0) return false;
+      --removals->second;
       return true;
     });
-    Left().clear();
+    Removals().clear();
   }
 
   static std::vector<T*>& Items() {
     static std::vector<T*> items;
     return items;
   }
-  static std::unordered_map<T*, int>& Left() {  // how often each has left since the last look
-    static std::unordered_map<T*, int> left;
-    return left;
+  static std::unordered_map<T*, int>& Removals() {  // number of entries of each item that are still to be removed
+    static std::unordered_map<T*, int> removals;
+    return removals;
   }
 };
 

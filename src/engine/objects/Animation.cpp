@@ -11,13 +11,13 @@ auto ValueAt(const std::vector<Key>& keys, double seconds) {
   const auto next = std::find_if(keys.begin(), keys.end(), [&](const Key& key) { return key.Seconds > seconds; });
   if (next == keys.end()) return keys.back().Value;
   if (next == keys.begin()) return next->Value;
-  const auto last = std::prev(next);
-  const auto share = static_cast<float>((seconds - last->Seconds) / (next->Seconds - last->Seconds));
-  const float eased = share * share * (3 - 2 * share);
-  return last->Value + (next->Value - last->Value) * eased;
+  const auto previous = std::prev(next);
+  const auto progress = static_cast<float>((seconds - previous->Seconds) / (next->Seconds - previous->Seconds));
+  const float eased = progress * progress * (3 - 2 * progress);
+  return previous->Value + (next->Value - previous->Value) * eased;
 }
 
-void Place(SceneObject& object, PlacementPart part, const Vector3& value) {
+void SetPlacementPart(SceneObject& object, PlacementPart part, const Vector3& value) {
   switch (part) {
     case PlacementPart::Position: return object.SetLocalPosition(value);
     case PlacementPart::Rotation: return object.SetLocalEuler(value);
@@ -37,18 +37,19 @@ double AnimationClip::Length() const {
 }
 
 void Animator::AddClip(AnimationClip clip) {
-  std::erase_if(_clips, [&](const auto& known) { return known->Name == clip.Name; });
+  std::erase_if(_clips, [&](const auto& existing) { return existing->Name == clip.Name; });
   _clips.push_back(std::make_shared<AnimationClip>(std::move(clip)));
 }
 
 void Animator::Play(std::string_view name) {
-  const auto clip = std::find_if(_clips.begin(), _clips.end(), [&](const auto& known) { return known->Name == name; });
+  const auto clip =
+      std::find_if(_clips.begin(), _clips.end(), [&](const auto& existing) { return existing->Name == name; });
   if (clip == _clips.end()) throw std::invalid_argument("There is no clip " + std::string(name) + ".");
   const auto playing = _playing = *clip;
   _seconds = 0;
   _nextEvent = 0;
-  ++_plays;
-  Show(*playing, 0);
+  ++_playCount;
+  Apply(*playing, 0);
 }
 
 void Animator::Stop() { _playing = nullptr; }
@@ -56,14 +57,14 @@ void Animator::Stop() { _playing = nullptr; }
 void Animator::OnEveryFrame() {
   const auto clip = _playing;
   if (!clip) return;
-  const int play = _plays;
-  const auto isOn = [&] { return _playing == clip && _plays == play; };
+  const int playCount = _playCount;
+  const auto isStillPlaying = [&] { return _playing == clip && _playCount == playCount; };
   _seconds += CurrentClock().FrameDelta();
-  Show(*clip, _seconds);
-  while (isOn() && _nextEvent < clip->Events.size() && clip->Events[_nextEvent].Seconds <= _seconds)
-    clip->Events[_nextEvent++].Happen();
+  Apply(*clip, _seconds);
+  while (isStillPlaying() && _nextEvent < clip->Events.size() && clip->Events[_nextEvent].Seconds <= _seconds)
+    clip->Events[_nextEvent++].Callback();
   const double length = clip->Length();
-  if (!isOn() || _seconds < length) return;
+  if (!isStillPlaying() || _seconds < length) return;
   if (clip->Loop) {
     _seconds = length > 0 ? std::fmod(_seconds, length) : 0;
     _nextEvent = 0;
@@ -72,11 +73,11 @@ void Animator::OnEveryFrame() {
   }
 }
 
-void Animator::Show(const AnimationClip& clip, double seconds) const {
+void Animator::Apply(const AnimationClip& clip, double seconds) const {
   for (const AnimationTrack& track : clip.Tracks)
     if (!track.Keys.empty()) track.Set(ValueAt(track.Keys, seconds));
   for (const PlacementTrack& track : clip.Placements)
-    if (!track.Keys.empty()) Place(Object(), track.Part, ValueAt(track.Keys, seconds));
+    if (!track.Keys.empty()) SetPlacementPart(Object(), track.Part, ValueAt(track.Keys, seconds));
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Clips of changing values, played by name.
+// Animation clips: values that change over time. They are played by name.
 #pragma once
 
 #include <functional>
@@ -16,7 +16,7 @@ struct Keyframe {
   float Value;
 };
 
-// One value that changes smoothly from key to key.
+// One value that changes smoothly from keyframe to keyframe.
 struct AnimationTrack {
   std::function<void(float)> Set;
   std::vector<Keyframe> Keys;  // by rising time
@@ -27,9 +27,9 @@ struct PlacementKeyframe {
   Vector3 Value;
 };
 
-enum class PlacementPart { Position, Rotation, Scale };  // below the parent; rotation in Euler degrees
+enum class PlacementPart { Position, Rotation, Scale };  // relative to the parent; rotation in Euler degrees
 
-// Moves the animator's own object.
+// Moves, rotates or scales the Animator's object.
 struct PlacementTrack {
   PlacementPart Part;
   std::vector<PlacementKeyframe> Keys;  // by rising time
@@ -37,7 +37,7 @@ struct PlacementTrack {
 
 struct AnimationEvent {
   double Seconds;
-  std::function<void()> Happen;
+  std::function<void()> Callback;
 };
 
 struct AnimationClip {
@@ -52,9 +52,9 @@ struct AnimationClip {
 
 class Animator : public Component {
  public:
-  // A clip of the same name is replaced.
+  // Replaces a clip with the same name.
   void AddClip(AnimationClip clip);
-  // Replaces a running clip together with its pending events. An unknown name is an std::invalid_argument.
+  // Stops the running clip, whose remaining events are not raised. Throws std::invalid_argument for an unknown name.
   void Play(std::string_view name);
   void Stop();
   bool IsPlaying() const { return static_cast<bool>(_playing); }
@@ -63,13 +63,13 @@ class Animator : public Component {
   void OnEveryFrame() override;
 
  private:
-  void Show(const AnimationClip& clip, double seconds) const;
+  void Apply(const AnimationClip& clip, double seconds) const;
 
   std::vector<std::shared_ptr<AnimationClip>> _clips;
-  std::shared_ptr<AnimationClip> _playing;  // shared: an event may replace it
+  std::shared_ptr<AnimationClip> _playing;  // shared, as an event may replace the clip while it runs
   double _seconds = 0;
   std::size_t _nextEvent = 0;
-  int _plays = 0;  // tells whether an event has started the same clip anew
+  int _playCount = 0;  // shows whether an event has restarted the same clip
 };
 
 }  // namespace plom

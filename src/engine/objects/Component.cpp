@@ -15,9 +15,9 @@ void Component::SetEnabled(bool enabled) {
   _object->SubtreeChanged();
   if (!_object->IsActive()) return;
   if (enabled)
-    World::Current().Run(this);
+    World::Current().Activate(this);
   else
-    World::Current().Rest(this);
+    World::Current().Deactivate(this);
 }
 
 bool Component::IsActiveAndEnabled() const { return _isEnabled && _object && _object->IsActive(); }
@@ -26,33 +26,33 @@ void Component::BoundsChanged() const {
   if (_object) _object->BoundsChanged();
 }
 
-Component::Started& Component::WhatIsStarted() {
-  if (!_started) _started = std::make_unique<Started>();
-  return *_started;
+Component::RoutinesAndTimers& Component::GetRoutinesAndTimers() {
+  if (!_routinesAndTimers) _routinesAndTimers = std::make_unique<RoutinesAndTimers>();
+  return *_routinesAndTimers;
 }
 
 RoutineHandle Component::StartRoutine(Routine routine) {
-  auto& routines = WhatIsStarted().Routines;
-  if (routines.size() == routines.capacity()) {  // ended ones go now and then, so that thousands can be started
+  auto& routines = GetRoutinesAndTimers().Routines;
+  if (routines.size() == routines.capacity()) {  // removes finished routines, but not in each call
     std::erase_if(routines, [](const RoutineHandle& handle) { return !handle.IsRunning(); });
     routines.reserve(2 * routines.size() + 4);
   }
-  const bool mayGoOn = _object && _object->IsActive() && !_isDoomed;
-  return World::Current().Routines.Start(std::move(routine), _isDoomed, mayGoOn ? &routines : nullptr);
+  const bool canContinue = _object && _object->IsActive() && !_isDestroyed;
+  return World::Current().Routines.Start(std::move(routine), _isDestroyed, canContinue ? &routines : nullptr);
 }
 
 void Component::StopAllRoutines() {
-  if (!_started) return;
-  for (RoutineHandle& routine : std::exchange(_started->Routines, {})) routine.Stop();
+  if (!_routinesAndTimers) return;
+  for (RoutineHandle& routine : std::exchange(_routinesAndTimers->Routines, {})) routine.Stop();
 }
 
 void Component::StartTimer(std::string name, double firstDelaySeconds, double periodSeconds,
                            std::function<void()> callback) {
   CancelTimer(name);
-  if (_isDoomed) return;
-  const double due = CurrentClock().FrameSeconds() + std::max(0.0, firstDelaySeconds);  // also when it is no number
+  if (_isDestroyed) return;
+  const double due = CurrentClock().FrameSeconds() + std::max(0.0, firstDelaySeconds);  // NaN counts as 0
   auto timer = std::make_shared<Timer>(Timer{this, std::move(name), due, periodSeconds, std::move(callback)});
-  WhatIsStarted().Timers.push_back(timer);
+  GetRoutinesAndTimers().Timers.push_back(timer);
   World::Current().StartTimer(std::move(timer));
 }
 
@@ -61,8 +61,8 @@ void Component::StartTimer(std::string name, double delaySeconds, std::function<
 }
 
 void Component::CancelTimer(std::string_view name) {
-  if (!_started) return;
-  auto& timers = _started->Timers;
+  if (!_routinesAndTimers) return;
+  auto& timers = _routinesAndTimers->Timers;
   const auto found = std::ranges::find_if(timers, [&](const auto& timer) { return timer->Name == name; });
   if (found == timers.end()) return;
   const auto timer = std::move(*found);
@@ -71,12 +71,13 @@ void Component::CancelTimer(std::string_view name) {
 }
 
 void Component::CancelAllTimers() {
-  if (!_started) return;
-  for (const auto& timer : std::exchange(_started->Timers, {})) timer->Cancel();
+  if (!_routinesAndTimers) return;
+  for (const auto& timer : std::exchange(_routinesAndTimers->Timers, {})) timer->Cancel();
 }
 
 bool Component::IsTimerRunning(std::string_view name) const {
-  return _started && std::ranges::any_of(_started->Timers, [&](const auto& timer) { return timer->Name == name; });
+  return _routinesAndTimers &&
+         std::ranges::any_of(_routinesAndTimers->Timers, [&](const auto& timer) { return timer->Name == name; });
 }
 
 void Component::Post(std::function<void()> action) {

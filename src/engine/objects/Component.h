@@ -1,5 +1,5 @@
-// What gives a scene object its behaviour. Its life is told in the hooks below, called in this order:
-// the constructor, OnCreated, OnEnabled, OnFirstFrame, OnEveryFrame and OnEndOfFrame, OnDisabled, OnDestroyed.
+// Base class of components, which give a scene object its behaviour. The hooks are called in this order: OnCreated,
+// OnEnabled, OnFirstFrame, OnEveryFrame and OnEndOfFrame, OnDisabled, OnDestroyed.
 #pragma once
 
 #include <functional>
@@ -18,14 +18,14 @@ namespace plom {
 class SceneObject;
 class Engine;
 
-// Stops or asks after a started routine; yield it to wait for its end. Copies mean the same routine; an empty one means
-// none.
+// A handle to a started routine. Another routine can yield it to wait for the end of the started one. Copies refer to
+// the same routine.
 class RoutineHandle {
  public:
   bool IsRunning() const;
-  void Stop();  // the running step finishes; whoever waits for it never resumes
+  void Stop();  // a running step is completed; routines that wait for this one never resume
   explicit operator bool() const { return !_started.expired(); }
-  operator Routine() const;  // none once it has ended
+  operator Routine() const;  // empty after its end
 
  private:
   friend class RoutineScheduler;
@@ -34,57 +34,59 @@ class RoutineHandle {
 
 class Component : public Referable, public Subscriber {
  public:
-  // Synchronously inside the call that adds, instantiates or first activates; parents before children.
-  virtual void OnCreated() {}  // after it, others may ask this one
+  // OnCreated and OnEnabled run inside the call that adds the component. If the object is inactive, they run inside the
+  // call that activates it. OnCreated is called only once. The hooks of parents run before those of children.
+  virtual void OnCreated() {}  // afterwards, other components may use this one
   virtual void OnEnabled() {}
-  // Before the first update, never inside the creating call, only while enabled and active. Long work starts a routine.
+  // Called once, before the first OnEveryFrame, when the component is enabled and its object active. Never inside the
+  // call that creates the component. Long work belongs in a routine.
   virtual void OnFirstFrame() {}
   virtual void OnEveryFrame() {}
   virtual void OnEndOfFrame() {}
   virtual void OnDisabled() {}
   virtual void OnDestroyed() {}
 
-  // The object was given a place: by hand, or by a new parent below which it keeps its place in the world. For the one
-  // component that places its object by rules of its own.
+  // Called when code sets the object's position, and when the object gets a new parent but keeps its world placement.
+  // For a component that controls the position, such as RectTransform. An object can have only one.
   virtual void OnObjectPlaced() {}
-  // The object has moved in the world or come to another layer, or one of its components has called BoundsChanged.
+  // Called when the object has been moved, rotated, scaled or put on another layer, and when one of its components has
+  // called BoundsChanged().
   virtual void OnBoundsChanged() {}
 
   virtual void OnPause(bool /*isPaused*/) {}
   virtual void OnFocus(bool /*hasFocus*/) {}
   virtual void OnQuit() {}
 
-  // Hands this component's own fields on to the same component of a copied object; references into the copied subtree
-  // are turned to the copy with map.Find(reference). Listeners, routines and timers stay behind.
+  // Copies this component's fields to the same component of a copied object. map.Find(reference) turns references into
+  // the copied subtree into references into the copy. Listeners, routines and timers are not copied.
   virtual void CopyTo(Component& copy, const class CopyMap& map) const;
 
   SceneObject& Object() const { return *_object; }
 
-  // Ends its frame hooks while false, and nothing else.
+  // A disabled component gets no frame hooks. Its routines, timers and listeners continue.
   void SetEnabled(bool enabled);
   bool IsEnabled() const { return _isEnabled; }
   bool IsActiveAndEnabled() const;
 
-  // The first step runs inside this call; on an inactive object that is all it does.
+  // Runs the first step inside this call. On an inactive object, the routine ends after that step.
   RoutineHandle StartRoutine(Routine routine);
   void StopAllRoutines();
 
-  // Calls back by name: once, or again and again. Starting a running timer restarts it.
+  // Calls the callback once, or periodically. Starting a timer with the name of a running one replaces that.
   void StartTimer(std::string name, double firstDelaySeconds, double periodSeconds, std::function<void()> callback);
   void StartTimer(std::string name, double delaySeconds, std::function<void()> callback);
   void CancelTimer(std::string_view name);
   void CancelAllTimers();
   bool IsTimerRunning(std::string_view name) const;
 
-  // Runs the action in the next frame, or later in this one, unless this component is destroyed before. Main thread
-  // only.
+  // Runs the action in this frame or in the next, unless this component is destroyed before. Only for the main thread.
   void Post(std::function<void()> action);
 
  protected:
   Component() = default;
   ~Component() override = default;
 
-  // Tells the object's components that it has another shape.
+  // Calls OnBoundsChanged() of all components of the object. For components that change its shape.
   void BoundsChanged() const;
 
  private:
@@ -92,14 +94,14 @@ class Component : public Referable, public Subscriber {
   friend class World;
   friend class CopyMap;
 
-  // How its type is made and which frame hooks it overrides.
+  // A component type: how to create a component, and which hooks it overrides.
   struct Type {
-    std::size_t Number;    // counted from 0
-    Component* (*Make)();  // none when it needs arguments
+    std::size_t Index;       // counted from 0
+    Component* (*Create)();  // null if the constructor needs arguments
     bool HasEveryFrame;
     bool HasEndOfFrame;
-    bool PlacesObject;
-    bool WatchesBounds;
+    bool HasObjectPlaced;
+    bool HasBoundsChanged;
   };
   template <class T>
   static const Type* TypeOf() {
@@ -116,47 +118,49 @@ class Component : public Referable, public Subscriber {
                            !std::is_same_v<decltype(&T::OnBoundsChanged), Hook>};
     return &type;
   }
-  // What dynamic_cast finds. It looks at each pair of types once, for a component's type never changes.
+  // Returns the same as dynamic_cast<T*>(this), but faster: the result is cached for each pair of types.
   template <class T>
   T* As();
 
   struct Timer;
   inline static std::size_t _typeCount = 0;
 
-  struct Started {
+  struct RoutinesAndTimers {
     std::vector<RoutineHandle> Routines;
     std::vector<std::shared_ptr<Timer>> Timers;
   };
-  Started& WhatIsStarted();
+  RoutinesAndTimers& GetRoutinesAndTimers();
 
   SceneObject* _object = nullptr;
   const Type* _type = nullptr;
-  std::uint64_t _creation = 0;        // when OnCreated ran, counted from 1
-  std::unique_ptr<Started> _started;  // none before the first, as most never start anything
-  bool _isEnabled = true;             // its own flag
-  bool _isRunning = false;            // OnEnabled has run and OnDisabled has not
+  std::uint64_t _creationOrder = 0;  // position in the order of all OnCreated calls, from 1; 0 before that call
+  std::unique_ptr<RoutinesAndTimers> _routinesAndTimers;  // null until needed, as most components never start any
+  bool _isEnabled = true;                                 // as set by SetEnabled()
+  bool _isActivated = false;                              // OnEnabled was called, and OnDisabled was not called since
   bool _hadFirstFrame = false;
-  bool _isDoomed = false;
-  bool _hasEnded = false;
-  bool _isInEveryFrame = false, _isInEndOfFrame = false;  // in the world's lists
+  bool _isDestroyed = false;
+  bool _isTornDown = false;
+  bool _isInEveryFrame = false, _isInEndOfFrame = false;  // listed in World's HookLists
 };
 
 template <class T>
 T* Component::As() {
-  constexpr std::ptrdiff_t UNKNOWN = PTRDIFF_MIN, IS_NONE = PTRDIFF_MAX;
-  // From the component to its T, by the number of its type; never freed, as objects may be searched until the very end.
+  constexpr std::ptrdiff_t NOT_CHECKED = PTRDIFF_MIN, NOT_FOUND = PTRDIFF_MAX;
+  // Offset from a component to its base class T, by the index of the component's type. Never freed, as objects may be
+  // searched until the process ends.
   static auto& offsets = *new std::vector<std::ptrdiff_t>;
-  if (offsets.size() <= _type->Number) offsets.resize(_typeCount, UNKNOWN);
-  std::ptrdiff_t& offset = offsets[_type->Number];
+  if (offsets.size() <= _type->Index) offsets.resize(_typeCount, NOT_CHECKED);
+  std::ptrdiff_t& offset = offsets[_type->Index];
   char* const start = reinterpret_cast<char*>(this);
-  if (offset == UNKNOWN) {
+  if (offset == NOT_CHECKED) {
     T* const found = dynamic_cast<T*>(this);
-    offset = found ? reinterpret_cast<const volatile char*>(found) - start : IS_NONE;
+    offset = found ? reinterpret_cast<const volatile char*>(found) - start : NOT_FOUND;
   }
-  return offset == IS_NONE ? nullptr : reinterpret_cast<T*>(start + offset);
+  return offset == NOT_FOUND ? nullptr : reinterpret_cast<T*>(start + offset);
 }
 
-// The one component of its type on an active object; found on first use. std::logic_error when the scene has none.
+// Returns the only component of this type on an active object, which is cached. Throws std::logic_error if there is
+// none.
 template <class T>
 T& SingletonOf();
 

@@ -11,7 +11,7 @@ namespace {
 
 Engine* current = nullptr;
 
-void Call(const std::function<void()>& handler) {
+void CallHandler(const std::function<void()>& handler) {
   if (!handler) return;
   try {
     handler();
@@ -22,14 +22,14 @@ void Call(const std::function<void()>& handler) {
 
 }  // namespace
 
-Engine::Engine() : _awakeSince(CurrentClock().MonotonicSeconds()), _world(std::make_unique<World>()) {
+Engine::Engine() : _foregroundSince(CurrentClock().MonotonicSeconds()), _world(std::make_unique<World>()) {
   current = this;
   RegisterMainThread();
 }
 
 Engine::~Engine() {
   _world.reset();
-  StopThreadPool();  // what its jobs read may be gone next, as what lives until the program ends
+  StopThreadPool();  // before static data is destroyed, which running jobs may read
   current = nullptr;
 }
 
@@ -41,33 +41,33 @@ Engine& Engine::Current() {
 void Engine::RunFrame() {
   Clock& clock = CurrentClock();
   clock.BeginFrame();
-  Call(_handlers.ReadPhone);
+  CallHandler(_handlers.ReadPhone);
   RunPostedActions();
   _world->Routines.RunDue(clock.FrameSeconds());
-  Call(_handlers.HandleInput);
+  CallHandler(_handlers.HandleInput);
   _world->RunFirstFrameHooks();
   _world->RunEveryFrameHooks();
   _world->RunTimers(clock.FrameSeconds());
   _world->RunFirstFrameHooks();
   _world->RunEndOfFrameHooks();
   _world->DestroyPending();
-  Call(_handlers.LayOutAndDraw);
+  CallHandler(_handlers.LayOutAndDraw);
   _world->Routines.RunEndOfFrame();
 }
 
 void Engine::NotifyPause(bool isPaused) {
-  if (!isPaused) _awakeSince = CurrentClock().MonotonicSeconds();
-  _world->Visit([=](Component& component) { component.OnPause(isPaused); });
+  if (!isPaused) _foregroundSince = CurrentClock().MonotonicSeconds();
+  _world->ForEachActiveComponent([=](Component& component) { component.OnPause(isPaused); });
 }
 
-double Engine::SecondsInForeground() const { return CurrentClock().MonotonicSeconds() - _awakeSince; }
+double Engine::SecondsInForeground() const { return CurrentClock().MonotonicSeconds() - _foregroundSince; }
 
 void Engine::NotifyFocus(bool hasFocus) {
-  _world->Visit([=](Component& component) { component.OnFocus(hasFocus); });
+  _world->ForEachActiveComponent([=](Component& component) { component.OnFocus(hasFocus); });
 }
 
 void Engine::NotifyQuit() {
-  _world->Visit([](Component& component) { component.OnQuit(); });
+  _world->ForEachActiveComponent([](Component& component) { component.OnQuit(); });
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// The scene and the loop that drives it. There is one at a time.
+// The scene and its frame loop. There is only one Engine at a time.
 #pragma once
 
 #include <functional>
@@ -8,11 +8,11 @@
 
 namespace plom {
 
-// Where the rest of the engine and the phone take their turns in a frame.
+// Functions that the engine calls in each frame, see RunFrame().
 struct FrameHandlers {
   std::function<void()> ReadPhone;      // camera pose, sensors
   std::function<void()> HandleInput;    // touches, pointer focus
-  std::function<void()> LayOutAndDraw;  // nothing when there is nothing to draw on
+  std::function<void()> LayOutAndDraw;  // empty if there is no display
 };
 
 class World;
@@ -26,20 +26,21 @@ class Engine {
 
   void SetFrameHandlers(FrameHandlers handlers) { _handlers = std::move(handlers); }
 
-  // One frame: phone, what other threads have posted, routines, input, first-frame hooks, every-frame hooks, timers,
-  // first-frame hooks of what has appeared since, end-of-frame hooks, deferred destroys, layout and drawing, routines
-  // that wait for the end of the frame.
+  // Runs one frame in this order: phone, posted actions, routines, input, OnFirstFrame, OnEveryFrame, timers,
+  // OnFirstFrame of new components, OnEndOfFrame, deferred destruction, layout and drawing, routines that wait for the
+  // end of the frame.
   void RunFrame();
 
   void NotifyPause(bool isPaused);
-  // Since the application began, or was seen again: until then nothing arrived that the phone measures.
+  // Seconds since the application started or last returned to the foreground. In the background, it receives no sensor
+  // data.
   double SecondsInForeground() const;
   void NotifyFocus(bool hasFocus);
   void NotifyQuit();
 
  private:
   FrameHandlers _handlers;
-  double _awakeSince;  // monotonic seconds
+  double _foregroundSince;  // monotonic seconds
   std::unique_ptr<World> _world;
 };
 

@@ -5,28 +5,30 @@
 namespace plom {
 namespace {
 
-// A slot's generation rises when its object ends, so that old handles no longer match.
+// Each object has a slot with a generation number. It increases when the object is destroyed, so that old handles no
+// longer match.
 struct Slots {
-  // Growing with a crowded scene, they would copy megabytes within a frame. Room that is not used costs no memory.
+  // Reserves room for four million objects, as growing would copy megabytes within a frame. Unused room costs no
+  // memory.
   Slots() {
-    constexpr std::size_t ROOM = 1 << 22;
-    Generations.reserve(ROOM);
-    Free.reserve(ROOM);
+    constexpr std::size_t MAX_OBJECTS = 1 << 22;
+    Generations.reserve(MAX_OBJECTS);
+    Free.reserve(MAX_OBJECTS);
   }
 
   std::vector<std::uint32_t> Generations;
   std::vector<std::uint32_t> Free;
 };
 
-Slots& All() {
-  static auto* slots = new Slots;  // outlives objects that statics hold
+Slots& GlobalSlots() {
+  static auto* slots = new Slots;  // never freed: static variables may hold objects until the process ends
   return *slots;
 }
 
 }  // namespace
 
 Referable::Referable() {
-  Slots& slots = All();
+  Slots& slots = GlobalSlots();
   if (slots.Free.empty()) {
     _slot = static_cast<std::uint32_t>(slots.Generations.size());
     slots.Generations.push_back(1);
@@ -39,16 +41,16 @@ Referable::Referable() {
 
 Referable::~Referable() {
   EndReferences();
-  All().Free.push_back(_slot);
+  GlobalSlots().Free.push_back(_slot);
 }
 
 void Referable::EndReferences() {
-  std::uint32_t& generation = All().Generations[_slot];
+  std::uint32_t& generation = GlobalSlots().Generations[_slot];
   if (generation == _generation) ++generation;
 }
 
 bool Referable::IsCurrent(std::uint32_t slot, std::uint32_t generation) {
-  return All().Generations[slot] == generation;
+  return GlobalSlots().Generations[slot] == generation;
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// A handle to a scene object or component that reads as none once its target is destroyed.
+// A handle to a scene object or component. It becomes empty when its target is destroyed.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Base of what can be held by a Ref. Main thread only.
+// Base class of everything that a Ref can point to. Only for the main thread.
 class Referable {
  public:
   Referable(const Referable&) = delete;
@@ -17,7 +17,7 @@ class Referable {
   Referable();
   virtual ~Referable();
 
-  // Handles read as none from now on, though the object itself may live until the frame ends.
+  // Makes all handles to this object empty. The object itself may exist until the end of the frame.
   void EndReferences();
 
  private:
@@ -29,7 +29,7 @@ class Referable {
   std::uint32_t _generation;
 };
 
-// Reaching through a handle whose target is gone.
+// Thrown when an empty Ref is dereferenced.
 class MissingReference : public std::logic_error {
  public:
   MissingReference() : std::logic_error("The object has been destroyed or was never set.") {}
@@ -58,7 +58,7 @@ class Ref {
   requires std::is_convertible_v<U*, T*> Ref(const Ref<U>& other)
       : _target(other._target), _slot(other._slot), _generation(other._generation) {}
 
-  // The target, or none. Do not keep the pointer beyond the call at hand.
+  // Returns the target, or null. Do not store this pointer: the target may be destroyed.
   T* Get() const { return _target && Referable::IsCurrent(_slot, _generation) ? _target : nullptr; }
 
   T* operator->() const { return &**this; }

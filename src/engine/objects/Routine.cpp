@@ -4,23 +4,23 @@ namespace plom {
 
 bool Routine::Step(std::exception_ptr failure) {
   if (HasEnded()) return false;
-  const auto keep = _state;  // the step may drop the last other copy
-  auto& promise = keep->Promise;
+  const auto state = _state;  // keeps the coroutine alive: the step may destroy the last other copy
+  auto& promise = state->Promise;
   promise.Incoming = std::move(failure);
-  keep->Coroutine.resume();
+  state->Coroutine.resume();
   if (promise.Failure) std::rethrow_exception(std::exchange(promise.Failure, nullptr));
-  return !keep->Coroutine.done();
+  return !state->Coroutine.done();
 }
 
 bool Routine::HasEnded() const { return !_state || !_state->Coroutine || _state->Coroutine.done(); }
 
 const std::any& Routine::Current() const {
-  static const std::any NONE;
-  return _state ? _state->Current : NONE;
+  static const std::any EMPTY;
+  return _state ? _state->Current : EMPTY;
 }
 
-// It lets go of the routine that it waited for last, so that a long chain of them is not freed recursively.
-void Routine::Retire() {
+// Also releases the nested routine that it yielded last. Otherwise, long chains would be freed recursively.
+void Routine::FreeCoroutine() {
   _state->IsStarted = false;
   _state->FreeFrame();
   if (std::any_cast<Routine>(&_state->Current)) _state->Current = Routine();

@@ -1,15 +1,16 @@
-// Work that is spread over frames: a coroutine that yields what it waits for.
+// A routine is a coroutine that runs in steps, over several frames. It yields what it waits for.
 //
 //   Routine Blink(Ref<Lamp> lamp) {
 //     for (; lamp; lamp->Toggle()) co_yield Seconds{0.5};
 //   }
 //
-// A routine is a value until a component starts it (Component::StartRoutine); until then its holder may step it.
-// Yielding another routine runs that one to its end first, or waits for it when it has been started elsewhere; what it
-// throws is thrown at the yield. Its result is not handed on: yield that yourself.
-// A result that is yielded does not end the routine: co_return does, and what was yielded last counts.
-// Coroutine lambdas capture nothing: pass arguments. GCC 12 destroys an aggregate, or a lambda that captures, twice if
-// it is built inside a co_yield: give it a name first.
+// - Component::StartRoutine starts it. A routine that is not started can be run with Step().
+// - If it yields another routine, it resumes when that has finished. An exception of that routine is thrown at the
+//   co_yield. Its result is not passed on: yield it yourself.
+// - The last yielded value is the routine's result. Yielding a result does not end the routine: use co_return.
+// - Coroutine lambdas must not capture anything: pass arguments.
+// - GCC 12 destroys an aggregate or a capturing lambda twice if it is created inside a co_yield: store it in a variable
+//   first.
 #pragma once
 
 #include <any>
@@ -24,16 +25,16 @@
 
 namespace plom {
 
-// What a routine can wait for. Any other yielded value, results included, waits for the next frame.
+// What a routine can wait for. After any other yielded value, such as a result, it resumes in the next frame.
 struct NextFrame {};
 struct Seconds {
   double Value;
 };
 struct EndOfFrame {};
 struct Until {
-  std::function<bool()> Condition;  // polled every frame
+  std::function<bool()> Condition;  // checked in each frame
 };
-using Operation = std::shared_ptr<AsyncOperation>;  // a request, a job
+using Operation = std::shared_ptr<AsyncOperation>;  // such as a request or a job
 template <class T>
 concept IsOperation = std::is_convertible_v<T, Operation> && !std::is_same_v<T, std::nullptr_t>;
 
@@ -43,14 +44,14 @@ class Routine {
  public:
   struct promise_type;
 
-  Routine() = default;  // none
+  Routine() = default;  // empty
 
-  // Runs to the next yield and tells whether there was one. Throws what the routine throws; after that it has ended.
-  // A failure that is given arrives in the routine at the yield where it waits.
+  // Runs to the next co_yield. Returns false if the routine has finished instead. Rethrows exceptions of the routine,
+  // which has then finished. A given failure is thrown inside the routine, at the co_yield where it waits.
   bool Step(std::exception_ptr failure = nullptr);
   bool HasEnded() const;
 
-  // What was yielded last; it survives the end. Empty before the first yield.
+  // The value that was yielded last, also after the end. Empty before the first co_yield.
   const std::any& Current() const;
 
   explicit operator bool() const { return _state != nullptr; }
@@ -58,9 +59,9 @@ class Routine {
 
  private:
   friend class RoutineScheduler;
-  struct State;  // the coroutine's frame and its last value, shared by all copies
+  struct State;  // the coroutine and its last value, shared by all copies
   explicit Routine(std::shared_ptr<State> state) : _state(std::move(state)) {}
-  void Retire();  // it will not be stepped again: only its last value stays
+  void FreeCoroutine();  // frees the coroutine and keeps its last value
 
   std::shared_ptr<State> _state;
 };
@@ -73,15 +74,15 @@ struct Routine::State {
     if (Coroutine) std::exchange(Coroutine, nullptr).destroy();
   }
 
-  std::coroutine_handle<> Coroutine;  // none once its frame is free
-  promise_type& Promise;              // lies in that frame
+  std::coroutine_handle<> Coroutine;  // null after FreeFrame()
+  promise_type& Promise;              // part of that frame: invalid after FreeFrame()
   std::any Current;
-  bool IsStarted = false;                                // the scheduler steps it
-  std::vector<std::shared_ptr<StartedRoutine>> Waiting;  // started by others, until this one ends
+  bool IsStarted = false;                                // by RoutineScheduler
+  std::vector<std::shared_ptr<StartedRoutine>> Waiting;  // started routines that wait for the end of this one
 };
 
 struct Routine::promise_type {
-  promise_type() = default;  // no aggregate: the coroutine's arguments would become its members
+  promise_type() = default;  // not an aggregate, which would take the coroutine's arguments as members
   State* Owner = nullptr;
   std::exception_ptr Failure;   // thrown by the routine
   std::exception_ptr Incoming;  // to be thrown into it
@@ -95,8 +96,8 @@ struct Routine::promise_type {
     }
   };
 
-  Routine get_return_object() { return Begin(std::coroutine_handle<promise_type>::from_promise(*this)); }
-  Routine Begin(std::coroutine_handle<> coroutine) {
+  Routine get_return_object() { return CreateRoutine(std::coroutine_handle<promise_type>::from_promise(*this)); }
+  Routine CreateRoutine(std::coroutine_handle<> coroutine) {
     auto state = std::make_shared<State>(coroutine, *this);
     Owner = state.get();
     return Routine(std::move(state));
@@ -108,23 +109,23 @@ struct Routine::promise_type {
 
   template <class Value>
   Yield yield_value(Value&& value) {
-    using Plain = std::remove_cvref_t<Value>;
+    using Decayed = std::remove_cvref_t<Value>;
     std::any& current = Owner->Current;
-    if constexpr (std::is_same_v<Plain, std::any>)
+    if constexpr (std::is_same_v<Decayed, std::any>)
       current = std::forward<Value>(value);
-    else if constexpr (std::is_convertible_v<Plain, Routine>)
+    else if constexpr (std::is_convertible_v<Decayed, Routine>)
       current = Routine(std::forward<Value>(value));
-    else if constexpr (IsOperation<Plain>)
+    else if constexpr (IsOperation<Decayed>)
       current = Operation(std::forward<Value>(value));
     else
-      current.emplace<Plain>(std::forward<Value>(value));
+      current.emplace<Decayed>(std::forward<Value>(value));
     return {*this};
   }
-  // Waiting is spelled co_yield.
+  // Routines wait by co_yield: co_await does not compile.
   void await_transform() = delete;
 };
 
-// A routine whose last yielded value is its result, of that type.
+// A routine whose result, the last yielded value, has type T.
 template <class T>
 class RoutineOf : public Routine {
  public:
@@ -136,7 +137,8 @@ class RoutineOf : public Routine {
   struct promise_type;
 };
 
-// What a RoutineOf<T> yields: its result, or what it waits for, also in the name of a routine that it steps itself.
+// The types that a RoutineOf<T> may yield: its result T, and everything that it can wait for. With std::any it passes
+// on what another routine has yielded that it steps itself.
 template <class Value, class T>
 concept IsYieldOf = std::is_same_v<Value, T> || std::is_same_v<Value, NextFrame> || std::is_same_v<Value, Seconds> ||
     std::is_same_v<Value, EndOfFrame> || std::is_same_v<Value, Until> || IsOperation<Value> ||
@@ -144,8 +146,8 @@ concept IsYieldOf = std::is_same_v<Value, T> || std::is_same_v<Value, NextFrame>
 
 template <class T>
 struct RoutineOf<T>::promise_type : Routine::promise_type {
-  promise_type() = default;  // no aggregate either
-  Routine get_return_object() { return Begin(std::coroutine_handle<promise_type>::from_promise(*this)); }
+  promise_type() = default;  // not an aggregate, as above
+  Routine get_return_object() { return CreateRoutine(std::coroutine_handle<promise_type>::from_promise(*this)); }
 
   template <class Value>
   Yield yield_value(Value&& value) {

@@ -8,28 +8,28 @@
 namespace plom {
 namespace {
 
-constexpr int MAXIMUM_RESUMPTIONS = 1000;  // of one routine in one frame
+constexpr int MAX_RESUMPTIONS = 1000;  // of one routine in a frame
 
 bool StartedBefore(const std::shared_ptr<StartedRoutine>& a, const std::shared_ptr<StartedRoutine>& b) {
-  return a->Serial < b->Serial;
+  return a->StartOrder < b->StartOrder;
 }
 
-// Nearly always they are in order already.
+// Checks the order first, as the routines are nearly always sorted already.
 void SortByStart(std::vector<std::shared_ptr<StartedRoutine>>& routines) {
   if (!std::is_sorted(routines.begin(), routines.end(), StartedBefore))
     std::sort(routines.begin(), routines.end(), StartedBefore);
 }
 
-// Whether what it waits for has come. A condition that fails does so in the routine.
+// True if its wait is over. An exception of the condition is thrown inside the routine.
 bool CanContinue(StartedRoutine& started) {
   if (started.CannotResume()) return false;
-  if (!started.IsOver) return true;
+  if (!started.WaitCondition) return true;
   try {
-    if (!started.IsOver()) return false;
+    if (!started.WaitCondition()) return false;
   } catch (...) {
     started.Failure = std::current_exception();
   }
-  started.IsOver = nullptr;
+  started.WaitCondition = nullptr;
   return !started.IsStopped;
 }
 
@@ -41,7 +41,7 @@ RoutineHandle RoutineScheduler::Start(Routine routine, const bool& isOwnerDestro
   if (!routine) return handle;
   if (routine._state->IsStarted) throw std::logic_error("The routine has been started already.");
   const auto started = std::make_shared<StartedRoutine>();
-  started->Serial = _nextSerial++;
+  started->StartOrder = _nextStartOrder++;
   started->IsOwnerDestroyed = &isOwnerDestroyed;
   Push(*started, std::move(routine));
   handle._started = started;
@@ -63,57 +63,58 @@ void RoutineScheduler::Push(StartedRoutine& started, Routine routine) {
   started.Stack.push_back(std::move(routine));
 }
 
-// Takes the innermost off and returns who else waits for it.
-std::vector<RoutineScheduler::Started> RoutineScheduler::Pop(StartedRoutine& started) {
+// Removes the topmost routine, which has finished, and returns the other started routines that wait for it.
+std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::Pop(StartedRoutine& started) {
   Routine innermost = std::move(started.Stack.back());
   started.Stack.pop_back();
-  innermost.Retire();
+  innermost.FreeCoroutine();
   auto waiting = std::exchange(innermost._state->Waiting, {});
-  std::erase_if(waiting, [](const Started& other) { return other->IsStopped; });
+  std::erase_if(waiting, [](const StartedPtr& other) { return other->IsStopped; });
   return waiting;
 }
 
-// From the innermost outwards, and whoever waits behind them: long chains must not free themselves recursively.
+// Frees the stack from the top down, then the routines that wait for it. A loop, as recursion would overflow the stack
+// for long chains.
 void RoutineScheduler::Free(StartedRoutine& started) {
-  std::vector<Started> freed;
-  const auto empty = [&](StartedRoutine& stopped) {
+  std::vector<StartedPtr> freed;
+  const auto freeStack = [&](StartedRoutine& stopped) {
     while (!stopped.Stack.empty()) {
       const auto waiting = Pop(stopped);
       freed.insert(freed.end(), waiting.begin(), waiting.end());
     }
   };
-  empty(started);
+  freeStack(started);
   for (std::size_t i = 0; i < freed.size(); ++i) {
-    const Started next = freed[i];
+    const StartedPtr next = freed[i];
     next->IsStopped = true;
-    if (!next->IsRunning) empty(*next);
+    if (!next->IsRunning) freeStack(*next);
   }
 }
 
-bool RoutineScheduler::IsExhausted(StartedRoutine& started) const {
-  if (started.CountedFrame != _frame) {
-    started.CountedFrame = _frame;
+bool RoutineScheduler::ExceedsResumptionLimit(StartedRoutine& started) const {
+  if (started.ResumptionsFrame != _frame) {
+    started.ResumptionsFrame = _frame;
     started.Resumptions = 0;
   }
-  return ++started.Resumptions > MAXIMUM_RESUMPTIONS;
+  return ++started.Resumptions > MAX_RESUMPTIONS;
 }
 
-void RoutineScheduler::Run(const Started& started) {
-  std::vector<Started> awake = Advance(started);
-  for (std::size_t i = 0; i < awake.size(); ++i) {
-    const Started next = awake[i];
+void RoutineScheduler::Run(const StartedPtr& started) {
+  std::vector<StartedPtr> resumed = Advance(started);
+  for (std::size_t i = 0; i < resumed.size(); ++i) {
+    const StartedPtr next = resumed[i];
     if (next->CannotResume()) continue;
     const auto others = Advance(next);
-    awake.insert(awake.end(), others.begin(), others.end());
+    resumed.insert(resumed.end(), others.begin(), others.end());
   }
 }
 
-std::vector<RoutineScheduler::Started> RoutineScheduler::Advance(const Started& started) {
-  std::vector<Started> awake;
+std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::Advance(const StartedPtr& started) {
+  std::vector<StartedPtr> resumed;
   started->IsRunning = true;
   while (!started->Stack.empty()) {
-    if (IsExhausted(*started)) {
-      WriteLog(LogKind::Warning, "A routine was resumed 1000 times in one frame; it goes on in the next.");
+    if (ExceedsResumptionLimit(*started)) {
+      WriteLog(LogKind::Warning, "A routine was resumed 1000 times in one frame; it continues in the next.");
       _nextFrame.push_back(started);
       break;
     }
@@ -127,11 +128,11 @@ std::vector<RoutineScheduler::Started> RoutineScheduler::Advance(const Started& 
     if (started->IsStopped) break;
     if (!hasYielded) {
       const auto waiting = Pop(*started);
-      for (const Started& other : waiting) other->Failure = started->Failure;
-      awake.insert(awake.end(), waiting.begin(), waiting.end());
-      if (started->Stack.empty() && !waiting.empty()) started->Failure = nullptr;  // they have it
+      for (const StartedPtr& other : waiting) other->Failure = started->Failure;
+      resumed.insert(resumed.end(), waiting.begin(), waiting.end());
+      if (started->Stack.empty() && !waiting.empty()) started->Failure = nullptr;  // passed on to them
     } else if (const auto* nested = std::any_cast<Routine>(&routine.Current()); !nested) {
-      Wait(started, routine.Current());
+      Schedule(started, routine.Current());
       break;
     } else if (!nested->HasEnded()) {
       if (nested->_state->IsStarted) {
@@ -140,27 +141,27 @@ std::vector<RoutineScheduler::Started> RoutineScheduler::Advance(const Started& 
       }
       Push(*started, *nested);
     }
-    started->IsStopped = *started->IsOwnerDestroyed;  // by this very step
+    started->IsStopped = *started->IsOwnerDestroyed;  // the step may have destroyed its owner
     if (started->IsStopped) break;
   }
   started->IsRunning = false;
   if (started->Failure && (started->Stack.empty() || started->IsStopped))
     WriteException(std::exchange(started->Failure, nullptr));
   if (started->IsStopped) Free(*started);
-  return awake;
+  return resumed;
 }
 
-void RoutineScheduler::Wait(const Started& started, const std::any& yielded) {
+void RoutineScheduler::Schedule(const StartedPtr& started, const std::any& yielded) {
   if (const auto* seconds = std::any_cast<Seconds>(&yielded)) {
-    // A delay that is no number counts as none: it would upset the order of all others.
+    // A delay of NaN counts as 0: it would break the order of the queue.
     _timed.push({CurrentClock().FrameSeconds() + std::max(0.0, seconds->Value), started});
   } else if (std::any_cast<EndOfFrame>(&yielded)) {
     _endOfFrame.push_back(started);
   } else if (const auto* until = std::any_cast<Until>(&yielded)) {
-    started->IsOver = until->Condition;
+    started->WaitCondition = until->Condition;
     _polled.push_back(started);
   } else if (const auto* operation = std::any_cast<Operation>(&yielded); operation && *operation) {
-    started->IsOver = [pending = *operation] { return pending->IsDone(); };
+    started->WaitCondition = [pending = *operation] { return pending->IsDone(); };
     _polled.push_back(started);
   } else {
     _nextFrame.push_back(started);
@@ -169,18 +170,18 @@ void RoutineScheduler::Wait(const Started& started, const std::any& yielded) {
 
 void RoutineScheduler::RunDue(double nowSeconds) {
   ++_frame;
-  std::vector<Started> due = std::exchange(_nextFrame, {});
+  std::vector<StartedPtr> due = std::exchange(_nextFrame, {});
   while (!_timed.empty() && _timed.top().Due <= nowSeconds) {
     due.push_back(_timed.top().Waiting);
     _timed.pop();
   }
-  std::vector<Started> polled = std::exchange(_polled, {});
+  std::vector<StartedPtr> polled = std::exchange(_polled, {});
   SortByStart(due);
   SortByStart(polled);
-  std::vector<Started> all;
+  std::vector<StartedPtr> all;
   all.reserve(due.size() + polled.size());
   std::merge(due.begin(), due.end(), polled.begin(), polled.end(), std::back_inserter(all), StartedBefore);
-  for (const Started& started : all) {
+  for (const StartedPtr& started : all) {
     if (CanContinue(*started))
       Run(started);
     else if (!started->IsStopped)
@@ -189,9 +190,9 @@ void RoutineScheduler::RunDue(double nowSeconds) {
 }
 
 void RoutineScheduler::RunEndOfFrame() {
-  std::vector<Started> due = std::exchange(_endOfFrame, {});
+  std::vector<StartedPtr> due = std::exchange(_endOfFrame, {});
   SortByStart(due);
-  for (const Started& started : due)
+  for (const StartedPtr& started : due)
     if (!started->CannotResume()) Run(started);
 }
 

@@ -1,4 +1,4 @@
-// Steps started routines when what they wait for has come.
+// Runs started routines, each as soon as its wait is over.
 #pragma once
 
 #include <cstdint>
@@ -10,53 +10,54 @@
 
 namespace plom {
 
-// A routine that a component has started, with the routines it waits for on top.
+// A routine that a component has started. If it yields another routine, that is pushed onto the stack and runs first.
 struct StartedRoutine {
-  std::uint64_t Serial = 0;
-  const bool* IsOwnerDestroyed = nullptr;  // there is no step after its owner was destroyed
+  std::uint64_t StartOrder = 0;
+  const bool* IsOwnerDestroyed = nullptr;  // the component's flag: once true, there are no more steps
   std::vector<Routine> Stack;
-  std::function<bool()> IsOver;  // what it polls; none otherwise
-  std::exception_ptr Failure;    // to be thrown into the topmost at its next step
-  std::uint64_t CountedFrame = 0;
-  int Resumptions = 0;  // in that frame
+  std::function<bool()> WaitCondition;  // checked in each frame; empty if it waits for something else
+  std::exception_ptr Failure;           // thrown inside the topmost routine at its next step
+  std::uint64_t ResumptionsFrame = 0;
+  int Resumptions = 0;  // in the frame ResumptionsFrame
   bool IsStopped = false;
-  bool IsRunning = false;  // a step is under way
+  bool IsRunning = false;  // during a step
 
   bool CannotResume() const { return IsStopped || *IsOwnerDestroyed; }
 };
 
 class RoutineScheduler {
  public:
-  // Enters it in its owner's list, then runs the first step at once. Without a list that step is all.
+  // Adds the routine to its owner's list and runs its first step. Without a list, the routine stops after that step.
   RoutineHandle Start(Routine routine, const bool& isOwnerDestroyed, std::vector<RoutineHandle>* owned);
   static void Stop(StartedRoutine& started);
 
-  // Everything due, in start order.
+  // Resumes all routines that are due, in the order in which they were started.
   void RunDue(double nowSeconds);
   void RunEndOfFrame();
 
  private:
-  using Started = std::shared_ptr<StartedRoutine>;
+  using StartedPtr = std::shared_ptr<StartedRoutine>;
   struct Timed {
     double Due;
-    Started Waiting;
+    StartedPtr Waiting;
     bool operator>(const Timed& other) const { return Due > other.Due; }
   };
 
-  void Run(const Started& started);
-  // Steps it until it waits or ends, and returns who waited for what has ended.
-  std::vector<Started> Advance(const Started& started);
-  void Wait(const Started& started, const std::any& yielded);
-  bool IsExhausted(StartedRoutine& started) const;
+  void Run(const StartedPtr& started);
+  // Runs the routine until it waits or ends. Returns the routines that waited for it or for a routine on its stack, and
+  // can now resume.
+  std::vector<StartedPtr> Advance(const StartedPtr& started);
+  void Schedule(const StartedPtr& started, const std::any& yielded);
+  bool ExceedsResumptionLimit(StartedRoutine& started) const;
   static void Push(StartedRoutine& started, Routine routine);
-  static std::vector<Started> Pop(StartedRoutine& started);
+  static std::vector<StartedPtr> Pop(StartedRoutine& started);
   static void Free(StartedRoutine& started);
 
   std::uint64_t _frame = 0;
-  std::uint64_t _nextSerial = 0;
-  std::vector<Started> _nextFrame;
-  std::vector<Started> _endOfFrame;
-  std::vector<Started> _polled;
+  std::uint64_t _nextStartOrder = 0;
+  std::vector<StartedPtr> _nextFrame;
+  std::vector<StartedPtr> _endOfFrame;
+  std::vector<StartedPtr> _polled;
   std::priority_queue<Timed, std::vector<Timed>, std::greater<>> _timed;
 };
 

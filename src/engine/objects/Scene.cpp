@@ -9,22 +9,22 @@
 namespace plom {
 namespace {
 
-SceneObject* FindActiveDeep(const std::vector<SceneObject*>& siblings, std::string_view name) {
+SceneObject* FindActiveByName(const std::vector<SceneObject*>& siblings, std::string_view name) {
   for (SceneObject* object : siblings) {
     if (object->IsBeingDestroyed() || !object->IsActive()) continue;
     if (object->Name() == name) return object;
-    if (SceneObject* found = FindActiveDeep(object->Children(), name)) return found;
+    if (SceneObject* found = FindActiveByName(object->Children(), name)) return found;
   }
   return nullptr;
 }
 
-// Names may repeat among siblings: the first whose path leads on counts.
-SceneObject* FindActive(const std::vector<SceneObject*>& siblings, std::string_view path) {
+// Siblings may have the same name. Returns the first object for which the complete path exists.
+SceneObject* FindActiveByPath(const std::vector<SceneObject*>& siblings, std::string_view path) {
   const auto end = path.find('/');
   for (SceneObject* object : siblings) {
     if (object->IsBeingDestroyed() || !object->IsActive() || object->Name() != path.substr(0, end)) continue;
     if (end == std::string_view::npos) return object;
-    if (SceneObject* found = FindActive(object->Children(), path.substr(end + 1))) return found;
+    if (SceneObject* found = FindActiveByPath(object->Children(), path.substr(end + 1))) return found;
   }
   return nullptr;
 }
@@ -34,8 +34,8 @@ SceneObject* FindActive(const std::vector<SceneObject*>& siblings, std::string_v
 const std::vector<SceneObject*>& RootObjects() { return World::Current().Roots; }
 
 SceneObject* FindObject(std::string_view nameOrPath) {
-  return nameOrPath.starts_with('/') ? FindActive(RootObjects(), nameOrPath.substr(1))
-                                     : FindActiveDeep(RootObjects(), nameOrPath);
+  return nameOrPath.starts_with('/') ? FindActiveByPath(RootObjects(), nameOrPath.substr(1))
+                                     : FindActiveByName(RootObjects(), nameOrPath);
 }
 
 void FailWithoutSingleton(const std::type_info& type) {

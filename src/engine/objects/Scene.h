@@ -1,4 +1,4 @@
-// Searches over all objects of the scene. Objects being destroyed are passed by.
+// Searches all objects of the scene, except those that are being destroyed.
 #pragma once
 
 #include <stdexcept>
@@ -10,12 +10,12 @@
 
 namespace plom {
 
-const std::vector<SceneObject*>& RootObjects();  // inactive ones too
+const std::vector<SceneObject*>& RootObjects();  // includes inactive ones
 
-// Active objects, by exact name anywhere, or by a path from the top that starts with "/".
+// Finds an active object by its exact name, or by its path from the root, such as "/Root/Child".
 SceneObject* FindObject(std::string_view nameOrPath);
 
-// Components on active objects; inactive ones too when asked for.
+// By default, these find only components on active objects.
 template <class T>
 T* FindComponent(bool includeInactive = false) {
   for (const SceneObject* root : RootObjects())

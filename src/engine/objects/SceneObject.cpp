@@ -7,14 +7,14 @@
 namespace plom {
 namespace {
 
-constexpr int LAYERS = BACKDROP_LAYER;  // with names
+constexpr int NAMED_LAYERS = BACKDROP_LAYER;  // BACKDROP_LAYER has no name
 
 std::vector<std::string>& LayerNames() {
   static std::vector<std::string> names{"Default"};
   return names;
 }
 
-Vector3 Divided(const Vector3& value, const Vector3& by) {
+Vector3 DivideOrZero(const Vector3& value, const Vector3& by) {
   const auto divide = [](float a, float b) { return b == 0 ? 0 : a / b; };
   return {divide(value.x, by.x), divide(value.y, by.y), divide(value.z, by.z)};
 }
@@ -27,7 +27,7 @@ int LayerByName(std::string_view name) {
   auto& names = LayerNames();
   const auto found = std::find(names.begin(), names.end(), name);
   if (found != names.end()) return static_cast<int>(found - names.begin());
-  if (names.size() == LAYERS)
+  if (names.size() == NAMED_LAYERS)
     throw std::logic_error("There is a name for every layer already; no room for " + std::string(name) + ".");
   names.emplace_back(name);
   return static_cast<int>(names.size()) - 1;
@@ -37,8 +37,8 @@ SceneObject::~SceneObject() = default;
 
 Ref<SceneObject> SceneObject::Create(std::string name, SceneObject* parent) {
   World& world = World::Current();
-  SceneObject* object = world.Make(std::move(name));
-  world.Place(object, parent);
+  SceneObject* object = world.CreateObject(std::move(name));
+  world.AddToParent(object, parent);
   world.UpdateActivity(object);
   return object;
 }
@@ -46,7 +46,7 @@ Ref<SceneObject> SceneObject::Create(std::string name, SceneObject* parent) {
 void SceneObject::SetLayer(int layer) {
   if (_layer == layer) return;
   _layer = layer;
-  if (_isWatched) BoundsChanged();
+  if (_hasBoundsListeners) BoundsChanged();
 }
 
 void SceneObject::SetActive(bool active) {
@@ -54,18 +54,18 @@ void SceneObject::SetActive(bool active) {
   World::Current().UpdateActivity(this);
 }
 
-void SceneObject::Know(Component* component) {
+void SceneObject::Register(Component* component) {
   component->_object = this;
   _components.push_back(component);
-  if (component->_type->PlacesObject) _placer = component;
-  _isWatched = _isWatched || component->_type->WatchesBounds;
+  if (component->_type->HasObjectPlaced) _placementListener = component;
+  _hasBoundsListeners = _hasBoundsListeners || component->_type->HasBoundsChanged;
 }
 
 void SceneObject::Attach(Component* component) {
-  Know(component);
-  if (_placer == component && Vector2(_localPosition) != Vector2(0)) component->OnObjectPlaced();
+  Register(component);
+  if (_placementListener == component && Vector2(_localPosition) != Vector2(0)) component->OnObjectPlaced();
   SubtreeChanged();
-  if (_isActiveInScene) World::Current().Run(component);
+  if (_isActiveInScene) World::Current().Activate(component);
 }
 
 void SceneObject::SetParent(SceneObject* parent, Keep keep) {
@@ -74,8 +74,8 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
   const Matrix4 place = LocalToWorld();
   const Quaternion rotation = Rotation();
   World& world = World::Current();
-  world.Remove(this);
-  world.Place(this, parent);
+  world.RemoveFromParent(this);
+  world.AddToParent(this, parent);
   if (keep == Keep::WorldPlacement) {
     SetRotation(rotation);
     SetLocalScale(Vector3(1));
@@ -90,7 +90,7 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
     SetPosition(Vector3(place[3]));
   }
   world.UpdateActivity(this);
-  if (_isDoomed) world.DestroyLater(this);  // its old parent does not take it along
+  if (_isDestroyed) world.DestroyLater(this);  // the old parent no longer destroys it
 }
 
 int SceneObject::SiblingIndex() const {
@@ -100,7 +100,7 @@ int SceneObject::SiblingIndex() const {
 }
 
 void SceneObject::SetSiblingIndex(int index) {
-  if (SiblingIndex() < 0) return;  // a copy has none until it is whole
+  if (SiblingIndex() < 0) return;  // a copy has no siblings until it is complete
   auto& siblings = _parent ? _parent->_children : World::Current().Roots;
   siblings.erase(std::remove(siblings.begin(), siblings.end(), this), siblings.end());
   const auto place = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
@@ -112,7 +112,7 @@ void SceneObject::SetAsLastSibling() { SetSiblingIndex(std::numeric_limits<int>:
 
 SceneObject* SceneObject::FindChild(std::string_view name) const {
   for (SceneObject* child : _children)
-    if (Finds(*child) && child->_name == name) return child;
+    if (IsFoundBySearch(*child) && child->_name == name) return child;
   return nullptr;
 }
 
@@ -134,25 +134,25 @@ void SceneObject::SubtreeChanged() {
   for (SceneObject* object = this; object; object = object->_parent) ++object->_subtreeVersion;
 }
 
-// Children of an object whose matrix is stale have stale ones too, so the walk can stop there. Those that are carried
-// keep theirs.
+// Marks the matrices of everything below as stale. Stops at objects that are stale already, as their children are
+// stale, too. Below a movable root, the matrices stay valid.
 void SceneObject::PlacementChanged() {
   _placementVersion = ++_placementChanges;
-  if (_isWatched) BoundsChanged();
+  if (_hasBoundsListeners) BoundsChanged();
   _isMatrixStale = true;
-  if (_carriesAll) return;
+  if (_isMovableRoot) return;
   for (SceneObject* child : _children)
     if (!child->_isMatrixStale) child->PlacementChanged();
 }
 
 void SceneObject::SetAsMovableRoot() {
   PlacementChanged();
-  _carriesAll = true;
+  _isMovableRoot = true;
 }
 
 void SceneObject::BoundsChanged() {
   for (Component* component : _components)
-    if (component->_type->WatchesBounds) component->OnBoundsChanged();
+    if (component->_type->HasBoundsChanged) component->OnBoundsChanged();
 }
 
 Matrix4 SceneObject::LocalMatrix() const {
@@ -163,17 +163,18 @@ Matrix4 SceneObject::LocalMatrix() const {
 
 const Matrix4& SceneObject::LocalToMovableRoot() const {
   if (_isMatrixStale) {
-    const bool isCarriedByParent = _parent && _parent->_carriesAll;
-    _localToCarrier = _parent && !isCarriedByParent ? _parent->LocalToMovableRoot() * LocalMatrix() : LocalMatrix();
-    _carrier = _parent && !isCarriedByParent ? _parent->_carrier : _parent;
+    const bool isParentMovableRoot = _parent && _parent->_isMovableRoot;
+    _localToMovableRoot =
+        _parent && !isParentMovableRoot ? _parent->LocalToMovableRoot() * LocalMatrix() : LocalMatrix();
+    _movableRoot = _parent && !isParentMovableRoot ? _parent->_movableRoot : _parent;
     _isMatrixStale = false;
   }
-  return _localToCarrier;
+  return _localToMovableRoot;
 }
 
 Matrix4 SceneObject::LocalToWorld() const {
   const Matrix4& place = LocalToMovableRoot();
-  return _carrier ? _carrier->LocalToWorld() * place : place;
+  return _movableRoot ? _movableRoot->LocalToWorld() * place : place;
 }
 
 Vector3 SceneObject::Position() const { return ToWorld(Vector3(0)); }
@@ -188,7 +189,7 @@ void SceneObject::SetLocalPosition(const Vector3& position) {
     PlacementChanged();
     SubtreeChanged();
   }
-  if (_placer) _placer->OnObjectPlaced();
+  if (_placementListener) _placementListener->OnObjectPlaced();
 }
 
 bool SceneObject::IsBelowMirror() const {
@@ -197,19 +198,19 @@ bool SceneObject::IsBelowMirror() const {
   return false;
 }
 
-// Through the turns and mirrors above, but not their sizes.
-Vector3 SceneObject::TurnedToWorld(Vector3 direction) const {
+// Applies the rotations and mirrorings of all parents, but not the size of their scales.
+Vector3 SceneObject::RotateToWorld(Vector3 direction) const {
   for (const SceneObject* object = _parent; object; object = object->_parent)
     direction = object->_localRotation * (direction * Signs(object->_localScale));
   return direction;
 }
 
-Vector3 SceneObject::TurnedToLocal(const Vector3& direction) const {
+Vector3 SceneObject::RotateToLocal(const Vector3& direction) const {
   if (!_parent) return direction;
-  return glm::conjugate(_parent->_localRotation) * _parent->TurnedToLocal(direction) * Signs(_parent->_localScale);
+  return glm::conjugate(_parent->_localRotation) * _parent->RotateToLocal(direction) * Signs(_parent->_localScale);
 }
 
-// Below a mirror no rotation shows all three axes as they are drawn: forward and up count.
+// Below a mirrored parent, no rotation matches all three axes of the matrix. The result matches forward and up.
 Quaternion SceneObject::Rotation() const {
   if (IsBelowMirror()) return LookRotation(DirectionToWorld(FORWARD), DirectionToWorld(UP));
   return _parent ? _parent->Rotation() * _localRotation : _localRotation;
@@ -217,7 +218,7 @@ Quaternion SceneObject::Rotation() const {
 
 void SceneObject::SetRotation(const Quaternion& rotation) {
   if (IsBelowMirror())
-    SetLocalRotation(LookRotation(TurnedToLocal(rotation * FORWARD), TurnedToLocal(rotation * UP)));
+    SetLocalRotation(LookRotation(RotateToLocal(rotation * FORWARD), RotateToLocal(rotation * UP)));
   else
     SetLocalRotation(_parent ? glm::inverse(_parent->Rotation()) * rotation : rotation);
 }
@@ -239,13 +240,13 @@ void SceneObject::SetLocalScale(const Vector3& scale) {
 
 Vector3 SceneObject::ToWorld(const Vector3& localPoint) const {
   const Vector3 place(LocalToMovableRoot() * Vector4(localPoint, 1));
-  return _carrier ? _carrier->ToWorld(place) : place;
+  return _movableRoot ? _movableRoot->ToWorld(place) : place;
 }
 
-// Step by step, since a matrix with a scale of zero has no inverse.
+// Parent by parent, since a matrix with a scale of zero has no inverse.
 Vector3 SceneObject::ToLocal(const Vector3& worldPoint) const {
   const Vector3 point = _parent ? _parent->ToLocal(worldPoint) : worldPoint;
-  return Divided(glm::conjugate(_localRotation) * (point - _localPosition), _localScale);
+  return DivideOrZero(glm::conjugate(_localRotation) * (point - _localPosition), _localScale);
 }
 
 void SceneObject::RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees) {
@@ -276,39 +277,39 @@ void DestroyNow(const Ref<SceneObject>& object) {
   SceneObject* target = object.Get();
   if (!target) return;
   World::Current().MarkDestroyed(target);
-  World::Current().End(target);
-  World::Current().Remove(target);
+  World::Current().TearDown(target);
+  World::Current().RemoveFromParent(target);
 }
 
 void DestroyNow(const Ref<Component>& component) {
   Component* target = component.Get();
   if (!target) return;
   World::Current().MarkDestroyed(target);
-  World::Current().End(target);
+  World::Current().TearDown(target);
 }
 
 SceneObject* CopyMap::CopyObjects(const SceneObject& original, SceneObject* parent) {
   World& world = World::Current();
-  SceneObject* copy = world.Make(original._name, !parent);
+  SceneObject* copy = world.CreateObject(original._name, !parent);
   _copies[&original] = copy;
-  if (parent) world.Place(copy, parent);
+  if (parent) world.AddToParent(copy, parent);
   copy->_tag = original._tag;
   copy->_layer = original._layer;
   copy->_isActive = original._isActive;
   copy->_localPosition = original._localPosition;
   copy->_localRotation = original._localRotation;
   copy->_localScale = original._localScale;
-  copy->_carriesAll = original._carriesAll;
+  copy->_isMovableRoot = original._isMovableRoot;
   for (const Component* component : original._components) {
-    if (component->_isDoomed) continue;
-    if (!component->_type->Make) throw std::logic_error("A component of " + original.Path() + " cannot be copied.");
-    Component* made = component->_type->Make();
-    made->_type = component->_type;
-    copy->Know(made);
-    _copies[component] = made;
+    if (component->_isDestroyed) continue;
+    if (!component->_type->Create) throw std::logic_error("A component of " + original.Path() + " cannot be copied.");
+    Component* newComponent = component->_type->Create();
+    newComponent->_type = component->_type;
+    copy->Register(newComponent);
+    _copies[component] = newComponent;
   }
   for (const SceneObject* child : original._children)
-    if (!child->_isDoomed) CopyObjects(*child, copy);
+    if (!child->_isDestroyed) CopyObjects(*child, copy);
   return copy;
 }
 
@@ -326,28 +327,28 @@ Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent) {
     map.CopyObjects(original, nullptr);
     map.CopyFields(original);
   } catch (...) {
-    if (const auto half = map._copies.find(&original); half != map._copies.end())
-      world.End(static_cast<SceneObject*>(half->second));
+    if (const auto incomplete = map._copies.find(&original); incomplete != map._copies.end())
+      world.TearDown(static_cast<SceneObject*>(incomplete->second));
     throw;
   }
   auto* copy = static_cast<SceneObject*>(map._copies.at(&original));
-  world.Place(copy, parent);
-  world.Finish(copy);
+  world.AddToParent(copy, parent);
+  world.FinishBuilding(copy);
   return copy;
 }
 
 Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name,
                                  SceneObject* parent) {
   World& world = World::Current();
-  SceneObject* object = world.Make(std::move(name), true);
-  world.Place(object, parent);
+  SceneObject* object = world.CreateObject(std::move(name), true);
+  world.AddToParent(object, parent);
   try {
     build(*object);
   } catch (...) {
     DestroyNow(object);
     throw;
   }
-  world.Finish(object);
+  world.FinishBuilding(object);
   return object;
 }
 

@@ -1,4 +1,4 @@
-// A node of the scene: a name, a place, components and children.
+// An object of the scene, with a placement, components and children.
 #pragma once
 
 #include <functional>
@@ -13,10 +13,10 @@
 
 namespace plom {
 
-// Layers are numbered 0 to 31 and have names; a mask holds one bit for each.
-int LayerByName(std::string_view name);  // declares the name on first use
+// Layers have numbers from 0 to 31 and names. A mask has one bit for each layer.
+int LayerByName(std::string_view name);  // gives a new name the next free number
 inline constexpr std::uint32_t ALL_LAYERS = ~0u;
-// Seen only by cameras that ask for it: what stands behind the scene, such as the simulated phone's street.
+// Only drawn by cameras that ask for this layer. For things behind the scene, such as the simulated phone's street.
 inline constexpr int BACKDROP_LAYER = 31;
 inline std::uint32_t LayerMask(std::string_view name) { return 1u << LayerByName(name); }
 
@@ -24,7 +24,7 @@ enum class Keep { WorldPlacement, LocalPlacement };
 
 class SceneObject final : public Referable {
  public:
-  // At the top of the scene, or below a parent at its local zero.
+  // Creates an object without a parent, or at the origin of its parent.
   static Ref<SceneObject> Create(std::string name, SceneObject* parent = nullptr);
 
   const std::string& Name() const { return _name; }
@@ -34,17 +34,18 @@ class SceneObject final : public Referable {
   int Layer() const { return _layer; }
   void SetLayer(int layer);
 
-  // Deactivating ends the subtree's routines for good; timers go on. What outlives a hidden screen is hosted above it.
+  // Deactivating also stops the routines of this object and of all below it, for good. Timers continue. What must
+  // continue while a screen is hidden belongs to an object above it.
   void SetActive(bool active);
-  bool IsActiveSelf() const { return _isActive; }     // its own flag
-  bool IsActive() const { return _isActiveInScene; }  // it and all above it
-  bool IsBeingDestroyed() const { return _isDoomed; }
+  bool IsActiveSelf() const { return _isActive; }     // as set by SetActive()
+  bool IsActive() const { return _isActiveInScene; }  // this object and all its parents are active
+  bool IsBeingDestroyed() const { return _isDestroyed; }
 
-  // Components, in the order they were added. The hooks of an active object run inside the adding call.
+  // Adds a component behind the others. If the object is active, OnCreated and OnEnabled run inside this call.
   template <class T, class... Arguments>
   T& Add(Arguments&&... arguments);
   template <class T>
-  T* Get() const;  // the first one of that type or interface, or none
+  T* Get() const;  // the first one of this type or interface, or null
   template <class T>
   T& GetOrAdd() {
     T* found = Get<T>();
@@ -52,31 +53,31 @@ class SceneObject final : public Referable {
   }
   template <class T>
   std::vector<T*> GetAll() const;
-  // Depth first, this object first. Inactive objects are passed over unless asked for.
+  // Searches this object, then everything below it, depth first. By default, inactive objects are skipped.
   template <class T>
   T* GetInChildren(bool includeInactive = false) const;
   template <class T>
   std::vector<T*> GetAllInChildren(bool includeInactive = false) const;
   template <class T>
-  T* GetInParents() const;  // this object first
+  T* GetInParents() const;  // starts with this object
 
-  // The tree.
+  // Parent, siblings and children.
   SceneObject* Parent() const { return _parent; }
   void SetParent(SceneObject* parent, Keep keep = Keep::WorldPlacement);
-  const std::vector<SceneObject*>& Children() const { return _children; }  // a destroyed one stays until the frame ends
+  const std::vector<SceneObject*>& Children() const { return _children; }  // destroyed ones until the frame ends
   std::size_t ChildCount() const { return _children.size(); }
   SceneObject* Child(std::size_t index) const { return _children.at(index); }
   int SiblingIndex() const;
   void SetSiblingIndex(int index);
   void SetAsFirstSibling() { SetSiblingIndex(0); }
   void SetAsLastSibling();
-  // A direct child by exact name; and by a path with "/" between names.
+  // FindChild finds a direct child by its exact name, FindByPath any object below this one, such as "Child/Grandchild".
   SceneObject* FindChild(std::string_view name) const;
   SceneObject* FindByPath(std::string_view path) const;
   std::string Path() const;                        // "/Root/Child"
-  bool IsChildOf(const SceneObject& other) const;  // itself included
+  bool IsChildOf(const SceneObject& other) const;  // also true for the object itself
 
-  // The placement. A change is visible to children, bounds and ray casts in the same call.
+  // Position, rotation and scale. Changes take effect immediately, also for children, bounds and ray casts.
   Vector3 Position() const;
   void SetPosition(const Vector3& position);
   Vector3 LocalPosition() const { return _localPosition; }
@@ -87,8 +88,8 @@ class SceneObject final : public Referable {
   void SetLocalRotation(const Quaternion& rotation);
   Vector3 Euler() const { return ToEuler(Rotation()); }
   void SetEuler(const Vector3& degrees) { SetRotation(FromEuler(degrees)); }
-  float Heading() const { return HeadingOf(Rotation()); }                               // as of a phone
-  Vector3 HorizontalForward() const { return FromEuler({0, Heading(), 0}) * FORWARD; }  // level, along the heading
+  float Heading() const { return HeadingOf(Rotation()); }                               // see HeadingOf()
+  Vector3 HorizontalForward() const { return FromEuler({0, Heading(), 0}) * FORWARD; }  // in the direction of Heading()
   Vector3 LocalEuler() const { return ToEuler(_localRotation); }
   void SetLocalEuler(const Vector3& degrees) { SetLocalRotation(FromEuler(degrees)); }
   Vector3 LocalScale() const { return _localScale; }
@@ -97,34 +98,36 @@ class SceneObject final : public Referable {
   Vector3 Right() const { return DirectionToWorld(RIGHT); }
   Vector3 Up() const { return Rotation() * UP; }
   Matrix4 LocalToWorld() const;
-  Matrix4 LocalMatrix() const;  // to the parent
+  Matrix4 LocalMatrix() const;  // from local space to the parent's
   Vector3 ToWorld(const Vector3& localPoint) const;
   Vector3 ToLocal(const Vector3& worldPoint) const;
   Vector3 DirectionToWorld(const Vector3& localDirection) const {
-    return TurnedToWorld(_localRotation * localDirection);
+    return RotateToWorld(_localRotation * localDirection);
   }
   Vector3 DirectionToLocal(const Vector3& worldDirection) const {
-    return glm::conjugate(_localRotation) * TurnedToLocal(worldDirection);
+    return glm::conjugate(_localRotation) * RotateToLocal(worldDirection);
   }
   void Translate(const Vector3& worldOffset) { SetPosition(Position() + worldOffset); }
   void RotateAround(const Vector3& worldPoint, const Vector3& axis, float degrees);
   void LookAt(const Vector3& worldPoint, const Vector3& up = UP);
-  // Differs after each change of the world placement, its own or a parent's: for caches.
+  // Changes whenever the object or a parent has been moved, rotated or scaled. For caches.
   std::uint64_t PlacementVersion() const {
-    const SceneObject* carrier = MovableRoot();  // a stale object hears of no further change
-    return carrier ? std::max(_placementVersion, carrier->PlacementVersion()) : _placementVersion;
+    const SceneObject* movableRoot =
+        MovableRoot();  // also updates a stale matrix: otherwise, changes would not be noticed
+    return movableRoot ? std::max(_placementVersion, movableRoot->PlacementVersion()) : _placementVersion;
   }
-  // From now on it carries all that stands below: moving it costs nothing, however much that is, and nobody there is
-  // told. For the few objects that are moved again and again with thousands of others.
+  // Makes it fast to move this object together with thousands below it: their matrices are relative to this object and
+  // stay valid. In return, their OnBoundsChanged() is not called. For the few objects that are moved often.
   void SetAsMovableRoot();
-  // The nearest such object above, or none; and the place in its space, or else in the world.
+  // The nearest parent with SetAsMovableRoot(), or null. LocalToMovableRoot() transforms to its space, or to world
+  // space if there is none.
   const SceneObject* MovableRoot() const {
     LocalToMovableRoot();
-    return _carrier;
+    return _movableRoot;
   }
   const Matrix4& LocalToMovableRoot() const;
-  // Differs after each change anywhere below: objects, components, order, activity, placement, and what calls
-  // SubtreeChanged.
+  // Changes after each change in this object or below it: objects, components, order, activity, placement, and calls of
+  // SubtreeChanged().
   std::uint32_t SubtreeVersion() const { return _subtreeVersion; }
   void SubtreeChanged();
 
@@ -136,16 +139,17 @@ class SceneObject final : public Referable {
   explicit SceneObject(std::string name) : _name(std::move(name)) {}
   ~SceneObject() override;
   void Attach(Component* component);
-  void Know(Component* component);
+  void Register(Component* component);
   void PlacementChanged();
   void BoundsChanged();
   bool IsBelowMirror() const;
-  Vector3 TurnedToWorld(Vector3 direction) const;
-  Vector3 TurnedToLocal(const Vector3& direction) const;
-  // Searches pass by what is being destroyed, but for those that start there: the last hooks still find their own.
+  Vector3 RotateToWorld(Vector3 direction) const;
+  Vector3 RotateToLocal(const Vector3& direction) const;
+  // Searches skip what is being destroyed. Only searches that start at a destroyed object find its parts, for its last
+  // hooks.
   template <class Part>
-  bool Finds(const Part& part) const {
-    return !part._isDoomed || _isDoomed;
+  bool IsFoundBySearch(const Part& part) const {
+    return !part._isDestroyed || _isDestroyed;
   }
   template <class T, class Visit>
   bool VisitSubtree(bool includeInactive, Visit& visit) const;
@@ -153,43 +157,44 @@ class SceneObject final : public Referable {
   std::string _name;
   std::string _tag = "Untagged";
   int _layer = 0;
-  bool _isActive = true;          // its own flag
-  bool _isActiveInScene = false;  // and that of all above it
-  bool _isBeingBuilt = false;     // kept out of the scene until its whole tree stands
-  bool _isDoomed = false;
-  bool _hasEnded = false;
+  bool _isActive = true;          // as set by SetActive()
+  bool _isActiveInScene = false;  // this object and all its parents are active
+  bool _isBeingBuilt = false;     // inactive until its complete subtree has been built
+  bool _isDestroyed = false;
+  bool _isTornDown = false;
   SceneObject* _parent = nullptr;
   std::vector<SceneObject*> _children;
   std::vector<Component*> _components;
-  Component* _placer = nullptr;  // hears of each place that is given by hand
-  bool _isWatched = false;       // a component wants to know of each movement
+  Component* _placementListener = nullptr;  // the component with OnObjectPlaced()
+  bool _hasBoundsListeners = false;         // a component has OnBoundsChanged()
   Vector3 _localPosition{0};
   Quaternion _localRotation{1, 0, 0, 0};
   Vector3 _localScale{1};
-  inline static std::uint64_t _placementChanges = 0;  // of all objects
+  inline static std::uint64_t _placementChanges = 0;  // counter of all objects
   std::uint64_t _placementVersion = 0;
   std::uint32_t _subtreeVersion = 1;
-  bool _carriesAll = false;
+  bool _isMovableRoot = false;
   mutable bool _isMatrixStale = true;
-  mutable const SceneObject* _carrier = nullptr;
-  mutable Matrix4 _localToCarrier{1};
+  mutable const SceneObject* _movableRoot = nullptr;
+  mutable Matrix4 _localToMovableRoot{1};
 };
 
-// At the end of the frame, with children. Until then only its frame hooks go on, and handles read as none already.
+// Destroys an object with its children, or a component, at the end of the frame. Handles become empty at once. In the
+// rest of the frame, it still gets its frame hooks, but its routines, timers and listeners have stopped.
 void Destroy(const Ref<SceneObject>& object);
 void Destroy(const Ref<Component>& component);
-// At once; the memory stays valid until the frame ends.
+// The same, but immediately. Only the memory stays valid until the end of the frame.
 void DestroyNow(const Ref<SceneObject>& object);
 void DestroyNow(const Ref<Component>& component);
 
-// Copies a live subtree; the created and enabled hooks run on the copy. It keeps the local placement below the new
-// parent.
+// Copies an object and everything below it, then calls OnCreated and OnEnabled on the copy. The copy has the same local
+// placement below its new parent.
 Ref<SceneObject> Copy(const SceneObject& original, SceneObject* parent = nullptr);
 
-// Leads from the original's parts to the copy's.
+// Maps the objects and components of a copied subtree to their copies.
 class CopyMap {
  public:
-  // The copy of what lies in the copied subtree, and the same target for anything else.
+  // Returns the copy of an object or component in the copied subtree, and any other reference unchanged.
   template <class T>
   Ref<T> Find(const Ref<T>& original) const {
     const auto found = _copies.find(dynamic_cast<const Referable*>(original.Get()));
@@ -203,11 +208,11 @@ class CopyMap {
   std::unordered_map<const Referable*, Referable*> _copies;
 };
 
-// A template is a function that builds a subtree below an object that is not active yet. Instantiating builds the whole
-// tree first, then runs the creation hooks.
+// A template is a function that adds components and children to a new object. Instantiate() first builds the complete
+// subtree, then calls OnCreated and OnEnabled.
 using Template = void (*)(SceneObject& root);
 Ref<SceneObject> Instantiate(Template build, std::string name, SceneObject* parent = nullptr);
-// The same for a function that keeps values.
+// The same for a function object, such as a lambda with captures.
 Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name,
                                  SceneObject* parent = nullptr);
 
@@ -222,7 +227,7 @@ T& SceneObject::Add(Arguments&&... arguments) {
 template <class T>
 T* SceneObject::Get() const {
   for (Component* component : _components)
-    if (Finds(*component))
+    if (IsFoundBySearch(*component))
       if (T* found = component->As<T>()) return found;
   return nullptr;
 }
@@ -231,7 +236,7 @@ template <class T>
 std::vector<T*> SceneObject::GetAll() const {
   std::vector<T*> found;
   for (Component* component : _components)
-    if (Finds(*component))
+    if (IsFoundBySearch(*component))
       if (T* typed = component->As<T>()) found.push_back(typed);
   return found;
 }
@@ -241,10 +246,10 @@ template <class T, class Visit>
 bool SceneObject::VisitSubtree(bool includeInactive, Visit& visit) const {
   if (!includeInactive && !_isActive) return false;
   for (Component* component : _components)
-    if (Finds(*component))
+    if (IsFoundBySearch(*component))
       if (T* typed = component->As<T>(); typed && visit(typed)) return true;
   for (const SceneObject* child : _children)
-    if (Finds(*child) && child->VisitSubtree<T>(includeInactive, visit)) return true;
+    if (IsFoundBySearch(*child) && child->VisitSubtree<T>(includeInactive, visit)) return true;
   return false;
 }
 

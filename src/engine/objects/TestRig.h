@@ -1,4 +1,4 @@
-// An engine on a virtual clock, for tests.
+// Runs an engine with a virtual clock in tests.
 #pragma once
 
 #include <memory>
@@ -13,14 +13,14 @@ class TestRig {
  public:
   static constexpr double FRAME_SECONDS = 1.0 / 30;
 
-  // Requests and jobs hold the clock for so long, unless a test of time-outs passes 0.
+  // Seconds of real time for which a request or job pauses the clock at most. Tests of timeouts pass 0.
   static constexpr double MAX_CLOCK_PAUSE_SECONDS = 20;
 
   explicit TestRig(double maxClockPauseSeconds = MAX_CLOCK_PAUSE_SECONDS)
       : _clock(std::make_shared<VirtualClock>(*ParseIsoTime("2024-05-01T10:00:00Z"), maxClockPauseSeconds)) {
     SetCurrentClock(_clock);
     SetConsoleLog(false);
-    _listening = ListenToLog([this](const LogEntry& entry) {
+    _subscription = ListenToLog([this](const LogEntry& entry) {
       const std::lock_guard lock(_mutex);
       _entries.push_back(entry);
     });
@@ -32,7 +32,7 @@ class TestRig {
     SetCurrentClock(nullptr);
   }
 
-  // For up to five frames, or where an answer must still be under way. Whoever means time waits for it.
+  // Runs a few frames. To let time pass, use Wait(): while requests and jobs run, the clock is paused here.
   void RunFrames(int count = 1, double seconds = FRAME_SECONDS) {
     for (int i = 0; i < count; ++i) {
       _clock->Advance(seconds);
@@ -40,19 +40,19 @@ class TestRig {
     }
   }
 
-  // Until the clock, which stands still while requests and jobs are under way, has gone on that far.
+  // Runs frames until the clock has advanced by this time, however long requests and jobs pause it.
   void Wait(double seconds, double frameSeconds = FRAME_SECONDS) {
-    const double end = _clock->MonotonicSeconds() + seconds - frameSeconds / 2;
-    while (_clock->MonotonicSeconds() < end) RunFrames(1, frameSeconds);
+    const double endSeconds = _clock->MonotonicSeconds() + seconds - frameSeconds / 2;
+    while (_clock->MonotonicSeconds() < endSeconds) RunFrames(1, frameSeconds);
   }
 
-  // The same without a frame, as while the phone is locked.
+  // The same without running frames, as while the phone is locked.
   void AdvanceWithoutFrames(double seconds) {
     while (seconds > 0 && _clock->Advance(seconds) == 0) {
     }
   }
 
-  // Until the condition holds; false when the clock has gone on that long without it.
+  // Runs frames until the condition is true. Returns false if that takes longer than the limit on the virtual clock.
   bool RunUntil(const std::function<bool()>& condition, double limitSeconds = 60) {
     const double limit = _clock->MonotonicSeconds() + limitSeconds;
     while (!condition()) {
@@ -69,7 +69,7 @@ class TestRig {
     const std::lock_guard lock(_mutex);
     return _entries;
   }
-  // How many entries contain the text.
+  // Number of log entries that contain the text.
   int Logged(std::string_view text) const {
     const auto entries = Log();
     return static_cast<int>(std::count_if(entries.begin(), entries.end(), [&](const LogEntry& entry) {
@@ -85,7 +85,7 @@ class TestRig {
   std::shared_ptr<VirtualClock> _clock;
   mutable std::mutex _mutex;
   std::vector<LogEntry> _entries;
-  Subscription _listening;
+  Subscription _subscription;
   std::unique_ptr<Engine> _engine;
 };
 

@@ -10,9 +10,9 @@ namespace {
 
 World* current = nullptr;
 
-// A hook that throws is logged, and the others go on.
+// Logs exceptions, so that a failing hook does not stop the others.
 template <class Call>
-void Guarded(Call&& call) {
+void LogExceptions(Call&& call) {
   try {
     call();
   } catch (...) {
@@ -20,14 +20,14 @@ void Guarded(Call&& call) {
   }
 }
 
-// What a destroyed component misses is going with it.
+// Ignores empty references if the component is being destroyed, as their targets are often destroyed with it.
 template <class Call>
-void GuardedHook(const bool& isDoomed, Call&& call) {
-  Guarded([&] {
+void RunHook(const bool& isDestroyed, Call&& call) {
+  LogExceptions([&] {
     try {
       call();
     } catch (const MissingReference&) {
-      if (!isDoomed) throw;
+      if (!isDestroyed) throw;
     }
   });
 }
@@ -40,14 +40,14 @@ World::World() {
 }
 
 World::~World() {
-  _isEnding = true;
+  _isShuttingDown = true;
   while (!Roots.empty()) {
     SceneObject* last = Roots.back();
     MarkDestroyed(last);
-    End(last);
-    Remove(last);
+    TearDown(last);
+    RemoveFromParent(last);
   }
-  FreeGraveyard();
+  FreeDestroyed();
   current = nullptr;
 }
 
@@ -56,28 +56,28 @@ World& World::Current() {
   return *current;
 }
 
-SceneObject* World::Make(std::string name, bool isBeingBuilt) {
+SceneObject* World::CreateObject(std::string name, bool isBeingBuilt) {
   auto* object = new SceneObject(std::move(name));
   object->_isBeingBuilt = isBeingBuilt;
   return object;
 }
 
-void World::Finish(SceneObject* object) {
+void World::FinishBuilding(SceneObject* object) {
   object->_isBeingBuilt = false;
   UpdateActivity(object);
 }
 
-void World::Place(SceneObject* object, SceneObject* parent) {
+void World::AddToParent(SceneObject* object, SceneObject* parent) {
   object->_parent = parent;
   (parent ? parent->_children : Roots).push_back(object);
   object->PlacementChanged();
   object->SubtreeChanged();
 }
 
-void World::Remove(SceneObject* object) {
+void World::RemoveFromParent(SceneObject* object) {
   object->SubtreeChanged();
   auto& siblings = object->_parent ? object->_parent->_children : Roots;
-  const auto place = std::find(siblings.rbegin(), siblings.rend(), object);  // the last ones go first
+  const auto place = std::find(siblings.rbegin(), siblings.rend(), object);  // usually near the end
   if (place != siblings.rend()) siblings.erase(std::next(place).base());
 }
 
@@ -87,120 +87,120 @@ void World::UpdateActivity(SceneObject* object) {
   if (isActive == object->_isActiveInScene) return;
   object->_isActiveInScene = isActive;
   object->SubtreeChanged();
-  // Hooks may add, move, destroy and hide. What they add runs by itself; what is destroyed keeps its memory until the
-  // frame ends, so the lists of this moment can be walked.
+  // Hooks may add, move, destroy and deactivate objects, so the loops use copies of the lists. Added parts are
+  // activated when they are added. Destroyed ones keep their memory until the end of the frame.
   for (Component* component : std::vector(object->_components)) {
     if (object->_isActiveInScene != isActive) return;
-    if (component->_hasEnded) continue;
+    if (component->_isTornDown) continue;
     if (isActive) {
-      Run(component);
+      Activate(component);
     } else {
-      Rest(component);
+      Deactivate(component);
       component->StopAllRoutines();
     }
   }
   for (SceneObject* child : std::vector(object->_children)) {
     if (object->_isActiveInScene != isActive) return;
-    if (child->_parent == object && !child->_hasEnded) UpdateActivity(child);
+    if (child->_parent == object && !child->_isTornDown) UpdateActivity(child);
   }
 }
 
-void World::Run(Component* component) {
-  if (component->_isDoomed) return;
-  if (!component->_creation) {
-    component->_creation = ++_creations;
-    Guarded([&] { component->OnCreated(); });
+void World::Activate(Component* component) {
+  if (component->_isDestroyed) return;
+  if (!component->_creationOrder) {
+    component->_creationOrder = ++_creationCount;
+    LogExceptions([&] { component->OnCreated(); });
   }
   const bool mayRun = component->_isEnabled && component->_object->_isActiveInScene;
-  if (component->_isRunning || component->_isDoomed || !mayRun) return;
-  component->_isRunning = true;
+  if (component->_isActivated || component->_isDestroyed || !mayRun) return;
+  component->_isActivated = true;
   if (!component->_hadFirstFrame) _firstFrame.push_back(component);
-  if (component->_type->HasEveryFrame) _everyFrame.Enter(component);
-  if (component->_type->HasEndOfFrame) _endOfFrame.Enter(component);
-  Guarded([&] { component->OnEnabled(); });
+  if (component->_type->HasEveryFrame) _everyFrame.Add(component);
+  if (component->_type->HasEndOfFrame) _endOfFrame.Add(component);
+  LogExceptions([&] { component->OnEnabled(); });
 }
 
-void World::Rest(Component* component) {
-  if (!component->_isRunning) return;
-  component->_isRunning = false;
-  _everyFrame.HasResting |= component->_isInEveryFrame;
-  _endOfFrame.HasResting |= component->_isInEndOfFrame;
-  GuardedHook(_isEnding, [&] { component->OnDisabled(); });
+void World::Deactivate(Component* component) {
+  if (!component->_isActivated) return;
+  component->_isActivated = false;
+  _everyFrame.HasDeactivated |= component->_isInEveryFrame;
+  _endOfFrame.HasDeactivated |= component->_isInEndOfFrame;
+  RunHook(_isShuttingDown, [&] { component->OnDisabled(); });
 }
 
 void World::MarkDestroyed(Component* component) {
-  component->_isDoomed = true;
+  component->_isDestroyed = true;
   component->EndReferences();
   component->EndSubscriptions();
 }
 
 void World::MarkDestroyed(SceneObject* object) {
-  object->_isDoomed = true;
+  object->_isDestroyed = true;
   object->EndReferences();
   for (Component* component : object->_components) MarkDestroyed(component);
   for (SceneObject* child : object->_children) MarkDestroyed(child);
 }
 
-void World::End(Component* component) {
-  if (std::exchange(component->_hasEnded, true)) return;
-  MarkDestroyed(component);  // one that was added to a destroyed object is not yet
+void World::TearDown(Component* component) {
+  if (std::exchange(component->_isTornDown, true)) return;
+  MarkDestroyed(component);  // it may have been added after its object was destroyed
   auto& components = component->_object->_components;
   components.erase(std::remove(components.begin(), components.end(), component), components.end());
-  if (component->_object->_placer == component) component->_object->_placer = nullptr;
+  if (component->_object->_placementListener == component) component->_object->_placementListener = nullptr;
   component->_object->SubtreeChanged();
-  Rest(component);
+  Deactivate(component);
   component->StopAllRoutines();
   component->CancelAllTimers();
-  if (component->_creation) GuardedHook(_isEnding, [&] { component->OnDestroyed(); });
-  _deadComponents.push_back(component);
+  if (component->_creationOrder) RunHook(_isShuttingDown, [&] { component->OnDestroyed(); });
+  _componentsToFree.push_back(component);
 }
 
-void World::End(SceneObject* object) {
-  if (std::exchange(object->_hasEnded, true)) return;
-  object->_isDoomed = true;
+void World::TearDown(SceneObject* object) {
+  if (std::exchange(object->_isTornDown, true)) return;
+  object->_isDestroyed = true;
   object->EndReferences();
-  while (!object->_children.empty() || !object->_components.empty()) {  // the hooks may bring new ones
+  while (!object->_children.empty() || !object->_components.empty()) {  // the hooks may add new ones
     if (object->_children.empty()) {
-      End(object->_components.back());
+      TearDown(object->_components.back());
       continue;
     }
     SceneObject* last = object->_children.back();
-    End(last);
-    Remove(last);
+    TearDown(last);
+    RemoveFromParent(last);
   }
-  _deadObjects.push_back(object);
+  _objectsToFree.push_back(object);
 }
 
-void World::FreeGraveyard() {
-  _everyFrame.DropResting();
-  _endOfFrame.DropResting();
-  std::erase_if(_firstFrame, [](const Component* component) { return component->_hasEnded; });
-  // An object stays as long as the components that point to it.
-  const auto components = std::exchange(_deadComponents, {});
-  const auto objects = std::exchange(_deadObjects, {});
+void World::FreeDestroyed() {
+  _everyFrame.RemoveDeactivated();
+  _endOfFrame.RemoveDeactivated();
+  std::erase_if(_firstFrame, [](const Component* component) { return component->_isTornDown; });
+  // Objects are freed after the components, which point to them.
+  const auto components = std::exchange(_componentsToFree, {});
+  const auto objects = std::exchange(_objectsToFree, {});
   for (Component* component : components) delete component;
   for (SceneObject* object : objects) delete object;
 }
 
 void World::DestroyPending() {
-  std::unordered_set<SceneObject*> parents;  // thousands may leave one parent at once
-  std::size_t components = 0, objects = 0;   // that have ended; their hooks may doom more of both
-  while (components < _doomedComponents.size() || objects < _doomedObjects.size()) {
-    if (components < _doomedComponents.size()) {
-      End(_doomedComponents[components++]);
+  std::unordered_set<SceneObject*> parents;  // each is updated once for all its children
+  std::size_t components = 0, objects = 0;   // number torn down so far; their hooks may destroy more
+  while (components < _componentsToDestroy.size() || objects < _objectsToDestroy.size()) {
+    if (components < _componentsToDestroy.size()) {
+      TearDown(_componentsToDestroy[components++]);
       continue;
     }
-    SceneObject* object = _doomedObjects[objects++];
-    End(object);
+    SceneObject* object = _objectsToDestroy[objects++];
+    TearDown(object);
     parents.insert(object->_parent);
   }
   for (SceneObject* parent : parents) {
-    std::erase_if(parent ? parent->_children : Roots, [](const SceneObject* child) { return child->_hasEnded; });
+    std::erase_if(parent ? parent->_children : Roots, [](const SceneObject* child) { return child->_isTornDown; });
     if (parent) parent->SubtreeChanged();
   }
-  _doomedComponents.clear();
-  _doomedObjects.clear();
-  FreeGraveyard();
+  _componentsToDestroy.clear();
+  _objectsToDestroy.clear();
+  FreeDestroyed();
 }
 
 void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
@@ -208,7 +208,7 @@ void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
   _timers.push({due, _timerOrder++, std::move(timer)});
 }
 
-// A call that comes a little late keeps the rhythm. Those missed in a pause do not follow.
+// After a short delay, the schedule stays the same. Calls that were missed during a longer pause are skipped.
 void World::SetNextDue(Component::Timer& timer, double nowSeconds) {
   constexpr double PAUSE_SECONDS = 0.5;
   timer.Due += timer.Period;
@@ -223,14 +223,14 @@ void World::RunTimers(double nowSeconds) {
     _timers.pop();
   }
   for (const auto& [time, order, timer] : due) {
-    if (timer->IsCancelled || timer->Owner->_isDoomed) continue;
+    if (timer->IsCancelled || timer->Owner->_isDestroyed) continue;
     const auto callback = std::exchange(timer->Callback, nullptr);  // it may cancel or restart its own timer
     const bool isRepeated = timer->Period > 0;
     if (isRepeated)
       SetNextDue(*timer, nowSeconds);
     else
       timer->Owner->CancelTimer(timer->Name);
-    Guarded(callback);
+    LogExceptions(callback);
     if (!isRepeated || timer->IsCancelled) continue;
     timer->Callback = callback;
     StartTimer(timer);
@@ -238,39 +238,40 @@ void World::RunTimers(double nowSeconds) {
 }
 
 void World::RunFirstFrameHooks() {
-  while (!_firstFrame.empty()) {  // the hooks may bring new ones
+  while (!_firstFrame.empty()) {  // the hooks may add new ones
     auto components = std::exchange(_firstFrame, {});
-    std::sort(components.begin(), components.end(), [](auto* a, auto* b) { return a->_creation < b->_creation; });
+    std::sort(components.begin(), components.end(),
+              [](auto* a, auto* b) { return a->_creationOrder < b->_creationOrder; });
     for (Component* component : components) {
-      if (!component->_isRunning || component->_hadFirstFrame) continue;
+      if (!component->_isActivated || component->_hadFirstFrame) continue;
       component->_hadFirstFrame = true;
-      GuardedHook(component->_isDoomed, [&] { component->OnFirstFrame(); });
+      RunHook(component->_isDestroyed, [&] { component->OnFirstFrame(); });
     }
   }
 }
 
-void World::HookList::Enter(Component* component) {
-  if (!std::exchange(component->*IsIn, true)) Components.push_back(component);
+void World::HookList::Add(Component* component) {
+  if (!std::exchange(component->*IsInList, true)) Components.push_back(component);
 }
 
 void World::HookList::Run() {
-  const std::size_t count = Components.size();  // those that appear meanwhile wait for their first-frame hook
+  const std::size_t count = Components.size();  // new components have no OnFirstFrame yet
   for (std::size_t i = 0; i < count; ++i) {
     Component* component = Components[i];
-    if (!component->_isRunning || !component->_hadFirstFrame) continue;
-    GuardedHook(component->_isDoomed, [&] { (component->*Hook)(); });
+    if (!component->_isActivated || !component->_hadFirstFrame) continue;
+    RunHook(component->_isDestroyed, [&] { (component->*Hook)(); });
   }
 }
 
-void World::HookList::DropResting() {
-  if (!std::exchange(HasResting, false)) return;
+void World::HookList::RemoveDeactivated() {
+  if (!std::exchange(HasDeactivated, false)) return;
   std::erase_if(Components, [this](Component* component) {
-    if (!component->_isRunning) component->*IsIn = false;
-    return !component->_isRunning;
+    if (!component->_isActivated) component->*IsInList = false;
+    return !component->_isActivated;
   });
 }
 
-void World::Visit(const std::function<void(Component&)>& visit) {
+void World::ForEachActiveComponent(const std::function<void(Component&)>& visit) {
   std::vector<Ref<Component>> components;
   const std::function<void(const SceneObject&)> collect = [&](const SceneObject& object) {
     if (!object._isActiveInScene) return;
@@ -279,7 +280,7 @@ void World::Visit(const std::function<void(Component&)>& visit) {
   };
   for (const SceneObject* root : Roots) collect(*root);
   for (const auto& component : components)
-    if (component) Guarded([&] { visit(*component); });
+    if (component) LogExceptions([&] { visit(*component); });
 }
 
 }  // namespace plom

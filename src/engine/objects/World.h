@@ -1,4 +1,5 @@
-// What the engine keeps about the running scene: its objects, and who is called when. Only this folder uses it.
+// The engine's data about the scene: its objects, and the components whose hooks are to be called. Only for this
+// folder.
 #pragma once
 
 #include <functional>
@@ -22,7 +23,7 @@ struct Component::Timer {
 
   void Cancel() {
     IsCancelled = true;
-    Callback = nullptr;  // what it holds is not kept until the due time
+    Callback = nullptr;  // frees its captures now, not at the due time
   }
 };
 
@@ -34,47 +35,48 @@ class World {
 
   // Objects.
   std::vector<SceneObject*> Roots;
-  SceneObject* Make(std::string name, bool isBeingBuilt = false);
-  void Finish(SceneObject* object);  // one that was being built: its tree stands
-  void Place(SceneObject* object, SceneObject* parent);
-  void Remove(SceneObject* object);
+  SceneObject* CreateObject(std::string name, bool isBeingBuilt = false);
+  void FinishBuilding(SceneObject* object);  // activates an object that was created with isBeingBuilt
+  void AddToParent(SceneObject* object, SceneObject* parent);
+  void RemoveFromParent(SceneObject* object);
 
-  // Whether an object takes part in the scene, after its own flag or one above it has changed.
+  // Activates or deactivates the object and everything below it, after its own flag or its parent has changed.
   void UpdateActivity(SceneObject* object);
-  void Run(Component* component);   // created on first use, then enabled
-  void Rest(Component* component);  // disabled
+  void Activate(Component* component);    // calls OnCreated the first time, then OnEnabled
+  void Deactivate(Component* component);  // calls OnDisabled
 
-  // The end of objects and components. MarkDestroyed ends the handles, End runs the hooks; memory is freed between
-  // frames.
+  // Destruction: MarkDestroyed makes the handles empty, TearDown calls the hooks. The memory is freed at the end of the
+  // frame.
   void MarkDestroyed(SceneObject* object);
   void MarkDestroyed(Component* component);
-  void End(SceneObject* object);
-  void End(Component* component);
-  void DestroyLater(SceneObject* object) { _doomedObjects.push_back(object); }
-  void DestroyLater(Component* component) { _doomedComponents.push_back(component); }
+  void TearDown(SceneObject* object);
+  void TearDown(Component* component);
+  void DestroyLater(SceneObject* object) { _objectsToDestroy.push_back(object); }
+  void DestroyLater(Component* component) { _componentsToDestroy.push_back(component); }
 
   void StartTimer(std::shared_ptr<Component::Timer> timer);
   RoutineScheduler Routines;
 
-  // The phases of a frame.
+  // The phases of a frame, see Engine::RunFrame().
   void RunFirstFrameHooks();
   void RunEveryFrameHooks() { _everyFrame.Run(); }
   void RunEndOfFrameHooks() { _endOfFrame.Run(); }
   void RunTimers(double nowSeconds);
   void DestroyPending();
-  void Visit(const std::function<void(Component&)>& visit);
+  void ForEachActiveComponent(const std::function<void(Component&)>& visit);
 
  private:
-  // Who has a frame hook. Those who rest keep their places until the frame ends, in case they come back.
+  // The components that have one of the frame hooks. Deactivated ones stay listed until the end of the frame, as they
+  // may be activated again.
   struct HookList {
     void (Component::*Hook)();
-    bool Component::*IsIn;
+    bool Component::*IsInList;
     std::vector<Component*> Components;
-    bool HasResting = false;
+    bool HasDeactivated = false;
 
-    void Enter(Component* component);
+    void Add(Component* component);
     void Run();
-    void DropResting();
+    void RemoveDeactivated();
   };
   struct DueTimer {
     double Due;
@@ -84,19 +86,19 @@ class World {
   };
 
   static void SetNextDue(Component::Timer& timer, double nowSeconds);
-  void FreeGraveyard();
+  void FreeDestroyed();
 
-  std::vector<Component*> _firstFrame;  // who has yet to have it; some may have left or stand here twice
+  std::vector<Component*> _firstFrame;  // components that wait for OnFirstFrame; some may be inactive or listed twice
   HookList _everyFrame{&Component::OnEveryFrame, &Component::_isInEveryFrame};
   HookList _endOfFrame{&Component::OnEndOfFrame, &Component::_isInEndOfFrame};
   std::priority_queue<DueTimer, std::vector<DueTimer>, std::greater<>> _timers;
   std::uint64_t _timerOrder = 0;
-  std::uint64_t _creations = 0;
-  std::vector<SceneObject*> _doomedObjects;
-  std::vector<Component*> _doomedComponents;
-  std::vector<SceneObject*> _deadObjects;
-  std::vector<Component*> _deadComponents;
-  bool _isEnding = false;  // with everything
+  std::uint64_t _creationCount = 0;
+  std::vector<SceneObject*> _objectsToDestroy;
+  std::vector<Component*> _componentsToDestroy;
+  std::vector<SceneObject*> _objectsToFree;
+  std::vector<Component*> _componentsToFree;
+  bool _isShuttingDown = false;  // during the destructor
 };
 
 }  // namespace plom

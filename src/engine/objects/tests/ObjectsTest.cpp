@@ -8,29 +8,29 @@
 namespace plom {
 namespace {
 
-std::vector<std::string>& Story() {
-  static std::vector<std::string> story;
-  return story;
+std::vector<std::string>& HookCalls() {
+  static std::vector<std::string> calls;
+  return calls;
 }
-std::string TakeStory() { return Join(std::exchange(Story(), {}), " "); }
+std::string TakeHookCalls() { return Join(std::exchange(HookCalls(), {}), " "); }
 
-struct StoryRig : TestRig {
-  StoryRig() { Story().clear(); }  // of the scene before
+struct HookRig : TestRig {
+  HookRig() { HookCalls().clear(); }  // calls from an earlier test
 };
 
-struct Teller : Component {
-  void Tell(const char* event) { Story().push_back(Object().Name() + "." + event); }
-  void OnCreated() override { Tell("created"); }
-  void OnEnabled() override { Tell("enabled"); }
-  void OnFirstFrame() override { Tell("first"); }
-  void OnEveryFrame() override { Tell("frame"); }
-  void OnDisabled() override { Tell("disabled"); }
-  void OnDestroyed() override { Tell("destroyed"); }
+struct HookRecorder : Component {
+  void Record(const char* event) { HookCalls().push_back(Object().Name() + "." + event); }
+  void OnCreated() override { Record("created"); }
+  void OnEnabled() override { Record("enabled"); }
+  void OnFirstFrame() override { Record("first"); }
+  void OnEveryFrame() override { Record("frame"); }
+  void OnDisabled() override { Record("disabled"); }
+  void OnDestroyed() override { Record("destroyed"); }
 };
 
 struct Links : Component {
   Ref<SceneObject> Inside, Outside;
-  Event<> Rang;
+  Event<> Clicked;
   void CopyTo(Component& copy, const CopyMap& map) const override {
     Component::CopyTo(copy, map);
     static_cast<Links&>(copy).Inside = map.Find(Inside);
@@ -39,68 +39,68 @@ struct Links : Component {
 };
 
 struct Listener : Component {
-  int Heard = 0;
-  void Hear() { ++Heard; }
+  int Calls = 0;
+  void OnEvent() { ++Calls; }
 };
 
 void BuildFamily(SceneObject& root) {
-  root.Add<Teller>();
-  SceneObject::Create("child", &root)->Add<Teller>();
-  SceneObject::Create("sister", &root)->Add<Teller>();
+  root.Add<HookRecorder>();
+  SceneObject::Create("child", &root)->Add<HookRecorder>();
+  SceneObject::Create("sister", &root)->Add<HookRecorder>();
 }
 
-TEST(Objects, TellTheirLifeInOrder) {
-  StoryRig rig;
+TEST(Objects, CallHooksInOrder) {
+  HookRig rig;
   const auto family = Instantiate(BuildFamily, "parent");
-  EXPECT_EQ(TakeStory(), "parent.created parent.enabled child.created child.enabled sister.created sister.enabled");
+  EXPECT_EQ(TakeHookCalls(), "parent.created parent.enabled child.created child.enabled sister.created sister.enabled");
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "parent.first child.first sister.first parent.frame child.frame sister.frame");
+  EXPECT_EQ(TakeHookCalls(), "parent.first child.first sister.first parent.frame child.frame sister.frame");
   family->FindChild("child")->SetActive(false);
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "child.disabled parent.frame sister.frame");
+  EXPECT_EQ(TakeHookCalls(), "child.disabled parent.frame sister.frame");
   family->FindChild("child")->SetActive(true);
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "child.enabled parent.frame sister.frame child.frame");
-  family->FindChild("sister")->Get<Teller>()->SetEnabled(false);
+  EXPECT_EQ(TakeHookCalls(), "child.enabled parent.frame sister.frame child.frame");
+  family->FindChild("sister")->Get<HookRecorder>()->SetEnabled(false);
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "sister.disabled parent.frame child.frame");
+  EXPECT_EQ(TakeHookCalls(), "sister.disabled parent.frame child.frame");
 
   const SceneObject& parent = *family;
   Destroy(family);
   EXPECT_FALSE(family);
   EXPECT_EQ(FindObject("parent"), nullptr);
-  EXPECT_NE(parent.FindChild("child"), nullptr);  // its last hooks find their own
-  EXPECT_NE(parent.Get<Teller>(), nullptr);
-  EXPECT_EQ(parent.ChildCount(), 2u);  // they and their places last until the frame ends
+  EXPECT_NE(parent.FindChild("child"), nullptr);  // for the last hooks of the destroyed objects
+  EXPECT_NE(parent.Get<HookRecorder>(), nullptr);
+  EXPECT_EQ(parent.ChildCount(), 2u);  // children stay listed until the frame ends
   EXPECT_EQ(RootObjects().size(), 1u);
-  EXPECT_EQ(TakeStory(), "");
+  EXPECT_EQ(TakeHookCalls(), "");
   rig.RunFrames();
   EXPECT_EQ(
-      TakeStory(),
+      TakeHookCalls(),
       "parent.frame child.frame sister.destroyed child.disabled child.destroyed parent.disabled parent.destroyed");
   EXPECT_TRUE(RootObjects().empty());
-  Destroy(family);  // nothing happens
+  Destroy(family);  // has no effect
   const auto next = SceneObject::Create("next");
-  EXPECT_TRUE(next && !family);  // though the new one may stand at its place
+  EXPECT_TRUE(next && !family);  // although the new object may have the same address
 }
 
-TEST(Objects, HaveTheirFirstFrameInOrderOfCreation) {
-  StoryRig rig;
+TEST(Objects, HaveFirstFrameInCreationOrder) {
+  HookRig rig;
   const auto first = SceneObject::Create("a"), second = SceneObject::Create("b"), third = SceneObject::Create("c");
-  for (const auto& object : {first, second, third}) object->Add<Teller>();
+  for (const auto& object : {first, second, third}) object->Add<HookRecorder>();
   first->SetActive(false);
   first->SetActive(true);
-  second->Get<Teller>()->SetEnabled(false);
-  TakeStory();
+  second->Get<HookRecorder>()->SetEnabled(false);
+  TakeHookCalls();
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "a.first c.first a.frame c.frame");
-  second->Get<Teller>()->SetEnabled(true);
-  EXPECT_EQ(TakeStory(), "b.enabled");
+  EXPECT_EQ(TakeHookCalls(), "a.first c.first a.frame c.frame");
+  second->Get<HookRecorder>()->SetEnabled(true);
+  EXPECT_EQ(TakeHookCalls(), "b.enabled");
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "b.first a.frame c.frame b.frame");
+  EXPECT_EQ(TakeHookCalls(), "b.first a.frame c.frame b.frame");
 }
 
-// Switches a component off and on again, as a refresh does.
+// Disables and enables a component in each frame.
 struct Refresher : Component {
   Ref<Component> Target;
   void OnEveryFrame() override {
@@ -109,20 +109,20 @@ struct Refresher : Component {
   }
 };
 
-TEST(Objects, ARefreshCostsNoFrame) {
-  StoryRig rig;
+TEST(Objects, ReenabledComponentMissesNoFrame) {
+  HookRig rig;
   const auto object = SceneObject::Create("a");
   auto& early = object->Add<Refresher>();
-  early.Target = &object->Add<Teller>();
+  early.Target = &object->Add<HookRecorder>();
   object->Add<Refresher>().Target = early.Target;
   rig.RunFrames();
-  TakeStory();
+  TakeHookCalls();
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "a.disabled a.enabled a.frame a.disabled a.enabled");
+  EXPECT_EQ(TakeHookCalls(), "a.disabled a.enabled a.frame a.disabled a.enabled");
 }
 
-TEST(Objects, SearchesPassByWhatIsGoing) {
-  StoryRig rig;
+TEST(Objects, SearchesSkipDestroyedObjects) {
+  HookRig rig;
   const auto before = SceneObject::Create("service");
   before->Add<Listener>();
   EXPECT_EQ(&SingletonOf<Listener>(), before->Get<Listener>());
@@ -133,11 +133,11 @@ TEST(Objects, SearchesPassByWhatIsGoing) {
   EXPECT_EQ(FindComponents<Listener>().size(), 1u);
 }
 
-struct Newcomer : Component {
-  void OnFirstFrame() override { Story().push_back("newcomer"); }
-  void OnEveryFrame() override { Story().push_back("too early"); }
+struct DestroysItself : Component {
+  void OnFirstFrame() override { HookCalls().push_back("newcomer"); }
+  void OnEveryFrame() override { HookCalls().push_back("too early"); }
   void OnEndOfFrame() override { Destroy(Ref<SceneObject>(&Object())); }
-  void OnDestroyed() override { Story().push_back("gone"); }
+  void OnDestroyed() override { HookCalls().push_back("gone"); }
 };
 
 struct Mover : Component {
@@ -152,20 +152,20 @@ Routine MoveEachFrame(Ref<SceneObject> target) {
   }
 }
 
-Routine DestroyNextFrame(Ref<SceneObject> target, Event<>* told) {
+Routine DestroyNextFrame(Ref<SceneObject> target, Event<>* event) {
   co_yield NextFrame{};
   Destroy(target);
-  told->Invoke();
+  event->Invoke();
 }
 
-TEST(Objects, WhatGoesWithItsTargetDoesNotMissIt) {
-  StoryRig rig;
+TEST(Objects, DestroyedObjectsLogNoMissingReferences) {
+  HookRig rig;
   const auto screen = SceneObject::Create("screen"), panel = SceneObject::Create("panel", &*screen);
   auto& mover = screen->Add<Mover>();
   mover.Target = panel;
   rig.RunFrames();
 
-  // Nor does what comes later in the frame: its routines, and the news that it hears.
+  // The same holds for routines and listeners that are due later in the frame.
   const auto page = SceneObject::Create("page");
   auto& reader = page->Add<Listener>();
   Event<> news;
@@ -184,111 +184,111 @@ TEST(Objects, WhatGoesWithItsTargetDoesNotMissIt) {
   EXPECT_EQ(rig.Logged("destroyed or was never set"), 0);
 }
 
-struct Clockwork : Component {
-  void OnFirstFrame() override { Story().push_back("first"); }
-  void OnEveryFrame() override { Story().push_back("every"); }
-  void OnEndOfFrame() override { Story().push_back("late"); }
-  void OnPause(bool isPaused) override { Story().push_back(isPaused ? "pause" : "resume"); }
-  void OnFocus(bool hasFocus) override { Story().push_back(hasFocus ? "focus" : "blur"); }
-  void OnQuit() override { Story().push_back("quit"); }
+struct FrameRecorder : Component {
+  void OnFirstFrame() override { HookCalls().push_back("first"); }
+  void OnEveryFrame() override { HookCalls().push_back("every"); }
+  void OnEndOfFrame() override { HookCalls().push_back("late"); }
+  void OnPause(bool isPaused) override { HookCalls().push_back(isPaused ? "pause" : "resume"); }
+  void OnFocus(bool hasFocus) override { HookCalls().push_back(hasFocus ? "focus" : "blur"); }
+  void OnQuit() override { HookCalls().push_back("quit"); }
 };
 
-Routine TellTwiceAFrame() {
+Routine RecordTwiceAFrame() {
   while (true) {
     co_yield NextFrame{};
-    Story().push_back("routine");
+    HookCalls().push_back("routine");
     co_yield EndOfFrame{};
-    Story().push_back("end");
+    HookCalls().push_back("end");
   }
 }
 
-TEST(Engine, AFrameKeepsItsOrder) {
-  StoryRig rig;
-  const auto tell = [](const char* phase) { return [phase] { Story().push_back(phase); }; };
+TEST(Engine, RunsFramePhasesInOrder) {
+  HookRig rig;
+  const auto record = [](const char* phase) { return [phase] { HookCalls().push_back(phase); }; };
   rig.TheEngine().SetFrameHandlers(
-      {.ReadPhone = tell("phone"), .HandleInput = tell("input"), .LayOutAndDraw = tell("draw")});
-  auto& clockwork = SceneObject::Create("clockwork")->Add<Clockwork>();
-  clockwork.StartRoutine(TellTwiceAFrame());
-  clockwork.StartTimer("bring", 0, [] {
-    Story().push_back("timer");
-    SceneObject::Create("newcomer")->Add<Newcomer>();
+      {.ReadPhone = record("phone"), .HandleInput = record("input"), .LayOutAndDraw = record("draw")});
+  auto& recorder = SceneObject::Create("clockwork")->Add<FrameRecorder>();
+  recorder.StartRoutine(RecordTwiceAFrame());
+  recorder.StartTimer("bring", 0, [] {
+    HookCalls().push_back("timer");
+    SceneObject::Create("newcomer")->Add<DestroysItself>();
   });
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "phone routine input first every timer newcomer late gone draw end");
-  clockwork.SetEnabled(false);  // stops its frame hooks and nothing else
+  EXPECT_EQ(TakeHookCalls(), "phone routine input first every timer newcomer late gone draw end");
+  recorder.SetEnabled(false);  // stops only its frame hooks
   rig.RunFrames();
   rig.TheEngine().NotifyPause(true);
   rig.TheEngine().NotifyFocus(false);
   rig.TheEngine().NotifyQuit();
-  EXPECT_EQ(TakeStory(), "phone routine input draw end pause blur quit");
+  EXPECT_EQ(TakeHookCalls(), "phone routine input draw end pause blur quit");
 }
 
-TEST(Objects, WaitForTheirFirstActivation) {
-  StoryRig rig;
+TEST(Objects, HooksWaitForFirstActivation) {
+  HookRig rig;
   const auto object = SceneObject::Create("late");
   object->SetActive(false);
   auto& links = object->Add<Links>();
-  object->Add<Teller>();
-  int rings = 0;
-  const auto token = links.Rang.Subscribe([&] { ++rings; });
-  links.Rang.Invoke();
-  EXPECT_EQ(rings, 1);
+  object->Add<HookRecorder>();
+  int clicks = 0;
+  const auto token = links.Clicked.Subscribe([&] { ++clicks; });
+  links.Clicked.Invoke();
+  EXPECT_EQ(clicks, 1);
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "");
+  EXPECT_EQ(TakeHookCalls(), "");
   object->SetActive(true);
-  EXPECT_EQ(TakeStory(), "late.created late.enabled");
+  EXPECT_EQ(TakeHookCalls(), "late.created late.enabled");
 }
 
-struct SeesItsTree : Component {
+struct CountsChildren : Component {
   std::size_t Children = 0;
   void OnCreated() override { Children = Object().ChildCount(); }
 };
 
-TEST(Objects, ATemplateStandsBeforeItsHooksRun) {
-  StoryRig rig;
+TEST(Objects, TemplateIsCompleteBeforeHooks) {
+  HookRig rig;
   const auto build = [](SceneObject& root) {
-    root.Add<SeesItsTree>();
+    root.Add<CountsChildren>();
     root.SetActive(false);
     root.SetActive(true);
     SceneObject::Create("child", &root);
   };
-  EXPECT_EQ(Instantiate(build, "tree")->Get<SeesItsTree>()->Children, 1u);
+  EXPECT_EQ(Instantiate(build, "tree")->Get<CountsChildren>()->Children, 1u);
 }
 
-struct Suicidal : Component {
-  Ref<SceneObject> Victim;
+struct DestroysTarget : Component {
+  Ref<SceneObject> Target;
   void OnEveryFrame() override {
-    DestroyNow(Victim);
+    DestroyNow(Target);
     Object().SetName("still here");
   }
 };
 
-TEST(Objects, MayDestroyThemselvesInTheirOwnHook) {
-  StoryRig rig;
+TEST(Objects, CanDestroyThemselvesInHook) {
+  HookRig rig;
   const auto object = SceneObject::Create("object");
-  object->Add<Suicidal>().Victim = object;
+  object->Add<DestroysTarget>().Target = object;
   rig.RunFrames(2);
   EXPECT_FALSE(object);
   EXPECT_TRUE(RootObjects().empty());
 }
 
-struct LeavesAtOnce : Component {
+struct DestroysComponentWhenEnabled : Component {
   void OnEnabled() override { DestroyNow(Ref<Component>(this)); }
 };
-struct TakesItsObjectAlong : Component {
+struct DestroysObjectWhenEnabled : Component {
   void OnEnabled() override { DestroyNow(Ref<SceneObject>(&Object())); }
 };
 
-TEST(Objects, LeavingWhileOthersAreActivatedSkipsNone) {
-  StoryRig rig;
+TEST(Objects, DestructionDuringActivationSkipsNoOthers) {
+  HookRig rig;
   const auto object = SceneObject::Create("object");
   object->SetActive(false);
-  object->Add<LeavesAtOnce>();
-  object->Add<Teller>().SetEnabled(false);
-  SceneObject::Create("gone", object.Get())->Add<TakesItsObjectAlong>();
-  SceneObject::Create("next", object.Get())->Add<Teller>();
+  object->Add<DestroysComponentWhenEnabled>();
+  object->Add<HookRecorder>().SetEnabled(false);
+  SceneObject::Create("gone", object.Get())->Add<DestroysObjectWhenEnabled>();
+  SceneObject::Create("next", object.Get())->Add<HookRecorder>();
   object->SetActive(true);
-  EXPECT_EQ(TakeStory(), "object.created next.created next.enabled");  // a disabled one is created all the same
+  EXPECT_EQ(TakeHookCalls(), "object.created next.created next.enabled");  // a disabled one, too, gets OnCreated
   EXPECT_EQ(object->ChildCount(), 1u);
 }
 
@@ -299,7 +299,7 @@ Routine CountForever(int* steps) {
   }
 }
 
-// Brings a component to an object that is going, which in turn starts a routine when it goes.
+// Adds a component while the object is being destroyed. That component starts a routine in its own OnDestroyed.
 struct LateStarter : Component {
   int* Steps;
   explicit LateStarter(int* steps) : Steps(steps) {}
@@ -310,35 +310,35 @@ struct LateAdder : Component {
   void OnDisabled() override { Object().Add<LateStarter>(Steps); }
 };
 
-// Dooms a neighbour and brings a child when its own object ends.
-struct Troublemaker : Component {
+// When its object is destroyed, destroys another component and adds a child.
+struct DestroysAndAddsAtEnd : Component {
   Ref<Component> Neighbour;
   void OnDestroyed() override {
     Destroy(Neighbour);
-    SceneObject::Create("late child", &Object())->Add<Teller>();
+    SceneObject::Create("late child", &Object())->Add<HookRecorder>();
   }
 };
 
-TEST(Objects, NothingOutlivesItsEnd) {
-  StoryRig rig;
-  const auto stays = SceneObject::Create("stays"), goes = SceneObject::Create("goes");
-  goes->Add<Troublemaker>().Neighbour = &stays->Add<Teller>();
-  SceneObject* child = SceneObject::Create("child", goes.Get()).Get();
-  Destroy(goes);
-  child->SetParent(nullptr);  // too late to be saved
+TEST(Objects, HooksCannotSaveDestroyedParts) {
+  HookRig rig;
+  const auto kept = SceneObject::Create("stays"), destroyed = SceneObject::Create("goes");
+  destroyed->Add<DestroysAndAddsAtEnd>().Neighbour = &kept->Add<HookRecorder>();
+  SceneObject* child = SceneObject::Create("child", destroyed.Get()).Get();
+  Destroy(destroyed);
+  child->SetParent(nullptr);  // does not save it from destruction
   rig.RunFrames();
-  TakeStory();
+  TakeHookCalls();
   rig.RunFrames();
-  EXPECT_EQ(TakeStory(), "");
-  EXPECT_EQ(RootObjects(), std::vector{stays.Get()});
+  EXPECT_EQ(TakeHookCalls(), "");
+  EXPECT_EQ(RootObjects(), std::vector{kept.Get()});
 }
 
-TEST(Objects, TakeAlongWhatTheyBegan) {
-  StoryRig rig;
+TEST(Objects, DestructionStopsPostsListenersAndRoutines) {
+  HookRig rig;
   const auto object = SceneObject::Create("object");
   auto& listener = object->Add<Listener>();
   Event<> event;
-  event.AddListener(&listener, &Listener::Hear);
+  event.AddListener(&listener, &Listener::OnEvent);
   int posts = 0, steps = 0;
   listener.Post([&] { ++posts; });
   rig.RunFrames();
@@ -347,9 +347,9 @@ TEST(Objects, TakeAlongWhatTheyBegan) {
   const auto version = object->SubtreeVersion();
   DestroyNow(Ref<Component>(&listener));
   EXPECT_NE(object->SubtreeVersion(), version);
-  event.AddListener(&listener, &Listener::Hear);  // too late
+  event.AddListener(&listener, &Listener::OnEvent);  // has no effect: the listener has been destroyed
   event.Invoke();
-  EXPECT_EQ(listener.Heard, 0);  // its memory lasts until the frame ends
+  EXPECT_EQ(listener.Calls, 0);  // its memory is valid until the frame ends
   Destroy(object);
   rig.RunFrames(3);
   EXPECT_EQ(posts, 1);
@@ -360,8 +360,8 @@ struct Uncopyable : Component {
   explicit Uncopyable(int) {}
 };
 
-TEST(Objects, AHalfBuiltTreeIsTakenDown) {
-  StoryRig rig;
+TEST(Objects, IncompleteTreeIsDestroyedAfterException) {
+  HookRig rig;
   EXPECT_THROW(InstantiateWith([](SceneObject&) { throw std::runtime_error("no size"); }, "half"), std::runtime_error);
   EXPECT_TRUE(RootObjects().empty());
   const auto object = SceneObject::Create("object");
@@ -370,8 +370,8 @@ TEST(Objects, AHalfBuiltTreeIsTakenDown) {
   EXPECT_EQ(RootObjects().size(), 1u);
 }
 
-TEST(Objects, AreFoundByPathBehindHiddenNamesakes) {
-  StoryRig rig;
+TEST(Objects, FindByPathSkipsInactiveNamesakes) {
+  HookRig rig;
   const auto root = SceneObject::Create("root");
   for (const bool isActive : {false, true, true}) SceneObject::Create("item", root.Get())->SetActive(isActive);
   const auto button = SceneObject::Create("button", root->Child(2));
@@ -382,8 +382,8 @@ TEST(Objects, AreFoundByPathBehindHiddenNamesakes) {
   EXPECT_EQ(FindObject("/root/none"), nullptr);
 }
 
-TEST(Objects, CopiesPointIntoTheCopy) {
-  StoryRig rig;
+TEST(Objects, CopyRefersToItsOwnParts) {
+  HookRig rig;
   const auto other = SceneObject::Create("other");
   const auto original = SceneObject::Create("original");
   auto& links = original->Add<Links>();
@@ -391,48 +391,48 @@ TEST(Objects, CopiesPointIntoTheCopy) {
   links.Outside = other;
   original->SetLocalPosition({1, 2, 3});
   int calls = 0;
-  const auto token = links.Rang.Subscribe([&] { ++calls; });
+  const auto token = links.Clicked.Subscribe([&] { ++calls; });
   links.StartTimer("timer", 0, 0.01, [&] { ++calls; });
   links.StartRoutine(CountForever(&calls));
-  original->Add<Teller>();
+  original->Add<HookRecorder>();
   rig.RunFrames();
   EXPECT_EQ(std::exchange(calls, 0), 3);
-  TakeStory();
+  TakeHookCalls();
   const auto copy = Copy(*original, other.Get());
-  EXPECT_EQ(TakeStory(), "original.created original.enabled");
+  EXPECT_EQ(TakeHookCalls(), "original.created original.enabled");
   original->SetActive(false);
   links.CancelAllTimers();
   rig.RunFrames();
-  copy->Get<Links>()->Rang.Invoke();
-  EXPECT_EQ(calls, 0);  // listeners, timers and routines stay behind
+  copy->Get<Links>()->Clicked.Invoke();
+  EXPECT_EQ(calls, 0);  // listeners, timers and routines are not copied
   EXPECT_EQ(copy->Get<Links>()->Inside, copy->FindChild("part"));
   EXPECT_EQ(copy->Get<Links>()->Outside, other);
   EXPECT_EQ(copy->LocalPosition(), Vector3(1, 2, 3));
 }
 
-TEST(Objects, AHookThatThrowsStopsNoOther) {
+TEST(Objects, ThrowingHookDoesNotStopOthers) {
   struct Thrower : Component {
     void OnEveryFrame() override { throw std::runtime_error("broken hook"); }
   };
-  StoryRig rig;
+  HookRig rig;
   const auto object = SceneObject::Create("a");
   object->Add<Thrower>();
-  object->Add<Teller>();
+  object->Add<HookRecorder>();
   rig.RunFrames();
   EXPECT_EQ(rig.Logged("broken hook"), 1);
-  EXPECT_EQ(TakeStory(), "a.created a.enabled a.first a.frame");
+  EXPECT_EQ(TakeHookCalls(), "a.created a.enabled a.first a.frame");
 }
 
-TEST(Placement, TurnsAsMapsDo) {
-  StoryRig rig;
+TEST(Placement, RotatesClockwiseAndKeepsWorldPlacement) {
+  HookRig rig;
   EXPECT_TRUE(NearlyEqual(FromEuler({0, 90, 0}) * FORWARD, RIGHT));  // clockwise from above: north becomes east
   EXPECT_TRUE(NearlyEqual(FromEuler({90, 0, 0}) * FORWARD, -UP));
   for (const Vector3 angles : {Vector3(10, 200, 30), Vector3(350, 0, 0), Vector3(0, 359, 90), Vector3(80, 45, 300)})
     EXPECT_LT(glm::distance(ToEuler(FromEuler(angles)), angles), 0.01f) << angles.y;
-  for (const float nearlyNone : {-1e-3f, -1e-5f, -1e-6f}) EXPECT_LT(ToEuler(FromEuler({0, nearlyNone, 0})).y, 360);
+  for (const float nearlyZero : {-1e-3f, -1e-5f, -1e-6f}) EXPECT_LT(ToEuler(FromEuler({0, nearlyZero, 0})).y, 360);
   EXPECT_TRUE(NearlyEqual({1, 2, 3}, {1, 2, 3.000009f}));
   EXPECT_FALSE(NearlyEqual({1, 2, 3}, {1, 2, 3.000012f}));
-  for (const float pitch : {89.0f, 89.8f, 90.0f, 270.1f}) {  // a phone that looks at the ground
+  for (const float pitch : {89.0f, 89.8f, 90.0f, 270.1f}) {  // a phone whose camera points at the ground
     const Quaternion rotation = FromEuler({pitch, 30, 40});
     const Quaternion back = FromEuler(ToEuler(rotation));
     EXPECT_TRUE(NearlyEqual(back * FORWARD, rotation * FORWARD) && NearlyEqual(back * UP, rotation * UP)) << pitch;
@@ -458,43 +458,43 @@ TEST(Placement, TurnsAsMapsDo) {
   EXPECT_EQ(FindObject("/parent/child"), child.Get());
 }
 
-TEST(Placement, AHeadingDoesNotDependOnHowAPhoneIsTilted) {
-  const auto held = [](float heading, float lean, float tilt) {
+TEST(Placement, HeadingIgnoresPhoneTilt) {
+  const auto rotationOf = [](float heading, float lean, float tilt) {
     return FromEuler({0, heading, 0}) * AngleAxis(lean, FORWARD) * AngleAxis(tilt, RIGHT);
   };
-  const auto off = [&](float heading, float lean, float tilt) {
-    return std::abs(std::remainder(HeadingOf(held(heading, lean, tilt)) - heading, 360.0f));
+  const auto errorOf = [&](float heading, float lean, float tilt) {
+    return std::abs(std::remainder(HeadingOf(rotationOf(heading, lean, tilt)) - heading, 360.0f));
   };
   for (const float heading : {0.0f, 100.0f, 359.0f})
     for (float tilt = -80; tilt <= 130; tilt += 0.5f) {
-      EXPECT_LT(off(heading, 0, tilt), 0.01f) << tilt;
+      EXPECT_LT(errorOf(heading, 0, tilt), 0.01f) << tilt;
       for (const float lean : {-3.0f, 3.0f}) {
-        EXPECT_LT(off(heading, lean, tilt), 4) << tilt;
-        EXPECT_LT(std::abs(off(heading, lean, tilt) - off(heading, lean, tilt + 0.5f)), 0.2f) << tilt;
+        EXPECT_LT(errorOf(heading, lean, tilt), 4) << tilt;
+        EXPECT_LT(std::abs(errorOf(heading, lean, tilt) - errorOf(heading, lean, tilt + 0.5f)), 0.2f) << tilt;
       }
     }
-  // Held sideways, or upside down, only the camera tells: also when it looks down a little.
+  // In landscape or upside down, only the camera counts, also when it points down a little.
   for (const float roll : {-90.0f, -60.0f, 60.0f, 90.0f, 180.0f})
     for (const float pitch : {-40.0f, 0.0f, 40.0f}) EXPECT_NEAR(HeadingOf(FromEuler({pitch, 30, roll})), 30, 0.01f);
 }
 
-TEST(Placement, ChangesAreSeenBelow) {
-  StoryRig rig;
+TEST(Placement, ParentChangesReachChildren) {
+  HookRig rig;
   const auto parent = SceneObject::Create("parent");
   const auto child = SceneObject::Create("child", parent.Get());
-  for (int i = 1; i < 4; ++i) {  // also by who reads nothing but the version
+  for (int i = 1; i < 4; ++i) {  // without reading the position, which would update the matrix
     const auto version = child->PlacementVersion();
     parent->SetPosition(Vector3(i, 0, 0));
     EXPECT_NE(child->PlacementVersion(), version) << i;
   }
   parent->SetLocalScale({1, 1, 0});
   child->SetPosition({1, 2, 3});
-  EXPECT_TRUE(NearlyEqual(child->Position(), {1, 2, 0}));  // as near as a flat parent lets it
+  EXPECT_TRUE(NearlyEqual(child->Position(), {1, 2, 0}));  // as close as possible below a flat parent
 }
 
-// What an object says of its directions is what is drawn, and it looks the same below another parent.
-TEST(Placement, AgreesWithWhatIsDrawnBelowMirrors) {
-  StoryRig rig;
+// Forward(), Up() and Right() match the matrix that is drawn, and a new parent does not change what is drawn.
+TEST(Placement, DirectionsMatchMatrixBelowMirroredParents) {
+  HookRig rig;
   struct Case {
     Vector3 Outer, Inner;
   };
@@ -531,20 +531,20 @@ TEST(Placement, AgreesWithWhatIsDrawnBelowMirrors) {
   }
 }
 
-TEST(Timers, KeepTheirPace) {
-  StoryRig rig;
+TEST(Timers, RepeatUntilCancelledOrDestroyed) {
+  HookRig rig;
   const auto object = SceneObject::Create("clock");
-  auto& owner = object->Add<Teller>();
+  auto& owner = object->Add<HookRecorder>();
   int repeated = 0, once = 0;
   owner.StartTimer("repeated", 0.1, 0.1, [&] { ++repeated; });
   owner.StartTimer("once", 0.5, [&] { ++once; });
   owner.StartTimer("once", 0.7, [&] { ++once; });
-  object->SetActive(false);  // timers go on
+  object->SetActive(false);  // timers continue
   rig.Wait(2);
   EXPECT_NEAR(repeated, 19, 1);
   EXPECT_EQ(once, 1);
   repeated = 0;
-  rig.RunFrames(1, 60);  // a pause
+  rig.RunFrames(1, 60);  // a long pause
   EXPECT_EQ(repeated, 1);
   rig.Wait(1);
   EXPECT_NEAR(repeated, 11, 1);
@@ -559,8 +559,8 @@ TEST(Timers, KeepTheirPace) {
   EXPECT_EQ(once, 1);
 }
 
-TEST(Animation, MovesAndTells) {
-  StoryRig rig;
+TEST(Animation, PlaysTracksAndRaisesEvents) {
+  HookRig rig;
   const auto object = SceneObject::Create("panel");
   auto& animator = object->Add<Animator>();
   float alpha = 0;
@@ -572,7 +572,7 @@ TEST(Animation, MovesAndTells) {
   animator.Play("show");
   rig.Wait(0.5);
   EXPECT_NEAR(alpha, 0.5, 0.05);
-  animator.Play("hide");  // the pending event goes with the replaced clip
+  animator.Play("hide");  // the event of the replaced clip is not raised
   rig.Wait(2);
   EXPECT_EQ(alpha, 0);
   EXPECT_EQ(events, 0);
@@ -591,7 +591,7 @@ TEST(Animation, MovesAndTells) {
                                    {PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 90, 0}}}}}});
   animator.Play("slide");
   rig.RunFrames(3);
-  EXPECT_EQ(events, 4);  // one that plays its own clip anew ends the frame's turn
+  EXPECT_EQ(events, 4);  // the clip that an event restarts continues in the next frame
   rig.Wait(2);
   EXPECT_TRUE(NearlyEqual(object->LocalPosition(), {2, 0, 0}));
   EXPECT_NEAR(object->LocalEuler().y, 90, 1e-3);

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-struct Host : Component {};
+struct TestComponent : Component {};
 
 using Steps = std::vector<std::string>;
 
@@ -19,7 +19,7 @@ Routine Inner(Steps* steps) {
 Routine Outer(Steps* steps) {
   steps->push_back("outer");
   co_yield Inner(steps);
-  steps->push_back("outer goes on");
+  steps->push_back("outer resumes");
   co_yield Seconds{1};
   steps->push_back("a second later");
   co_yield EndOfFrame{};
@@ -62,15 +62,15 @@ class RoutineTest : public ::testing::Test {
  protected:
   TestRig Rig;
   Ref<SceneObject> Object = SceneObject::Create("host");
-  Host& Owner = Object->Add<Host>();
+  TestComponent& Owner = Object->Add<TestComponent>();
 };
 
-TEST_F(RoutineTest, WaitsForWhatItYields) {
+TEST_F(RoutineTest, ResumesWhenWaitIsOver) {
   Steps steps;
   const RoutineHandle handle = Owner.StartRoutine(Outer(&steps));
   EXPECT_EQ(steps, (Steps{"outer", "inner"}));
   Rig.RunFrames();
-  EXPECT_EQ(steps.back(), "outer goes on");  // in the same step in which the inner one ends
+  EXPECT_EQ(steps.back(), "outer resumes");  // in the same frame in which the inner one ends
   Rig.RunFrames(28);
   EXPECT_EQ(steps.size(), 4u);
   Rig.RunFrames(3);
@@ -78,41 +78,41 @@ TEST_F(RoutineTest, WaitsForWhatItYields) {
   EXPECT_FALSE(handle.IsRunning());
 }
 
-Routine DeepByName(int depth) {
+Routine DeepWithVariable(int depth) {
   if (depth == 0) {
     co_yield Seconds{1000};
   } else {
-    Routine inner = DeepByName(depth - 1);
+    Routine inner = DeepWithVariable(depth - 1);
     co_yield inner;
   }
 }
 
 Routine WaitFor(RoutineHandle awaited) { co_yield awaited; }
 
-TEST_F(RoutineTest, LongChainsEndWithoutRecursion) {
-  constexpr int MANY = 50000;
-  const RoutineHandle deep = Owner.StartRoutine(DeepByName(MANY));
-  Rig.RunFrames(MANY / 1000 + 1);
+TEST_F(RoutineTest, FreesLongChainsWithoutRecursion) {
+  constexpr int CHAIN_LENGTH = 50000;
+  const RoutineHandle deep = Owner.StartRoutine(DeepWithVariable(CHAIN_LENGTH));
+  Rig.RunFrames(CHAIN_LENGTH / 1000 + 1);
   RoutineHandle last = deep;
-  for (int i = 0; i < MANY; ++i) last = Owner.StartRoutine(WaitFor(last));
+  for (int i = 0; i < CHAIN_LENGTH; ++i) last = Owner.StartRoutine(WaitFor(last));
   EXPECT_TRUE(last.IsRunning());
   RoutineHandle(deep).Stop();
   EXPECT_FALSE(last.IsRunning());
 }
 
-TEST_F(RoutineTest, NestsDeeplyWithoutFramesOrRecursion) {
+TEST_F(RoutineTest, RunsDeeplyNestedRoutines) {
   int reached = 0;
   Owner.StartRoutine(Deep(900, &reached));
   Rig.RunFrames();
   EXPECT_EQ(reached, 901);
   reached = 0;
   Owner.StartRoutine(Deep(50000, &reached));
-  Rig.RunFrames(200);  // a thousand resumptions a frame
+  Rig.RunFrames(200);  // there is a limit of 1000 resumptions in a frame
   EXPECT_EQ(reached, 50001);
   EXPECT_GT(Rig.Logged("resumed 1000 times"), 0);
 }
 
-TEST_F(RoutineTest, FailuresReachWhoWaitsElseTheLog) {
+TEST_F(RoutineTest, ExceptionsReachWaitingRoutineOrLog) {
   std::string caught;
   Owner.StartRoutine(Catching(&caught));
   Rig.RunFrames(5);
@@ -120,7 +120,7 @@ TEST_F(RoutineTest, FailuresReachWhoWaitsElseTheLog) {
   EXPECT_EQ(Rig.Logged("inner failure"), 1);
 
   Rig.ClearLog();
-  Owner.StartRoutine(FailingAtDepth(3000));  // on its way up it has to wait for the next frame
+  Owner.StartRoutine(FailingAtDepth(3000));  // needs several frames to reach the top
   Rig.RunFrames(10);
   EXPECT_EQ(Rig.Logged("inner failure"), 1);
 
@@ -136,48 +136,48 @@ TEST_F(RoutineTest, FailuresReachWhoWaitsElseTheLog) {
   EXPECT_EQ(caught, "broken condition");
 }
 
-Routine Report(RoutineHandle awaited, Steps* steps) {
-  const std::shared_ptr<void> leaving(nullptr, [steps](void*) { steps->push_back("left"); });
+Routine ReportOutcome(RoutineHandle awaited, Steps* steps) {
+  const std::shared_ptr<void> onExit(nullptr, [steps](void*) { steps->push_back("left"); });
   try {
     co_yield awaited;
-    steps->push_back("went on");
+    steps->push_back("resumed");
   } catch (const std::exception& error) {
     steps->push_back(error.what());
   }
 }
 
-TEST_F(RoutineTest, WaitsForAStartedOne) {
+TEST_F(RoutineTest, WaitsForStartedRoutine) {
   Steps steps;
-  auto& other = SceneObject::Create("other")->Add<Host>();
-  other.StartRoutine(Report(Owner.StartRoutine(Inner(&steps)), &steps));
+  auto& other = SceneObject::Create("other")->Add<TestComponent>();
+  other.StartRoutine(ReportOutcome(Owner.StartRoutine(Inner(&steps)), &steps));
   Rig.RunFrames();
-  EXPECT_EQ(steps, (Steps{"inner", "inner ends", "went on", "left"}));
+  EXPECT_EQ(steps, (Steps{"inner", "inner ends", "resumed", "left"}));
 
   steps.clear();
-  other.StartRoutine(Report(Owner.StartRoutine(Failing()), &steps));
+  other.StartRoutine(ReportOutcome(Owner.StartRoutine(Failing()), &steps));
   Rig.RunFrames();
   EXPECT_EQ(steps, (Steps{"inner failure", "left"}));
   EXPECT_EQ(Rig.Logged("inner failure"), 0);
 
   steps.clear();
-  other.StartRoutine(Report(Owner.StartRoutine(Failing()), &steps));
+  other.StartRoutine(ReportOutcome(Owner.StartRoutine(Failing()), &steps));
   other.StopAllRoutines();
   Rig.RunFrames();
   EXPECT_EQ(steps, Steps{"left"});
-  EXPECT_EQ(Rig.Logged("inner failure"), 1);  // nobody waits any more
+  EXPECT_EQ(Rig.Logged("inner failure"), 1);  // no routine waits for it any more
 
   steps.clear();
   Routine awaited = Inner(&steps);
   RoutineHandle handle = Owner.StartRoutine(awaited);
   EXPECT_THROW(other.StartRoutine(awaited), std::logic_error);
-  const RoutineHandle waiting = other.StartRoutine(Report(handle, &steps));
+  const RoutineHandle waiting = other.StartRoutine(ReportOutcome(handle, &steps));
   handle.Stop();
-  EXPECT_EQ(steps, (Steps{"inner", "left"}));  // freed, never resumed
-  EXPECT_TRUE(awaited.HasEnded());             // a copy does not keep it
+  EXPECT_EQ(steps, (Steps{"inner", "left"}));  // the waiting routine is freed, but never resumed
+  EXPECT_TRUE(awaited.HasEnded());             // although this copy still exists
   EXPECT_FALSE(waiting.IsRunning());
 }
 
-TEST_F(RoutineTest, WaitsForAJobAndNotForNonsense) {
+TEST_F(RoutineTest, WaitsForJobButNotForNan) {
   int steps = 0;
   const auto wait = [](int* steps) -> Routine {
     const auto job = std::make_shared<Job<int>>();
@@ -191,36 +191,36 @@ TEST_F(RoutineTest, WaitsForAJobAndNotForNonsense) {
   EXPECT_TRUE(Rig.RunUntil([&] { return steps == 8; }));
 }
 
-TEST_F(RoutineTest, RunsInStartOrder) {
-  bool isSet = false, isSeen = false;
-  const auto set = [](bool* flag) -> Routine {
+TEST_F(RoutineTest, ResumesInStartOrder) {
+  bool isSet = false, wasSeen = false;
+  const auto setFlag = [](bool* flag) -> Routine {
     co_yield NextFrame{};
     *flag = true;
   };
-  const auto see = [](const bool* flag, bool* seen) -> Routine {
+  const auto waitForFlag = [](const bool* flag, bool* wasSeen) -> Routine {
     co_yield Until{[flag] { return *flag; }};
-    *seen = true;
+    *wasSeen = true;
   };
-  Owner.StartRoutine(set(&isSet));
-  Owner.StartRoutine(see(&isSet, &isSeen));
-  int steps = 0;  // of one that is started in the middle of a pass
-  const auto bring = [](Host* host, int* steps) -> Routine {
+  Owner.StartRoutine(setFlag(&isSet));
+  Owner.StartRoutine(waitForFlag(&isSet, &wasSeen));
+  int steps = 0;  // of a routine that is started while others are resumed
+  const auto startInNextFrame = [](TestComponent* host, int* steps) -> Routine {
     co_yield NextFrame{};
     host->StartRoutine(StepForever(steps));
   };
-  Owner.StartRoutine(bring(&Owner, &steps));
+  Owner.StartRoutine(startInNextFrame(&Owner, &steps));
   Rig.RunFrames();
-  EXPECT_TRUE(isSeen);
+  EXPECT_TRUE(wasSeen);
   EXPECT_EQ(steps, 1);
   Rig.RunFrames();
   EXPECT_EQ(steps, 2);
 }
 
-// A result of another type would be missed where it is read.
+// The caller reads the result as exactly this type, so other types do not compile.
 static_assert(IsYieldOf<double, double> && IsYieldOf<Seconds, double> && !IsYieldOf<int, double>);
 static_assert(!IsYieldOf<std::nullptr_t, std::shared_ptr<int>>);
 
-TEST_F(RoutineTest, IsAValueUntilItIsStarted) {
+TEST_F(RoutineTest, CanBeSteppedWithoutStart) {
   const auto numbers = []() -> Routine {
     co_yield 1;
     co_yield std::string("two");
@@ -234,14 +234,14 @@ TEST_F(RoutineTest, IsAValueUntilItIsStarted) {
   EXPECT_EQ(std::any_cast<std::string>(routine.Current()), "two");
 }
 
-Routine StopsAllAtOnce(Host* host, int* steps) {
+Routine StopsAllInFirstStep(TestComponent* host, int* steps) {
   host->StopAllRoutines();
   ++*steps;
   co_yield NextFrame{};
   ++*steps;
 }
 
-Routine StopsAll(Host* host, int* steps) {
+Routine StopsAllInSecondStep(TestComponent* host, int* steps) {
   ++*steps;
   co_yield NextFrame{};
   host->StopAllRoutines();
@@ -250,36 +250,36 @@ Routine StopsAll(Host* host, int* steps) {
   ++*steps;
 }
 
-Routine DestroysItsHost(Ref<SceneObject> object, Steps* steps) {
+Routine DestroysOwner(Ref<SceneObject> object, Steps* steps) {
   steps->push_back("destroys");
   Destroy(object);
   co_yield Inner(steps);
 }
 
-Routine WaitsForTheEnd(Ref<SceneObject> object, Steps* steps) {
-  co_yield DestroysItsHost(object, steps);
-  steps->push_back("goes on");
+Routine WaitsForDestroyer(Ref<SceneObject> object, Steps* steps) {
+  co_yield DestroysOwner(object, steps);
+  steps->push_back("resumes");
 }
 
-// Whatever it would touch next is gone.
-TEST_F(RoutineTest, BeginsNothingOnceItHasDestroyedItsHost) {
+// The next step would use destroyed objects.
+TEST_F(RoutineTest, StartsNothingAfterDestroyingItsOwner) {
   Steps steps;
-  Owner.StartRoutine(WaitsForTheEnd(Object, &steps));
+  Owner.StartRoutine(WaitsForDestroyer(Object, &steps));
   Rig.RunFrames(3);
   EXPECT_EQ(steps, Steps{"destroys"});
 }
 
-TEST_F(RoutineTest, EndsWithItsHost) {
+TEST_F(RoutineTest, StopsWithItsOwner) {
   int steps = 0;
-  Owner.StartRoutine(StopsAll(&Owner, &steps));
+  Owner.StartRoutine(StopsAllInSecondStep(&Owner, &steps));
   Rig.RunFrames(5);
   EXPECT_EQ(steps, 2);
-  Owner.StartRoutine(StopsAllAtOnce(&Owner, &steps));
+  Owner.StartRoutine(StopsAllInFirstStep(&Owner, &steps));
   Rig.RunFrames(3);
   EXPECT_EQ(steps, 3);
 
   int counter = 0;
-  Owner.SetEnabled(false);  // frame hooks only
+  Owner.SetEnabled(false);  // this stops only the frame hooks
   Owner.StartRoutine(StepForever(&counter));
   Rig.RunFrames(3);
   EXPECT_EQ(counter, 4);
@@ -288,7 +288,7 @@ TEST_F(RoutineTest, EndsWithItsHost) {
   Rig.RunFrames(3);
   EXPECT_EQ(counter, 4);
   Object->SetActive(false);
-  Owner.StartRoutine(StepForever(&counter));  // one step, no more
+  Owner.StartRoutine(StepForever(&counter));  // runs only its first step
   Object->SetActive(true);
   Rig.RunFrames(3);
   EXPECT_EQ(counter, 5);
