@@ -14,20 +14,20 @@ struct AccessPointList {
 };
 PLOM_DESCRIBE(AccessPointList, (Points, "wifiAccessPoints"))
 
-struct GeolocationAnswer {
+struct GeolocationResponse {
   std::optional<LocationViewModel> Location;
   double Accuracy = 0;
 };
-PLOM_DESCRIBE(GeolocationAnswer, Location, Accuracy)
+PLOM_DESCRIBE(GeolocationResponse, Location, Accuracy)
 
-RoutineOf<DetectedLocation> ReadLocation(RoutineOf<GeolocationAnswer> reading) {
-  const auto task = AsTask(std::move(reading));
+RoutineOf<DetectedLocation> ReadLocation(RoutineOf<GeolocationResponse> loading) {
+  const auto task = AsTask(std::move(loading));
   co_yield task.Run();
-  const GeolocationAnswer answer = task.Result();
-  if (!answer.Location) throw std::runtime_error("The geolocation service answered no location.");
+  const GeolocationResponse response = task.Result();
+  if (!response.Location) throw std::runtime_error("The geolocation service returned no location.");
   DetectedLocation detected;
-  detected.Coordinate = GeoCoordinate(answer.Location->Latitude, answer.Location->Longitude);
-  detected.Accuracy = answer.Accuracy;
+  detected.Coordinate = GeoCoordinate(response.Location->Latitude, response.Location->Longitude);
+  detected.Accuracy = response.Accuracy;
   co_yield detected;
 }
 
@@ -39,7 +39,7 @@ ApiClient::ApiClient(SessionPtr executionContext)
       _coverage(AppSettings::Instance().CoverageTilesServerUrl, executionContext) {}
 
 RoutineOf<DetectedLocation> ApiClient::GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>& points) const {
-  return ReadLocation(_geolocation.Read<GeolocationAnswer>(
+  return ReadLocation(_geolocation.Read<GeolocationResponse>(
       {.Method = "POST",
        .Resource = GEOLOCATION_URL,
        .Required = {{"points", points, "List of points could not be null or empty"}},

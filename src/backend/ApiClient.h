@@ -1,4 +1,4 @@
-// Estimates a position from the Wi-Fi access points in sight, and fetches the map overlay of street imagery.
+// Estimates a position from nearby Wi-Fi access points, and loads map tiles that show where street images exist.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -25,7 +25,7 @@ class ApiClient {
   explicit ApiClient(SessionPtr executionContext);
 
   RoutineOf<DetectedLocation> GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>& points) const;
-  RoutineOf<std::string> GetStreetViewCoverageImage(int x, int y, int zoom) const;  // the bytes of the tile's image
+  RoutineOf<std::string> GetStreetViewCoverageImage(int x, int y, int zoom) const;  // the bytes of the image
 
  private:
   RestClient _geolocation;

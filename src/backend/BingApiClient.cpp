@@ -13,34 +13,34 @@ constexpr const char* BOUNDS_URL =
     "REST/v1/Elevation/Bounds?bounds={minLatitude},{minLongitude},{maxLatitude},{maxLongitude}&rows={rows}&cols={cols}"
     "&key={key}&heights={heights}";
 
-std::vector<float> ReadHeights(const std::string& answer, std::string_view member) {
+std::vector<float> ReadHeights(const std::string& response, std::string_view member) {
   const auto first = [](const JsonValue& list) {
     std::optional<JsonValue> element;
     list.ForEachElement([&](const JsonValue& value) { element = element ? element : value; });
-    if (!element) throw JsonError("The elevation service answered no heights.");
+    if (!element) throw JsonError("The elevation service returned no heights.");
     return *element;
   };
-  const JsonDocument document(answer);
+  const JsonDocument document(response);
   const JsonValue resources = first(document.Root().Required("resourceSets")).Required("resources");
   return first(resources).Required(member).As<std::vector<float>>();
 }
 
-RoutineOf<float> ReadFirstHeight(RoutineOf<HttpResponsePtr> sending, std::string_view member) {
-  const auto task = AsTask(std::move(sending));
+RoutineOf<float> ReadFirstHeight(RoutineOf<HttpResponsePtr> requesting, std::string_view member) {
+  const auto task = AsTask(std::move(requesting));
   co_yield task.Run();
   const std::vector<float> heights = ReadHeights(task.Result()->Body, member);
   co_yield heights.empty() ? 0.0f : heights.front();
 }
 
-RoutineOf<ElevationData> ReadGrid(RoutineOf<HttpResponsePtr> sending, int gridSize) {
+RoutineOf<ElevationData> ReadGrid(RoutineOf<HttpResponsePtr> requesting, int gridSize) {
   if (gridSize > MAXIMUM_GRID_SIZE)
     throw std::out_of_range("Bing maps don't support grids bigger than 31x31: gridSize");
-  const auto task = AsTask(std::move(sending));
+  const auto task = AsTask(std::move(requesting));
   co_yield task.Run();
   ElevationData data;
   data.Columns = data.Rows = gridSize + 1;
   data.Heights = ReadHeights(task.Result()->Body, "elevations");
-  if (data.Heights.empty()) throw std::runtime_error("The elevation service answered no heights.");
+  if (data.Heights.empty()) throw std::runtime_error("The elevation service returned no heights.");
   const auto [lowest, highest] = std::minmax_element(data.Heights.begin(), data.Heights.end());
   data.Min = *lowest;
   data.Max = *highest;

@@ -1,4 +1,4 @@
-// Heights from the public elevation service.
+// Requests heights from the public elevation service.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -16,7 +16,7 @@ class BingApiClient {
   RoutineOf<float> GetEllipsoidalHeightAtPoint(const GeoCoordinate& coordinate) const;
   RoutineOf<float> GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const;
 
-  // Of gridSize + 1 rows and columns. The service knows no grids beyond 31.
+  // The result has gridSize + 1 rows and columns. A gridSize above 31 throws std::out_of_range.
   RoutineOf<ElevationData> GetElevationDataForBBox(double minLatitude, double minLongitude, double maxLatitude,
                                                    double maxLongitude, int gridSize,
                                                    ElevationType elevationType) const;

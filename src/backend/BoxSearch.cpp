@@ -10,11 +10,11 @@
 namespace plom {
 namespace {
 
-constexpr int MOST_QUARTERED = 5;  // the whole, and each of its quarters
+constexpr int MAX_DIVIDED_BOXES = 5;  // enough for the whole box and each of its quarters
 
-bool IsAsLongAsItMayBe(const PlacemarksSearchResult& answer, const PlacemarkSearchInBboxRequest& box) {
-  const auto& records = answer.PlacemarkBaseDataList;
-  const auto count = std::max(records.size() + records.SkippedIds.size(), static_cast<std::size_t>(answer.Count));
+bool MayLackRecords(const PlacemarksSearchResult& response, const PlacemarkSearchInBboxRequest& box) {
+  const auto& records = response.PlacemarkBaseDataList;
+  const auto count = std::max(records.size() + records.SkippedIds.size(), static_cast<std::size_t>(response.Count));
   return box.Count > 0 && count >= static_cast<std::size_t>(box.Count);
 }
 
@@ -31,69 +31,69 @@ std::array<PlacemarkSearchInBboxRequest, 4> QuartersOf(const PlacemarkSearchInBb
   return quarters;
 }
 
-// What lies in several quarters comes with each of them, and the first one counts. On any thread.
-PlacemarksSearchResultPtr Join(const std::vector<PlacemarksSearchResultPtr>& answers, bool isWhole) {
-  const auto all = std::make_shared<PlacemarksSearchResult>();
-  all->ReturnedPlacemarkSize = answers.front()->ReturnedPlacemarkSize;
+// Merges the responses. A record that several of them have is taken from the first one. May run on any thread.
+PlacemarksSearchResultPtr Merge(const std::vector<PlacemarksSearchResultPtr>& responses, bool isComplete) {
+  const auto merged = std::make_shared<PlacemarksSearchResult>();
+  merged->ReturnedPlacemarkSize = responses.front()->ReturnedPlacemarkSize;
   std::unordered_set<std::string> records, skippedIds, symbols;
-  for (const PlacemarksSearchResultPtr& answer : answers) {
-    isWhole &= answer->Status == PlacemarksSearchStatus::Success;
-    for (const PlacemarkPtr& record : answer->PlacemarkBaseDataList)
-      if (records.insert(record->UniqueId()).second) all->PlacemarkBaseDataList.push_back(record);
-    for (const std::string& id : answer->PlacemarkBaseDataList.SkippedIds)
-      if (skippedIds.insert(id).second) all->PlacemarkBaseDataList.SkippedIds.push_back(id);
-    for (const auto& symbol : answer->Symbols)
-      if (symbols.insert(symbol.first).second) all->Symbols.push_back(symbol);
+  for (const PlacemarksSearchResultPtr& response : responses) {
+    isComplete &= response->Status == PlacemarksSearchStatus::Success;
+    for (const PlacemarkPtr& record : response->PlacemarkBaseDataList)
+      if (records.insert(record->UniqueId()).second) merged->PlacemarkBaseDataList.push_back(record);
+    for (const std::string& id : response->PlacemarkBaseDataList.SkippedIds)
+      if (skippedIds.insert(id).second) merged->PlacemarkBaseDataList.SkippedIds.push_back(id);
+    for (const auto& symbol : response->Symbols)
+      if (symbols.insert(symbol.first).second) merged->Symbols.push_back(symbol);
   }
-  all->Count = static_cast<std::int32_t>(all->PlacemarkBaseDataList.size());
-  if (!isWhole) all->Status = PlacemarksSearchStatus::PartialSuccess;
-  return all;
+  merged->Count = static_cast<std::int32_t>(merged->PlacemarkBaseDataList.size());
+  if (!isComplete) merged->Status = PlacemarksSearchStatus::PartialSuccess;
+  return merged;
 }
 
 }  // namespace
 
-RoutineOf<BoxSearch::Answer> BoxSearch::Find(PlacemarkSearchInBboxRequest box) {
+RoutineOf<BoxSearch::Response> BoxSearch::Find(PlacemarkSearchInBboxRequest box) {
   _failure = nullptr;
-  const auto asking = AsTask(_ask(box));
-  co_yield asking.Run();
-  const Answer first = asking.Result();
-  if (!IsAsLongAsItMayBe(*first, box)) {
+  const auto searching = AsTask(_sendRequest(box));
+  co_yield searching.Run();
+  const Response first = searching.Result();
+  if (!MayLackRecords(*first, box)) {
     co_yield first;
     co_return;
   }
-  if (_hear) _hear(first);
+  if (_onResponse) _onResponse(first);
   _parts = {{box, first}};
-  int crowded = 0;
+  int dividedCount = 0;
   for (std::size_t i = 0; i < _parts.size(); ++i) {
-    if (!IsAsLongAsItMayBe(*_parts[i].Found, _parts[i].Box) || ++crowded > MOST_QUARTERED) continue;
-    const Routine asking = AskForQuarters(i);
-    co_yield asking;
+    if (!MayLackRecords(*_parts[i].Found, _parts[i].Box) || ++dividedCount > MAX_DIVIDED_BOXES) continue;
+    const Routine searching = SearchQuarters(i);
+    co_yield searching;
   }
-  std::vector<Answer> latestFirst;
-  bool isWhole = true;
+  std::vector<Response> latestFirst;
+  bool isComplete = true;
   for (const Part& part : _parts | std::views::reverse) {
     if (!part.Found) continue;
-    isWhole &= !IsAsLongAsItMayBe(*part.Found, part.Box);
+    isComplete &= !MayLackRecords(*part.Found, part.Box);
     latestFirst.push_back(part.Found);
   }
-  const auto joining = RunJob([latestFirst, isWhole] { return Join(latestFirst, isWhole); });
-  co_yield Operation(joining);
-  co_yield Answer(joining->Result());
+  const auto merging = RunJob([latestFirst, isComplete] { return Merge(latestFirst, isComplete); });
+  co_yield Operation(merging);
+  co_yield Response(merging->Result());
 }
 
-Routine BoxSearch::AskForQuarters(std::size_t part) {
+Routine BoxSearch::SearchQuarters(std::size_t part) {
   const auto quarters = QuartersOf(_parts[part].Box);
   std::size_t missing = quarters.size();
   for (const PlacemarkSearchInBboxRequest& quarter : quarters) {
-    if (IsConnectionLost(_failure)) break;  // the others would be waited for in vain
-    const auto asking = AsTask(_ask(quarter));
-    co_yield asking.Run();
-    if (asking.IsFaulted()) {
-      _failure = asking.Exception();
+    if (IsConnectionLost(_failure)) break;  // the other requests would fail, too
+    const auto searching = AsTask(_sendRequest(quarter));
+    co_yield searching.Run();
+    if (searching.IsFaulted()) {
+      _failure = searching.Exception();
       continue;
     }
-    _parts.push_back({quarter, asking.Result()});
-    if (_hear) _hear(_parts.back().Found);
+    _parts.push_back({quarter, searching.Result()});
+    if (_onResponse) _onResponse(_parts.back().Found);
     --missing;
   }
   if (missing == 0) _parts[part].Found = nullptr;

@@ -1,5 +1,5 @@
-// Everything that lies in a box. A service answers with so many records and no more, and which ones it leaves out is up
-// to it: where an answer is as long as it may be, the box's quarters are asked for.
+// Finds all placemarks in a box. A service returns a limited number of records and may omit any of the others. So if a
+// response reaches the limit, the box is divided into quarters, and each is searched separately.
 #pragma once
 
 #include <functional>
@@ -11,31 +11,32 @@ namespace plom {
 
 class BoxSearch {
  public:
-  using Answer = PlacemarksSearchResultPtr;
-  using Ask = std::function<RoutineOf<Answer>(const PlacemarkSearchInBboxRequest&)>;
+  using Response = PlacemarksSearchResultPtr;
+  using SendRequest = std::function<RoutineOf<Response>(const PlacemarkSearchInBboxRequest&)>;
 
-  using AnswerHandler = std::function<void(const Answer&)>;
+  using ResponseHandler = std::function<void(const Response&)>;
 
-  // What has come is heard at once where the rest is still to be asked for.
-  explicit BoxSearch(Ask ask, AnswerHandler hear = {}) : _ask(std::move(ask)), _hear(std::move(hear)) {}
+  // If more than one request is needed, onResponse is called with each response as soon as it comes.
+  explicit BoxSearch(SendRequest sendRequest, ResponseHandler onResponse = {})
+      : _sendRequest(std::move(sendRequest)), _onResponse(std::move(onResponse)) {}
 
-  // One question after the other, and a few at most: the largest parts come first. What is cut off even then is a
-  // PartialSuccess, and so it is without a quarter that failed. For records of the size Base. This must outlive the
-  // routine.
-  RoutineOf<Answer> Find(PlacemarkSearchInBboxRequest box);
-  // Why a quarter is missing, which may come another time; or none.
+  // Sends at most 21 requests, one after the other, for the largest boxes first. The result is a PartialSuccess if it
+  // still may lack records, or if the request for a quarter failed. The box must ask for records of the size Base. This
+  // object must outlive the routine.
+  RoutineOf<Response> Find(PlacemarkSearchInBboxRequest box);
+  // The last failure of a request for a quarter, or null. Another search may succeed.
   const std::exception_ptr& Failure() const { return _failure; }
 
  private:
-  Routine AskForQuarters(std::size_t part);
+  Routine SearchQuarters(std::size_t part);
 
-  const Ask _ask;
-  const AnswerHandler _hear;
+  const SendRequest _sendRequest;
+  const ResponseHandler _onResponse;
   struct Part {
     PlacemarkSearchInBboxRequest Box;
-    Answer Found;  // none once its quarters tell all that it does
+    Response Found;  // null once its quarters replace it
   };
-  std::vector<Part> _parts;  // as they have come
+  std::vector<Part> _parts;  // in the order of their responses
   std::exception_ptr _failure;
 };
 

@@ -44,8 +44,8 @@ RestRequest SearchRequest(const char* resource, const std::string& companySlug, 
           .IsIdempotent = true};
 }
 
-// One record without a shape would end the loading of all.
-void DropShapeless(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
+// A single record without geometry would stop the loading of all others.
+void RemoveWithoutGeometry(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) {
     if (placemark && !placemark->IsGeometryEmpty()) return false;
     const std::string id = placemark ? placemark->Id : "without data";
@@ -55,13 +55,14 @@ void DropShapeless(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& 
   });
 }
 
-PlacemarksSearchResultPtr ReadSearchResult(const std::string& jsonResponse, ILog& log) {
+PlacemarksSearchResultPtr ParseSearchResult(const std::string& jsonResponse, ILog& log) {
   const auto result = std::make_shared<PlacemarksSearchResult>(ParseResponse<PlacemarksSearchResult>(jsonResponse));
-  DropShapeless(result->PlacemarkBaseDataList, log);
+  RemoveWithoutGeometry(result->PlacemarkBaseDataList, log);
   return result;
 }
 
-// With the time-outs of HttpRequest. A routine, so that a missing argument fails it and not the call.
+// Uses the default timeouts of HttpRequest. As this is a coroutine, a missing argument makes the routine fail and not
+// the call.
 RoutineOf<HttpResponsePtr> SendWithTimeouts(RestClient client, RestRequest request) {
   const auto sending =
       AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)), client.Session()));
@@ -69,15 +70,16 @@ RoutineOf<HttpResponsePtr> SendWithTimeouts(RestClient client, RestRequest reque
   co_yield sending.Result();
 }
 
-// Thousands of placemarks take longer to read than a frame lasts.
-RoutineOf<PlacemarksSearchResultPtr> ReadOnPool(RoutineOf<HttpResponsePtr> sending, LogPtr log, const char* logFormat) {
+// Parsing thousands of placemarks takes longer than a frame.
+RoutineOf<PlacemarksSearchResultPtr> ParseOnPoolThread(RoutineOf<HttpResponsePtr> sending, LogPtr log,
+                                                       const char* logFormat) {
   const auto task = AsTask(std::move(sending));
   co_yield task.Run();
-  const auto reading = RunJob([response = task.Result(), log] { return ReadSearchResult(response->Body, *log); });
-  co_yield Operation(reading);
+  const auto parsing = RunJob([response = task.Result(), log] { return ParseSearchResult(response->Body, *log); });
+  co_yield Operation(parsing);
   PlacemarksSearchResultPtr result;
   try {
-    result = reading->Result();
+    result = parsing->Result();
   } catch (...) {
     std::throw_with_nested(AsyncFailure(ErrorReason(std::current_exception())));
   }
@@ -85,10 +87,11 @@ RoutineOf<PlacemarksSearchResultPtr> ReadOnPool(RoutineOf<HttpResponsePtr> sendi
   co_yield result;
 }
 
-RoutineOf<PlacemarksSearchResultPtr> ReadAtOnce(RoutineOf<HttpResponsePtr> sending, LogPtr log, const char* logFormat) {
+RoutineOf<PlacemarksSearchResultPtr> ParseOnMainThread(RoutineOf<HttpResponsePtr> sending, LogPtr log,
+                                                       const char* logFormat) {
   const auto task = AsTask(std::move(sending));
   co_yield task.Run();
-  const PlacemarksSearchResultPtr result = ReadSearchResult(task.Result()->Body, *log);
+  const PlacemarksSearchResultPtr result = ParseSearchResult(task.Result()->Body, *log);
   log->LogInfoFormat(logFormat, result->Count, result->ReturnedPlacemarkSize);
   co_yield result;
 }
@@ -111,8 +114,9 @@ RoutineOf<CompanyPtr> CompaniesApiClient::GetCompany(const std::string& slug, co
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadiusDelayed(
     const std::string& companySlug, const std::string& teamSlug, const PlacemarkSearchInRadiusRequest& search) const {
-  return ReadOnPool(_client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))),
-                    _log, RADIUS_SEARCH_DONE);
+  return ParseOnPoolThread(
+      _client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
+      RADIUS_SEARCH_DONE);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadius(
@@ -121,25 +125,27 @@ RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInRadius(
   search.Layers.emplace();
   for (const std::string& text : layers) {
     const auto layer = Guid::Parse(text);
-    if (!layer) throw std::invalid_argument("\"" + text + "\" is no layer's id.");
+    if (!layer) throw std::invalid_argument("\"" + text + "\" is not a layer id.");
     search.Layers->push_back(*layer);
   }
-  return ReadAtOnce(_client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))),
-                    _log, RADIUS_SEARCH_DONE);
+  return ParseOnMainThread(
+      _client.Send(SearchRequest(API_PLACEMARKS_BY_RADIUS_URL, companySlug, teamSlug, ToJson(search))), _log,
+      RADIUS_SEARCH_DONE);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInBBoxDelayed(
     const std::string& companySlug, const std::string& teamSlug, PlacemarkSearchInBboxRequest search) const {
   search.DisplayAtCalibration.reset();
-  return ReadOnPool(_client.Send(SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search))),
-                    _log, BBOX_SEARCH_DONE);
+  return ParseOnPoolThread(
+      _client.Send(SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search))), _log,
+      BBOX_SEARCH_DONE);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> CompaniesApiClient::GetPlacemarksInBBox(
     const std::string& companySlug, const std::string& teamSlug, const PlacemarkSearchInBboxRequest& search) const {
   RestRequest request = SearchRequest(API_PLACEMARKS_BY_BBOX_URL, companySlug, teamSlug, ToJson(search));
   request.Headers = {{"Accept", "application/json"}};
-  return ReadOnPool(SendWithTimeouts(_client, std::move(request)), _log, BBOX_SEARCH_DONE);
+  return ParseOnPoolThread(SendWithTimeouts(_client, std::move(request)), _log, BBOX_SEARCH_DONE);
 }
 
 RoutineOf<PlacemarkFullPtr> CompaniesApiClient::GetPlacemark(const std::string& companySlug,

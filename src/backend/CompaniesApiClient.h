@@ -1,4 +1,4 @@
-// Companies, searches for placemarks, single placemarks and notes.
+// Loads companies, searches for placemarks, loads single placemarks and creates notes.
 #pragma once
 
 #include "Company.h"
@@ -16,19 +16,19 @@ class CompaniesApiClient {
   RoutineOf<std::vector<CompanyPtr>> GetCompanies() const;
   RoutineOf<CompanyPtr> GetCompany(const std::string& slug, const std::string& team) const;  // with its layers
 
-  // The answer is read on a pool thread: it may hold thousands of placemarks.
+  // Parses the response on a pool thread, as it may have thousands of placemarks.
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInRadiusDelayed(const std::string& companySlug,
                                                                     const std::string& teamSlug,
                                                                     const PlacemarkSearchInRadiusRequest& search) const;
-  // The same, with the answer read at once, and the layers by their texts; one that is no id is an
-  // std::invalid_argument.
+  // Like GetPlacemarksInRadiusDelayed, but parses the response on the main thread. The layers are ids as text; throws
+  // std::invalid_argument if one of them is not a valid id.
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInRadius(const std::string& companySlug,
                                                              const std::string& teamSlug,
                                                              PlacemarkSearchInRadiusRequest search,
                                                              const std::vector<std::string>& layers) const;
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInBBoxDelayed(
       const std::string& companySlug, const std::string& teamSlug,
-      PlacemarkSearchInBboxRequest search) const;  // without DisplayAtCalibration
+      PlacemarkSearchInBboxRequest search) const;  // ignores DisplayAtCalibration
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInBBox(const std::string& companySlug, const std::string& teamSlug,
                                                            const PlacemarkSearchInBboxRequest& search) const;
 
@@ -40,15 +40,15 @@ class CompaniesApiClient {
     double Longitude = 0;
     double Azimuth = 0;  // degrees
     std::string DeviceId;
-    std::string ScreenshotUrl;  // addresses of uploaded files; empty for none
+    std::string ScreenshotUrl;  // URLs of uploaded files; may be empty
     std::string VoiceRecordingUrl;
     std::string TextMessage;
     std::string VideoRecord;
-    PlacemarkPtr LinkedObject;  // or none
+    PlacemarkPtr LinkedObject;  // may be null
   };
   Routine CreateNote(const std::string& companySlug, const std::string& teamSlug, const Note& note) const;
 
-  // Metres that a receiver of that model reaches. An empty name is an std::invalid_argument.
+  // Returns the accuracy of this receiver model in metres. Throws std::invalid_argument if the name is empty.
   RoutineOf<double> GetGnssDeviceAccuracy(const std::string& name) const;
 
   Routine CreatePlacemark(const std::string& companySlug, const struct CreatePlacemarkViewModel& model) const;

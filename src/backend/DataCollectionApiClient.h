@@ -1,4 +1,4 @@
-// Templates for new placemarks, and placemarks made from them.
+// Loads templates for new placemarks, and creates placemarks from them.
 #pragma once
 
 #include "RestClient.h"
@@ -6,7 +6,7 @@
 
 namespace plom {
 
-// A feature layer of a company's data source: where placemarks are created and edited.
+// Identifies a feature layer in a company's data source. Placemarks are created and edited in such a layer.
 struct FeatureLayerAddress {
   std::string CompanySlug;
   std::string TeamSlug;
@@ -14,7 +14,7 @@ struct FeatureLayerAddress {
   Guid FeatureLayerConfigurationId;
 
   RestParameters Parameters() const;
-  std::vector<RequiredArgument> Required() const;  // all of it
+  std::vector<RequiredArgument> Required() const;  // all members
 };
 
 class DataCollectionApiClient {
@@ -23,7 +23,7 @@ class DataCollectionApiClient {
 
   RoutineOf<std::vector<TemplatePtr>> GetTemplates(const std::string& companySlug, const std::string& teamSlug) const;
 
-  // The new placemark's id. The given id is the template's.
+  // Returns the new placemark's id. The parameter placemarkId is the template's id.
   RoutineOf<ValueViewModel<std::string>> CreatePlacemark(const FeatureLayerAddress& layer,
                                                          const std::string& placemarkId,
                                                          std::vector<KeyValue> attributes,

@@ -43,20 +43,21 @@ RestParameters PointParameters(const std::string& companySlug, double latitude, 
   return parameters;
 }
 
-RoutineOf<float> ReadHeight(RoutineOf<ValueViewModel<float>> reading) {
-  const auto task = AsTask(std::move(reading));
+RoutineOf<float> ReadHeight(RoutineOf<ValueViewModel<float>> requesting) {
+  const auto task = AsTask(std::move(requesting));
   co_yield task.Run();
   const float height = task.Result().Data;
-  if (!ValidHeight(height)) throw std::runtime_error(Format("{0} m is no height: nobody has measured there.", height));
+  if (!ValidHeight(height))
+    throw std::runtime_error(Format("{0} m is not a valid height: there are no measurements.", height));
   co_yield height;
 }
 
-RoutineOf<std::string> ReadTileAddress(RoutineOf<HttpResponsePtr> sending) {
-  const auto task = AsTask(std::move(sending));
+RoutineOf<std::string> ReadTileAddress(RoutineOf<HttpResponsePtr> requesting) {
+  const auto task = AsTask(std::move(requesting));
   co_yield task.Run();
   const HttpResponsePtr response = task.Result();
-  const JsonDocument answer(response->Body);
-  co_yield answer.Root().Required("Value").AsText();
+  const JsonDocument document(response->Body);
+  co_yield document.Root().Required("Value").AsText();
 }
 
 }  // namespace

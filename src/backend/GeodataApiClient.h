@@ -1,4 +1,4 @@
-// Where a tile's data lies, and heights at a point.
+// Requests the URLs of tile data, and heights at a point.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -11,18 +11,18 @@ class GeodataApiClient {
  public:
   GeodataApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  // The address of the data, to be requested exactly as it is. The tile's id is its ToText.
+  // Returns the URL of the tile's data, which must be requested unchanged. The id is the ToText of a TileId.
   RoutineOf<std::string> GetTileData(const std::string& companySlug, const std::string& tileId, TileDataType dataType,
                                      std::optional<Guid> customMapProvider, bool defaultQuality) const;
 
-  // In metres. A custom provider is the company's own source of heights.
+  // Heights are in metres. A custom provider is the company's own source of heights.
   RoutineOf<float> GetOrthometricHeightAtPoint(const std::string& companySlug, double latitude, double longitude,
                                                std::optional<Guid> customProviderId) const;
   RoutineOf<float> GetEllipsoidalHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
                                                std::optional<Guid> customProviderId) const;
   RoutineOf<float> GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const;
 
-  RoutineOf<std::string> GetOSMBuldings(const std::string& companySlug, const std::string& tileId) const;  // an address
+  RoutineOf<std::string> GetOSMBuldings(const std::string& companySlug, const std::string& tileId) const;  // a URL
   RoutineOf<float> GetElevation(double latitude, double longitude) const;
   RoutineOf<float> GetCustomElevationTileData(const std::string& companySlug, const std::string& tileId,
                                               std::optional<Guid> customProviderId) const;

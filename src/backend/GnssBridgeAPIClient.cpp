@@ -20,10 +20,10 @@ GnssBridgeAPIClient::GnssBridgeAPIClient(std::string apiDomain, SessionPtr execu
 RoutineOf<std::string> GnssBridgeAPIClient::GetAccessToken() const { return ReadToken(_client); }
 
 RoutineOf<std::string> GnssBridgeAPIClient::ReadToken(RestClient client) {
-  RestRequest request{.Method = "POST", .Resource = IDENTITY_CLIENT_REQUEST, .HasSecretAnswer = true};
-  const auto asking = AsTask(client.Read<GnssBridgeClientIndetityModel>(request));
-  co_yield asking.Run();
-  const std::string token = asking.Result().Data;
+  RestRequest request{.Method = "POST", .Resource = IDENTITY_CLIENT_REQUEST, .HasSecretResponse = true};
+  const auto requesting = AsTask(client.Read<GnssBridgeClientIndetityModel>(request));
+  co_yield requesting.Run();
+  const std::string token = requesting.Result().Data;
   co_yield token;
 }
 

@@ -1,4 +1,4 @@
-// Asks the identity service for leave to listen to a shared receiver.
+// Requests access to the positions of a shared receiver from the identity service.
 #pragma once
 
 #include "RestClient.h"
@@ -9,7 +9,7 @@ class GnssBridgeAPIClient {
  public:
   GnssBridgeAPIClient(std::string apiDomain, SessionPtr executionContext);
 
-  // A new access token for the signed-in device.
+  // Returns a new access token for the signed-in device.
   RoutineOf<std::string> GetAccessToken() const;
 
  private:

@@ -9,7 +9,7 @@ namespace {
 constexpr const char* FIND_PLACE_URL =
     "/maps/api/place/findplacefromtext/{output}?input={input}&inputtype={inputtype}&fields={fields}&key={key}";
 
-// Names of the flags, the lowest first.
+// Names of the BasicOutputFields in requests, the lowest flag first.
 constexpr std::array FIELD_NAMES{
     "formatted_address", "geometry",  "icon",  "id",   "name", "permanently_closed", "photos",
     "place_id",          "plus_code", "scope", "types"};

@@ -1,4 +1,4 @@
-// Finds places by a typed text.
+// Finds places by a text that the user has typed.
 #pragma once
 
 #include "Places.h"
@@ -9,7 +9,7 @@ namespace plom {
 enum class InputType { TextQuery, PhoneNumber };
 PLOM_DESCRIBE_ENUM(InputType, TextQuery, PhoneNumber)
 
-// Flags: what the answer shall tell about each place.
+// Flags: the fields that the response shall have for each place.
 enum class BasicOutputFields {
   FormattedAddress = 1,
   Geometry = 2,

@@ -12,8 +12,8 @@ constexpr const char* IMAGERY_URL =
 constexpr const char* METADATA_URL =
     "/maps/api/streetview/metadata?location={latitude},{longitude}&key={key}&radius=10";
 
-// The service knows headings from 0 to 360 degrees.
-double WithinFullTurn(double degrees) { return degrees - 360 * std::floor(degrees / 360); }
+// The service accepts only headings from 0 to 360 degrees.
+double NormalizeDegrees(double degrees) { return degrees - 360 * std::floor(degrees / 360); }
 
 }  // namespace
 
@@ -29,7 +29,7 @@ RoutineOf<std::string> GoogleStreetViewApiClient::GetStreetViewImagery(double la
                               .Parameters = {{"latitude", NumberText(latitude)},
                                              {"longitude", NumberText(longitude)},
                                              {"size", Format("{0}x{1}", width, height)},
-                                             {"heading", NumberText(WithinFullTurn(heading))},
+                                             {"heading", NumberText(NormalizeDegrees(heading))},
                                              {"pitch", NumberText(pitch)},
                                              {"fov", NumberText(fov)}},
                               .IsAuthorized = false});

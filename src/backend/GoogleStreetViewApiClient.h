@@ -1,4 +1,4 @@
-// Images of streets, and where the nearest one was taken.
+// Loads images of streets, and the position where the nearest one was taken.
 #pragma once
 
 #include "Places.h"
@@ -10,7 +10,7 @@ class GoogleStreetViewApiClient {
  public:
   GoogleStreetViewApiClient(std::string googleApiKey, SessionPtr executionContext);
 
-  // The bytes of the image. Size in pixels, angles in degrees.
+  // Returns the bytes of an image. Its size is in pixels, the angles are in degrees.
   RoutineOf<std::string> GetStreetViewImagery(double latitude, double longitude, int width, int height, double heading,
                                               double pitch, double fov) const;
   RoutineOf<ImageMetadataViewModel> GetStreetViewImageryMetadata(double latitude, double longitude) const;

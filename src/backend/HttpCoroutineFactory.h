@@ -1,5 +1,5 @@
-// Sends a request to a whole address. Each routine throws RequestFailure unless the answer's status is 200 to 299 or
-// 304.
+// Sends a request to a complete address. Each routine throws RequestFailure unless the response's status is 200 to 299
+// or 304.
 #pragma once
 
 #include "HttpExchange.h"
@@ -8,9 +8,9 @@ namespace plom {
 
 struct HttpCoroutineFactory {
   static RoutineOf<HttpResponsePtr> CreateRestCoroutine(HttpRequest request, SessionPtr executionContext);
-  // With the signed-in identity's token, renewed once when the server no longer takes it.
+  // Sends the access token of the signed-in identity. Renews it once if the server refuses it.
   static RoutineOf<HttpResponsePtr> CreateAuthorizedHttpCoroutine(HttpRequest request, SessionPtr executionContext);
-  // The same; a failed attempt is repeated once, at once.
+  // Like CreateAuthorizedHttpCoroutine, but retries a failed request once, without a pause.
   static RoutineOf<HttpResponsePtr> CreateAuthorizedHttpCoroutineWithRetry(HttpRequest request,
                                                                            SessionPtr executionContext);
 };

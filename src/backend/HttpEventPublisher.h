@@ -1,4 +1,4 @@
-// Posts usage events to the backend without waiting for the answers.
+// Sends usage events to the backend and ignores the responses.
 #pragma once
 
 #include "Component.h"
@@ -9,7 +9,7 @@ namespace plom {
 
 class HttpEventPublisher : public IEventPublisher {
  public:
-  // The requests run on the host.
+  // The host component runs the routines that send the requests.
   HttpEventPublisher(Component& host, std::string backendServerUrl, SessionPtr executionContext);
 
   void SendEvent(const TelemetryEvent& event) override;

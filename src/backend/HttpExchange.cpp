@@ -19,11 +19,11 @@ constexpr const char* SESSION_ID_HEADER = "DranokSessionId";
 constexpr const char* IDENTITY_PROPERTY = "IdentityData";
 constexpr const char* REFUSED_IDENTITY_PROPERTY = "RefusedIdentity";
 constexpr const char* FORBIDDEN_IDENTITY_PROPERTY = "ForbiddenIdentity";
-constexpr std::size_t LONGEST_LOGGED_TEXT = 4096;  // bytes of an answer in each field
+constexpr std::size_t MAX_LOGGED_BYTES = 4096;  // of each text in a log entry
 constexpr int UNAUTHORIZED = 401;
-constexpr const char* WEB_PAGE_CAME = "A web page came instead of the service's answer.";
+constexpr const char* WEB_PAGE_RECEIVED = "Received a web page instead of the service's response.";
 
-// "?a=1&key=secret&b=2" without the key.
+// Returns "?a=1&b=2" for "?a=1&key=secret&b=2".
 std::string WithoutSecrets(std::string_view query) {
   if (query.empty()) return {};
   std::vector<std::string> parameters = Split(query.substr(1), '&');
@@ -43,30 +43,31 @@ HttpExchange::Summary Summarize(const HttpRequest& request) {
   return {CapitalizedMethod(request.Method), std::string(address), WithoutSecrets(url.substr(address.size()))};
 }
 
-std::string BearerOf(const IdentityViewModel& identity) { return "bearer " + identity.AccessToken; }
+std::string BearerTokenOf(const IdentityViewModel& identity) { return "bearer " + identity.AccessToken; }
 
 bool IsSameSignIn(const IdentityViewModel& a, const IdentityViewModel& b) {
   return !a.RefreshToken.empty() && a.IdentityId == b.IdentityId && a.CompaniesSlugs == b.CompaniesSlugs &&
          a.TeamSlugsPerCompany == b.TeamSlugsPerCompany;
 }
 
-// The session then has it under "RefusedIdentity", unless it has another identity by now.
-void NoteRefusal(IExecutionContext& session, const IdentityPtr& identity, const std::exception_ptr& failure) {
+// If the identity service refused to renew this identity, stores it in the session as "RefusedIdentity". Does nothing
+// if the session has another identity by now.
+void StoreRefusedIdentity(IExecutionContext& session, const IdentityPtr& identity, const std::exception_ptr& failure) {
   if (RequiresNewSignIn(failure) && session.GetProperty<IdentityPtr>(IDENTITY_PROPERTY) == identity)
     session.SetProperty(REFUSED_IDENTITY_PROPERTY, identity);
 }
 
-// To this user, if his team is no longer his. Of a team that is no more services know nothing.
-bool IsClosed(int status) { return status == 403 || status == 404; }
+// With 403 the user may have been removed from the team. With 404 the team may have been deleted.
+bool MayHaveLostAccess(int status) { return status == 403 || status == 404; }
 
-// Whoever is forbidden something may have got other rights since, which a renewed identity knows. Some things stay
-// forbidden: once a minute is enough.
-bool MayHaveOtherRights(IExecutionContext& session) {
-  constexpr double PAUSE_SECONDS = 60;
+// After a lost access a renewed identity may have other rights. Some resources stay forbidden, so this returns true
+// only once a minute.
+bool ShouldRenewRights(IExecutionContext& session) {
+  constexpr double INTERVAL_SECONDS = 60;
   const double now = CurrentClock().MonotonicSeconds();
-  double askedAt = 0;
-  if (session.TryGetProperty("RightsAskedAt", askedAt) && now < askedAt + PAUSE_SECONDS) return false;
-  session.SetProperty("RightsAskedAt", now);
+  double renewedAt = 0;
+  if (session.TryGetProperty("RightsRenewedAt", renewedAt) && now < renewedAt + INTERVAL_SECONDS) return false;
+  session.SetProperty("RightsRenewedAt", now);
   return true;
 }
 
@@ -76,25 +77,25 @@ std::string PathOf(const std::string& address) {
   return path == std::string::npos ? "/" : address.substr(path);
 }
 
-// A long answer, or a film, takes the line from others.
-struct CancelledWithItsWaiter {
-  const std::shared_ptr<HttpCall> Call;  // or none
-  ~CancelledWithItsWaiter() {
+// Cancels the request if the routine that waits for it is stopped: long downloads and uploads slow down the others.
+struct CancelOnExit {
+  const std::shared_ptr<HttpCall> Call;  // may be null
+  ~CancelOnExit() {
     if (Call) Call->Cancel();
   }
 };
 
-// Of the session.
-FailureLogThrottle& FailuresOf(IExecutionContext& session) {
-  std::shared_ptr<FailureLogThrottle> failures;
-  if (!session.TryGetProperty("FailureLogThrottle", failures)) {
-    failures = std::make_shared<FailureLogThrottle>();
-    session.SetProperty("FailureLogThrottle", failures);
+// Created at the first call. The session keeps it.
+FailureLogThrottle& FailureThrottleOf(IExecutionContext& session) {
+  std::shared_ptr<FailureLogThrottle> throttle;
+  if (!session.TryGetProperty("FailureLogThrottle", throttle)) {
+    throttle = std::make_shared<FailureLogThrottle>();
+    session.SetProperty("FailureLogThrottle", throttle);
   }
-  return *failures;
+  return *throttle;
 }
 
-std::string ReasonOfMissingAnswer(const HttpResponse& response) {
+std::string DescribeMissingResponse(const HttpResponse& response) {
   switch (response.End) {
     case HttpOutcome::Cancelled: return "Request Aborted!";
     case HttpOutcome::ConnectionTimedOut: return "Connection Timed Out!";
@@ -103,10 +104,10 @@ std::string ReasonOfMissingAnswer(const HttpResponse& response) {
   }
 }
 
-// The beginning, up to a whole letter.
-std::string_view Shortened(std::string_view text) {
-  if (text.size() <= LONGEST_LOGGED_TEXT) return text;
-  std::size_t end = LONGEST_LOGGED_TEXT;
+// Returns at most MAX_LOGGED_BYTES of the text, without a part of a UTF-8 character at the end.
+std::string_view Truncated(std::string_view text) {
+  if (text.size() <= MAX_LOGGED_BYTES) return text;
+  std::size_t end = MAX_LOGGED_BYTES;
   while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
   return text.substr(0, end);
 }
@@ -155,7 +156,7 @@ bool IsConnectionLost(const std::exception_ptr& failure) {
   } catch (const RequestFailure& request) {
     return !request.Response;
   } catch (const NoResponse& request) {
-    return request.End == HttpOutcome::ConnectionTimedOut || request.End == HttpOutcome::ConnectionFailed;
+    return request.Outcome == HttpOutcome::ConnectionTimedOut || request.Outcome == HttpOutcome::ConnectionFailed;
   } catch (...) {
   }
   return false;
@@ -197,7 +198,7 @@ Async<HttpResponsePtr> HttpExchange::SendAsync(std::stop_token stop) {
 Routine HttpExchange::SendLogged(Ptr exchange) {
   const std::string name = exchange->_dialect == Dialect::Rest ? "Rest" : "Http";
   const LogPtr log = LogManager::GetLogger("Log" + name + "CoroutineDecorator");
-  exchange->Trace(*log, name + " request start.");
+  exchange->LogRequest(*log, name + " request start.");
   std::exception_ptr failure;
   try {
     if (exchange->IsAuthorized)
@@ -206,23 +207,23 @@ Routine HttpExchange::SendLogged(Ptr exchange) {
       co_yield SendWithRetries(exchange);
   } catch (...) {
     failure = std::current_exception();
-    exchange->NoteForbidden();
+    exchange->StoreForbiddenIdentity();
     exchange->LogFailure(failure);
   }
-  exchange->Trace(*log, name + " request end.");
+  exchange->LogRequest(*log, name + " request end.");
   if (failure) std::rethrow_exception(failure);
 }
 
 Routine HttpExchange::SendAuthorized(Ptr exchange) {
   const IdentityPtr identity = exchange->RequireIdentity();
   exchange->SetIdentityHeaders(*identity);
-  std::exception_ptr forbidden;
+  std::exception_ptr accessFailure;
   try {
     co_yield SendWithRetries(exchange);
     co_return;
   } catch (const RequestFailure& failure) {
-    if (IsClosed(failure.Status()) && MayHaveOtherRights(*exchange->_session))
-      forbidden = std::current_exception();
+    if (MayHaveLostAccess(failure.Status()) && ShouldRenewRights(*exchange->_session))
+      accessFailure = std::current_exception();
     else if (failure.Status() != UNAUTHORIZED)
       throw;
   }
@@ -230,8 +231,8 @@ Routine HttpExchange::SendAuthorized(Ptr exchange) {
   const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
   const auto refreshing = AsTask(identityClient.RefreshAccessToken(identity->RefreshToken, identity->SharedLinkToken));
   co_yield refreshing.Run();
-  if (refreshing.IsFaulted() && forbidden) std::rethrow_exception(forbidden);
-  if (refreshing.IsFaulted()) NoteRefusal(*exchange->_session, identity, refreshing.Exception());
+  if (refreshing.IsFaulted() && accessFailure) std::rethrow_exception(accessFailure);
+  if (refreshing.IsFaulted()) StoreRefusedIdentity(*exchange->_session, identity, refreshing.Exception());
   exchange->StoreRenewedIdentity(refreshing.Result());
   co_yield SendWithRetries(exchange);
 }
@@ -251,27 +252,28 @@ Routine HttpExchange::SendOnce(Ptr exchange) {
   exchange->_response = nullptr;
   exchange->SetSessionHeader();
   const auto call = SendHttp(exchange->_request);
-  const CancelledWithItsWaiter ending{exchange->LeavesNothing() ? call : nullptr};
+  const CancelOnExit cancelOnExit{exchange->ChangesNoRecords() ? call : nullptr};
   co_yield Operation(call);
 
   const HttpResponse& response = call->Response();
   if (response.End == HttpOutcome::Answered) exchange->_response = HttpResponsePtr(call, &response);
-  if (response.End != HttpOutcome::Answered || !exchange->IsSuccess(response.Status) || exchange->IsUnseen(response))
-    throw RequestFailure(ErrorReason(exchange->ReasonOfFailure(response)), exchange->_response,
+  if (response.End != HttpOutcome::Answered || !exchange->IsSuccess(response.Status) ||
+      exchange->IsUnexpectedWebPage(response))
+    throw RequestFailure(ErrorReason(exchange->DescribeFailure(response)), exchange->_response,
                          exchange->MayBeStored(response));
 }
 
 Async<HttpResponsePtr> HttpExchange::SendLoggedAsync(Ptr exchange, std::stop_token stop) {
   const LogPtr log = LogManager::GetLogger("HttpTaskFactory");
   try {
-    exchange->Trace(*log, "Http request start.");
+    exchange->LogRequest(*log, "Http request start.");
     HttpResponsePtr response;
     if (exchange->IsAuthorized)
       response = co_await SendAuthorizedAsync(exchange, stop);
     else
       response = co_await SendOnceAsync(exchange, stop);
-    exchange->NoteForbidden();
-    exchange->Trace(*log, "Http request end.");
+    exchange->StoreForbiddenIdentity();
+    exchange->LogRequest(*log, "Http request end.");
     co_return response;
   } catch (const OperationCancelled&) {
     if (exchange->IsAuthorized)
@@ -289,8 +291,8 @@ Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop
   const IdentityPtr identity = exchange->RequireIdentity();
   exchange->SetIdentityHeaders(*identity);
   const HttpResponsePtr response = co_await SendOnceAsync(exchange, stop);
-  const bool isForbidden = IsClosed(response->Status) && MayHaveOtherRights(*exchange->_session);
-  if (response->Status != UNAUTHORIZED && !isForbidden) co_return response;
+  const bool mayHaveNewRights = MayHaveLostAccess(response->Status) && ShouldRenewRights(*exchange->_session);
+  if (response->Status != UNAUTHORIZED && !mayHaveNewRights) co_return response;
 
   const IdentityApiClient identityClient(AppSettings::Instance().IdentityServerUrl, exchange->_session);
   try {
@@ -300,8 +302,8 @@ Async<HttpResponsePtr> HttpExchange::SendAuthorizedAsync(Ptr exchange, std::stop
   } catch (const OperationCancelled&) {
     throw;
   } catch (...) {
-    if (isForbidden) co_return response;
-    NoteRefusal(*exchange->_session, identity, std::current_exception());
+    if (mayHaveNewRights) co_return response;
+    StoreRefusedIdentity(*exchange->_session, identity, std::current_exception());
     throw;
   }
   co_return co_await SendOnceAsync(exchange, stop);
@@ -320,9 +322,9 @@ Async<HttpResponsePtr> HttpExchange::SendOnceAsync(Ptr exchange, std::stop_token
   if (response.End == HttpOutcome::Failed || response.End == HttpOutcome::ConnectionFailed)
     throw NoResponse("Request Finished with Error! " + response.Error, response.End, mayBeStored);
   if (response.End != HttpOutcome::Answered)
-    throw NoResponse(ReasonOfMissingAnswer(response), response.End, mayBeStored);
+    throw NoResponse(DescribeMissingResponse(response), response.End, mayBeStored);
   exchange->_response = HttpResponsePtr(call, &response);
-  if (exchange->IsUnseen(response)) throw NoResponse(WEB_PAGE_CAME, HttpOutcome::Failed);
+  if (exchange->IsUnexpectedWebPage(response)) throw NoResponse(WEB_PAGE_RECEIVED, HttpOutcome::Failed);
   co_return exchange->_response;
 }
 
@@ -337,26 +339,29 @@ IdentityPtr HttpExchange::RequireIdentity() const {
 }
 
 void HttpExchange::SetIdentityHeaders(const IdentityViewModel& identity) {
-  SetHeader(AUTHORIZATION_HEADER, BearerOf(identity));
+  SetHeader(AUTHORIZATION_HEADER, BearerTokenOf(identity));
   if (!identity.SharedLinkToken.empty()) SetHeader(SHARED_LINK_TOKEN_HEADER, identity.SharedLinkToken);
 }
 
-// Whoever has signed out meanwhile, or signed in anew, stays so. What another request has renewed gives way.
+// If the user has signed out or signed in again meanwhile, the session keeps that identity. The new one replaces only
+// the identity that was sent, or one that another request has renewed.
 void HttpExchange::StoreRenewedIdentity(const IdentityPtr& identity) {
-  const auto present = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
-  if (IsSentBy(*present) || IsSameSignIn(*present, *identity)) _session->SetProperty(IDENTITY_PROPERTY, identity);
-  SetHeader(AUTHORIZATION_HEADER, BearerOf(*identity));
+  const auto current = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  if (WasSentWithTokenOf(*current) || IsSameSignIn(*current, *identity))
+    _session->SetProperty(IDENTITY_PROPERTY, identity);
+  SetHeader(AUTHORIZATION_HEADER, BearerTokenOf(*identity));
 }
 
-bool HttpExchange::IsSentBy(const IdentityViewModel& identity) const {
-  return std::ranges::count(_request.Headers, BearerOf(identity), &HttpHeaders::value_type::second) > 0;
+bool HttpExchange::WasSentWithTokenOf(const IdentityViewModel& identity) const {
+  return std::ranges::count(_request.Headers, BearerTokenOf(identity), &HttpHeaders::value_type::second) > 0;
 }
 
-// The session then has the identity under "ForbiddenIdentity".
-void HttpExchange::NoteForbidden() const {
-  if (!IsAuthorized || !_response || !IsClosed(_response->Status)) return;
-  const auto present = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
-  if (IsSentBy(*present)) _session->SetProperty(FORBIDDEN_IDENTITY_PROPERTY, present);
+// If the response was 403 or 404, stores the identity that was sent in the session as "ForbiddenIdentity". Does nothing
+// if the session has another identity by now.
+void HttpExchange::StoreForbiddenIdentity() const {
+  if (!IsAuthorized || !_response || !MayHaveLostAccess(_response->Status)) return;
+  const auto current = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  if (WasSentWithTokenOf(*current)) _session->SetProperty(FORBIDDEN_IDENTITY_PROPERTY, current);
 }
 
 void HttpExchange::SetSessionHeader() { SetHeader(SESSION_ID_HEADER, _session->GetProperty<Guid>("SessionId").Text()); }
@@ -366,12 +371,13 @@ void HttpExchange::SetHeader(std::string_view name, std::string value) {
   _request.Headers.emplace_back(name, std::move(value));
 }
 
-// Whoever asks for a sign-in or tells of maintenance may do so with a status of success. What was sent is not stored.
-bool HttpExchange::IsUnseen(const HttpResponse& response) const {
+// Sign-in pages of networks and maintenance pages may have a success status, but the service has not received the
+// request.
+bool HttpExchange::IsUnexpectedWebPage(const HttpResponse& response) const {
   return IsAuthorized && IsSuccess(response.Status) && IsWebPage(response);
 }
 
-void HttpExchange::ThrowUnreadable() const {
+void HttpExchange::ThrowInvalidResponse() const {
   if (!MayBeStored({.MayHaveArrived = true})) throw;
   throw RequestFailure(ErrorReason(std::current_exception()), _response, true);
 }
@@ -380,28 +386,29 @@ bool HttpExchange::IsSuccess(int status) const {
   return _dialect == Dialect::Http ? IsSuccessStatus(status) : status == 200 || status == 201 || status == 204;
 }
 
-// A file that nothing names is nothing.
-bool HttpExchange::LeavesNothing() const {
+// Uploaded files don't count: without a record that refers to them they have no effect.
+bool HttpExchange::ChangesNoRecords() const {
   return _request.Method == "GET" || !_request.Form.empty() || _request.IsIdempotent;
 }
 
-// Records that were to be made, changed or deleted. A token is none.
+// True if the request may have created, changed or deleted a record although it failed. Requests without authorization,
+// such as for a new token, change none.
 bool HttpExchange::MayBeStored(const HttpResponse& response) const {
-  return (response.MayHaveArrived || IsGatewayError(response.Status)) && IsAuthorized && !LeavesNothing();
+  return (response.MayHaveArrived || IsGatewayError(response.Status)) && IsAuthorized && !ChangesNoRecords();
 }
 
-std::string HttpExchange::ReasonOfFailure(const HttpResponse& response) const {
+std::string HttpExchange::DescribeFailure(const HttpResponse& response) const {
   if (response.End != HttpOutcome::Answered)
-    return _dialect == Dialect::Rest ? response.Error : ReasonOfMissingAnswer(response);
-  if (IsUnseen(response)) return WEB_PAGE_CAME;
+    return _dialect == Dialect::Rest ? response.Error : DescribeMissingResponse(response);
+  if (IsUnexpectedWebPage(response)) return WEB_PAGE_RECEIVED;
   const std::string status = std::to_string(response.Status);
-  const std::string& body = HasSecretAnswer ? status : response.Body;
+  const std::string& body = HasSecretResponse ? status : response.Body;
   if (_dialect == Dialect::Rest) return body;
   return Format("Request finished Successfully, but the server sent an error. Status Code: {0}-{1} Message: {2}",
                 status, StatusText(response.Status), body);
 }
 
-void HttpExchange::Trace(ILog& log, std::string_view message) const {
+void HttpExchange::LogRequest(ILog& log, std::string_view message) const {
   log.LogTraceFormat("Message = {0}, Method = {1}, Url = {2}, Parameters = {3}", message, _summary.Method,
                      _dialect == Dialect::Http ? PathOf(_summary.Address) : _summary.Address, _summary.Parameters);
 }
@@ -412,15 +419,16 @@ void HttpExchange::LogFailure(const std::exception_ptr& failure) const {
   const std::string statusText = isRest      ? Replace(StatusText(status), " ", "")
                                  : _response ? std::to_string(status)
                                              : "";
-  if (!FailuresOf(*_session).ShouldLog(Join({_summary.Method, _summary.Address, statusText, MessageOf(failure)}, " ")))
+  if (!FailureThrottleOf(*_session).ShouldLog(
+          Join({_summary.Method, _summary.Address, statusText, MessageOf(failure)}, " ")))
     return;
-  const std::string body = !_response ? "" : HasSecretAnswer ? std::to_string(status) : _response->Body;
+  const std::string body = !_response ? "" : HasSecretResponse ? std::to_string(status) : _response->Body;
   WriteLog(
       LogKind::Error,
       Format("{{ Mesage = {0}, HttpStatusCode = {1}, ResponseContent = {2}, ExceptionMessage = {3}, "
              "ExceptionDetails = {4}, {5} = {6}, Url = {7}, Parameters = {8} }}",
-             isRest ? "Rest request failed." : "Http request failed.", statusText, Shortened(body),
-             Shortened(MessageOf(failure)), Shortened(DescribeException(failure)), isRest ? "Method" : "MethodType",
+             isRest ? "Rest request failed." : "Http request failed.", statusText, Truncated(body),
+             Truncated(MessageOf(failure)), Truncated(DescribeException(failure)), isRest ? "Method" : "MethodType",
              _summary.Method, isRest ? _summary.Address : _summary.Address + _summary.Parameters, _summary.Parameters));
 }
 

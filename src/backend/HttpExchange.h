@@ -1,5 +1,5 @@
-// One request on its way through the pipeline, with all its attempts: session header, bearer token with one refresh,
-// retries, log. The clients use RestClient, HttpCoroutineFactory or HttpTaskFactory.
+// One HTTP request with all its attempts: adds the session header and the bearer token, renews a refused token once,
+// retries and logs. Clients use it through RestClient, HttpCoroutineFactory or HttpTaskFactory.
 #pragma once
 
 #include <memory>
@@ -17,42 +17,45 @@ namespace plom {
 using SessionPtr = std::shared_ptr<IExecutionContext>;
 using HttpResponsePtr = std::shared_ptr<const HttpResponse>;
 
-// The server refused the request, or no answer came.
+// Thrown by routines if no response came, its status is not a success, or it cannot be used.
 class RequestFailure : public AsyncFailure {
  public:
   RequestFailure(ErrorReason reason, HttpResponsePtr response, bool mayBeStored = false)
       : AsyncFailure(std::move(reason)), Response(std::move(response)), MayBeStored(mayBeStored) {}
   int Status() const { return Response ? Response->Status : 0; }
 
-  HttpResponsePtr Response;  // none when no answer came
-  const bool MayBeStored;    // no answer tells whether the record is stored, and another try may double it
+  HttpResponsePtr Response;  // null if no response came
+  const bool MayBeStored;    // the server may have stored the record all the same, so that a retry may duplicate it
 };
 
-// No answer came to a task.
+// Thrown by Async operations if no response came, or a web page instead of it.
 class NoResponse : public std::runtime_error {
  public:
-  NoResponse(const std::string& message, HttpOutcome end, bool mayBeStored = false)
-      : std::runtime_error(message), End(end), MayBeStored(mayBeStored) {}
-  const HttpOutcome End;
+  NoResponse(const std::string& message, HttpOutcome outcome, bool mayBeStored = false)
+      : std::runtime_error(message), Outcome(outcome), MayBeStored(mayBeStored) {}
+  const HttpOutcome Outcome;
   const bool MayBeStored;  // as in RequestFailure
 };
 
+// True for a RequestFailure or NoResponse with this flag.
 bool MayBeStored(const std::exception_ptr& failure);
-// There was no connection, or it broke: worth another try.
+// True if a retry may help: for a RequestFailure without a response, and for a NoResponse whose connection could not be
+// opened or broke.
 bool IsConnectionLost(const std::exception_ptr& failure);
-// A gateway has given up waiting. That tells no more of the service than silence does.
+// 502 and 504: a gateway got no valid response from the service, which may have handled the request all the same.
 bool IsGatewayError(int status);
 
-// Keys of services, tokens and signatures of stored files; never logged.
+// True for keys of services, tokens and signatures of stored files. Their values are never logged.
 bool IsSecretParameter(std::string_view name);
 std::string StatusText(int status);  // "Not Found"
 bool IsSuccessStatus(int status);    // 200 to 299, or not modified
 
 class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
  public:
-  // Two dialects, each with its own success statuses and log texts: calls by template, and calls to whole addresses.
+  // Rest is for requests by an address template, Http for those with a complete address. They differ in their success
+  // statuses and log texts.
   enum class Dialect { Rest, Http };
-  // What the log may tell; without headers, bodies and keys.
+  // The part of the request that is logged: no headers, no body and no keys.
   struct Summary {
     std::string Method;
     std::string Address;
@@ -63,17 +66,20 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   HttpExchange(HttpRequest request, SessionPtr session, Summary summary);  // Dialect::Rest
 
   bool IsAuthorized = false;
-  bool HasSecretAnswer = false;  // neither log nor error messages quote it
+  bool HasSecretResponse = false;  // neither logged nor quoted in error messages
   int Retries = 0;
 
-  // Throws RequestFailure for any but a success status, and for a web page that came instead of the service's answer.
+  // Throws RequestFailure unless the response has a success status. For authorized requests, a web page is never a
+  // success.
   Routine Send();
-  // The answer whatever its status; such a page is NoResponse.
+  // Returns the response, whatever its status. Throws NoResponse if there is none. If an authorized request gets a web
+  // page with a success status, that counts as no response.
   Async<HttpResponsePtr> SendAsync(std::stop_token stop);
 
-  const HttpResponsePtr& Response() const { return _response; }  // of the last attempt; none when no answer came
-  // Instead of the exception that is being handled: the answer cannot be read, though what was sent may be stored.
-  [[noreturn]] void ThrowUnreadable() const;
+  const HttpResponsePtr& Response() const { return _response; }  // of the last attempt; null if no response came
+  // To be called in a catch block, if the response cannot be parsed. Throws RequestFailure if the server may have
+  // stored a record, else the caught exception again.
+  [[noreturn]] void ThrowInvalidResponse() const;
 
  private:
   using Ptr = std::shared_ptr<HttpExchange>;
@@ -88,16 +94,16 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   IdentityPtr RequireIdentity() const;
   void SetIdentityHeaders(const IdentityViewModel& identity);
   void StoreRenewedIdentity(const IdentityPtr& identity);
-  bool IsSentBy(const IdentityViewModel& identity) const;
-  void NoteForbidden() const;
+  bool WasSentWithTokenOf(const IdentityViewModel& identity) const;
+  void StoreForbiddenIdentity() const;
   void SetSessionHeader();
   void SetHeader(std::string_view name, std::string value);
   bool IsSuccess(int status) const;
-  bool IsUnseen(const HttpResponse& response) const;  // by the service
-  bool LeavesNothing() const;
+  bool IsUnexpectedWebPage(const HttpResponse& response) const;
+  bool ChangesNoRecords() const;
   bool MayBeStored(const HttpResponse& response) const;
-  std::string ReasonOfFailure(const HttpResponse& response) const;
-  void Trace(ILog& log, std::string_view message) const;
+  std::string DescribeFailure(const HttpResponse& response) const;
+  void LogRequest(ILog& log, std::string_view message) const;
   void LogFailure(const std::exception_ptr& failure) const;
 
   HttpRequest _request;

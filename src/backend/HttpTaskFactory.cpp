@@ -3,9 +3,9 @@
 namespace plom {
 
 Async<HttpResponsePtr> HttpTaskFactory::CreateHttpTask(HttpRequest request, SessionPtr executionContext,
-                                                       std::stop_token stop, bool hasSecretAnswer) {
+                                                       std::stop_token stop, bool hasSecretResponse) {
   const auto exchange = std::make_shared<HttpExchange>(std::move(request), std::move(executionContext));
-  exchange->HasSecretAnswer = hasSecretAnswer;
+  exchange->HasSecretResponse = hasSecretResponse;
   return exchange->SendAsync(std::move(stop));
 }
 

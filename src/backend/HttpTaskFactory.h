@@ -1,4 +1,5 @@
-// Sends a request to a whole address as an awaitable operation. The answer comes back whatever its status: test it.
+// Sends a request to a complete address as an Async operation. It returns the response whatever its status, so check
+// it.
 #pragma once
 
 #include "HttpExchange.h"
@@ -6,10 +7,10 @@
 namespace plom {
 
 struct HttpTaskFactory {
-  // Stopping throws OperationCancelled where the operation is awaited.
+  // After a stop request, awaiting the operation throws OperationCancelled.
   static Async<HttpResponsePtr> CreateHttpTask(HttpRequest request, SessionPtr executionContext,
-                                               std::stop_token stop = {}, bool hasSecretAnswer = false);
-  // With the signed-in identity's token, renewed once when the server no longer takes it.
+                                               std::stop_token stop = {}, bool hasSecretResponse = false);
+  // Sends the access token of the signed-in identity. Renews it once if the server refuses it.
   static Async<HttpResponsePtr> CreateAuthorizedHttpTask(HttpRequest request, SessionPtr executionContext,
                                                          std::stop_token stop = {});
 };

@@ -1,4 +1,4 @@
-// The one source of terrain and heights.
+// Loads terrain tiles and heights.
 #pragma once
 
 #include <optional>
@@ -21,11 +21,11 @@ class ILandscapeApiFacade {
                                                        std::optional<Guid> customElevationProvider) const = 0;
   virtual RoutineOf<float> GetEllipsoidalHeightAtPoint(const std::string& companySlug, const GeoCoordinate& coordinate,
                                                        std::optional<Guid> customElevationProvider) const = 0;
-  // Of gridSize + 1 rows and columns.
+  // The result has gridSize + 1 rows and columns.
   virtual RoutineOf<ElevationData> GetElevationDataForBBox(double minLatitude, double minLongitude, double maxLatitude,
                                                            double maxLongitude, int gridSize,
                                                            ElevationType elevationType) const = 0;
-  // Always square. The tile's id is its ToText.
+  // The result is always square. The id is the ToText of a TileId.
   virtual RoutineOf<EllipsoidData> GetTileData(const std::string& companySlug, TileDataType tileDataType,
                                                std::optional<Guid> customElevationProvider,
                                                const std::string& tileId) const = 0;

@@ -39,15 +39,16 @@ HttpHeaders SharedLinkHeader(const std::string& sharedLinkToken) {
   return {{"x-shared-link-token", sharedLinkToken}};
 }
 
-// Whoever took an identity without a token would be signed out by it. Tokens that are not renewed still hold.
+// Throws if there is no new access token, as an identity without one would sign the user out. Other tokens that the
+// service has not renewed stay valid.
 IdentityPtr WithTokens(const IdentityPtr& identity, const std::string& refreshToken,
                        const std::string& sharedLinkToken) {
   if (!identity || identity->AccessToken.empty())
-    throw std::runtime_error("The identity service answered no new access token.");
-  auto whole = std::make_shared<IdentityViewModel>(*identity);
-  if (whole->RefreshToken.empty()) whole->RefreshToken = refreshToken;
-  if (whole->SharedLinkToken.empty()) whole->SharedLinkToken = sharedLinkToken;
-  return whole;
+    throw std::runtime_error("The identity service returned no new access token.");
+  auto complete = std::make_shared<IdentityViewModel>(*identity);
+  if (complete->RefreshToken.empty()) complete->RefreshToken = refreshToken;
+  if (complete->SharedLinkToken.empty()) complete->SharedLinkToken = sharedLinkToken;
+  return complete;
 }
 
 RoutineOf<IdentityPtr> ReadRenewedIdentity(RoutineOf<IdentityPtr> refreshing, std::string refreshToken,
@@ -100,14 +101,14 @@ RoutineOf<IdentityPtr> IdentityApiClient::RefreshAccessToken(const std::string& 
 
 Async<IdentityPtr> IdentityApiClient::RefreshAccessTokenAsync(std::string refreshToken, std::string sharedLinkToken,
                                                               std::stop_token stop) const {
-  constexpr bool HAS_SECRET_ANSWER = true;
+  constexpr bool HAS_SECRET_RESPONSE = true;
   HttpRequest request = _client.Build({.Method = "POST",
                                        .Resource = REFRESH_ACCESS_TOKEN_URL,
                                        .Headers = SharedLinkHeader(sharedLinkToken),
                                        .Body = ToJson(TokenRefresh{refreshToken}),
                                        .ContentType = JSON_IN_UTF8});
   return ReadRenewedIdentity(
-      HttpTaskFactory::CreateHttpTask(std::move(request), _client.Session(), std::move(stop), HAS_SECRET_ANSWER),
+      HttpTaskFactory::CreateHttpTask(std::move(request), _client.Session(), std::move(stop), HAS_SECRET_RESPONSE),
       std::move(refreshToken), std::move(sharedLinkToken));
 }
 
@@ -118,7 +119,7 @@ RoutineOf<IdentityPtr> IdentityApiClient::Post(const char* resource, std::string
                                     .Headers = SharedLinkHeader(sharedLinkToken),
                                     .Body = std::move(body),
                                     .IsAuthorized = false,
-                                    .HasSecretAnswer = true});
+                                    .HasSecretResponse = true});
 }
 
 }  // namespace plom

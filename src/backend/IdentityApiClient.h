@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// Every operation yields an identity; none when the service answers nothing.
+// The sign-ins return null if the response is empty. The refreshes throw if it has no new access token.
 class IdentityApiClient {
  public:
   IdentityApiClient(std::string apiDomain, SessionPtr executionContext);

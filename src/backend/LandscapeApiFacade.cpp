@@ -17,11 +17,11 @@ EllipsoidData Decode(const std::string& blob, ILog& log) {
   }
 }
 
-RoutineOf<EllipsoidData> LoadTile(RoutineOf<std::string> findingAddress, SessionPtr session, LogPtr log) {
-  const auto finding = AsTask(std::move(findingAddress));
-  co_yield finding.Run();
+RoutineOf<EllipsoidData> LoadTile(RoutineOf<std::string> requestingUrl, SessionPtr session, LogPtr log) {
+  const auto urlRequest = AsTask(std::move(requestingUrl));
+  co_yield urlRequest.Run();
   HttpRequest request;
-  request.Url = finding.Result();  // as received
+  request.Url = urlRequest.Result();  // exactly as received
   request.MaximumAnswerBytes = MAX_PICTURE_BYTES;
   const auto loading = AsTask(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
   co_yield loading.Run();

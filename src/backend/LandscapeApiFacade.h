@@ -1,4 +1,4 @@
-// Heights from the backend's geodata and the elevation service, and terrain tiles from their compressed blobs.
+// Loads heights from the backend and the elevation service, and terrain tiles from compressed files.
 #pragma once
 
 #include "BingApiClient.h"

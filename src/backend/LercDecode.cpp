@@ -7,9 +7,9 @@
 namespace plom {
 namespace {
 
-constexpr int MAXIMUM_SIDE = 4096;  // cells; a tile has some hundred
+constexpr int MAXIMUM_SIDE = 4096;  // cells; tiles have a few hundred
 
-// What the library tells about a blob, in the order of its information array.
+// Indices of the array in which the library describes a blob.
 enum Info {
   VERSION,
   DATA_TYPE,
@@ -25,36 +25,36 @@ enum Info {
 };
 enum DataRange { LOWEST, HIGHEST, TOLERANCE, DATA_RANGE_ARRAY_SIZE };
 
-void Check(lerc_status status) {
+void ThrowIfFailed(lerc_status status) {
   if (status != 0) throw std::runtime_error("The terrain blob cannot be read, status " + std::to_string(status) + ".");
 }
 
-// A cell without data is as high as what lies next to it, ring by ring: water, the ground under houses, and what lies
-// beyond the edge of a survey.
+// Fills cells without data, such as water, the ground below buildings, and the area beyond the edge of a survey. Begins
+// next to the valid cells and goes on ring by ring. Each cell gets the mean height of its neighbours that have one.
 class GapFiller {
  public:
   // The mask has a 0 for each gap.
   GapFiller(EllipsoidData& data, std::vector<unsigned char> mask) : _data(data), _states(std::move(mask)) {}
 
   void Run() {
-    std::vector<int> ring;
+    std::vector<int> currentRing;
     for (int cell = 0; cell < static_cast<int>(_states.size()); ++cell)
-      if (StateOf(cell) == KNOWN) QueueGapsAround(cell, ring);
-    while (!ring.empty()) {
+      if (StateAt(cell) == HAS_HEIGHT) QueueGapsAround(cell, currentRing);
+    while (!currentRing.empty()) {
       std::vector<float> heights;
-      for (const int cell : ring) heights.push_back(MeanAround(cell));
-      for (std::size_t i = 0; i < ring.size(); ++i) HeightOf(ring[i]) = heights[i];
-      for (const int cell : ring) StateOf(cell) = KNOWN;
-      std::vector<int> next;
-      for (const int cell : ring) QueueGapsAround(cell, next);
-      ring = std::move(next);
+      for (const int cell : currentRing) heights.push_back(MeanAround(cell));
+      for (std::size_t i = 0; i < currentRing.size(); ++i) HeightAt(currentRing[i]) = heights[i];
+      for (const int cell : currentRing) StateAt(cell) = HAS_HEIGHT;
+      std::vector<int> nextRing;
+      for (const int cell : currentRing) QueueGapsAround(cell, nextRing);
+      currentRing = std::move(nextRing);
     }
   }
 
  private:
-  enum State : unsigned char { GAP, KNOWN, QUEUED };
-  unsigned char& StateOf(int cell) { return _states[static_cast<std::size_t>(cell)]; }
-  float& HeightOf(int cell) { return _data.Heights[static_cast<std::size_t>(cell)]; }
+  enum State : unsigned char { GAP, HAS_HEIGHT, QUEUED };
+  unsigned char& StateAt(int cell) { return _states[static_cast<std::size_t>(cell)]; }
+  float& HeightAt(int cell) { return _data.Heights[static_cast<std::size_t>(cell)]; }
 
   template <class Visit>
   void VisitAround(int cell, Visit visit) const {
@@ -65,16 +65,16 @@ class GapFiller {
   }
   void QueueGapsAround(int cell, std::vector<int>& ring) {
     VisitAround(cell, [&](int other) {
-      if (StateOf(other) != GAP) return;
-      StateOf(other) = QUEUED;
+      if (StateAt(other) != GAP) return;
+      StateAt(other) = QUEUED;
       ring.push_back(other);
     });
   }
   float MeanAround(int cell) {
     float sum = 0, count = 0;
     VisitAround(cell, [&](int other) {
-      if (StateOf(other) != KNOWN) return;
-      sum += HeightOf(other);
+      if (StateAt(other) != HAS_HEIGHT) return;
+      sum += HeightAt(other);
       ++count;
     });
     return sum / count;
@@ -91,7 +91,7 @@ EllipsoidData LercToEllipsoidData(std::string_view lercData) {
   const auto size = static_cast<unsigned>(lercData.size());
   std::array<unsigned, INFO_ARRAY_SIZE> info{};
   std::array<double, DATA_RANGE_ARRAY_SIZE> range{};
-  Check(lerc_getBlobInfo(blob, size, info.data(), range.data(), INFO_ARRAY_SIZE, DATA_RANGE_ARRAY_SIZE));
+  ThrowIfFailed(lerc_getBlobInfo(blob, size, info.data(), range.data(), INFO_ARRAY_SIZE, DATA_RANGE_ARRAY_SIZE));
   if (info[COLUMNS] > MAXIMUM_SIDE || info[ROWS] > MAXIMUM_SIDE)
     throw std::runtime_error("The terrain blob is larger than any tile.");
   if (info[BANDS] != 1 || info[DEPTH] != 1)
@@ -104,13 +104,13 @@ EllipsoidData LercToEllipsoidData(std::string_view lercData) {
   data.Max = static_cast<float>(range[HIGHEST]);
   std::vector<double> heights(static_cast<std::size_t>(data.Columns) * static_cast<std::size_t>(data.Rows));
   std::vector<unsigned char> mask(heights.size());
-  Check(lerc_decodeToDouble(blob, size, 1, mask.data(), 1, data.Columns, data.Rows, 1, heights.data()));
+  ThrowIfFailed(lerc_decodeToDouble(blob, size, 1, mask.data(), 1, data.Columns, data.Rows, 1, heights.data()));
   for (std::size_t i = 0; i < heights.size(); ++i)
-    if (!ValidHeight(heights[i])) mask[i] = 0;  // a survey may write a number where it has measured nothing
-  const auto gaps = static_cast<std::size_t>(std::ranges::count(mask, 0));
-  if (gaps == heights.size()) return data;
+    if (!ValidHeight(heights[i])) mask[i] = 0;  // surveys may store a special number for a missing height
+  const auto gapCount = static_cast<std::size_t>(std::ranges::count(mask, 0));
+  if (gapCount == heights.size()) return data;
   data.Heights.assign(heights.begin(), heights.end());
-  if (gaps > 0) GapFiller(data, std::move(mask)).Run();
+  if (gapCount > 0) GapFiller(data, std::move(mask)).Run();
   return data;
 }
 

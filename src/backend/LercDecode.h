@@ -1,4 +1,4 @@
-// Reads terrain heights from a blob of limited-error raster compression.
+// Decodes terrain heights that are stored with limited-error raster compression (LERC).
 #pragma once
 
 #include <string_view>
@@ -7,8 +7,8 @@
 
 namespace plom {
 
-// The heights in the blob's order, none where it has no data at all; gaps are filled from around. What is broken,
-// truncated, too large or no single layer is an std::runtime_error.
+// Heights are in the blob's order. Gaps are filled from the cells around them; without any valid height the list is
+// empty. Throws std::runtime_error if the data is invalid, truncated, too large or has more than one layer.
 EllipsoidData LercToEllipsoidData(std::string_view lercData);
 
 }  // namespace plom

@@ -7,30 +7,30 @@
 namespace plom {
 namespace {
 
-constexpr double TIMEOUT_UPLOAD_VIDEO = 180;  // seconds in which nothing moves
+constexpr double TIMEOUT_UPLOAD_VIDEO = 180;  // seconds without any transferred data
 constexpr const char* THUMBNAIL_IMAGE_PARAMETERS = "&width={0}&height={1}";
 constexpr const char* API_FILE_UPLOAD_URL = "/api/media/{type}";
 
-// Without an address what was sent is lost to whoever should have named it.
-std::string FileAddressIn(const std::string& answer) {
-  std::string address = ParseResponse<std::string>(answer);
-  if (address.empty()) throw std::runtime_error("The media service answered no address.");
-  return address;
+// Throws if the response has no URL: without it, no record could refer to the uploaded file.
+std::string ParseFileUrl(const std::string& responseBody) {
+  std::string url = ParseResponse<std::string>(responseBody);
+  if (url.empty()) throw std::runtime_error("The media service returned no address.");
+  return url;
 }
 
-RoutineOf<std::string> ReadFileAddress(RoutineOf<HttpResponsePtr> uploading) {
+RoutineOf<std::string> GetFileUrl(RoutineOf<HttpResponsePtr> uploading) {
   const auto task = AsTask(std::move(uploading));
   co_yield task.Run();
-  co_yield FileAddressIn(task.Result()->Body);
+  co_yield ParseFileUrl(task.Result()->Body);
 }
 
-Async<std::string> ReadFileAddress(Async<HttpResponsePtr> uploading) {
+Async<std::string> GetFileUrl(Async<HttpResponsePtr> uploading) {
   const HttpResponsePtr response = co_await uploading;
   if (!IsSuccessStatus(response->Status))
     throw UnexpectedStatus(
         Format("Unable to reality capture video. Response: {0} {1}", response->Status, StatusText(response->Status)),
         response->Status);
-  co_return FileAddressIn(response->Body);
+  co_return ParseFileUrl(response->Body);
 }
 
 }  // namespace
@@ -40,20 +40,19 @@ MediaApiClient::MediaApiClient(std::string apiDomain, SessionPtr executionContex
 
 RoutineOf<std::string> MediaApiClient::UploadFile(const std::string& fileName, std::string fileBytes,
                                                   const std::string& type, const std::string& fileContentType) const {
-  return ReadFileAddress(
-      _client.Send({.Method = "POST",
-                    .Resource = API_FILE_UPLOAD_URL,
-                    .Parameters = {{"type", type}},
-                    .Form = {{.Name = "file",
-                              .FileName = fileName,
-                              .ContentType = fileContentType,
-                              .Content = std::make_shared<const std::string>(std::move(fileBytes))}}}));
+  return GetFileUrl(_client.Send({.Method = "POST",
+                                  .Resource = API_FILE_UPLOAD_URL,
+                                  .Parameters = {{"type", type}},
+                                  .Form = {{.Name = "file",
+                                            .FileName = fileName,
+                                            .ContentType = fileContentType,
+                                            .Content = std::make_shared<const std::string>(std::move(fileBytes))}}}));
 }
 
 Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string fileName, std::string filePath,
                                                    std::string fileBytes, std::string mimeType,
                                                    std::stop_token stop) const {
-  const std::string streamedFrom = fileBytes.empty() ? filePath : std::string();
+  const std::string streamedPath = fileBytes.empty() ? filePath : std::string();
   HttpRequest request = _client.Build({.Method = "POST",
                                        .Resource = API_FILE_UPLOAD_URL,
                                        .Parameters = {{"type", type}},
@@ -61,10 +60,9 @@ Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string
                                                  .FileName = filePath,
                                                  .ContentType = mimeType,
                                                  .Content = std::make_shared<const std::string>(std::move(fileBytes)),
-                                                 .FilePath = streamedFrom}},
+                                                 .FilePath = streamedPath}},
                                        .IdleTimeoutSeconds = TIMEOUT_UPLOAD_VIDEO});
-  return ReadFileAddress(
-      HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), _client.Session(), std::move(stop)));
+  return GetFileUrl(HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), _client.Session(), std::move(stop)));
 }
 
 RoutineOf<std::string> MediaApiClient::GetThumbnailImage(const std::string& imageUrl, int iconSizePixels) const {

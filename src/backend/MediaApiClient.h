@@ -1,4 +1,4 @@
-// Stores photos, recordings and captures on the backend, and fetches small images of pictures stored there.
+// Uploads photos, voice messages, videos and scans to the backend, and loads thumbnails of stored images.
 #pragma once
 
 #include "RestClient.h"
@@ -9,15 +9,17 @@ class MediaApiClient {
  public:
   MediaApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  // The stored file's address. The type is the media category, such as "TagsImage" with "image/jpg".
+  // Returns the URL of the stored file. The type is the media category, such as "TagsImage", and the content type is
+  // for example "image/jpg".
   RoutineOf<std::string> UploadFile(const std::string& fileName, std::string fileBytes, const std::string& type,
                                     const std::string& fileContentType) const;
 
-  // The same beside the frame loop, for large files: without bytes the file is read from its path while it is sent.
+  // Like UploadFile, but as an Async operation, for large files. If fileBytes is empty, the file is streamed from
+  // filePath.
   Async<std::string> UploadFileAsync(std::string type, std::string fileName, std::string filePath,
                                      std::string fileBytes, std::string mimeType, std::stop_token stop) const;
 
-  // The bytes of a square image. The address must already have a query.
+  // Returns the bytes of a square image. The URL must already have a query.
   RoutineOf<std::string> GetThumbnailImage(const std::string& imageUrl, int iconSizePixels) const;
 
  private:

@@ -8,8 +8,8 @@ namespace plom {
 namespace {
 
 constexpr double CACHE_LIFE_SECONDS = 3000;
-constexpr double LATEST_CHANGE_SECONDS = 120;  // after whoever sent it has given up
-constexpr std::size_t MAX_KEPT_PIXELS = 16'000'000;
+constexpr double MAX_CHANGE_DELAY_SECONDS = 120;  // the server may store a change so long after its timeout
+constexpr std::size_t MAX_CACHED_PIXELS = 16'000'000;
 
 std::size_t PixelsOf(const Texture& image) { return static_cast<std::size_t>(image.Width()) * image.Height(); }
 
@@ -22,7 +22,7 @@ std::string KeyOf(const FeatureLayerAddress& layer, const std::string& placemark
   return FormPlacemarkUniqueKey(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
 }
 
-// Brings a record in line with a geometry of the same kind.
+// A point sets the record's position. The record's geometry is replaced only by one of the same type.
 void UpdatePosition(PlacemarkFullDataViewModel& placemark, const GeometryDtoPtr& geometry) {
   if (const auto* point = dynamic_cast<const PointDto*>(geometry.get())) {
     const NewPosition& position = point->GeoCoordinate;
@@ -30,23 +30,23 @@ void UpdatePosition(PlacemarkFullDataViewModel& placemark, const GeometryDtoPtr&
     placemark.Longitude = position.Long;
     placemark.Altitude = position.AltOrNull.value_or(0);
   }
-  const GeometryPtr recorded = ToGeometry(geometry);
-  if (recorded && recorded->GeometryType == placemark.GeometryType) placemark.Geometry = recorded;
+  const GeometryPtr newGeometry = ToGeometry(geometry);
+  if (newGeometry && newGeometry->GeometryType == placemark.GeometryType) placemark.Geometry = newGeometry;
 }
 
-// Of a point; 0 is none.
+// Returns a point's altitude. It is 0 if there is none, and for other geometries.
 double HeightOf(const GeometryPtr& geometry) {
   const auto* point = dynamic_cast<const PointGeometry*>(geometry.get());
   return point ? point->Altitude.value_or(0) : 0;
 }
 
-// What the service does not know is gone, if it knows its team: while a service is being updated, its gateway finds
-// nothing at all.
-RoutineOf<PlacemarkFullPtr> ReadRecord(RoutineOf<PlacemarkFullPtr> asking, RoutineOf<CompanyPtr> askingForTeam) {
-  const auto record = AsTask(std::move(asking));
+// Throws RecordDeleted if the record is not found, but the service knows its team or forbids access to it. If the team
+// is not found either, the service may be down for an update: its gateway then responds 404 to every request.
+RoutineOf<PlacemarkFullPtr> LoadRecord(RoutineOf<PlacemarkFullPtr> loadingRecord, RoutineOf<CompanyPtr> loadingTeam) {
+  const auto record = AsTask(std::move(loadingRecord));
   co_yield record.Run();
   if (IsNotFound(record.Exception())) {
-    const auto team = AsTask(std::move(askingForTeam));
+    const auto team = AsTask(std::move(loadingTeam));
     co_yield team.Run();
     if (!team.IsFaulted() || IsForbidden(team.Exception())) throw RecordDeleted();
   }
@@ -61,8 +61,8 @@ struct PlacemarkApiFacade::State {
   struct Cached {
     PlacemarkFullPtr Placemark;
     double StoredAt;  // on the monotonic clock
-    Moment ReadAt;
-    std::string StoredBy;  // the identity whose permissions the record tells
+    Moment LoadedAt;
+    std::string UserId;  // the record has this user's permissions
   };
 
   State(const std::string& backendServerUrl, const SessionPtr& session)
@@ -73,21 +73,22 @@ struct PlacemarkApiFacade::State {
 
   void Store(const std::string& key, PlacemarkFullPtr placemark) {
     const Moment now = Moment::Now();
-    Placemarks[key] = {std::move(placemark), now.Seconds, now, SignedInIdentity()};
+    Placemarks[key] = {std::move(placemark), now.Seconds, now, SignedInUserId()};
   }
   PlacemarkFullPtr FindFresh(const std::string& key) const {
     const auto found = Placemarks.find(key);
-    const auto doubt = InDoubt.find(key);
-    const bool isFresh = found != Placemarks.end() && found->second.StoredBy == SignedInIdentity() &&
-                         !IsOutOfDate(found->second.ReadAt) &&
-                         (doubt == InDoubt.end() || found->second.StoredAt > doubt->second + LATEST_CHANGE_SECONDS);
+    const auto change = UnconfirmedChanges.find(key);
+    const bool isFresh =
+        found != Placemarks.end() && found->second.UserId == SignedInUserId() && !IsOutOfDate(found->second.LoadedAt) &&
+        (change == UnconfirmedChanges.end() || found->second.StoredAt > change->second + MAX_CHANGE_DELAY_SECONDS);
     return isFresh ? found->second.Placemark : nullptr;
   }
-  bool MayChange(const std::string& key) const {
-    const auto doubt = InDoubt.find(key);
-    return doubt != InDoubt.end() && CurrentClock().MonotonicSeconds() <= doubt->second + LATEST_CHANGE_SECONDS;
+  bool MayStillChange(const std::string& key) const {
+    const auto change = UnconfirmedChanges.find(key);
+    return change != UnconfirmedChanges.end() &&
+           CurrentClock().MonotonicSeconds() <= change->second + MAX_CHANGE_DELAY_SECONDS;
   }
-  std::string SignedInIdentity() const {
+  std::string SignedInUserId() const {
     IdentityPtr identity;
     Session->TryGetProperty("IdentityData", identity);
     return identity ? identity->IdentityId : "";
@@ -99,24 +100,25 @@ struct PlacemarkApiFacade::State {
   PlacemarkOperationsApi Operations;
   DataCollectionApiClient Creation;
   std::unordered_map<std::string, Cached> Placemarks;
-  std::unordered_map<std::string, double> InDoubt;  // since when a change is under way to that record, or unanswered
-  int Changes = 0;                                  // that have been answered, or given up
-  std::vector<std::pair<std::string, TexturePtr>> Images;  // with their addresses, the last seen ones at the end
+  // By record key: when a change was sent that has no response yet, or when its request ended with an unknown outcome.
+  std::unordered_map<std::string, double> UnconfirmedChanges;
+  int FinishedChangeCount = 0;                             // includes failed changes
+  std::vector<std::pair<std::string, TexturePtr>> Images;  // by URL, the last used image at the end
 
-  // As the organisation has it now, or RecordDeleted.
-  RoutineOf<PlacemarkFullPtr> Read(const std::string& companySlug, const std::string& teamSlug,
+  // Loads the record from the server. Throws RecordDeleted if it no longer exists.
+  RoutineOf<PlacemarkFullPtr> Load(const std::string& companySlug, const std::string& teamSlug,
                                    const std::string& dataSourceSlug, const std::string& placemarkId) const {
-    return ReadRecord(Companies.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId),
+    return LoadRecord(Companies.GetPlacemark(companySlug, teamSlug, dataSourceSlug, placemarkId),
                       Companies.GetCompany(companySlug, teamSlug));
   }
 
   // The routines behind the facade's operations.
   using Ptr = std::shared_ptr<State>;
-  static RoutineOf<PlacemarkFullPtr> Get(Ptr state, std::string key, std::function<RoutineOf<PlacemarkFullPtr>()> read);
+  static RoutineOf<PlacemarkFullPtr> Get(Ptr state, std::string key, std::function<RoutineOf<PlacemarkFullPtr>()> load);
   static RoutineOf<ValueViewModel<std::string>> Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
                                                        std::vector<KeyValue> descriptionData,
                                                        AttributeValues dynamicProperties, PlacemarkFullPtr placemark,
-                                                       GeometryDtoPtr geometry, GeometryDtoPtr recorded);
+                                                       GeometryDtoPtr geometry, GeometryDtoPtr storedGeometry);
   static Routine Update(Ptr state, std::string key, std::vector<KeyValue> descriptionData,
                         AttributeValues dynamicProperties, Routine sending);
   static Routine Edit(Ptr state, std::string key, GeometryDtoPtr geometry, Routine sending);
@@ -125,16 +127,17 @@ struct PlacemarkApiFacade::State {
   static RoutineOf<TexturePtr> LoadImage(Ptr state, std::string url);
 
   TexturePtr FindImage(const std::string& url) const {
-    const auto known = std::ranges::find(Images, url, &std::pair<std::string, TexturePtr>::first);
-    return known == Images.end() ? nullptr : known->second;
+    const auto cached = std::ranges::find(Images, url, &std::pair<std::string, TexturePtr>::first);
+    return cached == Images.end() ? nullptr : cached->second;
   }
-  // A photo from a phone takes up to 50 MB: over a day they would fill the memory.
-  void KeepImage(const std::string& url, const TexturePtr& image) {
-    std::erase_if(Images, [&](const auto& known) { return known.first == url; });
+  // If the images exceed MAX_CACHED_PIXELS, removes those that were used longest ago: a photo from a phone takes up to
+  // 50 MB.
+  void CacheImage(const std::string& url, const TexturePtr& image) {
+    std::erase_if(Images, [&](const auto& cached) { return cached.first == url; });
     Images.emplace_back(url, image);
     std::size_t pixels = 0;
-    for (const auto& kept : Images) pixels += PixelsOf(*kept.second);
-    while (pixels > MAX_KEPT_PIXELS && Images.size() > 1) {
+    for (const auto& cached : Images) pixels += PixelsOf(*cached.second);
+    while (pixels > MAX_CACHED_PIXELS && Images.size() > 1) {
       pixels -= PixelsOf(*Images.front().second);
       Images.erase(Images.begin());
     }
@@ -149,7 +152,7 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::GetPlacemark(const std::string& 
                                                              const std::string& dataSourceSlug,
                                                              const std::string& placemarkId) const {
   return State::Get(_state, FormPlacemarkUniqueKey(companySlug, teamSlug, dataSourceSlug, placemarkId),
-                    [=, state = _state] { return state->Read(companySlug, teamSlug, dataSourceSlug, placemarkId); });
+                    [=, state = _state] { return state->Load(companySlug, teamSlug, dataSourceSlug, placemarkId); });
 }
 
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReloadPlacemark(const FeatureLayerAddress& layer,
@@ -158,56 +161,58 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::ReloadPlacemark(const FeatureLay
   return GetPlacemark(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
 }
 
-bool PlacemarkApiFacade::IsOutOfDate(const Moment& readAt) { return readAt.IsOlderThan(CACHE_LIFE_SECONDS); }
+bool PlacemarkApiFacade::IsOutOfDate(const Moment& loadedAt) { return loadedAt.IsOlderThan(CACHE_LIFE_SECONDS); }
 
 void PlacemarkApiFacade::ClearCachedRecords() const { _state->Placemarks.clear(); }
 
-// An answer that was asked for before a change does not undo it.
+// Repeats the request if a change was finished meanwhile, as the response may be older than the change.
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::string key,
-                                                           std::function<RoutineOf<PlacemarkFullPtr>()> read) {
+                                                           std::function<RoutineOf<PlacemarkFullPtr>()> load) {
   if (PlacemarkFullPtr cached = state->FindFresh(key)) {
     co_yield cached;
     co_return;
   }
   state->Placemarks.erase(key);
   PlacemarkFullPtr placemark;
-  for (int changes = -1; changes != state->Changes;) {
-    changes = state->Changes;
-    const auto task = AsTask(read());
+  for (int changeCount = -1; changeCount != state->FinishedChangeCount;) {
+    changeCount = state->FinishedChangeCount;
+    const auto task = AsTask(load());
     co_yield task.Run();
     placemark = task.Result();
   }
-  if (!state->MayChange(key)) state->Store(key, placemark);
+  if (!state->MayStillChange(key)) state->Store(key, placemark);
   co_yield placemark;
 }
 
-// Its sender may be gone before the answer comes. An earlier change that got none may still follow this one.
+// Sends a change and marks it as unconfirmed until the response comes. The mark is set first, as this routine may be
+// stopped meanwhile. A mark of an earlier change stays, as the server may still store that change after this one.
 Routine PlacemarkApiFacade::State::Change(Ptr state, std::string key, Routine sending) {
-  const auto earlier = state->InDoubt.extract(key);
-  state->InDoubt[key] = CurrentClock().MonotonicSeconds();
+  const auto earlier = state->UnconfirmedChanges.extract(key);
+  state->UnconfirmedChanges[key] = CurrentClock().MonotonicSeconds();
   const Task<> changing(std::move(sending));
   co_yield changing.Run();
-  ++state->Changes;
+  ++state->FinishedChangeCount;
   if (MayBeStored(changing.Exception()))
-    state->InDoubt[key] = CurrentClock().MonotonicSeconds();
+    state->UnconfirmedChanges[key] = CurrentClock().MonotonicSeconds();
   else if (earlier.empty())
-    state->InDoubt.erase(key);
+    state->UnconfirmedChanges.erase(key);
   else
-    state->InDoubt[key] = earlier.mapped();
+    state->UnconfirmedChanges[key] = earlier.mapped();
   changing.Wait();
 }
 
 RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::CreatePlacemark(
     const FeatureLayerAddress& layer, const std::string& placemarkId, std::vector<KeyValue> descriptionData,
     AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry,
-    GeometryDtoPtr recorded) const {
+    GeometryDtoPtr storedGeometry) const {
   return State::Create(_state, layer, placemarkId, std::move(descriptionData), std::move(dynamicProperties),
-                       std::move(placemark), geometry, recorded ? recorded : geometry);
+                       std::move(placemark), geometry, storedGeometry ? storedGeometry : geometry);
 }
 
 RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::State::Create(
     Ptr state, FeatureLayerAddress layer, std::string templateId, std::vector<KeyValue> descriptionData,
-    AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry, GeometryDtoPtr recorded) {
+    AttributeValues dynamicProperties, PlacemarkFullPtr placemark, GeometryDtoPtr geometry,
+    GeometryDtoPtr storedGeometry) {
   std::vector<KeyValue> attributes;
   for (const auto& [name, value] : dynamicProperties) attributes.push_back({name, value});
   const auto creating = AsTask(state->Creation.CreatePlacemark(layer, templateId, std::move(attributes), geometry));
@@ -219,12 +224,12 @@ RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::State::Create(
   placemark->DynamicProperties = std::move(dynamicProperties);
   placemark->CompanySlug = layer.CompanySlug;
   placemark->DataSourceSlug = layer.DataSourceSlug;
-  UpdatePosition(*placemark, recorded);
+  UpdatePosition(*placemark, storedGeometry);
   const std::string key = KeyOf(layer, created.Data);
   if (state->Placemarks.contains(key)) {
     state->Log->LogErrorFormat("Created placemark {0}, already in cache", created.Data);
   } else {
-    // The caller goes on using its record for the next placemark.
+    // The caller uses its record for the next placemark, too.
     auto copy = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
     copy->Geometry = CopyOf(placemark->Geometry);
     state->Store(key, std::move(copy));
@@ -250,7 +255,7 @@ Routine PlacemarkApiFacade::State::Update(Ptr state, std::string key, std::vecto
                                           AttributeValues dynamicProperties, Routine sending) {
   const Task<> updating(Change(state, key, std::move(sending)));
   co_yield updating.Run();
-  if (MayBeStored(updating.Exception())) state->Placemarks.erase(key);  // nobody knows what is on record
+  if (MayBeStored(updating.Exception())) state->Placemarks.erase(key);  // the server may have another version now
   updating.Wait();
   const auto cached = state->Placemarks.find(key);
   if (cached == state->Placemarks.end()) co_return;
@@ -269,23 +274,24 @@ Routine PlacemarkApiFacade::State::Edit(Ptr state, std::string key, GeometryDtoP
   const auto cached = state->Placemarks.find(key);
   if (cached != state->Placemarks.end()) {
     PlacemarkFullDataViewModel& placemark = *cached->second.Placemark;
-    const std::optional<double> ownAltitude = placemark.Altitude;
-    const double before = HeightOf(placemark.Geometry);
+    const std::optional<double> previousAltitude = placemark.Altitude;
+    const double previousHeight = HeightOf(placemark.Geometry);
     UpdatePosition(placemark, geometry);
-    if (HeightOf(placemark.Geometry) == before) placemark.Altitude = ownAltitude;  // it has moved on the level only
+    if (HeightOf(placemark.Geometry) == previousHeight)
+      placemark.Altitude = previousAltitude;  // moved only horizontally
   }
   const Routine changing = Change(state, key, std::move(sending));
   try {
     co_yield changing;
   } catch (...) {
-    state->Placemarks.erase(key);  // nobody knows what is on record
+    state->Placemarks.erase(key);  // the server may have another version now
     throw;
   }
 }
 
 Routine PlacemarkApiFacade::DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const {
   return State::Delete(_state, KeyOf(layer, placemarkId), _state->Operations.DeletePlacemark(layer, placemarkId),
-                       _state->Read(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId));
+                       _state->Load(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId));
 }
 
 Routine PlacemarkApiFacade::State::Delete(Ptr state, std::string key, Routine sending,
@@ -300,9 +306,9 @@ RoutineOf<TexturePtr> PlacemarkApiFacade::GetPlacemarkImage(const std::string& u
 }
 
 RoutineOf<TexturePtr> PlacemarkApiFacade::State::LoadImage(Ptr state, std::string url) {
-  if (const TexturePtr known = state->FindImage(url)) {
-    state->KeepImage(url, known);
-    co_yield TexturePtr(known);
+  if (const TexturePtr cached = state->FindImage(url)) {
+    state->CacheImage(url, cached);
+    co_yield TexturePtr(cached);
     co_return;
   }
   HttpRequest request;
@@ -318,7 +324,7 @@ RoutineOf<TexturePtr> PlacemarkApiFacade::State::LoadImage(Ptr state, std::strin
   }
   const auto decoding = RunJob([call] { return Texture::Decode(call->Response().Body); });
   co_yield Operation(decoding);
-  state->KeepImage(url, decoding->Result());
+  state->CacheImage(url, decoding->Result());
   co_yield TexturePtr(decoding->Result());
 }
 

@@ -1,5 +1,5 @@
-// The scene's one way to full placemark records and to their editing. It keeps records for 50 minutes and
-// the images seen last, and the records in step with what is created, edited and deleted here.
+// Loads complete placemark records and their images, and creates, edits and deletes placemarks. Caches records for 50
+// minutes, and the images used last. Changes that are made here also reach the cached records.
 #pragma once
 
 #include "CompaniesApiClient.h"
@@ -14,40 +14,42 @@ class PlacemarkApiFacade : public Component {
  public:
   PlacemarkApiFacade(const std::string& backendServerUrl, const SessionPtr& executionContext);
 
-  // The kept record itself, so later edits show in it. What is not on record any more is RecordDeleted.
+  // A cached record is returned itself, not as a copy, so later edits show in it. Throws RecordDeleted if the record no
+  // longer exists.
   RoutineOf<PlacemarkFullPtr> GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
                                            const std::string& dataSourceSlug, const std::string& placemarkId) const;
 
-  // As the organisation has it now.
+  // Loads the record from the server instead of the cache.
   RoutineOf<PlacemarkFullPtr> ReloadPlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
 
-  // Whether a record that was read then may have changed since.
-  static bool IsOutOfDate(const Moment& readAt);
+  // True if a record that was loaded at this moment is too old for the cache.
+  static bool IsOutOfDate(const Moment& loadedAt);
 
-  // What has been read so far may be out of date: whoever looks at a record from now on reads it.
+  // After this, GetPlacemark loads each record from the server again.
   void ClearCachedRecords() const;
 
-  // The new id. The given id is the template's; the record is brought up to date with what was created, and a copy of
-  // it is kept. Where the record counts heights otherwise than they are sent, the last geometry has them as it does.
+  // Creates a placemark from a template and returns its new id. The parameter placemarkId is the template's id. Writes
+  // the new data to the given record and caches a copy of it. If the record stores other heights than the request,
+  // storedGeometry has the geometry with these.
   RoutineOf<ValueViewModel<std::string>> CreatePlacemark(const FeatureLayerAddress& layer,
                                                          const std::string& placemarkId,
                                                          std::vector<KeyValue> descriptionData,
                                                          AttributeValues dynamicProperties, PlacemarkFullPtr placemark,
                                                          GeometryDtoPtr geometry,
-                                                         GeometryDtoPtr recorded = nullptr) const;
+                                                         GeometryDtoPtr storedGeometry = nullptr) const;
 
   RoutineOf<JsonMap<AttributeInfoViewModel>> GetAttributesInfos(const FeatureLayerAddress& layer) const;
   Routine UpdatePlacemarkAttributes(const FeatureLayerAddress& layer, const std::string& placemarkId,
                                     std::vector<KeyValue> descriptionData, AttributeValues dynamicProperties,
                                     std::vector<KeyValue> changedAttributes) const;
   Routine EditPosition(const FeatureLayerAddress& layer, const std::string& placemarkId, GeometryDtoPtr geometry) const;
-  // Also succeeds when it has gone already.
+  // Also succeeds if the placemark is deleted already.
   Routine DeletePlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
 
   RoutineOf<TexturePtr> GetPlacemarkImage(const std::string& url) const;
 
  private:
-  struct State;  // shared with the routines under way
+  struct State;  // shared with the running routines
   std::shared_ptr<State> _state;
 };
 

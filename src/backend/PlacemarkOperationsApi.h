@@ -1,4 +1,4 @@
-// Changes the attributes, the position or the existence of a placemark.
+// Edits the attributes and the position of placemarks, and deletes placemarks.
 #pragma once
 
 #include "DataCollectionApiClient.h"

@@ -10,7 +10,7 @@ class RealityCaptureApiClient {
  public:
   RealityCaptureApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  // The answer whatever its status: test it.
+  // Returns the response whatever its status, so check it.
   Async<HttpResponsePtr> CreateRealityCaptureVideoAsync(std::string companySlug, std::string teamSlug,
                                                         RealityCaptureVideoCreateViewModel video,
                                                         std::stop_token stop) const;

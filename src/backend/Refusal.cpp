@@ -6,21 +6,21 @@
 namespace plom {
 namespace {
 
-// 0 without an answer.
+// Returns 0 if there was no response.
 int StatusOf(const std::exception_ptr& failure) {
   try {
     if (failure) std::rethrow_exception(failure);
   } catch (const RequestFailure& request) {
     return request.Status();
-  } catch (const UnexpectedStatus& answer) {
-    return answer.Status;
+  } catch (const UnexpectedStatus& response) {
+    return response.Status;
   } catch (...) {
   }
   return 0;
 }
 
-// The same without the pages of gateways, which tell nothing of the service behind them.
-int ServicesStatusOf(const std::exception_ptr& failure) {
+// Like StatusOf, but returns 0 for web pages: they come from gateways and say nothing about the service behind them.
+int ServiceStatusOf(const std::exception_ptr& failure) {
   try {
     if (failure) std::rethrow_exception(failure);
   } catch (const RequestFailure& request) {
@@ -40,12 +40,12 @@ bool IsWebPage(const HttpResponse& response) {
 
 bool IsRefused(const std::exception_ptr& failure) {
   constexpr int REQUEST_TIMEOUT = 408, TOO_MANY_REQUESTS = 429;
-  const int status = ServicesStatusOf(failure);
+  const int status = ServiceStatusOf(failure);
   return status >= 400 && status < 500 && status != REQUEST_TIMEOUT && status != TOO_MANY_REQUESTS;
 }
 
 bool RequiresNewSignIn(const std::exception_ptr& failure) {
-  const int status = ServicesStatusOf(failure);
+  const int status = ServiceStatusOf(failure);
   return status == 400 || status == 401 || status == 403;
 }
 
@@ -70,15 +70,15 @@ bool IsForbidden(const std::exception_ptr& failure) {
   return StatusOf(failure) == FORBIDDEN;
 }
 
-Routine RemoveIfExists(Routine removing, Routine reading) {
-  const Task<> task(std::move(removing));
-  co_yield task.Run();
-  if (IsNotFound(task.Exception())) {
-    const Task<> looking(std::move(reading));
-    co_yield looking.Run();
-    if (IsRecordDeleted(looking.Exception())) co_return;
+Routine RemoveIfExists(Routine deleting, Routine reloading) {
+  const Task<> deletion(std::move(deleting));
+  co_yield deletion.Run();
+  if (IsNotFound(deletion.Exception())) {
+    const Task<> reload(std::move(reloading));
+    co_yield reload.Run();
+    if (IsRecordDeleted(reload.Exception())) co_return;
   }
-  task.Wait();
+  deletion.Wait();
 }
 
 }  // namespace plom

@@ -1,39 +1,42 @@
-// What a failure tells: whether it is of use to ask a service again, and whether a record is still there.
+// Tells from a failed request whether a retry may help, and whether the record still exists.
 #pragma once
 
 #include "HttpExchange.h"
 
 namespace plom {
 
-// A task was answered, but with no success.
+// Thrown by Async operations if the response has an error status.
 class UnexpectedStatus : public std::runtime_error {
  public:
   UnexpectedStatus(const std::string& message, int status) : std::runtime_error(message), Status(status) {}
   const int Status;
 };
 
-// What may have changed on record is asked for several times: a service may store it long after its gateway has given
-// up.
+// If the outcome of a change is unknown, its records are reloaded after each of these pauses. A service may store the
+// change long after its gateway has timed out.
 inline constexpr double RECHECK_DELAYS_SECONDS[] = {0, 15, 45};
 
-// Instead of the service's answer: from a gateway, or a network that asks for a sign-in.
+// True for an HTML page. It comes from a gateway or from a network that requires a sign-in, not from the service.
 bool IsWebPage(const HttpResponse& response);
-// By the service, which will not change its mind. Whatever else fails, a damaged answer too, may go well later.
+// True if the service has refused the request, so that a retry is useless: status 4xx except 408 and 429. After other
+// failures, also an invalid response, a retry may succeed.
 bool IsRefused(const std::exception_ptr& failure);
-// Of an identity's renewal: the user has to sign in anew. Gateways answer 404 while a service is being updated.
+// For a failed renewal of the identity: true if the user must sign in again. Status 404 is no reason, as gateways send
+// it while a service is being updated.
 bool RequiresNewSignIn(const std::exception_ptr& failure);
 
-// The service was asked for a record itself, and does not know it: somebody has removed it. What a search leaves out
-// may still be there.
+// Thrown when a single record is reloaded, but has been deleted. A record that is only missing in the results of a
+// search may still exist.
 class RecordDeleted : public std::runtime_error {
  public:
-  RecordDeleted() : std::runtime_error("It is no longer on record.") {}
+  RecordDeleted() : std::runtime_error("The record has been deleted.") {}
 };
 bool IsRecordDeleted(const std::exception_ptr& failure);
-// Of an address: for whatever reason, so that only the record itself tells whether it is gone.
+// True for status 404 and 410, also from a gateway. Only reloading the record shows whether it has been deleted.
 bool IsNotFound(const std::exception_ptr& failure);
-bool IsForbidden(const std::exception_ptr& failure);  // to this user, by the service
-// What somebody has removed already is removed. The reading asks for the record itself, and fails as RecordDeleted.
-Routine RemoveIfExists(Routine removing, Routine reading);
+bool IsForbidden(const std::exception_ptr& failure);  // status 403
+// Runs the routine that deletes a record. If the record is not found, runs the one that reloads it: if that throws
+// RecordDeleted, the deletion counts as a success.
+Routine RemoveIfExists(Routine deleting, Routine reloading);
 
 }  // namespace plom

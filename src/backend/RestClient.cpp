@@ -37,12 +37,12 @@ RoutineOf<HttpResponsePtr> RestClient::SendAndYield(RestClient client, RestReque
 std::shared_ptr<HttpExchange> RestClient::Prepare(RestRequest request) const {
   HttpExchange::Summary summary{request.Method, request.Resource, DescribeForLog(request.Parameters)};
   const bool isAuthorized = request.IsAuthorized;
-  const bool hasSecretAnswer = request.HasSecretAnswer;
-  HttpRequest built = Build(std::move(request));
-  built.ConnectTimeoutSeconds = 0;
-  auto exchange = std::make_shared<HttpExchange>(std::move(built), _session, std::move(summary));
+  const bool hasSecretResponse = request.HasSecretResponse;
+  HttpRequest httpRequest = Build(std::move(request));
+  httpRequest.ConnectTimeoutSeconds = 0;
+  auto exchange = std::make_shared<HttpExchange>(std::move(httpRequest), _session, std::move(summary));
   exchange->IsAuthorized = isAuthorized;
-  exchange->HasSecretAnswer = hasSecretAnswer;
+  exchange->HasSecretResponse = hasSecretResponse;
   return exchange;
 }
 
@@ -52,19 +52,19 @@ HttpRequest RestClient::Build(RestRequest request) const {
 
   RestParameters parameters = std::move(request.Parameters);
   parameters.insert(parameters.end(), _defaults.begin(), _defaults.end());
-  HttpRequest built;
-  built.Method = std::move(request.Method);
-  built.Url =
+  HttpRequest httpRequest;
+  httpRequest.Method = std::move(request.Method);
+  httpRequest.Url =
       _baseAddress + (request.Resource.starts_with('/') ? "" : "/") + FillUrlTemplate(request.Resource, parameters);
-  built.Headers = std::move(request.Headers);
-  if (!request.Body.empty()) built.Headers.emplace_back("Content-Type", std::move(request.ContentType));
-  built.Body = std::move(request.Body);
-  built.Form = std::move(request.Form);
-  built.IsIdempotent = request.IsIdempotent;
-  built.TimeoutSeconds = request.TimeoutSeconds;
-  built.IdleTimeoutSeconds = request.IdleTimeoutSeconds;
-  built.MaximumAnswerBytes = request.MaximumAnswerBytes;
-  return built;
+  httpRequest.Headers = std::move(request.Headers);
+  if (!request.Body.empty()) httpRequest.Headers.emplace_back("Content-Type", std::move(request.ContentType));
+  httpRequest.Body = std::move(request.Body);
+  httpRequest.Form = std::move(request.Form);
+  httpRequest.IsIdempotent = request.IsIdempotent;
+  httpRequest.TimeoutSeconds = request.TimeoutSeconds;
+  httpRequest.IdleTimeoutSeconds = request.IdleTimeoutSeconds;
+  httpRequest.MaximumAnswerBytes = request.MaximumAnswerBytes;
+  return httpRequest;
 }
 
 RestParameters ApiVersionParameter(ILog& log) {

@@ -1,4 +1,4 @@
-// Calls one service: addresses with placeholders, JSON bodies, answers as records.
+// Sends requests to one service: fills in address templates, sends JSON and converts JSON responses to records.
 //
 //   Routine TagsApiClient::RemoveTag(…) const {
 //     return _client.Send({.Method = "DELETE", .Resource = "/tags/{tagId}", .Parameters = {{"tagId", tagId.Text()}}});
@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// An argument that a call cannot do without: a text, list, Guid or pointer.
+// An argument of a request that must not be empty or null: a text, list, Guid or pointer.
 struct RequiredArgument {
   template <class T>
   RequiredArgument(const std::string& name, const T& value)
@@ -35,9 +35,9 @@ using RestParameters = std::vector<std::pair<std::string, std::string>>;
 
 struct RestRequest {
   std::string Method = "GET";
-  std::string Resource;                    // relative to the service's address
-  std::vector<RequiredArgument> Required;  // the first that is missing fails the routine before anything is sent
-  RestParameters Parameters;               // values for the {placeholders}, percent-encoded there
+  std::string Resource;                    // address template, relative to the service's address
+  std::vector<RequiredArgument> Required;  // if one is missing, the routine fails before it sends anything
+  RestParameters Parameters;               // values for the {placeholders}; they are percent-encoded there
   HttpHeaders Headers;
   std::string Body;  // JSON
   std::string ContentType = "application/json";
@@ -50,66 +50,66 @@ struct RestRequest {
   bool IsIdempotent = false;
 
   bool IsAuthorized = true;
-  bool HasSecretAnswer = false;  // neither log nor error messages quote it
+  bool HasSecretResponse = false;  // neither logged nor quoted in error messages
 };
 
-// Reads an answer's JSON. Nothing, or null, is a pointer to nothing or an empty list; for any other type it is a
-// JsonError. Records that are null are left out of a list.
+// Parses a JSON response. An empty or null response becomes a null pointer or an empty list; for any other type it
+// throws JsonError. Null pointers are removed from lists.
 template <class T>
 T ParseResponse(const std::string& body) {
-  constexpr bool MAY_BE_NOTHING = json::Is<T, std::shared_ptr> || json::Is<T, std::vector>;
-  if (MAY_BE_NOTHING && body.empty()) return T();
-  const JsonDocument answer(body);
-  if (!MAY_BE_NOTHING && answer.Root().IsNull()) throw JsonError("The answer is null.");
-  T read = answer.Root().As<T>();
+  constexpr bool MAY_BE_EMPTY = json::Is<T, std::shared_ptr> || json::Is<T, std::vector>;
+  if (MAY_BE_EMPTY && body.empty()) return T();
+  const JsonDocument response(body);
+  if (!MAY_BE_EMPTY && response.Root().IsNull()) throw JsonError("The response is null.");
+  T result = response.Root().As<T>();
   if constexpr (json::Is<T, std::vector>)
-    if constexpr (json::Is<typename T::value_type, std::shared_ptr>) std::erase(read, nullptr);
-  return read;
+    if constexpr (json::Is<typename T::value_type, std::shared_ptr>) std::erase(result, nullptr);
+  return result;
 }
 
-// The bytes of the answer that the routine brings.
+// Returns the body of the response that the given routine yields.
 RoutineOf<std::string> BytesOf(RoutineOf<HttpResponsePtr> sending);
 
 class RestClient {
  public:
-  // The defaults stand for parameters that a request does not give. A missing address or session is an
-  // std::invalid_argument.
+  // The defaults are values for parameters that a request does not set. Throws std::invalid_argument if the address is
+  // empty or the session is null.
   RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaults = {});
 
-  // Throws RequestFailure unless its status is 200, 201 or 204.
+  // Throws RequestFailure unless the response's status is 200, 201 or 204.
   RoutineOf<HttpResponsePtr> Send(RestRequest request) const { return SendAndYield(*this, std::move(request)); }
 
-  // The same, with the record of type T in the answer's JSON.
+  // Like Send, but returns the response's JSON as a record of type T.
   template <class T>
   RoutineOf<T> Read(RestRequest request) const {
     return SendAndRead<T>(*this, std::move(request));
   }
 
-  // The same, with the bytes of the picture in the answer.
+  // Like Send, but returns the bytes of an image.
   RoutineOf<std::string> ReadPicture(RestRequest request) const {
     request.MaximumAnswerBytes = MAX_PICTURE_BYTES;
     return BytesOf(Send(std::move(request)));
   }
 
-  // The same request for HttpCoroutineFactory and HttpTaskFactory.
+  // Returns the request as HttpCoroutineFactory and HttpTaskFactory need it.
   HttpRequest Build(RestRequest request) const;
 
   const SessionPtr& Session() const { return _session; }
 
  private:
-  // By value: the client may be gone before its requests end.
+  // These take the client by value, as it may be destroyed before its requests finish.
   static RoutineOf<HttpResponsePtr> SendAndYield(RestClient client, RestRequest request);
   template <class T>
   static RoutineOf<T> SendAndRead(RestClient client, RestRequest request) {
     const auto exchange = client.Prepare(std::move(request));
     co_yield exchange->Send();
-    T answer{};
+    T result{};
     try {
-      answer = ParseResponse<T>(exchange->Response()->Body);
+      result = ParseResponse<T>(exchange->Response()->Body);
     } catch (const JsonError&) {
-      exchange->ThrowUnreadable();
+      exchange->ThrowInvalidResponse();
     }
-    co_yield answer;
+    co_yield result;
   }
   std::shared_ptr<HttpExchange> Prepare(RestRequest request) const;
 
@@ -118,7 +118,7 @@ class RestClient {
   RestParameters _defaults;
 };
 
-// The parameters that clients of the backend have in common; logs the version.
+// Returns the parameter "api-version", which most backend requests need, and logs its value.
 RestParameters ApiVersionParameter(ILog& log);
 
 }  // namespace plom

@@ -12,84 +12,86 @@
 namespace plom {
 namespace {
 
-constexpr const char* PERHAPS_STORED = "SystemMessages/may_have_been_stored";
-constexpr const char* GONE = "SystemMessages/gone_from_record";
+constexpr const char* MAY_BE_STORED = "SystemMessages/may_have_been_stored";
+constexpr const char* RECORD_DELETED = "SystemMessages/gone_from_record";
 constexpr const char* SIGN_IN_ENDED = "SystemMessages/sign_in_ended";
 
 }  // namespace
 
 void ReportOutcome(const std::exception_ptr& failure, const char* stored, const char* refused) {
   if (!failure) return NotifyUser(NotificationType::Success, stored);
-  NotifyUser(NotificationType::Error, MayBeStored(failure)       ? PERHAPS_STORED
-                                      : IsRecordDeleted(failure) ? GONE
+  NotifyUser(NotificationType::Error, MayBeStored(failure)       ? MAY_BE_STORED
+                                      : IsRecordDeleted(failure) ? RECORD_DELETED
                                       : MustSignInAgain()        ? SIGN_IN_ENDED
                                                                  : refused);
 }
 
 void Sending::Send(Submission submission) {
-  _newest = std::move(submission);
-  _isNewestWaiting = _isFormAway = true;
-  ShowSign();
-  if (!_isUnderWay) BeginNewest();
+  _newestSubmission = std::move(submission);
+  _isNewestWaiting = _isFormClosed = true;
+  ShowLoader();
+  if (!_isSending) StartNewest();
 }
 
-void Sending::BeginNewest() {
-  _isUnderWay = true;
+void Sending::StartNewest() {
+  _isSending = true;
   _isNewestWaiting = false;
-  Task<> task(_newest.Begin());
-  task.ContinueWith([this](const Task<>& ended) { Ended(ended.Exception()); });
+  Task<> task(_newestSubmission.Begin());
+  task.ContinueWith([this](const Task<>& finished) { OnFinished(finished.Exception()); });
   _routine = RunCoroutine(task, *_host);
 }
 
-void Sending::Ended(const std::exception_ptr& failure) {
+void Sending::OnFinished(const std::exception_ptr& failure) {
   if (failure) LogManager::GetLogger<Sending>()->LogException(failure);
-  _isUnderWay = false;
-  if (_isNewestWaiting && !MayBeStored(failure)) return BeginNewest();
+  _isSending = false;
+  if (_isNewestWaiting && !MayBeStored(failure)) return StartNewest();
   _isNewestWaiting = false;
-  HideSign();
-  const Submission submission = _newest;  // what it calls may want something else
-  const bool isFormAway = std::exchange(_isFormAway, false);
+  HideLoader();
+  const Submission submission = _newestSubmission;  // a copy, as its callbacks may call Send
+  const bool wasFormClosed = std::exchange(_isFormClosed, false);
   if (!failure) return submission.OnStored();
-  if (isFormAway) submission.ReopenForm();
+  if (wasFormClosed) submission.ReopenForm();
   if (submission.OnStale) submission.OnStale();
 }
 
 Routine Sending::ReportOutcomeOf(Routine part, const char* stored, const char* refused) {
   const Task<> task(std::move(part));
   co_yield task.Run();
-  const bool isNews = MayBeStored(task.Exception()) ? _isFormAway : !_isNewestWaiting;  // else something newer goes out
-  if (isNews || !task.IsFaulted()) ReportOutcome(task.Exception(), stored, refused);
+  // No message about a failure if a newer submission follows, or if the user saw the same message at the timeout.
+  const bool isNewFailure = MayBeStored(task.Exception()) ? _isFormClosed : !_isNewestWaiting;
+  if (isNewFailure || !task.IsFaulted()) ReportOutcome(task.Exception(), stored, refused);
   task.Wait();
 }
 
-// ---- the loading sign ----
+// ---- the loader overlay ----
 
-void Sending::ShowSign() {
-  constexpr int RENEWAL_SECONDS = 20;  // it gives up by itself after a while
+void Sending::ShowLoader() {
+  constexpr int REPEAT_SECONDS = 20;  // it hides after some time unless it is shown again
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
-  _sign = ShowLoaderWhileHeld(loader);
-  _patience = CountForegroundSeconds(*_host, [this, loader, waitsForAnswer = _newest.WaitsForAnswer](int seconds) {
-    if (waitsForAnswer) {
-      if (seconds % RENEWAL_SECONDS == 0) ShowLoaderWhileHeld(loader);
-    } else if (seconds == TIMEOUT_SECONDS) {
-      NotifyUser(NotificationType::Error, PERHAPS_STORED);
-      const auto ask = _newest.OnStale;
-      GoBack();
-      if (ask) ask();
-    }
-  });
+  _shownLoader = ShowLoaderWhileHeld(loader);
+  _timeout =
+      CountForegroundSeconds(*_host, [this, loader, waitsForAnswer = _newestSubmission.WaitsForAnswer](int seconds) {
+        if (waitsForAnswer) {
+          if (seconds % REPEAT_SECONDS == 0) ShowLoaderWhileHeld(loader);
+        } else if (seconds == TIMEOUT_SECONDS) {
+          NotifyUser(NotificationType::Error, MAY_BE_STORED);
+          const auto onStale = _newestSubmission.OnStale;
+          ReturnToForm();
+          if (onStale) onStale();
+        }
+      });
 }
 
-void Sending::HideSign() {
-  _patience = nullptr;
-  _sign = nullptr;
+void Sending::HideLoader() {
+  _timeout = nullptr;
+  _shownLoader = nullptr;
 }
 
-void Sending::GoBack() {
-  HideSign();
-  _isFormAway = false;
-  const auto comeBack = _newest.ReopenForm;
-  comeBack();
+void Sending::ReturnToForm() {
+  HideLoader();
+  _isFormClosed = false;
+  const auto reopenForm = _newestSubmission.ReopenForm;
+  reopenForm();
 }
 
 Routine Sending::WithCancelButton(Routine uploading) {
@@ -98,10 +100,11 @@ Routine Sending::WithCancelButton(Routine uploading) {
     loader->OfferCancel([this, host = _host] {
       if (!host) return;
       _routine.Stop();
-      _isUnderWay = false;
-      GoBack();
+      _isSending = false;
+      ReturnToForm();
     });
-  const std::shared_ptr<void> withdrawing(nullptr, [loader](void*) {  // nobody could tell whether the rest is stored
+  // After the uploads, a cancel would leave it unknown whether the record is stored.
+  const std::shared_ptr<void> buttonRemover(nullptr, [loader](void*) {
     if (loader) loader->OfferCancel({});
   });
   co_yield uploading;

@@ -1,7 +1,7 @@
-// The one way to the organisation for what a user makes. A form hands over what it wants to be on record, not a
-// request. One request is under way at a time, behind the loading sign; of what is wanted meanwhile the newest waits
-// for its answer. Whether stored or refused, the newest follows then, and sends what the record still lacks. After no
-// answer that tells, the form comes back with all that was typed, and nothing goes again by itself.
+// Sends what the user enters in a form to the organisation's server. The form submits the content that the record
+// should have; one submission is sent at a time, behind the loader overlay. If the form submits again meanwhile, only
+// the newest submission waits. It is sent once the first one's outcome is known. If the outcome is unknown, nothing
+// more is sent, and the form opens again with all its content.
 #pragma once
 
 #include "ILoaderController.h"
@@ -9,47 +9,53 @@
 
 namespace plom {
 
-// By these terms, or by those for what may be stored though no answer told it, for what a colleague has removed, and
-// for a sign-in that has ended.
+// Shows a message about the outcome: "stored" without a failure, otherwise "refused". Failures with a message of their
+// own are an unknown outcome, a record deleted by a colleague, and an ended sign-in. The parameters are localisation
+// keys.
 void ReportOutcome(const std::exception_ptr& failure, const char* stored, const char* refused);
 
 class Sending {
  public:
-  static constexpr int TIMEOUT_SECONDS = 45;  // of waiting
+  static constexpr int TIMEOUT_SECONDS = 45;  // counted only while the application is in the foreground
 
   struct Submission {
-    std::function<Routine()> Begin;    // when its turn has come
-    std::function<void()> OnStored;    // and nothing newer is wanted; the form may be open again, and changed
-    std::function<void()> ReopenForm;  // the form has to; its user has been told why
-    // It has failed, or no answer has told yet what is on record now: whoever shows that has to ask again.
+    std::function<Routine()> Begin;  // called when it is this submission's turn
+    // Called after a success, unless a newer submission waits. The user may have opened and changed the form again.
+    std::function<void()> OnStored;
+    // Called after a failure, a timeout or a cancel, if the form is still closed.
+    std::function<void()> ReopenForm;
+    // Called after a failure or a timeout: the record may have changed on the server, so reload it.
     std::function<void()> OnStale;
-    bool WaitsForAnswer = false;  // else the form comes back after a while of silence, and the answer still counts
+    // True: no timeout. False: the form opens again after TIMEOUT_SECONDS, and a later response still counts.
+    bool WaitsForAnswer = false;
   };
 
-  explicit Sending(Component& host) : _host(&host) {}  // one for each
+  explicit Sending(Component& host) : _host(&host) {}  // each form has its own
 
   void Send(Submission submission);
-  void CancelPending() { _isNewestWaiting = false; }  // what has not gone yet
-  bool IsInProgress() const { return _isUnderWay; }
+  void CancelPending() { _isNewestWaiting = false; }  // drops the submission that waits
+  bool IsInProgress() const { return _isSending; }
 
-  // For what a submission begins. Tells the user by these terms how a part has ended; it fails as the part does.
+  // Runs a part of Submission::Begin and shows a message about its outcome, as the function ReportOutcome does. Throws
+  // what the part throws.
   Routine ReportOutcomeOf(Routine part, const char* stored, const char* refused);
-  // Of uploads, which leave nothing on record: meanwhile the loading sign has a way back to the form.
+  // Runs uploads. Meanwhile the loader overlay has a button that cancels them and leads back to the form. Only for
+  // requests that change no records.
   Routine WithCancelButton(Routine uploading);
 
  private:
-  void BeginNewest();
-  void Ended(const std::exception_ptr& failure);
-  void ShowSign();
-  void HideSign();
-  void GoBack();
+  void StartNewest();
+  void OnFinished(const std::exception_ptr& failure);
+  void ShowLoader();
+  void HideLoader();
+  void ReturnToForm();
 
   const Ref<Component> _host;
-  Submission _newest;
+  Submission _newestSubmission;
   bool _isNewestWaiting = false;
-  bool _isUnderWay = false;
-  bool _isFormAway = false;
-  std::shared_ptr<void> _sign, _patience;
+  bool _isSending = false;
+  bool _isFormClosed = false;
+  std::shared_ptr<void> _shownLoader, _timeout;
   RoutineHandle _routine;
 };
 

@@ -30,19 +30,19 @@ std::string BodyOf(const TagsApiClient::Tag& tag) {
   return ToJson(body);
 }
 
-// One that cannot be read costs no other, and what was removed is no tag any more.
-RoutineOf<std::vector<TagViewModel>> ReadTags(RoutineOf<HttpResponsePtr> sending) {
-  const auto task = AsTask(std::move(sending));
+// Skips invalid tags, and tags that are marked as deleted.
+RoutineOf<std::vector<TagViewModel>> ReadTags(RoutineOf<HttpResponsePtr> searching) {
+  const auto task = AsTask(std::move(searching));
   co_yield task.Run();
-  const HttpResponsePtr answer = task.Result();
+  const HttpResponsePtr response = task.Result();
   std::vector<TagViewModel> tags;
-  if (!answer->Body.empty()) tags = ReadValidRecords<TagViewModel>(JsonDocument(answer->Body).Root(), "A tag");
+  if (!response->Body.empty()) tags = ReadValidRecords<TagViewModel>(JsonDocument(response->Body).Root(), "A tag");
   std::erase_if(tags, [](const TagViewModel& tag) { return tag.IsDeleted; });
   co_yield tags;
 }
 
-RoutineOf<TagViewModel> FindTag(Guid id, RoutineOf<std::vector<TagViewModel>> reading) {
-  const auto task = AsTask(std::move(reading));
+RoutineOf<TagViewModel> FindTag(Guid id, RoutineOf<std::vector<TagViewModel>> searching) {
+  const auto task = AsTask(std::move(searching));
   co_yield task.Run();
   const std::vector<TagViewModel> tags = task.Result();
   const auto found = std::ranges::find(tags, id, &TagViewModel::Id);
@@ -71,7 +71,7 @@ RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::s
 
 RoutineOf<TagViewModel> TagsApiClient::ReloadTag(const std::string& companySlug, const std::string& teamSlug,
                                                  const TagViewModel& tag) const {
-  constexpr int RADIUS = 100;  // metres: a colleague may have moved it
+  constexpr int RADIUS = 100;  // metres, as a colleague may have moved the tag
   const GeoCoordinate place(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
   return FindTag(tag.Id, GetTagsInRadius(companySlug, teamSlug, place, RADIUS));
 }

@@ -1,4 +1,4 @@
-// Tags that users leave in the field.
+// Loads, creates, changes and deletes tags.
 #pragma once
 
 #include "RestClient.h"
@@ -14,22 +14,22 @@ class TagsApiClient {
     std::string DeviceId;
     GeoCoordinate Location;
     TagType Type{};
-    PlacemarkPtr LinkedObject;  // or none
+    PlacemarkPtr LinkedObject;  // may be null
     std::string Comment;
-    std::string PhotoUrl;  // addresses of uploaded files; empty for none
+    std::string PhotoUrl;  // URLs of uploaded files; may be empty
     std::string RecordingUrl;
   };
 
   RoutineOf<std::vector<TagViewModel>> GetTagsInRadius(const std::string& companySlug, const std::string& teamSlug,
                                                        const GeoCoordinate& location, int radiusInMeters) const;
-  // As it is on record now, found round its own place; RecordDeleted when it is not there any more.
+  // Loads the tag again by a search around its position. Throws RecordDeleted if the tag is not found.
   RoutineOf<TagViewModel> ReloadTag(const std::string& companySlug, const std::string& teamSlug,
                                     const TagViewModel& tag) const;
   RoutineOf<TagViewModel> CreateTag(const std::string& companySlug, const std::string& teamSlug, const Tag& tag) const;
   Routine UpdateTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId,
                     const Tag& tag) const;
   Routine RemoveTag(const std::string& companySlug, const std::string& teamSlug, const Guid& tagId) const;
-  // The same, but it also succeeds when a colleague has resolved it already.
+  // Like RemoveTag, but also succeeds if a colleague has deleted the tag already.
   Routine ResolveTag(const std::string& companySlug, const std::string& teamSlug, const TagViewModel& tag) const;
 
  private:

@@ -1,4 +1,4 @@
-// A backend that answers as a test tells it and remembers what it was asked.
+// A fixture with a local HTTP server. The test defines the responses, and the server records all requests.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -17,14 +17,14 @@
 namespace plom {
 
 struct FakeResponse {
-  int Status = 200;  // 0: the connection is cut in the middle of the answer
+  int Status = 200;  // 0 closes the connection in the middle of the response
   std::string Body;
   std::string ContentType = "application/json";
 };
 
 class FakeServer {
  public:
-  using Answering = std::function<FakeResponse(const httplib::Request&)>;
+  using RespondFunction = std::function<FakeResponse(const httplib::Request&)>;
 
   FakeServer() {
     _server.new_task_queue = [] { return new httplib::ThreadPool(256); };
@@ -39,7 +39,7 @@ class FakeServer {
     int listener = 0;
     _server.set_socket_options([&](int socket) { listener = socket; });
     _port = _server.bind_to_any_port("127.0.0.1");
-    listen(listener, 256);  // the library queues five connections; some of those beyond are never answered
+    listen(listener, 256);  // the library queues only five connections; some others would get no response
     _thread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }
@@ -50,15 +50,15 @@ class FakeServer {
 
   std::string Url() const { return "http://127.0.0.1:" + std::to_string(_port); }
 
-  void Answer(Answering answering) {
+  void Answer(RespondFunction respond) {
     const std::lock_guard lock(_mutex);
-    _answering = std::move(answering);
+    _respond = std::move(respond);
   }
   void Answer(int status, std::string body = {}) {
     Answer([=](const httplib::Request&) { return FakeResponse{status, body}; });
   }
 
-  // What came since the last call.
+  // Returns the requests since the last call.
   std::vector<httplib::Request> TakeRequests() {
     const std::lock_guard lock(_mutex);
     return std::exchange(_requests, {});
@@ -66,28 +66,28 @@ class FakeServer {
 
  private:
   void Handle(const httplib::Request& request, httplib::Response& response) {
-    Answering answering;
+    RespondFunction respond;
     {
       const std::lock_guard lock(_mutex);
       _requests.push_back(request);
-      answering = _answering;
+      respond = _respond;
     }
-    const FakeResponse answer = answering(request);
-    if (answer.Status == 0)
+    const FakeResponse fakeResponse = respond(request);
+    if (fakeResponse.Status == 0)
       return response.set_content_provider(1000, "application/json",
                                            [](std::size_t, std::size_t, httplib::DataSink& sink) {
                                              sink.write("{", 1);
                                              return false;
                                            });
-    response.status = answer.Status;
-    response.set_content(answer.Body, answer.ContentType);
+    response.status = fakeResponse.Status;
+    response.set_content(fakeResponse.Body, fakeResponse.ContentType);
   }
 
   httplib::Server _server;
   std::thread _thread;
   int _port = 0;
   std::mutex _mutex;
-  Answering _answering = [](const httplib::Request&) { return FakeResponse(); };
+  RespondFunction _respond = [](const httplib::Request&) { return FakeResponse(); };
   std::vector<httplib::Request> _requests;
 };
 
@@ -104,7 +104,7 @@ class TestSession : public IExecutionContext {
   std::map<std::string, std::any> _properties;
 };
 
-// Traces are always written, so that tests see what they give away.
+// Also writes trace messages, so that tests can check them for secrets.
 class TracingLogFactory : public ILogFactory {
  public:
   LogPtr GetLogger(std::string_view name) override { return std::make_shared<TracingLog>(std::string(name)); }
@@ -120,7 +120,7 @@ class TracingLogFactory : public ILogFactory {
 
 class BackendTest : public ::testing::Test {
  protected:
-  explicit BackendTest(double clockHoldSeconds = 20) : Rig(clockHoldSeconds) {
+  explicit BackendTest(double maxClockPauseSeconds = 20) : Rig(maxClockPauseSeconds) {
     static const bool isLogInstalled = (LogManager::SetFactory(std::make_shared<TracingLogFactory>()), true);
     (void)isLogInstalled;
     AppSettings& settings = AppSettings::Instance();
@@ -143,7 +143,7 @@ class BackendTest : public ::testing::Test {
     Session->SetProperty("IdentityData", IdentityPtr(identity));
   }
 
-  // Runs the frames until the routine has ended.
+  // Runs frames until the routine is finished.
   template <class T>
   Task<T> Run(RoutineOf<T> routine) {
     return Finish(AsTask(std::move(routine)));
@@ -159,7 +159,7 @@ class BackendTest : public ::testing::Test {
   T ResultOf(RoutineOf<T> routine) {
     return Run(std::move(routine)).Result();
   }
-  // The message of the routine's failure; empty when there is none.
+  // Returns the message of the routine's failure; empty if it succeeds.
   std::string FailureOf(Routine routine) { return MessageOf(Run(std::move(routine)).Exception()); }
 
   template <class T>

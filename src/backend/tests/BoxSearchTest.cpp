@@ -7,21 +7,21 @@
 namespace plom {
 namespace {
 
-// A service with one long pipe and many valves that answers with ten records and no more, the latest first.
-struct Service {
+// A service with many valves and one long pipe. It returns no more records than the request's Count, the latest first.
+struct FakeSearchService {
   std::vector<std::pair<double, double>> Valves;                                      // latitude and longitude
   std::function<PlacemarksSearchStatus(const PlacemarkSearchInBboxRequest&)> Status;  // or throws
-  int Questions = 0;
+  int RequestCount = 0;
 
-  static RoutineOf<PlacemarksSearchResultPtr> Answer(Service* service, PlacemarkSearchInBboxRequest box) {
-    ++service->Questions;
+  static RoutineOf<PlacemarksSearchResultPtr> Respond(FakeSearchService* service, PlacemarkSearchInBboxRequest box) {
+    ++service->RequestCount;
     co_yield NextFrame{};
-    const auto answer = std::make_shared<PlacemarksSearchResult>();
-    answer->Status = service->Status ? service->Status(box) : PlacemarksSearchStatus::Success;
+    const auto response = std::make_shared<PlacemarksSearchResult>();
+    response->Status = service->Status ? service->Status(box) : PlacemarksSearchStatus::Success;
     const auto add = [&](const std::string& id) {
-      if (++answer->Count > box.Count) return --answer->Count, void();
-      answer->PlacemarkBaseDataList.push_back(std::make_shared<PlacemarkBaseDataViewModel>());
-      answer->PlacemarkBaseDataList.back()->Id = id;
+      if (++response->Count > box.Count) return --response->Count, void();
+      response->PlacemarkBaseDataList.push_back(std::make_shared<PlacemarkBaseDataViewModel>());
+      response->PlacemarkBaseDataList.back()->Id = id;
     };
     for (std::size_t i = service->Valves.size(); i-- > 0;) {
       const auto& [latitude, longitude] = service->Valves[i];
@@ -30,44 +30,47 @@ struct Service {
         add(std::to_string(i));
     }
     add("pipe");
-    answer->Symbols = {{"valve", "picture"}};
-    co_yield PlacemarksSearchResultPtr(answer);
+    response->Symbols = {{"valve", "picture"}};
+    co_yield PlacemarksSearchResultPtr(response);
   }
 };
 
 class BoxSearchTest : public BackendTest {
  protected:
   PlacemarkSearchInBboxRequest Box{.MaxLatitude = 8, .MaxLongitude = 8, .Count = 10};
-  Service Town;
-  BoxSearch Search{[this](const PlacemarkSearchInBboxRequest& box) { return Service::Answer(&Town, box); }};
+  FakeSearchService Service;
+  BoxSearch Search{
+      [this](const PlacemarkSearchInBboxRequest& box) { return FakeSearchService::Respond(&Service, box); }};
 
-  void Build(int valves, double latitude, double longitude, double apart) {
-    for (int i = 0; i < valves; ++i) Town.Valves.emplace_back(latitude + i * apart, longitude + i * apart);
+  void AddValves(int count, double latitude, double longitude, double spacing) {
+    for (int i = 0; i < count; ++i) Service.Valves.emplace_back(latitude + i * spacing, longitude + i * spacing);
   }
 };
 
-TEST_F(BoxSearchTest, FindsAllThatLiesThereEachOnce) {
+TEST_F(BoxSearchTest, FindsEachRecordOnce) {
   struct Case {
     const char* Name;
     int Valves;
-    double From, Apart;
-    int Questions;
-    bool IsWhole;
+    double Start, Spacing;
+    int RequestCount;
+    bool IsComplete;
   };
   for (const Case& test :
-       {Case{"few", 8, 1, 0.5, 1, true},
-        Case{"as many as an answer holds, which may be all or not", 9, 1, 0.7, 5, true},
-        Case{"a street across the box", 15, 0.2, 0.5, 5, true}, Case{"a crowded corner", 16, 0.1, 0.25, 9, true},
-        Case{"a crowded yard", 16, 0.27, 0.03, 17, true}, Case{"one heap", 30, 0.1, 0.01, 21, false}}) {
+       {Case{"a few valves", 8, 1, 0.5, 1, true},
+        Case{"exactly the maximum, so that some may be missing", 9, 1, 0.7, 5, true},
+        Case{"a street across the box", 15, 0.2, 0.5, 5, true}, Case{"many in a corner", 16, 0.1, 0.25, 9, true},
+        Case{"many in a small area", 16, 0.27, 0.03, 17, true},
+        Case{"too many in one place", 30, 0.1, 0.01, 21, false}}) {
     SCOPED_TRACE(test.Name);
-    Town = {};
-    Build(test.Valves, test.From, test.From, test.Apart);
+    Service = {};
+    AddValves(test.Valves, test.Start, test.Start, test.Spacing);
     const auto found = ResultOf(Search.Find(Box));
-    EXPECT_EQ(Town.Questions, test.Questions);
-    EXPECT_EQ(found->Status, test.IsWhole ? PlacemarksSearchStatus::Success : PlacemarksSearchStatus::PartialSuccess);
+    EXPECT_EQ(Service.RequestCount, test.RequestCount);
+    EXPECT_EQ(found->Status,
+              test.IsComplete ? PlacemarksSearchStatus::Success : PlacemarksSearchStatus::PartialSuccess);
     std::set<std::string> ids;
     for (const PlacemarkPtr& record : found->PlacemarkBaseDataList) EXPECT_TRUE(ids.insert(record->Id).second);
-    if (test.IsWhole)
+    if (test.IsComplete)
       EXPECT_EQ(ids.size(), static_cast<std::size_t>(test.Valves + 1));
     else
       EXPECT_GE(ids.size(), 10u);
@@ -76,23 +79,23 @@ TEST_F(BoxSearchTest, FindsAllThatLiesThereEachOnce) {
   }
 }
 
-TEST_F(BoxSearchTest, WhatOneQuarterLacksTakesNothingFromTheOthers) {
-  Build(15, 0.2, 0.2, 0.5);
+TEST_F(BoxSearchTest, KeepsOtherQuartersIfOneFails) {
+  AddValves(15, 0.2, 0.2, 0.5);
   const auto isNorthEast = [](const PlacemarkSearchInBboxRequest& box) {
     return box.MinLatitude == 4 && box.MinLongitude == 4;
   };
   for (const bool isFailure : {false, true}) {
-    Town.Status = [=](const PlacemarkSearchInBboxRequest& box) {
-      if (isNorthEast(box) && isFailure) throw std::runtime_error("no answer");
+    Service.Status = [=](const PlacemarkSearchInBboxRequest& box) {
+      if (isNorthEast(box) && isFailure) throw std::runtime_error("no response");
       return isNorthEast(box) ? PlacemarksSearchStatus::PartialSuccess : PlacemarksSearchStatus::Success;
     };
     const auto found = ResultOf(Search.Find(Box));
     EXPECT_EQ(found->Status, PlacemarksSearchStatus::PartialSuccess);
-    EXPECT_EQ(found->PlacemarkBaseDataList.size(), 16u);  // the first answer had its valves
+    EXPECT_EQ(found->PlacemarkBaseDataList.size(), 16u);  // the first response had the valves of that quarter
     EXPECT_EQ(static_cast<bool>(Search.Failure()), isFailure);
   }
-  Town.Status = [](const auto&) -> PlacemarksSearchStatus { throw std::runtime_error("no answer"); };
-  EXPECT_EQ(FailureOf(Search.Find(Box)), "no answer");
+  Service.Status = [](const auto&) -> PlacemarksSearchStatus { throw std::runtime_error("no response"); };
+  EXPECT_EQ(FailureOf(Search.Find(Box)), "no response");
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// What each client sends, byte for byte, and what it makes of the answers.
+// Tests the exact requests of each client, and how it parses the responses.
 #include <Lerc_c_api.h>
 #include <gmock/gmock.h>
 
@@ -46,7 +46,7 @@ constexpr const char* VALVE_LINK =
 
 class ClientsTest : public BackendTest {};
 
-TEST_F(ClientsTest, SendWhatTheServicesExpect) {
+TEST_F(ClientsTest, SendExactRequests) {
   const CompaniesApiClient companies(Server.Url(), Session);
   const TagsApiClient tags(Server.Url(), Session);
   const GeodataApiClient geodata(Server.Url(), Session);
@@ -188,7 +188,7 @@ TEST_F(ClientsTest, SendWhatTheServicesExpect) {
   }
 }
 
-TEST_F(ClientsTest, RefuseMissingArgumentsBeforeAnythingIsSent) {
+TEST_F(ClientsTest, MissingArgumentsFailWithoutRequest) {
   const CompaniesApiClient companies(Server.Url(), Session);
   const TagsApiClient tags(Server.Url(), Session);
   const PlacemarkOperationsApi operations(Server.Url(), Session);
@@ -210,7 +210,7 @@ TEST_F(ClientsTest, RefuseMissingArgumentsBeforeAnythingIsSent) {
   EXPECT_THROW(TagsApiClient(Server.Url(), nullptr), std::invalid_argument);
 }
 
-TEST_F(ClientsTest, ReadAnswers) {
+TEST_F(ClientsTest, ParseResponses) {
   Server.Answer(200, R"({"resourceSets":[{"resources":[{"elevations":[3,1.5,2,2],"offsets":[]}]}]})");
   const BingApiClient elevation("k", Session);
   EXPECT_EQ(ResultOf<float>(elevation.GetEllipsoidalHeightAtPoint({})), 3);
@@ -250,9 +250,9 @@ TEST_F(ClientsTest, ReadAnswers) {
     EXPECT_NE(FailureOf(GeodataApiClient(Server.Url(), Session).GetEllipsoidalHeightAtPoint("acme", {}, {})), "")
         << height;
   }
-  // A missing height is no sea level, a missing address no stored photo, a missing result no empty street.
-  for (const char* nothing : {"", "null"}) {
-    Server.Answer(200, nothing);
+  // Without content, a response is a failure and not a height of 0 m, a file without a URL or an empty search result.
+  for (const char* emptyResponse : {"", "null"}) {
+    Server.Answer(200, emptyResponse);
     for (const Routine& call : std::vector<Routine>{
              GeodataApiClient(Server.Url(), Session).GetGeoidUndulationAtPoint({}),
              MediaApiClient(Server.Url(), Session).UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg"),
@@ -263,7 +263,7 @@ TEST_F(ClientsTest, ReadAnswers) {
   EXPECT_NE(FailureOf(ApiClient(Session).GetStreetViewCoverageImage(1, 2, 3)), "");
 }
 
-TEST_F(ClientsTest, SearchesPassByPlacemarksThatCannotBeShown) {
+TEST_F(ClientsTest, SearchesSkipInvalidPlacemarks) {
   const CompaniesApiClient companies(Server.Url(), Session);
   Server.Answer(200, R"({"PlacemarkBaseDataList":[
       {"Id":"empty","GeometryType":2,"Geometry":{"GeometryType":2,"Geometries":[]}},
@@ -284,7 +284,7 @@ TEST_F(ClientsTest, SearchesPassByPlacemarksThatCannotBeShown) {
             "Async coroutine is failed, reason: PlacemarkBaseDataList: expected a list, found an object.");
 }
 
-TEST_F(ClientsTest, OneBrokenTagHidesNoOtherAndRemovedOnesAreGone) {
+TEST_F(ClientsTest, TagSearchSkipsInvalidAndDeletedTags) {
   Server.Answer(200, R"([{"Comment":"broken","GeoLocation":{"Latitude":null}},
                          {"Comment":"removed","IsDeleted":true},
                          {"Comment":"leak","GeoLocation":{"Latitude":1,"Longitude":2}}])");
@@ -294,7 +294,7 @@ TEST_F(ClientsTest, OneBrokenTagHidesNoOtherAndRemovedOnesAreGone) {
   EXPECT_EQ(tags[0].Comment, "leak");
 }
 
-TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {
+TEST_F(ClientsTest, UploadFilesAndRegisterCaptures) {
   const MediaApiClient media(Server.Url(), Session);
   Server.Answer(201, R"("http://files/1?uri=x")");
   EXPECT_EQ(ResultOf<std::string>(media.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")),
@@ -317,9 +317,9 @@ TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {
   std::filesystem::remove(file);
   EXPECT_THROW(stream().Result(), std::runtime_error);
 
-  Server.Answer(200, R"("")");  // no file that a note could name
+  Server.Answer(200, R"("")");  // no URL that a note could refer to
   EXPECT_EQ(FailureOf(media.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")),
-            "The media service answered no address.");
+            "The media service returned no address.");
   EXPECT_THROW(Finish(media.UploadFileAsync("t", "n", "p", "b", "m", {})).Result(), std::runtime_error);
   Server.TakeRequests();
 
@@ -341,7 +341,7 @@ TEST_F(ClientsTest, MediaAndCapturesAreUploaded) {
   EXPECT_THROW(Finish(media.UploadFileAsync("t", "n", "p", "b", "m", {})).Result(), std::runtime_error);
 }
 
-TEST_F(ClientsTest, EventsAreSentAndForgotten) {
+TEST_F(ClientsTest, TelemetryFailuresAreOnlyLogged) {
   HttpEventPublisher publisher(*Host, Server.Url(), Session);
   Server.Answer(500);
   TelemetryEvent event;
@@ -354,15 +354,15 @@ TEST_F(ClientsTest, EventsAreSentAndForgotten) {
   EXPECT_EQ(FromJson<TelemetryEvent>(sent.body).EventType, "app_started");
 }
 
-// Each cell is a quarter of a metre higher than the one before it. The mask has a 0 where there is no data; some
-// surveys write a number there instead.
+// Each cell is 0.25 m higher than the one before it. The mask has a 0 for each cell without data. If missingHeight is
+// given, these cells have this height, as in some surveys, and the blob has no mask.
 std::string Blob(int columns, int rows, int bands = 1, int depth = 1, std::vector<unsigned char> mask = {},
-                 std::optional<float> unmeasured = {}) {
+                 std::optional<float> missingHeight = {}) {
   std::vector<float> heights(static_cast<std::size_t>(columns * rows * bands * depth));
   for (std::size_t i = 0; i < heights.size(); ++i) heights[i] = static_cast<float>(i) * 0.25f;
-  for (std::size_t i = 0; unmeasured && i < heights.size(); ++i)
-    if (!mask[i]) heights[i] = *unmeasured;
-  if (unmeasured) mask.clear();
+  for (std::size_t i = 0; missingHeight && i < heights.size(); ++i)
+    if (!mask[i]) heights[i] = *missingHeight;
+  if (missingHeight) mask.clear();
   constexpr unsigned FLOAT = 6;
   std::string blob(heights.size() * 8 + 1000, '\0');
   unsigned written = 0;
@@ -373,7 +373,7 @@ std::string Blob(int columns, int rows, int bands = 1, int depth = 1, std::vecto
   return blob;
 }
 
-TEST_F(ClientsTest, TerrainTilesAreSquareGridsOrFailures) {
+TEST_F(ClientsTest, DecodeTerrainTilesOrFail) {
   const LandscapeApiFacade landscape("k", Server.Url(), Session);
   std::string blob = Blob(65, 65);
   Server.Answer([&](const httplib::Request& request) -> FakeResponse {
@@ -389,14 +389,14 @@ TEST_F(ClientsTest, TerrainTilesAreSquareGridsOrFailures) {
   EXPECT_FALSE(download.has_header("Authorization"));
 
   const std::string half = blob.substr(0, blob.size() / 2);
-  for (const std::optional<float> unmeasured : {std::optional<float>(), {-9999}, {-999}, {32767}, {-3.4e38f}}) {
-    SCOPED_TRACE(unmeasured.value_or(0));
-    blob = Blob(3, 3, 1, 1, {1, 1, 0, 1, 0, 0, 0, 0, 0}, unmeasured);
-    const auto shore = ResultOf(load());  // two rings from a corner: 0, 0.25 and 0.75 are known
+  for (const std::optional<float> missingHeight : {std::optional<float>(), {-9999}, {-999}, {32767}, {-3.4e38f}}) {
+    SCOPED_TRACE(missingHeight.value_or(0));
+    blob = Blob(3, 3, 1, 1, {1, 1, 0, 1, 0, 0, 0, 0, 0}, missingHeight);
+    const auto filled = ResultOf(load());  // 0, 0.25 and 0.75 are given; the others are filled in two rings
     const float first = (0 + 0.25f + 0.75f) / 3;
-    EXPECT_THAT(shore.Heights, testing::Pointwise(testing::FloatNear(1e-6f), {0.0f, 0.25f, 0.25f, 0.75f, first, 0.25f,
-                                                                              0.75f, 0.75f, (first + 1) / 3}));
-    blob = Blob(3, 3, 1, 1, std::vector<unsigned char>(9, 0), unmeasured);
+    EXPECT_THAT(filled.Heights, testing::Pointwise(testing::FloatNear(1e-6f), {0.0f, 0.25f, 0.25f, 0.75f, first, 0.25f,
+                                                                               0.75f, 0.75f, (first + 1) / 3}));
+    blob = Blob(3, 3, 1, 1, std::vector<unsigned char>(9, 0), missingHeight);
     EXPECT_TRUE(ResultOf(load()).Heights.empty());
   }
 

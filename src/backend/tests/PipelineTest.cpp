@@ -1,4 +1,4 @@
-// How every request goes out: headers, token refresh, retries, time-outs, and what the log may tell.
+// Tests what all requests have in common: headers, token renewal, retries, timeouts and log entries.
 #include <arpa/inet.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -27,72 +27,72 @@ class PipelineTest : public BackendTest {
  protected:
   using BackendTest::BackendTest;
 
-  // The forms in which a request can be sent, each ending in a status or throwing.
-  enum class Form { Rest, Http, HttpWithRetry, Task };
-  int Send(Form form) {
+  // The ways to send a request. Send returns the status of the response or throws.
+  enum class Sender { Rest, Http, HttpWithRetry, Task };
+  int Send(Sender sender) {
     HttpRequest request;
     request.Url = Server.Url() + "/data";
-    switch (form) {
-      case Form::Rest: return ResultOf(RestClient(Server.Url(), Session).Send({.Resource = "data"}))->Status;
-      case Form::Http: return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session))->Status;
-      case Form::HttpWithRetry:
+    switch (sender) {
+      case Sender::Rest: return ResultOf(RestClient(Server.Url(), Session).Send({.Resource = "data"}))->Status;
+      case Sender::Http: return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session))->Status;
+      case Sender::HttpWithRetry:
         return ResultOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutineWithRetry(request, Session))->Status;
-      case Form::Task: return Finish(HttpTaskFactory::CreateAuthorizedHttpTask(request, Session)).Result()->Status;
+      case Sender::Task: return Finish(HttpTaskFactory::CreateAuthorizedHttpTask(request, Session)).Result()->Status;
     }
     return 0;
   }
 
-  // "old" and "new" for sends with that token, "refresh" for a renewal.
-  std::string Conversation() {
-    std::vector<std::string> steps;
+  // Describes the requests since the last call: "old" and "new" for the token that was sent, "refresh" for a renewal.
+  std::string TakeRequestSummary() {
+    std::vector<std::string> requests;
     for (const httplib::Request& request : Server.TakeRequests()) {
       EXPECT_EQ(request.get_header_value("DranokSessionId"), Session->GetProperty<Guid>("SessionId").Text());
       EXPECT_EQ(request.get_header_value("x-shared-link-token"), "link-token");
       const std::string token = request.get_header_value("Authorization");
       EXPECT_LE(request.get_header_value_count("Authorization"), 1u);
-      steps.push_back(request.path == REFRESH_PATH  ? "refresh"
-                      : token == "bearer old-token" ? "old"
-                      : token == "bearer new-token" ? "new"
-                                                    : token);
+      requests.push_back(request.path == REFRESH_PATH  ? "refresh"
+                         : token == "bearer old-token" ? "old"
+                         : token == "bearer new-token" ? "new"
+                                                       : token);
     }
-    return Join(steps, " ");
+    return Join(requests, " ");
   }
 };
 
-TEST_F(PipelineTest, RenewsARefusedTokenOnce) {
+TEST_F(PipelineTest, RenewsRefusedTokenOnce) {
   const struct {
-    Form How;
-    const char* Cured;    // when the server takes the new token
-    const char* Refused;  // when it takes none
-  } cases[] = {{Form::Rest, "old refresh new", "old refresh new"},
-               {Form::Http, "old refresh new", "old refresh new"},
-               {Form::HttpWithRetry, "old old refresh new", "old old refresh new new"},
-               {Form::Task, "old refresh new", "old refresh new"}};
-  for (const auto& [form, cured, refused] : cases) {
-    SCOPED_TRACE(static_cast<int>(form));
-    for (const bool isCured : {true, false}) {
+    Sender Type;
+    const char* IfAccepted;  // if the server accepts the new token
+    const char* IfRefused;   // if it refuses that, too
+  } cases[] = {{Sender::Rest, "old refresh new", "old refresh new"},
+               {Sender::Http, "old refresh new", "old refresh new"},
+               {Sender::HttpWithRetry, "old old refresh new", "old old refresh new new"},
+               {Sender::Task, "old refresh new", "old refresh new"}};
+  for (const auto& [sender, ifAccepted, ifRefused] : cases) {
+    SCOPED_TRACE(static_cast<int>(sender));
+    for (const bool isNewTokenAccepted : {true, false}) {
       SignIn("old-token", "link-token");
       Server.Answer([=](const httplib::Request& request) -> FakeResponse {
         if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
-        return {isCured && request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
+        return {isNewTokenAccepted && request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
       });
-      if (isCured || form == Form::Task)
-        EXPECT_EQ(Send(form), isCured ? 200 : 401);
+      if (isNewTokenAccepted || sender == Sender::Task)
+        EXPECT_EQ(Send(sender), isNewTokenAccepted ? 200 : 401);
       else
-        EXPECT_THROW(Send(form), RequestFailure);
-      EXPECT_EQ(Conversation(), isCured ? cured : refused);
+        EXPECT_THROW(Send(sender), RequestFailure);
+      EXPECT_EQ(TakeRequestSummary(), isNewTokenAccepted ? ifAccepted : ifRefused);
       EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, "new-token");
     }
   }
 }
 
-// The office may have given him other rights, or another team for one that is no more. Some things stay forbidden.
-TEST_F(PipelineTest, WhoIsForbiddenSomethingIsRenewedOnceInAMinute) {
-  for (const int closed : {403, 404})
-    for (const Form form : {Form::Rest, Form::Task}) {
+// The office may have changed the user's rights, or replaced a team that was deleted. Some resources stay forbidden.
+TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
+  for (const int status : {403, 404})
+    for (const Sender sender : {Sender::Rest, Sender::Task}) {
       const auto send = [&] {
         try {
-          return Send(form);
+          return Send(sender);
         } catch (const RequestFailure& failure) {
           return failure.Status();
         }
@@ -101,105 +101,106 @@ TEST_F(PipelineTest, WhoIsForbiddenSomethingIsRenewedOnceInAMinute) {
         SignIn("old-token", "link-token");
         Server.Answer([=](const httplib::Request& request) -> FakeResponse {
           if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
-          return {hasOtherRights && request.get_header_value("Authorization") == "bearer new-token" ? 200 : closed, ""};
+          return {hasOtherRights && request.get_header_value("Authorization") == "bearer new-token" ? 200 : status, ""};
         });
-        EXPECT_EQ(send(), hasOtherRights ? 200 : closed);
-        EXPECT_EQ(Conversation(), "old refresh new");
-        EXPECT_EQ(send(), hasOtherRights ? 200 : closed);
-        EXPECT_EQ(Conversation(), "new");
+        EXPECT_EQ(send(), hasOtherRights ? 200 : status);
+        EXPECT_EQ(TakeRequestSummary(), "old refresh new");
+        EXPECT_EQ(send(), hasOtherRights ? 200 : status);
+        EXPECT_EQ(TakeRequestSummary(), "new");
         Rig.Wait(61, 1);
       }
-      Server.Answer(closed);  // a wall that lets nobody through ends no sign-in
-      EXPECT_EQ(send(), closed);
-      EXPECT_EQ(Conversation(), "new refresh");
+      Server.Answer(status);  // a gateway that refuses everything does not end the sign-in
+      EXPECT_EQ(send(), status);
+      EXPECT_EQ(TakeRequestSummary(), "new refresh");
       IdentityPtr refused;
       EXPECT_FALSE(Session->TryGetProperty("RefusedIdentity", refused));
       Rig.Wait(61, 1);
     }
 }
 
-// While it is being updated, a page may come in its place.
-TEST_F(PipelineTest, OnlyTheIdentityServiceEndsASignIn) {
-  for (const Form form : {Form::Rest, Form::Task})
+// During an update of the service, a gateway may respond with a web page.
+TEST_F(PipelineTest, OnlyIdentityServiceEndsSignIn) {
+  for (const Sender sender : {Sender::Rest, Sender::Task})
     for (const bool isPage : {true, false}) {
       SignIn("old-token", "link-token");
       Server.Answer([=](const httplib::Request& request) -> FakeResponse {
         if (request.path != REFRESH_PATH) return {401, ""};
         return isPage ? FakeResponse{403, "<html>Back soon</html>", "text/html"} : FakeResponse{403, "{}"};
       });
-      EXPECT_ANY_THROW(Send(form));
-      EXPECT_EQ(Conversation(), "old refresh");
+      EXPECT_ANY_THROW(Send(sender));
+      EXPECT_EQ(TakeRequestSummary(), "old refresh");
       IdentityPtr refused;
       Session->TryGetProperty("RefusedIdentity", refused);
       EXPECT_EQ(refused == Session->GetProperty<IdentityPtr>("IdentityData"), !isPage);
     }
 }
 
-TEST_F(PipelineTest, TokensThatAreNotRenewedStillHold) {
-  for (const Form form : {Form::Rest, Form::Task}) {
+TEST_F(PipelineTest, KeepsTokensThatWereNotRenewed) {
+  for (const Sender sender : {Sender::Rest, Sender::Task}) {
     SignIn("old-token", "link-token");
     Server.Answer([](const httplib::Request& request) -> FakeResponse {
       if (request.path == REFRESH_PATH) return {200, R"({"AccessToken":"new-token"})"};
       return {request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
     });
-    EXPECT_EQ(Send(form), 200);
-    EXPECT_EQ(Send(form), 200);
-    EXPECT_EQ(Conversation(), "old refresh new new");
+    EXPECT_EQ(Send(sender), 200);
+    EXPECT_EQ(Send(sender), 200);
+    EXPECT_EQ(TakeRequestSummary(), "old refresh new new");
   }
 }
 
-TEST_F(PipelineTest, KeepsTheIdentityWhenItCannotBeRenewed) {
-  for (const Form form : {Form::Rest, Form::Http, Form::Task})
+TEST_F(PipelineTest, KeepsIdentityIfRenewalFails) {
+  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::Task})
     for (const FakeResponse& refreshed :
          {FakeResponse{400, "refused"}, FakeResponse{200, ""}, FakeResponse{200, "null"}, FakeResponse{200, "{}"}}) {
       Server.Answer([=](const httplib::Request& request) {
         return request.path == REFRESH_PATH ? refreshed : FakeResponse{401, ""};
       });
-      EXPECT_ANY_THROW(Send(form));
-      EXPECT_EQ(Conversation(), "old refresh");
+      EXPECT_ANY_THROW(Send(sender));
+      EXPECT_EQ(TakeRequestSummary(), "old refresh");
       EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, "old-token");
     }
 }
 
-TEST_F(PipelineTest, ALateRenewalReplacesNobodyWhoSignedInMeanwhile) {
+TEST_F(PipelineTest, LateRenewalKeepsNewSignIn) {
   const struct {
-    IdentityViewModel Meanwhile;
-    const char* Kept;
+    IdentityViewModel NewIdentity;
+    const char* ExpectedToken;
   } cases[] = {{{}, ""},  // signed out
                {{.AccessToken = "colleague", .RefreshToken = "r", .IdentityId = "b"}, "colleague"},
                {{.AccessToken = "more", .RefreshToken = "r", .CompaniesSlugs = {"acme"}}, "more"},
                {{.AccessToken = "renewed before", .RefreshToken = "r"}, "new-token"}};
-  for (const Form form : {Form::Rest, Form::Task})
-    for (const auto& [meanwhile, kept] : cases) {
+  for (const Sender sender : {Sender::Rest, Sender::Task})
+    for (const auto& [newIdentity, expectedToken] : cases) {
       SignIn("old-token");
-      std::atomic<bool> isRenewing = false;
-      std::promise<void> hasChanged;
+      std::atomic<bool> hasRenewalStarted = false;
+      std::promise<void> identityChanged;
       Server.Answer([&](const httplib::Request& request) -> FakeResponse {
         if (request.path != REFRESH_PATH)
           return {request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
-        isRenewing = true;
-        hasChanged.get_future().wait();
+        hasRenewalStarted = true;
+        identityChanged.get_future().wait();
         return {200, NEW_IDENTITY};
       });
-      PostToMainThreadWhen([&] { return isRenewing.load(); },
+      PostToMainThreadWhen([&] { return hasRenewalStarted.load(); },
                            [&] {
-                             Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>(meanwhile));
-                             hasChanged.set_value();
+                             Session->SetProperty("IdentityData",
+                                                  std::make_shared<const IdentityViewModel>(newIdentity));
+                             identityChanged.set_value();
                            });
-      EXPECT_EQ(Send(form), 200);
-      EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, kept);
+      EXPECT_EQ(Send(sender), 200);
+      EXPECT_EQ(Session->GetProperty<IdentityPtr>("IdentityData")->AccessToken, expectedToken);
     }
 }
 
-TEST_F(PipelineTest, SendsNothingWithoutAnIdentity) {
+TEST_F(PipelineTest, SendsNothingWithoutIdentity) {
   Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>());
-  for (const Form form : {Form::Rest, Form::Http, Form::Task}) EXPECT_THROW(Send(form), std::logic_error);
+  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::Task}) EXPECT_THROW(Send(sender), std::logic_error);
   Session->SetProperty("IdentityData", IdentityPtr());
-  for (const Form form : {Form::Rest, Form::Http, Form::Task}) EXPECT_THROW(Send(form), std::logic_error);
+  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::Task}) EXPECT_THROW(Send(sender), std::logic_error);
   EXPECT_TRUE(Server.TakeRequests().empty());
 }
 
-TEST_F(PipelineTest, EachFormHasItsSuccessStatuses) {
+TEST_F(PipelineTest, ChecksSuccessStatusesOfEachSender) {
   const struct {
     int Status;
     bool IsRestSuccess, IsHttpSuccess;
@@ -208,37 +209,37 @@ TEST_F(PipelineTest, EachFormHasItsSuccessStatuses) {
   for (const auto& [status, isRestSuccess, isHttpSuccess] : cases) {
     SCOPED_TRACE(status);
     Server.Answer(status);
-    const auto succeeds = [&](Form form) {
+    const auto succeeds = [&](Sender sender) {
       try {
-        return Send(form) == status;
+        return Send(sender) == status;
       } catch (const RequestFailure& failure) {
         EXPECT_EQ(failure.Status(), status);
         return false;
       }
     };
-    EXPECT_EQ(succeeds(Form::Rest), isRestSuccess);
-    EXPECT_EQ(succeeds(Form::Http), isHttpSuccess);
+    EXPECT_EQ(succeeds(Sender::Rest), isRestSuccess);
+    EXPECT_EQ(succeeds(Sender::Http), isHttpSuccess);
     Server.TakeRequests();
-    EXPECT_EQ(succeeds(Form::HttpWithRetry), isHttpSuccess);
+    EXPECT_EQ(succeeds(Sender::HttpWithRetry), isHttpSuccess);
     EXPECT_EQ(Server.TakeRequests().size(), isHttpSuccess ? 1u : 2u);
-    EXPECT_TRUE(succeeds(Form::Task));
+    EXPECT_TRUE(succeeds(Sender::Task));
   }
 }
 
-// As of a network that asks for a sign-in.
-TEST_F(PipelineTest, AWebPageIsNoSuccess) {
+// Networks that require a sign-in respond with such a page.
+TEST_F(PipelineTest, WebPageCountsAsFailure) {
   Server.Answer([](const httplib::Request&) {
     return FakeResponse{200, "\n<!DOCTYPE html><title>Welcome</title>", "text/html; charset=utf-8"};
   });
-  for (const Form form : {Form::Rest, Form::Http, Form::HttpWithRetry, Form::Task}) {
-    SCOPED_TRACE(static_cast<int>(form));
-    EXPECT_ANY_THROW(Send(form));
+  for (const Sender sender : {Sender::Rest, Sender::Http, Sender::HttpWithRetry, Sender::Task}) {
+    SCOPED_TRACE(static_cast<int>(sender));
+    EXPECT_ANY_THROW(Send(sender));
   }
-  Server.Answer([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });  // a careless service
-  EXPECT_EQ(Send(Form::Rest), 200);
+  Server.Answer([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });  // a wrong type
+  EXPECT_EQ(Send(Sender::Rest), 200);
 }
 
-TEST_F(PipelineTest, WhatIsAnsweredUnreadablyMayBeStored) {
+TEST_F(PipelineTest, InvalidResponseMeansUnknownOutcome) {
   const RestClient client(Server.Url(), Session);
   for (const char* answer : {"{\"Id\":", "null", ""}) {
     SCOPED_TRACE(answer);
@@ -248,7 +249,7 @@ TEST_F(PipelineTest, WhatIsAnsweredUnreadablyMayBeStored) {
   }
 }
 
-TEST_F(PipelineTest, NeitherLogNorFailuresGiveSecretsAway) {
+TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
   Server.Answer(400, R"({"AccessToken":"secret-answer"})");
   const IdentityApiClient identity(Server.Url(), Session);
   const std::string failure =
@@ -285,7 +286,7 @@ TEST_F(PipelineTest, NeitherLogNorFailuresGiveSecretsAway) {
       Rig.Logged("{ Mesage = Rest request failed., HttpStatusCode = InternalServerError, ResponseContent = broken"), 0);
 }
 
-TEST_F(PipelineTest, TheSameFailureIsLoggedOnceInTenMinutes) {
+TEST_F(PipelineTest, LogsSameFailureOnceInTenMinutes) {
   Server.Answer(500, "broken");
   const RestClient service(Server.Url(), Session);
   const auto failAt = [&](double latitude) {
@@ -302,7 +303,7 @@ TEST_F(PipelineTest, TheSameFailureIsLoggedOnceInTenMinutes) {
   EXPECT_EQ(Rig.Logged("Rest request failed."), 3);
 }
 
-TEST_F(PipelineTest, TheLogQuotesOnlyTheBeginningOfALongAnswer) {
+TEST_F(PipelineTest, TruncatesLongResponsesInLog) {
   const std::string page = std::string(4095, 'x') + "ä" + std::string(100000, 'y');
   Server.Answer(500, page);
   std::string logged;
@@ -313,28 +314,28 @@ TEST_F(PipelineTest, TheLogQuotesOnlyTheBeginningOfALongAnswer) {
   EXPECT_LT(logged.size(), 3 * 4096 + 1000u);
 }
 
-TEST_F(PipelineTest, EveryOneOfManyCallsEndsOnce) {
-  constexpr int CALLS = 200;
+TEST_F(PipelineTest, EachOfManyRequestsFinishesOnce) {
+  constexpr int REQUESTS = 200;
   Server.Answer([](const httplib::Request& request) -> FakeResponse {
     const int number = std::stoi(request.get_param_value("number"));
     if (number % 5 == 1) std::this_thread::sleep_for(std::chrono::milliseconds(50));
     return {number % 5 == 2 ? 503 : number % 5 == 3 ? 0 : 200, std::to_string(number)};
   });
-  std::vector<int> ends(CALLS);
+  std::vector<int> finishCounts(REQUESTS);
   std::vector<Task<int>> tasks;
-  const RestClient alive(Server.Url(), Session);
-  const RestClient deaf("http://127.0.0.1:1", Session);
-  for (int i = 0; i < CALLS; ++i) {
-    const RestClient& client = i % 5 == 4 ? deaf : alive;
+  const RestClient reachable(Server.Url(), Session);
+  const RestClient unreachable("http://127.0.0.1:1", Session);
+  for (int i = 0; i < REQUESTS; ++i) {
+    const RestClient& client = i % 5 == 4 ? unreachable : reachable;
     tasks.emplace_back(client.Read<int>({.Resource = "/?number={n}", .Parameters = {{"n", std::to_string(i)}}}));
-    tasks.back().ContinueWith([&ends, i](const Task<int>&) { ++ends[i]; });
+    tasks.back().ContinueWith([&finishCounts, i](const Task<int>&) { ++finishCounts[i]; });
     RunCoroutine(tasks.back(), *Host);
   }
   ASSERT_TRUE(
       Rig.RunUntil([&] { return std::ranges::all_of(tasks, [](const auto& task) { return task.IsCompleted(); }); }));
   Rig.Wait(0.4);
-  for (int i = 0; i < CALLS; ++i) {
-    EXPECT_EQ(ends[i], 1);
+  for (int i = 0; i < REQUESTS; ++i) {
+    EXPECT_EQ(finishCounts[i], 1);
     if (i % 5 < 2)
       EXPECT_EQ(tasks[i].Result(), i);
     else
@@ -342,16 +343,16 @@ TEST_F(PipelineTest, EveryOneOfManyCallsEndsOnce) {
   }
 }
 
-// Time passes without waiting for the network.
+// In these tests the clock does not pause while a request is in progress.
 class PipelineTimeTest : public PipelineTest {
  protected:
   PipelineTimeTest() : PipelineTest(0) {}
 };
 
-// Takes connections and says nothing.
+// Accepts connections, but sends nothing by itself.
 class SilentServer {
  public:
-  // What it takes without being asked to read, beside what the system adds.
+  // The system receives this many bytes, and some more, before the test reads them.
   explicit SilentServer(int receivedBytes = 1 << 20) {
     setsockopt(_listener, SOL_SOCKET, SO_RCVBUF, &receivedBytes, sizeof receivedBytes);
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
@@ -374,30 +375,30 @@ class SilentServer {
   std::vector<int> _connections;
 };
 
-// Until what has moved so far is known: the network's thread looks after the transfers between these two.
-void SettleTransfers() {
+// Waits until the network thread has handled the data transferred so far. It does so between these two requests.
+void WaitForTransfers() {
   for (int i = 0; i < 2; ++i) {
     const auto refused = SendHttp({.Url = "http://127.0.0.1:1"});
     while (!refused->IsDone()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 }
 
-TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
+TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
   SilentServer silent;
-  const std::string secureUrl = "https://" + silent.Host;  // never gets as far as to ask
+  const std::string secureUrl = "https://" + silent.Host;  // the TLS handshake never finishes
   const std::string url = "http://" + silent.Host;
   const FeatureLayerAddress layer{"acme", "north", "gis", Guid::New()};
   const auto point = std::make_shared<PointDto>(NewPosition{45.5, -73.6, {}});
   const struct {
     const char* What;
-    Task<> Asking;
+    Task<> Sending;
     double Seconds;
     const char* Reason;
   } cases[] = {
       {"connecting", AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine({.Url = secureUrl}, Session)), 20,
        "Connection Timed Out!"},
-      {"asking", AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine({.Url = url}, Session)), 60,
-       "Processing the request Timed Out!"},
+      {"waiting for the response", AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine({.Url = url}, Session)),
+       60, "Processing the request Timed Out!"},
       {"uploading", AsTask(MediaApiClient(url, Session).UploadFile("photo", "a photo", "TagsImage", "image/jpg")), 60,
        "The request timed out."},
       {"a new object", AsTask(DataCollectionApiClient(url, Session).CreatePlacemark(layer, "template", {}, point)), 60,
@@ -408,78 +409,78 @@ TEST_F(PipelineTimeTest, GivesUpOnSilentServers) {
        "The request timed out."},
       {"tags", AsTask(TagsApiClient(url, Session).GetTagsInRadius("acme", "north", {}, 50)), 60,
        "The request timed out."}};
-  for (const auto& one : cases) RunCoroutine(one.Asking, *Host);
-  for (std::size_t i = 0; i < std::size(cases); ++i) {  // until all have begun to speak
+  for (const auto& one : cases) RunCoroutine(one.Sending, *Host);
+  for (std::size_t i = 0; i < std::size(cases); ++i) {  // until each has begun to send
     char first = 0;
     ASSERT_EQ(recv(silent.Accept(), &first, 1, 0), 1);
   }
-  SettleTransfers();
+  WaitForTransfers();
   double passed = 0;
-  for (const auto& [what, asking, seconds, reason] : cases) {
+  for (const auto& [what, sending, seconds, reason] : cases) {
     SCOPED_TRACE(what);
     if (seconds > passed) {
       Rig.RunFrames(1, seconds - 1 - passed);
-      SettleTransfers();
+      WaitForTransfers();
       Rig.RunFrames();
-      EXPECT_FALSE(asking.IsCompleted());
+      EXPECT_FALSE(sending.IsCompleted());
       Rig.RunFrames(1, 1.5);
       passed = seconds + 0.5 + TestRig::FRAME_SECONDS;
     }
-    for (int i = 0; i < 1000 && !asking.IsCompleted(); ++i) {
+    for (int i = 0; i < 1000 && !sending.IsCompleted(); ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       Rig.RunFrames(1, 0);
     }
-    EXPECT_EQ(MessageOf(asking.Exception()), std::string("Async coroutine is failed, reason: ") + reason);
+    EXPECT_EQ(MessageOf(sending.Exception()), std::string("Async coroutine is failed, reason: ") + reason);
   }
 }
 
-// A long answer that nobody waits for any more takes the line from others. What is to be on record goes on.
-TEST_F(PipelineTimeTest, ASearchEndsWithWhoeverWaitsForIt) {
+// Unneeded downloads would slow down other requests. Requests that change records continue.
+TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyItsGetRequest) {
   SilentServer silent;
   for (const char* method : {"GET", "POST"}) {
-    auto asking = RunCoroutine(
+    auto sending = RunCoroutine(
         AsTask(RestClient("http://" + silent.Host, Session).Send({.Method = method, .Resource = "data"})), *Host);
     const int connection = silent.Accept();
     std::string request(4096, '\0');
     ASSERT_GT(recv(connection, request.data(), request.size(), 0), 0);
-    asking.Stop();
+    sending.Stop();
     Rig.RunFrames();
-    SettleTransfers();
+    WaitForTransfers();
     const bool isClosed = recv(connection, request.data(), request.size(), MSG_DONTWAIT) == 0;
     EXPECT_EQ(isClosed, std::string(method) == "GET");
   }
 }
 
-// On a slow line, for which the phone's system would take half of it at once.
-TEST_F(PipelineTimeTest, ALongFilmIsSentForAsLongAsItMoves) {
+// On a slow connection. With a larger buffer the system would take half of the video at once.
+TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
   constexpr std::size_t PART = 64 << 10;
   constexpr int PARTS = 45;
   SilentServer slow(PART / 2);
   const MediaApiClient media("http://" + slow.Host, Session);
-  const std::string film(4 * PARTS * PART, 'f');
-  const auto note = AsTask(media.UploadFile("film", film, "ReportsVideo", "video/mp4"));
+  const std::string video(4 * PARTS * PART, 'f');
+  const auto note = AsTask(media.UploadFile("video", video, "ReportsVideo", "video/mp4"));
   RunCoroutine(note, *Host);
-  const int ofTheNote = slow.Accept();
-  const auto recording = media.UploadFileAsync("QuorvProcess", "film", "film.mp4", film, "video/mp4", {});
-  const int ofTheRecording = slow.Accept();
+  const int noteConnection = slow.Accept();
+  const auto recording = media.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
+  const int recordingConnection = slow.Accept();
   std::string part(PART, '\0');
   for (int i = 0; i < PARTS; ++i) {  // more than twenty minutes
-    for (const int connection : {ofTheNote, ofTheRecording})
+    for (const int connection : {noteConnection, recordingConnection})
       ASSERT_EQ(recv(connection, part.data(), PART, MSG_WAITALL), static_cast<ssize_t>(PART)) << i;
-    SettleTransfers();
+    WaitForTransfers();
     Rig.RunFrames(1, 28);
   }
   EXPECT_FALSE(note.IsCompleted());
   EXPECT_FALSE(recording.IsDone());
   Rig.RunFrames(1, 181);
-  SettleTransfers();
+  WaitForTransfers();
   Rig.RunFrames(5, 0);
   EXPECT_EQ(MessageOf(note.Exception()), "Async coroutine is failed, reason: The request timed out.");
   ASSERT_TRUE(recording.IsDone());
   EXPECT_THROW(recording.Result(), NoResponse);
 }
 
-TEST_F(PipelineTimeTest, ALongListComesForAsLongAsItMoves) {
+TEST_F(PipelineTimeTest, LongDownloadContinuesWhileDataFlows) {
   SilentServer slow;
   const auto companies = AsTask(CompaniesApiClient("http://" + slow.Host, Session).GetCompanies());
   RunCoroutine(companies, *Host);
@@ -489,7 +490,7 @@ TEST_F(PipelineTimeTest, ALongListComesForAsLongAsItMoves) {
   for (const std::string& part : {answer + list.substr(0, 4), list.substr(4, 4), list.substr(8)}) {
     Rig.RunFrames(1, 50);
     ASSERT_EQ(send(connection, part.data(), part.size(), 0), static_cast<ssize_t>(part.size()));
-    SettleTransfers();
+    WaitForTransfers();
   }
   for (int i = 0; i < 1000 && !companies.IsCompleted(); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -498,10 +499,10 @@ TEST_F(PipelineTimeTest, ALongListComesForAsLongAsItMoves) {
   EXPECT_EQ(companies.Result().front()->Slug, "acme");
 }
 
-TEST_F(PipelineTest, CancelledTasksEndCancelled) {
-  std::atomic<bool> mayAnswer{false};
+TEST_F(PipelineTest, StopRequestCancelsOperation) {
+  std::atomic<bool> mayRespond{false};
   Server.Answer([&](const httplib::Request&) {
-    while (!mayAnswer) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    while (!mayRespond) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return FakeResponse();
   });
   std::stop_source stop;
@@ -511,7 +512,7 @@ TEST_F(PipelineTest, CancelledTasksEndCancelled) {
   stop.request_stop();
   EXPECT_THROW(Finish(task).Result(), OperationCancelled);
   EXPECT_EQ(Rig.Logged("Http request failed."), 0);
-  mayAnswer = true;
+  mayRespond = true;
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ class PlacemarkApiFacadeTest : public BackendTest {
   Ref<PlacemarkApiFacade> Facade;
 };
 
-TEST_F(PlacemarkApiFacadeTest, KeepsRecordsFor50Minutes) {
+TEST_F(PlacemarkApiFacadeTest, CachesRecordsFor50Minutes) {
   Server.Answer(200, R"({"Id":"v1"})");
   const auto first = Get("v1");
   EXPECT_EQ(Get("v1"), first);
@@ -35,13 +35,13 @@ TEST_F(PlacemarkApiFacadeTest, KeepsRecordsFor50Minutes) {
               isOld)
         << secondsAgo;
 
-  // A colleague on the same phone may do other things with it.
+  // Another user of the same phone may have other permissions.
   const IdentityViewModel colleague{.AccessToken = "a", .RefreshToken = "r", .IdentityId = "colleague"};
   Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>(colleague));
   EXPECT_NE(Get("v1"), second);
 }
 
-TEST_F(PlacemarkApiFacadeTest, EachCreationHasARecordOfItsOwn) {
+TEST_F(PlacemarkApiFacadeTest, CachesCopyOfEachCreatedRecord) {
   const auto form = std::make_shared<PlacemarkFullDataViewModel>();
   form->Id = "template";
   form->Geometry = std::make_shared<PointGeometry>(0, 0);
@@ -70,15 +70,15 @@ TEST_F(PlacemarkApiFacadeTest, EachCreationHasARecordOfItsOwn) {
   EXPECT_EQ(Get("a")->Latitude, 10);
 }
 
-TEST_F(PlacemarkApiFacadeTest, EditsShowOnceTheyAreSaved) {
+TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
   Server.Answer(
       200, R"({"Id":"v1","Latitude":1,"GeometryType":0,"Geometry":{"GeometryType":0,"Latitude":1,"Longitude":2}})");
-  const auto held = Get("v1");
+  const auto cached = Get("v1");
   Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Wait();
-  EXPECT_EQ(held->Latitude, 5);
-  EXPECT_EQ(std::static_pointer_cast<PointGeometry>(held->Geometry)->Longitude, 6);
-  Run(Facade->EditPosition(Layer, "v1", std::make_shared<LineDto>())).Wait();  // of another kind
-  EXPECT_EQ(held->Latitude, 5);
+  EXPECT_EQ(cached->Latitude, 5);
+  EXPECT_EQ(std::static_pointer_cast<PointGeometry>(cached->Geometry)->Longitude, 6);
+  Run(Facade->EditPosition(Layer, "v1", std::make_shared<LineDto>())).Wait();  // another geometry type
+  EXPECT_EQ(cached->Latitude, 5);
   Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {{"Depth", "2 m"}}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();
   EXPECT_EQ(Get("v1")->DynamicProperties, (AttributeValues{{"depth", "2"}}));
   EXPECT_EQ(Server.TakeRequests().size(), 4u);
@@ -88,7 +88,7 @@ TEST_F(PlacemarkApiFacadeTest, EditsShowOnceTheyAreSaved) {
   EXPECT_EQ(Get("v1")->DynamicProperties.size(), 1u);
   EXPECT_NE(FailureOf(Facade->EditPosition(Layer, "v1", PointAt(7, 8))), "");
   Server.Answer(200, R"({"Id":"v1","Latitude":5})");
-  EXPECT_EQ(Get("v1")->Latitude, 5);  // asked for again
+  EXPECT_EQ(Get("v1")->Latitude, 5);  // loaded again
 
   Run(Facade->DeletePlacemark(Layer, "v1")).Wait();
   Server.TakeRequests();
@@ -96,29 +96,29 @@ TEST_F(PlacemarkApiFacadeTest, EditsShowOnceTheyAreSaved) {
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
 }
 
-TEST_F(PlacemarkApiFacadeTest, AnAnswerThatWasAskedForBeforeAChangeDoesNotUndoIt) {
-  std::atomic<int> depth = 1, asked = 0;
+TEST_F(PlacemarkApiFacadeTest, ReloadsIfRecordChangedMeanwhile) {
+  std::atomic<int> depth = 1, requestCount = 0;
   std::atomic<bool> isSlow = true;
   Server.Answer([&](const httplib::Request& request) {
     if (request.method == "POST") return FakeResponse{204, ""};
     const std::string body = Format(R"({{"Id":"v1","DynamicProperties":{{"depth":"{0}"}}}})", depth.load());
-    ++asked;
+    ++requestCount;
     while (isSlow) std::this_thread::yield();
     return FakeResponse{200, body};
   });
-  const auto reading = AsTask(Facade->GetPlacemark("acme", "north", "water", "v1"));
-  RunCoroutine(reading, *Host);
-  ASSERT_TRUE(Rig.RunUntil([&] { return asked > 0; }));
+  const auto loading = AsTask(Facade->GetPlacemark("acme", "north", "water", "v1"));
+  RunCoroutine(loading, *Host);
+  ASSERT_TRUE(Rig.RunUntil([&] { return requestCount > 0; }));
   depth = 2;
   Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();
   isSlow = false;
-  ASSERT_TRUE(Rig.RunUntil([&] { return reading.IsCompleted(); }));
-  for (const PlacemarkFullPtr& record : {reading.Result(), Get("v1")})
+  ASSERT_TRUE(Rig.RunUntil([&] { return loading.IsCompleted(); }));
+  for (const PlacemarkFullPtr& record : {loading.Result(), Get("v1")})
     EXPECT_EQ(record->DynamicProperties, (AttributeValues{{"depth", "2"}}));
 }
 
-// Its gateway has given up, and a colleague's phone is as slow.
-TEST_F(PlacemarkApiFacadeTest, WhatMayStillChangeIsReadEachTime) {
+// After a gateway timeout, the server may still store the change for a while.
+TEST_F(PlacemarkApiFacadeTest, DoesNotCacheWhileChangeIsUnconfirmed) {
   Server.Answer(504);
   EXPECT_TRUE(MayBeStored(Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Exception()));
   Server.Answer(200, R"({"Id":"v1","Latitude":1})");
@@ -133,29 +133,29 @@ TEST_F(PlacemarkApiFacadeTest, WhatMayStillChangeIsReadEachTime) {
   EXPECT_TRUE(Server.TakeRequests().empty());
 }
 
-TEST_F(PlacemarkApiFacadeTest, GoneIsOnlyWhatIsNotFoundItself) {
+TEST_F(PlacemarkApiFacadeTest, DistinguishesDeletedRecordsFromOutages) {
   const struct {
     const char* What;
-    int Record, Team;  // how the service answers when it is asked for them
+    int Record, Team;  // response status of requests for them
     bool IsRecordDeleted;
   } cases[]{{"a colleague has deleted it", 404, 200, true},
-            {"a guest asks, who may not read his team", 404, 403, true},
-            {"the gateway finds nothing", 404, 404, false},
-            {"the service has just come back", 200, 200, false},
+            {"the user may not read the team", 404, 403, true},
+            {"the gateway responds 404 to every request", 404, 404, false},
+            {"the service is available again", 200, 200, false},
             {"the service has an error", 500, 200, false}};
-  for (const auto& [what, record, team, isGone] : cases) {
+  for (const auto& [what, record, team, isDeleted] : cases) {
     SCOPED_TRACE(what);
     Server.Answer([=](const httplib::Request& request) {
       const bool isOfRecord = request.path.find("/placemarks/") != std::string::npos;
       if (request.method == "GET" && !isOfRecord) return FakeResponse{team, "{}"};
       return FakeResponse{request.method == "GET" ? record : 404, R"({"Id":"v1"})"};
     });
-    EXPECT_EQ(IsRecordDeleted(Run(Facade->ReloadPlacemark(Layer, "v1")).Exception()), isGone);
-    EXPECT_EQ(Run(Facade->DeletePlacemark(Layer, "v1")).IsFaulted(), !isGone);
+    EXPECT_EQ(IsRecordDeleted(Run(Facade->ReloadPlacemark(Layer, "v1")).Exception()), isDeleted);
+    EXPECT_EQ(Run(Facade->DeletePlacemark(Layer, "v1")).IsFaulted(), !isDeleted);
   }
 }
 
-TEST_F(PlacemarkApiFacadeTest, ImagesAreKeptByTheirAddress) {
+TEST_F(PlacemarkApiFacadeTest, CachesImagesByUrl) {
   Server.Answer(200, EncodePng(Image(3, 2, {1, 0, 0, 1})));
   const auto load = [&](const std::string& path) { return Facade->GetPlacemarkImage(Server.Url() + path); };
   const auto image = ResultOf(load("/a"));
@@ -169,17 +169,17 @@ TEST_F(PlacemarkApiFacadeTest, ImagesAreKeptByTheirAddress) {
   EXPECT_NE(FailureOf(load("/c")), "");
 }
 
-TEST_F(PlacemarkApiFacadeTest, OfLargeImagesTheLastSeenOnesAreKept) {
+TEST_F(PlacemarkApiFacadeTest, RemovesOldestLargeImagesFromCache) {
   Server.Answer(200, EncodePng(Image(2048, 2048)));
-  const auto isAskedFor = [&](const std::string& path) {
+  const auto isRequested = [&](const std::string& path) {
     ResultOf(Facade->GetPlacemarkImage(Server.Url() + path));
     return !Server.TakeRequests().empty();
   };
-  for (const char* first : {"/a", "/b", "/c"}) EXPECT_TRUE(isAskedFor(first));
-  EXPECT_FALSE(isAskedFor("/a"));
-  EXPECT_TRUE(isAskedFor("/d"));
-  EXPECT_FALSE(isAskedFor("/a"));
-  EXPECT_TRUE(isAskedFor("/b"));
+  for (const char* first : {"/a", "/b", "/c"}) EXPECT_TRUE(isRequested(first));
+  EXPECT_FALSE(isRequested("/a"));
+  EXPECT_TRUE(isRequested("/d"));
+  EXPECT_FALSE(isRequested("/a"));
+  EXPECT_TRUE(isRequested("/b"));
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// What a form wants goes out one after the other, and its user is told how each has ended.
+// A form's submissions are sent one after the other, and the user gets a message about each outcome.
 #include "Sending.h"
 
 #include <gmock/gmock.h>
@@ -26,50 +26,50 @@ class SendingTest : public BackendTest {
  protected:
   SendingTest() {
     Loader = &SceneObject::Create("Loader")->Add<LoaderController>();
-    Told = &Host->Object().Add<Toasts>();
+    ShownToasts = &Host->Object().Add<Toasts>();
   }
-  void Want(const std::string& content, bool waitsForAnswer = false) {
+  void Submit(const std::string& content, bool waitsForAnswer = false) {
     IsOpen = false;
     Form.Send({.Begin =
                    [this, content] {
                      Sent.push_back(content);
-                     return Form.ReportOutcomeOf(Wait(&Answer), "stored", "refused");
+                     return Form.ReportOutcomeOf(Wait(&NextResponse), "stored", "refused");
                    },
-               .OnStored = [this] { ++Stored; },
+               .OnStored = [this] { ++StoredCount; },
                .ReopenForm = [this] { IsOpen = true; },
-               .OnStale = [this] { ++Doubts; },
+               .OnStale = [this] { ++StaleCount; },
                .WaitsForAnswer = waitsForAnswer});
   }
-  enum class Answers { None, Stored, Refused, Nothing, Gone };
-  static Routine Wait(Answers* answer) {
-    const Until hasCome{[answer] { return *answer != Answers::None; }};
-    co_yield hasCome;
-    const Answers came = std::exchange(*answer, Answers::None);
-    if (came == Answers::Gone) throw RecordDeleted();
-    if (came != Answers::Stored)
-      throw RequestFailure(ErrorReason(std::string("No.")), nullptr, came == Answers::Nothing);
+  enum class Response { Pending, Stored, Refused, Unknown, Deleted };
+  static Routine Wait(Response* response) {
+    const Until hasResponse{[response] { return *response != Response::Pending; }};
+    co_yield hasResponse;
+    const Response received = std::exchange(*response, Response::Pending);
+    if (received == Response::Deleted) throw RecordDeleted();
+    if (received != Response::Stored)
+      throw RequestFailure(ErrorReason(std::string("No.")), nullptr, received == Response::Unknown);
   }
-  void Get(Answers answer) {
-    Answer = answer;
+  void Respond(Response response) {
+    NextResponse = response;
     Rig.RunFrames(4);
   }
-  std::vector<std::string> TakeTold() { return std::exchange(Told->Texts, {}); }
+  std::vector<std::string> TakeToasts() { return std::exchange(ShownToasts->Texts, {}); }
 
   Sending Form{*Host};
-  Answers Answer = Answers::None;
+  Response NextResponse = Response::Pending;
   std::vector<std::string> Sent;
-  int Stored = 0, Doubts = 0;
+  int StoredCount = 0, StaleCount = 0;
   bool IsOpen = true;
   Ref<LoaderController> Loader;
-  Ref<Toasts> Told;
+  Ref<Toasts> ShownToasts;
 };
 
-constexpr const char* PERHAPS = "SystemMessages/may_have_been_stored";
+constexpr const char* MAY_BE_STORED = "SystemMessages/may_have_been_stored";
 
-TEST_F(SendingTest, TheFormComesBackAfterSilenceAndTheLateAnswerCounts) {
-  Want("A");
+TEST_F(SendingTest, AcceptsResponseAfterTimeout) {
+  Submit("A");
   Rig.Wait(30, 1);
-  Rig.TheEngine().NotifyPause(true);  // while he is on the phone, nobody waits
+  Rig.TheEngine().NotifyPause(true);  // time in the background does not count
   Rig.Wait(30, 1);
   Rig.TheEngine().NotifyPause(false);
   Rig.Wait(14, 1);
@@ -78,65 +78,66 @@ TEST_F(SendingTest, TheFormComesBackAfterSilenceAndTheLateAnswerCounts) {
   Rig.RunFrames(2, 1);
   EXPECT_FALSE(Loader->IsShown());
   EXPECT_TRUE(IsOpen && Form.IsInProgress());
-  EXPECT_THAT(TakeTold(), ElementsAre(PERHAPS));
-  EXPECT_EQ(Doubts, 1) << "he is asked to look";
-  Get(Answers::Stored);
-  EXPECT_EQ(Stored, 1);
-  EXPECT_THAT(TakeTold(), ElementsAre("stored"));
+  EXPECT_THAT(TakeToasts(), ElementsAre(MAY_BE_STORED));
+  EXPECT_EQ(StaleCount, 1);
+  Respond(Response::Stored);
+  EXPECT_EQ(StoredCount, 1);
+  EXPECT_THAT(TakeToasts(), ElementsAre("stored"));
   Rig.Wait(60, 1);
-  EXPECT_THAT(TakeTold(), IsEmpty());
+  EXPECT_THAT(TakeToasts(), IsEmpty());
   EXPECT_THAT(Sent, ElementsAre("A"));
 }
 
-TEST_F(SendingTest, OfWhatIsWantedMeanwhileTheNewestFollowsAnAnswerThatTells) {
+TEST_F(SendingTest, SendsNewestPendingSubmissionAfterResponse) {
   const struct {
-    Answers First;
-    std::vector<std::string> Sent, Told;
-  } cases[] = {{Answers::Stored, {"A", "C"}, {"stored", "stored"}},
-               {Answers::Refused, {"A", "C"}, {"stored"}},
-               {Answers::Nothing, {"A"}, {PERHAPS}}};
+    Response First;
+    std::vector<std::string> Sent, ShownToasts;
+  } cases[] = {{Response::Stored, {"A", "C"}, {"stored", "stored"}},
+               {Response::Refused, {"A", "C"}, {"stored"}},
+               {Response::Unknown, {"A"}, {MAY_BE_STORED}}};
   for (const auto& test : cases) {
     Sent.clear();
-    Stored = 0;
-    for (const char* content : {"A", "B", "C"}) Want(content);
-    Get(test.First);
-    EXPECT_EQ(IsOpen, test.First == Answers::Nothing);
+    StoredCount = 0;
+    for (const char* content : {"A", "B", "C"}) Submit(content);
+    Respond(test.First);
+    EXPECT_EQ(IsOpen, test.First == Response::Unknown);
     EXPECT_EQ(Loader->IsShown(), !IsOpen);
-    if (!IsOpen) Get(Answers::Stored);
-    EXPECT_EQ(Stored, IsOpen ? 0 : 1);
+    if (!IsOpen) Respond(Response::Stored);
+    EXPECT_EQ(StoredCount, IsOpen ? 0 : 1);
     EXPECT_EQ(Sent, test.Sent);
-    EXPECT_EQ(TakeTold(), test.Told);
+    EXPECT_EQ(TakeToasts(), test.ShownToasts);
     EXPECT_FALSE(Loader->IsShown() || Form.IsInProgress());
   }
-  Want("A");
-  Want("B");
+  Submit("A");
+  Submit("B");
   Form.CancelPending();
-  Get(Answers::Refused);
+  Respond(Response::Refused);
   EXPECT_TRUE(IsOpen);
-  EXPECT_THAT(TakeTold(), ElementsAre("refused"));
+  EXPECT_THAT(TakeToasts(), ElementsAre("refused"));
 }
 
-TEST_F(SendingTest, WhateverFailsIsAskedForAgain) {
-  const std::pair<Answers, const char*> cases[] = {
-      {Answers::Refused, "refused"}, {Answers::Nothing, PERHAPS}, {Answers::Gone, "SystemMessages/gone_from_record"}};
-  for (const auto& [answer, told] : cases) {
-    Doubts = 0;
-    Want("A");
-    Get(answer);
+TEST_F(SendingTest, ReportsStaleRecordAfterEachFailure) {
+  const std::pair<Response, const char*> cases[] = {{Response::Refused, "refused"},
+                                                    {Response::Unknown, MAY_BE_STORED},
+                                                    {Response::Deleted, "SystemMessages/gone_from_record"}};
+  for (const auto& [response, toast] : cases) {
+    StaleCount = 0;
+    Submit("A");
+    Respond(response);
     EXPECT_TRUE(IsOpen);
-    EXPECT_EQ(Doubts, 1) << told;
-    EXPECT_THAT(TakeTold(), ElementsAre(told));
+    EXPECT_EQ(StaleCount, 1) << toast;
+    EXPECT_THAT(TakeToasts(), ElementsAre(toast));
   }
 }
 
-TEST_F(SendingTest, WhatStaysUnderTheSignWaitsForItsAnswer) {
-  Want("A", true);
+TEST_F(SendingTest, WaitsWithoutTimeoutIfRequested) {
+  Submit("A", true);
   Rig.Wait(300, 1);
   EXPECT_TRUE(Loader->IsShown());
   EXPECT_FALSE(IsOpen);
-  Get(Answers::Refused);
+  Respond(Response::Refused);
   EXPECT_TRUE(IsOpen && !Loader->IsShown());
-  EXPECT_THAT(TakeTold(), ElementsAre("refused"));
+  EXPECT_THAT(TakeToasts(), ElementsAre("refused"));
 }
 
 }  // namespace
