@@ -83,7 +83,7 @@ void Corrections::TrackingBeganAnew() {
     return SingletonOf<Positions>().Accuracy().DoubtPlace();
   _log->LogWarning("Tracking has begun anew: the scene may stand anywhere.");
   SingletonOf<Positions>().Accuracy().DoubtScene();
-  TellUser(NotificationType::Warning, "SystemMessages/tracking_began_anew");
+  TellUser(NotificationType::Warning, "SystemMessages/scene_may_stand_elsewhere");
   _turning.Stop();
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly) _turning = StartRoutine(TurnToCompass());
 }
@@ -103,7 +103,7 @@ void Corrections::DoubtPlace() {
   SingletonOf<Positions>().Accuracy().DoubtPlace();
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
   _log->LogWarning("Nobody has seen how far the user went while tracking was lost: the scene may stand elsewhere.");
-  TellUser(NotificationType::Warning, "SystemMessages/tracking_began_anew");
+  TellUser(NotificationType::Warning, "SystemMessages/scene_may_stand_elsewhere");
 }
 
 Routine Corrections::TurnToCompass() {

@@ -98,8 +98,7 @@ Routine SignIn::GetIn(SignInTokenData link) {
     TellUser(NotificationType::Warning, EntryManager::RefusalOf(link));
     co_return;
   }
-  if (!std::exchange(_isFailureTold, true))
-    TellUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
+  if (!std::exchange(_isFailureTold, true)) TellUser(NotificationType::Warning, "SystemMessages/did_not_work");
   StartTimer(OPEN_LINK, RetryPause::SIGN_IN_SECONDS, 1, [this] { OpenWaitingLink(); });
 }
 

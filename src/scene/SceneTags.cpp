@@ -154,7 +154,7 @@ void SceneTags::Remove(const Guid& tagId) {
       _knownTags.erase(tagId);
     }
     if (FindComponent<INotificationManager>())
-      TellOutcome(failure, "SystemMessages/tag_resolved_message", "SystemMessages/tag_error_message");
+      TellOutcome(failure, "SystemMessages/tag_resolved_message", "SystemMessages/tag_deletion_failed");
     if (failure) _sceneManager->ReadTagsAgain();
   });
   RunCoroutine(removing, *this);

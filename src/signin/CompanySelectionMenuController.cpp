@@ -16,7 +16,7 @@ void ShowFailure(const std::exception_ptr& failure) {
     std::rethrow_exception(failure);
   } catch (const CompaniesManager::LockRefused&) {  // the user knows
   } catch (...) {
-    TellUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
+    TellUser(NotificationType::Warning, "SystemMessages/did_not_work");
   }
 }
 

@@ -337,7 +337,7 @@ class ColleagueDayTest : public CaptureRig {
     thing.IsTouchedLast = true;
     SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(thing.Id));
     Main->TriggerEvent(Event::CloseTagPreviewRequested);
-    const char *stored = "SystemMessages/tag_resolved_message", *refused = "SystemMessages/tag_error_message";
+    const char *stored = "SystemMessages/tag_resolved_message", *refused = "SystemMessages/tag_deletion_failed";
     EXPECT_TRUE(Await([&] { return WasTold(stored) || WasTold(refused) || IsInDoubt(); }));
     Tell(thing, WasTold(stored) ? "resolved" : WasTold(refused) ? "refused" : "in doubt");
     thing.Existence.push_back({ANY, WasTold(stored)});
