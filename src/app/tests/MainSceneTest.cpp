@@ -919,7 +919,7 @@ TEST_F(MainSceneTest, APartOfAModelHasACard) {
   const auto house = FindObject("house")->Get<PlacemarkController>();
   const auto card = [] { return FindComponent<MobileInfocardController>(); };
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  for (const auto& [id, shown] : {std::pair("house", "Pavilion"), std::pair("chimney", "This part has none on record.")}) {
+  for (const auto& [id, shown] : {std::pair("house", "Pavilion"), std::pair("chimney", "None")}) {
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*house->PlacemarkViewModel);
     record->Id = id;
     house->PlacemarkViewModel = record;
