@@ -83,7 +83,7 @@ void LocationCorrections::TrackingOriginChanged() {
     return SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   _log->LogWarning("Tracking has begun anew: the scene may stand anywhere.");
   SingletonOf<Positions>().Accuracy().MarkSceneUncertain();
-  NotifyUser(NotificationType::Warning, "SystemMessages/tracking_began_anew");
+  NotifyUser(NotificationType::Warning, "SystemMessages/scene_may_stand_elsewhere");
   _turning.Stop();
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly) _turning = StartRoutine(TurnToCompass());
 }
@@ -103,7 +103,7 @@ void LocationCorrections::MarkPositionUncertain() {
   SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
   _log->LogWarning("Nobody has seen how far the user went while tracking was lost: the scene may stand elsewhere.");
-  NotifyUser(NotificationType::Warning, "SystemMessages/tracking_began_anew");
+  NotifyUser(NotificationType::Warning, "SystemMessages/scene_may_stand_elsewhere");
 }
 
 Routine LocationCorrections::TurnToCompass() {

@@ -55,7 +55,7 @@ Routine Panorama::ShowPictures(MaterialPtr material, double azimuth) const {
   co_yield showing.Run();
   if (!showing.IsFaulted()) co_return;
   _log->LogException(showing.Exception());
-  NotifyUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
+  NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
 }
 
 void Panorama::SetUserLocation(const GeoCoordinate& newLocation) {

@@ -98,8 +98,7 @@ Routine SignIn::GetIn(SignInTokenData link) {
     NotifyUser(NotificationType::Warning, EntryManager::RefusalTermOf(link));
     co_return;
   }
-  if (!std::exchange(_isFailureTold, true))
-    NotifyUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
+  if (!std::exchange(_isFailureTold, true)) NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
   StartTimer(OPEN_LINK, RetryPause::SIGN_IN_SECONDS, 1, [this] { OpenWaitingLink(); });
 }
 

@@ -478,7 +478,7 @@ Routine MapManager::CheckStreetView(GeoCoordinate place) {
   co_yield asking.Run();
   StreetViewFillingTimerController->ResetTimer();
   if (asking.IsFaulted()) {
-    NotifyUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
+    NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
     _log->LogException(asking.Exception());
     co_return;
   }
@@ -492,8 +492,8 @@ Routine MapManager::CheckStreetView(GeoCoordinate place) {
   _log->LogWarningFormat("Google street view loading status - '{0}'", picture.Status);
   const bool isNowhere =
       picture.Status == StatusCodeViewModel::ZERO_RESULTS || picture.Status == StatusCodeViewModel::NOT_FOUND;
-  NotifyUser(NotificationType::Warning, isNowhere ? "SystemMessages/street_view_location_selected_in_wrong_place"
-                                                  : "SystemMessages/request_failed_or_time_out");
+  NotifyUser(NotificationType::Warning,
+             isNowhere ? "SystemMessages/street_view_location_selected_in_wrong_place" : "SystemMessages/did_not_work");
 }
 
 }  // namespace plom

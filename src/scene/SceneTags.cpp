@@ -155,7 +155,7 @@ void SceneTags::Remove(const Guid& tagId) {
       _knownTags.erase(tagId);
     }
     if (FindComponent<INotificationManager>())
-      ReportOutcome(failure, "SystemMessages/tag_resolved_message", "SystemMessages/tag_error_message");
+      ReportOutcome(failure, "SystemMessages/tag_resolved_message", "SystemMessages/tag_deletion_failed");
     if (failure) _sceneManager->ReloadTags();
   });
   RunCoroutine(removing, *this);

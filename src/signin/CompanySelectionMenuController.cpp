@@ -16,7 +16,7 @@ void ShowFailure(const std::exception_ptr& failure) {
     std::rethrow_exception(failure);
   } catch (const CompaniesManager::UnlockFailed&) {  // the user knows
   } catch (...) {
-    NotifyUser(NotificationType::Warning, "SystemMessages/request_failed_or_time_out");
+    NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
   }
 }
 

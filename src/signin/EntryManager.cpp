@@ -19,7 +19,7 @@ namespace plom {
 namespace {
 
 constexpr char QR_CODE_RESULT_SPLIT_SYMBOL = '|';
-constexpr const char* REQUEST_FAILED = "SystemMessages/request_failed_or_time_out";
+constexpr const char* REQUEST_FAILED = "SystemMessages/did_not_work";
 constexpr double QR_CODE_RETRY_SECONDS = 3;
 
 // "token|company|team"; what follows is ignored.

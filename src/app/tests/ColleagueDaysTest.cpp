@@ -337,7 +337,7 @@ class ColleagueDayTest : public CaptureRig {
     thing.IsTouchedLast = true;
     SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(thing.Id));
     Main->TriggerEvent(Event::CloseTagPreviewRequested);
-    const char *stored = "SystemMessages/tag_resolved_message", *refused = "SystemMessages/tag_error_message";
+    const char *stored = "SystemMessages/tag_resolved_message", *refused = "SystemMessages/tag_deletion_failed";
     EXPECT_TRUE(Await([&] { return WasToastShown(stored) || WasToastShown(refused) || IsOutcomeUnknown(); }));
     Tell(thing, WasToastShown(stored) ? "resolved" : WasToastShown(refused) ? "refused" : "in doubt");
     thing.Existence.push_back({ANY, WasToastShown(stored)});

@@ -462,8 +462,7 @@ TEST_F(MainSceneTest, WhoWalksInAPanoramaFindsTheSceneInItsPlace) {
 }
 
 TEST_F(MainSceneTest, WhoGetsNoPicturesOfAStreetIsTold) {
-  for (const auto& [status, told] :
-       {std::pair(403, "SystemMessages/request_failed_or_time_out"), {500, "StreetView/late"}}) {
+  for (const auto& [status, told] : {std::pair(403, "SystemMessages/did_not_work"), {500, "StreetView/late"}}) {
     SCOPED_TRACE(status);
     Start(Link("demo"));
     ASSERT_TRUE(Reaches(State::Scene));
@@ -920,8 +919,7 @@ TEST_F(MainSceneTest, APartOfAModelHasACard) {
   const auto house = FindObject("house")->Get<PlacemarkController>();
   const auto card = [] { return FindComponent<MobileInfocardController>(); };
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  for (const auto& [id, shown] :
-       {std::pair("house", "Pavilion"), std::pair("chimney", "This part has none on record.")}) {
+  for (const auto& [id, shown] : {std::pair("house", "Pavilion"), std::pair("chimney", "None")}) {
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*house->PlacemarkViewModel);
     record->Id = id;
     house->PlacemarkViewModel = record;

@@ -116,7 +116,8 @@ TEST_F(CalibrationTest, TheWalkWaitsForAReceiver) {
 
 // Its battery is empty, and no waiting ends that.
 TEST_F(CalibrationTest, WhoWaitsForAReceiverThatIsOffIsToldSo) {
-  constexpr const char* OFF = "The receiver is silent. Switch it on, or choose “This phone” in the options.";
+  constexpr const char* OFF =
+      "No position from the receiver. Check that it is on, or choose “This phone” in the options.";
   Begin(SITE);
   for (const auto method : {DirectionCalibration::Walk, DirectionCalibration::Plom}) {
     SCOPED_TRACE(ToText(method));

@@ -169,7 +169,7 @@ void ReportCreationController::MakePhotoButtonPressed() {
   RunCoroutine(AsTask(TakePhoto(this)).ContinueWith([this](const Task<>& taking) {
     if (!taking.IsFaulted()) return TriggerEvent(ReportEvent::PhotoMade);
     _log->LogException(taking.Exception());
-    NotifyUser(NotificationType::Error, RECORDING_FAILED);
+    NotifyUser(NotificationType::Error, "NoteCreation/photo_failed");
     CapturingScreen->SetActive(true);
   }),
                *this);

@@ -25,6 +25,7 @@ namespace {
 
 constexpr double DEFAULT_HORIZONTAL_ACCURACY = 0.35, DEFAULT_VERTICAL_ACCURACY = 2.0;  // metres
 constexpr std::string_view SAMPLING = "WriteCoordinates";
+constexpr const char* RECORDING_FAILED = "RealityCapture/recording_failed";
 
 template <class T>
 void Expect(const T& value, const char* name) {
@@ -168,7 +169,7 @@ void RealityCaptureMenuController::DescribeStates() {
   });
   _fsm.CreateState(S::ModelCapture)
       .Enter([](M& menu) {
-        if (!menu._film->HasFreeSpace()) return menu.TellFailure();
+        if (!menu._film->HasFreeSpace()) return menu.TellFailure(RECORDING_FAILED);
         menu.ModelScreen->SetActive(true);
         menu._meshing->StartProcessing();
         menu._isScanning = true;
@@ -218,7 +219,7 @@ void RealityCaptureMenuController::StartRecording() {
     _film->Start(PORTRAIT_VIDEO_FORMAT);
   } catch (...) {
     _log->LogException(std::current_exception());
-    NotifyUser(NotificationType::Error, "RealityCapture/recording_failed");
+    NotifyUser(NotificationType::Error, RECORDING_FAILED);
     RecordingScreen->SetActive(false);
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
@@ -282,7 +283,7 @@ void RealityCaptureMenuController::EndFilm(EndedBy whom) {
                     const std::filesystem::path&, const std::string& failure) {
     if (!failure.empty()) {
       log->LogError(failure);
-      NotifyUser(NotificationType::Error, "RealityCapture/recording_failed");
+      NotifyUser(NotificationType::Error, RECORDING_FAILED);
       const std::vector<CapturePtr> listed = history->GetHistory();
       if (std::ranges::count(listed, capture) > 0) history->RemoveVideoFromHistory(capture);
     } else if (menu) {
@@ -364,18 +365,21 @@ void RealityCaptureMenuController::SendTelemetry(const Sample& sample) {
 void RealityCaptureMenuController::EndScan(EndedBy whom) {
   if (!std::exchange(_isScanning, false)) return;
   History->ConfirmationDialog->HideDialog();
+  const char* failure = RECORDING_FAILED;
   try {
-    AddScan(_meshing->StopProcessing());
+    MeshData scanned = _meshing->StopProcessing();
+    if (scanned.Positions.empty()) failure = "RealityCapture/nothing_scanned";
+    AddScan(std::move(scanned));
     TellEnd(whom);
     TriggerEvent(RealityCaptureEvent::StopModelCapturing);
   } catch (...) {
     _log->LogException(std::current_exception());
-    TellFailure();
+    TellFailure(failure);
   }
 }
 
-void RealityCaptureMenuController::TellFailure() {
-  NotifyUser(NotificationType::Error, "RealityCapture/recording_failed");
+void RealityCaptureMenuController::TellFailure(const char* term) {
+  NotifyUser(NotificationType::Error, term);
   TriggerEvent(RealityCaptureEvent::ShowStartScreen);
 }
 

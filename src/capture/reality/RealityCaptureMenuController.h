@@ -90,7 +90,7 @@ class RealityCaptureMenuController : public Component {
   static void SendTelemetry(const Sample& sample);
   void CheckGnss();
   static Routine SavePreview(std::filesystem::path file);
-  void TellFailure();
+  void TellFailure(const char* term);
   void AddScan(MeshData scanned);
   void ChooseNextScreen();
 

@@ -505,7 +505,7 @@ TEST_F(PlacementTest, ALineIsEditedVertexByVertexAndEachEditCanBeUndone) {
   EXPECT_FALSE(move->IsInteractable() || remove->IsInteractable());
   EXPECT_TRUE(Line().empty());
   EXPECT_EQ(Notices->Last(), "An insufficient amount of points");
-  EXPECT_EQ(Placement->Hints->Text->Text(), "Walk along it and press + at its ends and bends.");
+  EXPECT_EQ(Placement->Hints->Text->Text(), "Walk along it. Tap + at both ends and wherever it turns.");
   for (int i = 0; i < 4; ++i) {  // the pointer follows the user
     EXPECT_EQ(Placement->Hints->Object().IsActive(), i < 2);
     Eye->SetPosition({0, 0, static_cast<float>(i)});
@@ -570,7 +570,7 @@ TEST_F(PlacementTest, OnlyACornerThatTheUserMeansIsMovedOrDeleted) {
     Notices->Texts.clear();
     button->Click();
     EXPECT_EQ(Shape(), recorded);
-    EXPECT_EQ(Notices->Last(), "Tap a corner to move or delete it, or press + where one is missing.");
+    EXPECT_EQ(Notices->Last(), "Tap a point to move or delete it. To add one, go there and tap +.");
   }
   TapCorner(20, 20);  // it was marked already
   GoTo(2, 1);
@@ -731,7 +731,7 @@ TEST_F(PlacementTest, WhileTheSceneMayStandElsewhereItsUserSaysOnceWhetherItFits
     accuracy.MarkPositionUncertain();
     Made = {};
     Placement->DoneButton->Click();
-    EXPECT_EQ(Question(), isPlacedByHand ? "" : "It lies where you stood when you chose it. Is that its place?");
+    EXPECT_EQ(Question(), isPlacedByHand ? "" : "This will be saved where you stood when you chose it. Is that right?");
     if (!isPlacedByHand) Answer(true);
     EXPECT_TRUE(Made.Geometry);
   }
@@ -1065,7 +1065,7 @@ TEST_F(PlacementTest, APointThatWasBegunWhileTrackingWasLostComesToItsUserOnceTh
   EXPECT_FALSE(Placement->UndoRedo->Commands.CanUndo());
   Eye->SetPosition({8.4f, 0, 0.2f});
   Rig.RunFrames(2);
-  EXPECT_EQ(Placement->Hints->Text->Text(), "It lies 8 m from you. Tap, then drag it.");
+  EXPECT_EQ(Placement->Hints->Text->Text(), "It is 8 m from you. Tap, then drag to move it.");
   Eye->SetPosition({0.4f, 0, 0.2f});
   Rig.RunFrames(2);
 

@@ -590,7 +590,7 @@ TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   Wait(1);
   Rig.Tap({210, 410});
   Wait(1);
-  EXPECT_EQ(Toasts->Texts, std::vector{Localise("SystemMessages/request_failed_or_time_out")});
+  EXPECT_EQ(Toasts->Texts, std::vector{Localise("SystemMessages/did_not_work")});
 }
 
 TEST_F(MapScreenTest, TheStreetsStayWhileTheUserLooksForOne) {

@@ -139,7 +139,7 @@ TEST_F(SceneTagsTest, ATagThatHasLeftTheSceneIsResolvedOnlyOnceItIsOffTheRecord)
   Scene->RemoveTagFromScene(tag->Id);
   Server.Fail({.Path = "/api/", .Status = 404});
   Scene->RemoveTag(tag->Id);
-  EXPECT_TRUE(Rig.RunUntil([&] { return isTold("SystemMessages/tag_error_message"); }, 5));
+  EXPECT_TRUE(Rig.RunUntil([&] { return isTold("SystemMessages/tag_deletion_failed"); }, 5));
   EXPECT_FALSE(isTold("SystemMessages/tag_resolved_message"));
   Server.ClearFaults();
   Scene->RemoveTag(tag->Id);

@@ -142,7 +142,7 @@ TEST_F(CompanyMenuTest, AFailedSelectionKeepsTheMenuAndTheCompany) {
   Server.Fail({.Path = "teamSlug=north", .Status = 500, .Times = 1});
   ButtonOf(menu, "acme-north").Click();
   ButtonOf(menu, "acme-south").Click();  // not while the first is under way
-  const std::string warning = Localise("SystemMessages/request_failed_or_time_out");
+  const std::string warning = Localise("SystemMessages/did_not_work");
   ASSERT_TRUE(Rig->RunUntil([&] { return Shown(warning) == 1; }));
   EXPECT_EQ(Events, "");
   EXPECT_EQ(ActiveTeam(), "");

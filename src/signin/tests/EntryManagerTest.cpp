@@ -4,7 +4,7 @@ namespace plom {
 namespace {
 
 constexpr const char* BAD_TOKEN = "Sign-in token isn't valid";
-constexpr const char* REQUEST_FAILED = "SystemMessages/request_failed_or_time_out";
+constexpr const char* REQUEST_FAILED = "SystemMessages/did_not_work";
 
 std::string Link(const std::string& token, const std::string& company = "acme", const std::string& team = "north",
                  const std::string& action = "signin") {

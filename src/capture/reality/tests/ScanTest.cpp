@@ -142,6 +142,13 @@ TEST_F(ScanTest, DoesNotBeginWithoutRoomForIt) {
   EXPECT_FALSE(Ar->IsScanning);
 }
 
+TEST_F(ScanTest, TellsWhenThePhoneHasSeenNothing) {
+  Ar->IsScanning = false;
+  Menu->StopModelCapture();
+  EXPECT_EQ(Notices->Last(), Localise("RealityCapture/nothing_scanned"));
+  EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
+}
+
 TEST_F(ScanTest, TellsWhenTheModelCannotBeKept) {
   std::filesystem::remove_all(Phone.System->Folder.Path);
   Menu->StopModelCapture();

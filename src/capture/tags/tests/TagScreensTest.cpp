@@ -214,7 +214,7 @@ TEST_F(TagScreensTest, WhoPlacesATagIsToldHowItGetsToWhatHeAimsAt) {
   const auto isTold = [&] {
     return std::ranges::any_of(
         Flow->PositionTranslationScreen->Object().GetAllInChildren<TextGraphic>(),
-        [](const TextGraphic* text) { return text->Text() == "Drag: up is farther, down is nearer."; });
+        [](const TextGraphic* text) { return text->Text() == "Drag up to move it away, down to bring it closer."; });
   };
   OpenCreation();
   Reach(State::PositionTranslation);

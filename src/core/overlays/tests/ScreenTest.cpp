@@ -225,8 +225,8 @@ TEST_F(ScreenTest, SearchTellsHowItEnded) {
   for (const auto& [status, expected] :
        {Case{PlacemarksSearchStatus::Success, {}},
         {PlacemarksSearchStatus::PartialSuccess, {"Incomplete: pipes and cables may be missing."}},
-        {PlacemarksSearchStatus::GisUnavailable, {"Records unavailable: pipes and cables may be missing."}},
-        {std::nullopt, {"The request failed or took too long. Please try again."}}}) {
+        {PlacemarksSearchStatus::GisUnavailable, {"GIS not available: pipes and cables may be missing."}},
+        {std::nullopt, {"Not loaded: pipes and cables may be missing."}}}) {
     bool hasContinued = false;
     PlacemarksRequestNotificationsDecorator decorator(AsTask(Search(status)));
     RunCoroutine(decorator.Decorate([&](const auto&) { hasContinued = true; }), *Toasts);

@@ -116,13 +116,13 @@ TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
   Open("Hydrant 3");
   const auto before = Recorded();
   BeginAdjustment();
-  EXPECT_EQ(Card->Placement->Hints->Text->Text(), "Tap, then drag it.");
+  EXPECT_EQ(Card->Placement->Hints->Text->Text(), "Tap, then drag to move it.");
   Field("Remarks").SetText("Leaks");
   Drag({0, 200});
   Server.Fail({.Path = "/position", .Status = 500, .Times = 1});
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
-  EXPECT_EQ(Notices->Last(), "The new position could not be saved.");
+  EXPECT_EQ(Notices->Last(), "New position not saved. Try again.");
   EXPECT_EQ(Recorded()->Latitude, before->Latitude);
   EXPECT_NEAR(Shown->Placemark().Position().z, FindPlacemark("Hydrant 3")->Placemark().Position().z, CENTIMETRE);
   Card->Placement->DoneButton->Click();
@@ -270,7 +270,7 @@ TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
   ASSERT_TRUE(Card->Placement->Object().IsActive());
   LeaveForm();
   Server.ClearFaults();
-  ASSERT_TRUE(Answers([&] { return Notices->Last() == "The new position could not be saved."; }));
+  ASSERT_TRUE(Answers([&] { return Notices->Last() == "New position not saved. Try again."; }));
   Rig.RunFrames(2);
   EXPECT_TRUE(Card->Preview->Object().IsActive());
   EXPECT_FALSE(Card->Placement->Object().IsActive());
@@ -476,7 +476,7 @@ TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {
   Open("Hydrant 3");
   Server.Fail({.Path = "/deletions", .Status = 409, .Times = 1});
   Card->DeletePlacemark();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == "The object could not be deleted."; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == "Object not deleted. Try again."; }));
   EXPECT_TRUE(Card->Preview->Object().IsActive());
   EXPECT_TRUE(FindPlacemark("Hydrant 3"));
   Card->DeletePlacemark();
