@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-constexpr double HAS_ALTITUDE = 1e-6;  // metres
+constexpr double MIN_ALTITUDE = 1e-6;  // metres; smaller ones count as missing
 
 using Polygon = std::vector<Vector2d>;
 
@@ -17,29 +17,30 @@ struct Edge {
   Vector2d From, To;
 };
 
-constexpr double HALF_TURN = 180, WHOLE_TURN = 360;
+constexpr double HALF_CIRCLE = 180, FULL_CIRCLE = 360;
 
-// The plane round a box. Longitudes go on across the antimeridian, so that neighbours there are near each other.
+// Converts coordinates to a plane of longitude and latitude, and back. Near the antimeridian, longitudes continue
+// beyond 180 degrees, so that neighbouring points have similar values.
 class BoxPlane {
  public:
   explicit BoxPlane(const GeoBoundingBox& box)
       : _southWest(Vector2d::FromGeoCoordinate(box.SouthWest())),
         _northEast(Vector2d::FromGeoCoordinate(box.NorthEast())) {
-    if (box.DoesIntersectAntimeridian()) _northEast.x += WHOLE_TURN;
+    if (box.DoesIntersectAntimeridian()) _northEast.x += FULL_CIRCLE;
   }
 
   // Clockwise from the south-west corner, so that the inside lies to the right of every edge.
   Polygon Corners() const {
     return {_southWest, {_southWest.x, _northEast.y}, _northEast, {_northEast.x, _southWest.y}};
   }
-  Vector2d From(const GeoCoordinate& coordinate) const {
+  Vector2d ToPlane(const GeoCoordinate& coordinate) const {
     Vector2d point = Vector2d::FromGeoCoordinate(coordinate);
     const double fromCentre = point.x - (_southWest.x + _northEast.x) / 2;
-    if (std::abs(fromCentre) > HALF_TURN) point.x -= std::copysign(WHOLE_TURN, fromCentre);
+    if (std::abs(fromCentre) > HALF_CIRCLE) point.x -= std::copysign(FULL_CIRCLE, fromCentre);
     return point;
   }
-  static GeoCoordinate Back(Vector2d point) {
-    if (std::abs(point.x) > HALF_TURN) point.x -= std::copysign(WHOLE_TURN, point.x);
+  static GeoCoordinate FromPlane(Vector2d point) {
+    if (std::abs(point.x) > HALF_CIRCLE) point.x -= std::copysign(FULL_CIRCLE, point.x);
     return point.ToGeoCoordinate();
   }
 
@@ -53,7 +54,7 @@ std::vector<Edge> EdgesOf(const Polygon& polygon) {
   return edges;
 }
 
-// Nothing for a point on the edge's infinite line.
+// Returns std::nullopt for a point on the infinite line through the edge.
 std::optional<bool> IsLeftOf(const Edge& edge, const Vector2d& point) {
   const double cross =
       (edge.To.x - edge.From.x) * (point.y - edge.To.y) - (edge.To.y - edge.From.y) * (point.x - edge.To.x);
@@ -61,8 +62,8 @@ std::optional<bool> IsLeftOf(const Edge& edge, const Vector2d& point) {
   return cross > 0;
 }
 
-// End points included; parallel segments never meet.
-bool DoSegmentsMeet(const Vector2d& p1, const Vector2d& p2, const Vector2d& p3, const Vector2d& p4) {
+// Also true if they only touch at an end point. Always false for parallel segments.
+bool DoSegmentsIntersect(const Vector2d& p1, const Vector2d& p2, const Vector2d& p3, const Vector2d& p4) {
   const Vector2d a = p2 - p1, b = p3 - p4, c = p1 - p3;
   const double f = a.y * b.x - a.x * b.y;
   const double alpha = c.x * b.y - c.y * b.x;
@@ -72,16 +73,17 @@ bool DoSegmentsMeet(const Vector2d& p1, const Vector2d& p2, const Vector2d& p3, 
   return false;
 }
 
-// Where the lines cross, with the altitude of the stretch there.
-Vector2d CrossingWithEdge(const Edge& edge, const Vector2d& start, const Vector2d& end) {
+// Returns the point where the infinite lines through the edge and through start and end intersect. Its altitude is
+// interpolated between start and end.
+Vector2d IntersectionWithEdge(const Edge& edge, const Vector2d& start, const Vector2d& end) {
   const double a1 = edge.To.y - edge.From.y, b1 = edge.From.x - edge.To.x, c1 = a1 * edge.From.x + b1 * edge.From.y;
   const double a2 = end.y - start.y, b2 = start.x - end.x, c2 = a2 * start.x + b2 * start.y;
   const double determinant = a1 * b2 - a2 * b1;
   if (determinant == 0) throw std::invalid_argument("Lines are parallel");
-  Vector2d crossing{(b2 * c1 - b1 * c2) / determinant, (a1 * c2 - a2 * c1) / determinant};
-  if (std::abs(start.Altitude) > HAS_ALTITUDE || std::abs(end.Altitude) > HAS_ALTITUDE)
-    crossing.Altitude = Mathd::Lerp(start.Altitude, end.Altitude, Vector2d::InverseLerp(start, end, crossing));
-  return crossing;
+  Vector2d intersection{(b2 * c1 - b1 * c2) / determinant, (a1 * c2 - a2 * c1) / determinant};
+  if (std::abs(start.Altitude) > MIN_ALTITUDE || std::abs(end.Altitude) > MIN_ALTITUDE)
+    intersection.Altitude = Mathd::Lerp(start.Altitude, end.Altitude, Vector2d::InverseLerp(start, end, intersection));
+  return intersection;
 }
 
 bool IsOnOutline(const Polygon& polygon, const Vector2d& point) {
@@ -95,22 +97,23 @@ bool IsOnOutline(const Polygon& polygon, const Vector2d& point) {
   return false;
 }
 
-// Without vertices that repeat the one before, such as the last one of a ring that is written closed.
-Polygon WithoutRepeats(const Polygon& polygon) {
-  Polygon distinct;
+// Removes vertices that are equal to the one before, and the repeated first vertex at the end of a closed ring.
+Polygon RemoveRepeatedVertices(const Polygon& polygon) {
+  Polygon kept;
   for (const Vector2d& vertex : polygon)
-    if (distinct.empty() || !distinct.back().Equals(vertex)) distinct.push_back(vertex);
-  while (distinct.size() > 1 && distinct.front().Equals(distinct.back())) distinct.pop_back();
-  return distinct;
+    if (kept.empty() || !kept.back().Equals(vertex)) kept.push_back(vertex);
+  while (kept.size() > 1 && kept.front().Equals(kept.back())) kept.pop_back();
+  return kept;
 }
 
 GeoBoundingBox::Coordinates ToCoordinates(const Polygon& polygon) {
   GeoBoundingBox::Coordinates coordinates;
-  for (const Vector2d& point : polygon) coordinates.push_back(BoxPlane::Back(point));
+  for (const Vector2d& point : polygon) coordinates.push_back(BoxPlane::FromPlane(point));
   return coordinates;
 }
 
-// Measured from the first vertex: in whole degrees a small polygon would drown in rounding.
+// Positive if the polygon is anticlockwise. Uses coordinates relative to the first vertex: with absolute ones, rounding
+// errors could be larger than a small polygon.
 double SignedArea(const Polygon& polygon) {
   double doubled = 0;
   for (std::size_t i = 0; i < polygon.size(); ++i) {
@@ -121,7 +124,8 @@ double SignedArea(const Polygon& polygon) {
   return doubled / 2;
 }
 
-// Finds what was added at a place, or so near that the two count as equal: the first of several.
+// Finds a value by its point. Points that are equal by Vector2d::Equals() count as the same: then the first value is
+// found.
 template <class Value>
 class PointIndex {
  public:
@@ -129,10 +133,10 @@ class PointIndex {
     _cells[{CellOf(point.x), CellOf(point.y)}].push_back({point, value, _count++});
   }
   const Value* Find(const Vector2d& point) const {
-    constexpr double NEAR = Vector2d::kEpsilon;
+    constexpr double TOLERANCE = Vector2d::kEpsilon;
     const Entry* first = nullptr;
-    for (auto x = CellOf(point.x - NEAR); x <= CellOf(point.x + NEAR); ++x)
-      for (auto y = CellOf(point.y - NEAR); y <= CellOf(point.y + NEAR); ++y)
+    for (auto x = CellOf(point.x - TOLERANCE); x <= CellOf(point.x + TOLERANCE); ++x)
+      for (auto y = CellOf(point.y - TOLERANCE); y <= CellOf(point.y + TOLERANCE); ++y)
         if (const auto cell = _cells.find({x, y}); cell != _cells.end())
           for (const Entry& entry : cell->second)
             if (entry.Point.Equals(point) && (!first || entry.Order < first->Order)) first = &entry;
@@ -159,25 +163,25 @@ class PointIndex {
   std::size_t _count = 0;
 };
 
-// Cuts two clockwise polygons against each other by walking along both outlines and changing over at each crossing.
-class OutlineWalk {
+// Intersects two clockwise polygons. Follows their outlines, and changes to the other outline at each intersection.
+class PolygonClipper {
  public:
-  OutlineWalk(const Polygon& clip, const Polygon& subject) : _clip(clip), _subject(subject) {
+  PolygonClipper(const Polygon& clip, const Polygon& subject) : _clip(clip), _subject(subject) {
     const auto edges = EdgesOf(clip);
     for (std::size_t i = 0; i < subject.size(); ++i)
-      for (const Edge& edge : edges) FindCrossing(subject, i, edge);
-    AddCrossingsToClip(edges);
+      for (const Edge& edge : edges) FindIntersection(subject, i, edge);
+    AddIntersectionsToClip(edges);
   }
 
-  bool HasCrossings() const { return !_crossings.empty(); }
+  bool HasIntersections() const { return !_intersections.empty(); }
 
-  // Nothing when touching corners leave no way around.
-  std::optional<std::vector<Polygon>> Parts() {
+  // Returns std::nullopt if the outlines touch at a corner, so that no way round can be found.
+  std::optional<std::vector<Polygon>> ClippedParts() {
     if (_isDegenerate) return {};
     std::vector<Polygon> parts;
-    for (Crossing& crossing : _crossings)
-      if (crossing.IsEntering) {
-        auto part = Walk(crossing);
+    for (Intersection& intersection : _intersections)
+      if (intersection.IsEntering) {
+        auto part = FollowOutlines(intersection);
         if (!part) return {};
         parts.push_back(std::move(*part));
       }
@@ -186,60 +190,62 @@ class OutlineWalk {
 
  private:
   using Nodes = std::list<Vector2d>;
-  // Its nodes are found by their places: outlines may cross a side thousands of times.
+  // The vertices of a polygon. The index makes it fast to find one, as outlines may intersect a side thousands of
+  // times.
   struct Ring {
     explicit Ring(const Polygon& polygon) {
       for (const Vector2d& vertex : polygon) Insert(Points.end(), vertex);
     }
     Nodes::iterator Find(const Vector2d& point) {
-      const Nodes::iterator* found = Places.Find(point);
+      const Nodes::iterator* found = Index.Find(point);
       return found ? *found : Points.end();
     }
-    void Insert(Nodes::iterator before, const Vector2d& point) { Places.Add(point, Points.insert(before, point)); }
+    void Insert(Nodes::iterator before, const Vector2d& point) { Index.Add(point, Points.insert(before, point)); }
 
     Nodes Points;
-    PointIndex<Nodes::iterator> Places;
+    PointIndex<Nodes::iterator> Index;
   };
-  struct Crossing {
+  struct Intersection {
     Vector2d Point;
     bool IsEntering;
-    Vector2d SideStart;
+    Vector2d ClipEdgeStart;
   };
 
-  void FindCrossing(const Polygon& subject, std::size_t index, const Edge& edge) {
+  void FindIntersection(const Polygon& subject, std::size_t index, const Edge& edge) {
     const Vector2d& point = subject[index];
     const Vector2d next = NextOrFirst(subject, index);
     if (const auto isOutside = IsLeftOf(edge, point)) {
       const auto isNextOutside = IsLeftOf(edge, next);
-      if (!isNextOutside || isNextOutside == isOutside || !DoSegmentsMeet(point, next, edge.From, edge.To)) return;
-      const Vector2d crossing = CrossingWithEdge(edge, point, next);
-      if (_subject.Find(crossing) != _subject.Points.end()) _isDegenerate = true;  // a vertex all but on the side
-      InsertBehind(point, crossing);
-      Record(edge, crossing, *isOutside);
+      if (!isNextOutside || isNextOutside == isOutside || !DoSegmentsIntersect(point, next, edge.From, edge.To)) return;
+      const Vector2d intersection = IntersectionWithEdge(edge, point, next);
+      if (_subject.Find(intersection) != _subject.Points.end()) _isDegenerate = true;  // vertex almost on the side
+      InsertAfter(point, intersection);
+      AddIntersection(edge, intersection, *isOutside);
     } else if (IsOnOutline({edge.From, edge.To}, point)) {
       const auto wasOutside = IsLeftOf(edge, PreviousOrLast(subject, index));
       if (!wasOutside) return;
       std::optional<bool> willBeOutside;
       for (std::size_t step = 1; step < subject.size() && !willBeOutside; ++step)
         willBeOutside = IsLeftOf(edge, subject[(index + step) % subject.size()]);
-      if (willBeOutside && willBeOutside != wasOutside) Record(edge, point, *wasOutside);
+      if (willBeOutside && willBeOutside != wasOutside) AddIntersection(edge, point, *wasOutside);
     }
   }
 
-  void Record(const Edge& edge, const Vector2d& crossing, bool isEntering) {
-    if (Find(crossing) || crossing.Equals(edge.From) || crossing.Equals(edge.To)) _isDegenerate = true;  // at a corner
-    if (Find(crossing)) return;
-    _crossingPlaces.Add(crossing, _crossings.size());
-    _crossings.push_back({crossing, isEntering, edge.From});
+  void AddIntersection(const Edge& edge, const Vector2d& intersection, bool isEntering) {
+    if (Find(intersection) || intersection.Equals(edge.From) || intersection.Equals(edge.To))
+      _isDegenerate = true;  // at a corner, or found twice
+    if (Find(intersection)) return;
+    _intersectionIndex.Add(intersection, _intersections.size());
+    _intersections.push_back({intersection, isEntering, edge.From});
   }
 
-  Crossing* Find(const Vector2d& point) {
-    const std::size_t* found = _crossingPlaces.Find(point);
-    return found ? &_crossings[*found] : nullptr;
+  Intersection* Find(const Vector2d& point) {
+    const std::size_t* found = _intersectionIndex.Find(point);
+    return found ? &_intersections[*found] : nullptr;
   }
 
-  // Into the subject behind the start point, before the first node that is farther from it.
-  void InsertBehind(const Vector2d& start, const Vector2d& point) {
+  // Inserts the point into the subject after the start point, sorted by distance from it.
+  void InsertAfter(const Vector2d& start, const Vector2d& point) {
     const auto first = _subject.Find(start);
     if (first == _subject.Points.end()) return;
     const double distance = Vector2d::Distance(start, point);
@@ -248,32 +254,32 @@ class OutlineWalk {
     _subject.Insert(node, point);
   }
 
-  // Each side's crossings in the order in which they lie on it.
-  void AddCrossingsToClip(const std::vector<Edge>& edges) {
+  // Inserts the intersections on each side, sorted by their distance from its start.
+  void AddIntersectionsToClip(const std::vector<Edge>& edges) {
     for (const Edge& edge : edges) {
       std::vector<std::pair<double, Vector2d>> onSide;
-      for (const Crossing& crossing : _crossings)
-        if (crossing.SideStart.Equals(edge.From))
-          onSide.emplace_back(Vector2d::Distance(edge.From, crossing.Point), crossing.Point);
+      for (const Intersection& intersection : _intersections)
+        if (intersection.ClipEdgeStart.Equals(edge.From))
+          onSide.emplace_back(Vector2d::Distance(edge.From, intersection.Point), intersection.Point);
       std::stable_sort(onSide.begin(), onSide.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
-      const auto behind = std::next(_clip.Find(edge.From));
-      for (const auto& [distance, point] : onSide) _clip.Insert(behind, point);
+      const auto nextCorner = std::next(_clip.Find(edge.From));
+      for (const auto& [distance, point] : onSide) _clip.Insert(nextCorner, point);
     }
   }
 
-  std::optional<Polygon> Walk(Crossing& start) {
-    constexpr std::size_t LAPS = 4;
+  std::optional<Polygon> FollowOutlines(Intersection& start) {
+    constexpr std::size_t MAX_LAPS = 4;
     Ring* ring = &_subject;
     auto node = ring->Find(start.Point);
     Polygon polygon;
-    for (std::size_t steps = LAPS * (_subject.Points.size() + _clip.Points.size()); steps > 0; --steps) {
+    for (std::size_t steps = MAX_LAPS * (_subject.Points.size() + _clip.Points.size()); steps > 0; --steps) {
       polygon.push_back(*node);
       if (++node == ring->Points.end()) node = ring->Points.begin();
-      if (Crossing* crossing = Find(*node)) {
-        crossing->IsEntering = false;
-        if (crossing == &start) return polygon;
+      if (Intersection* intersection = Find(*node)) {
+        intersection->IsEntering = false;
+        if (intersection == &start) return polygon;
         ring = ring == &_subject ? &_clip : &_subject;
-        node = ring->Find(crossing->Point);
+        node = ring->Find(intersection->Point);
         if (node == ring->Points.end()) return {};
       }
     }
@@ -282,13 +288,14 @@ class OutlineWalk {
 
   Ring _clip;
   Ring _subject;
-  std::vector<Crossing> _crossings;
-  PointIndex<std::size_t> _crossingPlaces;
+  std::vector<Intersection> _intersections;
+  PointIndex<std::size_t> _intersectionIndex;
   bool _isDegenerate = false;
 };
 
-// Cuts side by side. It never fails, but joins separate parts along the box's sides.
-Polygon CutBySides(const Polygon& clip, Polygon polygon) {
+// Clips the polygon by one side after the other. This always works, but separate parts stay connected along the box's
+// sides.
+Polygon ClipBySides(const Polygon& clip, Polygon polygon) {
   for (const Edge& edge : EdgesOf(clip)) {
     Polygon inside;
     for (std::size_t i = 0; i < polygon.size(); ++i) {
@@ -296,19 +303,20 @@ Polygon CutBySides(const Polygon& clip, Polygon polygon) {
       const Vector2d next = NextOrFirst(polygon, i);
       const bool isOutside = IsLeftOf(edge, point).value_or(false);
       if (!isOutside) inside.push_back(point);
-      if (isOutside != IsLeftOf(edge, next).value_or(false)) inside.push_back(CrossingWithEdge(edge, point, next));
+      if (isOutside != IsLeftOf(edge, next).value_or(false)) inside.push_back(IntersectionWithEdge(edge, point, next));
     }
-    polygon = WithoutRepeats(inside);
+    polygon = RemoveRepeatedVertices(inside);
   }
   return polygon;
 }
 
-// An outline that crosses or touches itself, as one round a hole does, may lead the walk astray and out of the box.
-bool DoAddUp(const std::vector<Polygon>& parts, const Polygon& cut, const Polygon& clip) {
-  constexpr double TOLERANCE = 1e-6;  // of the box
-  double missing = std::abs(SignedArea(cut));
-  for (const Polygon& part : parts) missing -= std::abs(SignedArea(part));
-  return std::abs(missing) <= TOLERANCE * std::abs(SignedArea(clip));
+// Checks the result of PolygonClipper by its area. It may be wrong if an outline intersects or touches itself, as one
+// round a hole does.
+bool HaveSameArea(const std::vector<Polygon>& parts, const Polygon& clipped, const Polygon& clip) {
+  constexpr double TOLERANCE = 1e-6;  // ratio of the box's area
+  double difference = std::abs(SignedArea(clipped));
+  for (const Polygon& part : parts) difference -= std::abs(SignedArea(part));
+  return std::abs(difference) <= TOLERANCE * std::abs(SignedArea(clip));
 }
 
 }  // namespace
@@ -316,7 +324,7 @@ bool DoAddUp(const std::vector<Polygon>& parts, const Polygon& cut, const Polygo
 GeoBoundingBox::GeoBoundingBox(const GeoCoordinate& southWest, const GeoCoordinate& northEast)
     : _southWest(southWest), _northEast(northEast) {
   const auto text = [](double degrees) {
-    const std::string coordinate = ToText(GeoCoordinate(0, degrees));  // "0,degrees,0"
+    const std::string coordinate = ToText(GeoCoordinate(0, degrees));  // "0,degrees,0": keeps the degrees
     return coordinate.substr(2, coordinate.size() - 4);
   };
   if (southWest.Latitude > northEast.Latitude)
@@ -337,37 +345,39 @@ bool GeoBoundingBox::Contains(const GeoCoordinate& point) const {
 std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const Coordinates& points) const {
   const BoxPlane plane(*this);
   const auto edges = EdgesOf(plane.Corners());
-  const auto crossings = [&](const Vector2d& start, const Vector2d& end) {
+  const auto intersections = [&](const Vector2d& start, const Vector2d& end) {
     std::vector<Vector2d> found;
     for (const Edge& edge : edges)
-      if (DoSegmentsMeet(start, end, edge.From, edge.To)) found.push_back(CrossingWithEdge(edge, start, end));
+      if (DoSegmentsIntersect(start, end, edge.From, edge.To)) found.push_back(IntersectionWithEdge(edge, start, end));
     return found;
   };
-  // A vertex may lie on one side while the line leaves through the opposite one: the farthest crossing counts.
-  const auto borderPoint = [&](const Vector2d& inside, const Vector2d& outside) {
+  // The inner point may be on one side, and the line may leave through the opposite one. So the farthest intersection
+  // is the right one.
+  const auto pointOnSide = [&](const Vector2d& inside, const Vector2d& outside) {
     Vector2d farthest = inside;
-    for (const Vector2d& crossing : crossings(inside, outside))
-      if (Vector2d::Distance(inside, crossing) > Vector2d::Distance(inside, farthest)) farthest = crossing;
-    return BoxPlane::Back(farthest);
+    for (const Vector2d& intersection : intersections(inside, outside))
+      if (Vector2d::Distance(inside, intersection) > Vector2d::Distance(inside, farthest)) farthest = intersection;
+    return BoxPlane::FromPlane(farthest);
   };
 
   std::vector<Coordinates> pieces;
   bool wasInside = false;
   for (std::size_t i = 0; i < points.size(); ++i) {
     const bool isInside = Contains(points[i]);
-    const Vector2d point = plane.From(points[i]);
-    const Vector2d previous = i > 0 ? plane.From(points[i - 1]) : point;
+    const Vector2d point = plane.ToPlane(points[i]);
+    const Vector2d previous = i > 0 ? plane.ToPlane(points[i - 1]) : point;
     if (wasInside) {
-      pieces.back().push_back(isInside ? points[i] : borderPoint(previous, point));
+      pieces.back().push_back(isInside ? points[i] : pointOnSide(previous, point));
     } else if (isInside) {
       pieces.emplace_back();
-      if (i > 0) pieces.back().push_back(borderPoint(point, previous));
+      if (i > 0) pieces.back().push_back(pointOnSide(point, previous));
       pieces.back().push_back(points[i]);
     } else if (i > 0) {
-      // At a corner it meets two sides at once. The piece runs as the line does, which may stand for a pipe's flow.
-      const auto through = crossings(previous, point);
-      const auto fromStart = [&](const Vector2d& crossing) { return Vector2d::Distance(previous, crossing); };
-      const auto [first, last] = std::ranges::minmax_element(through, {}, fromStart);
+      // Through a corner, the line has two equal intersections, which are no piece. A piece keeps the direction of the
+      // line, as it may be the direction of flow.
+      const auto found = intersections(previous, point);
+      const auto fromStart = [&](const Vector2d& intersection) { return Vector2d::Distance(previous, intersection); };
+      const auto [first, last] = std::ranges::minmax_element(found, {}, fromStart);
       if (first != last && !first->Equals(*last)) pieces.push_back(ToCoordinates({*first, *last}));
     }
     wasInside = isInside;
@@ -376,36 +386,36 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const C
 }
 
 std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(const Coordinates& polygon) const {
-  constexpr std::size_t SMALLEST_POLYGON = 3;
-  if (polygon.size() < SMALLEST_POLYGON) throw std::invalid_argument("Polygon must have at least 3 points");
+  constexpr std::size_t MIN_VERTICES = 3;
+  if (polygon.size() < MIN_VERTICES) throw std::invalid_argument("Polygon must have at least 3 points");
 
   const BoxPlane plane(*this);
   const Polygon clip = plane.Corners();
   Polygon subject;
-  for (const GeoCoordinate& vertex : polygon) subject.push_back(plane.From(vertex));
+  for (const GeoCoordinate& vertex : polygon) subject.push_back(plane.ToPlane(vertex));
   const auto isSame = [](const Vector2d& a, const Vector2d& b) { return a.Equals(b); };
   if (std::equal(subject.begin(), subject.end(), clip.begin(), clip.end(), isSame)) return {polygon};
 
-  subject = WithoutRepeats(subject);
-  // Both outlines must run clockwise to be walked together.
+  subject = RemoveRepeatedVertices(subject);
+  // PolygonClipper needs clockwise polygons.
   if (SignedArea(subject) > 0) std::reverse(subject.begin(), subject.end());
 
-  OutlineWalk walk(clip, subject);
-  if (!walk.HasCrossings()) {
-    const auto inner =
+  PolygonClipper clipper(clip, subject);
+  if (!clipper.HasIntersections()) {
+    const auto vertexOffOutline =
         std::find_if(subject.begin(), subject.end(), [&](const auto& v) { return !IsOnOutline(clip, v); });
-    if (inner == subject.end() || IsPointInPolygon(clip, *inner)) return {polygon};
-    // Of the box's own points its centre is the safest: the outline may pass a hair from a corner.
+    if (vertexOffOutline == subject.end() || IsPointInPolygon(clip, *vertexOffOutline)) return {polygon};
+    // Tests the box's centre, as a corner may be too close to the outline.
     if (IsPointInPolygon(subject, (clip[0] + clip[2]) / 2)) return {ToCoordinates(clip)};
     return {};
   }
 
-  const Polygon cut = CutBySides(clip, subject);
+  const Polygon clipped = ClipBySides(clip, subject);
   std::vector<Coordinates> segments;
-  if (const auto parts = walk.Parts(); parts && DoAddUp(*parts, cut, clip)) {
+  if (const auto parts = clipper.ClippedParts(); parts && HaveSameArea(*parts, clipped, clip)) {
     for (const Polygon& part : *parts) segments.push_back(ToCoordinates(part));
-  } else if (cut.size() >= SMALLEST_POLYGON) {
-    segments.push_back(ToCoordinates(cut));
+  } else if (clipped.size() >= MIN_VERTICES) {
+    segments.push_back(ToCoordinates(clipped));
   }
   return segments;
 }
@@ -414,13 +424,14 @@ GeoBoundingBox GeoBoundingBox::BBoxFromCoordinate(const GeoCoordinate& coordinat
   const double latitude = GpsUtils::ConvertToRadians(coordinate.Latitude);
   const double longitude = GpsUtils::ConvertToRadians(coordinate.Longitude);
   const double earthRadius = WGS84EarthRadius(latitude);
-  const double latitudes = radiusMetres / earthRadius;
-  const double longitudes = radiusMetres / (earthRadius * std::cos(latitude));
+  const double latitudeRadius = radiusMetres / earthRadius;
+  const double longitudeRadius = radiusMetres / (earthRadius * std::cos(latitude));
   const auto corner = [](double latitudeRadians, double longitudeRadians) {
-    constexpr double DEGREES = HALF_TURN / std::numbers::pi;
-    return BoxPlane::Back({longitudeRadians * DEGREES, latitudeRadians * DEGREES}).IgnoreAltitude();
+    constexpr double DEGREES = HALF_CIRCLE / std::numbers::pi;
+    return BoxPlane::FromPlane({longitudeRadians * DEGREES, latitudeRadians * DEGREES}).IgnoreAltitude();
   };
-  return {corner(latitude - latitudes, longitude - longitudes), corner(latitude + latitudes, longitude + longitudes)};
+  return {corner(latitude - latitudeRadius, longitude - longitudeRadius),
+          corner(latitude + latitudeRadius, longitude + longitudeRadius)};
 }
 
 double GeoBoundingBox::WGS84EarthRadius(double latitudeRadians) {

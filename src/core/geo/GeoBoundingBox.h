@@ -1,4 +1,4 @@
-// A box of latitudes and longitudes that can cut lines and polygons to itself.
+// A box of latitudes and longitudes, which can clip lines and polygons.
 #pragma once
 
 #include <optional>
@@ -13,11 +13,11 @@ class GeoBoundingBox {
  public:
   using Coordinates = std::vector<GeoCoordinate>;
 
-  // A box from a positive to a negative longitude crosses the antimeridian. Corners in the wrong order are an
-  // std::invalid_argument.
+  // A box from a positive to a negative longitude crosses the antimeridian. Throws std::invalid_argument if the corners
+  // are in the wrong order.
   GeoBoundingBox(const GeoCoordinate& southWest, const GeoCoordinate& northEast);
 
-  // Reaches radius metres from the coordinate to each side.
+  // Returns a box whose sides are radiusMetres away from the coordinate.
   static GeoBoundingBox BBoxFromCoordinate(const GeoCoordinate& coordinate, double radiusMetres);
   static double WGS84EarthRadius(double latitudeRadians);  // metres
 
@@ -26,11 +26,12 @@ class GeoBoundingBox {
   const GeoCoordinate& Min() const { return _southWest; }
   const GeoCoordinate& Max() const { return _northEast; }
   bool DoesIntersectAntimeridian() const { return _southWest.Longitude > 0 && _northEast.Longitude < 0; }
-  bool Contains(const GeoCoordinate& point) const;  // the sides included
+  bool Contains(const GeoCoordinate& point) const;  // also true on the sides
 
-  // The parts of a line inside the box. Where it was cut, altitudes are interpolated.
+  // Returns the parts of a line inside the box. Where the line was cut, the altitude is interpolated.
   std::vector<Coordinates> GetLineSegments(const Coordinates& points) const;
-  // The parts of a polygon inside the box, without a repeated closing vertex. At least 3 vertices.
+  // Returns the parts of a polygon inside the box. Clipped parts do not repeat the first vertex at the end. Throws
+  // std::invalid_argument for fewer than 3 vertices.
   std::vector<Coordinates> GetPolygonSegments(const Coordinates& polygon) const;
 
  private:
@@ -38,7 +39,7 @@ class GeoBoundingBox {
   GeoCoordinate _northEast;
 };
 
-// Even-odd rule in the plane.
+// True if the point is inside the polygon by the even-odd rule.
 bool IsPointInPolygon(const std::vector<Vector2d>& polygon, const Vector2d& point);
 
 }  // namespace plom

@@ -15,13 +15,13 @@ std::string GeneralForm(double value) {
   return {text, end};
 }
 
-GeoCoordinate Wrapped(double latitude, double longitude, std::optional<double> altitude) {
-  constexpr double HALF_TURN = 180;
+GeoCoordinate WrapCoordinate(double latitude, double longitude, std::optional<double> altitude) {
+  constexpr double HALF_CIRCLE = 180;
   if (latitude > GeoCoordinate::MAX_LATITUDE)
-    latitude = HALF_TURN - latitude;
+    latitude = HALF_CIRCLE - latitude;
   else if (latitude < GeoCoordinate::MIN_LATITUDE)
-    latitude = -HALF_TURN - latitude;
-  if (std::abs(longitude) > GeoCoordinate::MAX_LONGITUDE) longitude = std::remainder(longitude, 2 * HALF_TURN);
+    latitude = -HALF_CIRCLE - latitude;
+  if (std::abs(longitude) > GeoCoordinate::MAX_LONGITUDE) longitude = std::remainder(longitude, 2 * HALF_CIRCLE);
   return {latitude, longitude, altitude};
 }
 
@@ -49,18 +49,18 @@ double GeoCoordinate::Distance(const GeoCoordinate& from, const GeoCoordinate& t
 }
 
 GeoCoordinate operator+(const GeoCoordinate& left, const GeoCoordinate& right) {
-  return Wrapped(left.Latitude + right.Latitude, left.Longitude + right.Longitude,
-                 left.HasAltitude ? std::optional(left.Altitude + right.Altitude) : std::nullopt);
+  return WrapCoordinate(left.Latitude + right.Latitude, left.Longitude + right.Longitude,
+                        left.HasAltitude ? std::optional(left.Altitude + right.Altitude) : std::nullopt);
 }
 
 GeoCoordinate operator-(const GeoCoordinate& left, const GeoCoordinate& right) {
-  return Wrapped(left.Latitude - right.Latitude, left.Longitude - right.Longitude,
-                 left.HasAltitude ? std::optional(left.Altitude - right.Altitude) : std::nullopt);
+  return WrapCoordinate(left.Latitude - right.Latitude, left.Longitude - right.Longitude,
+                        left.HasAltitude ? std::optional(left.Altitude - right.Altitude) : std::nullopt);
 }
 
-GeoCoordinate GeoCoordinateLerp(const GeoCoordinate& from, const GeoCoordinate& to, float share) {
-  return {Mathd::Lerp(from.Latitude, to.Latitude, share), Mathd::Lerp(from.Longitude, to.Longitude, share),
-          Mathd::Lerp(from.Altitude, to.Altitude, share)};
+GeoCoordinate GeoCoordinateLerp(const GeoCoordinate& from, const GeoCoordinate& to, float ratio) {
+  return {Mathd::Lerp(from.Latitude, to.Latitude, ratio), Mathd::Lerp(from.Longitude, to.Longitude, ratio),
+          Mathd::Lerp(from.Altitude, to.Altitude, ratio)};
 }
 
 std::string ToText(const GeoCoordinate& coordinate) {

@@ -1,4 +1,5 @@
-// A place on the Earth: WGS84 degrees with an optional altitude in metres, whose reference is the caller's business.
+// A position on the Earth in WGS84 degrees, with an optional altitude in metres. The caller decides what the altitude
+// refers to.
 #pragma once
 
 #include <optional>
@@ -17,16 +18,16 @@ struct GeoCoordinate {
 
   double Latitude = 0;
   double Longitude = 0;
-  double Altitude = 0;  // 0 when absent
+  double Altitude = 0;  // 0 if HasAltitude is false
   bool HasAltitude = false;
 
   GeoCoordinate() = default;
-  // std::out_of_range beyond ±90° and ±180°.
+  // Throws std::out_of_range for latitudes beyond ±90° and longitudes beyond ±180°.
   GeoCoordinate(double latitude, double longitude, std::optional<double> altitude = {});
 
   GeoCoordinate IgnoreAltitude() const { return {Latitude, Longitude}; }
 
-  // Each of the three within the precision; an absent altitude counts as 0.
+  // True if latitude, longitude and altitude each differ by less than the precision. A missing altitude counts as 0.
   bool EqualsWithPrecision(const GeoCoordinate& other, double precision) const;
   bool Equals(const GeoCoordinate& other, double metres) const;
   bool operator==(const GeoCoordinate& other) const { return EqualsWithPrecision(other, DEFAULT_PRECISION); }
@@ -35,12 +36,13 @@ struct GeoCoordinate {
   static double Distance(const GeoCoordinate& from, const GeoCoordinate& to);
 };
 
-// Latitudes fold at the poles, longitudes wrap; the altitude is there when the left one has it.
+// Adds or subtracts each of the three values. Latitudes are reflected at the poles, longitudes wrap round at ±180°. The
+// result has an altitude if the left one has one.
 GeoCoordinate operator+(const GeoCoordinate& left, const GeoCoordinate& right);
 GeoCoordinate operator-(const GeoCoordinate& left, const GeoCoordinate& right);
 
-// Every part at that share of the way, 0 to 1; the result always has an altitude.
-GeoCoordinate GeoCoordinateLerp(const GeoCoordinate& from, const GeoCoordinate& to, float share);
+// Interpolates latitude, longitude and altitude. The ratio is 0 at from and 1 at to. The result always has an altitude.
+GeoCoordinate GeoCoordinateLerp(const GeoCoordinate& from, const GeoCoordinate& to, float ratio);
 
 std::string ToText(const GeoCoordinate& coordinate);  // "latitude,longitude,altitude"
 

@@ -1,4 +1,4 @@
-// WGS84 geodesy: degrees and metres in, degrees and metres out, all in double precision.
+// Conversions between WGS84 degrees and metres, in double precision.
 #pragma once
 
 #include <optional>
@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// Earth-centred, Earth-fixed metres.
+// Earth-centred, Earth-fixed coordinates in metres.
 struct Ecef {
   double X = 0, Y = 0, Z = 0;
 };
@@ -19,6 +19,7 @@ struct Enu {
   double East = 0, North = 0, Up = 0;
 };
 
+// Degrees, and metres above the ellipsoid.
 struct Geodetic {
   double Latitude = 0, Longitude = 0, Height = 0;
 };
@@ -40,17 +41,18 @@ struct GpsUtils {
   static Geodetic EcefToGeodetic(const Ecef& point);
   static Geodetic EnuToGeodetic(const Enu& offset, double latitude0, double longitude0, double height0);
 
-  // Great-circle distance in metres, exact for millimetres, too.
+  // Great-circle distance in metres. It is exact even for a few millimetres.
   static double GetDistance(const GeoCoordinate& from, const GeoCoordinate& to) {
     return GeoCoordinate::Distance(from, to);
   }
   static double GetDistance(double latitude1, double longitude1, double latitude2, double longitude2);
 
-  // Where a place lies in a scene that is flat about the origin: things above each other on the Earth stand so there,
-  // too. The Earth itself falls away below the scene's plane, and every height with it.
+  // Returns the position in a scene with this origin, in metres. East and north do not depend on the altitude, so that
+  // points above each other are above each other in the scene, too. The curvature of the Earth is subtracted from the
+  // height.
   static Enu GeodeticToScene(const GeoCoordinate& place, const GeoCoordinate& origin);
 
-  // An offset in degrees, not a position, for one in metres near the given latitude.
+  // Converts an offset in metres to an offset in degrees, near this latitude.
   static GeoCoordinate ConvertMetersToGeodetic(double northMetres, double eastMetres, double upMetres,
                                                double placeLatitude);
 
@@ -58,7 +60,7 @@ struct GpsUtils {
   static double ConvertToDegrees(double radians) { return radians * RADIANS_TO_DEGREES; }
 };
 
-// Turns many coordinates into offsets about one reference point.
+// Converts coordinates to metres from one reference point, and back. Faster than GpsUtils for many coordinates.
 class EnuFrame {
  public:
   EnuFrame(double latitude0, double longitude0, double height0);
@@ -72,12 +74,12 @@ class EnuFrame {
 };
 
 struct GeoUtils {
-  // Haversine distance in metres, for short stretches.
+  // Haversine distance in metres. Only for short distances.
   static double GetDistanceBetweenTwoCoordinates(double latitude1, double longitude1, double latitude2,
                                                  double longitude2);
 
-  // How far the Earth's surface falls below the horizontal plane of the origin at a point that far away, in metres.
-  // Nothing beyond one Earth radius. The points are scene positions seen from above: x and z.
+  // How far the Earth's surface is below the horizontal plane of the origin, at a point at some distance, in metres.
+  // Returns std::nullopt beyond one Earth radius. The points are x and z of scene positions.
   static std::optional<float> CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(const glm::vec2& point,
                                                                                   const glm::vec2& origin);
   static std::optional<float> CurvatureDrop(double horizontalMetres);

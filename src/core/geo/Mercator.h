@@ -1,4 +1,5 @@
-// Web-Mercator planes: one anchored at a tile and scaled to the scene, one in pixels around a centre.
+// Web-Mercator projections: MercatorCalculator gives scene units relative to a map tile, MercatorProjection gives the
+// pixels of an image.
 #pragma once
 
 #include <glm/glm.hpp>
@@ -13,19 +14,21 @@ inline constexpr double EARTH_SHIFT = 20037508.342789244;  // half the circumfer
 
 class MercatorCalculator {
  public:
-  // sceneTileSize: how wide the origin tile is in scene units.
+  // sceneTileSize: width of the origin tile in scene units.
   MercatorCalculator(const TileId& origin, float sceneTileSize);
 
   double OriginTileSize() const { return _originTileSize; }  // metres
-  float TileSize() const { return _tileSize; }               // scene units for each metre
-  // Metres and scene units that a tile or a pixel (256 a tile) of another level takes at the origin's latitude.
+  float TileSize() const { return _tileSize; }               // scene units per metre
+  // Size of a tile or of a pixel at the origin's latitude. A tile has 256 x 256 pixels. The first two functions return
+  // metres, the last one returns scene units.
   double GetTileHorizontalDistance(int zoom) const;
   double GetTileOnePixelHorizontalDistance(int zoom) const;
   double GetResolutionFromZoom(int zoom) const;
 
   Vector2d GeoCoordinateToMercator(const GeoCoordinate& coordinate) const;
   GeoCoordinate MercatorToGeoCoordinates(const Vector2d& mercator) const;
-  // On the map's plane about the origin tile's centre; back from a scene position's x and z.
+  // Scene units east and north of the origin tile's centre. The second function converts back from x and z of a
+  // position.
   glm::vec2 GeoToMapCoordinates(const GeoCoordinate& coordinate) const;
   GeoCoordinate MapToGeoCoordinates(const glm::vec3& localPosition) const;
 
@@ -42,15 +45,15 @@ class MercatorProjection {
  public:
   static constexpr double DEFAULT_PROJECTION_SIZE = 256;
 
-  // An area of pixels around a centre, 2^areaScale times as large as the projection's own.
+  // An area of pixels round a centre. It is magnified by 2^areaScale relative to the projection.
   MercatorProjection(double centerLatitude, double centerLongitude, int areaWidthPx, int areaHeightPx, double areaScale,
                      double projectionWidth = DEFAULT_PROJECTION_SIZE,
                      double projectionHeight = DEFAULT_PROJECTION_SIZE);
 
-  // Pixels of the area, y down.
+  // Converts to pixels of the area, where y points down, and back.
   glm::dvec2 GetPoint(double latitude, double longitude) const;
   GeoCoordinate GetLocation(double px, double py) const;
-  // Pixels of the whole projection.
+  // Converts to pixels of the complete projection, and back.
   glm::dvec2 ProjectLocation(double latitude, double longitude) const;
   GeoCoordinate ProjectPx(double px, double py) const;
 

@@ -8,7 +8,7 @@ namespace plom {
 
 namespace {
 
-int Column(int x, int zoom) {
+int WrapColumn(int x, int zoom) {
   const int columns = 1 << zoom;
   return (x % columns + columns) % columns;
 }
@@ -17,7 +17,7 @@ int Column(int x, int zoom) {
 
 TileId::TileId(int x, int y, int zoom)
     : _zoom(zoom),
-      _x(Column(x, zoom)),
+      _x(WrapColumn(x, zoom)),
       _y(y),
       _southWest(TileYToLatitude(y + 1, zoom), TileXToLongitude(_x, zoom)),
       _northEast(TileYToLatitude(y, zoom), TileXToLongitude(_x + 1, zoom)),
@@ -51,9 +51,10 @@ bool TileId::Contains(const GeoCoordinate& point) const {
 }
 
 bool TileId::Overlaps(const GeoBoundingBox& box) const {
-  const bool beginsBefore = box.Min().Longitude <= _northEast.Longitude;
-  const bool endsBehind = box.Max().Longitude >= _southWest.Longitude;
-  return (box.DoesIntersectAntimeridian() ? beginsBefore || endsBehind : beginsBefore && endsBehind) &&
+  const bool startsWestOfEastSide = box.Min().Longitude <= _northEast.Longitude;
+  const bool endsEastOfWestSide = box.Max().Longitude >= _southWest.Longitude;
+  return (box.DoesIntersectAntimeridian() ? startsWestOfEastSide || endsEastOfWestSide
+                                          : startsWestOfEastSide && endsEastOfWestSide) &&
          box.Max().Latitude >= _southWest.Latitude && box.Min().Latitude <= _northEast.Latitude;
 }
 

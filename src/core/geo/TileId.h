@@ -1,4 +1,5 @@
-// One tile of the web-Mercator tiling of online maps: column x from the west, row y from the north, 2^zoom of each.
+// A tile of online maps in web-Mercator projection. x is the column from the west, y the row from the north. There are
+// 2^zoom columns and rows.
 #pragma once
 
 #include <compare>
@@ -12,7 +13,7 @@ namespace plom {
 class TileId {
  public:
   TileId() : TileId(0, 0, 0) {}
-  // Columns go round the Earth; beyond the rows it is an std::out_of_range.
+  // A column out of range continues round the Earth. Throws std::out_of_range for a row out of range.
   TileId(int x, int y, int zoom);
   static TileId CoordinateToTileId(const GeoCoordinate& coordinate, int zoom);
 
@@ -22,14 +23,14 @@ class TileId {
   int X() const { return _x; }
   int Y() const { return _y; }
   int Zoom() const { return _zoom; }
-  // Corners carry single-precision rounding, about 1e-5 degrees.
+  // Corners are rounded to single precision, about 1e-5 degrees.
   const GeoCoordinate& SouthWest() const { return _southWest; }
   const GeoCoordinate& NorthEast() const { return _northEast; }
   const GeoCoordinate& Center() const { return _center; }
-  double Size() const;  // metres from west to east at the centre
+  double Size() const;  // width in metres at the centre's latitude
 
   bool Contains(const GeoCoordinate& point) const;
-  bool Overlaps(const GeoBoundingBox& box) const;  // touching counts
+  bool Overlaps(const GeoBoundingBox& box) const;  // also true if they only touch
 
   bool operator==(const TileId& other) const { return _zoom == other._zoom && _x == other._x && _y == other._y; }
 

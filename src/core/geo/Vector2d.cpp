@@ -7,9 +7,9 @@ namespace {
 
 void AppendFixed(std::string& text, double value) {
   constexpr int DECIMALS = 5;
-  constexpr int LONGEST = 330;  // the largest double, written out
-  char digits[LONGEST];
-  text.append(digits, std::to_chars(digits, digits + LONGEST, value, std::chars_format::fixed, DECIMALS).ptr);
+  constexpr int MAX_LENGTH = 330;  // enough for the largest double
+  char digits[MAX_LENGTH];
+  text.append(digits, std::to_chars(digits, digits + MAX_LENGTH, value, std::chars_format::fixed, DECIMALS).ptr);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// A point in a plane, in double precision: x = longitude and y = latitude when it stands for a place on the Earth.
+// A point in a plane, in double precision. For a position on the Earth, x is the longitude and y the latitude.
 #pragma once
 
 #include <string>
@@ -12,23 +12,23 @@ struct Vector2d {
 
   double x = 0;
   double y = 0;
-  double Altitude = 0;  // carried along; arithmetic drops it
+  double Altitude = 0;  // operators set it to 0
 
   double SquaredMagnitude() const { return x * x + y * y; }
   double Magnitude() const { return std::sqrt(SquaredMagnitude()); }
 
-  // Within 1e-8 in each direction. operator== is stricter: it measures the distance.
+  // True if x and y each differ by less than 1e-8. operator== is stricter: it compares the distance.
   bool Equals(const Vector2d& other) const {
     return std::abs(x - other.x) < kEpsilon && std::abs(y - other.y) < kEpsilon;
   }
 
   static Vector2d FromGeoCoordinate(const GeoCoordinate& c) { return {c.Longitude, c.Latitude, c.Altitude}; }
-  GeoCoordinate ToGeoCoordinate() const { return {y, x, Altitude}; }  // always with an altitude
+  GeoCoordinate ToGeoCoordinate() const { return {y, x, Altitude}; }  // always has an altitude
 
   static double Dot(const Vector2d& a, const Vector2d& b) { return a.x * b.x + a.y * b.y; }
   static double Distance(const Vector2d& a, const Vector2d& b);
-  // How far along the way from one point to the other a third one lies, as a share; before the start it counts as
-  // behind it.
+  // Returns the ratio at which a point lies between from (0) and to (1), at most 1. Points before from also give a
+  // positive ratio.
   static double InverseLerp(const Vector2d& from, const Vector2d& to, const Vector2d& point);
 };
 
@@ -46,7 +46,7 @@ inline double Vector2d::InverseLerp(const Vector2d& from, const Vector2d& to, co
 
 std::string ToText(const Vector2d& vector);  // "1.23457,-2.00000"
 
-// A box in the plane.
+// A rectangle in the plane.
 struct PlaneBounds {
   Vector2d Min, Max, Size, Center;
 
@@ -57,10 +57,10 @@ struct PlaneBounds {
 
 struct Mathd {
   static double Clamp01(double value) { return value < 0 ? 0 : std::min(value, 1.0); }
-  static double Lerp(double from, double to, double share) { return from + (to - from) * Clamp01(share); }
+  static double Lerp(double from, double to, double ratio) { return from + (to - from) * Clamp01(ratio); }
 };
 
-// The element behind or before an index of a closed ring.
+// The next or previous element in a closed ring, where the first element follows the last.
 template <class List>
 auto NextOrFirst(const List& list, std::size_t index) {
   using Element = std::decay_t<decltype(list[0])>;

@@ -6,7 +6,7 @@
 
 namespace plom {
 namespace {
-float PixelsInAPoint(const RectTransform& mainCanvas) { return ScreenSize().y / mainCanvas.Size().y; }
+float PixelsPerPoint(const RectTransform& mainCanvas) { return ScreenSize().y / mainCanvas.Size().y; }
 }  // namespace
 
 void SetLeft(RectTransform& rectangle, float left) { rectangle.SetOffsetMin({left, rectangle.OffsetMin().y}); }
@@ -15,10 +15,10 @@ void SetTop(RectTransform& rectangle, float top) { rectangle.SetOffsetMax({recta
 void SetBottom(RectTransform& rectangle, float bottom) { rectangle.SetOffsetMin({rectangle.OffsetMin().x, bottom}); }
 
 float RectPointsToPixelsHeight(const RectTransform& mainCanvas, float height) {
-  return height * PixelsInAPoint(mainCanvas);
+  return height * PixelsPerPoint(mainCanvas);
 }
 float PixelsHeightToRectPoints(const RectTransform& mainCanvas, float pixels) {
-  return pixels / PixelsInAPoint(mainCanvas);
+  return pixels / PixelsPerPoint(mainCanvas);
 }
 
 void MainCameraAssigner::OnCreated() {

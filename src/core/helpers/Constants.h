@@ -1,4 +1,4 @@
-// Fixed values that several rooms share.
+// Constants that several folders share.
 #pragma once
 
 #include <string_view>
@@ -10,15 +10,15 @@ namespace plom::Constants {
 inline constexpr std::string_view PRODUCT_NAME = "Plom";
 inline constexpr std::string_view API_VERSION = "14.3";
 
-inline constexpr int DEFAULT_SCENE_RADIUS = 100;    // metres of placemarks around the user
-inline constexpr int SCENE_LANDSCAPE_RADIUS = 120;  // metres of terrain around the user
+inline constexpr int DEFAULT_SCENE_RADIUS = 100;    // metres round the user in which placemarks are shown
+inline constexpr int SCENE_LANDSCAPE_RADIUS = 120;  // metres round the user in which the terrain is shown
 
 inline constexpr std::string_view ROOT = "DynamicObjects";
 inline constexpr std::string_view SURFACE_CONTAINER = "SurfaceContainer";
 inline constexpr std::string_view WORLD_DIRECTIONS = "StaticObjects/WorldDirections";
-inline constexpr std::string_view OCCLUSION_TAG = "Occlusion";  // the cursor passes these objects by
+inline constexpr std::string_view OCCLUSION_TAG = "Occlusion";  // the cursor ignores objects with this tag
 
-inline constexpr int TOOLTIP_DELAY = 1;  // seconds, as the next two
+inline constexpr int TOOLTIP_DELAY = 1;  // seconds, like the next two
 inline constexpr float TUBE_TOOLTIP_DELAY = 0.5f;
 inline constexpr float DISPLAY_PLACEMARK_ONHOVER_DELAY = 0.5f;
 inline constexpr float TOUCHABLE_MIN_DISTANCE_HOLOLENS2 = 0.2f;     // metres
@@ -34,18 +34,18 @@ inline constexpr std::string_view INTERNET_CONNECTION_LOST_MESSAGE = "Internet c
 inline constexpr int NO_INTERNET_CONNECTION_DELAY = 1;       // seconds
 inline constexpr int WAITING_INTERNET_CONNECTION_DELAY = 1;  // seconds
 
-inline constexpr std::string_view HTTP_PREFIX = "http";  // a text that starts so is shown as a link
+inline constexpr std::string_view HTTP_PREFIX = "http";  // texts that start with it are shown as links
 inline constexpr short UNIX_TIME_MIN_LENGTH = 11;        // digits
 inline constexpr short UNIX_TIME_MAX_LENGTH = 13;
 inline constexpr int GOOGLE_STREET_VIEW_MAX_TEXTURE_SIZE = 640;  // pixels
 
 inline constexpr float USER_HEIGHT = 1.65f;          // metres
-inline constexpr float MOBILE_DEVICE_HEIGHT = 1.2f;  // metres above the ground in the user's hands
+inline constexpr float MOBILE_DEVICE_HEIGHT = 1.2f;  // metres above the ground, held in the hands
 inline constexpr std::string_view INTERNAL_DEVICE_NAME = "Internal device";
 inline constexpr std::string_view INTERNAL_DEVICE_ID = "Internal device ID";
 inline constexpr float DATA_SEND_INTERVAL_SECONDS = 0.1f;
 inline constexpr float VERTICAL_DRIFT_TOLERANCE_METERS = 0.05f;
-inline constexpr Vector3 OUT_OF_BOUNDS_POINT{999, 999, 999};  // "no such point"
+inline constexpr Vector3 OUT_OF_BOUNDS_POINT{999, 999, 999};  // means that there is no point
 
 inline constexpr std::string_view OPTIONS_FILE_NAME = "options.json";
 

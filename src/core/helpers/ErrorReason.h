@@ -1,4 +1,4 @@
-// Why a callback-style operation failed.
+// The reason why an operation has failed. Passed to its error callback.
 #pragma once
 
 #include <exception>
@@ -10,15 +10,15 @@ struct ErrorReason {
   ErrorReason() = default;
   explicit ErrorReason(std::string message, std::exception_ptr exception = nullptr)
       : ErrorMessage(std::move(message)), Exception(std::move(exception)) {}
-  explicit ErrorReason(std::exception_ptr exception);  // takes its message
+  explicit ErrorReason(std::exception_ptr exception);  // uses the message of the exception
 
-  std::string ErrorMessage;      // plain English
-  std::exception_ptr Exception;  // the underlying error, or none
+  std::string ErrorMessage;      // in English
+  std::exception_ptr Exception;  // the original exception, or null
 };
 
 inline const std::string& ToText(const ErrorReason& reason) { return reason.ErrorMessage; }
 
-// The message of an exception, without its type; "Unknown error." for what is no std::exception.
+// The message of an exception, without its type. Empty for null, and "Unknown error." if it is no std::exception.
 std::string MessageOf(const std::exception_ptr& exception);
 
 }  // namespace plom

@@ -16,7 +16,7 @@ bool ExecuteOnMainThread::ActionQueue::TryDequeue(std::function<void()>& action)
 }
 
 void ExecuteOnMainThread::OnEveryFrame() {
-  const Ref<ExecuteOnMainThread> self(this);  // an action may destroy the object: the rest is dropped with it
+  const Ref<ExecuteOnMainThread> self(this);  // an action may destroy the object, which ends the loop
   std::function<void()> action;
   while (self && RunOnMainThread->TryDequeue(action)) action();
 }

@@ -1,4 +1,5 @@
-// Runs what other threads put into its queue, on the main thread and in order, as long as its object lives.
+// Runs actions on the main thread, in order. Other threads add them to its queue. When the object is destroyed, the
+// rest is dropped.
 #pragma once
 
 #include <deque>
@@ -13,7 +14,7 @@ class ExecuteOnMainThread : public Component {
  public:
   class ActionQueue {
    public:
-    void Enqueue(std::function<void()> action);  // any thread
+    void Enqueue(std::function<void()> action);  // from any thread
     bool TryDequeue(std::function<void()>& action);
 
    private:
@@ -21,13 +22,14 @@ class ExecuteOnMainThread : public Component {
     std::deque<std::function<void()>> _actions;
   };
 
-  // Shared-owned: a thread that is late may keep it beyond the component's end.
+  // Held by std::shared_ptr, as another thread may still use it after the component has been destroyed.
   const std::shared_ptr<ActionQueue> RunOnMainThread = std::make_shared<ActionQueue>();
 
-  // Called on quit, when the focus is lost and when the application runs again after a pause.
+  // The handler is called on quit, when the application loses the focus, and when it resumes after a pause.
   void SetApplicationHandler(std::function<void()> handler) { _applicationHandler = std::move(handler); }
 
-  // Everything queued, also by the actions themselves. After one that throws, the rest wait for the next frame.
+  // Runs all queued actions, also those that the actions add. If one throws an exception, the others run in the next
+  // frame.
   void OnEveryFrame() override;
   void OnQuit() override;
   void OnFocus(bool hasFocus) override;

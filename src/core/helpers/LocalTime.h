@@ -1,10 +1,10 @@
-// Times as the phone's clock shows them.
+// Converts UTC to the phone's time zone.
 #pragma once
 
 #include "DateTime.h"
 
 namespace plom {
 
-UtcTime ToLocalTime(UtcTime time);  // to be formatted like any other
+UtcTime ToLocalTime(UtcTime time);  // only for formatting, as the result is no longer UTC
 
 }  // namespace plom

@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-constexpr float NEAREST_TO_CAMERA = 1.0f;  // metres
+constexpr float MIN_CAMERA_DISTANCE = 1.0f;  // metres
 
 }  // namespace
 
@@ -40,8 +40,8 @@ int GetChildrenCount(const SceneObject& object, bool active) {
 
 void SetYPosition(SceneObject& object, float y, bool isLocal) {
   const Vector3 position = isLocal ? object.LocalPosition() : object.Position();
-  const Vector3 moved(position.x, y, position.z);
-  isLocal ? object.SetLocalPosition(moved) : object.SetPosition(moved);
+  const Vector3 newPosition(position.x, y, position.z);
+  isLocal ? object.SetLocalPosition(newPosition) : object.SetPosition(newPosition);
 }
 
 Vector3 UpdatePositionToRotatedAxis(const SceneObject& object, const Vector3& targetPosition) {
@@ -78,6 +78,6 @@ void SpawnFacedToCamera(SceneObject& target, float distance, float horizontalOff
   LookAtCamera(target, normalizeDirection);
 }
 
-float ValidateDistance(float distance) { return std::max(distance, NEAREST_TO_CAMERA); }
+float ValidateDistance(float distance) { return std::max(distance, MIN_CAMERA_DISTANCE); }
 
 }  // namespace plom

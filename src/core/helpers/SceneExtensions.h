@@ -1,29 +1,32 @@
-// Small operations on scene objects.
+// Helper functions for scene objects.
 #pragma once
 
 #include "SceneObject.h"
 
 namespace plom {
 
-SceneObject& MainCamera();  // std::logic_error while there is none
+SceneObject& MainCamera();  // throws std::logic_error if there is none
 
-// Moves the object below the scene's root "DynamicObjects", where it keeps its world placement.
+// Makes the object a child of the scene's root "DynamicObjects". It keeps its world placement.
 SceneObject& AddToRoot(SceneObject& object);
 
-void DestroyChildren(SceneObject& parent, bool destroyImmediate = false);  // last to first
-int GetChildrenCount(const SceneObject& object, bool active = false);      // active: only those active in the scene
+void DestroyChildren(SceneObject& parent, bool destroyImmediate = false);  // starts with the last one
+int GetChildrenCount(const SceneObject& object, bool active = false);      // active: counts only active ones
 
 void SetYPosition(SceneObject& object, float y, bool isLocal);
-// The position turned by the object's local Euler angles, the one about z negated.
+// Rotates a position by the object's local Euler angles, but with the opposite z angle.
 Vector3 UpdatePositionToRotatedAxis(const SceneObject& object, const Vector3& targetPosition);
-// The first one of that name, depth first and the object itself first, or none.
+// Returns the first object with this name, or null. Searches the object itself, then everything below it, depth first.
 SceneObject* FindDeepChild(SceneObject& object, std::string_view name);
-// The world box around everything that is drawn of the object; a box of no size at the origin when nothing is.
+// Returns the box round all active renderers of the object and its children, in world coordinates. Without renderers,
+// it is an empty box at the origin.
 Bounds GetObjectBounds(const SceneObject& object);
 
-// Turned away from the main camera, so that its front is seen; normalizeDirection keeps it upright.
+// Rotates the object so that the user sees its front: its forward axis points away from the main camera. With
+// normalizeDirection, it stays vertical.
 SceneObject& LookAtCamera(SceneObject& target, bool normalizeDirection = false);
-// In front of the main camera, at least 1 m away.
+// Places the object in front of the main camera, at least 1 m away, and calls LookAtCamera(). horizontalOffset raises
+// it.
 void SpawnFacedToCamera(SceneObject& target, float distance, float horizontalOffset = 0,
                         bool normalizeDirection = false);
 float ValidateDistance(float distance);

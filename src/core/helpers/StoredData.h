@@ -1,4 +1,4 @@
-// Settings of the running scene that several components share.
+// Values of the running scene that several components share.
 #pragma once
 
 #include "Event.h"
@@ -9,13 +9,13 @@ struct StoredBooleanData {
   bool Data = false;
 };
 
-// A slider's value, kept multiplied by a factor.
+// The value of a slider, which is stored after multiplication by a factor.
 class StoredFloatData {
  public:
   explicit StoredFloatData(float factor = 1) : Factor(factor) {}
 
   Event<float> ValueChanged;  // with the stored value
-  float Factor;               // for values set from now on
+  float Factor;               // used by the next SetData()
 
   float Data() const { return _data; }
   void SetData(float value) {

@@ -6,8 +6,8 @@
 namespace plom {
 namespace {
 
-// The text with its first letter, whatever its alphabet, as the function changes it.
-std::string WithFirst(std::string_view text, std::string (*change)(std::string_view)) {
+// Applies the function to the first letter of the text, in any alphabet.
+std::string ChangeFirstLetter(std::string_view text, std::string (*change)(std::string_view)) {
   std::u32string letters = ToCodePoints(text);
   if (letters.empty()) return {};
   const std::string first = change(FromCodePoints(letters.substr(0, 1)));
@@ -17,7 +17,7 @@ std::string WithFirst(std::string_view text, std::string (*change)(std::string_v
 
 }  // namespace
 
-std::string ToLowerFirstChar(std::string_view text) { return WithFirst(text, ToLowerForUser); }
-std::string ToUpperFirstChar(std::string_view text) { return WithFirst(text, ToUpperForUser); }
+std::string ToLowerFirstChar(std::string_view text) { return ChangeFirstLetter(text, ToLowerForUser); }
+std::string ToUpperFirstChar(std::string_view text) { return ChangeFirstLetter(text, ToUpperForUser); }
 
 }  // namespace plom

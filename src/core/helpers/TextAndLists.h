@@ -1,4 +1,4 @@
-// Small operations on texts and lists.
+// Helper functions for texts and lists.
 #pragma once
 
 #include <span>
@@ -12,7 +12,8 @@ namespace plom {
 std::string ToLowerFirstChar(std::string_view text);
 std::string ToUpperFirstChar(std::string_view text);
 
-// Consecutive chunks of a list, the last one possibly shorter. They are views: the list must stay.
+// Splits a list into consecutive parts of this size. The last one may be shorter. The parts refer to the list, which
+// must exist as long as they are used.
 template <class T>
 std::vector<std::span<const T>> Batch(const std::vector<T>& source, std::size_t size) {
   if (size == 0) throw std::invalid_argument("A batch needs a size of at least 1.");

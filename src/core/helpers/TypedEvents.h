@@ -1,4 +1,4 @@
-// Events that carry one value, by the names under which widgets and managers offer them.
+// Names for the event types of widgets and managers.
 #pragma once
 
 #include "Event.h"

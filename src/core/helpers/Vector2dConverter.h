@@ -1,4 +1,4 @@
-// Writes a Vector2d as {"x": …, "y": …}. It is never read back.
+// Writes a Vector2d to JSON as {"x": …, "y": …}. Reading is not supported.
 #pragma once
 
 #include "Json.h"

@@ -1,4 +1,4 @@
-// Small operations on scene vectors. The scene's ground plane is x and z.
+// Helper functions for vectors in the scene. Its ground plane is x and z.
 #pragma once
 
 #include <limits>
@@ -16,18 +16,18 @@ inline Vector2 ToVector2(const Vector2d& v) { return {static_cast<float>(v.x), s
 inline Vector2 ToVector2Xz(const Vector3& v) { return {v.x, v.z}; }
 inline Vector4 ToVector4(const Vector3& v) { return {v, 0}; }
 
-// Seen from above, the sides included.
+// True if v is inside the box or on its sides when seen from above. The height does not matter.
 inline bool ContainsXZ(const Vector3& min, const Vector3& max, const Vector3& v) {
   return min.x <= v.x && v.x <= max.x && min.z <= v.z && v.z <= max.z;
 }
 inline bool ContainsXZ(const Bounds& bounds, const Vector3& v) { return ContainsXZ(bounds.Minimum, bounds.Maximum, v); }
 
-// The point of the stretch from start to end that is nearest to (point.x, point.y, 0).
+// Returns the point on the segment from start to end that is closest to (point.x, point.y, 0).
 Vector3 NearestPointOnFiniteLine(const Vector2& point, const Vector3& start, const Vector3& end);
 
 inline bool IsPositiveInfinity(const Vector3& v) { return v == Vector3(std::numeric_limits<float>::infinity()); }
 
-// How far away a circle of that radius spans the angle.
+// Returns the distance from which a circle with this radius is seen under this angle.
 float Cathetus(float radius, float angleDegrees);
 inline float Hypotenuse(float a, float b) { return std::hypot(a, b); }
 

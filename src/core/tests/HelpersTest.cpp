@@ -19,7 +19,7 @@
 namespace plom {
 namespace {
 
-TEST(Helpers, LengthsReadAsTheUserWantsThem) {
+TEST(Helpers, FormatsLengthsInBothUnitSystems) {
   struct Case {
     double Metres;
     MeasurementSystem System;
@@ -48,7 +48,7 @@ TEST(Helpers, LengthsReadAsTheUserWantsThem) {
   SetLanguage("en");
 }
 
-TEST(Helpers, NumbersTextsAndLists) {
+TEST(Helpers, ComparesNumbersAndSplitsLists) {
   EXPECT_TRUE(AlmostEquals(1.0001f, 1.0f, 3));
   EXPECT_FALSE(AlmostEquals(1.0001f, 1.0f, 4));
   EXPECT_TRUE(GreaterThan(1.0001f, 1.0f, 4) && LessThanOrEqualTo(1.0001f, 1.0f, 3));
@@ -65,22 +65,22 @@ TEST(Helpers, NumbersTextsAndLists) {
   EXPECT_EQ(ToJson(Vector2d{1.5, 2, 9}), R"({"x":1.5,"y":2})");
 }
 
-TEST(Helpers, CalibrationReadsWellAndComparesWithoutAccuracy) {
+TEST(Helpers, CalibrationComparisonIgnoresAccuracy) {
   const GnssDataViewModel data{{45.1234567891, -75.5, 10.456}, 0, 0.0126};
   EXPECT_EQ(ToText(data), "Lat: 45.1234568; Lng: -75.5; Alt: 10.46; Az: 0; Acc: 0.013");
   EXPECT_EQ(data, (GnssDataViewModel{data.Location, 0, 5}));
   EXPECT_NE(data, (GnssDataViewModel{data.Location, 1, 0.0126}));
   StoredFloatData percent(100);
-  float heard = 0;
-  const auto listening = percent.ValueChanged.Subscribe([&](float value) { heard = value; });
+  float received = 0;
+  const auto subscription = percent.ValueChanged.Subscribe([&](float value) { received = value; });
   percent.SetData(0.5f);
-  EXPECT_EQ(heard, 50);
+  EXPECT_EQ(received, 50);
   EXPECT_EQ(percent.DataWithoutFactor(), 0.5f);
 }
 
 class SceneHelpers : public PlomTest {};
 
-TEST_F(SceneHelpers, SymbolsAreDecodedOnce) {
+TEST_F(SceneHelpers, DecodesEachSymbolOnce) {
   const std::string red = ToBase64(EncodePng(Image(3, 2, {1, 0, 0, 1})));
   SymbolsCache cache;
   cache.AddSymbols({{"red", red}, {"empty", ""}, {"broken", "?"}, {"no image", ToBase64("text")}});
@@ -99,7 +99,7 @@ TEST_F(SceneHelpers, SymbolsAreDecodedOnce) {
   EXPECT_EQ(LoadPNG(Phone.System->Folder / "cut off.png"), nullptr);
 }
 
-TEST_F(SceneHelpers, ObjectsAreFoundMovedAndMeasured) {
+TEST_F(SceneHelpers, FindsMovesAndMeasuresObjects) {
   const Ref<SceneObject> root = FindObject("/DynamicObjects");
   const auto object = SceneObject::Create("object");
   root->SetPosition({5, 0, 0});
@@ -126,15 +126,16 @@ TEST_F(SceneHelpers, ObjectsAreFoundMovedAndMeasured) {
   EXPECT_EQ(GetChildrenCount(*tile), 0);
 }
 
-TEST_F(SceneHelpers, ObjectsFollowTheCamera) {
-  const auto eye = SceneObject::Create("eye"), sign = SceneObject::Create("sign"), below = SceneObject::Create("below");
-  eye->SetTag("MainCamera");
-  eye->Add<Camera>();
-  eye->SetPosition({0, 2, 0});
-  eye->SetEuler({30, 90, 0});
+TEST_F(SceneHelpers, PlacesObjectsRelativeToCamera) {
+  const auto camera = SceneObject::Create("eye"), sign = SceneObject::Create("sign"),
+             below = SceneObject::Create("below");
+  camera->SetTag("MainCamera");
+  camera->Add<Camera>();
+  camera->SetPosition({0, 2, 0});
+  camera->SetEuler({30, 90, 0});
   SpawnFacedToCamera(*sign, 0.1f, 0, false);
-  EXPECT_NEAR(glm::distance(sign->Position(), eye->Position()), 1, 1e-5);
-  EXPECT_TRUE(NearlyEqual(sign->Forward(), eye->Forward()));
+  EXPECT_NEAR(glm::distance(sign->Position(), camera->Position()), 1, 1e-5);
+  EXPECT_TRUE(NearlyEqual(sign->Forward(), camera->Forward()));
   sign->SetPosition({4, 2, 0});
   EXPECT_TRUE(NearlyEqual(LookAtCamera(*sign, true).Forward(), RIGHT));
   sign->Add<LinearScale>();
@@ -144,7 +145,7 @@ TEST_F(SceneHelpers, ObjectsFollowTheCamera) {
   EXPECT_EQ(below->Position(), Vector3(0, -250, 0));
 }
 
-TEST_F(SceneHelpers, RectanglesKeepTheirOtherSides) {
+TEST_F(SceneHelpers, SettingOneSideKeepsTheOthers) {
   auto& rectangle = RectOf(*SceneObject::Create("panel"));
   rectangle.Stretch(1, 2, 3, 4);
   SetLeft(rectangle, 10);

@@ -26,7 +26,7 @@ double AreaOf(const std::vector<Coordinates>& polygons) {
   return area;
 }
 
-TEST(GeoBoundingBox, KnowsItsInside) {
+TEST(GeoBoundingBox, ChecksCornersAndContainsPoints) {
   try {
     GeoBoundingBox({10, 0}, {5, 10});
     ADD_FAILURE() << "corners in the wrong order were accepted";
@@ -42,7 +42,7 @@ TEST(GeoBoundingBox, KnowsItsInside) {
   EXPECT_NEAR(GeoBoundingBox::WGS84EarthRadius(0), 6378137, 1e-6);
 }
 
-TEST(GeoBoundingBox, CutsLines) {
+TEST(GeoBoundingBox, ClipsLines) {
   struct Case {
     const char* Name;
     Coordinates Line;
@@ -65,16 +65,17 @@ TEST(GeoBoundingBox, CutsLines) {
   EXPECT_NEAR(sloping.at(0).back().Altitude, 3, 1e-9);
 }
 
-// Where longitudes begin anew, shapes are cut as they are anywhere else.
-TEST(GeoBoundingBox, CutsAcrossTheAntimeridian) {
-  const auto at = [](double meridian, double latitude, double east) {
+// Clipping at longitude 180 gives the same as at longitude 10.
+TEST(GeoBoundingBox, ClipsAcrossAntimeridian) {
+  const auto coordinateAt = [](double meridian, double latitude, double east) {
     return GeoCoordinate(latitude, std::remainder(meridian + east, 360));
   };
-  const auto cut = [&](double meridian) {
-    const auto box = GeoBoundingBox::BBoxFromCoordinate(at(meridian, 0, 0.001), 1000);
-    auto pieces = box.GetLineSegments({at(meridian, 0.001, -0.02), at(meridian, 0.001, 0.02)});
-    for (auto& ring : box.GetPolygonSegments({at(meridian, -0.005, -0.02), at(meridian, 0.005, -0.02),
-                                              at(meridian, 0.005, 0.004), at(meridian, -0.005, 0.004)}))
+  const auto clipped = [&](double meridian) {
+    const auto box = GeoBoundingBox::BBoxFromCoordinate(coordinateAt(meridian, 0, 0.001), 1000);
+    auto pieces = box.GetLineSegments({coordinateAt(meridian, 0.001, -0.02), coordinateAt(meridian, 0.001, 0.02)});
+    for (auto& ring :
+         box.GetPolygonSegments({coordinateAt(meridian, -0.005, -0.02), coordinateAt(meridian, 0.005, -0.02),
+                                 coordinateAt(meridian, 0.005, 0.004), coordinateAt(meridian, -0.005, 0.004)}))
       pieces.push_back(std::move(ring));
     std::vector<std::pair<double, double>> points;
     for (const Coordinates& piece : pieces)
@@ -82,17 +83,17 @@ TEST(GeoBoundingBox, CutsAcrossTheAntimeridian) {
         points.emplace_back(point.Latitude, std::remainder(point.Longitude - meridian, 360));
     return points;
   };
-  const auto expected = cut(10), found = cut(180);
+  const auto expected = clipped(10), atAntimeridian = clipped(180);
   ASSERT_EQ(expected.size(), 6u);
-  ASSERT_EQ(found.size(), expected.size());
-  for (std::size_t i = 0; i < found.size(); ++i) {
-    EXPECT_NEAR(found[i].first, expected[i].first, 1e-9);
-    EXPECT_NEAR(found[i].second, expected[i].second, 1e-9);
+  ASSERT_EQ(atAntimeridian.size(), expected.size());
+  for (std::size_t i = 0; i < atAntimeridian.size(); ++i) {
+    EXPECT_NEAR(atAntimeridian[i].first, expected[i].first, 1e-9);
+    EXPECT_NEAR(atAntimeridian[i].second, expected[i].second, 1e-9);
   }
 }
 
-// A shoreline that crosses the side again and again: each tooth of it is a part.
-TEST(GeoBoundingBox, CutsPolygonsThatCrossASideThousandsOfTimes) {
+// Like a shoreline that intersects the side again and again. Each tooth of the comb is a part.
+TEST(GeoBoundingBox, ClipsPolygonWithThousandsOfIntersections) {
   constexpr int TEETH = 2500;
   Coordinates comb{{20, 10}, {20, 0}};
   for (int i = 0; i < TEETH; ++i) {
@@ -106,7 +107,7 @@ TEST(GeoBoundingBox, CutsPolygonsThatCrossASideThousandsOfTimes) {
   EXPECT_NEAR(AreaOf(parts), TEETH * 0.002 / 3 / 2, 1e-6);
 }
 
-TEST(GeoBoundingBox, CutsPolygonsOfEitherDirection) {
+TEST(GeoBoundingBox, ClipsPolygonsInBothDirections) {
   struct Case {
     const char* Name;
     Coordinates Polygon;
@@ -130,32 +131,33 @@ TEST(GeoBoundingBox, CutsPolygonsOfEitherDirection) {
   for (const auto& [name, polygon, parts, area] : cases) {
     const Coordinates reversed(polygon.rbegin(), polygon.rend());
     for (const auto& direction : {polygon, reversed}) {
-      const auto cut = BOX.GetPolygonSegments(direction);
-      EXPECT_EQ(cut.size(), parts) << name;
-      EXPECT_NEAR(AreaOf(cut), area, 1e-6) << name;
+      const auto clipped = BOX.GetPolygonSegments(direction);
+      EXPECT_EQ(clipped.size(), parts) << name;
+      EXPECT_NEAR(AreaOf(clipped), area, 1e-6) << name;
     }
   }
-  // An outline that crosses itself, as a slip of the pen draws it, stays in the box as well.
+  // An outline that intersects itself, as one drawn by hand may do, is also clipped to the box.
   for (const auto& part : BOX.GetPolygonSegments({{6, -2}, {12, -4}, {-5, 12}, {12, 13}}))
     for (const GeoCoordinate& vertex : part) EXPECT_TRUE(BOX.Contains(vertex)) << ToText(vertex);
 
-  // Two centimetres wide, in the middle of a side: it must not turn into the rest of the box.
-  constexpr double SOUTH = 35.000407855, SIDE = 139, CENTIMETRE = 1e-7;
-  const auto sliver = GeoBoundingBox({35, SIDE}, {35.001, 139.001})
-                          .GetPolygonSegments({{SOUTH, SIDE - CENTIMETRE},
-                                               {SOUTH + CENTIMETRE, SIDE - CENTIMETRE},
-                                               {SOUTH + CENTIMETRE, SIDE + CENTIMETRE},
-                                               {SOUTH, SIDE + CENTIMETRE}});
+  // A polygon that is two centimetres wide, in the middle of a side. The result must not be the rest of the box.
+  constexpr double SOUTH = 35.000407855, WEST_SIDE = 139, CENTIMETRE = 1e-7;
+  const auto sliver = GeoBoundingBox({35, WEST_SIDE}, {35.001, 139.001})
+                          .GetPolygonSegments({{SOUTH, WEST_SIDE - CENTIMETRE},
+                                               {SOUTH + CENTIMETRE, WEST_SIDE - CENTIMETRE},
+                                               {SOUTH + CENTIMETRE, WEST_SIDE + CENTIMETRE},
+                                               {SOUTH, WEST_SIDE + CENTIMETRE}});
   ASSERT_EQ(sliver.size(), 1u);
-  for (const GeoCoordinate& vertex : sliver[0]) EXPECT_NEAR(vertex.Longitude, SIDE, 2 * CENTIMETRE);
+  for (const GeoCoordinate& vertex : sliver[0]) EXPECT_NEAR(vertex.Longitude, WEST_SIDE, 2 * CENTIMETRE);
 
-  // Past the box, with a side through its corner but for rounding: it must not turn into the box.
+  // A polygon outside the box. Apart from rounding, one of its sides goes through a corner. The result must not be the
+  // box.
   EXPECT_TRUE(GeoBoundingBox({35, 139}, {35.002, 139.002})
                   .GetPolygonSegments({{35.001, 138.999}, {34.998, 139.002}, {34.998, 138.999}})
                   .empty());
 
   const Coordinates inside{{1, 1}, {1, 5}, {5, 5}};
-  EXPECT_EQ(BOX.GetPolygonSegments(inside).at(0), inside);  // keeps its own order
+  EXPECT_EQ(BOX.GetPolygonSegments(inside).at(0), inside);  // keeps the order of its vertices
   EXPECT_THROW(BOX.GetPolygonSegments({{1, 1}, {2, 2}}), std::invalid_argument);
 }
 

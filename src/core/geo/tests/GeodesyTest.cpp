@@ -12,14 +12,14 @@
 namespace plom {
 namespace {
 
-TEST(GeoCoordinate, ChecksItsRange) {
+TEST(GeoCoordinate, ThrowsForDegreesOutOfRange) {
   EXPECT_NO_THROW(GeoCoordinate(90, -180));
   EXPECT_THROW(GeoCoordinate(90.0000001, 0), std::out_of_range);
   EXPECT_THROW(GeoCoordinate(0, 180.5), std::out_of_range);
   EXPECT_THROW(GeoCoordinate(std::nan(""), 0), std::out_of_range);
 }
 
-TEST(GeoCoordinate, ComparesWritesAndAdds) {
+TEST(GeoCoordinate, ComparesFormatsAndAdds) {
   const GeoCoordinate place(10, 20);
   EXPECT_EQ(place, GeoCoordinate(10.00000005, 20, 0));
   EXPECT_FALSE(place == GeoCoordinate(10.0000002, 20));
@@ -32,7 +32,7 @@ TEST(GeoCoordinate, ComparesWritesAndAdds) {
   EXPECT_EQ(ToText(Vector2d{1.23456789, -2}), "1.23457,-2.00000");
 }
 
-TEST(GeoCoordinate, DistancesAreExactToTheMillimetre) {
+TEST(GeoCoordinate, DistanceIsExactToMillimetre) {
   constexpr double FOUR_CENTIMETRES = 0.04 / 111189.57696;  // degrees
   for (double latitude = -89; latitude <= 89; latitude += 0.1) {
     EXPECT_EQ(GeoCoordinate::Distance({latitude, 7}, {latitude, 7}), 0) << latitude;
@@ -42,7 +42,7 @@ TEST(GeoCoordinate, DistancesAreExactToTheMillimetre) {
   EXPECT_NEAR(GeoCoordinate::Distance({0, 0}, {0, 1}), 111189.57696, 1e-5);
 }
 
-TEST(GpsUtils, AgreesWithAnIndependentLibrary) {
+TEST(GpsUtils, EnuMatchesGeographicLib) {
   const GeographicLib::Geocentric earth(GpsUtils::SEMIMAJOR_AXIS, GpsUtils::F);
   for (const double latitude : {-89.0, -33.9, 0.0, 48.2, 51.5, 78.0})
     for (const double longitude : {-179.0, -0.12, 16.4, 151.2}) {
@@ -60,7 +60,7 @@ TEST(GpsUtils, AgreesWithAnIndependentLibrary) {
     }
 }
 
-TEST(GpsUtils, OffsetsAndCurvature) {
+TEST(GpsUtils, ConvertsOffsetsAndComputesCurvature) {
   EXPECT_NEAR(GpsUtils::ConvertMetersToGeodetic(111111, 0, 0, 39.9).Latitude, 1, 1e-12);
   EXPECT_NEAR(GpsUtils::ConvertMetersToGeodetic(111319.5, 0, 0, 40).Latitude, 1, 1e-12);
   EXPECT_NEAR(*GeoUtils::CurvatureDrop(1000), 0.0784, 1e-4);
@@ -71,7 +71,7 @@ TEST(GpsUtils, OffsetsAndCurvature) {
   EXPECT_NEAR(GeoUtils::GetDistanceBetweenTwoCoordinates(51.5, -0.12, 51.5005, -0.1195), expected, 0.2);
 }
 
-TEST(TileId, FindsTilesAndCorners) {
+TEST(TileId, FindsTilesByCoordinate) {
   const TileId world(0, 0, 0);
   EXPECT_DOUBLE_EQ(world.NorthEast().Latitude, 85.05113220214844);
   EXPECT_EQ(ToText(TileId(9372, 12535, 15)), "15-9372-12535");
@@ -80,7 +80,7 @@ TEST(TileId, FindsTilesAndCorners) {
   EXPECT_TRUE(london.Contains({51.5, -0.12}));
   EXPECT_TRUE(london.Overlaps({{51.5, london.NorthEast().Longitude}, {51.6, 1}}));
   EXPECT_NEAR(TileId::CoordinateToTileId({0.0001, 0.0001}, 17).Size(), 305.75, 0.01);
-  EXPECT_EQ(TileId::CoordinateToTileId({0, 180}, 3), TileId(0, 4, 3));  // the columns go round
+  EXPECT_EQ(TileId::CoordinateToTileId({0, 180}, 3), TileId(0, 4, 3));  // the column wraps round
   EXPECT_EQ(TileId(-1, 4, 3), TileId(7, 4, 3));
   const GeoBoundingBox pacific({-1, 179}, {1, -179});
   EXPECT_TRUE(TileId(0, 4, 3).Overlaps(pacific) && TileId(7, 4, 3).Overlaps(pacific));
@@ -88,7 +88,7 @@ TEST(TileId, FindsTilesAndCorners) {
   EXPECT_THROW(TileId::CoordinateToTileId({-86, 0}, 3), std::out_of_range);
 }
 
-TEST(Mercator, MapsThereAndBack) {
+TEST(Mercator, ConvertsToMapAndBack) {
   const TileId origin = TileId::CoordinateToTileId({51.5, -0.12}, 17);
   const MercatorCalculator map(origin, static_cast<float>(origin.Size()));
   const GeoCoordinate place(51.5007, -0.1246);
