@@ -1,7 +1,7 @@
 #include "TagsApiClient.h"
 
 #include "LogManager.h"
-#include "ReadableRecords.h"
+#include "ReadValidRecords.h"
 #include "Refusal.h"
 
 namespace plom {

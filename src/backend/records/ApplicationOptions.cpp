@@ -4,8 +4,8 @@
 
 namespace plom {
 namespace {
-constexpr float SAME_OFFSET_SQUARED = 1e-10f;
-constexpr float SAME_NUMBER = 10.0f / (1 << 24);
+constexpr float OFFSET_TOLERANCE_SQUARED = 1e-10f;
+constexpr float NUMBER_TOLERANCE = 10.0f / (1 << 24);
 constexpr const char* NO_BRIDGE = "None";
 }  // namespace
 
@@ -16,21 +16,21 @@ bool IsKnown(ExternalGnssProviderDetails details) {
 
 bool AntennaPositionOffset::operator==(const AntennaPositionOffset& other) const {
   const glm::vec3 difference = Offset - other.Offset;
-  return glm::dot(difference, difference) < SAME_OFFSET_SQUARED && AntennaPlacement == other.AntennaPlacement;
+  return glm::dot(difference, difference) < OFFSET_TOLERANCE_SQUARED && AntennaPlacement == other.AntennaPlacement;
 }
 
 std::optional<float> ApplicationOptions::HeightOnPole() const {
   if (GnssMode != GnssMode::ExternalOnly || !ElevationPole || !ElevationPole->IsEnabled) return std::nullopt;
-  constexpr float LOWEST = 0.3f;  // metres, of pole and phone: he has yet to type its height
+  constexpr float MIN_HEIGHT = 0.3f;  // metres, of pole and phone; below it, the user has not entered a height yet
   const float height = ElevationPole->Height - AntennaPositionOffset.value_or(plom::AntennaPositionOffset()).Offset.y;
-  return std::min(height, ElevationPole->Height) < LOWEST ? std::nullopt : std::optional(height);
+  return std::min(height, ElevationPole->Height) < MIN_HEIGHT ? std::nullopt : std::optional(height);
 }
 
 bool ApplicationOptions::operator==(const ApplicationOptions& other) const {
   bool isEqual = true;
   VisitMembers<ApplicationOptions>([&](std::string_view, auto member) {
     if constexpr (std::is_same_v<decltype(member), float ApplicationOptions::*>)
-      isEqual = isEqual && std::abs(this->*member - other.*member) < SAME_NUMBER;
+      isEqual = isEqual && std::abs(this->*member - other.*member) < NUMBER_TOLERANCE;
     else
       isEqual = isEqual && this->*member == other.*member;
   });

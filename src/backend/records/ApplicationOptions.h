@@ -1,4 +1,4 @@
-// The user's settings, as a company hands out its defaults and as the phone keeps them.
+// The user's options, in two forms: a company's defaults, and the options that the phone stores.
 #pragma once
 
 #include <glm/glm.hpp>
@@ -7,7 +7,7 @@
 
 #include "Json.h"
 
-// A vector travels as {"x": …, "y": …, "z": …}.
+// In JSON, a vector is {"x": …, "y": …, "z": …}.
 namespace glm {
 template <class Visitor>
 constexpr void DescribeRecord(vec3*, Visitor&& visit) {
@@ -24,7 +24,7 @@ PLOM_DESCRIBE_ENUM(GnssMode, Internal, ExternalWithPrecissionDetection, External
 
 enum class ExternalGnssProviderDetails { Bluetooth, MockIntegration, GnssDirect };
 PLOM_DESCRIBE_ENUM(ExternalGnssProviderDetails, Bluetooth, MockIntegration, GnssDirect)
-// Another version may know further ones.
+// False for a value that this version does not support. Another version may have stored it.
 bool IsKnown(ExternalGnssProviderDetails details);
 
 enum class PitViewType { Cylinder, Pit, Portal };
@@ -69,7 +69,7 @@ PLOM_DESCRIBE_ENUM(CalloutState, None, ActionBarOverlay, BubbleTop, BubbleCenter
 enum class AntennaPlacement { Pole, ShoulderPole, Head, Shoulder, NearDevice, VestPocket, Belt };
 PLOM_DESCRIBE_ENUM(AntennaPlacement, Pole, ShoulderPole, Head, Shoulder, NearDevice, VestPocket, Belt)
 
-// Quick choices of the screens; not stored.
+// Only for the choices in menus; not stored.
 enum class ElevationMode { VerticalDrift, FixedHeight, None };
 PLOM_DESCRIBE_ENUM(ElevationMode, VerticalDrift, FixedHeight, None)
 enum class ElevationPoleMode { None, Custom, System };
@@ -79,7 +79,7 @@ struct AntennaPositionOffset {
   glm::vec3 Offset{0, 0.1f, 0};  // metres from the device: x right, y up, z forward
   plom::AntennaPlacement AntennaPlacement = plom::AntennaPlacement::NearDevice;
 
-  bool operator==(const AntennaPositionOffset& other) const;  // offsets within 1e-5 m
+  bool operator==(const AntennaPositionOffset& other) const;  // true for offsets within 1e-5 m
 };
 PLOM_DESCRIBE(AntennaPositionOffset, Offset, AntennaPlacement)
 
@@ -91,7 +91,7 @@ struct ElevationPole {
 };
 PLOM_DESCRIBE(ElevationPole, IsEnabled, Height)
 
-// The settings that both forms share. Everything zero, false or absent until it is set.
+// The options that both forms have in common. The defaults are zero, false or absent.
 struct ApplicationOptions {
   plom::GnssMode GnssMode{};
   plom::PitViewType PitViewType{};
@@ -124,9 +124,10 @@ struct ApplicationOptions {
   bool ShowOutlines = false;
   bool IsCrossSectionEnabled = false;
 
-  // Metres of the phone above the ground while the receiver stands there on its pole; none without a pole.
+  // Returns the phone's height above the ground in metres while the receiver's pole stands there. Absent if no pole is
+  // used, or if its height cannot be right.
   std::optional<float> HeightOnPole() const;
-  // Numbers within 10 × 2^-24, everything else exactly.
+  // Numbers may differ by up to 10 × 2^-24. Everything else must be equal.
   bool operator==(const ApplicationOptions& other) const;
 };
 PLOM_DESCRIBE(ApplicationOptions, GnssMode, PitViewType, MapProvider, ElevationProvider, IsCompassEnabled,
@@ -137,11 +138,10 @@ PLOM_DESCRIBE(ApplicationOptions, GnssMode, PitViewType, MapProvider, ElevationP
               IsProximityIndicatorEnabled, SurfaceShadingType, DepthIndicatorsType, IsGnssLocationEnabled,
               SurfaceOffset, CalloutState, ElevationPole, ShowOutlines, IsCrossSectionEnabled)
 
-// What holds before any options are loaded, and for a company that sends none.
+// Returns the options before any are loaded, and for a company that sends none.
 ApplicationOptions BuiltInOptions();
 
-// A company's defaults, and what the options screens show and hand back: the active company's own providers as single
-// values.
+// A company's default options. The options screens use this form, too. It has the custom providers of one company only.
 struct ApplicationOptionsViewModel final : ApplicationOptions {
   std::optional<Guid> CustomMapProvider;
   std::optional<Guid> CustomElevationProvider;
@@ -152,7 +152,7 @@ struct ApplicationOptionsViewModel final : ApplicationOptions {
 };
 PLOM_DESCRIBE_DERIVED(ApplicationOptionsViewModel, ApplicationOptions, CustomMapProvider, CustomElevationProvider)
 
-// What the phone keeps: the chosen providers of every company and team, under "companyId_teamSlug".
+// The options that the phone stores. Custom providers have the keys "companyId_teamSlug", as all companies are stored.
 struct ApplicationOptionsDto final : ApplicationOptions {
   JsonMap<std::optional<Guid>> CustomMapProviders;
   JsonMap<std::optional<Guid>> CustomElevationProviders;
@@ -160,7 +160,7 @@ struct ApplicationOptionsDto final : ApplicationOptions {
   std::string GnssBridgeName;
 
   ApplicationOptionsDto() { ShowOutlines = true; }
-  // Without providers: those are filled from all companies when the options are loaded.
+  // The result has no custom providers. The caller adds those of all companies when it loads the options.
   static ApplicationOptionsDto MapFromViewModel(const ApplicationOptionsViewModel& viewModel);
 };
 PLOM_DESCRIBE_DERIVED(ApplicationOptionsDto, ApplicationOptions, CustomMapProviders, CustomElevationProviders,

@@ -1,6 +1,6 @@
 #include "Company.h"
 
-#include "ReadableRecords.h"
+#include "ReadValidRecords.h"
 
 namespace plom {
 

@@ -1,4 +1,4 @@
-// A company with one of its teams: what the signed-in device works for.
+// A company and one of its teams. The user of the signed-in device works for both.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -13,11 +13,11 @@ struct SceneLayerViewModel {
   Guid Id;
   std::string Name;
   bool DisabledByDefault = false;
-  std::string LayerColor;  // hex colour text; empty for none
+  std::string LayerColor;  // hexadecimal; may be empty
 };
 PLOM_DESCRIBE(SceneLayerViewModel, Id, Name, DisabledByDefault, LayerColor)
 
-// A company's forms; one that cannot be read is left out with a warning.
+// A company's inspection forms. Reading skips invalid forms and logs a warning for each.
 struct InspectionFormList : std::vector<InspectionFormViewModel> {};
 template <>
 struct JsonConverter<InspectionFormList> {
@@ -37,9 +37,9 @@ struct CompanyViewModel {
   JsonMap<std::string> CustomElevationTilesProviders;  // id to display name
   InspectionFormList InspectionForms;
   std::vector<SceneLayerViewModel> Layers;
-  double SufficientAccuracy = 0;  // metres up to which a position counts as precise
+  double SufficientAccuracy = 0;  // metres: a fix with a larger error is not accurate enough
   std::optional<double> DataCollectionMinAccuracy;
-  double AllowedAccuracyCalculationError = 0;  // metres: the wider tolerance
+  double AllowedAccuracyCalculationError = 0;  // metres: how far the scene may be from an accurate fix
   std::optional<ApplicationOptionsViewModel> ApplicationOptions{ApplicationOptionsViewModel(BuiltInOptions())};
   std::string TeamSlug;  // "default" marks a company's default team
   std::string TeamName;

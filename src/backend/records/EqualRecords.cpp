@@ -6,19 +6,19 @@ namespace plom {
 
 std::vector<std::optional<std::size_t>> FindEqual(const std::vector<PlacemarkPtr>& records,
                                                   const std::vector<PlacemarkPtr>& others) {
-  std::vector<std::optional<std::size_t>> equal(records.size());
-  if (std::ranges::none_of(records, [](const PlacemarkPtr& record) { return record != nullptr; })) return equal;
-  std::unordered_multimap<std::string, std::size_t> known;
+  std::vector<std::optional<std::size_t>> equalIndices(records.size());
+  if (std::ranges::none_of(records, [](const PlacemarkPtr& record) { return record != nullptr; })) return equalIndices;
+  std::unordered_multimap<std::string, std::size_t> indicesByJson;
   for (std::size_t i = 0; i < others.size(); ++i)
-    if (others[i]) known.emplace(ToJson(*others[i]), i);
+    if (others[i]) indicesByJson.emplace(ToJson(*others[i]), i);
   for (std::size_t i = 0; i < records.size(); ++i) {
     if (!records[i]) continue;
-    const auto same = known.find(ToJson(*records[i]));
-    if (same == known.end()) continue;
-    equal[i] = same->second;
-    known.erase(same);
+    const auto match = indicesByJson.find(ToJson(*records[i]));
+    if (match == indicesByJson.end()) continue;
+    equalIndices[i] = match->second;
+    indicesByJson.erase(match);
   }
-  return equal;
+  return equalIndices;
 }
 
 }  // namespace plom

@@ -1,12 +1,12 @@
-// Which records say the same, whoever asked for them and when.
+// Finds records with equal content in two lists.
 #pragma once
 
 #include "PlacemarkData.h"
 
 namespace plom {
 
-// For each record the number of one among the others that says the same, which serves once, or none. Some may be
-// missing. On any thread.
+// Returns for each record the index of an equal one among the others, or nullopt. Each of the others is used only once.
+// Null pointers are never equal. May run on any thread.
 std::vector<std::optional<std::size_t>> FindEqual(const std::vector<PlacemarkPtr>& records,
                                                   const std::vector<PlacemarkPtr>& others);
 

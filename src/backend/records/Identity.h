@@ -1,4 +1,4 @@
-// The signed-in identity. Its tokens never go to a log.
+// The signed-in identity. Never log its tokens.
 #pragma once
 
 #include <memory>
@@ -26,7 +26,7 @@ struct IdentityViewModel {
 PLOM_DESCRIBE(IdentityViewModel, AccessToken, RefreshToken, TokenType, ExpiresIn, Issued, Expires, IdentityId, Roles,
               CompaniesSlugs, TeamSlugsPerCompany, SharedLinkToken)
 
-// Shared between threads, so it never changes: a new sign-in or refresh makes a new one.
+// Shared between threads, and therefore immutable: each sign-in and each renewal creates a new one.
 using IdentityPtr = std::shared_ptr<const IdentityViewModel>;
 
 }  // namespace plom

@@ -39,7 +39,7 @@ PLOM_DESCRIBE_DERIVED(VoiceField, FormField)
 struct PhotoField final : FormField {};
 PLOM_DESCRIBE_DERIVED(PhotoField, FormField)
 
-// Chooses the record by the member "type".
+// The JSON member "type" defines which of the field types is read.
 template <>
 struct JsonConverter<FormFieldPtr> {
   static FormFieldPtr Read(const JsonValue& value);

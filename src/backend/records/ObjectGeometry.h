@@ -1,4 +1,4 @@
-// The shape of a placemark in geographic coordinates: WGS84 degrees, altitudes in metres.
+// Geometries of placemarks, in WGS84 degrees. Altitudes are in metres.
 #pragma once
 
 #include <memory>
@@ -42,13 +42,13 @@ struct PolygonGeometry final : IObjectGeometry {
 };
 PLOM_DESCRIBE(PolygonGeometry, GeometryType, Points)
 
-// Parts of one kind each; a part may be such a collection again.
+// A list of geometries. Each may be a multi-geometry, too.
 struct MultiGeometry final : IObjectGeometry {
   MultiGeometry() : IObjectGeometry(plom::GeometryType::MultiGeometry) {}
   std::vector<GeometryPtr> Geometries;
 };
 
-// Chooses the record by the member "GeometryType" and writes each geometry with its own members.
+// The JSON member "GeometryType" defines which geometry is read. Writing includes all members of the actual type.
 template <>
 struct JsonConverter<GeometryPtr> {
   static GeometryPtr Read(const JsonValue& value);
@@ -57,7 +57,7 @@ struct JsonConverter<GeometryPtr> {
 
 PLOM_DESCRIBE(MultiGeometry, GeometryType, Geometries)
 
-// Shares nothing with the original.
+// Returns a deep copy.
 GeometryPtr CopyOf(const GeometryPtr& geometry);
 
 }  // namespace plom

@@ -17,7 +17,7 @@ ObjectTypeDataPtr ReadPoint(const JsonValue& value) {
   }
 }
 
-// Of a kind that is newer than this phone, the line is known all the same.
+// Newer servers may send other subtypes. Their lines are read as plain lines.
 ObjectTypeDataPtr ReadLine(const JsonValue& value) {
   switch (value.Required("LineSubtype").As<LineSubtype>()) {
     case LineSubtype::Pipe: return ReadAs<PipeLineDataViewModel>(value);
@@ -25,7 +25,7 @@ ObjectTypeDataPtr ReadLine(const JsonValue& value) {
   }
 }
 
-// The record's own members, then what tells its kind.
+// If the data has this type, writes its members and its subtype. Otherwise returns false.
 template <class Data, class Subtype>
 bool WriteAs(JsonWriter& writer, const ObjectTypeDataPtr& data, const char* name, Subtype subtype) {
   const auto* typed = dynamic_cast<const Data*>(data.get());

@@ -1,4 +1,4 @@
-// How an object of the company's records is shaped in the scene. Lengths in metres.
+// The shape with which a placemark is drawn in the scene. Lengths are in metres.
 #pragma once
 
 #include <memory>
@@ -80,7 +80,7 @@ PLOM_DESCRIBE_DERIVED(PointDataViewModel, ObjectTypeDataViewModel, DisplayAtCali
 
 struct ObjectPointDataViewModel final : PointDataViewModel {
   plom::PointSubtype PointSubtype() const override { return plom::PointSubtype::Object; }
-  std::string EnclosedShape;  // of a body around the point; empty for none
+  std::string EnclosedShape;  // of a body around the point; may be empty
   std::optional<double> BoundingBoxWidth;
   std::optional<double> BoundingBoxHeight;
   std::optional<Point3DShape> BoundingBoxShape;
@@ -111,7 +111,7 @@ PLOM_DESCRIBE_DERIVED(UnknownPointDataViewModel, PointDataViewModel)
 
 struct LineDataViewModel : ObjectTypeDataViewModel {
   virtual plom::LineSubtype LineSubtype() const = 0;
-  std::optional<bool> IsForwardDirection;  // flow runs in the order of the line's points
+  std::optional<bool> IsForwardDirection;  // true if the flow follows the order of the vertices
   bool DisplayAtCalibration = false;
 };
 PLOM_DESCRIBE_DERIVED(LineDataViewModel, ObjectTypeDataViewModel, IsForwardDirection, DisplayAtCalibration)
@@ -139,14 +139,14 @@ struct CustomDataViewModel final : ObjectTypeDataViewModel {
 };
 PLOM_DESCRIBE_DERIVED(CustomDataViewModel, ObjectTypeDataViewModel, CustomType)
 
-// Chooses the record by "ObjectType" and the subtype, which are also written.
+// The JSON members "ObjectType" and "PointSubtype" or "LineSubtype" define which type is read. They are also written.
 template <>
 struct JsonConverter<ObjectTypeDataPtr> {
   static ObjectTypeDataPtr Read(const JsonValue& value);
   static void Write(JsonWriter& writer, const ObjectTypeDataPtr& data);
 };
 
-// The backend's answer of one value.
+// A response of the backend with a single value.
 template <class T>
 struct ValueViewModel {
   T Data{};

@@ -8,8 +8,8 @@ GeometryPtr ToGeometry(const GeometryDtoPtr& placed) {
     return PolygonDto::ToPolygonGeometry(polygon->Points);
   const auto* point = dynamic_cast<const PointDto*>(placed.get());
   if (!point) return nullptr;
-  const NewPosition& place = point->GeoCoordinate;
-  return std::make_shared<PointGeometry>(place.Lat, place.Long, place.AltOrNull);
+  const NewPosition& position = point->GeoCoordinate;
+  return std::make_shared<PointGeometry>(position.Lat, position.Long, position.AltOrNull);
 }
 
 std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry) {

@@ -1,11 +1,11 @@
-// Where the user has placed something, as it stands on record.
+// Converts a geometry that the user has placed to the geometry of a record.
 #pragma once
 
 #include "Templates.h"
 
 namespace plom {
 
-GeometryPtr ToGeometry(const GeometryDtoPtr& placed);  // none for none
-std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry);
+GeometryPtr ToGeometry(const GeometryDtoPtr& placed);              // null for null
+std::vector<PointGeometry> PointsOf(const GeometryPtr& geometry);  // empty for null and for a multi-geometry
 
 }  // namespace plom

@@ -1,6 +1,6 @@
 #include "PlacemarkData.h"
 
-#include "ReadableRecords.h"
+#include "ReadValidRecords.h"
 
 namespace plom {
 namespace {

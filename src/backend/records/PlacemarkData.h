@@ -1,4 +1,5 @@
-// Placemarks as the backend sends them: one object of the company's records with its place, shape and colours.
+// Placemarks as the backend sends them. Each is an object of the company's records, with its position, shape and
+// colours.
 #pragma once
 
 #include <memory>
@@ -12,7 +13,7 @@
 
 namespace plom {
 
-// Stands for "no value" in titles and ids of the outside GIS.
+// Means "no value" in titles and ids that come from an external GIS.
 inline constexpr std::string_view ARCGIS_NULL_FIELD_VALUE = "&lt;Null&gt;";
 
 enum class AltitudeMode : std::uint8_t { RelativeToGround, Absolute, ClampToGround };
@@ -31,7 +32,7 @@ struct LabelConfigurationViewModel {
 };
 PLOM_DESCRIBE(LabelConfigurationViewModel, LabelMarker, ShowText, ShowRiser)
 
-// An entry of a list of text pairs. No value is another thing than an empty one.
+// A key and its value. A missing value is not the same as an empty one.
 struct KeyValue {
   std::string Key;
   std::optional<std::string> Value;
@@ -39,7 +40,7 @@ struct KeyValue {
 };
 PLOM_DESCRIBE(KeyValue, Key, Value)
 
-// What the working record and the full one have in common.
+// The members that PlacemarkBaseDataViewModel and PlacemarkFullDataViewModel have in common.
 struct PlacemarkDataViewModel {
   std::string Id;  // within its data source
   Guid CompanyId;
@@ -57,7 +58,7 @@ struct PlacemarkDataViewModel {
   std::string LayerFullId;
   double Latitude = 0;  // of the anchor position
   double Longitude = 0;
-  std::optional<double> Altitude = 0;  // metres; its reference follows AltitudeMode
+  std::optional<double> Altitude = 0;  // metres; AltitudeMode defines above what
   bool IsAltitudeFieldValue = false;
   std::vector<double> BoundingBox;
   GeometryPtr Geometry;
@@ -73,12 +74,13 @@ struct PlacemarkDataViewModel {
   std::vector<Guid> InspectionForms;
   Guid SceneLayer;
   Guid FeatureLayerConfigurationId;
-  std::string GISSymbol;  // a key of the answer's symbols, or the image itself as base64
+  std::string GISSymbol;  // a key of the response's Symbols, or the image itself as base64
 
-  // The title, else the outside id, else the id.
+  // Returns the title, or else the external id, or else the id.
   std::string ValidateHeaderText() const;
   std::string ValidateLayerHeaderText() const;
-  // The value, unless it is unknown or next to 0 or the object lies on the ground: then the record's own altitude.
+  // Returns the value. If it is invalid or almost 0, or the object is clamped to the ground, returns the record's own
+  // altitude instead, and 0 without a valid one.
   double GetAltitudeOrDefault(std::optional<double> value) const;
 };
 PLOM_DESCRIBE(PlacemarkDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, DataSourceSlug, ExternalId, Title,
@@ -87,23 +89,24 @@ PLOM_DESCRIBE(PlacemarkDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, 
               HasLayerAttachments, MainColor, SecondColor, ObjectType, Subtype, ObjectTypeData, LabelConfiguration,
               InspectionForms, SceneLayer, FeatureLayerConfigurationId, GISSymbol)
 
-// The record that scene, map and loaders work with.
+// The short record, which the scene, the map and the loaders use.
 struct PlacemarkBaseDataViewModel final : PlacemarkDataViewModel {
-  // By object type; by geometry only when that is unknown.
+  // These depend on the object type, or on the geometry if the object type is unknown.
   bool IsPoint() const;
   bool IsLine() const;
   bool IsArea() const;
   bool IsModel() const;
 
-  // The geometry as a list of its parts. Throws when the record is of another kind or a part does not fit.
+  // These return the geometry as a list of its parts. They throw std::invalid_argument if the placemark is of another
+  // type, or if one of the parts is.
   std::vector<std::shared_ptr<PointGeometry>> GetPointGeometry() const;
   std::vector<std::shared_ptr<LineGeometry>> GetLineGeometry() const;
   std::vector<std::shared_ptr<PolygonGeometry>> GetPoligonGeometries() const;
 
-  // True for a multi-geometry without parts, of which all of the above but IsModel may throw.
+  // True for a multi-geometry without parts. For such a placemark, all functions above except IsModel may throw.
   bool IsGeometryEmpty() const;
 
-  // Shares the geometry with this record.
+  // The copy shares the geometry with this record.
   PlacemarkBaseDataViewModel ShallowCopy() const { return *this; }
   std::string UniqueId() const;  // Id_DataSourceId
   bool IsLabelConfigured() const;
@@ -112,10 +115,11 @@ PLOM_DESCRIBE_DERIVED(PlacemarkBaseDataViewModel, PlacemarkDataViewModel)
 
 using PlacemarkPtr = std::shared_ptr<PlacemarkBaseDataViewModel>;
 
-// Those that an answer holds. One that cannot be read, such as one with a null place, is left out with a warning.
+// The placemarks in a response. Reading skips invalid ones, such as one with a null latitude, and logs a warning for
+// each.
 template <class Record>
 struct PlacemarkList : std::vector<std::shared_ptr<Record>> {
-  std::vector<std::string> SkippedIds;  // ids
+  std::vector<std::string> SkippedIds;
 };
 template <>
 struct JsonConverter<PlacemarkList<PlacemarkBaseDataViewModel>> {
@@ -123,15 +127,15 @@ struct JsonConverter<PlacemarkList<PlacemarkBaseDataViewModel>> {
   static void Write(JsonWriter& writer, const PlacemarkList<PlacemarkBaseDataViewModel>& placemarks);
 };
 
-// Raw attribute values by name; an attribute may have none.
+// Raw attribute values by name. A value may be absent.
 using AttributeValues = JsonMap<std::optional<std::string>>;
 
-// With attribute values, permissions and image.
+// The complete record, with attribute values, permissions and the URL of an image.
 struct PlacemarkFullDataViewModel final : PlacemarkDataViewModel {
   std::string Description;
   std::vector<KeyValue> DescriptionData;  // captions and display values
   AttributeValues DynamicProperties;
-  std::string Image;  // address of the placemark's image
+  std::string Image;  // URL of the placemark's image
   std::string GISSymbolHash;
   std::vector<Permission> Permissions;
 };

@@ -50,7 +50,7 @@ struct PlacemarksSearchResult {
 PLOM_DESCRIBE(PlacemarksSearchResult, PlacemarkFullDataList, PlacemarkBaseDataList, PlacemarkMinimizedDataList, Count,
               ReturnedPlacemarkSize, Status, Symbols)
 
-// What a search routine yields: large, so it is handed on and never copied.
+// The result of a search. It is shared, as it is too large to be copied.
 using PlacemarksSearchResultPtr = std::shared_ptr<const PlacemarksSearchResult>;
 
 struct PlacemarksTextSearchResult {

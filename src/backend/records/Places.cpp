@@ -5,10 +5,10 @@
 namespace plom {
 
 std::string CandidateViewModel::GetReadableIdentificator() const {
-  constexpr int MOST_DECIMALS = 12;
+  constexpr int MAX_DECIMALS = 12;
   if (!FormattedAddress.empty()) return FormattedAddress;
-  return NumberForUser(Geometry.Location.Latitude, 0, MOST_DECIMALS) + ", " +
-         NumberForUser(Geometry.Location.Longitude, 0, MOST_DECIMALS);
+  return NumberForUser(Geometry.Location.Latitude, 0, MAX_DECIMALS) + ", " +
+         NumberForUser(Geometry.Location.Longitude, 0, MAX_DECIMALS);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Answers of the place search and of the street imagery service.
+// Responses of the place search and of the street imagery service.
 #pragma once
 
 #include <optional>
@@ -49,7 +49,7 @@ struct CandidateViewModel {
   std::string Scope;
   std::vector<std::string> Types;
 
-  // For the list of results: the address, else the coordinates as the user writes them.
+  // Returns the address, or else the coordinates in the user's number format, for the list of results.
   std::string GetReadableIdentificator() const;
 };
 PLOM_DESCRIBE(CandidateViewModel, Id, (FormattedAddress, "formatted_address"), Geometry, Icon, Name,
@@ -88,7 +88,7 @@ PLOM_DESCRIBE_ENUM(StatusCodeViewModel, OK, ZERO_RESULTS, NOT_FOUND, OVER_QUERY_
 
 struct ImageMetadataViewModel {
   std::string Copyright;
-  UtcTime Date{};  // the service knows the month
+  UtcTime Date{};  // exact to the month
   LocationViewModel Location;
   std::string PanoramaId;
   StatusCodeViewModel Status{};

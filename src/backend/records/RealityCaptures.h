@@ -1,4 +1,4 @@
-// Geo-referenced videos and 3D scans as they are registered, and as the phone's upload history keeps them.
+// Geo-referenced videos and 3D scans. They are registered with the backend, and stored in the phone's upload history.
 #pragma once
 
 #include <memory>
@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// Where the phone was and looked at one moment of the recording.
+// The phone's position and direction at one moment of the recording.
 struct RealityCaptureCoordinatesViewModel {
   std::string Time;  // since the start: "00:00:01", "00:00:01.5000000", "1.02:03:04"
   double Latitude = 0;
@@ -22,24 +22,24 @@ struct RealityCaptureCoordinatesViewModel {
   std::int32_t Pitch = 0;
   std::int32_t Roll = 0;
   double Azimuth = 0;      // of the user, degrees
-  bool Validated = false;  // from an external receiver, and accurate enough
+  bool Validated = false;  // true if it comes from an external receiver and is accurate enough
 };
 PLOM_DESCRIBE(RealityCaptureCoordinatesViewModel, Time, Latitude, Longitude, Altitude, HorizontalAccuracy,
               VerticalAccuracy, Yaw, Pitch, Roll, Azimuth, Validated)
 
 struct RealityCaptureBaseCreateViewModel {
   virtual ~RealityCaptureBaseCreateViewModel() = default;
-  std::string FileUrl;  // known once the file is uploaded
+  std::string FileUrl;  // empty until the file is uploaded
   plom::GnssMode GnssMode{};
 };
 PLOM_DESCRIBE(RealityCaptureBaseCreateViewModel, FileUrl, GnssMode)
 
 struct RealityCaptureVideoCreateViewModel final : RealityCaptureBaseCreateViewModel {
   RealityCaptureVideoCreateViewModel() = default;
-  // An empty name is an std::invalid_argument.
+  // Throws std::invalid_argument if the file name is empty.
   RealityCaptureVideoCreateViewModel(std::string fileName, std::vector<RealityCaptureCoordinatesViewModel> coordinates,
                                      plom::GnssMode gnssMode, int videoWidthResolution, int videoHeightResolution);
-  // The same of a file that is uploaded; it must have an address.
+  // For a file that is uploaded already. Also throws std::invalid_argument if the URL is empty.
   RealityCaptureVideoCreateViewModel(std::string fileName, std::string fileUrl,
                                      std::vector<RealityCaptureCoordinatesViewModel> coordinates,
                                      plom::GnssMode gnssMode, int videoWidthResolution, int videoHeightResolution);
@@ -64,7 +64,7 @@ PLOM_DESCRIBE_DERIVED(RealityCaptureModelCreateViewModel, RealityCaptureBaseCrea
 
 using RealityCapturePtr = std::shared_ptr<RealityCaptureBaseCreateViewModel>;
 
-// Tells the two kinds apart by a member that only one of them has.
+// Reads a video if "VideoWidthResolution" is present, and a scan if only "Coordinate" is.
 template <>
 struct JsonConverter<RealityCapturePtr> {
   static RealityCapturePtr Read(const JsonValue& value);

@@ -1,19 +1,21 @@
-// How high that is shown which is on record. Records keep the numbers that they came with, and so send them back.
+// The heights at which placemarks are shown. An object that is clamped to the ground always has its record's height.
+// The records keep the numbers that the server sent, and send them back unchanged.
 #pragma once
 
 #include "PlacemarkData.h"
 
 namespace plom {
 
-// A height on record in metres, or none: databases that know none write a number that can be none, as 9999 or -999.
+// Returns the recorded height in metres, or nullopt if it is not a real one: some databases store a number such as 9999
+// or -999 if they have no height.
 std::optional<double> ValidHeight(std::optional<double> recorded);
 
-// Of a point, counted as its record's AltitudeMode says: its own height, else the record's. A lateral and a point of
-// unknown kind have none but their own.
+// Returns the point's own height, or else the record's. The record's AltitudeMode defines above what it is. Laterals
+// and points of an unknown subtype use only their own height, or 0.
 double ShownHeight(const PlacemarkDataViewModel& record, const PointGeometry& point);
 
-// Of each corner: its own height, else the record's. Where there is neither, the corner lies on the straight way
-// between the next ones that have a height, and at an end as high as the next one.
+// Return the height of each vertex: its own, or else the record's. If both are missing, the height is interpolated
+// between the nearest vertices that have one. At the ends of a line it is that of the nearest such vertex.
 std::vector<double> ShownHeights(const PlacemarkDataViewModel& record, const LineGeometry& line);
 std::vector<double> ShownHeights(const PlacemarkDataViewModel& record, const PolygonGeometry& area);
 

@@ -1,4 +1,4 @@
-// Tags and notes that users leave in the field, each perhaps about a placemark.
+// Tags and notes that users create. Each may be linked to a placemark.
 #pragma once
 
 #include "GeoCoordinateJson.h"
@@ -14,12 +14,12 @@ struct GeoCoordinateViewModel {
   double Longitude = 0;
   double Altitude = 0;  // metres
 
-  // Always with an altitude. std::out_of_range beyond ±90° and ±180°.
+  // The result always has an altitude. Throws std::out_of_range if latitude or longitude exceed ±90° or ±180°.
   GeoCoordinate ToGeoCoordinate() const { return {Latitude, Longitude, Altitude}; }
 };
 PLOM_DESCRIBE(GeoCoordinateViewModel, Latitude, Longitude, Altitude)
 
-// A tag as the backend keeps it.
+// A tag as the backend stores it.
 struct TagViewModel {
   Guid Id;
   UtcTime CreatedAtUtc{};
@@ -32,10 +32,10 @@ struct TagViewModel {
   GeoCoordinateViewModel GeoLocation;
   TagType Type{};
   std::string Comment;
-  std::string Photo;       // address of the image
-  std::string Recording;   // address of the sound
+  std::string Photo;       // URL of the image
+  std::string Recording;   // URL of the sound
   std::string ObjectId;    // of the linked placemark, as the next five
-  std::string ObjectType;  // its number
+  std::string ObjectType;  // the number of the enum value
   std::optional<Guid> LayerId;
   std::string LayerName;
   std::string DataSourceSlug;
@@ -45,14 +45,14 @@ PLOM_DESCRIBE(TagViewModel, Id, CreatedAtUtc, LastUpdatedAtUtc, IsDeleted, Compa
               CreatorDeviceId, GeoLocation, Type, Comment, Photo, Recording, ObjectId, ObjectType, LayerId, LayerName,
               DataSourceSlug, DataSourceId)
 
-// What new tags and notes say about the placemark they belong to; everything absent without one.
+// The placemark to which a new tag or note is linked. All members are absent if there is none.
 struct PlacemarkLink {
   PlacemarkLink() = default;
   explicit PlacemarkLink(const PlacemarkPtr& placemark);
 
   std::optional<std::string> ObjectId;
   std::optional<plom::ObjectType> ObjectType;
-  std::optional<Guid> LayerId;  // the feature layer's configuration
+  std::optional<Guid> LayerId;  // id of the feature layer's configuration
   std::optional<std::string> LayerName;
   std::optional<std::string> DataSourceSlug;
   std::optional<Guid> DataSourceId;
@@ -78,7 +78,7 @@ struct NoteCreateViewModel : PlacemarkLink {
   std::string Longitude;
   double Azimuth = 0;  // degrees
   std::string DeviceId;
-  std::optional<std::string> Screenshot;  // addresses of uploaded files
+  std::optional<std::string> Screenshot;  // URLs of uploaded files
   std::optional<std::string> AudioMessage;
   std::optional<std::string> TextMessage;
   std::optional<std::string> VideoRecord;
@@ -86,7 +86,7 @@ struct NoteCreateViewModel : PlacemarkLink {
 PLOM_DESCRIBE(NoteCreateViewModel, Latitude, Longitude, Azimuth, DeviceId, Screenshot, AudioMessage, TextMessage,
               VideoRecord, ObjectId, ObjectType, LayerId, LayerName, DataSourceSlug, DataSourceId)
 
-// Empty text is sent as null.
+// Returns nullopt for an empty text. It is sent as null.
 std::optional<std::string> TextOrNull(std::string text);
 
 }  // namespace plom

@@ -1,6 +1,6 @@
 #include "Templates.h"
 
-#include "ReadableRecords.h"
+#include "ReadValidRecords.h"
 #include "ShownHeights.h"
 
 namespace plom {

@@ -1,4 +1,4 @@
-// Templates for new placemarks, the attributes of a feature layer, and what creating and editing sends.
+// Templates for new placemarks, attributes of feature layers, and requests that create and edit placemarks.
 #pragma once
 
 #include <memory>
@@ -16,8 +16,8 @@ PLOM_DESCRIBE_ENUM(AttributeType, SimpleValue, CodedValue, Range)
 struct AttributeInfoViewModel {
   AttributeType Type{};
   std::string FieldType;        // "string", "double", "int32", "datetime", …
-  std::string DefaultValueKey;  // a key of Values when there are any, else the value itself
-  JsonMap<std::string> Values;  // of coded values: key to display text
+  std::string DefaultValueKey;  // a key of Values, or the value itself if Values is empty
+  JsonMap<std::string> Values;  // for coded values: key to display text
   bool IsDisplayable = false;
   bool IsNullable = false;
 };
@@ -32,16 +32,16 @@ struct PlacemarkCreationTemplateViewModel {
   std::string FeatureLayerName;
   std::string MeshId;
   std::string MeshImageUrl;
-  PlacemarkFullPtr Template;  // the placemark to start from
+  PlacemarkFullPtr Template;  // the new placemark's initial data
   std::optional<JsonMap<AttributeInfoViewModel>> AttributesInfos;
-  bool IsFilledIn = false;  // with what this run's user has written for his last object of its kind
+  bool IsFilledIn = false;  // has the values of the object that the user created last from it
 };
 PLOM_DESCRIBE(PlacemarkCreationTemplateViewModel, CompanyId, CompanySlug, DataSourceId, DataSourceSlug,
               FeatureLayerConfigurationId, FeatureLayerName, MeshId, MeshImageUrl, Template, AttributesInfos)
 
 using TemplatePtr = std::shared_ptr<PlacemarkCreationTemplateViewModel>;
 
-// One that cannot be read is left out with a warning.
+// Reading skips invalid templates and logs a warning for each.
 template <>
 struct JsonConverter<std::vector<TemplatePtr>> {
   static std::vector<TemplatePtr> Read(const JsonValue& value);
@@ -56,7 +56,7 @@ struct NewPosition {
 PLOM_DESCRIBE(NewPosition, Lat, Long, AltOrNull)
 
 struct PositionMetaInfo {
-  std::optional<NewPosition> GnssCoordinateOrNull;  // absent when the position did not come from GNSS
+  std::optional<NewPosition> GnssCoordinateOrNull;  // absent if the position does not come from GNSS
   double PoleHeight = 0;                            // metres
   bool ManualCorrection = false;
 };
@@ -106,8 +106,9 @@ struct JsonConverter<GeometryDtoPtr> {
   static void Write(JsonWriter& writer, const GeometryDtoPtr& geometry);
 };
 
-// A new object's height is placed as 0, which is the terrain, or in metres above the ellipsoid. Its record counts as
-// the example's does, and a manhole is as deep as that one. The ground's height counts from the ellipsoid.
+// Converts the altitude of a new object to the form in which its record stores it. The AltitudeMode is that of the
+// example. The placed altitude is in metres above the ellipsoid, or 0 for an object on the terrain. The height of the
+// ground is also above the ellipsoid. A manhole gets the example's altitude, which is its depth.
 double ToRecordAltitude(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight);
 
 struct NewPlacemarkCreateViewModel {

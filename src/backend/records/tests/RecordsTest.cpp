@@ -1,4 +1,4 @@
-// The records as the backend sends and takes them.
+// Tests how the backend's records are read and written.
 #include <gtest/gtest.h>
 
 #include "Company.h"
@@ -12,9 +12,9 @@
 namespace plom {
 namespace {
 
-// What reading the text as T fails with; empty when it succeeds.
+// Returns the error message of reading the JSON as T; empty if it succeeds.
 template <class T>
-std::string ProblemOf(const std::string& json) {
+std::string ErrorOf(const std::string& json) {
   try {
     FromJson<T>(json);
   } catch (const JsonError& error) {
@@ -23,7 +23,7 @@ std::string ProblemOf(const std::string& json) {
   return {};
 }
 
-TEST(ApplicationOptions, WhatPutsThePhoneIntoTheGroundIsNoPole) {
+TEST(ApplicationOptions, IgnoresImpossiblePoleHeights) {
   ApplicationOptions options;
   options.GnssMode = GnssMode::ExternalOnly;
   for (const auto& [pole, antenna, phone] : std::vector<std::tuple<float, float, std::optional<float>>>{
@@ -35,7 +35,7 @@ TEST(ApplicationOptions, WhatPutsThePhoneIntoTheGroundIsNoPole) {
   }
 }
 
-TEST(Geometry, ReadsByItsOwnTypeAtAnyDepth) {
+TEST(Geometry, ReadsNestedGeometriesByType) {
   const auto geometry = FromJson<GeometryPtr>(R"({"GeometryType":2,"Geometries":[
       {"GeometryType":0,"Latitude":1,"longitude":2,"Altitude":null},
       {"GeometryType":2,"Geometries":[{"GeometryType":1,"Points":[{"Latitude":3,"Altitude":4}]},{"GeometryType":3,"Points":[]}]}]})");
@@ -46,13 +46,13 @@ TEST(Geometry, ReadsByItsOwnTypeAtAnyDepth) {
   EXPECT_EQ(ToJson(CopyOf(geometry)), ToJson(geometry));
   EXPECT_EQ(ToJson(FromJson<GeometryPtr>(ToJson(geometry))), ToJson(geometry));
 
-  EXPECT_EQ(ProblemOf<GeometryPtr>(R"({"GeometryType":4})"), "Unsupported type of geometry 4");
-  EXPECT_NE(ProblemOf<GeometryPtr>(R"({"geometryType":0})"), "");  // this name matches exactly
-  EXPECT_NE(ProblemOf<GeometryPtr>(R"({"GeometryType":2})"), "");
+  EXPECT_EQ(ErrorOf<GeometryPtr>(R"({"GeometryType":4})"), "Unsupported type of geometry 4");
+  EXPECT_NE(ErrorOf<GeometryPtr>(R"({"geometryType":0})"), "");  // this name is case-sensitive
+  EXPECT_NE(ErrorOf<GeometryPtr>(R"({"GeometryType":2})"), "");
   EXPECT_EQ(FromJson<GeometryPtr>("null"), nullptr);
 }
 
-TEST(ObjectTypeData, ChoosesItsRecordAndReadsBackAsTheSame) {
+TEST(ObjectTypeData, ReadsAndWritesEachType) {
   const struct {
     const char* Json;
     const std::type_info& Type;
@@ -71,13 +71,13 @@ TEST(ObjectTypeData, ChoosesItsRecordAndReadsBackAsTheSame) {
     const auto data = FromJson<ObjectTypeDataPtr>(json);
     const auto& record = *data;
     EXPECT_EQ(typeid(record), type);
-    const auto again = FromJson<ObjectTypeDataPtr>(ToJson(data));
-    const auto& sameRecord = *again;
+    const auto copy = FromJson<ObjectTypeDataPtr>(ToJson(data));
+    const auto& sameRecord = *copy;
     EXPECT_EQ(typeid(sameRecord), type);
-    EXPECT_EQ(ToJson(again), ToJson(data));
+    EXPECT_EQ(ToJson(copy), ToJson(data));
   }
   for (const char* broken : {R"({})", R"({"ObjectType":1})", R"({"ObjectType":2})"})
-    EXPECT_NE(ProblemOf<ObjectTypeDataPtr>(broken), "") << broken;
+    EXPECT_NE(ErrorOf<ObjectTypeDataPtr>(broken), "") << broken;
 
   ManholePointDataViewModel manhole;
   manhole.ObjectType = ObjectType::Area;
@@ -87,7 +87,7 @@ TEST(ObjectTypeData, ChoosesItsRecordAndReadsBackAsTheSame) {
   EXPECT_FALSE(manhole.IsPointOfType(PointSubtype::Object));
 }
 
-TEST(Placemark, KindFollowsObjectTypeThenGeometry) {
+TEST(Placemark, TypeDependsOnObjectTypeThenGeometry) {
   const struct {
     const char* Json;
     const char* Kind;  // point, line, area, model
@@ -107,14 +107,14 @@ TEST(Placemark, KindFollowsObjectTypeThenGeometry) {
   }
 
   SetConsoleLog(false);
-  const auto misfit = FromJson<PlacemarkBaseDataViewModel>(cases[0].Json);
-  EXPECT_TRUE(misfit.GetLineGeometry().empty());
-  EXPECT_THROW(misfit.GetPointGeometry(), std::invalid_argument);
+  const auto wrongGeometry = FromJson<PlacemarkBaseDataViewModel>(cases[0].Json);
+  EXPECT_TRUE(wrongGeometry.GetLineGeometry().empty());
+  EXPECT_THROW(wrongGeometry.GetPointGeometry(), std::invalid_argument);
   EXPECT_THROW(FromJson<PlacemarkBaseDataViewModel>(cases[5].Json).GetPoligonGeometries(), std::invalid_argument);
   SetConsoleLog(true);
 }
 
-TEST(Placemark, TextsAndAltitudeFallBack) {
+TEST(Placemark, FallsBackToOtherTextsAndAltitude) {
   PlacemarkBaseDataViewModel placemark;
   placemark.Id = "7";
   placemark.Title = "&lt;Null&gt;";
@@ -129,48 +129,49 @@ TEST(Placemark, TextsAndAltitudeFallBack) {
   EXPECT_EQ(placemark.GetAltitudeOrDefault(12.5), 3);
 }
 
-// Offices leave out heights here and there, or write a number that stands for none.
-TEST(Heights, WhatHasNoneLiesBetweenItsNeighbours) {
+// In some records heights are missing, or have a number that means "no height".
+TEST(Heights, InterpolatesMissingHeights) {
   constexpr std::optional<double> NONE;
   using Heights = std::vector<double>;
   const auto relative = AltitudeMode::RelativeToGround, absolute = AltitudeMode::Absolute;
   const struct {
     const char* Case;
     AltitudeMode Mode;
-    std::optional<double> OfRecord;
-    std::vector<std::optional<double>> Recorded;  // one corner each 100 m, the last 200 m from the one before
-    Heights OfLine, OfArea;
-  } cases[]{{"all known", absolute, NONE, {45, 46, 47, 48}, {45, 46, 47, 48}, {45, 46, 47, 48}},
-            {"one between", absolute, 0, {44, NONE, 46, 48}, {44, 45, 46, 48}, {44, 45, 46, 48}},
-            {"two between", relative, 0, {-1, 9999, -999, -5}, {-1, -2, -3, -5}, {-1, -2, -3, -5}},
-            {"at the ends", relative, NONE, {1e30, -1, -2, -99999}, {-1, -1, -2, -2}, {-1.143, -1, -2, -1.714}},
-            {"the record's goes first", absolute, 44, {NONE, 45, 0, -999}, {44, 45, 44, 44}, {44, 45, 44, 44}},
-            {"a false one of the record", relative, 9999, {NONE, -2, -2, -2}, {-2, -2, -2, -2}, {-2, -2, -2, -2}},
-            {"the surface is a height", relative, NONE, {-1, 0, NONE, -3}, {-1, 0, -1, -3}, {-1, 0, -1, -3}},
-            {"the ellipsoid is none", absolute, NONE, {45, 0, 45, 45}, {45, 45, 45, 45}, {45, 45, 45, 45}},
-            {"none at all", absolute, -1.7976931348623157e308, {NONE, NAN, 9999, NONE}, {0, 0, 0, 0}, {0, 0, 0, 0}},
-            {"on the ground", AltitudeMode::ClampToGround, -1, {5, NONE, 5, 5}, {-1, -1, -1, -1}, {-1, -1, -1, -1}}};
+    std::optional<double> RecordHeight;
+    std::vector<std::optional<double>> VertexHeights;  // a vertex each 100 m, the last one after 200 m
+    Heights LineHeights, AreaHeights;
+  } cases[]{
+      {"all present", absolute, NONE, {45, 46, 47, 48}, {45, 46, 47, 48}, {45, 46, 47, 48}},
+      {"one missing", absolute, 0, {44, NONE, 46, 48}, {44, 45, 46, 48}, {44, 45, 46, 48}},
+      {"two missing", relative, 0, {-1, 9999, -999, -5}, {-1, -2, -3, -5}, {-1, -2, -3, -5}},
+      {"missing at the ends", relative, NONE, {1e30, -1, -2, -99999}, {-1, -1, -2, -2}, {-1.143, -1, -2, -1.714}},
+      {"the record's height is used first", absolute, 44, {NONE, 45, 0, -999}, {44, 45, 44, 44}, {44, 45, 44, 44}},
+      {"the record's height is invalid", relative, 9999, {NONE, -2, -2, -2}, {-2, -2, -2, -2}, {-2, -2, -2, -2}},
+      {"0 above the ground is valid", relative, NONE, {-1, 0, NONE, -3}, {-1, 0, -1, -3}, {-1, 0, -1, -3}},
+      {"0 above the ellipsoid is invalid", absolute, NONE, {45, 0, 45, 45}, {45, 45, 45, 45}, {45, 45, 45, 45}},
+      {"none at all", absolute, -1.7976931348623157e308, {NONE, NAN, 9999, NONE}, {0, 0, 0, 0}, {0, 0, 0, 0}},
+      {"clamped to the ground", AltitudeMode::ClampToGround, -1, {5, NONE, 5, 5}, {-1, -1, -1, -1}, {-1, -1, -1, -1}}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.Case);
     PlacemarkFullDataViewModel record;
     record.AltitudeMode = one.Mode;
-    record.Altitude = one.OfRecord;
+    record.Altitude = one.RecordHeight;
     LineGeometry line;
-    PolygonGeometry area;  // its way back measures 400 m
+    PolygonGeometry area;  // the side that closes it measures 400 m
     for (const double metres : {0, 100, 200, 400})
-      line.Points.emplace_back(0, metres / 111319.5, one.Recorded[line.Points.size()]);
+      line.Points.emplace_back(0, metres / 111319.5, one.VertexHeights[line.Points.size()]);
     area.Points = line.Points;
     const auto expectNear = [](const Heights& shown, const Heights& expected) {
       ASSERT_EQ(shown.size(), expected.size());
       for (std::size_t i = 0; i < shown.size(); ++i) EXPECT_NEAR(shown[i], expected[i], 1e-3) << i;
     };
-    expectNear(ShownHeights(record, line), one.OfLine);
-    expectNear(ShownHeights(record, area), one.OfArea);
+    expectNear(ShownHeights(record, line), one.LineHeights);
+    expectNear(ShownHeights(record, area), one.AreaHeights);
   }
 }
 
-// What others have it from the record, laterals and points of unknown kind have only by themselves.
-TEST(Heights, APointTakesTheRecordsUnlessItsKindHasNone) {
+// Laterals and points of an unknown subtype never use the record's height.
+TEST(Heights, PointsUseRecordHeightDependingOnType) {
   PlacemarkFullDataViewModel record = FromJson<PlacemarkFullDataViewModel>(R"({"Altitude":45,"ObjectType":1})");
   EXPECT_EQ(ShownHeight(record, {0, 0}), 45);
   EXPECT_EQ(ShownHeight(record, {0, 0, -9999}), 45);
@@ -180,19 +181,19 @@ TEST(Heights, APointTakesTheRecordsUnlessItsKindHasNone) {
   EXPECT_EQ(ShownHeight(record, {0, 0, 44}), 44);
 }
 
-TEST(Template, PlacedHeightsAreKeptAsTheExampleCountsThem) {
+TEST(Template, ConvertsPlacedAltitudeForRecord) {
   const struct {
     AltitudeMode Mode;
-    double Placed, Kept;
+    double Placed, Stored;
   } cases[] = {{AltitudeMode::RelativeToGround, 0, 0},
                {AltitudeMode::RelativeToGround, 47.5, 1.5},
                {AltitudeMode::Absolute, 0, 46},
                {AltitudeMode::Absolute, 47.5, 47.5},
                {AltitudeMode::ClampToGround, 47.5, 0}};
   PlacemarkFullDataViewModel example;
-  for (const auto& [mode, placed, kept] : cases) {
+  for (const auto& [mode, placed, stored] : cases) {
     example.AltitudeMode = mode;
-    EXPECT_EQ(ToRecordAltitude(example, placed, 46), kept);
+    EXPECT_EQ(ToRecordAltitude(example, placed, 46), stored);
   }
   example.ObjectTypeData = std::make_shared<ManholePointDataViewModel>();
   example.ObjectTypeData->ObjectType = ObjectType::Point;
@@ -200,7 +201,7 @@ TEST(Template, PlacedHeightsAreKeptAsTheExampleCountsThem) {
   EXPECT_EQ(ToRecordAltitude(example, 47.5, 46), -2.6);
 }
 
-TEST(Template, WhatIsAbsentStaysAbsent) {
+TEST(Template, DistinguishesAbsentFromEmptyValues) {
   const auto without =
       FromJson<PlacemarkCreationTemplateViewModel>(R"({"Template":{"DynamicProperties":{"a":null,"b":""},
       "DescriptionData":[{"Key":"A","Value":null}]}})");
@@ -210,7 +211,7 @@ TEST(Template, WhatIsAbsentStaysAbsent) {
   EXPECT_TRUE(FromJson<PlacemarkCreationTemplateViewModel>(R"({"AttributesInfos":{}})").AttributesInfos);
 }
 
-TEST(Search, MissingMembersKeepTheirDefaultsAndNullNumbersFail) {
+TEST(Search, KeepsDefaultsButRejectsNullNumbers) {
   const auto result =
       FromJson<PlacemarksSearchResult>(R"({"placemarkbasedatalist":[{"Id":5,"ObjectType":9,"Unknown":{}}]})");
   EXPECT_EQ(result.Status, PlacemarksSearchStatus::Success);
@@ -218,7 +219,7 @@ TEST(Search, MissingMembersKeepTheirDefaultsAndNullNumbersFail) {
   EXPECT_EQ(result.PlacemarkBaseDataList.at(0)->Id, "5");
   EXPECT_EQ(static_cast<int>(result.PlacemarkBaseDataList.at(0)->ObjectType), 9);
   for (const char* member : {"Latitude", "HasDescription", "ObjectType", "CompanyId"})
-    EXPECT_NE(ProblemOf<PlacemarkBaseDataViewModel>("{\"" + std::string(member) + "\":null}"), "") << member;
+    EXPECT_NE(ErrorOf<PlacemarkBaseDataViewModel>("{\"" + std::string(member) + "\":null}"), "") << member;
   EXPECT_EQ(FromJson<PlacemarkBaseDataViewModel>(R"({"Altitude":null})").Altitude, std::nullopt);
 }
 
@@ -234,7 +235,7 @@ TEST(Company, ReadsFormsAndOptions) {
   EXPECT_TRUE(dynamic_cast<PhotoField&>(*fields.at(0)).IsRequired);
   EXPECT_EQ(fields[0]->Type, FormFieldType::Photo);
   EXPECT_EQ(dynamic_cast<ButtonsGroupField&>(*fields.at(1)).GroupType, GroupType::Checkbox);
-  EXPECT_EQ(ProblemOf<FormFieldPtr>(R"({"type":"Text"})"), "Unsupported type of fieldText");
+  EXPECT_EQ(ErrorOf<FormFieldPtr>(R"({"type":"Text"})"), "Unsupported type of fieldText");
   EXPECT_EQ(company.CustomMapTilesProviders.at(0).second, "Own map");
   EXPECT_EQ(company.DataCollectionMinAccuracy, 0.5);
 
@@ -244,20 +245,19 @@ TEST(Company, ReadsFormsAndOptions) {
   EXPECT_FALSE(FromJson<CompanyViewModel>(R"({"ApplicationOptions":null})").ApplicationOptions);
 }
 
-TEST(RealityCapture, StoredRecordsReadBackAsTheirKind) {
+TEST(RealityCapture, ReadsStoredCapturesByType) {
   const RealityCapturePtr model = std::make_shared<RealityCaptureModelCreateViewModel>(
       RealityCaptureCoordinatesViewModel{.Time = "00:00:01"}, GnssMode::Internal, AltitudeMode::Absolute);
-  const auto again = FromJson<RealityCapturePtr>(ToJson(model));
-  EXPECT_EQ(dynamic_cast<RealityCaptureModelCreateViewModel&>(*again).Coordinate.Time, "00:00:01");
+  const auto copy = FromJson<RealityCapturePtr>(ToJson(model));
+  EXPECT_EQ(dynamic_cast<RealityCaptureModelCreateViewModel&>(*copy).Coordinate.Time, "00:00:01");
   const auto both = FromJson<RealityCapturePtr>(R"({"Coordinate":{},"VideoWidthResolution":640})");
   EXPECT_EQ(dynamic_cast<RealityCaptureVideoCreateViewModel&>(*both).VideoWidthResolution, 640);
-  EXPECT_EQ(ProblemOf<RealityCapturePtr>("{}"),
-            "Object could not be deserialized as RealityCaptureBaseCreateViewModel");
+  EXPECT_EQ(ErrorOf<RealityCapturePtr>("{}"), "Object could not be deserialized as RealityCaptureBaseCreateViewModel");
   EXPECT_THROW(RealityCaptureVideoCreateViewModel("", {}, GnssMode::Internal, 1, 1), std::invalid_argument);
   EXPECT_THROW(RealityCaptureVideoCreateViewModel("a", "", {}, GnssMode::Internal, 1, 1), std::invalid_argument);
 }
 
-TEST(Tag, PositionAlwaysHasAnAltitude) {
+TEST(Tag, PositionAlwaysHasAltitude) {
   const auto tag =
       FromJson<TagViewModel>(R"({"GeoLocation":{"Latitude":1,"Longitude":2},"ObjectType":3,"LayerId":null})");
   EXPECT_TRUE(tag.GeoLocation.ToGeoCoordinate().HasAltitude);

@@ -1,4 +1,4 @@
-// Reading lists in which one broken record must not cost the others.
+// Reads lists that may contain invalid records, and keeps the valid ones.
 #pragma once
 
 #include "EngineLog.h"
@@ -6,9 +6,10 @@
 
 namespace plom {
 
-// Leaves out what cannot be read, with a warning that begins with what it is ("A template"), and lists its ids.
+// Skips records that cannot be read. Logs a warning for each, which begins with recordName, such as "A template", and
+// adds its id to skippedIds.
 template <class T>
-std::vector<T> ReadValidRecords(const JsonValue& list, const char* what,
+std::vector<T> ReadValidRecords(const JsonValue& list, const char* recordName,
                                 std::vector<std::string>* skippedIds = nullptr) {
   std::vector<T> records;
   if (list.IsNull()) return records;
@@ -19,14 +20,14 @@ std::vector<T> ReadValidRecords(const JsonValue& list, const char* what,
     } catch (const JsonError& error) {
       const auto id = element.Kind() == JsonKind::Object ? element.Member("Id") : std::nullopt;
       WriteLog(LogKind::Warning,
-               Format("{0}{1} is left out: {2}", what, id ? " (" + id->Json() + ")" : "", error.what()));
+               Format("{0}{1} is left out: {2}", recordName, id ? " (" + id->Json() + ")" : "", error.what()));
       if (skippedIds) skippedIds->push_back(id ? id->Json() : element.Json());
     }
   });
   return records;
 }
 
-// For a JsonConverter of such a list.
+// Writes such a list, for use in a JsonConverter.
 template <class T>
 void WriteRecords(JsonWriter& writer, const std::vector<T>& records) {
   writer.BeginArray();
