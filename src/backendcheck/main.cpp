@@ -1,4 +1,4 @@
-// Walks through everything a field device asks of its backend, and says what came of it:
+// Tries all kinds of requests that a phone sends to its backend, and prints the results:
 // plom-backend-check [--server URL] [--link TOKEN]
 #include <cstdio>
 #include <thread>
@@ -26,44 +26,45 @@ using namespace plom;
 
 constexpr const char* USAGE =
     "plom-backend-check [--server URL] [--link TOKEN]\n"
-    "Writes, too: it creates an object, edits and deletes it, and uploads a photo, which stays.\n"
-    "  --server URL   the organisation's address (default: as configured)\n"
-    "  --link TOKEN   sign in with a one-time token instead of the device's id\n";
-constexpr int RADIUS = 100;  // metres
+    "Sends the requests of a phone to the server and prints the results.\n"
+    "Creates an object, edits and deletes it, and uploads a photo, which stays on the server.\n"
+    "  --server URL   address of the organisation's server (default: as configured)\n"
+    "  --link TOKEN   sign in with this one-time token instead of the device's id\n";
+constexpr int SEARCH_RADIUS = 100;  // metres
 constexpr int TERRAIN_ZOOM = 17;
-constexpr int SHOWN_GRID = 5;  // heights a side
+constexpr int PRINTED_GRID_SIZE = 5;  // rows and columns
 
 struct Arguments {
   std::string Server;
-  std::string Link;
+  std::string SignInToken;
 };
 
-// The name of an attribute that takes any text; empty when there is none.
-std::string TextAttributeOf(const PlacemarkCreationTemplateViewModel& form) {
-  if (!form.AttributesInfos) return {};
-  for (const auto& [name, info] : *form.AttributesInfos)
+// Returns the name of an attribute that accepts any text, or an empty string.
+std::string TextAttributeOf(const PlacemarkCreationTemplateViewModel& creationTemplate) {
+  if (!creationTemplate.AttributesInfos) return {};
+  for (const auto& [name, info] : *creationTemplate.AttributesInfos)
     if (info.Type == AttributeType::SimpleValue && info.FieldType == "string") return name;
   return {};
 }
 
 template <class... Values>
-void Say(std::string_view format, const Values&... values) {
+void Print(std::string_view format, const Values&... values) {
   std::puts(Format(format, values...).c_str());
 }
 
-Routine SignIn(SessionPtr session, std::string link) {
+Routine SignIn(SessionPtr session, std::string token) {
   const auto deviceId = session->GetProperty<std::string>("DeviceId");
   const auto deviceName = session->GetProperty<std::string>("DeviceName");
   const IdentityApiClient client(AppSettings::Instance().IdentityServerUrl, session);
   const auto signingIn =
-      AsTask(link.empty() ? client.SignInSuperDeviceByDeviceId(DeviceType::Android, deviceId, deviceName)
-                          : client.SignInDeviceCoroutine(link, false, DeviceType::Android, deviceId, deviceName));
+      AsTask(token.empty() ? client.SignInSuperDeviceByDeviceId(DeviceType::Android, deviceId, deviceName)
+                           : client.SignInDeviceCoroutine(token, false, DeviceType::Android, deviceId, deviceName));
   co_yield signingIn.Run();
   const IdentityPtr identity = signingIn.Result();
-  if (!identity) throw std::runtime_error("The identity service answered nothing.");
-  Say("Signed in. Companies open to this device: {0}.", Join(identity->CompaniesSlugs, ", "));
+  if (!identity) throw std::runtime_error("The identity service returned no identity.");
+  Print("Signed in. Companies of this device: {0}.", Join(identity->CompaniesSlugs, ", "));
 
-  // The next request finds its token refused and has to renew it.
+  // The server will refuse this token, so the next request has to renew it.
   auto expired = std::make_shared<IdentityViewModel>(*identity);
   expired->AccessToken = "expired";
   session->SetProperty("IdentityData", IdentityPtr(expired));
@@ -75,9 +76,10 @@ RoutineOf<CompanyPtr> ChooseCompany(SessionPtr session) {
   co_yield listing.Run();
   const std::vector<CompanyPtr> companies = listing.Result();
   const bool isRenewed = session->GetProperty<IdentityPtr>("IdentityData")->AccessToken != "expired";
-  Say("An expired token was {0}.", isRenewed ? "renewed" : "accepted");
-  for (const CompanyPtr& company : companies) Say("  {0}, team {1}", company->Name, company->TeamName);
-  if (companies.empty()) throw std::runtime_error("No company is open to this device. Sign in with another --link.");
+  Print("An expired token was {0}.", isRenewed ? "renewed" : "accepted");
+  for (const CompanyPtr& company : companies) Print("  {0}, team {1}", company->Name, company->TeamName);
+  if (companies.empty())
+    throw std::runtime_error("This device has no access to any company. Sign in with another --link.");
 
   const CompanyPtr& first = companies.front();
   const auto opening = AsTask(client.GetCompany(first->Slug, first->TeamSlug));
@@ -90,22 +92,22 @@ Routine ListPlacemarks(SessionPtr session, CompanyPtr company) {
   PlacemarkSearchInRadiusRequest search;
   search.Latitude = company->DefaultLatitude;
   search.Longitude = company->DefaultLongitude;
-  search.RadiusInMeters = RADIUS;
+  search.RadiusInMeters = SEARCH_RADIUS;
   search.Size = PlacemarkSize::Base;
   const auto searching = AsTask(client.GetPlacemarksInRadiusDelayed(company->Slug, company->TeamSlug, search));
   co_yield searching.Run();
   const PlacemarksSearchResultPtr found = searching.Result();
   std::map<std::string, int> counts;
   for (const PlacemarkPtr& placemark : found->PlacemarkBaseDataList) ++counts[placemark->ValidateLayerHeaderText()];
-  Say("{0} placemarks within {1} m:", found->Count, RADIUS);
-  for (const auto& [layer, count] : counts) Say("  {0} {1}", count, layer);
+  Print("{0} placemarks within {1} m:", found->Count, SEARCH_RADIUS);
+  for (const auto& [layer, count] : counts) Print("  {0} {1}", count, layer);
 
   if (company->Layers.empty()) co_return;
   const SceneLayerViewModel& layer = company->Layers.front();
   const auto searchingLayer =
       AsTask(client.GetPlacemarksInRadius(company->Slug, company->TeamSlug, search, {layer.Id.Text()}));
   co_yield searchingLayer.Run();
-  Say("Of them {0} in the layer {1}.", searchingLayer.Result()->Count, layer.Name);
+  Print("Of them {0} in the layer {1}.", searchingLayer.Result()->Count, layer.Name);
 }
 
 Routine PrintTerrain(SessionPtr session, CompanyPtr company) {
@@ -115,17 +117,17 @@ Routine PrintTerrain(SessionPtr session, CompanyPtr company) {
   const auto loading = AsTask(landscape.GetTileData(company->Slug, TileDataType::BingElevation, {}, ToText(tile)));
   co_yield loading.Run();
   const EllipsoidData terrain = loading.Result();
-  Say("Terrain of tile {0}, {1} x {2} heights from {3:F2} to {4:F2} m:", tile, terrain.Columns, terrain.Rows,
-      terrain.Min, terrain.Max);
+  Print("Terrain of tile {0}, {1} x {2} heights from {3:F2} to {4:F2} m:", tile, terrain.Columns, terrain.Rows,
+        terrain.Min, terrain.Max);
   if (terrain.Heights.empty()) co_return;
-  for (int row = 0; row < SHOWN_GRID; ++row) {
+  for (int row = 0; row < PRINTED_GRID_SIZE; ++row) {
     std::string line;
-    for (int column = 0; column < SHOWN_GRID; ++column) {
+    for (int column = 0; column < PRINTED_GRID_SIZE; ++column) {
       const int last = terrain.Columns - 1;
-      const int cell = row * last / (SHOWN_GRID - 1) * terrain.Columns + column * last / (SHOWN_GRID - 1);
+      const int cell = row * last / (PRINTED_GRID_SIZE - 1) * terrain.Columns + column * last / (PRINTED_GRID_SIZE - 1);
       line += Format("  {0:F2}", terrain.Heights.at(static_cast<std::size_t>(cell)));
     }
-    Say("{0}", line);
+    Print("{0}", line);
   }
 }
 
@@ -134,71 +136,73 @@ GeometryDtoPtr PointNear(const CompanyPtr& company, double degreesNorth) {
   return std::make_shared<PointDto>(position);
 }
 
-// Of a point with an attribute that takes any text.
+// Finds a template for a point that has an attribute for any text.
 RoutineOf<TemplatePtr> FindTemplate(SessionPtr session, CompanyPtr company) {
   const DataCollectionApiClient collection(AppSettings::Instance().BackendServerUrl, session);
   const auto listing = AsTask(collection.GetTemplates(company->Slug, company->TeamSlug));
   co_yield listing.Run();
-  for (const TemplatePtr& form : listing.Result())
-    if (form->Template && form->Template->GeometryType == GeometryType::Point && !TextAttributeOf(*form).empty()) {
-      co_yield form;
+  for (const TemplatePtr& creationTemplate : listing.Result())
+    if (creationTemplate->Template && creationTemplate->Template->GeometryType == GeometryType::Point &&
+        !TextAttributeOf(*creationTemplate).empty()) {
+      co_yield creationTemplate;
       co_return;
     }
   throw std::runtime_error("The team has no template for a point with a text attribute.");
 }
 
 Routine EditPlacemark(CompanyPtr company, Ref<PlacemarkApiFacade> placemarks, FeatureLayerAddress layer, std::string id,
-                      TemplatePtr form) {
+                      TemplatePtr creationTemplate) {
   constexpr double TEN_METRES_NORTH = 0.00009;
-  const std::string attribute = TextAttributeOf(*form);
+  const std::string attribute = TextAttributeOf(*creationTemplate);
   std::vector<KeyValue> changes;
   changes.push_back({attribute, "checked"});
   AttributeValues attributes;
   attributes.emplace_back(attribute, "checked");
-  co_yield placemarks->UpdatePlacemarkAttributes(layer, id, form->Template->DescriptionData, attributes, changes);
+  co_yield placemarks->UpdatePlacemarkAttributes(layer, id, creationTemplate->Template->DescriptionData, attributes,
+                                                 changes);
   co_yield placemarks->EditPosition(layer, id, PointNear(company, TEN_METRES_NORTH));
 
-  const auto reading = AsTask(placemarks->ReloadPlacemark(layer, id));
-  co_yield reading.Run();
-  const PlacemarkFullPtr edited = reading.Result();
+  const auto reloading = AsTask(placemarks->ReloadPlacemark(layer, id));
+  co_yield reloading.Run();
+  const PlacemarkFullPtr edited = reloading.Result();
   const std::optional<std::string>* value = FindIn(edited->DynamicProperties, attribute);
   const double moved = edited->Latitude - company->DefaultLatitude;
   if (!value || *value != "checked" || std::abs(moved - TEN_METRES_NORTH) > GeoCoordinate::DEFAULT_PRECISION)
-    throw std::runtime_error("The backend did not keep the edits.");
-  Say("Edited and moved it: {0} is \"{1}\", latitude {2:F6}.", attribute, **value, edited->Latitude);
+    throw std::runtime_error("The backend has not stored the edits.");
+  Print("Edited and moved it: {0} is \"{1}\", latitude {2:F6}.", attribute, **value, edited->Latitude);
 }
 
 Routine DeletePlacemark(Ref<PlacemarkApiFacade> placemarks, FeatureLayerAddress layer, std::string id) {
   co_yield placemarks->DeletePlacemark(layer, id);
-  const auto reading = AsTask(placemarks->ReloadPlacemark(layer, id));
-  co_yield reading.Run();
-  if (!reading.IsFaulted()) throw std::runtime_error("The placemark is still there.");
-  if (!IsRecordDeleted(reading.Exception())) reading.Wait();
-  Say("Deleted it.");
+  const auto reloading = AsTask(placemarks->ReloadPlacemark(layer, id));
+  co_yield reloading.Run();
+  if (!reloading.IsFaulted()) throw std::runtime_error("The placemark still exists.");
+  if (!IsRecordDeleted(reloading.Exception())) reloading.Wait();
+  Print("Deleted it.");
 }
 
-// What it puts on record goes again, whatever comes of the edits.
-Routine RecordPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFacade> placemarks) {
+// Creates a placemark, edits it and deletes it again, even if editing fails.
+Routine CheckPlacemark(SessionPtr session, CompanyPtr company, Ref<PlacemarkApiFacade> placemarks) {
   const auto finding = AsTask(FindTemplate(session, company));
   co_yield finding.Run();
-  const TemplatePtr form = finding.Result();
-  const PlacemarkFullPtr record = form->Template;
-  const FeatureLayerAddress layer{company->Slug, company->TeamSlug, form->DataSourceSlug,
-                                  form->FeatureLayerConfigurationId};
+  const TemplatePtr creationTemplate = finding.Result();
+  const PlacemarkFullPtr record = creationTemplate->Template;
+  const FeatureLayerAddress layer{company->Slug, company->TeamSlug, creationTemplate->DataSourceSlug,
+                                  creationTemplate->FeatureLayerConfigurationId};
   const auto creating = AsTask(placemarks->CreatePlacemark(layer, record->Id, record->DescriptionData,
                                                            record->DynamicProperties, record, PointNear(company, 0)));
   co_yield creating.Run();
   if (creating.IsFaulted() && MayBeStored(creating.Exception()))
-    Say("It may have been created all the same, from the template {0}: look at {1:F6}, {2:F6}.", form->FeatureLayerName,
-        company->DefaultLatitude, company->DefaultLongitude);
+    Print("It may have been created in spite of this, from the template {0}. Look at {1:F6}, {2:F6}.",
+          creationTemplate->FeatureLayerName, company->DefaultLatitude, company->DefaultLongitude);
   const std::string id = creating.Result().Data;
-  Say("Created {0} from the template {1}.", id, form->FeatureLayerName);
+  Print("Created {0} from the template {1}.", id, creationTemplate->FeatureLayerName);
 
-  const auto editing = AsTask(EditPlacemark(company, placemarks, layer, id, form));
+  const auto editing = AsTask(EditPlacemark(company, placemarks, layer, id, creationTemplate));
   co_yield editing.Run();
   const auto deleting = AsTask(DeletePlacemark(placemarks, layer, id));
   co_yield deleting.Run();
-  if (deleting.IsFaulted()) Say("{0} may still be on record: delete it by hand.", id);
+  if (deleting.IsFaulted()) Print("{0} may still be on the server: delete it by hand.", id);
   editing.Wait();
   deleting.Wait();
 }
@@ -208,17 +212,17 @@ Routine UploadPhoto(SessionPtr session) {
   const auto uploading =
       AsTask(media.UploadFile("check.jpg", EncodeJpg(Image(64, 64, {0, 0.5f, 1, 1})), "TagsImage", "image/jpg"));
   co_yield uploading.Run();
-  Say("Uploaded a photo to {0}.", uploading.Result());
+  Print("Uploaded a photo to {0}.", uploading.Result());
 }
 
-Routine CheckAll(SessionPtr session, std::string link, Ref<PlacemarkApiFacade> placemarks) {
-  co_yield SignIn(session, link);
+Routine CheckAll(SessionPtr session, std::string token, Ref<PlacemarkApiFacade> placemarks) {
+  co_yield SignIn(session, token);
   const auto choosing = AsTask(ChooseCompany(session));
   co_yield choosing.Run();
   const CompanyPtr company = choosing.Result();
   co_yield ListPlacemarks(session, company);
   co_yield PrintTerrain(session, company);
-  co_yield RecordPlacemark(session, company, placemarks);
+  co_yield CheckPlacemark(session, company, placemarks);
   co_yield UploadPhoto(session);
 }
 
@@ -226,7 +230,7 @@ Arguments ReadArguments(int count, char** values) {
   Arguments arguments;
   for (int i = 1; i < count; i += 2) {
     const std::string_view name = values[i];
-    std::string* value = name == "--server" ? &arguments.Server : name == "--link" ? &arguments.Link : nullptr;
+    std::string* value = name == "--server" ? &arguments.Server : name == "--link" ? &arguments.SignInToken : nullptr;
     if (!value || i + 1 == count) throw std::invalid_argument(std::string("Cannot use ") + values[i] + ".\n" + USAGE);
     *value = values[i + 1];
   }
@@ -239,14 +243,14 @@ void Check(const Arguments& arguments) {
   const TemporaryFolder folder;
   SetCurrentPhone({.System = std::make_shared<SimulatedSystem>(folder.Path, false)});
 
-  SetConsoleLog(false);  // what fails is said at the end
+  SetConsoleLog(false);  // failures are printed at the end
 
   Engine engine;
   const auto host = SceneObject::Create("Check");
   host->Add<ExecutionContext>();
   const SessionPtr session = SessionProperties();
   auto& placemarks = host->Add<PlacemarkApiFacade>(AppSettings::Instance().BackendServerUrl, session);
-  const auto checking = AsTask(CheckAll(session, arguments.Link, &placemarks));
+  const auto checking = AsTask(CheckAll(session, arguments.SignInToken, &placemarks));
   RunCoroutine(checking, placemarks);
   while (!checking.IsCompleted()) {
     engine.RunFrame();
