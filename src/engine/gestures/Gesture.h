@@ -39,9 +39,9 @@ class Gesture : public Component {
   virtual bool ReceivesReleaseFirst() const { return false; }
 
  protected:
-  virtual void OnPressed(const PointerEvent& /*finger*/) {}
+  virtual void OnPressed(const PointerEvent& /*pointer*/) {}
   virtual void OnMoved() {}  // in each frame, and before a pointer is added or released
-  virtual void OnReleased(const PointerEvent& /*finger*/) {}
+  virtual void OnReleased(const PointerEvent& /*pointer*/) {}
   virtual void OnTick() {}
   virtual void OnCancelled() {}  // PreviousState() is the state before it
   // Passive gestures, such as plain presses, neither cancel other gestures nor are cancelled by them.
@@ -57,7 +57,7 @@ class Gesture : public Component {
   bool CanContinue() const { return _state == GestureState::Possible || IsRecognised(); }
 
  private:
-  bool HasPointer(int pointer) const;
+  bool HasPointer(int id) const;
   void CancelConflicting();
 
   GestureState _state = GestureState::Idle;

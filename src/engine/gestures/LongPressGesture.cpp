@@ -10,9 +10,9 @@ void LongPressGesture::OnPressed(const PointerEvent& pointer) {
 }
 
 void LongPressGesture::OnMoved() {
-  const bool isOtherGesture = Fingers().size() != 1 || glm::distance(Fingers().front().Position, _startPosition) >
-                                                           MaximumMillimetres * PixelsPerMillimetre();
-  if (State() == GestureState::Possible && isOtherGesture) SetState(GestureState::Failed);
+  const bool hasFailed = Fingers().size() != 1 || glm::distance(Fingers().front().Position, _startPosition) >
+                                                      MaximumMillimetres * PixelsPerMillimetre();
+  if (State() == GestureState::Possible && hasFailed) SetState(GestureState::Failed);
 }
 
 void LongPressGesture::OnTick() {

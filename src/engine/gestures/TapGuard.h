@@ -9,8 +9,8 @@
 
 namespace plom {
 
-// Add it to a button whose action cannot be undone. If the button appears where the user has just tapped, all presses
-// on it are ignored until the user has had time to see it.
+// Add it to a button whose action cannot be undone. If the button appears at the position of the last tap, all
+// presses on it are ignored until the user has had time to see it.
 class TapGuard : public Component {
  public:
   // For a button that acts again with each press: the next press is ignored until the user has had time to see the
@@ -22,7 +22,7 @@ class TapGuard : public Component {
 };
 
 // Until isOver returns true, other pointers cannot tap, but their drags go on. Called while a gesture handles a
-// pointer, it does not affect that pointer. Otherwise it affects all pointers.
+// release, it does not affect that pointer. Otherwise it affects all pointers.
 void BlockOtherFingers(std::function<bool()> isOver);
 // True while gestures and their listeners handle touches.
 bool IsHandlingFinger();

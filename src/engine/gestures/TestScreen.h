@@ -14,11 +14,11 @@ namespace plom {
 // 400 × 800 pixels in portrait. The keyboard opens step by step.
 class TestScreen : public IScreen {
  public:
-  ScreenOrientation Now = ScreenOrientation::Portrait;  // also of the phone itself
+  ScreenOrientation Now = ScreenOrientation::Portrait;  // of the screen and the phone
   bool IsLocked = false, IsKeyboardOpen = false;
-  float Dots = 254;                    // per inch, which makes 10 per millimetre
-  float KeyboardPixels = 300;          // of the open keyboard
-  float KeyboardPixelsPerFrame = 300;  // by which it rises in each step of 0.04 s
+  float Dots = 254;                   // per inch, which makes 10 per millimetre
+  float KeyboardPixels = 300;         // of the open keyboard
+  float KeyboardPixelsPerStep = 300;  // every 0.04 s while it rises
 
   void Turn(ScreenOrientation orientation) {
     Now = orientation;
@@ -42,13 +42,13 @@ class TestScreen : public IScreen {
   void HideKeyboard() override { IsKeyboardOpen = false; }
   bool IsKeyboardShown() const override { return IsKeyboardOpen; }
   float KeyboardHeight() const override {
-    constexpr double FRAME_SECONDS = 0.04;
+    constexpr double STEP_SECONDS = 0.04;
     const double now = CurrentClock().FrameSeconds();
     if (!IsKeyboardOpen) _openedAt.reset();
     if (!IsKeyboardOpen) return 0;
     if (!_openedAt) _openedAt = now;
     return std::min(KeyboardPixels,
-                    KeyboardPixelsPerFrame * static_cast<float>(std::floor((now - *_openedAt) / FRAME_SECONDS) + 1));
+                    KeyboardPixelsPerStep * static_cast<float>(std::floor((now - *_openedAt) / STEP_SECONDS) + 1));
   }
 
  private:

@@ -13,16 +13,16 @@ void TransformGesture::OnPressed(const PointerEvent&) { StorePositions(); }
 
 // Computes the change from the previous to the current positions.
 void TransformGesture::ComputeDeltas() {
-  const std::vector<PointerEvent>& fingers = Fingers();
-  const auto count = static_cast<float>(fingers.size());
+  const std::vector<PointerEvent>& pointers = Fingers();
+  const auto count = static_cast<float>(pointers.size());
   Vector2 previousCentre(0), centre(0);
-  for (std::size_t i = 0; i < fingers.size(); ++i) {
+  for (std::size_t i = 0; i < pointers.size(); ++i) {
     previousCentre += _previousPositions[i] / count;
-    centre += fingers[i].Position / count;
+    centre += pointers[i].Position / count;
   }
   float radians = 0, spreadBefore = 0, spreadNow = 0;
-  for (std::size_t i = 0; i < fingers.size() && fingers.size() > 1; ++i) {
-    const Vector2 a = _previousPositions[i] - previousCentre, b = fingers[i].Position - centre;
+  for (std::size_t i = 0; i < pointers.size() && pointers.size() > 1; ++i) {
+    const Vector2 a = _previousPositions[i] - previousCentre, b = pointers[i].Position - centre;
     radians += std::atan2(a.x * b.y - a.y * b.x, glm::dot(a, b)) / count;
     spreadBefore += glm::length(a);
     spreadNow += glm::length(b);
@@ -67,7 +67,7 @@ void TransformGesture::OnReleased(const PointerEvent&) {
   TransformCompleted.Invoke();
 }
 
-// If the gesture is cancelled between Began and Changed, OnMoved raises the event.
+// If the gesture is cancelled between Began and Changed, OnMoved raises TransformCompleted.
 void TransformGesture::OnCancelled() {
   if (PreviousState() == GestureState::Changed) TransformCompleted.Invoke();
 }

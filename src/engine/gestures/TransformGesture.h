@@ -13,7 +13,7 @@ class TransformGesture : public Gesture {
   int Kinds = TRANSFORM_TRANSLATION | TRANSFORM_ROTATION | TRANSFORM_SCALING;
   int MinimumPointers = 1;
   int MaximumPointers = 0;          // 0 if unlimited
-  float MinimumMillimetres = 1.6f;  // it begins after this distance, or a small rotation or scaling
+  float MinimumMillimetres = 1.6f;  // it begins after this distance, 3° of rotation or 3 % of scaling
 
   // The change since the last event.
   Vector2 DeltaPixels{0};

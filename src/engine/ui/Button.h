@@ -1,4 +1,4 @@
-// Something to click.
+// A widget that the user taps.
 #pragma once
 
 #include "Selectable.h"

@@ -1,5 +1,6 @@
-// A surface for widgets. Later siblings draw on top. A canvas below another one keeps its own rectangle and is drawn in
-// its place among its siblings, with the settings of the outer one; disabled, it hides what lies on it.
+// A surface for widgets. Later siblings are drawn in front of earlier ones. A canvas inside another one keeps its own
+// rectangle, but has the outer one's settings and is drawn in its place among its siblings. If it is disabled, its
+// widgets are hidden.
 #pragma once
 
 #include <memory>
@@ -13,34 +14,35 @@
 namespace plom {
 
 enum class CanvasKind {
-  Overlay,  // over everything; world units are pixels, origin bottom left
-  Camera,   // laid out like an overlay, drawn beneath those
-  World     // stands in the scene in metres, depth-tested, hit through the camera
+  Overlay,  // in front of everything; the unit is a pixel, the origin is at the bottom left
+  Camera,   // like Overlay, but behind all overlays
+  World     // an object in the scene, in metres; the depth test applies, and touches hit it through the camera
 };
 
 class Canvas : public Component, public IPointerSurface {
  public:
   CanvasKind Kind = CanvasKind::Overlay;
-  int Order = 0;             // higher is nearer to the user; of equal ones, the last to be shown
-  Ref<Camera> RenderCamera;  // of a camera or world canvas; none: the main one
-  bool FacesCamera = false;  // a world canvas that turns to the eye
+  int Order = 0;             // higher ones are in front; of equal ones, the one that was shown last
+  Ref<Camera> RenderCamera;  // for camera and world canvases; null for the main camera
+  bool FacesCamera = false;  // if true, a world canvas always turns to the camera
 
-  Canvas* Around() const;  // the one that this one lies on, or none
+  Canvas* ParentCanvas() const;  // the canvas that contains this one, or null
 
-  // Matches width (0) or height (1) of a reference size in canvas units, or anything between. World canvases ignore it.
+  // Scales the canvas so that the screen has the width (0) or the height (1) of a reference size, in canvas units.
+  // Values of matchHeight between 0 and 1 give a mixture. World canvases ignore it.
   void SetScaler(const Vector2& referenceSize, float matchHeight);
   float ScaleFactor() const;  // pixels per canvas unit
-  bool FillsScreen() const { return Kind != CanvasKind::World && !Around(); }
-  bool IsScreenSpace() const;                                        // not in the world, whatever it lies on
-  Vector2 UnitSize() const { return ScreenSize() / ScaleFactor(); }  // of one that fills the screen
+  bool FillsScreen() const { return Kind != CanvasKind::World && !ParentCanvas(); }
+  bool IsScreenSpace() const;  // false for world canvases and all canvases in them
+  Vector2 UnitSize() const { return ScreenSize() / ScaleFactor(); }  // if it fills the screen
 
   Vector2 ToPixels(const Vector3& worldPoint) const;
-  float DistanceMetres() const;  // from the eye; 0 for one that fills the screen
+  float DistanceMetres() const;  // from the camera; 0 if it fills the screen
   int PointerOrder() const override;
   std::vector<PointerHit> HitAll(const Vector2& pixel) const override;
 
   void PlaceObject() const;
-  // Paints again when something has changed since; returns what to draw.
+  // Returns what to draw. Paints again only if something has changed since the last call.
   const std::shared_ptr<const CanvasDrawing>& Draw();
 
   void OnCreated() override;
@@ -50,7 +52,7 @@ class Canvas : public Component, public IPointerSurface {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
-  const Camera* Eye() const;
+  const Camera* CurrentCamera() const;
   int DrawingOrder() const;
 
   Vector2 _referenceSize{0};
@@ -61,13 +63,13 @@ class Canvas : public Component, public IPointerSurface {
   Vector2 _drawnScreen{0};
 };
 
-// The nearest canvas above an object, itself included, or none.
+// Returns the canvas of an object: its own or the nearest one above, or null.
 Canvas* CanvasOf(const SceneObject& object);
 
-// Lays out the widgets below an object now; the frame loop does it before drawing.
+// Lays out the widgets below an object at once. Otherwise this happens before the next drawing.
 void LayOutNow(SceneObject& object);
 
-// Lays out and paints what has changed on all canvases; hand the result to DrawFrame.
+// Returns the drawings of all canvases for DrawFrame. Lays out and paints again only what has changed.
 std::vector<std::shared_ptr<const CanvasDrawing>> PaintCanvases();
 
 }  // namespace plom

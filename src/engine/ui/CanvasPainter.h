@@ -1,4 +1,4 @@
-// Collects what the widgets of a canvas paint into few batches.
+// Collects everything that the widgets of a canvas paint, in as few batches as possible.
 #pragma once
 
 #include <vector>
@@ -10,8 +10,9 @@ namespace plom {
 
 class Graphic;
 
-// Where a batch has painted. Pieces that were added in a row lie near each other and are asked together first.
-class PaintedArea {
+// The area that a batch covers. Pieces that are added one after another are usually close together, so Overlaps tests
+// them in groups first.
+class CoveredArea {
  public:
   void Add(const Rectangle& piece);
   bool Overlaps(const Rectangle& piece) const;
@@ -20,28 +21,28 @@ class PaintedArea {
   std::vector<Rectangle> _pieces, _groups;
 };
 
-// How far a graphic on an overlay may reach, in pixels.
+// Returns the area that a graphic on an overlay may cover, in pixels.
 Rectangle PaintedBoundsOf(const Graphic& graphic);
 
 class CanvasPainter {
  public:
   explicit CanvasPainter(bool isOverlay) : _isOverlay(isOverlay) {}
 
-  // An object and everything below it.
+  // Paints an object and all its children.
   void Paint(SceneObject& object);
-  // What another painter has collected, and where on the screen it is seen.
+  // Adds the batches of another painter, which cover this area of the screen.
   void Add(const std::vector<CanvasBatch>& batches, const Rectangle& area);
   std::vector<CanvasBatch> TakeBatches() { return std::move(_batches); }
 
  private:
-  bool IsInSight(const Graphic& graphic) const;
+  bool MayBeVisible(const Graphic& graphic) const;
   void PaintGraphic(const Graphic& graphic);
-  // Without a shape, the object's rectangle cuts.
+  // Paints a mask of this shape. If the shape is null, the mask is the object's rectangle.
   void PaintMask(const SceneObject& object, const Graphic* shape, CanvasShader kind);
   void Add(CanvasBatch piece, const Rectangle& area);
 
   std::vector<CanvasBatch> _batches;
-  std::vector<PaintedArea> _areas;  // of each batch
+  std::vector<CoveredArea> _coveredAreas;  // one for each batch
   bool _isOverlay;
   float _alpha = 1;
   int _maskDepth = 0;

@@ -4,10 +4,10 @@
 
 namespace plom {
 namespace {
-constexpr int LIST_ORDER = 30000;  // above every screen
-constexpr int MOST_ROWS = 6;       // shown at once where there is room; more scroll
-constexpr float GAP = 4;           // canvas units between the field and its list
-constexpr Colour EDGE{0, 0, 0, 0.16f};
+constexpr int LIST_ORDER = 30000;    // in front of every screen
+constexpr int MAX_VISIBLE_ROWS = 6;  // if there is enough space; the list scrolls to the others
+constexpr float GAP = 4;             // between the field and its list, in canvas units
+constexpr Colour EDGE_COLOUR{0, 0, 0, 0.16f};
 }  // namespace
 
 void Dropdown::SetOptions(std::vector<std::string> options) {
@@ -16,9 +16,9 @@ void Dropdown::SetOptions(std::vector<std::string> options) {
 }
 
 void Dropdown::SetValue(int index) {
-  const int before = _value;
+  const int previous = _value;
   SetValueSilently(index);
-  if (_value != before) ValueChanged.Invoke(_value);
+  if (_value != previous) ValueChanged.Invoke(_value);
 }
 
 void Dropdown::SetValueSilently(int index) {
@@ -27,12 +27,12 @@ void Dropdown::SetValueSilently(int index) {
 }
 
 void Dropdown::Open() {
-  const Canvas* own = CanvasOf(Object());
-  if (IsOpen() || !own || _options.empty()) return;
+  const Canvas* fieldCanvas = CanvasOf(Object());
+  if (IsOpen() || !fieldCanvas || _options.empty()) return;
   const Rectangle field = RectOf(Object()).ScreenRectangle();
-  const float scale = own->ScaleFactor();
+  const float scale = fieldCanvas->ScaleFactor();
 
-  _screenWhenOpened = ScreenSize();
+  _screenSizeWhenOpened = ScreenSize();
   _list = SceneObject::Create("DropdownList");
   auto& canvas = _list->Add<Canvas>();
   canvas.Order = LIST_ORDER;
@@ -42,15 +42,16 @@ void Dropdown::Open() {
 
   const float rowHeight = RowHeight * scale;
   const float gap = GAP * scale;
-  const float wish = rowHeight * static_cast<float>(std::min(MOST_ROWS, static_cast<int>(_options.size())));
-  const float below = field.Minimum.y - gap, above = ScreenSize().y - field.Maximum.y - gap;
-  const bool opensUpwards = below < wish && above > below;
-  const float height = std::min(wish, std::max(opensUpwards ? above : below, rowHeight));
+  const float fullHeight =
+      rowHeight * static_cast<float>(std::min(MAX_VISIBLE_ROWS, static_cast<int>(_options.size())));
+  const float spaceBelow = field.Minimum.y - gap, spaceAbove = ScreenSize().y - field.Maximum.y - gap;
+  const bool opensUpwards = spaceBelow < fullHeight && spaceAbove > spaceBelow;
+  const float height = std::min(fullHeight, std::max(opensUpwards ? spaceAbove : spaceBelow, rowHeight));
   const Vector2 corner =
       glm::round(Vector2(field.Minimum.x, opensUpwards ? field.Maximum.y + gap : field.Minimum.y - height - gap));
   const Vector2 size = glm::round(Vector2(field.Size().x, height));
   const float border = std::max(1.0f, std::round(scale));
-  auto& edge = AddImage(*_list, "Edge", EDGE);
+  auto& edge = AddImage(*_list, "Edge", EDGE_COLOUR);
   RectOf(edge.Object()).Place({0, 0}, size + 2 * border, corner - border);
   auto& scroll = AddScrollView(*_list, "Options");
   RectOf(scroll.Object()).Place({0, 0}, size, corner);
@@ -78,7 +79,7 @@ void Dropdown::Close() { Destroy(std::exchange(_list, nullptr)); }
 
 void Dropdown::OnEveryFrame() {
   Selectable::OnEveryFrame();
-  if (IsOpen() && ScreenSize() != _screenWhenOpened) Close();
+  if (IsOpen() && ScreenSize() != _screenSizeWhenOpened) Close();
 }
 
 void Dropdown::OnDisabled() {

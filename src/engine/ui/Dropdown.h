@@ -1,4 +1,4 @@
-// One of several texts, chosen from a list that opens above everything.
+// Lets the user choose one of several texts from a list, which opens in front of everything else.
 #pragma once
 
 #include <string>
@@ -21,7 +21,7 @@ class Dropdown : public Selectable {
   void SetValueSilently(int index);
 
   void Open();
-  void Close();  // also by a tap beside the list, and when the phone is turned
+  void Close();  // a tap outside the list or a rotation of the phone closes it as well
   bool IsOpen() const { return static_cast<bool>(_list); }
 
   void OnEveryFrame() override;
@@ -35,7 +35,7 @@ class Dropdown : public Selectable {
   std::vector<std::string> _options;
   int _value = 0;
   Ref<SceneObject> _list;
-  Vector2 _screenWhenOpened{0};
+  Vector2 _screenSizeWhenOpened{0};
 };
 
 }  // namespace plom

@@ -14,26 +14,29 @@ void AddQuad(CanvasBatch& piece, const Rectangle& area, const Rectangle& uv, Col
   for (const std::uint32_t index : {0u, 1u, 2u, 0u, 2u, 3u}) piece.Indices.push_back(first + index);
 }
 
-Rectangle Fitted(const Rectangle& area, const Vector2& picture) {
-  const Vector2 size = picture * std::min(area.Size().x / picture.x, area.Size().y / picture.y);
+Rectangle FitInto(const Rectangle& area, const Vector2& imageSize) {
+  const Vector2 size = imageSize * std::min(area.Size().x / imageSize.x, area.Size().y / imageSize.y);
   return {area.Centre() - size / 2.0f, area.Centre() + size / 2.0f};
 }
 
-// How far an upright object's local height is from a border between pixels. Letters that stand on one are sharp.
-float WayToWholePixel(const SceneObject& object, float localHeight) {
-  const Matrix4& place = object.LocalToWorld();
-  if (place[0][1] != 0 || place[1][1] <= 0) return 0;
-  const float height = place[1][1] * localHeight + place[3][1];
-  return (std::round(height) - height) / place[1][1];
+// Returns how far a local height is from the nearest border between pixels, in local units. Letters on such a border
+// are sharp. Returns 0 if the object is rotated.
+float DistanceToPixelBorder(const SceneObject& object, float localHeight) {
+  const Matrix4& localToWorld = object.LocalToWorld();
+  if (localToWorld[0][1] != 0 || localToWorld[1][1] <= 0) return 0;
+  const float height = localToWorld[1][1] * localHeight + localToWorld[3][1];
+  return (std::round(height) - height) / localToWorld[1][1];
 }
 
-// Of an upright object on the screen, in its own units; otherwise all of it.
-Rectangle PartOnScreen(const SceneObject& object) {
-  constexpr float FAR = std::numeric_limits<float>::max();
-  const Matrix4& place = object.LocalToWorld();
-  const Vector2 scale(place[0][0], place[1][1]), corner(place[3]);
-  if (place[0][1] != 0 || place[1][0] != 0 || scale.x <= 0 || scale.y <= 0) return {Vector2(-FAR), Vector2(FAR)};
-  return {-corner / scale, (ScreenSize() - corner) / scale};
+// Returns the part of the object's plane that is on the screen, in local units. If the object is rotated, returns an
+// unlimited area.
+Rectangle VisibleLocalArea(const SceneObject& object) {
+  constexpr float UNLIMITED = std::numeric_limits<float>::max();
+  const Matrix4& localToWorld = object.LocalToWorld();
+  const Vector2 scale(localToWorld[0][0], localToWorld[1][1]), origin(localToWorld[3]);
+  if (localToWorld[0][1] != 0 || localToWorld[1][0] != 0 || scale.x <= 0 || scale.y <= 0)
+    return {Vector2(-UNLIMITED), Vector2(UNLIMITED)};
+  return {-origin / scale, (ScreenSize() - origin) / scale};
 }
 
 }  // namespace
@@ -99,7 +102,7 @@ void ImageGraphic::SetSprite(Sprite sprite) {
 }
 
 void ImageGraphic::SetFill(FillMethod method, float amount, bool clockwise) {
-  _fill = method;
+  _fillMethod = method;
   _fillAmount = std::clamp(amount, 0.0f, 1.0f);
   _clockwise = clockwise;
   Invalidate();
@@ -115,13 +118,13 @@ void ImageGraphic::SetUvRectangle(const Rectangle& uv) {
   Invalidate();
 }
 
-void ImageGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& given) const {
+void ImageGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& fullArea) const {
   CanvasBatch piece;
   piece.Picture = _sprite.Image;
   const bool isFitted = _preserveAspect && _sprite.Image && _sprite.Image->Width() > 0 && _sprite.Image->Height() > 0;
-  Rectangle area = isFitted ? Fitted(given, {_sprite.Image->Width(), _sprite.Image->Height()}) : given;
+  Rectangle area = isFitted ? FitInto(fullArea, {_sprite.Image->Width(), _sprite.Image->Height()}) : fullArea;
   Rectangle uv = _uv;
-  switch (_fill) {
+  switch (_fillMethod) {
     case FillMethod::Radial: PaintRadial(piece, area); break;
     case FillMethod::Horizontal:
       area.Maximum.x = glm::mix(area.Minimum.x, area.Maximum.x, _fillAmount);
@@ -145,34 +148,34 @@ void ImageGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& give
 void ImageGraphic::PaintSlices(CanvasBatch& piece, const Rectangle& area) const {
   const Vector2 pixels(_sprite.Image->Width(), _sprite.Image->Height());
   const Vector4 border = _sprite.BorderPixels / _sprite.PixelsPerUnit;
-  // Borders that do not fit shrink together.
-  const Vector2 fit =
+  // Opposite borders that do not fit shrink by the same ratio.
+  const Vector2 ratio =
       glm::min(Vector2(1), area.Size() / glm::max(Vector2(border.x + border.z, border.y + border.w), Vector2(1e-6f)));
-  const std::array<Vector2, 4> places{area.Minimum, area.Minimum + Vector2(border.x, border.y) * fit,
-                                      area.Maximum - Vector2(border.z, border.w) * fit, area.Maximum};
+  const std::array<Vector2, 4> positions{area.Minimum, area.Minimum + Vector2(border.x, border.y) * ratio,
+                                         area.Maximum - Vector2(border.z, border.w) * ratio, area.Maximum};
   const std::array<Vector2, 4> uvs{Vector2(0), Vector2(_sprite.BorderPixels.x, _sprite.BorderPixels.y) / pixels,
                                    1.0f - Vector2(_sprite.BorderPixels.z, _sprite.BorderPixels.w) / pixels, Vector2(1)};
   for (std::size_t y = 0; y < 3; ++y)
     for (std::size_t x = 0; x < 3; ++x)
-      AddQuad(piece, {{places[x].x, places[y].y}, {places[x + 1].x, places[y + 1].y}},
+      AddQuad(piece, {{positions[x].x, positions[y].y}, {positions[x + 1].x, positions[y + 1].y}},
               {{uvs[x].x, uvs[y].y}, {uvs[x + 1].x, uvs[y + 1].y}});
 }
 
-// A fan from the middle, starting at the top.
+// Paints triangles round the centre, starting at the top.
 void ImageGraphic::PaintRadial(CanvasBatch& piece, const Rectangle& area) const {
   constexpr int STEPS = 64;
   const int steps = static_cast<int>(std::ceil(STEPS * _fillAmount));
-  const auto at = [&](float share) {
-    const float angle = 2 * std::numbers::pi_v<float> * share * (_clockwise ? 1.0f : -1.0f);
+  const auto vertexAt = [&](float ratio) {
+    const float angle = 2 * std::numbers::pi_v<float> * ratio * (_clockwise ? 1.0f : -1.0f);
     Vector2 direction(std::sin(angle), std::cos(angle));
-    direction /= std::max(std::abs(direction.x), std::abs(direction.y));  // out to the sides
-    const Vector2 place = direction * 0.5f + 0.5f;
-    return CanvasVertex{Vector3(glm::mix(area.Minimum, area.Maximum, place), 0),
-                        glm::mix(_uv.Minimum, _uv.Maximum, place), WHITE};
+    direction /= std::max(std::abs(direction.x), std::abs(direction.y));  // from the circle out to the square
+    const Vector2 position = direction * 0.5f + 0.5f;
+    return CanvasVertex{Vector3(glm::mix(area.Minimum, area.Maximum, position), 0),
+                        glm::mix(_uv.Minimum, _uv.Maximum, position), WHITE};
   };
   piece.Vertices.push_back({Vector3(area.Centre(), 0), _uv.Centre(), WHITE});
   for (int i = 0; i <= steps; ++i) {
-    piece.Vertices.push_back(at(std::min(static_cast<float>(i) / STEPS, _fillAmount)));
+    piece.Vertices.push_back(vertexAt(std::min(static_cast<float>(i) / STEPS, _fillAmount)));
     const auto last = static_cast<std::uint32_t>(piece.Vertices.size()) - 1;
     if (i > 0) piece.Indices.insert(piece.Indices.end(), {0, last - 1, last});
   }
@@ -182,7 +185,7 @@ void ImageGraphic::CopyTo(Component& copy, const CopyMap& map) const {
   Graphic::CopyTo(copy, map);
   auto& image = static_cast<ImageGraphic&>(copy);
   image._sprite = _sprite;
-  image._fill = _fill;
+  image._fillMethod = _fillMethod;
   image._fillAmount = _fillAmount;
   image._clockwise = _clockwise;
   image._preserveAspect = _preserveAspect;
@@ -214,14 +217,14 @@ void TextGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area)
   CanvasBatch piece;
   piece.Kind = CanvasShader::Text;
   const Canvas* canvas = CanvasOf(Object());
-  const bool isOnScreen = canvas && canvas->IsScreenSpace();
-  const Rectangle sight = PartOnScreen(Object());
+  const bool isScreenSpace = canvas && canvas->IsScreenSpace();
+  const Rectangle visibleArea = VisibleLocalArea(Object());
   for (const Glyph& glyph : Layout(area.Size()).Glyphs) {
     const Vector2 corner =
-        area.Minimum + Vector2(0, isOnScreen ? WayToWholePixel(Object(), area.Minimum.y + glyph.Baseline) : 0);
-    const Rectangle place{corner + glyph.Minimum, corner + glyph.Maximum};
-    if (!isOnScreen || sight.Overlaps(place))  // a record's text may be as long as a book
-      AddQuad(piece, place, {glyph.UvMinimum, glyph.UvMaximum}, glyph.Tint);
+        area.Minimum + Vector2(0, isScreenSpace ? DistanceToPixelBorder(Object(), area.Minimum.y + glyph.Baseline) : 0);
+    const Rectangle glyphArea{corner + glyph.Minimum, corner + glyph.Maximum};
+    if (!isScreenSpace || visibleArea.Overlaps(glyphArea))  // texts of records may be very long
+      AddQuad(piece, glyphArea, {glyph.UvMinimum, glyph.UvMaximum}, glyph.Tint);
   }
   pieces.push_back(std::move(piece));
 }

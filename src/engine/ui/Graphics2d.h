@@ -1,4 +1,4 @@
-// What a canvas draws: pictures, texts and triangles.
+// Everything that a canvas can draw: images, texts and triangles.
 #pragma once
 
 #include <functional>
@@ -14,25 +14,25 @@ namespace plom {
 
 class Graphic : public Component {
  public:
-  bool IsHittable = true;  // takes part in pointer hits
+  bool IsHittable = true;  // if false, touches pass through it
 
   Colour Tint() const { return _tint; }
   void SetTint(Colour tint);
   void SetAlpha(float alpha) { SetTint(_tint.WithAlpha(alpha)); }
-  // Multiplied with the tint: how a widget shows that it is pressed or off.
+  // Shows that a widget is pressed or disabled, for example. It is multiplied with the other tint.
   void SetStateTint(Colour tint);
   Colour ShownTint() const;
   const MaterialPtr& CustomMaterial() const { return _material; }
   void SetCustomMaterial(MaterialPtr material);
 
-  // Asks for painting again; every setter does.
+  // Makes the canvas paint again. All setters call it.
   void Invalidate() { Object().SubtreeChanged(); }
-  // In canvas units about the pivot.
+  // Adds triangles in canvas units, relative to the pivot. The area is the graphic's rectangle.
   virtual void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const = 0;
-  // How far that may reach. Out of sight it is not painted.
+  // Returns the area that Paint may cover. If it is not visible, Paint is not called.
   virtual Rectangle PaintedArea(const Rectangle& area) const { return area; }
-  virtual bool Hits(const Vector2& localPoint) const;  // the rectangle unless told otherwise
-  // What it needs to show everything, at the present width; negative when it has no wish.
+  virtual bool Hits(const Vector2& localPoint) const;  // by default, true in its rectangle
+  // Returns the size that shows everything at the current width. Negative if there is no preferred size.
   virtual Vector2 PreferredSize() const { return Vector2(-1); }
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
@@ -43,11 +43,11 @@ class Graphic : public Component {
   MaterialPtr _material;
 };
 
-// Fades and blocks a whole subtree.
+// Makes an object and all its children transparent or disabled.
 class CanvasGroup : public Component {
  public:
   bool Interactable = true;
-  bool BlocksPointers = true;  // false: fingers go through to what lies beneath
+  bool BlocksPointers = true;  // if false, touches pass through them
 
   float Alpha() const { return _alpha; }
   void SetAlpha(float alpha);
@@ -57,7 +57,7 @@ class CanvasGroup : public Component {
   float _alpha = 1;
 };
 
-// Cuts its children to its rectangle, or to the shape of its own picture.
+// Clips its children to its rectangle, or to the shape of its own image.
 class Mask : public Component {
  public:
   bool UsesImageShape = false;
@@ -67,7 +67,7 @@ class Mask : public Component {
 
 struct Sprite {
   TexturePtr Image;
-  Vector4 BorderPixels{0};  // left, bottom, right, top: what does not stretch
+  Vector4 BorderPixels{0};  // left, bottom, right, top: these borders do not stretch
   float PixelsPerUnit = 1;
 
   bool operator==(const Sprite&) const = default;
@@ -80,7 +80,8 @@ class ImageGraphic : public Graphic {
   const Sprite& Picture() const { return _sprite; }
   void SetSprite(Sprite sprite);
   void SetTexture(TexturePtr texture) { SetSprite({std::move(texture)}); }
-  // Shows a part: from the left, from the bottom, or around the middle from the top.
+  // Shows only a part of the image: from the left, from the bottom, or a sector round the centre that starts at the
+  // top.
   void SetFill(FillMethod method, float amount, bool clockwise = true);
   float FillAmount() const { return _fillAmount; }
   void SetPreserveAspect(bool preserve);
@@ -94,7 +95,7 @@ class ImageGraphic : public Graphic {
   void PaintRadial(CanvasBatch& piece, const Rectangle& area) const;
 
   Sprite _sprite;
-  FillMethod _fill = FillMethod::None;
+  FillMethod _fillMethod = FillMethod::None;
   float _fillAmount = 1;
   bool _clockwise = true;
   bool _preserveAspect = false;
@@ -107,7 +108,7 @@ class TextGraphic : public Graphic {
   void SetText(std::string text);
   const TextFormat& Format() const { return _format; }
   void SetFormat(TextFormat format);
-  // In a rectangle of that size; kept until text, format or size change.
+  // Returns the layout in a rectangle of this size. It is cached until the text, the format or the size changes.
   const TextLayout& Layout(const Vector2& size) const;
 
   void Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area) const override;
@@ -124,7 +125,8 @@ class TextGraphic : public Graphic {
   mutable float _preferredAtWidth = 0;
 };
 
-// Triangles of one's own, in canvas units about the pivot, with a hit test of one's own.
+// Draws any triangles, in canvas units relative to the pivot. HitTest, if it is set, replaces the test of the
+// rectangle.
 class MeshGraphic : public Graphic {
  public:
   std::function<bool(const Vector2& localPoint)> HitTest;

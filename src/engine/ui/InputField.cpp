@@ -9,10 +9,10 @@ namespace plom {
 namespace {
 
 constexpr double BLINK_SECONDS = 0.5;
-constexpr float CHOSEN_ALPHA = 0.35f;
-constexpr char32_t HIDDEN_LETTER = U'•';
+constexpr float SELECTION_ALPHA = 0.35f;
+constexpr char32_t PASSWORD_CHARACTER = U'•';
 
-Ref<InputField> focused;  // takes the keys
+Ref<InputField> focusedField;  // receives the keys
 
 IScreen::KeyboardKind KeyboardFor(InputField::Kind kind) {
   switch (kind) {
@@ -34,32 +34,32 @@ void InputField::SetText(std::string text) {
 
 void InputField::SetTextSilently(std::string text) {
   _text = std::move(text);
-  _caret = ToCodePoints(_text).size();
-  Show();
+  _caretIndex = ToCodePoints(_text).size();
+  UpdateDisplay();
 }
 
 void InputField::Focus() {
   if (_isFocused || !IsInteractable()) return;
-  if (const Ref<InputField> before = std::exchange(focused, this)) before->Unfocus();
-  if (!(focused == this)) return;  // a listener to that has chosen another field
+  if (const Ref<InputField> previous = std::exchange(focusedField, this)) previous->Unfocus();
+  if (!(focusedField == this)) return;  // a listener of EditEnded has focused another field
   _isFocused = true;
-  _isAllChosen = SelectsAllOnFocus;
-  _caretSince = CurrentClock().FrameSeconds();
+  _isAllSelected = SelectsAllOnFocus;
+  _blinkStartSeconds = CurrentClock().FrameSeconds();
   if (CurrentPhone().Screen) CurrentPhone().Screen->ShowKeyboard(KeyboardFor(Accepts));
-  Show();
+  UpdateDisplay();
   Focused.Invoke();
 }
 
 void InputField::Unfocus() {
   if (!std::exchange(_isFocused, false)) return;
   if (CurrentPhone().Screen) CurrentPhone().Screen->HideKeyboard();
-  Show();
+  UpdateDisplay();
   EditEnded.Invoke(_text);
 }
 
 void InputField::OnEnabled() {
   Selectable::OnEnabled();
-  Show();
+  UpdateDisplay();
 }
 
 void InputField::OnDisabled() {
@@ -67,10 +67,10 @@ void InputField::OnDisabled() {
   Unfocus();
 }
 
-// The gap between letters that is nearest to the finger.
-std::size_t InputField::CaretUnder(const PointerEvent& finger) const {
+// Returns the position between two characters that is nearest to the pointer.
+std::size_t InputField::CaretIndexAt(const PointerEvent& pointer) const {
   const auto& rect = RectOf(TextArea->Object());
-  const Vector2 point = Vector2(TextArea->Object().ToLocal(finger.Hit.WorldPoint)) - rect.LocalRectangle().Minimum;
+  const Vector2 point = Vector2(TextArea->Object().ToLocal(pointer.Hit.WorldPoint)) - rect.LocalRectangle().Minimum;
   const auto& carets = TextArea->Layout(rect.Size()).Carets;
   const auto distance = [&](const Vector2& caret) {
     return std::abs(caret.x - point.x) + 4 * std::abs(caret.y + TextArea->Format().Size / 2 - point.y);
@@ -80,16 +80,16 @@ std::size_t InputField::CaretUnder(const PointerEvent& finger) const {
   return static_cast<std::size_t>(nearest - carets.begin());
 }
 
-void InputField::OnReleased(const PointerEvent& finger) {
-  Selectable::OnReleased(finger);
-  if (State() != GestureState::Ended) return;  // no click
+void InputField::OnReleased(const PointerEvent& pointer) {
+  Selectable::OnReleased(pointer);
+  if (State() != GestureState::Ended) return;  // it was not a click
   const bool wasFocused = _isFocused;
-  const std::size_t caret = TextArea ? CaretUnder(finger) : 0;  // before the line scrolls to its end
+  const std::size_t caret = TextArea ? CaretIndexAt(pointer) : 0;  // before Focus scrolls the text
   Focus();
   if (!TextArea || (SelectsAllOnFocus && !wasFocused)) return;
-  _isAllChosen = false;
-  _caret = std::min(caret, ToCodePoints(_text).size());
-  Show();
+  _isAllSelected = false;
+  _caretIndex = std::min(caret, ToCodePoints(_text).size());
+  UpdateDisplay();
 }
 
 void InputField::OnEveryFrame() {
@@ -97,45 +97,45 @@ void InputField::OnEveryFrame() {
   if (!_isFocused) return;
   if (!IsInteractable()) return Unfocus();
   const auto pressed = PressedFingers();
-  const bool isElsewhere = std::any_of(pressed.begin(), pressed.end(), [&](const PointerEvent& finger) {
-    return !finger.Hit.Target || !finger.Hit.Target->IsChildOf(Object());
+  const bool isOutside = std::any_of(pressed.begin(), pressed.end(), [&](const PointerEvent& pointer) {
+    return !pointer.Hit.Target || !pointer.Hit.Target->IsChildOf(Object());
   });
-  if (isElsewhere) return Unfocus();
+  if (isOutside) return Unfocus();
   for (const KeyInput& key : std::vector(CurrentPhone().Touches->Keys())) {
-    Apply(key);
+    HandleKey(key);
     if (!_isFocused) return;
   }
-  if (TextArea && RectOf(TextArea->Object()).Size() != _caretArea) PlaceCaret();
-  const double sinceKey = CurrentClock().FrameSeconds() - _caretSince;
-  if (Caret) Caret->SetEnabled(_isAllChosen || std::fmod(sinceKey, 2 * BLINK_SECONDS) < BLINK_SECONDS);
+  if (TextArea && RectOf(TextArea->Object()).Size() != _areaSizeAtCaret) PlaceCaret();
+  const double elapsed = CurrentClock().FrameSeconds() - _blinkStartSeconds;
+  if (Caret) Caret->SetEnabled(_isAllSelected || std::fmod(elapsed, 2 * BLINK_SECONDS) < BLINK_SECONDS);
 }
 
-void InputField::Apply(const KeyInput& key) {
+void InputField::HandleKey(const KeyInput& key) {
   std::u32string letters = ToCodePoints(_text);
-  _caret = std::min(_caret, letters.size());
-  _caretSince = CurrentClock().FrameSeconds();
-  const auto at = [&](std::size_t place) { return letters.begin() + static_cast<std::ptrdiff_t>(place); };
+  _caretIndex = std::min(_caretIndex, letters.size());
+  _blinkStartSeconds = CurrentClock().FrameSeconds();
+  const auto at = [&](std::size_t index) { return letters.begin() + static_cast<std::ptrdiff_t>(index); };
   const auto insert = [&](char32_t letter) {
     const bool isFull = MaximumCharacters > 0 && letters.size() >= static_cast<std::size_t>(MaximumCharacters);
-    if (!isFull && MayInsert(letter, letters)) letters.insert(at(_caret++), letter);
+    if (!isFull && CanInsert(letter, letters)) letters.insert(at(_caretIndex++), letter);
   };
   using Key = KeyInput::Key;
   const bool changesText = key.Special == Key::None || key.Special == Key::Backspace || key.Special == Key::Delete;
-  if (std::exchange(_isAllChosen, false) && changesText) {
+  if (std::exchange(_isAllSelected, false) && changesText) {
     letters.clear();
-    _caret = 0;
+    _caretIndex = 0;
   }
   switch (key.Special) {
     case Key::Backspace:
-      if (_caret > 0) letters.erase(at(--_caret));
+      if (_caretIndex > 0) letters.erase(at(--_caretIndex));
       break;
     case Key::Delete:
-      if (_caret < letters.size()) letters.erase(at(_caret));
+      if (_caretIndex < letters.size()) letters.erase(at(_caretIndex));
       break;
-    case Key::Left: _caret -= _caret > 0; break;
-    case Key::Right: _caret += _caret < letters.size(); break;
-    case Key::Home: _caret = 0; break;
-    case Key::End: _caret = letters.size(); break;
+    case Key::Left: _caretIndex -= _caretIndex > 0; break;
+    case Key::Right: _caretIndex += _caretIndex < letters.size(); break;
+    case Key::Home: _caretIndex = 0; break;
+    case Key::End: _caretIndex = letters.size(); break;
     case Key::Enter:
       if (!IsMultiLine) return Unfocus();
       insert(U'\n');
@@ -148,26 +148,27 @@ void InputField::Apply(const KeyInput& key) {
   const std::string text = FromCodePoints(letters);
   const bool isChanged = text != _text;
   _text = text;
-  Show();
+  UpdateDisplay();
   if (isChanged) ValueChanged.Invoke(_text);
 }
 
-bool InputField::MayInsert(char32_t letter, const std::u32string& into) const {
+bool InputField::CanInsert(char32_t letter, const std::u32string& into) const {
   const bool isDigit = letter >= U'0' && letter <= U'9';
-  const bool isSign = letter == U'-' && _caret == 0 && !into.starts_with(U'-');
-  const bool isMark = letter == U'.' || letter == U',';  // of decimals or groups
+  const bool isSign = letter == U'-' && _caretIndex == 0 && !into.starts_with(U'-');
+  const bool isSeparator = letter == U'.' || letter == U',';  // of decimals or thousands
   switch (Accepts) {
     case Kind::Integer: return isDigit || isSign;
-    case Kind::Decimal: return isDigit || isSign || isMark;
+    case Kind::Decimal: return isDigit || isSign || isSeparator;
     default: return letter >= U' ' || (letter == U'\n' && IsMultiLine);
   }
 }
 
-void InputField::Show() {
+void InputField::UpdateDisplay() {
   if (TextArea) {
-    const bool isHidden = Accepts == Kind::Password;
-    std::string shown = isHidden ? FromCodePoints(std::u32string(ToCodePoints(_text).size(), HIDDEN_LETTER)) : _text;
-    const auto isLineEnd = [](char letter) { return letter == '\n' || letter == '\r'; };  // as a record may have them
+    const bool isPassword = Accepts == Kind::Password;
+    std::string shown =
+        isPassword ? FromCodePoints(std::u32string(ToCodePoints(_text).size(), PASSWORD_CHARACTER)) : _text;
+    const auto isLineEnd = [](char letter) { return letter == '\n' || letter == '\r'; };  // records may contain them
     if (!IsMultiLine) std::ranges::replace_if(shown, isLineEnd, ' ');
     TextArea->SetText(std::move(shown));
   }
@@ -176,38 +177,40 @@ void InputField::Show() {
   if (_isFocused)
     PlaceCaret();
   else
-    ScrollTo(Vector2(0), Vector2(0));
+    ScrollToCaret(Vector2(0), Vector2(0));
 }
 
 void InputField::PlaceCaret() {
   if (!Caret || !TextArea) return;
-  _caretArea = RectOf(TextArea->Object()).Size();
-  const auto& carets = TextArea->Layout(_caretArea).Carets;
-  const Vector2 place = carets[std::min(_caret, carets.size() - 1)];
-  ScrollTo(place, carets.back());
+  _areaSizeAtCaret = RectOf(TextArea->Object()).Size();
+  const auto& carets = TextArea->Layout(_areaSizeAtCaret).Carets;
+  const Vector2 caret = carets[std::min(_caretIndex, carets.size() - 1)];
+  ScrollToCaret(caret, carets.back());
   const float size = TextArea->Format().Size;
-  const float chosen = _isAllChosen ? carets.back().x - carets.front().x : 0;  // the caret lies over what is chosen
-  const Vector2 fromTop = (chosen > 0 ? (carets.front() + carets.back()) / 2.0f : place) - Vector2(0, _caretArea.y);
-  Caret->SetTint(Caret->Tint().WithAlpha(chosen > 0 ? CHOSEN_ALPHA : 1));
+  // The caret covers the selected text.
+  const float selectionWidth = _isAllSelected ? carets.back().x - carets.front().x : 0;
+  const Vector2 fromTop =
+      (selectionWidth > 0 ? (carets.front() + carets.back()) / 2.0f : caret) - Vector2(0, _areaSizeAtCaret.y);
+  Caret->SetTint(Caret->Tint().WithAlpha(selectionWidth > 0 ? SELECTION_ALPHA : 1));
   RectOf(Caret->Object())
-      .SetAnchors({0, 1}, {0, 1})  // a field grows downwards with its text
+      .SetAnchors({0, 1}, {0, 1})  // because a growing field extends downwards
       .SetPivot({0.5f, 0.2f})
-      .SetSizeDelta({std::max({1.5f, size / 12, chosen}), size * 1.2f})
+      .SetSizeDelta({std::max({1.5f, size / 12, selectionWidth}), size * 1.2f})
       .SetAnchoredPosition(fromTop);
 }
 
-// A line that is longer than the window it is seen through moves along with its caret.
-void InputField::ScrollTo(const Vector2& caret, const Vector2& end) {
+// If the text is wider than its window, scrolls it so that the caret is visible.
+void InputField::ScrollToCaret(const Vector2& caret, const Vector2& end) {
   if (!TextArea || TextArea->Format().Wrap) return;
   const SceneObject* window = TextArea->Object().Parent();
   if (!window || !window->Get<Mask>()) return;
   RectTransform& rect = RectOf(TextArea->Object());
-  const float room = rect.Size().x - (Caret ? RectOf(Caret->Object()).Size().x : 0);
-  const float leftmost = std::max(-caret.x, std::min(0.0f, room - end.x));
-  const float rightmost = std::min(0.0f, room - caret.x);
-  const Vector2 now = rect.AnchoredPosition();
-  const float place = std::clamp(now.x, std::min(leftmost, rightmost), rightmost);
-  if (place != now.x) rect.SetAnchoredPosition({place, now.y});
+  const float visibleWidth = rect.Size().x - (Caret ? RectOf(Caret->Object()).Size().x : 0);
+  const float minimum = std::max(-caret.x, std::min(0.0f, visibleWidth - end.x));
+  const float maximum = std::min(0.0f, visibleWidth - caret.x);
+  const Vector2 current = rect.AnchoredPosition();
+  const float offset = std::clamp(current.x, std::min(minimum, maximum), maximum);
+  if (offset != current.x) rect.SetAnchoredPosition({offset, current.y});
 }
 
 void InputField::CopyTo(Component& copy, const CopyMap& map) const {

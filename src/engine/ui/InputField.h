@@ -1,4 +1,4 @@
-// Text that the user types.
+// A field in which the user types text.
 #pragma once
 
 #include <string>
@@ -20,10 +20,10 @@ class InputField : public Selectable {
   Ref<TextGraphic> Placeholder;
   Ref<Graphic> Caret;
   Kind Accepts = Kind::Text;
-  int MaximumCharacters = 0;  // 0: any
-  bool IsMultiLine = false;   // the text area should wrap, then
-  // For a short value with its unit: all of it is chosen at first, and goes with the first key. A second tap places the
-  // caret.
+  int MaximumCharacters = 0;  // 0 if unlimited
+  bool IsMultiLine = false;   // if true, the text area's format should wrap
+  // For short values with a unit. The first tap selects the whole text, so that the first key replaces it. The second
+  // tap places the caret.
   bool SelectsAllOnFocus = false;
 
   const std::string& Text() const { return _text; }
@@ -39,22 +39,22 @@ class InputField : public Selectable {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  void OnReleased(const PointerEvent& finger) override;
+  void OnReleased(const PointerEvent& pointer) override;
 
  private:
-  std::size_t CaretUnder(const PointerEvent& finger) const;
-  void Apply(const KeyInput& key);
-  bool MayInsert(char32_t letter, const std::u32string& into) const;
-  void Show();
+  std::size_t CaretIndexAt(const PointerEvent& pointer) const;
+  void HandleKey(const KeyInput& key);
+  bool CanInsert(char32_t letter, const std::u32string& into) const;
+  void UpdateDisplay();
   void PlaceCaret();
-  void ScrollTo(const Vector2& caret, const Vector2& end);
+  void ScrollToCaret(const Vector2& caret, const Vector2& end);
 
   std::string _text;
-  std::size_t _caret = 0;  // letters before it
+  std::size_t _caretIndex = 0;  // the number of characters before the caret
   bool _isFocused = false;
-  bool _isAllChosen = false;
-  double _caretSince = 0;
-  Vector2 _caretArea{0};  // the text area's size when the caret was placed
+  bool _isAllSelected = false;
+  double _blinkStartSeconds = 0;
+  Vector2 _areaSizeAtCaret{0};  // the size of the text area when the caret was placed
 };
 
 }  // namespace plom

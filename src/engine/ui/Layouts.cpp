@@ -16,7 +16,7 @@ std::vector<SceneObject*> PlacedChildren(const SceneObject& object) {
   return children;
 }
 
-// From the upper left corner of the parent, y down.
+// The position is relative to the upper left corner of the parent, with y downwards.
 void PlaceChild(SceneObject& child, const Vector2& position, const Vector2& size) {
   RectTransform& rect = RectOf(child);
   const Vector2 upperLeft(0, 1);
@@ -26,7 +26,7 @@ void PlaceChild(SceneObject& child, const Vector2& position, const Vector2& size
   if (rect.AnchoredPosition() != anchored) rect.SetAnchoredPosition(anchored);
 }
 
-Vector2 AlignmentShare(TextAlignment alignment) {
+Vector2 AlignmentRatio(TextAlignment alignment) {
   const int index = static_cast<int>(alignment);
   return Vector2(index % 3, index / 3) / 2.0f;  // y down
 }
@@ -38,15 +38,18 @@ Vector2 PreferredSizeOf(const SceneObject& object) {
   const auto* layout = object.Get<Layout>();
   const auto* graphic = object.Get<Graphic>();
   const auto* rect = object.Get<RectTransform>();
-  const bool knowsAll = element && element->PreferredSize.x >= 0 && element->PreferredSize.y >= 0;
-  const Vector2 own = knowsAll  ? Vector2(-1)
-                      : layout  ? layout->PreferredSize()
-                      : graphic ? graphic->PreferredSize()
-                                : Vector2(-1);
+  const bool hasPreferredSize = element && element->PreferredSize.x >= 0 && element->PreferredSize.y >= 0;
+  const Vector2 contentSize = hasPreferredSize ? Vector2(-1)
+                              : layout         ? layout->PreferredSize()
+                              : graphic        ? graphic->PreferredSize()
+                                               : Vector2(-1);
   Vector2 size(0);
   for (int axis = 0; axis < 2; ++axis) {
-    const float wish = element ? element->PreferredSize[axis] : -1;
-    size[axis] = wish >= 0 ? wish : own[axis] >= 0 ? own[axis] : rect ? rect->SizeBeforeLayout()[axis] : 0;
+    const float preferred = element ? element->PreferredSize[axis] : -1;
+    size[axis] = preferred >= 0           ? preferred
+                 : contentSize[axis] >= 0 ? contentSize[axis]
+                 : rect                   ? rect->SizeBeforeLayout()[axis]
+                                          : 0;
     if (element) size[axis] = std::max(size[axis], element->MinimumSize[axis]);
   }
   return size;
@@ -66,9 +69,9 @@ Vector2 ListLayout::PreferredSize() const {
   Vector2 size(0);
   const auto children = PlacedChildren(Object());
   for (const SceneObject* child : children) {
-    const Vector2 wish = PreferredSizeOf(*child);
-    size[along] += wish[along];
-    size[across] = std::max(size[across], wish[across]);
+    const Vector2 preferred = PreferredSizeOf(*child);
+    size[along] += preferred[along];
+    size[across] = std::max(size[across], preferred[across]);
   }
   if (!children.empty()) size[along] += Spacing * static_cast<float>(children.size() - 1);
   return size + Inside.Total();
@@ -78,40 +81,41 @@ void ListLayout::PlaceChildren() const {
   const int along = IsVertical ? 1 : 0, across = 1 - along;
   const bool controls[2]{ControlsWidth, ControlsHeight}, expands[2]{ExpandsWidth, ExpandsHeight};
   const auto children = PlacedChildren(Object());
-  const Vector2 room = Object().Get<RectTransform>()->Size() - Inside.Total();
+  const Vector2 available = Object().Get<RectTransform>()->Size() - Inside.Total();
 
   std::vector<Vector2> sizes;
   const float spacing = children.empty() ? 0 : Spacing * static_cast<float>(children.size() - 1);
-  float taken = spacing;
+  float used = spacing;
   float flexible = 0;
   const auto flexibility = [&](const SceneObject& child) {
     const auto* element = child.Get<LayoutElement>();
     return std::max(element ? element->FlexibleSize[along] : 0, expands[along] ? 1.0f : 0.0f);
   };
   for (SceneObject* child : children) {
-    const Vector2 now = RectOf(*child).Size();
-    // The width comes first: a text's height follows from it.
-    if (controls[across] && across == 0 && now.x != room.x) PlaceChild(*child, Vector2(0), {room.x, now.y});
-    const Vector2 wish = PreferredSizeOf(*child);
+    const Vector2 current = RectOf(*child).Size();
+    // Sets the width first, because the height of a text depends on it.
+    if (controls[across] && across == 0 && current.x != available.x)
+      PlaceChild(*child, Vector2(0), {available.x, current.y});
+    const Vector2 preferred = PreferredSizeOf(*child);
     Vector2 size;
-    size[along] = controls[along] ? wish[along] : now[along];
-    size[across] = controls[across] ? room[across] : now[across];
+    size[along] = controls[along] ? preferred[along] : current[along];
+    size[across] = controls[across] ? available[across] : current[across];
     sizes.push_back(size);
-    taken += size[along];
+    used += size[along];
     flexible += flexibility(*child);
   }
-  const float left = room[along] - taken;
-  const Vector2 share = AlignmentShare(ChildAlignment);
-  float place = flexible > 0 ? 0 : std::max(left, 0.0f) * share[along];
+  const float remaining = available[along] - used;
+  const Vector2 alignment = AlignmentRatio(ChildAlignment);
+  float offset = flexible > 0 ? 0 : std::max(remaining, 0.0f) * alignment[along];
   for (std::size_t i = 0; i < children.size(); ++i) {
-    if (flexible > 0 && left > 0) sizes[i][along] += left * flexibility(*children[i]) / flexible;
-    if (left < 0 && controls[along] && taken > spacing)
-      sizes[i][along] *= std::max(0.0f, (room[along] - spacing) / (taken - spacing));
+    if (flexible > 0 && remaining > 0) sizes[i][along] += remaining * flexibility(*children[i]) / flexible;
+    if (remaining < 0 && controls[along] && used > spacing)
+      sizes[i][along] *= std::max(0.0f, (available[along] - spacing) / (used - spacing));
     Vector2 position(Inside.Left, Inside.Top);
-    position[along] += place;
-    position[across] += (room[across] - sizes[i][across]) * share[across];
+    position[along] += offset;
+    position[across] += (available[across] - sizes[i][across]) * alignment[across];
     PlaceChild(*children[i], position, sizes[i]);
-    place += sizes[i][along] + Spacing;
+    offset += sizes[i][along] + Spacing;
   }
 }
 
@@ -147,9 +151,9 @@ void GridLayout::PlaceChildren() const {
   const auto children = PlacedChildren(Object());
   Vector2 cell = CellSize;
   if (StretchesCells) cell.x = (size.x - Inside.Total().x + Spacing.x) / static_cast<float>(columns) - Spacing.x;
-  const int used = std::min(columns, static_cast<int>(children.size()));
-  const float taken = static_cast<float>(used) * (cell.x + Spacing.x) - Spacing.x;
-  const float start = Inside.Left + (size.x - Inside.Total().x - taken) * AlignmentShare(ChildAlignment).x;
+  const int columnsUsed = std::min(columns, static_cast<int>(children.size()));
+  const float usedWidth = static_cast<float>(columnsUsed) * (cell.x + Spacing.x) - Spacing.x;
+  const float start = Inside.Left + (size.x - Inside.Total().x - usedWidth) * AlignmentRatio(ChildAlignment).x;
   for (int i = 0; i < static_cast<int>(children.size()); ++i)
     PlaceChild(*children[static_cast<std::size_t>(i)],
                Vector2(start, Inside.Top) + Vector2(i % columns, i / columns) * (cell + Spacing), cell);
@@ -167,8 +171,8 @@ void GridLayout::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 Vector2 TextRowLayout::PreferredSize() const {
-  const float besides = -RectOf(Text->Object()).SizeDelta().y;
-  return {-1, std::max(RectOf(Object()).SizeBeforeLayout().y, Text->PreferredSize().y + besides)};
+  const float margins = -RectOf(Text->Object()).SizeDelta().y;
+  return {-1, std::max(RectOf(Object()).SizeBeforeLayout().y, Text->PreferredSize().y + margins)};
 }
 
 void TextRowLayout::CopyTo(Component& copy, const CopyMap& map) const {
@@ -182,29 +186,29 @@ void ContentFitter::CopyTo(Component& copy, const CopyMap& map) const {
   static_cast<ContentFitter&>(copy).FitsHeight = FitsHeight;
 }
 
-// Parents give their children room, children tell what they need: the walk down sets widths, the walk up heights, and
-// the second walk settles what depended on both, if anything has changed.
+// On the way down, layouts set the widths of their children. On the way up, ContentFitters set the heights that the
+// children need. If anything has changed, a second pass corrects sizes that depend on both.
 void LayOutNow(SceneObject& object) {
-  const std::function<void(SceneObject&)> walk = [&](SceneObject& node) {
+  const std::function<void(SceneObject&)> layOut = [&](SceneObject& node) {
     if (!node.IsActiveSelf() || node.IsBeingDestroyed()) return;
     const auto* layout = node.Get<Layout>();
-    const bool places = layout && layout->IsEnabled() && node.Get<RectTransform>();
-    if (places) layout->PlaceChildren();
-    const std::uint32_t placed = node.SubtreeVersion();
-    for (SceneObject* child : std::vector(node.Children())) walk(*child);
+    const bool hasLayout = layout && layout->IsEnabled() && node.Get<RectTransform>();
+    if (hasLayout) layout->PlaceChildren();
+    const std::uint32_t versionBefore = node.SubtreeVersion();
+    for (SceneObject* child : std::vector(node.Children())) layOut(*child);
     const auto* fitter = node.Get<ContentFitter>();
     if (!fitter || !fitter->IsEnabled()) return;
     RectTransform& rect = RectOf(node);
-    const Vector2 wish = PreferredSizeOf(node);
-    const Vector2 parentShare = rect.Size() - rect.SizeDelta();
-    const Vector2 size(fitter->FitsWidth ? wish.x - parentShare.x : rect.SizeDelta().x,
-                       fitter->FitsHeight ? wish.y - parentShare.y : rect.SizeDelta().y);
+    const Vector2 preferred = PreferredSizeOf(node);
+    const Vector2 anchoredSize = rect.Size() - rect.SizeDelta();
+    const Vector2 size(fitter->FitsWidth ? preferred.x - anchoredSize.x : rect.SizeDelta().x,
+                       fitter->FitsHeight ? preferred.y - anchoredSize.y : rect.SizeDelta().y);
     if (size != rect.SizeDelta()) rect.SetSizeByLayout(size);
-    if (places && node.SubtreeVersion() != placed) layout->PlaceChildren();
+    if (hasLayout && node.SubtreeVersion() != versionBefore) layout->PlaceChildren();
   };
-  const std::uint32_t before = object.SubtreeVersion();
-  walk(object);
-  if (object.SubtreeVersion() != before) walk(object);
+  const std::uint32_t versionBefore = object.SubtreeVersion();
+  layOut(object);
+  if (object.SubtreeVersion() != versionBefore) layOut(object);
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Components that place their children: in a row or column, or in a grid. They are asked before drawing, once anything
-// on the canvas has changed; after a change of mere fields, Object().SubtreeChanged() says so.
+// Components that place their children in a row, a column or a grid. They run before the next drawing if anything on
+// the canvas has changed. After a change of a public field, call Object().SubtreeChanged().
 #pragma once
 
 #include "Component.h"
@@ -15,17 +15,17 @@ struct Padding {
   Vector2 Total() const { return {Left + Right, Top + Bottom}; }
 };
 
-// Asks a layout for room; negative means no wish.
+// Tells the parent's layout how large this object should be. Negative values are ignored.
 class LayoutElement : public Component {
  public:
-  Vector2 MinimumSize{-1}, PreferredSize{-1}, FlexibleSize{-1};  // flexible: its share of what is left
-  bool IsIgnored = false;
+  Vector2 MinimumSize{-1}, PreferredSize{-1}, FlexibleSize{-1};  // flexible: share of the remaining space
+  bool IsIgnored = false;                                        // by layouts
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };
 
 class Layout : public Component {
  public:
-  Padding Inside;
+  Padding Inside;  // between the border and the children
   TextAlignment ChildAlignment = TextAlignment::TopLeft;
 
   virtual Vector2 PreferredSize() const = 0;
@@ -36,9 +36,10 @@ class ListLayout : public Layout {
  public:
   bool IsVertical = true;
   float Spacing = 0;
-  bool ControlsWidth = true,
-       ControlsHeight = true;  // gives children their preferred size, across the list all there is
-  bool ExpandsWidth = false, ExpandsHeight = false;  // shares along the list what is left; what is missing, all share
+  // If true, the layout sets the size of its children: along the list their preferred size, across it all the space.
+  bool ControlsWidth = true, ControlsHeight = true;
+  // If true, the children share the space that remains along the list.
+  bool ExpandsWidth = false, ExpandsHeight = false;
 
   Vector2 PreferredSize() const override;
   void PlaceChildren() const override;
@@ -50,7 +51,7 @@ class GridLayout : public Layout {
   Vector2 CellSize{100};
   Vector2 Spacing{0};
   int Columns = 0;              // 0: as many as fit
-  bool StretchesCells = false;  // cells grow until their row is full
+  bool StretchesCells = false;  // makes the cells wider until their row is full
 
   Vector2 PreferredSize() const override;
   void PlaceChildren() const override;
@@ -60,7 +61,8 @@ class GridLayout : public Layout {
   int ColumnsFor(float width) const;
 };
 
-// Of a row whose text is anchored to its edges: as high as the text needs there, and no lower than the row was made.
+// For a row whose text is anchored to its edges. The row becomes as high as the text needs, but never lower than it was
+// made.
 class TextRowLayout : public Layout {
  public:
   Ref<TextGraphic> Text;
@@ -70,7 +72,7 @@ class TextRowLayout : public Layout {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };
 
-// Makes its rectangle as large as its content wants.
+// Gives its rectangle the preferred size of its content.
 class ContentFitter : public Component {
  public:
   bool FitsWidth = false;
@@ -78,7 +80,8 @@ class ContentFitter : public Component {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };
 
-// What an object wants: its layout element, else its layout, else its text, else the size it has.
+// Returns the preferred size of an object: from its LayoutElement, else from its Layout, else from its Graphic, else
+// its own size before the layout.
 Vector2 PreferredSizeOf(const SceneObject& object);
 
 }  // namespace plom

@@ -14,39 +14,39 @@ Vector2 RectTransform::OffsetMax() const { return _anchoredPosition + _sizeDelta
 RectTransform& RectTransform::SetAnchors(const Vector2& minimum, const Vector2& maximum) {
   _anchorMin = minimum;
   _anchorMax = maximum;
-  return Changed();
+  return UpdateAfterChange();
 }
 
 RectTransform& RectTransform::SetPivot(const Vector2& pivot) {
   _pivot = pivot;
-  return Changed();
+  return UpdateAfterChange();
 }
 
 RectTransform& RectTransform::SetAnchoredPosition(const Vector2& position) {
   _anchoredPosition = position;
-  _placedAt.reset();
+  _placedAnchor.reset();
   PlaceObject();
   Object().SubtreeChanged();
   return *this;
 }
 
 RectTransform& RectTransform::SetSizeDelta(const Vector2& size) {
-  _sizeDelta = _wishedSize = size;
-  return Changed();
+  _sizeDelta = _sizeBeforeLayout = size;
+  return UpdateAfterChange();
 }
 
 RectTransform& RectTransform::SetSizeByLayout(const Vector2& size) {
   _sizeDelta = size;
-  return Changed();
+  return UpdateAfterChange();
 }
 
 RectTransform& RectTransform::SetOffsetMin(const Vector2& offset) { return SetOffsets(offset, OffsetMax()); }
 RectTransform& RectTransform::SetOffsetMax(const Vector2& offset) { return SetOffsets(OffsetMin(), offset); }
 
 RectTransform& RectTransform::SetOffsets(const Vector2& minimum, const Vector2& maximum) {
-  _sizeDelta = _wishedSize = maximum - minimum;
+  _sizeDelta = _sizeBeforeLayout = maximum - minimum;
   _anchoredPosition = minimum + _sizeDelta * _pivot;
-  return Changed();
+  return UpdateAfterChange();
 }
 
 RectTransform& RectTransform::Stretch(float left, float bottom, float right, float top) {
@@ -57,9 +57,9 @@ RectTransform& RectTransform::Stretch(float left, float bottom, float right, flo
 
 RectTransform& RectTransform::Place(const Vector2& anchor, const Vector2& size, const Vector2& offset) {
   _anchorMin = _anchorMax = _pivot = anchor;
-  _sizeDelta = _wishedSize = size;
+  _sizeDelta = _sizeBeforeLayout = size;
   _anchoredPosition = offset;
-  return Changed();
+  return UpdateAfterChange();
 }
 
 const RectTransform* RectTransform::ParentRect() const {
@@ -84,13 +84,13 @@ Vector2 RectTransform::AnchorPoint(const RectTransform& parent) const {
   return area.Minimum + area.Size() * (_anchorMin + (_anchorMax - _anchorMin) * _pivot);
 }
 
-// The object's own position follows from the rectangle; a rotation, a scale and the depth stay as they are.
+// Sets x and y of the object from the rectangle. Its z, rotation and scale stay as they are.
 void RectTransform::PlaceObject() const {
   const RectTransform* parent = ParentRect();
   if (!parent) return;
   const Vector2 anchor = AnchorPoint(*parent);
-  if (_placedAt == anchor) return;
-  _placedAt = anchor;
+  if (_placedAnchor == anchor) return;
+  _placedAnchor = anchor;
   _isPlacing = true;
   Object().SetLocalPosition(Vector3(anchor + _anchoredPosition, Object().LocalPosition().z));
   _isPlacing = false;
@@ -102,7 +102,7 @@ void RectTransform::OnObjectPlaced() {
   const RectTransform* parent = ParentRect();
   const Vector2 anchor = parent ? AnchorPoint(*parent) : Vector2(0);
   _anchoredPosition = Vector2(Object().LocalPosition()) - anchor;
-  _placedAt = anchor;
+  _placedAnchor = anchor;
 }
 
 void RectTransform::PlaceWithParents() const {
@@ -128,18 +128,18 @@ Rectangle RectTransform::ScreenRectangle() const {
   return area;
 }
 
-// Children stand where the size of their parent puts them.
+// The children's positions depend on the size of this rectangle.
 void RectTransform::PlaceChildren() const {
   for (const SceneObject* child : Object().Children()) {
     const auto* rect = child->Get<RectTransform>();
     if (!rect) continue;
     rect->PlaceObject();
-    if (rect->_anchorMin != rect->_anchorMax) rect->PlaceChildren();  // its size has changed too
+    if (rect->_anchorMin != rect->_anchorMax) rect->PlaceChildren();  // its size has changed as well
   }
 }
 
-RectTransform& RectTransform::Changed() {
-  _placedAt.reset();
+RectTransform& RectTransform::UpdateAfterChange() {
+  _placedAnchor.reset();
   PlaceObject();
   PlaceChildren();
   Object().SubtreeChanged();
@@ -154,7 +154,7 @@ void RectTransform::CopyTo(Component& copy, const CopyMap& map) const {
   rect._pivot = _pivot;
   rect._anchoredPosition = _anchoredPosition;
   rect._sizeDelta = _sizeDelta;
-  rect._wishedSize = _wishedSize;
+  rect._sizeBeforeLayout = _sizeBeforeLayout;
 }
 
 RectTransform& RectOf(SceneObject& object) { return object.GetOrAdd<RectTransform>(); }

@@ -1,8 +1,8 @@
 // The rectangle of a widget on a canvas.
 //   size = parent size × (anchorMax − anchorMin) + sizeDelta
 //   offsetMin = anchoredPosition − sizeDelta × pivot;  offsetMax = anchoredPosition + sizeDelta × (1 − pivot)
-// Units are the canvas's; everything can be read before anything is drawn. A position that is given to the object
-// itself counts, too: the anchored position follows it.
+// All values are in canvas units, and are up to date even before the first drawing. Setting the position of the object
+// works as well: it changes the anchored position.
 #pragma once
 
 #include <array>
@@ -36,38 +36,40 @@ class RectTransform : public Component {
   Vector2 OffsetMin() const;
   Vector2 OffsetMax() const;
 
-  // Each returns this, so that a builder reads as one sentence.
+  // All setters return *this, so that calls can be chained.
   RectTransform& SetAnchors(const Vector2& minimum, const Vector2& maximum);
   RectTransform& SetPivot(const Vector2& pivot);
   RectTransform& SetAnchoredPosition(const Vector2& position);
   RectTransform& SetSizeDelta(const Vector2& size);
   RectTransform& SetOffsetMin(const Vector2& offset);
   RectTransform& SetOffsetMax(const Vector2& offset);
-  // For layouts: the size given by hand stays what the object wishes for.
+  // Only for layouts. Unlike SetSizeDelta, it does not change SizeBeforeLayout.
   RectTransform& SetSizeByLayout(const Vector2& size);
-  const Vector2& SizeBeforeLayout() const { return _wishedSize; }
-  // Fills the parent but for these margins.
+  const Vector2& SizeBeforeLayout() const { return _sizeBeforeLayout; }
+  // Fills the parent except for these margins.
   RectTransform& Stretch(float left = 0, float bottom = 0, float right = 0, float top = 0);
-  // A fixed size at one point of the parent: (0, 0) bottom left, (1, 1) top right; the pivot is the same point.
+  // Gives it a fixed size at a point of the parent, from (0, 0) at the bottom left to (1, 1) at the top right. The same
+  // point of this rectangle becomes its pivot.
   RectTransform& Place(const Vector2& anchor, const Vector2& size, const Vector2& offset = Vector2(0));
 
   Vector2 Size() const;
-  Rectangle LocalRectangle() const;  // about the pivot
-  // The four corners in world units, bottom left, top left, top right, bottom right; on overlay canvases these are
-  // pixels.
+  Rectangle LocalRectangle() const;  // relative to the pivot
+  // The four corners in the world: bottom left, top left, top right, bottom right. On overlay canvases, the unit is a
+  // pixel.
   std::array<Vector3, 4> WorldCorners() const;
-  Rectangle ScreenRectangle() const;  // pixels, whatever the canvas
+  Rectangle ScreenRectangle() const;  // in pixels, on every kind of canvas
 
   void OnObjectPlaced() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
-  // Brings the object's position up to date, from the canvas down; reading corners does it by itself.
+  // Update the position of the object, either with all its ancestors or alone. WorldCorners and ScreenRectangle do this
+  // themselves.
   void PlaceWithParents() const;
   void PlaceObject() const;
 
  private:
   RectTransform& SetOffsets(const Vector2& minimum, const Vector2& maximum);
-  RectTransform& Changed();
+  RectTransform& UpdateAfterChange();
   void PlaceChildren() const;
   const RectTransform* ParentRect() const;
   Vector2 AnchorPoint(const RectTransform& parent) const;
@@ -77,13 +79,13 @@ class RectTransform : public Component {
   Vector2 _pivot{0.5f};
   Vector2 _anchoredPosition{0};
   Vector2 _sizeDelta{100};
-  Vector2 _wishedSize{100};
-  // The anchor in the parent's frame when the object was placed. None: it has yet to be.
-  mutable std::optional<Vector2> _placedAt;
+  Vector2 _sizeBeforeLayout{100};
+  // The anchor in the parent's frame at the last update of the position. std::nullopt if an update is necessary.
+  mutable std::optional<Vector2> _placedAnchor;
   mutable bool _isPlacing = false;
 };
 
-// The rectangle of an object; added when it has none.
+// Returns the RectTransform of an object, and adds it if there is none.
 RectTransform& RectOf(SceneObject& object);
 
 }  // namespace plom

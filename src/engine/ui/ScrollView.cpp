@@ -7,11 +7,11 @@
 
 namespace plom {
 namespace {
-constexpr float SLOWING = 0.135f;  // of the speed is left after a second
-constexpr float STRETCH = 0.4f;    // how far the content follows a finger beyond its end
-constexpr float SPRING_SECONDS = 0.1f;
-constexpr float WHEEL_UNITS = 60;
-constexpr float SLOWEST = 5;
+constexpr float SPEED_RATIO_AFTER_SECOND = 0.135f;  // this part of the speed remains after one second
+constexpr float OVERSCROLL_RATIO = 0.4f;            // how far the content follows the pointer beyond its end
+constexpr float SPRING_BACK_SECONDS = 0.1f;
+constexpr float UNITS_PER_WHEEL_STEP = 60;  // in canvas units
+constexpr float MIN_SPEED = 5;              // in canvas units per second
 }  // namespace
 
 ScrollView::ScrollView() {
@@ -19,23 +19,24 @@ ScrollView::ScrollView() {
   Transformed.AddListener(this, [this] { Drag(); });
 }
 
-void ScrollView::OnPressed(const PointerEvent& finger) {
-  TransformGesture::OnPressed(finger);
-  _velocity = Vector2(0);  // the finger holds what was still moving
+void ScrollView::OnPressed(const PointerEvent& pointer) {
+  TransformGesture::OnPressed(pointer);
+  _velocity = Vector2(0);  // the press stops content that is still moving
 }
 
 bool ScrollView::MayBegin() const {
   if (!Content || !Viewport) return false;
-  const bool isSideways = std::abs(DeltaPixels.x) > std::abs(DeltaPixels.y);
+  const bool isHorizontal = std::abs(DeltaPixels.x) > std::abs(DeltaPixels.y);
   const Vector2 hidden = Content->Size() - Viewport->Size();
-  return isSideways ? Horizontal && hidden.x > 0 : Vertical && hidden.y > 0;
+  return isHorizontal ? Horizontal && hidden.x > 0 : Vertical && hidden.y > 0;
 }
 
 bool ScrollView::IsSimultaneousByDefault(const Gesture& other) const {
   return dynamic_cast<const FlickGesture*>(&other);
 }
 
-// The content's place in the window's frame, and the room there is to move.
+// Positive if there is a gap between the content and the left or lower border of the window, negative for a gap at the
+// right or upper border.
 Vector2 ScrollView::Overshoot() const {
   Content->PlaceObject();  // the window may have changed its size
   const Rectangle window = Viewport->LocalRectangle();
@@ -44,7 +45,7 @@ Vector2 ScrollView::Overshoot() const {
   const Vector2 low = origin + inner.Minimum - window.Minimum;   // above 0: a gap at the lower left
   const Vector2 high = origin + inner.Maximum - window.Maximum;  // below 0: a gap at the upper right
   const auto along = [](float lowGap, float highGap, bool fits, bool topFirst) {
-    if (fits) return topFirst ? highGap : lowGap;  // short content rests at its start
+    if (fits) return topFirst ? highGap : lowGap;  // short content stays at its start
     return lowGap > 0 ? lowGap : highGap < 0 ? highGap : 0.0f;
   };
   return {along(low.x, high.x, inner.Size().x <= window.Size().x, false),
@@ -59,33 +60,34 @@ void ScrollView::MoveContent(const Vector2& offset) {
 void ScrollView::Drag() {
   const Canvas* canvas = CanvasOf(Object());
   if (!canvas || !Content || !Viewport) return;
-  const Vector2 way = DeltaPixels / canvas->ScaleFactor();
-  const Vector2 beyond = glm::abs(Overshoot());
-  MoveContent(way * Vector2(beyond.x > 0 ? STRETCH : 1, beyond.y > 0 ? STRETCH : 1));
+  const Vector2 movement = DeltaPixels / canvas->ScaleFactor();
+  const Vector2 overshoot = glm::abs(Overshoot());
+  MoveContent(movement * Vector2(overshoot.x > 0 ? OVERSCROLL_RATIO : 1, overshoot.y > 0 ? OVERSCROLL_RATIO : 1));
   const auto seconds = static_cast<float>(std::max(CurrentClock().FrameDelta(), 0.001));
-  _velocity = glm::mix(_velocity, way / seconds, 0.5f);
-  _isDragged = true;
+  _velocity = glm::mix(_velocity, movement / seconds, 0.5f);
+  _wasDragged = true;
 }
 
 void ScrollView::OnEveryFrame() {
   if (!Content || !Viewport) return;
   const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
   const float wheel = CurrentPhone().Touches ? CurrentPhone().Touches->WheelSteps() : 0;
-  if (wheel != 0 && Viewport->ScreenRectangle().Contains(ScreenSize() / 2.0f)) MoveContent({0, -wheel * WHEEL_UNITS});
-  const bool isDragged = std::exchange(_isDragged, false);
+  if (wheel != 0 && Viewport->ScreenRectangle().Contains(ScreenSize() / 2.0f))
+    MoveContent({0, -wheel * UNITS_PER_WHEEL_STEP});
+  const bool wasDragged = std::exchange(_wasDragged, false);
   if (!Fingers().empty()) {
-    if (!isDragged) _velocity *= 0.5f;  // a finger that has come to rest throws nothing
+    if (!wasDragged) _velocity *= 0.5f;  // the content must not continue after a pointer that has stopped
   } else {
-    const Vector2 beyond = Overshoot() * Vector2(Horizontal, Vertical);
-    if (glm::length(beyond) > 0.1f) {
+    const Vector2 overshoot = Overshoot() * Vector2(Horizontal, Vertical);
+    if (glm::length(overshoot) > 0.1f) {
       _velocity = Vector2(0);
-      MoveContent(-beyond * std::min(1.0f, seconds / SPRING_SECONDS));
-    } else if (Inertia && glm::length(_velocity) > SLOWEST) {
+      MoveContent(-overshoot * std::min(1.0f, seconds / SPRING_BACK_SECONDS));
+    } else if (Inertia && glm::length(_velocity) > MIN_SPEED) {
       MoveContent(_velocity * seconds);
-      _velocity *= std::pow(SLOWING, seconds);
+      _velocity *= std::pow(SPEED_RATIO_AFTER_SECOND, seconds);
     }
   }
-  ShowPosition();
+  UpdateScrollbars();
 }
 
 Vector2 ScrollView::NormalisedPosition() const {
@@ -116,12 +118,12 @@ void ScrollView::ScrollTo(const RectTransform& entry) {
   _velocity = Vector2(0);
 }
 
-void ScrollView::ShowPosition() {
+void ScrollView::UpdateScrollbars() {
   if (!HorizontalScrollbar && !VerticalScrollbar) return;
   const Vector2 position = NormalisedPosition();
-  const Vector2 seen = Viewport->Size() / glm::max(Content->Size(), Vector2(1));
-  if (HorizontalScrollbar) HorizontalScrollbar->Show(position.x, seen.x);
-  if (VerticalScrollbar) VerticalScrollbar->Show(position.y, seen.y);
+  const Vector2 visibleRatio = Viewport->Size() / glm::max(Content->Size(), Vector2(1));
+  if (HorizontalScrollbar) HorizontalScrollbar->Show(position.x, visibleRatio.x);
+  if (VerticalScrollbar) VerticalScrollbar->Show(position.y, visibleRatio.y);
 }
 
 void ScrollView::CopyTo(Component& copy, const CopyMap& map) const {

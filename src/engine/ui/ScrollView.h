@@ -1,5 +1,5 @@
-// A window on something larger, moved by dragging. What it cannot follow, because it fits or does not scroll that way,
-// it leaves to what lies around it.
+// Shows a part of some larger content, which the user scrolls by dragging. If the content fits, or does not scroll in
+// the direction of a drag, the drag is left to the gestures of the objects above.
 #pragma once
 
 #include "Gestures.h"
@@ -15,32 +15,32 @@ class ScrollView : public TransformGesture {
   bool Horizontal = false;
   bool Vertical = true;
   bool Inertia = true;
-  Ref<Scrollbar> HorizontalScrollbar, VerticalScrollbar;  // show the part that is seen; one that is taken off rests
+  Ref<Scrollbar> HorizontalScrollbar, VerticalScrollbar;  // either may be null
 
   ScrollView();
 
-  // 0 to 1 from the lower left; (0, 1) is the top of a list.
+  // From (0, 0) at the lower left end of the content to (1, 1). The top of a list is (0, 1).
   Vector2 NormalisedPosition() const;
   void SetNormalisedPosition(const Vector2& position);
-  // Lays the list out and brings something on it to the window's upper left corner, as far as the list goes.
+  // Lays out the content, and scrolls so that this part of it is at the upper left, or as near to there as possible.
   void ScrollTo(const RectTransform& entry);
 
   void OnEveryFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  void OnPressed(const PointerEvent& finger) override;
+  void OnPressed(const PointerEvent& pointer) override;
   bool MayBegin() const override;
   bool IsSimultaneousByDefault(const Gesture& other) const override;
 
  private:
-  void ShowPosition();
+  void UpdateScrollbars();
   void Drag();
   void MoveContent(const Vector2& offset);
-  Vector2 Overshoot() const;  // how far the content has left its window
+  Vector2 Overshoot() const;  // how far the content is beyond its end
 
-  Vector2 _velocity{0};     // canvas units a second
-  bool _isDragged = false;  // in this frame
+  Vector2 _velocity{0};      // in canvas units per second
+  bool _wasDragged = false;  // in this frame
 };
 
 }  // namespace plom

@@ -2,14 +2,15 @@
 
 namespace plom {
 
-void Scrollbar::Show(float position, float seen) {
+void Scrollbar::Show(float position, float visibleRatio) {
   if (!Handle) return;
-  constexpr float SHORTEST = 0.06f;  // of the bar
-  const float length = std::clamp(seen, SHORTEST, 1.0f);
+  constexpr float MIN_LENGTH = 0.06f;  // as a ratio of the bar
+  const float length = std::clamp(visibleRatio, MIN_LENGTH, 1.0f);
   const float start = std::clamp(position, 0.0f, 1.0f) * (1 - length);
   const Vector2 minimum = IsVertical ? Vector2(0, start) : Vector2(start, 0);
   const Vector2 maximum = IsVertical ? Vector2(1, start + length) : Vector2(start + length, 1);
-  if (const bool isShown = seen < 1; Handle->Object().IsActiveSelf() != isShown) Handle->Object().SetActive(isShown);
+  if (const bool isVisible = visibleRatio < 1; Handle->Object().IsActiveSelf() != isVisible)
+    Handle->Object().SetActive(isVisible);
   if (Handle->AnchorMin() != minimum || Handle->AnchorMax() != maximum) Handle->SetAnchors(minimum, maximum);
 }
 

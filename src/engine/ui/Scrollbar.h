@@ -1,4 +1,4 @@
-// Shows how much of a list is seen, and where.
+// Shows which part of a list is visible.
 #pragma once
 
 #include "RectTransform.h"
@@ -7,11 +7,11 @@ namespace plom {
 
 class Scrollbar : public Component {
  public:
-  Ref<RectTransform> Handle;  // its anchors follow; hidden while everything is seen
+  Ref<RectTransform> Handle;  // its anchors are set to the visible part; hidden if everything is visible
   bool IsVertical = true;
 
-  // The place from 0 at the left or lower end to 1, and the share that is seen.
-  void Show(float position, float seen);
+  // The position is from 0 at the left or lower end to 1. The visible ratio is 1 if everything is visible.
+  void Show(float position, float visibleRatio);
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };
 

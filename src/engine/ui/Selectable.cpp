@@ -4,10 +4,10 @@
 
 namespace plom {
 namespace {
-Ref<Selectable> selected;
+Ref<Selectable> selectedWidget;
 }  // namespace
 
-bool Selectable::IsSelected() const { return selected == this; }
+bool Selectable::IsSelected() const { return selectedWidget == this; }
 
 bool Selectable::IsInteractable() const {
   if (!_interactable) return false;
@@ -20,31 +20,31 @@ bool Selectable::IsInteractable() const {
 void Selectable::SetInteractable(bool interactable) {
   _interactable = interactable;
   if (!interactable) Cancel();
-  ShowState();
+  UpdateColour();
 }
 
 void Selectable::OnEnabled() {
-  _shown.reset();
-  ShowState();
+  _currentColour.reset();
+  UpdateColour();
 }
 
 void Selectable::OnEveryFrame() {
-  if (IsSelected() && Fingers().empty() && PressedFingerCount() > 0) selected = nullptr;
-  ShowState();  // also when a group above or a colour has changed
+  if (IsSelected() && Fingers().empty() && PressedFingerCount() > 0) selectedWidget = nullptr;
+  UpdateColour();  // a CanvasGroup above or a colour may have changed
 }
 
 void Selectable::OnPressed(const PointerEvent&) {
   if (!IsInteractable()) return SetState(GestureState::Failed);
   _isPressed = true;
-  selected = this;
-  ShowState();
+  selectedWidget = this;
+  UpdateColour();
 }
 
-// A click ends on the widget where it began.
-void Selectable::OnReleased(const PointerEvent& finger) {
-  const bool isClick = std::exchange(_isPressed, false) && State() == GestureState::Possible && finger.Hit.Target &&
-                       finger.Hit.Target->IsChildOf(Object());
-  ShowState();
+// A press only counts as a click if the pointer is still on the widget at the release.
+void Selectable::OnReleased(const PointerEvent& pointer) {
+  const bool isClick = std::exchange(_isPressed, false) && State() == GestureState::Possible && pointer.Hit.Target &&
+                       pointer.Hit.Target->IsChildOf(Object());
+  UpdateColour();
   if (!isClick) return;
   SetState(GestureState::Ended);
   OnClicked();
@@ -52,7 +52,7 @@ void Selectable::OnReleased(const PointerEvent& finger) {
 
 void Selectable::OnCancelled() {
   _isPressed = false;
-  ShowState();
+  UpdateColour();
 }
 
 Colour Selectable::StateColour() const {
@@ -62,18 +62,18 @@ Colour Selectable::StateColour() const {
   return _isHighlighted && HighlightedColour ? *HighlightedColour : NormalColour;
 }
 
-void Selectable::ShowState() {
-  const Colour wanted = StateColour();
-  if (_shown == wanted) return;
+void Selectable::UpdateColour() {
+  const Colour newColour = StateColour();
+  if (_currentColour == newColour) return;
   const double now = CurrentClock().FrameSeconds();
-  if (!_shown || wanted != _fadeEnd) {
-    _fadeStart = _shown.value_or(wanted);
-    _fadeEnd = wanted;
-    _fadeSince = now;
+  if (!_currentColour || newColour != _fadeEnd) {
+    _fadeStart = _currentColour.value_or(newColour);
+    _fadeEnd = newColour;
+    _fadeStartSeconds = now;
   }
-  const auto seconds = static_cast<float>(now - _fadeSince);
-  _shown = seconds < FadeSeconds ? Mix(_fadeStart, _fadeEnd, seconds / FadeSeconds) : wanted;
-  if (Graphic* target = Target ? Target.Get() : Object().Get<Graphic>()) target->SetStateTint(*_shown);
+  const auto seconds = static_cast<float>(now - _fadeStartSeconds);
+  _currentColour = seconds < FadeSeconds ? Mix(_fadeStart, _fadeEnd, seconds / FadeSeconds) : newColour;
+  if (Graphic* target = Target ? Target.Get() : Object().Get<Graphic>()) target->SetStateTint(*_currentColour);
 }
 
 void Selectable::CopyTo(Component& copy, const CopyMap& map) const {

@@ -1,4 +1,4 @@
-// Whatever can be pressed, chosen and switched off, and shows it by its colour.
+// Base class of widgets that can be pressed, selected, highlighted and disabled. Each state has a colour.
 #pragma once
 
 #include <optional>
@@ -11,39 +11,39 @@ namespace plom {
 class Selectable : public Gesture {
  public:
   Colour NormalColour = WHITE;
-  std::optional<Colour> HighlightedColour, SelectedColour;  // none: as normal
+  std::optional<Colour> HighlightedColour, SelectedColour;  // std::nullopt: NormalColour
   Colour PressedColour{0.78f, 0.78f, 0.78f, 1};
   Colour DisabledColour{0.7f, 0.7f, 0.7f, 0.5f};
-  float FadeSeconds = 0.1f;  // from one to the next
-  Ref<Graphic> Target;  // takes those colours; none: the graphic on the same object
+  float FadeSeconds = 0.1f;  // from one colour to the next
+  Ref<Graphic> Target;       // shows the colours; null for the graphic on the same object
 
-  bool IsInteractable() const;  // its own flag and every CanvasGroup above
+  bool IsInteractable() const;  // false if this widget or a CanvasGroup above is disabled
   void SetInteractable(bool interactable);
   bool IsPressed() const { return _isPressed; }
-  bool IsSelected() const;  // the one that was pressed last, until something else is
+  bool IsSelected() const;  // true from the last press until the user presses something else
   bool IsHighlighted() const { return _isHighlighted; }
-  void SetHighlighted(bool highlighted) { _isHighlighted = highlighted; }  // the user's focus is on it
+  void SetHighlighted(bool highlighted) { _isHighlighted = highlighted; }  // when the user's cursor is on it
 
   void OnEnabled() override;
   void OnEveryFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  void OnPressed(const PointerEvent& finger) override;
-  void OnReleased(const PointerEvent& finger) override;
+  void OnPressed(const PointerEvent& pointer) override;
+  void OnReleased(const PointerEvent& pointer) override;
   void OnCancelled() override;
   virtual void OnClicked() {}
 
  private:
   Colour StateColour() const;
-  void ShowState();
+  void UpdateColour();
 
   bool _interactable = true;
   bool _isPressed = false;
   bool _isHighlighted = false;
-  std::optional<Colour> _shown;  // none: whatever comes next is shown at once
+  std::optional<Colour> _currentColour;  // std::nullopt: the next colour appears without fading
   Colour _fadeStart, _fadeEnd;
-  double _fadeSince = 0;
+  double _fadeStartSeconds = 0;
 };
 
 }  // namespace plom

@@ -1,11 +1,11 @@
-// A number chosen by dragging.
+// A widget by which the user sets a number.
 #pragma once
 
 #include "Selectable.h"
 
 namespace plom {
 
-enum class SliderDirection { LeftToRight, RightToLeft, BottomToTop, TopToBottom };  // from the smallest value on
+enum class SliderDirection { LeftToRight, RightToLeft, BottomToTop, TopToBottom };  // from the minimum to the maximum
 
 class Slider : public Selectable {
  public:
@@ -14,11 +14,11 @@ class Slider : public Selectable {
   float Maximum = 1;
   bool WholeNumbers = false;
   SliderDirection Direction = SliderDirection::LeftToRight;
-  Ref<RectTransform> Handle;    // its anchors follow the value
-  Ref<RectTransform> FillArea;  // stretches from the start to the value
+  Ref<RectTransform> Handle;    // its anchors are set to the value
+  Ref<RectTransform> FillArea;  // covers the part between the minimum and the value
 
   float Value() const { return _value; }
-  float Share() const { return Maximum > Minimum ? (_value - Minimum) / (Maximum - Minimum) : 0; }
+  float NormalisedValue() const { return Maximum > Minimum ? (_value - Minimum) / (Maximum - Minimum) : 0; }
   void SetValue(float value);
   void SetValueSilently(float value);
 
@@ -26,7 +26,7 @@ class Slider : public Selectable {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  void OnPressed(const PointerEvent& finger) override;
+  void OnPressed(const PointerEvent& pointer) override;
   void OnMoved() override;
 
  private:
@@ -34,7 +34,7 @@ class Slider : public Selectable {
   bool IsReversed() const {
     return Direction == SliderDirection::RightToLeft || Direction == SliderDirection::TopToBottom;
   }
-  void Follow(const Vector2& pixel);
+  void SetValueAt(const Vector2& pixel);
 
   float _value = 0;
 };

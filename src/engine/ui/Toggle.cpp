@@ -5,14 +5,14 @@ namespace plom {
 void Toggle::SetOn(bool on) {
   if (on == _isOn) return;
   _isOn = on;
-  ShowMark();
+  UpdateCheckmark();
   SwitchOffOthers(false);
   ValueChanged.Invoke(on);
 }
 
 void Toggle::SetOnSilently(bool on) {
   _isOn = on;
-  ShowMark();
+  UpdateCheckmark();
   SwitchOffOthers(true);
 }
 
@@ -31,7 +31,7 @@ void Toggle::SetGroup(const Ref<ToggleGroup>& group) {
 
 void Toggle::OnEnabled() {
   Selectable::OnEnabled();
-  ShowMark();
+  UpdateCheckmark();
 }
 
 void Toggle::OnClicked() {
@@ -39,7 +39,7 @@ void Toggle::OnClicked() {
   if (!mustStayOn) SetOn(!_isOn);
 }
 
-void Toggle::ShowMark() {
+void Toggle::UpdateCheckmark() {
   if (Checkmark) Checkmark->SetEnabled(_isOn);
 }
 
@@ -48,7 +48,7 @@ void Toggle::CopyTo(Component& copy, const CopyMap& map) const {
   auto& toggle = static_cast<Toggle&>(copy);
   toggle._isOn = _isOn;
   toggle.Checkmark = map.Find(Checkmark);
-  // A group that is not copied along stays that of the original.
+  // If the group was not copied, the copy belongs to no group.
   if (const Ref<ToggleGroup> group = map.Find(_group); !(group == _group)) toggle.SetGroup(group);
 }
 

@@ -1,4 +1,4 @@
-// Something that is on or off, alone or as one of a group.
+// A widget that is on or off, alone or in a group.
 #pragma once
 
 #include <vector>
@@ -17,7 +17,8 @@ class Toggle : public Selectable {
   bool IsOn() const { return _isOn; }
   void SetOn(bool on);
   void SetOnSilently(bool on);
-  // At most one toggle of a group is on: switching one on switches the others off, silently when it is done so.
+  // At most one toggle of a group is on. Switching one on switches the others off, without events if it was done by
+  // SetOnSilently.
   void SetGroup(const Ref<ToggleGroup>& group);
 
   void OnEnabled() override;
@@ -28,7 +29,7 @@ class Toggle : public Selectable {
 
  private:
   void SwitchOffOthers(bool silently);
-  void ShowMark();
+  void UpdateCheckmark();
 
   bool _isOn = false;
   Ref<ToggleGroup> _group;
@@ -36,7 +37,7 @@ class Toggle : public Selectable {
 
 class ToggleGroup : public Component {
  public:
-  bool AllowsNone = false;
+  bool AllowsNone = false;  // if true, the user may switch off the last one
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:

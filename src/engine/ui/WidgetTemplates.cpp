@@ -13,8 +13,8 @@ TexturePtr MakeDisc() {
   Image image(SIZE, SIZE);
   for (int y = 0; y < SIZE; ++y)
     for (int x = 0; x < SIZE; ++x) {
-      const float inside = SIZE / 2.0f - glm::length(Vector2(x, y) + 0.5f - SIZE / 2.0f);
-      image.Set(x, y, WHITE.WithAlpha(std::clamp(inside + 0.5f, 0.0f, 1.0f)));  // as much as the disc covers
+      const float distanceInside = SIZE / 2.0f - glm::length(Vector2(x, y) + 0.5f - SIZE / 2.0f);
+      image.Set(x, y, WHITE.WithAlpha(std::clamp(distanceInside + 0.5f, 0.0f, 1.0f)));  // a soft edge
     }
   return std::make_shared<Texture>(std::move(image));
 }
@@ -24,12 +24,13 @@ const TexturePtr& Disc() {
   return disc;
 }
 
-// Two strokes that share their ends at the corner; the fonts have no tick.
-MeshGraphic& AddTick(SceneObject& box) {
+// A check mark of two strokes, because the fonts have none.
+MeshGraphic& AddCheckmark(SceneObject& box) {
   auto& mark = AddRectangle(box, "Checkmark").Add<MeshGraphic>();
   RectOf(mark.Object()).Stretch();
-  const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
-  mark.SetTriangles({at(-7.5f, 0), at(-5.5f, 2), at(-2, -5.5f), at(-2, -1.5f), at(7.5f, 4), at(5.5f, 6)},
+  const auto vertexAt = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
+  mark.SetTriangles({vertexAt(-7.5f, 0), vertexAt(-5.5f, 2), vertexAt(-2, -5.5f), vertexAt(-2, -1.5f),
+                     vertexAt(7.5f, 4), vertexAt(5.5f, 6)},
                     {0, 1, 3, 0, 3, 2, 2, 3, 5, 2, 5, 4});
   mark.SetTint(ACCENT_COLOUR);
   mark.IsHittable = false;
@@ -81,11 +82,11 @@ Button& AddButton(SceneObject& parent, std::string name, std::string caption) {
 Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
   SceneObject& object = AddRectangle(parent, std::move(name));
   RectOf(object).SetSizeDelta(WIDGET_SIZE);
-  object.Add<ImageGraphic>().SetTint(CLEAR);  // the whole row can be tapped
+  object.Add<ImageGraphic>().SetTint(CLEAR);  // so that the whole row can be tapped
   auto& box = AddImage(object, "Box", FIELD_COLOUR);
   box.SetSprite(RoundedSprite(5));
   RectOf(box.Object()).Place({0, 0.5f}, {26, 26});
-  MeshGraphic& mark = AddTick(box.Object());
+  MeshGraphic& mark = AddCheckmark(box.Object());
   auto& text = AddText(object, "Text", std::move(caption),
                        {.Size = WIDGET_TEXT_SIZE, .Alignment = TextAlignment::Left, .Tint = TEXT_COLOUR});
   RectOf(text.Object()).Stretch(26 + MARGIN, 0, 0, 0);
@@ -163,7 +164,7 @@ InputField& AddInputField(SceneObject& parent, std::string name, std::string pla
   RectOf(hint.Object()).Stretch();
   auto& caret = AddImage(text.Object(), "Caret", ACCENT_COLOUR);
   caret.IsHittable = false;
-  RectOf(caret.Object()).SetSizeDelta({2, WIDGET_TEXT_SIZE});  // takes room from the line before it is ever seen
+  RectOf(caret.Object()).SetSizeDelta({2, WIDGET_TEXT_SIZE});  // ScrollToCaret reserves this width in the text
   auto& field = image.Object().Add<InputField>();
   field.TextArea = &text;
   field.Placeholder = &hint;
@@ -189,7 +190,7 @@ ScrollView& AddScrollView(SceneObject& parent, std::string name) {
   handle.IsHittable = false;
   scroll.VerticalScrollbar = &bar.Add<Scrollbar>();
   scroll.VerticalScrollbar->Handle = &RectOf(handle.Object()).Stretch();
-  handle.Object().SetActive(false);  // until the list is known to be longer than its window
+  handle.Object().SetActive(false);  // until the list is longer than its window
   return scroll;
 }
 

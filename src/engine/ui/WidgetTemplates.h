@@ -1,4 +1,4 @@
-// The plain widgets with their look, to be dressed by whoever builds with them.
+// Functions that create the basic widgets with their default look. Callers may change it.
 #pragma once
 
 #include <string>
@@ -20,9 +20,10 @@ inline constexpr Colour FIELD_COLOUR{0.91f, 0.93f, 0.95f, 1};
 inline constexpr Colour SELECTED_COLOUR{0.82f, 0.89f, 0.97f, 1};
 inline constexpr Colour ACCENT_COLOUR{0.1f, 0.42f, 0.72f, 1};
 inline constexpr float WIDGET_TEXT_SIZE = 18;
-inline constexpr float TOUCH_SIZE = 57;  // the least that a gloved finger hits: 9 mm, where a unit is 1/160 inch
+inline constexpr float TOUCH_SIZE = 57;  // minimum for fingers in gloves: 9 mm, as a unit is 1/160 inch
 
-// A white rounded rectangle and a white disc that take any tint and stretch without bending their corners.
+// A white rounded rectangle and a white disc, which can be tinted. The corners stay round when the rectangle is
+// stretched.
 Sprite RoundedSprite(float radius = 8);
 Sprite DiscSprite();
 
@@ -35,7 +36,7 @@ Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption);
 Slider& AddSlider(SceneObject& parent, std::string name, SliderDirection direction = SliderDirection::LeftToRight);
 Dropdown& AddDropdown(SceneObject& parent, std::string name, std::vector<std::string> options);
 InputField& AddInputField(SceneObject& parent, std::string name, std::string placeholder);
-// A list whose content is as high as its children, with a vertical scrollbar.
+// A vertical list with a scrollbar. Its content is as high as all the children together.
 ScrollView& AddScrollView(SceneObject& parent, std::string name);
 
 }  // namespace plom

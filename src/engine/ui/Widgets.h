@@ -1,4 +1,4 @@
-// The widgets. A value set from code raises the change event only on a real change; Set…Silently raises none.
+// Includes all widgets. A setter raises ValueChanged only if the value really changes, and Set…Silently never does.
 #pragma once
 
 #include "Button.h"

@@ -51,7 +51,7 @@ TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
   const auto tokens =
       std::vector{Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int taps) { count = taps; }),
                   Parent->Add<TransformGesture>().TransformStarted.Subscribe([&] { ++drags; })};
-  for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {  // per millimetre
+  for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
     Rig.Screen->Dots = pixelsPerMillimetre * 25.4f;
     const auto dragBy = [&](float millimetres) {
       Rig.Wait(1);
@@ -208,7 +208,7 @@ TEST_F(TouchGestures, FlickLengthIgnoresFrameRate) {
 TEST_F(TouchGestures, MinimumFlickIsInMillimetres) {
   int flicks = 0;
   const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; });
-  for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {  // per millimetre
+  for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
     Rig.Screen->Dots = pixelsPerMillimetre * 25.4f;
     for (const auto& [millimetres, isFlick] : {std::pair(5.5f, 0), std::pair(6.5f, 1)}) {
       Rig.Press(SCREEN_CENTRE);
@@ -346,8 +346,8 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
     Rig.Frame();
     Rig.Put(TouchPhase::Moved, besideInner + Vector2(40, 0), 1);
     Rig.Frame();
-    for (const int finger : {firstReleased, 1 - firstReleased}) {
-      Rig.Put(TouchPhase::Ended, finger == 0 ? SCREEN_CENTRE : besideInner + Vector2(40, 0), finger);
+    for (const int pointerId : {firstReleased, 1 - firstReleased}) {
+      Rig.Put(TouchPhase::Ended, pointerId == 0 ? SCREEN_CENTRE : besideInner + Vector2(40, 0), pointerId);
       Rig.Frame();
     }
     EXPECT_EQ(taps, 0) << firstReleased;
@@ -355,8 +355,7 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
   Rig.Tap(SCREEN_CENTRE);
   EXPECT_EQ(taps, 1);
 
-  // The first pointer stays pressed beside it and moves slightly, while the second one drags, is released, and then
-  // taps.
+  // One pointer stays pressed and moves slightly, while the other one drags, is released, and then taps.
   Rig.Wait(1);
   Rig.Put(TouchPhase::Began, besideInner, 1);
   Rig.Frame();
@@ -383,7 +382,7 @@ TEST_F(TouchGestures, DragReportsCompleteMovement) {
       drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
         if (now == GestureState::Changed) changed += drag.DeltaPixels;
       }),
-      pointer.Moved.Subscribe([&](const PointerEvent& finger) { pointed += finger.Position - finger.Previous; })};
+      pointer.Moved.Subscribe([&](const PointerEvent& event) { pointed += event.Position - event.Previous; })};
   Rig.Press(SCREEN_CENTRE);
   for (const float x : {4, 8, 12, 16}) Rig.MoveTo(SCREEN_CENTRE + Vector2(x, 0));
   Rig.RunFrames(3);  // without movement

@@ -172,7 +172,7 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
   for (const auto& [name, keyboard, rise, lifted] : {Case{"tall", 300, 300, 250}, Case{"sliding", 300, 40, 250},
                                                      Case{"short", 100, 100, 50}, Case{"floating", 0, 0, 0}}) {
     Screen->KeyboardPixels = keyboard;
-    Screen->KeyboardPixelsPerFrame = rise;
+    Screen->KeyboardPixelsPerStep = rise;
     Screen->IsKeyboardOpen = true;
     lift.PlaceFieldAboveKeyboard(&field);
     EXPECT_TRUE(Screen->IsLocked);
@@ -186,7 +186,7 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
     Screen->IsKeyboardOpen = false;
     EXPECT_EQ(Screen->KeyboardHeight(), 0);
   }
-  Screen->KeyboardPixels = Screen->KeyboardPixelsPerFrame = 300;
+  Screen->KeyboardPixels = Screen->KeyboardPixelsPerStep = 300;
   Screen->IsKeyboardOpen = true;
   lift.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
