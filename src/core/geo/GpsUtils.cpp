@@ -93,9 +93,9 @@ double GpsUtils::GetDistance(double latitude1, double longitude1, double latitud
   return 2 * std::asin(std::min(1.0, std::sqrt(h))) * 180 / std::numbers::pi * METRES_PER_DEGREE_OF_ARC;
 }
 
-Enu GpsUtils::GeodeticToScene(const GeoCoordinate& place, const GeoCoordinate& origin) {
-  Enu offset = GeodeticToEnu(place.Latitude, place.Longitude, 0, origin.Latitude, origin.Longitude, 0);
-  offset.Up += place.Altitude - origin.Altitude;
+Enu GpsUtils::GeodeticToScene(const GeoCoordinate& coordinate, const GeoCoordinate& origin) {
+  Enu offset = GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, origin.Latitude, origin.Longitude, 0);
+  offset.Up += coordinate.Altitude - origin.Altitude;
   return offset;
 }
 

@@ -50,7 +50,7 @@ struct GpsUtils {
   // Returns the position in a scene with this origin, in metres. East and north do not depend on the altitude, so that
   // points above each other are above each other in the scene, too. The curvature of the Earth is subtracted from the
   // height.
-  static Enu GeodeticToScene(const GeoCoordinate& place, const GeoCoordinate& origin);
+  static Enu GeodeticToScene(const GeoCoordinate& coordinate, const GeoCoordinate& origin);
 
   // Converts an offset in metres to an offset in degrees, near this latitude.
   static GeoCoordinate ConvertMetersToGeodetic(double northMetres, double eastMetres, double upMetres,

@@ -1,5 +1,5 @@
-// The only source of time: UTC, monotonic time, frame time, and sleeping on other threads. Tests replace the system's
-// clock by a virtual one.
+// The only source of time: UTC, monotonic time, frame time, and sleeping on other threads. Tests and scripts replace
+// the system's clock by a virtual one.
 #pragma once
 
 #include <memory>

@@ -1,5 +1,5 @@
-// An event that calls its listeners. Only for the main thread. Most events never have a listener, so an event allocates
-// memory only for its first one.
+// An event that calls its listeners. Only for the main thread. It allocates no memory before its first listener, as
+// most events never have one.
 #pragma once
 
 #include <algorithm>

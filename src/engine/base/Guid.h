@@ -16,7 +16,7 @@ class Guid {
   constexpr Guid() = default;  // all zero
 
   static Guid New();
-  static std::optional<Guid> Parse(std::string_view text);  // with or without hyphens or braces, any case
+  static std::optional<Guid> Parse(std::string_view text);  // also without hyphens, in braces or in upper case
 
   bool IsEmpty() const { return *this == Guid(); }
   std::string Text() const;

@@ -467,10 +467,10 @@ class IoThread {
   }
 
   void End(Transfer& transfer, HttpOutcome end, const std::string& error = {}) {
-    const auto place =
+    const auto found =
         std::find_if(_transfers.begin(), _transfers.end(), [&](const auto& t) { return t.get() == &transfer; });
-    const std::unique_ptr<Transfer> ended = std::move(*place);
-    _transfers.erase(place);
+    const std::unique_ptr<Transfer> ended = std::move(*found);
+    _transfers.erase(found);
     if (ended->Handle()) curl_multi_remove_handle(_multi, ended->Handle());
     ended->Finish(end, error);
   }

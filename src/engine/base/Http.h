@@ -39,9 +39,9 @@ struct HttpRequest {
   std::string Body;
   std::vector<HttpFormPart> Form;            // if not empty, sent as multipart/form-data instead of Body
   bool IsIdempotent = false;                 // may be sent twice, such as a search. GET and HEAD always may
-  double TimeoutSeconds = 0;                 // for the complete request, on the current clock; 0: no limit
-  double IdleTimeoutSeconds = IDLE_TIMEOUT;  // the same, without any data sent or received
-  double ConnectTimeoutSeconds = 20;         // the same, until the connection is ready
+  double TimeoutSeconds = 0;                 // maximum time for the complete request, on the current clock; 0: no limit
+  double IdleTimeoutSeconds = IDLE_TIMEOUT;  // maximum time in which no data is sent or received
+  double ConnectTimeoutSeconds = 20;         // maximum time until the connection is ready
   std::size_t MaximumAnswerBytes = std::size_t{512} << 20;  // decompressed; a longer response is a failure
   std::optional<HttpHeaders> RedirectHeaders;               // replaces Headers when a redirect is followed
 

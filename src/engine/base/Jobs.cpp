@@ -14,6 +14,7 @@ namespace {
 
 class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
  public:
+  // Returns the current pool, and creates it if there is none. With create = false, removes the pool and returns it.
   static std::shared_ptr<ThreadPool> Current(bool create) {
     struct Holder {
       std::mutex Mutex;

@@ -236,9 +236,9 @@ const std::vector<MemberEntry>& MembersOf() {
     std::vector<MemberEntry> entries;
     const auto sample = std::make_unique<T>();
     VisitMembers<T>([&](std::string_view name, auto member) {
-      auto& place = (*sample).*member;
-      const auto offset = reinterpret_cast<const char*>(&place) - reinterpret_cast<const char*>(sample.get());
-      using M = std::remove_reference_t<decltype(place)>;
+      auto& memberOfSample = (*sample).*member;
+      const auto offset = reinterpret_cast<const char*>(&memberOfSample) - reinterpret_cast<const char*>(sample.get());
+      using M = std::remove_reference_t<decltype(memberOfSample)>;
       entries.push_back({name, static_cast<std::size_t>(offset), &ReadMember<M>, &WriteMember<M>});
     });
     return entries;

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-std::vector<std::string> SplitWords(const std::string& line, const std::string& place) {
+std::vector<std::string> SplitWords(const std::string& line, const std::string& location) {
   std::vector<std::string> words;
   for (std::size_t i = 0; i < line.size();) {
     if (line[i] == '#') break;
@@ -18,7 +18,7 @@ std::vector<std::string> SplitWords(const std::string& line, const std::string& 
         if (line[i] == '\\' && i + 1 < line.size()) ++i;
         word += line[i];
       }
-      if (i == line.size()) throw FileLineError(place + ": the text in quotes has no end.");
+      if (i == line.size()) throw FileLineError(location + ": the text in quotes has no end.");
       ++i;
       words.push_back(word);
     } else {
@@ -71,8 +71,8 @@ std::vector<FileLine> ReadLines(const std::filesystem::path& path) {
   std::vector<FileLine> lines;
   int number = 0;
   for (const std::string& text : Split(ReadFile(path), '\n')) {
-    const std::string place = path.string() + ":" + std::to_string(++number);
-    auto words = SplitWords(text, place);
+    const std::string location = path.string() + ":" + std::to_string(++number);
+    auto words = SplitWords(text, location);
     if (!words.empty()) lines.emplace_back(path.string(), number, std::move(words));
   }
   return lines;

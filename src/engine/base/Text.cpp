@@ -55,18 +55,18 @@ std::string FormatFixed(double value, int decimals) {
   // Rounds the shortest decimal text, digit by digit: 2.675 becomes 2.68, although its binary value is slightly less.
   std::string digits = shortest.substr(0, point + 1 + decimals);
   if (shortest[point + 1 + decimals] >= '5') {
-    auto place = digits.size();
-    while (place > 0) {
-      char& digit = digits[--place];
+    auto position = digits.size();
+    while (position > 0) {
+      char& digit = digits[--position];
       if (digit == '.' || digit == '-') continue;
       if (digit != '9') {
         ++digit;
         break;
       }
       digit = '0';
-      const bool isFirst = place == 0 || digits[place - 1] == '-';
+      const bool isFirst = position == 0 || digits[position - 1] == '-';
       if (isFirst) {
-        digits.insert(place, 1, '1');
+        digits.insert(position, 1, '1');
         break;
       }
     }

@@ -19,7 +19,7 @@ struct Keyframe {
 // One value that changes smoothly from keyframe to keyframe.
 struct AnimationTrack {
   std::function<void(float)> Set;
-  std::vector<Keyframe> Keys;  // by rising time
+  std::vector<Keyframe> Keys;  // sorted by time
 };
 
 struct PlacementKeyframe {
@@ -32,7 +32,7 @@ enum class PlacementPart { Position, Rotation, Scale };  // relative to the pare
 // Moves, rotates or scales the Animator's object.
 struct PlacementTrack {
   PlacementPart Part;
-  std::vector<PlacementKeyframe> Keys;  // by rising time
+  std::vector<PlacementKeyframe> Keys;  // sorted by time
 };
 
 struct AnimationEvent {
@@ -43,7 +43,7 @@ struct AnimationEvent {
 struct AnimationClip {
   std::string Name;
   std::vector<AnimationTrack> Tracks;
-  std::vector<AnimationEvent> Events;  // by rising time
+  std::vector<AnimationEvent> Events;  // sorted by time
   bool Loop = false;
   std::vector<PlacementTrack> Placements;
 

@@ -71,7 +71,7 @@ void SceneObject::Attach(Component* component) {
 void SceneObject::SetParent(SceneObject* parent, Keep keep) {
   if (parent == _parent) return;
   if (parent && parent->IsChildOf(*this)) throw std::invalid_argument(_name + " cannot be placed below itself.");
-  const Matrix4 place = LocalToWorld();
+  const Matrix4 worldMatrix = LocalToWorld();
   const Quaternion rotation = Rotation();
   World& world = World::Current();
   world.RemoveFromParent(this);
@@ -84,10 +84,10 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
     for (int axis = 0; axis < 3; ++axis) {
       const Vector3 side(unscaled[axis]);
       const float square = glm::dot(side, side);
-      scale[axis] = square > 0 ? glm::dot(Vector3(place[axis]), side) / square : 0;
+      scale[axis] = square > 0 ? glm::dot(Vector3(worldMatrix[axis]), side) / square : 0;
     }
     SetLocalScale(scale);
-    SetPosition(Vector3(place[3]));
+    SetPosition(Vector3(worldMatrix[3]));
   }
   world.UpdateActivity(this);
   if (_isDestroyed) world.DestroyLater(this);  // the old parent no longer destroys it
@@ -95,16 +95,16 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
 
 int SceneObject::SiblingIndex() const {
   const auto& siblings = _parent ? _parent->_children : World::Current().Roots;
-  const auto place = std::find(siblings.begin(), siblings.end(), this);
-  return place == siblings.end() ? -1 : static_cast<int>(place - siblings.begin());
+  const auto found = std::find(siblings.begin(), siblings.end(), this);
+  return found == siblings.end() ? -1 : static_cast<int>(found - siblings.begin());
 }
 
 void SceneObject::SetSiblingIndex(int index) {
   if (SiblingIndex() < 0) return;  // a copy has no siblings until it is complete
   auto& siblings = _parent ? _parent->_children : World::Current().Roots;
   siblings.erase(std::remove(siblings.begin(), siblings.end(), this), siblings.end());
-  const auto place = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
-  siblings.insert(siblings.begin() + place, this);
+  const auto newIndex = std::clamp<std::ptrdiff_t>(index, 0, static_cast<std::ptrdiff_t>(siblings.size()));
+  siblings.insert(siblings.begin() + newIndex, this);
   SubtreeChanged();
 }
 
@@ -156,9 +156,9 @@ void SceneObject::BoundsChanged() {
 }
 
 Matrix4 SceneObject::LocalMatrix() const {
-  const glm::mat3 turned = glm::mat3_cast(_localRotation);
-  return {Vector4(turned[0] * _localScale.x, 0), Vector4(turned[1] * _localScale.y, 0),
-          Vector4(turned[2] * _localScale.z, 0), Vector4(_localPosition, 1)};
+  const glm::mat3 rotation = glm::mat3_cast(_localRotation);
+  return {Vector4(rotation[0] * _localScale.x, 0), Vector4(rotation[1] * _localScale.y, 0),
+          Vector4(rotation[2] * _localScale.z, 0), Vector4(_localPosition, 1)};
 }
 
 const Matrix4& SceneObject::LocalToMovableRoot() const {
@@ -173,8 +173,8 @@ const Matrix4& SceneObject::LocalToMovableRoot() const {
 }
 
 Matrix4 SceneObject::LocalToWorld() const {
-  const Matrix4& place = LocalToMovableRoot();
-  return _movableRoot ? _movableRoot->LocalToWorld() * place : place;
+  const Matrix4& matrix = LocalToMovableRoot();
+  return _movableRoot ? _movableRoot->LocalToWorld() * matrix : matrix;
 }
 
 Vector3 SceneObject::Position() const { return ToWorld(Vector3(0)); }
@@ -239,8 +239,8 @@ void SceneObject::SetLocalScale(const Vector3& scale) {
 }
 
 Vector3 SceneObject::ToWorld(const Vector3& localPoint) const {
-  const Vector3 place(LocalToMovableRoot() * Vector4(localPoint, 1));
-  return _movableRoot ? _movableRoot->ToWorld(place) : place;
+  const Vector3 point(LocalToMovableRoot() * Vector4(localPoint, 1));
+  return _movableRoot ? _movableRoot->ToWorld(point) : point;
 }
 
 // Parent by parent, since a matrix with a scale of zero has no inverse.

@@ -256,19 +256,19 @@ bool SceneObject::VisitSubtree(bool includeInactive, Visit& visit) const {
 template <class T>
 T* SceneObject::GetInChildren(bool includeInactive) const {
   T* found = nullptr;
-  auto keep = [&](T* component) { return (found = component) != nullptr; };
-  VisitSubtree<T>(includeInactive, keep);
+  auto collect = [&](T* component) { return (found = component) != nullptr; };
+  VisitSubtree<T>(includeInactive, collect);
   return found;
 }
 
 template <class T>
 std::vector<T*> SceneObject::GetAllInChildren(bool includeInactive) const {
   std::vector<T*> found;
-  auto keep = [&](T* component) {
+  auto collect = [&](T* component) {
     found.push_back(component);
     return false;
   };
-  VisitSubtree<T>(includeInactive, keep);
+  VisitSubtree<T>(includeInactive, collect);
   return found;
 }
 

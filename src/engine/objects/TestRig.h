@@ -32,7 +32,8 @@ class TestRig {
     SetCurrentClock(nullptr);
   }
 
-  // Runs a few frames. To let time pass, use Wait(): while requests and jobs run, the clock is paused here.
+  // Runs this number of frames. While requests and jobs run, the clock is paused, and frames take no time. So use
+  // Wait() to let time pass.
   void RunFrames(int count = 1, double seconds = FRAME_SECONDS) {
     for (int i = 0; i < count; ++i) {
       _clock->Advance(seconds);

@@ -77,8 +77,8 @@ void World::AddToParent(SceneObject* object, SceneObject* parent) {
 void World::RemoveFromParent(SceneObject* object) {
   object->SubtreeChanged();
   auto& siblings = object->_parent ? object->_parent->_children : Roots;
-  const auto place = std::find(siblings.rbegin(), siblings.rend(), object);  // usually near the end
-  if (place != siblings.rend()) siblings.erase(std::next(place).base());
+  const auto found = std::find(siblings.rbegin(), siblings.rend(), object);  // usually near the end
+  if (found != siblings.rend()) siblings.erase(std::next(found).base());
 }
 
 void World::UpdateActivity(SceneObject* object) {

@@ -20,15 +20,15 @@ TEST(GeoCoordinate, ThrowsForDegreesOutOfRange) {
 }
 
 TEST(GeoCoordinate, ComparesFormatsAndAdds) {
-  const GeoCoordinate place(10, 20);
-  EXPECT_EQ(place, GeoCoordinate(10.00000005, 20, 0));
-  EXPECT_FALSE(place == GeoCoordinate(10.0000002, 20));
-  EXPECT_FALSE(place == GeoCoordinate(10, 20, 5));
+  const GeoCoordinate coordinate(10, 20);
+  EXPECT_EQ(coordinate, GeoCoordinate(10.00000005, 20, 0));
+  EXPECT_FALSE(coordinate == GeoCoordinate(10.0000002, 20));
+  EXPECT_FALSE(coordinate == GeoCoordinate(10, 20, 5));
   EXPECT_EQ(ToText(GeoCoordinate(45.5, -73.25, 12.5)), "45.5,-73.25,12.5");
   EXPECT_EQ(GeoCoordinate(80, 170) + GeoCoordinate(20, 20), GeoCoordinate(80, -170));
   EXPECT_EQ(GeoCoordinate(-80, -170) - GeoCoordinate(20, 20), GeoCoordinate(-80, 170));
   EXPECT_EQ(GeoCoordinate(0, 180) + GeoCoordinate(0, 180), GeoCoordinate(0, 0));
-  EXPECT_FALSE((place + GeoCoordinate(1, 1, 7)).HasAltitude);
+  EXPECT_FALSE((coordinate + GeoCoordinate(1, 1, 7)).HasAltitude);
   EXPECT_EQ(ToText(Vector2d{1.23456789, -2}), "1.23457,-2.00000");
 }
 
@@ -91,12 +91,12 @@ TEST(TileId, FindsTilesByCoordinate) {
 TEST(Mercator, ConvertsToMapAndBack) {
   const TileId origin = TileId::CoordinateToTileId({51.5, -0.12}, 17);
   const MercatorCalculator map(origin, static_cast<float>(origin.Size()));
-  const GeoCoordinate place(51.5007, -0.1246);
-  const glm::vec2 point = map.GeoToMapCoordinates(place);
+  const GeoCoordinate coordinate(51.5007, -0.1246);
+  const glm::vec2 point = map.GeoToMapCoordinates(coordinate);
   const GeoCoordinate back = map.MapToGeoCoordinates({point.x, 0, point.y});
-  EXPECT_NEAR(back.Latitude, place.Latitude, 1e-7);
-  EXPECT_NEAR(back.Longitude, place.Longitude, 1e-7);
-  const Enu enu = GpsUtils::GeodeticToEnu(place.Latitude, place.Longitude, 0, origin.Center().Latitude,
+  EXPECT_NEAR(back.Latitude, coordinate.Latitude, 1e-7);
+  EXPECT_NEAR(back.Longitude, coordinate.Longitude, 1e-7);
+  const Enu enu = GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, origin.Center().Latitude,
                                           origin.Center().Longitude, 0);
   EXPECT_NEAR(point.x, enu.East, 1);
   EXPECT_NEAR(point.y, enu.North, 1);

@@ -498,7 +498,7 @@ TEST(Placement, DirectionsMatchMatrixBelowMirroredParents) {
   struct Case {
     Vector3 Outer, Inner;
   };
-  const Vector3 turned(20, 70, 10);
+  const Vector3 angles(20, 70, 10);
   for (const auto& [outer, inner] : {Case{{-1, 1, 1}, {1, 1, 1}}, Case{{1, 1, -2}, {1, 1, 1}},
                                      Case{{-1, 1, -1}, {1, 1, 1}}, Case{{-1, 1, 1}, {3, -3, 3}}}) {
     const auto parent = SceneObject::Create("mirror");
@@ -507,27 +507,27 @@ TEST(Placement, DirectionsMatchMatrixBelowMirroredParents) {
     const auto middle = SceneObject::Create("middle", parent.Get());
     middle->SetLocalScale(inner / glm::abs(outer));
     const auto child = SceneObject::Create("child", middle.Get());
-    child->SetLocalEuler(turned);
+    child->SetLocalEuler(angles);
     const auto drawn = [&](int axis) { return glm::normalize(Vector3(child->LocalToWorld()[axis])); };
     EXPECT_TRUE(NearlyEqual(child->Forward(), drawn(2)));
     EXPECT_TRUE(NearlyEqual(child->Up(), drawn(1)));
     EXPECT_TRUE(NearlyEqual(child->Right(), drawn(0)));
     EXPECT_TRUE(NearlyEqual(child->DirectionToLocal(child->Forward()), FORWARD));
 
-    const Matrix4 place = child->LocalToWorld();
+    const Matrix4 worldMatrix = child->LocalToWorld();
     const auto looksTheSame = [&] {
       bool isSame = true;
       for (int axis = 0; axis < 4; ++axis)
-        isSame = isSame && glm::distance(child->LocalToWorld()[axis], place[axis]) < 1e-5f;
+        isSame = isSame && glm::distance(child->LocalToWorld()[axis], worldMatrix[axis]) < 1e-5f;
       return isSame;
     };
     child->SetParent(nullptr);
     EXPECT_TRUE(looksTheSame());
     child->SetParent(middle.Get());
     EXPECT_TRUE(looksTheSame());
-    child->SetRotation(FromEuler(turned));
-    EXPECT_TRUE(NearlyEqual(child->Forward(), FromEuler(turned) * FORWARD));
-    EXPECT_TRUE(NearlyEqual(child->Rotation() * UP, FromEuler(turned) * UP));
+    child->SetRotation(FromEuler(angles));
+    EXPECT_TRUE(NearlyEqual(child->Forward(), FromEuler(angles) * FORWARD));
+    EXPECT_TRUE(NearlyEqual(child->Rotation() * UP, FromEuler(angles) * UP));
   }
 }
 
