@@ -8,7 +8,7 @@ namespace plom {
 
 void TrackingWatch::OnCreated() {
   CurrentPhone().Ar->OriginChanged.AddListener(this, [this] {
-    _knownSince = CurrentClock().MonotonicSeconds();
+    _trackedSince = CurrentClock().MonotonicSeconds();
     if (_loss) _loss->HasOriginChanged = true;
     OriginChanged.Invoke();
   });
@@ -16,66 +16,71 @@ void TrackingWatch::OnCreated() {
 
 void TrackingWatch::OnFirstFrame() {
   _camera = &MainCamera();
-  _lastPlace = _camera->LocalPosition();
+  _lastPosition = _camera->LocalPosition();
 }
 
 bool TrackingWatch::IsWorthWaitingFor() const {
   return !_isWorking && CurrentPhone().Ar->State() != ArTrackingState::Unsupported;
 }
 
-Vector3 TrackingWatch::PositionWithoutJumps() const { return MainCamera().Position() - _jumps; }
+Vector3 TrackingWatch::PositionWithoutJumps() const { return MainCamera().Position() - _sumOfJumps; }
 
 double TrackingWatch::SecondsLost() const { return _loss ? CurrentClock().MonotonicSeconds() - _loss->Since : 0; }
 
 void TrackingWatch::OnEveryFrame() {
-  constexpr double FASTEST = 3;     // metres a second
-  constexpr double FARTHEST = 0.5;  // metres
-  const double now = CurrentClock().FrameSeconds(), frame = now - std::exchange(_lastFrame, now);
-  const double seconds = std::max(frame, std::exchange(_frameBefore, frame));  // its picture may come with the next one
+  constexpr double MAX_SPEED = 3;   // metres per second
+  constexpr double MIN_JUMP = 0.5;  // metres
+  const double now = CurrentClock().FrameSeconds(), frameSeconds = now - std::exchange(_lastFrameAt, now);
+  // The camera image may be one frame late.
+  const double stepSeconds = std::max(frameSeconds, std::exchange(_lastFrameSeconds, frameSeconds));
   const bool wasWorking = std::exchange(_isWorking, CurrentPhone().Ar->State() == ArTrackingState::SessionTracking);
-  const Vector3 place = _camera->LocalPosition(), before = std::exchange(_lastPlace, place), step = place - before;
-  if (_isWorking && !wasWorking) _knownSince = CurrentClock().MonotonicSeconds();
-  if (wasWorking && !_isWorking) _loss.emplace(Loss{.Since = now, .From = before});
-  const bool isJump = IsJump(step, static_cast<float>(seconds));
+  const Vector3 position = _camera->LocalPosition(), lastPosition = std::exchange(_lastPosition, position),
+                step = position - lastPosition;
+  if (_isWorking && !wasWorking) _trackedSince = CurrentClock().MonotonicSeconds();
+  if (wasWorking && !_isWorking) _loss.emplace(Loss{.Since = now, .LastTrackedPosition = lastPosition});
+  const bool isJump = IsJump(step, static_cast<float>(stepSeconds));
   if (!_loss && _isWorking && isJump) {
-    _jumpedAt = CurrentClock().MonotonicSeconds();
-    _jumps += step;
+    _lastJumpAt = CurrentClock().MonotonicSeconds();
+    _sumOfJumps += step;
     Jumped.Invoke(step);
   }
   if (!_loss) return;
-  if (!wasWorking && glm::length(step) > std::max(FARTHEST, FASTEST * seconds)) _loss->HasJumped = true;
+  if (!wasWorking && glm::length(step) > std::max(MIN_JUMP, MAX_SPEED * stepSeconds)) _loss->HasJumped = true;
   if (_isWorking) return EndLoss(step, isJump);
-  _loss->Guessed = std::max(_loss->Guessed, glm::distance(place, _loss->From));
+  _loss->MaxReportedDistance =
+      std::max(_loss->MaxReportedDistance, glm::distance(position, _loss->LastTrackedPosition));
 }
 
-// Compared with where he would be by now: who rides or runs does not leap, nor where the display shows two frames for
-// each picture of the camera.
+// Compares the step with the recent velocity. So it is no jump if the user runs or is in a vehicle, or if the display
+// shows each camera image for two frames.
 bool TrackingWatch::IsJump(const Vector3& step, float seconds) {
-  constexpr float SHORTEST = 0.15f;  // metres
-  constexpr float FASTEST = 2;       // metres a second by which he may be faster all at once
-  constexpr float UNEVEN = 1.5f;     // times his speed
-  constexpr float NEWEST = 0.2f;     // share of the last frame in it
-  const float metres = glm::length(step - _velocity * seconds);
-  const float limit = std::max(FASTEST, UNEVEN * glm::length(_velocity)) * seconds;
-  if (seconds > 0) _velocity = glm::mix(_velocity, step / seconds, NEWEST);
-  return metres > std::max(SHORTEST, limit);
+  constexpr float MIN_JUMP = 0.15f;            // metres
+  constexpr float MAX_SPEED_CHANGE = 2;        // metres per second
+  constexpr float MAX_RELATIVE_CHANGE = 1.5f;  // ratio to the recent speed
+  constexpr float LAST_FRAME_WEIGHT = 0.2f;    // in the recent velocity
+  const float deviation = glm::length(step - _recentVelocity * seconds);
+  const float limit = std::max(MAX_SPEED_CHANGE, MAX_RELATIVE_CHANGE * glm::length(_recentVelocity)) * seconds;
+  if (seconds > 0) _recentVelocity = glm::mix(_recentVelocity, step / seconds, LAST_FRAME_WEIGHT);
+  return deviation > std::max(MIN_JUMP, limit);
 }
 
-// Where nothing has jumped, tracking goes on from the one of the two places that is nearer to the last one.
+// If there was no jump, there are two possible positions, with and without the shift. The nearer one to the last
+// position is right.
 void TrackingWatch::EndLoss(const Vector3& lastStep, bool isJump) {
-  constexpr float SURE = 0.1f, FARTHEST_GUESS = 2;  // metres; he may have held his hand before the lens
+  constexpr float NEGLIGIBLE_SHIFT = 0.1f, RELIABLE_DISTANCE = 2;  // metres; the user may have covered the lens
   const Loss loss = *std::exchange(_loss, {});
-  const bool isNearer = glm::length(lastStep - loss.Shift) < glm::length(lastStep);
+  const bool isNearerWithoutShift = glm::length(lastStep - loss.OriginShift) < glm::length(lastStep);
   if (loss.HasOriginChanged) return;
-  if (loss.HasJumped || isNearer)
-    _camera->Parent()->Translate(-loss.Shift);
-  else if (glm::length(loss.Shift) > SURE || (loss.Guessed > FARTHEST_GUESS && !isJump))
+  if (loss.HasJumped || isNearerWithoutShift)
+    _camera->Parent()->Translate(-loss.OriginShift);
+  else if (glm::length(loss.OriginShift) > NEGLIGIBLE_SHIFT ||
+           (loss.MaxReportedDistance > RELIABLE_DISTANCE && !isJump))
     RelocalisationFailed.Invoke();
 }
 
-void TrackingWatch::ShiftCamera(const Vector3& way) {
-  _loss->Shift += way;
-  _camera->Parent()->Translate(way);
+void TrackingWatch::ShiftCamera(const Vector3& shift) {
+  _loss->OriginShift += shift;
+  _camera->Parent()->Translate(shift);
 }
 
 }  // namespace plom

@@ -1,6 +1,6 @@
-// Whether tracking knows where the phone is. While it doesn't, the camera's pose means nothing: a receiver may lead the
-// camera through the scene then, by moving the origin of its session. Once tracking is back, that goes where everything
-// stands as it did before.
+// Watches if the phone's tracking works. While tracking is lost, the camera's pose is meaningless. The receiver's fixes
+// may move the camera then, by a shift of the session's origin. The shift is undone if tracking finds its old position
+// again.
 #pragma once
 
 #include <optional>
@@ -12,34 +12,36 @@
 
 namespace plom {
 
-// Has its frames after whatever places the main camera.
+// Create it after the component that positions the main camera, so that its OnEveryFrame runs later.
 class TrackingWatch : public Component {
  public:
   bool IsWorking() const { return _isWorking; }
-  // Nobody may wait for it on a phone that cannot track at all.
+  // True if tracking does not work now, but may start to. Phones that do not support tracking return false.
   bool IsWorthWaitingFor() const;
-  // It has worked before, and does not now.
+  // True if tracking has worked before, but not now.
   bool IsLost() const { return _loss.has_value(); }
   double SecondsLost() const;
-  // Since when the camera's way is known without a gap: monotonic seconds.
-  double TrackedSince() const { return _knownSince; }
-  // The same, and since when it has not leapt: the correctors take no fix from before.
-  double SteadySince() const { return std::max(_knownSince, _jumpedAt); }
+  // Start of the current period of tracking without interruption, in monotonic seconds. While tracking is lost, this is
+  // the last period. A changed origin also starts a new one.
+  double TrackedSince() const { return _trackedSince; }
+  // The same, but a jump also starts a new period. The correctors ignore older fixes.
+  double SteadySince() const { return std::max(_trackedSince, _lastJumpAt); }
 
-  // The phone's place as if nothing had leapt. Whoever keeps where it was, to tell how far he has gone since, keeps
-  // this.
+  // Returns the main camera's position in the world, minus all jumps. To know how far the user has walked, compare two
+  // of these results.
   Vector3 PositionWithoutJumps() const;
 
-  void ShiftCamera(const Vector3& way);  // only while it is lost
+  void ShiftCamera(const Vector3& shift);  // only while tracking is lost
 
-  // It goes on as if nobody had moved: where things were seen means nothing any more.
+  // Tracking has a new origin, although it continues as if the phone had not moved. Earlier positions are no longer
+  // valid.
   Event<> OriginChanged;
-  // It is back and has not found its old place: the camera stays where it was led to, or where the phone has guessed it
-  // to be. Until a receiver speaks again, nobody vouches for the place.
+  // Tracking works again, but has not found its old position. The camera stays where the receiver has moved it, or at
+  // the phone's own estimate. Its position may be wrong until the next fix.
   Event<> RelocalisationFailed;
-  // It works, and has set its map right: from one frame to the next the camera is elsewhere, so far away in the world,
-  // though nobody has moved. What it sees of the street has leapt along, the scene has not.
-  Event<const Vector3& /*way*/> Jumped;
+  // Tracking works and has corrected its map: in one frame, the camera's position jumps by this vector, although the
+  // phone has not moved. Planes and points that tracking has found jump too, but the scene does not.
+  Event<const Vector3& /*jump*/> Jumped;
 
   void OnCreated() override;
   void OnFirstFrame() override;
@@ -47,11 +49,11 @@ class TrackingWatch : public Component {
 
  private:
   struct Loss {
-    double Since;            // monotonic seconds
-    Vector3 From;            // the camera's last place in its session
-    float Guessed = 0;       // how far from there the phone has it gone, in metres
-    Vector3 Shift{0};        // the way of the session's origin since
-    bool HasJumped = false;  // the camera was elsewhere all of a sudden: tracking knows its old place again
+    double Since;
+    Vector3 LastTrackedPosition;    // of the camera in its session
+    float MaxReportedDistance = 0;  // the phone's own estimate of the distance from there, in metres
+    Vector3 OriginShift{0};         // how far the session's origin has been moved
+    bool HasJumped = false;         // the camera has jumped, so tracking has found its old position again
     bool HasOriginChanged = false;
   };
 
@@ -59,14 +61,14 @@ class TrackingWatch : public Component {
   void EndLoss(const Vector3& lastStep, bool isJump);
 
   Ref<SceneObject> _camera;
-  Vector3 _lastPlace{0};    // of the camera in its session
-  double _lastFrame = 0;    // monotonic seconds
-  double _frameBefore = 0;  // seconds that it took
+  Vector3 _lastPosition{0};      // of the camera in its session
+  double _lastFrameAt = 0;       // monotonic seconds
+  double _lastFrameSeconds = 0;  // duration
   bool _isWorking = false;
   std::optional<Loss> _loss;
-  double _knownSince = 0, _jumpedAt = 0;
-  Vector3 _jumps{0};     // all leaps together
-  Vector3 _velocity{0};  // metres a second, in the last frames
+  double _trackedSince = 0, _lastJumpAt = 0;
+  Vector3 _sumOfJumps{0};
+  Vector3 _recentVelocity{0};  // metres per second, smoothed
 };
 
 }  // namespace plom
