@@ -31,7 +31,7 @@ void LeftReceiverDetector::OnPosition(const GnssData& fix) {
 }
 
 void LeftReceiverDetector::Update(const Sample& now, double trackedSince) {
-  constexpr double STEP = 1, NEAR = 2, ROUND_HIS_POLE = 3;  // metres
+  constexpr double STEP = 1, NEAR = 1, ROUND_HIS_POLE = 3;  // metres
   constexpr double DRIFT = 0.05;                            // of tracking, a metre
   constexpr double RESTS = 0.3;                             // metres a second
   if (std::exchange(_trackedSince, trackedSince) != trackedSince) return LoseWay(now);
@@ -47,8 +47,7 @@ void LeftReceiverDetector::Update(const Sample& now, double trackedSince) {
     _metresDriven = IsDriven(step.Receiver, now) ? _metresDriven + step.Receiver : 0;
     _start = now;
     if (isTogether && (isBeside || _stateThen != State::WithHim)) return BeTogether(now);
-    if (_metresDriven > CARRIED_RANGE && all.Phone < CARRIED_RANGE)
-      return Begin(now, _stateThen);  // he sits in the car
+    if (_metresDriven > 0 && all.Phone < CARRIED_RANGE) return Begin(now, _stateThen);  // he sits in the car
   }
   if (_state == State::Left) {
     if (_stateThen == State::WithHim && std::max(all.Phone, all.Receiver) < NEAR + all.Chance) _state = State::WithHim;

@@ -16,7 +16,9 @@ Ref<SceneObject> AreaBuilder::CreateArea(const std::string& areaName, const std:
   renderer.SetVertices(std::move(vertices));
   const MaterialPtr material = NewPlacemarkMaterial(colorHex);
   const Colour colour = material->MainColour();
-  if (std::abs(extrusion) <= FLATTEST) {  // else it would hide what lies below the street
+  if (std::abs(extrusion) <= FLATTEST) {
+    // Otherwise the area would hide marks on the street, and the pipes and labels below it.
+    material->SetFloat("_DepthWrite", 0);
     area->SetLayer(LayerByName(TRANSPARENT_LAYER));
     material->SetMainColour(colour.WithAlpha(std::min(colour.A, HALF)));
   }

@@ -56,7 +56,7 @@ void DeepLinkReceiver::OnFirstFrame() {
 }
 
 void DeepLinkReceiver::OnDeeplink(const std::string& deeplink) {
-  _log->LogInfo("onDeeplink " + deeplink.substr(0, deeplink.find_first_of("?#")));  // the rest is secret
+  _log->LogInfo("onDeeplink");  // the link may hold a token
   try {
     const std::string_view scheme = SchemeOf(deeplink);
     if (EqualsIgnoreCase(scheme, PLOM_INTERNAL_SCHEME)) {

@@ -296,7 +296,7 @@ void EntryManager::StopListeningToLinks() {
 void EntryManager::Use(const SignInTokenData& token, EntryEvent news) {
   if (!token.IsValid()) {
     const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
-    _log->LogError(isSharedLink ? "Invalid shared link data" : ToText(token));
+    _log->LogError(isSharedLink ? "Invalid shared link data" : "Token data isn't valid");
     NotifyUser(NotificationType::Warning, RefusalTermOf(token));
     if (!_signInTokenData.IsValid())
       _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);

@@ -1,4 +1,4 @@
-// What a sign-in link or code carries. The token never goes to a log.
+// What a sign-in link or code carries. Never log any of it: in a damaged link the token may be part of another value.
 #pragma once
 
 #include <string>
@@ -19,11 +19,5 @@ struct SignInTokenData {
   bool operator==(const SignInTokenData&) const = default;
   bool IsValid() const { return !Data.empty() && !CompanySlug.empty() && !TeamSlug.empty(); }
 };
-
-// Without the token.
-inline std::string ToText(const SignInTokenData& data) {
-  return Format("Token data {0} valid, company slug {1}, team slug {2}", data.IsValid() ? "is" : "isn't",
-                data.CompanySlug, data.TeamSlug);
-}
 
 }  // namespace plom

@@ -199,7 +199,7 @@ void GraphicsDevice::SetState(const Material::Look& look, bool isMirrored) {
   glFrontFace(isMirrored ? GL_CCW : GL_CW);
   Switch(GL_BLEND, look.IsBlended);
   Switch(GL_DEPTH_TEST, look.Shader->TestsDepth);
-  glDepthMask(look.Shader->WritesDepth.value_or(!look.IsBlended));
+  glDepthMask(look.WritesDepth);
 }
 
 void GraphicsDevice::SetStencil(const DrawItem& item) {

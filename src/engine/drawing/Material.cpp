@@ -7,6 +7,7 @@ namespace {
 
 constexpr int LAST_OPAQUE_QUEUE = 2500;
 constexpr std::string_view MAIN_COLOUR = "_Color";
+constexpr std::string_view DEPTH_WRITE = "_DepthWrite";
 constexpr std::string_view FIT = "Fit";
 constexpr Vector4 PLAIN_FIT{1, 1, 0, 0};  // scale, offset
 
@@ -122,8 +123,9 @@ const Material::Look& Material::CurrentLook() const {
   }
   look.Queue = _queue.value_or(shader.Queue);
   look.IsBlended = shader.Blend.value_or(look.Queue > LAST_OPAQUE_QUEUE);
+  look.WritesDepth = shader.WritesDepth.value_or(!look.IsBlended) && ValueOr(Find(DEPTH_WRITE), 1.0f) != 0;
   const TexturePtr picture = MainTexture();
-  look.MayBeOpaque = !shader.Fade.empty() && (!picture || picture->IsOpaque());
+  look.MayBeOpaque = look.WritesDepth && !shader.Fade.empty() && (!picture || picture->IsOpaque());
   if (const ShaderValue* fade = Find(shader.Fade)) look.OwnFade = ValueOr(fade, 0.0f);
   look.Cull = shader.Cull;
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"})

@@ -70,6 +70,7 @@ class Material {
     int Queue = 0;
     int Cull = 0;  // 0 off, 1 front, 2 back
     bool IsBlended = false;
+    bool WritesDepth = false;      // never if the property "_DepthWrite" is 0
     bool MayBeOpaque = false;      // blended only where something is below 1: see ShaderLibrary.h
     std::optional<float> OwnFade;  // none: the global value counts
     Vector4 Tint{1};

@@ -84,7 +84,7 @@ void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, Gns
                                                 GnssDataCallback dataReceivedCallback) {
   ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
   _listeningToLinks = _deepLinkTriggeredEvent->Subscribe([log = _log, proxy = _nativeProxy](const std::string& link) {
-    log->LogInfoFormat("Deep link triggered: {0}", link.substr(0, link.find_first_of("?#")));  // the rest may be secret
+    log->LogInfo("Deep link triggered");  // the link may hold a secret
     proxy->DeepLinkReceived(link);
   });
 

@@ -27,13 +27,16 @@ class LeftReceiverDetectorTest : public ::testing::Test {
     }
   }
 
-  // In a car, whose seats do not move. It starts and stops gently.
-  void Drive(double metres) {
+  // In a car, whose seats do not move. It starts and stops gently. Returns true if the receiver was missed on the way.
+  bool Drive(double metres) {
+    bool wasMissed = false;
     for (double driven = 0.5; driven < metres; ++driven) {
       Speed = std::min(10.0, std::sqrt(2 * std::min(driven, metres - driven)));
       Go(0, 1);
+      wasMissed |= Watch.IsLeftBehind();
     }
     Speed = 1.3;
+    return wasMissed;
   }
 
   LeftReceiverDetector Watch;
@@ -48,9 +51,9 @@ TEST_F(LeftReceiverDetectorTest, IsLeftWhileItLiesStillAndThePhoneIsElsewhere) {
   Go(1, 0);
   EXPECT_TRUE(Watch.IsLeftBehind());
   Go(20, 0);
-  Go(-19, 0);
-  EXPECT_TRUE(Watch.IsLeftBehind());
-  Go(-6, 0);
+  Go(-24, 0);
+  EXPECT_TRUE(Watch.IsLeftBehind());  // 1.5 m away
+  Go(-1, 0);
   EXPECT_FALSE(Watch.IsLeftBehind());
   Go(-30, -30);
   EXPECT_FALSE(Watch.IsLeftBehind());
@@ -190,6 +193,14 @@ TEST_F(LeftReceiverDetectorTest, OnceItKnowsItsPlaceAShortStepTogetherCounts) {
   EXPECT_FALSE(Watch.MayBeLeftBehind());
   Go(6, 0);
   EXPECT_TRUE(Watch.IsLeftBehind());
+}
+
+// The van starts gently, and at the end rolls into a parking space.
+TEST_F(LeftReceiverDetectorTest, IsNeverMissedInTheVan) {
+  Go(20, 20);
+  EXPECT_FALSE(Drive(45));
+  Go(0, 8);
+  EXPECT_FALSE(Watch.IsLeftBehind());
 }
 
 TEST_F(LeftReceiverDetectorTest, NobodyIsDoubtedWhoHasItWithHim) {

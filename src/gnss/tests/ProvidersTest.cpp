@@ -293,11 +293,11 @@ TEST_F(DirectTest, EveryRequestEnds) {
                                   "This phone has no plug-in for direct receivers."));
 }
 
-TEST_F(DirectTest, LinksAreLoggedWithoutTheirSecrets) {
+TEST_F(DirectTest, NeverLogsLinks) {
   const auto provider = Make();
   Listen(*provider);
-  Links.Invoke("com.dranok.plom://answer?token=s3cret");
-  EXPECT_EQ(Rig.Logged("Deep link triggered: com.dranok.plom://answer"), 1);
+  Links.Invoke("com.dranok.plom://answer&token=s3cret");
+  EXPECT_EQ(Rig.Logged("Deep link triggered"), 1);
   EXPECT_EQ(Rig.Logged("s3cret"), 0);
   provider->StopListenDevice();
   EXPECT_FALSE(Links.HasListeners());

@@ -61,6 +61,18 @@ TEST_F(ProjectionsTest, EachArrowLiesInTheMiddleOfADash) {
   }
 }
 
+// Also in the render modes that replace their shader. Otherwise flat areas hide marks, labels and pipes.
+TEST_F(ProjectionsTest, OnlyRaisedAreasWriteDepth) {
+  for (const auto& [height, writesDepth] : {std::pair(0.0f, false), {0.05f, false}, {1.0f, true}}) {
+    const auto area = AreaBuilder::CreateArea("Pavement", "#FF0000", ObjectType::Area, height, {{}, FORWARD, RIGHT});
+    Material& look = area->Get<MeshRenderer>()->OwnMaterial();
+    for (const char* shader : {"Custom/TransparentSetting", "PitClipping", "EdgeOutlines"}) {
+      look.SetShader(shader);
+      EXPECT_EQ(look.CurrentLook().WritesDepth, writesDepth) << shader << ", " << height;
+    }
+  }
+}
+
 TEST_F(ProjectionsTest, ManholesShowTheOutlineOfTheirCover) {
   const auto mark = SceneObject::Create("Mark");
   auto& renderer = mark->Add<MeshRenderer>();

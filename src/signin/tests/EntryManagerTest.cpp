@@ -242,13 +242,14 @@ TEST_F(SessionTest, ALinkSignsInOnceAlsoWhenTheCompaniesComeLater) {
 
 TEST_F(SessionTest, ARefusedCodeIsTriedOnceAndDoesNotHideTheNext) {
   Enter();
-  for (const char* code : {"unknown|acme|north", "no sign-in code", "|acme|north"}) {
+  for (const char* code : {"unknown|acme|north", "no sign-in code", "|s3cret|north"}) {
     SCOPED_TRACE(code);
     Rig->ClearLog();
     CameraFeed->Show(code);
     ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("QR code successfully scanned.") == 1; }));
     Rig->Wait(20);
     EXPECT_EQ(Rig->Logged("QR code successfully scanned."), 1);
+    EXPECT_EQ(Rig->Logged("s3cret"), 0);
   }
   EXPECT_EQ(Requested("signindevice"), 1);
 

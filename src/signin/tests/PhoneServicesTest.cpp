@@ -62,6 +62,7 @@ TEST_F(SessionTest, LinksAreSortedAndReadLikeForms) {
            {"dranokplom://any/path?action=sharedlink&token=T&company-slug=C&team-slug=S", "T C S SharedLink"},
            {"DRANOKPLOM:?Token=a+b%2B%C3%A9&TOKEN=2&action=SharedLink#token=3", "a b+é,2   OneTimeToken"},
            {"dranokplom://open", "   OneTimeToken"},
+           {"dranokplom://open&token=T", "   OneTimeToken"},
            {"https://open?token=T", ""},
            {"no link?token=T", ""},
            {"", ""}}) {

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "Graphics.h"
 #include "Kerning.h"
 #include "TemporaryFolder.h"
+#include "Text.h"
 
 namespace plom {
 namespace {
@@ -16,13 +18,67 @@ TEST(Pictures, SurviveTheirFormats) {
   EXPECT_NEAR(photo.At(3, 3).R, 1, 0.02);
 }
 
+constexpr const char* PROGRESSIVE_JPG =
+    "/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAAMCAgMCAgMDAwMEAwMEBQgFBQQEBQoHBwYIDAoMDAsKCwsNDhIQDQ4RDgsLEBYQERMUFRUVDA8X"
+    "GBYUGBIUFRT/wgALCAABAAEBAREA/8QAFAABAAAAAAAAAAAAAAAAAAAAB//aAAgBAQAAAAEY/8QAFBABAAAAAAAAAAAAAAAAAAAAAP/aAAgB"
+    "AQABBQJ//8QAFBABAAAAAAAAAAAAAAAAAAAAAP/aAAgBAQAGPwJ//8QAFBABAAAAAAAAAAAAAAAAAAAAAP/aAAgBAQABPyF//9oACAEBAAAA"
+    "EP8A/8QAFBABAAAAAAAAAAAAAAAAAAAAAP/aAAgBAQABPxB//9k=";  // one dark pixel
+
+TEST(Pictures, ReadsAllKindsOfPixels) {
+  const struct {
+    const char* Kind;
+    const char* File;
+    std::vector<const char*> Pixels;  // from the top left
+  } cases[] = {
+      {"16 bits, interlaced",
+       "iVBORw0KGgoAAAANSUhEUgAAAAIAAAACEAIAAAHaQ3amAAAAE0lEQVR42mP4/58BApAYIMDAAAB0pgn3j8Md+QAAAABJRU5ErkJggg==",
+       {"#FF0000FF", "#00FF00FF", "#0000FFFF", "#FFFF00FF"}},
+      {"palette with transparent colours",
+       "iVBORw0KGgoAAAANSUhEUgAAAAIAAAACCAMAAABFaP0WAAAADFBMVEX/AAAA/wAAAP///wDWAo97AAAAAnRSTlP/gAgPs2oAAAAOSURBVHja"
+       "Y2BgZGBiBgAAEQAHg8pkZAAAAABJRU5ErkJggg==",
+       {"#FF0000FF", "#00FF0080", "#0000FFFF", "#FFFF00FF"}},
+      {"grey with transparency",
+       "iVBORw0KGgoAAAANSUhEUgAAAAIAAAACCAQAAADYv8WvAAAAEklEQVR42mP4/5+hgaHBwfg/ABgeBHEiufwKAAAAAElFTkSuQmCC",
+       {"#FFFFFFFF", "#00000080", "#80808040", "#333333FF"}},
+      {"printing colours",
+       "/9j/7gAOQWRvYmUAZAAAAAAA/9sAQwADAgIDAgIDAwMDBAMDBAUIBQUEBAUKBwcGCAwKDAwLCgsLDQ4SEA0OEQ4LCxAWEBETFBUVFQwPFxgW"
+       "FBgSFBUU/8AAFAgAAQABBEMRAE0RAFkRAEsRAP/EABQAAQAAAAAAAAAAAAAAAAAAAAn/xAAUEAEAAAAAAAAAAAAAAAAAAAAA/9oADgRDAE0A"
+       "WQBLAAA/AFTFUKoqb//Z",
+       {"#FF0000FF"}},
+      {"grey, progressive", PROGRESSIVE_JPG, {"#333333FF"}},
+  };
+  for (const auto& [kind, file, pixels] : cases) {
+    const Image image = DecodeImage(FromBase64(file));
+    for (int i = 0; i < static_cast<int>(pixels.size()); ++i)
+      EXPECT_EQ(ToText(image.At(i % image.Width, image.Height - 1 - i / image.Width)), pixels[i]) << kind << ' ' << i;
+  }
+}
+
 TEST(Pictures, DamagedOnesAreRefused) {
-  const std::string whole = EncodePng(Image(64, 64, WHITE));
-  std::string huge = whole;
-  huge.replace(16, 8, std::string("\x00\x00\x3F\xFF\x00\x00\x3F\xFF", 8));  // claims 16383 × 16383 pixels
-  for (const std::string& bytes : {std::string(), std::string("nonsense"), whole.substr(0, whole.size() / 2), huge})
-    EXPECT_THROW(DecodeImage(bytes), std::runtime_error);
+  const std::string png = EncodePng(Image(64, 64, WHITE)), jpg = EncodeJpg(Image(64, 64, {1, 0, 0, 1}));
+  const std::string cut = jpg.substr(0, jpg.size() - 20), end = jpg.substr(jpg.size() - 2);
+  std::string overfull = jpg;
+  overfull.replace(overfull.find("\xFF\xC4") + 5, 16, 16, '\xFF');  // a table of 4080 codes, where 256 fit
+  std::string endless = FromBase64(PROGRESSIVE_JPG);
+  const std::string scan = endless.substr(endless.rfind("\xFF\xDA"));
+  for (int i = 0; i < 1000; ++i) endless.replace(endless.size() - 2, 2, scan);
+  const std::map<std::string, std::string> faults = {
+      {"empty", ""},
+      {"no image", "nonsense"},
+      {"half a PNG", png.substr(0, png.size() / 2)},
+      {"PNG without its end", png.substr(0, png.size() - 12)},
+      {"cut JPG", cut},
+      {"cut JPG with an end", cut + end},
+      {"JPG without its end", jpg.substr(0, jpg.size() - 2)},
+      {"too many codes", overfull},
+      {"too many scans", endless},
+  };
+  for (const auto& [fault, bytes] : faults) EXPECT_THROW(DecodeImage(bytes), std::runtime_error) << fault;
   EXPECT_THROW(ReadImage("no such file.png"), std::runtime_error);
+
+  std::string huge = jpg;
+  huge.replace(huge.find("\xFF\xC0") + 5, 4, "\x3F\xFF\x3F\xFF");  // claims 16383 × 16383 pixels
+  EXPECT_THROW(SizeOfImage(huge), std::runtime_error);
 }
 
 // A picture of 64 × 64 pixels that unpacks to 100 MB.
@@ -36,16 +92,10 @@ std::string BombedPng() {
   packed.resize(2 + (bits.size() + 7) / 8 + 4);
   for (std::size_t i = 0; i < bits.size(); ++i) packed[2 + i / 8] |= static_cast<char>((bits[i] - '0') << i % 8);
 
-  const auto number = [](std::size_t value) {
-    std::string bytes;
-    for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift & 0xff);
-    return bytes;
-  };
-  const auto chunk = [&](const std::string& kind, const std::string& content) {
-    return number(content.size()) + kind + content + number(0);
-  };
-  return "\x89PNG\r\n\x1a\n" + chunk("IHDR", number(64) + number(64) + std::string("\x08\x06\0\0\0", 5)) +
-         chunk("IDAT", packed) + chunk("IEND", "");
+  constexpr std::size_t HEADER_SIZE = 33;
+  std::string png = EncodePng(Image(64, 64)).substr(0, HEADER_SIZE);
+  for (int shift = 24; shift >= 0; shift -= 8) png += static_cast<char>(packed.size() >> shift & 0xff);
+  return png + "IDAT" + packed;
 }
 
 // Without the segments of one kind, on which the rest relies.
@@ -62,7 +112,15 @@ std::string WithoutSegments(std::string jpg, char kind) {
 }
 
 TEST(Pictures, DamagedOnesReadNoForeignMemoryAndTakeLittle) {
-  EXPECT_THROW(DecodeImage(BombedPng()), std::runtime_error);
+  const auto mostKilobytes = [] {
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss;
+  };
+  const std::string bomb = BombedPng();
+  const auto before = mostKilobytes();
+  EXPECT_THROW(DecodeImage(bomb), std::runtime_error);
+  EXPECT_LT(mostKilobytes() - before, 50'000);
   const std::string photo = EncodeJpg(Image(64, 64, {1, 0, 0, 1}));
   for (const char kind : {'\xC4', '\xDB'}) {  // the tables of codes, those of weights
     const std::string damaged = WithoutSegments(photo, kind);

@@ -42,6 +42,14 @@ TEST_F(SceneDrawing, BlendsFromFarToNearAndWritesNoDepth) {
   EXPECT_NEAR(middle.B, 0.5, 0.01);
 }
 
+TEST_F(SceneDrawing, HidesNothingBehindMaterialsThatWriteNoDepth) {
+  auto& pane = Shape(QuadMesh(), {0, 0, 3}, "Custom/TransparentSetting", BLUE.WithAlpha(0.5f));
+  Shape(CubeMesh(), {0, 0, 6}, "Highlight", RED);  // drawn later
+  EXPECT_NE(ColourAt(Draw(), {0, 0, 3}), ToText(RED));
+  pane.SharedMaterial()->SetFloat("_DepthWrite", 0);
+  EXPECT_EQ(ColourAt(Draw(), {0, 0, 3}), ToText(RED));
+}
+
 TEST_F(SceneDrawing, DrawsEqualThingsInOneCallAndNothingOutOfView) {
   for (int i = 0; i < 50; ++i) Shape(SphereMesh(), {i % 10 - 5, i / 10 - 2, 20}, "Standard", {i / 50.0f, 1, 0, 1});
   auto& away = Shape(SphereMesh(), {0, 0, -20}, "Standard", RED);
