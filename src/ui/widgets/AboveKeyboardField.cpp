@@ -11,8 +11,8 @@
 
 namespace plom {
 namespace {
-constexpr double SETTLING_SECONDS = 0.1;
-constexpr double KEYBOARD_PATIENCE_SECONDS = 2;  // a floating or hardware keyboard has no height
+constexpr double CHECK_INTERVAL_SECONDS = 0.1;
+constexpr double KEYBOARD_TIMEOUT_SECONDS = 2;  // floating and hardware keyboards have no height
 }  // namespace
 
 float PivotPixelY(const RectTransform& rectangle) {
@@ -28,37 +28,37 @@ void MoveByPixels(RectTransform& rectangle, float pixels) {
 
 void AboveKeyboardField::OnDisabled() {
   StopReplacing();
-  HoldOrientation(false);
-  if (_heightBeforeLift) PutBack();
+  LockOrientation(false);
+  if (_anchoredYBeforeLift) MoveBack();
 }
 
 void AboveKeyboardField::PlaceFieldAboveKeyboard(Ref<RectTransform> field) {
   _replacingRoutine.Stop();
-  _replacingRoutine = StartRoutine(LiftAbove(this, std::move(field)));
+  _replacingRoutine = StartRoutine(LiftAboveKeyboard(this, std::move(field)));
 }
 
 void AboveKeyboardField::StopReplacing() {
   _replacingRoutine.Stop();
   _replacingRoutine = {};
-  Block(false);
+  SetBlockerActive(false);
 }
 
-Routine AboveKeyboardField::LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTransform> field) {
-  screen->Block(true);
-  screen->HoldOrientation(true);
-  const double patience = CurrentClock().FrameSeconds() + KEYBOARD_PATIENCE_SECONDS;
-  int before = 0, keyboard = 0;  // some keyboards slide in
+Routine AboveKeyboardField::LiftAboveKeyboard(Ref<AboveKeyboardField> screen, Ref<RectTransform> field) {
+  screen->SetBlockerActive(true);
+  screen->LockOrientation(true);
+  const double timeout = CurrentClock().FrameSeconds() + KEYBOARD_TIMEOUT_SECONDS;
+  int previousKeyboard = 0, keyboard = 0;  // some keyboards slide in
   do {
-    co_yield Seconds{SETTLING_SECONDS};
-    before = std::exchange(keyboard, ScreenKeyboard::GetKeyboardHeight(true));
-  } while ((keyboard == 0 || keyboard != before) && CurrentClock().FrameSeconds() < patience);
+    co_yield Seconds{CHECK_INTERVAL_SECONDS};
+    previousKeyboard = std::exchange(keyboard, ScreenKeyboard::GetKeyboardHeight(true));
+  } while ((keyboard == 0 || keyboard != previousKeyboard) && CurrentClock().FrameSeconds() < timeout);
   WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboard));
-  screen->Block(false);  // before anything that may fail
+  screen->SetBlockerActive(false);  // before anything that may fail
   screen->_replacingRoutine = {};
   const float top = PivotPixelY(*field);
   const float height = RectPointsToPixelsHeight(*screen->MainCanvasRect, field->SizeDelta().y);
   if (static_cast<float>(keyboard) > top - height) {
-    if (!screen->_heightBeforeLift) screen->_heightBeforeLift = screen->ScreenRect->AnchoredPosition().y;
+    if (!screen->_anchoredYBeforeLift) screen->_anchoredYBeforeLift = screen->ScreenRect->AnchoredPosition().y;
     MoveByPixels(*screen->ScreenRect, height + static_cast<float>(keyboard) - top);
     screen->FieldReplaced.Invoke(true);
   }
@@ -67,34 +67,34 @@ Routine AboveKeyboardField::LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTr
 void AboveKeyboardField::ReplaceFieldToDefaultPosition() {
   StopReplacing();
   if (IsActiveAndEnabled() && PressedFingerCount() > 0)
-    _replacingRoutine = StartRoutine(PutBackAfterTouch(this));
+    _replacingRoutine = StartRoutine(MoveBackAfterTouch(this));
   else
-    PutBack();
+    MoveBack();
 }
 
-Routine AboveKeyboardField::PutBackAfterTouch(Ref<AboveKeyboardField> screen) {
+Routine AboveKeyboardField::MoveBackAfterTouch(Ref<AboveKeyboardField> screen) {
   while (PressedFingerCount() > 0) co_yield NextFrame{};
   screen->_replacingRoutine = {};
-  screen->PutBack();
+  screen->MoveBack();
 }
 
-void AboveKeyboardField::PutBack() {
-  HoldOrientation(false);
-  const auto height = std::exchange(_heightBeforeLift, std::nullopt);
-  if (height && ScreenRect)  // a field is left, too, when its screen is destroyed
-    ScreenRect->SetAnchoredPosition({ScreenRect->AnchoredPosition().x, *height});
+void AboveKeyboardField::MoveBack() {
+  LockOrientation(false);
+  const auto anchoredY = std::exchange(_anchoredYBeforeLift, std::nullopt);
+  if (anchoredY && ScreenRect)  // ScreenRect is null if the screen is being destroyed
+    ScreenRect->SetAnchoredPosition({ScreenRect->AnchoredPosition().x, *anchoredY});
   FieldReplaced.Invoke(false);
 }
 
-void AboveKeyboardField::Block(bool isBlocked) {
-  if (InteractionBlocker) InteractionBlocker->SetActive(isBlocked);
+void AboveKeyboardField::SetBlockerActive(bool isActive) {
+  if (InteractionBlocker) InteractionBlocker->SetActive(isActive);
 }
 
-void AboveKeyboardField::HoldOrientation(bool isHeld) {
-  if (isHeld == _isOrientationHeld) return;
-  _isOrientationHeld = isHeld;
+void AboveKeyboardField::LockOrientation(bool isLocked) {
+  if (isLocked == _isOrientationLocked) return;
+  _isOrientationLocked = isLocked;
   IScreen& screen = *CurrentPhone().Screen;
-  isHeld ? screen.LockOrientation(screen.Orientation()) : screen.AllowEveryOrientation();
+  isLocked ? screen.LockOrientation(screen.Orientation()) : screen.AllowEveryOrientation();
 }
 
 }  // namespace plom

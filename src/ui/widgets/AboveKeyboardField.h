@@ -1,5 +1,5 @@
-// Lifts a whole screen so that the field being edited stays above the soft keyboard, and holds the orientation
-// meanwhile. Fields need their pivot at the top and no vertical stretch.
+// Moves a whole screen up so that the edited field stays above the soft keyboard, and locks the orientation meanwhile.
+// The fields need their pivot at the top and no vertical stretching.
 #pragma once
 
 #include "RectTransform.h"
@@ -10,31 +10,32 @@ namespace plom {
 
 class AboveKeyboardField : public Component {
  public:
-  BooleanEvent FieldReplaced;  // true: lifted, false: put back
+  BooleanEvent FieldReplaced;  // true: moved up, false: moved back
   Ref<RectTransform> ScreenRect;
   Ref<RectTransform> MainCanvasRect;
-  Ref<SceneObject> InteractionBlocker;  // covers the screen until the keyboard is there
+  Ref<SceneObject> InteractionBlocker;  // covers the screen until the keyboard is open
 
   void PlaceFieldAboveKeyboard(Ref<RectTransform> field);
-  // At once, or when the last finger is lifted: what it has pressed must not slip away from under it.
+  // Moves the screen back. While the user touches the screen, waits for the release, so that a pressed button does not
+  // move away.
   void ReplaceFieldToDefaultPosition();
   void StopReplacing();
 
   void OnDisabled() override;
 
  private:
-  void Block(bool isBlocked);
-  void HoldOrientation(bool isHeld);
-  void PutBack();
-  static Routine LiftAbove(Ref<AboveKeyboardField> screen, Ref<RectTransform> field);
-  static Routine PutBackAfterTouch(Ref<AboveKeyboardField> screen);
+  void SetBlockerActive(bool isActive);
+  void LockOrientation(bool isLocked);
+  void MoveBack();
+  static Routine LiftAboveKeyboard(Ref<AboveKeyboardField> screen, Ref<RectTransform> field);
+  static Routine MoveBackAfterTouch(Ref<AboveKeyboardField> screen);
 
-  std::optional<float> _heightBeforeLift;  // anchored, so that a turn does not matter; none while not lifted
+  std::optional<float> _anchoredYBeforeLift;  // std::nullopt while not lifted; also valid after a rotation
   RoutineHandle _replacingRoutine;
-  bool _isOrientationHeld = false;
+  bool _isOrientationLocked = false;
 };
 
-// The pixels at which a rectangle's pivot stands, and moving it by some.
+// Returns the height of a rectangle's pivot on the screen, in pixels.
 float PivotPixelY(const RectTransform& rectangle);
 void MoveByPixels(RectTransform& rectangle, float pixels);
 

@@ -1,4 +1,4 @@
-// A slider with an endless scale, which moves under the finger while its middle line stands still.
+// A slider with an endless scale. The user drags the scale, and a fixed line in the middle shows the value.
 #pragma once
 
 #include <functional>
@@ -12,7 +12,7 @@ namespace plom {
 
 using SliderValueChangedEvent = FloatEvent;
 
-// One mark of the scale and the stretch that it covers, in canvas units.
+// One mark of the scale, and the range that it covers, in canvas units.
 class ScaleBounds : public Component {
  public:
   static constexpr float HALF_HEIGHT = 100;
@@ -20,12 +20,12 @@ class ScaleBounds : public Component {
   void SetBounds(float middleBounds);
 };
 
-// Holds the value that a finger drags.
+// Stores the value of the slider, and changes it when the user drags.
 class SliderControl : public Component {
  public:
   enum class Orientation { Horizontal, Vertical };
   float Value = 0;
-  float Sensitivity = 1;  // values a pixel
+  float Sensitivity = 1;  // change of the value per pixel
   float MinValue = -720, MaxValue = 720;
   Orientation SliderOrientation = Orientation::Vertical;
   Ref<PointerGesture> Gesture;  // on the same object
@@ -36,23 +36,23 @@ class SliderControl : public Component {
   void OnDisabled() override;
 
  private:
-  void PointerUpdated(const PointerEvent& finger);
+  void PointerUpdated(const PointerEvent& pointer);
 };
 
 class AdjustmentCalibrationSliderController : public Component {
  public:
-  static constexpr float SCALE_UNIT_HEIGHT = 200;  // canvas units between two marks
+  static constexpr float SCALE_UNIT_HEIGHT = 200;  // between two marks, in canvas units
   using MarkTemplate = std::function<ScaleBounds&(SceneObject& container)>;
 
   Ref<plom::SliderControl> SliderControl;
   MarkTemplate ScaleTemplate;
   Ref<RectTransform> ScalesContainer;
-  float ScaleSensitive = 1;  // canvas units a value
+  float ScaleSensitive = 1;  // canvas units per unit of the value
   SliderValueChangedEvent OnSliderValueChanged;
 
-  // At the opening value, which no limit cuts; without the event, and as often as wanted.
+  // Shows an initial value, which may be outside the limits. Raises no event. It may be called several times.
   void Initialize(float initialValue);
-  void SetSliderValue(float value);  // within the limits
+  void SetSliderValue(float value);  // clamped to the limits
   void ResetSliderValue();           // to 0, without the event
 
  private:
@@ -65,8 +65,8 @@ class AdjustmentCalibrationSliderController : public Component {
   std::vector<Ref<ScaleBounds>> _scales;  // from the lowest to the highest
 };
 
-// Dragged anywhere on its glass, the scale follows the finger. The opening value may lie beyond the limits, the next
-// drag then jumps to them: choose them wide.
+// The user can drag anywhere on the slider's background. The limits are -largestValue and largestValue. If the initial
+// value is outside them, the next drag jumps to the nearer limit, so choose them wide enough.
 AdjustmentCalibrationSliderController& AddEndlessSlider(SceneObject& parent, std::string name,
                                                         SliderControl::Orientation orientation,
                                                         float canvasUnitsPerValue, float largestValue);

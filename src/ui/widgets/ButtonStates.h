@@ -1,4 +1,4 @@
-// Small helpers beside buttons.
+// Small components for buttons.
 #pragma once
 
 #include <vector>
@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Switches a button on or off and tints its parts.
+// Enables or disables a button, and changes the colour of its parts.
 class ButtonActivitySwitcher : public Component {
  public:
   std::vector<Ref<Graphic>> VisualElements;
@@ -15,7 +15,7 @@ class ButtonActivitySwitcher : public Component {
   void SetActive(bool state);
 };
 
-// A button with a picture that shows while it is on.
+// A button that is switched on and off by clicks. An image is visible while it is on.
 class HighlightButtonController : public Component {
  public:
   Ref<ImageGraphic> ActiveStateButtonImage;
@@ -23,7 +23,7 @@ class HighlightButtonController : public Component {
 
   void Init(bool enable) { ActiveStateButtonImage->Object().SetActive(enable); }  // without the event
   void SetAvailability(bool isAvailable);
-  void OnClickButtons();  // every click of its button
+  void OnClickButtons();  // called at each click on its button
   bool GetStateButton() const { return ActiveStateButtonImage->IsActiveAndEnabled(); }
 
   void OnCreated() override;
@@ -32,7 +32,7 @@ class HighlightButtonController : public Component {
   Ref<Button> _button;
 };
 
-// Clicks another button, whether or not that can be pressed.
+// Clicks another button, even if that one is disabled.
 class ImitateButtonClick : public Component {
  public:
   Ref<Button> ButtonToClickOn;

@@ -9,8 +9,8 @@ bool IsInCameraView(const Vector3& worldPoint) {
   const Camera* camera = Camera::Main();
   if (!camera) return false;
   const Vector3 pixel = camera->WorldToScreen(worldPoint);
-  const Vector2 share = Vector2(pixel) / camera->PixelSize();
-  return share.x >= 0 && share.x <= 1 && share.y >= 0 && share.y <= 1 && pixel.z >= camera->NearMetres &&
+  const Vector2 ratio = Vector2(pixel) / camera->PixelSize();
+  return ratio.x >= 0 && ratio.x <= 1 && ratio.y >= 0 && ratio.y <= 1 && pixel.z >= camera->NearMetres &&
          pixel.z <= camera->FarMetres;
 }
 

@@ -1,4 +1,4 @@
-// Hints that depend on what the camera sees.
+// Objects that appear when something else is out of the camera's view.
 #pragma once
 
 #include "ILog.h"
@@ -6,7 +6,7 @@
 
 namespace plom {
 
-// Whether a point lies in the main camera's picture, its edges included.
+// True if a point is in the field of view of the main camera, including the edge of its image.
 bool IsInCameraView(const Vector3& worldPoint);
 
 // Shows an object while another one is out of view.
@@ -24,7 +24,7 @@ class ShowWhenTrackableInView : public Component {
   LogPtr _logger;
 };
 
-// The same with objects given at each start.
+// Like ShowWhenTrackableInView, but the two objects are set at each start.
 class SwitchObjectActivityInCameraView : public Component {
  public:
   float FovCheckingRepeatRate = 0.5f;  // seconds
@@ -36,7 +36,7 @@ class SwitchObjectActivityInCameraView : public Component {
   Ref<SceneObject> _objectToShow, _watched;
 };
 
-// Floats in front of the camera and points at its target.
+// Stays in front of the camera and points to a target.
 class LookAtObject : public Component {
  public:
   static constexpr float OFFSET_UP = 0.15f;  // metres

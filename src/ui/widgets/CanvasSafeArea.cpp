@@ -9,31 +9,31 @@ namespace plom {
 void CanvasSafeArea::OnEveryFrame() {
   const IScreen& screen = *CurrentPhone().Screen;
   PixelRectangle area = screen.SafeArea();
-  // A keyboard that hides at a touch leaves everything in its place until the finger is lifted.
+  // If a touch closes the keyboard, the layout changes only after the release. So a pressed button does not move away.
   const float keyboard = AvoidsKeyboard ? screen.KeyboardHeight() : 0;
-  if (keyboard > _keyboard || PressedFingerCount() == 0) _keyboard = keyboard;
-  if (const float covered = _keyboard - area.Y; covered > 0) {
-    area.Y += covered;
-    area.Height -= covered;
+  if (keyboard > _keyboardHeight || PressedFingerCount() == 0) _keyboardHeight = keyboard;
+  if (const float overlap = _keyboardHeight - area.Y; overlap > 0) {
+    area.Y += overlap;
+    area.Height -= overlap;
   }
   const float scale = Object().Get<Canvas>()->ScaleFactor();
   if (area == _lastSafeArea && scale == _lastScale) return;
   _lastSafeArea = area;
   _lastScale = scale;
-  Apply();
+  UpdateAnchors();
 }
 
-void CanvasSafeArea::Apply() const {
-  constexpr float SAME_HEIGHT = 1e-8f;
+void CanvasSafeArea::UpdateAnchors() const {
+  constexpr float HEIGHT_TOLERANCE = 1e-8f;
   PixelRectangle area = *_lastSafeArea;
   const Vector2 screen = ScreenSize();
   const bool isLandscapeLeft = CurrentPhone().Screen->Orientation() == ScreenOrientation::LandscapeLeft;
-  if (std::abs(screen.y - area.Y - area.Height) < SAME_HEIGHT || isLandscapeLeft)
+  if (std::abs(screen.y - area.Y - area.Height) < HEIGHT_TOLERANCE || isLandscapeLeft)
     area.Height -=
         static_cast<float>(isLandscapeLeft ? OFFSET_NOTCHED_LANDSCAPE_SCREEN : OFFSET_NORMAL_SCREEN) * _lastScale;
-  if (const float tooWide = area.Width - MaximumWidth * _lastScale; MaximumWidth > 0 && tooWide > 0) {
-    area.X += tooWide / 2;
-    area.Width -= tooWide;
+  if (const float excess = area.Width - MaximumWidth * _lastScale; MaximumWidth > 0 && excess > 0) {
+    area.X += excess / 2;
+    area.Width -= excess;
   }
   SafeAreaRect->SetAnchors(Vector2(area.X, area.Y) / screen,
                            Vector2(area.X + area.Width, area.Y + area.Height) / screen);

@@ -1,4 +1,4 @@
-// Keeps a canvas's content clear of notches and system bars, and of the soft keyboard if wanted.
+// Keeps the content of a canvas away from notches and system bars, and optionally from the soft keyboard.
 #pragma once
 
 #include "RectTransform.h"
@@ -12,16 +12,16 @@ class CanvasSafeArea : public Component {
   static constexpr int OFFSET_NOTCHED_LANDSCAPE_SCREEN = 24;
   Ref<RectTransform> SafeAreaRect;
   bool AvoidsKeyboard = false;
-  float MaximumWidth = 0;  // canvas units, in the middle; 0: all there is
+  float MaximumWidth = 0;  // in canvas units; 0 if unlimited
 
   void OnFirstFrame() override { OnEveryFrame(); }
   void OnEveryFrame() override;
 
  private:
-  void Apply() const;
+  void UpdateAnchors() const;
   std::optional<PixelRectangle> _lastSafeArea;
-  float _lastScale = 0;  // pixels per canvas unit
-  float _keyboard = 0;   // pixels
+  float _lastScale = 0;       // pixels per canvas unit
+  float _keyboardHeight = 0;  // in pixels, as the layout uses it
 };
 
 }  // namespace plom

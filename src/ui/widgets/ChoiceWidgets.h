@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// Keeps one of two toggles on.
+// Keeps exactly one of two toggles on.
 class ToggleGroupController : public Component {
  public:
   Ref<Toggle> DistanceToggle, RotationToggle;
@@ -28,7 +28,7 @@ class DropDownVariantButton : public Component {
   std::string _index;
 };
 
-// Shows a dialog's close button when the content is too high to leave room beside it.
+// Shows a dialog's close button if the content leaves too little space for a tap outside it.
 class DialogContentSizeValidator : public Component {
  public:
   Ref<RectTransform> ContentWithElements, ViewPort;

@@ -25,16 +25,16 @@ SceneObject& AddLayout(SceneObject& shade, const char* name, std::size_t slots, 
 }  // namespace
 
 void DialogScreenController::OnCreated() {
-  Listen(*VerticalLayout);
-  Listen(*HorizontalLayout);
+  SubscribeToButtons(*VerticalLayout);
+  SubscribeToButtons(*HorizontalLayout);
 }
 
-void DialogScreenController::Listen(SceneObject& layout) {
+void DialogScreenController::SubscribeToButtons(SceneObject& layout) {
   const auto& slots = layout.FindChild("Container")->Children();
   for (std::size_t i = 0; i < slots.size(); ++i)
     slots[i]->Get<Button>()->Clicked.AddListener(this, [this, i] {
       if (i >= _buttons.size()) return;
-      const auto action = _buttons[i].OnClick;  // it may hide the dialog, which forgets its buttons
+      const auto action = _buttons[i].OnClick;  // a copy, because HideDialog clears _buttons
       if (action) action();
     });
 }
@@ -43,15 +43,15 @@ void DialogScreenController::ShowDialog(const std::string& headerText, ButtonsLa
                                         std::vector<DialogButtonDto> buttons) {
   VerticalLayout->SetActive(false);
   HorizontalLayout->SetActive(false);
-  SceneObject& chosen = layout == ButtonsLayout::Vertical ? *VerticalLayout : *HorizontalLayout;
-  const auto& slots = chosen.FindChild("Container")->Children();
+  SceneObject& visibleLayout = layout == ButtonsLayout::Vertical ? *VerticalLayout : *HorizontalLayout;
+  const auto& slots = visibleLayout.FindChild("Container")->Children();
   if (slots.size() < buttons.size())
     return _log->LogError("[DialogScreenController]: This dialog can`t have more than 3 elements");
 
   Object().SetAsLastSibling();
   Object().SetActive(true);
-  chosen.SetActive(true);
-  chosen.FindChild("Header")->Get<TextGraphic>()->SetText(headerText);
+  visibleLayout.SetActive(true);
+  visibleLayout.FindChild("Header")->Get<TextGraphic>()->SetText(headerText);
   for (std::size_t i = 0; i < slots.size(); ++i) {
     slots[i]->SetActive(i < buttons.size());
     slots[i]->GetInChildren<TextGraphic>(true)->SetText(i < buttons.size() ? buttons[i].Name : "");
@@ -61,25 +61,25 @@ void DialogScreenController::ShowDialog(const std::string& headerText, ButtonsLa
 
 void DialogScreenController::Ask(const std::string& question, const std::string& answer, std::function<void()> onAnswer,
                                  std::function<void()> onCancel) {
-  const auto closing = [this](std::function<void()> action) {
+  const auto hideThenCall = [this](std::function<void()> action) {
     return [this, action = std::move(action)] {
       HideDialog();
       if (action) action();
     };
   };
   ShowDialog(question, ButtonsLayout::Horizontal,
-             {{ToUpperForUser(Localise("Labels/cancel_label")), closing(std::move(onCancel))},
-              {ToUpperForUser(answer), closing(std::move(onAnswer))}});
-  TintAnswer(DANGER_COLOUR);
+             {{ToUpperForUser(Localise("Labels/cancel_label")), hideThenCall(std::move(onCancel))},
+              {ToUpperForUser(answer), hideThenCall(std::move(onAnswer))}});
+  SetAnswerColour(DANGER_COLOUR);
 }
 
 void DialogScreenController::AskToConfirm(const std::string& question, const std::string& answer,
                                           std::function<void()> onAnswer) {
   Ask(question, answer, std::move(onAnswer));
-  TintAnswer(ACCENT_COLOUR);
+  SetAnswerColour(ACCENT_COLOUR);
 }
 
-void DialogScreenController::TintAnswer(Colour colour) const {
+void DialogScreenController::SetAnswerColour(Colour colour) const {
   HorizontalLayout->FindChild("Container")->Children().back()->Get<ImageGraphic>()->SetTint(colour);
 }
 

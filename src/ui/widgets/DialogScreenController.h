@@ -1,5 +1,5 @@
-// A question to be answered before anything else: a header and a few buttons. A click runs the button's action, which
-// hides the dialog itself.
+// A dialog with a question and a few buttons, in front of everything else on its screen. A click calls the button's
+// OnClick, which must also hide the dialog.
 #pragma once
 
 #include <functional>
@@ -21,31 +21,32 @@ enum class ButtonsLayout { Vertical, Horizontal };
 
 class DialogScreenController : public Component {
  public:
-  // Each with a text "Header" and its button slots below "Container": three in a column, two in a row.
+  // Each has a text "Header" and an object "Container" with the buttons: three in a column or two in a row.
   Ref<SceneObject> VerticalLayout, HorizontalLayout;
 
-  // The cancelling button first. With more buttons than slots nothing is shown, and the log says so.
+  // The first button must be the one that cancels. If there are too many buttons, logs an error and shows nothing.
   void ShowDialog(const std::string& headerText, ButtonsLayout layout, std::vector<DialogButtonDto> buttons);
-  // Whether something may be lost: "Cancel" and the answer that destroys it, in red. Either hides the dialog, and then
-  // does what is given.
+  // Asks the user before data are lost. The buttons are "Cancel" and the answer, which is red. Both hide the dialog,
+  // and then call their function.
   void Ask(const std::string& question, const std::string& answer, std::function<void()> onAnswer,
            std::function<void()> onCancel = {});
-  void AskToDiscard(std::function<void()> onDiscard, std::function<void()> onCancel = {});  // what was entered
-  // The same where nothing is lost: the answer is blue.
+  // Asks whether to discard the user's input.
+  void AskToDiscard(std::function<void()> onDiscard, std::function<void()> onCancel = {});
+  // Like Ask, but for actions that lose no data: the answer is blue.
   void AskToConfirm(const std::string& question, const std::string& answer, std::function<void()> onAnswer);
   void HideDialog();
 
   void OnCreated() override;
 
  private:
-  void Listen(SceneObject& layout);
-  void TintAnswer(Colour colour) const;
+  void SubscribeToButtons(SceneObject& layout);
+  void SetAnswerColour(Colour colour) const;
 
   std::vector<DialogButtonDto> _buttons;
   const LogPtr _log = LogManager::GetLogger<DialogScreenController>();
 };
 
-// Over everything on that screen's canvas; hidden until it asks.
+// Adds a hidden dialog to a screen.
 DialogScreenController& AddConfirmationDialog(SceneObject& screenRoot);
 
 }  // namespace plom

@@ -17,7 +17,7 @@ void DialogField::Init(std::string fieldName, int value) {
 }
 
 void DialogWindowController::OpenDialog(Choices fieldsName, int activeValue, DialogType dialogType) {
-  DestroyChildren(*Content, true);  // an open dialog is filled anew
+  DestroyChildren(*Content, true);  // it may be open already
   Object().SetActive(true);
   _data = {std::move(fieldsName), activeValue, dialogType, true};
   Ref<SceneObject> active;
@@ -33,10 +33,10 @@ void DialogWindowController::OpenDialog(Choices fieldsName, int activeValue, Dia
     if (UseSeparator && Separator && i + 1 < _data.DialogFields.size()) Separator(*Content).SetLocalScale(Vector3(1));
   }
   if (ContentSizeValidator) StartRoutine(ContentSizeValidator->ShowCloseWhenContentOversizeScreen());
-  StartRoutine(ComeToFront(&Object(), active));
+  StartRoutine(BringToFront(&Object(), active));
 }
 
-Routine DialogWindowController::ComeToFront(Ref<SceneObject> dialog, Ref<SceneObject> active) {
+Routine DialogWindowController::BringToFront(Ref<SceneObject> dialog, Ref<SceneObject> active) {
   co_yield EndOfFrame{};
   dialog->SetAsLastSibling();
   auto* list = active ? active->GetInParents<ScrollView>() : nullptr;
@@ -46,7 +46,7 @@ Routine DialogWindowController::ComeToFront(Ref<SceneObject> dialog, Ref<SceneOb
 void DialogWindowController::FieldValueChanged(int value) {
   const Ref<DialogWindowController> self(this);
   OnValueChangeEvent.Invoke(_data.DialogType, value);
-  if (self && CloseDialogAfterSelection) CloseDialog();  // unless the whole screen is gone
+  if (self && CloseDialogAfterSelection) CloseDialog();  // a listener may have destroyed the whole screen
 }
 
 void DialogWindowController::CloseDialog() {

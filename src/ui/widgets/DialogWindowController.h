@@ -1,4 +1,4 @@
-// A list of named choices, one of them marked, that reports the chosen one.
+// A dialog with a list of choices. The current one is marked. An event reports the one that the user taps.
 #pragma once
 
 #include <functional>
@@ -35,12 +35,12 @@ class DialogWindowController : public Component {
 
   void OpenDialog(Choices fieldsName, int activeValue, DialogType dialogType);
   void CloseDialog();
-  // To open it again on the screen of the other orientation.
+  // The data that are necessary to open the same dialog on the screen for the other orientation.
   DialogDataDto GetActualData() const { return _data; }
 
  private:
   void FieldValueChanged(int value);
-  static Routine ComeToFront(Ref<SceneObject> dialog, Ref<SceneObject> active);
+  static Routine BringToFront(Ref<SceneObject> dialog, Ref<SceneObject> active);
 
   DialogDataDto _data;
 };

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr double CHECK_SECONDS = 0.1;
+constexpr double CHECK_INTERVAL_SECONDS = 0.1;
 
 const char* NameOf(ScreenOrientation orientation) {
   switch (orientation) {
@@ -25,16 +25,16 @@ bool DisplayOrientation::IsPortrait() const {
 }
 
 void DisplayOrientation::OnCreated() {
-  Announce(CurrentPhone().Screen->Orientation());
-  StartTimer("CheckOrientation", 0, CHECK_SECONDS, [this] { CheckOrientation(); });
+  SetOrientation(CurrentPhone().Screen->Orientation());
+  StartTimer("CheckOrientation", 0, CHECK_INTERVAL_SECONDS, [this] { CheckOrientation(); });
 }
 
 void DisplayOrientation::CheckOrientation() {
   const ScreenOrientation orientation = CurrentPhone().Screen->Orientation();
-  if (orientation != _currentOrientation) Announce(orientation);
+  if (orientation != _currentOrientation) SetOrientation(orientation);
 }
 
-void DisplayOrientation::Announce(ScreenOrientation orientation) {
+void DisplayOrientation::SetOrientation(ScreenOrientation orientation) {
   _currentOrientation = orientation;
   WriteLog(LogKind::Info, std::string("Orientation changed to ") + NameOf(orientation));
   OrientationChanged.Invoke(orientation);

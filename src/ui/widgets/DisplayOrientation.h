@@ -1,4 +1,4 @@
-// Whether the screen stands or lies, and when that changes.
+// Tells whether the screen is in portrait or landscape, and raises an event when its orientation changes.
 #pragma once
 
 #include "Scene.h"
@@ -12,14 +12,14 @@ class DisplayOrientation : public Component {
 
   static DisplayOrientation& Instance() { return SingletonOf<DisplayOrientation>(); }
 
-  // False until the singleton's own creation step has run.
+  // Always false before OnCreated has run.
   bool IsPortrait() const;
 
   void OnCreated() override;
-  void CheckOrientation();  // every 0.1 s by itself
+  void CheckOrientation();  // also called automatically every 0.1 s
 
  private:
-  void Announce(ScreenOrientation orientation);
+  void SetOrientation(ScreenOrientation orientation);
 
   std::optional<ScreenOrientation> _currentOrientation;
 };

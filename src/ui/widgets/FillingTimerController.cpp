@@ -12,12 +12,12 @@ void FillingTimerController::ResetTimer() {
 }
 
 void FillingTimerController::OnEveryFrame() {
-  const auto passed = static_cast<float>(CurrentClock().FrameDelta());
-  _timer += passed;
+  const auto elapsed = static_cast<float>(CurrentClock().FrameDelta());
+  _timer += elapsed;
   if (_timer > DelayTime)
-    CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + passed / AnimationTime);
+    CircleImage->SetFill(ImageGraphic::FillMethod::Radial, CircleImage->FillAmount() + elapsed / AnimationTime);
   if (_timer < AnimationTime + DelayTime) return;
-  ResetTimer();  // first: the action may close the screen
+  ResetTimer();  // before the event, as a listener may close the screen
   constexpr double CLOSING_SECONDS = 0.1;
   const Rectangle button = RectOf(Object()).ScreenRectangle();
   IgnoreLateTap(button.Centre(), glm::length(button.Size()) / 2, CLOSING_SECONDS);

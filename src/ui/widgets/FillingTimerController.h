@@ -1,4 +1,4 @@
-// A circle that fills when the user does nothing, and then acts.
+// A countdown that runs while the user does nothing. It is shown as a circle that fills up.
 #pragma once
 
 #include "Graphics2d.h"
@@ -7,12 +7,12 @@ namespace plom {
 
 class FillingTimerController : public Component {
  public:
-  float AnimationTime = 5;  // seconds, as the next
-  float DelayTime = 3;
+  float AnimationTime = 5;  // the circle fills in this time, in seconds
+  float DelayTime = 3;      // before the circle starts to fill, in seconds
   Event<> OnTimerEnd;
-  Ref<ImageGraphic> CircleImage;  // filled around its middle
+  Ref<ImageGraphic> CircleImage;  // filled as a growing sector
 
-  // Every action of the user that should postpone the other calls it.
+  // Restarts the countdown. Call it after each action of the user that should delay the end.
   void ResetTimer();
   void OnEveryFrame() override;
 
@@ -20,7 +20,7 @@ class FillingTimerController : public Component {
   float _timer = 0;
 };
 
-// On a button: what it would do comes by itself once the circle behind its icon is full.
+// Adds a countdown to a button, as a circle behind its icon. Its end should do the same as a click on the button.
 FillingTimerController& AddCountdown(SceneObject& button, Colour colour = WHITE.WithAlpha(0.35f));
 
 }  // namespace plom

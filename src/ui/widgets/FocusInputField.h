@@ -1,4 +1,5 @@
-// The text field of forms: underlined while it is edited, and telling its place so that the form can be lifted.
+// The text field of forms. It is underlined while it is edited, and reports its rectangle so that the form can be moved
+// above the keyboard.
 #pragma once
 
 #include "Button.h"
@@ -19,10 +20,10 @@ class FocusInputField : public InputField {
  private:
   void OnSelect();
   void OnDeselect();
-  void ShowLine(const char* colour, bool wraps) const;  // on the child "Line"; the text wraps while it is edited
+  void ShowLine(const char* colour, bool wraps) const;  // colours the child "Line", and sets whether the text wraps
 };
 
-// A field with a caption that reports a finished edit once.
+// A field with a caption. It raises an event at the end of an edit if the text has changed.
 class EditInputFieldCotroller : public Component {
  public:
   Ref<TextGraphic> Key;
@@ -38,7 +39,7 @@ class EditInputFieldCotroller : public Component {
   std::string _value;
 };
 
-// A cross that empties a field while there is something in it.
+// A button that clears a text field. It is visible only while the field contains text.
 class InputfieldClearButton : public Component {
  public:
   Ref<Button> ClearButton;

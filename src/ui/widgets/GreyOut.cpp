@@ -2,11 +2,11 @@
 
 namespace plom {
 namespace {
-constexpr float SAME_ALPHA = 10.0f / (1 << 24);
+constexpr float ALPHA_TOLERANCE = 10.0f / (1 << 24);
 }  // namespace
 
 bool GraphicsDimmer::Config::IsDimmed() const {
-  return AlphaOnly ? std::abs(Element->Tint().A - Dimmed.A) < SAME_ALPHA : Element->Tint() == Dimmed;
+  return AlphaOnly ? std::abs(Element->Tint().A - Dimmed.A) < ALPHA_TOLERANCE : Element->Tint() == Dimmed;
 }
 
 void GraphicsDimmer::Add(Ref<Graphic> element, Colour dimmed, bool alphaOnly) {

@@ -1,4 +1,4 @@
-// Dims lists of pictures and texts, and brings back what they looked like.
+// Dims images and texts, and restores their colours.
 #pragma once
 
 #include <vector>
@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Shared by the three below: each element has a dimmed colour of its own and remembers its normal one.
+// Base of the three classes below. Each element has its own dimmed colour.
 class GraphicsDimmer : public Component {
  public:
   void OnCreated() override { Refresh(); }
@@ -20,7 +20,7 @@ class GraphicsDimmer : public Component {
     Colour Initial;
     bool IsDimmed() const;
   };
-  // Adding and removing read every element's present colour as its normal one.
+  // Add and Remove store the current colours of all elements as their normal ones.
   void Add(Ref<Graphic> element, Colour dimmed, bool alphaOnly);
   void Remove(const Ref<Graphic>& element);
   void Dim();

@@ -31,10 +31,10 @@ void DisclaimerController::OnEveryFrame() {
 void BuildDisclaimer(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Disclaimer, SHADE_COLOUR);
   root.Add<Button>();
-  constexpr float HEIGHT = 0.35f;  // below the messages of a start, also on a small lying phone
+  constexpr float HEIGHT = 0.35f;  // below the messages at the start, even on a small phone in landscape
   RectTransform& card = RectOf(AddCard(screen, "Card"));
   card.SetAnchors({0, HEIGHT}, {1, HEIGHT}).SetPivot({0.5f, HEIGHT});
-  card.SetSizeDelta({-2 * SCREEN_MARGIN, 0});  // some texts are long
+  card.SetSizeDelta({-2 * SCREEN_MARGIN, 0});  // almost the full width, as some texts are long
   root.Add<DisclaimerController>().Text = &AddText(card.Object(), "Text", "", FormatOf(TextRole::Body));
 }
 

@@ -1,4 +1,4 @@
-// Things that show themselves for a while.
+// Hints that are visible for a limited time.
 #pragma once
 
 #include "Graphics2d.h"
@@ -6,10 +6,10 @@
 
 namespace plom {
 
-// A hint shortly after its screen appears, once.
+// Shows a hint once, shortly after its screen has appeared.
 class HintsController : public Component {
  public:
-  float DelayTime = 0.3f;  // seconds, as the next
+  float DelayTime = 0.3f;  // in seconds, as the next line
   float LifeTime = 5;
   Ref<SceneObject> Hint;
 
@@ -20,7 +20,7 @@ class HintsController : public Component {
   static Routine Show(Ref<HintsController> controller);
 };
 
-// The company's disclaimer over everything; gone after a while or with a tap.
+// The company's disclaimer, in front of everything else. It disappears after a while or when the user taps it.
 class DisclaimerController : public Component {
  public:
   static constexpr float LIFE_TIME = 5.0f;  // seconds
@@ -36,6 +36,6 @@ class DisclaimerController : public Component {
  private:
   float _timer = 0;
 };
-void BuildDisclaimer(SceneObject& root);  // with a canvas of its own
+void BuildDisclaimer(SceneObject& root);  // adds its own canvas
 
 }  // namespace plom

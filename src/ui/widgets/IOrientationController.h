@@ -1,4 +1,4 @@
-// A screen that exists in an upright and a lying variant.
+// A screen that has a portrait and a landscape variant.
 #pragma once
 
 #include "WidgetEvents.h"
@@ -9,11 +9,11 @@ class IOrientationController {
  public:
   virtual ~IOrientationController() = default;
 
-  SceneObjectEvent OrientationChanged;  // with the variant that has just become current
+  SceneObjectEvent OrientationChanged;  // with the new current variant
   virtual SceneObject* PreviousMenu() const = 0;
   virtual SceneObject* CurrentMenu() const = 0;
 
-  // A component of the current variant, active or not; or none.
+  // Returns a component of the current variant, even if the variant is inactive, or null.
   template <class T>
   T* TryGetComponentFromMenu() const {
     SceneObject* menu = CurrentMenu();

@@ -35,8 +35,8 @@ Piece ReadPiece(const std::string& text) {
   if (std::isalpha(words.peek()) || words.peek() == '.') words >> kind;
   std::vector<float> numbers;
   for (float number; words >> number;) numbers.push_back(number);
-  const auto expect = [&](bool isRight) {
-    if (!isRight || !words.eof()) throw std::invalid_argument("An icon has a piece that cannot be read: " + text);
+  const auto expect = [&](bool isValid) {
+    if (!isValid || !words.eof()) throw std::invalid_argument("An icon has a piece that cannot be read: " + text);
   };
   if (kind == 'o' || kind == '.' || kind == 'a') {
     expect(numbers.size() == (kind == 'a' ? 5u : 3u));
@@ -51,22 +51,22 @@ Piece ReadPiece(const std::string& text) {
   return piece;
 }
 
-// How far a point lies outside what a piece covers; negative inside.
-float Outside(const Piece& piece, const Vector2& point) {
+// Returns the distance from a point to the edge of a piece. It is negative inside the piece.
+float SignedDistance(const Piece& piece, const Vector2& point) {
   float nearest = GRID;
   bool isInside = false;
   for (std::size_t i = 1; i < piece.Points.size(); ++i) {
-    const Vector2 a = piece.Points[i - 1], way = piece.Points[i] - a;
-    const float length = glm::dot(way, way);
-    const float share = length > 0 ? std::clamp(glm::dot(point - a, way) / length, 0.0f, 1.0f) : 0;
-    nearest = std::min(nearest, glm::distance(point, a + share * way));
-    if ((a.y > point.y) != (a.y + way.y > point.y) && point.x < a.x + way.x * (point.y - a.y) / way.y)
+    const Vector2 a = piece.Points[i - 1], segment = piece.Points[i] - a;
+    const float lengthSquared = glm::dot(segment, segment);
+    const float ratio = lengthSquared > 0 ? std::clamp(glm::dot(point - a, segment) / lengthSquared, 0.0f, 1.0f) : 0;
+    nearest = std::min(nearest, glm::distance(point, a + ratio * segment));
+    if ((a.y > point.y) != (a.y + segment.y > point.y) && point.x < a.x + segment.x * (point.y - a.y) / segment.y)
       isInside = !isInside;
   }
   return piece.IsFilled && isInside ? -nearest : nearest - piece.HalfWidth;
 }
 
-TexturePtr Draw(std::string_view drawing) {
+TexturePtr Render(std::string_view drawing) {
   std::vector<Piece> pieces;
   std::istringstream text{std::string(drawing)};
   for (std::string piece; std::getline(text, piece, ',');) pieces.push_back(ReadPiece(piece));
@@ -74,9 +74,9 @@ TexturePtr Draw(std::string_view drawing) {
   for (int y = 0; y < PIXELS; ++y)
     for (int x = 0; x < PIXELS; ++x) {
       const Vector2 point = (Vector2(x, y) + 0.5f) * (GRID / PIXELS);
-      float outside = GRID;
-      for (const Piece& piece : pieces) outside = std::min(outside, Outside(piece, point));
-      image.Set(x, y, WHITE.WithAlpha(std::clamp(0.5f - outside * (PIXELS / GRID), 0.0f, 1.0f)));
+      float distance = GRID;
+      for (const Piece& piece : pieces) distance = std::min(distance, SignedDistance(piece, point));
+      image.Set(x, y, WHITE.WithAlpha(std::clamp(0.5f - distance * (PIXELS / GRID), 0.0f, 1.0f)));
     }
   return std::make_shared<Texture>(std::move(image));
 }
@@ -84,9 +84,9 @@ TexturePtr Draw(std::string_view drawing) {
 }  // namespace
 
 TexturePtr IconTexture(std::string_view drawing) {
-  static std::map<std::string, TexturePtr, std::less<>> drawn;
-  const auto known = drawn.find(drawing);
-  return known != drawn.end() ? known->second : drawn.emplace(drawing, Draw(drawing)).first->second;
+  static std::map<std::string, TexturePtr, std::less<>> cache;
+  const auto cached = cache.find(drawing);
+  return cached != cache.end() ? cached->second : cache.emplace(drawing, Render(drawing)).first->second;
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Pictures for buttons, drawn from strokes: the fonts have no arrows or ticks. A drawing is a list of pieces on a grid
-// of 24 × 24, y up, separated by commas:
+// Icons for buttons, drawn from lines because the fonts have no arrows or check marks. A drawing is a list of pieces,
+// separated by commas, on a grid of 24 × 24 with y upwards:
 //   "5 5 19 19"     a stroke through these points        "o 12 12 7"          a ring round a centre
 //   "a 12 12 7 0 90"  an arc, in degrees from the right, counter-clockwise
 //   ". 12 12 2"     a disc                               "f 4 4 20 4 12 18"   a filled shape
@@ -40,7 +40,8 @@ inline constexpr std::string_view ICON_HEIGHT = "12 3 12 21, 8 7 12 3 16 7, 8 17
 inline constexpr std::string_view ICON_INFO = "o 12 12 9, 12 7 12 12.5, . 12 16.5 1.3";
 inline constexpr std::string_view ICON_WARNING = "12 21 2.5 4 21.5 4 12 21, 12 15 12 10, . 12 7 1.2";
 
-// White on nothing, to be tinted; drawn once. std::invalid_argument for a drawing that cannot be read.
+// Returns a white icon on a transparent background, to be tinted. Each drawing is rendered only once. Throws
+// std::invalid_argument if a piece is invalid.
 TexturePtr IconTexture(std::string_view drawing);
 
 }  // namespace plom

@@ -6,13 +6,13 @@ namespace plom {
 
 void InstantiatableOrientationController::OnCreated() {
   _displayOrientation = &DisplayOrientation::Instance();
-  const auto make = [](const Builder& build, const char* name) {
+  const auto createVariant = [](const Builder& build, const char* name) {
     const auto variant = InstantiateWith(build, name);
     AddToRoot(*variant).SetActive(false);
     return variant;
   };
-  _portraitObject = make(_portraitTemplate, "Portrait");
-  _landscapeObject = make(_landscapeTemplate, "Landscape");
+  _portraitObject = createVariant(_portraitTemplate, "Portrait");
+  _landscapeObject = createVariant(_landscapeTemplate, "Landscape");
   _currentMenu = _displayOrientation->IsPortrait() ? _portraitObject : _landscapeObject;
 }
 

@@ -1,5 +1,5 @@
-// Makes both variants of a screen from their templates and shows the right one on request. Put it first on its object:
-// others there listen to it from their creation on.
+// Creates the portrait and the landscape variant of a screen from templates, and shows the one for the current
+// orientation. Add it before the other components of its object, because they subscribe to it in OnCreated.
 #pragma once
 
 #include <functional>

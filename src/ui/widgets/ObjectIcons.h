@@ -1,4 +1,4 @@
-// Drawings for the kinds of things that are on record.
+// Icons for the types of records.
 #pragma once
 
 #include "Icons.h"

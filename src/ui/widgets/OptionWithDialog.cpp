@@ -3,12 +3,12 @@
 namespace plom {
 
 void OptionWithDialog::OnCreated() {
-  Dialog->OnValueChangeEvent.AddListener(this, &OptionWithDialog::OnValueChange);  // once, however often it opens
+  Dialog->OnValueChangeEvent.AddListener(this, &OptionWithDialog::OnValueChange);  // once for all openings
   if (auto* button = Object().Get<Button>()) button->Clicked.AddListener(this, &OptionWithDialog::EnableDialog);
 }
 
-// A dialog that was open when its screen was hidden is not found open again. While hidden its data stay, so that a
-// screen of the other orientation can take it over.
+// If the dialog was open when the screen was hidden, closes it now. It could not be closed earlier, because the screen
+// for the other orientation needs its data.
 void OptionWithDialog::OnEnabled() {
   if (!Dialog) return;
   const DialogDataDto data = Dialog->GetActualData();
@@ -31,7 +31,7 @@ void OptionWithDialog::OnValueChange(DialogType type, int value) {
   if (type != _dialogType) return;
   const Ref<OptionWithDialog> self(this);
   OnValueChangeEvent.Invoke(value);
-  if (self) UpdateActiveStateName(value);  // unless the whole screen is gone
+  if (self) UpdateActiveStateName(value);  // a listener may have destroyed the whole screen
 }
 
 void OptionWithDialog::UpdateActiveStateName(int value) {

@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// A highlighted copy leads to no placemark.
+// The PlacemarkController of a highlighted copy is null.
 void PlacemarkMobileClicker::OnInputClicked() const {
   OnPlacemarkClickRequested.Invoke();
   if (PlacemarkController) SelectPlacemarkOrModel(*PlacemarkController);

@@ -1,4 +1,4 @@
-// On each part of a placemark or model: what a tap there selects. One listener serves them all.
+// Selects a placemark or model when the user taps it. Each of its parts has this component.
 #pragma once
 
 #include "Component.h"
@@ -12,7 +12,7 @@ class PlacemarkMobileClicker : public Component, public IPlacemarkControllerProv
   void OnInputClicked() const;
 };
 
-// From now on taps on what stands below the root select it.
+// From now on, a tap on an object below the root selects the placemark or model that the object belongs to.
 void ListenForTaps(SceneObject& root);
 
 }  // namespace plom

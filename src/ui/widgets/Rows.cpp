@@ -9,11 +9,11 @@ namespace plom {
 namespace {
 
 constexpr float SWITCH_WIDTH = 46, SWITCH_HEIGHT = 26;
-constexpr float INACTIVE_ALPHA = 0.65f;                      // still to be read, also in the sun
-constexpr float LOWEST_SHEET = 0.2f, HIGHEST_SHEET = 0.85f;  // shares of an upright screen
+constexpr float INACTIVE_ALPHA = 0.65f;                             // readable even in bright sun
+constexpr float MIN_SHEET_HEIGHT = 0.2f, MAX_SHEET_HEIGHT = 0.85f;  // ratios of the screen in portrait
 
-SceneObject& AddSwitchLook(SceneObject& place, const char* name, Colour colour, float side) {
-  auto& pill = AddImage(place, name, colour);
+SceneObject& AddSwitchImage(SceneObject& parent, const char* name, Colour colour, float side) {
+  auto& pill = AddImage(parent, name, colour);
   pill.SetSprite(RoundedSprite(SWITCH_HEIGHT / 2));
   pill.IsHittable = false;
   RectOf(pill.Object()).Stretch();
@@ -24,17 +24,17 @@ SceneObject& AddSwitchLook(SceneObject& place, const char* name, Colour colour, 
   return pill.Object();
 }
 
-constexpr float ROW_MARGIN = 4;  // above and below its text
+constexpr float ROW_MARGIN = 4;  // above and below the text
 
-// A row with room at its right, a line below it, and its caption.
-SceneObject& AddRow(SceneObject& list, std::string name, std::string caption, float roomAtTheRight) {
+// Adds a row with a caption, a line below it, and free space at the right.
+SceneObject& AddRow(SceneObject& list, std::string name, std::string caption, float spaceAtRight) {
   auto& row = AddImage(list, std::move(name), SHEET_COLOUR);
   RectOf(row.Object()).SetSizeDelta({0, TOUCH_SIZE});
   auto& line = AddImage(row.Object(), "Underline", LINE_COLOUR);
   line.IsHittable = false;
   RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
   auto& text = AddText(row.Object(), "Caption", std::move(caption), FormatOf(TextRole::Body));
-  RectOf(text.Object()).Stretch(0, ROW_MARGIN, roomAtTheRight, ROW_MARGIN);
+  RectOf(text.Object()).Stretch(0, ROW_MARGIN, spaceAtRight, ROW_MARGIN);
   row.Object().Add<TextRowLayout>().Text = &text;
   return row.Object();
 }
@@ -51,23 +51,23 @@ void ToggleSwitcher::SwitchToggle() {
   const bool isOn = Object().Get<Toggle>()->IsOn();
   OnToggle->SetActive(isOn);
   OffToggle->SetActive(!isOn);
-  _shown = isOn;
+  _shownState = isOn;
 }
 
 void ToggleSwitcher::OnEveryFrame() {
-  if (_shown != Object().Get<Toggle>()->IsOn()) SwitchToggle();
+  if (_shownState != Object().Get<Toggle>()->IsOn()) SwitchToggle();
 }
 
 Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption) {
   SceneObject& row = AddRow(list, std::move(name), std::move(caption), SWITCH_WIDTH + SCREEN_SPACING);
-  SceneObject& place = AddRectangle(row, "Switch");
-  RectOf(place).Place({1, 0.5f}, {SWITCH_WIDTH, SWITCH_HEIGHT});
+  SceneObject& switchArea = AddRectangle(row, "Switch");
+  RectOf(switchArea).Place({1, 0.5f}, {SWITCH_WIDTH, SWITCH_HEIGHT});
   auto& toggle = row.Add<Toggle>();
-  toggle.DisabledColour = WHITE;  // SetRowActive greys all of it
-  auto& look = row.Add<ToggleSwitcher>();
-  look.OffToggle = &AddSwitchLook(place, "Off", {0.62f, 0.67f, 0.72f, 1}, 0);
-  look.OnToggle = &AddSwitchLook(place, "On", ACCENT_COLOUR, 1);
-  look.SwitchToggle();
+  toggle.DisabledColour = WHITE;  // SetRowActive fades the whole row
+  auto& switcher = row.Add<ToggleSwitcher>();
+  switcher.OffToggle = &AddSwitchImage(switchArea, "Off", {0.62f, 0.67f, 0.72f, 1}, 0);
+  switcher.OnToggle = &AddSwitchImage(switchArea, "On", ACCENT_COLOUR, 1);
+  switcher.SwitchToggle();
   return toggle;
 }
 
@@ -87,7 +87,7 @@ OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string 
       .SetOffsetMax({-ICON_SIZE, STATE_HEIGHT});
   RectOf(AddIcon(row, "More", ICON_FORWARD, HINT_COLOUR).Object()).Place({1, 0.5f}, Vector2(ICON_SIZE));
   row.Add<Button>().DisabledColour = WHITE;
-  row.SetActive(false);  // complete before it is created
+  row.SetActive(false);  // OptionWithDialog needs its fields before OnCreated
   auto& option = row.Add<OptionWithDialog>();
   option.Dialog = &dialog;
   option.StateName = &state;
@@ -116,7 +116,7 @@ DialogWindowController& AddChoiceDialog(SceneObject& screenRoot) {
   RectOf(shade.Object()).Stretch();
   shade.Object().SetActive(false);
   SceneObject& content = AddScrollingCard(shade.Object(), "Window");
-  shade.Object().FindChild("Window")->Add<TapGesture>();  // beside a choice; only taps on the shade close the dialog
+  shade.Object().FindChild("Window")->Add<TapGesture>();  // so that taps between the choices do not close the dialog
   auto& dialog = shade.Object().Add<DialogWindowController>();
   dialog.Content = &content;
   dialog.Row = AddDialogRow;
@@ -126,10 +126,10 @@ DialogWindowController& AddChoiceDialog(SceneObject& screenRoot) {
 }
 
 void ContentHeightFitter::OnEveryFrame() {
-  const auto* room = Object().Parent()->Get<RectTransform>();
+  const auto* parent = Object().Parent()->Get<RectTransform>();
   RectTransform& rect = RectOf(Object());
-  const float beside = rect.Size().y - RectOf(*Content->Object().Parent()).Size().y;  // as a header above the list
-  const float height = std::min(Content->Size().y + beside, room->Size().y - 2 * SCREEN_MARGIN);
+  const float otherHeight = rect.Size().y - RectOf(*Content->Object().Parent()).Size().y;  // such as a header
+  const float height = std::min(Content->Size().y + otherHeight, parent->Size().y - 2 * SCREEN_MARGIN);
   if (rect.SizeDelta().y != height) rect.SetSizeDelta({rect.SizeDelta().x, height});
 }
 
@@ -144,31 +144,32 @@ SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background 
   return content;
 }
 
-// Above the keyboard of a lying phone there is no room for buttons, too.
-void FocusedFieldScroller::MakeRoom(bool isTyping) const {
-  constexpr float CROWDED = 4 * TOUCH_SIZE;
+// Hides the buttons if there is too little space above the keyboard, as in landscape.
+void FocusedFieldScroller::ShowFooterIfItFits(bool isTyping) const {
+  constexpr float MIN_HEIGHT_WITH_FOOTER = 4 * TOUCH_SIZE;
   SceneObject& sheet = *Object().Parent();
   SceneObject* footer = sheet.FindChild("Footer");
-  const bool hasRoom = !isTyping || RectOf(sheet).Size().y > CROWDED;
-  if (!footer || footer->IsActiveSelf() == hasRoom) return;
-  footer->SetActive(hasRoom);
-  RectOf(Object()).SetOffsetMin({0, hasRoom ? RectOf(*footer).Size().y : 0});
+  const bool isVisible = !isTyping || RectOf(sheet).Size().y > MIN_HEIGHT_WITH_FOOTER;
+  if (!footer || footer->IsActiveSelf() == isVisible) return;
+  footer->SetActive(isVisible);
+  RectOf(Object()).SetOffsetMin({0, isVisible ? RectOf(*footer).Size().y : 0});
 }
 
 void FocusedFieldScroller::OnEveryFrame() {
   const bool isTyping = CurrentPhone().Screen->IsKeyboardShown();
-  MakeRoom(isTyping);
+  ShowFooterIfItFits(isTyping);
   if (!isTyping) return;
   const auto& view = *Object().Get<ScrollView>();
   for (const auto* field : Object().GetAllInChildren<InputField>()) {
     if (!field->IsFocused()) continue;
-    const Rectangle seen = view.Viewport->ScreenRectangle();
-    Rectangle edited = RectOf(field->Object()).ScreenRectangle();
-    if (edited.Size().y > seen.Size().y && field->Caret) edited = RectOf(field->Caret->Object()).ScreenRectangle();
-    const float hidden = seen.Minimum.y - edited.Minimum.y;
-    if (hidden > 0) {
-      const Vector2 place = view.Content->AnchoredPosition();
-      view.Content->SetAnchoredPosition({place.x, place.y + hidden / CanvasOf(Object())->ScaleFactor()});
+    const Rectangle window = view.Viewport->ScreenRectangle();
+    Rectangle editedArea = RectOf(field->Object()).ScreenRectangle();
+    if (editedArea.Size().y > window.Size().y && field->Caret)
+      editedArea = RectOf(field->Caret->Object()).ScreenRectangle();
+    const float hiddenPixels = window.Minimum.y - editedArea.Minimum.y;
+    if (hiddenPixels > 0) {
+      const Vector2 position = view.Content->AnchoredPosition();
+      view.Content->SetAnchoredPosition({position.x, position.y + hiddenPixels / CanvasOf(Object())->ScaleFactor()});
     }
   }
 }
@@ -179,30 +180,30 @@ void SheetPanel::OnCreated() {
   OnEveryFrame();
 }
 
-float SheetPanel::UprightHeight() const {
-  if (_isWhole) return 1;
+float SheetPanel::PortraitHeight() const {
+  if (_isFullHeight) return 1;
   const float needed = NeededHeight / RectOf(*Object().Parent()).Size().y;
-  return NeededHeight > 0 ? std::clamp(needed, LOWEST_SHEET, HIGHEST_SHEET) : HIGHEST_SHEET;
+  return NeededHeight > 0 ? std::clamp(needed, MIN_SHEET_HEIGHT, MAX_SHEET_HEIGHT) : MAX_SHEET_HEIGHT;
 }
 
 void SheetPanel::Flicked(SwipeDirection direction) {
-  const bool isLow = UprightHeight() < HIGHEST_SHEET;
-  if (direction == SwipeDirection::Down && !isLow) CloseRequested.Invoke();
-  if (direction == SwipeDirection::Up && !isLow) _isWhole = true;
+  const bool isLowSheet = PortraitHeight() < MAX_SHEET_HEIGHT;
+  if (direction == SwipeDirection::Down && !isLowSheet) CloseRequested.Invoke();
+  if (direction == SwipeDirection::Up && !isLowSheet) _isFullHeight = true;
 }
 
 void SheetPanel::OnEveryFrame() {
-  constexpr float WIDTH = 0.6f;  // share of the screen
+  constexpr float WIDTH = 0.6f;  // as a ratio of the screen
   const Vector2 screen = ScreenSize();
-  const Vector2 corner = screen.y > screen.x ? Vector2(1, UprightHeight()) : Vector2(WIDTH, 1);
+  const Vector2 corner = screen.y > screen.x ? Vector2(1, PortraitHeight()) : Vector2(WIDTH, 1);
   RectTransform& rect = RectOf(Object());
   if (rect.AnchorMax() != corner) rect.SetAnchors({0, 0}, corner);
 }
 
 SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::string name, std::string title) {
-  auto& beside = AddImage(screenRoot, "Beside", CLEAR);
-  RectOf(beside.Object()).Stretch();
-  beside.Object().SetAsFirstSibling();
+  auto& sceneArea = AddImage(screenRoot, "Beside", CLEAR);
+  RectOf(sceneArea.Object()).Stretch();
+  sceneArea.Object().SetAsFirstSibling();
   SceneObject& sheet = AddRoundedPanel(screen, std::move(name), Background::Sheet).Object();
   RectOf(sheet).Stretch();
   auto& handle = AddImage(sheet, "Handle", CLEAR);
@@ -212,7 +213,7 @@ SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::str
   AddTitle(sheet, std::move(title));
   const auto close = [&panel] { panel.CloseRequested.Invoke(); };
   AddCloseButton(sheet).Clicked.AddListener(&panel, close);
-  beside.Object().Add<Button>().Clicked.AddListener(&panel, close);
+  sceneArea.Object().Add<Button>().Clicked.AddListener(&panel, close);
   return panel;
 }
 

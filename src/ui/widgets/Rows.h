@@ -1,4 +1,4 @@
-// Rows of menus and forms: a caption, and at the right what holds now. The whole row can be touched.
+// Rows for menus and forms, with a caption and the current value. The user can tap anywhere on a row.
 #pragma once
 
 #include "OptionWithDialog.h"
@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Shows a switch as its toggle stands.
+// Shows the state of a toggle as a switch.
 class ToggleSwitcher : public Component {
  public:
   Ref<SceneObject> OnToggle, OffToggle;
@@ -15,56 +15,56 @@ class ToggleSwitcher : public Component {
   void OnEveryFrame() override;
 
  private:
-  std::optional<bool> _shown;
+  std::optional<bool> _shownState;
 };
 
 Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption);
-// The choice stands below the caption; a tap opens the dialog.
+// Shows the current choice below the caption. A tap opens the dialog.
 OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string caption,
                                DialogWindowController& dialog);
-// Tells the chosen entry of a list: by a tick at its left, too, which can be seen in the sun. The text leaves TICK_ROOM
-// for it at both sides.
+// Marks the current choice of a list, also by a check mark at the left that is visible in bright sun. The text must
+// leave TICK_ROOM free on both sides.
 inline constexpr float TICK_ROOM = 32;
 void MarkAsChosen(SceneObject& row);
-// Greys a row, or whatever else, and takes no taps for it.
+// Enables or disables a row or another object. While disabled, it is faded and ignores taps.
 void SetRowActive(SceneObject& row, bool isActive);
 
-// The dialog of a screen's choice rows: hidden until one opens it; a tap beside it closes it.
+// Adds the dialog for the choice rows of a screen. A row opens it, and a tap outside closes it.
 DialogWindowController& AddChoiceDialog(SceneObject& screenRoot);
 
-// As high as its content, but no higher than its parent has room for.
+// Makes its object as high as the content, but not higher than the parent.
 class ContentHeightFitter : public Component {
  public:
   Ref<RectTransform> Content;
   void OnEveryFrame() override;
   void OnEndOfFrame() override { OnEveryFrame(); }
 };
-// A card whose list scrolls once the screen is too low for it; returned is the list.
+// Adds a card with a list that can scroll if the screen is too low. Returns the object that contains the rows.
 SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background background = Background::Sheet);
 
-// On a scroll view whose screen avoids the soft keyboard: scrolls so far that the field being edited is in sight.
+// For a scroll view on a screen that avoids the soft keyboard. Scrolls so that the edited field is visible.
 class FocusedFieldScroller : public Component {
  public:
   void OnEveryFrame() override;
 
  private:
-  void MakeRoom(bool isTyping) const;
+  void ShowFooterIfItFits(bool isTyping) const;
 };
 
-// A sheet that leaves the scene in sight: below it on an upright phone, beside it on a lying one. A tap on the scene
-// asks to close it, and so does a flick down on its upper edge; a flick up takes the whole screen. One that needs less
-// than there is stays as it is.
+// A sheet that leaves a part of the scene visible: above the sheet in portrait, beside it in landscape. A tap on the
+// scene or a flick down on the sheet's upper edge raises CloseRequested. After a flick up, the sheet is as high as the
+// screen. Sheets with a small NeededHeight ignore flicks.
 class SheetPanel : public Component {
  public:
   Event<> CloseRequested;
-  float NeededHeight = 0;  // canvas units on an upright phone; 0 takes what there is
+  float NeededHeight = 0;  // in canvas units, only for portrait; 0 for the maximum
   void OnCreated() override;
   void OnEveryFrame() override;
 
  private:
-  float UprightHeight() const;  // a share of the screen
+  float PortraitHeight() const;  // as a ratio of the screen
   void Flicked(SwipeDirection direction);
-  bool _isWhole = false;
+  bool _isFullHeight = false;
 };
 SheetPanel& AddSheetPanel(SceneObject& screenRoot, SceneObject& screen, std::string name, std::string title);
 

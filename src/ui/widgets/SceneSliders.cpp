@@ -20,8 +20,8 @@ void SliderController::ResetValue() {
 void SliderController::ChangeSliderState(bool state) { Slider->Object().SetActive(state); }
 
 void SliderController::PointerUpdated(const PointerEvent& event) {
-  const Vector2 way = (event.Position - event.Previous) * Sensitivity;
-  _value = std::clamp(_value + (IsTopToBottom ? way.x : way.y), 0.0f, 1.0f);
+  const Vector2 change = (event.Position - event.Previous) * Sensitivity;
+  _value = std::clamp(_value + (IsTopToBottom ? change.x : change.y), 0.0f, 1.0f);
   Slider->SetValue(_value);
 }
 

@@ -1,4 +1,4 @@
-// The sliders over the scene, moved by dragging anywhere on their area.
+// The sliders over the scene. The user can drag anywhere on their area.
 #pragma once
 
 #include "GreyOut.h"
@@ -20,9 +20,9 @@ class ISceneSlider {
 class SliderController : public Component, public ISceneSlider {
  public:
   Ref<plom::Slider> Slider;
-  float Sensitivity = 0.002f;  // slider units a pixel
+  float Sensitivity = 0.002f;  // change of the value per pixel
   Ref<PointerGesture> DragArea;
-  bool IsTopToBottom = false;  // such a slider follows horizontal drags
+  bool IsTopToBottom = false;  // if true, horizontal drags move the slider
 
   void InitData(float initialData) override;
   void ChangeSliderState(bool state) override;
@@ -36,7 +36,7 @@ class SliderController : public Component, public ISceneSlider {
   float _value = 0;
 };
 
-// Opaque and uncut until moved.
+// At first, the scene is opaque and not cut.
 class SceneSliderController : public Component {
  public:
   static constexpr float TRANSPARENCY_DEFAULT_VALUE = 1.0f;
@@ -45,7 +45,7 @@ class SceneSliderController : public Component {
   void OnFirstFrame() override;
 };
 
-// Dims a slider that nobody has touched for a while.
+// Dims the sliders when the user has not touched them for a while.
 class SliderFadeController : public Component {
  public:
   static constexpr double IDLE_DELAY = 0.5;  // seconds

@@ -11,10 +11,10 @@
 
 namespace plom {
 namespace {
-constexpr float STATUS_BAR_WITHOUT_NOTCH = 24;  // at 160 dots an inch
+constexpr float STATUS_BAR_WITHOUT_NOTCH = 24;  // in units of 1/160 inch
 }  // namespace
 
-// The simulated and the phone's own frame both end above the input line.
+// The height that the phone reports always includes the input line.
 int ScreenKeyboard::GetKeyboardHeight(bool) { return static_cast<int>(CurrentPhone().Screen->KeyboardHeight()); }
 
 int ScreenKeyboard::GetRelativeKeyboardHeight(const RectTransform& canvas, bool includeInput) {

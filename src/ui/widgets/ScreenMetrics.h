@@ -1,4 +1,4 @@
-// Measures of the phone's screen, in pixels unless named otherwise.
+// Sizes of the phone's screen, in pixels unless stated otherwise.
 #pragma once
 
 #include "RectTransform.h"
@@ -6,7 +6,7 @@
 namespace plom {
 
 struct ScreenKeyboard {
-  // What the soft keyboard covers, its input line included when asked for; 0 while none is open.
+  // Returns the height of the soft keyboard, always with its input line, or 0 if it is closed.
   static int GetKeyboardHeight(bool includeInput);
   static int GetRelativeKeyboardHeight(const RectTransform& canvas, bool includeInput);  // canvas units
 };
@@ -14,17 +14,17 @@ struct ScreenKeyboard {
 struct AndroidScreen {
   static int GetStatusBarHeight();
   static int GetNavigationBarHeight();
-  static int ConvertDpiToPixels(float dpi);  // halves to even
+  static int ConvertDpiToPixels(float dpi);  // rounds halves to the even number
   static bool IsDisplaySupportNotch();
 };
 
 class Canvas;
 
-// Turns heights of content into shares of a canvas, for panels that are as high as what they show.
+// Converts the height of some content to a ratio of the canvas, for panels that are as high as their content.
 class RectTransformFitter {
  public:
   RectTransformFitter(Ref<Canvas> screenCanvas, Vector2 referenceSize, Ref<RectTransform> screenRect);
-  float ScreenResolutionProportion() const;  // height to width
+  float ScreenResolutionProportion() const;  // height divided by width
   float CanvasScalerResolutionProportion() const;
   float AnchorFitter(float contentHeight, float minHeightInAnchorPoints, float maxHeightInAnchorPoints) const;
 

@@ -10,7 +10,7 @@
 namespace plom {
 namespace {
 
-constexpr float SMALLEST_WIDTH = 320;  // canvas units; below, everything shrinks
+constexpr float MIN_SCREEN_WIDTH = 320;  // in canvas units; on a narrower screen, the units are smaller
 constexpr float CARD_WIDTH = 304;
 constexpr float FOOTER_HEIGHT = TOUCH_SIZE + 2 * SCREEN_SPACING;
 
@@ -31,8 +31,8 @@ TextFormat FormatOf(TextRole role, Background background, TextAlignment alignmen
 
 void UseScreenUnits(Canvas& canvas) {
   const Vector2 size = ScreenSize();
-  const float unit = std::min(CurrentPhone().Screen->Density(), std::min(size.x, size.y) / SMALLEST_WIDTH);
-  canvas.SetScaler(size / unit, 0.5f);  // holds for the turned screen, too
+  const float unit = std::min(CurrentPhone().Screen->Density(), std::min(size.x, size.y) / MIN_SCREEN_WIDTH);
+  canvas.SetScaler(size / unit, 0.5f);  // also valid after a rotation
 }
 
 SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) {
@@ -42,9 +42,9 @@ SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) 
   if (background.A > 0) RectOf(AddImage(root, "Background", background).Object()).Stretch();
   SceneObject& screen = AddRectangle(root, "Screen");
   RectOf(screen).Stretch();
-  auto& place = root.Add<CanvasSafeArea>();
-  place.SafeAreaRect = &RectOf(screen);
-  if (background.A > 0) place.MaximumWidth = MAX_SHEET_WIDTH;
+  auto& safeArea = root.Add<CanvasSafeArea>();
+  safeArea.SafeAreaRect = &RectOf(screen);
+  if (background.A > 0) safeArea.MaximumWidth = MAX_SHEET_WIDTH;
   return screen;
 }
 
@@ -73,9 +73,9 @@ Button& AddCloseButtonOverScene(SceneObject& screen) {
 }
 
 ImageGraphic& AddRoundedPanel(SceneObject& parent, std::string name, Background background) {
-  auto& plate = AddImage(parent, std::move(name), background == Background::Sheet ? SHEET_COLOUR : GLASS_COLOUR);
-  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
-  return plate;
+  auto& panel = AddImage(parent, std::move(name), background == Background::Sheet ? SHEET_COLOUR : GLASS_COLOUR);
+  panel.SetSprite(RoundedSprite(CORNER_RADIUS));
+  return panel;
 }
 
 SceneObject& AddCard(SceneObject& screen, std::string name, Background background) {
@@ -116,8 +116,8 @@ Button& AddAction(SceneObject& parent, std::string name, std::string caption, Bu
   auto& button = AddButton(parent, std::move(name), std::move(caption));
   if (role != ButtonRole::Other) button.Object().Add<TapGuard>();
   if (role == ButtonRole::Main) return button;
-  const Colour plain = background == Background::Sheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR;
-  button.Object().Get<ImageGraphic>()->SetTint(role == ButtonRole::Danger ? DANGER_COLOUR : plain);
+  const Colour otherColour = background == Background::Sheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR;
+  button.Object().Get<ImageGraphic>()->SetTint(role == ButtonRole::Danger ? DANGER_COLOUR : otherColour);
   if (role == ButtonRole::Other)
     button.Object().GetInChildren<TextGraphic>(true)->SetFormat(
         FormatOf(TextRole::Body, background, TextAlignment::Centre));
@@ -126,21 +126,21 @@ Button& AddAction(SceneObject& parent, std::string name, std::string caption, Bu
 
 Button& AddIconButton(SceneObject& parent, std::string name, std::string_view icon, Background background) {
   const bool hasOwnGlass = background == Background::Glass && !parent.GetInParents<ImageGraphic>();
-  auto& plate = AddImage(parent, std::move(name), hasOwnGlass ? GLASS_COLOUR : CLEAR);
-  if (hasOwnGlass) plate.SetSprite(DiscSprite());
-  RectOf(plate.Object()).SetSizeDelta(Vector2(TOUCH_SIZE));
-  auto& picture = AddIcon(plate.Object(), "Icon", icon, TextColourOn(background));
-  auto& button = plate.Object().Add<Button>();
-  button.Target = &picture;
+  auto& panel = AddImage(parent, std::move(name), hasOwnGlass ? GLASS_COLOUR : CLEAR);
+  if (hasOwnGlass) panel.SetSprite(DiscSprite());
+  RectOf(panel.Object()).SetSizeDelta(Vector2(TOUCH_SIZE));
+  auto& image = AddIcon(panel.Object(), "Icon", icon, TextColourOn(background));
+  auto& button = panel.Object().Add<Button>();
+  button.Target = &image;
   return button;
 }
 
 ImageGraphic& AddIcon(SceneObject& parent, std::string name, std::string_view icon, Colour tint) {
-  auto& picture = AddImage(parent, std::move(name), tint, IconTexture(icon));
-  picture.IsHittable = false;
-  picture.SetPreserveAspect(true);
-  RectOf(picture.Object()).SetSizeDelta(Vector2(ICON_SIZE));
-  return picture;
+  auto& image = AddImage(parent, std::move(name), tint, IconTexture(icon));
+  image.IsHittable = false;
+  image.SetPreserveAspect(true);
+  RectOf(image.Object()).SetSizeDelta(Vector2(ICON_SIZE));
+  return image;
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// On a sheet that slides in from an edge: on a tablet it is no wider than rows can be read, in the middle of the width
-// that its anchors give it, or at the left where they leave the rest to the scene.
+// Limits the width of a sheet on tablets, so that its rows are easy to read. The sheet is then in the middle between
+// its anchors, or at the left if its anchors do not reach the right edge of the screen.
 #pragma once
 
 #include <optional>
@@ -15,7 +15,7 @@ class SheetWidthLimiter : public Component {
   void OnEndOfFrame() override;
 
  private:
-  std::optional<std::pair<float, float>> _offsets;  // of its left and right edge, while it is narrower than they say
+  std::optional<std::pair<float, float>> _originalOffsets;  // left and right, while the width is limited
 };
 
 }  // namespace plom

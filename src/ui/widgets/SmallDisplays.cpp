@@ -69,8 +69,8 @@ SceneObject& ScreenSpaceUiPanelController::Part(std::string_view path) const {
 
 void ScreenSpaceUiPanelController::DisplayPhotoScreenTime(float seconds) {
   SceneObject& counter = Part(PHOTO_SCREEN_TIMER_COUNTER);
-  const long whole = std::lround(seconds);
-  const std::string time = whole == 0 ? "" : Format("{0}", whole);
+  const long rounded = std::lround(seconds);
+  const std::string time = rounded == 0 ? "" : Format("{0}", rounded);
   if (counter.Get<TextGraphic>()->Text() == time) return;
   counter.Get<TextGraphic>()->SetText(time);
   counter.Get<PulsingController>()->StartFlashing();

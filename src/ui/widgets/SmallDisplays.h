@@ -1,4 +1,4 @@
-// Small things that show something.
+// Small widgets that show texts and times.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// One caption with its value.
+// A row with a caption and its value.
 class InfoRowController : public Component {
  public:
   Ref<TextGraphic> KeyText, ValueText;
@@ -17,16 +17,16 @@ class InfoRowController : public Component {
   void SetKey(std::string key) { KeyText->SetText(std::move(key)); }
   void SetValue(std::string value) { ValueText->SetText(std::move(value)); }
   void SetFontSize(int size);
-  void UpdateSize();  // half of the row for each, from this frame's end
+  void UpdateSize();  // gives each text half of the row at the end of this frame
 
  private:
   static Routine Resize(Ref<InfoRowController> row);
 };
 
-// A text that opens itself in the browser when it is a web address.
+// A text that a click opens in the browser, if it is a web address.
 class Hyperlink : public Component {
  public:
-  static bool Opens(std::string_view text);
+  static bool Opens(std::string_view text);  // true for web addresses
   void OnFirstFrame() override;
   void OnClick();
 
@@ -52,7 +52,7 @@ class PulsingController : public Component {
   static Routine Flash(Ref<PulsingController> controller);
 };
 
-// The countdown before a photo and the time of a recording, on screens below its own object.
+// Shows the countdown before a photo, and the length of a recording. The two screens are children of its object.
 class ScreenSpaceUiPanelController : public Component {
  public:
   static constexpr const char* PHOTO_SCREEN = "PhotoScreen";
@@ -66,7 +66,7 @@ class ScreenSpaceUiPanelController : public Component {
   void DisplayPhotoScreenTime(float seconds);
   void ShowRecordingScreen(std::string text);
   void HideRecordingScreen() { Part(RECORDING_SCREEN).SetActive(false); }
-  void DisplayRecordingScreenTime(std::int64_t ticks, bool flash);  // of 100 ns
+  void DisplayRecordingScreenTime(std::int64_t ticks, bool flash);  // a tick is 100 ns
 
  private:
   SceneObject& Part(std::string_view path) const;

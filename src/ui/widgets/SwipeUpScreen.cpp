@@ -9,13 +9,13 @@ namespace plom {
 namespace {
 constexpr float FLICK_DISTANCE = 3;  // centimetres
 constexpr float FLICK_TIME = 0.1f;   // seconds
-constexpr std::size_t MOST_ANIMATIONS = 2;
+constexpr std::size_t MAX_ANIMATIONS = 2;
 }  // namespace
 
 AnimationScenario::AnimationScenario(std::vector<SwipeAnimationEntity> animations, std::string scenarioName,
                                      SwipeDirection initialState)
     : _animations(std::move(animations)), _scenarioName(std::move(scenarioName)), _initialState(initialState) {
-  if (_animations.size() > MOST_ANIMATIONS) throw std::invalid_argument("Animations can`t be more then 2");
+  if (_animations.size() > MAX_ANIMATIONS) throw std::invalid_argument("Animations can`t be more then 2");
   for (const SwipeAnimationEntity& animation : _animations)
     if (animation.Clip.Name.empty()) throw std::invalid_argument("Animation clip can`t be null");
 }
@@ -32,11 +32,11 @@ void SwipeUpScreen::OnCreated() {
   _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { Flicked(pixels); });
 }
 
-// Hiding ends the routine of a movement but not the movement, which goes on from there.
+// Hiding the screen stops the routine of a movement, but not its animation. So this waits again for the end.
 void SwipeUpScreen::OnEnabled() {
-  if (!_underWay || _play.IsRunning()) return;
+  if (!_currentDirection || _play.IsRunning()) return;
   StopInteraction();
-  _play = RunCoroutine(AsTask(EndPlay(this)), *this);
+  _play = RunCoroutine(AsTask(WaitForEnd(this)), *this);
 }
 
 void SwipeUpScreen::OnFirstFrame() {
@@ -57,7 +57,7 @@ void SwipeUpScreen::Flicked(const Vector2& pixels) {
 }
 
 void SwipeUpScreen::Swipe() {
-  if (_underWay || _animationPlayer->IsPlaying() || !Interactable || !Object().IsActive()) return;
+  if (_currentDirection || _animationPlayer->IsPlaying() || !Interactable || !Object().IsActive()) return;
   _play = RunCoroutine(AsTask(Play(this)), *this);
 }
 
@@ -69,20 +69,20 @@ Routine SwipeUpScreen::Play(Ref<SwipeUpScreen> screen) {
   }
   screen->StopInteraction();
   const SwipeDirection direction = screen->_isSwiped ? SwipeDirection::Down : SwipeDirection::Up;
-  screen->_underWay = direction;
+  screen->_currentDirection = direction;
   const auto& animations = scenario->Animations();
   const auto animation =
       std::find_if(animations.begin(), animations.end(), [&](const auto& a) { return a.SwipeDirection == direction; });
   screen->SwipeStarted.Invoke(direction);
-  if (!screen || !screen->_underWay) co_return;  // a listener has closed or stopped it
+  if (!screen || !screen->_currentDirection) co_return;  // a listener has closed or stopped the screen
   if (animation != animations.end()) screen->_animationPlayer->Play(animation->Clip.Name);
-  co_yield EndPlay(screen);
+  co_yield WaitForEnd(screen);
 }
 
-Routine SwipeUpScreen::EndPlay(Ref<SwipeUpScreen> screen) {
+Routine SwipeUpScreen::WaitForEnd(Ref<SwipeUpScreen> screen) {
   co_yield EndOfFrame{};
   while (screen->_animationPlayer->IsPlaying()) co_yield NextFrame{};
-  const SwipeDirection direction = *std::exchange(screen->_underWay, std::nullopt);
+  const SwipeDirection direction = *std::exchange(screen->_currentDirection, std::nullopt);
   screen->_isSwiped = direction == SwipeDirection::Up;
   screen->ResumeInteraction();
   screen->SwipeEnded.Invoke(direction);  // last: a listener may move, stop or close the screen
@@ -105,7 +105,7 @@ void SwipeUpScreen::SetScenario(std::string_view scenarioName) {
 
 void SwipeUpScreen::Choose(const AnimationScenario& scenario) {
   if (_currentScenario && EqualsIgnoreCase(_currentScenario->ScenarioName(), scenario.ScenarioName())) return;
-  if (_underWay) EndMovement();  // it leads to a place of the former scenario
+  if (_currentDirection) StopMovement();  // it belongs to the previous scenario
   _currentScenario = &scenario;
   MoveToPreset();
   _isSwiped = scenario.InitialState() == SwipeDirection::Up;
@@ -113,15 +113,15 @@ void SwipeUpScreen::Choose(const AnimationScenario& scenario) {
   SwipeEnded.Invoke(scenario.InitialState());
 }
 
-void SwipeUpScreen::EndMovement() {
+void SwipeUpScreen::StopMovement() {
   StopAllRoutines();
-  _underWay.reset();
+  _currentDirection.reset();
   _animationPlayer->Stop();
-  ResumeInteraction();  // an interrupted play would leave the blocker on
+  ResumeInteraction();  // the stopped routine cannot do this any more
 }
 
 void SwipeUpScreen::ForcedStop() {
-  EndMovement();
+  StopMovement();
   MoveToPreset();
   _isSwiped = false;
   SwipeStarted.Invoke(SwipeDirection::Down);

@@ -1,4 +1,5 @@
-// A screen that a flick slides up to its full size and down again, with one recorded movement for each way.
+// A screen that opens to its full size after a flick up, and closes after a flick down. Each direction has its own
+// animation.
 #pragma once
 
 #include <optional>
@@ -11,7 +12,7 @@
 
 namespace plom {
 
-// Where a scenario's screen stands before anything has moved.
+// The position of the screen at the start of a scenario.
 struct PositionPreset {
   float Top = 0, Bottom = 0, Left = 0, Right = 0;  // from the parent's edges inwards
   Vector2 AnchorMin{0}, AnchorMax{1}, Pivot{0.5f};
@@ -20,14 +21,14 @@ struct PositionPreset {
 
 struct SwipeAnimationEntity {
   plom::SwipeDirection SwipeDirection = plom::SwipeDirection::Up;
-  AnimationClip Clip;  // played under its name
+  AnimationClip Clip;  // the Animator plays it by its name
 };
 
 class AnimationScenario {
  public:
   PositionPreset DefaultPositionPreset;
 
-  // At most two animations, each with a clip that has a name.
+  // Throws std::invalid_argument if there are more than two animations, or if a clip has no name.
   AnimationScenario(std::vector<SwipeAnimationEntity> animations, std::string scenarioName,
                     SwipeDirection initialState = SwipeDirection::Down);
   const std::vector<SwipeAnimationEntity>& Animations() const { return _animations; }
@@ -43,21 +44,21 @@ class AnimationScenario {
 class SwipeUpScreen : public Component {
  public:
   bool Interactable = true;
-  Ref<RectTransform> SwipeableScreen;   // none: the object's own
+  Ref<RectTransform> SwipeableScreen;   // null for the object's own
   Ref<SceneObject> InteractionBlocker;  // covers the screen while it moves
   bool UsePositionPresets = true;
-  std::vector<AnimationScenario> Scenarios;  // complete before the screen is created
+  std::vector<AnimationScenario> Scenarios;  // must be complete before OnCreated
   SwipeDirectionChanged SwipeStarted, SwipeEnded;
 
-  void Swipe();  // to the other end, unless it moves or is hidden
+  void Swipe();  // opens or closes it; ignored while it moves, is hidden or is not Interactable
   bool AlreadySwiped() const { return _isSwiped; }
   void SetScenario(std::size_t index);
-  void SetScenario(std::string_view scenarioName);  // in any case of letters
-  void ForcedStop();                                // down at once
+  void SetScenario(std::string_view scenarioName);  // ignores upper and lower case
+  void ForcedStop();                                // closes it without an animation
   void StopInteraction();
   void ResumeInteraction();
 
-  // Centimetres and seconds; without effect before the screen is created.
+  // The minimum distance and the maximum time of a flick. No effect before OnCreated.
   void SetFlickDistance(float centimetres);
   void SetFlickTime(float seconds);
 
@@ -69,20 +70,20 @@ class SwipeUpScreen : public Component {
  private:
   void Flicked(const Vector2& pixels);
   void Choose(const AnimationScenario& scenario);
-  void EndMovement();
+  void StopMovement();
   void MoveToPreset();
   static Routine Play(Ref<SwipeUpScreen> screen);
-  static Routine EndPlay(Ref<SwipeUpScreen> screen);
+  static Routine WaitForEnd(Ref<SwipeUpScreen> screen);
 
   Ref<Animator> _animationPlayer;
   Ref<FlickGesture> _flickGesture;
   const AnimationScenario* _currentScenario = nullptr;
   bool _isSwiped = false;
-  std::optional<SwipeDirection> _underWay;  // of the movement that has not ended yet
+  std::optional<SwipeDirection> _currentDirection;  // std::nullopt while the screen does not move
   RoutineHandle _play;
 };
 
-// A tap that slides a screen up, never down.
+// Opens a screen when the user taps this object. It never closes the screen.
 class SwipeOnClick : public Component {
  public:
   Ref<SwipeUpScreen> SwipeUpScreenComponent;

@@ -1,4 +1,4 @@
-// Vertical flicks as screens understand them.
+// Events for vertical flicks.
 #pragma once
 
 #include "Event.h"
@@ -9,7 +9,7 @@ namespace plom {
 enum class SwipeDirection { Up, Down };
 using SwipeDirectionChanged = Event<SwipeDirection>;
 
-// Tells flicks on its object, each direction once or every time.
+// Raises an event for each flick on its object or, with SwipeOnce, only for the first one in each direction.
 class SwipeEventHandler : public Component {
  public:
   bool SwipeOnce = false;
@@ -17,7 +17,7 @@ class SwipeEventHandler : public Component {
   FlickGesture::Direction GestureDirection = FlickGesture::Direction::Vertical;
   SwipeDirectionChanged SwipeEvent;
 
-  void ResetSwipeStates();  // arms both directions again
+  void ResetSwipeStates();  // allows both directions again
   void EnableSwipe();
   void DisableSwipe();
 

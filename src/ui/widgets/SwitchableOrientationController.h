@@ -1,4 +1,4 @@
-// Switches between two variants of a screen that stand in the scene already.
+// Switches between the two variants of a screen. Unlike in InstantiatableOrientationController, both exist already.
 #pragma once
 
 #include "DisplayOrientation.h"

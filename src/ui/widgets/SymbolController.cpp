@@ -17,8 +17,8 @@ TexturePtr AbstractSymbolController::GetPlacemarkSymbol(const std::string& gisSy
 }
 
 void AbstractSymbolController::HideSymbol() {
-  for (const auto& picture : {PlacemarkGisSymbol, PlacemarkDefaultIcon, PointPlacemarkIcon, DefaultLineIcon})
-    picture->Object().SetActive(false);
+  for (const auto& image : {PlacemarkGisSymbol, PlacemarkDefaultIcon, PointPlacemarkIcon, DefaultLineIcon})
+    image->Object().SetActive(false);
 }
 
 void SymbolController::SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) {
@@ -29,19 +29,19 @@ void SymbolController::SetSymbol(const std::string& gisSymbolHash, const std::st
   }
   const bool isKnown =
       objectType == ObjectType::Area || objectType == ObjectType::Line || objectType == ObjectType::Point;
-  ImageGraphic& picture = objectType == ObjectType::Line    ? *DefaultLineIcon
-                          : objectType == ObjectType::Point ? *PointPlacemarkIcon
-                                                            : *PlacemarkDefaultIcon;
-  picture.SetTint(isKnown ? HexToColor(hexColor) : GREY);
-  picture.Object().SetActive(true);
+  ImageGraphic& image = objectType == ObjectType::Line    ? *DefaultLineIcon
+                        : objectType == ObjectType::Point ? *PointPlacemarkIcon
+                                                          : *PlacemarkDefaultIcon;
+  image.SetTint(isKnown ? HexToColor(hexColor) : GREY);
+  image.Object().SetActive(true);
 }
 
 void BuildSymbol(AbstractSymbolController& symbol) {
   const auto add = [&](const char* name, std::string_view drawing) {
-    auto& picture = AddIcon(symbol.Object(), name, drawing, GREY);
-    RectOf(picture.Object()).Stretch();
-    picture.Object().SetActive(false);
-    return &picture;
+    auto& image = AddIcon(symbol.Object(), name, drawing, GREY);
+    RectOf(image.Object()).Stretch();
+    image.Object().SetActive(false);
+    return &image;
   };
   symbol.PlacemarkGisSymbol = add("GisSymbol", ICON_AREA);
   symbol.PlacemarkGisSymbol->SetTint(WHITE);

@@ -1,4 +1,4 @@
-// The small picture that tells what a placemark is: its own symbol, or one for its kind in its colour.
+// The small icon of a placemark: the symbol from its record or, if it has none, an icon for its type in its colour.
 #pragma once
 
 #include <string>
@@ -12,12 +12,12 @@ class AbstractSymbolController : public Component {
  public:
   Ref<ImageGraphic> PlacemarkGisSymbol, PlacemarkDefaultIcon, PointPlacemarkIcon, DefaultLineIcon;
 
-  // The key of the record's symbol may be empty; the colour is a hex text.
+  // The key of the symbol may be empty. The colour is a hex string.
   virtual void SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) = 0;
   void HideSymbol();
 
  protected:
-  static TexturePtr GetPlacemarkSymbol(const std::string& gisSymbolHash);  // or none
+  static TexturePtr GetPlacemarkSymbol(const std::string& gisSymbolHash);  // null if there is none
 };
 
 class SymbolController : public AbstractSymbolController {
@@ -25,7 +25,7 @@ class SymbolController : public AbstractSymbolController {
   void SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) override;
 };
 
-// Builds the four pictures below the widget's own object.
+// Adds the four images above to the widget's object.
 void BuildSymbol(AbstractSymbolController& symbol);
 
 }  // namespace plom

@@ -18,17 +18,17 @@ Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std
                 Background background) {
   constexpr float CAPTION_HEIGHT = 36;
   const bool isSheet = background == Background::Sheet;
-  auto& plate = AddImage(tiles, std::move(name), isSheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR);
-  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
-  auto& picture = AddIcon(plate.Object(), "Icon", icon, isSheet ? ACCENT_COLOUR : WHITE);
-  RectOf(picture.Object()).Place({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
+  auto& tile = AddImage(tiles, std::move(name), isSheet ? FIELD_COLOUR : GLASS_FIELD_COLOUR);
+  tile.SetSprite(RoundedSprite(CORNER_RADIUS));
+  auto& image = AddIcon(tile.Object(), "Icon", icon, isSheet ? ACCENT_COLOUR : WHITE);
+  RectOf(image.Object()).Place({0.5f, 1}, Vector2(ICON_SIZE + 4), {0, -SCREEN_SPACING});
   TextFormat format = FormatOf(TextRole::Note, background, TextAlignment::Centre);
   format.Size = 13;  // one long word must fit
   format.Tint = isSheet ? TEXT_COLOUR : WHITE;
-  auto& text = AddText(plate.Object(), "Caption", std::move(caption), format);
+  auto& text = AddText(tile.Object(), "Caption", std::move(caption), format);
   RectOf(text.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({-4, CAPTION_HEIGHT});
   RectOf(text.Object()).SetAnchoredPosition({0, 4});
-  return plate.Object().Add<Button>();
+  return tile.Object().Add<Button>();
 }
 
 TextGraphic& AddNameBelow(Button& iconButton, const char* term, float size) {

@@ -1,5 +1,4 @@
-// Buttons with a picture and a caption below it: large ones, as many beside each other as there is room for, and those
-// of a bar.
+// Buttons with an icon and a caption below it: large tiles in a grid, and small buttons on a bar.
 #pragma once
 
 #include "Screens.h"
@@ -12,9 +11,9 @@ SceneObject& AddTiles(SceneObject& parent, std::string name);
 Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std::string caption,
                 Background background);
 
-// On a bar of glass: names an icon button.
+// Adds a caption to an icon button on a glass bar.
 TextGraphic& AddNameBelow(Button& iconButton, const char* term, float size = 12);
-// In the language that is chosen, for screens that outlive the choice.
+// Shows a localised text, and updates it when the user changes the language.
 void ShowTerm(TextGraphic& text, const char* term);
 
 }  // namespace plom

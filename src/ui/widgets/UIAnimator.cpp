@@ -14,7 +14,7 @@ void UIAnimator::Initialize(bool hideObject) {
   _panel->SetOffsetMax(_offsetMax);
 }
 
-std::optional<float> UIAnimator::StopFor(OccupiedArea location) const {
+std::optional<float> UIAnimator::AnchorFor(OccupiedArea location) const {
   switch (location) {
     case OccupiedArea::None: return 0.0f;
     case OccupiedArea::HalfOfScreen: return 0.5f * _fullScreenAnchor;
@@ -25,12 +25,12 @@ std::optional<float> UIAnimator::StopFor(OccupiedArea location) const {
 }
 
 Routine UIAnimator::FadeIn(OccupiedArea location) {
-  const auto stop = StopFor(location);
-  return Slide(this, stop.value_or(_panel->AnchorMax().y), false);
+  const auto anchor = AnchorFor(location);
+  return Slide(this, anchor.value_or(_panel->AnchorMax().y), false);
 }
 
 void UIAnimator::FadeInInstantly(OccupiedArea location) {
-  if (const auto stop = StopFor(location)) StartRoutine(Slide(this, *stop, true));
+  if (const auto anchor = AnchorFor(location)) StartRoutine(Slide(this, *anchor, true));
 }
 
 Routine UIAnimator::FadeOut(Ref<RectTransform> target, float endpoint) {
@@ -43,13 +43,13 @@ void UIAnimator::FadeOutInstantly(Ref<RectTransform> target, float endpoint) {
 
 Routine UIAnimator::Slide(Ref<UIAnimator> animator, float endpoint, bool instantly) {
   const float sign = endpoint > 0 ? 1 : -1;
-  const auto left = [&] { return (endpoint - animator->_panel->AnchorMax().y) * sign; };
-  if (left() <= 0) co_return;
-  const int own = ++animator->_slides;                          // ends a slide that is under way
-  while (animator && animator->_slides == own && left() > 0) {  // a panel may go while it slides
+  const auto remaining = [&] { return (endpoint - animator->_panel->AnchorMax().y) * sign; };
+  if (remaining() <= 0) co_return;
+  const int slide = ++animator->_slideCount;                               // stops a slide that is still running
+  while (animator && animator->_slideCount == slide && remaining() > 0) {  // a panel may be destroyed while it slides
     RectTransform& panel = *animator->_panel;
     const float step = animator->FadeInSpeedInAnchorPoints * static_cast<float>(CurrentClock().FrameDelta());
-    const float y = instantly || step > left() ? endpoint : panel.AnchorMax().y + step * sign;
+    const float y = instantly || step > remaining() ? endpoint : panel.AnchorMax().y + step * sign;
     panel.SetAnchors(panel.AnchorMin(), {panel.AnchorMax().x, y});
     panel.SetOffsetMax(animator->_offsetMax);
     co_yield NextFrame{};

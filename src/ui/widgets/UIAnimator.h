@@ -1,4 +1,4 @@
-// Slides a panel's top edge between fixed stops. Its lower anchor must be 0, without vertical offsets.
+// Moves the upper edge of a panel between fixed positions. Its lower anchor must be 0, without vertical offsets.
 #pragma once
 
 #include "RectTransform.h"
@@ -10,25 +10,25 @@ enum class OccupiedArea { None, HalfOfScreen, SeventyFivePercents, FullScreen };
 
 class UIAnimator : public Component {
  public:
-  float FadeInSpeedInAnchorPoints = 1;  // shares of the screen a second
-  float FadeOutSpeedInPixels = 20;      // a frame
+  float FadeInSpeedInAnchorPoints = 1;  // ratio of the screen per second
+  float FadeOutSpeedInPixels = 20;      // per frame
 
-  // Remembers the panel as it stands: that is its full height.
+  // Stores the current size of the panel as its full size.
   void Initialize(bool hideObject);
-  // Upwards or, for None, down to nothing.
+  // Move the edge up or, for None, down until the panel has no height. If the edge is already higher, it stays there.
   Routine FadeIn(OccupiedArea location);
   void FadeInInstantly(OccupiedArea location);
-  // Lifts something out of the screen, up to that anchored height. Its pivot must be at the top.
+  // Move the target up until its anchored position has this height. The target's pivot must be at the top.
   Routine FadeOut(Ref<RectTransform> target, float endpoint);
   void FadeOutInstantly(Ref<RectTransform> target, float endpoint);
 
  private:
-  std::optional<float> StopFor(OccupiedArea location) const;
+  std::optional<float> AnchorFor(OccupiedArea location) const;
   static Routine Slide(Ref<UIAnimator> animator, float endpoint, bool instantly);
   static Routine Lift(Ref<UIAnimator> animator, Ref<RectTransform> target, float endpoint, bool instantly);
 
   float _fullScreenAnchor = 0;
-  int _slides = 0;
+  int _slideCount = 0;
   Ref<RectTransform> _panel;
   Vector2 _offsetMax{0}, _offsetMin{0};
 };

@@ -1,4 +1,4 @@
-// Events and records that several widgets exchange.
+// Events and data types that several widgets share.
 #pragma once
 
 #include <string>
@@ -13,7 +13,7 @@ namespace plom {
 using SceneObjectEvent = Event<SceneObject&>;
 using SceneEventOnSelected = Event<RectTransform&>;
 
-// The option that a dialog chooses for.
+// The option that the user changes in the dialog.
 enum class DialogType {
   None,
   LaunchScreenSelection,
@@ -34,13 +34,13 @@ enum class DialogType {
   ElevationPoleTypeSelected
 };
 
-// Names of choices with their values, in the order in which they are shown.
+// The names of the choices with their values, in the order of the list.
 using Choices = JsonMap<int>;
 
 using OnValueChangeDialogEvent = Event<DialogType, int>;
 using OnValueChangeDropdownEvent = Event<int>;
 
-// An open dialog on its way from one screen to that of the other orientation.
+// The state of a dialog. After a rotation, the other variant of the screen opens the same dialog with it.
 struct DialogDataDto {
   Choices DialogFields;
   int ActiveDialogElement = 0;

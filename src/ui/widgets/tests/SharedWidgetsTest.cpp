@@ -25,43 +25,43 @@ class SharedWidgetsTest : public PlomTest {
   const Ref<SceneObject> Root;
 };
 
-TEST_F(SharedWidgetsTest, AQuestionRunsTheActionOfTheButtonThatIsTapped) {
+TEST_F(SharedWidgetsTest, DialogRunsActionOfTappedButton) {
   auto& dialog = AddConfirmationDialog(*Root);
   std::string answers;
-  const auto ask = [&](const std::string& question, std::size_t buttons) {
-    std::vector<DialogButtonDto> given;
-    for (std::size_t i = 0; i < buttons; ++i)
-      given.push_back({question + std::to_string(i), [&, question, i] {
-                         answers += question + std::to_string(i) + " ";
-                         dialog.HideDialog();
-                       }});
-    dialog.ShowDialog(question + "?", ButtonsLayout::Horizontal, std::move(given));
+  const auto showDialog = [&](const std::string& question, std::size_t count) {
+    std::vector<DialogButtonDto> actions;
+    for (std::size_t i = 0; i < count; ++i)
+      actions.push_back({question + std::to_string(i), [&, question, i] {
+                           answers += question + std::to_string(i) + " ";
+                           dialog.HideDialog();
+                         }});
+    dialog.ShowDialog(question + "?", ButtonsLayout::Horizontal, std::move(actions));
     Rig.RunFrames(2);
   };
-  const auto slot = [&](std::size_t i) { return dialog.HorizontalLayout->FindChild("Container")->Child(i); };
+  const auto buttonAt = [&](std::size_t i) { return dialog.HorizontalLayout->FindChild("Container")->Child(i); };
 
-  ask("a", 2);
+  showDialog("a", 2);
   EXPECT_EQ(dialog.HorizontalLayout->FindChild("Header")->Get<TextGraphic>()->Text(), "a?");
-  EXPECT_EQ(slot(1)->GetInChildren<TextGraphic>()->Text(), "a1");
-  Tap(*slot(1));
+  EXPECT_EQ(buttonAt(1)->GetInChildren<TextGraphic>()->Text(), "a1");
+  Tap(*buttonAt(1));
   EXPECT_FALSE(dialog.Object().IsActive());
-  ask("b", 2);
-  Tap(*slot(0));
+  showDialog("b", 2);
+  Tap(*buttonAt(0));
   EXPECT_EQ(answers, "a1 b0 ");
 
   dialog.AskToConfirm("d?", "d1", {});
-  EXPECT_EQ(slot(1)->Get<ImageGraphic>()->Tint(), ACCENT_COLOUR);
-  dialog.AskToDiscard({});  // blue has led him on all day
-  EXPECT_EQ(slot(1)->Get<ImageGraphic>()->Tint(), DANGER_COLOUR);
+  EXPECT_EQ(buttonAt(1)->Get<ImageGraphic>()->Tint(), ACCENT_COLOUR);
+  dialog.AskToDiscard({});  // must be red again after the blue answer
+  EXPECT_EQ(buttonAt(1)->Get<ImageGraphic>()->Tint(), DANGER_COLOUR);
   dialog.HideDialog();
 
   Lines();
-  ask("c", 3);  // a row has two slots
+  showDialog("c", 3);  // the row has only two buttons
   EXPECT_FALSE(dialog.Object().IsActive());
   EXPECT_THAT(Lines(), ::testing::Contains(::testing::HasSubstr("can`t have more than 3 elements")));
 }
 
-TEST_F(SharedWidgetsTest, ASymbolIsTheRecordsOwnOrOneOfItsKind) {
+TEST_F(SharedWidgetsTest, ShowsOwnSymbolOrTypeIcon) {
   struct Placemarks : TestPlacemarks {
     TexturePtr GetPlacemarkGisSymbol(const std::string& key) const override {
       return key == "valve" ? DiscSprite().Image : nullptr;
@@ -73,60 +73,60 @@ TEST_F(SharedWidgetsTest, ASymbolIsTheRecordsOwnOrOneOfItsKind) {
   const struct {
     const char* Key;
     ObjectType Kind;
-    Ref<ImageGraphic> Shown;
+    Ref<ImageGraphic> VisibleImage;
     Colour Tint;
   } cases[]{{"valve", ObjectType::Line, symbol.PlacemarkGisSymbol, WHITE},
             {"unknown", ObjectType::Line, symbol.DefaultLineIcon, {1, 0, 0, 1}},
             {"", ObjectType::Point, symbol.PointPlacemarkIcon, {1, 0, 0, 1}},
             {"", ObjectType::Area, symbol.PlacemarkDefaultIcon, {1, 0, 0, 1}},
             {"", ObjectType::Model3D, symbol.PlacemarkDefaultIcon, {0.5f, 0.5f, 0.5f, 1}}};
-  for (const auto& [key, kind, shown, tint] : cases) {
+  for (const auto& [key, kind, visibleImage, tint] : cases) {
     symbol.SetSymbol(key, "#FF0000", kind);
-    EXPECT_TRUE(shown->Object().IsActive()) << key;
-    EXPECT_EQ(shown->Tint(), tint) << key;
-    EXPECT_EQ(symbol.Object().GetAllInChildren<ImageGraphic>().size(), 1u) << key;  // no other beside it
+    EXPECT_TRUE(visibleImage->Object().IsActive()) << key;
+    EXPECT_EQ(visibleImage->Tint(), tint) << key;
+    EXPECT_EQ(symbol.Object().GetAllInChildren<ImageGraphic>().size(), 1u) << key;  // all other images are hidden
   }
 }
 
-TEST_F(SharedWidgetsTest, TheEndlessScaleGoesOnUnderTheFinger) {
+TEST_F(SharedWidgetsTest, EndlessScaleExtendsWhileDragging) {
   auto& slider = AddEndlessSlider(*Root, "Height", SliderControl::Orientation::Vertical, 1, 2000);
-  const auto marks = [&] {
+  const auto findMarks = [&] {
     Rig.RunFrames(1);
-    std::vector<float> middles;
-    for (const auto* mark : slider.Object().GetAllInChildren<ScaleBounds>()) middles.push_back(mark->MiddleValue);
-    std::ranges::sort(middles);
-    return middles;
+    std::vector<float> values;
+    for (const auto* mark : slider.Object().GetAllInChildren<ScaleBounds>()) values.push_back(mark->MiddleValue);
+    std::ranges::sort(values);
+    return values;
   };
   std::vector<float> values;
-  const auto listening = slider.OnSliderValueChanged.Subscribe([&](float value) { values.push_back(value); });
+  const auto token = slider.OnSliderValueChanged.Subscribe([&](float value) { values.push_back(value); });
   slider.Initialize(-350);
-  EXPECT_EQ(marks(), (std::vector<float>{-200, 0, 200, 400, 600}));
-  slider.Initialize(350);  // when its screen is shown again
-  EXPECT_EQ(marks(), (std::vector<float>{-600, -400, -200, 0, 200}));
+  EXPECT_EQ(findMarks(), (std::vector<float>{-200, 0, 200, 400, 600}));
+  slider.Initialize(350);  // as when its screen is shown again
+  EXPECT_EQ(findMarks(), (std::vector<float>{-600, -400, -200, 0, 200}));
   EXPECT_TRUE(values.empty());
 
-  // 250 pixels in one frame, from a value of 350.
-  const Vector2 middle = RectOf(slider.Object()).ScreenRectangle().Centre();
-  Rig.Press(middle);
-  Rig.MoveTo(middle + Vector2(0, 250));
-  Rig.Lift(middle + Vector2(0, 250));
+  // A drag by 250 pixels in one frame, from the value 350.
+  const Vector2 centre = RectOf(slider.Object()).ScreenRectangle().Centre();
+  Rig.Press(centre);
+  Rig.MoveTo(centre + Vector2(0, 250));
+  Rig.Lift(centre + Vector2(0, 250));
   EXPECT_EQ(values, std::vector<float>{600});
-  EXPECT_EQ(marks().front(), -800);
+  EXPECT_EQ(findMarks().front(), -800);
   EXPECT_EQ(slider.ScalesContainer->AnchoredPosition().y, 600);
 
   slider.SetSliderValue(5000);
   EXPECT_EQ(values.back(), 2000);
-  EXPECT_EQ(marks(), (std::vector<float>{-2400, -2200, -2000, -1800, -1600}));
+  EXPECT_EQ(findMarks(), (std::vector<float>{-2400, -2200, -2000, -1800, -1600}));
   slider.ResetSliderValue();
   EXPECT_EQ(slider.SliderControl->Value, 0);
   EXPECT_EQ(values.size(), 2u);
 }
 
-TEST_F(SharedWidgetsTest, IconsAreReadOrRefused) {
-  const auto inside = [](std::string_view drawing) { return IconTexture(drawing)->Pixels().At(48, 48).A; };
+TEST_F(SharedWidgetsTest, RejectsInvalidIconDrawings) {
+  const auto alphaAtCentre = [](std::string_view drawing) { return IconTexture(drawing)->Pixels().At(48, 48).A; };
   for (const std::string_view drawing : {"5 12 19 12", "f 4 4 20 4 12 22", ". 12 12 2", "o 12 4 8", "a 12 4 8 0 180"})
-    EXPECT_EQ(inside(drawing), 1) << drawing;
-  EXPECT_EQ(inside("o 12 12 7"), 0);
+    EXPECT_EQ(alphaAtCentre(drawing), 1) << drawing;
+  EXPECT_EQ(alphaAtCentre("o 12 12 7"), 0);
   for (const std::string_view drawing : {"5 12 19", "o 1 2", "x 1 2 3 4", "1 2 3 y"})
     EXPECT_THROW(IconTexture(drawing), std::invalid_argument) << drawing;
 }

@@ -21,7 +21,7 @@
 namespace plom {
 namespace {
 
-class Kit : public PlomTest {
+class WidgetKit : public PlomTest {
  protected:
   const std::shared_ptr<TestScreen> Screen = Phone.Screen;
   Ref<SceneObject> Root;
@@ -38,23 +38,23 @@ class Kit : public PlomTest {
   }
 };
 
-TEST_F(Kit, ScreensFollowTheOrientation) {
-  auto& holder = SceneObject::Create("holder")->Add<InstantiatableOrientationController>(
+TEST_F(WidgetKit, ShowsVariantForOrientation) {
+  auto& controller = SceneObject::Create("holder")->Add<InstantiatableOrientationController>(
       [](SceneObject& root) { root.SetTag("p"); }, [](SceneObject& root) { root.SetTag("l"); });
   int changes = 0;
   const auto token =
-      holder.OrientationChanged.Subscribe([&](SceneObject& menu) { changes += menu.Tag() == "l" ? 1 : 10; });
-  EXPECT_FALSE(holder.CurrentMenu()->IsActive());
+      controller.OrientationChanged.Subscribe([&](SceneObject& menu) { changes += menu.Tag() == "l" ? 1 : 10; });
+  EXPECT_FALSE(controller.CurrentMenu()->IsActive());
   Turn(ScreenOrientation::LandscapeLeft);
-  EXPECT_EQ(changes, 0);  // hidden
-  holder.ShowMenu();
-  EXPECT_EQ(holder.CurrentMenu()->Tag(), "l");
-  EXPECT_TRUE(holder.CurrentMenu()->IsActive());
+  EXPECT_EQ(changes, 0);  // no event while hidden
+  controller.ShowMenu();
+  EXPECT_EQ(controller.CurrentMenu()->Tag(), "l");
+  EXPECT_TRUE(controller.CurrentMenu()->IsActive());
   Turn(ScreenOrientation::UpsideDown);
   EXPECT_EQ(changes, 10);
-  EXPECT_EQ(holder.PreviousMenu()->Tag(), "l");
-  holder.Hide();
-  EXPECT_FALSE(holder.CurrentMenu()->IsActive());
+  EXPECT_EQ(controller.PreviousMenu()->Tag(), "l");
+  controller.Hide();
+  EXPECT_FALSE(controller.CurrentMenu()->IsActive());
   EXPECT_EQ(Rig.Logged("Orientation changed to PortraitUpsideDown"), 1);
 
   const auto portrait = SceneObject::Create("p"), landscape = SceneObject::Create("l");
@@ -83,45 +83,45 @@ SwipeUpScreen& AddSwipeScreen(SceneObject& root) {
       ->Get<SwipeUpScreen>()[0];
 }
 
-TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
+TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
   auto& screen = AddSwipeScreen(*Root);
   const auto blocker = SceneObject::Create("blocker");
   screen.InteractionBlocker = blocker;
   Rig.RunFrames();
-  const auto flick = [&](float way) {
+  const auto flick = [&](float pixels) {
     Rig.Press({200, 400});
-    Rig.Lift({200, 400 + way});
+    Rig.Lift({200, 400 + pixels});
   };
   flick(-310);
-  EXPECT_FALSE(blocker->IsActive());  // down already
+  EXPECT_FALSE(blocker->IsActive());  // it is closed already
   flick(310);
   EXPECT_TRUE(blocker->IsActive());
   Rig.Wait(0.7);
   EXPECT_TRUE(screen.AlreadySwiped());
   EXPECT_FALSE(blocker->IsActive());
   flick(-310);
-  screen.Object().SetActive(false);  // hidden on its way
+  screen.Object().SetActive(false);  // hidden while it moves
   EXPECT_FALSE(blocker->IsActive());
   screen.Object().SetActive(true);
   EXPECT_TRUE(blocker->IsActive());
   Rig.Wait(0.7);
   EXPECT_FALSE(screen.AlreadySwiped());
   EXPECT_FALSE(blocker->IsActive());
-  for (int frames = 0; frames < 18; ++frames) {  // hidden in any frame of its way, the last ones included
+  for (int frames = 0; frames < 18; ++frames) {  // hidden in any frame of its movement, even in the last ones
     const bool wasUp = screen.AlreadySwiped();
     screen.Swipe();
     screen.StartTimer("turn", frames * TestRig::FRAME_SECONDS, [&] { screen.Object().SetActive(false); });
     Rig.RunFrames(frames + 1);
     screen.Swipe();
-    EXPECT_FALSE(blocker->IsActive());  // nothing that is hidden blocks
+    EXPECT_FALSE(blocker->IsActive());  // a hidden screen does not block
     screen.Object().SetActive(true);
     Rig.Wait(0.7);
     EXPECT_NE(screen.AlreadySwiped(), wasUp) << frames;
     EXPECT_FALSE(blocker->IsActive());
   }
   {
-    const auto closing = screen.SwipeEnded.Subscribe(
-        [&](SwipeDirection way) { way == SwipeDirection::Up ? screen.ForcedStop() : void(); });
+    const auto token = screen.SwipeEnded.Subscribe(
+        [&](SwipeDirection direction) { direction == SwipeDirection::Up ? screen.ForcedStop() : void(); });
     flick(310);
     Rig.Wait(0.7);
     EXPECT_FALSE(screen.AlreadySwiped());
@@ -131,10 +131,10 @@ TEST_F(Kit, FlicksSlideAScreenUpAndDown) {
   EXPECT_FALSE(blocker->IsActive());
   EXPECT_FALSE(screen.AlreadySwiped());
   screen.SetScenario("nothing");
-  EXPECT_EQ(Rig.Logged("No one scenario with name nothing is not found"), 1);  // loggers are silent without a factory
+  EXPECT_EQ(Rig.Logged("No one scenario with name nothing is not found"), 1);
 }
 
-TEST_F(Kit, PanelsSlideToTheirStops) {
+TEST_F(WidgetKit, PanelSlidesToFixedPositions) {
   auto& rect = RectOf(AddRectangle(*Root, "panel")).Stretch();
   auto& animator = rect.Object().Add<UIAnimator>();
   animator.Initialize(true);
@@ -144,7 +144,7 @@ TEST_F(Kit, PanelsSlideToTheirStops) {
   EXPECT_EQ(rect.Size().y, 400);
   animator.StartRoutine(animator.FadeIn(OccupiedArea::FullScreen));
   Rig.RunFrames(5);
-  animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));  // below it: changes nothing
+  animator.StartRoutine(animator.FadeIn(OccupiedArea::HalfOfScreen));  // ignored, as the panel is higher already
   Rig.Wait(2);
   EXPECT_EQ(rect.Size().y, 800);
   animator.FadeInInstantly(OccupiedArea::None);
@@ -155,32 +155,33 @@ TEST_F(Kit, PanelsSlideToTheirStops) {
   EXPECT_EQ(rect.Size().y, 0);
 }
 
-TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
+TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
-  auto& lift = screen.Object().Add<AboveKeyboardField>();
-  lift.ScreenRect = &screen;
-  lift.MainCanvasRect = &RectOf(*Root);
-  lift.InteractionBlocker = SceneObject::Create("blocker");
+  auto& lifter = screen.Object().Add<AboveKeyboardField>();
+  lifter.ScreenRect = &screen;
+  lifter.MainCanvasRect = &RectOf(*Root);
+  lifter.InteractionBlocker = SceneObject::Create("blocker");
   auto& field = RectOf(AddRectangle(screen.Object(), "field"))
-                    .Place({0.5f, 1}, {200, 50}, {0, -700});  // 50 to 100 pixels above the edge
+                    .Place({0.5f, 1}, {200, 50}, {0, -700});  // 50 to 100 pixels above the lower edge
   struct Case {
     const char* Name;
     float Keyboard;
-    float Rise;  // pixels a frame
-    float Lifted;
+    float PixelsPerStep;  // of the keyboard
+    float LiftedPixels;
   };
-  for (const auto& [name, keyboard, rise, lifted] : {Case{"tall", 300, 300, 250}, Case{"sliding", 300, 40, 250},
-                                                     Case{"short", 100, 100, 50}, Case{"floating", 0, 0, 0}}) {
+  for (const auto& [name, keyboard, pixelsPerStep, liftedPixels] :
+       {Case{"tall", 300, 300, 250}, Case{"sliding", 300, 40, 250}, Case{"short", 100, 100, 50},
+        Case{"floating", 0, 0, 0}}) {
     Screen->KeyboardPixels = keyboard;
-    Screen->KeyboardPixelsPerStep = rise;
+    Screen->KeyboardPixelsPerStep = pixelsPerStep;
     Screen->IsKeyboardOpen = true;
-    lift.PlaceFieldAboveKeyboard(&field);
+    lifter.PlaceFieldAboveKeyboard(&field);
     EXPECT_TRUE(Screen->IsLocked);
-    EXPECT_TRUE(lift.InteractionBlocker->IsActive());
+    EXPECT_TRUE(lifter.InteractionBlocker->IsActive());
     Rig.Wait(keyboard > 0 ? 0.7 : 2.7);
-    EXPECT_FALSE(lift.InteractionBlocker->IsActive()) << name;  // the screen reacts again
-    EXPECT_NEAR(screen.AnchoredPosition().y, lifted, 0.5) << name;
-    lift.ReplaceFieldToDefaultPosition();
+    EXPECT_FALSE(lifter.InteractionBlocker->IsActive()) << name;  // touches reach the screen again
+    EXPECT_NEAR(screen.AnchoredPosition().y, liftedPixels, 0.5) << name;
+    lifter.ReplaceFieldToDefaultPosition();
     EXPECT_NEAR(screen.AnchoredPosition().y, 0, 0.5) << name;
     EXPECT_FALSE(Screen->IsLocked);
     Screen->IsKeyboardOpen = false;
@@ -188,36 +189,37 @@ TEST_F(Kit, FieldsRiseAboveAnyKeyboard) {
   }
   Screen->KeyboardPixels = Screen->KeyboardPixelsPerStep = 300;
   Screen->IsKeyboardOpen = true;
-  lift.PlaceFieldAboveKeyboard(&field);
+  lifter.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
-  Screen->Turn(ScreenOrientation::LandscapeLeft);  // as held, and let go with the field
-  lift.ReplaceFieldToDefaultPosition();
+  Screen->Turn(ScreenOrientation::LandscapeLeft);  // allowed once the field is not edited any more
+  lifter.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
   Turn(ScreenOrientation::Portrait);
-  screen.SetAnchoredPosition({0, 40});  // by someone else
-  lift.PlaceFieldAboveKeyboard(&field);
-  lift.ReplaceFieldToDefaultPosition();  // before it was lifted
+  screen.SetAnchoredPosition({0, 40});  // not by the lifter
+  lifter.PlaceFieldAboveKeyboard(&field);
+  lifter.ReplaceFieldToDefaultPosition();  // before the lifter has moved anything
   EXPECT_EQ(screen.AnchoredPosition().y, 40);
-  lift.PlaceFieldAboveKeyboard(&field);
+  lifter.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
   Destroy(Ref<SceneObject>(&screen.Object()));
-  lift.ReplaceFieldToDefaultPosition();  // as its field does on the way out
-  lift.PlaceFieldAboveKeyboard(&field);
+  lifter.ReplaceFieldToDefaultPosition();  // fields call this while they are destroyed
+  lifter.PlaceFieldAboveKeyboard(&field);
   Rig.RunFrames();
   EXPECT_FALSE(Screen->IsLocked);
 }
 
-// The field that was edited lets go as soon as a finger comes down elsewhere.
-TEST_F(Kit, ATapFindsWhatItWasMeantForOnALiftedScreen) {
+// When the user touches something else, the edited field loses its focus at once. The screen must not move before the
+// release.
+TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
   auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
-  auto& lift = screen.Object().Add<AboveKeyboardField>();
-  lift.ScreenRect = &screen;
-  lift.MainCanvasRect = &RectOf(*Root);
+  auto& lifter = screen.Object().Add<AboveKeyboardField>();
+  lifter.ScreenRect = &screen;
+  lifter.MainCanvasRect = &RectOf(*Root);
   const auto addField = [&](float top) {
     auto& field = AddInputField(screen.Object(), "field", "");
     RectOf(field.Object()).Place({0.5f, 1}, {200, 50}, {0, top});
-    field.Focused.AddListener(&lift, [&] { lift.PlaceFieldAboveKeyboard(&RectOf(field.Object())); });
-    field.EditEnded.AddListener(&lift, [&](const std::string&) { lift.ReplaceFieldToDefaultPosition(); });
+    field.Focused.AddListener(&lifter, [&] { lifter.PlaceFieldAboveKeyboard(&RectOf(field.Object())); });
+    field.EditEnded.AddListener(&lifter, [&](const std::string&) { lifter.ReplaceFieldToDefaultPosition(); });
     return &field;
   };
   InputField* upper = addField(-620);
@@ -230,10 +232,10 @@ TEST_F(Kit, ATapFindsWhatItWasMeantForOnALiftedScreen) {
   Rig.Wait(0.7);
   ASSERT_GT(screen.AnchoredPosition().y, 200);
   const auto tap = [&](const Component& widget) {
-    const Vector2 place = Centre(widget);
-    Rig.Press(place);
+    const Vector2 position = Centre(widget);
+    Rig.Press(position);
     Rig.RunFrames(3);
-    Rig.Lift(place);
+    Rig.Lift(position);
   };
   tap(*upper);
   EXPECT_TRUE(upper->IsFocused());
@@ -246,7 +248,7 @@ TEST_F(Kit, ATapFindsWhatItWasMeantForOnALiftedScreen) {
   EXPECT_FALSE(Screen->IsLocked);
 }
 
-TEST_F(Kit, AButtonAboveTheKeyboardIsClickedBeforeItSinks) {
+TEST_F(WidgetKit, LayoutChangesOnlyAfterTap) {
   auto& screen = AddRectangle(*Root, "screen");
   auto& area = Root->Add<CanvasSafeArea>();
   area.SafeAreaRect = &RectOf(screen).Stretch();
@@ -258,37 +260,37 @@ TEST_F(Kit, AButtonAboveTheKeyboardIsClickedBeforeItSinks) {
   button.Clicked.AddListener(&button, [&] { ++clicks; });
   field.Focus();
   Rig.RunFrames(2);
-  const Vector2 place = Centre(button);
-  EXPECT_GT(place.y, Screen->KeyboardPixels);
-  Rig.Press(place);
+  const Vector2 position = Centre(button);
+  EXPECT_GT(position.y, Screen->KeyboardPixels);
+  Rig.Press(position);
   Rig.RunFrames(3);
   EXPECT_FALSE(Screen->IsKeyboardOpen);
-  Rig.Lift(place);
+  Rig.Lift(position);
   EXPECT_EQ(clicks, 1);
   Rig.RunFrames();
   EXPECT_LT(Centre(button).y, Screen->KeyboardPixels);
 }
 
-TEST_F(Kit, OnALyingPhoneTheButtonsGiveWayToWhatIsTyped) {
+TEST_F(WidgetKit, HidesFooterWhileTypingInLandscape) {
   SceneObject& sheet = AddRectangle(*Root, "sheet");
   RectOf(sheet).SetSizeDelta({300, 140});
   SceneObject& list = AddScrollingList(sheet, "List", true);
   list.Parent()->Add<FocusedFieldScroller>();
   auto& field = AddInputField(list, "field", "");
   const SceneObject& footer = AddFooter(sheet);
-  const auto room = [&] { return RectOf(*list.Parent()).Size().y; };
-  const float before = room();
+  const auto listHeight = [&] { return RectOf(*list.Parent()).Size().y; };
+  const float heightBefore = listHeight();
   field.Focus();
   Rig.RunFrames(2);
   EXPECT_FALSE(footer.IsActive());
-  EXPECT_GT(room(), before + TOUCH_SIZE);
+  EXPECT_GT(listHeight(), heightBefore + TOUCH_SIZE);
   field.Unfocus();
   Rig.RunFrames(2);
   EXPECT_TRUE(footer.IsActive());
-  EXPECT_EQ(room(), before);
+  EXPECT_EQ(listHeight(), heightBefore);
 }
 
-TEST_F(Kit, AChoiceOpensWithItsActiveEntryInSight) {
+TEST_F(WidgetKit, DialogScrollsToCurrentChoice) {
   SetScreenSize(800, 320);
   auto& dialog = AddChoiceDialog(*Root);
   Choices choices;
@@ -297,19 +299,19 @@ TEST_F(Kit, AChoiceOpensWithItsActiveEntryInSight) {
   Rig.RunFrames(3);
   SceneObject* active = dialog.Content->Child(7);
   EXPECT_TRUE(active->FindChild("Tick"));
-  const Rectangle seen = RectOf(*dialog.Content->Parent()).ScreenRectangle();
-  EXPECT_TRUE(seen.Contains(RectOf(*active).ScreenRectangle().Centre()));
+  const Rectangle window = RectOf(*dialog.Content->Parent()).ScreenRectangle();
+  EXPECT_TRUE(window.Contains(RectOf(*active).ScreenRectangle().Centre()));
 }
 
-TEST_F(Kit, PuttingBackBeforeAnyLiftMovesNothing) {
+TEST_F(WidgetKit, MovingBackWithoutLiftChangesNothing) {
   auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
-  auto& lift = screen.Object().Add<AboveKeyboardField>();
-  lift.ScreenRect = &screen;
-  lift.ReplaceFieldToDefaultPosition();
+  auto& lifter = screen.Object().Add<AboveKeyboardField>();
+  lifter.ScreenRect = &screen;
+  lifter.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition(), Vector2(0));
 }
 
-TEST_F(Kit, DialogsReportEachChoiceOnce) {
+TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
   auto& dialog = InstantiateWith(
                      [](SceneObject& object) {
                        RectOf(object).Stretch();
@@ -345,7 +347,7 @@ TEST_F(Kit, DialogsReportEachChoiceOnce) {
   units.OnValueChangeEvent.AddListener(&units, [&](int value) { chosen.push_back(value); });
   for (const int choice : {2, 4, 0}) {
     units.EnableDialog();
-    units.EnableDialog();                         // reopened: no rows are left over
+    units.EnableDialog();                         // reopened: the old rows are removed
     EXPECT_EQ(dialog.Content->ChildCount(), 5u);  // three rows, two separators
     dialog.Content->Child(static_cast<std::size_t>(choice))->Get<Button>()->Click();
     Rig.RunFrames();
@@ -359,17 +361,17 @@ TEST_F(Kit, DialogsReportEachChoiceOnce) {
   EXPECT_FALSE(dialog.GetActualData().IsDialogEnabled);
 
   const auto choose = [&] {
-    Rig.Wait(0.4);  // no nervous finger
+    Rig.Wait(0.4);  // longer than an accidental second tap takes
     Rig.Tap(Centre(*dialog.Content->GetInChildren<DialogField>()));
   };
   {
-    const auto again = units.OnValueChangeEvent.Subscribe([&](int) { units.EnableDialog(); });
+    const auto token = units.OnValueChangeEvent.Subscribe([&](int) { units.EnableDialog(); });
     units.EnableDialog();
-    choose();  // under the finger the rows are replaced
+    choose();  // the rows under the pointer are replaced
     EXPECT_EQ(chosen.size(), 4u);
   }
   language.EnableDialog();
-  language.OnValueChangeEvent.AddListener(&language, [this](int) { Destroy(Root); });  // all texts are made anew
+  language.OnValueChangeEvent.AddListener(&language, [this](int) { Destroy(Root); });  // as a new language does
   choose();
   EXPECT_FALSE(Root);
   EXPECT_EQ(Rig.Logged("has been destroyed"), 0);
@@ -392,7 +394,7 @@ class FakeSystem : public ISystem {
   std::string Opened;
 };
 
-TEST_F(Kit, OnlyWebAddressesAreLinks) {
+TEST_F(WidgetKit, OpensOnlyWebAddresses) {
   const auto system = std::make_shared<FakeSystem>();
   CurrentPhone().System = system;
   auto& button = AddButton(*Root, "link", "");
@@ -411,7 +413,7 @@ TEST_F(Kit, OnlyWebAddressesAreLinks) {
   }
 }
 
-TEST_F(Kit, ThingsDimFillLightAndGo) {
+TEST_F(WidgetKit, DimsImagesAndEndsTimers) {
   auto& image = AddImage(*Root, "image", {1, 0, 0, 0.9f});
   auto& grey = image.Object().Add<ImagesGreyOut>();
   EXPECT_FALSE(grey.IsNotGreyOut());
@@ -426,16 +428,15 @@ TEST_F(Kit, ThingsDimFillLightAndGo) {
   auto& timer = circle.Object().Add<FillingTimerController>();
   timer.CircleImage = &circle;
   timer.ResetTimer();
-  int fired = 0;
-  timer.OnTimerEnd.AddListener(&timer, [&] { ++fired; });
+  int endCount = 0;
+  timer.OnTimerEnd.AddListener(&timer, [&] { ++endCount; });
   Rig.Wait(2.9);
   EXPECT_EQ(circle.FillAmount(), 0);
   Rig.Wait(2.7);
   EXPECT_NEAR(circle.FillAmount(), 0.5, 0.02);
-  timer.OnTimerEnd.AddListener(&timer,
-                               [&circle] { Destroy(Ref<SceneObject>(&circle.Object())); });  // closes its screen
+  timer.OnTimerEnd.AddListener(&timer, [&circle] { Destroy(Ref<SceneObject>(&circle.Object())); });
   Rig.Wait(2.7);
-  EXPECT_EQ(fired, 1);
+  EXPECT_EQ(endCount, 1);
   EXPECT_EQ(Rig.Logged("has been destroyed"), 0);
 
   auto& disclaimer = InstantiateWith([](SceneObject& object) { object.Add<DisclaimerController>(); }, "disclaimer")
@@ -447,55 +448,55 @@ TEST_F(Kit, ThingsDimFillLightAndGo) {
   EXPECT_FALSE(overlay);
 }
 
-// A finger was on its way to the button when the screen closed by itself.
-TEST_F(Kit, ATapThatComesLatePressesNothingThatTookTheButtonsPlace) {
-  const auto add = [&](const char* name) -> Button& {
+// The user taps the button just after its countdown has closed the screen.
+TEST_F(WidgetKit, IgnoresLateTapAfterCountdown) {
+  const auto addButton = [&](const char* name) -> Button& {
     auto& button = AddButton(*Root, name, name);
     RectOf(button.Object()).SetSizeDelta(Vector2(TOUCH_SIZE));
     return button;
   };
-  auto &revealed = add("map"), &done = add("done");
-  revealed.Object().SetActive(false);
-  auto& countdown = AddCountdown(done.Object());
-  countdown.OnTimerEnd.AddListener(&revealed, [&] {
-    done.Object().SetActive(false);
-    revealed.Object().SetActive(true);
+  auto &newButton = addButton("map"), &closingButton = addButton("done");
+  newButton.Object().SetActive(false);
+  auto& countdown = AddCountdown(closingButton.Object());
+  countdown.OnTimerEnd.AddListener(&newButton, [&] {
+    closingButton.Object().SetActive(false);
+    newButton.Object().SetActive(true);
   });
-  int pressed = 0;
-  const auto token = revealed.Clicked.Subscribe([&] { ++pressed; });
+  int clicks = 0;
+  const auto token = newButton.Clicked.Subscribe([&] { ++clicks; });
   EXPECT_EQ(countdown.CircleImage->FillAmount(), 0);
   Rig.Wait(countdown.DelayTime + countdown.AnimationTime / 2);
   EXPECT_NEAR(countdown.CircleImage->FillAmount(), 0.5f, 0.05f);
-  ASSERT_TRUE(Rig.RunUntil([&] { return revealed.Object().IsActive(); }, 10));
-  const Vector2 place = Centre(revealed) + Vector2(20, 20);
+  ASSERT_TRUE(Rig.RunUntil([&] { return newButton.Object().IsActive(); }, 10));
+  const Vector2 position = Centre(newButton) + Vector2(20, 20);
   Rig.Wait(0.25);
-  Rig.Tap(place);
-  EXPECT_EQ(pressed, 0);
+  Rig.Tap(position);
+  EXPECT_EQ(clicks, 0);
   Rig.Wait(0.5);
-  Rig.Tap(place);
-  EXPECT_EQ(pressed, 1);
+  Rig.Tap(position);
+  EXPECT_EQ(clicks, 1);
 }
 
-// On a phone as wide as its place.
-TEST_F(Kit, ASheetOnATabletIsNoWiderThanCanBeRead) {
+// On a phone, the sheet fills the width between its anchors.
+TEST_F(WidgetKit, LimitsSheetWidthOnTablets) {
   auto& sheet = RectOf(AddRectangle(*Root, "sheet"));
   sheet.Stretch(8, 0, 8, 0);
   sheet.Object().Add<SheetWidthLimiter>();
   const struct {
     int Screen;
-    float Share;  // that its anchors give it
+    float AnchorWidth;  // the distance between its anchors, as a ratio of the screen
     float Left, Width;
   } cases[]{{1200, 1, 320, 560}, {400, 1, 8, 384}, {1200, 0.6f, 8, 560}, {800, 0.5f, 8, 384}, {400, 1, 8, 384}};
-  for (const auto& [screen, share, left, width] : cases) {
+  for (const auto& [screen, anchorWidth, left, width] : cases) {
     SetScreenSize(screen, 800);
-    sheet.SetAnchors({0, 0}, {share, 1});
+    sheet.SetAnchors({0, 0}, {anchorWidth, 1});
     Rig.RunFrames(2);
     EXPECT_NEAR(sheet.ScreenRectangle().Minimum.x, left, 0.1) << screen;
     EXPECT_NEAR(sheet.Size().x, width, 0.1) << screen;
   }
 }
 
-TEST_F(Kit, SlidersFollowDragsAnywhereOnTheirArea) {
+TEST_F(WidgetKit, DragAnywhereOnAreaMovesSlider) {
   auto& area = AddImage(*Root, "area");
   RectOf(area.Object()).Stretch();
   auto& slider = AddSlider(*Root, "slider");
@@ -507,8 +508,8 @@ TEST_F(Kit, SlidersFollowDragsAnywhereOnTheirArea) {
   Rig.RunFrames();
   controller.InitData(1);
   Rig.Press({50, 100});
-  Rig.MoveTo({50, 1000});  // beyond the end
-  Rig.MoveTo({50, 900});   // and back at once
+  Rig.MoveTo({50, 1000});  // beyond the end of the slider
+  Rig.MoveTo({50, 900});   // moves back at once
   Rig.Lift({50, 900});
   ASSERT_GE(values.size(), 2u);
   EXPECT_NEAR(values.back(), 0.8, 1e-4);
@@ -516,51 +517,51 @@ TEST_F(Kit, SlidersFollowDragsAnywhereOnTheirArea) {
   EXPECT_EQ(values.back(), 1);
 }
 
-// Taps, flicks, turns and keyboards in any order: afterwards the screen must still react.
-TEST_F(Kit, NothingTheUserDoesLocksTheScreen) {
+// Taps, flicks, rotations and keyboards in random order. Afterwards, the screen must still react to taps.
+TEST_F(WidgetKit, ScreenReactsAfterRandomInput) {
   auto& swipe = AddSwipeScreen(*Root);
   auto& blocker = AddImage(*Root, "blocker", CLEAR);
   RectOf(blocker.Object()).Stretch();
   blocker.Object().SetActive(false);
   swipe.InteractionBlocker = &blocker.Object();
   auto& screen = RectOf(*Root);
-  auto& lift = Root->Add<AboveKeyboardField>();
-  lift.ScreenRect = &RectOf(swipe.Object());
-  lift.MainCanvasRect = &screen;
-  lift.InteractionBlocker = &blocker.Object();
+  auto& lifter = Root->Add<AboveKeyboardField>();
+  lifter.ScreenRect = &RectOf(swipe.Object());
+  lifter.MainCanvasRect = &screen;
+  lifter.InteractionBlocker = &blocker.Object();
   std::vector<InputField*> fields;
   for (int i = 0; i < 3; ++i) {
     auto& image = AddImage(swipe.Object(), "field", FIELD_COLOUR);
     RectOf(image.Object()).Place({0.5f, 1}, {200, 50}, {0, -100.0f * static_cast<float>(i)});
     auto& field = image.Object().Add<FocusInputField>();
-    field.OnSelectEvent.AddListener(&lift, [&lift](RectTransform& place) { lift.PlaceFieldAboveKeyboard(&place); });
-    field.OnDeselectEvent.AddListener(&lift, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
+    field.OnSelectEvent.AddListener(&lifter, [&lifter](RectTransform& rect) { lifter.PlaceFieldAboveKeyboard(&rect); });
+    field.OnDeselectEvent.AddListener(&lifter, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
     fields.push_back(&field);
   }
   std::mt19937 random(7);
-  const auto pick = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
-  const auto place = [&] { return Vector2(pick(400), pick(800)); };
+  const auto randomBelow = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+  const auto randomPosition = [&] { return Vector2(randomBelow(400), randomBelow(800)); };
   for (int i = 0; i < 3000; ++i) {
-    switch (pick(8)) {
-      case 0: Rig.Tap(place()); break;
-      case 1: Rig.Tap(Centre(*fields[static_cast<std::size_t>(pick(3))])); break;
+    switch (randomBelow(8)) {
+      case 0: Rig.Tap(randomPosition()); break;
+      case 1: Rig.Tap(Centre(*fields[static_cast<std::size_t>(randomBelow(3))])); break;
       case 2: {
-        const Vector2 from = place();
+        const Vector2 from = randomPosition();
         Rig.Press(from);
-        Rig.Lift(from + Vector2(0, pick(2) ? 320 : -320));
+        Rig.Lift(from + Vector2(0, randomBelow(2) ? 320 : -320));
         break;
       }
       case 3:
-        if (!Screen->IsLocked) Turn(static_cast<ScreenOrientation>(pick(4)));
+        if (!Screen->IsLocked) Turn(static_cast<ScreenOrientation>(randomBelow(4)));
         break;
-      case 4: Screen->KeyboardPixels = static_cast<float>(pick(3) * 150); break;
+      case 4: Screen->KeyboardPixels = static_cast<float>(randomBelow(3) * 150); break;
       case 5: swipe.ForcedStop(); break;
-      case 6:  // as a turn does with the other variant
+      case 6:  // as a rotation does when it shows the other variant
         swipe.Object().SetActive(false);
-        Rig.RunFrames(pick(3));
+        Rig.RunFrames(randomBelow(3));
         swipe.Object().SetActive(true);
         break;
-      default: Rig.RunFrames(pick(40));
+      default: Rig.RunFrames(randomBelow(40));
     }
   }
   Rig.Tap({1, 1});
