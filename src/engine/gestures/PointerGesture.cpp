@@ -5,7 +5,7 @@
 namespace plom {
 
 void PointerGesture::OnPressed(const PointerEvent& pointer) {
-  _reported.push_back({pointer, CurrentClock().FrameSeconds()});
+  _reportedPointers.push_back({pointer, CurrentClock().FrameSeconds()});
   Pressed.Invoke(pointer);
 }
 
@@ -18,9 +18,9 @@ bool PointerGesture::MayBeTap(const ReportedPointer& reported, const Vector2& po
 
 void PointerGesture::OnMoved() {
   for (PointerEvent pointer : std::vector(Fingers())) {
-    const auto reported =
-        std::ranges::find(_reported, pointer.Finger, [](const ReportedPointer& item) { return item.LastEvent.Finger; });
-    if (reported == _reported.end() || reported->LastEvent.Position == pointer.Position ||
+    const auto reported = std::ranges::find(_reportedPointers, pointer.Finger,
+                                            [](const ReportedPointer& item) { return item.LastEvent.Finger; });
+    if (reported == _reportedPointers.end() || reported->LastEvent.Position == pointer.Position ||
         MayBeTap(*reported, pointer.Position))
       continue;
     pointer.Previous = reported->LastEvent.Position;
@@ -31,13 +31,13 @@ void PointerGesture::OnMoved() {
 }
 
 void PointerGesture::OnReleased(const PointerEvent& pointer) {
-  if (std::erase_if(_reported,
+  if (std::erase_if(_reportedPointers,
                     [&](const ReportedPointer& reported) { return reported.LastEvent.Finger == pointer.Finger; }) > 0)
     Released.Invoke(pointer);
 }
 
 void PointerGesture::OnCancelled() {
-  for (const ReportedPointer& reported : std::exchange(_reported, {})) Released.Invoke(reported.LastEvent);
+  for (const ReportedPointer& reported : std::exchange(_reportedPointers, {})) Released.Invoke(reported.LastEvent);
 }
 
 }  // namespace plom

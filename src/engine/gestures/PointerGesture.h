@@ -28,7 +28,7 @@ class PointerGesture : public Gesture {
   };
   static bool MayBeTap(const ReportedPointer& reported, const Vector2& position);
 
-  std::vector<ReportedPointer> _reported;
+  std::vector<ReportedPointer> _reportedPointers;
 };
 
 }  // namespace plom

@@ -22,7 +22,7 @@ void TapGesture::OnMoved() {
 void TapGesture::OnReleased(const PointerEvent& pointer) {
   if (State() != GestureState::Possible) return;
   const bool continuesSeries = _pressedAt - _lastTapAt <= MaximumSeconds && IsNear(_startPosition, _lastTapPosition);
-  const int count = _count = continuesSeries ? _count + 1 : 1;
+  const int count = _tapCount = continuesSeries ? _tapCount + 1 : 1;
   _lastTapPosition = _startPosition;
   _lastTapAt = CurrentClock().FrameSeconds();
   if (count < RequiredTaps) return;

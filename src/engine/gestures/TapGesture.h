@@ -29,7 +29,7 @@ class TapGesture : public Gesture {
   double _pressedAt = 0;
   Vector2 _lastTapPosition{0};
   double _lastTapAt = -1e9;
-  int _count = 0;
+  int _tapCount = 0;
 };
 
 }  // namespace plom

@@ -8,9 +8,9 @@ namespace {
 // Returns a slightly larger box, so that rays along its border hit it. Boxes with infinite or NaN coordinates become a
 // point at the origin, so that they do not enlarge their node.
 Bounds Padded(const Bounds& box) {
-  const Vector3 reach = glm::max(glm::abs(box.Minimum), glm::abs(box.Maximum));
-  if (!std::isfinite(reach.x + reach.y + reach.z)) return {};
-  const Vector3 margin = reach * 1e-6f + 1e-6f;
+  const Vector3 extent = glm::max(glm::abs(box.Minimum), glm::abs(box.Maximum));
+  if (!std::isfinite(extent.x + extent.y + extent.z)) return {};
+  const Vector3 margin = extent * 1e-6f + 1e-6f;
   return {box.Minimum - margin, box.Maximum + margin};
 }
 
@@ -19,15 +19,16 @@ Bounds Padded(const Bounds& box) {
 BoxRay::BoxRay(const Vector3& origin, const Vector3& direction) : _origin(origin) {
   // If the ray runs along an axis, other components are 0. A large finite inverse avoids 0 × infinity, which is NaN.
   constexpr float MIN_COMPONENT = 1e-20f;
-  for (int axis = 0; axis < 3; ++axis)
-    _inverse[axis] = 1 / (std::abs(direction[axis]) < MIN_COMPONENT ? std::copysign(MIN_COMPONENT, direction[axis])
-                                                                    : direction[axis]);
+  for (int axis = 0; axis < 3; ++axis) {
+    const bool isSmall = std::abs(direction[axis]) < MIN_COMPONENT;
+    _inverseDirection[axis] = 1 / (isSmall ? std::copysign(MIN_COMPONENT, direction[axis]) : direction[axis]);
+  }
 }
 
 bool BoxRay::Hits(const Bounds& box, float limit, float& entry) const {
   constexpr float ROUNDING_FACTOR = 1 + 1e-6f;
-  const Vector3 a = (box.Minimum - _origin) * _inverse;
-  const Vector3 b = (box.Maximum - _origin) * _inverse;
+  const Vector3 a = (box.Minimum - _origin) * _inverseDirection;
+  const Vector3 b = (box.Maximum - _origin) * _inverseDirection;
   const Vector3 first = glm::min(a, b), last = glm::max(a, b);
   entry = std::max(std::max(first.x, first.y), std::max(first.z, 0.0f));
   return entry <= std::min(std::min(last.x, last.y), last.z) * ROUNDING_FACTOR && entry <= limit;

@@ -18,7 +18,7 @@ class BoxRay {
 
  private:
   Vector3 _origin;
-  Vector3 _inverse;
+  Vector3 _inverseDirection;
 };
 
 class BoxTree {

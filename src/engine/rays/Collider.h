@@ -42,7 +42,7 @@ class Collider : public Component {
   bool _isInTree = false;                // true while enabled
   class ColliderSet* _set = nullptr;     // the colliders with the same movable root; null until a query
   std::size_t _setIndex = NO_INDEX;      // in that set
-  std::size_t _changedIndex = NO_INDEX;  // in ColliderTree::_changed
+  std::size_t _changedIndex = NO_INDEX;  // in ColliderTree::_changedColliders
 };
 
 }  // namespace plom

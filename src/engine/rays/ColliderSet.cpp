@@ -107,9 +107,9 @@ std::optional<Bounds> ColliderSet::ToLocal(const Bounds& area) const {
   const LocalFrame frame(*_movableRoot);
   if (frame.HasZeroScale()) return {};
   const Vector3 half = area.Size() / 2.0f;
-  Vector3 reach(0);
-  for (const Vector3& side : {RIGHT, UP, FORWARD}) reach += glm::abs(frame.Direction(side * half));
-  return Bounds::FromCentre(frame.Point(area.Centre()), reach * 2.0f);
+  Vector3 halfExtent(0);
+  for (const Vector3& side : {RIGHT, UP, FORWARD}) halfExtent += glm::abs(frame.Direction(side * half));
+  return Bounds::FromCentre(frame.Point(area.Centre()), halfExtent * 2.0f);
 }
 
 void ColliderSet::WatchRay(const Ray& ray) {

@@ -22,7 +22,7 @@ class ColliderSet {
   void Move(const Collider& collider, const Bounds& bounds);
   void Refit();  // call it after all calls of Add, Remove and Move
 
-  // Stores a ray. The next two functions tell whether its hits may have changed since.
+  // Stores a ray. Its hits may change if a collider changes on this ray, or if the movable root moves.
   void WatchRay(const Ray& ray);
   bool IsOnWatchedRay(const Bounds& bounds) const;
   bool HasRootMovedSinceWatch() const;

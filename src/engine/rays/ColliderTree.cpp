@@ -19,7 +19,7 @@ void ColliderTree::Remove(Collider& collider) {
   if (!std::exchange(collider._isInTree, false)) return;
   if (collider.HasUntrackedFields()) std::erase(_withPublicFields, &collider);
   if (collider._changedIndex != Collider::NO_INDEX)
-    _changed[std::exchange(collider._changedIndex, Collider::NO_INDEX)] = nullptr;
+    _changedColliders[std::exchange(collider._changedIndex, Collider::NO_INDEX)] = nullptr;
   if (!collider._set) return;
   CheckWatchedRay(collider);
   collider._set->Remove(collider);
@@ -33,8 +33,8 @@ void ColliderTree::RemoveEmptySets() {
 
 void ColliderTree::MarkChanged(Collider& collider) {
   if (!collider._isInTree || collider._changedIndex != Collider::NO_INDEX) return;
-  collider._changedIndex = _changed.size();
-  _changed.push_back(&collider);
+  collider._changedIndex = _changedColliders.size();
+  _changedColliders.push_back(&collider);
 }
 
 void ColliderTree::WatchRay(const Ray& ray, std::uint32_t layerMask) {
@@ -63,13 +63,13 @@ void ColliderTree::Update() {
     for (const auto& set : _sets) set->ForEach(checkShape);
   else
     for (Collider* collider : _withPublicFields) checkShape(*collider);
-  if (_changed.empty()) return;
-  for (Collider* collider : _changed) {
+  if (_changedColliders.empty()) return;
+  for (Collider* collider : _changedColliders) {
     if (!collider) continue;
     collider->_changedIndex = Collider::NO_INDEX;
     UpdateSetOf(*collider);
   }
-  _changed.clear();
+  _changedColliders.clear();
   RemoveEmptySets();
   for (const auto& set : _sets) set->Refit();
 }

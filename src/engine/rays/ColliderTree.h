@@ -41,7 +41,7 @@ class ColliderTree {
   void CheckWatchedRay(const Collider& collider);
 
   std::vector<std::unique_ptr<ColliderSet>> _sets;  // one for each movable root, and one for all other colliders
-  std::vector<Collider*> _changed;                  // null for those that were removed
+  std::vector<Collider*> _changedColliders;         // null for those that were removed
   std::vector<Collider*> _withPublicFields;
   std::uint64_t _lastMeshChanges = 0;
   std::uint32_t _watchedLayers = 0;

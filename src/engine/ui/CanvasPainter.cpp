@@ -86,8 +86,8 @@ void CanvasPainter::Paint(SceneObject& object) {
       ++_maskDepth;
     } else if (isMasking) {
       const Rectangle area = RectOf(object).ScreenRectangle();
-      const Vector4 own(area.Minimum, area.Size());
-      _clip = _clip ? Intersection(*_clip, own) : own;
+      const Vector4 ownClip(area.Minimum, area.Size());
+      _clip = _clip ? Intersection(*_clip, ownClip) : ownClip;
     }
     for (SceneObject* child : std::vector(object.Children())) Paint(*child);
     if (isStencil) {

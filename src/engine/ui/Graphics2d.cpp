@@ -195,13 +195,13 @@ void ImageGraphic::CopyTo(Component& copy, const CopyMap& map) const {
 void TextGraphic::SetText(std::string text) {
   if (text == _text) return;
   _text = std::move(text);
-  _layoutSize = _preferred = Vector2(-1);
+  _layoutSize = _preferredSize = Vector2(-1);
   Invalidate();
 }
 
 void TextGraphic::SetFormat(TextFormat format) {
   _format = std::move(format);
-  _layoutSize = _preferred = Vector2(-1);
+  _layoutSize = _preferredSize = Vector2(-1);
   Invalidate();
 }
 
@@ -237,11 +237,11 @@ Rectangle TextGraphic::PaintedArea(const Rectangle& area) const {
 Vector2 TextGraphic::PreferredSize() const {
   const auto* rect = Object().Get<RectTransform>();
   const float width = _format.Wrap && rect ? rect->Size().x : 0;
-  if (_preferred.x >= 0 && width == _preferredAtWidth) return _preferred;
+  if (_preferredSize.x >= 0 && width == _preferredAtWidth) return _preferredSize;
   const Vector2 inOneLine = MeasureText(_text, _format, 0);
-  _preferred = {inOneLine.x, width > 0 && width < inOneLine.x ? MeasureText(_text, _format, width).y : inOneLine.y};
+  _preferredSize = {inOneLine.x, width > 0 && width < inOneLine.x ? MeasureText(_text, _format, width).y : inOneLine.y};
   _preferredAtWidth = width;
-  return _preferred;
+  return _preferredSize;
 }
 
 void TextGraphic::CopyTo(Component& copy, const CopyMap& map) const {

@@ -121,7 +121,7 @@ class TextGraphic : public Graphic {
   TextFormat _format;
   mutable TextLayout _layout;
   mutable Vector2 _layoutSize{-1};
-  mutable Vector2 _preferred{-1};
+  mutable Vector2 _preferredSize{-1};
   mutable float _preferredAtWidth = 0;
 };
 

@@ -36,7 +36,8 @@ class ListLayout : public Layout {
  public:
   bool IsVertical = true;
   float Spacing = 0;
-  // If true, the layout sets the size of its children: along the list their preferred size, across it all the space.
+  // If true, the layout sets the size of its children: along the list their preferred size, or less if there is too
+  // little space; across it the full size.
   bool ControlsWidth = true, ControlsHeight = true;
   // If true, the children share the space that remains along the list.
   bool ExpandsWidth = false, ExpandsHeight = false;

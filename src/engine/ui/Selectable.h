@@ -20,7 +20,7 @@ class Selectable : public Gesture {
   bool IsInteractable() const;  // false if this widget or a CanvasGroup above is disabled
   void SetInteractable(bool interactable);
   bool IsPressed() const { return _isPressed; }
-  bool IsSelected() const;  // true from the last press until the user presses something else
+  bool IsSelected() const;  // true from the last press until a press somewhere else
   bool IsHighlighted() const { return _isHighlighted; }
   void SetHighlighted(bool highlighted) { _isHighlighted = highlighted; }  // when the user's cursor is on it
 

@@ -42,19 +42,19 @@ void ShowWhenTrackableInView::StopTracking() {
 void SwitchObjectActivityInCameraView::StartShowingObjectIfTransformInCameraView(Ref<SceneObject> objectToShow,
                                                                                  Ref<SceneObject> watched) {
   _objectToShow = std::move(objectToShow);
-  _watched = std::move(watched);
+  _watchedObject = std::move(watched);
   SwitchObjectActivity();
   StartTimer("SwitchObjectActivity", FovCheckingRepeatRate, FovCheckingRepeatRate, [this] { SwitchObjectActivity(); });
 }
 
 void SwitchObjectActivityInCameraView::SwitchObjectActivity() {
-  if (_watched && _objectToShow) _objectToShow->SetActive(!IsInCameraView(_watched->Position()));
+  if (_watchedObject && _objectToShow) _objectToShow->SetActive(!IsInCameraView(_watchedObject->Position()));
 }
 
 void SwitchObjectActivityInCameraView::StopShowingObjectIfTransformInCameraView() {
   CancelTimer("SwitchObjectActivity");
   if (_objectToShow) _objectToShow->SetActive(false);
-  _objectToShow = _watched = nullptr;
+  _objectToShow = _watchedObject = nullptr;
 }
 
 void LookAtObject::Initialize(Ref<SceneObject> spectationTarget) {

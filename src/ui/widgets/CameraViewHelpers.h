@@ -33,7 +33,7 @@ class SwitchObjectActivityInCameraView : public Component {
   void SwitchObjectActivity();
 
  private:
-  Ref<SceneObject> _objectToShow, _watched;
+  Ref<SceneObject> _objectToShow, _watchedObject;
 };
 
 // Stays in front of the camera and points to a target.

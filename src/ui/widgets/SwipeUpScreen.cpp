@@ -34,9 +34,9 @@ void SwipeUpScreen::OnCreated() {
 
 // Hiding the screen stops the routine of a movement, but not its animation. So this waits again for the end.
 void SwipeUpScreen::OnEnabled() {
-  if (!_currentDirection || _play.IsRunning()) return;
+  if (!_currentDirection || _movementRoutine.IsRunning()) return;
   StopInteraction();
-  _play = RunCoroutine(AsTask(WaitForEnd(this)), *this);
+  _movementRoutine = RunCoroutine(AsTask(WaitForEnd(this)), *this);
 }
 
 void SwipeUpScreen::OnFirstFrame() {
@@ -58,7 +58,7 @@ void SwipeUpScreen::Flicked(const Vector2& pixels) {
 
 void SwipeUpScreen::Swipe() {
   if (_currentDirection || _animationPlayer->IsPlaying() || !Interactable || !Object().IsActive()) return;
-  _play = RunCoroutine(AsTask(Play(this)), *this);
+  _movementRoutine = RunCoroutine(AsTask(Play(this)), *this);
 }
 
 Routine SwipeUpScreen::Play(Ref<SwipeUpScreen> screen) {

@@ -80,7 +80,7 @@ class SwipeUpScreen : public Component {
   const AnimationScenario* _currentScenario = nullptr;
   bool _isSwiped = false;
   std::optional<SwipeDirection> _currentDirection;  // std::nullopt while the screen does not move
-  RoutineHandle _play;
+  RoutineHandle _movementRoutine;
 };
 
 // Opens a screen when the user taps this object. It never closes the screen.

@@ -191,7 +191,7 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   Screen->IsKeyboardOpen = true;
   lifter.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
-  Screen->Turn(ScreenOrientation::LandscapeLeft);  // allowed once the field is not edited any more
+  Screen->Turn(ScreenOrientation::LandscapeLeft);  // the locked screen follows the phone only after the edit
   lifter.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
   Turn(ScreenOrientation::Portrait);
