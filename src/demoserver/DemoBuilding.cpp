@@ -8,8 +8,9 @@
 namespace plom {
 namespace {
 
-constexpr int BAY = 3, EAVES = 6, SIDES = 12, RINGS = 6;
-constexpr int TILE = 128;  // pixels of a picture's side
+constexpr int BAY_LENGTH = 3, EAVES_HEIGHT = 6;  // metres
+constexpr int TUBE_SIDES = 12, BALL_RINGS = 6;
+constexpr int TEXTURE_SIZE = 128;  // pixels in width and height
 
 Colour ColourOf(DemoBuilding::Finish finish) {
   switch (finish) {
@@ -21,20 +22,21 @@ Colour ColourOf(DemoBuilding::Finish finish) {
   }
 }
 
-// What covers a metre; none where the colour says all.
-constexpr int PICTURES = 3;
-bool HasPicture(DemoBuilding::Finish finish) { return static_cast<int>(finish) < PICTURES; }
+// A texture covers one metre. The last finishes have only a colour.
+constexpr int TEXTURE_COUNT = 3;
+bool HasTexture(DemoBuilding::Finish finish) { return static_cast<int>(finish) < TEXTURE_COUNT; }
 
-Image PictureOf(DemoBuilding::Finish finish) {
+Image DrawTexture(DemoBuilding::Finish finish) {
   const Colour colour = ColourOf(finish), joint = Mix(colour, WHITE, 0.55f);
-  Image image(TILE, TILE, colour);
-  for (int y = 0; y < TILE; ++y)
-    for (int x = 0; x < TILE; ++x) {
-      const int row = y / (TILE / 8);
-      const bool isJoint = finish == DemoBuilding::Finish::Tiles ? x % (TILE / 2) < 3 || y % (TILE / 2) < 3
+  Image image(TEXTURE_SIZE, TEXTURE_SIZE, colour);
+  for (int y = 0; y < TEXTURE_SIZE; ++y)
+    for (int x = 0; x < TEXTURE_SIZE; ++x) {
+      const int row = y / (TEXTURE_SIZE / 8);
+      const bool isJoint = finish == DemoBuilding::Finish::Tiles
+                               ? x % (TEXTURE_SIZE / 2) < 3 || y % (TEXTURE_SIZE / 2) < 3
                            : finish == DemoBuilding::Finish::Bricks
-                               ? y % (TILE / 8) < 2 || (x + row % 2 * TILE / 8) % (TILE / 4) < 2
-                               : y % (TILE / 4) < 2;
+                               ? y % (TEXTURE_SIZE / 8) < 2 || (x + row % 2 * TEXTURE_SIZE / 8) % (TEXTURE_SIZE / 4) < 2
+                               : y % (TEXTURE_SIZE / 4) < 2;
       if (isJoint) image.Set(x, y, finish == DemoBuilding::Finish::Wood ? Mix(colour, BLACK, 0.5f) : joint);
     }
   return image;
@@ -42,15 +44,15 @@ Image PictureOf(DemoBuilding::Finish finish) {
 
 // ---- shapes ----
 
-std::uint32_t AddVertex(MeshData& mesh, const Vector3& place, const Vector3& normal, const Vector2& metres) {
-  mesh.Positions.push_back(place);
+std::uint32_t AddVertex(MeshData& mesh, const Vector3& position, const Vector3& normal, const Vector2& metres) {
+  mesh.Positions.push_back(position);
   mesh.Normals.push_back(normal);
   mesh.Uv0.emplace_back(metres, 0, 0);
   return static_cast<std::uint32_t>(mesh.Positions.size() - 1);
 }
 
-void AddQuad(MeshData& mesh, const std::array<std::uint32_t, 4>& corners) {
-  const auto [a, b, c, d] = corners;
+void AddQuad(MeshData& mesh, const std::array<std::uint32_t, 4>& vertices) {
+  const auto [a, b, c, d] = vertices;
   mesh.Indices().insert(mesh.Indices().end(), {a, b, c, a, c, d});
 }
 
@@ -72,20 +74,22 @@ void AddCuboid(MeshData& mesh, const Vector3& low, const Vector3& high) {
   AddFace(mesh, low + y, x, -y);
 }
 
-// Rings of vertices, each from a function of its number and the angle: place and normal.
+// Adds rings of vertices and connects them. The function vertexAt returns the position and the normal for a ring and an
+// angle.
 template <class VertexAt>
 void AddRings(MeshData& mesh, int rings, VertexAt vertexAt) {
   const auto first = static_cast<std::uint32_t>(mesh.Positions.size());
-  constexpr std::uint32_t ROW = SIDES + 1;
+  constexpr std::uint32_t RING_VERTICES = TUBE_SIDES + 1;
   for (int ring = 0; ring <= rings; ++ring)
-    for (int side = 0; side <= SIDES; ++side) {
-      const auto [place, normal] = vertexAt(ring, 2 * std::numbers::pi_v<float> * static_cast<float>(side) / SIDES);
-      AddVertex(mesh, place, normal, {static_cast<float>(side) / SIDES, ring});
+    for (int side = 0; side <= TUBE_SIDES; ++side) {
+      const auto [position, normal] =
+          vertexAt(ring, 2 * std::numbers::pi_v<float> * static_cast<float>(side) / TUBE_SIDES);
+      AddVertex(mesh, position, normal, {static_cast<float>(side) / TUBE_SIDES, ring});
     }
   for (std::uint32_t ring = 0; ring < static_cast<std::uint32_t>(rings); ++ring)
-    for (std::uint32_t side = 0; side < SIDES; ++side) {
-      const std::uint32_t corner = first + ring * ROW + side;
-      AddQuad(mesh, {corner, corner + 1, corner + ROW + 1, corner + ROW});
+    for (std::uint32_t side = 0; side < TUBE_SIDES; ++side) {
+      const std::uint32_t corner = first + ring * RING_VERTICES + side;
+      AddQuad(mesh, {corner, corner + 1, corner + RING_VERTICES + 1, corner + RING_VERTICES});
     }
 }
 
@@ -100,8 +104,8 @@ void AddTube(MeshData& mesh, const Vector3& from, const Vector3& to, float radiu
 }
 
 void AddBall(MeshData& mesh, const Vector3& centre, float radius) {
-  AddRings(mesh, RINGS, [&](int ring, float angle) {
-    const float height = std::numbers::pi_v<float> * (static_cast<float>(ring) / RINGS - 0.5f);
+  AddRings(mesh, BALL_RINGS, [&](int ring, float angle) {
+    const float height = std::numbers::pi_v<float> * (static_cast<float>(ring) / BALL_RINGS - 0.5f);
     const Vector3 normal(std::cos(height) * std::cos(angle), std::cos(height) * std::sin(angle), std::sin(height));
     return std::pair(centre + normal * radius, normal);
   });
@@ -113,7 +117,7 @@ void Append(std::string& bytes, const T& value) {
 }
 
 std::array<std::uint8_t, 4> BytesOf(Colour colour) {
-  const auto byte = [](float share) { return static_cast<std::uint8_t>(std::lround(share * 255)); };
+  const auto byte = [](float value) { return static_cast<std::uint8_t>(std::lround(value * 255)); };
   return {byte(colour.R), byte(colour.G), byte(colour.B), byte(colour.A)};
 }
 
@@ -122,9 +126,9 @@ std::array<std::uint8_t, 4> BytesOf(Colour colour) {
 // ---- the hall ----
 
 DemoBuilding::DemoBuilding(int length) {
-  const auto north = static_cast<float>(WIDTH), top = static_cast<float>(EAVES);
-  for (int i = 0; i < length; i += BAY) {
-    const auto west = static_cast<float>(i), east = static_cast<float>(std::min(i + BAY, length));
+  const auto north = static_cast<float>(WIDTH), top = static_cast<float>(EAVES_HEIGHT);
+  for (int i = 0; i < length; i += BAY_LENGTH) {
+    const auto west = static_cast<float>(i), east = static_cast<float>(std::min(i + BAY_LENGTH, length));
     AddBox("Floor", Finish::Tiles, {west, 0, -0.3f}, {east, north, 0});
     for (const float wall : {0.0f, north - 0.3f}) {
       AddBox("Wall", Finish::Bricks, {west, wall, 0}, {east, wall + 0.3f, 1});
@@ -158,12 +162,12 @@ void DemoBuilding::AddBox(std::string name, Finish surface, const Vector3& low, 
   AddCuboid(Add(std::move(name), surface).Shape, low, high);
 }
 
-// Two grids of a metre's width above each other, held together by slanting tubes.
+// Adds one metre of the roof: two grids above each other, which slanting tubes connect.
 void DemoBuilding::AddRoof(int east) {
   constexpr float TUBE = 0.025f, BALL = 0.06f;
   MeshData& roof = Add("Roof frame", Finish::Steel).Shape;
-  const auto upper = [&](int i, int j) { return Vector3(east + i, j, EAVES + 0.9f); };
-  const auto lower = [&](int i, int j) { return Vector3(east + i + 0.5f, j + 0.5f, EAVES + 0.2f); };
+  const auto upper = [&](int i, int j) { return Vector3(east + i, j, EAVES_HEIGHT + 0.9f); };
+  const auto lower = [&](int i, int j) { return Vector3(east + i + 0.5f, j + 0.5f, EAVES_HEIGHT + 0.2f); };
   for (int j = 0; j <= WIDTH; ++j) {
     AddBall(roof, upper(0, j), BALL);
     AddTube(roof, upper(0, j), upper(1, j), TUBE);
@@ -187,18 +191,18 @@ std::size_t DemoBuilding::TriangleCount() const {
 
 std::string DemoBuilding::I3sMesh(bool hasNormals) const {
   constexpr std::uint16_t HALF = 32768, FULL = 65535;
-  std::string positions, normals, places, colours, regions, ids, ranges;
+  std::string positions, normals, uvs, colours, regions, ids, ranges;
   std::int32_t triangles = 0;
   for (std::size_t id = 0; id < _elements.size(); ++id) {
     const Element& element = _elements[id];
-    const int picture = std::min(static_cast<int>(element.Surface), PICTURES);  // the last one is white
-    const std::uint16_t left = picture % 2 == 0 ? 0 : HALF, top = picture / 2 == 0 ? 0 : HALF;
+    const int texture = std::min(static_cast<int>(element.Surface), TEXTURE_COUNT);  // the last one is white
+    const std::uint16_t left = texture % 2 == 0 ? 0 : HALF, top = texture / 2 == 0 ? 0 : HALF;
     const std::array<std::uint16_t, 4> region{left, top, left == 0 ? HALF : FULL, top == 0 ? HALF : FULL};
-    const auto colour = BytesOf(HasPicture(element.Surface) ? WHITE : ColourOf(element.Surface));
+    const auto colour = BytesOf(HasTexture(element.Surface) ? WHITE : ColourOf(element.Surface));
     for (const std::uint32_t index : element.Shape.Indices()) {
       Append(positions, element.Shape.Positions[index]);
       Append(normals, hasNormals ? element.Shape.Normals[index] : Vector3(0));
-      Append(places, Vector2(element.Shape.Uv0[index]));
+      Append(uvs, Vector2(element.Shape.Uv0[index]));
       Append(colours, colour);
       Append(regions, region);
     }
@@ -209,17 +213,17 @@ std::string DemoBuilding::I3sMesh(bool hasNormals) const {
   }
   std::string mesh;
   Append(mesh, std::array{3 * triangles, static_cast<std::int32_t>(_elements.size())});
-  for (const std::string& part : {positions, normals, places, colours, regions, ids, ranges}) mesh += part;
+  for (const std::string& part : {positions, normals, uvs, colours, regions, ids, ranges}) mesh += part;
   return mesh;
 }
 
 std::string DemoBuilding::I3sTexture() const {
-  Image atlas(2 * TILE, 2 * TILE, WHITE);
-  for (int picture = 0; picture < PICTURES; ++picture) {
-    const Image tile = PictureOf(static_cast<Finish>(picture));
-    const int left = picture % 2 * TILE, bottom = picture / 2 == 0 ? TILE : 0;
-    for (int y = 0; y < TILE; ++y)
-      for (int x = 0; x < TILE; ++x) atlas.Set(left + x, bottom + y, tile.At(x, y));
+  Image atlas(2 * TEXTURE_SIZE, 2 * TEXTURE_SIZE, WHITE);
+  for (int texture = 0; texture < TEXTURE_COUNT; ++texture) {
+    const Image tile = DrawTexture(static_cast<Finish>(texture));
+    const int left = texture % 2 * TEXTURE_SIZE, bottom = texture / 2 == 0 ? TEXTURE_SIZE : 0;
+    for (int y = 0; y < TEXTURE_SIZE; ++y)
+      for (int x = 0; x < TEXTURE_SIZE; ++x) atlas.Set(left + x, bottom + y, tile.At(x, y));
   }
   return EncodePng(atlas);
 }
@@ -237,21 +241,21 @@ std::string DemoBuilding::IModel() const {
     Append(model, colour);
     Append(model, std::array{static_cast<std::int32_t>(indices), static_cast<std::int32_t>(vertices)});
     for (const std::uint32_t index : shape.Indices()) Append(model, index);
-    for (const Vector3& place : shape.Positions) Append(model, glm::dvec3(place));
+    for (const Vector3& position : shape.Positions) Append(model, glm::dvec3(position));
     for (const Vector3& normal : shape.Normals) Append(model, normal);
-    for (const Vector4& place : shape.Uv0) Append(model, Vector2(place));
+    for (const Vector4& uv : shape.Uv0) Append(model, Vector2(uv));
   }
   return model;
 }
 
 std::string DemoBuilding::Glb(GlbWriter::Packing packing) const {
-  const auto turned = [](const Vector3& place) { return Vector3(place.x, place.z, -place.y); };
+  const auto toGlbAxes = [](const Vector3& position) { return Vector3(position.x, position.z, -position.y); };
   GlbWriter writer(packing);
   std::vector<std::string> nodes, roots, meshes, materials, images, textures;
   for (std::size_t id = 0; id < _elements.size(); ++id) {
     MeshData shape = _elements[id].Shape;
-    std::ranges::transform(shape.Positions, shape.Positions.begin(), turned);
-    std::ranges::transform(shape.Normals, shape.Normals.begin(), turned);
+    std::ranges::transform(shape.Positions, shape.Positions.begin(), toGlbAxes);
+    std::ranges::transform(shape.Normals, shape.Normals.begin(), toGlbAxes);
     meshes.push_back(Format(R"({{"primitives":[{{{0},"material":{1}}}]}})", writer.AddMesh(shape),
                             static_cast<int>(_elements[id].Surface)));
     nodes.push_back(Format(R"({{"name":"{0}","mesh":{0}}})", id));
@@ -259,19 +263,19 @@ std::string DemoBuilding::Glb(GlbWriter::Packing packing) const {
   }
   for (int surface = 0; surface <= static_cast<int>(Finish::Glass); ++surface) {
     const auto finish = static_cast<Finish>(surface);
-    if (HasPicture(finish)) {
+    if (HasTexture(finish)) {
       images.push_back(
-          Format(R"({{"bufferView":{0},"mimeType":"image/png"}})", writer.AddPicture(EncodePng(PictureOf(finish)))));
+          Format(R"({{"bufferView":{0},"mimeType":"image/png"}})", writer.AddPicture(EncodePng(DrawTexture(finish)))));
       textures.push_back(Format(R"({{"source":{0}}})", surface));
       materials.push_back(
           Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}},"metallicFactor":0}}}})", surface));
       continue;
     }
-    const auto linear = [](float gamma) { return std::pow(gamma, 2.2f); };
+    const auto toLinear = [](float gamma) { return std::pow(gamma, 2.2f); };
     const Colour colour = ColourOf(finish);
     materials.push_back(Format(
         R"({{"pbrMetallicRoughness":{{"baseColorFactor":[{0},{1},{2},{3}],"metallicFactor":0}},"alphaMode":"{4}"}})",
-        linear(colour.R), linear(colour.G), linear(colour.B), colour.A, colour.A < 1 ? "BLEND" : "OPAQUE"));
+        toLinear(colour.R), toLinear(colour.G), toLinear(colour.B), colour.A, colour.A < 1 ? "BLEND" : "OPAQUE"));
   }
   return writer.File(Format(
       R"("scene":0,"scenes":[{{"nodes":[{0}]}}],"nodes":[{1}],"meshes":[{2}],"materials":[{3}],"textures":[{4}],)"

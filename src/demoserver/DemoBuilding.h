@@ -1,5 +1,5 @@
-// A station hall as its planners have it, in each format in which the backend sends models. Its roof of tubes and balls
-// alone has some 200,000 triangles.
+// The model of a station hall in each format in which the backend sends models. The roof's frame of tubes and balls has
+// some 200,000 triangles.
 #pragma once
 
 #include "GlbWriter.h"
@@ -8,7 +8,7 @@ namespace plom {
 
 class DemoBuilding {
  public:
-  static constexpr int FULL_LENGTH = 30;  // metres to the east, of which each costs 7,000 triangles
+  static constexpr int FULL_LENGTH = 30;  // metres to the east; each has 7,000 triangles
   static constexpr int WIDTH = 15;        // metres to the north
 
   explicit DemoBuilding(int length = FULL_LENGTH);
@@ -17,13 +17,13 @@ class DemoBuilding {
   struct Element {
     std::string Name;
     Finish Surface;
-    MeshData Shape;  // x east, y north, z up of the hall's south-western corner; against the clock from outside
+    MeshData Shape;  // x east, y north, z up from the south-western corner; counter-clockwise from outside
   };
-  // An element's id is its place in the list.
+  // An element's id is its index in the list.
   const std::vector<Element>& Elements() const { return _elements; }
   std::size_t TriangleCount() const;
 
-  std::string I3sMesh(bool hasNormals = true) const;  // with regions; normals may be left out, as 0
+  std::string I3sMesh(bool hasNormals = true) const;  // with texture regions; without normals, these are 0
   std::string I3sTexture() const;
   std::string IModel() const;
   std::string Glb(GlbWriter::Packing packing = GlbWriter::Packing::None) const;  // x east, y up, z south

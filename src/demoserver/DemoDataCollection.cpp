@@ -1,4 +1,4 @@
-// Data collection: templates, and records that are created, changed and deleted.
+// Templates for new placemarks. Creates, changes and deletes placemarks.
 #include "DemoService.h"
 #include "PlacedGeometry.h"
 
@@ -7,12 +7,12 @@ namespace {
 
 GeometryPtr GeometryOf(const GeometryDtoPtr& placed) {
   if (const GeometryPtr geometry = ToGeometry(placed)) return geometry;
-  throw Refusal{400, "A placemark needs a geometry."};
+  throw HttpError{400, "A placemark needs a geometry."};
 }
 
-void Move(PlacemarkFullDataViewModel& placemark, const GeometryPtr& geometry) {
+void SetGeometry(PlacemarkFullDataViewModel& placemark, const GeometryPtr& geometry) {
   const std::vector<PointGeometry> points = PointsOf(geometry);
-  if (points.empty()) throw Refusal{400, "The geometry has no points."};
+  if (points.empty()) throw HttpError{400, "The geometry has no points."};
   placemark.Geometry = geometry;
   placemark.GeometryType = geometry->GeometryType;
   placemark.Latitude = points.front().Latitude;
@@ -38,31 +38,32 @@ class DataCollectionService : public DemoService {
   }
 
  private:
-  Answer ListTemplates(const Call& call) {
+  ServiceResponse ListTemplates(const Call& call) {
     std::vector<PlacemarkCreationTemplateViewModel> templates;
     for (PlacemarkCreationTemplateViewModel entry : Site.Templates) {
-      if (entry.CompanySlug != call.Parts[0] || !HasLayer(TeamOf(call), entry.Template->SceneLayer)) continue;
+      if (entry.CompanySlug != call.Arguments[0] || !HasLayer(TeamOf(call), entry.Template->SceneLayer)) continue;
       entry.MeshImageUrl = Url() + "/pictures/" + PercentEncode(entry.Template->Id);
       entry.Template = std::make_shared<PlacemarkFullDataViewModel>(WithSymbol(*entry.Template));
       templates.push_back(std::move(entry));
     }
-    return Of(templates);
+    return JsonResponse(templates);
   }
 
   const PlacemarkCreationTemplateViewModel& TemplateOf(const Call& call) const {
     for (const PlacemarkCreationTemplateViewModel& entry : Site.Templates)
-      if (entry.DataSourceSlug == call.Parts[2] && entry.FeatureLayerConfigurationId == Guid::Parse(call.Parts[3]))
+      if (entry.DataSourceSlug == call.Arguments[2] &&
+          entry.FeatureLayerConfigurationId == Guid::Parse(call.Arguments[3]))
         return entry;
-    throw Refusal{404, "There is no such feature layer."};
+    throw HttpError{404, "There is no such feature layer."};
   }
 
-  Answer ListAttributes(const Call& call) { return Of(TemplateOf(call).AttributesInfos.value()); }
+  ServiceResponse ListAttributes(const Call& call) { return JsonResponse(TemplateOf(call).AttributesInfos.value()); }
 
   void Change(PlacemarkFullDataViewModel& placemark, const std::vector<KeyValue>& attributes,
-              const JsonMap<AttributeInfoViewModel>& known) {
+              const JsonMap<AttributeInfoViewModel>& definitions) {
     for (const KeyValue& change : attributes) {
-      const AttributeInfoViewModel* attribute = FindIn(known, change.Key);
-      if (!attribute) throw Refusal{400, "There is no attribute \"" + change.Key + "\"."};
+      const AttributeInfoViewModel* attribute = FindIn(definitions, change.Key);
+      if (!attribute) throw HttpError{400, "There is no attribute \"" + change.Key + "\"."};
       const std::string* text = change.Value && attribute->Type == AttributeType::CodedValue
                                     ? FindIn(attribute->Values, *change.Value)
                                     : nullptr;
@@ -71,70 +72,72 @@ class DataCollectionService : public DemoService {
         auto& [key, value] = placemark.DynamicProperties[i];
         if (key != change.Key) continue;
         value = change.Value;
-        const bool isAtSamePlace = captions.size() == placemark.DynamicProperties.size();
-        const auto caption = isAtSamePlace ? captions.begin() + static_cast<std::ptrdiff_t>(i)
-                                           : std::ranges::find(captions, change.Key, &KeyValue::Key);
+        const bool hasAllCaptions = captions.size() == placemark.DynamicProperties.size();
+        const auto caption = hasAllCaptions ? captions.begin() + static_cast<std::ptrdiff_t>(i)
+                                            : std::ranges::find(captions, change.Key, &KeyValue::Key);
         if (caption != captions.end()) caption->Value = text ? *text : change.Value;
       }
     }
   }
 
-  GeometryPtr WithRecordedHeights(GeometryPtr geometry, const PlacemarkFullDataViewModel& example) const {
-    const auto keep = [&](PointGeometry& point) {
+  GeometryPtr ConvertAltitudes(GeometryPtr geometry, const PlacemarkFullDataViewModel& example) const {
+    const auto convert = [&](PointGeometry& point) {
       const double ground = Site.EllipsoidalHeight(Site.PointOf(point.Latitude, point.Longitude));
       point.Altitude = ToRecordAltitude(example, point.Altitude.value_or(0), ground);
     };
-    if (auto* point = dynamic_cast<PointGeometry*>(geometry.get())) keep(*point);
-    if (auto* line = dynamic_cast<LineGeometry*>(geometry.get())) std::ranges::for_each(line->Points, keep);
+    if (auto* point = dynamic_cast<PointGeometry*>(geometry.get())) convert(*point);
+    if (auto* line = dynamic_cast<LineGeometry*>(geometry.get())) std::ranges::for_each(line->Points, convert);
     return geometry;
   }
 
-  Answer CreatePlacemark(const Call& call) {
-    const auto request = Read<NewPlacemarkCreateViewModel>(call.Body());
-    const PlacemarkCreationTemplateViewModel& from = TemplateOf(call);
-    const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*from.Template);
-    placemark->Id = Format("{0}-new-{1}", from.DataSourceSlug, ++Created);
+  ServiceResponse CreatePlacemark(const Call& call) {
+    const auto request = ParseBody<NewPlacemarkCreateViewModel>(call.Body());
+    const PlacemarkCreationTemplateViewModel& creationTemplate = TemplateOf(call);
+    const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*creationTemplate.Template);
+    placemark->Id = Format("{0}-new-{1}", creationTemplate.DataSourceSlug, ++CreatedCount);
     placemark->ExternalId = placemark->Id;
-    placemark->Title = Format("{0} (new {1})", from.FeatureLayerName, Created);
-    Move(*placemark, WithRecordedHeights(GeometryOf(request.Geometry), *from.Template));
-    Change(*placemark, request.Attributes, from.AttributesInfos.value());
+    placemark->Title = Format("{0} (new {1})", creationTemplate.FeatureLayerName, CreatedCount);
+    SetGeometry(*placemark, ConvertAltitudes(GeometryOf(request.Geometry), *creationTemplate.Template));
+    Change(*placemark, request.Attributes, creationTemplate.AttributesInfos.value());
     Site.Placemarks.push_back(placemark);
-    return Of(ValueViewModel<std::string>{placemark->Id});
+    return JsonResponse(ValueViewModel<std::string>{placemark->Id});
   }
 
-  // A changed record is a new one: answers that are being written keep the old.
+  // Changes a copy that replaces the record, as responses may still be using the old one.
   template <class Edit>
-  Answer Replace(const Call& call, Edit edit) {
-    const FullPlacemarkPtr& old = PlacemarkOf(call.Parts[2], call.Parts[4]);
-    const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*old);
+  ServiceResponse Replace(const Call& call, Edit edit) {
+    const FullPlacemarkPtr& oldRecord = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
+    const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*oldRecord);
     edit(*placemark);
-    *std::find(Site.Placemarks.begin(), Site.Placemarks.end(), old) = placemark;
+    *std::find(Site.Placemarks.begin(), Site.Placemarks.end(), oldRecord) = placemark;
     return {204, ""};
   }
 
-  Answer ChangeAttributes(const Call& call) {
-    const auto request = Read<EditAttributeViewModel>(call.Body());
+  ServiceResponse ChangeAttributes(const Call& call) {
+    const auto request = ParseBody<EditAttributeViewModel>(call.Body());
     return Replace(call, [&](auto& placemark) {
       Change(placemark, request.AttributeChanges, TemplateOf(call).AttributesInfos.value());
     });
   }
-  Answer ChangePosition(const Call& call) {
-    const auto request = Read<EditPositionViewModel>(call.Body());
+  ServiceResponse ChangePosition(const Call& call) {
+    const auto request = ParseBody<EditPositionViewModel>(call.Body());
     return Replace(call, [&](auto& placemark) {
-      const std::vector<PointGeometry> before = PointsOf(placemark.Geometry);
-      const std::optional<double> own = placemark.Altitude;
-      Move(placemark, GeometryOf(request.NewGeometry));
-      const bool isLevel = !before.empty() && before.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
-      if (isLevel || !own) placemark.Altitude = own;  // the record's height may be another one, or the only one
+      const std::vector<PointGeometry> oldPoints = PointsOf(placemark.Geometry);
+      const std::optional<double> recordAltitude = placemark.Altitude;
+      SetGeometry(placemark, GeometryOf(request.NewGeometry));
+      const bool isSameAltitude =
+          !oldPoints.empty() && oldPoints.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
+      // The altitude of the record may differ from that of its points.
+      if (isSameAltitude || !recordAltitude) placemark.Altitude = recordAltitude;
     });
   }
-  Answer DeletePlacemark(const Call& call) {
-    const FullPlacemarkPtr placemark = PlacemarkOf(call.Parts[2], call.Parts[4]);
+  ServiceResponse DeletePlacemark(const Call& call) {
+    const FullPlacemarkPtr placemark = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
     std::erase(Site.Placemarks, placemark);
     return {204, ""};
   }
 
-  int Created = 0;
+  int CreatedCount = 0;
 };
 
 }  // namespace

@@ -6,7 +6,7 @@ namespace {
 
 constexpr int MAP_PIXELS = 1024;
 
-std::string HeightsAnswer(const char* member, const std::vector<double>& heights) {
+std::string HeightsResponse(const char* member, const std::vector<double>& heights) {
   return Format(R"({{"resourceSets":[{{"resources":[{{"{0}":{1}}}]}}]}})", member, ToJson(heights));
 }
 
@@ -14,7 +14,7 @@ class GeodataService : public DemoService {
  public:
   explicit GeodataService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("GET", "/api/geodata/{}/tiledata/{}/{}", Identity, &GeodataService::GetTileAddress);
+    Add("GET", "/api/geodata/{}/tiledata/{}/{}", Identity, &GeodataService::GetTileUrl);
     Add("GET", "/api/geodata/elevation/undulation", Identity, &GeodataService::GetUndulation);
     Add("GET", "/api/geodata/{}/elevation/{}", Identity, &GeodataService::GetHeight);
     Add("GET", "/terrain/{}", Session, &GeodataService::GetTerrain, CONCURRENT);
@@ -26,32 +26,32 @@ class GeodataService : public DemoService {
   }
 
  private:
-  static std::array<int, 3> ZoomXY(const std::string& tile) {
+  static std::array<int, 3> ParseTileId(const std::string& tile) {
     const std::vector<std::string> numbers = Split(tile, '-');
     std::array<int, 3> parts{};
     for (std::size_t i = 0; i < parts.size(); ++i) {
       const auto number = numbers.size() == parts.size() ? ParseInteger(numbers[i]) : std::nullopt;
-      if (!number) throw Refusal{400, "A tile is zoom-x-y, not " + tile + "."};
+      if (!number) throw HttpError{400, "A tile is zoom-x-y, not " + tile + "."};
       parts[i] = static_cast<int>(*number);
     }
     return parts;
   }
 
-  Answer GetTileAddress(const Call& call) {
-    ZoomXY(call.Parts[1]);
-    const std::string kind = call.Parts[2] == "BingElevation" ? "terrain" : "tiles/" + call.Parts[2];
-    return {200, Format(R"({{"Value":{0}}})", ToJson(Url() + "/" + kind + "/" + call.Parts[1]))};
+  ServiceResponse GetTileUrl(const Call& call) {
+    ParseTileId(call.Arguments[1]);
+    const std::string kind = call.Arguments[2] == "BingElevation" ? "terrain" : "tiles/" + call.Arguments[2];
+    return {200, Format(R"({{"Value":{0}}})", ToJson(Url() + "/" + kind + "/" + call.Arguments[1]))};
   }
 
-  Answer GetTerrain(const Call& call) {
-    const auto [zoom, x, y] = ZoomXY(call.Parts[0]);
+  ServiceResponse GetTerrain(const Call& call) {
+    const auto [zoom, x, y] = ParseTileId(call.Arguments[0]);
     return {200, Pictures.TerrainTile(TileId(x, y, zoom)), "application/octet-stream"};
   }
-  Answer GetMapTile(const Call& call) {
-    const auto [zoom, x, y] = ZoomXY(call.Parts[1]);
-    return {200, Pictures.MapTile(x, y, zoom, call.Parts[0].find("Roads") != std::string::npos, MAP_PIXELS), PNG};
+  ServiceResponse GetMapTile(const Call& call) {
+    const auto [zoom, x, y] = ParseTileId(call.Arguments[1]);
+    return {200, Pictures.MapTile(x, y, zoom, call.Arguments[0].find("Roads") != std::string::npos, MAP_PIXELS), PNG};
   }
-  Answer GetCoverageTile(const Call& call) {
+  ServiceResponse GetCoverageTile(const Call& call) {
     const auto number = [&](const char* name) { return static_cast<int>(call.Number(name)); };
     return {200, Pictures.MapTile(number("x"), number("y"), number("z"), true, number("w") * number("scale")), PNG};
   }
@@ -59,36 +59,37 @@ class GeodataService : public DemoService {
   double HeightAt(double latitude, double longitude, bool isEllipsoidal) const {
     return Site.SurveyedHeight(Site.PointOf(latitude, longitude)) - (isEllipsoidal ? 0 : Site.Undulation());
   }
-  Answer GetHeight(const Call& call) {
-    const double height = HeightAt(call.Number("latitude"), call.Number("longitude"), call.Parts[1] == "ellipsoidal");
-    return Of(ValueViewModel<double>{height});
+  ServiceResponse GetHeight(const Call& call) {
+    const double height =
+        HeightAt(call.Number("latitude"), call.Number("longitude"), call.Arguments[1] == "ellipsoidal");
+    return JsonResponse(ValueViewModel<double>{height});
   }
-  Answer GetUndulation(const Call&) { return Of(ValueViewModel<double>{Site.Undulation()}); }
+  ServiceResponse GetUndulation(const Call&) { return JsonResponse(ValueViewModel<double>{Site.Undulation()}); }
 
-  Answer ListHeights(const Call& call) {
-    const std::vector<double> points = Numbers(call.Query("points"));
+  ServiceResponse ListHeights(const Call& call) {
+    const std::vector<double> points = ParseNumbers(call.Query("points"));
     std::vector<double> heights;
     for (std::size_t i = 0; i + 1 < points.size(); i += 2)
       heights.push_back(HeightAt(points[i], points[i + 1], call.Query("heights") == "ellipsoid"));
-    return {200, HeightsAnswer("elevations", heights)};
+    return {200, HeightsResponse("elevations", heights)};
   }
-  Answer ListUndulations(const Call& call) {
-    return {200,
-            HeightsAnswer("offsets", std::vector<double>(Numbers(call.Query("points")).size() / 2, Site.Undulation()))};
+  ServiceResponse ListUndulations(const Call& call) {
+    return {200, HeightsResponse(
+                     "offsets", std::vector<double>(ParseNumbers(call.Query("points")).size() / 2, Site.Undulation()))};
   }
-  // From the south-western corner eastwards, then northwards.
-  Answer ListHeightsInBounds(const Call& call) {
-    const std::vector<double> bounds = Numbers(call.Query("bounds"));
+  // The rows go from south to north, the columns from west to east.
+  ServiceResponse ListHeightsInBounds(const Call& call) {
+    const std::vector<double> bounds = ParseNumbers(call.Query("bounds"));
     const int rows = static_cast<int>(call.Number("rows")), columns = static_cast<int>(call.Number("cols"));
     if (bounds.size() != 4 || rows < 2 || columns < 2 || rows * columns > 1024)
-      throw Refusal{400, "The bounds or the grid are wrong."};
+      throw HttpError{400, "The bounds or the grid are wrong."};
     std::vector<double> heights;
     for (int row = 0; row < rows; ++row)
       for (int column = 0; column < columns; ++column)
         heights.push_back(HeightAt(std::lerp(bounds[0], bounds[2], row / (rows - 1.0)),
                                    std::lerp(bounds[1], bounds[3], column / (columns - 1.0)),
                                    call.Query("heights") == "ellipsoid"));
-    return {200, HeightsAnswer("elevations", heights)};
+    return {200, HeightsResponse("elevations", heights)};
   }
 };
 

@@ -1,4 +1,4 @@
-// Signing in, and tokens: for the services and for the receivers' relay.
+// Sign-in, and access tokens for the services and for the relay of receivers.
 #include "DemoService.h"
 #include "Identity.h"
 
@@ -7,7 +7,8 @@ namespace {
 
 constexpr double TOKEN_SECONDS = 3600;
 
-// The roles of identities, and how their refresh tokens begin. Those hold for good, also after a restart.
+// Roles of identities, and the prefixes of their refresh tokens. These tokens never expire, and stay valid after a
+// restart.
 struct Role {
   const char* Name;
   std::string_view RefreshPrefix;
@@ -36,59 +37,63 @@ class IdentityService : public DemoService {
   }
 
  private:
-  Answer Sign(const DemoSite::Identity& identity, const Role& role) {
-    IdentityViewModel answer;
-    answer.AccessToken = Guid::New().Text();
-    answer.RefreshToken = std::string(role.RefreshPrefix) + identity.Token;
-    answer.TokenType = "bearer";
-    answer.ExpiresIn = TOKEN_SECONDS;
-    answer.Issued = std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
-    answer.Expires = AddSeconds(answer.Issued, TOKEN_SECONDS);
-    answer.IdentityId = GuidOf(identity.Token).Text();
-    answer.Roles = {role.Name};
+  ServiceResponse CreateIdentity(const DemoSite::Identity& identity, const Role& role) {
+    IdentityViewModel response;
+    response.AccessToken = Guid::New().Text();
+    response.RefreshToken = std::string(role.RefreshPrefix) + identity.Token;
+    response.TokenType = "bearer";
+    response.ExpiresIn = TOKEN_SECONDS;
+    response.Issued = std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
+    response.Expires = AddSeconds(response.Issued, TOKEN_SECONDS);
+    response.IdentityId = GuidOf(identity.Token).Text();
+    response.Roles = {role.Name};
     for (const auto& [company, team] : identity.Teams) {
-      if (answer.CompaniesSlugs.empty() || answer.CompaniesSlugs.back() != company)
-        answer.CompaniesSlugs.push_back(company);
+      if (response.CompaniesSlugs.empty() || response.CompaniesSlugs.back() != company)
+        response.CompaniesSlugs.push_back(company);
       if (team.empty()) continue;
-      auto& teams = answer.TeamSlugsPerCompany;
+      auto& teams = response.TeamSlugsPerCompany;
       if (teams.empty() || teams.back().first != company) teams.emplace_back(company, std::vector<std::string>());
       teams.back().second.push_back(team);
     }
-    if (role.IsGuest) answer.SharedLinkToken = LinkTokenOf(identity);
-    Tokens.emplace(answer.AccessToken, &identity);
-    return Of(answer);
+    if (role.IsGuest) response.SharedLinkToken = LinkTokenOf(identity);
+    Tokens.emplace(response.AccessToken, &identity);
+    return JsonResponse(response);
   }
 
   std::string LinkTokenOf(const DemoSite::Identity& identity) const {
-    return "link-" + identity.Token + std::string(static_cast<std::size_t>(EndedLinks), '+');
+    return "link-" + identity.Token + std::string(static_cast<std::size_t>(EndedLinkCount), '+');
   }
 
   const DemoSite::Identity& IdentityOf(const std::string& token) const {
     for (const DemoSite::Identity& identity : Site.Identities)
       if (identity.Token == token) return identity;
-    throw Refusal{403, "The sign-in token is not valid."};
+    throw HttpError{403, "The sign-in token is not valid."};
   }
 
-  Answer SignIn(const Call& call) { return Sign(IdentityOf(Read<SignInBody>(call.Body()).Token), DEVICE); }
-  Answer SignInSuperDevice(const Call& call) {
-    return Sign(IdentityOf(Read<SignInBody>(call.Body()).Token), SUPER_DEVICE);
+  ServiceResponse SignIn(const Call& call) {
+    return CreateIdentity(IdentityOf(ParseBody<SignInBody>(call.Body()).Token), DEVICE);
   }
-  Answer SignInByDevice(const Call&) { return Sign(Site.Identities.front(), DEVICE); }
-  Answer SignInBySharedLink(const Call& call) {
-    return Sign(IdentityOf(Read<SignInBody>(call.Body()).SharedLinkData), GUEST);
+  ServiceResponse SignInSuperDevice(const Call& call) {
+    return CreateIdentity(IdentityOf(ParseBody<SignInBody>(call.Body()).Token), SUPER_DEVICE);
   }
-  Answer RefreshToken(const Call& call) {
-    const std::string token = Read<ValueViewModel<std::string>>(call.Body()).Data;
+  ServiceResponse SignInByDevice(const Call&) { return CreateIdentity(Site.Identities.front(), DEVICE); }
+  ServiceResponse SignInBySharedLink(const Call& call) {
+    return CreateIdentity(IdentityOf(ParseBody<SignInBody>(call.Body()).SharedLinkData), GUEST);
+  }
+  ServiceResponse RefreshToken(const Call& call) {
+    const std::string token = ParseBody<ValueViewModel<std::string>>(call.Body()).Data;
     for (const Role& role : {DEVICE, SUPER_DEVICE, GUEST}) {
       if (!token.starts_with(role.RefreshPrefix)) continue;
       const DemoSite::Identity& identity = IdentityOf(token.substr(role.RefreshPrefix.size()));
       if (role.IsGuest && call.Header("x-shared-link-token") != LinkTokenOf(identity))
-        throw Refusal{403, "The shared link has ended."};
-      return Sign(identity, role);
+        throw HttpError{403, "The shared link has ended."};
+      return CreateIdentity(identity, role);
     }
-    throw Refusal{403, "The refresh token is not valid."};
+    throw HttpError{403, "The refresh token is not valid."};
   }
-  Answer CreateRelayToken(const Call&) { return Of(ValueViewModel<std::string>{Guid::New().Text()}); }
+  ServiceResponse CreateRelayToken(const Call&) {
+    return JsonResponse(ValueViewModel<std::string>{Guid::New().Text()});
+  }
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Files that were uploaded.
+// Stores uploaded files and returns them.
 #include "DemoService.h"
 
 #include <httplib.h>
@@ -20,22 +20,22 @@ class MediaService : public DemoService {
   }
 
  private:
-  Answer Upload(const Call& call) {
-    if (call.Http.files.empty()) throw Refusal{400, "The upload holds no file."};
+  ServiceResponse Upload(const Call& call) {
+    if (call.Http.files.empty()) throw HttpError{400, "The upload holds no file."};
     const httplib::MultipartFormData& file = call.Http.files.begin()->second;
     const std::string id = std::to_string(Files.size() + 1);
     Files.emplace(id, UploadedFile{file.content_type, file.content});
     const std::string name =
-        std::filesystem::path(file.filename).filename().string();  // some senders give the whole path
+        std::filesystem::path(file.filename).filename().string();  // some clients send the complete path
     const std::string url = Format("{0}/files/{1}/{2}", Url(), id, name.empty() ? "file" : PercentEncode(name));
-    const std::string_view type = Trim(call.Parts[0]);
-    const bool isReferred = type == "QuorvProcess" || type == "DataSourceFile";
-    return Of(isReferred ? url + "?uri=" + PercentEncode(url) : url);
+    const std::string_view type = Trim(call.Arguments[0]);
+    const bool hasUriParameter = type == "QuorvProcess" || type == "DataSourceFile";
+    return JsonResponse(hasUriParameter ? url + "?uri=" + PercentEncode(url) : url);
   }
 
-  Answer GetFile(const Call& call) {
-    const auto file = Files.find(call.Parts[0]);
-    if (file == Files.end()) throw Refusal{404, "There is no such file."};
+  ServiceResponse GetFile(const Call& call) {
+    const auto file = Files.find(call.Arguments[0]);
+    if (file == Files.end()) throw HttpError{404, "There is no such file."};
     return {200, file->second.Bytes, file->second.Type.empty() ? "application/octet-stream" : file->second.Type};
   }
 

@@ -1,5 +1,5 @@
-// Buildings' models: a pavilion near the walk, and a station's halls farther to the east, one in each format
-// and packing. A site's description may add others.
+// 3D models of buildings: a pavilion near the simulated walk, and halls of a station farther east, one in each format
+// and compression. The site's description may add others.
 #include "DemoBuilding.h"
 #include "DemoService.h"
 #include "Files.h"
@@ -7,13 +7,13 @@
 namespace plom {
 namespace {
 
-// A node and the source that has it. The numbers are those of the backend's records.
+// A model and its data source. The numbers are enum values of the backend's records.
 struct DemoModel {
   const char* Source;
   int SourceType;
   std::string Name;
   int NodeType;
-  SitePoint Place;
+  SitePoint Position;
   double Width, Depth;
   int AltitudeMode;
   bool IsInteractive;
@@ -29,7 +29,7 @@ const DemoBuilding& Hall() {
 constexpr double LENGTH = DemoBuilding::FULL_LENGTH, WIDTH = DemoBuilding::WIDTH;
 constexpr const char* I3S_METADATA = R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true,"CullFace":"back"},)"
                                      R"("TextureDefinitions":{"Atlas":true,"Image":{"Size":256}}})";
-// Turned, so that the file's x goes to the east.
+// Rotated so that the file's x axis points east.
 constexpr const char *GLB_METADATA = R"({"NodeType":2,"CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":180}})",
                      *PAVILION = "pavilion";
 const std::vector<DemoModel> MODELS = {
@@ -81,7 +81,7 @@ class ModelsService : public DemoService {
  public:
   explicit ModelsService(DemoOrganisation& organisation) : DemoService(organisation), _models(MODELS) {
     for (const SiteBuilding& building : Site.Buildings)
-      _models.push_back({"files", 4, "building " + std::to_string(_models.size()), 2, building.Place, 0, 0, 1, true,
+      _models.push_back({"files", 4, "building " + std::to_string(_models.size()), 2, building.Position, 0, 0, 1, true,
                          GLB_METADATA, [file = building.Model] { return ReadFile(file); }});
     using enum Access;
     Add("GET", "/api/bim/{}/teams/{}/sources", Identity, &ModelsService::ListModelSources);
@@ -93,11 +93,11 @@ class ModelsService : public DemoService {
  private:
   const DemoModel& ModelOf(const std::string& id) const {
     const auto found = std::ranges::find(_models, id, &IdOf);
-    if (found == _models.end()) throw Refusal{404, "There is no such model."};
+    if (found == _models.end()) throw HttpError{404, "There is no such model."};
     return *found;
   }
 
-  Answer ListModelSources(const Call&) {
+  ServiceResponse ListModelSources(const Call&) {
     std::map<std::string, std::string> sources;
     for (const DemoModel& model : _models)
       sources[model.Source] = Format(R"({{"Id":"{0}","Slug":"{1}","Type":{2}}})",
@@ -107,16 +107,16 @@ class ModelsService : public DemoService {
     return {200, "[" + Join(records, ",") + "]"};
   }
 
-  Answer ListModelNodes(const Call& call) {
+  ServiceResponse ListModelNodes(const Call& call) {
     const SitePoint centre = Site.PointOf(call.Number("latitude"), call.Number("longitude"));
     const Guid layer = TeamOf(call).Layers.front().Id;
     const std::vector<std::string> layers = call.Queries("sceneLayers");
-    const bool isWanted =
+    const bool isLayerRequested =
         layers.empty() || std::ranges::any_of(layers, [&](const auto& id) { return Guid::Parse(id) == layer; });
     std::vector<std::string> nodes;
     for (const DemoModel& model : _models) {
-      const double distance = std::hypot(model.Place.East - centre.East, model.Place.North - centre.North);
-      if (isWanted && model.Source == call.Parts[2] && distance <= call.Number("radiusInMeters"))
+      const double distance = std::hypot(model.Position.East - centre.East, model.Position.North - centre.North);
+      if (isLayerRequested && model.Source == call.Arguments[2] && distance <= call.Number("radiusInMeters"))
         nodes.push_back(DescribeNode(model, layer));
     }
     return {200, "[" + Join(nodes, ",") + "]"};
@@ -124,36 +124,36 @@ class ModelsService : public DemoService {
 
   std::string DescribeNode(const DemoModel& model, const Guid& layer) const {
     constexpr int ABSOLUTE = 1;
-    const GeoCoordinate origin = Site.CoordinateOf(model.Place),
+    const GeoCoordinate origin = Site.CoordinateOf(model.Position),
                         northEast =
-                            Site.CoordinateOf({model.Place.East + model.Width, model.Place.North + model.Depth});
+                            Site.CoordinateOf({model.Position.East + model.Width, model.Position.North + model.Depth});
     return Format(
         R"({{"CompositeId":"{0}","LayerGroup":"{1}","Type":{2},"AltitudeMode":{3},"IsInteractive":{4},)"
         R"("Origin":{{"Latitude":{5},"Longitude":{6},"Altitude":{7},"HasAltitude":true}},)"
         R"("BoundingBox":{{"SouthWest":{{"Latitude":{5},"Longitude":{6}}},"NorthEast":{{"Latitude":{8},"Longitude":{9}}}}},)"
         R"("Metadata":{10}}})",
         IdOf(model), layer, model.NodeType, model.AltitudeMode, model.IsInteractive ? "true" : "false", origin.Latitude,
-        origin.Longitude, model.AltitudeMode == ABSOLUTE ? Site.EllipsoidalHeight(model.Place) : 0, northEast.Latitude,
-        northEast.Longitude, model.Metadata);
+        origin.Longitude, model.AltitudeMode == ABSOLUTE ? Site.EllipsoidalHeight(model.Position) : 0,
+        northEast.Latitude, northEast.Longitude, model.Metadata);
   }
 
-  Answer GetModelResource(const Call& call) {
-    const DemoModel& model = ModelOf(call.Parts[2]);
-    if (call.Parts[3] == "Mesh") return {200, model.Mesh(), "application/octet-stream"};
-    if (call.Parts[3] == "Texture" && model.Metadata == I3S_METADATA) return {200, Hall().I3sTexture(), PNG};
-    throw Refusal{404, "There is no such resource."};
+  ServiceResponse GetModelResource(const Call& call) {
+    const DemoModel& model = ModelOf(call.Arguments[2]);
+    if (call.Arguments[3] == "Mesh") return {200, model.Mesh(), "application/octet-stream"};
+    if (call.Arguments[3] == "Texture" && model.Metadata == I3S_METADATA) return {200, Hall().I3sTexture(), PNG};
+    throw HttpError{404, "There is no such resource."};
   }
 
-  // Windows have no data.
-  Answer GetModelElement(const Call& call) {
-    const DemoModel& model = ModelOf(call.Parts[2]);
-    const std::string& id = call.Parts[3];
+  // Windows have no attributes.
+  ServiceResponse GetModelElement(const Call& call) {
+    const DemoModel& model = ModelOf(call.Arguments[2]);
+    const std::string& id = call.Arguments[3];
     if (model.Name == PAVILION && id == "house")
       return {200, R"({"Id":"house","Attributes":{"Name":"Pavilion","Storeys":"1"}})"};
     const auto index = static_cast<std::size_t>(ParseInteger(id).value_or(-1));
-    if (model.Name == PAVILION || index >= Hall().Elements().size()) throw Refusal{404, "There is no such element."};
+    if (model.Name == PAVILION || index >= Hall().Elements().size()) throw HttpError{404, "There is no such element."};
     const DemoBuilding::Element& element = Hall().Elements()[index];
-    if (element.Surface == DemoBuilding::Finish::Glass) throw Refusal{404, "The element has no attributes."};
+    if (element.Surface == DemoBuilding::Finish::Glass) throw HttpError{404, "The element has no attributes."};
     return {200, Format(R"({{"Id":"{0}","Attributes":{{"Name":"{1}","Building":"{2}","Triangles":"{3}"}}}})", id,
                         element.Name, model.Name, element.Shape.Indices().size() / 3)};
   }

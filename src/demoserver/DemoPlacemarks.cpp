@@ -1,4 +1,4 @@
-// Companies with their teams, and the records that stand in the scene.
+// Companies with their teams, and searches for placemarks.
 #include "DemoService.h"
 #include "PlacedGeometry.h"
 #include "PlacemarkSearch.h"
@@ -12,11 +12,11 @@ bool IsShownAtCalibration(const ObjectTypeDataPtr& data) {
   return (point && point->DisplayAtCalibration) || (line && line->DisplayAtCalibration);
 }
 
-double DistanceToStretch(SitePoint from, SitePoint a, SitePoint b) {
+double DistanceToSegment(SitePoint from, SitePoint a, SitePoint b) {
   const double east = b.East - a.East, north = b.North - a.North, square = east * east + north * north;
-  const double along =
+  const double fraction =
       square > 0 ? std::clamp(((from.East - a.East) * east + (from.North - a.North) * north) / square, 0.0, 1.0) : 0;
-  return std::hypot(from.East - a.East - along * east, from.North - a.North - along * north);
+  return std::hypot(from.East - a.East - fraction * east, from.North - a.North - fraction * north);
 }
 
 class PlacemarksService : public DemoService {
@@ -33,40 +33,41 @@ class PlacemarksService : public DemoService {
   }
 
  private:
-  CompanyViewModel Finished(CompanyViewModel team) const {
+  CompanyViewModel WithLogos(CompanyViewModel team) const {
     team.LogoUrl = Format("{0}/logos/{1}/{2}?style=round", Url(), team.Slug, "default");
     team.TeamLogoUrl = Format("{0}/logos/{1}/{2}?style=round", Url(), team.Slug, team.TeamSlug);
     return team;
   }
 
-  Answer ListCompanies(const Call& call) {
-    std::vector<CompanyViewModel> open;
+  ServiceResponse ListCompanies(const Call& call) {
+    std::vector<CompanyViewModel> accessible;
     for (const CompanyViewModel& team : Site.Teams)
-      if (Opens(*call.Identity, team.Slug, team.TeamSlug)) open.push_back(Finished(team));
-    return Of(open);
+      if (HasAccess(*call.Identity, team.Slug, team.TeamSlug)) accessible.push_back(WithLogos(team));
+    return JsonResponse(accessible);
   }
 
-  Answer GetCompany(const Call& call) {
+  ServiceResponse GetCompany(const Call& call) {
     for (const CompanyViewModel& team : Site.Teams)
-      if (team.Slug == call.Parts[0] && team.TeamSlug == call.Query("teamSlug")) {
-        if (!Opens(*call.Identity, team.Slug, team.TeamSlug))
-          throw Refusal{403, "This identity may not open that team."};
-        return Of(Finished(team));
+      if (team.Slug == call.Arguments[0] && team.TeamSlug == call.Query("teamSlug")) {
+        if (!HasAccess(*call.Identity, team.Slug, team.TeamSlug))
+          throw HttpError{403, "This identity may not open that team."};
+        return JsonResponse(WithLogos(team));
       }
-    throw Refusal{404, "There is no such company or team."};
+    throw HttpError{404, "There is no such company or team."};
   }
 
-  static constexpr std::size_t NO_LIMIT = std::numeric_limits<std::size_t>::max(), MOST_IN_A_BOX = 1000;
+  static constexpr std::size_t NO_LIMIT = std::numeric_limits<std::size_t>::max(), MAX_IN_BOX = 1000;
 
-  // Where more lies than an answer holds, some of all kinds are left out, and always the same ones.
-  static void ChooseSome(std::vector<FullPlacemarkPtr>& placemarks, std::size_t most) {
-    if (placemarks.size() <= most) return;
+  // Shortens a list that is too long for a response. Removes placemarks of all types, and always the same ones.
+  static void LimitCount(std::vector<FullPlacemarkPtr>& placemarks, std::size_t maxCount) {
+    if (placemarks.size() <= maxCount) return;
     std::ranges::sort(placemarks, {}, [](const FullPlacemarkPtr& one) { return std::hash<std::string>()(one->Id); });
-    placemarks.resize(most);
+    placemarks.resize(maxCount);
   }
 
-  template <class Search, class Near>
-  Answer Collect(const Call& call, const Search& search, Near isNear, std::size_t most = NO_LIMIT) {
+  template <class Search, class IsInArea>
+  ServiceResponse FindPlacemarks(const Call& call, const Search& search, IsInArea isInArea,
+                                 std::size_t maxCount = NO_LIMIT) {
     const CompanyViewModel& team = TeamOf(call);
     PlacemarksSearchResult result;
     result.ReturnedPlacemarkSize = search.Size;
@@ -78,13 +79,13 @@ class PlacemarksService : public DemoService {
       if (placemark->CompanySlug != team.Slug || !HasLayer(team, placemark->SceneLayer) ||
           !allows(search.TypeFilter, placemark->ObjectType) || !allows(search.Layers, placemark->SceneLayer))
         continue;
-      if (ClosedSources.contains(placemark->DataSourceSlug)) {  // nobody knows what lies there
+      if (ClosedSources.contains(placemark->DataSourceSlug)) {  // its records are missing
         result.Status = PlacemarksSearchStatus::PartialSuccess;
         continue;
       }
-      if (isNear(*placemark)) found.push_back(placemark);
+      if (isInArea(*placemark)) found.push_back(placemark);
     }
-    ChooseSome(found, most);
+    LimitCount(found, maxCount);
     for (const FullPlacemarkPtr& placemark : found) {
       if (search.Size == PlacemarkSize::Full) {
         result.PlacemarkFullDataList.push_back(placemark);
@@ -93,19 +94,19 @@ class PlacemarksService : public DemoService {
         static_cast<PlacemarkDataViewModel&>(*base) = *placemark;
         result.PlacemarkBaseDataList.push_back(base);
       } else {
-        const auto small = std::make_shared<PlacemarkMinimizedDataViewModel>();
-        *small = {placemark->Id,          placemark->Geometry,   placemark->MainColor,
-                  placemark->SecondColor, placemark->ObjectType, placemark->Subtype};
-        result.PlacemarkMinimizedDataList.push_back(small);
+        const auto minimized = std::make_shared<PlacemarkMinimizedDataViewModel>();
+        *minimized = {placemark->Id,          placemark->Geometry,   placemark->MainColor,
+                      placemark->SecondColor, placemark->ObjectType, placemark->Subtype};
+        result.PlacemarkMinimizedDataList.push_back(minimized);
       }
       ++result.Count;
     }
-    constexpr int PIXELS = std::is_same_v<Search, PlacemarkSearchInBboxRequest> ? 20 : 40;  // maps are crowded
+    constexpr int PIXELS = std::is_same_v<Search, PlacemarkSearchInBboxRequest> ? 20 : 40;  // maps have many symbols
     if (search.IncludeSymbols)
       for (const SceneLayerViewModel& layer : team.Layers)
         result.Symbols.emplace_back(SourceOf(layer.Id),
                                     ToBase64(SymbolPicture(*ParseColour(layer.LayerColor), PIXELS)));
-    return Of(result);
+    return JsonResponse(result);
   }
 
   std::string SourceOf(const Guid& layer) const {
@@ -114,14 +115,14 @@ class PlacemarksService : public DemoService {
     return layer.Text();
   }
 
-  Answer SearchInRadius(const Call& call) {
-    const auto search = Read<PlacemarkSearchInRadiusRequest>(call.Body());
+  ServiceResponse SearchInRadius(const Call& call) {
+    const auto search = ParseBody<PlacemarkSearchInRadiusRequest>(call.Body());
     const SitePoint centre = Site.PointOf(search.Latitude, search.Longitude);
-    return Collect(call, search, [&](const PlacemarkFullDataViewModel& placemark) {
+    return FindPlacemarks(call, search, [&](const PlacemarkFullDataViewModel& placemark) {
       const std::vector<PointGeometry> points = PointsOf(placemark.Geometry);
       for (std::size_t i = 0; i < points.size(); ++i) {
         const PointGeometry &from = points[i], &to = points[i + 1 < points.size() ? i + 1 : i];
-        const double distance = DistanceToStretch(centre, Site.PointOf(from.Latitude, from.Longitude),
+        const double distance = DistanceToSegment(centre, Site.PointOf(from.Latitude, from.Longitude),
                                                   Site.PointOf(to.Latitude, to.Longitude));
         if (distance <= search.RadiusInMeters) return true;
       }
@@ -129,8 +130,8 @@ class PlacemarksService : public DemoService {
     });
   }
 
-  Answer SearchInBox(const Call& call) {
-    const auto search = Read<PlacemarkSearchInBboxRequest>(call.Body());
+  ServiceResponse SearchInBox(const Call& call) {
+    const auto search = ParseBody<PlacemarkSearchInBboxRequest>(call.Body());
     const auto isInside = [&](const PlacemarkFullDataViewModel& placemark) {
       if (search.DisplayAtCalibration && *search.DisplayAtCalibration != IsShownAtCalibration(placemark.ObjectTypeData))
         return false;
@@ -142,25 +143,25 @@ class PlacemarksService : public DemoService {
       return !points.empty() && south->Latitude <= search.MaxLatitude && north->Latitude >= search.MinLatitude &&
              west->Longitude <= search.MaxLongitude && east->Longitude >= search.MinLongitude;
     };
-    const auto asked = static_cast<std::size_t>(search.Count);
-    return Collect(call, search, isInside, search.Count > 0 ? std::min(asked, MOST_IN_A_BOX) : MOST_IN_A_BOX);
+    const auto requestedCount = static_cast<std::size_t>(search.Count);
+    return FindPlacemarks(call, search, isInside, search.Count > 0 ? std::min(requestedCount, MAX_IN_BOX) : MAX_IN_BOX);
   }
 
-  Answer GetPlacemark(const Call& call) {
-    PlacemarkFullDataViewModel placemark = WithSymbol(*PlacemarkOf(call.Parts[2], call.Parts[3]));
+  ServiceResponse GetPlacemark(const Call& call) {
+    PlacemarkFullDataViewModel placemark = WithSymbol(*PlacemarkOf(call.Arguments[2], call.Arguments[3]));
     placemark.Image = Url() + "/pictures/" + PercentEncode(placemark.Id);
-    return Of(placemark);
+    return JsonResponse(placemark);
   }
 
-  Answer GetPicture(const Call& call) {
+  ServiceResponse GetPicture(const Call& call) {
     for (const FullPlacemarkPtr& placemark : Site.Placemarks)
-      if (placemark->Id == call.Parts[0])
+      if (placemark->Id == call.Arguments[0])
         return {200, SymbolPicture(ParseColour(placemark->MainColor).value_or(WHITE), 256), PNG};
-    throw Refusal{404, "There is no such picture."};
+    throw HttpError{404, "There is no such picture."};
   }
 
-  Answer GetLogo(const Call& call) {
-    const Guid id = GuidOf(call.Parts[0] + call.Parts[1]);
+  ServiceResponse GetLogo(const Call& call) {
+    const Guid id = GuidOf(call.Arguments[0] + call.Arguments[1]);
     const auto hue = static_cast<float>(std::hash<Guid>()(id) % 100) / 100;
     const Colour colour{0.3f + 0.5f * hue, 0.35f, 0.8f - 0.5f * hue, 1};
     return {200, SymbolPicture(colour, static_cast<int>(std::clamp(call.Number("width"), 16.0, 1024.0))), PNG};

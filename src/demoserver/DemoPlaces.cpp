@@ -1,4 +1,4 @@
-// Public services: places by name, street images, a place without a receiver.
+// Public services: search for places, street images, and the position of a phone without GNSS.
 #include "DemoService.h"
 #include "Image.h"
 #include "Places.h"
@@ -11,7 +11,7 @@ constexpr std::array<std::string_view, 9> PLACE_FIELDS{
 
 constexpr const char* JPEG = "image/jpeg";
 constexpr int STREET_VIEW_PIXELS = 640;
-constexpr double PICTURES_APART = 10, FARTHEST_PICTURE = 80;  // metres along the street, and from the site
+constexpr double IMAGE_SPACING = 10, MAX_IMAGE_DISTANCE = 80;  // metres along the street, and from the site's origin
 
 struct Address {
   const char* Name;
@@ -36,19 +36,20 @@ class PlacesService : public DemoService {
 
  private:
   LocationViewModel LocationOf(const SitePoint& point) const {
-    const GeoCoordinate place = Site.CoordinateOf(point);
-    return {place.Latitude, place.Longitude};
+    const GeoCoordinate coordinate = Site.CoordinateOf(point);
+    return {coordinate.Latitude, coordinate.Longitude};
   }
-  // With status 200, as all that this service refuses.
-  Answer FindPlace(const Call& call) {
+  // Refused requests also get the status 200, as from the real service.
+  ServiceResponse FindPlace(const Call& call) {
     for (const std::string& field : Split(call.Query("fields"), ','))
       if (!field.empty() && std::ranges::find(PLACE_FIELDS, field) == PLACE_FIELDS.end())
         return {200, Format(R"({{"candidates":[],"error_message":"Unsupported field name '{0}'","status":"{1}"}})",
                             field, PlacesStatusCodeViewModel::INVALID_REQUEST)};
-    const std::string wanted = ToLowerInvariant(call.Query("input"));
+    const std::string searchText = ToLowerInvariant(call.Query("input"));
     PlaceViewModel found;
     for (const Address& address : ADDRESSES) {
-      if (ToLowerInvariant(Format("{0} {1}", address.Name, address.Text)).find(wanted) == std::string::npos) continue;
+      if (ToLowerInvariant(Format("{0} {1}", address.Name, address.Text)).find(searchText) == std::string::npos)
+        continue;
       CandidateViewModel& place = found.Candidates.emplace_back();
       place.Name = address.Name;
       place.FormattedAddress = address.Text;
@@ -59,34 +60,36 @@ class PlacesService : public DemoService {
     return {200, Format(R"({{"candidates":{0},"status":"{1}"}})", ToJson(found.Candidates), ToText(found.Status))};
   }
 
-  // Where the nearest picture was taken: a car has driven along the middle of the road.
-  std::optional<SitePoint> FindPicture(const Call& call) const {
-    constexpr double USUAL_RADIUS = 50;
-    const std::vector<double> place = Numbers(call.Query("location"));
-    if (place.size() != 2) throw Refusal{400, "The location is a latitude and a longitude."};
-    const SitePoint wanted = Site.PointOf(place[0], place[1]);
-    const double east = std::round(wanted.East / PICTURES_APART) * PICTURES_APART;
-    const SitePoint taken{std::clamp(east, -FARTHEST_PICTURE, FARTHEST_PICTURE), 0};
-    const bool isNear =
-        std::hypot(taken.East - wanted.East, wanted.North) <= ParseDouble(call.Query("radius")).value_or(USUAL_RADIUS);
-    return isNear ? std::optional(taken) : std::nullopt;
+  // Returns where the nearest image was taken. There are images all along the middle of the road.
+  std::optional<SitePoint> FindNearestImage(const Call& call) const {
+    constexpr double DEFAULT_RADIUS = 50;
+    const std::vector<double> location = ParseNumbers(call.Query("location"));
+    if (location.size() != 2) throw HttpError{400, "The location is a latitude and a longitude."};
+    const SitePoint requested = Site.PointOf(location[0], location[1]);
+    const double east = std::round(requested.East / IMAGE_SPACING) * IMAGE_SPACING;
+    const SitePoint imagePosition{std::clamp(east, -MAX_IMAGE_DISTANCE, MAX_IMAGE_DISTANCE), 0};
+    const bool isNear = std::hypot(imagePosition.East - requested.East, requested.North) <=
+                        ParseDouble(call.Query("radius")).value_or(DEFAULT_RADIUS);
+    return isNear ? std::optional(imagePosition) : std::nullopt;
   }
-  Answer GetStreetView(const Call& call) {
-    constexpr Colour NO_PICTURE{0.9f, 0.89f, 0.87f, 1};
+  ServiceResponse GetStreetView(const Call& call) {
+    constexpr Colour NO_IMAGE{0.9f, 0.89f, 0.87f, 1};
     constexpr int QUALITY = 85;
     const double heading = call.Number("heading");
-    if (heading < 0 || heading > 360) throw Refusal{400, "A heading lies between 0 and 360 degrees."};
-    const auto taken = FindPicture(call);
-    if (!taken) return {200, EncodeJpg(Image(STREET_VIEW_PIXELS, STREET_VIEW_PIXELS, NO_PICTURE), QUALITY), JPEG};
-    return {200, Pictures.StreetView(*taken, heading, call.Number("pitch"), STREET_VIEW_PIXELS), JPEG};
+    if (heading < 0 || heading > 360) throw HttpError{400, "A heading lies between 0 and 360 degrees."};
+    const auto imagePosition = FindNearestImage(call);
+    if (!imagePosition) return {200, EncodeJpg(Image(STREET_VIEW_PIXELS, STREET_VIEW_PIXELS, NO_IMAGE), QUALITY), JPEG};
+    return {200, Pictures.StreetView(*imagePosition, heading, call.Number("pitch"), STREET_VIEW_PIXELS), JPEG};
   }
-  Answer DescribeStreetView(const Call& call) {
-    const auto taken = FindPicture(call);
-    if (!taken) return {200, R"({"status":"ZERO_RESULTS"})"};
+  ServiceResponse DescribeStreetView(const Call& call) {
+    const auto imagePosition = FindNearestImage(call);
+    if (!imagePosition) return {200, R"({"status":"ZERO_RESULTS"})"};
     return {200, Format(R"({{"status":"OK","date":"2024-05","location":{0},"pano_id":"demo {1}","copyright":"Demo"}})",
-                        ToJson(LocationOf(*taken)), taken->East)};
+                        ToJson(LocationOf(*imagePosition)), imagePosition->East)};
   }
-  Answer Locate(const Call&) { return {200, Format(R"({{"location":{0},"accuracy":25}})", ToJson(LocationOf({})))}; }
+  ServiceResponse Locate(const Call&) {
+    return {200, Format(R"({{"location":{0},"accuracy":25}})", ToJson(LocationOf({})))};
+  }
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Reality captures.
+// Accepts videos and 3D scans.
 #include "DemoService.h"
 
 namespace plom {
@@ -8,7 +8,7 @@ class RealityCapturesService : public DemoService {
  public:
   explicit RealityCapturesService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("POST", "/api/companies/{}/reality-captures/{}", Identity, &RealityCapturesService::Accept);
+    Add("POST", "/api/companies/{}/reality-captures/{}", Identity, &RealityCapturesService::AcceptAnything);
   }
 };
 

@@ -10,7 +10,7 @@
 #include "DemoService.h"
 #include "Graphics.h"
 #include "GrowingThreadPool.h"
-#include "RoughConnections.h"
+#include "UnreliableConnections.h"
 
 namespace plom {
 
@@ -19,17 +19,17 @@ PLOM_DESCRIBE(DemoServer::Request, Method, Target, Headers, Body, Status)
 namespace {
 
 constexpr int THREADS = 256;
-constexpr int WAITING_CONNECTIONS = 256;  // the library's own five make a crowd wait seconds for its next try
+constexpr int MAX_PENDING_CONNECTIONS = 256;  // with the library's five, many clients would wait seconds for a retry
 constexpr const char* SESSION_HEADER = "DranokSessionId";
 
-// Whether the segments of a path fit a route, whose {} stand for any one segment.
-bool Fits(const std::vector<std::string>& route, const std::vector<std::string>& path,
-          std::vector<std::string>& parts) {
+// True if the path matches the route, whose {} stand for any one segment. Returns these segments as the arguments.
+bool MatchesRoute(const std::vector<std::string>& route, const std::vector<std::string>& path,
+                  std::vector<std::string>& arguments) {
   if (route.size() != path.size()) return false;
-  parts.clear();
+  arguments.clear();
   for (std::size_t i = 0; i < route.size(); ++i) {
     if (route[i] == "{}")
-      parts.push_back(path[i]);
+      arguments.push_back(path[i]);
     else if (route[i] != path[i])
       return false;
   }
@@ -41,7 +41,7 @@ bool Fits(const std::vector<std::string>& route, const std::vector<std::string>&
 struct DemoServer::State {
   explicit State(const Options& options)
       : Organisation(options.Site.empty() ? DemoSite::DemoDescription() : options.Site),
-        IsOwnSite(options.Site.empty()) {
+        IsDefaultSite(options.Site.empty()) {
     if (!options.Record.empty()) {
       Record.open(options.Record, std::ios::trunc);
       if (!Record) throw std::runtime_error("The record " + options.Record.string() + " cannot be written.");
@@ -49,9 +49,9 @@ struct DemoServer::State {
     AddRoutes();
     Http.new_task_queue = [] { return new GrowingThreadPool(THREADS); };
     Http.set_keep_alive_timeout(1);
-    Http.set_tcp_nodelay(true);  // or every second answer on a connection takes 40 ms
-    const auto handle = [this](const httplib::Request& request, httplib::Response& response) {
-      Serve(request, response);
+    Http.set_tcp_nodelay(true);  // otherwise every second response on a connection takes 40 ms
+    const auto handle = [this](const httplib::Request& request, httplib::Response& httpResponse) {
+      Serve(request, httpResponse);
     };
     Http.Get(".*", handle);
     Http.Post(".*", handle);
@@ -72,7 +72,7 @@ struct DemoServer::State {
       throw std::runtime_error(
           Format("Port {0} is taken: end the program that uses it, or choose another with --port.", options.Port));
     Organisation.Url = "http://127.0.0.1:" + std::to_string(Port);
-    listen(listener, WAITING_CONNECTIONS);
+    listen(listener, MAX_PENDING_CONNECTIONS);
     Thread = std::thread([this] { Http.listen_after_bind(); });
     while (!Http.is_running()) std::this_thread::yield();
   }
@@ -92,144 +92,145 @@ struct DemoServer::State {
       Organisation.Routes.push_back({method, Split(path, '/'), Access::Everyone,
                                      [this, handler](const Call& call) { return (this->*handler)(call); }, false});
     };
-    add("POST", "/demo/fail", &State::SwitchFault);
-    add("POST", "/demo/speed", &State::SwitchSpeed);
-    add("POST", "/demo/close-source", &State::SwitchSource);
-    add("POST", "/demo/mend", &State::SwitchMend);
-    add("POST", "/demo/expire-tokens", &State::SwitchExpire);
-    add("POST", "/demo/end-shared-links", &State::SwitchEndSharedLinks);
-    add("POST", "/demo/move", &State::SwitchMove);
+    add("POST", "/demo/fail", &State::HandleFail);
+    add("POST", "/demo/speed", &State::HandleSpeed);
+    add("POST", "/demo/close-source", &State::HandleCloseSource);
+    add("POST", "/demo/mend", &State::HandleMend);
+    add("POST", "/demo/expire-tokens", &State::HandleExpireTokens);
+    add("POST", "/demo/end-shared-links", &State::HandleEndSharedLinks);
+    add("POST", "/demo/move", &State::HandleMove);
     add("GET", "/demo/requests", &State::ListRequests);
   }
 
   // ---- one request ----
 
-  // A body after 204 would be read as the next answer on its connection.
-  static Answer FaultAnswer(int status) { return {status, status == 204 ? "" : R"("Refused for a test.")"}; }
+  // With status 204, the client would read a body as the next response.
+  static ServiceResponse FaultResponse(int status) { return {status, status == 204 ? "" : R"("Refused for a test.")"}; }
 
-  void Serve(const httplib::Request& http, httplib::Response& response) {
-    HandleLate(http.path == "/demo/mend");
+  void Serve(const httplib::Request& http, httplib::Response& httpResponse) {
+    HandlePostponed(http.path == "/demo/mend");
     const Fault fault = TakeFault(http.target);
     if (fault.DelaySeconds > 0) Delay(fault.DelaySeconds);
     if (fault.IsAnswerLost && fault.StoredAfterSeconds > 0) {
       Postpone(http, fault.StoredAfterSeconds);
-      return LoseAnswer(fault.Status, response);
+      return LoseResponse(fault.Status, httpResponse);
     }
-    Answer answer = fault.Status != 0 && !fault.IsAnswerLost ? FaultAnswer(fault.Status) : Handle(http);
+    ServiceResponse response = fault.Status != 0 && !fault.IsAnswerLost ? FaultResponse(fault.Status) : Handle(http);
     if (fault.IsGarbled)
-      for (std::size_t i = answer.Body.size() / 3; i < answer.Body.size(); i += 7) answer.Body[i] = '\x01';
-    Remember(http, fault.IsCut ? 0 : answer.Status);
-    if (fault.IsAnswerLost) return LoseAnswer(fault.Status, response);
+      for (std::size_t i = response.Body.size() / 3; i < response.Body.size(); i += 7) response.Body[i] = '\x01';
+    RecordRequest(http, fault.IsCut ? 0 : response.Status);
+    if (fault.IsAnswerLost) return LoseResponse(fault.Status, httpResponse);
     if (fault.IsCut) {
-      const auto half = std::make_shared<std::string>(answer.Body.substr(0, answer.Body.size() / 2));
-      response.set_content_provider(answer.Body.size() + 1000, answer.Type.c_str(),
-                                    [half](std::size_t, std::size_t, httplib::DataSink& sink) {
-                                      sink.write(half->data(), half->size());
-                                      return false;
-                                    });
+      const auto half = std::make_shared<std::string>(response.Body.substr(0, response.Body.size() / 2));
+      httpResponse.set_content_provider(response.Body.size() + 1000, response.Type.c_str(),
+                                        [half](std::size_t, std::size_t, httplib::DataSink& sink) {
+                                          sink.write(half->data(), half->size());
+                                          return false;
+                                        });
       return;
     }
-    Respond(answer, response);
+    WriteResponse(response, httpResponse);
   }
 
-  static void Respond(const Answer& answer, httplib::Response& response) {
-    response.status = answer.Status;
-    response.set_content(answer.Body, answer.Type);
+  static void WriteResponse(const ServiceResponse& response, httplib::Response& httpResponse) {
+    httpResponse.status = response.Status;
+    httpResponse.set_content(response.Body, response.Type);
   }
-  static void LoseAnswer(int gatewayStatus, httplib::Response& response) {
-    if (gatewayStatus == 0) RoughConnection::Current()->Break();
-    Respond(FaultAnswer(gatewayStatus), response);
+  static void LoseResponse(int gatewayStatus, httplib::Response& httpResponse) {
+    if (gatewayStatus == 0) UnreliableConnection::Current()->Break();
+    WriteResponse(FaultResponse(gatewayStatus), httpResponse);
   }
 
   void Postpone(const httplib::Request& http, double seconds) {
-    const std::lock_guard lock(LateMutex);
-    Late.push_back({std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds), http});
+    const std::lock_guard lock(PostponedMutex);
+    PostponedRequests.push_back({std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds), http});
   }
-  // Nobody can tell whether it happens when it is due or just before the next one asks.
-  void HandleLate(bool isAllDue = false) {
-    const std::lock_guard lock(LateMutex);
-    for (auto late = Late.begin(); late != Late.end();) {
-      if (!isAllDue && late->Due > std::chrono::steady_clock::now()) {
-        ++late;
+  // Handles the postponed requests that are due. It is enough to do so before the next request.
+  void HandlePostponed(bool isAllDue = false) {
+    const std::lock_guard lock(PostponedMutex);
+    for (auto postponed = PostponedRequests.begin(); postponed != PostponedRequests.end();) {
+      if (!isAllDue && postponed->Due > std::chrono::steady_clock::now()) {
+        ++postponed;
         continue;
       }
-      Remember(late->Http, Handle(late->Http).Status);
-      late = Late.erase(late);
+      RecordRequest(postponed->Http, Handle(postponed->Http).Status);
+      postponed = PostponedRequests.erase(postponed);
     }
   }
 
-  // Who has no identity yet must be let in.
-  Answer Handle(const httplib::Request& http, const DemoSite::Identity* identity = nullptr) {
+  // Without an identity, checks the access rights of the request.
+  ServiceResponse Handle(const httplib::Request& http, const DemoSite::Identity* identity = nullptr) {
     try {
       Call call{http, {}};
       const std::vector<std::string> path = Split(http.path, '/');
       for (const Route& route : Organisation.Routes) {
-        if (http.method != route.Method || !Fits(route.Path, path, call.Parts)) continue;
+        if (http.method != route.Method || !MatchesRoute(route.Path, path, call.Arguments)) continue;
         std::unique_lock lock(Mutex);
         call.Identity = identity;
         if (!identity) CheckAccess(route, call);
         if (!route.IsConcurrent) return route.Handle(call);
         lock.unlock();
-        return Draw(route, call);
+        return HandleCached(route, call);
       }
-      throw Refusal{404, "There is nothing at " + http.path + "."};
-    } catch (const Refusal& refusal) {
+      throw HttpError{404, "There is nothing at " + http.path + "."};
+    } catch (const HttpError& refusal) {
       return {refusal.Status, ToJson(refusal.Reason)};
     } catch (const std::exception& error) {
       return {500, ToJson(std::string(error.what()))};
     }
   }
 
-  // The demo's own site looks the same on every server of the process, so that its tests draw it once.
-  Answer Draw(const Route& route, const Call& call) const {
+  // The default site is the same on each server of this process. Its responses are cached, so that tests with many
+  // servers are faster.
+  ServiceResponse HandleCached(const Route& route, const Call& call) const {
     static std::mutex mutex;
-    static std::map<std::string, Answer> drawn;  // by target
-    if (!IsOwnSite) return route.Handle(call);
+    static std::map<std::string, ServiceResponse> cache;  // by target
+    if (!IsDefaultSite) return route.Handle(call);
     {
       const std::lock_guard lock(mutex);
-      if (const auto known = drawn.find(call.Http.target); known != drawn.end()) return known->second;
+      if (const auto cached = cache.find(call.Http.target); cached != cache.end()) return cached->second;
     }
-    const Answer answer = route.Handle(call);
+    const ServiceResponse response = route.Handle(call);
     const std::lock_guard lock(mutex);
-    return drawn.emplace(call.Http.target, answer).first->second;
+    return cache.emplace(call.Http.target, response).first->second;
   }
 
   void CheckAccess(const Route& route, Call& call) {
     if (route.Needs == Access::Everyone) return;
     if (!call.Http.has_header(SESSION_HEADER))
-      throw Refusal{400, std::string("The header ") + SESSION_HEADER + " is missing."};
+      throw HttpError{400, std::string("The header ") + SESSION_HEADER + " is missing."};
     if (route.Needs == Access::Session) return;
     const std::string header = call.Http.get_header_value("Authorization");
     const auto found =
         header.starts_with("bearer ") ? Organisation.Tokens.find(header.substr(7)) : Organisation.Tokens.end();
-    if (found == Organisation.Tokens.end()) throw Refusal{401, "The access token is not valid."};
+    if (found == Organisation.Tokens.end()) throw HttpError{401, "The access token is not valid."};
     call.Identity = found->second;
     // Paths of a team start with the company's and the team's slug.
     const bool isOfTeam =
         route.Path.size() > 4 && std::find(route.Path.begin(), route.Path.end(), "teams") != route.Path.end();
-    if (isOfTeam && !Opens(*call.Identity, call.Parts[0], call.Parts[1]))
-      throw Refusal{403, Format("This identity may not open {0}/{1}.", call.Parts[0], call.Parts[1])};
+    if (isOfTeam && !HasAccess(*call.Identity, call.Arguments[0], call.Arguments[1]))
+      throw HttpError{403, Format("This identity may not open {0}/{1}.", call.Arguments[0], call.Arguments[1])};
   }
 
   void Delay(double seconds) {
     std::unique_lock lock(Mutex);
     ++DelayedRequests;
-    const int mended = TimesMended;
-    Mended.wait_for(lock, std::chrono::duration<double>(seconds), [&] { return TimesMended != mended; });
+    const int countBefore = ClearCount;
+    FaultsCleared.wait_for(lock, std::chrono::duration<double>(seconds), [&] { return ClearCount != countBefore; });
     --DelayedRequests;
   }
 
   void ClearFaults() {
-    HandleLate(true);
+    HandlePostponed(true);
     const std::lock_guard lock(Mutex);
     EndFaults();
   }
   void EndFaults() {
     Faults.clear();
     Organisation.ClosedSources.clear();
-    Http.Line.SetBytesPerSecond(0);
-    ++TimesMended;
-    Mended.notify_all();
+    Http.Bandwidth.SetBytesPerSecond(0);
+    ++ClearCount;
+    FaultsCleared.notify_all();
   }
 
   Fault TakeFault(const std::string& target) {
@@ -243,7 +244,7 @@ struct DemoServer::State {
     return {};
   }
 
-  void Remember(const httplib::Request& http, int status) {
+  void RecordRequest(const httplib::Request& http, int status) {
     if (http.path.starts_with("/demo/")) return;
     Request request{http.method, http.target, {}, http.body, status};
     for (const auto& [name, value] : http.headers)
@@ -253,79 +254,79 @@ struct DemoServer::State {
       request.Body += Format("{0}: {1}, {2}, {3} bytes\n", name, file.filename, file.content_type, file.content.size());
     const std::lock_guard lock(Mutex);
     if (Record.is_open()) Record << ToJson(request) << std::endl;
-    Seen.push_back(std::move(request));
+    ReceivedRequests.push_back(std::move(request));
   }
 
-  // ---- switches ----
+  // ---- requests that control the server ----
 
-  Answer SwitchFault(const Call& call) {
-    const auto number = [&](const char* name, double otherwise) {
-      return ParseDouble(call.Query(name)).value_or(otherwise);
+  ServiceResponse HandleFail(const Call& call) {
+    const auto number = [&](const char* name, double defaultValue) {
+      return ParseDouble(call.Query(name)).value_or(defaultValue);
     };
     Faults.push_back({call.Query("path"), static_cast<int>(number("status", 0)), number("delay", 0),
                       number("cut", 0) != 0, number("garble", 0) != 0, number("lost", 0) != 0,
                       number("stored-after", 0), static_cast<int>(number("times", -1))});
     return {204, ""};
   }
-  Answer SwitchSpeed(const Call& call) {
+  ServiceResponse HandleSpeed(const Call& call) {
     const auto bytes = ParseDouble(call.Query("bytes"));
-    if (!bytes || *bytes < 0) throw Refusal{400, "bytes is a number, 0 or more."};
-    Http.Line.SetBytesPerSecond(*bytes);
+    if (!bytes || *bytes < 0) throw HttpError{400, "bytes is a number, 0 or more."};
+    Http.Bandwidth.SetBytesPerSecond(*bytes);
     return {204, ""};
   }
-  Answer SwitchSource(const Call& call) {
+  ServiceResponse HandleCloseSource(const Call& call) {
     Organisation.ClosedSources.insert(call.Query("slug"));
     return {204, ""};
   }
-  Answer SwitchMend(const Call&) {
+  ServiceResponse HandleMend(const Call&) {
     EndFaults();
     return {204, ""};
   }
-  Answer SwitchExpire(const Call&) {
+  ServiceResponse HandleExpireTokens(const Call&) {
     Organisation.Tokens.clear();
     return {204, ""};
   }
-  Answer SwitchEndSharedLinks(const Call&) {
+  ServiceResponse HandleEndSharedLinks(const Call&) {
     EndSharedLinks();
     return {204, ""};
   }
-  Answer SwitchMove(const Call& call) {
+  ServiceResponse HandleMove(const Call& call) {
     Move(call.Query("token"), call.Query("team"));
     return {204, ""};
   }
   void EndSharedLinks() {
-    Organisation.Tokens.clear();  // all others are renewed
-    ++Organisation.EndedLinks;
+    Organisation.Tokens.clear();  // devices without a shared link will renew theirs
+    ++Organisation.EndedLinkCount;
   }
   void Move(const std::string& token, const std::string& team) {
     const std::vector<std::string> slugs = Split(team, '/');
     const auto identity = std::ranges::find(Organisation.Site.Identities, token, &DemoSite::Identity::Token);
     if (slugs.size() != 2 || identity == Organisation.Site.Identities.end())
-      throw Refusal{400, "token is an identity's, team has the form company/team."};
+      throw HttpError{400, "The token must be an identity's, and the team must be company/team."};
     identity->Teams = {{slugs[0], slugs[1]}};
   }
-  Answer ListRequests(const Call&) { return Of(Seen); }
+  ServiceResponse ListRequests(const Call&) { return JsonResponse(ReceivedRequests); }
 
   DemoOrganisation Organisation;
-  const bool IsOwnSite;
+  const bool IsDefaultSite;
   std::vector<std::unique_ptr<DemoService>> Services;
-  RoughHttpServer Http;
+  UnreliableHttpServer Http;
   std::thread Thread;
   int Port = 0;
 
-  struct LateRequest {
+  struct PostponedRequest {
     std::chrono::time_point<std::chrono::steady_clock, std::chrono::duration<double>> Due;
     httplib::Request Http;
   };
-  std::mutex LateMutex;  // locked before the other one
-  std::vector<LateRequest> Late;
+  std::mutex PostponedMutex;  // lock this before Mutex
+  std::vector<PostponedRequest> PostponedRequests;
 
-  mutable std::mutex Mutex;  // for everything below and for the organisation
+  mutable std::mutex Mutex;  // for all members below and for Organisation
   std::vector<Fault> Faults;
   int DelayedRequests = 0;
-  int TimesMended = 0;
-  std::condition_variable Mended;
-  std::vector<Request> Seen;
+  int ClearCount = 0;
+  std::condition_variable FaultsCleared;
+  std::vector<Request> ReceivedRequests;
   std::ofstream Record;
 };
 
@@ -345,8 +346,8 @@ DemoServer::Reply DemoServer::Ask(const std::string& method, const std::string& 
       const std::size_t sign = part.find('=');
       http.params.emplace(PercentDecode(part.substr(0, sign)), PercentDecode(part.substr(sign + 1)));
     }
-  const Answer answer = _state->Handle(http, &_state->Organisation.Site.Identities.front());
-  return {answer.Status, answer.Body};
+  const ServiceResponse response = _state->Handle(http, &_state->Organisation.Site.Identities.front());
+  return {response.Status, response.Body};
 }
 
 void DemoServer::Fail(Fault fault) {
@@ -359,7 +360,7 @@ void DemoServer::CloseSource(std::string slug) {
   _state->Organisation.ClosedSources.insert(std::move(slug));
 }
 
-void DemoServer::SetBytesPerSecond(double bytes) { _state->Http.Line.SetBytesPerSecond(bytes); }
+void DemoServer::SetBytesPerSecond(double bytes) { _state->Http.Bandwidth.SetBytesPerSecond(bytes); }
 
 void DemoServer::ClearFaults() { _state->ClearFaults(); }
 
@@ -379,9 +380,9 @@ void DemoServer::Move(const std::string& token, const std::string& team) {
 }
 
 std::vector<DemoServer::Request> DemoServer::Requests() const {
-  _state->HandleLate();
+  _state->HandlePostponed();
   const std::lock_guard lock(_state->Mutex);
-  return _state->Seen;
+  return _state->ReceivedRequests;
 }
 int DemoServer::DelayedRequests() const {
   const std::lock_guard lock(_state->Mutex);

@@ -14,15 +14,15 @@ std::vector<std::string> Call::Queries(const char* name) const {
 }
 double Call::Number(const char* name) const {
   const auto number = ParseDouble(Query(name));
-  if (!number) throw Refusal{400, std::string("The query needs the number ") + name + "."};
+  if (!number) throw HttpError{400, std::string("The query needs the number ") + name + "."};
   return *number;
 }
 
-std::vector<double> Numbers(const std::string& list) {
+std::vector<double> ParseNumbers(const std::string& list) {
   std::vector<double> numbers;
   for (const std::string& text : Split(list, ',')) {
     const auto number = ParseDouble(text);
-    if (!number) throw Refusal{400, "Expected numbers, not " + list + "."};
+    if (!number) throw HttpError{400, "Expected numbers, not " + list + "."};
     numbers.push_back(*number);
   }
   return numbers;
@@ -30,18 +30,18 @@ std::vector<double> Numbers(const std::string& list) {
 
 PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemark) {
   constexpr int PIXELS = 64;
-  PlacemarkFullDataViewModel whole = placemark;
-  whole.GISSymbol = ToBase64(SymbolPicture(ParseColour(placemark.MainColor).value_or(WHITE), PIXELS));
-  return whole;
+  PlacemarkFullDataViewModel result = placemark;
+  result.GISSymbol = ToBase64(SymbolPicture(ParseColour(placemark.MainColor).value_or(WHITE), PIXELS));
+  return result;
 }
 
-bool Opens(const DemoSite::Identity& identity, const std::string& company, const std::string& team) {
+bool HasAccess(const DemoSite::Identity& identity, const std::string& company, const std::string& team) {
   return std::find(identity.Teams.begin(), identity.Teams.end(), std::pair(company, team)) != identity.Teams.end();
 }
 
 const CompanyViewModel& DemoService::TeamOf(const Call& call) const {
   return *std::find_if(Site.Teams.begin(), Site.Teams.end(), [&](const CompanyViewModel& team) {
-    return team.Slug == call.Parts[0] && team.TeamSlug == call.Parts[1];
+    return team.Slug == call.Arguments[0] && team.TeamSlug == call.Arguments[1];
   });
 }
 
@@ -52,7 +52,7 @@ bool DemoService::HasLayer(const CompanyViewModel& team, const Guid& layer) {
 const FullPlacemarkPtr& DemoService::PlacemarkOf(const std::string& source, const std::string& id) const {
   for (const FullPlacemarkPtr& placemark : Site.Placemarks)
     if (placemark->DataSourceSlug == source && placemark->Id == id) return placemark;
-  throw Refusal{404, "There is no such placemark."};
+  throw HttpError{404, "There is no such placemark."};
 }
 
 }  // namespace plom

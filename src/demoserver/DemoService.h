@@ -1,5 +1,5 @@
-// One service of the demo organisation: its routes, and what it keeps. Each stands in its own file; a new one adds its
-// Make… below and its line in DemoServer.cpp.
+// The base of the demo organisation's services. Each service defines its routes and has its own file. To add a service,
+// declare its Make… function below and call it in DemoServer.cpp.
 //
 //   class NotesService : public DemoService {
 //    public:
@@ -24,61 +24,63 @@ namespace plom {
 constexpr const char* JSON = "application/json";
 constexpr const char* PNG = "image/png";
 
-struct Answer {
+struct ServiceResponse {
   int Status = 200;
   std::string Body;
   std::string Type = JSON;
 };
 
-// Ends a request with a status and a sentence that says why.
-struct Refusal {
+// Thrown to end a request with this status. The reason is a complete sentence.
+struct HttpError {
   int Status;
   std::string Reason;
 };
 
+// What a request must have: nothing, a session id, or also a valid access token.
 enum class Access { Everyone, Session, Identity };
 
+// A request to a route.
 struct Call {
   const httplib::Request& Http;
-  std::vector<std::string> Parts;  // what stood in the place of each {} of the route
+  std::vector<std::string> Arguments;  // the parts of the path that match each {} of the route
   const DemoSite::Identity* Identity = nullptr;
 
   const std::string& Body() const;
-  std::string Header(const char* name) const;  // empty for none
+  std::string Header(const char* name) const;  // empty if it is missing
   std::string Query(const char* name) const;
-  std::vector<std::string> Queries(const char* name) const;  // when it may stand there several times
-  double Number(const char* name) const;                     // of the query, which must have it
+  std::vector<std::string> Queries(const char* name) const;  // for a parameter that may occur several times
+  double Number(const char* name) const;                     // a query parameter; required
 };
 
 template <class T>
-Answer Of(const T& value) {
+ServiceResponse JsonResponse(const T& value) {
   return {200, ToJson(value)};
 }
 
 template <class T>
-T Read(const std::string& body) {
+T ParseBody(const std::string& body) {
   try {
     return FromJson<T>(body);
   } catch (const std::exception& error) {
-    throw Refusal{400, error.what()};
+    throw HttpError{400, error.what()};
   }
 }
 
-// A list with commas, as the query of an address has it.
-std::vector<double> Numbers(const std::string& list);
+// Parses a comma-separated list of a query parameter.
+std::vector<double> ParseNumbers(const std::string& list);
 
-// With its symbol in place of the symbol's name, as records are sent alone.
+// Returns the placemark with the image of its symbol instead of the symbol's name. Single records are sent like this.
 PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemark);
 
 struct Route {
   const char* Method;
   std::vector<std::string> Path;  // {} stands for any one segment
   Access Needs;
-  std::function<Answer(const Call&)> Handle;
+  std::function<ServiceResponse(const Call&)> Handle;
   bool IsConcurrent;
 };
 
-// What the services share. They are called one at a time, but for routes that are drawn.
+// The data that the services share. Requests are handled one at a time, except those to concurrent routes.
 struct DemoOrganisation {
   explicit DemoOrganisation(const std::filesystem::path& description) : Site(description), Pictures(Site) {}
 
@@ -86,9 +88,9 @@ struct DemoOrganisation {
   SitePictures Pictures;
   std::string Url;
   std::vector<Route> Routes;
-  std::map<std::string, const DemoSite::Identity*> Tokens;  // the access tokens that hold
-  std::set<std::string> ClosedSources;                      // by slug
-  int EndedLinks = 0;                                       // how often all guests have been refused
+  std::map<std::string, const DemoSite::Identity*> Tokens;  // valid access tokens
+  std::set<std::string> ClosedSources;                      // data sources that are unavailable, by slug
+  int EndedLinkCount = 0;                                   // how often all shared links were ended
 };
 
 class DemoService {
@@ -98,27 +100,29 @@ class DemoService {
         Pictures(organisation.Pictures),
         Tokens(organisation.Tokens),
         ClosedSources(organisation.ClosedSources),
-        EndedLinks(organisation.EndedLinks),
+        EndedLinkCount(organisation.EndedLinkCount),
         _organisation(organisation) {}
   virtual ~DemoService() = default;
   DemoService(const DemoService&) = delete;
   DemoService& operator=(const DemoService&) = delete;
 
  protected:
-  static constexpr bool CONCURRENT = true;  // takes long and uses nothing that changes: others are answered meanwhile
+  // For slow routes that use only constant data: other requests are handled at the same time.
+  static constexpr bool CONCURRENT = true;
 
   template <class Service>
-  void Add(const char* method, const char* path, Access needs, Answer (Service::*handler)(const Call&),
+  void Add(const char* method, const char* path, Access needs, ServiceResponse (Service::*handler)(const Call&),
            bool isConcurrent = false) {
     _organisation.Routes.push_back(
         {method, Split(path, '/'), needs,
          [this, handler](const Call& call) { return (static_cast<Service*>(this)->*handler)(call); }, isConcurrent});
   }
 
-  Answer Accept(const Call&) { return {200, "true"}; }
+  // For requests that the demo does not evaluate.
+  ServiceResponse AcceptAnything(const Call&) { return {200, "true"}; }
 
   const std::string& Url() const { return _organisation.Url; }
-  // Of a path that starts with the company's and the team's slug.
+  // For paths that start with the company's and the team's slug.
   const CompanyViewModel& TeamOf(const Call& call) const;
   static bool HasLayer(const CompanyViewModel& team, const Guid& layer);
   const FullPlacemarkPtr& PlacemarkOf(const std::string& source, const std::string& id) const;
@@ -127,14 +131,14 @@ class DemoService {
   SitePictures& Pictures;
   std::map<std::string, const DemoSite::Identity*>& Tokens;
   std::set<std::string>& ClosedSources;
-  const int& EndedLinks;
+  const int& EndedLinkCount;
 
  private:
   DemoOrganisation& _organisation;
 };
 
-// Whether the identity may work for that team.
-bool Opens(const DemoSite::Identity& identity, const std::string& company, const std::string& team);
+// True if the identity may work for this team.
+bool HasAccess(const DemoSite::Identity& identity, const std::string& company, const std::string& team);
 
 std::unique_ptr<DemoService> MakeIdentityService(DemoOrganisation& organisation);
 std::unique_ptr<DemoService> MakePlacemarksService(DemoOrganisation& organisation);

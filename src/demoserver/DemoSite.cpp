@@ -7,18 +7,18 @@
 namespace plom {
 namespace {
 
-constexpr const char* PLACE = "a place: metres east and north";
+constexpr const char* POSITION = "a position: metres east and north";
 constexpr const char* EACH = "each";
 
-// The objects of one line of the description.
-struct ObjectRow {
+// The properties that all objects of one line in the description have in common.
+struct ObjectProperties {
   ObjectTypeDataPtr Data;
   GeometryType Shape = GeometryType::Point;
   double AboveGround = 0;  // metres
   std::string Subtype;
 };
 
-Point3DShape ShapeAt(const FileLine& line, std::size_t index, int number) {
+Point3DShape ReadShape(const FileLine& line, std::size_t index, int number) {
   const std::string& name = line.Text(index, "a shape");
   if (name == EACH) {
     constexpr int COUNT = static_cast<int>(Point3DShape::ManholeBoxType1) + 1;
@@ -36,58 +36,58 @@ std::shared_ptr<Data> Make(ObjectType type) {
   return data;
 }
 
-// Reads what makes this command special and moves the index behind it.
-ObjectRow ReadRow(const FileLine& line, std::size_t& index, int number) {
+// Reads the arguments that only this command has, and moves the index behind them.
+ObjectProperties ReadObjectProperties(const FileLine& line, std::size_t& index, int number) {
   const std::string& command = line.Command();
   const auto next = [&](const char* meaning) { return line.Number(index++, meaning); };
-  ObjectRow row;
+  ObjectProperties properties;
   if (command == "pipe") {
     const auto pipe = Make<PipeLineDataViewModel>(ObjectType::Line);
     pipe->Diameter = next("a diameter");
     pipe->IsForwardDirection = true;
     pipe->DisplayAtCalibration = true;
-    row = {pipe, GeometryType::Line, -next("a depth"), "Pipe"};
+    properties = {pipe, GeometryType::Line, -next("a depth"), "Pipe"};
   } else if (command == "line") {
     const auto cable = Make<PlainLineDataViewModel>(ObjectType::Line);
     cable->Width = next("a width");
     cable->Height = next("a height");
-    row = {cable, GeometryType::Line, -next("a depth"), "Line"};
+    properties = {cable, GeometryType::Line, -next("a depth"), "Line"};
   } else if (command == "area") {
     const auto area = Make<AreaDataViewModel>(ObjectType::Area);
     area->Height = next("a height");
-    row = {area, GeometryType::Polygon, 0, ""};
+    properties = {area, GeometryType::Polygon, 0, ""};
   } else if (command == "manhole") {
     const auto manhole = Make<ManholePointDataViewModel>(ObjectType::Point);
-    manhole->Shape = ShapeAt(line, index++, number);
+    manhole->Shape = ReadShape(line, index++, number);
     manhole->Diameter = next("a diameter");
     manhole->DisplayAtCalibration = manhole->DefaultMaterial = true;
-    row = {manhole, GeometryType::Point, -next("a depth"), "Manhole"};
+    properties = {manhole, GeometryType::Point, -next("a depth"), "Manhole"};
   } else if (command == "object") {
     const auto object = Make<ObjectPointDataViewModel>(ObjectType::Point);
-    object->BoundingBoxShape = ShapeAt(line, index++, number);
+    object->BoundingBoxShape = ReadShape(line, index++, number);
     object->BoundingBoxWidth = next("a width");
     object->BoundingBoxHeight = next("a height");
     if (const double depth = next("a depth"); depth > 0) object->UndergroundConnectorDepth = depth;
-    row = {object, GeometryType::Point, 0, "Object"};
+    properties = {object, GeometryType::Point, 0, "Object"};
   } else if (command == "lateral") {
     const auto lateral = Make<CustomPointDataViewModel>(ObjectType::Point);
     lateral->DynamicProperties.emplace_back("angle", NumberText(next("an angle")));
-    row = {lateral, GeometryType::Point, 0, "Custom"};
+    properties = {lateral, GeometryType::Point, 0, "Custom"};
   } else if (command == "marker") {
-    row = {Make<UnknownPointDataViewModel>(ObjectType::Point), GeometryType::Point, 0, ""};
+    properties = {Make<UnknownPointDataViewModel>(ObjectType::Point), GeometryType::Point, 0, ""};
   } else if (command == "model") {
-    row = {Make<ObjectTypeDataViewModel>(ObjectType::Model3D), GeometryType::Point, 0, ""};
+    properties = {Make<ObjectTypeDataViewModel>(ObjectType::Model3D), GeometryType::Point, 0, ""};
   } else {
-    row = {Make<ObjectTypeDataViewModel>(ObjectType::Unknown), GeometryType::Point, 0, ""};
+    properties = {Make<ObjectTypeDataViewModel>(ObjectType::Unknown), GeometryType::Point, 0, ""};
   }
-  return row;
+  return properties;
 }
 
 constexpr const char* MAP_TEAM = "map-team";
 constexpr const char* LOCKED_TEAM = "locked-team";
 constexpr const char* OWN_MAP = "own-map";
 
-GeometryPtr ShapeOf(GeometryType type, const std::vector<PointGeometry>& points) {
+GeometryPtr MakeGeometry(GeometryType type, const std::vector<PointGeometry>& points) {
   if (type == GeometryType::Point) return std::make_shared<PointGeometry>(points.front());
   if (type == GeometryType::Line) {
     const auto line = std::make_shared<LineGeometry>();
@@ -99,7 +99,7 @@ GeometryPtr ShapeOf(GeometryType type, const std::vector<PointGeometry>& points)
   return polygon;
 }
 
-std::string ShownValue(const AttributeInfoViewModel& attribute) {
+std::string DisplayValue(const AttributeInfoViewModel& attribute) {
   if (attribute.FieldType == "datetime")
     return FormatTime(FromUnixTime(ParseInteger(attribute.DefaultValueKey).value_or(0)), "yyyy-MM-dd");
   const std::string* text =
@@ -131,7 +131,7 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
     else if (command == "undulation")
       _undulation = line.Number(0, "metres");
     else if (command == "terrain-off")
-      _terrainOff = line.Number(0, "metres");
+      _terrainError = line.Number(0, "metres");
     else if (command == "pond")
       _ponds.push_back({{line.Number(0, "metres east"), line.Number(1, "metres north")}, line.Number(2, "a radius")});
     else if (command == "company")
@@ -151,7 +151,7 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
     else if (command == "detail")
       ReadDetail(line);
     else if (command == "odd")
-      _oddities.push_back(line);
+      _recordChanges.push_back(line);
     else if (command == "building")
       Buildings.push_back({description.parent_path() / line.Text(0, "a model's file"),
                            {line.Number(1, "metres east"), line.Number(2, "metres north")}});
@@ -179,9 +179,9 @@ void DemoSite::ReadStreet(const std::filesystem::path& scenario) {
 }
 
 GeoCoordinate DemoSite::CoordinateOf(SitePoint point) const {
-  const Geodetic place =
+  const Geodetic coordinate =
       GpsUtils::EnuToGeodetic({point.East, point.North, 0}, _origin.Latitude, _origin.Longitude, _origin.Altitude);
-  return GeoCoordinate(place.Latitude, place.Longitude);
+  return GeoCoordinate(coordinate.Latitude, coordinate.Longitude);
 }
 
 SitePoint DemoSite::PointOf(double latitude, double longitude) const {
@@ -193,11 +193,11 @@ double DemoSite::EllipsoidalHeight(SitePoint point) const {
   return _origin.Altitude + _ground->HeightAt(point.East, point.North);
 }
 
-double DemoSite::SurveyedHeight(SitePoint point) const { return EllipsoidalHeight(point) + _terrainOff; }
+double DemoSite::SurveyedHeight(SitePoint point) const { return EllipsoidalHeight(point) + _terrainError; }
 
 bool DemoSite::HasTerrain(SitePoint point) const {
   return std::ranges::none_of(_ponds, [point](const Pond& pond) {
-    return std::hypot(point.East - pond.Middle.East, point.North - pond.Middle.North) < pond.Radius;
+    return std::hypot(point.East - pond.Centre.East, point.North - pond.Centre.North) < pond.Radius;
   });
 }
 
@@ -224,9 +224,9 @@ void DemoSite::ReadLayer(const FileLine& line) {
   const std::string& colour = line.Text(2, "a colour");
   if (!ParseColour(colour)) line.Fail("there is no colour \"" + colour + "\".");
   const bool isAbsolute = line.OneOf(3, {"relative", "absolute"}) == "absolute";
-  const bool isOff = line.Count() > 4 && line.OneOf(4, {"off"}) == "off";
+  const bool isHidden = line.Count() > 4 && line.OneOf(4, {"off"}) == "off";
   _layers.push_back({id,
-                     {GuidOf("layer " + id), line.Text(1, "its name"), isOff, "#" + colour},
+                     {GuidOf("layer " + id), line.Text(1, "its name"), isHidden, "#" + colour},
                      isAbsolute ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround});
 }
 
@@ -313,21 +313,21 @@ void DemoSite::ReadDetail(const FileLine& line) {
   const std::string& name = line.Text(0, "a name");
   const std::string& detail = line.OneOf(1, {"required", "hidden", "unknown", "label", "locked"});
   if (detail == "locked") {
-    _locked.insert(name);
+    _lockedObjects.insert(name);
     return;
   }
   const auto attribute = std::ranges::find(_attributes, name, &std::pair<std::string, AttributeInfoViewModel>::first);
   if (attribute == _attributes.end()) line.Fail("there is no attribute \"" + name + "\" above this line.");
   if (detail == "required") attribute->second.IsNullable = false;
   if (detail == "hidden") attribute->second.IsDisplayable = false;
-  if (detail == "unknown") _unknown.insert(name);
+  if (detail == "unknown") _emptyAttributes.insert(name);
   if (detail == "label") _attributeLabels[name] = line.Text(2, "a label");
 }
 
-PointGeometry DemoSite::PlaceOf(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const {
-  const GeoCoordinate place = CoordinateOf(point);
+PointGeometry DemoSite::MakePoint(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const {
+  const GeoCoordinate coordinate = CoordinateOf(point);
   const double reference = mode == AltitudeMode::Absolute ? EllipsoidalHeight(point) : 0;
-  return PointGeometry(place.Latitude, place.Longitude, reference + metresAboveGround);
+  return PointGeometry(coordinate.Latitude, coordinate.Longitude, reference + metresAboveGround);
 }
 
 void DemoSite::ReadLabel(const FileLine& line) {
@@ -350,12 +350,12 @@ void DemoSite::ReadObjects(const FileLine& line) {
 
   for (int number = 0; number < count; ++number) {
     std::size_t index = 5;
-    ObjectRow row = ReadRow(line, index, number);
+    ObjectProperties properties = ReadObjectProperties(line, index, number);
     std::vector<PointGeometry> points;
     do {
-      const SitePoint point{line.Number(index, PLACE) + number * step.East,
-                            line.Number(index + 1, PLACE) + number * step.North};
-      points.push_back(PlaceOf(point, row.AboveGround, layer.AltitudeMode));
+      const SitePoint point{line.Number(index, POSITION) + number * step.East,
+                            line.Number(index + 1, POSITION) + number * step.North};
+      points.push_back(MakePoint(point, properties.AboveGround, layer.AltitudeMode));
       index += 2;
     } while (index < line.Count());
 
@@ -368,10 +368,10 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->ExternalId = std::to_string(Placemarks.size() + 1);
     placemark->Title = count > 1 ? name + " " + std::to_string(number + 1) : name;
     placemark->Name = placemark->Title;
-    if (row.Shape == GeometryType::Point && points.size() > 1)  // of a kind that nobody knows
-      row.Shape = points.size() == 2 ? GeometryType::Line : GeometryType::Polygon;
-    placemark->GeometryType = row.Shape;
-    placemark->Geometry = ShapeOf(row.Shape, points);
+    if (properties.Shape == GeometryType::Point && points.size() > 1)  // of unknown type
+      properties.Shape = points.size() == 2 ? GeometryType::Line : GeometryType::Polygon;
+    placemark->GeometryType = properties.Shape;
+    placemark->Geometry = MakeGeometry(properties.Shape, points);
     placemark->HasDescription = true;
     placemark->LayerId = layer.Id + "/" + name;
     placemark->LayerName = name;
@@ -380,37 +380,37 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->Altitude = points.front().Altitude.value_or(0);
     placemark->AltitudeMode = layer.AltitudeMode;
     placemark->MainColor = layer.Record.LayerColor;
-    const bool isLine = row.Shape == GeometryType::Line;
-    placemark->SecondColor = isLine ? layer.Record.LayerColor : "#FFFFFF";  // in which maps draw it
-    placemark->ObjectType = row.Data->ObjectType;
-    placemark->Subtype = row.Subtype;
-    placemark->ObjectTypeData = row.Data;
+    const bool isLine = properties.Shape == GeometryType::Line;
+    placemark->SecondColor = isLine ? layer.Record.LayerColor : "#FFFFFF";  // the colour on maps
+    placemark->ObjectType = properties.Data->ObjectType;
+    placemark->Subtype = properties.Subtype;
+    placemark->ObjectTypeData = properties.Data;
     if (const auto label = _labels.find(name); label != _labels.end()) placemark->LabelConfiguration = label->second;
     placemark->SceneLayer = layer.Record.Id;
     placemark->FeatureLayerConfigurationId = GuidOf("features " + layer.Id + " " + name);
     if (!isLine) placemark->GISSymbol = placemark->GISSymbolHash = layer.Id;
     placemark->InspectionForms = {GuidOf("form")};
-    if (!_locked.contains(name))
+    if (!_lockedObjects.contains(name))
       placemark->Permissions = {Permission::AttributeChanges, Permission::PositionChanges, Permission::NewPlacemark};
     for (const auto& [key, attribute] : _attributes) {
       const auto label = _attributeLabels.find(key);
-      KeyValue shown{label == _attributeLabels.end() ? key : label->second, ShownValue(attribute)};
-      std::optional<std::string> kept = attribute.DefaultValueKey;
-      if (_unknown.contains(key)) shown.Value = kept = std::nullopt;
-      if (!attribute.IsNullable && kept == "") shown.Value = kept = placemark->Id;
-      placemark->DynamicProperties.emplace_back(key, std::move(kept));
-      placemark->DescriptionData.push_back(std::move(shown));
+      KeyValue displayed{label == _attributeLabels.end() ? key : label->second, DisplayValue(attribute)};
+      std::optional<std::string> value = attribute.DefaultValueKey;
+      if (_emptyAttributes.contains(key)) displayed.Value = value = std::nullopt;
+      if (!attribute.IsNullable && value == "") displayed.Value = value = placemark->Id;
+      placemark->DynamicProperties.emplace_back(key, std::move(value));
+      placemark->DescriptionData.push_back(std::move(displayed));
     }
     Placemarks.push_back(placemark);
     Built[placemark->Id] = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
     placemark->Geometry = CopyOf(placemark->Geometry);
-    MakeOdd(*placemark);
+    ApplyRecordChanges(*placemark);
   }
-  _oddities.clear();
+  _recordChanges.clear();
 
   const FullPlacemarkPtr& example = Placemarks.back();
-  const bool isKnown = std::ranges::any_of(Templates, [&](const PlacemarkCreationTemplateViewModel& known) {
-    return known.FeatureLayerConfigurationId == example->FeatureLayerConfigurationId;
+  const bool isKnown = std::ranges::any_of(Templates, [&](const PlacemarkCreationTemplateViewModel& existing) {
+    return existing.FeatureLayerConfigurationId == example->FeatureLayerConfigurationId;
   });
   if (isKnown) return;
   PlacemarkCreationTemplateViewModel newObject;
@@ -422,7 +422,8 @@ void DemoSite::ReadObjects(const FileLine& line) {
   newObject.FeatureLayerName = name;
   newObject.Template = std::make_shared<PlacemarkFullDataViewModel>(*example);
   newObject.Template->Title = newObject.Template->Name = name;
-  for (std::size_t i = 0; i < _attributes.size(); ++i)  // what every object has of its own is still to be filled in
+  // In a template, values that are different for each object are empty.
+  for (std::size_t i = 0; i < _attributes.size(); ++i)
     if (newObject.Template->DynamicProperties[i].second == example->Id)
       newObject.Template->DynamicProperties[i].second = newObject.Template->DescriptionData[i].Value = "";
   if (example->GeometryType == GeometryType::Line) newObject.Template->Geometry = std::make_shared<LineGeometry>();
@@ -430,41 +431,41 @@ void DemoSite::ReadObjects(const FileLine& line) {
   Templates.push_back(std::move(newObject));
 }
 
-void DemoSite::MakeOdd(PlacemarkFullDataViewModel& placemark) const {
-  std::vector<PointGeometry*> corners;
-  if (auto* point = dynamic_cast<PointGeometry*>(placemark.Geometry.get())) corners.push_back(point);
+void DemoSite::ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const {
+  std::vector<PointGeometry*> vertices;
+  if (auto* point = dynamic_cast<PointGeometry*>(placemark.Geometry.get())) vertices.push_back(point);
   if (auto* line = dynamic_cast<LineGeometry*>(placemark.Geometry.get()))
-    for (PointGeometry& corner : line->Points) corners.push_back(&corner);
+    for (PointGeometry& vertex : line->Points) vertices.push_back(&vertex);
   if (auto* area = dynamic_cast<PolygonGeometry*>(placemark.Geometry.get()))
-    for (PointGeometry& corner : area->Points) corners.push_back(&corner);
+    for (PointGeometry& vertex : area->Points) vertices.push_back(&vertex);
 
-  for (const FileLine& line : _oddities) {
-    const std::string& oddity =
+  for (const FileLine& line : _recordChanges) {
+    const std::string& change =
         line.OneOf(0, {"called", "flat", "gap", "absolute", "colour", "captions", "source", "lost"});
-    if (oddity == "called") {
+    if (change == "called") {
       placemark.Title = placemark.Name = line.Text(1, "a title");
-    } else if (oddity == "flat") {
-      for (PointGeometry* corner : corners) corner->Altitude.reset();
-    } else if (oddity == "gap") {
-      const auto corner = static_cast<std::size_t>(line.Number(1, "a corner") - 1);
-      if (corner >= corners.size()) line.Fail("there is no such corner.");
-      corners[corner]->Altitude.reset();
-      if (line.Count() > 2) corners[corner]->Altitude = line.Number(2, "what stands for no height");
+    } else if (change == "flat") {
+      for (PointGeometry* vertex : vertices) vertex->Altitude.reset();
+    } else if (change == "gap") {
+      const auto vertex = static_cast<std::size_t>(line.Number(1, "a vertex") - 1);
+      if (vertex >= vertices.size()) line.Fail("there is no such vertex.");
+      vertices[vertex]->Altitude.reset();
+      if (line.Count() > 2) vertices[vertex]->Altitude = line.Number(2, "what stands for no height");
       placemark.Altitude.reset();
-    } else if (oddity == "absolute") {
-      for (PointGeometry* corner : corners)
-        *corner->Altitude += EllipsoidalHeight(PointOf(corner->Latitude, corner->Longitude));
-      placemark.Altitude = corners.front()->Altitude;
+    } else if (change == "absolute") {
+      for (PointGeometry* vertex : vertices)
+        *vertex->Altitude += EllipsoidalHeight(PointOf(vertex->Latitude, vertex->Longitude));
+      placemark.Altitude = vertices.front()->Altitude;
       placemark.AltitudeMode = AltitudeMode::Absolute;
-    } else if (oddity == "captions") {
+    } else if (change == "captions") {
       std::vector<KeyValue>& captions = placemark.DescriptionData;
       for (std::size_t i = 0; i < captions.size(); ++i) captions[i].Key = placemark.DynamicProperties[i].first;
       captions.erase(captions.begin());
       std::ranges::reverse(captions);
-    } else if (oddity == "source") {
+    } else if (change == "source") {
       placemark.DataSourceSlug = line.Text(1, "a source");
       placemark.DataSourceId = GuidOf("source " + placemark.DataSourceSlug);
-    } else if (oddity == "colour") {
+    } else if (change == "colour") {
       placemark.MainColor = placemark.SecondColor = line.Text(1, "a colour's text");
     } else {
       placemark.Latitude = NAN;
@@ -473,27 +474,27 @@ void DemoSite::MakeOdd(PlacemarkFullDataViewModel& placemark) const {
 }
 
 void DemoSite::AddTags() {
-  constexpr double ABOVE_GROUND = 1.2;  // metres: a tag's height counts from the terrain
-  struct Note {
-    SitePoint Place;
+  constexpr double HEIGHT = 1.2;  // metres above the terrain
+  struct TagData {
+    SitePoint Position;
     TagType Type;
     const char* Comment;
   };
-  const std::array notes{Note{{6, 3}, TagType::Warning, "Cover is loose"},
-                         Note{{-14, -4}, TagType::Comment, "Survey point"},
-                         Note{{24, 2}, TagType::Critical, "Smell of gas reported"},
-                         Note{{-32, 5}, TagType::Success, "Repaired in spring"}};
-  for (const Note& note : notes) {
-    const GeoCoordinate place = CoordinateOf(note.Place);
+  const std::array tagData{TagData{{6, 3}, TagType::Warning, "Cover is loose"},
+                           TagData{{-14, -4}, TagType::Comment, "Survey point"},
+                           TagData{{24, 2}, TagType::Critical, "Smell of gas reported"},
+                           TagData{{-32, 5}, TagType::Success, "Repaired in spring"}};
+  for (const TagData& data : tagData) {
+    const GeoCoordinate coordinate = CoordinateOf(data.Position);
     TagViewModel tag;
-    tag.Id = GuidOf(note.Comment);
+    tag.Id = GuidOf(data.Comment);
     tag.CompanyId = Teams.front().Id;
     tag.TeamId = Teams.front().TeamSlug;
     tag.CreatedAtUtc = tag.LastUpdatedAtUtc = *ParseIsoTime("2024-05-01T10:20:30Z");
     tag.CreatorDevice = "Office";
-    tag.GeoLocation = {place.Latitude, place.Longitude, ABOVE_GROUND};
-    tag.Type = note.Type;
-    tag.Comment = note.Comment;
+    tag.GeoLocation = {coordinate.Latitude, coordinate.Longitude, HEIGHT};
+    tag.Type = data.Type;
+    tag.Comment = data.Comment;
     Tags.push_back(tag);
   }
 }

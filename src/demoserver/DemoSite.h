@@ -1,5 +1,5 @@
-// The demo organisation: who may sign in, its companies, and every object of its records, made from a readable
-// description (scenarios/demo.site).
+// The data of the demo organisation: the identities that may sign in, the companies and all placemarks. It comes from a
+// readable description, such as scenarios/demo.site.
 #pragma once
 
 #include <filesystem>
@@ -18,7 +18,7 @@ namespace plom {
 
 class SiteGround;
 
-// Metres east and north of the site.
+// Metres east and north of the site's origin.
 struct SitePoint {
   double East = 0;
   double North = 0;
@@ -26,47 +26,47 @@ struct SitePoint {
 
 struct SiteHouse {
   SitePoint SouthWest;
-  double Width = 0, Depth = 0, Height = 0;  // east, north, up
+  double Width = 0, Depth = 0, Height = 0;  // metres to the east, to the north and up
 };
 
-// A building's model that somebody has made: a binary glTF file, x east and z south of its place.
+// A building with a model from a binary glTF file. The file's x axis points east and its z axis south.
 struct SiteBuilding {
   std::filesystem::path Model;
-  SitePoint Place;
+  SitePoint Position;
 };
 
 using FullPlacemarkPtr = std::shared_ptr<PlacemarkFullDataViewModel>;
 
 class DemoSite {
  public:
-  // FileLineError where the description cannot be understood.
+  // Throws FileLineError if the description has an error.
   explicit DemoSite(const std::filesystem::path& description);
   static std::filesystem::path DemoDescription();
 
   struct Identity {
     std::string Token;
-    std::vector<std::pair<std::string, std::string>> Teams;  // company and team; empty: it has none yet
+    std::vector<std::pair<std::string, std::string>> Teams;  // company and team; no team: it has none yet
   };
 
   GeoCoordinate CoordinateOf(SitePoint point) const;
   SitePoint PointOf(double latitude, double longitude) const;
   double EllipsoidalHeight(SitePoint point) const;  // of the ground
-  double SurveyedHeight(SitePoint point) const;     // the same, as the terrain model has it
-  bool HasTerrain(SitePoint point) const;           // a survey knows no heights of water
+  double SurveyedHeight(SitePoint point) const;     // of the ground in the terrain model, which may be wrong
+  bool HasTerrain(SitePoint point) const;           // false on water, where the terrain model has no heights
   double Undulation() const { return _undulation; }
 
   std::vector<Identity> Identities;
   std::vector<CompanyViewModel> Teams;  // one entry for each company and team
   std::vector<PlacemarkCreationTemplateViewModel> Templates;
   std::vector<FullPlacemarkPtr> Placemarks;
-  std::map<std::string, FullPlacemarkPtr> Built;  // by id: as it lies in the street, whatever the office has on record
+  std::map<std::string, FullPlacemarkPtr> Built;  // by id: the real objects, without the errors of their records
   std::vector<TagViewModel> Tags;
   std::vector<SiteHouse> Houses;
   std::vector<SiteBuilding> Buildings;
 
  private:
   struct Pond {
-    SitePoint Middle;
+    SitePoint Centre;
     double Radius = 0;  // metres
   };
   struct Layer {
@@ -77,7 +77,7 @@ class DemoSite {
 
   struct Company {
     std::string Name, Disclaimer;
-    JsonMap<std::string> Maps, Terrains;  // its own ones: id to name
+    JsonMap<std::string> Maps, Terrains;  // the company's own ones: id to name
   };
   void ReadStreet(const std::filesystem::path& scenario);
   void ReadCompany(const FileLine& line);
@@ -89,29 +89,29 @@ class DemoSite {
   void ReadLabel(const FileLine& line);
   void ReadDetail(const FileLine& line);
   void ReadObjects(const FileLine& line);
-  void MakeOdd(PlacemarkFullDataViewModel& placemark) const;
+  void ApplyRecordChanges(PlacemarkFullDataViewModel& placemark) const;
   void AddTags();
 
   Company& CompanyOf(const FileLine& line);
   const Layer& LayerOf(const FileLine& line, std::size_t index) const;
-  PointGeometry PlaceOf(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const;
+  PointGeometry MakePoint(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const;
 
   GeoCoordinate _origin;
   std::optional<EnuFrame> _frame;
   std::shared_ptr<SiteGround> _ground;
   double _undulation = 0;
-  double _terrainOff = 0;  // metres
+  double _terrainError = 0;  // metres that the terrain model is too high
   std::vector<Pond> _ponds;
   std::map<std::string, Company> _companies;                   // by id
-  std::map<std::string, LabelConfigurationViewModel> _labels;  // by the objects' name
+  std::map<std::string, LabelConfigurationViewModel> _labels;  // by the name of the objects
   std::vector<Layer> _layers;
   JsonMap<AttributeInfoViewModel> _attributes;
-  std::map<std::string, std::string> _attributeLabels;  // where they are not the names
-  std::set<std::string> _unknown, _locked;  // attributes without a value, and objects that nobody may change
-  std::vector<FileLine> _oddities;          // of the next objects' records
+  std::map<std::string, std::string> _attributeLabels;     // only those that differ from the names
+  std::set<std::string> _emptyAttributes, _lockedObjects;  // names; locked objects cannot be edited
+  std::vector<FileLine> _recordChanges;                    // to be applied to the records of the next objects
 };
 
-// The same for the same text, whenever it is made.
+// Returns an id that depends only on the text.
 Guid GuidOf(std::string_view text);
 
 }  // namespace plom

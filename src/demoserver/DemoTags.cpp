@@ -1,4 +1,4 @@
-// Tags and notes: what was left in the scene.
+// Stores tags and finds them.
 #include "DemoService.h"
 
 namespace plom {
@@ -15,55 +15,55 @@ class TagsService : public DemoService {
   }
 
  private:
-  Answer ListTags(const Call& call) {
+  ServiceResponse ListTags(const Call& call) {
     const SitePoint centre = Site.PointOf(call.Number("latitude"), call.Number("longitude"));
     std::vector<TagViewModel> tags;
     for (const TagViewModel& tag : Site.Tags) {
-      if (tag.CompanyId != TeamOf(call).Id || tag.TeamId != call.Parts[1]) continue;
-      const SitePoint place = Site.PointOf(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
-      if (std::hypot(place.East - centre.East, place.North - centre.North) <= call.Number("radiusInMeters"))
+      if (tag.CompanyId != TeamOf(call).Id || tag.TeamId != call.Arguments[1]) continue;
+      const SitePoint position = Site.PointOf(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
+      if (std::hypot(position.East - centre.East, position.North - centre.North) <= call.Number("radiusInMeters"))
         tags.push_back(tag);
     }
-    return Of(tags);
+    return JsonResponse(tags);
   }
 
-  void Fill(TagViewModel& tag, const TagCreateViewModel& from) {
-    tag.GeoLocation = {from.GeoLocation.Latitude, from.GeoLocation.Longitude, from.GeoLocation.Altitude};
-    tag.CreatorDevice = from.CreatorDevice;
-    tag.Type = from.Type;
-    tag.Comment = from.Comment.value_or("");
-    tag.Photo = from.Photo.value_or("");
-    tag.Recording = from.Recording.value_or("");
-    tag.ObjectId = from.ObjectId.value_or("");
-    tag.ObjectType = from.ObjectType ? std::to_string(static_cast<int>(*from.ObjectType)) : "";
-    tag.LayerId = from.LayerId;
-    tag.LayerName = from.LayerName.value_or("");
-    tag.DataSourceSlug = from.DataSourceSlug.value_or("");
-    tag.DataSourceId = from.DataSourceId;
+  void Fill(TagViewModel& tag, const TagCreateViewModel& request) {
+    tag.GeoLocation = {request.GeoLocation.Latitude, request.GeoLocation.Longitude, request.GeoLocation.Altitude};
+    tag.CreatorDevice = request.CreatorDevice;
+    tag.Type = request.Type;
+    tag.Comment = request.Comment.value_or("");
+    tag.Photo = request.Photo.value_or("");
+    tag.Recording = request.Recording.value_or("");
+    tag.ObjectId = request.ObjectId.value_or("");
+    tag.ObjectType = request.ObjectType ? std::to_string(static_cast<int>(*request.ObjectType)) : "";
+    tag.LayerId = request.LayerId;
+    tag.LayerName = request.LayerName.value_or("");
+    tag.DataSourceSlug = request.DataSourceSlug.value_or("");
+    tag.DataSourceId = request.DataSourceId;
     tag.LastUpdatedAtUtc = std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
   }
 
-  Answer CreateTag(const Call& call) {
+  ServiceResponse CreateTag(const Call& call) {
     TagViewModel tag;
-    Fill(tag, Read<TagCreateViewModel>(call.Body()));
+    Fill(tag, ParseBody<TagCreateViewModel>(call.Body()));
     tag.Id = Guid::New();
     tag.CompanyId = TeamOf(call).Id;
-    tag.TeamId = call.Parts[1];
+    tag.TeamId = call.Arguments[1];
     tag.CreatedAtUtc = tag.LastUpdatedAtUtc;
     Site.Tags.push_back(tag);
-    return Of(tag);
+    return JsonResponse(tag);
   }
 
   TagViewModel& TagOf(const Call& call) {
     for (TagViewModel& tag : Site.Tags)
-      if (tag.Id == Guid::Parse(call.Parts[2])) return tag;
-    throw Refusal{404, "There is no such tag."};
+      if (tag.Id == Guid::Parse(call.Arguments[2])) return tag;
+    throw HttpError{404, "There is no such tag."};
   }
-  Answer ChangeTag(const Call& call) {
-    Fill(TagOf(call), Read<TagCreateViewModel>(call.Body()));
+  ServiceResponse ChangeTag(const Call& call) {
+    Fill(TagOf(call), ParseBody<TagCreateViewModel>(call.Body()));
     return {204, ""};
   }
-  Answer DeleteTag(const Call& call) {
+  ServiceResponse DeleteTag(const Call& call) {
     const Guid id = TagOf(call).Id;
     std::erase_if(Site.Tags, [&](const TagViewModel& tag) { return tag.Id == id; });
     return {204, ""};

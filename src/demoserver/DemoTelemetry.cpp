@@ -1,4 +1,4 @@
-// What the application reports about itself and its receivers.
+// Accepts notes, telemetry and logs, and returns the accuracy of receivers.
 #include "DemoService.h"
 
 namespace plom {
@@ -8,14 +8,14 @@ class TelemetryService : public DemoService {
  public:
   explicit TelemetryService(DemoOrganisation& organisation) : DemoService(organisation) {
     using enum Access;
-    Add("POST", "/api/reports", Identity, &TelemetryService::Accept);
+    Add("POST", "/api/reports", Identity, &TelemetryService::AcceptAnything);
     Add("GET", "/api/gnssdevices/getaccuracy", Session, &TelemetryService::GetReceiverAccuracy);
-    Add("POST", "/api/telemetry", Session, &TelemetryService::Accept);
-    Add("POST", "/noformat/logs/{}", Everyone, &TelemetryService::Accept);
+    Add("POST", "/api/telemetry", Session, &TelemetryService::AcceptAnything);
+    Add("POST", "/noformat/logs/{}", Everyone, &TelemetryService::AcceptAnything);
   }
 
  private:
-  Answer GetReceiverAccuracy(const Call&) { return {200, "0.02"}; }
+  ServiceResponse GetReceiverAccuracy(const Call&) { return {200, "0.02"}; }
 };
 
 }  // namespace

@@ -17,35 +17,35 @@ void Append(std::string& bytes, const T& value) {
 
 template <class T>
 void AddAttribute(draco::Mesh& mesh, draco::GeometryAttribute::Type type, int components, const std::vector<T>& values,
-                  draco::DataType numbers = draco::DT_FLOAT32) {
+                  draco::DataType dataType = draco::DT_FLOAT32) {
   draco::GeometryAttribute attribute;
-  attribute.Init(type, nullptr, static_cast<std::int8_t>(components), numbers, false,
-                 components * std::int64_t{draco::DataTypeLength(numbers)}, 0);
+  attribute.Init(type, nullptr, static_cast<std::int8_t>(components), dataType, false,
+                 components * std::int64_t{draco::DataTypeLength(dataType)}, 0);
   const int number = mesh.AddAttribute(attribute, true, static_cast<std::uint32_t>(values.size()));
   for (std::uint32_t i = 0; i < values.size(); ++i)
     mesh.attribute(number)->SetAttributeValue(draco::AttributeValueIndex(i), &values[i]);
 }
 
-std::string Packed(draco::Mesh& mesh, const std::vector<std::uint32_t>& corners) {
-  for (std::size_t i = 0; i + 2 < corners.size(); i += 3)
-    mesh.AddFace({draco::PointIndex(corners[i]), draco::PointIndex(corners[i + 1]), draco::PointIndex(corners[i + 2])});
+std::string CompressMesh(draco::Mesh& mesh, const std::vector<std::uint32_t>& indices) {
+  for (std::size_t i = 0; i + 2 < indices.size(); i += 3)
+    mesh.AddFace({draco::PointIndex(indices[i]), draco::PointIndex(indices[i + 1]), draco::PointIndex(indices[i + 2])});
   draco::Encoder encoder;
   draco::EncoderBuffer packed;
   if (!encoder.EncodeMeshToBuffer(mesh, &packed).ok()) throw std::runtime_error("The mesh cannot be packed.");
   return {packed.data(), packed.size()};
 }
 
-// Its attributes are numbered by their order: places, normals, texture places.
-std::string PackedMesh(const MeshData& shape) {
+// The mesh's attributes have the indices 0 for positions, 1 for normals and 2 for texture coordinates.
+std::string CompressShape(const MeshData& shape) {
   draco::Mesh mesh;
   mesh.set_num_points(static_cast<std::uint32_t>(shape.Positions.size()));
   AddAttribute(mesh, draco::GeometryAttribute::POSITION, 3, shape.Positions);
   AddAttribute(mesh, draco::GeometryAttribute::NORMAL, 3, shape.Normals);
   if (!shape.Uv0.empty()) AddAttribute(mesh, draco::GeometryAttribute::TEX_COORD, 2, shape.Uv0);
-  return Packed(mesh, shape.Indices());
+  return CompressMesh(mesh, shape.Indices());
 }
 
-std::string PackedNumbers(const std::string& bytes, std::size_t stride, std::string_view mode) {
+std::string CompressNumbers(const std::string& bytes, std::size_t stride, std::string_view mode) {
   const std::size_t count = bytes.size() / stride;
   std::string packed;
   if (mode == "TRIANGLES") {
@@ -62,7 +62,7 @@ std::string PackedNumbers(const std::string& bytes, std::size_t stride, std::str
 
 }  // namespace
 
-int GlbWriter::Store(const std::string& bytes, const std::string& members) {
+int GlbWriter::AddRawView(const std::string& bytes, const std::string& members) {
   _views.push_back(
       Format(R"({{"buffer":0,"byteOffset":{0},"byteLength":{1}{2}}})", _binary.size(), bytes.size(), members));
   _binary += bytes;
@@ -71,8 +71,8 @@ int GlbWriter::Store(const std::string& bytes, const std::string& members) {
 }
 
 int GlbWriter::AddView(const std::string& bytes, std::size_t stride, const char* mode) {
-  if (_packing != Packing::Views || bytes.empty()) return Store(bytes, "");
-  const std::string packed = PackedNumbers(bytes, stride, mode);
+  if (_packing != Packing::Views || bytes.empty()) return AddRawView(bytes, "");
+  const std::string packed = CompressNumbers(bytes, stride, mode);
   _views.push_back(Format(
       R"({{"buffer":1,"byteOffset":{0},"byteLength":{1}{2},"extensions":{{"EXT_meshopt_compression":{{"buffer":0,)"
       R"("byteOffset":{3},"byteLength":{4},"byteStride":{5},"count":{6},"mode":"{7}"}}}}}})",
@@ -85,10 +85,10 @@ int GlbWriter::AddView(const std::string& bytes, std::size_t stride, const char*
   return static_cast<int>(_views.size()) - 1;
 }
 
-int GlbWriter::AddAccessor(const Kind& kind, int view, std::size_t count, const std::string& more) {
-  const std::string place = view == NO_VIEW ? "" : Format(R"("bufferView":{0},)", view);
-  _accessors.push_back(Format(R"({{{0}"componentType":{1},"count":{2},"type":"{3}"{4}}})", place, kind.ComponentType,
-                              count, kind.Type, more));
+int GlbWriter::AddAccessor(const NumberType& type, int view, std::size_t count, const std::string& otherMembers) {
+  const std::string viewMember = view == NO_VIEW ? "" : Format(R"("bufferView":{0},)", view);
+  _accessors.push_back(Format(R"({{{0}"componentType":{1},"count":{2},"type":"{3}"{4}}})", viewMember,
+                              type.ComponentType, count, type.Type, otherMembers));
   return static_cast<int>(_accessors.size()) - 1;
 }
 
@@ -96,46 +96,46 @@ int GlbWriter::AddIndices(const std::vector<std::uint32_t>& indices) {
   const bool areTriangles = indices.size() % 3 == 0;
   return AddAccessor(
       {5125, "SCALAR"},
-      areTriangles ? AddView(BytesOf(indices), sizeof(std::uint32_t), "TRIANGLES") : Store(BytesOf(indices), ""),
+      areTriangles ? AddView(BytesOf(indices), sizeof(std::uint32_t), "TRIANGLES") : AddRawView(BytesOf(indices), ""),
       indices.size());
 }
 
-int GlbWriter::AddSparse(int count, const std::vector<std::uint32_t>& which, const std::vector<Vector3>& places) {
-  return AddAccessor(KindOf(Vector3()), NO_VIEW, static_cast<std::size_t>(count),
+int GlbWriter::AddSparse(int count, const std::vector<std::uint32_t>& indices, const std::vector<Vector3>& positions) {
+  return AddAccessor(NumberTypeOf(Vector3()), NO_VIEW, static_cast<std::size_t>(count),
                      Format(R"(,"sparse":{{"count":{0},"indices":{{"bufferView":{1},"componentType":5125}},)"
                             R"("values":{{"bufferView":{2}}}}})",
-                            which.size(), Store(BytesOf(which), ""), Store(BytesOf(places), "")));
+                            indices.size(), AddRawView(BytesOf(indices), ""), AddRawView(BytesOf(positions), "")));
 }
 
-int GlbWriter::AddPicture(const std::string& encoded) { return Store(encoded, ""); }
+int GlbWriter::AddPicture(const std::string& encoded) { return AddRawView(encoded, ""); }
 
-// With their bounds, as the format asks.
+// Also writes their bounds, which the format requires.
 int GlbWriter::AddPositions(const std::vector<Vector3>& positions, bool isPacked) {
   Vector3 low = positions.front(), high = low;
-  for (const Vector3& place : positions) {
-    if (!std::isfinite(place.x + place.y + place.z)) continue;
-    low = glm::min(low, place);
-    high = glm::max(high, place);
+  for (const Vector3& position : positions) {
+    if (!std::isfinite(position.x + position.y + position.z)) continue;
+    low = glm::min(low, position);
+    high = glm::max(high, position);
   }
   return AddAccessor(
-      KindOf(Vector3()), isPacked ? NO_VIEW : AddView(BytesOf(positions), sizeof(Vector3), "ATTRIBUTES"),
+      NumberTypeOf(Vector3()), isPacked ? NO_VIEW : AddView(BytesOf(positions), sizeof(Vector3), "ATTRIBUTES"),
       positions.size(),
       Format(R"(,"min":[{0},{1},{2}],"max":[{3},{4},{5}])", low.x, low.y, low.z, high.x, high.y, high.z));
 }
 
-std::string GlbWriter::AddShares(const MeshData& shape) {
+std::string GlbWriter::AddQuantizedMesh(const MeshData& shape) {
   draco::Mesh mesh;
   mesh.set_num_points(static_cast<std::uint32_t>(shape.Positions.size()));
   std::string attributes, packed;
   const auto add = [&](const char* name, draco::GeometryAttribute::Type type, const auto& vectors) {
-    std::vector<glm::i16vec3> shares;
-    for (const auto& vector : vectors) shares.emplace_back(glm::round(Vector3(vector) * 32767.0f));
-    if (shares.empty()) return;
+    std::vector<glm::i16vec3> quantized;
+    for (const auto& vector : vectors) quantized.emplace_back(glm::round(Vector3(vector) * 32767.0f));
+    if (quantized.empty()) return;
     const std::string comma = attributes.empty() ? "" : ",";
     packed += Format(R"({0}"{1}":{2})", comma, name, mesh.num_attributes());
     attributes += Format(R"({0}"{1}":{2})", comma, name,
-                         AddAccessor({5122, "VEC3"}, NO_VIEW, shares.size(), R"(,"normalized":true)"));
-    AddAttribute(mesh, type, 3, shares, draco::DT_INT16);
+                         AddAccessor({5122, "VEC3"}, NO_VIEW, quantized.size(), R"(,"normalized":true)"));
+    AddAttribute(mesh, type, 3, quantized, draco::DT_INT16);
   };
   add("POSITION", draco::GeometryAttribute::POSITION, shape.Positions);
   add("NORMAL", draco::GeometryAttribute::GENERIC, shape.Normals);
@@ -144,20 +144,20 @@ std::string GlbWriter::AddShares(const MeshData& shape) {
   add("COLOR_0", draco::GeometryAttribute::COLOR, colours);
   return Format(R"("attributes":{{{0}}},"extensions":{{"KHR_draco_mesh_compression":{{"bufferView":{1},)"
                 R"("attributes":{{{2}}}}}}})",
-                attributes, Store(Packed(mesh, shape.Indices()), ""), packed);
+                attributes, AddRawView(CompressMesh(mesh, shape.Indices()), ""), packed);
 }
 
 std::string GlbWriter::AddMesh(const MeshData& shape) {
-  if (_packing == Packing::Shares) return AddShares(shape);
+  if (_packing == Packing::Shares) return AddQuantizedMesh(shape);
   const bool isPacked = _packing == Packing::Meshes;
-  std::string attributes =
-                  Format(R"("POSITION":{0},"NORMAL":{1})", AddPositions(shape.Positions, isPacked),
-                         isPacked ? AddAccessor(KindOf(Vector3()), NO_VIEW, shape.Normals.size()) : Add(shape.Normals)),
+  std::string attributes = Format(
+                  R"("POSITION":{0},"NORMAL":{1})", AddPositions(shape.Positions, isPacked),
+                  isPacked ? AddAccessor(NumberTypeOf(Vector3()), NO_VIEW, shape.Normals.size()) : Add(shape.Normals)),
               packed = R"("POSITION":0,"NORMAL":1)";
   if (!shape.Uv0.empty()) {
-    const std::vector<Vector2> places(shape.Uv0.begin(), shape.Uv0.end());
+    const std::vector<Vector2> uvs(shape.Uv0.begin(), shape.Uv0.end());
     attributes +=
-        Format(R"(,"TEXCOORD_0":{0})", isPacked ? AddAccessor(KindOf(Vector2()), NO_VIEW, places.size()) : Add(places));
+        Format(R"(,"TEXCOORD_0":{0})", isPacked ? AddAccessor(NumberTypeOf(Vector2()), NO_VIEW, uvs.size()) : Add(uvs));
     packed += R"(,"TEXCOORD_0":2)";
   }
   const int indices =
@@ -165,7 +165,7 @@ std::string GlbWriter::AddMesh(const MeshData& shape) {
   std::string members = Format(R"("attributes":{{{0}}},"indices":{1})", attributes, indices);
   if (isPacked)
     members += Format(R"(,"extensions":{{"KHR_draco_mesh_compression":{{"bufferView":{0},"attributes":{{{1}}}}}}})",
-                      Store(PackedMesh(shape), ""), packed);
+                      AddRawView(CompressShape(shape), ""), packed);
   return members;
 }
 

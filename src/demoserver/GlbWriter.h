@@ -1,4 +1,5 @@
-// Writes models as binary glTF 2.0: numbers, meshes and pictures first, then the description that names them.
+// Writes models as binary glTF 2.0. Add the numbers, meshes and images first. Then call File with a description in JSON
+// that refers to them by their indices.
 #pragma once
 
 #include "Mesh.h"
@@ -7,45 +8,47 @@ namespace plom {
 
 class GlbWriter {
  public:
-  // Of the numbers; of whole meshes; of meshes whose numbers are shares of the largest whole one: no longer than 1 m.
+  // Views compresses each buffer view, Meshes complete meshes. Shares also stores their numbers in 16 bits, so
+  // coordinates must be between -1 and 1 m.
   enum class Packing { None, Views, Meshes, Shares };
 
   explicit GlbWriter(Packing packing = Packing::None) : _packing(packing) {}
 
-  // Each gives the number under which the description names it: lists of numbers as accessors, pictures as views.
+  // These functions return the index for the description: for lists of numbers that of an accessor, for images that of
+  // a buffer view.
   template <class T>
   int Add(const std::vector<T>& entries) {
-    return AddAccessor(KindOf(T()), AddView(BytesOf(entries), sizeof(T), "ATTRIBUTES"), entries.size());
+    return AddAccessor(NumberTypeOf(T()), AddView(BytesOf(entries), sizeof(T), "ATTRIBUTES"), entries.size());
   }
-  // Of that many places, all at the origin but those that are told.
-  int AddSparse(int count, const std::vector<std::uint32_t>& which, const std::vector<Vector3>& places);
+  // Adds this many positions. Those with the given indices have the given values, and all others are at the origin.
+  int AddSparse(int count, const std::vector<std::uint32_t>& indices, const std::vector<Vector3>& positions);
   int AddIndices(const std::vector<std::uint32_t>& indices);
   int AddPicture(const std::string& encoded);
-  // The members of a primitive that tell its shape.
+  // Returns the JSON members of a primitive that define its shape.
   std::string AddMesh(const MeshData& shape);
 
-  // All members of the description but accessors, views and buffers.
+  // Returns the complete file. The description has all JSON members except accessors, buffer views and buffers.
   std::string File(const std::string& description) const;
 
  private:
-  struct Kind {
+  struct NumberType {
     int ComponentType;
     const char* Type;
   };
-  static Kind KindOf(const Vector2&) { return {5126, "VEC2"}; }
-  static Kind KindOf(const Vector3&) { return {5126, "VEC3"}; }
-  static Kind KindOf(const Vector4&) { return {5126, "VEC4"}; }
-  static Kind KindOf(const Matrix4&) { return {5126, "MAT4"}; }
-  static Kind KindOf(const glm::u8vec4&) { return {5121, "VEC4"}; }
+  static NumberType NumberTypeOf(const Vector2&) { return {5126, "VEC2"}; }
+  static NumberType NumberTypeOf(const Vector3&) { return {5126, "VEC3"}; }
+  static NumberType NumberTypeOf(const Vector4&) { return {5126, "VEC4"}; }
+  static NumberType NumberTypeOf(const Matrix4&) { return {5126, "MAT4"}; }
+  static NumberType NumberTypeOf(const glm::u8vec4&) { return {5121, "VEC4"}; }
   template <class T>
   static std::string BytesOf(const std::vector<T>& entries) {
     return {reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof(T)};
   }
-  int AddAccessor(const Kind& kind, int view, std::size_t count, const std::string& more = {});
-  std::string AddShares(const MeshData& shape);
+  int AddAccessor(const NumberType& type, int view, std::size_t count, const std::string& otherMembers = {});
+  std::string AddQuantizedMesh(const MeshData& shape);
   int AddPositions(const std::vector<Vector3>& positions, bool isPacked);
   int AddView(const std::string& bytes, std::size_t stride, const char* mode);
-  int Store(const std::string& bytes, const std::string& members);
+  int AddRawView(const std::string& bytes, const std::string& members);
 
   const Packing _packing;
   std::string _binary;

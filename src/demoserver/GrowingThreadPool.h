@@ -1,5 +1,5 @@
-// The threads of a server. A connection that is kept open holds one, so there may be hundreds; each starts when all the
-// others are busy, as most servers never need more than a few.
+// The threads of a server. Each open connection needs one, so there may be hundreds. A thread starts only if all others
+// are busy, as most servers need just a few.
 #pragma once
 
 #include <httplib.h>
@@ -13,19 +13,19 @@ namespace plom {
 
 class GrowingThreadPool : public httplib::TaskQueue {
  public:
-  explicit GrowingThreadPool(std::size_t most) : _most(most) {}
+  explicit GrowingThreadPool(std::size_t maxThreads) : _maxThreads(maxThreads) {}
 
-  void enqueue(std::function<void()> work) override {
+  void enqueue(std::function<void()> task) override {
     const std::lock_guard lock(_mutex);
-    _work.push_back(std::move(work));
-    if (_work.size() > _idle && _threads.size() < _most) _threads.emplace_back([this] { Run(); });
+    _tasks.push_back(std::move(task));
+    if (_tasks.size() > _idleThreads && _threads.size() < _maxThreads) _threads.emplace_back([this] { Run(); });
     _changed.notify_one();
   }
 
   void shutdown() override {
     {
       const std::lock_guard lock(_mutex);
-      _isOver = true;
+      _isShutDown = true;
     }
     _changed.notify_all();
     for (std::thread& thread : _threads) thread.join();
@@ -35,25 +35,25 @@ class GrowingThreadPool : public httplib::TaskQueue {
   void Run() {
     std::unique_lock lock(_mutex);
     while (true) {
-      ++_idle;
-      _changed.wait(lock, [this] { return _isOver || !_work.empty(); });
-      --_idle;
-      if (_work.empty()) return;
-      const std::function<void()> work = std::move(_work.front());
-      _work.pop_front();
+      ++_idleThreads;
+      _changed.wait(lock, [this] { return _isShutDown || !_tasks.empty(); });
+      --_idleThreads;
+      if (_tasks.empty()) return;
+      const std::function<void()> task = std::move(_tasks.front());
+      _tasks.pop_front();
       lock.unlock();
-      work();
+      task();
       lock.lock();
     }
   }
 
-  const std::size_t _most;
+  const std::size_t _maxThreads;
   std::mutex _mutex;
   std::condition_variable _changed;
-  std::deque<std::function<void()>> _work;
+  std::deque<std::function<void()>> _tasks;
   std::vector<std::thread> _threads;
-  std::size_t _idle = 0;
-  bool _isOver = false;
+  std::size_t _idleThreads = 0;
+  bool _isShutDown = false;
 };
 
 }  // namespace plom

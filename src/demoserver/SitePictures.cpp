@@ -11,13 +11,13 @@
 namespace plom {
 namespace {
 
-constexpr int TERRAIN_SIDE = 65;             // heights a side
+constexpr int TERRAIN_SIZE = 65;             // rows and columns
 constexpr double TERRAIN_TOLERANCE = 0.001;  // metres
-constexpr double EYE_HEIGHT = 2.5;           // of a camera on a car
-constexpr double ROAD_HALF = 4;              // metres from the middle of the street
-constexpr double PAVEMENT_HALF = 7.25;
-constexpr double STREET_HALF = 90;  // metres from the site to each end
-constexpr double DASH = 6;
+constexpr double EYE_HEIGHT = 2.5;           // metres, of a camera on a car
+constexpr double ROAD_HALF_WIDTH = 4;        // metres from the middle of the street
+constexpr double PAVEMENT_HALF_WIDTH = 7.25;
+constexpr double STREET_HALF_LENGTH = 90;  // metres from the site's origin to each end
+constexpr double DASH_SPACING = 6;         // metres from one dash of the line to the next
 
 constexpr Colour ASPHALT{0.33f, 0.34f, 0.36f, 1};
 constexpr Colour PAINT{0.92f, 0.92f, 0.9f, 1};
@@ -28,7 +28,9 @@ constexpr Colour WALL{0.83f, 0.78f, 0.7f, 1};
 constexpr Colour SKY{0.62f, 0.77f, 0.93f, 1};
 constexpr Colour HAZE{0.9f, 0.94f, 0.97f, 1};
 
-bool IsOnRoad(SitePoint point) { return std::abs(point.North) < ROAD_HALF && std::abs(point.East) < STREET_HALF; }
+bool IsOnRoad(SitePoint point) {
+  return std::abs(point.North) < ROAD_HALF_WIDTH && std::abs(point.East) < STREET_HALF_LENGTH;
+}
 
 }  // namespace
 
@@ -38,27 +40,28 @@ Colour SitePictures::SurfaceAt(SitePoint point) const {
     if (east >= 0 && east < house.Width && north >= 0 && north < house.Depth) return ROOF;
   }
   if (IsOnRoad(point)) {
-    const bool isPaint = std::abs(point.North) < 0.08 && std::fmod(point.East + 1000 * DASH, DASH) < DASH / 2;
+    const bool isPaint =
+        std::abs(point.North) < 0.08 && std::fmod(point.East + 1000 * DASH_SPACING, DASH_SPACING) < DASH_SPACING / 2;
     return isPaint ? PAINT : ASPHALT;
   }
-  return std::abs(point.North) < PAVEMENT_HALF && std::abs(point.East) < STREET_HALF ? PAVEMENT : GRASS;
+  return std::abs(point.North) < PAVEMENT_HALF_WIDTH && std::abs(point.East) < STREET_HALF_LENGTH ? PAVEMENT : GRASS;
 }
 
 std::string SitePictures::MapTile(int x, int y, int zoom, bool isOverlay, int pixels) const {
-  constexpr int STRETCH = 64;  // pixels; from one end to the other places lie evenly
+  constexpr int STEP = 64;  // pixels: positions are exact at each step and interpolated between them
   Image image(pixels, pixels);
   const double tiles = std::exp2(zoom);
   for (int row = 0; row < pixels; ++row) {
     const double fromTop = (y + (pixels - 1 - row + 0.5) / pixels) / tiles;
     const double latitude = std::atan(std::sinh(std::numbers::pi * (1 - 2 * fromTop))) * GpsUtils::RADIANS_TO_DEGREES;
-    const auto placeOf = [&](int column) {
+    const auto pointAt = [&](int column) {
       return _site.PointOf(latitude, (x + (column + 0.5) / pixels) / tiles * 360 - 180);
     };
-    SitePoint from, to = placeOf(0);
+    SitePoint from, to = pointAt(0);
     for (int column = 0; column < pixels; ++column) {
-      if (column % STRETCH == 0) from = std::exchange(to, placeOf(column + STRETCH));
-      const double share = column % STRETCH / static_cast<double>(STRETCH);
-      const SitePoint point{std::lerp(from.East, to.East, share), std::lerp(from.North, to.North, share)};
+      if (column % STEP == 0) from = std::exchange(to, pointAt(column + STEP));
+      const double fraction = column % STEP / static_cast<double>(STEP);
+      const SitePoint point{std::lerp(from.East, to.East, fraction), std::lerp(from.North, to.North, fraction)};
       if (!isOverlay)
         image.Set(column, row, SurfaceAt(point));
       else if (IsOnRoad(point))
@@ -72,20 +75,20 @@ std::string SitePictures::TerrainTile(const TileId& tile) const {
   const GeoCoordinate &southWest = tile.SouthWest(), &northEast = tile.NorthEast();
   std::vector<float> heights;
   std::vector<unsigned char> mask;
-  for (int row = 0; row < TERRAIN_SIDE; ++row) {
-    const double latitude = std::lerp(northEast.Latitude, southWest.Latitude, row / (TERRAIN_SIDE - 1.0));
-    for (int column = 0; column < TERRAIN_SIDE; ++column) {
-      const double longitude = std::lerp(southWest.Longitude, northEast.Longitude, column / (TERRAIN_SIDE - 1.0));
-      const SitePoint place = _site.PointOf(latitude, longitude);
-      heights.push_back(static_cast<float>(_site.SurveyedHeight(place)));
-      mask.push_back(_site.HasTerrain(place));
+  for (int row = 0; row < TERRAIN_SIZE; ++row) {
+    const double latitude = std::lerp(northEast.Latitude, southWest.Latitude, row / (TERRAIN_SIZE - 1.0));
+    for (int column = 0; column < TERRAIN_SIZE; ++column) {
+      const double longitude = std::lerp(southWest.Longitude, northEast.Longitude, column / (TERRAIN_SIZE - 1.0));
+      const SitePoint position = _site.PointOf(latitude, longitude);
+      heights.push_back(static_cast<float>(_site.SurveyedHeight(position)));
+      mask.push_back(_site.HasTerrain(position));
     }
   }
   constexpr unsigned FLOATS = 6;
   unsigned written = 0;
   std::string blob(heights.size() * sizeof(float) * 2, '\0');
   const lerc_status status =
-      lerc_encode(heights.data(), FLOATS, 1, TERRAIN_SIDE, TERRAIN_SIDE, 1, 1, mask.data(), TERRAIN_TOLERANCE,
+      lerc_encode(heights.data(), FLOATS, 1, TERRAIN_SIZE, TERRAIN_SIZE, 1, 1, mask.data(), TERRAIN_TOLERANCE,
                   reinterpret_cast<unsigned char*>(blob.data()), static_cast<unsigned>(blob.size()), &written);
   if (status != 0)
     throw std::runtime_error("The terrain could not be compressed, status " + std::to_string(status) + ".");
@@ -93,14 +96,14 @@ std::string SitePictures::TerrainTile(const TileId& tile) const {
   return blob;
 }
 
-// Rays and eyes are east, north, up.
-Colour SitePictures::SeenAlong(const glm::dvec3& eye, const glm::dvec3& ray) const {
+// Returns the colour that is visible in this direction. The axes are east, north and up.
+Colour SitePictures::TraceRay(const glm::dvec3& eye, const glm::dvec3& ray) const {
   const Colour sky = Mix(HAZE, SKY, static_cast<float>(std::clamp(ray.z * 2, 0.0, 1.0)));
   double nearest = 300;
-  Colour seen = sky;
+  Colour colour = sky;
   if (ray.z < 0 && -eye.z / ray.z < nearest) {
     nearest = -eye.z / ray.z;
-    seen = SurfaceAt({eye.x + ray.x * nearest, eye.y + ray.y * nearest});
+    colour = SurfaceAt({eye.x + ray.x * nearest, eye.y + ray.y * nearest});
   }
   for (const SiteHouse& house : _site.Houses) {
     const glm::dvec3 low(house.SouthWest.East, house.SouthWest.North, 0);
@@ -111,12 +114,12 @@ Colour SitePictures::SeenAlong(const glm::dvec3& eye, const glm::dvec3& ray) con
     if (entry <= 0 || entry >= exit || entry >= nearest) continue;
     nearest = entry;
     const bool isSide = entries.x > entries.y;
-    seen = Mix(WALL, BLACK, isSide ? 0.25f : 0.05f);
+    colour = Mix(WALL, BLACK, isSide ? 0.25f : 0.05f);
   }
-  return Mix(seen, HAZE, static_cast<float>(std::min(nearest / 300, 1.0) * 0.6));
+  return Mix(colour, HAZE, static_cast<float>(std::min(nearest / 300, 1.0) * 0.6));
 }
 
-std::string SitePictures::StreetView(SitePoint place, double headingDegrees, double pitchDegrees, int size) const {
+std::string SitePictures::StreetView(SitePoint position, double headingDegrees, double pitchDegrees, int size) const {
   const double heading = GpsUtils::ConvertToRadians(headingDegrees), pitch = GpsUtils::ConvertToRadians(pitchDegrees);
   const glm::dvec3 ahead(std::sin(heading) * std::cos(pitch), std::cos(heading) * std::cos(pitch), std::sin(pitch));
   const glm::dvec3 right(std::cos(heading), -std::sin(heading), 0), up = glm::cross(right, ahead);
@@ -125,28 +128,29 @@ std::string SitePictures::StreetView(SitePoint place, double headingDegrees, dou
     for (int column = 0; column < size; ++column) {
       const double across = 2 * (column + 0.5) / size - 1,
                    above = 2 * (row + 0.5) / size - 1;  // a field of view of 90°
-      image.Set(column, row,
-                SeenAlong({place.East, place.North, EYE_HEIGHT}, glm::normalize(ahead + right * across + up * above)));
+      image.Set(
+          column, row,
+          TraceRay({position.East, position.North, EYE_HEIGHT}, glm::normalize(ahead + right * across + up * above)));
     }
   return EncodeJpg(image, 85);
 }
 
 std::string SymbolPicture(Colour colour, int size) {
   Image image(size, size, CLEAR);
-  const double middle = size / 2.0, radius = middle - 1;
+  const double centre = size / 2.0, radius = centre - 1;
   for (int row = 0; row < size; ++row)
     for (int column = 0; column < size; ++column) {
-      const double distance = std::hypot(column + 0.5 - middle, row + 0.5 - middle);
+      const double distance = std::hypot(column + 0.5 - centre, row + 0.5 - centre);
       const double cover = std::clamp(radius - distance, 0.0, 1.0);
-      const Colour inside = distance > radius * 0.8 ? WHITE : colour;
-      if (cover > 0) image.Set(column, row, inside.WithAlpha(static_cast<float>(cover)));
+      const Colour fill = distance > radius * 0.8 ? WHITE : colour;
+      if (cover > 0) image.Set(column, row, fill.WithAlpha(static_cast<float>(cover)));
     }
   return EncodePng(image);
 }
 
 std::string HouseModel(double width, double height, double depth) {
   const auto w = static_cast<float>(width / 2), h = static_cast<float>(height), d = static_cast<float>(depth / 2);
-  // Four corners for each side, so that edges stay sharp.
+  // Each side has its own four vertices, so that the edges stay sharp.
   const std::array<std::array<glm::vec3, 4>, 6> sides{{{{{-w, 0, d}, {w, 0, d}, {w, h, d}, {-w, h, d}}},
                                                        {{{w, 0, -d}, {-w, 0, -d}, {-w, h, -d}, {w, h, -d}}},
                                                        {{{w, 0, d}, {w, 0, -d}, {w, h, -d}, {w, h, d}}},
@@ -159,7 +163,7 @@ std::string HouseModel(double width, double height, double depth) {
     const glm::vec3 normal = glm::normalize(glm::cross(side[1] - side[0], side[3] - side[0]));
     shape.Positions.insert(shape.Positions.end(), side.begin(), side.end());
     shape.Normals.insert(shape.Normals.end(), side.size(), normal);
-    for (const std::uint32_t corner : {0, 1, 2, 0, 2, 3}) shape.Indices().push_back(first + corner);
+    for (const std::uint32_t index : {0, 1, 2, 0, 2, 3}) shape.Indices().push_back(first + index);
   }
   GlbWriter writer;
   const std::string mesh = writer.AddMesh(shape);

@@ -1,4 +1,4 @@
-// What the demo's services show of the site: map tiles, terrain, views along the street, symbols and a model.
+// Draws the images and models of the demo site: map tiles, terrain, street views, symbols and a house.
 #pragma once
 
 #include "DemoSite.h"
@@ -10,24 +10,24 @@ class SitePictures {
  public:
   explicit SitePictures(const DemoSite& site) : _site(site) {}
 
-  // PNG; of an overlay only roads.
+  // Returns a PNG image. An overlay has only the roads.
   std::string MapTile(int x, int y, int zoom, bool isOverlay, int pixels) const;
-  // Heights above the ellipsoid, compressed, the northernmost row first.
+  // Returns compressed heights above the ellipsoid, the northernmost row first.
   std::string TerrainTile(const TileId& tile) const;
-  // JPG of what a camera at a man's height sees.
-  std::string StreetView(SitePoint place, double headingDegrees, double pitchDegrees, int size) const;
+  // Returns a JPG image as from a camera 2.5 m above the street.
+  std::string StreetView(SitePoint position, double headingDegrees, double pitchDegrees, int size) const;
 
  private:
   Colour SurfaceAt(SitePoint point) const;
-  Colour SeenAlong(const glm::dvec3& eye, const glm::dvec3& ray) const;
+  Colour TraceRay(const glm::dvec3& eye, const glm::dvec3& ray) const;
 
   const DemoSite& _site;
 };
 
-// PNG of a disc.
+// Returns a PNG image of a disc.
 std::string SymbolPicture(Colour colour, int size);
 
-// A house of one room as a binary glTF model. Metres, y up.
+// Returns a house with one room as a binary glTF model, in metres with y up.
 std::string HouseModel(double width, double height, double depth);
 
 }  // namespace plom

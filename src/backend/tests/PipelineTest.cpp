@@ -241,9 +241,9 @@ TEST_F(PipelineTest, WebPageCountsAsFailure) {
 
 TEST_F(PipelineTest, InvalidResponseMeansUnknownOutcome) {
   const RestClient client(Server.Url(), Session);
-  for (const char* answer : {"{\"Id\":", "null", ""}) {
-    SCOPED_TRACE(answer);
-    Server.Answer(200, answer);
+  for (const char* response : {"{\"Id\":", "null", ""}) {
+    SCOPED_TRACE(response);
+    Server.Answer(200, response);
     EXPECT_TRUE(MayBeStored(Run(client.Read<double>({.Method = "POST", .Resource = "data"})).Exception()));
     EXPECT_FALSE(MayBeStored(Run(client.Read<double>({.Resource = "data"})).Exception()));
   }
@@ -409,7 +409,7 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
        "The request timed out."},
       {"tags", AsTask(TagsApiClient(url, Session).GetTagsInRadius("acme", "north", {}, 50)), 60,
        "The request timed out."}};
-  for (const auto& one : cases) RunCoroutine(one.Sending, *Host);
+  for (const auto& testCase : cases) RunCoroutine(testCase.Sending, *Host);
   for (std::size_t i = 0; i < std::size(cases); ++i) {  // until each has begun to send
     char first = 0;
     ASSERT_EQ(recv(silent.Accept(), &first, 1, 0), 1);
@@ -486,8 +486,8 @@ TEST_F(PipelineTimeTest, LongDownloadContinuesWhileDataFlows) {
   RunCoroutine(companies, *Host);
   const int connection = slow.Accept();
   const std::string list = R"([{"Slug":"acme"}])";
-  const std::string answer = Format("HTTP/1.1 200 OK\r\nContent-Length: {0}\r\n\r\n", list.size());
-  for (const std::string& part : {answer + list.substr(0, 4), list.substr(4, 4), list.substr(8)}) {
+  const std::string response = Format("HTTP/1.1 200 OK\r\nContent-Length: {0}\r\n\r\n", list.size());
+  for (const std::string& part : {response + list.substr(0, 4), list.substr(4, 4), list.substr(8)}) {
     Rig.RunFrames(1, 50);
     ASSERT_EQ(send(connection, part.data(), part.size(), 0), static_cast<ssize_t>(part.size()));
     WaitForTransfers();

@@ -10,15 +10,16 @@ namespace {
 
 constexpr const char* USAGE =
     "plom-demoserver [--port N] [--record FILE] [--site FILE]\n"
-    "  --port N       the port on this machine (default 8080; 0: a free one)\n"
-    "  --record FILE  write every request there, one line of JSON each\n"
-    "  --site FILE    what the organisation has (default: scenarios/demo.site)\n"
-    "It prints its address and runs until it is interrupted. Meanwhile it can be told to go wrong:\n"
+    "  --port N       the port on this machine (default 8080; 0: any free port)\n"
+    "  --record FILE  write every request to this file, one line of JSON each\n"
+    "  --site FILE    description of the organisation's data (default: scenarios/demo.site)\n"
+    "Prints its address and runs until it is interrupted. Meanwhile, these requests simulate faults:\n"
     "  curl -d '' 'ADDRESS/demo/fail?path=/placemarks/&status=500&times=2'\n"
-    "                 requests whose address contains the path; also delay=SECONDS, cut=1, garble=1,\n"
-    "                 lost=1 (it takes effect, but the connection ends before the answer, or a gateway answers\n"
-    "                 the status), stored-after=SECONDS (with lost=1: it takes effect only then, or at /demo/mend)\n"
-    "  curl -d '' 'ADDRESS/demo/speed?bytes=20000'   a second, up and down together; 0: as fast as it goes\n"
+    "                 for all requests whose address contains the path; also delay=SECONDS, cut=1, garble=1,\n"
+    "                 lost=1 (the request is handled, but the connection closes before the response; with a status,\n"
+    "                 a gateway sends that), stored-after=SECONDS (with lost=1: it is handled only then, or at\n"
+    "                 /demo/mend)\n"
+    "  curl -d '' 'ADDRESS/demo/speed?bytes=20000'   per second, for both directions together; 0: no limit\n"
     "  curl -d '' ADDRESS/demo/expire-tokens\n"
     "  curl -d '' ADDRESS/demo/end-shared-links\n"
     "  curl -d '' 'ADDRESS/demo/move?token=demo&team=acme/south'\n"
@@ -53,18 +54,18 @@ plom::DemoServer::Options Read(int count, char** arguments) {
 int main(int count, char** arguments) {
   if (count == 2 && std::string_view(arguments[1]) == "--help") return std::fputs(USAGE, stdout), 0;
   try {
-    // Before any thread starts, so that the signals wait for this one.
-    sigset_t endings;
-    sigemptyset(&endings);
-    sigaddset(&endings, SIGINT);
-    sigaddset(&endings, SIGTERM);
-    pthread_sigmask(SIG_BLOCK, &endings, nullptr);
+    // Blocks the signals before any thread starts, so that only sigwait receives them.
+    sigset_t stopSignals;
+    sigemptyset(&stopSignals);
+    sigaddset(&stopSignals, SIGINT);
+    sigaddset(&stopSignals, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &stopSignals, nullptr);
 
     const plom::DemoServer server(Read(count, arguments));
     std::puts(server.Url().c_str());
     std::fflush(stdout);
     int signal = 0;
-    sigwait(&endings, &signal);
+    sigwait(&stopSignals, &signal);
     return 0;
   } catch (const std::invalid_argument& error) {
     std::fprintf(stderr, "%s\n%s", error.what(), USAGE);

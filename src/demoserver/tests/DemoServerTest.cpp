@@ -22,23 +22,23 @@ class DemoServerTest : public ::testing::Test {
 
   void SignIn(const std::string& token) {
     _headers = {{"DranokSessionId", "1"}};
-    const auto answer = Post("/api/identity/signindevice", R"({"Token":")" + token + "\"}");
-    ASSERT_EQ(answer->status, 200);
-    _headers.emplace("Authorization", "bearer " + FromJson<IdentityViewModel>(answer->body).AccessToken);
+    const auto response = Post("/api/identity/signindevice", R"({"Token":")" + token + "\"}");
+    ASSERT_EQ(response->status, 200);
+    _headers.emplace("Authorization", "bearer " + FromJson<IdentityViewModel>(response->body).AccessToken);
   }
   httplib::Result Get(const std::string& target) {
     httplib::Client client(Server.Url());
-    client.set_read_timeout(60);  // to draw a tile takes long on a busy machine
+    client.set_read_timeout(60);  // drawing a tile takes long on a busy machine
     return client.Get(target, _headers);
   }
   httplib::Result Post(const std::string& target, const std::string& body) {
     return httplib::Client(Server.Url()).Post(target, _headers, body, "application/json");
   }
-  std::vector<std::shared_ptr<PlacemarkFullDataViewModel>> Around(const std::string& team, int radius) {
-    const auto answer =
+  std::vector<std::shared_ptr<PlacemarkFullDataViewModel>> FindPlacemarks(const std::string& team, int radius) {
+    const auto response =
         Post("/api/companies/acme/teams/" + team + "/placemarks/inradius",
              R"({"Latitude":51.5007,"Longitude":-0.1246,"Size":0,"RadiusInMeters":)" + std::to_string(radius) + "}");
-    return FromJson<PlacemarksSearchResult>(answer->body).PlacemarkFullDataList;
+    return FromJson<PlacemarksSearchResult>(response->body).PlacemarkFullDataList;
   }
 
   const TemporaryFolder Folder;
@@ -49,28 +49,29 @@ class DemoServerTest : public ::testing::Test {
   httplib::Headers _headers;
 };
 
-TEST_F(DemoServerTest, ATeamSeesItsLayersAndNobodyElseDoes) {
-  const auto north = Around("north", 150);
+TEST_F(DemoServerTest, TeamsSeeOnlyTheirLayers) {
+  const auto north = FindPlacemarks("north", 150);
   EXPECT_NEAR(static_cast<double>(north.size()), 300, 30);
-  EXPECT_LT(Around("north", 10).size(), north.size() / 2);
-  const auto plan = Post("/api/companies/acme/teams/north/placemarks/inbbox",
-                         R"({"MinLatitude":51,"MinLongitude":-1,"MaxLatitude":52,"MaxLongitude":1,"Size":1,"Count":50,)"
-                         R"("DisplayAtCalibration":true})");
-  const auto shown = FromJson<PlacemarksSearchResult>(plan->body).PlacemarkBaseDataList;
-  EXPECT_EQ(shown.size() + shown.SkippedIds.size(), 50u);
-  for (const PlacemarkPtr& placemark : shown)
+  EXPECT_LT(FindPlacemarks("north", 10).size(), north.size() / 2);
+  const auto response =
+      Post("/api/companies/acme/teams/north/placemarks/inbbox",
+           R"({"MinLatitude":51,"MinLongitude":-1,"MaxLatitude":52,"MaxLongitude":1,"Size":1,"Count":50,)"
+           R"("DisplayAtCalibration":true})");
+  const auto found = FromJson<PlacemarksSearchResult>(response->body).PlacemarkBaseDataList;
+  EXPECT_EQ(found.size() + found.SkippedIds.size(), 50u);
+  for (const PlacemarkPtr& placemark : found)
     EXPECT_TRUE(placemark->Subtype == "Pipe" || placemark->Subtype == "Manhole");
   EXPECT_EQ(Get("/api/companies/acme/teams/south/tags/inradius?latitude=51.5&longitude=-0.12&radiusInMeters=9")->status,
             403);
 
   SignIn("teams");
-  const auto south = Around("south", 150);
+  const auto south = FindPlacemarks("south", 150);
   EXPECT_FALSE(south.empty());
   for (const auto& placemark : south) EXPECT_NE(placemark->DataSourceSlug, "gas");
-  const auto collected = FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
+  const auto templates = FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
       Get("/companies/acme/teams/south/placemarktemplates")->body);
-  EXPECT_FALSE(collected.empty());
-  for (const auto& entry : collected) {
+  EXPECT_FALSE(templates.empty());
+  for (const auto& entry : templates) {
     EXPECT_NE(entry.DataSourceSlug, "gas");
     EXPECT_NO_THROW(DecodeImage(FromBase64(entry.Template->GISSymbol)));
   }
@@ -92,13 +93,13 @@ TEST_F(DemoServerTest, ATeamSeesItsLayersAndNobodyElseDoes) {
   EXPECT_NE(nodesOf("&sceneLayers=" + Guid::New().Text() + "&sceneLayers=" + water), "[]");
 }
 
-TEST_F(DemoServerTest, MapTilesAreAsLargeAsTheMapExpects) {
+TEST_F(DemoServerTest, MapTilesHaveExpectedSize) {
   const Image tile = DecodeImage(Get("/tiles/Aerial/18-130981-87168")->body);
   EXPECT_EQ(std::pair(tile.Width, tile.Height), std::pair(1024, 1024));
 }
 
-// Else a request that no phone gets an answer to looks right at every desk.
-TEST_F(DemoServerTest, PublicServicesAreNoKinderThanTheyAreToAPhone) {
+// As with the real services. Otherwise, an invalid request would fail only on a phone.
+TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
   const std::string search = "/maps/api/place/findplacefromtext/json?input=demo&inputtype=textquery&fields=";
   const auto find = [&](const std::string& fields) { return FromJson<PlaceViewModel>(Get(search + fields)->body); };
   EXPECT_FALSE(find("formatted_address,geometry,name").Candidates.empty());
@@ -112,26 +113,26 @@ TEST_F(DemoServerTest, PublicServicesAreNoKinderThanTheyAreToAPhone) {
     const GeoCoordinate place = site.CoordinateOf(point);
     return Format("?location={0},{1}&radius=10", place.Latitude, place.Longitude);
   };
-  const auto takenNear = [&](SitePoint point) {
-    const auto picture =
+  const auto imagePositionNear = [&](SitePoint point) {
+    const auto metadata =
         FromJson<ImageMetadataViewModel>(Get("/maps/api/streetview/metadata" + locationOf(point))->body);
-    return picture.Status == StatusCodeViewModel::OK
-               ? std::optional(site.PointOf(picture.Location.Latitude, picture.Location.Longitude).East)
+    return metadata.Status == StatusCodeViewModel::OK
+               ? std::optional(site.PointOf(metadata.Location.Latitude, metadata.Location.Longitude).East)
                : std::nullopt;
   };
-  EXPECT_NEAR(takenNear({13, 3}).value(), 10, 0.01);
-  EXPECT_FALSE(takenNear({13, 12}));
+  EXPECT_NEAR(imagePositionNear({13, 3}).value(), 10, 0.01);
+  EXPECT_FALSE(imagePositionNear({13, 12}));
   const std::string ahead = "&pitch=0&fov=90&heading=";
-  const auto pictureAt = [&](SitePoint point) {
+  const auto imageAt = [&](SitePoint point) {
     return Get("/maps/api/streetview" + locationOf(point) + ahead + "90")->body;
   };
-  EXPECT_EQ(pictureAt({13, 3}), pictureAt({10, 0}));
-  EXPECT_NE(pictureAt({13, 3}), pictureAt({20, 0}));
+  EXPECT_EQ(imageAt({13, 3}), imageAt({10, 0}));
+  EXPECT_NE(imageAt({13, 3}), imageAt({20, 0}));
   EXPECT_EQ(Get("/maps/api/streetview" + locationOf({}) + ahead + "390")->status, 400);
 }
 
-TEST_F(DemoServerTest, KeepsWhatIsPostedToIt) {
-  const auto placemarks = Around("north", 150);
+TEST_F(DemoServerTest, StoresPostedRecords) {
+  const auto placemarks = FindPlacemarks("north", 150);
   const auto manhole = *std::ranges::find_if(placemarks, [](const auto& p) { return p->Subtype == "Manhole"; });
   const std::string layer = "/companies/acme/teams/north/sources/" + manhole->DataSourceSlug + "/layer/" +
                             manhole->FeatureLayerConfigurationId.Text() + "/placemarks";
@@ -143,22 +144,22 @@ TEST_F(DemoServerTest, KeepsWhatIsPostedToIt) {
 
   const std::string record =
       "/api/companies/acme/teams/north/datasources/" + manhole->DataSourceSlug + "/placemarks/" + newId;
-  const auto kept = FromJson<PlacemarkFullDataViewModel>(Get(record)->body);
-  EXPECT_DOUBLE_EQ(kept.Latitude, 51.5008);
-  EXPECT_EQ(kept.DescriptionData.front(), (KeyValue{"Material", "Steel"}));
+  const auto stored = FromJson<PlacemarkFullDataViewModel>(Get(record)->body);
+  EXPECT_DOUBLE_EQ(stored.Latitude, 51.5008);
+  EXPECT_EQ(stored.DescriptionData.front(), (KeyValue{"Material", "Steel"}));
 
   EXPECT_EQ(Post(layer + "/" + newId + "/deletions", "")->status, 204);
   EXPECT_EQ(Get(record)->status, 404);
 }
 
-TEST_F(DemoServerTest, ARenewedIdentityKeepsItsRole) {
+TEST_F(DemoServerTest, RenewedIdentityKeepsRole) {
   const auto signedIn =
       FromJson<IdentityViewModel>(Post("/api/identity/signinsuperdevice", R"({"Token":"demo"})")->body);
   const auto renewed = Post("/api/identity/refreshaccesstoken", R"({"Data":")" + signedIn.RefreshToken + "\"}");
   EXPECT_EQ(FromJson<IdentityViewModel>(renewed->body).Roles, std::vector<std::string>{"SuperDevice"});
 }
 
-TEST_F(DemoServerTest, GoesWrongAsItIsTold) {
+TEST_F(DemoServerTest, SimulatesRequestedFaults) {
   const std::string companies = "/api/companies?fields=";
   Server.Fail({.Path = "/api/companies", .Status = 503, .Times = 2});
   EXPECT_EQ(Get(companies)->status, 503);
@@ -183,7 +184,7 @@ TEST_F(DemoServerTest, GoesWrongAsItIsTold) {
   EXPECT_NE(ReadFile(Record).find(R"("Status":401)"), std::string::npos);
 }
 
-TEST_F(DemoServerTest, StoresAfterItsGatewayHasGivenUp) {
+TEST_F(DemoServerTest, StoresTagAfterGatewayTimeout) {
   const std::string tags = "/api/companies/acme/teams/north/tags";
   const auto count = [&] {
     const std::string around = "/inradius?latitude=10&longitude=10&radiusInMeters=1";
@@ -207,7 +208,7 @@ TEST_F(DemoServerTest, StoresAfterItsGatewayHasGivenUp) {
   EXPECT_EQ(stored, 2u);
 }
 
-TEST_F(DemoServerTest, CarriesBytesAsSlowlyAsItIsTold) {
+TEST_F(DemoServerTest, LimitsBandwidth) {
   Server.SetBytesPerSecond(100000);
   const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(Post("/nowhere", std::string(20000, 'x'))->status, 404);

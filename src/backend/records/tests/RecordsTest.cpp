@@ -151,22 +151,22 @@ TEST(Heights, InterpolatesMissingHeights) {
       {"0 above the ellipsoid is invalid", absolute, NONE, {45, 0, 45, 45}, {45, 45, 45, 45}, {45, 45, 45, 45}},
       {"none at all", absolute, -1.7976931348623157e308, {NONE, NAN, 9999, NONE}, {0, 0, 0, 0}, {0, 0, 0, 0}},
       {"clamped to the ground", AltitudeMode::ClampToGround, -1, {5, NONE, 5, 5}, {-1, -1, -1, -1}, {-1, -1, -1, -1}}};
-  for (const auto& one : cases) {
-    SCOPED_TRACE(one.Case);
+  for (const auto& testCase : cases) {
+    SCOPED_TRACE(testCase.Case);
     PlacemarkFullDataViewModel record;
-    record.AltitudeMode = one.Mode;
-    record.Altitude = one.RecordHeight;
+    record.AltitudeMode = testCase.Mode;
+    record.Altitude = testCase.RecordHeight;
     LineGeometry line;
     PolygonGeometry area;  // the side that closes it measures 400 m
     for (const double metres : {0, 100, 200, 400})
-      line.Points.emplace_back(0, metres / 111319.5, one.VertexHeights[line.Points.size()]);
+      line.Points.emplace_back(0, metres / 111319.5, testCase.VertexHeights[line.Points.size()]);
     area.Points = line.Points;
     const auto expectNear = [](const Heights& shown, const Heights& expected) {
       ASSERT_EQ(shown.size(), expected.size());
       for (std::size_t i = 0; i < shown.size(); ++i) EXPECT_NEAR(shown[i], expected[i], 1e-3) << i;
     };
-    expectNear(ShownHeights(record, line), one.LineHeights);
-    expectNear(ShownHeights(record, area), one.AreaHeights);
+    expectNear(ShownHeights(record, line), testCase.LineHeights);
+    expectNear(ShownHeights(record, area), testCase.AreaHeights);
   }
 }
 

@@ -1,0 +1,140 @@
+// An HTTP server with bad connections, as on a mobile network: slow in both directions, or closed right before a
+// response.
+#pragma once
+
+#include <arpa/inet.h>
+#include <httplib.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <condition_variable>
+#include <mutex>
+
+namespace plom {
+
+// Limits the bytes per second of all connections together.
+class BandwidthLimit {
+ public:
+  void SetBytesPerSecond(double rate) {
+    const std::lock_guard lock(_mutex);
+    _bytesPerSecond = rate;
+    _nextTransferAt = {};
+    _changed.notify_all();
+  }
+  // Waits until some of these bytes may be transferred, and returns their number.
+  std::size_t WaitForBytes(std::size_t bytes) {
+    constexpr double PORTION_SECONDS = 0.02;
+    std::unique_lock lock(_mutex);
+    if (_bytesPerSecond <= 0) return bytes;
+    bytes = std::min(bytes, 1 + static_cast<std::size_t>(_bytesPerSecond * PORTION_SECONDS));
+    const std::chrono::duration<double> transferTime(static_cast<double>(bytes) / _bytesPerSecond);
+    _nextTransferAt =
+        std::max(_nextTransferAt, Time::clock::now()) + std::chrono::duration_cast<Time::duration>(transferTime);
+    const double rate = _bytesPerSecond;
+    _changed.wait_until(lock, Time(_nextTransferAt), [&] { return _bytesPerSecond != rate; });
+    return bytes;
+  }
+
+ private:
+  using Time = std::chrono::steady_clock::time_point;
+  std::mutex _mutex;
+  std::condition_variable _changed;
+  double _bytesPerSecond = 0;  // 0: no limit
+  Time _nextTransferAt;
+};
+
+class UnreliableConnection : public httplib::Stream {
+ public:
+  UnreliableConnection(int socket, BandwidthLimit& bandwidth, int timeoutMilliseconds)
+      : _socket(socket), _bandwidth(bandwidth), _timeoutMilliseconds(timeoutMilliseconds) {
+    Current() = this;
+  }
+  ~UnreliableConnection() override {
+    Current() = nullptr;
+    shutdown(_socket, SHUT_RDWR);
+    close(_socket);
+  }
+
+  // The connection whose request this thread is handling, or null.
+  static UnreliableConnection*& Current() {
+    static thread_local UnreliableConnection* current = nullptr;
+    return current;
+  }
+  void Break() {
+    _isBroken = true;
+    shutdown(_socket, SHUT_RDWR);
+  }
+
+  bool HasMore(int milliseconds) const { return _begin < _end || IsReady(POLLIN, milliseconds); }
+  bool is_readable() const override { return HasMore(_timeoutMilliseconds); }
+  bool is_writable() const override { return !_isBroken && IsReady(POLLOUT, _timeoutMilliseconds); }
+
+  ssize_t read(char* bytes, std::size_t size) override {
+    if (_begin == _end) {
+      if (!is_readable()) return -1;
+      const ssize_t count = recv(_socket, _buffer.data(), _bandwidth.WaitForBytes(_buffer.size()), 0);
+      if (count <= 0) return count;
+      _begin = 0;
+      _end = static_cast<std::size_t>(count);
+    }
+    const std::size_t count = std::min(size, _end - _begin);
+    std::copy_n(_buffer.begin() + static_cast<std::ptrdiff_t>(_begin), count, bytes);
+    _begin += count;
+    return static_cast<ssize_t>(count);
+  }
+  ssize_t write(const char* bytes, std::size_t size) override {
+    return is_writable() ? send(_socket, bytes, _bandwidth.WaitForBytes(size), MSG_NOSIGNAL) : -1;
+  }
+
+  void get_remote_ip_and_port(std::string& ip, int& port) const override { ReadAddress(&getpeername, ip, port); }
+  void get_local_ip_and_port(std::string& ip, int& port) const override { ReadAddress(&getsockname, ip, port); }
+  socket_t socket() const override { return _socket; }
+
+ private:
+  bool IsReady(short event, int milliseconds) const {
+    pollfd socket{_socket, event, 0};
+    return poll(&socket, 1, milliseconds) > 0;
+  }
+  void ReadAddress(int (*getAddress)(int, sockaddr*, socklen_t*), std::string& ip, int& port) const {
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    if (getAddress(_socket, reinterpret_cast<sockaddr*>(&address), &size) != 0) return;
+    ip = inet_ntoa(address.sin_addr);
+    port = ntohs(address.sin_port);
+  }
+
+  const int _socket;
+  BandwidthLimit& _bandwidth;
+  const int _timeoutMilliseconds;
+  std::array<char, 16384> _buffer;
+  std::size_t _begin = 0, _end = 0;
+  bool _isBroken = false;
+};
+
+class UnreliableHttpServer : public httplib::Server {
+ public:
+  BandwidthLimit Bandwidth;
+
+ private:
+  bool process_and_close_socket(socket_t socket) override {
+    UnreliableConnection connection(socket, Bandwidth, static_cast<int>(read_timeout_sec_ * 1000));
+    bool isClosed = false, isSuccess = true;
+    for (std::size_t requestsLeft = keep_alive_max_count_;
+         isSuccess && !isClosed && requestsLeft > 0 && WaitForNextRequest(connection); --requestsLeft)
+      isSuccess = process_request(connection, requestsLeft == 1, isClosed, nullptr);
+    return isSuccess;
+  }
+  bool WaitForNextRequest(const UnreliableConnection& connection) const {
+    constexpr int STEP = 10;  // milliseconds: the server may be stopped meanwhile
+    for (int waited = 0; waited <= keep_alive_timeout_sec_ * 1000; waited += STEP) {
+      if (svr_sock_ == INVALID_SOCKET) return false;
+      if (connection.HasMore(STEP)) return true;
+    }
+    return false;
+  }
+};
+
+}  // namespace plom
