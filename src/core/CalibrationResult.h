@@ -1,4 +1,4 @@
-// Where the user stood and looked when the scene was calibrated.
+// The user's position and heading when the scene was calibrated.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -9,7 +9,7 @@ namespace plom {
 struct GnssDataViewModel {
   GeoCoordinate Location;
   double Azimuth = 0;   // degrees
-  double Accuracy = 0;  // metres; takes no part in equality
+  double Accuracy = 0;  // metres; operator== ignores it
 
   bool operator==(const GnssDataViewModel& other) const;
 };
@@ -17,10 +17,10 @@ std::string ToText(const GnssDataViewModel& data);  // "Lat: 45.1234568; Lng: -7
 
 struct CalibrationResult {
   GnssDataViewModel GnssData;
-  Vector3 UserPosition{0};     // scene
+  Vector3 UserPosition{0};     // in the scene
   Vector3 UserRotation{0};     // Euler degrees
-  bool IsPlaceKnown = true;    // by the user, the phone or a trusted scene; else he stands anywhere
-  bool IsHeadingKnown = true;  // else he looks anywhere
+  bool IsPlaceKnown = true;    // if false, the user may be anywhere
+  bool IsHeadingKnown = true;  // if false, the user may look in any direction
 };
 
 }  // namespace plom

@@ -6,13 +6,14 @@ namespace plom {
 
 void LinearScale::OnFirstFrame() {
   _startingScale = Object().LocalScale();
-  _ratio = 1 / FixedCameraDistance;
+  _inverseFixedDistance = 1 / FixedCameraDistance;
   _camera = Camera::Main();
 }
 
 void LinearScale::OnEveryFrame() {
   if (!_camera) return;
-  Object().SetLocalScale(_startingScale * (glm::distance(_camera->Object().Position(), Object().Position()) * _ratio));
+  Object().SetLocalScale(_startingScale *
+                         (glm::distance(_camera->Object().Position(), Object().Position()) * _inverseFixedDistance));
 }
 
 void OcclusionRadius::OnFirstFrame() { _camera = Camera::Main(); }
@@ -20,8 +21,8 @@ void OcclusionRadius::OnFirstFrame() { _camera = Camera::Main(); }
 void OcclusionRadius::OnEveryFrame() {
   constexpr float DEPTH = 250;  // metres
   if (!_camera) return;
-  const Vector3 eye = _camera->Object().Position();
-  Object().SetPosition({eye.x, -DEPTH, eye.z});
+  const Vector3 cameraPosition = _camera->Object().Position();
+  Object().SetPosition({cameraPosition.x, -DEPTH, cameraPosition.z});
 }
 
 }  // namespace plom

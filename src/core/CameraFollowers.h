@@ -1,4 +1,4 @@
-// Components that keep an object in step with the main camera.
+// Components that adjust an object to the main camera.
 #pragma once
 
 #include "Camera.h"
@@ -6,7 +6,7 @@
 
 namespace plom {
 
-// Scales the object with its distance, so that it always looks as large as at FixedCameraDistance.
+// Scales the object with its distance from the camera, so that it always looks as large as at FixedCameraDistance.
 class LinearScale : public Component {
  public:
   float FixedCameraDistance = 2;  // metres
@@ -16,11 +16,11 @@ class LinearScale : public Component {
 
  private:
   Vector3 _startingScale{1};
-  float _ratio = 0;
+  float _inverseFixedDistance = 0;
   Ref<Camera> _camera;
 };
 
-// Keeps the object 250 m below the camera.
+// Keeps the object below the camera, at a height of -250 m in the world.
 class OcclusionRadius : public Component {
  public:
   void OnFirstFrame() override;

@@ -1,4 +1,4 @@
-// Where usage events go.
+// Interface for sending usage events.
 #pragma once
 
 #include "TelemetryEvent.h"

@@ -1,4 +1,4 @@
-// How the scene lies on the Earth: the axes of its root are east, up and north of its origin.
+// Position and rotation of the scene on Earth. The axes of the scene's root point east, up and north.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -9,15 +9,15 @@ namespace plom {
 class ISceneRootPose {
  public:
   virtual ~ISceneRootPose() = default;
-  virtual Vector3 GetSceneRootPosition() const = 0;           // world
-  virtual Quaternion GetSceneRootGlobalRotation() const = 0;  // world
+  virtual Vector3 GetSceneRootPosition() const = 0;           // in the world
+  virtual Quaternion GetSceneRootGlobalRotation() const = 0;  // in the world
   virtual void RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) = 0;
-  // The place that the root stands for. To change it does not move the root.
+  // The location on Earth at the scene root's position. SetOrigin does not move the root.
   virtual GeoCoordinate GetOrigin() const = 0;
   virtual void SetOrigin(const GeoCoordinate& origin) = 0;
 
   float GetSceneRootRotation() const { return ToEuler(GetSceneRootGlobalRotation()).y; }  // yaw, degrees
-  // The place of a world position; the altitude is the origin's, whatever the position's height.
+  // Returns the location of a world position. Its altitude is always that of the origin.
   GeoCoordinate WorldToGeoCoordinate(const Vector3& worldPosition) const;
 };
 

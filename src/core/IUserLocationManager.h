@@ -1,4 +1,4 @@
-// Where on the Earth the user stands, which way he looks, and what the scene's origin is.
+// The user's location and heading on Earth, and the scene's origin.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -13,10 +13,11 @@ class IUserLocationManager {
   virtual void UpdateOriginLocation(const GeoCoordinate& originLocation) = 0;
   virtual double GetUserRotation() const = 0;  // degrees clockwise from north
   virtual double GetOriginRotation() const = 0;
-  // Added to the heading in the world it gives that from north. To set it turns the scene about the camera.
+  // Degrees. A heading in the world plus this value is a heading from north. SetOriginRotation rotates the scene round
+  // the camera.
   virtual void SetOriginRotation(double degrees) = 0;
   virtual float GetUserHeight() const = 0;       // metres of the camera above the ground
-  virtual void SetUserHeight(float metres) = 0;  // kept within -20 and 20
+  virtual void SetUserHeight(float metres) = 0;  // limited to -20…20
 };
 
 }  // namespace plom

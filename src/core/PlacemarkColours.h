@@ -1,15 +1,15 @@
-// The colours that records name. Offices leave them empty or write them in ways of their own.
+// Colours of records. In many records they are empty or in unusual formats.
 #pragma once
 
 #include "PlacemarkData.h"
 
 namespace plom {
 
-// Whether HexToColor can read it; also one that is transparent.
+// True if HexToColor can read the text, also for transparent colours.
 bool IsColour(std::string_view text);
 
-// For what has to be seen, such as lines, points and marks on the ground: the text itself, or where that is no colour,
-// the colour of the record's layer, else grey.
+// For objects that must be visible, such as lines, points and marks on the ground. Returns the text if it is a colour,
+// else the colour of the record's layer, else grey.
 std::string VisibleColour(const PlacemarkDataViewModel& record, const std::string& text);
 
 }  // namespace plom

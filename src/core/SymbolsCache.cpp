@@ -13,20 +13,20 @@ ILog& Log() {
 }  // namespace
 
 void SymbolsCache::AddSymbols(const JsonMap<std::string>& symbols) {
-  for (const auto& [key, text] : symbols) {
+  for (const auto& [key, base64] : symbols) {
     const auto [entry, isNew] = try_emplace(key);
-    if (isNew) TryGetSymbolFromBase64(text, entry->second);
+    if (isNew) TryGetSymbolFromBase64(base64, entry->second);
   }
 }
 
-bool SymbolsCache::TryGetSymbolFromBase64(std::string_view text, TexturePtr& symbol) {
+bool SymbolsCache::TryGetSymbolFromBase64(std::string_view base64, TexturePtr& symbol) {
   symbol = nullptr;
-  if (text.empty()) {
+  if (base64.empty()) {
     Log().LogWarning("Symbol string is null or empty");
     return false;
   }
   try {
-    symbol = Texture::Decode(FromBase64(text));
+    symbol = Texture::Decode(FromBase64(base64));
   } catch (...) {
     Log().LogException(std::current_exception());
   }

@@ -1,4 +1,4 @@
-// Symbol images of placemarks by key, decoded once. Each owner keeps its own.
+// A cache of decoded symbol images for placemarks, by key. Each owner has a cache of its own.
 #pragma once
 
 #include <string>
@@ -10,10 +10,10 @@
 
 namespace plom {
 
-// A key may stand for no image: one that could not be decoded is not tried again.
+// If an image could not be decoded, its key has a null texture, so that it is not decoded again.
 class SymbolsCache : std::unordered_map<std::string, TexturePtr> {
  public:
-  using unordered_map::at;  // std::out_of_range for a missing key
+  using unordered_map::at;  // throws std::out_of_range for a missing key
   using unordered_map::begin;
   using unordered_map::clear;
   using unordered_map::end;
@@ -22,18 +22,20 @@ class SymbolsCache : std::unordered_map<std::string, TexturePtr> {
   using unordered_map::insert_or_assign;
   using unordered_map::size;
 
-  // Base64 PNG or JPG by key, as a search answers them; known keys are passed by.
+  // Decodes base64 images (PNG or JPG), by key, as search responses contain them. Skips keys that are in the cache.
   void AddSymbols(const JsonMap<std::string>& symbols);
   bool ContainsKey(const std::string& key) const { return contains(key); }
 
-  // False, and none, for what is no image; the reason is logged. Draw it at 100 pixels to the metre, about its centre.
-  static bool TryGetSymbolFromBase64(std::string_view text, TexturePtr& symbol);
+  // Returns false and sets the symbol to null if the text is no image. The reason is logged. Draw the symbol centred,
+  // with 100 pixels per metre.
+  static bool TryGetSymbolFromBase64(std::string_view base64, TexturePtr& symbol);
 };
 
-// The image of a file, or none. A file that is no image is logged.
+// Returns the image in a file. Null if the file does not exist, or if it is no image. The latter is logged.
 TexturePtr LoadPNG(const std::filesystem::path& path);
 
-// "#RGB", "#RRGGBB", "#RRGGBBAA" or one of the sixteen names of HTML in any case; anything else is transparent black.
+// Accepts "#RGB", "#RRGGBB", "#RRGGBBAA" and the sixteen colour names of HTML, in upper or lower case. Returns
+// transparent black for other texts.
 Colour HexToColor(std::string_view text);
 
 }  // namespace plom

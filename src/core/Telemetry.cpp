@@ -37,13 +37,13 @@ Telemetry::Telemetry()
     : _session(&ExecutionContext::Instance()),
       _deviceId(_session->GetProperty<std::string>("DeviceId")),
       _log(LogManager::GetLogger<Telemetry>()) {
-  const auto host = SceneObject::Create("TelemetryPlaceholder");
+  const auto hostObject = SceneObject::Create("TelemetryPlaceholder");
   try {
-    AddToRoot(*host);
-    _placeholder = &host->Add<TelemetryPlaceholder>();
+    AddToRoot(*hostObject);
+    _placeholder = &hostObject->Add<TelemetryPlaceholder>();
     _publisher = Factory()(*_placeholder);
   } catch (...) {
-    DestroyNow(host);
+    DestroyNow(hostObject);
     throw;
   }
 }
@@ -59,7 +59,7 @@ void Telemetry::Send(std::string_view eventType, JsonMap<std::string> data) {
 TelemetryEvent Telemetry::MakeEvent(std::string_view eventType, JsonMap<std::string> data) const {
   ThrowIfEmpty(_deviceId, "deviceId");
   ThrowIfEmpty(eventType, "eventType");
-  const ISystem& phone = *CurrentPhone().System;
+  const ISystem& system = *CurrentPhone().System;
   TelemetryEvent event;
   event.Id = Guid::New();
   event.SessionId = _session->GetProperty<Guid>("SessionId");
@@ -68,9 +68,9 @@ TelemetryEvent Telemetry::MakeEvent(std::string_view eventType, JsonMap<std::str
   event.EventType = eventType;
   event.Data = std::move(data);
   event.DeviceName = _session->GetProperty<std::string>("DeviceName");
-  event.AppVersion = phone.ApplicationVersion();
-  event.OS = phone.OperatingSystem();
-  event.DeviceModel = phone.DeviceModel();
+  event.AppVersion = system.ApplicationVersion();
+  event.OS = system.OperatingSystem();
+  event.DeviceModel = system.DeviceModel();
   if (CompanyPtr company; _session->TryGetProperty("ActiveCompany", company)) {
     if (!company) throw std::logic_error("The active company is empty.");
     event.CompanyId = company->Id;

@@ -1,4 +1,4 @@
-// Reports usage events with the session, device and company they belong to. Main thread only.
+// Sends usage events, with their session, device and company, to the organisation. Main thread only.
 #pragma once
 
 #include <functional>
@@ -10,20 +10,20 @@
 
 namespace plom {
 
-// The scene object on which the publisher's routines run.
+// Scene object for the publisher's routines.
 class TelemetryPlaceholder : public Component {};
 
 class Telemetry {
  public:
-  using PublisherFactory = std::function<std::unique_ptr<IEventPublisher>(TelemetryPlaceholder& host)>;
+  using PublisherFactory = std::function<std::unique_ptr<IEventPublisher>(TelemetryPlaceholder& hostObject)>;
 
-  // How events leave the phone; given once at start, before the first event. Until then they go to the log.
+  // Sets how events are sent. Call it once at start, before the first event. Without a factory, events are only logged.
   static void SetPublisherFactory(PublisherFactory factory);
 
-  // Made on first use. Fails without a session or the scene's root, and the next use tries again.
+  // Created at the first call. Throws if there is no session or no scene root. The next call tries again.
   static Telemetry& Instance();
 
-  // Never fails: a problem is logged.
+  // Never throws. Failures are logged.
   void Send(std::string_view eventType, JsonMap<std::string> data = {});
 
  private:

@@ -1,4 +1,4 @@
-// A usage event as the backend takes it.
+// A usage event, in the backend's format.
 #pragma once
 
 #include "Constants.h"

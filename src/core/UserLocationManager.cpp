@@ -6,8 +6,8 @@
 namespace plom {
 namespace {
 
-constexpr float FARTHEST_USER_HEIGHT = 20;  // metres, up and down
-constexpr double FULL_TURN = 360;           // degrees
+constexpr float MAX_USER_HEIGHT = 20;  // metres, also below 0
+constexpr double FULL_TURN = 360;      // degrees
 
 }  // namespace
 
@@ -27,7 +27,7 @@ void UserLocationManager::SetOriginRotation(double degrees) {
 }
 
 void UserLocationManager::SetUserHeight(float metres) {
-  _userHeight = std::clamp(metres, -FARTHEST_USER_HEIGHT, FARTHEST_USER_HEIGHT);
+  _userHeight = std::clamp(metres, -MAX_USER_HEIGHT, MAX_USER_HEIGHT);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Where the user is on the Earth, by where the main camera is in the scene.
+// Computes the user's location on Earth from the main camera's position in the scene.
 #pragma once
 
 #include "Component.h"
@@ -9,7 +9,7 @@ namespace plom {
 
 class UserLocationManager : public Component, public IUserLocationManager {
  public:
-  // Before all else but the height.
+  // Call it before all methods except those for the height.
   void Init(ISceneRootPose* sceneManager);
 
   GeoCoordinate GetLocation(const Vector3& worldPosition) const {

@@ -1,4 +1,4 @@
-// Turns an operation with a success and a failure callback into a routine with a time-out.
+// Turns an operation with a success and a failure callback into a routine with a timeout.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,7 @@
 
 namespace plom {
 
-// Its cause, when there is one, is nested in it.
+// The operation has failed or timed out. If there was an exception, it is nested in this one.
 class AsyncFailure : public std::runtime_error {
  public:
   explicit AsyncFailure(ErrorReason reason)
@@ -28,13 +28,13 @@ class AsyncDecorator {
  public:
   static constexpr int DEFAULT_TIMEOUT_SECONDS = 1200;
 
-  using Success = std::function<void(T)>;  // both may come from any thread, also after the time-out
+  using Success = std::function<void(T)>;  // any thread may call both callbacks, also after the timeout
   using Failure = std::function<void(ErrorReason)>;
   using Action = std::function<void(Success, Failure)>;
 
   explicit AsyncDecorator(Action action) : _action(std::move(action)) {}
 
-  // Yields the result as its last value; throws AsyncFailure.
+  // Yields the result as its last value, or throws AsyncFailure.
   RoutineOf<T> Run(int timeoutSeconds = DEFAULT_TIMEOUT_SECONDS) const { return Poll(_action, timeoutSeconds); }
 
  private:
@@ -66,7 +66,7 @@ class AsyncDecorator {
     static const LogPtr log = LogManager::GetLogger<AsyncDecorator>();
     log->LogTrace("Run start.");
     const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
-    const auto outcome = std::make_shared<Outcome>();  // late callbacks find it still there
+    const auto outcome = std::make_shared<Outcome>();  // the callbacks may be called after the timeout
     action([outcome](T result) { outcome->Succeed(std::move(result)); },
            [outcome](ErrorReason reason) { outcome->Fail(std::move(reason)); });
     while (true) {

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-constexpr double LOOK_SECONDS = 1;  // between looks at the network
+constexpr double CHECK_SECONDS = 1;  // between checks of the network
 
 bool HasNetwork() { return CurrentPhone().System->IsNetworkReachable(); }
 
@@ -16,14 +16,14 @@ bool HasNetwork() { return CurrentPhone().System->IsNetworkReachable(); }
 Routine RetryPause::Wait() { return Wait(this); }
 
 Routine RetryPause::Wait(RetryPause* pause) {
-  const double end = CurrentClock().FrameSeconds() + pause->_next;
-  pause->_next = std::min(2 * pause->_next, pause->_longest);
+  const double endSeconds = CurrentClock().FrameSeconds() + pause->_nextSeconds;
+  pause->_nextSeconds = std::min(2 * pause->_nextSeconds, pause->_longestSeconds);
   while (HasNetwork()) {
-    const double left = end - CurrentClock().FrameSeconds();
-    if (left <= 0) co_return;
-    co_yield Seconds{std::min(left, LOOK_SECONDS)};
+    const double remainingSeconds = endSeconds - CurrentClock().FrameSeconds();
+    if (remainingSeconds <= 0) co_return;
+    co_yield Seconds{std::min(remainingSeconds, CHECK_SECONDS)};
   }
-  while (!HasNetwork()) co_yield Seconds{LOOK_SECONDS};
+  while (!HasNetwork()) co_yield Seconds{CHECK_SECONDS};
   pause->Reset();
 }
 

@@ -1,5 +1,5 @@
-// The pause before something is tried again: ten seconds after the first failure, twice as long after each further one,
-// up to five minutes. It is over as soon as a time without network ends, and short again then.
+// The delay before a retry: ten seconds after the first failure, then twice as long each time, up to five minutes. If
+// the network is not reachable, the delay lasts until it is, and the next one is short again.
 #pragma once
 
 #include "Routine.h"
@@ -9,20 +9,20 @@ namespace plom {
 class RetryPause {
  public:
   static constexpr double FIRST_SECONDS = 10, LONGEST_SECONDS = 300;
-  // The first ones where a user sees nothing else meanwhile.
+  // First delays for requests that the user is waiting for.
   static constexpr double SEARCH_SECONDS = 3, SIGN_IN_SECONDS = 5;
 
   explicit RetryPause(double firstSeconds = FIRST_SECONDS, double longestSeconds = LONGEST_SECONDS)
-      : _first(firstSeconds), _longest(longestSeconds), _next(firstSeconds) {}
+      : _firstSeconds(firstSeconds), _longestSeconds(longestSeconds), _nextSeconds(firstSeconds) {}
 
-  Routine Wait();                   // which this must outlive
-  void Reset() { _next = _first; }  // after a success
+  Routine Wait();                                 // this object must outlive the routine
+  void Reset() { _nextSeconds = _firstSeconds; }  // call it after a success
 
  private:
   static Routine Wait(RetryPause* pause);
 
-  const double _first, _longest;
-  double _next;
+  const double _firstSeconds, _longestSeconds;
+  double _nextSeconds;
 };
 
 }  // namespace plom

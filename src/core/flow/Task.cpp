@@ -26,8 +26,8 @@ struct Task<void>::State {
 
 namespace {
 
-// Only what the frame loop can wait for is passed on; results stay with the task.
-std::any WaitedFor(const std::any& value) {
+// Returns the value if the frame loop can wait for it, else NextFrame. Results stay in the task.
+std::any WaitInstructionOf(const std::any& value) {
   const bool isWait = std::any_cast<Seconds>(&value) || std::any_cast<EndOfFrame>(&value) ||
                       std::any_cast<Until>(&value) || std::any_cast<Operation>(&value) ||
                       std::any_cast<Routine>(&value);
@@ -69,14 +69,14 @@ void Task<void>::Cancel() { _state->IsCanceled = true; }
 
 Routine Task<void>::Drive(std::shared_ptr<State> state) {
   Log().LogTrace("Run start.");
-  std::exception_ptr failure;  // of a routine that the wrapped one waits for: it arrives there
+  std::exception_ptr innerFailure;  // thrown by a routine for which the wrapped one waits
   while (true) {
     bool hasYielded = false;
     try {
       if (state->IsCanceled)
         Log().LogTrace("Task is cancelled exception.");
       else
-        hasYielded = state->Routine.Step(std::exchange(failure, nullptr));
+        hasYielded = state->Routine.Step(std::exchange(innerFailure, nullptr));
     } catch (...) {
       Log().LogTrace("Run exception.");
       state->Exception = std::current_exception();
@@ -84,9 +84,9 @@ Routine Task<void>::Drive(std::shared_ptr<State> state) {
     }
     if (!hasYielded) break;
     try {
-      co_yield WaitedFor(state->Routine.Current());
+      co_yield WaitInstructionOf(state->Routine.Current());
     } catch (...) {
-      failure = std::current_exception();
+      innerFailure = std::current_exception();
     }
   }
   if (!state->IsFaulted && !state->IsCanceled && Log().IsTraceEnabled())

@@ -1,10 +1,10 @@
-// A routine whose end can be waited for: it remembers success, failure or cancellation and the value yielded last.
+// Wraps a routine, so that other routines can wait for its end and read its result.
 //
 //   auto task = AsTask(LoadCompany(slug));        // a RoutineOf<CompanyPtr>
 //   co_yield task.Run();
-//   CompanyPtr company = task.Result();   // rethrows what the routine threw
+//   CompanyPtr company = task.Result();           // rethrows what the routine threw
 //
-// A Task is a handle: copies mean the same task. Main thread only.
+// Copies of a task refer to the same routine. Main thread only.
 #pragma once
 
 #include <exception>
@@ -22,7 +22,7 @@ namespace plom {
 template <class T = void>
 class Task;
 
-// What all tasks share, whatever their result.
+// Base class of all tasks.
 template <>
 class Task<void> {
  public:
@@ -33,13 +33,15 @@ class Task<void> {
   bool IsCompleted() const;
   std::exception_ptr Exception() const;
 
-  // The driver: yield it to wait for the task, or start it on a component. It never fails itself.
+  // Runs the wrapped routine. Yield it to wait for the task, or start it on a component. It never throws: the task
+  // stores the exception.
   Routine Run() const;
-  // Rethrows a failure; std::logic_error before the end.
+  // Does not wait, but rethrows the routine's exception, if there was one. Throws std::logic_error before the routine's
+  // end.
   void Wait() const;
-  void Cancel();  // noticed at the next step
+  void Cancel();  // takes effect at the next step
 
-  // One continuation, called with the task when it has ended, before whoever waits goes on.
+  // Sets a callback for the end of the task. It is called before waiting routines resume. A task can have only one.
   Task& ContinueWith(std::function<void(const Task&)> continuation);
   bool HasContinuation() const;
 
@@ -55,7 +57,8 @@ class Task<void> {
   static Routine Drive(std::shared_ptr<State> state);
 };
 
-// How a value may appear in the log: numbers, booleans and enum names; of texts and records only the type.
+// Returns numbers, booleans and enum values as text. Of other values, such as texts and records, it returns only the
+// type, because they may be private.
 std::string DescribeForLog(const std::any& value);
 std::string NameOfType(const std::type_info& type);
 template <class T>
@@ -71,7 +74,8 @@ class Task : public Task<void> {
  public:
   explicit Task(RoutineOf<T> routine) : Task<void>(std::move(routine)) {}
 
-  // The value yielded last. None, or a mere NextFrame, is a null pointer for pointers, an error for values.
+  // Returns the last yielded value. If there is no value, or only NextFrame, it returns null for pointer types, and
+  // throws InvalidResult for other types.
   T Result() const {
     Log().LogTrace("Result start.");
     if (!IsCompleted()) throw std::logic_error("Coroutine should be completed before get result.");
@@ -113,11 +117,11 @@ template <class T>
 Task<T> AsTask(RoutineOf<T> routine) {
   return Task<T>(std::move(routine));
 }
-// What a routine yields stands in its type, not here.
+// Deleted, because a Routine does not declare the type of its result: use RoutineOf<T>.
 template <class T>
 Task<T> AsTask(Routine routine) = delete;
 
-// Starts a task for its effect or its continuation.
+// Starts a task without waiting for its end.
 inline RoutineHandle RunCoroutine(const Task<>& task, Component& owner) { return owner.StartRoutine(task.Run()); }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// The state machine behind every flow: states with enter and exit work, a table of rows, and a queue of events that are
-// handled one at a time on the main thread.
+// A state machine. Each state can have an enter and an exit action. A table lists the transitions. Events are queued,
+// and handled one at a time on the main thread.
 //
 //   _fsm = std::make_unique<Fsm>(this, State::Idle, "Door");
 //   _fsm->CreateState(State::Idle);
@@ -21,10 +21,10 @@
 
 namespace plom {
 
-inline constexpr float DEFAULT_EVENTS_DELAY = 0.1f;  // seconds between looks at an empty queue
+inline constexpr float DEFAULT_EVENTS_DELAY = 0.1f;  // seconds between checks of an empty queue
 
-// A state with its work. An enter or exit is a function or a method of the target: either a plain action, or one that
-// returns a routine, which holds the machine until it ends.
+// A state with its enter and exit actions. An action is a function, or a method of the target. If it returns a routine,
+// the state machine waits for the routine's end.
 template <class StateType, class Target>
 class StateDescriptor {
  public:
@@ -33,14 +33,14 @@ class StateDescriptor {
 
   explicit StateDescriptor(StateType state) : State(state) {}
 
-  template <class Work>
-  StateDescriptor& Enter(Work work) {
-    Set(_enter, std::move(work), "enter", "Enter action or coroutine already set.");
+  template <class Callable>
+  StateDescriptor& Enter(Callable callable) {
+    Set(_enter, std::move(callable), "enter", "Enter action or coroutine already set.");
     return *this;
   }
-  template <class Work>
-  StateDescriptor& Exit(Work work) {
-    Set(_exit, std::move(work), "exit", "Exit action or coroutine already set.");
+  template <class Callable>
+  StateDescriptor& Exit(Callable callable) {
+    Set(_exit, std::move(callable), "exit", "Exit action or coroutine already set.");
     return *this;
   }
   StateDescriptor& Parent(StateType state) {
@@ -56,18 +56,18 @@ class StateDescriptor {
   const StateType State;
 
  private:
-  template <class Work>
-  static void Set(RoutineFactory& slot, Work work, const char* name, const char* alreadySet) {
-    if constexpr (std::is_same_v<Work, Action> || std::is_same_v<Work, RoutineFactory>)
-      if (!work)
+  template <class Callable>
+  static void Set(RoutineFactory& slot, Callable callable, const char* name, const char* alreadySet) {
+    if constexpr (std::is_same_v<Callable, Action> || std::is_same_v<Callable, RoutineFactory>)
+      if (!callable)
         throw std::invalid_argument(std::string("Value cannot be null: ") + name +
-                                    (std::is_same_v<Work, Action> ? "Action" : "Coroutine"));
+                                    (std::is_same_v<Callable, Action> ? "Action" : "Coroutine"));
     if (slot) throw std::logic_error(alreadySet);
-    if constexpr (std::is_same_v<std::invoke_result_t<Work&, Target&>, Routine>)
-      slot = std::move(work);
+    if constexpr (std::is_same_v<std::invoke_result_t<Callable&, Target&>, Routine>)
+      slot = std::move(callable);
     else
-      slot = [work = std::move(work)](Target& target) mutable {
-        std::invoke(work, target);
+      slot = [callable = std::move(callable)](Target& target) mutable {
+        std::invoke(callable, target);
         return Routine();
       };
   }
@@ -96,32 +96,34 @@ class TransitionTableFsm {
       if (descriptor->State == state) throw std::logic_error(Format("State {0} already created.", state));
     return *_states.emplace_back(std::make_unique<Descriptor>(state));
   }
-  // Without a target state the machine stays where it is: no exit, no enter, only the action.
+  // Without a target state, the state machine stays in its state, and only the action runs.
   void AddTransition(StateType from, EventType event, std::optional<StateType> to = {}, Action action = {}) {
     _transitions.push_back({from, event, to, std::move(action)});
   }
-  // Dropped without a word when nothing handles it.
+  // An event that nothing handles is an error, unless it is silent: then it is ignored.
   void AddSilentEvent(EventType event) { _silentEvents.push_back(event); }
-  // In any state that has no row for the event.
+  // The action runs in all states that have no transition for the event.
   void AddGlobalAction(EventType event, Action action) { _globalActions.push_back({{}, event, {}, std::move(action)}); }
 
-  // From any thread; always queued behind what is being handled. Frequent events log at trace level.
+  // Adds the event to the end of the queue. Any thread may call it. For frequent events, logAsTrace keeps the log
+  // short.
   void TriggerEvent(EventType event, bool logAsTrace = false) {
     const std::lock_guard lock(_queueMutex);
     _queue.push_back({event, logAsTrace});
   }
 
-  // The machine's loop; the owner starts it once. It keeps nothing alive: stop it before the machine goes.
+  // Returns the routine that handles the events. The owner starts it, and must stop it before the state machine is
+  // destroyed.
   Routine StartFsm() { return Loop(this); }
 
-  bool IsInState(StateType state) const { return _currentState == state; }  // parents do not count
+  bool IsInState(StateType state) const { return _currentState == state; }  // false for the parent of the current state
   StateType GetCurrentState() const { return _currentState; }
-  // By a row of the present state; what holds in any state does not count.
+  // True if the current state has a transition for the event. Global actions do not count.
   bool Handles(EventType event) const {
     return std::any_of(_transitions.begin(), _transitions.end(),
                        [&](const Transition& row) { return row.From == _currentState && row.Event == event; });
   }
-  // All that was raised has been handled.
+  // True if the queue is empty and no event is being handled.
   bool AreAllEventsHandled() const {
     const std::lock_guard lock(_queueMutex);
     return _queue.empty() && !_isHandling;
@@ -132,19 +134,19 @@ class TransitionTableFsm {
     std::optional<StateType> From;
     EventType Event;
     std::optional<StateType> To;
-    Action Do;
+    Action TransitionAction;
   };
   struct QueuedEvent {
     EventType Event;
     bool LogAsTrace;
   };
-  using Work = Routine (Descriptor::*)(Target&) const;
+  using StateAction = Routine (Descriptor::*)(Target&) const;
 
   static Routine Loop(TransitionTableFsm* fsm) {
     constexpr float NO_DELAY = 0.001f;
-    fsm->_isHandling = false;  // it may have been stopped meanwhile
+    fsm->_isHandling = false;  // a previous loop may have been stopped while it handled an event
     co_yield NextFrame{};
-    co_yield fsm->RunWork(fsm, &fsm->Describe(fsm->_currentState), &Descriptor::RunEnter);
+    co_yield fsm->RunStateAction(fsm, &fsm->FindDescriptor(fsm->_currentState), &Descriptor::RunEnter);
     while (true) {
       const auto event = fsm->TakeEvent();
       if (!event) {
@@ -166,17 +168,17 @@ class TransitionTableFsm {
     const auto log = [](TransitionTableFsm* machine, bool asTrace, const std::string& message) {
       asTrace ? machine->_log->LogTrace(message) : machine->_log->LogInfo(message);
     };
-    const auto row = fsm->FindRow(event);
-    if (!row) {
+    const auto transition = fsm->FindTransition(event);
+    if (!transition) {
       if (std::find(fsm->_silentEvents.begin(), fsm->_silentEvents.end(), event) != fsm->_silentEvents.end()) co_return;
       throw std::logic_error(Format("FSM. State {0} can't handle event {1}.", fsm->_currentState, event));
     }
     log(fsm, logAsTrace, Format("FSM. Handle event {0} in state {1}.", event, fsm->_currentState));
 
-    if (row->To) {
-      const StateType to = *row->To;
-      const Descriptor& old = fsm->Describe(fsm->_currentState);
-      const Descriptor& next = fsm->Describe(to);
+    if (transition->To) {
+      const StateType to = *transition->To;
+      const Descriptor& old = fsm->FindDescriptor(fsm->_currentState);
+      const Descriptor& next = fsm->FindDescriptor(to);
       const auto& oldParent = old.ParentState();
       const auto& nextParent = next.ParentState();
       const bool fromParentToChild = nextParent == fsm->_currentState;
@@ -184,28 +186,28 @@ class TransitionTableFsm {
 
       if (!fromParentToChild) {
         log(fsm, logAsTrace, Format("FSM. Exit from state {0}.", old.State));
-        co_yield RunWork(fsm, &old, &Descriptor::RunExit);
+        co_yield RunStateAction(fsm, &old, &Descriptor::RunExit);
       }
       if (oldParent && !fromChildToParent) {
         log(fsm, logAsTrace, Format("FSM. Exit from parent state {0}", *oldParent));
-        co_yield RunWork(fsm, &fsm->Describe(*oldParent), &Descriptor::RunExit);
+        co_yield RunStateAction(fsm, &fsm->FindDescriptor(*oldParent), &Descriptor::RunExit);
       }
       if (nextParent && !fromParentToChild) {
         log(fsm, logAsTrace, Format("FSM. Enter to parent state {0}.", *nextParent));
-        co_yield RunWork(fsm, &fsm->Describe(*nextParent), &Descriptor::RunEnter);
+        co_yield RunStateAction(fsm, &fsm->FindDescriptor(*nextParent), &Descriptor::RunEnter);
       }
       log(fsm, logAsTrace, Format("FSM. Transit to state {0}.", to));
       fsm->_currentState = to;
       if (!fromChildToParent) {
         log(fsm, logAsTrace, Format("FSM. Enter to state {0}.", to));
-        co_yield RunWork(fsm, &next, &Descriptor::RunEnter);
+        co_yield RunStateAction(fsm, &next, &Descriptor::RunEnter);
       }
     }
 
-    if (row->Do) {
+    if (transition->TransitionAction) {
       log(fsm, logAsTrace, Format("FSM. Call action in state {0}.", fsm->_currentState));
       try {
-        row->Do(fsm->_target);
+        transition->TransitionAction(fsm->_target);
       } catch (...) {
         log(fsm, logAsTrace, Format("FSM. Call action in state {0} failed.", fsm->_currentState));
         fsm->_log->LogException(std::current_exception());
@@ -213,11 +215,11 @@ class TransitionTableFsm {
     }
   }
 
-  // Runs an enter or exit to its end. Its failure is logged; the transition goes on.
-  static Routine RunWork(TransitionTableFsm* fsm, const Descriptor* state, Work work) {
+  // Runs an enter or exit action to its end. If it fails, the exception is logged, and the transition continues.
+  static Routine RunStateAction(TransitionTableFsm* fsm, const Descriptor* state, StateAction action) {
     Routine routine;
     try {
-      routine = (state->*work)(fsm->_target);
+      routine = (state->*action)(fsm->_target);
     } catch (...) {
       fsm->_log->LogException(std::current_exception());
     }
@@ -233,29 +235,33 @@ class TransitionTableFsm {
     const auto count = _queue.size();
     const QueuedEvent event = _queue.front();
     _queue.pop_front();
-    lock.unlock();  // whoever listens to the log may raise an event
+    lock.unlock();  // listeners of the log may call TriggerEvent
     _log->LogTraceFormat("Handle event, queue contains {0} events", count);
     return event;
   }
 
-  // By value: a row's action may add rows.
-  std::optional<Transition> FindRow(EventType event) const {
-    const auto matches = [&](const Transition& row) { return row.From == _currentState && row.Event == event; };
-    if (auto row = Single(_transitions, matches, event)) return row;
-    return Single(
-        _globalActions, [&](const Transition& row) { return row.Event == event; }, event);
+  // Returns a copy, because its action may add transitions.
+  std::optional<Transition> FindTransition(EventType event) const {
+    const auto matches = [&](const Transition& transition) {
+      return transition.From == _currentState && transition.Event == event;
+    };
+    if (auto transition = FindSingle(_transitions, matches, event)) return transition;
+    return FindSingle(
+        _globalActions, [&](const Transition& transition) { return transition.Event == event; }, event);
   }
 
   template <class Predicate>
-  std::optional<Transition> Single(const std::vector<Transition>& rows, Predicate matches, EventType event) const {
-    const auto first = std::find_if(rows.begin(), rows.end(), matches);
-    if (first == rows.end()) return {};
-    if (std::find_if(first + 1, rows.end(), matches) != rows.end())
-      throw std::logic_error(Format("FSM. State {0} has more than one row for event {1}.", _currentState, event));
+  std::optional<Transition> FindSingle(const std::vector<Transition>& transitions, Predicate matches,
+                                       EventType event) const {
+    const auto first = std::find_if(transitions.begin(), transitions.end(), matches);
+    if (first == transitions.end()) return {};
+    if (std::find_if(first + 1, transitions.end(), matches) != transitions.end())
+      throw std::logic_error(
+          Format("FSM. State {0} has more than one transition for event {1}.", _currentState, event));
     return *first;
   }
 
-  const Descriptor& Describe(StateType state) const {
+  const Descriptor& FindDescriptor(StateType state) const {
     for (const auto& descriptor : _states)
       if (descriptor->State == state) return *descriptor;
     throw std::logic_error(Format("FSM. State {0} was never created.", state));

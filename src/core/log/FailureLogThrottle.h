@@ -1,4 +1,4 @@
-// Failures that come again and again, as all requests do offline: the same one is worth a line in ten minutes.
+// Limits repeated failures, such as requests without a network, to one log entry in ten minutes.
 #pragma once
 
 #include <map>
@@ -12,7 +12,7 @@ class FailureLogThrottle {
  public:
   static constexpr double PAUSE_SECONDS = 600;
 
-  // Whether to log it now.
+  // True if this failure was not logged in the last ten minutes. Call it only to decide if the failure is logged now.
   bool ShouldLog(const std::string& failure) {
     const double now = CurrentClock().MonotonicSeconds();
     std::erase_if(_loggedAt, [now](const auto& logged) { return now >= logged.second + PAUSE_SECONDS; });
@@ -20,7 +20,7 @@ class FailureLogThrottle {
   }
 
  private:
-  std::map<std::string, double> _loggedAt;
+  std::map<std::string, double> _loggedAt;  // monotonic seconds, by failure
 };
 
 }  // namespace plom

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-constexpr std::size_t MAXIMUM_PENDING = 1000;
+constexpr std::size_t MAX_PENDING_LINES = 1000;
 constexpr double RETRY_SECONDS = 1;
 
 }  // namespace
@@ -21,24 +21,24 @@ FileLog::~FileLog() {
   try {
     WritePending();
   } catch (const std::exception&) {
-    // Nobody is left to tell: the log itself is what fails.
+    // The failure cannot be logged, because the log itself has failed.
   }
 }
 
 void FileLog::Log(std::string_view message, LogLevel level) {
   const std::lock_guard lock(_mutex);
-  _pending.push_back(LogMessage(message, level, _context).Line() + "\n");
-  if (_pending.size() > MAXIMUM_PENDING) _pending.pop_front();
+  _pendingLines.push_back(LogMessage(message, level, _context).Line() + "\n");
+  if (_pendingLines.size() > MAX_PENDING_LINES) _pendingLines.pop_front();
   if (CurrentClock().MonotonicSeconds() >= _retryAt) WritePending();
 }
 
 void FileLog::WritePending() {
-  if (_pending.empty()) return;
+  if (_pendingLines.empty()) return;
   _retryAt = CurrentClock().MonotonicSeconds() + RETRY_SECONDS;
   std::string lines;
-  for (const std::string& line : _pending) lines += line;
+  for (const std::string& line : _pendingLines) lines += line;
   AppendToFile(_outputPath / FormatTime(CurrentClock().UtcNow(), "dd-MM-yyyy'.txt'"), lines);
-  _pending.clear();
+  _pendingLines.clear();
   _retryAt = 0;
 }
 

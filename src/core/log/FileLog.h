@@ -1,4 +1,4 @@
-// Appends each line to the file of its day, "31-12-2024.txt" in UTC. Any thread.
+// Appends log entries to one file per day, such as "31-12-2024.txt" (UTC). Any thread may use it.
 #pragma once
 
 #include <deque>
@@ -12,10 +12,10 @@ namespace plom {
 class FileLog : public IExternalLog {
  public:
   FileLog(std::filesystem::path outputPath, LogContext context);
-  ~FileLog() override;  // tries once more to write what is pending
+  ~FileLog() override;  // tries to write the pending lines
 
-  // On disk when it returns. A failure reaches the caller; the newest 1,000 lines wait and are tried again with the
-  // first line that comes a second later.
+  // Writes the entry before it returns. If that fails, it throws, and the newest 1,000 lines stay pending. The first
+  // call at least one second later tries to write them again.
   void Log(std::string_view message, LogLevel level) override;
 
  private:
@@ -24,8 +24,8 @@ class FileLog : public IExternalLog {
   const std::filesystem::path _outputPath;
   const LogContext _context;
   std::mutex _mutex;
-  std::deque<std::string> _pending;  // finished lines
-  double _retryAt = 0;               // monotonic seconds
+  std::deque<std::string> _pendingLines;
+  double _retryAt = 0;  // monotonic seconds
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// A height that is measured again and again: worth a line only when it differs by a centimetre from the last one's.
+// Limits the log entries of a height that is measured repeatedly.
 #pragma once
 
 #include <cmath>
@@ -8,16 +8,16 @@ namespace plom {
 
 class HeightLogFilter {
  public:
-  // Whether to log it now.
+  // True if the height differs by at least 1 cm from the last one for which this returned true.
   bool ShouldLog(float metres) {
-    constexpr float LEAST_DIFFERENCE = 0.01f;
-    if (std::abs(metres - _last) < LEAST_DIFFERENCE) return false;
-    _last = metres;
+    constexpr float MIN_DIFFERENCE = 0.01f;  // metres
+    if (std::abs(metres - _lastLogged) < MIN_DIFFERENCE) return false;
+    _lastLogged = metres;
     return true;
   }
 
  private:
-  float _last = std::numeric_limits<float>::quiet_NaN();
+  float _lastLogged = std::numeric_limits<float>::quiet_NaN();
 };
 
 }  // namespace plom

@@ -14,7 +14,7 @@ class ILog {
  public:
   virtual ~ILog() = default;
 
-  virtual void LogTrace(std::string_view message) = 0;  // written only while tracing is on
+  virtual void LogTrace(std::string_view message) = 0;  // only if tracing is enabled
   virtual void LogInfo(std::string_view message) = 0;
   virtual void LogWarning(std::string_view message) = 0;
   virtual void LogError(std::string_view message) = 0;
@@ -51,7 +51,7 @@ class ILogFactory {
 enum class LogLevel { Warn, Info, Error };
 PLOM_DESCRIBE_ENUM(LogLevel, Warn, Info, Error)
 
-// A place outside the engine's log where finished lines go; called from any thread.
+// A log outside the engine, such as a file or a server. Any thread may use it.
 class IExternalLog {
  public:
   virtual ~IExternalLog() = default;

@@ -12,18 +12,19 @@
 namespace plom {
 namespace {
 
-// Frequent and without meaning for whoever reads the remote log.
-constexpr std::string_view NOT_SENT = "deleting an allocation that is older than its permitted lifetime of 4 frames";
+// A frequent message that does not help the readers of the remote log.
+constexpr std::string_view EXCLUDED_MESSAGE =
+    "deleting an allocation that is older than its permitted lifetime of 4 frames";
 
 LogContext ContextOf(const IExecutionContext& session) {
-  const ISystem& phone = *CurrentPhone().System;
+  const ISystem& system = *CurrentPhone().System;
   return {.Project = std::string(Constants::PRODUCT_NAME),
-          .AppVersion = phone.ApplicationVersion(),
+          .AppVersion = system.ApplicationVersion(),
           .DeviceType = ToText(session.GetProperty<DeviceType>("DeviceType")),
           .DeviceId = session.GetProperty<std::string>("DeviceId"),
           .DeviceName = session.GetProperty<std::string>("DeviceName"),
           .DeviceInfo = Format("{0} version: {1}, Os: {2}, Device model: {3}", Constants::PRODUCT_NAME,
-                               phone.ApplicationVersion(), phone.OperatingSystem(), phone.DeviceModel()),
+                               system.ApplicationVersion(), system.OperatingSystem(), system.DeviceModel()),
           .SessionId = session.GetProperty<Guid>("SessionId").Text()};
 }
 
@@ -38,8 +39,8 @@ LogLevel LevelOf(LogKind kind) {
 
 void Forward(const LogEntry& entry, IExternalLog& log) {
   const LogLevel level = LevelOf(entry.Kind);
-  const bool withStack = level == LogLevel::Error && !entry.Stack.empty();
-  log.Log(withStack ? entry.Text + " Stacktrace: " + entry.Stack : entry.Text, level);
+  const bool hasStack = level == LogLevel::Error && !entry.Stack.empty();
+  log.Log(hasStack ? entry.Text + " Stacktrace: " + entry.Stack : entry.Text, level);
 }
 
 }  // namespace
@@ -49,7 +50,7 @@ void LogHandlersManager::OnCreated() {
   const LogContext context = ContextOf(ExecutionContext::Instance());
   const auto remote = std::make_shared<LogentriesLog>(settings.RemoteLogServerUrl, settings.LogentriesToken, context);
   _remoteHandler = ListenToLog([remote](const LogEntry& entry) {
-    if (entry.Text.find(NOT_SENT) == std::string::npos) Forward(entry, *remote);
+    if (entry.Text.find(EXCLUDED_MESSAGE) == std::string::npos) Forward(entry, *remote);
   });
   if (!settings.FileLogEnabled) return;
   const auto file = std::make_shared<FileLog>(CurrentPhone().System->DataFolder(), context);

@@ -1,5 +1,5 @@
-// Hands every entry of the engine's log on to the remote log, and to the daily file when that is switched on. Create it
-// behind the session's ExecutionContext.
+// Forwards the entries of the engine's log to the remote log. If the settings enable it, it also writes them to daily
+// files. Create it after the session's ExecutionContext.
 #pragma once
 
 #include <memory>
@@ -12,7 +12,7 @@ namespace plom {
 
 class LogHandlersManager : public Component {
  public:
-  // Throws, and nothing is logged outside the engine, when the session or the log service's token is missing.
+  // Throws if there is no session or no token for the remote log. Then no entries are forwarded.
   void OnCreated() override;
   void OnDestroyed() override;
 

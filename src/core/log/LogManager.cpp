@@ -25,21 +25,22 @@ void LogManager::SetFactory(std::shared_ptr<ILogFactory> factory) {
 }
 
 ILogFactory& LogManager::Factory() {
-  static StubLogFactory silent;
+  static StubLogFactory stubFactory;
   const auto& installed = InstalledFactory();
-  return installed ? *installed : silent;
+  return installed ? *installed : stubFactory;
 }
 
 std::string LogManager::SimpleTypeName(const std::type_info& type) {
-  constexpr std::string_view POINTER = "std::shared_ptr<";
+  constexpr std::string_view POINTER_PREFIX = "std::shared_ptr<";
   int status = 0;
   const std::unique_ptr<char, void (*)(void*)> demangled(abi::__cxa_demangle(type.name(), nullptr, nullptr, &status),
                                                          std::free);
-  std::string_view whole = status == 0 ? demangled.get() : type.name();
-  if (whole.starts_with(POINTER)) whole = Trim(whole.substr(POINTER.size(), whole.size() - POINTER.size() - 1));
+  std::string_view fullName = status == 0 ? demangled.get() : type.name();
+  if (fullName.starts_with(POINTER_PREFIX))
+    fullName = Trim(fullName.substr(POINTER_PREFIX.size(), fullName.size() - POINTER_PREFIX.size() - 1));
   std::string name;
-  int depth = 0;  // inside template arguments
-  for (const char c : whole) {
+  int depth = 0;  // of nested template arguments
+  for (const char c : fullName) {
     if (c == '<') ++depth;
     if (depth == 0) name += c;
     if (c == '>') --depth;

@@ -1,4 +1,4 @@
-// Hands out the loggers of the factory that was installed at start.
+// Creates loggers, with the factory that was set at start.
 #pragma once
 
 #include <string_view>
@@ -10,21 +10,23 @@ namespace plom {
 
 class LogManager {
  public:
-  // Once in a run. Whoever took a logger before keeps a silent one.
+  // Can be called only once. Loggers that were created before will never write anything.
   static void SetFactory(std::shared_ptr<ILogFactory> factory);
   static ILogFactory& Factory();
 
   static LogPtr GetLogger(std::string_view name) { return Factory().GetLogger(name); }
-  // Named after the type.
+  // The logger gets the name of the type.
   template <class T>
   static LogPtr GetLogger() {
     return GetLogger(SimpleTypeName(typeid(T)));
   }
-  // Without namespace, enclosing class or template arguments; of a shared pointer the name of what it points to.
+  // Returns the type's name without namespace, enclosing class and template arguments. For a std::shared_ptr, this is
+  // the name of the type that it points to.
   static std::string SimpleTypeName(const std::type_info& type);
 };
 
-// Writes to the engine's log: "TRACE " for trace lines, the name, ": ", the message.
+// Writes to the engine's log: "NAME: message", or "TRACE NAME: message" for traces. Exceptions are written
+// without the name.
 class CustomLog : public ILog {
  public:
   explicit CustomLog(std::string name);
@@ -45,7 +47,7 @@ class CustomLogFactory : public ILogFactory {
   LogPtr GetLogger(std::string_view name) override;
 };
 
-// Says nothing.
+// Writes nothing.
 class StubLog : public ILog {
  public:
   void LogTrace(std::string_view) override {}

@@ -1,4 +1,4 @@
-// A line of the log with where it comes from, as the file and the remote log keep it.
+// A log entry with its context, for the log file and the remote log.
 #pragma once
 
 #include "ILog.h"
@@ -6,7 +6,7 @@
 
 namespace plom {
 
-// The same for every line of a run. What is absent prints as nothing and travels as null.
+// The same for all entries of a run. Missing values are empty in the file, and null in JSON.
 struct LogContext {
   std::optional<std::string> Project;
   std::optional<std::string> AppVersion;
@@ -23,9 +23,9 @@ struct LogMessage : LogContext {
   std::string Message;
 
   LogMessage() = default;
-  LogMessage(std::string_view message, LogLevel level, const LogContext& context);  // of this moment
+  LogMessage(std::string_view message, LogLevel level, const LogContext& context);  // dated now
 
-  std::string Line() const;  // for people, without a line feed
+  std::string Line() const;  // for the log file, without a line feed
 };
 PLOM_DESCRIBE(LogMessage, Date, Project, Level, Message, AppVersion, DeviceType, DeviceId, DeviceName, DeviceInfo,
               SessionId)

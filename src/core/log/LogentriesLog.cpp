@@ -17,12 +17,12 @@ constexpr std::size_t LOW_PRIORITY_LIMIT = 1000;
 constexpr double HIGH_PRIORITY_IDLE_SECONDS = 1;
 constexpr double LOW_PRIORITY_IDLE_SECONDS = 3;
 
-struct Outgoing {
+struct QueuedMessage {
   std::string Address;
   LogMessage Message;
 };
 
-// A queue of lines and the thread that sends them.
+// A queue of messages, and the thread that sends them.
 class Sender {
  public:
   Sender(std::size_t limit, double idleSeconds) : _limit(limit), _idleSeconds(idleSeconds) {}
@@ -30,34 +30,34 @@ class Sender {
   void Start() {
     const std::lock_guard lock(_mutex);
     if (_thread.joinable()) return;
-    _giveUp = {};
+    _cancelSource = {};
     _hasEnded = false;
-    _thread = std::jthread([this](std::stop_token stop) { Run(stop, _giveUp.get_token()); });
+    _thread = std::jthread([this](std::stop_token stop) { Run(stop, _cancelSource.get_token()); });
   }
 
-  void Push(Outgoing outgoing) {
+  void Push(QueuedMessage queued) {
     const std::lock_guard lock(_mutex);
-    if (_queue.size() < _limit) _queue.push_back(std::move(outgoing));
+    if (_queue.size() < _limit) _queue.push_back(std::move(queued));
   }
 
-  void Stop(std::chrono::steady_clock::time_point limit) {
+  void Stop(std::chrono::steady_clock::time_point deadline) {
     std::unique_lock lock(_mutex);
     if (!_thread.joinable()) return;
     _thread.request_stop();
-    _ended.wait_until(lock, limit, [this] { return _hasEnded; });
-    _giveUp.request_stop();
+    _ended.wait_until(lock, deadline, [this] { return _hasEnded; });
+    _cancelSource.request_stop();
     std::jthread thread = std::move(_thread);
     lock.unlock();
     thread.join();
   }
 
  private:
-  // Sends until it is stopped, then what is left.
-  void Run(const std::stop_token& stop, const std::stop_token& giveUp) {
-    while (!giveUp.stop_requested()) {
+  // Sends messages until Stop() is called, then the rest of the queue. The cancelToken stops it earlier.
+  void Run(const std::stop_token& stop, const std::stop_token& cancelToken) {
+    while (!cancelToken.stop_requested()) {
       const auto batch = TakeBatch();
       if (!batch.empty())
-        SendBatch(batch, giveUp);
+        SendBatch(batch, cancelToken);
       else if (stop.stop_requested())
         break;
       else
@@ -68,33 +68,34 @@ class Sender {
     _ended.notify_all();
   }
 
-  std::vector<Outgoing> TakeBatch() {
+  std::vector<QueuedMessage> TakeBatch() {
     const std::lock_guard lock(_mutex);
     const auto end = _queue.begin() + static_cast<std::ptrdiff_t>(std::min(BATCH_SIZE, _queue.size()));
-    std::vector<Outgoing> batch(std::make_move_iterator(_queue.begin()), std::make_move_iterator(end));
+    std::vector<QueuedMessage> batch(std::make_move_iterator(_queue.begin()), std::make_move_iterator(end));
     _queue.erase(_queue.begin(), end);
     return batch;
   }
 
-  // A failure ends the batch; it is not reported, since the report would be the next line to send.
-  static void SendBatch(const std::vector<Outgoing>& batch, const std::stop_token& giveUp) {
-    for (const Outgoing& outgoing : batch) {
+  // Sends the messages one after another. If one fails, the rest are dropped. The failure is not logged, because that
+  // entry would be sent too.
+  static void SendBatch(const std::vector<QueuedMessage>& batch, const std::stop_token& cancelToken) {
+    for (const QueuedMessage& queued : batch) {
       const auto status = std::make_shared<std::promise<int>>();
-      const auto call =
-          SendHttp({.Method = "POST", .Url = outgoing.Address, .Body = ToJson(outgoing.Message), .IsIdempotent = true},
+      const auto request =
+          SendHttp({.Method = "POST", .Url = queued.Address, .Body = ToJson(queued.Message), .IsIdempotent = true},
                    [status](const HttpResponse& response) { status->set_value(response.Status); });
-      const std::stop_callback cancel(giveUp, [&] { call->Cancel(); });
-      if (const int answer = status->get_future().get(); answer < 200 || answer > 299) return;
+      const std::stop_callback cancelRequest(cancelToken, [&] { request->Cancel(); });
+      if (const int responseStatus = status->get_future().get(); responseStatus < 200 || responseStatus > 299) return;
     }
   }
 
   const std::size_t _limit;
   const double _idleSeconds;
   std::mutex _mutex;
-  std::deque<Outgoing> _queue;
+  std::deque<QueuedMessage> _queue;
   std::condition_variable _ended;
   bool _hasEnded = false;
-  std::stop_source _giveUp;
+  std::stop_source _cancelSource;
   std::jthread _thread;
 };
 
@@ -104,7 +105,7 @@ struct Senders {
 };
 
 Senders& Shared() {
-  static auto* senders = new Senders;  // outlives every thread that logs
+  static auto* senders = new Senders;  // never destroyed, as other threads may log until the end
   return *senders;
 }
 
@@ -123,9 +124,9 @@ void LogentriesLog::Log(std::string_view message, LogLevel level) {
 }
 
 void LogentriesLog::StopSending(double limitSeconds) {
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::milliseconds(std::lround(limitSeconds * 1000));
-  Shared().High.Stop(limit);
-  Shared().Low.Stop(limit);
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(std::lround(limitSeconds * 1000));
+  Shared().High.Stop(deadline);
+  Shared().Low.Stop(deadline);
 }
 
 }  // namespace plom

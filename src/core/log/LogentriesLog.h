@@ -1,23 +1,24 @@
-// Sends each line to the remote log service, errors first. Any thread; it never waits for the network.
+// Sends log entries to the remote log service. Any thread may use it. It never waits for the network.
 #pragma once
 
 #include "LogMessage.h"
 
 namespace plom {
 
-// All instances share two queues with a sender thread each. Lines are lost while there is no network; of warnings and
-// information no more than 1000 wait.
+// All instances share two queues: one for errors, and one for other entries, which holds at most 1000. Each queue has a
+// thread. If a request fails, its entry and the rest of its batch are lost.
 class LogentriesLog : public IExternalLog {
  public:
   LogentriesLog(std::string_view serverUrl, std::string_view token, LogContext context);
 
   void Log(std::string_view message, LogLevel level) override;
 
-  // Sends what is waiting for at most that long, then ends the threads. For the process's end; a new log starts anew.
+  // Sends the entries in the queues, for at most this time, and stops the threads. Call it at the end of the process. A
+  // new LogentriesLog starts the threads again.
   static void StopSending(double limitSeconds = 1);
 
  private:
-  const std::string _address;  // holds the token: never log it
+  const std::string _address;  // contains the token: never log it
   const LogContext _context;
 };
 

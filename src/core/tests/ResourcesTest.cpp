@@ -1,4 +1,4 @@
-// What lies in resources/: configurations and the texts of every room.
+// Tests of the files in resources/: configurations and texts.
 #include <regex>
 #include <set>
 
@@ -12,7 +12,7 @@ namespace {
 
 const std::filesystem::path RESOURCES = ResourceFolder();
 
-TEST(Configuration, EveryVariantIsComplete) {
+TEST(Configuration, EveryEnvironmentHasAllSettings) {
   for (const auto& [environment, name] : EnumEntries<Environment>()) {
     const AppSettings settings = AppSettings::CreateInstance(environment);
     for (const std::string* text :
@@ -25,7 +25,7 @@ TEST(Configuration, EveryVariantIsComplete) {
   }
 }
 
-TEST(Configuration, WhatLiesOnTheBackendsServerMovesWithIt) {
+TEST(Configuration, ReplaceBackendServerAlsoMovesIdentityServer) {
   AppSettings settings;
   settings.BackendServerUrl = "http://127.0.0.1:80";
   settings.IdentityServerUrl = "http://127.0.0.1:80/identity";
@@ -48,77 +48,79 @@ Terms ReadTerms(const std::filesystem::path& file) {
 
 std::vector<std::string> Placeholders(const std::string& text) {
   static const std::regex PLACEHOLDER("\\{[0-9]+");
-  std::vector<std::string> found{std::sregex_token_iterator(text.begin(), text.end(), PLACEHOLDER), {}};
-  std::sort(found.begin(), found.end());
-  return found;
+  std::vector<std::string> placeholders{std::sregex_token_iterator(text.begin(), text.end(), PLACEHOLDER), {}};
+  std::sort(placeholders.begin(), placeholders.end());
+  return placeholders;
 }
 
-// For each room's English file there is one in every language, with the same terms and placeholders.
-TEST(Localisation, NoRoomLacksATermInAnyLanguage) {
-  int rooms = 0;
+// For each English file, there must be one in every other language, with the same terms and placeholders.
+TEST(Localisation, EveryLanguageHasAllTerms) {
+  int fileCount = 0;
   for (const auto& file : std::filesystem::directory_iterator(RESOURCES / "Localisation")) {
     if (file.path().stem().extension() != ".en") continue;
-    ++rooms;
-    const std::string room = file.path().stem().stem().string();
+    ++fileCount;
+    const std::string fileName = file.path().stem().stem().string();
     const Terms english = ReadTerms(file.path());
     for (const auto& [language, name] : EnumEntries<Language>()) {
-      const auto translated = RESOURCES / "Localisation" / Format("{0}.{1}.json", room, LanguageCode(language));
-      ASSERT_TRUE(std::filesystem::exists(translated)) << translated;
-      const Terms texts = ReadTerms(translated);
-      EXPECT_EQ(texts.size(), english.size()) << translated << " has terms that English lacks, or the other way round";
+      const auto translatedFile = RESOURCES / "Localisation" / Format("{0}.{1}.json", fileName, LanguageCode(language));
+      ASSERT_TRUE(std::filesystem::exists(translatedFile)) << translatedFile;
+      const Terms translation = ReadTerms(translatedFile);
+      EXPECT_EQ(translation.size(), english.size())
+          << translatedFile << " has terms that English lacks, or the other way round";
       for (const auto& [term, text] : english) {
-        const auto found = texts.find(term);
-        if (found == texts.end() || found->second.empty())
-          ADD_FAILURE() << translated << " lacks " << term;
+        const auto found = translation.find(term);
+        if (found == translation.end() || found->second.empty())
+          ADD_FAILURE() << translatedFile << " lacks " << term;
         else
-          EXPECT_EQ(Placeholders(found->second), Placeholders(text)) << translated << " " << term;
+          EXPECT_EQ(Placeholders(found->second), Placeholders(text)) << translatedFile << " " << term;
       }
     }
   }
-  EXPECT_GT(rooms, 0);
+  EXPECT_GT(fileCount, 0);
 }
 
-// Who is told to press a button looks for it by its name.
-TEST(Localisation, WhatANoticeQuotesCanBeReadOnAScreen) {
-  static const std::regex QUOTED("(?:“|”|„|« ?|「)(.+?)(?:“|”| ?»|」)");
+// Messages quote the names of buttons. There must be a text with exactly this name.
+TEST(Localisation, QuotedButtonNamesExist) {
+  static const std::regex QUOTED_NAME("(?:“|”|„|« ?|「)(.+?)(?:“|”| ?»|」)");
   for (const auto& [language, name] : EnumEntries<Language>()) {
-    const std::string ending = Format(".{0}.json", LanguageCode(language));
-    std::set<std::string> names;
+    const std::string fileEnding = Format(".{0}.json", LanguageCode(language));
+    std::set<std::string> allTexts;
     for (const auto& file : std::filesystem::directory_iterator(RESOURCES / "Localisation"))
-      if (file.path().string().ends_with(ending))
-        for (const auto& [term, text] : ReadTerms(file.path())) names.insert(Replace(text, "\n", ""));
-    int quotes = 0;
-    for (const auto& [term, text] : ReadTerms(RESOURCES / "Localisation" / ("core" + ending)))
-      for (std::sregex_iterator quote(text.begin(), text.end(), QUOTED), end; quote != end; ++quote, ++quotes)
-        EXPECT_TRUE(names.contains((*quote)[1])) << name << " " << term << ": " << (*quote)[1];
-    EXPECT_GT(quotes, 0) << name;
+      if (file.path().string().ends_with(fileEnding))
+        for (const auto& [term, text] : ReadTerms(file.path())) allTexts.insert(Replace(text, "\n", ""));
+    int quoteCount = 0;
+    for (const auto& [term, text] : ReadTerms(RESOURCES / "Localisation" / ("core" + fileEnding)))
+      for (std::sregex_iterator quote(text.begin(), text.end(), QUOTED_NAME), end; quote != end; ++quote, ++quoteCount)
+        EXPECT_TRUE(allTexts.contains((*quote)[1])) << name << " " << term << ": " << (*quote)[1];
+    EXPECT_GT(quoteCount, 0) << name;
   }
 }
 
-// A mistyped term would show itself to the user in place of its text.
-TEST(Localisation, EveryTermInTheCodeHasItsText) {
+// If a term is misspelt, the user sees the term instead of its text.
+TEST(Localisation, EveryTermInCodeHasText) {
   Terms english;
-  std::set<std::string> starts{"Localise(\""};
+  std::set<std::string> termStarts{"Localise(\""};
   for (const auto& file : std::filesystem::directory_iterator(RESOURCES / "Localisation")) {
     if (file.path().stem().extension() != ".en") continue;
     for (const auto& [term, text] : ReadTerms(file.path())) {
-      EXPECT_TRUE(english.emplace(term, text).second) << "two rooms have texts for " << term;
-      starts.insert('"' + term.substr(0, term.find('/') + 1));
+      EXPECT_TRUE(english.emplace(term, text).second) << "two files have texts for " << term;
+      termStarts.insert('"' + term.substr(0, term.find('/') + 1));
     }
   }
-  std::set<std::string> used;
+  std::set<std::string> usedTerms;
   for (const auto& file : std::filesystem::recursive_directory_iterator(RESOURCES.parent_path() / "src")) {
     if (file.path().extension() != ".cpp" || file.path().parent_path().filename() == "tests") continue;
     const std::string code = ReadFile(file.path());
-    for (const std::string& start : starts)
-      for (auto at = code.find(start); at != std::string::npos; at = code.find(start, at + 1)) {
+    for (const std::string& termStart : termStarts)
+      for (auto at = code.find(termStart); at != std::string::npos; at = code.find(termStart, at + 1)) {
         const auto begin = code.find('"', at) + 1;
         const std::string term = code.substr(begin, code.find('"', begin) - begin);
-        if (!term.ends_with('/') && !term.ends_with('_')) used.insert(term);  // else its end is put there at run time
+        // Terms that end with "/" or "_" are completed at run time.
+        if (!term.ends_with('/') && !term.ends_with('_')) usedTerms.insert(term);
       }
   }
-  EXPECT_FALSE(used.empty());
-  for (const std::string& term : used) EXPECT_TRUE(english.contains(term)) << term;
+  EXPECT_FALSE(usedTerms.empty());
+  for (const std::string& term : usedTerms) EXPECT_TRUE(english.contains(term)) << term;
 }
 
 }  // namespace

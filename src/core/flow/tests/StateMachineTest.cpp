@@ -35,33 +35,33 @@ class StateMachineTest : public PlomTest {
   void Start() {
     Owner.StartRoutine(Machine.StartFsm());
     Rig.RunFrames(2);
-    Person.Done.clear();
+    TheWalker.Done.clear();
   }
 
-  // What one event does.
-  std::string After(Walk event) {
-    Person.Done.clear();
+  // Triggers an event and returns what the walker has done.
+  std::string Trigger(Walk event) {
+    TheWalker.Done.clear();
     Machine.TriggerEvent(event);
     Rig.RunFrames(2);
-    return Person.Done;
+    return TheWalker.Done;
   }
 
-  Walker Person;
-  Fsm Machine{&Person, Room::Hall, "Walk", 0};
+  Walker TheWalker;
+  Fsm Machine{&TheWalker, Room::Hall, "Walk", 0};
   Host& Owner = SceneObject::Create("host")->Add<Host>();
 };
 
-TEST_F(StateMachineTest, ParentsAreLeftAndEnteredAsTheTableOfTransitionsSays) {
-  Fsm nested(&Person, Room::Hall, "Nested", 0);
-  const auto describe = [&](Room room) -> auto& {
+TEST_F(StateMachineTest, ExitsAndEntersParentStates) {
+  Fsm nested(&TheWalker, Room::Hall, "Nested", 0);
+  const auto createState = [&](Room room) -> auto& {
     return nested.CreateState(room)
         .Enter([room](Walker& walker) { walker.Done += " +" + ToText(room); })
         .Exit([room](Walker& walker) { walker.Done += " -" + ToText(room); });
   };
-  describe(Room::Hall);
-  describe(Room::House);
-  describe(Room::Kitchen).Parent(Room::House);
-  describe(Room::Bath).Parent(Room::House);
+  createState(Room::Hall);
+  createState(Room::House);
+  createState(Room::Kitchen).Parent(Room::House);
+  createState(Room::Bath).Parent(Room::House);
   const auto act = [](Walker& walker) { walker.Done += " act"; };
   for (const Room from : {Room::Hall, Room::House, Room::Kitchen, Room::Bath}) {
     nested.AddTransition(from, Walk::ToHall, Room::Hall, act);
@@ -74,31 +74,31 @@ TEST_F(StateMachineTest, ParentsAreLeftAndEnteredAsTheTableOfTransitionsSays) {
 
   struct Case {
     Walk Event;
-    std::string Order;
+    std::string ExpectedActions;
   };
-  for (const auto& [event, order] : {Case{Walk::ToHall, " -Hall +Hall act"},
-                                     {Walk::ToHouse, " -Hall +House act"},
-                                     {Walk::ToKitchen, " +Kitchen act"},
-                                     {Walk::ToKitchen, " -Kitchen -House +House +Kitchen act"},
-                                     {Walk::ToBath, " -Kitchen -House +House +Bath act"},
-                                     {Walk::ToHouse, " -Bath act"},
-                                     {Walk::ToBath, " +Bath act"},
-                                     {Walk::ToHall, " -Bath -House +Hall act"},
-                                     {Walk::ToBath, " -Hall +House +Bath act"}}) {
-    Person.Done.clear();
+  for (const auto& [event, expectedActions] : {Case{Walk::ToHall, " -Hall +Hall act"},
+                                               {Walk::ToHouse, " -Hall +House act"},
+                                               {Walk::ToKitchen, " +Kitchen act"},
+                                               {Walk::ToKitchen, " -Kitchen -House +House +Kitchen act"},
+                                               {Walk::ToBath, " -Kitchen -House +House +Bath act"},
+                                               {Walk::ToHouse, " -Bath act"},
+                                               {Walk::ToBath, " +Bath act"},
+                                               {Walk::ToHall, " -Bath -House +Hall act"},
+                                               {Walk::ToBath, " -Hall +House +Bath act"}}) {
+    TheWalker.Done.clear();
     nested.TriggerEvent(event);
     Rig.RunFrames(2);
-    EXPECT_EQ(Person.Done, order) << ToText(event);
+    EXPECT_EQ(TheWalker.Done, expectedActions) << ToText(event);
   }
 }
 
-TEST_F(StateMachineTest, LogsEachStepInItsWords) {
+TEST_F(StateMachineTest, LogsEachStepOfTransition) {
   Machine.AddTransition(Room::Hall, Walk::ToGarden, Room::Garden,
                         [](Walker&) { throw std::runtime_error("stumbled"); });
   Start();
   Lines();
-  After(Walk::ToGarden);
-  After(Walk::ToHall);
+  Trigger(Walk::ToGarden);
+  Trigger(Walk::ToHall);
   EXPECT_EQ(Lines(),
             (std::vector<std::string>{"Walk: FSM. Handle event ToGarden in state Hall.",
                                       "Walk: FSM. Exit from state Hall.", "Walk: FSM. Transit to state Garden.",
@@ -108,7 +108,7 @@ TEST_F(StateMachineTest, LogsEachStepInItsWords) {
   EXPECT_TRUE(Machine.IsInState(Room::Garden));
 }
 
-TEST_F(StateMachineTest, EventsWaitForRoutinesAndForEachOther) {
+TEST_F(StateMachineTest, HandlesEventsOneAfterAnother) {
   Session->SetProperty("IsTraceLogEnabled", true);
   Machine.CreateState(Room::Shed).Enter(Open).Exit(&Walker::Lock);
   Machine.AddTransition(Room::Hall, Walk::ToShed, Room::Shed, [this](Walker& walker) {
@@ -122,40 +122,41 @@ TEST_F(StateMachineTest, EventsWaitForRoutinesAndForEachOther) {
   Machine.TriggerEvent(Walk::ToShed);
   Machine.TriggerEvent(Walk::Look, true);
   Rig.RunFrames(5);
-  EXPECT_EQ(Person.Done, " -Hall opening");
+  EXPECT_EQ(TheWalker.Done, " -Hall opening");
   EXPECT_TRUE(Machine.IsInState(Room::Shed));
-  Rig.RunUntil([&] { return Person.Done.ends_with("looking looking"); }, 2);
-  EXPECT_EQ(Person.Done, " -Hall opening open inside looking looking");
+  Rig.RunUntil([&] { return TheWalker.Done.ends_with("looking looking"); }, 2);
+  EXPECT_EQ(TheWalker.Done, " -Hall opening open inside looking looking");
   const auto lines = Lines();
   const auto count = [&](const std::string& line) { return std::count(lines.begin(), lines.end(), line); };
   EXPECT_EQ(count("TRACE Walk: Handle event, queue contains 2 events"), 2);
   EXPECT_EQ(count("TRACE Walk: FSM. Handle event Look in state Shed."), 1);
   EXPECT_EQ(count("Walk: FSM. Handle event Look in state Shed."), 1);
-  EXPECT_EQ(After(Walk::ToHall), " locked +Hall");
+  EXPECT_EQ(Trigger(Walk::ToHall), " locked +Hall");
 }
 
-TEST_F(StateMachineTest, RowsWinOverGlobalActionsAndSilentEventsPassUnheard) {
+// Silent events are ignored. Invalid transitions are logged, and the state stays the same.
+TEST_F(StateMachineTest, TransitionsOverrideGlobalActions) {
   Machine.AddGlobalAction(Walk::Whistle, [](Walker& walker) { walker.Done += " global"; });
   Machine.AddTransition(Room::Garden, Walk::Whistle, {}, [](Walker& walker) { walker.Done += " row"; });
   Machine.AddTransition(Room::Hall, Walk::ToGarden, Room::Garden);
-  Machine.AddTransition(Room::Hall, Walk::ToBath, Room::Shed);  // never created
+  Machine.AddTransition(Room::Hall, Walk::ToBath, Room::Shed);  // this state does not exist
   Machine.AddTransition(Room::Hall, Walk::Look, {});
   Machine.AddTransition(Room::Hall, Walk::Look, {});
   Machine.AddSilentEvent(Walk::Shout);
   Start();
-  EXPECT_EQ(After(Walk::Whistle), " global");
+  EXPECT_EQ(Trigger(Walk::Whistle), " global");
   Lines();
-  After(Walk::Shout);
+  Trigger(Walk::Shout);
   EXPECT_TRUE(Lines().empty());
-  EXPECT_EQ(After(Walk::ToBath), "");  // nothing is left before the whole transition is known
-  EXPECT_EQ(After(Walk::Look), "");
+  EXPECT_EQ(Trigger(Walk::ToBath), "");  // the current state is not exited, because the new one does not exist
+  EXPECT_EQ(Trigger(Walk::Look), "");
   EXPECT_EQ(Rig.Logged("std::logic_error"), 2);
   EXPECT_TRUE(Machine.IsInState(Room::Hall));
-  After(Walk::ToGarden);
-  EXPECT_EQ(After(Walk::Whistle), " row");
+  Trigger(Walk::ToGarden);
+  EXPECT_EQ(Trigger(Walk::Whistle), " row");
 }
 
-TEST_F(StateMachineTest, MistakesInBuildingFailAtOnce) {
+TEST_F(StateMachineTest, RejectsInvalidStateDescriptions) {
   using Action = std::function<void(Walker&)>;
   EXPECT_EQ(FailureOf([&] { Machine.CreateState(Room::Hall); }), "State Hall already created.");
   auto& shed = Machine.CreateState(Room::Shed).Enter(Open).Parent(Room::House);

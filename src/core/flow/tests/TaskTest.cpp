@@ -19,7 +19,7 @@ struct Identity {
 
 class TaskTest : public PlomTest {
  protected:
-  // Runs a task to its end as a caller's routine would.
+  // Runs a task to its end.
   template <class T>
   void Finish(const Task<T>& task) {
     RunCoroutine(task, Owner);
@@ -34,8 +34,8 @@ Routine Yield(Values... values) {
   (co_yield values, ...);
 }
 
-Routine Fail(int* steps) {
-  ++*steps;
+Routine Fail(int* stepCount) {
+  ++*stepCount;
   co_yield NextFrame{};
   throw std::runtime_error("deep failure");
 }
@@ -53,60 +53,60 @@ TEST_F(TaskTest, ResultIsTheLastYieldedValue) {
   Finish(numbers);
   EXPECT_EQ(numbers.Result(), 2);
 
-  const auto nothing = AsTask(RoutineOf<int>(Yield()));
-  Finish(nothing);
-  EXPECT_EQ(FailureOf([&] { nothing.Result(); }),
+  const auto noValue = AsTask(RoutineOf<int>(Yield()));
+  Finish(noValue);
+  EXPECT_EQ(FailureOf([&] { noValue.Result(); }),
             "Coroutine doesn't return result or result is null for value object.");
-  const auto noAnswer = AsTask(RoutineOf<bool>(Yield(NextFrame{})));
-  Finish(noAnswer);
-  EXPECT_THROW(noAnswer.Result(), Task<bool>::InvalidResult);
-  for (const Routine& none : {Yield(NextFrame{}), Yield(nullptr)}) {
-    const auto noRecord = AsTask(RoutineOf<std::shared_ptr<Identity>>(none));
-    Finish(noRecord);
-    EXPECT_EQ(noRecord.Result(), nullptr);
+  const auto onlyNextFrame = AsTask(RoutineOf<bool>(Yield(NextFrame{})));
+  Finish(onlyNextFrame);
+  EXPECT_THROW(onlyNextFrame.Result(), Task<bool>::InvalidResult);
+  for (const Routine& emptyRoutine : {Yield(NextFrame{}), Yield(nullptr)}) {
+    const auto nullRecord = AsTask(RoutineOf<std::shared_ptr<Identity>>(emptyRoutine));
+    Finish(nullRecord);
+    EXPECT_EQ(nullRecord.Result(), nullptr);
   }
-  const auto other = AsTask(RoutineOf<std::shared_ptr<Identity>>(Yield(std::make_shared<const Identity>())));
-  Finish(other);
-  EXPECT_EQ(FailureOf([&] { other.Result(); }),
+  const auto wrongType = AsTask(RoutineOf<std::shared_ptr<Identity>>(Yield(std::make_shared<const Identity>())));
+  Finish(wrongType);
+  EXPECT_EQ(FailureOf([&] { wrongType.Result(); }),
             "Coroutine has incorrect result type, expected type is Identity but returned type is Identity const");
 }
 
-TEST_F(TaskTest, FailuresTravelFromTaskToTask) {
-  int steps = 0;
-  const auto outer = AsTask(WaitFor(WaitFor(Fail(&steps))));
-  int continued = 0;
+TEST_F(TaskTest, InnerExceptionsReachOuterTasks) {
+  int stepCount = 0;
+  const auto outer = AsTask(WaitFor(WaitFor(Fail(&stepCount))));
+  int continuationCount = 0;
   Task<> task = outer;
   task.ContinueWith([&](const Task<>& ended) {
-    ++continued;
+    ++continuationCount;
     EXPECT_TRUE(ended.IsFaulted());
     throw std::runtime_error("continuation failure");
   });
   EXPECT_EQ(FailureOf([&] { task.ContinueWith([](const Task<>&) {}); }), "Continuation action already set.");
   Finish(outer);
   EXPECT_EQ(FailureOf([&] { outer.Wait(); }), "deep failure");
-  EXPECT_EQ(continued, 1);
+  EXPECT_EQ(continuationCount, 1);
   EXPECT_EQ(Rig.Logged("continuation failure"), 1);
-  EXPECT_EQ(Rig.Logged("deep failure"), 0);  // whoever reads the task decides
+  EXPECT_EQ(Rig.Logged("deep failure"), 0);  // only the task's caller may log it
 }
 
-TEST_F(TaskTest, CancelledBeforeTheFirstStepItNeverRuns) {
-  int steps = 0;
-  Task<> task = AsTask(Fail(&steps));
+TEST_F(TaskTest, TaskCancelledBeforeStartNeverRuns) {
+  int stepCount = 0;
+  Task<> task = AsTask(Fail(&stepCount));
   task.Cancel();
   Finish(task);
-  EXPECT_EQ(steps, 0);
+  EXPECT_EQ(stepCount, 0);
   EXPECT_FALSE(task.IsFaulted());
   task.Wait();
 }
 
-// With tracing on, lines go on to the remote log: nothing of a text or a record may appear in them.
-TEST_F(TaskTest, TraceLinesTellNumbersButNoSecrets) {
+// Traces may be sent to the remote log, so they must not contain texts or records.
+TEST_F(TaskTest, TracesContainNoPrivateData) {
   Session->SetProperty("IsTraceLogEnabled", true);
   const auto lastLine = [&](auto value) {
     using T = decltype(value);
-    const auto viaCallback = AsTask(AsyncDecorator<T>([value](auto success, auto) { success(value); }));
-    Finish(viaCallback);
-    viaCallback.Result();
+    const auto task = AsTask(AsyncDecorator<T>([value](auto success, auto) { success(value); }));
+    Finish(task);
+    task.Result();
     EXPECT_EQ(Rig.Logged("secret"), 0);
     return Lines().back();
   };
@@ -117,37 +117,37 @@ TEST_F(TaskTest, TraceLinesTellNumbersButNoSecrets) {
   lastLine(std::string("secret"));
 }
 
-TEST_F(TaskTest, CallbacksFromOtherThreadsEndTheRoutine) {
-  const auto answer =
+TEST_F(TaskTest, CallbacksFromOtherThreadsEndRoutine) {
+  const auto result =
       AsTask(AsyncDecorator<int>([](auto success, auto) { RunInThreadPool([success] { success(42); }); }));
-  Finish(answer);
-  EXPECT_EQ(answer.Result(), 42);
+  Finish(result);
+  EXPECT_EQ(result.Result(), 42);
 
-  const auto refused = AsTask(AsyncDecorator<int>([](auto, auto failure) {
+  const auto failed = AsTask(AsyncDecorator<int>([](auto, auto failure) {
     failure(ErrorReason("no network", std::make_exception_ptr(std::runtime_error("cable"))));
   }));
-  Finish(refused);
-  EXPECT_EQ(FailureOf([&] { refused.Result(); }), "Async coroutine is failed, reason: no network");
-  EXPECT_NE(DescribeException(refused.Exception()).find("cable"), std::string::npos);
+  Finish(failed);
+  EXPECT_EQ(FailureOf([&] { failed.Result(); }), "Async coroutine is failed, reason: no network");
+  EXPECT_NE(DescribeException(failed.Exception()).find("cable"), std::string::npos);
 }
 
-TEST_F(TaskTest, SilentOperationTimesOutAndItsLateCallbackIsHarmless) {
-  std::function<void(int)> late;
-  const AsyncDecorator<int> silent([&](auto success, auto) { late = success; });
-  const auto task = AsTask(silent.Run(3));
+TEST_F(TaskTest, TimesOutAndIgnoresLateCallback) {
+  std::function<void(int)> lateCallback;
+  const AsyncDecorator<int> operation([&](auto success, auto) { lateCallback = success; });
+  const auto task = AsTask(operation.Run(3));
   RunCoroutine(task, Owner);
   ASSERT_FALSE(Rig.RunUntil([&] { return task.IsCompleted(); }, 2.9));
   ASSERT_TRUE(Rig.RunUntil([&] { return task.IsCompleted(); }, 0.5));
-  late(1);
+  lateCallback(1);
   EXPECT_EQ(FailureOf([&] { task.Result(); }), "Async coroutine is failed, reason: Async action timeout.");
 }
 
-TEST_F(TaskTest, ErrorReasonTakesTheMessageOfItsException) {
+TEST_F(TaskTest, ErrorReasonHasExceptionMessage) {
   EXPECT_EQ(ToText(ErrorReason(std::make_exception_ptr(std::runtime_error("why")))), "why");
   EXPECT_EQ(ErrorReason("why").Exception, nullptr);
 }
 
-TEST_F(TaskTest, MainThreadQueueRunsInOrderAndGoesOnAfterAFailure) {
+TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
   auto& executor = Owner.Object().Add<ExecuteOnMainThread>();
   std::string done;
   std::thread([&] {
@@ -179,7 +179,7 @@ TEST_F(TaskTest, MainThreadQueueRunsInOrderAndGoesOnAfterAFailure) {
   EXPECT_EQ(done, "acd!!!");
 }
 
-TEST_F(TaskTest, WhatFailsIsTriedAgainEverMoreSeldom) {
+TEST_F(TaskTest, RetryPauseDoublesWhileNetworkIsReachable) {
   RetryPause pause;
   const auto wait = [&] {
     const double start = Rig.Clock().FrameSeconds();

@@ -15,7 +15,7 @@
 namespace plom {
 namespace {
 
-// A remote log service that keeps what it gets.
+// A remote log service that stores the messages.
 class LogService {
  public:
   LogService() {
@@ -53,8 +53,8 @@ class LogService {
   std::vector<std::string> _received;
 };
 
-// Taken before the log's factory was installed.
-const LogPtr EARLY = LogManager::GetLogger("Early");
+// Created before SetFactory() was called.
+const LogPtr EARLY_LOGGER = LogManager::GetLogger("Early");
 
 struct Outer {
   template <class T>
@@ -66,9 +66,9 @@ class LogTest : public PlomTest {
   std::string FileOf(const std::string& day) const { return ReadFile(Phone.System->Folder / (day + ".txt")); }
 };
 
-TEST_F(LogTest, LoggersWriteTheirNameAndTracesOnlyWhenAsked) {
+TEST_F(LogTest, WritesNameAndOnlyEnabledTraces) {
   const LogPtr log = LogManager::GetLogger<Outer::Nested<std::vector<int>>>();
-  EARLY->LogError("never heard");
+  EARLY_LOGGER->LogError("not written");
   log->LogTraceFormat("a {9} pattern that would throw", 1);
   log->LogInfoFormat("{0:0.0} m", 1.25);
   Session->SetProperty("IsTraceLogEnabled", true);
@@ -80,7 +80,7 @@ TEST_F(LogTest, LoggersWriteTheirNameAndTracesOnlyWhenAsked) {
   EXPECT_EQ(FailureOf([] { LogManager::SetFactory(nullptr); }), "Value cannot be null: factory");
 }
 
-TEST_F(LogTest, FileTakesEachLineIntoTheFileOfItsDay) {
+TEST_F(LogTest, WritesOneFilePerDay) {
   Rig.Clock().Advance(14 * 3600 - 1.001);  // 23:59:58.999
   const LogContext context{.Project = "Plom",
                            .AppVersion = "1",
@@ -94,26 +94,26 @@ TEST_F(LogTest, FileTakesEachLineIntoTheFileOfItsDay) {
   };
   const auto folder = Phone.System->Folder / "later";
   FileLog log(folder, context);
-  EXPECT_THROW(log.Log("kept", LogLevel::Warn), std::runtime_error);
+  EXPECT_THROW(log.Log("pending", LogLevel::Warn), std::runtime_error);
   std::filesystem::create_directory(folder);
   Rig.Clock().Advance(1);
   log.Log("evening", LogLevel::Warn);
   Rig.Clock().Advance(0.001);
   log.Log("morning", LogLevel::Warn);
   EXPECT_EQ(ReadFile(folder / "01-05-2024.txt"),
-            line("2024-05-01T23:59:58.999Z", "kept") + line("2024-05-01T23:59:59.999Z", "evening"));
+            line("2024-05-01T23:59:58.999Z", "pending") + line("2024-05-01T23:59:59.999Z", "evening"));
   EXPECT_EQ(ReadFile(folder / "02-05-2024.txt"), line("2024-05-02T00:00:00.000Z", "morning"));
 }
 
-TEST_F(LogTest, AFullDiskKeepsTheNewestLinesWholeAndIsTriedOnceASecond) {
+TEST_F(LogTest, KeepsNewestLinesIfDiskIsFull) {
   FileLog log(Phone.System->Folder.Path, {});
   log.Log("before", LogLevel::Info);
-  const std::string before = FileOf("01-05-2024");
-  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  const std::string linesBefore = FileOf("01-05-2024");
+  const auto originalHandler = std::signal(SIGXFSZ, SIG_IGN);
   rlimit limit{};
   getrlimit(RLIMIT_FSIZE, &limit);
-  const rlimit full{before.size() + 10, limit.rlim_max};  // room for half a line
-  setrlimit(RLIMIT_FSIZE, &full);
+  const rlimit fullDisk{linesBefore.size() + 10, limit.rlim_max};  // space for half a line
+  setrlimit(RLIMIT_FSIZE, &fullDisk);
   int attempts = 0;
   for (int i = 0; i < 1500; ++i) {
     if (i % 500 == 0) Rig.Clock().Advance(1);
@@ -123,11 +123,11 @@ TEST_F(LogTest, AFullDiskKeepsTheNewestLinesWholeAndIsTriedOnceASecond) {
       ++attempts;
     }
   }
-  const std::string during = FileOf("01-05-2024");
+  const std::string linesWhileFull = FileOf("01-05-2024");
   setrlimit(RLIMIT_FSIZE, &limit);
-  std::signal(SIGXFSZ, handler);
+  std::signal(SIGXFSZ, originalHandler);
   EXPECT_EQ(attempts, 3);
-  EXPECT_EQ(during, before);
+  EXPECT_EQ(linesWhileFull, linesBefore);
 
   Rig.Clock().Advance(1);
   log.Log("after", LogLevel::Info);
@@ -137,7 +137,7 @@ TEST_F(LogTest, AFullDiskKeepsTheNewestLinesWholeAndIsTriedOnceASecond) {
   EXPECT_THAT(lines[1000], ::testing::HasSubstr("Message: after,"));
 }
 
-TEST_F(LogTest, RemoteLogSendsWhileTheApplicationRuns) {
+TEST_F(LogTest, SendsToRemoteLogWhileRunning) {
   LogService service;
   LogentriesLog log(service.Url, "to/ken", {.Project = "Plom"});
   log.Log("calm", LogLevel::Info);
@@ -150,41 +150,41 @@ TEST_F(LogTest, RemoteLogSendsWhileTheApplicationRuns) {
   EXPECT_THAT(service.Received(), ::testing::UnorderedElementsAre("to/ken Error alarm", "to/ken Info calm"));
 }
 
-TEST_F(LogTest, RemoteLogDropsTheRestOfAFailedBatchAndWhatExceedsItsQueue) {
+TEST_F(LogTest, DropsRestOfFailedBatchAndQueueOverflow) {
   LogService service;
   service.RefusedMessage = "2";
   LogentriesLog log(service.Url, "t", {});
-  LogentriesLog::StopSending();  // so that the lines wait
+  LogentriesLog::StopSending();  // the messages stay in the queue
   for (int i = 0; i < 1005; ++i) log.Log(std::to_string(i), LogLevel::Info);
-  const LogentriesLog startsAgain(service.Url, "t", {});
+  const LogentriesLog restartedLog(service.Url, "t", {});
   LogentriesLog::StopSending(60);
   const auto received = service.Received();
-  ASSERT_EQ(received.size(), 993u);  // 1000 without the seven behind "2"
+  ASSERT_EQ(received.size(), 993u);  // 1000 minus the seven messages after "2" in its batch
   EXPECT_EQ(received[3], "t Info 10");
   EXPECT_EQ(received.back(), "t Info 999");
 }
 
-TEST_F(LogTest, AbsentTextsTravelAsNull) {
+TEST_F(LogTest, MissingTextsAreNullInJson) {
   const std::string json = ToJson(LogMessage("m", LogLevel::Error, {.Project = "Plom"}));
   EXPECT_EQ(json, R"({"Date":"2024-05-01T10:00:00Z","Project":"Plom","Level":"Error","Message":"m","AppVersion":null,)"
                   R"("DeviceType":null,"DeviceId":null,"DeviceName":null,"DeviceInfo":null,"SessionId":null})");
 }
 
-TEST_F(LogTest, EveryEntryOfTheEngineReachesTheFileAndTheService) {
+TEST_F(LogTest, ForwardsEngineLogToFileAndService) {
   LogService service;
   AppSettings& settings = AppSettings::Instance();
-  const AppSettings before = settings;
+  const AppSettings originalSettings = settings;
   settings.ReplaceBackendServer(service.Url);
-  const auto router = SceneObject::Create("Log");
-  router->Add<LogHandlersManager>();
+  const auto logObject = SceneObject::Create("Log");
+  logObject->Add<LogHandlersManager>();
   WriteLog(LogKind::Warning, "careful");
   WriteLog(LogKind::Assert, "deleting an allocation that is older than its permitted lifetime of 4 frames");
   std::thread([] { WriteException(std::runtime_error("broken")); }).join();
   WriteLog(LogKind::Error, "with its stack");
-  DestroyNow(router);
+  DestroyNow(logObject);
   WriteLog(LogKind::Error, "too late");
   LogentriesLog::StopSending(60);
-  settings = before;
+  settings = originalSettings;
 
   std::string sent;
   for (const std::string& message : service.Received()) sent += message + "\n";
