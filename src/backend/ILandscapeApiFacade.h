@@ -11,7 +11,7 @@
 
 namespace plom {
 
-// Heights are in metres. A custom provider is the company's own source of them.
+// Heights are in metres. A custom provider is the company's own source of heights.
 class ILandscapeApiFacade {
  public:
   virtual ~ILandscapeApiFacade() = default;

@@ -112,7 +112,7 @@ struct PlacemarkApiFacade::State {
                       Companies.GetCompany(companySlug, teamSlug));
   }
 
-  // The routines behind the facade's operations.
+  // These routines implement the facade's methods.
   using Ptr = std::shared_ptr<State>;
   static RoutineOf<PlacemarkFullPtr> Get(Ptr state, std::string key, std::function<RoutineOf<PlacemarkFullPtr>()> load);
   static RoutineOf<ValueViewModel<std::string>> Create(Ptr state, FeatureLayerAddress layer, std::string templateId,

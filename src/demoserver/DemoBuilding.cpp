@@ -187,7 +187,7 @@ std::size_t DemoBuilding::TriangleCount() const {
   return count;
 }
 
-// ---- the formats ----
+// ---- file formats ----
 
 std::string DemoBuilding::I3sMesh(bool hasNormals) const {
   constexpr std::uint16_t HALF = 32768, FULL = 65535;

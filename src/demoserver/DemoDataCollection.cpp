@@ -106,7 +106,7 @@ class DataCollectionService : public DemoService {
   // Changes a copy that replaces the record, as responses may still be using the old one.
   template <class Edit>
   ServiceResponse Replace(const Call& call, Edit edit) {
-    const FullPlacemarkPtr& oldRecord = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
+    const PlacemarkFullPtr& oldRecord = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
     const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*oldRecord);
     edit(*placemark);
     *std::find(Site.Placemarks.begin(), Site.Placemarks.end(), oldRecord) = placemark;
@@ -132,7 +132,7 @@ class DataCollectionService : public DemoService {
     });
   }
   ServiceResponse DeletePlacemark(const Call& call) {
-    const FullPlacemarkPtr placemark = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
+    const PlacemarkFullPtr placemark = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
     std::erase(Site.Placemarks, placemark);
     return {204, ""};
   }

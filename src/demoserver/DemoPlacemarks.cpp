@@ -59,9 +59,9 @@ class PlacemarksService : public DemoService {
   static constexpr std::size_t NO_LIMIT = std::numeric_limits<std::size_t>::max(), MAX_IN_BOX = 1000;
 
   // Shortens a list that is too long for a response. Removes placemarks of all types, and always the same ones.
-  static void LimitCount(std::vector<FullPlacemarkPtr>& placemarks, std::size_t maxCount) {
+  static void LimitCount(std::vector<PlacemarkFullPtr>& placemarks, std::size_t maxCount) {
     if (placemarks.size() <= maxCount) return;
-    std::ranges::sort(placemarks, {}, [](const FullPlacemarkPtr& one) { return std::hash<std::string>()(one->Id); });
+    std::ranges::sort(placemarks, {}, [](const PlacemarkFullPtr& one) { return std::hash<std::string>()(one->Id); });
     placemarks.resize(maxCount);
   }
 
@@ -71,8 +71,8 @@ class PlacemarksService : public DemoService {
     const CompanyViewModel& team = TeamOf(call);
     PlacemarksSearchResult result;
     result.ReturnedPlacemarkSize = search.Size;
-    std::vector<FullPlacemarkPtr> found;
-    for (const FullPlacemarkPtr& placemark : Site.Placemarks) {
+    std::vector<PlacemarkFullPtr> found;
+    for (const PlacemarkFullPtr& placemark : Site.Placemarks) {
       const auto allows = [](const auto& filter, const auto& value) {
         return !filter || std::find(filter->begin(), filter->end(), value) != filter->end();
       };
@@ -86,7 +86,7 @@ class PlacemarksService : public DemoService {
       if (isInArea(*placemark)) found.push_back(placemark);
     }
     LimitCount(found, maxCount);
-    for (const FullPlacemarkPtr& placemark : found) {
+    for (const PlacemarkFullPtr& placemark : found) {
       if (search.Size == PlacemarkSize::Full) {
         result.PlacemarkFullDataList.push_back(placemark);
       } else if (search.Size == PlacemarkSize::Base) {
@@ -110,7 +110,7 @@ class PlacemarksService : public DemoService {
   }
 
   std::string SourceOf(const Guid& layer) const {
-    for (const FullPlacemarkPtr& placemark : Site.Placemarks)
+    for (const PlacemarkFullPtr& placemark : Site.Placemarks)
       if (placemark->SceneLayer == layer) return placemark->DataSourceSlug;
     return layer.Text();
   }
@@ -154,7 +154,7 @@ class PlacemarksService : public DemoService {
   }
 
   ServiceResponse GetPicture(const Call& call) {
-    for (const FullPlacemarkPtr& placemark : Site.Placemarks)
+    for (const PlacemarkFullPtr& placemark : Site.Placemarks)
       if (placemark->Id == call.Arguments[0])
         return {200, SymbolPicture(ParseColour(placemark->MainColor).value_or(WHITE), 256), PNG};
     throw HttpError{404, "There is no such picture."};

@@ -102,7 +102,7 @@ struct DemoServer::State {
     add("GET", "/demo/requests", &State::ListRequests);
   }
 
-  // ---- one request ----
+  // ---- handling of a request ----
 
   // With status 204, the client would read a body as the next response.
   static ServiceResponse FaultResponse(int status) { return {status, status == 204 ? "" : R"("Refused for a test.")"}; }

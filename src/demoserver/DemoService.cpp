@@ -49,8 +49,8 @@ bool DemoService::HasLayer(const CompanyViewModel& team, const Guid& layer) {
   return std::ranges::any_of(team.Layers, [&](const SceneLayerViewModel& own) { return own.Id == layer; });
 }
 
-const FullPlacemarkPtr& DemoService::PlacemarkOf(const std::string& source, const std::string& id) const {
-  for (const FullPlacemarkPtr& placemark : Site.Placemarks)
+const PlacemarkFullPtr& DemoService::PlacemarkOf(const std::string& source, const std::string& id) const {
+  for (const PlacemarkFullPtr& placemark : Site.Placemarks)
     if (placemark->DataSourceSlug == source && placemark->Id == id) return placemark;
   throw HttpError{404, "There is no such placemark."};
 }

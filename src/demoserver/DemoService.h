@@ -125,7 +125,7 @@ class DemoService {
   // For paths that start with the company's and the team's slug.
   const CompanyViewModel& TeamOf(const Call& call) const;
   static bool HasLayer(const CompanyViewModel& team, const Guid& layer);
-  const FullPlacemarkPtr& PlacemarkOf(const std::string& source, const std::string& id) const;
+  const PlacemarkFullPtr& PlacemarkOf(const std::string& source, const std::string& id) const;
 
   DemoSite& Site;
   SitePictures& Pictures;

@@ -408,7 +408,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
   }
   _recordChanges.clear();
 
-  const FullPlacemarkPtr& example = Placemarks.back();
+  const PlacemarkFullPtr& example = Placemarks.back();
   const bool isKnown = std::ranges::any_of(Templates, [&](const PlacemarkCreationTemplateViewModel& existing) {
     return existing.FeatureLayerConfigurationId == example->FeatureLayerConfigurationId;
   });

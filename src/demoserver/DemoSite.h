@@ -35,8 +35,6 @@ struct SiteBuilding {
   SitePoint Position;
 };
 
-using FullPlacemarkPtr = std::shared_ptr<PlacemarkFullDataViewModel>;
-
 class DemoSite {
  public:
   // Throws FileLineError if the description has an error.
@@ -58,8 +56,8 @@ class DemoSite {
   std::vector<Identity> Identities;
   std::vector<CompanyViewModel> Teams;  // one entry for each company and team
   std::vector<PlacemarkCreationTemplateViewModel> Templates;
-  std::vector<FullPlacemarkPtr> Placemarks;
-  std::map<std::string, FullPlacemarkPtr> Built;  // by id: the real objects, without the errors of their records
+  std::vector<PlacemarkFullPtr> Placemarks;
+  std::map<std::string, PlacemarkFullPtr> Built;  // by id: the real objects, without the errors of their records
   std::vector<TagViewModel> Tags;
   std::vector<SiteHouse> Houses;
   std::vector<SiteBuilding> Buildings;

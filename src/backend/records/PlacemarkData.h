@@ -65,7 +65,7 @@ struct PlacemarkDataViewModel {
   plom::AltitudeMode AltitudeMode = plom::AltitudeMode::RelativeToGround;
   std::int32_t ProcessingResult = 0;
   bool HasLayerAttachments = false;
-  std::string MainColor;  // hex colour text
+  std::string MainColor;  // hexadecimal
   std::string SecondColor;
   plom::ObjectType ObjectType = plom::ObjectType::Unknown;
   std::string Subtype;

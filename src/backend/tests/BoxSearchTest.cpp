@@ -10,7 +10,7 @@ namespace {
 // A service with many valves and one long pipe. It returns no more records than the request's Count, the latest first.
 struct FakeSearchService {
   std::vector<std::pair<double, double>> Valves;                                      // latitude and longitude
-  std::function<PlacemarksSearchStatus(const PlacemarkSearchInBboxRequest&)> Status;  // or throws
+  std::function<PlacemarksSearchStatus(const PlacemarkSearchInBboxRequest&)> Status;  // may throw
   int RequestCount = 0;
 
   static RoutineOf<PlacemarksSearchResultPtr> Respond(FakeSearchService* service, PlacemarkSearchInBboxRequest box) {
