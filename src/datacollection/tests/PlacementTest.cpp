@@ -544,16 +544,16 @@ TEST_F(PlacementTest, ABendThatIsMissingComesWhereItMakesThePipeLongerByTheLeast
     GoTo(0, 0);
     OpenPipeOnRecord({{-20, 0, -1}, {0, 0, -1}, {0, 20, -2}, {20, 20, -2}}, isAbsolute);
     EXPECT_EQ(Placement->Hints->Text->Text(), Localise("DataCollection/tap_a_corner"));
-    GoTo(1, 10);
+    GoTo(0, 5);
     add->Click();
-    EXPECT_NEAR(isAbsolute ? HeightOf(Line()[2]) : *Line()[2].GeoCoordinate.AltOrNull, -1.5, CENTIMETRE);
+    EXPECT_NEAR(isAbsolute ? HeightOf(Line()[2]) : *Line()[2].GeoCoordinate.AltOrNull, -1.25, CENTIMETRE);
     GoTo(-8, 1);
     add->Click();
     GoTo(22, 21);
     add->Click();
     GoTo(-23, 2);
     add->Click();
-    EXPECT_EQ(Shape(), "-23,2 -20,0 -8,1 0,0 1,10 0,20 20,20 22,21 ");
+    EXPECT_EQ(Shape(), "-23,2 -20,0 -8,1 0,0 0,5 0,20 20,20 22,21 ");
     for (int i = 0; i < 4; ++i) Placement->UndoRedo->Commands.Undo();
     EXPECT_EQ(Shape(), "-20,0 0,0 0,20 20,20 ");
   }
