@@ -1154,8 +1154,8 @@ TEST_F(PlacementTest, TheReceiversVerticesKeepTheirOwnFixes) {
   EXPECT_NEAR(Between(PlaceOf(Line()[0]), Site), 3, CENTIMETRE);
 }
 
-// The main that he walks along is covered again, but for one stretch.
-TEST_F(PlacementTest, ACornerOfANewPipeHasADepthOnlyWhereItIsMeasuredOrTheTrenchIsOpen) {
+// The new main is covered again, except for one stretch.
+TEST_F(PlacementTest, UnmeasuredCornersOfNewPipesKeepTheDepth) {
   constexpr float DEPTH = 1.2f;
   UseReceiver(2);
   SetFix(0, 0, 48.14);
@@ -1165,24 +1165,42 @@ TEST_F(PlacementTest, ACornerOfANewPipeHasADepthOnlyWhereItIsMeasuredOrTheTrench
   BeginAtFix(ObjectType::Line);
   const auto& add = Placement->LineButtons[0];
   add->Click();
-  GoTo(0, 2);
-  add->Click();
-  GoTo(4, 0);
-  SetFix(4, 0, 47);  // its pole stands on the main
-  Placement->GnssButton->Click();
-  add->Click();
-  GoTo(8, 0);
-  add->Click();
-  const std::vector<PointDto> line = Line();
-  ASSERT_EQ(line.size(), 4u);
-  EXPECT_EQ(line[0].GeoCoordinate.AltOrNull, 0);
-  EXPECT_NEAR(HeightOf(line[1]), -DEPTH, 0.05);
-  EXPECT_NEAR(*line[2].GeoCoordinate.AltOrNull, 45, 1e-6);
-  EXPECT_EQ(line[3].GeoCoordinate.AltOrNull, 0);
+  const auto addAt = [&](float east, float north) {
+    GoTo(east, north);
+    add->Click();
+  };
+  const auto measureAt = [&](float east, double antennaHeight) {
+    GoTo(east, 0);
+    SetFix(east, 0, antennaHeight);
+    Placement->GnssButton->Click();
+    add->Click();
+  };
+  addAt(0, 2);
+  addAt(2, 0);
+  measureAt(4, 47);  // the pole stands on the main
+  addAt(8, 0);
+  addAt(12, 0);
+  measureAt(14, 48.1);  // on a valve's cover
+  addAt(16, 0);
+  std::vector<PointDto> line = Line();
+  ASSERT_EQ(line.size(), 8u);
+  const float measured = HeightOf(line[3]);
+  EXPECT_NEAR(*line[3].GeoCoordinate.AltOrNull, 45, 1e-6);
+  for (const std::size_t trench : {1, 2}) EXPECT_NEAR(HeightOf(line[trench]), -DEPTH, 0.05);
+  for (const std::size_t covered : {4, 5}) EXPECT_NEAR(HeightOf(line[covered]), measured, CENTIMETRE);
+  for (const std::size_t street : {0, 7}) EXPECT_EQ(line[street].GeoCoordinate.AltOrNull, 0);
   TapCorner(4, 0);
   GoTo(5, -1);
   Placement->LineButtons[1]->Click();
-  EXPECT_EQ(Line()[2].GeoCoordinate.AltOrNull, 0) << "nobody has measured it here";
+  EXPECT_NEAR(HeightOf(Line()[3]), measured, CENTIMETRE);
+
+  GoTo(4, 0);
+  Begin(ObjectType::Line);  // before the receiver is exact enough
+  measureAt(4, 47);
+  addAt(8, 0);
+  line = Line();
+  EXPECT_NEAR(HeightOf(line[0]), measured, CENTIMETRE);
+  EXPECT_NEAR(HeightOf(line[1]), measured, CENTIMETRE);
 }
 
 // A number that stands for "not known" is none either, and goes back as it is.
