@@ -150,14 +150,10 @@ bool PointerPlacementController::IsFollowing() const {
   return _controlType == PlacementControlType::Auto && _placementType == PlacementType::Movement;
 }
 
-void PointerPlacementController::HasServed() {
-  _hasServed = true;
-  _stoodAt = SingletonOf<TrackingWatch>().WalkedTo();
-  if (_controlType != PlacementControlType::Camera) FollowUser();
-}
+void PointerPlacementController::HasServed() { FollowUser(); }
 
 void PointerPlacementController::FollowUser() {
-  const bool isAiming = _controlType == PlacementControlType::Camera && !_hasServed;
+  const bool isAiming = _controlType == PlacementControlType::Camera;
   if (_defaultControlType == PlacementControlType::Auto && !isAiming && !IsFollowing())
     UpdatePlacementControl(PlacementControlType::Auto, PlacementType::Movement);
 }
@@ -185,7 +181,6 @@ void PointerPlacementController::UpdatePlacementControl(PlacementControlType typ
   CatchUp();
   EndControl();
   _controlType = type;
-  _hasServed = false;
   SwitchPlacementType(placementType);
 }
 

@@ -896,25 +896,24 @@ TEST_F(PlacementTest, WhatIsAimedAtIsPlacedThereThoughThePointerIsStillOnItsWay)
   }
 }
 
-// A bend lies under a hedge; the next one is at the wall, where he stands again.
-TEST_F(PlacementTest, WhoWalksOnFromWhatHeHasAimedAtPlacesTheNextCornerWhereHeIs) {
+// The pipe lies behind a fence, and the user walks along it.
+TEST_F(PlacementTest, AimsAtCornersUntilSwitchedOff) {
   const auto& add = Placement->LineButtons[0];
   GoTo(0, 0);
   Begin(ObjectType::Line);
   add->Click();
+  Eye->SetEuler({30, 90, 0});
   Placement->FreeFlowButton->OnClickButtons();
-  GoTo(0, 2);  // nearer to it
-  for (const float heading : {0.0f, 90.0f}) {
-    Eye->SetEuler({30, heading, 0});
+  for (const float north : {2.0f, 6.0f, 10.0f}) {
+    GoTo(0, north);
     Wait(2);
     add->Click();
   }
-  EXPECT_TRUE(Placement->FreeFlowButton->GetStateButton());
-  GoTo(3, 6);
+  Placement->FreeFlowButton->OnClickButtons();
+  GoTo(0, 14);
   Wait(2);
-  EXPECT_FALSE(Placement->FreeFlowButton->GetStateButton());
   add->Click();
-  EXPECT_EQ(Shape(), "0,0 0,4.6 2.6,2 3,6 ");
+  EXPECT_EQ(Shape(), "0,0 2.6,2 2.6,6 2.6,10 0,14 ");
 }
 
 TEST_F(PlacementTest, ACornerLiesWhereTheUserIsUnlessHeHasPlacedThePointerSinceTheLastOne) {
