@@ -150,7 +150,14 @@ bool PointerPlacementController::IsFollowing() const {
   return _controlType == PlacementControlType::Auto && _placementType == PlacementType::Movement;
 }
 
-void PointerPlacementController::HasServed() { FollowUser(); }
+// On record each corner has its own height: one that was set by the handle is not used for the next corner.
+void PointerPlacementController::HasServed() {
+  if (_isOnRecord) {
+    _strategy->IsHeightGiven = false;
+    if (_placementType == PlacementType::Elevation) SwitchPlacementType(PlacementType::Movement);
+  }
+  FollowUser();
+}
 
 void PointerPlacementController::FollowUser() {
   const bool isAiming = _controlType == PlacementControlType::Camera;

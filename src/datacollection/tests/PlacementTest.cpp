@@ -1259,6 +1259,30 @@ TEST_F(PlacementTest, WhatIsLiftedByItsHandleIsStoredWithThatHeight) {
   EXPECT_NEAR(HeightOf(Point()), 0.5, CENTIMETRE);
 }
 
+TEST_F(PlacementTest, UsesHandleHeightForOneRecordedCorner) {
+  GoTo(2, 0);
+  OpenPipeOnRecord({{0, 3, -0.5f}, {4, 3, -0.8f}}, true);
+  TapCorner(0, 3);
+  Placement->FreeFlowButton->OnClickButtons();
+  const auto aimAt = [&](float east, float north) {
+    Eye->SetRotation(LookRotation(Vector3(east, -USER_HEIGHT, north) - Eye->Position()));
+    Wait(2);
+  };
+  aimAt(0, 4);
+  const SceneObject& handle = FindComponent<TemplatePointer>()->YAxis->Object();
+  Rig.Tap(Vector2(Camera::Main()->WorldToScreen(handle.Position())));
+  aimAt(0, 5);
+  Placement->LineButtons[1]->Click();
+  const float lifted = HeightOf(Line()[0]);
+  EXPECT_GT(lifted, -0.4f);
+  TapCorner(4, 3);
+  aimAt(4, 4);
+  Placement->LineButtons[1]->Click();
+  EXPECT_EQ(Shape(), "0,4 4,4 ");
+  EXPECT_NEAR(HeightOf(Line()[0]), lifted, CENTIMETRE);
+  EXPECT_NEAR(HeightOf(Line()[1]), -0.8, CENTIMETRE);
+}
+
 // He looks at the top of a post, and at no ground.
 TEST_F(PlacementTest, WhoAimsAtAHeightByCameraCanFinish) {
   UseReceiver(2);
