@@ -8,6 +8,23 @@
 #include "VectorExtensions.h"
 
 namespace plom {
+namespace {
+
+// What lies less deep counts as lying on the street.
+bool IsBelowStreet(float metresAboveGround) {
+  constexpr float SHALLOWEST_TRENCH = 0.2f;  // metres
+  return metresAboveGround < -SHALLOWEST_TRENCH;
+}
+
+// Metres above the ground. A corner of a new line that nobody has measured has the altitude 0, and lies on the ground.
+float MeasuredHeight(const NewPosition& corner) {
+  const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
+  const double altitude = corner.AltOrNull.value_or(0);
+  return altitude == 0 ? 0 : scene.HeightAboveTrueGround(scene.PointOf({corner.Lat, corner.Long, altitude}));
+}
+
+}  // namespace
+
 IPlacemarkCreationController::IPlacemarkCreationController(const PlacemarkInitializationViewModel& initializationModel,
                                                            PointerPlacementController& pointerPlacementController)
     : KeepsOwnHeights(initializationModel.KeepsOwnHeights),
@@ -100,18 +117,27 @@ float LineCreationController::HeightAboveGround(const Vertex& vertex) const {
   return SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_renderer->Object().ToWorld(vertex.Position));
 }
 
-// Of a new line it has no depth unless the user or a receiver has given it one, or it lies in an open trench. On record
-// it lies as deep as the line there, by its share of the way between its neighbours, and who moves one gives that one
-// as both.
+// Gives an unmeasured corner of a new line the depth of the corner before it. After a corner on the street it has none.
+void LineCreationController::TakeDepthOf(int before, Vertex& vertex) const {
+  std::optional<double>& altitude = vertex.Point.GeoCoordinate.AltOrNull;
+  altitude = 0;
+  if (_line.Vertices.empty()) return;
+  const float height = MeasuredHeight(_line.Vertices.at(static_cast<std::size_t>(before)).Point.GeoCoordinate);
+  if (!IsBelowStreet(height)) return;
+  const Vector3 place = _pointer->Position() + UP * (height - HeightAboveGround(vertex));
+  altitude = SingletonOf<ISceneReferenceFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(place, 0);
+  if (_isAbsolute) vertex.Position = _renderer->Object().ToLocal(place);
+}
+
+// A corner of a recorded line lies as deep as the line there, interpolated between its neighbours. A corner that is
+// moved has itself as both neighbours, and so keeps its depth.
 LineCreationController::Vertex LineCreationController::VertexAtPointer(int before, int after) const {
-  constexpr float SHALLOWEST_TRENCH = 0.2f;  // metres
   const auto vertexHere = [this] {
     return Vertex{Placement->Place(), _renderer->Object().ToLocal(_pointer->Position())};
   };
   if (!IsExistingObject || _line.Vertices.empty()) {
     Vertex vertex = vertexHere();
-    const bool isInTrench = HeightAboveGround(vertex) < -SHALLOWEST_TRENCH;
-    if (!Placement->IsHeightGiven() && !isInTrench) vertex.Point.GeoCoordinate.AltOrNull = 0;
+    if (!Placement->IsHeightGiven() && !IsBelowStreet(HeightAboveGround(vertex))) TakeDepthOf(before, vertex);
     return vertex;
   }
   const auto neighbour = [this](int id) -> const Vertex& {

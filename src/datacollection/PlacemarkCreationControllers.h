@@ -72,6 +72,7 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   void AddTemplateVertices(double poleHeight);
   void PlaceAsRecorded(Line& line) const;
   Vertex VertexAtPointer(int before, int after) const;
+  void TakeDepthOf(int before, Vertex& vertex) const;
   bool IsActiveVertexMeant() const;
   float HeightAboveGround(const Vertex& vertex) const;
   void Edit(Line line);

@@ -151,14 +151,17 @@ bool PointerPlacementController::IsFollowing() const {
   return _controlType == PlacementControlType::Auto && _placementType == PlacementType::Movement;
 }
 
+// On record each corner has its own height: one that was set by the handle is not used for the next corner.
 void PointerPlacementController::OnPointPlaced() {
-  _hasServed = true;
-  _stoodAt = SingletonOf<TrackingWatch>().PositionWithoutJumps();
-  if (_controlType != PlacementControlType::Camera) FollowUser();
+  if (_isExistingObject) {
+    _strategy->IsHeightGiven = false;
+    if (_placementType == PlacementType::Elevation) SwitchPlacementType(PlacementType::Movement);
+  }
+  FollowUser();
 }
 
 void PointerPlacementController::FollowUser() {
-  const bool isAiming = _controlType == PlacementControlType::Camera && !_hasServed;
+  const bool isAiming = _controlType == PlacementControlType::Camera;
   if (_defaultControlType == PlacementControlType::Auto && !isAiming && !IsFollowing())
     UpdatePlacementControl(PlacementControlType::Auto, PlacementType::Movement);
 }
@@ -186,7 +189,6 @@ void PointerPlacementController::UpdatePlacementControl(PlacementControlType typ
   UpdatePointerNow();
   EndControl();
   _controlType = type;
-  _hasServed = false;
   SwitchPlacementType(placementType);
 }
 

@@ -39,8 +39,8 @@ class PointerPlacementController : public Component {
   void TryPlace(const std::function<void()>& put);
   bool IsStationary() const;  // it neither follows the user nor the camera
   void UpdatePointerNow();    // one that does comes to where it would be, in this very frame
-  // A pointer that follows its user stays where he has put it by finger or antenna until that has served, or until he
-  // has gone a metre. By camera he may aim at several places from one: it does so until both.
+  // Call this after each corner of a line. A pointer that the user has put somewhere by finger or receiver then follows
+  // the user again, as it does after a metre's walk. "Camera" aims until the user switches it off.
   void OnPointPlaced();
 
   // Ends the present control, where the pointer is.
@@ -92,7 +92,6 @@ class PointerPlacementController : public Component {
   Vector3 _stoodAt{0};       // its user, when he put it somewhere: as he has walked
   double _fitsAt = NEVER;    // the scene, as he has said of this thing
   bool _awaitsUser = false;  // he stood where the pointer started, wherever that was
-  bool _hasServed = false;
   bool _isDragged = false, _isHidden = false, _hasMoved = false;  // by a finger
 };
 

@@ -486,6 +486,7 @@ class CaptureDayTest : public CaptureRig {
       Press(Edit::Add);
       story += "; aimed at one";
       const Vector3 pointer = FindComponent<TemplatePointer>()->Position();
+      Form().FreeFlowButton->OnClickButtons();
       const GeoCoordinate there = DataCollectionUtils::GetCoordinates(pointer);
       const Vector2 aimed = KnownPlace() + place - Feet();  // the scene may stand a little aside
       EXPECT_LT(glm::distance(OnStreet(there.Latitude, there.Longitude), aimed), 0.5f) << story;

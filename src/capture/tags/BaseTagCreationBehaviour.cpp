@@ -148,8 +148,9 @@ void BaseTagCreationBehaviour::DescribeEditing() {
 
 SceneObject& BaseTagCreationBehaviour::PreviewInstance() {
   if (!_previewInstance) {
-    _previewInstance = Instantiate(&BuildTagSign, "TagPreview");
-    AddLineToSurface(*_previewInstance, SingletonOf<ISceneReferenceFrame>().GetLandscape());
+    const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
+    _previewInstance = Instantiate(&BuildTagSign, "TagPreview", &scene.GetSceneRootContainer());
+    AddLineToSurface(*_previewInstance, scene.GetLandscape());
   }
   return *_previewInstance;
 }

@@ -73,11 +73,12 @@ void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICur
   InitializeCommonComponents(tag, cursorState);
   const Vector3 place = PreviewInstance().Position();
   PositionTranslationScreen->Initialize(&PreviewInstance(), glm::distance(MainCamera().Position(), place));
-  _ghostTag = Instantiate(&BuildTagSign, "GhostTag");
+  const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
+  _ghostTag = Instantiate(&BuildTagSign, "GhostTag", &scene.GetSceneRootContainer());
   _ghostTag->SetPosition(place);
   _ghostTag->Get<MobileTagController>()->ChangeTagType(tag->Type);
   _ghostTag->GetInChildren<SpriteRenderer>()->Tint.A = GHOST_ALPHA;
-  AddLineToSurface(*_ghostTag, SingletonOf<ISceneReferenceFrame>().GetLandscape());
+  AddLineToSurface(*_ghostTag, scene.GetLandscape());
 }
 
 void TagEditingController::InitializeEditing(const TagPtr& tag, const Ref<ICursorState>& cursorState) {

@@ -544,16 +544,16 @@ TEST_F(PlacementTest, ABendThatIsMissingComesWhereItMakesThePipeLongerByTheLeast
     GoTo(0, 0);
     OpenPipeOnRecord({{-20, 0, -1}, {0, 0, -1}, {0, 20, -2}, {20, 20, -2}}, isAbsolute);
     EXPECT_EQ(Placement->Hints->Text->Text(), Localise("DataCollection/tap_a_corner"));
-    GoTo(1, 10);
+    GoTo(0, 5);
     add->Click();
-    EXPECT_NEAR(isAbsolute ? HeightOf(Line()[2]) : *Line()[2].GeoCoordinate.AltOrNull, -1.5, CENTIMETRE);
+    EXPECT_NEAR(isAbsolute ? HeightOf(Line()[2]) : *Line()[2].GeoCoordinate.AltOrNull, -1.25, CENTIMETRE);
     GoTo(-8, 1);
     add->Click();
     GoTo(22, 21);
     add->Click();
     GoTo(-23, 2);
     add->Click();
-    EXPECT_EQ(Shape(), "-23,2 -20,0 -8,1 0,0 1,10 0,20 20,20 22,21 ");
+    EXPECT_EQ(Shape(), "-23,2 -20,0 -8,1 0,0 0,5 0,20 20,20 22,21 ");
     for (int i = 0; i < 4; ++i) Placement->UndoRedo->Commands.Undo();
     EXPECT_EQ(Shape(), "-20,0 0,0 0,20 20,20 ");
   }
@@ -896,25 +896,24 @@ TEST_F(PlacementTest, WhatIsAimedAtIsPlacedThereThoughThePointerIsStillOnItsWay)
   }
 }
 
-// A bend lies under a hedge; the next one is at the wall, where he stands again.
-TEST_F(PlacementTest, WhoWalksOnFromWhatHeHasAimedAtPlacesTheNextCornerWhereHeIs) {
+// The pipe lies behind a fence, and the user walks along it.
+TEST_F(PlacementTest, AimsAtCornersUntilSwitchedOff) {
   const auto& add = Placement->LineButtons[0];
   GoTo(0, 0);
   Begin(ObjectType::Line);
   add->Click();
+  Eye->SetEuler({30, 90, 0});
   Placement->FreeFlowButton->OnClickButtons();
-  GoTo(0, 2);  // nearer to it
-  for (const float heading : {0.0f, 90.0f}) {
-    Eye->SetEuler({30, heading, 0});
+  for (const float north : {2.0f, 6.0f, 10.0f}) {
+    GoTo(0, north);
     Wait(2);
     add->Click();
   }
-  EXPECT_TRUE(Placement->FreeFlowButton->GetStateButton());
-  GoTo(3, 6);
+  Placement->FreeFlowButton->OnClickButtons();
+  GoTo(0, 14);
   Wait(2);
-  EXPECT_FALSE(Placement->FreeFlowButton->GetStateButton());
   add->Click();
-  EXPECT_EQ(Shape(), "0,0 0,4.6 2.6,2 3,6 ");
+  EXPECT_EQ(Shape(), "0,0 2.6,2 2.6,6 2.6,10 0,14 ");
 }
 
 TEST_F(PlacementTest, ACornerLiesWhereTheUserIsUnlessHeHasPlacedThePointerSinceTheLastOne) {
@@ -1154,8 +1153,8 @@ TEST_F(PlacementTest, TheReceiversVerticesKeepTheirOwnFixes) {
   EXPECT_NEAR(Between(PlaceOf(Line()[0]), Site), 3, CENTIMETRE);
 }
 
-// The main that he walks along is covered again, but for one stretch.
-TEST_F(PlacementTest, ACornerOfANewPipeHasADepthOnlyWhereItIsMeasuredOrTheTrenchIsOpen) {
+// The new main is covered again, except for one stretch.
+TEST_F(PlacementTest, UnmeasuredCornersOfNewPipesKeepTheDepth) {
   constexpr float DEPTH = 1.2f;
   UseReceiver(2);
   SetFix(0, 0, 48.14);
@@ -1165,24 +1164,42 @@ TEST_F(PlacementTest, ACornerOfANewPipeHasADepthOnlyWhereItIsMeasuredOrTheTrench
   BeginAtFix(ObjectType::Line);
   const auto& add = Placement->LineButtons[0];
   add->Click();
-  GoTo(0, 2);
-  add->Click();
-  GoTo(4, 0);
-  SetFix(4, 0, 47);  // its pole stands on the main
-  Placement->GnssButton->Click();
-  add->Click();
-  GoTo(8, 0);
-  add->Click();
-  const std::vector<PointDto> line = Line();
-  ASSERT_EQ(line.size(), 4u);
-  EXPECT_EQ(line[0].GeoCoordinate.AltOrNull, 0);
-  EXPECT_NEAR(HeightOf(line[1]), -DEPTH, 0.05);
-  EXPECT_NEAR(*line[2].GeoCoordinate.AltOrNull, 45, 1e-6);
-  EXPECT_EQ(line[3].GeoCoordinate.AltOrNull, 0);
+  const auto addAt = [&](float east, float north) {
+    GoTo(east, north);
+    add->Click();
+  };
+  const auto measureAt = [&](float east, double antennaHeight) {
+    GoTo(east, 0);
+    SetFix(east, 0, antennaHeight);
+    Placement->GnssButton->Click();
+    add->Click();
+  };
+  addAt(0, 2);
+  addAt(2, 0);
+  measureAt(4, 47);  // the pole stands on the main
+  addAt(8, 0);
+  addAt(12, 0);
+  measureAt(14, 48.1);  // on a valve's cover
+  addAt(16, 0);
+  std::vector<PointDto> line = Line();
+  ASSERT_EQ(line.size(), 8u);
+  const float measured = HeightOf(line[3]);
+  EXPECT_NEAR(*line[3].GeoCoordinate.AltOrNull, 45, 1e-6);
+  for (const std::size_t trench : {1, 2}) EXPECT_NEAR(HeightOf(line[trench]), -DEPTH, 0.05);
+  for (const std::size_t covered : {4, 5}) EXPECT_NEAR(HeightOf(line[covered]), measured, CENTIMETRE);
+  for (const std::size_t street : {0, 7}) EXPECT_EQ(line[street].GeoCoordinate.AltOrNull, 0);
   TapCorner(4, 0);
   GoTo(5, -1);
   Placement->LineButtons[1]->Click();
-  EXPECT_EQ(Line()[2].GeoCoordinate.AltOrNull, 0) << "nobody has measured it here";
+  EXPECT_NEAR(HeightOf(Line()[3]), measured, CENTIMETRE);
+
+  GoTo(4, 0);
+  Begin(ObjectType::Line);  // before the receiver is exact enough
+  measureAt(4, 47);
+  addAt(8, 0);
+  line = Line();
+  EXPECT_NEAR(HeightOf(line[0]), measured, CENTIMETRE);
+  EXPECT_NEAR(HeightOf(line[1]), measured, CENTIMETRE);
 }
 
 // A number that stands for "not known" is none either, and goes back as it is.
@@ -1240,6 +1257,30 @@ TEST_F(PlacementTest, WhatIsLiftedByItsHandleIsStoredWithThatHeight) {
   Drag({0, 100});
   ASSERT_TRUE(Point().GeoCoordinate.AltOrNull);
   EXPECT_NEAR(HeightOf(Point()), 0.5, CENTIMETRE);
+}
+
+TEST_F(PlacementTest, UsesHandleHeightForOneRecordedCorner) {
+  GoTo(2, 0);
+  OpenPipeOnRecord({{0, 3, -0.5f}, {4, 3, -0.8f}}, true);
+  TapCorner(0, 3);
+  Placement->FreeFlowButton->OnClickButtons();
+  const auto aimAt = [&](float east, float north) {
+    Eye->SetRotation(LookRotation(Vector3(east, -USER_HEIGHT, north) - Eye->Position()));
+    Wait(2);
+  };
+  aimAt(0, 4);
+  const SceneObject& handle = FindComponent<TemplatePointer>()->YAxis->Object();
+  Rig.Tap(Vector2(Camera::Main()->WorldToScreen(handle.Position())));
+  aimAt(0, 5);
+  Placement->LineButtons[1]->Click();
+  const float lifted = HeightOf(Line()[0]);
+  EXPECT_GT(lifted, -0.4f);
+  TapCorner(4, 3);
+  aimAt(4, 4);
+  Placement->LineButtons[1]->Click();
+  EXPECT_EQ(Shape(), "0,4 4,4 ");
+  EXPECT_NEAR(HeightOf(Line()[0]), lifted, CENTIMETRE);
+  EXPECT_NEAR(HeightOf(Line()[1]), -0.8, CENTIMETRE);
 }
 
 // He looks at the top of a post, and at no ground.

@@ -288,8 +288,9 @@ TEST_F(UploadTest, OneWhoseAnswerIsLostWaitsForTheUser) {
     History().StartVideoUploading(film);
     ASSERT_TRUE(Await([&] { return film->IsBeingRegistered; }));
     ChooseCompany("north");
+    for (const bool isPaused : {true, false}) Rig.TheEngine().NotifyPause(isPaused);
     ASSERT_TRUE(Await([&] { return IsIdle(); }));
-    EXPECT_EQ(film->UploadingState, Failed);
+    ASSERT_EQ(film->UploadingState, Failed);
     Restart();
     ChooseCompany("north");
     Rig.Wait(1);

@@ -411,9 +411,10 @@ TEST_F(TagScreensTest, AMovedTagStandsElsewhereOnceItIsAccepted) {
   OpenEditing(tag, true);
   FailToMove(2);
   EXPECT_LT(glm::distance(Scene->GetTagById(tag->Id)->Object().Position(), before), 0.02f);  // the relief is shown
+  Scene->TranslateSceneRoot(Vector3(3, 0, 0), false);  // as when tracking was lost before the second try
   Flow->PositionTranslationScreen->NextButton->Click();
   ASSERT_TRUE(IsClosed());
-  EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, 2, 0.05);
+  EXPECT_LT(glm::distance(Scene->GetTagById(tag->Id)->Object().Position(), Vector3(3, 0, 2)), 0.05f);
   ASSERT_TRUE(Offered);
   EXPECT_EQ(Offered->Recording, tag->Recording);
   EXPECT_NE(Offered->GeoLocation.Latitude, tag->GeoLocation.Latitude);
