@@ -1,4 +1,4 @@
-// Takes off where the antenna sits, turned by the way the user faces.
+// Adds or subtracts the antenna's offset, rotated by the user's heading.
 #pragma once
 
 #include "IAntennaOffsetDetector.h"
@@ -12,13 +12,13 @@ class AntennaOffsetDetector : public IAntennaOffsetDetector {
   Vector2d ApplyOffsetToTheDevice(const Vector2d& originalDeviceLocation, double userBearing) const override;
 
  private:
-  Vector3 TurnedOffset(double userBearing) const;  // x east, y up, z north
+  Vector3 RotatedOffset(double userBearing) const;  // x east, y up, z north
 
-  AntennaPlacement _antennaPlacement = AntennaPlacement::NearDevice;  // the offset says it all
+  AntennaPlacement _antennaPlacement = AntennaPlacement::NearDevice;  // not used, as the offset is enough
   Vector3 _offsetFromDevice{0};
 };
 
-// For screens that have not been given the real one yet: antenna and phone are in one place.
+// Used until a screen gets the real detector. Antenna and phone have the same position.
 class AntennaOffsetDetectorStub : public IAntennaOffsetDetector {
  public:
   void UpdateAntennaConfiguration(AntennaPlacement, const Vector3&) override {}

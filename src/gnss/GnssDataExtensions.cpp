@@ -18,15 +18,15 @@ double AgeOf(const GnssData& data, const INtpProvider* ntpProvider) {
 }
 
 double ErrorBound(const GnssData& data) {
-  constexpr double SURE = 4;  // times its accuracy
-  return SURE * data.MetaInfo.HorizontalAccuracyOrStub();
+  constexpr double ACCURACY_FACTOR = 4;  // times its accuracy
+  return ACCURACY_FACTOR * data.MetaInfo.HorizontalAccuracyOrStub();
 }
 
 void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider) {
-  constexpr double FARTHEST_AHEAD = 1;  // seconds
+  constexpr double MAX_SECONDS_AHEAD = 1;
   auto& fixTime = data.MetaInfo.Gga.FixTime;
   const UtcTime arrival = ntpProvider.ToNetworkTime(data.CreationTimeUtc);
-  if (fixTime && SecondsBetween(arrival, FormFixTime(arrival, *fixTime)) > FARTHEST_AHEAD)
+  if (fixTime && SecondsBetween(arrival, FormFixTime(arrival, *fixTime)) > MAX_SECONDS_AHEAD)
     fixTime = arrival - std::chrono::floor<std::chrono::days>(arrival);
 }
 

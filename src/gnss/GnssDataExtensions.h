@@ -1,4 +1,4 @@
-// When and where a fix was taken.
+// Position, time and possible error of a fix.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -7,17 +7,17 @@
 
 namespace plom {
 
-GeoCoordinate ToGeoCoordinate(const GnssData& data);  // std::out_of_range beyond ±90° and ±180°
+GeoCoordinate ToGeoCoordinate(const GnssData& data);  // throws std::out_of_range beyond ±90° or ±180°
 
-// In network time: the fix's own time, else when its record was made.
+// The fix's own timestamp, as network time. If it has none, the time when it reached the phone.
 UtcTime EstimateFixTime(const GnssData& data, const INtpProvider& ntpProvider);
-// Seconds since then. Without network time, by the phone's own clock.
+// The age of the fix in seconds. If ntpProvider is null, the seconds since it reached the phone.
 double AgeOf(const GnssData& data, const INtpProvider* ntpProvider);
-// Metres within which the user may stand from a fix by chance. Farther off he is surely elsewhere.
+// The maximum error of the fix, in metres. If the user is farther away, the fix contradicts the user's position.
 double ErrorBound(const GnssData& data);
-// What is dated more than a second ahead was taken when it arrived.
+// If the timestamp is more than a second in the future, replaces it by the time when the fix reached the phone.
 void CorrectFixTime(GnssData& data, const INtpProvider& ntpProvider);
-// A time of day on the day that brings it nearest to now.
+// Adds the date to a time of day, so that the result is as near as possible to currentDateTime.
 UtcTime FormFixTime(UtcTime currentDateTime, Duration fixTime);
 
 }  // namespace plom

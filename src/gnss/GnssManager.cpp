@@ -19,13 +19,13 @@ constexpr std::string_view PLAN_RECONNECTION_TIMER = "PlanReconnectionTimerHandl
 constexpr std::string_view RECONNECTING_CHECKING_TIMER = "PlanReconnectingCheckingTimerHandler";
 constexpr std::string_view VALIDATION_TIMER = "ValidationTimeoutHandler";
 
-// Where the active company works, for want of a fix.
+// An invalid fix at the default location of the active company.
 GnssData DefaultPosition() {
   const auto session = SessionProperties();
   std::vector<CompanyPtr> companies;
-  const bool isKnown = session && session->TryGetProperty("DeviceCompanies", companies) && !companies.empty();
-  const GeoCoordinate place = (isKnown ? FindCompanyLocation() : std::nullopt).value_or(GeoCoordinate());
-  return GnssData::InvalidData(place.Latitude, place.Longitude);
+  const bool hasCompanies = session && session->TryGetProperty("DeviceCompanies", companies) && !companies.empty();
+  const GeoCoordinate location = (hasCompanies ? FindCompanyLocation() : std::nullopt).value_or(GeoCoordinate());
+  return GnssData::InvalidData(location.Latitude, location.Longitude);
 }
 
 }  // namespace
@@ -59,7 +59,8 @@ void GnssManager::InitFsm() {
         .Enter(std::mem_fn(&M::RegisterValidationTimeout))
         .Exit(std::mem_fn(&M::UnregisterValidationTimeout));
 
-    // What follows a failure: the spare source after the main one, a pause after the spare one.
+    // After a failure of the main source, the spare source is tried. After a failure of the spare source, there is a
+    // pause.
     const bool isMain = slot == ProviderSlot::Main;
     const State next = isMain ? State::GettingDevicesSpareProvider : State::Connecting;
     const std::function<void(M&)> pause = isMain ? std::function<void(M&)>() : std::mem_fn(&M::PlanReconnection);
@@ -70,7 +71,7 @@ void GnssManager::InitFsm() {
     _fsm.AddTransition(connecting, Event::DeviceConnected, validating);
     _fsm.AddTransition(connecting, Event::FailedToConnectDevice, next, pause);
     _fsm.AddTransition(validating, Event::ValidDataReceived, {}, [](M& manager) {
-      manager.TreatAsConnected();  // first: a failure of whoever hears of the fix must not prevent it
+      manager.TreatAsConnected();  // first, because a listener of StoreValidData() may throw
       manager.StoreValidData();
     });
     _fsm.AddTransition(validating, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
@@ -82,12 +83,12 @@ void GnssManager::InitFsm() {
   _fsm.CreateState(State::Connecting);
   _fsm.CreateState(State::Connected)
       .Enter([](M& manager) {
-        manager._logged = {};
+        manager._logThrottle = {};
         manager.RegisterReconnectingChecking();
         manager.NotifyAboutConnection();
       })
       .Exit([](M& manager) {
-        manager._logged = {};
+        manager._logThrottle = {};
         manager.UnregisterReconnectingChecking();
         manager.MarkDataAsInvalid();
         manager.OnStatusChanged.Invoke(GnssStatus::Disconnected);
@@ -107,7 +108,8 @@ void GnssManager::InitFsm() {
                      std::mem_fn(&M::CheckIfReconnectingRequired));
   _fsm.AddTransition(State::Connected, Event::ReconnectionToMainRequested, State::GettingDevicesMainProvider);
   _fsm.AddTransition(State::Connected, Event::ReconnectionToSpareRequested, State::GettingDevicesSpareProvider);
-  _fsm.AddTransition(State::Connected, Event::FailedToConnectDevice, State::GettingDevicesMainProvider);  // a lost link
+  // The connection was lost.
+  _fsm.AddTransition(State::Connected, Event::FailedToConnectDevice, State::GettingDevicesMainProvider);
   _fsm.AddGlobalAction(Event::ChangeGnssModeRequested, std::mem_fn(&M::ApplyRequestedMode));
 }
 
@@ -133,23 +135,26 @@ void GnssManager::ConfigureTimings(int reconnectionTimeout, int dataValidation, 
 
 void GnssManager::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
 
-// Nothing could arrive while the phone slept. Timers count from the frame, which is the one before the sleep still.
+// The monotonic clock may stop while the phone sleeps. So all fixes become older by the time slept. No data could
+// arrive in this time, so the validation timeout starts again. That waits for the next frame, because timers still use
+// the time of the last frame before the pause.
 void GnssManager::OnPause(bool isPaused) {
   if (isPaused) {
-    _settingAtPause = UtcMinusMonotonic();
+    _clockOffsetAtPause = UtcMinusMonotonic();
     return;
   }
-  const double uncounted = std::max(0.0, std::chrono::duration<double>(UtcMinusMonotonic() - _settingAtPause).count());
-  _arrivedAt -= uncounted;
-  _currentGnssData.MeasuredAt -= uncounted;
-  if (_validDataBuffer.Data) _validDataBuffer.Data->MeasuredAt -= uncounted;  // which may still have to be announced
+  const double sleptSeconds =
+      std::max(0.0, std::chrono::duration<double>(UtcMinusMonotonic() - _clockOffsetAtPause).count());
+  _lastFixArrivedAt -= sleptSeconds;
+  _currentGnssData.MeasuredAt -= sleptSeconds;
+  if (_validDataBuffer.Data) _validDataBuffer.Data->MeasuredAt -= sleptSeconds;  // its event may still be pending
   Post([this] {
     if (IsTimerRunning(VALIDATION_TIMER)) RegisterValidationTimeout();
   });
 }
 
 void GnssManager::OnDestroyed() {
-  DropProvider();
+  StopProvider();
   if (const auto& service = CurrentPositioning().LocationService) service->Stop();
   if (const auto& compass = CurrentPositioning().Compass) compass->SetEnabled(false);
 }
@@ -166,15 +171,15 @@ GnssDeviceInfo GnssManager::GetConnectedDevice() const {
 GnssMode GnssManager::GetGnssMode() const { return _areSettingsApplied ? _settings.GnssMode : _previousGnssMode; }
 
 void GnssManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) {
-  _requested = {gnssMode, externalGnssProviderDetails};
+  _requestedSettings = {gnssMode, externalGnssProviderDetails};
   _waitsForMode = false;
-  // A connection may be requested already: it begins with the right source.
+  // If a connection has been requested already, it will use this mode.
   if (_fsm.IsInState(State::Initialization)) return ApplyRequestedMode();
   TriggerEvent(Event::ChangeGnssModeRequested);
 }
 
 float GnssManager::GetCurrentCompassTrueHeading() {
-  constexpr float ANY_ACCURACY = 10;  // metres: the heading only needs the service to run
+  constexpr float ANY_ACCURACY = 10;  // metres; the compass only needs the service to run
   const auto& service = CurrentPositioning().LocationService;
   const auto& compass = CurrentPositioning().Compass;
   if (!service || !compass) return 0;
@@ -192,34 +197,35 @@ std::optional<float> GnssManager::ReadCompass() {
 }
 
 void GnssManager::TriggerEvent(Event event, bool logAsTrace) {
-  const auto isNews = [&] { return _logged.ShouldLog(Format("{0} in {1}", event, _fsm.GetCurrentState())); };
-  _fsm.TriggerEvent(event, logAsTrace || !isNews());
+  const auto shouldLog = [&] { return _logThrottle.ShouldLog(Format("{0} in {1}", event, _fsm.GetCurrentState())); };
+  _fsm.TriggerEvent(event, logAsTrace || !shouldLog());
 }
 
 void GnssManager::LogThrottled(const std::string& line) {
-  _logged.ShouldLog(line) ? _log->LogInfo(line) : _log->LogTrace(line);
+  _logThrottle.ShouldLog(line) ? _log->LogInfo(line) : _log->LogTrace(line);
 }
 
 GnssData GnssManager::ReadGnss() {
-  if (_currentGnssData.IsValid() && IsOfNow()) return _currentGnssData;
+  if (_currentGnssData.IsValid() && IsFixRecent()) return _currentGnssData;
   RequestConnecting();
   return DefaultPosition();
 }
 
-// The way since is known for 14 s. What has just come counts, even if somebody has set the clock wrong.
-bool GnssManager::IsOfNow() const {
-  constexpr double LONGEST_KNOWN_WAY = 14, JUST_NOW = 2;  // seconds
+// The phone's path is known for 14 s. A fix that has just arrived is accepted even if a wrong clock makes it look
+// older.
+bool GnssManager::IsFixRecent() const {
+  constexpr double MAX_AGE = 14, MAX_SECONDS_SINCE_ARRIVAL = 2;  // seconds
   const double now = CurrentClock().MonotonicSeconds();
-  return now < _currentGnssData.MeasuredAt + LONGEST_KNOWN_WAY || now < _arrivedAt + JUST_NOW;
+  return now < _currentGnssData.MeasuredAt + MAX_AGE || now < _lastFixArrivedAt + MAX_SECONDS_SINCE_ARRIVAL;
 }
 
-// Some sources repeat their last fix as long as they have no other: that is no arrival.
-void GnssManager::TellWhenMeasured(GnssData& data) {
+// Some sources repeat their last fix until they have a new one. A repeated fix keeps its measurement time.
+void GnssManager::SetMeasurementTime(GnssData& data) {
   const auto& time = data.MetaInfo.Gga.FixTime;
   const bool isRepeated = time && time == _currentGnssData.MetaInfo.Gga.FixTime &&
                           data.Latitude == _currentGnssData.Latitude && data.Longitude == _currentGnssData.Longitude;
-  if (!isRepeated) _arrivedAt = CurrentClock().MonotonicSeconds();
-  data.MeasuredAt = isRepeated ? _currentGnssData.MeasuredAt : _arrivedAt - AgeOf(data, _networkTime.Get());
+  if (!isRepeated) _lastFixArrivedAt = CurrentClock().MonotonicSeconds();
+  data.MeasuredAt = isRepeated ? _currentGnssData.MeasuredAt : _lastFixArrivedAt - AgeOf(data, _networkTime.Get());
 }
 
 void GnssManager::RequestConnecting() {
@@ -235,8 +241,9 @@ RoutineOf<GnssData> GnssManager::ReadGnssWithTimeout(int timeoutSeconds) {
 
 RoutineOf<GnssData> GnssManager::WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds) {
   GnssData fix = manager->ReadGnss();
-  const bool mayComeYet = manager->HasProvider(manager->_mainFactory) || manager->HasProvider(manager->_spareFactory);
-  for (int second = 0; mayComeYet && second < timeoutSeconds && !fix.IsValid(); ++second) {
+  const bool isFixPossible =
+      manager->HasProvider(manager->_mainFactory) || manager->HasProvider(manager->_spareFactory);
+  for (int second = 0; isFixPossible && second < timeoutSeconds && !fix.IsValid(); ++second) {
     co_yield Seconds{1};
     fix = manager->ReadGnss();
   }
@@ -247,21 +254,21 @@ bool GnssManager::HasProvider(const std::shared_ptr<IGnssProviderFactory>& facto
   return factory && factory->HasProvider(_settings.GnssMode, _settings.ExternalGnssProviderDetails);
 }
 
-// After the last of them comes a pause.
+// The next paired device is tried at once. After the last one, there is a pause.
 void GnssManager::PlanReconnection() {
   LogThrottled("FSM ACTION Plan reconnection.");
-  const bool hasNext = _pairedDevices.size() > 1 && ++_turn % _pairedDevices.size() != 0;
+  const bool hasNext = _pairedDevices.size() > 1 && ++_nextDeviceIndex % _pairedDevices.size() != 0;
   StartTimer(std::string(PLAN_RECONNECTION_TIMER), hasNext ? 0 : _timings.ReconnectionTimeoutSeconds,
              [this] { TriggerEvent(Event::ConnectToGnssByTimeoutRequested); });
 }
 
-// The new provider is made only when the old one has let go: the plug-ins behind them are shared by the whole process.
+// Stops the old provider before the new one is created, because both may use the same plug-in.
 void GnssManager::InitConnectionState(ProviderSlot slot) {
   LogThrottled("FSM ACTION Init connection state.");
   LogThrottled(Format("Settings applied, gnssMode {0}, external gnss provider details {1}.", _settings.GnssMode,
                       _settings.ExternalGnssProviderDetails));
   _areSettingsApplied = true;
-  DropProvider();
+  StopProvider();
   try {
     const auto& factory = slot == ProviderSlot::Main ? _mainFactory : _spareFactory;
     if (!factory) throw std::logic_error("Init should be called before positions are read.");
@@ -270,13 +277,13 @@ void GnssManager::InitConnectionState(ProviderSlot slot) {
     _connection.Provider = std::make_unique<GnssProviderContractValidator>(std::move(provider));
     _connection.UsedSlot = slot;
   } catch (...) {
-    _log->LogException(std::current_exception());  // GetDevices finds no provider and reports the failure
+    _log->LogException(std::current_exception());  // GetDevices() finds no provider and reports the failure
   }
 }
 
-void GnssManager::DropProvider() {
+void GnssManager::StopProvider() {
   const Connection old = std::exchange(_connection, {});
-  _currentGnssData = GnssData::InvalidData(0, 0);  // whatever it said last ages from now on
+  _currentGnssData = GnssData::InvalidData(0, 0);  // out of date from now on
   if (!old.Provider) return;
   _log->LogTrace("Stop and dispose");
   try {
@@ -302,7 +309,7 @@ void GnssManager::GetDevices() {
           TriggerEvent(Event::DevicesReceived);
         },
         [this](const ErrorReason& reason) {
-          if (_logged.ShouldLog(reason.ErrorMessage)) _log->LogWarning(reason.ErrorMessage);
+          if (_logThrottle.ShouldLog(reason.ErrorMessage)) _log->LogWarning(reason.ErrorMessage);
           TriggerEvent(Event::FailedToGetDevices);
         });
   } catch (...) {
@@ -311,17 +318,18 @@ void GnssManager::GetDevices() {
   }
 }
 
-// Each has its turn until one has answered. From then on a lost link never leads to another, as a colleague's.
+// Tries all paired devices in turn until one has sent data. From then on, only that device is used: after a lost
+// connection, the next one could be a colleague's receiver.
 void GnssManager::SelectDeviceForConnection() {
   LogThrottled("FSM ACTION Select Device For Connection.");
-  if (!_ownDevice.empty())
-    std::erase_if(_pairedDevices, [&](const GnssDeviceInfo& device) { return device.Id != _ownDevice; });
+  if (!_userDeviceId.empty())
+    std::erase_if(_pairedDevices, [&](const GnssDeviceInfo& device) { return device.Id != _userDeviceId; });
   if (_pairedDevices.empty()) {
     LogThrottled("No paired devices.");
     TriggerEvent(Event::FailedToSelectDevice);
     return;
   }
-  std::ranges::rotate(_pairedDevices, _pairedDevices.begin() + _turn % _pairedDevices.size());
+  std::ranges::rotate(_pairedDevices, _pairedDevices.begin() + _nextDeviceIndex % _pairedDevices.size());
   try {
     _selectedDevice = _deviceSelectionStrategy->SelectGnssDevice(_pairedDevices);
     TriggerEvent(Event::DeviceSelected);
@@ -356,14 +364,14 @@ void GnssManager::ConnectToDevice() {
 
 void GnssManager::ReceiveData(GnssData data) {
   _log->LogTraceFormat("Latitude: {0} Longtitude: {1}", data.Latitude, data.Longitude);
-  const bool isReceiver = data.IsValid() || !data.MetaInfo.RawData.empty();  // which may look for satellites still
-  if (isReceiver && _areSettingsApplied) _ownDevice = _selectedDevice.Id;
+  const bool isReceiver = data.IsValid() || !data.MetaInfo.RawData.empty();  // it may not have a position yet
+  if (isReceiver && _areSettingsApplied) _userDeviceId = _selectedDevice.Id;
   if (data.IsValid()) {
     if (_networkTime) {
       _networkTime->OnFix(data);
       CorrectFixTime(data, *_networkTime);
     }
-    TellWhenMeasured(data);
+    SetMeasurementTime(data);
     _currentGnssData = data;
     if (_validDataBuffer.UpdateData(data)) TriggerEvent(Event::ValidDataReceived, IsConnected());
   } else if (_invalidDataBuffer.UpdateData(data)) {
@@ -416,9 +424,9 @@ void GnssManager::MarkDataAsInvalid() {
 void GnssManager::CheckIfReconnectingRequired() {
   LogThrottled("FSM ACTION Check if reconnection required.");
   const bool isMain = _connection.UsedSlot == ProviderSlot::Main;
-  const double silent =
+  const double secondsWithoutFix =
       std::min(CurrentClock().MonotonicSeconds() - _validDataBuffer.LastFlush, Engine::Current().SecondsInForeground());
-  const bool isStale = silent > _timings.DataValidationTimeoutSeconds;
+  const bool isStale = secondsWithoutFix > _timings.DataValidationTimeoutSeconds;
   if (!_areSettingsApplied)
     TriggerEvent(Event::ReconnectionToMainRequested);
   else if (isStale && isMain)
@@ -440,12 +448,12 @@ void GnssManager::LogInvalidData() {
 }
 
 void GnssManager::ApplyRequestedMode() {
-  _logged = {};
+  _logThrottle = {};
   LogThrottled("FSM ACTION Change gnss mode.");
   _timings = Timings();
   if (_areSettingsApplied) _previousGnssMode = _settings.GnssMode;
-  if (_requested != _settings) _ownDevice.clear();
-  _settings = _requested;
+  if (_requestedSettings != _settings) _userDeviceId.clear();
+  _settings = _requestedSettings;
   _areSettingsApplied = false;
 }
 

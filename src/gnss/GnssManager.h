@@ -1,4 +1,4 @@
-// Keeps a source of positions connected, watches what it delivers, and hands out the newest fix.
+// Keeps one source of fixes connected, checks its data, and provides the newest fix.
 #pragma once
 
 #include <limits>
@@ -14,7 +14,7 @@ namespace plom {
 
 enum class GnssConnectionState {
   Initialization,
-  Connecting,  // the parent of all that follow but Connected; by itself: waiting for the next attempt
+  Connecting,  // parent of all following states except Connected. Without a child state, waits for the next attempt
   Connected,
   GettingDevicesMainProvider,
   SelectingDeviceMainProvider,
@@ -52,19 +52,20 @@ PLOM_DESCRIBE_ENUM(GnssConnectionEvent, ConnectingRequested, ConnectToGnssByTime
                    DevicesReceived, DeviceSelected, DeviceConnected, FailedToGetDevices, FailedToSelectDevice,
                    FailedToConnectDevice, ValidDataReceived, InvalidDataReceived, ChangeGnssModeRequested)
 
-// A failure of the main source leads to the spare one, a failure of that to a new attempt on the main one after 7 s.
+// If the main source fails, the spare source is tried. If that fails, too, the main source is tried again after 7 s.
 class GnssManager : public Component, public IGnssManager, public ICompassManager {
  public:
   GnssManager();
 
-  // Before the first frame. Each is an std::invalid_argument when missing.
+  // Call this before the first frame. Throws std::invalid_argument if an argument is null.
   void Init(INotificationManager* notificationManager, std::shared_ptr<IGnssDeviceSelectionStrategy> selectionStrategy,
             std::shared_ptr<IGnssProviderFactory> mainFactory, std::shared_ptr<IGnssProviderFactory> spareFactory);
-  // Until the next ChangeGnssMode nothing is connected, whoever asks: it would be a source that nobody has chosen.
+  // Connects nothing before the next call of ChangeGnssMode(). Otherwise a source might be used that the user has not
+  // chosen.
   void WaitForGnssMode() { _waitsForMode = true; }
-  // Corrects the times of fixes, and learns from them.
+  // Used to correct the times of fixes. It also gets each valid fix, to detect if the phone's clock is wrong.
   void SetNetworkTime(INtpProvider* networkTime) { _networkTime = networkTime; }
-  // Seconds. A change of the mode sets them back to 7.
+  // In seconds. ChangeGnssMode() resets all of them to 7.
   void ConfigureTimings(int reconnectionTimeout, int dataValidation, int checkingReconnection, int waitValidData);
 
   GnssStatus GetStatus() const override;
@@ -100,24 +101,24 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   enum class ProviderSlot { None, Main, Spare };
   struct Connection {
     ProviderSlot UsedSlot = ProviderSlot::None;
-    std::unique_ptr<IGnssProvider> Provider;  // with a slot
-    std::optional<GnssDeviceInfo> Device;     // none until its data have proved valid
+    std::unique_ptr<IGnssProvider> Provider;  // null if UsedSlot is None
+    std::optional<GnssDeviceInfo> Device;     // empty until it has sent a valid fix
   };
-  // Lets an event through at most every 0.1 s; the newest fix is kept in any case.
+  // Stores the newest fix, but allows only one event every 0.1 s.
   struct DataBuffer {
     std::optional<GnssData> Data;
     double LastFlush = -std::numeric_limits<double>::infinity();  // monotonic seconds
-    bool UpdateData(const GnssData& data);                        // true when the event may go
+    bool UpdateData(const GnssData& data);                        // true if the event may be raised now
   };
 
   void InitFsm();
-  // What repeats all day, as the search for a receiver that is switched off, is worth a line in ten minutes. A new
-  // connection, its end and another mode make all of it news.
+  // Events that are repeated all day, such as the search for a receiver that is off, are logged once in ten minutes.
+  // After a new connection, its end or a change of the mode, each of them is logged again.
   void TriggerEvent(Event event, bool logAsTrace = false);
   void LogThrottled(const std::string& line);
   bool IsConnected() const { return _fsm.IsInState(State::Connected); }
 
-  // The machine's actions.
+  // Actions of the state machine.
   void PlanReconnection();
   void InitConnectionState(ProviderSlot slot);
   void GetDevices();
@@ -136,16 +137,16 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   void ApplyRequestedMode();
 
   bool HasProvider(const std::shared_ptr<IGnssProviderFactory>& factory) const;
-  void DropProvider();
+  void StopProvider();
   void ReceiveData(GnssData data);
-  void TellWhenMeasured(GnssData& data);
-  bool IsOfNow() const;
+  void SetMeasurementTime(GnssData& data);
+  bool IsFixRecent() const;
   void RequestConnecting();
 
   static RoutineOf<GnssData> WaitForValidFix(Ref<GnssManager> manager, int timeoutSeconds);
 
   const LogPtr _log;
-  FailureLogThrottle _logged;
+  FailureLogThrottle _logThrottle;
   TransitionTableFsm<Event, State, GnssManager> _fsm;
   bool _waitsForMode = false;
   bool _isConnectingRequested = false;
@@ -156,23 +157,23 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   std::shared_ptr<IGnssProviderFactory> _mainFactory;
   std::shared_ptr<IGnssProviderFactory> _spareFactory;
 
-  Settings _requested;  // by the last ChangeGnssMode
-  Settings _settings;   // for the next provider
+  Settings _requestedSettings;  // from the last ChangeGnssMode()
+  Settings _settings;           // of the next provider; it may be in use already
   bool _areSettingsApplied = true;
-  GnssMode _previousGnssMode = GnssMode::Internal;  // in force while newer settings wait
+  GnssMode _previousGnssMode = GnssMode::Internal;  // in use until _settings are applied
   Timings _timings;
 
   Connection _connection;
   std::vector<GnssDeviceInfo> _pairedDevices;
-  std::size_t _turn = 0;   // of the paired ones
-  std::string _ownDevice;  // its id: the one that has answered since the source was chosen
+  std::size_t _nextDeviceIndex = 0;  // of the paired devices, modulo their number
+  std::string _userDeviceId;         // the device that has sent data with these settings. No other one is used then
   GnssDeviceInfo _selectedDevice;
   GnssDeviceInfo _connectedDevice;  // as the provider reported it
   DataBuffer _validDataBuffer;
   DataBuffer _invalidDataBuffer;
   GnssData _currentGnssData;
-  double _arrivedAt = 0;       // the newest fix, in monotonic seconds
-  Duration _settingAtPause{};  // of the phone's clock: the count of seconds may stand still while the phone sleeps
+  double _lastFixArrivedAt = 0;    // monotonic seconds
+  Duration _clockOffsetAtPause{};  // UtcMinusMonotonic(): a change tells how long the phone has slept
 };
 
 }  // namespace plom

@@ -9,9 +9,9 @@
 namespace plom {
 namespace {
 
-// What a caller did wrong passes; anything else is the provider's own fault.
+// An std::invalid_argument is the caller's fault, and is passed on. Any other exception is the provider's fault.
 template <class Operation>
-void Call(const char* brokenRule, Operation operation) {
+void CallProvider(const char* brokenRule, Operation operation) {
   try {
     operation();
   } catch (const std::invalid_argument&) {
@@ -21,7 +21,7 @@ void Call(const char* brokenRule, Operation operation) {
   }
 }
 
-GnssData OnEarth(const GnssData& data) {
+GnssData InvalidUnlessOnEarth(const GnssData& data) {
   const bool isOnEarth = std::abs(data.Latitude) <= GeoCoordinate::MAX_LATITUDE &&
                          std::abs(data.Longitude) <= GeoCoordinate::MAX_LONGITUDE;
   return isOnEarth ? data : GnssData::InvalidData(0, 0);
@@ -35,21 +35,22 @@ GnssProviderContractValidator::GnssProviderContractValidator(std::unique_ptr<IGn
 }
 
 template <class Callback>
-Callback GnssProviderContractValidator::Once(const std::shared_ptr<bool>& isAnswered, Callback callback) const {
-  if (!callback) return callback;  // the provider says which one is missing
-  return _gate.Pass([isAnswered, callback = std::move(callback)](const auto&... arguments) {
-    if (!std::exchange(*isAnswered, true)) callback(arguments...);
+Callback GnssProviderContractValidator::Once(const std::shared_ptr<bool>& hasEnded, Callback callback) const {
+  if (!callback) return callback;  // the provider throws an exception that names it
+  return _gate.Pass([hasEnded, callback = std::move(callback)](const auto&... arguments) {
+    if (!std::exchange(*hasEnded, true)) callback(arguments...);
   });
 }
 
 void GnssProviderContractValidator::GetGnssDevicesAsync(const std::string& deviceNamePattern,
                                                         GnssDevicesCallback successCallback,
                                                         GnssErrorCallback errorCallback) {
-  const auto isAnswered = std::make_shared<bool>(false);
-  Call("GetGnssDevicesAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
-    _provider->GetGnssDevicesAsync(deviceNamePattern, Once(isAnswered, std::move(successCallback)),
-                                   Once(isAnswered, std::move(errorCallback)));
-  });
+  const auto hasEnded = std::make_shared<bool>(false);
+  CallProvider("GetGnssDevicesAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException",
+               [&] {
+                 _provider->GetGnssDevicesAsync(deviceNamePattern, Once(hasEnded, std::move(successCallback)),
+                                                Once(hasEnded, std::move(errorCallback)));
+               });
 }
 
 void GnssProviderContractValidator::StartListenDeviceAsync(const std::string& deviceId,
@@ -58,12 +59,13 @@ void GnssProviderContractValidator::StartListenDeviceAsync(const std::string& de
                                                            GnssDataCallback dataReceivedCallback) {
   const auto isConnected = std::make_shared<bool>(false), hasFailed = std::make_shared<bool>(false);
   if (dataReceivedCallback)
-    dataReceivedCallback =
-        _gate.Pass([callback = std::move(dataReceivedCallback)](const GnssData& data) { callback(OnEarth(data)); });
-  Call("StartListenDeviceAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
-    _provider->StartListenDeviceAsync(deviceId, Once(isConnected, std::move(successCallback)),
-                                      Once(hasFailed, std::move(errorCallback)), std::move(dataReceivedCallback));
-  });
+    dataReceivedCallback = _gate.Pass(
+        [callback = std::move(dataReceivedCallback)](const GnssData& data) { callback(InvalidUnlessOnEarth(data)); });
+  CallProvider(
+      "StartListenDeviceAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
+        _provider->StartListenDeviceAsync(deviceId, Once(isConnected, std::move(successCallback)),
+                                          Once(hasFailed, std::move(errorCallback)), std::move(dataReceivedCallback));
+      });
 }
 
 void GnssProviderContractValidator::StopListenDevice() {

@@ -1,4 +1,5 @@
-// Holds any provider to the contract of IGnssProvider: one outcome, nothing after the stop, no place off the Earth.
+// Makes any provider fulfil the contract of IGnssProvider: one outcome for each request, no callbacks after
+// StopListenDevice(), and no valid fix outside the Earth's coordinates.
 #pragma once
 
 #include "CallbackGate.h"
@@ -18,7 +19,7 @@ class GnssProviderContractValidator : public IGnssProvider {
 
  private:
   template <class Callback>
-  Callback Once(const std::shared_ptr<bool>& isAnswered, Callback callback) const;
+  Callback Once(const std::shared_ptr<bool>& hasEnded, Callback callback) const;
 
   const std::unique_ptr<IGnssProvider> _provider;
   CallbackGate _gate;

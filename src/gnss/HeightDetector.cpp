@@ -8,8 +8,8 @@
 
 namespace plom {
 
-HeightDetector::HeightDetector(HeightQuery question, Component* host, int timeoutSeconds, LogPtr log, std::string name)
-    : _question(std::move(question)),
+HeightDetector::HeightDetector(HeightQuery query, Component* host, int timeoutSeconds, LogPtr log, std::string name)
+    : _query(std::move(query)),
       _host(host),
       _timeoutSeconds(timeoutSeconds),
       _log(std::move(log)),
@@ -18,44 +18,46 @@ HeightDetector::HeightDetector(HeightQuery question, Component* host, int timeou
 }
 
 RoutineOf<double> HeightDetector::Detect(const GeoCoordinate& location) {
-  if (!IsSignedIn()) return GetKnown(_answer);
-  if (!MayServe(location)) Ask(location);
-  return GetAnswer(_answer, _request->Outcome, _timeoutSeconds, _log, _name);
+  if (!IsSignedIn()) return GetLastHeight(_lastHeight);
+  if (!CanReuseRequest(location)) StartRequest(location);
+  return WaitForHeight(_lastHeight, _lastRequest->Outcome, _timeoutSeconds, _log, _name);
 }
 
-// A failure counts for a while only, lest every fix asks again.
-bool HeightDetector::MayServe(const GeoCoordinate& location) const {
+// After a failure, the next request has to wait for some seconds. Otherwise each fix would cause one.
+bool HeightDetector::CanReuseRequest(const GeoCoordinate& location) const {
   constexpr double THRESHOLD_METERS = 10;
-  if (!_request || !location.Equals(_request->Location, THRESHOLD_METERS)) return false;
-  return !_request->Outcome.IsFaulted() ||
-         CurrentClock().MonotonicSeconds() < _request->FailedAt + RetryPause::FIRST_SECONDS;
+  if (!_lastRequest || !location.Equals(_lastRequest->Location, THRESHOLD_METERS)) return false;
+  return !_lastRequest->Outcome.IsFaulted() ||
+         CurrentClock().MonotonicSeconds() < _lastRequest->FailedAt + RetryPause::FIRST_SECONDS;
 }
 
-void HeightDetector::Ask(const GeoCoordinate& location) {
-  const int number = _request ? _request->Number + 1 : 1;
-  _request = std::make_shared<Request>(Request{location, _question(location), number});
-  _request->Outcome.ContinueWith([request = std::weak_ptr(_request), answer = _answer, number, log = _log,
-                                  failures = _failures](const Task<float>& outcome) {
+void HeightDetector::StartRequest(const GeoCoordinate& location) {
+  const int number = _lastRequest ? _lastRequest->Number + 1 : 1;
+  _lastRequest = std::make_shared<Request>(Request{location, _query(location), number});
+  _lastRequest->Outcome.ContinueWith([request = std::weak_ptr(_lastRequest), lastHeight = _lastHeight, number,
+                                      log = _log, logThrottle = _logThrottle](const Task<float>& outcome) {
     if (outcome.IsFaulted()) {
-      if (failures->ShouldLog(MessageOf(outcome.Exception()))) log->LogException(outcome.Exception());
+      if (logThrottle->ShouldLog(MessageOf(outcome.Exception()))) log->LogException(outcome.Exception());
       if (const auto failed = request.lock()) failed->FailedAt = CurrentClock().MonotonicSeconds();
-    } else if (!outcome.IsCanceled() && number > answer->Request) {
-      *answer = {number, outcome.Result()};
+    } else if (!outcome.IsCanceled() && number > lastHeight->RequestNumber) {
+      *lastHeight = {number, outcome.Result()};
     }
   });
-  RunCoroutine(_request->Outcome, *_host);
+  RunCoroutine(_lastRequest->Outcome, *_host);
 }
 
-RoutineOf<double> HeightDetector::GetKnown(std::shared_ptr<const Answer> answer) { co_yield answer->Metres; }
+RoutineOf<double> HeightDetector::GetLastHeight(std::shared_ptr<const Height> lastHeight) {
+  co_yield lastHeight->Metres;
+}
 
-RoutineOf<double> HeightDetector::GetAnswer(std::shared_ptr<const Answer> answer, Task<float> request,
-                                            int timeoutSeconds, LogPtr log, std::string name) {
+RoutineOf<double> HeightDetector::WaitForHeight(std::shared_ptr<const Height> lastHeight, Task<float> request,
+                                                int timeoutSeconds, LogPtr log, std::string name) {
   const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
-  while (answer->Request == 0 && !request.IsCompleted() && CurrentClock().MonotonicSeconds() < deadline)
+  while (lastHeight->RequestNumber == 0 && !request.IsCompleted() && CurrentClock().MonotonicSeconds() < deadline)
     co_yield NextFrame{};
-  if (answer->Request == 0)
+  if (lastHeight->RequestNumber == 0)
     log->LogTraceFormat("Get {0} {1}.", name, request.IsCompleted() ? "failed" : "height time out");
-  co_yield answer->Metres;
+  co_yield lastHeight->Metres;
 }
 
 }  // namespace plom

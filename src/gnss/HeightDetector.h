@@ -1,5 +1,5 @@
-// Asks for a height that hardly changes on a walk, once for every place: the last answer holds until there is a newer
-// one.
+// Requests a height that hardly changes while the user walks, once for each place. Uses the last result until there is
+// a newer one.
 #pragma once
 
 #include <functional>
@@ -16,10 +16,10 @@ class HeightDetector {
   static constexpr int DEFAULT_TIMEOUT_SECONDS = 1;
   using HeightQuery = std::function<Task<float>(const GeoCoordinate& location)>;
 
-  // The name of what it asks for is for the log.
-  HeightDetector(HeightQuery question, Component* host, int timeoutSeconds, LogPtr log, std::string name);
+  // name: what is requested, for the log.
+  HeightDetector(HeightQuery query, Component* host, int timeoutSeconds, LogPtr log, std::string name);
 
-  // Yields metres: at once when there has been an answer. Whoever waits in vain for the first one gets 0.
+  // Yields metres: the last result at once, or the first one when it arrives. After a timeout or a failure, yields 0.
   RoutineOf<double> Detect(const GeoCoordinate& location);
 
  private:
@@ -29,24 +29,24 @@ class HeightDetector {
     int Number;           // counted from 1
     double FailedAt = 0;  // monotonic seconds
   };
-  struct Answer {
-    int Request = 0;  // whose it is; 0: there is none yet
+  struct Height {
+    int RequestNumber = 0;  // 0 if there is no result yet
     double Metres = 0;
   };
-  bool MayServe(const GeoCoordinate& location) const;
-  void Ask(const GeoCoordinate& location);
-  static RoutineOf<double> GetKnown(std::shared_ptr<const Answer> answer);
-  static RoutineOf<double> GetAnswer(std::shared_ptr<const Answer> answer, Task<float> request, int timeoutSeconds,
-                                     LogPtr log, std::string name);
+  bool CanReuseRequest(const GeoCoordinate& location) const;
+  void StartRequest(const GeoCoordinate& location);
+  static RoutineOf<double> GetLastHeight(std::shared_ptr<const Height> lastHeight);
+  static RoutineOf<double> WaitForHeight(std::shared_ptr<const Height> lastHeight, Task<float> request,
+                                         int timeoutSeconds, LogPtr log, std::string name);
 
-  const HeightQuery _question;
+  const HeightQuery _query;
   const Ref<Component> _host;
   const int _timeoutSeconds;
   const LogPtr _log;
   const std::string _name;
-  const std::shared_ptr<FailureLogThrottle> _failures = std::make_shared<FailureLogThrottle>();
-  std::shared_ptr<Request> _request;                                   // the last one
-  const std::shared_ptr<Answer> _answer = std::make_shared<Answer>();  // shared with whoever waits
+  const std::shared_ptr<FailureLogThrottle> _logThrottle = std::make_shared<FailureLogThrottle>();
+  std::shared_ptr<Request> _lastRequest;
+  const std::shared_ptr<Height> _lastHeight = std::make_shared<Height>();  // shared with the routines that wait for it
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Leads from the antenna, which may sit on a pole or a shoulder, to the phone and back.
+// Converts between the positions of antenna and phone. The antenna may be on a pole or on the user's shoulder.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -12,11 +12,11 @@ namespace plom {
 class IAntennaOffsetDetector {
  public:
   virtual ~IAntennaOffsetDetector() = default;
-  // Metres from the phone as its user holds it: x right, y up, z forward.
+  // The offset is in metres from the phone to the antenna, as the user holds it: x right, y up, z forward.
   virtual void UpdateAntennaConfiguration(AntennaPlacement antennaPlacement, const Vector3& offsetFromDevice) = 0;
-  // The phone's place from the antenna's.
+  // Returns the phone's position for a position of the antenna.
   virtual GeoCoordinate ApplyOffset(const GeoCoordinate& originalAntennaLocation, double userBearing) const = 0;
-  // The antenna's scene position from the phone's: x, z and, as Altitude, y.
+  // Returns the antenna's scene position for a position of the phone. Both contain x, z and, as Altitude, y.
   virtual Vector2d ApplyOffsetToTheDevice(const Vector2d& originalDeviceLocation, double userBearing) const = 0;
 };
 

@@ -1,4 +1,4 @@
-// The one place where the rest of the application gets its fixes. Main thread only.
+// All other parts of the application get their fixes here. Main thread only.
 #pragma once
 
 #include "Event.h"
@@ -21,23 +21,23 @@ class IGnssManager {
   NewGnssDataEvent OnNewGnss;  // valid fixes, at most ten a second
 
   virtual GnssStatus GetStatus() const = 0;
-  // The newest valid fix, unless it was measured more than 14 s ago; without one an invalid fix at the company's
-  // default place. The first call starts connecting.
+  // Returns the newest valid fix if it was measured in the last 14 s, or has arrived in the last 2 s. Otherwise returns
+  // an invalid fix at the company's default location. The first call starts to connect.
   virtual GnssData ReadGnss() = 0;
-  // The same as a routine that yields a GnssData last; it waits for a valid one, by default 7 s.
+  // The same, but waits for a valid fix, by default for 7 s. The routine yields a GnssData last.
   virtual RoutineOf<GnssData> ReadGnssWithTimeout(int timeoutSeconds) = 0;
   virtual RoutineOf<GnssData> ReadGnssWithTimeout() = 0;
-  // Takes effect with the next connection, which a running one makes way for within 7 s.
+  // Takes effect with the next connection. An existing connection is closed for it within 7 s.
   virtual void ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) = 0;
-  virtual GnssDeviceInfo GetConnectedDevice() const = 0;  // "None" and "None" while there is none
-  virtual GnssMode GetGnssMode() const = 0;               // in force, not merely asked for
+  virtual GnssDeviceInfo GetConnectedDevice() const = 0;  // name and id are "None" if there is none
+  virtual GnssMode GetGnssMode() const = 0;               // the one in use, not a requested one
 };
 
 class ICompassManager {
  public:
   virtual ~ICompassManager() = default;
   virtual float GetCurrentCompassTrueHeading() = 0;  // degrees; switches the compass on
-  virtual std::optional<float> ReadCompass() = 0;    // the same, none until it runs
+  virtual std::optional<float> ReadCompass() = 0;    // the same, but empty until the compass works
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Where the camera was a moment ago.
+// Returns where the camera was some seconds ago.
 #pragma once
 
 #include <optional>
@@ -9,7 +9,7 @@
 namespace plom {
 
 struct PositionAndRotationValue {
-  Vector3 Position{0};  // as TrackingWatch::PositionWithoutJumps tells it: never compare it with the camera's own
+  Vector3 Position{0};  // TrackingWatch::PositionWithoutJumps(): don't compare it with the camera's position
   Vector3 Rotation{0};  // Euler degrees, each in [0, 360)
   float Heading = 0;    // degrees in the world, clockwise; not the rotation's yaw
 };
@@ -18,7 +18,7 @@ struct PositionAndRotationValue {
 class ITimeMachine {
  public:
   virtual ~ITimeMachine() = default;
-  // None before the oldest sample, and in the future.
+  // Empty for times before the oldest sample, and for the future.
   virtual std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime time) const = 0;
 };
 

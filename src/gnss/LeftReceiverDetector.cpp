@@ -6,85 +6,90 @@
 namespace plom {
 namespace {
 
-// Lengths are compared, no directions: how the scene is turned may not be known.
-struct Ways {
-  Ways(const LeftReceiverDetector::Sample& from, const LeftReceiverDetector::Sample& to)
+// Compares distances, not directions, because the scene's heading may be wrong.
+struct Movement {
+  Movement(const LeftReceiverDetector::Sample& from, const LeftReceiverDetector::Sample& to)
       : Phone(std::hypot(to.Phone.Position.x - from.Phone.Position.x, to.Phone.Position.z - from.Phone.Position.z)),
         Receiver(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
-        Chance(ErrorBound(from.Fix) + ErrorBound(to.Fix)) {}
-  double Apart() const { return std::abs(Phone - Receiver); }  // at least, if they began side by side
-  double Phone, Receiver, Chance;                              // metres
+        MaxError(ErrorBound(from.Fix) + ErrorBound(to.Fix)) {}
+  double MinDistanceApart() const { return std::abs(Phone - Receiver); }  // if both started together
+  double Phone, Receiver, MaxError;                                       // metres
 };
 
-bool IsSurer(const GnssData& now, const GnssData& then) { return 2 * ErrorBound(now) < ErrorBound(then); }
+bool IsMuchMoreAccurate(const GnssData& now, const GnssData& then) { return 2 * ErrorBound(now) < ErrorBound(then); }
 
 }  // namespace
 
-// Farther than its link reaches it has taken its user along, as in a car.
-void LeftReceiverDetector::OnPosition(const GnssData& fix) {
-  const GeoCoordinate place = ToGeoCoordinate(fix);
-  if (GpsUtils::GetDistance(_layAt, place) > LINK_RANGE + 2 * ErrorBound(fix)) {
-    _state = State::WithHim;
-    _stateThen = State::Unknown;
+// A receiver that is farther away than its connection reaches has taken the user along, for example in a car.
+void LeftReceiverDetector::UpdatePosition(const GnssData& fix) {
+  const GeoCoordinate position = ToGeoCoordinate(fix);
+  if (GpsUtils::GetDistance(_linkRangeCentre, position) > LINK_RANGE + 2 * ErrorBound(fix)) {
+    _state = State::WithUser;
+    _referenceState = State::Unknown;
   }
-  if (_state == State::WithHim) _layAt = place;
+  if (_state == State::WithUser) _linkRangeCentre = position;
 }
 
 void LeftReceiverDetector::Update(const Sample& now, double trackedSince) {
-  constexpr double STEP = 1, NEAR = 1, ROUND_HIS_POLE = 3;  // metres
-  constexpr double DRIFT = 0.05;                            // of tracking, a metre
-  constexpr double RESTS = 0.3;                             // metres a second
-  if (std::exchange(_trackedSince, trackedSince) != trackedSince) return LoseWay(now);
-  if (_state == State::WithHim && _stateThen != State::WithHim) return BeTogether(now);
+  constexpr double MIN_STEP = 1, RETURN_TOLERANCE = 1, MAX_WALK_AROUND_POLE = 3;  // metres
+  constexpr double TRACKING_DRIFT = 0.05;                                         // metres per metre walked
+  constexpr double MAX_RESTING_SPEED = 0.3;                                       // metres per second
+  if (std::exchange(_trackedSince, trackedSince) != trackedSince) return RestartAfterGap(now);
+  if (_state == State::WithUser && _referenceState != State::WithUser) return SetWithUser(now);
 
-  if (IsSurer(now.Fix, _start.Fix)) _start = now;  // else none would be long enough to count
-  const Ways step(_start, now), all(_since, now);
-  const bool isBeside = all.Apart() < CARRIED_RANGE + all.Chance + DRIFT * all.Phone;
-  if (step.Receiver < RESTS * (now.Fix.MeasuredAt - _start.Fix.MeasuredAt)) Rest(now);
-  if (step.Receiver > STEP + step.Chance) {
-    const bool isTogether =
-        step.Apart() < std::min(CARRIED_RANGE + step.Chance, std::max(step.Phone, step.Receiver) / 2);
-    _metresDriven = IsDriven(step.Receiver, now) ? _metresDriven + step.Receiver : 0;
-    _start = now;
-    if (isTogether && (isBeside || _stateThen != State::WithHim)) return BeTogether(now);
-    if (_metresDriven > 0 && all.Phone < CARRIED_RANGE) return Begin(now, _stateThen);  // he sits in the car
+  if (IsMuchMoreAccurate(now.Fix, _stepStart.Fix)) _stepStart = now;  // a poor start would hide all steps
+  const Movement step(_stepStart, now), total(_referenceSample, now);
+  const bool isNearUser = total.MinDistanceApart() < CARRIED_RANGE + total.MaxError + TRACKING_DRIFT * total.Phone;
+  if (step.Receiver < MAX_RESTING_SPEED * (now.Fix.MeasuredAt - _stepStart.Fix.MeasuredAt)) RestartStepTime(now);
+  if (step.Receiver > MIN_STEP + step.MaxError) {
+    const bool movesWithUser =
+        step.MinDistanceApart() < std::min(CARRIED_RANGE + step.MaxError, std::max(step.Phone, step.Receiver) / 2);
+    _drivenMetres = IsDriving(step.Receiver, now) ? _drivenMetres + step.Receiver : 0;
+    _stepStart = now;
+    if (movesWithUser && (isNearUser || _referenceState != State::WithUser)) return SetWithUser(now);
+    if (_drivenMetres > 0 && total.Phone < CARRIED_RANGE)
+      return SetReference(now, _referenceState);  // the user sits in the car
   }
   if (_state == State::Left) {
-    if (_stateThen == State::WithHim && std::max(all.Phone, all.Receiver) < NEAR + all.Chance) _state = State::WithHim;
-  } else if (!isBeside) {
+    if (_referenceState == State::WithUser && std::max(total.Phone, total.Receiver) < RETURN_TOLERANCE + total.MaxError)
+      _state = State::WithUser;
+  } else if (!isNearUser) {
     _state = State::Left;
-  } else if (IsSurer(now.Fix, _since.Fix)) {
-    Begin(now, _state);  // by now the receiver knows better where the two are
-  } else if (_state == State::Unknown && all.Phone > ROUND_HIS_POLE + all.Chance && all.Receiver < all.Phone / 3) {
+  } else if (IsMuchMoreAccurate(now.Fix, _referenceSample.Fix)) {
+    SetReference(now, _state);  // the receiver's position is more accurate now
+  } else if (_state == State::Unknown && total.Phone > MAX_WALK_AROUND_POLE + total.MaxError &&
+             total.Receiver < total.Phone / 3) {
     _state = State::Left;
   }
 }
 
-// Its next step is timed from when it moves again.
-void LeftReceiverDetector::Rest(const Sample& now) {
-  _start.Fix.MeasuredAt = now.Fix.MeasuredAt;
-  _metresDriven = 0;
+// While the receiver stands still, its next step has not begun.
+void LeftReceiverDetector::RestartStepTime(const Sample& now) {
+  _stepStart.Fix.MeasuredAt = now.Fix.MeasuredAt;
+  _drivenMetres = 0;
 }
 
-// Faster than anybody walks; from then on also while the car brakes.
-bool LeftReceiverDetector::IsDriven(double stepsMetres, const Sample& now) const {
-  constexpr double FASTEST_ON_FOOT = 2.5;  // metres a second
-  return _metresDriven > CARRIED_RANGE || stepsMetres > FASTEST_ON_FOOT * (now.Fix.MeasuredAt - _start.Fix.MeasuredAt);
+// True if the receiver moves faster than a person can walk. After 5 m in a vehicle, slow steps count too, because the
+// vehicle may brake.
+bool LeftReceiverDetector::IsDriving(double stepMetres, const Sample& now) const {
+  constexpr double MAX_WALKING_SPEED = 2.5;  // metres per second
+  return _drivenMetres > CARRIED_RANGE ||
+         stepMetres > MAX_WALKING_SPEED * (now.Fix.MeasuredAt - _stepStart.Fix.MeasuredAt);
 }
 
-void LeftReceiverDetector::Begin(const Sample& now, State state) {
-  _since = _start = now;
-  _state = _stateThen = state;
+void LeftReceiverDetector::SetReference(const Sample& now, State state) {
+  _referenceSample = _stepStart = now;
+  _state = _referenceState = state;
 }
 
-void LeftReceiverDetector::BeTogether(const Sample& now) {
-  Begin(now, State::WithHim);
-  _metresDriven = 0;
+void LeftReceiverDetector::SetWithUser(const Sample& now) {
+  SetReference(now, State::WithUser);
+  _drivenMetres = 0;
 }
 
-void LeftReceiverDetector::LoseWay(const Sample& now) {
-  Begin(now, _state == State::WithHim ? State::Unknown : _state);
-  _layAt = ToGeoCoordinate(now.Fix);
+void LeftReceiverDetector::RestartAfterGap(const Sample& now) {
+  SetReference(now, _state == State::WithUser ? State::Unknown : _state);
+  _linkRangeCentre = ToGeoCoordinate(now.Fix);
 }
 
 }  // namespace plom

@@ -1,8 +1,11 @@
-// Whether a receiver outside the phone goes along with it. One that lies still while the phone is carried on was left
-// behind, as in the van, and one that walks off without the phone is in a colleague's hand, until the two are side by
-// side again. One that drives off from beside him takes him along, and any other once it is so far away that he must
-// have come, too. While nobody knew the phone's way it may have been left, too, until it has gone a step with the
-// phone: once it is found to be, nothing else tells that he has it again.
+// Detects if an external receiver is with the user. It compares how far phone and receiver have moved:
+// - The receiver was left behind if it does not move while the phone is carried away.
+// - A colleague has taken it if it walks away without the phone.
+// - If it drives away from the user, the user sits in the same vehicle.
+// - If it is farther away than its connection reaches, the user must have come along.
+// A receiver that was left is with the user again once both are back where they were together, or have moved a step
+// together. After an interruption of tracking, it is unknown if the user has the receiver, until both have moved
+// together.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -13,40 +16,41 @@ namespace plom {
 
 class LeftReceiverDetector {
  public:
-  // Metres: so near is whoever works with it, and farther no link reaches.
+  // In metres. The user works within the first distance of the receiver. The second one is the maximum range of its
+  // connection.
   static constexpr double CARRIED_RANGE = 5, LINK_RANGE = 100;
 
   struct Sample {
     GnssData Fix;
-    PositionAndRotationValue Phone;  // when it was measured
+    PositionAndRotationValue Phone;  // when the fix was measured
   };
 
-  void OnPosition(const GnssData& fix);  // also while nobody knows where the phone was
-  // Since when the phone's way is known without a gap: monotonic seconds.
+  void UpdatePosition(const GnssData& fix);  // for each fix, even if the phone's pose is unknown
+  // trackedSince: since when tracking works without interruption, in monotonic seconds.
   void Update(const Sample& now, double trackedSince);
 
   bool IsLeftBehind() const { return _state == State::Left; }
   bool MayBeLeftBehind() const { return _state == State::Unknown; }
-  // When the two were side by side last; none once the phone's way since has a gap.
+  // The last sample in which both were together. Null if there is none since tracking was last interrupted.
   const Sample* LastSampleWithUser(double trackedSince) const {
-    return _stateThen == State::WithHim && _trackedSince == trackedSince ? &_since : nullptr;
+    return _referenceState == State::WithUser && _trackedSince == trackedSince ? &_referenceSample : nullptr;
   }
 
  private:
-  enum class State { WithHim, Unknown, Left };
+  enum class State { WithUser, Unknown, Left };
 
-  void Rest(const Sample& now);
-  bool IsDriven(double stepsMetres, const Sample& now) const;
-  void Begin(const Sample& now, State state);
-  void BeTogether(const Sample& now);
-  void LoseWay(const Sample& now);
+  void RestartStepTime(const Sample& now);
+  bool IsDriving(double stepMetres, const Sample& now) const;
+  void SetReference(const Sample& now, State state);
+  void SetWithUser(const Sample& now);
+  void RestartAfterGap(const Sample& now);
 
-  State _state = State::WithHim;
-  GeoCoordinate _layAt;               // when it was last known to be with him, or tracking began anew
-  Sample _since;                      // the two were side by side, or tracking began anew
-  State _stateThen = State::Unknown;  // with him: they were side by side
-  Sample _start;                      // of the step that is watched
-  double _metresDriven = 0;           // faster than anybody walks, and without a rest since
+  State _state = State::WithUser;
+  GeoCoordinate _linkRangeCentre;          // the receiver's last position with the user, or after an interruption
+  Sample _referenceSample;                 // movements are measured from here
+  State _referenceState = State::Unknown;  // WithUser: both were together at the reference sample
+  Sample _stepStart;                       // start of the receiver's current step
+  double _drivenMetres = 0;                // faster than walking speed, since the last stop
   double _trackedSince = -1;
 };
 

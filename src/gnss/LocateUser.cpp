@@ -11,22 +11,24 @@ namespace plom {
 LocationEstimate LocateUser() {
   const auto& user = SingletonOf<UserLocationManager>();
   const auto* accuracy = FindComponent<PositionAccuracyManager>();
-  const bool isKnown = !accuracy || accuracy->IsPlaceKnown();
-  const GeoCoordinate believed = user.GetUserLocation();
-  if (isKnown && !(accuracy && accuracy->IsSceneUncertain())) return {believed, LocationSource::Scene, {}};
-  const LocationEstimate measured = LocateByGnss();
-  const bool isElsewhere = measured.Source == LocationSource::Gnss &&
-                           GpsUtils::GetDistance(measured.Place, believed) >
-                               ErrorBound(measured.Fix) + SingletonOf<PhoneLocator>().MaxDistanceSince(measured.Fix);
-  return isKnown && !isElsewhere ? LocationEstimate{believed, LocationSource::None, {}} : measured;
+  const bool isPositionKnown = !accuracy || accuracy->IsPlaceKnown();
+  const GeoCoordinate sceneLocation = user.GetUserLocation();
+  if (isPositionKnown && !(accuracy && accuracy->IsSceneUncertain())) return {sceneLocation, LocationSource::Scene, {}};
+  const LocationEstimate gnssEstimate = LocateByGnss();
+  const bool contradictsScene =
+      gnssEstimate.Source == LocationSource::Gnss &&
+      GpsUtils::GetDistance(gnssEstimate.Place, sceneLocation) >
+          ErrorBound(gnssEstimate.Fix) + SingletonOf<PhoneLocator>().MaxDistanceSince(gnssEstimate.Fix);
+  return isPositionKnown && !contradictsScene ? LocationEstimate{sceneLocation, LocationSource::None, {}}
+                                              : gnssEstimate;
 }
 
 LocationEstimate LocateByGnss() {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  const auto* phone = fix.IsValid() ? &SingletonOf<PhoneLocator>() : nullptr;
-  if (!phone || !phone->IsPhoneLocated() || phone->IsReceiverOverridden())
+  const auto* locator = fix.IsValid() ? &SingletonOf<PhoneLocator>() : nullptr;
+  if (!locator || !locator->IsPhoneLocated() || locator->IsReceiverOverridden())
     return {ToGeoCoordinate(fix), LocationSource::None, {}};
-  return {phone->LocatePhone(fix), LocationSource::Gnss, fix};
+  return {locator->LocatePhone(fix), LocationSource::Gnss, fix};
 }
 
 double FindUserHeading() {
@@ -42,18 +44,18 @@ HeadingSource FindHeadingSource() {
 }
 
 bool IsSceneHeadingWrong() {
-  constexpr double CLEARLY = 25;  // degrees
+  constexpr double MIN_DIFFERENCE = 25;  // degrees
   return std::abs(std::remainder(FindUserHeading() - SingletonOf<UserLocationManager>().GetUserRotation(), 360.0)) >=
-         CLEARLY;
+         MIN_DIFFERENCE;
 }
 
 std::optional<GeoCoordinate> FindCompanyLocation() {
-  constexpr double NORTH_OF_ALL_MAPS = 85.05;  // degrees
+  constexpr double MAX_MAP_LATITUDE = 85.05;  // degrees
   const auto session = SessionProperties();
   CompanyPtr company;
   if (!session || !session->TryGetProperty("ActiveCompany", company) || !company) return {};
   const double latitude = company->DefaultLatitude, longitude = company->DefaultLongitude;
-  const bool isOnMap = std::abs(latitude) < NORTH_OF_ALL_MAPS && std::abs(longitude) <= GeoCoordinate::MAX_LONGITUDE;
+  const bool isOnMap = std::abs(latitude) < MAX_MAP_LATITUDE && std::abs(longitude) <= GeoCoordinate::MAX_LONGITUDE;
   return isOnMap ? std::optional(GeoCoordinate(latitude, longitude)) : std::nullopt;
 }
 

@@ -1,5 +1,5 @@
-// Where the user is, who says so, and which way he looks: the one answer for whatever tells of him. It is asked each
-// time anew, and nobody keeps what it said: he may have driven on.
+// The user's position and heading, with their source. Call these functions each time, and don't store the results: the
+// user may have driven somewhere else.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -11,30 +11,34 @@ enum class LocationSource : std::uint8_t { None, Scene, Gnss };
 PLOM_DESCRIBE_ENUM(LocationSource, None, Scene, Gnss)
 
 struct LocationEstimate {
-  GeoCoordinate Place;  // by the phone it has an altitude only if the fix has one
+  GeoCoordinate Place;  // with the source Gnss, it has an altitude only if the fix has one
   LocationSource Source = LocationSource::None;
-  GnssData Fix;  // which tells it; an invalid one unless the phone does
+  GnssData Fix;  // the fix that was used; invalid unless the source is Gnss
 };
 
-// His place in the scene, as long as somebody vouches for that. Else the phone's own fix, where it is sure that he is
-// elsewhere or nobody has ever told the scene's place. Else the scene's, which nobody tells then; before the first
-// calibration that is where the company works.
+// Returns the best estimate of the user's position:
+// - the scene's position, if it is reliable
+// - the position by GNSS, if it clearly contradicts the scene's position
+// - otherwise the scene's position, with the source None
+// If the scene's position has never been known, this is the same as LocateByGnss().
 LocationEstimate LocateUser();
-// The phone's own fix, also where the scene knows better; without one nobody tells it.
+// Returns the position by GNSS, even if the scene's position is better. Without a valid fix, returns the company's
+// default location with the source None. The source is also None if the fix does not tell where the phone is.
 LocationEstimate LocateByGnss();
 
-// Degrees clockwise from north: his heading in the scene, as long as somebody vouches for that. Else the compass's,
-// once it runs; where there is none, the scene's all the same.
+// Degrees clockwise from north. Returns the scene's heading if it is reliable, otherwise the compass heading. If the
+// compass does not work, this is the scene's heading again.
 double FindUserHeading();
 
-enum class HeadingSource : std::uint8_t { None, Compass, Scene };  // the later the surer
+enum class HeadingSource : std::uint8_t { None, Compass, Scene };  // the most reliable is last
 PLOM_DESCRIBE_ENUM(HeadingSource, None, Compass, Scene)
 HeadingSource FindHeadingSource();
 
-// Against a compass that runs, where nobody vouches for the scene's heading: by more than a car beside it makes it err.
+// True if the scene's heading is not reliable, and differs from the compass by 25 degrees or more. A car nearby
+// disturbs the compass by less.
 bool IsSceneHeadingWrong();
 
-// Where the active company works, for want of a better place; none where no map shows it.
+// The default location of the active company. Empty if there is no company, or if the map cannot show its location.
 std::optional<GeoCoordinate> FindCompanyLocation();
 
 }  // namespace plom

@@ -1,7 +1,7 @@
-// Measures again and again how far the phone's clock is off, and corrects times by the mean. Whoever sets the clock
-// while the application runs changes nothing: network time runs on with the count of seconds. That may stand still
-// while the phone sleeps. So a clock that was set in a pause is believed, until two answers of the server agree. While
-// no server has answered, fixes tell of a clock that is ahead.
+// Measures regularly how far the phone's clock is off, and corrects times by the average. If the clock is set while the
+// application runs, network time does not change, because it continues with the monotonic clock. But the monotonic
+// clock may stop while the phone sleeps. So if the clock has changed in a pause, the new time is used until two
+// responses of the server agree. Until the first response, fixes can show that the phone's clock is ahead.
 #pragma once
 
 #include <deque>
@@ -14,11 +14,12 @@
 
 namespace plom {
 
-// The phone's clock against the count of seconds: changes only when somebody sets it, or when it has gone on while the
-// phone slept.
+// The phone's clock minus the monotonic clock. It changes only if the clock is set, or if the monotonic clock has
+// stopped while the phone slept.
 Duration UtcMinusMonotonic();
 
-// Asks the server of AppSettings from its first frame on. Until the first answer network time is the phone's own.
+// Queries the server from AppSettings, beginning with the first frame. Until the first response, uses the phone's
+// clock, corrected only by OnFix().
 class NtpProvider : public Component, public INtpProvider {
  public:
   NtpProvider();
@@ -35,22 +36,23 @@ class NtpProvider : public Component, public INtpProvider {
   using Milliseconds = std::chrono::milliseconds;
 
   Routine Measure();
-  int Learn(const Job<Duration>& query);  // seconds until the next one
+  int HandleResponse(const Job<Duration>& query);  // returns the seconds until the next query
   void AddToMean(Duration offset);
   int GetDelaySeconds() const;
   UtcTime ToSteadyTime(UtcTime date) const;
 
   const LogPtr _log;
-  double _due = 0;  // when the server is asked next, on the count of seconds
-  // All offsets are those of a steady clock: the phone's as it would run on if nobody had set it since.
-  Duration _setting;
-  std::optional<Duration> _settingAtPause;
-  std::deque<Duration> _offsets;  // the last ten that count
+  double _nextQueryAt = 0;  // monotonic seconds
+  // All offsets relate to a steady clock: the phone's clock as it would be if it had not been set while the application
+  // ran.
+  Duration _referenceClockOffset;
+  std::optional<Duration> _clockOffsetAtPause;
+  std::deque<Duration> _serverOffsets;  // the last ten that were accepted
   Milliseconds _averageTimeShift{0};
-  std::optional<Duration> _doubtful;            // the last offset, when it did not count
-  bool _isMeanDoubtful = false;                 // since a pause
-  std::deque<std::pair<double, double>> _ages;  // seconds, of the last minute's fixes, with when they were heard
-  Milliseconds _heardShift{0};                  // what these tell of besides
+  std::optional<Duration> _rejectedOffset;         // the last one, if it was not accepted
+  bool _isMeanUncertain = false;                   // after the clock has changed in a pause
+  std::deque<std::pair<double, double>> _fixAges;  // of the last minute: time of arrival, age in seconds
+  Milliseconds _shiftFromFixes{0};                 // is added while there is no reliable response
 };
 
 }  // namespace plom

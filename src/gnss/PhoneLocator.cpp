@@ -21,154 +21,158 @@ void PhoneLocator::Init(const INtpProvider* networkTime, std::shared_ptr<const I
   _antenna = std::move(antenna);
 }
 
-std::optional<PositionAndRotationValue> PhoneLocator::PoseAt(const GnssData& fix) const {
+std::optional<PositionAndRotationValue> PhoneLocator::PhonePoseAt(const GnssData& fix) const {
   const auto& fixTime = fix.MetaInfo.Gga.FixTime;
   if (!_timeMachine || !fixTime) return {};
   return _timeMachine->GetPositionAndRotationAtTime(FormFixTime(_networkTime->GetNetworkTime(), *fixTime));
 }
 
-// ---- where they are ----
+// ---- positions ----
 
-GeoCoordinate PhoneLocator::PhoneSince(const LeftReceiverDetector::Sample& then, double userBearing) const {
-  const GeoCoordinate place = ToGeoCoordinate(then.Fix);
+GeoCoordinate PhoneLocator::AddPathSince(const LeftReceiverDetector::Sample& sample, double userBearing) const {
+  const GeoCoordinate antenna = ToGeoCoordinate(sample.Fix);
   const SceneObject& camera = MainCamera();
-  const double north = camera.Heading() - userBearing;
-  const Vector3 way =
-      FromEuler({0, -north, 0}) * (SingletonOf<TrackingWatch>().PositionWithoutJumps() - then.Phone.Position);
-  return _antenna->ApplyOffset(place, then.Phone.Heading - north) +
-         GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, place.Latitude);
+  const double northYaw = camera.Heading() - userBearing;
+  const Vector3 path =
+      FromEuler({0, -northYaw, 0}) * (SingletonOf<TrackingWatch>().PositionWithoutJumps() - sample.Phone.Position);
+  return _antenna->ApplyOffset(antenna, sample.Phone.Heading - northYaw) +
+         GpsUtils::ConvertMetersToGeodetic(path.z, path.x, path.y, antenna.Latitude);
 }
 
 GeoCoordinate PhoneLocator::LocatePhoneAtReceiver(const GnssData& fix, double userBearing) const {
   if (!_antenna) return ToGeoCoordinate(fix);
-  const auto then = PoseAt(fix);
-  return then ? PhoneSince({fix, *then}, userBearing) : _antenna->ApplyOffset(ToGeoCoordinate(fix), userBearing);
+  const auto pose = PhonePoseAt(fix);
+  return pose ? AddPathSince({fix, *pose}, userBearing) : _antenna->ApplyOffset(ToGeoCoordinate(fix), userBearing);
 }
 
 GeoCoordinate PhoneLocator::LocatePhone(const GnssData& fix, double userBearing) const {
-  const auto* together = IsReceiverLeftBehind() ? LastSampleWithUser() : nullptr;
-  return together ? PhoneSince(*together, userBearing) : LocatePhoneAtReceiver(fix, userBearing);
+  const auto* sample = IsReceiverLeftBehind() ? LastSampleWithUser() : nullptr;
+  return sample ? AddPathSince(*sample, userBearing) : LocatePhoneAtReceiver(fix, userBearing);
 }
 
 GeoCoordinate PhoneLocator::LocateAntenna(const GnssData& fix, double userBearing) const {
-  const auto then = PoseAt(fix);
-  if (!then) return ToGeoCoordinate(fix);
-  const GeoCoordinate phone = PhoneSince({fix, *then}, userBearing);
+  const auto pose = PhonePoseAt(fix);
+  if (!pose) return ToGeoCoordinate(fix);
+  const GeoCoordinate phone = AddPathSince({fix, *pose}, userBearing);
   const Vector2d offset = _antenna->ApplyOffsetToTheDevice({}, userBearing);
   return phone + GpsUtils::ConvertMetersToGeodetic(offset.y, offset.x, offset.Altitude, phone.Latitude);
 }
 
-// ---- when ----
+// ---- the path ----
 
 double PhoneLocator::PathKnownSince() const {
-  constexpr double KEPT_SECONDS = 14;  // of the camera's way
-  return std::max(SingletonOf<TrackingWatch>().TrackedSince(), CurrentClock().MonotonicSeconds() - KEPT_SECONDS);
+  constexpr double BUFFERED_SECONDS = 14;  // of the phone's path
+  return std::max(SingletonOf<TrackingWatch>().TrackedSince(), CurrentClock().MonotonicSeconds() - BUFFERED_SECONDS);
 }
 
 double PhoneLocator::MaxDistanceInLast(double seconds) const {
   constexpr double STEP_SECONDS = 0.1;
   if (!_timeMachine) return 0;
-  const Vector3 here = SingletonOf<TrackingWatch>().PositionWithoutJumps();
+  const Vector3 current = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   const UtcTime now = _networkTime->GetNetworkTime();
-  double farthest = 0;
-  for (double ago = STEP_SECONDS; ago <= seconds; ago += STEP_SECONDS)
-    if (const auto then = _timeMachine->GetPositionAndRotationAtTime(AddSeconds(now, -ago)))
-      farthest = std::max<double>(farthest, std::hypot(here.x - then->Position.x, here.z - then->Position.z));
-  return farthest;
+  double maxDistance = 0;
+  for (double secondsAgo = STEP_SECONDS; secondsAgo <= seconds; secondsAgo += STEP_SECONDS)
+    if (const auto past = _timeMachine->GetPositionAndRotationAtTime(AddSeconds(now, -secondsAgo)))
+      maxDistance =
+          std::max<double>(maxDistance, std::hypot(current.x - past->Position.x, current.z - past->Position.z));
+  return maxDistance;
 }
 
-// The phone's own places come late. Below a bridge, and until he has gone some metres, the last one is repeated.
+// Fixes without a timestamp arrive late. Below a bridge, and until the user has walked some metres, the phone repeats
+// the last one.
 double PhoneLocator::MaxDistanceSince(const GnssData& fix) const {
-  constexpr double LATEST = 3;          // seconds
-  constexpr double SHARE_OF_WAY = 1.2;  // he may have been faster just before
+  constexpr double MAX_DELAY = 3;          // seconds
+  constexpr double DISTANCE_FACTOR = 1.2;  // the user may have been faster just before
   if (fix.MetaInfo.Gga.FixTime) return 0;
-  return SHARE_OF_WAY * MaxDistanceInLast(LATEST) +
-         glm::distance(SkipY(SingletonOf<TrackingWatch>().PositionWithoutJumps()), SkipY(_walkedToThen));
+  return DISTANCE_FACTOR * MaxDistanceInLast(MAX_DELAY) +
+         glm::distance(SkipY(SingletonOf<TrackingWatch>().PositionWithoutJumps()), SkipY(_phoneAtLastFix));
 }
 
-void PhoneLocator::OnPosition(const GnssData& fix) {
-  const GeoCoordinate place = ToGeoCoordinate(fix);
-  if (place.Latitude == _newest.Latitude && place.Longitude == _newest.Longitude) return;
-  _newest = place;
-  _walkedToThen = SingletonOf<TrackingWatch>().PositionWithoutJumps();
+void PhoneLocator::StoreFixPosition(const GnssData& fix) {
+  const GeoCoordinate position = ToGeoCoordinate(fix);
+  if (position.Latitude == _lastFixPosition.Latitude && position.Longitude == _lastFixPosition.Longitude) return;
+  _lastFixPosition = position;
+  _phoneAtLastFix = SingletonOf<TrackingWatch>().PositionWithoutJumps();
 }
 
-// ---- his receiver ----
+// ---- the receiver ----
 
 void PhoneLocator::OnFirstFrame() {
   _gnssManager = FindComponent<IGnssManager>();
   if (!_gnssManager) return;
-  _gnssManager->OnStatusChanged.AddListener(this, &PhoneLocator::OnStatus);
-  _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::OnPosition);
-  _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::OnFix);
-  // The camera's way does not lead there.
-  SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] { _newest = {}; });
+  _gnssManager->OnStatusChanged.AddListener(this, &PhoneLocator::OnGnssStatusChanged);
+  _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::StoreFixPosition);
+  _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::DetectLeftReceiver);
+  // The distance to the last fix is unknown now, so the next fix counts as a new position.
+  SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] { _lastFixPosition = {}; });
 }
 
 bool PhoneLocator::HasReceiver() const { return _gnssManager && _gnssManager->GetGnssMode() != GnssMode::Internal; }
 
-bool PhoneLocator::IsReceiverLeftBehind() const { return _receiver.IsLeftBehind() && HasReceiver(); }
+bool PhoneLocator::IsReceiverLeftBehind() const { return _leftReceiverDetector.IsLeftBehind() && HasReceiver(); }
 
-void PhoneLocator::OnLocationConfirmed(const GeoCoordinate& place) {
-  _confirmed = {.OverriddenAt = LastPlace().OverriddenAt};
-  _previewed.reset();
-  CompareReceiverWith(place);
+void PhoneLocator::OnLocationConfirmed(const GeoCoordinate& userPosition) {
+  _confirmedCheck = {.OverriddenPosition = LatestCheck().OverriddenPosition};
+  _previewCheck.reset();
+  CompareReceiverWith(userPosition);
 }
 
-void PhoneLocator::OnLocationPreviewed(const GeoCoordinate& place) {
-  _previewed = UsersPlace{.OverriddenAt = LastPlace().OverriddenAt};
-  CompareReceiverWith(place);
+void PhoneLocator::OnLocationPreviewed(const GeoCoordinate& userPosition) {
+  _previewCheck = ReceiverCheck{.OverriddenPosition = LatestCheck().OverriddenPosition};
+  CompareReceiverWith(userPosition);
 }
 
 void PhoneLocator::OnPreviewCancelled() {
-  if (!_previewed) return;
-  _previewed.reset();
-  _confirmed.IsCompared = false;
+  if (!_previewCheck) return;
+  _previewCheck.reset();
+  _confirmedCheck.IsCompared = false;
 }
 
-void PhoneLocator::CompareReceiverWith(const GeoCoordinate& place) {
-  if (LastPlace().IsCompared || !HasReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected) return;
+void PhoneLocator::CompareReceiverWith(const GeoCoordinate& userPosition) {
+  if (LatestCheck().IsCompared || !HasReceiver() || _gnssManager->GetStatus() == GnssStatus::Disconnected) return;
   const GnssData fix = _gnssManager->ReadGnss();
   if (!fix.IsValid()) return;
-  const GeoCoordinate receiver = ToGeoCoordinate(fix);
-  const bool isFar = GpsUtils::GetDistance(receiver, place) > LeftReceiverDetector::CARRIED_RANGE;
-  LastPlace() = {true, isFar ? std::optional(receiver) : std::nullopt};
+  const GeoCoordinate receiverPosition = ToGeoCoordinate(fix);
+  const bool isFar = GpsUtils::GetDistance(receiverPosition, userPosition) > LeftReceiverDetector::CARRIED_RANGE;
+  LatestCheck() = {true, isFar ? std::optional(receiverPosition) : std::nullopt};
 }
 
-// A scene that relies on it alone goes where it lies.
+// In the mode ExternalOnly this is always false, because the scene follows the receiver.
 bool PhoneLocator::IsReceiverOverridden() const {
-  const auto& overriddenAt = _previewed ? _previewed->OverriddenAt : _confirmed.OverriddenAt;
-  return overriddenAt && _receiver.MayBeLeftBehind() &&
+  const auto& overriddenPosition =
+      _previewCheck ? _previewCheck->OverriddenPosition : _confirmedCheck.OverriddenPosition;
+  return overriddenPosition && _leftReceiverDetector.MayBeLeftBehind() &&
          _gnssManager->GetGnssMode() == GnssMode::ExternalWithPrecissionDetection &&
-         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *overriddenAt) <=
+         GpsUtils::GetDistance(ToGeoCoordinate(_gnssManager->ReadGnss()), *overriddenPosition) <=
              LeftReceiverDetector::CARRIED_RANGE;
 }
 
 const LeftReceiverDetector::Sample* PhoneLocator::LastSampleWithUser() const {
   const auto& tracking = SingletonOf<TrackingWatch>();
-  return tracking.IsLost() ? nullptr : _receiver.LastSampleWithUser(tracking.TrackedSince());
+  return tracking.IsLost() ? nullptr : _leftReceiverDetector.LastSampleWithUser(tracking.TrackedSince());
 }
 
-// Another one may lie elsewhere. The same one does not move while its link is lost, or the phone's own one is heard.
-void PhoneLocator::OnStatus(GnssStatus status) {
+// Another receiver may be in another place, so the detection starts again. The same receiver is expected to be where it
+// was, after a lost connection or while the phone's own receiver was used.
+void PhoneLocator::OnGnssStatusChanged(GnssStatus status) {
   if (status == GnssStatus::Disconnected || !HasReceiver()) return;
   const std::string id = _gnssManager->GetConnectedDevice().Id;
   if (std::exchange(_receiverId, id) == id) return;
-  _receiver = {};
-  LastPlace().IsCompared = false;
+  _leftReceiverDetector = {};
+  LatestCheck().IsCompared = false;
 }
 
-// Sources repeat old fixes as new ones, as if they stood still.
-void PhoneLocator::OnFix(const GnssData& fix) {
-  constexpr double LONGEST_AGE = 2;  // seconds
+// Update() gets only recent fixes. Some sources repeat an old one, as if the receiver did not move.
+void PhoneLocator::DetectLeftReceiver(const GnssData& fix) {
+  constexpr double MAX_AGE = 2;  // seconds
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;
-  _receiver.OnPosition(fix);
-  const auto phone = PoseAt(fix);
-  if (phone && fix.MeasuredAt > std::max(PathKnownSince(), CurrentClock().MonotonicSeconds() - LONGEST_AGE))
-    _receiver.Update({fix, *phone}, SingletonOf<TrackingWatch>().TrackedSince());
+  _leftReceiverDetector.UpdatePosition(fix);
+  const auto phone = PhonePoseAt(fix);
+  if (phone && fix.MeasuredAt > std::max(PathKnownSince(), CurrentClock().MonotonicSeconds() - MAX_AGE))
+    _leftReceiverDetector.Update({fix, *phone}, SingletonOf<TrackingWatch>().TrackedSince());
   if (IsReceiverLeftBehind() || !LastSampleWithUser()) return;
-  _previewed.reset();
-  _confirmed.OverriddenAt.reset();
+  _previewCheck.reset();
+  _confirmedCheck.OverriddenPosition.reset();
 }
 
 }  // namespace plom

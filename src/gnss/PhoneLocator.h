@@ -1,5 +1,5 @@
-// Where the phone and the antenna are now, told from a fix: by the way that tracking has seen since it was measured,
-// and by where the antenna sits.
+// Computes the current positions of phone and antenna from a fix. Adds the path that the phone has moved since the fix
+// was measured, and considers where the antenna is mounted.
 #pragma once
 
 #include "Component.h"
@@ -15,62 +15,69 @@ namespace plom {
 
 class PhoneLocator : public Component {
  public:
-  // Until then both are where the fix is.
+  // Before this call, LocatePhone() and LocateAntenna() return the position of the fix.
   void Init(const INtpProvider* networkTime, std::shared_ptr<const ITimeMachine> timeMachine,
             std::shared_ptr<const IAntennaOffsetDetector> antenna);
 
-  // The antenna's offset is taken off, turned as its user held it when the fix was taken, and the way since is added.
-  // The bearing is his now, and tells where north lies: whoever moves or judges the scene gives that of the scene. Once
-  // he has left his receiver behind, that tells where he was with it, and the way since is added.
+  // Returns the phone's current position: the fix, minus the antenna's offset, plus the path since the fix was
+  // measured. The path is added only if the fix has a timestamp. If the receiver was left behind, the last fix that
+  // was measured beside the user is used instead, if there is one.
+  // userBearing is the user's current heading: it gives the direction of north in the world. Code that moves or checks
+  // the scene passes the heading in the scene.
   GeoCoordinate LocatePhone(const GnssData& fix, double userBearing = FindUserHeading()) const;
-  // The same as if he had it with him, wherever it lies.
+  // The same, but assumes that the receiver is with the user.
   GeoCoordinate LocatePhoneAtReceiver(const GnssData& fix, double userBearing) const;
-  // It has gone and turned with the phone.
+  // Returns the antenna's current position. Assumes that it has moved and turned with the phone since the fix.
   GeoCoordinate LocateAntenna(const GnssData& fix, double userBearing = FindUserHeading()) const;
-  // How far he has been from here in the last seconds, as far back as his way is known: metres on the level.
+  // The maximum horizontal distance between the current position and those of the last seconds, in metres. Ignores
+  // times at which the position is unknown.
   double MaxDistanceInLast(double seconds) const;
-  // So far may a place be behind him that does not say when it was measured: metres.
+  // How far the user may have walked since this fix was measured, in metres. 0 if the fix has a timestamp.
   double MaxDistanceSince(const GnssData& fix) const;
-  // Where the phone is now, only a fix can tell that was measured since then: monotonic seconds.
+  // The phone's path is known since this time, in monotonic seconds. An older fix cannot give the phone's current
+  // position.
   double PathKnownSince() const;
-  // His receiver lies elsewhere, as in the van: no fix of it tells where the phone is.
+  // True if the receiver is not with the user, for example because it is in the van.
   bool IsReceiverLeftBehind() const;
-  // He has told where he is. A receiver that lies far from there, and may have been left, says nothing against that.
-  void OnLocationConfirmed(const GeoCoordinate& place);
-  void CompareReceiverWith(const GeoCoordinate& place);  // for a receiver that has spoken only since
-  void OnLocationPreviewed(const GeoCoordinate& place);  // on a map, until he tells it or gives it up
+  // The user's position is reliable now. If the receiver is far from there, and it is unknown if the user has it,
+  // IsReceiverOverridden() returns true.
+  void OnLocationConfirmed(const GeoCoordinate& userPosition);
+  void CompareReceiverWith(const GeoCoordinate& userPosition);  // does the comparison if the receiver had no fix then
+  void OnLocationPreviewed(const GeoCoordinate& userPosition);  // while the user chooses it on the map
   void OnPreviewCancelled();
   bool IsReceiverOverridden() const;
-  // Unless he has left it, and the way since has a gap.
+  // False if the receiver was left behind and tracking has been interrupted since.
   bool IsPhoneLocated() const { return !IsReceiverLeftBehind() || LastSampleWithUser(); }
 
   void OnFirstFrame() override;
 
  private:
-  // What a place that he tells says of the receiver.
-  struct UsersPlace {
-    bool IsCompared = false;                    // with where it lies
-    std::optional<GeoCoordinate> OverriddenAt;  // there, far from that place; until then as before
+  // Result of comparing the receiver's position with the user's.
+  struct ReceiverCheck {
+    bool IsCompared = false;  // false until the receiver has a fix
+    // The receiver's position, if it is far from the user's. Until they are compared, the result of the last check.
+    std::optional<GeoCoordinate> OverriddenPosition;
   };
-  UsersPlace& LastPlace() { return _previewed ? *_previewed : _confirmed; }
-  std::optional<PositionAndRotationValue> PoseAt(const GnssData& fix) const;  // none when one of them is not known
-  GeoCoordinate PhoneSince(const LeftReceiverDetector::Sample& then, double userBearing) const;
+  ReceiverCheck& LatestCheck() { return _previewCheck ? *_previewCheck : _confirmedCheck; }
+  // The phone's pose when the fix was measured. Empty if the fix has no timestamp, or if the pose is not stored.
+  std::optional<PositionAndRotationValue> PhonePoseAt(const GnssData& fix) const;
+  GeoCoordinate AddPathSince(const LeftReceiverDetector::Sample& sample, double userBearing) const;
   const LeftReceiverDetector::Sample* LastSampleWithUser() const;
   bool HasReceiver() const;
-  void OnStatus(GnssStatus status);
-  void OnPosition(const GnssData& fix);
-  void OnFix(const GnssData& fix);
+  void OnGnssStatusChanged(GnssStatus status);
+  void StoreFixPosition(const GnssData& fix);
+  void DetectLeftReceiver(const GnssData& fix);
 
   Ref<const INtpProvider> _networkTime;
   std::shared_ptr<const ITimeMachine> _timeMachine;
   std::shared_ptr<const IAntennaOffsetDetector> _antenna;
   Ref<IGnssManager> _gnssManager;
-  GeoCoordinate _newest;     // place that was heard
-  Vector3 _walkedToThen{0};  // when it was news
-  LeftReceiverDetector _receiver;
+  GeoCoordinate _lastFixPosition;  // the last one that differed from the one before
+  Vector3 _phoneAtLastFix{0};      // PositionWithoutJumps() at that time
+  LeftReceiverDetector _leftReceiverDetector;
   std::string _receiverId;
-  UsersPlace _confirmed;
-  std::optional<UsersPlace> _previewed;
+  ReceiverCheck _confirmedCheck;
+  std::optional<ReceiverCheck> _previewCheck;
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Asks the backend for the geoid's height above the ellipsoid.
+// Requests the geoid's height above the ellipsoid from the backend.
 #pragma once
 
 #include "HeightDetector.h"

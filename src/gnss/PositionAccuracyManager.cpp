@@ -13,10 +13,10 @@ namespace {
 
 constexpr std::string_view TIMER = "AccuracyProcessing";
 
-// Each way, north and east: a degree of longitude is half as long in the north as at the equator.
+// True if the distance is shorter than this both to the north and to the east.
 bool IsWithin(const GeoCoordinate& a, const GeoCoordinate& b, double metres) {
-  const Enu way = GpsUtils::GeodeticToEnu(a.Latitude, a.Longitude, 0, b.Latitude, b.Longitude, 0);
-  return std::abs(way.North) < metres && std::abs(way.East) < metres;
+  const Enu offset = GpsUtils::GeodeticToEnu(a.Latitude, a.Longitude, 0, b.Latitude, b.Longitude, 0);
+  return std::abs(offset.North) < metres && std::abs(offset.East) < metres;
 }
 
 }  // namespace
@@ -29,8 +29,8 @@ void PositionAccuracyManager::OnFirstFrame() {
   _phoneLocator = &SingletonOf<PhoneLocator>();
   _tracking = &SingletonOf<TrackingWatch>();
   StartAccuracyDetection();
-  _gnssManager->OnNewGnss.AddListener(this, &PositionAccuracyManager::OnFix);
-  StartTimer("FollowUser", 1, 1, [this] { FollowUser(); });
+  _gnssManager->OnNewGnss.AddListener(this, &PositionAccuracyManager::OnNewFix);
+  StartTimer("MeasureDistanceWithoutFix", 1, 1, [this] { MeasureDistanceWithoutFix(); });
 }
 
 void PositionAccuracyManager::StartAccuracyDetection() {
@@ -59,8 +59,8 @@ void PositionAccuracyManager::MarkSceneUncertain() {
 void PositionAccuracyManager::TrustPlace() {
   _isPlaceKnown = true;
   _isPositionUncertain = false;
-  _metresInSilence = 0;
-  _followedTo.reset();
+  _metresWithoutFix = 0;
+  _lastWalkPosition.reset();
   if (_phoneLocator) _phoneLocator->OnLocationConfirmed(_userLocationManager->GetUserLocation());
 }
 
@@ -75,19 +75,19 @@ void PositionAccuracyManager::TrustScene() {
 }
 
 bool PositionAccuracyManager::IsSceneUncertain() const {
-  return _isPositionUncertain || _isHeadingUncertain || HasSceneDrifted() || IsTrackingGone();
+  return _isPositionUncertain || _isHeadingUncertain || HasSceneDrifted() || HasLostTracking();
 }
 
 bool PositionAccuracyManager::IsHeadingKnown() const {
-  return _isHeadingSet && !_isHeadingUncertain && !HasSceneDrifted() && !IsTrackingGone();
+  return _isHeadingSet && !_isHeadingUncertain && !HasSceneDrifted() && !HasLostTracking();
 }
 
-bool PositionAccuracyManager::IsTrackingGone() const {
-  constexpr double SHORTEST_LOSS = 1;  // seconds
-  return _tracking && _tracking->SecondsLost() > SHORTEST_LOSS;
+bool PositionAccuracyManager::HasLostTracking() const {
+  constexpr double MIN_LOSS = 1;  // seconds
+  return _tracking && _tracking->SecondsLost() > MIN_LOSS;
 }
 
-bool PositionAccuracyManager::IsWithoutReceiver() const {
+bool PositionAccuracyManager::UsesInternalReceiver() const {
   return _gnssManager && _gnssManager->GetGnssMode() == GnssMode::Internal;
 }
 
@@ -97,33 +97,33 @@ bool PositionAccuracyManager::HasSceneDrifted() const {
 }
 
 bool PositionAccuracyManager::IsReceiverSilent() const {
-  constexpr double LONGEST_WAY = 20;  // metres
-  return !IsWithoutReceiver() && _metresInSilence >= LONGEST_WAY;
+  constexpr double MAX_DISTANCE = 20;  // metres
+  return !UsesInternalReceiver() && _metresWithoutFix >= MAX_DISTANCE;
 }
 
-// Some sources repeat their last fix as long as they have no other.
-void PositionAccuracyManager::OnFix(const GnssData& fix) {
-  constexpr double LONGEST_SILENCE = 10;  // seconds
-  if (CurrentClock().MonotonicSeconds() - fix.MeasuredAt > LONGEST_SILENCE) return;
-  _metresInSilence = 0;
-  _followedTo.reset();
+// Ignores old fixes, because some sources repeat their last fix until they have a new one.
+void PositionAccuracyManager::OnNewFix(const GnssData& fix) {
+  constexpr double MAX_AGE = 10;  // seconds
+  if (CurrentClock().MonotonicSeconds() - fix.MeasuredAt > MAX_AGE) return;
+  _metresWithoutFix = 0;
+  _lastWalkPosition.reset();
 }
 
-void PositionAccuracyManager::FollowUser() {
-  constexpr double STEP = 2;  // metres: who stands still moves his hands
+void PositionAccuracyManager::MeasureDistanceWithoutFix() {
+  constexpr double MIN_STEP = 2;  // metres; ignores movements of the hand
   if (_isPlaceKnown && !_isPositionUncertain && !HasSceneDrifted())
     _phoneLocator->CompareReceiverWith(_userLocationManager->GetUserLocation());
-  // A scene that relies on the receiver alone stays with it.
+  // In this mode, the scene stays at the receiver.
   if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeftBehind() &&
       !_isPositionUncertain)
     MarkPositionUncertain();
-  if (IsWithoutReceiver()) _metresInSilence = 0;
-  if (IsWithoutReceiver() || _tracking->IsLost()) return _followedTo.reset();
-  const GeoCoordinate place = _userLocationManager->GetUserLocation();
-  const double way = _followedTo ? GpsUtils::GetDistance(*_followedTo, place) : STEP;
-  if (way < STEP) return;
-  if (_followedTo) _metresInSilence += way;
-  _followedTo = place;
+  if (UsesInternalReceiver()) _metresWithoutFix = 0;
+  if (UsesInternalReceiver() || _tracking->IsLost()) return _lastWalkPosition.reset();
+  const GeoCoordinate position = _userLocationManager->GetUserLocation();
+  const double distance = _lastWalkPosition ? GpsUtils::GetDistance(*_lastWalkPosition, position) : MIN_STEP;
+  if (distance < MIN_STEP) return;
+  if (_lastWalkPosition) _metresWithoutFix += distance;
+  _lastWalkPosition = position;
 }
 
 void PositionAccuracyManager::SetPositionState(AccuracyState newAccuracyState) {
@@ -140,25 +140,26 @@ void PositionAccuracyManager::AccuracyProcessing() {
   if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
       !session->TryGetProperty("ActiveCompany", company) || !company || _tracking->IsLost())
     return;
-  if (_phoneLocator->IsReceiverLeftBehind() || _phoneLocator->IsReceiverOverridden()) return StopJudging(*company);
+  if (_phoneLocator->IsReceiverLeftBehind() || _phoneLocator->IsReceiverOverridden()) return PauseRating(*company);
   const GnssData fix = _gnssManager->ReadGnss();
   const AccuracyState state = GetState(fix, *company);
-  // Else the map has put it at the fix, or a late one lies by chance where he has gone on unseen.
+  // A match proves nothing if the calibration's map has put the scene at this fix, or if the fix was measured before
+  // tracking was interrupted.
   if (state == AccuracyState::NormalAccuracy && _isPlaceKnown && fix.MeasuredAt > _tracking->TrackedSince())
     TrustPlace();
-  const bool isJudged = state == AccuracyState::ErrorAccuracy || !IsWithoutReceiver();
-  _stateQueue.push_back(isJudged ? state : AccuracyState::Undetectable);
+  const bool isConclusive = state == AccuracyState::ErrorAccuracy || !UsesInternalReceiver();
+  _stateQueue.push_back(isConclusive ? state : AccuracyState::Undetectable);
   if (_stateQueue.size() < REQUIRED_SIZE) {
     _log->LogTraceFormat("State queue too small, count {0}.", _stateQueue.size());
     return;
   }
-  DecideState();
-  if (!_stateQueue.empty()) _stateQueue.pop_front();  // whoever heard of the change may have reset it
+  UpdateState();
+  if (!_stateQueue.empty()) _stateQueue.pop_front();  // a listener may have cleared it
 }
 
-// The receiver may have told something wrong already while its user went away from it, or before he told his place. But
-// a scene that had left him when he had it with him has not come back.
-void PositionAccuracyManager::StopJudging(const CompanyViewModel& company) {
+// Earlier ratings may be wrong, because the receiver may have been left some seconds ago. So they don't count any more.
+// But if the scene had drifted before, and the last fix beside the user still shows that, the state does not change.
+void PositionAccuracyManager::PauseRating(const CompanyViewModel& company) {
   if (_stateQueue.empty()) return;
   if (!_phoneLocator->IsReceiverOverridden() && HasSceneDrifted() &&
       GetState(_gnssManager->ReadGnss(), company) == AccuracyState::ErrorAccuracy)
@@ -167,7 +168,7 @@ void PositionAccuracyManager::StopJudging(const CompanyViewModel& company) {
     ResetAccuracy();
 }
 
-void PositionAccuracyManager::DecideState() {
+void PositionAccuracyManager::UpdateState() {
   constexpr double THRESHOLD = 0.2;
   std::array<double, EnumEntries<AccuracyState>().size()> ratios{};
   std::vector<std::string> entries;
@@ -189,40 +190,41 @@ void PositionAccuracyManager::DecideState() {
 
 AccuracyState PositionAccuracyManager::GetState(const GnssData& gnssData, const CompanyViewModel& company) const {
   using enum AccuracyState;
-  const double sufficient = company.SufficientAccuracy, allowed = company.AllowedAccuracyCalculationError;
+  const double sufficientAccuracy = company.SufficientAccuracy, allowedError = company.AllowedAccuracyCalculationError;
   if (!gnssData.IsValid()) {
     _log->LogTraceFormat("State {0}. Gnss data isn't valid.", Undetectable);
     return Undetectable;
   }
-  // Heights have no say: many a source has none.
-  const GeoCoordinate measured =
+  // Ignores the height, because many sources have none.
+  const GeoCoordinate fixLocation =
       _phoneLocator->LocatePhone(gnssData, _userLocationManager->GetUserRotation()).IgnoreAltitude();
-  const GeoCoordinate believed = _userLocationManager->GetUserLocation().IgnoreAltitude();
+  const GeoCoordinate sceneLocation = _userLocationManager->GetUserLocation().IgnoreAltitude();
   const double accuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
-               behind = _phoneLocator->MaxDistanceSince(gnssData);
-  if (accuracy > sufficient) {
-    // A poor fix cannot say that the scene is right, but it can say that it is wrong.
-    if (GpsUtils::GetDistance(measured, believed) > ErrorBound(gnssData) + behind) {
+               distanceWalked = _phoneLocator->MaxDistanceSince(gnssData);
+  if (accuracy > sufficientAccuracy) {
+    // A poor fix cannot show that the scene is right, but it can show that it is wrong.
+    if (GpsUtils::GetDistance(fixLocation, sceneLocation) > ErrorBound(gnssData) + distanceWalked) {
       _log->LogTraceFormat("State {0}.", ErrorAccuracy);
       return ErrorAccuracy;
     }
     _log->LogTraceFormat("State {0}. Device's accuracy isn't enough, device's accuracy {1}, sufficient accuracy {2}",
-                         Undetectable, gnssData.MetaInfo.HorizontalAccuracy, sufficient);
+                         Undetectable, gnssData.MetaInfo.HorizontalAccuracy, sufficientAccuracy);
     return Undetectable;
   }
-  _log->LogTraceFormat("Gnss coordinates from device {0}, gnss coordinates from user location manger {1}.", measured,
-                       believed);
-  if (_isHeadingUncertain && IsWithin(measured, believed, allowed)) {
-    _log->LogTraceFormat("State {0}. Which way the scene is turned is not known.", Undetectable);
+  _log->LogTraceFormat("Gnss coordinates from device {0}, gnss coordinates from user location manger {1}.", fixLocation,
+                       sceneLocation);
+  if (_isHeadingUncertain && IsWithin(fixLocation, sceneLocation, allowedError)) {
+    _log->LogTraceFormat("State {0}. The heading of the scene is uncertain.", Undetectable);
     return Undetectable;
   }
-  if (IsWithin(measured, believed, sufficient)) {
-    _log->LogTraceFormat("State {0}. Gnss coordinates within sufficient accuracy {1}.", NormalAccuracy, sufficient);
+  if (IsWithin(fixLocation, sceneLocation, sufficientAccuracy)) {
+    _log->LogTraceFormat("State {0}. Gnss coordinates within sufficient accuracy {1}.", NormalAccuracy,
+                         sufficientAccuracy);
     return NormalAccuracy;
   }
-  if (IsWithin(measured, believed, allowed + behind)) {
+  if (IsWithin(fixLocation, sceneLocation, allowedError + distanceWalked)) {
     _log->LogTraceFormat("State {0}. Gnss coordinates within allowed calculation error. {1}.", WarningAccuracy,
-                         allowed);
+                         allowedError);
     return WarningAccuracy;
   }
   _log->LogTraceFormat("State {0}.", ErrorAccuracy);

@@ -1,4 +1,4 @@
-// Tells the user how far the scene can be trusted: fixes compared with where the scene believes him to be.
+// Rates the accuracy of the scene: compares fixes with the user's position in the scene.
 #pragma once
 
 #include <deque>
@@ -17,8 +17,8 @@ PLOM_DESCRIBE_ENUM(AccuracyState, Undetectable, NormalAccuracy, WarningAccuracy,
 
 using PositionStateChangedEvent = Event<AccuracyState>;
 
-// Judges once a second from its first frame on. The state changes only when another one clearly leads in the last ten
-// seconds.
+// Rates the accuracy once a second. The state changes only if another one was clearly more frequent in the last ten
+// ratings.
 class PositionAccuracyManager : public Component {
  public:
   PositionAccuracyManager();
@@ -31,9 +31,10 @@ class PositionAccuracyManager : public Component {
   void StopAccuracyDetection();
   void SetPositionState(AccuracyState newAccuracyState);
 
-  // Since tracking began anew the scene may stand anywhere, and be turned by any angle. A receiver's fix tells the
-  // place alone, its walk the heading: until both are known, the scene is never told to be exact.
-  bool IsPlaceKnown() const { return _isPlaceKnown; }  // somebody has told it once: a user, or a receiver
+  // If tracking has a new origin, the scene may have a wrong position and a wrong heading. A fix corrects only the
+  // position. The heading needs a walk with the receiver. As long as it is uncertain, fixes near the scene's position
+  // don't lead to NormalAccuracy.
+  bool IsPlaceKnown() const { return _isPlaceKnown; }  // has ever been reliable, by the user or a receiver
   void MarkSceneUncertain();
   void MarkPositionUncertain();
   void TrustPlace();
@@ -41,25 +42,26 @@ class PositionAccuracyManager : public Component {
   void TrustScene();
   bool IsPositionUncertain() const { return _isPositionUncertain; }
   bool IsHeadingUncertain() const { return _isHeadingUncertain; }
-  // Somebody has told which way the scene is turned, and it has not been carried off since.
+  // True if the heading is reliable: it has been set, and neither a new origin, a drift nor a loss of tracking has made
+  // it uncertain.
   bool IsHeadingKnown() const;
-  // Then no fix tells how exactly it stands; nor while tracking is lost, or once the scene has left the user.
+  // True if the position or heading is uncertain, if the scene has drifted, or if tracking is lost.
   bool IsSceneUncertain() const;
-  // Nothing corrects the scene unless it relies on a receiver: it clearly stands elsewhere, whoever has found that.
+  // True if the scene is clearly in the wrong place, and no receiver corrects it.
   bool HasSceneDrifted() const;
-  // The scene relies on a receiver, and has heard nothing of it while the user went 20 m: it may be metres off.
+  // True if the user has walked 20 m without a fix from the receiver. The scene may be metres off then.
   bool IsReceiverSilent() const;
 
   void OnFirstFrame() override;
 
  private:
-  bool IsTrackingGone() const;
-  bool IsWithoutReceiver() const;  // the phone's own positions tell when the scene is wrong, and nothing else
-  void OnFix(const GnssData& fix);
-  void FollowUser();
+  bool HasLostTracking() const;
+  bool UsesInternalReceiver() const;  // its fixes can show that the scene is wrong, but not that it is right
+  void OnNewFix(const GnssData& fix);
+  void MeasureDistanceWithoutFix();
   void AccuracyProcessing();
-  void StopJudging(const CompanyViewModel& company);  // until the receiver is with its user again
-  void DecideState();
+  void PauseRating(const CompanyViewModel& company);  // while the receiver may not be with the user
+  void UpdateState();
   AccuracyState GetState(const GnssData& gnssData, const CompanyViewModel& company) const;
 
   const LogPtr _log;
@@ -71,8 +73,8 @@ class PositionAccuracyManager : public Component {
   std::deque<AccuracyState> _stateQueue;
   bool _isPlaceKnown = false, _isPositionUncertain = false;
   bool _isHeadingSet = false, _isHeadingUncertain = false;
-  std::optional<GeoCoordinate> _followedTo;  // the user, since the place was known last
-  double _metresInSilence = 0;               // that he has gone since
+  std::optional<GeoCoordinate> _lastWalkPosition;  // of the user; the next step is measured from here
+  double _metresWithoutFix = 0;                    // walked since the last fix or reliable position
 };
 
 }  // namespace plom

@@ -9,14 +9,14 @@
 
 namespace plom {
 
-// The server answered, but with no time that may be used.
+// The server has responded, but its time cannot be used.
 class SntpProtocolError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-// What to add to the phone's clock. Blocks: for worker threads. Resolves the name each time. An std::runtime_error when
-// nobody answers.
+// Returns what must be added to the phone's clock. Blocks, so call it on a worker thread. Resolves the host name each
+// time. Throws std::runtime_error if there is no response.
 Duration QueryClockOffset(const std::string& host, std::uint16_t port);
 
 }  // namespace plom

@@ -7,20 +7,20 @@
 namespace plom {
 namespace {
 
-// The shorter way round.
-float LerpAngle(float from, float to, float share) {
+// Interpolates along the smaller angle.
+float LerpAngle(float from, float to, float ratio) {
   constexpr float FULL_TURN = 360;
-  return from + std::remainder(to - from, FULL_TURN) * share;
+  return from + std::remainder(to - from, FULL_TURN) * ratio;
 }
 
-PositionAndRotationValue Between(const PoseSample& before, const PoseSample& after, UtcTime time) {
-  const auto share =
+PositionAndRotationValue Interpolate(const PoseSample& before, const PoseSample& after, UtcTime time) {
+  const auto ratio =
       static_cast<float>(std::chrono::duration<double>(time - before.first) / (after.first - before.first));
   const auto& [position, rotation, heading] = before.second;
   const Vector3& to = after.second.Rotation;
-  return {glm::mix(position, after.second.Position, share),
-          {LerpAngle(rotation.x, to.x, share), LerpAngle(rotation.y, to.y, share), LerpAngle(rotation.z, to.z, share)},
-          LerpAngle(heading, after.second.Heading, share)};
+  return {glm::mix(position, after.second.Position, ratio),
+          {LerpAngle(rotation.x, to.x, ratio), LerpAngle(rotation.y, to.y, ratio), LerpAngle(rotation.z, to.z, ratio)},
+          LerpAngle(heading, after.second.Heading, ratio)};
 }
 
 }  // namespace
@@ -34,11 +34,11 @@ std::optional<PositionAndRotationValue> TimeMachine::GetPositionAndRotationAtTim
   const std::deque<PoseSample>& samples = _userPositionAndRotationBuffer->GetBuffer();
   if (samples.empty() || time < samples.front().first) return {};
   const auto after = std::find_if(samples.begin(), samples.end(), [&](const PoseSample& s) { return s.first > time; });
-  if (after != samples.end()) return Between(*std::prev(after), *after, time);
+  if (after != samples.end()) return Interpolate(*std::prev(after), *after, time);
 
   const PoseSample now = _userPositionAndRotationBuffer->GetCurrentValue();
   if (time > now.first) return {};
-  return time == now.first ? now.second : Between(samples.back(), now, time);
+  return time == now.first ? now.second : Interpolate(samples.back(), now, time);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Finds the camera's pose between two samples.
+// Interpolates the camera's pose between two samples.
 #pragma once
 
 #include <memory>

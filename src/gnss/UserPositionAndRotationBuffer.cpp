@@ -12,7 +12,7 @@ UserPositionAndRotationBuffer::UserPositionAndRotationBuffer(INtpProvider* ntpPr
     : _ntpProvider(ntpProvider), _tracking(&SingletonOf<TrackingWatch>()) {
   ThrowIfEmpty(ntpProvider, "ntpProvider");
   const Camera* camera = Camera::Main();
-  if (!camera) throw std::logic_error("The scene has no main camera whose way could be kept.");
+  if (!camera) throw std::logic_error("The scene has no main camera.");
   _mainCamera = &camera->Object();
   _host = &AddToRoot(*SceneObject::Create("UserPositionAndRotationBufferHost")).Add<SamplingHost>();
 }
@@ -37,21 +37,21 @@ PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
 void UserPositionAndRotationBuffer::TakeSample() {
   constexpr std::size_t POSITION_BUFFER_SIZE = 150;
   const double since = _tracking->TrackedSince();
-  if (std::exchange(_trackingSince, since) != since || !_tracking->IsWorking()) _positionBuffer.clear();
+  if (std::exchange(_trackedSince, since) != since || !_tracking->IsWorking()) _positionBuffer.clear();
   if (!_tracking->IsWorking()) return;
-  FollowNetworkTime();
+  AdjustTimes();
   _positionBuffer.push_back(GetCurrentValue());
   if (_positionBuffer.size() > POSITION_BUFFER_SIZE) _positionBuffer.pop_front();
 }
 
-// Once more is known of network time, the samples so far were taken at other times, too. In a pause, the phone may have
-// slept or its clock been set: nobody can tell when they were taken.
-void UserPositionAndRotationBuffer::FollowNetworkTime() {
-  constexpr auto SMALLEST_SETTING = std::chrono::milliseconds(20);
+// If the network time is corrected, the times of the stored samples are corrected, too. After a pause, a change means
+// that the phone has slept or that its clock was set. Then the samples are deleted, because their times are unknown.
+void UserPositionAndRotationBuffer::AdjustTimes() {
+  constexpr auto MIN_CLOCK_CHANGE = std::chrono::milliseconds(20);
   const UtcTime start = AddSeconds(_ntpProvider->GetNetworkTime(), -CurrentClock().MonotonicSeconds());
-  const auto change = start - std::exchange(_start, start);
+  const auto change = start - std::exchange(_monotonicZero, start);
   const bool hasPaused = std::exchange(_host->HasPaused, false);
-  if (hasPaused && std::chrono::abs(change) > SMALLEST_SETTING) _positionBuffer.clear();
+  if (hasPaused && std::chrono::abs(change) > MIN_CLOCK_CHANGE) _positionBuffer.clear();
   for (PoseSample& sample : _positionBuffer) sample.first += change;
 }
 

@@ -1,4 +1,4 @@
-// Where the camera has been in the last fifteen seconds.
+// Stores the poses that the camera had in the last 15 seconds.
 #pragma once
 
 #include <deque>
@@ -12,18 +12,18 @@
 
 namespace plom {
 
-using PoseSample = std::pair<UtcTime, PositionAndRotationValue>;  // network time
+using PoseSample = std::pair<UtcTime, PositionAndRotationValue>;  // with its network time
 
 class IUserPositionAndRotationBuffer {
  public:
   virtual ~IUserPositionAndRotationBuffer() = default;
-  virtual void StartBuffering() = 0;                            // ten samples a second
-  virtual void StopBuffering() = 0;                             // for good; the samples stay
+  virtual void StartBuffering() = 0;                            // takes ten samples a second
+  virtual void StopBuffering() = 0;                             // it cannot be started again; the samples stay
   virtual const std::deque<PoseSample>& GetBuffer() const = 0;  // oldest first
   virtual PoseSample GetCurrentValue() const = 0;
 };
 
-// Samples the main camera; it needs the scene's root "DynamicObjects".
+// Samples the main camera. The scene must have the root object "DynamicObjects".
 class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
  public:
   explicit UserPositionAndRotationBuffer(INtpProvider* ntpProvider);
@@ -36,9 +36,9 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
 
  private:
   void TakeSample();
-  void FollowNetworkTime();
+  void AdjustTimes();
 
-  struct SamplingHost : Component {  // runs the timer
+  struct SamplingHost : Component {  // owns the timer
     void OnPause(bool) override { HasPaused = true; }
     bool HasPaused = false;
   };
@@ -47,9 +47,9 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   Ref<SceneObject> _mainCamera;
   Ref<SamplingHost> _host;
   std::deque<PoseSample> _positionBuffer;
-  UtcTime _start{};  // of the count of seconds, in network time
+  UtcTime _monotonicZero{};  // network time at which the monotonic clock was 0
   const Ref<TrackingWatch> _tracking;
-  double _trackingSince = 0;  // what came before was another way
+  double _trackedSince = 0;  // the samples are from this period of tracking
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// An older way to the attached receivers, whose library tells all of them at once. It only lists them.
+// An older interface for attached receivers. Its library returns all devices at once, but cannot read their fixes.
 #pragma once
 
 #include "IGnssProvider.h"
@@ -13,7 +13,7 @@ struct ExternalAccessoryGnssInterface {
   using OnDevices = std::function<void(const NativeDevice* devices, int count)>;
   using OnError = std::function<void(const char* error)>;
 
-  // The library's own call, set by a phone that has it. It answers once.
+  // Function of the native library. Phones that have the library set it. It calls one of the callbacks once.
   inline static std::function<void(const std::string& deviceNamePattern, OnDevices, OnError)> NativeListing;
 
   static void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,

@@ -119,7 +119,7 @@ GnssData ExternalAccessoryGnssProvider::ReadFix(const nmeaINFO& info) const {
                 .SigmaHeightError = info.dev_elv};
     meta.Vtg = {info.direction, info.declination, info.speed / KILOMETRES_PER_KNOT, info.speed};
     meta.IsValid = meta.Gga.Quality != GnssFixQuality::Invalid;
-    meta.IsEstimatedAccuracy = !(info.dev_xy > 0);  // no statistics yet: 0 must not read as perfect
+    meta.IsEstimatedAccuracy = !(info.dev_xy > 0);  // 0 means no statistics yet, not a perfect accuracy
     meta.HorizontalAccuracy = info.dev_xy > 0 ? info.dev_xy : AccuracyByDop(info.HDOP);
     if (info.dev_elv > 0) meta.VerticalAccuracy = info.dev_elv;
     meta.Hrms = info.dev_xy;

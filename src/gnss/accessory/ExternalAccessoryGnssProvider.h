@@ -1,4 +1,4 @@
-// Fixes of a receiver that is attached to the phone.
+// Fixes from a receiver that is attached to the phone.
 #pragma once
 
 #include "Accessory.h"
@@ -18,7 +18,7 @@ class ExternalAccessoryGnssProvider : public IGnssProvider {
   void StopListenDevice() override;
 
  private:
-  GnssData ReadFix(const nmeaINFO& info) const;  // an invalid one when the record makes no sense
+  GnssData ReadFix(const nmeaINFO& info) const;  // returns an invalid fix if the record is invalid
 
   const LogPtr _log;
   const std::shared_ptr<IExternalAccessory> _accessory;
@@ -26,7 +26,7 @@ class ExternalAccessoryGnssProvider : public IGnssProvider {
   CallbackGate _gate;
 };
 
-// Every value under its name, but for the single satellites.
+// Lists all values with their names, except those of single satellites.
 std::string ToString(const nmeaINFO& info, std::string_view separator);
 
 }  // namespace plom

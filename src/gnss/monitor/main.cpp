@@ -1,4 +1,4 @@
-// Shows on the console what the sources of positions on the simulated phone say, and how far that is from the truth.
+// Prints the fixes of all sources on the simulated phone, and their distances from the true position.
 #include <cstdio>
 #include <deque>
 #include <filesystem>
@@ -37,14 +37,14 @@ using namespace plom;
 constexpr const char* USAGE = R"(plom-gnss-monitor [OPTIONS] [SOURCE…]
 Sources, one after the other (default: the first four): internal bluetooth extras direct accessory stub relay
   --scenario FILE   the site, the walk and the receivers (default: scenarios/receivers.scenario)
-  --seconds N       how long to stay with each source (default: 40)
-  --fast            run on a virtual clock, as fast as it goes
+  --seconds N       time for each source (default: 40)
+  --fast            run on a virtual clock, as fast as possible
   --log             write the log to standard error
-  --share PORT      pass every fix on to other monitors, as a relay on this machine does
-  --delay SECONDS   … that much later
-  --cut SECONDS     … and end their connections that often, in the middle of a message
-  --relay PORT      where the source "relay" finds such a monitor
-  --server URL      the organisation that lets it listen there (plom-demoserver will do)
+  --share PORT      send each fix to other monitors, as a relay on this machine
+  --delay SECONDS   with --share: send each fix later by this time
+  --cut SECONDS     with --share: close the connections at this interval, in the middle of a message
+  --relay PORT      port of a monitor that runs with --share, for the source "relay"
+  --server URL      organisation that issues the access token for the relay (for example plom-demoserver)
 )";
 
 const std::map<std::string, std::pair<GnssMode, ExternalGnssProviderDetails>> SOURCES{
@@ -53,8 +53,8 @@ const std::map<std::string, std::pair<GnssMode, ExternalGnssProviderDetails>> SO
     {"extras", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::MockIntegration}},
     {"direct", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::GnssDirect}}};
 
-// Those that no option of the application selects.
-const std::vector<std::string> FURTHER_SOURCES{"accessory", "stub", "relay"};
+// No option of the application selects these.
+const std::vector<std::string> SOURCES_WITHOUT_OPTION{"accessory", "stub", "relay"};
 
 struct Options {
   std::filesystem::path Scenario = ResourceFolder().parent_path() / "scenarios/receivers.scenario";
@@ -103,7 +103,7 @@ Options ReadOptions(const std::vector<std::string>& arguments) {
       options.RelayPort = port();
     else if (option == "--server")
       options.Server = value();
-    else if (SOURCES.contains(option) || std::ranges::count(FURTHER_SOURCES, option) > 0)
+    else if (SOURCES.contains(option) || std::ranges::count(SOURCES_WITHOUT_OPTION, option) > 0)
       options.Sources.push_back(option);
     else
       throw std::invalid_argument("There is no option or source " + option + ".");
@@ -123,19 +123,19 @@ struct ConsoleNotifications : Component, INotificationManager {
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
   void HideNotification(const Guid&) override {}
 };
-struct NoOptions : IApplicationOptionsStore {
+struct EmptyOptionsStore : IApplicationOptionsStore {
   void Save(const ApplicationOptionsDto&) override {}
   std::optional<ApplicationOptionsDto> Load() override { return {}; }
 };
-// There is no backend to ask.
+// Replaces the request to the backend.
 struct FixedUndulation : IGeoidUndulationDetector {
   RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return Answer(); }
   static RoutineOf<double> Answer() { co_yield 46.0; }
 };
 
-// Leaves a source to the scene that it lives in.
-struct BorrowedProvider : IGnssProvider {
-  explicit BorrowedProvider(IGnssProvider& source) : Source(source) {}
+// Passes all calls to a provider that belongs to a scene object.
+struct ProviderReference : IGnssProvider {
+  explicit ProviderReference(IGnssProvider& source) : Source(source) {}
   void GetGnssDevicesAsync(const std::string& pattern, GnssDevicesCallback success, GnssErrorCallback error) override {
     Source.GetGnssDevicesAsync(pattern, std::move(success), std::move(error));
   }
@@ -147,61 +147,61 @@ struct BorrowedProvider : IGnssProvider {
   IGnssProvider& Source;
 };
 
-// The application's own factory, and the sources that it does not know.
-class EveryProviderFactory : public IGnssProviderFactory {
+// Creates the providers of the application, and those that no option selects.
+class AllProvidersFactory : public IGnssProviderFactory {
  public:
-  EveryProviderFactory(std::shared_ptr<IGnssProviderFactory> usual, SceneObject& services, INtpProvider* time,
-                       const Options& options)
-      : _usual(std::move(usual)), _services(&services), _time(time), _options(options) {}
+  AllProvidersFactory(std::shared_ptr<IGnssProviderFactory> mainFactory, SceneObject& services, INtpProvider* time,
+                      const Options& options)
+      : _mainFactory(std::move(mainFactory)), _services(&services), _time(time), _options(options) {}
 
-  void Choose(const std::string& source) { _source = source; }
+  void SelectSource(const std::string& source) { _source = source; }
 
   std::unique_ptr<IGnssProvider> CreateGnssProvider(GnssMode mode, ExternalGnssProviderDetails details,
                                                     Component* host) override {
     if (_source == "accessory") return std::make_unique<ExternalAccessoryGnssProvider>(CurrentPositioning().Accessory);
-    if (_source == "stub") return std::make_unique<BorrowedProvider>(*_services->Get<GnssProviderStub>());
+    if (_source == "stub") return std::make_unique<ProviderReference>(*_services->Get<GnssProviderStub>());
     if (_source == "relay")
       return std::make_unique<BridgeGnssProvider>(host, &_services->GetOrAdd<ExecuteOnMainThread>(), "demo",
                                                   "Shared receiver", _time, "127.0.0.1", _options.RelayPort,
                                                   std::make_shared<GnssBridgeMessagesDispatcher>());
-    return _usual->CreateGnssProvider(mode, details, host);
+    return _mainFactory->CreateGnssProvider(mode, details, host);
   }
   bool HasProvider(GnssMode mode, ExternalGnssProviderDetails details) const override {
-    return _usual->HasProvider(mode, details);
+    return _mainFactory->HasProvider(mode, details);
   }
 
  private:
-  const std::shared_ptr<IGnssProviderFactory> _usual;
+  const std::shared_ptr<IGnssProviderFactory> _mainFactory;
   const Ref<SceneObject> _services;
   INtpProvider* const _time;
   const Options& _options;
   std::string _source;
 };
 
-// The other side of a relay, with the troubles that were asked for.
-class Sharing {
+// Sends the fixes to other monitors, as a relay does, with the delays and interruptions from the options.
+class RelaySimulation {
  public:
-  explicit Sharing(const Options& options)
+  explicit RelaySimulation(const Options& options)
       : _peer(options.SharePort),
         _delaySeconds(options.DelaySeconds),
         _cutSeconds(options.CutSeconds),
         _nextCut(CurrentClock().MonotonicSeconds() + _cutSeconds) {}
 
   void Add(const GnssData& fix) {
-    _waiting.emplace_back(CurrentClock().MonotonicSeconds() + _delaySeconds, WriteGnssMessage(fix));
+    _delayedMessages.emplace_back(CurrentClock().MonotonicSeconds() + _delaySeconds, WriteGnssMessage(fix));
   }
   void Update() {
     const double now = CurrentClock().MonotonicSeconds();
-    while (!_waiting.empty() && _waiting.front().first <= now) {
-      const std::string text = std::move(_waiting.front().second);
-      _waiting.pop_front();
+    while (!_delayedMessages.empty() && _delayedMessages.front().first <= now) {
+      const std::string text = std::move(_delayedMessages.front().second);
+      _delayedMessages.pop_front();
       if (_cutSeconds <= 0 || now < _nextCut) {
-        _peer.Share(text);
+        _peer.SendToConsumers(text);
         continue;
       }
       const std::string frame = SerializeMessage(DataContent{text});
       _peer.SendRaw(frame.substr(0, frame.size() / 2));
-      _peer.Cut();
+      _peer.CloseConnections();
       _nextCut = now + _cutSeconds;
     }
   }
@@ -210,7 +210,7 @@ class Sharing {
   RelayPeer _peer;
   const double _delaySeconds, _cutSeconds;
   double _nextCut;
-  std::deque<std::pair<double, std::string>> _waiting;  // until when
+  std::deque<std::pair<double, std::string>> _delayedMessages;  // monotonic seconds at which they are sent
 };
 
 Routine SignIn(std::string server) {
@@ -223,8 +223,8 @@ Routine SignIn(std::string server) {
   session->SetProperty("IdentityData", signingIn.Result());
 }
 
-// It says where it is told to be: where the phone is.
-void MoveStub(GnssProviderStub& stub, const SimulatedWalk& walk) {
+// The stub reports the position that it is given: that of the phone.
+void MoveStubToPhone(GnssProviderStub& stub, const SimulatedWalk& walk) {
   const GeoCoordinate place = walk.ToGeo(walk.Now().Position);
   stub.Latitude = place.Latitude;
   stub.Longitude = place.Longitude;
@@ -233,7 +233,7 @@ void MoveStub(GnssProviderStub& stub, const SimulatedWalk& walk) {
 
 void AddStub(SceneObject& services, INtpProvider* time) {
   auto& stub = services.Add<GnssProviderStub>();
-  stub.Init(std::make_shared<ApplicationOptionsManager>(std::make_shared<NoOptions>()), time);
+  stub.Init(std::make_shared<ApplicationOptionsManager>(std::make_shared<EmptyOptionsStore>()), time);
   stub.FixMode = GnssProviderStub::Mode::Explicit;
   stub.GeoidHeight = 46;
   stub.StubGnssDevices = std::vector<GnssDeviceInfo>{{"stub", "Stub"}};
@@ -275,34 +275,34 @@ void Run(const Options& options) {
   auto& networkTime = services->Add<NtpProvider>();
   auto& manager = services->Add<GnssManager>();
   AddStub(*services, &networkTime);
-  const auto factory = std::make_shared<EveryProviderFactory>(
+  const auto factory = std::make_shared<AllProvidersFactory>(
       std::make_shared<MainGnssProviderFactory>(
           std::make_shared<FixedUndulation>(), &links,
-          std::make_shared<ApplicationOptionsManager>(std::make_shared<NoOptions>()), &networkTime,
+          std::make_shared<ApplicationOptionsManager>(std::make_shared<EmptyOptionsStore>()), &networkTime,
           std::make_shared<GnssBridgeMessagesDispatcher>()),
       *services, &networkTime, options);
   manager.Init(&services->Add<ConsoleNotifications>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
                factory, std::make_shared<SpareGnssProviderFactory>());
   if (!options.Server.empty()) manager.StartRoutine(SignIn(options.Server));
-  std::optional<Sharing> sharing;
+  std::optional<RelaySimulation> relay;
   if (options.SharePort != 0) {
-    sharing.emplace(options);
-    manager.OnNewGnss.AddListener(&manager, [&](const GnssData& fix) { sharing->Add(fix); });
+    relay.emplace(options);
+    manager.OnNewGnss.AddListener(&manager, [&](const GnssData& fix) { relay->Add(fix); });
   }
 
   const double start = CurrentClock().MonotonicSeconds();
   int printed = 0;
   for (const std::string& source : options.Sources) {
-    const auto known = SOURCES.find(source);
-    const auto& [mode, details] = known == SOURCES.end() ? SOURCES.at("bluetooth") : known->second;
-    factory->Choose(source);
+    const auto option = SOURCES.find(source);
+    const auto& [mode, details] = option == SOURCES.end() ? SOURCES.at("bluetooth") : option->second;
+    factory->SelectSource(source);
     manager.ChangeGnssMode(mode, details);
     for (const int until = printed + options.Seconds; printed < until;) {
       const double frameStart = CurrentClock().MonotonicSeconds();
       if (clock) clock->Advance(FRAME_SECONDS);
-      MoveStub(*services->Get<GnssProviderStub>(), *phone.Walk);
+      MoveStubToPhone(*services->Get<GnssProviderStub>(), *phone.Walk);
       engine.RunFrame();
-      if (sharing) sharing->Update();
+      if (relay) relay->Update();
       if (CurrentClock().MonotonicSeconds() - start >= printed + 1) {
         Print(source, manager, *phone.Walk);
         ++printed;
@@ -315,14 +315,14 @@ void Run(const Options& options) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // in step with the log, into a pipe too
+  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // keeps the order of output and log, in a pipe, too
   int result = 0;
   try {
-    const std::vector<std::string> words(arguments + 1, arguments + count);
-    if (words == std::vector<std::string>{"--help"})
+    const std::vector<std::string> options(arguments + 1, arguments + count);
+    if (options == std::vector<std::string>{"--help"})
       std::fputs(USAGE, stdout);
     else
-      Run(ReadOptions(words));
+      Run(ReadOptions(options));
   } catch (const std::invalid_argument& error) {
     std::fprintf(stderr, "%s\n%s", error.what(), USAGE);
     result = 2;

@@ -1,4 +1,4 @@
-// How exact a fix is by the satellites' places alone, for receivers that do not say it themselves.
+// Estimates the accuracy of a fix from the positions of the satellites, for receivers that do not report an accuracy.
 #pragma once
 
 #include <cmath>
@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Metres for a dilution of precision. One that is missing or 0 tells nothing, and must not read as perfect.
+// Converts a dilution of precision (DOP) to metres. If it is missing or 0, the accuracy is unknown, not perfect.
 inline double AccuracyByDop(double dop) {
   constexpr double METRES_PER_DOP = 4.7;
   return std::isfinite(dop) && dop > 0 ? dop * METRES_PER_DOP : GnssData::PRECISION_LIMIT;

@@ -57,15 +57,15 @@ std::unique_ptr<IExtrasProvider> AndroidLocationGnssProvider::ReadExtrasOf(const
 }
 
 RoutineOf<GnssData> AndroidLocationGnssProvider::GetGnssData() {
-  constexpr float NO_ACCURACY = 0.01f;  // metres: a platform that does not know writes 0
-  constexpr double LONGEST_AGE_SECONDS = 10;
+  constexpr float MIN_KNOWN_ACCURACY = 0.01f;  // metres; platforms write 0 for an unknown accuracy
+  constexpr double MAX_AGE_SECONDS = 10;
   const auto location = _locationManager->GetLastKnownLocation(GPS_PROVIDER);
   if (!location) {
     _log->LogWarning("Can't get getLastKnownLocation from location manager");
     co_yield GnssData::InvalidData(0, 0);
     co_return;
   }
-  if (location->AgeSeconds.value_or(0) >= LONGEST_AGE_SECONDS) {
+  if (location->AgeSeconds.value_or(0) >= MAX_AGE_SECONDS) {
     _log->LogTraceFormat("The last known location is {0:F0} s old", *location->AgeSeconds);
     co_yield GnssData::InvalidData(0, 0);
     co_return;
@@ -86,7 +86,7 @@ RoutineOf<GnssData> AndroidLocationGnssProvider::GetGnssData() {
   GnssMetaInfo meta;
   meta.IsValid = true;
   meta.HorizontalAccuracy = location->Accuracy;
-  meta.VerticalAccuracy = std::abs(location->VerticalAccuracyMeters) > NO_ACCURACY
+  meta.VerticalAccuracy = std::abs(location->VerticalAccuracyMeters) > MIN_KNOWN_ACCURACY
                               ? location->VerticalAccuracyMeters
                               : static_cast<float>(extras->GetVrms(location->Accuracy));
   meta.Hrms = extras->GetHrms();

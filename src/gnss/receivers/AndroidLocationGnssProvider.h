@@ -1,4 +1,4 @@
-// Fixes that a receiver's companion application feeds into the phone's own location manager.
+// Fixes that a receiver's companion application writes to the phone's location manager.
 #pragma once
 
 #include "ExtrasProviders.h"
@@ -8,8 +8,9 @@
 
 namespace plom {
 
-// The last known location counts for ten seconds, and is as old as it is, however often it is read: the companion may
-// have stopped while its user walks on. A receiver that tells its model is an external device under that name.
+// Uses the last known location for up to ten seconds, with its true age: the companion application may have stopped
+// while the user walks on. If the extras contain a receiver model, that is the device's name, and it counts as
+// external.
 class AndroidLocationGnssProvider : public PollingGnssProvider {
  public:
   AndroidLocationGnssProvider(std::shared_ptr<ILocationManager> locationManager,
@@ -25,7 +26,8 @@ class AndroidLocationGnssProvider : public PollingGnssProvider {
 
  private:
   std::string DeviceName() const;
-  std::unique_ptr<IExtrasProvider> ReadExtrasOf(const PlatformLocation& location) const;  // none when it has none
+  // Null if the location has no extras.
+  std::unique_ptr<IExtrasProvider> ReadExtrasOf(const PlatformLocation& location) const;
 
   const std::shared_ptr<ILocationManager> _locationManager;
   const std::shared_ptr<IGeoidUndulationDetector> _detector;

@@ -9,11 +9,11 @@ namespace {
 
 template <class Action, class... Arguments>
 void Call(const Action& action, const Arguments&... arguments) {
-  const Action current = action;  // which may itself set another one
+  const Action current = action;  // a copy, because it may set a new action
   if (current) current(arguments...);
 }
 
-// At the top of the scene: a receiver may be tried again and again while thousands of objects stand.
+// Searches only the top level of the scene: this may be called often, and the scene may have thousands of objects.
 SceneObject* FindReceiver() { return FindObject("/" + std::string(BluetoothDeviceScript::OBJECT_NAME)); }
 
 }  // namespace
@@ -57,25 +57,25 @@ void BluetoothLeProxy::ConnectToDevice(
 }
 
 void BluetoothLeProxy::DeInitialize(std::function<void()> action) {
-  const SceneObject* object = FindReceiver();  // at the scene's end there is none
+  const SceneObject* object = FindReceiver();  // null while the scene is destroyed
   if (auto* receiver = object ? object->Get<BluetoothDeviceScript>() : nullptr)
     receiver->ExpectDeInitialized(std::move(action));
   _plugin->DeInitialize();
 }
 
 void BluetoothDeviceScript::KeepAlive() {
-  for (DeInitialization& deInitialization : _deInitializations) deInitialization.EndsReceiver = false;
+  for (DeInitialization& deInitialization : _deInitializations) deInitialization.DestroysReceiver = false;
 }
 
 void BluetoothDeviceScript::FinishDeInitialization() {
   if (_deInitializations.empty()) return;
   const DeInitialization finished = std::move(_deInitializations.front());
   _deInitializations.pop_front();
-  if (finished.EndsReceiver && _deInitializations.empty()) Destroy(Ref<SceneObject>(&Object()));
+  if (finished.DestroysReceiver && _deInitializations.empty()) Destroy(Ref<SceneObject>(&Object()));
   Call(finished.Action);
 }
 
-// Each message starts with its keyword. One with too few parts is dropped.
+// A message is a keyword and its parts, separated by "~". Messages with too few parts are ignored.
 void BluetoothDeviceScript::OnBluetoothMessage(const std::string& message) {
   const std::vector<std::string> parts = Split(message, '~');
   if (const auto& plugin = CurrentPositioning().Bluetooth)

@@ -1,4 +1,4 @@
-// The way to the Bluetooth plug-in, with its answers as callbacks.
+// Connects to the Bluetooth plug-in. Its responses arrive as callbacks.
 #pragma once
 
 #include <deque>
@@ -11,15 +11,15 @@
 
 namespace plom {
 
-// Callbacks come on the main thread, the last one given for each kind of answer.
+// Callbacks run on the main thread. A new callback replaces the last one for the same kind of response.
 class IBluetoothLeProxy {
  public:
   virtual ~IBluetoothLeProxy() = default;
   virtual void Initialize(bool asCentral, bool asPeripheral, std::function<void()> action,
                           std::function<void(const std::string& error)> errorAction) = 0;
-  // Once for each paired device; with "noAddress" and "noName" when there is none.
+  // Calls the action for each paired device. If there is none, calls it once with "noAddress" and "noName".
   virtual void GetPairedDevices(std::function<void(const std::string& address, const std::string& name)> action) = 0;
-  // The first action takes the sentences that the device sends.
+  // The first action gets the sentences that the device sends.
   virtual void ConnectToDevice(
       const std::string& address, std::function<void(const std::string& sentence)> action,
       std::function<void(const std::string& name, const std::string& address)> connectionSuccess,
@@ -28,8 +28,8 @@ class IBluetoothLeProxy {
   virtual void DeInitialize(std::function<void()> action) = 0;
 };
 
-// Takes the plug-in's messages. It lives on an object of its own until the plug-in has answered the last DeInitialize;
-// an answer that comes after a newer Initialize ends nothing.
+// Receives the plug-in's messages. Its scene object exists until the plug-in has confirmed the last DeInitialize(). A
+// confirmation that arrives after a newer Initialize() does not destroy it.
 class BluetoothDeviceScript : public Component, public IBluetoothMessageReceiver {
  public:
   static constexpr std::string_view OBJECT_NAME = "BluetoothLEReceiver";
@@ -43,18 +43,18 @@ class BluetoothDeviceScript : public Component, public IBluetoothMessageReceiver
   std::vector<std::string> DiscoveredAddresses;
 
   void ExpectDeInitialized(std::function<void()> action) { _deInitializations.push_back({std::move(action), true}); }
-  void KeepAlive();  // from the answers still to come
+  void KeepAlive();  // pending confirmations don't destroy the object
 
   void OnBluetoothMessage(const std::string& message) override;
 
  private:
   struct DeInitialization {
     std::function<void()> Action;
-    bool EndsReceiver;
+    bool DestroysReceiver;
   };
   void FinishDeInitialization();
 
-  std::deque<DeInitialization> _deInitializations;  // not answered yet, oldest first
+  std::deque<DeInitialization> _deInitializations;  // not confirmed yet, oldest first
 };
 
 class BluetoothLeProxy : public IBluetoothLeProxy {

@@ -1,4 +1,4 @@
-// Lets callbacks through to their owner until it closes the gate or is gone.
+// Wraps callbacks. They do nothing any more after their owner has closed the gate or was destroyed.
 #pragma once
 
 #include <functional>
@@ -18,14 +18,14 @@ class CallbackGate {
     };
   }
 
-  // For callbacks on any thread: they go on on the main thread.
+  // For callbacks on any thread. The wrapped callback runs on the main thread.
   template <class Callback>
   auto PassToMainThread(Callback callback) const {
     return
         [pass = Pass(std::move(callback))](const auto&... arguments) { PostToMainThread([=] { pass(arguments...); }); };
   }
 
-  // What was handed out so far ends here.
+  // Disables all callbacks that were wrapped until now.
   void Close() { _open = std::make_shared<char>(); }
 
  private:

@@ -1,4 +1,4 @@
-// What a source of fixes says of a callback that is missing.
+// Throws std::invalid_argument if a callback is missing.
 #pragma once
 
 #include "ThrowIfEmpty.h"

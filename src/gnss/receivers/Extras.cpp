@@ -25,7 +25,7 @@ T Extras::Convert(std::string_view key, T defaultValue, std::optional<T> (*parse
   if (value->empty()) return T();
   if (const std::optional<T> parsed = parse(*value)) return *parsed;
   _log->LogTraceFormat("Can't convert parameter '{0}' with value {1} to type {2}, default value is used, details {3}",
-                       key, *value, std::is_integral_v<T> ? "int" : "double", "it is no such number.");
+                       key, *value, std::is_integral_v<T> ? "int" : "double", "it is not a valid number.");
   return defaultValue;
 }
 

@@ -1,4 +1,4 @@
-// What a receiver's companion application attaches to the phone's location.
+// Values that a receiver's companion application adds to the phone's location.
 #pragma once
 
 #include <map>
@@ -12,7 +12,8 @@
 
 namespace plom {
 
-// Keys match in any case. An empty value reads as zero; one that does not convert is logged and reads as the default.
+// Keys are case-insensitive. An empty value is read as 0. A value that cannot be converted is logged, and the default
+// value is returned.
 class Extras {
  public:
   Extras(const std::vector<std::pair<std::string, std::string>>& data, LogPtr log);
@@ -20,7 +21,7 @@ class Extras {
   double GetDouble(std::string_view key, double defaultValue) const;
   int GetInteger(std::string_view key, int defaultValue) const;
   std::string GetText(std::string_view key, const std::string& defaultValue) const;
-  // By the exact name of a member, or by any number.
+  // Accepts the exact name of a member, or any number.
   template <DescribedEnum E>
   E GetEnum(std::string_view key, E defaultValue) const {
     const std::string* value = Find(key);
@@ -29,14 +30,14 @@ class Extras {
     return static_cast<E>(GetInteger(key, static_cast<int>(defaultValue)));
   }
 
-  const std::string& Raw() const { return _raw; }  // everything as received
+  const std::string& Raw() const { return _raw; }  // all values as received
 
  private:
   const std::string* Find(std::string_view key) const;
   template <class T>
   T Convert(std::string_view key, T defaultValue, std::optional<T> (*parse)(std::string_view)) const;
 
-  std::map<std::string, std::string> _data;  // by the key in lower case
+  std::map<std::string, std::string> _data;  // keys are in lower case
   std::string _raw;
   LogPtr _log;
 };

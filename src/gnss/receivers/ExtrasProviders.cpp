@@ -10,15 +10,15 @@ namespace plom {
 Duration IExtrasProvider::GetDiffAge() const { return SecondsToDuration(_extras.GetDouble("diffAge", 0)); }
 
 std::optional<double> EosToolsProExtrasProvider::GetUndulation() const {
-  constexpr double NONE = std::numeric_limits<double>::lowest();
-  const double undulation = _extras.GetDouble("undulation", NONE);
-  return undulation == NONE ? std::nullopt : std::optional(undulation);
+  constexpr double MISSING = std::numeric_limits<double>::lowest();
+  const double undulation = _extras.GetDouble("undulation", MISSING);
+  return undulation == MISSING ? std::nullopt : std::optional(undulation);
 }
 
 std::optional<Duration> EosToolsProExtrasProvider::GetUtcTime() const {
-  constexpr std::string_view FORM = "HHmmss.ff";
+  constexpr std::string_view FORMAT = "HHmmss.ff";
   const std::string text = _extras.GetText("utcTime", "");
-  return text.size() == FORM.size() && text[FORM.find('.')] == '.' ? ParseTimeOfDay(text) : std::nullopt;
+  return text.size() == FORMAT.size() && text[FORMAT.find('.')] == '.' ? ParseTimeOfDay(text) : std::nullopt;
 }
 
 double CatalystExtrasProvider::Get3drms() const { return std::hypot(GetHrms(), GetVrms(0)); }

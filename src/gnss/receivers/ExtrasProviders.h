@@ -1,4 +1,4 @@
-// How the companion applications write a receiver's quality into the extras.
+// Reads the accuracy of a receiver from the extras. The companion applications use different formats.
 #pragma once
 
 #include <memory>
@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// What all of them write alike, and in which points they differ.
+// The virtual functions are those in which the formats differ.
 class IExtrasProvider {
  public:
   explicit IExtrasProvider(Extras extras) : _extras(std::move(extras)) {}
@@ -18,8 +18,8 @@ class IExtrasProvider {
   double GetHrms() const { return _extras.GetDouble("hrms", 0); }
   double GetVrms(double defaultValue) const { return _extras.GetDouble("vrms", defaultValue); }
   virtual double Get3drms() const = 0;
-  virtual std::optional<double> GetUndulation() const = 0;  // metres; none when they do not say
-  virtual std::optional<Duration> GetUtcTime() const = 0;   // time of day of the fix; none when missing or broken
+  virtual std::optional<double> GetUndulation() const = 0;  // metres; empty if missing
+  virtual std::optional<Duration> GetUtcTime() const = 0;   // of the fix; empty if missing or invalid
   virtual int GetNumberOfSatellitesInView() const = 0;
   double GetHdop() const { return _extras.GetDouble("hdop", 0); }
   double GetVdop() const { return _extras.GetDouble("vdop", 0); }
@@ -39,7 +39,7 @@ class EosToolsProExtrasProvider : public IExtrasProvider {
   using IExtrasProvider::IExtrasProvider;
   double Get3drms() const override { return _extras.GetDouble("3drms", 0); }
   std::optional<double> GetUndulation() const override;
-  std::optional<Duration> GetUtcTime() const override;  // "HHmmss.ff" exactly
+  std::optional<Duration> GetUtcTime() const override;  // exactly "HHmmss.ff"
   int GetNumberOfSatellitesInView() const override { return _extras.GetInteger("satellites", 0); }
   int GetDiffId() const override { return _extras.GetInteger("diffID", 0); }
 };
@@ -49,12 +49,12 @@ class CatalystExtrasProvider : public IExtrasProvider {
   using IExtrasProvider::IExtrasProvider;
   double Get3drms() const override;
   std::optional<double> GetUndulation() const override { return {}; }
-  std::optional<Duration> GetUtcTime() const override;  // "HHmmss" with any fraction
+  std::optional<Duration> GetUtcTime() const override;  // "HHmmss", with or without a fraction
   int GetNumberOfSatellitesInView() const override { return _extras.GetInteger("satellitesView", 0); }
   int GetDiffId() const override { return 0; }
 };
 
-// By the application that names itself in "mockProvider"; most write as the second one does.
+// The value "mockProvider" names the application. Most applications use the second format.
 std::unique_ptr<IExtrasProvider> ReadExtras(const std::vector<std::pair<std::string, std::string>>& data,
                                             const LogPtr& log);
 

@@ -1,4 +1,4 @@
-// Takes the first device, in the order in which the provider reports them.
+// Selects the first device that the provider reports.
 #pragma once
 
 #include "IGnssProvider.h"

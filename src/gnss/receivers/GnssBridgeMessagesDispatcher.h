@@ -1,4 +1,4 @@
-// What a shared receiver sends besides its fixes.
+// Messages from a receiver that is shared over the relay.
 #pragma once
 
 #include "ApplicationOptionsManager.h"
@@ -27,7 +27,7 @@ class IMessageDispatcher {
   virtual void DispatchMessage(const IGnssMessage* message) = 0;
 };
 
-// Tells where the antenna of the shared receiver sits; other messages pass by.
+// Raises an event with the antenna's position on the shared receiver. Ignores other messages.
 class GnssBridgeMessagesDispatcher : public IMessageDispatcher {
  public:
   AntennaPositionOffsetEvent AnntenaPositionOffsetEvent;

@@ -8,8 +8,8 @@
 namespace plom {
 namespace {
 
-// Many a program writes the largest number for what it does not know. The scene is in single precision, whose largest
-// one counts as well.
+// Many programs write the largest number for an unknown value. The largest float counts as well, because the scene uses
+// floats.
 void ExpectFinite(double value, const char* name) {
   if (!(std::abs(value) < std::numeric_limits<float>::max()))
     throw std::invalid_argument(std::string(name) + " should be finite (zero, normal or subnormal double)");
@@ -30,15 +30,15 @@ GnssData::GnssData(double latitude, double longitude, std::optional<double> alti
 }
 
 GnssData GnssData::InvalidData(double latitude, double longitude) {
-  GnssMetaInfo nothing;
-  nothing.HorizontalAccuracy = PRECISION_LIMIT;
-  nothing.IsTrusted = false;
-  return {latitude, longitude, {}, std::move(nothing)};
+  GnssMetaInfo meta;
+  meta.HorizontalAccuracy = PRECISION_LIMIT;
+  meta.IsTrusted = false;
+  return {latitude, longitude, {}, std::move(meta)};
 }
 
 bool GnssData::IsValid() const {
-  constexpr double NOWHERE = 1e-8;  // degrees
-  if (std::abs(Latitude) < NOWHERE && std::abs(Longitude) < NOWHERE) return false;
+  constexpr double TOLERANCE = 1e-8;  // degrees
+  if (std::abs(Latitude) < TOLERANCE && std::abs(Longitude) < TOLERANCE) return false;
   return MetaInfo.IsValid;
 }
 

@@ -1,4 +1,4 @@
-// One fix: where the antenna was, as a source of positions reports it.
+// A fix: the position of the antenna, as a source reports it.
 #pragma once
 
 #include <limits>
@@ -10,16 +10,16 @@
 namespace plom {
 
 struct GnssData {
-  // Metres that stand for no accuracy at all.
+  // The accuracy of a fix whose accuracy is unknown, in metres.
   static constexpr std::int32_t PRECISION_LIMIT = std::numeric_limits<std::int32_t>::max();
 
   GnssData() : GnssData(InvalidData(0, 0)) {}
-  // Numbers that are not finite are an std::invalid_argument; degrees out of range are not.
+  // Throws std::invalid_argument if a number is not finite. The degrees may be out of range.
   GnssData(double latitude, double longitude, std::optional<double> altitude, GnssMetaInfo metaInfo);
 
   static GnssData InvalidData(double latitude, double longitude);
 
-  // A fix at 0, 0 never is.
+  // False if the source reports the fix as invalid, or if it is at 0, 0.
   bool IsValid() const;
 
   double Latitude;
@@ -27,7 +27,8 @@ struct GnssData {
   std::optional<double> Altitude;  // metres above the ellipsoid
   GnssMetaInfo MetaInfo;
   UtcTime CreationTimeUtc;  // when it reached the phone, by the phone's clock
-  // Monotonic seconds, as IGnssManager tells them: a source may repeat an old fix as a new one. Until then as above.
+  // When the fix was measured, in monotonic seconds. IGnssManager sets it, because a source may repeat an old fix.
+  // Before that, it is the time of creation.
   double MeasuredAt;
 };
 

@@ -14,29 +14,30 @@ constexpr double CONNECTION_TIMEOUT_SECONDS = 15;
 constexpr DeviceSearch::LogTexts SEARCH_TEXTS{"Start 'Wait for devices' timer.", "Stop 'Wait for devices' timer.",
                                               "Device found. Id {0}, name {1}"};
 
-// Weeks start at midnight, so the time of day needs no week. Some receivers count as the satellites do, which know no
-// leap seconds, others in UTC: what is nearer to the true time tells.
+// Returns the time of day. Weeks start at midnight, so the week's number is not needed. Some receivers use satellite
+// time, which has no leap seconds, others use UTC. The result is the one that is nearer to the current time.
 std::optional<Duration> TimeOfDay(const std::optional<WeekTime>& time, UtcTime now) {
   using std::chrono::milliseconds;
   if (!time) return {};
   constexpr milliseconds DAY = std::chrono::days(1);
   const milliseconds today = std::chrono::floor<milliseconds>(now - std::chrono::floor<std::chrono::days>(now));
-  const auto inDay = [&](milliseconds moment) { return (moment % DAY + DAY) % DAY; };
+  const auto toTimeOfDay = [&](milliseconds moment) { return (moment % DAY + DAY) % DAY; };
   const auto distance = [&](milliseconds moment) {
-    const milliseconds later = inDay(moment - today);
+    const milliseconds later = toTimeOfDay(moment - today);
     return std::min(later, DAY - later);
   };
-  const milliseconds asTold(time->TimeOfWeekMS), inUtc = asTold - std::chrono::seconds(time->UTCOffsetSecs);
-  return inDay(distance(inUtc) < distance(asTold) ? inUtc : asTold);
+  const milliseconds asReported(time->TimeOfWeekMS), inUtc = asReported - std::chrono::seconds(time->UTCOffsetSecs);
+  return toTimeOfDay(distance(inUtc) < distance(asReported) ? inUtc : asReported);
 }
 
-// While the receiver sees too few satellites it repeats its last position, or tells the time alone.
-bool HasNewPlace(const PositionSolution& solution) {
+// If a receiver sees too few satellites, it repeats its last position, or reports only the time.
+bool HasNewPosition(const PositionSolution& solution) {
   return solution.SolutionMode != PositionSolutionModeType::Old &&
          solution.SolutionMode != PositionSolutionModeType::ClockOnly;
 }
 
-// Metres above the ellipsoid. None when the receiver does not know its height, or nobody the geoid's.
+// Metres above the ellipsoid. Empty if the receiver does not know its height, or if the geoid's height is needed but
+// unknown.
 std::optional<double> AltitudeOf(const PositionSolution& solution, double undulation) {
   const Position3D& position = solution.Position;
   if (solution.SolutionMode == PositionSolutionModeType::LatLon) return {};
@@ -83,7 +84,7 @@ void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, Gns
                                                 GnssErrorCallback errorCallback,
                                                 GnssDataCallback dataReceivedCallback) {
   ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
-  _listeningToLinks = _deepLinkTriggeredEvent->Subscribe([log = _log, proxy = _nativeProxy](const std::string& link) {
+  _linkSubscription = _deepLinkTriggeredEvent->Subscribe([log = _log, proxy = _nativeProxy](const std::string& link) {
     log->LogInfo("Deep link triggered");  // the link may hold a secret
     proxy->DeepLinkReceived(link);
   });
@@ -120,10 +121,10 @@ void GnssDirectProvider::StopListenDevice() {
   _search.Stop();
   _connectionTimeout.Stop();
   _gate.Close();
-  _listeningToLinks = nullptr;
+  _linkSubscription = nullptr;
   try {
     _nativeProxy->StopListenDevice();
-  } catch (...) {  // the destructor comes here too
+  } catch (...) {  // the destructor calls this, too
     _log->LogException(std::current_exception());
   }
 }
@@ -153,7 +154,7 @@ RoutineOf<GnssData> GnssDirectProvider::ReadSolution(PositionSolution solution, 
   const auto undulation = ResultOf(detection);
 
   GnssMetaInfo meta;
-  meta.IsValid = HasNewPlace(solution);
+  meta.IsValid = HasNewPosition(solution);
   meta.HorizontalAccuracy =
       solution.CEA.Horizontal > 0 ? solution.CEA.Horizontal : AccuracyByDop(solution.DOPInfo.HDOP);
   if (solution.CEA.Vertical > 0) meta.VerticalAccuracy = solution.CEA.Vertical;

@@ -1,4 +1,4 @@
-// Fixes from receivers that the direct plug-in talks to.
+// Fixes from receivers that are connected by the direct plug-in.
 #pragma once
 
 #include "DeviceSearch.h"
@@ -11,7 +11,7 @@ namespace plom {
 
 class GnssDirectProvider : public IGnssProvider {
  public:
-  // The event brings the plug-in's deep links while a device is listened to.
+  // The event delivers deep links. They are passed on to the plug-in while a device is in use.
   GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector> detector, Component* host,
                      StringEvent* deepLinkTriggeredEvent, std::shared_ptr<INativeProxy> nativeProxy,
                      INtpProvider* networkTime);
@@ -27,7 +27,7 @@ class GnssDirectProvider : public IGnssProvider {
   static RoutineOf<GnssData> ReadSolution(PositionSolution solution, std::string raw,
                                           std::shared_ptr<IGeoidUndulationDetector> detector,
                                           std::optional<Duration> fixTime);
-  // Hands the fix on, or an invalid one when the solution cannot be read.
+  // Passes the fix to the callback. If the solution cannot be read, this is an invalid fix.
   static Routine Deliver(PositionSolution solution, std::string raw, std::shared_ptr<IGeoidUndulationDetector> detector,
                          std::optional<Duration> fixTime, LogPtr log, GnssDataCallback callback);
 
@@ -37,7 +37,7 @@ class GnssDirectProvider : public IGnssProvider {
   StringEvent* const _deepLinkTriggeredEvent;
   const std::shared_ptr<INativeProxy> _nativeProxy;
   const Ref<INtpProvider> _networkTime;
-  Subscription _listeningToLinks;
+  Subscription _linkSubscription;
   DeviceSearch _search;
   CallbackGate _gate;
   OneShotTimer _connectionTimeout;

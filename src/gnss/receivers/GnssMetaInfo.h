@@ -1,4 +1,4 @@
-// How good a fix is, and the receiver's own records behind it.
+// The accuracy of a fix, and the receiver's records from which it was made.
 #pragma once
 
 #include <chrono>
@@ -11,7 +11,7 @@
 
 namespace plom {
 
-// 404 stands for what the source did not say.
+// 404 means that the source has not reported the value.
 enum class GnssFixQuality {
   Invalid,
   GpsFix,
@@ -35,9 +35,9 @@ PLOM_DESCRIBE_ENUM(GnssModeSelection, Auto, Manual, Undefined)
 
 using Duration = std::chrono::microseconds;
 
-// A record as it is created says nothing: such is the record of a source that has none.
+// Sources that have no such record leave the default values.
 struct GnssGga {
-  std::optional<Duration> FixTime;  // UTC time of day; none when unknown
+  std::optional<Duration> FixTime;  // UTC time of day; empty if unknown
   double Latitude = 0;
   double Longitude = 0;
   GnssFixQuality Quality = GnssFixQuality::Undefined;
@@ -54,13 +54,13 @@ struct GnssGga {
 struct GnssGsa {
   GnssModeSelection GpsMode = GnssModeSelection::Undefined;
   GnssFixMode FixMode = GnssFixMode::Undefined;
-  std::vector<int> SVs;  // the satellites used
+  std::vector<int> SVs;  // satellites that were used
   double Pdop = 0;
   double Hdop = 0;
   double Vdop = 0;
 };
 
-// Metres, but for the orientation in degrees.
+// In metres; the orientation is in degrees.
 struct GnssGst {
   std::optional<Duration> FixTime;
   double Rms = 0;
@@ -80,7 +80,7 @@ struct GnssVtg {
 };
 
 struct GnssMetaInfo {
-  // What a source that may not be relied on counts as: metres.
+  // Used in place of an accuracy that is not trusted, in metres.
   static constexpr float HORIZONTAL_ACCURACY_STUB = 0.03f;
 
   bool IsValid = false;  // the source considers the fix usable
@@ -94,11 +94,11 @@ struct GnssMetaInfo {
   GnssGst Gst;
   GnssVtg Vtg;
   std::string ProviderName;
-  std::string RawData;  // what the fix was made from, as received
+  std::string RawData;  // as received from the source
   bool IsEstimatedAccuracy = false;
-  bool IsTrusted = true;  // the accuracies may be relied on, unless the source says otherwise
+  bool IsTrusted = true;  // false if the accuracies are unreliable
 
-  // By this value a fix is judged.
+  // The accuracy by which a fix is rated.
   double HorizontalAccuracyOrStub() const { return IsTrusted ? HorizontalAccuracy : HORIZONTAL_ACCURACY_STUB; }
 };
 

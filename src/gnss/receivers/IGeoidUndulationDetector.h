@@ -1,4 +1,4 @@
-// How high the geoid, and so mean sea level, lies above the ellipsoid.
+// Finds the height of the geoid, which is mean sea level, above the ellipsoid.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -9,7 +9,7 @@ namespace plom {
 class IGeoidUndulationDetector {
  public:
   virtual ~IGeoidUndulationDetector() = default;
-  // Yields a double last: metres, or 0 when it cannot be told in time.
+  // Yields a double last: the height in metres, or 0 if it is not known in time.
   virtual RoutineOf<double> DetectUndulation(const GeoCoordinate& location) = 0;
 };
 

@@ -1,4 +1,4 @@
-// How exact a model of receiver is.
+// Returns the accuracy of a receiver by its name.
 #pragma once
 
 #include <optional>
@@ -9,7 +9,7 @@ namespace plom {
 class IGnssDeviceAccuracyDetector {
  public:
   virtual ~IGnssDeviceAccuracyDetector() = default;
-  virtual std::optional<double> GetAccuracy(const std::string& name) = 0;  // metres; none when not known (yet)
+  virtual std::optional<double> GetAccuracy(const std::string& name) = 0;  // metres; empty if unknown
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// A source of fixes, whoever makes it. Main thread only, callbacks included.
+// Interface of all sources of fixes. Use it only on the main thread, on which it also calls the callbacks.
 #pragma once
 
 #include <functional>
@@ -15,11 +15,11 @@
 namespace plom {
 
 struct GnssDeviceInfo {
-  std::string Id;    // what StartListenDeviceAsync takes
+  std::string Id;    // for StartListenDeviceAsync()
   std::string Name;  // for the user
 };
 
-// The phone's own receiver, told by its name.
+// True for the phone's own receiver. Its name contains "internal".
 inline bool IsInternal(const GnssDeviceInfo& device) {
   return ToLowerInvariant(device.Name).find("internal") != std::string::npos;
 }
@@ -29,31 +29,32 @@ using GnssConnectedCallback = std::function<void(const std::string& deviceName, 
 using GnssErrorCallback = std::function<void(const ErrorReason& reason)>;
 using GnssDataCallback = std::function<void(const GnssData& data)>;
 
-// Both asynchronous operations end in exactly one of success and error, before they return or later. They throw nothing
-// but std::invalid_argument, for a missing callback. Destroying a provider releases its source; stop it before.
+// Both asynchronous operations end with one call of successCallback or errorCallback, before they return or later. They
+// throw only std::invalid_argument, if a callback is missing. Call StopListenDevice() before you destroy a provider.
+// The destructor releases the source.
 class IGnssProvider {
  public:
   virtual ~IGnssProvider() = default;
 
-  // An empty pattern matches every name. No device at all is a success.
+  // An empty pattern matches all names. An empty list of devices is a success.
   virtual void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,
                                    GnssErrorCallback errorCallback) = 0;
-  // Then every fix, usable or not, until StopListenDevice; after that nothing more. A link that is lost later on is an
-  // error too.
+  // After the success, dataReceivedCallback gets each fix, valid or not, until StopListenDevice(). If the connection is
+  // lost later, errorCallback is called.
   virtual void StartListenDeviceAsync(const std::string& deviceId, GnssConnectedCallback successCallback,
                                       GnssErrorCallback errorCallback, GnssDataCallback dataReceivedCallback) = 0;
-  virtual void StopListenDevice() = 0;  // never throws; twice is harmless
+  virtual void StopListenDevice() = 0;  // never throws; may be called twice
 };
 
 class IGnssProviderFactory {
  public:
   virtual ~IGnssProviderFactory() = default;
 
-  // A new provider, or none when this factory has none for the mode. Its routines run on the host.
+  // Creates a provider, or returns null if this factory has none for the mode. The provider's routines run on the host.
   virtual std::unique_ptr<IGnssProvider> CreateGnssProvider(GnssMode gnssMode,
                                                             ExternalGnssProviderDetails providerDetails,
                                                             Component* host) = 0;
-  // The same question without making one, which could cut a live link.
+  // True if the factory has a provider for the mode. Creates none, because that might end an existing connection.
   virtual bool HasProvider(GnssMode gnssMode, ExternalGnssProviderDetails providerDetails) const = 0;
 };
 

@@ -1,4 +1,4 @@
-// Time as receivers tell it, which the phone's own clock may miss by seconds.
+// Network time, as receivers use it. The phone's own clock may differ by seconds.
 #pragma once
 
 #include "DateTime.h"
@@ -10,8 +10,8 @@ class INtpProvider {
  public:
   virtual ~INtpProvider() = default;
   virtual UtcTime GetNetworkTime() const = 0;
-  virtual UtcTime ToNetworkTime(UtcTime date) const = 0;  // of a moment on the phone's clock
-  virtual void OnFix(const GnssData&) {}                  // whose time may tell that the phone's clock is wrong
+  virtual UtcTime ToNetworkTime(UtcTime date) const = 0;  // converts a time of the phone's clock
+  virtual void OnFix(const GnssData&) {}                  // its timestamp may show that the clock is wrong
 };
 
 }  // namespace plom

@@ -20,7 +20,7 @@ class LocationServiceGnssProvider : public PollingGnssProvider {
                               GnssErrorCallback errorCallback, GnssDataCallback dataReceivedCallback) override;
   void StopListenDevice() override;
 
-  RoutineOf<GnssData> GetGnssData() override;  // invalid unless the service runs
+  RoutineOf<GnssData> GetGnssData() override;  // invalid unless the service is running
 
  private:
   std::string StatusName() const { return ToText(_service->Status()); }
@@ -30,14 +30,14 @@ class LocationServiceGnssProvider : public PollingGnssProvider {
   const std::shared_ptr<IGeoidUndulationDetector> _detector;
 };
 
-// The same service where its accuracies cannot be relied on.
+// Uses the same service, but its accuracies are not trusted.
 class IosMockGnssProvider : public LocationServiceGnssProvider {
  public:
   using LocationServiceGnssProvider::LocationServiceGnssProvider;
   RoutineOf<GnssData> GetGnssData() override;
 };
 
-// The accuracy of the service's last reading, whatever the name.
+// Returns the accuracy of the service's last reading, for any name. Empty unless the service is running.
 class LocationServiceAccuracyDetector : public IGnssDeviceAccuracyDetector {
  public:
   explicit LocationServiceAccuracyDetector(std::shared_ptr<ILocationService> service) : _service(std::move(service)) {}

@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-// A mode that this version does not know, in options of another one, means the phone's own receiver.
+// False for an unknown mode: options from another version may contain one. The phone's own receiver is used then.
 bool IsExternal(GnssMode gnssMode) {
   return gnssMode == GnssMode::ExternalWithPrecissionDetection || gnssMode == GnssMode::ExternalOnly;
 }

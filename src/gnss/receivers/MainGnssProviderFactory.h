@@ -1,4 +1,4 @@
-// Which source of positions serves which choice of the user.
+// Creates the provider for the source that the user has chosen.
 #pragma once
 
 #include "BaseApplicationOptionsManager.h"
@@ -11,11 +11,11 @@
 
 namespace plom {
 
-// Starts the direct plug-in, once; without one only that choice fails. Everything handed over outlives the factory.
+// Starts the direct plug-in once. If it is missing, only that source fails. All arguments must outlive the factory.
 class MainGnssProviderFactory : public IGnssProviderFactory {
  public:
-  // The event brings the links of the direct plug-in. The options and the dispatcher belong to
-  // receivers that are shared over the relay.
+  // The event delivers deep links for the direct plug-in. The options manager and the dispatcher are not used yet: they
+  // are meant for receivers that are shared over the relay.
   MainGnssProviderFactory(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
                           StringEvent* deepLinkTriggeredEvent,
                           std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager,

@@ -26,8 +26,9 @@ FrequencyType JsonConverter<FrequencyType>::Read(const JsonValue& value) {
   return static_cast<FrequencyType>(frequencies);
 }
 
-// Hands each answer to the callback that is current at that moment. A missing one means nobody listens.
-class NativeProxy::Answers : public IGnssDirectProviderProxy {
+// Passes each response of the plug-in to the callback that is set at that moment. If there is none, the response is
+// ignored.
+class NativeProxy::CallbackForwarder : public IGnssDirectProviderProxy {
  public:
   struct Callbacks {
     std::function<void(const std::string&, const std::string&)> DeviceFound;
@@ -73,13 +74,14 @@ class NativeProxy::Answers : public IGnssDirectProviderProxy {
   Callbacks _callbacks;
 };
 
-NativeProxy::NativeProxy(std::shared_ptr<IGnssDirectBridge> bridge) : _answers(std::make_shared<Answers>()) {
+NativeProxy::NativeProxy(std::shared_ptr<IGnssDirectBridge> bridge)
+    : _forwarder(std::make_shared<CallbackForwarder>()) {
   if (!bridge) return;
   try {
-    bridge->Initialize(_answers);
+    bridge->Initialize(_forwarder);
     _bridge = std::move(bridge);
   } catch (...) {
-    _answers->Log->LogException(std::current_exception());
+    _forwarder->Log->LogException(std::current_exception());
   }
 }
 
@@ -88,14 +90,14 @@ IGnssDirectBridge& NativeProxy::Bridge() const {
   return *_bridge;
 }
 
-PositionSolution NativeProxy::TestMapping() { return ReadSolution(Bridge().TestMapping(), *_answers->Log); }
+PositionSolution NativeProxy::TestMapping() { return ReadSolution(Bridge().TestMapping(), *_forwarder->Log); }
 
 void NativeProxy::GetGnssDevicesAsync(
     const std::string& deviceNamePattern,
     std::function<void(const std::string& id, const std::string& name)> successCallback,
     std::function<void(const std::string& error)> errorCallback) {
   ExpectCallbacks(successCallback, errorCallback);
-  _answers->Update([&](Answers::Callbacks& callbacks) {
+  _forwarder->Update([&](CallbackForwarder::Callbacks& callbacks) {
     callbacks.DeviceFound = std::move(successCallback);
     callbacks.DevicesFailed = std::move(errorCallback);
   });
@@ -108,7 +110,7 @@ void NativeProxy::StartListenDeviceAsync(
     std::function<void(const std::string& error)> errorCallback,
     std::function<void(const PositionSolution& solution, const std::string& raw)> dataReceivedCallback) {
   ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
-  _answers->Update([&](Answers::Callbacks& callbacks) {
+  _forwarder->Update([&](CallbackForwarder::Callbacks& callbacks) {
     callbacks.Connected = std::move(successCallback);
     callbacks.ConnectionFailed = std::move(errorCallback);
     callbacks.DataReceived = std::move(dataReceivedCallback);
@@ -117,7 +119,7 @@ void NativeProxy::StartListenDeviceAsync(
 }
 
 void NativeProxy::StopListenDevice() {
-  _answers->Update([](Answers::Callbacks& callbacks) { callbacks = {}; });
+  _forwarder->Update([](CallbackForwarder::Callbacks& callbacks) { callbacks = {}; });
   if (_bridge) _bridge->StopListenDevice();
 }
 

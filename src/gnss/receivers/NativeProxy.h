@@ -1,4 +1,4 @@
-// The way to the direct plug-in, with its answers as callbacks on the plug-in's threads.
+// Connects to the direct plug-in. Its responses arrive as callbacks on the plug-in's threads.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,7 @@ class INativeProxy {
  public:
   virtual ~INativeProxy() = default;
   virtual PositionSolution TestMapping() = 0;
-  // Each throws when the plug-in does.
+  // These functions throw if the plug-in throws.
   virtual void GetGnssDevicesAsync(const std::string& deviceNamePattern,
                                    std::function<void(const std::string& id, const std::string& name)> successCallback,
                                    std::function<void(const std::string& error)> errorCallback) = 0;
@@ -23,14 +23,14 @@ class INativeProxy {
       std::function<void(const std::string& name, const std::string& address)> successCallback,
       std::function<void(const std::string& error)> errorCallback,
       std::function<void(const PositionSolution& solution, const std::string& raw)> dataReceivedCallback) = 0;
-  virtual void StopListenDevice() = 0;  // silences all callbacks first
+  virtual void StopListenDevice() = 0;  // removes all callbacks first
   virtual void DeepLinkReceived(const std::string& deepLink) = 0;
 };
 
-// There is one, since the plug-in serves the whole process. Its callbacks belong to whoever asked last.
+// There is only one, because the plug-in serves the whole process. Each request replaces the callbacks of the last one.
 class NativeProxy : public INativeProxy {
  public:
-  // Starts the plug-in. One that is missing or fails is logged, and every call then throws.
+  // Starts the plug-in, and logs a failure. Without a running plug-in, the requests throw.
   explicit NativeProxy(std::shared_ptr<IGnssDirectBridge> bridge);
 
   PositionSolution TestMapping() override;
@@ -46,11 +46,11 @@ class NativeProxy : public INativeProxy {
   void DeepLinkReceived(const std::string&) override {}
 
  private:
-  class Answers;
+  class CallbackForwarder;
   IGnssDirectBridge& Bridge() const;
 
   std::shared_ptr<IGnssDirectBridge> _bridge;
-  const std::shared_ptr<Answers> _answers;  // the plug-in keeps it too
+  const std::shared_ptr<CallbackForwarder> _forwarder;  // shared with the plug-in
 };
 
 }  // namespace plom

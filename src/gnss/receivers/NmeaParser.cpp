@@ -13,7 +13,7 @@ namespace {
 
 [[noreturn]] void Fail(const char* problem) { throw std::invalid_argument(problem); }
 
-// The fields behind the type, by their place in the sentence from 1 on.
+// The fields of a sentence. Field 0 is the type, the others have the numbers of the NMEA standard.
 class Fields {
  public:
   explicit Fields(std::string_view body) {
@@ -25,8 +25,8 @@ class Fields {
     }
   }
 
-  // A sentence cut off in the middle of a number would read as another number.
-  void ExpectMoreThan(std::size_t last) const {
+  // A number at the end of the text may be cut off, so another field must follow it.
+  void ExpectFieldAfter(std::size_t last) const {
     if (_count <= last + 1) Fail("The sentence is too short.");
   }
 
@@ -34,26 +34,26 @@ class Fields {
   double Number(std::size_t index) const {
     if (Text(index).empty()) return std::nan("");
     const auto number = ParseDouble(Text(index));
-    if (!number) Fail("The sentence has a number that is none.");
+    if (!number) Fail("The sentence has an invalid number.");
     return *number;
   }
   int Integer(std::size_t index) const {
     if (Text(index).empty()) return 0;
     const auto number = ParseInteger(Text(index));
-    if (!number || !std::in_range<int>(*number)) Fail("The sentence has a whole number that is none.");
+    if (!number || !std::in_range<int>(*number)) Fail("The sentence has an invalid integer.");
     return static_cast<int>(*number);
   }
   std::optional<Duration> Time(std::size_t index) const {
     if (Text(index).empty()) return {};
     const auto time = ParseTimeOfDay(Text(index));
-    if (!time) Fail("The sentence has a time that is none.");
+    if (!time) Fail("The sentence has an invalid time.");
     return time;
   }
   std::optional<Duration> Seconds(std::size_t index) const {
     const double seconds = Number(index);
     return std::isfinite(seconds) ? std::optional(SecondsToDuration(seconds)) : std::nullopt;
   }
-  // "4807.038" and "N" or "S" (or "E" and "W") as degrees.
+  // Converts "4807.038" and "N" (48 degrees, 7.038 minutes north) to degrees.
   double Degrees(std::size_t index, char positive, char negative) const {
     constexpr double DEGREES_SHIFT = 100, MINUTES = 60;
     const double value = Number(index);
@@ -62,7 +62,7 @@ class Fields {
     const double minutes = value - degrees * DEGREES_SHIFT;
     const std::string_view side = Text(index + 1);
     if (value < 0 || minutes >= MINUTES || side.size() != 1 || (side[0] != positive && side[0] != negative))
-      Fail("The sentence has a coordinate that is none.");
+      Fail("The sentence has an invalid coordinate.");
     return (side[0] == positive ? 1 : -1) * (degrees + minutes / MINUTES);
   }
 
@@ -72,7 +72,7 @@ class Fields {
 };
 
 GnssGga ReadGga(const Fields& fields) {
-  fields.ExpectMoreThan(11);
+  fields.ExpectFieldAfter(11);
   return {.FixTime = fields.Time(1),
           .Latitude = fields.Degrees(2, 'N', 'S'),
           .Longitude = fields.Degrees(4, 'E', 'W'),
@@ -88,13 +88,13 @@ GnssGga ReadGga(const Fields& fields) {
 }
 
 GnssGsa ReadGsa(const Fields& fields) {
-  constexpr std::size_t FIRST_SATELLITE = 3, BEHIND_SATELLITES = 15;
-  fields.ExpectMoreThan(16);
+  constexpr std::size_t FIRST_SATELLITE = 3, AFTER_SATELLITES = 15;
+  fields.ExpectFieldAfter(16);
   GnssGsa gsa;
   if (fields.Text(1) == "A") gsa.GpsMode = GnssModeSelection::Auto;
   if (fields.Text(1) == "M") gsa.GpsMode = GnssModeSelection::Manual;
   if (!fields.Text(2).empty()) gsa.FixMode = static_cast<GnssFixMode>(fields.Integer(2));
-  for (std::size_t i = FIRST_SATELLITE; i < BEHIND_SATELLITES; ++i)
+  for (std::size_t i = FIRST_SATELLITE; i < AFTER_SATELLITES; ++i)
     if (!fields.Text(i).empty()) gsa.SVs.push_back(fields.Integer(i));
   gsa.Pdop = fields.Number(15);
   gsa.Hdop = fields.Number(16);
@@ -103,17 +103,17 @@ GnssGsa ReadGsa(const Fields& fields) {
 }
 
 GnssGst ReadGst(const Fields& fields) {
-  fields.ExpectMoreThan(7);
+  fields.ExpectFieldAfter(7);
   return {fields.Time(1),   fields.Number(2), fields.Number(3), fields.Number(4),
           fields.Number(5), fields.Number(6), fields.Number(7), fields.Number(8)};
 }
 
 GnssVtg ReadVtg(const Fields& fields) {
-  fields.ExpectMoreThan(7);
+  fields.ExpectFieldAfter(7);
   return {fields.Number(1), fields.Number(3), fields.Number(5), fields.Number(7)};
 }
 
-// The text between "$" and "*", once what stands behind the star agrees with it.
+// Returns the text between "$" and "*". Throws if it does not match the checksum after "*".
 std::string_view CheckedBody(std::string_view text, bool& hasChecksum) {
   const auto star = text.find('*');
   hasChecksum = star != std::string_view::npos;

@@ -1,4 +1,4 @@
-// Reads single NMEA 0183 sentences: GGA, GSA, GST and VTG of any talker.
+// Parses single NMEA 0183 sentences: GGA, GSA, GST and VTG of any talker.
 #pragma once
 
 #include <string_view>
@@ -9,14 +9,14 @@
 namespace plom {
 
 struct NmeaSentence {
-  std::string Type;  // talker and sentence: "GNGGA"
-  // Nothing for any other sentence. A number that was left empty is NaN, a whole number 0.
+  std::string Type;  // talker and sentence, for example "GNGGA"
+  // std::monostate for any other sentence. An empty field is NaN in a floating-point member, and 0 in an integer.
   std::variant<std::monostate, GnssGga, GnssGsa, GnssGst, GnssVtg> Record;
   bool HasChecksum = false;
 };
 
-// Blanks and line ends around the sentence are passed by. An std::invalid_argument for text that is none: without "$",
-// with a wrong checksum, too short, or with something else where a number should stand.
+// Ignores spaces and line ends around the sentence. Throws std::invalid_argument if it is not valid: without "$", with
+// a wrong checksum, too short, or with an invalid number.
 NmeaSentence ParseNmea(std::string_view text);
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Calls back once, on the main thread, unless it is stopped or destroyed before.
+// Calls a function once on the main thread, unless the timer is stopped or destroyed before.
 #pragma once
 
 #include "CallbackGate.h"
@@ -8,7 +8,7 @@ namespace plom {
 
 class OneShotTimer {
  public:
-  // Restarts a running one.
+  // If the timer is running, it starts again.
   void Start(double delaySeconds, std::function<void()> callback) {
     Stop();
     const double due = CurrentClock().MonotonicSeconds() + delaySeconds;

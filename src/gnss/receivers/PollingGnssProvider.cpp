@@ -17,14 +17,15 @@ void PollingGnssProvider::StartPolling(GnssDataCallback dataReceivedCallback) {
       _host->StartRoutine(RepeatEvery(Constants::DATA_SEND_INTERVAL_SECONDS, this, std::move(dataReceivedCallback)));
 }
 
-// The callback may stop the provider: from there to the next wait the provider is left alone.
+// The callback may stop and destroy the provider. So the provider must not be used between the callback and the next
+// co_yield.
 Routine PollingGnssProvider::RepeatEvery(double seconds, PollingGnssProvider* provider,
                                          GnssDataCallback dataReceivedCallback) {
-  double due = CurrentClock().FrameSeconds();
+  double nextReadingAt = CurrentClock().FrameSeconds();
   while (true) {
     const double now = CurrentClock().FrameSeconds();
-    due = std::max(due + seconds, now);  // on the beat, whatever a reading or a slow frame takes
-    co_yield Seconds{due - now};
+    nextReadingAt = std::max(nextReadingAt + seconds, now);  // keeps the rhythm after a slow reading
+    co_yield Seconds{nextReadingAt - now};
     GnssData fix;
     try {
       RoutineOf<GnssData> reading = provider->GetGnssData();

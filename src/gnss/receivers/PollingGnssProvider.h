@@ -1,4 +1,4 @@
-// What providers share that ask their source for the newest place ten times a second.
+// Base class of providers that request the newest position from their source ten times a second.
 #pragma once
 
 #include "IGnssProvider.h"
@@ -11,13 +11,13 @@ class PollingGnssProvider : public IGnssProvider {
  public:
   ~PollingGnssProvider() override { StopPolling(); }
 
-  // One fix, as the last value that the routine yields.
+  // Yields the fix last.
   virtual RoutineOf<GnssData> GetGnssData() = 0;
 
  protected:
   PollingGnssProvider(Component* host, LogPtr log);
 
-  // A reading that fails counts as an invalid fix.
+  // If a reading fails, the callback gets an invalid fix.
   void StartPolling(GnssDataCallback dataReceivedCallback);
   void StopPolling() { _polling.Stop(); }
 

@@ -1,4 +1,4 @@
-// One finished position of the direct plug-in, as it writes it.
+// A position in the JSON format of the direct plug-in.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +21,7 @@ PLOM_DESCRIBE_ENUM(EngineType, None, Unknown, RTX, SBAS, RTK)
 enum class SourceType { None, Unknown, SBAS, Internet };
 PLOM_DESCRIBE_ENUM(SourceType, None, Unknown, SBAS, Internet)
 
-enum class FrequencyType { None = 0, L1 = 1, L2 = 2, Unknown = 128 };  // combined bit by bit
+enum class FrequencyType { None = 0, L1 = 1, L2 = 2, Unknown = 128 };  // flags, can be combined
 PLOM_DESCRIBE_ENUM(FrequencyType, None, L1, L2, Unknown)
 
 enum class OccupationType { None, Unknown, Static, Kinematic };
@@ -36,7 +36,7 @@ PLOM_DESCRIBE_ENUM(NetworkType, None, Local, Regional, Global)
 enum class GNSSType { Invalid, GPS, SBAS, GLONASS, Galileo, QZSS, BeiDou, OmniSTAR };
 PLOM_DESCRIBE_ENUM(GNSSType, Invalid, GPS, SBAS, GLONASS, Galileo, QZSS, BeiDou, OmniSTAR)
 
-// Read from a list of members; anything else is none. It cannot be written.
+// Reads a JSON array of names or numbers. Any other value is read as None. It cannot be written.
 template <>
 struct JsonConverter<FrequencyType> {
   static FrequencyType Read(const JsonValue& value);
@@ -54,7 +54,7 @@ struct Position3D {
   double Latitude = 0;         // radians
   double Longitude = 0;        // radians
   double Altitude = 0;         // metres
-  bool AltitudeIsHAE = false;  // above the ellipsoid, else above the geoid
+  bool AltitudeIsHAE = false;  // true: above the ellipsoid, false: above the geoid
 };
 PLOM_DESCRIBE(Position3D, (Latitude, "mLatitude"), (Longitude, "mLongitude"), (Altitude, "mAltitude"),
               (AltitudeIsHAE, "mAltitudeIsHAE"))

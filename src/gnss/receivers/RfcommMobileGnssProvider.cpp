@@ -15,7 +15,7 @@ namespace {
 constexpr std::string_view NO_ADDRESS = "noAddress";
 constexpr std::string_view NO_NAME = "noName";
 
-// What a receiver does not know it leaves empty, or writes 0: neither must read as perfect.
+// Receivers leave an unknown accuracy empty, or write 0. Neither means a perfect accuracy.
 bool IsKnown(double accuracy) { return std::isfinite(accuracy) && accuracy > 0; }
 
 template <class... Numbers>
@@ -25,22 +25,22 @@ void ZeroUnlessFinite(Numbers&... numbers) {
 
 }  // namespace
 
-void GstBuffer::Set(Statistics statistics, std::optional<GnssFixQuality> kind) {
-  if (kind)
-    _newest[*kind] = std::move(statistics);
+void GstBuffer::Set(Statistics statistics, std::optional<GnssFixQuality> quality) {
+  if (quality)
+    _newestByQuality[*quality] = std::move(statistics);
   else
-    _ofNextFix = std::move(statistics);
+    _forNextFix = std::move(statistics);
 }
 
-void GstBuffer::OnFix(GnssFixQuality kind) {
-  _kind = kind;
-  if (_ofNextFix) _newest[kind] = *std::exchange(_ofNextFix, {});
+void GstBuffer::OnFix(GnssFixQuality quality) {
+  _lastQuality = quality;
+  if (_forNextFix) _newestByQuality[quality] = *std::exchange(_forNextFix, {});
 }
 
 bool GstBuffer::IsValid() const {
   constexpr double TIME_TO_LIVE_SECONDS = 10;
-  const auto newest = _newest.find(_kind);
-  return newest != _newest.end() && !newest->second.ReceivedAt.IsOlderThan(TIME_TO_LIVE_SECONDS);
+  const auto statistics = _newestByQuality.find(_lastQuality);
+  return statistics != _newestByQuality.end() && !statistics->second.ReceivedAt.IsOlderThan(TIME_TO_LIVE_SECONDS);
 }
 
 RfcommMobileGnssProvider::RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy,
@@ -51,7 +51,7 @@ RfcommMobileGnssProvider::RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeP
   ThrowIfEmpty(_bluetoothLeProxy, "bluetoothLeProxy");
 }
 
-// The plug-in does not say when it has named all devices: those named in time are the answer.
+// The plug-in does not report the end of the list. So the result is what it reports before the timer ends.
 void RfcommMobileGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
                                                    GnssErrorCallback errorCallback) {
   ExpectCallbacks(successCallback, errorCallback);
@@ -112,12 +112,12 @@ void RfcommMobileGnssProvider::StopListenDevice() {
   try {
     _bluetoothLeProxy->DisconnectDevice();
     _bluetoothLeProxy->DeInitialize([log = _log] { log->LogInfo("Rfcomm mobile gnss provider deinitialized."); });
-  } catch (...) {  // the destructor comes here too
+  } catch (...) {  // the destructor calls this, too
     _log->LogException(std::current_exception());
   }
 }
 
-// Usually one sentence. Where a line end got lost there are two, and the second may well be whole.
+// Usually one sentence. If a line end was lost, there are two, and the second one may be complete.
 void RfcommMobileGnssProvider::HandleMessage(std::string_view message, const GnssDataCallback& dataReceivedCallback) {
   _log->LogTraceFormat("Message received: {0}", message);
   message = Trim(message);
@@ -152,13 +152,13 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
       _vtg = *vtg;
       _vtgMessage = text;
     } else if (const auto* gst = std::get_if<GnssGst>(&sentence.Record)) {
-      const bool saysHowGood = std::isfinite(gst->SigmaHeightError) &&
+      const bool hasAccuracy = std::isfinite(gst->SigmaHeightError) &&
                                IsKnown(std::hypot(gst->SigmaLatitudeError, gst->SigmaLongitudeError));
-      const bool isAhead = gst->FixTime && gst->FixTime != _gga.FixTime;  // some receivers tell it before the fix
-      const auto kind = isAhead ? std::nullopt : std::optional(_gga.Quality);
+      const bool isBeforeFix = gst->FixTime && gst->FixTime != _gga.FixTime;  // some receivers send it before the fix
+      const auto quality = isBeforeFix ? std::nullopt : std::optional(_gga.Quality);
       GstBuffer::Statistics statistics;
-      if (saysHowGood) statistics = {*gst, std::string(text), Moment::Now()};
-      _gstBuffer.Set(std::move(statistics), kind);
+      if (hasAccuracy) statistics = {*gst, std::string(text), Moment::Now()};
+      _gstBuffer.Set(std::move(statistics), quality);
     }
     return {};
   } catch (const std::invalid_argument& error) {
@@ -180,8 +180,8 @@ GnssData RfcommMobileGnssProvider::BuildFix() const {
   ZeroUnlessFinite(meta.Vtg.TrueTrackDegrees, meta.Vtg.MagneticTrackDegrees, meta.Vtg.GroundSpeedKnots,
                    meta.Vtg.GroundSpeedKilometersPerHour);
 
-  const bool hasPlace = std::isfinite(_gga.Latitude) && std::isfinite(_gga.Longitude);
-  meta.IsValid = hasPlace && _gga.Quality != GnssFixQuality::Invalid;
+  const bool hasPosition = std::isfinite(_gga.Latitude) && std::isfinite(_gga.Longitude);
+  meta.IsValid = hasPosition && _gga.Quality != GnssFixQuality::Invalid;
   meta.Hrms = std::hypot(meta.Gst.SigmaLatitudeError, meta.Gst.SigmaLongitudeError);
   meta.Vrms = meta.Gst.SigmaHeightError;
   meta.ThreeDrms = std::hypot(*meta.Hrms, *meta.Vrms);
@@ -195,7 +195,7 @@ GnssData RfcommMobileGnssProvider::BuildFix() const {
   }
   meta.ProviderName = "RfcommMobileGnssProvider";
   meta.RawData = _ggaMessage + " " + _gsaMessage + " " + _gstBuffer.Raw() + " " + _vtgMessage;
-  std::optional<double> altitude;  // none in a 2D fix, nor from a receiver that does not know the geoid
+  std::optional<double> altitude;  // empty for a 2D fix, or if the geoid's height is unknown
   if (std::isfinite(_gga.Altitude) && std::isfinite(_gga.HeightOfGeoid))
     altitude = meta.Gga.Altitude + meta.Gga.HeightOfGeoid;
   return {meta.Gga.Latitude, meta.Gga.Longitude, altitude, std::move(meta)};

@@ -13,8 +13,8 @@
 
 namespace plom {
 
-// Error statistics with their sentence: for each kind of fix the newest ones, good for ten seconds. Under trees a
-// receiver changes between two kinds again and again, and may tell them behind the fix.
+// Stores the newest error statistics (GST sentences) for each quality of fix. They are valid for ten seconds. Under
+// trees, a receiver may often change between two qualities, and it may send the statistics after the fix.
 class GstBuffer {
  public:
   struct Statistics {
@@ -23,22 +23,23 @@ class GstBuffer {
     Moment ReceivedAt;
   };
 
-  // None counts for the next fix, whose kind is not known yet. Empty ones take the place of what was told before.
-  void Set(Statistics statistics, std::optional<GnssFixQuality> kind);
-  void OnFix(GnssFixQuality kind);
-  // Of the last fix's kind.
+  // Without a quality, they belong to the next fix. Empty statistics replace older ones, too.
+  void Set(Statistics statistics, std::optional<GnssFixQuality> quality);
+  void OnFix(GnssFixQuality quality);
+  // These three return the statistics for the quality of the last fix.
   bool IsValid() const;
-  GnssGst Value() const { return IsValid() ? _newest.at(_kind).Value : GnssGst(); }
-  std::string Raw() const { return IsValid() ? _newest.at(_kind).Sentence : std::string(); }
+  GnssGst Value() const { return IsValid() ? _newestByQuality.at(_lastQuality).Value : GnssGst(); }
+  std::string Raw() const { return IsValid() ? _newestByQuality.at(_lastQuality).Sentence : std::string(); }
 
  private:
-  std::map<GnssFixQuality, Statistics> _newest;
-  std::optional<Statistics> _ofNextFix;
-  GnssFixQuality _kind{};
+  std::map<GnssFixQuality, Statistics> _newestByQuality;
+  std::optional<Statistics> _forNextFix;
+  GnssFixQuality _lastQuality{};
 };
 
-// Each GGA sentence makes a fix, with the newest of the other sentences. Without fresh statistics the accuracies are
-// estimated from the dilution of precision, which GSA sentences tell for both directions and GGA for the horizontal.
+// Creates a fix from each GGA sentence and the newest other sentences. Without recent statistics, the accuracy is
+// estimated from the dilution of precision: GSA sentences have a horizontal and a vertical one, GGA sentences only the
+// horizontal one.
 class RfcommMobileGnssProvider : public IGnssProvider {
  public:
   RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy, double waitForDevicesSeconds);
@@ -58,7 +59,7 @@ class RfcommMobileGnssProvider : public IGnssProvider {
   const LogPtr _log;
   const std::unique_ptr<IBluetoothLeProxy> _bluetoothLeProxy;
   const double _waitForDevicesSeconds;
-  CallbackGate _gate;  // the plug-in may still answer when the provider is gone
+  CallbackGate _gate;  // the plug-in may call back after the provider is destroyed
   OneShotTimer _waitForDevices;
   OneShotTimer _connectionTimeout;
   std::vector<GnssDeviceInfo> _pairedDevices;
@@ -68,7 +69,7 @@ class RfcommMobileGnssProvider : public IGnssProvider {
   GnssVtg _vtg;
   std::string _ggaMessage, _gsaMessage, _vtgMessage;
   GstBuffer _gstBuffer;
-  std::set<std::string> _typesWithChecksum;  // a later sentence of such a type that has none is cut off
+  std::set<std::string> _typesWithChecksum;  // if one of these has no checksum, it was cut off
 };
 
 }  // namespace plom

@@ -1,17 +1,17 @@
-// Takes a routine's result in the very step that yields it; a task would hand it over a frame later.
+// Gets a routine's result in the same step that yields it. A task would return it one frame later.
 //
 //   RoutineOf<GnssData> reading = provider.GetGnssData();
 //   while (IsWaiting(reading)) co_yield reading.Current();
 //   GnssData fix = ResultOf(reading);
 //
-// What goes wrong while it waits is thrown at the co_yield here, not inside it.
+// If something that the routine waits for fails, the exception is thrown at this co_yield, not inside the routine.
 #pragma once
 
 #include "Routine.h"
 
 namespace plom {
 
-// Steps the routine. True while it waits for something, which is then its Current().
+// Resumes the routine. Returns true if it has to wait; Current() is what it waits for.
 template <class T>
 bool IsWaiting(RoutineOf<T>& routine) {
   return routine.Step() && !std::any_cast<T>(&routine.Current());

@@ -1,4 +1,4 @@
-// Stands in for a second source of positions: it has none, so a failing main source is simply tried again.
+// Has no spare source, so that the main source is tried again after a failure.
 #pragma once
 
 #include "IGnssProvider.h"

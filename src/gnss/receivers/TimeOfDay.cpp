@@ -11,16 +11,17 @@ std::optional<Duration> ParseTimeOfDay(std::string_view text) {
   constexpr int LEAP_SECOND = 60;
   const bool isDecimal = text.find_first_not_of("0123456789.") == std::string_view::npos;
   if (!isDecimal || text.size() < WHOLE_DIGITS || text.find('.') < WHOLE_DIGITS) return {};
-  const auto pair = [&](std::size_t at) { return (text[at] - '0') * 10 + text[at + 1] - '0'; };
-  const int hours = pair(0), minutes = pair(2);
+  const auto twoDigits = [&](std::size_t at) { return (text[at] - '0') * 10 + text[at + 1] - '0'; };
+  const int hours = twoDigits(0), minutes = twoDigits(2);
   const auto seconds = ParseDouble(text.substr(4));
   if (!seconds || hours > 23 || minutes > 59 || *seconds >= LEAP_SECOND + 1) return {};
   return std::chrono::hours(hours) + std::chrono::minutes(minutes) + SecondsToDuration(*seconds);
 }
 
 Duration SecondsToDuration(double seconds) {
-  constexpr double LONGEST = 1e12;  // what is no time in any case must not overflow
-  return Duration(std::llround(std::clamp(seconds, -LONGEST, LONGEST) * 1e6));
+  // Limits invalid values, so that the integer does not overflow.
+  constexpr double MAX_SECONDS = 1e12;
+  return Duration(std::llround(std::clamp(seconds, -MAX_SECONDS, MAX_SECONDS) * 1e6));
 }
 
 std::optional<Duration> ParseDuration(std::string_view text) {

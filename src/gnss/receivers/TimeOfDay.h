@@ -1,4 +1,4 @@
-// Times of day as receivers write them, and spans of time as the log does.
+// Parses times of day from receivers, and converts durations to text and back.
 #pragma once
 
 #include <optional>
@@ -9,13 +9,13 @@
 
 namespace plom {
 
-// "HHmmss" with or without a fraction; nothing for any other text.
+// Parses "HHmmss", with or without a fraction. Empty for any other text.
 std::optional<Duration> ParseTimeOfDay(std::string_view text);
 
 Duration SecondsToDuration(double seconds);  // rounded to microseconds
 
-// "-1.02:00:01.5000000", days and fraction only when there are some.
+// For example "-1.02:00:01.5000000". Leaves out the days or the fraction if they are 0.
 std::string DurationText(Duration duration);
-std::optional<Duration> ParseDuration(std::string_view text);  // nothing for any other text
+std::optional<Duration> ParseDuration(std::string_view text);  // empty for any other text
 
 }  // namespace plom

@@ -61,17 +61,17 @@ void BridgeGnssProvider::StartListenDeviceAsync(const std::string&, GnssConnecte
     });
     _consumerClient->ConnectToServer([this] {
       _log->LogInfo("Connected to bridge server.");
-      AskForToken();
+      RequestToken();
     });
   } catch (const std::exception& error) {
     FailToConnect(error.what());
   }
 }
 
-void BridgeGnssProvider::AskForToken() {
-  Task<std::string> asking = AsTask(_gnssBridgeApiClient.GetAccessToken());
-  asking.ContinueWith(_gate.Pass([this](const Task<std::string>& token) { ConnectToBridge(token); }));
-  RunCoroutine(asking, *_host);
+void BridgeGnssProvider::RequestToken() {
+  Task<std::string> request = AsTask(_gnssBridgeApiClient.GetAccessToken());
+  request.ContinueWith(_gate.Pass([this](const Task<std::string>& token) { ConnectToBridge(token); }));
+  RunCoroutine(request, *_host);
 }
 
 void BridgeGnssProvider::ConnectToBridge(const Task<std::string>& token) {
@@ -105,8 +105,8 @@ void BridgeGnssProvider::ReceiveMessage(const std::string& text) {
   }
   const auto* fix = dynamic_cast<const GnssDataMessage*>(message.get());
   if (!fix) return _messagesDispatcher->DispatchMessage(message.get());
-  const UtcTime taken = EstimateFixTime(fix->GnssData, *_ntpProvider);
-  const double delta = 1000 * SecondsBetween(taken, _ntpProvider->GetNetworkTime());
+  const UtcTime fixTime = EstimateFixTime(fix->GnssData, *_ntpProvider);
+  const double delta = 1000 * SecondsBetween(fixTime, _ntpProvider->GetNetworkTime());
   _averageDelta += (delta - _averageDelta) / ++_dataReceivedCounter;
   const auto receive = _dataReceivedCallback;
   receive(fix->GnssData);
@@ -121,7 +121,8 @@ void BridgeGnssProvider::FailToConnect(const std::string& details) {
   Fail("Connection failed");
 }
 
-// A phone that sleeps keeps no connection. Whoever listens must hear of it, or waits in vain for the next fix.
+// While the phone sleeps, the connection is lost. This reports an error, because otherwise the listener would wait for
+// the next fix for ever.
 void BridgeGnssProvider::HandleApplicationChange() {
   if (!_consumerClient) return;
   const auto fail = _errorCallback;

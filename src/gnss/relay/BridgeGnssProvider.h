@@ -1,5 +1,5 @@
-// Fixes of a receiver on another device, through the relay that shares it. No option selects it yet: the access token
-// travels as plain text until the relay speaks TLS.
+// Fixes from a receiver on another device, which a relay shares. No option selects this provider yet, because the
+// access token is sent as plain text until the relay supports TLS.
 #pragma once
 
 #include "CallbackGate.h"
@@ -14,7 +14,8 @@ namespace plom {
 
 class BridgeGnssProvider : public IGnssProvider {
  public:
-  // The bridge is what shares the receiver; it is the one device on offer. The component must be the provider's own.
+  // The bridge is the device that shares the receiver. GetGnssDevicesAsync() returns only the bridge. No other code may
+  // use the ExecuteOnMainThread component.
   BridgeGnssProvider(Component* host, ExecuteOnMainThread* executeOnMainThread, std::string bridgeId,
                      std::string bridgeName, INtpProvider* ntpProvider, std::string address, std::uint16_t port,
                      std::shared_ptr<IMessageDispatcher> messagesDispatcher);
@@ -27,7 +28,7 @@ class BridgeGnssProvider : public IGnssProvider {
   void StopListenDevice() override;
 
  private:
-  void AskForToken();
+  void RequestToken();
   void ConnectToBridge(const Task<std::string>& token);
   void ReceiveMessage(const std::string& text);
   void Fail(const std::string& reason);
@@ -48,7 +49,7 @@ class BridgeGnssProvider : public IGnssProvider {
   GnssConnectedCallback _successCallback;
   GnssErrorCallback _errorCallback;
   GnssDataCallback _dataReceivedCallback;
-  double _averageDelta = 0;  // milliseconds from a fix to its arrival
+  double _averageDelta = 0;  // milliseconds between the time of a fix and its arrival
   int _dataReceivedCounter = 0;
   std::unique_ptr<ConsumerClient> _consumerClient;
 };

@@ -3,8 +3,8 @@
 namespace plom {
 namespace {
 
-// What a refusal or an abort says is heard when the time for the connection is over.
-bool IsPassedOver(SocketError error) {
+// True for refused and aborted connections. They are reported only when the connection timeout ends.
+bool IsReportedByTimeout(SocketError error) {
   switch (error) {
     case SocketError::ConnectionAborted:
     case SocketError::ConnectionReset:
@@ -18,9 +18,9 @@ bool IsPassedOver(SocketError error) {
 }  // namespace
 
 void ConsumerClient::ConnectToServer(std::function<void()> successHandler) {
-  constexpr double PATIENCE_SECONDS = 7;
+  constexpr double TIMEOUT_SECONDS = 7;
   if (_connection) throw std::logic_error(Format("ConnectSocketFailed: {0}:{1}", _address, _port));
-  _connectionTimeout.Start(PATIENCE_SECONDS, [this] {
+  _connectionTimeout.Start(TIMEOUT_SECONDS, [this] {
     _connection = nullptr;
     if (const auto onError = _onError) onError(SocketError::TimedOut);
   });
@@ -34,7 +34,7 @@ void ConsumerClient::ConnectToServer(std::function<void()> successHandler) {
                                 if (successHandler) successHandler();
                               },
                           .OnReceived = [this](const std::string& bytes) { Receive(bytes); },
-                          .OnLost = [this](SocketError error) { Lose(error); }});
+                          .OnLost = [this](SocketError error) { OnConnectionLost(error); }});
 }
 
 void ConsumerClient::ConnectToBridge(const std::string& bridgeId, const std::string& deviceName,
@@ -61,7 +61,7 @@ void ConsumerClient::Receive(const std::string& bytes) {
   } catch (const ProtocolError& error) {
     _log->LogErrorFormat("The relay's frames are broken: {0}", error.what());
     Disconnect();
-    Report(SocketError::ConnectionAborted);
+    ReportError(SocketError::ConnectionAborted);
   }
 }
 
@@ -74,17 +74,17 @@ void ConsumerClient::Deliver(const std::string& text) const {
   }
 }
 
-void ConsumerClient::Lose(SocketError error) {
+void ConsumerClient::OnConnectionLost(SocketError error) {
   const bool wasConnected = std::exchange(_isConnected, false);
   _connection = nullptr;
   _log->LogInfo("Consumer disconnected");
   if (wasConnected)
-    Report(SocketError::ConnectionReset);
-  else if (!IsPassedOver(error))
-    Report(error);
+    ReportError(SocketError::ConnectionReset);
+  else if (!IsReportedByTimeout(error))
+    ReportError(error);
 }
 
-void ConsumerClient::Report(SocketError error) {
+void ConsumerClient::ReportError(SocketError error) {
   _log->LogErrorFormat("Consumer socket error '{0}'", error);
   _connectionTimeout.Stop();
   if (const auto onError = _onError) onError(error);

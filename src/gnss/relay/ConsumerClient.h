@@ -1,4 +1,4 @@
-// Listens to one shared receiver through its relay.
+// Receives the data of one shared receiver from its relay.
 #pragma once
 
 #include <memory>
@@ -10,7 +10,8 @@
 
 namespace plom {
 
-// Main thread only, handlers included. For one connection: after its end the owner makes a new client.
+// Use it only on the main thread, on which it also calls the handlers. It is for one connection: after an error, create
+// a new client.
 class IConsumerClient {
  public:
   virtual ~IConsumerClient() = default;
@@ -22,8 +23,8 @@ class IConsumerClient {
   virtual void StartReceving(std::function<void(const std::string& text)> receivedCallback) = 0;
 };
 
-// Errors are reported once: what prevented the connection, after 7 s that it timed out, which is all that is heard of
-// a refused one too, or that it was lost later on.
+// Reports one error: the connection could not be made, or it was lost later. A refused connection is reported as a
+// timeout, after 7 s.
 class ConsumerClient : public IConsumerClient {
  public:
   ConsumerClient(std::string address, std::uint16_t port, LogPtr log)
@@ -32,9 +33,9 @@ class ConsumerClient : public IConsumerClient {
   void SubscribeOnErrors(std::function<void(SocketError error)> errorHandler) override {
     _onError = std::move(errorHandler);
   }
-  void ConnectToServer(std::function<void()> successHandler) override;  // std::logic_error while it has a connection
+  void ConnectToServer(std::function<void()> successHandler) override;  // std::logic_error if it has a connection
   void ConnectToBridge(const std::string& bridgeId, const std::string& deviceName,
-                       const std::string& accessToken) override;  // std::logic_error while it has none
+                       const std::string& accessToken) override;  // std::logic_error if it is not connected
   void Disconnect() override;
   void StartReceving(std::function<void(const std::string& text)> receivedCallback) override {
     _dataHandler = std::move(receivedCallback);
@@ -43,15 +44,15 @@ class ConsumerClient : public IConsumerClient {
  private:
   void Receive(const std::string& bytes);
   void Deliver(const std::string& text) const;
-  void Lose(SocketError error);
-  void Report(SocketError error);
+  void OnConnectionLost(SocketError error);
+  void ReportError(SocketError error);
 
   const std::string _address;
   const std::uint16_t _port;
   const LogPtr _log;
   std::function<void(SocketError error)> _onError;
   std::function<void(const std::string& text)> _dataHandler;
-  const std::shared_ptr<char> _alive = std::make_shared<char>();  // a handler may end the client
+  const std::shared_ptr<char> _alive = std::make_shared<char>();  // a handler may destroy the client
   OneShotTimer _connectionTimeout;
   FrameReader _frames;
   bool _isConnected = false;

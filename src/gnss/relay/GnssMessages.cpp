@@ -6,7 +6,7 @@
 
 namespace plom {
 
-// The longest span of time stands for none.
+// The longest possible duration means "unknown".
 template <>
 struct JsonConverter<std::optional<Duration>> {
   static constexpr const char* UNKNOWN = "10675199.02:48:05.4775807";
@@ -52,8 +52,9 @@ PLOM_DESCRIBE(SharedAntennaMessage, AntennaPositionOffset)
 
 namespace {
 
-// A member by its name in any case. Without it a fix would pass for one at 0, 0, or for a perfect one.
-JsonValue Expect(const JsonValue& object, std::string_view name) {
+// Returns the member with this name, in any case. Throws if it is missing. Otherwise the fix would be at 0, 0, or have
+// a perfect accuracy.
+JsonValue RequireMember(const JsonValue& object, std::string_view name) {
   std::optional<JsonValue> found;
   object.ForEachMember([&](std::string_view member, const JsonValue& value) {
     if (EqualsIgnoreCase(member, name) && !value.IsNull()) found.emplace(value);
@@ -74,19 +75,19 @@ std::unique_ptr<IGnssMessage> ReadGnssMessage(const std::string& text) {
   }
   if (type.Kind() != JsonKind::Number || type.AsDouble() != 0)
     throw std::invalid_argument("Unsupported type of message " + type.Json());
-  const JsonValue fix = Expect(root, "GnssData"), meta = Expect(fix, "MetaInfo");
-  for (const char* name : {"Latitude", "Longitude"}) Expect(fix, name);
-  for (const char* name : {"Gga", "Gsa", "Gst", "Vtg", "ProviderName", "RawData"}) Expect(meta, name);
-  SharedFix read;
-  read.MetaInfo.HorizontalAccuracy = GnssData::PRECISION_LIMIT;  // unless it tells one
-  ReadJson(fix, read);
-  GeoCoordinate{read.Latitude, read.Longitude};  // refuses what is no place on earth
-  if (!(read.MetaInfo.HorizontalAccuracy >= 0)) read.MetaInfo.HorizontalAccuracy = GnssData::PRECISION_LIMIT;
-  for (auto* accuracy :
-       {&read.MetaInfo.VerticalAccuracy, &read.MetaInfo.Hrms, &read.MetaInfo.Vrms, &read.MetaInfo.ThreeDrms})
+  const JsonValue fix = RequireMember(root, "GnssData"), meta = RequireMember(fix, "MetaInfo");
+  for (const char* name : {"Latitude", "Longitude"}) RequireMember(fix, name);
+  for (const char* name : {"Gga", "Gsa", "Gst", "Vtg", "ProviderName", "RawData"}) RequireMember(meta, name);
+  SharedFix sharedFix;
+  sharedFix.MetaInfo.HorizontalAccuracy = GnssData::PRECISION_LIMIT;  // if the message has none
+  ReadJson(fix, sharedFix);
+  GeoCoordinate{sharedFix.Latitude, sharedFix.Longitude};  // throws if the position is not on the Earth
+  if (!(sharedFix.MetaInfo.HorizontalAccuracy >= 0)) sharedFix.MetaInfo.HorizontalAccuracy = GnssData::PRECISION_LIMIT;
+  for (auto* accuracy : {&sharedFix.MetaInfo.VerticalAccuracy, &sharedFix.MetaInfo.Hrms, &sharedFix.MetaInfo.Vrms,
+                         &sharedFix.MetaInfo.ThreeDrms})
     if (*accuracy && !(**accuracy >= 0)) accuracy->reset();
   auto message = std::make_unique<GnssDataMessage>();
-  message->GnssData = {read.Latitude, read.Longitude, read.Altitude, std::move(read.MetaInfo)};
+  message->GnssData = {sharedFix.Latitude, sharedFix.Longitude, sharedFix.Altitude, std::move(sharedFix.MetaInfo)};
   return message;
 }
 

@@ -1,4 +1,4 @@
-// What travels in a relay's data frames, as JSON.
+// The JSON messages in a relay's data frames.
 #pragma once
 
 #include <memory>
@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// Throws what is wrong with the text.
+// Throws an exception if the text is not valid.
 std::unique_ptr<IGnssMessage> ReadGnssMessage(const std::string& text);
 std::string WriteGnssMessage(const GnssData& fix);
 

@@ -6,7 +6,7 @@ namespace plom {
 namespace {
 
 constexpr std::size_t LENGTH_BYTES = 4, HEADER_BYTES = 5;
-constexpr std::int32_t LONGEST_FRAME = 65535;
+constexpr std::int32_t MAX_FRAME_BYTES = 65535;
 
 std::string JoinEncoded(const std::vector<std::string>& texts) {
   std::vector<std::string> encoded;
@@ -66,19 +66,19 @@ ProtocolMessage DeserializeMessage(std::string_view frame) {
 }
 
 std::optional<ProtocolMessage> FrameReader::Next() {
-  const std::string_view left = std::string_view(_bytes).substr(_read);
+  const std::string_view remaining = std::string_view(_bytes).substr(_read);
   std::uint32_t bits = 0;
-  if (left.size() >= LENGTH_BYTES)
-    for (std::size_t i = LENGTH_BYTES; i-- > 0;) bits = bits << 8 | static_cast<unsigned char>(left[i]);
+  if (remaining.size() >= LENGTH_BYTES)
+    for (std::size_t i = LENGTH_BYTES; i-- > 0;) bits = bits << 8 | static_cast<unsigned char>(remaining[i]);
   const auto length = static_cast<std::int32_t>(bits);
   if (length < 0) throw ProtocolError(ProtocolFault::NegativeMessageSize);
-  if (length > LONGEST_FRAME) throw ProtocolError(ProtocolFault::ToBigMessageSize);
-  if (left.size() < LENGTH_BYTES || left.size() < static_cast<std::size_t>(length)) {
+  if (length > MAX_FRAME_BYTES) throw ProtocolError(ProtocolFault::ToBigMessageSize);
+  if (remaining.size() < LENGTH_BYTES || remaining.size() < static_cast<std::size_t>(length)) {
     _bytes.erase(0, std::exchange(_read, 0));
     return {};
   }
   _read += static_cast<std::size_t>(length);
-  return DeserializeMessage(left.substr(0, static_cast<std::size_t>(length)));
+  return DeserializeMessage(remaining.substr(0, static_cast<std::size_t>(length)));
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// The frames in which a relay passes a receiver's output over TCP from its producer to its consumers: the length of the
-// whole frame in 4 bytes, the lowest first, a byte for the kind, then the content.
+// The frames by which a relay sends a receiver's data over TCP, from the producer to the consumers. A frame consists of
+// its length in 4 bytes (little-endian, of the whole frame), a byte for its type, and the content.
 #pragma once
 
 #include <optional>
@@ -29,7 +29,8 @@ struct ConsumerList {
   std::vector<std::string> DeviceNames;
   bool operator==(const ConsumerList&) const = default;
 };
-using ProtocolMessage = std::variant<ConnectProducer, ConnectConsumer, DataContent, ConsumerList>;  // by their kinds
+// The index is the frame's type.
+using ProtocolMessage = std::variant<ConnectProducer, ConnectConsumer, DataContent, ConsumerList>;
 
 enum class ProtocolFault {
   NegativeMessageSize,
@@ -47,13 +48,14 @@ struct ProtocolError : std::runtime_error {
 };
 
 std::string SerializeMessage(const ProtocolMessage& message);
-ProtocolMessage DeserializeMessage(std::string_view frame);  // a whole one
+ProtocolMessage DeserializeMessage(std::string_view frame);  // a complete one
 
-// Puts the frames of a stream together, however it is cut.
+// Joins the parts of a stream to frames.
 class FrameReader {
  public:
   void Add(std::string_view bytes) { _bytes += bytes; }
-  // The next whole frame, or nothing yet. After a ProtocolError the rest of the stream cannot be understood.
+  // Returns the next complete frame, or empty if more bytes are needed. After a ProtocolError, the rest of the stream
+  // is useless.
   std::optional<ProtocolMessage> Next();
 
  private:

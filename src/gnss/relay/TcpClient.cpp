@@ -22,17 +22,17 @@ SocketError ErrorOf(int systemError) {
   }
 }
 
-// Where one thread waits until the main thread has come so far.
-class Milestone {
+// Lets another thread wait until the main thread has run everything that was posted before.
+class MainThreadSync {
  public:
-  static std::shared_ptr<Milestone> Post() {
-    auto milestone = std::make_shared<Milestone>();
-    PostToMainThread([milestone] {
-      const std::lock_guard lock(milestone->_mutex);
-      milestone->_isReached = true;
-      milestone->_reached.notify_all();
+  static std::shared_ptr<MainThreadSync> Post() {
+    auto sync = std::make_shared<MainThreadSync>();
+    PostToMainThread([sync] {
+      const std::lock_guard lock(sync->_mutex);
+      sync->_isReached = true;
+      sync->_reached.notify_all();
     });
-    return milestone;
+    return sync;
   }
   void Await(const std::stop_token& stop) {
     std::unique_lock lock(_mutex);
@@ -52,18 +52,18 @@ TcpClient::TcpClient(std::string address, std::uint16_t port, const Listener& li
                onConnected = _gate.PassToMainThread(listener.OnConnected),
                onReceived = _gate.PassToMainThread(listener.OnReceived),
                onLost = _gate.PassToMainThread(listener.OnLost)](std::stop_token stop) {
-        constexpr double LONGEST_ATTEMPT_SECONDS = 60, LISTENING_SECONDS = 0.02;  // between looks at what is to be sent
-        constexpr std::size_t MOST_BYTES = 65536;
+        constexpr double CONNECT_TIMEOUT_SECONDS = 60, RECEIVE_TIMEOUT_SECONDS = 0.02;
+        constexpr std::size_t MAX_BYTES = 65536;
         try {
-          TcpConnection connection(address, port, LONGEST_ATTEMPT_SECONDS, stop);
+          TcpConnection connection(address, port, CONNECT_TIMEOUT_SECONDS, stop);
           onConnected();
           while (!stop.stop_requested()) {
             connection.Send(outgoing->Take());
-            const auto bytes = connection.Receive(MOST_BYTES, LISTENING_SECONDS);
+            const auto bytes = connection.Receive(MAX_BYTES, RECEIVE_TIMEOUT_SECONDS);
             if (bytes && bytes->empty()) return onLost(SocketError::ConnectionReset);
             if (!bytes) continue;
             onReceived(*bytes);
-            Milestone::Post()->Await(stop);  // else a sender that never pauses would fill the memory
+            MainThreadSync::Post()->Await(stop);  // otherwise a fast sender would fill the memory
           }
         } catch (const SocketFailure& failure) {
           onLost(ErrorOf(failure.Error));

@@ -1,4 +1,4 @@
-// A TCP connection whose news arrive on the main thread.
+// A TCP connection with callbacks on the main thread.
 #pragma once
 
 #include <mutex>
@@ -29,12 +29,12 @@ class TcpClient {
   struct Listener {
     std::function<void()> OnConnected;
     std::function<void(const std::string& bytes)> OnReceived;
-    std::function<void(SocketError error)> OnLost;  // or never made; the last news
+    std::function<void(SocketError error)> OnLost;  // or could not connect; the last callback
   };
-  // Begins to connect. After its end nothing is heard of it any more.
+  // Starts to connect. After the client is destroyed, no callback is called.
   TcpClient(std::string address, std::uint16_t port, const Listener& listener);
 
-  void Send(std::string_view bytes) const { _outgoing->Add(bytes); }  // at once, or as soon as it is connected
+  void Send(std::string_view bytes) const { _outgoing->Add(bytes); }  // now, or after connecting
 
  private:
   class Outgoing {

@@ -26,12 +26,12 @@ void GnssProviderStub::Init(std::shared_ptr<ApplicationOptionsManager> applicati
 }
 
 void GnssProviderStub::PrepareDetectors() {
-  if (_geoid) return;
+  if (_geoidDetector) return;
   const AppSettings& settings = AppSettings::Instance();
   const auto landscape =
       std::make_shared<LandscapeApiFacade>(settings.BingApiKey, settings.BackendServerUrl, SessionProperties());
-  _geoid = std::make_shared<PlomGeoidUndulationDetector>(landscape, this);
-  _ground = std::make_unique<PlomOrthometricElevationDetector>(landscape, this);
+  _geoidDetector = std::make_shared<PlomGeoidUndulationDetector>(landscape, this);
+  _groundDetector = std::make_unique<PlomOrthometricElevationDetector>(landscape, this);
 }
 
 void GnssProviderStub::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
@@ -84,9 +84,9 @@ RoutineOf<GnssProviderStub::Place> GnssProviderStub::FindPlace(GnssProviderStub*
   const CompanyPtr company = isNear ? nullptr : ExecutionContext::Instance().ActiveCompany();
   const GeoCoordinate location = isNear ? user.GetUserLocation().IgnoreAltitude()
                                         : GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude);
-  RoutineOf<double> asking = stub->_geoid->DetectUndulation(location);
-  while (IsWaiting(asking)) co_yield asking.Current();
-  const auto geoidHeight = ResultOf(asking);
+  RoutineOf<double> detection = stub->_geoidDetector->DetectUndulation(location);
+  while (IsWaiting(detection)) co_yield detection.Current();
+  const auto geoidHeight = ResultOf(detection);
 
   double height = 0;
   if (isNear) {
@@ -95,24 +95,25 @@ RoutineOf<GnssProviderStub::Place> GnssProviderStub::FindPlace(GnssProviderStub*
     height = SingletonOf<ISceneReferenceFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(camera, 0) +
              antenna.value_or(AntennaPositionOffset{}).Offset.y - geoidHeight;
   } else {
-    asking = stub->_ground->DetectHeight(location);
-    while (IsWaiting(asking)) co_yield asking.Current();
-    height = ResultOf(asking) + user.GetUserHeight();
+    detection = stub->_groundDetector->DetectHeight(location);
+    while (IsWaiting(detection)) co_yield detection.Current();
+    height = ResultOf(detection) + user.GetUserHeight();
   }
   place = {location.Latitude, location.Longitude, height, geoidHeight};
   co_yield place;
 }
 
 GnssData GnssProviderStub::MakeFix(const Place& place) const {
-  constexpr double MIN_ACCURACY = 0.01, NONE = 0.00001;  // metres
+  constexpr double MIN_ACCURACY = 0.01, NEGLIGIBLE_ERROR = 0.00001;  // metres
   constexpr double DEGREES_PER_METRE = 0.00001;
-  static std::mt19937 dice(std::random_device{}());
-  const auto errorOf = [&](float most) {
-    return UsesAccuracyError && most > 0 ? std::uniform_real_distribution<double>(-most, most)(dice) : 0.0;
+  static std::mt19937 generator(std::random_device{}());
+  const auto randomError = [&](float maxError) {
+    return UsesAccuracyError && maxError > 0 ? std::uniform_real_distribution<double>(-maxError, maxError)(generator)
+                                             : 0.0;
   };
-  const double north = errorOf(AccuracyErrorLatInMeters), east = errorOf(AccuracyErrorLongInMeters),
-               up = errorOf(AccuracyErrorAltInMeters);
-  const auto accuracyOf = [](double error) { return error < NONE ? MIN_ACCURACY : error; };
+  const double north = randomError(AccuracyErrorLatInMeters), east = randomError(AccuracyErrorLongInMeters),
+               up = randomError(AccuracyErrorAltInMeters);
+  const auto accuracyOf = [](double error) { return error < NEGLIGIBLE_ERROR ? MIN_ACCURACY : error; };
 
   GnssMetaInfo meta;
   meta.IsValid = true;

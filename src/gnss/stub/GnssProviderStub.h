@@ -1,4 +1,4 @@
-// A source of positions that needs no receiver: it makes them up, so that the scene can be shown away from the site.
+// A source of fixes that needs no receiver. It invents them, so that the scene can be shown far from the site.
 #pragma once
 
 #include "ApplicationOptionsManager.h"
@@ -14,9 +14,9 @@ namespace plom {
 class GnssProviderStub : public Component, public IGnssProvider {
  public:
   enum class Mode {
-    CopmanyDefault,  // where the active company works
-    Explicit,        // at the place below
-    Near,            // where the camera is
+    CopmanyDefault,  // the default location of the active company
+    Explicit,        // the position below
+    Near,            // the camera's position
     Invalid
   };
 
@@ -26,8 +26,8 @@ class GnssProviderStub : public Component, public IGnssProvider {
   std::optional<double> GeoidHeight = 0;          // metres
   bool LogsData = false;
   bool UsesAccuracyError = false;
-  float AccuracyErrorLatInMeters = 0, AccuracyErrorLongInMeters = 0, AccuracyErrorAltInMeters = 0;  // at most
-  int GnssHertz = 1;  // 0 is one a second, too
+  float AccuracyErrorLatInMeters = 0, AccuracyErrorLongInMeters = 0, AccuracyErrorAltInMeters = 0;  // maximum
+  int GnssHertz = 1;  // fixes per second; 0 counts as 1
   bool IsTrusted = false;
   std::optional<std::vector<GnssDeviceInfo>> StubGnssDevices;
   std::string StubConnectedGnssDevice;
@@ -53,8 +53,8 @@ class GnssProviderStub : public Component, public IGnssProvider {
   const LogPtr _log = LogManager::GetLogger<GnssProviderStub>();
   std::shared_ptr<ApplicationOptionsManager> _applicationOptionsManager;
   Ref<INtpProvider> _ntpProvider;
-  std::shared_ptr<IGeoidUndulationDetector> _geoid;
-  std::unique_ptr<PlomOrthometricElevationDetector> _ground;
+  std::shared_ptr<IGeoidUndulationDetector> _geoidDetector;
+  std::unique_ptr<PlomOrthometricElevationDetector> _groundDetector;
   RoutineHandle _sending;
 };
 

@@ -1,4 +1,4 @@
-// Asks the backend for the ground's height above mean sea level, as the active company has it.
+// Requests the ground's height above mean sea level from the backend, for the active company.
 #pragma once
 
 #include "HeightDetector.h"

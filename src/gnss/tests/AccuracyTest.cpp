@@ -52,7 +52,7 @@ class AccuracyTest : public GnssManagerTest {
   std::vector<AccuracyState> States;
 };
 
-TEST_F(AccuracyTest, TheStateFollowsWhatClearlyLeads) {
+TEST_F(AccuracyTest, StateChangesOnlyForClearMajority) {
   Report(0.5, 0.02, 8);
   EXPECT_TRUE(States.empty());  // ten judgements come first
   Report(0.5, 0.02, 4);
@@ -70,7 +70,7 @@ TEST_F(AccuracyTest, TheStateFollowsWhatClearlyLeads) {
 
 // However poor a fix is, the scene cannot stand four times as far from it. The phone's own positions say nothing else.
 // Where the receiver moves the scene, that is soon over; where nothing does, the scene has left its user.
-TEST_F(AccuracyTest, APoorFixSaysThatTheSceneIsWrongAndNeverThatItIsRight) {
+TEST_F(AccuracyTest, PoorFixesOnlyShowThatSceneIsWrong) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection, GnssMode::Internal}) {
     SCOPED_TRACE(ToText(mode));
     Choose(mode);
@@ -86,7 +86,7 @@ TEST_F(AccuracyTest, APoorFixSaysThatTheSceneIsWrongAndNeverThatItIsRight) {
   EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
 }
 
-TEST_F(AccuracyTest, NothingIsJudgedWhileTrackingIsLost) {
+TEST_F(AccuracyTest, StateStaysWhileTrackingIsLost) {
   Report(0.5, 0.02, 12);
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;
   Report(20, 0.02, 20);
@@ -94,7 +94,7 @@ TEST_F(AccuracyTest, NothingIsJudgedWhileTrackingIsLost) {
   EXPECT_TRUE(Accuracy->IsSceneUncertain());
 }
 
-TEST_F(AccuracyTest, ADoubtfulSceneIsNeverExact) {
+TEST_F(AccuracyTest, UncertainSceneNeverHasNormalAccuracy) {
   Accuracy->MarkSceneUncertain();
   Report(0.5, 0.02, 12);
   EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
@@ -105,7 +105,7 @@ TEST_F(AccuracyTest, ADoubtfulSceneIsNeverExact) {
   EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
 }
 
-TEST_F(AccuracyTest, MetresCountAlikeInEachDirection) {
+TEST_F(AccuracyTest, ToleranceIsEqualInAllDirections) {
   for (const auto& [north, east] : {std::pair(0.9, 0.0), std::pair(0.0, 0.9), std::pair(0.0, -0.9)}) {
     Report(north, 0.02, 12, east);
     EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy) << north << " north, " << east << " east";
@@ -113,7 +113,7 @@ TEST_F(AccuracyTest, MetresCountAlikeInEachDirection) {
 }
 
 // Places that do not say when they were measured are behind him. Once he stands, that is no excuse.
-TEST_F(AccuracyTest, WhoWalksIsAheadOfHisPhonesOwnPlaces) {
+TEST_F(AccuracyTest, ToleratesDelayOfFixesWithoutTimestamp) {
   struct Walk : ITimeMachine {
     explicit Walk(double speed) : Speed(speed) {}
     std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime time) const override {
@@ -134,7 +134,7 @@ TEST_F(AccuracyTest, WhoWalksIsAheadOfHisPhonesOwnPlaces) {
 }
 
 // A pole a metre ahead, and a fix that is three metres old.
-TEST_F(AccuracyTest, ThePhoneIsJudgedNotTheAntenna) {
+TEST_F(AccuracyTest, ComparesPhonePositionNotAntennaPosition) {
   struct Way : ITimeMachine {
     std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime) const override {
       return PositionAndRotationValue{.Position = {0, 0, -3}};
@@ -148,7 +148,7 @@ TEST_F(AccuracyTest, ThePhoneIsJudgedNotTheAntenna) {
   EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
 }
 
-TEST_F(AccuracyTest, AReceiverThatIsSilentWhileItsUserWalksIsKnown) {
+TEST_F(AccuracyTest, DetectsMissingFixesWhileUserWalks) {
   SceneObject& eye = Accuracy->Object();
   const auto walk = [&](float metres) {
     for (float way = 0; way < metres; ++way) {
@@ -176,7 +176,7 @@ TEST_F(AccuracyTest, AReceiverThatIsSilentWhileItsUserWalksIsKnown) {
 }
 
 // The scene is turned by nothing, the compass tells 70 degrees.
-TEST_F(AccuracyTest, TheCompassTellsWhereHeLooksUnlessSomebodyVouchesForTheScene) {
+TEST_F(AccuracyTest, UsesCompassIfSceneHeadingIsUncertain) {
   struct Service : ILocationService {
     LocationServiceStatus Status() const override { return State; }
     void Start(float, float) override { State = LocationServiceStatus::Initializing; }
@@ -214,7 +214,7 @@ TEST_F(AccuracyTest, TheCompassTellsWhereHeLooksUnlessSomebodyVouchesForTheScene
   SetCurrentPositioning({});
 }
 
-TEST_F(AccuracyTest, AResetStartsAnew) {
+TEST_F(AccuracyTest, ResetClearsAllRatings) {
   Report(0.5, 0.02, 12);
   Accuracy->ResetAccuracy();
   Accuracy->ResetAccuracy();

@@ -23,7 +23,7 @@ const std::string GGA = WithChecksum("GNGGA,123519.20,4530.0000,N,07336.0000,W,4
 const std::string GST = WithChecksum("GNGST,123519.20,0.1,0.05,0.03,12.5,0.03,0.04,0.05");
 const std::string GSA = WithChecksum("GNGSA,A,3,04,05,,09,12,,,24,,,,,1.5,0.8,1.2");
 
-TEST(NmeaParser, ReadsWhatReceiversWrite) {
+TEST(NmeaParser, ParsesSupportedSentences) {
   const NmeaSentence sentence = ParseNmea(GGA + "\r\n");
   EXPECT_EQ(sentence.Type, "GNGGA");
   const auto& gga = std::get<GnssGga>(sentence.Record);
@@ -49,7 +49,7 @@ TEST(NmeaParser, ReadsWhatReceiversWrite) {
   for (const char* other : {"$GPRMC,1,2", "$PGGA,1", "$PXXXGGA,1"}) EXPECT_EQ(ParseNmea(other).Record.index(), 0u);
 }
 
-TEST(NmeaParser, RejectsWhatIsNoSentence) {
+TEST(NmeaParser, RejectsInvalidSentences) {
   const std::vector<std::string> broken{"",
                                         "\r\n",
                                         "GNGGA,1",
@@ -125,7 +125,7 @@ class RfcommTest : public GnssTest {
   std::vector<GnssData> Fixes;
 };
 
-TEST_F(RfcommTest, ListsWhatIsFoundInTwoSeconds) {
+TEST_F(RfcommTest, ListsDevicesFoundInTwoSeconds) {
   List();
   Plugin->Initialized();
   Plugin->Found("1", "one");
@@ -144,7 +144,7 @@ TEST_F(RfcommTest, ListsWhatIsFoundInTwoSeconds) {
   EXPECT_THAT(Answers, ElementsAre("2 devices", "no adapter", "No paired devices!"));
 }
 
-TEST_F(RfcommTest, AnUnansweredConnectionTimesOut) {
+TEST_F(RfcommTest, ConnectionTimesOutWithoutResponse) {
   Listen();
   Rig.Wait(14);
   EXPECT_TRUE(Answers.empty());
@@ -156,7 +156,7 @@ TEST_F(RfcommTest, AnUnansweredConnectionTimesOut) {
   EXPECT_EQ(Answers.back(), "Rover at 1");
 }
 
-TEST_F(RfcommTest, MakesAFixOfEachGga) {
+TEST_F(RfcommTest, CreatesFixFromEachGgaSentence) {
   Listen();
   const GnssData first = Send({GST, GSA, GGA});
   EXPECT_TRUE(first.IsValid());
@@ -177,7 +177,7 @@ TEST_F(RfcommTest, MakesAFixOfEachGga) {
 }
 
 // The phone's count of seconds may stand still meanwhile.
-TEST_F(RfcommTest, WhatWasToldBeforeASleepIsTooOld) {
+TEST_F(RfcommTest, IgnoresAccuracyFromBeforeSleep) {
   const auto clock = std::make_shared<SleepingPhoneClock>(Rig.Clock());
   SetCurrentClock(clock);
   Listen();
@@ -187,7 +187,7 @@ TEST_F(RfcommTest, WhatWasToldBeforeASleepIsTooOld) {
 }
 
 // Whether it tells its accuracy before the fix or behind it, and though the kind of fix changes each second.
-TEST_F(RfcommTest, AnAccuracyCountsForTheKindOfFixThatItWasToldWith) {
+TEST_F(RfcommTest, StoresAccuracyForEachFixQuality) {
   const auto fix = [](int second, int quality) {
     return WithChecksum(Format("GNGGA,1235{0}.00,4530.0,N,07336.0,W,{1},12,0.7,50.0,M,-32.0,M,,", second, quality));
   };
@@ -212,7 +212,7 @@ TEST_F(RfcommTest, AnAccuracyCountsForTheKindOfFixThatItWasToldWith) {
 }
 
 // What a receiver leaves out must not read as perfect.
-TEST_F(RfcommTest, AMissingAccuracyIsNotAGoodOne) {
+TEST_F(RfcommTest, MissingAccuracyIsNotPerfect) {
   const std::string emptyGst = WithChecksum("GNGST,123519.20,,,,,,,"),
                     zeroGst = WithChecksum("GNGST,123519.20,0,0,0,0,0,0,0"),
                     emptyGsa = WithChecksum("GNGSA,A,1,,,,,,,,,,,,,,,"),
@@ -243,7 +243,7 @@ TEST_F(RfcommTest, AMissingAccuracyIsNotAGoodOne) {
   }
 }
 
-TEST_F(RfcommTest, CutAndJoinedLinesCostOnlyThemselves) {
+TEST_F(RfcommTest, RecoversFromCutAndJoinedSentences) {
   Listen();
   Send({GGA});
   Fixes.clear();
@@ -258,12 +258,12 @@ TEST_F(RfcommTest, CutAndJoinedLinesCostOnlyThemselves) {
 }
 
 // Older receivers write checksums where they must, and nowhere else.
-TEST_F(RfcommTest, OnlySomeTypesMayHaveChecksums) {
+TEST_F(RfcommTest, AcceptsSentenceTypesWithoutChecksum) {
   Listen();
   EXPECT_TRUE(Send({WithChecksum("GPRMC,1,2"), GGA.substr(0, GGA.find('*'))}).IsValid());
 }
 
-TEST_F(RfcommTest, IsSilentOnceStopped) {  // even when the plug-in fails to let go
+TEST_F(RfcommTest, CallsNothingAfterDestruction) {  // even when the plug-in fails to let go
   Listen();
   const auto sentence = Plugin->Sentence;
   const auto connected = Plugin->Connected;
@@ -297,7 +297,7 @@ class BluetoothReceiverTest : public GnssTest {
   BluetoothLeProxy Proxy{Plugin};
 };
 
-TEST_F(BluetoothReceiverTest, SortsTheMessages) {
+TEST_F(BluetoothReceiverTest, PassesMessagesToCallbacks) {
   std::vector<std::string> heard;
   const auto hear = [&](const std::string& what) {
     return [&heard, what](const auto&... parts) { heard.push_back((what + ... + (" " + parts))); };
@@ -315,7 +315,7 @@ TEST_F(BluetoothReceiverTest, SortsTheMessages) {
   EXPECT_THAT(Plugin->Parts, ::testing::Contains("Part: 2 - one"));
 }
 
-TEST_F(BluetoothReceiverTest, ALateFarewellDoesNotEndTheNextConnection) {
+TEST_F(BluetoothReceiverTest, LateDeInitializationKeepsNextConnection) {
   int farewells = 0, greetings = 0;
   const auto sayFarewell = [&] { ++farewells; };
   const auto greet = [&] { ++greetings; };

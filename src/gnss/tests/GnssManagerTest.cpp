@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-TEST_F(GnssManagerTest, ConnectsOnTheFirstReadingAndHandsOutTheNewestFix) {
+TEST_F(GnssManagerTest, ConnectsAtFirstReadGnss) {
   ChooseCompany({.DefaultLatitude = 45.5, .DefaultLongitude = -73.6});
   Rig.Wait(1);
   EXPECT_EQ(From.Created, 0);
@@ -28,7 +28,7 @@ TEST_F(GnssManagerTest, ConnectsOnTheFirstReadingAndHandsOutTheNewestFix) {
   EXPECT_EQ(Rig.Logged("can't handle event"), 0);
 }
 
-TEST_F(GnssManagerTest, NothingConnectsBeforeTheUsersChoiceIsKnown) {
+TEST_F(GnssManagerTest, ConnectsOnlyAfterModeIsChosen) {
   Manager->WaitForGnssMode();
   Manager->ReadGnss();
   Rig.RunFrames(5);
@@ -40,7 +40,7 @@ TEST_F(GnssManagerTest, NothingConnectsBeforeTheUsersChoiceIsKnown) {
 }
 
 // Nobody measures in the future.
-TEST_F(GnssManagerTest, AFixDatedAheadWasTakenWhenItArrived) {
+TEST_F(GnssManagerTest, CorrectsTimestampsInTheFuture) {
   Manager->SetNetworkTime(&Owner->Object().Add<TestNtpProvider>());
   ASSERT_TRUE(Connect());
   for (const auto& [ahead, taken] : {std::pair(18.0, 0.0), {1.2, 0.0}, {0.8, 0.8}, {-2.0, -2.0}}) {
@@ -54,7 +54,7 @@ TEST_F(GnssManagerTest, AFixDatedAheadWasTakenWhenItArrived) {
 }
 
 // However long its source repeats it, and whatever the clocks say of a fix that has just come.
-TEST_F(GnssManagerTest, AnOldFixTellsNothingOfNow) {
+TEST_F(GnssManagerTest, RejectsOldFixes) {
   auto& time = Owner->Object().Add<TestNtpProvider>();
   Manager->SetNetworkTime(&time);
   ASSERT_TRUE(Connect());
@@ -78,7 +78,7 @@ TEST_F(GnssManagerTest, AnOldFixTellsNothingOfNow) {
 }
 
 // Also the one that came just before it, and is announced after it. The count of seconds stands still meanwhile.
-TEST_F(GnssManagerTest, AFixIsAsOldAsTheSleepSince) {
+TEST_F(GnssManagerTest, AddsSleepToAgeOfFixes) {
   const auto clock = std::make_shared<SleepingPhoneClock>(Rig.Clock());
   SetCurrentClock(clock);
   ASSERT_TRUE(Connect());
@@ -92,14 +92,14 @@ TEST_F(GnssManagerTest, AFixIsAsOldAsTheSleepSince) {
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
 }
 
-TEST_F(GnssManagerTest, TheInternalReceiverConnectsWithoutANotification) {
+TEST_F(GnssManagerTest, InternalReceiverConnectsWithoutNotification) {
   From.DeviceName = "Internal device";
   ASSERT_TRUE(Connect());
   EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedInternal});
   EXPECT_TRUE(ToastLog->Shown.empty());
 }
 
-TEST_F(GnssManagerTest, AFailingListenerDoesNotPreventTheConnection) {
+TEST_F(GnssManagerTest, ConnectsDespiteFailingListener) {
   Manager->OnNewGnss.AddListener(&*Owner, [](const GnssData&) { throw std::runtime_error("listener"); });
   EXPECT_TRUE(Connect());
 }
@@ -107,7 +107,7 @@ TEST_F(GnssManagerTest, AFailingListenerDoesNotPreventTheConnection) {
 // Whatever fails, and wherever: once it works again there is a connection within two attempts.
 class GnssManagerFailureTest : public GnssManagerTest, public ::testing::WithParamInterface<Step> {};
 
-TEST_P(GnssManagerFailureTest, IsGotOver) {
+TEST_P(GnssManagerFailureTest, ReconnectsAfterFailure) {
   const bool failsLate = GetParam() == Step::Stop;
   ASSERT_TRUE(!failsLate || Connect());
   From.FailsAt = GetParam();
@@ -126,7 +126,7 @@ INSTANTIATE_TEST_SUITE_P(Steps, GnssManagerFailureTest,
                          ::testing::Values(Step::Create, Step::List, Step::ListAnswer, Step::NoDevices, Step::Connect,
                                            Step::ConnectAnswer, Step::Data, Step::Stop));
 
-TEST_F(GnssManagerTest, WhatRepeatsAllDayIsToldNowAndThen) {
+TEST_F(GnssManagerTest, LimitsRepeatedLogEntries) {
   for (const Step failure : {Step::None, Step::ListAnswer, Step::NoDevices, Step::ConnectAnswer, Step::Data}) {
     SCOPED_TRACE(static_cast<int>(failure));
     From.FailsAt = failure;
@@ -148,7 +148,7 @@ TEST_F(GnssManagerTest, WhatRepeatsAllDayIsToldNowAndThen) {
   }
 }
 
-TEST_F(GnssManagerTest, ASilentOrBlindSourceIsGivenUp) {
+TEST_F(GnssManagerTest, DisconnectsWithoutValidFixes) {
   ASSERT_TRUE(Connect());
   From.FailsAt = Step::Data;
   ASSERT_TRUE(Rig.RunUntil(
@@ -166,7 +166,7 @@ TEST_F(GnssManagerTest, ASilentOrBlindSourceIsGivenUp) {
   EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 16));
 }
 
-TEST_F(GnssManagerTest, ALostLinkEndsTheFixAtOnce) {
+TEST_F(GnssManagerTest, LostConnectionInvalidatesFixAtOnce) {
   ASSERT_TRUE(Connect());
   ASSERT_TRUE(Manager->ReadGnss().IsValid());
   From.Lose(ErrorReason("out of range"));
@@ -175,7 +175,7 @@ TEST_F(GnssManagerTest, ALostLinkEndsTheFixAtOnce) {
   EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 1));
 }
 
-TEST_F(GnssManagerTest, AGoodLinkSurvivesThePhonesSleep) {
+TEST_F(GnssManagerTest, KeepsConnectionWhilePhoneSleeps) {
   From.FailsAt = Step::Data;
   Manager->ReadGnss();
   ASSERT_TRUE(Rig.RunUntil([&] { return From.Send != nullptr; }, 1));
@@ -194,7 +194,7 @@ TEST_F(GnssManagerTest, AGoodLinkSurvivesThePhonesSleep) {
   EXPECT_EQ(From.Created, 1);
 }
 
-TEST_F(GnssManagerTest, AModeTakesEffectWithTheNextConnection) {
+TEST_F(GnssManagerTest, NewModeTakesEffectWithNextConnection) {
   ASSERT_TRUE(Connect());
   Manager->ChangeGnssMode(GnssMode::ExternalWithPrecissionDetection, ExternalGnssProviderDetails::GnssDirect);
   Rig.RunFrames(2);
@@ -208,7 +208,7 @@ TEST_F(GnssManagerTest, AModeTakesEffectWithTheNextConnection) {
 }
 
 // His own is the last one that the phone names.
-TEST_F(GnssManagerTest, EachPairedReceiverHasItsTurnUntilOneHasAnswered) {
+TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   From.Paired = {{"office", ""}, {"headset", ""}, {"colleague", ""}, {"own", ""}};
   From.Off = {"office", "colleague"};
   From.Mute = {"headset"};
@@ -249,7 +249,7 @@ TEST_F(GnssManagerTest, EachPairedReceiverHasItsTurnUntilOneHasAnswered) {
 }
 
 // It has just been switched on, and looks for satellites still.
-TEST_F(GnssManagerTest, AReceiverThatHasNoFixYetIsNotGivenUpForAnother) {
+TEST_F(GnssManagerTest, KeepsReceiverThatHasNoFixYet) {
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   Manager->ReadGnss();
   GnssData blind = Fix(51, 1);
@@ -265,7 +265,7 @@ TEST_F(GnssManagerTest, AReceiverThatHasNoFixYetIsNotGivenUpForAnother) {
   EXPECT_EQ(Manager->GetConnectedDevice().Id, "1");
 }
 
-TEST_F(GnssManagerTest, WaitsForAValidFixAsLongAsOneMayCome) {
+TEST_F(GnssManagerTest, WaitsForValidFixUntilTimeout) {
   From.FailsAt = Step::Data;
   const double start = Rig.Clock().MonotonicSeconds();
   EXPECT_FALSE(ResultOf(Manager->ReadGnssWithTimeout(0)).IsValid());
@@ -277,7 +277,7 @@ TEST_F(GnssManagerTest, WaitsForAValidFixAsLongAsOneMayCome) {
   EXPECT_TRUE(ResultOf(Manager->ReadGnssWithTimeout(0)).IsValid());
 }
 
-TEST_F(GnssManagerTest, ItsEndStopsTheSource) {
+TEST_F(GnssManagerTest, DestructionStopsProvider) {
   ASSERT_TRUE(Connect());
   const int stopped = From.Stopped;
   Destroy(Ref<SceneObject>(&Manager->Object()));
@@ -286,7 +286,7 @@ TEST_F(GnssManagerTest, ItsEndStopsTheSource) {
   EXPECT_GT(From.Stopped, stopped);
 }
 
-TEST_F(GnssTest, TheContractHoldsForEveryProvider) {
+TEST_F(GnssTest, ValidatorEnforcesProviderContract) {
   struct Unruly : IGnssProvider {
     explicit Unruly(Unruly*& self) { self = this; }
     void GetGnssDevicesAsync(const std::string&, GnssDevicesCallback success, GnssErrorCallback error) override {
@@ -332,7 +332,7 @@ TEST_F(GnssTest, TheContractHoldsForEveryProvider) {
   EXPECT_EQ(received.size(), 2u);
 }
 
-TEST_F(GnssTest, AFixKnowsWhetherItIsOne) {
+TEST_F(GnssTest, DetectsInvalidFixes) {
   const std::vector<std::tuple<double, double, bool>> places{
       {0, 0, false}, {0, 1e-8, true}, {5e-9, -5e-9, false}, {51, 0, true}};
   for (const auto& [latitude, longitude, isValid] : places) EXPECT_EQ(Fix(latitude, longitude).IsValid(), isValid);

@@ -22,7 +22,7 @@ class LeftReceiverDetectorTest : public ::testing::Test {
       const Geodetic place = GpsUtils::EnuToGeodetic({0, Receiver + noise, 0}, 51, 1, 0);
       GnssData fix = Fix(place.Latitude, place.Longitude, Accuracy);
       fix.MeasuredAt = Seconds += PERIOD;
-      Watch.OnPosition(fix);
+      Watch.UpdatePosition(fix);
       Watch.Update({fix, {.Position = {0, 0, Phone}}}, TrackedSince);
     }
   }
@@ -44,7 +44,7 @@ class LeftReceiverDetectorTest : public ::testing::Test {
   double Seconds = 0, Speed = 1.3;  // metres a second
 };
 
-TEST_F(LeftReceiverDetectorTest, IsLeftWhileItLiesStillAndThePhoneIsElsewhere) {
+TEST_F(LeftReceiverDetectorTest, DetectsReceiverThatWasLeftBehind) {
   Go(50, 50);
   Go(4.5, 0);  // he works beside it
   EXPECT_FALSE(Watch.IsLeftBehind());
@@ -59,7 +59,7 @@ TEST_F(LeftReceiverDetectorTest, IsLeftWhileItLiesStillAndThePhoneIsElsewhere) {
   EXPECT_FALSE(Watch.IsLeftBehind());
 }
 
-TEST_F(LeftReceiverDetectorTest, IsWithHimAgainOnceBothGoTheSameWay) {
+TEST_F(LeftReceiverDetectorTest, IsWithUserAfterMovingTogether) {
   Go(20, 0);
   Go(0, 4);  // a colleague moves it
   EXPECT_TRUE(Watch.IsLeftBehind());
@@ -78,7 +78,7 @@ TEST_F(LeftReceiverDetectorTest, IsWithHimAgainOnceBothGoTheSameWay) {
 }
 
 // It lay in the van, and he comes back to that with the phone in his pocket.
-TEST_F(LeftReceiverDetectorTest, IsWithHimOnceItHasDrivenFartherThanItsLinkReaches) {
+TEST_F(LeftReceiverDetectorTest, IsWithUserBeyondRangeOfConnection) {
   for (const bool hasGap : {true, false}) {
     SCOPED_TRACE(hasGap);
     Go(50, 50);
@@ -97,7 +97,7 @@ TEST_F(LeftReceiverDetectorTest, IsWithHimOnceItHasDrivenFartherThanItsLinkReach
 }
 
 // He has unlocked the phone: the receiver may lie in the van, or stand beside him on its pole.
-TEST_F(LeftReceiverDetectorTest, MayHaveBeenLeftWhileHisWayWasUnknown) {
+TEST_F(LeftReceiverDetectorTest, MayBeLeftAfterTrackingWasInterrupted) {
   Go(50, 50);
   EXPECT_FALSE(Watch.MayBeLeftBehind());
   ++TrackedSince;
@@ -124,7 +124,7 @@ TEST_F(LeftReceiverDetectorTest, MayHaveBeenLeftWhileHisWayWasUnknown) {
 }
 
 // Where the user is without it stays known. Steps of both at the same time are chance.
-TEST_F(LeftReceiverDetectorTest, IsLeftWhenAColleagueWalksOffWithIt) {
+TEST_F(LeftReceiverDetectorTest, IsLeftIfColleagueWalksAwayWithIt) {
   Go(20, 20);
   Go(0, 4.5);  // round the user
   EXPECT_FALSE(Watch.IsLeftBehind());
@@ -142,7 +142,7 @@ TEST_F(LeftReceiverDetectorTest, IsLeftWhenAColleagueWalksOffWithIt) {
   EXPECT_FALSE(Watch.IsLeftBehind());
 }
 
-TEST_F(LeftReceiverDetectorTest, IsLeftWhenAColleagueTakesItOutOfTheCar) {
+TEST_F(LeftReceiverDetectorTest, IsLeftIfColleagueTakesItFromCar) {
   Go(20, 20);
   Drive(45);
   Go(0, 0);
@@ -152,7 +152,7 @@ TEST_F(LeftReceiverDetectorTest, IsLeftWhenAColleagueTakesItOutOfTheCar) {
 }
 
 // He comes from under trees.
-TEST_F(LeftReceiverDetectorTest, IsLeftOnceItIsFartherOffThanItErrs) {
+TEST_F(LeftReceiverDetectorTest, DetectsDistanceOnceFixesAreAccurate) {
   Accuracy = 3;
   Go(40, 40);
   Accuracy = 0.02;
@@ -161,7 +161,7 @@ TEST_F(LeftReceiverDetectorTest, IsLeftOnceItIsFartherOffThanItErrs) {
 }
 
 // Its battery was empty, and he has walked on since.
-TEST_F(LeftReceiverDetectorTest, IsLeftWhenItSpeaksAgainFarBehindHim) {
+TEST_F(LeftReceiverDetectorTest, DetectsDistanceAfterFixesResume) {
   Go(20, 20);
   for (const auto& [behind, isLeft] : {std::pair(2, false), std::pair(10, true)}) {
     Phone += 40;
@@ -173,7 +173,7 @@ TEST_F(LeftReceiverDetectorTest, IsLeftWhenItSpeaksAgainFarBehindHim) {
 }
 
 // It has just been switched on, and finds its place within seconds.
-TEST_F(LeftReceiverDetectorTest, HowFarItErredAtFirstIsNoWay) {
+TEST_F(LeftReceiverDetectorTest, IgnoresErrorsOfFirstFixes) {
   Accuracy = 3;
   Go(0, -7);
   Accuracy = 0.02;
@@ -184,7 +184,7 @@ TEST_F(LeftReceiverDetectorTest, HowFarItErredAtFirstIsNoWay) {
 }
 
 // He has unlocked the phone under trees.
-TEST_F(LeftReceiverDetectorTest, OnceItKnowsItsPlaceAShortStepTogetherCounts) {
+TEST_F(LeftReceiverDetectorTest, AccurateFixesNeedOnlyShortStepTogether) {
   Accuracy = 3;
   Go(5, 5);
   EXPECT_TRUE(Watch.MayBeLeftBehind());
@@ -196,14 +196,14 @@ TEST_F(LeftReceiverDetectorTest, OnceItKnowsItsPlaceAShortStepTogetherCounts) {
 }
 
 // The van starts gently, and at the end rolls into a parking space.
-TEST_F(LeftReceiverDetectorTest, IsNeverMissedInTheVan) {
+TEST_F(LeftReceiverDetectorTest, IsWithUserInVehicle) {
   Go(20, 20);
   EXPECT_FALSE(Drive(45));
   Go(0, 8);
   EXPECT_FALSE(Watch.IsLeftBehind());
 }
 
-TEST_F(LeftReceiverDetectorTest, NobodyIsDoubtedWhoHasItWithHim) {
+TEST_F(LeftReceiverDetectorTest, IsWithUserAtAnyAccuracy) {
   for (const double accuracy : {0.02, 0.5, 3.0}) {
     SCOPED_TRACE(accuracy);
     Accuracy = accuracy;

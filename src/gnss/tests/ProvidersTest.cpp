@@ -46,7 +46,7 @@ class ProvidersTest : public GnssTest {
   std::vector<GnssData> Fixes;
 };
 
-TEST_F(ProvidersTest, TheLocationServiceIsPolled) {
+TEST_F(ProvidersTest, PollsLocationService) {
   const auto service = std::make_shared<TestLocationService>();
   LocationServiceGnssProvider provider(service, 10, std::make_shared<FixedUndulation>(-30), &*Owner);
   Listen(provider);
@@ -82,7 +82,7 @@ TEST_F(ProvidersTest, TheLocationServiceIsPolled) {
   EXPECT_EQ(service->State, LocationServiceStatus::Stopped);
 }
 
-TEST_F(ProvidersTest, TheExtrasOfACompanionAreRead) {
+TEST_F(ProvidersTest, ReadsExtrasOfCompanionApplication) {
   const auto manager = std::make_shared<TestLocationManager>();
   AndroidLocationGnssProvider provider(manager, std::make_shared<FixedUndulation>(-30), &*Owner);
   EXPECT_FALSE(ResultOf(provider.GetGnssData()).IsValid());
@@ -199,7 +199,7 @@ class DirectTest : public ProvidersTest {
   StringEvent Links;
 };
 
-TEST_F(DirectTest, SolutionsBecomeFixes) {
+TEST_F(DirectTest, ConvertsSolutionsToFixes) {
   const auto provider = Make();
   Listen(*provider);
   const auto send = [&](const std::string& json) {
@@ -234,7 +234,7 @@ TEST_F(DirectTest, SolutionsBecomeFixes) {
 }
 
 // Some tell the satellites' time, which is ahead by the leap seconds, others have taken them off.
-TEST_F(DirectTest, EitherWayToCountTheWeekLeadsToTheSameMoment) {
+TEST_F(DirectTest, AcceptsSatelliteTimeAndUtc) {
   const auto provider = Make();
   Listen(*provider);
   const auto today = Rig.Clock().UtcNow() - std::chrono::floor<std::chrono::days>(Rig.Clock().UtcNow());
@@ -251,7 +251,7 @@ TEST_F(DirectTest, EitherWayToCountTheWeekLeadsToTheSameMoment) {
 }
 
 // What the receiver does not know must not read as exact, as sea level, or as where the user is now.
-TEST_F(DirectTest, AnIncompleteSolutionClaimsNothing) {
+TEST_F(DirectTest, IncompleteSolutionLeavesValuesEmpty) {
   const struct {
     const char* Members;
     double Undulation;
@@ -278,7 +278,7 @@ TEST_F(DirectTest, AnIncompleteSolutionClaimsNothing) {
   }
 }
 
-TEST_F(DirectTest, EveryRequestEnds) {
+TEST_F(DirectTest, ReportsErrorsAndTimeouts) {
   const auto provider = Make();
   Listen(*provider);
   Rig.Wait(16);
@@ -293,7 +293,7 @@ TEST_F(DirectTest, EveryRequestEnds) {
                                   "This phone has no plug-in for direct receivers."));
 }
 
-TEST_F(DirectTest, NeverLogsLinks) {
+TEST_F(DirectTest, NeverLogsDeepLinks) {
   const auto provider = Make();
   Listen(*provider);
   Links.Invoke("com.dranok.plom://answer&token=s3cret");
@@ -303,7 +303,7 @@ TEST_F(DirectTest, NeverLogsLinks) {
   EXPECT_FALSE(Links.HasListeners());
 }
 
-TEST_F(DirectTest, FrequenciesCombine) {
+TEST_F(DirectTest, CombinesFrequencyFlags) {
   EXPECT_EQ(FromJson<Augmentation>(R"({"mFrequencyTypes":[1,2]})").Frequency, FrequencyType(3));
   EXPECT_EQ(FromJson<Augmentation>(R"({"mFrequencyTypes":2})").Frequency, FrequencyType::None);
 }

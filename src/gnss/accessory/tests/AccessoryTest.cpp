@@ -29,7 +29,7 @@ struct AccessoryTest : PlomTest {
   std::vector<GnssData> Fixes;
 };
 
-TEST_F(AccessoryTest, ListsWhatIsAttached) {
+TEST_F(AccessoryTest, ListsAttachedReceivers) {
   for (const char* device : {"", "noAddress", "7"}) {
     Accessory->Device = device;
     Provider->GetGnssDevicesAsync(
@@ -40,7 +40,7 @@ TEST_F(AccessoryTest, ListsWhatIsAttached) {
   EXPECT_THAT(Answers, ::testing::ElementsAre("No paired devices!", "No paired devices!", "7"));
 }
 
-TEST_F(AccessoryTest, TheOlderLibraryTellsAllAtOnce) {
+TEST_F(AccessoryTest, OlderLibraryListsDevicesAtOnce) {
   using Interface = ExternalAccessoryGnssInterface;
   const auto list = [&] {
     Interface::GetGnssDevicesAsync(
@@ -60,7 +60,7 @@ TEST_F(AccessoryTest, TheOlderLibraryTellsAllAtOnce) {
   EXPECT_THAT(Answers, ::testing::ElementsAre("This phone has no library for attached receivers.", "1Rover", "2Base"));
 }
 
-TEST_F(AccessoryTest, RecordsBecomeFixes) {
+TEST_F(AccessoryTest, ConvertsRecordsToFixes) {
   Provider->StartListenDeviceAsync(
       "7", [](const auto&, const auto&) {}, [](const auto&) {}, [&](const GnssData& fix) { Fixes.push_back(fix); });
   nmeaINFO info;

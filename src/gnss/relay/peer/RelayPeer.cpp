@@ -15,7 +15,7 @@ struct RelayPeer::State {
   struct Client {
     int Socket;
     FrameReader Frames;
-    bool HasJoined = false;
+    bool IsConsumer = false;
   };
 
   explicit State(std::uint16_t port) : Listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
@@ -40,36 +40,36 @@ struct RelayPeer::State {
   ~State() {
     Thread.request_stop();
     Thread.join();
-    Cut();
+    CloseConnections();
     close(Listener);
   }
 
   void Serve() {
-    constexpr int STRETCH_MS = 5;
-    std::vector<pollfd> waiting{{Listener, POLLIN, 0}};
+    constexpr int POLL_TIMEOUT_MS = 5;
+    std::vector<pollfd> polled{{Listener, POLLIN, 0}};
     {
       const std::lock_guard lock(Mutex);
-      for (const Client& client : Clients) waiting.push_back({client.Socket, POLLIN, 0});
+      for (const Client& client : Clients) polled.push_back({client.Socket, POLLIN, 0});
     }
-    if (poll(waiting.data(), waiting.size(), STRETCH_MS) <= 0) return;
+    if (poll(polled.data(), polled.size(), POLL_TIMEOUT_MS) <= 0) return;
     const std::lock_guard lock(Mutex);
-    if (waiting.front().revents) Clients.push_back({accept(Listener, nullptr, nullptr), {}});
-    for (std::size_t i = 1; i < waiting.size(); ++i)
-      if (waiting[i].revents) Read(waiting[i].fd);
+    if (polled.front().revents) Clients.push_back({accept(Listener, nullptr, nullptr), {}});
+    for (std::size_t i = 1; i < polled.size(); ++i)
+      if (polled[i].revents) Read(polled[i].fd);
   }
 
   void Read(int socket) {
     const auto client = std::ranges::find(Clients, socket, &Client::Socket);
-    if (client == Clients.end()) return;  // cut meanwhile
+    if (client == Clients.end()) return;  // closed in the meantime
     std::array<char, 4096> bytes{};
     const ssize_t count = recv(socket, bytes.data(), bytes.size(), 0);
     try {
       if (count <= 0) throw std::runtime_error("It has gone.");
       client->Frames.Add({bytes.data(), static_cast<std::size_t>(count)});
       while (const auto message = client->Frames.Next())
-        if (const auto* joined = std::get_if<ConnectConsumer>(&*message)) {
-          client->HasJoined = true;
-          Joined.push_back(*joined);
+        if (const auto* consumer = std::get_if<ConnectConsumer>(&*message)) {
+          client->IsConsumer = true;
+          Consumers.push_back(*consumer);
         }
     } catch (const std::runtime_error&) {
       close(socket);
@@ -80,9 +80,9 @@ struct RelayPeer::State {
   void Send(std::string_view bytes) {
     const std::lock_guard lock(Mutex);
     for (const Client& client : Clients)
-      if (client.HasJoined) send(client.Socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+      if (client.IsConsumer) send(client.Socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
   }
-  void Cut() {
+  void CloseConnections() {
     const std::lock_guard lock(Mutex);
     for (const Client& client : Clients) close(client.Socket);
     Clients.clear();
@@ -92,20 +92,20 @@ struct RelayPeer::State {
   std::uint16_t Port = 0;
   mutable std::mutex Mutex;
   std::vector<Client> Clients;
-  std::vector<ConnectConsumer> Joined;
+  std::vector<ConnectConsumer> Consumers;
   std::jthread Thread;
 };
 
 RelayPeer::RelayPeer(std::uint16_t port) : _state(std::make_unique<State>(port)) {}
 RelayPeer::~RelayPeer() = default;
 std::uint16_t RelayPeer::Port() const { return _state->Port; }
-void RelayPeer::Share(const std::string& text) { _state->Send(SerializeMessage(DataContent{text})); }
+void RelayPeer::SendToConsumers(const std::string& text) { _state->Send(SerializeMessage(DataContent{text})); }
 void RelayPeer::SendRaw(const std::string& bytes) { _state->Send(bytes); }
-void RelayPeer::Cut() { _state->Cut(); }
+void RelayPeer::CloseConnections() { _state->CloseConnections(); }
 
-std::vector<ConnectConsumer> RelayPeer::Joined() const {
+std::vector<ConnectConsumer> RelayPeer::Consumers() const {
   const std::lock_guard lock(_state->Mutex);
-  return _state->Joined;
+  return _state->Consumers;
 }
 
 }  // namespace plom

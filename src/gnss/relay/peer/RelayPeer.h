@@ -1,4 +1,4 @@
-// A relay on this machine that shares one receiver, for trials of those who listen to it.
+// A relay on this machine that shares one receiver, to test consumers.
 #pragma once
 
 #include <memory>
@@ -11,14 +11,14 @@ namespace plom {
 
 class RelayPeer {
  public:
-  explicit RelayPeer(std::uint16_t port = 0);  // 0: any free one. std::runtime_error when it is taken
-  ~RelayPeer();                                // cuts all connections
+  explicit RelayPeer(std::uint16_t port = 0);  // 0: any free port. std::runtime_error if it is in use
+  ~RelayPeer();                                // closes all connections
 
   std::uint16_t Port() const;
-  void Share(const std::string& text);          // a data frame to everyone who has joined
-  void SendRaw(const std::string& bytes);       // to them, as it is
-  void Cut();                                   // all connections; new ones are welcome
-  std::vector<ConnectConsumer> Joined() const;  // everyone since the start
+  void SendToConsumers(const std::string& text);   // in a data frame
+  void SendRaw(const std::string& bytes);          // without a frame, to all consumers
+  void CloseConnections();                         // new ones are accepted
+  std::vector<ConnectConsumer> Consumers() const;  // all since the start
 
  private:
   struct State;

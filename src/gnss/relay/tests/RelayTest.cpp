@@ -14,7 +14,7 @@ namespace {
 
 using ::testing::ElementsAre;
 
-TEST(RelayProtocol, FramesSurviveTheStream) {
+TEST(RelayProtocol, JoinsFramesFromStreamParts) {
   const std::vector<ProtocolMessage> messages{ConnectProducer{"b", "Van, grey"},
                                               ConnectProducer{"", "Van"},
                                               ConnectConsumer{"b", "d", "token"},
@@ -35,7 +35,7 @@ TEST(RelayProtocol, FramesSurviveTheStream) {
   }
 }
 
-TEST(RelayProtocol, RefusesWhatIsNoFrame) {
+TEST(RelayProtocol, RejectsInvalidFrames) {
   using enum ProtocolFault;
   for (const auto& [bytes, fault] : std::vector<std::pair<std::string, ProtocolFault>>{
            {std::string("\xff\xff\xff\xff", 4), NegativeMessageSize},
@@ -60,7 +60,7 @@ GnssData Fix(double latitude) {
   return {latitude, -73.6, 18, meta};
 }
 
-TEST(GnssMessages, AreReadAsTheyWereWritten) {
+TEST(GnssMessages, AreReadAsWritten) {
   const std::string text = WriteGnssMessage(Fix(45.5));
   const auto message = ReadGnssMessage(text);
   const GnssData& read = dynamic_cast<const GnssDataMessage&>(*message).GnssData;
@@ -131,16 +131,16 @@ class BridgeTest : public PlomTest {
   std::vector<double> Places;
 };
 
-TEST_F(BridgeTest, HandsOnWhatTheReceiverSays) {
+TEST_F(BridgeTest, PassesOnFixesAndMessages) {
   Listen();
-  ASSERT_TRUE(Await([&] { return !Peer->Joined().empty(); }));
+  ASSERT_TRUE(Await([&] { return !Peer->Consumers().empty(); }));
   EXPECT_THAT(Answers, ElementsAre("Van van"));
-  EXPECT_EQ(Peer->Joined().front().BridgeId, "van");
-  EXPECT_EQ(Rig.Logged(Peer->Joined().front().AccessToken), 0);
-  Peer->Share(WriteGnssMessage(Fix(45.5)));
-  Peer->Share("{\"MessageType\":0}");  // unreadable: dropped
-  Peer->Share(R"({"MessageType":1})");
-  Peer->Share(WriteGnssMessage(Fix(46.5)));
+  EXPECT_EQ(Peer->Consumers().front().BridgeId, "van");
+  EXPECT_EQ(Rig.Logged(Peer->Consumers().front().AccessToken), 0);
+  Peer->SendToConsumers(WriteGnssMessage(Fix(45.5)));
+  Peer->SendToConsumers("{\"MessageType\":0}");  // unreadable: dropped
+  Peer->SendToConsumers(R"({"MessageType":1})");
+  Peer->SendToConsumers(WriteGnssMessage(Fix(46.5)));
   ASSERT_TRUE(Await([&] { return Places.size() == 2; }));
   EXPECT_EQ(Messages->Count, 1);
 
@@ -152,9 +152,9 @@ TEST_F(BridgeTest, HandsOnWhatTheReceiverSays) {
   EXPECT_EQ(Answers.back(), "Connection failed");
 }
 
-TEST_F(BridgeTest, ASenderThatNeverPausesWaitsForTheMainThread) {
+TEST_F(BridgeTest, FastSenderWaitsForMainThread) {
   Listen();
-  ASSERT_TRUE(Await([&] { return !Peer->Joined().empty(); }));
+  ASSERT_TRUE(Await([&] { return !Peer->Consumers().empty(); }));
   constexpr std::size_t MOST = 100 << 20;
   std::atomic<std::size_t> sent = 0;
   std::jthread sending([&] {
@@ -172,12 +172,12 @@ TEST_F(BridgeTest, ASenderThatNeverPausesWaitsForTheMainThread) {
   Provider->StopListenDevice();  // its link goes, and the sender with it
 }
 
-TEST_F(BridgeTest, ALostLinkIsReportedAtOnceAndOnce) {
+TEST_F(BridgeTest, ReportsLostConnectionOnlyOnce) {
   Listen();
   ASSERT_TRUE(Await([&] { return Answers.size() == 1; }));
   Rig.Wait(20);  // the time for the connection passes
   ASSERT_EQ(Answers.size(), 1u);
-  Peer->Cut();
+  Peer->CloseConnections();
   ASSERT_TRUE(Await([&] { return Answers.size() == 2; }));
   Rig.Wait(20);
   EXPECT_THAT(Answers, ElementsAre("Van van", "Connection failed"));
@@ -185,12 +185,12 @@ TEST_F(BridgeTest, ALostLinkIsReportedAtOnceAndOnce) {
   Listen();
   ASSERT_TRUE(Await([&] { return Answers.size() == 3; }));
   Provider->StopListenDevice();  // by the owner's own wish
-  Peer->Cut();
+  Peer->CloseConnections();
   Rig.Wait(20);
   EXPECT_EQ(Answers.size(), 3u);
 }
 
-TEST_F(BridgeTest, ARefusalIsHeardWhenTheTimeIsOver) {
+TEST_F(BridgeTest, ReportsRefusedConnectionAsTimeout) {
   Peer.reset();
   Listen();
   ASSERT_TRUE(Await([&] { return Rig.Logged("Consumer disconnected") == 1; }));
@@ -199,7 +199,7 @@ TEST_F(BridgeTest, ARefusalIsHeardWhenTheTimeIsOver) {
   EXPECT_THAT(Answers, ElementsAre("Connection failed"));
 }
 
-TEST_F(BridgeTest, WithoutATokenThereIsNoDevice) {
+TEST_F(BridgeTest, FailsWithoutAccessToken) {
   Server.Fail({.Path = "gnssbridgeaccess", .Status = 500});
   Listen();
   ASSERT_TRUE(Await([&] { return !Answers.empty(); }));

@@ -13,7 +13,7 @@ struct NoOptions : IApplicationOptionsStore {
   std::optional<ApplicationOptionsDto> Load() override { return {}; }
 };
 
-TEST_F(PlomTest, TheStubMakesUpFixes) {
+TEST_F(PlomTest, StubSendsInventedFixes) {
   auto& stub = Owner->Object().Add<GnssProviderStub>();
   stub.Init(std::make_shared<ApplicationOptionsManager>(std::make_shared<NoOptions>()),
             &Owner->Object().Add<TestNtpProvider>());

@@ -18,7 +18,7 @@ constexpr double METRE = 1 / 111249.0;  // degrees of latitude near 51.5°, abou
 
 UtcTime At(const char* text) { return *ParseIsoTime(text); }
 
-TEST(FixTime, FallsOnTheNearestDay) {
+TEST(FixTime, IsOnNearestDay) {
   const std::vector<std::tuple<const char*, int, const char*>> cases{
       {"2024-03-10T00:30:00Z", 23 * 60 + 45, "2024-03-09T23:45:00Z"},
       {"2024-03-10T23:30:00Z", 10, "2024-03-11T00:10:00Z"},
@@ -38,13 +38,13 @@ struct Samples : IUserPositionAndRotationBuffer {
   PoseSample Now;
 };
 
-class PlacesInTimeTest : public GnssTest {
+class PhoneLocatorTest : public GnssTest {
  protected:
-  PlacesInTimeTest() : SceneRoot(&SceneObject::Create("Root")->Add<TestRoot>()) {}
+  PhoneLocatorTest() : SceneRoot(&SceneObject::Create("Root")->Add<TestRoot>()) {}
   Ref<TestRoot> SceneRoot;
 };
 
-TEST_F(PlacesInTimeTest, ThePoseBetweenTwoSamplesIsKnown) {
+TEST_F(PhoneLocatorTest, TimeMachineInterpolatesPoses) {
   const auto samples = std::make_shared<Samples>();
   const TimeMachine machine(samples);
   const UtcTime start = At("2024-05-01T10:00:10Z");
@@ -60,7 +60,7 @@ TEST_F(PlacesInTimeTest, ThePoseBetweenTwoSamplesIsKnown) {
   for (int outside : {-1, 151}) EXPECT_FALSE(machine.GetPositionAndRotationAtTime(after(outside)));
 }
 
-TEST_F(PlacesInTimeTest, TheCamerasWayIsKeptForFifteenSeconds) {
+TEST_F(PhoneLocatorTest, StoresPosesForFifteenSeconds) {
   SceneObject::Create("DynamicObjects");
   const auto eye = SceneObject::Create("Eye");
   eye->SetTag("MainCamera");
@@ -98,7 +98,7 @@ TEST_F(PlacesInTimeTest, TheCamerasWayIsKeptForFifteenSeconds) {
 }
 
 // How old the fixes of a second seem to be, by a clock that no server has set right: the least is what counts.
-TEST_F(PlacesInTimeTest, FixesTellOfAClockThatIsAhead) {
+TEST_F(PhoneLocatorTest, FixesCorrectClockThatIsAhead) {
   const struct {
     std::vector<double> Ages;
     double SecondsAhead;
@@ -117,7 +117,7 @@ TEST_F(PlacesInTimeTest, FixesTellOfAClockThatIsAhead) {
   }
 }
 
-TEST_F(PlacesInTimeTest, TheAntennasPlaceIsTakenOff) {
+TEST_F(PhoneLocatorTest, SubtractsAntennaOffset) {
   AntennaOffsetDetector detector;
   const GeoCoordinate antenna(51.5, -0.12, 10);
   detector.UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 2, 1});
@@ -134,7 +134,7 @@ TEST_F(PlacesInTimeTest, TheAntennasPlaceIsTakenOff) {
 
 // Since the fix he has gone 3 m to the east and turned from north to east, his receiver a metre ahead of him. The scene
 // does not know yet where north is.
-TEST_F(PlacesInTimeTest, AFixLeadsToThePhoneWhateverTheSceneKnows) {
+TEST_F(PhoneLocatorTest, LocatesPhoneWithoutSceneHeading) {
   const auto eye = SceneObject::Create("Eye");
   eye->SetTag("MainCamera");
   eye->Add<Camera>();
@@ -201,7 +201,7 @@ struct Landscape : ILandscapeApiFacade {
   bool Fails = false;
 };
 
-TEST_F(PlacesInTimeTest, TheGeoidIsAskedForOncePerPlaceAndItsLastAnswerHolds) {
+TEST_F(PhoneLocatorTest, RequestsGeoidHeightOncePerPlace) {
   const auto landscape = std::make_shared<Landscape>();
   PlomGeoidUndulationDetector detector(landscape, &*Owner);
   const auto ask = [&](double metresNorth) {
