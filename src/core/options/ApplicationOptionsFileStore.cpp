@@ -27,8 +27,8 @@ std::optional<ApplicationOptionsDto> ApplicationOptionsFileStore::Load() {
   try {
     return FromJson<std::optional<ApplicationOptionsDto>>(text);
   } catch (const JsonError&) {
-    std::error_code ignored;  // what matters is the broken content
-    std::filesystem::rename(file, _configPath / (_configName + ".broken"), ignored);
+    std::error_code renameError;  // less important than the broken content
+    std::filesystem::rename(file, _configPath / (_configName + ".broken"), renameError);
     std::throw_with_nested(
         BrokenOptions("Can't load options, content is broken or incorrect format, see inner exception for details."));
   }

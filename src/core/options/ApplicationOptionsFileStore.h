@@ -1,4 +1,4 @@
-// Keeps the options as one JSON file.
+// Stores the options in a JSON file.
 #pragma once
 
 #include <filesystem>
@@ -15,7 +15,7 @@ class ApplicationOptionsFileStore : public IApplicationOptionsStore {
   ApplicationOptionsFileStore(std::filesystem::path configPath, std::string configName);  // folder and file name
 
   void Save(const ApplicationOptionsDto& options) override;
-  // A file that holds something else is moved aside, under its name with ".broken" behind it.
+  // If the file does not contain valid options, its name gets the suffix ".broken", and BrokenOptions is thrown.
   std::optional<ApplicationOptionsDto> Load() override;
 
  private:

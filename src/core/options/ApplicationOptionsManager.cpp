@@ -7,8 +7,8 @@ constexpr const char* NOT_LOADED = "Options aren't loaded, load options before c
 
 using Providers = JsonMap<std::optional<Guid>>;
 
-// The file cannot hold other numbers.
-void ExpectFinite(std::initializer_list<float> metres) {
+// The JSON file cannot store other numbers.
+void ThrowIfNotFinite(std::initializer_list<float> metres) {
   for (const float number : metres)
     if (!std::isfinite(number)) throw std::invalid_argument("An option in metres has to be a finite number.");
 }
@@ -29,7 +29,7 @@ bool ApplicationOptionsManager::Change(T ApplicationOptions::*member, const std:
   ApplicationOptions& options = Loaded();
   ApplicationOptions changed = options;
   changed.*member = value;
-  if (changed == options) return false;  // the record knows which differences count
+  if (changed == options) return false;  // operator== ignores tiny differences
   options = changed;
   return true;
 }
@@ -43,22 +43,23 @@ void ApplicationOptionsManager::Change(T ApplicationOptions::*member, const std:
 void ApplicationOptionsManager::ChangeProvider(Providers ApplicationOptionsDto::*providers,
                                                const std::optional<Guid>& value,
                                                const Event<std::optional<Guid>>& changed) {
-  Providers& all = Loaded().*providers;
+  Providers& allProviders = Loaded().*providers;
   const std::string company = ActiveCompanyId();
-  if (ProviderOf(all, company) == value) return;
-  std::erase_if(all, [&](const auto& entry) { return entry.first == company; });
-  all.emplace_back(company, value);
+  if (ProviderOf(allProviders, company) == value) return;
+  std::erase_if(allProviders, [&](const auto& entry) { return entry.first == company; });
+  allProviders.emplace_back(company, value);
   changed.Invoke(value);
 }
 
 void ApplicationOptionsManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails details,
                                                bool isGnssElevationEnabled) {
-  if (!IsKnown(details)) gnssMode = Loaded().GnssMode;  // it holds again where that kind of receiver is known
-  const bool isOtherMode = Change(&ApplicationOptions::GnssMode, gnssMode);
-  const bool isOtherLink = Change(&ApplicationOptions::ExternalGnssProviderDetails, details);
-  const bool isOtherElevation = Change(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled);
-  if (isOtherMode || isOtherLink) OnGnssModeChanged.Invoke(gnssMode, details, isGnssElevationEnabled);
-  if (isOtherElevation) OnIsGnssElevationEnabledChanged.Invoke(isGnssElevationEnabled);
+  // The stored mode stays, for versions that know this receiver type.
+  if (!IsKnown(details)) gnssMode = Loaded().GnssMode;
+  const bool hasModeChanged = Change(&ApplicationOptions::GnssMode, gnssMode);
+  const bool hasProviderChanged = Change(&ApplicationOptions::ExternalGnssProviderDetails, details);
+  const bool hasElevationChanged = Change(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled);
+  if (hasModeChanged || hasProviderChanged) OnGnssModeChanged.Invoke(gnssMode, details, isGnssElevationEnabled);
+  if (hasElevationChanged) OnIsGnssElevationEnabledChanged.Invoke(isGnssElevationEnabled);
 }
 
 void ApplicationOptionsManager::ChangeMapProvider(MapProvider provider) {
@@ -100,7 +101,7 @@ void ApplicationOptionsManager::ChangeDirectionCalibration(DirectionCalibration 
   Change(&ApplicationOptions::DirectionCalibration, calibration);
 }
 void ApplicationOptionsManager::ChangeAntennaPosition(const AntennaPositionOffset& offset) {
-  ExpectFinite({offset.Offset.x, offset.Offset.y, offset.Offset.z});
+  ThrowIfNotFinite({offset.Offset.x, offset.Offset.y, offset.Offset.z});
   if (Change(&ApplicationOptions::AntennaPositionOffset, offset)) OnAnntenaPositionChanged.Invoke(offset);
 }
 void ApplicationOptionsManager::ChangePitViewType(PitViewType type) {
@@ -138,14 +139,14 @@ void ApplicationOptionsManager::ChangeGnssLocation(bool isEnabled) {
   Change(&ApplicationOptions::IsGnssLocationEnabled, isEnabled, OnGnssLocationEnableChanged);
 }
 void ApplicationOptionsManager::ChangeSurfaceOffset(float metres) {
-  ExpectFinite({metres});
+  ThrowIfNotFinite({metres});
   Change(&ApplicationOptions::SurfaceOffset, metres, OnSurfaceOffsetChanged);
 }
 void ApplicationOptionsManager::ChangePlacemarkBubbleState(CalloutState state) {
   Change(&ApplicationOptions::CalloutState, state, OnPlacemarkBubbleStateChanged);
 }
 void ApplicationOptionsManager::ChangeElevationPole(const ElevationPole& pole) {
-  ExpectFinite({pole.Height});
+  ThrowIfNotFinite({pole.Height});
   if (Change(&ApplicationOptions::ElevationPole, pole)) OnElevationPoleChanged.Invoke(pole);
 }
 void ApplicationOptionsManager::ChangeOutlinesVisibility(bool isVisible) {
@@ -157,7 +158,7 @@ void ApplicationOptionsManager::ChangeCrossSectionActivity(bool isActive) {
 
 void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel& newOptions) {
   Loaded();
-  ApplicationOptionsViewModel options = newOptions;  // a listener may change the caller's record
+  ApplicationOptionsViewModel options = newOptions;  // a listener may change the caller's object
   std::exception_ptr firstFailure;
   const auto attempt = [&](auto action) {
     try {
@@ -168,7 +169,7 @@ void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel&
   };
   if (IsStoreUnread()) attempt([&] { options = MergeWithStored(options); });
 
-  // A listener that throws costs no other change.
+  // If a listener throws, the other changes are still made.
   using Manager = ApplicationOptionsManager;
   const auto apply = [&]<class... Values>(void (Manager::*change)(Values...), const std::decay_t<Values>&... values) {
     attempt([&] { (this->*change)(values...); });
@@ -213,13 +214,13 @@ void ApplicationOptionsManager::CompanySwitched() {
   CompanyPtr company;
   _executionContext->TryGetProperty("ActiveCompany", company);
   if (!company) throw std::logic_error("Company switched can't be run since active company is null");
-  const std::string previous = std::exchange(_previousCompanyId, ActiveCompanyId());
-  const auto announce = [&](const Providers& providers, const Event<std::optional<Guid>>& changed) {
+  const std::string previousCompanyId = std::exchange(_previousCompanyId, ActiveCompanyId());
+  const auto raiseIfDifferent = [&](const Providers& providers, const Event<std::optional<Guid>>& changed) {
     const auto provider = ProviderOf(providers, _previousCompanyId);
-    if (provider != ProviderOf(providers, previous)) changed.Invoke(provider);
+    if (provider != ProviderOf(providers, previousCompanyId)) changed.Invoke(provider);
   };
-  announce(options.CustomMapProviders, OnCustomMapProviderChanged);
-  announce(options.CustomElevationProviders, OnCustomElevationProviderChanged);
+  raiseIfDifferent(options.CustomMapProviders, OnCustomMapProviderChanged);
+  raiseIfDifferent(options.CustomElevationProviders, OnCustomElevationProviderChanged);
 }
 
 std::string_view LanguageCode(Language language) {

@@ -1,4 +1,4 @@
-// Changes the options one at a time and tells who listens. Main thread only.
+// Changes options and raises an event for each change. Main thread only.
 #pragma once
 
 #include "BaseApplicationOptionsManager.h"
@@ -6,7 +6,8 @@
 
 namespace plom {
 
-using GnssModeChangedEvent = Event<GnssMode, ExternalGnssProviderDetails, bool>;  // the last: GNSS elevation is used
+// The bool: if heights from GNSS are used.
+using GnssModeChangedEvent = Event<GnssMode, ExternalGnssProviderDetails, bool>;
 using IsGnssElevationEnabledEvent = BooleanEvent;
 using MapProviderChangedEvent = Event<MapProvider>;
 using CustomMapProviderChangedEvent = Event<std::optional<Guid>>;
@@ -30,9 +31,10 @@ using IsDepthIndicatorsChangedEvent = Event<DepthIndicatorsType>;
 using PlacemarkInfoBubbleStateChangedEvent = Event<CalloutState>;
 using ElevationPoleChangedEvent = Event<const ElevationPole&>;
 
-// Each change counts only when the value differs, raises its event at once, and is saved with the next UpdateOptions.
-// Only the pit view's type is saved by itself. All changes need loaded options; metres that are not finite are an
-// std::invalid_argument. UpdateOptions makes and saves all changes, then throws the first failure of a listener.
+// The Change methods do nothing if the new value is the same. Else they raise the event at once, and the next
+// UpdateOptions saves the change. Only ChangePitViewType saves at once. All methods throw if the options are not
+// loaded. Metres that are not finite throw std::invalid_argument. UpdateOptions continues after an exception, saves the
+// options, and then rethrows the first exception.
 class ApplicationOptionsManager : public BaseApplicationOptionsManager {
  public:
   explicit ApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
@@ -111,7 +113,7 @@ class ApplicationOptionsManager : public BaseApplicationOptionsManager {
                       const Event<std::optional<Guid>>& changed);
 };
 
-// The two letters under which a language's texts are kept.
+// Returns the two letters for this language in the file names of the texts.
 std::string_view LanguageCode(Language language);
 
 }  // namespace plom

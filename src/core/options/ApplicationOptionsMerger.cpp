@@ -7,7 +7,7 @@ using Providers = JsonMap<std::optional<Guid>>;
 
 Providers MergeProviders(Providers merged, const Providers& local) {
   for (auto& [company, provider] : merged)
-    if (const auto* chosen = FindIn(local, company)) provider = *chosen;
+    if (const auto* localProvider = FindIn(local, company)) provider = *localProvider;
   return merged;
 }
 

@@ -1,4 +1,4 @@
-// What the user has chosen, within what the company prescribes.
+// Merges the user's options with those of the company.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -6,7 +6,7 @@
 namespace plom {
 
 struct ApplicationOptionsMerger {
-  // Custom providers are kept for the companies of defaultOptions only.
+  // Some options always have the company's value. The result has custom providers only for companies in defaultOptions.
   static ApplicationOptionsDto Merge(const ApplicationOptionsDto& defaultOptions,
                                      const ApplicationOptionsDto& localOptions);
 };

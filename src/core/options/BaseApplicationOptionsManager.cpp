@@ -16,40 +16,40 @@ std::string CompanyKey(const Guid& companyId, const std::string& teamSlug) {
   return Format("{0}_{1}", companyId, teamSlug);
 }
 
-// A company that sends none has the built-in ones.
+// Returns the built-in options if the company has none.
 const ApplicationOptionsViewModel& OptionsOf(const CompanyViewModel& company) {
   static const ApplicationOptionsViewModel BUILT_IN(BuiltInOptions());
   return company.ApplicationOptions ? *company.ApplicationOptions : BUILT_IN;
 }
 
-// In which the application speaks.
-Language PresentLanguage() {
+// Returns the language of the application's texts.
+Language ApplicationLanguage() {
   for (const auto& entry : EnumEntries<Language>())
     if (LanguageCode(entry.Value) == CurrentLanguage()) return entry.Value;
   return BuiltInOptions().Language;
 }
 
-// What the active company prescribes, with the custom providers of every company of the device.
-ApplicationOptionsDto CompanySide(const CompanyViewModel& active, const Companies& companies) {
+// Returns the active company's options, with the custom providers of all companies of this device.
+ApplicationOptionsDto CompanyDefaults(const CompanyViewModel& active, const Companies& companies) {
   auto options = ApplicationOptionsDto::MapFromViewModel(OptionsOf(active));
-  // A company that has set no language of its own leaves the phone's.
-  if (options.Language == BuiltInOptions().Language) options.Language = PresentLanguage();
+  // If the company has the built-in language, it has not chosen one. Then the application's language stays.
+  if (options.Language == BuiltInOptions().Language) options.Language = ApplicationLanguage();
   for (const CompanyPtr& company : companies) {
     const std::string key = CompanyKey(company->Id, company->TeamSlug);
     if (FindIn(options.CustomMapProviders, key))
-      throw std::runtime_error("The company and team " + key + " come twice.");
+      throw std::runtime_error("The company and team " + key + " occur twice.");
     options.CustomMapProviders.emplace_back(key, OptionsOf(*company).CustomMapProvider);
     options.CustomElevationProviders.emplace_back(key, OptionsOf(*company).CustomElevationProvider);
   }
   return options;
 }
 
-// A chosen provider that the company no longer offers gives way to the company's default.
-void DropStaleProvider(Providers& chosen, const std::string& key, const JsonMap<std::string>& offered,
-                       const std::optional<Guid>& companyDefault) {
-  for (auto& [company, provider] : chosen) {
+// If the company no longer offers the chosen provider, replaces it by the company's default.
+void ReplaceStaleProvider(Providers& chosenProviders, const std::string& key,
+                          const JsonMap<std::string>& offeredProviders, const std::optional<Guid>& companyDefault) {
+  for (auto& [company, provider] : chosenProviders) {
     if (company != key || !provider) continue;
-    const bool isOffered = std::any_of(offered.begin(), offered.end(),
+    const bool isOffered = std::any_of(offeredProviders.begin(), offeredProviders.end(),
                                        [&](const auto& entry) { return Guid::Parse(entry.first) == provider; });
     if (!isOffered) provider = companyDefault;
   }
@@ -66,7 +66,7 @@ Companies DeviceCompanies(const IExecutionContext& context) {
   return context.GetProperty<Companies>("DeviceCompanies");
 }
 
-// Later reads rely on both.
+// Sets missing values, because other code relies on them.
 void CompleteOptions(ApplicationOptionsDto& options) {
   if (!options.AntennaPositionOffset) options.AntennaPositionOffset = BuiltInOptions().AntennaPositionOffset;
   if (!options.ElevationPole) options.ElevationPole = BuiltInOptions().ElevationPole;
@@ -110,7 +110,7 @@ void BaseApplicationOptionsManager::Load() {
   const Companies companies = DeviceCompanies(*_executionContext);
   for (const CompanyPtr& company : companies)
     if (!company->ApplicationOptions) _log->LogErrorFormat("Company ID {0}, havn't options", company->Id);
-  ApplicationOptionsDto options = CompanySide(*active, companies);
+  ApplicationOptionsDto options = CompanyDefaults(*active, companies);
   bool isStoreRead = true;
   try {
     options = ReadStored();
@@ -123,27 +123,27 @@ void BaseApplicationOptionsManager::Load() {
   CompleteOptions(options);
 
   _options = std::move(options);
-  _standIns.reset();
+  _temporaryDefaults.reset();
   if (isStoreRead)
     SaveOptions(*_options);
   else
-    _standIns = ViewOf(*_options);
+    _temporaryDefaults = ViewOf(*_options);
   _previousCompanyId = ActiveCompanyId();
 }
 
 ApplicationOptionsDto BaseApplicationOptionsManager::ReadStored() const {
   const Companies companies = DeviceCompanies(*_executionContext);
-  const ApplicationOptionsDto companySide = CompanySide(*ActiveCompany(*_executionContext), companies);
+  const ApplicationOptionsDto companyDefaults = CompanyDefaults(*ActiveCompany(*_executionContext), companies);
   auto stored = _store->Load();
-  if (!stored) return companySide;
+  if (!stored) return companyDefaults;
   for (const CompanyPtr& company : companies) {
     const std::string key = CompanyKey(company->Id, company->TeamSlug);
-    DropStaleProvider(stored->CustomMapProviders, key, company->CustomMapTilesProviders,
-                      OptionsOf(*company).CustomMapProvider);
-    DropStaleProvider(stored->CustomElevationProviders, key, company->CustomElevationTilesProviders,
-                      OptionsOf(*company).CustomElevationProvider);
+    ReplaceStaleProvider(stored->CustomMapProviders, key, company->CustomMapTilesProviders,
+                         OptionsOf(*company).CustomMapProvider);
+    ReplaceStaleProvider(stored->CustomElevationProviders, key, company->CustomElevationTilesProviders,
+                         OptionsOf(*company).CustomElevationProvider);
   }
-  return ApplicationOptionsMerger::Merge(companySide, *stored);
+  return ApplicationOptionsMerger::Merge(companyDefaults, *stored);
 }
 
 void BaseApplicationOptionsManager::UpdateOptionsOnLeaving(const ApplicationOptionsViewModel& newOptions) {
@@ -162,20 +162,20 @@ void BaseApplicationOptionsManager::SaveOptions(const ApplicationOptionsDto& opt
 ApplicationOptionsViewModel BaseApplicationOptionsManager::MergeWithStored(ApplicationOptionsViewModel changed) {
   ApplicationOptionsDto stored = ReadStored();
   CompleteOptions(stored);
-  const ApplicationOptionsViewModel shown = ViewOf(stored);
+  const ApplicationOptionsViewModel storedView = ViewOf(stored);
   VisitMembers<ApplicationOptionsViewModel>([&](std::string_view, auto member) {
-    if (changed.*member == (*_standIns).*member) changed.*member = shown.*member;
+    if (changed.*member == (*_temporaryDefaults).*member) changed.*member = storedView.*member;
   });
-  // The active company's own providers change as all that is shown.
-  const auto takeOthers = [&](Providers& current, const Providers& read) {
+  // The active company's providers are part of the returned options.
+  const auto copyOtherCompanies = [&](Providers& current, const Providers& read) {
     for (auto& [company, provider] : current)
       if (company != ActiveCompanyId()) provider = ProviderOf(read, company);
   };
-  takeOthers(_options->CustomMapProviders, stored.CustomMapProviders);
-  takeOthers(_options->CustomElevationProviders, stored.CustomElevationProviders);
+  copyOtherCompanies(_options->CustomMapProviders, stored.CustomMapProviders);
+  copyOtherCompanies(_options->CustomElevationProviders, stored.CustomElevationProviders);
   _options->GnssBridgeId = stored.GnssBridgeId;
   _options->GnssBridgeName = stored.GnssBridgeName;
-  _standIns.reset();
+  _temporaryDefaults.reset();
   return changed;
 }
 

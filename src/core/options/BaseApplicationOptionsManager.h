@@ -1,5 +1,6 @@
-// The current options: loaded when a company is active, merged with that company's defaults, and saved at once.
-// Where the store cannot be read for the moment, the defaults hold and nothing is saved; the next change reads first.
+// Manages the current options. Loading needs an active company: it merges the stored options with those of the company,
+// and saves the result. If the stored options cannot be read, the company's defaults are used, and nothing is saved
+// until UpdateOptions can read them.
 #pragma once
 
 #include <memory>
@@ -20,32 +21,34 @@ class BaseApplicationOptionsManager {
 
   bool IsOptionsLoaded() const { return _options.has_value(); }
 
-  // Both end in their first step; run them as a task. They raise no change events.
+  // Run these routines as tasks. They end in their first step and raise no change events.
   Routine LoadOptions();
   Routine ReloadOptions();
 
-  // Before loading: the built-in defaults, and an error in the log.
+  // Returns the built-in defaults and logs an error if no options are loaded.
   ApplicationOptionsViewModel GetOptions() const;
   std::pair<std::string, std::string> GetGnssBridgeInfo() const;  // id and name
 
-  // Applies an edited record member by member, then saves once.
+  // Changes all options that differ, then saves them once.
   virtual void UpdateOptions(const ApplicationOptionsViewModel& newOptions) = 0;
-  // For a screen that ends with it: a failure is logged and holds nobody there.
+  // The same, but exceptions are only logged, so that they do not keep the user from leaving a screen.
   void UpdateOptionsOnLeaving(const ApplicationOptionsViewModel& newOptions);
-  // Announces the custom providers that differ between the company of the last load or switch and the active one.
+  // Call it when another company has become active. Reports the custom providers that differ from those of the company
+  // before.
   virtual void CompanySwitched() = 0;
 
  protected:
   BaseApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,
                                 std::shared_ptr<IExecutionContext> executionContext);
 
-  // Throws while the store has not been read: what it holds would be lost.
+  // Throws if the stored options could not be read, because they would be overwritten.
   void SaveOptions(const ApplicationOptionsDto& options);
-  bool IsStoreUnread() const { return _standIns.has_value(); }
-  // Reads what the load could not. The record comes back with the stored values where it still has the stand-ins'.
+  bool IsStoreUnread() const { return _temporaryDefaults.has_value(); }
+  // Reads the stored options again. Returns the given options with the stored values, except for options that have been
+  // changed since the temporary defaults were set.
   ApplicationOptionsViewModel MergeWithStored(ApplicationOptionsViewModel changed);
-  std::string ActiveCompanyId() const;  // the key of the active company and team
-  // What is chosen under that key, or none.
+  std::string ActiveCompanyId() const;  // key for the active company and team in the lists of custom providers
+  // Returns the provider for a key, or std::nullopt.
   static std::optional<Guid> ProviderOf(const JsonMap<std::optional<Guid>>& providers, std::string_view company);
 
   std::optional<ApplicationOptionsDto> _options;
@@ -55,12 +58,12 @@ class BaseApplicationOptionsManager {
 
  private:
   void Load();
-  // The company's side merged with what is stored.
+  // Returns the stored options, merged with those of the company.
   ApplicationOptionsDto ReadStored() const;
   ApplicationOptionsViewModel ViewOf(const ApplicationOptionsDto& options) const;
 
   const std::shared_ptr<IApplicationOptionsStore> _store;
-  std::optional<ApplicationOptionsViewModel> _standIns;  // the defaults that hold while the store has not been read
+  std::optional<ApplicationOptionsViewModel> _temporaryDefaults;  // set if the stored options could not be read
 };
 
 }  // namespace plom

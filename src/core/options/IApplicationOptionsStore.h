@@ -1,4 +1,4 @@
-// Where the user's options are kept between runs.
+// Stores the user's options between runs.
 #pragma once
 
 #include <optional>
@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// What was stored is no options; it has been put aside, so that saving loses nothing.
+// The stored data are no valid options. The store has renamed them, so that saving does not overwrite them.
 class BrokenOptions : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -19,7 +19,8 @@ class IApplicationOptionsStore {
  public:
   virtual ~IApplicationOptionsStore() = default;
   virtual void Save(const ApplicationOptionsDto& options) = 0;
-  // None before the first save. Any other failure than BrokenOptions means that the options may still be there.
+  // Returns std::nullopt if nothing has been saved yet. If it throws anything except BrokenOptions, the stored options
+  // may still be valid.
   virtual std::optional<ApplicationOptionsDto> Load() = 0;
 };
 

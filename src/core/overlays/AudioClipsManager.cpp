@@ -25,8 +25,8 @@ void AudioClipsManager::PlayAudioClip(std::string_view name) {
     return;
   }
   ISpeaker& speaker = *CurrentPhone().Speaker;
-  if (_playing) speaker.Stop(*_playing);
-  _playing = speaker.Play(clip->second, FULL_VOLUME, false);
+  if (_currentPlayback) speaker.Stop(*_currentPlayback);
+  _currentPlayback = speaker.Play(clip->second, FULL_VOLUME, false);
 }
 
 void AudioClipsManager::PlayClipOneShot(std::string_view name) {
@@ -48,12 +48,13 @@ void AudioClipsManager::AddAudioClip(std::string_view name, SoundClip clip, bool
 void AudioClipsManager::RemoveAudioClip(std::string_view name) { _clips.erase(ToLowerInvariant(name)); }
 
 SoundClip MakeClickSound() {
-  constexpr double SECONDS = 0.03, PITCH = 1800, FADE = 200;  // hertz; share lost a second
+  constexpr double SECONDS = 0.03, FREQUENCY = 1800, DECAY_RATE = 200;  // hertz; per second
   SoundClip click;
   click.Samples.resize(static_cast<std::size_t>(SECONDS * click.SamplesPerSecond));
   for (std::size_t i = 0; i < click.Samples.size(); ++i) {
     const double seconds = double(i) / click.SamplesPerSecond;
-    click.Samples[i] = static_cast<float>(0.5 * std::exp(-FADE * seconds) * std::sin(2 * M_PI * PITCH * seconds));
+    click.Samples[i] =
+        static_cast<float>(0.5 * std::exp(-DECAY_RATE * seconds) * std::sin(2 * M_PI * FREQUENCY * seconds));
   }
   return click;
 }

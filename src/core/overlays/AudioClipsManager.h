@@ -1,4 +1,4 @@
-// The scene's named sounds. Names match in any case.
+// Stores sounds by name, and plays them. Names are not case-sensitive.
 #pragma once
 
 #include <map>
@@ -21,26 +21,26 @@ class AudioClipsManager : public Component {
  public:
   AudioClipsManager();
 
-  // What the scene starts with; "Clicker" unless it is changed before the first frame.
+  // The clips at the start. Changes before the first frame are used, later ones are not.
   std::vector<NameAndAudioClip> AudioClips;
 
   void OnFirstFrame() override;
 
-  void PlayAudioClip(std::string_view name);    // in place of the clip played this way before
-  void PlayClipOneShot(std::string_view name);  // on top of it
+  void PlayAudioClip(std::string_view name);    // stops the clip that the previous call has started
+  void PlayClipOneShot(std::string_view name);  // stops no other clip
   void AddAudioClip(std::string_view name, SoundClip clip, bool overrideDuplicate);
   void RemoveAudioClip(std::string_view name);
 
  private:
   std::map<std::string, SoundClip> _clips;  // by lower-case name
-  std::optional<int> _playing;              // the speaker's number of the current clip
+  std::optional<int> _currentPlayback;      // the speaker's id for the clip of PlayAudioClip
   LogPtr _log;
 };
 
-// The click of a button.
+// Returns the sound of a button that is clicked.
 SoundClip MakeClickSound();
 
-// Lets controls of the scene play clips.
+// Lets widgets play clips of the scene's AudioClipsManager.
 class AudioManagerProvider : public Component {
  public:
   void OnFirstFrame() override;

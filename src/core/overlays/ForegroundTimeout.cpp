@@ -5,25 +5,26 @@
 namespace plom {
 namespace {
 
-// On an object of its own: hidden ones are not told of a pause. One without frames counts for a second at most.
+// Has an object of its own, because hidden objects do not receive OnPause. Time without frames counts as one second at
+// most.
 class SecondsCounter : public Component {
  public:
-  void Begin(std::function<void()> callback) {
+  void Start(std::function<void()> callback) {
     StartTimer("second", 1, 1, [this, callback = std::move(callback)] {
-      if (!_isResting) callback();
+      if (!_isPaused) callback();
     });
   }
-  void OnPause(bool isPaused) override { _isResting = isPaused; }
+  void OnPause(bool isPaused) override { _isPaused = isPaused; }
 
  private:
-  bool _isResting = false;
+  bool _isPaused = false;
 };
 
 }  // namespace
 
 std::shared_ptr<void> CountForegroundSeconds(Component& host, std::function<void(int seconds)> callback) {
   const Ref<SceneObject> object = SceneObject::Create("ForegroundTimeout");
-  object->Add<SecondsCounter>().Begin(
+  object->Add<SecondsCounter>().Start(
       [host = Ref<Component>(&host), callback = std::move(callback), seconds = 0]() mutable {
         if (host) callback(++seconds);
       });
@@ -32,6 +33,6 @@ std::shared_ptr<void> CountForegroundSeconds(Component& host, std::function<void
 
 ForegroundTimeout::ForegroundTimeout(Component& host, int seconds)
     : _secondsLeft(std::make_shared<int>(seconds)),
-      _counting(CountForegroundSeconds(host, [left = _secondsLeft](int) { --*left; })) {}
+      _secondsCounter(CountForegroundSeconds(host, [secondsLeft = _secondsLeft](int) { --*secondsLeft; })) {}
 
 }  // namespace plom

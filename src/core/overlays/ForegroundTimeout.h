@@ -1,14 +1,15 @@
-// For how long a user waits. While the application rests, he does not.
+// Timeouts for waiting users. They pause while the application is in the background.
 #pragma once
 
 #include "Component.h"
 
 namespace plom {
 
-// Calls back after each second of waiting, with their number, until the token or the host goes.
+// Calls the function after each second in the foreground, with the number of seconds until then. Ends when the token or
+// the host is destroyed.
 [[nodiscard]] std::shared_ptr<void> CountForegroundSeconds(Component& host, std::function<void(int seconds)> callback);
 
-// What a user has of it for one thing, however many answers that takes.
+// A timeout for an operation, which may take several requests.
 class ForegroundTimeout {
  public:
   ForegroundTimeout(Component& host, int seconds);
@@ -16,7 +17,7 @@ class ForegroundTimeout {
 
  private:
   std::shared_ptr<int> _secondsLeft;
-  std::shared_ptr<void> _counting;
+  std::shared_ptr<void> _secondsCounter;
 };
 
 }  // namespace plom

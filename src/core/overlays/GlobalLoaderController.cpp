@@ -10,12 +10,12 @@
 namespace plom {
 namespace {
 
-constexpr int ORDER = 100;
-constexpr Colour VEIL{0, 0, 0, 0.35f};
-constexpr float VALVE_SIZE = 96, WAY_BACK_WIDTH = 160, WAY_BACK_MARGIN = 24;  // canvas units
+constexpr int CANVAS_ORDER = 100;
+constexpr Colour BACKGROUND{0, 0, 0, 0.35f};
+constexpr float VALVE_SIZE = 96, CANCEL_WIDTH = 160, CANCEL_MARGIN = 24;  // canvas units
 constexpr Vector2 REFERENCE_SIZE{400, 800};
 
-// A hand wheel: rim, hub and three spokes, white on nothing.
+// Draws a hand wheel with rim, hub and three spokes, in white on a transparent background.
 Image DrawValve() {
   constexpr int SIZE = 256;
   constexpr float RIM = 0.82f, RIM_HALF_WIDTH = 0.12f, HUB = 0.2f, SPOKE_HALF_WIDTH = 0.06f, EDGE = 3.0f / SIZE;
@@ -28,9 +28,9 @@ Image DrawValve() {
       float outside = std::min(std::abs(radius - RIM) - RIM_HALF_WIDTH, radius - HUB);  // distance to the nearest part
       for (int spoke = 0; spoke < SPOKES; ++spoke) {
         const float angle = glm::radians(90.0f + 360.0f / SPOKES * static_cast<float>(spoke));
-        const Vector2 along(std::cos(angle), std::sin(angle));
-        const float aside = std::abs(along.x * point.y - along.y * point.x) - SPOKE_HALF_WIDTH;
-        if (glm::dot(along, point) > 0 && radius < RIM) outside = std::min(outside, aside);
+        const Vector2 direction(std::cos(angle), std::sin(angle));
+        const float distance = std::abs(direction.x * point.y - direction.y * point.x) - SPOKE_HALF_WIDTH;
+        if (glm::dot(direction, point) > 0 && radius < RIM) outside = std::min(outside, distance);
       }
       image.Set(x, y, WHITE.WithAlpha(std::clamp(0.5f - outside / EDGE, 0.0f, 1.0f)));
     }
@@ -45,9 +45,9 @@ void GlobalLoaderController::OnFirstFrame() {
 }
 
 void GlobalLoaderController::OnEveryFrame() {
-  if (!_valve) return;  // on its way out
-  const auto turn = static_cast<float>(SpinSpeed * CurrentClock().FrameDelta());
-  _valve->SetLocalRotation(_valve->LocalRotation() * AngleAxis(turn, -FORWARD));
+  if (!_valve) return;  // while the overlay is being destroyed
+  const auto degrees = static_cast<float>(SpinSpeed * CurrentClock().FrameDelta());
+  _valve->SetLocalRotation(_valve->LocalRotation() * AngleAxis(degrees, -FORWARD));
 }
 
 void BuildLoaderOverlay(SceneObject& root) {
@@ -56,22 +56,23 @@ void BuildLoaderOverlay(SceneObject& root) {
   SceneObject& canvasObject = *SceneObject::Create("LoaderCanvas", &root);
   auto& canvas = canvasObject.Add<Canvas>();
   canvas.Kind = CanvasKind::Camera;
-  canvas.Order = ORDER;
+  canvas.Order = CANVAS_ORDER;
   canvas.SetScaler(REFERENCE_SIZE, 0);
-  RectOf(AddImage(canvasObject, "Veil", VEIL).Object()).Stretch();
+  RectOf(AddImage(canvasObject, "Veil", BACKGROUND).Object()).Stretch();
   RectOf(AddImage(canvasObject, "Valve", WHITE, std::make_shared<Texture>(VALVE)).Object())
       .Place({0.5f, 0.5f}, Vector2(VALVE_SIZE));
 
-  // A screen's own shield covers what a camera draws. Upright and lying it is of one size, below the valve.
-  SceneObject& above = *SceneObject::Create("CancelCanvas", &root);
-  auto& screen = above.Add<Canvas>();
-  screen.Order = ORDER;
-  screen.SetScaler(REFERENCE_SIZE, 0.5f);
-  auto& wayBack = AddButton(above, "CancelButton", ToUpperForUser(Localise("Labels/cancel_label")));
-  RectOf(wayBack.Object()).Place({0.5f, 0}, {WAY_BACK_WIDTH, TOUCH_SIZE}, {0, WAY_BACK_MARGIN});
-  wayBack.Object().Add<TapGuard>();
-  wayBack.Object().SetActive(false);
-  loader.CancelButton = &wayBack;
+  // The button needs a canvas of its own: other screens can be in front of a camera canvas. It has the same size in
+  // portrait and landscape, and is below the valve.
+  SceneObject& cancelObject = *SceneObject::Create("CancelCanvas", &root);
+  auto& cancelCanvas = cancelObject.Add<Canvas>();
+  cancelCanvas.Order = CANVAS_ORDER;
+  cancelCanvas.SetScaler(REFERENCE_SIZE, 0.5f);
+  auto& cancelButton = AddButton(cancelObject, "CancelButton", ToUpperForUser(Localise("Labels/cancel_label")));
+  RectOf(cancelButton.Object()).Place({0.5f, 0}, {CANCEL_WIDTH, TOUCH_SIZE}, {0, CANCEL_MARGIN});
+  cancelButton.Object().Add<TapGuard>();
+  cancelButton.Object().SetActive(false);
+  loader.CancelButton = &cancelButton;
 }
 
 }  // namespace plom

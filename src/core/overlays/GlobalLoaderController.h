@@ -1,4 +1,4 @@
-// The loading overlay itself: a valve that turns.
+// The loading overlay: a valve that rotates, and a cancel button.
 #pragma once
 
 #include "Button.h"
@@ -7,7 +7,7 @@ namespace plom {
 
 class GlobalLoaderController : public Component {
  public:
-  float SpinSpeed = 100;     // degrees a second
+  float SpinSpeed = 100;     // degrees per second
   Ref<Button> CancelButton;  // below the valve, hidden at first
 
   void OnFirstFrame() override;
@@ -17,7 +17,7 @@ class GlobalLoaderController : public Component {
   Ref<SceneObject> _valve;
 };
 
-// The template: "LoaderCanvas/Valve" below the root.
+// Builds the overlay. The valve is the object "LoaderCanvas/Valve".
 void BuildLoaderOverlay(SceneObject& root);
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// The loading overlay of a screen area, shared by whoever is busy there.
+// The loading overlay of a part of the screen. It is visible while at least one operation needs it.
 #pragma once
 
 #include <memory>
@@ -10,12 +10,12 @@ namespace plom {
 class ILoaderController {
  public:
   virtual ~ILoaderController() = default;
-  virtual void ShowLoader() = 0;               // one more is busy
-  virtual void HideLoader() = 0;               // one less; the overlay goes with the last
-  virtual void ResetLoaderAfterTimeout() = 0;  // gone at once, however many are busy
+  virtual void ShowLoader() = 0;               // call it when an operation starts
+  virtual void HideLoader() = 0;               // call it when an operation ends. The last one hides the overlay
+  virtual void ResetLoaderAfterTimeout() = 0;  // hides the overlay at once, also while operations run
 };
 
-// Busy until the last copy goes, however the work ends. The overlay may be none.
+// Shows the overlay until the last copy of the returned token is destroyed. The loader may be null.
 inline std::shared_ptr<void> ShowLoaderWhileHeld(const Ref<ILoaderController>& loader) {
   if (!loader) return nullptr;
   loader->ShowLoader();

@@ -1,4 +1,4 @@
-// Short messages over the screen.
+// Short messages in front of the screen.
 #pragma once
 
 #include <string>
@@ -12,19 +12,20 @@ namespace plom {
 enum class NotificationType : std::uint8_t { Info, Success, Warning, Error, Custom };
 PLOM_DESCRIBE_ENUM(NotificationType, Info, Success, Warning, Error, Custom)
 
-// Texts are shown as they are: translate terms first.
+// Texts must be localised already.
 class INotificationManager {
  public:
   virtual ~INotificationManager() = default;
 
-  // Goes by itself after 5 s; not repeated while one of the same type and text is remembered.
+  // Shows a message for 5 s, unless the same message of the same type was shown in the last 5 s.
   virtual void ShowNotification(NotificationType type, const std::string& text) = 0;
-  // Stays until it is hidden. The same type and text again gives the id of the one that is remembered, which is the
-  // empty id when that was a short one.
+  // Shows a message until HideNotification is called. If the same message of the same type is still in the list,
+  // returns its id, which is empty for a message that was not permanent.
   virtual Guid ShowNotificationPermanent(NotificationType type, const std::string& text) = 0;
-  // A finished object in place of a text. One already shown under that name stays; the new one is left alone.
+  // Shows this object as a message. If there is already an object with this name, that one stays, and the new object is
+  // not used.
   virtual Guid ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) = 0;
-  virtual void HideNotification(const Guid& id) = 0;  // an unknown id does nothing
+  virtual void HideNotification(const Guid& id) = 0;  // does nothing if the id is unknown
 };
 
 }  // namespace plom

@@ -14,12 +14,12 @@ void LoaderController::ShowLoader() {
   if (_showCount == 0) {
     if (!_overlay) {
       _overlay = Instantiate(OverlayTemplate, "Loader", &Object());
-      if (const auto* sign = _overlay->Get<GlobalLoaderController>())
-        sign->CancelButton->Clicked.AddListener(this, [this] {
-          if (const auto goBack = std::exchange(_goBack, {})) goBack();
+      if (const auto* loadingOverlay = _overlay->Get<GlobalLoaderController>())
+        loadingOverlay->CancelButton->Clicked.AddListener(this, [this] {
+          if (const auto onCancel = std::exchange(_onCancel, {})) onCancel();
         });
     }
-    _watching = CountForegroundSeconds(*this, [this](int) { Watch(); });
+    _secondsCounter = CountForegroundSeconds(*this, [this](int) { CountDown(); });
   }
   ++_showCount;
 }
@@ -29,25 +29,25 @@ void LoaderController::HideLoader() {
   if (_showCount == 0) ResetLoaderAfterTimeout();
 }
 
-void LoaderController::OfferCancel(std::function<void()> goBack) {
-  _goBack = std::move(goBack);
-  if (!_goBack) ShowCancelButton();
+void LoaderController::OfferCancel(std::function<void()> onCancel) {
+  _onCancel = std::move(onCancel);
+  if (!_onCancel) ShowCancelButton();
 }
 
 void LoaderController::ShowCancelButton() const {
   if (!_overlay) return;
-  if (const auto* sign = _overlay->Get<GlobalLoaderController>())  // small signs have none
-    sign->CancelButton->Object().SetActive(static_cast<bool>(_goBack));
+  if (const auto* loadingOverlay = _overlay->Get<GlobalLoaderController>())  // smaller overlays have no cancel button
+    loadingOverlay->CancelButton->Object().SetActive(static_cast<bool>(_onCancel));
 }
 
 void LoaderController::ResetLoaderAfterTimeout() {
-  _goBack = {};
+  _onCancel = {};
   _showCount = 0;
-  _watching = nullptr;
+  _secondsCounter = nullptr;
   Destroy(_overlay);
 }
 
-void LoaderController::Watch() {
+void LoaderController::CountDown() {
   ShowCancelButton();
   try {
     if (--_secondsLeft >= 0) return;

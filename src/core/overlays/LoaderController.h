@@ -1,5 +1,5 @@
-// Counts who is busy in its screen area and shows the overlay meanwhile. When the user has waited for 45 s since the
-// last ShowLoader, it gives up.
+// Counts the operations in its part of the screen, and shows the overlay while there are any. If the user has waited
+// for 45 s since the last ShowLoader, it times out and hides the overlay.
 #pragma once
 
 #include "Component.h"
@@ -16,7 +16,7 @@ class LoaderController : public Component, public ILoaderController {
   LoaderController();
 
   Template OverlayTemplate;
-  // Instead of removing the overlay, a time-out raises the event, again and again.
+  // If true, a timeout does not hide the overlay, but raises OnLoaderTimout, and starts again.
   bool WithTimoutNotification = false;
   Event<> OnLoaderTimout;
 
@@ -24,21 +24,21 @@ class LoaderController : public Component, public ILoaderController {
   void HideLoader() override;
   void ResetLoaderAfterTimeout() override;
 
-  // Once the wait has lasted a moment, the overlay has a button that leads back. It goes with the overlay; an empty one
-  // takes it away.
-  void OfferCancel(std::function<void()> goBack);
+  // Adds a cancel button to the overlay, which appears within a second. It is removed with the overlay, or if the
+  // function is empty.
+  void OfferCancel(std::function<void()> onCancel);
 
   bool IsShown() const { return static_cast<bool>(_overlay); }
 
  private:
-  void Watch();  // each second
+  void CountDown();  // called every second
   void ShowCancelButton() const;
 
   Ref<SceneObject> _overlay;
-  std::function<void()> _goBack;
+  std::function<void()> _onCancel;
   int _showCount = 0;
   int _secondsLeft = 0;
-  std::shared_ptr<void> _watching;
+  std::shared_ptr<void> _secondsCounter;
   LogPtr _log;
 };
 

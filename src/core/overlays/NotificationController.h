@@ -1,4 +1,4 @@
-// One toast. A short-lived one removes itself.
+// One short message on the screen, a "toast". Unless it is permanent, it destroys itself.
 #pragma once
 
 #include "Component.h"
@@ -9,7 +9,7 @@ namespace plom {
 
 class NotificationController : public Component {
  public:
-  static constexpr int MESSAGE_LIFETIME = 5;  // seconds of its user's time, from its first frame
+  static constexpr int MESSAGE_LIFETIME = 5;  // seconds in the foreground, from the first frame
 
   Ref<TextGraphic> NotificationText;
   NotificationType Type{};
@@ -18,10 +18,10 @@ class NotificationController : public Component {
   void OnFirstFrame() override;
 
  private:
-  std::shared_ptr<void> _reading;  // while it counts the seconds
+  std::shared_ptr<void> _secondsCounter;
 };
 
-// The toast templates.
+// Templates of messages.
 void BuildInfoToast(SceneObject& root);
 void BuildSuccessToast(SceneObject& root);
 void BuildWarningToast(SceneObject& root);

@@ -8,10 +8,10 @@
 namespace plom {
 namespace {
 
-constexpr double REMEMBERED_SECONDS = 5;
+constexpr double DUPLICATE_SECONDS = 5;
 
-// Until the frame ends, when it gets its place.
-void KeepOutOfSight(SceneObject& toast) {
+// ToastLayout positions the toast at the end of the frame.
+void MoveOffScreen(SceneObject& toast) {
   RectOf(toast).SetAnchors({0, 1}, {0, 1}).SetPivot({0, 1}).SetAnchoredPosition(Vector2(2 * ScreenSize().y));
 }
 
@@ -25,7 +25,7 @@ NotificationManager::NotificationManager()
 
 void NotificationManager::ShowNotification(NotificationType type, const std::string& text) {
   const double now = CurrentClock().MonotonicSeconds();
-  std::erase_if(_entries, [&](const Entry& entry) { return now - entry.CreatedSeconds > REMEMBERED_SECONDS; });
+  std::erase_if(_entries, [&](const Entry& entry) { return now - entry.CreatedSeconds > DUPLICATE_SECONDS; });
   if (Find(type, text)) return;
   MakeToast(type, text, false);
   _entries.push_back({type, text, now, {}});
@@ -39,16 +39,16 @@ Guid NotificationManager::ShowNotificationPermanent(NotificationType type, const
 Guid NotificationManager::ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) {
   if (const Entry* entry = Find(NotificationType::Custom, name)) return entry->Id;
   object->SetParent(&Object(), Keep::LocalPlacement);
-  KeepOutOfSight(*object);
-  ShowOrHide(*object);
+  MoveOffScreen(*object);
+  UpdateVisibility(*object);
   return Register(NotificationType::Custom, name, object);
 }
 
 void NotificationManager::HideNotification(const Guid& id) {
-  const auto toast = _permanent.find(id);
-  if (toast == _permanent.end()) return;
+  const auto toast = _permanentToasts.find(id);
+  if (toast == _permanentToasts.end()) return;
   Destroy(toast->second);
-  _permanent.erase(toast);
+  _permanentToasts.erase(toast);
   std::erase_if(_entries, [&](const Entry& entry) { return entry.Id == id; });
 }
 
@@ -65,33 +65,33 @@ Ref<SceneObject> NotificationManager::MakeToast(NotificationType type, const std
   controller->Type = type;
   controller->IsPermanent = isPermanent;
   controller->NotificationText->SetText(text);
-  KeepOutOfSight(*toast);
-  ShowOrHide(*toast);
+  MoveOffScreen(*toast);
+  UpdateVisibility(*toast);
   return toast;
 }
 
 Guid NotificationManager::Register(NotificationType type, const std::string& message, const Ref<SceneObject>& toast) {
   const Guid id = Guid::New();
-  _permanent[id] = toast;
+  _permanentToasts[id] = toast;
   _entries.push_back({type, message, CurrentClock().MonotonicSeconds(), id});
   return id;
 }
 
-// They keep their places meanwhile.
+// Hidden messages keep their positions.
 std::shared_ptr<void> NotificationManager::ShowOnlyPersistentWarnings() {
-  const auto set = [manager = Ref<NotificationManager>(this)](bool areAlone) {
+  const auto setMode = [manager = Ref<NotificationManager>(this)](bool showsOnlyWarnings) {
     if (!manager) return;
-    manager->_areWarningsAlone = areAlone;
-    for (SceneObject* toast : manager->Object().Children()) manager->ShowOrHide(*toast);
+    manager->_showsOnlyPersistentWarnings = showsOnlyWarnings;
+    for (SceneObject* toast : manager->Object().Children()) manager->UpdateVisibility(*toast);
   };
-  set(true);
-  return std::shared_ptr<void>(nullptr, [set](void*) { set(false); });
+  setMode(true);
+  return std::shared_ptr<void>(nullptr, [setMode](void*) { setMode(false); });
 }
 
-void NotificationManager::ShowOrHide(SceneObject& toast) const {
+void NotificationManager::UpdateVisibility(SceneObject& toast) const {
   const auto* message = toast.Get<NotificationController>();
-  const bool isLastingWarning = message && message->IsPermanent && message->Type == NotificationType::Warning;
-  toast.GetOrAdd<CanvasGroup>().SetAlpha(_areWarningsAlone && !isLastingWarning ? 0 : 1);
+  const bool isPersistentWarning = message && message->IsPermanent && message->Type == NotificationType::Warning;
+  toast.GetOrAdd<CanvasGroup>().SetAlpha(_showsOnlyPersistentWarnings && !isPersistentWarning ? 0 : 1);
 }
 
 void BuildNotificationArea(SceneObject& root) {

@@ -1,4 +1,4 @@
-// Shows toasts as children of its own object, newest last.
+// Shows messages ("toasts") as children of its object, with the newest one last.
 #pragma once
 
 #include <map>
@@ -18,10 +18,11 @@ class NotificationManager : public Component, public INotificationManager {
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) override;
   void HideNotification(const Guid& id) override;
 
-  // While the token lives, no other message is seen, not even a new one. A lasting warning tells how true the scene is.
+  // Hides all messages except permanent warnings, also new ones, until the token is destroyed. A permanent warning may
+  // say that the scene is in the wrong place.
   [[nodiscard]] std::shared_ptr<void> ShowOnlyPersistentWarnings();
 
-  // One for each type but Custom; each has a NotificationController.
+  // One for each type except Custom. Each template has a NotificationController.
   std::map<NotificationType, Template> Templates;
 
  private:
@@ -29,20 +30,20 @@ class NotificationManager : public Component, public INotificationManager {
     NotificationType Type;
     std::string Message;
     double CreatedSeconds;  // monotonic
-    Guid Id;                // empty for a short-lived one
+    Guid Id;                // empty if the message is not permanent
   };
 
   const Entry* Find(NotificationType type, const std::string& message) const;
   Ref<SceneObject> MakeToast(NotificationType type, const std::string& text, bool isPermanent);
   Guid Register(NotificationType type, const std::string& message, const Ref<SceneObject>& toast);
-  void ShowOrHide(SceneObject& toast) const;
+  void UpdateVisibility(SceneObject& toast) const;
 
   std::vector<Entry> _entries;
-  std::map<Guid, Ref<SceneObject>> _permanent;
-  bool _areWarningsAlone = false;
+  std::map<Guid, Ref<SceneObject>> _permanentToasts;
+  bool _showsOnlyPersistentWarnings = false;
 };
 
-// The part of a canvas where toasts may stand, with its NotificationManager.
+// Builds the part of a canvas where messages may appear, with its NotificationManager.
 void BuildNotificationArea(SceneObject& root);
 
 }  // namespace plom

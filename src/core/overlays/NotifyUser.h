@@ -1,4 +1,4 @@
-// Tells the user something in a short message: a term of his language's texts, as "SystemMessages/no_internet".
+// Shows the user a short message. The term, such as "SystemMessages/no_internet", is localised.
 #pragma once
 
 #include "INotificationManager.h"

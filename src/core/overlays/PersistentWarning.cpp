@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// As everything ends, the notifications may have gone first.
+// When the application ends, the notification manager may already be destroyed.
 void PersistentWarning::Show(const std::string& text) {
   auto* notifications = text == _text ? nullptr : FindComponent<INotificationManager>();
   if (!notifications) return;

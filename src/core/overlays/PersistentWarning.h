@@ -1,4 +1,4 @@
-// A warning that stays for as long as it holds.
+// A warning that stays visible until it is hidden.
 #pragma once
 
 #include <string>
@@ -9,7 +9,7 @@ namespace plom {
 
 class PersistentWarning {
  public:
-  void Show(const std::string& text);  // in place of the last one; empty: nothing
+  void Show(const std::string& text);  // replaces the previous text. An empty text hides the warning
   void Hide() { Show({}); }
 
  private:

@@ -10,32 +10,32 @@
 namespace plom {
 namespace {
 
-constexpr const char* INCOMPLETE = "SystemMessages/partial_success";
+constexpr const char* INCOMPLETE_TERM = "SystemMessages/partial_success";
 
-struct ToldRecords : Component {
+struct ReportedRecords : Component {
   std::unordered_set<std::string> Ids;
 };
 
 void ReportOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& task,
                    INotificationManager& notifications) {
   if (task.IsCanceled() && !task.IsFaulted()) return;
-  if (MustSignInAgain()) return;  // he reads that instead, once he is led to sign in
+  if (MustSignInAgain()) return;  // the sign-in screen will show a message instead
   const PlacemarksSearchResultPtr result = task.IsFaulted() ? nullptr : task.Result();
   if (!result)
     notifications.ShowNotification(NotificationType::Warning, Localise("SystemMessages/request_failed_or_time_out"));
   else if (result->Status == PlacemarksSearchStatus::GisUnavailable)
     notifications.ShowNotification(NotificationType::Warning, Localise("SystemMessages/gis_unavailable"));
   else if (result->Status == PlacemarksSearchStatus::PartialSuccess)
-    notifications.ShowNotification(NotificationType::Info, Localise(INCOMPLETE));
+    notifications.ShowNotification(NotificationType::Info, Localise(INCOMPLETE_TERM));
   else
     WarnAboutMissingRecords(result->PlacemarkBaseDataList.SkippedIds);
 }
 
-// Once, as a search through a crowded scene takes longer than a frame has.
+// The manager is cached, because searching a scene with many objects takes longer than a frame.
 const Ref<NotificationManager>& Notifications() {
-  static Ref<NotificationManager> known;
-  if (!known) known = FindComponent<NotificationManager>();
-  return known;
+  static Ref<NotificationManager> cachedManager;
+  if (!cachedManager) cachedManager = FindComponent<NotificationManager>();
+  return cachedManager;
 }
 
 }  // namespace
@@ -62,27 +62,28 @@ void PlacemarksRequestNotificationsDecorator::Dispose() {
   if (_notifications && _toast) _notifications->HideNotification(*_toast);
 }
 
-void ThrowIfGisUnavailable(const PlacemarksSearchResult& found) {
-  if (found.Status == PlacemarksSearchStatus::GisUnavailable && found.PlacemarkBaseDataList.empty())
+void ThrowIfGisUnavailable(const PlacemarksSearchResult& result) {
+  if (result.Status == PlacemarksSearchStatus::GisUnavailable && result.PlacemarkBaseDataList.empty())
     throw std::runtime_error("The GIS is unavailable.");
 }
 
 RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSearchResultPtr> search) {
   PlacemarksRequestNotificationsDecorator decorator(AsTask(std::move(search)));
-  const auto searching = decorator.Decorate();
+  const auto searchTask = decorator.Decorate();
   const std::shared_ptr<void> toast(nullptr, [&](void*) { decorator.Dispose(); });
-  co_yield searching.Run();
-  const PlacemarksSearchResultPtr found = searching.Result();
-  ThrowIfGisUnavailable(*found);
-  co_yield found;
+  co_yield searchTask.Run();
+  const PlacemarksSearchResultPtr result = searchTask.Result();
+  ThrowIfGisUnavailable(*result);
+  co_yield result;
 }
 
 void WarnAboutMissingRecords(const std::vector<std::string>& records) {
   if (records.empty() || !Notifications()) return;
-  auto& told = Notifications()->Object().GetOrAdd<ToldRecords>().Ids;
-  const std::size_t before = told.size();
-  told.insert(records.begin(), records.end());
-  if (told.size() > before) Notifications()->ShowNotification(NotificationType::Info, Localise(INCOMPLETE));
+  auto& reportedIds = Notifications()->Object().GetOrAdd<ReportedRecords>().Ids;
+  const std::size_t previousCount = reportedIds.size();
+  reportedIds.insert(records.begin(), records.end());
+  if (reportedIds.size() > previousCount)
+    Notifications()->ShowNotification(NotificationType::Info, Localise(INCOMPLETE_TERM));
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Tells the user that GIS data is on its way, and how the search ended.
+// Shows messages while GIS data is loading, and about the outcome of the search.
 #pragma once
 
 #include <functional>
@@ -14,12 +14,13 @@ class PlacemarksRequestNotificationsDecorator {
  public:
   using SearchTask = Task<PlacemarksSearchResultPtr>;
 
-  // Takes the scene's notification manager; without one it only passes the continuation on.
+  // Uses the scene's notification manager. Without one, there are no messages.
   explicit PlacemarksRequestNotificationsDecorator(SearchTask task);
 
-  // Shows the permanent toast and takes the task's continuation; the given one is called last.
+  // Shows a permanent message until the task ends. The task can have no other continuation, but the given one is called
+  // at the end.
   SearchTask Decorate(std::function<void(const SearchTask&)> continuation = {});
-  // Hides the toast of a request whose owner goes before it ends.
+  // Hides the message. Needed if the owner is destroyed before the search ends.
   void Dispose();
 
  private:
@@ -28,13 +29,14 @@ class PlacemarksRequestNotificationsDecorator {
   std::optional<Guid> _toast;
 };
 
-// Nothing, while the GIS is away, is a failure: something may well lie there.
-void ThrowIfGisUnavailable(const PlacemarksSearchResult& found);
+// Throws if the GIS is unavailable and no records were found, because there may be some.
+void ThrowIfGisUnavailable(const PlacemarksSearchResult& result);
 
-// What the search finds, told to the user, once it is an answer; the toast also ends when this is stopped.
+// Runs a search with these messages and yields its result. Throws if ThrowIfGisUnavailable does. If this routine is
+// stopped, the message is hidden.
 RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSearchResultPtr> search);
 
-// Tells that something is missing, once for each of these records however often they are left out.
+// Shows a message that records are missing, unless all of them were reported before.
 void WarnAboutMissingRecords(const std::vector<std::string>& records);
 
 }  // namespace plom

@@ -7,12 +7,14 @@
 namespace plom {
 namespace {
 
-constexpr double LOOK_SECONDS = 0.5;
-constexpr float WIDTHS[]{340, 240, 180};  // canvas units, as all below; the second leaves room for a way out
-constexpr float MARGIN = 12, DISTANCE = 4, SPACING = 8, STEP = 8;
-constexpr int MAP = 1, DISPLAY = 1000;  // what to cover a cell of it costs
-constexpr float BUTTON = 1e9f;          // the same, spread over its pixels: a small one is sooner out of reach
-constexpr float WORTH_MOVING = 0.5f;    // the part of what is covered that stays covered
+constexpr double CHECK_SECONDS = 0.5;
+// Canvas units, like the next line. The second width leaves space for a close button.
+constexpr float WIDTHS[]{340, 240, 180};
+constexpr float MARGIN = 12, MIN_DISTANCE = 4, SPACING = 8, STEP = 8;
+constexpr int MAP_COST = 1, DISPLAY_COST = 1000;  // for covering one cell
+// The same, divided by the button's pixels, so that a small button counts as much as a large one.
+constexpr float BUTTON_COST = 1e9f;
+constexpr float MAX_RATIO_TO_MOVE = 0.5f;  // of the costs: toasts move only if this more than halves them
 
 Rectangle Intersection(const Rectangle& a, const Rectangle& b) {
   const Vector2 minimum = glm::max(a.Minimum, b.Minimum);
@@ -21,29 +23,31 @@ Rectangle Intersection(const Rectangle& a, const Rectangle& b) {
 
 float AreaOf(const Rectangle& rectangle) { return rectangle.Size().x * rectangle.Size().y; }
 
-struct Thing {
+struct ScreenItem {
   Rectangle Area;  // pixels
-  int Worth;
+  int Cost;
 };
 
-// What stands within a rectangle of the screen, in cells: a map may have thousands of markers.
-class Coverage {
+// Returns the cost of covering a rectangle. It uses a grid of cells, because a map may have thousands of markers.
+class CoverageGrid {
  public:
-  explicit Coverage(const std::vector<Thing>& things)
+  explicit CoverageGrid(const std::vector<ScreenItem>& items)
       : _columns(EndCell(ScreenSize().x) + 2), _sums(_columns * (EndCell(ScreenSize().y) + 2)) {
-    for (const auto& [area, worth] : things) {  // its corners: summed up once they are its cells, twice all before one
+    // A summed-area table. Only the corners of each item are stored. The first SumUp() turns them into the costs of
+    // each cell, the second one into the sums of all cells to the left and below.
+    for (const auto& [area, cost] : items) {
       const Cells cells(area);
-      At(cells.Left + 1, cells.Bottom + 1) += worth;
-      At(cells.Right + 1, cells.Bottom + 1) -= worth;
-      At(cells.Left + 1, cells.Top + 1) -= worth;
-      At(cells.Right + 1, cells.Top + 1) += worth;
+      At(cells.Left + 1, cells.Bottom + 1) += cost;
+      At(cells.Right + 1, cells.Bottom + 1) -= cost;
+      At(cells.Left + 1, cells.Top + 1) -= cost;
+      At(cells.Right + 1, cells.Top + 1) += cost;
     }
     SumUp();
     SumUp();
   }
 
-  float Within(const Rectangle& place) {
-    const Cells cells(place);
+  float CostOf(const Rectangle& area) {
+    const Cells cells(area);
     return static_cast<float>(At(cells.Right, cells.Top) - At(cells.Left, cells.Top) - At(cells.Right, cells.Bottom) +
                               At(cells.Left, cells.Bottom));
   }
@@ -52,7 +56,7 @@ class Coverage {
   static constexpr float CELL = 4;  // pixels
   static std::size_t EndCell(float pixels) { return static_cast<std::size_t>(std::ceil(pixels / CELL)); }
 
-  // Those that a rectangle touches, on the screen; the last ones are no part of it.
+  // The cells on the screen that a rectangle touches. Right and Top are the first cells outside.
   struct Cells {
     explicit Cells(const Rectangle& area) {
       const Vector2 minimum = glm::clamp(area.Minimum, Vector2(0), ScreenSize());
@@ -77,62 +81,62 @@ class Coverage {
   std::vector<std::int64_t> _sums;
 };
 
-// The pixels of each picture and text, in the order in which they are painted.
-class View {
+// The areas of all images and texts on the screen, in the order in which they are painted.
+class ScreenContent {
  public:
-  explicit View(const SceneObject& toasts) : _toasts(toasts) {
+  explicit ScreenContent(const SceneObject& toasts) : _toasts(toasts) {
     std::vector<const Canvas*> canvases;
     for (const Canvas* canvas : ActiveList<Canvas>::All())
       if (canvas->FillsScreen()) canvases.push_back(canvas);
     std::stable_sort(canvases.begin(), canvases.end(),
                      [](const Canvas* a, const Canvas* b) { return a->PointerOrder() < b->PointerOrder(); });
-    for (const Canvas* canvas : canvases) Add(canvas->Object(), {{}, ScreenSize()}, DISPLAY);
+    for (const Canvas* canvas : canvases) Add(canvas->Object(), {{}, ScreenSize()}, DISPLAY_COST);
   }
 
-  const std::vector<Thing>& Things() const { return _things; }
-  float LargestThing() const { return _largest; }  // the part of the screen
+  const std::vector<ScreenItem>& Items() const { return _items; }
+  float LargestItemRatio() const { return _largestItemRatio; }  // the largest item's ratio of the screen
 
  private:
-  void Add(const SceneObject& object, const Rectangle& cut, int worth) {
+  void Add(const SceneObject& object, const Rectangle& clipArea, int cost) {
     if (&object == &_toasts || !object.IsActive() || object.IsBeingDestroyed()) return;
     if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return;
     if (const auto* group = object.Get<CanvasGroup>(); group && group->Alpha() <= 0) return;
-    if (object.Get<TransformGesture>() && !object.Get<ScrollView>()) worth = MAP;  // fingers move it out of the way
-    if (object.Get<AvoidedByToasts>()) worth = DISPLAY;
-    Rectangle inside = cut;
+    if (object.Get<TransformGesture>() && !object.Get<ScrollView>()) cost = MAP_COST;  // the user can move its content
+    if (object.Get<AvoidedByToasts>()) cost = DISPLAY_COST;
+    Rectangle childClipArea = clipArea;
     if (const auto* rect = object.Get<RectTransform>()) {
-      const Rectangle whole = rect->ScreenRectangle(), area = Intersection(whole, cut);
-      if (const auto* graphic = object.Get<Graphic>(); graphic && IsSeen(*graphic)) AddThing(*graphic, {area, worth});
-      if (worth == DISPLAY && object.Get<Selectable>() && AreaOf(area) > 0 && !FillsScreen(whole))
-        _things.push_back({area, static_cast<int>(BUTTON / std::max(AreaOf(whole), 1.0f))});
-      if (object.Get<Mask>()) inside = area;
+      const Rectangle fullArea = rect->ScreenRectangle(), area = Intersection(fullArea, clipArea);
+      if (const auto* graphic = object.Get<Graphic>(); graphic && IsVisible(*graphic)) AddItem(*graphic, {area, cost});
+      if (cost == DISPLAY_COST && object.Get<Selectable>() && AreaOf(area) > 0 && !FillsScreen(fullArea))
+        _items.push_back({area, static_cast<int>(BUTTON_COST / std::max(AreaOf(fullArea), 1.0f))});
+      if (object.Get<Mask>()) childClipArea = area;
     }
-    if (AreaOf(inside) > 0)
-      for (const SceneObject* child : object.Children()) Add(*child, inside, worth);
+    if (AreaOf(childClipArea) > 0)
+      for (const SceneObject* child : object.Children()) Add(*child, childClipArea, cost);
   }
 
   static bool FillsScreen(const Rectangle& area) { return AreaOf(area) >= 0.98f * ScreenSize().x * ScreenSize().y; }
 
-  static bool IsSeen(const Graphic& graphic) {
+  static bool IsVisible(const Graphic& graphic) {
     const auto* text = dynamic_cast<const TextGraphic*>(&graphic);
     return graphic.IsEnabled() && graphic.ShownTint().A > 0 && !(text && text->Text().empty());
   }
 
-  // Beneath a sheet or a shade over the whole screen nobody works.
-  void AddThing(const Graphic& graphic, const Thing& thing) {
-    if (AreaOf(thing.Area) <= 0) return;
-    const bool fillsScreen = FillsScreen(thing.Area);
+  // If an item fills the screen, the user cannot use the items behind it.
+  void AddItem(const Graphic& graphic, const ScreenItem& item) {
+    if (AreaOf(item.Area) <= 0) return;
+    const bool fillsScreen = FillsScreen(item.Area);
     if (fillsScreen && !graphic.IsHittable) return;
-    _largest = std::max(_largest, AreaOf(thing.Area) / AreaOf({{}, ScreenSize()}));
-    fillsScreen ? _things.clear() : _things.push_back(thing);
+    _largestItemRatio = std::max(_largestItemRatio, AreaOf(item.Area) / AreaOf({{}, ScreenSize()}));
+    fillsScreen ? _items.clear() : _items.push_back(item);
   }
 
   const SceneObject& _toasts;
-  std::vector<Thing> _things;
-  float _largest = 0;
+  std::vector<ScreenItem> _items;
+  float _largestItemRatio = 0;
 };
 
-// One below the other, as high as that width makes them.
+// Places the toasts one below the other, with this width. Returns their total height.
 float StackUp(const std::vector<Ref<SceneObject>>& toasts, const Vector2& corner, float width) {
   float height = 0;
   for (const Ref<SceneObject>& toast : toasts) {
@@ -150,51 +154,53 @@ float StackUp(const std::vector<Ref<SceneObject>>& toasts, const Vector2& corner
 
 }  // namespace
 
-float ToastLayout::LargestSheetShare() const { return View(Object()).LargestThing(); }
+float ToastLayout::LargestSheetShare() const { return ScreenContent(Object()).LargestItemRatio(); }
 
 void ToastLayout::OnEndOfFrame() {
   std::vector<Ref<SceneObject>> toasts;
   for (SceneObject* toast : Object().Children())
     if (toast->IsActiveSelf() && !toast->IsBeingDestroyed()) toasts.emplace_back(toast);
   const Canvas* canvas = CanvasOf(Object());
-  if (!canvas || toasts.empty()) return _toasts.clear();  // nobody sees them
-  const Rectangle room = RectOf(Object()).ScreenRectangle();
+  if (!canvas || toasts.empty()) return _toasts.clear();  // the toasts are invisible
+  const Rectangle availableArea = RectOf(Object()).ScreenRectangle();
   const double now = CurrentClock().FrameSeconds();
-  const bool isNew = _toasts.empty() || room.Size() != std::exchange(_room, room.Size());
-  const bool isSame = toasts == std::exchange(_toasts, toasts);
-  if (!isNew && isSame && now < _nextLookSeconds) return;
-  _nextLookSeconds = now + LOOK_SECONDS;
-  TakePlace(room, canvas->ScaleFactor(), isNew);
+  const bool needsNewPosition =
+      _toasts.empty() || availableArea.Size() != std::exchange(_availableSize, availableArea.Size());
+  const bool hasSameToasts = toasts == std::exchange(_toasts, toasts);
+  if (!needsNewPosition && hasSameToasts && now < _nextCheckAt) return;
+  _nextCheckAt = now + CHECK_SECONDS;
+  ChoosePosition(availableArea, canvas->ScaleFactor(), needsNewPosition);
 }
 
-void ToastLayout::TakePlace(const Rectangle& room, float scale, bool isNew) {
-  Coverage coverage(View(Object()).Things());
-  const Vector2 size = room.Size() / scale;
-  const auto coveredAt = [&](const Vector2& corner, float width, float height) {
-    const Vector2 upperLeft = Vector2(room.Minimum.x, room.Maximum.y) + corner * scale, distance(DISTANCE * scale);
-    return coverage.Within(
-        {upperLeft - Vector2(0, height * scale) - distance, upperLeft + Vector2(width * scale, 0) + distance});
+void ToastLayout::ChoosePosition(const Rectangle& availableArea, float scale, bool needsNewPosition) {
+  CoverageGrid coverage(ScreenContent(Object()).Items());
+  const Vector2 size = availableArea.Size() / scale;
+  const auto costAt = [&](const Vector2& corner, float width, float height) {
+    const Vector2 upperLeft = Vector2(availableArea.Minimum.x, availableArea.Maximum.y) + corner * scale,
+                  margin(MIN_DISTANCE * scale);
+    return coverage.CostOf(
+        {upperLeft - Vector2(0, height * scale) - margin, upperLeft + Vector2(width * scale, 0) + margin});
   };
-  float least = isNew ? std::numeric_limits<float>::max()
-                      : WORTH_MOVING * coveredAt(_corner, _width, StackUp(_toasts, _corner, _width));
+  float lowestCost = needsNewPosition ? std::numeric_limits<float>::max()
+                                      : MAX_RATIO_TO_MOVE * costAt(_corner, _width, StackUp(_toasts, _corner, _width));
   Vector2 corner = _corner;
-  float chosen = _width;
-  for (const float widest : WIDTHS) {
-    if (least <= 0) break;
-    const float width = std::min(widest, size.x - 2 * MARGIN), height = StackUp(_toasts, _corner, width);
-    for (float top = -MARGIN; least > 0; top -= STEP) {
+  float chosenWidth = _width;
+  for (const float maxWidth : WIDTHS) {
+    if (lowestCost <= 0) break;
+    const float width = std::min(maxWidth, size.x - 2 * MARGIN), height = StackUp(_toasts, _corner, width);
+    for (float top = -MARGIN; lowestCost > 0; top -= STEP) {
       for (const float left : {(size.x - width) / 2, size.x - width - MARGIN, MARGIN}) {
-        if (const float covered = coveredAt({left, top}, width, height); covered < least) {
-          least = covered;
+        if (const float cost = costAt({left, top}, width, height); cost < lowestCost) {
+          lowestCost = cost;
           corner = {left, top};
-          chosen = width;
+          chosenWidth = width;
         }
       }
       if (top - STEP - height < MARGIN - size.y) break;
     }
   }
   _corner = corner;
-  _width = chosen;
+  _width = chosenWidth;
   StackUp(_toasts, _corner, _width);
 }
 

@@ -1,6 +1,6 @@
-// Stacks an object's children, the toasts, where they keep off what the user works with, without being told: it looks
-// at what stands on the screen, and takes the topmost place where nothing does, else one that leaves buttons and
-// displays free, else the one where least lies beneath: anything else rather than a button.
+// Stacks an object's children, the toasts, where they cover as little as possible. It checks everything on the screen,
+// and chooses the topmost free position. If there is none, it covers maps rather than other displays, and buttons only
+// as the last choice.
 #pragma once
 
 #include <vector>
@@ -10,24 +10,24 @@
 
 namespace plom {
 
-// On what counts as much as a display though it lies on a map.
+// Marks an object on a map that toasts should not cover.
 class AvoidedByToasts : public Component {};
 
 class ToastLayout : public Component {
  public:
-  // The part of the screen that the largest sheet, menu or form takes: 0 to 1.
+  // Returns the ratio of the screen that its largest graphic covers, such as a panel, menu or form: 0 to 1.
   float LargestSheetShare() const;
 
   void OnEndOfFrame() override;
 
  private:
-  void TakePlace(const Rectangle& room, float scale, bool isNew);
+  void ChoosePosition(const Rectangle& availableArea, float scale, bool needsNewPosition);
 
-  std::vector<Ref<SceneObject>> _toasts;  // from the upper one on
-  Vector2 _corner{0};                     // upper left, from that of the object; canvas units
+  std::vector<Ref<SceneObject>> _toasts;  // from top to bottom
+  Vector2 _corner{0};                     // of the stack: upper left, relative to that of the object, in canvas units
   float _width = 0;
-  Vector2 _room{0};             // pixels
-  double _nextLookSeconds = 0;  // frame time
+  Vector2 _availableSize{0};  // pixels
+  double _nextCheckAt = 0;    // frame time
 };
 
 }  // namespace plom

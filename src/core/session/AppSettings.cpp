@@ -42,10 +42,10 @@ void AppSettings::ReplaceBackendServer(std::string_view address) {
   if (!address.starts_with("http://") && !address.starts_with("https://"))
     throw std::invalid_argument("The server's address must start with http:// or https://.");
   while (address.ends_with('/')) address.remove_suffix(1);
-  const std::string old = BackendServerUrl;
+  const std::string oldAddress = BackendServerUrl;
   for (std::string* url : {&BackendServerUrl, &IdentityServerUrl, &RemoteLogServerUrl, &ElevationServerUrl,
                            &PlacesServerUrl, &GeolocationServerUrl, &CoverageTilesServerUrl})
-    if (*url == old || url->starts_with(old + "/")) url->replace(0, old.size(), address);
+    if (*url == oldAddress || url->starts_with(oldAddress + "/")) url->replace(0, oldAddress.size(), address);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Addresses, keys and switches of this deployment, read once from resources/Configuration/active.config.
+// Addresses, keys and switches of this installation. They are read once, from resources/Configuration/active.config.
 #pragma once
 
 #include <string>
@@ -39,11 +39,11 @@ struct AppSettings {
   std::string DeviceSignInToken;  // sent in place of a one-time token when a device signs in by its id
   std::string HelpUrl;            // opened by the menu's "Help"
 
-  // The first use reads the file; one that is missing or broken throws, and the next use tries again.
+  // The first call reads the file. If it is missing or invalid, it throws, and the next call tries again.
   static AppSettings& Instance();
   static AppSettings CreateInstance(Environment environment);
 
-  // Points every address that lies on the backend's server at another one, before anything has used them.
+  // Replaces the backend server in the addresses of all services that are on it. Call it before they are used.
   void ReplaceBackendServer(std::string_view address);
 };
 PLOM_DESCRIBE(AppSettings, BackendServerUrl, IdentityServerUrl, GoogleApiKey, BingApiKey, AudioRecordingMaxLength,

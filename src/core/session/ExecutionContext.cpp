@@ -7,23 +7,23 @@
 
 namespace plom {
 
-class ExecutionContext::Bag : public IExecutionContext {
+class ExecutionContext::PropertyStore : public IExecutionContext {
  public:
   void Store(std::string_view name, std::any value) override {
     const std::lock_guard lock(_mutex);
-    _properties.insert_or_assign(std::string(name), std::move(value));
+    _values.insert_or_assign(std::string(name), std::move(value));
   }
   bool Find(std::string_view name, std::any& value) const override {
     const std::lock_guard lock(_mutex);
-    const auto found = _properties.find(name);
-    if (found == _properties.end()) return false;
+    const auto found = _values.find(name);
+    if (found == _values.end()) return false;
     value = found->second;
     return true;
   }
 
  private:
   mutable std::mutex _mutex;
-  std::map<std::string, std::any, std::less<>> _properties;
+  std::map<std::string, std::any, std::less<>> _values;
 };
 
 namespace {
@@ -34,7 +34,7 @@ struct RunningSession {
 };
 
 RunningSession& Running() {
-  static auto* session = new RunningSession;  // outlives every thread that still logs at exit
+  static auto* session = new RunningSession;  // never destroyed, as other threads may log until the end
   return *session;
 }
 
@@ -45,7 +45,7 @@ std::shared_ptr<IExecutionContext> SessionProperties() {
   return Running().Properties;
 }
 
-ExecutionContext::ExecutionContext() : _bag(std::make_shared<Bag>()) {}
+ExecutionContext::ExecutionContext() : _store(std::make_shared<PropertyStore>()) {}
 
 void ExecutionContext::OnCreated() {
   SetProperty("SessionId", Guid::New());
@@ -55,19 +55,19 @@ void ExecutionContext::OnCreated() {
   SetProperty("FirstCalibrationMade", false);
   SetProperty("DeviceType", DeviceType::Android);
   const std::lock_guard lock(Running().Mutex);
-  Running().Properties = _bag;
+  Running().Properties = _store;
 }
 
 void ExecutionContext::OnDestroyed() {
   const std::lock_guard lock(Running().Mutex);
-  if (Running().Properties == _bag) Running().Properties = nullptr;
+  if (Running().Properties == _store) Running().Properties = nullptr;
 }
 
 ExecutionContext& ExecutionContext::Instance() {
   static Ref<ExecutionContext> instance;
   if (!instance) instance = FindComponent<ExecutionContext>();
   if (!instance)
-    throw std::logic_error("The scene has no ExecutionContext; create it before whatever reads the session.");
+    throw std::logic_error("The scene has no ExecutionContext; create it before components that read the session.");
   return *instance;
 }
 
@@ -78,7 +78,7 @@ std::string ExecutionContext::GetDeviceName() {
   return name.empty() || name == "<unknown>" ? CurrentPhone().System->DeviceModel() : name;
 }
 
-void ExecutionContext::Store(std::string_view name, std::any value) { _bag->Store(name, std::move(value)); }
-bool ExecutionContext::Find(std::string_view name, std::any& value) const { return _bag->Find(name, value); }
+void ExecutionContext::Store(std::string_view name, std::any value) { _store->Store(name, std::move(value)); }
+bool ExecutionContext::Find(std::string_view name, std::any& value) const { return _store->Find(name, value); }
 
 }  // namespace plom

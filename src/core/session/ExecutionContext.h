@@ -1,4 +1,4 @@
-// The session's property bag as a component of the scene; it fills in what is known at launch.
+// Stores the properties of the session, as a component of the scene. It sets those that are known at start.
 #pragma once
 
 #include <map>
@@ -11,7 +11,7 @@
 
 namespace plom {
 
-// What it holds, with the exact type to ask for:
+// The properties with their exact types:
 //   "SessionId" Guid · "DeviceName", "DeviceId" std::string · "DeviceType" DeviceType · "IsTraceLogEnabled" bool
 //   "FirstCalibrationMade" bool, true from the first calibration on
 //   "IdentityData" IdentityPtr · "DeviceCompanies" std::vector<CompanyPtr>
@@ -31,19 +31,19 @@ class ExecutionContext : public Component, public IExecutionContext {
   CompanyPtr ActiveCompany() const { return GetProperty<CompanyPtr>("ActiveCompany"); }
 
   static std::string GetDeviceId();
-  static std::string GetDeviceName();  // the model when the name is empty or "<unknown>"
+  static std::string GetDeviceName();  // the model if the name is empty or "<unknown>"
 
  protected:
   void Store(std::string_view name, std::any value) override;
   bool Find(std::string_view name, std::any& value) const override;
 
  private:
-  class Bag;
-  std::shared_ptr<Bag> _bag;
+  class PropertyStore;
+  std::shared_ptr<PropertyStore> _store;
   friend std::shared_ptr<IExecutionContext> SessionProperties();
 };
 
-// The bag of the running session for any thread, or none. It may be kept beyond the scene's end.
+// Returns the properties of the running session, or null. Any thread may use them, also after the end of the scene.
 std::shared_ptr<IExecutionContext> SessionProperties();
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// What the whole session knows: named values of any type. Safe from any thread.
+// Properties of the session: named values of any type. Any thread may use them.
 #pragma once
 
 #include <any>
@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// Asking for a value under another type than it was stored with.
+// A property was requested with another type than it was stored with.
 class InvalidCast : public std::logic_error {
  public:
   using std::logic_error::logic_error;
@@ -25,7 +25,7 @@ class IExecutionContext {
   }
   void SetProperty(std::string_view name, const char* value) { Store(name, std::any(std::string(value))); }
 
-  // A missing name is an std::invalid_argument.
+  // Throws std::invalid_argument if there is no such property.
   template <class T>
   T GetProperty(std::string_view name) const {
     std::any value;
@@ -35,7 +35,7 @@ class IExecutionContext {
     return Cast<T>(name, value);
   }
 
-  // False, and the type's default, for a missing name.
+  // If there is no such property, returns false and sets the result to the default value of its type.
   template <class T>
   bool TryGetProperty(std::string_view name, T& result) const {
     std::any value;
@@ -52,7 +52,7 @@ class IExecutionContext {
   template <class T>
   static T Cast(std::string_view name, const std::any& value) {
     if (const T* typed = std::any_cast<T>(&value)) return *typed;
-    throw InvalidCast("Property '" + std::string(name) + "' is of another type than asked for.");
+    throw InvalidCast("Property '" + std::string(name) + "' has another type than requested.");
   }
 };
 

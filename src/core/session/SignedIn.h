@@ -1,12 +1,12 @@
-// What becomes of all that services are asked for.
+// The user's sign-in state. Requests to the organisation need a signed-in user.
 #pragma once
 
 #include <string>
 
 namespace plom {
 
-bool IsSignedIn();            // else nobody answers
-bool MustSignInAgain();       // he was signed in, and has to do so anew
-std::string CurrentUserId();  // his id with the organisation; empty while nobody is signed in
+bool IsSignedIn();
+bool MustSignInAgain();       // the server has refused the user's current identity
+std::string CurrentUserId();  // the user's id in the organisation. Empty if nobody is signed in
 
 }  // namespace plom

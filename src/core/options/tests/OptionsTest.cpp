@@ -9,28 +9,29 @@
 namespace plom {
 namespace {
 
-const Guid OFFERED = *Guid::Parse("11111111-1111-1111-1111-111111111111");
-const Guid WITHDRAWN = *Guid::Parse("22222222-2222-2222-2222-222222222222");
-const Guid PRESCRIBED = *Guid::Parse("33333333-3333-3333-3333-333333333333");
+const Guid OFFERED_PROVIDER = *Guid::Parse("11111111-1111-1111-1111-111111111111");
+const Guid WITHDRAWN_PROVIDER = *Guid::Parse("22222222-2222-2222-2222-222222222222");
+const Guid DEFAULT_PROVIDER = *Guid::Parse("33333333-3333-3333-3333-333333333333");
 
 class OptionsTest : public PlomTest {
  protected:
   OptionsTest() {
-    First.Id = Guid::New();
-    First.TeamSlug = "north";
-    First.CustomMapTilesProviders = {{OFFERED.Text(), "Aerial"}};
-    First.ApplicationOptions->CustomMapProvider = PRESCRIBED;
-    Second.Id = Guid::New();
-    Second.TeamSlug = "south";
+    FirstCompany.Id = Guid::New();
+    FirstCompany.TeamSlug = "north";
+    FirstCompany.CustomMapTilesProviders = {{OFFERED_PROVIDER.Text(), "Aerial"}};
+    FirstCompany.ApplicationOptions->CustomMapProvider = DEFAULT_PROVIDER;
+    SecondCompany.Id = Guid::New();
+    SecondCompany.TeamSlug = "south";
   }
 
-  // Both companies are the device's; the first is active.
+  // Makes a company active. The device has both companies.
   void Activate(const CompanyViewModel& company) {
-    const auto first = std::make_shared<CompanyViewModel>(First), second = std::make_shared<CompanyViewModel>(Second);
+    const auto first = std::make_shared<CompanyViewModel>(FirstCompany),
+               second = std::make_shared<CompanyViewModel>(SecondCompany);
     Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{first, second});
     Session->SetProperty("ActiveCompanyId", company.Id);
     Session->SetProperty("ActiveTeamSlug", company.TeamSlug);
-    Session->SetProperty("ActiveCompany", CompanyPtr(company.Id == First.Id ? first : second));
+    Session->SetProperty("ActiveCompany", CompanyPtr(company.Id == FirstCompany.Id ? first : second));
   }
   void Load() {
     const auto task = AsTask(Manager.LoadOptions());
@@ -47,46 +48,48 @@ class OptionsTest : public PlomTest {
     return *ApplicationOptionsFileStore(Phone.System->Folder.Path, "options.json").Load();
   }
 
-  CompanyViewModel First, Second;
+  CompanyViewModel FirstCompany, SecondCompany;
   const std::filesystem::path File = Phone.System->Folder / "options.json";
   ApplicationOptionsManager Manager{
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, "options.json")};
   Host& Owner = SceneObject::Create("host")->Add<Host>();
 };
 
-TEST_F(OptionsTest, FirstStartTakesTheCompanysDefaultsAndSavesThem) {
-  First.ApplicationOptions->StartState = StartState::Calibration;
-  First.ApplicationOptions->AntennaPositionOffset.reset();
-  First.ApplicationOptions->ElevationPole.reset();
-  EXPECT_EQ(Manager.GetOptions().CalloutState, CalloutState::BubbleTop);  // built in
+TEST_F(OptionsTest, FirstLoadSavesCompanyDefaults) {
+  FirstCompany.ApplicationOptions->StartState = StartState::Calibration;
+  FirstCompany.ApplicationOptions->AntennaPositionOffset.reset();
+  FirstCompany.ApplicationOptions->ElevationPole.reset();
+  EXPECT_EQ(Manager.GetOptions().CalloutState, CalloutState::BubbleTop);  // built-in default
   EXPECT_EQ(Rig.Logged("Options aren't loaded, load options before call, default values are used"), 1);
   EXPECT_EQ(FailureOf([&] { Load(); }), "Application options can't be run since active company is null");
 
-  Activate(First);
+  Activate(FirstCompany);
   Load();
   const auto options = Manager.GetOptions();
   EXPECT_EQ(options.StartState, StartState::Calibration);
-  EXPECT_EQ(options.CustomMapProvider, PRESCRIBED);
-  EXPECT_EQ(options.AntennaPositionOffset, AntennaPositionOffset());  // later reads rely on them
+  EXPECT_EQ(options.CustomMapProvider, DEFAULT_PROVIDER);
+  EXPECT_EQ(options.AntennaPositionOffset, AntennaPositionOffset());  // other code relies on it
   EXPECT_EQ(options.ElevationPole, ElevationPole());
   EXPECT_EQ(Manager.GetGnssBridgeInfo(), std::pair(std::string("None"), std::string("None")));
   EXPECT_EQ(Stored().StartState, StartState::Calibration);
   EXPECT_EQ(FailureOf([&] { Load(); }), "Options already loaded");
 }
 
-TEST_F(OptionsTest, StoredChoicesAreMergedUnderTheCompanysRules) {
-  Second.CustomMapTilesProviders = First.CustomMapTilesProviders;
+TEST_F(OptionsTest, MergesStoredOptionsWithCompanyOptions) {
+  SecondCompany.CustomMapTilesProviders = FirstCompany.CustomMapTilesProviders;
   ApplicationOptionsDto stored;
   stored.SurfaceOffset = 0.5f;
   stored.IsFixedHeightEnabled = true;
   stored.Language = Language::German;
   stored.ElevationPole = ElevationPole{true, 1.8f};
   stored.GnssBridgeName = "Van";
-  stored.CustomMapProviders = {{KeyOf(First), WITHDRAWN}, {KeyOf(Second), OFFERED}, {"gone_team", OFFERED}};
-  stored.CustomElevationProviders = {{KeyOf(First), std::nullopt}};
+  stored.CustomMapProviders = {{KeyOf(FirstCompany), WITHDRAWN_PROVIDER},
+                               {KeyOf(SecondCompany), OFFERED_PROVIDER},
+                               {"gone_team", OFFERED_PROVIDER}};
+  stored.CustomElevationProviders = {{KeyOf(FirstCompany), std::nullopt}};
   ReplaceFile(File, ToJson(stored));
-  First.ApplicationOptions->CustomElevationProvider = PRESCRIBED;
-  Activate(First);
+  FirstCompany.ApplicationOptions->CustomElevationProvider = DEFAULT_PROVIDER;
+  Activate(FirstCompany);
   Load();
 
   const ApplicationOptionsDto merged = Stored();
@@ -98,17 +101,19 @@ TEST_F(OptionsTest, StoredChoicesAreMergedUnderTheCompanysRules) {
   EXPECT_EQ(merged.AntennaPositionOffset, AntennaPositionOffset());
   EXPECT_EQ(merged.GnssBridgeName, "Van");
   using Providers = JsonMap<std::optional<Guid>>;
-  EXPECT_EQ(merged.CustomMapProviders, (Providers{{KeyOf(First), PRESCRIBED}, {KeyOf(Second), OFFERED}}));
-  EXPECT_EQ(merged.CustomElevationProviders, (Providers{{KeyOf(First), std::nullopt}, {KeyOf(Second), std::nullopt}}));
+  EXPECT_EQ(merged.CustomMapProviders,
+            (Providers{{KeyOf(FirstCompany), DEFAULT_PROVIDER}, {KeyOf(SecondCompany), OFFERED_PROVIDER}}));
+  EXPECT_EQ(merged.CustomElevationProviders,
+            (Providers{{KeyOf(FirstCompany), std::nullopt}, {KeyOf(SecondCompany), std::nullopt}}));
 }
 
-// As a later version may have chosen it.
-TEST_F(OptionsTest, WithAnUnknownKindOfReceiverThePhonesOwnServes) {
+// Another version may have stored a receiver type that this one does not know.
+TEST_F(OptionsTest, UsesInternalGnssForUnknownReceiverType) {
   ApplicationOptionsDto stored;
   stored.GnssMode = GnssMode::ExternalOnly;
   stored.ExternalGnssProviderDetails = static_cast<ExternalGnssProviderDetails>(7);
   ReplaceFile(File, ToJson(stored));
-  Activate(First);
+  Activate(FirstCompany);
   Load();
   ApplicationOptionsViewModel options = Manager.GetOptions();
   EXPECT_EQ(options.GnssMode, GnssMode::Internal);
@@ -122,27 +127,27 @@ TEST_F(OptionsTest, WithAnUnknownKindOfReceiverThePhonesOwnServes) {
   EXPECT_EQ(Manager.GetOptions().GnssMode, GnssMode::ExternalOnly);
 }
 
-TEST_F(OptionsTest, BrokenFileIsKeptAsideAndReplaced) {
+TEST_F(OptionsTest, RenamesAndReplacesBrokenFile) {
   ReplaceFile(File, "{\"Language\": ");
-  Activate(First);
+  Activate(FirstCompany);
   Load();
   EXPECT_EQ(ReadFile(Phone.System->Folder / "options.json.broken"), "{\"Language\": ");
   EXPECT_EQ(Stored().CalloutState, CalloutState::BubbleTop);
   EXPECT_EQ(Rig.Logged("Can't load options, content is broken or incorrect format"), 1);
 }
 
-TEST_F(OptionsTest, AFileThatCannotBeReadForTheMomentIsNotOverwritten) {
+TEST_F(OptionsTest, DoesNotOverwriteUnreadableFile) {
   ApplicationOptionsDto stored;
   stored.Language = Language::German;
   stored.GnssBridgeName = "Van";
   stored.CalloutState = CalloutState::Text;
   stored.PitViewType = PitViewType::Portal;
-  const auto away = Phone.System->Folder / "away";
-  for (const bool isWholeRecord : {true, false}) {
+  const auto movedFile = Phone.System->Folder / "away";
+  for (const bool usesUpdateOptions : {true, false}) {
     ReplaceFile(File, ToJson(stored));
-    std::filesystem::rename(File, away);
+    std::filesystem::rename(File, movedFile);
     std::filesystem::create_directory(File);  // reading it fails
-    Activate(First);
+    Activate(FirstCompany);
     Manager.ReloadOptions().Step();
     EXPECT_EQ(Manager.GetOptions().Language, Language::English);
     auto edited = Manager.GetOptions();
@@ -151,23 +156,24 @@ TEST_F(OptionsTest, AFileThatCannotBeReadForTheMomentIsNotOverwritten) {
     EXPECT_EQ(Manager.GetOptions().CalloutState, CalloutState::None);
 
     std::filesystem::remove(File);
-    std::filesystem::rename(away, File);
-    Language heard{};
-    const auto listening = Manager.OnLanguageChanged.Subscribe([&](Language language) { heard = language; });
-    if (isWholeRecord)
+    std::filesystem::rename(movedFile, File);
+    Language reportedLanguage{};
+    const auto subscription =
+        Manager.OnLanguageChanged.Subscribe([&](Language language) { reportedLanguage = language; });
+    if (usesUpdateOptions)
       Manager.UpdateOptions(Manager.GetOptions());
     else
       Manager.ChangePitViewType(PitViewType::Cylinder);
-    EXPECT_EQ(heard, Language::German);
+    EXPECT_EQ(reportedLanguage, Language::German);
     EXPECT_EQ(Stored().Language, Language::German);
     EXPECT_EQ(Stored().GnssBridgeName, "Van");
     EXPECT_EQ(Stored().CalloutState, CalloutState::None);
-    EXPECT_EQ(Stored().PitViewType, isWholeRecord ? PitViewType::Portal : PitViewType::Cylinder);
+    EXPECT_EQ(Stored().PitViewType, usesUpdateOptions ? PitViewType::Portal : PitViewType::Cylinder);
   }
 }
 
-TEST_F(OptionsTest, OneBadChangeCostsNoOther) {
-  Activate(First);
+TEST_F(OptionsTest, AppliesOtherChangesAfterException) {
+  Activate(FirstCompany);
   Load();
   Manager.OnMapProviderChanged.AddListener(&Owner, [](MapProvider) { throw std::runtime_error("first"); });
   Manager.OnLanguageChanged.AddListener(&Owner, [](Language) { throw std::runtime_error("second"); });
@@ -186,30 +192,31 @@ TEST_F(OptionsTest, OneBadChangeCostsNoOther) {
   EXPECT_EQ(stored.ElevationPole, ElevationPole());
 }
 
-TEST_F(OptionsTest, ACompanyWithoutOptionsHasTheBuiltInOnesAndCostsTheOthersNothing) {
-  First.ApplicationOptions->IsLocalAuthenticationEnabled = true;
-  Second.ApplicationOptions.reset();
-  for (const auto& [active, isLockPrescribed] : {std::pair(&First, true), {&Second, false}, {&First, true}}) {
+TEST_F(OptionsTest, CompanyWithoutOptionsUsesBuiltInDefaults) {
+  FirstCompany.ApplicationOptions->IsLocalAuthenticationEnabled = true;
+  SecondCompany.ApplicationOptions.reset();
+  for (const auto& [active, isAuthenticationRequired] :
+       {std::pair(&FirstCompany, true), {&SecondCompany, false}, {&FirstCompany, true}}) {
     Activate(*active);
     Reload();
-    EXPECT_EQ(Manager.GetOptions().IsLocalAuthenticationEnabled, isLockPrescribed);
+    EXPECT_EQ(Manager.GetOptions().IsLocalAuthenticationEnabled, isAuthenticationRequired);
   }
 }
 
-TEST_F(OptionsTest, ThePhonesLanguageStaysUntilSomebodyHasChosenAnother) {
+TEST_F(OptionsTest, KeepsPhoneLanguageUntilAnotherIsChosen) {
   LoadLocalisation(ResourceFolder() / "Localisation");
   SetLanguage("de");
   const struct {
     Language Company;
     const char* Stored;
     Language Expected;
-  } cases[]{{Language::English, "", Language::German},  // the built-in value: nobody has chosen it
+  } cases[]{{Language::English, "", Language::German},  // the built-in value: the company has not chosen a language
             {Language::French, "", Language::French},
             {Language::French, R"({"Language": 7})", Language::Russian}};
   for (const auto& [company, stored, expected] : cases) {
-    First.ApplicationOptions->Language = company;
+    FirstCompany.ApplicationOptions->Language = company;
     ReplaceFile(File, stored);
-    Activate(First);
+    Activate(FirstCompany);
     Reload();
     EXPECT_EQ(Manager.GetOptions().Language, expected);
     EXPECT_EQ(Stored().Language, expected);
@@ -217,73 +224,76 @@ TEST_F(OptionsTest, ThePhonesLanguageStaysUntilSomebodyHasChosenAnother) {
   SetLanguage("en");
 }
 
-TEST_F(OptionsTest, CompanyComingTwiceFailsTheLoad) {
-  Second = First;
-  Activate(First);
+TEST_F(OptionsTest, RejectsDuplicateCompany) {
+  SecondCompany = FirstCompany;
+  Activate(FirstCompany);
   EXPECT_NE(FailureOf([&] { Load(); }), "");
   EXPECT_FALSE(Manager.IsOptionsLoaded());
 }
 
-TEST_F(OptionsTest, EachRealChangeIsAnnouncedOnceAndSavedLater) {
-  Activate(First);
+// The change is saved only by UpdateOptions, except for the pit view's type.
+TEST_F(OptionsTest, RaisesOneEventPerChange) {
+  Activate(FirstCompany);
   Load();
-  std::string heard;
+  std::string events;
   Manager.OnMeasurementSystemChanged.AddListener(&Owner,
-                                                 [&](MeasurementSystem system) { heard += ToText(system) + " "; });
-  Manager.OnSurfaceOffsetChanged.AddListener(&Owner, [&](float metres) { heard += Format("{0} ", metres); });
+                                                 [&](MeasurementSystem system) { events += ToText(system) + " "; });
+  Manager.OnSurfaceOffsetChanged.AddListener(&Owner, [&](float metres) { events += Format("{0} ", metres); });
   Manager.OnGnssModeChanged.AddListener(&Owner, [&](GnssMode mode, ExternalGnssProviderDetails link, bool elevation) {
-    heard += Format("{0} {1} {2} ", mode, link, elevation);
+    events += Format("{0} {1} {2} ", mode, link, elevation);
   });
   Manager.OnIsGnssElevationEnabledChanged.AddListener(&Owner,
-                                                      [&](bool isEnabled) { heard += Format("{0} ", isEnabled); });
+                                                      [&](bool isEnabled) { events += Format("{0} ", isEnabled); });
   Manager.OnElevationPoleChanged.AddListener(&Owner,
-                                             [&](const ElevationPole& pole) { heard += Format("{0} ", pole.Height); });
+                                             [&](const ElevationPole& pole) { events += Format("{0} ", pole.Height); });
   Manager.OnCustomMapProviderChanged.AddListener(&Owner,
-                                                 [&](std::optional<Guid> id) { heard += id ? "custom " : "none "; });
-  const auto after = [&](auto change) {
-    heard.clear();
+                                                 [&](std::optional<Guid> id) { events += id ? "custom " : "none "; });
+  const auto eventsOf = [&](auto change) {
+    events.clear();
     change();
-    change();  // the second time nothing differs
-    return heard;
+    change();  // the second call changes nothing
+    return events;
   };
-  EXPECT_EQ(after([&] { Manager.ChangeMeasurementSystem(MeasurementSystem::Imperial); }), "Imperial ");
-  EXPECT_EQ(after([&] { Manager.ChangeSurfaceOffset(0.25f); }), "0.25 ");
-  EXPECT_EQ(after([&] { Manager.ChangeSurfaceOffset(0.2500001f); }), "");
-  EXPECT_EQ(after([&] { Manager.ChangeGnssMode(GnssMode::Internal, {}, false); }), "False ");
-  EXPECT_EQ(after([&] { Manager.ChangeGnssMode(GnssMode::ExternalOnly, {}, true); }),
+  EXPECT_EQ(eventsOf([&] { Manager.ChangeMeasurementSystem(MeasurementSystem::Imperial); }), "Imperial ");
+  EXPECT_EQ(eventsOf([&] { Manager.ChangeSurfaceOffset(0.25f); }), "0.25 ");
+  EXPECT_EQ(eventsOf([&] { Manager.ChangeSurfaceOffset(0.2500001f); }), "");
+  EXPECT_EQ(eventsOf([&] { Manager.ChangeGnssMode(GnssMode::Internal, {}, false); }), "False ");
+  EXPECT_EQ(eventsOf([&] { Manager.ChangeGnssMode(GnssMode::ExternalOnly, {}, true); }),
             "ExternalOnly Bluetooth True True ");
-  EXPECT_EQ(after([&] { Manager.ChangeElevationPole({true, 2}); }), "2 ");
-  EXPECT_EQ(after([&] { Manager.ChangeCustomMapProvider(std::nullopt); }), "none ");
+  EXPECT_EQ(eventsOf([&] { Manager.ChangeElevationPole({true, 2}); }), "2 ");
+  EXPECT_EQ(eventsOf([&] { Manager.ChangeCustomMapProvider(std::nullopt); }), "none ");
   EXPECT_EQ(Stored().MeasurementSystem, MeasurementSystem::Metric);
   Manager.ChangePitViewType(PitViewType::Portal);  // saves at once
   EXPECT_EQ(Stored().PitViewType, PitViewType::Portal);
 
   auto edited = Manager.GetOptions();
-  heard.clear();
+  events.clear();
   Manager.UpdateOptions(edited);
-  EXPECT_EQ(heard, "");
+  EXPECT_EQ(events, "");
   edited.MeasurementSystem = MeasurementSystem::Metric;
   edited.ShowOutlines = false;
-  edited.CustomMapProvider = OFFERED;
+  edited.CustomMapProvider = OFFERED_PROVIDER;
   Manager.UpdateOptions(edited);
-  EXPECT_EQ(heard, "custom Metric ");
+  EXPECT_EQ(events, "custom Metric ");
   EXPECT_EQ(Manager.GetOptions(), edited);
   EXPECT_FALSE(Stored().ShowOutlines);
 }
 
-TEST_F(OptionsTest, SwitchingCompaniesAnnouncesProvidersThatDiffer) {
+TEST_F(OptionsTest, CompanySwitchReportsDifferentProviders) {
   EXPECT_EQ(FailureOf([&] { Manager.CompanySwitched(); }), "Options aren't loaded, load options before call");
-  Activate(First);
+  Activate(FirstCompany);
   Load();
-  std::vector<std::optional<Guid>> heard;
-  Manager.OnCustomMapProviderChanged.AddListener(&Owner, [&](std::optional<Guid> id) { heard.push_back(id); });
-  Manager.OnCustomElevationProviderChanged.AddListener(&Owner, [&](std::optional<Guid> id) { heard.push_back(id); });
+  std::vector<std::optional<Guid>> reportedProviders;
+  Manager.OnCustomMapProviderChanged.AddListener(&Owner,
+                                                 [&](std::optional<Guid> id) { reportedProviders.push_back(id); });
+  Manager.OnCustomElevationProviderChanged.AddListener(
+      &Owner, [&](std::optional<Guid> id) { reportedProviders.push_back(id); });
   Manager.CompanySwitched();
-  EXPECT_TRUE(heard.empty());
-  Activate(Second);
+  EXPECT_TRUE(reportedProviders.empty());
+  Activate(SecondCompany);
   Manager.CompanySwitched();
   Manager.CompanySwitched();
-  EXPECT_EQ(heard, (std::vector<std::optional<Guid>>{std::nullopt}));
+  EXPECT_EQ(reportedProviders, (std::vector<std::optional<Guid>>{std::nullopt}));
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// What shows over the screen: toasts and the loading overlay.
+// Tests of short messages ("toasts") and of the loading overlay.
 #include "LoaderController.h"
 #include "Localisation.h"
 #include "NotificationController.h"
@@ -22,11 +22,11 @@ class ScreenTest : public PlomTest {
     Toasts = Area->Get<NotificationManager>();
   }
 
-  // The text of every toast on the screen.
-  std::vector<std::string> Shown() const {
-    std::vector<std::string> shown;
-    for (const auto* toast : FindComponents<NotificationController>()) shown.push_back(toast->NotificationText->Text());
-    return shown;
+  // Returns the texts of all toasts.
+  std::vector<std::string> VisibleTexts() const {
+    std::vector<std::string> texts;
+    for (const auto* toast : FindComponents<NotificationController>()) texts.push_back(toast->NotificationText->Text());
+    return texts;
   }
   using Texts = std::vector<std::string>;
 
@@ -34,47 +34,47 @@ class ScreenTest : public PlomTest {
   Ref<NotificationManager> Toasts;
 };
 
-TEST_F(ScreenTest, ShortToastsGoAfterFiveSecondsAndAreNotRepeated) {
+TEST_F(ScreenTest, ShortToastsDisappearAfterFiveSeconds) {
   Toasts->ShowNotification(NotificationType::Warning, "low");
   Toasts->ShowNotification(NotificationType::Warning, "low");
   Toasts->ShowNotification(NotificationType::Info, "low");
-  EXPECT_EQ(Shown(), (Texts{"low", "low"}));
+  EXPECT_EQ(VisibleTexts(), (Texts{"low", "low"}));
   Wait(4.8);
-  EXPECT_EQ(Shown().size(), 2u);
+  EXPECT_EQ(VisibleTexts().size(), 2u);
   Wait(0.5);
-  EXPECT_EQ(Shown(), Texts());
+  EXPECT_EQ(VisibleTexts(), Texts());
   Toasts->ShowNotification(NotificationType::Warning, "low");
-  EXPECT_EQ(Shown(), Texts{"low"});
+  EXPECT_EQ(VisibleTexts(), Texts{"low"});
   EXPECT_THROW(Toasts->ShowNotification(NotificationType::Custom, "no template"), std::out_of_range);
 }
 
-// He sends something and takes a call at once.
-TEST_F(ScreenTest, NobodyReadsAToastWhileTheApplicationRests) {
+// The user sends something and then takes a phone call.
+TEST_F(ScreenTest, ToastTimePausesInBackground) {
   Toasts->ShowNotification(NotificationType::Warning, "please check");
   Wait(2);
   Rig.TheEngine().NotifyPause(true);
   Wait(100);
   Rig.TheEngine().NotifyPause(false);
   Wait(2);
-  EXPECT_EQ(Shown(), Texts{"please check"});
+  EXPECT_EQ(VisibleTexts(), Texts{"please check"});
   Wait(1.5);
-  EXPECT_EQ(Shown(), Texts());
+  EXPECT_EQ(VisibleTexts(), Texts());
 }
 
-TEST_F(ScreenTest, PermanentToastsStayUntilTheyAreHidden) {
+TEST_F(ScreenTest, PermanentToastsStayUntilHidden) {
   const Guid first = Toasts->ShowNotificationPermanent(NotificationType::Info, "busy");
   EXPECT_EQ(Toasts->ShowNotificationPermanent(NotificationType::Info, "busy"), first);
   Wait(60);
-  EXPECT_EQ(Shown(), Texts{"busy"});
+  EXPECT_EQ(VisibleTexts(), Texts{"busy"});
 
-  Toasts->ShowNotification(NotificationType::Info, "short");  // forgets what is older than 5 s
+  Toasts->ShowNotification(NotificationType::Info, "short");  // removes entries that are older than 5 s
   const Guid second = Toasts->ShowNotificationPermanent(NotificationType::Info, "busy");
   EXPECT_NE(second, first);
   EXPECT_TRUE(Toasts->ShowNotificationPermanent(NotificationType::Info, "short").IsEmpty());
   Toasts->HideNotification(first);
   Toasts->HideNotification(first);
   Toasts->HideNotification({});
-  EXPECT_EQ(Shown(), (Texts{"short", "busy"}));
+  EXPECT_EQ(VisibleTexts(), (Texts{"short", "busy"}));
 
   const auto bar = SceneObject::Create("bar"), other = SceneObject::Create("other");
   const Guid custom = Toasts->ShowCustomNotificationPermanent(bar, "Progress");
@@ -85,21 +85,21 @@ TEST_F(ScreenTest, PermanentToastsStayUntilTheyAreHidden) {
   EXPECT_FALSE(bar);
 }
 
-// Toasts stand on the topmost free place, as wide as that allows, and leave it for a sheet that opens there.
-TEST_F(ScreenTest, ToastsCoverNothingThatIsInUse) {
+// Toasts are as wide as the topmost free position allows. They move if a panel opens there.
+TEST_F(ScreenTest, ToastsUseTopmostFreePosition) {
   struct Case {
     std::string Name;
     Vector2 Screen;
-    std::vector<Rectangle> Things;  // pixels, from the lower left corner
+    std::vector<Rectangle> Images;  // pixels, from the lower left corner
     float Top;                      // of the toast, from the upper edge
   };
   const auto screen = SceneObject::Create("Work");
   screen->Add<Canvas>().Order = -1;
-  const auto show = [&](const Rectangle& thing) {
-    RectOf(AddImage(*screen, "Thing", BLACK).Object()).Place({0, 0}, thing.Size(), thing.Minimum);
+  const auto addImage = [&](const Rectangle& image) {
+    RectOf(AddImage(*screen, "Thing", BLACK).Object()).Place({0, 0}, image.Size(), image.Minimum);
   };
   const Rectangle cornerButton{{260, 580}, {320, 640}};
-  for (const auto& [name, size, things, top] :
+  for (const auto& [name, size, images, top] :
        {Case{"empty", {320, 640}, {}, 12}, Case{"button", {320, 640}, {cornerButton}, 68},
         Case{"card", {320, 640}, {cornerButton, {{0, 400}, {320, 550}}}, 244},
         Case{"form", {640, 320}, {{{0, 0}, {330, 320}}}, 12},
@@ -108,22 +108,22 @@ TEST_F(ScreenTest, ToastsCoverNothingThatIsInUse) {
     SetScreenSize(static_cast<int>(size.x), static_cast<int>(size.y));
     const Guid id = Toasts->ShowNotificationPermanent(NotificationType::Info, "Low");
     Rig.RunFrames(1);
-    for (const Rectangle& thing : things) show(thing);
+    for (const Rectangle& image : images) addImage(image);
     Wait(1);
     const Rectangle toast = RectOf(*Area->Child(0)).ScreenRectangle();
     EXPECT_NEAR(size.y - toast.Maximum.y, top, 8);
     EXPECT_GE(toast.Minimum.x, 0);
     EXPECT_LE(toast.Maximum.x, size.x);
-    for (const Rectangle& thing : things) EXPECT_FALSE(thing.Overlaps(toast));
+    for (const Rectangle& image : images) EXPECT_FALSE(image.Overlaps(toast));
     while (screen->ChildCount() > 0) DestroyNow(Ref<SceneObject>(screen->Child(0)));
     Toasts->HideNotification(id);
     Rig.RunFrames(2);
   }
 
-  // Nobody works beneath a shade over the whole screen.
-  show({{0, 20}, {640, 320}});
-  show({{0, 0}, {640, 320}});
-  show({{0, 0}, {640, 160}});
+  // A graphic fills the screen: the user cannot use what is behind it.
+  addImage({{0, 20}, {640, 320}});
+  addImage({{0, 0}, {640, 320}});
+  addImage({{0, 0}, {640, 160}});
   Toasts->ShowNotification(NotificationType::Info, "Low");
   Rig.RunFrames(1);
   EXPECT_EQ(RectOf(*Area->Child(0)).ScreenRectangle().Maximum.y, 308);
@@ -132,31 +132,31 @@ TEST_F(ScreenTest, ToastsCoverNothingThatIsInUse) {
   EXPECT_LT(RectOf(*Area->Child(1)).ScreenRectangle().Maximum.y, RectOf(*Area->Child(0)).ScreenRectangle().Minimum.y);
 }
 
-TEST_F(ScreenTest, TheLargestSheetIsKnown) {
+TEST_F(ScreenTest, ReturnsRatioOfLargestPanel) {
   SetScreenSize(320, 640);
   const auto screen = SceneObject::Create("Work");
   screen->Add<Canvas>().Order = -1;
-  const auto& place = *Area->Get<ToastLayout>();
-  const auto show = [&](const char* name, const Vector2& size) -> ImageGraphic& {
-    auto& thing = AddImage(*screen, name, WHITE);
-    RectOf(thing.Object()).Place({0, 0}, size);
-    return thing;
+  const auto& toastLayout = *Area->Get<ToastLayout>();
+  const auto addImage = [&](const char* name, const Vector2& size) -> ImageGraphic& {
+    auto& image = AddImage(*screen, name, WHITE);
+    RectOf(image.Object()).Place({0, 0}, size);
+    return image;
   };
   Toasts->ShowNotificationPermanent(NotificationType::Info, "No sheet");
-  for (int i = 0; i < 8; ++i) show("Button", {56, 56});
-  EXPECT_LT(place.LargestSheetShare(), 0.02f);
-  show("Sheet", {320, 320});
-  EXPECT_NEAR(place.LargestSheetShare(), 0.5f, 0.01f);
-  auto& veil = show("Veil", {320, 640});
-  veil.IsHittable = false;  // as a picture's frame, through which he works on
-  EXPECT_NEAR(place.LargestSheetShare(), 0.5f, 0.01f);
-  veil.IsHittable = true;
-  show("Dialog", {200, 100});
-  EXPECT_NEAR(place.LargestSheetShare(), 1, 0.01f);
+  for (int i = 0; i < 8; ++i) addImage("Button", {56, 56});
+  EXPECT_LT(toastLayout.LargestSheetShare(), 0.02f);
+  addImage("Sheet", {320, 320});
+  EXPECT_NEAR(toastLayout.LargestSheetShare(), 0.5f, 0.01f);
+  auto& fullScreenImage = addImage("Veil", {320, 640});
+  fullScreenImage.IsHittable = false;  // such as a photo's frame: the user can tap through it
+  EXPECT_NEAR(toastLayout.LargestSheetShare(), 0.5f, 0.01f);
+  fullScreenImage.IsHittable = true;
+  addImage("Dialog", {200, 100});
+  EXPECT_NEAR(toastLayout.LargestSheetShare(), 1, 0.01f);
 }
 
-// Where a sheet leaves no free place, its way out stays free.
-TEST_F(ScreenTest, ToastsCoverASheetBeforeItsButtons) {
+// A panel leaves no free position.
+TEST_F(ScreenTest, ToastsCoverPanelButNotItsButtons) {
   SetScreenSize(320, 640);
   const auto screen = SceneObject::Create("Menu");
   screen->Add<Canvas>().Order = -1;
@@ -175,14 +175,14 @@ TEST_F(ScreenTest, ToastsCoverASheetBeforeItsButtons) {
   Toasts->HideNotification(bar);
 }
 
-TEST_F(ScreenTest, OneStackOfToastsLeavesButtonsFreeBeforeTheMap) {
+TEST_F(ScreenTest, ToastsCoverMapRatherThanButtons) {
   SetScreenSize(320, 640);
   const auto screen = SceneObject::Create("Map");
   screen->Add<Canvas>().Order = -1;
   SceneObject& map = AddRectangle(*screen, "Moved");
   map.Add<TransformGesture>();
   RectOf(map).Stretch();
-  for (int i = 0; i < 400; ++i)  // everywhere but at the lower end
+  for (int i = 0; i < 400; ++i)  // everywhere except at the bottom
     RectOf(AddImage(map, "Marker", BLACK).Object())
         .Place({0, 0}, Vector2(20), {static_cast<float>(i % 16) * 20, 140 + static_cast<float>(i) / 16 * 20});
   const Rectangle user{{150, 420}, {170, 440}};
@@ -217,7 +217,7 @@ RoutineOf<PlacemarksSearchResultPtr> Search(std::optional<PlacemarksSearchStatus
   co_yield PlacemarksSearchResultPtr(result);
 }
 
-TEST_F(ScreenTest, SearchTellsHowItEnded) {
+TEST_F(ScreenTest, SearchMessageShowsOutcome) {
   struct Case {
     std::optional<PlacemarksSearchStatus> Status;
     Texts Toasts;
@@ -230,21 +230,21 @@ TEST_F(ScreenTest, SearchTellsHowItEnded) {
     bool hasContinued = false;
     PlacemarksRequestNotificationsDecorator decorator(AsTask(Search(status)));
     RunCoroutine(decorator.Decorate([&](const auto&) { hasContinued = true; }), *Toasts);
-    EXPECT_EQ(Shown(), Texts{"Loading GIS data…"});
+    EXPECT_EQ(VisibleTexts(), Texts{"Loading GIS data…"});
     Rig.RunUntil([&] { return hasContinued; }, 2);
-    EXPECT_EQ(Shown(), expected);
+    EXPECT_EQ(VisibleTexts(), expected);
     decorator.Dispose();
     Wait(6);
   }
 }
 
-// Whoever walks past a record that nobody can read gets the same answer at every load.
-TEST_F(ScreenTest, ARecordThatIsLeftOutIsWorthOneNotice) {
-  const Texts notice{"Incomplete: pipes and cables may be missing."};
+// The server skips an unreadable record in every response.
+TEST_F(ScreenTest, WarnsOnceAboutMissingRecord) {
+  const Texts warning{"Incomplete: pipes and cables may be missing."};
   for (const auto& [records, expected] :
-       {std::pair{Texts{}, Texts{}}, {{"a"}, notice}, {{"a"}, {}}, {{"a", "b"}, notice}, {{"b", "a"}, {}}}) {
+       {std::pair{Texts{}, Texts{}}, {{"a"}, warning}, {{"a"}, {}}, {{"a", "b"}, warning}, {{"b", "a"}, {}}}) {
     WarnAboutMissingRecords(records);
-    EXPECT_EQ(Shown(), expected);
+    EXPECT_EQ(VisibleTexts(), expected);
     Wait(6);
   }
 }
@@ -254,7 +254,7 @@ class LoaderTest : public ScreenTest {
   LoaderController& Loader = SceneObject::Create("Map")->Add<LoaderController>();
 };
 
-TEST_F(LoaderTest, OverlayStaysUntilTheLastCallerIsDone) {
+TEST_F(LoaderTest, OverlayStaysUntilLastOperationEnds) {
   Loader.HideLoader();
   Loader.ShowLoader();
   Loader.ShowLoader();
@@ -269,7 +269,7 @@ TEST_F(LoaderTest, OverlayStaysUntilTheLastCallerIsDone) {
   EXPECT_FALSE(Loader.IsShown());
 }
 
-TEST_F(LoaderTest, GivesUpAfter45SecondsWithoutANewCaller) {
+TEST_F(LoaderTest, TimesOutAfter45Seconds) {
   Loader.ShowLoader();
   Wait(40);
   Loader.ShowLoader();
@@ -293,8 +293,8 @@ TEST_F(LoaderTest, GivesUpAfter45SecondsWithoutANewCaller) {
   EXPECT_EQ(Rig.Logged("Exception at the loader."), 1);
 }
 
-// With frames, as on the desk, and without, as in a pocket.
-TEST_F(LoaderTest, WhileTheApplicationRestsNobodyWaits) {
+// In the background, there may be frames or none.
+TEST_F(LoaderTest, TimeoutPausesInBackground) {
   Loader.ShowLoader();
   for (const bool hasFrames : {true, false}) {
     Wait(20);
@@ -308,14 +308,14 @@ TEST_F(LoaderTest, WhileTheApplicationRestsNobodyWaits) {
   EXPECT_FALSE(Loader.IsShown());
 }
 
-TEST_F(LoaderTest, ALongWaitHasAWayBackWhereOneIsOffered) {
-  int ways = 0;
+TEST_F(LoaderTest, ShowsCancelButtonAfterDelay) {
+  int cancelCount = 0;
   const auto button = [&] { return Loader.Object().FindByPath("Loader/CancelCanvas/CancelButton"); };
   Loader.ShowLoader();
   Wait(2);
   EXPECT_FALSE(button()->IsActive());
   Loader.OfferCancel([&] {
-    ++ways;
+    ++cancelCount;
     Loader.HideLoader();
   });
   EXPECT_FALSE(button()->IsActive());
@@ -324,12 +324,12 @@ TEST_F(LoaderTest, ALongWaitHasAWayBackWhereOneIsOffered) {
   Loader.OfferCancel({});
   EXPECT_FALSE(button()->IsActive());
   Loader.OfferCancel([&] {
-    ++ways;
+    ++cancelCount;
     Loader.HideLoader();
   });
   Wait(1.5);
   button()->Get<Button>()->Click();
-  EXPECT_EQ(ways, 1);
+  EXPECT_EQ(cancelCount, 1);
   EXPECT_FALSE(Loader.IsShown());
   Loader.ShowLoader();
   Wait(2);
