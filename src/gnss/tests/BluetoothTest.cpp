@@ -64,7 +64,7 @@ TEST(NmeaParser, RejectsInvalidSentences) {
                                         "$GPGGA,123519,4870.0,N,01131.0,E,1,08,0.9,545.4,M,46.9,M,,",
                                         "$GPGGA,123519,4830.0,Q,01131.0,E,1,08,0.9,545.4,M,46.9,M,,"};
   for (const std::string& text : broken) EXPECT_THROW(ParseNmea(text), std::invalid_argument) << text;
-  // Cut anywhere, or with any byte changed, a sentence is refused or harmless; it never crashes.
+  // If a sentence is cut or a byte is changed, it may be rejected or accepted, but the parser must not crash.
   for (std::size_t i = 0; i < GGA.size(); ++i)
     for (const char c : {'\0', ',', '*', '$', '\xff', '9'}) {
       std::string text = GGA;
@@ -176,7 +176,7 @@ TEST_F(RfcommTest, CreatesFixFromEachGgaSentence) {
   EXPECT_THAT(later.MetaInfo.RawData, ::testing::Not(HasSubstr("GST")));
 }
 
-// The phone's count of seconds may stand still meanwhile.
+// The monotonic clock may stop while the phone sleeps.
 TEST_F(RfcommTest, IgnoresAccuracyFromBeforeSleep) {
   const auto clock = std::make_shared<SleepingPhoneClock>(Rig.Clock());
   SetCurrentClock(clock);
@@ -186,7 +186,7 @@ TEST_F(RfcommTest, IgnoresAccuracyFromBeforeSleep) {
   EXPECT_TRUE(Send({GGA}).MetaInfo.IsEstimatedAccuracy);
 }
 
-// Whether it tells its accuracy before the fix or behind it, and though the kind of fix changes each second.
+// The receiver may send the accuracy before or after the fix, and the quality of its fixes may change every second.
 TEST_F(RfcommTest, StoresAccuracyForEachFixQuality) {
   const auto fix = [](int second, int quality) {
     return WithChecksum(Format("GNGGA,1235{0}.00,4530.0,N,07336.0,W,{1},12,0.7,50.0,M,-32.0,M,,", second, quality));
@@ -200,7 +200,7 @@ TEST_F(RfcommTest, StoresAccuracyForEachFixQuality) {
   };
   Listen();
   EXPECT_EQ(accuracy({fix(20, 4), statistics(20, 0.01), fix(21, 4)}), 0.01);
-  EXPECT_NEAR(accuracy({statistics(21, 0.01), fix(22, 1)}), byDop, 1e-9);  // the corrections are lost
+  EXPECT_NEAR(accuracy({statistics(21, 0.01), fix(22, 1)}), byDop, 1e-9);  // the receiver has lost its corrections
   EXPECT_EQ(accuracy({statistics(22, 2.5), fix(23, 1)}), 2.5);
   EXPECT_EQ(accuracy({statistics(23, 2.5), fix(24, 4)}), 0.01);
   EXPECT_EQ(accuracy({statistics(25, 0.02), fix(25, 4)}), 0.02);
@@ -211,7 +211,7 @@ TEST_F(RfcommTest, StoresAccuracyForEachFixQuality) {
   EXPECT_NEAR(accuracy({fix(37, 4)}), byDop, 1e-9);
 }
 
-// What a receiver leaves out must not read as perfect.
+// If the receiver leaves out a value, that does not mean a perfect accuracy.
 TEST_F(RfcommTest, MissingAccuracyIsNotPerfect) {
   const std::string emptyGst = WithChecksum("GNGST,123519.20,,,,,,,"),
                     zeroGst = WithChecksum("GNGST,123519.20,0,0,0,0,0,0,0"),
@@ -220,7 +220,7 @@ TEST_F(RfcommTest, MissingAccuracyIsNotPerfect) {
                     blindGga = WithChecksum("GNGGA,123519.20,4530.0,N,07336.0,W,1,12,,50.0,M,-32.0,M,,");
   const double ownEstimate = 0.7 * 4.7;
   for (const auto& [sentences, metres] : std::vector<std::pair<std::vector<std::string>, double>>{
-           {{GGA}, ownEstimate},  // some never say more
+           {{GGA}, ownEstimate},  // some receivers send nothing else
            {{emptyGst, emptyGsa, GGA}, ownEstimate},
            {{zeroGst, zeroGsa, GGA}, ownEstimate},
            {{zeroGst, GSA, GGA}, 0.8 * 4.7},
@@ -236,7 +236,7 @@ TEST_F(RfcommTest, MissingAccuracyIsNotPerfect) {
   EXPECT_FALSE(Send({WithChecksum("GNGGA,123520.00,4530.0,N,07336.0,W,0,00,,50.0,M,-32.0,M,,")}).IsValid());
   EXPECT_FALSE(Send({WithChecksum("GNGGA,,,,,,1,00,,,M,,M,,")}).IsValid());
   EXPECT_FALSE(Send({WithChecksum("GNGGA,123520.00,,,07336.0,W,1,04,0.7,50.0,M,-32.0,M,,")}).IsValid());
-  for (const char* heights : {",M,-32.0,M", "50.0,M,,"}) {  // its own, and the geoid's
+  for (const char* heights : {",M,-32.0,M", "50.0,M,,"}) {  // one of the two heights is missing
     const GnssData& flat = Send({WithChecksum(Format("GNGGA,123521.00,4530.0,N,07336.0,W,1,03,2.1,{0},,", heights))});
     EXPECT_TRUE(flat.IsValid());
     EXPECT_FALSE(flat.Altitude);
@@ -251,19 +251,19 @@ TEST_F(RfcommTest, RecoversFromCutAndJoinedSentences) {
   ASSERT_EQ(Fixes.size(), 2u);
   EXPECT_FALSE(Fixes[0].IsValid());
   EXPECT_TRUE(Fixes[1].IsValid());
-  EXPECT_FALSE(Send({GGA.substr(0, GGA.find('*') - 2)}).IsValid());  // whole but for its end
+  EXPECT_FALSE(Send({GGA.substr(0, GGA.find('*') - 2)}).IsValid());  // complete except for its end
   Fixes.clear();
   Send({GSA + "\r\n" + GGA, "\n" + GGA});
   EXPECT_EQ(Fixes.size(), 2u);
 }
 
-// Older receivers write checksums where they must, and nowhere else.
+// Older receivers add a checksum only to some types of sentences.
 TEST_F(RfcommTest, AcceptsSentenceTypesWithoutChecksum) {
   Listen();
   EXPECT_TRUE(Send({WithChecksum("GPRMC,1,2"), GGA.substr(0, GGA.find('*'))}).IsValid());
 }
 
-TEST_F(RfcommTest, CallsNothingAfterDestruction) {  // even when the plug-in fails to let go
+TEST_F(RfcommTest, CallsNothingAfterDestruction) {  // even if the plug-in fails to disconnect
   Listen();
   const auto sentence = Plugin->Sentence;
   const auto connected = Plugin->Connected;
@@ -298,41 +298,41 @@ class BluetoothReceiverTest : public GnssTest {
 };
 
 TEST_F(BluetoothReceiverTest, PassesMessagesToCallbacks) {
-  std::vector<std::string> heard;
-  const auto hear = [&](const std::string& what) {
-    return [&heard, what](const auto&... parts) { heard.push_back((what + ... + (" " + parts))); };
+  std::vector<std::string> received;
+  const auto record = [&](const std::string& what) {
+    return [&received, what](const auto&... parts) { received.push_back((what + ... + (" " + parts))); };
   };
-  Proxy.Initialize(true, false, hear("ready"), hear("error"));
-  Proxy.GetPairedDevices(hear("found"));
-  Proxy.ConnectToDevice("1", hear("line"), hear("connected"), hear("failed"));
+  Proxy.Initialize(true, false, record("ready"), record("error"));
+  Proxy.GetPairedDevices(record("found"));
+  Proxy.ConnectToDevice("1", record("line"), record("connected"), record("failed"));
   for (const char* message :
        {"Initialized", "DiscoveredPeripheral~1~one", "DiscoveredPeripheral~1~one", "DiscoveredPeripheral~2",
         "ConnectionSuccess~one~1", "ConnectionSuccess~one", "NMEABluetoothData", "NMEABluetoothData~$GP",
         "ConnectionFailed~away", "Error", "Error~broken", "ServiceAdded~x", ""})
     Send(message);
-  EXPECT_THAT(heard, ElementsAre("ready", "found 1 one", "connected one 1", "line $GP", "failed away", "error ",
-                                 "error broken"));
+  EXPECT_THAT(received, ElementsAre("ready", "found 1 one", "connected one 1", "line $GP", "failed away", "error ",
+                                    "error broken"));
   EXPECT_THAT(Plugin->Parts, ::testing::Contains("Part: 2 - one"));
 }
 
 TEST_F(BluetoothReceiverTest, LateDeInitializationKeepsNextConnection) {
-  int farewells = 0, greetings = 0;
-  const auto sayFarewell = [&] { ++farewells; };
-  const auto greet = [&] { ++greetings; };
-  Proxy.Initialize(true, false, greet, {});
-  Proxy.DeInitialize(sayFarewell);
-  Proxy.DeInitialize(sayFarewell);
-  Proxy.Initialize(true, false, greet, {});  // before the two have been answered
+  int deInitializations = 0, initializations = 0;
+  const auto onDeInitialized = [&] { ++deInitializations; };
+  const auto onInitialized = [&] { ++initializations; };
+  Proxy.Initialize(true, false, onInitialized, {});
+  Proxy.DeInitialize(onDeInitialized);
+  Proxy.DeInitialize(onDeInitialized);
+  Proxy.Initialize(true, false, onInitialized, {});  // before both are confirmed
   Send("DeInitialized");
   Send("DeInitialized");
   Rig.RunFrames();
   Send("Initialized");
-  EXPECT_EQ(farewells, 2);
-  EXPECT_EQ(greetings, 1);
-  Proxy.DeInitialize(sayFarewell);
+  EXPECT_EQ(deInitializations, 2);
+  EXPECT_EQ(initializations, 1);
+  Proxy.DeInitialize(onDeInitialized);
   Send("DeInitialized");
   Rig.RunFrames();
-  EXPECT_EQ(farewells, 3);
+  EXPECT_EQ(deInitializations, 3);
   EXPECT_EQ(FindObject("BluetoothLEReceiver"), nullptr);
 }
 

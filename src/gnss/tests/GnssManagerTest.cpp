@@ -5,22 +5,23 @@
 namespace plom {
 namespace {
 
+// Then it returns the newest fix, but raises at most ten events a second.
 TEST_F(GnssManagerTest, ConnectsAtFirstReadGnss) {
   ChooseCompany({.DefaultLatitude = 45.5, .DefaultLongitude = -73.6});
   Rig.Wait(1);
-  EXPECT_EQ(From.Created, 0);
-  for (int i = 0; i < 5; ++i) {  // asks once, however often it is read
+  EXPECT_EQ(Source.CreatedCount, 0);
+  for (int i = 0; i < 5; ++i) {  // later calls start no other connection
     const GnssData none = Manager->ReadGnss();
     EXPECT_FALSE(none.IsValid());
     EXPECT_EQ(none.Latitude, 45.5);
   }
-  ASSERT_TRUE(Rig.RunUntil([&] { return From.Send != nullptr; }, 1));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Source.Send != nullptr; }, 1));
   EXPECT_EQ(Manager->GetConnectedDevice().Name, "None");
 
-  for (int i = 1; i <= 50; ++i) From.Send(Fix(i, 1));
+  for (int i = 1; i <= 50; ++i) Source.Send(Fix(i, 1));
   EXPECT_EQ(Manager->ReadGnss().Latitude, 50);
   Rig.RunFrames(2);
-  EXPECT_EQ(Announced, std::vector<double>{50});
+  EXPECT_EQ(AnnouncedLatitudes, std::vector<double>{50});
   EXPECT_EQ(Manager->GetConnectedDevice().Name, "Rover 7");
   EXPECT_EQ(Manager->GetConnectedDevice().Id, "1");
   EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedExternal});
@@ -32,14 +33,14 @@ TEST_F(GnssManagerTest, ConnectsOnlyAfterModeIsChosen) {
   Manager->WaitForGnssMode();
   Manager->ReadGnss();
   Rig.RunFrames(5);
-  EXPECT_EQ(From.Created, 0);
+  EXPECT_EQ(Source.CreatedCount, 0);
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   ASSERT_TRUE(Connect());
-  EXPECT_EQ(From.Created, 1);
-  EXPECT_EQ(From.Mode, GnssMode::ExternalOnly);
+  EXPECT_EQ(Source.CreatedCount, 1);
+  EXPECT_EQ(Source.Mode, GnssMode::ExternalOnly);
 }
 
-// Nobody measures in the future.
+// If a timestamp is more than a second in the future, the time of arrival is used.
 TEST_F(GnssManagerTest, CorrectsTimestampsInTheFuture) {
   Manager->SetNetworkTime(&Owner->Object().Add<TestNtpProvider>());
   ASSERT_TRUE(Connect());
@@ -48,12 +49,12 @@ TEST_F(GnssManagerTest, CorrectsTimestampsInTheFuture) {
     const auto today = std::chrono::floor<std::chrono::days>(now);
     GnssData fix = Fix(51, 1);
     fix.MetaInfo.Gga.FixTime = AddSeconds(now, ahead) - today;
-    From.Send(fix);
+    Source.Send(fix);
     EXPECT_NEAR(SecondsBetween(now, today + *Manager->ReadGnss().MetaInfo.Gga.FixTime), taken, 0.01) << ahead;
   }
 }
 
-// However long its source repeats it, and whatever the clocks say of a fix that has just come.
+// Even if the source repeats them. But a fix that has just arrived is valid, whatever its timestamp.
 TEST_F(GnssManagerTest, RejectsOldFixes) {
   auto& time = Owner->Object().Add<TestNtpProvider>();
   Manager->SetNetworkTime(&time);
@@ -62,7 +63,7 @@ TEST_F(GnssManagerTest, RejectsOldFixes) {
     GnssData fix = Fix(51, 1);
     const UtcTime now = AddSeconds(time.GetNetworkTime(), taken);
     fix.MetaInfo.Gga.FixTime = now - std::chrono::floor<std::chrono::days>(now);
-    for (int i = 0; i < seconds * 2; ++i) From.Send(fix), Rig.Wait(0.5);
+    for (int i = 0; i < seconds * 2; ++i) Source.Send(fix), Rig.Wait(0.5);
     return Manager->ReadGnss().IsValid();
   };
   EXPECT_TRUE(repeat(0, 13));
@@ -77,23 +78,24 @@ TEST_F(GnssManagerTest, RejectsOldFixes) {
   EXPECT_EQ(Manager->GetStatus(), GnssStatus::ConnectedExternal);
 }
 
-// Also the one that came just before it, and is announced after it. The count of seconds stands still meanwhile.
+// The last fix before the pause is announced after it, and is out of date then, too. The monotonic clock stops while
+// the phone sleeps.
 TEST_F(GnssManagerTest, AddsSleepToAgeOfFixes) {
   const auto clock = std::make_shared<SleepingPhoneClock>(Rig.Clock());
   SetCurrentClock(clock);
   ASSERT_TRUE(Connect());
   Rig.Wait(0.5);
-  From.Send(Fix(52, 1));
+  Source.Send(Fix(52, 1));
   Rig.TheEngine().NotifyPause(true);
   clock->Slept = 600;
   Rig.TheEngine().NotifyPause(false);
   Rig.RunFrames(3);
-  EXPECT_EQ(Announced.back(), 52);
+  EXPECT_EQ(AnnouncedLatitudes.back(), 52);
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
 }
 
 TEST_F(GnssManagerTest, InternalReceiverConnectsWithoutNotification) {
-  From.DeviceName = "Internal device";
+  Source.DeviceName = "Internal device";
   ASSERT_TRUE(Connect());
   EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedInternal});
   EXPECT_TRUE(ToastLog->Shown.empty());
@@ -104,38 +106,38 @@ TEST_F(GnssManagerTest, ConnectsDespiteFailingListener) {
   EXPECT_TRUE(Connect());
 }
 
-// Whatever fails, and wherever: once it works again there is a connection within two attempts.
+// A provider may fail at any step. Once it works again, the manager connects within two attempts.
 class GnssManagerFailureTest : public GnssManagerTest, public ::testing::WithParamInterface<Step> {};
 
 TEST_P(GnssManagerFailureTest, ReconnectsAfterFailure) {
   const bool failsLate = GetParam() == Step::Stop;
   ASSERT_TRUE(!failsLate || Connect());
-  From.FailsAt = GetParam();
+  Source.FailsAt = GetParam();
   if (failsLate) Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   Manager->ReadGnss();
   RunWithData([] { return false; }, 40);
-  EXPECT_EQ(Manager->GetStatus() == GnssStatus::Disconnected, !failsLate);  // a failing stop holds up nobody
+  EXPECT_EQ(Manager->GetStatus() == GnssStatus::Disconnected, !failsLate);  // a failure to stop has no effect
   EXPECT_EQ(Manager->ReadGnss().IsValid(), failsLate);
-  EXPECT_TRUE(GetParam() != Step::Data || From.Created > 1);  // a link that stays silent is given up
-  From.FailsAt = Step::None;
+  EXPECT_TRUE(GetParam() != Step::Data || Source.CreatedCount > 1);  // tries again if there are no data
+  Source.FailsAt = Step::None;
   EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 16));
-  EXPECT_EQ(From.Mode, failsLate ? GnssMode::ExternalOnly : GnssMode::Internal);
+  EXPECT_EQ(Source.Mode, failsLate ? GnssMode::ExternalOnly : GnssMode::Internal);
 }
 
 INSTANTIATE_TEST_SUITE_P(Steps, GnssManagerFailureTest,
-                         ::testing::Values(Step::Create, Step::List, Step::ListAnswer, Step::NoDevices, Step::Connect,
-                                           Step::ConnectAnswer, Step::Data, Step::Stop));
+                         ::testing::Values(Step::Create, Step::List, Step::ListCallback, Step::NoDevices, Step::Connect,
+                                           Step::ConnectCallback, Step::Data, Step::Stop));
 
 TEST_F(GnssManagerTest, LimitsRepeatedLogEntries) {
-  for (const Step failure : {Step::None, Step::ListAnswer, Step::NoDevices, Step::ConnectAnswer, Step::Data}) {
+  for (const Step failure : {Step::None, Step::ListCallback, Step::NoDevices, Step::ConnectCallback, Step::Data}) {
     SCOPED_TRACE(static_cast<int>(failure));
-    From.FailsAt = failure;
+    Source.FailsAt = failure;
     Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
     Manager->ReadGnss();
     const auto live = [&](double seconds) {
       RunWithData(
           [&] {
-            if (From.Send && failure == Step::Data) From.Send(GnssData::InvalidData(0, 0));
+            if (Source.Send && failure == Step::Data) Source.Send(GnssData::InvalidData(0, 0));
             return false;
           },
           seconds);
@@ -150,48 +152,48 @@ TEST_F(GnssManagerTest, LimitsRepeatedLogEntries) {
 
 TEST_F(GnssManagerTest, DisconnectsWithoutValidFixes) {
   ASSERT_TRUE(Connect());
-  From.FailsAt = Step::Data;
+  Source.FailsAt = Step::Data;
   ASSERT_TRUE(Rig.RunUntil(
       [&] {
-        From.Send(GnssData::InvalidData(0, 0));
+        Source.Send(GnssData::InvalidData(0, 0));
         return Manager->GetStatus() == GnssStatus::Disconnected;
       },
       14.5));
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
-  const auto late = From.Send;
+  const auto late = Source.Send;
   Rig.RunFrames();
   late(Fix(51, 1));  // after the stop
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
-  From.FailsAt = Step::None;
+  Source.FailsAt = Step::None;
   EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 16));
 }
 
 TEST_F(GnssManagerTest, LostConnectionInvalidatesFixAtOnce) {
   ASSERT_TRUE(Connect());
   ASSERT_TRUE(Manager->ReadGnss().IsValid());
-  From.Lose(ErrorReason("out of range"));
+  Source.ReportError(ErrorReason("out of range"));
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
   EXPECT_TRUE(Rig.RunUntil([&] { return Manager->GetStatus() == GnssStatus::Disconnected; }, 1));
   EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 1));
 }
 
 TEST_F(GnssManagerTest, KeepsConnectionWhilePhoneSleeps) {
-  From.FailsAt = Step::Data;
+  Source.FailsAt = Step::Data;
   Manager->ReadGnss();
-  ASSERT_TRUE(Rig.RunUntil([&] { return From.Send != nullptr; }, 1));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Source.Send != nullptr; }, 1));
   const auto sleep = [&] {
     Rig.TheEngine().NotifyPause(true);
     Rig.AdvanceWithoutFrames(60);
     Rig.TheEngine().NotifyPause(false);
-    Rig.Wait(1);  // before the receiver is heard again
+    Rig.Wait(1);  // until the receiver sends data again
   };
-  sleep();  // while its data are awaited
-  From.FailsAt = Step::None;
+  sleep();  // while the manager waits for valid data
+  Source.FailsAt = Step::None;
   ASSERT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 1));
   sleep();
   RunWithData([] { return false; }, 10);
   EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedExternal});
-  EXPECT_EQ(From.Created, 1);
+  EXPECT_EQ(Source.CreatedCount, 1);
 }
 
 TEST_F(GnssManagerTest, NewModeTakesEffectWithNextConnection) {
@@ -202,16 +204,16 @@ TEST_F(GnssManagerTest, NewModeTakesEffectWithNextConnection) {
   Rig.RunFrames(2);
   EXPECT_EQ(Manager->GetGnssMode(), GnssMode::Internal);
   EXPECT_TRUE(RunWithData([&] { return Manager->GetGnssMode() == GnssMode::ExternalOnly; }, 7.5));
-  EXPECT_EQ(From.Mode, GnssMode::ExternalOnly);
+  EXPECT_EQ(Source.Mode, GnssMode::ExternalOnly);
   EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 1));
   EXPECT_EQ(Rig.Logged("None connection slot"), 0);
 }
 
-// His own is the last one that the phone names.
+// The user's own receiver is the last one in the phone's list.
 TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
-  From.Paired = {{"office", ""}, {"headset", ""}, {"colleague", ""}, {"own", ""}};
-  From.Off = {"office", "colleague"};
-  From.Mute = {"headset"};
+  Source.Paired = {{"office", ""}, {"headset", ""}, {"colleague", ""}, {"own", ""}};
+  Source.SwitchedOff = {"office", "colleague"};
+  Source.Silent = {"headset"};
   const auto choose = [&](GnssMode mode) { Manager->ChangeGnssMode(mode, ExternalGnssProviderDetails::Bluetooth); };
   const auto connected = [&](double seconds) {
     RunWithData([&] { return Manager->GetStatus() != GnssStatus::Disconnected; }, seconds);
@@ -221,20 +223,20 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   Manager->ReadGnss();
   EXPECT_EQ(connected(15), "own");
 
-  // Its battery is empty, and a colleague is at work beside him.
-  From.Off = {"own"};
-  From.Lose(ErrorReason("out of range"));
+  // The battery of the user's receiver is empty, and a colleague's receiver is near.
+  Source.SwitchedOff = {"own"};
+  Source.ReportError(ErrorReason("out of range"));
   Rig.RunFrames(3);
   EXPECT_EQ(connected(60), "None");
-  choose(GnssMode::ExternalOnly);  // by the options of another team
+  choose(GnssMode::ExternalOnly);  // set again, as by the options of another team
   EXPECT_EQ(connected(60), "None");
-  From.Paired.pop_back();  // some plug-ins name only what is in reach
+  Source.Paired.pop_back();  // some plug-ins list only devices in range
   EXPECT_EQ(connected(60), "None");
-  From.Paired.push_back({"own", ""});
-  From.Off = {};
+  Source.Paired.push_back({"own", ""});
+  Source.SwitchedOff = {};
   EXPECT_EQ(connected(15), "own");
 
-  // He comes back to it, or has to take another one.
+  // The user comes back to the own receiver, or has to use another one.
   choose(GnssMode::Internal);
   Rig.Wait(1);
   RunWithData([&] { return Manager->GetGnssMode() == GnssMode::Internal; });
@@ -242,13 +244,13 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   choose(GnssMode::ExternalOnly);
   RunWithData([&] { return Manager->GetGnssMode() == GnssMode::ExternalOnly; });
   EXPECT_EQ(connected(5), "own");
-  From.Off = {"own", "office"};
+  Source.SwitchedOff = {"own", "office"};
   choose(GnssMode::ExternalWithPrecissionDetection);
   RunWithData([&] { return Manager->GetGnssMode() != GnssMode::ExternalOnly; });
   EXPECT_EQ(connected(25), "colleague");
 }
 
-// It has just been switched on, and looks for satellites still.
+// The receiver was just switched on, and searches for satellites.
 TEST_F(GnssManagerTest, KeepsReceiverThatHasNoFixYet) {
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   Manager->ReadGnss();
@@ -257,7 +259,7 @@ TEST_F(GnssManagerTest, KeepsReceiverThatHasNoFixYet) {
   blind.MetaInfo.RawData = "$GNGGA,,,,,,0,,,,,,,,*78";
   Rig.RunUntil(
       [&] {
-        if (From.Send) From.Send(blind);
+        if (Source.Send) Source.Send(blind);
         return false;
       },
       30);
@@ -266,24 +268,24 @@ TEST_F(GnssManagerTest, KeepsReceiverThatHasNoFixYet) {
 }
 
 TEST_F(GnssManagerTest, WaitsForValidFixUntilTimeout) {
-  From.FailsAt = Step::Data;
+  Source.FailsAt = Step::Data;
   const double start = Rig.Clock().MonotonicSeconds();
   EXPECT_FALSE(ResultOf(Manager->ReadGnssWithTimeout(0)).IsValid());
   EXPECT_LT(Rig.Clock().MonotonicSeconds() - start, 0.2);
   EXPECT_FALSE(ResultOf(Manager->ReadGnssWithTimeout()).IsValid());
   EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - start, 7, 0.5);
-  From.FailsAt = Step::None;
+  Source.FailsAt = Step::None;
   ASSERT_TRUE(RunWithData([&] { return Manager->ReadGnss().IsValid(); }));
   EXPECT_TRUE(ResultOf(Manager->ReadGnssWithTimeout(0)).IsValid());
 }
 
 TEST_F(GnssManagerTest, DestructionStopsProvider) {
   ASSERT_TRUE(Connect());
-  const int stopped = From.Stopped;
+  const int stopped = Source.StopCount;
   Destroy(Ref<SceneObject>(&Manager->Object()));
   Rig.RunFrames();
-  EXPECT_EQ(From.Alive, 0);
-  EXPECT_GT(From.Stopped, stopped);
+  EXPECT_EQ(Source.AliveCount, 0);
+  EXPECT_GT(Source.StopCount, stopped);
 }
 
 TEST_F(GnssTest, ValidatorEnforcesProviderContract) {
@@ -342,10 +344,10 @@ TEST_F(GnssTest, DetectsInvalidFixes) {
   EXPECT_EQ(invalid.MetaInfo.HorizontalAccuracyOrStub(), 0.029999999329447746);
   EXPECT_EQ(FailureOf([] { Fix(1, std::nan("")); }), "longitude should be finite (zero, normal or subnormal double)");
   constexpr double LARGEST = std::numeric_limits<double>::max(), LARGEST_FLOAT = std::numeric_limits<float>::max();
-  for (const double unknown : {double(INFINITY), LARGEST, -LARGEST, LARGEST_FLOAT})  // as programs write it
+  for (const double unknown : {double(INFINITY), LARGEST, -LARGEST, LARGEST_FLOAT})  // as some programs write it
     EXPECT_EQ(FailureOf([&] { GnssData(1, 1, unknown, {}); }),
               "altitude should be finite (zero, normal or subnormal double)");
-  EXPECT_EQ(Fix(51, 1, 4).MetaInfo.HorizontalAccuracyOrStub(), 4);  // nobody has said that it may not be relied on
+  EXPECT_EQ(Fix(51, 1, 4).MetaInfo.HorizontalAccuracyOrStub(), 4);  // trusted by default
 }
 
 }  // namespace

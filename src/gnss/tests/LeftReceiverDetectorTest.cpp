@@ -8,10 +8,10 @@
 namespace plom {
 namespace {
 
-// Phone and receiver go north along a street, ten fixes a second.
+// Phone and receiver move north along a street, with ten fixes a second.
 class LeftReceiverDetectorTest : public ::testing::Test {
  protected:
-  void Go(double phonesMetres, double receiversMetres) {
+  void Move(double phonesMetres, double receiversMetres) {
     constexpr double PERIOD = 0.1;  // seconds
     const int fixes =
         static_cast<int>(std::max({std::abs(phonesMetres), std::abs(receiversMetres), 1.0}) / (Speed * PERIOD));
@@ -22,204 +22,206 @@ class LeftReceiverDetectorTest : public ::testing::Test {
       const Geodetic place = GpsUtils::EnuToGeodetic({0, Receiver + noise, 0}, 51, 1, 0);
       GnssData fix = Fix(place.Latitude, place.Longitude, Accuracy);
       fix.MeasuredAt = Seconds += PERIOD;
-      Watch.UpdatePosition(fix);
-      Watch.Update({fix, {.Position = {0, 0, Phone}}}, TrackedSince);
+      Detector.UpdatePosition(fix);
+      Detector.Update({fix, {.Position = {0, 0, Phone}}}, TrackedSince);
     }
   }
 
-  // In a car, whose seats do not move. It starts and stops gently. Returns true if the receiver was missed on the way.
+  // In a car, the phone does not move relative to its surroundings. The car starts and stops slowly. Returns true if
+  // the receiver was reported as left behind on the way.
   bool Drive(double metres) {
-    bool wasMissed = false;
+    bool wasLeft = false;
     for (double driven = 0.5; driven < metres; ++driven) {
       Speed = std::min(10.0, std::sqrt(2 * std::min(driven, metres - driven)));
-      Go(0, 1);
-      wasMissed |= Watch.IsLeftBehind();
+      Move(0, 1);
+      wasLeft |= Detector.IsLeftBehind();
     }
     Speed = 1.3;
-    return wasMissed;
+    return wasLeft;
   }
 
-  LeftReceiverDetector Watch;
+  LeftReceiverDetector Detector;
   double Phone = 0, Receiver = 0, Accuracy = 0.02, TrackedSince = 1;
-  double Seconds = 0, Speed = 1.3;  // metres a second
+  double Seconds = 0, Speed = 1.3;  // metres per second
 };
 
 TEST_F(LeftReceiverDetectorTest, DetectsReceiverThatWasLeftBehind) {
-  Go(50, 50);
-  Go(4.5, 0);  // he works beside it
-  EXPECT_FALSE(Watch.IsLeftBehind());
-  Go(1, 0);
-  EXPECT_TRUE(Watch.IsLeftBehind());
-  Go(20, 0);
-  Go(-24, 0);
-  EXPECT_TRUE(Watch.IsLeftBehind());  // 1.5 m away
-  Go(-1, 0);
-  EXPECT_FALSE(Watch.IsLeftBehind());
-  Go(-30, -30);
-  EXPECT_FALSE(Watch.IsLeftBehind());
+  Move(50, 50);
+  Move(4.5, 0);  // the user works beside the receiver
+  EXPECT_FALSE(Detector.IsLeftBehind());
+  Move(1, 0);
+  EXPECT_TRUE(Detector.IsLeftBehind());
+  Move(20, 0);
+  Move(-24, 0);
+  EXPECT_TRUE(Detector.IsLeftBehind());  // 1.5 m away
+  Move(-1, 0);
+  EXPECT_FALSE(Detector.IsLeftBehind());
+  Move(-30, -30);
+  EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
 TEST_F(LeftReceiverDetectorTest, IsWithUserAfterMovingTogether) {
-  Go(20, 0);
-  Go(0, 4);  // a colleague moves it
-  EXPECT_TRUE(Watch.IsLeftBehind());
-  Go(0, 16);  // and brings it
-  Go(3, 3);
-  EXPECT_FALSE(Watch.IsLeftBehind());
+  Move(20, 0);
+  Move(0, 4);  // a colleague moves the receiver
+  EXPECT_TRUE(Detector.IsLeftBehind());
+  Move(0, 16);  // and brings it to the user
+  Move(3, 3);
+  EXPECT_FALSE(Detector.IsLeftBehind());
 
-  Go(20, 0);
-  TrackedSince = 2;  // what lies between is not known
-  Go(-10, 0);
-  EXPECT_TRUE(Watch.IsLeftBehind());
-  EXPECT_FALSE(Watch.LastSampleWithUser(TrackedSince));
-  Go(-10, 0);
-  Go(3, 3);
-  EXPECT_FALSE(Watch.IsLeftBehind());
+  Move(20, 0);
+  TrackedSince = 2;  // tracking was interrupted
+  Move(-10, 0);
+  EXPECT_TRUE(Detector.IsLeftBehind());
+  EXPECT_FALSE(Detector.LastSampleWithUser(TrackedSince));
+  Move(-10, 0);
+  Move(3, 3);
+  EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
-// It lay in the van, and he comes back to that with the phone in his pocket.
+// The receiver was in the van. The user returns with the phone in the pocket, and drives away.
 TEST_F(LeftReceiverDetectorTest, IsWithUserBeyondRangeOfConnection) {
   for (const bool hasGap : {true, false}) {
     SCOPED_TRACE(hasGap);
-    Go(50, 50);
-    Go(20, 0);
-    EXPECT_TRUE(Watch.IsLeftBehind());
+    Move(50, 50);
+    Move(20, 0);
+    EXPECT_TRUE(Detector.IsLeftBehind());
     if (hasGap) ++TrackedSince;
     Drive(60);
-    EXPECT_TRUE(Watch.IsLeftBehind());
+    EXPECT_TRUE(Detector.IsLeftBehind());
     Drive(240);
-    EXPECT_FALSE(Watch.IsLeftBehind());
-    Go(10, 0);
-    EXPECT_TRUE(Watch.IsLeftBehind());
-    EXPECT_TRUE(Watch.LastSampleWithUser(TrackedSince));
-    Go(-10, 0);
+    EXPECT_FALSE(Detector.IsLeftBehind());
+    Move(10, 0);
+    EXPECT_TRUE(Detector.IsLeftBehind());
+    EXPECT_TRUE(Detector.LastSampleWithUser(TrackedSince));
+    Move(-10, 0);
   }
 }
 
-// He has unlocked the phone: the receiver may lie in the van, or stand beside him on its pole.
+// The user has unlocked the phone. The receiver may be in the van, or on its pole beside the user.
 TEST_F(LeftReceiverDetectorTest, MayBeLeftAfterTrackingWasInterrupted) {
-  Go(50, 50);
-  EXPECT_FALSE(Watch.MayBeLeftBehind());
+  Move(50, 50);
+  EXPECT_FALSE(Detector.MayBeLeftBehind());
   ++TrackedSince;
-  Go(2.5, 0);
-  EXPECT_TRUE(Watch.MayBeLeftBehind());
-  Go(1, 0);
-  EXPECT_TRUE(Watch.IsLeftBehind());
-  Go(-3.5, 0);  // it may still lie far from there
-  EXPECT_TRUE(Watch.IsLeftBehind());
-  EXPECT_FALSE(Watch.LastSampleWithUser(TrackedSince));
-  Go(2, 2);
-  EXPECT_FALSE(Watch.MayBeLeftBehind() || Watch.IsLeftBehind());
+  Move(2.5, 0);
+  EXPECT_TRUE(Detector.MayBeLeftBehind());
+  Move(1, 0);
+  EXPECT_TRUE(Detector.IsLeftBehind());
+  Move(-3.5, 0);  // back to the start, which may be far from the receiver
+  EXPECT_TRUE(Detector.IsLeftBehind());
+  EXPECT_FALSE(Detector.LastSampleWithUser(TrackedSince));
+  Move(2, 2);
+  EXPECT_FALSE(Detector.MayBeLeftBehind() || Detector.IsLeftBehind());
 
   ++TrackedSince;
-  Go(0, 6);  // in a colleague's hand
-  EXPECT_TRUE(Watch.IsLeftBehind());
-  Go(2, 2);
+  Move(0, 6);  // a colleague has it
+  EXPECT_TRUE(Detector.IsLeftBehind());
+  Move(2, 2);
 
   ++TrackedSince;
-  Drive(80);  // he sits in a car, or sees it drive away
-  EXPECT_TRUE(Watch.MayBeLeftBehind());
+  Drive(80);  // the user sits in a car, or sees it drive away
+  EXPECT_TRUE(Detector.MayBeLeftBehind());
   Drive(80);
-  EXPECT_FALSE(Watch.MayBeLeftBehind() || Watch.IsLeftBehind());
+  EXPECT_FALSE(Detector.MayBeLeftBehind() || Detector.IsLeftBehind());
 }
 
-// Where the user is without it stays known. Steps of both at the same time are chance.
+// The last position of the user with the receiver stays known. If both walk at the same time, that may be a
+// coincidence.
 TEST_F(LeftReceiverDetectorTest, IsLeftIfColleagueWalksAwayWithIt) {
-  Go(20, 20);
-  Go(0, 4.5);  // round the user
-  EXPECT_FALSE(Watch.IsLeftBehind());
-  Go(0, 15);
-  EXPECT_TRUE(Watch.IsLeftBehind());
-  for (const double way : {8, -8, 8}) {
-    Go(way, way);
-    Go(0, 3);
-    EXPECT_TRUE(Watch.IsLeftBehind());
+  Move(20, 20);
+  Move(0, 4.5);  // a colleague walks round the user
+  EXPECT_FALSE(Detector.IsLeftBehind());
+  Move(0, 15);
+  EXPECT_TRUE(Detector.IsLeftBehind());
+  for (const double metres : {8, -8, 8}) {
+    Move(metres, metres);
+    Move(0, 3);
+    EXPECT_TRUE(Detector.IsLeftBehind());
   }
-  ASSERT_TRUE(Watch.LastSampleWithUser(TrackedSince));
-  EXPECT_NEAR(Watch.LastSampleWithUser(TrackedSince)->Phone.Position.z, 20, 1.5);
-  Go(Receiver - Phone, 0);
-  Go(2, 2);
-  EXPECT_FALSE(Watch.IsLeftBehind());
+  ASSERT_TRUE(Detector.LastSampleWithUser(TrackedSince));
+  EXPECT_NEAR(Detector.LastSampleWithUser(TrackedSince)->Phone.Position.z, 20, 1.5);
+  Move(Receiver - Phone, 0);
+  Move(2, 2);
+  EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
 TEST_F(LeftReceiverDetectorTest, IsLeftIfColleagueTakesItFromCar) {
-  Go(20, 20);
+  Move(20, 20);
   Drive(45);
-  Go(0, 0);
+  Move(0, 0);
   Seconds += 5;
-  Go(0, 7);
-  EXPECT_TRUE(Watch.IsLeftBehind());
+  Move(0, 7);
+  EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
-// He comes from under trees.
+// The user comes from under trees, where fixes are poor.
 TEST_F(LeftReceiverDetectorTest, DetectsDistanceOnceFixesAreAccurate) {
   Accuracy = 3;
-  Go(40, 40);
+  Move(40, 40);
   Accuracy = 0.02;
-  Go(0, 9);
-  EXPECT_TRUE(Watch.IsLeftBehind());
+  Move(0, 9);
+  EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
-// Its battery was empty, and he has walked on since.
+// The receiver's battery was empty, and the user has walked on since.
 TEST_F(LeftReceiverDetectorTest, DetectsDistanceAfterFixesResume) {
-  Go(20, 20);
-  for (const auto& [behind, isLeft] : {std::pair(2, false), std::pair(10, true)}) {
+  Move(20, 20);
+  for (const auto& [metresBehind, isLeftBehind] : {std::pair(2, false), std::pair(10, true)}) {
     Phone += 40;
-    Receiver += 40 - behind;
+    Receiver += 40 - metresBehind;
     Seconds += 60;
-    Go(0, 0);
-    EXPECT_EQ(Watch.IsLeftBehind(), isLeft);
+    Move(0, 0);
+    EXPECT_EQ(Detector.IsLeftBehind(), isLeftBehind);
   }
 }
 
-// It has just been switched on, and finds its place within seconds.
+// The receiver was just switched on. Its position becomes accurate within seconds.
 TEST_F(LeftReceiverDetectorTest, IgnoresErrorsOfFirstFixes) {
   Accuracy = 3;
-  Go(0, -7);
+  Move(0, -7);
   Accuracy = 0.02;
-  Go(0, 0);
-  EXPECT_FALSE(Watch.IsLeftBehind());
-  Go(6, 0);
-  EXPECT_TRUE(Watch.IsLeftBehind());
+  Move(0, 0);
+  EXPECT_FALSE(Detector.IsLeftBehind());
+  Move(6, 0);
+  EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
-// He has unlocked the phone under trees.
+// The user has unlocked the phone under trees.
 TEST_F(LeftReceiverDetectorTest, AccurateFixesNeedOnlyShortStepTogether) {
   Accuracy = 3;
-  Go(5, 5);
-  EXPECT_TRUE(Watch.MayBeLeftBehind());
+  Move(5, 5);
+  EXPECT_TRUE(Detector.MayBeLeftBehind());
   Accuracy = 0.02;
-  Go(2, 2);
-  EXPECT_FALSE(Watch.MayBeLeftBehind());
-  Go(6, 0);
-  EXPECT_TRUE(Watch.IsLeftBehind());
+  Move(2, 2);
+  EXPECT_FALSE(Detector.MayBeLeftBehind());
+  Move(6, 0);
+  EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
-// The van starts gently, and at the end rolls into a parking space.
+// The van starts slowly, and rolls into a parking space at the end.
 TEST_F(LeftReceiverDetectorTest, IsWithUserInVehicle) {
-  Go(20, 20);
+  Move(20, 20);
   EXPECT_FALSE(Drive(45));
-  Go(0, 8);
-  EXPECT_FALSE(Watch.IsLeftBehind());
+  Move(0, 8);
+  EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
 TEST_F(LeftReceiverDetectorTest, IsWithUserAtAnyAccuracy) {
   for (const double accuracy : {0.02, 0.5, 3.0}) {
     SCOPED_TRACE(accuracy);
     Accuracy = accuracy;
-    for (const double way : {3, 40, -20, 8}) {
-      Go(way, way);
-      EXPECT_FALSE(Watch.IsLeftBehind());
+    for (const double metres : {3, 40, -20, 8}) {
+      Move(metres, metres);
+      EXPECT_FALSE(Detector.IsLeftBehind());
     }
-    for (const double way : {45, 500}) {
-      Drive(way);
-      EXPECT_FALSE(Watch.IsLeftBehind());
+    for (const double metres : {45, 500}) {
+      Drive(metres);
+      EXPECT_FALSE(Detector.IsLeftBehind());
     }
-    Go(6, 6);
-    EXPECT_FALSE(Watch.IsLeftBehind());
-    Go(50, 0);
-    EXPECT_TRUE(Watch.IsLeftBehind());
-    Go(-50, 0);
+    Move(6, 6);
+    EXPECT_FALSE(Detector.IsLeftBehind());
+    Move(50, 0);
+    EXPECT_TRUE(Detector.IsLeftBehind());
+    Move(-50, 0);
   }
 }
 

@@ -1,4 +1,4 @@
-// A GNSS manager over a source that fails where a test wants it to.
+// A GnssManager with a source that fails at a chosen step.
 #pragma once
 
 #include <set>
@@ -10,62 +10,63 @@
 
 namespace plom {
 
-enum class Step { None, Create, List, ListAnswer, NoDevices, Connect, ConnectAnswer, Data, Stop };
+enum class Step { None, Create, List, ListCallback, NoDevices, Connect, ConnectCallback, Data, Stop };
 
-// What all providers of a test share: where they fail, and the one that listens.
-struct Source {
+// Shared by all providers of a test: where they fail, and the callbacks of the one that is connected.
+struct TestSource {
   Step FailsAt = Step::None;
   std::string DeviceName = "Rover 7";
   std::vector<GnssDeviceInfo> Paired{{"1", "one"}, {"2", "two"}};
-  std::set<std::string> Off, Mute;  // their ids: those that are off, and those that say nothing, as a headset
-  int Created = 0, Alive = 0, Stopped = 0;
+  std::set<std::string> SwitchedOff, Silent;  // ids of devices that cannot connect, or that send nothing
+  int CreatedCount = 0, AliveCount = 0, StopCount = 0;
   GnssMode Mode{};
-  GnssDataCallback Send;  // of the last one that was connected, kept beyond its stop
-  GnssErrorCallback Lose;
+  GnssDataCallback Send;  // of the last connected provider, also after its stop
+  GnssErrorCallback ReportError;
 
-  void FailAt(Step step) const {
+  void ThrowAt(Step step) const {
     if (FailsAt == step) throw std::runtime_error("broken source");
   }
 };
 
 class TestProvider : public IGnssProvider {
  public:
-  explicit TestProvider(Source& source) : _source(source) { ++source.Alive; }
-  ~TestProvider() override { --_source.Alive; }
+  explicit TestProvider(TestSource& source) : _source(source) { ++source.AliveCount; }
+  ~TestProvider() override { --_source.AliveCount; }
 
   void GetGnssDevicesAsync(const std::string&, GnssDevicesCallback success, GnssErrorCallback error) override {
-    _source.FailAt(Step::List);
-    if (_source.FailsAt == Step::ListAnswer) return error(ErrorReason("no list"));
+    _source.ThrowAt(Step::List);
+    if (_source.FailsAt == Step::ListCallback) return error(ErrorReason("no list"));
     success(_source.FailsAt == Step::NoDevices ? std::vector<GnssDeviceInfo>() : _source.Paired);
   }
   void StartListenDeviceAsync(const std::string& id, GnssConnectedCallback success, GnssErrorCallback error,
                               GnssDataCallback data) override {
-    _source.FailAt(Step::Connect);
-    if (_source.FailsAt == Step::ConnectAnswer || _source.Off.contains(id)) return error(ErrorReason("no link"));
+    _source.ThrowAt(Step::Connect);
+    if (_source.FailsAt == Step::ConnectCallback || _source.SwitchedOff.contains(id))
+      return error(ErrorReason("no link"));
     success(_source.DeviceName, id);
-    _source.Send = _source.Mute.contains(id) ? nullptr : data;
-    _source.Lose = error;
+    _source.Send = _source.Silent.contains(id) ? nullptr : data;
+    _source.ReportError = error;
   }
   void StopListenDevice() override {
-    ++_source.Stopped;
-    _source.FailAt(Step::Stop);
+    ++_source.StopCount;
+    _source.ThrowAt(Step::Stop);
   }
 
  private:
-  Source& _source;
+  TestSource& _source;
 };
 
 struct TestFactory : IGnssProviderFactory {
-  explicit TestFactory(Source& source) : From(source) {}
+  explicit TestFactory(TestSource& source) : Source(source) {}
   std::unique_ptr<IGnssProvider> CreateGnssProvider(GnssMode mode, ExternalGnssProviderDetails, Component*) override {
-    EXPECT_EQ(From.Alive, 0);  // the old one lets go first
-    From.FailAt(Step::Create);
-    ++From.Created;
-    From.Mode = mode;
-    return std::make_unique<TestProvider>(From);
+    EXPECT_EQ(Source.AliveCount, 0);  // the old provider must be destroyed first
+    Source.ThrowAt(Step::Create);
+    ++Source.CreatedCount;
+    Source.Mode = mode;
+    return std::make_unique<TestProvider>(Source);
   }
   bool HasProvider(GnssMode, ExternalGnssProviderDetails) const override { return true; }
-  Source& From;
+  TestSource& Source;
 };
 
 struct Notifications : Component, INotificationManager {
@@ -85,16 +86,17 @@ class GnssManagerTest : public GnssTest {
       EXPECT_EQ(status, Manager->GetStatus());
       Statuses.push_back(status);
     });
-    Manager->OnNewGnss.AddListener(&*Owner, [this](const GnssData& data) { Announced.push_back(data.Latitude); });
+    Manager->OnNewGnss.AddListener(&*Owner,
+                                   [this](const GnssData& data) { AnnouncedLatitudes.push_back(data.Latitude); });
     Manager->Init(&*ToastLog, std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(),
-                  std::make_shared<TestFactory>(From), std::make_shared<SpareGnssProviderFactory>());
+                  std::make_shared<TestFactory>(Source), std::make_shared<SpareGnssProviderFactory>());
   }
 
-  // The source sends a fix in every frame, as long as somebody listens.
+  // Runs frames, and sends a fix in each one after a provider has connected.
   bool RunWithData(const std::function<bool()>& condition, double limitSeconds = 60) {
     return Rig.RunUntil(
         [&] {
-          if (From.Send && From.FailsAt != Step::Data) From.Send(Fix(51, 1));
+          if (Source.Send && Source.FailsAt != Step::Data) Source.Send(Fix(51, 1));
           return condition();
         },
         limitSeconds);
@@ -104,11 +106,11 @@ class GnssManagerTest : public GnssTest {
     return RunWithData([&] { return Manager->GetStatus() != GnssStatus::Disconnected; });
   }
 
-  Source From;
+  TestSource Source;
   Ref<Notifications> ToastLog;
   Ref<GnssManager> Manager;
   std::vector<GnssStatus> Statuses;
-  std::vector<double> Announced;
+  std::vector<double> AnnouncedLatitudes;
 };
 
 }  // namespace plom

@@ -14,7 +14,7 @@
 namespace plom {
 namespace {
 
-constexpr double METRE = 1 / 111249.0;  // degrees of latitude near 51.5°, about
+constexpr double METRE = 1 / 111249.0;  // approximate degrees of latitude near 51.5°
 
 UtcTime At(const char* text) { return *ParseIsoTime(text); }
 
@@ -29,12 +29,12 @@ TEST(FixTime, IsOnNearestDay) {
     EXPECT_EQ(FormFixTime(At(now), std::chrono::minutes(minutes)), At(expected));
 }
 
-struct Samples : IUserPositionAndRotationBuffer {
+struct TestPoseBuffer : IUserPositionAndRotationBuffer {
   void StartBuffering() override {}
   void StopBuffering() override {}
-  const std::deque<PoseSample>& GetBuffer() const override { return Kept; }
+  const std::deque<PoseSample>& GetBuffer() const override { return Poses; }
   PoseSample GetCurrentValue() const override { return Now; }
-  std::deque<PoseSample> Kept;
+  std::deque<PoseSample> Poses;
   PoseSample Now;
 };
 
@@ -45,12 +45,12 @@ class PhoneLocatorTest : public GnssTest {
 };
 
 TEST_F(PhoneLocatorTest, TimeMachineInterpolatesPoses) {
-  const auto samples = std::make_shared<Samples>();
+  const auto samples = std::make_shared<TestPoseBuffer>();
   const TimeMachine machine(samples);
   const UtcTime start = At("2024-05-01T10:00:10Z");
   const auto after = [&](int milliseconds) { return start + std::chrono::milliseconds(milliseconds); };
   EXPECT_FALSE(machine.GetPositionAndRotationAtTime(start));
-  samples->Kept = {{start, {{0, 0, 0}, {0, 350, 10}}}, {after(100), {{1, 0, 0}, {0, 10, 350}}}};
+  samples->Poses = {{start, {{0, 0, 0}, {0, 350, 10}}}, {after(100), {{1, 0, 0}, {0, 10, 350}}}};
   samples->Now = {after(150), {{2, 0, 0}, {0, 10, 350}}};
   EXPECT_NEAR(machine.GetPositionAndRotationAtTime(after(40))->Position.x, 0.4, 1e-6);
   EXPECT_EQ(machine.GetPositionAndRotationAtTime(after(50))->Rotation, Vector3(0, 360, 0));
@@ -62,18 +62,18 @@ TEST_F(PhoneLocatorTest, TimeMachineInterpolatesPoses) {
 
 TEST_F(PhoneLocatorTest, StoresPosesForFifteenSeconds) {
   SceneObject::Create("DynamicObjects");
-  const auto eye = SceneObject::Create("Eye");
-  eye->SetTag("MainCamera");
-  eye->Add<Camera>();
+  const auto camera = SceneObject::Create("Eye");
+  camera->SetTag("MainCamera");
+  camera->Add<Camera>();
   CurrentPhone().Ar = std::make_shared<TestAr>();
-  eye->Add<TrackingWatch>();
-  auto& time = eye->Add<TestNtpProvider>();
+  camera->Add<TrackingWatch>();
+  auto& time = camera->Add<TestNtpProvider>();
   time.SecondsBehind = 2;
   UserPositionAndRotationBuffer buffer(&time);
   buffer.StartBuffering();
   EXPECT_TRUE(buffer.GetBuffer().empty());
   for (int i = 0; i < 600; ++i) {
-    eye->Translate({0.1f, 0, 0});
+    camera->Translate({0.1f, 0, 0});
     Rig.RunFrames();
   }
   ASSERT_EQ(buffer.GetBuffer().size(), 150u);
@@ -82,7 +82,7 @@ TEST_F(PhoneLocatorTest, StoresPosesForFifteenSeconds) {
   EXPECT_NEAR(SecondsBetween(Rig.Clock().UtcNow(), newest.first), 2, 0.11);
   EXPECT_NEAR(newest.second.Position.x, 60, 0.5);
 
-  time.SecondsBehind = -1;  // the time server has answered: the past has been three seconds earlier, too
+  time.SecondsBehind = -1;  // the server has responded: the stored times change by three seconds, too
   Rig.RunFrames(4);
   const std::deque<PoseSample>& samples = buffer.GetBuffer();
   EXPECT_TRUE(std::ranges::is_sorted(samples, {}, &PoseSample::first));
@@ -97,7 +97,7 @@ TEST_F(PhoneLocatorTest, StoresPosesForFifteenSeconds) {
   EXPECT_EQ(EstimateFixTime(Fix(51, 1), time), Rig.Clock().UtcNow() + std::chrono::seconds(2));
 }
 
-// How old the fixes of a second seem to be, by a clock that no server has set right: the least is what counts.
+// The ages of fixes by a clock that no server has corrected. The smallest one counts.
 TEST_F(PhoneLocatorTest, FixesCorrectClockThatIsAhead) {
   const struct {
     std::vector<double> Ages;
@@ -132,44 +132,44 @@ TEST_F(PhoneLocatorTest, SubtractsAntennaOffset) {
   EXPECT_EQ(std::tuple(point.x, point.y, point.Altitude), std::tuple(5, 7, 9));
 }
 
-// Since the fix he has gone 3 m to the east and turned from north to east, his receiver a metre ahead of him. The scene
-// does not know yet where north is.
+// Since the fix, the user has walked 3 m east and turned from north to east. The receiver is a metre in front of the
+// user. The scene's heading is not set yet.
 TEST_F(PhoneLocatorTest, LocatesPhoneWithoutSceneHeading) {
-  const auto eye = SceneObject::Create("Eye");
-  eye->SetTag("MainCamera");
-  eye->Add<Camera>();
+  const auto camera = SceneObject::Create("Eye");
+  camera->SetTag("MainCamera");
+  camera->Add<Camera>();
   const auto antenna = std::make_shared<AntennaOffsetDetector>();
   antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
-  const auto samples = std::make_shared<Samples>();
+  const auto samples = std::make_shared<TestPoseBuffer>();
   CurrentPhone().Ar = std::make_shared<TestAr>();
-  eye->Add<TrackingWatch>();
-  auto& locator = eye->Add<PhoneLocator>();
-  locator.Init(&eye->Add<TestNtpProvider>(), std::make_shared<TimeMachine>(samples), antenna);
+  camera->Add<TrackingWatch>();
+  auto& locator = camera->Add<PhoneLocator>();
+  locator.Init(&camera->Add<TestNtpProvider>(), std::make_shared<TimeMachine>(samples), antenna);
   SceneRoot->Object().SetEuler({0, 200, 0});
-  const UtcTime now = CurrentClock().UtcNow(), then = now - std::chrono::seconds(1);
+  const UtcTime now = CurrentClock().UtcNow(), fixTime = now - std::chrono::seconds(1);
   GnssData fix = Fix(51.5, -0.12);
-  fix.MetaInfo.Gga.FixTime = then - std::chrono::floor<std::chrono::days>(then);
-  for (const float north : {0.0f, 70.0f}) {  // where it lies in the world
+  fix.MetaInfo.Gga.FixTime = fixTime - std::chrono::floor<std::chrono::days>(fixTime);
+  for (const float north : {0.0f, 70.0f}) {  // direction of north in the world
     const Vector3 east = FromEuler({0, north, 0}) * RIGHT;
-    samples->Kept = {{then, {Vector3(0), {0, north, 0}, north}}};
-    eye->SetPosition(east * 3.0f);
-    eye->SetEuler({0, north + 90, 0});
-    samples->Now = {now, {eye->Position(), eye->Euler(), eye->Heading()}};
+    samples->Poses = {{fixTime, {Vector3(0), {0, north, 0}, north}}};
+    camera->SetPosition(east * 3.0f);
+    camera->SetEuler({0, north + 90, 0});
+    samples->Now = {now, {camera->Position(), camera->Euler(), camera->Heading()}};
     const GeoCoordinate phone = locator.LocatePhone(fix, 90);
-    const Enu way = GpsUtils::GeodeticToEnu(phone.Latitude, phone.Longitude, 0, fix.Latitude, fix.Longitude, 0);
-    EXPECT_NEAR(way.East, 3, 0.01) << north;
-    EXPECT_NEAR(way.North, -1, 0.01) << north;
+    const Enu offset = GpsUtils::GeodeticToEnu(phone.Latitude, phone.Longitude, 0, fix.Latitude, fix.Longitude, 0);
+    EXPECT_NEAR(offset.East, 3, 0.01) << north;
+    EXPECT_NEAR(offset.North, -1, 0.01) << north;
     SceneRoot->Object().SetEuler({0, north, 0});
     const GeoCoordinate there = locator.LocateAntenna(fix, 90);
     const Enu carried = GpsUtils::GeodeticToEnu(there.Latitude, there.Longitude, 0, fix.Latitude, fix.Longitude, 0);
     EXPECT_NEAR(carried.East, 4, 0.01) << north;
     EXPECT_NEAR(carried.North, -1, 0.01) << north;
   }
-  fix.MetaInfo.Gga.FixTime.reset();  // he is taken to have stood as he does now
+  fix.MetaInfo.Gga.FixTime.reset();  // then the heading is assumed to be the same as now
   const GeoCoordinate phone = locator.LocatePhone(fix, 90);
-  const Enu way = GpsUtils::GeodeticToEnu(phone.Latitude, phone.Longitude, 0, fix.Latitude, fix.Longitude, 0);
-  EXPECT_NEAR(way.East, -1, 0.01);
-  EXPECT_NEAR(way.North, 0, 0.01);
+  const Enu offset = GpsUtils::GeodeticToEnu(phone.Latitude, phone.Longitude, 0, fix.Latitude, fix.Longitude, 0);
+  EXPECT_NEAR(offset.East, -1, 0.01);
+  EXPECT_NEAR(offset.North, 0, 0.01);
 }
 
 struct Landscape : ILandscapeApiFacade {
@@ -204,37 +204,37 @@ struct Landscape : ILandscapeApiFacade {
 TEST_F(PhoneLocatorTest, RequestsGeoidHeightOncePerPlace) {
   const auto landscape = std::make_shared<Landscape>();
   PlomGeoidUndulationDetector detector(landscape, &*Owner);
-  const auto ask = [&](double metresNorth) {
+  const auto getUndulation = [&](double metresNorth) {
     return ResultOf<double>(detector.DetectUndulation({51.5 + metresNorth * 1e-5, 0}));
   };
-  landscape->Delay = 3;  // nobody waits longer than a second, yet the answer is not lost
-  EXPECT_EQ(ask(0), 0);
+  landscape->Delay = 3;  // the caller waits only for a second, but the result is stored when it arrives
+  EXPECT_EQ(getUndulation(0), 0);
   Rig.Wait(2.4);
-  EXPECT_EQ(ask(5), 1);
+  EXPECT_EQ(getUndulation(5), 1);
 
   const double start = Rig.Clock().MonotonicSeconds();
-  EXPECT_EQ(ask(20), 1);
+  EXPECT_EQ(getUndulation(20), 1);
   EXPECT_LT(Rig.Clock().MonotonicSeconds(), start + 0.1);
   Rig.Wait(3.4);
-  EXPECT_EQ(ask(20), 2);
+  EXPECT_EQ(getUndulation(20), 2);
 
-  landscape->Fails = true;  // the network is gone
+  landscape->Fails = true;  // no network
   landscape->Delay = 0.1;
   for (int metres = 100; metres < 200; metres += 20) {
-    EXPECT_EQ(ask(metres), 2);
+    EXPECT_EQ(getUndulation(metres), 2);
     Rig.Wait(0.4);
   }
   EXPECT_EQ(Rig.Logged("no answer"), 1);
   landscape->Fails = false;
-  EXPECT_EQ(ask(180), 2);
-  EXPECT_EQ(landscape->Requests, 7);  // a place that failed is left alone for a while
+  EXPECT_EQ(getUndulation(180), 2);
+  EXPECT_EQ(landscape->Requests, 7);  // after a failure, there is a pause
   Rig.Wait(10, 1);
-  ask(180);
+  getUndulation(180);
   Rig.Wait(0.4);
-  EXPECT_EQ(ask(180), 8);
+  EXPECT_EQ(getUndulation(180), 8);
 
-  SignInWith("");  // nobody would answer
-  EXPECT_EQ(ask(900), 8);
+  SignInWith("");  // no requests after signing out
+  EXPECT_EQ(getUndulation(900), 8);
   EXPECT_EQ(landscape->Requests, 8);
 }
 

@@ -55,12 +55,12 @@ TEST_F(ProvidersTest, PollsLocationService) {
   EXPECT_EQ(service->Starts, 1);
   Rig.RunFrames(5);
   ASSERT_FALSE(Fixes.empty());
-  EXPECT_FALSE(Fixes.back().IsValid());  // not running yet
+  EXPECT_FALSE(Fixes.back().IsValid());  // the service is not running yet
   service->State = LocationServiceStatus::Running;
   Rig.RunFrames(5);
   const GnssData& fix = Fixes.back();
   EXPECT_TRUE(fix.IsValid());
-  EXPECT_EQ(fix.Latitude, 51.500000123);  // a centimetre counts
+  EXPECT_EQ(fix.Latitude, 51.500000123);  // must be exact to the centimetre
   EXPECT_EQ(fix.Altitude, 120);
   EXPECT_EQ(fix.MetaInfo.Gga.Altitude, 150);
   EXPECT_EQ(fix.MetaInfo.Gga.HeightOfGeoid, -30);
@@ -73,7 +73,7 @@ TEST_F(ProvidersTest, PollsLocationService) {
   EXPECT_EQ(same.MetaInfo.Gga.Altitude, 150);
 
   Fixes.clear();
-  Rig.Wait(10, 1.0 / 15);  // ten a second, however slow the frames
+  Rig.Wait(10, 1.0 / 15);  // ten fixes a second, even with slow frames
   EXPECT_NEAR(static_cast<double>(Fixes.size()), 100, 2);
   provider.StopListenDevice();
   Fixes.clear();
@@ -125,7 +125,7 @@ TEST_F(ProvidersTest, ReadsExtrasOfCompanionApplication) {
   const double altitude = std::exchange(manager->Location->Altitude, std::numeric_limits<double>::max());
   Rig.RunFrames(5);
   ASSERT_FALSE(Fixes.empty());
-  EXPECT_FALSE(Fixes.back().IsValid());  // so some write what they do not know
+  EXPECT_FALSE(Fixes.back().IsValid());  // some programs write this for an unknown height
   manager->Location->Altitude = altitude;
 
   struct Case {
@@ -150,7 +150,7 @@ TEST_F(ProvidersTest, ReadsExtrasOfCompanionApplication) {
     EXPECT_EQ(gga.NumberOfSatellites, c.Satellites);
   }
 
-  // A time that is none must not read as midnight.
+  // An invalid time must not be read as midnight.
   const std::vector<std::tuple<const char*, const char*, std::optional<int>>> times{
       {"EosToolsPro", "123519.25", 45319250},
       {"EosToolsPro", "123519.2", {}},
@@ -168,7 +168,7 @@ TEST_F(ProvidersTest, ReadsExtrasOfCompanionApplication) {
   }
 }
 
-// The plug-in calls from threads of its own.
+// The plug-in calls back on its own threads.
 struct TestBridge : IGnssDirectBridge {
   void Initialize(std::shared_ptr<IGnssDirectProviderProxy> proxy) override {
     if (IsBroken) throw std::runtime_error("no receiver");
@@ -233,7 +233,7 @@ TEST_F(DirectTest, ConvertsSolutionsToFixes) {
   EXPECT_EQ(Fixes.size(), 3u);
 }
 
-// Some tell the satellites' time, which is ahead by the leap seconds, others have taken them off.
+// Some receivers report satellite time, which is ahead of UTC by the leap seconds. Others report UTC.
 TEST_F(DirectTest, AcceptsSatelliteTimeAndUtc) {
   const auto provider = Make();
   Listen(*provider);
@@ -250,14 +250,14 @@ TEST_F(DirectTest, AcceptsSatelliteTimeAndUtc) {
   }
 }
 
-// What the receiver does not know must not read as exact, as sea level, or as where the user is now.
+// An unknown value must not be read as a perfect accuracy, as sea level, or as the current position.
 TEST_F(DirectTest, IncompleteSolutionLeavesValuesEmpty) {
   const struct {
     const char* Members;
     double Undulation;
     bool IsValid, HasAltitude;
   } cases[]{{R"("mModeType":4)", -32, true, true},
-            {R"("mModeType":4)", 0, true, false},  // the backend does not answer
+            {R"("mModeType":4)", 0, true, false},  // the backend does not respond
             {R"("mModeType":3)", -32, true, false},
             {R"("mModeType":1)", -32, false, true},
             {R"("mModeType":2)", -32, false, true}};
@@ -285,8 +285,8 @@ TEST_F(DirectTest, ReportsErrorsAndTimeouts) {
   EXPECT_THAT(Errors, ElementsAre("No paired devices!", "Connection failed by timeout"));
   Errors.clear();
   Bridge->IsBroken = true;
-  EXPECT_NO_THROW(provider->StopListenDevice());  // and so its end
-  // A phone without a receiver starts all the same.
+  EXPECT_NO_THROW(provider->StopListenDevice());  // the destructor calls this, too
+  // A phone without the plug-in must work, too.
   const auto broken = Make();
   Listen(*broken);
   EXPECT_THAT(Errors, ElementsAre("This phone has no plug-in for direct receivers.",

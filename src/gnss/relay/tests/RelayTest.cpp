@@ -67,7 +67,7 @@ TEST(GnssMessages, AreReadAsWritten) {
   EXPECT_EQ(read.Latitude, 45.5);
   EXPECT_EQ(read.Altitude, 18);
   EXPECT_EQ(read.MetaInfo.Gga.FixTime, std::chrono::milliseconds(45319200));
-  EXPECT_FALSE(read.MetaInfo.Gga.TimeSinceLastDgpsUpdate);  // the longest one
+  EXPECT_FALSE(read.MetaInfo.Gga.TimeSinceLastDgpsUpdate);  // is written as the longest duration
   EXPECT_EQ(read.MetaInfo.Gsa.SVs, (std::vector{4, 5}));
   const auto antenna = ReadGnssMessage(R"({"MessageType":1,"AntennaPositionOffset":{"Offset":{"x":0,"y":2,"z":0}}})");
   EXPECT_EQ(dynamic_cast<const AntennaPositionOffsetMessage&>(*antenna).AntennaPositionOffset.Offset.y, 2);
@@ -80,7 +80,7 @@ TEST(GnssMessages, AreReadAsWritten) {
   }
 
   EXPECT_EQ(FailureOf([] { ReadGnssMessage(R"({"MessageType":2})"); }), "Unsupported type of message 2");
-  // Whatever is cut out of it, the rest is refused or a fix of its own; none lands at 0, 0.
+  // If a part is missing, the message is rejected. It must not become a fix at 0, 0.
   for (const char* member : {"Latitude", "MetaInfo", "Gga", "RawData"})
     EXPECT_NE(FailureOf([&] { ReadGnssMessage(Replace(text, member, "Other")); }), "") << member;
   EXPECT_NE(FailureOf([&] { ReadGnssMessage(Replace(text, "45.5", "455")); }), "");
@@ -111,9 +111,9 @@ class BridgeTest : public PlomTest {
     Provider->StartListenDeviceAsync(
         "", [this](const auto& name, const auto& address) { Answers.push_back(name + " " + address); },
         [this](const ErrorReason& reason) { Answers.push_back(reason.ErrorMessage); },
-        [this](const GnssData& fix) { Places.push_back(fix.Latitude); });
+        [this](const GnssData& fix) { Latitudes.push_back(fix.Latitude); });
   }
-  // The network needs real time, of which the virtual clock knows nothing.
+  // The network needs real time, so the virtual clock stands still.
   bool Await(const std::function<bool()>& condition) {
     for (int i = 0; i < 5000 && !condition(); ++i) {
       Rig.RunFrames(1, 0);
@@ -128,7 +128,7 @@ class BridgeTest : public PlomTest {
   const std::shared_ptr<Antennas> Messages = std::make_shared<Antennas>();
   std::unique_ptr<BridgeGnssProvider> Provider;
   std::vector<std::string> Answers;
-  std::vector<double> Places;
+  std::vector<double> Latitudes;
 };
 
 TEST_F(BridgeTest, PassesOnFixesAndMessages) {
@@ -138,44 +138,44 @@ TEST_F(BridgeTest, PassesOnFixesAndMessages) {
   EXPECT_EQ(Peer->Consumers().front().BridgeId, "van");
   EXPECT_EQ(Rig.Logged(Peer->Consumers().front().AccessToken), 0);
   Peer->SendToConsumers(WriteGnssMessage(Fix(45.5)));
-  Peer->SendToConsumers("{\"MessageType\":0}");  // unreadable: dropped
+  Peer->SendToConsumers("{\"MessageType\":0}");  // invalid, so it is ignored
   Peer->SendToConsumers(R"({"MessageType":1})");
   Peer->SendToConsumers(WriteGnssMessage(Fix(46.5)));
-  ASSERT_TRUE(Await([&] { return Places.size() == 2; }));
+  ASSERT_TRUE(Await([&] { return Latitudes.size() == 2; }));
   EXPECT_EQ(Messages->Count, 1);
 
   const std::string last = SerializeMessage(DataContent{WriteGnssMessage(Fix(47.5))});
   Peer->SendRaw(last + std::string("\5\0\0\0\7", 5) + last);
   ASSERT_TRUE(Await([&] { return Answers.size() == 2; }));
-  EXPECT_EQ(Places.back(), 47.5);  // what came before the broken frame, and nothing after it
-  EXPECT_EQ(Places.size(), 3u);
+  EXPECT_EQ(Latitudes.back(), 47.5);  // from before the invalid frame; later ones are ignored
+  EXPECT_EQ(Latitudes.size(), 3u);
   EXPECT_EQ(Answers.back(), "Connection failed");
 }
 
 TEST_F(BridgeTest, FastSenderWaitsForMainThread) {
   Listen();
   ASSERT_TRUE(Await([&] { return !Peer->Consumers().empty(); }));
-  constexpr std::size_t MOST = 100 << 20;
+  constexpr std::size_t MAX_BYTES = 100 << 20;
   std::atomic<std::size_t> sent = 0;
   std::jthread sending([&] {
     const std::string frame = SerializeMessage(DataContent{std::string(60000, ' ')});
-    while (sent < MOST) {
+    while (sent < MAX_BYTES) {
       Peer->SendRaw(frame);
       sent += frame.size();
     }
   });
-  for (std::size_t before = 1; before != sent;) {  // until it waits
+  for (std::size_t before = 1; before != sent;) {  // until the sender has to wait
     before = sent;
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
-  EXPECT_LT(sent, MOST / 2);
-  Provider->StopListenDevice();  // its link goes, and the sender with it
+  EXPECT_LT(sent, MAX_BYTES / 2);
+  Provider->StopListenDevice();  // closes the connection, which ends the sender
 }
 
 TEST_F(BridgeTest, ReportsLostConnectionOnlyOnce) {
   Listen();
   ASSERT_TRUE(Await([&] { return Answers.size() == 1; }));
-  Rig.Wait(20);  // the time for the connection passes
+  Rig.Wait(20);  // longer than the connection timeout
   ASSERT_EQ(Answers.size(), 1u);
   Peer->CloseConnections();
   ASSERT_TRUE(Await([&] { return Answers.size() == 2; }));
@@ -184,7 +184,7 @@ TEST_F(BridgeTest, ReportsLostConnectionOnlyOnce) {
 
   Listen();
   ASSERT_TRUE(Await([&] { return Answers.size() == 3; }));
-  Provider->StopListenDevice();  // by the owner's own wish
+  Provider->StopListenDevice();  // its owner needs no error
   Peer->CloseConnections();
   Rig.Wait(20);
   EXPECT_EQ(Answers.size(), 3u);

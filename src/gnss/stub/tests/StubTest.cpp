@@ -34,7 +34,7 @@ TEST_F(PlomTest, StubSendsInventedFixes) {
   stub.GnssHertz = 5;
   listen();
   Rig.Wait(2.1);
-  EXPECT_EQ(fixes.size(), 9u);  // each waits for the next frame
+  EXPECT_EQ(fixes.size(), 9u);  // each fix waits for the next frame
   EXPECT_EQ(fixes.back().Latitude, 45.5);
   EXPECT_EQ(fixes.back().Altitude, -2);
   EXPECT_EQ(fixes.back().MetaInfo.Gga.Altitude, 30);
