@@ -1,4 +1,4 @@
-// plom: the application on the simulated phone.
+// plom: the application on a simulated phone.
 #include <malloc.h>
 
 #include "AppSettings.h"
@@ -11,10 +11,11 @@
 
 int main(int argumentCount, char** arguments) {
   using namespace plom;
-  // The map's pictures go back to the system when they are freed; kept among smaller things they would leave holes.
-  constexpr int PICTURE_BYTES = 1 << 20;
-  mallopt(M_MMAP_THRESHOLD, PICTURE_BYTES);
-  mallopt(M_TRIM_THRESHOLD, 4 * PICTURE_BYTES);
+  // Large blocks, such as images of the map, are returned to the system when they are freed. Otherwise they would leave
+  // gaps in the heap.
+  constexpr int LARGE_BLOCK_BYTES = 1 << 20;
+  mallopt(M_MMAP_THRESHOLD, LARGE_BLOCK_BYTES);
+  mallopt(M_TRIM_THRESHOLD, 4 * LARGE_BLOCK_BYTES);
 
   const std::string CALIBRATED = "--calibrated";
   const SimulatedTimeServer timeServer;
@@ -27,8 +28,8 @@ int main(int argumentCount, char** arguments) {
   };
   const int result = RunOnPhone(
       argumentCount, arguments,
-      {.Purpose = "The application on a simulated phone, in a window or played by a script.",
-       .Switches = {{CALIBRATED, "asks for no calibration: the first position and the compass place the scene"}},
+      {.Purpose = "The application on a simulated phone, in a window or controlled by a script.",
+       .Switches = {{CALIBRATED, "no calibration screen: the first position and the compass are used instead"}},
        .BuildScene = buildScene,
        .AddSensors = [](SimulatedPhone& phone) { SimulatedPositioning::AddTo(phone, &AntennaOffset); },
        .Commands = {ExpectTruth(), ExpectDepth()}});

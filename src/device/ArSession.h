@@ -1,5 +1,5 @@
-// Augmented-reality tracking: where the phone is in its own frame, and what it has understood of the surroundings.
-// The frame is left-handed, x right, y up, z forward at the start, metres; it has nothing to do with north.
+// Augmented-reality tracking: the phone's pose, and what tracking has found in the surroundings. Its frame of reference
+// is left-handed, in metres: x is right, y is up, and z is forward at the start. It is not aligned with north.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@
 
 namespace plom {
 
-// Both under the names by which support knows them.
+// Do not change the names in these two enums, because customer support uses them.
 enum class ArTrackingState { None, Unsupported, SessionInitializing, Limited, SessionTracking };
 PLOM_DESCRIBE_ENUM(ArTrackingState, None, Unsupported, SessionInitializing, Limited, SessionTracking)
 
@@ -42,7 +42,7 @@ struct ArPlane {
   Guid Id;
   ArPlaneAlignment Alignment = ArPlaneAlignment::HorizontalUp;
   Pose Centre;                      // its +y is the plane's normal
-  std::vector<glm::vec2> Boundary;  // x and z about the centre, clockwise from above
+  std::vector<glm::vec2> Boundary;  // x and z relative to the centre, clockwise from above
 };
 
 struct ArPointCloud {
@@ -69,32 +69,34 @@ class IArSession {
  public:
   virtual ~IArSession() = default;
 
-  // Starting asks for the camera permission by itself.
+  // Also requests the camera permission.
   virtual void Start() = 0;
   virtual void Stop() = 0;
-  // Forgets everything understood so far; the frame starts anew at the phone.
+  // Deletes everything that was found. The new origin is at the phone.
   virtual void Reset() = 0;
   virtual ArTrackingState State() const = 0;
-  // None while it tracks, or was never started.
+  // None while tracking works, and before the first start.
   virtual ArNotTrackingReason NotTrackingReason() const = 0;
 
-  // Both belong to the picture that is shown, not to this moment: else all pipes run ahead of it as the user turns.
+  // Both belong to the camera image that is visible, not to the current moment. Otherwise, pipes would be ahead of the
+  // image when the user turns.
   virtual Pose CameraPose() const = 0;
   virtual glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const = 0;
 
   virtual void SetPlaneDetection(bool enabled) = 0;
-  virtual bool IsMeshingSupported() const { return false; }  // it takes a depth sensor
+  virtual bool IsMeshingSupported() const { return false; }  // needs a depth sensor
   virtual void SetMeshing(bool enabled) = 0;
   virtual std::vector<ArPlane> Planes() const = 0;
   virtual std::vector<ArPointCloud> PointClouds() const = 0;
   virtual std::vector<ArMeshChunk> Meshes() const = 0;
-  // Near to far. The direction need not be normalised. Rays begin anywhere, also metres beside the phone and above it.
+  // Returns the nearest hit first. The direction need not be normalised. A ray may start anywhere, also metres beside
+  // or above the phone.
   virtual std::vector<ArHit> CastRay(const glm::vec3& origin, const glm::vec3& direction) const = 0;
 
-  Event<ArTrackingState> StateChanged;  // also when the reason alone has changed
-  // After a call or a sleep the phone may go on as if nobody had moved: its frame lies elsewhere now, metres off and
-  // turned by any angle. No phone tells that by itself, but an anchor does that was set before the pause and is tracked
-  // no more. Not told of a start or a reset, whose caller knows.
+  Event<ArTrackingState> StateChanged;  // also if only the reason has changed
+  // Raised if tracking continues with another origin, as if the phone had not moved. This may happen after a phone call
+  // or sleep. The new frame of reference is metres away and rotated by any angle. No phone reports this directly: set
+  // an anchor before the pause, and check later if it is still tracked. Not raised for Start() and Reset().
   Event<> OriginChanged;
   Event<> PlanesChanged;
   Event<> MeshesChanged;

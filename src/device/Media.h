@@ -10,14 +10,14 @@
 
 namespace plom {
 
-// 4 bytes a pixel, row 0 at the bottom.
+// 4 bytes per pixel. The first row is at the bottom.
 struct CameraFrame {
   int Width = 0;
   int Height = 0;
   std::vector<std::uint8_t> Rgba;
 };
 
-// A picture in the same order of bytes that someone else holds.
+// An image in the same format, without a copy of its bytes.
 struct FrameView {
   int Width = 0;
   int Height = 0;
@@ -27,7 +27,7 @@ struct FrameView {
 class ICameraImage {
  public:
   virtual ~ICameraImage() = default;
-  // What the lens sees now, upright for the current screen orientation; empty without permission.
+  // Returns the current camera image, in the screen's orientation. It is empty without permission.
   virtual CameraFrame Capture(int maximumWidth) = 0;
 };
 
@@ -42,11 +42,11 @@ class IMicrophone {
  public:
   virtual ~IMicrophone() = default;
   virtual bool IsPresent() const = 0;
-  // Records until it is stopped or the given length is full. False without a device or permission, and while a call has
-  // the microphone: some systems give silence then.
+  // Records until Stop() is called or the maximum duration is reached. Returns false without a microphone or
+  // permission, and during a phone call, because some systems record silence then.
   virtual bool Start(int maximumSeconds, int samplesPerSecond) = 0;
   virtual bool IsRecording() const = 0;
-  // What was recorded since the last call.
+  // Returns the samples since the last call.
   virtual std::vector<float> TakeSamples() = 0;
   virtual void Stop() = 0;
 };
@@ -54,7 +54,7 @@ class IMicrophone {
 class ISpeaker {
  public:
   virtual ~ISpeaker() = default;
-  // Starts playing and returns a number for the three calls below.
+  // Starts playing, and returns an id for the three methods below.
   virtual int Play(const SoundClip& clip, float volume, bool loop) = 0;
   virtual bool IsPlaying(int playing) const = 0;
   virtual double PositionSeconds(int playing) const = 0;
@@ -64,8 +64,8 @@ class ISpeaker {
 struct VideoFormat {
   int Width = 0, Height = 0;  // even numbers of pixels
   int FramesPerSecond = 30;
-  int BitsPerSecond = 0;       // 0: as the phone sees fit
-  double KeyFrameSeconds = 0;  // between two key frames; 0: as the phone sees fit
+  int BitsPerSecond = 0;       // 0: the phone chooses
+  double KeyFrameSeconds = 0;  // between two key frames; 0: the phone chooses
   int SamplesPerSecond = 0;    // 0: no sound
   int Channels = 0;
 };
@@ -73,11 +73,13 @@ struct VideoFormat {
 class IVideoRecorder {
  public:
   virtual ~IVideoRecorder() = default;
-  // A new MP4 file, which gets its name as soon as it is whole. Throws a plain sentence when it cannot start.
+  // Starts a new MP4 file. It gets its name only when it is complete. Throws an exception with a readable text if
+  // recording cannot start.
   virtual void Start(const std::filesystem::path& file, const VideoFormat& format) = 0;
   virtual void AddFrame(const FrameView& frame, double seconds) = 0;
   virtual void AddSamples(const std::vector<float>& samples, double seconds) = 0;
-  // Finishes the file on another thread, then calls back on the main thread; the text is empty or says what failed.
+  // Finishes the file on another thread, then calls back on the main thread. The text describes the failure, or is
+  // empty.
   virtual void Finish(std::function<void(const std::string& failure)> onDone) = 0;
 };
 

@@ -4,17 +4,17 @@
 
 namespace plom {
 namespace {
-std::unique_ptr<Phone>& Slot() {
+std::unique_ptr<Phone>& StoredPhone() {
   static std::unique_ptr<Phone> phone;
   return phone;
 }
 }  // namespace
 
 Phone& CurrentPhone() {
-  if (!Slot()) throw std::logic_error("No phone was set: call SetCurrentPhone before the application starts.");
-  return *Slot();
+  if (!StoredPhone()) throw std::logic_error("No phone was set: call SetCurrentPhone before the application starts.");
+  return *StoredPhone();
 }
 
-void SetCurrentPhone(Phone phone) { Slot() = std::make_unique<Phone>(std::move(phone)); }
+void SetCurrentPhone(Phone phone) { StoredPhone() = std::make_unique<Phone>(std::move(phone)); }
 
 }  // namespace plom

@@ -1,6 +1,6 @@
-// The phone as the application sees it: one record of interfaces, given at start. A desktop simulates them; a phone's
-// own back end would be a second implementation. Everything here is called and calls back on the main thread unless
-// said.
+// The phone's interfaces for the application, set at start. On a desktop, the simulator implements them. A real phone
+// needs an implementation of its own. All methods and callbacks run on the main thread, unless a comment says
+// otherwise.
 #pragma once
 
 #include <memory>
@@ -35,7 +35,7 @@ struct Phone {
   std::shared_ptr<ITouches> Touches;
 };
 
-// The phone that was given at start; std::logic_error before.
+// Returns the phone that was set at start. Throws std::logic_error before that.
 Phone& CurrentPhone();
 void SetCurrentPhone(Phone phone);
 

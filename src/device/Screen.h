@@ -1,4 +1,4 @@
-// The screen and the fingers on it. Pixels, origin bottom left.
+// The screen, touches and keys. Units are pixels, and the origin is at the bottom left.
 #pragma once
 
 #include <string>
@@ -26,21 +26,21 @@ class IScreen {
   virtual float Density() const = 0;  // 1 at 160 dots per inch
   virtual float StatusBarHeight() const = 0;
   virtual float NavigationBarHeight() const = 0;
-  // What the keyboard and the bars leave of the screen.
+  // The part of the screen that the keyboard and the bars do not cover.
   virtual PixelRectangle VisibleFrame() const = 0;
 
   virtual ScreenOrientation Orientation() const = 0;
-  // How the phone is held; the orientation follows it unless the application has locked it.
+  // How the user holds the phone. The screen's orientation is the same, unless the application has locked it.
   virtual ScreenOrientation HeldOrientation() const = 0;
   virtual void LockOrientation(ScreenOrientation orientation) = 0;
   virtual void AllowEveryOrientation() = 0;
 
-  // The soft keyboard. It never takes the whole screen of a lying phone. Its text arrives as typed text below.
-  enum class KeyboardKind { Text, Number, Decimal, Email, Url };  // numbers have a minus; the last key is Enter
+  // The soft keyboard. It must never cover the whole screen in landscape. Typed text arrives in ITouches::Keys().
+  enum class KeyboardKind { Text, Number, Decimal, Email, Url };  // numbers can have a minus, and the last key is Enter
   virtual void ShowKeyboard(KeyboardKind kind) = 0;
   virtual void HideKeyboard() = 0;
-  virtual bool IsKeyboardShown() const = 0;  // who closes it has typed Back, also if a call does
-  virtual float KeyboardHeight() const = 0;  // 0 while hidden; may stay 0 with a floating or hardware keyboard
+  virtual bool IsKeyboardShown() const = 0;  // if the user or a phone call closes it, Keys() contains a Back
+  virtual float KeyboardHeight() const = 0;  // 0 if it is hidden. May be 0 for a floating or hardware keyboard
 };
 
 enum class TouchPhase { Began, Moved, Still, Ended, Cancelled };
@@ -53,17 +53,17 @@ struct Touch {
 };
 
 struct KeyInput {
-  std::string Text;  // UTF-8 typed; what the keyboard corrects or composes comes as Backspaces, then the new text
+  std::string Text;  // UTF-8. If the keyboard corrects a word, Backspaces come first, then the new text
   enum class Key { None, Backspace, Delete, Left, Right, Home, End, Enter, Escape, Back } Special = Key::None;
 };
 
 class ITouches {
  public:
   virtual ~ITouches() = default;
-  // This frame's fingers and keys. Each touch ends what the keyboard composes.
+  // The touches and keys of this frame. Each touch ends the word that the keyboard is composing.
   virtual const std::vector<Touch>& Touches() const = 0;
   virtual const std::vector<KeyInput>& Keys() const = 0;
-  virtual float WheelSteps() const = 0;  // a desktop's mouse wheel
+  virtual float WheelSteps() const = 0;  // of the mouse, on a desktop
 };
 
 }  // namespace plom

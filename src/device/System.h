@@ -1,4 +1,4 @@
-// Permissions, identity, keys, links and the surroundings that the phone's system offers.
+// Services of the phone's operating system: permissions, screen lock, keys, links and others.
 #pragma once
 
 #include <filesystem>
@@ -12,18 +12,20 @@
 
 namespace plom {
 
-// "CAMERA", "ACCESS_FINE_LOCATION", "RECORD_AUDIO", "WRITE_EXTERNAL_STORAGE", "READ_EXTERNAL_STORAGE". Of the location
-// only the precise one counts, and some systems answer that question only if the approximate one is asked for, too.
+// Names of the permissions: "CAMERA", "ACCESS_FINE_LOCATION", "RECORD_AUDIO", "WRITE_EXTERNAL_STORAGE",
+// "READ_EXTERNAL_STORAGE". An approximate location is not enough. But some systems grant the precise one only if the
+// approximate one is requested too.
 class IPermissions {
  public:
   virtual ~IPermissions() = default;
   virtual bool IsGranted(std::string_view permission) const = 0;
-  // Shows the system's question when it may still be asked; the answer arrives in a later frame.
+  // Shows the system's dialog, if the system still allows that. The answer arrives in a later frame.
   virtual void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) = 0;
   virtual void OpenSystemSettings() = 0;
 };
 
-// The lock screen's own question. Result -1 means success.
+// The system's dialog that asks for the PIN, pattern, password or fingerprint of the lock screen. The result is -1 if
+// it was right.
 class IDeviceCredential {
  public:
   virtual ~IDeviceCredential() = default;
@@ -37,14 +39,15 @@ class IDeviceCredential {
 class IKeyStore {
  public:
   virtual ~IKeyStore() = default;
-  // 32 random bytes made on first use and the same ever after. Throws a plain sentence when the store cannot be read.
+  // Returns 32 random bytes, which are created at the first call and then always the same. Throws an exception with a
+  // readable text if the key store is damaged.
   virtual std::string Key(std::string_view name) = 0;
 };
 
 class IDeepLinks {
  public:
   virtual ~IDeepLinks() = default;
-  // The link that started the application, once; then none.
+  // Returns the link that started the application, at the first call. Then returns std::nullopt.
   virtual std::optional<std::string> TakeStartLink() = 0;
   Event<const std::string&> LinkReceived;
 };
@@ -54,13 +57,13 @@ class ISystem {
   virtual ~ISystem() = default;
   virtual std::string DeviceName() const = 0;  // may be "<unknown>"
   virtual std::string DeviceModel() const = 0;
-  virtual std::string DeviceId() const = 0;  // unique, the same for life
+  virtual std::string DeviceId() const = 0;  // unique, never changes
   virtual std::string OperatingSystem() const = 0;
   virtual std::string ApplicationVersion() const = 0;
   virtual std::string Language() const = 0;  // two letters
   virtual std::filesystem::path DataFolder() const = 0;
   virtual bool IsNetworkReachable() const = 0;
-  // http and https only; anything else throws.
+  // Only http and https are allowed. Other addresses throw.
   virtual void OpenBrowser(const std::string& address) = 0;
   virtual void KeepScreenOn(bool on) = 0;
   virtual void Vibrate(double seconds) = 0;

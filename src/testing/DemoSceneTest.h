@@ -1,5 +1,5 @@
-// For rooms whose screens work in the scene: the demo organisation's site stands round the camera, with a receiver that
-// the test leads by the hand. The test's target names the scene, the demo server and the positions.
+// Base class for tests of screens that need a complete scene. The camera is at the demo organisation's site, and the
+// test sets the receiver's fixes. In src/CMakeLists.txt, the test's folder must use scene, demoserver and POSITIONING.
 #pragma once
 
 #include "AppSettings.h"
@@ -68,15 +68,15 @@ class DemoSceneTest : public PlomTest {
   }
   ~DemoSceneTest() override { StopHttp(); }
 
-  // A fix that far from the site, in metres east and north; its height counts from the ellipsoid.
+  // Sets the receiver's fix to a position in metres east and north of the site. The height is above the ellipsoid.
   void SetFix(double east, double north, double height, double accuracy = 0.02) {
-    const Geodetic place = GpsUtils::EnuToGeodetic({east, north, 0}, Site.Latitude, Site.Longitude, 0);
+    const Geodetic location = GpsUtils::EnuToGeodetic({east, north, 0}, Site.Latitude, Site.Longitude, 0);
     GnssMetaInfo information;
     information.IsValid = information.IsTrusted = true;
     information.HorizontalAccuracy = accuracy;
-    Receiver->Fix = GnssData(place.Latitude, place.Longitude, height, information);
+    Receiver->Fix = GnssData(location.Latitude, location.Longitude, height, information);
   }
-  // Metres between two places on the level.
+  // Returns the horizontal distance in metres.
   static double Between(const GeoCoordinate& a, const GeoCoordinate& b) {
     return GeoCoordinate::Distance(a.IgnoreAltitude(), b.IgnoreAltitude());
   }
@@ -85,6 +85,7 @@ class DemoSceneTest : public PlomTest {
       if (placemark->PlacemarkViewModel->Title == title) return placemark;
     return nullptr;
   }
+  // Returns the number of requests whose address contains the text.
   int Requested(std::string_view path) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::ranges::count_if(

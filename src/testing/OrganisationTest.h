@@ -1,5 +1,5 @@
-// What the tests of a screen begin with that asks the organisation: the demo's own, signed in to, with all layers
-// shown.
+// Base class for tests that send requests to an organisation. Starts the demo server, signs in, and switches all layers
+// on.
 #pragma once
 
 #include "AppSettings.h"
@@ -17,23 +17,23 @@ struct TestLayers : Component, ISceneLayersManager {
   const SceneLayersOptions& GetSceneLayersOptions() override { return *Options; }
   std::string GetLayerNameById(const Guid&) const override { return {}; }
   void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> active) override {
-    const auto before = Options->ActiveSceneLayers(group);
+    const auto previous = Options->ActiveSceneLayers(group);
     Options->SetGroup(group, Options->SceneLayers(group), active);
-    const auto without = [](std::vector<Guid> from, const std::vector<Guid>& what) {
-      std::erase_if(from, [&](const Guid& id) { return std::ranges::count(what, id) > 0; });
-      return from;
+    const auto without = [](std::vector<Guid> ids, const std::vector<Guid>& removed) {
+      std::erase_if(ids, [&](const Guid& id) { return std::ranges::count(removed, id) > 0; });
+      return ids;
     };
-    OnActiveSceneLayersChanged.Invoke(group, *Options, without(active, before), without(before, active));
+    OnActiveSceneLayersChanged.Invoke(group, *Options, without(active, previous), without(previous, active));
   }
   void SetSceneLayerOptions(const Guid&, const std::string&, std::vector<Guid>, std::vector<Guid>,
                             LayersGroup) override {}
 };
 
-// The base is any test that has a session and a host.
+// Base must have a session and a host for routines, like PlomTest.
 template <class Base>
 class WithOrganisation : public Base {
  protected:
-  explicit WithOrganisation(auto... ofBase) : Base(ofBase...) {
+  explicit WithOrganisation(auto... baseArguments) : Base(baseArguments...) {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
     const IdentityApiClient identities(Server.Url(), SessionProperties());
     this->Session->SetProperty(
@@ -43,7 +43,7 @@ class WithOrganisation : public Base {
   }
   ~WithOrganisation() override { StopHttp(); }
 
-  // Works for that team of the company from now on.
+  // Makes this team active.
   void Open(const std::string& team) {
     Company = this->Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", team)).Result();
     this->Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{Company});
@@ -57,7 +57,7 @@ class WithOrganisation : public Base {
     Layers->Options.emplace(Company->Id, Company->TeamSlug);
     Layers->Options->SetGroup(LayersGroup::All, layers, layers);
   }
-  // Requests so far whose address contains the text.
+  // Returns the number of requests whose address contains the text.
   int Requested(std::string_view text) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::ranges::count_if(
@@ -65,7 +65,7 @@ class WithOrganisation : public Base {
   }
 
   DemoServer Server;
-  Ref<TestLayers> Layers;  // none where a scene brings its own
+  Ref<TestLayers> Layers;  // null if the test has a scene with its own layers manager
   CompanyPtr Company;
   GeoCoordinate Site;
 };

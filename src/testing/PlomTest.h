@@ -1,4 +1,5 @@
-// What the tests of a room begin with: fingers on a phone, a scene with its session, and a host for routines.
+// Base class of most tests: a simulated phone with touch input, a scene with a session, and a component that runs
+// routines.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -15,7 +16,7 @@ namespace plom {
 
 struct Host : Component {};
 
-// The message of what the function throws; empty when it throws nothing.
+// Returns the message of the exception that the function throws. Empty if it does not throw.
 template <class Function>
 std::string FailureOf(Function function) {
   try {
@@ -37,7 +38,7 @@ class PlomTest : public ::testing::Test {
     Owner = &SceneObject::Create("Host")->Add<Host>();
   }
 
-  // Runs a routine to its end; the task holds its result or its failure.
+  // Runs a routine to its end. The task has its result or its exception.
   template <class T>
   Task<T> Run(RoutineOf<T> routine) {
     return Finish(AsTask(std::move(routine)));
@@ -46,7 +47,7 @@ class PlomTest : public ::testing::Test {
 
   void Wait(double seconds) { Rig.Wait(seconds); }
 
-  // The texts written since the last call.
+  // Returns the texts of the log entries since the last call.
   std::vector<std::string> Lines() {
     std::vector<std::string> lines;
     for (const LogEntry& entry : Rig.Log()) lines.push_back(entry.Text);

@@ -1,4 +1,4 @@
-// Tracking that sees what the test says.
+// Tracking whose pose and results are set by the test.
 #pragma once
 
 #include "ArSession.h"
@@ -9,7 +9,7 @@ struct TestAr : IArSession {
   Pose Camera;
   std::vector<ArPlane> Found;
   std::vector<ArPointCloud> Clouds;
-  std::vector<ArHit> Hits;  // of every ray, near to far
+  std::vector<ArHit> Hits;  // results of every ray, nearest first
   bool FindsPlanes = false;
   ArTrackingState TrackingState = ArTrackingState::SessionTracking;
   ArNotTrackingReason Reason = ArNotTrackingReason::None;

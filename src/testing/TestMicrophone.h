@@ -1,4 +1,4 @@
-// A microphone that hears a steady sound for as long as the test's clock runs.
+// A microphone that records a constant signal. The number of samples depends on the test's clock.
 #pragma once
 
 #include "Clock.h"
@@ -10,7 +10,7 @@ namespace plom {
 struct TestMicrophone : IMicrophone {
   bool HasDevice = true;
 
-  // Becomes the phone's own.
+  // Replaces the phone's microphone.
   static std::shared_ptr<TestMicrophone> Install() {
     const auto microphone = std::make_shared<TestMicrophone>();
     CurrentPhone().Microphone = microphone;
@@ -19,21 +19,21 @@ struct TestMicrophone : IMicrophone {
 
   bool IsPresent() const override { return HasDevice; }
   bool Start(int maximumSeconds, int samplesPerSecond) override {
-    _since = CurrentClock().MonotonicSeconds();
+    _startedAt = CurrentClock().MonotonicSeconds();
     _maximumSeconds = maximumSeconds;
-    _rate = samplesPerSecond;
+    _samplesPerSecond = samplesPerSecond;
     return true;
   }
-  bool IsRecording() const override { return _rate > 0; }
+  bool IsRecording() const override { return _samplesPerSecond > 0; }
   std::vector<float> TakeSamples() override {
-    const double seconds = std::min<double>(CurrentClock().MonotonicSeconds() - _since, _maximumSeconds);
-    return std::vector<float>(static_cast<std::size_t>(std::lround(seconds * _rate)), 0.25f);
+    const double seconds = std::min<double>(CurrentClock().MonotonicSeconds() - _startedAt, _maximumSeconds);
+    return std::vector<float>(static_cast<std::size_t>(std::lround(seconds * _samplesPerSecond)), 0.25f);
   }
-  void Stop() override { _rate = 0; }
+  void Stop() override { _samplesPerSecond = 0; }
 
  private:
-  double _since = 0;
-  int _maximumSeconds = 0, _rate = 0;
+  double _startedAt = 0;
+  int _maximumSeconds = 0, _samplesPerSecond = 0;
 };
 
 }  // namespace plom

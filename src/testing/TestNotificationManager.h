@@ -1,4 +1,4 @@
-// What the user was told.
+// Stores the messages to the user.
 #pragma once
 
 #include "INotificationManager.h"

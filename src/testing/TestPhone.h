@@ -1,4 +1,4 @@
-// The phone of all tests: each part does as little as it can, and the test leads it by the hand.
+// The phone of all tests. Each part does as little as possible, and the test sets its state.
 #pragma once
 
 #include <string>
@@ -14,13 +14,13 @@
 namespace plom {
 
 struct TestSystem : ISystem {
-  std::string Name = "<unknown>";  // then the model's counts
+  std::string Name = "<unknown>";  // DeviceModel() is used instead
   std::string Id = "device-1";
   std::string Speaks = "en";
   const TemporaryFolder Folder;
   bool HasNetwork = true;
   bool HasQuit = false;
-  std::vector<std::string> Opened;  // addresses, in the browser
+  std::vector<std::string> Opened;  // addresses that were opened in the browser
 
   std::string DeviceName() const override { return Name; }
   std::string DeviceModel() const override { return "Model 7"; }
@@ -37,8 +37,8 @@ struct TestSystem : ISystem {
 };
 
 struct TestPermissions : IPermissions {
-  bool Answer = true;                // to what is requested
-  std::vector<std::string> Granted;  // already
+  bool Answer = true;                // to all requests
+  std::vector<std::string> Granted;  // permissions
   int Requests = 0;
   bool IsGranted(std::string_view permission) const override { return std::ranges::count(Granted, permission) > 0; }
   void Request(const std::string& permission, std::function<void(bool)> onAnswer) override {
@@ -69,11 +69,11 @@ struct TestCameraFeed : ICameraImage {
   CameraFrame Capture(int) override { return Frame; }
 };
 
-// Writes a word in place of a film.
+// Writes a short text instead of a video.
 struct TestVideoRecorder : IVideoRecorder {
   VideoFormat Format;
   std::vector<double> FrameSeconds;
-  std::string Failure;  // of the film that is finished next
+  std::string Failure;  // of the next video that is finished
   std::filesystem::path File;
   void Start(const std::filesystem::path& file, const VideoFormat& format) override {
     File = file;
@@ -100,7 +100,7 @@ struct TestPhone {
   const std::shared_ptr<TestCameraFeed> CameraFeed = std::make_shared<TestCameraFeed>();
   const std::shared_ptr<TestVideoRecorder> TestRecorder = std::make_shared<TestVideoRecorder>();
 
-  // Becomes the phone that is in use; the fingers of a TouchRig stay.
+  // Makes these the parts of the current phone. The touch input of a TouchRig stays.
   void Install() const {
     Phone& phone = CurrentPhone();
     phone.CameraImage = CameraFeed;

@@ -1,4 +1,4 @@
-// The placemarks that a test lets stand, without a scene.
+// A placemarks manager without a scene. The test sets its placemarks.
 #pragma once
 
 #include "Component.h"
@@ -16,10 +16,10 @@ struct TestPlacemarks : Component, IPlacemarksManager {
     return FindPlacemarkRef({}, id);
   }
   PlacemarkRefPtr FindPlacemarkRef(const Guid&, const std::string& id) const override {
-    return FindIf([&](const PlacemarkRef& one) { return one.PlacemarkViewModel->Id == id; });
+    return FindIf([&](const PlacemarkRef& placemark) { return placemark.PlacemarkViewModel->Id == id; });
   }
-  PlacemarkRefPtr FindPlacemarkRef(const PlacemarkController& thing) const override {
-    return FindIf([&](const PlacemarkRef& one) { return one.PlacemarkController == &thing; });
+  PlacemarkRefPtr FindPlacemarkRef(const PlacemarkController& controller) const override {
+    return FindIf([&](const PlacemarkRef& placemark) { return placemark.PlacemarkController == &controller; });
   }
   void SelectPlacemark(const Guid&, const std::string&) const override {}
   PlacemarkRefs GetAllPlacemasks() const override { return Standing; }
@@ -27,9 +27,9 @@ struct TestPlacemarks : Component, IPlacemarksManager {
 
  private:
   template <class Condition>
-  PlacemarkRefPtr FindIf(const Condition& fits) const {
-    for (const PlacemarkRefPtr& one : Standing)
-      if (fits(*one)) return one;
+  PlacemarkRefPtr FindIf(const Condition& condition) const {
+    for (const PlacemarkRefPtr& placemark : Standing)
+      if (condition(*placemark)) return placemark;
     return nullptr;
   }
 };

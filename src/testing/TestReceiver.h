@@ -1,4 +1,4 @@
-// A receiver and a compass that the test leads by the hand.
+// A receiver and a compass whose values are set by the test.
 #pragma once
 
 #include "Component.h"

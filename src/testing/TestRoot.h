@@ -1,4 +1,4 @@
-// A scene without managers: its root is the object that this stands on.
+// A scene without managers. Its root is the object that has this component.
 #pragma once
 
 #include "Component.h"

@@ -1,4 +1,4 @@
-// A clock that goes on while a server is silent, and one whose count of seconds stands still while the phone sleeps.
+// Clocks for special cases: one that does not pause while requests run, and one of a phone that has slept.
 #pragma once
 
 #include "Clock.h"
@@ -12,13 +12,13 @@ struct UnpausedClock : Clock {
   bool SleepUntil(double seconds, std::stop_token stop) override { return Inner.SleepUntil(seconds, stop); }
   std::shared_ptr<void> PauseWhileBusy() override { return PausesWhileBusy ? Inner.PauseWhileBusy() : nullptr; }
   Clock& Inner;
-  bool PausesWhileBusy = false;  // with what begins from now on
+  bool PausesWhileBusy = false;  // for operations that start from now on
 };
 
 struct SleepingPhoneClock : UnpausedClock {
   using UnpausedClock::UnpausedClock;
   UtcTime UtcNow() const override { return AddSeconds(Inner.UtcNow(), Slept); }
-  double Slept = 0;  // seconds
+  double Slept = 0;  // seconds that MonotonicSeconds() does not count
 };
 
 }  // namespace plom

@@ -1,5 +1,6 @@
-// Writes a script of random fingers, turns, pauses and lost networks: plom-random-fingers SEED GESTURES [LINK].
-// The same seed gives the same script everywhere. It ends in the scene, to which every screen must lead back.
+// Writes a script of random gestures, rotations, pauses and network failures: plom-random-fingers SEED GESTURES [LINK].
+// The same seed always gives the same script. The script regularly returns to the scene, which must be possible from
+// every screen.
 #include <cstdlib>
 #include <iostream>
 #include <random>
@@ -8,92 +9,96 @@
 namespace {
 
 constexpr int SHORT_SIDE = 540, LONG_SIDE = 1140;  // pixels of the simulated phone
-constexpr const char* THE_SCENE = "/DynamicObjects/InfoBubble/Screen/Scene/SceneTools/Tools";
-// What ends each screen, the gentlest first. The map leads back through the streets' pictures, and the last button of a
-// question goes on.
-constexpr const char* WAYS_BACK =
+constexpr const char* SCENE_PATH = "/DynamicObjects/InfoBubble/Screen/Scene/SceneTools/Tools";
+// Names of the buttons that close a screen. The first ones are tried first. From the map, the way back is through the
+// street pictures, and in a question, the last button continues.
+constexpr const char* CLOSING_BUTTONS =
     "Close Cancel Back HideSearch Lower Done Stop Skip Next Choice ClosePit SceneButton StreetView Button "
     "DropDownWindow DatePicker";
 
-class Fingers {
+class RandomGestures {
  public:
-  explicit Fingers(unsigned long seed) : _random(seed) {}
+  explicit RandomGestures(unsigned long seed) : _random(seed) {}
 
   void Start() {
     std::cout << "wait-log \"End load scene\" 60\n"
               << "wait 5\n";
   }
-  void Gesture();
-  // Whoever was signed out is signed in again by the link. The phone looks up, where nothing stands that could show its
-  // name in place of the tools.
-  void ComeBack(const std::string& link) {
-    _isLying = false;
+  void WriteGesture();
+  // The link signs the user in again, if necessary. The phone looks up, because the name of an object under the cursor
+  // would replace the tools.
+  void ReturnToScene(const std::string& link) {
+    _isLandscape = false;
     std::cout << "rotate portrait\nnetwork up\nkeyboard hidden\nar tracking\npose 0 1.5 0 0 -30\nwait 1\n";
     if (!link.empty()) std::cout << "link \"" << link << "\"\nwait 5\n";
-    std::cout << "leave " << THE_SCENE << " \"" << WAYS_BACK << "\"\n";
+    std::cout << "leave " << SCENE_PATH << " \"" << CLOSING_BUTTONS << "\"\n";
   }
 
  private:
-  int Below(int limit) { return static_cast<int>(_random() % static_cast<unsigned>(limit)); }
-  int Width() const { return _isLying ? LONG_SIDE : SHORT_SIDE; }
-  int Height() const { return _isLying ? SHORT_SIDE : LONG_SIDE; }
-  // Most of what can be touched stands near the edges.
-  int Along(int length) {
-    const int place = Below(length), edge = length / 8;
-    return Below(2) == 0 ? place : Below(2) == 0 ? place % edge : length - 1 - place % edge;
+  int RandomBelow(int limit) { return static_cast<int>(_random() % static_cast<unsigned>(limit)); }
+  int Width() const { return _isLandscape ? LONG_SIDE : SHORT_SIDE; }
+  int Height() const { return _isLandscape ? SHORT_SIDE : LONG_SIDE; }
+  // Prefers positions near the edges, because most buttons are there.
+  int RandomCoordinate(int length) {
+    const int position = RandomBelow(length), edgeWidth = length / 8;
+    return RandomBelow(2) == 0   ? position
+           : RandomBelow(2) == 0 ? position % edgeWidth
+                                 : length - 1 - position % edgeWidth;
   }
-  std::string Place() {
-    const int x = Along(Width()), y = Along(Height());
+  std::string RandomPosition() {
+    const int x = RandomCoordinate(Width()), y = RandomCoordinate(Height());
     return std::to_string(x) + " " + std::to_string(y);
   }
-  std::string Seconds(int mostTenths) { return "0." + std::to_string(1 + Below(mostTenths)); }
-  void Turn();
+  std::string Seconds(int maxTenths) { return "0." + std::to_string(1 + RandomBelow(maxTenths)); }
+  void RotatePhone();
   void Disturb();
 
   std::mt19937_64 _random;
-  bool _isLying = false;
+  bool _isLandscape = false;
 };
 
-void Fingers::Gesture() {
-  const int kind = Below(100);
-  const std::string place = Place();
-  const std::string tap = "drag " + place + " " + place + " 0\n";  // also where a screen refuses to turn
-  if (kind < 25)
+void RandomGestures::WriteGesture() {
+  const int choice = RandomBelow(100);
+  const std::string position = RandomPosition();
+  // Works also if a screen does not allow this orientation.
+  const std::string tap = "drag " + position + " " + position + " 0\n";
+  if (choice < 25)
     std::cout << tap;
-  else if (kind < 52)
-    std::cout << "tap-any " << Below(1000) << "\n";
-  else if (kind < 58)
-    std::cout << "tap-any " << Below(1000) << " " << Below(1000) << "\n";
-  else if (kind < 62)
+  else if (choice < 52)
+    std::cout << "tap-any " << RandomBelow(1000) << "\n";
+  else if (choice < 58)
+    std::cout << "tap-any " << RandomBelow(1000) << " " << RandomBelow(1000) << "\n";
+  else if (choice < 62)
     std::cout << tap << tap;
-  else if (kind < 66)
-    std::cout << "tap-both " << place << " " << Place() << "\n";
-  else if (kind < 76)
-    std::cout << "drag " << place << " " << Place() << " " << Seconds(6) << "\n";
-  else if (kind < 82)
-    std::cout << "flick " << place << " " << Place() << "\n";
-  else if (kind < 84)
-    std::cout << "pinch " << place << " " << 50 + Below(300) << " " << 50 + Below(300) << " " << Seconds(4) << "\n";
-  else if (kind < 86)
-    std::cout << "turn " << place << " " << Below(180) - 90 << " " << Seconds(4) << "\n";
-  else if (kind < 89)
-    std::cout << "keys \"" << (Below(2) == 0 ? "12" : "été") << "\"\n";
-  else if (kind < 92)
-    Turn();
-  else if (kind < 95)
+  else if (choice < 66)
+    std::cout << "tap-both " << position << " " << RandomPosition() << "\n";
+  else if (choice < 76)
+    std::cout << "drag " << position << " " << RandomPosition() << " " << Seconds(6) << "\n";
+  else if (choice < 82)
+    std::cout << "flick " << position << " " << RandomPosition() << "\n";
+  else if (choice < 84)
+    std::cout << "pinch " << position << " " << 50 + RandomBelow(300) << " " << 50 + RandomBelow(300) << " "
+              << Seconds(4) << "\n";
+  else if (choice < 86)
+    std::cout << "turn " << position << " " << RandomBelow(180) - 90 << " " << Seconds(4) << "\n";
+  else if (choice < 89)
+    std::cout << "keys \"" << (RandomBelow(2) == 0 ? "12" : "été") << "\"\n";
+  else if (choice < 92)
+    RotatePhone();
+  else if (choice < 95)
     Disturb();
   else
-    std::cout << "wait " << Below(3) << "." << Below(10) << "\n";
+    std::cout << "wait " << RandomBelow(3) << "." << RandomBelow(10) << "\n";
 }
 
-void Fingers::Turn() {
+void RandomGestures::RotatePhone() {
   constexpr const char* ORIENTATIONS[]{"portrait", "landscape-left", "landscape-right"};
-  const int orientation = Below(3);
-  _isLying = orientation != 0;
+  const int orientation = RandomBelow(3);
+  _isLandscape = orientation != 0;
   std::cout << "rotate " << ORIENTATIONS[orientation] << "\nwait 0.3\n";
 }
 
-void Fingers::Disturb() {
+void RandomGestures::Disturb() {
   constexpr const char* DISTURBANCES[]{"app pause\nwait 1\napp resume",
                                        "network down",
                                        "network up",
@@ -102,29 +107,29 @@ void Fingers::Disturb() {
                                        "ar tracking",
                                        "ar tracking",
                                        "ar lost\nwait 1\nar anew"};
-  const int disturbance = Below(9);
+  const int disturbance = RandomBelow(9);
   if (disturbance < 8)
     std::cout << DISTURBANCES[disturbance] << "\n";
   else
-    std::cout << "pose " << Below(40) - 20 << " 1.5 " << Below(40) - 20 << " " << Below(360) << " " << Below(80)
-              << "\n";
+    std::cout << "pose " << RandomBelow(40) - 20 << " 1.5 " << RandomBelow(40) - 20 << " " << RandomBelow(360) << " "
+              << RandomBelow(80) << "\n";
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-  const long gestures = count > 2 ? std::atol(arguments[2]) : 0;
-  if (gestures <= 0 || count > 4) {
-    std::cerr << "plom-random-fingers SEED GESTURES [LINK] writes a script of random gestures to its output.\n"
-                 "LINK signs in again whoever was signed out by them.\n";
+  const long gestureCount = count > 2 ? std::atol(arguments[2]) : 0;
+  if (gestureCount <= 0 || count > 4) {
+    std::cerr << "plom-random-fingers SEED GESTURES [LINK] writes a script of random gestures to standard output.\n"
+                 "The script uses LINK to sign in again after a gesture has signed the user out.\n";
     return 2;
   }
-  constexpr long A_WHILE = 250;
+  constexpr long GESTURES_PER_RETURN = 250;
   const std::string link = count > 3 ? arguments[3] : "";
-  Fingers fingers(std::strtoul(arguments[1], nullptr, 10));
-  fingers.Start();
-  for (long i = 1; i <= gestures; ++i) {
-    fingers.Gesture();
-    if (i % A_WHILE == 0 || i == gestures) fingers.ComeBack(link);
+  RandomGestures gestureWriter(std::strtoul(arguments[1], nullptr, 10));
+  gestureWriter.Start();
+  for (long i = 1; i <= gestureCount; ++i) {
+    gestureWriter.WriteGesture();
+    if (i % GESTURES_PER_RETURN == 0 || i == gestureCount) gestureWriter.ReturnToScene(link);
   }
 }

@@ -1,5 +1,5 @@
-// A receiver that is attached to the phone, and the records in which its library hands over each fix. Their names are
-// the library's.
+// A receiver that is attached to the phone. Its library delivers each fix in these records, whose names come from the
+// library.
 #pragma once
 
 #include <functional>
@@ -22,10 +22,10 @@ struct nmeaSATINFO {
 };
 
 struct nmeaINFO {
-  int smask = 0;  // of the sentences that filled the record
+  int smask = 0;  // which sentences have filled the record
   nmeaTIME utc;
   int sig = 0;          // quality of the fix, as in GGA
-  int fix = 1;          // its mode, as in GSA
+  int fix = 1;          // mode of the fix, as in GSA
   double dgps_age = 0;  // seconds
   int dgps_sid = 0;
   double geoidal_sep = 0;  // metres
@@ -37,7 +37,7 @@ struct nmeaINFO {
   double direction = 0, declination = 0;  // true and magnetic track, degrees
   double RMS = 0, dev_lat = 0, dev_lon = 0, dev_elv = 0, dev_xy = 0, dev_xyz = 0;  // metres
   nmeaSATINFO GPSsatinfo, GLONASSsatinfo, GALILEOsatinfo, BEIDOUsatinfo, QZSSsatinfo;
-  // A laser rangefinder's horizontal vector, height and missing line, each value with its unit.
+  // Measurements of a laser rangefinder: horizontal vector, height and missing line. Each value has a unit.
   double PLTIT_HV_HDvalue = 0;
   char PLTIT_HV_HDvalueUnits = 0;
   double PLTIT_HV_AZvalue = 0;
@@ -71,7 +71,7 @@ class IExternalAccessory {
   virtual ~IExternalAccessory() = default;
   virtual void GetGnssDevicesAsync(const std::string& deviceNamePattern,
                                    std::function<void(const std::string& id, const std::string& name)> onDevice,
-                                   OnError onError) = 0;  // once for each device
+                                   OnError onError) = 0;  // onDevice is called once for each device
   virtual void StartListenDeviceAsync(
       const std::string& deviceId, std::function<void(const std::string& name, const std::string& address)> onConnected,
       OnError onError, std::function<void(const nmeaINFO& info)> onData) = 0;

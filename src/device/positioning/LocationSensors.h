@@ -1,4 +1,4 @@
-// The phone's own sensors of place and direction. Main thread only.
+// The phone's location service and compass. Main thread only.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@ namespace plom {
 enum class LocationServiceStatus { Stopped, Initializing, Running, Failed };
 PLOM_DESCRIBE_ENUM(LocationServiceStatus, Stopped, Initializing, Running, Failed)
 
-// Degrees, and metres above the ellipsoid. All zero when there is none yet.
+// Degrees and metres. The altitude is above the ellipsoid. All values are 0 before the first position.
 struct LocationReading {
   double Latitude = 0;
   double Longitude = 0;
@@ -23,7 +23,7 @@ struct LocationReading {
   float VerticalAccuracy = 0;
 };
 
-// Shared by the whole process: whoever stops it stops it for all.
+// Shared by the whole process: Stop() also stops it for all other code.
 class ILocationService {
  public:
   virtual ~ILocationService() = default;
@@ -38,26 +38,27 @@ class ICompass {
   virtual ~ICompass() = default;
   virtual bool IsEnabled() const = 0;
   virtual void SetEnabled(bool isEnabled) = 0;
-  // Degrees clockwise from north, which needs the location service. It is where the user looks, through the camera, not
-  // where the phone's upper edge points: that is 90° beside it on a phone that is held across.
+  // Returns degrees clockwise from north. This is the direction in which the camera looks, not that of the phone's
+  // upper edge: in landscape, they differ by 90°. Needs the location service.
   virtual float TrueHeading() const = 0;
 };
 
-// A place as the phone's location manager keeps it, with what an outside application has attached.
+// A position from the phone's location manager. Another application may have added data to it.
 struct PlatformLocation {
   double Latitude = 0;
   double Longitude = 0;
   double Altitude = 0;  // metres above the ellipsoid
   float Accuracy = 0;   // metres
   float VerticalAccuracyMeters = 0;
-  std::optional<std::vector<std::pair<std::string, std::string>>> Extras;  // in the order of their keys
-  std::optional<double> AgeSeconds;  // by the phone's count since its start; none where it does not tell
+  // Data from another application, in the order of the keys.
+  std::optional<std::vector<std::pair<std::string, std::string>>> Extras;
+  std::optional<double> AgeSeconds;  // measured by the phone's uptime. Empty if the phone does not report it
 };
 
 class ILocationManager {
  public:
   virtual ~ILocationManager() = default;
-  // None before the first. Throws when the platform cannot answer a part of it.
+  // Returns std::nullopt before the first position. Throws if the phone cannot provide a part of it.
   virtual std::optional<PlatformLocation> GetLastKnownLocation(std::string_view provider) const = 0;
 };
 

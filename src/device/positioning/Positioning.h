@@ -1,5 +1,5 @@
-// What the phone knows of places: one record of interfaces, given at start beside the rest of the phone. What a phone
-// lacks is none.
+// The phone's interfaces for positions and receivers, set at start like Phone. An interface is null if the phone does
+// not have it.
 #pragma once
 
 #include <memory>
@@ -22,7 +22,7 @@ struct Positioning {
   std::shared_ptr<IExternalAccessory> Accessory;
 };
 
-// Everything none before it was given.
+// All interfaces are null before SetCurrentPositioning is called.
 Positioning& CurrentPositioning();
 void SetCurrentPositioning(Positioning positioning);
 

@@ -1,4 +1,4 @@
-// The two plug-ins that talk to receivers outside the phone.
+// The two plug-ins that communicate with receivers outside the phone.
 #pragma once
 
 #include <memory>
@@ -6,12 +6,12 @@
 
 namespace plom {
 
-// Serial links over Bluetooth. The plug-in answers with texts whose parts are separated by "~", each sent to the scene
-// object named "BluetoothLEReceiver", on the main thread.
+// Serial connections over Bluetooth. The plug-in sends its responses on the main thread to the scene object named
+// "BluetoothLEReceiver". They are texts whose parts are separated by "~".
 //
-// On Android it is one Java object, which its class hands out by the static getInstance(). Its calls, in the order
-// of those below: androidBluetoothInitialize(asCentral, asPeripheral), androidBluetoothDeInitialize(),
-// androidBluetoothPairedDevices(), connectToDevice(address), disconnectDevice(), androidBluetoothLog(text).
+// On Android, the plug-in is a Java object. The static method getInstance() of its class returns it. Its methods, in
+// the same order as below, are androidBluetoothInitialize(asCentral, asPeripheral), androidBluetoothDeInitialize(),
+// androidBluetoothPairedDevices(), connectToDevice(address), disconnectDevice() and androidBluetoothLog(text).
 class IBluetoothSerial {
  public:
   virtual ~IBluetoothSerial() = default;
@@ -23,36 +23,36 @@ class IBluetoothSerial {
   virtual void Log(const std::string& text) = 0;
 };
 
-// The component on that object which takes the texts.
+// The component on that scene object which receives the texts.
 class IBluetoothMessageReceiver {
  public:
   virtual ~IBluetoothMessageReceiver() = default;
   virtual void OnBluetoothMessage(const std::string& message) = 0;
 };
 
-// Takes the answers of the direct plug-in, on the plug-in's own threads. On Android it stands behind an object that
-// implements com.plomplugins.gnssdirectprovider.GnssDirectProviderJavaProxy, whose calls begin with a small letter:
-// onGnssDevicesSuccess, onGnssDevicesError, onStartListenDeviceSuccess, onStartListenDeviceError,
+// Receives the responses of the direct plug-in, on threads of the plug-in. On Android, a Java object calls it. That
+// object implements com.plomplugins.gnssdirectprovider.GnssDirectProviderJavaProxy, whose methods start with a
+// lower-case letter: onGnssDevicesSuccess, onGnssDevicesError, onStartListenDeviceSuccess, onStartListenDeviceError and
 // onDataReceivedCallback.
 class IGnssDirectProviderProxy {
  public:
   virtual ~IGnssDirectProviderProxy() = default;
-  virtual void OnGnssDevicesSuccess(const std::string& id, const std::string& name) = 0;  // once for each device
+  virtual void OnGnssDevicesSuccess(const std::string& id, const std::string& name) = 0;  // called once for each device
   virtual void OnGnssDevicesError(const std::string& error) = 0;
   virtual void OnStartListenDeviceSuccess(const std::string& name, const std::string& address) = 0;
   virtual void OnStartListenDeviceError(const std::string& error) = 0;
   virtual void OnDataReceivedCallback(const std::string& solution) = 0;  // JSON
 };
 
-// High-precision receivers that hand over finished positions. Its calls return at once and throw when the plug-in
-// fails. On Android they are static calls of com.plomplugins.gnssdirectprovider.GnssDirectBridge: initialize(proxy,
-// applicationContext), testMapping(), getGnssDevicesAsync(deviceNamePattern), startListenDeviceAsync(deviceId),
-// stopListenDevice().
+// A plug-in for high-precision receivers that compute their positions themselves. Its methods return at once, and throw
+// if the plug-in fails. On Android, they are static methods of com.plomplugins.gnssdirectprovider.GnssDirectBridge:
+// initialize(proxy, applicationContext), testMapping(), getGnssDevicesAsync(deviceNamePattern),
+// startListenDeviceAsync(deviceId) and stopListenDevice().
 class IGnssDirectBridge {
  public:
   virtual ~IGnssDirectBridge() = default;
-  virtual void Initialize(std::shared_ptr<IGnssDirectProviderProxy> proxy) = 0;  // once, before anything else
-  virtual std::string TestMapping() = 0;                                         // a sample solution
+  virtual void Initialize(std::shared_ptr<IGnssDirectProviderProxy> proxy) = 0;  // call it once, before all others
+  virtual std::string TestMapping() = 0;                                         // returns an example of a solution
   virtual void GetGnssDevicesAsync(const std::string& deviceNamePattern) = 0;
   virtual void StartListenDeviceAsync(const std::string& deviceId) = 0;
   virtual void StopListenDevice() = 0;
