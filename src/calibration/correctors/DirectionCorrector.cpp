@@ -15,7 +15,7 @@
 
 namespace plom {
 
-// When each stage of an attempt was done.
+// The times at which the steps of an attempt were done.
 struct DirectionUpdateStages {
   UtcTime GnssPathCreatedTime, ScenePathValuesCreated, PathCountNormalized, PathAligned, PathProcessed;
 };
@@ -29,7 +29,7 @@ constexpr float DIRECTION_UPDATE_THRESHOLD_METERS = 1;
 
 UtcTime Now() { return CurrentClock().UtcNow(); }
 
-// Metres east and north of the newest node, in the scene's precision.
+// Sets the positions in metres to the east and north of the newest node. They are rounded to float, as in the scene.
 void PlaceAroundNewest(std::vector<GnssPathNode>& nodes) {
   const GnssPathNode& newest = nodes.back();
   const EnuFrame frame(newest.Latitude, newest.Longitude, newest.Altitude.value_or(0));
@@ -39,9 +39,9 @@ void PlaceAroundNewest(std::vector<GnssPathNode>& nodes) {
   }
 }
 
-// Leaves out the nodes at whose time the camera's pose is not known.
+// Ignores nodes if the camera's pose at that time is unknown.
 WalkedTrack PairWithCamera(std::vector<GnssPathNode> nodes, const ITimeMachine& timeMachine,
-                           const IAntennaOffsetDetector& antenna, DirectionUpdateStages& stages) {
+                           const IAntennaOffsetDetector& antennaOffsetDetector, DirectionUpdateStages& stages) {
   PlaceAroundNewest(nodes);
   stages.GnssPathCreatedTime = Now();
   WalkedTrack track;
@@ -49,7 +49,7 @@ WalkedTrack PairWithCamera(std::vector<GnssPathNode> nodes, const ITimeMachine& 
     const auto pose = timeMachine.GetPositionAndRotationAtTime(node.FixTime);
     if (!pose) continue;
     track.Nodes.push_back(node);
-    track.Scene.push_back(antenna.ApplyOffsetToTheDevice(ToVector2d(pose->Position), pose->Heading));
+    track.Scene.push_back(antennaOffsetDetector.ApplyOffsetToTheDevice(ToVector2d(pose->Position), pose->Heading));
     track.Rotations.push_back(pose->Rotation);
     track.Headings.push_back(pose->Heading);
   }
@@ -80,9 +80,9 @@ DirectionCorrector::DirectionCorrector(INtpProvider* ntpProvider, std::shared_pt
 
 void DirectionCorrector::Update(const GnssData& gnssData) {
   const UtcTime now = _ntpProvider->ToNetworkTime(Now()), fixTime = EstimateFixTime(gnssData, *_ntpProvider);
-  const Vector2d antenna = _antennaOffsetDetector->ApplyOffsetToTheDevice({}, 0);
-  if (!antenna.Equals(std::exchange(_antenna, antenna))) ForgetPath();
-  if (fixTime < _wayBegins) return;
+  const Vector2d antennaOffset = _antennaOffsetDetector->ApplyOffsetToTheDevice({}, 0);
+  if (!antennaOffset.Equals(std::exchange(_antennaOffset, antennaOffset))) ResetPath();
+  if (fixTime < _pathStart) return;
   _gnssPath.push_back({.HorizontalAccuracy = gnssData.MetaInfo.HorizontalAccuracyOrStub(),
                        .FixTime = fixTime,
                        .Latitude = gnssData.Latitude,
@@ -93,16 +93,16 @@ void DirectionCorrector::Update(const GnssData& gnssData) {
   while (_gnssPath.size() > 1 && _gnssPath.front().FixTime < oldest) _gnssPath.pop_front();
 }
 
-void DirectionCorrector::ForgetPath() {
+void DirectionCorrector::ResetPath() {
   _gnssPath.clear();
-  _wayBegins = _ntpProvider->ToNetworkTime(Now());
+  _pathStart = _ntpProvider->ToNetworkTime(Now());
 }
 
 bool DirectionCorrector::IsDue(float timing, float successTiming, bool isDistanceThresholdEnabled) const {
-  const float interval = _last.HasTurnedScene ? successTiming : timing;
-  return CurrentClock().MonotonicSeconds() > _last.Seconds + interval ||
+  const float interval = _lastAttempt.HasRotatedScene ? successTiming : timing;
+  return CurrentClock().MonotonicSeconds() > _lastAttempt.Seconds + interval ||
          (isDistanceThresholdEnabled &&
-          glm::distance(_camera->Position(), _last.CameraPosition) > DIRECTION_UPDATE_THRESHOLD_METERS);
+          glm::distance(_camera->Position(), _lastAttempt.CameraPosition) > DIRECTION_UPDATE_THRESHOLD_METERS);
 }
 
 void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float successTiming,
@@ -128,28 +128,32 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
   stages.PathProcessed = Now();
 
   DirectionUpdatePath* const best = SelectOptimalPath(paths, severity);
-  const Attempt before = std::exchange(_last, {position, CurrentClock().MonotonicSeconds(), Now(), best != nullptr});
-  float turned = 0;
+  const Attempt previousAttempt =
+      std::exchange(_lastAttempt, {position, CurrentClock().MonotonicSeconds(), Now(), best != nullptr});
+  float rotation = 0;
   if (best) {
     best->Applied = true;
-    turned = TurnScene(static_cast<float>(best->State.Angle));
+    rotation = RotateScene(static_cast<float>(best->State.Angle));
     DirectionCorrected.Invoke(_camera->Heading() - _sceneManager->GetSceneRootRotation(), gnssData);
     _log->LogInfoFormat("Direction updated to {0} degrees, accuracy {1} degrees, distance error {2}", best->State.Angle,
                         best->State.AccuracyDegrees, best->State.DistanceError);
   }
 
-  // With its paths a report takes up to 200 KB, and there is an attempt with every metre.
-  constexpr float NEWS_DEGREES = 1;
-  constexpr double NEWS_SECONDS = 30;
-  if (std::abs(turned) < NEWS_DEGREES && CurrentClock().MonotonicSeconds() < _lastReport + NEWS_SECONDS) return;
-  _lastReport = CurrentClock().MonotonicSeconds();
+  // A report with its paths has up to 200 KB, and there is an attempt for each metre. So small rotations are reported
+  // only every 30 s.
+  constexpr float MIN_REPORTED_DEGREES = 1;
+  constexpr double MAX_REPORT_INTERVAL = 30;
+  if (std::abs(rotation) < MIN_REPORTED_DEGREES &&
+      CurrentClock().MonotonicSeconds() < _lastReportAt + MAX_REPORT_INTERVAL)
+    return;
+  _lastReportAt = CurrentClock().MonotonicSeconds();
   constexpr std::string_view TIME = "MM/dd/yyyy HH:mm:ss.fff";
   Telemetry::Instance().Send(Constants::TelemetryEvents::WALK_DIRECTION_UPDATE_STATE,
                              {{"StartProcessingTime", FormatTime(start, TIME)},
                               {"EndProcessingTime", FormatTime(Now(), TIME)},
                               {"DebugInfo", ToJson(stages)},
-                              {"LastDirectionUpdateTime", FormatTime(before.Time, TIME)},
-                              {"LastDirectionUpdateCoordinates", ToJson(ToVector2d(before.CameraPosition))},
+                              {"LastDirectionUpdateTime", FormatTime(previousAttempt.Time, TIME)},
+                              {"LastDirectionUpdateCoordinates", ToJson(ToVector2d(previousAttempt.CameraPosition))},
                               {"CurrentSceneCoordinates", ToJson(ToVector2d(position))},
                               {"HasApplied", best ? "True" : "False"},
                               {"Paths", ToJson(paths)},
@@ -157,8 +161,8 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
                               {"Severity", std::to_string(static_cast<int>(severity))}});
 }
 
-// The scene's north comes to lie where the camera's track has it.
-float DirectionCorrector::TurnScene(float angle) {
+// Rotates the scene's north to the direction that follows from the two paths.
+float DirectionCorrector::RotateScene(float angle) {
   const float turn = std::remainder(-angle - _sceneManager->GetSceneRootRotation(), 360.0f);
   _sceneManager->RotateSceneRootAround(_camera->Position(), UP, turn);
   return turn;

@@ -1,4 +1,4 @@
-// Finds from the user's walk how far the scene is turned against the world, and turns it back.
+// Corrects the scene's heading while the user walks: compares the path of the fixes with the path measured by tracking.
 #pragma once
 
 #include <deque>
@@ -15,34 +15,34 @@
 
 namespace plom {
 
-// Hand it every fix with Update, then ask for a correction.
+// Call Update() with each fix, then Correct().
 class DirectionCorrector {
  public:
-  // Keeps the main camera of this moment. Each argument is an std::invalid_argument when missing.
+  // Uses the current main camera from now on. Throws std::invalid_argument if an argument is null.
   DirectionCorrector(INtpProvider* ntpProvider, std::shared_ptr<ITimeMachine> timeMachine,
                      ISceneReferenceFrame* sceneManager, std::shared_ptr<IAntennaOffsetDetector> antennaOffsetDetector);
 
-  // After the scene was turned: the user's bearing, in (-360, 360), and the fix given to Correct.
+  // Raised after the scene was rotated, with the user's new bearing in (-360, 360) and the fix from Correct().
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> DirectionCorrected;
 
   void Update(const GnssData& gnssData);
-  void ForgetPath();  // what was measured until now tells nothing of the phone's
-  // Makes an attempt when so many seconds have passed since the last one, or since the last one if that turned the
-  // scene; or once the camera has moved by a metre.
+  void ResetPath();  // earlier fixes no longer fit the phone's path
+  // Makes an attempt if the last one is older than `timing` seconds, or than `successTiming` if it has rotated the
+  // scene. With isDistanceThresholdEnabled, also if the camera has moved by a metre since.
   void Correct(const GnssData& gnssData, float timing, float successTiming, bool isDistanceThresholdEnabled,
                DirectionCorrectionMode mode, DirectionCorrectionSeverity severity);
 
  private:
-  // Which attempt was the last, and whether it turned the scene.
+  // An attempt to correct the heading.
   struct Attempt {
     Vector3 CameraPosition{std::numeric_limits<float>::infinity()};
     double Seconds = -std::numeric_limits<double>::infinity();  // monotonic
     UtcTime Time{std::chrono::sys_days(std::chrono::year(1) / 1 / 1)};
-    bool HasTurnedScene = false;
+    bool HasRotatedScene = false;
   };
 
   bool IsDue(float timing, float successTiming, bool isDistanceThresholdEnabled) const;
-  float TurnScene(float angle);  // degrees by which it has turned
+  float RotateScene(float angle);  // returns the rotation in degrees
 
   const Ref<INtpProvider> _ntpProvider;
   const std::shared_ptr<ITimeMachine> _timeMachine;
@@ -50,11 +50,11 @@ class DirectionCorrector {
   const std::shared_ptr<IAntennaOffsetDetector> _antennaOffsetDetector;
   const Ref<SceneObject> _camera;
   const LogPtr _log;
-  std::deque<GnssPathNode> _gnssPath;  // of the last 15 s, oldest first; without positions
-  Vector2d _antenna;                   // where the user wears it
-  UtcTime _wayBegins{};                // fixes from before tell nothing
-  Attempt _last;
-  double _lastReport = -std::numeric_limits<double>::infinity();  // monotonic seconds
+  std::deque<GnssPathNode> _gnssPath;  // of the last 15 s, oldest first; Position is not set
+  Vector2d _antennaOffset;             // when the path was started
+  UtcTime _pathStart{};                // network time; older fixes are ignored
+  Attempt _lastAttempt;
+  double _lastReportAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Which way a track leads, and how well a straight line tells it.
+// Finds the direction of a path by a fitted line, and the distance of its points from that line.
 #pragma once
 
 #include <array>
@@ -8,22 +8,22 @@
 
 namespace plom {
 
-// Points are metres, x east and y north, taken at equal steps of time.
+// Points are in metres, x to the east and y to the north, and were measured at equal intervals.
 struct DirectionDetectorMath {
   struct Result {
     double Value = 0;                          // degrees clockwise from north, in [-180, 180)
-    double Error = 0;                          // DistanceRms as a share of the track's extent
-    double DistanceRms = 0;                    // metres of the points from the line
-    std::array<Vector2d, 2> DirectionSegment;  // where the line is at the first and at the last point
+    double Error = 0;                          // ratio of DistanceRms to the path's extent
+    double DistanceRms = 0;                    // root mean square distance of the points from the line, in metres
+    std::array<Vector2d, 2> DirectionSegment;  // the line's positions at the first and last point
   };
   // a x + b y + c = 0
   struct Line {
     double A, B, C;
   };
 
-  // Fewer than two points are an std::out_of_range. Where all of them coincide, the errors are not numbers.
+  // Throws std::out_of_range for fewer than two points. If all points are equal, the errors are NaN.
   static Result GetEstimatedDirection(const std::vector<Vector2d>& ps);
-  // Through a point, along a direction.
+  // The line through a point, in a direction.
   static Line CanonicalToGeneralLine(double x1, double y1, double ax, double ay);
   static double GetEstimatedBearing(const Vector2d& a, const Vector2d& b);
 };

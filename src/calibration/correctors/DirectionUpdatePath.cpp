@@ -10,28 +10,28 @@
 namespace plom {
 namespace {
 
-// Degrees from one direction to another, positive against the clock; 0 without a direction.
+// Degrees from one vector to another, anticlockwise. 0 if the length of a vector is 0.
 double SignedAngleBetween(const Vector2d& from, const Vector2d& to) {
   return std::atan2(from.x * to.y - from.y * to.x, Vector2d::Dot(from, to)) * GpsUtils::RADIANS_TO_DEGREES;
 }
 
-Vector2d TurnedClockwise(const Vector2d& v, double degrees) {
+Vector2d RotatedClockwise(const Vector2d& v, double degrees) {
   const double sine = std::sin(degrees * GpsUtils::DEGREES_TO_RADIANS);
   const double cosine = std::cos(degrees * GpsUtils::DEGREES_TO_RADIANS);
   return {v.x * cosine + v.y * sine, v.y * cosine - v.x * sine};
 }
 
 template <class T>
-std::vector<T> From(const std::vector<T>& all, int first) {
+std::vector<T> CopyFrom(const std::vector<T>& all, int first) {
   return {all.begin() + first, all.end()};
 }
 
 DirectionUpdateState Measure(const WalkedTrack& track, int first) {
   DirectionUpdateState state;
-  state.LocalGnssPath = From(track.Nodes, first);
-  state.ScenePath = From(track.Scene, first);
-  state.SceneRotations = From(track.Rotations, first);
-  state.ScenePathAligned = From(track.SceneAligned, first);
+  state.LocalGnssPath = CopyFrom(track.Nodes, first);
+  state.ScenePath = CopyFrom(track.Scene, first);
+  state.SceneRotations = CopyFrom(track.Rotations, first);
+  state.ScenePathAligned = CopyFrom(track.SceneAligned, first);
   std::vector<Vector2d> positions;
   for (const GnssPathNode& node : state.LocalGnssPath) positions.push_back(node.Position);
 
@@ -44,40 +44,40 @@ DirectionUpdateState Measure(const WalkedTrack& track, int first) {
 
   const Vector2d newest = state.ScenePathAligned.back();
   for (const Vector2d& point : state.ScenePathAligned)
-    state.ScenePathRotated.push_back(newest + TurnedClockwise(point - newest, state.Angle));
+    state.ScenePathRotated.push_back(newest + RotatedClockwise(point - newest, state.Angle));
 
-  const Vector2d gnssWay = positions.front() - positions.back();
-  state.GnssDistance = gnssWay.Magnitude();
+  const Vector2d gnssOffset = positions.front() - positions.back();
+  state.GnssDistance = gnssOffset.Magnitude();
   state.SceneDistance = (state.ScenePathAligned.front() - newest).Magnitude();
   const double inaccuracy =
       state.LocalGnssPath.front().HorizontalAccuracy + state.LocalGnssPath.back().HorizontalAccuracy;
   state.AccuracyDegrees = std::atan(inaccuracy / state.GnssDistance) * GpsUtils::RADIANS_TO_DEGREES;
   state.DistanceError = (positions.front() - state.ScenePathRotated.front()).Magnitude();
-  state.AngleError = std::abs(SignedAngleBetween(gnssWay, state.ScenePathRotated.front() - newest));
+  state.AngleError = std::abs(SignedAngleBetween(gnssOffset, state.ScenePathRotated.front() - newest));
 
   state.RmsGnssPointsDistance = CalculateDistanceRms(positions);
   state.RmsScenePointsDistance = CalculateDistanceRms(state.ScenePathAligned);
   state.IsMoveWithoutUTurn = IsMoveWithoutUTurn(state.ScenePathAligned);
   state.FractionsOfStops = FractionOfStops(state.LocalGnssPath);
   const double movementYaw = DirectionDetectorMath::GetEstimatedBearing(sceneStart, sceneEnd);
-  state.FractionOfSideMoves = FractionOfSideMoves(static_cast<float>(movementYaw), From(track.Headings, first));
+  state.FractionOfSideMoves = FractionOfSideMoves(static_cast<float>(movementYaw), CopyFrom(track.Headings, first));
   return state;
 }
 
 std::vector<std::string> FindRejectionReasons(const DirectionUpdateState& state, DirectionCorrectionSeverity severity) {
-  constexpr double LARGEST_ANGLE = 1, LARGEST_DISTANCE = 1;  // degrees, metres
-  constexpr double SMALLEST_SHARE_OF_GNSS_DISTANCE = 0.75;
-  constexpr double LARGEST_RMS = 0.1;  // metres
+  constexpr double MAX_ANGLE = 1, MAX_DISTANCE = 1;  // degrees, metres
+  constexpr double MIN_RATIO_TO_GNSS_DISTANCE = 0.75;
+  constexpr double MAX_RMS = 0.1;  // metres
   constexpr double STAY_THRESHOLD_FRACTION = 0.2, SIDE_MOVE_THRESHOLD_FRACTION = 0.3;
 
   std::vector<std::string> reasons;
   const auto expectAtMost = [&](const char* name, double value, double limit, const char* unit) {
     if (value > limit) reasons.push_back(Format("{0} should be <= {1}{2}, current is {3}", name, limit, unit, value));
   };
-  expectAtMost("AccuracyDegrees", state.AccuracyDegrees, LARGEST_ANGLE, "d");
-  expectAtMost("DistanceError", state.DistanceError, LARGEST_DISTANCE, "m");
-  expectAtMost("AngleError", state.AngleError, LARGEST_ANGLE, "d");
-  if (state.SceneDistance < SMALLEST_SHARE_OF_GNSS_DISTANCE * state.GnssDistance)
+  expectAtMost("AccuracyDegrees", state.AccuracyDegrees, MAX_ANGLE, "d");
+  expectAtMost("DistanceError", state.DistanceError, MAX_DISTANCE, "m");
+  expectAtMost("AngleError", state.AngleError, MAX_ANGLE, "d");
+  if (state.SceneDistance < MIN_RATIO_TO_GNSS_DISTANCE * state.GnssDistance)
     reasons.push_back(
         Format("SceneDistance should be more then 0.75 * gnss distance, current scene distance {0}, current gnss "
                "distance {1}",
@@ -86,7 +86,7 @@ std::vector<std::string> FindRejectionReasons(const DirectionUpdateState& state,
 
   const auto expectStraight = [&](const char* name, std::optional<double> rms) {
     if (rms)
-      expectAtMost(name, *rms, LARGEST_RMS, "m");
+      expectAtMost(name, *rms, MAX_RMS, "m");
     else
       reasons.push_back(Format("{0} shouldn't be null", name));
   };
@@ -133,8 +133,8 @@ DirectionUpdatePath* SelectOptimalPath(std::vector<DirectionUpdatePath>& paths, 
 
 std::optional<double> CalculateDistanceRms(const std::vector<Vector2d>& path) {
   if (path.size() < 3) return std::nullopt;
-  const Vector2d way = path.back() - path.front();
-  const auto [a, b, c] = DirectionDetectorMath::CanonicalToGeneralLine(path.front().x, path.front().y, way.x, way.y);
+  const Vector2d line = path.back() - path.front();
+  const auto [a, b, c] = DirectionDetectorMath::CanonicalToGeneralLine(path.front().x, path.front().y, line.x, line.y);
   double squares = 0;
   for (std::size_t i = 1; i + 1 < path.size(); ++i) {
     const double distance = (a * path[i].x + b * path[i].y + c) / std::hypot(a, b);
@@ -156,7 +156,7 @@ float FractionOfStops(const std::vector<GnssPathNode>& path) {
   for (std::size_t i = 1; i < path.size(); ++i) {
     const double metres = (path[i].Position - path[i - 1].Position).Magnitude();
     const double seconds = std::abs(SecondsBetween(path[i - 1].FixTime, path[i].FixTime));
-    if (metres / seconds < SPEED_THRESHOLD_METERS_PER_SECOND) ++stops;  // never within no time at all
+    if (metres / seconds < SPEED_THRESHOLD_METERS_PER_SECOND) ++stops;  // no stop if the duration is 0
   }
   return static_cast<float>(stops) / static_cast<float>(path.size() - 1);
 }

@@ -1,5 +1,5 @@
-// The newest stretch of a walk, as the receiver and as the camera saw it: by which angle they differ, and whether that
-// can be relied on.
+// Compares the last part of a walk as measured by the receiver and by the camera: the angle between the two paths, and
+// whether it is reliable.
 #pragma once
 
 #include <optional>
@@ -25,22 +25,23 @@ struct GnssPathNode {
 };
 PLOM_DESCRIBE(GnssPathNode, HorizontalAccuracy, Position, FixTime, Latitude, Longitude, Altitude, IsTrusted)
 
-// Metres and degrees. Scene points are x and z; the vectors lead from the newest end of the lines back to the first.
+// In metres and degrees. Scene points are x and z. The path vectors point from the newest end of the fitted lines to
+// the oldest one.
 struct DirectionUpdateState {
-  double Angle = 0;            // from the receiver's direction to the camera's, against the clock
-  double AccuracyDegrees = 0;  // how far the receiver's errors can turn its direction
-  double DistanceError = 0;    // between both first points, once the camera's track is turned
-  double AngleError = 0;       // between the straight ways from end to end, then
+  double Angle = 0;            // from the receiver's path to the camera's, anticlockwise
+  double AccuracyDegrees = 0;  // possible error of the receiver's direction
+  double DistanceError = 0;    // between the first points, after the camera's path is rotated
+  double AngleError = 0;       // between the lines from end to end, after the rotation
   std::vector<GnssPathNode> LocalGnssPath;
   std::vector<Vector2d> ScenePath;         // of the antenna
   std::vector<Vector3> SceneRotations;     // of the camera, Euler
-  std::vector<Vector2d> ScenePathAligned;  // moved onto the newest node
-  std::vector<Vector2d> ScenePathRotated;  // and turned by the angle
+  std::vector<Vector2d> ScenePathAligned;  // moved so that the newest points are equal
+  std::vector<Vector2d> ScenePathRotated;  // and rotated by Angle
   Vector2d GnssPathVector;
   Vector2d ScenePathVector;
   double GnssDistance = 0;  // from end to end
   double SceneDistance = 0;
-  std::optional<double> RmsGnssPointsDistance;  // from the straight way; none for two points
+  std::optional<double> RmsGnssPointsDistance;  // from the line between the ends; empty for two points
   std::optional<double> RmsScenePointsDistance;
   bool IsMoveWithoutUTurn = false;
   float FractionsOfStops = 0;
@@ -53,15 +54,16 @@ PLOM_DESCRIBE(DirectionUpdateState, Angle, AccuracyDegrees, DistanceError, Angle
               FractionOfSideMoves, RejectionReasons)
 
 struct DirectionUpdatePath {
-  int Distance = 0;          // metres that it is longer than
-  bool Initialized = false;  // there is such a stretch
+  int Distance = 0;          // the part is longer than this, in metres
+  bool Initialized = false;  // the walk has such a part
   bool Applied = false;
   int IndexOfFirstNode = 0;
   DirectionUpdateState State;
 };
 PLOM_DESCRIBE(DirectionUpdatePath, Distance, Initialized, Applied, IndexOfFirstNode, State)
 
-// A whole walk: the nodes, and for each where the camera was. The newest scene point lies on the newest node.
+// A complete walk: the fixes, and the camera's pose at the time of each. SceneAligned is Scene, moved so that the
+// newest point is at the newest node.
 struct WalkedTrack {
   std::vector<GnssPathNode> Nodes;
   std::vector<Vector2d> Scene;
@@ -70,18 +72,18 @@ struct WalkedTrack {
   std::vector<Vector2d> SceneAligned;
 };
 
-// The newest stretches longer than 10, 7, 5, 3 and 2 metres, measured.
+// Measures the shortest last parts of the walk that are longer than 10, 7, 5, 3 and 2 metres.
 std::vector<DirectionUpdatePath> FindPaths(const WalkedTrack& track);
 
-// The one with the smallest angle error that breaks no rule, or none. Notes why the others were not taken.
+// Returns the path with the smallest angle error that breaks no rule, or null. Stores why the others were rejected.
 DirectionUpdatePath* SelectOptimalPath(std::vector<DirectionUpdatePath>& paths, DirectionCorrectionSeverity severity);
 
-// None for fewer than three points.
+// The distance of the points from the line between the ends (root mean square). Empty for fewer than three points.
 std::optional<double> CalculateDistanceRms(const std::vector<Vector2d>& path);
-// No point lies nearer to the start than the one before.
+// True if no point is nearer to the start than the point before.
 bool IsMoveWithoutUTurn(const std::vector<Vector2d>& path);
 float FractionOfStops(const std::vector<GnssPathNode>& path);
-// How often the user faced to the side of the way; looking back is none.
+// The ratio of headings that point to the side of the path. Looking backwards does not count.
 float FractionOfSideMoves(float movementYaw, const std::vector<float>& headings);
 
 }  // namespace plom

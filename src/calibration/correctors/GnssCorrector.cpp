@@ -42,27 +42,29 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
 
 bool GnssCorrector::AcceptFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy,
                               const Vector3& axes) {
-  constexpr double EXACT = 0.1;          // metres: such a fix always counts
-  constexpr double SHARE_OF_WAY = 0.05;  // by which tracking errs, or a scene that is turned by 3 degrees
-  constexpr double SURE = 4;             // times its accuracy
+  constexpr double ALWAYS_ACCEPTED = 0.1;   // metres
+  constexpr double DRIFT_PER_METRE = 0.05;  // error of tracking, or of a heading that is wrong by 3 degrees
+  constexpr double ACCURACY_FACTOR = 4;
   const Vector3 camera = _camera->Position();
   const double steadySince = _tracking->SteadySince();
-  const auto errorAt = [&](const GeoCoordinate& place, const Vector3& point) {
-    return glm::length((_sceneManager->PointOf(place) - point) * axes);
+  const auto errorAt = [&](const GeoCoordinate& location, const Vector3& point) {
+    return glm::length((_sceneManager->PointOf(location) - point) * axes);
   };
-  if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // an exact receiver may not say so
-  if (accuracy && _taken && _taken->SteadySince == steadySince && !_tracking->IsLost() &&
+  if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // accurate receivers may report no accuracy
+  if (accuracy && _lastAccepted && _lastAccepted->SteadySince == steadySince && !_tracking->IsLost() &&
       !_phoneLocator->IsReceiverLeftBehind()) {
-    const double moved = errorAt(_taken->User, _taken->Camera);  // the scene, by others
-    const double known = _taken->Accuracy + moved + SHARE_OF_WAY * glm::distance(camera, _taken->Camera);
-    if (*accuracy > std::max(EXACT, known) && errorAt(user, camera) < SURE * *accuracy) return false;
+    const double sceneShift = errorAt(_lastAccepted->User, _lastAccepted->Camera);  // by other corrections
+    const double sceneAccuracy =
+        _lastAccepted->Accuracy + sceneShift + DRIFT_PER_METRE * glm::distance(camera, _lastAccepted->Camera);
+    if (*accuracy > std::max(ALWAYS_ACCEPTED, sceneAccuracy) && errorAt(user, camera) < ACCURACY_FACTOR * *accuracy)
+      return false;
   }
-  _taken.reset();
-  if (accuracy) _taken = {*accuracy, user, camera, steadySince};
+  _lastAccepted.reset();
+  if (accuracy) _lastAccepted = {*accuracy, user, camera, steadySince};
   return true;
 }
 
-// Who relies on his receiver alone sees the scene where that is.
+// In the mode ExternalOnly, the scene stays at the receiver, even if it was left behind.
 GeoCoordinate GnssCorrector::FindUser(const GnssData& fix) const {
   return _phoneLocator->LocatePhoneAtReceiver(fix, _userLocationManager->GetUserRotation());
 }

@@ -1,4 +1,5 @@
-// What the corrections by a receiver's fixes share: when the next one is due, and where the fix has the user.
+// Base class of the corrections by a receiver's fixes. Decides when the next one is due and which fixes are accurate
+// enough.
 #pragma once
 
 #include <limits>
@@ -21,22 +22,24 @@ class GnssCorrector {
   GnssCorrector(const GnssCorrector&) = delete;
 
  protected:
-  // Keeps the main camera of this moment. Each argument but the log is an std::invalid_argument when missing.
+  // Uses the current main camera from now on. Throws std::invalid_argument if an argument other than the log is null.
   GnssCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
                 ISceneManager* sceneManager, INtpProvider* ntpProvider, LogPtr log);
   ~GnssCorrector() = default;
 
-  // Seconds since the last correction make it due, and so do 2 m of way where they count. In the hybrid mode only the
-  // seconds do, or that the user stands still.
+  // True if the next correction is due:
+  // - Hybrid: after these seconds, or if the user stands still
+  // - Always: after these seconds, or after 2 m if isDistanceThresholdEnabled
+  // - Stay: the same, but only if the user stands still
   bool IsDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled, PositionCorrectionMode mode) const;
   bool IsUserStay(const GnssData& fix) const;
-  // Whether a fix that is due counts, by where it has the user; the next ones are then measured by it. Not under trees
-  // or between high houses: the scene still stands where a more exact one has put it, tracking knows the way since, and
-  // this one does not clearly contradict the two. The accuracy is in metres, the axes are those that are corrected.
+  // Returns false if the scene is more accurate than this fix, as under trees or between high buildings. That is so if
+  // a better fix was accepted before, tracking has worked since, and this fix does not clearly contradict the scene. Otherwise the next fixes are compared with this one.
+  // user: the user's position by this fix. accuracy: in metres. axes: those that are corrected.
   bool AcceptFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy, const Vector3& axes);
-  // The phone's place now, as the antenna and the way since the fix tell it.
+  // The phone's current position by this fix, as if the receiver was with the user.
   GeoCoordinate FindUser(const GnssData& fix) const;
-  GeoCoordinate FindAntenna(const GnssData& fix) const;  // its place now
+  GeoCoordinate FindAntenna(const GnssData& fix) const;  // its current position
   void LogStart(std::string_view what, const GnssData& fix) const;
   void SetLastCorrection();
 
@@ -50,13 +53,13 @@ class GnssCorrector {
   const std::shared_ptr<ITimeMachine> _timeMachine;
   const Ref<PhoneLocator> _phoneLocator;
   const Ref<INtpProvider> _ntpProvider;
-  struct TakenFix {
+  struct AcceptedFix {
     double Accuracy;  // metres
     GeoCoordinate User;
-    Vector3 Camera;      // there
-    double SteadySince;  // tracking, then: monotonic seconds
+    Vector3 Camera;      // position at that time
+    double SteadySince;  // of tracking at that time, in monotonic seconds
   };
-  std::optional<TakenFix> _taken;                                  // the last one, if it has said how exact it is
+  std::optional<AcceptedFix> _lastAccepted;                        // empty if it had no accuracy
   Vector3 _lastPosition{std::numeric_limits<float>::infinity()};   // of the camera
   double _lastSeconds = -std::numeric_limits<double>::infinity();  // monotonic
 };

@@ -1,4 +1,4 @@
-// Keep the scene's heights right while the user walks: by the receiver, and by the ground that tracking sees.
+// Corrects the heights in the scene while the user walks: by the receiver, and by the ground that tracking has found.
 #pragma once
 
 #include "GnssCorrector.h"
@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Lifts what is placed by ellipsoidal height until the camera is as high as the receiver says.
+// Moves all objects with ellipsoidal heights up or down, until the camera has the height that the receiver measures.
 class GnssHeightCorrector : public GnssCorrector {
  public:
   GnssHeightCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
@@ -15,83 +15,83 @@ class GnssHeightCorrector : public GnssCorrector {
 
   Event<> HeightCorrected;
 
-  // A fix without an altitude corrects nothing.
+  // Ignores fixes without an altitude.
   void Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled, PositionCorrectionMode mode);
 };
 
 // In metres.
 struct PhoneHeight {
-  float AboveGround;  // below 0 in a trench
-  float AboveFloor;   // of the trench, or a table: whatever lies below the phone
+  float AboveGround;  // negative in a trench
+  float AboveFloor;   // above the surface below the phone, such as the trench's floor or a table
 
-  // A phone is held so high above one of the two.
+  // True if a user may hold the phone at one of these heights.
   bool IsPlausible() const {
     return IArPlaneDetector::IsSpatialHeightAcceptable(AboveGround) ||
            IArPlaneDetector::IsSpatialHeightAcceptable(AboveFloor);
   }
 };
 
-// Measures how high the phone is held, and lifts the scene until its terrain lies as far below. The ground is what goes
-// on round the user.
+// Measures the phone's height above the ground, and moves the scene up or down until its terrain has the same distance
+// from the phone. The ground is the surface that continues around the user, not a trench or a table below the phone.
 class ArHeightCorrector {
  public:
-  // Keeps the main camera of this moment. Each argument is an std::invalid_argument when missing.
+  // Uses the current main camera from now on. Throws std::invalid_argument if an argument is null.
   ArHeightCorrector(ISpatialIntersectionDetector* spatialIntersectionDetector,
                     IUserLocationManager* userLocationManager, ISceneReferenceFrame* sceneManager);
 
-  Event<float /*userHeightMetres*/> HeightCorrected;  // once the scene has arrived
+  Event<float /*userHeightMetres*/> HeightCorrected;  // after the scene has moved
 
   void Correct();
-  // None where nothing is seen below the phone. Has to be asked now and then while nothing is corrected, too, to know
-  // the ground from the trench.
+  // Empty if tracking has found no surface below the phone. Call this regularly, even while nothing is corrected.
+  // Otherwise it cannot distinguish the ground from a trench.
   std::optional<PhoneHeight> MeasureHeight();
-  // With the next correction, however near the last one was.
+  // The next call of Correct() moves the scene even if the user has not walked on since the last correction.
   void ForceNextCorrection() { _lastLift.reset(); }
-  // What was seen lies elsewhere now, but the scene stands as high as before.
+  // The ground that was found is at another position now, but the scene's height is still right.
   void ResetGround() {
     ForceNextCorrection();
     _ground.reset();
     _leftGroundAt.reset();
-    _isMostKnown = false;
+    _isMajorityKnown = false;
   }
-  // The scene may stand anywhere, too.
+  // The scene's height may be wrong, too.
   void Reset() {
     ResetGround();
-    _standsOnStreet = false;
+    _isTerrainReliable = false;
   }
-  // The scene stands on the street, as far as anybody knows.
-  void Calibrated() { _standsOnStreet = true; }
-  // Tracking has set its map right: what was seen lies so far from there.
-  void Jump(const Vector3& way);
+  // The scene's terrain is assumed to be at the height of the street.
+  void Calibrated() { _isTerrainReliable = true; }
+  // Tracking has corrected its map. So the ground jumps by this vector, too.
+  void Jump(const Vector3& jump);
 
  private:
   bool IsDue(float height) const;
-  // All levels are metres above the terrain. The floor is what lies below the phone.
+  // Levels are metres above the terrain. The floor is the surface below the phone.
   float LevelOf(const Vector3& point) const { return _sceneManager->HeightAboveTrueGround(point); }
-  // It is the level that most of what lies about the user shares: neither a trench below his phone, nor a hedge, nor a
-  // lift's basket.
+  // Returns the level of the ground, which is that of most surfaces around the user. So a trench, a hedge or a lifting
+  // platform below the phone is not the ground.
   float FindGround(const Vector3& camera, float floor);
   float FollowGround(const std::vector<float>& around, const Vector3& camera, float floor);
-  std::vector<float> LookAround(const Vector3& camera) const;  // where a floor is seen
+  std::vector<float> FindLevelsAround(const Vector3& camera) const;  // only where a surface is found
   void Lift(float drift, float height);
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;
   const Ref<IUserLocationManager> _userLocationManager;
   const Ref<ISceneReferenceFrame> _sceneManager;
   const Ref<SceneObject> _camera;
-  const Ref<Component> _host;  // runs the lift
+  const Ref<Component> _host;  // runs the animation
   RoutineHandle _lift;
   const LogPtr _log;
   HeightLogFilter _loggedHeight;
-  struct Places {
+  struct Positions {
     Vector3 Camera, SceneRoot;
   };
-  std::optional<Places> _lastLift;       // when it began
-  std::optional<Vector3> _ground;        // below the phone when it was found last
-  float _held = 0;                       // metres of the phone above it as he walked there
-  std::optional<Vector3> _leftGroundAt;  // since then nothing of it is seen
-  // Since tracking began. Until one of them is true any floor may be the ground.
-  bool _isMostKnown = false, _standsOnStreet = false;
+  std::optional<Positions> _lastLift;    // when the last movement of the scene began
+  std::optional<Vector3> _ground;        // position of the last ground, below the phone
+  float _heldHeight = 0;                 // metres above the ground, when the user last walked on it
+  std::optional<Vector3> _leftGroundAt;  // where the ground was no longer found
+  // Since tracking has started. While both are false, any floor may be the ground.
+  bool _isMajorityKnown = false, _isTerrainReliable = false;
 };
 
 }  // namespace plom

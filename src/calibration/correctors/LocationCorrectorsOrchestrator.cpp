@@ -31,20 +31,20 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   ThrowIfEmpty(_directionCorrector, "directionCorrector");
   ThrowIfEmpty(_arHeightCorrector, "arHeightCorrector");
   ThrowIfEmpty(_gnssHeightCorrector, "gnssHeightCorrector");
-  const auto passOn = [this](auto& from, const auto& to) {
-    _subscriptions.push_back(from.Subscribe([&to](const auto&... news) { to.Invoke(news...); }));
+  const auto forward = [this](auto& from, const auto& to) {
+    _subscriptions.push_back(from.Subscribe([&to](const auto&... arguments) { to.Invoke(arguments...); }));
   };
-  passOn(_positionCorrector->PlaceMeasured, OnPlaceMeasured);
-  passOn(_positionCorrector->PositionCorrected, OnPositionCorrected);
-  passOn(_positionCorrector->ReloadSceneRequested, OnReloadSceneRequested);
-  passOn(_directionCorrector->DirectionCorrected, OnDirectionCorrected);
-  passOn(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
-  passOn(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
+  forward(_positionCorrector->PlaceMeasured, OnPlaceMeasured);
+  forward(_positionCorrector->PositionCorrected, OnPositionCorrected);
+  forward(_positionCorrector->ReloadSceneRequested, OnReloadSceneRequested);
+  forward(_directionCorrector->DirectionCorrected, OnDirectionCorrected);
+  forward(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
+  forward(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
   _subscriptions.push_back(_tracking->OriginChanged.Subscribe([this] { _arHeightCorrector->Reset(); }));
   _subscriptions.push_back(_tracking->RelocalisationFailed.Subscribe([this] { _arHeightCorrector->ResetGround(); }));
-  _subscriptions.push_back(_tracking->Jumped.Subscribe([this](const Vector3& way) {
-    _arHeightCorrector->Jump(way);
-    _directionCorrector->ForgetPath();
+  _subscriptions.push_back(_tracking->Jumped.Subscribe([this](const Vector3& jump) {
+    _arHeightCorrector->Jump(jump);
+    _directionCorrector->ResetPath();
   }));
   _host = &AddToRoot(*SceneObject::Create("LocationCorrectorsSynchronizerHost")).Add<CorrectorsHost>();
 }
@@ -73,7 +73,7 @@ void LocationCorrectorsOrchestrator::InitHeightCorrectionState(bool isAutoVertic
 
 void LocationCorrectorsOrchestrator::UpdateLocation() {
   constexpr double GEOCOORDINATE_TOLERANCE = 1e-8;  // degrees
-  constexpr double SAME_FIX = 0.02;                 // seconds
+  constexpr double SAME_FIX_TOLERANCE = 0.02;       // seconds
   if (_isPaused) return;
   CorrectArHeight();
   const GnssData fix = _gnssManager->ReadGnss();
@@ -81,21 +81,22 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   if (!HasExternalReceiver() || !fix.IsValid() ||
       fix.MeasuredAt < std::max(steadySince, _phoneLocator->PathKnownSince()))
     return;
-  // The first one since then is news wherever it lies. A source may repeat its last one for long.
-  const bool isLater = fix.MeasuredAt > _previousMeasuredAt + SAME_FIX;
+  // After a jump or a loss of tracking, the first fix is used even at the same position. But a source may repeat an old
+  // fix for a long time.
+  const bool isLater = fix.MeasuredAt > _previousMeasuredAt + SAME_FIX_TOLERANCE;
   if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
       std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
-      (isLater && (_hearsAnew || _previousMeasuredAt < steadySince))) {
-    _hearsAnew = false;
+      (isLater && (_acceptsNextFix || _previousMeasuredAt < steadySince))) {
+    _acceptsNextFix = false;
     _previousLatitude = fix.Latitude;
     _previousLongitude = fix.Longitude;
     _previousMeasuredAt = fix.MeasuredAt;
-    _isFixWaiting = true;
-    _phoneLocator->IsReceiverLeftBehind() ? _directionCorrector->ForgetPath() : _directionCorrector->Update(fix);
+    _isFixPending = true;
+    _phoneLocator->IsReceiverLeftBehind() ? _directionCorrector->ResetPath() : _directionCorrector->Update(fix);
     CorrectWithGnssData(fix, true);
   }
-  if (!_isFixWaiting || !IsSecondOver()) return;
-  _isFixWaiting = false;
+  if (!_isFixPending || !IsCorrectionDue()) return;
+  _isFixPending = false;
   CorrectWithGnssData(fix, false);
 }
 
@@ -103,16 +104,16 @@ bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {
   return _gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _gnssManager->GetStatus() != GnssStatus::Disconnected;
 }
 
-// While the position is not corrected, the others may be asked at any time.
-bool LocationCorrectorsOrchestrator::IsSecondOver() {
+// If positions are not corrected, the other correctors are not limited to once a second.
+bool LocationCorrectorsOrchestrator::IsCorrectionDue() {
   const double now = CurrentClock().MonotonicSeconds();
-  if (_debugState->IsPositionCorrectionEnabled && _lastPeriod + CORRECTION_RATE_SECONDS >= now) return false;
-  _lastPeriod = now;
+  if (_debugState->IsPositionCorrectionEnabled && _lastCorrectionAt + CORRECTION_RATE_SECONDS >= now) return false;
+  _lastCorrectionAt = now;
   return true;
 }
 
 void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bool isRealTime) {
-  const std::shared_ptr<const DebugState> state = _debugState;  // a listener may bring another
+  const std::shared_ptr<const DebugState> state = _debugState;  // a listener may replace it
   const bool isLost = _tracking->IsLost();
   if (!isLost && state->IsDirectionCorrectionEnabled && (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
     _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
@@ -128,11 +129,12 @@ void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bo
                                   state->IsHeightCorrectionDistanceThresholdEnabled, state->HeightCorrectionMode);
 }
 
-// Once a second, whether or not a receiver tells anything: it may hold its place while he climbs into a trench.
+// Runs once a second, even without new fixes: the receiver may report the same position while the user climbs into a
+// trench.
 void LocationCorrectorsOrchestrator::CorrectArHeight() {
   const double now = CurrentClock().MonotonicSeconds();
-  if (_tracking->IsLost() || now < _lastLookDown + CORRECTION_RATE_SECONDS) return;
-  _lastLookDown = now;
+  if (_tracking->IsLost() || now < _lastHeightCorrectionAt + CORRECTION_RATE_SECONDS) return;
+  _lastHeightCorrectionAt = now;
   if (_isAutoVerticalDriftAdjustmentEnabled)
     _arHeightCorrector->Correct();
   else

@@ -1,6 +1,5 @@
-// Asks the correctors of position, direction and height in turn, with every new fix or once a second, and once a second
-// the one that sees the ground. While tracking is lost the user's place goes on following the receiver, and nothing
-// else is corrected.
+// Calls the correctors of position, direction and height for each fix, or once a second. Once a second, it also
+// measures the height above the ground by tracking. While tracking is lost, only the position is corrected.
 #pragma once
 
 #include "DirectionCorrector.h"
@@ -13,20 +12,20 @@ namespace plom {
 
 class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
  public:
-  // Needs the scene's root "DynamicObjects". Each argument is an std::invalid_argument when missing.
+  // The scene must have the root object "DynamicObjects". Throws std::invalid_argument if an argument is null.
   LocationCorrectorsOrchestrator(IGnssManager* gnssManager, std::unique_ptr<PositionCorrector> positionCorrector,
                                  std::unique_ptr<DirectionCorrector> directionCorrector,
                                  std::unique_ptr<ArHeightCorrector> arHeightCorrector,
                                  std::unique_ptr<GnssHeightCorrector> gnssHeightCorrector);
   ~LocationCorrectorsOrchestrator() override { Stop(); }
 
-  Event<> OnPlaceMeasured;  // by a receiver, whether the scene stood right or not
+  Event<> OnPlaceMeasured;  // a receiver has measured the user's position, whether or not the scene was wrong
 
   void Start() override;
   void Stop() override;
   void Resume() override {
     _isPaused = false;
-    HearAnew();  // a load may have just ended
+    AcceptNextFix();  // the scene may have been reloaded
   }
   void Pause() override { _isPaused = true; }
   void ChangeState(std::shared_ptr<const DebugState> state) override;
@@ -34,10 +33,10 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   bool IsArHeightCorrectionEnabled() const override { return _isAutoVerticalDriftAdjustmentEnabled; }
   void OnAutoVerticalDriftAdjustmentEnabledChanged(bool isEnabled) override {
     _isAutoVerticalDriftAdjustmentEnabled = isEnabled;
-    _arHeightCorrector->ForceNextCorrection();  // a pole may have told the height until now
+    _arHeightCorrector->ForceNextCorrection();  // the height of a pole may have been used until now
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override {
-    if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) HearAnew();
+    if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) AcceptNextFix();
   }
 
   void Calibrated() { _arHeightCorrector->Calibrated(); }
@@ -47,11 +46,12 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
 
  private:
   void UpdateLocation();
-  // The next fix is news wherever it lies: a receiver that holds its place at rest has nothing else to tell.
-  void HearAnew() { _hearsAnew = true; }
+  // Accepts the next fix even if its position is the same. A receiver that does not move may always report one
+  // position.
+  void AcceptNextFix() { _acceptsNextFix = true; }
   bool HasExternalReceiver() const;
-  bool IsSecondOver();
-  // Those whose timing is 0 are asked in real time, the others periodically.
+  bool IsCorrectionDue();
+  // Correctors with a timing of 0 are called with each fix (isRealTime), the others once a second.
   void CorrectWithGnssData(const GnssData& fix, bool isRealTime);
   void CorrectArHeight();
 
@@ -63,13 +63,13 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   const Ref<TrackingWatch> _tracking;
   const Ref<PhoneLocator> _phoneLocator;
   std::vector<Subscription> _subscriptions;
-  Ref<Component> _host;  // runs the timer
+  Ref<Component> _host;  // owns the timer
   bool _isPaused = true;
-  double _previousLatitude = 0, _previousLongitude = 0, _previousMeasuredAt = 0;  // of the correctors' last fix
-  bool _hearsAnew = true;
-  bool _isFixWaiting = false;                                     // it came since the last second's corrections
-  double _lastPeriod = -std::numeric_limits<double>::infinity();  // monotonic seconds
-  double _lastLookDown = _lastPeriod;
+  double _previousLatitude = 0, _previousLongitude = 0, _previousMeasuredAt = 0;  // of the last fix that was used
+  bool _acceptsNextFix = true;
+  bool _isFixPending = false;                                           // for the correctors that run once a second
+  double _lastCorrectionAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
+  double _lastHeightCorrectionAt = _lastCorrectionAt;
   std::shared_ptr<const DebugState> _debugState = std::make_shared<DebugState>();
   bool _isAutoVerticalDriftAdjustmentEnabled = false;
   bool _isGnssElevationEnabled = false;

@@ -1,4 +1,4 @@
-// Whether the user stands still, and whether he keeps looking the same way: now compared with a second ago.
+// Detects if the user stands still, and if the phone's heading is stable, compared with a second ago.
 #pragma once
 
 #include <optional>
@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// Each answers false, with a warning, while it is not known where the camera was.
+// Both return false and log a warning if the camera's pose a second ago is unknown.
 struct MovementDetector {
   static constexpr float TIME_DIFFERENCE_WARING_THRESHOLD_SECONDS = 3;
   static constexpr float MAX_EXPECTED_TIME_CORRECTION_ERROR_SECONDS = 0.1f;

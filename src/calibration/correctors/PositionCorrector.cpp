@@ -37,7 +37,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   SetLastCorrection();
 }
 
-// The camera comes to stand as far east and north of the scene's origin as the user does on the Earth.
+// Afterwards, the camera is as far to the east and north of the scene's origin as the user is on the Earth.
 void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeoCoordinate) {
   _log->LogTraceFormat("Start AllignPlacemarksRoot with parameters: currentUserGeoCoordinate = {0}",
                        currentUserGeoCoordinate);
@@ -59,10 +59,10 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
   _log->LogTraceFormat("Set root to ({0:F2}, {1:F2})", target.x, target.z);
 }
 
-// It stays as high above the ground as it was.
-void PositionCorrector::ShiftCamera(const Vector3& way) {
+// Keeps the camera's height above the ground.
+void PositionCorrector::ShiftCamera(const Vector3& shift) {
   const float height = _sceneManager->HeightAboveTrueGround(_camera->Position());
-  _tracking->ShiftCamera({way.x, 0, way.z});
+  _tracking->ShiftCamera({shift.x, 0, shift.z});
   _tracking->ShiftCamera(UP * (height - _sceneManager->HeightAboveTrueGround(_camera->Position())));
 }
 

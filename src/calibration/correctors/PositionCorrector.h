@@ -1,5 +1,5 @@
-// Keeps the user's place in the scene on the receiver's, by moving the scene sideways; while tracking is lost, by
-// moving the camera.
+// Corrects the user's position by the receiver's fixes. It moves the scene horizontally, or the camera while tracking
+// is lost.
 #pragma once
 
 #include "GnssCorrector.h"
@@ -11,17 +11,17 @@ class PositionCorrector : public GnssCorrector {
   PositionCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
                     ISceneManager* sceneManager, INtpProvider* ntpProvider);
 
-  Event<> PlaceMeasured;  // a fix has told where the user is; what is wrong is corrected now, but for a far scene
+  Event<> PlaceMeasured;  // by a fix to which the scene or the camera can be moved
   Event<> BeforeStartCorrection;
-  Event<> PositionCorrected;                                          // or asked for the scene to be loaded anew
-  Event<const GeoCoordinate& /*userLocation*/> ReloadSceneRequested;  // he is too far away to move the scene
+  Event<> PositionCorrected;                                          // also after ReloadSceneRequested
+  Event<const GeoCoordinate& /*userLocation*/> ReloadSceneRequested;  // the user is too far away to move the scene
 
-  // Leaves errors alone that are small for a user who walks or stands.
+  // Ignores errors below 4 cm if the user stands still, and below 10 cm otherwise.
   void Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled, PositionCorrectionMode mode);
 
  private:
   void AllignPlacemarksRoot(const GeoCoordinate& currentUserGeoCoordinate);
-  void ShiftCamera(const Vector3& way);
+  void ShiftCamera(const Vector3& shift);
 };
 
 }  // namespace plom

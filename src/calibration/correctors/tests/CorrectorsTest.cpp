@@ -7,11 +7,10 @@
 namespace plom {
 namespace {
 
-// The floor that tracking has found below the camera, and the street round it; a scene whose terrain lies flat below
-// its landscape root.
+// Surfaces that tracking has found: the floor below the camera, and the street around it.
 struct Floor : Component, ISpatialIntersectionDetector {
   std::optional<float> Height = 0.0f, Street;
-  float Reach = 100;  // metres, of the floor
+  float Reach = 100;  // radius of the floor around the camera, in metres
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3&) const override {
     const auto found = glm::distance(SkipY(origin), SkipY(MainCamera().Position())) < Reach ? Height : Street;
     return found && *found < origin.y ? std::optional(Vector3(origin.x, *found, origin.z)) : std::nullopt;
@@ -19,6 +18,7 @@ struct Floor : Component, ISpatialIntersectionDetector {
   void StopIntersectionVisualization() override {}
   void StartIntersectionVisualization() override {}
 };
+// Its terrain is flat, at the height of the landscape root.
 struct FlatScene : SceneManager {
   using SceneManager::SceneManager;
   float ApplyMeasuredGround(float metresBelowCamera) override { return GetVerticalDrift(metresBelowCamera); }
@@ -29,7 +29,7 @@ struct FlatScene : SceneManager {
 
 class CorrectorsTest : public WalkTest {
  protected:
-  // Far from its origin, and far north, the scene's axes are not the user's.
+  // The scene's origin is far away and far north, so its axes differ from the user's.
   CorrectorsTest() {
     Location->UpdateOriginLocation(GeoCoordinate(69.65, 18.96));
     Scene->RotateSceneRootAround(Vector3(0), UP, 30);
@@ -41,16 +41,16 @@ class CorrectorsTest : public WalkTest {
       Rig.RunFrames();
     }
   }
-  // A fix so far north of where the scene has the user now.
+  // A fix that is this far north of the user's position in the scene.
   GnssData FixOff(double metres, std::optional<double> altitude = {}) const {
     const GeoCoordinate user = Location->GetUserLocation();
     const Geodetic place = GpsUtils::EnuToGeodetic({0, metres, 0}, user.Latitude, user.Longitude, 0);
     return Receiver::FixAt({place.Latitude, place.Longitude, altitude}, CurrentClock().UtcNow());
   }
-  static constexpr float WALKING = 1.3f;  // metres a second
+  static constexpr float WALKING = 1.3f;  // metres per second
 };
 
-TEST_F(CorrectorsTest, PositionErrorsAreCorrectedUnlessTheyAreSmall) {
+TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
   const int radius = Scene->GetPlacemarksLoadingRadius();
   for (const auto& [speed, error, isCorrected] : std::initializer_list<std::tuple<float, double, bool>>{
            {0, 0.03, false}, {0, 0.05, true}, {WALKING, 0.05, false}, {WALKING, 0.12, true}, {0, radius + 1, true}}) {
@@ -71,7 +71,7 @@ TEST_F(CorrectorsTest, PositionErrorsAreCorrectedUnlessTheyAreSmall) {
       ASSERT_TRUE(reloadAt);
       EXPECT_LT(GeoCoordinate::Distance(*reloadAt, ToGeoCoordinate(fix)), 1e-3);
     }
-    EXPECT_EQ(confirmations, !reloadAt);  // until it is loaded anew, the scene stands at the last site
+    EXPECT_EQ(confirmations, !reloadAt);  // the far scene must be reloaded first
     const bool isMoved = isCorrected && !reloadAt;
     EXPECT_EQ(Scene->GetSceneRootPosition() != root, isMoved);
     if (isMoved) {
@@ -80,7 +80,7 @@ TEST_F(CorrectorsTest, PositionErrorsAreCorrectedUnlessTheyAreSmall) {
   }
 }
 
-TEST_F(CorrectorsTest, AReceiverLeadsACameraThatIsLostAndLeavesTheSceneAlone) {
+TEST_F(CorrectorsTest, ReceiverMovesCameraWhileTrackingIsLost) {
   const auto session = SceneObject::Create("Session");
   Eye->SetParent(&*session);
   PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
@@ -93,7 +93,7 @@ TEST_F(CorrectorsTest, AReceiverLeadsACameraThatIsLostAndLeavesTheSceneAlone) {
   Rig.RunFrames(2);
   corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
   EXPECT_LT(error(), 1e-3);
-  Eye->Translate(session->Position());  // tracking has seen his way
+  Eye->Translate(session->Position());  // tracking has measured the path
   ar.TrackingState = ArTrackingState::SessionTracking;
   Rig.RunFrames(2);
   EXPECT_LT(error(), 1e-3);
@@ -101,7 +101,7 @@ TEST_F(CorrectorsTest, AReceiverLeadsACameraThatIsLostAndLeavesTheSceneAlone) {
   EXPECT_EQ(Scene->GetSceneRootPosition(), root);
 }
 
-TEST_F(CorrectorsTest, AnAntennaOnAPoleMayBeTurnedBetweenTwoFixes) {
+TEST_F(CorrectorsTest, UsesPoleDirectionAtTimeOfFix) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Pole, {0, 0, 1});
   PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
   int corrections = 0;
@@ -115,11 +115,11 @@ TEST_F(CorrectorsTest, AnAntennaOnAPoleMayBeTurnedBetweenTwoFixes) {
   Rig.RunFrames(4);
   Eye->SetEuler({0, Eye->Euler().y + 90, 0});
   Rig.Wait(0.3);
-  corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);  // as late as it arrives
+  corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);  // the fix arrives late
   EXPECT_EQ(corrections, 0);
 }
 
-TEST_F(CorrectorsTest, ACorrectionIsDueByTimeByDistanceOrAtRest) {
+TEST_F(CorrectorsTest, CorrectsByTimeDistanceOrStandstill) {
   using enum PositionCorrectionMode;
   const struct {
     PositionCorrectionMode Mode;
@@ -142,11 +142,11 @@ TEST_F(CorrectorsTest, ACorrectionIsDueByTimeByDistanceOrAtRest) {
   }
 }
 
-// As under trees. Who does not say how exact a receiver is may have an exact one.
-TEST_F(CorrectorsTest, APoorFixCountsUnlessTheSceneStillStandsByABetterOne) {
+// For example under trees. If a receiver reports no accuracy, it may be accurate, so its fixes are always used.
+TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
   const struct {
     const char* What;
-    double Error, Accuracy;  // of the later fix, in metres
+    double Error, Accuracy;  // of the second fix, in metres
     float MovedByHand;
     bool IsEstimated, IsCorrected;
   } cases[]{{"poor", 0.9, 0.3, 0, false, false},
@@ -174,7 +174,7 @@ TEST_F(CorrectorsTest, APoorFixCountsUnlessTheSceneStillStandsByABetterOne) {
   }
 }
 
-TEST_F(CorrectorsTest, TheReceiversHeightLiftsWhatStandsByHeight) {
+TEST_F(CorrectorsTest, ReceiverHeightMovesEllipsoidalObjects) {
   GnssHeightCorrector corrector(Machine, &*Location, &*Scene, &*Time);
   int corrections = 0;
   const auto counting = corrector.HeightCorrected.Subscribe([&] { ++corrections; });
@@ -184,7 +184,7 @@ TEST_F(CorrectorsTest, TheReceiversHeightLiftsWhatStandsByHeight) {
     double Accuracy;
     bool IsLifted;
   } cases[]{
-      {{}, 0.02, false}, {0.03, 0.02, false}, {0.05, 0.02, true}, {-46, 0.02, true}, {1.5, 0.5, false}};  // under trees
+      {{}, 0.02, false}, {0.03, 0.02, false}, {0.05, 0.02, true}, {-46, 0.02, true}, {1.5, 0.5, false}};  // poor fix
   for (const auto& [error, accuracy, isLifted] : cases) {
     Move(1.5, 0);
     const double before = height();
@@ -196,7 +196,7 @@ TEST_F(CorrectorsTest, TheReceiversHeightLiftsWhatStandsByHeight) {
   }
 }
 
-TEST_F(CorrectorsTest, TheFloorLiftsTheSceneAndTellsHowThePhoneIsHeld) {
+TEST_F(CorrectorsTest, MeasuredFloorCorrectsSceneHeight) {
   const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
   const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
   ArHeightCorrector corrector(&*floor, &*Location, &*scene);
@@ -206,7 +206,7 @@ TEST_F(CorrectorsTest, TheFloorLiftsTheSceneAndTellsHowThePhoneIsHeld) {
 
   floor->Height.reset();
   corrector.Correct();
-  floor->Height = 0.04f;  // too little to be seen
+  floor->Height = 0.04f;  // too small to be corrected
   for (int i = 0; i < 3; ++i) corrector.Correct();
   EXPECT_EQ(Rig.Logged("AR height detected, height is 1.46"), 1);
   Rig.Wait(0.7);
@@ -220,25 +220,25 @@ TEST_F(CorrectorsTest, TheFloorLiftsTheSceneAndTellsHowThePhoneIsHeld) {
   EXPECT_LT(terrain(), 0.3f);
   EXPECT_TRUE(heights.empty());
   floor->Height = 0.45f;
-  corrector.Correct();  // he has not gone on
+  corrector.Correct();  // the user has not walked on
   EXPECT_NEAR(Location->GetUserHeight(), 1.2f, 1e-4f);
   Eye->Translate(RIGHT * 2.1f);
-  corrector.Correct();  // in the middle of the first lift
+  corrector.Correct();  // while the scene still moves
   Rig.Wait(0.7);
   EXPECT_NEAR(terrain(), 0.45f, 1e-4f);
   ASSERT_EQ(heights.size(), 1u);
   EXPECT_NEAR(heights[0], 1.05f, 1e-4f);
 }
 
-TEST_F(CorrectorsTest, ATrenchOrATableUnderThePhoneIsNotTheGround) {
+TEST_F(CorrectorsTest, TrenchOrTableIsNotTheGround) {
   const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
   const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
   ArHeightCorrector corrector(&*floor, &*Location, &*scene);
   constexpr float NARROW = 1, WIDE = 100;  // metres
   const struct {
     const char* What;
-    float Way, Phone, Floor, Reach;  // metres; the second and the third above the street
-    std::optional<float> Street;     // where tracking knows it
+    float Distance, Phone, Floor, Reach;  // metres; Phone and Floor are above the street
+    std::optional<float> Street;          // empty if tracking has not found it
     float Terrain;
   } steps[]{{"on the street", 2, 1.5f, 0, WIDE, 0, 0},
             {"along a trench", 6, 1.5f, -1.2f, NARROW, 0, 0},
@@ -253,7 +253,7 @@ TEST_F(CorrectorsTest, ATrenchOrATableUnderThePhoneIsNotTheGround) {
             {"out of it, where little is known", 1, 1.8f, 0.3f, NARROW, {}, 0.3f}};
   for (const auto& step : steps) {
     SCOPED_TRACE(step.What);
-    Eye->SetPosition({Eye->Position().x + step.Way, step.Phone, Eye->Position().z});
+    Eye->SetPosition({Eye->Position().x + step.Distance, step.Phone, Eye->Position().z});
     floor->Height = step.Floor;
     floor->Reach = step.Reach;
     floor->Street = step.Street;
@@ -263,8 +263,8 @@ TEST_F(CorrectorsTest, ATrenchOrATableUnderThePhoneIsNotTheGround) {
   }
 }
 
-// His frame lies elsewhere by then, and tracking has to find the street anew.
-TEST_F(CorrectorsTest, WhoUnlocksThePhoneInATrenchStandsBelowTheStreet) {
+// After unlocking, tracking has a new origin, and has to find the street again.
+TEST_F(CorrectorsTest, FindsStreetAfterUnlockingInTrench) {
   const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
   const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
   ArHeightCorrector corrector(&*floor, &*Location, &*scene);
@@ -272,7 +272,7 @@ TEST_F(CorrectorsTest, WhoUnlocksThePhoneInATrenchStandsBelowTheStreet) {
   corrector.Reset();
   floor->Reach = 1;
   floor->Height = 1.47f;
-  corrector.Correct();  // he has laid it down
+  corrector.Correct();  // the user has put the phone down
   EXPECT_NEAR(Location->GetUserHeight(), 1.5f, 1e-4f);
   Eye->SetPosition({Eye->Position().x, 3, Eye->Position().z});
   floor->Height = 2;
@@ -286,8 +286,8 @@ TEST_F(CorrectorsTest, WhoUnlocksThePhoneInATrenchStandsBelowTheStreet) {
   EXPECT_NEAR(corrector.MeasureHeight()->AboveFloor, 1, 1e-4f);
 }
 
-// He has climbed into a trench since.
-TEST_F(CorrectorsTest, TheSceneStandsOnTheStreetUntilTrackingBeginsAnew) {
+// The user has climbed into a trench since the calibration.
+TEST_F(CorrectorsTest, SceneHeightIsInvalidAfterNewOrigin) {
   const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
   const auto correctors =
       CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time, &*floor);
@@ -304,7 +304,7 @@ TEST_F(CorrectorsTest, TheSceneStandsOnTheStreetUntilTrackingBeginsAnew) {
   }
 }
 
-TEST_F(CorrectorsTest, ALeapOfTrackingTellsNoDirection) {
+TEST_F(CorrectorsTest, TrackingJumpDoesNotRotateScene) {
   const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
                                                                 &Owner->Object().GetOrAdd<Floor>());
   int corrections = 0;
@@ -321,7 +321,7 @@ TEST_F(CorrectorsTest, ALeapOfTrackingTellsNoDirection) {
   EXPECT_GT(corrections, 2);
 }
 
-TEST_F(CorrectorsTest, OnceAPoleHasEndedTheGroundIsMeasuredWhereTheUserStands) {
+TEST_F(CorrectorsTest, MeasuresGroundAtOnceAfterPole) {
   const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
   const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
   Gnss->Mode = GnssMode::Internal;
@@ -347,8 +347,8 @@ TEST_F(CorrectorsTest, OnceAPoleHasEndedTheGroundIsMeasuredWhereTheUserStands) {
   }
 }
 
-// What each corrector does within six seconds of a walk through a scene that is turned and drifts.
-TEST_F(CorrectorsTest, TheOrchestratorAsksWhomItMay) {
+// Counts the corrections during six seconds of a walk. The scene is rotated, and tracking drifts.
+TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
   struct Counts {
     int Position = 0, Direction = 0, Height = 0;
     bool HasMeasuredFloor = false;
@@ -378,7 +378,7 @@ TEST_F(CorrectorsTest, TheOrchestratorAsksWhomItMay) {
   };
 
   const Counts usual = walk([](auto&, auto&) {});
-  EXPECT_GE(usual.Position, 3);  // a turn may have set it right
+  EXPECT_GE(usual.Position, 3);  // a rotation may have corrected the position, too
   EXPECT_LE(usual.Position, 6);
   EXPECT_GE(usual.Direction, 1);
   EXPECT_GE(usual.Height, 4);
@@ -400,7 +400,7 @@ TEST_F(CorrectorsTest, TheOrchestratorAsksWhomItMay) {
 
   const Counts chosen = walk([](auto& correctors, DebugState& state) {
     correctors.InitHeightCorrectionState(false, false);
-    state.PositionCorrectionTimingSeconds = 0;  // with every fix
+    state.PositionCorrectionTimingSeconds = 0;  // with each fix
     state.IsDirectionCorrectionEnabled = false;
   });
   EXPECT_GT(chosen.Position, 10);
@@ -408,8 +408,8 @@ TEST_F(CorrectorsTest, TheOrchestratorAsksWhomItMay) {
   EXPECT_FALSE(chosen.HasMeasuredFloor);
 }
 
-// A receiver that holds its place at rest tells it once, whenever in a second that is.
-TEST_F(CorrectorsTest, AFixBetweenTwoCorrectionsCountsWithTheNextOne) {
+// A receiver that does not move may report its position only once, at any time between two corrections.
+TEST_F(CorrectorsTest, UsesFixesBetweenTwoCorrections) {
   const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
                                                                 &Owner->Object().GetOrAdd<Floor>());
   correctors->Start();
@@ -425,7 +425,7 @@ TEST_F(CorrectorsTest, AFixBetweenTwoCorrectionsCountsWithTheNextOne) {
   Gnss->Status = GnssStatus::ConnectedExternal;
   EXPECT_TRUE(correctsAfterReceiving(10));
 
-  // Tracking leaps or begins anew, though he has not moved: the same place is news then.
+  // After a jump or a new origin, the next fix is used even at the same position.
   const GeoCoordinate place = ToGeoCoordinate(Gnss->Fix);
   const auto error = [&] { return GeoCoordinate::Distance(Location->GetUserLocation(), place); };
   for (const float metres : {0.4f, 5.0f}) {
@@ -433,13 +433,13 @@ TEST_F(CorrectorsTest, AFixBetweenTwoCorrectionsCountsWithTheNextOne) {
     Move(2, 0);
     EXPECT_NEAR(error(), metres, 0.1);
     if (metres > 1) CurrentPhone().Ar->OriginChanged.Invoke();
-    Move(1.1, 0);  // what comes earlier may have been measured before
+    Move(1.1, 0);  // earlier fixes may have been measured before
     Gnss->Fix = Receiver::FixAt(place, CurrentClock().UtcNow());
     Move(3, 0);
     EXPECT_LT(error(), 0.02);
   }
 
-  // Under a bridge he walks on, and comes back from another screen: the last place is no news.
+  // The user walks on below a bridge, and returns from another screen. The last fix must not be used again.
   const Vector3 scene = Scene->GetSceneRootPosition();
   for (const double seconds : {8, 12}) {
     Move(seconds, WALKING);

@@ -7,7 +7,7 @@ namespace {
 
 using Points = std::vector<Vector2d>;
 
-TEST(DirectionDetectorMath, FitsALineToATrack) {
+TEST(DirectionDetectorMath, FitsLineToPath) {
   struct Case {
     Points Track;
     double Bearing, DistanceRms, Error;
@@ -31,11 +31,11 @@ TEST(DirectionDetectorMath, FitsALineToATrack) {
 
 class DirectionCorrectorTest : public WalkTest {
  protected:
-  // The scene is turned by so many degrees; then the user walks and the corrector is asked with every fix.
-  void WalkAlong(std::string_view scenario, float turnedBy, double seconds,
+  // Rotates the scene by headingError. Then the user walks, and the corrector is called with each fix.
+  void WalkAlong(std::string_view scenario, float headingError, double seconds,
                  DirectionCorrectionSeverity severity = DirectionCorrectionSeverity::Strict) {
     Begin(scenario);
-    Scene->RotateSceneRootAround(Eye->Position(), UP, turnedBy);
+    Scene->RotateSceneRootAround(Eye->Position(), UP, headingError);
     DirectionCorrector corrector(&*Time, Machine, &*Scene, Antenna);
     const auto listening = corrector.DirectionCorrected.Subscribe([&](double bearing, const GnssData&) {
       ++Corrections;
@@ -52,17 +52,17 @@ class DirectionCorrectorTest : public WalkTest {
   int Corrections = 0;
 };
 
-TEST_F(DirectionCorrectorTest, AWalkTurnsTheSceneBack) {
+TEST_F(DirectionCorrectorTest, WalkCorrectsSceneHeading) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.2f, 0.4f, -0.1f});
   WalkAlong("site 69.65 18.96 40\nwalk 0 0 0 60\nwalk 20 17.32 10 60\ngnss \"Rover\" 0.02 0.3 10\n", 8, 14);
   EXPECT_GT(Corrections, 2);
   EXPECT_NEAR(HeadingError(), 0, 1);
 }
 
-// With its paths, a report is large.
-TEST_F(DirectionCorrectorTest, OnlyAnAttemptThatTellsNewsIsReported) {
-  const auto walk = [this](float turnedBy) {
-    WalkAlong("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 28 36.4 0 90\ngnss \"Rover\" 0.01 0.2 10\n", turnedBy, 27);
+// A report is large, because it contains the paths.
+TEST_F(DirectionCorrectorTest, LimitsTelemetryReports) {
+  const auto walk = [this](float headingError) {
+    WalkAlong("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 28 36.4 0 90\ngnss \"Rover\" 0.01 0.2 10\n", headingError, 27);
     const int attempts = Rig.Logged("Direction update is called"), reports = Rig.Logged("walk_direction_update_state");
     Rig.ClearLog();
     EXPECT_GT(attempts, 15);
@@ -72,8 +72,8 @@ TEST_F(DirectionCorrectorTest, OnlyAnAttemptThatTellsNewsIsReported) {
   EXPECT_EQ(walk(8), 2);
 }
 
-// What a walk is like that tells nothing about the direction.
-TEST_F(DirectionCorrectorTest, ADoubtfulWalkChangesNothing) {
+// From these walks, the heading cannot be computed.
+TEST_F(DirectionCorrectorTest, IgnoresUnreliableWalks) {
   const std::string site = "site 51.5 -0.12 40\nwalk 0 0 0 90\n", receiver = "gnss \"Rover\" 0.01 0.2 10\n";
   const std::vector<std::pair<const char*, std::string>> walks{
       {"standing", site + receiver},
@@ -87,24 +87,24 @@ TEST_F(DirectionCorrectorTest, ADoubtfulWalkChangesNothing) {
   }
 }
 
-// Corrections rest while he walks on, as in a menu.
-TEST_F(DirectionCorrectorTest, WhereTheAntennaWasBeforeTellsNothingOfTheWay) {
+// The antenna is moved while corrections are paused, for example by a menu. The user walks on.
+TEST_F(DirectionCorrectorTest, RestartsPathWhenAntennaIsMoved) {
   Begin("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 2 0 0 90\nwalk 10 10 0 90\ngnss \"Rover\" 0.01 0.2 10\n");
   DirectionCorrector corrector(&*Time, Machine, &*Scene, Antenna);
-  double toTheSouth = 0;
+  double degreesSouth = 0;
   const auto correct = [&](double seconds) {
     for (; seconds > 0; seconds -= Rig.FRAME_SECONDS) {
       Rig.RunFrames();
       GnssData fix = Gnss->ReadGnss();
       if (!fix.IsValid()) continue;
-      fix.Latitude -= toTheSouth;
+      fix.Latitude -= degreesSouth;
       corrector.Update(fix);
       corrector.Correct(fix, 0, 0, true, DirectionCorrectionMode::Always, DirectionCorrectionSeverity::Strict);
     }
   };
   correct(1.5);
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.5f, 0, 0});
-  toTheSouth = 0.5 / 111200;  // metres in a degree
+  degreesSouth = 0.5 / 111200;  // 0.5 m
   Rig.Wait(4);
   correct(1);
   EXPECT_NEAR(HeadingError(), 0, 1);

@@ -6,28 +6,28 @@
 namespace plom {
 namespace {
 
-// All in metres, heights above the street.
+// All values are in metres. Heights are above the street.
 
-// Something that stands on the street or is dug into it; of several the last one counts.
+// An object on the street, or a hole in it. If blocks overlap, the last one counts.
 struct Block {
   float West, South, East, North, Height;
 };
 
-// Where he goes next, and how high he holds the phone above the floor below it.
-struct Look {
+// The user's next position, and the phone's height above the floor there.
+struct Waypoint {
   float East, North, Height = 1.5f;
 };
 
 struct Site : Component, ISpatialIntersectionDetector {
   std::vector<Block> Blocks;
   float Street = 0;
-  float Found = 100;  // about where he begins; beyond, tracking finds nothing but what is dug into the street
-  float Basket = 0;   // carries him; none where it is 0
-  float Slope = 0;    // metres up for each to the north
+  float VisibleRange = 100;  // from the start. Farther away, tracking finds only holes in the street
+  float PlatformHeight = 0;  // the platform carries the user; 0: there is none
+  float Slope = 0;           // metres up per metre to the north
 
   float HeightAt(const Vector3& place) const {
-    constexpr float SIDE = 0.6f;  // of the basket, to each side
-    if (Basket > 0 && glm::distance(SkipY(place), SkipY(MainCamera().Position())) < SIDE) return Basket;
+    constexpr float SIDE = 0.6f;  // half the width of the platform
+    if (PlatformHeight > 0 && glm::distance(SkipY(place), SkipY(MainCamera().Position())) < SIDE) return PlatformHeight;
     float height = 0;
     for (const Block& block : Blocks)
       if (block.West < place.x && place.x < block.East && block.South < place.z && place.z < block.North)
@@ -36,7 +36,7 @@ struct Site : Component, ISpatialIntersectionDetector {
   }
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3&) const override {
     const float height = HeightAt(origin);
-    const bool isFound = height < 0 || glm::distance(SkipY(origin), {-7, 0, -3}) < Found;
+    const bool isFound = height < 0 || glm::distance(SkipY(origin), {-7, 0, -3}) < VisibleRange;
     return isFound && height + Street < origin.y ? std::optional(Vector3(origin.x, height + Street, origin.z))
                                                  : std::nullopt;
   }
@@ -46,62 +46,62 @@ struct Site : Component, ISpatialIntersectionDetector {
 
 class MeasuredGroundTest : public WalkTest {
  protected:
-  MeasuredGroundTest() : Place(&Owner->Object().Add<Site>()) { Begin({}); }
+  MeasuredGroundTest() : Surroundings(&Owner->Object().Add<Site>()) { Begin({}); }
 
-  // With a walk on the open street, on which the scene stands.
+  // Begins with a walk on the open street, where the scene's height is right.
   void Begin(std::vector<Block> blocks) {
-    Place->Blocks = std::move(blocks);
-    PlaceScene(Place->Street);
-    Corrector.emplace(&*Place, &*Location, &*Scene);
+    Surroundings->Blocks = std::move(blocks);
+    PlaceScene(Surroundings->Street);
+    Corrector.emplace(&*Surroundings, &*Location, &*Scene);
     Corrector->Calibrated();
-    Hold({-9, -3});
-    Go({-6, -3});
+    MeasureAt({-9, -3});
+    WalkTo({-6, -3});
   }
   void PlaceScene(float ground) {
-    Location->SetUserHeight(-ground);  // without terrain it lies so far below the scene's root
+    Location->SetUserHeight(-ground);  // without terrain, the ground is this far below the scene's root
     Ground = ground;
   }
-  // As the application does.
+  // Calibrates as the application does.
   void Calibrate() {
     const auto height = Corrector->MeasureHeight();
     const float above = height && height->IsPlausible() ? height->AboveGround : UNMEASURED;
     PlaceScene(Eye->Position().y - above);
     Corrector->Calibrated();
   }
-  void Hold(const Look& look) {
-    Eye->SetPosition({look.East, 0, look.North});
-    Eye->Translate(UP * (Place->HeightAt(Eye->Position()) + Place->Street + look.Height));
-    Last = look;
+  void MeasureAt(const Waypoint& waypoint) {
+    Eye->SetPosition({waypoint.East, 0, waypoint.North});
+    Eye->Translate(UP * (Surroundings->HeightAt(Eye->Position()) + Surroundings->Street + waypoint.Height));
+    LastWaypoint = waypoint;
     if (const auto height = Corrector->MeasureHeight()) Ground = Eye->Position().y - height->AboveGround;
     Highest = std::max(Highest, Ground);
     Lowest = std::min(Lowest, Ground);
   }
-  // A look each second.
-  void Go(const Look& next) {
+  // Measures once a second on the way.
+  void WalkTo(const Waypoint& next) {
     constexpr float SPEED = 0.8f;
-    const Look from = Last;
+    const Waypoint from = LastWaypoint;
     const float metres = std::hypot(next.East - from.East, next.North - from.North);
-    const int looks = std::max(1, static_cast<int>(std::ceil(metres / SPEED)));
-    for (int i = 1; i <= looks; ++i) {
-      const float share = static_cast<float>(i) / static_cast<float>(looks);
-      Hold({std::lerp(from.East, next.East, share), std::lerp(from.North, next.North, share), next.Height});
+    const int measurements = std::max(1, static_cast<int>(std::ceil(metres / SPEED)));
+    for (int i = 1; i <= measurements; ++i) {
+      const float share = static_cast<float>(i) / static_cast<float>(measurements);
+      MeasureAt({std::lerp(from.East, next.East, share), std::lerp(from.North, next.North, share), next.Height});
     }
   }
-  void Go(const std::vector<Look>& way) {
-    for (const Look& next : way) Go(next);
+  void WalkTo(const std::vector<Waypoint>& path) {
+    for (const Waypoint& next : path) WalkTo(next);
   }
 
-  static constexpr float UNMEASURED = 1.2f;  // the user's height until somebody tells it
+  static constexpr float UNMEASURED = 1.2f;  // the user's height before the first measurement
 
-  const Ref<Site> Place;
+  const Ref<Site> Surroundings;
   std::optional<ArHeightCorrector> Corrector;
-  Look Last{};
-  float Ground = 0, Highest = 0, Lowest = 0;  // as it was measured
+  Waypoint LastWaypoint{};
+  float Ground = 0, Highest = 0, Lowest = 0;  // as measured
 };
 
-constexpr float UNEVEN = 0.1f;
+constexpr float TOLERANCE = 0.1f;
 
-// To the east, each 0.3 m long and 0.2 m high or less, and then a floor.
+// Steps to the east, each 0.3 m long and up to 0.2 m high. Behind the last one is a floor.
 std::vector<Block> Steps(float height, float halfWidth, float highest = 0.2f) {
   constexpr float LENGTH = 0.3f, END = 40;
   const int count = static_cast<int>(std::ceil(std::abs(height) / highest));
@@ -112,69 +112,70 @@ std::vector<Block> Steps(float height, float halfWidth, float highest = 0.2f) {
   return steps;
 }
 
-TEST_F(MeasuredGroundTest, HoweverHeGetsIntoATrenchTheStreetIsTheGround) {
+TEST_F(MeasuredGroundTest, StreetStaysGroundWhenEnteringTrench) {
   for (const float depth : {0.3f, 0.45f, 1.2f, 3.6f}) {
     const std::vector<Block> trench{{0, -0.5f, 40, 0.5f, -depth}};
     const struct {
       const char* What;
       std::vector<Block> Site;
-      std::vector<Look> Way;
+      std::vector<Waypoint> Path;
     } cases[]{{"looks down from its edge", trench, {{-1, 0}, {1, 0, depth + 1.5f}, {20, 0, depth + 1.5f}, {20, 2}}},
               {"climbs down", trench, {{-1, 0}, {1, 0, depth + 1.5f}, {1, 0}, {1, 0, 0.3f}, {20, 0}, {20, 2}}},
               {"takes steps", Steps(-depth, 0.5f), {{-1, 0}, {12, 0}, {12, 0, 0.3f}, {-1, 0}}},
               {"takes a ramp", Steps(-depth, 0.5f, 0.06f), {{-1, 0}, {25, 0}, {-1, 0}}}};
-    for (const auto& [what, site, way] : cases) {
+    for (const auto& [what, site, path] : cases) {
       SCOPED_TRACE(Format("{0} m deep: {1}", depth, what));
       Highest = Lowest = 0;
       Begin(site);
-      Go(way);
-      EXPECT_GT(Lowest, -UNEVEN - 0.01f);
+      WalkTo(path);
+      EXPECT_GT(Lowest, -TOLERANCE - 0.01f);
       EXPECT_LT(Highest, 0.01f);
       EXPECT_NEAR(Ground, 0, 0.01f);
     }
   }
 }
 
-// The phone hangs from his hand on the way, or is locked, and he may lift it over the trench. By then the scene stands
-// a little wrong, or anywhere. On dark asphalt nothing was found before, or nothing is since.
-TEST_F(MeasuredGroundTest, HoweverHeLiftsHisPhoneAtATrenchTheStreetIsTheGround) {
-  enum Way { WithTracking, ByGuess, Locked };
-  constexpr float MOST = 0.31f;  // where nobody has measured how he holds the phone
+// Before the trench, the phone hangs from the user's hand or is locked. The user lifts it beside the trench or over it.
+// By then, the scene's height is slightly or completely wrong. On dark asphalt, tracking may have found no street
+// before, or may find none afterwards.
+TEST_F(MeasuredGroundTest, StreetStaysGroundWhenLiftingPhone) {
+  enum TrackingCase { TrackingWorks, RelocalisationFails, PhoneIsLocked };
+  constexpr float MAX_ERROR = 0.31f;  // if it is unknown how the phone is held
   for (const float depth : {0.9f, 1.2f, 2.0f})
-    for (const Way way : {WithTracking, ByGuess, Locked})
+    for (const TrackingCase trackingCase : {TrackingWorks, RelocalisationFails, PhoneIsLocked})
       for (const float east : {-1.0f, 0.5f})
         for (const float lifted : {0.7f, 1.5f})
           for (const float found : {0.0f, 8.0f, 100.0f}) {
-            SCOPED_TRACE(Format("{0} m deep, way {1}, lifted at {2} m from {3} m, street found for {4} m", depth,
-                                static_cast<int>(way), east, lifted, found));
-            Place->Street = 0;
-            Place->Found = found;
+            SCOPED_TRACE(Format("{0} m deep, tracking case {1}, lifted at {2} m from {3} m, street found for {4} m",
+                                depth, static_cast<int>(trackingCase), east, lifted, found));
+            Surroundings->Street = 0;
+            Surroundings->VisibleRange = found;
             Begin({{0, -0.5f, 40, 0.5f, -depth}});
-            if (way == ByGuess) {
+            if (trackingCase == RelocalisationFails) {
               Corrector->ResetGround();
-              Place->Street = 0.2f;
-            } else if (way == Locked) {
+              Surroundings->Street = 0.2f;
+            } else if (trackingCase == PhoneIsLocked) {
               Corrector->Reset();
-              Place->Street = 0.7f;
+              Surroundings->Street = 0.7f;
             }
             const float below = east > 0 ? depth : 0;
-            Go({{east, 0, below + lifted}, {east, 0, below + 1.5f}});
-            if (way == Locked) Calibrate();
-            Highest = Lowest = Place->Street;
-            Go({{0.5f, 0, depth + 1.5f},
-                {1, 0},
-                {5, 0},
-                {5, 0, 0.4f},
-                {7, 0},
-                {7, 0, depth + 1.5f},
-                {7, 1.5f},
-                {7, 3}});
-            EXPECT_GT(Lowest, Place->Street - MOST);
-            EXPECT_LT(Highest, Place->Street + MOST);
+            WalkTo({{east, 0, below + lifted}, {east, 0, below + 1.5f}});
+            if (trackingCase == PhoneIsLocked) Calibrate();
+            Highest = Lowest = Surroundings->Street;
+            WalkTo({{0.5f, 0, depth + 1.5f},
+                    {1, 0},
+                    {5, 0},
+                    {5, 0, 0.4f},
+                    {7, 0},
+                    {7, 0, depth + 1.5f},
+                    {7, 1.5f},
+                    {7, 3}});
+            EXPECT_GT(Lowest, Surroundings->Street - MAX_ERROR);
+            EXPECT_LT(Highest, Surroundings->Street + MAX_ERROR);
           }
 }
 
-TEST_F(MeasuredGroundTest, TheGroundIsWhatMostRoundHimSharesOrWhereHeCanWalkOn) {
+TEST_F(MeasuredGroundTest, FindsGroundAtDifferentSites) {
   const auto cars = [](float height) {
     return std::vector<Block>{{-2.5f, 0.5f, 2, 2.4f, height}, {-2.5f, -2.4f, 2, -0.5f, height}};
   };
@@ -184,8 +185,8 @@ TEST_F(MeasuredGroundTest, TheGroundIsWhatMostRoundHimSharesOrWhereHeCanWalkOn) 
   const struct {
     const char* What;
     std::vector<Block> Site;
-    std::vector<Look> Way;
-    float Ground;  // in the end
+    std::vector<Waypoint> Path;
+    float Ground;  // at the end
   } cases[]{{"in a pit", {{-1.5f, -1.5f, 1.5f, 1.5f, -1.5f}}, {{-1.2f, 0}, {0, 0}, {1.2f, 1.2f}, {1.2f, -1}}, STREET},
             {"between parked cars", cars(1.5f), {{-4, 0}, {0, 0}, {0, 0}}, STREET},
             {"the phone over a bonnet", cars(1), {{-4, 0}, {0, 0}, {0, 0.7f, 0.5f}, {0, 0.7f, 0.5f}}, STREET},
@@ -202,69 +203,70 @@ TEST_F(MeasuredGroundTest, TheGroundIsWhatMostRoundHimSharesOrWhereHeCanWalkOn) 
              Steps(-1.5f, 2.5f, 0.07f),
              {{-1, 0}, {14, 0}, {14, 2.2f}, {14, 2.3f, 2.8f}, {14, 2.9f}},
              STREET}};
-  for (const auto& [what, site, way, ground] : cases) {
+  for (const auto& [what, site, path, ground] : cases) {
     SCOPED_TRACE(what);
     Begin(site);
-    Go(way);
+    WalkTo(path);
     EXPECT_NEAR(Ground, ground, 0.05f);
   }
 }
 
-TEST_F(MeasuredGroundTest, WhoIsLiftedLeavesTheGroundBelow) {
-  for (const float top : {1.0f, 8.0f}) {  // a stepladder, a lift's basket
+TEST_F(MeasuredGroundTest, GroundStaysBelowLiftingPlatform) {
+  for (const float top : {1.0f, 8.0f}) {  // stepladder, lifting platform
     Begin({});
     for (float height = 0.25f; height <= top; height += 0.25f) {
-      Place->Basket = height;
-      Go({Last.East + 0.1f, Last.North});
-      EXPECT_NEAR(Ground, 0, UNEVEN) << height;
+      Surroundings->PlatformHeight = height;
+      WalkTo({LastWaypoint.East + 0.1f, LastWaypoint.North});
+      EXPECT_NEAR(Ground, 0, TOLERANCE) << height;
     }
-    Place->Basket = 0;
+    Surroundings->PlatformHeight = 0;
   }
 }
 
-// Tracking finds no asphalt when it is wet, but the soil of a trench.
-TEST_F(MeasuredGroundTest, WhereNothingElseIsFoundTheGroundStaysUntilHeHasGoneFarOnAnotherFloor) {
-  Place->Found = 4;
+// On wet asphalt, tracking finds no surface, but it finds the soil of a trench.
+TEST_F(MeasuredGroundTest, OtherFloorBecomesGroundAfterTenMetres) {
+  Surroundings->VisibleRange = 4;
   Begin({{30, -0.5f, 60, 0.5f, -1.2f}});
-  Go({{29, 0}, {31, 0, 2.7f}, {31, 0}, {31, 0, 0.4f}, {38, 0}});
+  WalkTo({{29, 0}, {31, 0, 2.7f}, {31, 0}, {31, 0, 0.4f}, {38, 0}});
   EXPECT_NEAR(Ground, 0, 0.01f);
-  Corrector->Jump(UP * 0.3f);  // tracking has set its map right
-  Place->Street = 0.3f;
-  Go({39, 0});
+  Corrector->Jump(UP * 0.3f);  // tracking has corrected its map
+  Surroundings->Street = 0.3f;
+  WalkTo({39, 0});
   EXPECT_NEAR(Ground, 0.3f, 0.01f);
-  Go({42, 0});
+  WalkTo({42, 0});
   EXPECT_NEAR(Ground, -0.9f, 0.01f);
 }
 
-// From the trench's floor only the lowest part of a step behind him is seen, and no asphalt.
-TEST_F(MeasuredGroundTest, TheOnlyStepThatIsFoundIsNotTheStreet) {
+// From the trench, tracking finds only the lowest part of a step behind the user, and no asphalt.
+TEST_F(MeasuredGroundTest, SingleStepIsNotTheStreet) {
   Begin({{0, -0.5f, 40, 0.5f, -1.2f}, {0, -0.5f, 0.4f, 0.5f, -0.15f}});
-  Place->Found = 7;
-  Go({{-0.5f, 0}, {1, 0, 2.7f}, {1, 0}, {2.2f, 0}, {5, 0}});
+  Surroundings->VisibleRange = 7;
+  WalkTo({{-0.5f, 0}, {1, 0, 2.7f}, {1, 0}, {2.2f, 0}, {5, 0}});
   EXPECT_NEAR(Lowest, 0, 0.01f);
   EXPECT_NEAR(Ground, 0, 0.01f);
 }
 
-// As for some seconds after each calibration.
-TEST_F(MeasuredGroundTest, WithoutTerrainASteepStreetIsTheGroundOfATrenchAcrossIt) {
-  Place->Slope = 0.3f;
+// For some seconds after each calibration, there is no terrain.
+TEST_F(MeasuredGroundTest, FindsSteepStreetWithoutTerrain) {
+  Surroundings->Slope = 0.3f;
   Begin({{0, -0.5f, 40, 0.5f, -1.2f}});
-  Go({{-1, 0}, {3, 0, 2.7f}, {3, 0}, {3, 0, 0.5f}, {6, 0}});
+  WalkTo({{-1, 0}, {3, 0, 2.7f}, {3, 0}, {3, 0, 0.5f}, {6, 0}});
   EXPECT_NEAR(Ground, 0, 0.1f);
 }
 
-TEST_F(MeasuredGroundTest, OnceTrackingHasBegunAnewHisFloorIsTheGroundUntilMostIsKnownOrHeHasCalibrated) {
+// This ends when most surfaces around the user are found, or when the user calibrates.
+TEST_F(MeasuredGroundTest, AnyFloorIsGroundAfterNewOrigin) {
   const std::vector<Block> trench{{0, -0.5f, 60, 0.5f, -1.2f}};
   for (const bool isCalibrated : {false, true}) {
     Begin(trench);
-    Place->Found = 3;
+    Surroundings->VisibleRange = 3;
     Corrector->Reset();
     if (isCalibrated) Corrector->Calibrated();
-    Hold({-4.1f, -3});  // where three places are known
-    Go({3, 0});
+    MeasureAt({-4.1f, -3});  // where three surfaces are found
+    WalkTo({3, 0});
     EXPECT_NEAR(Ground, isCalibrated ? 0 : -1.2f, 0.01f);
-    Place->Found = 100;
-    Go({3, 0});
+    Surroundings->VisibleRange = 100;
+    WalkTo({3, 0});
     EXPECT_NEAR(Ground, 0, 0.01f);
   }
 }
