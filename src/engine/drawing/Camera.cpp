@@ -9,32 +9,33 @@
 namespace plom {
 namespace {
 
-// A line of sight in the camera's own frame, in double precision: far points would shake otherwise.
-struct Sight {
-  glm::dvec3 Start;
+// The ray through a screen point, relative to the camera. It is computed in double precision, or distant points would
+// jitter.
+struct ViewRay {
+  glm::dvec3 Origin;
   glm::dvec3 Direction;  // length 1
 
-  Sight(const Camera& camera, const Vector2& screenPoint) {
-    const glm::dmat4 toView = glm::inverse(glm::dmat4(camera.ProjectionMatrix()));
-    const glm::dvec2 share = glm::dvec2(screenPoint) / glm::dvec2(camera.PixelSize()) * 2.0 - 1.0;
+  ViewRay(const Camera& camera, const Vector2& screenPoint) {
+    const glm::dmat4 clipToCamera = glm::inverse(glm::dmat4(camera.ProjectionMatrix()));
+    const glm::dvec2 normalized = glm::dvec2(screenPoint) / glm::dvec2(camera.PixelSize()) * 2.0 - 1.0;
     const auto at = [&](double depth) {
-      const glm::dvec4 point = toView * glm::dvec4(share, depth, 1);
+      const glm::dvec4 point = clipToCamera * glm::dvec4(normalized, depth, 1);
       return glm::dvec3(point) / point.w;
     };
     const glm::dvec3 nearPoint = at(-1);
     Direction = glm::normalize(at(0) - nearPoint);
-    Start = nearPoint - Direction * (nearPoint.z / Direction.z);  // where it passes the eye
+    Origin = nearPoint - Direction * (nearPoint.z / Direction.z);  // in the plane z = 0 of the camera
   }
 };
 
-// What was made for another shape is cut to this one, not stretched.
-Matrix4 CutTo(float aspect, Matrix4 projection) {
-  constexpr float SAME = 1e-3f;
-  const float shape = aspect * projection[0][0] / projection[1][1];  // above 1: wider than the projection
-  if (!(std::abs(shape - 1) > SAME)) return projection;
+// Crops a projection to another aspect ratio, so that the picture is not stretched.
+Matrix4 CropToAspect(float aspect, Matrix4 projection) {
+  constexpr float TOLERANCE = 1e-3f;
+  const float relativeAspect = aspect * projection[0][0] / projection[1][1];  // above 1: the target is wider
+  if (!(std::abs(relativeAspect - 1) > TOLERANCE)) return projection;
   for (int column = 0; column < 4; ++column) {
-    projection[column][0] *= std::max(1.0f, 1 / shape);
-    projection[column][1] *= std::max(1.0f, shape);
+    projection[column][0] *= std::max(1.0f, 1 / relativeAspect);
+    projection[column][1] *= std::max(1.0f, relativeAspect);
   }
   return projection;
 }
@@ -61,7 +62,7 @@ Matrix4 Camera::ViewMatrix() const {
 }
 
 Matrix4 Camera::ProjectionMatrix() const {
-  if (Projection) return CutTo(Aspect(), CutTo(ScreenSize().x / ScreenSize().y, *Projection));
+  if (Projection) return CropToAspect(Aspect(), CropToAspect(ScreenSize().x / ScreenSize().y, *Projection));
   if (IsOrthographic) {
     const float halfWidth = OrthographicHalfHeight * Aspect();
     return glm::orthoLH_NO(-halfWidth, halfWidth, -OrthographicHalfHeight, OrthographicHalfHeight, NearMetres,
@@ -75,22 +76,22 @@ bool Camera::Sees(const Bounds& worldBounds) const {
 }
 
 Vector3 Camera::WorldToScreen(const Vector3& worldPoint) const {
-  const Vector3 seen = glm::inverse(Object().Rotation()) * (worldPoint - Object().Position());
-  const Vector4 clip = ProjectionMatrix() * Vector4(seen, 1);
-  const Vector2 share = Vector2(clip) / (clip.w != 0 ? clip.w : 1) * 0.5f + 0.5f;
-  return {share * PixelSize(), seen.z};
+  const Vector3 cameraPoint = glm::inverse(Object().Rotation()) * (worldPoint - Object().Position());
+  const Vector4 clip = ProjectionMatrix() * Vector4(cameraPoint, 1);
+  const Vector2 normalized = Vector2(clip) / (clip.w != 0 ? clip.w : 1) * 0.5f + 0.5f;
+  return {normalized * PixelSize(), cameraPoint.z};
 }
 
 Ray Camera::ScreenRay(const Vector2& screenPoint) const {
-  const Sight sight(*this, screenPoint);
-  return {Object().Position() + Object().Rotation() * Vector3(sight.Start),
-          Object().Rotation() * Vector3(sight.Direction)};
+  const ViewRay ray(*this, screenPoint);
+  return {Object().Position() + Object().Rotation() * Vector3(ray.Origin),
+          Object().Rotation() * Vector3(ray.Direction)};
 }
 
 Vector3 Camera::ScreenToWorld(const Vector3& screenPoint) const {
-  const Sight sight(*this, Vector2(screenPoint));
-  const glm::dvec3 place = sight.Start + sight.Direction * (static_cast<double>(screenPoint.z) / sight.Direction.z);
-  return Object().Position() + Object().Rotation() * Vector3(place);
+  const ViewRay ray(*this, Vector2(screenPoint));
+  const glm::dvec3 cameraPoint = ray.Origin + ray.Direction * (static_cast<double>(screenPoint.z) / ray.Direction.z);
+  return Object().Position() + Object().Rotation() * Vector3(cameraPoint);
 }
 
 void Camera::OnEnabled() { ActiveList<Camera>::Enter(this); }

@@ -1,4 +1,4 @@
-// An eye in the scene. It looks along +z.
+// Draws the scene as seen from its object, along the object's +z axis.
 #pragma once
 
 #include <optional>
@@ -24,27 +24,28 @@ class Camera : public Component {
   float OrthographicHalfHeight = 5;
   float NearMetres = 0.1f;
   float FarMetres = 1000;
-  int Order = 0;  // cameras draw by rising order
+  int Order = 0;  // lower ones draw first
   std::uint32_t LayerMask = ALL_LAYERS & ~(1u << BACKDROP_LAYER);
   Clear ClearMode = Clear::Colour;  // Background: the phone's camera image
   Colour ClearColour = BLACK;
-  TexturePtr TargetTexture;           // none: the screen
-  std::optional<Matrix4> Projection;  // of the screen, by the phone; none: from the values above
+  TexturePtr TargetTexture;           // null: draws to the screen
+  std::optional<Matrix4> Projection;  // from the phone, for the whole screen; empty: computed from the fields above
 
-  // The enabled camera tagged "MainCamera", or none.
+  // Returns the enabled camera with the tag "MainCamera", or null.
   static Camera* Main();
 
-  // Pixels, origin bottom left; z is the distance in front of the camera in metres, negative behind it.
+  // Screen points are in pixels from the lower left corner. Their z is the distance in front of the camera in metres,
+  // and negative behind it.
   Vector3 WorldToScreen(const Vector3& worldPoint) const;
   Vector3 ScreenToWorld(const Vector3& screenPoint) const;
-  Ray ScreenRay(const Vector2& screenPoint) const;  // from the eye, or from its plane when orthographic
-  bool Sees(const Bounds& worldBounds) const;       // whether any of it may lie in view
-  Vector2 PixelSize() const;                        // of its target
+  Ray ScreenRay(const Vector2& screenPoint) const;  // starts at the camera, or in its plane if orthographic
+  bool Sees(const Bounds& worldBounds) const;       // true if any part is in view; sometimes also if it is just outside
+  Vector2 PixelSize() const;                        // of the target texture or the screen
   float Aspect() const { return PixelSize().x / PixelSize().y; }
   Matrix4 ViewMatrix() const;
   Matrix4 ProjectionMatrix() const;
 
-  // Draws now, whatever the frame does; needs a graphics context.
+  // Draws at once, in addition to the normal frames. Does nothing without a graphics context.
   void DrawNow();
 
   void OnEnabled() override;

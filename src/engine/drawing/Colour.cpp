@@ -6,8 +6,8 @@
 
 namespace plom {
 
-Colour Mix(Colour from, Colour to, float share) {
-  const auto mix = [share](float a, float b) { return a + (b - a) * share; };
+Colour Mix(Colour from, Colour to, float ratio) {
+  const auto mix = [ratio](float a, float b) { return a + (b - a) * ratio; };
   return {mix(from.R, to.R), mix(from.G, to.G), mix(from.B, to.B), mix(from.A, to.A)};
 }
 
@@ -16,17 +16,17 @@ std::optional<Colour> ParseColour(std::string_view text) {
   const bool isShort = text.size() == 3 || text.size() == 4;
   if (!isShort && text.size() != 6 && text.size() != 8) return {};
   if (text.find_first_not_of("0123456789abcdefABCDEF") != std::string_view::npos) return {};
-  const std::size_t digits = isShort ? 1 : 2;
-  std::array<float, 4> parts{1, 1, 1, 1};
-  for (std::size_t i = 0; i * digits < text.size(); ++i) {
-    const std::string part(text.substr(i * digits, digits));
-    parts[i] = static_cast<float>(std::stoi(isShort ? part + part : part, nullptr, 16)) / 255;
+  const std::size_t digitsPerChannel = isShort ? 1 : 2;
+  std::array<float, 4> channels{1, 1, 1, 1};
+  for (std::size_t i = 0; i * digitsPerChannel < text.size(); ++i) {
+    const std::string channel(text.substr(i * digitsPerChannel, digitsPerChannel));
+    channels[i] = static_cast<float>(std::stoi(isShort ? channel + channel : channel, nullptr, 16)) / 255;
   }
-  return Colour{parts[0], parts[1], parts[2], parts[3]};
+  return Colour{channels[0], channels[1], channels[2], channels[3]};
 }
 
 std::string ToText(Colour colour) {
-  const auto byte = [](float part) { return static_cast<int>(std::lround(std::clamp(part, 0.0f, 1.0f) * 255)); };
+  const auto byte = [](float channel) { return static_cast<int>(std::lround(std::clamp(channel, 0.0f, 1.0f) * 255)); };
   return Format("#{0:X2}{1:X2}{2:X2}{3:X2}", byte(colour.R), byte(colour.G), byte(colour.B), byte(colour.A));
 }
 

@@ -1,4 +1,4 @@
-// A colour in gamma space, each part 0 to 1.
+// A colour in gamma space. Each channel is 0 to 1.
 #pragma once
 
 #include <optional>
@@ -21,8 +21,8 @@ inline constexpr Colour WHITE{1, 1, 1, 1};
 inline constexpr Colour BLACK{0, 0, 0, 1};
 inline constexpr Colour CLEAR{0, 0, 0, 0};
 
-Colour Mix(Colour from, Colour to, float share);
-// "#RGB", "#RRGGBB", "#RRGGBBAA", with or without "#".
+Colour Mix(Colour from, Colour to, float ratio);
+// Parses "#RGB", "#RGBA", "#RRGGBB" and "#RRGGBBAA", with or without "#". Returns std::nullopt for other texts.
 std::optional<Colour> ParseColour(std::string_view text);
 std::string ToText(Colour colour);  // "#RRGGBBAA"
 

@@ -1,4 +1,4 @@
-// What one camera sees in one frame, in the order in which it is drawn.
+// Everything that one camera sees in one frame, in drawing order.
 #pragma once
 
 #include <vector>
@@ -10,17 +10,17 @@
 namespace plom {
 
 struct DrawItem {
-  // An outline first marks the shape in the stencil, then is drawn where the mark is not.
-  enum class Pass : std::uint8_t { Plain, Mark, Around };
+  // An outline needs two passes: the first writes the shape to the stencil buffer, the second draws round the shape.
+  enum class Pass : std::uint8_t { Normal, Stencil, Outline };
 
-  const Material* Look;
-  const Mesh* Shape;
-  const Texture* Picture;  // in place of the material's main texture, or none
+  const plom::Material* Material;
+  const plom::Mesh* Mesh;
+  const plom::Texture* Texture;  // replaces the material's main texture, unless null
   std::uint32_t Submesh;
-  Pass Step;
-  std::uint8_t Mark;
+  Pass RenderPass;
+  std::uint8_t StencilValue;
   bool IsMirrored;
-  Matrix4 Place;
+  Matrix4 LocalToWorld;
   Vector4 Tint;
 
   bool CanBatchWith(const DrawItem& other) const;
@@ -28,40 +28,42 @@ struct DrawItem {
 
 class DrawList {
  public:
-  // Begins anew; a list that is kept needs no new memory.
+  // Replaces the content by what this camera sees, and reuses the memory.
   void Fill(const Camera& camera);
 
-  // The mesh with the renderer's materials, one for each submesh.
-  void Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& place, const Vector4& tint = Vector4(1),
-           const Texture* picture = nullptr);
+  // Adds a mesh with the renderer's materials, one for each submesh. A texture replaces the main texture of the
+  // materials.
+  void Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& localToWorld, const Vector4& tint = Vector4(1),
+           const Texture* texture = nullptr);
 
-  // Whether the mesh with these materials hides all that lies behind it: now, or while nothing of the scene is faded.
+  // Returns true if a mesh with these materials hides everything behind it.
   bool IsDrawnOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
+  // The same, but as if nothing in the scene were faded.
   static bool CanBeOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
 
-  const Vector3& EyePosition() const { return _position; }
+  const Vector3& CameraPosition() const { return _cameraPosition; }
   const std::vector<const DrawItem*>& Sorted() const { return _sorted; }
-  int ObjectCount() const { return _objects; }
+  int ObjectCount() const { return _objectCount; }
 
  private:
-  struct Order {
-    std::uint64_t First;   // queue, then distance or look
-    std::uint64_t Second;  // mesh
-    std::uint32_t Item;
-    bool operator<(const Order& other) const;
+  struct SortKey {
+    std::uint64_t First;   // queue, then distance (for blended items) or material
+    std::uint64_t Second;  // mesh and submesh; 0 for blended items
+    std::uint32_t ItemIndex;
+    bool operator<(const SortKey& other) const;
   };
   void AddItem(const DrawItem& item, int queue, float distance);
   bool IsDrawnOpaque(const DrawItem& item);
-  bool IsUnfaded(const Material::Look& look);
+  bool IsUnfaded(const Material::RenderState& state);
   void Sort();
 
-  Vector3 _position{0}, _forward{0};
-  int _objects = 0;
-  std::uint8_t _lastMark = 0;
-  const ShaderDescription* _fadeShader = nullptr;  // whose global fade is known
+  Vector3 _cameraPosition{0}, _cameraForward{0};
+  int _objectCount = 0;
+  std::uint8_t _lastStencilValue = 0;
+  const ShaderDescription* _fadeShader = nullptr;  // to which _globalFade belongs
   float _globalFade = 1;
   std::vector<DrawItem> _items;
-  std::vector<Order> _order;
+  std::vector<SortKey> _sortKeys;
   std::vector<const DrawItem*> _sorted;
 };
 

@@ -16,21 +16,21 @@
 namespace plom {
 namespace {
 
-constexpr int GROWTH = 512;                      // rows
-constexpr int LARGEST_HEIGHT = 8192;             // some 4,000 letters
-constexpr int KEPT_HEIGHT = LARGEST_HEIGHT / 4;  // for the application's own letters, whatever stands in records
-constexpr char32_t MISSING = U'□';
+constexpr int GROWTH_ROWS = 512;                     // pixel rows
+constexpr int MAXIMUM_HEIGHT = 8192;                 // enough for about 4,000 letters
+constexpr int RESERVED_HEIGHT = MAXIMUM_HEIGHT / 4;  // only for letters of the application's own texts
+constexpr char32_t FALLBACK_LETTER = U'□';
 constexpr std::array FONT_FILES{"Roboto-Regular.ttf",    "Roboto-Bold.ttf",           "Roboto-Italic.ttf",
                                 "Roboto-BoldItalic.ttf", "DroidSansFallbackFull.ttf", "Symbola.ttf"};
-constexpr int EASTERN = 4, SYMBOLS = 5;
+constexpr int ASIAN_FONT = 4, SYMBOL_FONT = 5;
 
-// What only joins or varies symbols, as the colours of skin do.
-bool IsUnseen(char32_t codePoint) {
+// Returns true for code points without an image of their own: joiners, and modifiers such as skin colours.
+bool IsInvisible(char32_t codePoint) {
   const auto isWithin = [=](char32_t first, char32_t last) { return codePoint >= first && codePoint <= last; };
   return isWithin(0x200B, 0x200D) || isWithin(0xFE00, 0xFE0F) || isWithin(0x1F3FB, 0x1F3FF);
 }
 
-// Collects an outline as straight pieces.
+// Converts the curves of an outline to straight edges.
 class Flattener {
  public:
   std::vector<OutlineEdge> Edges;
@@ -39,19 +39,19 @@ class Flattener {
     FT_Outline_Funcs functions{};
     functions.move_to = [](const FT_Vector* to, void* self) { return static_cast<Flattener*>(self)->Move(*to); };
     functions.line_to = [](const FT_Vector* to, void* self) { return static_cast<Flattener*>(self)->Line(At(*to)); };
-    functions.conic_to = [](const FT_Vector* by, const FT_Vector* to, void* self) {
-      return static_cast<Flattener*>(self)->Curve(At(*by), At(*by), At(*to), false);
+    functions.conic_to = [](const FT_Vector* control, const FT_Vector* to, void* self) {
+      return static_cast<Flattener*>(self)->Curve(At(*control), At(*control), At(*to), false);
     };
-    functions.cubic_to = [](const FT_Vector* by, const FT_Vector* by2, const FT_Vector* to, void* self) {
-      return static_cast<Flattener*>(self)->Curve(At(*by), At(*by2), At(*to), true);
+    functions.cubic_to = [](const FT_Vector* control, const FT_Vector* control2, const FT_Vector* to, void* self) {
+      return static_cast<Flattener*>(self)->Curve(At(*control), At(*control2), At(*to), true);
     };
     FT_Outline_Decompose(&outline, &functions, this);
   }
 
  private:
   static Vector2 At(const FT_Vector& point) {
-    constexpr float PARTS = 64;  // of a pixel
-    return Vector2(point.x, point.y) / PARTS;
+    constexpr float UNITS_PER_PIXEL = 64;
+    return Vector2(point.x, point.y) / UNITS_PER_PIXEL;
   }
   int Move(const FT_Vector& to) {
     _pen = At(to);
@@ -62,13 +62,13 @@ class Flattener {
     _pen = to;
     return 0;
   }
-  int Curve(const Vector2& by, const Vector2& by2, const Vector2& to, bool isCubic) {
-    constexpr int PIECES = 6;
+  int Curve(const Vector2& control, const Vector2& control2, const Vector2& to, bool isCubic) {
+    constexpr int EDGES_PER_CURVE = 6;
     const Vector2 from = _pen;
-    for (int i = 1; i <= PIECES; ++i) {
-      const float t = static_cast<float>(i) / PIECES, s = 1 - t;
-      Line(isCubic ? from * (s * s * s) + by * (3 * s * s * t) + by2 * (3 * s * t * t) + to * (t * t * t)
-                   : from * (s * s) + by * (2 * s * t) + to * (t * t));
+    for (int i = 1; i <= EDGES_PER_CURVE; ++i) {
+      const float t = static_cast<float>(i) / EDGES_PER_CURVE, s = 1 - t;
+      Line(isCubic ? from * (s * s * s) + control * (3 * s * s * t) + control2 * (3 * s * t * t) + to * (t * t * t)
+                   : from * (s * s) + control * (2 * s * t) + to * (t * t));
     }
     return 0;
   }
@@ -80,12 +80,12 @@ class Flattener {
 struct FontAtlas::Fonts {
   FT_Library Library = nullptr;
   std::vector<FT_Face> Faces;
-  std::vector<Kerning> Pairs;
+  std::vector<Kerning> KerningTables;
 
   Fonts() {
     if (FT_Init_FreeType(&Library) != 0) throw std::runtime_error("The font library cannot be started.");
     try {
-      for (const char* file : FONT_FILES) Open(ResourceFolder() / "Fonts" / file);
+      for (const char* file : FONT_FILES) LoadFont(ResourceFolder() / "Fonts" / file);
     } catch (...) {
       FT_Done_FreeType(Library);
       throw;
@@ -93,25 +93,25 @@ struct FontAtlas::Fonts {
   }
   ~Fonts() { FT_Done_FreeType(Library); }
 
-  void Open(const std::filesystem::path& path) {
+  void LoadFont(const std::filesystem::path& path) {
     FT_Face face = nullptr;
     if (FT_New_Face(Library, path.c_str(), 0, &face) != 0 || !FT_IS_SCALABLE(face))
       throw std::runtime_error("The font " + path.string() + " is missing or damaged.");
     FT_Set_Pixel_Sizes(face, 0, EM_PIXELS);
     Faces.push_back(face);
-    constexpr FT_ULong POSITIONS = FT_MAKE_TAG('G', 'P', 'O', 'S');
+    constexpr FT_ULong KERNING_TABLE = FT_MAKE_TAG('G', 'P', 'O', 'S');
     FT_ULong length = 0;
     std::vector<std::uint8_t> table;
-    if (FT_Load_Sfnt_Table(face, POSITIONS, 0, nullptr, &length) == 0) {
+    if (FT_Load_Sfnt_Table(face, KERNING_TABLE, 0, nullptr, &length) == 0) {
       table.resize(length);
-      FT_Load_Sfnt_Table(face, POSITIONS, 0, table.data(), &length);
+      FT_Load_Sfnt_Table(face, KERNING_TABLE, 0, table.data(), &length);
     }
-    Pairs.emplace_back(std::move(table));
+    KerningTables.emplace_back(std::move(table));
   }
 };
 
 FontAtlas& FontAtlas::Instance() {
-  static auto* atlas = new FontAtlas;  // texts may still be laid out while the process ends
+  static auto* atlas = new FontAtlas;  // never destroyed, as texts may be laid out until the process ends
   return *atlas;
 }
 
@@ -120,50 +120,52 @@ FontAtlas::FontAtlas() : _fonts(std::make_unique<Fonts>()) {
   const auto em = static_cast<float>(regular->units_per_EM);
   _ascender = static_cast<float>(regular->ascender) / em;
   _lineHeight = static_cast<float>(regular->height) / em;
-  _pixels.assign(static_cast<std::size_t>(WIDTH) * GROWTH, 0);
+  _pixels.assign(static_cast<std::size_t>(WIDTH) * GROWTH_ROWS, 0);
 }
 
 FontAtlas::~FontAtlas() = default;
 
 const Letter& FontAtlas::Get(char32_t codePoint, FontStyle style) {
   const std::uint32_t key = static_cast<std::uint32_t>(codePoint) << 2 | static_cast<std::uint32_t>(style);
-  const auto [known, isNew] = _letters.try_emplace(key);
-  if (isNew) known->second = &Find(codePoint, style);
-  Letter& letter = *known->second;
-  // Another language may have made it the application's own.
-  if (letter.LacksRoom && IsInterfaceLetter(codePoint)) Draw(letter, true);
+  const auto [entry, isNew] = _letters.try_emplace(key);
+  if (isNew) entry->second = &Find(codePoint, style);
+  Letter& letter = *entry->second;
+  // After a change of the language, the letter may belong to the application's own texts, which have reserved space.
+  if (letter.DidNotFit && IsInterfaceLetter(codePoint)) Draw(letter, true);
   return letter;
 }
 
 float FontAtlas::KerningBetween(const Letter& left, const Letter& right) const {
   if (left.Font != right.Font) return 0;
   const auto font = static_cast<std::size_t>(left.Font);
-  return static_cast<float>(_fonts->Pairs[font].Between(left.Glyph, right.Glyph)) / _fonts->Faces[font]->units_per_EM;
+  return static_cast<float>(_fonts->KerningTables[font].Between(left.Glyph, right.Glyph)) /
+         _fonts->Faces[font]->units_per_EM;
 }
 
 Letter& FontAtlas::Find(char32_t codePoint, FontStyle style) {
-  if (IsUnseen(codePoint)) return _unseen;
+  if (IsInvisible(codePoint)) return _invisibleLetter;
   int font = 0;
   unsigned glyph = 0;
-  for (const auto& [point, candidate] : {std::pair(codePoint, static_cast<int>(style)), std::pair(codePoint, EASTERN),
-                                         std::pair(codePoint, SYMBOLS), std::pair(MISSING, SYMBOLS)}) {
+  for (const auto& [point, candidate] :
+       {std::pair(codePoint, static_cast<int>(style)), std::pair(codePoint, ASIAN_FONT),
+        std::pair(codePoint, SYMBOL_FONT), std::pair(FALLBACK_LETTER, SYMBOL_FONT)}) {
     font = candidate;
     glyph = FT_Get_Char_Index(_fonts->Faces[static_cast<std::size_t>(font)], point);
     if (glyph != 0) break;
   }
-  const auto [drawn, isNew] = _glyphs.try_emplace(std::uint64_t{glyph} << 8 | static_cast<std::uint64_t>(font));
-  Letter& letter = drawn->second;
+  const auto [entry, isNew] = _glyphs.try_emplace(std::uint64_t{glyph} << 8 | static_cast<std::uint64_t>(font));
+  Letter& letter = entry->second;
   letter.Font = font;
   letter.Glyph = glyph;
   if (isNew) Draw(letter, IsInterfaceLetter(codePoint));
   return letter;
 }
 
-void FontAtlas::Draw(Letter& letter, bool isOwn) {
+void FontAtlas::Draw(Letter& letter, bool isInterfaceLetter) {
   const FT_Face face = _fonts->Faces[static_cast<std::size_t>(letter.Font)];
   if (FT_Load_Glyph(face, letter.Glyph, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) != 0) return;
-  constexpr float WHOLE = 65536;
-  letter.Advance = static_cast<float>(face->glyph->linearHoriAdvance) / WHOLE / EM_PIXELS;
+  constexpr float FIXED_POINT_ONE = 65536;
+  letter.Advance = static_cast<float>(face->glyph->linearHoriAdvance) / FIXED_POINT_ONE / EM_PIXELS;
 
   Flattener outline(face->glyph->outline);
   if (outline.Edges.empty()) return;
@@ -178,41 +180,42 @@ void FontAtlas::Draw(Letter& letter, bool isOwn) {
   const int width = static_cast<int>(maximum.x - minimum.x), height = static_cast<int>(maximum.y - minimum.y);
   letter.Minimum = minimum / static_cast<float>(EM_PIXELS);
   letter.Maximum = maximum / static_cast<float>(EM_PIXELS);
-  letter.LacksRoom = !TakeRoom(letter, width, height, isOwn);
-  if (letter.LacksRoom) return;
+  letter.DidNotFit = !ReserveSpace(letter, width, height, isInterfaceLetter);
+  if (letter.DidNotFit) return;
 
-  const std::vector<std::uint8_t> picture = MakeDistanceField(outline.Edges, width, height, SPREAD);
+  const std::vector<std::uint8_t> field = MakeDistanceField(outline.Edges, width, height, SPREAD);
   const auto left = static_cast<std::ptrdiff_t>(letter.AtlasMinimum.x),
              top = static_cast<std::ptrdiff_t>(letter.AtlasMinimum.y);
   for (int row = 0; row < height; ++row)
-    std::copy_n(picture.begin() + static_cast<std::ptrdiff_t>(row) * width, width,
+    std::copy_n(field.begin() + static_cast<std::ptrdiff_t>(row) * width, width,
                 _pixels.begin() + (top + row) * WIDTH + left);
 }
 
-// In rows from left to right.
-bool FontAtlas::TakeRoom(Letter& letter, int width, int height, bool isOwn) {
+// Reserves space for a letter's image, in rows from left to right. Returns false if the atlas is full.
+bool FontAtlas::ReserveSpace(Letter& letter, int width, int height, bool isInterfaceLetter) {
   constexpr int GAP = 1;
   const bool fitsRow = _rowEnd + width <= WIDTH;
   const int top = fitsRow ? _rowTop : _rowTop + _rowHeight + GAP;
-  if (width > WIDTH || top + height > LARGEST_HEIGHT - (isOwn ? 0 : KEPT_HEIGHT)) {
-    if (!std::exchange(_wasFull, true))
+  if (width > WIDTH || top + height > MAXIMUM_HEIGHT - (isInterfaceLetter ? 0 : RESERVED_HEIGHT)) {
+    if (!std::exchange(_hasLoggedFull, true))
       WriteLog(LogKind::Warning, "There is no room for more letters; some stay blank.");
     return false;
   }
   if (!fitsRow) _rowTop = top, _rowHeight = _rowEnd = 0;
   _rowHeight = std::max(_rowHeight, height);
-  while (_rowTop + _rowHeight > Height()) _pixels.resize(_pixels.size() + static_cast<std::size_t>(WIDTH) * GROWTH, 0);
+  while (_rowTop + _rowHeight > Height())
+    _pixels.resize(_pixels.size() + static_cast<std::size_t>(WIDTH) * GROWTH_ROWS, 0);
   letter.AtlasMinimum = {_rowEnd, _rowTop};
   letter.AtlasMaximum = letter.AtlasMinimum + Vector2(width, height);
-  _changes.emplace_back(_rowTop, _rowTop + height);
+  _changedRows.emplace_back(_rowTop, _rowTop + height);
   _rowEnd += width + GAP;
   return true;
 }
 
-std::pair<int, int> FontAtlas::RowsSince(std::uint32_t version) const {
+std::pair<int, int> FontAtlas::ChangedRowsSince(std::uint32_t version) const {
   std::pair<int, int> rows(Height(), 0);
-  for (std::size_t i = version; i < _changes.size(); ++i)
-    rows = {std::min(rows.first, _changes[i].first), std::max(rows.second, _changes[i].second)};
+  for (std::size_t i = version; i < _changedRows.size(); ++i)
+    rows = {std::min(rows.first, _changedRows[i].first), std::max(rows.second, _changedRows[i].second)};
   return rows.first < rows.second ? rows : std::pair(0, 0);
 }
 

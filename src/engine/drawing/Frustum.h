@@ -1,4 +1,4 @@
-// The space that a camera sees.
+// The space that a camera sees, bounded by six planes.
 #pragma once
 
 #include <array>
@@ -10,18 +10,18 @@ namespace plom {
 class Frustum {
  public:
   explicit Frustum(const Matrix4& viewProjection);
-  // True for every box that reaches into it, and for a few that only come close.
+  // Returns true for each box that is at least partly inside, and for a few boxes close to it.
   bool Touches(const Bounds& bounds) const {
     const Vector3 centre = bounds.Centre(), half = bounds.Size() / 2.0f;
-    for (const Vector4& side : _sides) {
-      const Vector3 normal(side);
-      if (glm::dot(normal, centre) + side.w + glm::dot(glm::abs(normal), half) < 0) return false;
+    for (const Vector4& plane : _planes) {
+      const Vector3 normal(plane);
+      if (glm::dot(normal, centre) + plane.w + glm::dot(glm::abs(normal), half) < 0) return false;
     }
     return true;
   }
 
  private:
-  std::array<Vector4, 6> _sides;  // pointing inwards
+  std::array<Vector4, 6> _planes;  // their normals point inwards
 };
 
 }  // namespace plom

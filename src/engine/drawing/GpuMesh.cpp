@@ -10,97 +10,97 @@ namespace {
 struct MeshVertex {
   Vector3 Position, Normal;
   Vector4 Uv0;
-  std::uint32_t Colour;  // one byte a part
+  std::uint32_t Colour;  // one byte for each channel
 };
 
 std::uint32_t Packed(const Colour& colour) {
-  const auto byte = [](float part) {
-    return static_cast<std::uint32_t>(std::lround(std::clamp(part, 0.0f, 1.0f) * 255));
+  const auto byte = [](float channel) {
+    return static_cast<std::uint32_t>(std::lround(std::clamp(channel, 0.0f, 1.0f) * 255));
   };
   return byte(colour.R) | byte(colour.G) << 8 | byte(colour.B) << 16 | byte(colour.A) << 24;
 }
 
 template <class T>
-void Fill(GLenum buffer, const std::vector<T>& values) {
+void UploadBuffer(GLenum buffer, const std::vector<T>& values) {
   glBufferData(buffer, static_cast<GLsizeiptr>(values.size() * sizeof(T)), values.data(), GL_STATIC_DRAW);
 }
 
 }  // namespace
 
-void SetVertexAttribute(unsigned input, int count, std::size_t stride, std::size_t offset, unsigned divisor) {
+void SetVertexAttribute(unsigned input, int count, std::size_t stride, std::size_t offset, unsigned instancesPerValue) {
   glEnableVertexAttribArray(input);
   glVertexAttribPointer(input, count, GL_FLOAT, GL_FALSE, static_cast<GLsizei>(stride),
                         reinterpret_cast<const void*>(offset));
-  glVertexAttribDivisor(input, divisor);
+  glVertexAttribDivisor(input, instancesPerValue);
 }
 
-GpuMesh::GpuMesh() : _device(GraphicsDevice::CurrentNumber()) {
-  glGenVertexArrays(1, &_array);
-  glGenBuffers(1, &_vertices);
-  glGenBuffers(1, &_indices);
+GpuMesh::GpuMesh() : _deviceNumber(GraphicsDevice::CurrentNumber()) {
+  glGenVertexArrays(1, &_vertexArray);
+  glGenBuffers(1, &_vertexBuffer);
+  glGenBuffers(1, &_indexBuffer);
 }
 
 GpuMesh::~GpuMesh() {
-  if (_device != GraphicsDevice::CurrentNumber()) return;  // gone with its context
-  glDeleteVertexArrays(1, &_array);
-  glDeleteBuffers(1, &_vertices);
-  glDeleteBuffers(1, &_indices);
+  if (_deviceNumber != GraphicsDevice::CurrentNumber()) return;  // already freed with its context
+  glDeleteVertexArrays(1, &_vertexArray);
+  glDeleteBuffers(1, &_vertexBuffer);
+  glDeleteBuffers(1, &_indexBuffer);
 }
 
 const GpuMesh& GpuMesh::Of(const Mesh& mesh) {
-  auto* onDevice = static_cast<GpuMesh*>(mesh._onDevice.get());
-  if (!onDevice || onDevice->_device != GraphicsDevice::CurrentNumber()) {
-    const std::shared_ptr<GpuMesh> made(new GpuMesh);
-    mesh._onDevice = made;
-    onDevice = made.get();
+  auto* gpuMesh = static_cast<GpuMesh*>(mesh._gpuMesh.get());
+  if (!gpuMesh || gpuMesh->_deviceNumber != GraphicsDevice::CurrentNumber()) {
+    const std::shared_ptr<GpuMesh> created(new GpuMesh);
+    mesh._gpuMesh = created;
+    gpuMesh = created.get();
   }
-  if (onDevice->_version != mesh.Version()) onDevice->Upload(mesh);
-  return *onDevice;
+  if (gpuMesh->_uploadedVersion != mesh.Version()) gpuMesh->Upload(mesh);
+  return *gpuMesh;
 }
 
 void GpuMesh::Upload(const Mesh& mesh) {
-  _version = mesh.Version();
+  _uploadedVersion = mesh.Version();
   const MeshData& data = mesh.Data();
-  const auto at = [](const auto& values, std::size_t i, auto otherwise) {
-    return values.empty() ? otherwise : values[i];
+  const auto valueOr = [](const auto& values, std::size_t i, auto fallback) {
+    return values.empty() ? fallback : values[i];
   };
   std::vector<MeshVertex> vertices(data.Positions.size());
   for (std::size_t i = 0; i < vertices.size(); ++i)
-    vertices[i] = {data.Positions[i], at(data.Normals, i, UP), at(data.Uv0, i, Vector4(0)),
-                   Packed(at(data.Colours, i, WHITE))};
+    vertices[i] = {data.Positions[i], valueOr(data.Normals, i, UP), valueOr(data.Uv0, i, Vector4(0)),
+                   Packed(valueOr(data.Colours, i, WHITE))};
 
-  constexpr std::size_t SHORT_LIMIT = 65536;
-  _hasShortIndices = vertices.size() <= SHORT_LIMIT;
+  constexpr std::size_t MAXIMUM_SHORT_VERTICES = 65536;
+  _hasShortIndices = vertices.size() <= MAXIMUM_SHORT_VERTICES;
   std::vector<std::uint32_t> indices;
-  _submeshStarts.clear();
+  _submeshOffsets.clear();
   for (const Submesh& submesh : data.Submeshes) {
-    _submeshStarts.push_back(indices.size() * (_hasShortIndices ? sizeof(std::uint16_t) : sizeof(std::uint32_t)));
+    _submeshOffsets.push_back(indices.size() * (_hasShortIndices ? sizeof(std::uint16_t) : sizeof(std::uint32_t)));
     indices.insert(indices.end(), submesh.Indices.begin(), submesh.Indices.end());
   }
 
   Bind();
-  glBindBuffer(GL_ARRAY_BUFFER, _vertices);
-  Fill(GL_ARRAY_BUFFER, vertices);
-  glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, _indices);
+  glBindBuffer(GL_ARRAY_BUFFER, _vertexBuffer);
+  UploadBuffer(GL_ARRAY_BUFFER, vertices);
+  glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, _indexBuffer);
   if (_hasShortIndices)
-    Fill(GL_ELEMENT_ARRAY_BUFFER, std::vector<std::uint16_t>(indices.begin(), indices.end()));
+    UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, std::vector<std::uint16_t>(indices.begin(), indices.end()));
   else
-    Fill(GL_ELEMENT_ARRAY_BUFFER, indices);
+    UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
   SetVertexAttribute(POSITION, 3, sizeof(MeshVertex), offsetof(MeshVertex, Position));
   SetVertexAttribute(NORMAL, 3, sizeof(MeshVertex), offsetof(MeshVertex, Normal));
   SetVertexAttribute(UV0, 4, sizeof(MeshVertex), offsetof(MeshVertex, Uv0));
   glEnableVertexAttribArray(COLOUR);
   glVertexAttribPointer(COLOUR, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(MeshVertex),
                         reinterpret_cast<const void*>(offsetof(MeshVertex, Colour)));
-  if (mesh._isOnlyDrawn) mesh._data = {{}, {}, {}, {}, std::move(mesh._data.Submeshes)};
+  if (mesh._keepsOnlyGpuCopy) mesh._data = {{}, {}, {}, {}, std::move(mesh._data.Submeshes)};
 }
 
 bool GpuMesh::CanDraw(const Mesh& mesh) {
-  const auto* onDevice = static_cast<const GpuMesh*>(mesh._onDevice.get());
-  return !mesh._data.Positions.empty() || (onDevice && onDevice->_device == GraphicsDevice::CurrentNumber());
+  const auto* gpuMesh = static_cast<const GpuMesh*>(mesh._gpuMesh.get());
+  return !mesh._data.Positions.empty() || (gpuMesh && gpuMesh->_deviceNumber == GraphicsDevice::CurrentNumber());
 }
 
-void GpuMesh::Bind() const { glBindVertexArray(_array); }
+void GpuMesh::Bind() const { glBindVertexArray(_vertexArray); }
 
 void GpuMesh::Draw(const Mesh& mesh, std::uint32_t submesh, int instances) const {
   const Submesh& part = mesh.Data().Submeshes[submesh];
@@ -109,7 +109,7 @@ void GpuMesh::Draw(const Mesh& mesh, std::uint32_t submesh, int instances) const
                                                                    : GL_POINTS;
   glDrawElementsInstanced(topology, static_cast<GLsizei>(part.Indices.size()),
                           _hasShortIndices ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT,
-                          reinterpret_cast<const void*>(_submeshStarts[submesh]), instances);
+                          reinterpret_cast<const void*>(_submeshOffsets[submesh]), instances);
 }
 
 }  // namespace plom

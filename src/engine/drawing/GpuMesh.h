@@ -1,4 +1,4 @@
-// The buffers of a mesh on the graphics device, freed with it.
+// The vertex and index buffers of a mesh on the graphics device. They are freed with the mesh.
 #pragma once
 
 #include <cstdint>
@@ -8,31 +8,32 @@
 
 namespace plom {
 
-// Where the vertex shaders find their input.
+// Input locations of the vertex shaders, as in Common.glsl.
 enum VertexInput : unsigned { POSITION, NORMAL, UV0, COLOUR, INSTANCE_MATRIX, INSTANCE_TINT = INSTANCE_MATRIX + 4 };
 
-// Takes an input from the bound buffer: so many floats at an offset, again after each stride. A divisor moves on once
-// for that many instances, in place of each vertex.
-void SetVertexAttribute(unsigned input, int count, std::size_t stride, std::size_t offset, unsigned divisor = 0);
+// Connects a shader input with the bound buffer: `count` floats at `offset`, repeated after each `stride` bytes. By
+// default each vertex has its own value. Otherwise the value changes after this many instances.
+void SetVertexAttribute(unsigned input, int count, std::size_t stride, std::size_t offset,
+                        unsigned instancesPerValue = 0);
 
 class GpuMesh {
  public:
-  // The mesh as it is now; what has changed is uploaded.
+  // Returns the buffers of a mesh. If it has changed, uploads it first.
   static const GpuMesh& Of(const Mesh& mesh);
-  static bool CanDraw(const Mesh& mesh);  // not once its corners went with another device
+  static bool CanDraw(const Mesh& mesh);  // false if its vertices were lost with an earlier device
   ~GpuMesh();
 
   void Bind() const;
-  void Draw(const Mesh& mesh, std::uint32_t submesh, int instances) const;  // while bound
+  void Draw(const Mesh& mesh, std::uint32_t submesh, int instances) const;  // call Bind() first
 
  private:
   GpuMesh();
   void Upload(const Mesh& mesh);
 
-  int _device;
-  std::uint32_t _version = 0;
-  unsigned _array = 0, _vertices = 0, _indices = 0;
-  std::vector<std::size_t> _submeshStarts;  // bytes
+  int _deviceNumber;
+  std::uint32_t _uploadedVersion = 0;
+  unsigned _vertexArray = 0, _vertexBuffer = 0, _indexBuffer = 0;
+  std::vector<std::size_t> _submeshOffsets;  // in the index buffer, in bytes
   bool _hasShortIndices = false;
 };
 

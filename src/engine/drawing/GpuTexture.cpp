@@ -28,7 +28,7 @@ void Unmultiply(Image& image) {
   }
 }
 
-GLint ModeOf(Texture::Wrap wrap) {
+GLint ToWrapMode(Texture::Wrap wrap) {
   switch (wrap) {
     case Texture::Wrap::Repeat: return GL_REPEAT;
     case Texture::Wrap::Mirror: return GL_MIRRORED_REPEAT;
@@ -36,71 +36,75 @@ GLint ModeOf(Texture::Wrap wrap) {
   }
 }
 
-void Send(GLenum place, int width, int height, const std::uint8_t* pixels) {
-  glTexImage2D(place, 0, GL_RGBA, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+void UploadImage(GLenum target, int width, int height, const std::uint8_t* pixels) {
+  glTexImage2D(target, 0, GL_RGBA, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
 }
 
 }  // namespace
 
-GpuTexture::GpuTexture() : _device(GraphicsDevice::CurrentNumber()) { glGenTextures(1, &_id); }
+GpuTexture::GpuTexture() : _deviceNumber(GraphicsDevice::CurrentNumber()) { glGenTextures(1, &_id); }
 
 GpuTexture::~GpuTexture() {
-  if (_device != GraphicsDevice::CurrentNumber()) return;  // gone with its context
+  if (_deviceNumber != GraphicsDevice::CurrentNumber()) return;  // already freed with its context
   glDeleteTextures(1, &_id);
   if (_framebuffer) glDeleteFramebuffers(1, &_framebuffer);
   if (_depth) glDeleteRenderbuffers(1, &_depth);
 }
 
 GpuTexture& GpuTexture::Of(const Texture& texture) {
-  auto* onDevice = static_cast<GpuTexture*>(texture._onDevice.get());
-  if (!onDevice || onDevice->_device != GraphicsDevice::CurrentNumber()) {
-    const std::shared_ptr<GpuTexture> made(new GpuTexture);
-    texture._onDevice = made;
-    onDevice = made.get();
+  auto* gpuTexture = static_cast<GpuTexture*>(texture._gpuTexture.get());
+  if (!gpuTexture || gpuTexture->_deviceNumber != GraphicsDevice::CurrentNumber()) {
+    const std::shared_ptr<GpuTexture> created(new GpuTexture);
+    texture._gpuTexture = created;
+    gpuTexture = created.get();
   }
-  if (onDevice->_version != texture._version) onDevice->Upload(texture);
-  return *onDevice;
+  if (gpuTexture->_uploadedVersion != texture._version) gpuTexture->Upload(texture);
+  return *gpuTexture;
 }
 
 void GpuTexture::Upload(const Texture& texture) {
-  _version = texture._version;
+  _uploadedVersion = texture._version;
   const GLenum kind = texture._isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D;
   glActiveTexture(GL_TEXTURE0 + UPLOAD_UNIT);
   glBindTexture(kind, _id);
 
-  GLint largest = 0;
-  glGetIntegerv(texture._isCube ? GL_MAX_CUBE_MAP_TEXTURE_SIZE : GL_MAX_TEXTURE_SIZE, &largest);
-  const Image* image = &texture.Picture();
-  Image changed;
-  if (!texture._isCube && !texture._isTarget && std::max(image->Width, image->Height) > largest) {
-    const double share = static_cast<double>(largest) / std::max(image->Width, image->Height);
-    changed = Resized(*image, std::max(1, static_cast<int>(image->Width * share)),
-                      std::max(1, static_cast<int>(image->Height * share)));
-    image = &changed;
+  GLint maximumSize = 0;
+  glGetIntegerv(texture._isCube ? GL_MAX_CUBE_MAP_TEXTURE_SIZE : GL_MAX_TEXTURE_SIZE, &maximumSize);
+  const Image* image = &texture.LoadedImage();
+  Image converted;
+  if (!texture._isCube && !texture._isTarget && std::max(image->Width, image->Height) > maximumSize) {
+    const double scale = static_cast<double>(maximumSize) / std::max(image->Width, image->Height);
+    converted = Resized(*image, std::max(1, static_cast<int>(image->Width * scale)),
+                        std::max(1, static_cast<int>(image->Height * scale)));
+    image = &converted;
   }
   if (!texture.IsOpaque()) {
-    changed = Premultiplied(*image);
-    image = &changed;
+    converted = Premultiplied(*image);
+    image = &converted;
   }
   if (texture._isCube) {
     const std::size_t faceBytes = image->Rgba.size() / 6;
     for (unsigned face = 0; face < 6; ++face)
-      Send(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, image->Width, image->Width, image->Rgba.data() + face * faceBytes);
+      UploadImage(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, image->Width, image->Width,
+                  image->Rgba.data() + face * faceBytes);
   } else {
-    Send(GL_TEXTURE_2D, image->Width, image->Height, image->Rgba.data());
+    UploadImage(GL_TEXTURE_2D, image->Width, image->Height, image->Rgba.data());
   }
 
-  const bool isSharp = texture._filter == Texture::Filter::Nearest;
+  const bool isNearest = texture._filter == Texture::Filter::Nearest;
   const bool hasMipmaps = texture._filter == Texture::Filter::Mipmaps && !image->Rgba.empty();
   if (hasMipmaps) glGenerateMipmap(kind);
-  glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, isSharp ? GL_NEAREST : hasMipmaps ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR);
-  glTexParameteri(kind, GL_TEXTURE_MAG_FILTER, isSharp ? GL_NEAREST : GL_LINEAR);
-  glTexParameteri(kind, GL_TEXTURE_WRAP_S, ModeOf(texture._wraps.Across));
-  glTexParameteri(kind, GL_TEXTURE_WRAP_T, ModeOf(texture._wraps.Up));
-  texture.PictureIsOnDevice();
+  glTexParameteri(kind, GL_TEXTURE_MIN_FILTER,
+                  isNearest    ? GL_NEAREST
+                  : hasMipmaps ? GL_LINEAR_MIPMAP_LINEAR
+                               : GL_LINEAR);
+  glTexParameteri(kind, GL_TEXTURE_MAG_FILTER, isNearest ? GL_NEAREST : GL_LINEAR);
+  glTexParameteri(kind, GL_TEXTURE_WRAP_S, ToWrapMode(texture._wraps.Across));
+  glTexParameteri(kind, GL_TEXTURE_WRAP_T, ToWrapMode(texture._wraps.Up));
+  texture.FreePixelsIfRestorable();
 }
 
-void GpuTexture::MakeFramebuffer(const Texture& texture) {
+void GpuTexture::CreateFramebuffer(const Texture& texture) {
   glGenFramebuffers(1, &_framebuffer);
   glGenRenderbuffers(1, &_depth);
   glBindRenderbuffer(GL_RENDERBUFFER, _depth);
@@ -111,9 +115,9 @@ void GpuTexture::MakeFramebuffer(const Texture& texture) {
 }
 
 void GpuTexture::BindAsTarget(const Texture& texture) {
-  if (!_framebuffer) MakeFramebuffer(texture);
+  if (!_framebuffer) CreateFramebuffer(texture);
   glBindFramebuffer(GL_FRAMEBUFFER, _framebuffer);
-  texture._isDrawnTo = true;
+  texture._isGpuNewer = true;
 }
 
 void GpuTexture::ReadBack(const Texture& texture) {
@@ -121,7 +125,7 @@ void GpuTexture::ReadBack(const Texture& texture) {
   glBindFramebuffer(GL_FRAMEBUFFER, _framebuffer);
   glReadPixels(0, 0, texture.Width(), texture.Height(), GL_RGBA, GL_UNSIGNED_BYTE, texture._image.Rgba.data());
   Unmultiply(texture._image);
-  texture._isDrawnTo = false;
+  texture._isGpuNewer = false;
 }
 
 }  // namespace plom

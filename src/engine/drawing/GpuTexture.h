@@ -1,5 +1,5 @@
-// A texture on the graphics device, freed with it. What lies there is premultiplied with its alpha, so that the edges
-// of pictures blend without a dark rim.
+// The copy of a texture on the graphics device. It is freed with the texture. Its colours are multiplied by their
+// alpha, so that the edges of pictures blend without a dark rim.
 #pragma once
 
 #include <cstdint>
@@ -8,27 +8,28 @@
 
 namespace plom {
 
-// Uploads bind here, where no shader reads (each device has at least 16 units).
+// The texture unit for uploads. No shader reads it. Each device has at least 16 units.
 inline constexpr unsigned UPLOAD_UNIT = 15;
 
 class GpuTexture {
  public:
-  // The texture as it is now; what has changed is uploaded.
+  // Returns the device's copy of a texture. If the texture has changed, uploads it first.
   static GpuTexture& Of(const Texture& texture);
   ~GpuTexture();
 
   unsigned Id() const { return _id; }
-  // To draw into it, with depth and stencil.
+  // Makes the following drawing go into this texture. It has depth and stencil buffers.
   void BindAsTarget(const Texture& texture);
+  // Copies the drawn pixels to the texture's image.
   void ReadBack(const Texture& texture);
 
  private:
   GpuTexture();
   void Upload(const Texture& texture);
-  void MakeFramebuffer(const Texture& texture);
+  void CreateFramebuffer(const Texture& texture);
 
-  int _device;
-  std::uint32_t _version = 0;
+  int _deviceNumber;
+  std::uint32_t _uploadedVersion = 0;
   unsigned _id = 0, _framebuffer = 0, _depth = 0;
 };
 

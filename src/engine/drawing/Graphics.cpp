@@ -8,19 +8,19 @@
 namespace plom {
 namespace {
 
-Vector2 screen(1080, 1920);
+Vector2 screenSize(1080, 1920);
 std::filesystem::path& Folder() {
   static std::filesystem::path folder = PLOM_RESOURCES;
   return folder;
 }
 
-// Of the last frame; cameras that draw between frames show them too.
+// World canvases of the last frame. Camera::DrawNow() draws them, too.
 CanvasDrawings& WorldCanvases() {
   static CanvasDrawings canvases;
   return canvases;
 }
 
-// Whether a plain opaque quad lies over the whole screen, as below a map or a full sheet.
+// Returns true if the canvas has an opaque rectangle over the whole screen, such as the background of the map.
 bool CoversScreen(const CanvasDrawing& canvas) {
   constexpr float ROUNDING = 0.5f;  // pixels
   for (const CanvasBatch& batch : canvas.Batches) {
@@ -28,12 +28,13 @@ bool CoversScreen(const CanvasDrawing& canvas) {
     if (!isPlain || batch.MaskDepth > 0 || batch.ClipPixels) continue;
     for (std::size_t i = 0; i + 3 < batch.Vertices.size(); i += 4) {
       const std::span corners(&batch.Vertices[i], 4);  // clockwise from the lower left
-      const Vector3 &low = corners[0].Position, &high = corners[2].Position;
-      const bool isUpright = corners[1].Position.x == low.x && corners[1].Position.y == high.y &&
-                             corners[3].Position.x == high.x && corners[3].Position.y == low.y;
-      const bool isWide = std::max(low.x, low.y) <= ROUNDING && high.x >= screen.x - ROUNDING &&
-                          high.y >= screen.y - ROUNDING;
-      if (isUpright && isWide && std::ranges::all_of(corners, [](const auto& corner) { return corner.Tint.A >= 1; }))
+      const Vector3 &lowerLeft = corners[0].Position, &upperRight = corners[2].Position;
+      const bool isRectangle = corners[1].Position.x == lowerLeft.x && corners[1].Position.y == upperRight.y &&
+                               corners[3].Position.x == upperRight.x && corners[3].Position.y == lowerLeft.y;
+      const bool fillsScreen = std::max(lowerLeft.x, lowerLeft.y) <= ROUNDING &&
+                               upperRight.x >= screenSize.x - ROUNDING && upperRight.y >= screenSize.y - ROUNDING;
+      if (isRectangle && fillsScreen &&
+          std::ranges::all_of(corners, [](const auto& corner) { return corner.Tint.A >= 1; }))
         return true;
     }
   }
@@ -42,8 +43,8 @@ bool CoversScreen(const CanvasDrawing& canvas) {
 
 }  // namespace
 
-Vector2 ScreenSize() { return screen; }
-void SetScreenSize(int width, int height) { screen = {width, height}; }
+Vector2 ScreenSize() { return screenSize; }
+void SetScreenSize(int width, int height) { screenSize = {width, height}; }
 
 void SetResourceFolder(std::filesystem::path folder) { Folder() = std::move(folder); }
 std::filesystem::path ResourceFolder() { return Folder(); }
@@ -61,20 +62,21 @@ void DrawFrame(const std::vector<std::shared_ptr<const CanvasDrawing>>& canvases
   GraphicsDevice* device = GraphicsDevice::Current();
   if (!device) return;
   device->BeginFrame();
-  CanvasDrawings inWorld, over;
-  for (const auto& canvas : canvases) (canvas->In == CanvasDrawing::Space::World ? inWorld : over).push_back(canvas);
+  CanvasDrawings worldCanvases, overlays;
+  for (const auto& canvas : canvases)
+    (canvas->In == CanvasDrawing::Space::World ? worldCanvases : overlays).push_back(canvas);
   const auto byOrder = [](const auto& a, const auto& b) { return a->Order < b->Order; };
-  std::stable_sort(inWorld.begin(), inWorld.end(), byOrder);
-  std::stable_sort(over.begin(), over.end(), byOrder);
+  std::stable_sort(worldCanvases.begin(), worldCanvases.end(), byOrder);
+  std::stable_sort(overlays.begin(), overlays.end(), byOrder);
 
   std::vector<Camera*> cameras = ActiveList<Camera>::All();
   std::stable_sort(cameras.begin(), cameras.end(), byOrder);
-  const bool isCovered = std::ranges::any_of(over, [](const auto& canvas) { return CoversScreen(*canvas); });
+  const bool isCovered = std::ranges::any_of(overlays, [](const auto& canvas) { return CoversScreen(*canvas); });
   for (const Camera* camera : cameras)
-    if (!isCovered || camera->TargetTexture) device->DrawCamera(*camera, inWorld);
-  device->DrawOverlays(over);
+    if (!isCovered || camera->TargetTexture) device->DrawCamera(*camera, worldCanvases);
+  device->DrawOverlays(overlays);
   device->EndFrame();
-  WorldCanvases() = std::move(inWorld);
+  WorldCanvases() = std::move(worldCanvases);
 }
 
 void Camera::DrawNow() {
@@ -88,7 +90,7 @@ DrawStatistics LastDrawStatistics() {
 
 Image CaptureScreen() {
   GraphicsDevice* device = GraphicsDevice::Current();
-  if (!device) throw std::runtime_error("There is no graphics context: the screen cannot be captured.");
+  if (!device) throw std::runtime_error("There is no graphics context: the screenSize cannot be captured.");
   return device->CaptureScreen();
 }
 

@@ -1,4 +1,4 @@
-// The way to the screen. Nothing outside this folder calls the graphics library.
+// Draws to the screen and to textures. Only this folder calls the graphics library.
 #pragma once
 
 #include <filesystem>
@@ -14,59 +14,60 @@
 
 namespace plom {
 
-// Pixels of the whole screen; known without a graphics context too.
+// Size of the whole screen in pixels. Needs no graphics context.
 Vector2 ScreenSize();
 void SetScreenSize(int width, int height);
 
-// Where resources/ lies; shaders, fonts and images are read below it. On a desktop it is known from the build.
+// The folder resources/, with shaders, fonts and images. By default it is the one that the build names.
 void SetResourceFolder(std::filesystem::path folder);
 std::filesystem::path ResourceFolder();
 
-// Call with a current context of OpenGL ES 3.0 or later. Throws a plain sentence when there is none.
+// Needs a current context of OpenGL ES 3.0 or later. Otherwise throws std::runtime_error.
 void StartGraphics();
 void StopGraphics();
 bool HasGraphics();
 
-// The phone's camera image, drawn behind everything by cameras that clear to Background.
-// Until there is one, their clear colour is seen.
+// Sets the phone's camera image. Cameras with ClearMode Background draw it behind the scene. Without an image they show
+// their clear colour.
 void SetCameraBackground(TexturePtr texture);
 
-// What canvases hand over: triangles of one texture and one clip, drawn in order after the cameras' scenes.
+// Canvases are drawn as batches of triangles. Each batch has one texture and one clipping rectangle.
 struct CanvasVertex {
-  Vector3 Position;  // overlay: pixels, origin bottom left; world canvases: metres
+  Vector3 Position;  // overlay: pixels from the lower left corner; world canvases: metres
   Vector2 Uv;
   Colour Tint;
 };
-// A mask marks where the batches behind it may draw; the same triangles as Unmask take the mark away.
+// Mask adds the shape of its triangles to the mask for later batches. Unmask with the same triangles removes it.
 enum class CanvasShader { Image, Text, Mask, Unmask };
 struct CanvasBatch {
   CanvasShader Kind = CanvasShader::Image;
-  TexturePtr Picture;  // none: plain white
-  MaterialPtr Custom;  // none: the shader of the kind
+  TexturePtr Picture;  // null: white
+  MaterialPtr Custom;  // null: the standard material of this kind
   std::vector<CanvasVertex> Vertices;
   std::vector<std::uint32_t> Indices;
   std::optional<Vector4> ClipPixels;  // x, y, width, height
-  int MaskDepth = 0;                  // drawn where that many masks overlap
+  int MaskDepth = 0;                  // drawn only where this many masks overlap; 0: everywhere
 };
 struct CanvasDrawing {
   enum class Space { Overlay, World } In = Space::Overlay;
-  int Order = 0;
+  int Order = 0;  // lower ones are drawn first
   std::uint32_t Layer = 0;
   std::vector<CanvasBatch> Batches;
 };
 
-// Everything the last frame drew, for benchmarks and tests.
+// Numbers of the last frame, for benchmarks and tests.
 struct DrawStatistics {
   int DrawCalls = 0;
   int Triangles = 0;
-  int Objects = 0;
+  int Objects = 0;  // in view, summed over all cameras
 };
 
-// Draws one frame: all cameras by order, then overlay canvases.
+// Draws one frame: all cameras in their order, then the overlay canvases. Cameras for the screen are skipped if an
+// opaque canvas covers it.
 void DrawFrame(const std::vector<std::shared_ptr<const CanvasDrawing>>& canvases);
 DrawStatistics LastDrawStatistics();
 
-// The screen as it was drawn last. Needs a graphics context.
+// Returns the last drawn screen. Throws std::runtime_error without a graphics context.
 Image CaptureScreen();
 
 }  // namespace plom

@@ -14,37 +14,38 @@
 namespace plom {
 namespace {
 
-constexpr int WHOLE_STENCIL = 0xFF;
+constexpr int ALL_STENCIL_BITS = 0xFF;
 
-struct Running {
+struct StartedDevice {
   std::unique_ptr<GraphicsDevice> Device;
   int Number = 0;
   int LastNumber = 0;
 };
-Running& TheRunning() {
-  static Running running;
-  return running;
+StartedDevice& Started() {
+  static StartedDevice started;
+  return started;
 }
 
 template <class T>
-void Stream(GLenum buffer, const std::vector<T>& values) {
+void UploadBuffer(GLenum buffer, const std::vector<T>& values) {
   glBufferData(buffer, static_cast<GLsizeiptr>(values.size() * sizeof(T)), values.data(), GL_STREAM_DRAW);
 }
 
-void Switch(GLenum ability, bool isOn) { isOn ? glEnable(ability) : glDisable(ability); }
+void SetCapability(GLenum capability, bool isEnabled) { isEnabled ? glEnable(capability) : glDisable(capability); }
 
-void SetColourMask(bool isOn) {
-  const GLboolean mask = isOn ? GL_TRUE : GL_FALSE;
+void SetColourMask(bool isEnabled) {
+  const GLboolean mask = isEnabled ? GL_TRUE : GL_FALSE;
   glColorMask(mask, mask, mask, mask);
 }
 
-// Colours come as they are, the target holds them premultiplied with its alpha.
-void BeginTarget(const Vector2& pixels) {
+// Prepares drawing to the bound target. Shaders return plain colours. Blending multiplies them by their alpha, and the
+// target stores them like this.
+void PrepareTarget(const Vector2& pixels) {
   glViewport(0, 0, static_cast<GLsizei>(pixels.x), static_cast<GLsizei>(pixels.y));
   glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
   glDepthFunc(GL_LEQUAL);
   glDepthMask(GL_TRUE);
-  glStencilMask(WHOLE_STENCIL);
+  glStencilMask(ALL_STENCIL_BITS);
   glDisable(GL_SCISSOR_TEST);
   glDisable(GL_STENCIL_TEST);
   SetColourMask(true);
@@ -63,16 +64,17 @@ TexturePtr CameraImage() {
   return image ? std::get<TexturePtr>(*image) : nullptr;
 }
 
-// The middle of a shape that fills an area: shares of its width and height.
-Vector2 ShareToFill(const Vector2& area, const Vector2& shape) {
-  const Vector2 stretched = area / shape;
-  return stretched / std::max(stretched.x, stretched.y);
+// Returns which part of a picture's width and height is visible if it fills an area without being stretched.
+Vector2 VisiblePart(const Vector2& area, const Vector2& pictureSize) {
+  const Vector2 ratios = area / pictureSize;
+  return ratios / std::max(ratios.x, ratios.y);
 }
 
-// Scale and offset of the part of the camera's picture that fills an area. It shows no more than the screen would.
-Vector4 PartToFill(const Vector2& area, const Texture& picture) {
+// Returns scale and offset of the part of the camera image that fills an area. This is never more than the screen
+// shows.
+Vector4 CameraImagePart(const Vector2& area, const Texture& texture) {
   const Vector2 screen = ScreenSize();
-  const Vector2 scale = ShareToFill(screen, {picture.Width(), picture.Height()}) * ShareToFill(area, screen);
+  const Vector2 scale = VisiblePart(screen, {texture.Width(), texture.Height()}) * VisiblePart(area, screen);
   return {scale, (1.0f - scale) / 2.0f};
 }
 
@@ -85,20 +87,20 @@ const Material& CanvasMaterial(const CanvasBatch& batch) {
 
 }  // namespace
 
-GraphicsDevice* GraphicsDevice::Current() { return TheRunning().Device.get(); }
-int GraphicsDevice::CurrentNumber() { return TheRunning().Number; }
+GraphicsDevice* GraphicsDevice::Current() { return Started().Device.get(); }
+int GraphicsDevice::CurrentNumber() { return Started().Number; }
 
 void GraphicsDevice::Start() {
-  TheRunning().Number = 0;  // an earlier device went with its context, where its names may be another's by now
+  Started().Number = 0;  // so that Stop() deletes nothing: ids of a lost context may be in use again
   Stop();
   auto device = std::make_unique<GraphicsDevice>();
-  TheRunning().Device = std::move(device);
-  TheRunning().Number = ++TheRunning().LastNumber;
+  Started().Device = std::move(device);
+  Started().Number = ++Started().LastNumber;
 }
 
 void GraphicsDevice::Stop() {
-  TheRunning().Device.reset();
-  TheRunning().Number = 0;
+  Started().Device.reset();
+  Started().Number = 0;
 }
 
 GraphicsDevice::GraphicsDevice() {
@@ -109,42 +111,42 @@ GraphicsDevice::GraphicsDevice() {
   if (major < 3) throw std::runtime_error(std::string("Drawing needs OpenGL ES 3.0, but this is ") + version + ".");
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
   glPixelStorei(GL_PACK_ALIGNMENT, 1);
-  glGenBuffers(1, &_instances);
-  MakeCanvasBuffers();
+  glGenBuffers(1, &_instanceBuffer);
+  CreateCanvasBuffers();
   const std::uint32_t white = 0xFFFFFFFF;
-  glGenTextures(1, &_white);
-  glBindTexture(GL_TEXTURE_2D, _white);
+  glGenTextures(1, &_whiteTexture);
+  glBindTexture(GL_TEXTURE_2D, _whiteTexture);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &white);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
 }
 
-void GraphicsDevice::MakeCanvasBuffers() {
-  glGenVertexArrays(1, &_canvasArray);
-  glGenBuffers(1, &_canvasVertices);
-  glGenBuffers(1, &_canvasIndices);
-  glBindVertexArray(_canvasArray);
-  glBindBuffer(GL_ARRAY_BUFFER, _canvasVertices);
-  glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, _canvasIndices);
+void GraphicsDevice::CreateCanvasBuffers() {
+  glGenVertexArrays(1, &_canvasVertexArray);
+  glGenBuffers(1, &_canvasVertexBuffer);
+  glGenBuffers(1, &_canvasIndexBuffer);
+  glBindVertexArray(_canvasVertexArray);
+  glBindBuffer(GL_ARRAY_BUFFER, _canvasVertexBuffer);
+  glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, _canvasIndexBuffer);
   SetVertexAttribute(POSITION, 3, sizeof(CanvasVertex), offsetof(CanvasVertex, Position));
   SetVertexAttribute(UV0, 2, sizeof(CanvasVertex), offsetof(CanvasVertex, Uv));
   SetVertexAttribute(COLOUR, 4, sizeof(CanvasVertex), offsetof(CanvasVertex, Tint));
 }
 
 GraphicsDevice::~GraphicsDevice() {
-  if (CurrentNumber() == 0) return;  // gone with its context
-  const GLuint buffers[]{_instances, _canvasVertices, _canvasIndices};
+  if (CurrentNumber() == 0) return;  // already freed with its context
+  const GLuint buffers[]{_instanceBuffer, _canvasVertexBuffer, _canvasIndexBuffer};
   glDeleteBuffers(3, buffers);
-  glDeleteVertexArrays(1, &_canvasArray);
-  const GLuint textures[]{_white, _atlas};
+  glDeleteVertexArrays(1, &_canvasVertexArray);
+  const GLuint textures[]{_whiteTexture, _atlasTexture};
   glDeleteTextures(2, textures);
 }
 
 unsigned GraphicsDevice::FontAtlasTexture() {
   const FontAtlas& atlas = FontAtlas::Instance();
-  if (_atlasVersion == atlas.Version()) return _atlas;
-  if (!_atlas) glGenTextures(1, &_atlas);
+  if (_atlasVersion == atlas.Version()) return _atlasTexture;
+  if (!_atlasTexture) glGenTextures(1, &_atlasTexture);
   glActiveTexture(GL_TEXTURE0 + UPLOAD_UNIT);
-  glBindTexture(GL_TEXTURE_2D, _atlas);
+  glBindTexture(GL_TEXTURE_2D, _atlasTexture);
   if (_atlasHeight != atlas.Height()) {
     _atlasHeight = atlas.Height();
     glTexImage2D(GL_TEXTURE_2D, 0, GL_R8, FontAtlas::WIDTH, _atlasHeight, 0, GL_RED, GL_UNSIGNED_BYTE,
@@ -154,20 +156,20 @@ unsigned GraphicsDevice::FontAtlasTexture() {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
   } else {
-    const auto [first, end] = atlas.RowsSince(_atlasVersion);
+    const auto [first, end] = atlas.ChangedRowsSince(_atlasVersion);
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, first, FontAtlas::WIDTH, end - first, GL_RED, GL_UNSIGNED_BYTE,
                     atlas.Pixels().data() + static_cast<std::ptrdiff_t>(first) * FontAtlas::WIDTH);
   }
   _atlasVersion = atlas.Version();
-  return _atlas;
+  return _atlasTexture;
 }
 
 const ShaderProgram& GraphicsDevice::ProgramOf(const Material& material) {
-  const Material::Look& look = material.CurrentLook();
-  auto& program = _programs[look.ProgramKey];
+  const Material::RenderState& state = material.CurrentLook();
+  auto& program = _programs[state.ProgramKey];
   if (program) return *program;
   try {
-    program = std::make_unique<ShaderProgram>(*look.Shader, look.Keywords);
+    program = std::make_unique<ShaderProgram>(*state.Shader, state.Keywords);
   } catch (const std::runtime_error& error) {
     WriteLog(LogKind::Error, "The shader \"" + material.Shader() + "\" cannot be used: " + error.what());
     program = std::make_unique<ShaderProgram>(DescribeShader("Standard"), std::vector<std::string>());
@@ -175,46 +177,47 @@ const ShaderProgram& GraphicsDevice::ProgramOf(const Material& material) {
   return *program;
 }
 
-void GraphicsDevice::SetCamera(const Matrix4& viewProjection, const Vector3& eye, const Vector2& pixels) {
-  constexpr double HOUR = 3600;  // floats stay exact enough
+void GraphicsDevice::SetCameraValues(const Matrix4& viewProjection, const Vector3& eye, const Vector2& pixels) {
+  constexpr double TIME_PERIOD = 3600;  // seconds. The time restarts at 0, as large floats are not precise
   _cameraValues["ViewProjection"] = viewProjection;
   _cameraValues["CameraPosition"] = Vector4(eye, 1);
   _cameraValues["ScreenPixels"] = Vector4(pixels, 0, 0);
-  _cameraValues["Time"] = static_cast<float>(std::fmod(CurrentClock().FrameSeconds(), HOUR));
+  _cameraValues["Time"] = static_cast<float>(std::fmod(CurrentClock().FrameSeconds(), TIME_PERIOD));
   _cameraValues["Copies"] = 0.0f;
-  _usedKey = 0;
+  _currentMaterialKey = 0;
 }
 
-void GraphicsDevice::Use(const Material& material, const Texture* picture) {
+void GraphicsDevice::UseMaterial(const Material& material, const Texture* texture) {
   const std::uint64_t key = material.CurrentLook().Key;
-  if (key == _usedKey && picture == _usedPicture) return;
-  ProgramOf(material).Use(material, _cameraValues, picture);
-  _usedKey = key;
-  _usedPicture = picture;
+  if (key == _currentMaterialKey && texture == _currentTexture) return;
+  ProgramOf(material).Use(material, _cameraValues, texture);
+  _currentMaterialKey = key;
+  _currentTexture = texture;
 }
 
-void GraphicsDevice::SetState(const Material::Look& look, bool isMirrored) {
-  Switch(GL_CULL_FACE, look.Cull != 0);
-  glCullFace(look.Cull == 1 ? GL_FRONT : GL_BACK);
+void GraphicsDevice::SetState(const Material::RenderState& state, bool isMirrored) {
+  SetCapability(GL_CULL_FACE, state.Cull != 0);
+  glCullFace(state.Cull == 1 ? GL_FRONT : GL_BACK);
   glFrontFace(isMirrored ? GL_CCW : GL_CW);
-  Switch(GL_BLEND, look.IsBlended);
-  Switch(GL_DEPTH_TEST, look.Shader->TestsDepth);
-  glDepthMask(look.WritesDepth);
+  SetCapability(GL_BLEND, state.IsBlended);
+  SetCapability(GL_DEPTH_TEST, state.Shader->TestsDepth);
+  glDepthMask(state.WritesDepth);
 }
 
 void GraphicsDevice::SetStencil(const DrawItem& item) {
-  const bool isMark = item.Step == DrawItem::Pass::Mark;
-  Switch(GL_STENCIL_TEST, item.Step != DrawItem::Pass::Plain);
-  SetColourMask(!isMark);
-  glStencilFunc(isMark ? GL_ALWAYS : GL_NOTEQUAL, item.Mark, WHOLE_STENCIL);
-  glStencilOp(GL_KEEP, GL_KEEP, isMark ? GL_REPLACE : GL_KEEP);
-  _hasMarks |= isMark;
-  const float copies =
-      item.Step == DrawItem::Pass::Around ? static_cast<float>(item.Look->CurrentLook().Shader->OutlineCopies) : 0;
+  const bool isStencilPass = item.RenderPass == DrawItem::Pass::Stencil;
+  SetCapability(GL_STENCIL_TEST, item.RenderPass != DrawItem::Pass::Normal);
+  SetColourMask(!isStencilPass);
+  glStencilFunc(isStencilPass ? GL_ALWAYS : GL_NOTEQUAL, item.StencilValue, ALL_STENCIL_BITS);
+  glStencilOp(GL_KEEP, GL_KEEP, isStencilPass ? GL_REPLACE : GL_KEEP);
+  _isStencilDirty |= isStencilPass;
+  const float copies = item.RenderPass == DrawItem::Pass::Outline
+                           ? static_cast<float>(item.Material->CurrentLook().Shader->OutlineCopies)
+                           : 0;
   ShaderValue& value = _cameraValues["Copies"];
   if (value == ShaderValue(copies)) return;
   value = copies;
-  _usedKey = 0;
+  _currentMaterialKey = 0;
 }
 
 void GraphicsDevice::DrawCamera(const Camera& camera, const CanvasDrawings& worldCanvases) {
@@ -223,71 +226,72 @@ void GraphicsDevice::DrawCamera(const Camera& camera, const CanvasDrawings& worl
     GpuTexture::Of(*camera.TargetTexture).BindAsTarget(*camera.TargetTexture);
   else
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
-  BeginTarget(pixels);
+  PrepareTarget(pixels);
   Clear(camera);
   const Matrix4 toClip = camera.ProjectionMatrix() * camera.ViewMatrix();
-  SetCamera(toClip, camera.Object().Position(), pixels);
+  SetCameraValues(toClip, camera.Object().Position(), pixels);
   const TexturePtr cameraImage = camera.ClearMode == Camera::Clear::Background ? CameraImage() : nullptr;
   if (cameraImage) {
     static const Material background("CameraBackground");
-    _cameraValues["CameraImagePart"] = PartToFill(pixels, *cameraImage);
-    const DrawItem item{&background, QuadMesh().get(), nullptr,   0, DrawItem::Pass::Plain, 0,
+    _cameraValues["CameraImagePart"] = CameraImagePart(pixels, *cameraImage);
+    const DrawItem item{&background, QuadMesh().get(), nullptr,   0, DrawItem::Pass::Normal, 0,
                         false,       Matrix4(1),       Vector4(1)};
     DrawItems({&item});
   }
 
-  _list.Fill(camera);
-  DrawItems(_list.Sorted());
-  _statistics.Objects += _list.ObjectCount();
-  if (std::exchange(_hasMarks, false)) glClear(GL_STENCIL_BUFFER_BIT);
+  _drawList.Fill(camera);
+  DrawItems(_drawList.Sorted());
+  _statistics.Objects += _drawList.ObjectCount();
+  if (std::exchange(_isStencilDirty, false)) glClear(GL_STENCIL_BUFFER_BIT);
   for (const auto& canvas : worldCanvases)
     if (camera.LayerMask >> canvas->Layer & 1) DrawCanvas(*canvas);
 }
 
 void GraphicsDevice::DrawItems(const std::vector<const DrawItem*>& items) {
   _instanceData.clear();
-  for (const DrawItem* item : items) _instanceData.push_back({item->Place, item->Tint});
-  glBindBuffer(GL_ARRAY_BUFFER, _instances);
-  Stream(GL_ARRAY_BUFFER, _instanceData);
+  for (const DrawItem* item : items) _instanceData.push_back({item->LocalToWorld, item->Tint});
+  glBindBuffer(GL_ARRAY_BUFFER, _instanceBuffer);
+  UploadBuffer(GL_ARRAY_BUFFER, _instanceData);
 
   for (std::size_t first = 0; first < items.size();) {
     std::size_t end = first + 1;
     while (end < items.size() && items[end]->CanBatchWith(*items[first])) ++end;
-    DrawTogether(*items[first], first, static_cast<int>(end - first));
+    DrawInstances(*items[first], first, static_cast<int>(end - first));
     first = end;
   }
   glDisable(GL_STENCIL_TEST);
   SetColourMask(true);
 }
 
-void GraphicsDevice::DrawTogether(const DrawItem& item, std::size_t first, int count) {
-  const Material::Look& look = item.Look->CurrentLook();
-  SetState(look, item.IsMirrored);
+void GraphicsDevice::DrawInstances(const DrawItem& item, std::size_t first, int count) {
+  const Material::RenderState& state = item.Material->CurrentLook();
+  SetState(state, item.IsMirrored);
   SetStencil(item);
-  Use(*item.Look, item.Picture);
-  const GpuMesh& mesh = GpuMesh::Of(*item.Shape);
+  UseMaterial(*item.Material, item.Texture);
+  const GpuMesh& mesh = GpuMesh::Of(*item.Mesh);
   mesh.Bind();
-  glBindBuffer(GL_ARRAY_BUFFER, _instances);
-  const int copies = item.Step == DrawItem::Pass::Around ? look.Shader->OutlineCopies : 1;
+  glBindBuffer(GL_ARRAY_BUFFER, _instanceBuffer);
+  const int copies = item.RenderPass == DrawItem::Pass::Outline ? state.Shader->OutlineCopies : 1;
   const std::size_t start = first * sizeof(Instance);
   for (unsigned column = 0; column < 4; ++column)
     SetVertexAttribute(INSTANCE_MATRIX + column, 4, sizeof(Instance), start + column * sizeof(Vector4),
                        static_cast<unsigned>(copies));
   SetVertexAttribute(INSTANCE_TINT, 4, sizeof(Instance), start + offsetof(Instance, Tint),
                      static_cast<unsigned>(copies));
-  mesh.Draw(*item.Shape, item.Submesh, count * copies);
+  mesh.Draw(*item.Mesh, item.Submesh, count * copies);
   ++_statistics.DrawCalls;
   _statistics.Triangles +=
-      static_cast<int>(item.Shape->Data().Submeshes[item.Submesh].Indices.size() / 3) * count * copies;
+      static_cast<int>(item.Mesh->Data().Submeshes[item.Submesh].Indices.size() / 3) * count * copies;
 }
 
 void GraphicsDevice::DrawOverlays(const CanvasDrawings& canvases) {
-  constexpr float DEPTH = 10000;  // pixels a turned widget may reach
+  constexpr float MAXIMUM_WIDGET_DEPTH = 10000;  // pixels that a rotated widget may reach to the front or back
   const Vector2 pixels = ScreenSize();
   glBindFramebuffer(GL_FRAMEBUFFER, 0);
-  BeginTarget(pixels);
+  PrepareTarget(pixels);
   glClear(GL_STENCIL_BUFFER_BIT);
-  SetCamera(glm::orthoLH_NO(0.0f, pixels.x, 0.0f, pixels.y, -DEPTH, DEPTH), Vector3(0), pixels);
+  SetCameraValues(glm::orthoLH_NO(0.0f, pixels.x, 0.0f, pixels.y, -MAXIMUM_WIDGET_DEPTH, MAXIMUM_WIDGET_DEPTH),
+                  Vector3(0), pixels);
   for (const auto& canvas : canvases) DrawCanvas(*canvas);
 }
 
@@ -300,11 +304,12 @@ void GraphicsDevice::DrawCanvas(const CanvasDrawing& canvas) {
     for (const std::uint32_t index : batch.Indices) indices.push_back(base + index);
   }
   if (indices.empty()) return;
-  glBindVertexArray(_canvasArray);
-  glBindBuffer(GL_ARRAY_BUFFER, _canvasVertices);
-  Stream(GL_ARRAY_BUFFER, vertices);
-  Stream(GL_ELEMENT_ARRAY_BUFFER, indices);
-  // Canvases stand where their vertices say; shaders for the scene find the same inputs as there.
+  glBindVertexArray(_canvasVertexArray);
+  glBindBuffer(GL_ARRAY_BUFFER, _canvasVertexBuffer);
+  UploadBuffer(GL_ARRAY_BUFFER, vertices);
+  UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
+  // Canvas vertices are already at their final position. Shaders get these constants in place of an instance's matrix
+  // and of normals.
   for (unsigned column = 0; column < 4; ++column)
     glVertexAttrib4f(INSTANCE_MATRIX + column, column == 0, column == 1, column == 2, column == 3);
   glVertexAttrib3f(NORMAL, 0, 0, -1);
@@ -312,10 +317,10 @@ void GraphicsDevice::DrawCanvas(const CanvasDrawing& canvas) {
   glEnable(GL_BLEND);
   glDisable(GL_CULL_FACE);
   glDepthMask(GL_FALSE);
-  Switch(GL_DEPTH_TEST, canvas.In == CanvasDrawing::Space::World);
+  SetCapability(GL_DEPTH_TEST, canvas.In == CanvasDrawing::Space::World);
   std::size_t first = 0;
   for (const CanvasBatch& batch : canvas.Batches) {
-    if (!batch.Indices.empty()) DrawBatch(batch, first);
+    if (!batch.Indices.empty()) DrawCanvasBatch(batch, first);
     first += batch.Indices.size();
   }
   SetColourMask(true);
@@ -323,18 +328,18 @@ void GraphicsDevice::DrawCanvas(const CanvasDrawing& canvas) {
   glDisable(GL_STENCIL_TEST);
 }
 
-void GraphicsDevice::DrawBatch(const CanvasBatch& batch, std::size_t firstIndex) {
+void GraphicsDevice::DrawCanvasBatch(const CanvasBatch& batch, std::size_t firstIndex) {
   const bool isMask = batch.Kind == CanvasShader::Mask, isUnmask = batch.Kind == CanvasShader::Unmask;
   const Material& material = CanvasMaterial(batch);
-  Use(material, batch.Picture.get());
+  UseMaterial(material, batch.Picture.get());
   const Vector4& tint = material.CurrentLook().Tint;
   glVertexAttrib4f(INSTANCE_TINT, tint.x, tint.y, tint.z, tint.w);
 
-  Switch(GL_STENCIL_TEST, batch.MaskDepth > 0 || isMask || isUnmask);
-  glStencilFunc(GL_EQUAL, batch.MaskDepth + (isUnmask ? 1 : 0), WHOLE_STENCIL);
+  SetCapability(GL_STENCIL_TEST, batch.MaskDepth > 0 || isMask || isUnmask);
+  glStencilFunc(GL_EQUAL, batch.MaskDepth + (isUnmask ? 1 : 0), ALL_STENCIL_BITS);
   glStencilOp(GL_KEEP, GL_KEEP, isMask ? GL_INCR : isUnmask ? GL_DECR : GL_KEEP);
   SetColourMask(!isMask && !isUnmask);
-  Switch(GL_SCISSOR_TEST, batch.ClipPixels.has_value());
+  SetCapability(GL_SCISSOR_TEST, batch.ClipPixels.has_value());
   if (batch.ClipPixels) {
     const Vector4& clip = *batch.ClipPixels;
     const auto pixel = [](float value) { return static_cast<GLint>(std::lround(value)); };

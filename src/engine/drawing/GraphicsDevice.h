@@ -1,4 +1,4 @@
-// Draws cameras and canvases through the graphics library.
+// Draws cameras and canvases with OpenGL ES.
 #pragma once
 
 #include <cstdint>
@@ -16,8 +16,9 @@ using CanvasDrawings = std::vector<std::shared_ptr<const CanvasDrawing>>;
 
 class GraphicsDevice {
  public:
-  static GraphicsDevice* Current();  // or none
-  // Another one after each start, 0 without a device: what was made on an earlier one is gone.
+  static GraphicsDevice* Current();  // null before Start() and after Stop()
+  // The current device's number, different after each Start(), or 0 without a device. Buffers and textures that were
+  // created on another device no longer exist.
   static int CurrentNumber();
   static void Start();
   static void Stop();
@@ -28,43 +29,43 @@ class GraphicsDevice {
   void BeginFrame() { _statistics = {}; }
   void DrawCamera(const Camera& camera, const CanvasDrawings& worldCanvases);
   void DrawOverlays(const CanvasDrawings& canvases);
-  void EndFrame();  // logs what went wrong
+  void EndFrame();  // logs the device's first OpenGL error
   const DrawStatistics& Statistics() const { return _statistics; }
   Image CaptureScreen();
 
-  unsigned FontAtlasTexture();  // with every letter asked for so far
-  unsigned WhiteTexture() const { return _white; }
+  unsigned FontAtlasTexture();  // has all letters that were used so far
+  unsigned WhiteTexture() const { return _whiteTexture; }
 
  private:
   struct Instance {
-    Matrix4 Place;
+    Matrix4 LocalToWorld;
     Vector4 Tint;
   };
 
-  void MakeCanvasBuffers();
+  void CreateCanvasBuffers();
   const ShaderProgram& ProgramOf(const Material& material);
-  void SetCamera(const Matrix4& viewProjection, const Vector3& eye, const Vector2& pixels);
-  void Use(const Material& material, const Texture* picture);
-  void SetState(const Material::Look& look, bool isMirrored);
+  void SetCameraValues(const Matrix4& viewProjection, const Vector3& eye, const Vector2& pixels);
+  void UseMaterial(const Material& material, const Texture* texture);
+  void SetState(const Material::RenderState& state, bool isMirrored);
   void SetStencil(const DrawItem& item);
   void DrawItems(const std::vector<const DrawItem*>& items);
-  void DrawTogether(const DrawItem& item, std::size_t first, int count);
+  void DrawInstances(const DrawItem& item, std::size_t first, int count);
   void DrawCanvas(const CanvasDrawing& canvas);
-  void DrawBatch(const CanvasBatch& batch, std::size_t firstIndex);
+  void DrawCanvasBatch(const CanvasBatch& batch, std::size_t firstIndex);
 
   std::unordered_map<std::uint64_t, std::unique_ptr<ShaderProgram>> _programs;
-  DrawList _list;
+  DrawList _drawList;
   std::vector<Instance> _instanceData;
   ShaderValues _cameraValues;
-  std::uint64_t _usedKey = 0;  // of the material in use, none after a change of the camera's values
-  const Texture* _usedPicture = nullptr;
-  unsigned _instances = 0;
-  unsigned _canvasArray = 0, _canvasVertices = 0, _canvasIndices = 0;
-  unsigned _white = 0;
-  unsigned _atlas = 0;
+  std::uint64_t _currentMaterialKey = 0;  // 0 after a change of _cameraValues
+  const Texture* _currentTexture = nullptr;
+  unsigned _instanceBuffer = 0;
+  unsigned _canvasVertexArray = 0, _canvasVertexBuffer = 0, _canvasIndexBuffer = 0;
+  unsigned _whiteTexture = 0;
+  unsigned _atlasTexture = 0;
   int _atlasHeight = 0;
   std::uint32_t _atlasVersion = 0;
-  bool _hasMarks = false;
+  bool _isStencilDirty = false;
   bool _hasReportedError = false;
   DrawStatistics _statistics;
 };

@@ -7,7 +7,9 @@ namespace {
 
 constexpr int CHANNELS = 4;
 
-std::uint8_t ToByte(float part) { return static_cast<std::uint8_t>(std::lround(std::clamp(part, 0.0f, 1.0f) * 255)); }
+std::uint8_t ToByte(float channel) {
+  return static_cast<std::uint8_t>(std::lround(std::clamp(channel, 0.0f, 1.0f) * 255));
+}
 
 }  // namespace
 
@@ -40,8 +42,8 @@ bool Image::IsOpaque() const {
   return true;
 }
 
-// Averages what falls into each new pixel, so that small pictures of large ones stay smooth. Colours count as much as
-// they are seen.
+// Each new pixel is the mean of the pixels that it replaces, so that reduced pictures stay smooth. Transparent pixels
+// have less influence on the mean colour.
 Image Resized(const Image& image, int width, int height) {
   Image resized(width, height);
   if (image.Rgba.empty()) return resized;
@@ -52,9 +54,10 @@ Image Resized(const Image& image, int width, int height) {
       const int left = static_cast<int>(static_cast<std::int64_t>(x) * image.Width / width);
       const int right = std::max(left + 1, static_cast<int>(static_cast<std::int64_t>(x + 1) * image.Width / width));
       std::array<std::uint64_t, CHANNELS> sums{};
-      for (int sy = bottom; sy < top; ++sy)
-        for (int sx = left; sx < right; ++sx) {
-          const std::uint8_t* pixel = &image.Rgba[(static_cast<std::size_t>(sy) * image.Width + sx) * CHANNELS];
+      for (int sourceY = bottom; sourceY < top; ++sourceY)
+        for (int sourceX = left; sourceX < right; ++sourceX) {
+          const std::uint8_t* pixel =
+              &image.Rgba[(static_cast<std::size_t>(sourceY) * image.Width + sourceX) * CHANNELS];
           for (int c = 0; c < 3; ++c) sums[c] += static_cast<std::uint64_t>(pixel[c]) * pixel[3];
           sums[3] += pixel[3];
         }
@@ -70,13 +73,13 @@ Image Resized(const Image& image, int width, int height) {
 
 Image Cropped(const Image& image, int x, int y, int width, int height) {
   if (x < 0 || y < 0 || width < 0 || height < 0 || x + width > image.Width || y + height > image.Height)
-    throw std::out_of_range("The cut lies outside the image.");
-  Image cut(width, height);
+    throw std::out_of_range("The cropped lies outside the image.");
+  Image cropped(width, height);
   for (int row = 0; row < height; ++row)
-    std::memcpy(&cut.Rgba[static_cast<std::size_t>(row) * width * CHANNELS],
+    std::memcpy(&cropped.Rgba[static_cast<std::size_t>(row) * width * CHANNELS],
                 &image.Rgba[(static_cast<std::size_t>(y + row) * image.Width + x) * CHANNELS],
                 static_cast<std::size_t>(width) * CHANNELS);
-  return cut;
+  return cropped;
 }
 
 }  // namespace plom

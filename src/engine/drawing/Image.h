@@ -1,4 +1,4 @@
-// Pixels in memory. Row 0 is at the bottom.
+// An image in memory. Row 0 is at the bottom.
 #pragma once
 
 #include <cstdint>
@@ -14,19 +14,19 @@ namespace plom {
 struct Image {
   int Width = 0;
   int Height = 0;
-  std::vector<std::uint8_t> Rgba;  // 4 bytes a pixel
+  std::vector<std::uint8_t> Rgba;  // 4 bytes for each pixel
 
   Image() = default;
   Image(int width, int height, Colour fill = {0, 0, 0, 0});
 
   Colour At(int x, int y) const;
   void Set(int x, int y, Colour colour);
-  bool IsOpaque() const;  // each of its pixels
+  bool IsOpaque() const;  // true if no pixel is transparent
 };
 
-// PNG and JPG. What cannot be decoded is an std::runtime_error with a plain sentence.
+// These functions read PNG and JPG, and throw std::runtime_error if they cannot.
 Image DecodeImage(std::string_view bytes);
-std::pair<int, int> SizeOfImage(std::string_view bytes);  // width and height, without its pixels
+std::pair<int, int> SizeOfImage(std::string_view bytes);  // width and height; does not decode the pixels
 std::string EncodePng(const Image& image);
 std::string EncodeJpg(const Image& image, int quality = 75);
 Image ReadImage(const std::filesystem::path& path);

@@ -1,4 +1,4 @@
-// Reads and writes PNG with libpng, JPG with libjpeg-turbo.
+// Reads and writes PNG with libpng, and JPG with libjpeg-turbo.
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
@@ -16,21 +16,21 @@ namespace plom {
 namespace {
 
 constexpr int CHANNELS = 4;
-constexpr std::int64_t LARGEST_PIXEL_COUNT = 128'000'000;  // half a gigabyte
-constexpr int MOST_SCANS = 500;                            // of a JPG. A scan of few bytes may take 10 ms
-constexpr const char* NO_IMAGE = "The bytes are no PNG or JPG image.";
+constexpr std::int64_t MAXIMUM_PIXELS = 128'000'000;  // half a gigabyte
+constexpr int MAXIMUM_SCANS = 500;                    // of a JPG. Even a tiny scan may take 10 ms
+constexpr const char* NOT_AN_IMAGE = "The bytes are no PNG or JPG image.";
 constexpr const char* DAMAGED = "The image is damaged.";
 
 // Runs steps in which a library may jump to this buffer to report an error. The jump skips destructors, so the steps
 // must not create objects that need one.
 template <typename Steps>
-void Try(std::jmp_buf& onError, const char* message, const Steps& steps) {
+void RunSteps(std::jmp_buf& onError, const char* message, const Steps& steps) {
   if (setjmp(onError)) throw std::runtime_error(message);
   steps();
 }
 
 void CheckSize(const Image& image) {
-  if (static_cast<std::int64_t>(image.Width) * image.Height > LARGEST_PIXEL_COUNT)
+  if (static_cast<std::int64_t>(image.Width) * image.Height > MAXIMUM_PIXELS)
     throw std::runtime_error("The image is too large to be shown.");
 }
 
@@ -54,24 +54,24 @@ struct PngReader {
   static void Fail(png_structp png, png_const_charp) { png_longjmp(png, 1); }
   static void Ignore(png_structp, png_const_charp) {}
   static void Read(png_structp png, png_bytep bytes, std::size_t count) {
-    auto& rest = *static_cast<std::string_view*>(png_get_io_ptr(png));
-    if (count > rest.size()) png_error(png, "The file is cut off.");
-    std::memcpy(bytes, rest.data(), count);
-    rest.remove_prefix(count);
+    auto& remaining = *static_cast<std::string_view*>(png_get_io_ptr(png));
+    if (count > remaining.size()) png_error(png, "The file is cut off.");
+    std::memcpy(bytes, remaining.data(), count);
+    remaining.remove_prefix(count);
   }
 
   png_structp Png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, Fail, Ignore);
   png_infop Info = png_create_info_struct(Png);
 };
 
-// Without its pixels, the image has only its size.
+// If withPixels is false, the image has only its size.
 Image ReadPng(std::string_view bytes, bool withPixels) {
   const PngReader reader;
   const png_structp png = reader.Png;
   Image image;
-  Try(png_jmpbuf(png), NO_IMAGE, [&] {
+  RunSteps(png_jmpbuf(png), NOT_AN_IMAGE, [&] {
     png_set_read_fn(png, &bytes, PngReader::Read);
-    png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);  // only those that pixels need
+    png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);  // skip metadata
     png_read_info(png, reader.Info);
     image.Width = static_cast<int>(png_get_image_width(png, reader.Info));
     image.Height = static_cast<int>(png_get_image_height(png, reader.Info));
@@ -79,7 +79,7 @@ Image ReadPng(std::string_view bytes, bool withPixels) {
   CheckSize(image);
   if (!withPixels) return image;
   Allocate(image);
-  Try(png_jmpbuf(png), DAMAGED, [&] {
+  RunSteps(png_jmpbuf(png), DAMAGED, [&] {
     png_set_expand(png);
     png_set_scale_16(png);
     png_set_gray_to_rgb(png);
@@ -100,14 +100,14 @@ struct JpgCoder : Base {
     _errors.error_exit = [](j_common_ptr jpg) { std::longjmp(*static_cast<std::jmp_buf*>(jpg->client_data), 1); };
     _errors.emit_message = [](j_common_ptr jpg, int) {
       switch (jpg->err->msg_code) {
-        // Warnings that pixels are missing or wrong
+        // Warnings that pixels are missing or wrong: treated as errors
         case JWRN_JPEG_EOF:
         case JWRN_HIT_MARKER:
         case JWRN_HUFF_BAD_CODE:
         case JWRN_ARITH_BAD_CODE:
         case JWRN_MUST_RESYNC: jpg->err->error_exit(jpg); break;
-        case JTRC_SOS:  // a scan begins
-          if (reinterpret_cast<j_decompress_ptr>(jpg)->input_scan_number > MOST_SCANS) jpg->err->error_exit(jpg);
+        case JTRC_SOS:  // a new scan starts
+          if (reinterpret_cast<j_decompress_ptr>(jpg)->input_scan_number > MAXIMUM_SCANS) jpg->err->error_exit(jpg);
       }
     };
   }
@@ -128,11 +128,11 @@ void CmykToRgba(std::vector<std::uint8_t>& pixels) {
   }
 }
 
-// Without its pixels, the image has only its size.
+// If withPixels is false, the image has only its size.
 Image ReadJpg(std::string_view bytes, bool withPixels) {
   JpgCoder<jpeg_decompress_struct> jpg;
   Image image;
-  Try(jpg.OnError, NO_IMAGE, [&] {
+  RunSteps(jpg.OnError, NOT_AN_IMAGE, [&] {
     jpeg_create_decompress(&jpg);
     jpeg_mem_src(&jpg, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
     jpeg_read_header(&jpg, true);
@@ -143,7 +143,7 @@ Image ReadJpg(std::string_view bytes, bool withPixels) {
   if (!withPixels) return image;
   Allocate(image);
   const bool isCmyk = jpg.num_components == CHANNELS;
-  Try(jpg.OnError, DAMAGED, [&] {
+  RunSteps(jpg.OnError, DAMAGED, [&] {
     jpg.out_color_space = isCmyk ? JCS_CMYK : JCS_EXT_RGBA;
     jpeg_start_decompress(&jpg);
     for (int row = 0; row < image.Height; ++row) {
@@ -160,7 +160,7 @@ Image Read(std::string_view bytes, bool withPixels) {
   return bytes.starts_with("\x89PNG") ? ReadPng(bytes, withPixels) : ReadJpg(bytes, withPixels);
 }
 
-// A file in memory, for libraries that write files.
+// A file in memory, for libraries that can only write to files.
 class MemoryFile {
  public:
   MemoryFile() : _stream(open_memstream(&_bytes, &_size)) {
@@ -209,7 +209,7 @@ std::string EncodePng(const Image& image) {
 std::string EncodeJpg(const Image& image, int quality) {
   JpgCoder<jpeg_compress_struct> jpg;
   const MemoryFile file;
-  Try(jpg.OnError, "The image cannot be written as JPG.", [&] {
+  RunSteps(jpg.OnError, "The image cannot be written as JPG.", [&] {
     jpeg_create_compress(&jpg);
     jpeg_stdio_dest(&jpg, file.Stream());
     jpg.image_width = static_cast<JDIMENSION>(image.Width);

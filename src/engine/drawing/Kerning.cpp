@@ -7,13 +7,13 @@
 namespace plom {
 namespace {
 
-constexpr std::size_t KERN_FEATURE = 0x6B65726E;  // "kern"
-constexpr std::size_t PAIRS = 2, EXTENSION = 9;   // kinds of lookups
-constexpr std::size_t X_ADVANCE = 4;              // bit of a value format; two fields may stand before it
+constexpr std::size_t KERN_FEATURE = 0x6B65726E;              // "kern"
+constexpr std::size_t PAIR_LOOKUP = 2, EXTENSION_LOOKUP = 9;  // lookup types
+constexpr std::size_t X_ADVANCE = 4;                          // bit of a value format; fields of lower bits come first
 
-std::size_t BytesOf(std::size_t valueFormat) { return static_cast<std::size_t>(std::popcount(valueFormat)) * 2; }
+std::size_t SizeOf(std::size_t valueFormat) { return static_cast<std::size_t>(std::popcount(valueFormat)) * 2; }
 
-// Searches sorted records for the first that does not lie before the glyph.
+// Binary search in sorted records: returns the first one whose last glyph is this glyph or a later one.
 template <class LastGlyph>
 std::size_t FirstNotBefore(std::size_t count, unsigned glyph, LastGlyph lastGlyph) {
   std::size_t low = 0;
@@ -30,77 +30,79 @@ std::size_t FirstNotBefore(std::size_t count, unsigned glyph, LastGlyph lastGlyp
 }  // namespace
 
 Kerning::Kerning(std::vector<std::uint8_t> table) : _table(std::move(table)) {
-  const std::size_t features = Number(6), lookups = Number(8);
-  std::set<std::size_t> wanted;
-  for (std::size_t i = 0; i < Number(features); ++i) {
+  const std::size_t features = ReadUint16(6), lookups = ReadUint16(8);
+  std::set<std::size_t> lookupIndices;
+  for (std::size_t i = 0; i < ReadUint16(features); ++i) {
     const std::size_t record = features + 2 + i * 6;
-    if (Long(record) != KERN_FEATURE) continue;
-    const std::size_t feature = features + Number(record + 4);
-    for (std::size_t j = 0; j < Number(feature + 2); ++j) wanted.insert(Number(feature + 4 + j * 2));
+    if (ReadUint32(record) != KERN_FEATURE) continue;
+    const std::size_t feature = features + ReadUint16(record + 4);
+    for (std::size_t j = 0; j < ReadUint16(feature + 2); ++j) lookupIndices.insert(ReadUint16(feature + 4 + j * 2));
   }
-  for (const std::size_t index : wanted) AddLookup(lookups + Number(lookups + 2 + index * 2));
+  for (const std::size_t index : lookupIndices) AddLookup(lookups + ReadUint16(lookups + 2 + index * 2));
 }
 
-std::size_t Kerning::Number(std::size_t place) const {
-  return place + 1 < _table.size() ? static_cast<std::size_t>(_table[place]) << 8 | _table[place + 1] : 0;
+std::size_t Kerning::ReadUint16(std::size_t offset) const {
+  return offset + 1 < _table.size() ? static_cast<std::size_t>(_table[offset]) << 8 | _table[offset + 1] : 0;
 }
 
 void Kerning::AddLookup(std::size_t lookup) {
-  const std::size_t kind = Number(lookup);
+  const std::size_t lookupType = ReadUint16(lookup);
   std::vector<std::size_t> subtables;
-  for (std::size_t i = 0; i < Number(lookup + 4); ++i) {
-    const std::size_t subtable = lookup + Number(lookup + 6 + i * 2);
-    if (kind == PAIRS)
+  for (std::size_t i = 0; i < ReadUint16(lookup + 4); ++i) {
+    const std::size_t subtable = lookup + ReadUint16(lookup + 6 + i * 2);
+    if (lookupType == PAIR_LOOKUP)
       subtables.push_back(subtable);
-    else if (kind == EXTENSION && Number(subtable + 2) == PAIRS)
-      subtables.push_back(subtable + Long(subtable + 4));
+    else if (lookupType == EXTENSION_LOOKUP && ReadUint16(subtable + 2) == PAIR_LOOKUP)
+      subtables.push_back(subtable + ReadUint32(subtable + 4));
   }
   if (!subtables.empty()) _lookups.push_back(std::move(subtables));
 }
 
-int Kerning::CoverageOf(std::size_t coverage, unsigned glyph) const {
-  const std::size_t count = Number(coverage + 2);
-  if (Number(coverage) == 1) {  // a list of glyphs
-    const auto glyphAt = [&](std::size_t i) { return Number(coverage + 4 + i * 2); };
+int Kerning::CoverageIndex(std::size_t coverage, unsigned glyph) const {
+  const std::size_t count = ReadUint16(coverage + 2);
+  if (ReadUint16(coverage) == 1) {  // format 1: a list of glyphs
+    const auto glyphAt = [&](std::size_t i) { return ReadUint16(coverage + 4 + i * 2); };
     const std::size_t i = FirstNotBefore(count, glyph, glyphAt);
     return i < count && glyphAt(i) == glyph ? static_cast<int>(i) : -1;
   }
   const auto range = [&](std::size_t i) { return coverage + 4 + i * 6; };  // first, last, index of the first
-  const std::size_t i = FirstNotBefore(count, glyph, [&](std::size_t at) { return Number(range(at) + 2); });
-  if (i >= count || Number(range(i)) > glyph) return -1;
-  return static_cast<int>(Number(range(i) + 4) + glyph - Number(range(i)));
+  const std::size_t i = FirstNotBefore(count, glyph, [&](std::size_t at) { return ReadUint16(range(at) + 2); });
+  if (i >= count || ReadUint16(range(i)) > glyph) return -1;
+  return static_cast<int>(ReadUint16(range(i) + 4) + glyph - ReadUint16(range(i)));
 }
 
-std::size_t Kerning::ClassOf(std::size_t classes, unsigned glyph) const {
-  if (Number(classes) == 1) {  // one class for each glyph from a first one on
-    const std::size_t first = Number(classes + 2);
-    return glyph >= first && glyph - first < Number(classes + 4) ? Number(classes + 6 + (glyph - first) * 2) : 0;
+std::size_t Kerning::GlyphClass(std::size_t classes, unsigned glyph) const {
+  if (ReadUint16(classes) == 1) {  // format 1: a first glyph, then one class for each glyph
+    const std::size_t first = ReadUint16(classes + 2);
+    return glyph >= first && glyph - first < ReadUint16(classes + 4) ? ReadUint16(classes + 6 + (glyph - first) * 2)
+                                                                     : 0;
   }
   const auto range = [&](std::size_t i) { return classes + 4 + i * 6; };  // first, last, class
-  const std::size_t count = Number(classes + 2);
-  const std::size_t i = FirstNotBefore(count, glyph, [&](std::size_t at) { return Number(range(at) + 2); });
-  return i < count && Number(range(i)) <= glyph ? Number(range(i) + 4) : 0;
+  const std::size_t count = ReadUint16(classes + 2);
+  const std::size_t i = FirstNotBefore(count, glyph, [&](std::size_t at) { return ReadUint16(range(at) + 2); });
+  return i < count && ReadUint16(range(i)) <= glyph ? ReadUint16(range(i) + 4) : 0;
 }
 
 bool Kerning::FindPair(std::size_t subtable, unsigned left, unsigned right, int& advance) const {
-  const int index = CoverageOf(subtable + Number(subtable + 2), left);
+  const int index = CoverageIndex(subtable + ReadUint16(subtable + 2), left);
   if (index < 0) return false;
-  const std::size_t leftFormat = Number(subtable + 4), rightFormat = Number(subtable + 6);
-  const std::size_t valueBytes = BytesOf(leftFormat) + BytesOf(rightFormat);
+  const std::size_t leftFormat = ReadUint16(subtable + 4), rightFormat = ReadUint16(subtable + 6);
+  const std::size_t valueBytes = SizeOf(leftFormat) + SizeOf(rightFormat);
   std::size_t values = 0;
-  if (Number(subtable) == 1) {  // single pairs
-    const std::size_t pairs = subtable + Number(subtable + 10 + static_cast<std::size_t>(index) * 2);
+  if (ReadUint16(subtable) == 1) {  // format 1: pairs of glyphs
+    const std::size_t pairs = subtable + ReadUint16(subtable + 10 + static_cast<std::size_t>(index) * 2);
     const auto pair = [&](std::size_t i) { return pairs + 2 + i * (2 + valueBytes); };
-    const std::size_t i = FirstNotBefore(Number(pairs), right, [&](std::size_t at) { return Number(pair(at)); });
-    if (i >= Number(pairs) || Number(pair(i)) != right) return false;
+    const std::size_t i =
+        FirstNotBefore(ReadUint16(pairs), right, [&](std::size_t at) { return ReadUint16(pair(at)); });
+    if (i >= ReadUint16(pairs) || ReadUint16(pair(i)) != right) return false;
     values = pair(i) + 2;
-  } else {  // classes of letters that look alike at that side
-    const std::size_t row = ClassOf(subtable + Number(subtable + 8), left);
-    const std::size_t column = ClassOf(subtable + Number(subtable + 10), right);
-    values = subtable + 16 + (row * Number(subtable + 14) + column) * valueBytes;
+  } else {  // format 2: pairs of classes, which are letters with a similar shape on that side
+    const std::size_t row = GlyphClass(subtable + ReadUint16(subtable + 8), left);
+    const std::size_t column = GlyphClass(subtable + ReadUint16(subtable + 10), right);
+    values = subtable + 16 + (row * ReadUint16(subtable + 14) + column) * valueBytes;
   }
   advance =
-      leftFormat & X_ADVANCE ? static_cast<std::int16_t>(Number(values + BytesOf(leftFormat & (X_ADVANCE - 1)))) : 0;
+      leftFormat & X_ADVANCE ? static_cast<std::int16_t>(ReadUint16(values + SizeOf(leftFormat & (X_ADVANCE - 1)))) : 0;
   return true;
 }
 
@@ -111,7 +113,7 @@ int Kerning::Between(unsigned left, unsigned right) const {
       int advance = 0;
       if (!FindPair(subtable, left, right, advance)) continue;
       sum += advance;
-      break;  // the first subtable that knows the pair settles it
+      break;  // only the first subtable that has the pair counts
     }
   return sum;
 }

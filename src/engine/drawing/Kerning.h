@@ -1,4 +1,4 @@
-// How much closer two letters of a font stand than their widths say: the pairs of its GPOS table.
+// Kerning: moves certain pairs of letters closer together or farther apart. Reads the pairs in the font's GPOS table.
 #pragma once
 
 #include <cstdint>
@@ -9,21 +9,22 @@ namespace plom {
 class Kerning {
  public:
   Kerning() = default;
-  explicit Kerning(std::vector<std::uint8_t> table);  // what is damaged kerns nothing
+  explicit Kerning(std::vector<std::uint8_t> table);  // the GPOS table; may be empty or damaged
 
-  // In the font's units, negative when closer; glyphs by their index in the font.
+  // Returns the change of distance in the font's units, negative if the letters move closer together. Parameters are
+  // indices of glyphs in the font.
   int Between(unsigned left, unsigned right) const;
 
  private:
-  std::size_t Number(std::size_t place) const;  // two bytes; 0 beyond the end
-  std::size_t Long(std::size_t place) const { return Number(place) << 16 | Number(place + 2); }
+  std::size_t ReadUint16(std::size_t offset) const;  // 0 beyond the end of the table
+  std::size_t ReadUint32(std::size_t offset) const { return ReadUint16(offset) << 16 | ReadUint16(offset + 2); }
   void AddLookup(std::size_t lookup);
-  int CoverageOf(std::size_t coverage, unsigned glyph) const;  // its index there, or -1
-  std::size_t ClassOf(std::size_t classes, unsigned glyph) const;
+  int CoverageIndex(std::size_t coverage, unsigned glyph) const;  // the glyph's index in a coverage table, or -1
+  std::size_t GlyphClass(std::size_t classes, unsigned glyph) const;
   bool FindPair(std::size_t subtable, unsigned left, unsigned right, int& advance) const;
 
   std::vector<std::uint8_t> _table;
-  std::vector<std::vector<std::size_t>> _lookups;  // the places of their subtables
+  std::vector<std::vector<std::size_t>> _lookups;  // for each lookup: offsets of its subtables
 };
 
 }  // namespace plom

@@ -9,7 +9,7 @@ constexpr int LAST_OPAQUE_QUEUE = 2500;
 constexpr std::string_view MAIN_COLOUR = "_Color";
 constexpr std::string_view DEPTH_WRITE = "_DepthWrite";
 constexpr std::string_view FIT = "Fit";
-constexpr Vector4 PLAIN_FIT{1, 1, 0, 0};  // scale, offset
+constexpr Vector4 DEFAULT_FIT{1, 1, 0, 0};  // scale, offset
 
 ShaderValues& Globals() {
   static ShaderValues globals;
@@ -17,9 +17,9 @@ ShaderValues& Globals() {
 }
 
 template <class T>
-T ValueOr(const ShaderValue* value, T otherwise) {
+T ValueOr(const ShaderValue* value, T fallback) {
   const T* typed = value ? std::get_if<T>(value) : nullptr;
-  return typed ? *typed : otherwise;
+  return typed ? *typed : fallback;
 }
 
 Vector4 ToVector(Colour colour) { return {colour.R, colour.G, colour.B, colour.A}; }
@@ -38,9 +38,9 @@ std::uint64_t HashOf(const ShaderValue& value) {
       value);
 }
 
-std::uint64_t Join(std::uint64_t hash, std::uint64_t next) {
-  constexpr std::uint64_t SPREADING = 0x9E3779B97F4A7C15;
-  hash = (hash ^ next) * SPREADING;
+std::uint64_t CombineHashes(std::uint64_t hash, std::uint64_t next) {
+  constexpr std::uint64_t MULTIPLIER = 0x9E3779B97F4A7C15;
+  hash = (hash ^ next) * MULTIPLIER;
   return hash ^ hash >> 32;
 }
 
@@ -52,7 +52,7 @@ Material::Material(std::string shader) : _shader(std::move(shader)) {}
 
 void Material::SetShader(std::string shader) {
   _shader = std::move(shader);
-  _isLookStale = true;
+  _isRenderStateStale = true;
 }
 
 void Material::Set(std::string_view name, ShaderValue value) {
@@ -63,7 +63,7 @@ void Material::Set(std::string_view name, ShaderValue value) {
     return;
   else
     found->second = std::move(value);
-  _isLookStale = true;
+  _isRenderStateStale = true;
 }
 
 void Material::SetFloat(std::string_view name, float value) { Set(name, value); }
@@ -80,7 +80,7 @@ Colour Material::GetColour(std::string_view name) const {
 }
 
 Vector4 Material::FitOf(std::string_view texture) const {
-  return ValueOr(Find(std::string(texture).append(FIT)), PLAIN_FIT);
+  return ValueOr(Find(std::string(texture).append(FIT)), DEFAULT_FIT);
 }
 
 void Material::SetTextureScale(std::string_view texture, const Vector2& scale) {
@@ -99,7 +99,7 @@ Vector2 Material::TextureOffset(std::string_view texture) const {
 }
 
 void Material::EnableKeyword(std::string keyword) {
-  if (_keywords.insert(std::move(keyword)).second) _isLookStale = true;
+  if (_keywords.insert(std::move(keyword)).second) _isRenderStateStale = true;
 }
 
 int Material::RenderQueue() const { return _queue ? *_queue : DescribeShader(_shader).Queue; }
@@ -107,36 +107,36 @@ int Material::RenderQueue() const { return _queue ? *_queue : DescribeShader(_sh
 void Material::SetRenderQueue(int queue) {
   if (_queue == queue) return;
   _queue = queue;
-  _isLookStale = true;
+  _isRenderStateStale = true;
 }
 
-const Material::Look& Material::CurrentLook() const {
-  if (!_isLookStale) return _look;
+const Material::RenderState& Material::CurrentLook() const {
+  if (!_isRenderStateStale) return _renderState;
   const ShaderDescription& shader = DescribeShader(_shader);
-  Look look;
-  look.Shader = &shader;
-  look.ProgramKey = HashOf(_shader);
+  RenderState state;
+  state.Shader = &shader;
+  state.ProgramKey = HashOf(_shader);
   for (const std::string& keyword : _keywords) {
     if (!shader.Keywords.contains(keyword)) continue;
-    look.Keywords.push_back(keyword);
-    look.ProgramKey = Join(look.ProgramKey, HashOf(keyword));
+    state.Keywords.push_back(keyword);
+    state.ProgramKey = CombineHashes(state.ProgramKey, HashOf(keyword));
   }
-  look.Queue = _queue.value_or(shader.Queue);
-  look.IsBlended = shader.Blend.value_or(look.Queue > LAST_OPAQUE_QUEUE);
-  look.WritesDepth = shader.WritesDepth.value_or(!look.IsBlended) && ValueOr(Find(DEPTH_WRITE), 1.0f) != 0;
-  const TexturePtr picture = MainTexture();
-  look.MayBeOpaque = look.WritesDepth && !shader.Fade.empty() && (!picture || picture->IsOpaque());
-  if (const ShaderValue* fade = Find(shader.Fade)) look.OwnFade = ValueOr(fade, 0.0f);
-  look.Cull = shader.Cull;
+  state.Queue = _queue.value_or(shader.Queue);
+  state.IsBlended = shader.Blend.value_or(state.Queue > LAST_OPAQUE_QUEUE);
+  state.WritesDepth = shader.WritesDepth.value_or(!state.IsBlended) && ValueOr(Find(DEPTH_WRITE), 1.0f) != 0;
+  const TexturePtr mainTexture = MainTexture();
+  state.MayBeOpaque = state.WritesDepth && !shader.Fade.empty() && (!mainTexture || mainTexture->IsOpaque());
+  if (const ShaderValue* fade = Find(shader.Fade)) state.OwnFade = ValueOr(fade, 0.0f);
+  state.Cull = shader.Cull;
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"})
-    if (const ShaderValue* value = Find(name)) look.Cull = static_cast<int>(ValueOr(value, 0.0f));
-  look.Tint = ValueOr(Find(MAIN_COLOUR), Vector4(1));
-  look.Key = Join(look.ProgramKey, static_cast<std::uint64_t>(look.Queue));
+    if (const ShaderValue* value = Find(name)) state.Cull = static_cast<int>(ValueOr(value, 0.0f));
+  state.Tint = ValueOr(Find(MAIN_COLOUR), Vector4(1));
+  state.Key = CombineHashes(state.ProgramKey, static_cast<std::uint64_t>(state.Queue));
   for (const auto& [name, value] : _properties)
-    if (name != MAIN_COLOUR) look.Key = Join(Join(look.Key, HashOf(name)), HashOf(value));
-  _look = std::move(look);
-  _isLookStale = false;
-  return _look;
+    if (name != MAIN_COLOUR) state.Key = CombineHashes(CombineHashes(state.Key, HashOf(name)), HashOf(value));
+  _renderState = std::move(state);
+  _isRenderStateStale = false;
+  return _renderState;
 }
 
 void SetGlobalFloat(std::string_view name, float value) { Globals().insert_or_assign(std::string(name), value); }

@@ -1,4 +1,5 @@
-// A shader with named properties and keywords. Unknown names are harmless; swapping the shader keeps them.
+// A shader with the values of its properties, and its keywords. Values that the shader does not use have no effect.
+// They stay when the shader is replaced.
 #pragma once
 
 #include <memory>
@@ -17,16 +18,16 @@ namespace plom {
 
 struct ShaderDescription;
 
-// Order of drawing: by rising queue; blended things of one queue from far to near.
+// Objects are drawn in ascending order of their queue. Blended objects of one queue are drawn from far to near.
 inline constexpr int QUEUE_BACKGROUND = 1000;
 inline constexpr int QUEUE_GEOMETRY = 2000;
 inline constexpr int QUEUE_ALPHA_TEST = 2450;
-inline constexpr int QUEUE_TRANSPARENT = 3000;  // whatever lies above 2500 is blended
+inline constexpr int QUEUE_TRANSPARENT = 3000;  // above 2500, materials are blended by default
 inline constexpr int QUEUE_OVERLAY = 4000;
 
 class Material {
  public:
-  // The name of a file in resources/shaders, such as "Standard" or "Custom/TransparentSetting".
+  // The shader's name: "Standard" for resources/shaders/Standard.glsl, "Custom/X" for Custom-X.glsl.
   explicit Material(std::string shader = "Standard");
 
   const std::string& Shader() const { return _shader; }
@@ -36,19 +37,20 @@ class Material {
   void SetColour(std::string_view name, Colour value);
   void SetVector(std::string_view name, const Vector4& value);
   void SetTexture(std::string_view name, TexturePtr value);
-  float GetFloat(std::string_view name) const;    // 0 when never set
-  Colour GetColour(std::string_view name) const;  // white when never set
+  float GetFloat(std::string_view name) const;    // 0 if not set
+  Colour GetColour(std::string_view name) const;  // white if not set
   TexturePtr GetTexture(std::string_view name) const;
   bool HasProperty(std::string_view name) const { return Find(name) != nullptr; }
-  const ShaderValue* Find(std::string_view name) const { return FindValue(_properties, name); }  // or none
+  const ShaderValue* Find(std::string_view name) const { return FindValue(_properties, name); }  // null if not set
 
-  // How a texture lies on the surface: places × scale + offset. Shaders read both as NAME + "Fit".
+  // Shaders multiply texture coordinates by the scale, then add the offset. Both are stored as the property NAME +
+  // "Fit".
   void SetTextureScale(std::string_view texture, const Vector2& scale);
   void SetTextureOffset(std::string_view texture, const Vector2& offset);
-  Vector2 TextureScale(std::string_view texture) const;   // 1, 1 when never set
-  Vector2 TextureOffset(std::string_view texture) const;  // 0, 0 when never set
+  Vector2 TextureScale(std::string_view texture) const;   // 1, 1 if not set
+  Vector2 TextureOffset(std::string_view texture) const;  // 0, 0 if not set
 
-  // Short for the properties every shader has: "_Color" and "_MainTex".
+  // Shortcuts for the properties "_Color" and "_MainTex", which every shader has.
   Colour MainColour() const { return GetColour("_Color"); }
   void SetMainColour(Colour colour) { SetColour("_Color", colour); }
   TexturePtr MainTexture() const { return GetTexture("_MainTex"); }
@@ -57,25 +59,25 @@ class Material {
   void EnableKeyword(std::string keyword);
   bool IsKeywordEnabled(std::string_view keyword) const { return _keywords.contains(keyword); }
 
-  // The shader's own queue until one is set.
+  // The shader's own queue, unless SetRenderQueue was called.
   int RenderQueue() const;
   void SetRenderQueue(int queue);
 
-  // What drawing asks in each frame, worked out once after a change.
-  struct Look {
+  // Everything that drawing needs in each frame. It is computed again only after a change.
+  struct RenderState {
     const ShaderDescription* Shader = nullptr;
-    std::vector<std::string> Keywords;  // those the shader knows
-    std::uint64_t ProgramKey = 0;       // of shader and keywords
-    std::uint64_t Key = 0;              // equal for materials that differ at most in their main colour
+    std::vector<std::string> Keywords;  // only those that the shader has
+    std::uint64_t ProgramKey = 0;       // identifies shader and keywords
+    std::uint64_t Key = 0;              // equal for materials that differ only in their main colour, if at all
     int Queue = 0;
     int Cull = 0;  // 0 off, 1 front, 2 back
     bool IsBlended = false;
-    bool WritesDepth = false;      // never if the property "_DepthWrite" is 0
-    bool MayBeOpaque = false;      // blended only where something is below 1: see ShaderLibrary.h
-    std::optional<float> OwnFade;  // none: the global value counts
+    bool WritesDepth = false;      // false if the property "_DepthWrite" is 0
+    bool MayBeOpaque = false;      // blended, but opaque while nothing is faded: see "fade" in ShaderLibrary.h
+    std::optional<float> OwnFade;  // empty: the global value is used
     Vector4 Tint{1};
   };
-  const Look& CurrentLook() const;
+  const RenderState& CurrentLook() const;
 
  private:
   void Set(std::string_view name, ShaderValue value);
@@ -85,17 +87,17 @@ class Material {
   ShaderValues _properties;
   std::set<std::string, std::less<>> _keywords;
   std::optional<int> _queue;
-  mutable Look _look;
-  mutable bool _isLookStale = true;
+  mutable RenderState _renderState;
+  mutable bool _isRenderStateStale = true;
 };
 
 using MaterialPtr = std::shared_ptr<Material>;
 
-// Values that every material sees which does not set the same name itself.
+// Global values. They are used by all materials that do not set the same property themselves.
 void SetGlobalFloat(std::string_view name, float value);
 void SetGlobalVector(std::string_view name, const Vector4& value);
 void SetGlobalTexture(std::string_view name, TexturePtr value);
-const ShaderValue* FindGlobal(std::string_view name);  // or none
+const ShaderValue* FindGlobal(std::string_view name);  // null if not set
 float GetGlobalFloat(std::string_view name);
 Vector4 GetGlobalVector(std::string_view name);
 

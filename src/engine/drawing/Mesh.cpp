@@ -14,14 +14,14 @@ std::uint64_t NextNumber() {
   return ++last;
 }
 
-void Check(const MeshData& data) {
+void CheckSizes(const MeshData& data) {
   const std::size_t count = data.Positions.size();
   const auto fits = [count](const auto& values) { return values.empty() || values.size() == count; };
   if (!fits(data.Normals) || !fits(data.Uv0) || !fits(data.Colours))
-    throw std::invalid_argument("A mesh needs as many normals, texture places and colours as positions, or none.");
+    throw std::invalid_argument("A mesh needs as many normals, texture coordinates and colours as positions, or none.");
   for (const Submesh& submesh : data.Submeshes)
     for (const std::uint32_t index : submesh.Indices)
-      if (index >= count) throw std::invalid_argument("A mesh index lies beyond its positions.");
+      if (index >= count) throw std::invalid_argument("A mesh index is larger than the number of its positions.");
 }
 
 Bounds BoundsOf(const MeshData& data) {
@@ -31,8 +31,8 @@ Bounds BoundsOf(const MeshData& data) {
   return bounds;
 }
 
-// Four corners in clockwise order as the viewer sees them.
-void AddFace(MeshData& data, const Vector3& centre, const Vector3& right, const Vector3& up) {
+// Adds a square with these sides. Its vertices are clockwise as seen from the front.
+void AddSquare(MeshData& data, const Vector3& centre, const Vector3& right, const Vector3& up) {
   const auto first = static_cast<std::uint32_t>(data.Positions.size());
   const Vector3 normal = glm::normalize(glm::cross(up, right));
   for (const Vector2 corner : {Vector2(0, 0), Vector2(0, 1), Vector2(1, 1), Vector2(1, 0)}) {
@@ -48,17 +48,17 @@ MeshPtr MakeCube() {
   for (const auto& [out, right, up] :
        {std::array{-FORWARD, RIGHT, UP}, std::array{FORWARD, -RIGHT, UP}, std::array{RIGHT, FORWARD, UP},
         std::array{-RIGHT, -FORWARD, UP}, std::array{UP, RIGHT, FORWARD}, std::array{-UP, RIGHT, -FORWARD}})
-    AddFace(data, out / 2.0f, right, up);
+    AddSquare(data, out / 2.0f, right, up);
   return std::make_shared<Mesh>(std::move(data));
 }
 
-// A surface of revolution about y from rings of (radius, height, normal).
+// A circle round the y axis. Two or more of them make a surface of revolution.
 struct Ring {
   float Radius, Height;
-  Vector2 Normal;  // outwards and up
+  Vector2 Normal;  // x outwards, y up
 };
 
-void AddTurned(MeshData& data, const std::vector<Ring>& rings, int sides) {
+void AddSurfaceOfRevolution(MeshData& data, const std::vector<Ring>& rings, int sides) {
   const auto first = static_cast<std::uint32_t>(data.Positions.size());
   for (std::size_t r = 0; r < rings.size(); ++r)
     for (int side = 0; side <= sides; ++side) {
@@ -73,8 +73,7 @@ void AddTurned(MeshData& data, const std::vector<Ring>& rings, int sides) {
   const auto row = static_cast<std::uint32_t>(sides) + 1;
   for (std::uint32_t r = 0; r + 1 < rings.size(); ++r)
     for (std::uint32_t side = 0; side + 1 < row; ++side) {
-      const std::uint32_t a =
-          first + r * row + side;  // lower ring, then the upper one; seen from outside, angles run to the left
+      const std::uint32_t a = first + r * row + side;  // on the lower ring; a + 1 is to its left as seen from outside
       for (const std::uint32_t index : {a + 1, a + row + 1, a + row, a + 1, a + row, a})
         data.Indices().push_back(index);
     }
@@ -88,22 +87,22 @@ MeshPtr MakeSphere() {
     rings.push_back({0.5f * std::cos(angle), 0.5f * std::sin(angle), {std::cos(angle), std::sin(angle)}});
   }
   MeshData data;
-  AddTurned(data, rings, SIDES);
+  AddSurfaceOfRevolution(data, rings, SIDES);
   return std::make_shared<Mesh>(std::move(data));
 }
 
 MeshPtr MakeCylinder() {
   constexpr int SIDES = 24;
   MeshData data;
-  AddTurned(data, {{0, -0.5f, {0, -1}}, {0.5f, -0.5f, {0, -1}}}, SIDES);
-  AddTurned(data, {{0.5f, -0.5f, {1, 0}}, {0.5f, 0.5f, {1, 0}}}, SIDES);
-  AddTurned(data, {{0.5f, 0.5f, {0, 1}}, {0, 0.5f, {0, 1}}}, SIDES);
+  AddSurfaceOfRevolution(data, {{0, -0.5f, {0, -1}}, {0.5f, -0.5f, {0, -1}}}, SIDES);
+  AddSurfaceOfRevolution(data, {{0.5f, -0.5f, {1, 0}}, {0.5f, 0.5f, {1, 0}}}, SIDES);
+  AddSurfaceOfRevolution(data, {{0.5f, 0.5f, {0, 1}}, {0, 0.5f, {0, 1}}}, SIDES);
   return std::make_shared<Mesh>(std::move(data));
 }
 
-MeshPtr MakeFace(const Vector3& right, const Vector3& up) {
+MeshPtr MakeSquare(const Vector3& right, const Vector3& up) {
   MeshData data;
-  AddFace(data, Vector3(0), right, up);
+  AddSquare(data, Vector3(0), right, up);
   return std::make_shared<Mesh>(std::move(data));
 }
 
@@ -126,7 +125,7 @@ Mesh::Mesh(MeshData data) : _number(NextNumber()) { SetData(std::move(data)); }
 Mesh::~Mesh() = default;
 
 void Mesh::SetData(MeshData data) {
-  Check(data);
+  CheckSizes(data);
   _data = std::move(data);
   _bounds = BoundsOf(_data);
   _isOpaque =
@@ -148,11 +147,11 @@ MeshPtr CylinderMesh() {
   return mesh;
 }
 MeshPtr QuadMesh() {
-  static const MeshPtr mesh = MakeFace(RIGHT, UP);
+  static const MeshPtr mesh = MakeSquare(RIGHT, UP);
   return mesh;
 }
 MeshPtr PlaneMesh() {
-  static const MeshPtr mesh = MakeFace(RIGHT, FORWARD);
+  static const MeshPtr mesh = MakeSquare(RIGHT, FORWARD);
   return mesh;
 }
 

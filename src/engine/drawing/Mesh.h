@@ -1,4 +1,4 @@
-// Triangles (or lines) with what the shaders read of them.
+// Triangles, lines or points, with their normals, texture coordinates and colours.
 #pragma once
 
 #include <cstdint>
@@ -13,15 +13,15 @@ namespace plom {
 enum class MeshTopology { Triangles, Lines, Points };
 
 struct Submesh {
-  std::vector<std::uint32_t> Indices;  // clockwise triangles face the viewer
+  std::vector<std::uint32_t> Indices;  // triangles are visible from the side on which they are clockwise
   MeshTopology Topology = MeshTopology::Triangles;
 };
 
-// A value: fill it, then hand it to a Mesh.
+// The content of a mesh: fill it, then pass it to a Mesh.
 struct MeshData {
   std::vector<Vector3> Positions;
   std::vector<Vector3> Normals;  // empty or one for each position
-  std::vector<Vector4> Uv0;      // two or four floats used; empty or one for each position
+  std::vector<Vector4> Uv0;      // texture coordinates; empty or one for each position
   std::vector<Colour> Colours;   // empty or one for each position
   std::vector<Submesh> Submeshes{1};
 
@@ -32,37 +32,38 @@ struct MeshData {
 
 class Mesh {
  public:
-  explicit Mesh(MeshData data);  // std::invalid_argument when an index or a length does not fit
+  explicit Mesh(MeshData data);  // throws std::invalid_argument if an index is too large, or a list too short or long
   ~Mesh();
 
   const MeshData& Data() const { return _data; }
   void SetData(MeshData data);
   const Bounds& LocalBounds() const { return _bounds; }
-  bool IsOpaque() const { return _isOpaque; }  // as far as its own colours tell
-  // Raised whenever a mesh that somebody watches gets new data.
+  bool IsOpaque() const { return _isOpaque; }  // true if no vertex colour is transparent
+  // Increases when a watched mesh gets new data.
   static std::uint64_t WatchedChanges() { return _watchedChanges; }
   void Watch() const { _isWatched = true; }
-  // Gives its corners up once the graphics device has them: for what nobody else reads.
-  void KeepOnlyOnGpu() { _isOnlyDrawn = true; }
-  std::uint32_t Version() const { return _version; }  // raised by each change, and never that of another mesh
-  std::uint64_t Number() const { return _number; }    // of no other mesh, ever
+  // Frees the vertices in main memory after their upload to the graphics device. Only for meshes whose data is not read
+  // again.
+  void KeepOnlyOnGpu() { _keepsOnlyGpuCopy = true; }
+  std::uint32_t Version() const { return _version; }  // changes with the data; differs from that of all other meshes
+  std::uint64_t Number() const { return _number; }    // unique: no other mesh ever has it
 
  private:
   friend class GpuMesh;
   mutable MeshData _data;
   Bounds _bounds;
   bool _isOpaque = true;
-  bool _isOnlyDrawn = false;
+  bool _keepsOnlyGpuCopy = false;
   inline static std::uint64_t _watchedChanges = 0;
   mutable bool _isWatched = false;
   std::uint32_t _version = 0;
   std::uint64_t _number;
-  mutable std::shared_ptr<void> _onDevice;  // the graphics device's side of it
+  mutable std::shared_ptr<void> _gpuMesh;  // a GpuMesh
 };
 
 using MeshPtr = std::shared_ptr<Mesh>;
 
-// Shared unit shapes: 1 × 1 × 1 about the origin; the cylinder 1 high, the quad facing -z, the plane facing up.
+// Shared shapes of size 1, centred on the origin. The quad faces -z, the plane faces up.
 MeshPtr CubeMesh();
 MeshPtr SphereMesh();
 MeshPtr CylinderMesh();

@@ -11,29 +11,30 @@
 namespace plom {
 namespace {
 
-constexpr const char* JOINING_TIMER = "Join";
-constexpr double REST_SECONDS = 1;
-constexpr std::size_t LARGEST_PIECE = 65536;  // corners, which short indices can count
-constexpr std::size_t LARGEST_PART = LARGEST_PIECE / 8;
+constexpr const char* MERGE_TIMER = "Merge";
+constexpr double STABLE_SECONDS = 1;
+constexpr std::size_t MAXIMUM_VERTICES = 65536;  // so that indices fit into 16 bits
+constexpr std::size_t MAXIMUM_PART_VERTICES = MAXIMUM_VERTICES / 8;
 
-// Whose call counts among so many others.
-bool IsWorthJoining(const MeshRenderer& renderer) {
+// Returns true for small triangle meshes. For large ones, a draw call of their own costs little in comparison.
+bool IsWorthMerging(const MeshRenderer& renderer) {
   const MeshPtr& mesh = renderer.SharedMesh();
-  return mesh && !mesh->Data().Positions.empty() && mesh->Data().Positions.size() <= LARGEST_PART &&
+  return mesh && !mesh->Data().Positions.empty() && mesh->Data().Positions.size() <= MAXIMUM_PART_VERTICES &&
          std::ranges::all_of(mesh->Data().Submeshes,
                              [](const Submesh& part) { return part.Topology == MeshTopology::Triangles; });
 }
 
-Matrix4 PlaceBelow(const SceneObject& top, const SceneObject& object) {
-  Matrix4 place(1);
-  for (const SceneObject* step = &object; step != &top; step = step->Parent()) place = step->LocalMatrix() * place;
-  return place;
+Matrix4 TransformBelow(const SceneObject& ancestor, const SceneObject& object) {
+  Matrix4 transform(1);
+  for (const SceneObject* current = &object; current != &ancestor; current = current->Parent())
+    transform = current->LocalMatrix() * transform;
+  return transform;
 }
 
 }  // namespace
 
 void MeshBatch::MergeWhenStable() {
-  StartTimer(JOINING_TIMER, REST_SECONDS, [this] { Join(); });
+  StartTimer(MERGE_TIMER, STABLE_SECONDS, [this] { Merge(); });
 }
 
 void MeshBatch::OnEnabled() {
@@ -42,104 +43,105 @@ void MeshBatch::OnEnabled() {
 }
 
 void MeshBatch::OnDisabled() {
-  Release();
+  Unmerge();
   Renderer::OnDisabled();
 }
 
 std::vector<MeshBatch::Part> MeshBatch::FindParts() const {
-  constexpr int MANY = 8;
+  constexpr int INSTANCING_MINIMUM = 8;
   std::vector<Part> parts;
-  std::unordered_map<const Mesh*, int> uses;
+  std::unordered_map<const Mesh*, int> meshUses;
   for (MeshRenderer* renderer : Object().GetAllInChildren<MeshRenderer>())
-    if (renderer->IsActiveAndEnabled() && IsWorthJoining(*renderer) &&
+    if (renderer->IsActiveAndEnabled() && IsWorthMerging(*renderer) &&
         DrawList::CanBeOpaque(renderer->SharedMaterials(), *renderer->SharedMesh()))
-      parts.push_back(
-          {renderer, renderer->SharedMesh(), PlaceBelow(Object(), renderer->Object()), renderer->SharedMaterials()});
-  for (const Part& part : parts) ++uses[part.Shape.get()];
-  std::erase_if(parts, [&](const Part& part) { return uses[part.Shape.get()] > MANY; });  // in one call as they are
+      parts.push_back({renderer, renderer->SharedMesh(), TransformBelow(Object(), renderer->Object()),
+                       renderer->SharedMaterials()});
+  for (const Part& part : parts) ++meshUses[part.Mesh.get()];
+  // Objects that share a mesh are drawn in one call anyway.
+  std::erase_if(parts, [&](const Part& part) { return meshUses[part.Mesh.get()] > INSTANCING_MINIMUM; });
   return parts;
 }
 
-void MeshBatch::Join() {
+void MeshBatch::Merge() {
   static double lastBuilt = -1;
-  if (!IsActiveAndEnabled()) return;  // its return begins anew
-  Release();
+  if (!IsActiveAndEnabled()) return;  // OnEnabled() starts the timer again
+  Unmerge();
   std::vector<Part> parts = FindParts();
   if (parts != _parts) {
     const double now = CurrentClock().FrameSeconds();
-    if (std::exchange(lastBuilt, now) == now) return StartTimer(JOINING_TIMER, 0, [this] { Join(); });  // one a frame
+    if (std::exchange(lastBuilt, now) == now) return StartTimer(MERGE_TIMER, 0, [this] { Merge(); });  // one a frame
     _parts = std::move(parts);
-    Build();
+    BuildMergedMeshes();
   }
-  _isJoined = true;
+  _isMerged = true;
   for (const Part& part : _parts) {
-    RendererList::OfScene().Remove(*part.Drawn);
-    part.Drawn->_group = this;
+    RendererList::OfScene().Remove(*part.Source);
+    part.Source->_batch = this;
   }
 }
 
-void MeshBatch::Build() {
-  std::vector<MaterialPtr> looks;
-  const auto numberOf = [&](const MaterialPtr& look) {
-    const auto known = std::ranges::find(looks, look);
-    const auto number = static_cast<std::size_t>(known - looks.begin());
-    if (known == looks.end()) looks.push_back(look);
-    return number;
+void MeshBatch::BuildMergedMeshes() {
+  std::vector<MaterialPtr> materials;
+  const auto indexOf = [&](const MaterialPtr& material) {
+    const auto found = std::ranges::find(materials, material);
+    const auto index = static_cast<std::size_t>(found - materials.begin());
+    if (found == materials.end()) materials.push_back(material);
+    return index;
   };
-  _pieces.clear();
-  std::vector<MeshPart> joined;
-  std::size_t first = 0, corners = 0;
-  const auto finish = [&](std::size_t end) {
-    if (joined.empty()) return;
-    const auto mesh = std::make_shared<Mesh>(MergeMeshes(joined));
+  _mergedMeshes.clear();
+  std::vector<MeshPart> meshParts;
+  std::size_t first = 0, vertexCount = 0;
+  const auto finishMesh = [&](std::size_t end) {
+    if (meshParts.empty()) return;
+    const auto mesh = std::make_shared<Mesh>(MergeMeshes(meshParts));
     mesh->KeepOnlyOnGpu();
-    _pieces.push_back({mesh, std::exchange(first, end), end});
-    joined.clear();
-    corners = 0;
+    _mergedMeshes.push_back({mesh, std::exchange(first, end), end});
+    meshParts.clear();
+    vertexCount = 0;
   };
   for (std::size_t i = 0; i < _parts.size(); ++i) {
     const Part& part = _parts[i];
-    const std::size_t count = part.Shape->Data().Positions.size();
-    if (corners + count > LARGEST_PIECE) finish(i);
-    MeshPart& added = joined.emplace_back(part.Shape->Data(), part.Place);
-    for (std::size_t submesh = 0; submesh < part.Shape->Data().Submeshes.size(); ++submesh)
-      added.Submeshes.push_back(numberOf(part.Looks[std::min(submesh, part.Looks.size() - 1)]));
-    corners += count;
+    const std::size_t count = part.Mesh->Data().Positions.size();
+    if (vertexCount + count > MAXIMUM_VERTICES) finishMesh(i);
+    MeshPart& added = meshParts.emplace_back(part.Mesh->Data(), part.LocalToBatch);
+    for (std::size_t submesh = 0; submesh < part.Mesh->Data().Submeshes.size(); ++submesh)
+      added.TargetSubmeshes.push_back(indexOf(part.Materials[std::min(submesh, part.Materials.size() - 1)]));
+    vertexCount += count;
   }
-  finish(_parts.size());
-  SetSharedMaterials(looks);
+  finishMesh(_parts.size());
+  SetSharedMaterials(materials);
   ShapeChanged();
 }
 
-void MeshBatch::Release() {
-  if (!std::exchange(_isJoined, false)) return;
+void MeshBatch::Unmerge() {
+  if (!std::exchange(_isMerged, false)) return;
   for (const Part& part : _parts) {
-    if (!part.Drawn || part.Drawn->_group != this) continue;
-    part.Drawn->_group = nullptr;
-    RendererList::OfScene().Add(*part.Drawn);
+    if (!part.Source || part.Source->_batch != this) continue;
+    part.Source->_batch = nullptr;
+    RendererList::OfScene().Add(*part.Source);
   }
 }
 
 void MeshBatch::PartChanged() {
-  Release();
+  Unmerge();
   MergeWhenStable();
 }
 
-Bounds MeshBatch::BoundsAt(const Matrix4& place) const {
-  if (_pieces.empty()) return Bounds().Transformed(place);
-  Bounds whole = _pieces.front().Shape->LocalBounds();
-  for (const Piece& piece : _pieces) whole.Include(piece.Shape->LocalBounds());
-  return whole.Transformed(place);
+Bounds MeshBatch::BoundsAt(const Matrix4& localToFrame) const {
+  if (_mergedMeshes.empty()) return Bounds().Transformed(localToFrame);
+  Bounds bounds = _mergedMeshes.front().Mesh->LocalBounds();
+  for (const MergedMesh& merged : _mergedMeshes) bounds.Include(merged.Mesh->LocalBounds());
+  return bounds.Transformed(localToFrame);
 }
 
 void MeshBatch::AddTo(DrawList& list) const {
-  if (!_isJoined) return;
-  for (const Piece& piece : _pieces) {
-    if (list.IsDrawnOpaque(SharedMaterials(), *piece.Shape) && GpuMesh::CanDraw(*piece.Shape))
-      list.Add(*this, *piece.Shape, Object().LocalToWorld());
+  if (!_isMerged) return;
+  for (const MergedMesh& merged : _mergedMeshes) {
+    if (list.IsDrawnOpaque(SharedMaterials(), *merged.Mesh) && GpuMesh::CanDraw(*merged.Mesh))
+      list.Add(*this, *merged.Mesh, Object().LocalToWorld());
     else
-      for (std::size_t i = piece.FirstPart; i < piece.EndPart; ++i)
-        if (_parts[i].Drawn) _parts[i].Drawn->AddTo(list);
+      for (std::size_t i = merged.FirstPart; i < merged.EndPart; ++i)
+        if (_parts[i].Source) _parts[i].Source->AddTo(list);
   }
 }
 

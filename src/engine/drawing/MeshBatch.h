@@ -1,6 +1,6 @@
-// Draws the solid meshes below its object in one call for each material. Each stays an object with a renderer of its
-// own, which draws it again as soon as anything about it changes, or while the whole is seen through. What a mesh holds
-// stays as it is from then on.
+// Merges the opaque meshes of all objects below its own, and draws them in one call for each material. Each merged
+// object keeps its renderer. If one of them changes, all are drawn separately for a second. They are also drawn
+// separately while the batch is transparent. The data of a merged mesh must not change.
 #pragma once
 
 #include "Renderer.h"
@@ -9,10 +9,10 @@ namespace plom {
 
 class MeshBatch : public Renderer {
  public:
-  // Once no more has come or changed for a moment.
+  // Merges the meshes after a second in which this is not called again.
   void MergeWhenStable();
 
-  Bounds BoundsAt(const Matrix4& place) const override;
+  Bounds BoundsAt(const Matrix4& transform) const override;
   void AddTo(DrawList& list) const override;
   void OnEnabled() override;
   void OnDisabled() override;
@@ -20,26 +20,26 @@ class MeshBatch : public Renderer {
  private:
   friend class Renderer;
   struct Part {
-    Ref<MeshRenderer> Drawn;
-    MeshPtr Shape;
-    Matrix4 Place;  // below the group's object
-    std::vector<MaterialPtr> Looks;
+    Ref<MeshRenderer> Source;
+    MeshPtr Mesh;
+    Matrix4 LocalToBatch;
+    std::vector<MaterialPtr> Materials;
     bool operator==(const Part&) const = default;
   };
-  struct Piece {  // small enough to be handed over within a frame
-    MeshPtr Shape;
+  struct MergedMesh {  // small enough to be uploaded within one frame
+    MeshPtr Mesh;
     std::size_t FirstPart, EndPart;
   };
 
   void PartChanged();
   std::vector<Part> FindParts() const;
-  void Join();
-  void Build();
-  void Release();  // each draws itself again
+  void Merge();
+  void BuildMergedMeshes();
+  void Unmerge();  // each part is drawn separately again
 
   std::vector<Part> _parts;
-  std::vector<Piece> _pieces;  // of these parts
-  bool _isJoined = false;
+  std::vector<MergedMesh> _mergedMeshes;  // of _parts
+  bool _isMerged = false;
 };
 
 }  // namespace plom

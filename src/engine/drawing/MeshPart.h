@@ -1,4 +1,4 @@
-// Makes one mesh of several.
+// Merges several meshes into one.
 #pragma once
 
 #include <vector>
@@ -7,16 +7,18 @@
 
 namespace plom {
 
-// A mesh and where it stands in the whole. It must outlive the part.
+// A mesh and its position in the merged mesh. The MeshData must outlive the MeshPart.
 struct MeshPart {
-  const MeshData* Shape;
-  Matrix4 Place;
-  std::vector<std::size_t> Submeshes{};  // of the whole, which its own come to; all to the first unless told
-  MeshPart(const MeshData& shape, const Matrix4& place = Matrix4(1)) : Shape(&shape), Place(place) {}
+  const MeshData* Data;
+  Matrix4 LocalToMerged;
+  // For each submesh: the merged mesh's submesh that receives its triangles. By default the first one.
+  std::vector<std::size_t> TargetSubmeshes{};
+  MeshPart(const MeshData& shape, const Matrix4& localToMerged = Matrix4(1))
+      : Data(&shape), LocalToMerged(localToMerged) {}
 };
 
-// Triangles alone. What only some of the parts have, the others get: normals from their triangles, white,
-// and texture places of 0.
+// Merges triangles only, no lines or points. If only some parts have normals, texture coordinates or colours, the
+// others get normals computed from their triangles, coordinates of 0, and white.
 MeshData MergeMeshes(const std::vector<MeshPart>& parts);
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// A graphics context without a display, for tests and benchmarks. Whoever includes this links SDL2.
+// A graphics context without a display, for tests and benchmarks. Programs that include this header must link SDL2.
 #pragma once
 
 #include <SDL.h>
@@ -12,7 +12,7 @@ namespace plom {
 
 class OffscreenContext {
  public:
-  // Starts graphics; std::runtime_error where the machine offers none.
+  // Starts graphics. Throws std::runtime_error if the machine has no such context.
   explicit OffscreenContext(int width = 320, int height = 240) {
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
     Check(SDL_Init(SDL_INIT_VIDEO) == 0);
@@ -33,7 +33,7 @@ class OffscreenContext {
     SDL_DestroyWindow(_window);
     SDL_Quit();
   }
-  // As on a phone that has taken the context away while the application rested.
+  // Replaces the context by a new one. Phones may destroy the context while the application is in the background.
   void Renew() {
     SDL_GL_DeleteContext(_context);
     _context = SDL_GL_CreateContext(_window);

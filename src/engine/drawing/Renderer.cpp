@@ -13,15 +13,15 @@ Renderer::~Renderer() = default;
 
 void Renderer::OnEnabled() { RendererList::OfScene().Add(*this); }
 void Renderer::OnDisabled() {
-  LeaveGroup();
+  LeaveBatch();
   RendererList::OfScene().Remove(*this);
 }
 void Renderer::OnBoundsChanged() {
-  LeaveGroup();
+  LeaveBatch();
   RendererList::OfScene().MarkChanged(*this);
 }
-void Renderer::LeaveGroup() const {
-  if (_group) _group->PartChanged();
+void Renderer::LeaveBatch() const {
+  if (_batch) _batch->PartChanged();
 }
 
 void Renderer::ShapeChanged() {
@@ -32,10 +32,10 @@ void Renderer::ShapeChanged() {
 Material& Renderer::OwnMaterial(std::size_t index) {
   if (_materials.empty()) SetSharedMaterial(nullptr);
   MaterialPtr& material = _materials.at(index);
-  if (!_owned[index]) {
-    LeaveGroup();
+  if (!_isMaterialOwned[index]) {
+    LeaveBatch();
     material = material ? std::make_shared<Material>(*material) : std::make_shared<Material>();
-    _owned[index] = true;
+    _isMaterialOwned[index] = true;
   }
   return *material;
 }
@@ -51,9 +51,9 @@ const MaterialPtr& Renderer::SharedMaterial(std::size_t index) const {
 }
 
 void Renderer::SetSharedMaterials(std::vector<MaterialPtr> materials) {
-  LeaveGroup();
+  LeaveBatch();
   _materials = std::move(materials);
-  _owned.assign(_materials.size(), false);
+  _isMaterialOwned.assign(_materials.size(), false);
 }
 
 bool Renderer::IsVisible() const {
@@ -67,10 +67,10 @@ bool Renderer::IsVisible() const {
 const Bounds& Renderer::CachedBounds() const {
   const std::uint64_t placement = Object().PlacementVersion();
   const std::uint32_t shape = ShapeVersion();
-  if (_boundsPlacement != placement || _boundsShape != shape || HasUntrackedFields()) {
+  if (_boundsPlacementVersion != placement || _boundsShapeVersion != shape || HasUntrackedFields()) {
     _bounds = WorldBounds();
-    _boundsPlacement = placement;
-    _boundsShape = shape;
+    _boundsPlacementVersion = placement;
+    _boundsShapeVersion = shape;
   }
   return _bounds;
 }
@@ -79,9 +79,9 @@ void Renderer::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
   auto& renderer = static_cast<Renderer&>(copy);
   renderer.SetSharedMaterials(_materials);
-  // A private material stays private to the original.
+  // The copy gets copies of the original's own materials.
   for (std::size_t i = 0; i < _materials.size(); ++i)
-    if (_owned[i]) renderer.OwnMaterial(i);
+    if (_isMaterialOwned[i]) renderer.OwnMaterial(i);
 }
 
 void MeshRenderer::SetSharedMesh(MeshPtr mesh) {
@@ -101,8 +101,8 @@ Mesh& MeshRenderer::OwnMesh() {
   return *_mesh;
 }
 
-Bounds MeshRenderer::BoundsAt(const Matrix4& place) const {
-  return (_mesh ? _mesh->LocalBounds() : Bounds()).Transformed(place);
+Bounds MeshRenderer::BoundsAt(const Matrix4& localToFrame) const {
+  return (_mesh ? _mesh->LocalBounds() : Bounds()).Transformed(localToFrame);
 }
 
 void MeshRenderer::AddTo(DrawList& list) const {
@@ -118,17 +118,19 @@ void MeshRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 
 LineRenderer::LineRenderer() { SetSharedMaterial(std::make_shared<Material>("VertexColour")); }
 
-Bounds LineRenderer::BoundsAt(const Matrix4& place) const {
-  if (Points.empty()) return Bounds().Transformed(place);
-  const auto toWorld = [&](const Vector3& point) { return UseWorldSpace ? point : Vector3(place * Vector4(point, 1)); };
+Bounds LineRenderer::BoundsAt(const Matrix4& localToFrame) const {
+  if (Points.empty()) return Bounds().Transformed(localToFrame);
+  const auto toWorld = [&](const Vector3& point) {
+    return UseWorldSpace ? point : Vector3(localToFrame * Vector4(point, 1));
+  };
   Bounds bounds{toWorld(Points.front()), toWorld(Points.front())};
   for (const Vector3& point : Points) bounds.Include(toWorld(point));
-  const Vector3 margin(std::max(StartWidth, EndWidth) * 1.5f);  // as far as a mitre reaches
+  const Vector3 margin(std::max(StartWidth, EndWidth) * 1.5f);  // a mitre reaches up to 3 half widths
   return {bounds.Minimum - margin, bounds.Maximum + margin};
 }
 
 void LineRenderer::AddTo(DrawList& list) const {
-  ThickLine band{Points,
+  ThickLine line{Points,
                  Loop,
                  StartWidth,
                  EndWidth,
@@ -138,12 +140,12 @@ void LineRenderer::AddTo(DrawList& list) const {
                  Align == Alignment::FacesCamera,
                  {}};
   if (!UseWorldSpace)
-    for (Vector3& point : band.Points) point = Object().ToWorld(point);
-  band.EyeOrNormal = band.FacesEye ? list.EyePosition() : -Object().Forward();
+    for (Vector3& point : line.Points) point = Object().ToWorld(point);
+  line.CameraOrNormal = line.FacesCamera ? list.CameraPosition() : -Object().Forward();
   if (!_drawnMesh) _drawnMesh = std::make_shared<Mesh>(MeshData());
-  if (band != _drawnBand) {
-    _drawnMesh->SetData(band.Build());
-    _drawnBand = std::move(band);
+  if (line != _drawnLine) {
+    _drawnMesh->SetData(line.Build());
+    _drawnLine = std::move(line);
   }
   list.Add(*this, *_drawnMesh, Matrix4(1));
 }
@@ -164,18 +166,18 @@ void LineRenderer::CopyTo(Component& copy, const CopyMap& map) const {
 
 SpriteRenderer::SpriteRenderer() { SetSharedMaterial(std::make_shared<Material>("Sprite")); }
 
-Bounds SpriteRenderer::BoundsAt(const Matrix4& place) const {
+Bounds SpriteRenderer::BoundsAt(const Matrix4& localToFrame) const {
   const Vector2 size = Sprite ? Vector2(Sprite->Width(), Sprite->Height()) / PixelsPerMetre : Vector2(0);
-  return Bounds::FromCentre(Vector3(0), Vector3(size, 0)).Transformed(place);
+  return Bounds::FromCentre(Vector3(0), Vector3(size, 0)).Transformed(localToFrame);
 }
 
 void SpriteRenderer::AddTo(DrawList& list) const {
   if (!Sprite) return;
   const Vector2 size = Vector2(Sprite->Width(), Sprite->Height()) / PixelsPerMetre;
-  const Matrix4 place =
+  const Matrix4 localToWorld =
       Object().LocalToWorld() * Matrix4(Vector4(FlipX ? -size.x : size.x, 0, 0, 0), Vector4(0, size.y, 0, 0),
                                         Vector4(0, 0, 1, 0), Vector4(0, 0, 0, 1));
-  list.Add(*this, *QuadMesh(), place, {Tint.R, Tint.G, Tint.B, Tint.A}, Sprite.get());
+  list.Add(*this, *QuadMesh(), localToWorld, {Tint.R, Tint.G, Tint.B, Tint.A}, Sprite.get());
 }
 
 void SpriteRenderer::CopyTo(Component& copy, const CopyMap& map) const {

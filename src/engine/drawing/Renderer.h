@@ -1,4 +1,4 @@
-// What makes an object visible.
+// Components that draw an object: as a mesh, a line or a sprite.
 #pragma once
 
 #include <vector>
@@ -18,23 +18,24 @@ class Renderer : public Component {
   Renderer();
   ~Renderer() override;
 
-  // The renderer's own material; the first access makes a private copy of the shared one, or a standard one.
+  // The renderer's own material. The first call copies the shared material, or creates a standard one if there is none.
   Material& OwnMaterial(std::size_t index = 0);
   std::vector<MaterialPtr> OwnMaterials();
-  // The one it shares with others.
+  // The material that is drawn, and may be shared with other renderers. Null if there is none.
   const MaterialPtr& SharedMaterial(std::size_t index = 0) const;
   const std::vector<MaterialPtr>& SharedMaterials() const { return _materials; }
   void SetSharedMaterial(MaterialPtr material) { SetSharedMaterials({std::move(material)}); }
   void SetSharedMaterials(std::vector<MaterialPtr> materials);
 
-  // The box around all that it draws if its object had that place; with plain fields only that in the world is asked.
-  virtual Bounds BoundsAt(const Matrix4& place) const = 0;
+  // Returns the box round everything that it draws if this is the object's transform. Renderers with untracked fields
+  // only get Object().LocalToWorld().
+  virtual Bounds BoundsAt(const Matrix4& localToFrame) const = 0;
   Bounds WorldBounds() const { return BoundsAt(Object().LocalToWorld()); }
-  bool IsVisible() const;  // in view of any camera, whether frames are drawn or not
+  bool IsVisible() const;  // true if a camera sees it, even if no frames are drawn
 
-  // Hands what it draws to a camera's list; called only while it is in view.
+  // Adds what it draws to a camera's list. Called only for cameras that may see it.
   virtual void AddTo(DrawList& list) const = 0;
-  // The bounds, computed again only after a change.
+  // The same as WorldBounds(), but computed only if something may have changed.
   const Bounds& CachedBounds() const;
 
   void OnEnabled() override;
@@ -44,36 +45,37 @@ class Renderer : public Component {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // Differs after each change of the shape. Whoever overrides it calls BoundsChanged then.
+  // Changes with the shape. Classes that override this must call BoundsChanged() after each change.
   virtual std::uint32_t ShapeVersion() const { return _shapeVersion; }
   void ShapeChanged();
-  // Whether the shape is made of plain fields, which change unseen: it is measured for each camera and frame.
+  // Returns true if the shape depends on public fields, whose changes are not noticed. Then the bounds are computed for
+  // each camera and frame.
   virtual bool HasUntrackedFields() const { return false; }
 
  private:
   friend class RendererList;
   friend class MeshBatch;
-  void LeaveGroup() const;
-  static constexpr std::size_t NOWHERE = SIZE_MAX;
-  std::size_t _place = NOWHERE;       // in the row of renderers
-  class MeshBatch* _group = nullptr;  // that draws it among others
+  void LeaveBatch() const;
+  static constexpr std::size_t NOT_IN_LIST = SIZE_MAX;
+  std::size_t _listIndex = NOT_IN_LIST;  // in RendererList
+  class MeshBatch* _batch = nullptr;     // draws this renderer's mesh together with others; may be null
   std::uint32_t _shapeVersion = 1;
   std::vector<MaterialPtr> _materials;
-  std::vector<bool> _owned;
-  mutable std::uint64_t _boundsPlacement = 0;
-  mutable std::uint32_t _boundsShape = 0;
+  std::vector<bool> _isMaterialOwned;
+  mutable std::uint64_t _boundsPlacementVersion = 0;
+  mutable std::uint32_t _boundsShapeVersion = 0;
   mutable Bounds _bounds;
 };
 
-// Draws a mesh, one material for each submesh; the last one serves the rest.
+// Draws a mesh with one material for each submesh. If there are fewer materials, the last one is used for the rest.
 class MeshRenderer : public Renderer {
  public:
   const MeshPtr& SharedMesh() const { return _mesh; }
   void SetSharedMesh(MeshPtr mesh);
-  // This renderer's own mesh; the first access copies a shared one.
+  // The renderer's own mesh. The first call copies the shared one.
   Mesh& OwnMesh();
 
-  Bounds BoundsAt(const Matrix4& place) const override;
+  Bounds BoundsAt(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -85,7 +87,7 @@ class MeshRenderer : public Renderer {
   bool _ownsMesh = false;
 };
 
-// A band of constant width in metres that faces the camera or lies in the object's plane.
+// Draws a line whose width is in metres. The line faces the camera or lies in the object's xy plane.
 class LineRenderer : public Renderer {
  public:
   LineRenderer();
@@ -97,9 +99,9 @@ class LineRenderer : public Renderer {
   Colour StartColour = WHITE;
   Colour EndColour = WHITE;
   enum class Alignment { FacesCamera, ObjectPlane } Align = Alignment::FacesCamera;
-  enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: as long as the band is wide
+  enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: repeats after one width
 
-  Bounds BoundsAt(const Matrix4& place) const override;
+  Bounds BoundsAt(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -107,11 +109,11 @@ class LineRenderer : public Renderer {
   bool HasUntrackedFields() const override { return true; }
 
  private:
-  mutable ThickLine _drawnBand;
-  mutable MeshPtr _drawnMesh;  // of that band
+  mutable ThickLine _drawnLine;
+  mutable MeshPtr _drawnMesh;  // built from _drawnLine
 };
 
-// A sprite standing in the object's xy plane.
+// Draws a picture in the object's xy plane.
 class SpriteRenderer : public Renderer {
  public:
   SpriteRenderer();
@@ -120,7 +122,7 @@ class SpriteRenderer : public Renderer {
   float PixelsPerMetre = 100;
   bool FlipX = false;
 
-  Bounds BoundsAt(const Matrix4& place) const override;
+  Bounds BoundsAt(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 

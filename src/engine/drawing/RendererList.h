@@ -1,5 +1,5 @@
-// The renderers that take part in the scene, their bounds side by side: a camera asks only those that it sees. What an
-// object carries has its bounds in that one's space, where a move of the object changes nothing.
+// All renderers that currently draw themselves, with their bounds, so that each camera quickly finds those in its view.
+// Bounds of objects below a movable root are relative to that root, and stay valid when it moves.
 #pragma once
 
 #include <vector>
@@ -14,42 +14,43 @@ class RendererList {
   static RendererList& OfScene();
   void Add(Renderer& renderer);
   void Remove(Renderer& renderer);
-  void MarkChanged(const Renderer& renderer);  // of its shape or place
+  void MarkChanged(const Renderer& renderer);  // its shape or position has changed
 
-  // Calls visit(renderer) for those in view, in the order in which they came.
+  // Calls visit(renderer) for all renderers in view, in the order in which they were added.
   template <class Visit>
-  void InView(const Matrix4& viewProjection, Visit&& visit) {
+  void VisitInView(const Matrix4& viewProjection, Visit&& visit) {
     Prepare();
-    std::vector<View> views{{nullptr, Frustum(viewProjection)}};
+    std::vector<RootFrustum> frustums{{nullptr, Frustum(viewProjection)}};
     for (Entry& entry : _entries) {
-      if (!entry.Drawn) continue;
-      if (entry.IsStale) Follow(entry);
-      if (ViewFrom(entry.MovableRoot, viewProjection, views).Touches(entry.Box)) visit(*entry.Drawn);
+      if (!entry.Renderer) continue;
+      if (entry.IsStale) UpdateBounds(entry);
+      if (FrustumFor(entry.MovableRoot, viewProjection, frustums).Touches(entry.Bounds)) visit(*entry.Renderer);
     }
   }
 
  private:
   struct Entry {
-    Bounds Box{};
-    const SceneObject* MovableRoot = nullptr;  // in whose space the box is; none: the world
-    Renderer* Drawn;                           // none where one has left
-    bool IsStale = true;
+    plom::Bounds Bounds{};  // relative to the movable root, or to the world if that is null
+    const SceneObject* MovableRoot = nullptr;
+    plom::Renderer* Renderer;  // null after Remove()
+    bool IsStale = true;       // the bounds must be computed again
   };
-  struct View {
+  struct RootFrustum {  // what the camera sees, relative to a movable root
     const SceneObject* MovableRoot;
-    Frustum Space;
+    plom::Frustum Frustum;
   };
-  static const Frustum& ViewFrom(const SceneObject* carrier, const Matrix4& viewProjection, std::vector<View>& known) {
-    for (const View& view : known)
-      if (view.MovableRoot == carrier) return view.Space;
-    return known.emplace_back(carrier, Frustum(viewProjection * carrier->LocalToWorld())).Space;
+  static const Frustum& FrustumFor(const SceneObject* movableRoot, const Matrix4& viewProjection,
+                                   std::vector<RootFrustum>& frustums) {
+    for (const RootFrustum& known : frustums)
+      if (known.MovableRoot == movableRoot) return known.Frustum;
+    return frustums.emplace_back(movableRoot, Frustum(viewProjection * movableRoot->LocalToWorld())).Frustum;
   }
   void Prepare();
-  static void Follow(Entry& entry);
+  static void UpdateBounds(Entry& entry);
 
   std::vector<Entry> _entries;
-  std::size_t _holes = 0;
-  std::uint64_t _seenMeshChanges = 0;
+  std::size_t _emptyEntries = 0;
+  std::uint64_t _handledMeshChanges = 0;
 };
 
 }  // namespace plom

@@ -17,7 +17,7 @@ class TagState {
     return {codePoint, static_cast<int>(index), style, _colours.back(), _sizes.back()};
   }
 
-  // False when it is no tag.
+  // Returns false if this is not one of the tags.
   bool Apply(const std::string& tag) {
     if (tag == "b" || tag == "/b") {
       _isBold = tag == "b";

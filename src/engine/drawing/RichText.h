@@ -1,4 +1,4 @@
-// Reads the tags <b>, <i>, <color=…> and <size=…>; anything else in angle brackets is text.
+// Parses the tags <b>, <i>, <color=…> and <size=…>. Any other text in angle brackets stays as it is.
 #pragma once
 
 #include <string_view>
@@ -10,7 +10,7 @@ namespace plom {
 
 struct StyledCharacter {
   char32_t CodePoint;
-  int Index;  // in the text as given
+  int Index;  // in the text with its tags
   FontStyle Style;
   Colour Tint;
   float Size;

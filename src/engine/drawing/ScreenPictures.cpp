@@ -5,23 +5,23 @@
 namespace plom {
 namespace {
 
-std::weak_ptr<void>& Wanted() {
-  static std::weak_ptr<void> wanted;
-  return wanted;
+std::weak_ptr<void>& FrameRequest() {
+  static std::weak_ptr<void> request;
+  return request;
 }
 
 }  // namespace
 
 std::shared_ptr<void> DrawEveryFrame() {
-  std::shared_ptr<void> token = Wanted().lock();
-  if (!token) Wanted() = token = std::make_shared<char>();
+  std::shared_ptr<void> token = FrameRequest().lock();
+  if (!token) FrameRequest() = token = std::make_shared<char>();
   return token;
 }
 
-bool IsDrawingRequested() { return !Wanted().expired(); }
+bool IsDrawingRequested() { return !FrameRequest().expired(); }
 
 RoutineOf<Image> TakeScreenshot() {
-  const std::shared_ptr<void> drawing = DrawEveryFrame();
+  const std::shared_ptr<void> request = DrawEveryFrame();
   co_yield EndOfFrame{};
   const Vector2 pixels = ScreenSize();
   Image screen = HasGraphics() ? CaptureScreen() : Image(static_cast<int>(pixels.x), static_cast<int>(pixels.y), BLACK);

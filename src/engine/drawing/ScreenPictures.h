@@ -1,5 +1,5 @@
-// Pictures of what the user sees, for photos and films. A phone draws every frame; a desktop without a window draws
-// only those that are asked for here.
+// Pictures of the screen, for photos and videos. A phone draws every frame. A desktop without a window draws only
+// frames that are requested here.
 #pragma once
 
 #include <memory>
@@ -9,11 +9,12 @@
 
 namespace plom {
 
-// Every frame is drawn while the token lives.
+// Requests that every frame is drawn, until the returned token is destroyed.
 std::shared_ptr<void> DrawEveryFrame();
 bool IsDrawingRequested();
 
-// The whole screen at the end of this frame, widgets included. Where nothing can be drawn it is plain black.
+// Yields a picture of the complete screen at the end of this frame, with all widgets. Without a graphics context the
+// picture is black.
 RoutineOf<Image> TakeScreenshot();
 
 }  // namespace plom

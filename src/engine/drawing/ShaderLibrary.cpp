@@ -44,7 +44,7 @@ class ShaderReader {
       if (word == "vertex" || word == "fragment") {
         (word == "vertex" ? _hasVertex : _hasFragment) = true;
         part = word == "vertex" ? &_shader.Vertex : &_shader.Fragment;
-        *part += "#line " + std::to_string(number + 1) + "\n";  // so that the compiler names the file's own lines
+        *part += "#line " + std::to_string(number + 1) + "\n";  // so that compiler errors have the file's line numbers
       } else if (!Apply(word, words)) {
         throw std::runtime_error("line " + std::to_string(number) + " is not understood: " + line);
       }
@@ -110,8 +110,8 @@ class ShaderReader {
 
 const ShaderDescription& DescribeShader(const std::string& name) {
   static std::map<std::string, ShaderDescription> shaders;
-  const auto known = shaders.find(name);
-  if (known != shaders.end()) return known->second;
+  const auto found = shaders.find(name);
+  if (found != shaders.end()) return found->second;
   try {
     return shaders[name] = ShaderReader().Read(name);
   } catch (const std::runtime_error& error) {

@@ -1,18 +1,18 @@
-// The shader files in resources/shaders. Each begins with lines that say how it is drawn:
+// The shader files in resources/shaders. The first lines of each file describe how it is drawn:
 //
-//   //@ queue 3000            its place in the order of drawing
-//   //@ cull off              back (the default), front, off
-//   //@ blend on              on, off; else whatever has a queue above 2500 is blended
-//   //@ fade NAME             blended, but only while NAME or the thing's own colours are below 1
-//   //@ depth-write off       else only what is not blended writes depth
+//   //@ queue 3000            position in the drawing order, see Material.h
+//   //@ cull off              hidden sides of triangles: back (the default), front or off
+//   //@ blend on              on or off; by default on if the queue is above 2500
+//   //@ fade NAME             blended only where the property NAME or an alpha value is below 1
+//   //@ depth-write off       by default on for shaders that do not blend
 //   //@ depth-test off
-//   //@ cut on               what a slider cuts away is not drawn; rays pass through it, too: see Rays.h
-//   //@ around 16             drawn that many times around the shape, and not where the shape itself is
-//   //@ keyword NAME          compiled with and without it; a material's other keywords are passed by
-//   //@ default NAME 1        one number or four: the value where neither material nor globals have one
-//   //@ include Placemark     Placemark.glsl stands before the fragment part
+//   //@ cut on                hides one side of the clip plane, also from rays: see Rays.h
+//   //@ around 16             an outline: the shape is drawn 16 times round itself, but not over itself
+//   //@ keyword NAME          compiled with and without NAME; other keywords of a material are ignored
+//   //@ default NAME 1        one number or four: used if neither the material nor the globals have NAME
+//   //@ include Placemark     inserts Placemark.glsl before the fragment part
 //
-// then follow the parts "//@ vertex" and "//@ fragment". Common.glsl stands before both.
+// Then the parts "//@ vertex" and "//@ fragment" follow. Common.glsl is inserted before both.
 #pragma once
 
 #include <map>
@@ -39,7 +39,7 @@ struct ShaderDescription {
   std::string Fragment;
 };
 
-// Read once. A missing or damaged file is logged, and the standard shader takes its place.
+// Reads each file once. If a file is missing or damaged, logs an error and returns the standard shader instead.
 const ShaderDescription& DescribeShader(const std::string& name);
 
 }  // namespace plom

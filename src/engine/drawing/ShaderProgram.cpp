@@ -62,7 +62,7 @@ ShaderProgram::ShaderProgram(const ShaderDescription& shader, const std::vector<
 }
 
 ShaderProgram::~ShaderProgram() {
-  if (GraphicsDevice::CurrentNumber() != 0) glDeleteProgram(_id);  // else it is gone with its context
+  if (GraphicsDevice::CurrentNumber() != 0) glDeleteProgram(_id);  // otherwise it was freed with its context
 }
 
 void ShaderProgram::FindUniforms(const ShaderDescription& shader) {
@@ -76,18 +76,18 @@ void ShaderProgram::FindUniforms(const ShaderDescription& shader) {
     glGetActiveUniform(_id, static_cast<GLuint>(i), sizeof name, &length, &uniform.Count, &uniform.Type, name);
     uniform.Location = glGetUniformLocation(_id, name);
     uniform.Name = std::string(name, static_cast<std::size_t>(length));
-    uniform.Name = uniform.Name.substr(0, uniform.Name.find('['));  // of a list
+    uniform.Name = uniform.Name.substr(0, uniform.Name.find('['));  // arrays are called "NAME[0]"
     if (const ShaderValue* value = FindValue(shader.Defaults, uniform.Name)) uniform.Default = *value;
     if (uniform.Type == GL_SAMPLER_2D || uniform.Type == GL_SAMPLER_CUBE) uniform.TextureUnit = textureUnit++;
     _uniforms.push_back(std::move(uniform));
   }
 }
 
-void ShaderProgram::Use(const Material& material, const ShaderValues& ofCamera, const Texture* picture) const {
+void ShaderProgram::Use(const Material& material, const ShaderValues& cameraValues, const Texture* mainTexture) const {
   glUseProgram(_id);
   for (const Uniform& uniform : _uniforms) {
     const ShaderValue* value = material.Find(uniform.Name);
-    if (!value) value = FindValue(ofCamera, uniform.Name);
+    if (!value) value = FindValue(cameraValues, uniform.Name);
     if (!value) value = FindGlobal(uniform.Name);
     if (!value && uniform.Default) value = &*uniform.Default;
     if (uniform.Type != GL_SAMPLER_2D && uniform.Type != GL_SAMPLER_CUBE) {
@@ -95,7 +95,7 @@ void ShaderProgram::Use(const Material& material, const ShaderValues& ofCamera, 
       continue;
     }
     const auto* texture = As<TexturePtr>(value);
-    SetTexture(uniform, picture && uniform.Name == MAIN_TEXTURE ? picture : texture ? texture->get() : nullptr);
+    SetTexture(uniform, mainTexture && uniform.Name == MAIN_TEXTURE ? mainTexture : texture ? texture->get() : nullptr);
   }
   glActiveTexture(GL_TEXTURE0);
 }

@@ -1,4 +1,4 @@
-// A compiled shader with one choice of keywords.
+// A shader, compiled for one combination of keywords.
 #pragma once
 
 #include <string>
@@ -11,15 +11,15 @@ namespace plom {
 
 class ShaderProgram {
  public:
-  // What does not compile is an std::runtime_error with the compiler's own words.
+  // Throws std::runtime_error with the compiler's message if the shader does not compile.
   ShaderProgram(const ShaderDescription& shader, const std::vector<std::string>& keywords);
   ~ShaderProgram();
   ShaderProgram(const ShaderProgram&) = delete;
   ShaderProgram& operator=(const ShaderProgram&) = delete;
 
-  // Each value comes from the material, else the camera, else the globals, else the shader's defaults. A picture stands
-  // in for the main texture.
-  void Use(const Material& material, const ShaderValues& ofCamera, const Texture* picture) const;
+  // Activates the program and sets its uniforms. Each value comes from the material, else from the camera, else from
+  // the globals, else from the shader's defaults. `mainTexture` replaces the material's main texture, unless null.
+  void Use(const Material& material, const ShaderValues& cameraValues, const Texture* mainTexture) const;
 
  private:
   struct Uniform {

@@ -1,4 +1,4 @@
-// What a shader can be given by name.
+// Named values for shaders.
 #pragma once
 
 #include <map>
@@ -12,6 +12,7 @@ namespace plom {
 
 using ShaderValue = std::variant<float, Vector4, Matrix4, TexturePtr>;
 using ShaderValues = std::map<std::string, ShaderValue, std::less<>>;
+// Returns null if there is no such value.
 
 inline const ShaderValue* FindValue(const ShaderValues& values, std::string_view name) {
   const auto found = values.find(name);

@@ -40,7 +40,7 @@ void TextRenderer::SetFormat(TextFormat format) {
   LayOut();
 }
 
-// The aligned point of the text lies at the object's own.
+// Places the text so that its alignment point is at the object's position: its centre, for example.
 void TextRenderer::LayOut() {
   const TextLayout layout = LayOutText(_text, _format, Vector2(0));
   const Vector2 origin = AlignedPoint(_format.Alignment, layout.Size);
@@ -49,7 +49,7 @@ void TextRenderer::LayOut() {
   ShapeChanged();
 }
 
-Bounds TextRenderer::BoundsAt(const Matrix4& place) const { return _bounds.Transformed(place); }
+Bounds TextRenderer::BoundsAt(const Matrix4& localToFrame) const { return _bounds.Transformed(localToFrame); }
 
 void TextRenderer::AddTo(DrawList& list) const {
   if (_mesh) list.Add(*this, *_mesh, Object().LocalToWorld());

@@ -1,4 +1,4 @@
-// Text in the scene, drawn from one distance-field atlas: sharp from 1 to 100 m, readable from the side -z.
+// Draws text in the scene. It is sharp at distances from 1 to 100 m, and readable from its -z side.
 #pragma once
 
 #include <string>
@@ -13,12 +13,12 @@ class TextRenderer : public Renderer {
   TextRenderer();
   const std::string& Text() const { return _text; }
   void SetText(std::string text);
-  const TextFormat& Format() const { return _format; }  // sizes in metres
+  const TextFormat& Format() const { return _format; }  // its sizes are in metres
   void SetFormat(TextFormat format);
-  // Multiplied with the format's tint.
+  // Is multiplied by the tint of the format.
   void SetColour(Colour colour) { OwnMaterial().SetMainColour(colour); }
 
-  Bounds BoundsAt(const Matrix4& place) const override;
+  Bounds BoundsAt(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -27,7 +27,7 @@ class TextRenderer : public Renderer {
 
   std::string _text;
   TextFormat _format;
-  MeshPtr _mesh;  // none without letters
+  MeshPtr _mesh;  // null if there are no visible letters
   Bounds _bounds;
 };
 

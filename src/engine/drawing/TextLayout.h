@@ -1,4 +1,5 @@
-// Text measured and laid out the same way in the scene and on canvases. Works without a graphics context.
+// Measures text, and computes where each letter is drawn. The scene and canvases both use this. Needs no graphics
+// context.
 #pragma once
 
 #include <string>
@@ -14,12 +15,12 @@ enum class TextAlignment { TopLeft, Top, TopRight, Left, Centre, Right, BottomLe
 enum class FontStyle { Regular, Bold, Italic, BoldItalic };
 
 struct TextFormat {
-  float Size = 14;  // height of a line's letters in the caller's units
+  float Size = 14;  // font size (1 em) in the caller's units
   FontStyle Style = FontStyle::Regular;
   TextAlignment Alignment = TextAlignment::TopLeft;
   Colour Tint = WHITE;
   bool Wrap = true;
-  bool RichText = false;  // <b>, <i>, <color=#RRGGBB>, <size=N>: only for texts of our own
+  bool RichText = false;  // only for the application's own texts
   enum class TextOverflow { Overflow, Truncate, Ellipsis } Overflow = TextOverflow::Overflow;
 };
 
@@ -28,21 +29,21 @@ struct Glyph {
   Vector2 UvMinimum, UvMaximum;  // pixels of the atlas
   Colour Tint;
   int Character;   // index of its code point in the text
-  float Baseline;  // of its line, from the box's lower edge
+  float Baseline;  // height of its line's baseline above the box's lower edge
 };
 
 struct TextLayout {
   std::vector<Glyph> Glyphs;
-  Vector2 Size{0};              // what the text really takes
-  std::vector<Vector2> Carets;  // before each code point and behind the last: left end of the baseline
+  Vector2 Size{0};              // of the text itself, without the rest of the box
+  std::vector<Vector2> Carets;  // cursor positions on the baseline: before each code point and after the last
   int LineCount = 0;
 };
 
-// Lays out in a box; a height or width of 0 is unlimited.
+// Lays out text in a box. A width or height of 0 means no limit.
 TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vector2& box);
 Vector2 MeasureText(std::string_view text, const TextFormat& format, float maximumWidth = 0);
 
-// The aligned point of an area of that size, from its lower left corner.
+// Returns the point of an area to which the alignment refers, from the area's lower left corner: its centre for Centre.
 Vector2 AlignedPoint(TextAlignment alignment, const Vector2& size);
 
 }  // namespace plom

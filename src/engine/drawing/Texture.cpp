@@ -10,7 +10,7 @@ namespace plom {
 namespace {
 
 constexpr int CUBE_FACES = 6;
-constexpr int MOST_SHOWN = 2048;  // pixels of a side, on any phone
+constexpr int MAXIMUM_SIDE = 2048;  // pixels; enough for the screen of any phone
 
 std::uint64_t NextNumber() {
   static std::atomic<std::uint64_t> last = 0;  // textures may be made on any thread
@@ -24,11 +24,12 @@ Texture::Texture(Image image, Filter filter, Wraps wraps)
 Texture::~Texture() = default;
 
 TexturePtr Texture::Decode(std::string file, Filter filter, Wraps wraps) {
-  constexpr int QUALITY = 90;
+  constexpr int JPG_QUALITY = 90;
   Image image = DecodeImage(file);
-  if (const int side = std::max(image.Width, image.Height); side > MOST_SHOWN) {
-    image = Resized(image, std::max(1, image.Width * MOST_SHOWN / side), std::max(1, image.Height * MOST_SHOWN / side));
-    file = image.IsOpaque() ? EncodeJpg(image, QUALITY) : EncodePng(image);
+  if (const int side = std::max(image.Width, image.Height); side > MAXIMUM_SIDE) {
+    image =
+        Resized(image, std::max(1, image.Width * MAXIMUM_SIDE / side), std::max(1, image.Height * MAXIMUM_SIDE / side));
+    file = image.IsOpaque() ? EncodeJpg(image, JPG_QUALITY) : EncodePng(image);
   }
   auto texture = std::make_shared<Texture>(std::move(image), filter, wraps);
   texture->_isOpaque = texture->_image.IsOpaque();
@@ -48,7 +49,7 @@ void Texture::Replace(Image image, Source source) {
   _image = std::move(image);
   _isOpaque.reset();
   _source = std::move(source);
-  _onDevice.reset();  // a texture of another size would keep the memory of the larger one
+  _gpuTexture.reset();  // a smaller picture would otherwise keep the memory of the larger one
   if (HasGraphics()) GpuTexture::Of(*this);
 }
 
@@ -71,16 +72,16 @@ bool Texture::IsOpaque() const {
 }
 
 const Image& Texture::Pixels() const {
-  if (_isDrawnTo && HasGraphics()) GpuTexture::Of(*this).ReadBack(*this);
-  return Picture();
+  if (_isGpuNewer && HasGraphics()) GpuTexture::Of(*this).ReadBack(*this);
+  return LoadedImage();
 }
 
-const Image& Texture::Picture() const {
+const Image& Texture::LoadedImage() const {
   if (_image.Rgba.empty() && _source) _image = _source();
   return _image;
 }
 
-void Texture::PictureIsOnDevice() const {
+void Texture::FreePixelsIfRestorable() const {
   if (_source) std::vector<std::uint8_t>().swap(_image.Rgba);
 }
 

@@ -1,4 +1,4 @@
-// An image that can be drawn. It can be read with or without a graphics context.
+// A picture for drawing. Its pixels can be read with or without a graphics context.
 #pragma once
 
 #include <cstdint>
@@ -11,15 +11,16 @@
 
 namespace plom {
 
-// The sides of a cube texture. Their first row is the upper one: a picture put there as it is stands on its head, which
-// the Panorama shader turns back for the whole cube; it shows NegativeY above and PositiveY below.
+// The sides of a cube texture. The graphics library expects the top row of each side first, but images start with the
+// bottom row. So all pictures are upside down in the cube. The Panorama shader corrects this by turning the whole cube.
+// It shows NegativeY above and PositiveY below.
 enum class CubeFace { PositiveX, NegativeX, PositiveY, NegativeY, PositiveZ, NegativeZ };
 
 class Texture {
  public:
-  enum class Filter { Nearest, Linear, Mipmaps };  // Mipmaps: smooth also when shown much smaller
+  enum class Filter { Nearest, Linear, Mipmaps };  // Mipmaps: also smooth if drawn much smaller
   enum class Wrap { Clamp, Repeat, Mirror };
-  // What follows behind the picture's edges.
+  // What is drawn beyond the edges of the picture.
   struct Wraps {
     Wrap Across, Up;
     Wraps(Wrap both) : Across(both), Up(both) {}
@@ -29,45 +30,45 @@ class Texture {
   using Source = std::function<Image()>;
 
   explicit Texture(Image image, Filter filter = Filter::Mipmaps, Wraps wraps = Wrap::Clamp);
-  // From the bytes of a PNG or JPG, no larger than a screen can show it. Once it is drawn it keeps only a file, which
-  // takes a fraction of the memory. A photo takes a second: make it in a job.
+  // Decodes a PNG or JPG, and reduces it to at most 2048 pixels a side. After the upload to the graphics device, only
+  // the compressed file stays in main memory. A photo takes a second: decode it in a job.
   static std::shared_ptr<Texture> Decode(std::string file, Filter filter = Filter::Mipmaps, Wraps wraps = Wrap::Clamp);
-  // Of that size. Its pixels are made when somebody asks for them, and again after the device has lost them.
+  // Creates a texture of this size. `source` computes its pixels when they are needed but not in memory.
   static std::shared_ptr<Texture> Made(int width, int height, Source source, Wraps wraps);
-  // Something a camera can draw into.
+  // Creates a texture into which a camera can draw.
   static std::shared_ptr<Texture> Target(int width, int height);
-  // Six pictures around a point; in Pixels() they stand above each other.
+  // Creates a texture of six square pictures round a point. Pixels() returns them one above the other.
   static std::shared_ptr<Texture> Cube(int facePixels);
   ~Texture();
 
   int Width() const { return _image.Width; }
   int Height() const { return _image.Height; }
   bool IsCube() const { return _isCube; }
-  bool IsOpaque() const;                                 // false also while nobody has made its pixels
-  const Image& Pixels() const;                           // of a drawn target: read back
-  const Source& PixelSource() const { return _source; }  // none: it keeps its pixels
-  // From now on it is this picture, which the device takes at once.
+  bool IsOpaque() const;        // false for targets, and as long as the pixels were never computed
+  const Image& Pixels() const;  // reads a target back from the graphics device
+  const Source& PixelSource() const { return _source; }  // empty: the pixels always stay in memory
+  // Replaces the picture. Uploads it at once if there is a graphics context.
   void Replace(Image image, Source source);
-  void SetFace(CubeFace face, const Image& image);  // resized where needed
+  void SetFace(CubeFace face, const Image& image);  // resizes the image if needed
 
-  std::uint64_t Number() const { return _number; }  // of no other texture, ever
+  std::uint64_t Number() const { return _number; }  // unique: no other texture ever has it
 
  private:
   friend class GpuTexture;
-  const Image& Picture() const;
-  void PictureIsOnDevice() const;
+  const Image& LoadedImage() const;
+  void FreePixelsIfRestorable() const;
 
-  mutable Image _image;  // without its pixels when they are only on the device
-  Source _source;        // makes the pixels again
+  mutable Image _image;  // its pixels may be missing while _source can restore them
+  Source _source;        // computes the pixels
   Filter _filter = Filter::Linear;
   Wraps _wraps = Wrap::Clamp;
   bool _isTarget = false;
   bool _isCube = false;
-  mutable bool _isDrawnTo = false;  // newer than the image
+  mutable bool _isGpuNewer = false;  // a camera has drawn into it since the last ReadBack()
   mutable std::optional<bool> _isOpaque;
   std::uint32_t _version = 1;
   std::uint64_t _number;
-  mutable std::shared_ptr<void> _onDevice;  // the graphics device's side of it
+  mutable std::shared_ptr<void> _gpuTexture;  // a GpuTexture
 };
 
 using TexturePtr = std::shared_ptr<Texture>;

@@ -1,4 +1,4 @@
-// A strip of triangles along a line, mitred at its bends so that it keeps its width.
+// Builds a strip of triangles along a line. The strip is mitred at bends, so that it keeps its width.
 #pragma once
 
 #include <vector>
@@ -12,9 +12,9 @@ struct ThickLine {
   bool IsClosed = false;
   float StartWidth = 0.1f, EndWidth = 0.1f;
   Colour StartColour = WHITE, EndColour = WHITE;
-  bool IsTiled = false;  // the texture repeats after each width, else it covers the whole line once
-  bool FacesEye = false;
-  Vector3 EyeOrNormal{0};  // where it is seen from, or what it is square to
+  bool IsTiled = false;  // repeats the texture after each StartWidth; otherwise stretches it over the whole line
+  bool FacesCamera = false;
+  Vector3 CameraOrNormal{0};  // the camera's position, or the normal of the strip's plane
 
   bool operator==(const ThickLine&) const = default;
   MeshData Build() const;

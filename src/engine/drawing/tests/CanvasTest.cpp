@@ -25,10 +25,10 @@ class CanvasDrawingTest : public DrawingRig {
   }
 };
 
-TEST_F(CanvasDrawingTest, DrawsPixelsFromTheLowerLeftAndCuts) {
-  CanvasBatch cut = Rectangle({100, 100}, {200, 200}, RED);
-  cut.ClipPixels = Vector4(150, 100, 20, 50);
-  const Image image = DrawCanvas({Rectangle({10, 20}, {30, 40}, GREEN), cut});
+TEST_F(CanvasDrawingTest, DrawsAndClipsRectangles) {
+  CanvasBatch clipped = Rectangle({100, 100}, {200, 200}, RED);
+  clipped.ClipPixels = Vector4(150, 100, 20, 50);
+  const Image image = DrawCanvas({Rectangle({10, 20}, {30, 40}, GREEN), clipped});
   EXPECT_EQ(image.At(10, 20), GREEN);
   EXPECT_EQ(image.At(29, 39), GREEN);
   EXPECT_EQ(ToText(image.At(30, 40)), BACKGROUND_COLOUR);
@@ -37,21 +37,21 @@ TEST_F(CanvasDrawingTest, DrawsPixelsFromTheLowerLeftAndCuts) {
   EXPECT_EQ(ToText(image.At(160, 150)), BACKGROUND_COLOUR);
 }
 
-TEST_F(CanvasDrawingTest, MasksByTheShapeOfAPictureAlsoWithinEachOther) {
+TEST_F(CanvasDrawingTest, DrawsOnlyInsideNestedMasks) {
   Image half(2, 1, WHITE);
   half.Set(1, 0, CLEAR);
   CanvasBatch outer = Rectangle({0, 0}, {100, 100}, WHITE, CanvasShader::Mask);
-  outer.Picture = std::make_shared<Texture>(half, Texture::Filter::Nearest);  // leaves x below 50
+  outer.Picture = std::make_shared<Texture>(half, Texture::Filter::Nearest);  // x < 50 remains
   CanvasBatch inner = Rectangle({40, 0}, {100, 100}, WHITE, CanvasShader::Mask);
   inner.MaskDepth = 1;
-  CanvasBatch shown = Rectangle({0, 0}, {100, 50}, RED);
-  shown.MaskDepth = 2;
+  CanvasBatch insideBoth = Rectangle({0, 0}, {100, 50}, RED);
+  insideBoth.MaskDepth = 2;
   CanvasBatch innerEnd = inner, outerEnd = outer;
   innerEnd.Kind = outerEnd.Kind = CanvasShader::Unmask;
   CanvasBatch afterInner = Rectangle({0, 60}, {100, 80}, GREEN);
   afterInner.MaskDepth = 1;
   const Image image =
-      DrawCanvas({outer, inner, shown, innerEnd, afterInner, outerEnd, Rectangle({0, 90}, {100, 95}, RED)});
+      DrawCanvas({outer, inner, insideBoth, innerEnd, afterInner, outerEnd, Rectangle({0, 90}, {100, 95}, RED)});
   EXPECT_EQ(ToText(image.At(35, 20)), BACKGROUND_COLOUR);
   EXPECT_EQ(image.At(45, 20), RED);
   EXPECT_EQ(ToText(image.At(55, 20)), BACKGROUND_COLOUR);
@@ -60,29 +60,29 @@ TEST_F(CanvasDrawingTest, MasksByTheShapeOfAPictureAlsoWithinEachOther) {
   EXPECT_EQ(image.At(80, 92), RED);
 }
 
-TEST_F(CanvasDrawingTest, StandsInTheWorldBehindWhatIsNearer) {
-  Shape(CubeMesh(), {0, 0, -1}, "Highlight", GREEN).SharedMaterial()->SetRenderQueue(QUEUE_GEOMETRY);
-  Eye->SetPosition({0, 0, -5});
+TEST_F(CanvasDrawingTest, NearerObjectsHideWorldCanvases) {
+  AddShape(CubeMesh(), {0, 0, -1}, "Highlight", GREEN).SharedMaterial()->SetRenderQueue(QUEUE_GEOMETRY);
+  CameraObject->SetPosition({0, 0, -5});
   const Image image = DrawCanvas({Rectangle({-2, -2}, {2, 2}, RED)}, CanvasDrawing::Space::World);
   EXPECT_EQ(ColourAt(image, {0, 0, -1.5f}), ToText(GREEN));
   EXPECT_EQ(ColourAt(image, {1.5f, 1.5f, 0}), ToText(RED));
 }
 
-TEST_F(CanvasDrawingTest, HidesTheSceneFromCamerasThatNobodySees) {
-  Shape(CubeMesh(), {0, 0, 3}, "Highlight", GREEN);
+TEST_F(CanvasDrawingTest, SkipsTheSceneBehindOpaqueCanvas) {
+  AddShape(CubeMesh(), {0, 0, 3}, "Highlight", GREEN);
   const Vector2 size = ScreenSize();
-  const auto objectsUnder = [&](const CanvasBatch& cover) {
+  const auto drawnObjectsBehind = [&](const CanvasBatch& cover) {
     DrawCanvas({cover});
     return LastDrawStatistics().Objects;
   };
-  EXPECT_EQ(objectsUnder(Rectangle({0, 0}, size, RED)), 0);
-  EXPECT_EQ(objectsUnder(Rectangle({0, 0}, size, RED.WithAlpha(0.9f))), 1);
-  EXPECT_EQ(objectsUnder(Rectangle({0, 0}, size - Vector2(2, 0), RED)), 1);
-  View.TargetTexture = Texture::Target(64, 64);  // as of a film
-  EXPECT_EQ(objectsUnder(Rectangle({0, 0}, size, RED)), 1);
+  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size, RED)), 0);
+  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size, RED.WithAlpha(0.9f))), 1);
+  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size - Vector2(2, 0), RED)), 1);
+  SceneCamera.TargetTexture = Texture::Target(64, 64);  // as for a video
+  EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size, RED)), 1);
 }
 
-TEST_F(CanvasDrawingTest, TakesShadersOfTheScene) {
+TEST_F(CanvasDrawingTest, DrawsWithShadersOfTheScene) {
   CanvasBatch batch = Rectangle({0, 0}, {100, 100}, WHITE);
   batch.Custom = std::make_shared<Material>("VertexColour");
   batch.Custom->SetMainColour(GREEN);

@@ -1,4 +1,4 @@
-// A scene with a camera at its origin, and what is drawn of it.
+// A fixture with a camera at the origin of the scene. Draw() returns the picture.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -12,19 +12,20 @@ namespace plom {
 class DrawingRig : public ::testing::Test {
  protected:
   TestRig Rig;
-  Ref<SceneObject> Eye = SceneObject::Create("eye");
-  Camera& View = Eye->Add<Camera>();
+  Ref<SceneObject> CameraObject = SceneObject::Create("camera");
+  Camera& SceneCamera = CameraObject->Add<Camera>();
 
   static void SetUpTestSuite() { Context = std::make_unique<OffscreenContext>(); }
   static void TearDownTestSuite() { Context.reset(); }
 
   void SetUp() override {
-    Eye->SetTag("MainCamera");
-    View.ClearColour = {0.2f, 0.3f, 0.4f, 1};
+    CameraObject->SetTag("MainCamera");
+    SceneCamera.ClearColour = {0.2f, 0.3f, 0.4f, 1};
   }
   void TearDown() override { EXPECT_EQ(Rig.Log().size(), 0u) << Rig.Log().front().Text; }
 
-  // Also written to the folder PLOM_PICTURES, for people to look at.
+  // Draws a frame and returns the screen. Also saves it as PNG if the environment variable PLOM_PICTURES names a
+  // folder.
   Image Draw(const std::vector<std::shared_ptr<const CanvasDrawing>>& canvases = {}) {
     Rig.RunFrames();
     DrawFrame(canvases);
@@ -38,7 +39,7 @@ class DrawingRig : public ::testing::Test {
 
   static void RenewContext() { Context->Renew(); }
 
-  static MeshRenderer& Shape(MeshPtr mesh, const Vector3& position, const char* shader, Colour colour) {
+  static MeshRenderer& AddShape(MeshPtr mesh, const Vector3& position, const char* shader, Colour colour) {
     auto& renderer = SceneObject::Create("shape")->Add<MeshRenderer>();
     renderer.SetSharedMesh(std::move(mesh));
     renderer.SetSharedMaterial(std::make_shared<Material>(shader));
@@ -48,7 +49,7 @@ class DrawingRig : public ::testing::Test {
   }
 
   std::string ColourAt(const Image& image, const Vector3& place) const {
-    const Vector3 pixel = View.WorldToScreen(place);
+    const Vector3 pixel = SceneCamera.WorldToScreen(place);
     return ToText(image.At(static_cast<int>(pixel.x), static_cast<int>(pixel.y)));
   }
 
@@ -56,6 +57,6 @@ class DrawingRig : public ::testing::Test {
   static inline std::unique_ptr<OffscreenContext> Context;
 };
 
-inline constexpr const char* BACKGROUND_COLOUR = "#334C66FF";  // the clear colour
+inline constexpr const char* BACKGROUND_COLOUR = "#334C66FF";  // the camera's clear colour
 
 }  // namespace plom

@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-TEST(Pictures, SurviveTheirFormats) {
+TEST(Images, EncodesAndDecodesPngAndJpg) {
   Image image(3, 2, {1, 0, 0, 1});
   image.Set(0, 0, {0, 1, 0, 0.5f});
   EXPECT_EQ(DecodeImage(EncodePng(image)).Rgba, image.Rgba);
@@ -24,11 +24,11 @@ constexpr const char* PROGRESSIVE_JPG =
     "AQABBQJ//8QAFBABAAAAAAAAAAAAAAAAAAAAAP/aAAgBAQAGPwJ//8QAFBABAAAAAAAAAAAAAAAAAAAAAP/aAAgBAQABPyF//9oACAEBAAAA"
     "EP8A/8QAFBABAAAAAAAAAAAAAAAAAAAAAP/aAAgBAQABPxB//9k=";  // one dark pixel
 
-TEST(Pictures, ReadsAllKindsOfPixels) {
+TEST(Images, DecodesAllPixelFormats) {
   const struct {
     const char* Kind;
     const char* File;
-    std::vector<const char*> Pixels;  // from the top left
+    std::vector<const char*> Pixels;  // row by row from the top left
   } cases[] = {
       {"16 bits, interlaced",
        "iVBORw0KGgoAAAANSUhEUgAAAAIAAAACEAIAAAHaQ3amAAAAE0lEQVR42mP4/58BApAYIMDAAAB0pgn3j8Md+QAAAABJRU5ErkJggg==",
@@ -54,24 +54,24 @@ TEST(Pictures, ReadsAllKindsOfPixels) {
   }
 }
 
-TEST(Pictures, DamagedOnesAreRefused) {
+TEST(Images, ThrowsForDamagedFiles) {
   const std::string png = EncodePng(Image(64, 64, WHITE)), jpg = EncodeJpg(Image(64, 64, {1, 0, 0, 1}));
-  const std::string cut = jpg.substr(0, jpg.size() - 20), end = jpg.substr(jpg.size() - 2);
-  std::string overfull = jpg;
-  overfull.replace(overfull.find("\xFF\xC4") + 5, 16, 16, '\xFF');  // a table of 4080 codes, where 256 fit
-  std::string endless = FromBase64(PROGRESSIVE_JPG);
-  const std::string scan = endless.substr(endless.rfind("\xFF\xDA"));
-  for (int i = 0; i < 1000; ++i) endless.replace(endless.size() - 2, 2, scan);
+  const std::string truncated = jpg.substr(0, jpg.size() - 20), end = jpg.substr(jpg.size() - 2);
+  std::string tooManyCodes = jpg;
+  tooManyCodes.replace(tooManyCodes.find("\xFF\xC4") + 5, 16, 16, '\xFF');  // claims 4080 codes, where 256 fit
+  std::string tooManyScans = FromBase64(PROGRESSIVE_JPG);
+  const std::string scan = tooManyScans.substr(tooManyScans.rfind("\xFF\xDA"));
+  for (int i = 0; i < 1000; ++i) tooManyScans.replace(tooManyScans.size() - 2, 2, scan);
   const std::map<std::string, std::string> faults = {
       {"empty", ""},
       {"no image", "nonsense"},
       {"half a PNG", png.substr(0, png.size() / 2)},
       {"PNG without its end", png.substr(0, png.size() - 12)},
-      {"cut JPG", cut},
-      {"cut JPG with an end", cut + end},
+      {"truncated JPG", truncated},
+      {"truncated JPG with an end", truncated + end},
       {"JPG without its end", jpg.substr(0, jpg.size() - 2)},
-      {"too many codes", overfull},
-      {"too many scans", endless},
+      {"too many codes", tooManyCodes},
+      {"too many scans", tooManyScans},
   };
   for (const auto& [fault, bytes] : faults) EXPECT_THROW(DecodeImage(bytes), std::runtime_error) << fault;
   EXPECT_THROW(ReadImage("no such file.png"), std::runtime_error);
@@ -81,24 +81,24 @@ TEST(Pictures, DamagedOnesAreRefused) {
   EXPECT_THROW(SizeOfImage(huge), std::runtime_error);
 }
 
-// A picture of 64 × 64 pixels that unpacks to 100 MB.
-std::string BombedPng() {
-  std::string bits = "110";  // the last block, with the fixed codes
-  const std::string zero = "00110000", repeatedMost = "11000101", fromTheLastByte = "00000", end = "0000000";
-  bits += zero;
-  for (int bytes = 0; bytes < 100'000'000; bytes += 258) bits += repeatedMost + fromTheLastByte;
-  bits += end;
-  std::string packed("\x78\x01", 2);
-  packed.resize(2 + (bits.size() + 7) / 8 + 4);
-  for (std::size_t i = 0; i < bits.size(); ++i) packed[2 + i / 8] |= static_cast<char>((bits[i] - '0') << i % 8);
+// Returns a PNG that claims 64 × 64 pixels, but decompresses to 100 MB.
+std::string MakeDecompressionBomb() {
+  std::string codes = "110";  // the last block, with fixed Huffman codes
+  const std::string zero = "00110000", repeat258Times = "11000101", distanceOne = "00000", end = "0000000";
+  codes += zero;
+  for (int bytes = 0; bytes < 100'000'000; bytes += 258) codes += repeat258Times + distanceOne;
+  codes += end;
+  std::string compressed("\x78\x01", 2);
+  compressed.resize(2 + (codes.size() + 7) / 8 + 4);
+  for (std::size_t i = 0; i < codes.size(); ++i) compressed[2 + i / 8] |= static_cast<char>((codes[i] - '0') << i % 8);
 
   constexpr std::size_t HEADER_SIZE = 33;
   std::string png = EncodePng(Image(64, 64)).substr(0, HEADER_SIZE);
-  for (int shift = 24; shift >= 0; shift -= 8) png += static_cast<char>(packed.size() >> shift & 0xff);
-  return png + "IDAT" + packed;
+  for (int shift = 24; shift >= 0; shift -= 8) png += static_cast<char>(compressed.size() >> shift & 0xff);
+  return png + "IDAT" + compressed;
 }
 
-// Without the segments of one kind, on which the rest relies.
+// Removes all segments of one kind from a JPG. The others depend on them.
 std::string WithoutSegments(std::string jpg, char kind) {
   for (std::size_t at = 2; at + 4 < jpg.size() && jpg[at + 1] != '\xDA';) {
     const std::size_t length =
@@ -111,64 +111,65 @@ std::string WithoutSegments(std::string jpg, char kind) {
   return jpg;
 }
 
-TEST(Pictures, DamagedOnesReadNoForeignMemoryAndTakeLittle) {
-  const auto mostKilobytes = [] {
+// A damaged file must not take much memory, and uninitialised memory must not become its pixels.
+TEST(Images, DecodesDamagedFilesSafely) {
+  const auto peakKilobytes = [] {
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);
     return usage.ru_maxrss;
   };
-  const std::string bomb = BombedPng();
-  const auto before = mostKilobytes();
+  const std::string bomb = MakeDecompressionBomb();
+  const auto before = peakKilobytes();
   EXPECT_THROW(DecodeImage(bomb), std::runtime_error);
-  EXPECT_LT(mostKilobytes() - before, 50'000);
+  EXPECT_LT(peakKilobytes() - before, 50'000);
   const std::string photo = EncodeJpg(Image(64, 64, {1, 0, 0, 1}));
-  for (const char kind : {'\xC4', '\xDB'}) {  // the tables of codes, those of weights
+  for (const char kind : {'\xC4', '\xDB'}) {  // Huffman tables, quantisation tables
     const std::string damaged = WithoutSegments(photo, kind);
     ASSERT_LT(damaged.size(), photo.size());
-    const auto decodeIn = [&](int memory) {  // which holds this in every byte that nobody has written since
+    const auto decodeInMemoryFilledWith = [&](int memory) {
       constexpr std::size_t SIZE = 100'000;
       auto* block = static_cast<volatile char*>(std::malloc(SIZE));
       for (std::size_t i = 0; i < SIZE; ++i) block[i] = static_cast<char>(memory);
-      std::free(const_cast<char*>(block));
+      std::free(const_cast<char*>(block));  // uninitialised memory now has this value
       try {
         return DecodeImage(damaged).Rgba;
       } catch (const std::runtime_error&) {
         return std::vector<std::uint8_t>();
       }
     };
-    EXPECT_EQ(decodeIn(0x7f), decodeIn(1));
+    EXPECT_EQ(decodeInMemoryFilledWith(0x7f), decodeInMemoryFilledWith(1));
   }
 }
 
-TEST(Pictures, ShrinkWithoutMixingInInvisibleColours) {
+TEST(Images, ResizingIgnoresColoursOfTransparentPixels) {
   Image image(2, 1, {1, 0, 0, 1});
   image.Set(1, 0, {0, 0, 1, 0});
-  const Colour mean = Resized(image, 1, 1).At(0, 0);
-  EXPECT_EQ(mean.R, 1);
-  EXPECT_EQ(mean.B, 0);
-  EXPECT_NEAR(mean.A, 0.5, 0.01);
+  const Colour averageColour = Resized(image, 1, 1).At(0, 0);
+  EXPECT_EQ(averageColour.R, 1);
+  EXPECT_EQ(averageColour.B, 0);
+  EXPECT_NEAR(averageColour.A, 0.5, 0.01);
   EXPECT_EQ(Cropped(image, 1, 0, 1, 1).At(0, 0).A, 0);
   EXPECT_THROW(Cropped(image, 1, 0, 2, 1), std::out_of_range);
   EXPECT_EQ(Resized(Image(), 2, 2).At(1, 1), CLEAR);
 }
 
-TEST(Pictures, APhotoIsNoLargerThanAScreenCanShowIt) {
+TEST(Images, DecodedTexturesAreLimitedTo2048Pixels) {
   for (const Colour colour : {Colour{1, 0, 0, 1}, Colour{1, 0, 0, 0.2f}}) {
     const TexturePtr photo = Texture::Decode(EncodePng(Image(30, 4096, colour)));
     EXPECT_EQ(std::pair(photo->Width(), photo->Height()), std::pair(15, 2048));
     EXPECT_EQ(photo->IsOpaque(), colour.A == 1);
-    EXPECT_EQ(photo->PixelSource()().Height, 2048);  // what it is made of once the device has lost it
+    EXPECT_EQ(photo->PixelSource()().Height, 2048);  // pixels for a new graphics device
   }
 }
 
-TEST(Colours, AreReadInAllTheirForms) {
+TEST(Colours, ParsesAllNotations) {
   EXPECT_EQ(ParseColour("#F00"), (Colour{1, 0, 0, 1}));
   EXPECT_EQ(ParseColour("00ff0000"), (Colour{0, 1, 0, 0}));
   EXPECT_EQ(ToText({1, 0.5f, 0, 1}), "#FF8000FF");
   for (const char* text : {"", "#", "#12345", "#GG0000", "red"}) EXPECT_FALSE(ParseColour(text)) << text;
 }
 
-TEST(Meshes, RefuseWhatDoesNotFit) {
+TEST(MeshData, RejectsWrongIndicesAndLengths) {
   MeshData data;
   data.Positions = {{0, 0, 0}, {1, 0, 0}, {0, 0, 1}};
   data.Indices() = {0, 1, 3};
@@ -180,8 +181,8 @@ TEST(Meshes, RefuseWhatDoesNotFit) {
   EXPECT_EQ(data.Normals[0], UP);  // clockwise from above
 }
 
-TEST(Fonts, DamagedOnesAreNamed) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process that has read no font yet
+TEST(Fonts, ErrorNamesTheDamagedFile) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // runs in a new process, which has not loaded fonts yet
   const auto measure = [] {
     {
       const TemporaryFolder folder;
@@ -199,17 +200,17 @@ TEST(Fonts, DamagedOnesAreNamed) {
   EXPECT_EXIT(measure(), ::testing::ExitedWithCode(0), "The font .*Roboto-Regular.ttf is missing or damaged.");
 }
 
-TEST(Fonts, DamagedKerningKernsNothing) {
+TEST(Fonts, IgnoresDamagedKerningTables) {
   std::vector<std::uint8_t> bytes(200);
   for (int seed = 1; seed < 200; ++seed) {
     std::uint32_t state = static_cast<std::uint32_t>(seed);
     for (auto& byte : bytes) byte = static_cast<std::uint8_t>((state = state * 1664525 + 1013904223) >> 28);
-    Kerning(bytes).Between(3, 4);  // must end, within the table
+    Kerning(bytes).Between(3, 4);  // must end, and read only inside the table
   }
   EXPECT_EQ(Kerning().Between(1, 2), 0);
 }
 
-TEST(Graphics, SaysPlainlyWhenThereIsNoContext) {
+TEST(Graphics, ThrowsWithoutGraphicsContext) {
   ASSERT_FALSE(HasGraphics());
   try {
     StartGraphics();

@@ -1,7 +1,7 @@
 #include "DrawingRig.h"
 #include "Text3d.h"
 
-// The software driver keeps what it allocates until the process ends.
+// The software driver frees its memory only when the process ends.
 extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }
 
 namespace plom {
@@ -11,17 +11,17 @@ constexpr Colour RED{1, 0, 0, 1}, GREEN{0, 1, 0, 1}, BLUE{0, 0, 1, 1};
 
 class SceneDrawing : public DrawingRig {};
 
-TEST_F(SceneDrawing, ShowsThingsWhereTheyStandAndFromTheRightSide) {
-  Shape(CubeMesh(), {-1.5f, 0, 5}, "Highlight", RED);
-  Shape(CubeMesh(), {1.5f, 0, 5}, "Highlight", GREEN).Object().SetLocalScale({-1, 1, 1});  // mirrored
-  Shape(QuadMesh(), {0, 1.5f, 5}, "Highlight", BLUE);
-  auto& behind = Shape(QuadMesh(), {0, -1.5f, 5}, "Highlight", BLUE);
+TEST_F(SceneDrawing, DrawsObjectsAndHidesTheirBacks) {
+  AddShape(CubeMesh(), {-1.5f, 0, 5}, "Highlight", RED);
+  AddShape(CubeMesh(), {1.5f, 0, 5}, "Highlight", GREEN).Object().SetLocalScale({-1, 1, 1});  // mirrored
+  AddShape(QuadMesh(), {0, 1.5f, 5}, "Highlight", BLUE);
+  auto& behind = AddShape(QuadMesh(), {0, -1.5f, 5}, "Highlight", BLUE);
   behind.Object().SetEuler({0, 180, 0});
   Image image = Draw();
   EXPECT_EQ(ColourAt(image, {-1.5f, 0, 5}), ToText(RED));
   EXPECT_EQ(ColourAt(image, {1.5f, 0, 5}), ToText(GREEN));
   EXPECT_EQ(ColourAt(image, {0, 1.5f, 5}), ToText(BLUE));
-  EXPECT_EQ(ColourAt(image, {0, -1.5f, 5}), BACKGROUND_COLOUR);  // seen from behind
+  EXPECT_EQ(ColourAt(image, {0, -1.5f, 5}), BACKGROUND_COLOUR);  // its back is not drawn
   EXPECT_TRUE(behind.IsVisible());
 
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"}) {
@@ -32,42 +32,42 @@ TEST_F(SceneDrawing, ShowsThingsWhereTheyStandAndFromTheRightSide) {
   }
 }
 
-TEST_F(SceneDrawing, BlendsFromFarToNearAndWritesNoDepth) {
-  Shape(QuadMesh(), {0, 0, 3}, "Sprite", BLUE.WithAlpha(0.5f));  // the near one first
-  Shape(QuadMesh(), {0, 0, 4}, "Sprite", GREEN.WithAlpha(0.5f));
-  Shape(CubeMesh(), {0, 0, 6}, "Highlight", RED).SharedMaterial()->SetRenderQueue(QUEUE_GEOMETRY);
+TEST_F(SceneDrawing, BlendsFromFarToNear) {
+  AddShape(QuadMesh(), {0, 0, 3}, "Sprite", BLUE.WithAlpha(0.5f));  // the nearer one is added first
+  AddShape(QuadMesh(), {0, 0, 4}, "Sprite", GREEN.WithAlpha(0.5f));
+  AddShape(CubeMesh(), {0, 0, 6}, "Highlight", RED).SharedMaterial()->SetRenderQueue(QUEUE_GEOMETRY);
   const Colour middle = Draw().At(160, 120);
   EXPECT_NEAR(middle.R, 0.25, 0.01);
   EXPECT_NEAR(middle.G, 0.25, 0.01);
   EXPECT_NEAR(middle.B, 0.5, 0.01);
 }
 
-TEST_F(SceneDrawing, HidesNothingBehindMaterialsThatWriteNoDepth) {
-  auto& pane = Shape(QuadMesh(), {0, 0, 3}, "Custom/TransparentSetting", BLUE.WithAlpha(0.5f));
-  Shape(CubeMesh(), {0, 0, 6}, "Highlight", RED);  // drawn later
+TEST_F(SceneDrawing, MaterialsWithoutDepthWriteHideNothing) {
+  auto& pane = AddShape(QuadMesh(), {0, 0, 3}, "Custom/TransparentSetting", BLUE.WithAlpha(0.5f));
+  AddShape(CubeMesh(), {0, 0, 6}, "Highlight", RED);  // drawn later
   EXPECT_NE(ColourAt(Draw(), {0, 0, 3}), ToText(RED));
   pane.SharedMaterial()->SetFloat("_DepthWrite", 0);
   EXPECT_EQ(ColourAt(Draw(), {0, 0, 3}), ToText(RED));
 }
 
-TEST_F(SceneDrawing, DrawsEqualThingsInOneCallAndNothingOutOfView) {
-  for (int i = 0; i < 50; ++i) Shape(SphereMesh(), {i % 10 - 5, i / 10 - 2, 20}, "Standard", {i / 50.0f, 1, 0, 1});
-  auto& away = Shape(SphereMesh(), {0, 0, -20}, "Standard", RED);
+TEST_F(SceneDrawing, DrawsEqualObjectsInOneCall) {
+  for (int i = 0; i < 50; ++i) AddShape(SphereMesh(), {i % 10 - 5, i / 10 - 2, 20}, "Standard", {i / 50.0f, 1, 0, 1});
+  auto& outOfView = AddShape(SphereMesh(), {0, 0, -20}, "Standard", RED);
   Draw();
   EXPECT_EQ(LastDrawStatistics().DrawCalls, 1);
   EXPECT_EQ(LastDrawStatistics().Objects, 50);
-  EXPECT_FALSE(away.IsVisible());
-  away.Object().SetPosition({0, 0, 20});
-  EXPECT_TRUE(away.IsVisible());  // before the next frame
+  EXPECT_FALSE(outOfView.IsVisible());
+  outOfView.Object().SetPosition({0, 0, 20});
+  EXPECT_TRUE(outOfView.IsVisible());  // even before the next frame
 }
 
-TEST_F(SceneDrawing, KnowsTheBoundsOfWhatWasJustChanged) {
+TEST_F(SceneDrawing, UpdatesBoundsAfterChanges) {
   MeshData small, large;
   small.Positions = {{0, 0, 0}, {1, 1, 1}};
   large.Positions = {{0, 0, 0}, {8, 8, 8}};
   const auto first = std::make_shared<Mesh>(small);
   first->SetData(small);
-  auto& renderer = Shape(first, {0, 0, 0}, "Standard", RED);
+  auto& renderer = AddShape(first, {0, 0, 0}, "Standard", RED);
   EXPECT_EQ(renderer.CachedBounds().Maximum.x, 1);
   renderer.SetSharedMesh(std::make_shared<Mesh>(large));
   EXPECT_EQ(renderer.CachedBounds().Maximum.x, 8);
@@ -82,8 +82,8 @@ TEST_F(SceneDrawing, KnowsTheBoundsOfWhatWasJustChanged) {
   EXPECT_NEAR(text.CachedBounds().Centre().x, 0, 1e-5);
 }
 
-TEST_F(SceneDrawing, WhatIsWrittenCanBeReadBeforeAWhiteWall) {
-  View.ClearColour = WHITE;
+TEST_F(SceneDrawing, TextIsReadableOnWhite) {
+  SceneCamera.ClearColour = WHITE;
   auto& text = SceneObject::Create("text")->Add<TextRenderer>();
   text.SetText("I");
   for (const float metres : {1.0f, 2.0f}) {
@@ -95,62 +95,62 @@ TEST_F(SceneDrawing, WhatIsWrittenCanBeReadBeforeAWhiteWall) {
   }
 }
 
-TEST_F(SceneDrawing, SeesEachChangeThatBringsSomethingIntoView) {
-  const Vector3 away{100, 0, 10};
+TEST_F(SceneDrawing, DrawsObjectsThatComeIntoView) {
+  const Vector3 outOfView{100, 0, 10};
   MeshData shifted = CubeMesh()->Data();
   for (Vector3& position : shifted.Positions) position -= Vector3(100, 0, 0);
-  const auto own = std::make_shared<Mesh>(CubeMesh()->Data());
+  const auto changedMesh = std::make_shared<Mesh>(CubeMesh()->Data());
   auto& parent = *SceneObject::Create("parent");
-  auto& child = Shape(CubeMesh(), away, "Standard", RED);
+  auto& child = AddShape(CubeMesh(), outOfView, "Standard", RED);
   child.Object().SetParent(&parent);
-  auto& swapped = Shape(CubeMesh(), away, "Standard", RED);
-  Shape(own, away, "Standard", RED);
-  auto& hidden = Shape(CubeMesh(), {0, 0, 10}, "Standard", RED);
+  auto& swapped = AddShape(CubeMesh(), outOfView, "Standard", RED);
+  AddShape(changedMesh, outOfView, "Standard", RED);
+  auto& hidden = AddShape(CubeMesh(), {0, 0, 10}, "Standard", RED);
   hidden.SetEnabled(false);
   auto& text = SceneObject::Create("text")->Add<TextRenderer>();
   text.Object().SetPosition({-20, 0, 10});
   text.SetText("i");
   auto& line = SceneObject::Create("line")->Add<LineRenderer>();
-  line.Points = {away, away + UP};
-  auto& carrier = *SceneObject::Create("carrier");
-  carrier.SetAsMovableRoot();
-  Shape(CubeMesh(), away, "Standard", RED).Object().SetParent(&carrier);
-  const auto inView = [this] {
+  line.Points = {outOfView, outOfView + UP};
+  auto& movableRoot = *SceneObject::Create("movable root");
+  movableRoot.SetAsMovableRoot();
+  AddShape(CubeMesh(), outOfView, "Standard", RED).Object().SetParent(&movableRoot);
+  const auto countDrawnObjects = [this] {
     Draw();
     return LastDrawStatistics().Objects;
   };
-  ASSERT_EQ(inView(), 0);
+  ASSERT_EQ(countDrawnObjects(), 0);
   const std::vector<std::pair<const char*, std::function<void()>>> changes{
       {"its parent moves", [&] { parent.SetPosition(-100.0f * RIGHT); }},
       {"another mesh", [&] { swapped.SetSharedMesh(std::make_shared<Mesh>(shifted)); }},
-      {"its mesh changes", [&] { own->SetData(shifted); }},
+      {"its mesh changes", [&] { changedMesh->SetData(shifted); }},
       {"enabled", [&] { hidden.SetEnabled(true); }},
       {"a longer text", [&] { text.SetText(std::string(400, 'w')); }},
       {"a line's field", [&] { line.Points[0].x = 0; }},
-      {"what carries it turns",
+      {"its movable root turns",
        [&] {
-         carrier.SetLocalEuler({0, -84, 0});
+         movableRoot.SetLocalEuler({0, -84, 0});
        }},
   };
-  int seen = 0;
+  int drawnObjects = 0;
   for (const auto& [name, change] : changes) {
     change();
-    EXPECT_EQ(inView(), ++seen) << name;
+    EXPECT_EQ(countDrawnObjects(), ++drawnObjects) << name;
   }
-  // Of many that leave, those that stay still tell of their changes.
-  std::vector<Ref<SceneObject>> leaving;
-  for (int i = 0; i < 50; ++i) leaving.push_back(&Shape(CubeMesh(), {0, 0, 10}, "Standard", RED).Object());
-  auto& last = Shape(CubeMesh(), away, "Standard", RED);
-  EXPECT_EQ(inView(), seen + 50);
-  for (const auto& object : leaving) DestroyNow(object);
-  EXPECT_EQ(inView(), seen);
+  // After many renderers were removed, changes of the others must still be noticed.
+  std::vector<Ref<SceneObject>> temporary;
+  for (int i = 0; i < 50; ++i) temporary.push_back(&AddShape(CubeMesh(), {0, 0, 10}, "Standard", RED).Object());
+  auto& last = AddShape(CubeMesh(), outOfView, "Standard", RED);
+  EXPECT_EQ(countDrawnObjects(), drawnObjects + 50);
+  for (const auto& object : temporary) DestroyNow(object);
+  EXPECT_EQ(countDrawnObjects(), drawnObjects);
   last.Object().SetPosition({0, 0, 10});
-  EXPECT_EQ(inView(), seen + 1);
+  EXPECT_EQ(countDrawnObjects(), drawnObjects + 1);
 }
 
-TEST_F(SceneDrawing, KeepsSharedAndOwnMaterialsApart) {
-  auto& one = Shape(CubeMesh(), {0, 0, 5}, "Standard", RED);
-  auto& other = Shape(CubeMesh(), {0, 0, 5}, "Standard", RED);
+TEST_F(SceneDrawing, OwnMaterialsDoNotChangeSharedOnes) {
+  auto& one = AddShape(CubeMesh(), {0, 0, 5}, "Standard", RED);
+  auto& other = AddShape(CubeMesh(), {0, 0, 5}, "Standard", RED);
   other.SetSharedMaterial(one.SharedMaterial());
   const auto copy = Copy(one.Object());
   other.OwnMaterial().SetMainColour(GREEN);
@@ -162,19 +162,20 @@ TEST_F(SceneDrawing, KeepsSharedAndOwnMaterialsApart) {
   EXPECT_EQ(other.SharedMaterial()->MainColour(), GREEN);
 }
 
-TEST_F(SceneDrawing, DrawsIntoTexturesAndReadsThem) {
-  View.TargetTexture = Texture::Target(64, 32);
-  View.ClearColour = CLEAR;
-  Shape(QuadMesh(), {0, 0.5f, 2}, "Sprite", GREEN.WithAlpha(0.5f));
-  View.DrawNow();
-  const Colour above = View.TargetTexture->Pixels().At(32, 20), below = View.TargetTexture->Pixels().At(32, 10);
-  EXPECT_NEAR(above.G, 1, 0.01);  // its own colour, not darkened by what is not there
+TEST_F(SceneDrawing, ReadsPixelsOfTargetTextures) {
+  SceneCamera.TargetTexture = Texture::Target(64, 32);
+  SceneCamera.ClearColour = CLEAR;
+  AddShape(QuadMesh(), {0, 0.5f, 2}, "Sprite", GREEN.WithAlpha(0.5f));
+  SceneCamera.DrawNow();
+  const Colour above = SceneCamera.TargetTexture->Pixels().At(32, 20),
+               below = SceneCamera.TargetTexture->Pixels().At(32, 10);
+  EXPECT_NEAR(above.G, 1, 0.01);  // not darkened by the transparent background
   EXPECT_NEAR(above.A, 0.5, 0.01);
   EXPECT_EQ(below, CLEAR);
 }
 
-TEST_F(SceneDrawing, ShowsTheCamerasImageOnceThereIsOne) {
-  View.ClearMode = Camera::Clear::Background;
+TEST_F(SceneDrawing, DrawsTheCameraImageAsBackground) {
+  SceneCamera.ClearMode = Camera::Clear::Background;
   EXPECT_EQ(ToText(Draw().At(160, 120)), BACKGROUND_COLOUR);
   SetCameraBackground(std::make_shared<Texture>(Image(2, 2, GREEN)));
   EXPECT_EQ(Draw().At(160, 120), GREEN);
@@ -182,9 +183,9 @@ TEST_F(SceneDrawing, ShowsTheCamerasImageOnceThereIsOne) {
   EXPECT_EQ(ToText(Draw().At(160, 120)), BACKGROUND_COLOUR);
 }
 
-TEST_F(SceneDrawing, APictureFromAFileIsStillThereOnceItIsDrawn) {
+TEST_F(SceneDrawing, RestoresDecodedTexturesInNewContext) {
   const TexturePtr picture = Texture::Decode(EncodePng(Image(2, 2, GREEN)));
-  View.ClearMode = Camera::Clear::Background;
+  SceneCamera.ClearMode = Camera::Clear::Background;
   SetCameraBackground(picture);
   for (int device = 0; device < 2; ++device) {
     EXPECT_EQ(Draw().At(160, 120), GREEN);
@@ -193,79 +194,82 @@ TEST_F(SceneDrawing, APictureFromAFileIsStillThereOnceItIsDrawn) {
   }
 }
 
-// A film of another shape than the screen shows the middle of what is seen, and the scene keeps its place in it. So it
-// does where the phone hands over its picture, or its projection, as the lens sees it: wider or higher than the screen.
-TEST_F(SceneDrawing, CutsTheCamerasImageForOtherShapes) {
+// A video may have another aspect ratio than the screen. It shows the middle of the screen, and the scene must match
+// the camera image there. This must also work if the phone's camera image or projection is wider or higher than the
+// screen.
+TEST_F(SceneDrawing, CropsTheCameraImageToTheTarget) {
   constexpr int WIDTH = 320, HEIGHT = 240, SQUARE = 40;
-  using Shape = std::pair<int, int>;
-  constexpr Shape CUT(WIDTH, HEIGHT), WIDER(480, HEIGHT), HIGHER(WIDTH, 360);
-  View.ClearMode = Camera::Clear::Background;
-  const Matrix4 onScreen = View.ProjectionMatrix();
-  const Vector3 corner = View.ScreenToWorld({WIDTH / 2 + SQUARE / 2, HEIGHT / 2 + SQUARE / 2, 10});
-  for (const auto& [picture, projection] : {std::pair(CUT, CUT), std::pair(WIDER, CUT), std::pair(HIGHER, CUT),
-                                            std::pair(CUT, WIDER), std::pair(HIGHER, HIGHER)}) {
-    Image street(picture.first, picture.second, GREEN);
+  using Size = std::pair<int, int>;
+  constexpr Size SCREEN_SIZE(WIDTH, HEIGHT), WIDER(480, HEIGHT), HIGHER(WIDTH, 360);
+  SceneCamera.ClearMode = Camera::Clear::Background;
+  const Matrix4 onScreen = SceneCamera.ProjectionMatrix();
+  const Vector3 corner = SceneCamera.ScreenToWorld({WIDTH / 2 + SQUARE / 2, HEIGHT / 2 + SQUARE / 2, 10});
+  for (const auto& [picture, projection] :
+       {std::pair(SCREEN_SIZE, SCREEN_SIZE), std::pair(WIDER, SCREEN_SIZE), std::pair(HIGHER, SCREEN_SIZE),
+        std::pair(SCREEN_SIZE, WIDER), std::pair(HIGHER, HIGHER)}) {
+    Image cameraImage(picture.first, picture.second, GREEN);
     for (int y = -SQUARE / 2; y < SQUARE / 2; ++y)
-      for (int x = -SQUARE / 2; x < SQUARE / 2; ++x) street.Set(street.Width / 2 + x, street.Height / 2 + y, RED);
-    SetCameraBackground(std::make_shared<Texture>(street));
-    View.Projection =
+      for (int x = -SQUARE / 2; x < SQUARE / 2; ++x)
+        cameraImage.Set(cameraImage.Width / 2 + x, cameraImage.Height / 2 + y, RED);
+    SetCameraBackground(std::make_shared<Texture>(cameraImage));
+    SceneCamera.Projection =
         glm::scale(Matrix4(1), {float(WIDTH) / projection.first, float(HEIGHT) / projection.second, 1}) * onScreen;
     for (const auto& [width, height, scale] :
          {std::tuple(240, 480, 2.0f), std::tuple(640, 240, 2.0f), std::tuple(160, 120, 0.5f)}) {
       SCOPED_TRACE(::testing::Message() << "picture " << picture.first << " x " << picture.second << ", projection "
-                                        << projection.first << " x " << projection.second << ", film " << width);
-      View.TargetTexture = Texture::Target(width, height);
-      View.DrawNow();
-      const Image film = View.TargetTexture->Pixels();
-      const auto at = [&](float x, float y) {  // pixels of the street from the middle
-        return ToText(film.At(width / 2 + static_cast<int>(x * scale), height / 2 + static_cast<int>(y * scale)));
+                                        << projection.first << " x " << projection.second << ", target " << width);
+      SceneCamera.TargetTexture = Texture::Target(width, height);
+      SceneCamera.DrawNow();
+      const Image target = SceneCamera.TargetTexture->Pixels();
+      const auto at = [&](float x, float y) {  // in pixels of the camera image, from its centre
+        return ToText(target.At(width / 2 + static_cast<int>(x * scale), height / 2 + static_cast<int>(y * scale)));
       };
       constexpr float IN = SQUARE / 2 - 3, OUT = SQUARE / 2 + 3;
       EXPECT_EQ(at(IN, IN), ToText(RED));
       EXPECT_EQ(at(OUT, 0), ToText(GREEN));
       EXPECT_EQ(at(0, OUT), ToText(GREEN));
-      const Vector2 seen = Vector2(View.WorldToScreen(corner)) - Vector2(width, height) / 2.0f;
-      EXPECT_LT(glm::distance(seen, Vector2(SQUARE / 2 * scale)), 0.1f);
+      const Vector2 pixel = Vector2(SceneCamera.WorldToScreen(corner)) - Vector2(width, height) / 2.0f;
+      EXPECT_LT(glm::distance(pixel, Vector2(SQUARE / 2 * scale)), 0.1f);
     }
   }
   SetCameraBackground(nullptr);
 }
 
-TEST_F(SceneDrawing, ShowsPicturesUprightWithoutADarkRim) {
+TEST_F(SceneDrawing, DrawsSpritesUprightWithoutDarkRim) {
   Image picture(2, 2, CLEAR);
   picture.Set(0, 1, RED);  // top left
   auto& sprite = SceneObject::Create("sprite")->Add<SpriteRenderer>();
   sprite.Sprite = std::make_shared<Texture>(picture);
   sprite.PixelsPerMetre = 1;
   sprite.Object().SetPosition({0, 0, 4});
-  View.ClearColour = RED;
+  SceneCamera.ClearColour = RED;
   const Image onRed = Draw();
-  for (int x = 100; x < 220; ++x) ASSERT_EQ(onRed.At(x, 150), RED) << x;  // red fades into red
-  View.ClearColour = BLACK;
+  for (int x = 100; x < 220; ++x) ASSERT_EQ(onRed.At(x, 150), RED) << x;  // red blends into red, without a dark rim
+  SceneCamera.ClearColour = BLACK;
   const Image image = Draw();
   EXPECT_EQ(ColourAt(image, {-0.9f, 0.9f, 4}), ToText(RED));
   EXPECT_EQ(ColourAt(image, {0.9f, 0.9f, 4}), ToText(BLACK));
   EXPECT_EQ(ColourAt(image, {-0.9f, -0.9f, 4}), ToText(BLACK));
 }
 
-TEST_F(SceneDrawing, TurnsScreenPlacesIntoWorldPlacesAndBack) {
-  Eye->SetPosition({3, 1.5f, -2});
-  Eye->SetEuler({10, 200, 5});
+TEST_F(SceneDrawing, ConvertsScreenPointsToWorldAndBack) {
+  CameraObject->SetPosition({3, 1.5f, -2});
+  CameraObject->SetEuler({10, 200, 5});
   for (const bool isOrthographic : {false, true}) {
-    View.IsOrthographic = isOrthographic;
+    SceneCamera.IsOrthographic = isOrthographic;
     for (const float distance : {1.0f, 8.0f, 90.0f}) {
-      const Vector3 place = Eye->ToWorld({0.1f * distance, -0.2f * distance, distance});
-      const Vector3 pixel = View.WorldToScreen(place);
+      const Vector3 position = CameraObject->ToWorld({0.1f * distance, -0.2f * distance, distance});
+      const Vector3 pixel = SceneCamera.WorldToScreen(position);
       EXPECT_NEAR(pixel.z, distance, 1e-4 * distance);
-      EXPECT_LT(glm::distance(View.ScreenToWorld(pixel), place), 2e-5f * distance);
-      const Ray ray = View.ScreenRay(Vector2(pixel));
-      EXPECT_LT(glm::length(glm::cross(ray.Direction, place - ray.Origin)), 2e-5f * distance);
+      EXPECT_LT(glm::distance(SceneCamera.ScreenToWorld(pixel), position), 2e-5f * distance);
+      const Ray ray = SceneCamera.ScreenRay(Vector2(pixel));
+      EXPECT_LT(glm::length(glm::cross(ray.Direction, position - ray.Origin)), 2e-5f * distance);
     }
   }
-  EXPECT_LT(View.WorldToScreen(Eye->ToWorld({0, 0, -5})).z, 0);
+  EXPECT_LT(SceneCamera.WorldToScreen(CameraObject->ToWorld({0, 0, -5})).z, 0);
 }
 
-TEST_F(SceneDrawing, KeepsABandsWidthAroundBends) {
+TEST_F(SceneDrawing, LinesKeepTheirWidthInBends) {
   auto& line = SceneObject::Create("line")->Add<LineRenderer>();
   line.Points = {{-2, -1, 5}, {0, -1, 5}, {0, 1, 5}};
   line.StartWidth = line.EndWidth = 0.5f;
@@ -281,43 +285,43 @@ TEST_F(SceneDrawing, KeepsABandsWidthAroundBends) {
   EXPECT_EQ(ColourAt(image, {1, 1, 5}), ToText(RED));
 }
 
-TEST_F(SceneDrawing, OutlinesWhatStandsBehindOtherThings) {
-  Shape(QuadMesh(), {0, 0, 4}, "Outline", GREEN).SharedMaterial()->SetFloat("_OutlineWidth", 6);
-  Shape(QuadMesh(), {0, 0, 2}, "Highlight", RED).SharedMaterial()->SetRenderQueue(QUEUE_GEOMETRY);
+TEST_F(SceneDrawing, OutlinesHiddenObjects) {
+  AddShape(QuadMesh(), {0, 0, 4}, "Outline", GREEN).SharedMaterial()->SetFloat("_OutlineWidth", 6);
+  AddShape(QuadMesh(), {0, 0, 2}, "Highlight", RED).SharedMaterial()->SetRenderQueue(QUEUE_GEOMETRY);
   const Image image = Draw();
-  const Vector3 corner = View.WorldToScreen({0.5f, 0, 4});
+  const Vector3 corner = SceneCamera.WorldToScreen({0.5f, 0, 4});
   const int edge = static_cast<int>(corner.x), y = static_cast<int>(corner.y);
   EXPECT_EQ(image.At(edge + 3, y), GREEN);
   EXPECT_EQ(image.At(edge - 3, y), RED);
   EXPECT_EQ(image.At(edge + 9, y), RED);
 }
 
-TEST_F(SceneDrawing, ShowsACubesPicturesAroundTheViewer) {
+TEST_F(SceneDrawing, DrawsCubeTextureRoundTheCamera) {
   constexpr Colour YELLOW{1, 1, 0};
   const auto cube = Texture::Cube(4);
   Image south(4, 4, RED);
   for (int x = 0; x < 4; ++x) south.Set(x, 0, GREEN), south.Set(x, 1, GREEN);  // its lower half
   cube->SetFace(CubeFace::PositiveZ, south);
-  cube->SetFace(CubeFace::PositiveX, Image(4, 4, YELLOW));  // west, on its right
+  cube->SetFace(CubeFace::PositiveX, Image(4, 4, YELLOW));  // west, on the right when looking south
   cube->SetFace(CubeFace::NegativeY, Image(4, 4, BLUE));    // above
-  auto& panorama = Shape(SphereMesh(), {0, 0, 0}, "Panorama", WHITE);
+  auto& panorama = AddShape(SphereMesh(), {0, 0, 0}, "Panorama", WHITE);
   panorama.SharedMaterial()->SetTexture("_Cube", cube);
-  Eye->SetEuler({0, 180, 0});
+  CameraObject->SetEuler({0, 180, 0});
   const Image ahead = Draw();
   EXPECT_EQ(ahead.At(160, 200), RED);
   EXPECT_EQ(ahead.At(160, 40), GREEN);
-  Eye->SetEuler({0, 270, 0});
+  CameraObject->SetEuler({0, 270, 0});
   EXPECT_EQ(Draw().At(160, 120), YELLOW);
-  Eye->SetEuler({270, 0, 0});
+  CameraObject->SetEuler({270, 0, 0});
   EXPECT_EQ(Draw().At(160, 120), BLUE);
 }
 
-TEST_F(SceneDrawing, WritesAllLanguagesInTheScene) {
-  const auto brightPixels = [&](const char* text, const Vector3& place, float size) {
+TEST_F(SceneDrawing, DrawsTextInAllAlphabets) {
+  const auto brightPixels = [&](const char* text, const Vector3& position, float size) {
     auto& renderer = SceneObject::Create("text")->Add<TextRenderer>();
     renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Centre, .Wrap = false});
     renderer.SetText(text);
-    renderer.Object().SetPosition(place);
+    renderer.Object().SetPosition(position);
     const Image image = Draw();
     DestroyNow(&renderer.Object());
     int bright = 0;
@@ -328,7 +332,7 @@ TEST_F(SceneDrawing, WritesAllLanguagesInTheScene) {
   for (const char* text : {"Valve", "Вода", "水道"}) {
     const int near = brightPixels(text, {0, 0, 1}, 0.1f);
     EXPECT_GT(near, 100) << text;
-    EXPECT_NEAR(brightPixels(text, {0, 0, 50}, 5), near, near * 0.02) << text;  // as sharp far away
+    EXPECT_NEAR(brightPixels(text, {0, 0, 50}, 5), near, near * 0.02) << text;  // equally sharp at 50 m
   }
 }
 

@@ -9,18 +9,18 @@ constexpr Colour RED{1, 0, 0, 1};
 
 class Shaders : public DrawingRig {
  protected:
-  // What is drawn of a flat thing on the ground, seen from 10 m above it.
-  MeshRenderer& Ground(const char* shader) {
-    Eye->SetPosition({0, 10, 0});
-    Eye->SetEuler({90, 0, 0});
-    auto& ground = Shape(PlaneMesh(), {0, 0, 0}, shader, RED);
+  // Adds a surface of 40 × 40 m on the ground, and looks down at it from 10 m above.
+  MeshRenderer& AddGround(const char* shader) {
+    CameraObject->SetPosition({0, 10, 0});
+    CameraObject->SetEuler({90, 0, 0});
+    auto& ground = AddShape(PlaneMesh(), {0, 0, 0}, shader, RED);
     ground.Object().SetLocalScale({40, 1, 40});
     return ground;
   }
-  bool IsShown(const Vector3& place) { return ColourAt(Draw(), place) != BACKGROUND_COLOUR; }
+  bool IsVisibleAt(const Vector3& position) { return ColourAt(Draw(), position) != BACKGROUND_COLOUR; }
 };
 
-TEST_F(Shaders, AllCompileWithAllTheirKeywords) {
+TEST_F(Shaders, CompileWithAllKeywords) {
   std::vector<std::string> names;
   for (const auto& file : std::filesystem::directory_iterator(ResourceFolder() / "shaders")) {
     const std::string name = file.path().stem();
@@ -29,99 +29,99 @@ TEST_F(Shaders, AllCompileWithAllTheirKeywords) {
   EXPECT_GE(names.size(), 18u);
   for (const std::string& name : names) {
     const auto& keywords = DescribeShader(name).Keywords;
-    Shape(CubeMesh(), {0, 0, 5}, name.c_str(), RED);
-    Material& withAll = *Shape(CubeMesh(), {0, 0, 5}, name.c_str(), RED).SharedMaterial();
-    for (const std::string& keyword : keywords) withAll.EnableKeyword(keyword);
+    AddShape(CubeMesh(), {0, 0, 5}, name.c_str(), RED);
+    Material& material = *AddShape(CubeMesh(), {0, 0, 5}, name.c_str(), RED).SharedMaterial();
+    for (const std::string& keyword : keywords) material.EnableKeyword(keyword);
   }
-  Draw();  // what does not compile is logged, and the log must stay empty
+  Draw();  // errors are logged, and the test fails if the log is not empty
 }
 
-TEST_F(Shaders, FollowTheScenesSliders) {
-  auto& ground = Ground("Custom/TransparentSetting");
+TEST_F(Shaders, FollowSlidersOfTheScene) {
+  auto& ground = AddGround("Custom/TransparentSetting");
   Material& material = *ground.SharedMaterial();
-  EXPECT_TRUE(IsShown({2, 0, 0}));
+  EXPECT_TRUE(IsVisibleAt({2, 0, 0}));
   SetGlobalFloat("GlobalTransparency", 0);
-  EXPECT_FALSE(IsShown({2, 0, 0}));
-  material.SetFloat("GlobalTransparency", 1);  // its own value goes before the global one
-  EXPECT_TRUE(IsShown({2, 0, 0}));
+  EXPECT_FALSE(IsVisibleAt({2, 0, 0}));
+  material.SetFloat("GlobalTransparency", 1);  // the material's own value has priority
+  EXPECT_TRUE(IsVisibleAt({2, 0, 0}));
 
   SetGlobalVector("CrossSectionPoint", {0, 0, 1, 0});
   SetGlobalVector("CrossSectionNormal", {0, 0, 1, 0});
-  EXPECT_FALSE(IsShown({2, 0, 0}));
-  EXPECT_TRUE(IsShown({2, 0, 2}));
+  EXPECT_FALSE(IsVisibleAt({2, 0, 0}));
+  EXPECT_TRUE(IsVisibleAt({2, 0, 2}));
   SetGlobalVector("CrossSectionNormal", Vector4(0));
 
   SetGlobalFloat("GlobalOcclusionRadius", 3);
-  EXPECT_TRUE(IsShown({2, 0, 0}));
-  EXPECT_FALSE(IsShown({4, 0, 0}));
+  EXPECT_TRUE(IsVisibleAt({2, 0, 0}));
+  EXPECT_FALSE(IsVisibleAt({4, 0, 0}));
   material.EnableKeyword("IGNORE_GLOBAL_OCCLUSION");
-  EXPECT_TRUE(IsShown({4, 0, 0}));
+  EXPECT_TRUE(IsVisibleAt({4, 0, 0}));
   SetGlobalFloat("GlobalOcclusionRadius", 0);
   SetGlobalFloat("GlobalTransparency", 1);
 }
 
-TEST_F(Shaders, FadeOnlyWhereSomethingIsSeenThrough) {
+TEST_F(Shaders, SortByDistanceOnlyWhileTransparent) {
   for (int i = 0; i < 20; ++i)
-    Shape(i % 2 ? CubeMesh() : SphereMesh(), {0, 0, 10 + i * 2}, "Custom/TransparentSetting", RED);
+    AddShape(i % 2 ? CubeMesh() : SphereMesh(), {0, 0, 10 + i * 2}, "Custom/TransparentSetting", RED);
   Draw();
   EXPECT_EQ(LastDrawStatistics().DrawCalls, 2);
   const float red = Draw().At(160, 120).R;
-  Shape(QuadMesh(), {0, 0, 2}, "Custom/TransparentSetting", {0, 0, 0, 0.5f});  // drawn last, though others come later
-  Shape(SphereMesh(), {0, 0, 60}, "Custom/TransparentSetting", RED);
+  AddShape(QuadMesh(), {0, 0, 2}, "Custom/TransparentSetting", {0, 0, 0, 0.5f});  // drawn last
+  AddShape(SphereMesh(), {0, 0, 60}, "Custom/TransparentSetting", RED);
   EXPECT_NEAR(Draw().At(160, 120).R, red / 2, 0.02);
   SetGlobalFloat("GlobalTransparency", 0.5f);
   Draw();
-  EXPECT_EQ(LastDrawStatistics().DrawCalls, 22);  // from far to near
+  EXPECT_EQ(LastDrawStatistics().DrawCalls, 22);  // one by one, from far to near
   SetGlobalFloat("GlobalTransparency", 1);
 }
 
-TEST_F(Shaders, ShowWhatLiesInThePitOrIsSeenThroughIt) {
-  auto& ground = Ground("PitClipping");  // the ground is a layer 2 m deep, below a pit of 2 m
+TEST_F(Shaders, DrawOnlyObjectsInThePit) {
+  auto& ground = AddGround("PitClipping");  // a surface 2 m below the ground, in a pit of 3 m
   ground.Object().SetPosition({0, -2, 0});
   SetGlobalVector("PitViewPosition", Vector4(0));
   SetGlobalFloat("PitViewRadius", 1);
   SetGlobalFloat("PitViewHeight", 3);
   for (const char* shader : {"PitClipping", "Selection", "Highlight"}) {
     ground.SharedMaterial()->SetShader(shader);
-    EXPECT_TRUE(IsShown({0.9f, -2, 0}));
-    EXPECT_FALSE(IsShown({1.1f, -2, 0}));
+    EXPECT_TRUE(IsVisibleAt({0.9f, -2, 0}));
+    EXPECT_FALSE(IsVisibleAt({1.1f, -2, 0}));
   }
   ground.SharedMaterial()->SetShader("PitPortal");
-  EXPECT_TRUE(IsShown({1.1f, -2, 0}));  // past the opening's rim
-  EXPECT_FALSE(IsShown({1.3f, -2, 0}));
+  EXPECT_TRUE(IsVisibleAt({1.1f, -2, 0}));  // seen through the opening, beyond its rim
+  EXPECT_FALSE(IsVisibleAt({1.3f, -2, 0}));
   SetGlobalFloat("PitViewHeight", 1);
-  EXPECT_FALSE(IsShown({0, -2, 0}));
+  EXPECT_FALSE(IsVisibleAt({0, -2, 0}));
 }
 
-TEST_F(Shaders, CutAtPlanesAndRepeatTextures) {
-  auto& ground = Ground("MapClipping");
+TEST_F(Shaders, ClipAtPlanesAndRepeatTextures) {
+  auto& ground = AddGround("MapClipping");
   Material& material = *ground.SharedMaterial();
   material.SetVector("_ClipPlaneOne", {1, 0, 0, 0});
-  EXPECT_TRUE(IsShown({-1, 0, 0}));  // without the keyword nothing is cut
+  EXPECT_TRUE(IsVisibleAt({-1, 0, 0}));  // without the keyword nothing is clipped
   material.EnableKeyword("CLIP_FOUR");
-  EXPECT_FALSE(IsShown({-1, 0, 0}));
-  EXPECT_TRUE(IsShown({1, 0, 0}));
+  EXPECT_FALSE(IsVisibleAt({-1, 0, 0}));
+  EXPECT_TRUE(IsVisibleAt({1, 0, 0}));
 
   Image halves(2, 1, WHITE);
   halves.Set(0, 0, BLACK);
   material.SetMainColour(WHITE);
   material.SetMainTexture(std::make_shared<Texture>(halves, Texture::Filter::Nearest, Texture::Wrap::Repeat));
-  material.SetTextureScale("_MainTex", {10, 1});  // over 40 m: 2 m black, 2 m white
+  material.SetTextureScale("_MainTex", {10, 1});  // 10 repeats in 40 m: 2 m black, 2 m white
   EXPECT_EQ(ColourAt(Draw(), {1, 0, 0}), "#000000FF");
   EXPECT_EQ(ColourAt(Draw(), {3, 0, 0}), "#FFFFFFFF");
   material.SetTextureOffset("_MainTex", {0.5f, 0});
   EXPECT_EQ(ColourAt(Draw(), {1, 0, 0}), "#FFFFFFFF");
 }
 
-// The corners carry what they are marked with wherever triangles are prepared for it.
-TEST_F(Shaders, DrawAllEdgesOfATriangleAlongTheirWholeLength) {
+// The shaders find the edges by Uv0.zw, which differs at each vertex of a triangle.
+TEST_F(Shaders, DrawAllEdgesOfATriangle) {
   const std::array<Vector3, 3> corners{Vector3(-6, 0, -4), {0, 0, 5}, {6, 0, -4}};
   MeshData triangle;
   triangle.Positions.assign(corners.begin(), corners.end());
   triangle.Uv0 = {{0, 0, 1, 0}, {0, 0, 0.1f, 0}, {0, 0, 0, 1}};
   triangle.Indices() = {0, 1, 2};
   triangle.RecalculateNormals();
-  auto& drawn = Ground("Wireframe");
+  auto& drawn = AddGround("Wireframe");
   drawn.Object().SetLocalScale(Vector3(1));
   drawn.SetSharedMesh(std::make_shared<Mesh>(std::move(triangle)));
   for (const char* shader : {"Wireframe", "EdgeOutlines"}) {
@@ -138,8 +138,8 @@ TEST_F(Shaders, DrawAllEdgesOfATriangleAlongTheirWholeLength) {
   }
 }
 
-TEST_F(Shaders, MissingOnesAreReportedAndReplaced) {
-  Shape(CubeMesh(), {0, 0, 5}, "No Such Shader", RED);
+TEST_F(Shaders, MissingShadersAreLoggedAndReplaced) {
+  AddShape(CubeMesh(), {0, 0, 5}, "No Such Shader", RED);
   EXPECT_NE(ColourAt(Draw(), {0, 0, 5}), BACKGROUND_COLOUR);
   EXPECT_EQ(Rig.Logged("The shader \"No Such Shader\" cannot be used"), 1);
   Rig.ClearLog();

@@ -15,14 +15,14 @@ namespace {
 
 using Overflow = TextFormat::TextOverflow;
 
-TEST(TextLayout, WrapsWhereALineMayEnd) {
+TEST(TextLayout, WrapsLinesAtAllowedPositions) {
   const struct {
     const char* Text;
     const char* FirstLine;
     int Lines;
   } cases[] = {
       {"one two three", "one two", 2},
-      {"unbreakable", "unbreak", 2},  // no room even for one word
+      {"unbreakable", "unbreak", 2},  // not even one word fits
       {"水道。管", "水道", 3},        // a full stop never begins a line
       {"a\n\nb", "a", 3},
       {"depth -5 m", "depth ", 2},
@@ -32,12 +32,12 @@ TEST(TextLayout, WrapsWhereALineMayEnd) {
     EXPECT_EQ(LayOutText(text, {.Size = 10}, {width + 1, 0}).LineCount, lines) << text;
   }
   EXPECT_EQ(LayOutText("one two three", {.Size = 10, .Wrap = false}, {20, 0}).LineCount, 1);
-  // A box made for the text holds it, also when its width has been through a few sums.
+  // A text must fit into a box of its measured width, even after rounding errors.
   const float width = MeasureText("Depth of cover", {.Size = 18}).x;
   EXPECT_EQ(LayOutText("Depth of cover", {.Size = 18}, {std::nextafter(width, 0.0f), 0}).LineCount, 1);
 }
 
-TEST(TextLayout, AlignsInItsBox) {
+TEST(TextLayout, AlignsTextInTheBox) {
   for (int i = 0; i < 9; ++i) {
     const Vector2 box(100, 60);
     const TextLayout layout = LayOutText("x", {.Size = 10, .Alignment = static_cast<TextAlignment>(i)}, box);
@@ -47,16 +47,16 @@ TEST(TextLayout, AlignsInItsBox) {
   }
 }
 
-TEST(TextLayout, CutsWhatHasNoRoom) {
+TEST(TextLayout, ShortensTextThatDoesNotFit) {
   const char* text = "a long text that ends early";
-  const TextLayout cut = LayOutText(text, {.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis}, {50, 0});
-  EXPECT_LE(cut.Size.x, 50);
-  EXPECT_GT(cut.Size.x, 35);
+  const TextLayout shortened = LayOutText(text, {.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis}, {50, 0});
+  EXPECT_LE(shortened.Size.x, 50);
+  EXPECT_GT(shortened.Size.x, 35);
   const std::clock_t start = std::clock();
-  const std::string endless(100'000, 'x');
-  const TextLayout cutEndless = LayOutText(endless, {.Wrap = false, .Overflow = Overflow::Ellipsis}, {50, 0});
-  EXPECT_LE(cutEndless.Size.x, 50);
-  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // of work, on however busy a machine
+  const std::string longText(100'000, 'x');
+  const TextLayout shortenedLongText = LayOutText(longText, {.Wrap = false, .Overflow = Overflow::Ellipsis}, {50, 0});
+  EXPECT_LE(shortenedLongText.Size.x, 50);
+  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // processor time, as the machine may be busy
   const TextLayout lines = LayOutText(text, {.Size = 10, .Overflow = Overflow::Ellipsis}, {50, 25});
   EXPECT_EQ(lines.LineCount, 2);
   EXPECT_LE(lines.Size.x, 50);
@@ -66,29 +66,30 @@ TEST(TextLayout, CutsWhatHasNoRoom) {
   EXPECT_EQ(LayOutText("", narrow, {1, 1}).Glyphs.size(), 0u);
 }
 
-TEST(TextLayout, ShowsBothEndsOfANameThatIsTooLong) {
-  std::string accents = "Absperrschieber ";  // each accent is a letter of its own
+TEST(TextLayout, ShortensLongNamesInTheMiddle) {
+  std::string accents = "Absperrschieber ";  // each accent is a code point of its own
   for (int i = 0; i < 20; ++i) accents += "e\xCC\x81";
   for (const std::string& name : {std::string("Absperrschieber mit Einbauform 081"), accents})
     for (const bool wraps : {false, true})
       for (float width = 30; width < 150; width += 0.7f) {
-        const TextLayout cut =
+        const TextLayout shortened =
             LayOutText(name, {.Size = 10, .Wrap = wraps, .Overflow = Overflow::Ellipsis}, {width, 12});
-        ASSERT_LE(cut.Size.x, width * 1.001f);
-        ASSERT_GT(cut.Size.x, width - 16);
-        std::set<int> shown;
-        for (const Glyph& glyph : cut.Glyphs) shown.insert(glyph.Character);
+        ASSERT_LE(shortened.Size.x, width * 1.001f);
+        ASSERT_GT(shortened.Size.x, width - 16);
+        std::set<int> visibleLetters;
+        for (const Glyph& glyph : shortened.Glyphs) visibleLetters.insert(glyph.Character);
         const int last = static_cast<int>(ToCodePoints(name).size()) - 1;
-        ASSERT_TRUE(shown.contains(0) && shown.contains(last)) << width;
-        for (const int letter : shown)
-          ASSERT_TRUE(ToCodePoints(name)[letter] != U'\u0301' || shown.contains(letter - 1)) << width;
+        ASSERT_TRUE(visibleLetters.contains(0) && visibleLetters.contains(last)) << width;
+        for (const int letter : visibleLetters)
+          ASSERT_TRUE(ToCodePoints(name)[letter] != U'\u0301' || visibleLetters.contains(letter - 1)) << width;
       }
   const TextFormat line{.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis};
   const TextLayout number = LayOutText("-122.4194000°", line, {50, 12});
-  EXPECT_EQ(number.Glyphs.back().Character, static_cast<int>(number.Glyphs.size()) - 1);  // the last digits are gone
+  EXPECT_EQ(number.Glyphs.back().Character,
+            static_cast<int>(number.Glyphs.size()) - 1);  // cut at the end
 }
 
-TEST(TextLayout, ReadsTagsAndLeavesOtherBracketsAlone) {
+TEST(TextLayout, ParsesTagsAndKeepsOtherBrackets) {
   const TextLayout layout =
       LayOutText("<b>x</b><color=#ff0000>y</color><size=40>z</size> 2<3>", {.Size = 10, .RichText = true}, {});
   ASSERT_EQ(layout.Glyphs.size(), 7u);
@@ -96,30 +97,30 @@ TEST(TextLayout, ReadsTagsAndLeavesOtherBracketsAlone) {
   EXPECT_EQ(layout.Glyphs[3].Tint, WHITE);
   const auto heightOf = [&](int i) { return layout.Glyphs[i].Maximum.y - layout.Glyphs[i].Minimum.y; };
   EXPECT_NEAR(heightOf(2), heightOf(0) * 4, heightOf(0));
-  EXPECT_EQ(LayOutText("<b>x", {}, {}).Glyphs.size(), 4u);  // a record's text is shown letter by letter
+  EXPECT_EQ(LayOutText("<b>x", {}, {}).Glyphs.size(), 4u);  // without RichText, tags are shown as text
 }
 
-TEST(TextLayout, ShowsSymbolsOfEveryKeyboard) {
+TEST(TextLayout, DrawsEmojis) {
   constexpr char32_t UNKNOWN = 0xF8000;
   const auto letter = [](char32_t point) { return FontAtlas::Instance().Get(point, FontStyle::Regular); };
-  EXPECT_TRUE(letter(UNKNOWN).HasPicture());
+  EXPECT_TRUE(letter(UNKNOWN).HasImage());
   for (const char32_t symbol : {U'👍', U'🚧', U'⚠', U'❤'}) {
-    EXPECT_TRUE(letter(symbol).HasPicture());
+    EXPECT_TRUE(letter(symbol).HasImage());
     EXPECT_NE(letter(symbol).Glyph, letter(UNKNOWN).Glyph);
   }
-  EXPECT_EQ(LayOutText("👍🏽 ❤\xEF\xB8\x8F", {}, {}).Glyphs.size(), 2u);  // a brown hand, a red heart
+  EXPECT_EQ(LayOutText("👍🏽 ❤\xEF\xB8\x8F", {}, {}).Glyphs.size(), 2u);  // two emojis with modifiers
 }
 
-TEST(TextLayout, KnowsTheCaretsPlaces) {
+TEST(TextLayout, ComputesCaretPositions) {
   const TextLayout layout = LayOutText("ab\ncd", {.Size = 10}, {});
   ASSERT_EQ(layout.Carets.size(), 6u);
-  EXPECT_GT(layout.Carets[2].x, layout.Carets[1].x);  // at the first line's end
+  EXPECT_GT(layout.Carets[2].x, layout.Carets[1].x);  // at the end of the first line
   EXPECT_EQ(layout.Carets[3].x, layout.Carets[0].x);  // before "c"
   EXPECT_LT(layout.Carets[3].y, layout.Carets[0].y);
   EXPECT_GT(layout.Carets[5].x, layout.Carets[4].x);
 }
 
-TEST(TextLayout, KernsPairs) {
+TEST(TextLayout, AppliesKerning) {
   const auto width = [](const char* text) { return MeasureText(text, {.Size = 100}).x; };
   for (const char* pair : {"AV", "To", "ГА"}) {
     const std::string text(pair);
@@ -129,12 +130,12 @@ TEST(TextLayout, KernsPairs) {
   EXPECT_NEAR(width("HH"), 2 * width("H"), 0.01);
 }
 
-TEST(FontAtlas, PlacesLettersApart) {
+TEST(FontAtlas, LettersDoNotOverlap) {
   FontAtlas& atlas = FontAtlas::Instance();
   std::vector<Letter> letters;
   for (char32_t c = U'一'; c < U'一' + 300; ++c) letters.push_back(atlas.Get(c, FontStyle::Regular));
   for (std::size_t i = 0; i < letters.size(); ++i) {
-    ASSERT_TRUE(letters[i].HasPicture());
+    ASSERT_TRUE(letters[i].HasImage());
     ASSERT_LE(letters[i].AtlasMaximum.y, atlas.Height());
     for (std::size_t j = 0; j < i; ++j) {
       const bool isApart = letters[i].AtlasMinimum.x >= letters[j].AtlasMaximum.x ||
@@ -146,23 +147,23 @@ TEST(FontAtlas, PlacesLettersApart) {
   }
 }
 
-// Records may bring any number of letters: what the application itself says stays readable.
-TEST(FontAtlas, KeepsRoomForTheApplicationsOwnLetters) {
+// Records may contain thousands of different letters. The application's own texts must stay readable.
+TEST(FontAtlas, ReservesSpaceForInterfaceLetters) {
   LoadLocalisation(ResourceFolder() / "Localisation");
   FontAtlas atlas;
-  const auto isShown = [&](char32_t letter) { return atlas.Get(letter, FontStyle::Regular).HasPicture(); };
+  const auto isDrawn = [&](char32_t letter) { return atlas.Get(letter, FontStyle::Regular).HasImage(); };
   const Letter first = atlas.Get(U'一', FontStyle::Regular);
-  char32_t stranger = U'一';
+  char32_t otherLetter = U'一';
   SetConsoleLog(false);
-  while (isShown(stranger)) ++stranger;
+  while (isDrawn(otherLetter)) ++otherLetter;
   SetConsoleLog(true);
-  EXPECT_GT(stranger - U'一', 2500u);
-  for (const char32_t letter : U"-2.6m") EXPECT_TRUE(letter == 0 || isShown(letter));
+  EXPECT_GT(otherLetter - U'一', 2500u);
+  for (const char32_t letter : U"-2.6m") EXPECT_TRUE(letter == 0 || isDrawn(letter));
 
-  EXPECT_FALSE(isShown(U'開'));
+  EXPECT_FALSE(isDrawn(U'開'));
   SetLanguage("ja");
-  EXPECT_TRUE(isShown(U'開'));
-  EXPECT_FALSE(isShown(stranger));
+  EXPECT_TRUE(isDrawn(U'開'));
+  EXPECT_FALSE(isDrawn(otherLetter));
   EXPECT_EQ(atlas.Get(U'一', FontStyle::Regular).AtlasMinimum, first.AtlasMinimum);
   SetLanguage("en");
 }
