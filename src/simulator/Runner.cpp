@@ -25,28 +25,28 @@
 namespace plom {
 namespace {
 
-constexpr double LONGEST_HOLD_SECONDS = 20;  // real time that a request may take before the virtual clock goes on
+constexpr double MAX_CLOCK_PAUSE_SECONDS = 20;  // of real time, for each request
 constexpr const char* OPTIONS = R"(  --scenario FILE   the site, the walk and the sensors (default: an empty site)
-  --script FILE     commands to play
-  --headless        draw off-screen
-  --fast            run on a virtual clock, as fast as it goes
-  --out DIR         where pictures, dumps and log.txt go (default: out)
-  --rate N          frames a second (default: 30)
-  --uneven SEED     frames of 8 to 100 ms, the same for the same seed
-  --data DIR        the phone's data folder (default: your own)
+  --script FILE     commands that control the phone
+  --headless        no window
+  --fast            use a virtual clock, and run as fast as possible
+  --out DIR         folder for pictures, dumps and log.txt (default: out)
+  --rate N          frames per second (default: 30)
+  --uneven SEED     random frame times of 8 to 100 ms, the same for the same seed
+  --data DIR        the phone's data folder (default: in your home folder)
   --server URL      the organisation's address
   --link URL        the deep link that starts the application
-In the window, the left mouse button is a finger (with Ctrl a second one mirrors it), the right one looks around,
-W A S D walk, Q E lean the phone, R turns it.
-Commands of a script, one a line:
+In the window, the left mouse button touches the screen. With Ctrl, a second touch mirrors the first one. The right
+button turns the camera. W A S D walk, Q E tilt the phone, R rotates it by 90 degrees.
+Commands of a script, one per line:
 )";
 
 std::string Usage(const char* path, const PhoneProgram& program) {
   std::string usage = std::filesystem::path(path).filename().string() + (program.Pages.empty() ? "" : " [PAGE]") +
                       " [OPTIONS]\n" + program.Purpose + "\n";
   if (!program.Pages.empty()) usage += "Pages: " + Join(program.Pages, ", ") + "\n";
-  for (const auto& [name, meaning] : program.Switches)
-    usage += "  " + name + std::string(std::max(1, 18 - static_cast<int>(name.size())), ' ') + meaning + "\n";
+  for (const auto& [name, description] : program.Switches)
+    usage += "  " + name + std::string(std::max(1, 18 - static_cast<int>(name.size())), ' ') + description + "\n";
   return usage + OPTIONS + Script::Usage(program.Commands);
 }
 
@@ -56,16 +56,17 @@ std::filesystem::path UserDataFolder() {
   return data ? std::filesystem::path(data) / "plom" : std::filesystem::path(home ? home : ".") / ".local/share/plom";
 }
 
-void MakeFolder(const std::filesystem::path& folder) {
+void CreateFolder(const std::filesystem::path& folder) {
   std::error_code error;
   std::filesystem::create_directories(folder, error);
-  if (error) throw std::runtime_error("Cannot make the folder " + folder.string() + ": " + error.message() + ".");
+  if (error) throw std::runtime_error("Cannot create the folder " + folder.string() + ": " + error.message() + ".");
 }
 
-double ReadNumber(const std::string& option, const std::string& text, double least, double most) {
+double ReadNumber(const std::string& option, const std::string& text, double minimum, double maximum) {
   const auto number = ParseDouble(text);
-  if (number && *number >= least && *number <= most) return *number;
-  throw std::invalid_argument(Format("{0} needs a number from {1} to {2}, not \"{3}\".", option, least, most, text));
+  if (number && *number >= minimum && *number <= maximum) return *number;
+  throw std::invalid_argument(
+      Format("{0} needs a number from {1} to {2}, not \"{3}\".", option, minimum, maximum, text));
 }
 
 RunnerOptions ReadOptions(int count, char** arguments, const PhoneProgram& program) {
@@ -94,7 +95,8 @@ RunnerOptions ReadOptions(int count, char** arguments, const PhoneProgram& progr
       *path->second = value();
     else if (const auto text = texts.find(option); text != texts.end())
       *text->second = value();
-    else if (std::ranges::any_of(program.Switches, [&](const auto& known) { return known.first == option; }))
+    else if (std::ranges::any_of(program.Switches,
+                                 [&](const auto& programSwitch) { return programSwitch.first == option; }))
       options.Switches.push_back(option);
     else if (std::find(pages.begin(), pages.end(), option) != pages.end())
       options.Page = option;
@@ -106,55 +108,56 @@ RunnerOptions ReadOptions(int count, char** arguments, const PhoneProgram& progr
   return options;
 }
 
-// How long each frame takes.
+// Returns the duration of each frame in seconds.
 class FrameTimes {
  public:
-  explicit FrameTimes(const RunnerOptions& options) : _even(1 / options.FramesPerSecond), _seed(options.FrameTimeSeed) {
+  explicit FrameTimes(const RunnerOptions& options)
+      : _regularSeconds(1 / options.FramesPerSecond), _seed(options.FrameTimeSeed) {
     if (_seed) _random.seed(*_seed);
   }
-  // A phone that is at work has many short frames and a few long ones.
+  // Like a busy phone, returns many short times and a few long ones.
   double Next() {
-    constexpr double SHORTEST = 0.008, LONGEST = 0.1;  // seconds
-    if (!_seed) return _even;
-    const double share = static_cast<double>(_random()) / static_cast<double>(std::mt19937_64::max());
-    return SHORTEST * std::pow(LONGEST / SHORTEST, share);
+    constexpr double MIN_SECONDS = 0.008, MAX_SECONDS = 0.1;
+    if (!_seed) return _regularSeconds;
+    const double ratio = static_cast<double>(_random()) / static_cast<double>(std::mt19937_64::max());
+    return MIN_SECONDS * std::pow(MAX_SECONDS / MIN_SECONDS, ratio);
   }
 
  private:
-  double _even;
+  double _regularSeconds;
   std::optional<unsigned> _seed;
   std::mt19937_64 _random;
 };
 
-// Every entry of the log as a person reads it. A terminal shows only what went wrong.
+// Writes all log entries to a file. The terminal shows only warnings and errors, or nothing.
 class LogFile {
  public:
-  LogFile(std::filesystem::path path, bool showsFaults) : _path(std::move(path)) {
+  LogFile(std::filesystem::path path, bool showsProblems) : _path(std::move(path)) {
     SetConsoleLog(false);
     ReplaceFile(_path, "");
-    _listening = ListenToLog([this, showsFaults](const LogEntry& entry) {
+    _subscription = ListenToLog([this, showsProblems](const LogEntry& entry) {
       constexpr std::array NAMES{"info   ", "WARNING", "ERROR  ", "FAILURE", "ASSERT "};
       const std::string text = FormatTime(entry.Time, "HH:mm:ss.fff ") + NAMES[static_cast<std::size_t>(entry.Kind)] +
                                " " + entry.Text + "\n" + (entry.Kind == LogKind::Exception ? entry.Stack : "");
       const std::lock_guard lock(_mutex);
       AppendToFile(_path, text);
-      if (showsFaults && entry.Kind != LogKind::Info) std::fputs(text.c_str(), stderr);
+      if (showsProblems && entry.Kind != LogKind::Info) std::fputs(text.c_str(), stderr);
     });
   }
 
  private:
   std::filesystem::path _path;
   std::mutex _mutex;
-  Subscription _listening;
+  Subscription _subscription;
 };
 
 void Run(const RunnerOptions& options, const PhoneProgram& program, const std::function<void()>& onReady) {
-  MakeFolder(options.Out);
-  MakeFolder(options.Data);
+  CreateFolder(options.Out);
+  CreateFolder(options.Data);
   const LogFile log(options.Out / "log.txt", !options.IsFast);
   std::shared_ptr<VirtualClock> clock;
   if (options.IsFast)
-    SetCurrentClock(clock = std::make_shared<VirtualClock>(CurrentClock().UtcNow(), LONGEST_HOLD_SECONDS));
+    SetCurrentClock(clock = std::make_shared<VirtualClock>(CurrentClock().UtcNow(), MAX_CLOCK_PAUSE_SECONDS));
   LoadLocalisation(ResourceFolder() / "Localisation");
 
   const Scenario scenario = options.Scenario.empty() ? Scenario() : Scenario(options.Scenario);
@@ -165,10 +168,10 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
     script = std::make_unique<Script>(options.Script, phone, options.Out, program.Commands, options.Server);
   Window window(options.IsHeadless, phone.Screen, phone.Touches, phone.Walk);
   if (!HasGraphics())
-    std::fputs("Nothing can be drawn on this machine, so pictures are left out; log.txt says why.\n", stderr);
+    std::fputs("This computer cannot draw, so there will be no pictures. The reason is in log.txt.\n", stderr);
   if (!window.IsShown() && !script)
-    throw std::runtime_error("Without a window nobody can use the phone: add --script FILE, or start it on a display.");
-  if (!script) phone.Walk->Place(phone.Walk->Held());  // its user walks it by hand
+    throw std::runtime_error("There is no window, so the phone needs a script: add --script FILE, or use a display.");
+  if (!script) phone.Walk->Place(phone.Walk->Held());  // the user moves the phone, not the scenario
   phone.Install(window.IsShown());
 
   Engine engine;
@@ -178,12 +181,13 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
       .LayOutAndDraw =
           [&] {
             const auto canvases = PaintCanvases();
-            const bool isPictured = script && script->WantsPicture() && HasGraphics();
-            if (!window.IsShown() && !isPictured && !IsDrawingRequested()) return;  // nobody looks: it is only laid out
+            const bool needsPicture = script && script->WantsPicture() && HasGraphics();
+            // Nobody sees this frame, so only the layout is computed.
+            if (!window.IsShown() && !needsPicture && !IsDrawingRequested()) return;
             if (!window.IsShown()) window.FitToScreen();
             phone.CameraFeed->Draw();
             DrawFrame(canvases);
-            if (isPictured) script->TakePicture(CaptureScreen());
+            if (needsPicture) script->TakePicture(CaptureScreen());
           },
   });
   phone.CameraFeed->Build(scenario);
@@ -191,43 +195,43 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
   program.BuildScene(options);
   onReady();
 
-  FrameTimes times(options);
+  FrameTimes frameTimes(options);
   bool isRunning = true;
   while (isRunning && !phone.System->HasQuit()) {
-    const double start = CurrentClock().MonotonicSeconds(), seconds = times.Next();
-    // Work under way holds the clock, and frames wait with it: else a slower machine would fit more of them into the
-    // same time, and a script would find another picture there.
+    const double start = CurrentClock().MonotonicSeconds(), seconds = frameTimes.Next();
+    // Running requests and jobs pause the virtual clock, and the frames wait too. Otherwise a slow computer would run
+    // more frames in the same time, and scripts would take other pictures.
     while (clock && clock->Advance(seconds) == 0) {
     }
     isRunning = window.HandleEvents() && (!script || script->Step());
     const glm::vec2 size = phone.Screen->Size();
     engine.RunFrame();
-    window.Show();  // no sooner: photos are taken at the end of the frame
+    window.Show();  // after RunFrame, because photos are taken at the end of the frame
     if (phone.Screen->Size() != size) window.FitToScreen();
     if (!clock) CurrentClock().SleepUntil(start + seconds);
   }
   engine.NotifyQuit();
-  engine.RunFrame();  // what was said at the end still goes out
+  engine.RunFrame();  // completes what NotifyQuit has started
   if (script) script->CheckEnd();
 }
 
 }  // namespace
 
 int RunOnPhone(int argumentCount, char** arguments, const PhoneProgram& program) {
-  constexpr int DONE = 0, SCRIPT_FAILED = 1, BAD_INPUT = 2;
+  constexpr int SUCCESS = 0, SCRIPT_FAILED = 1, BAD_INPUT = 2;
   if (argumentCount > 1 && std::string_view(arguments[1]) == "--help") {
     std::fputs(Usage(arguments[0], program).c_str(), stdout);
-    return DONE;
+    return SUCCESS;
   }
   int result = BAD_INPUT;
   RunnerOptions options;
   try {
     options = ReadOptions(argumentCount, arguments, program);
     Run(options, program, [&] { result = SCRIPT_FAILED; });
-    result = DONE;
+    result = SUCCESS;
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
-    if (result == SCRIPT_FAILED) std::fprintf(stderr, "What led to it is in %s.\n", (options.Out / "log.txt").c_str());
+    if (result == SCRIPT_FAILED) std::fprintf(stderr, "The log is in %s.\n", (options.Out / "log.txt").c_str());
   }
   StopHttp();
   SetCurrentClock(nullptr);

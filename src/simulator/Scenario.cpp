@@ -18,10 +18,10 @@ Scenario::Scenario(const std::filesystem::path& path) : _lines(ReadLines(path)) 
 }
 
 std::vector<FileLine> Scenario::Lines(std::string_view command) const {
-  std::vector<FileLine> found;
+  std::vector<FileLine> matches;
   for (const FileLine& line : _lines)
-    if (line.Command() == command) found.push_back(line);
-  return found;
+    if (line.Command() == command) matches.push_back(line);
+  return matches;
 }
 
 const FileLine* Scenario::Line(std::string_view command) const {

@@ -22,29 +22,30 @@ const std::vector<std::string> ORIENTATIONS{"portrait", "landscape-left", "lands
 const std::vector<std::string> PERMISSIONS{"CAMERA", "ACCESS_FINE_LOCATION", "RECORD_AUDIO", "WRITE_EXTERNAL_STORAGE",
                                            "READ_EXTERNAL_STORAGE"};
 
-const std::vector<std::string> TRACKING{"tracking",
-                                        "anew",
-                                        "lost",
-                                        "Initializing",
-                                        "Relocalizing",
-                                        "InsufficientLight",
-                                        "InsufficientFeatures",
-                                        "ExcessiveMotion",
-                                        "Unsupported"};
+const std::vector<std::string> TRACKING_STATES{"tracking",
+                                               "new-origin",
+                                               "lost",
+                                               "Initializing",
+                                               "Relocalizing",
+                                               "InsufficientLight",
+                                               "InsufficientFeatures",
+                                               "ExcessiveMotion",
+                                               "Unsupported"};
 
-// Names what there is instead, from the last place of the path that exists.
+// The error lists the active objects at the last part of the path that exists.
 [[noreturn]] void FailToFind(const FileLine& line, const std::string& path) {
   for (SceneObject* root : RootObjects()) {
     const std::string start = "/" + root->Name() + "/";
     if (path.starts_with(start) && root->FindByPath(path.substr(start.size()))) line.Fail(path + " is not active.");
   }
-  std::filesystem::path place(path);
+  std::filesystem::path existingPath(path);
   SceneObject* parent = nullptr;
-  while (!parent && (place = place.parent_path()).has_relative_path()) parent = FindObject(place.string());
+  while (!parent && (existingPath = existingPath.parent_path()).has_relative_path())
+    parent = FindObject(existingPath.string());
   std::set<std::string> names;
   for (const SceneObject* object : parent ? std::vector(parent->Children()) : std::vector(RootObjects()))
     if (object->IsActive() && object->Layer() != BACKDROP_LAYER) names.insert(object->Name());
-  line.Fail("there is no object " + path + ". Active in " + (parent ? place.string() : "/") + ": " +
+  line.Fail("there is no object " + path + ". Active in " + (parent ? existingPath.string() : "/") + ": " +
             (names.empty() ? "nothing" : Join({names.begin(), names.end()}, ", ")) + ".");
 }
 
@@ -58,29 +59,31 @@ SceneObject& FindTarget(const FileLine& line) {
 InputField& FocusedField(const FileLine& line) {
   for (InputField* field : FindComponents<InputField>())
     if (field->IsFocused()) return *field;
-  line.Fail("nothing takes text now: tap a field first.");
+  line.Fail("no field has the focus: tap one first.");
 }
 
-Vector2 PlaceOnScreen(SceneObject& object) {
+Vector2 ScreenPositionOf(SceneObject& object) {
   if (object.Get<RectTransform>()) return RectOf(object).ScreenRectangle().Centre();
   const Camera* camera = Camera::Main();
   return camera ? Vector2(camera->WorldToScreen(object.Position())) : Vector2(0);
 }
 
 bool IsTouchable(SceneObject& object) {
-  const auto hits = HitsAt(PlaceOnScreen(object));
+  const auto hits = HitsAt(ScreenPositionOf(object));
   return !hits.empty() && hits.front().Target && hits.front().Target->IsChildOf(object);
 }
 
-// The middles of all that can be pressed now.
-std::vector<Vector2> PressablePlaces() {
-  std::vector<Vector2> places;
+// Returns the centres of all widgets that can be pressed now.
+std::vector<Vector2> PositionsOfPressableWidgets() {
+  std::vector<Vector2> positions;
   for (const Selectable* widget : FindComponents<Selectable>())
-    if (widget->IsInteractable() && IsTouchable(widget->Object())) places.push_back(PlaceOnScreen(widget->Object()));
-  return places;
+    if (widget->IsInteractable() && IsTouchable(widget->Object()))
+      positions.push_back(ScreenPositionOf(widget->Object()));
+  return positions;
 }
 
-// The first of these names that a button has which can be pressed now; of several buttons the last.
+// Returns a button that can be pressed now. Earlier names are preferred. Of several buttons with the same name, it
+// returns the last one.
 SceneObject* FindButton(const std::vector<std::string>& names) {
   const auto buttons = FindComponents<Button>();
   for (const std::string& name : names)
@@ -97,7 +100,7 @@ struct Script::Command {
   std::size_t Arguments;
   Routine (Script::*Run)(FileLine);
   const char* Usage;
-  std::size_t Optional = 0;  // further arguments that may be left out
+  std::size_t Optional = 0;  // number of optional arguments after the others
 };
 
 const std::vector<Script::Command>& Script::Commands() {
@@ -127,7 +130,7 @@ const std::vector<Script::Command>& Script::Commands() {
       {"demo", 1, &Script::Demo, "demo \"fail?path=…&status=…\" | \"speed?bytes=…\" | expire-tokens | mend"},
       {"clock", 1, &Script::Set, "clock AHEAD LOST-A-DAY", 1},
       {"app", 1, &Script::Set, "app pause | resume | quit | kill"},
-      {"ar", 1, &Script::Set, "ar tracking | anew | lost | REASON"},
+      {"ar", 1, &Script::Set, "ar tracking | new-origin | lost | REASON"},
       {"pose", 5, &Script::Set, "pose X Y Z YAW PITCH ROLL", 1},
       {"go", 2, &Script::Go, "go X Z"},
       {"walk", 0, &Script::Set, "walk"},
@@ -157,20 +160,20 @@ void Script::Check(const FileLine& line) {
   if (name == "network") line.OneOf(0, {"up", "down"});
   if (name == "receivers") line.OneOf(0, {"left", "taken"});
   if (name == "app") line.OneOf(0, {"pause", "resume", "quit", "kill"});
-  if (name == "ar") line.OneOf(0, TRACKING);
+  if (name == "ar") line.OneOf(0, TRACKING_STATES);
   if (name == "keyboard" && line.Text(0, "PIXELS") != "hidden") line.Number(0, "PIXELS");
   const bool hasNumbers = name == "wait" || name == "tap-at" || name == "tap-both" || name == "tap-any" ||
                           name == "drag" || name == "flick" || name == "pinch" || name == "turn" || name == "pose" ||
                           name == "go" || name == "credential" || name == "clock";
-  const std::vector<std::string> meanings = Split(command.Usage, ' ');  // behind the name
+  const std::vector<std::string> meanings = Split(command.Usage, ' ');  // the first word is the command's name
   for (std::size_t i = 0; hasNumbers && i < line.Count(); ++i) line.Number(i, meanings[i + 1].c_str());
   const char* ending = name == "screenshot" ? ".png" : name == "dump" ? ".json" : nullptr;
   if (ending && (!IsPlainFileName(line.Text(0, "a file name")) || !line.Text(0, "a file name").ends_with(ending)))
     line.Fail(std::string("expected the name of a file that ends in ") + ending + ", without a folder.");
 }
 
-const ScriptCommand* Script::FindFurther(const FileLine& line) const {
-  for (const ScriptCommand& command : _further) {
+const ScriptCommand* Script::FindProgramCommand(const FileLine& line) const {
+  for (const ScriptCommand& command : _programCommands) {
     const std::vector<std::string> words = Split(command.Usage, ' ');
     if (words.front() != line.Command()) continue;
     if (line.Count() != words.size() - 1) line.Fail("expected " + command.Usage + ".");
@@ -181,51 +184,53 @@ const ScriptCommand* Script::FindFurther(const FileLine& line) const {
   return nullptr;
 }
 
-std::string Script::Usage(const std::vector<ScriptCommand>& further) {
+std::string Script::Usage(const std::vector<ScriptCommand>& programCommands) {
   std::string usage;
   for (const Command& command : Commands()) usage += std::string("  ") + command.Usage + "\n";
-  for (const ScriptCommand& command : further) usage += "  " + command.Usage + "\n";
+  for (const ScriptCommand& command : programCommands) usage += "  " + command.Usage + "\n";
   return usage;
 }
 
 Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder,
-               std::vector<ScriptCommand> further, std::string server)
+               std::vector<ScriptCommand> programCommands, std::string serverUrl)
     : _phone(phone),
-      _output(std::move(outputFolder)),
-      _further(std::move(further)),
-      _server(std::move(server)),
+      _outputFolder(std::move(outputFolder)),
+      _programCommands(std::move(programCommands)),
+      _serverUrl(std::move(serverUrl)),
       _lines(ReadLines(path)) {
   for (const FileLine& line : _lines) {
-    if (!FindFurther(line)) Check(line);
+    if (!FindProgramCommand(line)) Check(line);
     const bool isKill = line.Command() == "app" && line.Text(0, "a value") == "kill";
-    if (isKill && &line != &_lines.back()) line.Fail("nothing can follow the end of the process.");
-    _logWaits += line.Command() == "wait-log";
+    if (isKill && &line != &_lines.back()) line.Fail("no command can follow \"app kill\".");
+    _remainingLogWaits += line.Command() == "wait-log";
   }
-  _listening = ListenToLog([this](const LogEntry& entry) {
+  _subscription = ListenToLog([this](const LogEntry& entry) {
     const std::lock_guard lock(_logMutex);
-    if (_logWaits > 0) _log.push_back(entry.Text);
+    if (_remainingLogWaits > 0) _logEntries.push_back(entry.Text);
     if (entry.Kind == LogKind::Error || entry.Kind == LogKind::Exception) _lastError = entry.Text;
   });
-  _running = Run(this);
+  _routine = Run(this);
 }
 
-bool Script::Step() { return _running.Step(); }
+bool Script::Step() { return _routine.Step(); }
 
 void Script::CheckEnd() const {
-  if (_done < _lines.size()) _lines[_done].Fail("the application ended before this was done.");
+  if (_completedCount < _lines.size())
+    _lines[_completedCount].Fail("the application ended before this command was completed.");
 }
 
 Routine Script::Run(Script* script) {
   for (const FileLine& line : script->_lines) {
-    const bool isSecret = line.Command() == "link" || line.Command() == "qr";  // they bring sign-in tokens
+    const bool isSecret = line.Command() == "link" || line.Command() == "qr";  // may contain sign-in tokens
     WriteLog(LogKind::Info, "Script: " + (isSecret ? line.Command() : line.Text()));
-    Routine command = script->FindFurther(line) ? script->RunFurther(line) : (script->*Find(line).Run)(line);
+    Routine command =
+        script->FindProgramCommand(line) ? script->RunProgramCommand(line) : (script->*Find(line).Run)(line);
     while (StepCommand(command, line)) co_yield NextFrame{};
-    script->_done = static_cast<std::size_t>(&line - script->_lines.data()) + 1;
+    script->_completedCount = static_cast<std::size_t>(&line - script->_lines.data()) + 1;
   }
 }
 
-// Whatever goes wrong is said with the place of the command.
+// Adds the line of the command to all errors.
 bool Script::StepCommand(Routine& command, const FileLine& line) {
   try {
     return command.Step();
@@ -236,40 +241,40 @@ bool Script::StepCommand(Routine& command, const FileLine& line) {
   }
 }
 
-float Script::PixelsAPixel() const {
+float Script::PixelsPerScriptPixel() const {
   constexpr float DOTS_PER_INCH = 240;
   return _phone.Screen->DotsPerInch() / DOTS_PER_INCH;
 }
 
-Vector2 Script::PlaceAt(const FileLine& line, std::size_t first) const {
-  return Vector2(line.Number(first, "a number"), line.Number(first + 1, "a number")) * PixelsAPixel();
+Vector2 Script::PositionAt(const FileLine& line, std::size_t first) const {
+  return Vector2(line.Number(first, "a number"), line.Number(first + 1, "a number")) * PixelsPerScriptPixel();
 }
 
-Routine Script::RunFurther(FileLine line) {
-  FindFurther(line)->Run(_phone, line);
+Routine Script::RunProgramCommand(FileLine line) {
+  FindProgramCommand(line)->Run(_phone, line);
   co_return;
 }
 
 Routine Script::Wait(FileLine line) {
-  const double until = CurrentClock().FrameSeconds() + line.Number(0, "seconds");
-  while (CurrentClock().FrameSeconds() < until) co_yield NextFrame{};
+  const double deadline = CurrentClock().FrameSeconds() + line.Number(0, "seconds");
+  while (CurrentClock().FrameSeconds() < deadline) co_yield NextFrame{};
 }
 
 Routine Script::WaitLog(FileLine line) {
-  const double until = CurrentClock().FrameSeconds() + line.Number(1, "seconds");
+  const double deadline = CurrentClock().FrameSeconds() + line.Number(1, "seconds");
   while (true) {
     {
       const std::lock_guard lock(_logMutex);
-      while (!_log.empty()) {
-        const std::string entry = std::move(_log.front());
-        _log.pop_front();
-        // The script's own lines repeat what it waits for.
+      while (!_logEntries.empty()) {
+        const std::string entry = std::move(_logEntries.front());
+        _logEntries.pop_front();
+        // The script's own log entries contain this text too.
         if (entry.starts_with("Script: ") || entry.find(line.Text(0, "a text")) == std::string::npos) continue;
-        if (--_logWaits == 0) _log.clear();
+        if (--_remainingLogWaits == 0) _logEntries.clear();
         co_return;
       }
     }
-    if (CurrentClock().FrameSeconds() > until) {
+    if (CurrentClock().FrameSeconds() > deadline) {
       const std::lock_guard lock(_logMutex);
       line.Fail("no log line with \"" + line.Text(0, "a text") + "\" within " + line.Text(1, "seconds") + " s." +
                 (_lastError.empty() ? "" : " The last error was: " + _lastError));
@@ -281,39 +286,40 @@ Routine Script::WaitLog(FileLine line) {
 Routine Script::Tap(FileLine line) {
   SceneObject& object = FindTarget(line);
   if (Canvas* canvas = CanvasOf(object)) canvas->Draw();  // lays out what this frame has changed
-  const Vector2 place = PlaceOnScreen(object);
-  const auto hits = HitsAt(place);
+  const Vector2 position = ScreenPositionOf(object);
+  const auto hits = HitsAt(position);
   const SceneObject* top = hits.empty() ? nullptr : hits.front().Target.Get();
-  if (!top) line.Fail(object.Path() + " cannot be touched where it stands on the screen.");
+  if (!top) line.Fail(object.Path() + " cannot be touched at its position on the screen.");
   if (!top->IsChildOf(object) && !object.IsChildOf(*top))
     line.Fail(object.Path() + " is covered by " + top->Path() + ".");
-  return Touch(place);
+  return Touch(position);
 }
 
 Routine Script::ScrollTo(FileLine line) {
   SceneObject& object = FindTarget(line);
   auto* list = object.GetInParents<ScrollView>();
-  if (!list) line.Fail(object.Path() + " stands on no list.");
+  if (!list) line.Fail(object.Path() + " is not in a list.");
   list->ScrollTo(RectOf(object));
   co_yield NextFrame{};
 }
 
 Routine Script::TapAt(FileLine line) {
-  const Vector2 place = PlaceAt(line, 0), size = _phone.Screen->Size();
-  if (place.x < 0 || place.y < 0 || place.x > size.x || place.y > size.y)
-    line.Fail(Format("the screen has {0} x {1} pixels.", size.x / PixelsAPixel(), size.y / PixelsAPixel()));
-  return Touch(place);
+  const Vector2 position = PositionAt(line, 0), size = _phone.Screen->Size();
+  if (position.x < 0 || position.y < 0 || position.x > size.x || position.y > size.y)
+    line.Fail(
+        Format("the screen has {0} x {1} pixels.", size.x / PixelsPerScriptPixel(), size.y / PixelsPerScriptPixel()));
+  return Touch(position);
 }
 
-Routine Script::TapBoth(FileLine line) { return Touch(PlaceAt(line, 0), PlaceAt(line, 2)); }
+Routine Script::TapBoth(FileLine line) { return Touch(PositionAt(line, 0), PositionAt(line, 2)); }
 
 Routine Script::TapAny(FileLine line) {
-  std::vector<Vector2> places = PressablePlaces();
-  if (places.empty()) places.push_back(_phone.Screen->Size() / 2.0f);
-  const auto place = [&](std::size_t i) {
-    return places[static_cast<std::size_t>(line.Number(i, "a number")) % places.size()];
+  std::vector<Vector2> positions = PositionsOfPressableWidgets();
+  if (positions.empty()) positions.push_back(_phone.Screen->Size() / 2.0f);
+  const auto position = [&](std::size_t i) {
+    return positions[static_cast<std::size_t>(line.Number(i, "a number")) % positions.size()];
   };
-  return line.Count() > 1 ? Touch(place(0), place(1)) : Touch(place(0));
+  return line.Count() > 1 ? Touch(position(0), position(1)) : Touch(position(0));
 }
 
 Routine Script::Touch(Vector2 first, Vector2 second) {
@@ -323,46 +329,46 @@ Routine Script::Touch(Vector2 first, Vector2 second) {
     _phone.Touches->Put(1, phase, second);
     co_yield NextFrame{};
   }
-  ++_done;
+  ++_completedCount;
   co_yield NextFrame{};
 }
 
 Routine Script::Leave(FileLine line) {
-  constexpr double PATIENCE_SECONDS = 60;  // what is on its way to a server may keep a screen for 45 s
+  constexpr double TIMEOUT_SECONDS = 60;  // a running request may keep a screen open for 45 s
   constexpr double PAUSE_SECONDS = 0.5;
   const std::string path = line.Text(0, "the path of an object");
-  const std::vector<std::string> ways = Split(line.Text(1, "the names of buttons"), ' ');
-  const double until = CurrentClock().FrameSeconds() + PATIENCE_SECONDS;
+  const std::vector<std::string> buttonNames = Split(line.Text(1, "the names of buttons"), ' ');
+  const double deadline = CurrentClock().FrameSeconds() + TIMEOUT_SECONDS;
   while (true) {
     SceneObject* object = FindObject(path);
     if (object && IsTouchable(*object)) co_return;
-    if (CurrentClock().FrameSeconds() > until) {
+    if (CurrentClock().FrameSeconds() > deadline) {
       const auto hits = HitsAt(_phone.Screen->Size() / 2.0f);
       const bool isCovered = !hits.empty() && hits.front().Target;
-      line.Fail("no way back to " + path + (isCovered ? " from " + hits.front().Target->Path() : "") + ".");
+      line.Fail("cannot return to " + path + (isCovered ? " from " + hits.front().Target->Path() : "") + ".");
     }
-    if (SceneObject* button = FindButton(ways)) {
-      const Vector2 place = PlaceOnScreen(*button);
-      _phone.Touches->Put(0, TouchPhase::Began, place);
+    if (SceneObject* button = FindButton(buttonNames)) {
+      const Vector2 position = ScreenPositionOf(*button);
+      _phone.Touches->Put(0, TouchPhase::Began, position);
       co_yield NextFrame{};
-      _phone.Touches->Put(0, TouchPhase::Ended, place);
+      _phone.Touches->Put(0, TouchPhase::Ended, position);
     }
-    const double next = CurrentClock().FrameSeconds() + PAUSE_SECONDS;
-    while (CurrentClock().FrameSeconds() < next) co_yield NextFrame{};
+    const double pauseEnd = CurrentClock().FrameSeconds() + PAUSE_SECONDS;
+    while (CurrentClock().FrameSeconds() < pauseEnd) co_yield NextFrame{};
   }
 }
 
-Routine Script::Touch(Vector2 place) {
-  _phone.Touches->Put(0, TouchPhase::Began, place);
+Routine Script::Touch(Vector2 position) {
+  _phone.Touches->Put(0, TouchPhase::Began, position);
   co_yield NextFrame{};
-  _phone.Touches->Put(0, TouchPhase::Ended, place);
-  ++_done;  // whatever it leads to
+  _phone.Touches->Put(0, TouchPhase::Ended, position);
+  ++_completedCount;  // now, because the tap may end the application
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
 
 Routine Script::Drag(FileLine line) {
-  const Vector2 from = PlaceAt(line, 0), to = PlaceAt(line, 2);
+  const Vector2 from = PositionAt(line, 0), to = PositionAt(line, 2);
   const double start = CurrentClock().FrameSeconds(), seconds = line.NumberOr(4, FLICK_SECONDS, "seconds");
   _phone.Touches->Put(0, TouchPhase::Began, from);
   co_yield NextFrame{};
@@ -371,19 +377,19 @@ Routine Script::Drag(FileLine line) {
     co_yield NextFrame{};
   }
   _phone.Touches->Put(0, TouchPhase::Ended, to);
-  ++_done;
+  ++_completedCount;
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
 
 Routine Script::Flick(FileLine line) { return Drag(std::move(line)); }
 
-Routine Script::MoveFingers(Vector2 middle, double seconds, std::function<Vector2(float share)> half) {
+Routine Script::MoveTwoTouches(Vector2 centre, double seconds, std::function<Vector2(float ratio)> offsetAt) {
   const double start = CurrentClock().FrameSeconds();
-  const auto put = [&](TouchPhase phase, double share) {
-    const Vector2 away = half(static_cast<float>(share));
-    _phone.Touches->Put(0, phase, middle - away);
-    _phone.Touches->Put(1, phase, middle + away);
+  const auto put = [&](TouchPhase phase, double ratio) {
+    const Vector2 offset = offsetAt(static_cast<float>(ratio));
+    _phone.Touches->Put(0, phase, centre - offset);
+    _phone.Touches->Put(1, phase, centre + offset);
   };
   put(TouchPhase::Began, 0);
   co_yield NextFrame{};
@@ -392,35 +398,36 @@ Routine Script::MoveFingers(Vector2 middle, double seconds, std::function<Vector
     co_yield NextFrame{};
   }
   put(TouchPhase::Ended, 1);
-  ++_done;
+  ++_completedCount;
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
 
 Routine Script::Pinch(FileLine line) {
-  const Vector2 reach = PlaceAt(line, 2);
-  return MoveFingers(PlaceAt(line, 0), line.Number(4, "SECONDS"),
-                     [=](float share) { return Vector2(glm::mix(reach.x, reach.y, share) / 2, 0); });
+  const Vector2 distances = PositionAt(line, 2);
+  return MoveTwoTouches(PositionAt(line, 0), line.Number(4, "SECONDS"),
+                        [=](float ratio) { return Vector2(glm::mix(distances.x, distances.y, ratio) / 2, 0); });
 }
 
 Routine Script::Turn(FileLine line) {
-  const float reach = 100 * PixelsAPixel();  // from the place to each finger
+  const float radius = 100 * PixelsPerScriptPixel();  // from the centre to each touch
   const auto degrees = static_cast<float>(line.Number(2, "DEGREES"));
-  return MoveFingers(PlaceAt(line, 0), line.Number(3, "SECONDS"), [=](float share) {
-    const float angle = glm::radians(-degrees * share);
-    return reach * Vector2(std::cos(angle), std::sin(angle));
+  return MoveTwoTouches(PositionAt(line, 0), line.Number(3, "SECONDS"), [=](float ratio) {
+    const float angle = glm::radians(-degrees * ratio);
+    return radius * Vector2(std::cos(angle), std::sin(angle));
   });
 }
 
-// On foot, looking where he did: a pose is there at once, as where tracking leaps.
+// Walks like a user, and keeps the heading. The command "pose" is different: it moves the phone at once, like a jump of
+// tracking.
 Routine Script::Go(FileLine line) {
-  constexpr float SPEED = 1.2f;  // metres a second
+  constexpr float SPEED = 1.2f;  // metres per second
   TruePose pose = _phone.Walk->Held();
   const Vector3 target(line.Number(0, "X"), pose.Position.y, line.Number(1, "Z"));
   while (pose.Position != target) {
-    const Vector3 way = target - pose.Position;
+    const Vector3 remaining = target - pose.Position;
     const float step = SPEED * static_cast<float>(CurrentClock().FrameDelta());
-    pose.Position = glm::length(way) > step ? pose.Position + glm::normalize(way) * step : target;
+    pose.Position = glm::length(remaining) > step ? pose.Position + glm::normalize(remaining) * step : target;
     _phone.Walk->Place(pose);
     co_yield NextFrame{};
   }
@@ -438,7 +445,7 @@ Routine Script::Keys(FileLine line) {
   co_yield NextFrame{};
 }
 
-// As a user does it: letter by letter, from the end.
+// Deletes letter by letter from the end, like a user.
 Routine Script::Clear(FileLine line) {
   const std::size_t letters = ToCodePoints(FocusedField(line).Text()).size();
   _phone.Touches->Type({.Special = KeyInput::Key::End});
@@ -448,57 +455,58 @@ Routine Script::Clear(FileLine line) {
 }
 
 Routine Script::Demo(FileLine line) {
-  if (_server.empty()) line.Fail("there is no demo server: start the program with --server URL.");
-  const auto call = SendHttp({.Method = "POST", .Url = _server + "/demo/" + line.Text(0, "a switch")});
+  if (_serverUrl.empty()) line.Fail("there is no demo server: start the program with --server URL.");
+  const auto call = SendHttp({.Method = "POST", .Url = _serverUrl + "/demo/" + line.Text(0, "a switch")});
   while (!call->IsDone()) co_yield NextFrame{};
   const HttpResponse& response = call->Response();
   if (response.Status / 100 != 2) line.Fail("the server refused: " + response.Error + response.Body);
 }
 
 Routine Script::Set(FileLine line) {
-  const std::string& what = line.Command();
+  const std::string& command = line.Command();
   const std::string value = line.Count() > 0 ? line.Text(0, "a value") : "";
-  if (what == "rotate") {
-    const auto place = std::find(ORIENTATIONS.begin(), ORIENTATIONS.end(), value) - ORIENTATIONS.begin();
-    _phone.Screen->Hold(static_cast<ScreenOrientation>(place));
-  } else if (what == "keyboard") {
-    value == "hidden" ? _phone.Touches->Type({.Special = KeyInput::Key::Back})
-                      : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.Number(0, "pixels")) * PixelsAPixel());
-  } else if (what == "link") {
+  if (command == "rotate") {
+    const auto position = std::find(ORIENTATIONS.begin(), ORIENTATIONS.end(), value) - ORIENTATIONS.begin();
+    _phone.Screen->Hold(static_cast<ScreenOrientation>(position));
+  } else if (command == "keyboard") {
+    value == "hidden"
+        ? _phone.Touches->Type({.Special = KeyInput::Key::Back})
+        : _phone.Screen->SetKeyboardHeight(static_cast<float>(line.Number(0, "pixels")) * PixelsPerScriptPixel());
+  } else if (command == "link") {
     _phone.Links->LinkReceived.Invoke(value);
-  } else if (what == "qr") {
+  } else if (command == "qr") {
     _phone.CameraFeed->ShowQrCode(value);
-  } else if (what == "permission") {
+  } else if (command == "permission") {
     _phone.Permissions->Answer(value, line.Text(1, "an answer") == "granted");
-  } else if (what == "credential") {
+  } else if (command == "credential") {
     _phone.Credential->Answer(static_cast<int>(line.Number(0, "a result")));
-  } else if (what == "network") {
+  } else if (command == "network") {
     _phone.System->SetNetwork(value == "up");
-  } else if (what == "clock") {
+  } else if (command == "clock") {
     _phone.Time->Set(line.Number(0, "AHEAD"), line.NumberOr(1, 0, "LOST-A-DAY"));
-  } else if (what == "app") {
+  } else if (command == "app") {
     if (value == "kill") {
-      std::_Exit(EXIT_SUCCESS);  // nothing is told of it, nothing is finished
+      std::_Exit(EXIT_SUCCESS);  // without notifying the application
     } else if (value == "quit") {
       _phone.System->Quit();
-      _done = _lines.size();  // this is the end
+      _completedCount = _lines.size();  // quitting ends the script
     } else {
       Engine::Current().NotifyPause(value == "pause");
     }
-  } else if (what == "ar") {
-    if (value == "anew") {
+  } else if (command == "ar") {
+    if (value == "new-origin") {
       _phone.Ar->ChangeOrigin();
     } else {
       const auto reason = ParseEnum<ArNotTrackingReason>(value == "lost" ? "InsufficientFeatures" : value);
       _phone.Ar->Lose(reason.value_or(ArNotTrackingReason::None));
     }
-  } else if (what == "pose") {
+  } else if (command == "pose") {
     const auto number = [&](std::size_t i) { return static_cast<float>(line.Number(i, "a number")); };
     const auto roll = static_cast<float>(line.NumberOr(5, 0, "a number"));
     _phone.Walk->Place({{number(0), number(1), number(2)}, number(3), number(4), roll});
-  } else if (what == "walk") {
+  } else if (command == "walk") {
     _phone.Walk->Resume();
-  } else if (what == "receivers") {
+  } else if (command == "receivers") {
     _phone.Walk->LeaveReceivers(value == "left");
   }
   co_yield NextFrame{};
@@ -509,13 +517,13 @@ Routine Script::Screenshot(FileLine line) {
   co_yield NextFrame{};
   _wantsPicture = false;
   if (_picture)
-    ReplaceFile(_output / line.Text(0, "a file name"), EncodePng(*std::exchange(_picture, {})));
+    ReplaceFile(_outputFolder / line.Text(0, "a file name"), EncodePng(*std::exchange(_picture, {})));
   else
-    WriteLog(LogKind::Warning, line.Place() + ": no picture, because nothing is drawn on this machine.");
+    WriteLog(LogKind::Warning, line.Place() + ": no picture, because this computer cannot draw.");
 }
 
 Routine Script::Dump(FileLine line) {
-  ReplaceFile(_output / line.Text(0, "a file name"), DumpScene());
+  ReplaceFile(_outputFolder / line.Text(0, "a file name"), DumpScene());
   co_yield NextFrame{};
 }
 

@@ -1,48 +1,47 @@
-// Plays a script on the simulated phone, one command a line.
+// Runs a script that controls the simulated phone. Each line has one command.
 //
 //   wait 2.5                       seconds on the application's clock
-//   wait-log "text" 60             until a line of the log since the last match has the text, or fail after 60 s
-//   tap /Path/Of/Object            where nothing covers it
-//   scroll-to /Path/Of/Object      moves the list that it stands on
+//   wait-log "text" 60             waits for a log entry with this text, after the previous match. Fails after 60 s
+//   tap /Path/Of/Object            fails if something covers the object
+//   scroll-to /Path/Of/Object      scrolls the list that contains the object
 //   tap-at X Y
-//   tap-both X1 Y1 X2 Y2           two fingers at once
-//   tap-any NUMBER ANOTHER         whatever can be pressed now, counted round; with another number two at once
-//   leave /Path/Of/Object "Close"  presses the first of these buttons that there is, until nothing covers the object
+//   tap-both X1 Y1 X2 Y2           two touches at once
+//   tap-any NUMBER ANOTHER         presses one of the widgets that can be pressed now, or two at once. Any number works
+//   leave /Path/Of/Object "Close"  presses the first of these buttons that it finds, until nothing covers the object
 //   drag X1 Y1 X2 Y2 SECONDS
 //   flick X1 Y1 X2 Y2
-//   pinch X Y FROM TO SECONDS      about a place; from one distance between two fingers to another
-//   turn X Y DEGREES SECONDS       two fingers turn about a place, clockwise
-//   type "text"                    into the field that has the keyboard
-//   keys "text"                    presses these keys, whether or not a field takes them
-//   clear                          empties that field
+//   pinch X Y FROM TO SECONDS      round a position. FROM and TO are the distances between the two touches
+//   turn X Y DEGREES SECONDS       two touches turn clockwise round a position
+//   type "text"                    into the field that has the focus
+//   keys "text"                    presses these keys, also if no field has the focus
+//   clear                          empties the field that has the focus
 //   rotate portrait                portrait | landscape-left | landscape-right | upside-down
 //   keyboard 900                   the soft keyboard's height in pixels, or hidden: the user closes it
 //   link "scheme://…"              a deep link arrives
-//   qr "text"                      puts a QR code before the camera; qr "" takes it away
+//   qr "text"                      shows a QR code to the camera. qr "" removes it
 //   permission CAMERA denied       granted | denied: the answer to the next request
-//   credential -1                  the answer of the lock screen; -1 is success
+//   credential -1                  the result of the lock screen. -1 is success
 //   network down                   up | down
-//   demo "fail?path=/tags&lost=1"  switches a fault of the demo server, see DemoServer.h; the network must be up
-//   clock 3600 2.5                 the phone's clock is set: so many seconds ahead of the true time; a second number is
-//                                  what it loses a day from then on
-//   app pause                      pause | resume | quit | kill: the process ends at once, as the last command
-//   ar lost                        tracking | lost, or why: Initializing | Relocalizing | InsufficientLight |
-//                                  InsufficientFeatures | ExcessiveMotion | Unsupported; anew, as after a call or a
-//                                  sleep: it goes on as if nobody had moved since it was lost
-//   pose X Y Z YAW PITCH ROLL      places the phone: metres, then degrees; it may go without the last
-//   go X Z                         walks there, looking where he did
-//   walk                           resumes the scenario's walk
-//   receivers left                 left | taken: those outside the phone stay where they are, as in the van
+//   demo "fail?path=/tags&lost=1"  switches a fault of the demo server on, see DemoServer.h. The network must be up
+//   clock 3600 2.5                 sets the phone's clock 3600 s ahead of the true time. Then it loses 2.5 s per day
+//   app pause                      pause | resume | quit | kill, which ends the process at once and is the last command
+//   ar lost                        tracking | lost, or a reason: Initializing | Relocalizing | InsufficientLight |
+//                                  InsufficientFeatures | ExcessiveMotion | Unsupported. Or new-origin, as after a
+//                                  phone call: tracking continues as if the phone had not moved since tracking was lost
+//   pose X Y Z YAW PITCH ROLL      moves the phone at once: metres, then degrees. ROLL is optional
+//   go X Z                         walks there, and keeps the heading
+//   walk                           returns to the scenario's walk
+//   receivers left                 left | taken: receivers outside the phone stay in the van, or move with the user
 //   screenshot NAME.png
-//   dump NAME.json                 the scene tree: path, active, placement, pixel rectangle, text
+//   dump NAME.json                 the scene's objects: path, active, placement, pixel rectangle, text
 //
-// A program adds commands of its own, which ask about what it shows. Those of plom:
+// A program can add commands that check what it shows. The program plom has these:
 //
-//   expect-truth 0.1               all that is drawn within 10 m stands so many metres at most from where it truly is
-//   expect-depth "Gas main" 0.8    what the display tells of the thing under the cursor, to 0.1 m
+//   expect-truth 0.1               everything within 10 m is drawn at most 0.1 m from its true position
+//   expect-depth "Gas main" 0.8    the displayed depth of the object under the cursor, ±0.1 m
 //
-// Places on the screen are pixels from its lower left corner, of a phone that has 240 to the inch. Another phone is
-// touched in the same places.
+// Positions on the screen are pixels from its lower left corner, for a phone with 240 dots per inch. For other phones
+// they are scaled.
 #pragma once
 
 #include <deque>
@@ -59,28 +58,27 @@
 
 namespace plom {
 
-// One that the program adds.
+// A command that a program adds.
 struct ScriptCommand {
-  std::string Usage;  // its name and arguments: a "text" in quotes, the others are numbers
+  std::string Usage;  // name and arguments: a "text" in quotes, all others are numbers
   std::function<void(SimulatedPhone&, const FileLine&)> Run;
 };
 
 class Script {
  public:
-  // FileLineError for anything that cannot be right, before a command has run.
-  // The organisation's address is for its faults.
+  // Checks all lines. Throws FileLineError for an invalid one. The server's address is needed for the command "demo".
   Script(const std::filesystem::path& path, SimulatedPhone& phone, std::filesystem::path outputFolder,
-         std::vector<ScriptCommand> further = {}, std::string server = {});
+         std::vector<ScriptCommand> programCommands = {}, std::string serverUrl = {});
 
-  // Every command with its arguments, one a line.
-  static std::string Usage(const std::vector<ScriptCommand>& further);
+  // Returns all commands with their arguments, one per line.
+  static std::string Usage(const std::vector<ScriptCommand>& programCommands);
 
-  // Once a frame. False when it has ended; FileLineError when a command fails.
+  // Call it once per frame. Returns false after the script's end. Throws FileLineError if a command fails.
   bool Step();
-  // FileLineError when the application ended before the script did.
+  // Throws FileLineError if the application has ended before the script.
   void CheckEnd() const;
 
-  // A picture of the frame that is drawn next.
+  // If true, pass a picture of the next frame to TakePicture().
   bool WantsPicture() const { return _wantsPicture; }
   void TakePicture(Image picture) { _picture = std::move(picture); }
 
@@ -89,14 +87,14 @@ class Script {
   static const std::vector<Command>& Commands();
   static const Command& Find(const FileLine& line);
   static void Check(const FileLine& line);
-  const ScriptCommand* FindFurther(const FileLine& line) const;  // or none
+  const ScriptCommand* FindProgramCommand(const FileLine& line) const;  // or null
   static Routine Run(Script* script);
   static bool StepCommand(Routine& command, const FileLine& line);
 
-  float PixelsAPixel() const;  // of this phone, for one of the script's
-  Vector2 PlaceAt(const FileLine& line, std::size_t first) const;
+  float PixelsPerScriptPixel() const;  // size of one pixel of the script on this phone
+  Vector2 PositionAt(const FileLine& line, std::size_t first) const;
 
-  Routine RunFurther(FileLine line);
+  Routine RunProgramCommand(FileLine line);
   Routine Wait(FileLine line);
   Routine WaitLog(FileLine line);
   Routine Tap(FileLine line);
@@ -105,15 +103,16 @@ class Script {
   Routine TapBoth(FileLine line);
   Routine TapAny(FileLine line);
   Routine Leave(FileLine line);
-  Routine Touch(Vector2 place);
+  Routine Touch(Vector2 position);
   Routine Touch(Vector2 first, Vector2 second);
   Routine Drag(FileLine line);
   Routine Flick(FileLine line);
   Routine Pinch(FileLine line);
   Routine Turn(FileLine line);
   Routine Go(FileLine line);
-  // Two fingers on either side of a place; the second one's distance from it is told for each share of the time.
-  Routine MoveFingers(Vector2 middle, double seconds, std::function<Vector2(float share)> half);
+  // Moves two touches on opposite sides of a centre. For a ratio of the duration, offsetAt returns the offset of the
+  // second touch from the centre.
+  Routine MoveTwoTouches(Vector2 centre, double seconds, std::function<Vector2(float ratio)> offsetAt);
   Routine Type(FileLine line);
   Routine Keys(FileLine line);
   Routine Clear(FileLine line);
@@ -123,19 +122,19 @@ class Script {
   Routine Dump(FileLine line);
 
   SimulatedPhone& _phone;
-  std::filesystem::path _output;
-  std::vector<ScriptCommand> _further;
-  std::string _server;
+  std::filesystem::path _outputFolder;
+  std::vector<ScriptCommand> _programCommands;
+  std::string _serverUrl;
   std::vector<FileLine> _lines;
-  std::size_t _done = 0;  // commands
+  std::size_t _completedCount = 0;  // number of commands
   bool _wantsPicture = false;
   std::optional<Image> _picture;
   std::mutex _logMutex;
-  int _logWaits = 0;             // that are still to come
-  std::deque<std::string> _log;  // since the last match, as long as a command will look for one
+  int _remainingLogWaits = 0;           // number of wait-log commands that are not completed
+  std::deque<std::string> _logEntries;  // entries since the last match. Not filled after the last wait-log
   std::string _lastError;
-  Subscription _listening;
-  Routine _running;
+  Subscription _subscription;
+  Routine _routine;
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// All parts of the simulated phone. A script or a window plays the world around it.
+// The simulated phone with all its parts. A script or a window controls it and its surroundings.
 #pragma once
 
 #include <filesystem>
@@ -21,11 +21,11 @@ struct SimulatedPhone {
   SimulatedPhone(const Scenario& scenario, const std::filesystem::path& dataFolder, std::string startLink,
                  bool hasDisplay);
 
-  // Becomes the phone that the application sees.
+  // Makes it the phone of the application.
   void Install(bool hasSpeaker);
-  // Once a frame, before anything else.
+  // Call it once per frame, before everything else.
   void Update();
-  // Further sensors, which are updated with the phone.
+  // Updates further sensors, once per frame.
   std::vector<std::function<void()>> Sensors;
 
   const Scenario Site;

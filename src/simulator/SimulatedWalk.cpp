@@ -12,26 +12,28 @@ namespace {
 
 constexpr float HOLDING_HEIGHT = 1.5f;  // metres above the ground
 
-constexpr double REMEMBERED_SECONDS = 10;  // no sensor is later
+constexpr double MAX_SENSOR_DELAY = 10;  // seconds
 
-// Swings about 0 between -1 and 1, so many times a second, never quite alike.
-float Swing(double seconds, double perSecond) {
-  const double angle = 2 * std::numbers::pi * perSecond * seconds;
+// Returns an irregular oscillation between -1 and 1 of about this frequency.
+float Oscillate(double seconds, double hertz) {
+  const double angle = 2 * std::numbers::pi * hertz * seconds;
   return static_cast<float>(0.6 * std::sin(angle) + 0.4 * std::sin(1.618 * angle + 1));
 }
 
-float Turned(float from, float to, float share) { return from + std::remainder(to - from, 360.0f) * share; }
+float InterpolateAngle(float from, float to, float ratio) { return from + std::remainder(to - from, 360.0f) * ratio; }
 
-TruePose Between(const TruePose& from, const TruePose& to, double share) {
-  const auto part = static_cast<float>(share);
-  return {glm::mix(from.Position, to.Position, part), Turned(from.HeadingDegrees, to.HeadingDegrees, part),
-          glm::mix(from.PitchDegrees, to.PitchDegrees, part), glm::mix(from.RollDegrees, to.RollDegrees, part)};
+TruePose Interpolate(const TruePose& from, const TruePose& to, double ratio) {
+  const auto floatRatio = static_cast<float>(ratio);
+  return {glm::mix(from.Position, to.Position, floatRatio),
+          InterpolateAngle(from.HeadingDegrees, to.HeadingDegrees, floatRatio),
+          glm::mix(from.PitchDegrees, to.PitchDegrees, floatRatio),
+          glm::mix(from.RollDegrees, to.RollDegrees, floatRatio)};
 }
 
 }  // namespace
 
 SimulatedWalk::SimulatedWalk(const Scenario& scenario)
-    : _ground(std::make_shared<SiteGround>()), _start(TrueClock().MonotonicSeconds()) {
+    : _ground(std::make_shared<SiteGround>()), _startSeconds(TrueClock().MonotonicSeconds()) {
   if (const FileLine* site = scenario.Line("site")) {
     const double latitude = site->Number(0, "a latitude"), longitude = site->Number(1, "a longitude");
     try {
@@ -65,48 +67,51 @@ TruePose SimulatedWalk::At(double seconds) const {
   if (next == _waypoints.begin()) return _waypoints.front().Pose;
   if (next == _waypoints.end()) return _waypoints.back().Pose;
   const Waypoint& last = *std::prev(next);
-  return Between(last.Pose, next->Pose, (seconds - last.Seconds) / (next->Seconds - last.Seconds));
+  return Interpolate(last.Pose, next->Pose, (seconds - last.Seconds) / (next->Seconds - last.Seconds));
 }
 
-double SimulatedWalk::ElapsedSeconds() const { return TrueClock().MonotonicSeconds() - _start; }
+double SimulatedWalk::ElapsedSeconds() const { return TrueClock().MonotonicSeconds() - _startSeconds; }
 
-void SimulatedWalk::Remember(const std::optional<TruePose>& placed) {
+void SimulatedWalk::StorePose(const std::optional<TruePose>& placed) {
   const double now = ElapsedSeconds();
-  const double heard = SkyCoveredSince(now - REMEMBERED_SECONDS).value_or(now);  // the phone repeats that place
-  while (_changes.size() > 1 && _changes[1].Seconds < heard - REMEMBERED_SECONDS) _changes.pop_front();
+  // While there is no signal, the phone repeats that position.
+  const double signalLostAt = SkyCoveredSince(now - MAX_SENSOR_DELAY).value_or(now);
+  while (_changes.size() > 1 && _changes[1].Seconds < signalLostAt - MAX_SENSOR_DELAY) _changes.pop_front();
   _changes.push_back({now, placed});
 }
 
-// Who is placed anew with each frame has moved on between them.
-TruePose SimulatedWalk::HeldAt(double seconds) const {
-  constexpr double LONGEST_FRAME = 0.1;  // seconds
+// If the phone is placed in every frame, it moves continuously between them.
+TruePose SimulatedWalk::PoseWithoutHand(double seconds) const {
+  constexpr double MAX_FRAME = 0.1;  // seconds
   const auto next = std::find_if(_changes.rbegin(), _changes.rend(), [&](const Change& change) {
                       return change.Seconds <= seconds;
                     }).base();
   if (next == _changes.begin() || !std::prev(next)->Placed) return At(seconds);
   const Change& last = *std::prev(next);
-  if (next == _changes.end() || !next->Placed || next->Seconds - last.Seconds > LONGEST_FRAME) return *last.Placed;
-  return Between(*last.Placed, *next->Placed, (seconds - last.Seconds) / (next->Seconds - last.Seconds));
+  if (next == _changes.end() || !next->Placed || next->Seconds - last.Seconds > MAX_FRAME) return *last.Placed;
+  return Interpolate(*last.Placed, *next->Placed, (seconds - last.Seconds) / (next->Seconds - last.Seconds));
 }
 
-TruePose SimulatedWalk::InHand(TruePose pose, double seconds) const {
-  constexpr double LEANS_A_SECOND = 0.13, TREMBLES_A_SECOND = 7.3;
+TruePose SimulatedWalk::WithHandMovement(TruePose pose, double seconds) const {
+  constexpr double LEAN_HERTZ = 0.13, TREMBLE_HERTZ = 7.3;
   constexpr float FEET_DEGREES = 100;
-  constexpr double LOOK_SECONDS = 4;  // down, there, and up again
-  pose.RollDegrees += _hand.LeanDegrees * Swing(seconds, LEANS_A_SECOND);
-  pose.RollDegrees += _hand.TrembleDegrees * Swing(seconds, TREMBLES_A_SECOND);
-  pose.HeadingDegrees += _hand.TrembleDegrees * Swing(seconds + 1, TREMBLES_A_SECOND);
-  pose.PitchDegrees += _hand.TrembleDegrees * Swing(seconds + 2, TREMBLES_A_SECOND);
-  if (_hand.SecondsToFeet <= 0) return pose;
-  const double untilNext = _hand.SecondsToFeet - std::fmod(std::max(seconds, 0.0), _hand.SecondsToFeet);
-  const double way = std::clamp(2 - std::abs(untilNext - LOOK_SECONDS / 2), 0.0, 1.0);  // 0 up, 1 down
-  pose.PitchDegrees = glm::mix(pose.PitchDegrees, FEET_DEGREES, static_cast<float>(way * way * (3 - 2 * way)));
+  constexpr double LOOK_SECONDS = 4;  // to look down, and up again
+  pose.RollDegrees += _hand.LeanDegrees * Oscillate(seconds, LEAN_HERTZ);
+  pose.RollDegrees += _hand.TrembleDegrees * Oscillate(seconds, TREMBLE_HERTZ);
+  pose.HeadingDegrees += _hand.TrembleDegrees * Oscillate(seconds + 1, TREMBLE_HERTZ);
+  pose.PitchDegrees += _hand.TrembleDegrees * Oscillate(seconds + 2, TREMBLE_HERTZ);
+  if (_hand.SecondsBetweenLooks <= 0) return pose;
+  const double untilNext = _hand.SecondsBetweenLooks - std::fmod(std::max(seconds, 0.0), _hand.SecondsBetweenLooks);
+  // 0: as before, 1: at the feet.
+  const double lookRatio = std::clamp(2 - std::abs(untilNext - LOOK_SECONDS / 2), 0.0, 1.0);
+  pose.PitchDegrees =
+      glm::mix(pose.PitchDegrees, FEET_DEGREES, static_cast<float>(lookRatio * lookRatio * (3 - 2 * lookRatio)));
   return pose;
 }
 
 TruePose SimulatedWalk::Ago(double seconds) const {
   const double then = ElapsedSeconds() - seconds;
-  return InHand(HeldAt(then), then);
+  return WithHandMovement(PoseWithoutHand(then), then);
 }
 
 void SimulatedWalk::CoverSky(bool isCovered) {
@@ -123,7 +128,7 @@ std::optional<double> SimulatedWalk::SkyCoveredSince(double seconds) const {
 
 void SimulatedWalk::LeaveReceivers(bool areLeft) {
   const double now = ElapsedSeconds();
-  if (!_receiversLeft.empty()) _receiversLeft.back().To = std::min(_receiversLeft.back().To, now);
+  if (!_receiversLeft.empty()) _receiversLeft.back().EndSeconds = std::min(_receiversLeft.back().EndSeconds, now);
   if (areLeft) _receiversLeft.push_back({now, std::numeric_limits<double>::infinity(), Now()});
 }
 
@@ -134,8 +139,8 @@ void SimulatedWalk::CarryReceivers(const TruePose& pose) {
 
 TruePose SimulatedWalk::ReceiversAgo(double seconds) const {
   const double then = ElapsedSeconds() - seconds;
-  for (const Rest& rest : _receiversLeft)
-    if (rest.From <= then && then < rest.To) return rest.Pose;
+  for (const LeftReceivers& leftReceivers : _receiversLeft)
+    if (leftReceivers.StartSeconds <= then && then < leftReceivers.EndSeconds) return leftReceivers.Pose;
   return Ago(seconds);
 }
 
@@ -144,9 +149,9 @@ Vector3 SimulatedWalk::WithHeightAboveOrigin(const Vector3& position) const {
 }
 
 GeoCoordinate SimulatedWalk::ToGeo(const Vector3& position) const {
-  const Geodetic place = GpsUtils::EnuToGeodetic({position.x, position.z, WithHeightAboveOrigin(position).y},
-                                                 _site.Latitude, _site.Longitude, _site.Altitude);
-  return {place.Latitude, place.Longitude, place.Height};
+  const Geodetic location = GpsUtils::EnuToGeodetic({position.x, position.z, WithHeightAboveOrigin(position).y},
+                                                    _site.Latitude, _site.Longitude, _site.Altitude);
+  return {location.Latitude, location.Longitude, location.Height};
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Where the phone truly is. All its sensors see this one walk, each with faults of its own.
+// The phone's true pose. All its sensors measure this walk, each with its own errors.
 #pragma once
 
 #include <deque>
@@ -17,8 +17,9 @@ class SiteGround;
 struct TruePose {
   Vector3 Position{0, 1.5f, 0};  // of the camera: metres east, above the ground, north of the site's origin
   float HeadingDegrees = 0;      // clockwise from north
-  float PitchDegrees = 0;  // positive looks down; beyond 90 the phone is over the user's feet, its top towards him
-  float RollDegrees = 0;   // positive lifts its right edge
+  // Positive looks down. Beyond 90, the phone is over the user's feet, and its upper edge points back to the user.
+  float PitchDegrees = 0;
+  float RollDegrees = 0;  // positive lifts the right edge
 
   Quaternion Rotation() const { return FromEuler({PitchDegrees, HeadingDegrees, RollDegrees}); }
 };
@@ -27,37 +28,39 @@ class SimulatedWalk {
  public:
   explicit SimulatedWalk(const Scenario& scenario);
 
-  // At a time of the walk, in seconds from its start; it stands still before and after.
+  // Returns the pose on the scenario's walk at this time, in seconds since the start. Before and after the walk, the
+  // phone does not move.
   TruePose At(double seconds) const;
-  // On the current clock, or where it was placed; with what the hand that holds it does.
+  // Returns the current pose. It includes the movements of the hand that holds the phone.
   TruePose Now() const { return Ago(0); }
   TruePose Ago(double seconds) const;
-  // The same as an ideal hand would hold it: to place it anew from there.
-  TruePose Held() const { return HeldAt(ElapsedSeconds()); }
+  // Returns the current pose without the movements of the hand. Change it and pass it to Place().
+  TruePose Held() const { return PoseWithoutHand(ElapsedSeconds()); }
   double ElapsedSeconds() const;
 
-  // Takes the phone off the walk, and back on it.
-  void Place(const TruePose& pose) { Remember(pose); }
-  void Resume() { Remember(std::nullopt); }
+  // Place() moves the phone and stops the scenario's walk. Resume() returns to this walk.
+  void Place(const TruePose& pose) { StorePose(pose); }
+  void Resume() { StorePose(std::nullopt); }
 
-  // As under a bridge: no receiver hears a satellite until it is uncovered.
+  // If the sky is covered, as under a bridge, receivers get no signals.
   void CoverSky(bool isCovered);
-  // Since when it was covered then, in seconds of the walk; none if it was open.
+  // Returns when the sky was covered, if it was covered at this time. Both are in seconds of the walk.
   std::optional<double> SkyCoveredSince(double seconds) const;
 
-  // As under trees or between high houses: all positions err by at least so many metres, and say so.
+  // The minimum error of all positions, as under trees or between tall houses. Receivers report it.
   double MinimumNoiseMetres = 0;
 
-  // As in the van: the receivers outside the phone stay where they are, until he takes them up where he is by then.
+  // If true, the receivers outside the phone stay where they are, for example in the van. If false, the user carries
+  // them again.
   void LeaveReceivers(bool areLeft);
-  void CarryReceivers(const TruePose& pose);    // a colleague does, there
-  TruePose ReceiversAgo(double seconds) const;  // the phone's as long as he has them with him
+  void CarryReceivers(const TruePose& pose);    // a colleague moves them there
+  TruePose ReceiversAgo(double seconds) const;  // the phone's own pose while the user carries them
 
   const GeoCoordinate& Site() const { return _site; }  // the origin, with its height above the ellipsoid
   const SiteGround& Ground() const { return *_ground; }
-  // A camera position with its height above the origin in place of that above the ground.
+  // Converts a camera position: its height above the ground becomes a height above the site's origin.
   Vector3 WithHeightAboveOrigin(const Vector3& position) const;
-  // The place on the Earth of a camera position, with its height above the ellipsoid.
+  // Returns the location of a camera position. Its altitude is above the ellipsoid.
   GeoCoordinate ToGeo(const Vector3& position) const;
 
  private:
@@ -67,28 +70,28 @@ class SimulatedWalk {
   };
   struct Change {
     double Seconds;
-    std::optional<TruePose> Placed;  // none: on the walk
+    std::optional<TruePose> Placed;  // std::nullopt: on the scenario's walk
   };
   struct Hand {
     float LeanDegrees = 0, TrembleDegrees = 0;
-    double SecondsToFeet = 0;  // between two looks at them; 0: never
+    double SecondsBetweenLooks = 0;  // when the user looks at their feet; 0: never
   };
-  struct Rest {
-    double From, To;  // seconds of the walk
+  struct LeftReceivers {
+    double StartSeconds, EndSeconds;  // of the walk
     TruePose Pose;
   };
-  void Remember(const std::optional<TruePose>& placed);
-  TruePose HeldAt(double seconds) const;
-  TruePose InHand(TruePose pose, double seconds) const;
+  void StorePose(const std::optional<TruePose>& placed);
+  TruePose PoseWithoutHand(double seconds) const;
+  TruePose WithHandMovement(TruePose pose, double seconds) const;
 
   GeoCoordinate _site{51.5007, -0.1246, 46};
   std::shared_ptr<SiteGround> _ground;
   std::vector<Waypoint> _waypoints;
-  std::deque<Change> _changes;                         // oldest first; sensors that are late still tell of where it was
-  std::vector<std::pair<double, double>> _skyCovered;  // from second to second
-  std::vector<Rest> _receiversLeft;
+  std::deque<Change> _changes;                         // oldest first. Slow sensors need older poses
+  std::vector<std::pair<double, double>> _skyCovered;  // start and end, in seconds of the walk
+  std::vector<LeftReceivers> _receiversLeft;
   Hand _hand;
-  double _start;
+  double _startSeconds;
 };
 
 }  // namespace plom

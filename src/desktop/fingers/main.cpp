@@ -106,7 +106,7 @@ void RandomGestures::Disturb() {
                                        "ar lost",
                                        "ar tracking",
                                        "ar tracking",
-                                       "ar lost\nwait 1\nar anew"};
+                                       "ar lost\nwait 1\nar new-origin"};
   const int disturbance = RandomBelow(9);
   if (disturbance < 8)
     std::cout << DISTURBANCES[disturbance] << "\n";

@@ -28,7 +28,7 @@ std::string ErrorOf(const std::function<void()>& action) {
   return "no error";
 }
 
-TEST(Scenario, SaysWhatIsWrongAndWhere) {
+TEST(Scenario, ErrorsContainLineAndReason) {
   const TemporaryFolder folder;
   const std::vector<std::pair<std::string, std::string>> cases{
       {"site 51 0\nhuose 1 2",
@@ -43,19 +43,19 @@ TEST(Scenario, SaysWhatIsWrongAndWhere) {
     EXPECT_EQ(ErrorOf([&, text = text] { SimulatedWalk(Scenario(folder.Write("a.scenario", text))); }), error);
 }
 
-TEST(SimulatedWalk, LeadsFromPointToPoint) {
+TEST(SimulatedWalk, InterpolatesBetweenPoints) {
   TestRig rig;
   const TemporaryFolder folder;
   const SimulatedWalk walk(Scenario(folder.Write("a", "site 51.5 -0.12 40\nwalk 0 0 0 350\nwalk 10 10 20 10 5")));
   const TruePose middle = walk.At(5);
   EXPECT_EQ(middle.Position, Vector3(5, 1.5f, 10));
-  EXPECT_NEAR(std::remainder(middle.HeadingDegrees, 360.0f), 0, 1e-3);  // the short way round
+  EXPECT_NEAR(std::remainder(middle.HeadingDegrees, 360.0f), 0, 1e-3);  // interpolated across north
   EXPECT_EQ(walk.At(99).Position.x, 10);
   EXPECT_NEAR(walk.ToGeo({0, 1.5f, 100}).Latitude, 51.5 + 100 / 111249.0, 1e-6);
   EXPECT_NEAR(walk.ToGeo({0, 1.5f, 0}).Altitude, 41.5, 1e-3);
 }
 
-TEST(SimulatedWalk, WhoIsPlacedAnewWithEachFrameMovesOnBetweenThem) {
+TEST(SimulatedWalk, InterpolatesPosesBetweenFrames) {
   TestRig rig;
   const TemporaryFolder folder;
   SimulatedWalk walk(Scenario(folder.Write("a", "")));
@@ -67,35 +67,35 @@ TEST(SimulatedWalk, WhoIsPlacedAnewWithEachFrameMovesOnBetweenThem) {
   placeAfter(0.06, 1);
   EXPECT_NEAR(walk.Ago(0.03).Position.x, 0.5, 1e-3);
   EXPECT_NEAR(std::remainder(walk.Ago(0.03).HeadingDegrees, 360.0f), 0, 0.1);
-  placeAfter(5, 9);  // carried there in no time
+  placeAfter(5, 9);  // a pause: there is no interpolation
   EXPECT_EQ(walk.Ago(0.03).Position.x, 1);
   EXPECT_EQ(walk.Now().Position.x, 9);
 }
 
-TEST(SimulatedWalk, AHandLeansTremblesAndLooksAtTheFeetAlsoWhereItWasPlaced) {
+TEST(SimulatedWalk, HandMovesPlacedPhone) {
   TestRig rig;
   const TemporaryFolder folder;
   SimulatedWalk walk(Scenario(folder.Write("a", "hand 5 0.5 20")));
   walk.Place({{0, 1.5f, 0}, 90, 10});
-  float lowest = 90, highestPitch = 0, mostRoll = 0;
-  int looks = 0;
+  float minPitch = 90, lastPitch = 0, maxRoll = 0;
+  int lookCount = 0;
   for (int i = 0; i < 60 * 30; ++i) {
     rig.RunFrames();
     const TruePose pose = walk.Now();
-    looks += pose.PitchDegrees > 95 && highestPitch <= 95;
-    highestPitch = pose.PitchDegrees;
-    lowest = std::min(lowest, pose.PitchDegrees);
-    mostRoll = std::max(mostRoll, std::abs(pose.RollDegrees));
+    lookCount += pose.PitchDegrees > 95 && lastPitch <= 95;
+    lastPitch = pose.PitchDegrees;
+    minPitch = std::min(minPitch, pose.PitchDegrees);
+    maxRoll = std::max(maxRoll, std::abs(pose.RollDegrees));
     EXPECT_NEAR(pose.HeadingDegrees, 90, 0.6);
   }
-  EXPECT_EQ(looks, 3);
-  EXPECT_NEAR(lowest, 9.5, 0.3);
-  EXPECT_GT(mostRoll, 3);
-  EXPECT_LT(mostRoll, 5.6);
+  EXPECT_EQ(lookCount, 3);
+  EXPECT_NEAR(minPitch, 9.5, 0.3);
+  EXPECT_GT(maxRoll, 3);
+  EXPECT_LT(maxRoll, 5.6);
   EXPECT_EQ(walk.Held().PitchDegrees, 10);
 }
 
-TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
+TEST(SimulatedAr, TracksInItsOwnFrame) {
   TestRig rig;
   const TemporaryFolder folder;
   SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 100 100 90\nwalk 5 100 100 90\nwalk 15 110 100 90")),
@@ -108,28 +108,28 @@ TEST(SimulatedAr, TracksInAFrameOfItsOwn) {
   EXPECT_EQ(phone.Ar->State(), ArTrackingState::SessionTracking);
   EXPECT_TRUE(phone.Ar->Planes().empty());
   rig.Wait(15);
-  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(0, 0, 10)), 1e-3f);  // ahead of where it started
+  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(0, 0, 10)), 1e-3f);  // in front of the start
   EXPECT_GT(planeChanges, 3);
   const auto hits = phone.Ar->CastRay({0, 0, 10}, {0, -1, 1});
   ASSERT_EQ(hits.size(), 1u);
   EXPECT_NEAR(hits[0].At.Position.y, -1.5, 1e-4);
   int meshChanges = 0;
   const auto meshToken = phone.Ar->MeshesChanged.Subscribe([&] { ++meshChanges; });
-  phone.Ar->SetMeshing(true);  // late: the ground is known already
+  phone.Ar->SetMeshing(true);  // the ground was found before
   rig.RunFrames();
   EXPECT_EQ(meshChanges, 1);
 }
 
-TEST(SimulatedAr, FindsItselfAgainOrGoesOnAsIfNobodyHadMoved) {
+TEST(SimulatedAr, RelocalisesOrChangesOrigin) {
   TestRig rig;
   const TemporaryFolder folder;
   SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 0 0 0")), folder.Path, "", false);
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
-  int begun = 0;
-  const auto token = phone.Ar->OriginChanged.Subscribe([&] { ++begun; });
+  int originChanges = 0;
+  const auto token = phone.Ar->OriginChanged.Subscribe([&] { ++originChanges; });
   phone.Ar->Start();
-  const auto tracks = [&] { return phone.Ar->State() == ArTrackingState::SessionTracking; };
-  ASSERT_TRUE(rig.RunUntil(tracks, 5));
+  const auto isTracking = [&] { return phone.Ar->State() == ArTrackingState::SessionTracking; };
+  ASSERT_TRUE(rig.RunUntil(isTracking, 5));
   phone.Ar->Lose(ArNotTrackingReason::InsufficientLight);
   rig.RunFrames();
   EXPECT_EQ(phone.Ar->State(), ArTrackingState::Limited);
@@ -140,21 +140,21 @@ TEST(SimulatedAr, FindsItselfAgainOrGoesOnAsIfNobodyHadMoved) {
   rig.RunFrames();
   EXPECT_EQ(phone.Ar->State(), ArTrackingState::SessionTracking);
   EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(5, 0, 0)), 1e-4f);
-  EXPECT_EQ(begun, 0);
+  EXPECT_EQ(originChanges, 0);
 
   phone.Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
   rig.RunFrames();
   phone.Walk->Place({{5, 1.5f, 9}, 180});
   phone.Ar->ChangeOrigin();
   rig.RunFrames();
-  EXPECT_EQ(begun, 1);
+  EXPECT_EQ(originChanges, 1);
   EXPECT_EQ(phone.Ar->NotTrackingReason(), ArNotTrackingReason::Initializing);
   EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(5, 0, 0)), 1e-4f);
-  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Rotation * FORWARD, Vector3(1, 0, 0)), 1e-4f);  // as before
-  EXPECT_TRUE(rig.RunUntil(tracks, 5));
+  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Rotation * FORWARD, Vector3(1, 0, 0)), 1e-4f);  // the same as before
+  EXPECT_TRUE(rig.RunUntil(isTracking, 5));
 }
 
-TEST(SimulatedAr, FindsATableAndAWallNearby) {
+TEST(SimulatedAr, DetectsTableAndWall) {
   TestRig rig;
   const TemporaryFolder folder;
   SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 100 100 90\ntable 99 99 2 2 0.75\nhouse 103 90 10 20 6")),
@@ -164,14 +164,14 @@ TEST(SimulatedAr, FindsATableAndAWallNearby) {
   rig.Wait(4);
   const auto heights = phone.Ar->CastRay({}, {0, -1, 0});
   ASSERT_EQ(heights.size(), 2u);
-  EXPECT_NEAR(heights[0].DistanceMetres, 0.75, 1e-4);  // near to far
+  EXPECT_NEAR(heights[0].DistanceMetres, 0.75, 1e-4);  // nearest first
   EXPECT_NEAR(heights[1].DistanceMetres, 1.5, 1e-4);
-  const auto ahead = phone.Ar->CastRay({}, {0, 0, 1});  // the wall stands before the phone
+  const auto ahead = phone.Ar->CastRay({}, {0, 0, 1});  // the wall is in front of the phone
   ASSERT_EQ(ahead.size(), 1u);
   EXPECT_NEAR(ahead[0].At.Position.z, 3, 1e-4);
 }
 
-TEST(SimulatedAr, GroundLiesOnTheSlopeAndInTheTrench) {
+TEST(SimulatedAr, DetectsSlopeAndTrench) {
   TestRig rig;
   const TemporaryFolder folder;
   SimulatedPhone phone(Scenario(folder.Write("a", "slope 0.1 0\ntrench 3 -1 2 2 1.2 1 0.2")), folder.Path, "", false);
@@ -186,37 +186,38 @@ TEST(SimulatedAr, GroundLiesOnTheSlopeAndInTheTrench) {
   };
   ASSERT_EQ(depthsAt(-3.5f).size(), 1u);
   EXPECT_NEAR(depthsAt(-3.5f)[0], 1.85f, 1e-3);
-  ASSERT_EQ(depthsAt(3.5f).size(), 2u);  // the ground goes on over the trench
+  ASSERT_EQ(depthsAt(3.5f).size(), 2u);  // there is a plane above the trench, too
   EXPECT_NEAR(depthsAt(3.5f)[0], 1.15f, 1e-3);
   EXPECT_NEAR(depthsAt(3.5f)[1], 2.3f, 1e-3);
 }
 
-TEST(SimulatedAr, FindsUnevenFloorsWhereThePhoneHasLooked) {
+TEST(SimulatedAr, DetectsUnevenGroundOnlyInView) {
   TestRig rig;
   const TemporaryFolder folder;
   SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 0 0 0 30\nfloors 0.05")), folder.Path, "", false);
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
   phone.Ar->Start();
   rig.Wait(5);
-  const auto isFound = [&](float ahead) { return !phone.Ar->CastRay({0, 0, ahead}, -UP).empty(); };
-  EXPECT_TRUE(isFound(0));
-  EXPECT_TRUE(isFound(3));
-  EXPECT_FALSE(isFound(-3));
+  const auto isDetected = [&](float ahead) { return !phone.Ar->CastRay({0, 0, ahead}, -UP).empty(); };
+  EXPECT_TRUE(isDetected(0));
+  EXPECT_TRUE(isDetected(3));
+  EXPECT_FALSE(isDetected(-3));
   phone.Walk->Place({{0, 1.5f, 0}, 180, 30});
   rig.Wait(2);
-  ASSERT_TRUE(isFound(-3));
+  ASSERT_TRUE(isDetected(-3));
   const float height = phone.Ar->CastRay({0, 0, -3}, -UP)[0].DistanceMetres;
   EXPECT_NEAR(height, 1.5f, 0.05f);
   EXPECT_NE(height, 1.5f);
 }
 
-TEST(SimulatedAr, DriftsWithEachStepAndFindsTheGroundWhereItIs) {
+TEST(SimulatedAr, DriftKeepsHeightAboveGround) {
   TestRig rig;
   const TemporaryFolder folder;
   const struct {
     const char* Drift;
     Vector3 End;  // of a walk of 36 m that rises by 3.6 m
-  } cases[]{{"ar-drift 0 0 0.01", {0, 3.96f, 36}}, {"ar-drift 0 10", {0, 3.6f, 0}}};  // the second goes in a circle
+    // The second walk is a circle for tracking.
+  } cases[]{{"ar-drift 0 0 0.01", {0, 3.96f, 36}}, {"ar-drift 0 10", {0, 3.6f, 0}}};
   for (const auto& [drift, end] : cases) {
     SimulatedPhone phone(
         Scenario(folder.Write("a", std::string("slope 0.1 0\nwalk 2 5 0 90\nwalk 38 41 0 90\n") + drift)), folder.Path,
@@ -232,7 +233,7 @@ TEST(SimulatedAr, DriftsWithEachStepAndFindsTheGroundWhereItIs) {
   }
 }
 
-TEST(KeyStore, KeepsItsKeysToTheUser) {
+TEST(KeyStore, OnlyOwnerCanReadKeys) {
   const TemporaryFolder folder;
   const std::string key = FileKeyStore(folder / "keys").Key("token");
   EXPECT_EQ(key.size(), 32u);
@@ -243,7 +244,7 @@ TEST(KeyStore, KeepsItsKeysToTheUser) {
   EXPECT_THROW(FileKeyStore(folder.Path).Key("../token"), std::invalid_argument);
 }
 
-TEST(Mp4Recorder, WritesAFileThatIsWhole) {
+TEST(Mp4Recorder, WritesCompleteFile) {
   TestRig rig;
   const TemporaryFolder folder;
   Mp4Recorder recorder;
@@ -263,30 +264,31 @@ TEST(Mp4Recorder, WritesAFileThatIsWhole) {
   EXPECT_THROW(recorder.Start("/nowhere/a.mp4", {.Width = 64, .Height = 32}), std::runtime_error);
   try {
     Mp4Recorder(folder / "none.so").Start(folder / "b.mp4", {.Width = 64, .Height = 32});
-    ADD_FAILURE() << "A film began without the module that writes it.";
+    ADD_FAILURE() << "The video has started without its module.";
   } catch (const std::runtime_error& error) {
     EXPECT_TRUE(std::string_view(error.what()).starts_with("The video cannot be recorded: ")) << error.what();
   }
 }
 
-TEST(SimulatedSpeaker, MixesWhatPlaysAtTheSameTime) {
+TEST(SimulatedSpeaker, MixesSimultaneousSounds) {
   const TemporaryFolder folder;
-  const std::string heard = folder / "heard";
+  const std::string outputFile = folder / "heard";
   setenv("SDL_AUDIODRIVER", "disk", 1);
-  setenv("SDL_DISKAUDIOFILE", heard.c_str(), 1);
+  setenv("SDL_DISKAUDIOFILE", outputFile.c_str(), 1);
   setenv("SDL_DISKAUDIODELAY", "1", 1);
   SimulatedSpeaker speaker(true);
   speaker.Play({.Samples = std::vector<float>(30, 0.25f)}, 1, true);
   const int second = speaker.Play({.Channels = 2, .Samples = std::vector<float>(50, 0.5f)}, 0.5f, true);
   const float mixed = 0.5f;
   const std::string bytes(reinterpret_cast<const char*>(&mixed), sizeof(mixed));
-  while (!std::filesystem::exists(heard) || ReadFile(heard).find(bytes) == std::string::npos) std::this_thread::yield();
+  while (!std::filesystem::exists(outputFile) || ReadFile(outputFile).find(bytes) == std::string::npos)
+    std::this_thread::yield();
   EXPECT_TRUE(speaker.IsPlaying(second));
   speaker.Stop(second);
   EXPECT_FALSE(speaker.IsPlaying(second));
 }
 
-// The whole road of a script: exit codes, messages and what it writes.
+// Runs a program with this script, as from the command line.
 int RunScript(const TemporaryFolder& folder, const std::string& script,
               const std::function<void(SceneObject& root)>& build = {}) {
   const std::string scriptPath = folder.Write("a.script", script);
@@ -332,12 +334,12 @@ int Play(const TemporaryFolder& folder, const std::string& script, std::string& 
   ::testing::internal::CaptureStderr();
   const int result = RunScript(folder, script, build);
   errors = ::testing::internal::GetCapturedStderr();
-  const auto place = errors.find("a.script:");
-  if (place != std::string::npos) errors = errors.substr(place, errors.find('\n', place) - place);
+  const auto start = errors.find("a.script:");
+  if (start != std::string::npos) errors = errors.substr(start, errors.find('\n', start) - start);
   return result;
 }
 
-TEST(Script, DrivesTheApplication) {
+TEST(Script, ControlsApplicationAndReportsErrors) {
   const TemporaryFolder folder;
   std::string errors;
   EXPECT_EQ(
@@ -361,14 +363,14 @@ TEST(Script, DrivesTheApplication) {
        "Plate, Quit."},
       {"tap /Canvas/Field", 1, "a.script:1: /Canvas/Field is not active."},
       {"tap /Canvas/Covered", 1, "a.script:1: /Canvas/Covered is covered by /Canvas/Cover."},
-      {"tap /Canvas/Quit\nwait 1", 1, "a.script:2: the application ended before this was done."},
+      {"tap /Canvas/Quit\nwait 1", 1, "a.script:2: the application ended before this command was completed."},
       {"tap /Canvas/Quit", 0, ""},
       {"app quit", 0, ""},
-      {"type \"x\"", 1, "a.script:1: nothing takes text now: tap a field first."},
+      {"type \"x\"", 1, "a.script:1: no field has the focus: tap one first."},
       {"tap /Canvas/Notes\nclear\ntype \"new\"\nwait-log \"notes: new\" 1\nkeyboard hidden\nwait 1\ntype \"x\"", 1,
-       "a.script:7: nothing takes text now: tap a field first."},
+       "a.script:7: no field has the focus: tap one first."},
       {"turn 270 285 -90 1\nwait-log \"turned by 90\" 1", 0, ""},
-      {"app kill\nwait 1", 2, "a.script:1: nothing can follow the end of the process."},
+      {"app kill\nwait 1", 2, "a.script:1: no command can follow \"app kill\"."},
   };
   for (const auto& [script, code, message] : cases) {
     EXPECT_EQ(Play(folder, script, errors), code) << script;
@@ -378,11 +380,11 @@ TEST(Script, DrivesTheApplication) {
   EXPECT_NE(ReadFile(folder / "out/log.txt").find("pressed"), std::string::npos);
 }
 
-TEST(ScreenPictures, ShowWhatNobodyLooksAt) {
+TEST(ScreenPictures, CapturesScreenWithoutWindow) {
   const TemporaryFolder folder;
   std::string errors;
   static Image picture;
-  const auto photograph = [](Ref<Canvas> canvas) -> Routine {
+  const auto takePicture = [](Ref<Canvas> canvas) -> Routine {
     co_yield Seconds{0.2};
     auto screenshot = TakeScreenshot();
     co_yield screenshot;
@@ -391,7 +393,7 @@ TEST(ScreenPictures, ShowWhatNobodyLooksAt) {
   };
   const auto build = [&](SceneObject& root) {
     RectOf(AddImage(root, "Sheet", Colour{1, 0, 0, 1}).Object()).SetAnchors({0, 0}, {1, 1}).SetSizeDelta({0, 0});
-    root.Get<Canvas>()->StartRoutine(photograph(root.Get<Canvas>()));
+    root.Get<Canvas>()->StartRoutine(takePicture(root.Get<Canvas>()));
   };
   EXPECT_EQ(Play(folder, "wait 1", errors, build), 0) << errors;
   EXPECT_EQ(picture.Width, 540);
@@ -402,5 +404,5 @@ TEST(ScreenPictures, ShowWhatNobodyLooksAt) {
 }  // namespace
 }  // namespace plom
 
-// The software driver keeps what it allocates until the process ends.
+// The software graphics driver frees its memory only at the end of the process.
 extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }
