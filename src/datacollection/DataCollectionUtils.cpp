@@ -12,6 +12,7 @@
 #include "Scene.h"
 #include "SceneExtensions.h"
 #include "TellUser.h"
+#include "TrackingWatch.h"
 #include "UsersWord.h"
 
 namespace plom {
@@ -64,6 +65,12 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
   const std::optional<double> limit = company ? company->DataCollectionMinAccuracy : std::nullopt;
   return gnssData.IsValid() && gnssData.MetaInfo.HorizontalAccuracy < limit.value_or(DEFAULT_MIN_ACCURACY);
+}
+
+bool DataCollectionUtils::IsWayKnownSince(const GnssData& fix, bool isOnPole) {
+  const auto& tracking = SingletonOf<TrackingWatch>();
+  return fix.MeasuredAt >= tracking.SteadySince() ||
+         (CanTakeUsersWord() && (!isOnPole || fix.MeasuredAt >= tracking.KnownSince()));
 }
 
 void DataCollectionUtils::WarnOfPoorFix(const GnssData& fix) {

@@ -8,7 +8,10 @@
 
 namespace plom {
 
-bool CanTakeUsersWord() { return !SingletonOf<TrackingWatch>().IsWorthWaitingFor(); }
+bool CanTakeUsersWord() {
+  const auto& tracking = SingletonOf<TrackingWatch>();
+  return !tracking.IsWorthWaitingFor() && !tracking.IsReceiverAwaited;
+}
 
 bool TakeUsersWord() {
   if (CanTakeUsersWord()) return true;
