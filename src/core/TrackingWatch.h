@@ -32,6 +32,9 @@ class TrackingWatch : public Component {
 
   void ShiftCamera(const Vector3& way);  // only while it is lost
 
+  // True from a guess or a jump until the receiver has measured the user's position: the scene stands aside meanwhile.
+  bool IsReceiverAwaited = false;
+
   // It goes on as if nobody had moved: where things were seen means nothing any more.
   Event<> OriginChanged;
   // It is back and has not found its old place: the camera stays where it was led to, or where the phone has guessed it
