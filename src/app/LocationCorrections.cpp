@@ -24,6 +24,8 @@ GnssData ReadReceiver() {
   return isHeard ? positions.ReadGnss() : GnssData();
 }
 
+constexpr const char* WAIT = "AwaitReceiver";
+
 }  // namespace
 
 LocationCorrections::LocationCorrections() {
@@ -53,12 +55,19 @@ void LocationCorrections::OnFirstFrame() {
   _wrapper->OnGnssHeightCorrected.AddListener(panel, &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
   _wrapper->OnDirectionCorrected.AddListener(
       this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().TrustHeading(); });
-  _orchestrator->OnPlaceMeasured.AddListener(this, [] {
-    if (!SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) SingletonOf<Positions>().Accuracy().TrustPlace();
-  });
   auto& tracking = SingletonOf<TrackingWatch>();
+  _orchestrator->OnPlaceMeasured.AddListener(this, [this, &tracking] {
+    if (SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) return;
+    SingletonOf<Positions>().Accuracy().TrustPlace();
+    if (tracking.IsLost()) return;  // the receiver moves the camera then, and not the scene
+    CancelTimer(WAIT);
+    tracking.IsReceiverAwaited = false;
+  });
   tracking.OriginChanged.AddListener(this, &LocationCorrections::TrackingOriginChanged);
-  tracking.RelocalisationFailed.AddListener(this, &LocationCorrections::AwaitReceiver);
+  tracking.RelocalisationFailed.AddListener(this, [this] {
+    if (!AwaitReceiver()) MarkPositionUncertain();
+  });
+  tracking.Jumped.AddListener(this, [this](const Vector3&) { AwaitReceiver(); });
   _orchestrator->Start();
 }
 
@@ -88,21 +97,27 @@ void LocationCorrections::TrackingOriginChanged() {
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly) _turning = StartRoutine(TurnToCompass());
 }
 
-// Tracking is back where the receiver had led the camera, or where the phone has guessed it to be: perhaps nobody knows
-// any more whether the user is there.
-void LocationCorrections::AwaitReceiver() {
+// After a guess or a jump of tracking, the scene stands aside until the receiver has measured the user's position. The
+// user has to wait only where the scene is seen and corrected, and not on the map or during the calibration.
+bool LocationCorrections::AwaitReceiver() {
   constexpr double LONGEST = 3;  // seconds
-  if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return MarkPositionUncertain();
-  StartTimer("AwaitReceiver", LONGEST, [this, since = SingletonOf<TrackingWatch>().TrackedSince()] {
+  if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;
+  auto& tracking = SingletonOf<TrackingWatch>();
+  tracking.IsReceiverAwaited = Main().Allows(Activity::Correcting) && Main().Allows(Activity::ViewingScene);
+  StartTimer(WAIT, LONGEST, [this, &tracking, since = tracking.SteadySince()] {
+    tracking.IsReceiverAwaited = false;
     const GnssData fix = ReadReceiver();
     if (!fix.IsValid() || fix.MeasuredAt <= since) MarkPositionUncertain();
   });
+  return true;
 }
 
 void LocationCorrections::MarkPositionUncertain() {
   SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
-  _log->LogWarning("Nobody has seen how far the user went while tracking was lost: the scene may stand elsewhere.");
+  _log->LogWarning(
+      "Tracking has guessed or jumped, and no receiver has measured the position since: the scene may stand "
+      "elsewhere.");
   NotifyUser(NotificationType::Warning, "SystemMessages/scene_may_stand_elsewhere");
 }
 

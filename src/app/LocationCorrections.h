@@ -31,7 +31,7 @@ class LocationCorrections : public MainScenePart {
  private:
   bool IsGroundMeasured() const;  // by tracking; not while the height is fixed, as on a pole
   void TrackingOriginChanged();
-  void AwaitReceiver();
+  bool AwaitReceiver();  // false: the scene does not follow a receiver
   void MarkPositionUncertain();
   Routine TurnToCompass();
 

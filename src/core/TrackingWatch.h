@@ -33,6 +33,10 @@ class TrackingWatch : public Component {
 
   void ShiftCamera(const Vector3& shift);  // only while tracking is lost
 
+  // True from a failed relocalisation or a jump until the receiver has measured the user's position. Until then, the
+  // scene may be in the wrong place.
+  bool IsReceiverAwaited = false;
+
   // Tracking has a new origin, although it continues as if the phone had not moved. Earlier positions are no longer
   // valid.
   Event<> OriginChanged;

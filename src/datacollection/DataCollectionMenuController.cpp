@@ -100,7 +100,8 @@ void DataCollectionMenuController::TemplateSelected(const TemplatePtr& creationM
 PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializationModel(
     const PlacemarkCreationTemplateViewModel& model) const {
   const ApplicationOptionsViewModel options = _options->GetOptions();
-  const GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
+  const bool isOnPole = options.HeightOnPole().has_value();
+  GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   const bool isExact = DataCollectionUtils::CanPlaceAtFix(fix, options.GnssMode);
   const PoleHeightDetector detector(_arPlaneDetector, options);
   const float poleHeight =
@@ -109,8 +110,10 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
   // Without a pole the scene knows the place more steadily. The height is the fix's own: the scene follows it later.
   const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
   InitialData start{{user.Latitude, user.Longitude, 0}, isExact, isExact, DataCollectionUtils::GetUserPosition()};
-  if (isExact) {
-    start.InialLocation = DataCollectionUtils::MeasuredPlace(fix, poleHeight, options.HeightOnPole().has_value());
+  if (isExact && !DataCollectionUtils::IsWayKnownSince(fix, isOnPole)) {
+    fix = GnssData::InvalidData(fix.Latitude, fix.Longitude);
+  } else if (isExact) {
+    start.InialLocation = DataCollectionUtils::MeasuredPlace(fix, poleHeight, isOnPole);
     start.InitialPosition = SingletonOf<ISceneReferenceFrame>().PointOf(start.InialLocation);
   }
 

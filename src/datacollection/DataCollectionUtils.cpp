@@ -13,6 +13,7 @@
 #include "PhoneLocator.h"
 #include "Scene.h"
 #include "SceneExtensions.h"
+#include "TrackingWatch.h"
 
 namespace plom {
 namespace {
@@ -65,6 +66,12 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
   const std::optional<double> limit = company ? company->DataCollectionMinAccuracy : std::nullopt;
   return gnssData.IsValid() && gnssData.MetaInfo.HorizontalAccuracy < limit.value_or(DEFAULT_MIN_ACCURACY);
+}
+
+bool DataCollectionUtils::IsWayKnownSince(const GnssData& fix, bool isOnPole) {
+  const auto& tracking = SingletonOf<TrackingWatch>();
+  return fix.MeasuredAt >= tracking.SteadySince() ||
+         (IsTrackingUsable() && (!isOnPole || fix.MeasuredAt >= tracking.TrackedSince()));
 }
 
 void DataCollectionUtils::WarnOfPoorFix(const GnssData& fix) {

@@ -20,7 +20,10 @@ struct DataCollectionUtils {
   static GeoCoordinate MeasuredPlace(const GnssData& fix, double poleHeight, bool isOnPole);
   static bool IsGnssDataValid(const GnssData& gnssData);          // and exact enough
   static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // and a receiver's
-  static void WarnOfPoorFix(const GnssData& fix);                 // a good one may go unused, as by its user's choice
+  // False on a pole if tracking has been interrupted since the fix: the pole may stand elsewhere now. Without a pole
+  // the scene knows the user's place, unless it has yet to be corrected.
+  static bool IsWayKnownSince(const GnssData& fix, bool isOnPole);
+  static void WarnOfPoorFix(const GnssData& fix);  // a good one may go unused, as by its user's choice
 
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // without altitude
   static Vector3 GetUserPosition();                                   // on the ground below the camera

@@ -303,15 +303,20 @@ void PlacemarkCreationMenuController::StopAiming() {
 // The control that was in use ends first.
 void PlacemarkCreationMenuController::GPSLocationRequested() {
   if (!_creation) return;
+  const ApplicationOptionsViewModel options = _options->GetOptions();
+  const bool isOnPole = options.HeightOnPole().has_value();
+  GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
+  const bool isMeasured = DataCollectionUtils::CanPlaceAtFix(fix, options.GnssMode);
+  if (isMeasured && !DataCollectionUtils::IsWayKnownSince(fix, isOnPole)) {
+    CheckTrackingSince(fix.MeasuredAt);  // tells the user why the fix does not count
+    return;
+  }
   auto& placement = *PointerPlacementController;
   placement.EndControl();
 
-  const ApplicationOptionsViewModel options = _options->GetOptions();
-  GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
-  const bool isMeasured = DataCollectionUtils::CanPlaceAtFix(fix, options.GnssMode);
   if (isMeasured) {
     const float poleHeight = _poleHeightDetector->GetPoleHeight();
-    const GeoCoordinate place = DataCollectionUtils::MeasuredPlace(fix, poleHeight, options.HeightOnPole().has_value());
+    const GeoCoordinate place = DataCollectionUtils::MeasuredPlace(fix, poleHeight, isOnPole);
     fix.Latitude = place.Latitude;  // on record the two are one place
     fix.Longitude = place.Longitude;
     const bool isExternal = _model.InitialPointData.IsExternalGnss;

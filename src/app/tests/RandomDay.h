@@ -32,6 +32,8 @@ class Dice {
 // Who places an object and is asked whether it lies right says so: he sees it.
 void PressAndConfirm(class Button& button, const class PlacemarkCreationMenuController& placement);
 void PressDone(const PlacemarkCreationMenuController& placement);
+// Opens the form for a new object with this template. Its required attributes are filled in.
+PlacemarkCreationMenuController& BeginRecord(class RandomDay& day, const std::string& name);
 
 struct DayConditions {
   double LatencySeconds = 0.1, FixesPerSecond = 10;  // of the receivers

@@ -3,6 +3,7 @@
 
 #include "AdjustmentCalibrationMenuController.h"
 #include "DataCollectionMenuController.h"
+#include "DataCollectionUtils.h"
 #include "Hints.h"
 #include "IPlacemarkSelector.h"
 #include "IPlacemarksManager.h"
@@ -134,6 +135,7 @@ TEST(SceneNotices, WhoFindsAllRightSaysSoByTheTick) {
   EXPECT_EQ(Told(), "scene_may_be_turned: turn_scene");
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 20.0f, true);
   EXPECT_FALSE(adjust(true));
+  EXPECT_TRUE(accuracy.IsPositionUncertain());
 }
 
 TEST(SceneNotices, WhatIsMissingIsToldUntilItIsThere) {
@@ -375,6 +377,8 @@ TEST(SceneNotices, AReceiverThatIsLeftBehindIsToldAndNotBelieved) {
     EXPECT_EQ(day.FindFault() == "", mode != GnssMode::ExternalOnly);
     const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
     EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 0.3);
+    EXPECT_FALSE(DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>()).IsValid())
+        << "objects would lie at the van";
 
     SingletonOf<PositionAccuracyManager>().SetPositionState(AccuracyState::ErrorAccuracy);
     day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);

@@ -276,6 +276,28 @@ TEST_F(DataCollectionTest, TheFirstHeightIsTheFixesOwnHoweverTheSceneStands) {
   EXPECT_NEAR(Menu->Placement->Model().InitialPointData.InialLocation.Altitude, 46, 0.01);
 }
 
+// The pole may have been moved while tracking was lost.
+TEST_F(DataCollectionTest, BeginsAtNoFixFromBeforeInterruption) {
+  ApplicationOptionsViewModel options = Options->GetOptions();
+  options.GnssMode = GnssMode::ExternalOnly;
+  options.ElevationPole = ElevationPole{true, 1.8f};
+  Options->UpdateOptions(options);
+  for (const bool isNewer : {false, true}) {
+    SetFix(3, 4, 48);
+    if (!isNewer) {
+      Ar->TrackingState = ArTrackingState::Limited;
+      Wait(0.1);
+      Ar->TrackingState = ArTrackingState::SessionTracking;
+      Wait(0.1);
+    }
+    Begin("Hydrant");
+    const NewPosition start = Menu->Placement->PointerPlacementController->Place().GeoCoordinate;
+    EXPECT_NEAR(Between({start.Lat, start.Long}, Site), isNewer ? 5 : 0, 0.01);
+    Destroy(Ref<SceneObject>(&Menu->Object()));
+    Rig.RunFrames(2);
+  }
+}
+
 TEST_F(DataCollectionTest, NothingIsLostWhenTheServiceRefuses) {
   const TemplatePtr hydrant = Template("Hydrant");
   Open();

@@ -1103,6 +1103,7 @@ TEST_F(PlacementTest, WhereAReceiverOrTheRecordHasAPointNobodysWordIsNeeded) {
   EXPECT_TRUE(isDoneAtFix()) << "while tracking is lost";
   for (const bool isLost : {true, false}) {
     SetTracking(!isLost);
+    SetFix(3, 0, 48);
     Begin(ObjectType::Point);
     Placement->GnssButton->Click();
     SetTracking(true);

@@ -8,7 +8,10 @@
 
 namespace plom {
 
-bool IsTrackingUsable() { return !SingletonOf<TrackingWatch>().IsWorthWaitingFor(); }
+bool IsTrackingUsable() {
+  const auto& tracking = SingletonOf<TrackingWatch>();
+  return !tracking.IsWorthWaitingFor() && !tracking.IsReceiverAwaited;
+}
 
 bool CheckTracking() {
   if (IsTrackingUsable()) return true;

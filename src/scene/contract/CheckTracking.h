@@ -5,6 +5,7 @@
 
 namespace plom {
 
+// False while tracking is lost, and after a guess or a jump until the receiver has measured the user's position.
 bool IsTrackingUsable();
 // False: it does not count, and he was told so. What he has moved on the screen goes back then.
 bool CheckTracking();

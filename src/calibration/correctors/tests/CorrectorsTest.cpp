@@ -304,21 +304,29 @@ TEST_F(CorrectorsTest, SceneHeightIsInvalidAfterNewOrigin) {
   }
 }
 
-TEST_F(CorrectorsTest, TrackingJumpDoesNotRotateScene) {
+// Tracking corrects its map, or the user jumps down from a lorry's bed. Both look the same.
+TEST_F(CorrectorsTest, JumpsDoNotRotateScene) {
+  constexpr double FRAME_SECONDS = 1.0 / 15;
   const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
                                                                 &Owner->Object().GetOrAdd<Floor>());
   int corrections = 0;
   const auto listening = correctors->OnDirectionCorrected.Subscribe([&](double, const GnssData&) { ++corrections; });
-  Begin("site 51.5 -0.12 40\nwalk 0 0 0 60\nwalk 20 17.32 10 60\ngnss \"Rover\" 0.01 0.3 1\n");
   correctors->Start();
   correctors->Resume();
-  Rig.Wait(7);
-  Eye->Get<Tracking>()->Ar->Jump({0.3f, 0, 0.3f});
-  for (double seconds = 9; seconds > 0; seconds -= Rig.FRAME_SECONDS) {
-    Rig.RunFrames();
-    ASSERT_LT(std::abs(HeadingError()), 1);
+  const std::string straight = "walk 20 17.32 10 60\n";
+  const std::string withJump = "walk 7 6.06 3.5 60\nwalk 7.2 7.08 3.74 60\nwalk 22.2 23.97 13.49 60\n";
+  for (const std::string& walk : {straight, withJump}) {
+    SCOPED_TRACE(walk);
+    corrections = 0;
+    Begin("site 51.5 -0.12 40\nwalk 0 0 0 60\n" + walk + "gnss \"Rover\" 0.01 0.3 1\n");
+    Rig.Wait(7, FRAME_SECONDS);
+    if (walk == straight) Eye->Get<Tracking>()->Ar->Jump({0.3f, 0, 0.3f});
+    for (double seconds = 9; seconds > 0; seconds -= FRAME_SECONDS) {
+      Rig.RunFrames(1, FRAME_SECONDS);
+      ASSERT_LT(std::abs(HeadingError()), 1);
+    }
+    EXPECT_GT(corrections, 2);
   }
-  EXPECT_GT(corrections, 2);
 }
 
 TEST_F(CorrectorsTest, MeasuresGroundAtOnceAfterPole) {
