@@ -8,21 +8,21 @@ namespace plom {
 
 Ref<SceneObject> AreaBuilder::CreateArea(const std::string& areaName, const std::string& colorHex,
                                          ObjectType objectType, float extrusion, std::vector<Vector3> vertices) {
-  constexpr float HALF = 0.5f;
-  constexpr float FLATTEST = 0.1f;  // metres
+  constexpr float HALF_TRANSPARENT = 0.5f;
+  constexpr float MAX_FLAT_HEIGHT = 0.1f;  // metres
   const auto area = SceneObject::Create(areaName);
   auto& renderer = area->Add<AreaRenderer>();
   renderer.Init(extrusion, true);
   renderer.SetVertices(std::move(vertices));
   const MaterialPtr material = NewPlacemarkMaterial(colorHex);
   const Colour colour = material->MainColour();
-  if (std::abs(extrusion) <= FLATTEST) {
-    // Otherwise the area would hide marks on the street, and the pipes and labels below it.
+  if (std::abs(extrusion) <= MAX_FLAT_HEIGHT) {
+    // Otherwise, the area would hide the marks on the ground, and the pipes and labels below it.
     material->SetFloat("_DepthWrite", 0);
     area->SetLayer(LayerByName(TRANSPARENT_LAYER));
-    material->SetMainColour(colour.WithAlpha(std::min(colour.A, HALF)));
+    material->SetMainColour(colour.WithAlpha(std::min(colour.A, HALF_TRANSPARENT)));
   }
-  if (objectType == ObjectType::Unknown) material->SetMainColour(colour.WithAlpha(HALF));
+  if (objectType == ObjectType::Unknown) material->SetMainColour(colour.WithAlpha(HALF_TRANSPARENT));
   area->Get<MeshRenderer>()->SetSharedMaterial(material);
   return area;
 }

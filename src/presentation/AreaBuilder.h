@@ -1,4 +1,4 @@
-// Makes the bodies of areas, and the bands on the ground that mark lines, pipes and areas.
+// Creates the objects of areas, and the marks on the ground for lines, pipes and areas.
 #pragma once
 
 #include "PlacemarkData.h"
@@ -7,10 +7,11 @@
 namespace plom {
 
 struct AreaBuilder {
-  // Drawn half transparent when nobody has said what it is, and at most so when it lies flat on the ground.
+  // The area is half transparent if its type is unknown. If it is flat, its alpha is at most 0.5.
   static Ref<SceneObject> CreateArea(const std::string& areaName, const std::string& colorHex, ObjectType objectType,
                                      float extrusion, std::vector<Vector3> vertices);
-  // With arrows when a direction is known: true runs along the vertices. Width and length in metres.
+  // Creates the mark of a line. With a direction it has arrows; true: they point along the vertices. Sizes are in
+  // metres, and dashWidth is half the width of the mark.
   static Ref<SceneObject> CreateDashedProjection(std::vector<Vector3> vertices, const std::string& name,
                                                  const std::string& color, std::optional<bool> direction,
                                                  float dashWidth = 0.025f, float dashLength = 0.5f);

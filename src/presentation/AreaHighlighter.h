@@ -1,4 +1,4 @@
-// A thin line round an area, on the ground.
+// Draws a thin line along the outline of an area.
 #pragma once
 
 #include <vector>
@@ -11,11 +11,12 @@ namespace plom {
 
 class AreaHighlighter : public Component {
  public:
-  // The ring is local. On the map it stays as it is, in the scene it follows the terrain.
+  // The ring is in the object's local space. On the map, the line is drawn exactly there. In the scene, it follows the
+  // terrain.
   void Init(std::vector<Vector3> ring, Colour colour, bool isMap);
 
  private:
-  void LayOnGround();
+  void MoveLineToGround();
 
   std::vector<Vector3> _ring;
 };

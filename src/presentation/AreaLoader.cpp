@@ -14,7 +14,7 @@ const PolygonGeometry* PolygonOf(const PlacemarkBaseDataViewModel& placemark) {
   return dynamic_cast<const PolygonGeometry*>(placemark.Geometry.get());
 }
 
-// A record whose kind was unknown carries data that say so for as long as it lives.
+// UnknownLoader changes the ObjectType of a record to Area, but its ObjectTypeData still has the type Unknown.
 ObjectType OriginalType(const PlacemarkBaseDataViewModel& placemark) {
   return placemark.ObjectTypeData ? placemark.ObjectTypeData->ObjectType : placemark.ObjectType;
 }
@@ -22,11 +22,11 @@ ObjectType OriginalType(const PlacemarkBaseDataViewModel& placemark) {
 }  // namespace
 
 void AreaLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
-  constexpr std::size_t FEWEST_POINTS = 3;
+  constexpr std::size_t MIN_POINTS = 3;
   ValidateGeometryType(placemark, {GeometryType::Polygon});
   const PolygonGeometry* polygon = PolygonOf(placemark);
   if (!polygon) throw std::invalid_argument("Missing polygon geometry for area " + placemark.Id);
-  if (polygon->Points.size() < FEWEST_POINTS)
+  if (polygon->Points.size() < MIN_POINTS)
     throw std::invalid_argument(
         Format("Invalid geometry of the area placemarkViewModel with id {0}, area should have at least 3 points, it "
                "has {1}",
@@ -34,13 +34,13 @@ void AreaLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placema
 }
 
 LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
-  constexpr float LONGEST_SIDE = 20;  // metres; longer ones would not follow the ground
+  constexpr float MAX_SIDE = 20;  // metres; longer sides would not follow the ground
   const PolygonGeometry* polygon = PolygonOf(*placemark);
   const auto* data = dynamic_cast<const AreaDataViewModel*>(placemark->ObjectTypeData.get());
   const auto extrusion = static_cast<float>(data ? data->Height.value_or(0) : 0);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
 
-  // Heights are as on record: the surface below them is curved already.
+  // Uses the recorded heights: the surface from which they are measured already follows the Earth's curvature.
   const std::vector<double> heights = ShownHeights(*placemark, *polygon);
   std::vector<Vector3> ring;
   bool isUnderground = true;
@@ -53,14 +53,14 @@ LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const Ge
     ring.push_back(vertex);
   }
   ring.push_back(ring.front());
-  std::vector<Vector3> detailed = ProceduralMeshUtils::DetailLineVertices(ring, LONGEST_SIDE);
+  std::vector<Vector3> detailedRing = ProceduralMeshUtils::DetailLineVertices(ring, MAX_SIDE);
   std::vector<float> altitudes;
-  for (const Vector3& vertex : detailed) altitudes.push_back(vertex.y);
+  for (const Vector3& vertex : detailedRing) altitudes.push_back(vertex.y);
 
   const std::string name = FormPlacemarkName(*placemark);
   const auto container = SceneObject::Create(name);
   const auto area =
-      AreaBuilder::CreateArea(name, placemark->MainColor, OriginalType(*placemark), extrusion, std::move(detailed));
+      AreaBuilder::CreateArea(name, placemark->MainColor, OriginalType(*placemark), extrusion, std::move(detailedRing));
   area->SetParent(&*container);
   area->Add<PlacemarkController>().PlacemarkViewModel = placemark;
   area->Add<OnSurfaceArea>().Init(*area->Get<AreaRenderer>(), std::move(altitudes), HeightReferenceFor(isAbsolute));
@@ -75,13 +75,13 @@ LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const Ge
 }
 
 LoadedPlacemarkParts DefaultLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
-  const Vector3 place = GetWorldCoordinatesFromGeodetic({placemark->Latitude, placemark->Longitude}, origin);
+  const Vector3 position = GetWorldCoordinatesFromGeodetic({placemark->Latitude, placemark->Longitude}, origin);
   const auto container = SceneObject::Create("Container");
-  const auto ball = CreateUnknownObject(*placemark, *container, place, 0, HeightReferenceFor(false));
+  const auto ball = CreateUnknownObject(*placemark, *container, position, 0, HeightReferenceFor(false));
   Log().LogInfoFormat("Load default placemarkViewModel with id {0}, external id {1}, coordinates {2} {3}, {4} {5} {6}",
                       placemark->Id, placemark->ExternalId, placemark->Latitude, placemark->Longitude,
                       ball->Position().x, ball->Position().y, ball->Position().z);
-  const auto projection = CreatePointProjection(*placemark, place);
+  const auto projection = CreatePointProjection(*placemark, position);
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, false);
   ConfigureInformationHelper(*container, *ball, *projection, *placemark, isUnderground);
   return {container, projection};

@@ -1,11 +1,11 @@
-// Areas, and what stands for records that no other loader can show.
+// Loaders for areas, and for records that no other loader can show.
 #pragma once
 
 #include "PlacemarkLoader.h"
 
 namespace plom {
 
-// A polygon with a height, and its outline on the ground.
+// Creates a polygon with a height, and its outline as the mark on the ground.
 class AreaLoader : public PlacemarkLoader {
  public:
   explicit AreaLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Area, sceneManager) {}
@@ -15,7 +15,7 @@ class AreaLoader : public PlacemarkLoader {
   LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
 };
 
-// A ball on the ground, whatever the record is.
+// Creates a ball on the ground for a record of any kind.
 class DefaultLoader : public PlacemarkLoader {
  public:
   explicit DefaultLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Unknown, sceneManager) {}

@@ -5,8 +5,8 @@ namespace {
 
 using enum BarycentricMarker;
 
-// Gives the corners y and z what x and the other one have left over.
-void Fix(BarycentricMarker x, BarycentricMarker& y, BarycentricMarker& z) {
+// If the vertex x has a marker, gives y and z those that are left, unless they have one already.
+void AssignRemaining(BarycentricMarker x, BarycentricMarker& y, BarycentricMarker& z) {
   if (x == None) return;
   const BarycentricMarker first = x == First ? Second : First, second = x == Third ? Second : Third;
   if (y == None && z == None) {
@@ -31,9 +31,9 @@ std::vector<BarycentricMarker> BarycentricCoordinatesBakery::GenerateBarycentric
       c = Third;
       continue;
     }
-    Fix(a, b, c);
-    Fix(b, a, c);
-    Fix(c, b, a);
+    AssignRemaining(a, b, c);
+    AssignRemaining(b, a, c);
+    AssignRemaining(c, b, a);
   }
   return markers;
 }

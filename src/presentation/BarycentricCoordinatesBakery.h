@@ -1,4 +1,4 @@
-// Writes into a mesh which edges its triangles have, for drawing them as wires.
+// Writes barycentric coordinates into a mesh, so that a shader can draw the edges of its triangles as a wireframe.
 #pragma once
 
 #include <vector>
@@ -10,9 +10,10 @@ namespace plom {
 enum class BarycentricMarker { None, First, Second, Third };
 
 struct BarycentricCoordinatesBakery {
-  // Texture coordinates keep their x and y; z and w tell the marker. A mesh without any stays as it is.
+  // Writes each vertex's marker into z and w of its texture coordinates. A mesh without texture coordinates does not
+  // change.
   static void BakeBarycentricCoordinates(MeshData& mesh);
-  // A corner shared by triangles keeps the marker it got first.
+  // Returns one marker for each vertex. A vertex that several triangles share keeps its first marker.
   static std::vector<BarycentricMarker> GenerateBarycentricMass(std::size_t vertexCount,
                                                                 const std::vector<std::uint32_t>& triangles);
   static Vector4 BakeBarycentricToUV(const Vector4& uv, BarycentricMarker marker);

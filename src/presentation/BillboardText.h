@@ -1,4 +1,5 @@
-// Text that stands in the scene and turns to the eye, also to one above it, with a dark rim. Far away it grows.
+// Text in the scene that always faces the camera, even one above it. It has a dark outline. More than 7 m away it
+// grows, up to three times its size.
 #pragma once
 
 #include "Text3d.h"
@@ -7,13 +8,14 @@ namespace plom {
 
 class BillboardText : public TextRenderer {
  public:
-  // Its object lies so many metres above the top of a riser, which grows with it; 0: there is no riser.
+  // riserMetres is the length of the riser, a vertical line below the text, which grows with it; 0 if there is none.
+  // metresAboveRiser is the height of the object above the riser's top.
   explicit BillboardText(float riserMetres = 0, float metresAboveRiser = 0);
-  // Whichever way it is turned.
+  // The bounds contain the text in every rotation and at its maximum size.
   Bounds BoundsAt(const Matrix4& place) const override;
 
  private:
-  float _metresAboveFoot;
+  float _metresAboveRiserFoot;
 };
 
 }  // namespace plom

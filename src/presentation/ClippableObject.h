@@ -1,5 +1,5 @@
-// On what is drawn on the 2D map: keeps it inside the map's window, as the shader "MapClipping" does. The map sets the
-// planes.
+// Sits on each object that is drawn on the 2D map. Clips it at the edges of the map's window, with the shader
+// "MapClipping". The map sets the clip planes.
 #pragma once
 
 #include "Component.h"

@@ -11,7 +11,7 @@ namespace plom {
 namespace {
 
 Ref<SceneObject> AddPart(SceneObject& bar, const char* name, const MeshPtr& mesh, const Vector3& scale) {
-  static const MaterialPtr look = [] {
+  static const MaterialPtr barMaterial = [] {
     auto material = std::make_shared<Material>("DepthBar");
     material->SetMainColour(OUTLINE_COLOUR);
     return material;
@@ -20,7 +20,7 @@ Ref<SceneObject> AddPart(SceneObject& bar, const char* name, const MeshPtr& mesh
   part->SetLocalScale(scale);
   auto& renderer = part->Add<MeshRenderer>();
   renderer.SetSharedMesh(mesh);
-  renderer.SetSharedMaterial(look);
+  renderer.SetSharedMaterial(barMaterial);
   return part;
 }
 
@@ -28,8 +28,8 @@ struct Ends {
   float Lower, Upper;
 };
 
-// Both ends and the bar between them. The bar is as high as its scale says.
-void Stretch(const Ends& ends, SceneObject& lower, SceneObject& upper, SceneObject& bar) {
+// Moves both ends, and stretches the bar between them. Its mesh is 1 m high.
+void StretchBar(const Ends& ends, SceneObject& lower, SceneObject& upper, SceneObject& bar) {
   SetYPosition(lower, ends.Lower, false);
   SetYPosition(upper, ends.Upper, false);
   SetYPosition(bar, (ends.Lower + ends.Upper) / 2, false);
@@ -46,43 +46,44 @@ void MobileDepthIndicatorController::OnCreated() {
 }
 
 void MobileDepthIndicatorController::UpdateHeight(float lowerBound, float upperBound, double altitude, float distance) {
-  constexpr double LEAST = 0.01;                              // metres
-  constexpr float BAR = 0.006f, BALL = 0.018f, DISC = 0.05f;  // widths for each metre of distance
-  Object().SetActive(std::abs(altitude) > LEAST);
+  constexpr double MIN_HEIGHT = 0.01;                                           // metres
+  constexpr float BAR_WIDTH = 0.006f, BALL_WIDTH = 0.018f, DISC_WIDTH = 0.05f;  // per metre of distance
+  Object().SetActive(std::abs(altitude) > MIN_HEIGHT);
   if (!Object().IsActiveSelf()) return;
-  _verticalBar->SetLocalScale({distance * BAR, 1, distance * BAR});
-  _lowerBound->SetLocalScale(Vector3(distance * BALL));
-  _upperBound->SetLocalScale({distance * DISC, 0.01f, distance * DISC});
-  Stretch({lowerBound, upperBound}, *_lowerBound, *_upperBound, *_verticalBar);
+  _verticalBar->SetLocalScale({distance * BAR_WIDTH, 1, distance * BAR_WIDTH});
+  _lowerBound->SetLocalScale(Vector3(distance * BALL_WIDTH));
+  _upperBound->SetLocalScale({distance * DISC_WIDTH, 0.01f, distance * DISC_WIDTH});
+  StretchBar({lowerBound, upperBound}, *_lowerBound, *_upperBound, *_verticalBar);
   _depth = altitude;
 }
 
 void DepthIndicatorController::OnCreated() {
-  constexpr float WIDTH = 0.02f, CAP = 0.08f;  // metres
-  _lowerBound = AddPart(Object(), "LowerBound", CylinderMesh(), {CAP, 0.01f, CAP});
-  _upperBound = AddPart(Object(), "UpperBound", CylinderMesh(), {CAP, 0.01f, CAP});
+  constexpr float WIDTH = 0.02f, CAP_WIDTH = 0.08f;  // metres
+  _lowerBound = AddPart(Object(), "LowerBound", CylinderMesh(), {CAP_WIDTH, 0.01f, CAP_WIDTH});
+  _upperBound = AddPart(Object(), "UpperBound", CylinderMesh(), {CAP_WIDTH, 0.01f, CAP_WIDTH});
   _verticalBar = AddPart(Object(), "VerticalBar", CylinderMesh(), {WIDTH, 1, WIDTH});
   _text = SceneObject::Create("Text", &Object());
   _text->Add<BillboardText>().SetFormat({.Size = 0.1f, .Alignment = TextAlignment::Left, .Wrap = false});
 }
 
 void DepthIndicatorController::UpdateHeight(float lowerBound, float upperBound, double altitude, float) {
-  constexpr double FEET_IN_A_METRE = 3.28084;
-  Stretch({lowerBound, upperBound}, *_lowerBound, *_upperBound, *_verticalBar);
-  const Camera* eye = Camera::Main();
-  const auto isReadableAt = [&](float share) {
-    SetYPosition(*_text, std::lerp(lowerBound, upperBound, share), false);
-    if (!eye) return true;
-    const Vector3 place = eye->WorldToScreen(_text->Position());
-    const Vector2 view = Vector2(place) / eye->PixelSize();
-    return place.z > 0 && view.x >= 0 && view.x <= 1 && view.y >= 0.15f && view.y <= 0.75f;
+  constexpr double FEET_PER_METRE = 3.28084;
+  StretchBar({lowerBound, upperBound}, *_lowerBound, *_upperBound, *_verticalBar);
+  const Camera* camera = Camera::Main();
+  // Moves the text to this height between the two ends, and returns true if it is on the screen there.
+  const auto moveTextTo = [&](float ratio) {
+    SetYPosition(*_text, std::lerp(lowerBound, upperBound, ratio), false);
+    if (!camera) return true;
+    const Vector3 pixel = camera->WorldToScreen(_text->Position());
+    const Vector2 viewport = Vector2(pixel) / camera->PixelSize();
+    return pixel.z > 0 && viewport.x >= 0 && viewport.x <= 1 && viewport.y >= 0.15f && viewport.y <= 0.75f;
   };
-  const std::array shares{0.5f, 0.6f, 0.4f, 0.7f, 0.3f, 0.8f, 0.2f, 0.9f, 0.1f};
-  if (std::ranges::none_of(shares, isReadableAt)) isReadableAt(shares.front());
+  const std::array ratios{0.5f, 0.6f, 0.4f, 0.7f, 0.3f, 0.8f, 0.2f, 0.9f, 0.1f};
+  if (std::ranges::none_of(ratios, moveTextTo)) moveTextTo(ratios.front());
   if (altitude != 0)
     _text->Get<TextRenderer>()->SetText(
         Format("  {0}\n  {1}m\n  {2}ft", altitude > 0 ? "Altitude:" : "Depth:", NumberForUser(std::abs(altitude), "F"),
-               NumberForUser(std::abs(altitude * FEET_IN_A_METRE), "F")));
+               NumberForUser(std::abs(altitude * FEET_PER_METRE), "F")));
   _depth = altitude;
 }
 

@@ -1,4 +1,4 @@
-// The bar that stands between a placemark and the ground above or below it.
+// Vertical bars that show the distance between a placemark and the ground above or below it.
 #pragma once
 
 #include "IDepthIndicator.h"
@@ -6,8 +6,8 @@
 
 namespace plom {
 
-// Caps at both ends; the bar is as thick, and the upper cap as wide, as the eye needs at that distance. Hidden for what
-// lies on the ground.
+// A bar with a cap at both ends. Bar and caps are wider at a greater distance, so that they stay visible. Hidden if the
+// placemark is on the ground.
 class MobileDepthIndicatorController : public Component, public IDepthIndicatorController {
  public:
   void UpdateHeight(float lowerBound, float upperBound, double altitude, float distance) override;
@@ -20,7 +20,7 @@ class MobileDepthIndicatorController : public Component, public IDepthIndicatorC
   std::optional<double> _depth;
 };
 
-// Of constant width, with the depth written beside it in metres and feet, where the screen has room.
+// A bar of constant width. The depth in metres and feet is beside it, if possible at a height that is on the screen.
 class DepthIndicatorController : public Component, public IDepthIndicatorController {
  public:
   void UpdateHeight(float lowerBound, float upperBound, double altitude, float distance) override;

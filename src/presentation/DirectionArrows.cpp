@@ -7,9 +7,9 @@
 namespace plom {
 namespace {
 
-constexpr const char* ARROWS = "Arrows";
+constexpr const char* ARROWS_NAME = "Arrows";
 
-// In the plane of x and y, its tip on +y, seen from -z as all flat pictures are.
+// An arrow in the xy plane, with its tip towards +y. It is visible from -z, like all flat meshes.
 const MeshData& Arrow() {
   constexpr float HALF_WIDTH = 0.1f, HALF_LENGTH = 0.12f, NOTCH = 0.06f;  // metres
   static const MeshData arrow = [] {
@@ -28,35 +28,38 @@ const MeshData& Arrow() {
 
 void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line, float stepMetres,
                           const DirectionArrowStyle& style,
-                          const std::function<bool(const Vector3& place)>& isLeftOut) {
+                          const std::function<bool(const Vector3& position)>& isLeftOut) {
   std::vector<MeshPart> arrows;
-  const auto add = [&](const Vector3& place, const Vector3& way) {
-    if (isLeftOut && isLeftOut(place)) return;
-    const Quaternion rotation = LookRotation(way) * FromEuler({90, 0, style.IsForward ? 0.0f : 180.0f});
-    const Matrix4 stand = glm::translate(Matrix4(1), place) * glm::mat4_cast(rotation);
-    arrows.emplace_back(Arrow(), glm::scale(stand, style.Scale));
+  const auto add = [&](const Vector3& position, const Vector3& direction) {
+    if (isLeftOut && isLeftOut(position)) return;
+    const Quaternion rotation = LookRotation(direction) * FromEuler({90, 0, style.IsForward ? 0.0f : 180.0f});
+    const Matrix4 pose = glm::translate(Matrix4(1), position) * glm::mat4_cast(rotation);
+    arrows.emplace_back(Arrow(), glm::scale(pose, style.Scale));
   };
 
-  float whole = 0;
-  for (std::size_t i = 0; i + 1 < line.size(); ++i) whole += glm::distance(line[i], line[i + 1]);
-  const float dash = std::min(style.DashMetres, whole), repeat = 2 * style.DashMetres;
-  const bool isShort = whole < stepMetres + dash / 2;
-  float next = stepMetres + dash / 2;  // from the start of the present stretch
-  if (isShort) next = repeat > 0 ? std::floor(whole / 2 / repeat) * repeat + dash / 2 : whole / 2;
+  float lineLength = 0;
+  for (std::size_t i = 0; i + 1 < line.size(); ++i) lineLength += glm::distance(line[i], line[i + 1]);
+  const float dash = std::min(style.DashLength, lineLength), dashAndGap = 2 * style.DashLength;
+  const bool isShort = lineLength < stepMetres + dash / 2;
+  float nextArrow = stepMetres + dash / 2;  // distance from the start of the current segment
+  if (isShort)
+    nextArrow = dashAndGap > 0 ? std::floor(lineLength / 2 / dashAndGap) * dashAndGap + dash / 2 : lineLength / 2;
   for (std::size_t i = 0; i + 1 < line.size(); ++i) {
-    const float length = glm::distance(line[i], line[i + 1]);
-    const Vector3 way = ProceduralMeshUtils::DirectionOf(line[i + 1] - line[i]);
-    for (; next < length; next += isShort ? whole : stepMetres) add(line[i] + way * next, way);
-    next -= length;
+    const float segmentLength = glm::distance(line[i], line[i + 1]);
+    const Vector3 direction = ProceduralMeshUtils::DirectionOf(line[i + 1] - line[i]);
+    for (; nextArrow < segmentLength; nextArrow += isShort ? lineLength : stepMetres)
+      add(line[i] + direction * nextArrow, direction);
+    nextArrow -= segmentLength;
   }
-  Ref<SceneObject> all = object.FindChild(ARROWS);
-  if (arrows.empty()) return Destroy(all);
-  const bool isNew = !all;
-  if (isNew) all = SceneObject::Create(ARROWS, &object);
-  auto& renderer = all->GetOrAdd<MeshRenderer>();
+  Ref<SceneObject> arrowsObject = object.FindChild(ARROWS_NAME);
+  if (arrows.empty()) return Destroy(arrowsObject);
+  const bool isNew = !arrowsObject;
+  if (isNew) arrowsObject = SceneObject::Create(ARROWS_NAME, &object);
+  auto& renderer = arrowsObject->GetOrAdd<MeshRenderer>();
   renderer.SetSharedMesh(std::make_shared<Mesh>(MergeMeshes(arrows)));
-  if (isNew || !style.IsOnMap) renderer.SetSharedMaterial(style.Look);  // on a map they have been given a clipped one
-  if (isNew && style.IsOnMap) all->Add<ClippableObject>();
+  if (isNew || !style.IsOnMap)
+    renderer.SetSharedMaterial(style.ArrowMaterial);  // on a map, ClippableObject has replaced the material
+  if (isNew && style.IsOnMap) arrowsObject->Add<ClippableObject>();
 }
 
 }  // namespace plom

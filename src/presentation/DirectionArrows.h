@@ -1,4 +1,4 @@
-// Arrows on a band that tell which way its line runs.
+// Arrows on the mark of a line. They show the direction of the line.
 #pragma once
 
 #include <functional>
@@ -8,17 +8,17 @@
 namespace plom {
 
 struct DirectionArrowStyle {
-  bool IsForward = true;  // they point along the line
+  bool IsForward = true;  // true: they point along the line
   Vector3 Scale{1};
-  MaterialPtr Look;      // shared by all of them
-  bool IsOnMap = false;  // see ClippableObject
-  float DashMetres = 0;  // of a dashed band, whose gaps are as long; its arrows lie in the middle of a dash
+  MaterialPtr ArrowMaterial;  // shared by all arrows
+  bool IsOnMap = false;       // they are clipped at the edges of the map's window
+  float DashLength = 0;       // length of the line's dashes and gaps; 0: solid. Arrows are in the middle of a dash
 };
 
-// In place of those that the object has: one every so many metres of the line, a shorter one has one about its middle.
-// All of them are one child. Places that are left out have none.
+// Replaces the object's arrows by new ones, which are a single child object. There is an arrow every stepMetres along
+// the line, or one near the middle of a shorter line. No arrow is placed where isLeftOut returns true.
 void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line, float stepMetres,
                           const DirectionArrowStyle& style,
-                          const std::function<bool(const Vector3& place)>& isLeftOut = {});
+                          const std::function<bool(const Vector3& position)>& isLeftOut = {});
 
 }  // namespace plom

@@ -7,8 +7,8 @@
 namespace plom {
 namespace {
 
-// Positive when the way from a over b to c turns clockwise.
-double Turn(const Vector2& a, const Vector2& b, const Vector2& c) {
+// Positive if the path from a through b to c turns clockwise.
+double ClockwiseTurn(const Vector2& a, const Vector2& b, const Vector2& c) {
   const double x1 = double(b.x) - a.x, y1 = double(b.y) - a.y, x2 = double(c.x) - b.x, y2 = double(c.y) - b.y;
   return y1 * x2 - x1 * y2;
 }
@@ -24,34 +24,37 @@ double SignedArea(const std::vector<Vector2>& ring) {
 }
 
 bool IsInside(const Vector2& point, const Vector2& a, const Vector2& b, const Vector2& c) {
-  return point != a && point != b && point != c && Turn(a, b, point) >= 0 && Turn(b, c, point) >= 0 &&
-         Turn(c, a, point) >= 0;
+  return point != a && point != b && point != c && ClockwiseTurn(a, b, point) >= 0 && ClockwiseTurn(b, c, point) >= 0 &&
+         ClockwiseTurn(c, a, point) >= 0;
 }
 
 }  // namespace
 
 std::vector<std::uint32_t> Triangulate(const std::vector<Vector2>& ring) {
-  std::vector<std::uint32_t> left(ring.size());
-  std::iota(left.begin(), left.end(), 0);
-  if (SignedArea(ring) < 0) std::reverse(left.begin(), left.end());
+  std::vector<std::uint32_t> remaining(ring.size());
+  std::iota(remaining.begin(), remaining.end(), 0);
+  if (SignedArea(ring) < 0) std::reverse(remaining.begin(), remaining.end());
 
   std::vector<std::uint32_t> triangles;
-  while (left.size() > 2) {
-    const std::size_t count = left.size();
-    std::size_t ear = count, straight = count;
+  while (remaining.size() > 2) {
+    const std::size_t count = remaining.size();
+    std::size_t ear = count, collinear = count;
     for (std::size_t i = 0; i < count && ear == count; ++i) {
-      const Vector2 &a = ring[left[(i + count - 1) % count]], &b = ring[left[i]], &c = ring[left[(i + 1) % count]];
-      const double turn = Turn(a, b, c);
-      if (turn == 0) straight = i;
-      const auto blocks = [&](std::uint32_t corner) { return IsInside(ring[corner], a, b, c); };
-      if (turn > 0 && std::none_of(left.begin(), left.end(), blocks)) ear = i;
+      const Vector2 &a = ring[remaining[(i + count - 1) % count]], &b = ring[remaining[i]],
+                    &c = ring[remaining[(i + 1) % count]];
+      const double turn = ClockwiseTurn(a, b, c);
+      if (turn == 0) collinear = i;
+      const auto blocks = [&](std::uint32_t vertex) { return IsInside(ring[vertex], a, b, c); };
+      if (turn > 0 && std::none_of(remaining.begin(), remaining.end(), blocks)) ear = i;
     }
     if (ear < count) {
-      triangles.insert(triangles.end(), {left[(ear + count - 1) % count], left[ear], left[(ear + 1) % count]});
-      left.erase(left.begin() + static_cast<std::ptrdiff_t>(ear));
+      triangles.insert(triangles.end(),
+                       {remaining[(ear + count - 1) % count], remaining[ear], remaining[(ear + 1) % count]});
+      remaining.erase(remaining.begin() + static_cast<std::ptrdiff_t>(ear));
     } else {
-      // Nothing but corners without an area, or a ring that crosses itself: give up one corner and go on.
-      left.erase(left.begin() + static_cast<std::ptrdiff_t>(straight < count ? straight : 0));
+      // There is no ear: the remaining vertices are on one line, or the ring crosses itself. Remove a vertex and
+      // continue.
+      remaining.erase(remaining.begin() + static_cast<std::ptrdiff_t>(collinear < count ? collinear : 0));
     }
   }
   return triangles;
@@ -60,23 +63,23 @@ std::vector<std::uint32_t> Triangulate(const std::vector<Vector2>& ring) {
 namespace {
 
 MeshData Prism(const std::vector<Vector3>& ring, float extrusion) {
-  std::vector<Vector2> plan;
-  for (const Vector3& corner : ring) plan.emplace_back(corner.x, corner.z);
-  const std::vector<std::uint32_t> triangles = Triangulate(plan);
+  std::vector<Vector2> outline;
+  for (const Vector3& vertex : ring) outline.emplace_back(vertex.x, vertex.z);
+  const std::vector<std::uint32_t> triangles = Triangulate(outline);
   const auto count = static_cast<std::uint32_t>(ring.size());
 
   MeshData mesh;
-  for (const float lift : {std::min(0.0f, extrusion), std::max(0.0f, extrusion)})
-    for (const Vector3& corner : ring) {
-      mesh.Positions.push_back(corner + UP * lift);
-      mesh.Uv0.emplace_back(corner.x, corner.z, 0, 0);
+  for (const float height : {std::min(0.0f, extrusion), std::max(0.0f, extrusion)})
+    for (const Vector3& vertex : ring) {
+      mesh.Positions.push_back(vertex + UP * height);
+      mesh.Uv0.emplace_back(vertex.x, vertex.z, 0, 0);
     }
   auto& indices = mesh.Indices();
   for (std::size_t i = 0; i < triangles.size(); i += 3) {
     const std::uint32_t a = triangles[i], b = triangles[i + 1], c = triangles[i + 2];
     indices.insert(indices.end(), {a, c, b, a + count, b + count, c + count});
   }
-  const bool isClockwise = SignedArea(plan) > 0;
+  const bool isClockwise = SignedArea(outline) > 0;
   for (std::uint32_t i = 0; i < count; ++i) {
     const std::uint32_t from = isClockwise ? i : (i + 1) % count, to = isClockwise ? (i + 1) % count : i;
     indices.insert(indices.end(), {to + count, from + count, from, to, to + count, from});

@@ -1,4 +1,4 @@
-// Polygons cut into triangles, and prisms of them.
+// Triangulates polygons, and extrudes them to prisms.
 #pragma once
 
 #include <vector>
@@ -7,12 +7,13 @@
 
 namespace plom {
 
-// Indices of triangles, clockwise for a viewer to whom x points right and y up, whichever way the ring runs. The ring
-// is not closed; corners that repeat or lie on a straight side are allowed.
+// Returns the vertex indices of the triangles. If x points right and y up, they are clockwise, whatever the ring's
+// direction is. The ring is open: its end does not repeat the first vertex. Duplicate vertices and vertices on straight
+// sides are allowed.
 std::vector<std::uint32_t> Triangulate(const std::vector<Vector2>& ring);
 
-// What a ring of positions encloses, seen from above, raised (or, when negative, lowered) by the extrusion. Nothing
-// where it crosses itself everywhere.
+// Extrudes the area that the ring encloses, seen from above: upwards, or downwards if the extrusion is negative. The
+// mesh is empty if the ring crosses itself too often.
 MeshData ExtrudedPolygon(const std::vector<Vector3>& ring, float extrusion);
 
 }  // namespace plom

@@ -11,14 +11,14 @@
 namespace plom {
 namespace {
 
-MaterialPtr Painted(Colour colour, const std::string& shader) {
-  auto look = std::make_shared<Material>(shader);
-  look->SetMainColour(colour);
-  return look;
+MaterialPtr CreateMaterial(Colour colour, const std::string& shader) {
+  auto material = std::make_shared<Material>(shader);
+  material->SetMainColour(colour);
+  return material;
 }
 
-void PaintAll(Renderer& renderer, const MaterialPtr& look) {
-  renderer.SetSharedMaterials(std::vector(renderer.SharedMaterials().size(), look));
+void ReplaceMaterials(Renderer& renderer, const MaterialPtr& material) {
+  renderer.SetSharedMaterials(std::vector(renderer.SharedMaterials().size(), material));
 }
 
 PlacemarkRefPtr FindPlacemark(const PlacemarkController& controller) {
@@ -42,20 +42,21 @@ Ref<SceneObject> MainTextureHighlighter::HighlightObject(SceneObject& object, Co
                                                          const std::string& shader) {
   auto& renderer = *object.Get<MeshRenderer>();
   _object = &object;
-  _look = renderer.SharedMaterial();
+  _originalMaterial = renderer.SharedMaterial();
   _highlightShader = shader;
-  renderer.SetSharedMaterial(Painted(colour, shader));
+  renderer.SetSharedMaterial(CreateMaterial(colour, shader));
   return _object;
 }
 
-// A pit that has been opened or closed meanwhile has changed the shader.
+// If a pit was opened or closed during the highlight, the object has got another shader, which it keeps.
 void MainTextureHighlighter::UndoHighlightObject() {
-  const MaterialPtr look = std::exchange(_look, nullptr);
-  if (!look || !_object) return;
+  const MaterialPtr material = std::exchange(_originalMaterial, nullptr);
+  if (!material || !_object) return;
   auto& renderer = *_object->Get<MeshRenderer>();
-  const std::string present = renderer.SharedMaterial()->Shader();
-  renderer.SetSharedMaterial(look);
-  if (present != _highlightShader && present != look->Shader()) renderer.OwnMaterial().SetShader(present);
+  const std::string currentShader = renderer.SharedMaterial()->Shader();
+  renderer.SetSharedMaterial(material);
+  if (currentShader != _highlightShader && currentShader != material->Shader())
+    renderer.OwnMaterial().SetShader(currentShader);
 }
 
 void MainTextureHighlighter::SetVisible(bool isVisible) {
@@ -64,8 +65,8 @@ void MainTextureHighlighter::SetVisible(bool isVisible) {
   if (auto* collider = _object->Get<Collider>()) collider->SetEnabled(isVisible);
 }
 
-// The object is hidden first, so that nothing that answers to the eye is copied with it. The copy goes up and down with
-// the object.
+// Hides the object before it is copied. This removes its outline and other parts that are shown only under the cursor.
+// The copy follows the height of the object.
 Ref<SceneObject> PointObjectHighligher::HighlightObject(SceneObject& object, Colour colour, const std::string& shader) {
   auto& original = *object.Get<PlacemarkController>();
   const PlacemarkRefPtr placemark = FindPlacemark(original);
@@ -80,14 +81,14 @@ Ref<SceneObject> PointObjectHighligher::HighlightObject(SceneObject& object, Col
     onSurface->UpdateHeightEvent.AddListener(_copy.Get(), [copy, original = Ref<SceneObject>(&object)] {
       copy->SetLocalPosition(original->LocalPosition());
     });
-  Paint(*copy, colour, shader);
+  ApplyColour(*copy, colour, shader);
   copy->SetActive(true);
   return copy;
 }
 
-void PointObjectHighligher::Paint(SceneObject& copy, Colour colour, const std::string& shader) const {
-  const MaterialPtr look = Painted(colour, shader);
-  for (MeshRenderer* part : copy.GetAllInChildren<MeshRenderer>(true)) PaintAll(*part, look);
+void PointObjectHighligher::ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const {
+  const MaterialPtr material = CreateMaterial(colour, shader);
+  for (MeshRenderer* part : copy.GetAllInChildren<MeshRenderer>(true)) ReplaceMaterials(*part, material);
 }
 
 void PointObjectHighligher::UndoHighlightObject() {
@@ -101,16 +102,17 @@ void PointObjectHighligher::HideHighlightObject() {
   throw std::logic_error("The highlight of a point can neither be hidden nor shown.");
 }
 
-void PointWithoutProjectionHighlighter::Paint(SceneObject& copy, Colour colour, const std::string& shader) const {
+void PointWithoutProjectionHighlighter::ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const {
   static const LogPtr log = LogManager::GetLogger<PointWithoutProjectionHighlighter>();
   log->LogInfoFormat("Highlight object {0}", copy.Name());
-  const MaterialPtr look = Painted(colour, shader);
+  const MaterialPtr material = CreateMaterial(colour, shader);
   for (MeshRenderer* part : copy.GetAllInChildren<MeshRenderer>(true))
-    if (ToLowerInvariant(part->Object().Name()).find("projection") == std::string::npos) PaintAll(*part, look);
+    if (ToLowerInvariant(part->Object().Name()).find("projection") == std::string::npos)
+      ReplaceMaterials(*part, material);
   log->LogInfo("Object highlighted.");
 }
 
-void TextHighlighter::Paint(SceneObject& copy, Colour colour, const std::string&) const {
+void TextHighlighter::ApplyColour(SceneObject& copy, Colour colour, const std::string&) const {
   if (auto* text = copy.GetInChildren<TextRenderer>(true)) text->SetColour(colour);
 }
 

@@ -1,4 +1,4 @@
-// How a selected placemark stands out, by what it is.
+// Highlight a selected placemark in the way that fits its type.
 #pragma once
 
 #include "IHighlighter.h"
@@ -7,10 +7,10 @@
 
 namespace plom {
 
-// One for each placemark, when it is built.
+// Each placemark needs its own highlighter, which stores what it has changed.
 std::shared_ptr<IHighlighter> CreateHighlighter(ObjectType type);
 
-// Areas, records of unknown kind, models: they stay as they are.
+// For areas, models and records of unknown type: their appearance does not change.
 class StubHighlighter : public IHighlighter {
  public:
   Ref<SceneObject> HighlightObject(SceneObject& object, Colour, const std::string&) override { return &object; }
@@ -19,7 +19,7 @@ class StubHighlighter : public IHighlighter {
   void ShowHighlightObject() override {}
 };
 
-// Pipes and lines: painted anew.
+// For pipes and lines: replaces the material.
 class MainTextureHighlighter : public IHighlighter {
  public:
   Ref<SceneObject> HighlightObject(SceneObject& object, Colour colour, const std::string& shader) override;
@@ -31,11 +31,12 @@ class MainTextureHighlighter : public IHighlighter {
   void SetVisible(bool isVisible);
 
   Ref<SceneObject> _object;
-  MaterialPtr _look;  // before the highlight; none without one
+  MaterialPtr _originalMaterial;  // null while there is no highlight
   std::string _highlightShader;
 };
 
-// A painted copy takes the object's place. It can neither be hidden nor shown: std::logic_error.
+// Hides the object and shows a coloured copy in its place. HideHighlightObject() and ShowHighlightObject() throw
+// std::logic_error.
 class PointObjectHighligher : public IHighlighter {
  public:
   Ref<SceneObject> HighlightObject(SceneObject& object, Colour colour, const std::string& shader) override;
@@ -44,23 +45,23 @@ class PointObjectHighligher : public IHighlighter {
   void ShowHighlightObject() override { HideHighlightObject(); }
 
  protected:
-  virtual void Paint(SceneObject& copy, Colour colour, const std::string& shader) const;
+  virtual void ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const;
 
  private:
   Ref<PlacemarkController> _original, _copy;
   std::weak_ptr<PlacemarkRef> _placemark;
 };
 
-// The same, but marks on the ground keep their look.
+// Like PointObjectHighligher, but marks on the ground keep their material.
 class PointWithoutProjectionHighlighter : public PointObjectHighligher {
  protected:
-  void Paint(SceneObject& copy, Colour colour, const std::string& shader) const override;
+  void ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const override;
 };
 
-// Only the first text gets the colour.
+// Like PointObjectHighligher, but only the first text changes its colour.
 class TextHighlighter : public PointObjectHighligher {
  protected:
-  void Paint(SceneObject& copy, Colour colour, const std::string& shader) const override;
+  void ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const override;
 };
 
 }  // namespace plom

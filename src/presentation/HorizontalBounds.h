@@ -1,13 +1,14 @@
-// How far away things stand, seen from above.
+// Calculates horizontal distances, which ignore the height.
 #pragma once
 
 #include "SceneObject.h"
 
 namespace plom {
 
-// Around the corners of a line or an area, or at the place of anything else, in the root's space.
+// Returns the box round the vertices of a line or an area, in the root's local space. For any other object the box is
+// only its position.
 Bounds HorizontalBounds(const SceneObject& object, const SceneObject& root);
-// 0 above and below the box.
+// In metres; 0 for points inside, above and below the box.
 float HorizontalDistance(const Vector3& point, const Bounds& box);
 
 }  // namespace plom

@@ -12,39 +12,40 @@ namespace {
 
 using ProceduralMeshUtils::DirectionOf;
 
-constexpr float RISER_HEIGHT = 0.5f, RISER_WIDTH = 0.012f;  // metres, as the next
-constexpr float MARKER = 0.12f;
-constexpr float TITLE_SIZE = 0.13f, LAYER_SIZE = 0.085f;
+// In metres.
+constexpr float RISER_HEIGHT = 0.5f, RISER_WIDTH = 0.012f;
+constexpr float MARKER_SIZE = 0.12f;
+constexpr float TITLE_TEXT_SIZE = 0.13f, LAYER_TEXT_SIZE = 0.085f;
 
-MeshPtr FlatMesh(const std::vector<Vector2>& corners) {
+MeshPtr FlatMesh(const std::vector<Vector2>& vertices) {
   MeshData mesh;
-  for (const Vector2& corner : corners) mesh.Positions.emplace_back(corner, 0);
-  mesh.Uv0.assign(corners.size(), Vector4(0));
-  for (std::uint32_t i = 2; i < corners.size(); ++i) mesh.Indices().insert(mesh.Indices().end(), {0, i - 1, i});
+  for (const Vector2& vertex : vertices) mesh.Positions.emplace_back(vertex, 0);
+  mesh.Uv0.assign(vertices.size(), Vector4(0));
+  for (std::uint32_t i = 2; i < vertices.size(); ++i) mesh.Indices().insert(mesh.Indices().end(), {0, i - 1, i});
   mesh.RecalculateNormals();
   return std::make_shared<Mesh>(std::move(mesh));
 }
 
-// Its lower end at the origin.
-MeshPtr DropMesh(float tip) {
-  constexpr int CORNERS = 24;
-  constexpr float RADIUS = MARKER * 0.4f;
-  std::vector<Vector2> corners{{0, 0}};
-  for (int i = 0; i <= CORNERS; ++i) {
-    const float turn = std::lerp(-0.65f, 0.65f, static_cast<float>(i) / CORNERS) * std::numbers::pi_v<float>;
-    corners.emplace_back(std::sin(turn) * RADIUS, tip + RADIUS + std::cos(turn) * RADIUS);
+// A drop whose lower end is at the origin. tipLength is the distance from there to the circle.
+MeshPtr DropMesh(float tipLength) {
+  constexpr int ARC_SEGMENTS = 24;
+  constexpr float RADIUS = MARKER_SIZE * 0.4f;
+  std::vector<Vector2> vertices{{0, 0}};
+  for (int i = 0; i <= ARC_SEGMENTS; ++i) {
+    const float angle = std::lerp(-0.65f, 0.65f, static_cast<float>(i) / ARC_SEGMENTS) * std::numbers::pi_v<float>;
+    vertices.emplace_back(std::sin(angle) * RADIUS, tipLength + RADIUS + std::cos(angle) * RADIUS);
   }
-  return FlatMesh(corners);
+  return FlatMesh(vertices);
 }
 
 MeshPtr MarkerMesh(LabelMarkerViewModel marker) {
-  static const MeshPtr triangle = FlatMesh({{0, 0}, {-MARKER / 2, MARKER}, {MARKER / 2, MARKER}}),
-                       pin = DropMesh(MARKER / 2), point = DropMesh(0);
+  static const MeshPtr triangle = FlatMesh({{0, 0}, {-MARKER_SIZE / 2, MARKER_SIZE}, {MARKER_SIZE / 2, MARKER_SIZE}}),
+                       pin = DropMesh(MARKER_SIZE / 2), point = DropMesh(0);
   switch (marker) {
     case LabelMarkerViewModel::Triangle: return triangle;
     case LabelMarkerViewModel::Pin: return pin;
     case LabelMarkerViewModel::Point: return point;
-    default: return nullptr;  // also for one that is newer than this phone
+    default: return nullptr;  // also for markers that this version does not know
   }
 }
 
@@ -55,25 +56,25 @@ MeshPtr RiserMesh() {
 }
 
 void AddText(SceneObject& parent, const char* name, const std::string& text, float size, float metresAboveRiser) {
-  const auto line = SceneObject::Create(name, &parent);
-  line->SetLocalPosition(UP * (RISER_HEIGHT + metresAboveRiser));
-  auto& renderer = line->Add<BillboardText>(RISER_HEIGHT, metresAboveRiser);
+  const auto textObject = SceneObject::Create(name, &parent);
+  textObject->SetLocalPosition(UP * (RISER_HEIGHT + metresAboveRiser));
+  auto& renderer = textObject->Add<BillboardText>(RISER_HEIGHT, metresAboveRiser);
   renderer.SetFormat({.Size = size, .Alignment = TextAlignment::Bottom, .Wrap = false});
   renderer.SetText(text);
 }
 
-// An empty object with what is seen of the label below it.
+// Creates an empty object. All visible parts of the label are below its only child.
 Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container) {
   const auto label = SceneObject::Create("Label", &container);
-  const auto look = SceneObject::Create("Look", &*label);
+  const auto visibleParts = SceneObject::Create("Look", &*label);
   const auto material = std::make_shared<Material>("Label");
   material->SetMainColour(HexToColor(VisibleColour(placemark, placemark.MainColor)));
-  const auto group = SceneObject::Create("LayoutGroup", &*look);
-  AddText(*group, "Id", placemark.ValidateHeaderText(), TITLE_SIZE, LAYER_SIZE * 1.2f);
-  AddText(*group, "Layer", placemark.ValidateLayerHeaderText(), LAYER_SIZE, 0);
+  const auto group = SceneObject::Create("LayoutGroup", &*visibleParts);
+  AddText(*group, "Id", placemark.ValidateHeaderText(), TITLE_TEXT_SIZE, LAYER_TEXT_SIZE * 1.2f);
+  AddText(*group, "Layer", placemark.ValidateLayerHeaderText(), LAYER_TEXT_SIZE, 0);
   for (const auto& [name, parent, mesh] :
        {std::tuple{"Riser", &*group, RiserMesh()},
-        std::tuple{"Marker", &*look, MarkerMesh(placemark.LabelConfiguration->LabelMarker)}}) {
+        std::tuple{"Marker", &*visibleParts, MarkerMesh(placemark.LabelConfiguration->LabelMarker)}}) {
     auto& renderer = SceneObject::Create(name, parent)->Add<MeshRenderer>();
     renderer.SetSharedMesh(mesh);
     renderer.SetSharedMaterial(material);
@@ -87,35 +88,35 @@ float LengthOf(const std::vector<Vector3>& line) {
   return length;
 }
 
-// Places one step apart along the line, the first one step from its start.
-std::vector<RelativeToVerticesLabelDto> PlacesAlong(const std::vector<Vector3>& line, float step, int most) {
-  std::vector<RelativeToVerticesLabelDto> places;
-  float next = step;  // from the start of the present stretch
+// Returns positions along the line: the first one step from its start, then one after each further step.
+std::vector<RelativeToVerticesLabelDto> PositionsAlong(const std::vector<Vector3>& line, float step, int maxCount) {
+  std::vector<RelativeToVerticesLabelDto> positions;
+  float nextDistance = step;  // distance from the start of the current segment
   for (std::size_t i = 0; i + 1 < line.size(); ++i) {
-    const float length = glm::distance(line[i], line[i + 1]);
-    for (; next <= length && static_cast<int>(places.size()) < most; next += step) {
-      const float share = length > 0 ? next / length : 0;
-      places.push_back({i, share, glm::mix(line[i], line[i + 1], share)});
+    const float segmentLength = glm::distance(line[i], line[i + 1]);
+    for (; nextDistance <= segmentLength && static_cast<int>(positions.size()) < maxCount; nextDistance += step) {
+      const float ratio = segmentLength > 0 ? nextDistance / segmentLength : 0;
+      positions.push_back({i, ratio, glm::mix(line[i], line[i + 1], ratio)});
     }
-    next -= length;
+    nextDistance -= segmentLength;
   }
-  return places;
+  return positions;
 }
 
-// Each corner a metre into the area, so that its labels do not stand on its edge.
+// Moves each vertex 1 m into the area, so that the labels are not on its edge.
 std::vector<Vector3> MovedInwards(const std::vector<Vector3>& ring) {
-  constexpr float OFFSET = 1;
-  float area = 0;  // positive when it runs clockwise, seen from above
+  constexpr float INSET = 1;
+  float signedArea = 0;  // positive if the ring runs clockwise, seen from above
   for (std::size_t i = 0; i < ring.size(); ++i) {
     const Vector3 &a = ring[i], &b = ring[(i + 1) % ring.size()];
-    area += (b.x - a.x) * (a.z + b.z);
+    signedArea += (b.x - a.x) * (a.z + b.z);
   }
   std::vector<Vector3> moved;
   for (std::size_t i = 0; i < ring.size(); ++i) {
     const Vector3 toNext = DirectionOf(ring[(i + 1) % ring.size()] - ring[i]);
     const Vector3 toLast = DirectionOf(ring[(i + ring.size() - 1) % ring.size()] - ring[i]);
-    const bool isConvex = glm::cross(toNext, toLast).y * (area > 0 ? 1.0f : -1.0f) > 0;
-    moved.push_back(ring[i] + DirectionOf(toNext + toLast) * (isConvex ? OFFSET : -OFFSET));
+    const bool isConvex = glm::cross(toNext, toLast).y * (signedArea > 0 ? 1.0f : -1.0f) > 0;
+    moved.push_back(ring[i] + DirectionOf(toNext + toLast) * (isConvex ? INSET : -INSET));
   }
   return moved;
 }
@@ -128,49 +129,49 @@ bool HasLabel(const PlacemarkBaseDataViewModel& placemark) {
 }
 
 Ref<SceneObject> PointLabelBuilder::CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                                const Vector3& place, const HeightReference& frame,
+                                                const Vector3& position, const HeightReference& frame,
                                                 ISceneReferenceFrame& scene) {
   const auto label = plom::CreateLabel(placemark, container);
-  label->SetLocalPosition(place);
-  label->Add<RelativeToSurfaceLabelController>().Init(scene, *label->Child(0), frame, place.y);
+  label->SetLocalPosition(position);
+  label->Add<RelativeToSurfaceLabelController>().Init(scene, *label->Child(0), frame, position.y);
   return label;
 }
 
 std::vector<RelativeToVerticesLabelDto> LineLabelBuilder::GetLineLabelsDto(const std::vector<Vector3>& vertices,
                                                                            float spacing) {
   const float length = LengthOf(vertices);
-  const int stretches = std::max(static_cast<int>(length / spacing), 2);
-  return PlacesAlong(vertices, length / static_cast<float>(stretches), stretches - 1);
+  const int segments = std::max(static_cast<int>(length / spacing), 2);
+  return PositionsAlong(vertices, length / static_cast<float>(segments), segments - 1);
 }
 
 void LineLabelBuilder::CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
                                     VertexRenderer& line, float metresAboveLine, ISceneReferenceFrame& scene) {
   constexpr float SPACING = 10;
-  for (const RelativeToVerticesLabelDto& place : GetLineLabelsDto(line.Vertices(), SPACING)) {
+  for (const RelativeToVerticesLabelDto& position : GetLineLabelsDto(line.Vertices(), SPACING)) {
     const auto label = plom::CreateLabel(placemark, container);
-    label->SetLocalPosition(place.LabelPosition);
-    label->Add<RelativeToVerticesLabelController>().Init(scene, *label->Child(0), line, place, metresAboveLine);
+    label->SetLocalPosition(position.LabelPosition);
+    label->Add<RelativeToVerticesLabelController>().Init(scene, *label->Child(0), line, position, metresAboveLine);
   }
 }
 
 std::vector<Vector3> AreaLabelBuilder::GetLabelsPlace(std::vector<Vector3> ring) {
   constexpr float SPACING = 20;
   while (ring.size() > 1 && NearlyEqual(ring.front(), ring.back())) ring.pop_back();
-  std::vector<Vector3> path = MovedInwards(ring);
-  path.push_back(path.front());
-  const float length = LengthOf(path);
+  std::vector<Vector3> labelPath = MovedInwards(ring);
+  labelPath.push_back(labelPath.front());
+  const float length = LengthOf(labelPath);
   const int count = std::max(static_cast<int>(length / SPACING), 2);
-  std::vector<Vector3> places;
-  for (const auto& place : PlacesAlong(path, length / static_cast<float>(count), count))
-    places.push_back(place.LabelPosition);
-  return places;
+  std::vector<Vector3> positions;
+  for (const auto& position : PositionsAlong(labelPath, length / static_cast<float>(count), count))
+    positions.push_back(position.LabelPosition);
+  return positions;
 }
 
 void AreaLabelBuilder::CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
                                     const std::vector<Vector3>& ring, const HeightReference& frame,
                                     ISceneReferenceFrame& scene) {
-  for (const Vector3& place : GetLabelsPlace(ring))
-    PointLabelBuilder::CreateLabel(placemark, container, place, frame, scene);
+  for (const Vector3& position : GetLabelsPlace(ring))
+    PointLabelBuilder::CreateLabel(placemark, container, position, frame, scene);
 }
 
 }  // namespace plom

@@ -1,4 +1,5 @@
-// The labels of placemarks: title and layer on a riser, with a marker at its foot.
+// Create the labels of placemarks. A label consists of the title and the layer, a riser (a thin vertical line below
+// them) and a marker at the foot of the riser.
 #pragma once
 
 #include "LabelControllers.h"
@@ -6,25 +7,28 @@
 
 namespace plom {
 
-// Only records that ask for text, riser and marker have any.
+// True if the record's configuration has text, riser and marker.
 bool HasLabel(const PlacemarkBaseDataViewModel& placemark);
 
 struct PointLabelBuilder {
-  // Below the container; the place is local, its height metres above the frame's surface.
+  // Creates the label as a child of the container. The position is in the container's local space, but its y is in
+  // metres above the frame's surface.
   static Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                      const Vector3& place, const HeightReference& frame, ISceneReferenceFrame& scene);
+                                      const Vector3& position, const HeightReference& frame,
+                                      ISceneReferenceFrame& scene);
 };
 
 struct LineLabelBuilder {
-  // About every ten metres, a short line has one in its middle.
+  // Creates a label about every 10 m. A line shorter than 30 m has one, in its middle.
   static void CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container, VertexRenderer& line,
                            float metresAboveLine, ISceneReferenceFrame& scene);
-  // Never at the line's ends. The spacing is in metres.
+  // Returns the positions of the labels. There is none at the ends of the line. The spacing is in metres.
   static std::vector<RelativeToVerticesLabelDto> GetLineLabelsDto(const std::vector<Vector3>& vertices, float spacing);
 };
 
 struct AreaLabelBuilder {
-  // Just inside of the outline, about every 20 metres, at least two. Heights are metres above the frame's surface.
+  // Creates labels just inside the outline, about every 20 m, but at least two. y is in metres above the frame's
+  // surface.
   static void CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
                            const std::vector<Vector3>& ring, const HeightReference& frame, ISceneReferenceFrame& scene);
   static std::vector<Vector3> GetLabelsPlace(std::vector<Vector3> ring);

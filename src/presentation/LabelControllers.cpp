@@ -4,53 +4,55 @@
 
 namespace plom {
 
-void AbstractLabelController::Follow(ISceneReferenceFrame& scene, SceneObject& look) {
+void AbstractLabelController::Initialize(ISceneReferenceFrame& scene, SceneObject& visibleParts) {
   _scene = &scene;
-  _look = &look;
+  _visibleParts = &visibleParts;
   scene.GetOnSurfaceModeChanged().AddListener(this, &AbstractLabelController::UpdateLabelPosition);
 }
 
 void AbstractLabelController::UpdateMovableStrategy(SceneMode mode) {
   const bool isOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
   if (std::exchange(_isOnGround, isOnGround) == isOnGround) return;
-  _look->SetParent(isOnGround ? &_scene->GetLandscapeRelatedRootContainer() : &Object());
-  if (!isOnGround) _look->SetLocalPosition(Vector3(0));
+  _visibleParts->SetParent(isOnGround ? &_scene->GetLandscapeRelatedRootContainer() : &Object());
+  if (!isOnGround) _visibleParts->SetLocalPosition(Vector3(0));
   UpdateLabelPosition();
 }
 
 void AbstractLabelController::UpdateLabelPosition() {
   if (_isOnGround)
-    _look->SetPosition(_scene->GetLandscape().GetSurfacePoint(_look->Position()));
+    _visibleParts->SetPosition(_scene->GetLandscape().GetSurfacePoint(_visibleParts->Position()));
   else
-    SetYPosition(Object(), HeightAtObject(), true);
+    SetYPosition(Object(), LocalHeight(), true);
 }
 
-void RelativeToSurfaceLabelController::Init(ISceneReferenceFrame& scene, SceneObject& look,
+void RelativeToSurfaceLabelController::Init(ISceneReferenceFrame& scene, SceneObject& visibleParts,
                                             const HeightReference& frame, float altitude) {
   _frame = frame;
   _altitude = altitude;
-  _surfaceLevel = frame.HeightWithoutSurface;
-  Follow(scene, look);
+  _surfaceHeight = frame.HeightWithoutSurface;
+  Initialize(scene, visibleParts);
 }
 
-float RelativeToSurfaceLabelController::HeightAtObject() {
-  _surfaceLevel = _frame.SurfaceHeightAt(Object().Position()).value_or(_surfaceLevel);
-  return _altitude + _surfaceLevel;
+float RelativeToSurfaceLabelController::LocalHeight() {
+  _surfaceHeight = _frame.SurfaceHeightAt(Object().Position()).value_or(_surfaceHeight);
+  return _altitude + _surfaceHeight;
 }
 
-void RelativeToVerticesLabelController::Init(ISceneReferenceFrame& scene, SceneObject& look, VertexRenderer& line,
-                                             const RelativeToVerticesLabelDto& place, float metresAboveLine) {
+void RelativeToVerticesLabelController::Init(ISceneReferenceFrame& scene, SceneObject& visibleParts,
+                                             VertexRenderer& line, const RelativeToVerticesLabelDto& position,
+                                             float metresAboveLine) {
   _line = &line;
-  _place = place;
+  _position = position;
   _metresAboveLine = metresAboveLine;
   if (auto* follower = line.Object().Get<OnSurfaceLine>())
     follower->UpdateHeightEvent.AddListener(this, [this] { UpdateLabelPosition(); });
-  Follow(scene, look);
+  Initialize(scene, visibleParts);
 }
 
-float RelativeToVerticesLabelController::HeightAtObject() {
+float RelativeToVerticesLabelController::LocalHeight() {
   const std::vector<Vector3>& vertices = _line->Vertices();
-  return std::lerp(vertices.at(_place.Start).y, vertices.at(_place.Start + 1).y, _place.Share) + _metresAboveLine;
+  return std::lerp(vertices.at(_position.Start).y, vertices.at(_position.Start + 1).y, _position.Share) +
+         _metresAboveLine;
 }
 
 }  // namespace plom

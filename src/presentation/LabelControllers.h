@@ -1,4 +1,5 @@
-// Keep a placemark's labels in their places: above what they name, or on the ground while marks stand for objects.
+// Components that keep a placemark's labels in place: above the object, or on the ground in the scene modes that
+// replace objects by marks.
 #pragma once
 
 #include "ISceneReferenceFrame.h"
@@ -6,61 +7,63 @@
 
 namespace plom {
 
-// On a label below the placemark's container. What is seen of it hangs below the label, or below the ground's root
-// while it stands on the ground: it moves with that, however the placemark's heights are measured.
+// Sits on a label, which is a child of the placemark's container. The visible parts are a child of the label. While
+// they are on the ground, they are a child of the terrain's root, so that they move with the terrain even if the
+// placemark has an absolute height.
 class AbstractLabelController : public Component {
  public:
   void UpdateMovableStrategy(SceneMode mode);
   void UpdateLabelPosition();
-  const SceneObject& Look() const { return *_look; }  // its foot at the origin
+  // Returns the parent of the visible parts. It is at the foot of the label.
+  const SceneObject& Look() const { return *_visibleParts; }
 
   void OnFirstFrame() override { UpdateLabelPosition(); }
-  void OnDestroyed() override { Destroy(_look); }
+  void OnDestroyed() override { Destroy(_visibleParts); }
 
  protected:
-  void Follow(ISceneReferenceFrame& scene, SceneObject& look);
-  // Where it stands above the object: its local height.
-  virtual float HeightAtObject() = 0;
+  void Initialize(ISceneReferenceFrame& scene, SceneObject& visibleParts);
+  // Returns the label's local y while it is above the object.
+  virtual float LocalHeight() = 0;
 
  private:
   Ref<ISceneReferenceFrame> _scene;
-  Ref<SceneObject> _look;
+  Ref<SceneObject> _visibleParts;
   bool _isOnGround = false;
 };
 
-// Of points and areas.
+// For labels of points and areas.
 class RelativeToSurfaceLabelController : public AbstractLabelController {
  public:
   // The altitude is in metres above the frame's surface.
-  void Init(ISceneReferenceFrame& scene, SceneObject& look, const HeightReference& frame, float altitude);
+  void Init(ISceneReferenceFrame& scene, SceneObject& visibleParts, const HeightReference& frame, float altitude);
 
  protected:
-  float HeightAtObject() override;
+  float LocalHeight() override;
 
  private:
   HeightReference _frame;
-  float _altitude = 0, _surfaceLevel = 0;
+  float _altitude = 0, _surfaceHeight = 0;
 };
 
-// A place between two vertices of a line.
+// A position between two vertices of a line.
 struct RelativeToVerticesLabelDto {
-  std::size_t Start = 0;  // the vertex before it
-  float Share = 0;        // of the way to the next one
+  std::size_t Start = 0;  // index of the vertex before the position
+  float Share = 0;        // 0 at that vertex, 1 at the next one
   Vector3 LabelPosition{0};
 };
 
-// Of pipes and lines.
+// For labels of pipes and lines.
 class RelativeToVerticesLabelController : public AbstractLabelController {
  public:
-  void Init(ISceneReferenceFrame& scene, SceneObject& look, VertexRenderer& line,
-            const RelativeToVerticesLabelDto& place, float metresAboveLine);
+  void Init(ISceneReferenceFrame& scene, SceneObject& visibleParts, VertexRenderer& line,
+            const RelativeToVerticesLabelDto& position, float metresAboveLine);
 
  protected:
-  float HeightAtObject() override;
+  float LocalHeight() override;
 
  private:
   Ref<VertexRenderer> _line;
-  RelativeToVerticesLabelDto _place;
+  RelativeToVerticesLabelDto _position;
   float _metresAboveLine = 0;
 };
 

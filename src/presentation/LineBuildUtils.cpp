@@ -9,23 +9,24 @@ namespace {
 
 using ProceduralMeshUtils::PointsToLineVertices;
 
-// A corner's texture coordinate: 0 or 1 across, and whether it lies at the stretch's end.
+// Describes the texture coordinate of a rectangle's corner: 0 or 1 across the ribbon, and whether the corner is at the
+// end of the segment.
 struct Corner {
   float Across;
   bool IsAtEnd;
 };
 
-std::vector<Vector2> Uvs(std::size_t length, const Points& points, const std::vector<Corner>& corners,
-                         float& totalLength) {
+std::vector<Vector2> CreateUvs(std::size_t uvCount, const Points& points, const std::vector<Corner>& corners,
+                               float& totalLength) {
   totalLength = 0;
   for (std::size_t i = 0; i + 1 < points.size(); ++i) totalLength += glm::distance(points[i], points[i + 1]);
-  std::vector<Vector2> uvs(length);
-  float before = 0;
+  std::vector<Vector2> uvs(uvCount);
+  float startLength = 0;
   for (std::size_t i = 0, written = 0; i + 1 < points.size(); ++i) {
-    const float after = before + glm::distance(points[i], points[i + 1]);
+    const float endLength = startLength + glm::distance(points[i], points[i + 1]);
     for (const Corner& corner : corners)
-      if (written < length) uvs[written++] = {corner.Across, (corner.IsAtEnd ? after : before) / totalLength};
-    before = after;
+      if (written < uvCount) uvs[written++] = {corner.Across, (corner.IsAtEnd ? endLength : startLength) / totalLength};
+    startLength = endLength;
   }
   return uvs;
 }
@@ -36,9 +37,9 @@ Points CreateLineVertices(const Points& points, const Vector3& rotateAxis, float
   Points vertices;
   if (points.size() > 1) vertices.reserve(6 * (points.size() - 1));
   for (std::size_t i = 0; i + 1 < points.size(); ++i) {
-    const Vector3 way = points[i + 1] - points[i];
-    const auto [a1, a2] = PointsToLineVertices(way, points[i], width, rotateAxis);
-    const auto [b1, b2] = PointsToLineVertices(way, points[i + 1], width, rotateAxis);
+    const Vector3 segment = points[i + 1] - points[i];
+    const auto [a1, a2] = PointsToLineVertices(segment, points[i], width, rotateAxis);
+    const auto [b1, b2] = PointsToLineVertices(segment, points[i + 1], width, rotateAxis);
     vertices.insert(vertices.end(), {a1, a2, b1, b1, a2, b2});
   }
   return vertices;
@@ -51,16 +52,16 @@ std::vector<std::uint32_t> CreateLineTriangles(std::size_t numberOfPoints, std::
 }
 
 std::vector<Vector2> CreateLineUvs(std::size_t meshVerticesLength, const Points& points, float& totalLength) {
-  return Uvs(meshVerticesLength, points, {{0, false}, {1, false}, {0, true}, {0, true}, {1, false}, {1, true}},
-             totalLength);
+  return CreateUvs(meshVerticesLength, points, {{0, false}, {1, false}, {0, true}, {0, true}, {1, false}, {1, true}},
+                   totalLength);
 }
 
 Points CreateLineMeshVertices(const Points& points, const Vector3& rotateAxis, float width) {
   Points vertices;
   for (std::size_t i = 1; i < points.size(); ++i) {
-    const Vector3 &before = points[i - 1], &now = points[i];
-    for (const auto& [a, b] : {PointsToLineVertices(before - now, now, width, rotateAxis),
-                               PointsToLineVertices(now - before, before, width, rotateAxis)})
+    const Vector3 &previous = points[i - 1], &current = points[i];
+    for (const auto& [a, b] : {PointsToLineVertices(previous - current, current, width, rotateAxis),
+                               PointsToLineVertices(current - previous, previous, width, rotateAxis)})
       vertices.insert(vertices.end(), {a, b});
   }
   return vertices;
@@ -74,25 +75,25 @@ std::vector<std::uint32_t> CreateLineMeshTriangles(std::size_t numberOfPoints) {
 }
 
 std::vector<Vector2> CreateLineMeshUvs(std::size_t meshVerticesLength, const Points& points, float& totalLength) {
-  return Uvs(meshVerticesLength, points, {{0, true}, {1, true}, {1, false}, {0, false}}, totalLength);
+  return CreateUvs(meshVerticesLength, points, {{0, true}, {1, true}, {1, false}, {0, false}}, totalLength);
 }
 
 std::vector<Vector2> CreateLineMeshUvsForPrizm(std::size_t meshVerticesLength, const Points& points,
                                                float& totalLength) {
-  return Uvs(meshVerticesLength, points,
-             {{0, true},
-              {1, true},
-              {1, false},
-              {0, false},
-              {0, true},
-              {0, false},
-              {1, false},
-              {1, true},
-              {0, true},
-              {1, true},
-              {1, false},
-              {0, false}},
-             totalLength);
+  return CreateUvs(meshVerticesLength, points,
+                   {{0, true},
+                    {1, true},
+                    {1, false},
+                    {0, false},
+                    {0, true},
+                    {0, false},
+                    {1, false},
+                    {1, true},
+                    {0, true},
+                    {1, true},
+                    {1, false},
+                    {0, false}},
+                   totalLength);
 }
 
 }  // namespace plom::LineBuildUtils

@@ -1,4 +1,4 @@
-// Flat ribbons along polylines: one rectangle for each stretch, neither mitred nor joined.
+// Creates flat ribbons along polylines. Each segment is a separate rectangle, so the ribbon has gaps at sharp bends.
 #pragma once
 
 #include <vector>
@@ -9,13 +9,14 @@ namespace plom::LineBuildUtils {
 
 using Points = std::vector<Vector3>;
 
-// Two triangles for each stretch, six positions without sharing. Texture coordinates run across the ribbon and once
-// along the whole line, whose length in metres is returned too.
+// These meshes have six vertices for each segment, three for each of its two triangles. The texture coordinate x runs
+// from 0 to 1 across the ribbon, and y from 0 to 1 along the whole line. totalLength returns the line's length in
+// metres.
 Points CreateLineVertices(const Points& points, const Vector3& rotateAxis, float width);
 std::vector<std::uint32_t> CreateLineTriangles(std::size_t numberOfPoints, std::uint32_t startingFrom = 0);
 std::vector<Vector2> CreateLineUvs(std::size_t meshVerticesLength, const Points& points, float& totalLength);
 
-// The same with four shared corners for each stretch; for a prism twelve texture coordinates.
+// The same, but with four vertices for each segment. A prism has twelve texture coordinates for each segment.
 Points CreateLineMeshVertices(const Points& points, const Vector3& rotateAxis, float width);
 std::vector<std::uint32_t> CreateLineMeshTriangles(std::size_t numberOfPoints);
 std::vector<Vector2> CreateLineMeshUvs(std::size_t meshVerticesLength, const Points& points, float& totalLength);

@@ -13,15 +13,15 @@
 namespace plom {
 namespace {
 
-// So that it follows the ground over a crest and through a dip.
-std::vector<Vector3> WithShortStretches(const std::vector<Vector3>& line) {
-  constexpr float LONGEST = 10;  // metres
-  std::vector<Vector3> detailed{line.front()};
+// Divides long segments, so that the line follows the relief of the ground.
+std::vector<Vector3> WithShortSegments(const std::vector<Vector3>& line) {
+  constexpr float MAX_LENGTH = 10;  // metres
+  std::vector<Vector3> detailedLine{line.front()};
   for (std::size_t i = 1; i < line.size(); ++i) {
-    const float parts = std::max(std::ceil(glm::distance(line[i - 1], line[i]) / LONGEST), 1.0f);
-    for (float part = 1; part <= parts; ++part) detailed.push_back(glm::mix(line[i - 1], line[i], part / parts));
+    const float parts = std::max(std::ceil(glm::distance(line[i - 1], line[i]) / MAX_LENGTH), 1.0f);
+    for (float part = 1; part <= parts; ++part) detailedLine.push_back(glm::mix(line[i - 1], line[i], part / parts));
   }
-  return detailed;
+  return detailedLine;
 }
 
 }  // namespace
@@ -32,10 +32,10 @@ void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& pla
     throw std::invalid_argument("Invalid geometry of the tube placemarkViewModel with id " + placemark.Id + ", " +
                                 problem);
   };
-  if (const auto* many = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get())) {
-    const std::size_t count = placemark.IsGeometryEmpty() ? 0 : many->Geometries.size();
+  if (const auto* multiGeometry = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get())) {
+    const std::size_t count = placemark.IsGeometryEmpty() ? 0 : multiGeometry->Geometries.size();
     if (count != 1) fail(Format("multigeometry should have 1 line, it has {0}", count));
-    const GeometryType type = many->Geometries.front()->GeometryType;
+    const GeometryType type = multiGeometry->Geometries.front()->GeometryType;
     if (type != GeometryType::Line) fail(Format("multigeometry should have 1 line, type is incorrect {0}", type));
   }
   const std::size_t count = placemark.GetLineGeometry().at(0)->Points.size();
@@ -76,14 +76,14 @@ LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, A
   object.Add<PlacemarkController>().PlacemarkViewModel = placemark;
   std::vector<float> altitudes = AltitudesOf(*placemark);
   const bool isUnderground = IsLineUnderground(vertices, altitudes, isAbsolute);
-  std::vector<Vector3> course = vertices;
+  std::vector<Vector3> path = vertices;
   if (!isAbsolute) {
-    for (std::size_t i = 0; i < course.size(); ++i) course[i].y = altitudes[i];
-    course = WithShortStretches(course);
+    for (std::size_t i = 0; i < path.size(); ++i) path[i].y = altitudes[i];
+    path = WithShortSegments(path);
     altitudes.clear();
-    for (const Vector3& vertex : course) altitudes.push_back(vertex.y);
+    for (const Vector3& vertex : path) altitudes.push_back(vertex.y);
   }
-  renderer.SetVertices(std::move(course));
+  renderer.SetVertices(std::move(path));
   object.Add<OnSurfaceLine>().Init(renderer, std::move(altitudes), HeightReferenceFor(isAbsolute));
 
   constexpr float PROJECTION_OFFSET = 0.06f;  // metres above the ground
@@ -164,16 +164,16 @@ LoadedPlacemarkParts UnknownLoader::RunLoad(const PlacemarkPtr& placemark, const
 
   const auto point = placemark->GetPointGeometry().at(0);
   const double altitude = ShownHeight(*placemark, *point);
-  const Vector3 place = GetWorldCoordinatesFromGeodetic({point->Latitude, point->Longitude, altitude}, origin);
+  const Vector3 position = GetWorldCoordinatesFromGeodetic({point->Latitude, point->Longitude, altitude}, origin);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   const auto container = SceneObject::Create("Container");
-  const auto ball = CreateUnknownObject(*placemark, *container, place, altitude, HeightReferenceFor(isAbsolute));
+  const auto ball = CreateUnknownObject(*placemark, *container, position, altitude, HeightReferenceFor(isAbsolute));
   Log().LogInfoFormat("Load unknown placemarkViewModel with id {0}, external id {1}, coordinates {2} {3}, {4} {5} {6}",
                       placemark->Id, placemark->ExternalId, placemark->Latitude, placemark->Longitude,
                       ball->Position().x, ball->Position().y, ball->Position().z);
 
   const bool isUnderground = IsUnderground(GetObjectBounds(*container).Minimum, isAbsolute);
-  const auto projection = CreatePointProjection(*placemark, place);
+  const auto projection = CreatePointProjection(*placemark, position);
   ConfigureInformationHelper(*container, *ball, *projection, *placemark, isUnderground);
   AddLabel(*placemark, *container, *ball, altitude, HeightReferenceFor(isAbsolute));
   return {container, projection};

@@ -1,25 +1,28 @@
-// Pipes, plain lines, and records whose kind nobody has said.
+// Loaders for pipes, plain lines and records of unknown type.
 #pragma once
 
 #include "AreaLoader.h"
 
 namespace plom {
 
-// What both kinds of lines share.
+// Base class of the loaders for pipes and plain lines.
 class BaseLineLoader : public PlacemarkLoader {
  public:
   explicit BaseLineLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Line, sceneManager) {}
 
  protected:
   void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;
-  // The line's own vertices about the origin, on a plane that touches the Earth there.
+  // Returns the vertices of the record's line relative to the origin, in the plane that touches the Earth there. Throws
+  // std::invalid_argument with the given text if the record has no line.
   static std::vector<Vector3> VerticesOf(const PlacemarkBaseDataViewModel& placemark, const GeoCoordinate& origin,
                                          const char* problem);
-  // Of its vertices: the surface below them is curved already.
+  // Returns the heights of the vertices above the terrain or the ellipsoid. These surfaces already follow the Earth's
+  // curvature.
   static std::vector<float> AltitudesOf(const PlacemarkBaseDataViewModel& placemark);
   bool IsLineUnderground(const std::vector<Vector3>& vertices, const std::vector<float>& altitudes,
                          bool isAbsoluteElevation) const;
-  // Gives the object its line and keeps that above the ground, then describes the placemark.
+  // Sets the vertices and the material of the renderer, keeps the line at its height above the surface, and adds the
+  // mark on the ground and the labels.
   LoadedPlacemarkParts Finish(const Ref<SceneObject>& container, AbstractLineRenderer& renderer,
                               const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices);
 
@@ -27,7 +30,7 @@ class BaseLineLoader : public PlacemarkLoader {
   MaterialsByColour _materials;
 };
 
-// A flat or raised band.
+// Creates a flat line, or one with a height.
 class LineObjectLoader : public BaseLineLoader {
  public:
   using BaseLineLoader::BaseLineLoader;
@@ -36,7 +39,7 @@ class LineObjectLoader : public BaseLineLoader {
   LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
 };
 
-// A pipe; hands plain lines on to the other.
+// Creates pipes. Forwards plain lines to LineObjectLoader.
 class PipeObjectLoader : public BaseLineLoader {
  public:
   explicit PipeObjectLoader(ISceneManager& sceneManager) : BaseLineLoader(sceneManager), _lineLoader(sceneManager) {}
@@ -49,7 +52,7 @@ class PipeObjectLoader : public BaseLineLoader {
   LineObjectLoader _lineLoader;
 };
 
-// By geometry: a thin pipe, an area or a ball.
+// Creates a thin pipe, an area or a ball. This depends on the geometry of the record.
 class UnknownLoader : public PlacemarkLoader {
  public:
   explicit UnknownLoader(ISceneManager& sceneManager)

@@ -7,13 +7,12 @@ namespace {
 
 using ProceduralMeshUtils::DirectionOf;
 
-// Puts the node on the arc that leads around the corner at b, halfway; on the corner when the stretches are too short
-// for one.
-void GoAroundCorner(LineNode& node, const Vector3& a, const Vector3& b, const Vector3& c, float radius,
-                    float cornerDegrees) {
-  const float toTangent = radius * std::tan(glm::radians(90 - cornerDegrees / 2));
+// Moves the node to the middle of the arc that rounds the bend at b, or to b itself if a segment is too short for the
+// arc.
+void MoveToArc(LineNode& node, const Vector3& a, const Vector3& b, const Vector3& c, float radius, float bendDegrees) {
+  const float toTangent = radius * std::tan(glm::radians(90 - bendDegrees / 2));
   const Vector3 axis = -glm::cross(a - b, c - b);
-  const float halfTurn = (180 - cornerDegrees) / 2;
+  const float halfTurn = (180 - bendDegrees) / 2;
   if (toTangent > std::min(glm::distance(a, b), glm::distance(b, c))) {
     node.Position = b;
     node.RotateAround(b, axis, halfTurn);
@@ -30,9 +29,9 @@ void GoAroundCorner(LineNode& node, const Vector3& a, const Vector3& b, const Ve
 
 void LineNode::RotateAround(const Vector3& point, const Vector3& axis, float degrees) {
   if (glm::dot(axis, axis) == 0) return;
-  const Quaternion turn = AngleAxis(degrees, axis);
-  Position = point + turn * (Position - point);
-  Rotation = turn * Rotation;
+  const Quaternion rotation = AngleAxis(degrees, axis);
+  Position = point + rotation * (Position - point);
+  Rotation = rotation * Rotation;
 }
 
 std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius) {
@@ -41,18 +40,18 @@ std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius
   if (vertices.size() < 2) return {node};
   node.Rotation = LookRotation(vertices[1] - vertices[0]);
   std::vector<LineNode> nodes{node};
-  float way = 1;  // -1 while the line runs against its nodes, so that the band does not twist
+  float directionSign = 1;  // -1 while the nodes point against the line, which keeps it from being twisted
   for (std::size_t i = 0; i + 2 < vertices.size(); ++i) {
     const Vector3 &a = vertices[i], &b = vertices[i + 1], &c = vertices[i + 2];
-    const float cornerDegrees = AngleBetween(c - b, a - b);
-    if (cornerDegrees == 0) {
+    const float bendDegrees = AngleBetween(c - b, a - b);
+    if (bendDegrees == 0) {
       node.Position = b;
-      way = -way;
+      directionSign = -directionSign;
     } else {
-      GoAroundCorner(node, a, b, c, radius, cornerDegrees);
+      MoveToArc(node, a, b, c, radius, bendDegrees);
     }
     nodes.push_back(node);
-    node.Rotation = LookRotation((c - b) * way);
+    node.Rotation = LookRotation((c - b) * directionSign);
   }
   node.Position = vertices.back();
   nodes.push_back(node);
@@ -60,12 +59,12 @@ std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius
 }
 
 std::vector<Vector3> NodesOfLine(const std::vector<Vector3>& line, float radius) {
-  std::vector<Vector3> pairs;
+  std::vector<Vector3> edges;
   for (const LineNode& node : RoundedLine(line, radius)) {
     const Vector3 right = node.Rotation * RIGHT * radius;
-    pairs.insert(pairs.end(), {node.Position - right, node.Position + right});
+    edges.insert(edges.end(), {node.Position - right, node.Position + right});
   }
-  return pairs;
+  return edges;
 }
 
 }  // namespace plom

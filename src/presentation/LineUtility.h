@@ -1,4 +1,4 @@
-// The nodes of a flat line of constant width, its corners rounded.
+// Calculates the nodes of a flat line with constant width and rounded bends.
 #pragma once
 
 #include <vector>
@@ -7,18 +7,19 @@
 
 namespace plom {
 
-// A place on a line and the way it goes there.
+// A position on a line, and the line's direction there.
 struct LineNode {
   Vector3 Position{0};
   Quaternion Rotation{1, 0, 0, 0};
   void RotateAround(const Vector3& point, const Vector3& axis, float degrees);
 };
 
-// One node at each end and one in the middle of each corner's arc, for a line of that half width. A line that turns
-// back on itself, or has no room for an arc, has its node at the corner.
+// Returns one node for each end, and one for each vertex in between, in the middle of the arc that rounds the bend. The
+// node is at the vertex itself if the line turns back there, or if a segment is too short for the arc. radius is half
+// the width of the line.
 std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius);
 
-// Two positions for each node, the left one first.
+// Returns two positions for each node: the left edge of the line, then the right one.
 std::vector<Vector3> NodesOfLine(const std::vector<Vector3>& line, float radius);
 
 }  // namespace plom

@@ -9,22 +9,22 @@ void ManholeProjectionDecorator::Init(MeshPtr specializedMesh, const Vector3& sp
   const auto& renderer = *Object().Get<MeshRenderer>();
   ThrowIfEmpty(renderer.SharedMesh(), "originPointProjection");
   ThrowIfEmpty(specializedMesh, "manholeSpecializedProjection");
-  _origin = {renderer.SharedMesh(), Object().LocalScale(), renderer.SharedMaterial()->MainTexture()};
-  _specialized = {std::move(specializedMesh), specializedScale, std::move(specializedTexture)};
+  _pointMark = {renderer.SharedMesh(), Object().LocalScale(), renderer.SharedMaterial()->MainTexture()};
+  _coverOutline = {std::move(specializedMesh), specializedScale, std::move(specializedTexture)};
 }
 
-void ManholeProjectionDecorator::Show(const Look& look) {
+void ManholeProjectionDecorator::Show(const Mark& mark) {
   auto& renderer = *Object().Get<MeshRenderer>();
-  renderer.SetSharedMesh(look.Shape);
-  renderer.SharedMaterial()->SetMainTexture(look.Picture);
-  Object().SetLocalScale(look.Scale);
+  renderer.SetSharedMesh(mark.Shape);
+  renderer.SharedMaterial()->SetMainTexture(mark.Texture);
+  Object().SetLocalScale(mark.Scale);
 }
 
 void ManholeProjectionDecorator::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
   auto& other = static_cast<ManholeProjectionDecorator&>(copy);
-  other._origin = _origin;
-  other._specialized = _specialized;
+  other._pointMark = _pointMark;
+  other._coverOutline = _coverOutline;
 }
 
 }  // namespace plom

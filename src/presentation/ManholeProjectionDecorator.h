@@ -1,4 +1,5 @@
-// Switches the mark of a manhole on the ground between that of any point and the outline of its cover.
+// Switches a manhole's mark on the ground: it is either that of an ordinary point, or the outline of the manhole's
+// cover.
 #pragma once
 
 #include "Renderer.h"
@@ -7,21 +8,22 @@ namespace plom {
 
 class ManholeProjectionDecorator : public Component {
  public:
-  // On an object that is drawn as it should look at first. A missing mesh is an std::invalid_argument.
+  // The object must already have the mark of an ordinary point. Throws std::invalid_argument if one of the two meshes
+  // is missing.
   void Init(MeshPtr specializedMesh, const Vector3& specializedScale, TexturePtr specializedTexture);
-  void SetActiveOriginPointProjection() { Show(_origin); }
-  void SetActiveManholeSpecializedProjection() { Show(_specialized); }
+  void SetActiveOriginPointProjection() { Show(_pointMark); }
+  void SetActiveManholeSpecializedProjection() { Show(_coverOutline); }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
-  struct Look {
+  struct Mark {
     MeshPtr Shape;
     Vector3 Scale{1};
-    TexturePtr Picture;
+    TexturePtr Texture;
   };
-  void Show(const Look& look);
+  void Show(const Mark& mark);
 
-  Look _origin, _specialized;
+  Mark _pointMark, _coverOutline;
 };
 
 }  // namespace plom

@@ -6,17 +6,17 @@
 namespace plom {
 namespace {
 
-MaterialPtr Painted(Colour colour) {
+MaterialPtr CreateMaterial(Colour colour) {
   auto material = std::make_shared<Material>("Projection");
   material->SetMainColour(colour);
-  material->SetRenderQueue(QUEUE_TRANSPARENT - 1);  // beneath the arrows
+  material->SetRenderQueue(QUEUE_TRANSPARENT - 1);  // drawn before the arrows, which are on top
   return material;
 }
 
 Colour Brightest(Colour colour) {
-  const float strongest = std::max({colour.R, colour.G, colour.B});
-  if (strongest <= 0) return WHITE.WithAlpha(colour.A);
-  return {colour.R / strongest, colour.G / strongest, colour.B / strongest, colour.A};
+  const float maximum = std::max({colour.R, colour.G, colour.B});
+  if (maximum <= 0) return WHITE.WithAlpha(colour.A);
+  return {colour.R / maximum, colour.G / maximum, colour.B / maximum, colour.A};
 }
 
 }  // namespace
@@ -25,35 +25,35 @@ void MapProjectionRenderer::OnCreated() { Object().GetOrAdd<MeshRenderer>(); }
 
 VertexRenderer::MeshMaker MapProjectionRenderer::PrepareMesh() {
   return [line = Vertices(), halfWidth = Width / 2] {
-    constexpr float LIFT = 0.0001f;  // metres, so that the map does not shine through
+    constexpr float HEIGHT = 0.0001f;  // metres above the map, which would otherwise be visible through the line
     using namespace ProceduralMeshUtils;
     NodePairs rightHalf, leftHalf;
     for (std::size_t i = 0; i < line.size(); ++i) {
-      const std::size_t stretch = std::min(i, line.size() - 2);
-      const Vector3 middle = line[i] + UP * LIFT;
-      const auto [right, left] = PointsToLineVertices(line[stretch + 1] - line[stretch], middle, halfWidth, UP);
+      const std::size_t segment = std::min(i, line.size() - 2);
+      const Vector3 middle = line[i] + UP * HEIGHT;
+      const auto [right, left] = PointsToLineVertices(line[segment + 1] - line[segment], middle, halfWidth, UP);
       rightHalf.insert(rightHalf.end(), {middle, right});
       leftHalf.insert(leftHalf.end(), {left, middle});
     }
-    MeshData band = ProcessLineMesh(rightHalf, true);
+    MeshData mesh = ProcessLineMesh(rightHalf, true);
     const MeshData left = ProcessLineMesh(leftHalf, true);
-    const auto first = static_cast<std::uint32_t>(band.Positions.size());
-    band.Positions.insert(band.Positions.end(), left.Positions.begin(), left.Positions.end());
-    band.Submeshes.emplace_back();
-    for (const std::uint32_t index : left.Indices()) band.Submeshes.back().Indices.push_back(first + index);
-    band.Uv0.assign(band.Positions.size(), Vector4(0));
-    band.RecalculateNormals();
-    return band;
+    const auto firstLeft = static_cast<std::uint32_t>(mesh.Positions.size());
+    mesh.Positions.insert(mesh.Positions.end(), left.Positions.begin(), left.Positions.end());
+    mesh.Submeshes.emplace_back();
+    for (const std::uint32_t index : left.Indices()) mesh.Submeshes.back().Indices.push_back(firstLeft + index);
+    mesh.Uv0.assign(mesh.Positions.size(), Vector4(0));
+    mesh.RecalculateNormals();
+    return mesh;
   };
 }
 
 void MapProjectionRenderer::OnBuilt() {
-  constexpr float LIFT = 0.001f;  // metres, on top of the band
-  Object().Get<MeshRenderer>()->SetSharedMaterials({Painted(MainColor), Painted(Brightest(MainColor))});
+  constexpr float HEIGHT = 0.001f;  // metres above the line
+  Object().Get<MeshRenderer>()->SetSharedMaterials({CreateMaterial(MainColor), CreateMaterial(Brightest(MainColor))});
   if (!ShowDirection) return;
   std::vector<Vector3> line = Vertices();
-  for (Vector3& vertex : line) vertex.y += LIFT;
-  PlaceDirectionArrows(Object(), line, DirectionInterval, {Direction, DirectionScale, Painted(MainColor), true});
+  for (Vector3& vertex : line) vertex.y += HEIGHT;
+  PlaceDirectionArrows(Object(), line, DirectionInterval, {Direction, DirectionScale, CreateMaterial(MainColor), true});
 }
 
 void MapProjectionRenderer::CopyTo(Component& copy, const CopyMap& map) const {

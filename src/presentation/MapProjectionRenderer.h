@@ -1,4 +1,5 @@
-// A line's band on the 2D map: its right half in the line's colour, its left half in the brightest one of the same hue.
+// Draws a line on the 2D map. The right half of its width has the line's colour, the left half the brightest colour
+// with the same hue.
 #pragma once
 
 #include "VertexRenderer.h"
@@ -7,10 +8,10 @@ namespace plom {
 
 class MapProjectionRenderer : public AbstractLineRenderer {
  public:
-  float Width = 0.025f;  // metres, as the next
-  float DirectionInterval = 0.1f;
+  float Width = 0.025f;            // metres
+  float DirectionInterval = 0.1f;  // metres between two arrows
   Vector3 DirectionScale{1};
-  bool ShowDirection = false;  // with arrows
+  bool ShowDirection = false;  // draws arrows
   bool Direction = false;      // true: they point along the line
   Colour MainColor = WHITE;
 

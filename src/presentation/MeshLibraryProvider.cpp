@@ -12,16 +12,16 @@
 namespace plom {
 namespace {
 
-// Records come from outside: their names must not lead out of the folder.
+// False if the name could lead out of the folder. Records come from servers, so their names are not safe.
 bool IsPlainName(const std::string& fileName) {
   return fileName.find_first_of("/\\") == std::string::npos && !fileName.starts_with('.');
 }
 
-std::filesystem::path PictureOf(const std::string& fileName) {
+std::filesystem::path PicturePath(const std::string& fileName) {
   return ResourceFolder() / "MeshLibrary" / "Images" / (fileName + ".png");
 }
 
-// Vertices ("v X Y Z") and clockwise faces ("f A B C …") of a text file.
+// Reads vertices ("v X Y Z") and clockwise faces ("f A B C …", vertex numbers from 1) from a text file.
 MeshData ReadMesh(const std::string& text) {
   std::vector<Vector3> vertices;
   MeshData mesh;
@@ -34,12 +34,12 @@ MeshData ReadMesh(const std::string& text) {
       words >> vertex.x >> vertex.y >> vertex.z;
       vertices.push_back(vertex);
     } else if (command == "f") {
-      std::vector<std::size_t> corners;
-      for (std::size_t corner; words >> corner;) corners.push_back(corner - 1);
-      for (std::size_t i = 1; i + 1 < corners.size(); ++i)
-        for (const std::size_t corner : {corners[0], corners[i], corners[i + 1]}) {
+      std::vector<std::size_t> faceVertices;
+      for (std::size_t vertexIndex; words >> vertexIndex;) faceVertices.push_back(vertexIndex - 1);
+      for (std::size_t i = 1; i + 1 < faceVertices.size(); ++i)
+        for (const std::size_t vertexIndex : {faceVertices[0], faceVertices[i], faceVertices[i + 1]}) {
           mesh.Indices().push_back(static_cast<std::uint32_t>(mesh.Positions.size()));
-          mesh.Positions.push_back(vertices.at(corner));
+          mesh.Positions.push_back(vertices.at(vertexIndex));
         }
     }
   }
@@ -50,12 +50,12 @@ MeshData ReadMesh(const std::string& text) {
 }  // namespace
 
 TexturePtr MeshLibraryProvider::GetMeshSpriteTemplate(const std::string& fileName) {
-  const TexturePtr picture = IsPlainName(fileName) ? LoadPNG(PictureOf(fileName)) : nullptr;
+  const TexturePtr picture = IsPlainName(fileName) ? LoadPNG(PicturePath(fileName)) : nullptr;
   return picture ? picture : DefaultMeshSprite();
 }
 
 TexturePtr MeshLibraryProvider::DefaultMeshSprite() {
-  static const TexturePtr picture = LoadPNG(PictureOf("default"));
+  static const TexturePtr picture = LoadPNG(PicturePath("default"));
   return picture;
 }
 

@@ -1,4 +1,5 @@
-// Meshes that the records name as symbols: text files in resources/MeshLibrary/Meshes.
+// Loads the meshes that records refer to by name, such as the symbol of a valve. They are text files in
+// resources/MeshLibrary/Meshes.
 #pragma once
 
 #include "SceneObject.h"
@@ -7,9 +8,11 @@
 namespace plom {
 
 struct MeshLibraryProvider {
-  // A new object. std::invalid_argument for a name that is no plain file name or has no file.
+  // Returns a new object. Throws std::invalid_argument if the name contains a path or starts with a dot, or if there is
+  // no such file.
   static Ref<SceneObject> CreateMesh(const std::string& fileName);
-  // Its picture, a PNG file in resources/MeshLibrary/Images, or the default where there is none.
+  // Returns the picture of this mesh, a PNG file in resources/MeshLibrary/Images, or the default picture if there is
+  // none.
   static TexturePtr GetMeshSpriteTemplate(const std::string& fileName);
   static TexturePtr DefaultMeshSprite();
 };

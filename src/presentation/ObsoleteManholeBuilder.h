@@ -1,4 +1,5 @@
-// Manholes that are described by their own kind of data: body, cover and, below or above half a metre, a lower part.
+// Creates manholes from the older kind of record, ManholePointDataViewModel. They have a body and a cover. If a manhole
+// with a neck is longer than 0.5 m, it also has a lower part.
 #pragma once
 
 #include "Material.h"
@@ -9,15 +10,15 @@ namespace plom {
 struct ManholeParts {
   Ref<SceneObject> Body;
   Ref<SceneObject> Cover;
-  Ref<SceneObject> LowerPart;        // or none
-  Vector3 LowerPartToBodyOffset{0};  // the lower part is not placed yet
+  Ref<SceneObject> LowerPart;        // null if there is none
+  Vector3 LowerPartToBodyOffset{0};  // where the caller must place the lower part
 };
 
 struct ObsoleteManholeBuilder {
   static constexpr double DEFAULT_DIAMETER = 0.6;
   static constexpr float MANHOLE_BODY_HEIGHT = 0.5f;
 
-  // std::out_of_range for other shapes than Cylinder, Rectangle, ManholeSymmetric and ManholeAsymmetric.
+  // Throws std::out_of_range for shapes other than Cylinder, Rectangle, ManholeSymmetric and ManholeAsymmetric.
   static ManholeParts Build(const ManholePointDataViewModel& data, const MaterialPtr& placemarkMaterial, float altitude,
                             float scaleFactor);
 };

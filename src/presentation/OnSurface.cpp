@@ -9,11 +9,11 @@
 namespace plom {
 namespace {
 
-// From a point to a stretch of a line, both seen from above.
+// Returns the distance from a point to a line segment, both seen from above.
 float HorizontalDistance(const Vector3& point, const Vector3& from, const Vector3& to) {
-  const Vector2 start(from.x - point.x, from.z - point.z), way(to.x - from.x, to.z - from.z);
-  const float length = glm::dot(way, way);
-  return glm::length(start + way * (length > 0 ? std::clamp(-glm::dot(start, way) / length, 0.0f, 1.0f) : 0));
+  const Vector2 start(from.x - point.x, from.z - point.z), segment(to.x - from.x, to.z - from.z);
+  const float length = glm::dot(segment, segment);
+  return glm::length(start + segment * (length > 0 ? std::clamp(-glm::dot(start, segment) / length, 0.0f, 1.0f) : 0));
 }
 
 }  // namespace
@@ -29,18 +29,18 @@ void SurfaceFollower::Follow(const HeightReference& frame) {
   ThrowIfEmpty(frame.Surface, "surfacePointDetector");
   _frame = frame;
   if (!frame.SurfaceChanged) return;
-  _row = &_frame.Root->GetOrAdd<SurfaceFollowerRegistry>();
-  _number = _row->Add(*this, *frame.SurfaceChanged);
+  _registry = &_frame.Root->GetOrAdd<SurfaceFollowerRegistry>();
+  _index = _registry->Add(*this, *frame.SurfaceChanged);
 }
 
 SurfaceFollower::~SurfaceFollower() {
-  if (_row) _row->Remove(_number);
+  if (_registry) _registry->Remove(_index);
 }
 
 void SurfaceFollower::OnFirstFrame() {
   if (!_frame.Surface) throw std::logic_error("Start method called prior to initialization " + Object().Name());
   UpdateHeight();
-  if (_row) _row->CachePosition(_number);
+  if (_registry) _registry->CachePosition(_index);
 }
 
 void SurfaceFollower::CopyTo(Component& copy, const CopyMap& map) const {
@@ -55,8 +55,8 @@ void OnSurfaceObject::Init(double altitude, const HeightReference& frame) {
 }
 
 bool OnSurfaceObject::IsWithin(float metres, const Vector3& worldPoint) const {
-  const Vector3 place = Object().Position();
-  return HorizontalDistance(worldPoint, place, place) < metres;
+  const Vector3 position = Object().Position();
+  return HorizontalDistance(worldPoint, position, position) < metres;
 }
 
 void OnSurfaceObject::CopyTo(Component& copy, const CopyMap& map) const {
@@ -98,17 +98,18 @@ void OnSurfaceLine::CopyTo(Component& copy, const CopyMap& map) const {
   other._surfaceLevels = _surfaceLevels;
 }
 
-std::optional<float> OnSurfaceLine::FindLevel(std::size_t vertex) const {
-  constexpr int TRIES = 10;
-  constexpr float STEP = 0.01f;  // of the way to the neighbour
+std::optional<float> OnSurfaceLine::FindSurfaceHeight(std::size_t vertex) const {
+  constexpr int MAX_ATTEMPTS = 10;
+  constexpr float STEP = 0.01f;  // ratio of the segment to the neighbour
   const std::vector<Vector3>& vertices = _renderer->Vertices();
-  const Vector3 place = Object().ToWorld(vertices[vertex]);
-  if (const auto level = Frame().SurfaceHeightAt(place)) return level;
+  const Vector3 position = Object().ToWorld(vertices[vertex]);
+  if (const auto height = Frame().SurfaceHeightAt(position)) return height;
   const std::size_t neighbour = vertex + 1 < vertices.size() ? vertex + 1 : std::max<std::size_t>(vertex, 1) - 1;
-  const Vector3 towards = Object().ToWorld(vertices[neighbour]);
-  for (int i = 1; i <= TRIES; ++i)
-    if (const auto level = Frame().SurfaceHeightAt(glm::mix(place, towards, STEP * static_cast<float>(i))))
-      return level;
+  const Vector3 neighbourPosition = Object().ToWorld(vertices[neighbour]);
+  for (int i = 1; i <= MAX_ATTEMPTS; ++i)
+    if (const auto height =
+            Frame().SurfaceHeightAt(glm::mix(position, neighbourPosition, STEP * static_cast<float>(i))))
+      return height;
   return std::nullopt;
 }
 
@@ -116,24 +117,25 @@ void OnSurfaceLine::UpdateHeight() {
   if (!_renderer) return;  // destroyed in this frame
   std::vector<Vector3> vertices = _renderer->Vertices();
   for (std::size_t i = 0; i < vertices.size(); ++i)
-    if (const auto level = FindLevel(i)) _surfaceLevels[i] = level;
+    if (const auto height = FindSurfaceHeight(i)) _surfaceLevels[i] = height;
 
-  // What has never had a surface lies level with the vertex before it, or with the first that has one.
-  const auto known =
-      std::find_if(_surfaceLevels.begin(), _surfaceLevels.end(), [](const auto& level) { return level.has_value(); });
-  float last = known == _surfaceLevels.end() ? Frame().HeightWithoutSurface : **known;
+  // A vertex for which the surface was never known gets the surface height of the vertex before it, or else the first
+  // known height.
+  const auto firstKnown =
+      std::find_if(_surfaceLevels.begin(), _surfaceLevels.end(), [](const auto& height) { return height.has_value(); });
+  float surfaceHeight = firstKnown == _surfaceLevels.end() ? Frame().HeightWithoutSurface : **firstKnown;
   for (std::size_t i = 0; i < vertices.size(); ++i) {
-    last = _surfaceLevels[i].value_or(last);
-    vertices[i].y = _initialAltitudes[i] + last;
+    surfaceHeight = _surfaceLevels[i].value_or(surfaceHeight);
+    vertices[i].y = _initialAltitudes[i] + surfaceHeight;
   }
-  const bool mayStillCome = Frame().SurfaceChanged != nullptr;  // with the next tile of the terrain
-  if (known == _surfaceLevels.end() && !mayStillCome && !vertices.empty()) {
+  const bool canSurfaceChange = Frame().SurfaceChanged != nullptr;  // when the next tile of the terrain is loaded
+  if (firstKnown == _surfaceLevels.end() && !canSurfaceChange && !vertices.empty()) {
     static const LogPtr log = LogManager::GetLogger<OnSurfaceLine>();
     const Vector3 start = Object().ToWorld(vertices.front());
     log->LogErrorFormat("Acceptable surface point wasn`t founded for {0} position",
                         Format("({0}, {1}, {2})", start.x, start.y, start.z));
   }
-  if (vertices != _renderer->Vertices()) {  // most lines lie where nothing has changed
+  if (vertices != _renderer->Vertices()) {  // most lines are where the surface has not changed
     _renderer->SetVertices(std::move(vertices));
     _renderer->Rebuild();
   }

@@ -1,4 +1,4 @@
-// Keeps what was placed at its height above the terrain or the ellipsoid, whenever that changes.
+// Components that keep objects and lines at their height above the terrain or the ellipsoid when that surface changes.
 #pragma once
 
 #include <vector>
@@ -8,46 +8,48 @@
 
 namespace plom {
 
-// What heights are measured from.
+// The surface from which heights are measured.
 struct HeightReference {
   Ref<SceneObject> Root;
   Ref<ISurfacePointDetector> Surface;
-  Event<>* SurfaceChanged = nullptr;  // none: it never does
-  // Metres of the ground above the root where the surface has never been known, such as beyond the loaded terrain.
+  Event<>* SurfaceChanged = nullptr;  // null if the surface never changes
+  // Height of the ground above the root in metres where the surface was never known, for example outside the loaded
+  // terrain.
   float HeightWithoutSurface = 0;
 
-  // Metres of the surface above the root, under or over that place; none where it does not reach.
+  // Returns the height of the surface above the root in metres, straight above or below the point. nullopt if the
+  // surface does not extend to there.
   std::optional<float> SurfaceHeightAt(const Vector3& worldPoint) const;
 };
 
-// Follows the surface. When that changes under thousands, what stands near the user follows at once, the others within
-// some frames.
+// Base class of components that follow the surface. If a change of the surface affects thousands of them, those near
+// the user are updated at once, and the others within some frames.
 class SurfaceFollower : public Component {
  public:
   Event<> UpdateHeightEvent;
 
   ~SurfaceFollower() override;
   virtual void UpdateHeight() = 0;
-  virtual std::size_t Cost() const = 0;                                      // in vertices of a line
-  virtual bool IsWithin(float metres, const Vector3& worldPoint) const = 0;  // seen from above
+  virtual std::size_t Cost() const = 0;                                      // of UpdateHeight(), in vertices of a line
+  virtual bool IsWithin(float metres, const Vector3& worldPoint) const = 0;  // horizontally
   void OnFirstFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // A frame without a root or a surface is an std::invalid_argument.
+  // Throws std::invalid_argument if the frame has no root or no surface.
   void Follow(const HeightReference& frame);
   const HeightReference& Frame() const { return _frame; }
 
  private:
   HeightReference _frame;
-  Ref<class SurfaceFollowerRegistry> _row;  // none for who follows a surface that never changes
-  std::size_t _number = 0;                  // there
+  Ref<class SurfaceFollowerRegistry> _registry;  // null if the surface never changes
+  std::size_t _index = 0;                        // in the registry
 };
 
-// Moves one object: its local height is its altitude above the surface's level.
+// Moves one object: its local y is its altitude plus the height of the surface.
 class OnSurfaceObject : public SurfaceFollower {
  public:
-  float SurfaceLevel = 0;  // metres above the root
+  float SurfaceLevel = 0;  // the height of the surface above the root in metres
 
   void Init(double altitude, const HeightReference& frame);
   void UpdateHeight() override;
@@ -59,10 +61,10 @@ class OnSurfaceObject : public SurfaceFollower {
   float _initialAltitude = 0;
 };
 
-// Moves each vertex of a line or area by itself.
+// Moves each vertex of a line or area separately.
 class OnSurfaceLine : public SurfaceFollower {
  public:
-  // One altitude for each vertex.
+  // Needs one altitude for each vertex.
   void Init(VertexRenderer& renderer, std::vector<float> initialAltitudes, const HeightReference& frame);
   void UpdateHeight() override;
   std::size_t Cost() const override { return _initialAltitudes.size(); }
@@ -70,8 +72,9 @@ class OnSurfaceLine : public SurfaceFollower {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
-  // A vertex beside the surface takes the level a little further along the line.
-  std::optional<float> FindLevel(std::size_t vertex) const;
+  // Returns the height of the surface at the vertex. If the surface ends before it, that of a point up to a tenth of
+  // the way to its neighbour is used.
+  std::optional<float> FindSurfaceHeight(std::size_t vertex) const;
 
   Ref<VertexRenderer> _renderer;
   std::vector<float> _initialAltitudes;

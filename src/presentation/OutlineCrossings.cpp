@@ -11,134 +11,140 @@ namespace {
 
 using Ring = std::vector<Vector3>;
 
-using Plan = glm::dvec2;  // seen from above
+using Horizontal = glm::dvec2;  // x and z of a position
 
-Plan PlanOf(const Vector3& place) { return {place.x, place.z}; }
-double Cross(const Plan& a, const Plan& b) { return a.x * b.y - a.y * b.x; }
+Horizontal HorizontalOf(const Vector3& position) { return {position.x, position.z}; }
+double Cross(const Horizontal& a, const Horizontal& b) { return a.x * b.y - a.y * b.x; }
 
-// As the way to a hole and the one back: rounding must not make them cross.
-bool AreAlongEachOther(const Plan& a, const Plan& b) {
-  constexpr double SMALLEST_ANGLE = 0.001;  // radians
-  return std::abs(Cross(a, b)) <= SMALLEST_ANGLE * glm::length(a) * glm::length(b);
+// True if the directions are nearly parallel. An outline may be connected to its hole by two sides in the same place:
+// rounding must not make them cross.
+bool AreNearlyParallel(const Horizontal& a, const Horizontal& b) {
+  constexpr double MIN_ANGLE = 0.001;  // radians
+  return std::abs(Cross(a, b)) <= MIN_ANGLE * glm::length(a) * glm::length(b);
 }
 
-// A place where two sides meet. They are named by the corner where they begin.
-struct Meeting {
-  std::size_t First, Second;
-  float AlongFirst, AlongSecond;  // 0 to 1
+// A point where two sides of the ring meet. A side is identified by the index of its first vertex.
+struct Intersection {
+  std::size_t FirstSide, SecondSide;
+  float FirstRatio, SecondRatio;  // position on the side, from 0 to 1
 };
 
-bool IsCorner(double along) { return along == 0 || along == 1; }
+bool IsVertex(double ratio) { return ratio == 0 || ratio == 1; }
 
-std::optional<Meeting> FindMeeting(const Ring& ring, std::size_t first, std::size_t second) {
-  const Plan a = PlanOf(ring[first]), way = PlanOf(ring[(first + 1) % ring.size()]) - a;
-  const Plan b = PlanOf(ring[second]), otherWay = PlanOf(ring[(second + 1) % ring.size()]) - b;
-  if (AreAlongEachOther(way, otherWay)) return {};
-  const double turn = Cross(way, otherWay);
-  const double along = Cross(b - a, otherWay) / turn, otherAlong = Cross(b - a, way) / turn;
-  const bool isOnBoth = along >= 0 && along <= 1 && otherAlong >= 0 && otherAlong <= 1;
-  if (!isOnBoth || (IsCorner(along) && IsCorner(otherAlong))) return {};  // a corner that both have
-  return Meeting{first, second, static_cast<float>(along), static_cast<float>(otherAlong)};
+std::optional<Intersection> FindIntersection(const Ring& ring, std::size_t first, std::size_t second) {
+  const Horizontal a = HorizontalOf(ring[first]), side = HorizontalOf(ring[(first + 1) % ring.size()]) - a;
+  const Horizontal b = HorizontalOf(ring[second]), otherSide = HorizontalOf(ring[(second + 1) % ring.size()]) - b;
+  if (AreNearlyParallel(side, otherSide)) return {};
+  const double cross = Cross(side, otherSide);
+  const double ratio = Cross(b - a, otherSide) / cross, otherRatio = Cross(b - a, side) / cross;
+  const bool isOnBothSides = ratio >= 0 && ratio <= 1 && otherRatio >= 0 && otherRatio <= 1;
+  if (!isOnBothSides || (IsVertex(ratio) && IsVertex(otherRatio))) return {};  // a vertex that both sides share
+  return Intersection{first, second, static_cast<float>(ratio), static_cast<float>(otherRatio)};
 }
 
-// None when there are too many to cut at.
-std::optional<std::vector<Meeting>> FindMeetings(const Ring& ring) {
-  constexpr std::size_t MOST = 1000;
+// Returns nullopt if there are too many intersections.
+std::optional<std::vector<Intersection>> FindIntersections(const Ring& ring) {
+  constexpr std::size_t MAX_COUNT = 1000;
   const auto range = [&](std::size_t side) { return std::minmax({ring[side].x, ring[(side + 1) % ring.size()].x}); };
   std::vector<std::size_t> sides(ring.size());
   std::iota(sides.begin(), sides.end(), 0);
   std::ranges::sort(sides, {}, [&](std::size_t side) { return range(side).first; });
-  std::vector<Meeting> meetings;
+  std::vector<Intersection> intersections;
   for (std::size_t i = 0; i < sides.size(); ++i)
     for (std::size_t j = i + 1; j < sides.size() && range(sides[j]).first < range(sides[i]).second; ++j) {
-      if (const auto meeting = FindMeeting(ring, sides[i], sides[j])) meetings.push_back(*meeting);
-      if (meetings.size() > MOST) return {};
+      if (const auto intersection = FindIntersection(ring, sides[i], sides[j])) intersections.push_back(*intersection);
+      if (intersections.size() > MAX_COUNT) return {};
     }
-  return meetings;
+  return intersections;
 }
 
-// With a corner on both sides wherever two meet.
-Ring WithCorners(const Ring& ring, const std::vector<Meeting>& meetings) {
-  struct Corner {
+// Adds a vertex to both sides wherever two sides meet.
+Ring WithIntersectionVertices(const Ring& ring, const std::vector<Intersection>& intersections) {
+  struct Vertex {
     std::size_t Side;
-    float Along;
-    Vector3 Place;
+    float Ratio;
+    Vector3 Position;
   };
-  const auto placeOn = [&](std::size_t side, float along) {
-    return glm::mix(ring[side], ring[(side + 1) % ring.size()], along);
+  const auto positionOn = [&](std::size_t side, float ratio) {
+    return glm::mix(ring[side], ring[(side + 1) % ring.size()], ratio);
   };
-  std::vector<Corner> corners;
-  for (std::size_t side = 0; side < ring.size(); ++side) corners.push_back({side, 0, ring[side]});
-  for (const auto& [first, second, alongFirst, alongSecond] : meetings) {
-    const Vector3 place = IsCorner(alongSecond) ? placeOn(second, alongSecond) : placeOn(first, alongFirst);
-    if (!IsCorner(alongFirst)) corners.push_back({first, alongFirst, place});
-    if (!IsCorner(alongSecond)) corners.push_back({second, alongSecond, place});
+  std::vector<Vertex> vertices;
+  for (std::size_t side = 0; side < ring.size(); ++side) vertices.push_back({side, 0, ring[side]});
+  for (const auto& [first, second, firstRatio, secondRatio] : intersections) {
+    const Vector3 position = IsVertex(secondRatio) ? positionOn(second, secondRatio) : positionOn(first, firstRatio);
+    if (!IsVertex(firstRatio)) vertices.push_back({first, firstRatio, position});
+    if (!IsVertex(secondRatio)) vertices.push_back({second, secondRatio, position});
   }
-  std::ranges::stable_sort(corners, {}, [](const Corner& one) { return std::pair(one.Side, one.Along); });
+  std::ranges::stable_sort(vertices, {}, [](const Vertex& vertex) { return std::pair(vertex.Side, vertex.Ratio); });
   Ring result;
-  for (const Corner& corner : corners)
-    if (result.empty() || result.back() != corner.Place) result.push_back(corner.Place);
+  for (const Vertex& vertex : vertices)
+    if (result.empty() || result.back() != vertex.Position) result.push_back(vertex.Position);
   return result;
 }
 
-// Whether one way through a corner that both share leads from the other's left to its right.
-bool CrossAt(const Ring& ring, std::size_t first, std::size_t second) {
-  const auto way = [&](std::size_t from, std::size_t steps) {
-    return PlanOf(ring[(from + steps) % ring.size()]) - PlanOf(ring[from]);
+// Two vertices of the ring have the same position. True if the ring crosses itself there: one path leads from the left
+// of the other path to its right.
+bool CrossesItselfAt(const Ring& ring, std::size_t first, std::size_t second) {
+  const auto direction = [&](std::size_t from, std::size_t steps) {
+    return HorizontalOf(ring[(from + steps) % ring.size()]) - HorizontalOf(ring[from]);
   };
-  const Plan on = way(first, 1), back = way(first, ring.size() - 1);
-  const std::array others{way(second, 1), way(second, ring.size() - 1)};
-  for (const Plan& other : others)
-    if ((AreAlongEachOther(on, other) && glm::dot(on, other) > 0) ||
-        (AreAlongEachOther(back, other) && glm::dot(back, other) > 0))
+  const Horizontal toNext = direction(first, 1), toPrevious = direction(first, ring.size() - 1);
+  const std::array otherDirections{direction(second, 1), direction(second, ring.size() - 1)};
+  for (const Horizontal& other : otherDirections)
+    if ((AreNearlyParallel(toNext, other) && glm::dot(toNext, other) > 0) ||
+        (AreNearlyParallel(toPrevious, other) && glm::dot(toPrevious, other) > 0))
       return false;
-  const auto isLeft = [&](const Plan& other) {
-    const bool isLeftOfOn = Cross(on, other) > 0, isLeftOfBack = Cross(other, back) > 0;
-    return Cross(on, back) > 0 ? isLeftOfOn && isLeftOfBack : isLeftOfOn || isLeftOfBack;
+  const auto isLeft = [&](const Horizontal& other) {
+    const bool isLeftOfNext = Cross(toNext, other) > 0, isLeftOfPrevious = Cross(other, toPrevious) > 0;
+    return Cross(toNext, toPrevious) > 0 ? isLeftOfNext && isLeftOfPrevious : isLeftOfNext || isLeftOfPrevious;
   };
-  return isLeft(others[0]) != isLeft(others[1]);
+  return isLeft(otherDirections[0]) != isLeft(otherDirections[1]);
 }
 
-// Where the ring crosses itself, each way goes on along the other one: so no ring crosses any more.
-std::vector<Ring> Separate(const Ring& corners) {
-  std::vector<std::size_t> next(corners.size()), order(corners.size());
+// Splits the ring where it crosses itself. There, each path continues along the other one, so that they no longer
+// cross.
+std::vector<Ring> SplitAtCrossings(const Ring& vertices) {
+  std::vector<std::size_t> next(vertices.size()), order(vertices.size());
   std::iota(order.begin(), order.end(), 0);
-  for (const std::size_t i : order) next[i] = (i + 1) % corners.size();
-  const auto place = [&](std::size_t i) { return std::pair(corners[i].x, corners[i].z); };
-  std::ranges::stable_sort(order, {}, place);
+  for (const std::size_t i : order) next[i] = (i + 1) % vertices.size();
+  const auto position = [&](std::size_t i) { return std::pair(vertices[i].x, vertices[i].z); };
+  std::ranges::stable_sort(order, {}, position);
   for (std::size_t i = 0; i < order.size(); ++i)
-    for (std::size_t j = i + 1; j < order.size() && place(order[j]) == place(order[i]); ++j)
-      if (CrossAt(corners, order[i], order[j])) std::swap(next[order[i]], next[order[j]]);
+    for (std::size_t j = i + 1; j < order.size() && position(order[j]) == position(order[i]); ++j)
+      if (CrossesItselfAt(vertices, order[i], order[j])) std::swap(next[order[i]], next[order[j]]);
 
   std::vector<Ring> rings;
-  std::vector<bool> isPassed(corners.size());
-  for (std::size_t start = 0; start < corners.size(); ++start) {
+  std::vector<bool> isVisited(vertices.size());
+  for (std::size_t start = 0; start < vertices.size(); ++start) {
     Ring ring;
-    for (std::size_t i = start; !isPassed[i]; i = next[i]) {
-      isPassed[i] = true;
-      ring.push_back(corners[i]);
+    for (std::size_t i = start; !isVisited[i]; i = next[i]) {
+      isVisited[i] = true;
+      ring.push_back(vertices[i]);
     }
     if (ring.size() > 2) rings.push_back(std::move(ring));
   }
   return rings;
 }
 
-double SizeOf(const Ring& ring) {
+double DoubleAreaOf(const Ring& ring) {
   double sum = 0;
-  for (std::size_t i = 0; i < ring.size(); ++i) sum += Cross(PlanOf(ring[i]), PlanOf(ring[(i + 1) % ring.size()]));
+  for (std::size_t i = 0; i < ring.size(); ++i)
+    sum += Cross(HorizontalOf(ring[i]), HorizontalOf(ring[(i + 1) % ring.size()]));
   return std::abs(sum);
 }
 
-// What lies within another one is filled with that.
-std::vector<Ring> OutermostOf(std::vector<Ring> rings) {
-  std::ranges::stable_sort(rings, std::greater(), SizeOf);
+// Removes the rings inside other rings, whose area includes theirs.
+std::vector<Ring> WithoutInnerRings(std::vector<Ring> rings) {
+  std::ranges::stable_sort(rings, std::greater(), DoubleAreaOf);
   std::vector<Ring> outermost;
-  std::vector<std::vector<Vector2d>> plans;
+  std::vector<std::vector<Vector2d>> outlines;
   for (Ring& ring : rings) {
-    const Plan onSide = (PlanOf(ring[0]) + PlanOf(ring[1])) / 2.0;
-    if (std::ranges::any_of(plans, [&](const auto& plan) { return IsPointInPolygon(plan, {onSide.x, onSide.y}); }))
+    const Horizontal onSide = (HorizontalOf(ring[0]) + HorizontalOf(ring[1])) / 2.0;
+    if (std::ranges::any_of(outlines, [&](const auto& outline) {
+          return IsPointInPolygon(outline, {onSide.x, onSide.y});
+        }))
       continue;
-    for (plans.emplace_back(); const Vector3& corner : ring) plans.back().push_back({corner.x, corner.z});
+    for (outlines.emplace_back(); const Vector3& vertex : ring) outlines.back().push_back({vertex.x, vertex.z});
     outermost.push_back(std::move(ring));
   }
   return outermost;
@@ -147,12 +153,12 @@ std::vector<Ring> OutermostOf(std::vector<Ring> rings) {
 }  // namespace
 
 std::vector<std::vector<Vector3>> CutAtCrossings(const std::vector<Vector3>& ring) {
-  const auto meetings = FindMeetings(ring);
-  if (!meetings) return {};
-  const Ring corners = WithCorners(ring, *meetings);
-  std::vector<Ring> rings = Separate(corners);
-  if (rings.size() == 1 && rings.front() == corners) return {ring};
-  return OutermostOf(std::move(rings));
+  const auto intersections = FindIntersections(ring);
+  if (!intersections) return {};
+  const Ring vertices = WithIntersectionVertices(ring, *intersections);
+  std::vector<Ring> rings = SplitAtCrossings(vertices);
+  if (rings.size() == 1 && rings.front() == vertices) return {ring};
+  return WithoutInnerRings(std::move(rings));
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Outlines of areas that cross themselves, as some records have them.
+// Repairs outlines of areas that cross themselves. Some records have such outlines.
 #pragma once
 
 #include <vector>
@@ -7,9 +7,9 @@
 
 namespace plom {
 
-// What the ring encloses, seen from above, as rings that cross neither themselves nor each other. One that only touches
-// itself comes back as it is; one that crosses itself everywhere encloses nothing that could be filled. The ring is not
-// closed.
+// Returns the area that the ring encloses, seen from above, as rings that cross neither themselves nor each other. A
+// ring that does not cross itself is returned unchanged, even if it touches itself. If it crosses itself too often, the
+// result is empty. The ring is open: its end does not repeat the first vertex.
 std::vector<std::vector<Vector3>> CutAtCrossings(const std::vector<Vector3>& ring);
 
 }  // namespace plom

@@ -9,9 +9,9 @@ namespace plom {
 constexpr const char* WIDTH_TIMER = "OutlineWidth";
 
 OutlineRenderer::OutlineRenderer() {
-  const auto look = std::make_shared<Material>("Outline");
-  look->SetMainColour(OUTLINE_COLOUR);
-  SetSharedMaterial(look);
+  const auto material = std::make_shared<Material>("Outline");
+  material->SetMainColour(OUTLINE_COLOUR);
+  SetSharedMaterial(material);
 }
 
 Bounds OutlineRenderer::BoundsAt(const Matrix4& place) const {
@@ -35,9 +35,9 @@ void OutlineFocusIndicator::Initialize(ICursorState& cursorState, bool isHighlig
 }
 
 float OutlineFocusIndicator::CalculateOutlineWidth(float metres) {
-  constexpr float WIDEST = 5, THINNEST = 2;
-  constexpr float FIXED_DISTANCE = 15;  // metres; up to here it is the widest
-  return std::clamp(WIDEST - (metres - FIXED_DISTANCE) / (WIDEST - THINNEST), THINNEST, WIDEST);
+  constexpr float MAX_WIDTH = 5, MIN_WIDTH = 2;
+  constexpr float MAX_WIDTH_DISTANCE = 15;  // metres; at shorter distances the outline has its maximum width
+  return std::clamp(MAX_WIDTH - (metres - MAX_WIDTH_DISTANCE) / (MAX_WIDTH - MIN_WIDTH), MIN_WIDTH, MAX_WIDTH);
 }
 
 void OutlineFocusIndicator::OnFocusIn() {
@@ -51,8 +51,8 @@ void OutlineFocusIndicator::Show() {
   if (!_canHighlight || _outline) return;
   _outline = &Object().Add<OutlineRenderer>();
   StartTimer(WIDTH_TIMER, 0, INTERVAL_SECONDS, [this] {
-    const Vector3 away = _cursor->HitInfo().Point - MainCamera().Position();
-    const float millimetres = TENTH * CalculateOutlineWidth(std::hypot(away.x, away.z));
+    const Vector3 offset = _cursor->HitInfo().Point - MainCamera().Position();
+    const float millimetres = TENTH * CalculateOutlineWidth(std::hypot(offset.x, offset.z));
     if (_outline) _outline->SetWidth(millimetres * PixelsPerMillimetre());
   });
 }

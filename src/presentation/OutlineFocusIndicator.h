@@ -1,4 +1,5 @@
-// Outlines a placemark while the eye rests on it: thinner the farther away it is.
+// Draws an outline round a placemark while the user aims at it. The farther away the placemark is, the thinner is the
+// outline.
 #pragma once
 
 #include "ICursorState.h"
@@ -6,7 +7,7 @@
 
 namespace plom {
 
-inline constexpr Colour OUTLINE_COLOUR{0, 1, 1, 1};  // in which no trade draws its pipes
+inline constexpr Colour OUTLINE_COLOUR{0, 1, 1, 1};  // no pipes or cables are drawn in this colour
 
 class IFocusIndicator {
  public:
@@ -14,10 +15,10 @@ class IFocusIndicator {
   virtual bool IsOutlineHighlighted() const = 0;
   virtual void OnFocusIn() = 0;
   virtual void UnFocus() = 0;
-  virtual void SetHighlightActive(bool isActive) = 0;  // whether there are outlines at all
+  virtual void SetHighlightActive(bool isActive) = 0;  // the user's option
 };
 
-// Draws one line around each mesh of the object, as long as it is there.
+// Draws an outline round each mesh of its object and the object's children.
 class OutlineRenderer : public Renderer {
  public:
   OutlineRenderer();
@@ -37,7 +38,7 @@ class OutlineFocusIndicator : public Component, public IFocusIndicator {
   void OnFocusIn() override;
   void UnFocus() override;
   void SetHighlightActive(bool isActive) override;
-  // Of an outline for what the eye meets so many metres away; tenths of a millimetre of the screen.
+  // Returns the width of the outline on the screen, in tenths of a millimetre, for a placemark at this distance.
   static float CalculateOutlineWidth(float metres);
 
   void OnDisabled() override { UnFocus(); }
@@ -48,7 +49,7 @@ class OutlineFocusIndicator : public Component, public IFocusIndicator {
   void Hide();
 
   Ref<ICursorState> _cursor;
-  Ref<OutlineRenderer> _outline;  // while it is shown
+  Ref<OutlineRenderer> _outline;  // null while it is hidden
   bool _canHighlight = false;
   bool _isInFocus = false;
 };

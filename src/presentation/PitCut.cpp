@@ -5,68 +5,68 @@
 namespace plom {
 namespace {
 
-constexpr int SIDES = 32;                // of the pit, which looks round
-constexpr float INSIDE_RIM = 0.005f;     // metres: how far the band reaches over it
-const Vector4 WALL_UV{1, 0.001f, 0, 0};  // a single place in a dash
+constexpr int SIDES = 32;                // the pit is a polygon that looks round
+constexpr float INSIDE_RIM = 0.005f;     // metres by which the mark extends over the pit's edge
+const Vector4 WALL_UV{1, 0.001f, 0, 0};  // a point inside a dash: walls have no gaps
 
-struct Corner {
+struct Vertex {
   Vector3 Position;
   Vector4 Uv;
 };
-using Face = std::vector<Corner>;  // convex
+using Face = std::vector<Vertex>;  // a convex polygon
 
-// One of the pit's sides, seen from above: which way is out, and how far it lies from the centre.
+// A side of the pit, seen from above: its outward direction, and its distance from the centre.
 struct Side {
-  Vector3 Out;
+  Vector3 Outwards;
   float Distance;
 };
 
-// How far the corner lies beyond the side.
-float Beyond(const Side& side, const PitOpening& pit, const Corner& corner) {
-  return glm::dot(corner.Position - pit.Centre, side.Out) - side.Distance;
+// Returns the distance from the side to the vertex; it is negative on the pit's side.
+float DistanceOutside(const Side& side, const PitOpening& pit, const Vertex& vertex) {
+  return glm::dot(vertex.Position - pit.Centre, side.Outwards) - side.Distance;
 }
 
-// What lies beyond the side (way 1), or on the pit's own side of it (way -1).
-Face Clipped(const Face& face, const Side& side, const PitOpening& pit, float way) {
-  Face kept;
+// Returns the part of the face outside the side (sign 1) or inside it (sign -1).
+Face Clipped(const Face& face, const Side& side, const PitOpening& pit, float sign) {
+  Face clipped;
   for (std::size_t i = 0; i < face.size(); ++i) {
-    const Corner &a = face[i], &b = face[(i + 1) % face.size()];
-    const float ofA = way * Beyond(side, pit, a), ofB = way * Beyond(side, pit, b);
-    if (ofA >= 0) kept.push_back(a);
-    if ((ofA > 0 && ofB < 0) || (ofA < 0 && ofB > 0)) {
-      const float share = ofA / (ofA - ofB);
-      kept.push_back({glm::mix(a.Position, b.Position, share), glm::mix(a.Uv, b.Uv, share)});
+    const Vertex &a = face[i], &b = face[(i + 1) % face.size()];
+    const float distanceA = sign * DistanceOutside(side, pit, a), distanceB = sign * DistanceOutside(side, pit, b);
+    if (distanceA >= 0) clipped.push_back(a);
+    if ((distanceA > 0 && distanceB < 0) || (distanceA < 0 && distanceB > 0)) {
+      const float ratio = distanceA / (distanceA - distanceB);
+      clipped.push_back({glm::mix(a.Position, b.Position, ratio), glm::mix(a.Uv, b.Uv, ratio)});
     }
   }
-  return kept;
+  return clipped;
 }
 
 void Add(MeshData& mesh, const Face& face) {
   if (face.size() < 3) return;
   const auto first = static_cast<std::uint32_t>(mesh.Positions.size());
-  for (const Corner& corner : face) {
-    mesh.Positions.push_back(corner.Position);
-    mesh.Uv0.push_back(corner.Uv);
+  for (const Vertex& vertex : face) {
+    mesh.Positions.push_back(vertex.Position);
+    mesh.Uv0.push_back(vertex.Uv);
   }
   for (std::uint32_t i = 2; i < face.size(); ++i)
     mesh.Indices().insert(mesh.Indices().end(), {first, first + i - 1, first + i});
 }
 
-bool MayMeet(const Face& face, const PitOpening& pit) {
+bool MayOverlap(const Face& face, const PitOpening& pit) {
   Bounds box{face.front().Position, face.front().Position};
-  for (const Corner& corner : face) box.Include(corner.Position);
-  const Vector3 away = pit.Centre - glm::clamp(pit.Centre, box.Minimum, box.Maximum);
-  return std::hypot(away.x, away.z) < pit.Radius;
+  for (const Vertex& vertex : face) box.Include(vertex.Position);
+  const Vector3 offset = pit.Centre - glm::clamp(pit.Centre, box.Minimum, box.Maximum);
+  return std::hypot(offset.x, offset.z) < pit.Radius;
 }
 
-// Down from those edges of what was taken away that lie on the side.
-void AddWalls(MeshData& mesh, const Face& taken, const Side& side, const PitOpening& pit) {
-  constexpr float NEAR = 1e-4f;
-  const auto isOnSide = [&](const Corner& corner) { return std::abs(Beyond(side, pit, corner)) < NEAR; };
-  const auto floor = [&](Vector3 place) { return Vector3(place.x, pit.Centre.y - pit.Depth, place.z); };
-  for (std::size_t i = 0; i < taken.size(); ++i) {
-    const Vector3 &a = taken[i].Position, &b = taken[(i + 1) % taken.size()].Position;
-    if (isOnSide(taken[i]) && isOnSide(taken[(i + 1) % taken.size()]))
+// Adds a wall below each edge of the removed face that is on this side of the pit.
+void AddWalls(MeshData& mesh, const Face& removed, const Side& side, const PitOpening& pit) {
+  constexpr float TOLERANCE = 1e-4f;
+  const auto isOnSide = [&](const Vertex& vertex) { return std::abs(DistanceOutside(side, pit, vertex)) < TOLERANCE; };
+  const auto floor = [&](Vector3 position) { return Vector3(position.x, pit.Centre.y - pit.Depth, position.z); };
+  for (std::size_t i = 0; i < removed.size(); ++i) {
+    const Vector3 &a = removed[i].Position, &b = removed[(i + 1) % removed.size()].Position;
+    if (isOnSide(removed[i]) && isOnSide(removed[(i + 1) % removed.size()]))
       Add(mesh, {{a, WALL_UV}, {b, WALL_UV}, {floor(b), WALL_UV}, {floor(a), WALL_UV}});
   }
 }
@@ -74,37 +74,37 @@ void AddWalls(MeshData& mesh, const Face& taken, const Side& side, const PitOpen
 std::vector<Side> SidesOf(const PitOpening& pit) {
   std::vector<Side> sides;
   for (int i = 0; i < SIDES; ++i) {
-    const float turn = 2 * std::numbers::pi_v<float> * static_cast<float>(i) / SIDES;
-    sides.push_back({{std::sin(turn), 0, std::cos(turn)}, pit.Radius - INSIDE_RIM});
+    const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(i) / SIDES;
+    sides.push_back({{std::sin(angle), 0, std::cos(angle)}, pit.Radius - INSIDE_RIM});
   }
   return sides;
 }
 
 }  // namespace
 
-MeshData CutAtPit(const MeshData& band, const PitOpening& pit) {
+MeshData CutAtPit(const MeshData& mark, const PitOpening& pit) {
   const std::vector<Side> sides = SidesOf(pit);
   MeshData cut;
-  for (std::size_t i = 0; i + 2 < band.Indices().size(); i += 3) {
-    Face whole;
-    for (std::size_t corner = i; corner < i + 3; ++corner)
-      whole.push_back({band.Positions[band.Indices()[corner]], band.Uv0[band.Indices()[corner]]});
-    if (!MayMeet(whole, pit)) {
-      Add(cut, whole);
+  for (std::size_t i = 0; i + 2 < mark.Indices().size(); i += 3) {
+    Face face;
+    for (std::size_t vertex = i; vertex < i + 3; ++vertex)
+      face.push_back({mark.Positions[mark.Indices()[vertex]], mark.Uv0[mark.Indices()[vertex]]});
+    if (!MayOverlap(face, pit)) {
+      Add(cut, face);
       continue;
     }
-    // Side by side, what lies beyond is kept; what is left in the end lies over the pit.
+    // For each side, the part of the face outside is kept. What is inside all sides is above the pit, and is removed.
     std::vector<Face> kept;
-    Face left = whole;
+    Face inside = face;
     for (const Side& side : sides) {
-      kept.push_back(Clipped(left, side, pit, 1));
-      left = Clipped(left, side, pit, -1);
-      if (left.size() < 3) break;
+      kept.push_back(Clipped(inside, side, pit, 1));
+      inside = Clipped(inside, side, pit, -1);
+      if (inside.size() < 3) break;
     }
-    if (left.size() < 3) kept = {whole};  // it only came near
+    if (inside.size() < 3) kept = {face};  // the pit does not touch the face
     for (const Face& piece : kept) Add(cut, piece);
-    if (left.size() < 3) continue;
-    for (const Side& side : sides) AddWalls(cut, left, side, pit);
+    if (inside.size() < 3) continue;
+    for (const Side& side : sides) AddWalls(cut, inside, side, pit);
   }
   return cut;
 }

@@ -1,18 +1,19 @@
-// What becomes of a band on the ground where a pit is open.
+// Cuts the marks on the ground where the user has opened a pit.
 #pragma once
 
 #include "Mesh.h"
 
 namespace plom {
 
-// In the band's own frame, metres.
+// The pit in the local space of a mark, in metres.
 struct PitOpening {
-  Vector3 Centre{0};  // the middle of its rim
+  Vector3 Centre{0};  // of the pit's upper rim
   float Radius = 0;
   float Depth = 0;
 };
 
-// Nothing stays over the pit, and walls run down to its floor where the band meets the rim. The result needs normals.
-MeshData CutAtPit(const MeshData& band, const PitOpening& pit);
+// Returns the mark without its part above the pit. Where it meets the pit's rim, a strip continues down the wall to the
+// floor. The result has no normals yet.
+MeshData CutAtPit(const MeshData& mark, const PitOpening& pit);
 
 }  // namespace plom

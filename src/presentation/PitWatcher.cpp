@@ -11,32 +11,33 @@ void PitWatcher::OnFirstFrame() {
 }
 
 void PitWatcher::OnEveryFrame() {
-  const bool isThroughBands = _display->GetCurrentRenderMode() == RenderMode::PortalMode;  // it shows what lies below
-  const PitViewConfiguration now = isThroughBands ? PitViewConfiguration() : _pit->Configuration;
-  if (now == _cut) return;
-  _cut = now;
-  const Vector3 pit = Object().ToLocal(_cut.Position);
-  for (const auto& [band, built] : _bands)
-    if (built.IsCut || MeetsPit(built.Extent, pit)) band->Rebuild();
+  // In portal mode, the pit is visible through the marks. They need no gap.
+  const bool isPortal = _display->GetCurrentRenderMode() == RenderMode::PortalMode;
+  const PitViewConfiguration currentPit = isPortal ? PitViewConfiguration() : _pit->Configuration;
+  if (currentPit == _cutPit) return;
+  _cutPit = currentPit;
+  const Vector3 pit = Object().ToLocal(_cutPit.Position);
+  for (const auto& [mark, builtMark] : _marks)
+    if (builtMark.IsCut || MeetsPit(builtMark.Extent, pit)) mark->Rebuild();
 }
 
-std::optional<PitOpening> PitWatcher::OpeningUnder(ProjectionRenderer& band) {
-  Bounds extent = HorizontalBounds(band.Object(), Object());
-  extent.Minimum -= Vector3(band.DashWidth);
-  extent.Maximum += Vector3(band.DashWidth);
-  const bool isCut = MeetsPit(extent, Object().ToLocal(_cut.Position));
-  _bands[&band] = {extent, isCut};
+std::optional<PitOpening> PitWatcher::FindPitBelow(ProjectionRenderer& mark) {
+  Bounds extent = HorizontalBounds(mark.Object(), Object());
+  extent.Minimum -= Vector3(mark.DashWidth);
+  extent.Maximum += Vector3(mark.DashWidth);
+  const bool isCut = MeetsPit(extent, Object().ToLocal(_cutPit.Position));
+  _marks[&mark] = {extent, isCut};
   if (!isCut) return std::nullopt;
-  return PitOpening{band.Object().ToLocal(_cut.Position), _cut.Diameter / 2, _cut.Height};
+  return PitOpening{mark.Object().ToLocal(_cutPit.Position), _cutPit.Diameter / 2, _cutPit.Height};
 }
 
 bool PitWatcher::MeetsPit(const Bounds& extent, const Vector3& pit) const {
-  return _cut.Diameter > 0 && HorizontalDistance(pit, extent) < _cut.Diameter / 2;
+  return _cutPit.Diameter > 0 && HorizontalDistance(pit, extent) < _cutPit.Diameter / 2;
 }
 
 bool PitWatcher::IsOverPit(const Vector3& worldPoint) const {
-  const Vector3 away = worldPoint - _cut.Position;
-  return std::hypot(away.x, away.z) < _cut.Diameter / 2;
+  const Vector3 offset = worldPoint - _cutPit.Position;
+  return std::hypot(offset.x, offset.z) < _cutPit.Diameter / 2;
 }
 
 }  // namespace plom

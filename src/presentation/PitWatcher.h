@@ -1,4 +1,4 @@
-// On the object above all bands on the ground: where the scene's pit is open, they have a gap.
+// Sits on the parent of all marks on the ground. Cuts a gap into the marks where the user has opened a pit.
 #pragma once
 
 #include <unordered_map>
@@ -12,26 +12,26 @@ namespace plom {
 
 class PitWatcher : public Component {
  public:
-  // For a band that is being built, and is watched from then on; none when the pit lies elsewhere.
-  std::optional<PitOpening> OpeningUnder(ProjectionRenderer& band);
-  void Forget(ProjectionRenderer& band) { _bands.erase(&band); }
+  // Returns the pit below the mark, or nullopt. Must be called when a mark is built: from then on, the mark is rebuilt
+  // whenever the pit changes there.
+  std::optional<PitOpening> FindPitBelow(ProjectionRenderer& mark);
+  void Remove(ProjectionRenderer& mark) { _marks.erase(&mark); }
   bool IsOverPit(const Vector3& worldPoint) const;
 
-  // Bands near the pit are built anew whenever it opens, moves or closes.
   void OnFirstFrame() override;
-  void OnEveryFrame() override;
+  void OnEveryFrame() override;  // rebuilds the marks at the pit when it opens, moves or closes
 
  private:
-  struct Band {
+  struct BuiltMark {
     Bounds Extent;  // in this object's space
     bool IsCut;
   };
   bool MeetsPit(const Bounds& extent, const Vector3& pit) const;  // both in this object's space
 
-  std::unordered_map<ProjectionRenderer*, Band> _bands;  // as they were built: to ask thousands of them takes long
+  std::unordered_map<ProjectionRenderer*, BuiltMark> _marks;  // with cached bounds, as there may be thousands
   Ref<const ScenePit> _pit;
   Ref<const ISceneDisplay> _display;
-  PitViewConfiguration _cut;  // the pit that bands make room for
+  PitViewConfiguration _cutPit;  // the pit for which the marks are cut
 };
 
 }  // namespace plom

@@ -12,10 +12,10 @@
 namespace plom {
 namespace {
 
-constexpr float CALLOUT_OFFSET = 0.3f;  // metres above its anchor
+constexpr float CALLOUT_OFFSET = 0.3f;  // metres above the placemark or the cursor
 constexpr const char* FOCUS_TIMER = "Callout";
 
-void AddLine(SceneObject& callout, const char* name, const std::string& text, float size, float height) {
+void AddTextLine(SceneObject& callout, const char* name, const std::string& text, float size, float height) {
   const auto line = SceneObject::Create(name, &callout);
   line->SetLocalPosition(UP * height);
   auto& renderer = line->Add<BillboardText>(0, height);
@@ -31,7 +31,7 @@ void PlacemarkCalloutController::Init(ICursorState& cursorState) {
   AddFocusListener(Object(), *this);
 }
 
-void PlacemarkCalloutController::ChangeLater(bool isInFocus) {
+void PlacemarkCalloutController::ChangeAfterDelay(bool isInFocus) {
   constexpr double DELAY_SECONDS = 0.5;
   StartTimer(FOCUS_TIMER, DELAY_SECONDS, [this, isInFocus] {
     Destroy(std::exchange(_callout, nullptr));
@@ -43,24 +43,24 @@ void PlacemarkCalloutController::InitCallout() {
   const PlacemarkBaseDataViewModel& placemark = *Object().Get<PlacemarkController>()->PlacemarkViewModel;
   _callout = SceneObject::Create("Callout", &SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer());
   _callout->SetPosition(GetObjectBounds(Object()).Centre() + UP * CALLOUT_OFFSET);
-  AddLine(*_callout, "ExternalId", placemark.ValidateHeaderText(), 0.13f, 0.2f);
-  AddLine(*_callout, "LayerName", placemark.ValidateLayerHeaderText(), 0.085f, 0.1f);
-  AddLine(*_callout, "DistanceText", "", 0.085f, 0);
+  AddTextLine(*_callout, "ExternalId", placemark.ValidateHeaderText(), 0.13f, 0.2f);
+  AddTextLine(*_callout, "LayerName", placemark.ValidateLayerHeaderText(), 0.085f, 0.1f);
+  AddTextLine(*_callout, "DistanceText", "", 0.085f, 0);
 }
 
 void PlacemarkCalloutController::OnEveryFrame() {
-  constexpr double FEET_IN_A_METRE = 3.28084;
+  constexpr double FEET_PER_METRE = 3.28084;
   if (!_callout) return;
   if (_isCursorDependent) _callout->SetPosition(_cursor->GetFocusPoint() + UP * CALLOUT_OFFSET);
   const Vector3 feet = MainCamera().Position() - UP * SingletonOf<IUserLocationManager>().GetUserHeight();
-  const double metres = glm::distance(feet, EndPoint());
+  const double metres = glm::distance(feet, DistanceTarget());
   _callout->FindChild("DistanceText")
       ->Get<TextRenderer>()
       ->SetText(
-          Format("Distance: {0}m / {1}ft", NumberForUser(metres, "F"), NumberForUser(metres * FEET_IN_A_METRE, "F")));
+          Format("Distance: {0}m / {1}ft", NumberForUser(metres, "F"), NumberForUser(metres * FEET_PER_METRE, "F")));
 }
 
-Vector3 PlacemarkCalloutController::EndPoint() const {
+Vector3 PlacemarkCalloutController::DistanceTarget() const {
   const auto& landscape = SingletonOf<ISceneReferenceFrame>().GetLandscape();
   return landscape.GetSurfacePoint(_isCursorDependent ? _cursor->GetFocusPoint() : Object().Position());
 }

@@ -1,5 +1,5 @@
-// A placemark's title, layer and distance from the user's feet, above it while the eye rests on it. On a pipe, line or
-// area it goes with the eye.
+// Shows the title, the layer and the distance from the user's feet above a placemark while the user aims at it. On a
+// pipe, line or area, the text follows the cursor.
 #pragma once
 
 #include "HoverHelper.h"
@@ -9,21 +9,21 @@ namespace plom {
 
 class PlacemarkCalloutController : public Component, public IFocusListener {
  public:
-  // On the object of a placemark.
+  // The component must be on a placemark's object.
   void Init(ICursorState& cursorState);
-  void OnFocusEnter() override { ChangeLater(true); }
-  void OnFocusExit() override { ChangeLater(false); }
+  void OnFocusEnter() override { ChangeAfterDelay(true); }
+  void OnFocusExit() override { ChangeAfterDelay(false); }
 
   void OnEveryFrame() override;
   void OnDisabled() override;
 
  private:
-  void ChangeLater(bool isInFocus);
+  void ChangeAfterDelay(bool isInFocus);
   void InitCallout();
-  Vector3 EndPoint() const;  // on the ground below the placemark, or below the eye's focus
+  Vector3 DistanceTarget() const;  // on the ground below the placemark or the cursor
 
   Ref<ICursorState> _cursor;
-  Ref<SceneObject> _callout;  // while it is shown
+  Ref<SceneObject> _callout;  // null while it is hidden
   bool _isCursorDependent = false;
 };
 

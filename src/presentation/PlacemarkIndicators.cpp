@@ -18,7 +18,7 @@ const Collider& ColliderOf(SceneObject& placemark) {
   return collider ? *collider : placemark.Add<MeshCollider>();
 }
 
-// Metres from the middle to the edge as it is drawn, where the record knows.
+// Returns half the drawn width in metres, or nullopt if the record has no width.
 std::optional<float> HalfWidthOf(const PlacemarkBaseDataViewModel& placemark) {
   const auto* line = dynamic_cast<const PlainLineDataViewModel*>(placemark.ObjectTypeData.get());
   if (line && line->Width) return static_cast<float>(std::abs(*line->Width) / 2);
@@ -27,13 +27,14 @@ std::optional<float> HalfWidthOf(const PlacemarkBaseDataViewModel& placemark) {
   return std::nullopt;
 }
 
-// A manhole's cover is its mark on the ground, and a part of it.
-bool HasSolidMark(const PlacemarkBaseDataViewModel& placemark) {
+// True for the older kind of manholes. Their cover is part of the object, and is also the mark on the ground.
+bool IsMarkPartOfObject(const PlacemarkBaseDataViewModel& placemark) {
   return dynamic_cast<const ManholePointDataViewModel*>(placemark.ObjectTypeData.get());
 }
 
-// Whether it is on record how high or deep it is. Nobody digs by a number that nobody has measured.
-bool IsHeightKnown(const PlacemarkBaseDataViewModel& placemark) {
+// True if the record has a height or depth. No depth may be shown if there is only a default value, because people dig
+// by these numbers.
+bool HasRecordedHeight(const PlacemarkBaseDataViewModel& placemark) {
   if (placemark.GeometryType == GeometryType::Mesh || PlacemarkLoader::HasAltitude(placemark)) return true;
   if (const auto* area = dynamic_cast<const AreaDataViewModel*>(placemark.ObjectTypeData.get()))
     return area->Height.has_value();
@@ -47,10 +48,10 @@ void AddOutline(SceneObject& object, ICursorState& cursorState, bool showsOutlin
 }
 
 template <class Indicator>
-void AddToBoth(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines) {
+void AddToObjectAndMark(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines) {
   const PlacemarkPtr& record = placemark.PlacemarkViewModel;
   SceneObject &object = placemark.Placemark(), &mark = *placemark.PlacemarkProjection, &root = *placemark.PlacemarkRoot;
-  const bool isMarkOutlined = HasSolidMark(*record);
+  const bool isMarkOutlined = IsMarkPartOfObject(*record);
   object.GetOrAdd<Indicator>().Init(object, record, cursorState, root, false, true);
   mark.GetOrAdd<Indicator>().Init(object, record, cursorState, root, true, isMarkOutlined);
   AddOutline(object, cursorState, showsOutlines);
@@ -76,7 +77,7 @@ void AbstractPlacemarkIndicatorController::OnCreated() {
 }
 
 void AbstractPlacemarkIndicatorController::OnFocusEnter() {
-  SetEnabled(IsHeightKnown(*PlacemarkVM));
+  SetEnabled(HasRecordedHeight(*PlacemarkVM));
   auto* outline = ContainsFocusIndication ? Object().Get<IFocusIndicator>() : nullptr;
   if (outline) outline->OnFocusIn();
 }
@@ -88,39 +89,40 @@ void AbstractPlacemarkIndicatorController::OnFocusExit() {
 }
 
 void AbstractPlacemarkIndicatorController::OnEveryFrame() {
-  const std::optional<Vector3> place = Placemark ? FindPlace() : std::nullopt;
-  if (!place) return;
-  const float height = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(*place, *SceneRootContainer);
-  const float ground = place->y - height;
-  if (!_bar) {
-    _bar = SceneObject::Create("DepthIndicator", SceneRootContainer.Get());
-    _bar->Add<MobileDepthIndicatorController>();
+  const std::optional<Vector3> start = Placemark ? FindPlace() : std::nullopt;
+  if (!start) return;
+  const float height = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(*start, *SceneRootContainer);
+  const float ground = start->y - height;
+  if (!_depthBar) {
+    _depthBar = SceneObject::Create("DepthIndicator", SceneRootContainer.Get());
+    _depthBar->Add<MobileDepthIndicatorController>();
   }
-  _bar->SetPosition(*place);
-  _bar->Get<IDepthIndicatorController>()->UpdateHeight(std::min(place->y, ground), std::max(place->y, ground), height,
-                                                       CursorState->HitInfo().DistanceMetres);
+  _depthBar->SetPosition(*start);
+  _depthBar->Get<IDepthIndicatorController>()->UpdateHeight(std::min(start->y, ground), std::max(start->y, ground),
+                                                            height, CursorState->HitInfo().DistanceMetres);
 }
 
-void AbstractPlacemarkIndicatorController::OnDisabled() { Destroy(std::exchange(_bar, nullptr)); }
+void AbstractPlacemarkIndicatorController::OnDisabled() { Destroy(std::exchange(_depthBar, nullptr)); }
 
 std::optional<double> AbstractPlacemarkIndicatorController::GetDepth() const {
-  if (!_bar) return std::nullopt;
-  return _bar->IsActiveSelf() ? _bar->Get<IDepthIndicatorController>()->GetDepth().value_or(0) : 0;
+  if (!_depthBar) return std::nullopt;
+  return _depthBar->IsActiveSelf() ? _depthBar->Get<IDepthIndicatorController>()->GetDepth().value_or(0) : 0;
 }
 
-// From a mark it is the point of the object straight below or above.
-std::optional<Vector3> AbstractPlacemarkIndicatorController::PlaceUnderCursor() const {
-  constexpr float REACH = 200;  // metres
+// If this component is on the mark, returns the point of the object straight below or above the cursor.
+std::optional<Vector3> AbstractPlacemarkIndicatorController::PositionUnderCursor() const {
+  constexpr float MAX_METRES = 200;
   const Vector3 focus = CursorState->GetFocusPoint();
   if (!IsProjection) return focus;
-  if (!Placemark->IsActive()) return std::nullopt;  // it is brought out a moment later
+  if (!Placemark->IsActive()) return std::nullopt;  // the object becomes visible a moment later
   const Collider& collider = ColliderOf(*Placemark);
   RayHit hit;
-  if (CastRay(collider, {focus, -UP}, REACH, hit) || CastRay(collider, {focus, UP}, REACH, hit)) return hit.Point;
+  if (CastRay(collider, {focus, -UP}, MAX_METRES, hit) || CastRay(collider, {focus, UP}, MAX_METRES, hit))
+    return hit.Point;
   return std::nullopt;
 }
 
-std::optional<Vector3> AbstractPlacemarkIndicatorController::PlaceOfMarker() const {
+std::optional<Vector3> AbstractPlacemarkIndicatorController::DepthMarkerPosition() const {
   const auto* marker = Placemark->GetInChildren<DepthMarker>(true);
   return marker ? std::optional(marker->Object().Position()) : std::nullopt;
 }
@@ -138,12 +140,12 @@ void AbstractPlacemarkIndicatorController::CopyTo(Component& copy, const CopyMap
 
 std::optional<Vector3> LinePlacemarkIndicatorController::FindPlace() const {
   const auto* line = Placemark->Get<AbstractLineRenderer>();
-  if (!line || !Placemark->IsActive()) return std::nullopt;  // from its mark, it is brought out a moment later
+  if (!line || !Placemark->IsActive()) return std::nullopt;  // it becomes visible a moment after the focus event
   return line->TopNear(CursorState->GetFocusPoint(), IsProjection);
 }
 
 void LinePlacemarkIndicatorController::OnFocusEnter() {
-  constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // the option may change meanwhile
+  constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // updated repeatedly, as the option may change
   AbstractPlacemarkIndicatorController::OnFocusEnter();
   if (IsProjection) StartTimer(REAL_WIDTH, DELAY_SECONDS, INTERVAL_SECONDS, [this] { UpdateRealWidth(); });
 }
@@ -155,33 +157,33 @@ void LinePlacemarkIndicatorController::OnFocusExit() {
 }
 
 void LinePlacemarkIndicatorController::HideRealWidth() const {
-  if (SceneObject* strip = Object().FindChild(REAL_WIDTH)) strip->SetActive(false);
+  if (SceneObject* realWidth = Object().FindChild(REAL_WIDTH)) realWidth->SetActive(false);
 }
 
 void LinePlacemarkIndicatorController::UpdateRealWidth() const {
-  constexpr float METRES_BELOW = 0.02f;
-  const auto* band = Object().Get<ProjectionRenderer>();
-  if (!band || !SingletonOf<ISceneManager>().GetCurrentAutosizeProjectionState()) return HideRealWidth();
-  const Colour colour = band->Look().MainColour();
-  RealsizeProjectionFactory::CreateRealsizeProjection(*band, REAL_WIDTH,
-                                                      HalfWidthOf(*PlacemarkVM).value_or(band->DashWidth), METRES_BELOW,
-                                                      colour.WithAlpha(colour.A / 2));
+  constexpr float METRES_BELOW_MARK = 0.02f;
+  const auto* mark = Object().Get<ProjectionRenderer>();
+  if (!mark || !SingletonOf<ISceneManager>().GetCurrentAutosizeProjectionState()) return HideRealWidth();
+  const Colour colour = mark->Look().MainColour();
+  RealsizeProjectionFactory::CreateRealsizeProjection(*mark, REAL_WIDTH,
+                                                      HalfWidthOf(*PlacemarkVM).value_or(mark->DashWidth),
+                                                      METRES_BELOW_MARK, colour.WithAlpha(colour.A / 2));
 }
 
 std::optional<Vector3> PlacemarkIndicatorController::FindPlace() const {
-  const auto marker = PlaceOfMarker();
-  return marker ? marker : PlaceUnderCursor();
+  const auto marker = DepthMarkerPosition();
+  return marker ? marker : PositionUnderCursor();
 }
 
 void AddIndicators(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines) {
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-  const bool isShaped = !record.IsGeometryEmpty();
-  if (isShaped && record.IsLine())
-    return AddToBoth<LinePlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
-  if (isShaped && record.IsPoint())
-    return AddToBoth<PointPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
-  if (isShaped && record.IsArea())
-    return AddToBoth<AreaPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+  const bool hasGeometry = !record.IsGeometryEmpty();
+  if (hasGeometry && record.IsLine())
+    return AddToObjectAndMark<LinePlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+  if (hasGeometry && record.IsPoint())
+    return AddToObjectAndMark<PointPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
+  if (hasGeometry && record.IsArea())
+    return AddToObjectAndMark<AreaPlacemarkIndicatorController>(placemark, cursorState, showsOutlines);
   placemark.Placemark().GetOrAdd<PlacemarkIndicatorController>().Init(
       placemark.Placemark(), placemark.PlacemarkViewModel, cursorState, *placemark.PlacemarkRoot, false, false);
 }

@@ -1,6 +1,6 @@
-// What answers to the eye: how deep a placemark lies, and its outline, while the eye rests on it or on its mark on the
-// ground. Without the eye they sleep. A pipe or cable is as deep as its top, a manhole as its bottom; what has no
-// height on record tells none.
+// Show the depth of a placemark and its outline while the user aims at it or at its mark on the ground. They are
+// disabled otherwise. The depth of a pipe or cable is that of its top, the depth of a manhole that of its bottom.
+// Without a recorded height, no depth is shown.
 #pragma once
 
 #include "HoverHelper.h"
@@ -14,12 +14,12 @@ class ISceneManager;
 
 class AbstractPlacemarkIndicatorController : public Component, public IIndicatorController, public IFocusListener {
  public:
-  bool IsProjection = false;             // it sits on the mark, not on the object
-  bool ContainsFocusIndication = false;  // outlines what it sits on
-  Ref<SceneObject> Placemark;            // the object, also from its mark
+  bool IsProjection = false;             // this component is on the mark, not on the object
+  bool ContainsFocusIndication = false;  // its own object can have an outline
+  Ref<SceneObject> Placemark;            // the object, even if this component is on the mark
   PlacemarkPtr PlacemarkVM;
   Ref<ICursorState> CursorState;
-  Ref<SceneObject> SceneRootContainer;  // holds the bar
+  Ref<SceneObject> SceneRootContainer;  // parent of the depth bar
 
   void Init(SceneObject& placemark, PlacemarkPtr record, ICursorState& cursorState, SceneObject& sceneRootContainer,
             bool isProjection, bool containsFocusIndication);
@@ -34,28 +34,28 @@ class AbstractPlacemarkIndicatorController : public Component, public IIndicator
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // Where the bar stands; none: it stays as it is.
+  // Returns the position on the placemark where the depth bar starts. With nullopt, the bar does not change.
   virtual std::optional<Vector3> FindPlace() const = 0;
-  std::optional<Vector3> PlaceUnderCursor() const;
-  std::optional<Vector3> PlaceOfMarker() const;
+  std::optional<Vector3> PositionUnderCursor() const;
+  std::optional<Vector3> DepthMarkerPosition() const;
 
  private:
-  Ref<SceneObject> _bar;
+  Ref<SceneObject> _depthBar;
 };
 
 class PointPlacemarkIndicatorController : public AbstractPlacemarkIndicatorController {
  protected:
-  std::optional<Vector3> FindPlace() const override { return PlaceOfMarker(); }
+  std::optional<Vector3> FindPlace() const override { return DepthMarkerPosition(); }
 };
 
-// After a second, the mark also shows how wide the pipe or line is.
+// One second after the user has aimed at the mark, it also shows the real width of the pipe or line.
 class LinePlacemarkIndicatorController : public AbstractPlacemarkIndicatorController {
  public:
   void OnFocusEnter() override;
   void OnFocusExit() override;
 
  protected:
-  // On top, wherever on its side the eye rests: a digger comes from there.
+  // Returns the top of the line even if the user aims at its side: a digger reaches the top first.
   std::optional<Vector3> FindPlace() const override;
 
  private:
@@ -65,16 +65,16 @@ class LinePlacemarkIndicatorController : public AbstractPlacemarkIndicatorContro
 
 class AreaPlacemarkIndicatorController : public AbstractPlacemarkIndicatorController {
  protected:
-  std::optional<Vector3> FindPlace() const override { return PlaceUnderCursor(); }
+  std::optional<Vector3> FindPlace() const override { return PositionUnderCursor(); }
 };
 
-// Of all other kinds.
+// For all other kinds of placemarks.
 class PlacemarkIndicatorController : public AbstractPlacemarkIndicatorController {
  protected:
   std::optional<Vector3> FindPlace() const override;
 };
 
-// Gives a placemark that has just been built its indicators and its outline.
+// Adds the indicators to a new placemark. Points, lines and areas also get an outline.
 void AddIndicators(const PlacemarkRef& placemark, ICursorState& cursorState, bool showsOutlines);
 
 }  // namespace plom

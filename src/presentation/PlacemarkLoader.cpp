@@ -19,7 +19,7 @@ namespace {
 
 constexpr const char* PLACEMARK_SHADER = "Custom/TransparentSetting";
 
-std::string KindOf(const ObjectTypeDataViewModel* data) {
+std::string SubtypeNameOf(const ObjectTypeDataViewModel* data) {
   if (const auto* point = dynamic_cast<const PointDataViewModel*>(data))
     return std::string(ToText(point->PointSubtype()));
   if (const auto* line = dynamic_cast<const LineDataViewModel*>(data)) return std::string(ToText(line->LineSubtype()));
@@ -65,7 +65,7 @@ void PlacemarkLoader::ValidateGeometryType(const PlacemarkBaseDataViewModel& pla
 }
 
 std::string PlacemarkLoader::FormPlacemarkName(const PlacemarkBaseDataViewModel& placemark) {
-  return Format("{0}_{1}_{2}", placemark.Id, placemark.ObjectType, KindOf(placemark.ObjectTypeData.get()));
+  return Format("{0}_{1}_{2}", placemark.Id, placemark.ObjectType, SubtypeNameOf(placemark.ObjectTypeData.get()));
 }
 
 bool PlacemarkLoader::IsZeroAltitude(double metres) { return std::abs(metres) < 0.0001; }
@@ -122,7 +122,7 @@ PlacemarkInformationHelper& PlacemarkLoader::ConfigureInformationHelper(SceneObj
 Ref<SceneObject> PlacemarkLoader::CreateLineProjection(const PlacemarkBaseDataViewModel& placemark,
                                                        const std::vector<Vector3>& line, float height,
                                                        std::optional<bool> direction) const {
-  constexpr float INTERVAL = 0.5f;  // metres; short stretches follow the ground
+  constexpr float INTERVAL = 0.5f;  // metres; short segments follow the relief of the ground
   std::vector<Vector3> vertices = line;
   for (Vector3& vertex : vertices) vertex.y = height - UserHeight();
   const auto projection = AreaBuilder::CreateDashedProjection(
@@ -136,10 +136,10 @@ Ref<SceneObject> PlacemarkLoader::CreateLineProjection(const PlacemarkBaseDataVi
 }
 
 Ref<SceneObject> PlacemarkLoader::CreatePointProjection(const PlacemarkBaseDataViewModel& placemark,
-                                                        const Vector3& place, float width) const {
+                                                        const Vector3& markPosition, float width) const {
   constexpr float HEIGHT = 0.01f;  // metres above the ground
   const auto projection = SceneObject::Create(FormProjectionName(FormPlacemarkName(placemark)));
-  projection->SetPosition({place.x, HEIGHT - UserHeight(), place.z});
+  projection->SetPosition({markPosition.x, HEIGHT - UserHeight(), markPosition.z});
   projection->SetEuler({90, 0, 0});
   projection->SetLocalScale({width, width, 1});
   auto& renderer = projection->Add<MeshRenderer>();
@@ -158,28 +158,29 @@ Ref<SceneObject> PlacemarkLoader::CreatePointProjection(const PlacemarkBaseDataV
 void PlacemarkLoader::AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
                                const SceneObject& object, double altitude, const HeightReference& frame) const {
   if (!HasLabel(placemark)) return;
-  const Vector3 place = object.Position();
-  const bool isDrawn = object.GetInChildren<Renderer>() != nullptr;
-  const float height = isDrawn ? GetObjectBounds(object).Maximum.y - place.y : 0;
+  const Vector3 objectPosition = object.Position();
+  const bool hasRenderer = object.GetInChildren<Renderer>() != nullptr;
+  const float objectHeight = hasRenderer ? GetObjectBounds(object).Maximum.y - objectPosition.y : 0;
   container.Get<PlacemarkInformationHelper>()->PlacemarkLabelObject = PointLabelBuilder::CreateLabel(
-      placemark, container, {place.x, static_cast<float>(altitude) + height, place.z}, frame, Scene());
+      placemark, container, {objectPosition.x, static_cast<float>(altitude) + objectHeight, objectPosition.z}, frame,
+      Scene());
 }
 
 void PlacemarkLoader::AddDepthMarker(SceneObject& object, float metresAbove) {
-  const auto end = SceneObject::Create("Depth", &object);
-  end->SetPosition(object.Position() + UP * metresAbove);
-  end->Add<DepthMarker>();
+  const auto marker = SceneObject::Create("Depth", &object);
+  marker->SetPosition(object.Position() + UP * metresAbove);
+  marker->Add<DepthMarker>();
 }
 
 Ref<SceneObject> PlacemarkLoader::CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark,
-                                                      SceneObject& container, const Vector3& place, double altitude,
+                                                      SceneObject& container, const Vector3& position, double altitude,
                                                       const HeightReference& frame) {
   constexpr float SIZE = 0.3f;  // metres
   const auto ball = PointsConfig::CreateBoundingBox(Point3DShape::Sphere);
   ball->SetName(FormPlacemarkName(placemark));
   ball->SetParent(&container);
   ball->SetLocalScale(Vector3(SIZE));
-  ball->SetPosition(place + UP * frame.HeightWithoutSurface);
+  ball->SetPosition(position + UP * frame.HeightWithoutSurface);
   ball->Get<MeshRenderer>()->SetSharedMaterial(NewPlacemarkMaterial(VisibleColour(placemark, placemark.MainColor)));
   ball->Add<PlacemarkController>();
   ball->Add<DepthMarker>();

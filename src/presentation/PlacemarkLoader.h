@@ -1,4 +1,5 @@
-// Turns a placemark's record into scene objects. One loader for each kind of object; the placemarks manager chooses.
+// Creates the scene objects of a placemark from its record. Each kind of object has its own loader, which
+// PlacemarkBuilder chooses.
 #pragma once
 
 #include "ILog.h"
@@ -8,11 +9,11 @@
 
 namespace plom {
 
-// Built at the top of the scene; whoever asked for them gives them their parents. The origin is the camera, so that the
-// ground lies the user's height below it.
+// The new objects have no parent: the caller must set it. y = 0 is the height of the camera at the start of the scene.
+// The ground is lower by the user's height.
 struct LoadedPlacemarkParts {
   Ref<SceneObject> PlacemarkContainer;
-  Ref<SceneObject> Projection;  // marks the placemark on the ground
+  Ref<SceneObject> Projection;  // the mark on the ground
 };
 
 class PlacemarkLoader {
@@ -20,18 +21,18 @@ class PlacemarkLoader {
   PlacemarkLoader(ObjectType objectType, ISceneManager& sceneManager);
   virtual ~PlacemarkLoader() = default;
 
-  // The start coordinates are the scene's geographic origin; their altitude does not count, as heights are measured
-  // from the ellipsoid or the terrain. Throws when the record does not fit the loader.
+  // startCoordinates is the scene's geographic origin. Its altitude is ignored, as heights are measured from the
+  // ellipsoid or the terrain. Throws an exception if the record does not fit this loader.
   LoadedPlacemarkParts Load(const PlacemarkPtr& placemark, const GeoCoordinate& startCoordinates,
                             bool ignoreObjectTypeValidation = false);
-  // Whether its height is measured from the ellipsoid instead of the terrain.
+  // True if the placemark's height is measured from the ellipsoid, false if it is measured from the terrain.
   virtual bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const;
 
   static std::string FormPlacemarkName(const PlacemarkBaseDataViewModel& placemark);  // "17_Point_Manhole"
   static std::string FormProjectionName(const std::string& placemarkName) { return placemarkName + "_Projection"; }
   static Vector3 GetWorldCoordinatesFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& origin);
   static bool IsZeroAltitude(double metres);
-  // Whether its record says how high or deep it lies.
+  // True if the record has a height other than 0.
   static bool HasAltitude(const PlacemarkBaseDataViewModel& placemark);
 
  protected:
@@ -42,28 +43,31 @@ class PlacemarkLoader {
                                    const std::vector<GeometryType>& expected);
 
   HeightReference HeightReferenceFor(bool isAbsoluteElevation) const;
-  // For a point of what was just built, before it follows the relief of the terrain.
+  // True if a point of a new object is below the ground. Must be called before the object follows the relief of the
+  // terrain.
   bool IsUnderground(const Vector3& point, bool isAbsoluteElevation) const;
-  // What the container tells about its parts.
+  // Stores in the container which objects are the placemark and its mark, and whether the placemark is underground.
   static PlacemarkInformationHelper& ConfigureInformationHelper(SceneObject& container, SceneObject& placemarkObject,
                                                                 SceneObject& projection,
                                                                 const PlacemarkBaseDataViewModel& placemark,
                                                                 bool isUnderground);
-  // Marks on the ground. A line's has arrows when its direction is known; the height is that above the ground.
+  // Create the mark on the ground. The mark of a line has arrows if the direction is given. height is in metres above
+  // the ground.
   Ref<SceneObject> CreateLineProjection(const PlacemarkBaseDataViewModel& placemark, const std::vector<Vector3>& line,
                                         float height, std::optional<bool> direction) const;
-  Ref<SceneObject> CreatePointProjection(const PlacemarkBaseDataViewModel& placemark, const Vector3& place,
+  Ref<SceneObject> CreatePointProjection(const PlacemarkBaseDataViewModel& placemark, const Vector3& position,
                                          float width = 0.3f) const;
-  // Above the object, when the record asks for one; the altitude is the object's own.
+  // Adds a label above the object if the record has one. altitude is that of the object.
   void AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container, const SceneObject& object,
                 double altitude, const HeightReference& frame) const;
-  // What lies deepest of an object, or stands highest, so many metres above its own place.
+  // Marks the point of the object that its depth is measured to: its lowest or highest one. metresAbove is the height
+  // above the object's position.
   static void AddDepthMarker(SceneObject& object, float metresAbove);
-  // The ball that stands for records without a look of their own.
+  // Creates the ball that represents a record of unknown type.
   static Ref<SceneObject> CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
-                                              const Vector3& place, double altitude, const HeightReference& frame);
+                                              const Vector3& position, double altitude, const HeightReference& frame);
   ISceneManager& Scene() const { return *_sceneManager; }
-  float UserHeight() const { return -Scene().GetFlatGroundHeight(); }  // when the scene began
+  float UserHeight() const { return -Scene().GetFlatGroundHeight(); }  // metres, at the start of the scene
   static ILog& Log();
 
  private:
@@ -71,7 +75,7 @@ class PlacemarkLoader {
   Ref<ISceneManager> _sceneManager;
 };
 
-// Materials of placed objects, one for each colour.
+// The materials of placemarks. Those with the same colour share one.
 class MaterialsByColour {
  public:
   MaterialPtr Get(const std::string& colour);

@@ -7,8 +7,8 @@
 namespace plom {
 namespace {
 
-void Finish(SceneObject& part, SceneObject& container, const char* name, const MaterialPtr& material,
-            const Vector3& scale) {
+void SetUpPart(SceneObject& part, SceneObject& container, const char* name, const MaterialPtr& material,
+               const Vector3& scale) {
   part.SetName(name);
   part.SetParent(&container, Keep::LocalPlacement);
   part.SetLocalScale(scale);
@@ -23,7 +23,7 @@ PointParts PointBuilder::CreatePoint(const ObjectPointDataViewModel& configurati
   const auto height = static_cast<float>(configuration.BoundingBoxHeight.value_or(PointsConfig::DEFAULT_POINT_HEIGHT));
   PointParts parts;
   parts.Body = PointsConfig::CreateBoundingBox(configuration.BoundingBoxShape.value());
-  Finish(*parts.Body, container, "Body", material, Vector3(width, height, width) * scaleFactor);
+  SetUpPart(*parts.Body, container, "Body", material, Vector3(width, height, width) * scaleFactor);
   if (!configuration.EnclosedShape.empty())
     CreateEnclosedShape(configuration.EnclosedShape, *parts.Body, container, material);
   if (configuration.UndergroundConnectorDepth)
@@ -36,20 +36,21 @@ Ref<SceneObject> PointBuilder::CreateUndergroundConnection(SceneObject& containe
                                                            const MaterialPtr& material, float scaleFactor) {
   const auto connector = PointsConfig::CreateBoundingBox(Point3DShape::Cylinder);
   const auto length = static_cast<float>(depth);
-  Finish(*connector, container, "LowerPart", material,
-         Vector3(BELOW_GROUND_CYLINDER_DIAMETER, length, BELOW_GROUND_CYLINDER_DIAMETER) * scaleFactor);
+  SetUpPart(*connector, container, "LowerPart", material,
+            Vector3(BELOW_GROUND_CYLINDER_DIAMETER, length, BELOW_GROUND_CYLINDER_DIAMETER) * scaleFactor);
   connector->SetLocalPosition(-UP * length * scaleFactor);
   return connector;
 }
 
 void PointBuilder::CreateEnclosedShape(const std::string& name, SceneObject& body, SceneObject& container,
                                        const MaterialPtr& material) {
-  constexpr float DIAGONALS_IN_BODY = 2.5f;
+  constexpr float BODY_TO_SYMBOL_RATIO = 2.5f;
   const auto symbol = MeshLibraryProvider::CreateMesh(name);
   symbol->Get<MeshRenderer>()->SetSharedMaterial(std::make_shared<Material>(material->Shader()));
-  const Vector3 scale = glm::abs(body.LocalScale());
-  const float room = std::min({scale.x, scale.y, scale.z}), diagonal = glm::length(GetObjectBounds(*symbol).Size());
-  symbol->SetLocalScale(symbol->LocalScale() / (diagonal / room * DIAGONALS_IN_BODY));
+  const Vector3 bodySize = glm::abs(body.LocalScale());
+  const float smallestSide = std::min({bodySize.x, bodySize.y, bodySize.z}),
+              diagonal = glm::length(GetObjectBounds(*symbol).Size());
+  symbol->SetLocalScale(symbol->LocalScale() / (diagonal / smallestSide * BODY_TO_SYMBOL_RATIO));
   symbol->Translate(GetObjectBounds(body).Centre() - GetObjectBounds(*symbol).Centre());
   symbol->SetParent(&container);
 }
@@ -61,18 +62,18 @@ PointParts PointBuilder::CreateManhole(const ObjectPointDataViewModel& configura
   const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
   const auto height =
       static_cast<float>(configuration.BoundingBoxHeight.value_or(PointsConfig::DEFAULT_MANHOLE_HEIGHT));
-  const float down = height < 0 ? 1.0f : -1.0f;  // the model hangs; upwards it is mirrored
+  const float yScale = height < 0 ? 1.0f : -1.0f;  // the model extends down; with a positive height it is mirrored
 
   PointParts parts;
   parts.Body = PointsConfig::CreateBoundingBox(shape);
-  Finish(*parts.Body, container, "Body", material, Vector3(width, down, width) * scaleFactor);
+  SetUpPart(*parts.Body, container, "Body", material, Vector3(width, yScale, width) * scaleFactor);
   if (std::abs(height) > MODEL_HEIGHT) {
     const Bounds body = GetObjectBounds(*parts.Body);
-    const float rest = (-height - down * MODEL_HEIGHT) / MODEL_HEIGHT * scaleFactor;
+    const float lowerScale = (-height - yScale * MODEL_HEIGHT) / MODEL_HEIGHT * scaleFactor;
     parts.LowerPart = PointsConfig::CreateManholeLowerPart(shape);
-    Finish(*parts.LowerPart, container, "LowerPart", material, {body.Size().x, rest, body.Size().z});
+    SetUpPart(*parts.LowerPart, container, "LowerPart", material, {body.Size().x, lowerScale, body.Size().z});
     parts.LowerPart->SetPosition(body.Centre() -
-                                 UP * down * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT * scaleFactor);
+                                 UP * yScale * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT * scaleFactor);
   }
   return parts;
 }

@@ -1,4 +1,5 @@
-// Makes the bodies of point objects and manholes from their data. Sizes in metres, times the scale factor.
+// Creates the parts of point objects and manholes from their data. Sizes are in metres, and are multiplied by the scale
+// factor.
 #pragma once
 
 #include "Material.h"
@@ -8,16 +9,17 @@ namespace plom {
 
 struct PointParts {
   Ref<SceneObject> Body;
-  Ref<SceneObject> LowerPart;  // or none
+  Ref<SceneObject> LowerPart;  // null if there is none
 };
 
 struct PointBuilder {
   static constexpr float BELOW_GROUND_CYLINDER_DIAMETER = 0.035f;
 
-  // Below the container, with a symbol inside and a connector down into the ground when the data asks for them.
+  // Adds the parts to the container. The data can contain a symbol for the inside of the body, and the depth of a
+  // connector into the ground.
   static PointParts CreatePoint(const ObjectPointDataViewModel& configuration, SceneObject& container,
                                 const MaterialPtr& material, float scaleFactor);
-  // A negative height reaches down from the container, a positive one up.
+  // With a negative height the manhole extends down from the container, with a positive one up.
   static PointParts CreateManhole(const ObjectPointDataViewModel& configuration, SceneObject& container,
                                   const MaterialPtr& material, float scaleFactor);
 

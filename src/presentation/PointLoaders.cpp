@@ -27,14 +27,14 @@ const Data& DataOf(const PlacemarkBaseDataViewModel& placemark) {
   throw std::invalid_argument("The record of placemark " + placemark.Id + " does not describe such an object.");
 }
 
-// With its lid as the mark on the ground.
+// Adds the parts of a manhole to the object. Its mark on the ground can then show the outline of the cover.
 void AddManhole(ObjectPointDataViewModel configuration, double height, SceneObject& object, SceneObject& projection,
                 const MaterialPtr& material) {
   configuration.BoundingBoxHeight = height;
   PointBuilder::CreateManhole(configuration, object, material, 1);
-  const auto size = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
+  const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_MANHOLE_WIDTH));
   projection.Add<ManholeProjectionDecorator>().Init(PointsConfig::GetManholeProjection(*configuration.BoundingBoxShape),
-                                                    {size, size, 1}, nullptr);
+                                                    {width, width, 1}, nullptr);
 }
 
 }  // namespace
@@ -47,7 +47,7 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
   const auto& configuration = DataOf<ObjectPointDataViewModel>(*placemark);
   const double altitude = ShownHeight(*placemark, point);
-  const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
+  const Vector3 position = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   const HeightReference frame = HeightReferenceFor(isAbsolute);
@@ -55,21 +55,23 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
   const auto container = SceneObject::Create(name);
   const auto object = SceneObject::Create(name, &*container);
   object->Add<PlacemarkController>();
-  object->SetPosition(place + UP * frame.HeightWithoutSurface);
+  object->SetPosition(position + UP * frame.HeightWithoutSurface);
   const bool isManhole = configuration.BoundingBoxShape && PointsConfig::IsManhole(*configuration.BoundingBoxShape);
-  // A manhole hangs below its cover; what lies clearly deeper than a cover is its floor.
-  const bool isFloor =
+  // The recorded height of a manhole is normally that of its cover. If it is clearly below the ground, it is that of
+  // the floor.
+  const bool isFloorHeight =
       isManhole && IsUnderground(object->Position() + UP * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT, isAbsolute);
-  const double reach = configuration.BoundingBoxHeight.value_or(isFloor ? PointsConfig::DEFAULT_MANHOLE_HEIGHT
-                                                                        : -PointsConfig::DEFAULT_MANHOLE_HEIGHT);
-  // The usual size is nobody's measurement: no depth is told from it.
-  const double known = isManhole ? configuration.BoundingBoxHeight.value_or(0) : 0;
+  const double manholeHeight = configuration.BoundingBoxHeight.value_or(
+      isFloorHeight ? PointsConfig::DEFAULT_MANHOLE_HEIGHT : -PointsConfig::DEFAULT_MANHOLE_HEIGHT);
+  // A default height must not be shown as a depth.
+  const double recordedHeight = isManhole ? configuration.BoundingBoxHeight.value_or(0) : 0;
   AddDepthMarker(*object,
-                 static_cast<float>(IsUnderground(object->Position(), isAbsolute) ? std::min(known, 0.0) : known));
+                 static_cast<float>(IsUnderground(object->Position(), isAbsolute) ? std::min(recordedHeight, 0.0)
+                                                                                  : recordedHeight));
   const auto width = static_cast<float>(configuration.BoundingBoxWidth.value_or(PointsConfig::DEFAULT_POINT_WIDTH));
-  const auto projection = CreatePointProjection(*placemark, place, width);
+  const auto projection = CreatePointProjection(*placemark, position, width);
   if (isManhole)
-    AddManhole(configuration, reach, *object, *projection,
+    AddManhole(configuration, manholeHeight, *object, *projection,
                NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)));
   else if (configuration.BoundingBoxShape)
     PointBuilder::CreatePoint(configuration, *object,
@@ -86,9 +88,10 @@ void OnGround3DObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewMo
   ValidateGeometryType(placemark, {GeometryType::Point});
 }
 
-// Of its other end, in metres above the ground. A record that counts from the ellipsoid may hold that number all the
-// same: of the two readings the one that stays nearer to the ground counts.
-double OnGround3DObjectLoader::DepthOf(const PlacemarkBaseDataViewModel& placemark, const PointGeometry& point) const {
+// Returns the height of the manhole's other end above the ground, in metres. Some records contain this height although
+// their altitude mode is Absolute. So both interpretations are compared, and the one nearer to the ground is used.
+double OnGround3DObjectLoader::FindEndHeight(const PlacemarkBaseDataViewModel& placemark,
+                                             const PointGeometry& point) const {
   const double height = ShownHeight(placemark, point);
   if (!PlacemarkLoader::IsAbsoluteElevation(placemark)) return height;
   const double aboveGround = Scene().HeightAboveTrueGround(Scene().PointOf({point.Latitude, point.Longitude, height}));
@@ -98,25 +101,27 @@ double OnGround3DObjectLoader::DepthOf(const PlacemarkBaseDataViewModel& placema
 LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the point.");
   const auto& data = DataOf<ManholePointDataViewModel>(*placemark);
-  const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * UserHeight();
-  constexpr auto SHORTEST = ObsoleteManholeBuilder::MANHOLE_BODY_HEIGHT;
-  const auto altitude = static_cast<float>(DepthOf(*placemark, point));
-  const bool isOfCover = altitude >= 0 && altitude < SHORTEST;  // how far it reaches down is not on record
-  const ManholeParts parts = ObsoleteManholeBuilder::Build(
-      data, NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)), isOfCover ? -SHORTEST : altitude, 1);
+  const Vector3 position =
+      GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * UserHeight();
+  constexpr auto MIN_LENGTH = ObsoleteManholeBuilder::MANHOLE_BODY_HEIGHT;
+  const auto altitude = static_cast<float>(FindEndHeight(*placemark, point));
+  const bool isCoverHeight = altitude >= 0 && altitude < MIN_LENGTH;  // the record has no depth
+  const ManholeParts parts =
+      ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)),
+                                    isCoverHeight ? -MIN_LENGTH : altitude, 1);
   const HeightReference frame = HeightReferenceFor(false);
 
   const auto container = SceneObject::Create(FormPlacemarkName(*placemark));
   parts.Body->Add<PlacemarkController>();
   parts.Body->SetParent(&*container);
-  parts.Body->SetPosition(place);
-  if (parts.LowerPart) {  // one with the body, for eyes and fingers
-    parts.LowerPart->SetPosition(place + parts.LowerPartToBodyOffset);
+  parts.Body->SetPosition(position);
+  if (parts.LowerPart) {  // child of the body: aiming at it or tapping it selects the manhole
+    parts.LowerPart->SetPosition(position + parts.LowerPartToBodyOffset);
     parts.LowerPart->SetParent(&*parts.Body);
   }
-  const float lift = parts.Cover->LocalScale().y;  // it lies on the body
-  parts.Cover->SetPosition(place + UP * lift);
-  parts.Cover->Add<OnSurfaceObject>().Init(lift, frame);
+  const float coverThickness = parts.Cover->LocalScale().y;  // the cover is on top of the body
+  parts.Cover->SetPosition(position + UP * coverThickness);
+  parts.Cover->Add<OnSurfaceObject>().Init(coverThickness, frame);
   parts.Cover->Get<MeshRenderer>()->SetSharedMaterial(
       NewPlacemarkMaterial(VisibleColour(*placemark, placemark->SecondColor)));
   parts.Cover->Add<ProjectionViewModel>().Construct(placemark->DataSourceId, placemark->Id);
@@ -149,16 +154,16 @@ float LateralObjectLoader::GetDirectionAngle(const PlacemarkBaseDataViewModel& p
 LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
   constexpr float DIAMETER = 0.1f;
   const PointGeometry& point = PointOf(*placemark, "Invalid geometry for the lateral.");
-  const double recorded = ShownHeight(*placemark, point);
-  const double altitude = IsZeroAltitude(recorded) ? DEFAULT_DEPTH : recorded;
-  const Vector3 place = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
+  const double recordedHeight = ShownHeight(*placemark, point);
+  const double altitude = IsZeroAltitude(recordedHeight) ? DEFAULT_DEPTH : recordedHeight;
+  const Vector3 position = GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude, altitude}, origin);
   const std::string name = FormPlacemarkName(*placemark);
   const HeightReference frame = HeightReferenceFor(IsAbsoluteElevation(*placemark));
 
   const auto container = SceneObject::Create("Container");
   const auto lateral = SceneObject::Create(name, &*container);
   lateral->Add<PlacemarkController>();
-  lateral->SetPosition(place + UP * frame.HeightWithoutSurface);
+  lateral->SetPosition(position + UP * frame.HeightWithoutSurface);
   lateral->SetEuler({0, GetDirectionAngle(*placemark), 0});
   const auto pipe = PointsConfig::CreateBoundingBox(Point3DShape::Cylinder);
   pipe->SetParent(&*lateral, Keep::LocalPlacement);
@@ -172,7 +177,7 @@ LoadedPlacemarkParts LateralObjectLoader::RunLoad(const PlacemarkPtr& placemark,
   lateral->Add<OnSurfaceObject>().Init(altitude, frame);
   AddDepthMarker(*lateral, DIAMETER / 2);
   const auto projection =
-      CreateLineProjection(*placemark, {place, place + lateral->Forward() * LENGTH}, 0, std::nullopt);
+      CreateLineProjection(*placemark, {position, position + lateral->Forward() * LENGTH}, 0, std::nullopt);
   ConfigureInformationHelper(*container, *lateral, *projection, *placemark, true);
   return {container, projection};
 }

@@ -1,11 +1,11 @@
-// Points: bodies of many shapes, manholes, laterals.
+// Loaders for points: objects with many shapes, manholes and laterals.
 #pragma once
 
 #include "PlacemarkLoader.h"
 
 namespace plom {
 
-// A shape of its own size, or a manhole of one of the newer kinds.
+// Creates a simple shape in the recorded size, or a manhole of one of the newer kinds.
 class ObjectPointLoader : public PlacemarkLoader {
  public:
   explicit ObjectPointLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Point, sceneManager) {}
@@ -15,7 +15,8 @@ class ObjectPointLoader : public PlacemarkLoader {
   LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
 };
 
-// Manholes of the older kinds: body, cover and lower part, always above the terrain.
+// Creates manholes of the older kinds, with a body, a cover and a lower part. Their heights are always measured from
+// the terrain.
 class OnGround3DObjectLoader : public PlacemarkLoader {
  public:
   explicit OnGround3DObjectLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Point, sceneManager) {}
@@ -26,24 +27,24 @@ class OnGround3DObjectLoader : public PlacemarkLoader {
   LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
 
  private:
-  double DepthOf(const PlacemarkBaseDataViewModel& placemark, const PointGeometry& point) const;
+  double FindEndHeight(const PlacemarkBaseDataViewModel& placemark, const PointGeometry& point) const;
 };
 
-// A connection that leaves a main at an angle, two metres down unless the record knows better.
+// Creates a lateral: a short pipe that branches off a main pipe. It is 2 m deep if no height is recorded.
 class LateralObjectLoader : public PlacemarkLoader {
  public:
   static constexpr float DEFAULT_DEPTH = -2;  // metres
   static constexpr float LENGTH = 3.6f;
 
   explicit LateralObjectLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Point, sceneManager) {}
-  static float GetDirectionAngle(const PlacemarkBaseDataViewModel& placemark);  // degrees; 0 when it is not known
+  static float GetDirectionAngle(const PlacemarkBaseDataViewModel& placemark);  // degrees; 0 if unknown
 
  protected:
   void ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const override;
   LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
 };
 
-// Chooses one of the above by the point's subtype. A point without data becomes a small pyramid.
+// Uses one of the loaders above, depending on the subtype of the point. A point without data becomes a small pyramid.
 class ThreeDimensionalObjectLoader : public PlacemarkLoader {
  public:
   explicit ThreeDimensionalObjectLoader(ISceneManager& sceneManager);

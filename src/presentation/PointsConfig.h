@@ -1,5 +1,5 @@
-// The shapes of point objects. Those of plain objects fill a box of 1 × 1 × 1 that stands on the ground, those of
-// manholes are 1 m wide and reach 1.5 m down.
+// The shapes of point objects. Plain ones fill a box of 1 × 1 × 1 m above y = 0. Manholes are 1 m wide, and extend from
+// y = 0 to 1.5 m below it.
 #pragma once
 
 #include "Mesh.h"
@@ -10,17 +10,19 @@
 namespace plom {
 
 struct PointsConfig {
-  static constexpr double DEFAULT_MANHOLE_WIDTH = 1.5;  // metres, as all below
+  // In metres.
+  static constexpr double DEFAULT_MANHOLE_WIDTH = 1.5;
   static constexpr double DEFAULT_MANHOLE_HEIGHT = 1.5;
   static constexpr double DEFAULT_POINT_WIDTH = 0.3;
   static constexpr double DEFAULT_POINT_HEIGHT = 0.3;
   static constexpr float MANHOLE_ORIGIN_MODEL_HALF_HEIGHT = 0.75f;
 
-  // std::invalid_argument for a shape that plain objects do not have.
+  // Throws std::invalid_argument for ManholeSymmetric and ManholeAsymmetric, which only ObsoleteManholeBuilder can
+  // build.
   static MeshPtr ShapeMesh(Point3DShape shape);
-  // An object that is drawn and hit as that shape.
+  // Creates an object with the mesh and the collider of this shape.
   static Ref<SceneObject> CreateBoundingBox(Point3DShape shape);
-  // The same in a colour, at a place in the world.
+  // The same with a colour and a world position.
   static Ref<SceneObject> CreatePrimitive(Point3DShape shape, const Vector3& position, const Vector3& scale,
                                           Colour colour);
   static Ref<SceneObject> CreatePrimitive(Point3DShape shape, const Vector3& position, float height, float width,
@@ -29,18 +31,21 @@ struct PointsConfig {
   }
 
   static bool IsManhole(Point3DShape shape);
-  static constexpr double MetersToManholeHeight(double meters) { return meters / DEFAULT_MANHOLE_HEIGHT; }  // a scale
-  // What continues a manhole's shaft by 1.5 m. std::invalid_argument for other shapes.
+  // Returns the scale factor of a manhole's mesh.
+  static constexpr double MetersToManholeHeight(double meters) { return meters / DEFAULT_MANHOLE_HEIGHT; }
+  // Creates a part that extends the manhole's shaft by 1.5 m. Throws std::invalid_argument if the shape is not a
+  // manhole.
   static Ref<SceneObject> CreateManholeLowerPart(Point3DShape shape);
-  // A lid of 1 × 1 × 1, its upper side on y = 0.
+  // Creates a cover of 1 × 1 × 1 m, with its upper side at y = 0.
   static Ref<SceneObject> CreateManholeCover(bool isRound);
 
-  // The mark of a point on the ground: a ring around a fainter disc.
+  // The texture for the mark of a point on the ground: a ring round a fainter disc.
   static TexturePtr ProjectionTexture();
-  // What marks a manhole: the outline of its cover, 1 × 1 in the plane of x and y. std::invalid_argument for others.
+  // Returns the outline of the manhole's cover, which is its mark on the ground: 1 × 1 m in the xy plane. Throws
+  // std::invalid_argument if the shape is not a manhole.
   static MeshPtr GetManholeProjection(Point3DShape shape);
 
-  // The walls of manholes drawn in their default look: rings of concrete for round ones, bricks for square ones.
+  // The default texture of a manhole's walls: concrete rings if it is round, bricks if it is square.
   static TexturePtr ManholeTexture(bool isRound);
 };
 

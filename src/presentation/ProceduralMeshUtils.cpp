@@ -41,31 +41,31 @@ Polyline WithoutDuplicates(Polyline polyline) {
 
 Polyline SimplifyPolyline(const Polyline& polyline, float tolerance) {
   if (polyline.size() < 3) return polyline;
-  Polyline kept{polyline.front()};
-  std::vector<std::size_t> ends{polyline.size() - 1};  // of the stretches to come, the next one last
-  for (std::size_t start = 0; !ends.empty();) {
-    const std::size_t end = ends.back();
-    const Vector3 way = polyline[end] - polyline[start];
-    const float length = glm::dot(way, way);
+  Polyline simplified{polyline.front()};
+  std::vector<std::size_t> segmentEnds{polyline.size() - 1};  // of the segments to check, the next one last
+  for (std::size_t start = 0; !segmentEnds.empty();) {
+    const std::size_t end = segmentEnds.back();
+    const Vector3 segment = polyline[end] - polyline[start];
+    const float length = glm::dot(segment, segment);
     std::size_t farthest = start;
-    float distance = tolerance;
+    float maxDistance = tolerance;
     for (std::size_t i = start + 1; i < end; ++i) {
       const Vector3 offset = polyline[i] - polyline[start];
-      const float share = length > 0 ? std::clamp(glm::dot(offset, way) / length, 0.0f, 1.0f) : 0;
-      if (const float beside = glm::length(offset - way * share); beside > distance) {
+      const float ratio = length > 0 ? std::clamp(glm::dot(offset, segment) / length, 0.0f, 1.0f) : 0;
+      if (const float offsetDistance = glm::length(offset - segment * ratio); offsetDistance > maxDistance) {
         farthest = i;
-        distance = beside;
+        maxDistance = offsetDistance;
       }
     }
     if (farthest != start) {
-      ends.push_back(farthest);
+      segmentEnds.push_back(farthest);
       continue;
     }
-    kept.push_back(polyline[end]);
+    simplified.push_back(polyline[end]);
     start = end;
-    ends.pop_back();
+    segmentEnds.pop_back();
   }
-  return kept;
+  return simplified;
 }
 
 Polyline DetailLineVertices(const Polyline& polyline, float interval) {
@@ -95,22 +95,22 @@ Polyline DetailLineVertices(const Polyline& polyline, int segmentsCount) {
 
 Polyline DetailLineVerticesIgnoreOriginal(const Polyline& polyline, float interval) {
   Polyline spaced;
-  float carried = interval;  // since the last point
+  float sinceLastPoint = interval;  // distance since the last point
   for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {
     const Vector3 &from = polyline[i], &to = polyline[i + 1];
     const float length = glm::distance(from, to);
-    if (length < interval - carried) {
-      carried += length;
+    if (length < interval - sinceLastPoint) {
+      sinceLastPoint += length;
       continue;
     }
-    const Vector3 first = from + DirectionOf(to - from) * (interval - carried);
+    const Vector3 first = from + DirectionOf(to - from) * (interval - sinceLastPoint);
     spaced.push_back(first);
     const float rest = glm::distance(first, to);
     if (rest > interval) {
       const int count = static_cast<int>(std::floor(rest / interval));
       for (int j = 1; j <= count; ++j) spaced.push_back(glm::mix(first, to, interval / rest * static_cast<float>(j)));
     }
-    carried = glm::distance(spaced.back(), to);
+    sinceLastPoint = glm::distance(spaced.back(), to);
   }
   return spaced;
 }

@@ -1,4 +1,4 @@
-// Polylines made denser, and meshes made of them. Positions in metres of the caller's frame, +y up.
+// Adds points to polylines, simplifies them, and creates meshes from them. Positions are in metres, +y is up.
 #pragma once
 
 #include <utility>
@@ -9,25 +9,27 @@
 namespace plom::ProceduralMeshUtils {
 
 using Polyline = std::vector<Vector3>;
-// Two positions for each node of a band, the left one first, as seen looking along it.
+// Two positions for each node of a strip: its left edge, then its right edge, seen along the strip.
 using NodePairs = std::vector<Vector3>;
 
-// Places to both sides of a point, width away each. With the up axis and a way north: east, then west.
+// Returns the positions beside startPoint, at the distance width on each side. For a line to the north and the axis UP,
+// the first position is in the east.
 std::pair<Vector3, Vector3> PointsToLineVertices(const Vector3& distanceVector, const Vector3& startPoint, float width,
                                                  const Vector3& rotateAxis);
 
-// A band seen from above, or from below when inverted is false.
+// Returns the mesh of a strip. It is visible from above if invertTriangles is true, otherwise from below.
 MeshData ProcessLineMesh(const NodePairs& vertices, bool invertTriangles);
-NodePairs GetVerticesAlongContourLine(const NodePairs& line);  // once around the band
+NodePairs GetVerticesAlongContourLine(const NodePairs& line);  // the outline of the strip
 
-Polyline WithoutDuplicates(Polyline polyline);       // neighbours at the same place count once
-inline constexpr float SIMPLIFY_TOLERANCE = 0.002f;  // metres that nobody sees; most ground is smooth for a long way
-// Leaves out what lies within the tolerance of the way between the points that stay.
+Polyline WithoutDuplicates(Polyline polyline);       // removes consecutive duplicates
+inline constexpr float SIMPLIFY_TOLERANCE = 0.002f;  // metres; too small to be visible
+// Removes points whose distance from the simplified line is at most the tolerance, in metres.
 Polyline SimplifyPolyline(const Polyline& polyline, float tolerance);
-// Adds points so that neighbours are at most an interval apart; a stretch of whole intervals names its end twice.
+// Adds points so that neighbours are at most interval metres apart. If a segment is two or more whole intervals long,
+// its end appears twice.
 Polyline DetailLineVertices(const Polyline& polyline, float interval);
 Polyline DetailLineVertices(const Polyline& polyline, int segmentsCount);
-// Points an interval apart along the way, from its start on.
+// Returns new points every interval metres along the polyline, the first one at its start.
 Polyline DetailLineVerticesIgnoreOriginal(const Polyline& polyline, float interval);
 
 MeshData Quad(const Vector3& a, const Vector3& b, const Vector3& c, const Vector3& d);
@@ -36,7 +38,7 @@ Vector3 GetLinePointsShift(const Vector3& start, const Vector3& end, float width
 MeshData ScaledRotatedTranslatedMesh(MeshData mesh, const Vector3& scale, const Quaternion& rotate,
                                      const Vector3& translate);
 
-// Of length 1; zero stays zero.
+// Returns the vector with the length 1. Zero stays zero.
 Vector3 DirectionOf(const Vector3& vector);
 
 }  // namespace plom::ProceduralMeshUtils

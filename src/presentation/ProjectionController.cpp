@@ -5,9 +5,9 @@
 
 namespace plom {
 
-// A timer, as the object itself may be hidden meanwhile.
-void ProjectionController::ShowLater(bool isInFocus) {
-  constexpr double DELAY_SECONDS = 0.5;  // what the eye only passes over stays as it is
+// Uses a timer, as the object may become inactive in the meantime.
+void ProjectionController::ChangeAfterDelay(bool isInFocus) {
+  constexpr double DELAY_SECONDS = 0.5;  // ignores objects that the cursor only passes
   StartTimer("Projection", DELAY_SECONDS, [this, isInFocus] {
     const bool isHiddenByMode = SingletonOf<ISceneDisplay>().GetCurrentProjectionsMode() == SceneMode::Infrastructure;
     if (ProjectionTubeObject) ProjectionTubeObject->SetActive(isInFocus || !isHiddenByMode);

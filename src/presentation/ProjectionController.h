@@ -1,5 +1,5 @@
-// On the object of a pipe or line: shows its mark on the ground while the eye rests on it, also where the scene's mode
-// hides marks.
+// Sits on the object of a pipe or line. Shows its mark on the ground while the user aims at the object, even if the
+// scene mode hides marks.
 #pragma once
 
 #include "HoverHelper.h"
@@ -10,14 +10,14 @@ class ProjectionController : public Component, public IFocusListener {
  public:
   Ref<SceneObject> ProjectionTubeObject;  // the mark
 
-  void OnFocusEnter() override { ShowLater(true); }
-  void OnFocusExit() override { ShowLater(false); }
+  void OnFocusEnter() override { ChangeAfterDelay(true); }
+  void OnFocusExit() override { ChangeAfterDelay(false); }
 
   void OnCreated() override { AddFocusListener(Object(), *this); }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
-  void ShowLater(bool isInFocus);
+  void ChangeAfterDelay(bool isInFocus);
 };
 
 }  // namespace plom

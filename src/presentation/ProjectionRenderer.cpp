@@ -9,17 +9,17 @@
 namespace plom {
 namespace {
 
-constexpr int RENDER_QUEUE = 3999;  // on top of what lies in the ground
+constexpr int RENDER_QUEUE = 3999;  // drawn on top of objects in the ground
 
-MeshData BandAlong(const std::vector<Vector3>& line, float halfWidth) {
-  MeshData mesh;
-  mesh.Positions = LineBuildUtils::CreateLineVertices(line, UP, halfWidth);
-  mesh.Indices() = LineBuildUtils::CreateLineTriangles(line.size());
-  mesh.Uv0.reserve(mesh.Positions.size());
+MeshData CreateStrip(const std::vector<Vector3>& line, float halfWidth) {
+  MeshData strip;
+  strip.Positions = LineBuildUtils::CreateLineVertices(line, UP, halfWidth);
+  strip.Indices() = LineBuildUtils::CreateLineTriangles(line.size());
+  strip.Uv0.reserve(strip.Positions.size());
   float length = 0;
-  for (const Vector2& uv : LineBuildUtils::CreateLineUvs(mesh.Positions.size(), line, length))
-    mesh.Uv0.emplace_back(uv, 0, 0);
-  return mesh;
+  for (const Vector2& uv : LineBuildUtils::CreateLineUvs(strip.Positions.size(), line, length))
+    strip.Uv0.emplace_back(uv, 0, 0);
+  return strip;
 }
 
 }  // namespace
@@ -35,17 +35,17 @@ TexturePtr DashTexture() {
 }
 
 ProjectionRenderer::~ProjectionRenderer() {
-  if (_watcher) _watcher->Forget(*this);
+  if (_pitWatcher) _pitWatcher->Remove(*this);
 }
 
 void ProjectionRenderer::OnCreated() {
   auto& renderer = Object().GetOrAdd<MeshRenderer>();
-  if (renderer.SharedMaterial()) return;  // a copied band has its own
-  const auto look = std::make_shared<Material>("Projection");
-  look->SetMainTexture(DashTexture());
-  look->SetRenderQueue(RENDER_QUEUE);
-  look->SetFloat("_Cutoff", 0.5f);  // for shaders that would draw the gaps
-  renderer.SetSharedMaterial(look);
+  if (renderer.SharedMaterial()) return;  // a copied mark already has a material
+  const auto material = std::make_shared<Material>("Projection");
+  material->SetMainTexture(DashTexture());
+  material->SetRenderQueue(RENDER_QUEUE);
+  material->SetFloat("_Cutoff", 0.5f);  // for shaders that would otherwise draw the gaps
+  renderer.SetSharedMaterial(material);
 }
 
 void ProjectionRenderer::SetVertices(std::vector<Vector3> vertices) {
@@ -54,15 +54,15 @@ void ProjectionRenderer::SetVertices(std::vector<Vector3> vertices) {
 }
 
 VertexRenderer::MeshMaker ProjectionRenderer::PrepareMesh() {
-  if (!_watcher) _watcher = Object().GetInParents<PitWatcher>();
-  const std::optional<PitOpening> pit = _watcher ? _watcher->OpeningUnder(*this) : std::nullopt;
+  if (!_pitWatcher) _pitWatcher = Object().GetInParents<PitWatcher>();
+  const std::optional<PitOpening> pit = _pitWatcher ? _pitWatcher->FindPitBelow(*this) : std::nullopt;
   _isCut = pit.has_value();
   return [line = Vertices(), halfWidth = DashWidth, pit] {
-    const auto kept = ProceduralMeshUtils::SimplifyPolyline(line, ProceduralMeshUtils::SIMPLIFY_TOLERANCE);
-    MeshData band = BandAlong(kept, halfWidth);
-    if (pit) band = CutAtPit(band, *pit);
-    band.RecalculateNormals();
-    return band;
+    const auto simplified = ProceduralMeshUtils::SimplifyPolyline(line, ProceduralMeshUtils::SIMPLIFY_TOLERANCE);
+    MeshData strip = CreateStrip(simplified, halfWidth);
+    if (pit) strip = CutAtPit(strip, *pit);
+    strip.RecalculateNormals();
+    return strip;
   };
 }
 
@@ -73,25 +73,26 @@ void ProjectionRenderer::OnBuilt() {
   if (AddCollider) Object().GetOrAdd<MeshCollider>();
 
   if (!ShowDirection) return;
-  if (!_arrowLook) _arrowLook = std::make_shared<Material>(Look());
-  _arrowLook->SetMainTexture(nullptr);
-  PlaceDirectionArrows(Object(), Vertices(), DashLength * static_cast<float>(DirectionSteps) * 2,
-                       {Direction, DirectionScale, _arrowLook, IsMapProjection, DashLength},
-                       [&](const Vector3& place) { return _isCut && _watcher->IsOverPit(Object().ToWorld(place)); });
+  if (!_arrowMaterial) _arrowMaterial = std::make_shared<Material>(Look());
+  _arrowMaterial->SetMainTexture(nullptr);
+  PlaceDirectionArrows(
+      Object(), Vertices(), DashLength * static_cast<float>(DirectionSteps) * 2,
+      {Direction, DirectionScale, _arrowMaterial, IsMapProjection, DashLength},
+      [&](const Vector3& position) { return _isCut && _pitWatcher->IsOverPit(Object().ToWorld(position)); });
 }
 
 Material& ProjectionRenderer::Look() const { return *Object().Get<MeshRenderer>()->SharedMaterial(); }
 
 void ProjectionRenderer::SetColour(Colour colour) {
   Look().SetMainColour(colour);
-  if (_arrowLook) _arrowLook->SetMainColour(colour);
+  if (_arrowMaterial) _arrowMaterial->SetMainColour(colour);
 }
 
 void ProjectionRenderer::SetTexture(TexturePtr texture) { Look().SetMainTexture(std::move(texture)); }
 
 void ProjectionRenderer::SetShader(const std::string& shader) {
   Look().SetShader(shader);
-  if (_arrowLook) _arrowLook->SetShader(shader);
+  if (_arrowMaterial) _arrowMaterial->SetShader(shader);
 }
 
 void ProjectionRenderer::CopyTo(Component& copy, const CopyMap& map) const {

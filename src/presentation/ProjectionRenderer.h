@@ -1,4 +1,4 @@
-// The mark of a line, pipe or area on the ground: a flat band in the pattern of its texture.
+// Draws the mark of a line, pipe or area on the ground: a flat strip with a texture, such as dashes.
 #pragma once
 
 #include "VertexRenderer.h"
@@ -7,20 +7,20 @@ namespace plom {
 
 class ProjectionRenderer : public AbstractLineRenderer {
  public:
-  float DashLength = 0.05f;    // metres, as the next; the gaps are as long
-  float DashWidth = 0.025f;    // half the band's width
-  bool ShowDirection = false;  // with arrows
+  float DashLength = 0.05f;    // metres; the gaps have the same length
+  float DashWidth = 0.025f;    // metres; half the width of the strip
+  bool ShowDirection = false;  // draws arrows
   bool Direction = false;      // true: they point along the line
   Vector3 DirectionScale{1};
-  int DirectionSteps = 10;       // dashes and gaps from one arrow to the next
-  bool IsMapProjection = false;  // its arrows are cut like the rest of the map
+  int DirectionSteps = 10;       // number of dashes between two arrows
+  bool IsMapProjection = false;  // clips the arrows at the edges of the map's window
   bool AddCollider = true;
 
-  // Neighbours at the same place count once.
+  // Removes consecutive duplicates.
   void SetVertices(std::vector<Vector3> vertices) override;
-  // How the band looks, now and after each later build. Its arrows share colour and shader.
+  // The appearance is kept when the strip is built again. Colour and shader also apply to its arrows.
   void SetColour(Colour colour);
-  void SetTexture(TexturePtr texture);  // none makes a solid band
+  void SetTexture(TexturePtr texture);  // null for a solid strip
   void SetShader(const std::string& shader);
   Material& Look() const;
 
@@ -33,12 +33,12 @@ class ProjectionRenderer : public AbstractLineRenderer {
   void OnBuilt() override;
 
  private:
-  MaterialPtr _arrowLook;          // none without arrows
-  Ref<class PitWatcher> _watcher;  // since it was first built; none elsewhere than in the scene
-  bool _isCut = false;             // as the scene's pit lies under it
+  MaterialPtr _arrowMaterial;         // null without arrows
+  Ref<class PitWatcher> _pitWatcher;  // null before the first build, and outside the scene
+  bool _isCut = false;                // has a gap for the user's pit
 };
 
-// Opaque for the first half of each repeat.
+// A dash and a gap: the first half is opaque, the second half transparent.
 TexturePtr DashTexture();
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// On each mark on the ground: whose it is.
+// Sits on each mark on the ground, and identifies its placemark.
 #pragma once
 
 #include "Component.h"
@@ -11,7 +11,7 @@ class ProjectionViewModel : public Component {
   Guid PlacemarkDataSourceId;
   std::string PlacemarkId;
 
-  // An empty placemark id is an std::invalid_argument.
+  // Throws std::invalid_argument if the placemark id is empty.
   void Construct(const Guid& placemarkDataSourceId, const std::string& placemarkId) {
     PlacemarkDataSourceId = placemarkDataSourceId;
     if (placemarkId.empty()) throw std::invalid_argument("Value cannot be null: placemarkId");

@@ -13,16 +13,17 @@ namespace {
 constexpr float CLOSEST_MULTIPLIER = 2, FARTHEST_MULTIPLIER = 0.75f;
 constexpr float CLOSEST_DIAMETER_IN_METERS = 0.2f, FARTHEST_DIAMETER_IN_METERS = 1;
 constexpr const char* HIGHLIGHT = "HighlightProjection";
-constexpr float METRES_BELOW = 0.01f;
+constexpr float METRES_BELOW_MARK = 0.01f;
 
-// Under the mark of a point, in its plane, which looks up. Its shape and colour are those that the mark has by now.
+// The highlight is below the mark, whose front side is its upper side. It is updated to the mark's present shape and
+// colour.
 SceneObject& PointHighlightOf(SceneObject& projection) {
   constexpr float GROWTH = 1.6f;
   const auto& mark = *projection.Get<MeshRenderer>();
   SceneObject* highlight = projection.FindChild(HIGHLIGHT);
   if (!highlight) {
     highlight = SceneObject::Create(HIGHLIGHT, &projection).Get();
-    highlight->SetLocalPosition(FORWARD * METRES_BELOW);
+    highlight->SetLocalPosition(FORWARD * METRES_BELOW_MARK);
     highlight->SetLocalScale({GROWTH, GROWTH, 1});
   }
   auto& renderer = highlight->GetOrAdd<MeshRenderer>();
@@ -31,10 +32,10 @@ SceneObject& PointHighlightOf(SceneObject& projection) {
   return *highlight;
 }
 
-SceneObject& LineHighlightOf(const ProjectionRenderer& band) {
+SceneObject& LineHighlightOf(const ProjectionRenderer& mark) {
   constexpr float HALF_WIDTH = 0.1f;
-  const Colour colour = band.Look().MainColour().WithAlpha(1);
-  return RealsizeProjectionFactory::CreateRealsizeProjection(band, HIGHLIGHT, HALF_WIDTH, METRES_BELOW, colour)
+  const Colour colour = mark.Look().MainColour().WithAlpha(1);
+  return RealsizeProjectionFactory::CreateRealsizeProjection(mark, HIGHLIGHT, HALF_WIDTH, METRES_BELOW_MARK, colour)
       .Object();
 }
 
@@ -48,59 +49,60 @@ void ProjectionsRadiusDetector::OnFirstFrame() {
 }
 
 void ProjectionsRadiusDetector::OnEveryFrame() {
-  constexpr double INTERVAL_SECONDS = 0.1;  // between two steps; each look costs a search
+  constexpr double INTERVAL_SECONDS = 0.1;  // between two searches, which are slow
   const double now = CurrentClock().FrameSeconds();
-  if (now < _nextLook) return;
-  _nextLook = now + INTERVAL_SECONDS;
-  const std::vector<Glowing> found = ProjectionsUnderFeet();
-  const auto strengthIn = [](const std::vector<Glowing>& all, const Ref<SceneObject>& projection) {
-    const auto found = std::ranges::find(all, projection, &Glowing::Projection);
-    return found == all.end() ? Glow::None : found->Strength;
+  if (now < _nextSearch) return;
+  _nextSearch = now + INTERVAL_SECONDS;
+  const std::vector<GlowingMark> found = FindMarksNearFeet();
+  const auto strengthIn = [](const std::vector<GlowingMark>& marks, const Ref<SceneObject>& projection) {
+    const auto found = std::ranges::find(marks, projection, &GlowingMark::Projection);
+    return found == marks.end() ? Glow::None : found->Strength;
   };
-  for (const Glowing& before : _glowing)
-    if (before.Projection && strengthIn(found, before.Projection) == Glow::None)
-      ShowGlow(*before.Projection, Glow::None);
-  for (const Glowing& one : found)
-    if (strengthIn(_glowing, one.Projection) != one.Strength) ShowGlow(*one.Projection, one.Strength);
-  _glowing = found;
+  for (const GlowingMark& oldMark : _glowingMarks)
+    if (oldMark.Projection && strengthIn(found, oldMark.Projection) == Glow::None)
+      SetGlow(*oldMark.Projection, Glow::None);
+  for (const GlowingMark& newMark : found)
+    if (strengthIn(_glowingMarks, newMark.Projection) != newMark.Strength)
+      SetGlow(*newMark.Projection, newMark.Strength);
+  _glowingMarks = found;
 }
 
-std::vector<ProjectionsRadiusDetector::Glowing> ProjectionsRadiusDetector::ProjectionsUnderFeet() const {
+std::vector<ProjectionsRadiusDetector::GlowingMark> ProjectionsRadiusDetector::FindMarksNearFeet() const {
   constexpr float HALF_HEIGHT = 0.075f;  // metres
   const auto halfSize = [](float side) { return Vector3(side / 2, HALF_HEIGHT, side / 2); };
   const Vector3 ground = _scene->GetLandscape().GetSurfacePoint(MainCamera().Position());
-  Matrix4 place(1);
-  place[3] = Vector4(ground, 1);
-  std::vector<Glowing> found;
+  Matrix4 pose(1);
+  pose[3] = Vector4(ground, 1);
+  std::vector<GlowingMark> found;
   for (const auto& collider : OverlapBox(ground, halfSize(FARTHEST_DIAMETER_IN_METERS), {1, 0, 0, 0}, ALL_LAYERS)) {
     const Ref<SceneObject> object = &collider->Object();
     if (!object->Get<ProjectionViewModel>()) continue;
-    const bool isNear = collider->Overlaps(place, halfSize(CLOSEST_DIAMETER_IN_METERS));
+    const bool isNear = collider->Overlaps(pose, halfSize(CLOSEST_DIAMETER_IN_METERS));
     found.push_back({object, isNear ? Glow::Near : Glow::Farther});
   }
   return found;
 }
 
-void ProjectionsRadiusDetector::ShowGlow(SceneObject& projection, Glow glow) const {
-  const auto light = [glow](Material& material) {
+void ProjectionsRadiusDetector::SetGlow(SceneObject& projection, Glow glow) const {
+  const auto setEmission = [glow](Material& material) {
     material.SetFloat("_Emission", glow == Glow::Near      ? CLOSEST_MULTIPLIER
                                    : glow == Glow::Farther ? FARTHEST_MULTIPLIER
                                                            : 0);
   };
-  light(*projection.Get<MeshRenderer>()->SharedMaterial());
-  SceneObject* highlight = glow == Glow::None ? projection.FindChild(HIGHLIGHT) : HighlightOf(projection);
+  setEmission(*projection.Get<MeshRenderer>()->SharedMaterial());
+  SceneObject* highlight = glow == Glow::None ? projection.FindChild(HIGHLIGHT) : FindOrCreateHighlight(projection);
   if (!highlight) return;
   highlight->SetActive(glow != Glow::None);
   Material& material = *highlight->Get<MeshRenderer>()->SharedMaterial();
-  light(material);
+  setEmission(material);
   material.SetFloat("_DisplayUserBounds", glow == Glow::Near ? 1 : 0);
 }
 
-SceneObject* ProjectionsRadiusDetector::HighlightOf(SceneObject& projection) const {
-  const auto* band = projection.Get<ProjectionRenderer>();
-  if (!band) {
+SceneObject* ProjectionsRadiusDetector::FindOrCreateHighlight(SceneObject& projection) const {
+  const auto* mark = projection.Get<ProjectionRenderer>();
+  if (!mark) {
     const bool isFlat =
-        projection.Get<MeshRenderer>()->SharedMaterial()->Shader() == "Projection";  // no manhole's cover
+        projection.Get<MeshRenderer>()->SharedMaterial()->Shader() == "Projection";  // false for a manhole's cover
     return isFlat ? &PointHighlightOf(projection) : nullptr;
   }
   if (!projection.FindChild(HIGHLIGHT)) {
@@ -108,12 +110,12 @@ SceneObject* ProjectionsRadiusDetector::HighlightOf(SceneObject& projection) con
     const auto placemark = _placemarksManager->FindPlacemarkRef(owner.PlacemarkDataSourceId, owner.PlacemarkId);
     if (!placemark || !placemark->PlacemarkViewModel->IsLine()) return nullptr;
   }
-  return &LineHighlightOf(*band);
+  return &LineHighlightOf(*mark);
 }
 
 void ProjectionsRadiusDetector::OnDisabled() {
-  for (const Glowing& before : std::exchange(_glowing, {}))
-    if (before.Projection) ShowGlow(*before.Projection, Glow::None);
+  for (const GlowingMark& mark : std::exchange(_glowingMarks, {}))
+    if (mark.Projection) SetGlow(*mark.Projection, Glow::None);
 }
 
 void UserPositionBoundsSetter::OnCreated() {

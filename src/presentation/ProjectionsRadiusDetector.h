@@ -1,5 +1,5 @@
-// The marks under the user's feet glow: strongly within a step, with a wave that runs along them, weakly around it. For
-// as long as it is enabled.
+// While this component is enabled, the marks near the user's feet glow. Directly under the feet the glow is strong,
+// with a wave that runs along the marks; around them it is weak.
 #pragma once
 
 #include "IPlacemarksManager.h"
@@ -16,23 +16,25 @@ class ProjectionsRadiusDetector : public Component {
 
  private:
   enum class Glow { None, Farther, Near };
-  struct Glowing {
+  struct GlowingMark {
     Ref<SceneObject> Projection;
     Glow Strength;
   };
 
-  std::vector<Glowing> ProjectionsUnderFeet() const;
-  void ShowGlow(SceneObject& projection, Glow glow) const;
-  // Below the mark, made when it glows for the first time. Areas have none.
-  SceneObject* HighlightOf(SceneObject& projection) const;
+  std::vector<GlowingMark> FindMarksNearFeet() const;
+  void SetGlow(SceneObject& projection, Glow glow) const;
+  // Returns the highlight below the mark, and creates it if it does not exist yet. nullptr for the marks of areas and
+  // of manhole covers.
+  SceneObject* FindOrCreateHighlight(SceneObject& projection) const;
 
   Ref<const ISceneReferenceFrame> _scene;
   Ref<const IPlacemarksManager> _placemarksManager;
-  std::vector<Glowing> _glowing;
-  double _nextLook = 0;  // on the frames' clock
+  std::vector<GlowingMark> _glowingMarks;
+  double _nextSearch = 0;  // in seconds of Clock::FrameSeconds()
 };
 
-// Sends the wave out again and again: its reach in metres is a global value of the shaders.
+// Increases the radius of the wave step by step, and starts again after the maximum. The radius in metres is a global
+// value of the shaders.
 class UserPositionBoundsSetter : public Component {
  public:
   static constexpr float MAX_BOUNDS_DISTANCE = 7.5f;

@@ -2,13 +2,13 @@
 
 namespace plom {
 
-ProjectionRenderer& RealsizeProjectionFactory::CreateRealsizeProjection(const ProjectionRenderer& band,
+ProjectionRenderer& RealsizeProjectionFactory::CreateRealsizeProjection(const ProjectionRenderer& mark,
                                                                         const std::string& name, float halfWidth,
                                                                         float metresBelow, Colour colour) {
-  constexpr int RENDER_QUEUE = 3001;  // beneath all marks
-  SceneObject* object = band.Object().FindChild(name);
+  constexpr int RENDER_QUEUE = 3001;  // below all marks
+  SceneObject* object = mark.Object().FindChild(name);
   if (!object) {
-    object = SceneObject::Create(name, &band.Object()).Get();
+    object = SceneObject::Create(name, &mark.Object()).Get();
     auto& strip = object->Add<ProjectionRenderer>();
     strip.AddCollider = false;
     strip.SetTexture(nullptr);
@@ -19,8 +19,8 @@ ProjectionRenderer& RealsizeProjectionFactory::CreateRealsizeProjection(const Pr
   auto& strip = *object->Get<ProjectionRenderer>();
   strip.DashWidth = halfWidth;
   strip.SetColour(colour);
-  if (strip.Vertices() != band.Vertices()) {
-    strip.SetVertices(band.Vertices());
+  if (strip.Vertices() != mark.Vertices()) {
+    strip.SetVertices(mark.Vertices());
     strip.Rebuild();
   }
   return strip;

@@ -1,4 +1,5 @@
-// A second, solid band along the mark of a line: how wide the line really is, or a glow round the mark.
+// Creates a second, solid strip along the mark of a line. It shows the real width of the line, or a glow round the
+// mark.
 #pragma once
 
 #include "ProjectionRenderer.h"
@@ -6,9 +7,9 @@
 namespace plom {
 
 struct RealsizeProjectionFactory {
-  // Shown below the band, which keeps it under this name; asked for again, it follows the band as it lies by now. Sizes
-  // in metres.
-  static ProjectionRenderer& CreateRealsizeProjection(const ProjectionRenderer& band, const std::string& name,
+  // Shows the strip below the mark, as its child with this name. If the child already exists, it is updated to the
+  // mark's present vertices. Sizes are in metres.
+  static ProjectionRenderer& CreateRealsizeProjection(const ProjectionRenderer& mark, const std::string& name,
                                                       float halfWidth, float metresBelow, Colour colour);
 };
 

@@ -17,9 +17,9 @@ void ShowParts(const PlacemarkRef& placemark, SceneMode mode) {
   placemark.PlacemarkProjection->SetActive(mode != SceneMode::Infrastructure);
 
   SceneObject& container = *placemark.PlacemarkContainer;
-  auto* onFocus = container.Get<PlacemarkObjectController>();
-  if (isShown && onFocus) DestroyNow(Ref<Component>(onFocus));
-  if (!isShown && !onFocus) container.Add<PlacemarkObjectController>();
+  auto* focusController = container.Get<PlacemarkObjectController>();
+  if (isShown && focusController) DestroyNow(Ref<Component>(focusController));
+  if (!isShown && !focusController) container.Add<PlacemarkObjectController>();
   if (!placemark.IsHighlighted()) placemark.Placemark().SetActive(isShown);
 }
 
@@ -37,12 +37,12 @@ void PointObjectDecorator::DecorateObject(const PlacemarkRef& placemark, SceneMo
 
 void LineObjectDecorator::DecorateObject(const PlacemarkRef& placemark, SceneMode mode) const {
   ShowParts(placemark, mode);
-  auto* band = placemark.PlacemarkProjection->Get<ProjectionRenderer>();
-  if (!band) return;  // in place of a record that could not be built
+  auto* mark = placemark.PlacemarkProjection->Get<ProjectionRenderer>();
+  if (!mark) return;  // the mark of a ball, which represents a record that could not be built
   if (mode == SceneMode::Visible)
-    band->SetShader(ShaderOf(RenderMode::TransparentMode));
+    mark->SetShader(ShaderOf(RenderMode::TransparentMode));
   else if (mode == SceneMode::SmartProjections || !IsObjectShown(placemark, mode))
-    band->SetShader("Projection");
+    mark->SetShader("Projection");
 }
 
 const ISceneModeObjectDecorator* DecoratorOf(const PlacemarkBaseDataViewModel& placemark) {

@@ -1,4 +1,4 @@
-// What shows of a placemark in each of the scene's modes: the object, its mark on the ground, or both.
+// Show or hide a placemark's object and its mark on the ground, depending on the scene mode.
 #pragma once
 
 #include "ISceneDisplay.h"
@@ -6,14 +6,14 @@
 
 namespace plom {
 
-//                    object                 mark    look of a mark
-//   SmartProjections shown                  shown   as built, a manhole's as any point's
-//   Infrastructure   shown                  hidden
-//   Projections      but for what is buried shown   of what is buried: as built, a manhole's as its cover
-//   Visible          shown                  shown   lines and areas: like the objects, the sliders count for them
-//   ProjectionsOnly  hidden                 shown   as built, a manhole's as its cover
+//                    object                 mark     appearance of the mark
+//   SmartProjections visible                visible  as built. Manholes have the mark of ordinary points
+//   Infrastructure   visible                hidden
+//   Projections      hidden if underground  visible  if the object is hidden, as in ProjectionsOnly
+//   Visible          visible                visible  lines and areas: the objects' shader, which the sliders affect
+//   ProjectionsOnly  hidden                 visible  as built. Manholes have the outline of their cover
 //
-// A hidden object appears while the eye rests on its mark.
+// A hidden object becomes visible while the user aims at its mark.
 class ISceneModeObjectDecorator {
  public:
   virtual ~ISceneModeObjectDecorator() = default;
@@ -32,7 +32,7 @@ class LineObjectDecorator : public ISceneModeObjectDecorator {
 
 using AreaObjectDecorator = LineObjectDecorator;
 
-// By what the record is; none for models.
+// Returns the decorator for this type of record, or nullptr for models.
 const ISceneModeObjectDecorator* DecoratorOf(const PlacemarkBaseDataViewModel& placemark);
 
 }  // namespace plom

@@ -12,15 +12,16 @@ void PlacemarksTransparencyController::OnCreated() {
 }
 
 void CrossSectionController::OnEveryFrame() {
-  constexpr float FARTHEST = 40, NOWHERE = -999;  // metres ahead
+  constexpr float MAX_DISTANCE = 40, HIDES_NOTHING = -999;  // metres in front of the camera
   const Camera* camera = Camera::Main();
   if (!camera) return;
-  const float share = std::clamp(StorageData->Data(), 0.0f, 1.0f);
-  const Vector3 ahead = camera->Object().HorizontalForward();
-  const ClipPlane plane{camera->Object().Position() + ahead * (share > 0 ? share * FARTHEST : NOWHERE), ahead};
+  const float sliderValue = std::clamp(StorageData->Data(), 0.0f, 1.0f);
+  const Vector3 forward = camera->Object().HorizontalForward();
+  const ClipPlane plane{
+      camera->Object().Position() + forward * (sliderValue > 0 ? sliderValue * MAX_DISTANCE : HIDES_NOTHING), forward};
   SetGlobalVector("CrossSectionPoint", Vector4(plane.Point, 0));
   SetGlobalVector("CrossSectionNormal", Vector4(plane.Normal, 0));
-  SetRayClipPlane(share > 0 ? plane : ClipPlane());
+  SetRayClipPlane(sliderValue > 0 ? plane : ClipPlane());
 }
 
 void CrossSectionController::OnDisabled() { SetRayClipPlane({}); }

@@ -1,5 +1,5 @@
-// What the sliders over the scene do to placemarks and models: make them transparent, and cut them away up to a plane
-// before the user.
+// Apply the values of the sliders over the scene. One makes placemarks and models transparent. The other one hides
+// those parts that are nearer to the user than a vertical plane.
 #pragma once
 
 #include <memory>
@@ -11,14 +11,14 @@ namespace plom {
 
 class PlacemarksTransparencyController : public Component {
  public:
-  const std::shared_ptr<StoredFloatData> StorageData = std::make_shared<StoredFloatData>();  // 1 shows everything
+  const std::shared_ptr<StoredFloatData> StorageData = std::make_shared<StoredFloatData>();  // 1: opaque
 
   void OnCreated() override;
 };
 
 class CrossSectionController : public Component {
  public:
-  // At 0 nothing is cut away, at 1 all that is nearer than 40 m.
+  // 0 hides nothing, 1 hides everything nearer than 40 m.
   const std::shared_ptr<StoredFloatData> StorageData = std::make_shared<StoredFloatData>();
 
   void OnEveryFrame() override;

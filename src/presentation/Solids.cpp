@@ -8,47 +8,48 @@
 namespace plom {
 namespace {
 
-constexpr float SHARPEST_SMOOTH_EDGE = 40;  // degrees between faces that still look like one
+constexpr float MAX_SMOOTH_ANGLE = 40;  // degrees between two faces that are shaded as one surface
 
 struct Face {
-  std::array<Vector3, 3> Corners;
+  std::array<Vector3, 3> Vertices;
   std::array<Vector2, 3> Uvs;
-  Vector3 Normal() const { return glm::cross(Corners[1] - Corners[0], Corners[2] - Corners[0]); }
+  Vector3 Normal() const { return glm::cross(Vertices[1] - Vertices[0], Vertices[2] - Vertices[0]); }
 };
 
-// Any order of places. Faces that meet name their common corners exactly alike.
-struct PlaceOrder {
+// An order for positions, which std::map needs. Adjacent faces have exactly the same positions at their common
+// vertices.
+struct PositionOrder {
   bool operator()(const Vector3& a, const Vector3& b) const {
     return std::tie(a.x, a.y, a.z) < std::tie(b.x, b.y, b.z);
   }
 };
 
-// Faces of their own corners, so that flat sides look flat and round ones round.
-MeshData Shaded(std::vector<Face> faces) {
+// Creates a mesh in which each face has its own vertices and normals. Thus edges look sharp, and round surfaces smooth.
+MeshData CreateShadedMesh(std::vector<Face> faces) {
   std::erase_if(faces, [](const Face& face) { return glm::length(face.Normal()) < 1e-9f; });
-  std::map<Vector3, std::vector<Vector3>, PlaceOrder> normalsAt;
+  std::map<Vector3, std::vector<Vector3>, PositionOrder> normalsAt;
   for (const Face& face : faces)
-    for (const Vector3& corner : face.Corners) normalsAt[corner].push_back(face.Normal());
+    for (const Vector3& vertex : face.Vertices) normalsAt[vertex].push_back(face.Normal());
   MeshData mesh;
   for (const Face& face : faces)
-    for (std::size_t corner = 0; corner < face.Corners.size(); ++corner) {
+    for (std::size_t vertex = 0; vertex < face.Vertices.size(); ++vertex) {
       Vector3 normal(0);
-      for (const Vector3& other : normalsAt[face.Corners[corner]])
-        if (AngleBetween(face.Normal(), other) < SHARPEST_SMOOTH_EDGE) normal += other;
+      for (const Vector3& other : normalsAt[face.Vertices[vertex]])
+        if (AngleBetween(face.Normal(), other) < MAX_SMOOTH_ANGLE) normal += other;
       mesh.Indices().push_back(static_cast<std::uint32_t>(mesh.Positions.size()));
-      mesh.Positions.push_back(face.Corners[corner]);
+      mesh.Positions.push_back(face.Vertices[vertex]);
       mesh.Normals.push_back(glm::normalize(normal));
-      mesh.Uv0.emplace_back(face.Uvs[corner], 0, 0);
+      mesh.Uv0.emplace_back(face.Uvs[vertex], 0, 0);
     }
   return mesh;
 }
 
 Vector3 CornerOf(const SolidRing& ring, int corner, int corners) {
   const bool isSquare = corners == 4;
-  const float turn = (static_cast<float>(corner % corners) + (isSquare ? 0.5f : 0)) / static_cast<float>(corners) * 2 *
-                     std::numbers::pi_v<float>;
-  const float reach = ring.Radius * (isSquare ? std::numbers::sqrt2_v<float> : 1);
-  return {ring.OffsetX + std::sin(turn) * reach, ring.Y, std::cos(turn) * reach};
+  const float angle = (static_cast<float>(corner % corners) + (isSquare ? 0.5f : 0)) / static_cast<float>(corners) * 2 *
+                      std::numbers::pi_v<float>;
+  const float distance = ring.Radius * (isSquare ? std::numbers::sqrt2_v<float> : 1);
+  return {ring.OffsetX + std::sin(angle) * distance, ring.Y, std::cos(angle) * distance};
 }
 
 }  // namespace
@@ -75,41 +76,42 @@ MeshData SolidFromRings(const std::vector<SolidRing>& rings, int corners) {
       faces.push_back({{c, b, d}, {Vector2(left, c.y), {right, b.y}, {right, d.y}}});
     }
   addCap(rings.back(), true);
-  return Shaded(std::move(faces));
+  return CreateShadedMesh(std::move(faces));
 }
 
 MeshData ConvexSolid(const std::vector<Vector3>& points) {
-  constexpr float FLAT = 1e-4f;
+  constexpr float TOLERANCE = 1e-4f;
   std::vector<Face> faces;
-  std::vector<Vector3> planes;  // already covered: normal times distance
+  std::vector<Vector3> finishedNormals;  // normals of the sides that have their faces already
   for (std::size_t i = 0; i < points.size(); ++i)
     for (std::size_t j = i + 1; j < points.size(); ++j)
       for (std::size_t k = j + 1; k < points.size(); ++k) {
         const Vector3 cross = glm::cross(points[j] - points[i], points[k] - points[i]);
-        if (glm::length(cross) < FLAT) continue;
+        if (glm::length(cross) < TOLERANCE) continue;
         Vector3 normal = glm::normalize(cross);
-        const auto isBehind = [&](const Vector3& point) { return glm::dot(point - points[i], normal) < FLAT; };
+        const auto isBehind = [&](const Vector3& point) { return glm::dot(point - points[i], normal) < TOLERANCE; };
         if (!std::all_of(points.begin(), points.end(), isBehind)) {
           normal = -normal;
           if (!std::all_of(points.begin(), points.end(), isBehind)) continue;
         }
-        if (std::any_of(planes.begin(), planes.end(),
-                        [&](const Vector3& plane) { return glm::dot(plane, normal) > 0.9999f; }))
+        if (std::any_of(finishedNormals.begin(), finishedNormals.end(),
+                        [&](const Vector3& finishedNormal) { return glm::dot(finishedNormal, normal) > 0.9999f; }))
           continue;
-        planes.push_back(normal);
+        finishedNormals.push_back(normal);
 
-        std::vector<Vector3> side;
-        std::copy_if(points.begin(), points.end(), std::back_inserter(side),
-                     [&](const Vector3& point) { return std::abs(glm::dot(point - points[i], normal)) < FLAT; });
-        const Vector3 first = side.front();
-        const Vector3 centre = std::accumulate(side.begin(), side.end(), Vector3(0)) / static_cast<float>(side.size());
-        std::sort(side.begin(), side.end(), [&](const Vector3& a, const Vector3& b) {
+        std::vector<Vector3> sideVertices;
+        std::copy_if(points.begin(), points.end(), std::back_inserter(sideVertices),
+                     [&](const Vector3& point) { return std::abs(glm::dot(point - points[i], normal)) < TOLERANCE; });
+        const Vector3 first = sideVertices.front();
+        const Vector3 centre = std::accumulate(sideVertices.begin(), sideVertices.end(), Vector3(0)) /
+                               static_cast<float>(sideVertices.size());
+        std::sort(sideVertices.begin(), sideVertices.end(), [&](const Vector3& a, const Vector3& b) {
           return SignedAngle(first - centre, a - centre, normal) < SignedAngle(first - centre, b - centre, normal);
         });
-        for (std::size_t corner = 0; corner < side.size(); ++corner)
-          faces.push_back({{centre, side[corner], side[(corner + 1) % side.size()]}, {}});
+        for (std::size_t corner = 0; corner < sideVertices.size(); ++corner)
+          faces.push_back({{centre, sideVertices[corner], sideVertices[(corner + 1) % sideVertices.size()]}, {}});
       }
-  return Shaded(std::move(faces));
+  return CreateShadedMesh(std::move(faces));
 }
 
 MeshData FilledUnitBox(MeshData solid) {

@@ -1,4 +1,4 @@
-// Meshes of plain solids. Metres, y up.
+// Creates the meshes of simple solids. Positions are in metres, y is up.
 #pragma once
 
 #include <vector>
@@ -7,20 +7,21 @@
 
 namespace plom {
 
-// A ring of corners around the y axis, or its tip when the radius is 0.
+// A horizontal ring of vertices round the y axis. With a radius of 0 it is a single point, such as the tip of a cone.
 struct SolidRing {
   float Radius;
   float Y;
   float OffsetX = 0;
 };
 
-// Rings joined from the bottom up, closed at both ends. Four corners make a square whose sides run
-// along the axes, the radius away from them; others lie on the circle.
+// Connects the rings, from the lowest to the highest, and closes both ends. corners is the number of vertices in a
+// ring. Four vertices form a square with sides parallel to the axes, at the distance Radius from the centre. Otherwise,
+// the vertices are on a circle.
 MeshData SolidFromRings(const std::vector<SolidRing>& rings, int corners);
-// The smallest convex solid around the points.
+// Returns the convex hull of the points.
 MeshData ConvexSolid(const std::vector<Vector3>& points);
 
-// Stretches the solid to fill a box of 1 × 1 × 1 that stands on y = 0.
+// Scales the solid so that it fills a box of 1 × 1 × 1 m above y = 0.
 MeshData FilledUnitBox(MeshData solid);
 
 }  // namespace plom

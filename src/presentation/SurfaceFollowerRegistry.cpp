@@ -6,69 +6,69 @@
 namespace plom {
 namespace {
 
-constexpr std::size_t VERTICES_A_FRAME = 4000;
-constexpr float NEAR_THE_USER = 15;  // metres
+constexpr std::size_t MAX_VERTICES_PER_FRAME = 4000;
+constexpr float NEAR_USER_METRES = 15;
 
 }  // namespace
 
 std::size_t SurfaceFollowerRegistry::Add(SurfaceFollower& follower, Event<>& surfaceChanged) {
   if (std::exchange(_surfaceChanged, &surfaceChanged) != &surfaceChanged)
-    surfaceChanged.AddListener(this, &SurfaceFollowerRegistry::SurfaceHasChanged);
-  if (_free.empty()) {
-    _free.push_back(_entries.size());
+    surfaceChanged.AddListener(this, &SurfaceFollowerRegistry::OnSurfaceChanged);
+  if (_freeIndices.empty()) {
+    _freeIndices.push_back(_entries.size());
     _entries.emplace_back();
   }
-  const std::size_t number = _free.back();
-  _free.pop_back();
-  _entries[number] = {&follower};
-  return number;
+  const std::size_t index = _freeIndices.back();
+  _freeIndices.pop_back();
+  _entries[index] = {&follower};
+  return index;
 }
 
-void SurfaceFollowerRegistry::Remove(std::size_t number) {
-  _entries[number] = {};
-  _free.push_back(number);
+void SurfaceFollowerRegistry::Remove(std::size_t index) {
+  _entries[index] = {};
+  _freeIndices.push_back(index);
 }
 
-void SurfaceFollowerRegistry::CachePosition(std::size_t number) {
-  Entry& entry = _entries[number];
+void SurfaceFollowerRegistry::CachePosition(std::size_t index) {
+  Entry& entry = _entries[index];
   if (!entry.Follower) return;
   entry.Extent = HorizontalBounds(entry.Follower->Object(), Object());
-  entry.IsPlaced = true;
+  entry.HasExtent = true;
 }
 
-void SurfaceFollowerRegistry::SurfaceHasChanged() {
-  for (Entry& entry : _entries) entry.IsBehind = true;
-  SetEnabled(true);  // first: if one follower throws, the next frames move the others
+void SurfaceFollowerRegistry::OnSurfaceChanged() {
+  for (Entry& entry : _entries) entry.IsOutdated = true;
+  SetEnabled(true);  // before the updates: if one of them throws an exception, the others follow in the next frames
   std::size_t cost = 0;
-  if (const Camera* eye = Camera::Main()) {
-    const Vector3 user = eye->Object().Position(), userInRoot = Object().ToLocal(user);
-    for (std::size_t i = 0; i < _entries.size(); ++i) {  // who follows may make others
+  if (const Camera* camera = Camera::Main()) {
+    const Vector3 user = camera->Object().Position(), userInRoot = Object().ToLocal(user);
+    for (std::size_t i = 0; i < _entries.size(); ++i) {  // by index, as an update may add followers
       const Entry& entry = _entries[i];
-      if (entry.IsPlaced && HorizontalDistance(userInRoot, entry.Extent) >= NEAR_THE_USER) continue;
-      if (entry.Follower && entry.Follower->IsWithin(NEAR_THE_USER, user)) cost += BringUp(i);
+      if (entry.HasExtent && HorizontalDistance(userInRoot, entry.Extent) >= NEAR_USER_METRES) continue;
+      if (entry.Follower && entry.Follower->IsWithin(NEAR_USER_METRES, user)) cost += UpdateFollower(i);
     }
   }
-  BringUpOthers(cost);
+  UpdateOutdated(cost);
 }
 
-std::size_t SurfaceFollowerRegistry::BringUp(std::size_t number) {
-  _entries[number].IsBehind = false;
-  const Ref<SurfaceFollower> follower = _entries[number].Follower;
+std::size_t SurfaceFollowerRegistry::UpdateFollower(std::size_t index) {
+  _entries[index].IsOutdated = false;
+  const Ref<SurfaceFollower> follower = _entries[index].Follower;
   if (!follower) return 0;
   follower->UpdateHeight();
-  if (follower) CachePosition(number);
+  if (follower) CachePosition(index);
   return follower ? follower->Cost() : 0;
 }
 
-void SurfaceFollowerRegistry::BringUpOthers(std::size_t cost) {
-  for (std::size_t looked = 0; looked < _entries.size(); ++looked) {
-    if (cost >= VERTICES_A_FRAME) return;
-    _next = (_next + 1) % _entries.size();
-    if (_entries[_next].IsBehind) cost += BringUp(_next);
+void SurfaceFollowerRegistry::UpdateOutdated(std::size_t cost) {
+  for (std::size_t visitedCount = 0; visitedCount < _entries.size(); ++visitedCount) {
+    if (cost >= MAX_VERTICES_PER_FRAME) return;
+    _lastVisited = (_lastVisited + 1) % _entries.size();
+    if (_entries[_lastVisited].IsOutdated) cost += UpdateFollower(_lastVisited);
   }
   SetEnabled(false);
 }
 
-void SurfaceFollowerRegistry::OnEveryFrame() { BringUpOthers(0); }
+void SurfaceFollowerRegistry::OnEveryFrame() { UpdateOutdated(0); }
 
 }  // namespace plom

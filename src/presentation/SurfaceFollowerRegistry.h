@@ -1,5 +1,6 @@
-// On the root that heights are measured from: all that follows the surface there, with their places side by side. When
-// the surface changes under thousands, only those near the user are looked at in that frame.
+// Sits on the root object from which heights are measured. Lists all components that follow the surface there, with
+// their bounds. When the surface changes, those near the user are updated at once, and the others within some frames if
+// there are many.
 #pragma once
 
 #include <vector>
@@ -10,26 +11,27 @@ namespace plom {
 
 class SurfaceFollowerRegistry : public Component {
  public:
-  std::size_t Add(SurfaceFollower& follower, Event<>& surfaceChanged);  // its number, until it leaves
-  void Remove(std::size_t number);
-  void CachePosition(std::size_t number);  // from now on it need not be asked for it
+  // Returns the index of the follower, which is valid until Remove().
+  std::size_t Add(SurfaceFollower& follower, Event<>& surfaceChanged);
+  void Remove(std::size_t index);
+  void CachePosition(std::size_t index);  // stores the follower's bounds, which are slow to calculate
 
   void OnEveryFrame() override;
 
  private:
   struct Entry {
-    Ref<SurfaceFollower> Follower;  // none where one has left
+    Ref<SurfaceFollower> Follower;  // null if this entry is free
     Bounds Extent;                  // in the root's space
-    bool IsPlaced = false;
-    bool IsBehind = false;
+    bool HasExtent = false;
+    bool IsOutdated = false;
   };
-  void SurfaceHasChanged();
-  std::size_t BringUp(std::size_t number);  // yields what it has cost, in vertices
-  void BringUpOthers(std::size_t cost);     // as many as the frame has time for, which has had that cost already
+  void OnSurfaceChanged();
+  std::size_t UpdateFollower(std::size_t index);  // returns the cost in vertices
+  void UpdateOutdated(std::size_t cost);          // until the cost in this frame reaches its limit
 
   std::vector<Entry> _entries;
-  std::vector<std::size_t> _free;
-  std::size_t _next = 0;  // where the next frame goes on, round and round
+  std::vector<std::size_t> _freeIndices;
+  std::size_t _lastVisited = 0;  // index of the last visited entry, after which the next frame continues
   const Event<>* _surfaceChanged = nullptr;
 };
 

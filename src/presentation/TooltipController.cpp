@@ -13,16 +13,16 @@ void TooltipController::OnFocusEnter() {
 
 void TooltipController::OnFocusExit() {
   CancelTimer(TIMER);
-  Destroy(std::exchange(_instance, nullptr));
+  Destroy(std::exchange(_shownTooltip, nullptr));
 }
 
 void TooltipController::Show() {
-  constexpr float BEFORE_OBJECT = 0.2f;  // metres
+  constexpr float METRES_IN_FRONT = 0.2f;
   if (!Tooltip) throw std::logic_error("The tooltip template should be set.");
-  _instance = Instantiate(Tooltip, "Tooltip");
+  _shownTooltip = Instantiate(Tooltip, "Tooltip");
   if (CursorState && CursorState->IsGazingAtObject())
-    _instance->SetPosition(CursorState->GetFocusPoint() - MainCamera().Forward() * BEFORE_OBJECT);
-  AddToRoot(*_instance);
+    _shownTooltip->SetPosition(CursorState->GetFocusPoint() - MainCamera().Forward() * METRES_IN_FRONT);
+  AddToRoot(*_shownTooltip);
 }
 
 }  // namespace plom

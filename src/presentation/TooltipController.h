@@ -1,4 +1,5 @@
-// Shows any object before what the eye rests on: after a second, until the eye leaves.
+// Shows a tooltip, which can be any object, when the user has aimed at this component's object for one second. It
+// disappears when the cursor leaves the object.
 #pragma once
 
 #include "HoverHelper.h"
@@ -20,7 +21,7 @@ class TooltipController : public Component, public IFocusListener {
  private:
   void Show();
 
-  Ref<SceneObject> _instance;
+  Ref<SceneObject> _shownTooltip;
 };
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Depth columns along a pipe: they appear half a second after the eye has come to rest on the pipe or on its mark on
-// the ground, and go half a second after it has left both.
+// Shows columns with the depth along a pipe. They appear half a second after the user has aimed at the pipe or at its
+// mark on the ground, and disappear half a second after the cursor has left both.
 #pragma once
 
 #include "HoverHelper.h"
@@ -8,34 +8,34 @@ namespace plom {
 
 class TubeTooltipController : public Component, public IFocusListener {
  public:
-  // On the container of both.
-  void Init(SceneObject& placemarkObject, SceneObject& projectionObject, float columnDistance = 2);  // metres
-  void OnFocusEnter() override { ChangeLater(true); }
-  void OnFocusExit() override { ChangeLater(false); }
+  // The component must be on the parent of both objects. The distance between the columns is in metres.
+  void Init(SceneObject& placemarkObject, SceneObject& projectionObject, float columnDistance = 2);
+  void OnFocusEnter() override { ChangeAfterDelay(true); }
+  void OnFocusExit() override { ChangeAfterDelay(false); }
   void ShowTooltip();
   void HideTooltip();
 
  private:
-  void ChangeLater(bool isInFocus);
+  void ChangeAfterDelay(bool isInFocus);
   void AddColumn(const Vector3& placeOnPipe);
 
   Ref<SceneObject> _placemarkObject;
-  Ref<SceneObject> _columnContainer;  // while they are shown, as the next
-  Subscription _heightChanges;        // of the pipe
+  Ref<SceneObject> _columnContainer;  // null while the columns are hidden
+  Subscription _pipeHeightChanged;
   float _columnDistance = 2;
 };
 
-// Shows the columns of a pipe while the eye rests on another object.
+// Shows the columns of a pipe while the user aims at another object.
 class TooltipForTubeFromProjections : public Component, public IFocusListener {
  public:
   Ref<TubeTooltipController> TubeTooltip;
 
-  void OnFocusEnter() override { ChangeLater(true); }
-  void OnFocusExit() override { ChangeLater(false); }
+  void OnFocusEnter() override { ChangeAfterDelay(true); }
+  void OnFocusExit() override { ChangeAfterDelay(false); }
   void OnCreated() override { AddFocusListener(Object(), *this); }
 
  private:
-  void ChangeLater(bool isInFocus);
+  void ChangeAfterDelay(bool isInFocus);
 };
 
 }  // namespace plom

@@ -15,7 +15,7 @@ namespace {
 
 using namespace ProceduralMeshUtils;
 
-constexpr float FLATTEST_EXTRUSION = 0.01f;  // metres; anything lower is drawn flat
+constexpr float MAX_FLAT_HEIGHT = 0.01f;  // metres; lower lines are drawn flat
 
 Quaternion ShortestRotation(const Vector3& from, const Vector3& to) {
   const Vector3 axis = glm::cross(from, to);
@@ -23,30 +23,33 @@ Quaternion ShortestRotation(const Vector3& from, const Vector3& to) {
   return glm::dot(from, to) < 0 ? AngleAxis(180, LookRotation(from) * UP) : Quaternion(1, 0, 0, 0);
 }
 
-// Corners around a point of a tube, which lies that far along it, from 0 to 1. A negative radius begins opposite.
-void AddRing(MeshData& mesh, const Vector3& centre, const Quaternion& rotation, float radius, int corners,
+// Adds a ring of vertices round a point of a tube. along is their texture coordinate in the tube's direction, from 0
+// to 1. With a negative radius, the first vertex is on the opposite side.
+void AddRing(MeshData& mesh, const Vector3& centre, const Quaternion& rotation, float radius, int vertexCount,
              float along) {
-  for (int corner = 0; corner < corners; ++corner) {
-    const float around = static_cast<float>(corner) / static_cast<float>(corners);
+  for (int vertex = 0; vertex < vertexCount; ++vertex) {
+    const float around = static_cast<float>(vertex) / static_cast<float>(vertexCount);
     const float angle = around * 2 * std::numbers::pi_v<float>;
     mesh.Positions.push_back(centre + rotation * (Vector3(std::cos(angle), std::sin(angle), 0) * radius));
     mesh.Uv0.emplace_back(around, along, 0, 0);
   }
 }
 
-// Rings of the same number of corners joined to a tube; the corners run counter-clockwise seen along it.
-void JoinRings(MeshData& mesh, int cornersOfRing) {
-  const auto corners = static_cast<std::uint32_t>(cornersOfRing);
-  for (std::uint32_t ring = 1; ring * corners < mesh.Positions.size(); ++ring)
-    for (std::uint32_t corner = 0; corner < corners; ++corner) {
-      const std::uint32_t next = (corner + 1) % corners, before = (ring - 1) * corners, now = ring * corners;
-      mesh.Indices().insert(mesh.Indices().end(), {before + corner, before + next, now + corner,  //
-                                                   now + corner, before + next, now + next});
+// Connects the rings to a tube. Seen along the tube, the vertices of a ring are counter-clockwise.
+void ConnectRings(MeshData& mesh, int verticesPerRing) {
+  const auto vertexCount = static_cast<std::uint32_t>(verticesPerRing);
+  for (std::uint32_t ring = 1; ring * vertexCount < mesh.Positions.size(); ++ring)
+    for (std::uint32_t vertex = 0; vertex < vertexCount; ++vertex) {
+      const std::uint32_t nextVertex = (vertex + 1) % vertexCount, previousRing = (ring - 1) * vertexCount,
+                          currentRing = ring * vertexCount;
+      mesh.Indices().insert(mesh.Indices().end(),
+                            {previousRing + vertex, previousRing + nextVertex, currentRing + vertex,  //
+                             currentRing + vertex, previousRing + nextVertex, currentRing + nextVertex});
     }
   mesh.RecalculateNormals();
 }
 
-void DropClosingVertex(std::vector<Vector3>& ring) {
+void RemoveClosingVertex(std::vector<Vector3>& ring) {
   if (ring.size() > 1 && ring.front().x == ring.back().x && ring.front().z == ring.back().z) ring.pop_back();
 }
 
@@ -63,22 +66,22 @@ void VertexRenderer::SetVertices(std::vector<Vector3> vertices) {
 }
 
 void VertexRenderer::Rebuild() {
-  _isAsked = true;
+  _needsRebuild = true;
   SetEnabled(true);
 }
 
 void VertexRenderer::OnEndOfFrame() {
-  if (_making && !_making->IsDone()) return;
-  SetEnabled(false);  // until it is to be built again
+  if (_meshJob && !_meshJob->IsDone()) return;
+  SetEnabled(false);  // until Rebuild() is called
   if (Object().IsBeingDestroyed()) return;
-  if (_making) Show(std::exchange(_making, nullptr)->Result());
-  if (!std::exchange(_isAsked, false)) return;
+  if (_meshJob) Show(std::exchange(_meshJob, nullptr)->Result());
+  if (!std::exchange(_needsRebuild, false)) return;
   if (_vertices.size() < 2) {
     Show(nullptr);
   } else if (_vertices.size() <= MaxVerticesPerFrame()) {
     Show(std::make_shared<Mesh>(PrepareMesh()()));
   } else {
-    _making = RunJob([make = PrepareMesh()]() -> MeshPtr { return MeshTree::WithTree(make()); });
+    _meshJob = RunJob([make = PrepareMesh()]() -> MeshPtr { return MeshTree::WithTree(make()); });
     SetEnabled(true);
   }
 }
@@ -94,23 +97,28 @@ void VertexRenderer::CopyTo(Component& copy, const CopyMap& map) const {
   auto& other = static_cast<VertexRenderer&>(copy);
   other._vertices = _vertices;
   other._isBuilt = _isBuilt;
-  other._isAsked = _isAsked || _making;
+  other._needsRebuild = _needsRebuild || _meshJob;
 }
 
 Vector3 AbstractLineRenderer::TopNear(const Vector3& point, bool isFromAbove) const {
-  const Vector3 counted(1, isFromAbove ? 0 : 1, 1), seen = Object().ToLocal(point) * counted;
-  // From above, what stands within the pipe's own width is met at its highest, as where it rises to a house.
-  const float width = isFromAbove ? TopAboveLine() : 0;
-  const auto gapTo = [&](const Vector3& place) { return std::max(glm::distance(place * counted, seen), width); };
+  const Vector3 countedAxes(1, isFromAbove ? 0 : 1, 1), target = Object().ToLocal(point) * countedAxes;
+  // Seen from above, all points of the line within the pipe's radius are equally near. The highest one is used, for
+  // example where the pipe rises to a house.
+  const float radius = isFromAbove ? TopAboveLine() : 0;
+  const auto distanceTo = [&](const Vector3& position) {
+    return std::max(glm::distance(position * countedAxes, target), radius);
+  };
   Vector3 nearest = Vertices().front();
   for (std::size_t i = 1; i < Vertices().size(); ++i) {
-    const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], way = (end - start) * counted;
-    const float length = glm::dot(way, way);
-    const float upright = end.y > start.y ? 1 : 0;
-    const float share = length > 0 ? std::clamp(glm::dot(seen - start * counted, way) / length, 0.0f, 1.0f) : upright;
-    const Vector3 place = glm::mix(start, end, share);
-    const float gap = gapTo(place), least = gapTo(nearest);
-    if (gap < least || (gap == least && place.y > nearest.y)) nearest = place;
+    const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], segment = (end - start) * countedAxes;
+    const float squaredLength = glm::dot(segment, segment);
+    const float ratioIfVertical = end.y > start.y ? 1 : 0;
+    const float ratio = squaredLength > 0
+                            ? std::clamp(glm::dot(target - start * countedAxes, segment) / squaredLength, 0.0f, 1.0f)
+                            : ratioIfVertical;
+    const Vector3 position = glm::mix(start, end, ratio);
+    const float gapMetres = distanceTo(position), minDistance = distanceTo(nearest);
+    if (gapMetres < minDistance || (gapMetres == minDistance && position.y > nearest.y)) nearest = position;
   }
   return Object().ToWorld(nearest) + UP * TopAboveLine();
 }
@@ -123,7 +131,7 @@ void PlainLineRenderer::Init(float extrude, float radius) {
 VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
   return [line = Vertices(), radius = _radius, extrude = _extrude] {
     const NodePairs nodes = NodesOfLine(line, radius);
-    if (std::abs(extrude) <= FLATTEST_EXTRUSION)
+    if (std::abs(extrude) <= MAX_FLAT_HEIGHT)
       return MergeMeshes({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
 
     NodePairs lower = nodes, upper = nodes;
@@ -146,17 +154,17 @@ VertexRenderer::MeshMaker TubeRenderer::PrepareMesh() {
     const Polyline points = SimplifyPolyline(WithoutDuplicates(line), SIMPLIFY_TOLERANCE);
     const auto count = static_cast<float>(points.size());
     MeshData mesh;
-    Vector3 way = FORWARD;
+    Vector3 direction = FORWARD;
     Quaternion rotation{1, 0, 0, 0};
-    // Each stretch has a ring at both of its ends, or it would narrow towards a bend.
+    // Each segment has its own ring at both ends. With a common ring, the pipe would be narrower at a bend.
     for (std::size_t i = 1; i < points.size(); ++i) {
-      const Vector3 next = points[i] - points[i - 1];
-      rotation = ShortestRotation(way, next) * rotation;
-      way = next;
+      const Vector3 segment = points[i] - points[i - 1];
+      rotation = ShortestRotation(direction, segment) * rotation;
+      direction = segment;
       for (const std::size_t end : {i - 1, i})
         AddRing(mesh, points[end], rotation, radius, sides, static_cast<float>(end) / count);
     }
-    JoinRings(mesh, sides);
+    ConnectRings(mesh, sides);
     return mesh;
   };
 }
@@ -180,7 +188,7 @@ VertexRenderer::MeshMaker SmoothTubeRenderer::PrepareMesh() {
     for (std::size_t i = 0; i < nodes.size(); ++i)
       AddRing(mesh, nodes[i].Position, nodes[i].Rotation, -radius, CROSS_SEGMENTS,
               static_cast<float>(i) / static_cast<float>(line.size()));
-    JoinRings(mesh, CROSS_SEGMENTS);
+    ConnectRings(mesh, CROSS_SEGMENTS);
     return mesh;
   };
 }
@@ -197,7 +205,7 @@ void AreaRenderer::Init(float extrude, bool barycentricDataNeeded) {
 
 VertexRenderer::MeshMaker AreaRenderer::PrepareMesh() {
   return [ring = Vertices(), extrude = _extrude, isForWires = _barycentricDataNeeded]() mutable {
-    DropClosingVertex(ring);
+    RemoveClosingVertex(ring);
     const MeshData smooth = ExtrudedPolygon(ring, extrude);
     MeshData flat;
     for (const std::uint32_t index : smooth.Indices()) {

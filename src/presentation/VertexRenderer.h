@@ -1,4 +1,5 @@
-// Shapes that are made of a list of vertices: lines, pipes and areas. Positions are local, in metres.
+// Components that create the meshes of lines, pipes and areas from a list of vertices. Positions are in the object's
+// local space, in metres.
 #pragma once
 
 #include <functional>
@@ -9,24 +10,25 @@
 
 namespace plom {
 
-// On an object with a MeshRenderer and, unless told otherwise, a collider. The mesh is made once, at the end of the
-// frame, and anew after Rebuild; a long one comes a little later. Fewer than two vertices have none.
+// The object gets a MeshRenderer and normally a collider. The mesh is created at the end of the frame, and again only
+// after Rebuild(). If there are many vertices, this takes some frames. With fewer than two vertices there is no mesh.
 class VertexRenderer : public Component {
  public:
   const std::vector<Vector3>& Vertices() const { return _vertices; }
-  virtual void SetVertices(std::vector<Vector3> vertices);  // what is built stays until Rebuild
+  virtual void SetVertices(std::vector<Vector3> vertices);  // an existing mesh stays until Rebuild()
   void Rebuild();
-  bool IsBuilt() const { return _isBuilt && !_isAsked; }
+  bool IsBuilt() const { return _isBuilt && !_needsRebuild; }
 
   void OnCreated() override;
   void OnEndOfFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // Asked for with at least two vertices. What it returns keeps copies of all it needs, as any thread may call it.
+  // PrepareMesh() is only called with two or more vertices. Its result may be called on any thread, so it must contain
+  // copies of all data.
   using MeshMaker = std::function<MeshData()>;
   virtual MeshMaker PrepareMesh() = 0;
-  virtual std::size_t MaxVerticesPerFrame() const { return 1000; }  // longer ones are made on another thread
+  virtual std::size_t MaxVerticesPerFrame() const { return 1000; }  // larger meshes are created on another thread
   virtual void OnBuilt() {}
 
  private:
@@ -34,20 +36,21 @@ class VertexRenderer : public Component {
 
   std::vector<Vector3> _vertices;
   bool _isBuilt = false;
-  bool _isAsked = true;                   // to build what it has not built yet
-  std::shared_ptr<Job<MeshPtr>> _making;  // a long one, or none
+  bool _needsRebuild = true;               // the mesh must be created, or created again
+  std::shared_ptr<Job<MeshPtr>> _meshJob;  // creates a large mesh; null if none is in progress
 };
 
-// Pipes, cables and bands.
+// Base class for pipes, cables, plain lines and marks on the ground.
 class AbstractLineRenderer : public VertexRenderer {
  public:
   virtual float TopAboveLine() const { return 0; }  // metres
-  // Its top where it runs nearest to a point, both in the world. Heights don't count for who looks from above.
+  // Returns the top of the line where it is nearest to the point. Both are world positions. With isFromAbove, the
+  // distance is measured horizontally.
   Vector3 TopNear(const Vector3& point, bool isFromAbove) const;
 };
 class AbstractAreaRenderer : public VertexRenderer {};
 
-// A flat band, or a closed one of some height.
+// A flat line, or one with a height.
 class PlainLineRenderer : public AbstractLineRenderer {
  public:
   void Init(float extrude, float radius);  // metres; the radius is half the width
@@ -62,7 +65,7 @@ class PlainLineRenderer : public AbstractLineRenderer {
   float _radius = 0;
 };
 
-// A pipe of straight stretches, open at both ends.
+// A pipe with straight segments, open at both ends.
 class TubeRenderer : public AbstractLineRenderer {
  public:
   float Radius = 1;       // metres
@@ -74,7 +77,7 @@ class TubeRenderer : public AbstractLineRenderer {
   MeshMaker PrepareMesh() override;
 };
 
-// A pipe of three sides with rounded corners. Neighbours at the same place count once.
+// A pipe with three sides and rounded bends. SetVertices() removes consecutive duplicates.
 class SmoothTubeRenderer : public AbstractLineRenderer {
  public:
   float Radius = 1;  // metres
@@ -85,7 +88,7 @@ class SmoothTubeRenderer : public AbstractLineRenderer {
   MeshMaker PrepareMesh() override;
 };
 
-// A polygon with a height, its faces shaded flat.
+// A polygon with a height and flat shading.
 class AreaRenderer : public AbstractAreaRenderer {
  public:
   void Init(float extrude, bool barycentricDataNeeded);
@@ -93,7 +96,7 @@ class AreaRenderer : public AbstractAreaRenderer {
 
  protected:
   MeshMaker PrepareMesh() override;
-  std::size_t MaxVerticesPerFrame() const override { return 200; }  // their triangles take long to find
+  std::size_t MaxVerticesPerFrame() const override { return 200; }  // as it takes long to triangulate them
 
  private:
   float _extrude = 0;

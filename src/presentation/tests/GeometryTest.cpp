@@ -21,7 +21,7 @@ auto Are(const Polyline& expected) { return Pointwise(IsNear(), expected); }
 
 Vector3 X(float x) { return {x, 0, 0}; }
 
-TEST(Polylines, AreMadeDenser) {
+TEST(Polylines, GetMorePointsAtEqualIntervals) {
   const Polyline metre{X(0), X(1)};
   EXPECT_THAT(DetailLineVertices(metre, 0.5f), Are({X(0), X(0.5f), X(1), X(1)}));
   EXPECT_THAT(DetailLineVertices(metre, 0.3f), Are({X(0), X(0.3f), X(0.6f), X(0.9f), X(1)}));
@@ -30,7 +30,7 @@ TEST(Polylines, AreMadeDenser) {
               Are({X(0), X(0.5f), {0.7f, 0, 0.3f}}));
 }
 
-TEST(Polylines, LoseWhatLiesOnTheWay) {
+TEST(Polylines, LosePointsOnStraightSegments) {
   const Polyline hill{X(0), X(1), {2, 0.001f, 0}, {3, 0.5f, 0}, {4, 1, 0}, {5, 1, 0}, {6, 1, 0}};
   EXPECT_THAT(SimplifyPolyline(hill, 0.01f), Are({X(0), {2, 0.001f, 0}, {4, 1, 0}, {6, 1, 0}}));
   EXPECT_THAT(SimplifyPolyline({X(0), X(3), X(1)}, 0.01f), Are({X(0), X(3), X(1)}));  // there and back
@@ -38,7 +38,7 @@ TEST(Polylines, LoseWhatLiesOnTheWay) {
   EXPECT_THAT(SimplifyPolyline(ring, 0.01f), Are({X(0), X(2), {2, 0, 2}, X(0)}));
 }
 
-TEST(Polylines, BecomeRibbonsAndRoundedBands) {
+TEST(Polylines, BecomeRibbonsWithRoundedBends) {
   const LineBuildUtils::Points line{{0, 0, 0}, {0, 0, 1}, {0, 0, 4}};  // to the north
   const auto ribbon = LineBuildUtils::CreateLineVertices(line, UP, 0.5f);
   ASSERT_EQ(ribbon.size(), 12u);
@@ -50,16 +50,16 @@ TEST(Polylines, BecomeRibbonsAndRoundedBands) {
   EXPECT_FLOAT_EQ(uvs[6].y, 0.25f);
   EXPECT_FLOAT_EQ(uvs[11].y, 1);
 
-  // A right angle: the middle node lies on the arc and looks half-way round.
+  // A right angle: the middle node is on the arc, and its direction is between those of both segments.
   const auto nodes = RoundedLine({{0, 0, 0}, {0, 0, 4}, {4, 0, 4}}, 0.5f);
   ASSERT_EQ(nodes.size(), 3u);
   EXPECT_NEAR(ToEuler(nodes[1].Rotation).y, 45, 0.01);
   EXPECT_NEAR(glm::distance(nodes[1].Position, Vector3(0.5f, 0, 3.5f)), 0.5f, 1e-3f);
   EXPECT_NEAR(ToEuler(nodes[2].Rotation).y, 90, 0.01);
   EXPECT_EQ(RoundedLine({X(0), X(1), X(2)}, 0.5f).size(), 3u);
-  EXPECT_EQ(RoundedLine({X(0), X(2), X(1)}, 0.5f).size(), 3u);  // back on itself
+  EXPECT_EQ(RoundedLine({X(0), X(2), X(1)}, 0.5f).size(), 3u);  // the line turns back
 
-  // What surveys bring along: a repeated vertex, a hairpin, a spike in the middle of a line.
+  // Faults in surveyed data: a repeated vertex, a sharp turn back, a spike in the middle of a line.
   const auto repeated = RoundedLine({{0, 0, 0}, {0, 0, 4}, {0, 0, 4}, {4, 0, 4}}, 0.5f);
   ASSERT_EQ(repeated.size(), 3u);
   EXPECT_TRUE(NearlyEqual(repeated[1].Position, nodes[1].Position));
@@ -68,7 +68,7 @@ TEST(Polylines, BecomeRibbonsAndRoundedBands) {
   const auto spike = RoundedLine({{0, 0, 0}, {0, 0, 4}, {0, 0, 2}, {4, 0, 2}}, 0.1f);
   ASSERT_EQ(spike.size(), 4u);
   for (std::size_t i = 1; i < spike.size(); ++i)
-    EXPECT_GT(glm::dot(spike[i - 1].Rotation * RIGHT, spike[i].Rotation * RIGHT), 0) << i;  // the band does not twist
+    EXPECT_GT(glm::dot(spike[i - 1].Rotation * RIGHT, spike[i].Rotation * RIGHT), 0) << i;  // the line is not twisted
 }
 
 float AreaOf(const std::vector<Vector2>& ring, const std::vector<std::uint32_t>& triangles) {
@@ -82,15 +82,15 @@ float AreaOf(const std::vector<Vector2>& ring, const std::vector<std::uint32_t>&
   return area;
 }
 
-TEST(EarClipper, FillsEveryRingClockwise) {
+TEST(EarClipper, TriangulatesAnyRingClockwise) {
   const struct {
     const char* What;
     std::vector<Vector2> Ring;
     float Area;
   } cases[]{{"square", {{0, 0}, {0, 2}, {2, 2}, {2, 0}}, 4},
-            {"the other way round", {{0, 0}, {2, 0}, {2, 2}, {0, 2}}, 4},
-            {"corners on straight sides", {{0, 0}, {0, 1}, {0, 2}, {1, 2}, {2, 2}, {2, 0}, {1, 0}}, 4},
-            {"repeated corners", {{0, 0}, {0, 0}, {0, 2}, {2, 2}, {2, 2}, {2, 0}}, 4},
+            {"a counter-clockwise square", {{0, 0}, {2, 0}, {2, 2}, {0, 2}}, 4},
+            {"vertices on straight sides", {{0, 0}, {0, 1}, {0, 2}, {1, 2}, {2, 2}, {2, 0}, {1, 0}}, 4},
+            {"repeated vertices", {{0, 0}, {0, 0}, {0, 2}, {2, 2}, {2, 2}, {2, 0}}, 4},
             {"an L", {{0, 0}, {0, 3}, {1, 3}, {1, 1}, {3, 1}, {3, 0}}, 5},
             {"a comb", {{0, 0}, {0, 3}, {1, 1}, {2, 3}, {3, 1}, {4, 3}, {4, 0}}, 8},
             {"a line", {{0, 0}, {1, 1}, {2, 2}}, 0}};
@@ -100,7 +100,7 @@ TEST(EarClipper, FillsEveryRingClockwise) {
   }
 }
 
-TEST(OutlineCrossings, LeaveNothingOpenThatTheOutlineEncloses) {
+TEST(OutlineCrossings, KeepTheWholeEnclosedArea) {
   using Outline = std::vector<Vector2>;
   const struct {
     const char* What;
@@ -109,13 +109,13 @@ TEST(OutlineCrossings, LeaveNothingOpenThatTheOutlineEncloses) {
     float Area;
   } cases[]{{"a square", {{0, 0}, {0, 2}, {2, 2}, {2, 0}}, 1, 4},
             {"a bow tie", {{0, 0}, {2, 2}, {2, 0}, {0, 2}}, 2, 2},
-            {"one with a corner in its middle", {{0, 0}, {1, 1}, {2, 2}, {2, 0}, {1, 1}, {0, 2}}, 2, 2},
-            {"one with a corner on a side", {{0, 0}, {1, 1}, {2, 2}, {2, 0}, {0, 2}}, 2, 2},
+            {"a bow tie with a vertex in its middle", {{0, 0}, {1, 1}, {2, 2}, {2, 0}, {1, 1}, {0, 2}}, 2, 2},
+            {"a bow tie with a vertex on a side", {{0, 0}, {1, 1}, {2, 2}, {2, 0}, {0, 2}}, 2, 2},
             {"a hole behind a bridge",
              {{0, 0}, {0, 4}, {4, 4}, {4, 0}, {0, 0}, {1, 1}, {3, 1}, {3, 3}, {1, 3}, {1, 1}},
              1,
              12},
-            {"a loop at a corner", {{0, 0}, {0, 4}, {4, 4}, {4, 1}, {2, 1}, {2, 2}, {3, 2}, {3, 0}}, 1, 15},
+            {"a loop at a vertex", {{0, 0}, {0, 4}, {4, 4}, {4, 1}, {2, 1}, {2, 2}, {3, 2}, {3, 0}}, 1, 15},
             {"a star", {{0, 3}, {2, -3}, {-3, 1}, {3, 1}, {-2, -3}}, 1, 12.2386f}};
   for (const auto& [what, ring, parts, area] : cases) {
     SCOPED_TRACE(what);
@@ -134,22 +134,22 @@ TEST(OutlineCrossings, LeaveNothingOpenThatTheOutlineEncloses) {
   }
 }
 
-// Nobody waits for a scribble: its outline is enough.
-TEST(OutlineCrossings, AScribbleIsLeftOpen) {
+// Filling it would take too long, so that only its outline is shown.
+TEST(OutlineCrossings, GiveNoAreaForTooManyCrossings) {
   std::vector<Vector3> scribble;
   for (int i = 0; i < 10000; ++i)
     scribble.emplace_back(static_cast<float>(i * 7919 % 997), 0, static_cast<float>(i * 104729 % 1009));
   EXPECT_TRUE(CutAtCrossings(scribble).empty());
 }
 
-TEST(Barycentric, MarksTheCornersOfEachTriangle) {
+TEST(Barycentric, MarksVerticesOfEachTriangle) {
   using enum BarycentricMarker;
   EXPECT_THAT(BarycentricCoordinatesBakery::GenerateBarycentricMass(4, {0, 1, 2, 2, 1, 3}),
               ElementsAre(First, Second, Third, First));
   EXPECT_EQ(BarycentricCoordinatesBakery::BakeBarycentricToUV({0.2f, 0.7f, 0, 0}, First), Vector4(0.2f, 0.7f, 1, 0));
 }
 
-// Every triangle of a closed shape must look outwards: then rays and light meet it.
+// Positive if the triangles of a closed shape face outwards. Otherwise rays and light do not hit them.
 float Volume(const MeshData& mesh) {
   float volume = 0;
   for (std::size_t i = 0; i + 2 < mesh.Indices().size(); i += 3) {
@@ -160,9 +160,9 @@ float Volume(const MeshData& mesh) {
   return volume;
 }
 
-TEST(VertexRenderers, BuildOnceWhenTheirVerticesAreThere) {
+TEST(VertexRenderers, CreateTheMeshOnceFromVertices) {
   TestRig rig;
-  const auto built = [&](VertexRenderer& renderer, const Polyline& vertices) {
+  const auto buildMesh = [&](VertexRenderer& renderer, const Polyline& vertices) {
     renderer.SetVertices(vertices);
     renderer.Rebuild();
     rig.RunFrames();
@@ -171,51 +171,53 @@ TEST(VertexRenderers, BuildOnceWhenTheirVerticesAreThere) {
   auto& tube = SceneObject::Create("Pipe")->Add<TubeRenderer>();
   tube.Radius = 0.5f;
   tube.CrossSegments = 4;
-  EXPECT_FALSE(built(tube, {X(0)}));
-  const MeshPtr pipe = built(tube, {X(0), X(10)});
+  EXPECT_FALSE(buildMesh(tube, {X(0)}));
+  const MeshPtr pipe = buildMesh(tube, {X(0), X(10)});
   ASSERT_TRUE(pipe);
   EXPECT_NEAR(pipe->LocalBounds().Size().y, 1, 1e-4f);
   EXPECT_GT(Volume(pipe->Data()), 0);
   rig.RunFrames(3);
   EXPECT_EQ(tube.Object().Get<MeshRenderer>()->SharedMesh(), pipe);
-  EXPECT_FALSE(built(tube, {}));
+  EXPECT_FALSE(buildMesh(tube, {}));
 
   auto& line = SceneObject::Create("Band")->Add<PlainLineRenderer>();
   line.Init(-0.5f, 0.25f);
-  const MeshPtr band = built(line, {X(0), X(4)});
+  const MeshPtr band = buildMesh(line, {X(0), X(4)});
   EXPECT_NEAR(Volume(band->Data()), 1, 1e-4f);
   EXPECT_NEAR(band->LocalBounds().Minimum.y, -0.5f, 1e-5f);
 
   auto& area = SceneObject::Create("Basin")->Add<AreaRenderer>();
   area.Init(2, true);
   const Polyline square{{0, 0, 0}, {0, 0, 1}, {1, 0, 1}, {1, 0, 0}};
-  EXPECT_NEAR(Volume(built(area, square)->Data()), 2, 1e-4f);
-  EXPECT_NEAR(Volume(built(area, {square[0], square[3], square[2], square[1], square[0]})->Data()), 2,
-              1e-4f);  // closed, reversed
+  EXPECT_NEAR(Volume(buildMesh(area, square)->Data()), 2, 1e-4f);
+  // Closed, and in the other direction.
+  EXPECT_NEAR(Volume(buildMesh(area, {square[0], square[3], square[2], square[1], square[0]})->Data()), 2, 1e-4f);
 }
 
-// Thousands of corners take longer than a frame has: their mesh is made elsewhere, and none of it gets lost.
-TEST(VertexRenderers, ManyCornersComeALittleLater) {
+// Thousands of vertices take too long for one frame. Their mesh is created on another thread, and no change made in the
+// meantime is lost.
+TEST(VertexRenderers, CreateLargeMeshesInTheBackground) {
   TestRig rig;
   Polyline star;
-  constexpr int CORNERS = 2000;
-  for (int i = 0; i < CORNERS; ++i) {
-    const float turn = 6.2831853f * static_cast<float>(i) / CORNERS;
-    star.push_back(Vector3(std::sin(turn), 0, std::cos(turn)) * (i % 2 ? 40.0f : 50.0f));
+  constexpr int VERTEX_COUNT = 2000;
+  for (int i = 0; i < VERTEX_COUNT; ++i) {
+    const float angle = 6.2831853f * static_cast<float>(i) / VERTEX_COUNT;
+    star.push_back(Vector3(std::sin(angle), 0, std::cos(angle)) * (i % 2 ? 40.0f : 50.0f));
   }
   auto& area = SceneObject::Create("Lake")->Add<AreaRenderer>();
   area.SetVertices(star);
   rig.RunFrames();
-  const auto& drawn = *area.Object().Get<MeshRenderer>();
-  EXPECT_FALSE(drawn.SharedMesh());
-  for (Vector3& corner : star) corner.y = 7;
-  area.SetVertices(star);  // the ground has come meanwhile
+  const auto& renderer = *area.Object().Get<MeshRenderer>();
+  EXPECT_FALSE(renderer.SharedMesh());
+  for (Vector3& vertex : star) vertex.y = 7;
+  area.SetVertices(star);  // the terrain has been loaded in the meantime
   area.Rebuild();
-  ASSERT_TRUE(rig.RunUntil([&] { return drawn.SharedMesh() && drawn.SharedMesh()->LocalBounds().Maximum.y > 0; }));
+  ASSERT_TRUE(
+      rig.RunUntil([&] { return renderer.SharedMesh() && renderer.SharedMesh()->LocalBounds().Maximum.y > 0; }));
   EXPECT_TRUE(area.IsBuilt());
 }
 
-TEST(VertexRenderers, PipesKeepTheirWidthThroughEveryBend) {
+TEST(VertexRenderers, PipesKeepTheirWidthAtBends) {
   TestRig rig;
   const struct {
     const char* What;
@@ -223,7 +225,7 @@ TEST(VertexRenderers, PipesKeepTheirWidthThroughEveryBend) {
   } cases[]{{"a right angle", {{0, 0, 0}, {0, 0, 10}, {10, 0, 10}}},
             {"south over uneven ground", {{0, 0, 0}, {0, 0.2f, -10}, {0.2f, 0.2f, -20}}},
             {"down and on", {{0, 0, 0}, {10, 0, 0}, {10, -10, 0}, {10, -10, 10}}},
-            {"there and back", {{0, 0, 0}, {0, 0, 10}, {0, 0, -10}}},
+            {"a turn back", {{0, 0, 0}, {0, 0, 10}, {0, 0, -10}}},
             {"a repeated vertex", {{0, 0, 0}, {0, 0, 10}, {0, 0, 10}, {10, 0, 10}}}};
   for (const auto& [what, line] : cases) {
     SCOPED_TRACE(what);
@@ -241,7 +243,7 @@ TEST(VertexRenderers, PipesKeepTheirWidthThroughEveryBend) {
               2;
     }
     for (std::size_t i = 1; i < line.size(); ++i) length += glm::distance(line[i - 1], line[i]);
-    EXPECT_NEAR(area / length, 0.621f, 0.01f);  // around the twelve sides
+    EXPECT_NEAR(area / length, 0.621f, 0.01f);  // the circumference of the twelve sides
   }
 }
 

@@ -6,30 +6,30 @@
 namespace plom {
 namespace {
 
-TEST(Labels, StandAlongALineButNotAtItsEnds) {
+TEST(Labels, AreAlongALineExceptAtItsEnds) {
   const std::pair<float, std::vector<float>> cases[]{{5, {2.5f}}, {15, {7.5f}}, {20, {10}}, {35, {11.6667f, 23.3333f}}};
   for (const auto& [length, expected] : cases) {
-    std::vector<float> places;
+    std::vector<float> positions;
     for (const auto& label : LineLabelBuilder::GetLineLabelsDto({{0, 0, 0}, {2, 0, 0}, {length, 0, 0}}, 10))
-      places.push_back(label.LabelPosition.x);
-    EXPECT_THAT(places, ::testing::Pointwise(::testing::FloatNear(1e-3f), expected)) << length;
+      positions.push_back(label.LabelPosition.x);
+    EXPECT_THAT(positions, ::testing::Pointwise(::testing::FloatNear(1e-3f), expected)) << length;
   }
-  const auto corner = LineLabelBuilder::GetLineLabelsDto({{0, -1, 0}, {4, -1, 0}, {4, -3, 6}}, 10);
-  ASSERT_EQ(corner.size(), 1u);
-  EXPECT_EQ(corner.front().Start, 1u);
+  const auto aroundBend = LineLabelBuilder::GetLineLabelsDto({{0, -1, 0}, {4, -1, 0}, {4, -3, 6}}, 10);
+  ASSERT_EQ(aroundBend.size(), 1u);
+  EXPECT_EQ(aroundBend.front().Start, 1u);
 }
 
-TEST(Labels, StandInsideAnAreaWhicheverWayItsOutlineRuns) {
+TEST(Labels, AreInsideAnAreaForBothOutlineDirections) {
   std::vector<Vector3> square{{0, 0, 0}, {0, 0, 20}, {20, 0, 20}, {20, 0, 0}, {0, 0, 0}};  // closed
   for (int i = 0; i < 3; ++i) {
-    const std::vector<Vector3> places = AreaLabelBuilder::GetLabelsPlace(square);
-    EXPECT_THAT(places.size(), ::testing::AllOf(::testing::Ge(3u), ::testing::Le(4u)));
-    for (const Vector3& place : places) {
-      const float toEdge = std::min({place.x, place.z, 20 - place.x, 20 - place.z});
+    const std::vector<Vector3> positions = AreaLabelBuilder::GetLabelsPlace(square);
+    EXPECT_THAT(positions.size(), ::testing::AllOf(::testing::Ge(3u), ::testing::Le(4u)));
+    for (const Vector3& position : positions) {
+      const float toEdge = std::min({position.x, position.z, 20 - position.x, 20 - position.z});
       EXPECT_NEAR(toEdge, std::sqrt(0.5f), 1e-3f);
     }
     std::reverse(square.begin(), square.end());
-    if (i == 1) square.push_back(square.front());  // closed once more, as some records are
+    if (i == 1) square.push_back(square.front());  // the first vertex is repeated twice, as in some records
   }
 }
 

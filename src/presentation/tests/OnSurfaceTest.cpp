@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-// Ground at one height, as far to the east as it reaches.
+// Flat ground, which ends at EasternEnd.
 struct Ground : Component, ISurfacePointDetector {
   float Height = 0, EasternEnd = 100;
   Event<> Changed;
@@ -26,7 +26,7 @@ class OnSurfaceTest : public ::testing::Test {
     Terrain->Height = 13;
     Frame = {Root, Terrain, &Terrain->Changed, -1.5f};
   }
-  void Change(float height, float easternEnd) {
+  void ChangeGround(float height, float easternEnd) {
     Terrain->Height = height;
     Terrain->EasternEnd = easternEnd;
     Terrain->Changed.Invoke();
@@ -38,15 +38,15 @@ class OnSurfaceTest : public ::testing::Test {
   HeightReference Frame;
 };
 
-TEST_F(OnSurfaceTest, ObjectsFollowAndKeepTheirLevelWithoutIt) {
+TEST_F(OnSurfaceTest, ObjectsFollowTheSurfaceOrKeepTheirHeight) {
   const auto object = SceneObject::Create("Hydrant", &*Root);
   object->Add<OnSurfaceObject>().Init(1.2, Frame);
   const auto height = [&] { return object->LocalPosition().y; };
   Rig.RunFrames();
   EXPECT_NEAR(height(), 4.2f, 1e-5f);
-  Change(10, 100);
+  ChangeGround(10, 100);
   EXPECT_NEAR(height(), 1.2f, 1e-5f);
-  Change(50, -1);  // it is gone
+  ChangeGround(50, -1);  // there is no surface below the object any more
   Terrain->Changed.Invoke();
   EXPECT_NEAR(height(), 1.2f, 1e-5f);
 
@@ -56,7 +56,7 @@ TEST_F(OnSurfaceTest, ObjectsFollowAndKeepTheirLevelWithoutIt) {
   EXPECT_NEAR(beyond->LocalPosition().y, 1.2f - 1.5f, 1e-5f);
 }
 
-TEST_F(OnSurfaceTest, EachVertexOfALineFollows) {
+TEST_F(OnSurfaceTest, EachVertexOfALineFollowsTheSurface) {
   const auto pipe = SceneObject::Create("Pipe", &*Root);
   auto& renderer = pipe->Add<TubeRenderer>();
   renderer.Radius = 0.1f;
@@ -73,24 +73,24 @@ TEST_F(OnSurfaceTest, EachVertexOfALineFollows) {
   EXPECT_THAT(heights(renderer), ::testing::ElementsAre(2, 2, 1, 1));
 
   const auto copy = Copy(*pipe, &*Root);
-  // The last vertex lies beside the ground, but the way to its neighbour soon meets it.
-  Change(11, 98.9f);
+  // The last vertex is outside the ground, but a point near it on the line is inside.
+  ChangeGround(11, 98.9f);
   EXPECT_THAT(heights(renderer), ::testing::ElementsAre(0, 0, -1, -1));
-  Change(12, 55);  // the others keep their level
+  ChangeGround(12, 55);  // the other vertices keep their height
   EXPECT_THAT(heights(renderer), ::testing::ElementsAre(1, 1, -1, -1));
   Rig.RunFrames();
   EXPECT_NEAR(renderer.Object().Get<MeshRenderer>()->SharedMesh()->LocalBounds().Maximum.y, 1, 0.11f);
   EXPECT_THAT(heights(*copy->Get<TubeRenderer>()), ::testing::ElementsAre(1, 1, 1, 1));
   EXPECT_EQ(Rig.Logged("never set"), 0);
 
-  Destroy(pipe);  // it lasts until the frame ends
-  EXPECT_NO_THROW(Change(13, 100));
+  Destroy(pipe);  // it exists until the end of the frame
+  EXPECT_NO_THROW(ChangeGround(13, 100));
 }
 
-TEST_F(OnSurfaceTest, AmongThousandsWhatStandsNearTheUserFollowsFirst) {
-  const auto eye = SceneObject::Create("Eye");
-  eye->SetTag("MainCamera");
-  eye->Add<Camera>();
+TEST_F(OnSurfaceTest, ObjectsNearTheUserFollowFirst) {
+  const auto camera = SceneObject::Create("Eye");
+  camera->SetTag("MainCamera");
+  camera->Add<Camera>();
   std::vector<Ref<SceneObject>> valves;
   for (int i = 0; i < 5000; ++i) {
     valves.push_back(SceneObject::Create("Valve", &*Root));
@@ -98,20 +98,20 @@ TEST_F(OnSurfaceTest, AmongThousandsWhatStandsNearTheUserFollowsFirst) {
     valves.back()->Add<OnSurfaceObject>().Init(0, Frame);
   }
   Rig.RunFrames(2);
-  Change(11, 100);
-  const auto moved = [&](const Ref<SceneObject>& valve) { return valve->LocalPosition().y == 1; };
-  EXPECT_TRUE(std::all_of(valves.end() - 10, valves.end(), moved));
-  EXPECT_FALSE(std::ranges::all_of(valves, moved));
-  Change(12, 100);  // before all have followed
+  ChangeGround(11, 100);
+  const auto hasMoved = [&](const Ref<SceneObject>& valve) { return valve->LocalPosition().y == 1; };
+  EXPECT_TRUE(std::all_of(valves.end() - 10, valves.end(), hasMoved));
+  EXPECT_FALSE(std::ranges::all_of(valves, hasMoved));
+  ChangeGround(12, 100);  // before all valves have followed the first change
   Rig.RunFrames();
   Destroy(valves[3000]);
-  Change(11, 100);
+  ChangeGround(11, 100);
   Rig.RunFrames(10);
   valves.erase(valves.begin() + 3000);
-  EXPECT_TRUE(std::ranges::all_of(valves, moved));
+  EXPECT_TRUE(std::ranges::all_of(valves, hasMoved));
 }
 
-TEST_F(OnSurfaceTest, WhoWasNotToldWhatToFollowSaysSo) {
+TEST_F(OnSurfaceTest, MissingInitOrRootIsAnError) {
   SceneObject::Create("Lost")->Add<OnSurfaceObject>();
   SceneObject::Create("Lost line")->Add<OnSurfaceLine>();
   Rig.RunFrames();

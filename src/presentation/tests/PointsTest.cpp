@@ -15,11 +15,11 @@ namespace {
 class PointsTest : public ::testing::Test {
  protected:
   TestRig Rig;
-  const MaterialPtr Look = std::make_shared<Material>();
+  const MaterialPtr TestMaterial = std::make_shared<Material>();
   const Ref<SceneObject> Container = SceneObject::Create("Container");
 };
 
-TEST_F(PointsTest, EveryShapeStandsOrHangsAsItShould) {
+TEST_F(PointsTest, ShapesHaveTheRightHeightAndSize) {
   int count = 0;
   for (int i = 0; i <= static_cast<int>(Point3DShape::ManholeBoxType1); ++i) {
     const auto shape = static_cast<Point3DShape>(i);
@@ -35,7 +35,7 @@ TEST_F(PointsTest, EveryShapeStandsOrHangsAsItShould) {
     EXPECT_NEAR(bounds.Maximum.y, isManhole ? 0 : 1, 1e-4f);
     EXPECT_NEAR(bounds.Size().x, 1, 1e-3f);
 
-    // Faces look outwards: their signed volumes add up to a positive one.
+    // The faces point outwards if the sum of their signed volumes is positive.
     float volume = 0;
     const MeshData& data = mesh->Data();
     for (std::size_t j = 0; j + 2 < data.Positions.size(); j += 3)
@@ -46,27 +46,27 @@ TEST_F(PointsTest, EveryShapeStandsOrHangsAsItShould) {
   EXPECT_EQ(count, 29);
 }
 
-TEST_F(PointsTest, PointsTakeTheirSizesFromTheRecord) {
+TEST_F(PointsTest, PointsHaveTheRecordedSize) {
   ObjectPointDataViewModel data;
   data.BoundingBoxShape = Point3DShape::Cylinder;
   data.UndergroundConnectorDepth = 2;
   data.EnclosedShape = "valve";
-  const PointParts parts = PointBuilder::CreatePoint(data, *Container, Look, 1);
+  const PointParts parts = PointBuilder::CreatePoint(data, *Container, TestMaterial, 1);
   EXPECT_EQ(parts.Body->LocalScale(), Vector3(0.3f));
-  const Bounds rod = GetObjectBounds(*parts.LowerPart);
-  EXPECT_NEAR(rod.Minimum.y, -2, 1e-4f);
-  EXPECT_NEAR(rod.Maximum.y, 0, 1e-4f);
+  const Bounds connector = GetObjectBounds(*parts.LowerPart);
+  EXPECT_NEAR(connector.Minimum.y, -2, 1e-4f);
+  EXPECT_NEAR(connector.Maximum.y, 0, 1e-4f);
   const Bounds symbol = GetObjectBounds(*Container->FindChild("valve"));
   EXPECT_TRUE(NearlyEqual(symbol.Centre(), GetObjectBounds(*parts.Body).Centre()));
   EXPECT_NEAR(glm::length(symbol.Size()), 0.3f / 2.5f, 1e-3f);
 
   for (const char* name : {"unknown", "../Meshes/valve", "/etc/passwd"}) {
     data.EnclosedShape = name;
-    EXPECT_THROW(PointBuilder::CreatePoint(data, *Container, Look, 1), std::invalid_argument) << name;
+    EXPECT_THROW(PointBuilder::CreatePoint(data, *Container, TestMaterial, 1), std::invalid_argument) << name;
   }
 }
 
-TEST_F(PointsTest, ManholesReachAsFarAsTheyShould) {
+TEST_F(PointsTest, ManholesHaveTheRecordedDepth) {
   const struct {
     double Height;
     float Lowest, Highest;
@@ -77,14 +77,14 @@ TEST_F(PointsTest, ManholesReachAsFarAsTheyShould) {
     data.BoundingBoxShape = Point3DShape::ManholeRoundType1;
     data.BoundingBoxHeight = height;
     const auto container = SceneObject::Create("Manhole");
-    PointBuilder::CreateManhole(data, *container, Look, 1);
+    PointBuilder::CreateManhole(data, *container, TestMaterial, 1);
     EXPECT_NEAR(GetObjectBounds(*container).Minimum.y, lowest, 1e-3f);
     EXPECT_NEAR(GetObjectBounds(*container).Maximum.y, highest, 1e-3f);
   }
 
   const struct {
     Point3DShape Shape;
-    float Altitude, LowerPartHeight;  // 0: none
+    float Altitude, LowerPartHeight;  // 0: no lower part
   } olderKinds[]{{Point3DShape::ManholeSymmetric, 0.3f, 0},
                  {Point3DShape::ManholeSymmetric, 1.3f, 0.8f},
                  {Point3DShape::ManholeAsymmetric, -1.3f, -0.8f},
@@ -92,7 +92,7 @@ TEST_F(PointsTest, ManholesReachAsFarAsTheyShould) {
   for (const auto& [shape, altitude, lowerPartHeight] : olderKinds) {
     ManholePointDataViewModel data;
     data.Shape = shape;
-    const ManholeParts parts = ObsoleteManholeBuilder::Build(data, Look, altitude, 1);
+    const ManholeParts parts = ObsoleteManholeBuilder::Build(data, TestMaterial, altitude, 1);
     EXPECT_EQ(static_cast<bool>(parts.LowerPart), lowerPartHeight != 0) << altitude;
     if (parts.LowerPart) {
       EXPECT_NEAR(parts.LowerPart->LocalScale().y, lowerPartHeight, 1e-5f);
@@ -100,27 +100,28 @@ TEST_F(PointsTest, ManholesReachAsFarAsTheyShould) {
   }
   ManholePointDataViewModel cone;
   cone.Shape = Point3DShape::Cone;
-  EXPECT_THROW(ObsoleteManholeBuilder::Build(cone, Look, 1, 1), std::out_of_range);
+  EXPECT_THROW(ObsoleteManholeBuilder::Build(cone, TestMaterial, 1, 1), std::out_of_range);
 }
 
-TEST_F(PointsTest, MeshesHavePicturesAndNobodyLeavesTheLibrary) {
-  const TexturePtr otherwise = MeshLibraryProvider::DefaultMeshSprite();
-  ASSERT_TRUE(otherwise);
+TEST_F(PointsTest, LoadsPicturesOnlyFromTheLibrary) {
+  const TexturePtr defaultPicture = MeshLibraryProvider::DefaultMeshSprite();
+  ASSERT_TRUE(defaultPicture);
   for (const char* name : {"unknown", "../../MeshLibrary/Images/valve", ""})
-    EXPECT_EQ(MeshLibraryProvider::GetMeshSpriteTemplate(name), otherwise) << name;
+    EXPECT_EQ(MeshLibraryProvider::GetMeshSpriteTemplate(name), defaultPicture) << name;
   for (const auto& mesh : std::filesystem::directory_iterator(ResourceFolder() / "MeshLibrary" / "Meshes"))
-    EXPECT_NE(MeshLibraryProvider::GetMeshSpriteTemplate(mesh.path().stem().string()), otherwise) << mesh.path();
+    EXPECT_NE(MeshLibraryProvider::GetMeshSpriteTemplate(mesh.path().stem().string()), defaultPicture) << mesh.path();
 }
 
-TEST_F(PointsTest, AManholesMarkShowsItsCover) {
-  const auto mark = [](Point3DShape shape) {
+TEST_F(PointsTest, MarkOfAManholeShowsItsCover) {
+  const auto markVertexCount = [](Point3DShape shape) {
     return PointsConfig::GetManholeProjection(shape)->Data().Positions.size();
   };
-  EXPECT_EQ(mark(Point3DShape::ManholeSquareType3), 8u);  // four corners, outside and inside
-  EXPECT_GT(mark(Point3DShape::ManholeBoxType1), 8u);     // a box below a round cover
+  EXPECT_EQ(markVertexCount(Point3DShape::ManholeSquareType3),
+            8u);                                                  // four outer and four inner vertices
+  EXPECT_GT(markVertexCount(Point3DShape::ManholeBoxType1), 8u);  // a square shaft with a round cover
 }
 
-TEST_F(PointsTest, LateralsTakeTheirDirectionFromTheRecord) {
+TEST_F(PointsTest, LateralsHaveTheRecordedDirection) {
   const struct {
     const char* Name;
     const char* Angle;

@@ -11,69 +11,70 @@ namespace {
 
 class ProjectionsTest : public ::testing::Test {
  protected:
-  static const MeshData& ArrowsOf(const SceneObject& projection) {
+  static const MeshData& ArrowMesh(const SceneObject& projection) {
     return projection.FindChild("Arrows")->Get<MeshRenderer>()->SharedMesh()->Data();
   }
-  static std::vector<float> Arrows(const SceneObject& projection) {
-    constexpr std::size_t CORNERS = 4;  // the tip first
-    std::vector<float> places;
-    const std::vector<Vector3>& corners = ArrowsOf(projection).Positions;
-    for (std::size_t i = 0; i < corners.size(); i += CORNERS) places.push_back((corners[i].x + corners[i + 1].x) / 2);
-    return places;
+  static std::vector<float> ArrowPositions(const SceneObject& projection) {
+    constexpr std::size_t VERTICES_PER_ARROW = 4;  // the first one is the tip
+    std::vector<float> positions;
+    const std::vector<Vector3>& vertices = ArrowMesh(projection).Positions;
+    for (std::size_t i = 0; i < vertices.size(); i += VERTICES_PER_ARROW)
+      positions.push_back((vertices[i].x + vertices[i + 1].x) / 2);
+    return positions;
   }
   TestRig Rig;
 };
 
-TEST_F(ProjectionsTest, BandsKeepTheirColourAndArrowsWhenBuiltAnew) {
+TEST_F(ProjectionsTest, MarksKeepColourAndArrowsAfterRebuild) {
   const auto projection =
       AreaBuilder::CreateDashedProjection({{0, 0, 0}, {0, 0, 0}, {3, 0, 0}}, "Band", "#FF0000", true, 0.025f, 0.05f);
   auto& band = *projection->Get<ProjectionRenderer>();
   EXPECT_EQ(band.Vertices().size(), 2u);
   Rig.RunFrames();
-  const auto look = [&]() -> const Material& { return *projection->Get<MeshRenderer>()->SharedMaterial(); };
-  EXPECT_NEAR(look().TextureScale("_MainTex").y, 30, 1e-3f);
-  EXPECT_THAT(Arrows(*projection),
+  const auto material = [&]() -> const Material& { return *projection->Get<MeshRenderer>()->SharedMaterial(); };
+  EXPECT_NEAR(material().TextureScale("_MainTex").y, 30, 1e-3f);
+  EXPECT_THAT(ArrowPositions(*projection),
               ::testing::ElementsAre(::testing::FloatNear(1.025f, 1e-4f), ::testing::FloatNear(2.025f, 1e-4f)));
-  EXPECT_GT(ArrowsOf(*projection).Positions.front().x, 1);              // along the line
-  EXPECT_TRUE(NearlyEqual(ArrowsOf(*projection).Normals.front(), UP));  // seen from above
+  EXPECT_GT(ArrowMesh(*projection).Positions.front().x, 1);              // the arrow points along the line
+  EXPECT_TRUE(NearlyEqual(ArrowMesh(*projection).Normals.front(), UP));  // visible from above
 
   band.SetColour({0, 1, 0, 1});
   band.SetTexture(nullptr);
   band.Rebuild();
   Rig.RunFrames();
-  EXPECT_EQ(look().MainColour(), Colour(0, 1, 0, 1));
-  EXPECT_EQ(look().MainTexture(), nullptr);
-  EXPECT_EQ(Arrows(*projection).size(), 2u);
+  EXPECT_EQ(material().MainColour(), Colour(0, 1, 0, 1));
+  EXPECT_EQ(material().MainTexture(), nullptr);
+  EXPECT_EQ(ArrowPositions(*projection).size(), 2u);
   RayHit hit;
   EXPECT_TRUE(CastRay({{1.5f, 1, 0}, -UP}, 5, ALL_LAYERS, hit));
   EXPECT_EQ(hit.Target->Object().Name(), "Band");
 }
 
-// Between two dashes an arrow's tip would touch the next one, and look like its tail.
-TEST_F(ProjectionsTest, EachArrowLiesInTheMiddleOfADash) {
+// In a gap, an arrow's tip would touch the next dash, which would look like the arrow's tail.
+TEST_F(ProjectionsTest, ArrowsAreInTheMiddleOfADash) {
   const std::pair<float, float> cases[]{{0.2f, 0.1f},  {0.8f, 0.25f},  {1.2f, 0.25f},
                                         {5.3f, 2.25f}, {10.1f, 5.25f}, {10.4f, 10.25f}};
   for (const auto& [length, place] : cases) {
     SCOPED_TRACE(length);
     const auto band = AreaBuilder::CreateDashedProjection({{0, 0, 0}, {length, 0, 0}}, "Band", "#FF0000", false);
     Rig.RunFrames();
-    EXPECT_THAT(Arrows(*band), ::testing::ElementsAre(::testing::FloatNear(place, 1e-4f)));
+    EXPECT_THAT(ArrowPositions(*band), ::testing::ElementsAre(::testing::FloatNear(place, 1e-4f)));
   }
 }
 
-// Also in the render modes that replace their shader. Otherwise flat areas hide marks, labels and pipes.
+// This must also hold in the render modes that replace the shader. Otherwise, flat areas hide marks, labels and pipes.
 TEST_F(ProjectionsTest, OnlyRaisedAreasWriteDepth) {
   for (const auto& [height, writesDepth] : {std::pair(0.0f, false), {0.05f, false}, {1.0f, true}}) {
     const auto area = AreaBuilder::CreateArea("Pavement", "#FF0000", ObjectType::Area, height, {{}, FORWARD, RIGHT});
-    Material& look = area->Get<MeshRenderer>()->OwnMaterial();
+    Material& material = area->Get<MeshRenderer>()->OwnMaterial();
     for (const char* shader : {"Custom/TransparentSetting", "PitClipping", "EdgeOutlines"}) {
-      look.SetShader(shader);
-      EXPECT_EQ(look.CurrentLook().WritesDepth, writesDepth) << shader << ", " << height;
+      material.SetShader(shader);
+      EXPECT_EQ(material.CurrentLook().WritesDepth, writesDepth) << shader << ", " << height;
     }
   }
 }
 
-TEST_F(ProjectionsTest, ManholesShowTheOutlineOfTheirCover) {
+TEST_F(ProjectionsTest, ManholeMarkCanShowTheCoverOutline) {
   const auto mark = SceneObject::Create("Mark");
   auto& renderer = mark->Add<MeshRenderer>();
   auto& decorator = mark->Add<ManholeProjectionDecorator>();
