@@ -36,8 +36,8 @@ PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
 
 void UserPositionAndRotationBuffer::TakeSample() {
   constexpr std::size_t POSITION_BUFFER_SIZE = 150;
-  const double since = _tracking->TrackedSince();
-  if (std::exchange(_trackedSince, since) != since || !_tracking->IsWorking()) _positionBuffer.clear();
+  const double trackedSince = _tracking->TrackedSince();
+  if (std::exchange(_trackedSince, trackedSince) != trackedSince || !_tracking->IsWorking()) _positionBuffer.clear();
   if (!_tracking->IsWorking()) return;
   AdjustTimes();
   _positionBuffer.push_back(GetCurrentValue());

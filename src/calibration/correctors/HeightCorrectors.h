@@ -54,7 +54,7 @@ class ArHeightCorrector {
     _leftGroundAt.reset();
     _isMajorityKnown = false;
   }
-  // The scene's height may be wrong, too.
+  // The same, but the scene's height may be wrong, too.
   void Reset() {
     ResetGround();
     _isTerrainReliable = false;
@@ -71,6 +71,7 @@ class ArHeightCorrector {
   // Returns the level of the ground, which is that of most surfaces around the user. So a trench, a hedge or a lifting
   // platform below the phone is not the ground.
   float FindGround(const Vector3& camera, float floor);
+  // The same, if the ground was found before. `around` has the levels of the surfaces around the user.
   float FollowGround(const std::vector<float>& around, const Vector3& camera, float floor);
   std::vector<float> FindLevelsAround(const Vector3& camera) const;  // only where a surface is found
   void Lift(float drift, float height);

@@ -97,8 +97,8 @@ void BluetoothDeviceScript::OnBluetoothMessage(const std::string& message) {
   } else if (has("Error", 0)) {
     Call(ErrorAction, parts.size() > 1 ? parts[1] : std::string());
   } else if (has("DiscoveredPeripheral", 2)) {
-    const auto known = std::find(DiscoveredAddresses.begin(), DiscoveredAddresses.end(), parts[1]);
-    if (known != DiscoveredAddresses.end()) return;
+    const auto found = std::find(DiscoveredAddresses.begin(), DiscoveredAddresses.end(), parts[1]);
+    if (found != DiscoveredAddresses.end()) return;
     DiscoveredAddresses.push_back(parts[1]);
     Call(DiscoveredPeripheralAction, parts[1], parts[2]);
   }
