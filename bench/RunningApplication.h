@@ -21,7 +21,7 @@ struct RunningApplication {
     StartApplication(Rig, Phone, setup);
   }
   bool RunUntil(std::string_view log) {
-    return Rig.RunUntil([&] { return Rig.Logged(log) > 0; }, 300);
+    return Rig.RunUntil([&] { return Rig.LogCount(log) > 0; }, 300);
   }
 
   const TemporaryFolder Folder;
@@ -53,7 +53,7 @@ struct FramesWork {
 };
 inline FramesWork WorkUntil(RunningApplication& application, std::string_view log) {
   FramesWork work;
-  while (application.Rig.Logged(log) == 0) {
+  while (application.Rig.LogCount(log) == 0) {
     const double milliseconds = WorkOfFrames(application);
     work.Longest = std::max(work.Longest, milliseconds);
     work.All += milliseconds;

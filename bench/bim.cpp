@@ -83,7 +83,7 @@ void LongestFrame(benchmark::State& state) {
     RunningApplication application({}, folder / "hall.scenario");
     if (!application.RunUntil("LOAD START")) return state.SkipWithError("The models do not come.");
     const FramesWork work = WorkUntil(application, "LOAD FINISHED");
-    if (application.Rig.Logged("Unable to load") > 0) return state.SkipWithError("A model could not be loaded.");
+    if (application.Rig.LogCount("Unable to load") > 0) return state.SkipWithError("A model could not be loaded.");
     state.SetIterationTime(work.All / 1000);
     state.counters["longest_frame_ms"] = work.Longest;
   }

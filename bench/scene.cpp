@@ -175,7 +175,7 @@ void WalkWithReceiver(benchmark::State& state) {
         DrawFrame(PaintCanvases());
       });
       if (walk.ElapsedSeconds() > 150)
-        (application.Rig.Logged("Scene preload start") > 0 ? loading : standing).push_back(frame);
+        (application.Rig.LogCount("Scene preload start") > 0 ? loading : standing).push_back(frame);
     }
     const auto report = [&](const std::string& name, std::vector<double>& frames) {
       if (frames.empty()) return state.SkipWithError("There were no frames.");
@@ -313,7 +313,7 @@ void LoadShore(benchmark::State& state) {
     RunningApplication application(path);
     if (!application.RunUntil("Start load scene")) return state.SkipWithError("The scene does not load.");
     double longest = 0, all = 0;
-    for (int left = 60; left > 0; left -= application.Rig.Logged("End load scene") > 0) {
+    for (int left = 60; left > 0; left -= application.Rig.LogCount("End load scene") > 0) {
       const double milliseconds = WorkOfFrames(application);
       longest = std::max(longest, milliseconds);
       all += milliseconds;

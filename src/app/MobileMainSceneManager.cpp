@@ -62,12 +62,12 @@ bool MobileMainSceneManager::IsUserEditing() const {
 }
 
 void MobileMainSceneManager::TriggerEvent(Event event) {
-  if (IsHandlingFinger() && Handles(event)) BlockFingers();  // what any state takes leads nowhere else
+  if (IsHandlingPointer() && Handles(event)) BlockFingers();  // what any state takes leads nowhere else
   _fsm.TriggerEvent(event);
 }
 
 void MobileMainSceneManager::BlockFingers() {
-  BlockOtherFingers([main = Ref<MobileMainSceneManager>(this)] { return !main || main->_fsm.AreAllEventsHandled(); });
+  BlockOtherPointers([main = Ref<MobileMainSceneManager>(this)] { return !main || main->_fsm.AreAllEventsHandled(); });
 }
 
 void MobileMainSceneManager::ListenToOptions() {

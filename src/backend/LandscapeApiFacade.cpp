@@ -22,7 +22,7 @@ RoutineOf<EllipsoidData> LoadTile(RoutineOf<std::string> requestingUrl, SessionP
   co_yield urlRequest.Run();
   HttpRequest request;
   request.Url = urlRequest.Result();  // exactly as received
-  request.MaximumAnswerBytes = MAX_PICTURE_BYTES;
+  request.MaxResponseBytes = MAX_PICTURE_BYTES;
   const auto loading = AsTask(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
   co_yield loading.Run();
 

@@ -67,7 +67,7 @@ Async<std::string> MediaApiClient::UploadFileAsync(std::string type, std::string
 
 RoutineOf<std::string> MediaApiClient::GetThumbnailImage(const std::string& imageUrl, int iconSizePixels) const {
   HttpRequest request;
-  request.MaximumAnswerBytes = MAX_PICTURE_BYTES;
+  request.MaxResponseBytes = MAX_PICTURE_BYTES;
   request.Url = imageUrl + Format(THUMBNAIL_IMAGE_PARAMETERS, iconSizePixels, iconSizePixels);
   return BytesOf(HttpCoroutineFactory::CreateRestCoroutine(std::move(request), _client.Session()));
 }

@@ -313,7 +313,7 @@ RoutineOf<TexturePtr> PlacemarkApiFacade::State::LoadImage(Ptr state, std::strin
   }
   HttpRequest request;
   request.Url = url;
-  request.MaximumAnswerBytes = MAX_PICTURE_BYTES;
+  request.MaxResponseBytes = MAX_PICTURE_BYTES;
   const auto call = SendHttp(std::move(request));
   co_yield Operation(call);
   const HttpResponse& response = call->Response();

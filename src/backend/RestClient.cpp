@@ -63,7 +63,7 @@ HttpRequest RestClient::Build(RestRequest request) const {
   httpRequest.IsIdempotent = request.IsIdempotent;
   httpRequest.TimeoutSeconds = request.TimeoutSeconds;
   httpRequest.IdleTimeoutSeconds = request.IdleTimeoutSeconds;
-  httpRequest.MaximumAnswerBytes = request.MaximumAnswerBytes;
+  httpRequest.MaxResponseBytes = request.MaxResponseBytes;
   return httpRequest;
 }
 

@@ -46,7 +46,7 @@ struct RestRequest {
   // As in HttpRequest.
   double TimeoutSeconds = 0;
   double IdleTimeoutSeconds = IDLE_TIMEOUT;
-  std::size_t MaximumAnswerBytes = HttpRequest().MaximumAnswerBytes;
+  std::size_t MaxResponseBytes = HttpRequest().MaxResponseBytes;
   bool IsIdempotent = false;
 
   bool IsAuthorized = true;
@@ -57,13 +57,13 @@ struct RestRequest {
 // throws JsonError. Null pointers are removed from lists.
 template <class T>
 T ParseResponse(const std::string& body) {
-  constexpr bool MAY_BE_EMPTY = json::Is<T, std::shared_ptr> || json::Is<T, std::vector>;
+  constexpr bool MAY_BE_EMPTY = json::IsInstanceOf<T, std::shared_ptr> || json::IsInstanceOf<T, std::vector>;
   if (MAY_BE_EMPTY && body.empty()) return T();
   const JsonDocument response(body);
   if (!MAY_BE_EMPTY && response.Root().IsNull()) throw JsonError("The response is null.");
   T result = response.Root().As<T>();
-  if constexpr (json::Is<T, std::vector>)
-    if constexpr (json::Is<typename T::value_type, std::shared_ptr>) std::erase(result, nullptr);
+  if constexpr (json::IsInstanceOf<T, std::vector>)
+    if constexpr (json::IsInstanceOf<typename T::value_type, std::shared_ptr>) std::erase(result, nullptr);
   return result;
 }
 
@@ -87,7 +87,7 @@ class RestClient {
 
   // Like Send, but returns the bytes of an image.
   RoutineOf<std::string> ReadPicture(RestRequest request) const {
-    request.MaximumAnswerBytes = MAX_PICTURE_BYTES;
+    request.MaxResponseBytes = MAX_PICTURE_BYTES;
     return BytesOf(Send(std::move(request)));
   }
 

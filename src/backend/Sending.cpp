@@ -70,7 +70,7 @@ void Sending::ShowLoader() {
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
   _shownLoader = ShowLoaderWhileHeld(loader);
   _timeout =
-      CountForegroundSeconds(*_host, [this, loader, waitsForAnswer = _newestSubmission.WaitsForAnswer](int seconds) {
+      CountForegroundSeconds(*_host, [this, loader, waitsForAnswer = _newestSubmission.WaitsForResponse](int seconds) {
         if (waitsForAnswer) {
           if (seconds % REPEAT_SECONDS == 0) ShowLoaderWhileHeld(loader);
         } else if (seconds == TIMEOUT_SECONDS) {

@@ -27,7 +27,7 @@ class Sending {
     // Called after a failure or a timeout: the record may have changed on the server, so reload it.
     std::function<void()> OnStale;
     // True: no timeout. False: the form opens again after TIMEOUT_SECONDS, and a later response still counts.
-    bool WaitsForAnswer = false;
+    bool WaitsForResponse = false;
   };
 
   explicit Sending(Component& host) : _host(&host) {}  // each form has its own

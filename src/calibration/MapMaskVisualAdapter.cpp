@@ -134,7 +134,7 @@ void MapMaskVisualAdapter::FollowCompass() {
 
 void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, GestureState) {
   if (now == GestureState::Began) {
-    _isTurning = Transformer->Get<TransformGesture>()->Fingers().size() == 1;  // two look closer
+    _isTurning = Transformer->Get<TransformGesture>()->Pointers().size() == 1;  // two look closer
     return;
   }
   _rotationDelay.Stop();

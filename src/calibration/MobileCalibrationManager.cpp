@@ -61,7 +61,7 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
       this, &MobileCalibrationManager::DirectionDetected);
   Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformStarted.AddListener(this, [this] {
     _isMapTouched = true;
-    const bool zooms = Controller->TransformManipulatorsRoot->Get<TransformGesture>()->Fingers().size() > 1;
+    const bool zooms = Controller->TransformManipulatorsRoot->Get<TransformGesture>()->Pointers().size() > 1;
     if (!_fsm.IsInState(State::MapPositionCalibration) || zooms) return;  // he looks closer, or turns it
     _isPlaceKnown = _isWorthMoreThanFix = true;
     _confirmed.reset();

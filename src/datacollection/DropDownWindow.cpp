@@ -15,8 +15,8 @@ Button& AddVariant(SceneObject& content, const std::string& text, bool isSelecte
   row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
   auto* caption = row.Object().GetInChildren<TextGraphic>(true);
   caption->SetFormat(FormatOf(TextRole::Body));
-  RectOf(caption->Object()).Stretch(TICK_ROOM, 4, 4, 4);
-  if (isSelected) MarkAsChosen(row.Object());
+  RectOf(caption->Object()).Stretch(CHECKMARK_SPACE, 4, 4, 4);
+  if (isSelected) MarkAsSelected(row.Object());
   return row;
 }
 

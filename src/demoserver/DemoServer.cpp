@@ -111,15 +111,15 @@ struct DemoServer::State {
     HandlePostponed(http.path == "/demo/mend");
     const Fault fault = TakeFault(http.target);
     if (fault.DelaySeconds > 0) Delay(fault.DelaySeconds);
-    if (fault.IsAnswerLost && fault.StoredAfterSeconds > 0) {
+    if (fault.IsResponseLost && fault.StoredAfterSeconds > 0) {
       Postpone(http, fault.StoredAfterSeconds);
       return LoseResponse(fault.Status, httpResponse);
     }
-    ServiceResponse response = fault.Status != 0 && !fault.IsAnswerLost ? FaultResponse(fault.Status) : Handle(http);
+    ServiceResponse response = fault.Status != 0 && !fault.IsResponseLost ? FaultResponse(fault.Status) : Handle(http);
     if (fault.IsGarbled)
       for (std::size_t i = response.Body.size() / 3; i < response.Body.size(); i += 7) response.Body[i] = '\x01';
     RecordRequest(http, fault.IsCut ? 0 : response.Status);
-    if (fault.IsAnswerLost) return LoseResponse(fault.Status, httpResponse);
+    if (fault.IsResponseLost) return LoseResponse(fault.Status, httpResponse);
     if (fault.IsCut) {
       const auto half = std::make_shared<std::string>(response.Body.substr(0, response.Body.size() / 2));
       httpResponse.set_content_provider(response.Body.size() + 1000, response.Type.c_str(),

@@ -4,9 +4,10 @@
 //   DemoServer server;                       // on a free port
 //   AppSettings::Instance().ReplaceBackendServer(server.Url());
 //   server.Fail({.Path = "/placemarks/", .Status = 500, .Times = 2});
-//   server.Fail({.Path = "/tags", .IsAnswerLost = true, .Times = 1});   // stores the tag, but sends no response
-//   server.Fail({.Path = "/tags", .Status = 504, .IsAnswerLost = true, .StoredAfterSeconds = 5});   // stores it later
-//   server.SetBytesPerSecond(20000);                                    // in real time, for both directions together
+//   server.Fail({.Path = "/tags", .IsResponseLost = true, .Times = 1});   // stores the tag, but sends no response
+//   server.Fail({.Path = "/tags", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 5});   // stores it
+//   later server.SetBytesPerSecond(20000);                                    // in real time, for both directions
+//   together
 //
 // Later responses include what was posted. Other programs can cause the same faults by requests to the server: POST
 // /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1&lost=1&stored-after=…, /demo/speed?bytes=…,
@@ -40,8 +41,8 @@ class DemoServer {
     bool IsGarbled = false;  // the response's bytes are damaged
     // The request is handled, but the connection closes before the response. With a Status, a gateway sends that
     // instead.
-    bool IsAnswerLost = false;
-    double StoredAfterSeconds = 0;  // only with IsAnswerLost: the request is handled so much later
+    bool IsResponseLost = false;
+    double StoredAfterSeconds = 0;  // only with IsResponseLost: the request is handled so much later
     int Times = -1;                 // how many requests fail; -1: all until ClearFaults
   };
 

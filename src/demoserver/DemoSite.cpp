@@ -402,7 +402,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
       placemark->DescriptionData.push_back(std::move(displayed));
     }
     Placemarks.push_back(placemark);
-    Built[placemark->Id] = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
+    ActualPlacemarks[placemark->Id] = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
     placemark->Geometry = CopyOf(placemark->Geometry);
     ApplyRecordChanges(*placemark);
   }

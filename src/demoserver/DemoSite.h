@@ -57,7 +57,8 @@ class DemoSite {
   std::vector<CompanyViewModel> Teams;  // one entry for each company and team
   std::vector<PlacemarkCreationTemplateViewModel> Templates;
   std::vector<PlacemarkFullPtr> Placemarks;
-  std::map<std::string, PlacemarkFullPtr> Built;  // by id: the real objects, without the errors of their records
+  std::map<std::string, PlacemarkFullPtr>
+      ActualPlacemarks;  // by id: the real objects, without the errors of their records
   std::vector<TagViewModel> Tags;
   std::vector<SiteHouse> Houses;
   std::vector<SiteBuilding> Buildings;

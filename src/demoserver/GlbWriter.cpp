@@ -148,7 +148,7 @@ std::string GlbWriter::AddQuantizedMesh(const MeshData& shape) {
 }
 
 std::string GlbWriter::AddMesh(const MeshData& shape) {
-  if (_packing == Packing::Shares) return AddQuantizedMesh(shape);
+  if (_packing == Packing::Quantized) return AddQuantizedMesh(shape);
   const bool isPacked = _packing == Packing::Meshes;
   std::string attributes = Format(
                   R"("POSITION":{0},"NORMAL":{1})", AddPositions(shape.Positions, isPacked),

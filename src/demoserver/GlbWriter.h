@@ -8,9 +8,9 @@ namespace plom {
 
 class GlbWriter {
  public:
-  // Views compresses each buffer view, Meshes complete meshes. Shares also stores their numbers in 16 bits, so
+  // Views compresses each buffer view, Meshes complete meshes. Quantized also stores their numbers in 16 bits, so
   // coordinates must be between -1 and 1 m.
-  enum class Packing { None, Views, Meshes, Shares };
+  enum class Packing { None, Views, Meshes, Quantized };
 
   explicit GlbWriter(Packing packing = Packing::None) : _packing(packing) {}
 

@@ -46,7 +46,7 @@ class IScreen {
 enum class TouchPhase { Began, Moved, Still, Ended, Cancelled };
 
 struct Touch {
-  int Finger = 0;
+  int PointerId = 0;
   TouchPhase Phase = TouchPhase::Began;
   glm::vec2 Position{0};
   glm::vec2 Previous{0};

@@ -111,7 +111,7 @@ void LocationSearchController::DeselectSearchField() {
 // What was found stays without the keyboard, until a finger goes elsewhere.
 void LocationSearchController::OnEveryFrame() {
   if (_variants.empty()) return;
-  const auto fingers = PressedFingers();
+  const auto fingers = PressedPointers();
   const bool isElsewhere = std::ranges::any_of(fingers, [this](const PointerEvent& finger) {
     return !finger.Hit.Target || !finger.Hit.Target->IsChildOf(Object());
   });

@@ -90,7 +90,7 @@ void AddAdjustment(SceneObject& mask, MapManager& map) {
   RectOf(hint).Place({0, 1}, {HINT_WIDTH, 0}, {SCREEN_MARGIN, -3 * SCREEN_MARGIN});
   hint.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   hint.Add<ContentFitter>();
-  ShowTerm(AddText(hint, "Text", "", FormatOf(TextRole::Body, Background::Glass)), "Calibration/place_hint");
+  ShowLocalisedText(AddText(hint, "Text", "", FormatOf(TextRole::Body, Background::Glass)), "Calibration/place_hint");
 
   auto& close = AddIconButton(overlay, "Done", ICON_TICK, Background::Glass);
   auto& disc = *close.Object().Get<ImageGraphic>();
@@ -151,7 +151,7 @@ Controller& Dress(Button& button, int place, const char* term) {
   const float width = BubbleButtonWidth(button.Object());
   RectOf(button.Object()).Place({0, 0}, {width, TOUCH_SIZE}, {static_cast<float>(place) * width, 0});
   button.Object().Get<ImageGraphic>()->SetTint(CLEAR);
-  auto& label = AddNameBelow(button, term, width < 60 ? 11 : 12);
+  auto& label = AddCaptionBelow(button, term, width < 60 ? 11 : 12);
   auto& controller = button.Object().Add<Controller>();
   controller.Icon = button.Object().FindChild("Icon")->Get<Graphic>();
   controller.Label = &label;
@@ -306,7 +306,7 @@ void AddSearch(SceneObject& root, MapManager& map) {
   SceneObject& typing = AddFace(bar, "Typing");
   search.SearchState = &typing;
   auto& field = AddInputField(typing, "Field", "");
-  ShowTerm(*field.Placeholder, "Map/search");
+  ShowLocalisedText(*field.Placeholder, "Map/search");
   field.Object().Get<ImageGraphic>()->SetTint(CLEAR);
   RectOf(field.Object()).Stretch(0, 0, TOUCH_SIZE, 0);
   search.InputField = &field;

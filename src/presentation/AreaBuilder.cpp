@@ -1,7 +1,7 @@
 #include "AreaBuilder.h"
 
+#include "CachedRay.h"
 #include "PlacemarkLoader.h"
-#include "SteadyRay.h"
 #include "SymbolsCache.h"
 
 namespace plom {

@@ -1,7 +1,7 @@
 #include "MobileCursorState.h"
 
+#include "CachedRay.h"
 #include "Constants.h"
-#include "SteadyRay.h"
 
 namespace plom {
 

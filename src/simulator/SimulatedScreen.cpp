@@ -92,7 +92,7 @@ void SimulatedTouches::BeginFrame() {
   const std::vector<Touch> before = std::exchange(_now, {});
   std::vector<Touch> later;
   for (Touch touch : _waiting) {
-    const auto isSame = [&](const Touch& other) { return other.Finger == touch.Finger; };
+    const auto isSame = [&](const Touch& other) { return other.PointerId == touch.PointerId; };
     const auto now = std::find_if(_now.begin(), _now.end(), isSame);
     const bool hasMovedOn = now != _now.end() && now->Phase == TouchPhase::Moved && touch.Phase == TouchPhase::Moved;
     if (hasMovedOn) {
@@ -109,8 +109,8 @@ void SimulatedTouches::BeginFrame() {
   for (const Touch& last : before) {
     const bool isGone = last.Phase == TouchPhase::Ended || last.Phase == TouchPhase::Cancelled;
     const bool isListed =
-        std::any_of(_now.begin(), _now.end(), [&](const Touch& touch) { return touch.Finger == last.Finger; });
-    if (!isGone && !isListed) _now.push_back({last.Finger, TouchPhase::Still, last.Position, last.Position});
+        std::any_of(_now.begin(), _now.end(), [&](const Touch& touch) { return touch.PointerId == last.PointerId; });
+    if (!isGone && !isListed) _now.push_back({last.PointerId, TouchPhase::Still, last.Position, last.Position});
   }
   _waiting = std::move(later);
   _keysNow = std::exchange(_keys, {});

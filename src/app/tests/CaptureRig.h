@@ -62,14 +62,14 @@ class CaptureRig : public ApplicationTest {
       case 0: fault.Status = 500; break;
       case 1: fault.Status = Chance.OneOf<int>({502, 504}); break;
       case 2: fault.Status = Chance.OneOf<int>({502, 504}); [[fallthrough]];
-      case 3: fault.IsAnswerLost = true; break;
+      case 3: fault.IsResponseLost = true; break;
       case 4: fault.Status = 500; [[fallthrough]];
       case 5:
         fault.DelaySeconds = 600;
         _answersAt = Now() + Chance.Between(5, 57);
         break;
       case 6:  // and the service stores it later
-        fault = {.Path = path, .Status = 504, .IsAnswerLost = true, .StoredAfterSeconds = 600, .Times = 1};
+        fault = {.Path = path, .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 600, .Times = 1};
         _answersAt = Now() + Chance.Between(2, 50);
         break;
       default: return;

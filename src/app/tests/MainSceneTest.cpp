@@ -34,7 +34,7 @@ TEST_F(MainSceneTest, LeadsFromALinkToThePipesAndAfterARestartAgain) {
   ASSERT_TRUE(Reaches(State::Scene));
   ASSERT_TRUE(HasPlacemarks());
   EXPECT_EQ(Requested("signindevice"), 1);
-  EXPECT_EQ(Rig->Logged("can't handle event"), 0);
+  EXPECT_EQ(Rig->LogCount("can't handle event"), 0);
   for (const LogEntry& entry : Rig->Log()) EXPECT_EQ(entry.Text.find("token=demo"), std::string::npos);
 
   Start();
@@ -61,13 +61,13 @@ TEST_F(MainSceneTest, SigningOutTakesTheCompanyWithIt) {
   Phone->Links->LinkReceived.Invoke(Link("teams", "south"));
   ASSERT_TRUE(Reaches(State::Scene));
   EXPECT_EQ(ExecutionContext::Instance().ActiveCompanyTeamSlug(), "south");
-  EXPECT_EQ(Rig->Logged("Options already loaded"), 0);
+  EXPECT_EQ(Rig->LogCount("Options already loaded"), 0);
   EXPECT_TRUE(FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
 }
 
 TEST_F(MainSceneTest, SigningOutStopsWhatIsUnderWay) {
   Start(Link("demo"));
-  ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Start load scene") == 1; }));
+  ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Start load scene") == 1; }));
   Main->TriggerEvent(Event::AddingNewCompanyRequested);
   ASSERT_TRUE(Reaches(State::AddingNewCompanyAtTheScene));
   const GeoCoordinate corrected(51.5020, -0.1246);
@@ -106,7 +106,7 @@ TEST_F(MainSceneTest, ACorrectedPlaceIsKeptUntilTheSceneIsBack) {
     ASSERT_TRUE(Reaches(State::Scene));
     EXPECT_TRUE(Rig->RunUntil([&] { return SingletonOf<UserLocationManager>().GetOriginLocation() == corrected; }));
   }
-  EXPECT_EQ(Rig->Logged("can't handle event"), 0);
+  EXPECT_EQ(Rig->LogCount("can't handle event"), 0);
 }
 
 TEST_F(MainSceneTest, TheMenuSwitchesTheTeamAndALinkClosesIt) {
@@ -197,7 +197,7 @@ TEST_F(MainSceneTest, WhatTheUserIsAtComesBeforeALinkOrASlipOfTheFinger) {
     Main->TriggerEvent(Event::CanceledAddingNewCompany);
     ASSERT_TRUE(Reaches(State::Scene));
   }
-  EXPECT_EQ(Rig->Logged("can't handle event"), 0);
+  EXPECT_EQ(Rig->LogCount("can't handle event"), 0);
 
   Main->TriggerEvent(Event::ReportRequested);  // tapped just before the link comes
   Phone->Links->LinkReceived.Invoke(Link("refused"));
@@ -418,9 +418,9 @@ TEST_F(MainSceneTest, WhatIsCorrectedAtTheMapHoldsInTheScene) {
     const auto& user = SingletonOf<UserLocationManager>();
     const GeoCoordinate place = user.GetUserLocation();
     const double heading = user.GetUserRotation();
-    const int loads = Rig->Logged("Start load scene");
+    const int loads = Rig->LogCount("Start load scene");
     Main->TriggerEvent(Event::SceneRequested);
-    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Start load scene") > loads; }));
+    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Start load scene") > loads; }));
     ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
     EXPECT_LT(GeoCoordinate::Distance(user.GetUserLocation(), place), 0.01);
     EXPECT_NEAR(user.GetUserRotation(), heading, 0.01);
@@ -540,13 +540,13 @@ TEST_F(MainSceneTest, AnotherTeamNeverGetsTheTerrainOfTheOneBefore) {
     Main->Options()->ChangeCustomLandscapeProvider(own);
     ASSERT_TRUE(Rig->RunUntil([&] { return requested() > 0; }));
     ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
-    const int before = requested(), loads = Rig->Logged("Start load scene");
+    const int before = requested(), loads = Rig->LogCount("Start load scene");
     changeTeam();
     ASSERT_TRUE(Rig->RunUntil([&] { return ExecutionContext::Instance().ActiveCompanyTeamSlug() == "south"; }));
-    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Start load scene") > loads; }));
+    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Start load scene") > loads; }));
     ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
     EXPECT_EQ(requested(), before);
-    EXPECT_EQ(Rig->Logged("Start load scene"), loads + 1);
+    EXPECT_EQ(Rig->LogCount("Start load scene"), loads + 1);
   }
 }
 
@@ -637,7 +637,7 @@ TEST_F(MainSceneTest, FromAPitEveryToolOfTheSceneCanBeReached) {
     ASSERT_TRUE(Rig->RunUntil([] { return !FindObject("/DynamicObjects/PitViewMovementScreen"); }));
     Main->TriggerEvent(request);
     EXPECT_TRUE(Rig->RunUntil(isOpen));
-    EXPECT_EQ(Rig->Logged("can't handle event"), 0);
+    EXPECT_EQ(Rig->LogCount("can't handle event"), 0);
   }
 }
 
@@ -674,8 +674,8 @@ TEST_F(MainSceneTest, OfTwoButtonsAtOnceTheFirstCounts) {
       for (const TouchPhase phase : {TouchPhase::Began, TouchPhase::Ended}) Phone->Touches->Put(finger, phase, place);
     };
     Main->TriggerEvent(Event::GnssInfoRequested);
-    const int looks = Rig->Logged("Handle event GnssInfoRequested");
-    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Handle event GnssInfoRequested") > looks; }));
+    const int looks = Rig->LogCount("Handle event GnssInfoRequested");
+    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Handle event GnssInfoRequested") > looks; }));
     const bool isLink = first == "a link", isCovered = second == map;  // until the menu has closed
     if (isLink) Phone->Links->LinkReceived.Invoke(Link("refused"));
     if (!isLink) tap(0, first);
@@ -689,7 +689,7 @@ TEST_F(MainSceneTest, OfTwoButtonsAtOnceTheFirstCounts) {
     EXPECT_TRUE(!opened || Rig->RunUntil([&] { return isOpen(opened); }, 3));
     Rig->RunFrames(5);
     EXPECT_FALSE(isOpen(closed));
-    EXPECT_EQ(Rig->Logged("can't handle event"), 0);
+    EXPECT_EQ(Rig->LogCount("can't handle event"), 0);
   }
 }
 
@@ -702,9 +702,9 @@ TEST_F(MainSceneTest, ACardOpensThoughTheSceneIsBuiltAnewMeanwhileAndMakesRoomFo
     if (state == State::Map) Main->TriggerEvent(Event::OpenMapRequested);
     ASSERT_TRUE(Reaches(state));
     const PlacemarkRefPtr tapped = SingletonOf<PlacemarksManager>().GetAllPlacemasks().front();
-    const int requested = Rig->Logged("Show info card");
+    const int requested = Rig->LogCount("Show info card");
     selector.SelectPlacemark(tapped);
-    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Show info card") > requested; }));
+    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Show info card") > requested; }));
     tapped->PlacemarkController->PlacemarkViewModel =
         std::make_shared<PlacemarkBaseDataViewModel>(*tapped->PlacemarkViewModel);
     selector.SelectSilently(std::make_shared<PlacemarkRef>(tapped->PlacemarkContainer, tapped->PlacemarkProjection,
@@ -796,7 +796,7 @@ TEST_F(MainSceneTest, TheFirstScreenSpeaksTheUsersLanguage) {
 
 TEST_F(MainSceneTest, WhatWasRefusedIsNotAskedForAgain) {
   const std::string location = MobilePermissions::LOCATION;
-  const auto refusals = [&] { return Rig->Logged("permission " + location + " denied"); };
+  const auto refusals = [&] { return Rig->LogCount("permission " + location + " denied"); };
   Start(Link("demo"));
   Phone->Permissions->Answer(location, false);
   ASSERT_TRUE(Rig->RunUntil([&] { return refusals() == 1; }));
@@ -896,7 +896,7 @@ TEST_F(MainSceneTest, TheOrganisationLearnsWhereTheUserGoes) {
   Rig->Wait(3.4);
   EXPECT_EQ(reports().size(), count);
   Main->TriggerEvent(Event::GnssInfoRequested);
-  EXPECT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Used gnss device 'Internal device'") > 0; }));
+  EXPECT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Used gnss device 'Internal device'") > 0; }));
 
   // Also while he looks at pictures of another street.
   const GeoCoordinate place = SingletonOf<UserLocationManager>().GetUserLocation();
@@ -967,7 +967,7 @@ TEST_F(MainSceneTest, AReceiverKeepsTheSceneInItsPlace) {
   ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
   Main->TriggerEvent(Event::ReloadSceneAfterChangeElevationProviderRequested);
   double worst = 0;
-  ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("Start load scene") == 2; }));
+  ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Start load scene") == 2; }));
   Main->TriggerEvent(Event::OpenAdjustCalibrationRequested);
   ASSERT_TRUE(Rig->RunUntil([&] {
     worst = std::max(worst, error());

@@ -87,7 +87,7 @@ class RandomDay {
   void Choose(const std::function<void(ApplicationOptionsViewModel&)>& change);  // options
   void Press(const std::string& path);
 
-  int LoadCount() const { return _rig.Logged("Start load scene"); }
+  int LoadCount() const { return _rig.LogCount("Start load scene"); }
   bool HasScene() const;  // with all that is loaded
 
   double Seconds() { return _rig.Clock().MonotonicSeconds(); }

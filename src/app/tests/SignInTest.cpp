@@ -168,7 +168,7 @@ TEST_F(SignInTest, NobodyAsksForOptionsBeforeTheyCanBeThere) {
   Rig->Wait(5);
   Phone->Ar->ChangeOrigin();
   Rig->Wait(5);
-  EXPECT_EQ(Rig->Logged("Options aren't loaded"), 0);
+  EXPECT_EQ(Rig->LogCount("Options aren't loaded"), 0);
 }
 
 TEST_F(SignInTest, EndedAtAnyStepOfSigningInTheNextStartLeadsIn) {
@@ -327,10 +327,10 @@ TEST_F(SignInTest, AfterSigningOutNothingAsksAnyMore) {
   ASSERT_TRUE(Reaches(State::Authentication));
   Rig->Wait(20);
   const int requests = Requested("/api/");
-  const int failures = Rig->Logged("request failed");
+  const int failures = Rig->LogCount("request failed");
   Rig->Wait(120);
   EXPECT_EQ(Requested("/api/"), requests);
-  EXPECT_EQ(Rig->Logged("request failed"), failures);
+  EXPECT_EQ(Rig->LogCount("request failed"), failures);
 }
 
 TEST_F(SignInTest, ATeamsLockIsAskedForWhereverItIsOpenedButOnlyOnce) {
@@ -494,7 +494,7 @@ class RoughDayTest : public SignInTest {
     if (kind == 0) fault.DelaySeconds = 600;
     if (kind == 1) fault.IsCut = true;
     if (kind == 2) fault.IsGarbled = true;
-    if (kind == 3) fault.IsAnswerLost = true;
+    if (kind == 3) fault.IsResponseLost = true;
     if (kind > 3) fault.Status = _dice.OneOf<int>({403, 429, 500, 503});
     return fault;
   }

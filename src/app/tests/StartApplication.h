@@ -37,7 +37,7 @@ inline void StartApplication(TestRig& rig, std::unique_ptr<SimulatedPhone>& phon
   phone = std::make_unique<SimulatedPhone>(Scenario(setup.Site), setup.Data, setup.Link, false);
   SimulatedPositioning::AddTo(*phone, setup.Antenna);
   phone->Install(false);
-  ForgetLastTap();
+  ResetLastTap();
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&phone] { phone->Update(); }, .HandleInput = HandleTouches});
   BuildApplication({.IsCalibrationUnattended = setup.IsCalibrationUnattended});
 }

@@ -9,7 +9,7 @@ constexpr float NUMBER_TOLERANCE = 10.0f / (1 << 24);
 constexpr const char* NO_BRIDGE = "None";
 }  // namespace
 
-bool IsKnown(ExternalGnssProviderDetails details) {
+bool IsSupported(ExternalGnssProviderDetails details) {
   return std::ranges::any_of(EnumEntries<ExternalGnssProviderDetails>(),
                              [&](const auto& entry) { return entry.Value == details; });
 }

@@ -25,7 +25,7 @@ PLOM_DESCRIBE_ENUM(GnssMode, Internal, ExternalWithPrecissionDetection, External
 enum class ExternalGnssProviderDetails { Bluetooth, MockIntegration, GnssDirect };
 PLOM_DESCRIBE_ENUM(ExternalGnssProviderDetails, Bluetooth, MockIntegration, GnssDirect)
 // False for a value that this version does not support. Another version may have stored it.
-bool IsKnown(ExternalGnssProviderDetails details);
+bool IsSupported(ExternalGnssProviderDetails details);
 
 enum class PitViewType { Cylinder, Pit, Portal };
 PLOM_DESCRIBE_ENUM(PitViewType, Cylinder, Pit, Portal)

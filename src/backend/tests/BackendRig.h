@@ -50,12 +50,12 @@ class FakeServer {
 
   std::string Url() const { return "http://127.0.0.1:" + std::to_string(_port); }
 
-  void Answer(RespondFunction respond) {
+  void SetResponse(RespondFunction respond) {
     const std::lock_guard lock(_mutex);
     _respond = std::move(respond);
   }
-  void Answer(int status, std::string body = {}) {
-    Answer([=](const httplib::Request&) { return FakeResponse{status, body}; });
+  void SetResponse(int status, std::string body = {}) {
+    SetResponse([=](const httplib::Request&) { return FakeResponse{status, body}; });
   }
 
   // Returns the requests since the last call.

@@ -211,61 +211,61 @@ TEST_F(ClientsTest, MissingArgumentsFailWithoutRequest) {
 }
 
 TEST_F(ClientsTest, ParseResponses) {
-  Server.Answer(200, R"({"resourceSets":[{"resources":[{"elevations":[3,1.5,2,2],"offsets":[]}]}]})");
+  Server.SetResponse(200, R"({"resourceSets":[{"resources":[{"elevations":[3,1.5,2,2],"offsets":[]}]}]})");
   const BingApiClient elevation("k", Session);
   EXPECT_EQ(ResultOf<float>(elevation.GetEllipsoidalHeightAtPoint({})), 3);
   EXPECT_EQ(ResultOf<float>(elevation.GetGeoidUndulationAtPoint({})), 0);
   const auto grid = ResultOf(elevation.GetElevationDataForBBox(0, 0, 1, 1, 1, ElevationType::Ellipsoidal));
   EXPECT_EQ(std::tuple(grid.Columns, grid.Min, grid.Max), std::tuple(2, 1.5f, 3.0f));
-  Server.Answer(200, R"({"resourceSets":[]})");
+  Server.SetResponse(200, R"({"resourceSets":[]})");
   EXPECT_NE(FailureOf(elevation.GetGeoidUndulationAtPoint({})), "");
 
-  Server.Answer(
+  Server.SetResponse(
       200,
       R"({"candidates":[{"geometry":{"location":{"lat":1.5,"lng":-2}}}],"status":"ZERO_RESULTS","error_message":"e"})");
   const auto place = ResultOf(GooglePlacesApiClient("k", Session).FindPlace("x", InputType::TextQuery));
   EXPECT_EQ(place.Status, PlacesStatusCodeViewModel::ZERO_RESULTS);
   EXPECT_EQ(place.Candidates.at(0).GetReadableIdentificator(), "1.5, -2");
-  Server.Answer(200, R"({"date":"2019-07","pano_id":"p","status":"OK"})");
+  Server.SetResponse(200, R"({"date":"2019-07","pano_id":"p","status":"OK"})");
   const auto image = ResultOf(GoogleStreetViewApiClient("k", Session).GetStreetViewImageryMetadata(0, 0));
   EXPECT_EQ(IsoTime(image.Date).substr(0, 7), "2019-07");
 
-  Server.Answer(200, R"({"location":{"lat":1.5,"lng":-2}})");
+  Server.SetResponse(200, R"({"location":{"lat":1.5,"lng":-2}})");
   const auto located = ResultOf(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}}));
   EXPECT_EQ(located.Coordinate, GeoCoordinate(1.5, -2));
   EXPECT_EQ(located.Accuracy, 0);
-  Server.Answer(200, R"({"accuracy":5})");
+  Server.SetResponse(200, R"({"accuracy":5})");
   EXPECT_NE(FailureOf(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}})), "");
 
-  Server.Answer(200, "0.02");
+  Server.SetResponse(200, "0.02");
   EXPECT_EQ(ResultOf<double>(CompaniesApiClient(Server.Url(), Session).GetGnssDeviceAccuracy("R")), 0.02);
-  Server.Answer(200, "");
+  Server.SetResponse(200, "");
   EXPECT_EQ(ResultOf(IdentityApiClient(Server.Url(), Session).SignInSuperDeviceByDeviceId({}, "", "")), nullptr);
   EXPECT_TRUE(ResultOf<std::vector<TagViewModel>>(TagsApiClient(Server.Url(), Session).GetTagsInRadius("a", "n", {}, 1))
                   .empty());
-  Server.Answer(200, "[null,{}]");
+  Server.SetResponse(200, "[null,{}]");
   EXPECT_EQ(ResultOf<std::vector<CompanyPtr>>(CompaniesApiClient(Server.Url(), Session).GetCompanies()).size(), 1u);
   for (const char* height : {"-9999", "-999", "null"}) {
-    Server.Answer(200, Format(R"({{"Data":{0}}})", height));
+    Server.SetResponse(200, Format(R"({{"Data":{0}}})", height));
     EXPECT_NE(FailureOf(GeodataApiClient(Server.Url(), Session).GetEllipsoidalHeightAtPoint("acme", {}, {})), "")
         << height;
   }
   // Without content, a response is a failure and not a height of 0 m, a file without a URL or an empty search result.
   for (const char* emptyResponse : {"", "null"}) {
-    Server.Answer(200, emptyResponse);
+    Server.SetResponse(200, emptyResponse);
     for (const Routine& call : std::vector<Routine>{
              GeodataApiClient(Server.Url(), Session).GetGeoidUndulationAtPoint({}),
              MediaApiClient(Server.Url(), Session).UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg"),
              CompaniesApiClient(Server.Url(), Session).GetPlacemarksInRadiusDelayed("a", "n", {})})
       EXPECT_NE(FailureOf(call), "");
   }
-  Server.Answer(500, "image");
+  Server.SetResponse(500, "image");
   EXPECT_NE(FailureOf(ApiClient(Session).GetStreetViewCoverageImage(1, 2, 3)), "");
 }
 
 TEST_F(ClientsTest, SearchesSkipInvalidPlacemarks) {
   const CompaniesApiClient companies(Server.Url(), Session);
-  Server.Answer(200, R"({"PlacemarkBaseDataList":[
+  Server.SetResponse(200, R"({"PlacemarkBaseDataList":[
       {"Id":"empty","GeometryType":2,"Geometry":{"GeometryType":2,"Geometries":[]}},
       {"Id":"none","GeometryType":2,"Geometry":null},
       {"Id":"nowhere","GeometryType":0,"Latitude":null,"Longitude":null},
@@ -275,17 +275,17 @@ TEST_F(ClientsTest, SearchesSkipInvalidPlacemarks) {
   const auto found = ResultOf(companies.GetPlacemarksInRadiusDelayed("acme", "north", {}));
   ASSERT_EQ(found->PlacemarkBaseDataList.size(), 1u);
   EXPECT_TRUE(found->PlacemarkBaseDataList[0]->IsPoint());
-  EXPECT_EQ(Rig.Logged("is left out"), 5);
+  EXPECT_EQ(Rig.LogCount("is left out"), 5);
   EXPECT_EQ(found->PlacemarkBaseDataList.SkippedIds.size(), 5u);
-  EXPECT_EQ(Rig.Logged("Get 3 placemarks in radius with data size Base"), 1);
+  EXPECT_EQ(Rig.LogCount("Get 3 placemarks in radius with data size Base"), 1);
 
-  Server.Answer(200, R"({"PlacemarkBaseDataList":{}})");
+  Server.SetResponse(200, R"({"PlacemarkBaseDataList":{}})");
   EXPECT_EQ(FailureOf(companies.GetPlacemarksInBBox("acme", "north", {})),
             "Async coroutine is failed, reason: PlacemarkBaseDataList: expected a list, found an object.");
 }
 
 TEST_F(ClientsTest, TagSearchSkipsInvalidAndDeletedTags) {
-  Server.Answer(200, R"([{"Comment":"broken","GeoLocation":{"Latitude":null}},
+  Server.SetResponse(200, R"([{"Comment":"broken","GeoLocation":{"Latitude":null}},
                          {"Comment":"removed","IsDeleted":true},
                          {"Comment":"leak","GeoLocation":{"Latitude":1,"Longitude":2}}])");
   const auto tags =
@@ -296,7 +296,7 @@ TEST_F(ClientsTest, TagSearchSkipsInvalidAndDeletedTags) {
 
 TEST_F(ClientsTest, UploadFilesAndRegisterCaptures) {
   const MediaApiClient media(Server.Url(), Session);
-  Server.Answer(201, R"("http://files/1?uri=x")");
+  Server.SetResponse(201, R"("http://files/1?uri=x")");
   EXPECT_EQ(ResultOf<std::string>(media.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")),
             "http://files/1?uri=x");
   EXPECT_EQ(Finish(media.UploadFileAsync("DataSourceFile ", "scan", "/data/scan.glb", "mesh", "model/gltf-binary", {}))
@@ -317,17 +317,17 @@ TEST_F(ClientsTest, UploadFilesAndRegisterCaptures) {
   std::filesystem::remove(file);
   EXPECT_THROW(stream().Result(), std::runtime_error);
 
-  Server.Answer(200, R"("")");  // no URL that a note could refer to
+  Server.SetResponse(200, R"("")");  // no URL that a note could refer to
   EXPECT_EQ(FailureOf(media.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")),
             "The media service returned no address.");
   EXPECT_THROW(Finish(media.UploadFileAsync("t", "n", "p", "b", "m", {})).Result(), std::runtime_error);
   Server.TakeRequests();
 
-  Server.Answer(200, "png");
+  Server.SetResponse(200, "png");
   EXPECT_EQ(ResultOf<std::string>(media.GetThumbnailImage(Server.Url() + "/logo?id=1", 64)), "png");
   EXPECT_EQ(Server.TakeRequests()[0].target, "/logo?id=1&width=64&height=64");
 
-  Server.Answer(500);
+  Server.SetResponse(500);
   const RealityCaptureApiClient captures(Server.Url(), Session);
   RealityCaptureVideoCreateViewModel video("a.mp4", {}, GnssMode::ExternalOnly, 1920, 1080);
   EXPECT_EQ(Finish(captures.CreateRealityCaptureVideoAsync("acme", "north", video, {})).Result()->Status, 500);
@@ -343,11 +343,11 @@ TEST_F(ClientsTest, UploadFilesAndRegisterCaptures) {
 
 TEST_F(ClientsTest, TelemetryFailuresAreOnlyLogged) {
   HttpEventPublisher publisher(*Host, Server.Url(), Session);
-  Server.Answer(500);
+  Server.SetResponse(500);
   TelemetryEvent event;
   event.EventType = "app_started";
   publisher.SendEvent(event);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Rest request failed.") == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Rest request failed.") == 1; }));
   const auto sent = Server.TakeRequests().at(0);
   EXPECT_EQ(sent.target, "/api/telemetry?api-version=14.3");
   EXPECT_FALSE(sent.has_header("Authorization"));
@@ -376,7 +376,7 @@ std::string Blob(int columns, int rows, int bands = 1, int depth = 1, std::vecto
 TEST_F(ClientsTest, DecodeTerrainTilesOrFail) {
   const LandscapeApiFacade landscape("k", Server.Url(), Session);
   std::string blob = Blob(65, 65);
-  Server.Answer([&](const httplib::Request& request) -> FakeResponse {
+  Server.SetResponse([&](const httplib::Request& request) -> FakeResponse {
     if (request.path != "/blob") return {200, R"({"Value":")" + Server.Url() + R"(/blob?sig=a%2Bb+c"})"};
     return {200, blob};
   });
@@ -414,11 +414,11 @@ TEST_F(ClientsTest, DecodeTerrainTilesOrFail) {
   for (const auto& [what, bytes] : broken) {
     blob = bytes;
     EXPECT_NE(FailureOf(load()), "") << what;
-    EXPECT_EQ(Rig.Logged("Convert lerc to EllipsoidData failed, "), ++failures) << what;
+    EXPECT_EQ(Rig.LogCount("Convert lerc to EllipsoidData failed, "), ++failures) << what;
   }
   blob = Blob(64, 65);
   EXPECT_NE(FailureOf(load()), "");
-  EXPECT_EQ(Rig.Logged("actual rows number is 65, columns number is 64"), 1);
+  EXPECT_EQ(Rig.LogCount("actual rows number is 65, columns number is 64"), 1);
 }
 
 }  // namespace

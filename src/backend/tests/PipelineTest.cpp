@@ -72,7 +72,7 @@ TEST_F(PipelineTest, RenewsRefusedTokenOnce) {
     SCOPED_TRACE(static_cast<int>(sender));
     for (const bool isNewTokenAccepted : {true, false}) {
       SignIn("old-token", "link-token");
-      Server.Answer([=](const httplib::Request& request) -> FakeResponse {
+      Server.SetResponse([=](const httplib::Request& request) -> FakeResponse {
         if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
         return {isNewTokenAccepted && request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
       });
@@ -99,7 +99,7 @@ TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
       };
       for (const bool hasOtherRights : {true, false}) {
         SignIn("old-token", "link-token");
-        Server.Answer([=](const httplib::Request& request) -> FakeResponse {
+        Server.SetResponse([=](const httplib::Request& request) -> FakeResponse {
           if (request.path == REFRESH_PATH) return {200, NEW_IDENTITY};
           return {hasOtherRights && request.get_header_value("Authorization") == "bearer new-token" ? 200 : status, ""};
         });
@@ -109,7 +109,7 @@ TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
         EXPECT_EQ(TakeRequestSummary(), "new");
         Rig.Wait(61, 1);
       }
-      Server.Answer(status);  // a gateway that refuses everything does not end the sign-in
+      Server.SetResponse(status);  // a gateway that refuses everything does not end the sign-in
       EXPECT_EQ(send(), status);
       EXPECT_EQ(TakeRequestSummary(), "new refresh");
       IdentityPtr refused;
@@ -123,7 +123,7 @@ TEST_F(PipelineTest, OnlyIdentityServiceEndsSignIn) {
   for (const Sender sender : {Sender::Rest, Sender::Task})
     for (const bool isPage : {true, false}) {
       SignIn("old-token", "link-token");
-      Server.Answer([=](const httplib::Request& request) -> FakeResponse {
+      Server.SetResponse([=](const httplib::Request& request) -> FakeResponse {
         if (request.path != REFRESH_PATH) return {401, ""};
         return isPage ? FakeResponse{403, "<html>Back soon</html>", "text/html"} : FakeResponse{403, "{}"};
       });
@@ -138,7 +138,7 @@ TEST_F(PipelineTest, OnlyIdentityServiceEndsSignIn) {
 TEST_F(PipelineTest, KeepsTokensThatWereNotRenewed) {
   for (const Sender sender : {Sender::Rest, Sender::Task}) {
     SignIn("old-token", "link-token");
-    Server.Answer([](const httplib::Request& request) -> FakeResponse {
+    Server.SetResponse([](const httplib::Request& request) -> FakeResponse {
       if (request.path == REFRESH_PATH) return {200, R"({"AccessToken":"new-token"})"};
       return {request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
     });
@@ -152,7 +152,7 @@ TEST_F(PipelineTest, KeepsIdentityIfRenewalFails) {
   for (const Sender sender : {Sender::Rest, Sender::Http, Sender::Task})
     for (const FakeResponse& refreshed :
          {FakeResponse{400, "refused"}, FakeResponse{200, ""}, FakeResponse{200, "null"}, FakeResponse{200, "{}"}}) {
-      Server.Answer([=](const httplib::Request& request) {
+      Server.SetResponse([=](const httplib::Request& request) {
         return request.path == REFRESH_PATH ? refreshed : FakeResponse{401, ""};
       });
       EXPECT_ANY_THROW(Send(sender));
@@ -174,7 +174,7 @@ TEST_F(PipelineTest, LateRenewalKeepsNewSignIn) {
       SignIn("old-token");
       std::atomic<bool> hasRenewalStarted = false;
       std::promise<void> identityChanged;
-      Server.Answer([&](const httplib::Request& request) -> FakeResponse {
+      Server.SetResponse([&](const httplib::Request& request) -> FakeResponse {
         if (request.path != REFRESH_PATH)
           return {request.get_header_value("Authorization") == "bearer new-token" ? 200 : 401, ""};
         hasRenewalStarted = true;
@@ -208,7 +208,7 @@ TEST_F(PipelineTest, ChecksSuccessStatusesOfEachSender) {
                {304, false, true}, {404, false, false}, {500, false, false}};
   for (const auto& [status, isRestSuccess, isHttpSuccess] : cases) {
     SCOPED_TRACE(status);
-    Server.Answer(status);
+    Server.SetResponse(status);
     const auto succeeds = [&](Sender sender) {
       try {
         return Send(sender) == status;
@@ -228,14 +228,14 @@ TEST_F(PipelineTest, ChecksSuccessStatusesOfEachSender) {
 
 // Networks that require a sign-in respond with such a page.
 TEST_F(PipelineTest, WebPageCountsAsFailure) {
-  Server.Answer([](const httplib::Request&) {
+  Server.SetResponse([](const httplib::Request&) {
     return FakeResponse{200, "\n<!DOCTYPE html><title>Welcome</title>", "text/html; charset=utf-8"};
   });
   for (const Sender sender : {Sender::Rest, Sender::Http, Sender::HttpWithRetry, Sender::Task}) {
     SCOPED_TRACE(static_cast<int>(sender));
     EXPECT_ANY_THROW(Send(sender));
   }
-  Server.Answer([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });  // a wrong type
+  Server.SetResponse([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });  // a wrong type
   EXPECT_EQ(Send(Sender::Rest), 200);
 }
 
@@ -243,14 +243,14 @@ TEST_F(PipelineTest, InvalidResponseMeansUnknownOutcome) {
   const RestClient client(Server.Url(), Session);
   for (const char* response : {"{\"Id\":", "null", ""}) {
     SCOPED_TRACE(response);
-    Server.Answer(200, response);
+    Server.SetResponse(200, response);
     EXPECT_TRUE(MayBeStored(Run(client.Read<double>({.Method = "POST", .Resource = "data"})).Exception()));
     EXPECT_FALSE(MayBeStored(Run(client.Read<double>({.Resource = "data"})).Exception()));
   }
 }
 
 TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
-  Server.Answer(400, R"({"AccessToken":"secret-answer"})");
+  Server.SetResponse(400, R"({"AccessToken":"secret-answer"})");
   const IdentityApiClient identity(Server.Url(), Session);
   const std::string failure =
       FailureOf(identity.SignInDeviceCoroutine("secret-link", false, DeviceType::Android, "id", "name"));
@@ -263,7 +263,7 @@ TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
     EXPECT_STREQ(error.what(), "Unable to refresh access token. Response: 400 Bad Request");
   }
 
-  Server.Answer(500, "broken");
+  Server.SetResponse(500, "broken");
   SignIn("secret-token", "secret-shared");
   const RestClient service(Server.Url(), Session, {{"key", "secret-key"}});
   EXPECT_NE(FailureOf(service.Send({.Resource = "/find?input={input}&key={key}", .Parameters = {{"input", "a b"}}})),
@@ -276,36 +276,37 @@ TEST_F(PipelineTest, KeepsSecretsOutOfLogAndErrors) {
   EXPECT_NE(FailureOf(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(request, Session)), "");
   EXPECT_EQ(Server.TakeRequests().back().get_param_value("key"), "secret-key");
 
-  EXPECT_EQ(Rig.Logged("secret"), 0);
+  EXPECT_EQ(Rig.LogCount("secret"), 0);
   EXPECT_GT(
-      Rig.Logged(
+      Rig.LogCount(
           "Message = Rest request start., Method = GET, Url = /find?input={input}&key={key}, Parameters = input=a b"),
       0);
-  EXPECT_GT(Rig.Logged("Message = Http request start., Method = Get, Url = /find, Parameters = ?input=x"), 0);
+  EXPECT_GT(Rig.LogCount("Message = Http request start., Method = Get, Url = /find, Parameters = ?input=x"), 0);
   EXPECT_GT(
-      Rig.Logged("{ Mesage = Rest request failed., HttpStatusCode = InternalServerError, ResponseContent = broken"), 0);
+      Rig.LogCount("{ Mesage = Rest request failed., HttpStatusCode = InternalServerError, ResponseContent = broken"),
+      0);
 }
 
 TEST_F(PipelineTest, LogsSameFailureOnceInTenMinutes) {
-  Server.Answer(500, "broken");
+  Server.SetResponse(500, "broken");
   const RestClient service(Server.Url(), Session);
   const auto failAt = [&](double latitude) {
     EXPECT_NE(FailureOf(service.Send({.Resource = "/height?at={at}", .Parameters = {{"at", NumberText(latitude)}}})),
               "");
   };
   for (int i = 0; i < 5; ++i) failAt(45 + i * 1e-5);
-  EXPECT_EQ(Rig.Logged("Rest request failed."), 1);
-  Server.Answer(409, "none");
+  EXPECT_EQ(Rig.LogCount("Rest request failed."), 1);
+  Server.SetResponse(409, "none");
   failAt(45);
-  EXPECT_EQ(Rig.Logged("Rest request failed."), 2);
+  EXPECT_EQ(Rig.LogCount("Rest request failed."), 2);
   Rig.RunFrames(1, 601);
   failAt(45);
-  EXPECT_EQ(Rig.Logged("Rest request failed."), 3);
+  EXPECT_EQ(Rig.LogCount("Rest request failed."), 3);
 }
 
 TEST_F(PipelineTest, TruncatesLongResponsesInLog) {
   const std::string page = std::string(4095, 'x') + "ä" + std::string(100000, 'y');
-  Server.Answer(500, page);
+  Server.SetResponse(500, page);
   std::string logged;
   const auto listening = ListenToLog([&](const LogEntry& entry) { logged += entry.Text; });
   const std::string failure = FailureOf(RestClient(Server.Url(), Session).Send({}));
@@ -316,7 +317,7 @@ TEST_F(PipelineTest, TruncatesLongResponsesInLog) {
 
 TEST_F(PipelineTest, EachOfManyRequestsFinishesOnce) {
   constexpr int REQUESTS = 200;
-  Server.Answer([](const httplib::Request& request) -> FakeResponse {
+  Server.SetResponse([](const httplib::Request& request) -> FakeResponse {
     const int number = std::stoi(request.get_param_value("number"));
     if (number % 5 == 1) std::this_thread::sleep_for(std::chrono::milliseconds(50));
     return {number % 5 == 2 ? 503 : number % 5 == 3 ? 0 : 200, std::to_string(number)};
@@ -501,7 +502,7 @@ TEST_F(PipelineTimeTest, LongDownloadContinuesWhileDataFlows) {
 
 TEST_F(PipelineTest, StopRequestCancelsOperation) {
   std::atomic<bool> mayRespond{false};
-  Server.Answer([&](const httplib::Request&) {
+  Server.SetResponse([&](const httplib::Request&) {
     while (!mayRespond) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return FakeResponse();
   });
@@ -511,7 +512,7 @@ TEST_F(PipelineTest, StopRequestCancelsOperation) {
   const auto task = HttpTaskFactory::CreateAuthorizedHttpTask(request, Session, stop.get_token());
   stop.request_stop();
   EXPECT_THROW(Finish(task).Result(), OperationCancelled);
-  EXPECT_EQ(Rig.Logged("Http request failed."), 0);
+  EXPECT_EQ(Rig.LogCount("Http request failed."), 0);
   mayRespond = true;
 }
 

@@ -20,7 +20,7 @@ class PlacemarkApiFacadeTest : public BackendTest {
 };
 
 TEST_F(PlacemarkApiFacadeTest, CachesRecordsFor50Minutes) {
-  Server.Answer(200, R"({"Id":"v1"})");
+  Server.SetResponse(200, R"({"Id":"v1"})");
   const auto first = Get("v1");
   EXPECT_EQ(Get("v1"), first);
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
@@ -46,7 +46,7 @@ TEST_F(PlacemarkApiFacadeTest, CachesCopyOfEachCreatedRecord) {
   form->Id = "template";
   form->Geometry = std::make_shared<PointGeometry>(0, 0);
   const auto create = [&](const std::string& id, double latitude) {
-    Server.Answer(200, R"({"Data":")" + id + R"("})");
+    Server.SetResponse(200, R"({"Data":")" + id + R"("})");
     const auto created = ResultOf(
         Facade->CreatePlacemark(Layer, "template", {{"Depth", "1 m"}}, {{"depth", "1"}}, form, PointAt(latitude, 2)));
     EXPECT_EQ(created.Data, id);
@@ -64,14 +64,14 @@ TEST_F(PlacemarkApiFacadeTest, CachesCopyOfEachCreatedRecord) {
   EXPECT_EQ(first->DynamicProperties, (AttributeValues{{"depth", "1"}}));
 
   create("b2", 30);
-  Server.Answer(200, R"({"Data":"a"})");
+  Server.SetResponse(200, R"({"Data":"a"})");
   Run(Facade->CreatePlacemark(Layer, "template", {}, {}, form, PointAt(40, 2)));
-  EXPECT_EQ(Rig.Logged("Created placemark a, already in cache"), 1);
+  EXPECT_EQ(Rig.LogCount("Created placemark a, already in cache"), 1);
   EXPECT_EQ(Get("a")->Latitude, 10);
 }
 
 TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
-  Server.Answer(
+  Server.SetResponse(
       200, R"({"Id":"v1","Latitude":1,"GeometryType":0,"Geometry":{"GeometryType":0,"Latitude":1,"Longitude":2}})");
   const auto cached = Get("v1");
   Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Wait();
@@ -83,11 +83,11 @@ TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
   EXPECT_EQ(Get("v1")->DynamicProperties, (AttributeValues{{"depth", "2"}}));
   EXPECT_EQ(Server.TakeRequests().size(), 4u);
 
-  Server.Answer(403);
+  Server.SetResponse(403);
   EXPECT_NE(FailureOf(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {}, {})), "");
   EXPECT_EQ(Get("v1")->DynamicProperties.size(), 1u);
   EXPECT_NE(FailureOf(Facade->EditPosition(Layer, "v1", PointAt(7, 8))), "");
-  Server.Answer(200, R"({"Id":"v1","Latitude":5})");
+  Server.SetResponse(200, R"({"Id":"v1","Latitude":5})");
   EXPECT_EQ(Get("v1")->Latitude, 5);  // loaded again
 
   Run(Facade->DeletePlacemark(Layer, "v1")).Wait();
@@ -99,7 +99,7 @@ TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
 TEST_F(PlacemarkApiFacadeTest, ReloadsIfRecordChangedMeanwhile) {
   std::atomic<int> depth = 1, requestCount = 0;
   std::atomic<bool> isSlow = true;
-  Server.Answer([&](const httplib::Request& request) {
+  Server.SetResponse([&](const httplib::Request& request) {
     if (request.method == "POST") return FakeResponse{204, ""};
     const std::string body = Format(R"({{"Id":"v1","DynamicProperties":{{"depth":"{0}"}}}})", depth.load());
     ++requestCount;
@@ -119,12 +119,12 @@ TEST_F(PlacemarkApiFacadeTest, ReloadsIfRecordChangedMeanwhile) {
 
 // After a gateway timeout, the server may still store the change for a while.
 TEST_F(PlacemarkApiFacadeTest, DoesNotCacheWhileChangeIsUnconfirmed) {
-  Server.Answer(504);
+  Server.SetResponse(504);
   EXPECT_TRUE(MayBeStored(Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Exception()));
-  Server.Answer(200, R"({"Id":"v1","Latitude":1})");
+  Server.SetResponse(200, R"({"Id":"v1","Latitude":1})");
   EXPECT_EQ(Get("v1")->Latitude, 1);
   Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {}, {}, {})).Wait();
-  Server.Answer(200, R"({"Id":"v1","Latitude":5})");
+  Server.SetResponse(200, R"({"Id":"v1","Latitude":5})");
   EXPECT_EQ(Get("v1")->Latitude, 5);
   Rig.AdvanceWithoutFrames(121);
   Get("v1");
@@ -145,7 +145,7 @@ TEST_F(PlacemarkApiFacadeTest, DistinguishesDeletedRecordsFromOutages) {
             {"the service has an error", 500, 200, false}};
   for (const auto& [what, record, team, isDeleted] : cases) {
     SCOPED_TRACE(what);
-    Server.Answer([=](const httplib::Request& request) {
+    Server.SetResponse([=](const httplib::Request& request) {
       const bool isOfRecord = request.path.find("/placemarks/") != std::string::npos;
       if (request.method == "GET" && !isOfRecord) return FakeResponse{team, "{}"};
       return FakeResponse{request.method == "GET" ? record : 404, R"({"Id":"v1"})"};
@@ -156,21 +156,21 @@ TEST_F(PlacemarkApiFacadeTest, DistinguishesDeletedRecordsFromOutages) {
 }
 
 TEST_F(PlacemarkApiFacadeTest, CachesImagesByUrl) {
-  Server.Answer(200, EncodePng(Image(3, 2, {1, 0, 0, 1})));
+  Server.SetResponse(200, EncodePng(Image(3, 2, {1, 0, 0, 1})));
   const auto load = [&](const std::string& path) { return Facade->GetPlacemarkImage(Server.Url() + path); };
   const auto image = ResultOf(load("/a"));
   EXPECT_EQ(std::pair(image->Width(), image->Height()), std::pair(3, 2));
   EXPECT_EQ(ResultOf(load("/a")), image);
   EXPECT_NE(ResultOf(load("/b")), image);
   EXPECT_EQ(Server.TakeRequests().size(), 2u);
-  Server.Answer(404);
+  Server.SetResponse(404);
   EXPECT_NE(FailureOf(load("/c")), "");
-  Server.Answer(200, "no image");
+  Server.SetResponse(200, "no image");
   EXPECT_NE(FailureOf(load("/c")), "");
 }
 
 TEST_F(PlacemarkApiFacadeTest, RemovesOldestLargeImagesFromCache) {
-  Server.Answer(200, EncodePng(Image(2048, 2048)));
+  Server.SetResponse(200, EncodePng(Image(2048, 2048)));
   const auto isRequested = [&](const std::string& path) {
     ResultOf(Facade->GetPlacemarkImage(Server.Url() + path));
     return !Server.TakeRequests().empty();

@@ -38,7 +38,7 @@ class SendingTest : public BackendTest {
                .OnStored = [this] { ++StoredCount; },
                .ReopenForm = [this] { IsOpen = true; },
                .OnStale = [this] { ++StaleCount; },
-               .WaitsForAnswer = waitsForAnswer});
+               .WaitsForResponse = waitsForAnswer});
   }
   enum class Response { Pending, Stored, Refused, Unknown, Deleted };
   static Routine Wait(Response* response) {

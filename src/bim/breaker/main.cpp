@@ -66,8 +66,8 @@ std::vector<Sample> Samples() {
   add(BimNodeType::I3sMesh, false, hall.I3sMesh(), picture);
   add(BimNodeType::IModel, true, hall.IModel());
   using enum GlbWriter::Packing;
-  for (const auto packing : {None, Views, Meshes, Shares}) {
-    if (packing != Shares) add(BimNodeType::GlbModel, true, hall.Glb(packing));
+  for (const auto packing : {None, Views, Meshes, Quantized}) {
+    if (packing != Quantized) add(BimNodeType::GlbModel, true, hall.Glb(packing));
     add(BimNodeType::GlbModel, true, EveryPart(packing));
   }
   return samples;

@@ -408,7 +408,7 @@ TEST(Formats, ARepeatedPartStandsAtEachOfItsPlaces) {
 TEST(Formats, SharesMeanTheSameInAPackedMesh) {
   MeshData shape = Triangle();
   shape.Colours = {{0.5f, 0, 0, 1}, WHITE, WHITE};
-  GlbWriter writer(GlbWriter::Packing::Shares);
+  GlbWriter writer(GlbWriter::Packing::Quantized);
   const std::string mesh = writer.AddMesh(shape);
   const auto chunk =
       Convert(NodeOf(BimNodeType::GlbModel),
@@ -428,7 +428,7 @@ TEST(Formats, ManyPartsShareAShapeFarFromTheOrigin) {
   constexpr int LAMPS = 200;
   MeshData shape = Triangle();
   for (int i = 0; i < 2000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
-  GlbWriter writer(GlbWriter::Packing::Shares);
+  GlbWriter writer(GlbWriter::Packing::Quantized);
   const std::string mesh = writer.AddMesh(shape);
   std::vector<std::string> nodes;
   for (int i = 0; i < LAMPS; ++i)

@@ -80,7 +80,7 @@ TEST_F(ModelPicturesTest, ADamagedOneIsWhiteAndHoldsNobodyUp) {
   Settle(pictures, {damaged});
   EXPECT_TRUE(pictures.IsReady(damaged));
   EXPECT_EQ(damaged->Pixels().At(0, 0), WHITE);
-  EXPECT_EQ(Rig.Logged("It is damaged."), 1);
+  EXPECT_EQ(Rig.LogCount("It is damaged."), 1);
 }
 
 TEST_F(ModelPicturesTest, GoWithTheBuildingThatShowsThem) {

@@ -87,7 +87,7 @@ TEST_F(ModelsClientTest, AMeshIsWhatTheServerAgreesToAndItsProgressEndsWithAll) 
 
   Server.Fail({.Path = "/resource/", .IsCut = true, .Times = 1});
   EXPECT_TRUE(Finish(fetch()).Result()->starts_with("glTF"));
-  EXPECT_EQ(Rig.Logged("(1 left)"), 1);
+  EXPECT_EQ(Rig.LogCount("(1 left)"), 1);
   Server.Fail({.Path = "/resource/", .IsCut = true, .Times = 2});
   EXPECT_EQ(FailureOf([&] { Finish(fetch()).Result(); }), "Connection timed out. Retry attempts exceed.");
 

@@ -197,7 +197,7 @@ TEST_F(CalibrationTest, NorthIsReportedAsANumber) {
   Wait(0.5);
   Click(Tool("Done"));
   ASSERT_TRUE(Reach(CalibrationStep::Exit));
-  EXPECT_EQ(Rig.Logged(R"("azimuth":"0.000")"), 1);
+  EXPECT_EQ(Rig.LogCount(R"("azimuth":"0.000")"), 1);
 }
 
 // The map is turned with the phone held flat, as one holds a map, even tilted past the vertical.

@@ -188,7 +188,7 @@ TEST_F(CalibrationTest, AWalksStateIsToldOnceAndThenEveryThreeSeconds) {
   detector.Start();
   Wait(15);
   EXPECT_GT(detections, 60);
-  EXPECT_LE(Rig.Logged("Walk direction detector state: "), 7);
+  EXPECT_LE(Rig.LogCount("Walk direction detector state: "), 7);
   EXPECT_NEAR(detector.State().Azimuth, 60, 1);
   EXPECT_LT(detector.GetBearingAccuracy(), 1);
 

@@ -314,7 +314,7 @@ void ReportCreationController::StartSending() {
   _sending.Send({.Begin = [this] { return Send(this); },
                  .OnStored = [this] { TriggerEvent(ReportEvent::SendingDone); },
                  .ReopenForm = [this] { TriggerEvent(ReportEvent::SendingFaulted); },
-                 .WaitsForAnswer = true});
+                 .WaitsForResponse = true});
 }
 
 Routine ReportCreationController::Send(ReportCreationController* note) {

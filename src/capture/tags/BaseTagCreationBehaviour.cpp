@@ -236,7 +236,7 @@ void BaseTagCreationBehaviour::Submit(std::function<Routine()> begin, const char
                  .OnStored = std::move(onSent),
                  .ReopenForm = [this] { _fsm.TriggerEvent(Event::Fallback); },
                  .OnStale = [] { SingletonOf<ISceneTags>().ReloadTags(); },
-                 .WaitsForAnswer = true});
+                 .WaitsForResponse = true});
 }
 
 // ---- how it looks ----

@@ -9,10 +9,10 @@ namespace plom {
 namespace {
 
 // The body may be too large to be copied between two frames.
-RoutineOf<HttpResponsePtr> Ask(std::string url, std::size_t maximumBytes = HttpRequest().MaximumAnswerBytes) {
+RoutineOf<HttpResponsePtr> Ask(std::string url, std::size_t maximumBytes = HttpRequest().MaxResponseBytes) {
   HttpRequest request;
   request.Url = std::move(url);
-  request.MaximumAnswerBytes = maximumBytes;
+  request.MaxResponseBytes = maximumBytes;
   for (RetryPause pause;;) {
     const auto call = SendHttp(request);
     co_yield Operation(call);

@@ -54,7 +54,7 @@ void ApplicationOptionsManager::ChangeProvider(Providers ApplicationOptionsDto::
 void ApplicationOptionsManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails details,
                                                bool isGnssElevationEnabled) {
   // The stored mode stays, for versions that know this receiver type.
-  if (!IsKnown(details)) gnssMode = Loaded().GnssMode;
+  if (!IsSupported(details)) gnssMode = Loaded().GnssMode;
   const bool hasModeChanged = Change(&ApplicationOptions::GnssMode, gnssMode);
   const bool hasProviderChanged = Change(&ApplicationOptions::ExternalGnssProviderDetails, details);
   const bool hasElevationChanged = Change(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled);

@@ -187,7 +187,7 @@ ApplicationOptionsViewModel BaseApplicationOptionsManager::GetOptions() const {
 
 ApplicationOptionsViewModel BaseApplicationOptionsManager::ViewOf(const ApplicationOptionsDto& options) const {
   ApplicationOptionsViewModel view(options);
-  if (!IsKnown(options.ExternalGnssProviderDetails)) view.GnssMode = GnssMode::Internal;
+  if (!IsSupported(options.ExternalGnssProviderDetails)) view.GnssMode = GnssMode::Internal;
   view.CustomMapProvider = ProviderOf(options.CustomMapProviders, ActiveCompanyId());
   view.CustomElevationProvider = ProviderOf(options.CustomElevationProviders, ActiveCompanyId());
   return view;

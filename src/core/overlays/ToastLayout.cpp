@@ -119,7 +119,7 @@ class ScreenContent {
 
   static bool IsVisible(const Graphic& graphic) {
     const auto* text = dynamic_cast<const TextGraphic*>(&graphic);
-    return graphic.IsEnabled() && graphic.ShownTint().A > 0 && !(text && text->Text().empty());
+    return graphic.IsEnabled() && graphic.CombinedTint().A > 0 && !(text && text->Text().empty());
   }
 
   // If an item fills the screen, the user cannot use the items behind it.

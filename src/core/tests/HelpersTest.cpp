@@ -86,7 +86,7 @@ TEST_F(SceneHelpers, DecodesEachSymbolOnce) {
   cache.AddSymbols({{"red", red}, {"empty", ""}, {"broken", "?"}, {"no image", ToBase64("text")}});
   const TexturePtr first = cache.at("red");
   EXPECT_EQ(first->Width(), 3);
-  EXPECT_EQ(Rig.Logged("Symbol string is null or empty"), 1);
+  EXPECT_EQ(Rig.LogCount("Symbol string is null or empty"), 1);
   cache.AddSymbols({{"red", red}, {"empty", red}, {"broken", red}, {"no image", red}});
   EXPECT_EQ(cache.at("red"), first);
   for (const char* key : {"empty", "broken", "no image"}) EXPECT_EQ(cache.at(key), nullptr) << key;

@@ -111,7 +111,7 @@ TEST_F(ServicesTest, TelemetryAddsContextAndLogsFailures) {
   Telemetry::Instance().Send(Constants::TelemetryEvents::COMPANY_CHANGED, {{"from", "none"}});
   Telemetry::Instance().Send("refused");
   Telemetry::Instance().Send("");
-  EXPECT_EQ(Rig.Logged("Telemetry error: refused: no connection"), 1);
+  EXPECT_EQ(Rig.LogCount("Telemetry error: refused: no connection"), 1);
 
   const auto& sentEvents = *events;
   ASSERT_EQ(sentEvents.size(), 2u);
@@ -145,7 +145,7 @@ TEST_F(ServicesTest, PlaysClipsByCaseInsensitiveName) {
   auto& clips = SceneObject::Create("Audio")->Add<AudioClipsManager>();
   clips.AudioClips = {{"Clicker", {.Samples = {1}}}, {"CLICKER", {.Samples = {1, 2}}}};
   Rig.RunFrames();
-  EXPECT_EQ(Rig.Logged("Audio clip with name CLICKER is duplicated."), 1);
+  EXPECT_EQ(Rig.LogCount("Audio clip with name CLICKER is duplicated."), 1);
   clips.AddAudioClip("clicker", {.Samples = {1, 2, 3}}, false);
   clips.PlayAudioClip("clicker");
   clips.PlayClipOneShot("Clicker");
@@ -155,7 +155,7 @@ TEST_F(ServicesTest, PlaysClipsByCaseInsensitiveName) {
   EXPECT_EQ(speaker->Calls, "+1 +1 - +1 +3 ");
   clips.RemoveAudioClip("Clicker");
   clips.PlayAudioClip("Clicker");
-  EXPECT_EQ(Rig.Logged("Audio clip to play with name Clicker is not found."), 1);
+  EXPECT_EQ(Rig.LogCount("Audio clip to play with name Clicker is not found."), 1);
   EXPECT_GT(MakeClickSound().Seconds(), 0.01);
 }
 

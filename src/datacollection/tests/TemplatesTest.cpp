@@ -78,7 +78,7 @@ TEST_F(TemplatesTest, OneRequestServesAllAndAFailedOneIsMadeAgain) {
 
   server.Fail({.Path = "placemarktemplates", .Status = 500, .Times = 1});
   status.UpdateStatus();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("request failed") > 0; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("request failed") > 0; }));
   Rig.RunFrames(3);
   EXPECT_FALSE(button.IsInteractable());
 

@@ -168,7 +168,7 @@ TEST_F(DemoServerTest, SimulatesRequestedFaults) {
 
   Server.Fail({.Path = "/api/companies", .IsCut = true, .Times = 1});
   EXPECT_FALSE(Get(companies));
-  Server.Fail({.Path = "/api/companies", .IsAnswerLost = true, .Times = 1});
+  Server.Fail({.Path = "/api/companies", .IsResponseLost = true, .Times = 1});
   EXPECT_FALSE(Get(companies));
   EXPECT_EQ(Post("/demo/fail?path=/api/companies&garble=1", "")->status, 204);
   EXPECT_THROW(JsonDocument(Get(companies)->body), JsonError);
@@ -191,7 +191,7 @@ TEST_F(DemoServerTest, StoresTagAfterGatewayTimeout) {
     return FromJson<std::vector<TagViewModel>>(Get(tags + around)->body).size();
   };
   const std::string tag = R"({"GeoLocation":{"Latitude":10,"Longitude":10,"Altitude":0}})";
-  Server.Fail({.Path = "/tags", .Status = 504, .IsAnswerLost = true, .StoredAfterSeconds = 600, .Times = 1});
+  Server.Fail({.Path = "/tags", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 600, .Times = 1});
   EXPECT_EQ(Post(tags, tag)->status, 504);
   EXPECT_EQ(count(), 0u);
   Server.ClearFaults();

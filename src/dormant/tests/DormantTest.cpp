@@ -79,7 +79,7 @@ TEST_F(DormantTest, TheChequeredFloorIsMetFromAbove) {
   AddCamera().SetPosition({2.2f, 1.5f, 2.1f});
   floor.IsHeightRequest = true;
   Rig.RunFrames(2);
-  EXPECT_EQ(Rig.Logged("(2.2, 0.0, 2.1)"), 1);
+  EXPECT_EQ(Rig.LogCount("(2.2, 0.0, 2.1)"), 1);
 }
 
 TEST_F(DormantTest, CornersAndValuesOfAGrid) {
@@ -108,7 +108,7 @@ TEST_F(DormantTest, WhoeverWaitsForTheLockGetsAnAnswer) {
             {-77, FINGER, AuthenticationStatus::Canceled}};
   for (const auto& [error, policy, status] : cases)
     EXPECT_EQ(StatusAfter(static_cast<LAErrorCode>(error), policy, "why", *log), status) << error;
-  EXPECT_EQ(Rig.Logged("The user failed to provide valid credentials. DESCRIPTION: why"), 1);
+  EXPECT_EQ(Rig.LogCount("The user failed to provide valid credentials. DESCRIPTION: why"), 1);
 }
 
 TEST_F(DormantTest, AKeychainKeepsValuesOfAnyType) {
@@ -254,7 +254,7 @@ TEST_F(DormantTest, FullPlacemarkGivesItsWorkingRecord) {
   EXPECT_EQ(base->Geometry, full.Geometry);
   EXPECT_FALSE(base->IsAltitudeFieldValue || base->HasLayerAttachments);
   EXPECT_EQ(MapPlacemarkFullDataToBaseDataViewModel(nullptr)->Id, "");
-  EXPECT_EQ(Rig.Logged("placemarkFullData"), 1);
+  EXPECT_EQ(Rig.LogCount("placemarkFullData"), 1);
 }
 
 }  // namespace

@@ -317,7 +317,7 @@ class Transfer {
 
   static std::size_t OnBody(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
     std::string& body = transfer->_response.Body;
-    transfer->_isResponseTooLong = size * count > transfer->_request.MaximumAnswerBytes - body.size();
+    transfer->_isResponseTooLong = size * count > transfer->_request.MaxResponseBytes - body.size();
     if (transfer->_isResponseTooLong) return CURL_WRITEFUNC_ERROR;
     body.append(bytes, size * count);
     return size * count;

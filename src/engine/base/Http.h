@@ -42,8 +42,8 @@ struct HttpRequest {
   double TimeoutSeconds = 0;                 // maximum time for the complete request, on the current clock; 0: no limit
   double IdleTimeoutSeconds = IDLE_TIMEOUT;  // maximum time in which no data is sent or received
   double ConnectTimeoutSeconds = 20;         // maximum time until the connection is ready
-  std::size_t MaximumAnswerBytes = std::size_t{512} << 20;  // decompressed; a longer response is a failure
-  std::optional<HttpHeaders> RedirectHeaders;               // replaces Headers when a redirect is followed
+  std::size_t MaxResponseBytes = std::size_t{512} << 20;  // decompressed; a longer response is a failure
+  std::optional<HttpHeaders> RedirectHeaders;             // replaces Headers when a redirect is followed
 
   // Called on the I/O thread with the number of bytes received so far and in total. Not called if the server sends no
   // length.

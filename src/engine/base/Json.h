@@ -200,9 +200,9 @@ concept HasConverter = requires(const JsonValue& value) {
 };
 
 template <class T, template <class...> class Template>
-inline constexpr bool Is = false;
+inline constexpr bool IsInstanceOf = false;
 template <template <class...> class Template, class... Arguments>
-inline constexpr bool Is<Template<Arguments...>, Template> = true;
+inline constexpr bool IsInstanceOf<Template<Arguments...>, Template> = true;
 
 template <class T>
 inline constexpr bool IsTextMap = false;
@@ -297,7 +297,7 @@ void ReadJson(const JsonValue& value, T& target) {
     const auto time = value.Kind() == JsonKind::Text ? ParseIsoTime(value.AsRawText()) : std::nullopt;
     if (!time) throw JsonError("expected a date.");
     target = *time;
-  } else if constexpr (Is<T, std::optional>) {
+  } else if constexpr (IsInstanceOf<T, std::optional>) {
     using Inner = typename T::value_type;
     const bool isNoValue = value.IsNull() || (!std::is_same_v<Inner, std::string> && value.Kind() == JsonKind::Text &&
                                               value.AsRawText().empty());
@@ -305,7 +305,7 @@ void ReadJson(const JsonValue& value, T& target) {
       target.reset();
     else
       ReadJson(value, target.emplace());
-  } else if constexpr (Is<T, std::shared_ptr> || Is<T, std::unique_ptr>) {
+  } else if constexpr (IsInstanceOf<T, std::shared_ptr> || IsInstanceOf<T, std::unique_ptr>) {
     if (value.IsNull()) {
       target = nullptr;
     } else {
@@ -318,7 +318,7 @@ void ReadJson(const JsonValue& value, T& target) {
     if (value.IsNull()) return;
     value.ForEachMember([&](std::string_view name, const JsonValue& member) {
       try {
-        if constexpr (Is<T, std::vector>)
+        if constexpr (IsInstanceOf<T, std::vector>)
           ReadJson(member, target.emplace_back(std::string(name), typename T::value_type::second_type()).second);
         else
           ReadJson(member, target[std::string(name)]);
@@ -326,7 +326,7 @@ void ReadJson(const JsonValue& value, T& target) {
         throw error.Within(name);
       }
     });
-  } else if constexpr (Is<T, std::vector>) {
+  } else if constexpr (IsInstanceOf<T, std::vector>) {
     target.clear();
     if (value.IsNull()) return;
     if (value.Kind() == JsonKind::Array) target.reserve(value.Count());
@@ -366,7 +366,8 @@ void WriteJson(JsonWriter& writer, const T& value) {
     writer.Value(std::string_view(value.Text()));
   } else if constexpr (std::is_same_v<T, UtcTime>) {
     writer.Value(std::string_view(IsoTime(value)));
-  } else if constexpr (Is<T, std::optional> || Is<T, std::shared_ptr> || Is<T, std::unique_ptr>) {
+  } else if constexpr (IsInstanceOf<T, std::optional> || IsInstanceOf<T, std::shared_ptr> ||
+                       IsInstanceOf<T, std::unique_ptr>) {
     if (value)
       WriteJson(writer, *value);
     else
@@ -378,7 +379,7 @@ void WriteJson(JsonWriter& writer, const T& value) {
       WriteJson(writer, member);
     }
     writer.EndObject();
-  } else if constexpr (Is<T, std::vector>) {
+  } else if constexpr (IsInstanceOf<T, std::vector>) {
     writer.BeginArray();
     for (const auto& element : value) WriteJson(writer, element);
     writer.EndArray();

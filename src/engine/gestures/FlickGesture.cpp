@@ -12,12 +12,12 @@ void FlickGesture::AddPoint(const Vector2& pixels) {
 }
 
 void FlickGesture::OnPressed(const PointerEvent& pointer) {
-  if (Fingers().size() > 1) return SetState(GestureState::Failed);
+  if (Pointers().size() > 1) return SetState(GestureState::Failed);
   _path.clear();
   AddPoint(pointer.Position);
 }
 
-void FlickGesture::OnTick() { AddPoint(Fingers().front().Position); }
+void FlickGesture::OnTick() { AddPoint(Pointers().front().Position); }
 
 void FlickGesture::OnReleased(const PointerEvent& pointer) {
   if (State() != GestureState::Possible) return;

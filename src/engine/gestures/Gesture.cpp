@@ -20,7 +20,7 @@ bool Gesture::IsSimultaneousAllowed(const Gesture& other) const {
 
 bool Gesture::HasPointer(int id) const {
   return std::any_of(_pointers.begin(), _pointers.end(),
-                     [=](const PointerEvent& pointer) { return pointer.Finger == id; });
+                     [=](const PointerEvent& pointer) { return pointer.PointerId == id; });
 }
 
 void Gesture::Cancel() {
@@ -42,19 +42,20 @@ void Gesture::AddPointer(const PointerEvent& pointer) {
 }
 
 void Gesture::Press(const PointerEvent& pointer) {
-  if (HasPointer(pointer.Finger)) OnPressed(pointer);
+  if (HasPointer(pointer.PointerId)) OnPressed(pointer);
 }
 
 void Gesture::Move(const PointerEvent& pointer) {
   for (PointerEvent& current : _pointers)
-    if (current.Finger == pointer.Finger) current = pointer;
+    if (current.PointerId == pointer.PointerId) current = pointer;
 }
 
 void Gesture::Release(const PointerEvent& pointer, bool isCancelled) {
-  if (!HasPointer(pointer.Finger)) return;
+  if (!HasPointer(pointer.PointerId)) return;
   if (isCancelled) return Cancel();
   if (CanContinue()) OnMoved();
-  if (std::erase_if(_pointers, [&](const PointerEvent& current) { return current.Finger == pointer.Finger; }) == 0)
+  if (std::erase_if(_pointers, [&](const PointerEvent& current) { return current.PointerId == pointer.PointerId; }) ==
+      0)
     return;
   OnReleased(pointer);
   if (!_pointers.empty()) return;

@@ -24,7 +24,7 @@ class Gesture : public Component {
   bool IsSimultaneousAllowed(const Gesture& other) const;
   void Cancel();
 
-  const std::vector<PointerEvent>& Fingers() const { return _pointers; }  // pressed on the object now
+  const std::vector<PointerEvent>& Pointers() const { return _pointers; }  // pressed on the object now
   void OnDisabled() override { Cancel(); }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 

@@ -10,14 +10,14 @@ void LongPressGesture::OnPressed(const PointerEvent& pointer) {
 }
 
 void LongPressGesture::OnMoved() {
-  const bool hasFailed = Fingers().size() != 1 || glm::distance(Fingers().front().Position, _startPosition) >
-                                                      MaximumMillimetres * PixelsPerMillimetre();
+  const bool hasFailed = Pointers().size() != 1 || glm::distance(Pointers().front().Position, _startPosition) >
+                                                       MaximumMillimetres * PixelsPerMillimetre();
   if (State() == GestureState::Possible && hasFailed) SetState(GestureState::Failed);
 }
 
 void LongPressGesture::OnTick() {
   if (State() != GestureState::Possible || CurrentClock().FrameSeconds() - _pressedAt < Seconds) return;
-  const PointerEvent pointer = Fingers().front();
+  const PointerEvent pointer = Pointers().front();
   SetState(GestureState::Began);
   if (IsRecognised()) LongPressed.Invoke(pointer);  // a listener of StateChanged may have cancelled it
 }

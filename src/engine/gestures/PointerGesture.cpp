@@ -17,9 +17,9 @@ bool PointerGesture::MayBeTap(const ReportedPointer& reported, const Vector2& po
 }
 
 void PointerGesture::OnMoved() {
-  for (PointerEvent pointer : std::vector(Fingers())) {
-    const auto reported = std::ranges::find(_reportedPointers, pointer.Finger,
-                                            [](const ReportedPointer& item) { return item.LastEvent.Finger; });
+  for (PointerEvent pointer : std::vector(Pointers())) {
+    const auto reported = std::ranges::find(_reportedPointers, pointer.PointerId,
+                                            [](const ReportedPointer& item) { return item.LastEvent.PointerId; });
     if (reported == _reportedPointers.end() || reported->LastEvent.Position == pointer.Position ||
         MayBeTap(*reported, pointer.Position))
       continue;
@@ -31,8 +31,9 @@ void PointerGesture::OnMoved() {
 }
 
 void PointerGesture::OnReleased(const PointerEvent& pointer) {
-  if (std::erase_if(_reportedPointers,
-                    [&](const ReportedPointer& reported) { return reported.LastEvent.Finger == pointer.Finger; }) > 0)
+  if (std::erase_if(_reportedPointers, [&](const ReportedPointer& reported) {
+        return reported.LastEvent.PointerId == pointer.PointerId;
+      }) > 0)
     Released.Invoke(pointer);
 }
 

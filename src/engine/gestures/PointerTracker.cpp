@@ -4,7 +4,7 @@ namespace plom {
 
 void PointerTracker::Update(const std::vector<PointerEvent>& pointers) {
   const auto pointer = std::find_if(pointers.begin(), pointers.end(), [this](const PointerEvent& candidate) {
-    return !CentrePointerOnly || candidate.Finger == CENTRE_POINTER;
+    return !CentrePointerOnly || candidate.PointerId == CENTRE_POINTER;
   });
   if (pointer == pointers.end()) {
     if (const auto last = std::exchange(_pointer, nullptr)) OnOut(*last);

@@ -26,7 +26,7 @@ float PixelsPerMillimetre();
 inline constexpr float TAP_MOVE_TOLERANCE = 3.2f;
 
 struct PointerEvent {
-  int Finger = 0;
+  int PointerId = 0;
   Vector2 Position{0};  // pixels
   Vector2 Previous{0};
   PointerHit Hit;

@@ -8,7 +8,7 @@ void TapGesture::OnPressed(const PointerEvent& pointer) {
   _startPosition = pointer.Position;
   _target = pointer.Hit.Target;
   _pressedAt = CurrentClock().FrameSeconds();
-  if (Fingers().size() > 1) SetState(GestureState::Failed);
+  if (Pointers().size() > 1) SetState(GestureState::Failed);
 }
 
 bool TapGesture::IsNear(const Vector2& a, const Vector2& b) const {
@@ -16,7 +16,7 @@ bool TapGesture::IsNear(const Vector2& a, const Vector2& b) const {
 }
 
 void TapGesture::OnMoved() {
-  if (!IsNear(Fingers().front().Position, _startPosition)) SetState(GestureState::Failed);
+  if (!IsNear(Pointers().front().Position, _startPosition)) SetState(GestureState::Failed);
 }
 
 void TapGesture::OnReleased(const PointerEvent& pointer) {

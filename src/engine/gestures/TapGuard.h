@@ -23,9 +23,9 @@ class TapGuard : public Component {
 
 // Until isOver returns true, other pointers cannot tap, but their drags go on. Called while a gesture handles a
 // release, it does not affect that pointer. Otherwise it affects all pointers.
-void BlockOtherFingers(std::function<bool()> isOver);
+void BlockOtherPointers(std::function<bool()> isOver);
 // True while gestures and their listeners handle touches.
-bool IsHandlingFinger();
+bool IsHandlingPointer();
 
 // Call it when a button disappears by itself within this time. If the user then taps where it was, the tap is ignored
 // for a moment, and does not press what has appeared there. The position and the radius are in pixels.

@@ -3,6 +3,7 @@
 #include <map>
 #include <optional>
 
+#include "CachedRay.h"
 #include "Camera.h"
 #include "Clock.h"
 #include "EngineLog.h"
@@ -11,7 +12,6 @@
 #include "PointerTracker.h"
 #include "Screen.h"
 #include "ShownWidgets.h"
-#include "SteadyRay.h"
 #include "TapGuard.h"
 #include "TransformGesture.h"
 
@@ -45,7 +45,7 @@ struct Tap {
 struct TouchState {
   Tap LastTap;
   double LastFrameSeconds = 0;
-  std::vector<PressedPointer> Fingers;
+  std::vector<PressedPointer> Pointers;
   std::vector<Ref<Component>> Surfaces;
   ShownWidgets (*ListShownWidgets)() = [] { return ShownWidgets(); };
   std::vector<Ref<PointerTracker>> Trackers;  // those with a pointer over them
@@ -127,7 +127,7 @@ PointerHit TopmostHit(const Vector2& pixel, bool withCanvases) {
 }
 
 PointerEvent ToEvent(const Touch& touch) {
-  return {touch.Finger, touch.Position, touch.Previous, TopmostHit(touch.Position, true)};
+  return {touch.PointerId, touch.Position, touch.Previous, TopmostHit(touch.Position, true)};
 }
 
 void Move(PressedPointer& pointer, const Touch& touch) {
@@ -208,16 +208,16 @@ bool IsDraggingWithOthers(const PressedPointer& pointer) {
   const float tolerance = TAP_MOVE_TOLERANCE * PixelsPerMillimetre();
   return std::ranges::any_of(pointer.Gestures, [&](const Ref<Gesture>& gesture) {
     const auto* transform = dynamic_cast<const TransformGesture*>(gesture.Get());
-    return transform && transform->State() == GestureState::Changed && transform->Fingers().size() > 1 &&
-           std::ranges::any_of(transform->Fingers(), [&](const PointerEvent& other) {
-             const auto start = pointer.PositionsAtStart.find(other.Finger);
+    return transform && transform->State() == GestureState::Changed && transform->Pointers().size() > 1 &&
+           std::ranges::any_of(transform->Pointers(), [&](const PointerEvent& other) {
+             const auto start = pointer.PositionsAtStart.find(other.PointerId);
              return start != pointer.PositionsAtStart.end() && glm::distance(other.Position, start->second) > tolerance;
            });
   });
 }
 
 void UpdateDragsWithOthers() {
-  for (PressedPointer& pointer : State().Fingers) pointer.HasDraggedWithOthers |= IsDraggingWithOthers(pointer);
+  for (PressedPointer& pointer : State().Pointers) pointer.HasDraggedWithOthers |= IsDraggingWithOthers(pointer);
 }
 
 // True if the pointer was part of a drag. Only valid after its release.
@@ -230,9 +230,9 @@ bool WasDragged(const PressedPointer& pointer) {
 
 // The pointer is in the list of pressed pointers until its gestures have handled the release.
 void End(const Touch& touch) {
-  auto& pointers = State().Fingers;
+  auto& pointers = State().Pointers;
   const auto found = std::find_if(pointers.begin(), pointers.end(),
-                                  [&](const PressedPointer& f) { return f.Event.Finger == touch.Finger; });
+                                  [&](const PressedPointer& f) { return f.Event.PointerId == touch.PointerId; });
   if (found == pointers.end()) return;
   Move(*found, touch);
   UpdateDragsWithOthers();
@@ -251,22 +251,22 @@ void End(const Touch& touch) {
     });
   if (tap && GuardsRepetition(*tap)) tap->TopmostWidget = nullptr;  // so that it counts as a new widget
   if (tap && !WasDragged(pointer)) State().LastTap = std::move(*tap);
-  std::erase_if(State().Fingers, [&](const PressedPointer& f) { return f.Event.Finger == touch.Finger; });
+  std::erase_if(State().Pointers, [&](const PressedPointer& f) { return f.Event.PointerId == touch.PointerId; });
 }
 
 void Begin(const Touch& touch) {
   // Ends an older touch with the same id, in case its end was not reported.
-  End({touch.Finger, TouchPhase::Cancelled, touch.Position, touch.Position});
+  End({touch.PointerId, TouchPhase::Cancelled, touch.Position, touch.Position});
   PressedPointer pointer{.Event = ToEvent(touch), .Start = touch.Position};
   UpdateWidgetAtLastTap();  // another pointer may have changed it in this frame
   if (IsAccidentalSecondTap(pointer.Event)) return;
   pointer.Gestures = GesturesFor(pointer.Event.Hit.Target.Get());
-  pointer.PositionsAtStart[touch.Finger] = touch.Position;
-  for (PressedPointer& other : State().Fingers) {
-    pointer.PositionsAtStart[other.Event.Finger] = other.Event.Position;
-    other.PositionsAtStart[touch.Finger] = touch.Position;
+  pointer.PositionsAtStart[touch.PointerId] = touch.Position;
+  for (PressedPointer& other : State().Pointers) {
+    pointer.PositionsAtStart[other.Event.PointerId] = other.Event.Position;
+    other.PositionsAtStart[touch.PointerId] = touch.Position;
   }
-  State().Fingers.push_back(pointer);
+  State().Pointers.push_back(pointer);
   CallEach(pointer.Gestures, [&](Gesture& gesture) { gesture.AddPointer(pointer.Event); });
   CallEach(pointer.Gestures, [&](Gesture& gesture) { gesture.Press(pointer.Event); });
 }
@@ -274,7 +274,7 @@ void Begin(const Touch& touch) {
 // Only updates the trackers that a pointer is or was over, as there are thousands of others.
 void UpdateTrackers() {
   if (!PointerTracker::IsAnyEnabled()) return;
-  std::vector<PointerEvent> pointers = PressedFingers();
+  std::vector<PointerEvent> pointers = PressedPointers();
   const Vector2 centre = ScreenSize() / 2.0f;
   pointers.push_back({CENTRE_POINTER, centre, centre, TopmostHit(centre, false)});
   std::vector<Ref<PointerTracker>> affected = std::exchange(State().Trackers, {});
@@ -331,8 +331,8 @@ void HandleTouches() {
     else if (touch.Phase == TouchPhase::Ended || touch.Phase == TouchPhase::Cancelled)
       End(touch);
     else
-      for (PressedPointer& pointer : State().Fingers)
-        if (pointer.Event.Finger == touch.Finger) Move(pointer, touch);
+      for (PressedPointer& pointer : State().Pointers)
+        if (pointer.Event.PointerId == touch.PointerId) Move(pointer, touch);
   }
   CallEach(GesturesUnderPointers(), [](Gesture& gesture) { gesture.Tick(); });
   UpdateDragsWithOthers();
@@ -340,28 +340,28 @@ void HandleTouches() {
   State().FrameFinished.Invoke();
 }
 
-void ForgetLastTap() { State().LastTap = {}; }
+void ResetLastTap() { State().LastTap = {}; }
 
 void IgnoreLateTap(const Vector2& centre, float radius, double seconds) {
   State().LastTap = TapAt(centre, radius, seconds + DOUBLE_TAP_SECONDS);
   State().LastTap.DidHideScene = true;
 }
 
-void BlockOtherFingers(std::function<bool()> isOver) { State().IsBlockOver = std::move(isOver); }
+void BlockOtherPointers(std::function<bool()> isOver) { State().IsBlockOver = std::move(isOver); }
 
-bool IsHandlingFinger() { return State().IsCallingGestures; }
+bool IsHandlingPointer() { return State().IsCallingGestures; }
 
 Event<>& TouchFrameFinished() { return State().FrameFinished; }
 
-std::vector<PointerEvent> PressedFingers() {
+std::vector<PointerEvent> PressedPointers() {
   std::vector<PointerEvent> pointers;
-  for (const PressedPointer& pointer : State().Fingers) pointers.push_back(pointer.Event);
+  for (const PressedPointer& pointer : State().Pointers) pointers.push_back(pointer.Event);
   return pointers;
 }
 
 std::vector<Ref<Gesture>> GesturesUnderPointers() {
   std::vector<Ref<Gesture>> gestures;
-  for (const PressedPointer& pointer : State().Fingers)
+  for (const PressedPointer& pointer : State().Pointers)
     for (const Ref<Gesture>& gesture : pointer.Gestures)
       if (std::find(gestures.begin(), gestures.end(), gesture) == gestures.end()) gestures.push_back(gesture);
   return gestures;
@@ -369,7 +369,7 @@ std::vector<Ref<Gesture>> GesturesUnderPointers() {
 
 std::vector<Ref<Gesture>> GesturesSharingPointer(const Gesture& gesture) {
   std::vector<Ref<Gesture>> others;
-  for (const PressedPointer& pointer : State().Fingers) {
+  for (const PressedPointer& pointer : State().Pointers) {
     const bool isShared =
         std::any_of(pointer.Gestures.begin(), pointer.Gestures.end(), [&](const auto& g) { return g == &gesture; });
     if (!isShared) continue;

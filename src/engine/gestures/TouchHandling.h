@@ -13,13 +13,13 @@ namespace plom {
 void HandleTouches();
 
 // Call it after a change of the phone in tests. Otherwise the last tap on the old phone may affect the next one.
-void ForgetLastTap();
+void ResetLastTap();
 
 // Raised once at the end of each frame's touch handling.
 Event<>& TouchFrameFinished();
 
-std::vector<PointerEvent> PressedFingers();
-inline int PressedFingerCount() { return static_cast<int>(PressedFingers().size()); }
+std::vector<PointerEvent> PressedPointers();
+inline int PressedPointerCount() { return static_cast<int>(PressedPointers().size()); }
 
 // Returns the gestures of the objects that are pressed now, and of their ancestors.
 std::vector<Ref<Gesture>> GesturesUnderPointers();

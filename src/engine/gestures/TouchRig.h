@@ -22,7 +22,7 @@ class TouchRig : public TestRig {
  public:
   explicit TouchRig(double maxClockPauseSeconds = MAX_CLOCK_PAUSE_SECONDS) : TestRig(maxClockPauseSeconds) {
     SetCurrentPhone({.Screen = Screen, .Touches = _touches});
-    ForgetLastTap();
+    ResetLastTap();
     TheEngine().SetFrameHandlers({.HandleInput = HandleTouches});
     SetScreenSize(400, 800);
   }

@@ -6,14 +6,14 @@ namespace plom {
 
 void TransformGesture::StorePositions() {
   _previousPositions.clear();
-  for (const PointerEvent& pointer : Fingers()) _previousPositions.push_back(pointer.Position);
+  for (const PointerEvent& pointer : Pointers()) _previousPositions.push_back(pointer.Position);
 }
 
 void TransformGesture::OnPressed(const PointerEvent&) { StorePositions(); }
 
 // Computes the change from the previous to the current positions.
 void TransformGesture::ComputeDeltas() {
-  const std::vector<PointerEvent>& pointers = Fingers();
+  const std::vector<PointerEvent>& pointers = Pointers();
   const auto count = static_cast<float>(pointers.size());
   Vector2 previousCentre(0), centre(0);
   for (std::size_t i = 0; i < pointers.size(); ++i) {
@@ -44,7 +44,7 @@ bool TransformGesture::HasMovedFarEnough() const {
 }
 
 void TransformGesture::OnMoved() {
-  const auto count = static_cast<int>(Fingers().size());
+  const auto count = static_cast<int>(Pointers().size());
   if (count < MinimumPointers || (MaximumPointers > 0 && count > MaximumPointers)) return StorePositions();
   ComputeDeltas();
   if (State() == GestureState::Possible && ActiveKinds != 0 && !(HasMovedFarEnough() && MayBegin())) return;
@@ -62,7 +62,7 @@ void TransformGesture::OnMoved() {
 
 void TransformGesture::OnReleased(const PointerEvent&) {
   StorePositions();
-  if (!Fingers().empty() || !IsRecognised()) return;
+  if (!Pointers().empty() || !IsRecognised()) return;
   SetState(GestureState::Ended);
   TransformCompleted.Invoke();
 }

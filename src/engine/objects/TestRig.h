@@ -71,7 +71,7 @@ class TestRig {
     return _entries;
   }
   // Number of log entries that contain the text.
-  int Logged(std::string_view text) const {
+  int LogCount(std::string_view text) const {
     const auto entries = Log();
     return static_cast<int>(std::count_if(entries.begin(), entries.end(), [&](const LogEntry& entry) {
       return entry.Text.find(text) != std::string::npos;

@@ -121,7 +121,7 @@ void CanvasPainter::PaintGraphic(const Graphic& graphic) {
   std::vector<CanvasBatch> pieces;
   graphic.Paint(pieces, RectOf(graphic.Object()).LocalRectangle());
   const Matrix4& localToWorld = graphic.Object().LocalToWorld();
-  const Colour tint = graphic.ShownTint();
+  const Colour tint = graphic.CombinedTint();
   for (CanvasBatch& piece : pieces) {
     if (piece.Indices.empty()) continue;
     for (CanvasVertex& vertex : piece.Vertices) {

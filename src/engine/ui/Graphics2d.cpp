@@ -53,7 +53,7 @@ void Graphic::SetStateTint(Colour tint) {
   Invalidate();
 }
 
-Colour Graphic::ShownTint() const {
+Colour Graphic::CombinedTint() const {
   return {_tint.R * _stateTint.R, _tint.G * _stateTint.G, _tint.B * _stateTint.B, _tint.A * _stateTint.A};
 }
 

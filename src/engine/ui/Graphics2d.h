@@ -21,7 +21,7 @@ class Graphic : public Component {
   void SetAlpha(float alpha) { SetTint(_tint.WithAlpha(alpha)); }
   // Shows that a widget is pressed or disabled, for example. It is multiplied with the other tint.
   void SetStateTint(Colour tint);
-  Colour ShownTint() const;
+  Colour CombinedTint() const;
   const MaterialPtr& CustomMaterial() const { return _material; }
   void SetCustomMaterial(MaterialPtr material);
 

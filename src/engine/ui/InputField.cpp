@@ -96,7 +96,7 @@ void InputField::OnEveryFrame() {
   Selectable::OnEveryFrame();
   if (!_isFocused) return;
   if (!IsInteractable()) return Unfocus();
-  const auto pressed = PressedFingers();
+  const auto pressed = PressedPointers();
   const bool isOutside = std::any_of(pressed.begin(), pressed.end(), [&](const PointerEvent& pointer) {
     return !pointer.Hit.Target || !pointer.Hit.Target->IsChildOf(Object());
   });

@@ -75,7 +75,7 @@ void ScrollView::OnEveryFrame() {
   if (wheel != 0 && Viewport->ScreenRectangle().Contains(ScreenSize() / 2.0f))
     MoveContent({0, -wheel * UNITS_PER_WHEEL_STEP});
   const bool wasDragged = std::exchange(_wasDragged, false);
-  if (!Fingers().empty()) {
+  if (!Pointers().empty()) {
     if (!wasDragged) _velocity *= 0.5f;  // the content must not continue after a pointer that has stopped
   } else {
     const Vector2 overshoot = Overshoot() * Vector2(Horizontal, Vertical);

@@ -29,7 +29,7 @@ void Selectable::OnEnabled() {
 }
 
 void Selectable::OnEveryFrame() {
-  if (IsSelected() && Fingers().empty() && PressedFingerCount() > 0) selectedWidget = nullptr;
+  if (IsSelected() && Pointers().empty() && PressedPointerCount() > 0) selectedWidget = nullptr;
   UpdateColour();  // a CanvasGroup above or a colour may have changed
 }
 

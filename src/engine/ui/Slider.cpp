@@ -31,7 +31,7 @@ void Slider::OnPressed(const PointerEvent& pointer) {
 }
 
 void Slider::OnMoved() {
-  if (IsRecognised() && !Fingers().empty()) SetValueAt(Fingers().front().Position);
+  if (IsRecognised() && !Pointers().empty()) SetValueAt(Pointers().front().Position);
 }
 
 void Slider::SetValueAt(const Vector2& pixel) {

@@ -35,7 +35,7 @@ MainGnssProviderFactory::MainGnssProviderFactory(
 }
 
 bool MainGnssProviderFactory::HasProvider(GnssMode gnssMode, ExternalGnssProviderDetails providerDetails) const {
-  return !IsExternal(gnssMode) || IsKnown(providerDetails);
+  return !IsExternal(gnssMode) || IsSupported(providerDetails);
 }
 
 std::unique_ptr<IGnssProvider> MainGnssProviderFactory::CreateGnssProvider(GnssMode gnssMode,

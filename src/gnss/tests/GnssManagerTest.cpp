@@ -26,7 +26,7 @@ TEST_F(GnssManagerTest, ConnectsAtFirstReadGnss) {
   EXPECT_EQ(Manager->GetConnectedDevice().Id, "1");
   EXPECT_EQ(Statuses, std::vector{GnssStatus::ConnectedExternal});
   EXPECT_EQ(ToastLog->Shown.size(), 1u);
-  EXPECT_EQ(Rig.Logged("can't handle event"), 0);
+  EXPECT_EQ(Rig.LogCount("can't handle event"), 0);
 }
 
 TEST_F(GnssManagerTest, ConnectsOnlyAfterModeIsChosen) {
@@ -206,7 +206,7 @@ TEST_F(GnssManagerTest, NewModeTakesEffectWithNextConnection) {
   EXPECT_TRUE(RunWithData([&] { return Manager->GetGnssMode() == GnssMode::ExternalOnly; }, 7.5));
   EXPECT_EQ(Source.Mode, GnssMode::ExternalOnly);
   EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 1));
-  EXPECT_EQ(Rig.Logged("None connection slot"), 0);
+  EXPECT_EQ(Rig.LogCount("None connection slot"), 0);
 }
 
 // The user's own receiver is the last one in the phone's list.

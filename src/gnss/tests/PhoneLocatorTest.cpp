@@ -224,7 +224,7 @@ TEST_F(PhoneLocatorTest, RequestsGeoidHeightOncePerPlace) {
     EXPECT_EQ(getUndulation(metres), 2);
     Rig.Wait(0.4);
   }
-  EXPECT_EQ(Rig.Logged("no answer"), 1);
+  EXPECT_EQ(Rig.LogCount("no answer"), 1);
   landscape->Fails = false;
   EXPECT_EQ(getUndulation(180), 2);
   EXPECT_EQ(landscape->Requests, 7);  // after a failure, there is a pause

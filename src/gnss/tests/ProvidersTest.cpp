@@ -297,8 +297,8 @@ TEST_F(DirectTest, NeverLogsDeepLinks) {
   const auto provider = Make();
   Listen(*provider);
   Links.Invoke("com.dranok.plom://answer&token=s3cret");
-  EXPECT_EQ(Rig.Logged("Deep link triggered"), 1);
-  EXPECT_EQ(Rig.Logged("s3cret"), 0);
+  EXPECT_EQ(Rig.LogCount("Deep link triggered"), 1);
+  EXPECT_EQ(Rig.LogCount("s3cret"), 0);
   provider->StopListenDevice();
   EXPECT_FALSE(Links.HasListeners());
 }

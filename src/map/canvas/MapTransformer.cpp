@@ -77,7 +77,7 @@ float MapTransformer::ScaleOf(const Pose& pose) const {
 
 void MapTransformer::FollowFingers() {
   if (_state != TransformerState::Manual) BeginManual();
-  _isPinched |= _gesture->Fingers().size() > 1;
+  _isPinched |= _gesture->Pointers().size() > 1;
   _parts |= ApplyGesture(*_gesture, _target);
   if (EnableSmoothing) return;
   Apply(_parts);

@@ -11,7 +11,7 @@ RoutineOf<TexturePtr> DownloadTileImage(GeodataApiClient client, std::string com
   co_yield asking.Run();
   HttpRequest request;
   request.Url = asking.Result();
-  request.MaximumAnswerBytes = MAX_PICTURE_BYTES;
+  request.MaxResponseBytes = MAX_PICTURE_BYTES;
   const auto call = SendHttp(std::move(request));
   co_yield Operation(call);
   const HttpResponse& response = call->Response();

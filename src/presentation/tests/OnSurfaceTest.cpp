@@ -81,7 +81,7 @@ TEST_F(OnSurfaceTest, EachVertexOfALineFollowsTheSurface) {
   Rig.RunFrames();
   EXPECT_NEAR(renderer.Object().Get<MeshRenderer>()->SharedMesh()->LocalBounds().Maximum.y, 1, 0.11f);
   EXPECT_THAT(heights(*copy->Get<TubeRenderer>()), ::testing::ElementsAre(1, 1, 1, 1));
-  EXPECT_EQ(Rig.Logged("never set"), 0);
+  EXPECT_EQ(Rig.LogCount("never set"), 0);
 
   Destroy(pipe);  // it exists until the end of the frame
   EXPECT_NO_THROW(ChangeGround(13, 100));
@@ -115,7 +115,7 @@ TEST_F(OnSurfaceTest, MissingInitOrRootIsAnError) {
   SceneObject::Create("Lost")->Add<OnSurfaceObject>();
   SceneObject::Create("Lost line")->Add<OnSurfaceLine>();
   Rig.RunFrames();
-  EXPECT_EQ(Rig.Logged("Start method called prior to initialization Lost"), 2);
+  EXPECT_EQ(Rig.LogCount("Start method called prior to initialization Lost"), 2);
   EXPECT_THROW(SceneObject::Create("Rootless")->Add<OnSurfaceObject>().Init(0, {nullptr, Terrain}),
                std::invalid_argument);
 }

@@ -37,7 +37,7 @@ TEST_F(ArPlanesTest, HeightsCountFromTheLowestPlaneBelow) {
                    hit(ArHitKind::PlaneInfinite, -4)};
   for (int i = 0; i < 3; ++i)
     EXPECT_FLOAT_EQ(Planes().GetSpatialHeightInPoint({10, 1, 0}), 1.5f);  // not from the table
-  EXPECT_EQ(Rig.Logged("Autodetected height"), 1);
+  EXPECT_EQ(Rig.LogCount("Autodetected height"), 1);
 
   const std::pair<float, bool> heights[]{{0, false}, {0.05f, false}, {0.051f, true}, {2.499f, true}, {2.5f, false}};
   for (const auto& [height, isAcceptable] : heights)

@@ -1,7 +1,7 @@
 // What the user points at, what he has selected, and which layers he sees.
+#include "CachedRay.h"
 #include "Constants.h"
 #include "SceneRig.h"
-#include "SteadyRay.h"
 
 namespace plom {
 namespace {
@@ -176,7 +176,7 @@ TEST_F(SceneTest, EachKindOfThingHasItsIcon) {
   for (const int type : {0, 1, 2, 3, 5, 9}) icons.insert(Placemarks->GetObjectIcon(static_cast<ObjectType>(type)));
   EXPECT_EQ(icons.size(), 6u);
   EXPECT_FALSE(icons.contains(nullptr));
-  EXPECT_EQ(Rig.Logged("Can't get icon for object type"), 1);
+  EXPECT_EQ(Rig.LogCount("Can't get icon for object type"), 1);
 }
 
 }  // namespace

@@ -96,7 +96,7 @@ TEST_F(FocusTest, WhatTheEyeRestsOnTellsItsDepth) {
 TEST_F(FocusTest, AnOutlineIsAsWideOnEachPhone) {
   LookAt(Find("Water main")->Placemark(), 1.2f);
   for (const float pixels : {10.0f, 20.0f}) {  // a millimetre
-    Phone.Screen->Dots = pixels * 25.4f;
+    Phone.Screen->PixelsPerInch = pixels * 25.4f;
     Wait(0.6);
     ASSERT_TRUE(IsOutlined());
     EXPECT_FLOAT_EQ(FindComponent<OutlineRenderer>()->SharedMaterial()->GetFloat("_OutlineWidth"), pixels / 2);

@@ -113,9 +113,9 @@ TEST_F(SlopeTest, WithoutTerrainTheGroundLiesAtTheUsersFeetAndLaterWhereItIs) {
     EXPECT_TRUE(Scene->GetLandscape().RaycastToHighPoly({Eye->Position(), {0.6f, -0.8f, 0}}, 50, hit));
     EXPECT_NEAR(hit.y, Eye->Position().y - USER_HEIGHT, CENTIMETRE);
 
-    const int loads = Rig.Logged("Scene preload end");
+    const int loads = Rig.LogCount("Scene preload end");
     Server.ClearFaults();
-    ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") > loads; }));
+    ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") > loads; }));
     ASSERT_TRUE(Rig.RunUntil([&] { return Scene->GetLandscapeProvider().IsComplete(); }));
     Rig.RunFrames(5);
     ExpectAllDeep();

@@ -114,9 +114,9 @@ TEST_F(KnownTest, NoPipeStandsTwiceWhereALoadHasEndedEarly) {
     SCOPED_TRACE(frames);
     SetHttpOffline(false);
     LoadAt(-140);
-    const int answers = Rig.Logged("placemarks from server");
+    const int answers = Rig.LogCount("placemarks from server");
     Eye->SetPosition({-20, 0, 80});
-    ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("placemarks from server") > answers; }));
+    ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") > answers; }));
     Rig.RunFrames(frames);
     SetHttpOffline(true);
     Eye->SetPosition({40, 0, 80});

@@ -221,7 +221,7 @@ TEST_F(SceneTest, NoManholeStandsOutOfTheStreet) {
 TEST_F(SceneTest, WhatItsLoaderRefusesStandsAsABall) {
   ASSERT_TRUE(Load());
   ASSERT_TRUE(Find("Substation 1"));  // a model: it has no loader
-  EXPECT_GT(Rig.Logged("default loader will be used"), 0);
+  EXPECT_GT(Rig.LogCount("default loader will be used"), 0);
   const auto pipe = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
   pipe->ObjectTypeData = nullptr;
   pipe->Latitude = Site.Latitude;

@@ -15,7 +15,7 @@ class MeanwhileTest : public SceneTest {
   }
   bool RunUntilLogged(std::string_view text) {
     Rig.ClearLog();
-    return Rig.RunUntil([&] { return Rig.Logged(text) > 0; });
+    return Rig.RunUntil([&] { return Rig.LogCount(text) > 0; });
   }
 };
 
@@ -173,7 +173,7 @@ TEST_F(SilentNetworkTest, NobodyWaitsForTagsAndModelsToUseTheScene) {
   ASSERT_TRUE(Load());
   EXPECT_FALSE(Scene->IsClearScene());
   Eye->SetPosition({50, 0, 0});
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   Server.ClearFaults();
   constexpr double HOUR = 3600;  // of the virtual clock, which no longer waits for these answers
   EXPECT_TRUE(Rig.RunUntil([&] { return Scene->GetTagsRootContainer().ChildCount() > 0; }, HOUR));
@@ -257,7 +257,7 @@ TEST_F(RowTest, WhoWalksOnDuringALoadFindsWhatIsNearHim) {
   FramesUntil([&] { return Near(3).size() > 10; });
   EXPECT_LT(Count(), 200u);  // the other 500 about the old place were never begun
   EXPECT_TRUE(loading.IsCompleted());
-  FramesUntil([&] { return Rig.Logged("Scene preload end") > 0; });
+  FramesUntil([&] { return Rig.LogCount("Scene preload end") > 0; });
   EXPECT_EQ(Count(), 599u);
   EXPECT_EQ(Near(120).size(), Count());  // what is out of reach has gone
 }
@@ -283,15 +283,15 @@ TEST_F(RowTest, WhatAnEndedLoadHasNotReplacedStaysUntilTheNextOne) {
   std::size_t fewest = SIZE_MAX;
   for (const float east : {50, 100}) {
     Eye->SetPosition({east, 0, 0});
-    const int loads = Rig.Logged("Scene preload start");
-    FramesUntil([&] { return Rig.Logged("Scene preload start") > loads; });
+    const int loads = Rig.LogCount("Scene preload start");
+    FramesUntil([&] { return Rig.LogCount("Scene preload start") > loads; });
     for (int i = 0; i < 10; ++i) {
       Rig.RunFrames(1, 0.2);
       fewest = std::min(fewest, Near(15).size());
     }
   }
   EXPECT_GT(fewest, 70u);
-  FramesUntil([&] { return Rig.Logged("Scene preload end") == 2; });
+  FramesUntil([&] { return Rig.LogCount("Scene preload end") == 2; });
   const Placed now = Placemarks->GetAllPlacemasks();
   EXPECT_EQ(now.size(), 599u);
   EXPECT_EQ(std::ranges::count_if(now, isOld), 0);

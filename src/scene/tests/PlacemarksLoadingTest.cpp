@@ -34,7 +34,7 @@ class PlacemarksLoadingTest : public SceneTest {
     record->GeometryType = geometry->GeometryType;
     record->SceneLayer = Layer;
     _answer.PlacemarkBaseDataList.push_back(record);
-    Backend.Answer(200, ToJson(_answer));
+    Backend.SetResponse(200, ToJson(_answer));
   }
   GeometryPtr ThreePoints() const {
     const auto points = std::make_shared<MultiGeometry>();
@@ -99,7 +99,7 @@ TEST_F(PlacemarksLoadingTest, NothingFromAGisThatIsAwayIsNotTakenForAnEmptyGroun
   };
   PlacemarksSearchResult away;
   away.Status = PlacemarksSearchStatus::GisUnavailable;
-  Backend.Answer(200, ToJson(away));
+  Backend.SetResponse(200, ToJson(away));
   EXPECT_TRUE(load().IsFaulted());
   Add("taps", ObjectType::Point, ThreePoints());
   EXPECT_EQ(load().Result().size(), 3u);

@@ -156,8 +156,8 @@ TEST_F(SceneTagsTest, RemovingTellsHowItWent) {
   EXPECT_EQ(Comments().size(), count - 1);  // before the organisation has answered
   EXPECT_FALSE(Scene->GetTagById(id));
   Scene->RemoveTagFromScene(id);
-  EXPECT_EQ(Rig.Logged("already removed or hasn`t been added yet"), 1);
-  EXPECT_EQ(Rig.Logged("doesn`t exists"), 1);
+  EXPECT_EQ(Rig.LogCount("already removed or hasn`t been added yet"), 1);
+  EXPECT_EQ(Rig.LogCount("doesn`t exists"), 1);
   EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/tags/" + ToText(id)) == 1; }));
   EXPECT_THROW(Scene->GetTagImage(static_cast<TagType>(9)), std::out_of_range);
 }

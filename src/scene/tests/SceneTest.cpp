@@ -54,7 +54,7 @@ TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
 
   Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
   Eye->SetPosition({50, 0, 0});
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_EQ(Placemarks->GetAllPlacemasks(), before);
   const int searches = Requested("/placemarks/inradius");
   Rig.Wait(9);
@@ -62,7 +62,7 @@ TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
 
   ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
   Rig.Wait(2);
-  EXPECT_EQ(Rig.Logged("Scene preload start"), 1);
+  EXPECT_EQ(Rig.LogCount("Scene preload start"), 1);
   const PlacemarkRefPtr farthest =
       *std::ranges::min_element(before, {}, [](const PlacemarkRefPtr& one) { return one->Extent.Minimum.x; });
   EXPECT_FALSE(farthest->PlacemarkContainer);
@@ -78,16 +78,16 @@ TEST_F(SceneTest, AWalkWithoutNetworkIsWorthAFewLinesAndWarnings) {
   SetHttpOffline(true);
   Eye->SetPosition({50, 0, 0});
   Rig.Wait(300, 1);
-  EXPECT_EQ(Rig.Logged("Scene preload start"), 1);
-  EXPECT_LT(Rig.Logged("there is no network"), 15);
+  EXPECT_EQ(Rig.LogCount("Scene preload start"), 1);
+  EXPECT_LT(Rig.LogCount("there is no network"), 15);
 
   Phone.System->HasNetwork = false;
   Rig.ClearLog();
   Rig.Wait(300, 1);
-  EXPECT_EQ(Rig.Logged("Scene preload start"), 0);
+  EXPECT_EQ(Rig.LogCount("Scene preload start"), 0);
   Eye->SetPosition({100, 0, 0});  // into a street that nobody has loaded
   Rig.Wait(60, 1);
-  EXPECT_EQ(Rig.Logged("Scene preload start"), 1);
+  EXPECT_EQ(Rig.LogCount("Scene preload start"), 1);
   Rig.ClearLog();
   SetHttpOffline(false);
   Phone.System->HasNetwork = true;
@@ -102,7 +102,7 @@ TEST_F(SceneTest, OfTwoLoadsTheSecondStands) {
   Scene->Loader = &overlay;
   const Task<bool> first(Scene->LoadSceneAfterProcessesStop(AtSite()));
   RunCoroutine(first, *Location);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("placemarks from server") == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
   EXPECT_TRUE(overlay.IsShown());
   ASSERT_TRUE(Load());
   EXPECT_FALSE(overlay.IsShown());
@@ -171,10 +171,10 @@ TEST_F(SceneTest, LayersComeAndGo) {
 
   Eye->SetPosition({50, 0, 0});
   Rig.ClearLog();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("placemarks from server") == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
   layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});  // while the others are on their way
   for (const int loads : {1, 2}) {
-    ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == loads; }));
+    ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == loads; }));
     EXPECT_TRUE(Find("Water main"));
     EXPECT_FALSE(Find("Sewer"));
     Eye->Translate({50, 0, 0});
@@ -221,10 +221,10 @@ TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
   // The same while its layer is being built anew from an older answer.
   Eye->SetPosition({50, 0, 0});
   Rig.ClearLog();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("placemarks from server") == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
   const PlacemarkRefPtr chamber = Find("Valve chamber 2");
   Placemarks->DeletePlacemark(*chamber);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_FALSE(Find("Valve chamber 2"));
 }
 

@@ -131,7 +131,7 @@ TEST_F(SceneTest, WithoutTerrainTheGroundIsStillTheUsersHeightBelow) {
 
   Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
   EXPECT_FALSE(Load());
-  EXPECT_EQ(Rig.Logged("Elevation can't be detected, 0 will be used"), 1);
+  EXPECT_EQ(Rig.LogCount("Elevation can't be detected, 0 will be used"), 1);
   Server.ClearFaults();
   Scene->SetLandscapeMode(true);
   Eye->SetPosition({200, 0, 0});  // the next tile, whose terrain comes
@@ -151,17 +151,17 @@ TEST_F(SceneTest, WhatANetworkFailureLeftOutComesLater) {
   EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // these came at once
   EXPECT_EQ(changes, 0);                                   // nothing has to be placed anew
   Server.ClearFaults();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
   EXPECT_TRUE(Scene->GetLandscape().FindSurfacePoint({}).has_value());
-  EXPECT_EQ(Rig.Logged("Elevation can't be detected"), 1);
+  EXPECT_EQ(Rig.LogCount("Elevation can't be detected"), 1);
 }
 
 TEST_F(SceneTest, WhatLiesUnderTerrainThatComesLateIsUnderground) {
   Server.Fail({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
   Server.ClearFaults();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   for (const char* title : {"Gas main", "Gas connection 3", "Water main"})
     EXPECT_TRUE(Find(title)->IsUnderground()) << title;
 }
@@ -184,7 +184,7 @@ TEST_F(SceneTest, OnlyWhatWasBuiltWithoutTerrainIsBuiltAnew) {
   const PlacemarkRefPtr here = Find("Manhole 9"), onHill = Find("Storm drain");
   ASSERT_TRUE(here && onHill);
   Server.ClearFaults();
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Scene preload end") == 1; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_TRUE(buried());
   EXPECT_TRUE(here->PlacemarkContainer);
   EXPECT_FALSE(onHill->PlacemarkContainer);
@@ -196,7 +196,7 @@ TEST_F(SceneTest, TerrainTellsTheHeightThatTheServiceDoesNot) {
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
   Scene->SetLandscapeMode(true);
   EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({}).y, -USER_HEIGHT, 0.02f);  // no jump by the whole height
-  EXPECT_EQ(Rig.Logged("Elevation can't be detected"), 0);
+  EXPECT_EQ(Rig.LogCount("Elevation can't be detected"), 0);
 }
 
 }  // namespace

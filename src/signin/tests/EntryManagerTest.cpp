@@ -42,7 +42,7 @@ TEST_F(SessionTest, EveryWayInLeadsToTheCompanyAndOnlySharedLinksAreForgotten) {
     EXPECT_FALSE(FindObject("QrCodeFrame"));
     EXPECT_FALSE(Adapter->HasUnprocessedSignIn());
     for (const char* secret : {"token=demo", "refresh-demo", "demo|acme", "link-demo"})
-      EXPECT_EQ(Rig->Logged(secret), 0);
+      EXPECT_EQ(Rig->LogCount(secret), 0);
     CameraFeed->Frame = {};
 
     StartApplication();
@@ -246,10 +246,10 @@ TEST_F(SessionTest, ARefusedCodeIsTriedOnceAndDoesNotHideTheNext) {
     SCOPED_TRACE(code);
     Rig->ClearLog();
     CameraFeed->Show(code);
-    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("QR code successfully scanned.") == 1; }));
+    ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("QR code successfully scanned.") == 1; }));
     Rig->Wait(20);
-    EXPECT_EQ(Rig->Logged("QR code successfully scanned."), 1);
-    EXPECT_EQ(Rig->Logged("s3cret"), 0);
+    EXPECT_EQ(Rig->LogCount("QR code successfully scanned."), 1);
+    EXPECT_EQ(Rig->LogCount("s3cret"), 0);
   }
   EXPECT_EQ(Requested("signindevice"), 1);
 
@@ -275,7 +275,7 @@ TEST_F(SessionTest, AGuestStaysTheGuestOfHisLinkAndMayUseItAgain) {
   Server.Fail({.Path = "/api/companies/", .Status = 503, .Times = 1});
   Server.Fail({.Path = "refreshaccesstoken", .Status = 403, .Times = 1});
   Links->LinkReceived.Invoke(link);
-  ASSERT_TRUE(Rig->RunUntil([&] { return Rig->Logged("sign in is required") == 1; }, 30));
+  ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("sign in is required") == 1; }, 30));
   Links->LinkReceived.Invoke(link);
   EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
 }

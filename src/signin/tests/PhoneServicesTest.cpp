@@ -19,7 +19,7 @@ TEST_F(SessionTest, SecretsAreKeptEncrypted) {
   storage.Remove("key%2F");
   EXPECT_EQ(storage.Load("key%2F"), std::nullopt);
   storage.Remove("key%2F");
-  EXPECT_EQ(Rig->Logged("does not exist!"), 2);
+  EXPECT_EQ(Rig->LogCount("does not exist!"), 2);
   EXPECT_THROW(storage.Save("../key", "x"), std::invalid_argument);
 }
 
@@ -74,8 +74,8 @@ TEST_F(SessionTest, LinksAreSortedAndReadLikeForms) {
   }
   receiver.OnDeeplink("Com.Dranok.Plom://x?message=1#2");
   EXPECT_EQ(direct, std::vector<std::string>{"Com.Dranok.Plom://x?message=1#2"});
-  EXPECT_EQ(Rig->Logged("token="), 0);
-  EXPECT_EQ(Rig->Logged("message="), 0);
+  EXPECT_EQ(Rig->LogCount("token="), 0);
+  EXPECT_EQ(Rig->LogCount("message="), 0);
 }
 
 TEST_F(SessionTest, TheLinkThatStartedTheApplicationIsRemembered) {
@@ -89,7 +89,7 @@ TEST_F(SessionTest, AScanEndsWhenItIsCancelled) {
   auto scanning = AsTask(detector.ScanQrCodeWithRetry());
   RunCoroutine(scanning, detector);
   Rig->Wait(25);  // beyond the first attempt
-  EXPECT_EQ(Rig->Logged("Retry QR code scanning."), 1);
+  EXPECT_EQ(Rig->LogCount("Retry QR code scanning."), 1);
   EXPECT_TRUE(FindObject("QrCodeFrame"));
   detector.CancelQrCodeScanning();
   EXPECT_FALSE(FindObject("QrCodeFrame"));

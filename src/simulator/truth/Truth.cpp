@@ -194,8 +194,8 @@ class Comparison {
 
   // What the office has on record may tell less than the street. What the user has placed himself lies where he says.
   static const PlacemarkFullDataViewModel* BuiltOf(const PlacemarkBaseDataViewModel& record) {
-    const auto built = SiteOfDemo().Built.find(record.Id);
-    return built == SiteOfDemo().Built.end() ? nullptr : built->second.get();
+    const auto built = SiteOfDemo().ActualPlacemarks.find(record.Id);
+    return built == SiteOfDemo().ActualPlacemarks.end() ? nullptr : built->second.get();
   }
 
   Place PointOf(const PlacemarkRef& placemark, bool isOnGround) const {

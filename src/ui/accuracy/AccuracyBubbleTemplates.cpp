@@ -115,7 +115,7 @@ SceneObject& AddArea(SceneObject& bubble, const char* name) {
 }
 
 // The bubbles live longer than the choice of a language.
-void ShowTerm(AbstractAccuracyGnssIndicator& bubble, TextGraphic& line, const char* term) {
+void ShowLocalisedText(AbstractAccuracyGnssIndicator& bubble, TextGraphic& line, const char* term) {
   const auto show = [line = Ref<TextGraphic>(&line), term] {
     if (line) line->SetText(Localise(term));
   };
@@ -125,7 +125,7 @@ void ShowTerm(AbstractAccuracyGnssIndicator& bubble, TextGraphic& line, const ch
 
 void AddLostConnection(AbstractAccuracyGnssIndicator& bubble, float top) {
   SceneObject& area = AddArea(bubble.Object(), "LostConnectionScreen");
-  ShowTerm(bubble, AddLine(area, "Value", top, QUIET), "Accuracy/no_position");
+  ShowLocalisedText(bubble, AddLine(area, "Value", top, QUIET), "Accuracy/no_position");
   bubble.LostConnection = &area;
 }
 
@@ -155,7 +155,7 @@ DetailedAccuracyBubble& AddDetailed(SceneObject& root, GnssAccuracyBubblesContro
   detailed.DataContainer = &details;
   float top = ROW_HEIGHT;
   const auto addRow = [&](const char* name, const char* term = nullptr) {
-    if (term) ShowTerm(detailed, AddLine(details, "Label", top, QUIET), term);
+    if (term) ShowLocalisedText(detailed, AddLine(details, "Label", top, QUIET), term);
     auto& value = AddLine(details, name, top);
     RectOf(value.Object()).SetOffsetMin({LABEL_WIDTH, -top - ROW_HEIGHT});
     top += ROW_HEIGHT;

@@ -22,7 +22,7 @@ TextGraphic& Name(Button& button, const char* term) {
   constexpr float MARGIN = 4;
   auto& width = button.Object().Add<LayoutElement>();
   width.MinimumSize = Vector2(TOUCH_SIZE);
-  TextGraphic& name = AddNameBelow(button, term);
+  TextGraphic& name = AddCaptionBelow(button, term);
   const auto fit = [&width, &name] { width.PreferredSize = {name.PreferredSize().x + 2 * MARGIN, TOUCH_SIZE}; };
   fit();
   LanguageChanged().AddListener(&width, fit);

@@ -66,14 +66,14 @@ Routine AboveKeyboardField::LiftAboveKeyboard(Ref<AboveKeyboardField> screen, Re
 
 void AboveKeyboardField::ReplaceFieldToDefaultPosition() {
   StopReplacing();
-  if (IsActiveAndEnabled() && PressedFingerCount() > 0)
+  if (IsActiveAndEnabled() && PressedPointerCount() > 0)
     _replacingRoutine = StartRoutine(MoveBackAfterTouch(this));
   else
     MoveBack();
 }
 
 Routine AboveKeyboardField::MoveBackAfterTouch(Ref<AboveKeyboardField> screen) {
-  while (PressedFingerCount() > 0) co_yield NextFrame{};
+  while (PressedPointerCount() > 0) co_yield NextFrame{};
   screen->_replacingRoutine = {};
   screen->MoveBack();
 }

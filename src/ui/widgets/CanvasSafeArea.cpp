@@ -11,7 +11,7 @@ void CanvasSafeArea::OnEveryFrame() {
   PixelRectangle area = screen.SafeArea();
   // If a touch closes the keyboard, the layout changes only after the release. So a pressed button does not move away.
   const float keyboard = AvoidsKeyboard ? screen.KeyboardHeight() : 0;
-  if (keyboard > _keyboardHeight || PressedFingerCount() == 0) _keyboardHeight = keyboard;
+  if (keyboard > _keyboardHeight || PressedPointerCount() == 0) _keyboardHeight = keyboard;
   if (const float overlap = _keyboardHeight - area.Y; overlap > 0) {
     area.Y += overlap;
     area.Height -= overlap;

@@ -27,7 +27,7 @@ void DialogWindowController::OpenDialog(Choices fieldsName, int activeValue, Dia
     row.OnValueChangeEvent.AddListener(this, &DialogWindowController::FieldValueChanged);
     row.Init(name, value);
     if (value == activeValue) {
-      MarkAsChosen(row.Object());
+      MarkAsSelected(row.Object());
       active = &row.Object();
     }
     if (UseSeparator && Separator && i + 1 < _data.DialogFields.size()) Separator(*Content).SetLocalScale(Vector3(1));

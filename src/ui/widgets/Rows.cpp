@@ -41,7 +41,8 @@ SceneObject& AddRow(SceneObject& list, std::string name, std::string caption, fl
 
 DialogField& AddDialogRow(SceneObject& content) {
   SceneObject& row = AddAction(content, "Choice", "", ButtonRole::Other).Object();
-  RectOf(row.GetInChildren<TextGraphic>(true)->Object()).Stretch(TICK_ROOM, ROW_MARGIN, TICK_ROOM, ROW_MARGIN);
+  RectOf(row.GetInChildren<TextGraphic>(true)->Object())
+      .Stretch(CHECKMARK_SPACE, ROW_MARGIN, CHECKMARK_SPACE, ROW_MARGIN);
   return row.Add<DialogField>();
 }
 
@@ -95,14 +96,14 @@ OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string 
   return option;
 }
 
-void MarkAsChosen(SceneObject& row) {
+void MarkAsSelected(SceneObject& row) {
   auto* text = row.GetInChildren<TextGraphic>(true);
   TextFormat format = text->Format();
   format.Tint = ACCENT_COLOUR;
   format.Style = FontStyle::Bold;
   text->SetFormat(format);
   auto& tick = AddIcon(row, "Tick", ICON_TICK, ACCENT_COLOUR);
-  RectOf(tick.Object()).Place({0, 0.5f}, Vector2(TICK_ROOM - 2 * ROW_MARGIN), {ROW_MARGIN, 0});
+  RectOf(tick.Object()).Place({0, 0.5f}, Vector2(CHECKMARK_SPACE - 2 * ROW_MARGIN), {ROW_MARGIN, 0});
 }
 
 void SetRowActive(SceneObject& row, bool isActive) {

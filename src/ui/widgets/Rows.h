@@ -23,9 +23,9 @@ Toggle& AddToggleRow(SceneObject& list, std::string name, std::string caption);
 OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string caption,
                                DialogWindowController& dialog);
 // Marks the current choice of a list, also by a check mark at the left that is visible in bright sun. The text must
-// leave TICK_ROOM free on both sides.
-inline constexpr float TICK_ROOM = 32;
-void MarkAsChosen(SceneObject& row);
+// leave CHECKMARK_SPACE free on both sides.
+inline constexpr float CHECKMARK_SPACE = 32;
+void MarkAsSelected(SceneObject& row);
 // Enables or disables a row or another object. While disabled, it is faded and ignores taps.
 void SetRowActive(SceneObject& row, bool isActive);
 

@@ -31,14 +31,14 @@ Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std
   return tile.Object().Add<Button>();
 }
 
-TextGraphic& AddNameBelow(Button& iconButton, const char* term, float size) {
+TextGraphic& AddCaptionBelow(Button& iconButton, const char* term, float size) {
   RectOf(*iconButton.Object().FindChild("Icon")).SetAnchoredPosition({0, 8});
   TextFormat format = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
   format.Size = size;
   format.Tint = WHITE;
   format.Wrap = false;
   auto& label = AddText(iconButton.Object(), "Label", "", format);
-  ShowTerm(label, term);
+  ShowLocalisedText(label, term);
   RectOf(label.Object())
       .SetAnchors({0, 0}, {1, 0})
       .SetPivot({0.5f, 0})
@@ -47,7 +47,7 @@ TextGraphic& AddNameBelow(Button& iconButton, const char* term, float size) {
   return label;
 }
 
-void ShowTerm(TextGraphic& text, const char* term) {
+void ShowLocalisedText(TextGraphic& text, const char* term) {
   const auto show = [&text, term] { text.SetText(Localise(term)); };
   show();
   LanguageChanged().AddListener(&text, show);

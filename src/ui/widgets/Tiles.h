@@ -12,8 +12,8 @@ Button& AddTile(SceneObject& tiles, std::string name, std::string_view icon, std
                 Background background);
 
 // Adds a caption to an icon button on a glass bar.
-TextGraphic& AddNameBelow(Button& iconButton, const char* term, float size = 12);
+TextGraphic& AddCaptionBelow(Button& iconButton, const char* term, float size = 12);
 // Shows a localised text, and updates it when the user changes the language.
-void ShowTerm(TextGraphic& text, const char* term);
+void ShowLocalisedText(TextGraphic& text, const char* term);
 
 }  // namespace plom

@@ -208,7 +208,7 @@ TEST_F(CorrectorsTest, MeasuredFloorCorrectsSceneHeight) {
   corrector.Correct();
   floor->Height = 0.04f;  // too small to be corrected
   for (int i = 0; i < 3; ++i) corrector.Correct();
-  EXPECT_EQ(Rig.Logged("AR height detected, height is 1.46"), 1);
+  EXPECT_EQ(Rig.LogCount("AR height detected, height is 1.46"), 1);
   Rig.Wait(0.7);
   EXPECT_NEAR(Location->GetUserHeight(), 1.46f, 1e-4f);
   EXPECT_EQ(terrain(), 0);

@@ -63,7 +63,8 @@ TEST_F(DirectionCorrectorTest, WalkCorrectsSceneHeading) {
 TEST_F(DirectionCorrectorTest, LimitsTelemetryReports) {
   const auto walk = [this](float headingError) {
     WalkAlong("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 28 36.4 0 90\ngnss \"Rover\" 0.01 0.2 10\n", headingError, 27);
-    const int attempts = Rig.Logged("Direction update is called"), reports = Rig.Logged("walk_direction_update_state");
+    const int attempts = Rig.LogCount("Direction update is called"),
+              reports = Rig.LogCount("walk_direction_update_state");
     Rig.ClearLog();
     EXPECT_GT(attempts, 15);
     return reports;

@@ -524,7 +524,7 @@ TEST_F(SlowNoteTest, ALongUploadHasAWayBackToTheForm) {
 
 TEST_F(NoteTest, TellsWhenItMayHaveArrivedWithoutAnAnswer) {
   TakePhoto();
-  Server.Fail({.Path = "/api/reports", .IsAnswerLost = true, .Times = 1});
+  Server.Fail({.Path = "/api/reports", .IsResponseLost = true, .Times = 1});
   Note->SubmitButtonPressed();
   ASSERT_TRUE(Reaches(SendingNote));
   ASSERT_TRUE(Reaches(ReportEditing, 30));

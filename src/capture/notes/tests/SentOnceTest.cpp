@@ -35,7 +35,7 @@ TEST_F(SentOnceTest, IsStoredOnceAndItsSenderLearnsThatItMayBe) {
       SCOPED_TRACE(Format("{0} {1}", path, gatewaysStatus));
       Run(companies.GetCompanies());  // leaves a connection that could be used again
       const int before = Requested(path);
-      Server.Fail({.Path = path, .Status = gatewaysStatus, .IsAnswerLost = true, .Times = 1});
+      Server.Fail({.Path = path, .Status = gatewaysStatus, .IsResponseLost = true, .Times = 1});
       EXPECT_TRUE(MayBeStored(Run(begin()).Exception()));
       EXPECT_EQ(Requested(path), before + 1);
     }

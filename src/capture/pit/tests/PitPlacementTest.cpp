@@ -11,7 +11,7 @@ TEST_F(DemoSceneTest, AFingerMovesAPitAsFarOnEachPhone) {
   Eye->SetEuler({45, 0, 0});
   Rig.Wait(0.3);
   for (const float pixels : {10.0f, 20.0f}) {  // a millimetre
-    Phone.Screen->Dots = pixels * 25.4f;
+    Phone.Screen->PixelsPerInch = pixels * 25.4f;
     const Vector2 start(200, 300);
     Rig.Press(start);
     Rig.MoveTo(start + Vector2(0, 5 * pixels));

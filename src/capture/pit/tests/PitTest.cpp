@@ -25,7 +25,7 @@ TEST_F(PitTest, FollowsItsConfigurationAndTellsTheShaders) {
   EXPECT_EQ(GetGlobalFloat("PitViewRadius"), 0);
   EXPECT_EQ(GetGlobalVector("PitViewPosition").x, 999999);
   Pits->SetMeasurementSystem(MeasurementSystem::Imperial);
-  EXPECT_EQ(Rig.Logged("No one pit view type was initialized"), 1);
+  EXPECT_EQ(Rig.LogCount("No one pit view type was initialized"), 1);
 
   Pits->SetPitViewType(PitViewType::Cylinder);
   Pits->Configuration() = {{3, -1, 0}, 2, 3};

@@ -235,7 +235,7 @@ TEST_F(CaptureScreenTest, AFilmThatIsWholeOutlastsTheEndOfTheApplication) {
 TEST_F(CaptureScreenTest, WhatMayBeStoredIsSentByItsOwnButtonOnly) {
   Open();
   RecordTwo();
-  Server.Fail({.Path = "reality-captures", .IsAnswerLost = true, .Times = 1});
+  Server.Fail({.Path = "reality-captures", .IsResponseLost = true, .Times = 1});
   const CapturePtr doubtful = Recorded().front();
   Entry->RealityCapturesUploadHistory->StartVideoUploading(doubtful);
   ASSERT_TRUE(Rig.RunUntil([&] { return doubtful->MayBeStored; }));

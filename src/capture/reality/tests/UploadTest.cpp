@@ -283,8 +283,11 @@ TEST_F(UploadTest, OneWhoseAnswerIsLostWaitsForTheUser) {
     SCOPED_TRACE(gatewaysStatus);
     const std::string name = Format("{0}.mp4", gatewaysStatus);
     const CapturePtr film = Add(name);
-    Server.Fail(
-        {.Path = "reality-captures", .Status = gatewaysStatus, .DelaySeconds = 0.3, .IsAnswerLost = true, .Times = 1});
+    Server.Fail({.Path = "reality-captures",
+                 .Status = gatewaysStatus,
+                 .DelaySeconds = 0.3,
+                 .IsResponseLost = true,
+                 .Times = 1});
     History().StartVideoUploading(film);
     ASSERT_TRUE(Await([&] { return film->IsBeingRegistered; }));
     ChooseCompany("north");

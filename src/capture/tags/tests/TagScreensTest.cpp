@@ -467,7 +467,7 @@ TEST_F(TagScreensTest, WhatMayHaveChangedOnRecordIsReadAgain) {
   Reach(State::PositionTranslation);
   Flow->PositionTranslationScreen->SetDistance(2);
   Wait(0.7);
-  Server.Fail({.Path = "/tags/" + tag->Id.Text(), .IsAnswerLost = true, .Times = 1});
+  Server.Fail({.Path = "/tags/" + tag->Id.Text(), .IsResponseLost = true, .Times = 1});
   Press(Flow->PositionTranslationScreen->NextButton, State::Submitting);
   Reach(State::PositionTranslation);
   EXPECT_EQ(Notices->Last(), Localise(perhaps));
@@ -476,7 +476,7 @@ TEST_F(TagScreensTest, WhatMayHaveChangedOnRecordIsReadAgain) {
   ASSERT_TRUE(IsClosed());
   EXPECT_TRUE(Rig.RunUntil([&] { return std::abs(Scene->GetTagById(tag->Id)->Object().Position().z - 2) < 0.05; }));
 
-  Server.Fail({.Path = "/teams/north/tags", .Status = 504, .IsAnswerLost = true, .Times = 1});
+  Server.Fail({.Path = "/teams/north/tags", .Status = 504, .IsResponseLost = true, .Times = 1});
   Scene->RemoveTag(tag->Id);
   ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise(perhaps); }));
   EXPECT_TRUE(Rig.RunUntil([&] { return !Scene->GetTagById(tag->Id); }));
@@ -508,7 +508,7 @@ TEST_F(TagScreensTest, WhatAColleagueHasWrittenStaysUnlessTheUserHasChangedItHim
   Reach(State::ContentEditing);
   Flow->Toggles.at(2).Toggle->SetOn(true);
   Flow->Content->TextNoteInputField->SetText("Dry");
-  Server.Fail({.Path = "/tags/" + tag->Id.Text(), .Status = 504, .IsAnswerLost = true, .Times = 1});
+  Server.Fail({.Path = "/tags/" + tag->Id.Text(), .Status = 504, .IsResponseLost = true, .Times = 1});
   Press(Flow->Content->SubmitButton, State::Submitting);
   Reach(State::ContentEditing);
   Flow->Content->TextNoteInputField->SetText(tag->Comment);
@@ -547,11 +547,11 @@ TEST_F(TagScreensTest, WhatIsStoredLateStandsInTheSceneThoughTheFormIsClosed) {
     Press(Flow->PositionTranslationScreen->NextButton, State::ContentEditing);
     Flow->Content->TextNoteInputField->SetText(comment);
     DemoServer::Fault late{.Path = "/teams/north/tags", .Status = gatewayStatus, .Times = 1};
-    late.IsAnswerLost = gatewayStatus != 0;
-    (late.IsAnswerLost ? late.StoredAfterSeconds : late.DelaySeconds) = 600;
+    late.IsResponseLost = gatewayStatus != 0;
+    (late.IsResponseLost ? late.StoredAfterSeconds : late.DelaySeconds) = 600;
     Server.Fail(late);
     Press(Flow->Content->SubmitButton, State::Submitting);
-    if (late.IsAnswerLost)
+    if (late.IsResponseLost)
       Reach(State::ContentEditing);
     else
       while (Server.DelayedRequests() == 0) Rig.RunFrames(1, 0);
@@ -634,7 +634,7 @@ TEST_F(TagScreensTest, ACommentIsReadToItsEndHoweverLongItIs) {
   const TagPtr tag = AddStoredTag();
   for (int i = 0; i < 40; ++i) tag->Comment += " Close valve 12 first.";
   tag->Comment += " Then valve 13, and never the other way round.";
-  Phone.Screen->Dots = 160;
+  Phone.Screen->PixelsPerInch = 160;
   for (const Vector2 screen : {Vector2(320, 480), Vector2(480, 320)}) {
     SCOPED_TRACE(screen.x);
     SetScreenSize(static_cast<int>(screen.x), static_cast<int>(screen.y));

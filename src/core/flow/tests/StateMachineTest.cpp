@@ -150,7 +150,7 @@ TEST_F(StateMachineTest, TransitionsOverrideGlobalActions) {
   EXPECT_TRUE(Lines().empty());
   EXPECT_EQ(Trigger(Walk::ToBath), "");  // the current state is not exited, because the new one does not exist
   EXPECT_EQ(Trigger(Walk::Look), "");
-  EXPECT_EQ(Rig.Logged("std::logic_error"), 2);
+  EXPECT_EQ(Rig.LogCount("std::logic_error"), 2);
   EXPECT_TRUE(Machine.IsInState(Room::Hall));
   Trigger(Walk::ToGarden);
   EXPECT_EQ(Trigger(Walk::Whistle), " row");

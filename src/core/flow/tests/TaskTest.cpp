@@ -85,8 +85,8 @@ TEST_F(TaskTest, InnerExceptionsReachOuterTasks) {
   Finish(outer);
   EXPECT_EQ(FailureOf([&] { outer.Wait(); }), "deep failure");
   EXPECT_EQ(continuationCount, 1);
-  EXPECT_EQ(Rig.Logged("continuation failure"), 1);
-  EXPECT_EQ(Rig.Logged("deep failure"), 0);  // only the task's caller may log it
+  EXPECT_EQ(Rig.LogCount("continuation failure"), 1);
+  EXPECT_EQ(Rig.LogCount("deep failure"), 0);  // only the task's caller may log it
 }
 
 TEST_F(TaskTest, TaskCancelledBeforeStartNeverRuns) {
@@ -107,7 +107,7 @@ TEST_F(TaskTest, TracesContainNoPrivateData) {
     const auto task = AsTask(AsyncDecorator<T>([value](auto success, auto) { success(value); }));
     Finish(task);
     task.Result();
-    EXPECT_EQ(Rig.Logged("secret"), 0);
+    EXPECT_EQ(Rig.LogCount("secret"), 0);
     return Lines().back();
   };
   EXPECT_EQ(lastLine(7), "TRACE Task: Result end with value 7.");
@@ -160,7 +160,7 @@ TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
   }).join();
   Rig.RunFrames();
   EXPECT_EQ(done, "a");
-  EXPECT_EQ(Rig.Logged("second action"), 1);
+  EXPECT_EQ(Rig.LogCount("second action"), 1);
   Rig.RunFrames();
   EXPECT_EQ(done, "acd");
 

@@ -60,7 +60,7 @@ TEST_F(OptionsTest, FirstLoadSavesCompanyDefaults) {
   FirstCompany.ApplicationOptions->AntennaPositionOffset.reset();
   FirstCompany.ApplicationOptions->ElevationPole.reset();
   EXPECT_EQ(Manager.GetOptions().CalloutState, CalloutState::BubbleTop);  // built-in default
-  EXPECT_EQ(Rig.Logged("Options aren't loaded, load options before call, default values are used"), 1);
+  EXPECT_EQ(Rig.LogCount("Options aren't loaded, load options before call, default values are used"), 1);
   EXPECT_EQ(FailureOf([&] { Load(); }), "Application options can't be run since active company is null");
 
   Activate(FirstCompany);
@@ -133,7 +133,7 @@ TEST_F(OptionsTest, RenamesAndReplacesBrokenFile) {
   Load();
   EXPECT_EQ(ReadFile(Phone.System->Folder / "options.json.broken"), "{\"Language\": ");
   EXPECT_EQ(Stored().CalloutState, CalloutState::BubbleTop);
-  EXPECT_EQ(Rig.Logged("Can't load options, content is broken or incorrect format"), 1);
+  EXPECT_EQ(Rig.LogCount("Can't load options, content is broken or incorrect format"), 1);
 }
 
 TEST_F(OptionsTest, DoesNotOverwriteUnreadableFile) {

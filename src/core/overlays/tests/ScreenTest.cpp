@@ -277,7 +277,7 @@ TEST_F(LoaderTest, TimesOutAfter45Seconds) {
   EXPECT_TRUE(Loader.IsShown());
   Wait(3);
   EXPECT_FALSE(Loader.IsShown());
-  EXPECT_EQ(Rig.Logged("LoaderController: Loader Map is timed out. False"), 1);
+  EXPECT_EQ(Rig.LogCount("LoaderController: Loader Map is timed out. False"), 1);
 
   int timeouts = 0;
   Loader.WithTimoutNotification = true;
@@ -290,7 +290,7 @@ TEST_F(LoaderTest, TimesOutAfter45Seconds) {
   EXPECT_TRUE(Loader.IsShown());
   Wait(45);
   EXPECT_FALSE(Loader.IsShown());
-  EXPECT_EQ(Rig.Logged("Exception at the loader."), 1);
+  EXPECT_EQ(Rig.LogCount("Exception at the loader."), 1);
 }
 
 // In the background, there may be frames or none.

@@ -206,12 +206,12 @@ TEST(Http, RejectsIncompleteAndTooLongResponses) {
     const SocketServer server([response = response](int peer) {
       if (ReadRequest(peer)) SendResponse(peer, response);
     });
-    const auto call = SendHttp({.Url = server.Url, .MaximumAnswerBytes = 5});
+    const auto call = SendHttp({.Url = server.Url, .MaxResponseBytes = 5});
     WaitFor(call);
     EXPECT_EQ(call->Response().End, end) << call->Response().Error;
     EXPECT_EQ(call->Response().Status, end == HttpOutcome::Answered ? 200 : 0);
   }
-  EXPECT_EQ(HttpRequest().MaximumAnswerBytes, 512u * 1024 * 1024);
+  EXPECT_EQ(HttpRequest().MaxResponseBytes, 512u * 1024 * 1024);
 }
 
 TEST(Http, RetriesGetOnceAfterDisconnect) {

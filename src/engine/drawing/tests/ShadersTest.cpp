@@ -141,7 +141,7 @@ TEST_F(Shaders, DrawAllEdgesOfATriangle) {
 TEST_F(Shaders, MissingShadersAreLoggedAndReplaced) {
   AddShape(CubeMesh(), {0, 0, 5}, "No Such Shader", RED);
   EXPECT_NE(ColourAt(Draw(), {0, 0, 5}), BACKGROUND_COLOUR);
-  EXPECT_EQ(Rig.Logged("The shader \"No Such Shader\" cannot be used"), 1);
+  EXPECT_EQ(Rig.LogCount("The shader \"No Such Shader\" cannot be used"), 1);
   Rig.ClearLog();
 }
 

@@ -52,7 +52,7 @@ TEST_F(TouchGestures, TapToleranceIsInMillimetres) {
       std::vector{Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int taps) { count = taps; }),
                   Parent->Add<TransformGesture>().TransformStarted.Subscribe([&] { ++drags; })};
   for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
-    Rig.Screen->Dots = pixelsPerMillimetre * 25.4f;
+    Rig.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
     const auto dragBy = [&](float millimetres) {
       Rig.Wait(1);
       Rig.Press(SCREEN_CENTRE);
@@ -152,7 +152,7 @@ TEST_F(TouchGestures, TwoPointersRotateAndScale) {
   Rig.Frame();
   EXPECT_NEAR(turned, 90, 0.1);
   EXPECT_NEAR(scaled, 2, 0.01);
-  EXPECT_EQ(PressedFingerCount(), 2);
+  EXPECT_EQ(PressedPointerCount(), 2);
   Rig.Put(TouchPhase::Ended, SCREEN_CENTRE, 0);
   Rig.Put(TouchPhase::Cancelled, SCREEN_CENTRE, 1);
   Rig.Frame();
@@ -209,7 +209,7 @@ TEST_F(TouchGestures, MinimumFlickIsInMillimetres) {
   int flicks = 0;
   const auto token = Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2&, double) { ++flicks; });
   for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
-    Rig.Screen->Dots = pixelsPerMillimetre * 25.4f;
+    Rig.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
     for (const auto& [millimetres, isFlick] : {std::pair(5.5f, 0), std::pair(6.5f, 1)}) {
       Rig.Press(SCREEN_CENTRE);
       Rig.Lift(SCREEN_CENTRE + Vector2(0, pixelsPerMillimetre * millimetres));
@@ -243,7 +243,7 @@ TEST_F(TouchGestures, CentrePointerRaisesOverAndOutInTurn) {
   Rig.RunFrames(2);
   Parent->SetActive(false);
   EXPECT_EQ(events, "in out in out ");
-  EXPECT_EQ(PressedFingerCount(), 0);
+  EXPECT_EQ(PressedPointerCount(), 0);
 }
 
 TEST_F(TouchGestures, RecognisesTapRightAfterDrag) {
@@ -285,9 +285,9 @@ TEST_F(TouchGestures, ReleasesPointerAfterListenerThrows) {
                       [](const PointerEvent&) { throw std::runtime_error("A listener failed."); }),
                   Parent->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; })};
   Rig.Tap(SCREEN_CENTRE);
-  EXPECT_EQ(PressedFingerCount(), 0);
+  EXPECT_EQ(PressedPointerCount(), 0);
   EXPECT_EQ(taps, 1);
-  EXPECT_EQ(Rig.Logged("A listener failed."), 1);
+  EXPECT_EQ(Rig.LogCount("A listener failed."), 1);
 }
 
 TEST_F(TouchGestures, DragsOnTwoObjectsAreIndependent) {

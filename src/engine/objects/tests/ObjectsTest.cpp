@@ -173,15 +173,15 @@ TEST(Objects, DestroyedObjectsLogNoMissingReferences) {
   mover.StartRoutine(DestroyNextFrame(page, &news));
   reader.StartRoutine(MoveEachFrame(page));
   rig.RunFrames();
-  EXPECT_EQ(rig.Logged("destroyed or was never set"), 0);
+  EXPECT_EQ(rig.LogCount("destroyed or was never set"), 0);
 
   Destroy(panel);
   rig.RunFrames(2);
-  EXPECT_EQ(rig.Logged("destroyed or was never set"), 2);
+  EXPECT_EQ(rig.LogCount("destroyed or was never set"), 2);
   rig.ClearLog();
   Destroy(screen);
   rig.RunFrames(2);
-  EXPECT_EQ(rig.Logged("destroyed or was never set"), 0);
+  EXPECT_EQ(rig.LogCount("destroyed or was never set"), 0);
 }
 
 struct FrameRecorder : Component {
@@ -419,7 +419,7 @@ TEST(Objects, ThrowingHookDoesNotStopOthers) {
   object->Add<Thrower>();
   object->Add<HookRecorder>();
   rig.RunFrames();
-  EXPECT_EQ(rig.Logged("broken hook"), 1);
+  EXPECT_EQ(rig.LogCount("broken hook"), 1);
   EXPECT_EQ(TakeHookCalls(), "a.created a.enabled a.first a.frame");
 }
 

@@ -109,7 +109,7 @@ TEST_F(RoutineTest, RunsDeeplyNestedRoutines) {
   Owner.StartRoutine(Deep(50000, &reached));
   Rig.RunFrames(200);  // there is a limit of 1000 resumptions in a frame
   EXPECT_EQ(reached, 50001);
-  EXPECT_GT(Rig.Logged("resumed 1000 times"), 0);
+  EXPECT_GT(Rig.LogCount("resumed 1000 times"), 0);
 }
 
 TEST_F(RoutineTest, ExceptionsReachWaitingRoutineOrLog) {
@@ -117,12 +117,12 @@ TEST_F(RoutineTest, ExceptionsReachWaitingRoutineOrLog) {
   Owner.StartRoutine(Catching(&caught));
   Rig.RunFrames(5);
   EXPECT_EQ(caught, "inner failure");
-  EXPECT_EQ(Rig.Logged("inner failure"), 1);
+  EXPECT_EQ(Rig.LogCount("inner failure"), 1);
 
   Rig.ClearLog();
   Owner.StartRoutine(FailingAtDepth(3000));  // needs several frames to reach the top
   Rig.RunFrames(10);
-  EXPECT_EQ(Rig.Logged("inner failure"), 1);
+  EXPECT_EQ(Rig.LogCount("inner failure"), 1);
 
   const auto polling = [](std::string* caught) -> Routine {
     try {
@@ -157,14 +157,14 @@ TEST_F(RoutineTest, WaitsForStartedRoutine) {
   other.StartRoutine(ReportOutcome(Owner.StartRoutine(Failing()), &steps));
   Rig.RunFrames();
   EXPECT_EQ(steps, (Steps{"inner failure", "left"}));
-  EXPECT_EQ(Rig.Logged("inner failure"), 0);
+  EXPECT_EQ(Rig.LogCount("inner failure"), 0);
 
   steps.clear();
   other.StartRoutine(ReportOutcome(Owner.StartRoutine(Failing()), &steps));
   other.StopAllRoutines();
   Rig.RunFrames();
   EXPECT_EQ(steps, Steps{"left"});
-  EXPECT_EQ(Rig.Logged("inner failure"), 1);  // no routine waits for it any more
+  EXPECT_EQ(Rig.LogCount("inner failure"), 1);  // no routine waits for it any more
 
   steps.clear();
   Routine awaited = Inner(&steps);

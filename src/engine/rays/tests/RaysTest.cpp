@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "CachedRay.h"
 #include "Renderer.h"
-#include "SteadyRay.h"
 #include "TestRig.h"
 
 namespace plom {

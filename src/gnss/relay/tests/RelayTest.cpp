@@ -136,7 +136,7 @@ TEST_F(BridgeTest, PassesOnFixesAndMessages) {
   ASSERT_TRUE(Await([&] { return !Peer->Consumers().empty(); }));
   EXPECT_THAT(Answers, ElementsAre("Van van"));
   EXPECT_EQ(Peer->Consumers().front().BridgeId, "van");
-  EXPECT_EQ(Rig.Logged(Peer->Consumers().front().AccessToken), 0);
+  EXPECT_EQ(Rig.LogCount(Peer->Consumers().front().AccessToken), 0);
   Peer->SendToConsumers(WriteGnssMessage(Fix(45.5)));
   Peer->SendToConsumers("{\"MessageType\":0}");  // invalid, so it is ignored
   Peer->SendToConsumers(R"({"MessageType":1})");
@@ -193,7 +193,7 @@ TEST_F(BridgeTest, ReportsLostConnectionOnlyOnce) {
 TEST_F(BridgeTest, ReportsRefusedConnectionAsTimeout) {
   Peer.reset();
   Listen();
-  ASSERT_TRUE(Await([&] { return Rig.Logged("Consumer disconnected") == 1; }));
+  ASSERT_TRUE(Await([&] { return Rig.LogCount("Consumer disconnected") == 1; }));
   EXPECT_TRUE(Answers.empty());
   Rig.Wait(8);
   EXPECT_THAT(Answers, ElementsAre("Connection failed"));

@@ -250,12 +250,12 @@ TEST_F(ReceiversTest, NetworkTimeIsTheMeanOfWhatServersSay) {
   Start("");
   const auto ahead = [&] { return SecondsBetween(Rig.Clock().UtcNow(), Time->GetNetworkTime()); };
   const auto measured = [&](int count) {
-    return Rig.RunUntil([&] { return Rig.Logged("Ntp offset is") == count; }, 70);
+    return Rig.RunUntil([&] { return Rig.LogCount("Ntp offset is") == count; }, 70);
   };
   EXPECT_EQ(ahead(), 0);
   ASSERT_TRUE(measured(1));
   EXPECT_NEAR(ahead(), 0.1, 1e-9);
-  EXPECT_EQ(Rig.Logged("Ntp offset is 00:00:00.1"), 1);
+  EXPECT_EQ(Rig.LogCount("Ntp offset is 00:00:00.1"), 1);
   TimeServer.SetAhead(0.05);
   const double start = Rig.Clock().MonotonicSeconds();
   ASSERT_TRUE(measured(2));
@@ -282,16 +282,16 @@ TEST_F(ReceiversTest, NetworkTimeIsTheMeanOfWhatServersSay) {
 
   // Failures change nothing. A name that does not resolve is tried again, a server without time after a minute.
   TimeServer.SetSynchronised(false);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Ntp call exception") == 1; }, 20));
-  EXPECT_EQ(Rig.Logged("next delay 60 seconds"), 1);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Ntp call exception") == 1; }, 20));
+  EXPECT_EQ(Rig.LogCount("next delay 60 seconds"), 1);
   settings.NetworkTimeHost = "no-such-host.invalid";
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("Ntp call exception") == 2; }, 70));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Ntp call exception") == 2; }, 70));
   EXPECT_NEAR(ahead(), 3.05, 1e-9);
   settings.NetworkTimeHost = "127.0.0.1";
   TimeServer.SetSynchronised(true);
   TimeServer.SetAhead(-93784.5);
   EXPECT_TRUE(measured(8));
-  EXPECT_EQ(Rig.Logged("Ntp offset is -1.02:03:04.5"), 1);
+  EXPECT_EQ(Rig.LogCount("Ntp offset is -1.02:03:04.5"), 1);
 }
 
 TEST_F(ReceiversTest, NetworkTimeForgetsWhatServersSaidLongAgo) {
@@ -299,7 +299,7 @@ TEST_F(ReceiversTest, NetworkTimeForgetsWhatServersSaidLongAgo) {
   AppSettings::Instance().NetworkTimePort = TimeServer.Port();
   Start("");
   const auto measured = [&](int count) {
-    return Rig.RunUntil([&] { return Rig.Logged("Ntp offset is") == count; }, 900);
+    return Rig.RunUntil([&] { return Rig.LogCount("Ntp offset is") == count; }, 900);
   };
   ASSERT_TRUE(measured(20));
   TimeServer.SetAhead(0.4);
@@ -312,7 +312,7 @@ TEST_F(ReceiversTest, NetworkTimeRunsOnWhateverBecomesOfThePhonesClock) {
   AppSettings::Instance().NetworkTimeHost = "127.0.0.1";
   AppSettings::Instance().NetworkTimePort = TimeServer.Port();
   Start("");
-  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.Logged("next delay 32 seconds") == 1; }, 120));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("next delay 32 seconds") == 1; }, 120));
   const auto off = [&] { return std::abs(SecondsBetween(TrueClock().UtcNow(), Time->GetNetworkTime())); };
   const auto worstOf = [&](double seconds) {
     double worst = off();

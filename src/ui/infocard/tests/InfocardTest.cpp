@@ -348,7 +348,7 @@ TEST_F(InfocardTest, WhatMayHaveChangedOnRecordIsReadAgain) {
   const Vector3 before = Shown->Placemark().Position();
   BeginAdjustment();
   Drag({0, 200});
-  Server.Fail({.Path = "/position", .IsAnswerLost = true, .Times = 1});
+  Server.Fail({.Path = "/position", .IsResponseLost = true, .Times = 1});
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
@@ -358,7 +358,7 @@ TEST_F(InfocardTest, WhatMayHaveChangedOnRecordIsReadAgain) {
   }));
   LeaveForm();
 
-  Server.Fail({.Path = "/deletions", .Status = 502, .IsAnswerLost = true, .Times = 1});
+  Server.Fail({.Path = "/deletions", .Status = 502, .IsResponseLost = true, .Times = 1});
   Card->DeletePlacemark();
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->Preview->Object().IsActive(); }));
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
@@ -377,7 +377,7 @@ TEST_F(InfocardTest, WhatAColleagueChangesWhileTheFormIsOpenStays) {
   Field("Owner").SetText("City");
   Drag({0, 200});
   for (const char* path : {"/attributes?", "/position"})
-    Server.Fail({.Path = path, .Status = 504, .IsAnswerLost = true, .Times = 1});
+    Server.Fail({.Path = path, .Status = 504, .IsResponseLost = true, .Times = 1});
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
   Card->Placement->DoneButton->Click();
@@ -395,7 +395,7 @@ TEST_F(InfocardTest, ACardShowsWhatIsStoredAfterItsGatewayHasGivenUp) {
   Open("Hydrant 3");
   BeginAdjustment();
   Field("Remarks").SetText("Leaks");
-  Server.Fail({.Path = "/attributes?", .Status = 504, .IsAnswerLost = true, .StoredAfterSeconds = 600, .Times = 1});
+  Server.Fail({.Path = "/attributes?", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 600, .Times = 1});
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
   LeaveForm();

@@ -55,7 +55,7 @@ TEST_F(WidgetKit, ShowsVariantForOrientation) {
   EXPECT_EQ(controller.PreviousMenu()->Tag(), "l");
   controller.Hide();
   EXPECT_FALSE(controller.CurrentMenu()->IsActive());
-  EXPECT_EQ(Rig.Logged("Orientation changed to PortraitUpsideDown"), 1);
+  EXPECT_EQ(Rig.LogCount("Orientation changed to PortraitUpsideDown"), 1);
 
   const auto portrait = SceneObject::Create("p"), landscape = SceneObject::Create("l");
   auto& switcher = SceneObject::Create("switch")->Add<SwitchableOrientationController>(portrait, landscape);
@@ -131,7 +131,7 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
   EXPECT_FALSE(blocker->IsActive());
   EXPECT_FALSE(screen.AlreadySwiped());
   screen.SetScenario("nothing");
-  EXPECT_EQ(Rig.Logged("No one scenario with name nothing is not found"), 1);
+  EXPECT_EQ(Rig.LogCount("No one scenario with name nothing is not found"), 1);
 }
 
 TEST_F(WidgetKit, PanelSlidesToFixedPositions) {
@@ -374,7 +374,7 @@ TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
   language.OnValueChangeEvent.AddListener(&language, [this](int) { Destroy(Root); });  // as a new language does
   choose();
   EXPECT_FALSE(Root);
-  EXPECT_EQ(Rig.Logged("has been destroyed"), 0);
+  EXPECT_EQ(Rig.LogCount("has been destroyed"), 0);
 }
 
 class FakeSystem : public ISystem {
@@ -437,7 +437,7 @@ TEST_F(WidgetKit, DimsImagesAndEndsTimers) {
   timer.OnTimerEnd.AddListener(&timer, [&circle] { Destroy(Ref<SceneObject>(&circle.Object())); });
   Rig.Wait(2.7);
   EXPECT_EQ(endCount, 1);
-  EXPECT_EQ(Rig.Logged("has been destroyed"), 0);
+  EXPECT_EQ(Rig.LogCount("has been destroyed"), 0);
 
   auto& disclaimer = InstantiateWith([](SceneObject& object) { object.Add<DisclaimerController>(); }, "disclaimer")
                          ->Get<DisclaimerController>()[0];

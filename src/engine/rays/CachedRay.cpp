@@ -1,4 +1,4 @@
-#include "SteadyRay.h"
+#include "CachedRay.h"
 
 #include "ColliderTree.h"
 
