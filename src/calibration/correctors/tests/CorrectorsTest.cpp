@@ -150,10 +150,10 @@ TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
     float MovedByHand;
     bool IsEstimated, IsCorrected;
   } cases[]{{"poor", 0.9, 0.3, 0, false, false},
-            {"says that the scene is elsewhere", 1.3, 0.3, 0, false, true},
-            {"exact", 0.3, 0.1, 0, false, true},
-            {"better than the user's hand", 0, 0.3, 0.9f, false, true},
-            {"not told", 0.9, 4, 0, true, true}};
+            {"contradicts the scene", 1.3, 0.3, 0, false, true},
+            {"accurate", 0.3, 0.1, 0, false, true},
+            {"scene was moved by the user", 0, 0.3, 0.9f, false, true},
+            {"accuracy is estimated", 0.9, 4, 0, true, true}};
   for (const auto& [what, error, accuracy, movedByHand, isEstimated, isCorrected] : cases) {
     SCOPED_TRACE(what);
     PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
@@ -342,7 +342,7 @@ TEST_F(CorrectorsTest, MeasuresGroundAtOnceAfterPole) {
     bool IsMeasured;
     float Floor, Terrain;  // metres
   } steps[]{{"at first", true, 0.3f, 0.3f},
-            {"before he has gone on", true, 0.5f, 0.3f},
+            {"before the user has walked on", true, 0.5f, 0.3f},
             {"on a pole", false, 0.6f, 0.3f},
             {"after it", true, 0.6f, 0.6f}};
   for (const auto& step : steps) {

@@ -80,7 +80,7 @@ TEST_F(DirectionCorrectorTest, IgnoresUnreliableWalks) {
       {"standing", site + receiver},
       {"turning round", site + "walk 5 0 5 0\nwalk 7 0 4 270\nwalk 9 0 2 90\n" + receiver},
       {"looking to the side", site + "walk 12 0 14 90\n" + receiver},
-      {"an inexact receiver", site + "walk 12 14 0 90\ngnss \"Rover\" 0.3 0.2 10\n"}};
+      {"an inaccurate receiver", site + "walk 12 14 0 90\ngnss \"Rover\" 0.3 0.2 10\n"}};
   for (const auto& [what, scenario] : walks) {
     WalkAlong(scenario, 8, 9);
     EXPECT_EQ(Corrections, 0) << what;
