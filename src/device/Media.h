@@ -56,9 +56,9 @@ class ISpeaker {
   virtual ~ISpeaker() = default;
   // Starts playing, and returns an id for the three methods below.
   virtual int Play(const SoundClip& clip, float volume, bool loop) = 0;
-  virtual bool IsPlaying(int playing) const = 0;
-  virtual double PositionSeconds(int playing) const = 0;
-  virtual void Stop(int playing) = 0;
+  virtual bool IsPlaying(int playbackId) const = 0;
+  virtual double PositionSeconds(int playbackId) const = 0;
+  virtual void Stop(int playbackId) = 0;
 };
 
 struct VideoFormat {

@@ -7,12 +7,12 @@
 namespace plom {
 namespace {
 
-constexpr float REACH = 5;          // metres
-constexpr float PATCH = 2;          // metres, the sides of the ground's pieces
-constexpr float FIRST_EDGE = 0.3f;  // metres; on whole ones people would stand on two patches
+constexpr float REACH = 5;            // metres
+constexpr float PATCH_SIZE = 2;       // metres
+constexpr float PATCH_OFFSET = 0.3f;  // metres. Without it, users at whole metres would be on the border of two patches
 
-int PatchAt(float metres) { return static_cast<int>(std::floor((metres - FIRST_EDGE) / PATCH)); }
-float MiddleOf(int patch) { return (static_cast<float>(patch) + 0.5f) * PATCH + FIRST_EDGE; }
+int PatchAt(float metres) { return static_cast<int>(std::floor((metres - PATCH_OFFSET) / PATCH_SIZE)); }
+float CentreOf(int patch) { return (static_cast<float>(patch) + 0.5f) * PATCH_SIZE + PATCH_OFFSET; }
 
 Vector2 Extent(const ArPlane& plane) { return plane.Boundary.front(); }
 
@@ -20,7 +20,7 @@ Vector2 Extent(const ArPlane& plane) { return plane.Boundary.front(); }
 
 DetectedPlanes::DetectedPlanes(const Scenario& scenario) {
   if (const FileLine* floors = scenario.Line("floors"))
-    _unevenMetres = static_cast<float>(floors->Number(0, "metres by which they are uneven"));
+    _maxHeightError = static_cast<float>(floors->Number(0, "metres by which they are uneven"));
   for (const char* command : {"house", "table", "hedge", "trench"})
     for (const FileLine& line : scenario.Lines(command)) {
       const auto number = [&](std::size_t i, const char* meaning) {
@@ -28,23 +28,24 @@ DetectedPlanes::DetectedPlanes(const Scenario& scenario) {
       };
       const Vector3 corner(number(0, "metres east"), 0, number(1, "metres north"));
       const Vector3 size(number(2, "a width"), number(4, "a height or a depth"), number(3, "a depth"));
-      const Vector3 middle = corner + size / 2.0f;
+      const Vector3 centre = corner + size / 2.0f;
       if (line.Command() != "house") {
         const float height = line.Command() == "trench" ? -size.y : size.y;
-        Add(ArPlaneAlignment::HorizontalUp, {middle.x, height, middle.z}, 0, {size.x, size.z});
-        if (line.Command() == "hedge") _opaque.push_back(_surfaces.back().Id);
+        Add(ArPlaneAlignment::HorizontalUp, {centre.x, height, centre.z}, 0, {size.x, size.z});
+        if (line.Command() == "hedge") _opaqueIds.push_back(_surfaces.back().Id);
         continue;
       }
-      Add(ArPlaneAlignment::Vertical, {middle.x, middle.y, corner.z + size.z}, 0, {size.x, size.y});
-      Add(ArPlaneAlignment::Vertical, {corner.x + size.x, middle.y, middle.z}, 90, {size.z, size.y});
-      Add(ArPlaneAlignment::Vertical, {middle.x, middle.y, corner.z}, 180, {size.x, size.y});
-      Add(ArPlaneAlignment::Vertical, {corner.x, middle.y, middle.z}, 270, {size.z, size.y});
+      Add(ArPlaneAlignment::Vertical, {centre.x, centre.y, corner.z + size.z}, 0, {size.x, size.y});
+      Add(ArPlaneAlignment::Vertical, {corner.x + size.x, centre.y, centre.z}, 90, {size.z, size.y});
+      Add(ArPlaneAlignment::Vertical, {centre.x, centre.y, corner.z}, 180, {size.x, size.y});
+      Add(ArPlaneAlignment::Vertical, {corner.x, centre.y, centre.z}, 270, {size.z, size.y});
     }
 }
 
 void DetectedPlanes::Add(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees,
                          const glm::vec2& size) {
-  const float tilt = alignment == ArPlaneAlignment::Vertical ? 90 : 0;  // turns the normal from up to the heading
+  // Rotates the normal from vertical to the heading.
+  const float tilt = alignment == ArPlaneAlignment::Vertical ? 90 : 0;
   const Vector2 half = size / 2.0f;
   _surfaces.push_back({Guid::New(),
                        alignment,
@@ -52,17 +53,17 @@ void DetectedPlanes::Add(ArPlaneAlignment alignment, const glm::vec3& centre, fl
                        {half, {half.x, -half.y}, -half, {-half.x, half.y}}});
 }
 
-void DetectedPlanes::SetVehicleFloor(const std::optional<glm::vec3>& middle) {
+void DetectedPlanes::SetVehicleFloor(const std::optional<glm::vec3>& centre) {
   constexpr float SIDE = 1.8f;  // metres
-  std::erase_if(_surfaces, [&](const ArPlane& surface) { return surface.Id == _bed; });
-  if (!middle) return;
-  Add(ArPlaneAlignment::HorizontalUp, *middle, 0, {SIDE, SIDE});
-  _surfaces.back().Id = _bed;
+  std::erase_if(_surfaces, [&](const ArPlane& surface) { return surface.Id == _vehicleFloorId; });
+  if (!centre) return;
+  Add(ArPlaneAlignment::HorizontalUp, *centre, 0, {SIDE, SIDE});
+  _surfaces.back().Id = _vehicleFloorId;
 }
 
 void DetectedPlanes::RemoveHiddenHits(std::vector<ArHit>& hits) const {
   const auto top = std::ranges::find_if(hits, [&](const ArHit& hit) {
-    return hit.TrackedId == _bed || std::ranges::find(_opaque, hit.TrackedId) != _opaque.end();
+    return hit.TrackedId == _vehicleFloorId || std::ranges::find(_opaqueIds, hit.TrackedId) != _opaqueIds.end();
   });
   if (top != hits.end()) hits.erase(top + 1, hits.end());
 }
@@ -81,49 +82,49 @@ std::vector<ArPlane> DetectedPlanes::GroundNear(const glm::vec3& phone, float re
   std::vector<ArPlane> patches;
   for (int east = PatchAt(phone.x - reachMetres); east <= PatchAt(phone.x + reachMetres); ++east)
     for (int north = PatchAt(phone.z - reachMetres); north <= PatchAt(phone.z + reachMetres); ++north) {
-      const Vector3 middle(MiddleOf(east), 0, MiddleOf(north));
-      if (glm::distance(Vector2(middle.x, middle.z), Vector2(phone.x, phone.z)) > reachMetres) continue;
-      if (!_unevenMetres) FindPatch({east, north});
+      const Vector3 centre(CentreOf(east), 0, CentreOf(north));
+      if (glm::distance(Vector2(centre.x, centre.z), Vector2(phone.x, phone.z)) > reachMetres) continue;
+      if (!_maxHeightError) DetectPatch({east, north});
       const auto patch = _patches.find({east, north});
       if (patch == _patches.end() || patch->second.FoundAt > CurrentClock().FrameSeconds()) continue;
-      const auto rise = [&](const Vector3& way) {
-        const Vector3 from = middle - way, to = middle + way;
-        return static_cast<float>(ground.HeightAt(to.x, to.z) - ground.HeightAt(from.x, from.z)) / PATCH;
+      const auto rise = [&](const Vector3& offset) {
+        const Vector3 from = centre - offset, to = centre + offset;
+        return static_cast<float>(ground.HeightAt(to.x, to.z) - ground.HeightAt(from.x, from.z)) / PATCH_SIZE;
       };
       const Vector3 normal = glm::normalize(Vector3(-rise(RIGHT), 1, -rise(FORWARD)));
-      const float half = PATCH / 2 / normal.y;  // so that they meet, seen from above
+      const float half = PATCH_SIZE / 2 / normal.y;  // neighbouring patches meet when seen from above
       patches.push_back({patch->second.Id,
                          ArPlaneAlignment::HorizontalUp,
-                         {middle + UP * patch->second.TooHigh, Quaternion(UP, normal)},
+                         {centre + UP * patch->second.HeightError, Quaternion(UP, normal)},
                          {{half, half}, {half, -half}, {-half, -half}, {-half, half}}});
     }
   return patches;
 }
 
-void DetectedPlanes::FindPatch(const std::pair<int, int>& place) {
-  constexpr double LATE = 1;  // seconds
-  if (_patches.contains(place)) return;
-  const float most = _unevenMetres.value_or(0);
-  _patches[place] = {Guid::New(), std::uniform_real_distribution(-most, most)(_random),
-                     _unevenMetres ? CurrentClock().FrameSeconds() + LATE : 0};
+void DetectedPlanes::DetectPatch(const std::pair<int, int>& patchNumbers) {
+  constexpr double DELAY = 1;  // seconds
+  if (_patches.contains(patchNumbers)) return;
+  const float maxError = _maxHeightError.value_or(0);
+  _patches[patchNumbers] = {Guid::New(), std::uniform_real_distribution(-maxError, maxError)(_random),
+                            _maxHeightError ? CurrentClock().FrameSeconds() + DELAY : 0};
 }
 
 void DetectedPlanes::ScanFrom(const TruePose& phone) {
-  constexpr float IN_SIGHT = 0.87f;                     // cosine of 30 degrees
-  if (!_unevenMetres || phone.Position.y <= 0) return;  // out of a trench he does not see the street
-  const Vector3 &eye = phone.Position, ahead = phone.Rotation() * FORWARD;
-  FindPatch({PatchAt(eye.x), PatchAt(eye.z)});
-  for (int east = PatchAt(eye.x - REACH); east <= PatchAt(eye.x + REACH); ++east)
-    for (int north = PatchAt(eye.z - REACH); north <= PatchAt(eye.z + REACH); ++north) {
-      const Vector3 way = Vector3(MiddleOf(east), 0, MiddleOf(north)) - eye;
-      if (glm::dot(glm::normalize(way), ahead) > IN_SIGHT) FindPatch({east, north});
+  constexpr float MIN_COSINE = 0.87f;                     // 30 degrees
+  if (!_maxHeightError || phone.Position.y <= 0) return;  // from a trench, the user does not see the street
+  const Vector3 &position = phone.Position, viewDirection = phone.Rotation() * FORWARD;
+  DetectPatch({PatchAt(position.x), PatchAt(position.z)});
+  for (int east = PatchAt(position.x - REACH); east <= PatchAt(position.x + REACH); ++east)
+    for (int north = PatchAt(position.z - REACH); north <= PatchAt(position.z + REACH); ++north) {
+      const Vector3 direction = Vector3(CentreOf(east), 0, CentreOf(north)) - position;
+      if (glm::dot(glm::normalize(direction), viewDirection) > MIN_COSINE) DetectPatch({east, north});
     }
 }
 
 std::optional<ArHit> CastRayAt(const ArPlane& plane, const glm::vec3& origin, const glm::vec3& unitDirection) {
   const Vector3 normal = plane.Centre.Rotation * UP;
   const float approach = -glm::dot(unitDirection, normal), height = glm::dot(origin - plane.Centre.Position, normal);
-  if (!(approach > 0) || height < 0) return std::nullopt;  // nor without a direction
+  if (!(approach > 0) || height < 0) return std::nullopt;  // also false without a direction
   ArHit hit;
   hit.TrackedId = plane.Id;
   hit.DistanceMetres = height / approach;

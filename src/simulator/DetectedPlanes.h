@@ -1,5 +1,5 @@
-// What tracking finds near the phone: the ground in patches, the walls of houses, the tops of tables and hedges, the
-// floors of trenches. All in the site's frame: metres east, above the ground there, north.
+// The planes that tracking detects near the phone: the ground in patches, the walls of houses, the tops of tables and
+// hedges, and the floors of trenches. Positions are metres east, above the ground, and north of the site's origin.
 #pragma once
 
 #include <map>
@@ -19,35 +19,36 @@ class DetectedPlanes {
  public:
   explicit DetectedPlanes(const Scenario& scenario);
 
-  std::vector<ArPlane> Near(const glm::vec3& phone) const;  // but for the ground
-  // Squares of 2 m that lie on its slope, as far as the reach. With a line "floors" only those that the phone has
-  // looked at or was carried over, a second later, and none lies quite right.
+  std::vector<ArPlane> Near(const glm::vec3& phone) const;  // without the ground
+  // Returns squares of 2 m within the reach, with the slope of the ground. If the scenario has a line "floors", they
+  // have height errors, and only those are returned that the phone has looked at or passed over, one second later.
   std::vector<ArPlane> GroundNear(const glm::vec3& phone, float reachMetres, const SiteGround& ground);
   void ScanFrom(const TruePose& phone);
-  void ForgetGround() { _patches.clear(); }
-  // A lorry's bed or the floor of a cab stands there, or has driven away.
-  void SetVehicleFloor(const std::optional<glm::vec3>& middle);
-  // Nothing is found below a bed or a hedge. From near to far.
+  void ClearGround() { _patches.clear(); }
+  // Adds or moves the floor of a vehicle. std::nullopt removes it.
+  void SetVehicleFloor(const std::optional<glm::vec3>& centre);
+  // Removes hits below the floor of a vehicle or the top of a hedge. The nearest hit must come first.
   void RemoveHiddenHits(std::vector<ArHit>& hits) const;
 
  private:
-  void FindPatch(const std::pair<int, int>& place);
+  void DetectPatch(const std::pair<int, int>& patchNumbers);
   void Add(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees, const glm::vec2& size);
 
   std::vector<ArPlane> _surfaces;
-  std::vector<Guid> _opaque;
-  const Guid _bed = Guid::New();
+  std::vector<Guid> _opaqueIds;
+  const Guid _vehicleFloorId = Guid::New();
   struct Patch {
     Guid Id;
-    float TooHigh;   // metres
-    double FoundAt;  // seconds
+    float HeightError;  // metres
+    double FoundAt;     // monotonic seconds
   };
-  std::map<std::pair<int, int>, Patch> _patches;  // by their places
-  std::optional<float> _unevenMetres;             // none where all of the ground is found, and lies right
+  std::map<std::pair<int, int>, Patch> _patches;  // by the patch's numbers to the east and north
+  std::optional<float> _maxHeightError;           // empty if all of the ground is detected, without errors
   std::minstd_rand _random;
 };
 
-// Where a ray meets the plane, whether within its boundary or not; none from behind or beside it.
+// Returns where a ray hits the plane, also outside of its boundary. Returns std::nullopt for rays from behind, and for
+// rays that do not approach the plane.
 std::optional<ArHit> CastRayAt(const ArPlane& plane, const glm::vec3& origin, const glm::vec3& unitDirection);
 
 }  // namespace plom

@@ -9,15 +9,15 @@
 namespace plom {
 namespace {
 
-// The module stays open from the first film on.
+// The module is loaded for the first video, and stays loaded.
 void* FindInModule(const std::filesystem::path& path, const char* name) {
   void* module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-  void* found = module ? dlsym(module, name) : nullptr;
-  if (!found) throw std::runtime_error(std::string("The video cannot be recorded: ") + dlerror() + ".");
-  return found;
+  void* symbol = module ? dlsym(module, name) : nullptr;
+  if (!symbol) throw std::runtime_error(std::string("The video cannot be recorded: ") + dlerror() + ".");
+  return symbol;
 }
 
-std::filesystem::path Unfinished(std::filesystem::path file) { return file += ".part"; }
+std::filesystem::path TemporaryPathOf(std::filesystem::path file) { return file += ".part"; }
 
 }  // namespace
 
@@ -28,13 +28,13 @@ Mp4Recorder::~Mp4Recorder() = default;
 
 void Mp4Recorder::Start(const std::filesystem::path& file, const VideoFormat& format) {
   const auto newFile = reinterpret_cast<decltype(&NewMp4File)>(FindInModule(_module, "NewMp4File"));
-  _file.reset(newFile(Unfinished(file), format));
+  _file.reset(newFile(TemporaryPathOf(file), format));
   _path = file;
 }
 
 void Mp4Recorder::AddFrame(const FrameView& frame, double seconds) {
   if (frame.Rgba.size() != static_cast<std::size_t>(frame.Width) * static_cast<std::size_t>(frame.Height) * 4)
-    throw std::invalid_argument("A picture for the video has not as many bytes as its size asks for.");
+    throw std::invalid_argument("The number of bytes does not match the size of the video frame.");
   if (_file && frame.Width > 0) _file->AddFrame(frame, seconds);
 }
 
@@ -50,12 +50,12 @@ void Mp4Recorder::Finish(std::function<void(const std::string& failure)> onDone)
     } catch (const std::exception& error) {
       failure = error.what();
     }
-    const bool isWhole = file && failure.empty();
+    const bool isComplete = file && failure.empty();
     file = nullptr;
-    std::error_code unnamed;
-    if (isWhole) std::filesystem::rename(Unfinished(path), path, unnamed);
-    if (unnamed) failure = "The video cannot be recorded: " + unnamed.message() + ".";
-    if (!failure.empty()) std::filesystem::remove(Unfinished(path), unnamed);
+    std::error_code fileError;
+    if (isComplete) std::filesystem::rename(TemporaryPathOf(path), path, fileError);
+    if (fileError) failure = "The video cannot be recorded: " + fileError.message() + ".";
+    if (!failure.empty()) std::filesystem::remove(TemporaryPathOf(path), fileError);
     PostToMainThread([onDone = std::move(onDone), failure] { onDone(failure); });
   });
 }

@@ -1,4 +1,4 @@
-// Videos as phones write them: pictures and sound in one MP4 file.
+// Records videos like a phone: images and sound in one MP4 file.
 #pragma once
 
 #include <memory>
@@ -11,7 +11,7 @@ class IMp4File;
 
 class Mp4Recorder : public IVideoRecorder {
  public:
-  // The module that writes the files; without a path, the one beside this program.
+  // The module writes the files. If the path is empty, the module beside this program is used.
   explicit Mp4Recorder(std::filesystem::path module = {});
   ~Mp4Recorder() override;
 

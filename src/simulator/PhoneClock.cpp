@@ -2,41 +2,41 @@
 
 namespace plom {
 
-PhoneClock::PhoneClock() : _true(TrueClock()) {}
+PhoneClock::PhoneClock() : _trueClock(TrueClock()) {}
 
-void PhoneClock::Set(double secondsAhead, double lostADay) {
+void PhoneClock::Set(double secondsAhead, double lostPerDay) {
   const std::lock_guard lock(_mutex);
-  _ahead = secondsAhead;
-  _lostADay = lostADay;
-  _setAt = _true.MonotonicSeconds();
+  _secondsAhead = secondsAhead;
+  _lostPerDay = lostPerDay;
+  _setAt = _trueClock.MonotonicSeconds();
 }
 
 void PhoneClock::SleepWithoutCounting(double seconds) {
   const std::lock_guard lock(_mutex);
-  _stoodStill += seconds;
+  _uncountedSeconds += seconds;
 }
 
 UtcTime PhoneClock::UtcNow() const {
   constexpr double DAY = 86400;  // seconds
   const std::lock_guard lock(_mutex);
-  return AddSeconds(_true.UtcNow(), _ahead - _lostADay * (_true.MonotonicSeconds() - _setAt) / DAY);
+  return AddSeconds(_trueClock.UtcNow(), _secondsAhead - _lostPerDay * (_trueClock.MonotonicSeconds() - _setAt) / DAY);
 }
 
 double PhoneClock::MonotonicSeconds() const {
   const std::lock_guard lock(_mutex);
-  return _true.MonotonicSeconds() - _stoodStill;
+  return _trueClock.MonotonicSeconds() - _uncountedSeconds;
 }
 
 bool PhoneClock::SleepUntil(double monotonicSeconds, std::stop_token stop) {
-  for (double left; (left = monotonicSeconds - MonotonicSeconds()) > 0;)
-    if (!_true.SleepUntil(_true.MonotonicSeconds() + left, stop)) return false;
+  for (double remainingSeconds; (remainingSeconds = monotonicSeconds - MonotonicSeconds()) > 0;)
+    if (!_trueClock.SleepUntil(_trueClock.MonotonicSeconds() + remainingSeconds, stop)) return false;
   return !stop.stop_requested();
 }
 
 Clock& TrueClock() {
   Clock& current = CurrentClock();
   const auto* phone = dynamic_cast<const PhoneClock*>(&current);
-  return phone ? phone->_true : current;
+  return phone ? phone->_trueClock : current;
 }
 
 }  // namespace plom

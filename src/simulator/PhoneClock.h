@@ -1,5 +1,5 @@
-// What the phone's own clocks show: its user and its network set the time of day, and the count of seconds may stand
-// still while it sleeps. The street, the receivers and the time server keep the true time.
+// The clock of the phone, which may be wrong. The user and the network can set its time of day, and its monotonic time
+// may stop while the phone sleeps. The simulated street, receivers and time server use TrueClock() instead.
 #pragma once
 
 #include <mutex>
@@ -10,29 +10,29 @@ namespace plom {
 
 class PhoneClock : public Clock {
  public:
-  PhoneClock();  // shows the true time until somebody sets it
+  PhoneClock();  // has the true time until Set() is called
 
-  // The time of day is set so many seconds ahead of the true one; from then on its clock loses some each day.
-  void Set(double secondsAhead, double lostADay = 0);
-  // The phone has slept for so long, and its count of seconds stood still meanwhile.
+  // Sets the time of day, in seconds ahead of the true time. From then on, the clock loses this many seconds per day.
+  void Set(double secondsAhead, double lostPerDay = 0);
+  // The phone has slept for this time, but MonotonicSeconds() has not advanced.
   void SleepWithoutCounting(double seconds);
 
   UtcTime UtcNow() const override;
   double MonotonicSeconds() const override;
   bool SleepUntil(double monotonicSeconds, std::stop_token stop = {}) override;
-  std::shared_ptr<void> PauseWhileBusy() override { return _true.PauseWhileBusy(); }
+  std::shared_ptr<void> PauseWhileBusy() override { return _trueClock.PauseWhileBusy(); }
 
  private:
   friend Clock& TrueClock();
 
-  Clock& _true;
+  Clock& _trueClock;
   mutable std::mutex _mutex;
-  double _ahead = 0, _lostADay = 0;
-  double _setAt = 0;  // on the true clock
-  double _stoodStill = 0;
+  double _secondsAhead = 0, _lostPerDay = 0;
+  double _setAt = 0;  // monotonic seconds of the true clock
+  double _uncountedSeconds = 0;
 };
 
-// The clock that shows the true time, also while the application is given the phone's.
+// Returns the clock with the true time, also if CurrentClock() is the phone's clock.
 Clock& TrueClock();
 
 }  // namespace plom

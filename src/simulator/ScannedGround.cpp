@@ -19,21 +19,21 @@ ScannedGround::ScannedGround(const Scenario& scenario) {
     }
 }
 
-float ScannedGround::HeightAt(const glm::vec2& place) const {
+float ScannedGround::HeightAt(const glm::vec2& position) const {
   for (const Step& step : _steps)
-    if (glm::all(glm::greaterThan(place, step.SouthWest)) && glm::all(glm::lessThan(place, step.NorthEast)))
+    if (glm::all(glm::greaterThan(position, step.SouthWest)) && glm::all(glm::lessThan(position, step.NorthEast)))
       return step.Height;
   return 0;
 }
 
 bool ScannedGround::ScanFrom(const glm::vec3& phone) {
-  const std::size_t before = _cells.size();
+  const std::size_t previousCount = _cells.size();
   const int reach = static_cast<int>(REACH / CELL), east = static_cast<int>(std::floor(phone.x / CELL)),
             north = static_cast<int>(std::floor(phone.z / CELL));
   for (int x = -reach; x <= reach; ++x)
     for (int z = -reach; z <= reach; ++z)
       if (x * x + z * z <= reach * reach) _cells.emplace(east + x, north + z);
-  return _cells.size() > before;
+  return _cells.size() > previousCount;
 }
 
 ArMeshChunk ScannedGround::Mesh() const {
@@ -42,8 +42,8 @@ ArMeshChunk ScannedGround::Mesh() const {
   std::map<std::pair<int, int>, std::uint32_t> corners;
   const auto cornerAt = [&](int east, int north) {
     const auto [corner, isNew] = corners.emplace(std::pair(east, north), mesh.Positions.size());
-    const glm::vec2 place(static_cast<float>(east) * CELL, static_cast<float>(north) * CELL);
-    if (isNew) mesh.Positions.emplace_back(place.x, HeightAt(place), place.y);
+    const glm::vec2 position(static_cast<float>(east) * CELL, static_cast<float>(north) * CELL);
+    if (isNew) mesh.Positions.emplace_back(position.x, HeightAt(position), position.y);
     return corner->second;
   };
   for (const auto& [east, north] : _cells) {

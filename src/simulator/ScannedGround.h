@@ -1,5 +1,5 @@
-// What a depth sensor makes of the surroundings, piece by piece as the phone is carried past them: the ground with its
-// trenches, kerbs and tables, in the site's frame.
+// The mesh that a depth sensor makes of the surroundings. It grows as the phone passes them, and contains the ground
+// with trenches, tables, hedges and houses. Positions are those of the site.
 #pragma once
 
 #include <set>
@@ -13,19 +13,19 @@ class ScannedGround {
  public:
   explicit ScannedGround(const Scenario& scenario);
 
-  void Forget() { _cells.clear(); }
-  bool ScanFrom(const glm::vec3& phone);  // true when there is something new
+  void Clear() { _cells.clear(); }
+  bool ScanFrom(const glm::vec3& phone);  // true if the mesh has grown
   ArMeshChunk Mesh() const;
 
  private:
-  struct Step {  // up or down
+  struct Step {  // a part that is higher or lower than the ground
     glm::vec2 SouthWest, NorthEast;
     float Height;
   };
-  float HeightAt(const glm::vec2& place) const;
+  float HeightAt(const glm::vec2& position) const;
 
   std::vector<Step> _steps;
-  std::set<std::pair<int, int>> _cells;  // by their south-western corners
+  std::set<std::pair<int, int>> _cells;  // scanned cells, by their south-western corners
 };
 
 }  // namespace plom

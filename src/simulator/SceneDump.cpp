@@ -19,8 +19,9 @@ PLOM_DESCRIBE(DumpedObject, Path, Active, Position, Euler, PixelRectangle, Text)
 
 void Collect(SceneObject& object, std::vector<DumpedObject>& dump) {
   if (object.Layer() == BACKDROP_LAYER) return;
-  const Vector3 place = object.Position(), turn = object.Euler();
-  DumpedObject entry{object.Path(), object.IsActive(), {place.x, place.y, place.z}, {turn.x, turn.y, turn.z}, {}, {}};
+  const Vector3 position = object.Position(), euler = object.Euler();
+  DumpedObject entry{
+      object.Path(), object.IsActive(), {position.x, position.y, position.z}, {euler.x, euler.y, euler.z}, {}, {}};
   if (const auto* rect = object.Get<RectTransform>()) {
     const Rectangle area = rect->ScreenRectangle();
     entry.PixelRectangle = {area.Minimum.x, area.Minimum.y, area.Size().x, area.Size().y};

@@ -1,5 +1,5 @@
-// The scene tree as JSON: for each object its path, whether it is active, its placement, its rectangle on the screen in
-// pixels and its text.
+// Returns the objects of the scene as JSON: path, active, position and rotation, rectangle on the screen in pixels, and
+// text.
 #pragma once
 
 #include <string>

@@ -9,9 +9,9 @@ namespace {
 
 constexpr double SECONDS_TO_TRACK = 1;
 constexpr double SECONDS_TO_GROUND = 1.5;
-constexpr float GROUND_GROWTH = 2;                           // metres a second
-constexpr float SMALLEST_GROUND = 1.5f, LARGEST_GROUND = 6;  // metres to each side
-constexpr float FIELD_OF_VIEW = 60;                          // degrees, along the longer side of the screen
+constexpr float GROUND_GROWTH = 2;                              // metres per second
+constexpr float MIN_GROUND_REACH = 1.5f, MAX_GROUND_REACH = 6;  // metres to each side
+constexpr float FIELD_OF_VIEW = 60;                             // degrees, along the longer side of the screen
 
 ArTrackingState StateFor(ArNotTrackingReason reason) {
   switch (reason) {
@@ -26,7 +26,7 @@ ArTrackingState StateFor(ArNotTrackingReason reason) {
 
 SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IPermissions> permissions,
                          const Scenario& scenario)
-    : _walk(std::move(walk)), _permissions(std::move(permissions)), _surfaces(scenario), _scanned(scenario) {
+    : _walk(std::move(walk)), _permissions(std::move(permissions)), _surfaces(scenario), _scannedGround(scenario) {
   if (const FileLine* drift = scenario.Line("ar-drift")) {
     _driftMetres = static_cast<float>(drift->Number(0, "metres of drift for each metre"));
     _driftDegrees = static_cast<float>(drift->NumberOr(1, 0, "degrees of drift for each metre"));
@@ -49,30 +49,30 @@ void SimulatedAr::Stop() {
 void SimulatedAr::Reset() {
   _trackingSince = 0;
   _reportedPlanes.clear();
-  _surfaces.ForgetGround();
+  _surfaces.ClearGround();
   _pose = {};
   if (_isStarted) SetState(ArTrackingState::SessionInitializing, ArNotTrackingReason::Initializing);
 }
 
 void SimulatedAr::FailRelocalisation() {
-  _lost = ArNotTrackingReason::None;
+  _lossReason = ArNotTrackingReason::None;
   if (_lostPose) _pose.Position = _lostPose->Position;
-  _last = _walk->Now();
+  _lastTrackedPose = _walk->Now();
 }
 
 void SimulatedAr::ChangeOrigin() {
-  const float heading = _last.HeadingDegrees;
+  const float heading = _lastTrackedPose.HeadingDegrees;
   FailRelocalisation();
-  if (_trackingSince == 0) return;  // it has yet to begin
-  if (LostPoseMode == LostPose::Held) _yaw += heading - _last.HeadingDegrees;
+  if (_trackingSince == 0) return;  // tracking has not started yet
+  if (LostPoseMode == LostPose::Held) _frameYaw += heading - _lastTrackedPose.HeadingDegrees;
   _trackingSince = CurrentClock().FrameSeconds() + SECONDS_TO_TRACK;
   _reportedPlanes.clear();
-  _surfaces.ForgetGround();
+  _surfaces.ClearGround();
   OriginChanged.Invoke();
 }
 
 void SimulatedAr::SetMeshing(bool enabled) {
-  if (enabled && !_makesMeshes) _scanned.Forget();
+  if (enabled && !_makesMeshes) _scannedGround.Clear();
   _makesMeshes = enabled;
 }
 
@@ -87,23 +87,24 @@ void SimulatedAr::Update() {
   if (!_isStarted || !_permissions->IsGranted("CAMERA")) return;
   const double now = CurrentClock().FrameSeconds();
   const TruePose truth = _walk->Now();
-  if (_bedHeight) _surfaces.SetVehicleFloor(Vector3(truth.Position.x, *_bedHeight, truth.Position.z));
+  if (_vehicleFloorHeight) _surfaces.SetVehicleFloor(Vector3(truth.Position.x, *_vehicleFloorHeight, truth.Position.z));
   if (_trackingSince == 0) {
-    _last = truth;
-    _yaw = -truth.HeadingDegrees;
+    _lastTrackedPose = truth;
+    _frameYaw = -truth.HeadingDegrees;
     _trackingSince = now + SECONDS_TO_TRACK;
   }
-  const bool isLost = _lost != ArNotTrackingReason::None;
-  const ArNotTrackingReason reason = !isLost && now < _trackingSince ? ArNotTrackingReason::Initializing : _lost;
+  const bool isLost = _lossReason != ArNotTrackingReason::None;
+  const ArNotTrackingReason reason = !isLost && now < _trackingSince ? ArNotTrackingReason::Initializing : _lossReason;
   SetState(StateFor(reason), reason);
-  if (isLost) return GuessPose(truth);
+  if (isLost) return EstimatePose(truth);
   _lostPose.reset();
-  // The frame starts at the phone, turned as it was held then, but level. Each step adds its own errors.
-  const Vector3 step = _walk->WithHeightAboveOrigin(truth.Position) - _walk->WithHeightAboveOrigin(_last.Position);
+  // The frame of reference starts at the phone, with the phone's heading but without its tilt. Each step adds drift.
+  const Vector3 step =
+      _walk->WithHeightAboveOrigin(truth.Position) - _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
   const float metres = glm::length(step);
-  _last = truth;
-  _yaw += _driftDegrees * metres;
-  const Quaternion toFrame = FromEuler({0, _yaw, 0});
+  _lastTrackedPose = truth;
+  _frameYaw += _driftDegrees * metres;
+  const Quaternion toFrame = FromEuler({0, _frameYaw, 0});
   _pose.Position += toFrame * step + Vector3(_driftMetres, _driftUp, 0) * metres;
   _pose.Rotation = toFrame * truth.Rotation();
   _surfaces.ScanFrom(truth);
@@ -113,19 +114,20 @@ void SimulatedAr::Update() {
     _reportedPlanes = std::move(found);
     PlanesChanged.Invoke();
   }
-  if (_makesMeshes && _state == ArTrackingState::SessionTracking && _scanned.ScanFrom(truth.Position))
+  if (_makesMeshes && _state == ArTrackingState::SessionTracking && _scannedGround.ScanFrom(truth.Position))
     MeshesChanged.Invoke();
 }
 
-void SimulatedAr::GuessPose(const TruePose& truth) {
-  constexpr float FARTHEST = 3, TOO_MUCH = 1.2f;  // metres; steps seem longer than they are
+void SimulatedAr::EstimatePose(const TruePose& truth) {
+  constexpr float MAX_DISTANCE = 3, OVERESTIMATE = 1.2f;  // metres; ratio to the true distance
   if (LostPoseMode == LostPose::Held) return;
-  const Quaternion toFrame = FromEuler({0, _yaw, 0});
+  const Quaternion toFrame = FromEuler({0, _frameYaw, 0});
   _lostPose = {_pose.Position, toFrame * truth.Rotation()};
   if (LostPoseMode == LostPose::Turned) return;
-  const Vector3 way = _walk->WithHeightAboveOrigin(truth.Position) - _walk->WithHeightAboveOrigin(_last.Position);
-  const float metres = glm::length(way);
-  if (metres > 0) _lostPose->Position += toFrame * way * (TOO_MUCH * std::min(1.0f, FARTHEST / metres));
+  const Vector3 step =
+      _walk->WithHeightAboveOrigin(truth.Position) - _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
+  const float metres = glm::length(step);
+  if (metres > 0) _lostPose->Position += toFrame * step * (OVERESTIMATE * std::min(1.0f, MAX_DISTANCE / metres));
 }
 
 glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float farMetres) const {
@@ -134,17 +136,18 @@ glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float fa
   return glm::perspectiveLH_NO(2 * std::atan(vertical), aspect, nearMetres, farMetres);
 }
 
-// The ground is found anew on the way, so that it lies as far below the phone as in truth.
-float SimulatedAr::GroundHeight() const { return _pose.Position.y - _last.Position.y; }
+// The ground is detected again while the phone moves. So its height below the phone is always right.
+float SimulatedAr::GroundHeight() const { return _pose.Position.y - _lastTrackedPose.Position.y; }
 
 std::vector<ArPlane> SimulatedAr::Planes() const {
-  const double found = CurrentClock().FrameSeconds() - _trackingSince - SECONDS_TO_GROUND;
-  if (!_findsPlanes || _trackingSince == 0 || found < 0) return {};
-  const float reach = std::min(SMALLEST_GROUND + GROUND_GROWTH * static_cast<float>(found), LARGEST_GROUND);
-  std::vector<ArPlane> planes = _surfaces.GroundNear(_last.Position, reach, _walk->Ground());
-  std::ranges::move(_surfaces.Near(_last.Position), std::back_inserter(planes));
-  const Quaternion toFrame = _pose.Rotation * glm::inverse(_last.Rotation());
-  const Vector3 phone = _walk->WithHeightAboveOrigin(_last.Position);
+  const double secondsSinceDetection = CurrentClock().FrameSeconds() - _trackingSince - SECONDS_TO_GROUND;
+  if (!_findsPlanes || _trackingSince == 0 || secondsSinceDetection < 0) return {};
+  const float reach =
+      std::min(MIN_GROUND_REACH + GROUND_GROWTH * static_cast<float>(secondsSinceDetection), MAX_GROUND_REACH);
+  std::vector<ArPlane> planes = _surfaces.GroundNear(_lastTrackedPose.Position, reach, _walk->Ground());
+  std::ranges::move(_surfaces.Near(_lastTrackedPose.Position), std::back_inserter(planes));
+  const Quaternion toFrame = _pose.Rotation * glm::inverse(_lastTrackedPose.Rotation());
+  const Vector3 phone = _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
   for (ArPlane& plane : planes) {
     plane.Centre.Position = _pose.Position + toFrame * (_walk->WithHeightAboveOrigin(plane.Centre.Position) - phone);
     plane.Centre.Rotation = toFrame * plane.Centre.Rotation;
@@ -154,20 +157,21 @@ std::vector<ArPlane> SimulatedAr::Planes() const {
 
 std::vector<ArPointCloud> SimulatedAr::PointClouds() const {
   if (_state != ArTrackingState::SessionTracking) return {};
-  ArPointCloud cloud{_ground, {}};
-  constexpr int SIDE = 10;
-  for (int i = 0; i < SIDE * SIDE; ++i)
-    cloud.Points.emplace_back(_pose.Position.x + i % SIDE * 0.7f - 3, GroundHeight(),
-                              _pose.Position.z + i / SIDE * 0.7f - 3);
+  ArPointCloud cloud{_pointCloudId, {}};
+  constexpr int POINTS_PER_SIDE = 10;
+  for (int i = 0; i < POINTS_PER_SIDE * POINTS_PER_SIDE; ++i)
+    cloud.Points.emplace_back(_pose.Position.x + i % POINTS_PER_SIDE * 0.7f - 3, GroundHeight(),
+                              _pose.Position.z + i / POINTS_PER_SIDE * 0.7f - 3);
   return {cloud};
 }
 
 std::vector<ArMeshChunk> SimulatedAr::Meshes() const {
-  ArMeshChunk scanned = _makesMeshes ? _scanned.Mesh() : ArMeshChunk();
-  if (scanned.Positions.empty()) return {};
-  const Quaternion toFrame = _pose.Rotation * glm::inverse(_last.Rotation());
-  for (glm::vec3& place : scanned.Positions) place = _pose.Position + toFrame * (place - _last.Position);
-  return {std::move(scanned)};
+  ArMeshChunk mesh = _makesMeshes ? _scannedGround.Mesh() : ArMeshChunk();
+  if (mesh.Positions.empty()) return {};
+  const Quaternion toFrame = _pose.Rotation * glm::inverse(_lastTrackedPose.Rotation());
+  for (glm::vec3& position : mesh.Positions)
+    position = _pose.Position + toFrame * (position - _lastTrackedPose.Position);
+  return {std::move(mesh)};
 }
 
 std::vector<ArHit> SimulatedAr::CastRay(const glm::vec3& origin, const glm::vec3& direction) const {

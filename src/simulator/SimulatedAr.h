@@ -1,5 +1,5 @@
-// Tracking as a phone does it: in a frame of its own, drifting a little, finding the ground after a while, and what
-// stands near the phone.
+// Simulated tracking. Like a real phone, it has a frame of reference of its own, drifts slowly, and needs some time to
+// detect the ground and other surfaces near the phone.
 #pragma once
 
 #include <memory>
@@ -12,8 +12,8 @@
 
 namespace plom {
 
-// What a phone makes of its pose while tracking is lost: it holds it, goes on turning by its gyroscope, or also guesses
-// its way for some metres.
+// How the phone changes its pose while tracking is lost: not at all (Held), by its gyroscope only (Turned), or also by
+// an estimate of the position for some metres (Guessed).
 enum class LostPose { Held, Turned, Guessed };
 
 class SimulatedAr : public IArSession {
@@ -35,44 +35,44 @@ class SimulatedAr : public IArSession {
   std::vector<ArMeshChunk> Meshes() const override;
   std::vector<ArHit> CastRay(const glm::vec3& origin, const glm::vec3& direction) const override;
 
-  // Once a frame, from the true walk.
+  // Call it once per frame.
   void Update();
-  // With None it finds itself again, where it truly is.
-  void Lose(ArNotTrackingReason reason) { _lost = reason; }
+  // Loses tracking for this reason. With None, tracking works again and has found the phone's true position.
+  void Lose(ArNotTrackingReason reason) { _lossReason = reason; }
   LostPose LostPoseMode = LostPose::Held;
-  // As after a call or a sleep: it goes on as if nobody had moved since it was lost, or since its guess ended.
+  // As after a phone call or sleep: tracking continues from its last pose, as if the phone had not moved since then.
   void ChangeOrigin();
-  // It sets its map right: from one frame to the next the phone is elsewhere in it, by so many metres.
-  void Jump(const Vector3& way) { _pose.Position += way; }
-  // It is back, and recognises nothing: the phone is where it has guessed to be.
+  // Tracking corrects its map: the phone's position jumps by this vector.
+  void Jump(const Vector3& jump) { _pose.Position += jump; }
+  // Tracking works again, but has not found its old position. It continues from the phone's estimate.
   void FailRelocalisation();
-  // The user stands on a lorry's bed or in a cab, so many metres above the ground, and it goes along with him. Then it
-  // stays where he gets off, until it drives away.
-  void StandOnVehicle(float metres) { _bedHeight = metres; }
-  void LeaveVehicle() { _bedHeight.reset(); }
+  // The user stands on the floor of a vehicle, at this height above the ground. The vehicle moves with the user. After
+  // LeaveVehicle() it stays where it is, until RemoveVehicle().
+  void StandOnVehicle(float metres) { _vehicleFloorHeight = metres; }
+  void LeaveVehicle() { _vehicleFloorHeight.reset(); }
   void RemoveVehicle() { _surfaces.SetVehicleFloor(std::nullopt); }
 
  private:
   void SetState(ArTrackingState state, ArNotTrackingReason reason);
-  void GuessPose(const TruePose& truth);
-  float GroundHeight() const;  // in the session's frame
+  void EstimatePose(const TruePose& truth);
+  float GroundHeight() const;  // in tracking's frame of reference
 
   std::shared_ptr<SimulatedWalk> _walk;
   std::shared_ptr<IPermissions> _permissions;
-  mutable DetectedPlanes _surfaces;  // remembers what it has found
-  ScannedGround _scanned;
+  mutable DetectedPlanes _surfaces;  // mutable, because it stores the ground that was detected
+  ScannedGround _scannedGround;
   float _driftMetres = 0, _driftDegrees = 0, _driftUp = 0;  // for each metre walked
   ArTrackingState _state = ArTrackingState::None;
-  ArNotTrackingReason _reason = ArNotTrackingReason::None, _lost = ArNotTrackingReason::None;
+  ArNotTrackingReason _reason = ArNotTrackingReason::None, _lossReason = ArNotTrackingReason::None;
   bool _isStarted = false, _findsPlanes = true, _makesMeshes = false;
-  TruePose _last;
-  float _yaw = 0;  // of the frame, as tracking has it; degrees
+  TruePose _lastTrackedPose;
+  float _frameYaw = 0;  // rotation of the frame of reference, in degrees
   double _trackingSince = 0;
-  std::optional<float> _bedHeight;
+  std::optional<float> _vehicleFloorHeight;
   std::vector<Guid> _reportedPlanes;
   Pose _pose;
   std::optional<Pose> _lostPose;
-  Guid _ground = Guid::New();
+  Guid _pointCloudId = Guid::New();
 };
 
 }  // namespace plom

@@ -7,9 +7,9 @@ namespace plom {
 namespace {
 
 constexpr double KEYBOARD_SLIDE_SECONDS = 0.25;
-constexpr float KEYBOARD_SHARE = 0.35f, LYING_KEYBOARD_SHARE = 0.5f;  // of the screen's height
+constexpr float PORTRAIT_KEYBOARD_RATIO = 0.35f, LANDSCAPE_KEYBOARD_RATIO = 0.5f;  // of the screen's height
 
-bool IsLying(ScreenOrientation orientation) {
+bool IsLandscape(ScreenOrientation orientation) {
   return orientation == ScreenOrientation::LandscapeLeft || orientation == ScreenOrientation::LandscapeRight;
 }
 
@@ -17,15 +17,15 @@ bool IsLying(ScreenOrientation orientation) {
 
 SimulatedScreen::SimulatedScreen(const Scenario& scenario) {
   if (const FileLine* screen = scenario.Line("screen")) {
-    _upright = {screen->Number(0, "a width in pixels"), screen->Number(1, "a height in pixels")};
+    _portraitSize = {screen->Number(0, "a width in pixels"), screen->Number(1, "a height in pixels")};
     _density = static_cast<float>(screen->NumberOr(2, _density, "a density"));
-    if (_upright.x < 1 || _upright.y < 1 || _density <= 0) screen->Fail("expected numbers above 0.");
+    if (_portraitSize.x < 1 || _portraitSize.y < 1 || _density <= 0) screen->Fail("expected numbers above 0.");
   }
-  Apply();
+  ApplySize();
 }
 
 glm::vec2 SimulatedScreen::Size() const {
-  return IsLying(Orientation()) ? glm::vec2(_upright.y, _upright.x) : _upright;
+  return IsLandscape(Orientation()) ? glm::vec2(_portraitSize.y, _portraitSize.x) : _portraitSize;
 }
 
 PixelRectangle SimulatedScreen::SafeArea() const {
@@ -47,27 +47,27 @@ PixelRectangle SimulatedScreen::VisibleFrame() const {
 }
 
 void SimulatedScreen::LockOrientation(ScreenOrientation orientation) {
-  _locked = orientation;
-  Apply();
+  _lockedOrientation = orientation;
+  ApplySize();
 }
 
 void SimulatedScreen::AllowEveryOrientation() {
-  _locked.reset();
-  Apply();
+  _lockedOrientation.reset();
+  ApplySize();
 }
 
 void SimulatedScreen::Hold(ScreenOrientation orientation) {
-  _held = orientation;
-  Apply();
+  _heldOrientation = orientation;
+  ApplySize();
 }
 
-void SimulatedScreen::SetUprightSize(glm::vec2 pixels) {
-  _density *= pixels.x / _upright.x;
-  _upright = pixels;
-  Apply();
+void SimulatedScreen::SetPortraitSize(glm::vec2 pixels) {
+  _density *= pixels.x / _portraitSize.x;
+  _portraitSize = pixels;
+  ApplySize();
 }
 
-void SimulatedScreen::Apply() const { SetScreenSize(static_cast<int>(Size().x), static_cast<int>(Size().y)); }
+void SimulatedScreen::ApplySize() const { SetScreenSize(static_cast<int>(Size().x), static_cast<int>(Size().y)); }
 
 void SimulatedScreen::ShowKeyboard(KeyboardKind) {
   if (!_isKeyboardShown) _keyboardSince = CurrentClock().FrameSeconds();
@@ -78,43 +78,46 @@ void SimulatedScreen::HideKeyboard() { _isKeyboardShown = false; }
 
 float SimulatedScreen::KeyboardHeight() const {
   if (!_isKeyboardShown) return 0;
-  const double shown = (CurrentClock().FrameSeconds() - _keyboardSince) / KEYBOARD_SLIDE_SECONDS;
-  const float height =
-      _keyboardHeight.value_or(Size().y * (IsLying(Orientation()) ? LYING_KEYBOARD_SHARE : KEYBOARD_SHARE));
-  return height * static_cast<float>(std::clamp(shown, 0.0, 1.0));
+  const double visibleRatio = (CurrentClock().FrameSeconds() - _keyboardSince) / KEYBOARD_SLIDE_SECONDS;
+  const float height = _keyboardHeight.value_or(
+      Size().y * (IsLandscape(Orientation()) ? LANDSCAPE_KEYBOARD_RATIO : PORTRAIT_KEYBOARD_RATIO));
+  return height * static_cast<float>(std::clamp(visibleRatio, 0.0, 1.0));
 }
 
-void SimulatedTouches::Put(int finger, TouchPhase phase, glm::vec2 position) {
-  _waiting.push_back({finger, phase, position, position});
+void SimulatedTouches::Put(int pointerId, TouchPhase phase, glm::vec2 position) {
+  _pendingTouches.push_back({pointerId, phase, position, position});
 }
 
 void SimulatedTouches::BeginFrame() {
-  const std::vector<Touch> before = std::exchange(_now, {});
-  std::vector<Touch> later;
-  for (Touch touch : _waiting) {
+  const std::vector<Touch> previousTouches = std::exchange(_currentTouches, {});
+  std::vector<Touch> nextFrameTouches;
+  for (Touch touch : _pendingTouches) {
     const auto isSame = [&](const Touch& other) { return other.PointerId == touch.PointerId; };
-    const auto now = std::find_if(_now.begin(), _now.end(), isSame);
-    const bool hasMovedOn = now != _now.end() && now->Phase == TouchPhase::Moved && touch.Phase == TouchPhase::Moved;
-    if (hasMovedOn) {
-      now->Position = touch.Position;
-    } else if (now != _now.end() || std::any_of(later.begin(), later.end(), isSame)) {
-      later.push_back(touch);
+    const auto current = std::find_if(_currentTouches.begin(), _currentTouches.end(), isSame);
+    const bool continuesMove =
+        current != _currentTouches.end() && current->Phase == TouchPhase::Moved && touch.Phase == TouchPhase::Moved;
+    if (continuesMove) {
+      current->Position = touch.Position;
+    } else if (current != _currentTouches.end() ||
+               std::any_of(nextFrameTouches.begin(), nextFrameTouches.end(), isSame)) {
+      nextFrameTouches.push_back(touch);
     } else {
-      const auto last = std::find_if(before.begin(), before.end(), isSame);
-      if (last != before.end() && touch.Phase != TouchPhase::Began) touch.Previous = last->Position;
-      _now.push_back(touch);
+      const auto previous = std::find_if(previousTouches.begin(), previousTouches.end(), isSame);
+      if (previous != previousTouches.end() && touch.Phase != TouchPhase::Began) touch.Previous = previous->Position;
+      _currentTouches.push_back(touch);
     }
   }
-  // A finger that rests stays in the list.
-  for (const Touch& last : before) {
-    const bool isGone = last.Phase == TouchPhase::Ended || last.Phase == TouchPhase::Cancelled;
-    const bool isListed =
-        std::any_of(_now.begin(), _now.end(), [&](const Touch& touch) { return touch.PointerId == last.PointerId; });
-    if (!isGone && !isListed) _now.push_back({last.PointerId, TouchPhase::Still, last.Position, last.Position});
+  // A touch that does not move stays in the list.
+  for (const Touch& previous : previousTouches) {
+    const bool hasEnded = previous.Phase == TouchPhase::Ended || previous.Phase == TouchPhase::Cancelled;
+    const bool isListed = std::any_of(_currentTouches.begin(), _currentTouches.end(),
+                                      [&](const Touch& touch) { return touch.PointerId == previous.PointerId; });
+    if (!hasEnded && !isListed)
+      _currentTouches.push_back({previous.PointerId, TouchPhase::Still, previous.Position, previous.Position});
   }
-  _waiting = std::move(later);
-  _keysNow = std::exchange(_keys, {});
-  _wheelNow = std::exchange(_wheel, 0);
+  _pendingTouches = std::move(nextFrameTouches);
+  _currentKeys = std::exchange(_pendingKeys, {});
+  _currentWheelSteps = std::exchange(_pendingWheelSteps, 0);
 }
 
 }  // namespace plom

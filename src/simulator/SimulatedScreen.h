@@ -1,4 +1,4 @@
-// The phone's screen, its keyboard and the fingers on it.
+// The phone's screen, with keyboard and touches.
 #pragma once
 
 #include <optional>
@@ -19,8 +19,8 @@ class SimulatedScreen : public IScreen {
   float StatusBarHeight() const override { return 24 * _density; }
   float NavigationBarHeight() const override { return 16 * _density; }
   PixelRectangle VisibleFrame() const override;
-  ScreenOrientation Orientation() const override { return _locked ? *_locked : _held; }
-  ScreenOrientation HeldOrientation() const override { return _held; }
+  ScreenOrientation Orientation() const override { return _lockedOrientation ? *_lockedOrientation : _heldOrientation; }
+  ScreenOrientation HeldOrientation() const override { return _heldOrientation; }
   void LockOrientation(ScreenOrientation orientation) override;
   void AllowEveryOrientation() override;
   void ShowKeyboard(KeyboardKind kind) override;
@@ -30,37 +30,38 @@ class SimulatedScreen : public IScreen {
 
   void Hold(ScreenOrientation orientation);
   void SetKeyboardHeight(float pixels) { _keyboardHeight = pixels; }
-  // The upright size, when a window has been resized: the same phone, drawn larger or smaller.
-  void SetUprightSize(glm::vec2 pixels);
+  // Sets the size in portrait, after a window was resized. The density changes too: it is the same phone, drawn larger
+  // or smaller.
+  void SetPortraitSize(glm::vec2 pixels);
 
  private:
-  void Apply() const;
+  void ApplySize() const;
 
-  glm::vec2 _upright{540, 1140};
+  glm::vec2 _portraitSize{540, 1140};
   float _density = 1.5f;
-  ScreenOrientation _held = ScreenOrientation::Portrait;
-  std::optional<ScreenOrientation> _locked;
+  ScreenOrientation _heldOrientation = ScreenOrientation::Portrait;
+  std::optional<ScreenOrientation> _lockedOrientation;
   bool _isKeyboardShown = false;
   double _keyboardSince = 0;
-  std::optional<float> _keyboardHeight;  // in pixels; otherwise a share of the screen
+  std::optional<float> _keyboardHeight;  // in pixels. If empty, a ratio of the screen's height
 };
 
 class SimulatedTouches : public ITouches {
  public:
-  const std::vector<Touch>& Touches() const override { return _now; }
-  const std::vector<KeyInput>& Keys() const override { return _keysNow; }
-  float WheelSteps() const override { return _wheelNow; }
+  const std::vector<Touch>& Touches() const override { return _currentTouches; }
+  const std::vector<KeyInput>& Keys() const override { return _currentKeys; }
+  float WheelSteps() const override { return _currentWheelSteps; }
 
-  // Arrive with the next frame. A finger's phases are kept apart, one a frame.
-  void Put(int finger, TouchPhase phase, glm::vec2 position);
-  void Type(KeyInput key) { _keys.push_back(std::move(key)); }
-  void Turn(float wheelSteps) { _wheel += wheelSteps; }
+  // These arrive in the next frame. If a touch has several phases, each frame gets one of them.
+  void Put(int pointerId, TouchPhase phase, glm::vec2 position);
+  void Type(KeyInput key) { _pendingKeys.push_back(std::move(key)); }
+  void TurnWheel(float wheelSteps) { _pendingWheelSteps += wheelSteps; }
   void BeginFrame();
 
  private:
-  std::vector<Touch> _now, _waiting;
-  std::vector<KeyInput> _keysNow, _keys;
-  float _wheelNow = 0, _wheel = 0;
+  std::vector<Touch> _currentTouches, _pendingTouches;
+  std::vector<KeyInput> _currentKeys, _pendingKeys;
+  float _currentWheelSteps = 0, _pendingWheelSteps = 0;
 };
 
 }  // namespace plom

@@ -12,7 +12,7 @@ constexpr double TONE_HERTZ = 440;
 constexpr float TONE_LOUDNESS = 0.3f;
 constexpr int DEVICE_RATE = 44100;
 
-// Keeps the sound device from calling back.
+// Prevents callbacks of the sound device.
 class DeviceLock {
  public:
   explicit DeviceLock(SDL_AudioDeviceID device) : _device(device) {
@@ -34,18 +34,19 @@ bool SimulatedMicrophone::Start(int maximumSeconds, int samplesPerSecond) {
   _maximumSeconds = maximumSeconds;
   _samplesPerSecond = samplesPerSecond;
   _startSeconds = CurrentClock().MonotonicSeconds();
-  _taken = 0;
+  _takenCount = 0;
   return true;
 }
 
 std::vector<float> SimulatedMicrophone::TakeSamples() {
   if (!IsRecording()) return {};
   const double seconds = std::min<double>(CurrentClock().MonotonicSeconds() - _startSeconds, _maximumSeconds);
-  const auto heard = static_cast<std::int64_t>(seconds * _samplesPerSecond);
+  const auto recordedCount = static_cast<std::int64_t>(seconds * _samplesPerSecond);
   std::vector<float> samples;
-  for (; _taken < heard; ++_taken)
-    samples.push_back(TONE_LOUDNESS * static_cast<float>(std::sin(2 * std::numbers::pi * TONE_HERTZ *
-                                                                  static_cast<double>(_taken) / _samplesPerSecond)));
+  for (; _takenCount < recordedCount; ++_takenCount)
+    samples.push_back(TONE_LOUDNESS *
+                      static_cast<float>(std::sin(2 * std::numbers::pi * TONE_HERTZ * static_cast<double>(_takenCount) /
+                                                  _samplesPerSecond)));
   return samples;
 }
 
@@ -55,30 +56,31 @@ SimulatedSpeaker::~SimulatedSpeaker() {
 
 void SimulatedSpeaker::OpenDevice() {
   if (!std::exchange(_isAudible, false) || SDL_InitSubSystem(SDL_INIT_AUDIO) != 0) return;
-  SDL_AudioSpec wanted{};
-  wanted.freq = DEVICE_RATE;
-  wanted.format = AUDIO_F32SYS;
-  wanted.channels = 1;
-  wanted.samples = 1024;
-  wanted.userdata = this;
-  wanted.callback = [](void* speaker, Uint8* bytes, int size) {
+  SDL_AudioSpec requestedFormat{};
+  requestedFormat.freq = DEVICE_RATE;
+  requestedFormat.format = AUDIO_F32SYS;
+  requestedFormat.channels = 1;
+  requestedFormat.samples = 1024;
+  requestedFormat.userdata = this;
+  requestedFormat.callback = [](void* speaker, Uint8* bytes, int size) {
     std::fill_n(bytes, size, Uint8(0));
     for (auto& [number, sound] : static_cast<SimulatedSpeaker*>(speaker)->_sounds)
       sound.AddTo(reinterpret_cast<float*>(bytes), size / static_cast<int>(sizeof(float)));
   };
-  _device = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+  _device = SDL_OpenAudioDevice(nullptr, 0, &requestedFormat, nullptr, 0);
   if (_device) SDL_PauseAudioDevice(_device, 0);
 }
 
 void SimulatedSpeaker::Sound::AddTo(float* samples, int count) {
   const auto channels = static_cast<std::size_t>(std::max(Clip.Channels, 1));
   const std::size_t length = Clip.Samples.size() / channels;
-  for (int i = 0; i < count && length > 0; ++i, Place += static_cast<double>(Clip.SamplesPerSecond) / DEVICE_RATE) {
-    if (Place >= static_cast<double>(length)) {
+  for (int i = 0; i < count && length > 0;
+       ++i, NextSample += static_cast<double>(Clip.SamplesPerSecond) / DEVICE_RATE) {
+    if (NextSample >= static_cast<double>(length)) {
       if (!Loops) return;
-      Place = 0;
+      NextSample = 0;
     }
-    samples[i] += Clip.Samples[static_cast<std::size_t>(Place) * channels] * Volume;
+    samples[i] += Clip.Samples[static_cast<std::size_t>(NextSample) * channels] * Volume;
   }
 }
 
@@ -86,26 +88,26 @@ int SimulatedSpeaker::Play(const SoundClip& clip, float volume, bool loop) {
   OpenDevice();
   const DeviceLock lock(_device);
   std::erase_if(_sounds, [this](const auto& sound) { return !IsPlaying(sound.first); });
-  _sounds.try_emplace(_next, Sound{clip, volume, loop, CurrentClock().MonotonicSeconds()});
-  return _next++;
+  _sounds.try_emplace(_nextId, Sound{clip, volume, loop, CurrentClock().MonotonicSeconds()});
+  return _nextId++;
 }
 
-bool SimulatedSpeaker::IsPlaying(int playing) const {
-  const auto sound = _sounds.find(playing);
-  return sound != _sounds.end() && (sound->second.Loops || PositionSeconds(playing) < sound->second.Clip.Seconds());
+bool SimulatedSpeaker::IsPlaying(int playbackId) const {
+  const auto sound = _sounds.find(playbackId);
+  return sound != _sounds.end() && (sound->second.Loops || PositionSeconds(playbackId) < sound->second.Clip.Seconds());
 }
 
-double SimulatedSpeaker::PositionSeconds(int playing) const {
-  const auto sound = _sounds.find(playing);
+double SimulatedSpeaker::PositionSeconds(int playbackId) const {
+  const auto sound = _sounds.find(playbackId);
   if (sound == _sounds.end()) return 0;
   const double played = CurrentClock().MonotonicSeconds() - sound->second.StartSeconds;
   const double length = sound->second.Clip.Seconds();
   return sound->second.Loops ? std::fmod(played, std::max(length, 1e-3)) : std::min(played, length);
 }
 
-void SimulatedSpeaker::Stop(int playing) {
+void SimulatedSpeaker::Stop(int playbackId) {
   const DeviceLock lock(_device);
-  _sounds.erase(playing);
+  _sounds.erase(playbackId);
 }
 
 }  // namespace plom

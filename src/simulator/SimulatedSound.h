@@ -1,4 +1,4 @@
-// A microphone that hears a tone, and a speaker: the desktop's own, or silence that lasts as long.
+// A microphone that records a tone, and a speaker. The speaker may be silent, but its sounds last as long.
 #pragma once
 
 #include <map>
@@ -22,7 +22,7 @@ class SimulatedMicrophone : public IMicrophone {
   int _samplesPerSecond = 0;
   int _maximumSeconds = 0;
   double _startSeconds = 0;
-  std::int64_t _taken = 0;
+  std::int64_t _takenCount = 0;
 };
 
 class SimulatedSpeaker : public ISpeaker {
@@ -30,9 +30,9 @@ class SimulatedSpeaker : public ISpeaker {
   explicit SimulatedSpeaker(bool isAudible) : _isAudible(isAudible) {}
   ~SimulatedSpeaker() override;
   int Play(const SoundClip& clip, float volume, bool loop) override;
-  bool IsPlaying(int playing) const override;
-  double PositionSeconds(int playing) const override;
-  void Stop(int playing) override;
+  bool IsPlaying(int playbackId) const override;
+  double PositionSeconds(int playbackId) const override;
+  void Stop(int playbackId) override;
 
  private:
   struct Sound {
@@ -40,7 +40,7 @@ class SimulatedSpeaker : public ISpeaker {
     float Volume;
     bool Loops;
     double StartSeconds;
-    double Place = 0;  // among the clip's samples of one channel; moved by the sound device's thread
+    double NextSample = 0;  // in the clip, for one channel. The sound device's thread changes it
 
     void AddTo(float* samples, int count);
   };
@@ -49,7 +49,7 @@ class SimulatedSpeaker : public ISpeaker {
   bool _isAudible;
   std::uint32_t _device = 0;
   std::map<int, Sound> _sounds;  // changed only while the device is locked
-  int _next = 1;
+  int _nextId = 1;
 };
 
 }  // namespace plom

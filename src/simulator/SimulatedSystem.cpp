@@ -20,7 +20,7 @@ namespace plom {
 void SimulatedPermissions::Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) {
   PostToMainThread([weak = weak_from_this(), permission, onAnswer = std::move(onAnswer)] {
     const auto phone = weak.lock();
-    if (!phone) return;  // switched off before the answer
+    if (!phone) return;  // the phone was destroyed before the answer
     const auto answer = phone->_answers.find(permission);
     const bool isGranted = answer == phone->_answers.end() || answer->second;
     if (isGranted) phone->_granted.insert(permission);
@@ -95,7 +95,7 @@ void SimulatedSystem::SetNetwork(bool isUp) {
   SetHttpOffline(!isUp);
 }
 
-// The address is an argument, never part of a command line.
+// The address is passed as an argument, never as part of a command line.
 void SimulatedSystem::OpenBrowser(const std::string& address) {
   const std::string lower = ToLowerInvariant(address);
   if (!lower.starts_with("http://") && !lower.starts_with("https://"))

@@ -1,4 +1,4 @@
-// What the phone's system offers, and the answers that a script gives in its place.
+// Services of the phone's operating system. A script can set their answers.
 #pragma once
 
 #include <filesystem>
@@ -15,8 +15,8 @@ class SimulatedPermissions : public IPermissions, public std::enable_shared_from
   void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) override;
   void OpenSystemSettings() override;
 
-  // The answer to the next questions for it, and at once if it was asked before. Everything is granted until told
-  // otherwise.
+  // Sets the answer to all further requests. Without it, permissions are granted. If a permission was refused before,
+  // it is granted at once, as in the system settings. A granted one is withdrawn at once.
   void Answer(const std::string& permission, bool isGranted);
   bool IsRefused(const std::string& permission) const;
 
@@ -37,7 +37,7 @@ class SimulatedCredential : public IDeviceCredential {
   int _result = -1;
 };
 
-// Keys in files that only this user can read.
+// Stores keys in files that only the current user can read.
 class FileKeyStore : public IKeyStore {
  public:
   explicit FileKeyStore(std::filesystem::path folder) : _folder(std::move(folder)) {}

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr int ORDER = 1'000'000;
+constexpr int CANVAS_ORDER = 1'000'000;
 constexpr Colour PANEL_COLOUR{0.82f, 0.84f, 0.87f, 1};
 
 class SoftKeyboard : public Component {
@@ -31,14 +31,14 @@ class SoftKeyboard : public Component {
 
 void BuildSoftKeyboard(std::shared_ptr<SimulatedScreen> screen) {
   const auto root = SceneObject::Create("SimulatedKeyboard");
-  root->Add<Canvas>().Order = ORDER;
+  root->Add<Canvas>().Order = CANVAS_ORDER;
   SceneObject& panel = AddImage(*root, "Panel", PANEL_COLOUR).Object();
   RectOf(panel).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0});
   auto& text = AddText(panel, "Text", "Type on your own keyboard",
                        {.Size = 16 * screen->Density(), .Alignment = TextAlignment::Centre, .Tint = HINT_COLOUR});
   RectOf(text.Object()).Stretch();
   panel.SetActive(false);
-  root->SetLayer(BACKDROP_LAYER);  // no part of the application
+  root->SetLayer(BACKDROP_LAYER);  // it is not a part of the application
   root->Add<SoftKeyboard>(std::move(screen), panel);
 }
 

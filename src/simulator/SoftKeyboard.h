@@ -1,4 +1,5 @@
-// Shows what the soft keyboard covers. The text comes from the desktop's own keyboard or from a script.
+// Covers the part of the screen where a phone shows its soft keyboard. The text comes from the computer's keyboard or
+// from a script.
 #pragma once
 
 #include <memory>
@@ -7,7 +8,7 @@
 
 namespace plom {
 
-// Into the scene of the running engine, above everything.
+// Adds it to the current scene, in front of everything.
 void BuildSoftKeyboard(std::shared_ptr<SimulatedScreen> screen);
 
 }  // namespace plom

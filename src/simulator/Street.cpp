@@ -42,7 +42,7 @@ void AddBox(SceneObject& root, const char* name, const Vector3& minimum, const V
   box.SetLocalScale(size);
 }
 
-// Windows in rows on all four sides, standing out a little.
+// Adds a house with rows of windows on all four sides.
 void AddHouse(SceneObject& root, const Vector3& corner, const Vector3& size, Colour colour) {
   AddBox(root, "House", corner, size, colour);
   constexpr float STOREY = 3, WIDTH = 1.1f, HEIGHT = 1.4f, SPACING = 2.5f, DEPTH = 0.04f;
@@ -75,21 +75,21 @@ std::vector<Patch> Overlaps(const Patch& area, const std::vector<Patch>& ground)
   return overlaps;
 }
 
-// The ground with a hole in it.
+// Returns the ground without the area of the hole.
 std::vector<Patch> Without(const Patch& hole, const std::vector<Patch>& ground) {
-  std::vector<Patch> rest;
+  std::vector<Patch> remaining;
   for (const Patch& patch : ground) {
     const Vector2 low = glm::clamp(hole.SouthWest, patch.SouthWest, patch.NorthEast),
                   high = glm::clamp(hole.NorthEast, patch.SouthWest, patch.NorthEast);
     for (const Patch& piece :
          {Patch{patch.SouthWest, {patch.NorthEast.x, low.y}}, Patch{{patch.SouthWest.x, high.y}, patch.NorthEast},
           Patch{{patch.SouthWest.x, low.y}, {low.x, high.y}}, Patch{{high.x, low.y}, {patch.NorthEast.x, high.y}}})
-      if (piece.SouthWest.x < piece.NorthEast.x && piece.SouthWest.y < piece.NorthEast.y) rest.push_back(piece);
+      if (piece.SouthWest.x < piece.NorthEast.x && piece.SouthWest.y < piece.NorthEast.y) remaining.push_back(piece);
   }
-  return rest;
+  return remaining;
 }
 
-// The ground of a hill, in squares.
+// Adds the ground of a hill, as a grid of squares.
 void AddHillside(SceneObject& root, const Patch& patch, const SiteGround& ground) {
   constexpr float SQUARE = 4;  // metres
   const Vector2 size = patch.NorthEast - patch.SouthWest;
@@ -98,8 +98,8 @@ void AddHillside(SceneObject& root, const Patch& patch, const SiteGround& ground
   MeshData mesh;
   for (std::uint32_t row = 0; row <= rows; ++row)
     for (std::uint32_t column = 0; column <= columns; ++column) {
-      const Vector2 place = patch.SouthWest + size * Vector2(column, row) / Vector2(columns, rows);
-      mesh.Positions.emplace_back(place.x, ground.HillsAt(place.x, place.y), place.y);
+      const Vector2 position = patch.SouthWest + size * Vector2(column, row) / Vector2(columns, rows);
+      mesh.Positions.emplace_back(position.x, ground.HillsAt(position.x, position.y), position.y);
       if (row == rows || column == columns) continue;
       const std::uint32_t corner = row * (columns + 1) + column, above = corner + columns + 1;
       mesh.Indices().insert(mesh.Indices().end(), {corner, above, above + 1, corner, above + 1, corner + 1});
@@ -108,7 +108,7 @@ void AddHillside(SceneObject& root, const Patch& patch, const SiteGround& ground
   AddPart(root, "Road", std::make_shared<Mesh>(std::move(mesh)), ASPHALT);
 }
 
-// Soil on all sides, and the pipe that was dug for.
+// Adds soil on all sides, and the open pipe if the line describes one.
 void AddTrench(SceneObject& root, const Vector3& corner, const Vector3& size, const FileLine& line) {
   constexpr float WALL = 0.05f;  // metres
   AddBox(root, "Trench", corner - UP * (size.y + WALL), {size.x, WALL, size.z}, SOIL);
@@ -127,7 +127,7 @@ void AddTrench(SceneObject& root, const Vector3& corner, const Vector3& size, co
   pipe.SetLocalScale({diameter, size.x, diameter});
 }
 
-TexturePtr CodePicture(const std::string& text) {
+TexturePtr QrCodeTexture(const std::string& text) {
   const auto matrix = ZXing::MultiFormatWriter(ZXing::BarcodeFormat::QRCode).setMargin(3).encode(text, 0, 0);
   Image image(matrix.width(), matrix.height());
   for (int y = 0; y < image.Height; ++y)
@@ -176,27 +176,27 @@ void Street::Build(const Scenario& scenario) {
   for (const FileLine& table : scenario.Lines("table")) AddTable(*_root, corner(table), size(table));
   for (const FileLine& hedge : scenario.Lines("hedge")) AddBox(*_root, "Hedge", corner(hedge), size(hedge), LEAVES);
   const FileLine* daylight = scenario.Line("daylight");
-  const auto light = static_cast<float>(daylight ? daylight->Number(0, "a brightness") : 1);
-  const auto lit = [light](Colour colour) {
-    return Colour{light * colour.R, light * colour.G, light * colour.B, colour.A};
+  const auto brightness = static_cast<float>(daylight ? daylight->Number(0, "a brightness") : 1);
+  const auto applyDaylight = [brightness](Colour colour) {
+    return Colour{brightness * colour.R, brightness * colour.G, brightness * colour.B, colour.A};
   };
   for (auto* renderer : _root->GetAllInChildren<MeshRenderer>()) {
     Material& material = *renderer->SharedMaterial();
-    material.SetMainColour(lit(material.MainColour()));
+    material.SetMainColour(applyDaylight(material.MainColour()));
   }
   const Vector2 slope(_walk->Ground().RiseEast(), _walk->Ground().RiseNorth());
   _root->SetRotation(Quaternion(UP, glm::normalize(Vector3(-slope.x, 1, -slope.y))));
-  const auto eye = SceneObject::Create("SimulatedLens", _root.Get());
-  auto& camera = eye->Add<Camera>();
+  const auto lens = SceneObject::Create("SimulatedLens", _root.Get());
+  auto& camera = lens->Add<Camera>();
   camera.LayerMask = 1u << BACKDROP_LAYER;
-  camera.ClearColour = lit(SKY);
-  camera.SetEnabled(false);  // drawn by hand, before the others
+  camera.ClearColour = applyDaylight(SKY);
+  camera.SetEnabled(false);  // Draw() draws it, before the other cameras
   _camera = &camera;
 }
 
 void Street::Draw() {
   if (!_camera || !HasGraphics()) return;
-  if (!MaySee()) return SetCameraBackground(nullptr);
+  if (!HasPermission()) return SetCameraBackground(nullptr);
   const Vector2 size = ScreenSize();
   if (!_camera->TargetTexture || _camera->PixelSize() != size)
     _camera->TargetTexture = Texture::Target(static_cast<int>(size.x), static_cast<int>(size.y));
@@ -209,7 +209,7 @@ void Street::Draw() {
 }
 
 CameraFrame Street::Capture(int maximumWidth) {
-  if (_ar->State() == ArTrackingState::None || !MaySee()) return {};
+  if (_ar->State() == ArTrackingState::None || !HasPermission()) return {};
   Draw();
   Image image = _camera && _camera->TargetTexture ? _camera->TargetTexture->Pixels() : Image(64, 128, SKY);
   if (image.Width > maximumWidth) image = Resized(image, maximumWidth, image.Height * maximumWidth / image.Width);
@@ -217,16 +217,16 @@ CameraFrame Street::Capture(int maximumWidth) {
 }
 
 void Street::ShowQrCode(const std::string& text) {
-  DestroyNow(_code);
+  DestroyNow(_qrCode);
   if (text.empty() || !_camera) return;
-  _code = SceneObject::Create("Code", &_camera->Object());
-  _code->SetLayer(BACKDROP_LAYER);
-  _code->SetLocalPosition({0, 0, 0.5f});
-  _code->SetLocalScale(Vector3(0.22f));
-  auto& renderer = _code->Add<MeshRenderer>();
+  _qrCode = SceneObject::Create("Code", &_camera->Object());
+  _qrCode->SetLayer(BACKDROP_LAYER);
+  _qrCode->SetLocalPosition({0, 0, 0.5f});
+  _qrCode->SetLocalScale(Vector3(0.22f));
+  auto& renderer = _qrCode->Add<MeshRenderer>();
   renderer.SetSharedMesh(QuadMesh());
   auto material = std::make_shared<Material>("VertexColour");
-  material->SetMainTexture(CodePicture(text));
+  material->SetMainTexture(QrCodeTexture(text));
   renderer.SetSharedMaterial(std::move(material));
 }
 

@@ -1,5 +1,5 @@
-// What the phone's camera sees: a plain street drawn from where the phone truly is. Whatever the application draws at
-// the wrong place is seen to be wrong.
+// The image of the phone's camera: a simple street, drawn from the phone's true position. If the application draws
+// something in the wrong place, the difference is visible.
 #pragma once
 
 #include <memory>
@@ -20,24 +20,24 @@ class Street : public ICameraImage {
          std::shared_ptr<const SimulatedPermissions> permissions)
       : _walk(std::move(walk)), _ar(std::move(ar)), _permissions(std::move(permissions)) {}
 
-  // Into the scene of the running engine, on the backdrop's layer.
+  // Adds the street to the current scene, on the layer BACKDROP_LAYER.
   void Build(const Scenario& scenario);
-  // Draws the camera image for the frame that is about to be drawn; there is none while the camera is refused.
+  // Draws the camera image for the next frame. There is none if the user has refused the camera permission.
   void Draw();
 
   CameraFrame Capture(int maximumWidth) override;
-  // Holds a QR code before the camera; empty text takes it away.
+  // Holds a QR code in front of the camera. An empty text removes it.
   void ShowQrCode(const std::string& text);
 
  private:
-  bool MaySee() const { return !_permissions->IsRefused("CAMERA"); }
+  bool HasPermission() const { return !_permissions->IsRefused("CAMERA"); }
 
   std::shared_ptr<SimulatedWalk> _walk;
   std::shared_ptr<IArSession> _ar;
   std::shared_ptr<const SimulatedPermissions> _permissions;
   Ref<SceneObject> _root;
   Ref<Camera> _camera;
-  Ref<SceneObject> _code;
+  Ref<SceneObject> _qrCode;
 };
 
 }  // namespace plom

@@ -9,11 +9,11 @@
 namespace plom {
 namespace {
 
-constexpr float WALKING_SPEED = 1.4f;                                         // metres a second
-constexpr float LOOKING_SPEED = 0.2f;                                         // degrees for each pixel
-constexpr float LEANING_SPEED = 30;                                           // degrees a second
-constexpr float HIGHEST_PITCH = -80, LOWEST_PITCH = 130, FARTHEST_ROLL = 90;  // degrees
-constexpr int SMOOTH_SAMPLES = 4;  // for each pixel, at the edges of triangles
+constexpr float WALKING_SPEED = 1.4f;                             // metres per second
+constexpr float TURNING_SPEED = 0.2f;                             // degrees per pixel
+constexpr float TILTING_SPEED = 30;                               // degrees per second
+constexpr float MIN_PITCH = -80, MAX_PITCH = 130, MAX_ROLL = 90;  // degrees
+constexpr int ANTIALIASING_SAMPLES = 4;                           // per pixel
 
 KeyInput::Key SpecialKey(SDL_Keycode key) {
   using Key = KeyInput::Key;
@@ -30,7 +30,7 @@ KeyInput::Key SpecialKey(SDL_Keycode key) {
   }
 }
 
-// Left to itself, SDL draws into memory when it finds no display, and says it has a window.
+// Returns false if there is no display. Without this check, SDL would draw into memory and report a window.
 bool OpenDisplay() {
   if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return false;
   if (SDL_Init(SDL_INIT_VIDEO) != 0) return false;
@@ -44,7 +44,7 @@ SDL_Window* OpenWindow(glm::ivec2 size) {
                           SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE);
 }
 
-ScreenOrientation QuarterTurn(ScreenOrientation from) {
+ScreenOrientation RotateBy90(ScreenOrientation from) {
   switch (from) {
     case ScreenOrientation::Portrait: return ScreenOrientation::LandscapeLeft;
     case ScreenOrientation::LandscapeLeft: return ScreenOrientation::UpsideDown;
@@ -73,8 +73,8 @@ Window::Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::sh
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
   SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
   SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
-  if (_isShown) FitToDesk();
-  for (const int samples : {SMOOTH_SAMPLES, 0}) {  // not every machine smooths edges
+  if (_isShown) FitToDisplay();
+  for (const int samples : {ANTIALIASING_SAMPLES, 0}) {  // not every computer supports antialiasing
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, samples > 0);
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, samples);
     _window = OpenWindow(_screen->Size());
@@ -99,38 +99,40 @@ Window::~Window() {
   SDL_Quit();
 }
 
-// A phone taller than the desk would hide its lower buttons.
-void Window::FitToDesk() {
+// If the phone is taller than the display, makes it smaller. Otherwise its lower buttons would be invisible.
+void Window::FitToDisplay() {
   constexpr float TITLE_BAR = 40;  // pixels
-  SDL_Rect desk;
-  if (SDL_GetDisplayUsableBounds(0, &desk) != 0) return;
+  SDL_Rect displayBounds;
+  if (SDL_GetDisplayUsableBounds(0, &displayBounds) != 0) return;
   const glm::vec2 size = _screen->Size();
-  const float share = (static_cast<float>(desk.h) - TITLE_BAR) / size.y;
-  if (share > 0 && share < 1) _screen->SetUprightSize(glm::floor(size * share));
+  const float ratio = (static_cast<float>(displayBounds.h) - TITLE_BAR) / size.y;
+  if (ratio > 0 && ratio < 1) _screen->SetPortraitSize(glm::floor(size * ratio));
 }
 
 void Window::FitToScreen() {
   const glm::ivec2 size = _screen->Size();
-  glm::ivec2 old = size;
-  if (_context) SDL_GetWindowSize(_window, &old.x, &old.y);
-  if (old == size) return;
+  glm::ivec2 currentSize = size;
+  if (_context) SDL_GetWindowSize(_window, &currentSize.x, &currentSize.y);
+  if (currentSize == size) return;
   if (_isShown) {
     SDL_SetWindowSize(_window, size.x, size.y);
-    SDL_SetWindowPosition(_window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);  // turned, it might leave the desk
+    // After a rotation, it could be partly outside the display.
+    SDL_SetWindowPosition(_window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
     return;
   }
-  // Off-screen a window keeps its size. One for both orientations would take twice the memory and time to start.
-  SDL_Window* turned = OpenWindow(size);
-  if (!turned || SDL_GL_MakeCurrent(turned, _context) != 0) throw std::runtime_error(SDL_GetError());
-  SDL_DestroyWindow(std::exchange(_window, turned));
+  // An off-screen window cannot change its size, so a new one replaces it. One window for both orientations would need
+  // twice the memory, and more time to start.
+  SDL_Window* newWindow = OpenWindow(size);
+  if (!newWindow || SDL_GL_MakeCurrent(newWindow, _context) != 0) throw std::runtime_error(SDL_GetError());
+  SDL_DestroyWindow(std::exchange(_window, newWindow));
 }
 
 void Window::Touch(TouchPhase phase, int x, int y) {
   const glm::vec2 size = _screen->Size();
-  const glm::vec2 place(x, size.y - static_cast<float>(y));
-  _touches->Put(0, phase, place);
-  if (phase == TouchPhase::Began) _hasMirror = SDL_GetModState() & KMOD_CTRL;
-  if (_hasMirror) _touches->Put(1, phase, size - place);
+  const glm::vec2 position(x, size.y - static_cast<float>(y));
+  _touches->Put(0, phase, position);
+  if (phase == TouchPhase::Began) _hasMirroredTouch = SDL_GetModState() & KMOD_CTRL;
+  if (_hasMirroredTouch) _touches->Put(1, phase, size - position);
 }
 
 bool Window::HandleEvents() {
@@ -152,13 +154,13 @@ bool Window::HandleEvents() {
         if (_isTouching) Touch(TouchPhase::Moved, event.motion.x, event.motion.y);
         if (event.motion.state & SDL_BUTTON_RMASK) {
           TruePose pose = _walk->Held();
-          pose.HeadingDegrees += static_cast<float>(event.motion.xrel) * LOOKING_SPEED;
-          pose.PitchDegrees = std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * LOOKING_SPEED,
-                                         HIGHEST_PITCH, LOWEST_PITCH);
+          pose.HeadingDegrees += static_cast<float>(event.motion.xrel) * TURNING_SPEED;
+          pose.PitchDegrees = std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * TURNING_SPEED,
+                                         MIN_PITCH, MAX_PITCH);
           _walk->Place(pose);
         }
         break;
-      case SDL_MOUSEWHEEL: _touches->Turn(event.wheel.preciseY); break;
+      case SDL_MOUSEWHEEL: _touches->TurnWheel(event.wheel.preciseY); break;
       case SDL_TEXTINPUT:
         if (_screen->IsKeyboardShown()) _touches->Type({.Text = event.text.text});
         break;
@@ -167,15 +169,15 @@ bool Window::HandleEvents() {
           if (const auto key = SpecialKey(event.key.keysym.sym); key != KeyInput::Key::None)
             _touches->Type({.Special = key});
         } else if (event.key.keysym.scancode == SDL_SCANCODE_R && !event.key.repeat) {
-          _screen->Hold(QuarterTurn(_screen->HeldOrientation()));
+          _screen->Hold(RotateBy90(_screen->HeldOrientation()));
           FitToScreen();
         }
         break;
       case SDL_WINDOWEVENT:
         if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) {
           const glm::vec2 size(event.window.data1, event.window.data2);
-          const bool isLying = _screen->Size().x > _screen->Size().y;
-          if (size != _screen->Size()) _screen->SetUprightSize(isLying ? glm::vec2(size.y, size.x) : size);
+          const bool isLandscape = _screen->Size().x > _screen->Size().y;
+          if (size != _screen->Size()) _screen->SetPortraitSize(isLandscape ? glm::vec2(size.y, size.x) : size);
         }
         break;
       default: break;
@@ -188,15 +190,15 @@ bool Window::HandleEvents() {
 void Window::Walk() {
   if (_screen->IsKeyboardShown()) return;
   const Uint8* keys = SDL_GetKeyboardState(nullptr);
-  const Vector3 way(keys[SDL_SCANCODE_D] - keys[SDL_SCANCODE_A], 0, keys[SDL_SCANCODE_W] - keys[SDL_SCANCODE_S]);
-  const int lean = keys[SDL_SCANCODE_Q] - keys[SDL_SCANCODE_E];
-  if (way == Vector3(0) && lean == 0) return;
+  const Vector3 direction(keys[SDL_SCANCODE_D] - keys[SDL_SCANCODE_A], 0, keys[SDL_SCANCODE_W] - keys[SDL_SCANCODE_S]);
+  const int tilt = keys[SDL_SCANCODE_Q] - keys[SDL_SCANCODE_E];
+  if (direction == Vector3(0) && tilt == 0) return;
   TruePose pose = _walk->Held();
   const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
-  if (way != Vector3(0))
-    pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(way) * WALKING_SPEED * seconds;
+  if (direction != Vector3(0))
+    pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(direction) * WALKING_SPEED * seconds;
   pose.RollDegrees =
-      std::clamp(pose.RollDegrees + static_cast<float>(lean) * LEANING_SPEED * seconds, -FARTHEST_ROLL, FARTHEST_ROLL);
+      std::clamp(pose.RollDegrees + static_cast<float>(tilt) * TILTING_SPEED * seconds, -MAX_ROLL, MAX_ROLL);
   _walk->Place(pose);
 }
 

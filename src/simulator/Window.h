@@ -1,4 +1,4 @@
-// The phone's glass on the desk: a window, or a picture in memory when there is no display.
+// The phone's screen on the computer: a window, or an image in memory if there is no display.
 #pragma once
 
 #include <memory>
@@ -12,20 +12,22 @@ namespace plom {
 
 class Window {
  public:
-  // Without a display, or when told so, it draws off-screen. Without any graphics the rest goes on; that is logged.
+  // Draws off-screen if isHeadless is set or there is no display. If this computer cannot draw at all, this is logged,
+  // and everything else works.
   Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::shared_ptr<SimulatedTouches> touches,
          std::shared_ptr<SimulatedWalk> walk);
   ~Window();
 
   bool IsShown() const { return _isShown; }
-  // Mouse and keyboard: the left button touches (with Ctrl a second finger mirrors it), the right one looks around, W A
-  // S D walk, Q E lean the phone, R turns it. False when the window was closed.
+  // Handles mouse and keyboard. The left button touches the screen, and with Ctrl, a second touch mirrors the first
+  // one. The right button turns the camera. W A S D walk, Q E tilt the phone, and R rotates it. Returns false if the
+  // window was closed.
   bool HandleEvents();
   void FitToScreen();
   void Show();
 
  private:
-  void FitToDesk();
+  void FitToDisplay();
   void Walk();
   void Touch(TouchPhase phase, int x, int y);
 
@@ -35,7 +37,7 @@ class Window {
   SDL_Window* _window = nullptr;
   void* _context = nullptr;
   bool _isShown = false;
-  bool _isTouching = false, _hasMirror = false;
+  bool _isTouching = false, _hasMirroredTouch = false;
 };
 
 }  // namespace plom

@@ -18,17 +18,17 @@ void SiteGround::Read(const FileLine& line) {
 }
 
 double SiteGround::SlopeAt(double east, double north) const {
-  constexpr double FLAT_BEYOND = 1000;  // metres
-  return _riseEast * std::clamp(east, -FLAT_BEYOND, FLAT_BEYOND) +
-         _riseNorth * std::clamp(north, -FLAT_BEYOND, FLAT_BEYOND);
+  constexpr double MAX_SLOPE_DISTANCE = 1000;  // metres; beyond, the height stays the same
+  return _riseEast * std::clamp(east, -MAX_SLOPE_DISTANCE, MAX_SLOPE_DISTANCE) +
+         _riseNorth * std::clamp(north, -MAX_SLOPE_DISTANCE, MAX_SLOPE_DISTANCE);
 }
 
-// Level at its top and its foot, steepest halfway.
+// Hills are horizontal at the top and the bottom, and steepest halfway.
 double SiteGround::HillsAt(double east, double north) const {
   double height = 0;
   for (const Hill& hill : _hills) {
-    const double share = std::hypot(east - hill.East, north - hill.North) / hill.Radius;
-    if (share < 1) height += hill.Height * (1 + std::cos(std::numbers::pi * share)) / 2;
+    const double ratio = std::hypot(east - hill.East, north - hill.North) / hill.Radius;
+    if (ratio < 1) height += hill.Height * (1 + std::cos(std::numbers::pi * ratio)) / 2;
   }
   return height;
 }

@@ -1,8 +1,8 @@
-// How high a site's ground lies: the same for the phone that is carried over it and for the organisation's terrain and
-// records. Lines of a scenario:
+// The height of a site's ground. The simulated phone uses it, and also the demo organisation's terrain and records.
+// Lines of a scenario:
 //
-//   slope 0.006 -0.004    how much it rises for each metre east and north
-//   hill 3 95 70 3.4      east and north of its top, its radius and height; a hollow has a negative one
+//   slope 0.006 -0.004    metres that the ground rises for each metre east and north
+//   hill 3 95 70 3.4      east and north of its top, radius, height. A hollow has a negative height
 #pragma once
 
 #include <vector>
@@ -19,9 +19,9 @@ class SiteGround {
     double East, North, Radius, Height;
   };
 
-  // Takes no notice of lines that tell of other things.
+  // Ignores lines with other commands.
   void Read(const FileLine& line);
-  // Metres above the site's origin, for metres east and north of it.
+  // Returns metres above the site's origin, for a position in metres east and north of it.
   double HeightAt(double east, double north) const { return SlopeAt(east, north) + HillsAt(east, north); }
   double HillsAt(double east, double north) const;  // above the slope
 

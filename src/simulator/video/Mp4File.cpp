@@ -15,11 +15,11 @@ extern "C" {
 namespace plom {
 namespace {
 
-void Check(int result, const char* what) {
-  if (result < 0) throw std::runtime_error(std::string("The video cannot be recorded: ") + what + " failed.");
+void Check(int result, const char* operation) {
+  if (result < 0) throw std::runtime_error(std::string("The video cannot be recorded: ") + operation + " failed.");
 }
 
-struct Freed {
+struct Deleter {
   void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
   void operator()(AVFrame* frame) const { av_frame_free(&frame); }
   void operator()(AVPacket* packet) const { av_packet_free(&packet); }
@@ -30,7 +30,7 @@ struct Freed {
   }
 };
 template <class T>
-using Owned = std::unique_ptr<T, Freed>;
+using Owned = std::unique_ptr<T, Deleter>;
 
 class Mp4File : public IMp4File {
  public:
@@ -54,38 +54,39 @@ class Mp4File : public IMp4File {
         format.BitsPerSecond > 0 ? format.BitsPerSecond : static_cast<std::int64_t>(width) * height * 4;
     if (_keyFrameSeconds > 0) _video.Codec->gop_size = static_cast<int>(_keyFrameSeconds * format.FramesPerSecond);
     av_opt_set(_video.Codec->priv_data, "preset", "veryfast", 0);
-    av_opt_set(_video.Codec->priv_data, "tune", "zerolatency", 0);  // the frames it would hold back take 300 MB
+    av_opt_set(_video.Codec->priv_data, "tune", "zerolatency", 0);  // otherwise, delayed frames would need 300 MB
     Open(_video);
-    _picture.reset(av_frame_alloc());
-    _picture->format = AV_PIX_FMT_YUV420P;
-    _picture->width = width;
-    _picture->height = height;
-    Check(av_frame_get_buffer(_picture.get(), 0), "making a picture");
+    _videoFrame.reset(av_frame_alloc());
+    _videoFrame->format = AV_PIX_FMT_YUV420P;
+    _videoFrame->width = width;
+    _videoFrame->height = height;
+    Check(av_frame_get_buffer(_videoFrame.get(), 0), "preparing a frame");
     if (format.SamplesPerSecond > 0) OpenSound(format.SamplesPerSecond, format.Channels);
     Check(avio_open(&_container->pb, path.c_str(), AVIO_FLAG_WRITE), "writing the file");
     Check(avformat_write_header(_container.get(), nullptr), "writing the file");
   }
 
   void AddFrame(const FrameView& frame, double seconds) override {
-    _scaler.reset(sws_getCachedContext(_scaler.release(), frame.Width, frame.Height, AV_PIX_FMT_RGBA, _picture->width,
-                                       _picture->height, AV_PIX_FMT_YUV420P, SWS_BILINEAR, nullptr, nullptr, nullptr));
-    Check(av_frame_make_writable(_picture.get()), "making a picture");
-    const int row = frame.Width * 4;  // the last row comes first
+    _scaler.reset(sws_getCachedContext(_scaler.release(), frame.Width, frame.Height, AV_PIX_FMT_RGBA,
+                                       _videoFrame->width, _videoFrame->height, AV_PIX_FMT_YUV420P, SWS_BILINEAR,
+                                       nullptr, nullptr, nullptr));
+    Check(av_frame_make_writable(_videoFrame.get()), "preparing a frame");
+    const int row = frame.Width * 4;  // the first row of the image is at the bottom
     const std::uint8_t* top[]{frame.Rgba.data() + static_cast<std::ptrdiff_t>(row) * (frame.Height - 1)};
     const int stride[]{-row};
-    sws_scale(_scaler.get(), top, stride, 0, frame.Height, _picture->data, _picture->linesize);
-    _picture->pts = std::max(_lastPicture + 1, static_cast<std::int64_t>(seconds * 1000));
-    _lastPicture = _picture->pts;
-    // Counted in pictures alone, key frames would lie further apart wherever the phone draws more slowly.
+    sws_scale(_scaler.get(), top, stride, 0, frame.Height, _videoFrame->data, _videoFrame->linesize);
+    _videoFrame->pts = std::max(_lastFrameMilliseconds + 1, static_cast<std::int64_t>(seconds * 1000));
+    _lastFrameMilliseconds = _videoFrame->pts;
+    // The encoder only counts frames. If the phone draws slowly, its key frames would be too rare.
     const bool isKey = _keyFrameSeconds > 0 && seconds >= _nextKeySeconds;
-    _picture->pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
+    _videoFrame->pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
     if (isKey) _nextKeySeconds = seconds + _keyFrameSeconds;
-    Encode(_video, _picture.get());
+    Encode(_video, _videoFrame.get());
   }
 
   void AddSamples(const std::vector<float>& samples, double seconds) override {
     if (!_sound.Codec) return;
-    if (_soundPlace < 0) _soundPlace = static_cast<std::int64_t>(seconds * _sound.Codec->sample_rate);
+    if (_soundPosition < 0) _soundPosition = static_cast<std::int64_t>(seconds * _sound.Codec->sample_rate);
     _samples.insert(_samples.end(), samples.begin(), samples.end());
     const std::size_t channels = Channels();
     const auto block = static_cast<std::size_t>(_sound.Codec->frame_size);
@@ -136,11 +137,11 @@ class Mp4File : public IMp4File {
     frame->nb_samples = static_cast<int>(block);
     frame->sample_rate = _sound.Codec->sample_rate;
     av_channel_layout_copy(&frame->ch_layout, &_sound.Codec->ch_layout);
-    Check(av_frame_get_buffer(frame.get(), 0), "taking sound");
+    Check(av_frame_get_buffer(frame.get(), 0), "preparing sound");
     for (std::size_t c = 0; c < channels; ++c)
       for (std::size_t i = 0; i < block; ++i) reinterpret_cast<float*>(frame->data[c])[i] = _samples[i * channels + c];
     _samples.erase(_samples.begin(), _samples.begin() + static_cast<std::ptrdiff_t>(block * channels));
-    frame->pts = std::exchange(_soundPlace, _soundPlace + static_cast<std::int64_t>(block));
+    frame->pts = std::exchange(_soundPosition, _soundPosition + static_cast<std::int64_t>(block));
     Encode(_sound, frame.get());
   }
 
@@ -156,11 +157,11 @@ class Mp4File : public IMp4File {
 
   Owned<AVFormatContext> _container;
   Track _video, _sound;
-  Owned<AVFrame> _picture;
+  Owned<AVFrame> _videoFrame;
   Owned<SwsContext> _scaler;
   std::vector<float> _samples;
-  std::int64_t _soundPlace = -1;  // in samples of one channel
-  std::int64_t _lastPicture = -1;
+  std::int64_t _soundPosition = -1;  // in samples of one channel. Negative before the first sound
+  std::int64_t _lastFrameMilliseconds = -1;
   const double _keyFrameSeconds;
   double _nextKeySeconds = 0;
 };

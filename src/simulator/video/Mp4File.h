@@ -1,5 +1,4 @@
-// An MP4 file while it is written. The encoder brings eighty libraries along, so it is a module for the first film to
-// open.
+// Writes an MP4 file. This is a module that is loaded for the first video, because the encoder needs eighty libraries.
 #pragma once
 
 #include <filesystem>
@@ -9,17 +8,17 @@
 
 namespace plom {
 
-constexpr const char* MP4_MODULE = "plom-film.so";  // beside the programs
+constexpr const char* MP4_MODULE = "plom-video.so";  // beside the programs
 
 class IMp4File {
  public:
   virtual ~IMp4File() = default;
   virtual void AddFrame(const FrameView& frame, double seconds) = 0;
   virtual void AddSamples(const std::vector<float>& samples, double seconds) = 0;
-  virtual void Close() = 0;  // once, at the end: before that the file cannot be played
+  virtual void Close() = 0;  // call it once, at the end. Before that, the file cannot be played
 };
 
 }  // namespace plom
 
-// What the module is opened for. Throws a plain sentence when the file cannot be begun.
+// Creates an IMp4File. Throws an exception with a readable text if that fails.
 extern "C" plom::IMp4File* NewMp4File(const std::filesystem::path& path, const plom::VideoFormat& format);
