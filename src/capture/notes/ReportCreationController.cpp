@@ -176,7 +176,7 @@ void ReportCreationController::MakePhotoButtonPressed() {
 }
 
 void ReportCreationController::KeepViewpoint(const NoteMediaPtr& picture) {
-  _captureLocator->Begin();
+  _captureLocator->StartCapture();
   _captureLocator->Locate([kept = std::weak_ptr(picture)](const LocationEstimate& estimate, double heading) {
     const auto told = kept.lock();
     if (!told) return;

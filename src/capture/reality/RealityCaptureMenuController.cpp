@@ -223,7 +223,7 @@ void RealityCaptureMenuController::StartRecording() {
     RecordingScreen->SetActive(false);
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
-  _captureLocator->Begin();
+  _captureLocator->StartCapture();
   _recordingSince = CurrentClock().FrameSeconds();
   _isRecording = true;
   _registration =
@@ -402,7 +402,7 @@ void RealityCaptureMenuController::AddScan(MeshData scanned) {
   const ScannedModel model(std::move(scanned));
   const double headingNow = FindUserHeading();
   model.Write(file, headingNow);
-  _captureLocator->Begin();
+  _captureLocator->StartCapture();
   _captureLocator->LocatePoint(pivot, [registration, capture, turn = TurnOfCameraAxis(), history = _history, model,
                                        written = headingNow](const LocationEstimate& estimate, double heading) mutable {
     Sample& known = registration->Coordinate;

@@ -5,17 +5,17 @@ namespace {
 
 constexpr float PICTURE_WIDTH = 48;
 
-// An icon at the left and a text beside it, on a plate that can be clicked.
-struct Line {
+// A button with an icon on the left and a text beside it.
+struct CaptionedButton {
   Ref<SceneObject> Object;
   Ref<plom::Button> Button;
   Ref<ImageGraphic> Picture;
   Ref<TextGraphic> Text;
 };
 
-Line AddLine(SceneObject& pair, const char* name, std::string_view icon, std::string text, Colour ground,
-             float roomAtTheRight) {
-  auto& plate = AddImage(pair, name, ground);
+CaptionedButton AddCaptionedButton(SceneObject& pair, const char* name, std::string_view icon, std::string text,
+                                   Colour background, float rightMargin) {
+  auto& plate = AddImage(pair, name, background);
   plate.SetSprite(RoundedSprite(CORNER_RADIUS));
   RectOf(plate.Object()).Stretch();
   auto& picture = AddIcon(plate.Object(), "Picture", icon, ACCENT_COLOUR);
@@ -28,7 +28,7 @@ Line AddLine(SceneObject& pair, const char* name, std::string_view icon, std::st
   format.Wrap = false;
   format.Overflow = TextFormat::TextOverflow::Ellipsis;
   auto& caption = AddText(plate.Object(), "Text", std::move(text), format);
-  RectOf(caption.Object()).Stretch(PICTURE_WIDTH + 2 * SCREEN_SPACING, 0, roomAtTheRight, 0);
+  RectOf(caption.Object()).Stretch(PICTURE_WIDTH + 2 * SCREEN_SPACING, 0, rightMargin, 0);
   return {&plate.Object(), &plate.Object().Add<Button>(), &picture, &caption};
 }
 
@@ -43,8 +43,8 @@ ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::st
   SceneObject& object = AddRectangle(list, std::move(name));
   RectOf(object).SetSizeDelta({0, TOUCH_SIZE});
   auto& pair = object.Add<ButtonPairController>();
-  const Line add = AddLine(object, "Add", icon, std::move(caption), FIELD_COLOUR, SCREEN_SPACING);
-  const Line preview = AddLine(object, "Preview", icon, "", SELECTED_COLOUR, TOUCH_SIZE);
+  const CaptionedButton add = AddCaptionedButton(object, "Add", icon, std::move(caption), FIELD_COLOUR, SCREEN_SPACING);
+  const CaptionedButton preview = AddCaptionedButton(object, "Preview", icon, "", SELECTED_COLOUR, TOUCH_SIZE);
   pair.Button = add.Object;
   pair.AddButton = add.Button;
   pair.ButtonPreview = preview.Object;

@@ -1,4 +1,5 @@
-// One line of a form: the button that adds something, or what was added, with a cross that removes it.
+// A row of a form for a photo, a voice message or a link. It shows either a button that adds it, or a preview with a
+// button that removes it.
 #pragma once
 
 #include "Screens.h"
@@ -7,12 +8,12 @@ namespace plom {
 
 class ButtonPairController : public Component {
  public:
-  Ref<SceneObject> Button, ButtonPreview;  // one of them is shown
+  Ref<SceneObject> Button, ButtonPreview;  // one of them is visible
 
-  // On them; the middle of what was added can be clicked, too.
-  Ref<plom::Button> AddButton, PreviewButton, RemoveButton;
-  Ref<ImageGraphic> Picture;  // an icon, until it gets a picture of its own
-  Ref<TextGraphic> Text;
+  Ref<plom::Button> AddButton;                    // the whole Button
+  Ref<plom::Button> PreviewButton, RemoveButton;  // the whole ButtonPreview, and the cross on it
+  Ref<ImageGraphic> Picture;                      // on ButtonPreview; an icon, unless the form sets a photo
+  Ref<TextGraphic> Text;                          // on ButtonPreview
 
   void SetIsMediaRecorded(bool isRecorded);
   bool IsMediaRecorded() const { return ButtonPreview->IsActiveSelf(); }
@@ -20,7 +21,7 @@ class ButtonPairController : public Component {
   void SetActiveButtonPreview(bool isActive) { ButtonPreview->SetActive(isActive); }
 };
 
-// On a list of a sheet; with nothing added yet.
+// Adds a row to a list on a sheet. It shows the button that adds something.
 ButtonPairController& AddButtonPair(SceneObject& list, std::string name, std::string_view icon, std::string caption);
 
 }  // namespace plom

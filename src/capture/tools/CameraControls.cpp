@@ -4,25 +4,25 @@
 
 namespace plom {
 namespace {
-constexpr float RING = 80, RING_PLACE = TOUCH_SIZE + 2 * SCREEN_MARGIN;  // above the lower edge
+constexpr float RING_SIZE = 80, RING_BOTTOM = TOUCH_SIZE + 2 * SCREEN_MARGIN;  // distance from the lower edge
 }
 
 SceneObject& AddCameraScreen(SceneObject& screen, std::string name) {
-  SceneObject& part = AddRectangle(screen, std::move(name));
-  RectOf(part).Stretch();
-  part.SetActive(false);
-  return part;
+  SceneObject& container = AddRectangle(screen, std::move(name));
+  RectOf(container).Stretch();
+  container.SetActive(false);
+  return container;
 }
 
-Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bool ends) {
-  constexpr float DISC = 70, SQUARE = 31;
+Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bool isStopButton) {
+  constexpr float DISC_SIZE = 70, SQUARE_SIZE = 31;
   auto& ring = AddImage(screen, std::move(name), WHITE);
   ring.SetSprite(DiscSprite());
-  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(RING), {0, RING_PLACE});
-  auto& shape = AddImage(ring.Object(), "Shape", colour);
-  shape.SetSprite(ends ? RoundedSprite(6) : DiscSprite());
-  shape.IsHittable = false;
-  RectOf(shape.Object()).Place({0.5f, 0.5f}, Vector2(ends ? SQUARE : DISC));
+  RectOf(ring.Object()).Place({0.5f, 0}, Vector2(RING_SIZE), {0, RING_BOTTOM});
+  auto& innerShape = AddImage(ring.Object(), "Shape", colour);
+  innerShape.SetSprite(isStopButton ? RoundedSprite(6) : DiscSprite());
+  innerShape.IsHittable = false;
+  RectOf(innerShape.Object()).Place({0.5f, 0.5f}, Vector2(isStopButton ? SQUARE_SIZE : DISC_SIZE));
   ring.Object().Add<TapGuard>();
   return ring.Object().Add<Button>();
 }
@@ -30,7 +30,7 @@ Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bo
 RecordTimerController& AddRecordTimer(SceneObject& screen) {
   constexpr float WIDTH = 150;
   SceneObject& plate = AddRoundedPanel(screen, "Timer", Background::Glass).Object();
-  RectOf(plate).Place({0.5f, 0}, {WIDTH, TOUCH_SIZE}, {0, RING_PLACE + RING + SCREEN_MARGIN});
+  RectOf(plate).Place({0.5f, 0}, {WIDTH, TOUCH_SIZE}, {0, RING_BOTTOM + RING_SIZE + SCREEN_MARGIN});
   const auto addDisc = [&](const char* name, Colour colour) -> ImageGraphic& {
     auto& disc = AddImage(plate, name, colour);
     disc.SetSprite(DiscSprite());
@@ -38,7 +38,7 @@ RecordTimerController& AddRecordTimer(SceneObject& screen) {
     return disc;
   };
   addDisc("Whole", GLASS_FIELD_COLOUR);
-  auto& circle = addDisc("Circle", DANGER_COLOUR);  // fills until the film has to end
+  auto& circle = addDisc("Circle", DANGER_COLOUR);
   auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(ICON_SIZE + SCREEN_MARGIN, 0, 0, 0);
   auto& timer = screen.Add<RecordTimerController>();

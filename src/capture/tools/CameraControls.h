@@ -1,4 +1,4 @@
-// What lies over the camera's picture while photos and films are taken.
+// Widgets over the camera image, for taking photos and videos.
 #pragma once
 
 #include "RecordTimerController.h"
@@ -6,13 +6,13 @@
 
 namespace plom {
 
-// Takes the whole screen for the controls of one step; hidden at first.
+// Adds an invisible container that fills the screen, for the widgets of one step.
 SceneObject& AddCameraScreen(SceneObject& screen, std::string name);
 
-// In the middle above the lower edge: a white ring round a disc, or round a square that ends a recording.
-Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bool ends = false);
+// Adds a round white button near the lower edge. It has a disc inside, or a square if it stops a recording.
+Button& AddRecordButton(SceneObject& screen, std::string name, Colour colour, bool isStopButton = false);
 
-// Above that button: the time, and a circle that closes.
+// Adds the time of the recording above that button, with a circle that fills until the maximum length.
 RecordTimerController& AddRecordTimer(SceneObject& screen);
 
 }  // namespace plom

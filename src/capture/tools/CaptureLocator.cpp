@@ -12,134 +12,145 @@
 namespace plom {
 namespace {
 
-// So long, and so near to what was recorded, better news of its place and direction counts.
-constexpr double LONGEST_SECONDS = 60, FARTHEST_METRES = 10;
-// Until it has been awake for so long, the phone may repeat old places, or err.
-constexpr double WAKING_SECONDS = 15;
-constexpr double FASTEST_WALK = 2;  // metres a second
+// Later, or farther from the capture, its position and heading are no longer corrected.
+constexpr double MAX_SECONDS = 60, MAX_DISTANCE = 10;  // metres
+// After the application has come to the foreground, fixes may be old or wrong for this time.
+constexpr double GNSS_START_SECONDS = 15;
+constexpr double MAX_WALKING_SPEED = 2;  // metres per second
 
-bool IsWaking() { return Engine::Current().SecondsInForeground() < WAKING_SECONDS; }
+bool HasJustResumed() { return Engine::Current().SecondsInForeground() < GNSS_START_SECONDS; }
 
 bool IsTrackingLost() { return SingletonOf<TrackingWatch>().IsLost(); }
 
-// Surer than the first answer. While it is waking, and in the dark, the phone counts only where it surely has him
-// elsewhere.
-LocationEstimate FindSurePlace() {
+// Like LocateUser(), but if the scene is uncertain, uses GNSS even if it does not clearly contradict the scene. While
+// tracking is lost, or the application has just resumed, there is no difference to LocateUser().
+LocationEstimate LocateForCorrection() {
   const LocationEstimate estimate = LocateUser();
-  return estimate.Source == LocationSource::None && !IsWaking() && !IsTrackingLost() ? LocateByGnss() : estimate;
+  return estimate.Source == LocationSource::None && !HasJustResumed() && !IsTrackingLost() ? LocateByGnss() : estimate;
 }
 
 }  // namespace
 
-struct CaptureLocator::View {
-  LocationEstimate Own;
-  HeadingSource Source = FindHeadingSource();
-  Vector3 Eye = SingletonOf<TrackingWatch>().PositionWithoutJumps();
-  double North = MainCamera().Heading() - FindUserHeading();  // as a heading in the scene
+// The user's current position and heading, in the scene and on Earth.
+struct CaptureLocator::UserPose {
+  LocationEstimate Estimate;
+  HeadingSource SourceOfHeading = FindHeadingSource();
+  Vector3 Position = SingletonOf<TrackingWatch>().PositionWithoutJumps();
+  double NorthInScene = MainCamera().Heading() - FindUserHeading();  // heading of true north in the scene, in degrees
 
-  LocationEstimate PlaceOf(const Vector3& point) const {
-    const Vector3 way = FromEuler({0, static_cast<float>(-North), 0}) * (point - Eye);
-    LocationEstimate there = Own;
-    there.Place = Own.Place + GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, Own.Place.Latitude);
-    return there;
+  LocationEstimate Locate(const Vector3& point) const {
+    const Vector3 offset = FromEuler({0, static_cast<float>(-NorthInScene), 0}) * (point - Position);
+    LocationEstimate located = Estimate;
+    located.Place =
+        Estimate.Place + GpsUtils::ConvertMetersToGeodetic(offset.z, offset.x, offset.y, Estimate.Place.Latitude);
+    return located;
   }
 };
 
-CaptureLocator::Picture CaptureLocator::Picture::OfNow() {
+CaptureLocator::PhonePose CaptureLocator::PhonePose::Current() {
   return {CurrentClock().MonotonicSeconds(), SingletonOf<TrackingWatch>().PositionWithoutJumps(),
           MainCamera().Heading()};
 }
 
-// The phone is heard once after it has woken: later it may have been carried on, as in a car.
-bool CaptureLocator::Pending::IsPlaceSurer(const View& now) {
-  if (now.Own.Source == LocationSource::Scene) return true;
-  if (now.Own.Source == LocationSource::None || HasGnssFix) return false;
-  HasGnssFix = !IsWaking();
-  const double apart = GpsUtils::GetDistance(now.PlaceOf(Point).Place, Own.Place);
-  const double byChance = ErrorBound(now.Own.Fix);
-  // In the dark he may have walked there since.
-  if (IsTrackingLost()) return byChance + FASTEST_WALK * (CurrentClock().MonotonicSeconds() - Newest->Seconds) < apart;
-  // The way to there may lead astray: by a compass that errs, or by any angle where nobody knows the heading.
-  const double astray = (now.Source == HeadingSource::None ? 2 : 1) * glm::distance(Point, now.Eye);
-  return byChance + astray < std::max(ErrorBound(Own.Fix), apart);
-}
-
-// False: it says nothing better.
-bool CaptureLocator::Pending::Learn(const View& now) {
-  constexpr double FULL_TURN = 360;
-  const bool isPlaceSurer = IsPlaceSurer(now), isHeadingSurer = now.Source > Source;
-  if (isPlaceSurer) Own = now.PlaceOf(Point);
-  if (isHeadingSurer) {
-    OwnHeading = std::fmod(Heading - now.North + 2 * FULL_TURN, FULL_TURN);
-    Source = now.Source;
+// After GNSS_START_SECONDS, only one fix is compared: until a later fix, the phone may have been moved, as in a car.
+bool CaptureLocator::Pending::IsBetterPosition(const UserPose& user) {
+  if (user.Estimate.Source == LocationSource::Scene) return true;
+  if (user.Estimate.Source == LocationSource::None || HasCheckedGnss) return false;
+  HasCheckedGnss = !HasJustResumed();
+  const double difference = GpsUtils::GetDistance(user.Locate(Point).Place, Estimate.Place);
+  const double fixError = ErrorBound(user.Estimate.Fix);
+  // Without tracking, the user may have walked to the fix since the capture.
+  if (IsTrackingLost()) {
+    const double secondsSince = CurrentClock().MonotonicSeconds() - CapturePose->Seconds;
+    return fixError + MAX_WALKING_SPEED * secondsSince < difference;
   }
-  return isPlaceSurer || isHeadingSurer;
+  // The offset from the user to the point may have a wrong direction: the compass may be wrong, and without any heading
+  // the offset may even point the opposite way.
+  const double offsetError =
+      (user.SourceOfHeading == HeadingSource::None ? 2 : 1) * glm::distance(Point, user.Position);
+  return fixError + offsetError < std::max(ErrorBound(Estimate.Fix), difference);
 }
 
-// Who goes on before the phone can have spoken is not left at the last site. Who has come into the dark may go far
-// until tracking is back.
+// Returns false if the user's current pose gives no better values.
+bool CaptureLocator::Pending::Improve(const UserPose& user) {
+  constexpr double FULL_TURN = 360;
+  const bool isBetterPosition = IsBetterPosition(user), isBetterHeading = user.SourceOfHeading > SourceOfHeading;
+  if (isBetterPosition) Estimate = user.Locate(Point);
+  if (isBetterHeading) {
+    EstimatedHeading = std::fmod(Heading - user.NorthInScene + 2 * FULL_TURN, FULL_TURN);
+    SourceOfHeading = user.SourceOfHeading;
+  }
+  return isBetterPosition || isBetterHeading;
+}
+
+// - MAX_DISTANCE counts only after a comparison with GNSS: before, the estimate may still be at the last site.
+// - If tracking was lost at the capture, the estimate is final after a fix, or when tracking works again: the user may
+//   have walked far until then. This does not hold while the application has just resumed.
 bool CaptureLocator::Pending::IsFinal() const {
-  const bool mayPhoneSpeak = IsWaking() || (!HasGnssFix && IsTrackingLost());
-  return (IsSought && !mayPhoneSpeak) || CurrentClock().MonotonicSeconds() - Newest->Seconds > LONGEST_SECONDS ||
-         (HasGnssFix &&
-          glm::distance(Newest->Eye, SingletonOf<TrackingWatch>().PositionWithoutJumps()) > FARTHEST_METRES);
+  const bool mayGetFix = HasJustResumed() || (!HasCheckedGnss && IsTrackingLost());
+  return (IsWaitingForTracking && !mayGetFix) ||
+         CurrentClock().MonotonicSeconds() - CapturePose->Seconds > MAX_SECONDS ||
+         (HasCheckedGnss &&
+          glm::distance(CapturePose->Position, SingletonOf<TrackingWatch>().PositionWithoutJumps()) > MAX_DISTANCE);
 }
 
-// Tracking has found out that the phone is not there but here, and what it has recorded meanwhile goes along.
-void CaptureLocator::Pending::GoAlong(const Picture& from, const Picture& to) {
-  const double turn = to.Heading - from.Heading;
-  Point = to.Eye + FromEuler({0, static_cast<float>(turn), 0}) * (Point - from.Eye);
+// Tracking works again, and has corrected the phone's pose. Corrects the captured point in the same way.
+void CaptureLocator::Pending::CorrectPose(const PhonePose& wrong, const PhonePose& right) {
+  const double turn = right.Heading - wrong.Heading;
+  Point = right.Position + FromEuler({0, static_cast<float>(turn), 0}) * (Point - wrong.Position);
   Heading += turn;
-  Source = HeadingSource::None;
-  IsSought = false;
+  SourceOfHeading = HeadingSource::None;
+  IsWaitingForTracking = false;
 }
 
-// Once nobody knows the way since, what was recorded before is final.
+// After these events, the path since earlier captures is unknown. So their estimates are final.
 void CaptureLocator::OnCreated() {
-  const auto loseWay = [this] { std::erase_if(_pending, [](const Pending& then) { return !then.IsSought; }); };
-  CurrentPhone().Ar->OriginChanged.AddListener(this, loseWay);
-  SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(this, loseWay);
+  const auto removeTracked = [this] {
+    std::erase_if(_pending, [](const Pending& pending) { return !pending.IsWaitingForTracking; });
+  };
+  CurrentPhone().Ar->OriginChanged.AddListener(this, removeTracked);
+  SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(this, removeTracked);
 }
 
-// Who has locked it again may have gone on.
+// While the phone was locked, the user may have gone elsewhere.
 void CaptureLocator::OnPause(bool isPaused) {
-  if (!isPaused) std::erase_if(_pending, [](const Pending& then) { return then.IsSought; });
+  if (!isPaused) std::erase_if(_pending, [](const Pending& pending) { return pending.IsWaitingForTracking; });
 }
 
-void CaptureLocator::UpdateCapturePose() { *_newest = Picture::OfNow(); }
+void CaptureLocator::UpdateCapturePose() { *_capturePose = PhonePose::Current(); }
 
 void CaptureLocator::Locate(Listener listener) { LocatePoint(MainCamera().Position(), std::move(listener)); }
 
 void CaptureLocator::LocatePoint(const Vector3& pointInScene, Listener listener) {
   UpdateCapturePose();
-  const View now{LocateUser()};
-  const Vector3 point = now.Eye + pointInScene - MainCamera().Position();
-  const Pending first{.OnKnown = std::move(listener),
-                      .Newest = _newest,
-                      .Point = point,
-                      .Heading = _newest->Heading,
-                      .IsSought = IsTrackingLost(),
-                      .Own = now.PlaceOf(point),
-                      .OwnHeading = FindUserHeading(),
-                      .Source = now.Source,
-                      .HasGnssFix = !IsWaking() && FindSurePlace().Source == LocationSource::Gnss};
-  first.OnKnown(first.Own, first.OwnHeading);
-  if (first.IsSought || now.Own.Source != LocationSource::Scene) _pending.push_back(first);
+  const UserPose user{LocateUser()};
+  const Vector3 point = user.Position + pointInScene - MainCamera().Position();
+  const Pending pending{.OnLocated = std::move(listener),
+                        .CapturePose = _capturePose,
+                        .Point = point,
+                        .Heading = _capturePose->Heading,
+                        .IsWaitingForTracking = IsTrackingLost(),
+                        .Estimate = user.Locate(point),
+                        .EstimatedHeading = FindUserHeading(),
+                        .SourceOfHeading = user.SourceOfHeading,
+                        .HasCheckedGnss = !HasJustResumed() && LocateForCorrection().Source == LocationSource::Gnss};
+  pending.OnLocated(pending.Estimate, pending.EstimatedHeading);
+  if (pending.IsWaitingForTracking || user.Estimate.Source != LocationSource::Scene) _pending.push_back(pending);
 }
 
 void CaptureLocator::OnEndOfFrame() {
-  const Picture before = std::exchange(_last, Picture::OfNow());
-  std::erase_if(_pending, [](const Pending& then) { return then.IsFinal(); });
+  const PhonePose previousPose = std::exchange(_lastFramePose, PhonePose::Current());
+  std::erase_if(_pending, [](const Pending& pending) { return pending.IsFinal(); });
   if (_pending.empty()) return;
   const bool isLost = IsTrackingLost();
-  const View now{FindSurePlace()};
-  if (isLost && now.Own.Source != LocationSource::Gnss) return;
-  for (Pending& then : _pending) {
-    if (isLost && !then.IsSought) continue;  // the way since is not known
-    if (then.IsSought && !isLost) then.GoAlong(before, _last);
-    if (then.Learn(now)) then.OnKnown(then.Own, then.OwnHeading);
+  const UserPose user{LocateForCorrection()};
+  if (isLost && user.Estimate.Source != LocationSource::Gnss) return;
+  for (Pending& pending : _pending) {
+    if (isLost && !pending.IsWaitingForTracking) continue;  // the path since the capture is unknown
+    if (pending.IsWaitingForTracking && !isLost) pending.CorrectPose(previousPose, _lastFramePose);
+    if (pending.Improve(user)) pending.OnLocated(pending.Estimate, pending.EstimatedHeading);
   }
-  if (now.Own.Source == LocationSource::Scene) Forget();
+  if (user.Estimate.Source == LocationSource::Scene) _pending.clear();
 }
 
 }  // namespace plom

@@ -1,7 +1,10 @@
-// Where the phone is and which way it looks when something is photographed, filmed or scanned. In the first seconds
-// after it was unlocked nobody may be able to tell that. Then the scene's answer has to do, until whoever vouches for
-// the scene tells it better, or the phone: at once where it surely has him elsewhere, else when it has been awake for
-// 15 s. After a minute, or 10 m further on, it is final: later news would be of another place.
+// Finds the position and heading of photos, videos and scans. In the first seconds after the phone was unlocked, both
+// may be uncertain. Then the listener gets the best estimate at once, and later better ones:
+// - from the scene, as soon as it is reliable
+// - from GNSS, at once if it clearly contradicts the scene, else when the phone has been unlocked for 15 s
+// - from the compass, for the heading only
+// After a minute the values are final. After a comparison with GNSS they are also final when the user is 10 m away,
+// because later values would describe another place.
 #pragma once
 
 #include <functional>
@@ -14,47 +17,47 @@ namespace plom {
 
 class CaptureLocator : public Component {
  public:
-  // The heading is the phone's at that moment, in degrees.
+  // The heading is the phone's at the time of the capture, in degrees clockwise from north.
   using Listener = std::function<void(const LocationEstimate& estimate, double heading)>;
 
-  // What is told from now on belongs to another photo, film or scan.
-  void Begin() { _newest = std::make_shared<Picture>(); }
-  // Where it is now: at once, and again whenever that is known better.
+  // Call it before each photo, video or scan. Calls of the other methods belong to the last one.
+  void StartCapture() { _capturePose = std::make_shared<PhonePose>(); }
+  // Calls the listener with the phone's current position: at once, and again whenever a better estimate is available.
   void Locate(Listener listener);
-  void LocatePoint(const Vector3& pointInScene, Listener listener);  // its place, as it is seen from here
-  void UpdateCapturePose();                                          // it is still being filmed
-  void Forget() { _pending.clear(); }                                // nobody listens any more
+  void LocatePoint(const Vector3& pointInScene, Listener listener);  // the same for another point
+  void UpdateCapturePose();  // call it while a video is recorded: time and distance count from here
 
   void OnCreated() override;
   void OnPause(bool isPaused) override;
   void OnEndOfFrame() override;
 
  private:
-  struct Picture {
-    double Seconds = 0;  // monotonic
-    Vector3 Eye{0};      // as TrackingWatch::PositionWithoutJumps tells it
-    double Heading = 0;  // in the scene, in degrees
-    static Picture OfNow();
+  struct PhonePose {
+    double Seconds = 0;   // monotonic
+    Vector3 Position{0};  // TrackingWatch::PositionWithoutJumps()
+    double Heading = 0;   // in the scene, in degrees
+    static PhonePose Current();
   };
-  struct View;  // of the present
+  struct UserPose;
+  // A position that may still be corrected.
   struct Pending {
-    Listener OnKnown;
-    std::shared_ptr<const Picture> Newest;  // of the same film
-    Vector3 Point;                          // as Eye
-    double Heading;                         // in the scene, in degrees
-    bool IsSought;                          // the phone still looked for where in the scene it was
-    LocationEstimate Own;                   // the last answer, as the next two
-    double OwnHeading;                      // degrees
-    HeadingSource Source;
-    bool HasGnssFix;
-    bool Learn(const View& now);
-    bool IsPlaceSurer(const View& now);
+    Listener OnLocated;
+    std::shared_ptr<const PhonePose> CapturePose;  // the last one of the same capture
+    Vector3 Point;                                 // in the frame of PhonePose::Position
+    double Heading;                                // in the scene, in degrees
+    bool IsWaitingForTracking;                     // tracking was lost at the capture, and has not worked since
+    LocationEstimate Estimate;                     // the listener has got these values
+    double EstimatedHeading;                       // degrees
+    HeadingSource SourceOfHeading;
+    bool HasCheckedGnss;  // later fixes are ignored
+    bool Improve(const UserPose& user);
+    bool IsBetterPosition(const UserPose& user);
     bool IsFinal() const;
-    void GoAlong(const Picture& from, const Picture& to);
+    void CorrectPose(const PhonePose& wrong, const PhonePose& right);
   };
 
-  std::shared_ptr<Picture> _newest = std::make_shared<Picture>();
-  Picture _last;  // at the end of a frame
+  std::shared_ptr<PhonePose> _capturePose = std::make_shared<PhonePose>();
+  PhonePose _lastFramePose;
   std::vector<Pending> _pending;
 };
 

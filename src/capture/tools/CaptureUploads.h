@@ -1,5 +1,5 @@
-// The way of photos and voice messages to the organisation. Each yields the address of the stored file; the type is the
-// media category, such as "TagsImage".
+// Uploads photos and voice messages to the server. Both routines yield the URL of the stored file. The type is the
+// server's media category, such as "TagsImage".
 #pragma once
 
 #include "MediaApiClient.h"

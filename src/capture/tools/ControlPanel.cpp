@@ -5,14 +5,14 @@
 namespace plom {
 
 void ControlPanel::OnEveryFrame() {
-  const Vector2 screen = ScreenSize();
-  const bool isUpright = screen.y > screen.x;
-  const Vector2 corner(isUpright ? 0.5f : 1, 0);
+  const Vector2 screenSize = ScreenSize();
+  const bool isPortrait = screenSize.y > screenSize.x;
+  const Vector2 corner(isPortrait ? 0.5f : 1, 0);
   RectTransform& rect = RectOf(Object());
   if (rect.Pivot() != corner)
     rect.SetAnchors(corner, corner)
         .SetPivot(corner)
-        .SetAnchoredPosition({isUpright ? 0 : -SCREEN_MARGIN, SCREEN_MARGIN});
+        .SetAnchoredPosition({isPortrait ? 0 : -SCREEN_MARGIN, SCREEN_MARGIN});
 }
 
 SceneObject& AddControlPanel(SceneObject& screen) {

@@ -1,5 +1,5 @@
-// A dark panel with a few controls, for screens on which the user aims with the middle of the display: below it on an
-// upright phone, in the corner of a lying one.
+// A dark panel with a few widgets, for screens on which the user aims with the centre of the display. In portrait it is
+// at the lower edge, in landscape in the lower right corner.
 #pragma once
 
 #include "Screens.h"
@@ -12,9 +12,9 @@ class ControlPanel : public Component {
   void OnEveryFrame() override;
 };
 
-// As high as what stands in its list.
+// Adds a panel with a vertical list, and returns the list's object. The panel is as high as the list.
 SceneObject& AddControlPanel(SceneObject& screen);
-// A row of buttons that share the width.
+// Adds an empty row. Its buttons share the width.
 SceneObject& AddButtonRow(SceneObject& panel);
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Lets the picture on the same object fill its place: what does not fit is left out on both sides.
+// Makes the picture on the same object fill its rectangle without distortion. Crops it equally on both sides.
 #pragma once
 
 #include "Graphics2d.h"
@@ -10,8 +10,8 @@ class CroppedPicture : public Component {
   void OnEveryFrame() override;
 
  private:
-  std::uint64_t _texture = 0;  // what was cropped last, and for which place
-  Vector2 _size{0};
+  std::uint64_t _croppedTexture = 0;  // the number of the texture that was cropped last
+  Vector2 _croppedSize{0};            // the size of the rectangle at that time
 };
 
 }  // namespace plom

@@ -5,20 +5,20 @@
 
 namespace plom {
 namespace {
-constexpr const char* REPEATING = "UpdateTimerText";
+constexpr const char* TIMER_NAME = "UpdateTimerText";
 }
 
 std::string FormatDuration(double seconds) {
-  const auto whole = static_cast<int>(seconds);
-  return Format("{0:D2}:{1:D2}", whole / 60 % 60, whole % 60);
+  const auto wholeSeconds = static_cast<int>(seconds);
+  return Format("{0:D2}:{1:D2}", wholeSeconds / 60 % 60, wholeSeconds % 60);
 }
 
-double RecordTimer::Seconds() const { return _start ? CurrentClock().MonotonicSeconds() - *_start : 0; }
+double RecordTimer::Seconds() const { return _startSeconds ? CurrentClock().MonotonicSeconds() - *_startSeconds : 0; }
 
 void RecordTimer::StartTimer() {
-  _start = CurrentClock().MonotonicSeconds();
+  _startSeconds = CurrentClock().MonotonicSeconds();
   UpdateTimerText();
-  Component::StartTimer(REPEATING, REPEAT_RATE, REPEAT_RATE, [this] { UpdateTimerText(); });
+  Component::StartTimer(TIMER_NAME, REPEAT_RATE, REPEAT_RATE, [this] { UpdateTimerText(); });
 }
 
 void RecordTimer::UpdateTimerText() {
@@ -27,8 +27,8 @@ void RecordTimer::UpdateTimerText() {
 }
 
 void RecordTimer::StopTimer() {
-  _start.reset();
-  CancelTimer(REPEATING);
+  _startSeconds.reset();
+  CancelTimer(TIMER_NAME);
   TimerTextUpdated.Invoke(RESET_TIMER_TEXT);
 }
 

@@ -1,4 +1,4 @@
-// The running time of a voice recording as a text.
+// Measures the time of a voice recording, and formats it as a text.
 #pragma once
 
 #include "Component.h"
@@ -8,23 +8,23 @@ namespace plom {
 
 class RecordTimer : public Component {
  public:
-  static constexpr double REPEAT_RATE = 0.5;  // seconds
+  static constexpr double REPEAT_RATE = 0.5;  // seconds between two updates of the text
   static constexpr const char* RESET_TIMER_TEXT = "00:00";
 
   StringEvent TimerTextUpdated;
-  std::string RecordedAudioTime = RESET_TIMER_TEXT;  // the last text of a recording; stays after its end
+  std::string RecordedAudioTime = RESET_TIMER_TEXT;  // remains after StopTimer()
 
   void StartTimer();
-  void StopTimer();        // the shown text starts anew
-  double Seconds() const;  // since the start; 0 when stopped
+  void StopTimer();        // raises TimerTextUpdated with "00:00"
+  double Seconds() const;  // since the start; 0 if the timer is stopped
 
  private:
   void UpdateTimerText();
 
-  std::optional<double> _start;
+  std::optional<double> _startSeconds;  // monotonic
 };
 
-// "01:05"
+// Returns minutes and seconds, such as "01:05". Full hours are omitted.
 std::string FormatDuration(double seconds);
 
 }  // namespace plom

@@ -6,13 +6,14 @@
 namespace plom {
 
 void RecordTimerController::SetTimerValue(double seconds) {
-  const auto whole = static_cast<int>(seconds);
-  TimerText->SetText(Format("{0:D2} : {1:D2}", whole / 60 % 60, whole % 60));
+  const auto wholeSeconds = static_cast<int>(seconds);
+  TimerText->SetText(Format("{0:D2} : {1:D2}", wholeSeconds / 60 % 60, wholeSeconds % 60));
 }
 
-void RecordTimerController::FillCircle(float step) {
-  const float grown = static_cast<float>(CurrentClock().FrameDelta()) * step / static_cast<float>(RecordingLength);
-  TimerCircleImage->SetFill(ImageGraphic::FillMethod::Radial, TimerCircleImage->FillAmount() + grown);
+void RecordTimerController::FillCircle(float speed) {
+  const float addedFraction =
+      static_cast<float>(CurrentClock().FrameDelta()) * speed / static_cast<float>(RecordingLength);
+  TimerCircleImage->SetFill(ImageGraphic::FillMethod::Radial, TimerCircleImage->FillAmount() + addedFraction);
 }
 
 void RecordTimerController::ResetTimer() {

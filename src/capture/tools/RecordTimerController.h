@@ -1,4 +1,4 @@
-// The time of a film that is being recorded, as a text and a circle that closes.
+// Shows the time of a video recording, as a text and as a circle that fills.
 #pragma once
 
 #include "Graphics2d.h"
@@ -7,12 +7,13 @@ namespace plom {
 
 class RecordTimerController : public Component {
  public:
-  int RecordingLength = 10;  // seconds until the circle is closed
+  int RecordingLength = 10;  // seconds until the circle is full
   Ref<TextGraphic> TimerText;
   Ref<ImageGraphic> TimerCircleImage;
 
   void SetTimerValue(double seconds);
-  void FillCircle(float step);  // once a frame; 1 closes it in time
+  // Call it once per frame. With speed 1 the circle is full after RecordingLength.
+  void FillCircle(float speed);
   void ResetTimer();
 };
 

@@ -10,58 +10,58 @@ namespace plom {
 
 void SceneVideoRecorder::Start(const VideoFormat& format) {
   Discard();
-  if (!HasFreeSpace()) throw std::runtime_error("The phone has no room for a film.");
+  if (!HasFreeSpace()) throw std::runtime_error("There is not enough free space for a video.");
   const std::string name = FormatTime(CurrentClock().UtcNow(), "'film_'yyyy-MM-dd_HH-mm-ss-fff'.mp4'");
   const std::filesystem::path file = CurrentPhone().System->DataFolder() / name;
   CurrentPhone().VideoRecorder->Start(file, format);
   _file = file;
   _format = format;
-  _picture = Texture::Target(format.Width, format.Height);
-  _start = CurrentClock().FrameSeconds();
-  _frames = 0;
+  _frameTexture = Texture::Target(format.Width, format.Height);
+  _startSeconds = CurrentClock().FrameSeconds();
+  _frameCount = 0;
   _failure.clear();
-  _filming = StartRoutine(Film(this));
+  _recording = StartRoutine(RecordFrames(this));
 }
 
 bool SceneVideoRecorder::HasFreeSpace() const {
-  std::error_code unknown;
-  const auto disk = std::filesystem::space(CurrentPhone().System->DataFolder(), unknown);
-  return unknown || disk.available >= MinFreeBytes;
+  std::error_code error;
+  const auto disk = std::filesystem::space(CurrentPhone().System->DataFolder(), error);
+  return error || disk.available >= MinFreeBytes;
 }
 
-Routine SceneVideoRecorder::Film(SceneVideoRecorder* film) {
-  const auto drawing = DrawEveryFrame();  // the phone's picture is of this frame, then
-  while (film->_failure.empty() && film->HasFreeSpace()) {
+Routine SceneVideoRecorder::RecordFrames(SceneVideoRecorder* recorder) {
+  const auto drawing = DrawEveryFrame();  // otherwise the camera image may be outdated
+  while (recorder->_failure.empty() && recorder->HasFreeSpace()) {
     co_yield EndOfFrame{};
-    film->AddFrame();
+    recorder->AddFrame();
   }
 }
 
 void SceneVideoRecorder::AddFrame() {
-  const double seconds = CurrentClock().FrameSeconds() - _start;
-  const auto frames = static_cast<std::int64_t>(seconds * _format.FramesPerSecond + 0.5) + 1;
-  if (frames <= _frames) return;  // the screen is faster than the film, or time stands still
-  _frames = frames;
+  const double seconds = CurrentClock().FrameSeconds() - _startSeconds;
+  const auto frameCount = static_cast<std::int64_t>(seconds * _format.FramesPerSecond + 0.5) + 1;
+  if (frameCount <= _frameCount) return;  // the screen has more frames per second, or the clock is paused
+  _frameCount = frameCount;
   try {
     if (Camera* camera = Camera::Main()) {
-      const auto screen = std::exchange(camera->TargetTexture, _picture);
+      const auto screen = std::exchange(camera->TargetTexture, _frameTexture);
       camera->DrawNow();
       camera->TargetTexture = screen;
     }
-    const Image& picture = _picture->Pixels();
+    const Image& picture = _frameTexture->Pixels();
     CurrentPhone().VideoRecorder->AddFrame({picture.Width, picture.Height, picture.Rgba}, seconds);
   } catch (const std::exception& error) {
     _failure = error.what();
   }
 }
 
-void SceneVideoRecorder::Finish(Finished onDone) {
-  if (_file.empty()) throw std::logic_error("No film is running.");
-  _filming.Stop();
-  _picture = nullptr;
-  CurrentPhone().VideoRecorder->Finish([file = std::exchange(_file, {}), earlier = std::exchange(_failure, {}),
-                                        onDone = std::move(onDone)](const std::string& atTheEnd) {
-    const std::string& failure = earlier.empty() ? atTheEnd : earlier;
+void SceneVideoRecorder::Finish(FinishedCallback onDone) {
+  if (_file.empty()) throw std::logic_error("No video is being recorded.");
+  _recording.Stop();
+  _frameTexture = nullptr;
+  CurrentPhone().VideoRecorder->Finish([file = std::exchange(_file, {}), recordingFailure = std::exchange(_failure, {}),
+                                        onDone = std::move(onDone)](const std::string& finishFailure) {
+    const std::string& failure = recordingFailure.empty() ? finishFailure : recordingFailure;
     std::error_code ignored;
     if (!failure.empty()) std::filesystem::remove(file, ignored);
     onDone(failure.empty() ? file : std::filesystem::path(), failure);

@@ -1,4 +1,4 @@
-// Films what the main camera sees: the phone's picture with the scene, without widgets.
+// Records videos of the camera image with the scene, but without widgets.
 #pragma once
 
 #include <filesystem>
@@ -10,41 +10,45 @@
 
 namespace plom {
 
-// As notes and reality captures send it.
+// The format of all videos in notes and reality captures.
 inline constexpr VideoFormat PORTRAIT_VIDEO_FORMAT{
     .Width = 1080, .Height = 1920, .FramesPerSecond = 30, .BitsPerSecond = 5909760, .KeyFrameSeconds = 3};
 
 class SceneVideoRecorder : public Component {
  public:
-  // That the film leaves for its own end, its preview and the list of recordings: a full disk would cost all of it.
+  // If the disk has less free space, recording stops. The rest is needed to finish the video, and to save its preview
+  // and the list of recordings: on a full disk, the complete video would be lost.
   std::uintmax_t MinFreeBytes = std::uintmax_t{16} << 20;
 
-  bool HasFreeSpace() const;  // on the disk, for a recording of any kind
+  bool HasFreeSpace() const;  // at least MinFreeBytes; scans check this too
 
-  // Into a new file of the phone's data folder. Throws a plain sentence when it cannot.
+  // Starts a new file in the phone's data folder, and discards a video that is still being recorded. Throws an
+  // exception with a readable text if recording cannot start.
   void Start(const VideoFormat& format);
-  bool IsRunning() const { return _filming.IsRunning(); }  // no longer once a frame finds no room
+  // False also when recording has stopped by itself, after a failure or without enough free space. Then call Finish().
+  bool IsRunning() const { return _recording.IsRunning(); }
 
-  const std::filesystem::path& File() const { return _file; }  // of the running film; it exists once that is whole
+  const std::filesystem::path& File() const { return _file; }  // of the current video; created by Finish()
 
-  // The file is whole in a later frame, even when this component is gone by then. A failure leaves no file.
-  using Finished = std::function<void(const std::filesystem::path& file, const std::string& failure)>;
-  void Finish(Finished onDone);
-  // Ends it without a file, as does destroying the component.
+  // Stops recording. Calls back when the file is complete, even if this component has been destroyed. After a failure,
+  // the path is empty, and the file is deleted.
+  using FinishedCallback = std::function<void(const std::filesystem::path& file, const std::string& failure)>;
+  void Finish(FinishedCallback onDone);
+  // Stops recording and deletes the file. Destroying the component does the same.
   void Discard();
 
   void OnDestroyed() override { Discard(); }
 
  private:
-  static Routine Film(SceneVideoRecorder* film);
+  static Routine RecordFrames(SceneVideoRecorder* recorder);
   void AddFrame();
 
   std::filesystem::path _file;
   VideoFormat _format;
-  TexturePtr _picture;
-  RoutineHandle _filming;
-  double _start = 0;
-  std::int64_t _frames = 0;  // that should have been taken by now
+  TexturePtr _frameTexture;
+  RoutineHandle _recording;
+  double _startSeconds = 0;
+  std::int64_t _frameCount = 0;  // that the video should have by now; some may have been skipped
   std::string _failure;
 };
 

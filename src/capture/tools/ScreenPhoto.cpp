@@ -8,11 +8,11 @@ namespace plom {
 
 RoutineOf<Image> CaptureScreenshot() {
   auto* toasts = FindComponent<NotificationManager>();
-  std::shared_ptr<void> hiding = toasts ? toasts->ShowOnlyPersistentWarnings() : nullptr;
-  RoutineOf<Image> taking = TakeScreenshot();
-  co_yield taking;
-  hiding = nullptr;
-  co_yield std::any_cast<const Image&>(taking.Current());
+  std::shared_ptr<void> hiddenMessages = toasts ? toasts->ShowOnlyPersistentWarnings() : nullptr;
+  RoutineOf<Image> screenshot = TakeScreenshot();
+  co_yield screenshot;
+  hiddenMessages = nullptr;
+  co_yield std::any_cast<const Image&>(screenshot.Current());
 }
 
 }  // namespace plom

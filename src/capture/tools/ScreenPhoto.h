@@ -1,4 +1,4 @@
-// Photos of what the user sees.
+// Photos of the screen.
 #pragma once
 
 #include "Image.h"
@@ -6,8 +6,8 @@
 
 namespace plom {
 
-// The whole screen at the end of this frame. Of the messages only lasting warnings: whoever looks at the photo has to
-// know, too, that the scene may stand elsewhere. The others tell its user something.
+// Yields a picture of the complete screen at the end of this frame. Messages are hidden, except permanent warnings: the
+// office must also know that the scene may be in the wrong place.
 RoutineOf<Image> CaptureScreenshot();
 
 }  // namespace plom

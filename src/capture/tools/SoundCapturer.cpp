@@ -12,22 +12,24 @@ namespace plom {
 namespace {
 
 constexpr int SAMPLES_PER_SECOND = 44100;
-constexpr int PCM = 1, SAMPLE_BYTES = 2;
+constexpr int PCM_FORMAT = 1, SAMPLE_BYTES = 2;
 constexpr float FULL_SCALE = 32767;
 
-// The format stores the lowest byte first.
-void Append(std::string& bytes, std::uint32_t number, int size) {
+// WAV files store the lowest byte first.
+void AppendInteger(std::string& bytes, std::uint32_t number, int size) {
   for (int i = 0; i < size; ++i) bytes += static_cast<char>(number >> (8 * i));
 }
 
-std::uint32_t NumberAt(std::string_view bytes, std::size_t place, int size) {
+std::uint32_t ReadInteger(std::string_view bytes, std::size_t position, int size) {
   std::uint32_t number = 0;
   for (int i = 0; i < size; ++i)
-    number |= std::uint32_t{static_cast<std::uint8_t>(bytes.at(place + static_cast<std::size_t>(i)))} << (8 * i);
+    number |= std::uint32_t{static_cast<std::uint8_t>(bytes.at(position + static_cast<std::size_t>(i)))} << (8 * i);
   return number;
 }
 
-[[noreturn]] void FailToRead() { throw std::runtime_error("The recording is not a sound that can be played."); }
+[[noreturn]] void ThrowUnreadable() {
+  throw std::runtime_error("The voice message is not a WAV file with 16-bit samples.");
+}
 
 }  // namespace
 
@@ -57,56 +59,58 @@ std::optional<std::filesystem::path> SoundCapturer::StopRecording(std::filesyste
 }
 
 std::string EncodeWav(const SoundClip& clip) {
-  constexpr std::uint32_t HEADER_AFTER_SIZE = 36, FORMAT_BYTES = 16;
+  constexpr std::uint32_t HEADER_BYTES_AFTER_SIZE = 36, FORMAT_BYTES = 16;
   const auto channels = static_cast<std::uint32_t>(clip.Channels),
-             rate = static_cast<std::uint32_t>(clip.SamplesPerSecond);
+             samplesPerSecond = static_cast<std::uint32_t>(clip.SamplesPerSecond);
   const auto size = static_cast<std::uint32_t>(clip.Samples.size() * SAMPLE_BYTES);
   std::string bytes;
-  bytes.reserve(size + HEADER_AFTER_SIZE + 8);
+  bytes.reserve(size + HEADER_BYTES_AFTER_SIZE + 8);
   bytes += "RIFF";
-  Append(bytes, HEADER_AFTER_SIZE + size, 4);
+  AppendInteger(bytes, HEADER_BYTES_AFTER_SIZE + size, 4);
   bytes += "WAVEfmt ";
-  Append(bytes, FORMAT_BYTES, 4);
-  Append(bytes, PCM, 2);
-  Append(bytes, channels, 2);
-  Append(bytes, rate, 4);
-  Append(bytes, rate * channels * SAMPLE_BYTES, 4);
-  Append(bytes, channels * SAMPLE_BYTES, 2);
-  Append(bytes, 8 * SAMPLE_BYTES, 2);
+  AppendInteger(bytes, FORMAT_BYTES, 4);
+  AppendInteger(bytes, PCM_FORMAT, 2);
+  AppendInteger(bytes, channels, 2);
+  AppendInteger(bytes, samplesPerSecond, 4);
+  AppendInteger(bytes, samplesPerSecond * channels * SAMPLE_BYTES, 4);
+  AppendInteger(bytes, channels * SAMPLE_BYTES, 2);
+  AppendInteger(bytes, 8 * SAMPLE_BYTES, 2);
   bytes += "data";
-  Append(bytes, size, 4);
+  AppendInteger(bytes, size, 4);
   for (const float sample : clip.Samples)
-    Append(bytes, static_cast<std::uint32_t>(static_cast<std::int32_t>(std::clamp(sample, -1.0f, 1.0f) * FULL_SCALE)),
-           SAMPLE_BYTES);
+    AppendInteger(bytes,
+                  static_cast<std::uint32_t>(static_cast<std::int32_t>(std::clamp(sample, -1.0f, 1.0f) * FULL_SCALE)),
+                  SAMPLE_BYTES);
   return bytes;
 }
 
 SoundClip DecodeWav(std::string_view bytes) {
   constexpr std::size_t CHUNK_HEADER = 8, FIRST_CHUNK = 12;
-  if (!bytes.starts_with("RIFF") || bytes.size() < FIRST_CHUNK || bytes.substr(8, 4) != "WAVE") FailToRead();
+  if (!bytes.starts_with("RIFF") || bytes.size() < FIRST_CHUNK || bytes.substr(8, 4) != "WAVE") ThrowUnreadable();
   SoundClip clip{.Channels = 0, .Samples = {}};
-  for (std::size_t place = FIRST_CHUNK; place + CHUNK_HEADER <= bytes.size();) {
-    const std::string_view name = bytes.substr(place, 4);
-    const std::size_t size = NumberAt(bytes, place + 4, 4);
-    const std::string_view chunk =
-        bytes.substr(place + CHUNK_HEADER, size);  // one that was cut off gives what is there
+  for (std::size_t position = FIRST_CHUNK; position + CHUNK_HEADER <= bytes.size();) {
+    const std::string_view name = bytes.substr(position, 4);
+    const std::size_t size = ReadInteger(bytes, position + 4, 4);
+    const std::string_view chunk = bytes.substr(position + CHUNK_HEADER, size);  // shorter if the file is cut off
     if (name == "fmt ") {
-      constexpr std::size_t KIND = 0, CHANNELS = 2, RATE = 4, BITS = 14;
-      if (chunk.size() < BITS + 2 || NumberAt(chunk, KIND, 2) != PCM || NumberAt(chunk, BITS, 2) != 8 * SAMPLE_BYTES)
-        FailToRead();
-      clip.Channels = static_cast<int>(NumberAt(chunk, CHANNELS, 2));
-      clip.SamplesPerSecond = static_cast<int>(NumberAt(chunk, RATE, 4));
+      constexpr std::size_t FORMAT = 0, CHANNELS = 2, RATE = 4, BITS = 14;
+      if (chunk.size() < BITS + 2 || ReadInteger(chunk, FORMAT, 2) != PCM_FORMAT ||
+          ReadInteger(chunk, BITS, 2) != 8 * SAMPLE_BYTES)
+        ThrowUnreadable();
+      clip.Channels = static_cast<int>(ReadInteger(chunk, CHANNELS, 2));
+      clip.SamplesPerSecond = static_cast<int>(ReadInteger(chunk, RATE, 4));
     } else if (name == "data") {
-      if (clip.Channels < 1 || clip.SamplesPerSecond < 1) FailToRead();
+      if (clip.Channels < 1 || clip.SamplesPerSecond < 1) ThrowUnreadable();
       clip.Samples.resize(chunk.size() / SAMPLE_BYTES);
       for (std::size_t i = 0; i < clip.Samples.size(); ++i)
         clip.Samples[i] =
-            static_cast<float>(static_cast<std::int16_t>(NumberAt(chunk, i * SAMPLE_BYTES, SAMPLE_BYTES))) / FULL_SCALE;
+            static_cast<float>(static_cast<std::int16_t>(ReadInteger(chunk, i * SAMPLE_BYTES, SAMPLE_BYTES))) /
+            FULL_SCALE;
       return clip;
     }
-    place += CHUNK_HEADER + size + size % 2;
+    position += CHUNK_HEADER + size + size % 2;
   }
-  FailToRead();
+  ThrowUnreadable();
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// One voice message from the phone's microphone.
+// Records a voice message with the phone's microphone.
 #pragma once
 
 #include <filesystem>
@@ -10,24 +10,25 @@ namespace plom {
 
 class SoundCapturer {
  public:
-  static constexpr int DEFAULT_AUDIO_LENGTH = 300;  // seconds that one recording holds
+  static constexpr int DEFAULT_AUDIO_LENGTH = 300;  // maximum seconds of a recording
 
   SoundCapturer() = default;
   SoundCapturer(const SoundCapturer&) = delete;
   ~SoundCapturer() { StopRecordingWithoutSave(); }
 
-  // False, with a line in the log, where no microphone listens.
+  // Returns false and logs an error if the microphone is missing or cannot record.
   bool StartRecording();
   bool IsRecording() const { return _isRecording; }
-  // Each of them frees the microphone. None, and no file, when nothing was heard.
+  // Both methods release the microphone. They return std::nullopt, and write no file, if nothing was recorded.
   std::optional<SoundClip> StopRecordingWithoutSave();
-  std::optional<std::filesystem::path> StopRecording(std::filesystem::path file);  // with ".wav" at its end
+  std::optional<std::filesystem::path> StopRecording(std::filesystem::path file);  // appends ".wav" if missing
 
  private:
   bool _isRecording = false;
 };
 
-// WAV files with samples of 16 bits. What cannot be read is an std::runtime_error with a plain sentence.
+// For WAV files with 16-bit samples. DecodeWav throws std::runtime_error for other files. If the samples are cut off,
+// it returns the first part of the sound.
 std::string EncodeWav(const SoundClip& clip);
 SoundClip DecodeWav(std::string_view bytes);
 

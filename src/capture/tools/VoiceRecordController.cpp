@@ -13,11 +13,12 @@ namespace plom {
 
 void VoiceRecordController::CheckVoicePermissions() {
   StartRoutine(PermissionsManager().RequestPermission(MobilePermissions::VOICE_RECORD,
-                                                      [voice = Ref(this)](const std::string&, bool isGranted) {
-                                                        if (!voice) return;
-                                                        if (!isGranted) return voice->CancelationRequested.Invoke();
-                                                        voice->CreateRecordingView();
-                                                        voice->StartRecording();
+                                                      [controller = Ref(this)](const std::string&, bool isGranted) {
+                                                        if (!controller) return;
+                                                        if (!isGranted)
+                                                          return controller->CancelationRequested.Invoke();
+                                                        controller->CreateRecordingView();
+                                                        controller->StartRecording();
                                                       }));
 }
 
@@ -42,8 +43,8 @@ void VoiceRecordController::RemoveVoiceRecord() {
 void VoiceRecordController::StartRecording() {
   RemoveVoiceRecord();
   if (_capturer.StartRecording()) return Timer->StartTimer();
-  if (auto* notices = FindComponent<INotificationManager>())
-    notices->ShowNotification(NotificationType::Error, Localise("SystemMessages/microphone_not_available"));
+  if (auto* notifications = FindComponent<INotificationManager>())
+    notifications->ShowNotification(NotificationType::Error, Localise("SystemMessages/microphone_not_available"));
   StopAudioRecording.Invoke();
 }
 
@@ -57,11 +58,11 @@ void VoiceRecordController::StopRecording() {
 
 void VoiceRecordController::OnEveryFrame() {
   if (!IsRecording()) return;
-  const double seconds = Timer->Seconds(), longest = AppSettings::Instance().AudioRecordingMaxLength;
-  if (StopsAtMaxLength ? seconds >= longest : seconds > longest) StopRecording();
+  const double seconds = Timer->Seconds(), maxSeconds = AppSettings::Instance().AudioRecordingMaxLength;
+  if (StopsAtMaxLength ? seconds >= maxSeconds : seconds > maxSeconds) StopRecording();
 }
 
-// The phone takes the microphone away from an application that is not seen.
+// In the background, the application cannot use the microphone.
 void VoiceRecordController::OnPause(bool isPaused) {
   if (isPaused) StopRecording();
 }
@@ -72,11 +73,11 @@ std::string VoiceRecordController::GetDefaultAudioLength() {
 }
 
 VoiceRecordController& AddVoiceRecorder(SceneObject& screen) {
-  constexpr float DOT = 14;
+  constexpr float DOT_SIZE = 14;
   SceneObject& recorder = AddRectangle(screen, "VoiceRecorder");
   RectOf(recorder).Stretch();
-  auto& voice = recorder.Add<VoiceRecordController>();
-  voice.Timer = &recorder.Add<RecordTimer>();
+  auto& controller = recorder.Add<VoiceRecordController>();
+  controller.Timer = &recorder.Add<RecordTimer>();
 
   SceneObject& panel = AddControlPanel(recorder);
 
@@ -85,17 +86,18 @@ VoiceRecordController& AddVoiceRecorder(SceneObject& screen) {
   auto& time = AddText(panel, "Time", RecordTimer::RESET_TIMER_TEXT, format);
   auto& dot = AddImage(time.Object(), "Recording", DANGER_COLOUR);
   dot.SetSprite(DiscSprite());
-  RectOf(dot.Object()).Place({0, 0.5f}, Vector2(DOT), {SCREEN_MARGIN, 0});
-  voice.Timer->TimerTextUpdated.AddListener(&time, [&time](const std::string& text) { time.SetText(text); });
+  RectOf(dot.Object()).Place({0, 0.5f}, Vector2(DOT_SIZE), {SCREEN_MARGIN, 0});
+  controller.Timer->TimerTextUpdated.AddListener(&time, [&time](const std::string& text) { time.SetText(text); });
   AddText(panel, "Longest", VoiceRecordController::GetDefaultAudioLength(),
           FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
 
   SceneObject& row = AddButtonRow(panel);
-  voice.CancelButton = &AddAction(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
-  voice.StopButton = &AddAction(row, "Stop", Localise("Labels/tag_stop_recording_label"));
-  voice.RecordingView = &panel;
+  controller.CancelButton =
+      &AddAction(row, "Cancel", Localise("Labels/cancel_label"), ButtonRole::Other, Background::Glass);
+  controller.StopButton = &AddAction(row, "Stop", Localise("Labels/tag_stop_recording_label"));
+  controller.RecordingView = &panel;
   panel.SetActive(false);
-  return voice;
+  return controller;
 }
 
 }  // namespace plom

@@ -1,6 +1,6 @@
-// Records a voice message: asks for the microphone, then shows its own small panel with the time and the buttons that
-// end it. A message that has reached the longest length, or during which the application is left, ends by itself and is
-// kept.
+// Records a voice message. Requests the permission for the microphone, then shows a small panel with the time and two
+// buttons. At the maximum length, or when the user leaves the application, recording stops by itself. The message is
+// kept then.
 #pragma once
 
 #include "RecordTimer.h"
@@ -11,22 +11,22 @@ namespace plom {
 
 class VoiceRecordController : public Component {
  public:
-  Event<> StopAudioRecording;    // at every end, when the clip is there already
-  Event<> CancelationRequested;  // the microphone was refused; nothing begins
-  // How to allow it after all, in place of the form until the user closes it.
+  Event<> StopAudioRecording;    // after each recording, and if it could not start
+  Event<> CancelationRequested;  // permission was refused
+  // Explains how to grant the permission. Hides the form until the user closes the explanation.
   void ShowPermissionScreen(SceneObject& form);
 
-  std::optional<SoundClip> RecordedAudioClip;  // the last message, or none
-  std::string ClipName;                        // "CapturedSound{seconds since the start}_n.wav"
-  std::string Address;                         // where the organisation keeps it; empty until it has been uploaded
-  bool StopsAtMaxLength = false;               // else with the first frame after it
+  std::optional<SoundClip> RecordedAudioClip;  // the last message; may be empty
+  std::string ClipName;                        // such as "CapturedSound12.5_n.wav"
+  std::string Address;                         // URL of the uploaded message, or empty
+  bool StopsAtMaxLength = false;               // if false, it stops in the first frame after that
 
-  // The panel. Its buttons do nothing by themselves: the screen decides what becomes of the message.
+  // The panel. Only the screen handles its buttons: it decides if the message is kept.
   Ref<SceneObject> RecordingView;
   Ref<RecordTimer> Timer;
   Ref<Button> StopButton, CancelButton;
 
-  void CheckVoicePermissions();  // and starts once the user has allowed it
+  void CheckVoicePermissions();  // requests it, and starts recording if granted
   void StartRecording();
   void StopRecording();
   void RemoveVoiceRecord();
@@ -34,7 +34,7 @@ class VoiceRecordController : public Component {
   void CreateRecordingView() { RecordingView->SetActive(true); }
   void RemoveRecordingView() { RecordingView->SetActive(false); }
 
-  static std::string GetDefaultAudioLength();  // the longest message, as a text
+  static std::string GetDefaultAudioLength();  // the maximum length, as a text for the user
 
   void OnEveryFrame() override;
   void OnPause(bool isPaused) override;
@@ -45,7 +45,8 @@ class VoiceRecordController : public Component {
   Ref<SceneObject> _permissionScreen;
 };
 
-// Along the lower edge of a screen over the scene; hidden until it records. It must stay active below its parent.
+// Adds the recorder to a screen over the scene. Its panel is visible only while it records. The returned component must
+// stay active, because it measures the time.
 VoiceRecordController& AddVoiceRecorder(SceneObject& screen);
 
 }  // namespace plom

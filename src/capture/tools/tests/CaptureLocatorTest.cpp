@@ -10,313 +10,318 @@
 namespace plom {
 namespace {
 
-constexpr double METRES_A_DEGREE = 111250;
+constexpr double METRES_PER_DEGREE = 111250;
 
-// Places are metres north of where the scene begins. He has just unlocked his phone.
+// Positions are in metres north of the scene's origin. The user has just unlocked the phone, so the scene is uncertain.
 struct CaptureLocatorTest : PlomTest {
   CaptureLocatorTest() {
     CurrentPhone().Ar = Ar;
     Eye->SetTag("MainCamera");
     Eye->Add<Camera>();
     SceneObject& scene = Owner->Object();
-    Location = &scene.Add<UserLocationManager>();
-    Location->Init(&scene.Add<TestRoot>());
-    PutOrigin(0);
+    UserLocation = &scene.Add<UserLocationManager>();
+    UserLocation->Init(&scene.Add<TestRoot>());
+    SetSceneOrigin(0);
     scene.Add<TrackingWatch>();
     scene.Add<PhoneLocator>();
     Receiver = &scene.Add<TestReceiver>();
     Compass = &scene.Add<TestCompass>();
     Accuracy = &scene.Add<PositionAccuracyManager>();
-    Accuracy->SetEnabled(false);  // it is told, and judges nothing
+    Accuracy->SetEnabled(false);  // only the test decides if the scene is reliable
     Accuracy->TrustScene();
-    Records = &scene.Add<CaptureLocator>();
+    Locator = &scene.Add<CaptureLocator>();
     Rig.RunFrames();
-    Unlock();
+    LockAndUnlock();
   }
-  void Unlock() {
+  void LockAndUnlock() {
     Rig.TheEngine().NotifyPause(true);
     Rig.TheEngine().NotifyPause(false);
     Accuracy->MarkSceneUncertain();
     Receiver->Fix = {};
   }
-  void Measure(double north, double accuracy) {
-    Receiver->Fix = GnssData(51.5 + north / METRES_A_DEGREE, -0.125, {},
+  void SetFix(double north, double accuracy) {
+    Receiver->Fix = GnssData(51.5 + north / METRES_PER_DEGREE, -0.125, {},
                              {.IsValid = true, .HorizontalAccuracy = accuracy, .IsTrusted = true});
   }
-  void PutOrigin(double north) { Location->UpdateOriginLocation({51.5 + north / METRES_A_DEGREE, -0.125, 46}); }
-  void PlaceEye(float north) { Eye->SetPosition({0, 0, north}); }
-  // Ever faster, as tracking takes nobody who does that for a leap. Once it is lost, it knows nothing of the way.
-  void GoTo(float north) {
-    constexpr float FASTER = 1.2f;
-    if (Ar->TrackingState != ArTrackingState::SessionTracking) return PlaceEye(north);
-    for (float step = 0.1f; Eye->Position().z != north; step *= FASTER) {
-      PlaceEye(std::clamp(north, Eye->Position().z - step, Eye->Position().z + step));
+  void SetSceneOrigin(double north) {
+    UserLocation->UpdateOriginLocation({51.5 + north / METRES_PER_DEGREE, -0.125, 46});
+  }
+  void PlaceCamera(float north) { Eye->SetPosition({0, 0, north}); }
+  // While tracking works, the speed grows slowly, so that no step looks like a jump. Otherwise the camera jumps there.
+  void WalkTo(float north) {
+    constexpr float STEP_GROWTH = 1.2f;
+    if (Ar->TrackingState != ArTrackingState::SessionTracking) return PlaceCamera(north);
+    for (float step = 0.1f; Eye->Position().z != north; step *= STEP_GROWTH) {
+      PlaceCamera(std::clamp(north, Eye->Position().z - step, Eye->Position().z + step));
       Rig.RunFrames();
     }
   }
-  void Photograph() {
-    Records->Begin();
-    Records->Locate([this](const LocationEstimate& estimate, double heading) {
-      North = (estimate.Place.Latitude - 51.5) * METRES_A_DEGREE;
-      Heading = heading;
+  void TakePhoto() {
+    Locator->StartCapture();
+    Locator->Locate([this](const LocationEstimate& estimate, double heading) {
+      PhotoNorth = (estimate.Place.Latitude - 51.5) * METRES_PER_DEGREE;
+      PhotoHeading = heading;
     });
   }
 
   const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
   const Ref<SceneObject> Eye = SceneObject::Create("Eye", &*SceneObject::Create("ArSessionOrigin"));
-  Ref<UserLocationManager> Location;
+  Ref<UserLocationManager> UserLocation;
   Ref<TestReceiver> Receiver;
   Ref<TestCompass> Compass;
   Ref<PositionAccuracyManager> Accuracy;
-  Ref<CaptureLocator> Records;
-  double North = 0, Heading = 0;
+  Ref<CaptureLocator> Locator;
+  double PhotoNorth = 0, PhotoHeading = 0;  // as last reported
 };
 
-// The scene is right to a metre, and turned by a few degrees.
-TEST_F(CaptureLocatorTest, WhatHeRecordsAfterACallStaysWhereHeRecordedIt) {
+// The scene's position is right to a metre, and its heading to a few degrees.
+TEST_F(CaptureLocatorTest, WalkingAwayDoesNotMovePhoto) {
   Compass->Heading = 5;
-  Measure(1, 4);
-  Photograph();
-  const auto expectHere = [&](const char* when) { EXPECT_NEAR(North, 0, 0.1) << when; };
+  SetFix(1, 4);
+  TakePhoto();
+  const auto expectUnchanged = [&](const char* when) { EXPECT_NEAR(PhotoNorth, 0, 0.1) << when; };
   Wait(20);
-  expectHere("the phone is awake");
-  Measure(27, 4);
+  expectUnchanged("GNSS has started");
+  SetFix(27, 4);
   Wait(4);
-  expectHere("a fix errs");
-  GoTo(200);
-  Measure(184, 4);
+  expectUnchanged("a fix is wrong");
+  WalkTo(200);
+  SetFix(184, 4);
   Wait(50);
-  expectHere("he has gone up the street");
-  GoTo(0);
-  Measure(1, 4);
+  expectUnchanged("the user has walked up the street");
+  WalkTo(0);
+  SetFix(1, 4);
   Accuracy->TrustScene();
   Wait(1);
-  expectHere("he has come back, and calibrated");
-  EXPECT_NEAR(Heading, 5, 0.01);
+  expectUnchanged("the user has come back and calibrated");
+  EXPECT_NEAR(PhotoHeading, 5, 0.01);
 }
 
-// He gets in on the passenger seat. Tracking sees the cab, which stands still about him.
-TEST_F(CaptureLocatorTest, WhatHeRecordsBeforeHeCalibratesStaysBehindWhenHeIsDrivenOn) {
-  for (const bool isAwake : {true, false}) {
-    Unlock();
-    Measure(250, 8);
-    if (isAwake) Wait(20);
-    Photograph();
+// The user is a passenger in a car. Tracking sees only the inside of the car, so the phone seems not to move.
+TEST_F(CaptureLocatorTest, DrivingAwayDoesNotMovePhoto) {
+  for (const bool hasGnssStarted : {true, false}) {
+    LockAndUnlock();
+    SetFix(250, 8);
+    if (hasGnssStarted) Wait(20);
+    TakePhoto();
     Wait(20);
-    GoTo(2);
+    WalkTo(2);
     for (int second = 0; second < 60; ++second) {
-      Measure(250 + 25 * second, second < 50 ? 8 : 3);
+      SetFix(250 + 25 * second, second < 50 ? 8 : 3);
       Wait(1);
     }
-    EXPECT_NEAR(North, 250, 0.1) << isAwake;
+    EXPECT_NEAR(PhotoNorth, 250, 0.1) << hasGnssStarted;
   }
 }
 
-// The scene is turned by 40 degrees, and he is 250 m further on. Whoever speaks late has been silent until then.
-TEST_F(CaptureLocatorTest, BetterNewsCountsForAMinuteAndNearby) {
-  enum Source { ThePhone, TheScene };
+// The scene's heading is wrong by 40 degrees, and in the cases with GNSS its position by 250 m. The new source has its
+// first correct value at the end of each case.
+TEST_F(CaptureLocatorTest, CorrectsPhotoForOneMinuteAndNearby) {
+  enum Source { Gnss, Calibration };
   const struct {
-    const char* What;
-    int SecondsFilmed, SecondsSince;
+    const char* Description;
+    int SecondsRecorded, SecondsSince;
     float MetresSince;
-    Source Who;
-    bool Counts;
-  } cases[]{{"the phone has just been unlocked", 0, 5, 0, ThePhone, true},
-            {"the phone is awake", 0, 20, 0, ThePhone, true},
-            {"he has gone on until the phone knows it", 0, 20, 20, ThePhone, true},
-            {"the phone knows it later", 0, 65, 0, ThePhone, false},
-            {"he has calibrated", 0, 50, 9, TheScene, true},
-            {"he has calibrated elsewhere", 0, 50, 11, TheScene, false},
-            {"he has calibrated later", 0, 65, 0, TheScene, false},
-            {"he has calibrated after a long film", 70, 50, 9, TheScene, true}};
+    Source NewSource;
+    bool IsCorrected;
+  } cases[]{{"GNSS just after unlocking", 0, 5, 0, Gnss, true},
+            {"GNSS after its start", 0, 20, 0, Gnss, true},
+            {"the first fix comes 20 m away", 0, 20, 20, Gnss, true},
+            {"the first fix comes too late", 0, 65, 0, Gnss, false},
+            {"calibrated nearby", 0, 50, 9, Calibration, true},
+            {"calibrated too far away", 0, 50, 11, Calibration, false},
+            {"calibrated too late", 0, 65, 0, Calibration, false},
+            {"calibrated after a long video", 70, 50, 9, Calibration, true}};
   Eye->SetEuler({0, 30, 0});
   Compass->Heading = 70;
-  for (const auto& [what, filmed, since, metres, who, counts] : cases) {
-    GoTo(0);
-    Unlock();
-    Photograph();
-    if (who == TheScene) Measure(1, 4);
-    for (int second = 0; second < filmed; ++second) {
+  for (const auto& [description, recorded, since, metres, source, isCorrected] : cases) {
+    WalkTo(0);
+    LockAndUnlock();
+    TakePhoto();
+    if (source == Calibration) SetFix(1, 4);
+    for (int second = 0; second < recorded; ++second) {
       Wait(1);
-      Records->UpdateCapturePose();
+      Locator->UpdateCapturePose();
     }
     Wait(since - 1);
-    GoTo(metres);
+    WalkTo(metres);
     Wait(1);
-    who == ThePhone ? Measure(250 + metres * std::cos(glm::radians(40.0)), 4) : Accuracy->TrustScene();
+    source == Gnss ? SetFix(250 + metres * std::cos(glm::radians(40.0)), 4) : Accuracy->TrustScene();
     Wait(0.5);
-    EXPECT_NEAR(North, who == ThePhone && counts ? 250 : 0, 0.1) << what;
-    EXPECT_NEAR(Heading, who == TheScene && counts ? 30 : 70, 0.01) << what;
+    EXPECT_NEAR(PhotoNorth, source == Gnss && isCorrected ? 250 : 0, 0.1) << description;
+    EXPECT_NEAR(PhotoHeading, source == Calibration && isCorrected ? 30 : 70, 0.01) << description;
   }
 }
 
-// He photographs while the phone looks whether it knows the street. Then tracking goes on as if he had not driven.
-TEST_F(CaptureLocatorTest, WhatHePhotographsBeforeTrackingBeginsAnewIsNotLeftAtTheLastSite) {
-  const auto drive = [&] {
+// After a drive, tracking first tries to find its old position. Then it starts with a new origin, as if the phone had
+// not moved. The user takes the photo before that.
+TEST_F(CaptureLocatorTest, CorrectsPhotoTakenBeforeOriginChange) {
+  const auto driveOn = [&] {
     Ar->TrackingState = ArTrackingState::Limited;
     Rig.RunFrames();
-    Unlock();
+    LockAndUnlock();
     Wait(3);
   };
-  const auto arrive = [&] {
+  const auto changeOrigin = [&] {
     Ar->OriginChanged.Invoke();
     Ar->TrackingState = ArTrackingState::SessionTracking;
-    Measure(250, 4);
+    SetFix(250, 4);
     Wait(20);
   };
-  drive();
-  Photograph();
-  arrive();
-  EXPECT_NEAR(North, 250, 0.1);
+  driveOn();
+  TakePhoto();
+  changeOrigin();
+  EXPECT_NEAR(PhotoNorth, 250, 0.1);
 
-  Unlock();
-  Photograph();
-  drive();
-  arrive();
-  EXPECT_NEAR(North, 0, 0.1) << "it was taken at the last site";
+  LockAndUnlock();
+  TakePhoto();
+  driveOn();
+  changeOrigin();
+  EXPECT_NEAR(PhotoNorth, 0, 0.1) << "taken at the last site";
 
-  drive();
-  Photograph();
-  Unlock();
-  arrive();
-  EXPECT_NEAR(North, 0, 0.1) << "he has locked the phone again, and driven on";
+  driveOn();
+  TakePhoto();
+  LockAndUnlock();
+  changeOrigin();
+  EXPECT_NEAR(PhotoNorth, 0, 0.1) << "the user has locked the phone again, and may have driven on";
 }
 
-// He goes 50 m with his hand before the lens, which the phone takes for 3 m, and calibrates there.
-TEST_F(CaptureLocatorTest, WhatHeHasPhotographedDoesNotFollowHimWhereHeGoesUnseen) {
-  Photograph();
+// The user walks 50 m with a hand before the lens. The phone estimates 3 m. Then the user calibrates.
+TEST_F(CaptureLocatorTest, WalkingWithoutTrackingDoesNotMovePhoto) {
+  TakePhoto();
   Wait(1);
   Ar->TrackingState = ArTrackingState::Limited;
   for (int step = 1; step <= 60; ++step) {
-    GoTo(0.05f * step);
+    WalkTo(0.05f * step);
     Rig.RunFrames();
   }
   Ar->TrackingState = ArTrackingState::SessionTracking;
   Wait(20);
-  PutOrigin(47);
+  SetSceneOrigin(47);
   Accuracy->TrustScene();
   Wait(1);
-  EXPECT_NEAR(North, 0, 0.1);
+  EXPECT_NEAR(PhotoNorth, 0, 0.1);
 }
 
-// Nobody has moved. By then the scene has been set right.
-TEST_F(CaptureLocatorTest, WhatHeHasPhotographedStaysInTheStreetWhereTrackingSetsItsMapRight) {
-  Photograph();
+// Tracking corrects its map, so the camera jumps by 3 m, although the user has not moved. Then the scene is corrected,
+// too.
+TEST_F(CaptureLocatorTest, TrackingJumpDoesNotMovePhoto) {
+  TakePhoto();
   Wait(1);
-  PlaceEye(3);
+  PlaceCamera(3);
   Wait(1);
-  PutOrigin(-3);
+  SetSceneOrigin(-3);
   Accuracy->TrustScene();
   Wait(1);
-  EXPECT_NEAR(North, 0, 0.1);
+  EXPECT_NEAR(PhotoNorth, 0, 0.1);
 }
 
-// In the dark the camera's place in the scene means nothing. Under a lamp tracking finds itself again.
-TEST_F(CaptureLocatorTest, WhatHePhotographsInTheDarkLiesWhereThePhoneSaysWhoeverComesUnderALamp) {
-  for (const double awake : {20, 5}) {
-    GoTo(0);
-    Unlock();
-    Wait(awake);
+// In the dark, the camera's position in the scene is meaningless. Later the user comes to a lamp, and tracking works.
+TEST_F(CaptureLocatorTest, LocatesPhotoInDarkByGnss) {
+  for (const double secondsInForeground : {20, 5}) {
+    WalkTo(0);
+    LockAndUnlock();
+    Wait(secondsInForeground);
     Ar->TrackingState = ArTrackingState::Limited;
     Wait(2);
-    Measure(59, 4);
-    Photograph();
+    SetFix(59, 4);
+    TakePhoto();
     Wait(10);
-    GoTo(80);
+    WalkTo(80);
     Ar->TrackingState = ArTrackingState::SessionTracking;
     Accuracy->TrustScene();
     Wait(1);
-    EXPECT_NEAR(North, 59, 0.1) << awake;
+    EXPECT_NEAR(PhotoNorth, 59, 0.1) << secondsInForeground;
   }
 }
 
-// By night at the next site, and in a cellar where the scene stood rightly: tracking sees nothing, and the first fix
-// comes late.
-TEST_F(CaptureLocatorTest, WhatHePhotographsInTheDarkIsNotLeftAtTheLastSite) {
+// Tracking is lost, and the first fix comes late: at night at the next site, or in a cellar, where the scene is right.
+TEST_F(CaptureLocatorTest, CorrectsPhotoInDarkByFirstFix) {
   const struct {
-    const char* What;
-    double SecondsInForeground, UntilFix, Fix, Expected;
+    const char* Description;
+    double SecondsInForeground, SecondsUntilFix, Fix, Expected;
   } cases[]{{"at the next site", 1, 4, 250, 250},
-            {"the phone is slow", 1, 25, 250, 250},
-            {"it is awake", 20, 8, 250, 250},
-            {"he has walked out of the cellar since", 1, 50, 40, 0}};
-  for (const auto& [what, awake, untilFix, fix, expected] : cases) {
+            {"at the next site, with a late fix", 1, 25, 250, 250},
+            {"at the next site, long after unlocking", 20, 8, 250, 250},
+            {"the user may have walked from the cellar to the fix", 1, 50, 40, 0}};
+  for (const auto& [description, secondsInForeground, secondsUntilFix, fix, expected] : cases) {
     Ar->TrackingState = ArTrackingState::Limited;
-    Unlock();
-    Wait(awake);
-    Photograph();
-    Wait(untilFix);
-    Measure(fix, 4);
+    LockAndUnlock();
+    Wait(secondsInForeground);
+    TakePhoto();
+    Wait(secondsUntilFix);
+    SetFix(fix, 4);
     Wait(0.5);
-    EXPECT_NEAR(North, expected, 0.1) << what;
+    EXPECT_NEAR(PhotoNorth, expected, 0.1) << description;
     Wait(15);
-    Measure(fix + 90, 4);
+    SetFix(fix + 90, 4);
     Wait(15);
     Ar->TrackingState = ArTrackingState::SessionTracking;
     Wait(20);
-    EXPECT_NEAR(North, expected, 0.1) << what << ", later";
+    EXPECT_NEAR(PhotoNorth, expected, 0.1) << description << ", later";
   }
 }
 
-// He has walked up the street with the phone locked. It recognises the street some seconds after he has unlocked it,
-// and goes on turning by its gyroscope until then.
-TEST_F(CaptureLocatorTest, WhatHePhotographsBeforeTrackingKnowsTheStreetAgainLiesWhereItIsTaken) {
+// The user has walked up the street with the phone locked. After unlocking, tracking needs some seconds to find its
+// position. Until then, only the heading changes, by the gyroscope.
+TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
   const struct {
-    const char* What;
+    const char* Description;
     double SecondsInForeground;
     bool HasFix;
-  } cases[]{{"at once", 0.3, false}, {"then", 2, false}, {"the phone knows it", 2, true}};
-  for (const auto& [what, awake, hasFix] : cases) {
-    GoTo(0);
+  } cases[]{{"at once", 0.3, false}, {"after 2 s", 2, false}, {"with a fix", 2, true}};
+  for (const auto& [description, secondsInForeground, hasFix] : cases) {
+    WalkTo(0);
     Eye->SetEuler({0, 0, 0});
     Accuracy->TrustScene();
     Ar->TrackingState = ArTrackingState::Limited;
     Rig.TheEngine().NotifyPause(true);
     Rig.TheEngine().NotifyPause(false);
     Receiver->Fix = {};
-    if (hasFix) Measure(55, 4);
-    Wait(awake);
-    Photograph();
+    if (hasFix) SetFix(55, 4);
+    Wait(secondsInForeground);
+    TakePhoto();
     Eye->SetEuler({0, 40, 0});
     Wait(2);
-    GoTo(59);
+    WalkTo(59);
     Eye->SetEuler({0, 220, 0});
     Ar->TrackingState = ArTrackingState::SessionTracking;
     Wait(1);
-    EXPECT_NEAR(North, 59, 0.1) << what;
-    EXPECT_NEAR(Heading, 180, 0.1) << what;
+    EXPECT_NEAR(PhotoNorth, 59, 0.1) << description;
+    EXPECT_NEAR(PhotoHeading, 180, 0.1) << description;
   }
 }
 
-// As the phone was on its way just now. A note may go out at any time.
-TEST_F(CaptureLocatorTest, AnOldPlaceThatThePhoneRepeatsIsSetRightAlsoWhereHeHasGoneOn) {
-  for (const bool isRepeatedFirst : {true, false}) {
-    Unlock();
-    GoTo(0);
-    if (isRepeatedFirst) Measure(277, 4);
-    Photograph();
+// The phone first repeats an old fix from the drive to this site. The next fix corrects it, although the user has
+// walked on: a note may be sent at any time.
+TEST_F(CaptureLocatorTest, ReplacesOldFixByNextFix) {
+  for (const bool hasOldFixAtOnce : {true, false}) {
+    LockAndUnlock();
+    WalkTo(0);
+    if (hasOldFixAtOnce) SetFix(277, 4);
+    TakePhoto();
     Wait(1);
-    Measure(277, 4);
+    SetFix(277, 4);
     Wait(1);
-    EXPECT_NEAR(North, 277, 0.1);
-    GoTo(8);
-    Measure(258, 4);
+    EXPECT_NEAR(PhotoNorth, 277, 0.1);
+    WalkTo(8);
+    SetFix(258, 4);
     Wait(1);
-    EXPECT_NEAR(North, 250, 0.1);
+    EXPECT_NEAR(PhotoNorth, 250, 0.1);
     Wait(20);
-    EXPECT_NEAR(North, 250, 0.1);
+    EXPECT_NEAR(PhotoNorth, 250, 0.1);
   }
 }
 
-// He walks south, and the scene takes it for north.
-TEST_F(CaptureLocatorTest, AMeasuredPlaceStandsWhereNobodyKnowsWhichWayTheSceneIsTurned) {
+// The user walks south, but the scene's heading is wrong by 180 degrees.
+TEST_F(CaptureLocatorTest, KeepsExactFixWithUnknownHeading) {
   Compass->IsRunning = false;
-  Measure(250, 0.02);
-  Photograph();
-  GoTo(5);
-  Measure(245, 0.02);
+  SetFix(250, 0.02);
+  TakePhoto();
+  WalkTo(5);
+  SetFix(245, 0.02);
   Wait(20);
-  EXPECT_NEAR(North, 250, 0.1);
+  EXPECT_NEAR(PhotoNorth, 250, 0.1);
 }
 
 }  // namespace

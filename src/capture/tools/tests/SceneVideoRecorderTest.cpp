@@ -11,65 +11,65 @@ namespace plom {
 namespace {
 
 struct SceneVideoRecorderTest : PlomTest {
-  std::size_t FilesLeft() const {
+  std::size_t FileCount() const {
     return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(Phone.System->Folder.Path), {}));
   }
   const VideoFormat Format{.Width = 108, .Height = 192, .FramesPerSecond = 15};
-  Ref<SceneVideoRecorder> Film = &SceneObject::Create("Film")->Add<SceneVideoRecorder>();
+  Ref<SceneVideoRecorder> Recorder = &SceneObject::Create("Film")->Add<SceneVideoRecorder>();
 };
 
-TEST_F(SceneVideoRecorderTest, IsWholeEvenWhenItsScreenHasGone) {
-  Film->Start(Format);
+TEST_F(SceneVideoRecorderTest, FinishesVideoAfterScreenIsDestroyed) {
+  Recorder->Start(Format);
   Rig.Wait(1);
-  EXPECT_NEAR(static_cast<double>(Phone.TestRecorder->FrameSeconds.size()), 15, 1);  // of 30 that the screen has shown
+  EXPECT_NEAR(static_cast<double>(Phone.TestRecorder->FrameSeconds.size()), 15, 1);  // the screen has 30
   std::filesystem::path file;
-  Film->Finish([&](const std::filesystem::path& path, const std::string& failure) {
+  Recorder->Finish([&](const std::filesystem::path& path, const std::string& failure) {
     EXPECT_EQ(failure, "");
     file = path;
   });
-  DestroyNow(Ref<SceneObject>(&Film->Object()));
+  DestroyNow(Ref<SceneObject>(&Recorder->Object()));
   Rig.RunFrames(2);
   EXPECT_EQ(ReadFile(file), "film");
 }
 
-TEST_F(SceneVideoRecorderTest, LeavesNoFileBehindThatNobodyGets) {
-  Film->Start(Format);
-  DestroyNow(Ref<SceneObject>(&Film->Object()));
+TEST_F(SceneVideoRecorderTest, DeletesUnfinishedAndFailedVideos) {
+  Recorder->Start(Format);
+  DestroyNow(Ref<SceneObject>(&Recorder->Object()));
   Rig.RunFrames(2);
-  EXPECT_EQ(FilesLeft(), 0u);
+  EXPECT_EQ(FileCount(), 0u);
 
   Phone.TestRecorder->Failure = "The disk is full.";
-  Film = &SceneObject::Create("Film")->Add<SceneVideoRecorder>();
-  Film->Start(Format);
+  Recorder = &SceneObject::Create("Film")->Add<SceneVideoRecorder>();
+  Recorder->Start(Format);
   std::string failure;
-  Film->Finish([&](const std::filesystem::path&, const std::string& text) { failure = text; });
+  Recorder->Finish([&](const std::filesystem::path&, const std::string& text) { failure = text; });
   Rig.RunFrames(2);
   EXPECT_EQ(failure, "The disk is full.");
-  EXPECT_EQ(FilesLeft(), 0u);
+  EXPECT_EQ(FileCount(), 0u);
 }
 
-TEST_F(SceneVideoRecorderTest, EndsWholeBeforeTheDiskIsFull) {
-  Film->Start(Format);
+TEST_F(SceneVideoRecorderTest, KeepsVideoWhenDiskGetsFull) {
+  Recorder->Start(Format);
   Rig.Wait(1);
-  Film->MinFreeBytes = std::numeric_limits<std::uintmax_t>::max();
+  Recorder->MinFreeBytes = std::numeric_limits<std::uintmax_t>::max();
   Rig.RunFrames(2);
-  EXPECT_FALSE(Film->IsRunning());
+  EXPECT_FALSE(Recorder->IsRunning());
   std::filesystem::path file;
-  Film->Finish([&](const std::filesystem::path& path, const std::string&) { file = path; });
+  Recorder->Finish([&](const std::filesystem::path& path, const std::string&) { file = path; });
   Rig.RunFrames(2);
   EXPECT_EQ(ReadFile(file), "film");
-  EXPECT_THROW(Film->Start(Format), std::runtime_error);
+  EXPECT_THROW(Recorder->Start(Format), std::runtime_error);
 }
 
-// The office has to know, too, that the pipes may lie elsewhere.
-TEST_F(SceneVideoRecorderTest, OfAllToastsOnlyLastingWarningsGetIntoAPhoto) {
+// The office must also know that the scene may be in the wrong place.
+TEST_F(SceneVideoRecorderTest, PhotoShowsOnlyPermanentWarnings) {
   using enum NotificationType;
   const auto canvas = SceneObject::Create("Notifications");
   canvas->Add<Canvas>();
   SceneObject& area = AddRectangle(*canvas, "Area");
   BuildNotificationArea(area);
   auto& toasts = *area.Get<NotificationManager>();
-  const auto seen = [&] {
+  const auto visibleTexts = [&] {
     std::string texts;
     for (const SceneObject* toast : area.Children())
       if (toast->Get<CanvasGroup>()->Alpha() > 0)
@@ -77,15 +77,15 @@ TEST_F(SceneVideoRecorderTest, OfAllToastsOnlyLastingWarningsGetIntoAPhoto) {
     return texts;
   };
   toasts.ShowNotificationPermanent(Info, "Loading");
-  toasts.ShowNotificationPermanent(Warning, "Astray");
+  toasts.ShowNotificationPermanent(Warning, "Misplaced");
   toasts.ShowNotification(Warning, "Sent");
-  const auto photo = AsTask(CaptureScreenshot());
-  RunCoroutine(photo, *Owner);
+  const auto screenshot = AsTask(CaptureScreenshot());
+  RunCoroutine(screenshot, *Owner);
   toasts.ShowNotification(Success, "New");
-  EXPECT_EQ(seen(), "Astray ");
-  EXPECT_TRUE(Rig.RunUntil([&] { return photo.IsCompleted(); }, 1));
-  EXPECT_EQ(seen(), "Loading Astray Sent New ");
-  EXPECT_EQ(photo.Result().Width, static_cast<int>(ScreenSize().x));
+  EXPECT_EQ(visibleTexts(), "Misplaced ");
+  EXPECT_TRUE(Rig.RunUntil([&] { return screenshot.IsCompleted(); }, 1));
+  EXPECT_EQ(visibleTexts(), "Loading Misplaced Sent New ");
+  EXPECT_EQ(screenshot.Result().Width, static_cast<int>(ScreenSize().x));
 }
 
 }  // namespace

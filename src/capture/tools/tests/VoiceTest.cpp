@@ -12,70 +12,70 @@ struct VoiceTest : PlomTest {
   VoiceTest() {
     AppSettings::Instance().AudioRecordingMaxLength = 4;
     Screen->Add<Canvas>();
-    Voice->StopAudioRecording.AddListener(&*Owner, [this] { ++Ends; });
-    Voice->CancelationRequested.AddListener(&*Owner, [this] { ++Refusals; });
+    Recorder->StopAudioRecording.AddListener(&*Owner, [this] { ++StopCount; });
+    Recorder->CancelationRequested.AddListener(&*Owner, [this] { ++RefusalCount; });
   }
   ~VoiceTest() override { AppSettings::Instance() = AppSettings::CreateInstance(Environment::ActiveForPlatform); }
   const std::shared_ptr<TestMicrophone> Microphone = TestMicrophone::Install();
   const Ref<SceneObject> Screen = SceneObject::Create("Screen");
-  const Ref<VoiceRecordController> Voice = &AddVoiceRecorder(*Screen);
-  int Ends = 0, Refusals = 0;
+  const Ref<VoiceRecordController> Recorder = &AddVoiceRecorder(*Screen);
+  int StopCount = 0, RefusalCount = 0;
 };
 
-TEST_F(VoiceTest, AMessageIsKeptHoweverItEnds) {
+TEST_F(VoiceTest, KeepsMessageWhenRecordingStops) {
   const struct {
-    const char* Name;
+    const char* Description;
     double Seconds;
-    std::function<void()> End;
-  } cases[] = {{"stopped", 2.5, [&] { Voice->StopRecording(); }},
-               {"too long", 3.95, [&] { Wait(0.2); }},
+    std::function<void()> Stop;
+  } cases[] = {{"stopped", 2.5, [&] { Recorder->StopRecording(); }},
+               {"maximum length", 3.95, [&] { Wait(0.2); }},
                {"application left", 1.5, [&] { Rig.TheEngine().NotifyPause(true); }}};
-  for (const auto& [name, seconds, end] : cases) {
-    SCOPED_TRACE(name);
-    Voice->CheckVoicePermissions();
-    EXPECT_TRUE(Voice->RecordingView->IsActiveSelf());
+  for (const auto& [description, seconds, stop] : cases) {
+    SCOPED_TRACE(description);
+    Recorder->CheckVoicePermissions();
+    EXPECT_TRUE(Recorder->RecordingView->IsActiveSelf());
     Wait(seconds);
-    const int before = Ends;
-    end();
-    EXPECT_EQ(Ends, before + 1);
+    const int previousStopCount = StopCount;
+    stop();
+    EXPECT_EQ(StopCount, previousStopCount + 1);
     EXPECT_FALSE(Microphone->IsRecording());
-    ASSERT_TRUE(Voice->RecordedAudioClip);
-    EXPECT_NEAR(Voice->RecordedAudioClip->Seconds(), seconds, 0.1);
+    ASSERT_TRUE(Recorder->RecordedAudioClip);
+    EXPECT_NEAR(Recorder->RecordedAudioClip->Seconds(), seconds, 0.1);
   }
 }
 
-TEST_F(VoiceTest, NothingBeginsWithoutPermissionOrMicrophone) {
+TEST_F(VoiceTest, DoesNotRecordWithoutPermissionOrMicrophone) {
   Phone.Permissions->Answer = false;
-  Voice->CheckVoicePermissions();
-  EXPECT_EQ(Refusals, 1);
-  EXPECT_FALSE(Voice->RecordingView->IsActiveSelf());
+  Recorder->CheckVoicePermissions();
+  EXPECT_EQ(RefusalCount, 1);
+  EXPECT_FALSE(Recorder->RecordingView->IsActiveSelf());
 
   Phone.Permissions->Answer = true;
   Microphone->HasDevice = false;
-  Voice->CheckVoicePermissions();
-  EXPECT_EQ(Ends, 1);
-  EXPECT_FALSE(Voice->IsRecording() || Voice->RecordedAudioClip);
+  Recorder->CheckVoicePermissions();
+  EXPECT_EQ(StopCount, 1);
+  EXPECT_FALSE(Recorder->IsRecording() || Recorder->RecordedAudioClip);
 }
 
-TEST_F(VoiceTest, TheMicrophoneIsFreeOnceTheScreenHasGone) {
-  Voice->StartRecording();
+TEST_F(VoiceTest, ClosingScreenReleasesMicrophone) {
+  Recorder->StartRecording();
   DestroyNow(Screen);
   EXPECT_FALSE(Microphone->IsRecording());
 }
 
-TEST_F(VoiceTest, TheTimeRunsAndStartsAnew) {
-  RecordTimer& timer = *Voice->Timer;
-  std::string shown;
-  timer.TimerTextUpdated.AddListener(&*Owner, [&](const std::string& text) { shown = text; });
+TEST_F(VoiceTest, StoppingTimerResetsDisplayedTime) {
+  RecordTimer& timer = *Recorder->Timer;
+  std::string displayedTime;
+  timer.TimerTextUpdated.AddListener(&*Owner, [&](const std::string& text) { displayedTime = text; });
   timer.StartTimer();
   Wait(65.1);
-  EXPECT_EQ(shown, "01:05");
+  EXPECT_EQ(displayedTime, "01:05");
   timer.StopTimer();
-  EXPECT_EQ(shown, "00:00");
+  EXPECT_EQ(displayedTime, "00:00");
   EXPECT_EQ(timer.RecordedAudioTime, "01:05");
 }
 
-TEST_F(VoiceTest, AFileHoldsWhatWasHeard) {
+TEST_F(VoiceTest, WavFileContainsRecordedSound) {
   SoundCapturer capturer;
   capturer.StartRecording();
   Wait(2.5);
@@ -88,7 +88,7 @@ TEST_F(VoiceTest, AFileHoldsWhatWasHeard) {
   EXPECT_NEAR(clip.Seconds(), 2.5, 0.05);
   EXPECT_NEAR(clip.Samples.back(), 0.25f, 1e-4f);
 
-  EXPECT_NEAR(DecodeWav(bytes.substr(0, bytes.size() / 2)).Seconds(), 1.25, 0.05);  // half of it came
+  EXPECT_NEAR(DecodeWav(bytes.substr(0, bytes.size() / 2)).Seconds(), 1.25, 0.05);  // half of the file
   for (const std::size_t size : {0, 11, 20, 40})
     EXPECT_THROW(DecodeWav(bytes.substr(0, size)), std::runtime_error) << size;
   EXPECT_THROW(DecodeWav("<html>Not found</html>"), std::runtime_error);
