@@ -4,7 +4,7 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// Seen through what it measures; while a pit is open, only in there.
+// Is visible through the object that it measures. While a pit is open, it is visible only in the pit.
 void main() {
   if (IsHiddenByGround()) discard;
   colour = tint;

@@ -6,8 +6,8 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// The surface with its edges drawn. Of a triangle with a right angle the longest side is the diagonal of a rectangle,
-// and no edge.
+// Draws the surface with dark edges. The longest side of a right-angled triangle is no edge, but the diagonal of a
+// rectangle.
 const float LINE_PIXELS = 1.2;
 const float RIGHT_ANGLE = 0.97;
 void main() {
@@ -15,7 +15,8 @@ void main() {
   vec3 corners = NearnessToCorners();
   vec3 right = dFdx(worldPosition), up = dFdy(worldPosition);
   vec3 rightShare = dFdx(corners), upShare = dFdy(corners);
-  // The square of a side is that of its corner's slope, but for a factor that all three have in common.
+  // The squared length of each side, except for a common factor: that of the gradient of the opposite corner's
+  // coordinate.
   vec3 sides = rightShare * rightShare * dot(up, up) - 2.0 * rightShare * upShare * dot(right, up) +
                upShare * upShare * dot(right, right);
   vec3 isEdge = vec3(lessThan(sides, RIGHT_ANGLE * (sides.yzx + sides.zxy)));

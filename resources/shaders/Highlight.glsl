@@ -3,7 +3,7 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// A plain colour; while a pit is open, it is seen only in there.
+// Draws everything in one plain colour. While a pit is open, only parts in the pit are visible.
 void main() {
   if (IsHiddenByGround()) discard;
   colour = tint;

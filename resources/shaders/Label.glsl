@@ -1,8 +1,8 @@
 //@ queue 4000
 //@ cull off
 //@ vertex
-// Stands upright in the scene and turns about its foot to the eye. Farther away it grows, to be read there, too.
-uniform float _Foot;  // metres below the part's own place
+// A vertical label that turns round its foot to face the camera. It grows with the distance, so that it stays readable.
+uniform float _Foot;  // height of this part above the label's foot, in metres
 void main() {
   vec3 foot = Place[3].xyz - vec3(0.0, _Foot, 0.0);
   vec2 ahead = normalize(foot.xz - CameraPosition.xz + vec2(0.0, 0.00001));

@@ -2,10 +2,11 @@
 //@ cull off
 //@ include Pit
 //@ vertex
-// Lines of text on top of an upright riser, as the screen lies. Farther away all of it grows, to be read there, too.
+// Lines of text at the top of a vertical riser. They are parallel to the screen, and grow with the distance so that
+// they stay readable.
 flat out vec3 foot;
-uniform float _Riser;  // metres, as the next; 0: there is none
-uniform float _Line;   // of this line above the riser's top
+uniform float _Riser;  // height of the riser in metres; 0: no riser
+uniform float _Line;  // height of this line above the riser's top, in metres
 void main() {
   vec3 right = normalize(vec3(ViewProjection[0][0], ViewProjection[1][0], ViewProjection[2][0]));
   vec3 ahead = normalize(vec3(ViewProjection[0][3], ViewProjection[1][3], ViewProjection[2][3]));
@@ -21,7 +22,7 @@ void main() {
   gl_Position = ViewProjection * vec4(worldPosition, 1.0);
 }
 //@ fragment
-// While a pit is open, what has no riser is seen only in there.
+// While a pit is open, texts without a riser are visible only in the pit.
 flat in vec3 foot;
 uniform float _Riser;
 uniform sampler2D _FontAtlas;

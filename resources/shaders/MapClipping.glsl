@@ -7,8 +7,8 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// Keeps what lies on the inner side of one to four planes: normal and distance, so that dot(normal, place) + w is
-// positive inside. A plane that nobody has set cuts nothing.
+// Draws only the inner side of one to four planes. Each plane has a normal (xyz) and a distance (w): on the inner side,
+// dot(normal, position) + w is positive. Planes that are not set clip nothing.
 uniform vec4 _ClipPlaneOne, _ClipPlaneTwo, _ClipPlaneThree, _ClipPlaneFour;
 void Clip(vec4 plane) {
   if (dot(vec4(worldPosition, 1.0), plane) < 0.0) discard;

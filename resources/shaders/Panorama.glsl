@@ -7,5 +7,5 @@ void main() { PlaceVertex(); }
 uniform samplerCube _Cube;
 void main() {
   vec3 sight = worldPosition - CameraPosition.xyz;
-  colour = vec4(texture(_Cube, -sight).rgb, 1.0) * tint;  // pictures are stored upwards, so the cube stands on its head
+  colour = vec4(texture(_Cube, -sight).rgb, 1.0) * tint;  // the cube is upside down, see CubeFace
 }

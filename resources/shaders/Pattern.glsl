@@ -4,7 +4,7 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// A pattern on the ground and on walls, one repeat a metre.
+// Draws a pattern on the ground and on walls. It repeats every metre.
 uniform sampler2D _PatternTexture;
 void main() {
   vec3 facing = abs(worldNormal);

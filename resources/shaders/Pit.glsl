@@ -1,16 +1,17 @@
-// Where the pit is that the user looks into. It reaches from its position down.
+// The virtual pit in the ground. Its position is the centre of its opening.
 uniform vec4 PitViewPosition;
-uniform float PitViewRadius;  // 0: there is none
-uniform float PitViewHeight;
-uniform float CylinderHeightOffset;  // 0: only its opening leads into it. Else it is seen through the ground before it,
-                                     // and shows what stands above it, up to this share of its height
+uniform float PitViewRadius;  // metres; 0: no pit is open
+uniform float PitViewHeight;  // depth of the pit in metres
+// 0: the user sees into the pit only through its opening. Otherwise the pit is also visible through the ground in front of
+// it, together with objects above it, up to this part of its depth.
+uniform float CylinderHeightOffset;
 
-// Whether the sight past a place leads into the pit.
+// Returns true if the line of sight through this position leads into the pit.
 bool LooksIntoPit(vec3 place) {
   vec3 sight = place - CameraPosition.xyz;
   vec2 toPit = PitViewPosition.xz - CameraPosition.xz;
   float stretch = max(dot(sight.xz, sight.xz), 1e-6);
-  float nearest = dot(toPit, sight.xz) / stretch;  // in lengths of the sight
+  float nearest = dot(toPit, sight.xz) / stretch;  // as a multiple of `sight`
   vec2 miss = toPit - nearest * sight.xz;
   float inside = PitViewRadius * PitViewRadius - dot(miss, miss);
   float halfWay = sqrt(max(inside, 0.0) / stretch);
@@ -21,14 +22,14 @@ bool LooksIntoPit(vec3 place) {
 
 bool LooksIntoPit() { return LooksIntoPit(worldPosition); }
 
-// Whether a place under the ground is hidden, as everything is there that does not lie in the pit.
+// For positions below the ground: returns true if a pit is open and the position is not visible in it.
 bool IsHiddenByGround(vec3 place) {
   if (PitViewRadius <= 0.0) return false;
   return distance(place.xz, PitViewPosition.xz) > PitViewRadius || !LooksIntoPit(place);
 }
 bool IsHiddenByGround() { return IsHiddenByGround(worldPosition); }
 
-// Whether this place lies well below the ground, where it is hidden.
+// Returns true if this position is below the ground, and hidden as described above.
 bool IsBuriedOutOfSight() {
   const float UNDERGROUND = 0.1;  // metres
   return worldPosition.y < PitViewPosition.y - UNDERGROUND && IsHiddenByGround();

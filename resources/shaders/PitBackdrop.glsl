@@ -4,7 +4,7 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// As PitWall, but whatever lies beyond is drawn over it.
+// Like PitWall, but drawn only where the user looks into the pit.
 void main() {
   if (!LooksIntoPit()) discard;
   vec4 grid = MainPicture();

@@ -7,7 +7,7 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// Shows only what lies inside the round pit.
+// Draws only the parts of objects that are inside the round pit.
 void main() {
   bool isBeside = distance(worldPosition.xz, PitViewPosition.xz) > PitViewRadius;
   float above = worldPosition.y - PitViewPosition.y;

@@ -7,7 +7,7 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// Shows what is seen through the pit's opening, down to the pit's depth.
+// Draws only what is visible through the pit's opening, down to the depth of the pit.
 void main() {
   if (worldPosition.y < PitViewPosition.y - PitViewHeight || !LooksIntoPit()) discard;
   colour = PlacemarkColour();

@@ -4,7 +4,7 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// The pit's own walls and bottom: earth with a grid over it. What hangs on them is drawn over them.
+// Draws the walls and the bottom of the pit: earth with a grid. Objects in the pit are drawn over them.
 void main() {
   if (CylinderHeightOffset == 0.0 && !LooksIntoPit()) discard;
   vec4 grid = MainPicture();

@@ -1,4 +1,4 @@
-// What placemarks and models share: their surface, and how much of it the scene's sliders leave.
+// Used for placemarks and building models: their surface, and the sliders that hide parts of the scene.
 //@ cut on
 //@ keyword IGNORE_GLOBAL_OCCLUSION
 //@ keyword _UV_ROTATION
@@ -21,10 +21,10 @@
 //@ default _BumpMapRotation 1 0 0 1
 //@ default _OcclusionMapRotation 1 0 0 1
 //@ default _EmissionMapRotation 1 0 0 1
-uniform float GlobalTransparency;     // 1 shows everything
-uniform vec4 CrossSectionPoint;       // what lies on this side of the plane is cut away
+uniform float GlobalTransparency;  // opacity: 0 is invisible, 1 is opaque
+uniform vec4 CrossSectionPoint;  // a plane; hides the side from which its normal points away
 uniform vec4 CrossSectionNormal;
-uniform float GlobalOcclusionRadius;  // metres around the camera; 0 is no limit
+uniform float GlobalOcclusionRadius;  // metres; hides everything farther from the camera. 0: no limit
 
 float Presence() {
   if (dot(worldPosition - CrossSectionPoint.xyz, CrossSectionNormal.xyz) < 0.0) discard;
@@ -37,11 +37,11 @@ float Presence() {
 uniform sampler2D _MetallicGlossMap, _SpecGlossMap, _BumpMap, _OcclusionMap, _EmissionMap;
 uniform vec4 _MetallicGlossMapFit, _SpecGlossMapFit, _BumpMapFit, _OcclusionMapFit, _EmissionMapFit;
 uniform vec4 _MainTexRotation, _MetallicGlossMapRotation, _SpecGlossMapRotation, _BumpMapRotation,
-    _OcclusionMapRotation, _EmissionMapRotation;  // two columns each
+    _OcclusionMapRotation, _EmissionMapRotation;  // two columns of a 2x2 matrix
 uniform float _Metallic, _Roughness, _Glossiness, _BumpScale, _Cutoff;
 uniform vec4 _EmissionColor;
 
-// Scaled, turned, then moved.
+// Returns the texture coordinates: scaled, rotated, then moved.
 vec2 PlaceOn(vec4 fit, vec4 rotation) {
   vec2 place = uv.xy * fit.xy;
 #ifdef _UV_ROTATION
@@ -94,7 +94,8 @@ vec4 PlacemarkColour() {
   return vec4(light, surface.a * presence);
 }
 
-// How near the corners of its triangle are, 1 at each: uv.zw hold them as 1 0, 0.1 0 and 0 1.
+// Returns the position in the triangle: each coordinate is 1 at one corner and 0 on the opposite side. The corners have
+// the uv.zw (1, 0), (0.1, 0) and (0, 1).
 vec3 NearnessToCorners() {
   float second = (1.0 - uv.z - uv.w) / 0.9;
   return vec3(uv.z - 0.1 * second, second, uv.w);

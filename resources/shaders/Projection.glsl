@@ -5,13 +5,13 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// Bands on the ground, and down the wall of a pit. Near the user they glow, and a wave runs along them from the user
-// outwards.
+// Draws marks: bands on the ground and down the wall of a pit. They can glow, and a wave can run along them, away from
+// the user.
 uniform float _Emission;           // 0 to 2
 uniform float _AlphaCutoff;
 uniform float _DisplayUserBounds;  // 1 shows the wave
-uniform float UserPositionBounds;  // metres that the wave has come
-uniform float MaxDistance;         // metres where it ends
+uniform float UserPositionBounds;  // distance of the wave from the user, in metres
+uniform float MaxDistance;  // distance at which marks with a wave have faded out, in metres
 const float WAVE = 0.25;
 void main() {
   vec4 surface = MainPicture() * tint;

@@ -3,7 +3,8 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// What is selected shines in its own colour; while a pit is open, what lies in the ground does so only in there.
+// Draws selected objects in a bright tone of their colour. While a pit is open, parts below the ground are visible only
+// in the pit.
 void main() {
   if (IsBuriedOutOfSight()) discard;
   float facing = abs(dot(FacingNormal(), normalize(CameraPosition.xyz - worldPosition)));

@@ -3,7 +3,7 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// Marks the shape of a picture in the stencil.
+// Writes the shape of a picture to the stencil buffer.
 void main() {
   if (MainPicture().a * tint.a < 0.5) discard;
   colour = tint;

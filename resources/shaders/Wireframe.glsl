@@ -4,7 +4,7 @@
 //@ vertex
 void main() { PlaceVertex(); }
 //@ fragment
-// A line along each edge, where the nearness to the corner across falls to 0.
+// Draws a line along each edge of a triangle, where the coordinate of the opposite corner is 0.
 const float LINE_PIXELS = 1.5;
 const float FILL = 0.25;
 void main() {
