@@ -1,4 +1,4 @@
-// The whole application on the simulated phone and a virtual clock, signed in to a demo organisation.
+// The complete application on a simulated phone with a virtual clock. The user is signed in to a demo organisation.
 #pragma once
 
 #include <ctime>
@@ -9,7 +9,7 @@
 namespace plom {
 
 struct RunningApplication {
-  // Without a site or a scenario, those of the demo; the options are the text of their file.
+  // Empty paths stand for the site and the scenario of the demo. `options` is the content of the file options.json.
   explicit RunningApplication(const std::filesystem::path& site = {}, const std::filesystem::path& scenario = {},
                               const std::string& options = {})
       : Server({.Site = site}) {
@@ -20,6 +20,7 @@ struct RunningApplication {
     UseOrganisation(Server, TimeServer);
     StartApplication(Rig, Phone, setup);
   }
+  // Runs frames until the log has this text. Returns false if that takes more than 300 s on the virtual clock.
   bool RunUntil(std::string_view log) {
     return Rig.RunUntil([&] { return Rig.LogCount(log) > 0; }, 300);
   }
@@ -31,34 +32,34 @@ struct RunningApplication {
   std::unique_ptr<SimulatedPhone> Phone;
 };
 
-// Milliseconds of the main thread's own work, without what it waits for.
-template <class Work>
-double WorkOf(Work&& work) {
-  const auto now = [] {
+// Returns the processor time that this thread needs for the action, without waiting times.
+template <class Action>
+double CpuMillisecondsOf(Action&& action) {
+  const auto cpuMilliseconds = [] {
     timespec time{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
   };
-  const double before = now();
-  work();
-  return now() - before;
+  const double start = cpuMilliseconds();
+  action();
+  return cpuMilliseconds() - start;
 }
-inline double WorkOfFrames(RunningApplication& application, int frames = 1) {
-  return WorkOf([&] { application.Rig.RunFrames(frames); });
+inline double CpuMillisecondsOfFrames(RunningApplication& application, int frames = 1) {
+  return CpuMillisecondsOf([&] { application.Rig.RunFrames(frames); });
 }
 
-// The same of the longest frame and of all, until the log has the text.
-struct FramesWork {
-  double Longest = 0, All = 0;
+// The processor time of the frames that are run until the log has a text, in milliseconds.
+struct FrameTimes {
+  double Longest = 0, Total = 0;
 };
-inline FramesWork WorkUntil(RunningApplication& application, std::string_view log) {
-  FramesWork work;
+inline FrameTimes RunAndMeasureUntil(RunningApplication& application, std::string_view log) {
+  FrameTimes times;
   while (application.Rig.LogCount(log) == 0) {
-    const double milliseconds = WorkOfFrames(application);
-    work.Longest = std::max(work.Longest, milliseconds);
-    work.All += milliseconds;
+    const double milliseconds = CpuMillisecondsOfFrames(application);
+    times.Longest = std::max(times.Longest, milliseconds);
+    times.Total += milliseconds;
   }
-  return work;
+  return times;
 }
 
 }  // namespace plom

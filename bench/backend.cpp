@@ -1,4 +1,4 @@
-// 20,000 placemarks (some 15 MB) arrive over HTTP while the frame loop runs: how long is the longest frame?
+// Receives 20,000 placemarks (about 15 MB) over HTTP while the frame loop runs. How long is the longest frame?
 #include <benchmark/benchmark.h>
 #include <httplib.h>
 
@@ -12,7 +12,7 @@ namespace {
 
 using namespace plom;
 
-std::string Answer() {
+std::string MakeResponse() {
   PlacemarksSearchResult result;
   for (int i = 0; i < 20000; ++i) {
     auto placemark = std::make_shared<PlacemarkBaseDataViewModel>();
@@ -31,9 +31,9 @@ std::string Answer() {
   return ToJson(result);
 }
 
-class Session : public IExecutionContext {
+class FakeSession : public IExecutionContext {
  public:
-  Session() {
+  FakeSession() {
     SetProperty("SessionId", Guid::New());
     auto identity = std::make_shared<IdentityViewModel>();
     identity->RefreshToken = "r";
@@ -53,35 +53,35 @@ class Session : public IExecutionContext {
 
 struct Host : Component {};
 
-void SearchWhileFramesRun(benchmark::State& state) {
-  const std::string answer = Answer();
+void ReceivePlacemarks(benchmark::State& state) {
+  const std::string json = MakeResponse();
   httplib::Server server;
   server.Post(".*", [&](const httplib::Request&, httplib::Response& response) {
-    response.set_content(answer.data(), answer.size(), "application/json");
+    response.set_content(json.data(), json.size(), "application/json");
   });
   const int port = server.bind_to_any_port("127.0.0.1");
-  std::thread serving([&] { server.listen_after_bind(); });
+  std::thread serverThread([&] { server.listen_after_bind(); });
 
   Engine engine;
   auto& host = SceneObject::Create("Host")->Add<Host>();
-  const CompaniesApiClient client("http://127.0.0.1:" + std::to_string(port), std::make_shared<Session>());
+  const CompaniesApiClient client("http://127.0.0.1:" + std::to_string(port), std::make_shared<FakeSession>());
   double longestFrame = 0;
   for (auto _ : state) {
-    const auto searching = AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInRadiusDelayed("acme", "north", {}));
-    RunCoroutine(searching, host);
-    while (!searching.IsCompleted()) {
+    const auto search = AsTask<PlacemarksSearchResultPtr>(client.GetPlacemarksInRadiusDelayed("acme", "north", {}));
+    RunCoroutine(search, host);
+    while (!search.IsCompleted()) {
       const double start = CurrentClock().MonotonicSeconds();
       engine.RunFrame();
       longestFrame = std::max(longestFrame, CurrentClock().MonotonicSeconds() - start);
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
     }
-    if (searching.Result()->PlacemarkBaseDataList.size() != 20000) state.SkipWithError("Placemarks are missing.");
+    if (search.Result()->PlacemarkBaseDataList.size() != 20000) state.SkipWithError("Placemarks are missing.");
   }
-  state.counters["MB"] = static_cast<double>(answer.size()) / 1e6;
+  state.counters["MB"] = static_cast<double>(json.size()) / 1e6;
   state.counters["longest frame ms"] = longestFrame * 1e3;
   server.stop();
-  serving.join();
+  serverThread.join();
 }
-BENCHMARK(SearchWhileFramesRun)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(ReceivePlacemarks)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

@@ -1,5 +1,5 @@
-// A hall of 200,000 triangles from its bytes to what stands in the scene, in each format, beside a bare copy of the
-// bytes; and the longest frame while it is built.
+// Converts a building model of 200,000 triangles to scene objects, for each file format. Compares this with only
+// copying the bytes. Also measures the longest frame while the application builds such a model.
 #include <benchmark/benchmark.h>
 
 #include "DemoBuilding.h"
@@ -19,24 +19,24 @@ struct Model {
 
 template <class Converter>
 Model MakeModel(bool isInteractive) {
-  const DemoBuilding hall;
-  Model model{{}, {}, hall.TriangleCount()};
+  const DemoBuilding building;
+  Model model{{}, {}, building.TriangleCount()};
   model.Node.IsInteractive = isInteractive;
-  const auto share = [](std::string bytes) { return std::make_shared<const std::string>(std::move(bytes)); };
+  const auto makeShared = [](std::string bytes) { return std::make_shared<const std::string>(std::move(bytes)); };
   if constexpr (std::is_same_v<Converter, I3sMeshConverter>) {
     model.Node.Metadata = FromJson<BimNodeMetadataViewModel>(
         R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true},"TextureDefinitions":{"Image":{"Size":256}}})");
-    model.Resources = {share(hall.I3sMesh()), share(hall.I3sTexture())};
+    model.Resources = {makeShared(building.I3sMesh()), makeShared(building.I3sTexture())};
   } else if constexpr (std::is_same_v<Converter, IModelConverter>) {
-    model.Resources.Mesh = share(hall.IModel());
+    model.Resources.Mesh = makeShared(building.IModel());
   } else {
-    model.Resources.Mesh = share(hall.Glb());
+    model.Resources.Mesh = makeShared(building.Glb());
   }
   return model;
 }
 
 template <class Converter>
-void FromBytesToScene(benchmark::State& state) {
+void ConvertModel(benchmark::State& state) {
   TestRig rig;
   const Model model = MakeModel<Converter>(state.range(0) != 0);
   const Converter converter;
@@ -45,8 +45,8 @@ void FromBytesToScene(benchmark::State& state) {
     for (const auto& convert : converter.Plan(model.Node, model.Resources))
       for (const ConvertedMesh& mesh : convert()) {
         SceneObject::Create(mesh.ElementId, &*root)->Add<MeshRenderer>().SetSharedMesh(mesh.Shape);
-        for (const MaterialDescription& look : mesh.SubmeshMaterials)
-          for (const TextureMap& map : look.Maps)
+        for (const MaterialDescription& material : mesh.SubmeshMaterials)
+          for (const TextureMap& map : material.Maps)
             if (map.Picture) benchmark::DoNotOptimize(map.Picture->Pixels().Rgba.data());
       }
     state.PauseTiming();
@@ -57,12 +57,12 @@ void FromBytesToScene(benchmark::State& state) {
   state.counters["triangles"] =
       benchmark::Counter(static_cast<double>(model.Triangles * state.iterations()), benchmark::Counter::kIsRate);
 }
-BENCHMARK(FromBytesToScene<I3sMeshConverter>)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(FromBytesToScene<IModelConverter>)->Arg(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(FromBytesToScene<GlbModelConverter>)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(ConvertModel<I3sMeshConverter>)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(ConvertModel<IModelConverter>)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(ConvertModel<GlbModelConverter>)->Arg(1)->Unit(benchmark::kMillisecond);
 
 template <class Converter>
-void BareCopy(benchmark::State& state) {
+void CopyBytes(benchmark::State& state) {
   const Model model = MakeModel<Converter>(true);
   for (auto _ : state) {
     std::string copy(*model.Resources.Mesh);
@@ -71,27 +71,27 @@ void BareCopy(benchmark::State& state) {
   state.counters["triangles"] =
       benchmark::Counter(static_cast<double>(model.Triangles * state.iterations()), benchmark::Counter::kIsRate);
 }
-BENCHMARK(BareCopy<I3sMeshConverter>)->Unit(benchmark::kMillisecond);
-BENCHMARK(BareCopy<IModelConverter>)->Unit(benchmark::kMillisecond);
-BENCHMARK(BareCopy<GlbModelConverter>)->Unit(benchmark::kMillisecond);
+BENCHMARK(CopyBytes<I3sMeshConverter>)->Unit(benchmark::kMillisecond);
+BENCHMARK(CopyBytes<IModelConverter>)->Unit(benchmark::kMillisecond);
+BENCHMARK(CopyBytes<GlbModelConverter>)->Unit(benchmark::kMillisecond);
 
-// A user who stands before one of the station's halls, that many metres to the east, until the whole hall stands.
-void LongestFrame(benchmark::State& state) {
+// The user stands in front of one of the station's halls, this many metres to the east. Ends when the hall is complete.
+void LoadModelInApplication(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;
     folder.Write("hall.scenario", Format("site 51.50070 -0.12460 46.0\nwalk 0 {0} -20 0 8\n", state.range(0)));
     RunningApplication application({}, folder / "hall.scenario");
-    if (!application.RunUntil("LOAD START")) return state.SkipWithError("The models do not come.");
-    const FramesWork work = WorkUntil(application, "LOAD FINISHED");
+    if (!application.RunUntil("LOAD START")) return state.SkipWithError("The models are not loaded.");
+    const FrameTimes times = RunAndMeasureUntil(application, "LOAD FINISHED");
     if (application.Rig.LogCount("Unable to load") > 0) return state.SkipWithError("A model could not be loaded.");
-    state.SetIterationTime(work.All / 1000);
-    state.counters["longest_frame_ms"] = work.Longest;
+    state.SetIterationTime(times.Total / 1000);
+    state.counters["longest_frame_ms"] = times.Longest;
   }
 }
-BENCHMARK(LongestFrame)
+BENCHMARK(LoadModelInApplication)
     ->ArgName("east")
-    ->Arg(255)  // I3S, an object for each part
-    ->Arg(415)  // I3S in one piece
+    ->Arg(255)  // I3S, one object for each part
+    ->Arg(415)  // I3S, one object in total
     ->Arg(575)  // iModel
     ->Arg(735)  // GLB
     ->Iterations(1)

@@ -1,4 +1,4 @@
-// What a frame costs with many things in the scene.
+// How long it takes to draw a frame with many objects.
 #include <benchmark/benchmark.h>
 
 #include "DrawList.h"
@@ -12,23 +12,23 @@ namespace {
 
 using namespace plom;
 
-void FillScene(int count, bool haveOwnMeshes = false) {
-  const auto eye = SceneObject::Create("eye");
-  eye->Add<Camera>();
+void FillScene(int count, bool hasOwnMeshes = false) {
+  const auto camera = SceneObject::Create("eye");
+  camera->Add<Camera>();
   const auto materials = [] {
-    std::vector<MaterialPtr> made;
+    std::vector<MaterialPtr> created;
     for (int i = 0; i < 10; ++i) {
-      made.push_back(std::make_shared<Material>("Standard"));
-      made.back()->SetMainColour({i / 10.0f, 1, 0, 1});
+      created.push_back(std::make_shared<Material>("Standard"));
+      created.back()->SetMainColour({i / 10.0f, 1, 0, 1});
     }
-    return made;
+    return created;
   }();
   for (int i = 0; i < count; ++i) {
     const auto object = SceneObject::Create("thing");
     object->SetPosition({i % 71 - 35, i / 71 - 35, 100});
     auto& renderer = object->Add<MeshRenderer>();
     const MeshPtr mesh = i % 2 ? CubeMesh() : QuadMesh();
-    renderer.SetSharedMesh(haveOwnMeshes ? std::make_shared<Mesh>(*mesh) : mesh);
+    renderer.SetSharedMesh(hasOwnMeshes ? std::make_shared<Mesh>(*mesh) : mesh);
     renderer.SetSharedMaterial(materials[static_cast<std::size_t>(i % 10)]);
   }
 }
@@ -38,7 +38,7 @@ void ReportPerObject(benchmark::State& state) {
       static_cast<double>(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
-// Finding, sorting and grouping what is in view: the engine's own share.
+// Finds, sorts and groups the objects in view. This is what the engine itself does in each frame.
 void ListObjects(benchmark::State& state) {
   TestRig rig;
   FillScene(static_cast<int>(state.range(0)));
@@ -54,7 +54,8 @@ BENCHMARK(ListObjects)
     ->Args({20000, 0})
     ->Unit(benchmark::kMicrosecond);
 
-// The whole frame, the software driver's work included. Drawn pipes have meshes of their own.
+// Draws complete frames, which includes the work of the software driver. In the application, each pipe has its own
+// mesh.
 void DrawObjects(benchmark::State& state) {
   TestRig rig;
   const OffscreenContext context(64, 64);
@@ -65,7 +66,7 @@ void DrawObjects(benchmark::State& state) {
 }
 BENCHMARK(DrawObjects)->ArgNames({"", "ownMeshes"})->ArgsProduct({{500, 5000}, {0, 1}})->Unit(benchmark::kMicrosecond);
 
-// The frame in which an office's photo of 50 megapixels appears, once a job has read it.
+// The frame in which a photo of 50 megapixels first appears. It was decoded before.
 void ShowPhoto(benchmark::State& state) {
   TestRig rig;
   const OffscreenContext context(64, 64);
@@ -87,10 +88,10 @@ void LayOutParagraph(benchmark::State& state) {
 }
 BENCHMARK(LayOutParagraph)->Unit(benchmark::kMicrosecond);
 
-void LayOutCutName(benchmark::State& state) {
+void LayOutShortenedName(benchmark::State& state) {
   const TextFormat format{.Size = 14, .Wrap = false, .Overflow = TextFormat::TextOverflow::Ellipsis};
   for (auto _ : state) benchmark::DoNotOptimize(LayOutText("Absperrschieber mit Einbauform 081", format, {100, 0}));
 }
-BENCHMARK(LayOutCutName)->Unit(benchmark::kMicrosecond);
+BENCHMARK(LayOutShortenedName)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Conversion of coordinates to east, north and up, beside an independent library.
+// Converts geographic coordinates to east, north and up. Compares this with an independent library.
 #include <benchmark/benchmark.h>
 
 #include <GeographicLib/Geocentric.hpp>

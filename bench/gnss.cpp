@@ -1,4 +1,4 @@
-// How many sentences of a receiver can be read in a second.
+// How many NMEA sentences of a receiver can be parsed in a second.
 #include <benchmark/benchmark.h>
 
 #include <array>

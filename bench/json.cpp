@@ -1,4 +1,4 @@
-// Reading 10 MB of placemark-like records, beside the bare parse of the same text.
+// Reads placemark records from 10 MB of JSON. Compares this with only parsing the text.
 #include <benchmark/benchmark.h>
 #include <simdjson.h>
 
@@ -7,8 +7,8 @@
 
 namespace {
 
-const std::string& Answer() {
-  static const std::string answer = [] {
+const std::string& Response() {
+  static const std::string response = [] {
     plom::PlacemarksSearchResult result;
     for (int i = 0; i < 10000; ++i) {
       auto placemark = std::make_shared<plom::PlacemarkBaseDataViewModel>();
@@ -32,24 +32,24 @@ const std::string& Answer() {
     json.reserve(json.size() + 64);
     return json;
   }();
-  return answer;
+  return response;
 }
 
-void BareParse(benchmark::State& state) {
-  const std::string& answer = Answer();
+void ParseOnly(benchmark::State& state) {
+  const std::string& response = Response();
   for (auto _ : state) {
     simdjson::dom::parser parser;
-    benchmark::DoNotOptimize(parser.parse(answer).error());
+    benchmark::DoNotOptimize(parser.parse(response).error());
   }
-  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * answer.size()));
+  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * response.size()));
 }
-BENCHMARK(BareParse)->Unit(benchmark::kMillisecond);
+BENCHMARK(ParseOnly)->Unit(benchmark::kMillisecond);
 
-void IntoRecords(benchmark::State& state) {
-  const std::string& answer = Answer();
-  for (auto _ : state) benchmark::DoNotOptimize(plom::FromJson<plom::PlacemarksSearchResult>(answer));
-  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * answer.size()));
+void ReadRecords(benchmark::State& state) {
+  const std::string& response = Response();
+  for (auto _ : state) benchmark::DoNotOptimize(plom::FromJson<plom::PlacemarksSearchResult>(response));
+  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * response.size()));
 }
-BENCHMARK(IntoRecords)->Unit(benchmark::kMillisecond);
+BENCHMARK(ReadRecords)->Unit(benchmark::kMillisecond);
 
 }  // namespace

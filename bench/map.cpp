@@ -1,4 +1,4 @@
-// A map that is moved, turned and zoomed in every frame: what its placemarks cost before anything is drawn.
+// How long a frame takes, without drawing, while the user moves, rotates and zooms a map with many placemarks.
 #include <benchmark/benchmark.h>
 
 #include "CanvasMesh.h"
@@ -12,45 +12,45 @@ namespace {
 
 using namespace plom;
 
-constexpr float WIDTH = 1000;  // of the area with placemarks, map units
+constexpr float WIDTH = 1000;  // side of the area with placemarks, in map units
 
 struct Map {
-  SceneObject &Scaling, &Turning, &Moving;
+  SceneObject &Scaling, &Rotating, &Moving;
 };
 
 Map AddMap() {
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();
   SceneObject& scaling = AddRectangle(*canvas, "Scaling");
-  SceneObject& turning = *SceneObject::Create("Turning", &scaling);
-  return {scaling, turning, *SceneObject::Create("Moving", &turning)};
+  SceneObject& rotating = *SceneObject::Create("Turning", &scaling);
+  return {scaling, rotating, *SceneObject::Create("Moving", &rotating)};
 }
 
-// Two of three are points with one of ten symbols, the others bands through four places.
+// Two of three placemarks are points with one of ten symbols. The others are lines with four vertices.
 void Fill(const Map& map, int placemarks) {
   std::vector<TexturePtr> symbols;
   for (int i = 0; i < 10; ++i) symbols.push_back(std::make_shared<Texture>(Image(32, 32, WHITE)));
   const auto material = std::make_shared<Material>("UI/Default");
   for (int i = 0; i < placemarks; ++i) {
-    const Vector2 place(std::fmod(static_cast<float>(i) * 137.5f, WIDTH) - WIDTH / 2,
-                        std::fmod(static_cast<float>(i) * 61.8f, WIDTH) - WIDTH / 2);
+    const Vector2 position(std::fmod(static_cast<float>(i) * 137.5f, WIDTH) - WIDTH / 2,
+                           std::fmod(static_cast<float>(i) * 61.8f, WIDTH) - WIDTH / 2);
     if (i % 3 == 0)
       CanvasMesh::CreateAllInOneLineMesh(
-          map.Moving, {{place, place + Vector2(20, 5), place + Vector2(40, -5), place + Vector2(60, 0)}}, material,
-          map.Scaling);
+          map.Moving, {{position, position + Vector2(20, 5), position + Vector2(40, -5), position + Vector2(60, 0)}},
+          material, map.Scaling);
     else
-      AddPointMarker(map.Moving, symbols[static_cast<std::size_t>(i % 10)], WHITE, place, map.Scaling);
+      AddPointMarker(map.Moving, symbols[static_cast<std::size_t>(i % 10)], WHITE, position, map.Scaling);
   }
 }
 
-// Of this thread, which others on the machine do not lengthen.
+// Returns the processor time of this thread, which does not depend on other programs.
 double CpuMilliseconds() {
   timespec now{};
   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
   return static_cast<double>(now.tv_sec) * 1e3 + static_cast<double>(now.tv_nsec) / 1e6;
 }
 
-void MoveTurnAndZoom(benchmark::State& state) {
+void MoveRotateAndZoom(benchmark::State& state) {
   TestRig rig;
   const OffscreenContext context(540, 1140);
   const Map map = AddMap();
@@ -62,7 +62,7 @@ void MoveTurnAndZoom(benchmark::State& state) {
     const double start = CpuMilliseconds();
     const auto step = static_cast<float>(++frame);
     map.Moving.SetLocalPosition({step, -step, 0});
-    map.Turning.SetLocalEuler({0, 0, step});
+    map.Rotating.SetLocalEuler({0, 0, step});
     map.Scaling.SetLocalScale(Vector3(1 + std::fmod(step, 100.0f) / 100));
     rig.RunFrames(1);
     benchmark::DoNotOptimize(PaintCanvases());
@@ -70,6 +70,6 @@ void MoveTurnAndZoom(benchmark::State& state) {
   }
   state.counters["longest frame, ms of CPU"] = longest;
 }
-BENCHMARK(MoveTurnAndZoom)->Arg(1000)->Arg(5000)->Unit(benchmark::kMillisecond);
+BENCHMARK(MoveRotateAndZoom)->Arg(1000)->Arg(5000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

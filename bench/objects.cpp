@@ -1,4 +1,4 @@
-// What still objects and waiting routines cost a frame.
+// How long a frame takes with many objects that do nothing, and with many suspended routines.
 #include <benchmark/benchmark.h>
 
 #include "TestRig.h"
@@ -7,37 +7,37 @@ namespace {
 
 using namespace plom;
 
-struct Still : Component {};
+struct IdleComponent : Component {};
 
-void FrameWithStillObjects(benchmark::State& state) {
+void FrameWithIdleObjects(benchmark::State& state) {
   TestRig rig;
-  for (int i = 0; i < state.range(0); ++i) SceneObject::Create("still")->Add<Still>();
+  for (int i = 0; i < state.range(0); ++i) SceneObject::Create("still")->Add<IdleComponent>();
   rig.RunFrames();
   for (auto _ : state) rig.RunFrames();
 }
-BENCHMARK(FrameWithStillObjects)->Arg(0)->Arg(5000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(FrameWithIdleObjects)->Arg(0)->Arg(5000)->Unit(benchmark::kMicrosecond);
 
-Routine WaitLong() {
+Routine Wait1000Seconds() {
   while (true) co_yield Seconds{1000};
 }
 
-void FrameWithWaitingRoutines(benchmark::State& state) {
+void FrameWithSuspendedRoutines(benchmark::State& state) {
   TestRig rig;
-  auto& host = SceneObject::Create("host")->Add<Still>();
-  for (int i = 0; i < 10000; ++i) host.StartRoutine(WaitLong());
+  auto& host = SceneObject::Create("host")->Add<IdleComponent>();
+  for (int i = 0; i < 10000; ++i) host.StartRoutine(Wait1000Seconds());
   for (auto _ : state) rig.RunFrames();
 }
-BENCHMARK(FrameWithWaitingRoutines)->Unit(benchmark::kMicrosecond);
+BENCHMARK(FrameWithSuspendedRoutines)->Unit(benchmark::kMicrosecond);
 
-Routine Poll(const bool* isOver) {
-  co_yield Until{[isOver] { return *isOver; }};
+Routine Poll(const bool* isFinished) {
+  co_yield Until{[isFinished] { return *isFinished; }};
 }
 
 void FrameWithPollingRoutines(benchmark::State& state) {
   TestRig rig;
-  bool isOver = false;
-  auto& host = SceneObject::Create("host")->Add<Still>();
-  for (int i = 0; i < 10000; ++i) host.StartRoutine(Poll(&isOver));
+  bool isFinished = false;
+  auto& host = SceneObject::Create("host")->Add<IdleComponent>();
+  for (int i = 0; i < 10000; ++i) host.StartRoutine(Poll(&isFinished));
   for (auto _ : state) rig.RunFrames();
 }
 BENCHMARK(FrameWithPollingRoutines)->Unit(benchmark::kMicrosecond);

@@ -1,5 +1,5 @@
-// 5,000 placemarks: how long they take to build, and what a frame costs once they stand. Outside drawing,
-// but for the frames under a map.
+// The complete application with thousands of placemarks: how long it takes to build them, and how long frames take
+// afterwards. Drawing is included only where the comment of a benchmark says so.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
@@ -28,10 +28,10 @@ double MillisecondsSince(Clock::time_point start) {
   return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
 }
 
-constexpr int SWITCHING_FRAMES = 400;  // until all placemarks show another mode
+constexpr int MODE_CHANGE_FRAMES = 400;  // enough for all placemarks to change to another mode
 
-// The demo site with a crowd of objects on it.
-std::filesystem::path CrowdedSite(const TemporaryFolder& folder, int emptyLayers = 0) {
+// Creates a site with 5,000 placemarks round the user, and with additional layers that are empty.
+std::filesystem::path SiteWith5000Placemarks(const TemporaryFolder& folder, int emptyLayers = 0) {
   const auto path = folder / "crowded.site";
   std::ofstream site(path);
   site << "street " << ResourceFolder().parent_path().string() << "/scenarios/site.scenario\nundulation 45.8\n"
@@ -48,50 +48,51 @@ std::filesystem::path CrowdedSite(const TemporaryFolder& folder, int emptyLayers
   return path;
 }
 
-void BuildFiveThousand(benchmark::State& state) {
+void Build5000Placemarks(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;
-    RunningApplication application(CrowdedSite(folder));
+    RunningApplication application(SiteWith5000Placemarks(folder));
     if (!application.RunUntil("placemarks from server")) return state.SkipWithError("The placemarks did not come.");
-    const FramesWork building = WorkUntil(application, "End load scene");
-    state.SetIterationTime(building.All / 1000);
-    state.counters["longest_frame_ms"] = building.Longest;
-    state.counters["us_per_placemark"] = building.All * 1000 / 5000;
+    const FrameTimes buildTimes = RunAndMeasureUntil(application, "End load scene");
+    state.SetIterationTime(buildTimes.Total / 1000);
+    state.counters["longest_frame_ms"] = buildTimes.Longest;
+    state.counters["us_per_placemark"] = buildTimes.Total * 1000 / 5000;
 
     application.Rig.RunFrames(30);
     constexpr int FRAMES = 300;
-    state.counters["standing_frame_ms"] = WorkOfFrames(application, FRAMES) / FRAMES;
+    state.counters["idle_frame_ms"] = CpuMillisecondsOfFrames(application, FRAMES) / FRAMES;
 
     auto& scene = SingletonOf<ISceneManager>();
-    double longestSwitching = 0;
+    double longestModeChange = 0;
     for (const SceneMode mode : {SceneMode::Projections, SceneMode::ProjectionsOnly, SceneMode::SmartProjections}) {
       scene.ChangeProjectionMode(mode);
-      for (int i = 0; i < SWITCHING_FRAMES; ++i)
-        longestSwitching = std::max(longestSwitching, WorkOfFrames(application));
+      for (int i = 0; i < MODE_CHANGE_FRAMES; ++i)
+        longestModeChange = std::max(longestModeChange, CpuMillisecondsOfFrames(application));
     }
-    state.counters["longest_frame_switching_ms"] = longestSwitching;
+    state.counters["longest_frame_mode_change_ms"] = longestModeChange;
 
-    // On to the next placemarks.
+    // Moves the user by 50 m, so that the next placemarks are loaded.
     TruePose pose = application.Phone->Walk->Now();
     pose.Position += Vector3(50, 0, 0);
     application.Phone->Walk->Place(pose);
-    state.counters["longest_frame_walking_ms"] = WorkUntil(application, "Scene preload end").Longest;
+    state.counters["longest_frame_walking_ms"] = RunAndMeasureUntil(application, "Scene preload end").Longest;
   }
 }
-BENCHMARK(BuildFiveThousand)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Build5000Placemarks)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// Whether a pipe stands within 12 m of the walker.
+// Returns true if there is a pipe within 12 m of the user.
 bool IsPipeNear() {
-  constexpr float NEAR_BY = 12;
+  constexpr float MAXIMUM_METRES = 12;
   const Vector3 eye = MainCamera().Position();
-  return std::ranges::any_of(SingletonOf<PlacemarksManager>().GetAllPlacemasks(), [&](const PlacemarkRefPtr& one) {
-    const SceneObject& body = one->Placemark();
-    const auto* pipe = body.Get<AbstractLineRenderer>();
-    return pipe && pipe->IsBuilt() && std::ranges::any_of(pipe->Vertices(), [&](const Vector3& vertex) {
-             const Vector3 away = body.ToWorld(vertex) - eye;
-             return std::hypot(away.x, away.z) <= NEAR_BY;
-           });
-  });
+  return std::ranges::any_of(
+      SingletonOf<PlacemarksManager>().GetAllPlacemasks(), [&](const PlacemarkRefPtr& placemark) {
+        const SceneObject& body = placemark->Placemark();
+        const auto* pipe = body.Get<AbstractLineRenderer>();
+        return pipe && pipe->IsBuilt() && std::ranges::any_of(pipe->Vertices(), [&](const Vector3& vertex) {
+                 const Vector3 offset = body.ToWorld(vertex) - eye;
+                 return std::hypot(offset.x, offset.z) <= MAXIMUM_METRES;
+               });
+      });
 }
 
 double HeapKilobytes() {
@@ -99,9 +100,10 @@ double HeapKilobytes() {
   return static_cast<double>(heap.uordblks + heap.hblkhd) / 1024;
 }
 
-// 200 m along a dense street, 10,000 placemarks about the walker all the time, at so many frames a second.
+// The user walks 200 m along a street. There are always 10,000 placemarks round the user. The argument is the number of
+// frames a second.
 void WalkDenseStreet(benchmark::State& state) {
-  constexpr double WALK_STARTS = 100, WALK_ENDS = 254;  // as dense-street.scenario says
+  constexpr double WALK_START = 100, WALK_END = 254;  // seconds, as in dense-street.scenario
   const double FRAME_SECONDS = 1.0 / static_cast<double>(state.range(0));
   for (auto _ : state) {
     const auto scenarios = ResourceFolder().parent_path() / "scenarios";
@@ -111,27 +113,27 @@ void WalkDenseStreet(benchmark::State& state) {
     const SimulatedWalk& walk = *application.Phone->Walk;
     const double heapBefore = HeapKilobytes();
     double placemarkKilobytes = 0;
-    double firstPipe = 0, missing = 0, longest = 0, lately = 0, work = 0;
-    std::size_t fewest = SIZE_MAX;
-    while (walk.ElapsedSeconds() < WALK_ENDS) {
-      const double frame = WorkOf([&] { application.Rig.RunFrames(1, FRAME_SECONDS); });
+    double firstPipe = 0, secondsWithoutPipe = 0, longest = 0, currentGap = 0, totalMilliseconds = 0;
+    std::size_t fewestPlacemarks = SIZE_MAX;
+    while (walk.ElapsedSeconds() < WALK_END) {
+      const double frame = CpuMillisecondsOf([&] { application.Rig.RunFrames(1, FRAME_SECONDS); });
       const bool isNear = IsPipeNear();
       if (firstPipe == 0 && isNear) firstPipe = walk.ElapsedSeconds();
-      if (walk.ElapsedSeconds() < WALK_STARTS) continue;
+      if (walk.ElapsedSeconds() < WALK_START) continue;
       if (placemarkKilobytes == 0)
         placemarkKilobytes = (HeapKilobytes() - heapBefore) /
                              static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
-      work += frame;
-      lately = isNear ? 0 : lately + FRAME_SECONDS;
-      missing += isNear ? 0 : FRAME_SECONDS;
-      longest = std::max(longest, lately);
-      fewest = std::min(fewest, SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
+      totalMilliseconds += frame;
+      currentGap = isNear ? 0 : currentGap + FRAME_SECONDS;
+      secondsWithoutPipe += isNear ? 0 : FRAME_SECONDS;
+      longest = std::max(longest, currentGap);
+      fewestPlacemarks = std::min(fewestPlacemarks, SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
     }
-    state.SetIterationTime(work / 1000);
+    state.SetIterationTime(totalMilliseconds / 1000);
     state.counters["first_pipe_s"] = firstPipe;
-    state.counters["without_pipe_s"] = missing;
+    state.counters["without_pipe_s"] = secondsWithoutPipe;
     state.counters["longest_without_pipe_s"] = longest;
-    state.counters["fewest_standing"] = static_cast<double>(fewest);
+    state.counters["fewest_placemarks"] = static_cast<double>(fewestPlacemarks);
     state.counters["kb_per_placemark"] = placemarkKilobytes;
   }
 }
@@ -143,7 +145,7 @@ BENCHMARK(WalkDenseStreet)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
-// The dense street's, with so many about the walker.
+// Creates the site of the dense street with this many placemarks round the user.
 std::filesystem::path DenseSite(const TemporaryFolder& folder, int placemarks) {
   const auto scenarios = ResourceFolder().parent_path() / "scenarios";
   const double spacing = 0.95 * 10000 / placemarks;  // metres
@@ -152,8 +154,8 @@ std::filesystem::path DenseSite(const TemporaryFolder& folder, int placemarks) {
   return folder.Write("dense.site", Replace(site, " 505 0.95 ", Format(" {0} {1} ", int(480 / spacing), spacing)));
 }
 
-// Frames, drawing included, of a walker whose receiver tells his place once a second: with all standing, and while the
-// next load comes. GALLIUM_NOOP=1 leaves out what the software driver draws.
+// The user walks with a receiver. Measures frames, including drawing: while all placemarks are built, and while the
+// next ones are loaded. GALLIUM_NOOP=1 skips the work of the software driver.
 void WalkWithReceiver(benchmark::State& state) {
   constexpr double FRAME_SECONDS = 1.0 / 30;
   for (auto _ : state) {
@@ -168,14 +170,14 @@ void WalkWithReceiver(benchmark::State& state) {
     if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
     SimulatedWalk& walk = *application.Phone->Walk;
     while (walk.ElapsedSeconds() < 145) application.Rig.RunFrames(1, 0.3);
-    std::vector<double> standing, loading;
+    std::vector<double> idle, loading;
     while (walk.ElapsedSeconds() < 210) {
-      const double frame = WorkOf([&] {
+      const double frame = CpuMillisecondsOf([&] {
         application.Rig.RunFrames(1, FRAME_SECONDS);
         DrawFrame(PaintCanvases());
       });
       if (walk.ElapsedSeconds() > 150)
-        (application.Rig.LogCount("Scene preload start") > 0 ? loading : standing).push_back(frame);
+        (application.Rig.LogCount("Scene preload start") > 0 ? loading : idle).push_back(frame);
     }
     const auto report = [&](const std::string& name, std::vector<double>& frames) {
       if (frames.empty()) return state.SkipWithError("There were no frames.");
@@ -184,22 +186,22 @@ void WalkWithReceiver(benchmark::State& state) {
       state.counters[name + "_99th_ms"] = frames[frames.size() * 99 / 100];
       state.counters[name + "_longest_ms"] = frames.back();
     };
-    report("standing", standing);
+    report("idle", idle);
     report("loading", loading);
     state.counters["placemarks"] = static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
-    state.SetIterationTime(std::reduce(standing.begin(), standing.end()) / 1000);
+    state.SetIterationTime(std::reduce(idle.begin(), idle.end()) / 1000);
   }
 }
 BENCHMARK(WalkWithReceiver)->Arg(5000)->Arg(20000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// Frames with 5,000 placemarks, drawing included: in the scene, and while the map lies over it.
-void DrawUnderMap(benchmark::State& state) {
+// Draws frames with 5,000 placemarks: in the scene, and while the map covers the scene.
+void DrawBehindMap(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;
-    RunningApplication application(CrowdedSite(folder));
+    RunningApplication application(SiteWith5000Placemarks(folder));
     const OffscreenContext context(540, 1140);
     if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
-    const auto drawnFrame = [&] {
+    const auto meanFrameMilliseconds = [&] {
       constexpr int FRAMES = 100;
       const auto draw = [&] {
         for (int i = 0; i < FRAMES; ++i) {
@@ -207,32 +209,32 @@ void DrawUnderMap(benchmark::State& state) {
           DrawFrame(PaintCanvases());
         }
       };
-      draw();  // what is new has been handed over then
-      return WorkOf(draw) / FRAMES;
+      draw();  // uploads everything new before the measurement
+      return CpuMillisecondsOf(draw) / FRAMES;
     };
-    const double scene = drawnFrame();
+    const double scene = meanFrameMilliseconds();
     SingletonOf<MobileMainSceneManager>().TriggerEvent(MainSceneEvent::OpenMapRequested);
     if (!application.RunUntil("Transit to state Map")) return state.SkipWithError("The map does not open.");
-    const double map = drawnFrame();
+    const double map = meanFrameMilliseconds();
     state.SetIterationTime((scene + map) / 1000);
     state.counters["scene_frame_ms"] = scene;
     state.counters["map_frame_ms"] = map;
   }
 }
-BENCHMARK(DrawUnderMap)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(DrawBehindMap)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// A menu of 200 layers opens, scrolls, and switches the layer of all 5,000 off and on again.
+// Opens a menu of 200 layers, scrolls it, and switches the layer with all 5,000 placemarks off, later on again.
 void SwitchLayers(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;
-    RunningApplication application(CrowdedSite(folder, 199));
+    RunningApplication application(SiteWith5000Placemarks(folder, 199));
     if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
     application.Rig.RunFrames(60);
     double opening = 0, scrolling = 0, switching = 0;
     const auto run = [&](double& longest, int frames, const std::function<void(float)>& change = {}) {
       for (int i = 0; i < frames; ++i) {
         if (change) change(static_cast<float>(i) / static_cast<float>(frames));
-        longest = std::max(longest, WorkOf([&] {
+        longest = std::max(longest, CpuMillisecondsOf([&] {
                              application.Rig.RunFrames();
                              PaintCanvases();
                            }));
@@ -243,7 +245,7 @@ void SwitchLayers(benchmark::State& state) {
       run(opening, 10);
       const std::string panel = "/DynamicObjects/SceneLayersMenu/Screen/Panel/";
       auto& list = *FindObject(panel + "Layers")->Get<ScrollView>();
-      run(scrolling, 60, [&](float share) { list.SetNormalisedPosition({0, share}); });
+      run(scrolling, 60, [&](float ratio) { list.SetNormalisedPosition({0, ratio}); });
       auto& water = *FindObject(panel + "Layers/Content/Water")->Get<Toggle>();
       water.SetOn(!water.IsOn());
       FindObject(panel + "Close")->Get<Button>()->Click();
@@ -257,10 +259,10 @@ void SwitchLayers(benchmark::State& state) {
 }
 BENCHMARK(SwitchLayers)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// The longest frame while each tool opens among so many placemarks, for the first time since the start and again.
+// The longest frame while each tool opens and closes among this many placemarks: for the first time, and again.
 void OpenTools(benchmark::State& state) {
   using enum MainSceneEvent;
-  constexpr double SECONDS = 2;  // until a tool stands or is gone
+  constexpr double SECONDS = 2;  // enough for a tool to open or close
   constexpr struct {
     const char* Name;
     MainSceneEvent Open, Close;
@@ -276,7 +278,7 @@ void OpenTools(benchmark::State& state) {
                                    R"({"GnssMode": 2, "StartState": 1})");
     if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
     application.Rig.RunFrames(100);
-    double all = 0;
+    double total = 0;
     for (const char* time : {"first_", "again_"})
       for (const auto& [name, open, close] : tools) {
         double longest = 0;
@@ -284,22 +286,22 @@ void OpenTools(benchmark::State& state) {
           SingletonOf<MobileMainSceneManager>().TriggerEvent(event);
           const double end = application.Rig.Clock().MonotonicSeconds() + SECONDS;
           while (application.Rig.Clock().MonotonicSeconds() < end)
-            longest = std::max(longest, WorkOfFrames(application));
+            longest = std::max(longest, CpuMillisecondsOfFrames(application));
         }
         state.counters[time + std::string(name) + "_ms"] = longest;
-        all += longest;
+        total += longest;
       }
-    state.SetIterationTime(all / 1000);
+    state.SetIterationTime(total / 1000);
     state.counters["placemarks"] = static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
   }
 }
 BENCHMARK(OpenTools)->Arg(5000)->Arg(20000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// A shore that crosses the loaded square's edge 5,000 times, and a lake of 8,000 corners.
+// Loads a shore that crosses the edge of the loaded square 5,000 times, and a lake with 8,000 vertices.
 void LoadShore(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;
-    const auto path = CrowdedSite(folder);
+    const auto path = SiteWith5000Placemarks(folder);
     std::ofstream site(path, std::ios::app);
     site << "area water \"Shore\" 1 0 0 0.1 -110 200";
     for (int i = 0; i < 2500; ++i) site << ' ' << -110 + i * 0.088 << " 125 " << -110 + (i + 0.5) * 0.088 << " 115";
@@ -312,24 +314,25 @@ void LoadShore(benchmark::State& state) {
     site.close();
     RunningApplication application(path);
     if (!application.RunUntil("Start load scene")) return state.SkipWithError("The scene does not load.");
-    double longest = 0, all = 0;
-    for (int left = 60; left > 0; left -= application.Rig.LogCount("End load scene") > 0) {
-      const double milliseconds = WorkOfFrames(application);
+    double longest = 0, total = 0;
+    for (int remainingFrames = 60; remainingFrames > 0;
+         remainingFrames -= application.Rig.LogCount("End load scene") > 0) {
+      const double milliseconds = CpuMillisecondsOfFrames(application);
       longest = std::max(longest, milliseconds);
-      all += milliseconds;
+      total += milliseconds;
     }
-    state.SetIterationTime(all / 1000);
+    state.SetIterationTime(total / 1000);
     state.counters["longest_frame_ms"] = longest;
   }
 }
 BENCHMARK(LoadShore)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// From the start of the process to the first placemark, in its parts.
+// The time from the start of the application to the first placemark, with the time of each step.
 void StartToFirstPlacemark(benchmark::State& state) {
   for (auto _ : state) {
     const auto start = Clock::now();
     RunningApplication application;
-    const double built = MillisecondsSince(start);
+    const double started = MillisecondsSince(start);
     application.RunUntil("Transit to state LocalAuthentication");
     const double signedIn = MillisecondsSince(start);
     application.RunUntil("Start load scene");
@@ -337,8 +340,8 @@ void StartToFirstPlacemark(benchmark::State& state) {
     application.RunUntil("placemarks from server");
     const double loaded = MillisecondsSince(start);
     state.SetIterationTime(loaded / 1000);
-    state.counters["start_ms"] = built;
-    state.counters["sign_in_ms"] = signedIn - built;
+    state.counters["start_ms"] = started;
+    state.counters["sign_in_ms"] = signedIn - started;
     state.counters["calibration_ms"] = calibrated - signedIn;
     state.counters["load_ms"] = loaded - calibrated;
   }

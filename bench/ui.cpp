@@ -1,5 +1,5 @@
-// What a canvas of 1,000 images in 10 textures costs, painted anew after a change and standing still; a list that
-// scrolls; and pointers over a few of many things.
+// How long it takes to paint a canvas with 1,000 images and 10 textures, after a change and without one; to scroll a
+// list; and to handle touches if 20,000 objects could receive them.
 #include <benchmark/benchmark.h>
 
 #include "OffscreenContext.h"
@@ -26,7 +26,7 @@ SceneObject& AddCanvas() {
   return *canvas;
 }
 
-// Neighbours differ, as the symbols of a legend do.
+// Adjacent images have different textures, like the symbols of a legend.
 void FillWithImages(SceneObject& canvas) {
   const auto pictures = Pictures();
   auto& area = AddImage(canvas, "Area", FIELD_COLOUR);
@@ -36,7 +36,7 @@ void FillWithImages(SceneObject& canvas) {
     AddImage(area.Object(), "Image", WHITE, pictures[static_cast<std::size_t>(i % TEXTURES)]);
 }
 
-// Each on a card of its own, with a caption: cards, texts and pictures lie over each other.
+// Each image is on its own card with a caption. Cards, texts and images overlap.
 void FillWithCards(SceneObject& canvas) {
   const auto pictures = Pictures();
   auto& area = AddImage(canvas, "Area", FIELD_COLOUR);
@@ -68,13 +68,13 @@ void RepaintCanvas(benchmark::State& state) {
 BENCHMARK(RepaintCanvas<FillWithImages>)->Unit(benchmark::kMicrosecond);
 BENCHMARK(RepaintCanvas<FillWithCards>)->Unit(benchmark::kMicrosecond);
 
-void DrawStillCanvas(benchmark::State& state) {
+void DrawUnchangedCanvas(benchmark::State& state) {
   TestRig rig;
   const OffscreenContext context(400, 400);
   FillWithImages(AddCanvas());
   for (auto _ : state) DrawFrame(PaintCanvases());
 }
-BENCHMARK(DrawStillCanvas)->Unit(benchmark::kMicrosecond);
+BENCHMARK(DrawUnchangedCanvas)->Unit(benchmark::kMicrosecond);
 
 void ScrollList(benchmark::State& state) {
   TestRig rig;
@@ -87,10 +87,10 @@ void ScrollList(benchmark::State& state) {
         .GetOrAdd<LayoutElement>()
         .PreferredSize = {-1, 50};
   PaintCanvases();
-  float way = 0;
+  float offset = 0;
   for (auto _ : state) {
-    way = way > 1000 ? 0 : way + 3;
-    list.Content->SetAnchoredPosition({0, way});
+    offset = offset > 1000 ? 0 : offset + 3;
+    list.Content->SetAnchoredPosition({0, offset});
     benchmark::DoNotOptimize(PaintCanvases());
   }
 }
@@ -107,12 +107,12 @@ class NoTouches : public ITouches {
   std::vector<KeyInput> _keys;
 };
 
-void TrackPointers(benchmark::State& state) {
+void HandleNoTouches(benchmark::State& state) {
   TestRig rig;
   SetCurrentPhone({.Touches = std::make_shared<NoTouches>()});
   for (int i = 0; i < 20000; ++i) SceneObject::Create("Thing")->Add<PointerTracker>();
   for (auto _ : state) HandleTouches();
 }
-BENCHMARK(TrackPointers)->Unit(benchmark::kMicrosecond);
+BENCHMARK(HandleNoTouches)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

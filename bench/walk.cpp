@@ -1,6 +1,6 @@
-// How well the scene keeps its place while tracking drifts: how far off what stands 5 m from the user is, for each
-// hundred metres of a walk with two drop-outs of the receiver, with and without the correctors. Medians and moves in
-// centimetres; run it with --benchmark_counters_tabular=true.
+// How exactly the scene stays in place while tracking drifts. Measures the error at 5 m from the user for each 100 m of
+// a walk, with and without corrections. The receiver sends no data for two periods. Medians and moves are in
+// centimetres. Run it with --benchmark_counters_tabular=true.
 #include <benchmark/benchmark.h>
 
 #include "GpsUtils.h"
@@ -15,18 +15,18 @@
 namespace plom {
 namespace {
 
-constexpr double WALK_STARTS = 30;                                        // seconds: the scene stands by then
-constexpr double SPEED = 1.3;                                             // metres a second
-constexpr double GOOD_AGAIN = 0.15;                                       // metres
-constexpr std::array SILENCES{std::pair(150, 180), std::pair(270, 310)};  // seconds
+constexpr double WALK_START = 30;  // seconds; the scene is complete by then
+constexpr double SPEED = 1.3;      // metres a second
+constexpr double RECOVERED_METRES = 0.15;
+constexpr std::array GNSS_GAPS{std::pair(150, 180), std::pair(270, 310)};  // seconds: start and end
 
-// 500 m along streets, across the edges of several terrain tiles.
+// Returns a walk of 500 m along streets. It crosses the edges of several terrain tiles.
 std::string WalkLines() {
   struct Leg {
     double East, North;
   };
   std::string lines = "walk 0 0 0 90 15\n";
-  double seconds = WALK_STARTS, east = 0, north = 0;
+  double seconds = WALK_START, east = 0, north = 0;
   for (const auto& [toEast, toNorth] : {Leg{150, 0}, Leg{0, 60}, Leg{150, 0}, Leg{0, -60}, Leg{80, 0}}) {
     const double heading = GpsUtils::ConvertToDegrees(std::atan2(toEast, toNorth));
     lines += Format("walk {0} {1} {2} {3} 15\n", seconds += 1, east, north, heading);
@@ -53,7 +53,7 @@ struct Walk {
                            "location 3 0.4 1\ncompass 0.3 0\ngnss \"Rover 7\" 0.02 0.15 10\n" +
                            (isWalking ? WalkLines() : "walk 0 0 0 90 15\n");
     if (isWalking)
-      for (const auto& [from, to] : SILENCES) scenario += Format("silence gnss {0} {1}\n", from, to);
+      for (const auto& [from, to] : GNSS_GAPS) scenario += Format("silence gnss {0} {1}\n", from, to);
     Folder.Write("walk.scenario", scenario);
     return Folder.Write(
         "walk.site",
@@ -63,25 +63,25 @@ struct Walk {
   }
 
   struct Errors {
-    double Sideways, Ground, Ellipsoid;  // metres
+    double Horizontal, Ground, Ellipsoid;  // metres
   };
-  // Of four places on the ground round the user.
+  // Returns the mean errors of four points on the ground, each 5 m from the user.
   Errors Measure() const {
     const SceneManager& scene = SingletonOf<SceneManager>();
     const GeoCoordinate origin = SingletonOf<UserLocationManager>().GetOriginLocation();
     const SimulatedWalk& walk = *Application.Phone->Walk;
     const TruePose truth = walk.Now();
-    const TrueSceneTransform sight(walk);
+    const TrueSceneTransform trueTransform(walk);
     Errors mean{};
-    for (const Vector3& way : {Vector3(5, 0, 0), Vector3(-5, 0, 0), Vector3(0, 0, 5), Vector3(0, 0, -5)}) {
-      const Vector3 place = Vector3(truth.Position.x, 0, truth.Position.z) + way;
-      const Vector3 seen = sight.WorldOf(walk.WithHeightAboveOrigin(place));
-      const GeoCoordinate geo = walk.ToGeo(place);
+    for (const Vector3& direction : {Vector3(5, 0, 0), Vector3(-5, 0, 0), Vector3(0, 0, 5), Vector3(0, 0, -5)}) {
+      const Vector3 position = Vector3(truth.Position.x, 0, truth.Position.z) + direction;
+      const Vector3 truePosition = trueTransform.WorldOf(walk.WithHeightAboveOrigin(position));
+      const GeoCoordinate geo = walk.ToGeo(position);
       const Enu offset = GpsUtils::GeodeticToEnu(geo.Latitude, geo.Longitude, 0, origin.Latitude, origin.Longitude, 0);
-      const Vector3 stands = scene.GetSceneRootContainer().ToWorld(Vector3(offset.East, 0, offset.North));
-      mean.Sideways += std::hypot(stands.x - seen.x, stands.z - seen.z) / 4;
-      mean.Ground += std::abs(scene.GetLandscape().GetSurfacePoint(seen).y - seen.y) / 4;
-      mean.Ellipsoid += std::abs(scene.GetEllipsoidalHeightOfThePoint(seen, 0) - geo.Altitude) / 4;
+      const Vector3 shownPosition = scene.GetSceneRootContainer().ToWorld(Vector3(offset.East, 0, offset.North));
+      mean.Horizontal += std::hypot(shownPosition.x - truePosition.x, shownPosition.z - truePosition.z) / 4;
+      mean.Ground += std::abs(scene.GetLandscape().GetSurfacePoint(truePosition).y - truePosition.y) / 4;
+      mean.Ellipsoid += std::abs(scene.GetEllipsoidalHeightOfThePoint(truePosition, 0) - geo.Altitude) / 4;
     }
     return mean;
   }
@@ -90,7 +90,7 @@ struct Walk {
   RunningApplication Application;
 };
 
-// Of this thread's own work, whatever else the machine does.
+// Returns the processor time of this thread, which does not depend on other programs.
 double ThreadSeconds() {
   timespec time{};
   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
@@ -104,89 +104,91 @@ double Median(std::vector<double> values) {
   return *middle;
 }
 
-// What the scene did in each frame of a walk, apart from the drop-outs and the time to recover from them.
-struct Record {
-  std::vector<double> Sideways, Ground, Ellipsoid;
-  double LargestMove = 0, LargestTurn = 0;
-  double SlowestReturn = 0;  // seconds from a drop-out's end until the scene stands right again
+// The errors and movements of the scene in all frames, except while the receiver sends no data and the scene recovers.
+struct Measurements {
+  std::vector<double> Horizontal, Ground, Ellipsoid;
+  double LargestMove = 0, LargestRotation = 0;
+  double SlowestRecovery = 0;  // seconds from the end of a gap until the scene is right again
 };
 
-Record Follow(Walk& walk, bool isWalking, double end, const std::function<void(double, double)>& onFrame) {
+Measurements MeasureWalk(Walk& walk, bool isWalking, double end, const std::function<void(double, double)>& onFrame) {
   constexpr double SECONDS_TO_RECOVER = 10;
   const SceneManager& scene = SingletonOf<SceneManager>();
   const SceneObject& root = scene.GetSceneRootContainer();
   const SimulatedWalk& truth = *walk.Application.Phone->Walk;
-  Record record;
+  Measurements measurements;
   while (truth.ElapsedSeconds() < end) {
-    const Vector3 place = root.ToLocal(MainCamera().Position() + FORWARD * 5.0f), before = root.ToWorld(place);
+    const Vector3 position = root.ToLocal(MainCamera().Position() + FORWARD * 5.0f), before = root.ToWorld(position);
     const float yaw = scene.GetSceneRootRotation();
     const double start = ThreadSeconds();
     walk.Application.Rig.RunFrames();
-    const double busy = ThreadSeconds() - start;
+    const double cpuSeconds = ThreadSeconds() - start;
     const Walk::Errors errors = walk.Measure();
-    onFrame(errors.Sideways, busy);
+    onFrame(errors.Horizontal, cpuSeconds);
 
     const double now = truth.ElapsedSeconds();
-    const bool isDisturbed = isWalking && std::ranges::any_of(SILENCES, [&](const auto& silence) {
-                               const auto& [from, to] = silence;
-                               if (now >= to && now < to + SECONDS_TO_RECOVER && errors.Sideways > GOOD_AGAIN)
-                                 record.SlowestReturn = std::max(record.SlowestReturn, now - to);
-                               return now >= from && now < to + SECONDS_TO_RECOVER;
-                             });
-    if (isDisturbed) continue;
-    record.Sideways.push_back(errors.Sideways);
-    record.Ground.push_back(errors.Ground);
-    record.Ellipsoid.push_back(errors.Ellipsoid);
-    record.LargestMove = std::max<double>(record.LargestMove, glm::distance(before, root.ToWorld(place)));
-    record.LargestTurn =
-        std::max<double>(record.LargestTurn, std::abs(std::remainder(scene.GetSceneRootRotation() - yaw, 360.0f)));
+    const bool isInGap = isWalking && std::ranges::any_of(GNSS_GAPS, [&](const auto& gap) {
+                           const auto& [from, to] = gap;
+                           if (now >= to && now < to + SECONDS_TO_RECOVER && errors.Horizontal > RECOVERED_METRES)
+                             measurements.SlowestRecovery = std::max(measurements.SlowestRecovery, now - to);
+                           return now >= from && now < to + SECONDS_TO_RECOVER;
+                         });
+    if (isInGap) continue;
+    measurements.Horizontal.push_back(errors.Horizontal);
+    measurements.Ground.push_back(errors.Ground);
+    measurements.Ellipsoid.push_back(errors.Ellipsoid);
+    measurements.LargestMove =
+        std::max<double>(measurements.LargestMove, glm::distance(before, root.ToWorld(position)));
+    measurements.LargestRotation = std::max<double>(
+        measurements.LargestRotation, std::abs(std::remainder(scene.GetSceneRootRotation() - yaw, 360.0f)));
   }
-  return record;
+  return measurements;
 }
 
-void KeepTheScene(benchmark::State& state, double latitude, bool isWalking, bool isCorrected) {
+void SceneError(benchmark::State& state, double latitude, bool isWalking, bool isCorrected) {
   constexpr double CENTIMETRES = 100;
   for (auto _ : state) {
     Walk walk(latitude, isWalking);
     if (!walk.Application.RunUntil("End load scene")) return state.SkipWithError("The scene did not load.");
     const SimulatedWalk& truth = *walk.Application.Phone->Walk;
-    while (truth.ElapsedSeconds() < WALK_STARTS) walk.Application.Rig.RunFrames();
+    while (truth.ElapsedSeconds() < WALK_START) walk.Application.Rig.RunFrames();
     if (!isCorrected) SingletonOf<LocationCorrections>().PauseLocationCorrections();
-    // As after a good calibration.
+    // Rotates the scene to its true heading, as after a good calibration.
     SceneManager& scene = SingletonOf<SceneManager>();
     const float heading = MainCamera().Euler().y - truth.Now().HeadingDegrees;
     scene.RotateSceneRootAround(MainCamera().Position(), UP, heading - scene.GetSceneRootRotation());
 
-    double busy = 0;
+    double cpuSeconds = 0;
     int frames = 0;
-    std::vector<double> hundred;
-    const double end = WALK_STARTS + (isWalking ? 5 + 500 / SPEED : 600);
-    const Record record = Follow(walk, isWalking, end, [&](double error, double seconds) {
-      busy += seconds;
+    std::vector<double> errors;
+    const double end = WALK_START + (isWalking ? 5 + 500 / SPEED : 600);
+    const Measurements measurements = MeasureWalk(walk, isWalking, end, [&](double error, double seconds) {
+      cpuSeconds += seconds;
       ++frames;
-      hundred.push_back(error);
-      const double metres = (truth.ElapsedSeconds() - WALK_STARTS) * SPEED;
-      const int hundreds = static_cast<int>(state.counters.size()) + 1;
-      if (isWalking && metres >= 100 * hundreds)
-        state.counters["to_" + std::to_string(100 * hundreds) + "m"] = Median(std::exchange(hundred, {})) * CENTIMETRES;
+      errors.push_back(error);
+      const double metres = (truth.ElapsedSeconds() - WALK_START) * SPEED;
+      const int nextHundred = static_cast<int>(state.counters.size()) + 1;
+      if (isWalking && metres >= 100 * nextHundred)
+        state.counters["to_" + std::to_string(100 * nextHundred) + "m"] =
+            Median(std::exchange(errors, {})) * CENTIMETRES;
     });
-    state.counters["sideways"] = Median(record.Sideways) * CENTIMETRES;
-    state.counters["ground"] = Median(record.Ground) * CENTIMETRES;
-    state.counters["ellipsoid"] = Median(record.Ellipsoid) * CENTIMETRES;
-    state.counters["largest_move"] = record.LargestMove * CENTIMETRES;
-    state.counters["largest_turn"] = record.LargestTurn;
-    state.counters["return_seconds"] = record.SlowestReturn;
-    state.counters["frame_us"] = busy * 1e6 / frames;
-    state.SetIterationTime(busy);
+    state.counters["horizontal"] = Median(measurements.Horizontal) * CENTIMETRES;
+    state.counters["ground"] = Median(measurements.Ground) * CENTIMETRES;
+    state.counters["ellipsoid"] = Median(measurements.Ellipsoid) * CENTIMETRES;
+    state.counters["largest_move"] = measurements.LargestMove * CENTIMETRES;
+    state.counters["largest_rotation"] = measurements.LargestRotation;
+    state.counters["recovery_seconds"] = measurements.SlowestRecovery;
+    state.counters["frame_us"] = cpuSeconds * 1e6 / frames;
+    state.SetIterationTime(cpuSeconds);
   }
 }
 
-#define KEEP(name, ...) \
-  BENCHMARK_CAPTURE(KeepTheScene, name, __VA_ARGS__)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond)
-KEEP(left_alone, 51.5, true, false);
-KEEP(corrected, 51.5, true, true);
-KEEP(corrected_far_north, 69.65, true, true);
-KEEP(standing, 51.5, false, true);
+#define SCENE_ERROR(name, ...) \
+  BENCHMARK_CAPTURE(SceneError, name, __VA_ARGS__)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond)
+SCENE_ERROR(uncorrected, 51.5, true, false);
+SCENE_ERROR(corrected, 51.5, true, true);
+SCENE_ERROR(corrected_far_north, 69.65, true, true);
+SCENE_ERROR(standing, 51.5, false, true);
 
 }  // namespace
 }  // namespace plom

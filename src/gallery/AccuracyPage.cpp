@@ -9,9 +9,9 @@ namespace {
 constexpr Vector2 CELL{600, 172};
 constexpr float GAP = 6;
 
-class ShownReceiver : public Component, public IGnssManager {
+class FakeReceiver : public Component, public IGnssManager {
  public:
-  ShownReceiver(const char* name, GnssMode mode, double accuracy, bool isValid = true, bool isTrusted = true)
+  FakeReceiver(const char* name, GnssMode mode, double accuracy, bool isValid = true, bool isTrusted = true)
       : _name(name), _mode(mode), _fix(51.5007, -0.1246, 46, {}) {
     _fix.MetaInfo.HorizontalAccuracy = accuracy;
     _fix.MetaInfo.IsValid = isValid;
@@ -32,7 +32,7 @@ class ShownReceiver : public Component, public IGnssManager {
   GnssData _fix;
 };
 
-// The scene's height is never asked for.
+// The page needs no undulation, as it shows no height of the scene.
 struct NoGeoid : IGeoidUndulationDetector {
   RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return {}; }
 };
@@ -41,12 +41,12 @@ class AccuracyPage : public Component {
  public:
   void OnFirstFrame() override {
     using enum GnssMode;
-    AddReceiver(Object().Add<ShownReceiver>("Rover 7", ExternalOnly, 0.02));
-    AddReceiver(Object().Add<ShownReceiver>("Rover 7", ExternalOnly, 0.42));
-    AddReceiver(Object().Add<ShownReceiver>("Rover 7", ExternalOnly, 3.5));
-    AddReceiver(Object().Add<ShownReceiver>("A receiver with a very long name", ExternalOnly, 0.03, true, false));
-    AddReceiver(Object().Add<ShownReceiver>("Internal device", Internal, 4.8));
-    AddReceiver(Object().Add<ShownReceiver>("Rover 7", ExternalOnly, 0.02, false));
+    AddReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 0.02));
+    AddReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 0.42));
+    AddReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 3.5));
+    AddReceiver(Object().Add<FakeReceiver>("A receiver with a very long name", ExternalOnly, 0.03, true, false));
+    AddReceiver(Object().Add<FakeReceiver>("Internal device", Internal, 4.8));
+    AddReceiver(Object().Add<FakeReceiver>("Rover 7", ExternalOnly, 0.02, false));
     StartTimer("LightLamps", 0.5, 2, [this] {
       _corrections.OnPositionCorrected.Invoke();
       _corrections.OnGnssHeightCorrected.Invoke();
@@ -55,7 +55,7 @@ class AccuracyPage : public Component {
   Ref<SceneObject> Grid;
 
  private:
-  void AddReceiver(ShownReceiver& receiver) {
+  void AddReceiver(FakeReceiver& receiver) {
     SceneObject& cell = AddRectangle(*Grid, "Receiver");
     auto& bubbles = AddAccuracyBubbles(cell);
     bubbles.Initialize(_corrections, MeasurementSystem::Metric,
@@ -77,7 +77,7 @@ class AccuracyPage : public Component {
 
 void BuildAccuracyPage(SceneObject& root) {
   auto& canvas = root.Add<Canvas>();
-  canvas.SetScaler({CELL.x + 20, 2 * CELL.x + 40}, 0.5f);  // upright one column, lying two
+  canvas.SetScaler({CELL.x + 20, 2 * CELL.x + 40}, 0.5f);  // one column in portrait, two in landscape
   SceneObject& grid = AddRectangle(root, "Receivers");
   RectOf(grid).Stretch(GAP, GAP, GAP, 60);
   auto& layout = grid.Add<GridLayout>();

@@ -1,11 +1,11 @@
-// What tells how good the position is.
+// Displays of the position's accuracy.
 #pragma once
 
 #include "SceneObject.h"
 
 namespace plom {
 
-// The accuracy bubbles in all three degrees of detail, for each state of a receiver.
+// Shows the accuracy bubbles in all three sizes, for six different receivers.
 void BuildAccuracyPage(SceneObject& root);
 
 }  // namespace plom

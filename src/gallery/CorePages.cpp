@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-// One toast of each type, in several languages and lengths.
+// Shows one toast of each type, in several languages and lengths.
 class ToastsPage : public Component {
  public:
   void OnFirstFrame() override {
@@ -22,7 +22,7 @@ class ToastsPage : public Component {
     show(NotificationType::Warning, "de", "SystemMessages/autodetect_height_failed");
     show(NotificationType::Error, "ru", "SystemMessages/placemark_position_update_failed");
     SetLanguage("en");
-    toasts.ShowNotification(NotificationType::Info, "This one goes after 5 s.");
+    toasts.ShowNotification(NotificationType::Info, "This message disappears after 5 s.");
   }
 };
 

@@ -1,4 +1,4 @@
-// What the services show over the screen.
+// Messages and the loading indicator, which may appear on any screen.
 #pragma once
 
 #include "SceneObject.h"

@@ -46,7 +46,8 @@ SceneObject& AddPanel(SceneObject& root) {
 }  // namespace
 
 void BuildScenePage(SceneObject& root) {
-  // Seen from 1.5 m above the ground, which lies at y = -1.5; far enough for a lying phone to show all of it.
+  // The camera is 1.5 m above the ground, which is at y = -1.5. The objects are so far away that a phone in landscape
+  // shows all of them.
   root.SetLocalPosition({0, 0, 1.5f});
   auto& tube =
       AddShape(root, "Tube", CylinderMesh(), "Standard", {0.1f, 0.45f, 0.85f, 1}, {0, -1.3f, 6}, {0.25f, 1.3f, 0.25f});
@@ -56,14 +57,14 @@ void BuildScenePage(SceneObject& root) {
   AddShape(root, "Surface", PlaneMesh(), "Standard", {0.3f, 0.8f, 0.5f, 0.45f}, {0, -1, 5.5f}, {1.6f, 1, 1.5f})
       .OwnMaterial()
       .SetRenderQueue(QUEUE_TRANSPARENT);
-  auto& band = SceneObject::Create("Band", &root)->Add<LineRenderer>();
-  band.UseWorldSpace = false;
-  band.Points = {{-0.8f, -1.45f, 3.5f}, {0, -1.45f, 4.3f}, {0.8f, -1.45f, 3.5f}};
-  band.StartWidth = band.EndWidth = 0.15f;
-  band.StartColour = band.EndColour = {1, 0.85f, 0, 1};
-  band.TextureFit = LineRenderer::TextureMode::Tile;
-  band.Object().SetLocalEuler({0, 0, 0});
-  band.OwnMaterial().SetMainTexture(Dashes());
+  auto& line = SceneObject::Create("Band", &root)->Add<LineRenderer>();
+  line.UseWorldSpace = false;
+  line.Points = {{-0.8f, -1.45f, 3.5f}, {0, -1.45f, 4.3f}, {0.8f, -1.45f, 3.5f}};
+  line.StartWidth = line.EndWidth = 0.15f;
+  line.StartColour = line.EndColour = {1, 0.85f, 0, 1};
+  line.TextureFit = LineRenderer::TextureMode::Tile;
+  line.Object().SetLocalEuler({0, 0, 0});
+  line.OwnMaterial().SetMainTexture(Dashes());
   auto& sprite = SceneObject::Create("Sprite", &root)->Add<SpriteRenderer>();
   sprite.Sprite = DiscSprite().Image;
   sprite.Tint = {0.9f, 0.1f, 0.4f, 1};

@@ -1,15 +1,16 @@
-// What the engine itself draws.
+// Objects and widgets of the engine.
 #pragma once
 
 #include "SceneObject.h"
 
 namespace plom {
 
-// Over the street: a lit tube, a dashed band, a blended surface with something beneath it, texts and a sprite.
+// Shows objects in front of the camera image: a lit tube, a dashed line, a transparent surface over other objects,
+// texts and a sprite.
 void BuildScenePage(SceneObject& root);
-// One of each widget.
+// Shows one widget of each type.
 void BuildWidgetsPage(SceneObject& root);
-// A list that scrolls.
+// Shows a list that the user can scroll.
 void BuildListPage(SceneObject& root);
 
 }  // namespace plom

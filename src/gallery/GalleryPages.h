@@ -1,4 +1,5 @@
-// The pages of the gallery: each is a template, opened by its name. Add yours to the list in GalleryPages.cpp.
+// The pages of the gallery. Each has a name and a function that builds it. To add a page, append it to the list in
+// GalleryPages.cpp.
 #pragma once
 
 #include <string>

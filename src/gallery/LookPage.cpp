@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr float BAR_HEIGHT = 30;  // of the gallery
+constexpr float BAR_HEIGHT = 30;  // height of the gallery's row of buttons
 
 void AddTexts(SceneObject& list, Background background) {
   AddText(list, "Heading", "Heading", FormatOf(TextRole::Heading, background));
@@ -62,15 +62,15 @@ void FillSheet(SceneObject& half) {
   AddAction(footer, "Main", "Save");
 }
 
-// Glass above the sheet, or beside it on a lying phone.
+// Puts the glass card above the sheet in portrait, and beside it in landscape.
 class LookPage : public Component {
  public:
   Ref<RectTransform> Glass, Sheet;
   void OnEveryFrame() override {
     const Vector2 screen = ScreenSize();
-    const bool isUpright = screen.y > screen.x;
-    Glass->SetAnchors(isUpright ? Vector2(0, 0.5f) : Vector2(0), isUpright ? Vector2(1) : Vector2(0.5f, 1));
-    Sheet->SetAnchors(isUpright ? Vector2(0) : Vector2(0.5f, 0), isUpright ? Vector2(1, 0.5f) : Vector2(1));
+    const bool isPortrait = screen.y > screen.x;
+    Glass->SetAnchors(isPortrait ? Vector2(0, 0.5f) : Vector2(0), isPortrait ? Vector2(1) : Vector2(0.5f, 1));
+    Sheet->SetAnchors(isPortrait ? Vector2(0) : Vector2(0.5f, 0), isPortrait ? Vector2(1, 0.5f) : Vector2(1));
   }
 };
 

@@ -1,4 +1,4 @@
-// What every screen is made of: glass over the scene, and a sheet.
+// Shows the two backgrounds of all screens with their widgets: glass over the scene, and an opaque sheet.
 #pragma once
 
 #include "SceneObject.h"

@@ -1,4 +1,4 @@
-// What the phone's tracking has found: its planes and points.
+// Shows the planes and points that the phone's tracking has detected.
 #pragma once
 
 #include "SceneObject.h"

@@ -20,7 +20,7 @@
 namespace plom {
 namespace {
 
-// Writes the present value on its button and goes on to the next one with each press.
+// Adds a button that shows the current value. Each press applies the next one.
 template <class Value>
 void AddChoice(SceneObject& row, const std::string& name, std::vector<std::pair<std::string, Value>> values,
                std::function<void(Value)> apply) {
@@ -30,15 +30,15 @@ void AddChoice(SceneObject& row, const std::string& name, std::vector<std::pair<
   format.Size = 8;
   format.Wrap = false;
   caption.SetFormat(format);
-  button.Clicked.AddListener(&button, [&caption, values, apply, next = std::size_t{0}]() mutable {
-    next = (next + 1) % values.size();
-    caption.SetText(values[next].first);
-    apply(values[next].second);
+  button.Clicked.AddListener(&button, [&caption, values, apply, current = std::size_t{0}]() mutable {
+    current = (current + 1) % values.size();
+    caption.SetText(values[current].first);
+    apply(values[current].second);
   });
 }
 
 template <class Value>
-std::vector<std::pair<std::string, Value>> AllOf(std::initializer_list<Value> values) {
+std::vector<std::pair<std::string, Value>> WithNames(std::initializer_list<Value> values) {
   std::vector<std::pair<std::string, Value>> named;
   for (const Value value : values) named.emplace_back(std::string(ToText(value)), value);
   return named;
@@ -46,24 +46,24 @@ std::vector<std::pair<std::string, Value>> AllOf(std::initializer_list<Value> va
 
 void OpenPit(float diameter) {
   auto& scene = SingletonOf<SceneManager>();
-  const SceneObject& eye = Camera::Main()->Object();
-  const Vector3 ahead = FromEuler({0, eye.Euler().y, 0}) * FORWARD;
-  const Vector3 rim = scene.GetLandscape().GetSurfacePoint(eye.Position() + ahead * 5.0f);
-  SingletonOf<ScenePit>().Configuration = {rim, diameter, 3};
-  SetGlobalVector("PitViewPosition", Vector4(rim, 0));
+  const SceneObject& camera = Camera::Main()->Object();
+  const Vector3 ahead = FromEuler({0, camera.Euler().y, 0}) * FORWARD;
+  const Vector3 pitCentre = scene.GetLandscape().GetSurfacePoint(camera.Position() + ahead * 5.0f);
+  SingletonOf<ScenePit>().Configuration = {pitCentre, diameter, 3};
+  SetGlobalVector("PitViewPosition", Vector4(pitCentre, 0));
   SetGlobalFloat("PitViewRadius", diameter / 2);
   SetGlobalFloat("PitViewHeight", 3);
   scene.SetRenderMode(diameter > 0 ? RenderMode::PitViewClippingMode : RenderMode::TransparentMode, true);
 }
 
-void ShowCard(SceneObject& root) {
+void BuildTooltip(SceneObject& root) {
   auto& text = root.Add<TextRenderer>();
   text.SetFormat({.Size = 0.1f, .Alignment = TextAlignment::Centre, .Wrap = false});
   text.SetText("A tooltip");
 }
 
-// What no room uses yet, on what stands there.
-void AttachTheRest(bool isOn) {
+// Shows components that the application does not use yet, some of them on objects of the demo site.
+void AddUnusedComponents(bool isOn) {
   if (!isOn) return;
   auto& cursor = SingletonOf<MobileCursorState>();
   const auto find = [](std::string_view title) -> SceneObject* {
@@ -76,23 +76,23 @@ void AttachTheRest(bool isOn) {
       object->Add<PlacemarkCalloutController>().Init(cursor);
       auto& tooltip = object->Add<TooltipController>();
       tooltip.CursorState = &cursor;
-      tooltip.Tooltip = ShowCard;
+      tooltip.Tooltip = BuildTooltip;
     }
-  const SceneObject& eye = Camera::Main()->Object();
-  const auto stand = SceneObject::Create("Rest");
+  const SceneObject& camera = Camera::Main()->Object();
+  const auto root = SceneObject::Create("Rest");
   const Vector3 ground =
-      SingletonOf<SceneManager>().GetLandscape().GetSurfacePoint(eye.Position() + eye.Forward() * 4.0f);
-  stand->SetPosition(ground);
-  SceneObject::Create("Ring", &*stand)
+      SingletonOf<SceneManager>().GetLandscape().GetSurfacePoint(camera.Position() + camera.Forward() * 4.0f);
+  root->SetPosition(ground);
+  SceneObject::Create("Ring", &*root)
       ->Add<AreaHighlighter>()
       .Init({{-1, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {1, 0, -1}}, {1, 0.4f, 0, 1}, false);
-  auto& line = SceneObject::Create("MapLine", &*stand)->Add<MapProjectionRenderer>();
+  auto& line = SceneObject::Create("MapLine", &*root)->Add<MapProjectionRenderer>();
   line.Width = 0.2f;
   line.DirectionInterval = 0.5f;
   line.ShowDirection = line.Direction = true;
   line.MainColor = {0, 0.4f, 0.3f, 1};
   line.SetVertices({{-0.8f, 0.05f, -0.5f}, {0.8f, 0.05f, 0.5f}});
-  auto& bar = SceneObject::Create("Bar", &*stand)->Add<DepthIndicatorController>();
+  auto& bar = SceneObject::Create("Bar", &*root)->Add<DepthIndicatorController>();
   bar.UpdateHeight(ground.y, ground.y + 1.2f, 1.2, 4);
 }
 
@@ -112,17 +112,18 @@ void BuildSceneModesPage(SceneObject& root) {
 
   const auto scene = [] { return &SingletonOf<SceneManager>(); };
   using enum SceneMode;
-  AddChoice<SceneMode>(bar, "mode", AllOf({SmartProjections, Infrastructure, Projections, Visible, ProjectionsOnly}),
+  AddChoice<SceneMode>(bar, "mode",
+                       WithNames({SmartProjections, Infrastructure, Projections, Visible, ProjectionsOnly}),
                        [scene](SceneMode mode) { scene()->ChangeProjectionMode(mode); });
-  AddChoice<ProjectionType>(bar, "marks", AllOf({ProjectionType::Dashed, ProjectionType::Solid}),
+  AddChoice<ProjectionType>(bar, "marks", WithNames({ProjectionType::Dashed, ProjectionType::Solid}),
                             [scene](ProjectionType type) { scene()->ChangeProjectionType(type); });
   AddChoice<SurfaceShadingType>(bar, "shading",
-                                AllOf({SurfaceShadingType::Plain, SurfaceShadingType::Wireframe,
-                                       SurfaceShadingType::Grid, SurfaceShadingType::EdgeOutlines}),
+                                WithNames({SurfaceShadingType::Plain, SurfaceShadingType::Wireframe,
+                                           SurfaceShadingType::Grid, SurfaceShadingType::EdgeOutlines}),
                                 [scene](SurfaceShadingType type) { scene()->ChangeSurfaceShadingType(type); });
   AddChoice<SurfaceGridMode>(bar, "grid",
-                             AllOf({SurfaceGridMode::Radius, SurfaceGridMode::Visible,
-                                    SurfaceGridMode::RadiusWithoutGlobalTransparency, SurfaceGridMode::None}),
+                             WithNames({SurfaceGridMode::Radius, SurfaceGridMode::Visible,
+                                        SurfaceGridMode::RadiusWithoutGlobalTransparency, SurfaceGridMode::None}),
                              [scene](SurfaceGridMode mode) { scene()->SetSurfaceGridMode(mode); });
   AddChoice<float>(bar, "transparency", {{"Opaque", 1}, {"Half", 0.5f}},
                    [](float value) { SingletonOf<PlacemarksTransparencyController>().StorageData->SetData(value); });
@@ -135,7 +136,7 @@ void BuildSceneModesPage(SceneObject& root) {
     scene()->ChangeProjectionAutosize(isOn);
   });
   AddChoice<float>(bar, "pit", {{"No pit", 0}, {"Pit", 2}}, OpenPit);
-  AddChoice<bool>(bar, "rest", {{"", false}, {"Rest", true}}, AttachTheRest);
+  AddChoice<bool>(bar, "rest", {{"", false}, {"Rest", true}}, AddUnusedComponents);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// The demo site in every way in which the scene can be shown; each button at the lower edge turns to the next one.
+// Shows the demo site in all display modes of the scene. Each button at the lower edge switches to the next value.
 #pragma once
 
 #include "SceneObject.h"

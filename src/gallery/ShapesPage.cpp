@@ -9,19 +9,19 @@ namespace plom {
 
 void BuildShapesPage(SceneObject& root) {
   constexpr int COLUMNS = 5;
-  constexpr float STEP = 1.6f, DISTANCE = 17, LOWEST = -5;  // metres from the phone
+  constexpr float SPACING = 1.6f, DISTANCE = 17, LOWEST_ROW = -5;  // metres
   const auto steel = std::make_shared<Material>();
   steel->SetMainColour({0.35f, 0.6f, 0.85f, 1});
-  int place = 0;
+  int index = 0;
   for (int i = 0; i <= static_cast<int>(Point3DShape::ManholeBoxType1); ++i) {
     const auto shape = static_cast<Point3DShape>(i);
     if (shape == Point3DShape::ManholeSymmetric || shape == Point3DShape::ManholeAsymmetric) continue;
     const auto object = SceneObject::Create(std::string(ToText(shape)), &root);
-    const int row = place / COLUMNS, column = place % COLUMNS;
-    object->SetPosition(
-        {static_cast<float>(column - COLUMNS / 2) * STEP, LOWEST + static_cast<float>(5 - row) * STEP, DISTANCE});
+    const int row = index / COLUMNS, column = index % COLUMNS;
+    object->SetPosition({static_cast<float>(column - COLUMNS / 2) * SPACING,
+                         LOWEST_ROW + static_cast<float>(5 - row) * SPACING, DISTANCE});
     object->SetEuler({-15, 25, 0});
-    ++place;
+    ++index;
     const auto body = SceneObject::Create("Body", &*object);
     body->Add<MeshRenderer>().SetSharedMesh(PointsConfig::ShapeMesh(shape));
     body->Get<MeshRenderer>()->SetSharedMaterial(steel);

@@ -1,4 +1,4 @@
-// Every shape of a point object, side by side.
+// Shows all shapes of point objects side by side.
 #pragma once
 
 #include "SceneObject.h"

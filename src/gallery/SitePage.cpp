@@ -15,10 +15,10 @@
 namespace plom {
 namespace {
 
-// Where the walk of site.scenario begins: metres above the ground, degrees from north.
-constexpr float CAMERA_HEIGHT = 1.5f, FIRST_HEADING = 80;
+// The camera at the start of site.scenario: height above the ground, and heading from north.
+constexpr float CAMERA_HEIGHT_METRES = 1.5f, HEADING_DEGREES = 80;
 
-// Signs in to a demo organisation of its own and loads the scene where the walk starts.
+// Starts a demo organisation, signs in to it, and loads the scene at the start of site.scenario.
 class SitePage : public Component {
  public:
   void OnFirstFrame() override {
@@ -32,13 +32,13 @@ class SitePage : public Component {
   Routine Load() {
     const std::string server = AppSettings::Instance().BackendServerUrl;
     const SessionPtr session = SessionProperties();
-    const auto signingIn = AsTask(
+    const auto signIn = AsTask(
         IdentityApiClient(server, session).SignInSuperDeviceByDeviceId(DeviceType::Android, "gallery", "Gallery"));
-    co_yield signingIn.Run();
-    session->SetProperty("IdentityData", signingIn.Result());
-    const auto opening = AsTask(CompaniesApiClient(server, session).GetCompany("acme", "north"));
-    co_yield opening.Run();
-    const CompanyPtr company = opening.Result();
+    co_yield signIn.Run();
+    session->SetProperty("IdentityData", signIn.Result());
+    const auto companyRequest = AsTask(CompaniesApiClient(server, session).GetCompany("acme", "north"));
+    co_yield companyRequest.Run();
+    const CompanyPtr company = companyRequest.Result();
     session->SetProperty("ActiveCompany", company);
     session->SetProperty("ActiveCompanyId", company->Id);
     session->SetProperty("ActiveTeamSlug", company->TeamSlug);
@@ -46,17 +46,17 @@ class SitePage : public Component {
 
     const GeoCoordinate site(company->DefaultLatitude, company->DefaultLongitude);
     auto& location = SingletonOf<UserLocationManager>();
-    location.SetUserHeight(CAMERA_HEIGHT);
+    location.SetUserHeight(CAMERA_HEIGHT_METRES);
     auto& scene = SingletonOf<SceneManager>();
     scene.SetLandscapeMode(true);
     scene.SetSurfaceGridMode(SurfaceGridMode::Radius);
-    const SceneObject& eye = Camera::Main()->Object();
+    const SceneObject& camera = Camera::Main()->Object();
     const SceneLoadRequest request{company->Slug,
                                    company->TeamSlug,
                                    site,
-                                   FIRST_HEADING,
-                                   eye.Position(),
-                                   eye.Euler(),
+                                   HEADING_DEGREES,
+                                   camera.Position(),
+                                   camera.Euler(),
                                    SingletonOf<SceneLayersManager>().GetSceneLayersOptions()};
     co_yield scene.LoadSceneAfterProcessesStop(request);
   }

@@ -1,4 +1,4 @@
-// The demo organisation's street, its pipes and manholes around the phone.
+// Shows the street of the demo organisation, with the pipes and manholes round the phone.
 #pragma once
 
 #include "SceneObject.h"

@@ -32,26 +32,26 @@ SceneObject& AddSeparator(SceneObject& content) {
 }
 
 DialogWindowController& AddDialog(SceneObject& screen) {
-  auto& shade = AddImage(screen, "Dialog", {0, 0, 0, 0.45f});
-  RectOf(shade.Object()).Stretch();
-  auto& window = AddImage(shade.Object(), "Window", WHITE);
+  auto& background = AddImage(screen, "Dialog", {0, 0, 0, 0.45f});
+  RectOf(background.Object()).Stretch();
+  auto& window = AddImage(background.Object(), "Window", WHITE);
   window.SetSprite(RoundedSprite(10));
   RectOf(window.Object()).SetSizeDelta({300, 0});
   auto& list = window.Object().Add<ListLayout>();
   list.Inside = {8, 8, 8, 8};
   window.Object().Add<ContentFitter>();
-  window.Object().Add<TapGesture>();  // beside a choice; only taps on the shade close the dialog
-  auto& dialog = shade.Object().Add<DialogWindowController>();
+  window.Object().Add<TapGesture>();  // so that only taps outside the window close the dialog
+  auto& dialog = background.Object().Add<DialogWindowController>();
   dialog.Content = &window.Object();
   dialog.Row = AddDialogRow;
   dialog.Separator = AddSeparator;
-  shade.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
-  shade.Object().SetActive(false);
+  background.Object().Add<Button>().Clicked.AddListener(&dialog, &DialogWindowController::CloseDialog);
+  background.Object().SetActive(false);
   return dialog;
 }
 
-// Dressed like any field, with a line that shows where one types, and as high as its text.
-FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboardField& lift) {
+// Adds an input field that is as high as its text. The line below the text shows whether the field is active.
+FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboardField& keyboardMover) {
   auto& image = AddImage(form, name, FORM_FIELD_COLOUR);
   image.Object().Add<Mask>();
   image.Object().Add<ListLayout>().Inside = {12, 12, 12, 12};
@@ -73,21 +73,22 @@ FocusInputField& AddFormField(SceneObject& form, const char* name, AboveKeyboard
   field.TextArea = &text;
   field.Placeholder = &hint;
   field.Caret = &caret;
-  field.OnSelectEvent.AddListener(&lift, [&lift](RectTransform& place) { lift.PlaceFieldAboveKeyboard(&place); });
-  field.OnDeselectEvent.AddListener(&lift, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
+  field.OnSelectEvent.AddListener(
+      &keyboardMover, [&keyboardMover](RectTransform& place) { keyboardMover.PlaceFieldAboveKeyboard(&place); });
+  field.OnDeselectEvent.AddListener(&keyboardMover, &AboveKeyboardField::ReplaceFieldToDefaultPosition);
   return field;
 }
 
 void AddSlidingPanel(SceneObject& screen, float height) {
   auto& panel = AddImage(screen, "SwipePanel", {0.16f, 0.2f, 0.26f, 1});
   panel.SetSprite(RoundedSprite(14));
-  auto& rect = RectOf(panel.Object());
+  auto& panelRect = RectOf(panel.Object());
   auto& caption = AddText(panel.Object(), "Caption", "Flick me up",
                           {.Size = 17, .Alignment = TextAlignment::Centre, .Tint = WHITE});
   RectOf(caption.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, HANDLE_HEIGHT});
   auto& swipe = panel.Object().Add<SwipeUpScreen>();
-  const auto slide = [&rect](const char* name, float from, float to) {
-    const auto move = [panel = Ref<RectTransform>(&rect)](float y) { panel->SetAnchoredPosition({0, y}); };
+  const auto slide = [&panelRect](const char* name, float from, float to) {
+    const auto move = [panel = Ref<RectTransform>(&panelRect)](float y) { panel->SetAnchoredPosition({0, y}); };
     return AnimationClip{.Name = name, .Tracks = {{move, {{0, from}, {0.3, to}}}}, .Events = {}};
   };
   const float hidden = HANDLE_HEIGHT - height;
@@ -111,7 +112,7 @@ void AddSlidingPanel(SceneObject& screen, float height) {
   swipe.InteractionBlocker = &blocker.Object();
 }
 
-// The same content upright and lying; only its measures differ.
+// Builds the same content for portrait and landscape, with different sizes.
 void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
 
@@ -121,29 +122,29 @@ void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
   auto& list = panel.Object().Add<ListLayout>();
   list.Inside = {16, 16, 16, 16};
   list.Spacing = 10;
-  auto& lift = panel.Object().Add<AboveKeyboardField>();
-  lift.ScreenRect = &RectOf(screen);
-  lift.MainCanvasRect = &RectOf(root);
+  auto& keyboardMover = panel.Object().Add<AboveKeyboardField>();
+  keyboardMover.ScreenRect = &RectOf(screen);
+  keyboardMover.MainCanvasRect = &RectOf(root);
 
-  auto& dialog = AddDialog(root);  // its shade reaches beyond the safe area
-  auto& row = AddButton(panel.Object(), "Units", "");
-  auto& option = row.Object().Add<OptionWithDialog>();
+  auto& dialog = AddDialog(root);  // its background also covers the area outside the safe area
+  auto& unitsButton = AddButton(panel.Object(), "Units", "");
+  auto& option = unitsButton.Object().Add<OptionWithDialog>();
   option.Dialog = &dialog;
-  option.StateName = row.Object().GetInChildren<TextGraphic>(true);
+  option.StateName = unitsButton.Object().GetInChildren<TextGraphic>(true);
   option.Init({{"Metric", 0}, {"Imperial", 1}, {"Nautical", 2}}, 0, DialogType::MeasurementSystemSelection);
 
   auto& circle = AddImage(panel.Object(), "Timer", ACCENT_COLOUR);
   circle.SetSprite(DiscSprite());
   circle.SetPreserveAspect(true);
   circle.Object().Add<LayoutElement>().PreferredSize = {-1, 44};
-  // The fields stand at the lower end, where the keyboard covers them.
+  // This gap moves the fields to the lower edge, where the keyboard covers them.
   auto& gap = AddRectangle(panel.Object(), "Gap").Add<LayoutElement>();
   gap.PreferredSize = {-1, 0};
   gap.FlexibleSize = {-1, 1};
   auto& timer = panel.Object().Add<FillingTimerController>();
   timer.CircleImage = &circle;
   timer.ResetTimer();
-  for (const char* name : {"Diameter", "Material", "Remarks"}) AddFormField(panel.Object(), name, lift);
+  for (const char* name : {"Diameter", "Material", "Remarks"}) AddFormField(panel.Object(), name, keyboardMover);
 
   auto& hint = AddImage(screen, "Hint", {1, 0.93f, 0.6f, 1});
   hint.SetSprite(RoundedSprite());
@@ -159,31 +160,31 @@ void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
 void BuildPortrait(SceneObject& root) { BuildScreen(root, 360, 420); }
 void BuildLandscape(SceneObject& root) { BuildScreen(root, 560, 300); }
 
-// Shows the screen and carries what the user has done over to the other variant, an open dialog included.
+// Shows the screen. When the phone is rotated, the other variant takes over the user's input and an open dialog.
 class KitScreen : public Component {
  public:
   void OnFirstFrame() override {
     auto& controller = *Object().Get<InstantiatableOrientationController>();
     controller.OrientationChanged.AddListener(this, [&controller](SceneObject& menu) {
-      const auto typed = controller.PreviousMenu()->GetAllInChildren<InputField>(true);
+      const auto previousFields = controller.PreviousMenu()->GetAllInChildren<InputField>(true);
       const auto fields = menu.GetAllInChildren<InputField>(true);
-      for (std::size_t i = 0; i < fields.size(); ++i) fields[i]->SetText(typed[i]->Text());
+      for (std::size_t i = 0; i < fields.size(); ++i) fields[i]->SetText(previousFields[i]->Text());
 
-      auto* from = controller.PreviousMenu()->GetInChildren<DialogWindowController>(true);
-      auto* to = menu.GetInChildren<DialogWindowController>(true);
-      const DialogDataDto data = from->GetActualData();
-      if (data.IsDialogEnabled) to->OpenDialog(data.DialogFields, data.ActiveDialogElement, data.DialogType);
-      from->CloseDialog();
+      auto* source = controller.PreviousMenu()->GetInChildren<DialogWindowController>(true);
+      auto* target = menu.GetInChildren<DialogWindowController>(true);
+      const DialogDataDto data = source->GetActualData();
+      if (data.IsDialogEnabled) target->OpenDialog(data.DialogFields, data.ActiveDialogElement, data.DialogType);
+      source->CloseDialog();
     });
-    for (auto* row : UnitRows())
-      row->OnValueChangeEvent.AddListener(this, [](int units) {
-        for (auto* other : UnitRows()) other->UpdateActiveStateName(units);
+    for (auto* changed : UnitOptions())
+      changed->OnValueChangeEvent.AddListener(this, [](int units) {
+        for (auto* option : UnitOptions()) option->UpdateActiveStateName(units);
       });
     controller.ShowMenu();
   }
 
  private:
-  static std::vector<OptionWithDialog*> UnitRows() {  // of both variants
+  static std::vector<OptionWithDialog*> UnitOptions() {  // of both variants
     return FindObject("DynamicObjects")->GetAllInChildren<OptionWithDialog>(true);
   }
 };

@@ -1,12 +1,12 @@
-// Screens made of the widget kit.
+// A screen with widgets of src/ui/widgets.
 #pragma once
 
 #include "SceneObject.h"
 
 namespace plom {
 
-// A form that rises above the keyboard, options with their dialog, a panel that flicks slide up, hints and a timer; in
-// an upright and a lying variant.
+// Shows a form that moves above the keyboard, an option with its dialog, a panel that slides up after a flick, a hint
+// and a timer. Portrait and landscape have their own variants.
 void BuildWidgetKitPage(SceneObject& root);
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Shows what the application's rooms can draw, one page for each kind of thing. The bar at the top edge turns to
-// another page; a script taps /Pages/Bar/NAME.
+// Shows widgets and scene objects of the application, on one page for each topic. The buttons at the top edge open the
+// pages. Scripts tap /Pages/Bar/NAME.
 #include "ArSession.h"
 #include "Camera.h"
 #include "GalleryPages.h"
@@ -22,7 +22,7 @@ class Gallery : public Component {
       }
   }
 
-  // The phone's own pose moves the eye, so that the scene stands on the street.
+  // Moves the camera like the phone, so that the scene matches the camera image.
   void OnEveryFrame() override {
     const Pose pose = CurrentPhone().Ar->CameraPose();
     Object().SetPosition(pose.Position);
@@ -36,10 +36,10 @@ class Gallery : public Component {
 };
 
 void Build(const RunnerOptions& options) {
-  const auto eye = SceneObject::Create("Eye");
-  eye->SetTag("MainCamera");
-  eye->Add<Camera>().ClearMode = Camera::Clear::Background;
-  auto& gallery = eye->Add<Gallery>();
+  const auto camera = SceneObject::Create("Eye");
+  camera->SetTag("MainCamera");
+  camera->Add<Camera>().ClearMode = Camera::Clear::Background;
+  auto& gallery = camera->Add<Gallery>();
   CurrentPhone().Ar->Start();
 
   const auto menu = SceneObject::Create("Pages");
@@ -66,7 +66,7 @@ void Build(const RunnerOptions& options) {
 }  // namespace
 
 int main(int argumentCount, char** arguments) {
-  PhoneProgram program{.Purpose = "Shows what the application's rooms can draw, one page for each kind of thing.",
+  PhoneProgram program{.Purpose = "Shows widgets and scene objects of the application, on one page for each topic.",
                        .BuildScene = Build};
   for (const GalleryPage& page : GalleryPages()) program.Pages.push_back(page.Name);
   return RunOnPhone(argumentCount, arguments, program);
