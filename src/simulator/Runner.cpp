@@ -171,7 +171,7 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
     std::fputs("This computer cannot draw, so there will be no pictures. The reason is in log.txt.\n", stderr);
   if (!window.IsShown() && !script)
     throw std::runtime_error("There is no window, so the phone needs a script: add --script FILE, or use a display.");
-  if (!script) phone.Walk->Place(phone.Walk->Held());  // the user moves the phone, not the scenario
+  if (!script) phone.Walk->Place(phone.Walk->SteadyPose());  // the user moves the phone, not the scenario
   phone.Install(window.IsShown());
 
   Engine engine;

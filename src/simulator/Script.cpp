@@ -422,7 +422,7 @@ Routine Script::Turn(FileLine line) {
 // tracking.
 Routine Script::Go(FileLine line) {
   constexpr float SPEED = 1.2f;  // metres per second
-  TruePose pose = _phone.Walk->Held();
+  TruePose pose = _phone.Walk->SteadyPose();
   const Vector3 target(line.Number(0, "X"), pose.Position.y, line.Number(1, "Z"));
   while (pose.Position != target) {
     const Vector3 remaining = target - pose.Position;

@@ -35,7 +35,7 @@ class SimulatedWalk {
   TruePose Now() const { return Ago(0); }
   TruePose Ago(double seconds) const;
   // Returns the current pose without the movements of the hand. Change it and pass it to Place().
-  TruePose Held() const { return PoseWithoutHand(ElapsedSeconds()); }
+  TruePose SteadyPose() const { return PoseWithoutHand(ElapsedSeconds()); }
   double ElapsedSeconds() const;
 
   // Place() moves the phone and stops the scenario's walk. Resume() returns to this walk.

@@ -153,7 +153,7 @@ bool Window::HandleEvents() {
       case SDL_MOUSEMOTION:
         if (_isTouching) Touch(TouchPhase::Moved, event.motion.x, event.motion.y);
         if (event.motion.state & SDL_BUTTON_RMASK) {
-          TruePose pose = _walk->Held();
+          TruePose pose = _walk->SteadyPose();
           pose.HeadingDegrees += static_cast<float>(event.motion.xrel) * TURNING_SPEED;
           pose.PitchDegrees = std::clamp(pose.PitchDegrees + static_cast<float>(event.motion.yrel) * TURNING_SPEED,
                                          MIN_PITCH, MAX_PITCH);
@@ -193,7 +193,7 @@ void Window::Walk() {
   const Vector3 direction(keys[SDL_SCANCODE_D] - keys[SDL_SCANCODE_A], 0, keys[SDL_SCANCODE_W] - keys[SDL_SCANCODE_S]);
   const int tilt = keys[SDL_SCANCODE_Q] - keys[SDL_SCANCODE_E];
   if (direction == Vector3(0) && tilt == 0) return;
-  TruePose pose = _walk->Held();
+  TruePose pose = _walk->SteadyPose();
   const auto seconds = static_cast<float>(CurrentClock().FrameDelta());
   if (direction != Vector3(0))
     pose.Position += FromEuler({0, pose.HeadingDegrees, 0}) * glm::normalize(direction) * WALKING_SPEED * seconds;

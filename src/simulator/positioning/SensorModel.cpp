@@ -9,24 +9,25 @@
 namespace plom {
 namespace {
 
-// Evenly spread over 0 to 1.
-double Scatter(std::uint64_t value) {
+// Returns a pseudo-random number from 0 to 1, evenly distributed.
+double UniformRandom(std::uint64_t value) {
   value += 0x9e3779b97f4a7c15;
   value = (value ^ (value >> 30)) * 0xbf58476d1ce4e5b9;
   value = (value ^ (value >> 27)) * 0x94d049bb133111eb;
   return static_cast<double>((value ^ (value >> 31)) >> 11) / 9007199254740992.0;
 }
 
-// About normal, with a standard deviation of 1.
+// Returns approximately normal noise with a standard deviation of 1.
 double NoiseAt(std::uint64_t seed, std::int64_t step) {
   constexpr std::uint64_t TERMS = 12;
   double sum = -6;
-  for (std::uint64_t i = 0; i < TERMS; ++i) sum += Scatter(seed * 7919 + static_cast<std::uint64_t>(step) * TERMS + i);
+  for (std::uint64_t i = 0; i < TERMS; ++i)
+    sum += UniformRandom(seed * 7919 + static_cast<std::uint64_t>(step) * TERMS + i);
   return sum;
 }
 
-// At one place always the same one, so that the noise there stands still.
-double MomentOf(const TruePose& pose) {
+// Returns a time that depends only on the position. So the noise there does not change.
+double NoiseTimeAt(const TruePose& pose) {
   return 1000 + 17 * std::round(pose.Position.x) + 31 * std::round(pose.Position.z);
 }
 
@@ -36,7 +37,8 @@ double SmoothNoise(std::uint64_t seed, double seconds) {
   constexpr double STEP_SECONDS = 5;
   const double steps = seconds / STEP_SECONDS;
   const auto step = static_cast<std::int64_t>(std::floor(steps));
-  const double angle = (steps - std::floor(steps)) * std::numbers::pi / 2;  // keeps the deviation between the steps
+  // Keeps the standard deviation between the steps.
+  const double angle = (steps - std::floor(steps)) * std::numbers::pi / 2;
   return std::cos(angle) * NoiseAt(seed, step) + std::sin(angle) * NoiseAt(seed, step + 1);
 }
 
@@ -52,16 +54,16 @@ SensorModel::SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenar
     if (line.OneOf(0, SENSORS) != command) continue;
     const double from = line.Number(1, "the second it starts"), to = line.Number(2, "the second it ends");
     if (to <= from) line.Fail("expected the end after the start.");
-    _silences.push_back({from, to, line.Count() > 3 && line.OneOf(3, {"off"}) == "off"});
+    _interruptions.push_back({from, to, line.Count() > 3 && line.OneOf(3, {"off"}) == "off"});
   }
 }
 
 SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t first) {
-  constexpr double USUAL_DELAY = 0.2, USUAL_BEAT = 5;
-  Traits traits{line.Number(first, "metres of noise"), line.NumberOr(first + 1, USUAL_DELAY, "seconds of delay"),
-                line.NumberOr(first + 2, USUAL_BEAT, "positions a second")};
+  constexpr double DEFAULT_DELAY = 0.2, DEFAULT_RATE = 5;
+  Traits traits{line.Number(first, "metres of noise"), line.NumberOr(first + 1, DEFAULT_DELAY, "seconds of delay"),
+                line.NumberOr(first + 2, DEFAULT_RATE, "positions per second")};
   if (traits.NoiseMetres < 0 || traits.DelaySeconds < 0 || traits.ReadingsPerSecond <= 0)
-    line.Fail("noise and delay cannot be negative, and there must be some positions a second.");
+    line.Fail("noise and delay cannot be negative, and the rate must be above 0.");
   for (std::size_t i = first + 3; i < line.Count(); ++i) {
     const std::string trait = line.OneOf(i, {"no-heights", "holds", "off"});
     traits.HoldsAtRest |= trait == "holds";
@@ -73,39 +75,41 @@ SensorModel::Traits SensorModel::ReadTraits(const FileLine& line, std::size_t fi
   return traits;
 }
 
-std::optional<SensorModel::Silence> SensorModel::SilenceAt(double seconds) const {
-  if (const auto since = _walk->SkyCoveredSince(seconds)) return Silence{*since, seconds, false};
-  const auto silence = std::find_if(_silences.begin(), _silences.end(),
-                                    [&](const Silence& s) { return s.From <= seconds && seconds < s.To; });
-  return silence == _silences.end() ? std::nullopt : std::optional(*silence);
+std::optional<SensorModel::Interruption> SensorModel::InterruptionAt(double seconds) const {
+  if (const auto since = _walk->SkyCoveredSince(seconds)) return Interruption{*since, seconds, false};
+  const auto interruption = std::find_if(_interruptions.begin(), _interruptions.end(), [&](const Interruption& s) {
+    return s.StartSeconds <= seconds && seconds < s.EndSeconds;
+  });
+  return interruption == _interruptions.end() ? std::nullopt : std::optional(*interruption);
 }
 
 bool SensorModel::IsOff() const {
-  const auto silence = SilenceAt(_walk->ElapsedSeconds());
-  return _traits.IsOff || (silence && silence->IsOff);
+  const auto interruption = InterruptionAt(_walk->ElapsedSeconds());
+  return _traits.IsOff || (interruption && interruption->IsOff);
 }
 
-std::int64_t SensorModel::LastArrived() const {
-  constexpr double ROUNDING = 1e-6;  // the clock's sums may fall just short of the beat
+std::int64_t SensorModel::LastArrivedIndex() const {
+  constexpr double ROUNDING_ERROR = 1e-6;  // the clock's sum may be slightly too small
   return static_cast<std::int64_t>(
-      std::floor((_walk->ElapsedSeconds() - _traits.DelaySeconds) * _traits.ReadingsPerSecond + ROUNDING));
+      std::floor((_walk->ElapsedSeconds() - _traits.DelaySeconds) * _traits.ReadingsPerSecond + ROUNDING_ERROR));
 }
 
 std::optional<Measurement> SensorModel::Newest() const {
-  std::int64_t count = LastArrived();
-  while (count >= 0)
-    if (const auto silence = SilenceAt(static_cast<double>(count) / _traits.ReadingsPerSecond))
-      count = static_cast<std::int64_t>(std::ceil(silence->From * _traits.ReadingsPerSecond)) - 1;
+  std::int64_t index = LastArrivedIndex();
+  while (index >= 0)
+    if (const auto interruption = InterruptionAt(static_cast<double>(index) / _traits.ReadingsPerSecond))
+      index = static_cast<std::int64_t>(std::ceil(interruption->StartSeconds * _traits.ReadingsPerSecond)) - 1;
     else
-      return Measure(count);
+      return MeasurementAt(index);
   return {};
 }
 
 std::vector<Measurement> SensorModel::TakeNew() {
   std::vector<Measurement> measurements;
-  const std::int64_t last = LastArrived();
-  while (_taken < last)
-    if (!SilenceAt(static_cast<double>(++_taken) / _traits.ReadingsPerSecond)) measurements.push_back(Measure(_taken));
+  const std::int64_t last = LastArrivedIndex();
+  while (_lastTakenIndex < last)
+    if (!InterruptionAt(static_cast<double>(++_lastTakenIndex) / _traits.ReadingsPerSecond))
+      measurements.push_back(MeasurementAt(_lastTakenIndex));
   return measurements;
 }
 
@@ -113,22 +117,23 @@ TruePose SensorModel::PoseAgo(double seconds) const {
   return _isInPhone ? _walk->Ago(seconds) : _walk->ReceiversAgo(seconds);
 }
 
-bool SensorModel::IsHeld(const TruePose& pose, double ago) const {
-  constexpr float AT_REST = 0.05f;  // metres a second
-  return _traits.HoldsAtRest && glm::distance(PoseAgo(ago + 1).Position, pose.Position) < AT_REST;
+bool SensorModel::IsPositionHeld(const TruePose& pose, double ago) const {
+  constexpr float MAX_REST_SPEED = 0.05f;  // metres per second
+  return _traits.HoldsAtRest && glm::distance(PoseAgo(ago + 1).Position, pose.Position) < MAX_REST_SPEED;
 }
 
-Measurement SensorModel::Measure(std::int64_t count) const {
-  constexpr double VERTICAL_SHARE = 1.5;
-  const double seconds = static_cast<double>(count) / _traits.ReadingsPerSecond;
+Measurement SensorModel::MeasurementAt(std::int64_t index) const {
+  constexpr double VERTICAL_RATIO = 1.5;
+  const double seconds = static_cast<double>(index) / _traits.ReadingsPerSecond;
   const double ago = _walk->ElapsedSeconds() - seconds;
   const TruePose pose = PoseAgo(ago);
   Vector3 position = pose.Position;
   if (_antenna) position += FromEuler({0, pose.HeadingDegrees, 0}) * _antenna();
-  const double perAxis = NoiseMetres() / std::numbers::sqrt2, moment = IsHeld(pose, ago) ? MomentOf(pose) : seconds;
-  position.x += static_cast<float>(perAxis * SmoothNoise(_seed, moment));
-  position.z += static_cast<float>(perAxis * SmoothNoise(_seed + 1, moment));
-  position.y += static_cast<float>(NoiseMetres() * VERTICAL_SHARE * SmoothNoise(_seed + 2, moment));
+  const double noisePerAxis = NoiseMetres() / std::numbers::sqrt2,
+               noiseTime = IsPositionHeld(pose, ago) ? NoiseTimeAt(pose) : seconds;
+  position.x += static_cast<float>(noisePerAxis * SmoothNoise(_seed, noiseTime));
+  position.z += static_cast<float>(noisePerAxis * SmoothNoise(_seed + 1, noiseTime));
+  position.y += static_cast<float>(NoiseMetres() * VERTICAL_RATIO * SmoothNoise(_seed + 2, noiseTime));
   return {_walk->ToGeo(position), AddSeconds(TrueClock().UtcNow(), -ago)};
 }
 

@@ -1,4 +1,4 @@
-// What a receiver makes of the one true walk: its noise, delay, beat and silences.
+// Simulates how a receiver measures the true walk: with noise, a delay, a rate and interruptions.
 #pragma once
 
 #include <functional>
@@ -13,7 +13,7 @@
 namespace plom {
 
 struct Measurement {
-  GeoCoordinate Place;  // with metres above the ellipsoid, unless the receiver tells none
+  GeoCoordinate Location;  // the altitude is above the ellipsoid. Ignore it if the receiver has no heights
   UtcTime Time;
 };
 
@@ -24,37 +24,37 @@ class SensorModel {
     double DelaySeconds = 0.5;
     double ReadingsPerSecond = 1;
     bool HasHeights = true;
-    bool HoldsAtRest = false;  // the place of one that does not move stands still
-    bool IsOff = false;        // as one that lies at the office
+    bool HoldsAtRest = false;  // while the receiver does not move, its position stays exactly the same
+    bool IsOff = false;        // for example, because it is at the office
   };
-  // Where it sits: metres from the phone, x right, y up, z ahead.
+  // Returns the antenna's position relative to the phone, in metres: x is right, y is up, z is forward.
   using Antenna = std::function<Vector3()>;
 
-  // The scenario's silences for the command that describes the sensor.
+  // Reads the scenario's interruptions ("silence") for this command, which describes the sensor.
   SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
               Traits traits, Antenna antenna = {});
-  // Noise, delay and beat from a line, starting with the given argument.
+  // Reads noise, delay, rate and further traits from a line, starting with this argument.
   static Traits ReadTraits(const FileLine& line, std::size_t first);
 
   bool HasHeights() const { return _traits.HasHeights; }
   double NoiseMetres() const { return std::max(_traits.NoiseMetres, _walk->MinimumNoiseMetres); }
-  bool IsOff() const;  // it cannot even be connected to
+  bool IsOff() const;  // no connection is possible
 
-  // The last one that has arrived, however old.
+  // Returns the last measurement that has arrived, of any age.
   std::optional<Measurement> Newest() const;
-  // Those that have arrived since the last call or SkipToNow, oldest first.
+  // Returns the measurements that have arrived since the last call of this method or SkipToNow(), oldest first.
   std::vector<Measurement> TakeNew();
-  void SkipToNow() { _taken = LastArrived(); }
+  void SkipToNow() { _lastTakenIndex = LastArrivedIndex(); }
 
  private:
-  struct Silence {
-    double From, To;  // seconds of the walk
+  struct Interruption {
+    double StartSeconds, EndSeconds;  // of the walk
     bool IsOff;
   };
-  std::int64_t LastArrived() const;  // counted from the walk's start; negative before the first
-  std::optional<Silence> SilenceAt(double seconds) const;
-  bool IsHeld(const TruePose& pose, double ago) const;
-  Measurement Measure(std::int64_t count) const;
+  std::int64_t LastArrivedIndex() const;  // number of measurements since the walk's start. Negative before the first
+  std::optional<Interruption> InterruptionAt(double seconds) const;
+  bool IsPositionHeld(const TruePose& pose, double ago) const;
+  Measurement MeasurementAt(std::int64_t index) const;
   TruePose PoseAgo(double seconds) const;
 
   const std::shared_ptr<const SimulatedWalk> _walk;
@@ -62,11 +62,11 @@ class SensorModel {
   const Antenna _antenna;
   const bool _isInPhone;
   const std::uint64_t _seed;
-  std::vector<Silence> _silences;
-  std::int64_t _taken = -1;
+  std::vector<Interruption> _interruptions;
+  std::int64_t _lastTakenIndex = -1;
 };
 
-// A number that wanders about 0 with a standard deviation of 1, the same for the same time.
+// Returns smooth noise with mean 0 and standard deviation 1. It is the same for the same seed and time.
 double SmoothNoise(std::uint64_t seed, double seconds);
 
 }  // namespace plom

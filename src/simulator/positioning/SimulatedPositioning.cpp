@@ -27,8 +27,10 @@ SimulatedPositioning::SimulatedPositioning(const Scenario& scenario, std::shared
   _compass =
       std::make_shared<SimulatedCompass>(walk, _locationService, compass ? compass->Number(0, "degrees of noise") : 0,
                                          compass ? compass->NumberOr(1, 0, "degrees of error") : 0);
-  auto fed = ReadReceivers(scenario, walk, antenna, "extras");
-  if (!fed.empty()) _locationManager = std::make_shared<SimulatedLocationManager>(fed.back().Model, fed.back().Name);
+  auto companionReceivers = ReadReceivers(scenario, walk, antenna, "extras");
+  if (!companionReceivers.empty())
+    _locationManager =
+        std::make_shared<SimulatedLocationManager>(companionReceivers.back().Model, companionReceivers.back().Name);
   _bluetooth = std::make_shared<SimulatedBluetooth>(ReadReceivers(scenario, walk, antenna, "gnss"));
   _directBridge = std::make_shared<SimulatedDirectBridge>(ReadReceivers(scenario, walk, antenna, "direct"));
   _accessory = std::make_shared<SimulatedAccessory>(ReadReceivers(scenario, walk, antenna, "accessory"));

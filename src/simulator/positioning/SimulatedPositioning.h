@@ -1,15 +1,15 @@
-// Everything that tells the simulated phone where it is, from the one true walk. Lines of a scenario:
+// All position sensors and receivers of the simulated phone. They measure its true walk. Lines of a scenario:
 //
-//   location 4 0.5 1              the phone's own service: metres of noise, seconds of delay, readings a second
-//   gnss "Rover 7" 0.02 0.15 10   the same of a receiver paired over Bluetooth, behind its name
-//   extras "Model R2" 0.02 0.2 5  … of one whose companion application feeds the phone's location manager
-//   direct "Rover D1" 0.02 0.3 5  … of one that the direct plug-in talks to
-//   accessory "Rover A1" 0.02 0.2 5   … of one that is attached to the phone
-//   gnss "Rover 8" 0.02 0.15 10 no-heights   … that tells no heights; or holds: its place stands still while it does;
-//                                 or off: it cannot be connected to
-//   compass 3 -2                  degrees of noise, and of a lasting error
-//   silence gnss 60 75            from second to second of the walk it sends nothing
-//   silence gnss 90 120 off       … loses its link, and cannot be connected to
+//   location 4 0.5 1              the phone's location service: metres of noise, seconds of delay, positions per second
+//   gnss "Rover 7" 0.02 0.15 10   a receiver that is paired over Bluetooth: its name, then the same numbers
+//   extras "Model R2" 0.02 0.2 5  one whose companion application sends positions to the phone's location manager
+//   direct "Rover D1" 0.02 0.3 5  one of the direct plug-in
+//   accessory "Rover A1" 0.02 0.2 5   one that is attached to the phone
+//   gnss "Rover 8" 0.02 0.15 10 no-heights   measures no heights. Or "holds": its position stays the same while it
+//                                 does not move. Or "off": no connection is possible
+//   compass 3 -2                  degrees of noise, and of a constant error
+//   silence gnss 60 75            sends nothing from second 60 to 75 of the walk
+//   silence gnss 90 120 off       also loses its connection, and no new one is possible
 #pragma once
 
 #include "SimulatedPhone.h"
@@ -20,12 +20,12 @@ namespace plom {
 
 class SimulatedPositioning {
  public:
-  // FileLineError for a mistake in the scenario. Receivers outside the phone sit where the antenna is.
+  // Throws FileLineError for an error in the scenario. Receivers outside the phone are at the antenna's position.
   SimulatedPositioning(const Scenario& scenario, std::shared_ptr<const SimulatedWalk> walk,
                        std::shared_ptr<IPermissions> permissions, const SensorModel::Antenna& antenna = {});
 
-  void Install() const;  // becomes what the application sees
-  void Update();         // once a frame, before anything else
+  void Install() const;  // makes them the application's sensors and receivers
+  void Update();         // call it once per frame, before everything else
 
   static void AddTo(SimulatedPhone& phone, const SensorModel::Antenna& antenna = {});
 

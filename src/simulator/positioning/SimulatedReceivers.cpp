@@ -14,48 +14,49 @@ namespace {
 
 constexpr double GEOID_HEIGHT = 46;  // metres above the ellipsoid
 
-std::string Sentence(const std::string& body) {
+std::string NmeaSentence(const std::string& body) {
   unsigned checksum = 0;
   for (const char c : body) checksum ^= static_cast<unsigned char>(c);
   constexpr std::string_view DIGITS = "0123456789ABCDEF";
   return "$" + body + "*" + DIGITS[checksum >> 4] + DIGITS[checksum & 15];
 }
 
-// "5130.0420000,N": degrees with two or three digits, then minutes.
-std::string Angle(double degrees, std::size_t degreeDigits, const char* sides) {
+// Returns an angle like "5130.0420000,N": degrees with two or three digits, then minutes.
+std::string Angle(double degrees, std::size_t degreeDigits, const char* directions) {
   constexpr std::size_t MINUTES_WIDTH = 10;
-  const double size = std::abs(degrees);
-  std::string whole = Format("{0:F0}", std::floor(size)), minutes = Format("{0:F7}", (size - std::floor(size)) * 60);
-  whole.insert(0, degreeDigits - whole.size(), '0');
+  const double absolute = std::abs(degrees);
+  std::string wholeDegrees = Format("{0:F0}", std::floor(absolute)),
+              minutes = Format("{0:F7}", (absolute - std::floor(absolute)) * 60);
+  wholeDegrees.insert(0, degreeDigits - wholeDegrees.size(), '0');
   minutes.insert(0, MINUTES_WIDTH - minutes.size(), '0');
-  return whole + minutes + "," + sides[degrees < 0 ? 1 : 0];
+  return wholeDegrees + minutes + "," + directions[degrees < 0 ? 1 : 0];
 }
 
-std::vector<std::string> Sentences(const Measurement& fix, const SensorModel& model) {
+std::vector<std::string> NmeaSentences(const Measurement& fix, const SensorModel& model) {
   const double noise = model.NoiseMetres();
   const std::string height =
-      model.HasHeights() ? Format("{0:F4},M,{1:F1},M", fix.Place.Altitude - GEOID_HEIGHT, GEOID_HEIGHT) : ",M,,M";
+      model.HasHeights() ? Format("{0:F4},M,{1:F1},M", fix.Location.Altitude - GEOID_HEIGHT, GEOID_HEIGHT) : ",M,,M";
   const std::string time = FormatTime(fix.Time, "HHmmss.fff");
   const double perAxis = noise / std::numbers::sqrt2;
-  return {
-      Sentence(Format("GNGST,{0},{1:F3},{2:F3},{2:F3},0.0,{2:F3},{2:F3},{3:F3}", time, noise, perAxis, noise * 1.5)),
-      Sentence("GNGSA,A,3,02,05,07,13,15,20,29,30,,,,,1.3,0.7,1.1"), Sentence("GNVTG,,T,,M,0.0,N,0.0,K,D"),
-      Sentence(Format("GNGGA,{0},{1},{2},4,17,0.7,{3},1.0,0001", time, Angle(fix.Place.Latitude, 2, "NS"),
-                      Angle(fix.Place.Longitude, 3, "EW"), height))};
+  return {NmeaSentence(
+              Format("GNGST,{0},{1:F3},{2:F3},{2:F3},0.0,{2:F3},{2:F3},{3:F3}", time, noise, perAxis, noise * 1.5)),
+          NmeaSentence("GNGSA,A,3,02,05,07,13,15,20,29,30,,,,,1.3,0.7,1.1"), NmeaSentence("GNVTG,,T,,M,0.0,N,0.0,K,D"),
+          NmeaSentence(Format("GNGGA,{0},{1},{2},4,17,0.7,{3},1.0,0001", time, Angle(fix.Location.Latitude, 2, "NS"),
+                              Angle(fix.Location.Longitude, 3, "EW"), height))};
 }
 
 std::string Solution(const Measurement& fix, double noise) {
   const auto sinceSunday =
       fix.Time - std::chrono::floor<std::chrono::days>(fix.Time) +
       std::chrono::days(std::chrono::weekday(std::chrono::floor<std::chrono::days>(fix.Time)).c_encoding());
-  constexpr std::chrono::seconds LEAP_SECONDS(18);  // which the satellites' clocks do not know
+  constexpr std::chrono::seconds LEAP_SECONDS(18);  // GPS time has no leap seconds
   const std::string time =
       std::to_string(std::chrono::round<std::chrono::milliseconds>(sinceSunday + LEAP_SECONDS).count());
   return "{\"mWeekTime\":{\"mWeek\":250,\"mTimeOfWeekMS\":" + time +
          ",\"mUtcOffsetSecs\":" + std::to_string(LEAP_SECONDS.count()) + "},\"mModeType\":4," +
-         "\"mPosition\":{\"mLatitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Place.Latitude)) +
-         ",\"mLongitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Place.Longitude)) +
-         ",\"mAltitude\":" + NumberText(fix.Place.Altitude) + ",\"mAltitudeIsHAE\":true}," +
+         "\"mPosition\":{\"mLatitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Location.Latitude)) +
+         ",\"mLongitude\":" + NumberText(GpsUtils::ConvertToRadians(fix.Location.Longitude)) +
+         ",\"mAltitude\":" + NumberText(fix.Location.Altitude) + ",\"mAltitudeIsHAE\":true}," +
          "\"mCEA\":{\"mHorizontal\":" + NumberText(noise) + ",\"mVertical\":" + NumberText(noise * 1.5) + "}," +
          "\"mDOPInfo\":{\"mPDOP\":1.3,\"mHDOP\":0.7,\"mVDOP\":1.1,\"mTDOP\":0.9}," +
          "\"mAugmentation\":{\"mSolutionType\":4,\"mFrequencyTypes\":[1,2]}," +
@@ -68,8 +69,8 @@ nmeaINFO Record(const Measurement& fix, double noise) {
   const std::chrono::hh_mm_ss time(std::chrono::floor<std::chrono::milliseconds>(fix.Time - day));
   const auto number = [](auto part) { return static_cast<int>(part.count()); };
   const auto angle = [](double degrees) {
-    const double whole = std::trunc(degrees);
-    return whole * 100 + (degrees - whole) * 60;
+    const double wholeDegrees = std::trunc(degrees);
+    return wholeDegrees * 100 + (degrees - wholeDegrees) * 60;
   };
   nmeaINFO info;
   info.utc = {static_cast<int>(date.year()),
@@ -83,9 +84,9 @@ nmeaINFO Record(const Measurement& fix, double noise) {
   info.fix = 3;
   info.num_all_sats_used = 17;
   info.PDOP = 1.3, info.HDOP = 0.7, info.VDOP = 1.1;
-  info.lat = angle(fix.Place.Latitude), info.lon = angle(fix.Place.Longitude);
+  info.lat = angle(fix.Location.Latitude), info.lon = angle(fix.Location.Longitude);
   info.geoidal_sep = GEOID_HEIGHT;
-  info.elv = fix.Place.Altitude - GEOID_HEIGHT;
+  info.elv = fix.Location.Altitude - GEOID_HEIGHT;
   info.dev_lat = info.dev_lon = noise / std::numbers::sqrt2;
   info.dev_xy = noise, info.dev_elv = noise * 1.5, info.dev_xyz = std::hypot(noise, noise * 1.5);
   return info;
@@ -99,37 +100,37 @@ SimulatedReceiver* FindReceiver(std::vector<SimulatedReceiver>& receivers, const
 
 }  // namespace
 
-void SimulatedBluetooth::Answer(double delaySeconds, std::string text) {
+void SimulatedBluetooth::Respond(double delaySeconds, std::string text) {
   _messages.push_back({TrueClock().MonotonicSeconds() + delaySeconds, std::move(text)});
 }
 
-void SimulatedBluetooth::Initialize(bool, bool) { Answer(0.1, "Initialized"); }
-void SimulatedBluetooth::DeInitialize() { Answer(0.2, "DeInitialized"); }
+void SimulatedBluetooth::Initialize(bool, bool) { Respond(0.1, "Initialized"); }
+void SimulatedBluetooth::DeInitialize() { Respond(0.2, "DeInitialized"); }
 
 void SimulatedBluetooth::GetPairedDevices() {
-  if (_receivers.empty()) Answer(0.1, "DiscoveredPeripheral~noAddress~noName");
+  if (_receivers.empty()) Respond(0.1, "DiscoveredPeripheral~noAddress~noName");
   for (const SimulatedReceiver& receiver : _receivers)
-    Answer(0.1, "DiscoveredPeripheral~" + receiver.Address() + "~" + receiver.Name);
+    Respond(0.1, "DiscoveredPeripheral~" + receiver.Address() + "~" + receiver.Name);
 }
 
 void SimulatedBluetooth::ConnectToDevice(const std::string& address) {
   constexpr double SECONDS_TO_CONNECT = 1;
   _connecting = FindReceiver(_receivers, address);
   if (_connecting)
-    Answer(SECONDS_TO_CONNECT, "ConnectionSuccess~" + _connecting->Name + "~" + address);
+    Respond(SECONDS_TO_CONNECT, "ConnectionSuccess~" + _connecting->Name + "~" + address);
   else
-    Answer(SECONDS_TO_CONNECT, "ConnectionFailed~The receiver does not answer.");
+    Respond(SECONDS_TO_CONNECT, "ConnectionFailed~The receiver does not answer.");
 }
 
 void SimulatedBluetooth::Update() {
   const double now = TrueClock().MonotonicSeconds();
   for (const Message& message : std::exchange(_messages, {})) {
-    if (message.Due > now) {
+    if (message.DueSeconds > now) {
       _messages.push_back(message);
       continue;
     }
     if (message.Text.starts_with("ConnectionSuccess")) {
-      if (!_connecting) continue;  // given up meanwhile
+      if (!_connecting) continue;  // DisconnectDevice() was called before
       _connected = _connecting;
       _connected->Model.SkipToNow();
     }
@@ -141,11 +142,12 @@ void SimulatedBluetooth::Update() {
   }
   if (!_connected) return;
   for (const Measurement& fix : _connected->Model.TakeNew())
-    for (const std::string& sentence : Sentences(fix, _connected->Model)) Send("NMEABluetoothData~" + sentence);
+    for (const std::string& sentence : NmeaSentences(fix, _connected->Model)) Send("NMEABluetoothData~" + sentence);
 }
 
 void SimulatedBluetooth::Send(const std::string& text) {
-  static Ref<SceneObject> object;  // a sentence may come in every frame, while thousands of objects stand
+  // Cached, because this may be called in every frame, and the scene may have thousands of objects.
+  static Ref<SceneObject> object;
   if (!object || !object->IsActive()) object = FindObject("/BluetoothLEReceiver");
   if (auto* receiver = object ? object->Get<IBluetoothMessageReceiver>() : nullptr) receiver->OnBluetoothMessage(text);
 }
@@ -177,27 +179,27 @@ void SimulatedAccessory::Update() {
   });
 }
 
-void SimulatedDirectBridge::Answer(Report report) const {
+void SimulatedDirectBridge::Respond(Response response) const {
   if (!_proxy) throw std::logic_error("The plug-in has not been initialised.");
-  RunInThreadPool([proxy = _proxy, report = std::move(report)] { report(*proxy); });
+  RunInThreadPool([proxy = _proxy, response = std::move(response)] { response(*proxy); });
 }
 
 std::string SimulatedDirectBridge::TestMapping() { return Solution({GeoCoordinate(45.5, -73.6, 20), {}}, 0.02); }
 
 void SimulatedDirectBridge::GetGnssDevicesAsync(const std::string&) {
-  if (_receivers.empty()) Answer([](auto& proxy) { proxy.OnGnssDevicesSuccess("noAddress", "noName"); });
+  if (_receivers.empty()) Respond([](auto& proxy) { proxy.OnGnssDevicesSuccess("noAddress", "noName"); });
   for (const SimulatedReceiver& receiver : _receivers)
-    Answer([id = receiver.Address(), name = receiver.Name](auto& proxy) { proxy.OnGnssDevicesSuccess(id, name); });
+    Respond([id = receiver.Address(), name = receiver.Name](auto& proxy) { proxy.OnGnssDevicesSuccess(id, name); });
 }
 
 void SimulatedDirectBridge::StartListenDeviceAsync(const std::string& deviceId) {
   _connected = FindReceiver(_receivers, deviceId);
   if (!_connected) {
-    Answer([](auto& proxy) { proxy.OnStartListenDeviceError("The receiver does not answer."); });
+    Respond([](auto& proxy) { proxy.OnStartListenDeviceError("The receiver does not answer."); });
     return;
   }
   _connected->Model.SkipToNow();
-  Answer([id = deviceId, name = _connected->Name](auto& proxy) { proxy.OnStartListenDeviceSuccess(name, id); });
+  Respond([id = deviceId, name = _connected->Name](auto& proxy) { proxy.OnStartListenDeviceSuccess(name, id); });
 }
 
 void SimulatedDirectBridge::Update() {
@@ -206,7 +208,7 @@ void SimulatedDirectBridge::Update() {
   for (const Measurement& fix : _connected->Model.TakeNew())
     solutions.push_back(Solution(fix, _connected->Model.NoiseMetres()));
   if (solutions.empty()) return;
-  Answer([solutions = std::move(solutions)](auto& proxy) {
+  Respond([solutions = std::move(solutions)](auto& proxy) {
     for (const std::string& solution : solutions) proxy.OnDataReceivedCallback(solution);
   });
 }

@@ -1,4 +1,4 @@
-// Receivers outside the phone, behind the two plug-ins that talk to them.
+// Receivers outside the phone, with the plug-ins that communicate with them.
 #pragma once
 
 #include <deque>
@@ -15,7 +15,7 @@ struct SimulatedReceiver {
   std::string Address() const { return "00:11:22:" + Name; }
 };
 
-// Writes NMEA sentences. Each answer reaches its object a moment after the question.
+// Sends NMEA sentences. Each response arrives a moment after the call.
 class SimulatedBluetooth : public IBluetoothSerial {
  public:
   explicit SimulatedBluetooth(std::vector<SimulatedReceiver> receivers) : _receivers(std::move(receivers)) {}
@@ -27,14 +27,14 @@ class SimulatedBluetooth : public IBluetoothSerial {
   void DisconnectDevice() override { _connected = _connecting = nullptr; }
   void Log(const std::string&) override {}
 
-  void Update();  // once a frame
+  void Update();  // call it once per frame
 
  private:
   struct Message {
-    double Due;  // monotonic seconds
+    double DueSeconds;  // monotonic seconds
     std::string Text;
   };
-  void Answer(double delaySeconds, std::string text);
+  void Respond(double delaySeconds, std::string text);
   static void Send(const std::string& text);
 
   std::vector<SimulatedReceiver> _receivers;
@@ -43,7 +43,7 @@ class SimulatedBluetooth : public IBluetoothSerial {
   SimulatedReceiver* _connected = nullptr;
 };
 
-// Writes finished positions as JSON, from threads of its own.
+// Sends computed positions as JSON, on threads of its own.
 class SimulatedDirectBridge : public IGnssDirectBridge {
  public:
   explicit SimulatedDirectBridge(std::vector<SimulatedReceiver> receivers) : _receivers(std::move(receivers)) {}
@@ -54,11 +54,11 @@ class SimulatedDirectBridge : public IGnssDirectBridge {
   void StartListenDeviceAsync(const std::string& deviceId) override;
   void StopListenDevice() override { _connected = nullptr; }
 
-  void Update();  // once a frame
+  void Update();  // call it once per frame
 
  private:
-  using Report = std::function<void(IGnssDirectProviderProxy& proxy)>;
-  void Answer(Report report) const;
+  using Response = std::function<void(IGnssDirectProviderProxy& proxy)>;
+  void Respond(Response response) const;
 
   std::vector<SimulatedReceiver> _receivers;
   std::shared_ptr<IGnssDirectProviderProxy> _proxy;
@@ -78,7 +78,7 @@ class SimulatedAccessory : public IExternalAccessory {
                               OnError onError, std::function<void(const nmeaINFO& info)> onData) override;
   void StopListenDevice() override { _connected = nullptr; }
 
-  void Update();  // once a frame
+  void Update();  // call it once per frame
 
  private:
   std::vector<SimulatedReceiver> _receivers;

@@ -9,23 +9,23 @@
 namespace plom {
 
 LocationServiceStatus SimulatedLocationService::Status() const {
-  if (!_runsFrom) return LocationServiceStatus::Stopped;
+  if (!_firstFixAt) return LocationServiceStatus::Stopped;
   if (!_permissions->IsGranted("ACCESS_FINE_LOCATION") || _model.IsOff()) return LocationServiceStatus::Failed;
-  return TrueClock().MonotonicSeconds() < *_runsFrom ? LocationServiceStatus::Initializing
-                                                     : LocationServiceStatus::Running;
+  return TrueClock().MonotonicSeconds() < *_firstFixAt ? LocationServiceStatus::Initializing
+                                                       : LocationServiceStatus::Running;
 }
 
 void SimulatedLocationService::Start(float, float) {
   constexpr double SECONDS_TO_FIRST_FIX = 2;
-  _runsFrom = TrueClock().MonotonicSeconds() + SECONDS_TO_FIRST_FIX;
+  _firstFixAt = TrueClock().MonotonicSeconds() + SECONDS_TO_FIRST_FIX;
 }
 
 LocationReading SimulatedLocationService::LastReading() const {
   const auto newest = Status() == LocationServiceStatus::Running ? _model.Newest() : std::nullopt;
   if (!newest) return {};
   const auto accuracy = static_cast<float>(_model.NoiseMetres());
-  return {newest->Place.Latitude, newest->Place.Longitude, static_cast<float>(newest->Place.Altitude), accuracy,
-          accuracy};
+  return {newest->Location.Latitude, newest->Location.Longitude, static_cast<float>(newest->Location.Altitude),
+          accuracy, accuracy};
 }
 
 float SimulatedCompass::TrueHeading() const {
@@ -41,9 +41,9 @@ std::optional<PlatformLocation> SimulatedLocationManager::GetLastKnownLocation(s
   const auto newest = provider == "gps" ? _model.Newest() : std::nullopt;
   if (!newest) return {};
   const double noise = _model.NoiseMetres();
-  return PlatformLocation{.Latitude = newest->Place.Latitude,
-                          .Longitude = newest->Place.Longitude,
-                          .Altitude = newest->Place.Altitude,
+  return PlatformLocation{.Latitude = newest->Location.Latitude,
+                          .Longitude = newest->Location.Longitude,
+                          .Altitude = newest->Location.Altitude,
                           .Accuracy = static_cast<float>(noise),
                           .VerticalAccuracyMeters = 0,
                           .Extras = {{{"mockProvider", "Companion"},

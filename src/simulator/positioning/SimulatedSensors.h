@@ -1,4 +1,4 @@
-// The phone's own location service, its compass, and the location manager that a companion application feeds.
+// The phone's location service and compass, and a location manager whose positions come from a companion application.
 #pragma once
 
 #include "LocationSensors.h"
@@ -15,13 +15,13 @@ class SimulatedLocationService : public ILocationService {
 
   LocationServiceStatus Status() const override;
   void Start(float desiredAccuracyMetres, float updateDistanceMetres) override;
-  void Stop() override { _runsFrom.reset(); }
+  void Stop() override { _firstFixAt.reset(); }
   LocationReading LastReading() const override;
 
  private:
   const SensorModel _model;
   const std::shared_ptr<IPermissions> _permissions;
-  std::optional<double> _runsFrom;  // monotonic seconds; none while stopped
+  std::optional<double> _firstFixAt;  // monotonic seconds. Empty while the service is stopped
 };
 
 class SimulatedCompass : public ICompass {

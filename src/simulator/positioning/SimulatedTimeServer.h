@@ -1,4 +1,4 @@
-// A network time server on this machine that tells the true time, whatever the simulated phone's clock says.
+// A network time server on this computer. It returns the true time, not that of the simulated phone's clock.
 #pragma once
 
 #include <atomic>
@@ -9,7 +9,7 @@ namespace plom {
 
 class SimulatedTimeServer {
  public:
-  explicit SimulatedTimeServer(std::uint16_t port = 0);  // 0: any free one. std::runtime_error when it is taken
+  explicit SimulatedTimeServer(std::uint16_t port = 0);  // 0: any free port. Throws std::runtime_error if it is in use
   ~SimulatedTimeServer();
 
   std::uint16_t Port() const { return _port; }

@@ -92,7 +92,7 @@ TEST(SimulatedWalk, HandMovesPlacedPhone) {
   EXPECT_NEAR(minPitch, 9.5, 0.3);
   EXPECT_GT(maxRoll, 3);
   EXPECT_LT(maxRoll, 5.6);
-  EXPECT_EQ(walk.Held().PitchDegrees, 10);
+  EXPECT_EQ(walk.SteadyPose().PitchDegrees, 10);
 }
 
 TEST(SimulatedAr, TracksInItsOwnFrame) {

@@ -21,25 +21,26 @@
 namespace plom {
 namespace {
 
-constexpr float REACH = 10;         // metres about the user
-constexpr float STEP = 1;           // metres between two places of a line
-constexpr float SAME_PLACE = 0.1f;  // metres on the level
-constexpr float CLEARLY = 0.35f;    // metres between what is said of a height and what is true
+constexpr float REACH = 10;              // metres round the user
+constexpr float STEP_METRES = 1;         // between two compared positions of a line
+constexpr float MAX_OFFSET = 0.1f;       // metres, horizontally: up to this, positions count as the same
+constexpr float MIN_DIFFERENCE = 0.35f;  // metres between a shown height and the true one
 
-Vector3 NearestOn(const std::vector<Vector3>& line, const Vector3& place) {
+Vector3 NearestOn(const std::vector<Vector3>& line, const Vector3& position) {
   Vector3 nearest = line.front();
   for (std::size_t i = 1; i < line.size(); ++i) {
-    const Vector3 start = line[i - 1], way = line[i] - start;
-    const float length = glm::dot(way, way);
-    const float share = length > 0 ? std::clamp(glm::dot(place - start, way) / length, 0.0f, 1.0f) : 0;
-    const Vector3 candidate = start + way * share;
-    if (glm::distance(candidate, place) < glm::distance(nearest, place)) nearest = candidate;
+    const Vector3 start = line[i - 1], vector = line[i] - start;
+    const float length = glm::dot(vector, vector);
+    const float ratio = length > 0 ? std::clamp(glm::dot(position - start, vector) / length, 0.0f, 1.0f) : 0;
+    const Vector3 candidate = start + vector * ratio;
+    if (glm::distance(candidate, position) < glm::distance(nearest, position)) nearest = candidate;
   }
   return nearest;
 }
 
-// Metres east and north of the site's origin; and above it, or above the ground, as the altitude is given.
-Vector3 StreetPlace(const SimulatedWalk& walk, const GeoCoordinate& point, bool isAbsolute) {
+// Returns metres east and north of the site's origin. The height is above this origin if the altitude is absolute, else
+// above the ground.
+Vector3 ToStreetPosition(const SimulatedWalk& walk, const GeoCoordinate& point, bool isAbsolute) {
   const GeoCoordinate& site = walk.Site();
   const Enu offset =
       GpsUtils::GeodeticToEnu(point.Latitude, point.Longitude, isAbsolute ? point.Altitude : site.Altitude,
@@ -47,219 +48,228 @@ Vector3 StreetPlace(const SimulatedWalk& walk, const GeoCoordinate& point, bool 
   return Vector3(offset.East, isAbsolute ? offset.Up : point.Altitude, offset.North);
 }
 
-const DemoSite& SiteOfDemo() {
+const DemoSite& DescriptionOfDemoSite() {
   static const DemoSite site(DemoSite::DemoDescription());
   return site;
 }
 
-std::vector<PointGeometry> CornersOf(const PlacemarkDataViewModel& record) {
+std::vector<PointGeometry> VerticesOf(const PlacemarkDataViewModel& record) {
   if (const auto* line = dynamic_cast<const LineGeometry*>(record.Geometry.get())) return line->Points;
   const auto* area = dynamic_cast<const PolygonGeometry*>(record.Geometry.get());
   if (!area) return {};
-  std::vector<PointGeometry> corners = area->Points;
-  corners.push_back(corners.front());
-  return corners;
+  std::vector<PointGeometry> vertices = area->Points;
+  vertices.push_back(vertices.front());
+  return vertices;
 }
 
-// What stands on the ground or hangs below it, whatever its record's height says.
+// Returns the height of objects that are always on the ground or at a fixed depth, whatever their record contains.
 std::optional<double> FixedHeight(const PlacemarkDataViewModel& point) {
-  constexpr double LATERAL = -2;  // metres
+  constexpr double CUSTOM_POINT_HEIGHT = -2;  // metres
   if (point.ObjectType == ObjectType::Model3D) return 0;
   if (!point.ObjectTypeData || point.ObjectType != ObjectType::Point) return {};
   if (point.ObjectTypeData->IsPointOfType(PointSubtype::Manhole)) return 0;
-  if (point.ObjectTypeData->IsPointOfType(PointSubtype::Custom)) return LATERAL;
+  if (point.ObjectTypeData->IsPointOfType(PointSubtype::Custom)) return CUSTOM_POINT_HEIGHT;
   return {};
 }
 
 class Comparison {
  public:
   explicit Comparison(const SimulatedWalk& walk)
-      : _walk(walk), _sight(walk), _user(walk.Now().Position), _isFlat(SingletonOf<ISceneManager>().IsSurfaceFlat()) {}
+      : _walk(walk),
+        _transform(walk),
+        _user(walk.Now().Position),
+        _isFlat(SingletonOf<ISceneManager>().IsSurfaceFlat()) {}
 
-  void Add(const PlacemarkRef& placemark, std::vector<Misplacement>& found) const {
-    AddLabels(placemark, found);
+  void Add(const PlacemarkRef& placemark, std::vector<Misplacement>& errors) const {
+    AddLabels(placemark, errors);
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-    const bool isMark = !placemark.Placemark().IsActive();  // on the ground, in place of a hidden body
+    const bool isMark = !placemark.Placemark().IsActive();  // the mark on the ground, while the object itself is hidden
     const SceneObject& shown = isMark ? *placemark.PlacemarkProjection : placemark.Placemark();
     if (!shown.IsActive()) return;
-    const auto look = [&](const Place& place, const std::vector<Vector3>& stands) {
-      if (!IsNear(place.Position)) return;
-      const Vector3 world = _sight.WorldOf(place.Position);
-      found.push_back({record.ValidateHeaderText() + " (" + record.Id + ")",
-                       _sight.ToStreet(NearestOn(stands, world) - world), place.IsAbsolute});
+    const auto compare = [&](const TruePosition& position, const std::vector<Vector3>& drawnPoints) {
+      if (!IsNear(position.Position)) return;
+      const Vector3 world = _transform.WorldPositionOf(position.Position);
+      errors.push_back({record.ValidateHeaderText() + " (" + record.Id + ")",
+                        _transform.ToStreet(NearestOn(drawnPoints, world) - world), position.IsAbsolute});
     };
     const auto* drawn = shown.Get<VertexRenderer>();
-    if (!drawn) return look(PointOf(placemark, isMark), {shown.Position()});
+    if (!drawn) return compare(PointOf(placemark, isMark), {shown.Position()});
     std::vector<Vector3> line;
     for (const Vector3& vertex : drawn->Vertices()) line.push_back(shown.ToWorld(vertex));
     if (!line.empty())
-      for (const Place& place : Outline(placemark, isMark)) look(place, line);
+      for (const TruePosition& position : Outline(placemark, isMark)) compare(position, line);
   }
 
-  std::string FalseWordOf(const PlacemarkRef& placemark) const {
+  std::string FindWrongStatement(const PlacemarkRef& placemark) const {
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
     const auto* point = dynamic_cast<const PointGeometry*>(record.Geometry.get());
     const auto* data = dynamic_cast<const PointDataViewModel*>(record.ObjectTypeData.get());
-    const std::vector<PointGeometry> corners = point ? std::vector{*point} : CornersOf(record);
-    float highest = -std::numeric_limits<float>::infinity();  // metres above the ground
+    const std::vector<PointGeometry> vertices = point ? std::vector{*point} : VerticesOf(record);
+    float topHeight = -std::numeric_limits<float>::infinity();  // metres above the ground
     bool isNear = false;
-    for (const PointGeometry& corner : corners) {
-      const Vector3 place = StreetPlace(_walk, {corner.Latitude, corner.Longitude, corner.Altitude.value_or(0)},
-                                        record.AltitudeMode == AltitudeMode::Absolute);
-      isNear = isNear || IsNear(place);
-      highest = std::max(highest, record.AltitudeMode == AltitudeMode::Absolute
-                                      ? place.y - _walk.WithHeightAboveOrigin(SkipY(place)).y
-                                      : place.y);
+    for (const PointGeometry& vertex : vertices) {
+      const Vector3 position = ToStreetPosition(_walk, {vertex.Latitude, vertex.Longitude, vertex.Altitude.value_or(0)},
+                                                record.AltitudeMode == AltitudeMode::Absolute);
+      isNear = isNear || IsNear(position);
+      topHeight = std::max(topHeight, record.AltitudeMode == AltitudeMode::Absolute
+                                          ? position.y - _walk.WithHeightAboveOrigin(SkipY(position)).y
+                                          : position.y);
     }
     if (!isNear || (point && !data)) return {};
     const std::string name = record.ValidateHeaderText() + " (" + record.Id + ")";
-    if (const std::string word = FalseDepthOf(placemark, name); !word.empty()) return word;
+    if (const std::string statement = FindWrongDepth(placemark, name); !statement.empty()) return statement;
     if (data && data->PointSubtype() == PointSubtype::Manhole) {
-      if (!placemark.Placemark().IsActive()) return {};  // it comes to its height when it is brought out
+      if (!placemark.Placemark().IsActive()) return {};  // its depth is set only when it becomes visible
       const auto* end = placemark.Placemark().GetInChildren<DepthMarker>(true);
-      const float told =
+      const float shownHeight =
           SingletonOf<ISceneReferenceFrame>().HeightAboveGround(end->Object().Position(), *placemark.PlacemarkRoot);
-      return std::abs(told - highest) < CLEARLY
+      return std::abs(shownHeight - topHeight) < MIN_DIFFERENCE
                  ? ""
-                 : Format("{0} is said to reach {1:F2} m up from the ground, not {2:F2} m", name, told, highest);
+                 : Format("{0} is shown to reach {1:F2} m above the ground, not {2:F2} m", name, shownHeight,
+                          topHeight);
     }
     if (const auto* body = dynamic_cast<const ObjectPointDataViewModel*>(data))
-      highest += static_cast<float>(std::max(body->BoundingBoxHeight.value_or(0), 0.0));
-    if (std::abs(highest) < CLEARLY || placemark.IsUnderground() == (highest < 0)) return {};
-    return Format("{0}, up to {1:F2} m above the ground, is taken to lie {2} it", name, highest,
-                  placemark.IsUnderground() ? "under" : "on");
+      topHeight += static_cast<float>(std::max(body->BoundingBoxHeight.value_or(0), 0.0));
+    if (std::abs(topHeight) < MIN_DIFFERENCE || placemark.IsUnderground() == (topHeight < 0)) return {};
+    return Format("{0} reaches {1:F2} m above the ground, but counts as {2}", name, topHeight,
+                  placemark.IsUnderground() ? "underground" : "above the ground");
   }
 
  private:
-  struct Place {
+  struct TruePosition {
     Vector3 Position{0};
     bool IsAbsolute = false;
   };
 
-  // A pipe or cable is said to be as deep as its top.
-  std::string FalseDepthOf(const PlacemarkRef& placemark, const std::string& name) const {
+  // The shown depth of a pipe or cable is that of its top.
+  std::string FindWrongDepth(const PlacemarkRef& placemark, const std::string& name) const {
     const auto* line = placemark.Placemark().Get<AbstractLineRenderer>();
     if (!line || !placemark.Placemark().IsActive() || !PlacemarkLoader::HasAltitude(*placemark.PlacemarkViewModel))
       return {};
-    for (const Place& place : Outline(placemark, false)) {
-      if (!IsNear(place.Position)) continue;
-      const Vector3 level = SkipY(place.Position),
-                    ground = place.IsAbsolute ? _walk.WithHeightAboveOrigin(level) : OnGround(level);
-      const float top = place.Position.y - ground.y + line->TopAboveLine();
-      const float told = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(
-          line->TopNear(_sight.WorldOf(place.Position), true), *placemark.PlacemarkRoot);
-      if (std::abs(told - top) >= CLEARLY)
-        return Format("the top of {0} is said to lie {1:F2} m above the ground, not {2:F2} m", name, told, top);
+    for (const TruePosition& position : Outline(placemark, false)) {
+      if (!IsNear(position.Position)) continue;
+      const Vector3 horizontal = SkipY(position.Position),
+                    ground = position.IsAbsolute ? _walk.WithHeightAboveOrigin(horizontal) : OnGround(horizontal);
+      const float top = position.Position.y - ground.y + line->TopAboveLine();
+      const float shownHeight = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(
+          line->TopNear(_transform.WorldPositionOf(position.Position), true), *placemark.PlacemarkRoot);
+      if (std::abs(shownHeight - top) >= MIN_DIFFERENCE)
+        return Format("the top of {0} is said to lie {1:F2} m above the ground, not {2:F2} m", name, shownHeight, top);
     }
     return {};
   }
 
-  Place PlaceOf(const GeoCoordinate& point, bool isAbsolute) const {
-    const Vector3 place = StreetPlace(_walk, point, isAbsolute);
-    return {isAbsolute ? place : OnGround(place), isAbsolute};
+  TruePosition TruePositionOf(const GeoCoordinate& point, bool isAbsolute) const {
+    const Vector3 position = ToStreetPosition(_walk, point, isAbsolute);
+    return {isAbsolute ? position : OnGround(position), isAbsolute};
   }
-  // The scene shows a level ground where its relief is hidden: that at the user's feet.
-  Vector3 OnGround(const Vector3& place) const {
+  // If the terrain is hidden, the scene has a flat ground at the height of the user's feet.
+  Vector3 OnGround(const Vector3& position) const {
     const Vector3 feet(_user.x, 0, _user.z);
-    return _isFlat ? place + UP * _walk.WithHeightAboveOrigin(feet).y : _walk.WithHeightAboveOrigin(place);
+    return _isFlat ? position + UP * _walk.WithHeightAboveOrigin(feet).y : _walk.WithHeightAboveOrigin(position);
   }
 
-  bool IsNear(const Vector3& place) const { return glm::length(SkipY(place - _user)) <= REACH; }
+  bool IsNear(const Vector3& position) const { return glm::length(SkipY(position - _user)) <= REACH; }
 
-  // While marks stand for objects they stand on the ground; else on what they name, whose own place is compared anyway.
-  void AddLabels(const PlacemarkRef& placemark, std::vector<Misplacement>& found) const {
+  // In modes with marks, labels are on the ground. In the other modes they are on their object, whose own position is
+  // compared anyway.
+  void AddLabels(const PlacemarkRef& placemark, std::vector<Misplacement>& errors) const {
     const SceneMode mode = SingletonOf<ISceneManager>().GetCurrentProjectionsMode();
     const bool areOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
     for (const auto* label : placemark.PlacemarkContainer->GetAllInChildren<AbstractLabelController>()) {
-      const Vector3 foot = label->Look().Position(), place = _sight.PlaceOf(foot);
-      if (!IsNear(place)) continue;
-      const Vector3 off =
-          areOnGround ? place - OnGround(SkipY(place)) : _sight.ToStreet(foot - TopBelow(placemark, foot));
-      found.push_back({"the label of " + placemark.PlacemarkViewModel->ValidateHeaderText(), off,
-                       !areOnGround && placemark.IsAbsoluteElevation});
+      const Vector3 labelPosition = label->Look().Position(), position = _transform.StreetPositionOf(labelPosition);
+      if (!IsNear(position)) continue;
+      const Vector3 error = areOnGround ? position - OnGround(SkipY(position))
+                                        : _transform.ToStreet(labelPosition - TopBelow(placemark, labelPosition));
+      errors.push_back({"the label of " + placemark.PlacemarkViewModel->ValidateHeaderText(), error,
+                        !areOnGround && placemark.IsAbsoluteElevation});
     }
   }
 
-  // Where a label stands on an object as it is drawn. Those of an area stand inside of its outline.
-  static Vector3 TopBelow(const PlacemarkRef& placemark, const Vector3& foot) {
+  // Returns the position of a label on its object, as the object is drawn. A label of an area may be anywhere inside
+  // the outline.
+  static Vector3 TopBelow(const PlacemarkRef& placemark, const Vector3& labelPosition) {
     const SceneObject& object = placemark.Placemark();
     const auto* line = object.Get<VertexRenderer>();
     if (!line) return {object.Position().x, GetObjectBounds(object).Maximum.y, object.Position().z};
-    if (placemark.PlacemarkViewModel->IsArea()) return foot;
-    std::vector<Vector3> course;
-    for (const Vector3& vertex : line->Vertices()) course.push_back(object.ToWorld(vertex));
+    if (placemark.PlacemarkViewModel->IsArea()) return labelPosition;
+    std::vector<Vector3> linePoints;
+    for (const Vector3& vertex : line->Vertices()) linePoints.push_back(object.ToWorld(vertex));
     const auto* pipe = object.Get<TubeRenderer>();
-    return NearestOn(course, foot) + UP * (pipe ? pipe->Radius : 0);
+    return NearestOn(linePoints, labelPosition) + UP * (pipe ? pipe->Radius : 0);
   }
 
-  // What the office has on record may tell less than the street. What the user has placed himself lies where he says.
-  static const PlacemarkFullDataViewModel* BuiltOf(const PlacemarkBaseDataViewModel& record) {
-    const auto built = SiteOfDemo().ActualPlacemarks.find(record.Id);
-    return built == SiteOfDemo().ActualPlacemarks.end() ? nullptr : built->second.get();
+  // Returns the true object from the demo site's description, because records may have less data. Null for an object
+  // that the user has created: its own record is right.
+  static const PlacemarkFullDataViewModel* ActualPlacemarkOf(const PlacemarkBaseDataViewModel& record) {
+    const auto actual = DescriptionOfDemoSite().ActualPlacemarks.find(record.Id);
+    return actual == DescriptionOfDemoSite().ActualPlacemarks.end() ? nullptr : actual->second.get();
   }
 
-  Place PointOf(const PlacemarkRef& placemark, bool isOnGround) const {
+  TruePosition PointOf(const PlacemarkRef& placemark, bool isOnGround) const {
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-    const GeoCoordinate place(record.Latitude, record.Longitude);
+    const GeoCoordinate position(record.Latitude, record.Longitude);
     if (const auto height = isOnGround ? 0 : FixedHeight(record))
-      return PlaceOf({place.Latitude, place.Longitude, *height}, false);
-    const PlacemarkFullDataViewModel* built = BuiltOf(record);
-    if (built && GpsUtils::GetDistance(place, {built->Latitude, built->Longitude}) < SAME_PLACE)
-      return PlaceOf({place.Latitude, place.Longitude, built->Altitude.value_or(0)},
-                     built->AltitudeMode == AltitudeMode::Absolute);
+      return TruePositionOf({position.Latitude, position.Longitude, *height}, false);
+    const PlacemarkFullDataViewModel* actual = ActualPlacemarkOf(record);
+    if (actual && GpsUtils::GetDistance(position, {actual->Latitude, actual->Longitude}) < MAX_OFFSET)
+      return TruePositionOf({position.Latitude, position.Longitude, actual->Altitude.value_or(0)},
+                            actual->AltitudeMode == AltitudeMode::Absolute);
     const auto* point = dynamic_cast<const PointGeometry*>(record.Geometry.get());
     const double altitude = record.GetAltitudeOrDefault(point ? point->Altitude : std::nullopt);
-    return PlaceOf({place.Latitude, place.Longitude, altitude}, placemark.IsAbsoluteElevation);
+    return TruePositionOf({position.Latitude, position.Longitude, altitude}, placemark.IsAbsoluteElevation);
   }
 
-  std::vector<Place> Outline(const PlacemarkRef& placemark, bool isOnGround) const {
+  std::vector<TruePosition> Outline(const PlacemarkRef& placemark, bool isOnGround) const {
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-    const PlacemarkFullDataViewModel* built = BuiltOf(record);
-    const bool isAbsolute = built && built->AltitudeMode == AltitudeMode::Absolute;
-    std::vector<Vector3> street;
-    if (built)
-      for (const PointGeometry& corner : CornersOf(*built))
-        street.push_back(
-            StreetPlace(_walk, {corner.Latitude, corner.Longitude, corner.Altitude.value_or(0)}, isAbsolute));
+    const PlacemarkFullDataViewModel* actual = ActualPlacemarkOf(record);
+    const bool isAbsolute = actual && actual->AltitudeMode == AltitudeMode::Absolute;
+    std::vector<Vector3> actualPoints;
+    if (actual)
+      for (const PointGeometry& vertex : VerticesOf(*actual))
+        actualPoints.push_back(
+            ToStreetPosition(_walk, {vertex.Latitude, vertex.Longitude, vertex.Altitude.value_or(0)}, isAbsolute));
 
-    const std::vector<PointGeometry> corners = CornersOf(record);
-    std::vector<Place> places;
-    for (std::size_t i = 1; i < corners.size(); ++i) {
-      const PointGeometry &from = corners[i - 1], &to = corners[i];
+    const std::vector<PointGeometry> vertices = VerticesOf(record);
+    std::vector<TruePosition> positions;
+    for (std::size_t i = 1; i < vertices.size(); ++i) {
+      const PointGeometry &from = vertices[i - 1], &to = vertices[i];
       const double metres = GpsUtils::GetDistance(from.Latitude, from.Longitude, to.Latitude, to.Longitude);
-      const int steps = std::max(1, static_cast<int>(std::ceil(metres / STEP)));
+      const int steps = std::max(1, static_cast<int>(std::ceil(metres / STEP_METRES)));
       const double start = record.GetAltitudeOrDefault(from.Altitude), end = record.GetAltitudeOrDefault(to.Altitude);
       for (int step = i == 1 ? 0 : 1; step <= steps; ++step) {
-        const double share = static_cast<double>(step) / steps;
-        const GeoCoordinate point(std::lerp(from.Latitude, to.Latitude, share),
-                                  std::lerp(from.Longitude, to.Longitude, share), std::lerp(start, end, share));
-        const Vector3 level = StreetPlace(_walk, {point.Latitude, point.Longitude, 0}, false);
-        const auto height = HeightAt(street, level);
+        const double ratio = static_cast<double>(step) / steps;
+        const GeoCoordinate point(std::lerp(from.Latitude, to.Latitude, ratio),
+                                  std::lerp(from.Longitude, to.Longitude, ratio), std::lerp(start, end, ratio));
+        const Vector3 horizontal = ToStreetPosition(_walk, {point.Latitude, point.Longitude, 0}, false);
+        const auto height = HeightAt(actualPoints, horizontal);
         if (isOnGround)
-          places.push_back({OnGround(level), false});
+          positions.push_back({OnGround(horizontal), false});
         else if (height)
-          places.push_back({isAbsolute ? level + UP * *height : OnGround(level + UP * *height), isAbsolute});
+          positions.push_back(
+              {isAbsolute ? horizontal + UP * *height : OnGround(horizontal + UP * *height), isAbsolute});
         else
-          places.push_back(PlaceOf(point, placemark.IsAbsoluteElevation));
+          positions.push_back(TruePositionOf(point, placemark.IsAbsoluteElevation));
       }
     }
-    return places;
+    return positions;
   }
 
-  // Of a line that leads over the place, or none.
-  static std::optional<float> HeightAt(const std::vector<Vector3>& line, const Vector3& place) {
+  // Returns the height of a line that passes over this position, or std::nullopt.
+  static std::optional<float> HeightAt(const std::vector<Vector3>& line, const Vector3& position) {
     for (std::size_t i = 1; i < line.size(); ++i) {
-      const Vector3 start = line[i - 1], way = line[i] - start, level = SkipY(way);
-      const float length = glm::dot(level, level);
-      const float share = length > 0 ? std::clamp(glm::dot(SkipY(place - start), level) / length, 0.0f, 1.0f) : 0;
-      const Vector3 nearest = start + way * share;
-      if (glm::distance(SkipY(nearest), SkipY(place)) < SAME_PLACE) return nearest.y;
+      const Vector3 start = line[i - 1], vector = line[i] - start, horizontal = SkipY(vector);
+      const float length = glm::dot(horizontal, horizontal);
+      const float ratio =
+          length > 0 ? std::clamp(glm::dot(SkipY(position - start), horizontal) / length, 0.0f, 1.0f) : 0;
+      const Vector3 nearest = start + vector * ratio;
+      if (glm::distance(SkipY(nearest), SkipY(position)) < MAX_OFFSET) return nearest.y;
     }
     return {};
   }
 
   const SimulatedWalk& _walk;
-  TrueSceneTransform _sight;
+  TrueSceneTransform _transform;
   Vector3 _user;
   bool _isFlat;
 };
@@ -268,12 +278,14 @@ class Comparison {
 
 TrueSceneTransform::TrueSceneTransform(const SimulatedWalk& walk) {
   const TruePose truth = walk.Now();
-  _eye = MainCamera().Position();
-  _trueEye = walk.WithHeightAboveOrigin(truth.Position);
+  _cameraPosition = MainCamera().Position();
+  _trueCameraPosition = walk.WithHeightAboveOrigin(truth.Position);
   _toWorld = MainCamera().Rotation() * glm::inverse(truth.Rotation());
 }
 
-Vector3 TrueSceneTransform::WorldOf(const Vector3& place) const { return _eye + _toWorld * (place - _trueEye); }
+Vector3 TrueSceneTransform::WorldPositionOf(const Vector3& position) const {
+  return _cameraPosition + _toWorld * (position - _trueCameraPosition);
+}
 
 float TrueSceneTransform::SceneHeadingError() const {
   const Vector3 north = ToStreet(SingletonOf<ISceneReferenceFrame>().GetSceneRootGlobalRotation() * FORWARD);
@@ -281,15 +293,15 @@ float TrueSceneTransform::SceneHeadingError() const {
 }
 
 float TrueSceneTransform::CompassLetterError() const {
-  constexpr float QUARTER = 90, FULL_TURN = 360;
-  float worst = 0, expected = 0;
+  constexpr float QUARTER_TURN = 90, FULL_TURN = 360;
+  float largestError = 0, expected = 0;
   for (const SceneObject* letter : FindObject("/StaticObjects/WorldDirections")->Children()) {
-    const Vector3 way = ToStreet(letter->Child(0)->Position() - _eye);
-    const float off = std::remainder(glm::degrees(std::atan2(way.x, way.z)) - expected, FULL_TURN);
-    if (std::abs(off) > std::abs(worst)) worst = off;
-    expected += QUARTER;
+    const Vector3 vector = ToStreet(letter->Child(0)->Position() - _cameraPosition);
+    const float error = std::remainder(glm::degrees(std::atan2(vector.x, vector.z)) - expected, FULL_TURN);
+    if (std::abs(error) > std::abs(largestError)) largestError = error;
+    expected += QUARTER_TURN;
   }
-  return worst;
+  return largestError;
 }
 
 std::string Misplacement::Text() const {
@@ -299,52 +311,55 @@ std::string Misplacement::Text() const {
 
 Vector3 RecordedPlace(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point) {
   const bool isAbsolute = point.AltitudeMode == AltitudeMode::Absolute;
-  const Vector3 place = StreetPlace(walk, {point.Latitude, point.Longitude, point.Altitude.value_or(0)}, isAbsolute);
-  return isAbsolute ? place : walk.WithHeightAboveOrigin(place);
+  const Vector3 position =
+      ToStreetPosition(walk, {point.Latitude, point.Longitude, point.Altitude.value_or(0)}, isAbsolute);
+  return isAbsolute ? position : walk.WithHeightAboveOrigin(position);
 }
 
 std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk) {
   const Comparison comparison(walk);
-  std::vector<Misplacement> found;
+  std::vector<Misplacement> errors;
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-    comparison.Add(*placemark, found);
-  return found;
+    comparison.Add(*placemark, errors);
+  return errors;
 }
 
 std::string FindWrongStatement(const SimulatedWalk& walk) {
   const Comparison comparison(walk);
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-    if (const std::string word = comparison.FalseWordOf(*placemark); !word.empty()) return word;
+    if (const std::string statement = comparison.FindWrongStatement(*placemark); !statement.empty()) return statement;
   return {};
 }
 
 ScriptCommand ExpectTruth() {
   return {"expect-truth METRES", [](SimulatedPhone& phone, const FileLine& line) {
-            const std::vector<Misplacement> found = CompareWithTruth(*phone.Walk);
-            if (found.empty()) line.Fail("nothing stands within 10 m of the user.");
-            const Misplacement& worst = *std::ranges::max_element(found, {}, &Misplacement::Metres);
-            if (worst.Metres() > line.Number(0, "metres")) line.Fail(worst.Text() + ".");
-            WriteLog(LogKind::Info, Format("The truth: of {0} places, ", found.size()) + worst.Text() + " at most.");
+            const std::vector<Misplacement> errors = CompareWithTruth(*phone.Walk);
+            if (errors.empty()) line.Fail("there is no object within 10 m of the user.");
+            const Misplacement& largest = *std::ranges::max_element(errors, {}, &Misplacement::Metres);
+            if (largest.Metres() > line.Number(0, "metres")) line.Fail(largest.Text() + ".");
+            WriteLog(
+                LogKind::Info,
+                Format("{0} positions compared with the truth. The largest error: ", errors.size()) + largest.Text());
           }};
 }
 
 ScriptCommand ExpectDepth() {
-  return {"expect-depth \"name\" METRES", [](SimulatedPhone&, const FileLine& line) {
-            const std::string& name = line.Text(0, "a name");
-            const Ref<SceneObject> hit = SingletonOf<ICursorState>().HitObject();
-            const PlacemarkController* seen = hit ? PlacemarkOf(hit.Get()) : nullptr;
-            const std::string title = seen ? seen->PlacemarkViewModel->ValidateHeaderText() : "nothing";
-            if (title != name) line.Fail("the cursor is on " + title + ".");
-            const auto shown = FindComponents<PlacemarkInfoController>();
-            if (shown.empty() || shown.front()->DepthValue->Text().empty()) line.Fail("no depth is shown.");
-            const std::string& text = shown.front()->DepthValue->Text();
-            const bool isBelow =
-                shown.front()->DepthLabel->Text() == Localise("PlacemarkInformation/depth_negative_value");
-            const double metres = ParseDouble(text.substr(0, text.find('m'))).value_or(NAN) * (isBelow ? 1 : -1);
-            constexpr double TOLERANCE = 0.1 + 1e-6;
-            if (!(std::abs(metres - line.Number(1, "metres")) <= TOLERANCE))
-              line.Fail("the display tells of " + name + ": " + shown.front()->DepthLabel->Text() + " " + text + ".");
-          }};
+  return {
+      "expect-depth \"name\" METRES", [](SimulatedPhone&, const FileLine& line) {
+        const std::string& name = line.Text(0, "a name");
+        const Ref<SceneObject> hit = SingletonOf<ICursorState>().HitObject();
+        const PlacemarkController* placemark = hit ? PlacemarkOf(hit.Get()) : nullptr;
+        const std::string title = placemark ? placemark->PlacemarkViewModel->ValidateHeaderText() : "nothing";
+        if (title != name) line.Fail("the cursor is on " + title + ".");
+        const auto shown = FindComponents<PlacemarkInfoController>();
+        if (shown.empty() || shown.front()->DepthValue->Text().empty()) line.Fail("no depth is shown.");
+        const std::string& text = shown.front()->DepthValue->Text();
+        const bool isBelow = shown.front()->DepthLabel->Text() == Localise("PlacemarkInformation/depth_negative_value");
+        const double metres = ParseDouble(text.substr(0, text.find('m'))).value_or(NAN) * (isBelow ? 1 : -1);
+        constexpr double TOLERANCE = 0.1 + 1e-6;
+        if (!(std::abs(metres - line.Number(1, "metres")) <= TOLERANCE))
+          line.Fail("the display shows about " + name + ": " + shown.front()->DepthLabel->Text() + " " + text + ".");
+      }};
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Whether what the scene shows stands where the eye must see it in truth.
+// Compares what the scene shows with the simulated street.
 #pragma once
 
 #include <vector>
@@ -8,51 +8,55 @@
 
 namespace plom {
 
-// The true street before the eye, in the scene's world coordinates: what the scene shows must stand there.
+// Converts positions between the true street and the scene's world. At the converted position, an object is drawn
+// exactly where the camera image shows it.
 class TrueSceneTransform {
  public:
   explicit TrueSceneTransform(const SimulatedWalk& walk);
 
-  // A place of the street: metres east, above the site's origin, and north.
-  Vector3 WorldOf(const Vector3& place) const;
-  Vector3 PlaceOf(const Vector3& world) const { return _trueEye + ToStreet(world - _eye); }
-  // A way in the scene, in metres to the true east, up and north.
-  Vector3 ToStreet(const Vector3& way) const { return glm::inverse(_toWorld) * way; }
-  // How far the scene is turned against the street, clockwise from above.
+  // Positions in the street are metres east, above the site's origin, and north.
+  Vector3 WorldPositionOf(const Vector3& position) const;
+  Vector3 StreetPositionOf(const Vector3& world) const {
+    return _trueCameraPosition + ToStreet(world - _cameraPosition);
+  }
+  // Converts a vector from the scene's world to metres east, up and north.
+  Vector3 ToStreet(const Vector3& vector) const { return glm::inverse(_toWorld) * vector; }
+  // Returns how far the scene is rotated relative to the street, in degrees clockwise from above.
   float SceneHeadingError() const;
-  // The same for the letters N, E, S and W, as the user sees them: the worst of them.
+  // The same for the letters N, E, S and W round the user. Returns the largest error.
   float CompassLetterError() const;
 
  private:
-  Vector3 _eye, _trueEye;
+  Vector3 _cameraPosition, _trueCameraPosition;
   Quaternion _toWorld;
 };
 
 struct Misplacement {
   std::string Name;               // of the record
-  Vector3 Off{0};                 // metres from where it must be seen: east, up, north
-  bool IsAboveEllipsoid = false;  // its height is not measured from the ground
+  Vector3 Off{0};                 // metres from the right position: east, up, north
+  bool IsAboveEllipsoid = false;  // if false, the height is relative to the ground
 
   float Metres() const { return glm::length(Off); }
   std::string Text() const;
 };
 
-// How far off all is that is drawn within 10 m of the user, with its labels; lines and areas have a place for each
-// metre of their outline. How high it must be seen stands in the demo site's description, not on record.
+// Returns the errors of everything that is drawn within 10 m of the user, also of labels. Lines and areas are compared
+// at each metre of their outline. The right heights are in the demo site's description, except for objects that the
+// user has created.
 std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk);
 
-// What is said of things within 10 m of the user and is clearly wrong, or nothing: that they lie in the ground, by
-// which they are hidden or shown, and how deep they reach.
+// Returns a clearly wrong statement of the scene about an object within 10 m of the user, or an empty text. Checks the
+// depth, and if the object counts as underground.
 std::string FindWrongStatement(const SimulatedWalk& walk);
 
-// Where a point is on record: metres east, above the site's origin, and north.
+// Returns the position in a point's record: metres east, above the site's origin, and north.
 Vector3 RecordedPlace(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point);
 
-// expect-truth METRES: fails with the placemark that stands worst, also when there is none.
+// expect-truth METRES: fails if the largest error is larger, and if nothing is drawn near the user.
 ScriptCommand ExpectTruth();
 
-// expect-depth "name" METRES: what the display tells of the thing under the cursor, to 0.1 m. What stands above the
-// ground has a negative depth.
+// expect-depth "name" METRES: compares what the display shows about the object under the cursor, with a tolerance of
+// 0.1 m. The depth of objects above the ground is negative.
 ScriptCommand ExpectDepth();
 
 }  // namespace plom

@@ -36,7 +36,7 @@ struct Receiver : Component, IGnssManager {
 
   GnssData ReadGnss() override {
     const auto newest = Model ? Model->Newest() : std::nullopt;
-    return newest ? FixAt(newest->Place, newest->Time, Model->NoiseMetres()) : Fix;
+    return newest ? FixAt(newest->Location, newest->Time, Model->NoiseMetres()) : Fix;
   }
   static GnssData FixAt(const GeoCoordinate& place, UtcTime time, double accuracy = 0.02) {
     GnssMetaInfo meta;

@@ -1,4 +1,4 @@
-// The whole way of a position: one true walk, simulated receivers, the providers, the manager.
+// Tests GnssManager with all providers and simulated receivers, which measure a true walk.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -25,7 +25,7 @@
 namespace plom {
 namespace {
 
-struct Silent : Component, INotificationManager {
+struct NoNotifications : Component, INotificationManager {
   void ShowNotification(NotificationType, const std::string&) override {}
   Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
@@ -36,8 +36,8 @@ struct NoOptions : IApplicationOptionsStore {
   std::optional<ApplicationOptionsDto> Load() override { return {}; }
 };
 struct NoUndulation : IGeoidUndulationDetector {
-  RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return Answer(); }
-  static RoutineOf<double> Answer() { co_yield 0.0; }
+  RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return YieldZero(); }
+  static RoutineOf<double> YieldZero() { co_yield 0.0; }
 };
 
 class ReceiversTest : public ::testing::Test {
@@ -58,7 +58,7 @@ class ReceiversTest : public ::testing::Test {
         std::make_shared<NoUndulation>(), &Links,
         std::make_shared<ApplicationOptionsManager>(std::make_shared<NoOptions>()), &*Time,
         std::make_shared<GnssBridgeMessagesDispatcher>());
-    Manager->Init(&object->Add<Silent>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(), factory,
+    Manager->Init(&object->Add<NoNotifications>(), std::make_shared<FirstActiveGnssDeviceSelectionStrategy>(), factory,
                   std::make_shared<SpareGnssProviderFactory>());
   }
   ~ReceiversTest() override { SetCurrentPositioning({}); }
@@ -90,7 +90,7 @@ extras "Model R2" 0.02 0.1 10
 direct "Rover D1" 0.02 0.1 10
 )";
 
-TEST_F(ReceiversTest, AllFourSourcesFollowTheOneWalk) {
+TEST_F(ReceiversTest, AllReceiversFollowTrueWalk) {
   Start(ALL_RECEIVERS);
   struct Case {
     GnssMode Mode;
@@ -103,7 +103,7 @@ TEST_F(ReceiversTest, AllFourSourcesFollowTheOneWalk) {
                         Case{GnssMode::ExternalOnly, Bluetooth, "Rover 7", 0.7},
                         Case{GnssMode::ExternalWithPrecissionDetection, MockIntegration, "Model R2", 0.7},
                         Case{GnssMode::ExternalOnly, GnssDirect, "Rover D1", 0.7},
-                        Case{GnssMode(7), Bluetooth, "Internal device", 15},  // of another version's options
+                        Case{GnssMode(7), Bluetooth, "Internal device", 15},  // stored by another version
                         Case{GnssMode::ExternalOnly, Bluetooth, "Rover 7", 0.7}}) {
     Manager->ChangeGnssMode(c.Mode, c.Details);
     Manager->ReadGnss();
@@ -116,12 +116,12 @@ TEST_F(ReceiversTest, AllFourSourcesFollowTheOneWalk) {
       ASSERT_NEAR(*fix.Altitude, 47.5, c.Metres * 3) << c.Device;
     }
   }
-  Manager->GetCurrentCompassTrueHeading();  // starts the service that the first source has stopped
+  Manager->GetCurrentCompassTrueHeading();  // starts the location service, which was stopped with the first receiver
   Rig.Wait(2.4);
   EXPECT_NEAR(Manager->GetCurrentCompassTrueHeading(), Phone->Walk->Now().HeadingDegrees, 1e-3);
 }
 
-TEST_F(ReceiversTest, AReceiverSitsWhereTheAntennaIsAlsoWhereThePhoneWasBefore) {
+TEST_F(ReceiversTest, FixIsAtAntennaPosition) {
   Antenna = {0, 0.3f, -1};
   Start("site 51.5 0 46\ngnss \"Rover 7\" 0 1 10\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
@@ -136,7 +136,7 @@ TEST_F(ReceiversTest, AReceiverSitsWhereTheAntennaIsAlsoWhereThePhoneWasBefore) 
   }
 }
 
-TEST_F(ReceiversTest, OneHoldsItsPlaceAndTellsNoHeights) {
+TEST_F(ReceiversTest, ReceiverHoldsPositionWithoutHeights) {
   Start("walk 0 0 0 0\nwalk 40 0 0 0\nwalk 60 20 0 0\ngnss \"Rover 7\" 1 0.1 10 no-heights holds\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   ASSERT_TRUE(ReadsWithin(15));
@@ -148,39 +148,39 @@ TEST_F(ReceiversTest, OneHoldsItsPlaceAndTellsNoHeights) {
   EXPECT_NE(Manager->ReadGnss().Latitude, first.Latitude);
 }
 
-// The phone names first the one that lies at the office.
-TEST_F(ReceiversTest, OneThatIsOnIsFoundBehindOthers) {
+// The phone lists the receivers that are off first.
+TEST_F(ReceiversTest, SkipsReceiversThatAreOff) {
   Start("gnss \"Rover 5\" 0.02 0.1 10 off\ngnss \"Rover 6\" 0.02 0.1 10 off\ngnss \"Rover 7\" 0.02 0.1 10\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   EXPECT_TRUE(ReadsWithin(12));
   EXPECT_TRUE(Rig.RunUntil([&] { return Manager->GetConnectedDevice().Name == "Rover 7"; }, 1));
 }
 
-TEST_F(ReceiversTest, TenFixesASecondAreKeptUpWithAtFifteenFrames) {
+TEST_F(ReceiversTest, ReadsAllFixesAtLowFrameRate) {
   Start(ALL_RECEIVERS);
-  // The direct plug-in's thread may hand over two at once, of which only the newer is seen.
-  for (const auto& [details, seen] : {std::pair(ExternalGnssProviderDetails::Bluetooth, 590u),
-                                      std::pair(ExternalGnssProviderDetails::GnssDirect, 300u)}) {
+  // The direct plug-in may deliver two fixes at once. Then only the newer one is read.
+  for (const auto& [details, minCount] : {std::pair(ExternalGnssProviderDetails::Bluetooth, 590u),
+                                          std::pair(ExternalGnssProviderDetails::GnssDirect, 300u)}) {
     Manager->ChangeGnssMode(GnssMode::ExternalOnly, details);
     Rig.Wait(15, 1.0 / 15);
     ASSERT_TRUE(ReadsWithin(15));
-    std::set<double> places;
+    std::set<double> latitudes;
     double oldest = 0;
     for (int i = 0; i < 15 * 60; ++i) {
       Rig.AdvanceWithoutFrames(1.0 / 15);
       Rig.TheEngine().RunFrame();
       const GnssData fix = Manager->ReadGnss();
-      places.insert(fix.Latitude);
+      latitudes.insert(fix.Latitude);
       oldest = std::max(
           oldest, SecondsBetween(FormFixTime(Rig.Clock().UtcNow(), *fix.MetaInfo.Gga.FixTime), Rig.Clock().UtcNow()));
     }
-    EXPECT_GT(places.size(), seen) << ToText(details);
-    EXPECT_LT(oldest, 0.1 + 0.1 + 2.0 / 15 + 0.01);  // the receiver's delay, its beat, two frames
+    EXPECT_GT(latitudes.size(), minCount) << ToText(details);
+    EXPECT_LT(oldest, 0.1 + 0.1 + 2.0 / 15 + 0.01);  // the receiver's delay and interval, and two frames
   }
 }
 
-// An hour with silences and a receiver that is switched off: whenever it speaks again, it is soon heard.
-TEST_F(ReceiversTest, AnHoursWalkSurvivesEveryDropOut) {
+// An hour with interruptions. During some of them, the receiver is off.
+TEST_F(ReceiversTest, ReconnectsAfterEveryInterruption) {
   std::string scenario = ALL_RECEIVERS;
   for (int second = 100; second < 3500; second += 170)
     scenario += "silence gnss " + std::to_string(second) + " " + std::to_string(second + 10 + second % 60) +
@@ -202,11 +202,11 @@ TEST_F(ReceiversTest, AnHoursWalkSurvivesEveryDropOut) {
   }
   EXPECT_GT(connections, 10);
   EXPECT_GT(validSeconds, 2600);
-  EXPECT_LT(longestGap, 70 + 15);  // the longest silence, then the next attempt
+  EXPECT_LT(longestGap, 70 + 15);  // the longest interruption, then the next attempt
   EXPECT_GT(lastValid, 3590);
 }
 
-TEST_F(ReceiversTest, ABrokenLinkIsBackWithinTenSeconds) {
+TEST_F(ReceiversTest, ReconnectsWithinTenSeconds) {
   Start(std::string(ALL_RECEIVERS) + "silence gnss 30 31 off\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   ASSERT_TRUE(ReadsWithin(15));
@@ -214,21 +214,21 @@ TEST_F(ReceiversTest, ABrokenLinkIsBackWithinTenSeconds) {
   EXPECT_TRUE(ReadsWithin(10));
 }
 
-// Its last place must not follow the user, not even into the next connection.
-TEST_F(ReceiversTest, ACompanionThatStopsIsNoLongerBelieved) {
+// The companion application stops. Its last position must not be used any more, also not after the next connection.
+TEST_F(ReceiversTest, IgnoresStalePositionsOfCompanion) {
   Start(std::string(ALL_RECEIVERS) + "silence extras 30 90\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::MockIntegration);
   ASSERT_TRUE(ReadsWithin(15));
-  int believed = 0;
+  int staleFixes = 0;
   while (Phone->Walk->ElapsedSeconds() < 88) {
     Rig.RunFrames();
-    believed += Phone->Walk->ElapsedSeconds() > 30 + 10 + 15 && Manager->ReadGnss().IsValid();
+    staleFixes += Phone->Walk->ElapsedSeconds() > 30 + 10 + 15 && Manager->ReadGnss().IsValid();
   }
-  EXPECT_EQ(believed, 0);
+  EXPECT_EQ(staleFixes, 0);
   EXPECT_TRUE(ReadsWithin(15));
 }
 
-TEST_F(ReceiversTest, WithoutReceiversOrPermissionTheManagerKeepsTrying) {
+TEST_F(ReceiversTest, KeepsTryingWithoutReceiverOrPermission) {
   Start("site 51.5 0\n");
   for (const auto details : {ExternalGnssProviderDetails::Bluetooth, ExternalGnssProviderDetails::MockIntegration,
                              ExternalGnssProviderDetails::GnssDirect}) {
@@ -242,45 +242,47 @@ TEST_F(ReceiversTest, WithoutReceiversOrPermissionTheManagerKeepsTrying) {
   EXPECT_TRUE(ReadsWithin(20));
 }
 
-TEST_F(ReceiversTest, NetworkTimeIsTheMeanOfWhatServersSay) {
+TEST_F(ReceiversTest, NetworkTimeAveragesServerResponses) {
   AppSettings& settings = AppSettings::Instance();
   settings.NetworkTimeHost = "127.0.0.1";
   settings.NetworkTimePort = TimeServer.Port();
   TimeServer.SetAhead(0.1);
   Start("");
   const auto ahead = [&] { return SecondsBetween(Rig.Clock().UtcNow(), Time->GetNetworkTime()); };
-  const auto measured = [&](int count) {
+  const auto hasMeasured = [&](int count) {
     return Rig.RunUntil([&] { return Rig.LogCount("Ntp offset is") == count; }, 70);
   };
   EXPECT_EQ(ahead(), 0);
-  ASSERT_TRUE(measured(1));
+  ASSERT_TRUE(hasMeasured(1));
   EXPECT_NEAR(ahead(), 0.1, 1e-9);
   EXPECT_EQ(Rig.LogCount("Ntp offset is 00:00:00.1"), 1);
   TimeServer.SetAhead(0.05);
   const double start = Rig.Clock().MonotonicSeconds();
-  ASSERT_TRUE(measured(2));
+  ASSERT_TRUE(hasMeasured(2));
   EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - start, 8, 0.2);
   EXPECT_NEAR(ahead(), 0.075, 1e-9);
   TimeServer.SetAhead(0.08);
-  ASSERT_TRUE(measured(3));
+  ASSERT_TRUE(hasMeasured(3));
   EXPECT_NEAR(ahead(), 0.077, 1e-9);
 
-  // One that is far off is repeated soon, and counts only when the next one says the same: the phone's clock was set.
+  // A very different offset is measured again soon. It counts only if the next one is similar: then the phone's clock
+  // was set.
   TimeServer.SetAhead(3);
-  ASSERT_TRUE(measured(4));
+  ASSERT_TRUE(hasMeasured(4));
   TimeServer.SetAhead(0.08);
-  ASSERT_TRUE(measured(5));
+  ASSERT_TRUE(hasMeasured(5));
   EXPECT_NEAR(ahead(), 0.078, 1e-9);
   TimeServer.SetAhead(3);
-  ASSERT_TRUE(measured(6));
+  ASSERT_TRUE(hasMeasured(6));
   EXPECT_NEAR(ahead(), 0.078, 1e-9);
-  const double doubted = Rig.Clock().MonotonicSeconds();
+  const double repeatStart = Rig.Clock().MonotonicSeconds();
   TimeServer.SetAhead(3.1);
-  ASSERT_TRUE(measured(7));
-  EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - doubted, 2, 0.2);
+  ASSERT_TRUE(hasMeasured(7));
+  EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - repeatStart, 2, 0.2);
   EXPECT_NEAR(ahead(), 3.05, 1e-9);
 
-  // Failures change nothing. A name that does not resolve is tried again, a server without time after a minute.
+  // Failures do not change the offset. After a response of an unsynchronised server, the next request is a minute
+  // later.
   TimeServer.SetSynchronised(false);
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Ntp call exception") == 1; }, 20));
   EXPECT_EQ(Rig.LogCount("next delay 60 seconds"), 1);
@@ -290,73 +292,73 @@ TEST_F(ReceiversTest, NetworkTimeIsTheMeanOfWhatServersSay) {
   settings.NetworkTimeHost = "127.0.0.1";
   TimeServer.SetSynchronised(true);
   TimeServer.SetAhead(-93784.5);
-  EXPECT_TRUE(measured(8));
+  EXPECT_TRUE(hasMeasured(8));
   EXPECT_EQ(Rig.LogCount("Ntp offset is -1.02:03:04.5"), 1);
 }
 
-TEST_F(ReceiversTest, NetworkTimeForgetsWhatServersSaidLongAgo) {
+TEST_F(ReceiversTest, NetworkTimeForgetsOldResponses) {
   AppSettings::Instance().NetworkTimeHost = "127.0.0.1";
   AppSettings::Instance().NetworkTimePort = TimeServer.Port();
   Start("");
-  const auto measured = [&](int count) {
+  const auto hasMeasured = [&](int count) {
     return Rig.RunUntil([&] { return Rig.LogCount("Ntp offset is") == count; }, 900);
   };
-  ASSERT_TRUE(measured(20));
+  ASSERT_TRUE(hasMeasured(20));
   TimeServer.SetAhead(0.4);
-  ASSERT_TRUE(measured(30));
+  ASSERT_TRUE(hasMeasured(30));
   EXPECT_NEAR(SecondsBetween(TrueClock().UtcNow(), Time->GetNetworkTime()), 0.4, 0.001);
 }
 
-// In a pause, the count of seconds may have stood still, so that nobody can tell what became of the time of day.
-TEST_F(ReceiversTest, NetworkTimeRunsOnWhateverBecomesOfThePhonesClock) {
+// During a pause, the monotonic time may have stopped, and the time of day may have been set.
+TEST_F(ReceiversTest, NetworkTimeIgnoresChangesOfPhoneClock) {
   AppSettings::Instance().NetworkTimeHost = "127.0.0.1";
   AppSettings::Instance().NetworkTimePort = TimeServer.Port();
   Start("");
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("next delay 32 seconds") == 1; }, 120));
-  const auto off = [&] { return std::abs(SecondsBetween(TrueClock().UtcNow(), Time->GetNetworkTime())); };
-  const auto worstOf = [&](double seconds) {
-    double worst = off();
+  const auto error = [&] { return std::abs(SecondsBetween(TrueClock().UtcNow(), Time->GetNetworkTime())); };
+  const auto maxErrorIn = [&](double seconds) {
+    double maxError = error();
     for (const double end = Rig.Clock().MonotonicSeconds() + seconds; Rig.Clock().MonotonicSeconds() < end;) {
       Rig.RunFrames();
-      worst = std::max(worst, off());
+      maxError = std::max(maxError, error());
     }
-    return worst;
+    return maxError;
   };
   constexpr double DAY = 86400;
   for (const double ahead : {5.0, -3600.0, 0.3, DAY, 0.0}) {
     Phone->Time->Set(ahead);
-    EXPECT_LT(worstOf(10), 0.03) << ahead;
+    EXPECT_LT(maxErrorIn(10), 0.03) << ahead;
   }
   Phone->Time->Set(0, 200);
-  EXPECT_LT(worstOf(120), 0.03);
+  EXPECT_LT(maxErrorIn(120), 0.03);
   Phone->Time->Set(0);
 
   struct Pause {
     double Ahead, Seconds;
     bool IsCounted;
-    double WorstAtFirst;
+    double MaxErrorAtFirst;
   };
-  for (const auto& [ahead, seconds, isCounted, worst] : {Pause{0, 20, true, 0.03}, Pause{0, 3000, false, 0.03},
-                                                         Pause{0.3, 20, true, 0.33}, Pause{-DAY, 20, false, DAY + 1}}) {
+  for (const auto& [ahead, seconds, isCounted, maxErrorAtFirst] :
+       {Pause{0, 20, true, 0.03}, Pause{0, 3000, false, 0.03}, Pause{0.3, 20, true, 0.33},
+        Pause{-DAY, 20, false, DAY + 1}}) {
     Engine::Current().NotifyPause(true);
     Rig.AdvanceWithoutFrames(seconds);
     Phone->Time->Set(ahead);
     if (!isCounted) Phone->Time->SleepWithoutCounting(seconds);
     Engine::Current().NotifyPause(false);
-    EXPECT_LT(worstOf(3), worst) << ahead;
-    EXPECT_LT(worstOf(10), 0.03) << ahead;
+    EXPECT_LT(maxErrorIn(3), maxErrorAtFirst) << ahead;
+    EXPECT_LT(maxErrorIn(10), 0.03) << ahead;
   }
 
   AppSettings::Instance().NetworkTimeHost = "no-such-host.invalid";
   Phone->Time->Set(2);
-  EXPECT_LT(worstOf(200), 0.03);
+  EXPECT_LT(maxErrorIn(200), 0.03);
 }
 
-TEST_F(ReceiversTest, AScenariosMistakesAreNamed) {
-  for (const auto& [text, error] : std::vector<std::pair<std::string, std::string>>{
+TEST_F(ReceiversTest, ReportsErrorsInScenario) {
+  for (const auto& [text, expectedMessage] : std::vector<std::pair<std::string, std::string>>{
            {"gnss \"A\" fine", "a.scenario:1: expected metres of noise, a number, not \"fine\"."},
-           {"location -1",
-            "a.scenario:1: noise and delay cannot be negative, and there must be some positions a second."},
+           {"location -1", "a.scenario:1: noise and delay cannot be negative, and the rate must be above 0."},
            {"gnss \"A\" 1\nsilence gnss 9 3", "a.scenario:2: expected the end after the start."}}) {
     std::string message;
     try {
@@ -364,7 +366,7 @@ TEST_F(ReceiversTest, AScenariosMistakesAreNamed) {
     } catch (const FileLineError& problem) {
       message = std::filesystem::path(problem.what()).filename();
     }
-    EXPECT_EQ(message, error);
+    EXPECT_EQ(message, expectedMessage);
   }
 }
 
