@@ -21,7 +21,7 @@ void CheckSizes(const MeshData& data) {
     throw std::invalid_argument("A mesh needs as many normals, texture coordinates and colours as positions, or none.");
   for (const Submesh& submesh : data.Submeshes)
     for (const std::uint32_t index : submesh.Indices)
-      if (index >= count) throw std::invalid_argument("A mesh index is larger than the number of its positions.");
+      if (index >= count) throw std::invalid_argument("A mesh index refers to a position that does not exist.");
 }
 
 Bounds BoundsOf(const MeshData& data) {

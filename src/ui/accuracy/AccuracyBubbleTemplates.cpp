@@ -5,45 +5,46 @@
 namespace plom {
 namespace {
 
-constexpr Colour QUIET{0.72f, 0.77f, 0.82f, 1};
-constexpr float TEXT_SIZE = 16, ROW_HEIGHT = 24, MARK_SIZE = 22, MARGIN = 10, LABEL_WIDTH = 72;
-constexpr float ONE_ROW = ROW_HEIGHT + 2 * MARGIN, WIDTH = GnssAccuracyBubblesController::MAX_WIDTH;
+constexpr Colour LABEL_COLOUR{0.72f, 0.77f, 0.82f, 1};
+constexpr float TEXT_SIZE = 16, ROW_HEIGHT = 24, STATUS_ICON_SIZE = 22, MARGIN = 10, LABEL_WIDTH = 72;
+constexpr float SINGLE_ROW_HEIGHT = ROW_HEIGHT + 2 * MARGIN, WIDTH = GnssAccuracyBubblesController::MAX_WIDTH;
 
-struct Mark {
+struct StatusIcon {
   const char* Name;
   Colour Tint;
   const char* Sign;
   Colour SignTint = WHITE;
 };
-// In the order of AccuracyIndicator. The sign tells apart what colours alone may not.
-constexpr std::array<Mark, 7> MARKS{{{"NormalIndicator", {0.16f, 0.65f, 0.3f, 1}, ""},
-                                     {"WarningIndicator", {0.95f, 0.66f, 0.1f, 1}, "!", TEXT_COLOUR},
-                                     {"ErrorIndicator", {0.86f, 0.2f, 0.18f, 1}, "!!"},
-                                     {"LostConnectionIndicator", {0.5f, 0.54f, 0.58f, 1}, "–"},
-                                     {"ValidationDataIndicator", {0.2f, 0.5f, 0.85f, 1}, "..."},
-                                     {"InternalDeviceConnectedIndicator", {0.2f, 0.5f, 0.85f, 1}, "i"},
-                                     {"UntrustedIndicator", {0.6f, 0.35f, 0.75f, 1}, "?"}}};
+// In the order of AccuracyIndicator. The signs help users who cannot see the difference between the colours.
+constexpr std::array<StatusIcon, 7> STATUS_ICONS{{{"NormalIndicator", {0.16f, 0.65f, 0.3f, 1}, ""},
+                                                  {"WarningIndicator", {0.95f, 0.66f, 0.1f, 1}, "!", TEXT_COLOUR},
+                                                  {"ErrorIndicator", {0.86f, 0.2f, 0.18f, 1}, "!!"},
+                                                  {"LostConnectionIndicator", {0.5f, 0.54f, 0.58f, 1}, "–"},
+                                                  {"ValidationDataIndicator", {0.2f, 0.5f, 0.85f, 1}, "..."},
+                                                  {"InternalDeviceConnectedIndicator", {0.2f, 0.5f, 0.85f, 1}, "i"},
+                                                  {"UntrustedIndicator", {0.6f, 0.35f, 0.75f, 1}, "?"}}};
 
-void AddTick(SceneObject& disc) {
-  auto& tick = AddRectangle(disc, "Tick").Add<MeshGraphic>();
+void AddCheckmark(SceneObject& disc) {
+  auto& checkmark = AddRectangle(disc, "Tick").Add<MeshGraphic>();
   const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
-  tick.SetTriangles({at(-6, 0), at(-4.5f, 1.6f), at(-1.5f, -4.5f), at(-1.5f, -1.5f), at(6, 3.5f), at(4.5f, 5)},
-                    {0, 1, 3, 0, 3, 2, 2, 3, 5, 2, 5, 4});
-  tick.IsHittable = false;
+  checkmark.SetTriangles({at(-6, 0), at(-4.5f, 1.6f), at(-1.5f, -4.5f), at(-1.5f, -1.5f), at(6, 3.5f), at(4.5f, 5)},
+                         {0, 1, 3, 0, 3, 2, 2, 3, 5, 2, 5, 4});
+  checkmark.IsHittable = false;
 }
 
-void AddMarks(AbstractAccuracyGnssIndicator& bubble) {
-  for (std::size_t i = 0; i < MARKS.size(); ++i) {
-    auto& disc = AddImage(bubble.Object(), MARKS[i].Name, MARKS[i].Tint);
+void AddStatusIcons(AbstractAccuracyGnssIndicator& bubble) {
+  for (std::size_t i = 0; i < STATUS_ICONS.size(); ++i) {
+    auto& disc = AddImage(bubble.Object(), STATUS_ICONS[i].Name, STATUS_ICONS[i].Tint);
     disc.SetSprite(DiscSprite());
     disc.IsHittable = false;
-    RectOf(disc.Object()).Place({0, 1}, Vector2(MARK_SIZE), {MARGIN, -(ROW_HEIGHT + 2 * MARGIN - MARK_SIZE) / 2});
-    if (i == 0) AddTick(disc.Object());
-    auto& sign = AddText(disc.Object(), "Sign", MARKS[i].Sign,
+    RectOf(disc.Object())
+        .Place({0, 1}, Vector2(STATUS_ICON_SIZE), {MARGIN, -(ROW_HEIGHT + 2 * MARGIN - STATUS_ICON_SIZE) / 2});
+    if (i == 0) AddCheckmark(disc.Object());
+    auto& sign = AddText(disc.Object(), "Sign", STATUS_ICONS[i].Sign,
                          {.Size = 14,
                           .Style = FontStyle::Bold,
                           .Alignment = TextAlignment::Centre,
-                          .Tint = MARKS[i].SignTint,
+                          .Tint = STATUS_ICONS[i].SignTint,
                           .Wrap = false});
     RectOf(sign.Object()).Stretch();
     disc.Object().SetActive(false);
@@ -51,34 +52,38 @@ void AddMarks(AbstractAccuracyGnssIndicator& bubble) {
   }
 }
 
-// A lamp with a small picture: a place, a direction or a height.
-Ref<CorrectionIndicator> AddLamp(SceneObject& row, const char* name, float x, std::vector<Vector2> triangles) {
+// Adds an indicator with a symbol for position, direction or height. The symbol consists of triangles.
+Ref<CorrectionIndicator> AddCorrectionIndicator(SceneObject& row, const char* name, float x,
+                                                std::vector<Vector2> triangles) {
   auto& disc = AddImage(row, name);
   disc.SetSprite(DiscSprite());
   disc.IsHittable = false;
   RectOf(disc.Object()).Place({0, 0.5f}, Vector2(18), {x, 0});
-  auto& picture = AddRectangle(disc.Object(), "Picture").Add<MeshGraphic>();
-  std::vector<CanvasVertex> corners;
+  auto& symbol = AddRectangle(disc.Object(), "Picture").Add<MeshGraphic>();
+  std::vector<CanvasVertex> vertices;
   std::vector<std::uint32_t> indices;
-  for (const Vector2& corner : triangles) {
-    indices.push_back(static_cast<std::uint32_t>(corners.size()));
-    corners.push_back({Vector3(corner, 0), {}, WHITE});
+  for (const Vector2& vertex : triangles) {
+    indices.push_back(static_cast<std::uint32_t>(vertices.size()));
+    vertices.push_back({Vector3(vertex, 0), {}, WHITE});
   }
-  picture.SetTriangles(std::move(corners), std::move(indices));
-  picture.IsHittable = false;
-  auto& lamp = disc.Object().Add<CorrectionIndicator>();
-  lamp.Indicator = &disc;
-  lamp.DisableIndicator();
-  return &lamp;
+  symbol.SetTriangles(std::move(vertices), std::move(indices));
+  symbol.IsHittable = false;
+  auto& indicator = disc.Object().Add<CorrectionIndicator>();
+  indicator.Indicator = &disc;
+  indicator.DisableIndicator();
+  return &indicator;
 }
 
-void AddLamps(SceneObject& data, float top) {
+void AddCorrectionIndicators(SceneObject& data, float top) {
   SceneObject& row = AddRectangle(data, "LocationCorrectionIndicators");
   RectOf(row).Place({0, 1}, {72, ROW_HEIGHT}, {0, -top});
-  auto& lamps = row.Add<CorrectionIndicatorsController>();
-  lamps.PositionIndicator = AddLamp(row, "Position", 0, {{-4, 0}, {0, 4}, {4, 0}, {-4, 0}, {4, 0}, {0, -4}});
-  lamps.DirectionIndicator = AddLamp(row, "Direction", 24, {{-4, -4}, {0, 5}, {0, -2}, {0, -2}, {0, 5}, {4, -4}});
-  lamps.HeightIndicator = AddLamp(row, "Height", 48, {{-3, 1}, {0, 5}, {3, 1}, {-3, -1}, {3, -1}, {0, -5}});
+  auto& indicators = row.Add<CorrectionIndicatorsController>();
+  indicators.PositionIndicator =
+      AddCorrectionIndicator(row, "Position", 0, {{-4, 0}, {0, 4}, {4, 0}, {-4, 0}, {4, 0}, {0, -4}});
+  indicators.DirectionIndicator =
+      AddCorrectionIndicator(row, "Direction", 24, {{-4, -4}, {0, 5}, {0, -2}, {0, -2}, {0, 5}, {4, -4}});
+  indicators.HeightIndicator =
+      AddCorrectionIndicator(row, "Height", 48, {{-3, 1}, {0, 5}, {3, 1}, {-3, -1}, {3, -1}, {0, -5}});
 }
 
 TextGraphic& AddLine(SceneObject& parent, const char* name, float top, Colour tint = WHITE) {
@@ -104,17 +109,17 @@ Bubble& AddBubble(SceneObject& root, const char* name, const Vector2& size) {
   RectOf(glass.Object()).Place({0.5f, 1}, size);
   glass.Object().Add<Button>();
   auto& bubble = glass.Object().Add<Bubble>();
-  AddMarks(bubble);
+  AddStatusIcons(bubble);
   return bubble;
 }
 
 SceneObject& AddArea(SceneObject& bubble, const char* name) {
   SceneObject& area = AddRectangle(bubble, name);
-  RectOf(area).Stretch(MARK_SIZE + 2 * MARGIN, MARGIN, MARGIN, MARGIN);
+  RectOf(area).Stretch(STATUS_ICON_SIZE + 2 * MARGIN, MARGIN, MARGIN, MARGIN);
   return area;
 }
 
-// The bubbles live longer than the choice of a language.
+// Shows a text in the current language, and translates it again when the user changes the language.
 void ShowLocalisedText(AbstractAccuracyGnssIndicator& bubble, TextGraphic& line, const char* term) {
   const auto show = [line = Ref<TextGraphic>(&line), term] {
     if (line) line->SetText(Localise(term));
@@ -125,37 +130,37 @@ void ShowLocalisedText(AbstractAccuracyGnssIndicator& bubble, TextGraphic& line,
 
 void AddLostConnection(AbstractAccuracyGnssIndicator& bubble, float top) {
   SceneObject& area = AddArea(bubble.Object(), "LostConnectionScreen");
-  ShowLocalisedText(bubble, AddLine(area, "Value", top, QUIET), "Accuracy/no_position");
+  ShowLocalisedText(bubble, AddLine(area, "Value", top, LABEL_COLOUR), "Accuracy/no_position");
   bubble.LostConnection = &area;
 }
 
 SimpleAccuracyBubble& AddSimple(SceneObject& root) {
-  auto& simple = AddBubble<SimpleAccuracyBubble>(root, "Simple", {116, ONE_ROW});
+  auto& simple = AddBubble<SimpleAccuracyBubble>(root, "Simple", {116, SINGLE_ROW_HEIGHT});
   simple.Accuracy = &AddLine(AddArea(simple.Object(), "Accuracy"), "Value", 0);
   return simple;
 }
 
-SimpleAccuracyBubbleWithDeviceName& AddNamed(SceneObject& root) {
-  auto& named =
-      AddBubble<SimpleAccuracyBubbleWithDeviceName>(root, "SimpleWithDeviceName", {WIDTH, ONE_ROW + 2 * ROW_HEIGHT});
-  named.DeviceName = &AddLine(AddArea(named.Object(), "Device"), "Name", 0);
-  SceneObject& data = AddArea(named.Object(), "Data");
-  named.DataContainer = &data;
-  named.Accuracy = &AddLine(data, "Accuracy", ROW_HEIGHT);
-  AddLamps(data, 2 * ROW_HEIGHT);
-  AddLostConnection(named, ROW_HEIGHT);
-  return named;
+SimpleAccuracyBubbleWithDeviceName& AddWithDeviceName(SceneObject& root) {
+  auto& bubble = AddBubble<SimpleAccuracyBubbleWithDeviceName>(root, "SimpleWithDeviceName",
+                                                               {WIDTH, SINGLE_ROW_HEIGHT + 2 * ROW_HEIGHT});
+  bubble.DeviceName = &AddLine(AddArea(bubble.Object(), "Device"), "Name", 0);
+  SceneObject& data = AddArea(bubble.Object(), "Data");
+  bubble.DataContainer = &data;
+  bubble.Accuracy = &AddLine(data, "Accuracy", ROW_HEIGHT);
+  AddCorrectionIndicators(data, 2 * ROW_HEIGHT);
+  AddLostConnection(bubble, ROW_HEIGHT);
+  return bubble;
 }
 
 DetailedAccuracyBubble& AddDetailed(SceneObject& root, GnssAccuracyBubblesController& controller) {
-  auto& detailed = AddBubble<DetailedAccuracyBubble>(root, "Detailed", {WIDTH, ONE_ROW + 5 * ROW_HEIGHT});
+  auto& detailed = AddBubble<DetailedAccuracyBubble>(root, "Detailed", {WIDTH, SINGLE_ROW_HEIGHT + 5 * ROW_HEIGHT});
   detailed.DeviceName = &AddLine(AddArea(detailed.Object(), "Device"), "Name", 0);
   SceneObject& details = AddArea(detailed.Object(), "Data");
-  RectOf(details).Stretch(MARGIN, MARGIN, MARGIN, MARGIN);  // below the mark
+  RectOf(details).Stretch(MARGIN, MARGIN, MARGIN, MARGIN);  // below the status icon
   detailed.DataContainer = &details;
   float top = ROW_HEIGHT;
   const auto addRow = [&](const char* name, const char* term = nullptr) {
-    if (term) ShowLocalisedText(detailed, AddLine(details, "Label", top, QUIET), term);
+    if (term) ShowLocalisedText(detailed, AddLine(details, "Label", top, LABEL_COLOUR), term);
     auto& value = AddLine(details, name, top);
     RectOf(value.Object()).SetOffsetMin({LABEL_WIDTH, -top - ROW_HEIGHT});
     top += ROW_HEIGHT;
@@ -165,7 +170,7 @@ DetailedAccuracyBubble& AddDetailed(SceneObject& root, GnssAccuracyBubblesContro
   detailed.Longitude = addRow("Longitude", "Accuracy/longitude");
   detailed.Elevation = addRow("Elevation", "Accuracy/height");
   detailed.Accuracy = addRow("Accuracy");
-  AddLamps(details, top);
+  AddCorrectionIndicators(details, top);
   auto& source = AddIconButton(details, "ChangeSource", "4 9 20 9 15 4, 20 15 4 15 9 20", Background::Glass);
   RectOf(source.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {MARGIN, -MARGIN});
   source.Clicked.AddListener(&controller, &GnssAccuracyBubblesController::ChangeLocationDataSource);
@@ -180,7 +185,7 @@ GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent) {
   SceneObject& root = AddRectangle(parent, "AccuracyBubbles");
   auto& controller = root.Add<GnssAccuracyBubblesController>();
   controller.SimpleBubble = &AddSimple(root);
-  controller.ReducedDetailedBubble = &AddNamed(root);
+  controller.ReducedDetailedBubble = &AddWithDeviceName(root);
   controller.ExpandedDetailedBubble = &AddDetailed(root, controller);
   return controller;
 }

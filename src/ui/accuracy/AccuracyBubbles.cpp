@@ -16,11 +16,11 @@ constexpr const char* NOT_APPLICABLE_DATA_TEXT = "N/A";
 constexpr const char* NOT_VALID_DATA_TEXT = "...";
 
 bool IsAccuracyApplicable(double metres) {
-  constexpr double NOTHING = 1e-5;
-  return std::abs(metres) > NOTHING;
+  constexpr double MINIMUM = 1e-5;
+  return std::abs(metres) > MINIMUM;
 }
 
-// Fewer decimals for what is large.
+// Large values have fewer decimals.
 std::string LengthText(double metres, MeasurementSystem system) {
   if (system != MeasurementSystem::Metric && system != MeasurementSystem::Imperial)
     throw std::out_of_range("There is no such measurement system: system");
@@ -64,11 +64,11 @@ void AbstractAccuracyGnssIndicator::OnEnabled() {
 
 Routine AbstractAccuracyGnssIndicator::Update(AbstractAccuracyGnssIndicator* bubble) {
   while (true) {
-    const auto reading = AsTask(LocationDataProvider::GetGnssData(bubble->_provider, bubble->GetLocationMode()));
-    co_yield reading.Run();
+    const auto request = AsTask(LocationDataProvider::GetGnssData(bubble->_provider, bubble->GetLocationMode()));
+    co_yield request.Run();
     try {
-      bubble->Show(reading.Result());
-    } catch (...) {  // an old position must not pass for the present one
+      bubble->Show(request.Result());
+    } catch (...) {  // shows no position, as the old one may be wrong now
       bubble->_log->LogException(std::current_exception());
       bubble->ActivateIndicator(AccuracyIndicator::LostConnection);
       bubble->SetGnssInfo({}, MeasurementSystem::Metric);
@@ -82,8 +82,8 @@ void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
   if (ChangeSource) ChangeSource->SetActive(_provider->Gnss().GetGnssMode() != GnssMode::ExternalOnly);
   ActivateIndicator(Classify(gnssData));
   SetGnssInfo(gnssData.IsValid && IsGnssConnected() ? gnssData : GnssDataDto(), _system);
-  // However exact the fix is, the scene is not.
-  static Ref<PositionAccuracyManager> scene;  // found once, as it stands among thousands of objects
+  // The position may be accurate while the scene is still in the wrong place.
+  static Ref<PositionAccuracyManager> scene;  // cached, as the search takes long in a large scene
   if (!scene) scene = FindComponent<PositionAccuracyManager>();
   if (!gnssData.IsValid || !scene || !scene->IsSceneUncertain()) return;
   ActivateIndicator(AccuracyIndicator::Validation);

@@ -1,5 +1,5 @@
-// The panels that tell how good the current position is, in three degrees of detail. Each asks once a second while it
-// is shown.
+// Panels that show how accurate the current position is, with fewer or more details. Visible panels are updated every
+// second.
 #pragma once
 
 #include <array>
@@ -22,7 +22,7 @@ class IAccuracyIndicator {
 class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicator {
  public:
   static constexpr double UPDATE_RATE_SECONDS = 1;
-  static constexpr double MIN_ACCURACY_VALUE = 0.01;  // metres; no better one is claimed
+  static constexpr double MIN_ACCURACY_VALUE = 0.01;  // metres; better values are shown as this one
   static constexpr double NORMAL_ACCURACY_METERS = 0.15;
   static constexpr double WARNING_ACCURACY_METERS = 1;
 
@@ -33,22 +33,22 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
     LostConnection,
     Validation,
     InternalDeviceConnectedIndicator,
-    IsTrusted  // shown for what is not trusted
+    IsTrusted  // for positions that are not trusted
   };
 
   AbstractAccuracyGnssIndicator();
 
-  std::array<Ref<SceneObject>, 7> Indicators;  // one mark for each of AccuracyIndicator
+  std::array<Ref<SceneObject>, 7> Indicators;  // one icon for each value of AccuracyIndicator
   Ref<TextGraphic> Accuracy;
-  Ref<TextGraphic> DeviceName;      // or none
-  Ref<SceneObject> DataContainer;   // with the lamps; hidden without a position, as far as there is one
-  Ref<SceneObject> LostConnection;  // shown in its place
-  Ref<SceneObject> ChangeSource;    // between the fix and the user in the scene; or none
+  Ref<TextGraphic> DeviceName;      // may be null
+  Ref<SceneObject> DataContainer;   // may be null; hidden without a position
+  Ref<SceneObject> LostConnection;  // shown instead of DataContainer; may be null
+  Ref<SceneObject> ChangeSource;    // button that changes LocationProviderMode; may be null
 
   void Initialize(std::shared_ptr<const LocationDataProvider> provider);
   void SetLocationProviderMode(LocationProviderMode mode);
   void ChangeMeasurementSystem(MeasurementSystem system) { _system = system; }
-  // Where the receiver alone counts, the scene is never asked.
+  // Always Internal if the application uses only an external receiver.
   LocationProviderMode GetLocationMode() const;
   bool IsGnssConnected() const { return _provider->Gnss().GetStatus() != GnssStatus::Disconnected; }
 

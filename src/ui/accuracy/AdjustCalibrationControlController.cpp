@@ -18,22 +18,22 @@ void AdjustCalibrationControlController::PositionStateChanged(AccuracyState stat
 }
 
 AdjustCalibrationControlController& AddAdjustCalibrationControl(SceneObject& parent) {
-  constexpr float MARK_SIZE = 20;
+  constexpr float STATUS_ICON_SIZE = 20;
   auto& button = AddIconButton(parent, "AdjustCalibration", ICON_ADJUST, Background::Glass);
-  // The sign tells apart what colours alone may not.
-  const auto addMark = [&](const char* name, Colour colour, std::string_view sign, Colour tint = WHITE) {
+  // The signs help users who cannot see the difference between the colours.
+  const auto addStatusIcon = [&](const char* name, Colour colour, std::string_view sign, Colour signColour = WHITE) {
     auto& disc = AddImage(button.Object(), name, colour);
     disc.SetSprite(DiscSprite());
     disc.IsHittable = false;
-    RectOf(disc.Object()).Place({1, 1}, Vector2(MARK_SIZE));
-    RectOf(AddIcon(disc.Object(), "Sign", sign, tint).Object()).Stretch(3, 3, 3, 3);
+    RectOf(disc.Object()).Place({1, 1}, Vector2(STATUS_ICON_SIZE));
+    RectOf(AddIcon(disc.Object(), "Sign", sign, signColour).Object()).Stretch(3, 3, 3, 3);
     disc.Object().SetActive(false);
     return &disc.Object();
   };
   auto& control = button.Object().Add<AdjustCalibrationControlController>();
-  control.NormalIndicator = addMark("Normal", GOOD_COLOUR, ICON_TICK);
-  control.WarningIndicator = addMark("Warning", WARNING_COLOUR, "12 21 12 9, . 12 4 2", TEXT_COLOUR);
-  control.ErrorIndicator = addMark("Error", DANGER_COLOUR, ICON_CLOSE);
+  control.NormalIndicator = addStatusIcon("Normal", GOOD_COLOUR, ICON_TICK);
+  control.WarningIndicator = addStatusIcon("Warning", WARNING_COLOUR, "12 21 12 9, . 12 4 2", TEXT_COLOUR);
+  control.ErrorIndicator = addStatusIcon("Error", DANGER_COLOUR, ICON_CLOSE);
   button.Clicked.AddListener(&control, &AdjustCalibrationControlController::AdjustCalibrationButtonClicked);
   return control;
 }

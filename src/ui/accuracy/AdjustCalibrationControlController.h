@@ -1,4 +1,4 @@
-// A button over the scene that shows how exactly it stands, and asks to adjust it.
+// A button over the scene. It shows how accurate the scene's position is, and requests the screen for adjusting it.
 #pragma once
 
 #include "PositionAccuracyManager.h"

@@ -11,9 +11,9 @@ void CorrectionIndicator::ActivationIndicator() {
   StartRoutine(ResetIndicator(this));
 }
 
-Routine CorrectionIndicator::ResetIndicator(Ref<CorrectionIndicator> lamp) {
+Routine CorrectionIndicator::ResetIndicator(Ref<CorrectionIndicator> indicator) {
   co_yield Seconds{DISABLE_INDICATOR_TIME};
-  lamp->DisableIndicator();
+  indicator->DisableIndicator();
 }
 
 void CorrectionIndicator::DisableIndicator() {
@@ -27,9 +27,9 @@ void CorrectionIndicator::OnDisabled() {
 }
 
 template <class... Arguments>
-void LocationCorrectorsOrchestratorWrapper::PassOn(Event<Arguments...>& from, const Event<Arguments...>& to) {
-  _subscriptions.push_back(from.Subscribe([this, &to](Arguments... arguments) {
-    to.Invoke(arguments...);
+void LocationCorrectorsOrchestratorWrapper::Forward(Event<Arguments...>& source, const Event<Arguments...>& target) {
+  _subscriptions.push_back(source.Subscribe([this, &target](Arguments... arguments) {
+    target.Invoke(arguments...);
     OnCorrection.Invoke();
   }));
 }
@@ -37,10 +37,10 @@ void LocationCorrectorsOrchestratorWrapper::PassOn(Event<Arguments...>& from, co
 LocationCorrectorsOrchestratorWrapper::LocationCorrectorsOrchestratorWrapper(
     const std::shared_ptr<ILocationCorrectorsOrchestrator>& orchestrator) {
   ThrowIfEmpty(orchestrator, "locationCorrectorsOrchestrator");
-  PassOn(orchestrator->OnPositionCorrected, OnPositionCorrected);
-  PassOn(orchestrator->OnDirectionCorrected, OnDirectionCorrected);
-  PassOn(orchestrator->OnArHeightCorrected, OnArHeightCorrected);
-  PassOn(orchestrator->OnGnssHeightCorrected, OnGnssHeightCorrected);
+  Forward(orchestrator->OnPositionCorrected, OnPositionCorrected);
+  Forward(orchestrator->OnDirectionCorrected, OnDirectionCorrected);
+  Forward(orchestrator->OnArHeightCorrected, OnArHeightCorrected);
+  Forward(orchestrator->OnGnssHeightCorrected, OnGnssHeightCorrected);
 }
 
 void CorrectionIndicatorsController::Initialize(LocationCorrectorsOrchestratorWrapper& corrections) {

@@ -1,4 +1,4 @@
-// Lamps that light for a second whenever the scene has been aligned with the world.
+// Indicators that light up for a second when the scene's position, direction or height has been corrected.
 #pragma once
 
 #include <memory>
@@ -21,17 +21,18 @@ class CorrectionIndicator : public Component, public IAccuracyIndicatorControlle
   Colour DefaultColor{1, 1, 1, 0.25f};
   Ref<ImageGraphic> Indicator;
 
-  // A lamp that is lit already neither stays longer nor changes its colour.
+  // Lights up for a second. Does nothing if the indicator is already lit.
   void ActivationIndicator() override;
   void DisableIndicator();
   void OnDisabled() override;
 
  private:
-  static Routine ResetIndicator(Ref<CorrectionIndicator> lamp);
+  static Routine ResetIndicator(Ref<CorrectionIndicator> indicator);
   bool _isActive = false;
 };
 
-// What all screens listen to. The correctors outlive it; without any, its owner raises the events.
+// Forwards the events of the correctors to all screens. The correctors must outlive it. If there are none, the owner
+// raises the events.
 class LocationCorrectorsOrchestratorWrapper {
  public:
   LocationCorrectorsOrchestratorWrapper() = default;
@@ -43,11 +44,11 @@ class LocationCorrectorsOrchestratorWrapper {
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> OnDirectionCorrected;
   Event<float /*userHeightMetres*/> OnArHeightCorrected;
   Event<> OnGnssHeightCorrected;
-  Event<> OnCorrection;  // after each of them
+  Event<> OnCorrection;  // raised after each event of the correctors
 
  private:
   template <class... Arguments>
-  void PassOn(Event<Arguments...>& from, const Event<Arguments...>& to);
+  void Forward(Event<Arguments...>& source, const Event<Arguments...>& target);
   std::vector<Subscription> _subscriptions;
 };
 

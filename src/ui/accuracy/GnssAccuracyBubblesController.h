@@ -1,4 +1,5 @@
-// The accuracy bubble of a screen: a tap on it shows the next, more detailed one. Built by AddAccuracyBubbles.
+// The accuracy bubbles of one screen. Only one is visible; a tap on it shows the next one. AddAccuracyBubbles() builds
+// them.
 #pragma once
 
 #include "AccuracyBubbles.h"
@@ -9,17 +10,17 @@ namespace plom {
 enum class GnssBubbles { Simple, SimpleWithDeviceName, Detailed };
 PLOM_DESCRIBE_ENUM(GnssBubbles, Simple, SimpleWithDeviceName, Detailed)
 
-// What the bubbles of all screens share; one for the application.
+// The state that the accuracy bubbles of all screens share. The application has one instance.
 class GnssBubbleStateController {
  public:
-  // Shows the application's own fixes, or those of another source.
+  // Without a gnssManager, it uses the application's own one.
   explicit GnssBubbleStateController(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
                                      IGnssManager* gnssManager = nullptr);
 
   Event<LocationProviderMode> OnLocationDataSourceChanged;
   LocationProviderMode LocationMode() const { return _mode; }
   void ChangeLocationDataSource();  // to the next mode
-  Ref<SceneObject> OpenBubble;      // the one that was opened last for more than the accuracy, or none
+  Ref<SceneObject> OpenBubble;      // the last one that was opened by a tap; null after Simple
   const std::shared_ptr<const LocationDataProvider>& Data() const { return _data; }
 
  private:
@@ -27,11 +28,11 @@ class GnssBubbleStateController {
   LocationProviderMode _mode = LocationProviderMode::Internal;
 };
 
-// Nothing is shown until SetAccuracyBubblesVisible.
+// All bubbles are hidden until SetAccuracyBubblesVisible(true).
 class GnssAccuracyBubblesController : public Component {
  public:
   GnssAccuracyBubblesController();
-  static constexpr float MAX_WIDTH = 186;  // canvas units: between the buttons of a narrow phone
+  static constexpr float MAX_WIDTH = 186;  // canvas units; fits between the buttons on a narrow phone
 
   Ref<AbstractAccuracyGnssIndicator> SimpleBubble, ReducedDetailedBubble, ExpandedDetailedBubble;
   Event<GnssBubbles> IndicatorTypeChanged;
@@ -41,7 +42,7 @@ class GnssAccuracyBubblesController : public Component {
                   const std::shared_ptr<GnssBubbleStateController>& gnssBubbleStateController);
   void SetMeasurementSystem(MeasurementSystem system);
   void SetAccuracyBubblesVisible(bool state);
-  void ChangeActiveBubble(GnssBubbles newActiveBubble);  // a warning while they are hidden
+  void ChangeActiveBubble(GnssBubbles newActiveBubble);  // only logs a warning while the bubbles are hidden
   void ChangeLocationDataSource() { _gnssBubbleStateController->ChangeLocationDataSource(); }
   GnssBubbles CurrentIndicatorType() const { return _currentIndicator; }
   bool IsEnabled() const { return _isEnabled; }
@@ -56,7 +57,7 @@ class GnssAccuracyBubblesController : public Component {
   bool _isEnabled = false;
 };
 
-// All three hang from the upper edge of the new rectangle, which its screen places.
+// Adds a rectangle with the three bubbles at its upper edge. The caller sets the position of the rectangle.
 GnssAccuracyBubblesController& AddAccuracyBubbles(SceneObject& parent);
 
 }  // namespace plom

@@ -19,26 +19,26 @@ LocationDataProvider::LocationDataProvider(std::shared_ptr<IGeoidUndulationDetec
 RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const LocationDataProvider> provider,
                                                          LocationProviderMode mode) {
   const GnssData fix = provider->_gnssManager->ReadGnss();
-  GnssDataDto sample{fix.Latitude,  fix.Longitude,         fix.MetaInfo.Gga.Altitude, fix.MetaInfo.HorizontalAccuracy,
-                     fix.IsValid(), fix.MetaInfo.IsTrusted};
-  if (!fix.Altitude && sample.Altitude == 0) sample.Altitude.reset();  // the receiver sees too few satellites for it
+  GnssDataDto data{fix.Latitude,  fix.Longitude,         fix.MetaInfo.Gga.Altitude, fix.MetaInfo.HorizontalAccuracy,
+                   fix.IsValid(), fix.MetaInfo.IsTrusted};
+  if (!fix.Altitude && data.Altitude == 0) data.Altitude.reset();  // 0 means that the receiver has too few satellites
   if (mode == LocationProviderMode::MockMode) {
     const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation().IgnoreAltitude();
-    sample.Latitude = user.Latitude;
-    sample.Longitude = user.Longitude;
-    sample.Altitude.reset();
+    data.Latitude = user.Latitude;
+    data.Longitude = user.Longitude;
+    data.Altitude.reset();
     if (!SingletonOf<ISceneManager>().IsClearScene()) {
       const auto undulation = AsTask(provider->_geoidUndulationDetector->DetectUndulation(user));
       co_yield undulation.Run();
       if (undulation.IsFaulted())
         WriteLog(LogKind::Error, MessageOf(undulation.Exception()));
       else
-        sample.Altitude = SingletonOf<ISceneReferenceFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(
-                              MainCamera().Position(), 0) -
-                          undulation.Result();
+        data.Altitude = SingletonOf<ISceneReferenceFrame>().GetEllipsoid().GetEllipsoidalHeightOfThePoint(
+                            MainCamera().Position(), 0) -
+                        undulation.Result();
     }
   }
-  co_yield sample;
+  co_yield data;
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// What an accuracy bubble shows: the fix itself, or the user's place as the corrected scene has it.
+// Data for the accuracy bubbles: either the fix, or the user's position in the corrected scene.
 #pragma once
 
 #include <memory>
@@ -13,7 +13,7 @@ namespace plom {
 
 enum class LocationProviderMode {
   Internal,  // the fix
-  MockMode   // the user in the scene
+  MockMode   // the user's position in the scene
 };
 PLOM_DESCRIBE_ENUM(LocationProviderMode, Internal, MockMode)
 
@@ -31,7 +31,7 @@ class LocationDataProvider {
   LocationDataProvider(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector, IGnssManager* gnssManager);
 
   IGnssManager& Gnss() const { return *_gnssManager; }
-  // Without an altitude while no scene stands, or when its height cannot be told.
+  // The altitude is empty if it is unknown, or if the mode is MockMode and there is no scene.
   static RoutineOf<GnssDataDto> GetGnssData(std::shared_ptr<const LocationDataProvider> provider,
                                             LocationProviderMode mode);
 

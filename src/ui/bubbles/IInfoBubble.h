@@ -1,4 +1,4 @@
-// One bubble over the scene that tells what the cursor points at.
+// A bubble over the scene that describes the object under the cursor.
 #pragma once
 
 #include "ICursorState.h"

@@ -1,4 +1,4 @@
-// What the scene's info bubble asks of the one that tells about the pit.
+// The interface between InfoBubbleController and the bubble of the pit.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -14,7 +14,7 @@ class IPitViewBubble : public IInfoBubble {
   virtual void SetMeasurementSystem(MeasurementSystem system) = 0;
 };
 
-// On the pit's own object: the cursor knows it by that.
+// Marks the object of the pit, so that it is recognised under the cursor.
 class PitViewTarget : public Component {};
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Where bubbles stand around the cursor: one place for each choice of the callout option.
+// The positions of bubbles on the screen. The user chooses one of them with the callout option.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -7,16 +7,16 @@
 
 namespace plom {
 
-// On the object of the bubble that is shown for this choice.
+// A component of a bubble. It names the callout option for which this bubble is shown.
 class InfoBubblePlacement : public Component {
  public:
   CalloutState BubbleType = CalloutState::None;
   IInfoBubble& BubbleInstance() const { return *Object().Get<IInfoBubble>(); }
 };
 
-// An empty rectangle in its place on the canvas of the bubbles; whoever asks for it adds the bubble.
+// Adds an empty rectangle at the position for this option. The caller adds the bubble to it.
 SceneObject& AddBubblePlace(SceneObject& parent, CalloutState bubbleType);
-// One for each choice that shows a bubble; build adds the bubble to each.
+// Adds a rectangle for each option that shows a bubble. build() must add the bubble to it.
 void AddBubblePlaces(SceneObject& parent, void (*build)(SceneObject& place));
 
 }  // namespace plom

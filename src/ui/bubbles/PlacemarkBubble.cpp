@@ -10,10 +10,10 @@ namespace {
 
 constexpr double FADING_SECONDS = 0.15;
 
-// The whole bubble is a button.
-void Dress(PlacemarkBubble& bubble) {
-  constexpr float MARK_WIDTH = 6, SYMBOL_SIZE = 32;
-  constexpr float LINES_LEFT = MARK_WIDTH + SYMBOL_SIZE + 3 * SCREEN_SPACING;
+// Adds the widgets of a bubble. The complete bubble is a button.
+void AddWidgets(PlacemarkBubble& bubble) {
+  constexpr float COLOUR_BAR_WIDTH = 6, SYMBOL_SIZE = 32;
+  constexpr float TEXT_LEFT = COLOUR_BAR_WIDTH + SYMBOL_SIZE + 3 * SCREEN_SPACING;
   SceneObject& root = bubble.Object();
   auto& glass = root.GetOrAdd<ImageGraphic>();
   glass.SetTint(GLASS_COLOUR);
@@ -21,20 +21,20 @@ void Dress(PlacemarkBubble& bubble) {
   root.Add<Button>().Clicked.AddListener(&bubble, &PlacemarkBubble::InfoBubbleButtonClick);
 
   bubble.PlacemarkColor = &AddImage(root, "Colour");
-  bubble.PlacemarkColor->SetSprite(RoundedSprite(MARK_WIDTH / 2));
+  bubble.PlacemarkColor->SetSprite(RoundedSprite(COLOUR_BAR_WIDTH / 2));
   bubble.PlacemarkColor->IsHittable = false;
   RectOf(bubble.PlacemarkColor->Object())
       .SetAnchors({0, 0}, {0, 1})
       .SetPivot({0, 0.5f})
-      .SetSizeDelta({MARK_WIDTH, -2 * SCREEN_SPACING})
+      .SetSizeDelta({COLOUR_BAR_WIDTH, -2 * SCREEN_SPACING})
       .SetAnchoredPosition({SCREEN_SPACING, 0});
   SceneObject& symbol = AddRectangle(root, "Symbol");
-  RectOf(symbol).Place({0, 0.5f}, Vector2(SYMBOL_SIZE), {MARK_WIDTH + 2 * SCREEN_SPACING, 0});
+  RectOf(symbol).Place({0, 0.5f}, Vector2(SYMBOL_SIZE), {COLOUR_BAR_WIDTH + 2 * SCREEN_SPACING, 0});
   bubble.Symbol = &symbol.Add<SymbolController>();
   BuildSymbol(*bubble.Symbol);
 
   SceneObject& lines = AddRectangle(root, "Lines");
-  RectOf(lines).Stretch(LINES_LEFT, 0, SCREEN_SPACING, 0);
+  RectOf(lines).Stretch(TEXT_LEFT, 0, SCREEN_SPACING, 0);
   auto& list = lines.Add<ListLayout>();
   list.ControlsHeight = false;
   list.ChildAlignment = TextAlignment::Left;
@@ -79,13 +79,13 @@ void PlacemakInfoBubble::Show(const ICursorState& hitObject) {
 void PlacemakInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
 
 void PlacemakInfoBubble::ShowLines(const std::string& layerName, const std::string& name) {
-  const bool areBoth = !layerName.empty() && !name.empty();
+  const bool hasBoth = !layerName.empty() && !name.empty();
   Layer->SetText(layerName.empty() ? name : layerName);
-  Id->SetText(areBoth ? name : "");
+  Id->SetText(hasBoth ? name : "");
   Layer->Object().SetActive(!Layer->Text().empty());
-  Id->Object().SetActive(areBoth);
+  Id->Object().SetActive(hasBoth);
   RectOf(Layer->Object())
-      .SetSizeDelta({RectOf(Layer->Object()).SizeDelta().x, areBoth ? LINE_HEIGHT : 2 * LINE_HEIGHT});
+      .SetSizeDelta({RectOf(Layer->Object()).SizeDelta().x, hasBoth ? LINE_HEIGHT : 2 * LINE_HEIGHT});
 }
 
 void LinkObjectInfoBubble::Show(const ICursorState& hitObject) {
@@ -98,8 +98,8 @@ void LinkObjectInfoBubble::ShowLines(const std::string& layerName, const std::st
   SetPlacemarkId(layerName.empty() ? "" : name);
 }
 
-void BuildPlacemakInfoBubble(SceneObject& place) { Dress(place.Add<PlacemakInfoBubble>()); }
-void BuildLinkObjectInfoBubble(SceneObject& place) { Dress(place.Add<LinkObjectInfoBubble>()); }
+void BuildPlacemakInfoBubble(SceneObject& place) { AddWidgets(place.Add<PlacemakInfoBubble>()); }
+void BuildLinkObjectInfoBubble(SceneObject& place) { AddWidgets(place.Add<LinkObjectInfoBubble>()); }
 
 Animator& AddFading(SceneObject& object, std::function<void()> onHidden) {
   auto& animator = object.GetOrAdd<Animator>();
@@ -120,7 +120,7 @@ void PlayFading(SceneObject& object, bool isShown) {
   if (!isShown)
     animator.Play("Hide");
   else if (alpha == 1)
-    animator.Stop();  // hidden in this very frame, or not at all
+    animator.Stop();  // cancels "Hide" if that has just started
   else if (!animator.IsPlaying("Show"))
     animator.Play("Show");
 }

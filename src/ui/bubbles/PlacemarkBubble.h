@@ -1,4 +1,4 @@
-// The bubbles that tell about a placemark: its symbol, its layer, its name and its colour.
+// Bubbles that describe a placemark by its symbol, layer, name and colour.
 #pragma once
 
 #include "Animation.h"
@@ -9,25 +9,25 @@
 
 namespace plom {
 
-// The placemark that an object of the scene belongs to, or none.
+// Returns the placemark to which a scene object belongs, or null.
 PlacemarkController* PlacemarkOf(const SceneObject* hitObject);
 
 class PlacemarkBubble : public Component, public IInfoBubble {
  public:
-  Ref<TextGraphic> Layer, Id;  // the upper line and the lower one
+  Ref<TextGraphic> Layer, Id;  // upper and lower line
   Ref<SymbolController> Symbol;
   Ref<ImageGraphic> PlacemarkColor;
   Event<> PlacemarkSelectionEvent;
 
-  void InfoBubbleButtonClick() { PlacemarkSelectionEvent.Invoke(); }  // a tap on it
+  void InfoBubbleButtonClick() { PlacemarkSelectionEvent.Invoke(); }  // called when the user taps the bubble
 
  protected:
-  // What was shown stays for an object without a placemark.
+  // Describes the placemark under the cursor. If there is none, the content stays as it is.
   void Fill(const ICursorState& hitObject);
   virtual void ShowLines(const std::string& layerName, const std::string& name) = 0;
 };
 
-// Follows the cursor; one text alone takes the room of both. It fades in and out.
+// Describes the object under the cursor. A single text gets the height of both lines. The bubble fades in and out.
 class PlacemakInfoBubble : public PlacemarkBubble {
  public:
   static constexpr float LINE_HEIGHT = 22;  // canvas units
@@ -35,7 +35,7 @@ class PlacemakInfoBubble : public PlacemarkBubble {
   void Show(const ICursorState& hitObject) override;
   void Hide() override { Visible(false); }
   void Visible(bool state) override;
-  void HideBubbleHandler() { Object().SetActive(false); }  // at the end of "Hide"
+  void HideBubbleHandler() { Object().SetActive(false); }  // called at the end of the animation "Hide"
 
   void OnCreated() override;
 
@@ -43,7 +43,7 @@ class PlacemakInfoBubble : public PlacemarkBubble {
   void ShowLines(const std::string& layerName, const std::string& name) override;
 };
 
-// Tells what a tag or a note is being linked to.
+// Shows to which object a tag or a note will be linked.
 class LinkObjectInfoBubble : public PlacemarkBubble {
  public:
   void Show(const ICursorState& hitObject) override;
@@ -56,13 +56,13 @@ class LinkObjectInfoBubble : public PlacemarkBubble {
   void ShowLines(const std::string& layerName, const std::string& name) override;
 };
 
-// For AddBubblePlaces, or for any rectangle as large as such a place.
+// Add a bubble to a rectangle that AddBubblePlaces() has created, or to one of the same size.
 void BuildPlacemakInfoBubble(SceneObject& place);
 void BuildLinkObjectInfoBubble(SceneObject& place);
 
-// Fades an object in and out under the names "Show" and "Hide"; the second one ends with the call. Playing one while
-// the other runs takes its place, and what is shown already is not shown anew.
+// Adds the animations "Show" and "Hide", which fade an object in and out. Calls onHidden at the end of "Hide".
 Animator& AddFading(SceneObject& object, std::function<void()> onHidden);
+// Plays "Show" or "Hide" in place of the current animation. An object that is completely visible is not faded in again.
 void PlayFading(SceneObject& object, bool isShown);
 
 }  // namespace plom

@@ -9,27 +9,27 @@ namespace plom {
 namespace {
 
 constexpr const char* BAR_TIMER = "ShowBimProgressBar";
-constexpr float STRIP_PLACE = 14;  // above the bar's lower edge
+constexpr float STRIP_BOTTOM = 14;  // distance from the bar's lower edge
 
-// As wide as the other notifications, with a strip that fills up below its name.
-ImageGraphic& BuildBar(SceneObject& bar, Event<>& clicked) {
+// Adds a title to the bar, and a progress strip below it. Returns the filled part of the strip.
+ImageGraphic& AddBarWidgets(SceneObject& bar, Event<>& clicked) {
   RectOf(bar);
-  auto& plate = bar.Add<ImageGraphic>();
-  plate.SetTint(GLASS_COLOUR);
-  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
+  auto& glass = bar.Add<ImageGraphic>();
+  glass.SetTint(GLASS_COLOUR);
+  glass.SetSprite(RoundedSprite(CORNER_RADIUS));
   bar.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
   auto& button = bar.Add<Button>();
   button.Clicked.AddListener(&button, [&clicked] { clicked.Invoke(); });
   auto& name =
       AddText(bar, "Name", Localise("Models/bim_progress_details"), FormatOf(TextRole::Note, Background::Glass));
-  RectOf(name.Object()).Stretch(SCREEN_MARGIN, STRIP_PLACE, SCREEN_MARGIN, 0);
+  RectOf(name.Object()).Stretch(SCREEN_MARGIN, STRIP_BOTTOM, SCREEN_MARGIN, 0);
   const auto [background, fill] = AddProgressBar(bar, "Progress", SCREEN_MARGIN);
-  RectOf(background.Object()).SetAnchoredPosition({0, STRIP_PLACE - TOUCH_SIZE / 2});
+  RectOf(background.Object()).SetAnchoredPosition({0, STRIP_BOTTOM - TOUCH_SIZE / 2});
   return fill;
 }
 
-void LogMoment(std::string_view what) {
-  WriteLog(LogKind::Warning, Format("{0}: {1:HH:mm:ss:ffff}", what, ToLocalTime(CurrentClock().UtcNow())));
+void LogWithTime(std::string_view event) {
+  WriteLog(LogKind::Warning, Format("{0}: {1:HH:mm:ss:ffff}", event, ToLocalTime(CurrentClock().UtcNow())));
 }
 
 }  // namespace
@@ -44,7 +44,7 @@ void BimLoadProgressManager::SetupNewProgress(const BimDataProgressTrackerPtr& p
     _currentTracker->OnSourceTrackerAdded.RemoveListeners(this);
     HideBar();
   }
-  LogMoment("LOAD START");
+  LogWithTime("LOAD START");
   _progress = 0;
   _currentTracker = progressTracker;
   _currentTracker->OnSourceTrackerAdded.AddListener(this, [this](const BimSourceViewModel&) {
@@ -56,9 +56,9 @@ void BimLoadProgressManager::SetupNewProgress(const BimDataProgressTrackerPtr& p
   });
   _currentTracker->OnCompleted.AddListener(this, &BimLoadProgressManager::OnComplete);
 
-  const bool wasShown = _currentProgressDetails && _currentProgressDetails->IsShown();
+  const bool wasVisible = _currentProgressDetails && _currentProgressDetails->IsShown();
   CreateDetails();
-  if (wasShown) _currentProgressDetails->Show();
+  if (wasVisible) _currentProgressDetails->Show();
 }
 
 void BimLoadProgressManager::CreateDetails() {
@@ -69,11 +69,11 @@ void BimLoadProgressManager::CreateDetails() {
   _currentProgressDetails->OnMenuHideRequest.AddListener(this, [this] { OnHideDetailsRequested.Invoke(); });
 }
 
-// The details tell more; on a lying phone the bar would cover their close button.
+// Does nothing while the details are visible: in landscape, the bar would cover their close button.
 void BimLoadProgressManager::ShowBar() {
   if (_progressImage || (_currentProgressDetails && _currentProgressDetails->IsShown())) return;
   const auto bar = SceneObject::Create("BimProgressBar");
-  _progressImage = &BuildBar(*bar, OnShowDetailsRequested);
+  _progressImage = &AddBarWidgets(*bar, OnShowDetailsRequested);
   _progressImage->SetFill(ImageGraphic::FillMethod::Horizontal, _progress);
   _progressBarNotificationId =
       SingletonOf<INotificationManager>().ShowCustomNotificationPermanent(bar, "BimProgressBar");
@@ -87,14 +87,14 @@ void BimLoadProgressManager::HideBar() {
 }
 
 void BimLoadProgressManager::OnComplete() {
-  LogMoment("LOAD FINISHED");
+  LogWithTime("LOAD FINISHED");
   _currentTracker = nullptr;
   HideBar();
   if (_currentProgressDetails && !_currentProgressDetails->IsShown()) Destroy(&_currentProgressDetails->Object());
 }
 
 void BimLoadProgressManager::ShowProgressDetails() {
-  if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();  // loading has ended since they were asked for
+  if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();  // loading has ended since the request
   _currentProgressDetails->Show();
   HideBar();
 }

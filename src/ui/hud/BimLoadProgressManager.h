@@ -1,4 +1,4 @@
-// A bar among the notifications while models load; a tap on it asks for the details of each source.
+// Shows a progress bar among the notifications while building models are loaded. A tap on the bar requests the details.
 #pragma once
 
 #include "BimProgressDetailsController.h"
@@ -10,12 +10,12 @@ namespace plom {
 
 class BimLoadProgressManager : public Component, public IBimLoadProgressManager {
  public:
-  static constexpr double BAR_DELAY_SECONDS = 0.5;  // what is quicker needs no bar
+  static constexpr double BAR_DELAY_SECONDS = 0.5;  // faster loads show no bar
 
   void OnCreated() override;
   void ShowProgressDetails() override;
   void HideProgressDetails() override;
-  // The details of an earlier load make room for those of the new one.
+  // Replaces the details of an earlier load.
   void SetupNewProgress(const BimDataProgressTrackerPtr& progressTracker) override;
 
  private:
@@ -24,9 +24,9 @@ class BimLoadProgressManager : public Component, public IBimLoadProgressManager 
   void OnComplete();
   void CreateDetails();
 
-  BimDataProgressTrackerPtr _currentTracker;  // none: nothing loads
+  BimDataProgressTrackerPtr _currentTracker;  // null while nothing is loaded
   Ref<BimProgressDetailsController> _currentProgressDetails;
-  Ref<ImageGraphic> _progressImage;  // of the bar
+  Ref<ImageGraphic> _progressImage;  // the filled part of the bar; null without a bar
   Guid _progressBarNotificationId;
   float _progress = 0;
   LogPtr _log;

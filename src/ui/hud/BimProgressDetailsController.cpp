@@ -69,14 +69,14 @@ ProgressBar AddProgressBar(SceneObject& parent, std::string name, float margin) 
 
 void Runner::OnEveryFrame() {
   RectTransform& rectangle = RectOf(Object());
-  const float last = RectOf(*Object().Parent()).Size().x - rectangle.Size().x;
+  const float maximum = RectOf(*Object().Parent()).Size().x - rectangle.Size().x;
   const float step = SPEED * static_cast<float>(CurrentClock().FrameDelta());
-  const float place = rectangle.AnchoredPosition().x + (_reverse ? -step : step);
-  if (place <= 0 || place >= last) _reverse = place > 0;
-  rectangle.SetAnchoredPosition({std::clamp(place, 0.0f, std::max(last, 0.0f)), 0});
+  const float position = rectangle.AnchoredPosition().x + (_reverse ? -step : step);
+  if (position <= 0 || position >= maximum) _reverse = position > 0;
+  rectangle.SetAnchoredPosition({std::clamp(position, 0.0f, std::max(maximum, 0.0f)), 0});
 }
 
-// ---- a source ----
+// ---- the row of one source ----
 
 void BimDataSourceProgressController::Init(const BimSourceViewModel& source, BimSourceProgressTrackerPtr tracker) {
   SlugText->SetText(source.Slug);
@@ -104,13 +104,13 @@ BimDataSourceProgressController::State BimDataSourceProgressController::CurrentS
 
 void BimDataSourceProgressController::Show() {
   if (!StateText) return;  // the panel was closed in this frame
-  struct Look {
+  struct Appearance {
     const char* Text;
     Colour Strip;
     float Progress;
   };
   const State state = CurrentState();
-  const auto [text, colour, progress] = [&]() -> Look {
+  const auto [text, colour, progress] = [&]() -> Appearance {
     switch (state) {
       case State::Canceled: return {"canceled", CANCEL_COLOUR, 1};
       case State::Done: return {_isWarningEnabled ? "warning" : "done", SUCCESS_COLOUR, 1};
@@ -120,10 +120,10 @@ void BimDataSourceProgressController::Show() {
     }
   }();
   StateText->SetText(Localise(std::string("Models/bim_progress_details_") + text));
-  const Colour strip = _isWarningEnabled && state != State::Canceled ? WARNING_STRIP_COLOUR : colour;
-  ProgressImage->SetTint(strip);
+  const Colour stripColour = _isWarningEnabled && state != State::Canceled ? WARNING_STRIP_COLOUR : colour;
+  ProgressImage->SetTint(stripColour);
   ProgressImage->SetFill(ImageGraphic::FillMethod::Horizontal, progress);
-  RunnerImage->SetTint(strip);
+  RunnerImage->SetTint(stripColour);
   RunnerImage->Object().SetActive(state == State::NotTrackedLoading || state == State::NotTrackedRendering);
   if (state == State::Done) Icon->SetTexture(IconTexture(_isWarningEnabled ? ICON_WARNING : ICON_TICK));
   IconButton->SetInteractable(state != State::Done);
@@ -153,19 +153,20 @@ void BimProgressDetailsController::Init(BimDataProgressTracker& tracker) {
 void BimProgressDetailsController::AddProgressSectionForSource(const BimSourceViewModel& source,
                                                                BimSourceProgressTrackerPtr tracker) {
   Instantiate(&BuildRow, source.Slug, &*Content)->Get<BimDataSourceProgressController>()->Init(source, tracker);
-  Arrange();
+  FitToRows();
 }
 
-// As high as its rows, within what leaves the scene in sight.
-void BimProgressDetailsController::Arrange() {
-  constexpr float LYING_SHARE = 0.6f;
-  const float screen = RectOf(*Root->Object().Parent()).Size().y;
-  const float wanted = TOUCH_SIZE + 2 * SCREEN_SPACING + SCREEN_MARGIN +
-                       (ROW_HEIGHT + SCREEN_SPACING) * static_cast<float>(Content->ChildCount());
-  const float height = std::clamp(wanted, COEF_MIN_SIZE * screen, COEF_MAX_SIZE * screen);
-  const Vector2 corner(ScreenSize().x > ScreenSize().y ? LYING_SHARE : 1, 0);  // toasts take the right part then
-  if (Root->AnchorMax() == corner && Root->SizeDelta().y == height) return;
-  Root->SetAnchors({0, 0}, corner).SetPivot({0.5f, 0}).SetSizeDelta({0, height}).SetAnchoredPosition({0, 0});
+// Sets the panel's height to that of its rows, between a minimum and a maximum.
+void BimProgressDetailsController::FitToRows() {
+  constexpr float LANDSCAPE_WIDTH_RATIO = 0.6f;
+  const float screenHeight = RectOf(*Root->Object().Parent()).Size().y;
+  const float neededHeight = TOUCH_SIZE + 2 * SCREEN_SPACING + SCREEN_MARGIN +
+                             (ROW_HEIGHT + SCREEN_SPACING) * static_cast<float>(Content->ChildCount());
+  const float height = std::clamp(neededHeight, COEF_MIN_SIZE * screenHeight, COEF_MAX_SIZE * screenHeight);
+  // In landscape, messages are on the right.
+  const Vector2 topRight(ScreenSize().x > ScreenSize().y ? LANDSCAPE_WIDTH_RATIO : 1, 0);
+  if (Root->AnchorMax() == topRight && Root->SizeDelta().y == height) return;
+  Root->SetAnchors({0, 0}, topRight).SetPivot({0.5f, 0}).SetSizeDelta({0, height}).SetAnchoredPosition({0, 0});
 }
 
 }  // namespace plom

@@ -1,4 +1,5 @@
-// The panel with a row for each source whose models load: what is done, how far it is, and how to stop it.
+// A panel with a row for each source whose models are loaded. The row shows the state and the progress. The user can
+// cancel the load there.
 #pragma once
 
 #include "BimDataProgressTracker.h"
@@ -6,14 +7,14 @@
 
 namespace plom {
 
-// A thin strip over the parent's width, of which a part is filled.
+// A thin progress bar. It is as wide as its parent, except for a margin on both sides.
 struct ProgressBar {
   ImageGraphic& Background;
   ImageGraphic& Fill;
 };
 ProgressBar AddProgressBar(SceneObject& parent, std::string name, float margin);
 
-// Moves a strip to and fro in its parent while nobody knows how long something will take.
+// Moves a strip back and forth in its parent, as long as the progress is unknown.
 class Runner : public Component {
  public:
   static constexpr float SPEED = 120;  // canvas units a second
@@ -44,7 +45,7 @@ class BimDataSourceProgressController : public Component {
 
 class BimProgressDetailsController : public Component {
  public:
-  static constexpr float COEF_MAX_SIZE = 0.75f, COEF_MIN_SIZE = 0.33f;  // of the screen's height
+  static constexpr float COEF_MAX_SIZE = 0.75f, COEF_MIN_SIZE = 0.33f;  // height, relative to the screen
 
   Ref<RectTransform> Root;
   Ref<SceneObject> Content;
@@ -54,12 +55,12 @@ class BimProgressDetailsController : public Component {
   void Show() { Object().SetActive(true); }
   void Hide() { Object().SetActive(false); }
   bool IsShown() const { return Object().IsActiveSelf(); }
-  void OnEnabled() override { Arrange(); }
-  void OnEveryFrame() override { Arrange(); }
+  void OnEnabled() override { FitToRows(); }
+  void OnEveryFrame() override { FitToRows(); }
 
  private:
   void AddProgressSectionForSource(const BimSourceViewModel& source, BimSourceProgressTrackerPtr tracker);
-  void Arrange();
+  void FitToRows();
 };
 
 void BuildBimProgressDetails(SceneObject& root);

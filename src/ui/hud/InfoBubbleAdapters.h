@@ -1,4 +1,4 @@
-// The kinds of bubbles as the switcher sees them.
+// Adapters with which InfoBubbleSwitcher can show and hide all kinds of bubbles in the same way.
 #pragma once
 
 #include "IPitViewBubble.h"
@@ -17,14 +17,15 @@ class IIBubbleAdapter {
 class SceneToolsBubbleAdapter : public Component, public IIBubbleAdapter {
  public:
   Ref<SceneToolsBubble> Bubble;
-  Event<> PlacemarkSelectionEvent;  // a tap on any bubble that tells about a placemark
+  Event<> PlacemarkSelectionEvent;  // raised by a tap on a bubble that describes a placemark
 
   void Show(const ICursorState& hitObject, CalloutState state) override;
   void Hide() override { Object().SetActive(false); }
   void SwitchToolsButtonState(bool isActive) { Bubble->SwitchToolsButtonState(isActive); }
 };
 
-// Shows the bubble whose placement fits the callout option. Below it stand those for placemarks, or those for tags.
+// Shows the child bubble that belongs to the current callout option. One instance has the bubbles for placemarks,
+// another one those for tags.
 class PlacemarkInfoBubbleAdapter : public Component, public IIBubbleAdapter {
  public:
   void Show(const ICursorState& hitObject, CalloutState state) override;
@@ -34,7 +35,7 @@ class PlacemarkInfoBubbleAdapter : public Component, public IIBubbleAdapter {
   Ref<InfoBubblePlacement> _current;
 };
 
-// Nothing is shown until the pit has brought its bubble.
+// Shows nothing until InfoBubbleController::AddPitViewBubble() has set the bubble.
 class PitViewBubbleAdapter : public Component, public IIBubbleAdapter {
  public:
   Ref<IPitViewBubble> Bubble;

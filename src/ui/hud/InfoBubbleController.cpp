@@ -7,7 +7,7 @@
 
 namespace plom {
 namespace {
-constexpr std::string_view TAG_OF_TAGS = "MobileTag";
+constexpr std::string_view TAG_OBJECTS = "MobileTag";
 }
 
 bool GazedObjectIdentifier::IsGazeToPlacemark(const SceneObject* hitObject) {
@@ -19,16 +19,18 @@ InfoBubbleState GazedObjectIdentifier::GetStateAccordingToGazedObject(const ICur
   if (!hit) return InfoBubbleState::SceneToolsBubble;
   if (IsGazeToPlacemark(hit.Get())) return InfoBubbleState::PlacemarkInfoBubble;
   if (hit->GetInParents<PitViewTarget>()) return InfoBubbleState::PitViewInfoBubble;
-  return hit->Tag() == TAG_OF_TAGS ? InfoBubbleState::TagInfoBubble : InfoBubbleState::SceneToolsBubble;
+  return hit->Tag() == TAG_OBJECTS ? InfoBubbleState::TagInfoBubble : InfoBubbleState::SceneToolsBubble;
 }
 
 void InfoBubbleController::OnCreated() {
-  const auto relay = [this](Event<>& from, const Event<>& to) { from.AddListener(this, [&to] { to.Invoke(); }); };
-  relay(SceneBubbleAdapter->Bubble->OnSceneLayersMenuRequested, OnSceneLayersMenuRequested);
-  relay(SceneBubbleAdapter->Bubble->OnToolsRequested, OnToolsRequested);
+  const auto forward = [this](Event<>& source, const Event<>& target) {
+    source.AddListener(this, [&target] { target.Invoke(); });
+  };
+  forward(SceneBubbleAdapter->Bubble->OnSceneLayersMenuRequested, OnSceneLayersMenuRequested);
+  forward(SceneBubbleAdapter->Bubble->OnToolsRequested, OnToolsRequested);
   SceneBubbleAdapter->PlacemarkSelectionEvent.AddListener(this, &InfoBubbleController::OnPlacemarkSelectRequested);
   for (auto* bubble : PlacemarkBubbleAdapter->Object().GetAllInChildren<PlacemarkBubble>(true))
-    relay(bubble->PlacemarkSelectionEvent, SceneBubbleAdapter->PlacemarkSelectionEvent);
+    forward(bubble->PlacemarkSelectionEvent, SceneBubbleAdapter->PlacemarkSelectionEvent);
   Switcher->Init(*SceneBubbleAdapter, *PlacemarkBubbleAdapter, *TagBubbleAdapter, *PitViewBubbleAdapter);
 }
 
@@ -47,11 +49,11 @@ void InfoBubbleController::AddPitViewBubble(IPitViewBubble& bubble) {
 
 void InfoBubbleController::OnEveryFrame() {
   if (!_isVisible || !_isAutoSelectBubble || !_cursorState || !IsNeedToUpdate()) return;
-  const bool isStale = !_isGazingAtObject;  // what stands there belongs to another place, or to a pit that is gone
+  const bool showsAtOnce = !_isGazingAtObject;  // the visible bubble may describe another object or a closed pit
   _currentHitObject = _cursorState->HitObject();
   _isGazingAtObject = _cursorState->IsGazingAtObject();
   SwitchBubble(CurrentBubbleState());
-  if (isStale) Switcher->SwitchNow();
+  if (showsAtOnce) Switcher->SwitchNow();
 }
 
 bool InfoBubbleController::IsNeedToUpdate() const {
@@ -86,9 +88,10 @@ void InfoBubbleController::Show(bool isVisible) {
   Object().Get<Canvas>()->SetEnabled(isVisible);
 }
 
-// The cursor may have gone on already.
+// Selects the described object, as the cursor may already be on another one.
 void InfoBubbleController::OnPlacemarkSelectRequested() {
-  if (PlacemarkController* told = PlacemarkOf(Switcher->DescribedObject().Get())) SelectPlacemarkOrModel(*told);
+  if (PlacemarkController* described = PlacemarkOf(Switcher->DescribedObject().Get()))
+    SelectPlacemarkOrModel(*described);
 }
 
 void BuildInfoBubble(SceneObject& root) {

@@ -1,4 +1,5 @@
-// The bubbles over the scene: which ones are shown follows from what the cursor at the screen's centre points at.
+// Shows bubbles over the scene. Which ones depends on the object under the cursor, which is at the centre of the
+// screen.
 #pragma once
 
 #include "Canvas.h"
@@ -14,7 +15,7 @@ struct GazedObjectIdentifier {
 
 class InfoBubbleController : public Component {
  public:
-  // What the template is made of. Other rooms add their bubbles below the objects of the last two.
+  // Set by BuildInfoBubble(). The pit's bubble is added later, below the object of PitViewBubbleAdapter.
   Ref<SceneToolsBubbleAdapter> SceneBubbleAdapter;
   Ref<PlacemarkInfoBubbleAdapter> PlacemarkBubbleAdapter, TagBubbleAdapter;
   Ref<plom::PitViewBubbleAdapter> PitViewBubbleAdapter;
@@ -26,7 +27,7 @@ class InfoBubbleController : public Component {
   void AddPitViewBubble(IPitViewBubble& bubble);
 
   void EnableBubble(InfoBubbleState state);
-  void SetDefaultState(InfoBubbleState state);  // while the cursor points at nothing
+  void SetDefaultState(InfoBubbleState state);  // shown while the cursor is not on an object
   void SetPlacemarkBubbleState(CalloutState state);
   void SetMeasurementSystem(MeasurementSystem measurement);
   void SwitchToolsButtonState(bool isActive) { SceneBubbleAdapter->SwitchToolsButtonState(isActive); }
@@ -34,7 +35,7 @@ class InfoBubbleController : public Component {
   void Hide() { Show(false); }
   bool IsShown() const { return _isVisible; }
   void UseAutoSelectBubble(bool isAutoSelect) { _isAutoSelectBubble = isAutoSelect; }
-  void OnPlacemarkSelectRequested();  // selects what the bubble tells about
+  void OnPlacemarkSelectRequested();  // selects the object that the bubble describes
 
   void OnCreated() override;
   void OnEveryFrame() override;
@@ -54,7 +55,7 @@ class InfoBubbleController : public Component {
   bool _isVisible = true;
   bool _isAutoSelectBubble = true;
   Ref<SceneObject> _currentHitObject;
-  std::optional<bool> _isGazingAtObject;  // none: choose anew
+  std::optional<bool> _isGazingAtObject;  // empty: the bubbles must be chosen again
 };
 
 void BuildInfoBubble(SceneObject& root);

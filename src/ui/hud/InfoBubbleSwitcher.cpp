@@ -2,7 +2,7 @@
 
 namespace plom {
 namespace {
-constexpr const char* SWITCH = "switch";
+constexpr const char* SWITCH_TIMER = "switch";
 }
 
 void InfoBubbleSwitcher::Init(IIBubbleAdapter& sceneBubble, IIBubbleAdapter& placemarkBubble,
@@ -18,35 +18,35 @@ InfoBubbleSwitcher::Bubbles InfoBubbleSwitcher::BubblesFor(InfoBubbleState gazed
   if (gazedObject == InfoBubbleState::PitViewInfoBubble) return {_pitView};
   const auto& bar = isInPit ? _pitView : _scene;
   if (gazedObject == InfoBubbleState::SceneToolsBubble || calloutState == CalloutState::None) return {bar};
-  const auto& told = gazedObject == InfoBubbleState::TagInfoBubble ? _tag : _placemark;
-  if (calloutState == CalloutState::ActionBarOverlay) return {told};  // in the place of the tools
-  return {bar, told};
+  const auto& bubble = gazedObject == InfoBubbleState::TagInfoBubble ? _tag : _placemark;
+  if (calloutState == CalloutState::ActionBarOverlay) return {bubble};  // replaces the tools
+  return {bar, bubble};
 }
 
 void InfoBubbleSwitcher::SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject,
                                       CalloutState calloutState, bool isInPit) {
-  // Nothing may take the place of the bar that closes the pit.
+  // The bar that closes the pit must stay visible.
   if (isInPit && calloutState == CalloutState::ActionBarOverlay) calloutState = CalloutState::BubbleTop;
   _cursorState = cursorState;
-  _next.Shown = BubblesFor(gazedObject, calloutState, isInPit);
-  _next.Callout = calloutState;
-  StartTimer(SWITCH, DELAY_EXECUTE_COMMAND, [this] { Execute(); });
+  _requested.VisibleBubbles = BubblesFor(gazedObject, calloutState, isInPit);
+  _requested.Callout = calloutState;
+  StartTimer(SWITCH_TIMER, DELAY_EXECUTE_COMMAND, [this] { Execute(); });
 }
 
 void InfoBubbleSwitcher::SwitchNow() {
-  CancelTimer(SWITCH);
+  CancelTimer(SWITCH_TIMER);
   Execute();
 }
 
-// What stays in sight is not hidden in between: a press on its buttons goes on.
+// Does not hide bubbles that stay visible, as that would interrupt a press on their buttons.
 void InfoBubbleSwitcher::Execute() {
-  _next.HitObject = _cursorState->HitObject();
-  _next.IsGazing = _cursorState->IsGazingAtObject();
-  if (_next == _shown) return;
-  for (const auto& bubble : _shown.Shown)
-    if (std::ranges::count(_next.Shown, bubble) == 0) bubble->Hide();
-  for (const auto& bubble : _next.Shown) bubble->Show(*_cursorState, _next.Callout);
-  _shown = _next;
+  _requested.HitObject = _cursorState->HitObject();
+  _requested.IsGazing = _cursorState->IsGazingAtObject();
+  if (_requested == _shown) return;
+  for (const auto& bubble : _shown.VisibleBubbles)
+    if (std::ranges::count(_requested.VisibleBubbles, bubble) == 0) bubble->Hide();
+  for (const auto& bubble : _requested.VisibleBubbles) bubble->Show(*_cursorState, _requested.Callout);
+  _shown = _requested;
 }
 
 }  // namespace plom

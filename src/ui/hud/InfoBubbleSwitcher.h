@@ -1,5 +1,5 @@
-// Changes the bubbles over the scene a moment after the cursor has come upon something else, so that they do not
-// flicker while it sweeps along.
+// Changes the bubbles over the scene shortly after the cursor has reached another object. The delay prevents flickering
+// while the cursor moves over several objects.
 #pragma once
 
 #include <vector>
@@ -14,34 +14,35 @@ class InfoBubbleSwitcher : public Component {
  public:
   static constexpr double DELAY_EXECUTE_COMMAND = 0.35;  // seconds
 
-  // Whether a callout option leaves nothing but the scene's own tools.
+  // Returns true if this callout option shows no bubble for the object, only the bar with the scene's tools.
   static bool IsSceneBubbleOnly(InfoBubbleState gazedObject, CalloutState calloutState) {
     return calloutState == CalloutState::None && gazedObject != InfoBubbleState::PitViewInfoBubble;
   }
 
   void Init(IIBubbleAdapter& sceneBubble, IIBubbleAdapter& placemarkBubble, IIBubbleAdapter& tagBubble,
             IIBubbleAdapter& pitViewBubble);
-  // Of several requests within the delay the last one counts. While a pit is open, its bar stands where the tools do.
+  // Changes the bubbles after the delay. Another call before that replaces this one. While a pit is open, the bar of
+  // the pit replaces the bar with the tools.
   void SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject, CalloutState calloutState,
                     bool isInPit);
   void SwitchNow();                                                             // without the delay
-  const Ref<SceneObject>& DescribedObject() const { return _shown.HitObject; }  // what the bubbles tell about
+  const Ref<SceneObject>& DescribedObject() const { return _shown.HitObject; }  // described by the bubbles
 
  private:
-  using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // shown together, in this order
+  using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // visible together, in this order
   Bubbles BubblesFor(InfoBubbleState gazedObject, CalloutState calloutState, bool isInPit) const;
   void Execute();
 
-  struct Request {
-    Bubbles Shown;
+  struct ShownState {
+    Bubbles VisibleBubbles;
     Ref<SceneObject> HitObject;
     bool IsGazing = false;
     CalloutState Callout = CalloutState::None;
-    bool operator==(const Request&) const = default;
+    bool operator==(const ShownState&) const = default;
   };
   Ref<IIBubbleAdapter> _scene, _placemark, _tag, _pitView;
   Ref<ICursorState> _cursorState;
-  Request _next, _shown;
+  ShownState _requested, _shown;
 };
 
 }  // namespace plom

@@ -12,10 +12,11 @@
 namespace plom {
 namespace {
 
-// Beside the cursor, on a glass as large as its lines. How deep to dig must be read at arm's length, without glasses.
-PlacemarkInfoController& AddInfo(SceneObject& screen, const char* name, float heightFromCursor) {
-  constexpr float WIDTH = 212, LINE_HEIGHT = 20;            // for the longest word beside the longest figure
-  constexpr float DEPTH_SIZE = 28, DEPTH_LINE_HEIGHT = 28;  // digits of 3.2 mm
+// Adds a panel above or below the cursor. The digits of the depth are large, so that users can read them at arm's
+// length without reading glasses.
+PlacemarkInfoController& AddInfoPanel(SceneObject& screen, const char* name, float heightFromCursor) {
+  constexpr float WIDTH = 212, LINE_HEIGHT = 20;            // for the longest label and the longest value
+  constexpr float DEPTH_SIZE = 28, DEPTH_LINE_HEIGHT = 28;  // digits are 3.2 mm high
   const bool isAbove = heightFromCursor > 0;
   SceneObject& panel = AddRoundedPanel(screen, name, Background::Glass).Object();
   RectOf(panel).SetPivot({0.5f, isAbove ? 0 : 1}).SetSizeDelta({WIDTH, 0}).SetAnchoredPosition({0, heightFromCursor});
@@ -29,13 +30,13 @@ PlacemarkInfoController& AddInfo(SceneObject& screen, const char* name, float he
     object.SetActive(false);
     return object;
   };
-  const auto addText = [](SceneObject& line, const char* part, TextFormat format) {
+  const auto addText = [](SceneObject& line, const char* name, TextFormat format) {
     format.Wrap = false;
-    auto& text = AddText(line, part, "", format);
+    auto& text = AddText(line, name, "", format);
     RectOf(text.Object()).Stretch();
     return &text;
   };
-  const TextFormat label = FormatOf(TextRole::Note, Background::Glass);
+  const TextFormat labelFormat = FormatOf(TextRole::Note, Background::Glass);
   const TextFormat distanceFormat = FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right);
   TextFormat depthFormat = distanceFormat;
   depthFormat.Size = DEPTH_SIZE;
@@ -44,9 +45,9 @@ PlacemarkInfoController& AddInfo(SceneObject& screen, const char* name, float he
   auto& info = panel.Add<PlacemarkInfoController>();
   info.DistanceContainer = &distance;
   info.DepthContainer = &depth;
-  info.DistanceLabel = addText(distance, "Label", label);
+  info.DistanceLabel = addText(distance, "Label", labelFormat);
   info.DistanceText = addText(distance, "Value", distanceFormat);
-  info.DepthLabel = addText(depth, "Label", label);
+  info.DepthLabel = addText(depth, "Label", labelFormat);
   info.DepthValue = addText(depth, "Value", depthFormat);
   panel.SetActive(false);
   return info;
@@ -93,10 +94,10 @@ void PlacemarkInformationHUDController::OnEndOfFrame() {
   if (!_currentPlacemarkInfo || !Object().Get<Canvas>()->IsEnabled()) return;
   const Camera* camera = Camera::Main();
   if (!_cursorState || !_cursorState->IsGazingAtObject() || !camera) return _currentPlacemarkInfo->Hide();
-  const Vector3 way = _cursorState->HitInfo().Point - camera->Object().Position();
+  const Vector3 toHit = _cursorState->HitInfo().Point - camera->Object().Position();
   const std::optional<double> depth = GetDepth();
   const auto text = [this](double metres) { return MetersToMeasurementUnitsInText(metres, _measurementSystem); };
-  _currentPlacemarkInfo->ShowInfo(text(glm::length(Vector2(way.x, way.z))), depth ? text(std::abs(*depth)) : "",
+  _currentPlacemarkInfo->ShowInfo(text(glm::length(Vector2(toHit.x, toHit.z))), depth ? text(std::abs(*depth)) : "",
                                   !depth        ? ""
                                   : *depth >= 0 ? _depthPositiveValue
                                                 : _depthNegativeValue);
@@ -124,11 +125,11 @@ std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() c
 }
 
 void BuildPlacemarkInformationHUD(SceneObject& root) {
-  constexpr float ABOVE_CURSOR = 22, BELOW_CURSOR = 6;  // canvas units; on a lying phone the tools lie close below
+  constexpr float ABOVE_CURSOR = 22, BELOW_CURSOR = 6;  // canvas units; in landscape, the tools are close below
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& controller = root.Add<PlacemarkInformationHUDController>();
-  controller.InfoAbove = &AddInfo(screen, "Above", ABOVE_CURSOR);
-  controller.InfoUnder = &AddInfo(screen, "Under", -BELOW_CURSOR);
+  controller.InfoAbove = &AddInfoPanel(screen, "Above", ABOVE_CURSOR);
+  controller.InfoUnder = &AddInfoPanel(screen, "Under", -BELOW_CURSOR);
 }
 
 }  // namespace plom

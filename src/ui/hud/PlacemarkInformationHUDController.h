@@ -1,4 +1,4 @@
-// Tells beside the cursor how far away the thing under it is, and how deep it lies.
+// Shows the distance and the depth of the object under the cursor, beside the cursor.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -7,13 +7,13 @@
 
 namespace plom {
 
-// One place for both lines.
+// A panel with a line for the distance and a line for the depth.
 class PlacemarkInfoController : public Component {
  public:
   Ref<TextGraphic> DistanceLabel, DistanceText, DepthLabel, DepthValue;
   Ref<SceneObject> DistanceContainer, DepthContainer;
 
-  // A line without text is hidden, and the whole panel with both.
+  // Hides a line if its text is empty, and the panel if both are.
   void ShowInfo(const std::string& distance, const std::string& depth, const std::string& depthLabelText);
   void Hide() { ShowInfo("", "", ""); }
 };
@@ -24,7 +24,7 @@ class PlacemarkInformationHUDController : public Component {
 
   void Init(const Ref<ICursorState>& cursorState, MeasurementSystem measurementSystem,
             DepthIndicatorsType depthIndicatorsType, CalloutState state);
-  void UpdateCursoreState(CalloutState state);  // under the cursor unless a bubble is there
+  void UpdateCursoreState(CalloutState state);  // chooses the panel that no bubble covers
   void UpdateTranslateCursorInfo();
   void Show() const;
   void Hide() const;

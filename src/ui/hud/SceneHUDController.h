@@ -1,4 +1,4 @@
-// What always lies over the scene: how exactly it stands, the way to the main menu, and to the map.
+// Widgets that are always over the scene: the accuracy, and buttons for the main menu and the map.
 #pragma once
 
 #include "GnssAccuracyBubblesController.h"
@@ -15,9 +15,9 @@ class SceneHUDController : public Component {
                   const std::shared_ptr<GnssBubbleStateController>& gnssBubbleStateController);
   void SetAccuracyVisible(bool state) { AccuracyIndicator->SetAccuracyBubblesVisible(state); }
   void SetMeasurementAccuracyBubble(MeasurementSystem system) { AccuracyIndicator->SetMeasurementSystem(system); }
-  // Only its canvas: the accuracy goes on being watched.
+  // Show() and Hide() change only the canvas. The accuracy is still updated while it is hidden.
   void Show() const { Show(true); }
-  void ShowMenuButton() const { Show(false); }  // alone: at the sign-in screen there is no map to go to
+  void ShowMenuButton() const { Show(false); }  // hides the map button, as there is no map before the sign-in
   void Hide() const;
   void MainMenuButtonClicked() { OnMainMenuRequested.Invoke(); }
   void MapButtonClicked() { OnMapRequested.Invoke(); }

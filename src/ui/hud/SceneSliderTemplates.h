@@ -1,4 +1,4 @@
-// The two sliders at the scene's edges: how much shines through, and where the scene is cut.
+// The two sliders at the edges of the screen: transparency of the scene, and position of the cross-section.
 #pragma once
 
 #include "SceneSliders.h"

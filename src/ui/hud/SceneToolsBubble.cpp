@@ -17,22 +17,24 @@ void SceneToolsBubble::ToolsButtonClick() {
 
 namespace {
 
-// As wide as its name, in whichever language.
-TextGraphic& Name(Button& button, const char* term) {
+// Adds a caption below the button. In each language, the button is as wide as its caption.
+TextGraphic& AddCaption(Button& button, const char* term) {
   constexpr float MARGIN = 4;
-  auto& width = button.Object().Add<LayoutElement>();
-  width.MinimumSize = Vector2(TOUCH_SIZE);
-  TextGraphic& name = AddCaptionBelow(button, term);
-  const auto fit = [&width, &name] { width.PreferredSize = {name.PreferredSize().x + 2 * MARGIN, TOUCH_SIZE}; };
-  fit();
-  LanguageChanged().AddListener(&width, fit);
-  return name;
+  auto& layout = button.Object().Add<LayoutElement>();
+  layout.MinimumSize = Vector2(TOUCH_SIZE);
+  TextGraphic& caption = AddCaptionBelow(button, term);
+  const auto fitWidth = [&layout, &caption] {
+    layout.PreferredSize = {caption.PreferredSize().x + 2 * MARGIN, TOUCH_SIZE};
+  };
+  fitWidth();
+  LanguageChanged().AddListener(&layout, fitWidth);
+  return caption;
 }
 
 }  // namespace
 
 SceneToolsBubble& AddSceneToolsBubble(SceneObject& parent) {
-  constexpr std::string_view TOOLS = "4 4 13 13, a 16.5 16.5 4.5 -20 290";
+  constexpr std::string_view TOOLS_ICON = "4 4 13 13, a 16.5 16.5 4.5 -20 290";
   auto& bar = AddRoundedPanel(parent, "SceneTools", Background::Glass);
   RectOf(bar.Object()).Place({0.5f, 0}, {0, TOUCH_SIZE + SCREEN_SPACING}, {0, SCREEN_MARGIN});
   auto& row = bar.Object().Add<ListLayout>();
@@ -47,13 +49,13 @@ SceneToolsBubble& AddSceneToolsBubble(SceneObject& parent) {
   auto& bubble = bar.Object().Add<SceneToolsBubble>();
   auto& layers = AddIconButton(bar.Object(), "Layers", ICON_LAYERS, Background::Glass);
   layers.Clicked.AddListener(&bubble, &SceneToolsBubble::SceneLayersButtonClick);
-  Name(layers, "Map/layers");
+  AddCaption(layers, "Map/layers");
   bubble.AdjustCalibration = &AddAdjustCalibrationControl(bar.Object());
-  Name(*bubble.AdjustCalibration->Object().Get<Button>(), "Map/adjust");
-  auto& tools = AddIconButton(bar.Object(), "Tools", TOOLS, Background::Glass);
+  AddCaption(*bubble.AdjustCalibration->Object().Get<Button>(), "Map/adjust");
+  auto& tools = AddIconButton(bar.Object(), "Tools", TOOLS_ICON, Background::Glass);
   tools.Clicked.AddListener(&bubble, &SceneToolsBubble::ToolsButtonClick);
   bubble.ToolsButton = &tools.Object().Add<ButtonActivitySwitcher>();
-  bubble.ToolsButton->VisualElements = {tools.Target, &Name(tools, "Tools/Title")};
+  bubble.ToolsButton->VisualElements = {tools.Target, &AddCaption(tools, "Tools/Title")};
   return bubble;
 }
 

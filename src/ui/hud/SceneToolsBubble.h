@@ -1,4 +1,4 @@
-// The bar over the scene: its layers, its adjustment, and the tools.
+// The bar over the scene, with buttons for layers, adjustment and tools.
 #pragma once
 
 #include "AdjustCalibrationControlController.h"
@@ -15,14 +15,14 @@ class SceneToolsBubble : public Component, public IInfoBubble {
   Event<> OnSceneLayersMenuRequested, OnToolsRequested;
   Event<> PlacemarkSelectionEvent;
 
-  // Once; the tools' button tells how many recordings wait.
+  // Call this only once. The button for tools then shows the number of recordings that are not uploaded yet.
   void Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory);
   void Show(const ICursorState&) override { Visible(true); }
   void Hide() override { Visible(false); }
   void Visible(bool state) override { Object().SetActive(state); }
 
   void SceneLayersButtonClick() { OnSceneLayersMenuRequested.Invoke(); }
-  void ToolsButtonClick();  // once, until the button is switched on again
+  void ToolsButtonClick();  // disables the button until SwitchToolsButtonState(true)
   void OnPlacemarkSelectedButtonClick() { PlacemarkSelectionEvent.Invoke(); }
   void SwitchToolsButtonState(bool isActive) { ToolsButton->SetActive(isActive); }
 };

@@ -7,26 +7,26 @@ namespace {
 
 struct AdjustCalibrationControlTest : PlomTest {};
 
-TEST_F(AdjustCalibrationControlTest, ItShowsTheAccuracyOfThisMoment) {
+TEST_F(AdjustCalibrationControlTest, ShowsCurrentAccuracy) {
   auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // judges nothing by itself
+  accuracy.SetEnabled(false);  // must not change the state by itself
   accuracy.SetPositionState(AccuracyState::WarningAccuracy);
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();
   auto& control = AddAdjustCalibrationControl(*canvas);
-  const auto shown = [&] {
+  const auto visibleIcons = [&] {
     Rig.RunFrames(1);
     return std::vector{control.NormalIndicator->IsActive(), control.WarningIndicator->IsActive(),
                        control.ErrorIndicator->IsActive()};
   };
-  EXPECT_EQ(shown(), (std::vector{false, true, false}));
+  EXPECT_EQ(visibleIcons(), (std::vector{false, true, false}));
   accuracy.SetPositionState(AccuracyState::ErrorAccuracy);
-  EXPECT_EQ(shown(), (std::vector{false, false, true}));
+  EXPECT_EQ(visibleIcons(), (std::vector{false, false, true}));
   accuracy.SetPositionState(AccuracyState::Undetectable);
-  EXPECT_EQ(shown(), (std::vector{false, false, false}));
+  EXPECT_EQ(visibleIcons(), (std::vector{false, false, false}));
 
   int requests = 0;
-  const auto listening = control.OnAdjustCalibrationRequested.Subscribe([&] { ++requests; });
+  const auto subscription = control.OnAdjustCalibrationRequested.Subscribe([&] { ++requests; });
   Rig.Tap(RectOf(control.Object()).ScreenRectangle().Centre());
   EXPECT_EQ(requests, 1);
 }

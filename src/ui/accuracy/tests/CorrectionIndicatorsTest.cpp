@@ -23,35 +23,36 @@ class CorrectionIndicatorsTest : public PlomTest {
     Canvas = SceneObject::Create("Canvas");
     Canvas->Add<plom::Canvas>();
     auto& controller = Canvas->Add<CorrectionIndicatorsController>();
-    controller.PositionIndicator = AddLamp();
-    controller.DirectionIndicator = AddLamp();
-    controller.HeightIndicator = Height = AddLamp();
+    controller.PositionIndicator = AddIndicator();
+    controller.DirectionIndicator = AddIndicator();
+    controller.HeightIndicator = Height = AddIndicator();
     controller.Initialize(Wrapper);
   }
-  Ref<CorrectionIndicator> AddLamp() {
+  Ref<CorrectionIndicator> AddIndicator() {
     auto& image = AddImage(*Canvas, "lamp");
-    auto& lamp = image.Object().Add<CorrectionIndicator>();
-    lamp.Indicator = &image;
-    return &lamp;
+    auto& indicator = image.Object().Add<CorrectionIndicator>();
+    indicator.Indicator = &image;
+    return &indicator;
   }
 
-  const std::shared_ptr<IdleCorrectors> Source = std::make_shared<IdleCorrectors>();
-  LocationCorrectorsOrchestratorWrapper Wrapper{Source};
+  const std::shared_ptr<IdleCorrectors> Correctors = std::make_shared<IdleCorrectors>();
+  LocationCorrectorsOrchestratorWrapper Wrapper{Correctors};
   Ref<SceneObject> Canvas;
   Ref<CorrectionIndicator> Height;
 };
 
-TEST_F(CorrectionIndicatorsTest, TheHeightsLampShinesForASecondInTheColourOfItsFirstSource) {
+// It lights up for one second. Its colour depends on the source of the correction.
+TEST_F(CorrectionIndicatorsTest, HeightIndicatorKeepsItsFirstColour) {
   const auto& controller = *Canvas->Get<CorrectionIndicatorsController>();
   int corrections = 0;
-  const auto listening = Wrapper.OnCorrection.Subscribe([&] { ++corrections; });
-  Source->OnArHeightCorrected.Invoke(1.5f);
+  const auto subscription = Wrapper.OnCorrection.Subscribe([&] { ++corrections; });
+  Correctors->OnArHeightCorrected.Invoke(1.5f);
   Rig.Wait(0.5);
-  Source->OnGnssHeightCorrected.Invoke();
+  Correctors->OnGnssHeightCorrected.Invoke();
   EXPECT_EQ(Height->Indicator->Tint(), controller.ArHeightIndicationColor);
   Rig.Wait(0.6);
   EXPECT_EQ(Height->Indicator->Tint(), Height->DefaultColor);
-  Source->OnGnssHeightCorrected.Invoke();
+  Correctors->OnGnssHeightCorrected.Invoke();
   EXPECT_EQ(Height->Indicator->Tint(), controller.GnssHeightIndicationColor);
   EXPECT_EQ(corrections, 3);
 

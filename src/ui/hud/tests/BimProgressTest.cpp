@@ -1,4 +1,4 @@
-// What the user sees of models that load.
+// Tests what the user sees while building models are loaded.
 #include "BimLoadProgressManager.h"
 #include "Localisation.h"
 #include "NotificationManager.h"
@@ -14,13 +14,13 @@ class BimProgressTest : public PlomTest {
     const auto toasts = SceneObject::Create("Notifications");
     UseScreenUnits(toasts->Add<Canvas>());
     BuildNotificationArea(AddRectangle(*toasts, "Area"));
-    Progress = &Owner->Object().Add<BimLoadProgressManager>();
-    Progress->OnShowDetailsRequested.AddListener(Owner.Get(), [this] { Progress->ShowProgressDetails(); });
-    Progress->OnHideDetailsRequested.AddListener(Owner.Get(), [this] { Progress->HideProgressDetails(); });
+    Manager = &Owner->Object().Add<BimLoadProgressManager>();
+    Manager->OnShowDetailsRequested.AddListener(Owner.Get(), [this] { Manager->ShowProgressDetails(); });
+    Manager->OnHideDetailsRequested.AddListener(Owner.Get(), [this] { Manager->HideProgressDetails(); });
   }
-  BimDataProgressTrackerPtr Begin() {
+  BimDataProgressTrackerPtr StartLoad() {
     const auto tracker = std::make_shared<BimDataProgressTracker>(Hub);
-    Progress->SetupNewProgress(tracker);
+    Manager->SetupNewProgress(tracker);
     return tracker;
   }
   BimSourceProgressTrackerPtr AddSource(BimDataProgressTracker& tracker, const std::string& slug) {
@@ -34,13 +34,13 @@ class BimProgressTest : public PlomTest {
   }
 
   const std::shared_ptr<MessageHub> Hub = std::make_shared<MessageHub>();
-  Ref<BimLoadProgressManager> Progress;
+  Ref<BimLoadProgressManager> Manager;
 };
 
-TEST_F(BimProgressTest, ABarLeadsToARowForEachSource) {
-  const auto tracker = Begin();
+TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
+  const auto tracker = StartLoad();
   Wait(0.7);
-  EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // nothing to load yet
+  EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // no source yet
   const auto doors = AddSource(*tracker, "doors"), walls = AddSource(*tracker, "walls"),
              roof = AddSource(*tracker, "roof");
   tracker->CompleteSetup();
@@ -50,7 +50,7 @@ TEST_F(BimProgressTest, ABarLeadsToARowForEachSource) {
   FindObject("BimProgressBar")->Get<Button>()->Click();
   ASSERT_NE(Details(), nullptr);
   Wait(0.7);
-  EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // it would cover the details of a lying phone
+  EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // in landscape, it would cover the details
 
   EXPECT_EQ(StateOf("doors"), "Downloading");
   doors->TrackNodeLoadProgress("doors", 0.5f);
@@ -67,51 +67,51 @@ TEST_F(BimProgressTest, ABarLeadsToARowForEachSource) {
   EXPECT_TRUE(tracker->IsCompleted());
   Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);
-  ASSERT_NE(Details(), nullptr);  // the user still reads it
+  ASSERT_NE(Details(), nullptr);  // the user may still read them
   Details()->OnMenuHideRequest.Invoke();
   Wait(0.7);
   EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr);
 }
 
-// Others clear the screen for the details and wait until they are told that it is free again.
-TEST_F(BimProgressTest, DetailsThatAreHiddenGoWithTheLoad) {
+// Other screens are closed while the details are open. They wait for OnHideDetailsRequested.
+TEST_F(BimProgressTest, DestroysHiddenDetailsAfterLoading) {
   int closed = 0;
-  Progress->OnHideDetailsRequested.AddListener(Owner.Get(), [&] { ++closed; });
-  for (const bool wereRead : {false, true}) {
-    const auto tracker = Begin();
+  Manager->OnHideDetailsRequested.AddListener(Owner.Get(), [&] { ++closed; });
+  for (const bool wereOpened : {false, true}) {
+    const auto tracker = StartLoad();
     const auto doors = AddSource(*tracker, "doors");
     tracker->CompleteSetup();
-    if (wereRead) Progress->ShowProgressDetails(), Progress->HideProgressDetails();
+    if (wereOpened) Manager->ShowProgressDetails(), Manager->HideProgressDetails();
     doors->ForceComplete("doors");
     Wait(0.7);
-    EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr) << wereRead;
+    EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr) << wereOpened;
   }
   EXPECT_EQ(closed, 0);
-  Progress->ShowProgressDetails();  // the tap came just before the end
+  Manager->ShowProgressDetails();  // the user tapped the bar just before the end
   EXPECT_EQ(closed, 1);
 }
 
-TEST_F(BimProgressTest, ANewLoadTakesThePlaceOfAnOldOne) {
-  const auto old = Begin();
-  const auto doors = AddSource(*old, "doors");
-  Progress->ShowProgressDetails();
-  const auto next = Begin();
-  AddSource(*next, "walls");
+TEST_F(BimProgressTest, NewLoadReplacesOldOne) {
+  const auto oldLoad = StartLoad();
+  const auto doors = AddSource(*oldLoad, "doors");
+  Manager->ShowProgressDetails();
+  const auto newLoad = StartLoad();
+  AddSource(*newLoad, "walls");
   Wait(0.7);
   EXPECT_TRUE(Details() && Details()->IsShown());
   EXPECT_EQ(FindComponents<BimProgressDetailsController>(true).size(), 1u);
   EXPECT_EQ(FindObject("doors"), nullptr);
-  old->CompleteSetup();
+  oldLoad->CompleteSetup();
   doors->ForceComplete("doors");
-  Progress->HideProgressDetails();
+  Manager->HideProgressDetails();
   Wait(0.7);
-  EXPECT_NE(FindObject("BimProgressBar"), nullptr);  // the new load goes on
+  EXPECT_NE(FindObject("BimProgressBar"), nullptr);  // the new load continues
 
-  next->CancelLoad();
-  const auto quick = Begin();
-  const auto known = AddSource(*quick, "known");
-  known->ForceComplete("known");
-  quick->CompleteSetup();
+  newLoad->CancelLoad();
+  const auto cachedLoad = StartLoad();
+  const auto cached = AddSource(*cachedLoad, "known");
+  cached->ForceComplete("known");
+  cachedLoad->CompleteSetup();
   Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);
 }

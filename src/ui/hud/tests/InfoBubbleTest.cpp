@@ -64,21 +64,21 @@ class InfoBubbleTest : public PlomTest {
     object->Add<Provider>().PlacemarkController = &controller;
     return object;
   }
-  void LookAt(const Ref<SceneObject>& target, double seconds = 0.7) {
+  void PointAt(const Ref<SceneObject>& target, double seconds = 0.7) {
     Cursor->Target = target;
     Wait(seconds);
   }
-  // The bubbles in sight, by the names of their objects, with what they tell of the thing.
-  std::string Shown() const {
-    std::string shown;
+  // Returns the names of the visible bubbles, each with its texts.
+  std::string VisibleBubbles() const {
+    std::string names;
     for (auto* bubble : Bubbles->Object().GetAllInChildren<IInfoBubble>()) {
       auto& component = dynamic_cast<Component&>(*bubble);
-      shown += component.Object().Name();
+      names += component.Object().Name();
       if (!component.Object().Get<SceneToolsBubble>())
-        for (const auto* text : component.Object().GetAllInChildren<TextGraphic>()) shown += "," + text->Text();
-      shown += " ";
+        for (const auto* text : component.Object().GetAllInChildren<TextGraphic>()) names += "," + text->Text();
+      names += " ";
     }
-    return shown;
+    return names;
   }
 
   Ref<TestCursor> Cursor;
@@ -86,9 +86,9 @@ class InfoBubbleTest : public PlomTest {
   Ref<InfoBubbleController> Bubbles;
 };
 
-TEST_F(InfoBubbleTest, TheBubbleFollowsTheCursorAndTheOption) {
+TEST_F(InfoBubbleTest, BubbleMatchesObjectAndOption) {
   const auto pipe = AddPlacemark("Water", "pipe"), manhole = AddPlacemark("", "manhole");
-  EXPECT_EQ((LookAt(nullptr), Shown()), "SceneTools ");
+  EXPECT_EQ((PointAt(nullptr), VisibleBubbles()), "SceneTools ");
   const struct {
     CalloutState Option;
     const char* Expected;
@@ -100,17 +100,17 @@ TEST_F(InfoBubbleTest, TheBubbleFollowsTheCursorAndTheOption) {
   for (const auto& [option, expected] : cases) {
     Cursor->Target = pipe;
     Bubbles->SetPlacemarkBubbleState(option);
-    EXPECT_EQ((LookAt(pipe), Shown()), expected);
+    EXPECT_EQ((PointAt(pipe), VisibleBubbles()), expected);
   }
-  LookAt(manhole, 0.1);  // on the way over it
-  EXPECT_EQ(Shown(), "SceneTools BubbleBottom,Water,pipe ");
-  EXPECT_EQ((LookAt(manhole), Shown()), "SceneTools BubbleBottom,manhole ");
-  EXPECT_EQ((LookAt(nullptr), Shown()), "SceneTools ");
+  PointAt(manhole, 0.1);  // the cursor only passes over it
+  EXPECT_EQ(VisibleBubbles(), "SceneTools BubbleBottom,Water,pipe ");
+  EXPECT_EQ((PointAt(manhole), VisibleBubbles()), "SceneTools BubbleBottom,manhole ");
+  EXPECT_EQ((PointAt(nullptr), VisibleBubbles()), "SceneTools ");
 }
 
-TEST_F(InfoBubbleTest, TheNamesOfTheToolsAreWholeInEachLanguage) {
-  constexpr float SMALLEST_WIDTH = 320;
-  LookAt(nullptr);
+TEST_F(InfoBubbleTest, ToolCaptionsFitInEachLanguage) {
+  constexpr float MINIMUM_SCREEN_WIDTH = 320;
+  PointAt(nullptr);
   SceneObject& bar = Bubbles->SceneBubbleAdapter->Bubble->Object();
   for (const std::string& language : Languages()) {
     SetLanguage(language);
@@ -119,12 +119,12 @@ TEST_F(InfoBubbleTest, TheNamesOfTheToolsAreWholeInEachLanguage) {
     EXPECT_EQ(names.size(), 3u);
     for (const TextGraphic* name : names)
       EXPECT_LE(name->PreferredSize().x, RectOf(name->Object()).Size().x) << language << ": " << name->Text();
-    EXPECT_LE(RectOf(bar).Size().x, SMALLEST_WIDTH - 2 * SCREEN_SPACING) << language;
+    EXPECT_LE(RectOf(bar).Size().x, MINIMUM_SCREEN_WIDTH - 2 * SCREEN_SPACING) << language;
   }
   SetLanguage("en");
 }
 
-TEST_F(InfoBubbleTest, TheBarThatClosesThePitStaysInReach) {
+TEST_F(InfoBubbleTest, BarOfThePitStaysVisible) {
   struct PitBar : Component, IPitViewBubble {
     void SetMeasurementSystem(MeasurementSystem) override {}
     void Show(const ICursorState&) override {}
@@ -138,47 +138,48 @@ TEST_F(InfoBubbleTest, TheBarThatClosesThePitStaysInReach) {
   for (const CalloutState option : {CalloutState::BubbleBottom, CalloutState::ActionBarOverlay, CalloutState::None}) {
     Cursor->Target = pipe;
     Bubbles->SetPlacemarkBubbleState(option);
-    LookAt(pipe);
+    PointAt(pipe);
     EXPECT_TRUE(bar->IsActive());
-    EXPECT_EQ(Shown().find("SceneTools"), std::string::npos) << Shown();
-    EXPECT_EQ(Shown().find("ActionBarOverlay"), std::string::npos) << Shown();
+    EXPECT_EQ(VisibleBubbles().find("SceneTools"), std::string::npos) << VisibleBubbles();
+    EXPECT_EQ(VisibleBubbles().find("ActionBarOverlay"), std::string::npos) << VisibleBubbles();
   }
-  LookAt(nullptr);
-  Bubbles->SetDefaultState(InfoBubbleState::SceneToolsBubble);  // the pit is closed, and its bar at once
+  PointAt(nullptr);
+  Bubbles->SetDefaultState(InfoBubbleState::SceneToolsBubble);  // closing the pit hides its bar at once
   Rig.RunFrames(2);
   EXPECT_FALSE(bar->IsActive());
 }
 
-TEST_F(InfoBubbleTest, ATapSelectsWhatItTellsAboutThoughTheCursorMoves) {
+TEST_F(InfoBubbleTest, LongPressSelectsTheNewObject) {
   const auto model = AddPlacemark("Pumps", "7"), other = AddPlacemark("Pumps", "8");
-  LookAt(model);
+  PointAt(model);
   auto& bubble = *Bubbles->PlacemarkBubbleAdapter->Object().GetInChildren<PlacemakInfoBubble>();
   LayOutNow(Bubbles->Object());
   const Vector2 middle = RectOf(bubble.Object()).ScreenRectangle().Centre();
   Rig.Press(middle);
-  Cursor->Target = other;  // the bubble changes under the finger
+  Cursor->Target = other;  // the bubble changes during the press
   for (int i = 0; i < 13; ++i) Rig.MoveTo(middle);
   Rig.Lift(middle);
   EXPECT_EQ(Selector->Selected, "model 8");
 }
 
-// The thumb that taps it shakes the phone.
-TEST_F(InfoBubbleTest, ATapSelectsWhatItStillTellsAbout) {
+// A tap shakes the phone, so the cursor may leave the object for a moment.
+TEST_F(InfoBubbleTest, TapSelectsTheDescribedObject) {
   const auto model = AddPlacemark("Pumps", "7"), other = AddPlacemark("Pumps", "8");
-  for (const Ref<SceneObject>& beside : {other, Ref<SceneObject>()}) {
-    LookAt(model);
+  for (const Ref<SceneObject>& newTarget : {other, Ref<SceneObject>()}) {
+    PointAt(model);
     LayOutNow(Bubbles->Object());
     auto& bubble = *Bubbles->PlacemarkBubbleAdapter->Object().GetInChildren<PlacemakInfoBubble>();
     const Vector2 middle = RectOf(bubble.Object()).ScreenRectangle().Centre();
     Rig.Press(middle);
-    Cursor->Target = beside;
+    Cursor->Target = newTarget;
     Rig.MoveTo(middle);
     Rig.Lift(middle);
     EXPECT_EQ(std::exchange(Selector->Selected, {}), "model 7");
   }
 }
 
-TEST_F(InfoBubbleTest, OfARecordInTwoPartsTheBubbleSelectsTheOneUnderTheCursor) {
+// Two parts of a pipe may belong to the same record.
+TEST_F(InfoBubbleTest, TapSelectsPartUnderTheCursor) {
   auto& placemarks = SceneObject::Create("Placemarks")->Add<TestPlacemarks>();
   const auto far = AddPlacemark("Water", "far part"), near = AddPlacemark("Water", "near part");
   for (const auto& part : {far, near}) {
@@ -187,15 +188,15 @@ TEST_F(InfoBubbleTest, OfARecordInTwoPartsTheBubbleSelectsTheOneUnderTheCursor) 
     record.GeometryType = GeometryType::Line;
     placemarks.Standing.push_back(std::make_shared<PlacemarkRef>(part, part, false, nullptr));
   }
-  LookAt(near);
+  PointAt(near);
   Bubbles->OnPlacemarkSelectRequested();
   EXPECT_EQ(Selector->Selected, "near part");
 }
 
-TEST_F(InfoBubbleTest, TheToolsAreAskedForOnceAndHiddenBubblesRest) {
-  LookAt(nullptr);
+TEST_F(InfoBubbleTest, RequestsToolsOnceUntilEnabledAgain) {
+  PointAt(nullptr);
   int requests = 0;
-  const auto listening = Bubbles->OnToolsRequested.Subscribe([&] { ++requests; });
+  const auto subscription = Bubbles->OnToolsRequested.Subscribe([&] { ++requests; });
   LayOutNow(Bubbles->Object());
   const Vector2 tools = RectOf(Bubbles->SceneBubbleAdapter->Bubble->ToolsButton->Object()).ScreenRectangle().Centre();
   Rig.Tap(tools);
@@ -206,36 +207,36 @@ TEST_F(InfoBubbleTest, TheToolsAreAskedForOnceAndHiddenBubblesRest) {
   EXPECT_EQ(requests, 2);
 
   Bubbles->Hide();
-  LookAt(AddPlacemark("Water", "pipe"));
-  EXPECT_EQ(Shown(), "SceneTools ");
+  PointAt(AddPlacemark("Water", "pipe"));
+  EXPECT_EQ(VisibleBubbles(), "SceneTools ");
   Bubbles->Show(true);
-  LookAt(Cursor->Target);
-  EXPECT_EQ(Shown(), "SceneTools BubbleTop,Water,pipe ");
+  PointAt(Cursor->Target);
+  EXPECT_EQ(VisibleBubbles(), "SceneTools BubbleTop,Water,pipe ");
 }
 
-TEST_F(InfoBubbleTest, DistanceAndDepthStandBesideTheCursor) {
+TEST_F(InfoBubbleTest, ShowsDistanceAndDepthAtTheCursor) {
   auto& hud = OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "Information");
   const auto texts = [&] {
-    std::string all;
-    for (const auto* text : hud.Object().GetAllInChildren<TextGraphic>()) all += text->Text() + " ";
-    return all;
+    std::string allTexts;
+    for (const auto* text : hud.Object().GetAllInChildren<TextGraphic>()) allTexts += text->Text() + " ";
+    return allTexts;
   };
   const auto pipe = AddPlacemark("Water", "pipe"), wall = SceneObject::Create("wall");
   Cursor->Hit.Point = {3, -7, 4};
   pipe->Add<TestIndicator>().Depth = -1.5;
   hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
-  EXPECT_EQ((LookAt(pipe, 0.1), texts()), "Distance 5m Depth 1.5m ");
+  EXPECT_EQ((PointAt(pipe, 0.1), texts()), "Distance 5m Depth 1.5m ");
   EXPECT_TRUE(hud.InfoUnder->Object().IsActive());
-  EXPECT_EQ((LookAt(wall, 0.1), texts()), "Distance 5m ");
+  EXPECT_EQ((PointAt(wall, 0.1), texts()), "Distance 5m ");
   hud.Init(Cursor, MeasurementSystem::Metric, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleBottom);
   pipe->Get<TestIndicator>()->Depth = 0.4;
-  EXPECT_EQ((LookAt(pipe, 0.1), texts()), "Distance 5m Height 0.4m ");
+  EXPECT_EQ((PointAt(pipe, 0.1), texts()), "Distance 5m Height 0.4m ");
   EXPECT_TRUE(hud.InfoAbove->Object().IsActive() && !hud.InfoUnder->Object().IsActive());
-  EXPECT_EQ((LookAt(nullptr, 0.1), texts()), "");
+  EXPECT_EQ((PointAt(nullptr, 0.1), texts()), "");
 }
 
-// His reading glasses are in the van.
-TEST_F(InfoBubbleTest, TheDepthIsTheLargestFigureAndIsWholeInEachLanguage) {
+// Users must be able to read the depth without reading glasses.
+TEST_F(InfoBubbleTest, DepthIsLargeAndFitsInEachLanguage) {
   auto& hud = OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "Information");
   const auto pipe = AddPlacemark("Water", "pipe");
   for (const std::string& language : Languages())
@@ -246,13 +247,13 @@ TEST_F(InfoBubbleTest, TheDepthIsTheLargestFigureAndIsWholeInEachLanguage) {
         pipe->GetOrAdd<TestIndicator>().Depth = depth;
         Cursor->Hit.Point = {0, 0, 14.88f};
         hud.Init(Cursor, system, DepthIndicatorsType::SurfaceOffset, CalloutState::BubbleTop);
-        LookAt(pipe, 0.1);
+        PointAt(pipe, 0.1);
         PaintCanvases();
         const PlacemarkInfoController& info = *hud.InfoUnder;
         for (const auto& [label, value] :
              {std::pair(info.DistanceLabel, info.DistanceText), std::pair(info.DepthLabel, info.DepthValue)}) {
-          const float needed = label->PreferredSize().x + SCREEN_SPACING / 2 + value->PreferredSize().x;
-          EXPECT_LE(needed, RectOf(*label->Object().Parent()).Size().x) << label->Text() << " " << value->Text();
+          const float neededWidth = label->PreferredSize().x + SCREEN_SPACING / 2 + value->PreferredSize().x;
+          EXPECT_LE(neededWidth, RectOf(*label->Object().Parent()).Size().x) << label->Text() << " " << value->Text();
         }
         EXPECT_GT(info.DepthValue->Format().Size, 1.5f * info.DistanceText->Format().Size);
       }
