@@ -1,5 +1,5 @@
-// Draws the planes that the phone's tracking has found, and measures how high something is above them. On the session's
-// origin, beside the detector of intersections.
+// Draws the planes that the phone's tracking has found, and measures heights above them. BuildArPlanes() adds it to the
+// session's origin, together with the SpatialIntersectionDetector that it needs.
 #pragma once
 
 #include <unordered_map>
@@ -16,16 +16,16 @@ namespace plom {
 
 class ArPlaneDetector : public Component, public IArPlaneDetector {
  public:
-  // Without a session an std::invalid_argument.
+  // Throws std::invalid_argument if the session is null.
   explicit ArPlaneDetector(std::shared_ptr<IArSession> session);
 
   void HidePlanes() override;
   void VizualizePlanes() override;
   bool IsPlanesVisible() const override { return _planes && _planes->IsActiveSelf(); }
-  void DisableVerticalPlanesVisualization() override { ShowVertical(false); }
-  void EnableVerticalPlanesVisualization() override { ShowVertical(true); }
+  void DisableVerticalPlanesVisualization() override { SetVerticalPlanesVisible(false); }
+  void EnableVerticalPlanesVisualization() override { SetVerticalPlanesVisible(true); }
   float GetSpatialHeightInPoint(const Vector3& point) const override;
-  // By their centres; none while none is tracked.
+  // Returns the plane whose centre is nearest to the main camera, or nullopt if there are no planes.
   std::optional<ArPlane> GetClosestToUserTrackedPlane() const;
 
   void OnCreated() override;
@@ -36,20 +36,20 @@ class ArPlaneDetector : public Component, public IArPlaneDetector {
     bool IsVertical = false;
   };
 
-  void ShowVertical(bool isShown);
-  void Redraw();
-  void Draw(const ArPlane& plane);
+  void SetVerticalPlanesVisible(bool isVisible);
+  void RedrawPlanes();
+  void DrawPlane(const ArPlane& plane);
 
   std::shared_ptr<IArSession> _session;
-  Ref<SceneObject> _planes;  // holds one object for each; inactive while they are hidden
-  std::unordered_map<Guid, DrawnPlane> _drawn;
-  bool _showsVertical = true;
+  Ref<SceneObject> _planes;  // parent of the drawn planes; inactive while they are hidden
+  std::unordered_map<Guid, DrawnPlane> _drawnPlanes;
+  bool _areVerticalPlanesVisible = true;
   MaterialPtr _material;
   LogPtr _log;
-  mutable HeightLogFilter _loggedHeight;
+  mutable HeightLogFilter _heightLogFilter;
 };
 
-// Both detectors for the session whose frame begins at the origin.
+// Adds both detectors to the object whose coordinates the session uses.
 void BuildArPlanes(SceneObject& sessionOrigin, std::shared_ptr<IArSession> session);
 
 }  // namespace plom

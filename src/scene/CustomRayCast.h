@@ -1,4 +1,5 @@
-// Heights between the values of a square grid: row 0 in the north, column 0 in the west.
+// Interpolates heights in a square grid, and finds where a ray hits the ground. Row 0 of a grid is in the north, column
+// 0 in the west.
 #pragma once
 
 #include <functional>
@@ -9,15 +10,17 @@
 
 namespace plom::CustomRayCast {
 
-// start: where value 0 stands; the point lies within the side's length east and south of it.
+// Interpolates between the four values round the point, which must be inside the grid. The first value of the grid is
+// at the position "start". Each side is rectSideSize metres long and has initialGridSize values.
 float GetHeightAtPoint(const Vector3& point, const Vector3& start, const std::vector<float>& heights,
                        float rectSideSize, int initialGridSize);
 
-// The number, from 1, of the cell that holds the offset. What is a ten-thousandth of a cell past a line counts as
-// before it.
+// Returns the number of the cell at this offset; the first cell has number 1. An offset that is less than 0.0001 cells
+// behind the border of two cells still belongs to the first of them.
 int GetIndexOfSection(float cellSize, float offset);
 
-// Where the ray first comes down to the ground, told the height of its points above that; none past its end.
+// Returns the first point where the ray hits the ground from above, or nullopt if it does not within this distance. The
+// function returns a point's height above the ground in metres, or nullopt where there is no ground.
 std::optional<Vector3> FindGround(const Ray& ray, float maximumMetres,
                                   const std::function<std::optional<float>(const Vector3&)>& heightAboveGround);
 

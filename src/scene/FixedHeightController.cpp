@@ -8,7 +8,7 @@
 namespace plom {
 
 void AbstractSceneHeightOffsetter::FixedSceneHeight() {
-  if (const float drift = Scene().ApplyMeasuredGround(Distance()); drift != 0) Scene().LiftSceneRoot(drift);
+  if (const float drift = Scene().ApplyMeasuredGround(GroundDistance()); drift != 0) Scene().LiftSceneRoot(drift);
 }
 
 void RelatedUserHeightOffsetter::Reset() {
@@ -16,9 +16,10 @@ void RelatedUserHeightOffsetter::Reset() {
 }
 
 void RelatedPoleOffsetter::UpdateTrenchDepth(float phoneAboveGround) {
-  constexpr float IN_TRENCH_FROM = 0.25f, IN_TRENCH_UNTIL = 0.15f;  // metres; a pole is lifted, or measured wrongly
+  // In metres. Smaller depths may be measurement errors, or the user has lifted the pole a little.
+  constexpr float MIN_DEPTH_TO_ENTER = 0.25f, MIN_DEPTH_TO_STAY = 0.15f;
   const float depth = _elevationPoleHeight - phoneAboveGround;
-  _depth = depth > (_depth > 0 ? IN_TRENCH_UNTIL : IN_TRENCH_FROM) ? depth : 0;
+  _trenchDepth = depth > (_trenchDepth > 0 ? MIN_DEPTH_TO_STAY : MIN_DEPTH_TO_ENTER) ? depth : 0;
 }
 
 void FixedHeightController::OnCreated() {
@@ -26,17 +27,18 @@ void FixedHeightController::OnCreated() {
   auto& location = SingletonOf<IUserLocationManager>();
   _relatedUserHeightOffsetter = std::make_unique<RelatedUserHeightOffsetter>(scene, location);
   _relatedPoleOffsetter = std::make_unique<RelatedPoleOffsetter>(scene, location);
-  SingletonOf<SceneReferenceFrame>().GnssHeightsLost.AddListener(this, &FixedHeightController::LowerAsBentDown);
+  SingletonOf<SceneReferenceFrame>().GnssHeightsLost.AddListener(this, &FixedHeightController::LowerEllipsoidalRoot);
   StartTimer("UpdateTrenchDepth", 1, 1, [this] {
     if (_currentOffsetter != _relatedPoleOffsetter.get() || !MeasureHeight) return;
     if (const auto height = MeasureHeight()) _relatedPoleOffsetter->UpdateTrenchDepth(*height);
   });
 }
 
-// Who bends down takes the ground along, and brings it back as he rises. What lies where the receiver has put it will
-// come up with it, and so has to go down first. On a pole the ground always lies where it truly is.
-void FixedHeightController::LowerAsBentDown() {
-  if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _isBeginning || !MeasureHeight) return;
+// Called when the receiver's heights are no longer used: from now on, objects with an absolute height move together
+// with the ground. If the user has bent down, the ground is too low, and it will rise when the user stands up. So this
+// lowers these objects by the same distance. With a pole, the ground is always at its true height.
+void FixedHeightController::LowerEllipsoidalRoot() {
+  if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _needsReset || !MeasureHeight) return;
   auto& scene = SingletonOf<ISceneReferenceFrame>();
   if (const auto height = MeasureHeight()) scene.LiftEllipsoidalRoot(-scene.GetVerticalDrift(*height));
 }
@@ -48,13 +50,13 @@ void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
     case FixedHeightState::RelatedPoleHeight: next = _relatedPoleOffsetter.get(); break;
     case FixedHeightState::RelatedUserHeight: next = _relatedUserHeightOffsetter.get(); break;
   }
-  if (next != std::exchange(_currentOffsetter, next)) _isBeginning = true;
+  if (next != std::exchange(_currentOffsetter, next)) _needsReset = true;
 }
 
-// While tracking is lost nobody knows how high the phone is.
+// Does nothing while tracking is lost, because the phone's height is unknown then.
 void FixedHeightController::OnEveryFrame() {
   if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsWorthWaitingFor()) return;
-  if (std::exchange(_isBeginning, false)) _currentOffsetter->Reset();
+  if (std::exchange(_needsReset, false)) _currentOffsetter->Reset();
   _currentOffsetter->FixedSceneHeight();
 }
 

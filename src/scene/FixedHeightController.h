@@ -1,5 +1,5 @@
-// Keeps the ground as far below the camera as it was when that began, or as the pole with the antenna is high, however
-// uneven the ground is that the user walks on.
+// Keeps the scene's ground at a fixed distance below the camera, even if the real ground is uneven. The distance is the
+// user's height or the height of the pole that carries the antenna.
 #pragma once
 
 #include <functional>
@@ -13,18 +13,18 @@ namespace plom {
 
 enum class FixedHeightState { None, RelatedPoleHeight, RelatedUserHeight };
 
-// Brings the ground under the camera to a distance.
+// Lifts or lowers the scene so that the ground is at the given distance below the camera.
 class AbstractSceneHeightOffsetter {
  public:
   AbstractSceneHeightOffsetter(ISceneReferenceFrame& sceneManager, IUserLocationManager& userLocationManager)
       : _sceneManager(&sceneManager), _userLocationManager(&userLocationManager) {}
   virtual ~AbstractSceneHeightOffsetter() = default;
 
-  virtual void Reset() {}  // when it begins
+  virtual void Reset() {}  // called when this mode starts
   void FixedSceneHeight();
 
  protected:
-  virtual float Distance() const = 0;  // metres
+  virtual float GroundDistance() const = 0;  // metres below the camera
   IUserLocationManager& User() const { return *_userLocationManager; }
   ISceneReferenceFrame& Scene() const { return *_sceneManager; }
 
@@ -33,28 +33,30 @@ class AbstractSceneHeightOffsetter {
   Ref<IUserLocationManager> _userLocationManager;
 };
 
-// The one that it finds, which is the user's height from then on: the next load has to begin with it.
+// Keeps the ground at the user's height below the camera. When this mode starts, it sets the user's height to the
+// camera's height above the ground. The next load of the scene also uses it.
 class RelatedUserHeightOffsetter : public AbstractSceneHeightOffsetter {
  public:
   using AbstractSceneHeightOffsetter::AbstractSceneHeightOffsetter;
   void Reset() override;
 
  private:
-  float Distance() const override { return User().GetUserHeight(); }
+  float GroundDistance() const override { return User().GetUserHeight(); }
 };
 
 class RelatedPoleOffsetter : public AbstractSceneHeightOffsetter {
  public:
   using AbstractSceneHeightOffsetter::AbstractSceneHeightOffsetter;
   void SetElevationPoleHeight(float metres) { _elevationPoleHeight = metres; }
-  // Who surveys a bare pipe stands the pole in the trench.
+  // Detects if the pole stands in a trench, for example on an open pipe. Then the phone's height above the ground is
+  // less than that of the pole.
   void UpdateTrenchDepth(float phoneAboveGround);
-  void Reset() override { _depth = 0; }
+  void Reset() override { _trenchDepth = 0; }
 
  private:
-  float Distance() const override { return _elevationPoleHeight - _depth; }
+  float GroundDistance() const override { return _elevationPoleHeight - _trenchDepth; }
   float _elevationPoleHeight = 0;
-  float _depth = 0;  // metres of its foot below the ground
+  float _trenchDepth = 0;  // metres from the ground down to the pole's foot
 };
 
 class FixedHeightController : public Component {
@@ -63,18 +65,20 @@ class FixedHeightController : public Component {
   void OnEveryFrame() override;
 
   void SetElevationPole(float metres) { _relatedPoleOffsetter->SetElevationPoleHeight(metres); }
-  // From the next frame on: options that belong together change one by one, and only the last state is meant.
+  // Takes effect in the next frame. When several options change together, this is called for each of them, and only the
+  // last state must be applied.
   void SetFixedHeightState(FixedHeightState state);
 
-  std::function<std::optional<float>()> MeasureHeight;  // metres of the phone above the ground, if it is seen
+  // Returns the phone's height above the ground in metres, or nullopt if it cannot be measured.
+  std::function<std::optional<float>()> MeasureHeight;
 
  private:
-  void LowerAsBentDown();
+  void LowerEllipsoidalRoot();
 
   std::unique_ptr<RelatedUserHeightOffsetter> _relatedUserHeightOffsetter;
   std::unique_ptr<RelatedPoleOffsetter> _relatedPoleOffsetter;
-  AbstractSceneHeightOffsetter* _currentOffsetter = nullptr;  // one of the two, or none
-  bool _isBeginning = false;
+  AbstractSceneHeightOffsetter* _currentOffsetter = nullptr;  // one of these two, or null
+  bool _needsReset = false;
 };
 
 }  // namespace plom

@@ -1,4 +1,5 @@
-// While on, the scene follows each horizontal step of the camera, so that walking leads nowhere in it.
+// While this is on, the scene moves horizontally with the camera. So the user stays at the same place in the scene,
+// even when walking.
 #pragma once
 
 #include "Component.h"

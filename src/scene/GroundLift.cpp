@@ -4,24 +4,24 @@
 
 namespace plom {
 
-void GroundLift::Follow(const Terrain& terrain) {
+void GroundLift::UpdateFlatGround(const Terrain& terrain) {
   if (terrain.IsReliefShown)
-    _climbed = 0;
-  else if (terrain.Rise)
-    Climb(*terrain.Rise);
+    _flatGroundOffset = 0;
+  else if (terrain.HeightAboveStart)
+    SetFlatGroundOffset(*terrain.HeightAboveStart);
 }
 
-float GroundLift::Measure(float groundHeight, const Terrain& terrain) {
-  Follow(terrain);
-  if (terrain.Rise) return groundHeight - *terrain.Rise;
-  if (!terrain.IsReliefShown) Climb(groundHeight);
+float GroundLift::ApplyMeasurement(float groundHeight, const Terrain& terrain) {
+  UpdateFlatGround(terrain);
+  if (terrain.HeightAboveStart) return groundHeight - *terrain.HeightAboveStart;
+  if (!terrain.IsReliefShown) SetFlatGroundOffset(groundHeight);
   return 0;
 }
 
-// Thousands of things follow the flat ground: not for every millimetre.
-void GroundLift::Climb(float metres) {
-  constexpr float LEAST = 0.01f;  // metres
-  if (std::abs(metres - _climbed) >= LEAST) _climbed = metres;
+// Ignores changes below 1 cm, because thousands of objects move with the flat ground.
+void GroundLift::SetFlatGroundOffset(float metres) {
+  constexpr float MIN_CHANGE = 0.01f;  // metres
+  if (std::abs(metres - _flatGroundOffset) >= MIN_CHANGE) _flatGroundOffset = metres;
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// The one rule by which the ground follows the user: it comes to where it was measured below the phone. What he has
-// climbed since the scene began is no drift: it lifts the flat ground alone, so that all the rest stays on the Earth.
+// Computes how the scene follows a measured height of the ground. Height that the user has climbed since the scene's
+// start is not an error: it lifts only the flat ground. Everything else keeps its height on Earth.
 #pragma once
 
 #include <optional>
@@ -8,25 +8,27 @@ namespace plom {
 
 class GroundLift {
  public:
-  // What the terrain knows at the user's place.
+  // The terrain at the user's location.
   struct Terrain {
-    std::optional<float> Rise;   // metres from where the scene began; none where no terrain has come
-    bool IsReliefShown = false;  // else the ground is flat
+    std::optional<float> HeightAboveStart;  // metres above the ground at the scene's start; nullopt without terrain
+    bool IsReliefShown = false;             // otherwise a flat ground is shown
   };
 
-  // Metres of the flat ground above the true one where the scene began.
-  float FlatGroundOffset() const { return _climbed; }
+  // Returns how many metres the flat ground is above the true ground at the scene's start.
+  float FlatGroundOffset() const { return _flatGroundOffset; }
 
-  // The relief was switched, or terrain has come.
-  void Follow(const Terrain& terrain);
-  // The ground under the user was measured, metres above where the scene began. Tells the drift: how far all that is
-  // placed has to be lifted. Without terrain there is none, as all counts as climbed.
-  float Measure(float groundHeight, const Terrain& terrain);
+  // Moves the flat ground to the terrain's height at the user. Its offset is 0 while the relief is shown, and does not
+  // change without terrain.
+  void UpdateFlatGround(const Terrain& terrain);
+  // Uses a measured height of the ground below the user, in metres above the ground at the scene's start. Returns the
+  // drift: how far the whole scene must be lifted. Without terrain the drift is 0, because it cannot be distinguished
+  // from a climb.
+  float ApplyMeasurement(float groundHeight, const Terrain& terrain);
 
  private:
-  void Climb(float metres);
+  void SetFlatGroundOffset(float metres);
 
-  float _climbed = 0;
+  float _flatGroundOffset = 0;
 };
 
 }  // namespace plom

@@ -13,38 +13,38 @@
 namespace plom {
 namespace {
 
-// Metres east and north.
+// Returns the offset in metres: x to the east, z to the north.
 Vector3 GetSurfaceShiftXz(const GeoCoordinate& from, const GeoCoordinate& to) {
   const Enu offset = GpsUtils::GeodeticToEnu(to.Latitude, to.Longitude, 0, from.Latitude, from.Longitude, 0);
   return Vector3(offset.East, 0, offset.North);
 }
 
-// What a tile covers, which is a square on the map only: metres from west to east, and how many times as long it is
-// from south to north.
-struct Extent {
-  explicit Extent(const TileId& tile) {
+// The size of a tile on Earth, where it is not exactly a square. Width is its length from west to east in metres.
+// AspectRatio is its length from south to north, divided by the width.
+struct TileSize {
+  explicit TileSize(const TileId& tile) {
     const GeoCoordinate& centre = tile.Center();
-    Side = 2 * GetSurfaceShiftXz(centre, {centre.Latitude, tile.NorthEast().Longitude}).x;
-    Stretch = (GetSurfaceShiftXz(centre, {tile.NorthEast().Latitude, centre.Longitude}).z -
-               GetSurfaceShiftXz(centre, {tile.SouthWest().Latitude, centre.Longitude}).z) /
-              Side;
+    Width = 2 * GetSurfaceShiftXz(centre, {centre.Latitude, tile.NorthEast().Longitude}).x;
+    AspectRatio = (GetSurfaceShiftXz(centre, {tile.NorthEast().Latitude, centre.Longitude}).z -
+                   GetSurfaceShiftXz(centre, {tile.SouthWest().Latitude, centre.Longitude}).z) /
+                  Width;
   }
-  float Side, Stretch;
+  float Width, AspectRatio;
 };
 
-// Columns from one tile to another, the shorter way round the Earth.
+// Returns how many tiles the second one is east of the first, by the shorter way round the Earth. Negative to the west.
 int ColumnsBetween(const TileId& from, const TileId& to) {
-  const int columns = 1 << LandscapeProvider::ZOOM_LEVEL, east = to.X() - from.X();
-  if (std::abs(east) <= columns / 2) return east;
-  return east > 0 ? east - columns : east + columns;
+  const int worldColumns = 1 << LandscapeProvider::ZOOM_LEVEL, east = to.X() - from.X();
+  if (std::abs(east) <= worldColumns / 2) return east;
+  return east > 0 ? east - worldColumns : east + worldColumns;
 }
 
-float HeightIn(const EllipsoidData& data, const TileId& tile, const GeoCoordinate& place) {
-  const auto [side, stretch] = Extent(tile);
-  const float half = side / 2;
-  const Vector3 fromCentre = GetSurfaceShiftXz(tile.Center(), place) / Vector3(1, 1, stretch);
+float InterpolateHeight(const EllipsoidData& data, const TileId& tile, const GeoCoordinate& coordinate) {
+  const auto [width, aspectRatio] = TileSize(tile);
+  const float half = width / 2;
+  const Vector3 fromCentre = GetSurfaceShiftXz(tile.Center(), coordinate) / Vector3(1, 1, aspectRatio);
   const Vector3 inside = glm::clamp(fromCentre, Vector3(-half), Vector3(half));
-  return CustomRayCast::GetHeightAtPoint(inside, {-half, 0, half}, data.Heights, side, data.Columns);
+  return CustomRayCast::GetHeightAtPoint(inside, {-half, 0, half}, data.Heights, width, data.Columns);
 }
 
 }  // namespace
@@ -94,9 +94,10 @@ RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoord
 
 void LandscapeProvider::CheckLoadNeeded() {
   if (!_isFollowingUser) return;
-  constexpr double RETRY_SECONDS = RetryPause::FIRST_SECONDS - 1;  // which is when the scene looks again
+  // Slightly less than the delay after which SceneManager checks again.
+  constexpr double RETRY_SECONDS = RetryPause::FIRST_SECONDS - 1;
   const TileId tile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
-  if (tile == _currentTile && CurrentClock().MonotonicSeconds() < _askedAt + RETRY_SECONDS) return;
+  if (tile == _currentTile && CurrentClock().MonotonicSeconds() < _lastRequestAt + RETRY_SECONDS) return;
   _currentTile = tile;
   const std::vector<TileId> missing = GetTilesInRadius();
   if (missing.empty()) return;
@@ -124,7 +125,7 @@ std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
 }
 
 Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const ForegroundTimeout> timeout) {
-  _askedAt = CurrentClock().MonotonicSeconds();
+  _lastRequestAt = CurrentClock().MonotonicSeconds();
   const int loadNumber = _loadNumber;
   const std::size_t loadedBefore = _loadedTiles.size();
   std::vector<Task<>> loads;
@@ -140,38 +141,40 @@ Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<
   TilesAdded.Invoke();
   const std::vector<TileId> missing = GetTilesInRadius();
   if (loadedBefore > 0 || missing.empty()) co_return;
-  const Routine loadingOthers = LoadTiles(missing, timeout);  // they had to wait for the first one
+  const Routine loadingOthers = LoadTiles(missing, timeout);  // their heights are relative to the first tile
   co_yield loadingOthers;
 }
 
-std::string LandscapeProvider::KeyOf(const TileId& tile) const {
+std::string LandscapeProvider::CacheKeyOf(const TileId& tile) const {
   return Format("{0}/{1}/{2}", _companySlug, CustomElevationProvider ? ToText(*CustomElevationProvider) : "", tile);
 }
 
-RoutineOf<LandscapeProvider::Heights> LandscapeProvider::Fetch(TileId tile) {
-  constexpr std::size_t MOST_SENT_TILES = 100;  // some 2 km of a street, and the places before it
-  const std::string key = KeyOf(tile);
-  const auto asking =
+RoutineOf<LandscapeProvider::EllipsoidDataPtr> LandscapeProvider::RequestTile(TileId tile) {
+  constexpr std::size_t MAX_CACHED_TILES = 100;  // enough for 2 km of street and for earlier locations
+  const std::string key = CacheKeyOf(tile);
+  const auto request =
       AsTask(_facade->GetTileData(_companySlug, TileDataType::BingElevation, CustomElevationProvider, ToText(tile)));
-  co_yield asking.Run();
-  const Heights heights = std::make_shared<const EllipsoidData>(asking.Result());
-  std::erase_if(_sentTiles, [&](const auto& sent) { return sent.first == key; });
-  if (_sentTiles.size() == MOST_SENT_TILES) _sentTiles.erase(_sentTiles.begin());
-  _sentTiles.emplace_back(key, heights);
-  co_yield Heights(heights);
+  co_yield request.Run();
+  const EllipsoidDataPtr heights = std::make_shared<const EllipsoidData>(request.Result());
+  std::erase_if(_cachedTiles, [&](const auto& cached) { return cached.first == key; });
+  if (_cachedTiles.size() == MAX_CACHED_TILES) _cachedTiles.erase(_cachedTiles.begin());
+  _cachedTiles.emplace_back(key, heights);
+  co_yield EllipsoidDataPtr(heights);
 }
 
 Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const ForegroundTimeout> timeout) {
   const int loadNumber = _loadNumber;
   _pendingTiles.insert(ToText(tile));
-  const auto sent = std::ranges::find(_sentTiles, KeyOf(tile), &std::pair<std::string, Heights>::first);
-  Heights heights = sent == _sentTiles.end() ? nullptr : sent->second;
-  const auto loading = AsTask(Fetch(tile));
+  const auto cached =
+      std::ranges::find(_cachedTiles, CacheKeyOf(tile), &std::pair<std::string, EllipsoidDataPtr>::first);
+  EllipsoidDataPtr heights = cached == _cachedTiles.end() ? nullptr : cached->second;
+  const auto loading = AsTask(RequestTile(tile));
   RunCoroutine(loading, *this);
   while (!loading.IsCompleted() && !(heights && timeout->IsOver())) co_yield NextFrame{};
   if (loading.IsFaulted()) {
     const std::string failure = MessageOf(loading.Exception());
-    if (_failures.ShouldLog(failure)) Log().LogErrorFormat("Get tile data request failed with message: {0}", failure);
+    if (_logThrottle.ShouldLog(failure))
+      Log().LogErrorFormat("Get tile data request failed with message: {0}", failure);
   } else if (loading.IsCompleted()) {
     heights = loading.Result();
   }
@@ -180,41 +183,41 @@ Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const Fore
   if (loadNumber != _loadNumber) co_return;
   _pendingTiles.erase(ToText(tile));
   if (!heights) co_return;
-  // Without the origin's tile, nobody knows how high another one lies in the scene.
+  // Heights in the scene are relative to the tile at the origin, so other tiles cannot be added without it.
   if (heights->Heights.empty())
     _emptyTiles.insert(ToText(tile));
   else if (isOrigin || FindTile(_originTile))
     AddTile(tile, heights);
 }
 
-void LandscapeProvider::AddTile(const TileId& tile, Heights sent) {
-  const EllipsoidData& data = *sent;
-  constexpr float OVERLAP = 0.01f;  // metres; rounding leaves no gaps between neighbours
-  const auto [side, stretch] = Extent(tile);
-  const float size = side + OVERLAP, cell = size / static_cast<float>(data.Columns - 1);
-  if (tile == _originTile) _initialEllipsoidalHeight = HeightIn(data, tile, _initialLocation);
+void LandscapeProvider::AddTile(const TileId& tile, EllipsoidDataPtr ellipsoidData) {
+  const EllipsoidData& data = *ellipsoidData;
+  constexpr float OVERLAP = 0.01f;  // metres; prevents gaps that rounding would cause
+  const auto [width, aspectRatio] = TileSize(tile);
+  const float size = width + OVERLAP, cellSize = size / static_cast<float>(data.Columns - 1);
+  if (tile == _originTile) _initialEllipsoidalHeight = InterpolateHeight(data, tile, _initialLocation);
   const auto object = SceneObject::Create(Format("Landscape_{0}", tile), &*_surfaceContainer);
   object->SetLocalPosition(GetSurfaceShiftXz(_initialLocation, tile.Center()) -
                            GetSurfaceShiftXz(_initialLocation, _originTile.Center()));
 
-  // The scene is flat, the Earth is not: take off how far the ellipsoid has fallen below the scene's plane. Places are
-  // counted from the tile's north-west corner.
+  // The scene is flat, but the Earth is curved. So subtract the distance from the scene's plane down to the ellipsoid.
+  // Positions are relative to the tile's north-west corner.
   const Vector3 root = object->ToLocal(_ellipsoidRoot->Position()) + Vector3(size / 2, 0, -size / 2);
   std::vector<float> heights;
   heights.reserve(data.Heights.size());
   for (int row = 0; row < data.Rows; ++row)
     for (int column = 0; column < data.Columns; ++column) {
-      const glm::vec2 place(cell * static_cast<float>(column), -cell * static_cast<float>(row));
-      const auto drop = GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(place, {root.x, root.z});
+      const glm::vec2 position(cellSize * static_cast<float>(column), -cellSize * static_cast<float>(row));
+      const auto drop = GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(position, {root.x, root.z});
       heights.push_back(data.Heights[heights.size()] - drop.value_or(0) - _initialEllipsoidalHeight);
     }
-  object->SetLocalScale({1, 1, stretch});
+  object->SetLocalScale({1, 1, aspectRatio});
   auto& surface = object->Add<Surface>();
   surface.Initialize(size, _materials);
   surface.SetHeights(std::move(heights), data.Columns);
   if (_isElevated) surface.ElevateMesh();
   if (_gridMode != SurfaceGridMode::None) surface.ChangeSurfaceGridMode(_gridMode);
-  _loadedTiles.push_back({tile, std::move(sent), &surface});
+  _loadedTiles.push_back({tile, std::move(ellipsoidData), &surface});
 }
 
 const LandscapeProvider::Tile* LandscapeProvider::FindTile(const TileId& tile) const {
@@ -226,51 +229,53 @@ const LandscapeProvider::Tile* LandscapeProvider::FindTile(const TileId& tile) c
 std::optional<float> LandscapeProvider::GetEllipsoidalHeight(const GeoCoordinate& coordinate) const {
   const Tile* tile = FindTile(TileId::CoordinateToTileId(coordinate, ZOOM_LEVEL));
   if (!tile) return std::nullopt;
-  return HeightIn(*tile->Data, tile->Id, coordinate);
+  return InterpolateHeight(*tile->Data, tile->Id, coordinate);
 }
 
 std::optional<float> LandscapeProvider::GetCachedHeight(const GeoCoordinate& coordinate) const {
   const TileId tile = TileId::CoordinateToTileId(coordinate, ZOOM_LEVEL);
-  const std::string end = "/" + ToText(tile);
-  for (auto sent = _sentTiles.rbegin(); sent != _sentTiles.rend(); ++sent)
-    if (sent->first.ends_with(end) && !sent->second->Heights.empty()) return HeightIn(*sent->second, tile, coordinate);
+  const std::string keyEnd = "/" + ToText(tile);
+  for (auto cached = _cachedTiles.rbegin(); cached != _cachedTiles.rend(); ++cached)
+    if (cached->first.ends_with(keyEnd) && !cached->second->Heights.empty())
+      return InterpolateHeight(*cached->second, tile, coordinate);
   return std::nullopt;
 }
 
 void LandscapeProvider::ElevateMesh() {
   _isElevated = true;
-  for (const Tile& tile : _loadedTiles) tile.Landscape->ElevateMesh();
+  for (const Tile& tile : _loadedTiles) tile.TileSurface->ElevateMesh();
 }
 
 void LandscapeProvider::FlattenMesh() {
   _isElevated = false;
-  for (const Tile& tile : _loadedTiles) tile.Landscape->FlattenMesh();
+  for (const Tile& tile : _loadedTiles) tile.TileSurface->FlattenMesh();
 }
 
 void LandscapeProvider::ChangeSurfaceGridMode(SurfaceGridMode mode) {
   _gridMode = mode;
-  for (const Tile& tile : _loadedTiles) tile.Landscape->ChangeSurfaceGridMode(mode);
+  for (const Tile& tile : _loadedTiles) tile.TileSurface->ChangeSurfaceGridMode(mode);
 }
 
-const Surface* LandscapeProvider::FindNearest(const Vector3& worldPoint) const {
+const Surface* LandscapeProvider::FindNearestSurface(const Vector3& worldPoint) const {
   if (_loadedTiles.empty()) return nullptr;
-  const Matrix4& toWorld = _surfaceContainer->LocalToWorld();  // never scaled
-  const Vector3 place = glm::transpose(glm::mat3(toWorld)) * (worldPoint - Vector3(toWorld[3]));
+  // The container is never scaled, so the transposed matrix is the inverse rotation.
+  const Matrix4& toWorld = _surfaceContainer->LocalToWorld();
+  const Vector3 localPoint = glm::transpose(glm::mat3(toWorld)) * (worldPoint - Vector3(toWorld[3]));
   const auto nearest = std::ranges::min_element(_loadedTiles, {}, [&](const Tile& tile) {
-    const SceneObject& ground = tile.Landscape->Object();
-    const Vector3 fromCentre = glm::abs(place - ground.LocalPosition()) / ground.LocalScale();
+    const SceneObject& ground = tile.TileSurface->Object();
+    const Vector3 fromCentre = glm::abs(localPoint - ground.LocalPosition()) / ground.LocalScale();
     return std::max(fromCentre.x, fromCentre.z);
   });
-  return nearest->Landscape.Get();
+  return nearest->TileSurface.Get();
 }
 
 std::optional<Vector3> LandscapeProvider::FindSurfacePoint(const Vector3& worldPoint) const {
-  const Surface* surface = FindNearest(worldPoint);
+  const Surface* surface = FindNearestSurface(worldPoint);
   return surface ? surface->FindSurfacePoint(worldPoint) : std::nullopt;
 }
 
 std::optional<float> LandscapeProvider::FindRelief(const Vector3& worldPoint) const {
-  const Surface* surface = FindNearest(worldPoint);
+  const Surface* surface = FindNearestSurface(worldPoint);
   return surface ? surface->FindRelief(worldPoint) : std::nullopt;
 }
 
@@ -284,7 +289,7 @@ bool LandscapeProvider::RaycastToHighPoly(const Ray& ray, float maximumMetres, V
 bool LandscapeProvider::RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const {
   hit = {};
   return std::any_of(_loadedTiles.begin(), _loadedTiles.end(),
-                     [&](const Tile& tile) { return tile.Landscape->RaycastToLowPoly(ray, maximumMetres, hit); });
+                     [&](const Tile& tile) { return tile.TileSurface->RaycastToLowPoly(ray, maximumMetres, hit); });
 }
 
 }  // namespace plom

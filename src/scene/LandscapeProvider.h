@@ -1,4 +1,5 @@
-// The terrain around the user: nine tiles, more as he walks on, offered as one surface.
+// Loads the terrain round the user as tiles, and provides them as one surface. More tiles are loaded as the user walks
+// on.
 #pragma once
 
 #include <set>
@@ -18,34 +19,40 @@ namespace plom {
 class LandscapeProvider : public Component, public ISurface {
  public:
   static constexpr int ZOOM_LEVEL = 17;
-  static constexpr int LOAD_RADIUS = 1;  // tiles on each side of the user's
+  static constexpr int LOAD_RADIUS = 1;  // number of tiles on each side of the user's tile
 
-  // root: what the terrain lies below; ellipsoidRoot: where the ellipsoid touches the scene's plane.
+  // The terrain becomes a child of the object "root". The ellipsoid touches the scene's horizontal plane at the
+  // position of the object "ellipsoidRoot".
   void Initialize(std::shared_ptr<const ILandscapeApiFacade> facade, IUserLocationManager& userLocationManager,
                   SceneObject& root, SceneObject& ellipsoidRoot);
 
-  // New terrain about the start location, whose ground comes to lie the user's height below the root. Yields whether
-  // that ground came. Tiles that don't come are taken from those that the same source has sent before.
+  // Replaces the terrain. The ground at the start location is placed below the root by the user's height. Yields true
+  // if there is terrain at this location. If a request fails or takes too long, a cached tile of the same source is
+  // used, if there is one.
   RoutineOf<bool> InitialLoad(std::string companySlug, GeoCoordinate initialLocation,
                               std::shared_ptr<const ForegroundTimeout> timeout);
-  // Asks for missing tiles when the user has come to another one, and from time to time for those that failed.
+  // Requests missing tiles if the user has entered another tile. After some time, it also requests the failed ones
+  // again.
   void CheckLoadNeeded();
-  // Whether none of the tiles about the user is missing.
+  // True if there are no tiles round the user that still have to be loaded.
   bool IsComplete() const { return _pendingTiles.empty() && GetTilesInRadius().empty(); }
-  Event<> TilesAdded;  // after the first load
+  Event<> TilesAdded;  // not raised by the first load
 
-  // Metres above the ellipsoid of the loaded terrain, or none.
+  // Returns the height of the loaded terrain in metres above the ellipsoid, or nullopt where no tile is loaded.
   std::optional<float> GetEllipsoidalHeight(const GeoCoordinate& coordinate) const;
-  // The same by what any source has sent before: where nobody knows better, decimetres off are little.
+  // The same from the cache, which also has tiles of other sources. Their heights may differ by decimetres, so use this
+  // only if the height is unknown otherwise.
   std::optional<float> GetCachedHeight(const GeoCoordinate& coordinate) const;
-  // Metres of the true ground above the surface's container, shown or not; none without terrain there.
+  // Returns the height of the true ground in metres above the ground at the start location, or nullopt where no tile is
+  // loaded. The height is the same while the ground is drawn flat.
   std::optional<float> FindRelief(const Vector3& worldPoint) const;
   bool HasTerrain() const { return !_loadedTiles.empty(); }
-  float FlatGroundHeight() const;  // of the ground in the world, while it is shown flat or has not come
+  // Height of the ground in the world while it is drawn flat, and where no tile is loaded.
+  float FlatGroundHeight() const;
 
   const SurfaceMaterials& Materials() const { return _materials; }
 
-  // A change asks for a reload of the scene.
+  // After a change, reload the scene.
   ElevationProviderViewModel ElevationProvider{};
   std::optional<Guid> CustomElevationProvider;
 
@@ -60,21 +67,21 @@ class LandscapeProvider : public Component, public ISurface {
   bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const override;
 
  private:
-  using Heights = std::shared_ptr<const EllipsoidData>;
+  using EllipsoidDataPtr = std::shared_ptr<const EllipsoidData>;
   struct Tile {
     TileId Id;
-    Heights Data;
-    Ref<Surface> Landscape;
+    EllipsoidDataPtr Data;
+    Ref<Surface> TileSurface;
   };
 
   void Reset();
   std::vector<TileId> GetTilesInRadius() const;
   Routine LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const ForegroundTimeout> timeout);
   Routine LoadLandscape(TileId tile, std::shared_ptr<const ForegroundTimeout> timeout);
-  RoutineOf<Heights> Fetch(TileId tile);
-  std::string KeyOf(const TileId& tile) const;  // with the source
-  void AddTile(const TileId& tile, Heights sent);
-  const Surface* FindNearest(const Vector3& worldPoint) const;  // no other can hold the point
+  RoutineOf<EllipsoidDataPtr> RequestTile(TileId tile);
+  std::string CacheKeyOf(const TileId& tile) const;  // also depends on the company and the source
+  void AddTile(const TileId& tile, EllipsoidDataPtr data);
+  const Surface* FindNearestSurface(const Vector3& worldPoint) const;  // no other tile can contain the point
   const Tile* FindTile(const TileId& tile) const;
   static ILog& Log();
 
@@ -82,20 +89,20 @@ class LandscapeProvider : public Component, public ISurface {
   Ref<IUserLocationManager> _userLocationManager;
   Ref<SceneObject> _root, _ellipsoidRoot, _surfaceContainer;
   SurfaceMaterials _materials;
-  std::vector<Tile> _loadedTiles;                           // as they came
-  std::vector<std::pair<std::string, Heights>> _sentTiles;  // by their keys, the newest at the end
+  std::vector<Tile> _loadedTiles;                                      // in the order of loading
+  std::vector<std::pair<std::string, EllipsoidDataPtr>> _cachedTiles;  // by CacheKeyOf(), the newest last
   std::set<std::string> _pendingTiles;
-  std::set<std::string> _emptyTiles;  // whose terrain nobody knows
-  double _askedAt = 0;                // monotonic seconds
-  int _loadNumber = 0;                // raised with each new terrain: late tiles of an older one are dropped
+  std::set<std::string> _emptyTiles;  // the service has no heights there
+  double _lastRequestAt = 0;          // monotonic seconds
+  int _loadNumber = 0;                // incremented by Reset(), after which older responses are ignored
   TileId _currentTile, _originTile;
   GeoCoordinate _initialLocation;
-  float _initialEllipsoidalHeight = 0;  // of the ground there, by its own tile: no other can be placed before it
+  float _initialEllipsoidalHeight = 0;  // of the ground at _initialLocation; all tiles are placed relative to it
   bool _isFollowingUser = false;
   bool _isElevated = false;
   SurfaceGridMode _gridMode = SurfaceGridMode::None;
   std::string _companySlug;
-  FailureLogThrottle _failures;
+  FailureLogThrottle _logThrottle;
 };
 
 }  // namespace plom

@@ -8,7 +8,7 @@ namespace plom {
 void MobileCursorState::OnEveryFrame() {
   const Camera* camera = Camera::Main();
   RayHit hit;
-  // In the next frame, the pointer at the centre asks for the same ray.
+  // The result is cached, because the pointer at the centre of the screen casts the same ray in the next frame.
   const bool isHit =
       camera && CastCachedRay(camera->ScreenRay(camera->PixelSize() / 2.0f), DEFAULT_FOCUS_DISTANCE, LayerMask, hit) &&
       hit.Target->Object().Tag() != Constants::OCCLUSION_TAG;

@@ -1,4 +1,5 @@
-// Casts a ray through the screen's centre every frame. What is tagged "Occlusion" hides whatever lies behind it.
+// Finds the object at the centre of the screen in each frame. An object with the tag "Occlusion" is not reported, but
+// hides everything behind it.
 #pragma once
 
 #include "Component.h"

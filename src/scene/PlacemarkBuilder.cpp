@@ -16,12 +16,13 @@ namespace {
 
 SceneObject& SharedContainer(const SceneObject& part, SceneObject& root) {
   const std::string name = part.Name() + "_Container";
-  SceneObject* shared = root.FindChild(name);
-  return shared ? *shared : *SceneObject::Create(name, &root);
+  SceneObject* existing = root.FindChild(name);
+  return existing ? *existing : *SceneObject::Create(name, &root);
 }
 
-// Loaders write the kind of a thing into a record that leaves it open.
-bool IsLeftOpen(const PlacemarkBaseDataViewModel& record) {
+// True if the record has no type or no data about its type. The loader writes them into the record then, so it needs a
+// copy.
+bool IsTypeIncomplete(const PlacemarkBaseDataViewModel& record) {
   return record.ObjectType == ObjectType::Unknown ||
          (record.ObjectType == ObjectType::Point &&
           !dynamic_cast<const PointDataViewModel*>(record.ObjectTypeData.get()));
@@ -43,31 +44,32 @@ void PlacemarkBuilder::Initialize(ISceneManager& sceneManager, ICursorState& cur
 
 PlacemarkRefPtr PlacemarkBuilder::Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
                                         bool highlightsPlaceholders) const {
-  const PlacemarkPtr own = IsLeftOpen(*record) ? std::make_shared<PlacemarkBaseDataViewModel>(*record) : record;
-  const PlacemarkRefPtr built = BuildOrStandIn(own, origin, isPart, highlightsPlaceholders);
+  const PlacemarkPtr recordForLoader =
+      IsTypeIncomplete(*record) ? std::make_shared<PlacemarkBaseDataViewModel>(*record) : record;
+  const PlacemarkRefPtr built = BuildOrCreatePlaceholder(recordForLoader, origin, isPart, highlightsPlaceholders);
   if (built) built->OriginalRecord = record;
   return built;
 }
 
-PlacemarkRefPtr PlacemarkBuilder::BuildOrStandIn(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
-                                                 bool highlightsPlaceholders) const {
+PlacemarkRefPtr PlacemarkBuilder::BuildOrCreatePlaceholder(const PlacemarkPtr& record, const GeoCoordinate& origin,
+                                                           bool isPart, bool highlightsPlaceholders) const {
   const bool isUnknownPoint = record->ObjectTypeData && record->ObjectTypeData->IsPointOfType(PointSubtype::Unknown);
   const auto loader = _loaders.find(isUnknownPoint ? ObjectType::Unknown : record->ObjectType);
   if (loader == _loaders.end()) {
     _log->LogWarningFormat(
         "Can't detect loader for placemarkViewModel with domain type {0} and id {1}, default loader will be used.",
         record->ObjectType, record->Id);
-    return BuildWith(*_defaultLoader, record, origin, isPart);
+    return BuildWithLoader(*_defaultLoader, record, origin, isPart);
   }
-  if (const PlacemarkRefPtr built = BuildWith(*loader->second, record, origin, isPart)) return built;
-  const PlacemarkRefPtr standIn = BuildWith(*_defaultLoader, record, origin, isPart);
-  if (standIn && highlightsPlaceholders)
-    standIn->PlacemarkContainer->GetInChildren<Renderer>(true)->OwnMaterial().SetMainColour({1, 0, 0, 1});
-  return standIn;
+  if (const PlacemarkRefPtr built = BuildWithLoader(*loader->second, record, origin, isPart)) return built;
+  const PlacemarkRefPtr placeholder = BuildWithLoader(*_defaultLoader, record, origin, isPart);
+  if (placeholder && highlightsPlaceholders)
+    placeholder->PlacemarkContainer->GetInChildren<Renderer>(true)->OwnMaterial().SetMainColour({1, 0, 0, 1});
+  return placeholder;
 }
 
-PlacemarkRefPtr PlacemarkBuilder::BuildWith(PlacemarkLoader& loader, const PlacemarkPtr& record,
-                                            const GeoCoordinate& origin, bool isPart) const {
+PlacemarkRefPtr PlacemarkBuilder::BuildWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& record,
+                                                  const GeoCoordinate& origin, bool isPart) const {
   const std::size_t objectsBefore = RootObjects().size();
   try {
     const LoadedPlacemarkParts parts = loader.Load(record, origin);
@@ -86,10 +88,10 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWith(PlacemarkLoader& loader, const Place
       part->GetOrAdd<PlacemarkMobileClicker>().PlacemarkController = &controller;
     const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
     built->Extent = HorizontalBounds(built->Placemark(), root);
-    built->PointsWithoutTerrain = CountWithoutTerrain(*built);
+    built->PointsWithoutTerrain = CountPointsWithoutTerrain(*built);
     built->EllipsoidHeight = _sceneManager->EllipsoidAboveTrueGround();
     AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
-    ApplyDisplay(*built);
+    ApplyDisplaySettings(*built);
     return built;
   } catch (...) {
     _log->LogException(std::current_exception());
@@ -99,7 +101,7 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWith(PlacemarkLoader& loader, const Place
   }
 }
 
-void PlacemarkBuilder::ApplyDisplay(const PlacemarkRef& placemark) const {
+void PlacemarkBuilder::ApplyDisplaySettings(const PlacemarkRef& placemark) const {
   const SceneMode mode = _sceneManager->GetCurrentProjectionsMode();
   if (mode != SceneMode::SmartProjections) ApplySceneMode(placemark, mode);
   const ProjectionType type = _sceneManager->GetCurrentProjectionType();
@@ -118,26 +120,27 @@ bool PlacemarkBuilder::IsHeightUpToDate(const PlacemarkRef& placemark) const {
   if (!placemark.PlacemarkContainer || IsHeightOutOfDate(placemark, _sceneManager->EllipsoidAboveTrueGround()))
     return false;
   if (placemark.PointsWithoutTerrain == 0) return true;
-  // Of what has an absolute height, nobody could tell how deep it lies.
-  return !placemark.IsAbsoluteElevation && placemark.PointsWithoutTerrain == CountWithoutTerrain(placemark);
+  // The depth of an object with an absolute height is unknown without terrain.
+  return !placemark.IsAbsoluteElevation && placemark.PointsWithoutTerrain == CountPointsWithoutTerrain(placemark);
 }
 
-// With less, all gas mains would be built anew every few seconds while a receiver sets heights right.
+// With a smaller limit, all pipes with an absolute height would be built again every few seconds while a receiver
+// corrects the heights.
 bool PlacemarkBuilder::IsHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight) {
-  constexpr float MOST_CHANGE = 0.2f;  // metres
-  return std::abs(placemark.EllipsoidHeight - ellipsoidHeight) > MOST_CHANGE &&
+  constexpr float MAX_CHANGE = 0.2f;  // metres
+  return std::abs(placemark.EllipsoidHeight - ellipsoidHeight) > MAX_CHANGE &&
          placemark.PlacemarkViewModel->AltitudeMode == AltitudeMode::Absolute;
 }
 
-// Of a line or an area about so many corners are asked, as a shore has thousands.
-int PlacemarkBuilder::CountWithoutTerrain(const PlacemarkRef& placemark) const {
-  constexpr std::size_t MOST_PLACES = 100;
+// Checks at most 100 vertices of a line or an area, because a shoreline has thousands.
+int PlacemarkBuilder::CountPointsWithoutTerrain(const PlacemarkRef& placemark) const {
+  constexpr std::size_t MAX_POINTS = 100;
   const SceneObject& object = placemark.Placemark();
   const auto* shape = object.Get<VertexRenderer>();
-  std::vector<Vector3> places = shape ? shape->Vertices() : std::vector{Vector3(0)};
+  std::vector<Vector3> points = shape ? shape->Vertices() : std::vector{Vector3(0)};
   int count = 0;
-  for (std::size_t i = 0; i < places.size(); i += 1 + places.size() / MOST_PLACES)
-    if (!_sceneManager->GetLandscape().FindSurfacePoint(object.ToWorld(places[i]))) ++count;
+  for (std::size_t i = 0; i < points.size(); i += 1 + points.size() / MAX_POINTS)
+    if (!_sceneManager->GetLandscape().FindSurfacePoint(object.ToWorld(points[i]))) ++count;
   return count;
 }
 

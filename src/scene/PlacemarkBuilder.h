@@ -1,5 +1,5 @@
-// Builds what stands for a record: body and mark, shaped by the loader of its kind, with what answers to the eye and to
-// fingers, and with the look that the scene has by now.
+// Builds the scene objects of a placemark: the object itself and its mark on the ground. The loader for the record's
+// type creates their shapes. The builder lets them react to focus and taps, and applies the scene's display settings.
 #pragma once
 
 #include <map>
@@ -19,29 +19,32 @@ class PlacemarkBuilder {
   plom::RenderMode RenderMode = plom::RenderMode::TransparentMode;
   bool IsRenderModeJustForUnderground = false;
 
-  // What cannot be built as its record says gets a stand-in, in red if it is to be marked. None when that fails, too.
-  // The parts of a record of several geometries share a container.
+  // If the loader for the record's type fails, a placeholder is built, which is red with highlightsPlaceholders.
+  // Returns null if that fails, too. With isPart, the object is added to the container that all parts of a record
+  // share.
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
                         bool highlightsPlaceholders) const;
-  // Whether it was built on the terrain that there is now, and as high above it: by that its depth is judged.
+  // False if the placemark's depth below the ground may be wrong, for example because terrain was loaded later, or
+  // because the ellipsoid has moved since.
   bool IsHeightUpToDate(const PlacemarkRef& placemark) const;
-  // With the ellipsoid so many metres above the true ground.
+  // True if the placemark has an absolute height, and the ellipsoid has moved by more than 20 cm since it was built.
+  // The parameter is the present height of the ellipsoid above the true ground, in metres.
   static bool IsHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight);
-  // In the present one, if that is meant for it.
+  // Applies the present render mode. If that is only for underground placemarks, all others stay as they are.
   void ShowInRenderMode(const PlacemarkRef& placemark) const;
 
  private:
-  PlacemarkRefPtr BuildOrStandIn(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
-                                 bool highlightsPlaceholders) const;
-  PlacemarkRefPtr BuildWith(PlacemarkLoader& loader, const PlacemarkPtr& record, const GeoCoordinate& origin,
-                            bool isPart) const;
-  void ApplyDisplay(const PlacemarkRef& placemark) const;  // what the scene has chosen by now
-  int CountWithoutTerrain(const PlacemarkRef& placemark) const;
+  PlacemarkRefPtr BuildOrCreatePlaceholder(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
+                                           bool highlightsPlaceholders) const;
+  PlacemarkRefPtr BuildWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& record, const GeoCoordinate& origin,
+                                  bool isPart) const;
+  void ApplyDisplaySettings(const PlacemarkRef& placemark) const;
+  int CountPointsWithoutTerrain(const PlacemarkRef& placemark) const;
 
   Ref<ISceneManager> _sceneManager;
   Ref<ICursorState> _cursorState;
   std::map<ObjectType, std::unique_ptr<PlacemarkLoader>> _loaders;
-  std::unique_ptr<PlacemarkLoader> _defaultLoader;  // for kinds without a loader, and records that theirs refuses
+  std::unique_ptr<PlacemarkLoader> _defaultLoader;  // for types without a loader, and if a loader fails
   const LogPtr _log;
 };
 

@@ -21,22 +21,22 @@ void ApplySceneMode(const PlacemarkRef& placemark, SceneMode mode) {
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
   if (const auto* decorator = DecoratorOf(record)) decorator->DecorateObject(placemark, mode);
 
-  const bool standsForObject = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
-  const std::string& text =
-      standsForObject ? record.MainColor : placemark.PlacemarkInformationHelper->DefaultProjectionColor;
-  const Colour colour = HexToColor(VisibleColour(record, text));
-  if (auto* band = placemark.PlacemarkProjection->Get<ProjectionRenderer>())
-    band->SetColour(colour);
-  else if (auto* mark = placemark.PlacemarkProjection->Get<Renderer>())
-    mark->OwnMaterial().SetMainColour(colour);
+  const bool replacesObject = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
+  const std::string& colourText =
+      replacesObject ? record.MainColor : placemark.PlacemarkInformationHelper->DefaultProjectionColor;
+  const Colour colour = HexToColor(VisibleColour(record, colourText));
+  if (auto* lineMark = placemark.PlacemarkProjection->Get<ProjectionRenderer>())
+    lineMark->SetColour(colour);
+  else if (auto* pointMark = placemark.PlacemarkProjection->Get<Renderer>())
+    pointMark->OwnMaterial().SetMainColour(colour);
   for (auto* label : placemark.PlacemarkContainer->GetAllInChildren<AbstractLabelController>(true))
     label->UpdateMovableStrategy(mode);
 }
 
 void ApplyProjectionType(const PlacemarkRef& placemark, ProjectionType type) {
-  if (auto* band = placemark.PlacemarkProjection->Get<ProjectionRenderer>())
-    band->SetTexture(type == ProjectionType::Solid ? nullptr
-                                                   : placemark.PlacemarkInformationHelper->DefaultTextureForProjection);
+  if (auto* lineMark = placemark.PlacemarkProjection->Get<ProjectionRenderer>())
+    lineMark->SetTexture(
+        type == ProjectionType::Solid ? nullptr : placemark.PlacemarkInformationHelper->DefaultTextureForProjection);
 }
 
 void ApplySurfaceShading(const PlacemarkRef& placemark, SurfaceShadingType shading) {
@@ -44,7 +44,7 @@ void ApplySurfaceShading(const PlacemarkRef& placemark, SurfaceShadingType shadi
   switch (shading) {
     case SurfaceShadingType::Plain: return SetShader(placemark, ShaderOf(RenderMode::TransparentMode));
     case SurfaceShadingType::Wireframe: return SetShader(placemark, "Wireframe");
-    case SurfaceShadingType::EdgeOutlines: return;  // meant for models
+    case SurfaceShadingType::EdgeOutlines: return;  // only for building models
     case SurfaceShadingType::Grid:
       SetShader(placemark, "Pattern");
       for (MeshRenderer* renderer : placemark.Placemark().GetAllInChildren<MeshRenderer>(true))

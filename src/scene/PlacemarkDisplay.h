@@ -1,4 +1,4 @@
-// How one placemark looks in each of the scene's modes.
+// Functions that apply the scene's display settings to a single placemark.
 #pragma once
 
 #include "ISceneDisplay.h"
@@ -6,12 +6,14 @@
 
 namespace plom {
 
-// Which is seen, the object or its mark on the ground; where only the mark is, it has the object's colour.
+// Shows or hides the object and its mark on the ground. The mark has the object's colour in the modes where marks
+// replace objects.
 void ApplySceneMode(const PlacemarkRef& placemark, SceneMode mode);
-void ApplyProjectionType(const PlacemarkRef& placemark, ProjectionType type);  // of lines and areas
-// Only areas are shaded.
+// Changes only the marks of lines and areas.
+void ApplyProjectionType(const PlacemarkRef& placemark, ProjectionType type);
+// Changes only areas.
 void ApplySurfaceShading(const PlacemarkRef& placemark, SurfaceShadingType shading);
-// Without a pit, areas get their shading back.
+// In TransparentMode, which means that no pit is open, areas get their shading back.
 void ApplyRenderMode(const PlacemarkRef& placemark, RenderMode mode, SurfaceShadingType shading);
 
 }  // namespace plom

@@ -41,7 +41,7 @@ void PlacemarkSelector::SelectBimModel(PlacemarkController& placemarkController)
 
 void PlacemarkSelector::DeselectPlacemark() {
   if (!_selectedPlacemark && !_selectedBimModel) return;
-  // Its objects may have gone with a reload of the scene.
+  // Null if the scene was reloaded and the object no longer exists.
   const Ref<PlacemarkController> controller =
       _selectedPlacemark ? _selectedPlacemark->PlacemarkController : _selectedBimModel;
   _selectedPlacemark = nullptr;

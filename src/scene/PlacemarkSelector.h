@@ -1,4 +1,5 @@
-// Holds the selection, highlights it, and announces it.
+// Stores which placemark or building model is selected, and raises the events for that. A selected placemark is
+// highlighted.
 #pragma once
 
 #include "Component.h"
@@ -13,7 +14,7 @@ class PlacemarkSelector : public Component, public IPlacemarkSelector {
   void SelectPlacemark(const PlacemarkRefPtr& placemark) override;
   void SelectBimModel(PlacemarkController& placemarkController) override;
   void DeselectPlacemark() override;
-  // The selected one was built anew: it stays selected, and nobody is told.
+  // Call this if the selected placemark was built again. It stays selected, and no events are raised.
   void SelectSilently(const PlacemarkRefPtr& rebuilt);
 
  private:

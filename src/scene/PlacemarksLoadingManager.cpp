@@ -17,10 +17,10 @@ namespace {
 
 constexpr double CLIPPING_HALF_SIDE = 119;  // metres
 
-// Where placemarks stand so close that less of them is shown.
+// At this company's site, placemarks are so close together that they are loaded within a smaller radius.
 constexpr std::string_view SMALL_SITE_COMPANY = "tovek";
 
-// Each corner has its height before anything is cut between them.
+// Every vertex gets a height before the shape is clipped, because heights are interpolated where it is cut.
 template <class Shape>
 GeoBoundingBox::Coordinates CoordinatesOf(const Shape& shape, const PlacemarkBaseDataViewModel& record) {
   const std::vector<double> heights = ShownHeights(record, shape);
@@ -31,7 +31,7 @@ GeoBoundingBox::Coordinates CoordinatesOf(const Shape& shape, const PlacemarkBas
 }
 
 template <class Geometry>
-PlacemarkPtr WithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundingBox::Coordinates& part) {
+PlacemarkPtr CopyWithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundingBox::Coordinates& part) {
   const auto geometry = std::make_shared<Geometry>();
   for (const GeoCoordinate& point : part)
     geometry->Points.emplace_back(point.Latitude, point.Longitude, point.Altitude);
@@ -41,13 +41,15 @@ PlacemarkPtr WithPart(const PlacemarkBaseDataViewModel& record, const GeoBoundin
   return copy;
 }
 
-struct Prepared {
+struct PreparedRecords {
   std::unordered_map<Guid, PlacemarksLoadingManager::Placemarks> Records;  // by layer
-  std::unordered_set<Guid> Answered;  // the layers of which the answer holds something
+  std::unordered_set<Guid> LayersInResponse;                               // layers that have records in the response
   std::vector<std::string> MultiGeometryIds, SkippedIds;
 };
 
-void Split(const PlacemarkPtr& record, const GeoBoundingBox& box, PlacemarksLoadingManager::Placemarks& parts) {
+// Adds the parts of a record: its points one by one, or its lines or areas, clipped to the box.
+void SplitIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
+                    PlacemarksLoadingManager::Placemarks& parts) {
   if (record->IsPoint()) {
     if (record->GeometryType != GeometryType::MultiGeometry) return parts.push_back(record);
     for (const auto& point : record->GetPointGeometry()) {
@@ -62,55 +64,57 @@ void Split(const PlacemarkPtr& record, const GeoBoundingBox& box, PlacemarksLoad
   } else if (record->IsLine()) {
     for (const auto& line : record->GetLineGeometry())
       for (const auto& part : box.GetLineSegments(CoordinatesOf(*line, *record)))
-        parts.push_back(WithPart<LineGeometry>(*record, part));
+        parts.push_back(CopyWithPart<LineGeometry>(*record, part));
   } else {
     for (const auto& polygon : record->GetPoligonGeometries()) {
       auto ring = CoordinatesOf(*polygon, *record);
       if (ring.size() > 1 && ring.front() == ring.back()) ring.pop_back();
       for (auto part : box.GetPolygonSegments(ring)) {
         std::reverse(part.begin(), part.end());
-        parts.push_back(WithPart<PolygonGeometry>(*record, part));
+        parts.push_back(CopyWithPart<PolygonGeometry>(*record, part));
       }
     }
   }
 }
 
-// Metres from the place to the nearest stretch, as exact as an order needs.
-double DistanceTo(const PlacemarkBaseDataViewModel& record, const GeoCoordinate& place) {
-  constexpr double METRES_A_DEGREE = 111320;
-  const double shrunk = METRES_A_DEGREE * std::cos(place.Latitude * std::numbers::pi / 180);
+// Returns the distance in metres to the nearest point of the record. It is approximate, because it is only used for
+// sorting.
+double DistanceTo(const PlacemarkBaseDataViewModel& record, const GeoCoordinate& location) {
+  constexpr double METRES_PER_DEGREE = 111320;
+  const double metresPerLongitudeDegree = METRES_PER_DEGREE * std::cos(location.Latitude * std::numbers::pi / 180);
   const auto offset = [&](double latitude, double longitude) {
-    return glm::dvec2((longitude - place.Longitude) * shrunk, (latitude - place.Latitude) * METRES_A_DEGREE);
+    return glm::dvec2((longitude - location.Longitude) * metresPerLongitudeDegree,
+                      (latitude - location.Latitude) * METRES_PER_DEGREE);
   };
   const auto* line = dynamic_cast<const LineGeometry*>(record.Geometry.get());
   const auto* area = dynamic_cast<const PolygonGeometry*>(record.Geometry.get());
-  const std::vector<PointGeometry>* corners = line ? &line->Points : area ? &area->Points : nullptr;
-  if (!corners || corners->empty()) return glm::length(offset(record.Latitude, record.Longitude));
-  glm::dvec2 from = offset(corners->back().Latitude, corners->back().Longitude);  // of an area, whose outline closes
-  if (line) from = offset(corners->front().Latitude, corners->front().Longitude);
+  const std::vector<PointGeometry>* vertices = line ? &line->Points : area ? &area->Points : nullptr;
+  if (!vertices || vertices->empty()) return glm::length(offset(record.Latitude, record.Longitude));
+  glm::dvec2 from = offset(vertices->back().Latitude, vertices->back().Longitude);  // the outline of an area is closed
+  if (line) from = offset(vertices->front().Latitude, vertices->front().Longitude);
   double nearest = glm::length(from);
-  for (const PointGeometry& corner : *corners) {
-    const glm::dvec2 to = offset(corner.Latitude, corner.Longitude), way = to - from;
-    const double square = glm::dot(way, way);
-    const double share = square > 0 ? std::clamp(-glm::dot(from, way) / square, 0.0, 1.0) : 0;
-    nearest = std::min(nearest, glm::length(from + way * share));
+  for (const PointGeometry& vertex : *vertices) {
+    const glm::dvec2 to = offset(vertex.Latitude, vertex.Longitude), segment = to - from;
+    const double lengthSquared = glm::dot(segment, segment);
+    const double ratio = lengthSquared > 0 ? std::clamp(-glm::dot(from, segment) / lengthSquared, 0.0, 1.0) : 0;
+    nearest = std::min(nearest, glm::length(from + segment * ratio));
     from = to;
   }
   return nearest;
 }
 
-void SortByDistance(PlacemarksLoadingManager::Placemarks& records, const GeoCoordinate& place) {
+void SortByDistance(PlacemarksLoadingManager::Placemarks& records, const GeoCoordinate& location) {
   std::vector<std::pair<double, PlacemarkPtr>> sorted;
   for (PlacemarkPtr& record : records) {
-    const double distance = DistanceTo(*record, place);
+    const double distance = DistanceTo(*record, location);
     sorted.emplace_back(distance, std::move(record));
   }
   std::ranges::stable_sort(sorted, {}, &std::pair<double, PlacemarkPtr>::first);
   std::ranges::transform(sorted, records.begin(), [](auto& entry) { return std::move(entry.second); });
 }
 
-// Of a part of a record, as it stands.
-bool ReachesInto(const PlacemarkBaseDataViewModel& part, const GeoBoundingBox& box) {
+// True if this part of a record is at least partly inside the box.
+bool IntersectsBox(const PlacemarkBaseDataViewModel& part, const GeoBoundingBox& box) {
   if (const auto* line = dynamic_cast<const LineGeometry*>(part.Geometry.get()))
     return !box.GetLineSegments(CoordinatesOf(*line, part)).empty();
   const auto* area = dynamic_cast<const PolygonGeometry*>(part.Geometry.get());
@@ -118,23 +122,26 @@ bool ReachesInto(const PlacemarkBaseDataViewModel& part, const GeoBoundingBox& b
   return box.Contains({part.Latitude, part.Longitude});
 }
 
-std::string TeamOf(const std::string& companySlug, const std::string& teamSlug) { return companySlug + "/" + teamSlug; }
+std::string TeamKey(const std::string& companySlug, const std::string& teamSlug) {
+  return companySlug + "/" + teamSlug;
+}
 
 ILog& Log() {
   static const LogPtr log = LogManager::GetLogger<PlacemarksLoadingManager>();
   return *log;
 }
 
-// An answer's records as their parts within reach. What it leaves out that is not whole is kept as it was known. On any
-// thread.
-Prepared Prepare(const PlacemarksLoadingManager::Placemarks& answer, const PlacemarksLoadingManager::Placemarks& known,
-                 const GeoCoordinate& centre) {
+// Splits the records of a response into their parts, and clips lines and areas to the square round the centre. If the
+// response is incomplete, "cached" has the old records: those that are missing in the response are added to the result.
+// May run on any thread.
+PreparedRecords PrepareRecords(const PlacemarksLoadingManager::Placemarks& response,
+                               const PlacemarksLoadingManager::Placemarks& cached, const GeoCoordinate& centre) {
   const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
-  Prepared prepared;
-  std::unordered_set<std::string> answered;
-  for (const PlacemarkPtr& record : answer) {
-    if (!known.empty()) answered.insert(record->UniqueId());
-    prepared.Answered.insert(record->SceneLayer);
+  PreparedRecords prepared;
+  std::unordered_set<std::string> idsInResponse;
+  for (const PlacemarkPtr& record : response) {
+    if (!cached.empty()) idsInResponse.insert(record->UniqueId());
+    prepared.LayersInResponse.insert(record->SceneLayer);
     PlacemarksLoadingManager::Placemarks& parts = prepared.Records[record->SceneLayer];
     try {
       if (record->IsGeometryEmpty()) {
@@ -143,7 +150,7 @@ Prepared Prepare(const PlacemarksLoadingManager::Placemarks& answer, const Place
       } else if (record->IsPoint() || record->IsLine() || record->IsArea()) {
         if (record->GeometryType == GeometryType::MultiGeometry)
           prepared.MultiGeometryIds.push_back(record->UniqueId());
-        Split(record, box, parts);
+        SplitIntoParts(record, box, parts);
       } else {
         parts.push_back(record);
       }
@@ -152,8 +159,8 @@ Prepared Prepare(const PlacemarksLoadingManager::Placemarks& answer, const Place
       prepared.SkippedIds.push_back(record->UniqueId());
     }
   }
-  for (const PlacemarkPtr& record : known)
-    if (!answered.contains(record->UniqueId())) prepared.Records[record->SceneLayer].push_back(record);
+  for (const PlacemarkPtr& record : cached)
+    if (!idsInResponse.contains(record->UniqueId())) prepared.Records[record->SceneLayer].push_back(record);
   return prepared;
 }
 
@@ -173,106 +180,107 @@ bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
   return GpsUtils::GetDistance(_centre, location) > double(GetPreloadRadiusMeters());
 }
 
-SceneLoad PlacemarksLoadingManager::Begin(const std::string& companySlug, const std::string& teamSlug,
-                                          const GeoCoordinate& location) {
-  const std::string team = TeamOf(companySlug, teamSlug);
-  if (team != _team) _known.clear();
+SceneLoad PlacemarksLoadingManager::BeginLoad(const std::string& companySlug, const std::string& teamSlug,
+                                              const GeoCoordinate& location) {
+  const std::string team = TeamKey(companySlug, teamSlug);
+  if (team != _team) _cache.clear();
   if (team != _team || NeedLoad(location)) _centre = location;
   _team = team;
   return {++_newestLoad, companySlug, teamSlug, _centre, nullptr};
 }
 
-// ---- what is known ----
+// ---- the cache ----
 
-bool PlacemarksLoadingManager::IsRead(const Guid& layer) const {
-  const auto known = _known.find(layer);
-  return known != _known.end() && known->second.Centre == _centre && known->second.ReadBy > known->second.InvalidatedAt;
+bool PlacemarksLoadingManager::IsLoaded(const Guid& layer) const {
+  const auto cached = _cache.find(layer);
+  return cached != _cache.end() && cached->second.Centre == _centre &&
+         cached->second.LoadNumber > cached->second.InvalidatedAt;
 }
 
 bool PlacemarksLoadingManager::IsCacheUpToDate(const Guid& layer) const {
-  return IsRead(layer) && !PlacemarkApiFacade::IsOutOfDate(_known.at(layer).ReadAt);
+  return IsLoaded(layer) && !PlacemarkApiFacade::IsOutOfDate(_cache.at(layer).LoadedAt);
 }
 
 bool PlacemarksLoadingManager::IsMissingInResponse(const Guid& layer) const {
-  const auto known = _known.find(layer);
-  return known != _known.end() && known->second.IsMissingInResponse;
+  const auto cached = _cache.find(layer);
+  return cached != _cache.end() && cached->second.IsMissingInResponse;
 }
 
-bool PlacemarksLoadingManager::IsCachedAround(const Guid& layer, const GeoCoordinate& place) const {
-  const auto known = _known.find(layer);
-  return known != _known.end() && known->second.Centre &&
-         GpsUtils::GetDistance(*known->second.Centre, place) + double(GetPreloadRadiusMeters()) <=
+bool PlacemarksLoadingManager::IsCachedAround(const Guid& layer, const GeoCoordinate& location) const {
+  const auto cached = _cache.find(layer);
+  return cached != _cache.end() && cached->second.Centre &&
+         GpsUtils::GetDistance(*cached->second.Centre, location) + double(GetPreloadRadiusMeters()) <=
              GetRequestRadiusMeters();
 }
 
 void PlacemarksLoadingManager::Put(const PlacemarkPtr& record) {
   Remove(*record);
-  _known[record->SceneLayer].Records.push_back(record);
+  _cache[record->SceneLayer].Records.push_back(record);
 }
 
 void PlacemarksLoadingManager::Remove(const PlacemarkBaseDataViewModel& record) {
   const std::string id = record.UniqueId();
-  std::erase_if(_known[record.SceneLayer].Records, [&](const PlacemarkPtr& part) { return part->UniqueId() == id; });
-  _changes[id] = _newestLoad;
+  std::erase_if(_cache[record.SceneLayer].Records, [&](const PlacemarkPtr& part) { return part->UniqueId() == id; });
+  _userChanges[id] = _newestLoad;
   Invalidate(record.SceneLayer);
 }
 
-void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _known[layer].InvalidatedAt = _newestLoad; }
+void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _cache[layer].InvalidatedAt = _newestLoad; }
 
 bool PlacemarksLoadingManager::HasChangedSince(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
-  if (_changes.empty()) return false;  // as for nearly everyone
-  const auto changed = _changes.find(record.UniqueId());
-  return changed != _changes.end() && changed->second >= loadNumber;
+  if (_userChanges.empty()) return false;  // most users have not changed any record
+  const auto changed = _userChanges.find(record.UniqueId());
+  return changed != _userChanges.end() && changed->second >= loadNumber;
 }
 
-void PlacemarksLoadingManager::Keep(const SceneLoad& load, const Guid& layer, Placemarks records, bool isWhole,
-                                    bool isSilent) {
-  Known& known = _known[layer];
-  if (load.Number < known.ReadBy) return;
-  const auto isTheUsers = [&](const PlacemarkPtr& record) { return HasChangedSince(*record, load.Number); };
-  std::erase_if(records, isTheUsers);
-  std::ranges::copy_if(known.Records, std::back_inserter(records), isTheUsers);
-  known.Records = std::move(records);
-  known.ReadBy = load.Number;
-  known.ReadAt = Moment::Now();
-  known.IsMissingInResponse = isSilent;
-  if (isWhole)
-    known.Centre = load.Centre;
+void PlacemarksLoadingManager::Store(const SceneLoad& load, const Guid& layer, Placemarks records, bool isComplete,
+                                     bool isMissingInResponse) {
+  CachedLayer& cached = _cache[layer];
+  if (load.Number < cached.LoadNumber) return;
+  const auto isUserChange = [&](const PlacemarkPtr& record) { return HasChangedSince(*record, load.Number); };
+  std::erase_if(records, isUserChange);
+  std::ranges::copy_if(cached.Records, std::back_inserter(records), isUserChange);
+  cached.Records = std::move(records);
+  cached.LoadNumber = load.Number;
+  cached.LoadedAt = Moment::Now();
+  cached.IsMissingInResponse = isMissingInResponse;
+  if (isComplete)
+    cached.Centre = load.Centre;
   else
-    known.InvalidatedAt = std::max(known.InvalidatedAt, load.Number);
+    cached.InvalidatedAt = std::max(cached.InvalidatedAt, load.Number);
 }
 
-// ---- reading ----
+// ---- requests ----
 
 RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetPlacemarks(SceneLoad load,
                                                                                         std::vector<Guid> layers,
                                                                                         bool isQuiet) {
-  std::vector<Guid> doubtful;
-  std::ranges::copy_if(layers, std::back_inserter(doubtful),
+  std::vector<Guid> outdatedLayers;
+  std::ranges::copy_if(layers, std::back_inserter(outdatedLayers),
                        [&](const Guid& layer) { return !IsCacheUpToDate(layer); });
-  if (!doubtful.empty()) {
-    const bool isNews = !std::ranges::all_of(doubtful, [&](const Guid& layer) { return IsRead(layer); });
-    const Routine reading = Read(load, doubtful, isQuiet || !isNews);
-    co_yield reading;
+  if (!outdatedLayers.empty()) {
+    const bool isUpdate = std::ranges::all_of(outdatedLayers, [&](const Guid& layer) { return IsLoaded(layer); });
+    const Routine loading = LoadLayers(load, outdatedLayers, isQuiet || isUpdate);
+    co_yield loading;
   }
-  const auto finding = AsTask(GetCachedPlacemarks(load, layers));
-  co_yield finding.Run();
-  co_yield finding.Result();
+  const auto placemarks = AsTask(GetCachedPlacemarks(load, layers));
+  co_yield placemarks.Run();
+  co_yield placemarks.Result();
 }
 
 RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetCachedPlacemarks(
     SceneLoad load, std::vector<Guid> layers) const {
-  Placemarks records, elsewhere;
+  Placemarks records, fromOtherCentres;
   for (const Guid& layer : layers) {
-    const auto known = _known.find(layer);
-    if (known == _known.end()) continue;
-    Placemarks& all = known->second.Centre == load.Centre ? records : elsewhere;
-    all.insert(all.end(), known->second.Records.begin(), known->second.Records.end());
+    const auto cached = _cache.find(layer);
+    if (cached == _cache.end()) continue;
+    Placemarks& target = cached->second.Centre == load.Centre ? records : fromOtherCentres;
+    target.insert(target.end(), cached->second.Records.begin(), cached->second.Records.end());
   }
-  const auto sorting = RunJob([records = std::move(records), elsewhere, centre = load.Centre]() mutable {
+  const auto sorting = RunJob([records = std::move(records), fromOtherCentres, centre = load.Centre]() mutable {
     const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
-    std::ranges::copy_if(elsewhere, std::back_inserter(records),
-                         [&](const PlacemarkPtr& record) { return ReachesInto(*record, box); });
+    std::ranges::copy_if(fromOtherCentres, std::back_inserter(records),
+                         [&](const PlacemarkPtr& record) { return IntersectsBox(*record, box); });
     SortByDistance(records, centre);
     return std::move(records);
   });
@@ -280,25 +288,27 @@ RoutineOf<PlacemarksLoadingManager::Placemarks> PlacemarksLoadingManager::GetCac
   co_yield sorting->Result();
 }
 
-Routine PlacemarksLoadingManager::Read(SceneLoad load, std::vector<Guid> layers, bool isQuiet) {
-  const auto searching = AsTask(Search(load, layers, isQuiet));
-  co_yield searching.Run();
-  const PlacemarksSearchResultPtr answer = searching.Result();
-  _symbolsCache.AddSymbols(answer->Symbols);
-  const bool isWhole = answer->Status == PlacemarksSearchStatus::Success;  // else some of their sources were away
-  Placemarks known;
+Routine PlacemarksLoadingManager::LoadLayers(SceneLoad load, std::vector<Guid> layers, bool isQuiet) {
+  const auto search = AsTask(Search(load, layers, isQuiet));
+  co_yield search.Run();
+  const PlacemarksSearchResultPtr response = search.Result();
+  _symbolsCache.AddSymbols(response->Symbols);
+  // False if some data sources were not available.
+  const bool isComplete = response->Status == PlacemarksSearchStatus::Success;
+  Placemarks cached;
   for (const Guid& layer : layers)
-    if (!isWhole) known.insert(known.end(), _known[layer].Records.begin(), _known[layer].Records.end());
-  // An outline may cross the square thousands of times: that takes longer than a frame.
-  const auto preparing =
-      RunJob([answer, known, centre = load.Centre] { return Prepare(answer->PlacemarkBaseDataList, known, centre); });
+    if (!isComplete) cached.insert(cached.end(), _cache[layer].Records.begin(), _cache[layer].Records.end());
+  // This job may take longer than a frame, because an outline may cross the square thousands of times.
+  const auto preparing = RunJob([response, cached, centre = load.Centre] {
+    return PrepareRecords(response->PlacemarkBaseDataList, cached, centre);
+  });
   co_yield Operation(preparing);
-  Prepared prepared = preparing->Result();
+  PreparedRecords prepared = preparing->Result();
   WarnAboutMissingRecords(prepared.SkippedIds);
   _multiGeometryIds.insert(prepared.MultiGeometryIds.begin(), prepared.MultiGeometryIds.end());
-  if (TeamOf(load.CompanySlug, load.TeamSlug) != _team) co_return;  // its answer is nobody's business any more
+  if (TeamKey(load.CompanySlug, load.TeamSlug) != _team) co_return;  // the user has changed the team
   for (const Guid& layer : layers)
-    Keep(load, layer, std::move(prepared.Records[layer]), isWhole, !prepared.Answered.contains(layer));
+    Store(load, layer, std::move(prepared.Records[layer]), isComplete, !prepared.LayersInResponse.contains(layer));
 }
 
 RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::Search(SceneLoad load, std::vector<Guid> layers,

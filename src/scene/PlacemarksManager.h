@@ -1,5 +1,5 @@
-// Every placemark that stands in the scene. Builds them a few a frame, finds, replaces and removes them, and asks again
-// for what is missing or in doubt.
+// Manages the placemarks in the scene. Builds some of them in each frame, and finds, replaces and deletes them. Reloads
+// layers that are missing or may be out of date.
 #pragma once
 
 #include <span>
@@ -18,137 +18,145 @@ namespace plom {
 
 class PlacemarksManager : public Component, public IPlacemarksManager {
  public:
-  Ref<ILoaderController> Loader;        // shown while layers change; may be none
-  bool HighlightsPlaceholders = false;  // shows in red what could not be built as its record says
+  Ref<ILoaderController> Loader;        // overlay that is visible while added layers load; may be null
+  bool HighlightsPlaceholders = false;  // placemarks whose loader has failed are red
 
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  // A load of all round the place has begun, or round the last centre nearby: layers that are switched on meanwhile are
-  // searched there.
+  // Starts a load round this location, or round the last centre if that is near enough. Layers that are switched on
+  // later use the same centre.
   SceneLoad BeginLoad(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& location);
-  // Builds the layers' placemarks around the load's centre, the nearest first; the origin is the scene's. Those of the
-  // same layers go once the new ones stand, but for what stands as its record says. Ends early when the user has gone
-  // far enough for the next load: what it has not come to stays as it is until then. A scene that is cleaned meanwhile
-  // gets none. Without an answer, or until it comes, what is known is built where nothing stands. Quietly, the user is
-  // not told.
+  // Builds the placemarks of these layers round the load's centre, the nearest first. originLocation is the scene's
+  // origin.
+  // - Placemarks whose records have not changed stay. The other old ones are removed after the new ones are built.
+  // - If the user walks far enough for the next load, this ends early. Old placemarks whose new ones were not built
+  // then
+  //   stay until the next load.
+  // - If the request fails or takes longer than 5 s, cached records are shown.
+  // - If the scene is cleaned, no more placemarks are built.
+  // - With isQuiet the user sees no messages about the request.
   Routine RenderPlacemarks(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers,
                            bool isQuiet = false);
-  // Whether that load still waits for an answer while all that is known stands.
-  bool IsShownFromCache(const SceneLoad& load) const { return _servedByKnown == load.Number; }
+  // True if this load shows cached records, because its request has failed or takes too long.
+  bool IsShownFromCache(const SceneLoad& load) const { return _loadShownFromCache == load.Number; }
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) override;
   void DeletePlacemark(const PlacemarkRef& placemark) override;
   void ReloadLayer(const Guid& sceneLayer) override;
-  // Just these, not all parts of their records.
+  // Deletes only these, not the other parts of their records.
   void DeletePlacemarks(std::span<const PlacemarkRefPtr> placemarks);
   void DestroyAllPlacemarks();
 
-  // For whoever stands there, or because the last load has ended early.
+  // True if a user at this location needs a new load, or if the last load has ended early.
   bool NeedLoad(const GeoCoordinate& location) const;
-  bool IsComplete() const;           // all that was asked for stands
-  bool AreHeightsOutOfDate() const;  // by which was judged how deep something lies
-  // Whether something of a layer in doubt may lie in sight of the user, and nobody knows it.
+  bool IsComplete() const;  // true if all layers are up to date and completely built
+  // True if the ellipsoid has moved since some placemarks were built, so that their depths are wrong.
+  bool AreHeightsOutOfDate() const;
+  // True if placemarks near the user may be missing, because a stale layer is not cached there.
   bool MayLackPlacemarksNear(const GeoCoordinate& user) const;
-  // Whether something stands in sight of the user by its height above the ellipsoid.
+  // True if there is a placemark with an absolute height near the user.
   bool HasAbsoluteHeightNear(const GeoCoordinate& user) const;
-  int GetPlacemarksLoadingRadius() const { return _records->GetRequestRadiusMeters(); }
+  int GetPlacemarksLoadingRadius() const { return _loadingManager->GetRequestRadiusMeters(); }
 
-  // Follows the choice of layers; updated, it first brings the scene in line with it.
+  // From now on, loads or removes layers when the user switches them on or off. With updateLayersState, this is first
+  // done for all earlier changes.
   void StartSceneLayersHandlers(bool updateLayersState);
   void StopSceneLayersHandlers();
 
   PlacemarkRefPtr FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId,
                                    const std::string& placemarkId) const override;
   PlacemarkRefPtr FindPlacemarkRef(const Guid& dataSourceId, const std::string& placemarkId) const override;
-  PlacemarkRefPtr FindPlacemarkRef(const PlacemarkController& thing) const override;
+  PlacemarkRefPtr FindPlacemarkRef(const PlacemarkController& controller) const override;
   void SelectPlacemark(const Guid& dataSourceId, const std::string& placemarkId) const override;
   PlacemarkRefs GetAllPlacemasks() const override;
-  // What stands for that record, or none.
+  // Returns the placemark's component, or null.
   Ref<PlacemarkController> FindPlacemark(const Guid& sceneLayerId, const Guid& dataSourceId,
                                          const std::string& placemarkId) const;
-  // Of all points: their objects, and their marks on the ground.
+  // Return the objects of all points, and their marks on the ground.
   std::vector<Ref<SceneObject>> GetPointPlacemarks() const;
   std::vector<Ref<SceneObject>> GetPointPlacemarksProjections() const;
-  TexturePtr GetObjectIcon(ObjectType objectType) const;  // white, to be tinted
+  TexturePtr GetObjectIcon(ObjectType objectType) const;  // white, so that it can have any tint
   TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const override;
 
-  // Bring what stands in line with the scene's present choice; what is built later follows it from the start.
-  void ApplyProjectionMode();  // a few placemarks a frame
+  // Apply the present display settings of the scene to all placemarks. New ones get them when they are built.
+  void ApplyProjectionMode();  // some in each frame
   void ApplyProjectionType();
   void ApplySurfaceShadingType();
-  void SetShaderForPlacemarks(RenderMode mode, bool justForUnderground);  // the nearest at once, then some a frame
+  // The nearest placemarks change at once, the others within some frames.
+  void SetShaderForPlacemarks(RenderMode mode, bool justForUnderground);
   void ApplyOutlines();
 
  private:
-  // What stands of a layer.
   struct Layer {
     Guid Id;
     PlacemarkRefs Placemarks;
-    int NewestLoad = 0;                       // that brings it, or 0 while it is switched off
-    bool IsStale = false;                     // it is not surely known as its sources have it
-    bool WasAskedAlone = false;               // since then: a source is away
-    bool IsUnbuilt = false;                   // its load has ended before all of it stood
-    std::optional<GeoCoordinate> BuiltRound;  // all that is known of it about that place stands
+    int NewestLoad = 0;                        // number of the newest load of this layer, or 0 while it is switched off
+    bool IsStale = false;                      // its cached records may be outdated or incomplete
+    bool WasRequestedAlone = false;            // and its response was incomplete: its source is not available
+    bool IsPartlyBuilt = false;                // its load has ended early
+    std::optional<GeoCoordinate> BuiltCentre;  // centre of the last load that was built
   };
 
   using Placemarks = std::vector<PlacemarkPtr>;
-  // The same by one search for all of the layers.
-  Routine Render(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers, bool isQuiet);
-  // With an answer, what it leaves out goes.
-  Routine Replace(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, SceneLoad load, bool isAnswer);
-  // Yields those that it has not come to.
+  // Like RenderPlacemarks(), but requests all layers together.
+  Routine LoadTogether(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers, bool isQuiet);
+  // Replaces old placemarks by new ones. If the new records are a response, old placemarks that it does not contain are
+  // removed. If they are from the cache, these stay.
+  Routine Replace(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, SceneLoad load, bool isResponse);
+  // Builds some placemarks in each frame. Yields the remaining records if it ends early.
   RoutineOf<Placemarks> LoadPlacemarks(Placemarks placemarks, GeoCoordinate location, int loadNumber);
-  Routine BuildKnown(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers);
-  // What stands of the layers, but for what the user has changed since the load began.
-  PlacemarkRefs StandingBefore(int loadNumber, const std::vector<Guid>& layers) const;
-  // Round the newest load's centre.
-  SceneLoad BeginHere();
-  Routine ShowAdded(std::vector<Guid> layers);
-  Routine ReadQuietly(std::vector<Guid> layers);
-  Routine LogFailureOf(Routine rendering);
-  void ReloadStaleLayers();
-  Routine AskAgain();  // until all is read
-  Routine AskInHalves(std::vector<Guid> layers);
+  Routine BuildFromCache(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers);
+  // Returns the placemarks of the layers, except those that the user has changed since the load began.
+  PlacemarkRefs UnchangedSince(int loadNumber, const std::vector<Guid>& layers) const;
+  // Starts a load round the same centre as the last one.
+  SceneLoad BeginLoadAtLastCentre();
+  Routine LoadAddedLayers(std::vector<Guid> layers);
+  Routine LoadQuietly(std::vector<Guid> layers);
+  Routine RunAndLogFailure(Routine rendering);
+  void StartRetries();
+  Routine RetryStaleLayers();  // runs until no layer is stale
+  Routine LoadInHalves(std::vector<Guid> layers);
   bool IsStale() const { return std::ranges::any_of(_layers, &Layer::IsStale); }
-  Routine ReadUntilSettled(Guid sceneLayer);
+  Routine ReloadRepeatedly(Guid sceneLayer);
   Routine ApplyProjectionModeToAll();
   Routine ApplyRenderModeToAll();
   bool IsHeightOutOfDate(const Layer& layer) const;
-  PlacemarkRefs NearestFirst() const;                                      // all that stand
-  bool HasLoad() const { return _records->NewestLoad() > _cleanedLoads; }  // since the scene was cleaned
-  bool IsNewest(const Guid& layer, int loadNumber) const;
-  bool IsUpToDate(const PlacemarkBaseDataViewModel& placemark, int loadNumber) const;
+  PlacemarkRefs PlacemarksByDistance() const;                                        // all of them, the nearest first
+  bool HasLoad() const { return _loadingManager->NewestLoad() > _lastCleanedLoad; }  // since the scene was last cleaned
+  bool IsNewestLoadOf(const Guid& layer, int loadNumber) const;
+  bool IsStillValid(const PlacemarkBaseDataViewModel& placemark, int loadNumber) const;
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin) const;
   void Register(const PlacemarkRefPtr& placemark);
   void RemoveAllParts(const PlacemarkBaseDataViewModel& placemark);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
                                 const std::vector<Guid>& removed);
-  void Unregister(std::span<const PlacemarkRefPtr> placemarks);  // they stand no longer for those who ask
-  void LeaveSlowly(const PlacemarkRefs& placemarks);             // a few bodies a frame, also while the scene is hidden
-  void DestroyLeaving();
-  void KeepSelection(const PlacemarkRefs& gone) const;
-  static void DestroyBodies(std::span<const PlacemarkRefPtr> placemarks);
+  void Unregister(std::span<const PlacemarkRefPtr> placemarks);  // removes them from _layers, not from the scene
+  // Destroys some of them in each frame, also while the scene is hidden.
+  void DestroyGradually(const PlacemarkRefs& placemarks);
+  void DestroyNextRemoved();
+  void RestoreSelection(const PlacemarkRefs& removed) const;
+  static void DestroyObjects(std::span<const PlacemarkRefPtr> placemarks);
   const Layer* FindLayer(const Guid& id) const;
   bool IsSwitchedOn(const Guid& id) const;
-  Layer& LayerOf(const Guid& id);
-  PlacemarkRefPtr FindAmong(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
-                            const std::string& placemarkId) const;
+  Layer& GetOrAddLayer(const Guid& id);
+  PlacemarkRefPtr FindOrWarn(const PlacemarkRefs& placemarks, const Guid& dataSourceId,
+                             const std::string& placemarkId) const;
 
-  std::unique_ptr<PlacemarksLoadingManager> _records;
+  std::unique_ptr<PlacemarksLoadingManager> _loadingManager;
   PlacemarkBuilder _builder;
   Ref<ISceneManager> _sceneManager;
   Ref<ISceneLayersManager> _sceneLayersManager;
   Ref<IUserLocationManager> _userLocationManager;
   Ref<PlacemarkSelector> _placemarkSelector;
   std::vector<Layer> _layers;
-  PlacemarkRefs _leaving;  // stand no longer, but are still seen
-  int _cleanedLoads = 0;   // up to this one they end, as the scene was cleaned
-  int _servedByKnown = 0;
-  GeoCoordinate _answeredCentre;                      // of the newest answer
-  std::unordered_map<Guid, RoutineHandle> _settling;  // layers of which a change may be on record late
-  RoutineHandle _applyingMode, _applyingRenderMode, _askingAgain, _askingThoseAway;
+  PlacemarkRefs _removedPlacemarks;  // their objects must still be destroyed
+  int _lastCleanedLoad = 0;          // the newest load when the scene was cleaned. This and all earlier ones end
+  int _loadShownFromCache = 0;
+  GeoCoordinate _lastResponseCentre;
+  std::unordered_map<Guid, RoutineHandle> _repeatedReloads;  // by layer, see ReloadLayer()
+  RoutineHandle _applyingMode, _applyingRenderMode, _retries, _loadingUnavailable;
   LogPtr _log;
-  FailureLogThrottle _failures;
+  FailureLogThrottle _logThrottle;
 };
 
 }  // namespace plom

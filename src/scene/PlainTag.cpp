@@ -21,12 +21,12 @@ class PlainTag : public TagPreviewController {
   void OnEveryFrame() override { LookAtCamera(Object(), true); }
 };
 
-struct Look {
-  Colour Ground;
+struct Style {
+  Colour Background;
   std::string_view Sign;
 };
 
-Look LookOf(TagType type) {
+Style StyleOf(TagType type) {
   switch (type) {
     case TagType::Success: return {{0.26f, 0.63f, 0.28f, 1}, ICON_TICK};
     case TagType::Warning: return {{0.98f, 0.6f, 0.1f, 1}, "12 19 12 10, . 12 6 1.4"};
@@ -45,16 +45,16 @@ void BuildPlainTag(SceneObject& root) {
 TexturePtr TagPicture(TagType type) {
   constexpr int SIGN_PIXELS = PICTURE_PIXELS * 5 / 8, MARGIN = (PICTURE_PIXELS - SIGN_PIXELS) / 2;
   constexpr float RADIUS = PICTURE_PIXELS / 2.0f - 1;
-  const Look look = LookOf(type);
-  const Image sign = Resized(IconTexture(look.Sign)->Pixels(), SIGN_PIXELS, SIGN_PIXELS);
+  const Style style = StyleOf(type);
+  const Image sign = Resized(IconTexture(style.Sign)->Pixels(), SIGN_PIXELS, SIGN_PIXELS);
   Image picture(PICTURE_PIXELS, PICTURE_PIXELS);
   for (int y = 0; y < PICTURE_PIXELS; ++y)
     for (int x = 0; x < PICTURE_PIXELS; ++x) {
       const int signX = x - MARGIN, signY = y - MARGIN;
       const bool isSign = std::min(signX, signY) >= 0 && std::max(signX, signY) < SIGN_PIXELS;
-      const Colour colour = Mix(look.Ground, WHITE, isSign ? sign.At(signX, signY).A : 0);
-      const float fromMiddle = glm::length(Vector2(x, y) + 0.5f - PICTURE_PIXELS / 2.0f);
-      picture.Set(x, y, colour.WithAlpha(std::clamp(RADIUS - fromMiddle, 0.0f, 1.0f)));
+      const Colour colour = Mix(style.Background, WHITE, isSign ? sign.At(signX, signY).A : 0);
+      const float distanceFromCentre = glm::length(Vector2(x, y) + 0.5f - PICTURE_PIXELS / 2.0f);
+      picture.Set(x, y, colour.WithAlpha(std::clamp(RADIUS - distanceFromCentre, 0.0f, 1.0f)));
     }
   return std::make_shared<Texture>(std::move(picture));
 }

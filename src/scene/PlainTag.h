@@ -1,4 +1,4 @@
-// A tag's marker without a screen of its own: the picture of its type, upright and turned to the camera.
+// A simple marker for a tag: a vertical picture of the tag's type that is always turned to the camera.
 #pragma once
 
 #include "SceneObject.h"
@@ -10,7 +10,7 @@ enum class TagType;
 
 void BuildPlainTag(SceneObject& root);
 
-// A white sign on a disc of the type's colour.
+// Returns the picture of a type: a white sign on a disc in the type's colour.
 TexturePtr TagPicture(TagType type);
 
 }  // namespace plom

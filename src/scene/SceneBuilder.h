@@ -1,5 +1,5 @@
-// Puts the scene's managers together. The session, the user's location manager, the root "DynamicObjects" and the main
-// camera must be there.
+// Creates the scene's managers. The session, the user's location manager, the object "DynamicObjects" and the main
+// camera must exist before.
 #pragma once
 
 #include "MobileCursorState.h"
@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// On an object of its own, which holds all of them.
+// Adds all managers to a new object. The loader is the overlay that is visible while the scene loads; it may be null.
 SceneManager& BuildScene(Ref<ILoaderController> loader = nullptr);
 
 }  // namespace plom

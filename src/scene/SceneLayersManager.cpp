@@ -6,15 +6,16 @@
 namespace plom {
 namespace {
 
-// Companies whose 3D maps offer a choice of their own: the layers by name, and how many of them show at first.
+// The 3D maps of some companies have their own layers, with these names. The first ActiveCount of them are on by
+// default.
 struct MapLayers {
   std::string_view CompanySlug;
   LayersGroup Group;
   std::vector<std::string_view> Names;
-  std::size_t ShownCount;
+  std::size_t ActiveCount;
 };
 
-const std::vector<MapLayers>& SpecialMaps() {
+const std::vector<MapLayers>& MapsWithOwnLayers() {
   static const std::vector<MapLayers> maps{
       {"talvenworks-com", LayersGroup::Cube3D, {"Water", "Sanitary sewer ", "Electric", "Area"}, 3},
       {"talvenworks-com", LayersGroup::Map3D, {"Water", "Sanitary sewer ", "Electric", "Area"}, 2},
@@ -27,7 +28,7 @@ const std::vector<MapLayers>& SpecialMaps() {
   return maps;
 }
 
-std::vector<Guid> Without(const std::vector<Guid>& layers, const std::vector<Guid>& others) {
+std::vector<Guid> Difference(const std::vector<Guid>& layers, const std::vector<Guid>& others) {
   std::vector<Guid> rest;
   for (const Guid& layer : layers)
     if (std::find(others.begin(), others.end(), layer) == others.end() &&
@@ -46,7 +47,7 @@ SceneLayersOptions DefaultsOf(const CompanyViewModel& company) {
   for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D})
     options.SetGroup(group, offered, active);
 
-  for (const MapLayers& map : SpecialMaps()) {
+  for (const MapLayers& map : MapsWithOwnLayers()) {
     if (!EqualsIgnoreCase(map.CompanySlug, company.Slug)) continue;
     std::vector<Guid> found;
     for (const std::string_view name : map.Names) {
@@ -55,8 +56,8 @@ SceneLayersOptions DefaultsOf(const CompanyViewModel& company) {
                        [&](const SceneLayerViewModel& candidate) { return EqualsIgnoreCase(candidate.Name, name); });
       if (layer != company.Layers.end()) found.push_back(layer->Id);
     }
-    const auto shown = static_cast<std::ptrdiff_t>(std::min(found.size(), map.ShownCount));
-    options.SetGroup(map.Group, found, {found.begin(), found.begin() + shown});
+    const auto activeCount = static_cast<std::ptrdiff_t>(std::min(found.size(), map.ActiveCount));
+    options.SetGroup(map.Group, found, {found.begin(), found.begin() + activeCount});
   }
   return options;
 }
@@ -65,35 +66,35 @@ bool HasLayer(const CompanyViewModel& company, const Guid& id) {
   return std::ranges::find(company.Layers, id, &SceneLayerViewModel::Id) != company.Layers.end();
 }
 
-// What is new begins as the company has it, what it has lost goes.
-void Follow(SceneLayersOptions& choice, const CompanyViewModel& before, const CompanyViewModel& now) {
+// Adds the company's new layers in their default state, and removes those that it no longer has.
+void UpdateToCompany(SceneLayersOptions& choice, const CompanyViewModel& before, const CompanyViewModel& now) {
   const SceneLayersOptions defaults = DefaultsOf(now);
-  const auto follow = [&](std::vector<Guid> layers, const std::vector<Guid>& offered) {
+  const auto update = [&](std::vector<Guid> layers, const std::vector<Guid>& offered) {
     std::erase_if(layers, [&](const Guid& id) { return !HasLayer(now, id); });
     std::ranges::copy_if(offered, std::back_inserter(layers), [&](const Guid& id) { return !HasLayer(before, id); });
     return layers;
   };
   for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D})
-    choice.SetGroup(group, follow(choice.SceneLayers(group), defaults.SceneLayers(group)),
-                    follow(choice.ActiveSceneLayers(group), defaults.ActiveSceneLayers(group)));
+    choice.SetGroup(group, update(choice.SceneLayers(group), defaults.SceneLayers(group)),
+                    update(choice.ActiveSceneLayers(group), defaults.ActiveSceneLayers(group)));
 }
 
 }  // namespace
 
-SceneLayersManager::TeamsChoice& SceneLayersManager::Choice() const {
+SceneLayersManager::TeamChoice& SceneLayersManager::ActiveTeamChoice() const {
   const ExecutionContext& session = ExecutionContext::Instance();
   const CompanyPtr company = session.ActiveCompany();
-  const auto known = std::ranges::find_if(_choices, [&](const TeamsChoice& choice) {
+  const auto existing = std::ranges::find_if(_choices, [&](const TeamChoice& choice) {
     return choice.Options.IsForTeam(session.ActiveCompanyId(), session.ActiveCompanyTeamSlug());
   });
-  if (known == _choices.end()) return _choices.emplace_back(TeamsChoice{DefaultsOf(*company), company});
-  if (company != known->Company) Follow(known->Options, *known->Company, *company);
-  known->Company = company;
-  return *known;
+  if (existing == _choices.end()) return _choices.emplace_back(TeamChoice{DefaultsOf(*company), company});
+  if (company != existing->Company) UpdateToCompany(existing->Options, *existing->Company, *company);
+  existing->Company = company;
+  return *existing;
 }
 
 bool SceneLayersManager::AreAllLayersOff() const {
-  const TeamsChoice& choice = Choice();
+  const TeamChoice& choice = ActiveTeamChoice();
   return choice.Options.ActiveSceneLayers(LayersGroup::All).empty() && !choice.Company->Layers.empty();
 }
 
@@ -104,26 +105,26 @@ std::string SceneLayersManager::GetLayerNameById(const Guid& id) const {
 }
 
 void SceneLayersManager::SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) {
-  SceneLayersOptions& options = Choice().Options;
+  SceneLayersOptions& options = ActiveTeamChoice().Options;
   const std::vector<Guid> before = options.ActiveSceneLayers(group);
   options.SetGroup(group, options.SceneLayers(group), std::move(activeSceneLayers));
-  Announce(group, before);
+  RaiseLayersChanged(group, before);
 }
 
 void SceneLayersManager::SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug,
                                               std::vector<Guid> sceneLayers, std::vector<Guid> activeSceneLayers,
                                               LayersGroup group) {
-  SceneLayersOptions& options = Choice().Options;
+  SceneLayersOptions& options = ActiveTeamChoice().Options;
   const std::vector<Guid> before = options.ActiveSceneLayers(group);
   options = SceneLayersOptions(companyId, teamSlug);
   options.SetGroup(group, std::move(sceneLayers), std::move(activeSceneLayers));
-  Announce(group, before);
+  RaiseLayersChanged(group, before);
 }
 
-void SceneLayersManager::Announce(LayersGroup group, const std::vector<Guid>& before) {
-  const SceneLayersOptions options = Choice().Options;  // listeners may change them
+void SceneLayersManager::RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& before) {
+  const SceneLayersOptions options = ActiveTeamChoice().Options;  // a copy, because listeners may change them
   const std::vector<Guid>& now = options.ActiveSceneLayers(group);
-  OnActiveSceneLayersChanged.Invoke(group, options, Without(now, before), Without(before, now));
+  OnActiveSceneLayersChanged.Invoke(group, options, Difference(now, before), Difference(before, now));
 }
 
 }  // namespace plom

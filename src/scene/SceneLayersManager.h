@@ -1,5 +1,5 @@
-// Keeps the user's choice of layers for each team, also when the office gives or takes some, and while he looks at
-// another team's records.
+// Stores which layers the user has switched on, separately for each team. These choices stay when the office adds or
+// removes layers.
 #pragma once
 
 #include <list>
@@ -12,23 +12,23 @@ namespace plom {
 
 class SceneLayersManager : public Component, public ISceneLayersManager {
  public:
-  const SceneLayersOptions& GetSceneLayersOptions() override { return Choice().Options; }
-  void ResetLayerChoices() { _choices.clear(); }  // the next load begins with the company's
-  bool AreAllLayersOff() const;                   // though the team has some
+  const SceneLayersOptions& GetSceneLayersOptions() override { return ActiveTeamChoice().Options; }
+  void ResetLayerChoices() { _choices.clear(); }  // after this, the company's defaults apply
+  bool AreAllLayersOff() const;                   // false if the team has no layers
   std::string GetLayerNameById(const Guid& id) const override;
   void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) override;
   void SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug, std::vector<Guid> sceneLayers,
                             std::vector<Guid> activeSceneLayers, LayersGroup group) override;
 
  private:
-  struct TeamsChoice {
+  struct TeamChoice {
     SceneLayersOptions Options;
-    CompanyPtr Company;  // that they are in line with
+    CompanyPtr Company;  // to whose layers the options were last updated
   };
-  TeamsChoice& Choice() const;  // of the active team, in line with its layers as they were last read
-  void Announce(LayersGroup group, const std::vector<Guid>& before);
+  TeamChoice& ActiveTeamChoice() const;  // updates it first if the company's layers have changed
+  void RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& before);
 
-  mutable std::list<TeamsChoice> _choices;
+  mutable std::list<TeamChoice> _choices;
 };
 
 }  // namespace plom

@@ -1,4 +1,5 @@
-// One load of what lies round a place: terrain, placemarks, tags and models, all for one team and round one centre.
+// Describes one load of the scene. Terrain, placemarks, tags and models are loaded for the same team and round the same
+// centre.
 #pragma once
 
 #include <string>
@@ -8,15 +9,15 @@
 
 namespace plom {
 
-constexpr int SECONDS_BEFORE_CACHE_FALLBACK = 5;  // where a newer answer does not come
-// One pause that grows on would leave things out long after the service is back.
+constexpr int SECONDS_BEFORE_CACHE_FALLBACK = 5;  // if there is no response by then, cached data is shown
+// With longer intervals, objects would stay missing long after the service is available again.
 constexpr double MAX_RETRY_INTERVAL_SECONDS = 60;
 
 struct SceneLoad {
-  int Number = 0;  // newer ones have greater numbers
+  int Number = 0;  // increases with each load
   std::string CompanySlug, TeamSlug;
   GeoCoordinate Centre;
-  std::shared_ptr<const plom::ForegroundTimeout> Timeout;  // the user's: once it is over, what is known serves
+  std::shared_ptr<const plom::ForegroundTimeout> Timeout;  // when it is over, cached data is shown
 };
 
 }  // namespace plom

@@ -25,8 +25,8 @@ constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
 constexpr double AUTO_LOAD_SECONDS = 1;
 constexpr float OCCLUSION_RADIUS = 75;  // metres
 
-// The user may have chosen others since the load began.
-std::vector<Guid> LayersNow(const SceneLoadRequest& request) {
+// Returns the layers that are active now. The user may have switched some since the load was requested.
+std::vector<Guid> CurrentLayers(const SceneLoadRequest& request) {
   const SceneLayersOptions chosen = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
   const bool isSameTeam = chosen.IsForTeam(request.Layers.CompanyId(), request.Layers.TeamSlug());
   return (isSameTeam ? chosen : request.Layers).ActiveSceneLayers(LayersGroup::All);
@@ -54,9 +54,9 @@ void SceneManager::OnFirstFrame() {
 
 // ---- loading ----
 
-// Offline all loads fail for as long as the user walks.
-void SceneManager::TellFailure(const std::exception_ptr& failure) {
-  if (_failures.ShouldLog(MessageOf(failure))) _log->LogException(failure);
+// Without a network, all loads fail while the user walks. So the same failure is logged only once in ten minutes.
+void SceneManager::LogFailure(const std::exception_ptr& failure) {
+  if (_logThrottle.ShouldLog(MessageOf(failure))) _log->LogException(failure);
 }
 
 RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
@@ -65,10 +65,10 @@ RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest reque
     const Task<bool> loading(LoadScene(std::move(request), ShowLoaderWhileHeld(Loader)));
     StopAllRoutines();
     const RoutineHandle running = RunCoroutine(loading, *this);
-    while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};  // until another load takes its place
-    if (loading.IsFaulted()) TellFailure(loading.Exception());
+    while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};  // stopped by another load
+    if (loading.IsFaulted()) LogFailure(loading.Exception());
     hasAll = loading.IsCompleted() && !loading.IsFaulted() && loading.Result();
-  }  // a failed load lets go of the overlay
+  }  // destroys the task, which hides the overlay also after a failure
   co_yield hasAll;
 }
 
@@ -76,7 +76,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   CancelTimer(AUTO_LOAD_TIMER);
   _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
   CleanScene();
-  // At once, not when its terrain is there: until then the user's place would be wrong for all who ask or correct it.
+  // Do this before the terrain is loaded, or the user's location is wrong until then.
   ResetOrigin(request.StartLocation, request.AzimuthDegrees, request.InitialUserPosition,
               request.InitialUserRotationAngles);
   const SceneLoad load = _load =
@@ -87,18 +87,18 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   const bool hasTerrain = ground.Result();
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_PLACEMARKS_LOAD);
-  const auto showing = AsTask(ShowPlacemarks(load, LayersNow(request)));
+  const auto showing = AsTask(ShowPlacemarks(load, CurrentLayers(request)));
   co_yield showing.Run();
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_PLACEMARKS_LOAD);
 
-  // The scene can be used before its tags and models have come, which may take minutes: until a load has ended, nothing
-  // corrects the user's place.
+  // Loading tags and models may take minutes. The user's location is not corrected until this routine ends, so it waits
+  // for tags only until the timeout, and not for models.
   LoadTags(load);
-  while (_areTagsOnTheWay && !load.Timeout->IsOver()) co_yield NextFrame{};
+  while (_isWaitingForTags && !load.Timeout->IsOver()) co_yield NextFrame{};
   overlay = nullptr;
-  _bimModelsLoader->LoadModelsAsync(load.CompanySlug, load.TeamSlug, load.Centre, LayersNow(request));
+  _bimModelsLoader->LoadModelsAsync(load.CompanySlug, load.TeamSlug, load.Centre, CurrentLayers(request));
   _isClearScene = false;
-  WatchUser();
+  StartAutoLoadTimer();
   co_yield hasTerrain&& showing.Result();
 }
 
@@ -106,7 +106,7 @@ RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location)
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_LANDSCAPE_LOAD);
   const auto terrain = AsTask(GetLandscapeProvider().InitialLoad(load.CompanySlug, location, load.Timeout));
   co_yield terrain.Run();
-  if (terrain.IsFaulted()) TellFailure(terrain.Exception());
+  if (terrain.IsFaulted()) LogFailure(terrain.Exception());
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_LANDSCAPE_LOAD);
 
   const auto measuring = AsTask(FindEllipsoidalHeight(load, location));
@@ -121,15 +121,15 @@ RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location)
   }
   PlaceEllipsoid(height);
   GetLandscapeProvider().CheckLoadNeeded();
-  _hadWholeTerrain = GetLandscapeProvider().IsComplete();
+  _wasTerrainComplete = GetLandscapeProvider().IsComplete();
   co_yield !terrain.IsFaulted() && terrain.Result();
 }
 
 RoutineOf<bool> SceneManager::ShowPlacemarks(SceneLoad load, std::vector<Guid> layers, bool isQuiet) {
-  _judgedAt = CurrentClock().MonotonicSeconds();
+  _lastBuildAt = CurrentClock().MonotonicSeconds();
   auto rendering = AsTask(_placemarksManager->RenderPlacemarks(load, GetOrigin(), std::move(layers), isQuiet));
   rendering.ContinueWith([this](const Task<>& task) {
-    if (task.IsFaulted()) TellFailure(task.Exception());
+    if (task.IsFaulted()) LogFailure(task.Exception());
   });
   RunCoroutine(rendering, *_placemarksManager);
   while (!rendering.IsCompleted() && !_placemarksManager->IsShownFromCache(load)) co_yield NextFrame{};
@@ -138,44 +138,44 @@ RoutineOf<bool> SceneManager::ShowPlacemarks(SceneLoad load, std::vector<Guid> l
 
 void SceneManager::LoadTags(const SceneLoad& load) {
   _loadingTags.Stop();
-  _areTagsOnTheWay = true;
-  _loadingTags = StartRoutine(AskForTags(load));
+  _isWaitingForTags = true;
+  _loadingTags = StartRoutine(LoadTagsWithRetries(load));
 }
 
 void SceneManager::ReloadTags() {
-  _settlingTags.Stop();
-  _settlingTags = RunCoroutine(AsTask(ReadTagsUntilSettled()), *_tags);  // another load doesn't end it
+  _reloadingTags.Stop();
+  _reloadingTags = RunCoroutine(AsTask(ReloadTagsRepeatedly()), *_tags);  // not stopped by the next load
 }
 
-Routine SceneManager::ReadTagsUntilSettled() {
+Routine SceneManager::ReloadTagsRepeatedly() {
   for (const double pause : RECHECK_DELAYS_SECONDS) {
     if (pause > 0) co_yield Seconds{pause};
     if (!_isClearScene) LoadTags(_load);
   }
 }
 
-Routine SceneManager::AskForTags(SceneLoad load) {
+Routine SceneManager::LoadTagsWithRetries(SceneLoad load) {
   RetryPause pause(RetryPause::FIRST_SECONDS, MAX_RETRY_INTERVAL_SECONDS);
   while (true) {
     const auto loading = AsTask(_tags->Load(load, GetOrigin()));
     co_yield loading.Run();
-    _areTagsOnTheWay = false;
+    _isWaitingForTags = false;
     if (!loading.IsFaulted()) co_return;
-    TellFailure(loading.Exception());
+    LogFailure(loading.Exception());
     co_yield pause.Wait();
   }
 }
 
 RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(SceneLoad load, GeoCoordinate coordinate) {
-  const auto asking = AsTask(LandscapeApi()->GetEllipsoidalHeightAtPoint(
+  const auto request = AsTask(LandscapeApi()->GetEllipsoidalHeightAtPoint(
       load.CompanySlug, coordinate, GetLandscapeProvider().CustomElevationProvider));
-  RunCoroutine(asking, *this);
+  RunCoroutine(request, *this);
   std::optional<float> height = GetLandscapeProvider().GetEllipsoidalHeight(coordinate);
-  while (!asking.IsCompleted() && !(height && load.Timeout->IsOver())) co_yield NextFrame{};
-  if (asking.IsFaulted())
-    TellFailure(asking.Exception());
-  else if (asking.IsCompleted())
-    height = asking.Result();
+  while (!request.IsCompleted() && !(height && load.Timeout->IsOver())) co_yield NextFrame{};
+  if (request.IsFaulted())
+    LogFailure(request.Exception());
+  else if (request.IsCompleted())
+    height = request.Result();
   co_yield std::optional<float>(height);
 }
 
@@ -196,57 +196,57 @@ void SceneManager::StopAndCleanScene() {
   CleanScene();
 }
 
-bool SceneManager::IsGroundUnknownNear(const GeoCoordinate& place) const {
+bool SceneManager::IsGroundUnknownNear(const GeoCoordinate& location) const {
   return !IsEllipsoidPlaced() &&
-         (GetEllipsoidalBimContainer().ChildCount() > 0 || _placemarksManager->HasAbsoluteHeightNear(place));
+         (GetEllipsoidalBimContainer().ChildCount() > 0 || _placemarksManager->HasAbsoluteHeightNear(location));
 }
 
-void SceneManager::WatchUser() {
+void SceneManager::StartAutoLoadTimer() {
   StartTimer(AUTO_LOAD_TIMER, _isGroundHeightKnown ? AUTO_LOAD_SECONDS : RetryPause::FIRST_SECONDS, AUTO_LOAD_SECONDS,
              [this] { CheckAutoLoad(); });
 }
 
 void SceneManager::CheckAutoLoad() {
   UpdateFlatGround();
-  GetLandscapeProvider().CheckLoadNeeded();  // a tile may have failed alone
-  const bool needsPlacemarks = (!_hadWholeTerrain && GetLandscapeProvider().IsComplete()) ||
+  GetLandscapeProvider().CheckLoadNeeded();  // also requests single tiles that have failed
+  const bool needsPlacemarks = (!_wasTerrainComplete && GetLandscapeProvider().IsComplete()) ||
                                _placemarksManager->NeedLoad(_userLocationManager->GetUserLocation());
   const bool needsHeight = !_isGroundHeightKnown && CurrentPhone().System->IsNetworkReachable();
   if (!needsPlacemarks && !needsHeight && !AreHeightsOutOfDate()) return;
   CancelTimer(AUTO_LOAD_TIMER);
-  StartRoutine(needsPlacemarks || needsHeight ? LoadWhatIsMissing(needsPlacemarks) : JudgeAnew());
+  StartRoutine(needsPlacemarks || needsHeight ? LoadMissingData(needsPlacemarks) : RebuildPlacemarks());
 }
 
 bool SceneManager::AreHeightsOutOfDate() const {
-  constexpr double SECONDS_BETWEEN_ROUNDS = 10;
-  return CurrentClock().MonotonicSeconds() - _judgedAt >= SECONDS_BETWEEN_ROUNDS &&
+  constexpr double MIN_INTERVAL_SECONDS = 10;
+  return CurrentClock().MonotonicSeconds() - _lastBuildAt >= MIN_INTERVAL_SECONDS &&
          _placemarksManager->AreHeightsOutOfDate();
 }
 
-Routine SceneManager::JudgeAnew() {
+Routine SceneManager::RebuildPlacemarks() {
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   const SceneLoad load = _placemarksManager->BeginLoad(_load.CompanySlug, _load.TeamSlug, _load.Centre);
   const auto showing = AsTask(ShowPlacemarks(load, layers, true));
   co_yield showing.Run();
-  WatchUser();
+  StartAutoLoadTimer();
 }
 
-Routine SceneManager::LoadWhatIsMissing(bool needsPlacemarks) {
+Routine SceneManager::LoadMissingData(bool needsPlacemarks) {
   if (!_isGroundHeightKnown) {
     const auto finding = AsTask(FindEllipsoidalHeight(_load, GetOrigin()));
     co_yield finding.Run();
     if (const std::optional<float> height = finding.Result()) {
       _isGroundHeightKnown = true;
       PlaceEllipsoid(height);
-      needsPlacemarks = true;  // what stands was built for another height
+      needsPlacemarks = true;  // the existing ones were built with another height
     }
   }
   if (needsPlacemarks)
     co_yield Preload();
   else if (AreHeightsOutOfDate())
-    co_yield JudgeAnew();
+    co_yield RebuildPlacemarks();
   else
-    WatchUser();
+    StartAutoLoadTimer();
 }
 
 Routine SceneManager::Preload() {
@@ -254,12 +254,12 @@ Routine SceneManager::Preload() {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   _load = _placemarksManager->BeginLoad(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation());
-  _hadWholeTerrain = GetLandscapeProvider().IsComplete();
+  _wasTerrainComplete = GetLandscapeProvider().IsComplete();
   const auto showing = AsTask(ShowPlacemarks(_load, layers));
   co_yield showing.Run();
   LoadTags(_load);
   _bimModelsLoader->LoadModelsAsync(_load.CompanySlug, _load.TeamSlug, _load.Centre, layers);
-  WatchUser();
+  StartAutoLoadTimer();
   _log->LogInfo("Scene preload end");
 }
 
@@ -275,7 +275,7 @@ void SceneManager::DisableScene() {
   _placemarksManager->StopSceneLayersHandlers();
 }
 
-// ---- the display ----
+// ---- display settings ----
 
 void SceneManager::ChangeProjectionMode(SceneMode mode) {
   _projectionsMode = mode;

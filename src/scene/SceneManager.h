@@ -1,4 +1,5 @@
-// Owns the scene's frame on the Earth and loads what stands in it, again as the user walks on.
+// Loads the scene round the user: terrain, placemarks, tags and building models. Loads it again as the user walks on.
+// It also stores the display settings of the scene.
 #pragma once
 
 #include "FailureLogThrottle.h"
@@ -14,24 +15,24 @@ namespace plom {
 
 class SceneManager : public SceneReferenceFrame, public ISceneManager {
  public:
-  // Asked for terrain and heights.
+  // The parameter provides the terrain and heights.
   explicit SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade);
 
-  Ref<ILoaderController> Loader;              // shown while a scene loads; may be none
-  SceneTags& Tags() const { return *_tags; }  // to be given their template
+  Ref<ILoaderController> Loader;              // overlay that is visible while a scene loads; may be null
+  SceneTags& Tags() const { return *_tags; }  // for example to set the template of the markers
 
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  // What did not come leaves a log entry, and the rest stands.
+  // If a part of the scene cannot be loaded, this is logged, and the other parts are shown.
   RoutineOf<bool> LoadSceneAfterProcessesStop(SceneLoadRequest request) override;
   void CleanScene() override;
-  // Ends the load in progress and the watch over the user's way, too.
+  // Also stops the present load, and the automatic loads while the user walks.
   void StopAndCleanScene();
   bool IsClearScene() const override { return _isClearScene; }
-  // Nobody knows how high the ground lies, and something with an absolute height stands round the place: perhaps high
-  // in the air.
-  bool IsGroundUnknownNear(const GeoCoordinate& place) const;
+  // True if the height of the ground above the ellipsoid is unknown, and the scene has building models or, near this
+  // location, placemarks with an absolute height. These may be drawn much too high or too low.
+  bool IsGroundUnknownNear(const GeoCoordinate& location) const;
   void EnableScene() override;
   void DisableScene() override;
   bool IsSceneRootActive() const override { return GetSceneRootContainer().IsActiveSelf(); }
@@ -68,34 +69,37 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
 
  private:
   RoutineOf<bool> LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
-  void TellFailure(const std::exception_ptr& failure);
-  // The terrain, and how high it lies; false without the terrain.
+  void LogFailure(const std::exception_ptr& failure);
+  // Loads the terrain and its height above the ellipsoid. Yields false if there is no terrain at the location.
   RoutineOf<bool> LoadGround(SceneLoad load, GeoCoordinate location);
-  // Metres of the ground above the ellipsoid, by the service, else by the terrain; none when nobody knows.
+  // Yields the height of the ground above the ellipsoid in metres: from the service, or else from the terrain. Yields
+  // nullopt if neither knows it.
   RoutineOf<std::optional<float>> FindEllipsoidalHeight(SceneLoad load, GeoCoordinate coordinate);
-  // Yields whether all of them stand. Where just what is known does, the search goes on until the next load.
+  // Yields true if all placemarks were loaded and built. If cached ones are shown, this ends early with false, and the
+  // request continues until the next load.
   RoutineOf<bool> ShowPlacemarks(SceneLoad load, std::vector<Guid> layers, bool isQuiet = false);
-  // Whether heights have been set right by decimetres since the placemarks were built.
+  // True if placemarks must be built again because heights were corrected. Always false in the first ten seconds after
+  // a build.
   bool AreHeightsOutOfDate() const;
 
-  void WatchUser();
+  void StartAutoLoadTimer();
   void CheckAutoLoad();
-  Routine LoadWhatIsMissing(bool needsPlacemarks);
+  Routine LoadMissingData(bool needsPlacemarks);
   Routine Preload();
-  Routine JudgeAnew();  // how deep things are, and what is hidden underground
-  // Again after a while if it fails, until the next load.
+  Routine RebuildPlacemarks();  // after heights were corrected
+  // Repeats failed requests until the next load.
   void LoadTags(const SceneLoad& load);
-  Routine ReadTagsUntilSettled();
-  Routine AskForTags(SceneLoad load);
+  Routine ReloadTagsRepeatedly();
+  Routine LoadTagsWithRetries(SceneLoad load);
 
   Ref<PlacemarksManager> _placemarksManager;
   Ref<SceneTags> _tags;
   Ref<class BimModelsLoader> _bimModelsLoader;
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;
-  SceneLoad _load;  // the newest one of all round the user
-  RoutineHandle _loadingTags, _settlingTags;
-  bool _areTagsOnTheWay = false;  // asked for, and neither come nor failed yet
+  SceneLoad _load;  // the newest load of the whole scene
+  RoutineHandle _loadingTags, _reloadingTags;
+  bool _isWaitingForTags = false;  // until the first response or failure
   SceneMode _projectionsMode = SceneMode::SmartProjections;
   ProjectionType _projectionType = ProjectionType::Dashed;
   bool _isProjectionAutosizeEnabled = false;
@@ -104,12 +108,14 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   RenderMode _renderMode = RenderMode::TransparentMode;
   SurfaceGridMode _surfaceGridMode = SurfaceGridMode::None;
   bool _isClearScene = true;
-  bool _hadWholeTerrain = false;      // when a load ended; else some that lies underground passes for standing above it
-  bool _isGroundHeightKnown = false;  // else what has an absolute height stands wrong
-  double _judgedAt = 0;               // when the newest placemarks began to be built: monotonic seconds
+  // False if tiles were missing when the placemarks were last built. Underground objects may then count as above the
+  // ground.
+  bool _wasTerrainComplete = false;
+  bool _isGroundHeightKnown = false;  // otherwise objects with an absolute height may be at a wrong height
+  double _lastBuildAt = 0;            // start of the last build of placemarks, in monotonic seconds
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   LogPtr _log;
-  FailureLogThrottle _failures;
+  FailureLogThrottle _logThrottle;
 };
 
 }  // namespace plom

@@ -41,9 +41,9 @@ void SceneReferenceFrame::OnCreated() {
   });
 }
 
-void SceneReferenceFrame::ResetOrigin(const GeoCoordinate& place, float azimuthDegrees, const Vector3& cameraPosition,
-                                      const Vector3& cameraEuler) {
-  _origin = place;
+void SceneReferenceFrame::ResetOrigin(const GeoCoordinate& location, float azimuthDegrees,
+                                      const Vector3& cameraPosition, const Vector3& cameraEuler) {
+  _origin = location;
   _landscapeRelatedRoot->SetLocalPosition(Vector3(0));
   _groundLift = {};
   _sceneRoot->SetPosition(cameraPosition);
@@ -64,14 +64,14 @@ void SceneReferenceFrame::RotateSceneRootAround(const Vector3& point, const Vect
 
 void SceneReferenceFrame::TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) {
   const GeoCoordinate user = WorldToGeoCoordinate(MainCamera().Position());
-  const Enu way =
+  const Enu toTarget =
       GpsUtils::GeodeticToEnu(coordinate.Latitude, coordinate.Longitude, 0, user.Latitude, user.Longitude, 0);
-  const Vector3 offset = SkipY(_sceneRoot->Rotation() * Vector3(-way.East, 0, -way.North));
+  const Vector3 offset = SkipY(_sceneRoot->Rotation() * Vector3(-toTarget.East, 0, -toTarget.North));
   if (!compensateLandscapeDifference) return _sceneRoot->Translate(offset);
 
   MoveAlongGround([&] { _sceneRoot->Translate(offset); });
   _landscape->CheckLoadNeeded();
-  if (!TerrainAtUser().Rise) _log->LogWarning("Surface is not loaded yet");
+  if (!TerrainAtUser().HeightAboveStart) _log->LogWarning("Surface is not loaded yet");
 }
 
 void SceneReferenceFrame::TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) {
@@ -85,16 +85,16 @@ void SceneReferenceFrame::SetEllipsoidalHeight(float metres) {
 
 void SceneReferenceFrame::LiftSceneRoot(float metres) {
   _landscapeRelatedRoot->Translate(UP * metres);
-  if (!IsGnssHeightUsed() || !_together.expired()) SetEllipsoidalHeight(_ellipsoidalHeight + metres);
+  if (!IsGnssHeightUsed() || !_couplingToken.expired()) SetEllipsoidalHeight(_ellipsoidalHeight + metres);
 }
 
 void SceneReferenceFrame::LiftEllipsoidalRoot(float metres) {
-  if (IsGnssHeightUsed()) _isEllipsoidPlaced = true;  // by the receiver
+  if (IsGnssHeightUsed()) _isEllipsoidPlaced = true;  // the receiver has measured its height
   SetEllipsoidalHeight(_ellipsoidalHeight + metres);
 }
 
 Routine SceneReferenceFrame::LiftWithAnimation(float metres, void (SceneReferenceFrame::*lift)(float)) {
-  constexpr double SPEED = 4;  // lifts a second
+  constexpr double SPEED = 4;  // a lift takes a quarter of a second
   float applied = 0;
   for (double progress = 0; progress < 1;) {
     progress += SPEED * CurrentClock().FrameDelta();
@@ -118,9 +118,9 @@ void SceneReferenceFrame::UpdateSurfaceOffset(float metres) {
 }
 
 std::shared_ptr<void> SceneReferenceFrame::CoupleHeights() {
-  std::shared_ptr<void> hold = _together.lock();
-  if (!hold) _together = hold = std::make_shared<char>();
-  return hold;
+  std::shared_ptr<void> token = _couplingToken.lock();
+  if (!token) _couplingToken = token = std::make_shared<char>();
+  return token;
 }
 
 template <class Change>
@@ -128,7 +128,7 @@ void SceneReferenceFrame::ChangeHeights(const Change& change) {
   const bool wasGnssUsed = IsGnssHeightUsed();
   change();
   SetEllipsoidalHeight(_ellipsoidalHeight);
-  if (wasGnssUsed && !IsGnssHeightUsed() && _together.expired()) GnssHeightsLost.Invoke();
+  if (wasGnssUsed && !IsGnssHeightUsed() && _couplingToken.expired()) GnssHeightsLost.Invoke();
 }
 
 void SceneReferenceFrame::OnGnssModeChanged(GnssMode mode) {
@@ -146,22 +146,22 @@ void SceneReferenceFrame::SetGnssHeightsAvailable(bool areAvailable) {
 // ---- the ground ----
 
 std::shared_ptr<void> SceneReferenceFrame::KeepReliefShown() {
-  if (!_reliefHold.expired()) return _reliefHold.lock();
-  const std::shared_ptr<void> hold(nullptr, [scene = Ref<SceneReferenceFrame>(this)](void*) {
-    if (scene) scene->ShowReliefAsAsked();
+  if (!_reliefToken.expired()) return _reliefToken.lock();
+  const std::shared_ptr<void> token(nullptr, [scene = Ref<SceneReferenceFrame>(this)](void*) {
+    if (scene) scene->UpdateRelief();
   });
-  _reliefHold = hold;
-  ShowReliefAsAsked();
-  return hold;
+  _reliefToken = token;
+  UpdateRelief();
+  return token;
 }
 
 void SceneReferenceFrame::ChooseRelief(bool isChosen) {
   _isReliefChosen = isChosen;
-  ShowReliefAsAsked();
+  UpdateRelief();
 }
 
-void SceneReferenceFrame::ShowReliefAsAsked() {
-  const bool isShown = _isReliefChosen || !_reliefHold.expired();
+void SceneReferenceFrame::UpdateRelief() {
+  const bool isShown = _isReliefChosen || !_reliefToken.expired();
   if (isShown == _isReliefShown) return;
   _isReliefShown = isShown;
   _isReliefShown ? _landscape->ElevateMesh() : _landscape->FlattenMesh();
@@ -174,8 +174,8 @@ float SceneReferenceFrame::HeightAboveShownGround(const Vector3& point) const {
 }
 
 float SceneReferenceFrame::HeightAboveTrueGround(const Vector3& point) const {
-  const auto rise = _landscape->FindRelief(point);
-  return point.y - (rise ? StartLevel() + *rise : _landscape->FlatGroundHeight());
+  const auto relief = _landscape->FindRelief(point);
+  return point.y - (relief ? StartGroundHeight() + *relief : _landscape->FlatGroundHeight());
 }
 
 Vector3 SceneReferenceFrame::PointOf(const GeoCoordinate& coordinate) const {
@@ -191,14 +191,14 @@ GroundLift::Terrain SceneReferenceFrame::TerrainAtUser() const {
 
 void SceneReferenceFrame::UpdateFlatGround() {
   const float before = _groundLift.FlatGroundOffset();
-  _groundLift.Follow(TerrainAtUser());
+  _groundLift.UpdateFlatGround(TerrainAtUser());
   if (const float climb = _groundLift.FlatGroundOffset() - before; climb != 0)
     _landscapeRelatedRoot->Translate(UP * climb);
 }
 
 float SceneReferenceFrame::ApplyMeasuredGround(float metresBelowCamera) {
   const float ground = MainCamera().Position().y - metresBelowCamera, before = _groundLift.FlatGroundOffset();
-  const float drift = _groundLift.Measure(ground - StartLevel(), TerrainAtUser());
+  const float drift = _groundLift.ApplyMeasurement(ground - StartGroundHeight(), TerrainAtUser());
   if (const float climb = _groundLift.FlatGroundOffset() - before; climb != 0)
     _landscapeRelatedRoot->Translate(UP * climb);
   return drift;
@@ -211,12 +211,11 @@ float SceneReferenceFrame::GetVerticalDrift(float expectedHeightMetres) const {
 
 // ---- the ellipsoid ----
 
-// The ground under the origin comes to be as far above the ellipsoid as on the Earth.
 void SceneReferenceFrame::PlaceEllipsoid(std::optional<float> groundHeightMetres) {
   _isEllipsoidPlaced = groundHeightMetres.has_value();
   const float groundHeight = groundHeightMetres.value_or(0);
   const Vector3 origin = GetSceneRootPosition();
-  const Vector3 ground(origin.x, StartLevel(), origin.z);
+  const Vector3 ground(origin.x, StartGroundHeight(), origin.z);
   SetEllipsoidalHeight(ground.y - origin.y - groundHeight);
   _log->LogInfoFormat(
       "Initialized ellipsoid position. Initial location: {0}, root position {1}, user position {2}, ellipsoidal height "

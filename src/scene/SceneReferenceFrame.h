@@ -1,4 +1,4 @@
-// The scene's frame on the Earth: its roots, where they lie and how they are moved, and how high the ground is in it.
+// Places the scene on Earth: creates and moves its root objects, and computes heights above the ground.
 #pragma once
 
 #include "GroundLift.h"
@@ -9,12 +9,13 @@ namespace plom {
 
 class SceneReferenceFrame : public Component, public virtual ISceneReferenceFrame, public IEllipsoidDataDetector {
  public:
-  // Asked for terrain.
+  // The parameter provides the terrain.
   explicit SceneReferenceFrame(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade);
   void OnCreated() override;
 
-  // The camera stood at the place when it had this pose, and looked that way: the scene begins anew from there.
-  void ResetOrigin(const GeoCoordinate& place, float azimuthDegrees, const Vector3& cameraPosition,
+  // Starts a new scene at this location. The camera was there when it had the given position and Euler angles, and the
+  // azimuth is the direction in which it looked.
+  void ResetOrigin(const GeoCoordinate& location, float azimuthDegrees, const Vector3& cameraPosition,
                    const Vector3& cameraEuler);
 
   LandscapeProvider& GetLandscapeProvider() const { return *_landscape; }
@@ -59,37 +60,42 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   void UpdateSurfaceOffset(float metres) override;
   void OnGnssModeChanged(GnssMode mode) override;
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
-  void SetGnssHeightsAvailable(bool areAvailable);  // or the receiver is silent
-  // While the receiver's heights count, a lift moves the ground alone. For as long as anybody keeps what this returns,
-  // what has an absolute height moves along, there and back.
+  void SetGnssHeightsAvailable(bool areAvailable);  // false if the receiver has stopped sending heights
+  // While the receiver's heights are used, LiftSceneRoot() moves only the ground and the objects relative to it. Until
+  // the last copy of the returned token is destroyed, it also moves objects with an absolute height.
   [[nodiscard]] std::shared_ptr<void> CoupleHeights();
-  // They have ceased to count: from now on it goes with the ground, as it did not until now.
+  // Raised when LiftSceneRoot() starts to move objects with an absolute height, because the receiver's heights are no
+  // longer used.
   Event<> GnssHeightsLost;
-  // Then only the GNSS height moves what is placed by ellipsoidal height.
+  // True if objects with an absolute height are moved only by heights from the receiver.
   bool IsGnssHeightUsed() const { return IsGnssHeightChosen() && _areGnssHeightsAvailable; }
 
   double GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const override;
   Vector3 GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const override;
-  std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;  // of the ellipsoid
+  // On the ellipsoid, not on the terrain.
+  std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;
 
  protected:
   const std::shared_ptr<const ILandscapeApiFacade>& LandscapeApi() const { return _landscapeApiFacade; }
-  // The ground under the origin comes to be as far above the ellipsoid as on the Earth; none where nobody knows it.
+  // Places the ellipsoid so that the ground at the origin is at this height above it. With nullopt, the height is
+  // unknown, and 0 is used.
   void PlaceEllipsoid(std::optional<float> groundHeightMetres);
-  // Else what has an absolute height may hang high in the air.
+  // False if the ellipsoid's height is unknown. Objects with an absolute height may then be much too high or too low.
   bool IsEllipsoidPlaced() const { return _isEllipsoidPlaced; }
   bool IsReliefShown() const { return _isReliefShown; }
   bool IsReliefChosen() const { return _isReliefChosen; }
   void ChooseRelief(bool isChosen);
-  void UpdateFlatGround();  // also where nobody measures it
+  void UpdateFlatGround();  // moves it to the terrain's height at the user
 
  private:
-  void ShowReliefAsAsked();
-  // What the terrain knows at the camera, and how high the true ground lies in the world where the scene began.
+  void UpdateRelief();
+  // Returns the terrain at the camera.
   GroundLift::Terrain TerrainAtUser() const;
-  float StartLevel() const { return _landscape->FlatGroundHeight() - _groundLift.FlatGroundOffset(); }
+  // Returns the height of the true ground at the scene's start, in the world.
+  float StartGroundHeight() const { return _landscape->FlatGroundHeight() - _groundLift.FlatGroundOffset(); }
   Routine LiftWithAnimation(float metres, void (SceneReferenceFrame::*lift)(float));
-  // In a receiver's silence, too: the surface offset is older than what it has told, and its user can't change it.
+  // Also true while the receiver sends no heights. The surface offset is not applied then: it is older than the
+  // receiver's last height, and the user cannot change it.
   bool IsGnssHeightChosen() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
   void SetEllipsoidalHeight(float metres);
   template <class Change>
@@ -105,12 +111,12 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   Event<> _onSurfaceModeChanged;
   bool _isReliefShown = false;
   bool _isReliefChosen = false;
-  std::weak_ptr<void> _reliefHold;
+  std::weak_ptr<void> _reliefToken;
   GroundLift _groundLift;
-  float _ellipsoidalHeight = 0;  // local metres of the ellipsoid, before the surface offset
+  float _ellipsoidalHeight = 0;  // local y of the ellipsoid in metres, without the surface offset
   bool _isEllipsoidPlaced = true;
   float _surfaceOffset = 0;
-  std::weak_ptr<void> _together;
+  std::weak_ptr<void> _couplingToken;
   GnssMode _gnssMode = GnssMode::Internal;
   bool _isGnssHeightEnabled = false;
   bool _areGnssHeightsAvailable = true;

@@ -20,7 +20,7 @@ namespace plom {
 namespace {
 
 constexpr int RADIUS = 100;  // metres round the user
-constexpr std::size_t TAGS_A_FRAME = 10;
+constexpr std::size_t TAGS_PER_FRAME = 10;
 
 TagsApiClient Client() { return {AppSettings::Instance().BackendServerUrl, SessionProperties()}; }
 
@@ -35,46 +35,46 @@ void SceneTags::Initialize(ISceneManager& sceneManager) {
 
 Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
   const int loadNumber = ++_loadNumber;
-  _changed.clear();
+  _userChanges.clear();
   const std::string team = load.CompanySlug + "/" + load.TeamSlug;
-  if (std::exchange(_knownTeam, team) != team) _knownTags.clear();
-  const auto asking = AsTask(Client().GetTagsInRadius(load.CompanySlug, load.TeamSlug, load.Centre, RADIUS));
-  const std::shared_ptr<void> search(nullptr,
-                                     [running = RunCoroutine(asking, *this)](void*) mutable { running.Stop(); });
-  while (!asking.IsCompleted() && !load.Timeout->IsOver()) co_yield NextFrame{};
-  if (!asking.IsCompleted() || asking.IsFaulted()) BuildKnown(load, originLocation);
-  while (!asking.IsCompleted()) co_yield NextFrame{};
+  if (std::exchange(_cachedTeam, team) != team) _cachedTags.clear();
+  const auto request = AsTask(Client().GetTagsInRadius(load.CompanySlug, load.TeamSlug, load.Centre, RADIUS));
+  const std::shared_ptr<void> requestStopper(
+      nullptr, [running = RunCoroutine(request, *this)](void*) mutable { running.Stop(); });
+  while (!request.IsCompleted() && !load.Timeout->IsOver()) co_yield NextFrame{};
+  if (!request.IsCompleted() || request.IsFaulted()) BuildFromCache(load, originLocation);
+  while (!request.IsCompleted()) co_yield NextFrame{};
 
   std::vector<TagPtr> tags;
-  for (const TagViewModel& tag : asking.Result())
-    if (!_changed.contains(tag.Id)) tags.push_back(std::make_shared<TagViewModel>(tag));
+  for (const TagViewModel& tag : request.Result())
+    if (!_userChanges.contains(tag.Id)) tags.push_back(std::make_shared<TagViewModel>(tag));
   if (loadNumber != _loadNumber) co_return;
-  std::erase_if(_knownTags, [&](const auto& known) { return !_changed.contains(known.first); });
-  for (const TagPtr& tag : tags) _knownTags[tag->Id] = tag;
+  std::erase_if(_cachedTags, [&](const auto& cached) { return !_userChanges.contains(cached.first); });
+  for (const TagPtr& tag : tags) _cachedTags[tag->Id] = tag;
   const auto before = _loadedTags;
   for (std::size_t i = 0; i < tags.size(); ++i) {
     if (loadNumber != _loadNumber) co_return;
     try {
-      if (!_changed.contains(tags[i]->Id)) Build(tags[i], tags[i]->GeoLocation.ToGeoCoordinate(), originLocation);
+      if (!_userChanges.contains(tags[i]->Id)) Build(tags[i], tags[i]->GeoLocation.ToGeoCoordinate(), originLocation);
     } catch (...) {
       _log->LogException(std::current_exception());
     }
-    if (i % TAGS_A_FRAME == 0) co_yield NextFrame{};
+    if (i % TAGS_PER_FRAME == 0) co_yield NextFrame{};
   }
   if (loadNumber != _loadNumber) co_return;
   for (const auto& [id, tag] : before) {
     const auto now = _loadedTags.find(id);
-    if (now == _loadedTags.end() || now->second != tag || _changed.contains(id)) continue;
+    if (now == _loadedTags.end() || now->second != tag || _userChanges.contains(id)) continue;
     if (tag) Destroy(Ref<SceneObject>(&tag->Object()));
     _loadedTags.erase(now);
   }
 }
 
-void SceneTags::BuildKnown(const SceneLoad& load, const GeoCoordinate& originLocation) {
-  for (const auto& [id, tag] : _knownTags) {
-    const GeoCoordinate place = tag->GeoLocation.ToGeoCoordinate();
-    if (!_loadedTags.contains(id) && GpsUtils::GetDistance(place, load.Centre) <= RADIUS)
-      Build(tag, place, originLocation);
+void SceneTags::BuildFromCache(const SceneLoad& load, const GeoCoordinate& originLocation) {
+  for (const auto& [id, tag] : _cachedTags) {
+    const GeoCoordinate position = tag->GeoLocation.ToGeoCoordinate();
+    if (!_loadedTags.contains(id) && GpsUtils::GetDistance(position, load.Centre) <= RADIUS)
+      Build(tag, position, originLocation);
   }
 }
 
@@ -85,17 +85,17 @@ void SceneTags::Clear() {
 }
 
 void SceneTags::Create(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) {
-  _changed.insert(tag->Id);
-  _knownTags[tag->Id] = tag;
+  _userChanges.insert(tag->Id);
+  _cachedTags[tag->Id] = tag;
   Build(tag, tagLocation, originLocation);
 }
 
 void SceneTags::Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) {
-  const Enu place = GpsUtils::GeodeticToEnu(tagLocation.Latitude, tagLocation.Longitude, 0, originLocation.Latitude,
-                                            originLocation.Longitude, 0);
+  const Enu position = GpsUtils::GeodeticToEnu(tagLocation.Latitude, tagLocation.Longitude, 0, originLocation.Latitude,
+                                               originLocation.Longitude, 0);
   SceneObject& root = _sceneManager->GetTagsRootContainer();
   const Ref<SceneObject> marker = Instantiate(Marker, "Tag", &root);
-  marker->SetLocalPosition(Vector3(place.East, 0, place.North));
+  marker->SetLocalPosition(Vector3(position.East, 0, position.North));
   auto& controller = *marker->GetInChildren<TagPreviewController>(true);
   controller.Initialize(tag, _sceneManager->GetLandscape());
   controller.TagSelected.AddListener(this,
@@ -122,8 +122,8 @@ Ref<TagPreviewController> SceneTags::Find(const Guid& tagId) const {
 }
 
 void SceneTags::RemoveFromScene(const Guid& tagId) {
-  _changed.insert(tagId);
-  _knownTags.erase(tagId);
+  _userChanges.insert(tagId);
+  _cachedTags.erase(tagId);
   const auto found = _loadedTags.find(tagId);
   if (found == _loadedTags.end())
     return WriteLog(LogKind::Error, Format("Tag with ID {0} already removed or hasn`t been added yet", tagId));
@@ -135,7 +135,9 @@ void SceneTags::Remove(const Guid& tagId) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const Ref<TagPreviewController> marker = Find(tagId);
   const TagPtr tag = marker ? marker->TagModel : nullptr;
-  TagViewModel record;  // of one that stands no more, a search about the user tells whether the service is there at all
+  // If the tag is not in the scene, its location is unknown. ResolveTag() then searches near the user, which shows at
+  // least if the service works.
+  TagViewModel record;
   record.Id = tagId;
   const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
   record.GeoLocation = {user.Latitude, user.Longitude};
@@ -144,15 +146,15 @@ void SceneTags::Remove(const Guid& tagId) {
     const std::exception_ptr failure = task.Exception();
     if (failure) {
       _log->LogException(failure);
-      // It is still open, and may be resolved with the next attempt.
+      // The tag still exists, and the user may try again.
       const bool isMissing = tag && !_loadedTags.contains(tagId);
       if (isMissing && company == ExecutionContext::Instance().ActiveCompany())
         Create(tag, tag->GeoLocation.ToGeoCoordinate(), SingletonOf<IUserLocationManager>().GetOriginLocation());
     } else if (_loadedTags.contains(tagId)) {
-      RemoveFromScene(tagId);  // a load has asked for tags before the organisation knew
+      RemoveFromScene(tagId);  // a load has added it again, because its request was sent before the removal
     } else {
-      _changed.insert(tagId);
-      _knownTags.erase(tagId);
+      _userChanges.insert(tagId);
+      _cachedTags.erase(tagId);
     }
     if (FindComponent<INotificationManager>())
       ReportOutcome(failure, "SystemMessages/tag_resolved_message", "SystemMessages/tag_deletion_failed");

@@ -1,4 +1,4 @@
-// The markers of tags: built from the template that the scene was given, kept by the tag's id.
+// Loads the tags round the user, and creates and removes their markers in the scene.
 #pragma once
 
 #include <map>
@@ -13,14 +13,15 @@ namespace plom {
 
 class SceneTags : public Component {
  public:
-  // Builds a marker: a TagPreviewController with a renderer on it or below it.
+  // The template of a marker. The marker needs a TagPreviewController, and a renderer on the same object or a child of
+  // it.
   Template Marker = &BuildPlainTag;
   std::map<TagType, TexturePtr> Icons;
 
   void Initialize(ISceneManager& sceneManager);
 
-  // Puts the tags near the load's centre in the place of those that stand. A failure takes none away; until the answer
-  // comes, those that are known serve.
+  // Replaces the tags by those near the load's centre. If the request fails or takes too long, the old ones stay, and
+  // cached tags near the centre are added.
   Routine Load(SceneLoad load, GeoCoordinate originLocation);
   void Clear();
 
@@ -30,21 +31,22 @@ class SceneTags : public Component {
   void RemoveFromScene(const Guid& tagId);
   void Remove(const Guid& tagId);
 
-  // Those that come later follow it, too. Without a pit they look as their template has them.
+  // Also applies to tags that are added later. In TransparentMode, markers have the shader of their template.
   void SetRenderMode(RenderMode mode, bool justForUnderground);
 
  private:
   void Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation);
-  void BuildKnown(const SceneLoad& load, const GeoCoordinate& originLocation);
+  void BuildFromCache(const SceneLoad& load, const GeoCoordinate& originLocation);
   void ApplyRenderMode(TagPreviewController& tag) const;
 
   Ref<ISceneManager> _sceneManager;
   std::map<Guid, Ref<TagPreviewController>> _loadedTags;
-  std::map<Guid, TagPtr> _knownTags;  // of the team, also while the scene is empty
-  std::string _knownTeam;
+  std::map<Guid, TagPtr> _cachedTags;  // of one team; they stay when the scene is cleaned
+  std::string _cachedTeam;
   int _loadNumber = 0;
-  std::set<Guid> _changed;    // by the user, since the newest load began: its answer does not know of that
-  std::string _markerShader;  // as the template has it
+  // Tags that the user has changed since the newest load began. Its response may not have these changes.
+  std::set<Guid> _userChanges;
+  std::string _markerShader;  // of the template
   RenderMode _renderMode = RenderMode::TransparentMode;
   bool _isRenderModeJustForUnderground = false;
   LogPtr _log;

@@ -9,9 +9,9 @@ namespace {
 constexpr float POINT_SIZE = 0.012f;  // metres
 constexpr Colour POINT_COLOUR{0.35f, 0.85f, 1, 1};
 
-// A small square for each point, turned to the eye.
-MeshData MakeCloud(const std::vector<ArPointCloud>& clouds, const Quaternion& eye) {
-  const Vector3 right = eye * RIGHT * (POINT_SIZE / 2), up = eye * UP * (POINT_SIZE / 2);
+// Returns a mesh with a small square for each point, turned to the camera.
+MeshData CreateCloudMesh(const std::vector<ArPointCloud>& clouds, const Quaternion& camera) {
+  const Vector3 right = camera * RIGHT * (POINT_SIZE / 2), up = camera * UP * (POINT_SIZE / 2);
   MeshData mesh;
   for (const ArPointCloud& cloud : clouds)
     for (const Vector3& point : cloud.Points) {
@@ -46,10 +46,10 @@ void SpatialIntersectionDetector::StartIntersectionVisualization() {
 }
 
 void SpatialIntersectionDetector::OnEveryFrame() {
-  const Camera* eye = _cloud ? Camera::Main() : nullptr;
-  if (!eye) return;
-  const Quaternion facing = glm::inverse(Object().Rotation()) * eye->Object().Rotation();
-  _cloud->SetSharedMesh(std::make_shared<Mesh>(MakeCloud(_session->PointClouds(), facing)));
+  const Camera* camera = _cloud ? Camera::Main() : nullptr;
+  if (!camera) return;
+  const Quaternion facing = glm::inverse(Object().Rotation()) * camera->Object().Rotation();
+  _cloud->SetSharedMesh(std::make_shared<Mesh>(CreateCloudMesh(_session->PointClouds(), facing)));
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Rays against the planes that the phone's tracking has found, and a picture of its cloud of points. On the session's
-// origin.
+// Finds where rays hit the planes that the phone's tracking has found, and draws the tracking's cloud of points. Add it
+// to the session's origin.
 #pragma once
 
 #include "Component.h"
@@ -22,7 +22,7 @@ class SpatialIntersectionDetector : public Component, public ISpatialIntersectio
 
  private:
   std::shared_ptr<const IArSession> _session;
-  Ref<MeshRenderer> _cloud;  // while it is shown
+  Ref<MeshRenderer> _cloud;  // null while it is hidden
 };
 
 }  // namespace plom

@@ -28,7 +28,7 @@ void Surface::Initialize(float sideMetres, SurfaceMaterials materials, int meshG
   _materials = std::move(materials);
   _side = sideMetres;
   _meshGridSize = meshGridSize;
-  _materials.Default->SetTextureScale("_MainTex", Vector2(std::round(sideMetres)));  // a line each metre
+  _materials.Default->SetTextureScale("_MainTex", Vector2(std::round(sideMetres)));  // one line every metre
   Object().GetOrAdd<MeshRenderer>().SetSharedMaterial(_materials.Default);
   Object().GetOrAdd<MeshCollider>();
   BuildMesh();

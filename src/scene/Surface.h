@@ -1,4 +1,4 @@
-// One square tile of terrain about its object: drawn coarsely, asked exactly.
+// One square tile of terrain, with its object in the centre. Its drawn mesh has fewer vertices than its height data.
 #pragma once
 
 #include "Component.h"
@@ -7,10 +7,11 @@
 
 namespace plom {
 
-// Grey with white lines once it has a colour; beneath all that lies in the ground.
+// Returns a grey material with white lines. It is invisible until its colour is set, and is drawn before all
+// underground objects.
 MaterialPtr CreateGroundMaterial();
 
-// Shared by all tiles, so that a change shows on every one.
+// All tiles share these materials, so that a change affects all of them.
 struct SurfaceMaterials {
   MaterialPtr Default = CreateGroundMaterial();
   MaterialPtr RadiusClipping = std::make_shared<Material>("Custom/Radius Clipping");
@@ -18,17 +19,18 @@ struct SurfaceMaterials {
 
 class Surface : public Component, public ISurface {
  public:
-  static constexpr int SIZE_LOW_POLY_GRID = 9;  // vertices a side of the drawn mesh
+  static constexpr int SIZE_LOW_POLY_GRID = 9;  // vertices on each side of the drawn mesh
 
   void Initialize(float sideMetres, SurfaceMaterials materials, int meshGridSize = SIZE_LOW_POLY_GRID);
-  // Metres above the object; row 0 in the north, column 0 in the west.
+  // Sets the heights in metres above the object. Row 0 is in the north, column 0 in the west.
   void SetHeights(std::vector<float> heights, int gridSize);
 
   void ElevateMesh() override;
   void FlattenMesh() override;
   std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;
   Vector3 GetSurfacePoint(const Vector3& worldPoint) const override;
-  // Metres of the ground above the object, shown or not; none beside the tile.
+  // Returns the height of the ground above the object in metres, or nullopt outside the tile. The height is the same
+  // while the mesh is flat.
   std::optional<float> FindRelief(const Vector3& worldPoint) const;
   void ChangeSurfaceGridMode(SurfaceGridMode mode) override;
   bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const override;

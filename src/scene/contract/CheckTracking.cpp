@@ -21,11 +21,11 @@ bool CheckTracking() {
   return false;
 }
 
-bool CheckTrackingSince(double monotonicSeconds) {
+bool CheckTrackingSince(double startMonotonicSeconds) {
   if (!CheckTracking()) return false;
-  const bool isTaken = SingletonOf<TrackingWatch>().TrackedSince() <= monotonicSeconds;
-  if (!isTaken) NotifyUser(NotificationType::Warning, "SystemMessages/does_not_count_as_lost_meanwhile");
-  return isTaken;
+  const bool wasTracked = SingletonOf<TrackingWatch>().TrackedSince() <= startMonotonicSeconds;
+  if (!wasTracked) NotifyUser(NotificationType::Warning, "SystemMessages/does_not_count_as_lost_meanwhile");
+  return wasTracked;
 }
 
 }  // namespace plom

@@ -1,15 +1,17 @@
-// The one door for what a user says of himself: where he stands, where he looks, how high he is. He says it by what he
-// sees of the scene. While tracking is lost that goes along with him, and all would be wrong by as much once it is
-// back.
+// Checks if tracking works before input about the user's position, heading or height is used. The user compares the
+// scene with the street. But while tracking is lost, the scene moves with the phone, so this input would be wrong as
+// soon as tracking works again.
 #pragma once
 
 namespace plom {
 
-// False while tracking is lost, and after a guess or a jump until the receiver has measured the user's position.
+// False while tracking is lost. Also false after it has jumped or relocalisation has failed, until the receiver has
+// measured the user's position.
 bool IsTrackingUsable();
-// False: it does not count, and he was told so. What he has moved on the screen goes back then.
+// If tracking is not usable, shows a warning and returns false. The caller must then ignore the input, and undo what
+// the user has moved on the screen.
 bool CheckTracking();
-// The same for what he has said by and by, since so many monotonic seconds.
-bool CheckTrackingSince(double monotonicSeconds);
+// The same for input that took some time. Also returns false if tracking was interrupted after the start of the input.
+bool CheckTrackingSince(double startMonotonicSeconds);
 
 }  // namespace plom

@@ -1,4 +1,5 @@
-// How the corrections of position, height and direction are tuned. The debug menu changes it while they run.
+// Settings of the automatic corrections of the scene's position, height and direction. The debug menu changes them
+// while the corrections run.
 #pragma once
 
 #include "Describe.h"
@@ -6,24 +7,24 @@
 namespace plom {
 
 enum class PositionCorrectionMode {
-  Stay,    // only while the user stands still
-  Always,  // whenever due
-  Hybrid   // whenever its time has come, or the user stands still
+  Stay,    // if it is due and the user stands still
+  Always,  // if it is due
+  Hybrid   // if its timing is over, or if the user stands still
 };
 PLOM_DESCRIBE_ENUM(PositionCorrectionMode, Stay, Always, Hybrid)
 
 enum class DirectionCorrectionMode {
-  Move,   // not while the user stands still
-  Always  // whenever due
+  Move,   // if it is due and the user moves
+  Always  // if it is due
 };
 PLOM_DESCRIBE_ENUM(DirectionCorrectionMode, Move, Always)
 
-// Which tracks count for the direction.
+// Strict also requires that the user has walked straight and with few stops.
 enum class DirectionCorrectionSeverity { Strict, NotStrict };
 PLOM_DESCRIBE_ENUM(DirectionCorrectionSeverity, Strict, NotStrict)
 
-// A timing of 0 s means: with every new fix. A distance threshold makes a correction due early, once the user has moved
-// that far.
+// With a timing of 0 s, a correction is due with each new fix. With a distance threshold, it is due earlier if the user
+// has moved far enough.
 struct DebugState {
   bool IsPositionCorrectionEnabled = true;
   float PositionCorrectionTimingSeconds = 1;
@@ -37,7 +38,7 @@ struct DebugState {
 
   bool IsDirectionCorrectionEnabled = true;
   float DirectionCorrectionTimingSeconds = 1;
-  float DirectionCorrectionSuccessTimingSeconds = 3;  // after an attempt that turned the scene
+  float DirectionCorrectionSuccessTimingSeconds = 3;  // after a correction that has rotated the scene
   bool IsDirectionCorrectionDistanceThresholdEnabled = true;
   plom::DirectionCorrectionMode DirectionCorrectionMode = plom::DirectionCorrectionMode::Move;
   plom::DirectionCorrectionSeverity DirectionCorrectionSeverity = plom::DirectionCorrectionSeverity::Strict;

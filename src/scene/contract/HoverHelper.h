@@ -1,5 +1,5 @@
-// Tells when the eye, which is the screen's centre, comes to rest upon an object and when it leaves. The two come in
-// turn, also when the object is hidden or destroyed.
+// Reports when the cursor, which is the centre of the screen, moves onto an object and when it leaves. The two events
+// always alternate, even if the object is hidden or destroyed.
 #pragma once
 
 #include "PointerTracker.h"
@@ -13,10 +13,11 @@ class IFocusListener {
   virtual void OnFocusExit() = 0;
 };
 
-// The follower, a component, is told as long as it lives; at once where the eye rests on the object already.
-void AddFocusListener(SceneObject& object, IFocusListener& follower);
+// Calls the listener, which must be a component, until it is destroyed. If the cursor is on the object already,
+// OnFocusEnter() is called at once.
+void AddFocusListener(SceneObject& object, IFocusListener& listener);
 
-// On each object that is followed.
+// AddFocusListener() adds this component to the object.
 class HoverHelper : public PointerTracker {
  public:
   Event<> OnObjectGetFocus, OnObjectLostFocus;
@@ -30,8 +31,8 @@ class HoverHelper : public PointerTracker {
   void OnOut(const PointerEvent&) override { OnFocusExit(); }
 
  private:
-  friend void AddFocusListener(SceneObject& object, IFocusListener& follower);
-  std::vector<Ref<IFocusListener>> _followers;
+  friend void AddFocusListener(SceneObject& object, IFocusListener& listener);
+  std::vector<Ref<IFocusListener>> _listeners;
   bool _isInFocus = false;
 };
 

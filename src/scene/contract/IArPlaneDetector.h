@@ -1,5 +1,5 @@
-// The planes and points that the phone's tracking has found: shown, hidden, and hit by rays. All points are world
-// positions.
+// Shows the planes and points that the phone's tracking has found, and finds where rays hit the planes. All points are
+// world positions.
 #pragma once
 
 #include <optional>
@@ -11,9 +11,10 @@ namespace plom {
 class ISpatialIntersectionDetector {
  public:
   virtual ~ISpatialIntersectionDetector() = default;
-  // The farthest plane that the ray meets within its boundary, so that a ray downwards finds the floor under a table.
+  // Returns the farthest point where the ray hits a plane inside its boundary, or nullopt. So a downward ray finds the
+  // floor below a table.
   virtual std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3& direction) const = 0;
-  // The cloud of points; hidden at first.
+  // Hide and show the cloud of points. At first it is hidden.
   virtual void StopIntersectionVisualization() = 0;
   virtual void StartIntersectionVisualization() = 0;
 };
@@ -25,13 +26,13 @@ class IArPlaneDetector {
   virtual void HidePlanes() = 0;
   virtual void VizualizePlanes() = 0;
   virtual bool IsPlanesVisible() const = 0;
-  // Vertical ones by themselves, those found later included.
+  // Hide and show only the vertical planes, including those that are found later.
   virtual void DisableVerticalPlanesVisualization() = 0;
   virtual void EnableVerticalPlanesVisualization() = 0;
 
-  // Metres above the lowest plane; 0 where there is none.
+  // Returns the height of the point in metres above the lowest plane below it, or 0 if there is none.
   virtual float GetSpatialHeightInPoint(const Vector3& point) const = 0;
-  // Whether a phone may be held so high above the ground.
+  // True if the phone can be at this height above the ground.
   static bool IsSpatialHeightAcceptable(float metres) { return metres > 0.05f && metres < 2.5f; }
 };
 

@@ -1,4 +1,4 @@
-// What lies under the centre of the screen.
+// Provides the object and the position at the centre of the screen, where the user aims.
 #pragma once
 
 #include "Rays.h"
@@ -8,9 +8,9 @@ namespace plom {
 class ICursorState {
  public:
   virtual ~ICursorState() = default;
-  virtual Vector3 GetFocusPoint() const = 0;       // 100 m ahead when nothing is hit
-  virtual Ref<SceneObject> HitObject() const = 0;  // or none
-  virtual const RayHit& HitInfo() const = 0;       // all zero when nothing is hit
+  virtual Vector3 GetFocusPoint() const = 0;       // 100 m in front of the camera if there is no object
+  virtual Ref<SceneObject> HitObject() const = 0;  // null if there is none
+  virtual const RayHit& HitInfo() const = 0;       // all values are 0 if there is none
   virtual bool IsGazingAtObject() const = 0;
 };
 

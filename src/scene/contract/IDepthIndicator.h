@@ -1,4 +1,4 @@
-// How deep below the ground a placemark or a tag lies, shown while the eye rests on it.
+// Interfaces of the components that show the depth of a placemark or tag while the user aims at it.
 #pragma once
 
 #include <optional>
@@ -7,23 +7,25 @@
 
 namespace plom {
 
-// On what can tell its depth.
+// Implemented by a component of the object.
 class IIndicatorController {
  public:
   virtual ~IIndicatorController() = default;
-  virtual std::optional<double> GetDepth() const = 0;  // metres; none while nothing is shown
+  // Metres above the ground, so negative for underground objects; nullopt while no depth is shown.
+  virtual std::optional<double> GetDepth() const = 0;
 };
 
-// On the drawn bar between the object and the ground.
+// Implemented by a component of the bar that is drawn between the object and the ground.
 class IDepthIndicatorController {
  public:
   virtual ~IDepthIndicatorController() = default;
-  // Two heights in the scene, the depth to tell, and how far away the camera is. Metres.
+  // Sets the heights of the bar's ends in the scene, the object's height above the ground, and its distance from the
+  // camera. All are in metres.
   virtual void UpdateHeight(float lowerBound, float upperBound, double altitude, float distance) = 0;
   virtual std::optional<double> GetDepth() const = 0;
 };
 
-// Where on an object its bar begins.
+// Marks the point of an object where the bar starts.
 class DepthMarker : public Component {};
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Makes one placemark stand out while it is selected.
+// Highlights one placemark while it is selected.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@ namespace plom {
 class IHighlighter {
  public:
   virtual ~IHighlighter() = default;
-  // What was drawn for it, or none.
+  // Returns the object that shows the highlight, or null.
   virtual Ref<SceneObject> HighlightObject(SceneObject& object, Colour colour, const std::string& shader) = 0;
   virtual void UndoHighlightObject() = 0;
   virtual void HideHighlightObject() = 0;

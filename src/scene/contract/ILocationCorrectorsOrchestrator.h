@@ -1,4 +1,4 @@
-// Keeps the scene aligned with the world while the user walks. Main thread.
+// Corrects the scene's position, height and direction while the user walks. Only for the main thread.
 #pragma once
 
 #include <memory>
@@ -19,15 +19,15 @@ class ILocationCorrectorsOrchestrator {
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> OnDirectionCorrected;
   Event<float /*userHeightMetres*/> OnArHeightCorrected;
   Event<> OnGnssHeightCorrected;
-  Event<const GeoCoordinate& /*userLocation*/> OnReloadSceneRequested;  // he has left what is loaded
+  Event<const GeoCoordinate& /*userLocation*/> OnReloadSceneRequested;  // the user is outside the loaded area
 
-  // Starts paused.
+  // The corrections are paused until Resume() is called.
   virtual void Start() = 0;
-  virtual void Stop() = 0;  // for good
+  virtual void Stop() = 0;  // after this, Start() must not be called again
   virtual void Resume() = 0;
   virtual void Pause() = 0;
 
-  // The record is shared: what its owner changes in it counts from the next correction on.
+  // The state is shared: if its owner changes it, the next correction uses the new values.
   virtual void ChangeState(std::shared_ptr<const DebugState> state) = 0;
   virtual void InitHeightCorrectionState(bool isAutoVerticalDriftAdjustmentEnabled, bool isGnssElevationEnabled) = 0;
   virtual bool IsArHeightCorrectionEnabled() const = 0;

@@ -1,4 +1,4 @@
-// A component through which an object of the scene leads to its placemark.
+// Implemented by components of scene objects that belong to a placemark.
 #pragma once
 
 #include "Ref.h"

@@ -5,11 +5,12 @@
 
 namespace plom {
 
-void SelectPlacemarkOrModel(PlacemarkController& thing) {
-  if (!thing.PlacemarkViewModel) return;
+void SelectPlacemarkOrModel(PlacemarkController& controller) {
+  if (!controller.PlacemarkViewModel) return;
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  if (thing.PlacemarkViewModel->GeometryType == GeometryType::Mesh) return selector.SelectBimModel(thing);
-  if (const auto found = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(thing)) selector.SelectPlacemark(found);
+  if (controller.PlacemarkViewModel->GeometryType == GeometryType::Mesh) return selector.SelectBimModel(controller);
+  if (const auto found = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(controller))
+    selector.SelectPlacemark(found);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// The one thing that is selected: a placemark or a model.
+// Selects one placemark or building model.
 #pragma once
 
 #include "PlacemarkRef.h"
@@ -12,15 +12,15 @@ class IPlacemarkSelector {
   PlacemarkSelectedEvent OnPlacemarkSelected;
   Event<> OnPlacemarkDeselected;
 
-  virtual PlacemarkRefPtr GetCurrentPlacemark() const = 0;          // or none
-  virtual Ref<PlacemarkController> GetCurrentBimModel() const = 0;  // or none
-  // A former selection is undone first.
+  virtual PlacemarkRefPtr GetCurrentPlacemark() const = 0;          // null if there is none
+  virtual Ref<PlacemarkController> GetCurrentBimModel() const = 0;  // null if there is none
+  // Both first undo the previous selection.
   virtual void SelectPlacemark(const PlacemarkRefPtr& placemark) = 0;
   virtual void SelectBimModel(PlacemarkController& placemarkController) = 0;
   virtual void DeselectPlacemark() = 0;
 };
 
-// Selects the placemark that it belongs to, or the model.
-void SelectPlacemarkOrModel(PlacemarkController& thing);
+// Selects the placemark or building model that has this component.
+void SelectPlacemarkOrModel(PlacemarkController& controller);
 
 }  // namespace plom

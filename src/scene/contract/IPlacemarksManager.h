@@ -1,4 +1,4 @@
-// Every placemark that stands in the scene, as other rooms find, add and remove them.
+// Finds, adds and deletes the placemarks in the scene.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -12,24 +12,27 @@ class IPlacemarksManager {
   using PlacemarkRefs = std::vector<PlacemarkRefPtr>;
 
   virtual ~IPlacemarksManager() = default;
-  // A record of this layer was added, changed or deleted here: what was fetched of it is out of date.
+  // Raised after the user has added, changed or deleted a record of this layer, also if the outcome is unknown. Earlier
+  // responses with this layer may be outdated then.
   Event<const Guid&> LayerChanged;
 
-  // Takes the place of all parts of the same record. None when it cannot be built.
+  // Replaces all parts of the same record. Returns null if the placemark cannot be built.
   virtual PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) = 0;
-  virtual void DeletePlacemark(const PlacemarkRef& placemark) = 0;  // with all parts of its record
-  // Nobody knows what became of a change: this layer is read again, now and twice within a minute.
+  virtual void DeletePlacemark(const PlacemarkRef& placemark) = 0;  // deletes all parts of its record
+  // Call this if the outcome of a change is unknown. Reloads the layer now, and twice more within a minute.
   virtual void ReloadLayer(const Guid& sceneLayer) = 0;
 
-  // An unloaded layer is an std::invalid_argument; an unknown placemark a warning and none.
+  // Both return null and log a warning if there is no such placemark. The first one throws std::invalid_argument if the
+  // layer is not loaded.
   virtual PlacemarkRefPtr FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId,
                                            const std::string& placemarkId) const = 0;
   virtual PlacemarkRefPtr FindPlacemarkRef(const Guid& dataSourceId, const std::string& placemarkId) const = 0;
-  // Of several parts of a record the one that the thing in the scene belongs to, highlighted or not; or none.
-  virtual PlacemarkRefPtr FindPlacemarkRef(const PlacemarkController& thing) const = 0;
+  // Returns the part of a record that has this component, or null. The component may also be that of the highlighted
+  // copy.
+  virtual PlacemarkRefPtr FindPlacemarkRef(const PlacemarkController& controller) const = 0;
   virtual void SelectPlacemark(const Guid& dataSourceId, const std::string& placemarkId) const = 0;
-  virtual PlacemarkRefs GetAllPlacemasks() const = 0;                                // layer by layer
-  virtual TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const = 0;  // or none
+  virtual PlacemarkRefs GetAllPlacemasks() const = 0;                                // sorted by layer
+  virtual TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const = 0;  // or null
 };
 
 }  // namespace plom

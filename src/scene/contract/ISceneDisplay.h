@@ -1,5 +1,5 @@
-// How the scene is shown. Each choice counts for what is loaded later, too, and reaches what stands within a few
-// frames.
+// The display settings of the scene. Existing objects follow a change within a few frames. Objects that are loaded
+// later also use the new setting.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -7,7 +7,8 @@
 
 namespace plom {
 
-// Whether a pit is open: what lies in the ground is then cut off at its wall, or seen in it alone.
+// How objects are drawn while a virtual pit is open: only the parts inside it (PitViewClippingMode), or everything that
+// is visible through its opening (PortalMode). Without a pit it is TransparentMode.
 enum class RenderMode { TransparentMode, PitViewClippingMode, PortalMode };
 PLOM_DESCRIBE_ENUM(RenderMode, TransparentMode, PitViewClippingMode, PortalMode)
 
@@ -23,25 +24,26 @@ class ISceneDisplay {
  public:
   virtual ~ISceneDisplay() = default;
 
-  // Which is seen, objects or their marks on the ground, and how those marks look.
+  // The mode defines if objects are visible, or their marks on the ground, or both. The type defines how the marks
+  // look.
   virtual SceneMode GetCurrentProjectionsMode() const = 0;
   virtual void ChangeProjectionMode(SceneMode mode) = 0;
   virtual ProjectionType GetCurrentProjectionType() const = 0;
   virtual void ChangeProjectionType(ProjectionType type) = 0;
-  // Whether the mark of what the cursor rests on grows to its true width and depth.
+  // With autosize, the mark of the object that the user aims at shows the object's real width.
   virtual bool GetCurrentAutosizeProjectionState() const = 0;
   virtual void ChangeProjectionAutosize(bool isEnabled) = 0;
 
-  virtual SurfaceShadingType GetCurrentSurfaceShadingType() const = 0;  // of areas and models
+  virtual SurfaceShadingType GetCurrentSurfaceShadingType() const = 0;  // of areas and building models
   virtual void ChangeSurfaceShadingType(SurfaceShadingType type) = 0;
-  // Round what the cursor rests on.
+  // Outlines round the object that the user aims at.
   virtual bool GetShowOutlines() const = 0;
   virtual void ChangeOutlinesVisiblity(bool isVisible) = 0;
   virtual RenderMode GetCurrentRenderMode() const = 0;
   virtual void SetRenderMode(RenderMode mode, bool justForUnderground) = 0;
 
   virtual bool IsSurfaceFlat() const = 0;
-  virtual void SetLandscapeMode(bool showRelief) = 0;  // the user's choice
+  virtual void SetLandscapeMode(bool showRelief) = 0;  // the user's choice, see KeepReliefShown()
   virtual void ToggleLandscapeMode() = 0;
   virtual SurfaceGridMode GetCurrentSurfaceGridMode() const = 0;
   virtual void SetSurfaceGridMode(SurfaceGridMode mode) = 0;

@@ -1,4 +1,5 @@
-// Which layers of the active company are shown. Each team's choice lives until somebody comes in.
+// Stores which layers of the active company are switched on. Each team has its own choice, which is kept until the next
+// sign-in.
 #pragma once
 
 #include <map>
@@ -16,12 +17,12 @@ PLOM_DESCRIBE_ENUM(LayersGroup, All, Map3D, Cube3D)
 
 class SceneLayersOptions {
  public:
-  // An empty team is an std::invalid_argument. Every group starts empty.
+  // Throws std::invalid_argument if the team is empty. All groups are empty at first.
   SceneLayersOptions(const Guid& companyId, std::string teamSlug);
 
   const Guid& CompanyId() const { return _companyId; }
   const std::string& TeamSlug() const { return _teamSlug; }
-  bool IsForTeam(const Guid& companyId, std::string_view teamSlug) const;  // in any letter case
+  bool IsForTeam(const Guid& companyId, std::string_view teamSlug) const;  // ignores the letter case of the slug
 
   const std::vector<Guid>& SceneLayers(LayersGroup group) const { return _groups.at(group).Offered; }
   const std::vector<Guid>& ActiveSceneLayers(LayersGroup group) const { return _groups.at(group).Active; }
@@ -45,11 +46,11 @@ class ISceneLayersManager {
   virtual ~ISceneLayersManager() = default;
   ActiveSceneLayersChanged OnActiveSceneLayersChanged;
 
-  // Of the active company and team.
+  // Returns the options of the active company and team.
   virtual const SceneLayersOptions& GetSceneLayersOptions() = 0;
-  virtual std::string GetLayerNameById(const Guid& id) const = 0;  // empty for an unknown one
+  virtual std::string GetLayerNameById(const Guid& id) const = 0;  // empty if the id is unknown
   virtual void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) = 0;
-  // Replaces everything; the other groups are left empty.
+  // Replaces all options of the active team. The other groups are empty after that.
   virtual void SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug, std::vector<Guid> sceneLayers,
                                     std::vector<Guid> activeSceneLayers, LayersGroup group) = 0;
 };

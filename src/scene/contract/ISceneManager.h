@@ -1,5 +1,5 @@
-// The scene as a whole: its frame, its display and its tags, and how it is loaded. Who needs the frame alone asks for
-// ISceneReferenceFrame.
+// Loads the scene, and gives access to all its parts: position, display settings and tags. Use ISceneReferenceFrame
+// instead if you only need positions and heights.
 #pragma once
 
 #include <string>
@@ -14,20 +14,21 @@ namespace plom {
 struct SceneLoadRequest {
   std::string CompanySlug;
   std::string TeamSlug;
-  GeoCoordinate StartLocation;           // where the user stood
-  float AzimuthDegrees = 0;              // which way he looked
-  Vector3 InitialUserPosition{0};        // the camera at that moment, in the phone's own frame
-  Vector3 InitialUserRotationAngles{0};  // Euler degrees
+  GeoCoordinate StartLocation;           // the user's location
+  float AzimuthDegrees = 0;              // the direction in which the user looked
+  Vector3 InitialUserPosition{0};        // position of the main camera at that moment
+  Vector3 InitialUserRotationAngles{0};  // of the same camera, Euler angles in degrees
   SceneLayersOptions Layers;
 };
 
 class ISceneManager : public virtual ISceneReferenceFrame, public ISceneDisplay, public ISceneTags {
  public:
-  // Ends the load in progress, then loads around the start location; tells whether terrain and all placemarks came.
-  // Models follow. Run it on a host of your own.
+  // Stops the previous load, then loads the scene round the start location. Yields true if the terrain and all
+  // placemarks were loaded. Building models are loaded after that. Start this routine on another component, because it
+  // stops all routines of the scene manager.
   virtual RoutineOf<bool> LoadSceneAfterProcessesStop(SceneLoadRequest request) = 0;
   virtual void CleanScene() = 0;
-  virtual bool IsClearScene() const = 0;  // until the next load has ended
+  virtual bool IsClearScene() const = 0;  // true until a load has ended, and again after CleanScene()
   virtual void EnableScene() = 0;
   virtual void DisableScene() = 0;
   virtual bool IsSceneRootActive() const = 0;

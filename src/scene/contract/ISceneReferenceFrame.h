@@ -1,4 +1,4 @@
-// The scene's frame on the Earth: the roots below which everything is placed, how they are moved, and the ground.
+// Places the scene on Earth: provides its root objects, moves them, and computes heights above the ground.
 //
 //   DynamicObjects/SceneOrigin   x east, y up, z north of the geographic origin, metres
 //     Ellipsoidal                heights above the ellipsoid: Placemarks, BimModels
@@ -17,38 +17,41 @@
 
 namespace plom {
 
-// Positions and rotations are world values unless the name says otherwise.
+// Positions and rotations are in world coordinates unless the name says otherwise.
 class ISceneReferenceFrame : public ISceneRootPose {
  public:
-  // The terrain, and the ellipsoid.
+  // Return the surfaces of the terrain and of the ellipsoid.
   virtual ISurface& GetLandscape() const = 0;
   virtual IEllipsoidDataDetector& GetEllipsoid() const = 0;
-  // Whatever lies on the terrain takes its height anew: the relief was switched, or a tile has come.
+  // Raised when the relief was shown or hidden, or when a tile of terrain was added. Objects on the terrain must update
+  // their heights then.
   virtual Event<>& GetOnSurfaceModeChanged() = 0;
-  // Metres of the flat ground above the root of what is relative to it.
+  // Returns the height of the flat ground in metres above GetLandscapeRelatedRootContainer().
   virtual float GetFlatGroundHeight() const = 0;
 
-  // How high a point is above the ground, in metres. Without terrain the ground is level, and lies at the user's feet.
-  // As the ground is shown: for what lies on it or is aimed at.
+  // Returns the point's height in metres above the ground as it is drawn, which may be flat. Use this for objects on
+  // the ground, and for points where the user aims. Without terrain, the ground is horizontal, at the user's feet.
   virtual float HeightAboveShownGround(const Vector3& point) const = 0;
-  // The ground that will be dug up, even while it is shown flat: for what is stored, and for what has an absolute
-  // height.
+  // Returns the height above the true ground, even while it is drawn flat. Use this for heights that are stored, and
+  // for objects with an absolute height.
   virtual float HeightAboveTrueGround(const Vector3& point) const = 0;
-  // The one of the two that fits an object: what hangs below the ellipsoid's root has an absolute height.
+  // Returns the height that fits this object: above the true ground if it is a child of the ellipsoidal root, which
+  // means that it has an absolute height.
   float HeightAboveGround(const Vector3& point, const SceneObject& object) const {
     return object.IsChildOf(GetEllipsoidalRootContainer()) ? HeightAboveTrueGround(point)
                                                            : HeightAboveShownGround(point);
   }
-  // Of the ellipsoid below the scene's origin. It changes as heights are set right, and with it how deep lies what has
-  // an absolute height.
+  // Returns how high the ellipsoid is above the true ground at the scene's origin, in metres. This changes when heights
+  // are corrected, and with it the depth of all objects with an absolute height.
   float EllipsoidAboveTrueGround() const { return HeightAboveTrueGround(GetEllipsoidalRootContainer().Position()); }
-  // Where a coordinate lies: at its altitude above the ellipsoid, without one on the ground as it is shown.
+  // Returns the world position of a coordinate. Its altitude is measured from the ellipsoid. Without an altitude, the
+  // result is on the ground as it is drawn.
   virtual Vector3 PointOf(const GeoCoordinate& coordinate) const = 0;
-  // The relief is shown for as long as anybody keeps what this returns, as while something is placed or a pit is open.
-  // Then the user's choice counts again.
+  // Shows the relief until the last copy of the returned token is destroyed, for example while the user places an
+  // object. After that, the user's choice applies again.
   [[nodiscard]] virtual std::shared_ptr<void> KeepReliefShown() = 0;
 
-  // The roots.
+  // The root objects.
   virtual SceneObject& GetSceneRootContainer() const = 0;
   virtual SceneObject& GetLandscapeRelatedRootContainer() const = 0;
   virtual SceneObject& GetEllipsoidalRootContainer() const = 0;
@@ -59,26 +62,29 @@ class ISceneReferenceFrame : public ISceneRootPose {
   virtual SceneObject& GetEllipsoidalBimContainer() const = 0;
   virtual SceneObject& GetLandscapeRelatedBimContainer() const = 0;
 
-  // Moves. Headings grow clockwise from above.
+  // Functions that move the scene.
   virtual void SetSceneRootHorizontalPosition(const Vector3& position) = 0;
-  virtual void RotateSceneRoot(float deltaDegrees) = 0;  // about the camera, against the clock
-  // Puts the user at the coordinate; compensated, he stands as high above the ground as before.
+  // Rotates the scene round the camera, counter-clockwise seen from above. So the user's heading grows by this angle.
+  virtual void RotateSceneRoot(float deltaDegrees) = 0;
+  // Moves the scene so that the user is at this coordinate. With compensateLandscapeDifference, the user stays at the
+  // same height above the ground.
   virtual void TranslateSceneRoot(const GeoCoordinate& coordinate, bool compensateLandscapeDifference) = 0;
-  // Keeps the height. Without relatedToCamera the offset is given in the camera's axes.
+  // Moves the scene horizontally. The offset is in the axes of the world if relatedToCamera is true, otherwise in those
+  // of the camera.
   virtual void TranslateSceneRoot(const Vector3& offset, bool relatedToCamera) = 0;
-  // The same for any level move.
+  // Runs a function that moves the scene horizontally, and then keeps the user at the same height above the ground.
   void MoveAlongGround(const std::function<void()>& move);
   virtual void LiftSceneRoot(float metres) = 0;
-  virtual Routine LiftSceneRootWithAnimation(float metres) = 0;  // within a quarter of a second
+  virtual Routine LiftSceneRootWithAnimation(float metres) = 0;  // takes a quarter of a second
   virtual void LiftEllipsoidalRoot(float metres) = 0;
   virtual Routine LiftEllipsoidalRootWithAnimation(float metres) = 0;
 
-  // The ground was measured so far below the camera. It comes there by what the user has climbed; what is left is the
-  // drift, which is for the caller to lift the scene by.
+  // Call this with the measured distance from the camera down to the ground. It moves the flat ground by the height
+  // that the user has climbed. The rest is drift, which is returned: the caller must lift the scene by it.
   [[nodiscard]] virtual float ApplyMeasuredGround(float metresBelowCamera) = 0;
-  // The drift alone: how much higher above the true ground the camera is than expected; 0 without terrain.
+  // Returns only the drift: how much higher the camera is above the true ground than expected. It is 0 without terrain.
   virtual float GetVerticalDrift(float expectedHeightMetres) const = 0;
-  virtual void UpdateSurfaceOffset(float metres) = 0;  // lowers what is placed by ellipsoidal height
+  virtual void UpdateSurfaceOffset(float metres) = 0;  // lowers the objects with an absolute height
   virtual void OnGnssModeChanged(GnssMode mode) = 0;
   virtual void OnIsGnssElevationEnabledChanged(bool isEnabled) = 0;
 };

@@ -1,4 +1,4 @@
-// The tags that stand in the scene.
+// Adds, finds and removes the tags in the scene.
 #pragma once
 
 #include "TagPreviewController.h"
@@ -9,18 +9,19 @@ namespace plom {
 class ISceneTags {
  public:
   virtual ~ISceneTags() = default;
-  TagSelectedEvent OnTagSelected;  // whichever was tapped
+  TagSelectedEvent OnTagSelected;  // the user has tapped this tag
 
-  // Its altitude counts from the terrain. A tag of the same id gives way.
+  // The altitude of tagLocation is measured from the terrain. A tag with the same id is replaced.
   virtual void CreateTag(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) = 0;
-  // None, with a line in the log, for one that does not stand; removing it does nothing else then, either.
+  // If the tag is not in the scene, both functions log an error, and GetTagById() returns null.
   virtual Ref<TagPreviewController> GetTagById(const Guid& tagId) const = 0;
   virtual void RemoveTagFromScene(const Guid& tagId) = 0;
-  // From the organisation, too. The user is told how that went.
+  // Also deletes the tag on the server. A message tells the user the outcome.
   virtual void RemoveTag(const Guid& tagId) = 0;
-  // Nobody knows what became of a change: those round the user are read again, now and twice within a minute.
+  // Call this if the outcome of a change is unknown. Reloads the tags round the user now, and twice more within a
+  // minute.
   virtual void ReloadTags() = 0;
-  // std::out_of_range for a type without one.
+  // Throws std::out_of_range for an unknown type.
   virtual TexturePtr GetTagImage(TagType type) const = 0;
 };
 

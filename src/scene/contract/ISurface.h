@@ -1,5 +1,4 @@
-// The ground as the scene knows it: the terrain, or the ellipsoid far below or above it. All points are world
-// positions.
+// The surfaces from which heights are measured: the terrain and the ellipsoid. All points are world positions.
 #pragma once
 
 #include <optional>
@@ -16,7 +15,7 @@ PLOM_DESCRIBE_ENUM(SurfaceGridMode, None, Radius, Visible, RadiusWithoutGlobalTr
 class ISurfacePointDetector {
  public:
   virtual ~ISurfacePointDetector() = default;
-  // Straight above or below the point; none where the surface does not reach.
+  // Returns the point of the surface vertically above or below this point, or nullopt outside the surface.
   virtual std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const = 0;
 };
 
@@ -24,21 +23,21 @@ class ISurface : public ISurfacePointDetector {
  public:
   virtual void ElevateMesh() = 0;  // shows the relief
   virtual void FlattenMesh() = 0;
-  // The same as FindSurfacePoint where the surface reaches. Elsewhere the whole terrain answers with the flat ground, a
-  // single tile with the out-of-bounds point.
+  // Like FindSurfacePoint(), but always returns a point. Outside the surface, this is a point on the flat ground for
+  // the whole terrain, and the out-of-bounds point for a single tile.
   virtual Vector3 GetSurfacePoint(const Vector3& worldPoint) const = 0;
   virtual void ChangeSurfaceGridMode(SurfaceGridMode mode) = 0;
 
-  // The first follows the exact heights, the second the drawn mesh.
+  // The first function uses the exact heights, the second one the drawn mesh, which has fewer vertices.
   virtual bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const = 0;
   virtual bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const = 0;
 };
 
 class IEllipsoidDataDetector : public ISurfacePointDetector {
  public:
-  // Metres above the ellipsoid; the default far outside the scene.
+  // Returns the height in metres above the ellipsoid, or the default result far outside the scene.
   virtual double GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const = 0;
-  // The out-of-bounds point far outside the scene.
+  // Returns the out-of-bounds point far outside the scene.
   virtual Vector3 GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const = 0;
 };
 

@@ -1,4 +1,5 @@
-// Where the pit is that the user looks into. Its room writes it; what is drawn on the ground is cut there.
+// Position and size of the virtual pit through which the user looks into the ground. The marks on the ground are cut
+// out there.
 #pragma once
 
 #include "Component.h"
@@ -7,14 +8,14 @@
 namespace plom {
 
 struct PitViewConfiguration {
-  Vector3 Position{0};  // world; the middle of its rim
-  float Diameter = 0;   // metres, as the next; 0: there is no pit
-  float Height = 0;     // how deep it is
+  Vector3 Position{0};  // centre of the rim, in the world
+  float Diameter = 0;   // metres; 0 if there is no pit
+  float Height = 0;     // depth in metres
 
   bool operator==(const PitViewConfiguration&) const = default;
 };
 
-// Holds the one of the scene, for SingletonOf.
+// Stores the configuration of the scene's pit. Use SingletonOf<ScenePit>().
 class ScenePit : public Component {
  public:
   PitViewConfiguration Configuration;

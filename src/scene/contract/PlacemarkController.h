@@ -1,4 +1,5 @@
-// The component on every placemark's object: its record, its highlighter, and the wish to select it.
+// A component of every placemark's object. It has the record, highlights the object, and reports when the user selects
+// it.
 #pragma once
 
 #include "Component.h"
@@ -16,14 +17,15 @@ class PlacemarkController : public Component {
 
   void HighlightObject(Colour colour, const std::string& highlightEffectShader);
   void UndoHighlightObject();
-  // Whether another object shows the highlight in place of this one.
+  // True if a copy of the object shows the highlight.
   bool HasHighlightedCopy() const { return _highlightedObject && _highlightedObject != &Object(); }
-  void HideHighlightedPlacemark();  // nothing without a highlighter, as the next
+  // Both do nothing without a highlighter.
+  void HideHighlightedPlacemark();
   void ShowHighlightedPlacemark();
 
-  // Writes the record to the engine's log and asks for the selection.
+  // Logs the record and raises OnPlacemarkSelectRequested.
   void OnPointerClicked();
-  // "select", in any letter case, does the same.
+  // Does the same for the keyword "select", in upper or lower case.
   void OnSpeechKeywordRecognized(std::string_view keyword);
 
   void CopyTo(Component& copy, const CopyMap& map) const override;

@@ -1,4 +1,4 @@
-// Tells where the parts of a placemark are; on the container that holds them.
+// A component of a placemark's container that refers to the placemark's parts.
 #pragma once
 
 #include "Component.h"
@@ -12,7 +12,7 @@ class PlacemarkInformationHelper : public Component {
   Ref<SceneObject> PlacemarkObject;
   Ref<SceneObject> PlacemarkProjectionObject;
   Ref<SceneObject> PlacemarkLabelObject;
-  std::string DefaultProjectionColor;  // hex colour text
+  std::string DefaultProjectionColor;  // such as "#FDD835"
   TexturePtr DefaultTextureForProjection;
   bool IsUnderground = false;
 

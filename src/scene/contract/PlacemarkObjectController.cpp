@@ -11,9 +11,9 @@ void PlacemarkObjectController::OnFirstFrame() {
     if (part) AddFocusListener(*part, *this);
 }
 
-// A timer, as the whole scene may be hidden meanwhile.
+// Uses a timer, because a routine would stop if the whole scene is hidden.
 void PlacemarkObjectController::ChangeFocus(bool isFocused) {
-  constexpr double DELAY_SECONDS = 0.5;  // what the eye only passes over stays as it is
+  constexpr double DELAY_SECONDS = 0.5;  // ignores objects that the cursor only passes over
   StartTimer("Object", DELAY_SECONDS, [this, isFocused] {
     if (!_placemarkObject) return;
     const auto* controller = _placemarkObject->Get<PlacemarkController>();

@@ -1,5 +1,5 @@
-// On the container of a placemark whose object is hidden: shows it while the eye rests on its mark on the ground, or on
-// the object itself.
+// A component of the container of a placemark whose object is hidden. Shows the object while the user aims at its mark
+// on the ground, or at the object itself.
 #pragma once
 
 #include "HoverHelper.h"

@@ -1,4 +1,4 @@
-// One placemark that stands in the scene: its record and the objects made for it.
+// One placemark in the scene: its record and its scene objects.
 #pragma once
 
 #include "PlacemarkController.h"
@@ -8,11 +8,11 @@ namespace plom {
 
 class PlacemarkRef {
  public:
-  // A missing container or projection is an std::invalid_argument; the root may be none.
+  // Throws std::invalid_argument if the container or the projection is null. The root may be null.
   PlacemarkRef(Ref<SceneObject> placemarkContainer, Ref<SceneObject> projection, bool isAbsoluteElevation,
                Ref<SceneObject> placemarkRoot);
 
-  // "{data source}-{id}"; the parts of a clipped or split record share it.
+  // Returns "{data source}-{id}". All parts of a clipped or split record have the same id.
   static std::string FormUniqueId(const Guid& dataSourceId, const std::string& placemarkId);
   std::string UniquePerCompanyId() const;
 
@@ -23,22 +23,24 @@ class PlacemarkRef {
   const Ref<SceneObject> PlacemarkRoot;
   const bool IsAbsoluteElevation;
   const Ref<plom::PlacemarkInformationHelper> PlacemarkInformationHelper;
-  Bounds Extent;                 // in its root, when it was built
-  int PointsWithoutTerrain = 0;  // along it, when it was built
-  float EllipsoidHeight = 0;     // above the true ground, when it was built
-  PlacemarkPtr OriginalRecord;   // into the other one its loader may have written
+  Bounds Extent;                 // in the coordinates of PlacemarkRoot, when it was built
+  int PointsWithoutTerrain = 0;  // how many of its points had no terrain, when it was built
+  float EllipsoidHeight = 0;     // of the ellipsoid above the true ground, when it was built
+  PlacemarkPtr OriginalRecord;   // the loader may have changed PlacemarkViewModel
 
   SceneObject& Placemark() const { return PlacemarkController->Object(); }
   bool IsUnderground() const { return PlacemarkInformationHelper->IsUnderground; }
 
-  // The copy that shows the placemark highlighted, while there is one.
-  const Ref<plom::PlacemarkController>& HighlightedPlacemarkController() const { return _highlighted; }
-  void SetHighlightedPlacemarkController(plom::PlacemarkController& controller) { _highlighted = &controller; }
-  void RemoveHighlightedPlacemarkController() { _highlighted = nullptr; }
-  bool IsHighlighted() const { return static_cast<bool>(_highlighted); }
+  // Returns the component of the highlighted copy, or null.
+  const Ref<plom::PlacemarkController>& HighlightedPlacemarkController() const { return _highlightedController; }
+  void SetHighlightedPlacemarkController(plom::PlacemarkController& controller) {
+    _highlightedController = &controller;
+  }
+  void RemoveHighlightedPlacemarkController() { _highlightedController = nullptr; }
+  bool IsHighlighted() const { return static_cast<bool>(_highlightedController); }
 
  private:
-  Ref<plom::PlacemarkController> _highlighted;
+  Ref<plom::PlacemarkController> _highlightedController;
 };
 
 using PlacemarkRefPtr = std::shared_ptr<PlacemarkRef>;

@@ -1,4 +1,4 @@
-// The base of a tag's marker in the scene. The room of tags derives its own, and the scene places it.
+// Base class of a tag's marker in the scene. The scene creates and places the markers.
 #pragma once
 
 #include "Component.h"

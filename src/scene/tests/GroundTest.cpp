@@ -21,7 +21,7 @@ TEST(GroundLift, WhatTheUserHasClimbedIsNoDrift) {
   GroundLift lift;
   for (const auto& step : steps) {
     SCOPED_TRACE(step.What);
-    EXPECT_NEAR(lift.Measure(step.Ground, step.Terrain), step.Drift, 1e-5f);
+    EXPECT_NEAR(lift.ApplyMeasurement(step.Ground, step.Terrain), step.Drift, 1e-5f);
     EXPECT_NEAR(lift.FlatGroundOffset(), step.FlatGroundOffset, 1e-5f);
   }
 }

@@ -60,7 +60,7 @@ TEST_F(PlacemarksLoadingTest, RecordsComeAsTheirPartsWithinReach) {
   const auto load = [&](const GeoCoordinate& place) {
     std::vector<std::string> parts;
     for (const PlacemarkPtr& part :
-         Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.Begin("a", "t", place), {Layer})).Result()) {
+         Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad("a", "t", place), {Layer})).Result()) {
       std::string text = part->Id;
       if (part->IsPoint()) text += Format(" {0:F1}", *part->Altitude);
       std::vector<PointGeometry> points;
@@ -86,7 +86,7 @@ TEST_F(PlacemarksLoadingTest, APipeKeepsItsHeightWhereItIsCut) {
   Add("flat", ObjectType::Line, Through<LineGeometry>({{0, 0}, {238, 0}}), 44);
   PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
   const auto parts =
-      Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.Begin("a", "t", Site), {Layer})).Result();
+      Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad("a", "t", Site), {Layer})).Result();
   ASSERT_EQ(parts.size(), 2u);
   EXPECT_NEAR(*parts[0]->GetLineGeometry().at(0)->Points.back().Altitude, 45, 0.01);
   EXPECT_EQ(parts[1]->GetLineGeometry().at(0)->Points.back().Altitude, 44);
@@ -95,7 +95,7 @@ TEST_F(PlacemarksLoadingTest, APipeKeepsItsHeightWhereItIsCut) {
 TEST_F(PlacemarksLoadingTest, NothingFromAGisThatIsAwayIsNotTakenForAnEmptyGround) {
   PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
   const auto load = [&] {
-    return Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.Begin("a", "t", Site), {Layer}));
+    return Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad("a", "t", Site), {Layer}));
   };
   PlacemarksSearchResult away;
   away.Status = PlacemarksSearchStatus::GisUnavailable;
@@ -111,7 +111,7 @@ TEST_F(PlacemarksLoadingTest, WhatOneTeamWasSentIsNotKeptForAnother) {
   for (const auto& [company, team, requests] :
        {std::tuple{"a", "t", 1u}, {"a", "t", 0u}, {"a", "u", 1u}, {"b", "u", 1u}}) {
     const auto records =
-        Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.Begin(company, team, Site), {Layer})).Result();
+        Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad(company, team, Site), {Layer})).Result();
     EXPECT_EQ(records.size(), 3u);
     EXPECT_EQ(Backend.TakeRequests().size(), requests) << company << "/" << team;
   }
