@@ -39,8 +39,8 @@ bool VisibleAttributeField::IsWithinRange(const std::string& text, FieldTypeComp
 
 bool VisibleAttributeField::IsValid(const std::string&) const { return true; }
 
-AttributeFieldDto VisibleAttributeField::Data(std::string shown, std::string kept) const {
-  return {_model.Alias, _model.Name, std::move(shown), std::move(kept)};
+AttributeFieldDto VisibleAttributeField::CreateData(std::string displayText, std::string storedValue) const {
+  return {_model.Alias, _model.Name, std::move(displayText), std::move(storedValue)};
 }
 
 void VisibleAttributeField::BeginEditing() {
@@ -58,7 +58,7 @@ void VisibleAttributeField::ShowContentStateOnUI(bool isValid) {
   InvalidValueTitle->Object().SetActive(!isValid);
 }
 
-// ---- texts ----
+// ---- text fields ----
 
 void AttributeField::OnCreated() {
   Input->Focused.AddListener(this, [this] { BeginEditing(); });
@@ -69,8 +69,8 @@ void AttributeField::ShowInitialValue() {
   const std::string value = Model().GuaranteedInitialValue();
   Input->SetTextSilently(value);
   if (!Hyperlink::Opens(value)) return;
-  auto& open = AddIconButton(Input->Object(), "Open", ICON_FORWARD, Background::Sheet);
-  RectOf(open.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  auto& openLinkButton = AddIconButton(Input->Object(), "Open", ICON_FORWARD, Background::Sheet);
+  RectOf(openLinkButton.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   Input->Object().Add<Hyperlink>();
 }
 
@@ -94,8 +94,8 @@ bool PredefinedInputfield::IsValid(const std::string& text) const {
 void PredefinedDropDownButton::OnCreated() { OpenButton->Clicked.AddListener(this, &PredefinedDropDownButton::Select); }
 
 void PredefinedDropDownButton::ShowInitialValue() {
-  const std::string initial = Model().InitialValue.value_or("");
-  const std::string& key = initial.empty() ? Model().AttributeInfo.DefaultValueKey : initial;
+  const std::string initialKey = Model().InitialValue.value_or("");
+  const std::string& key = initialKey.empty() ? Model().AttributeInfo.DefaultValueKey : initialKey;
   UpdateValue(FindIn(Model().AttributeInfo.Values, key) ? key : "");
 }
 
@@ -154,7 +154,7 @@ void PredefinedDateTimeField::Deselect() {
   EndEditing();
 }
 
-// ---- what is not shown ----
+// ---- hidden values ----
 
 AttributeFieldDto HiddenAttributeField::GetAttributeData() const {
   const bool needsGuid = !_model.AttributeInfo.IsNullable && _model.InitialValue.value_or("").empty() &&
@@ -170,44 +170,44 @@ namespace {
 template <class Field>
 Field& AddField(SceneObject& container, const std::string& name) {
   SceneObject& object = AddRectangle(container, name);
-  RectOf(object).SetPivot({0.5f, 1});  // where it is lifted above the keyboard
+  RectOf(object).SetPivot({0.5f, 1});  // AboveKeyboardField needs the pivot at the top
   object.Add<ListLayout>().Spacing = FIELD_SPACING;
   auto& label = AddText(object, "Label", "", FormatOf(TextRole::Note));
 
-  ImageGraphic* opener = nullptr;
+  ImageGraphic* openButtonImage = nullptr;
   InputField* input = nullptr;
   if constexpr (std::is_base_of_v<AttributeField, Field>)
     input = &AddInputField(object, "Value", "");
   else
-    opener = &AddImage(object, "Value", FIELD_COLOUR);
+    openButtonImage = &AddImage(object, "Value", FIELD_COLOUR);
 
   auto& line = AddImage(object, "Line", LINE_COLOUR);
   line.Object().Add<LayoutElement>().PreferredSize = {-1, LINE_HEIGHT};
-  TextFormat warning = FormatOf(TextRole::Note);
-  warning.Tint = DANGER_COLOUR;
-  auto& invalid = AddText(object, "InvalidValueTitle", "", warning);
+  TextFormat warningFormat = FormatOf(TextRole::Note);
+  warningFormat.Tint = DANGER_COLOUR;
+  auto& invalidValueTitle = AddText(object, "InvalidValueTitle", "", warningFormat);
 
   const bool wasActive = object.IsActiveSelf();
-  object.SetActive(false);  // its parts are given before it is created
+  object.SetActive(false);  // OnCreated() needs the parts that are set below
   auto& field = object.Add<Field>();
   field.SelectedLineColor = ACCENT_COLOUR;
   field.DeselectedLineColor = LINE_COLOUR;
   field.InvalidValueLineColor = DANGER_COLOUR;
   field.Label = &label;
   field.Line = &line;
-  field.InvalidValueTitle = &invalid;
+  field.InvalidValueTitle = &invalidValueTitle;
   if constexpr (std::is_base_of_v<AttributeField, Field>) {
     field.Input = input;
   } else {
-    opener->SetSprite(RoundedSprite());
-    RectOf(opener->Object()).SetSizeDelta({0, TOUCH_SIZE});
-    auto& value = AddText(opener->Object(), "Text", "", FormatOf(TextRole::Body));
+    openButtonImage->SetSprite(RoundedSprite());
+    RectOf(openButtonImage->Object()).SetSizeDelta({0, TOUCH_SIZE});
+    auto& value = AddText(openButtonImage->Object(), "Text", "", FormatOf(TextRole::Body));
     RectOf(value.Object()).Stretch(SCREEN_MARGIN, VALUE_MARGIN, TOUCH_SIZE, VALUE_MARGIN);
-    opener->Object().Add<TextRowLayout>().Text = &value;
-    auto& icon = AddIcon(opener->Object(), "Icon", ICON_DOWN, HINT_COLOUR);
+    openButtonImage->Object().Add<TextRowLayout>().Text = &value;
+    auto& icon = AddIcon(openButtonImage->Object(), "Icon", ICON_DOWN, HINT_COLOUR);
     RectOf(icon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE / 2), {-SCREEN_MARGIN, 0});
     field.Value = &value;
-    field.OpenButton = &opener->Object().template Add<Button>();
+    field.OpenButton = &openButtonImage->Object().template Add<Button>();
   }
   object.SetActive(wasActive);
   return field;

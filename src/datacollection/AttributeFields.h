@@ -1,4 +1,5 @@
-// The fields of a form, one for each attribute: text, typed values, coded ones, dates, and those that are not shown.
+// The fields of an object's form, one for each attribute. The attribute's description decides which kind of field it
+// has.
 #pragma once
 
 #include "DatePicker.h"
@@ -17,16 +18,17 @@ class IAttributeField {
  public:
   virtual ~IAttributeField() = default;
 
-  // With the field's rectangle, when the user begins to edit it and when that has ended.
+  // Raised with the field's rectangle when the user starts or ends editing.
   RectTransformEvent FieldSelected, FieldDeselected;
 
   virtual FieldType Kind() const = 0;
   virtual bool IsContentValid() const = 0;
   virtual AttributeFieldDto GetAttributeData() const = 0;
-  virtual void Initialize(const AttributeFieldViewModel& attributeField) = 0;  // once
+  virtual void Initialize(const AttributeFieldViewModel& attributeField) = 0;  // call it once
 };
 
-// What those that are seen have in common: a caption, a line that tells the state, and what is wrong.
+// Base class of the visible fields. They have a caption, a line whose colour shows the state, and a message for invalid
+// values.
 class VisibleAttributeField : public Component, public IAttributeField {
  public:
   Colour SelectedLineColor, DeselectedLineColor, InvalidValueLineColor;
@@ -37,17 +39,17 @@ class VisibleAttributeField : public Component, public IAttributeField {
 
  protected:
   virtual void ShowInitialValue() = 0;
-  virtual bool IsValid(const std::string& text) const;  // that is not empty
+  virtual bool IsValid(const std::string& text) const;  // called only if the text is not empty
   bool IsAcceptable(const std::string& text) const {
     return text.empty() ? Model().AttributeInfo.IsNullable : IsValid(text);
   }
   void BeginEditing();
   void EndEditing();
   const AttributeFieldViewModel& Model() const { return _model; }
-  // The limits of a range as it has them, or none.
+  // Returns the minimum and the maximum as texts. std::nullopt if the attribute is not a range.
   std::optional<std::pair<std::string, std::string>> Range() const;
   bool IsWithinRange(const std::string& text, FieldTypeComparer::FieldType type) const;
-  AttributeFieldDto Data(std::string shown, std::string kept) const;
+  AttributeFieldDto CreateData(std::string displayText, std::string storedValue) const;
 
  private:
   void ShowContentStateOnUI(bool isValid);
@@ -55,14 +57,14 @@ class VisibleAttributeField : public Component, public IAttributeField {
   AttributeFieldViewModel _model;
 };
 
-// Of an attribute that is not described.
+// A text field for an attribute without a description.
 class AttributeField : public VisibleAttributeField {
  public:
   Ref<InputField> Input;
 
   plom::FieldType Kind() const override { return plom::FieldType::DefaultField; }
   bool IsContentValid() const override { return IsAcceptable(Input->Text()); }
-  AttributeFieldDto GetAttributeData() const override { return Data(Input->Text(), Input->Text()); }
+  AttributeFieldDto GetAttributeData() const override { return CreateData(Input->Text(), Input->Text()); }
   void OnCreated() override;
 
  protected:
@@ -73,7 +75,7 @@ class PredefinedInputfield : public AttributeField {
  public:
   plom::FieldType Kind() const override { return plom::FieldType::Inputfield; }
   bool IsContentValid() const override { return IsAcceptable(Value()); }
-  AttributeFieldDto GetAttributeData() const override { return Data(Value(), Value()); }
+  AttributeFieldDto GetAttributeData() const override { return CreateData(Value(), Value()); }
 
  protected:
   void ShowInitialValue() override;
@@ -88,11 +90,11 @@ class PredefinedDropDownButton : public VisibleAttributeField {
  public:
   Ref<Button> OpenButton;
   Ref<TextGraphic> Value;
-  Ref<DropDownWindow> Window;  // shared by all of a form
+  Ref<DropDownWindow> Window;  // shared by all fields of a form
 
   plom::FieldType Kind() const override { return plom::FieldType::Dropdown; }
   bool IsContentValid() const override { return IsAcceptable(_selectedKey); }
-  AttributeFieldDto GetAttributeData() const override { return Data(Value->Text(), _selectedKey); }
+  AttributeFieldDto GetAttributeData() const override { return CreateData(Value->Text(), _selectedKey); }
   void Select();
   void OnCreated() override;
 
@@ -109,11 +111,11 @@ class PredefinedDateTimeField : public VisibleAttributeField {
  public:
   Ref<Button> OpenButton;
   Ref<TextGraphic> Value;
-  Ref<DatePicker> Picker;  // shared by all of a form
+  Ref<DatePicker> Picker;  // shared by all fields of a form
 
   plom::FieldType Kind() const override { return plom::FieldType::DatePicker; }
   bool IsContentValid() const override { return IsAcceptable(_date); }
-  AttributeFieldDto GetAttributeData() const override { return Data(_date, _date); }
+  AttributeFieldDto GetAttributeData() const override { return CreateData(_date, _date); }
   void Select();
   void OnCreated() override;
 
@@ -124,10 +126,10 @@ class PredefinedDateTimeField : public VisibleAttributeField {
  private:
   void SetPickedDate(std::chrono::year_month_day date);
   void Deselect();
-  std::string _date;  // milliseconds since 1970, or a text that is none
+  std::string _date;  // milliseconds since 1970, or the record's text if it is not a date
 };
 
-// Keeps a value that nobody sees.
+// Stores the value of an attribute that is not displayed.
 class HiddenAttributeField : public Component, public IAttributeField {
  public:
   plom::FieldType Kind() const override { return plom::FieldType::DefaultField; }
@@ -139,7 +141,7 @@ class HiddenAttributeField : public Component, public IAttributeField {
   AttributeFieldViewModel _model;
 };
 
-// Builds the field that suits an attribute.
+// Creates the field that fits an attribute's type.
 class AttributeFieldFactory {
  public:
   AttributeFieldFactory(const JsonMap<AttributeInfoViewModel>& attributesInfos, SceneObject& container,
@@ -149,7 +151,7 @@ class AttributeFieldFactory {
         _dropDownWindow(&dropDownWindow),
         _datePicker(&datePicker) {}
 
-  // An unknown type is an std::invalid_argument, and nothing is built.
+  // Throws std::invalid_argument if the type is unknown. In this case, no field is created.
   Ref<IAttributeField> Create(const AttributeFieldViewModel& attributeField) const;
 
  private:

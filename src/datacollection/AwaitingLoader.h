@@ -1,4 +1,4 @@
-// Shows that something is on its way.
+// An animation that is visible while something loads.
 #pragma once
 
 #include "Animation.h"

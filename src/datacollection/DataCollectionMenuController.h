@@ -1,4 +1,5 @@
-// The screen on which a new object comes onto the record: a template is chosen, placed, described and sent.
+// The screen on which the user creates an object: chooses a template, places the object, fills in its form and sends
+// it.
 #pragma once
 
 #include <set>
@@ -24,7 +25,7 @@ class DataCollectionMenuController : public Component {
   Ref<Button> CloseButton;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
 
-  // The plane detector may be none.
+  // The plane detector may be null.
   void Initialize(const TemplatesCacheProvider& templatesCacheProvider,
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   const Ref<IArPlaneDetector>& arPlaneDetector);
@@ -37,7 +38,7 @@ class DataCollectionMenuController : public Component {
   void OnDestroyed() override;
 
  private:
-  void Arrange() const;
+  void ArrangeForOrientation() const;
   void Enter(State state);
   void ChangeAlwaysOnDisplayButtonsState(bool activate) const;
   void TemplateSelected(const TemplatePtr& creationModel, const TexturePtr& gisSymbolImage);
@@ -47,13 +48,13 @@ class DataCollectionMenuController : public Component {
   void OnPlacemarkCreationRequested(const PlacemarkCreationDto& templateDto);
   void Send(const PlacemarkCreationDto& templateDto);
   Routine Save(const PlacemarkCreationDto& form);
-  void FindStored();
-  std::set<std::string> StandingOfItsKind() const;
-  void RememberAsCreated(PlacemarkInitializationViewModel model, const PlacemarkCreationDto& form);
+  void FindStoredObject();
+  std::set<std::string> FindIdsOnSameLayer() const;
+  void SetCreatedObject(PlacemarkInitializationViewModel model, const PlacemarkCreationDto& form);
   void ReopenForm();
-  void LeaveIfAllIsStored();
-  void ReadLayerAgain() const;
-  void ReadTemplatesAgain();
+  void CloseIfAllIsStored();
+  void ReloadLayer() const;
+  void ReloadTemplates();
   Routine SendPlacemarkCreationRequest(PlacemarkCreationDto templateDto, PlacemarkInitializationViewModel model);
 
   const LogPtr _log = LogManager::GetLogger<DataCollectionMenuController>();
@@ -63,10 +64,10 @@ class DataCollectionMenuController : public Component {
   std::unique_ptr<RecentTemplatesStorage> _recentTemplates;
   State _state = State::TemplateSelection;
   TemplatePtr _currentTemplate;
-  std::vector<AttributeFieldDto> _opening;           // what its form began with
-  std::optional<ExistingObject> _created;            // by this form: what is sent from then on corrects it
-  std::vector<PlacemarkCreationDto> _perhapsStored;  // without an answer that tells
-  std::set<std::string> _stoodBefore;                // ids of its kind, when it was sent first
+  std::vector<AttributeFieldDto> _initialAttributes;       // of the form
+  std::optional<ExistingObject> _createdObject;            // once the form has created it: "Done" then saves changes
+  std::vector<PlacemarkCreationDto> _possiblyStoredForms;  // sent, but with an unknown outcome
+  std::set<std::string> _idsBeforeSending;                 // placemarks of the same layer that were in the scene
   Sending _sending{*this};
 };
 

@@ -20,16 +20,16 @@ void DataCollectionSearch::UpdateSearchResult(std::string keyword) {
   UpdateSearchStatus();
 }
 
-// A single folder would be in the way.
+// If there is only one folder, its templates are listed instead.
 void DataCollectionSearch::UpdateSearchStatus() const {
   const bool isSearching = !_lastKeyword.empty();
   const bool showsFolders = !isSearching && !_openFolder && Folders.size() > 1;
   for (const auto& folder : Folders) folder->SetActive(showsFolders);
   for (const auto& recent : Recent) recent->SetActive(!isSearching);
   for (const TemplateRow& row : Templates) {
-    const bool isInView = !_openFolder || row.DataSourceId == *_openFolder;
+    const bool isInOpenFolder = !_openFolder || row.DataSourceId == *_openFolder;
     const bool matches = ContainsForUser(row.Name, _lastKeyword);
-    row.Row->SetActive(isInView && matches && !showsFolders);
+    row.Row->SetActive(isInOpenFolder && matches && !showsFolders);
     row.DataSourceTitle->SetActive(!_openFolder);
   }
   if (!Templates.empty()) ScrollToTop(*Templates.front().Row->Parent());

@@ -1,4 +1,4 @@
-// Which rows of the list are seen: folders, the templates of the open one, or whatever has the typed text.
+// Decides which rows of the template list are visible: the folders, the open folder's templates, or the search results.
 #pragma once
 
 #include "Graphics2d.h"

@@ -17,16 +17,16 @@ void DataCollectionStatusSpectator::Initialize(ExecutionContext* executionContex
 void DataCollectionStatusSpectator::UpdateStatus() {
   SetRowActive(*DataCollectionButton, false);
   const CompanyPtr company = _executionContext->ActiveCompany();
-  if (_templatesCacheProvider->IsTemplatesLoaded(*company)) return Decide(company);
+  if (_templatesCacheProvider->IsTemplatesLoaded(*company)) return UpdateButton(company);
   auto loading = AsTask(_templatesCacheProvider->GetTemplatesForCompany(*company));
   loading.ContinueWith([this, company](const auto& task) {
-    if (!task.IsFaulted()) Decide(company);  // else it is asked for again the next time
+    if (!task.IsFaulted()) UpdateButton(company);  // after a failure, the next UpdateStatus() tries again
   });
   RunCoroutine(loading, *this);
 }
 
-// Another team may have become active meanwhile.
-void DataCollectionStatusSpectator::Decide(const CompanyPtr& company) {
+// The user may have switched to another team meanwhile.
+void DataCollectionStatusSpectator::UpdateButton(const CompanyPtr& company) {
   if (company == _executionContext->ActiveCompany())
     SetRowActive(*DataCollectionButton, _templatesCacheProvider->IsCompanyHasTemplates(*company));
 }

@@ -1,4 +1,4 @@
-// Lets a menu's button for new placemarks be pressed only where the active team has templates for them.
+// Enables the menu's button "New object" only if the active team has templates.
 #pragma once
 
 #include "ExecutionContext.h"
@@ -11,10 +11,10 @@ class DataCollectionStatusSpectator : public Component {
   Ref<SceneObject> DataCollectionButton;
 
   void Initialize(ExecutionContext* executionContext, TemplatesCacheProvider* templatesCacheProvider);
-  void UpdateStatus();  // each time the menu is shown
+  void UpdateStatus();  // call it each time the menu is shown
 
  private:
-  void Decide(const CompanyPtr& company);
+  void UpdateButton(const CompanyPtr& company);
 
   Ref<ExecutionContext> _executionContext;
   Ref<TemplatesCacheProvider> _templatesCacheProvider;

@@ -18,11 +18,12 @@
 namespace plom {
 namespace {
 
-// Heights in the scene are measured from its roots, whatever altitude its origin was given with.
-GeoCoordinate Origin() { return SingletonOf<IUserLocationManager>().GetOriginLocation().IgnoreAltitude(); }
+// Heights in the scene are relative to its root objects. So the origin's altitude is ignored.
+GeoCoordinate SceneOrigin() { return SingletonOf<IUserLocationManager>().GetOriginLocation().IgnoreAltitude(); }
 
-// Most captions are no attributes' names: their order tells what they belong to, as long as nothing speaks against it.
-bool BelongByOrder(const std::vector<KeyValue>& captions, const JsonMap<AttributeInfoViewModel>& attributesInfos) {
+// True if captions and attributes can be matched by their order: there are equally many, and no caption is the key of
+// another attribute.
+bool HaveSameOrder(const std::vector<KeyValue>& captions, const JsonMap<AttributeInfoViewModel>& attributesInfos) {
   if (captions.size() != attributesInfos.size()) return false;
   for (std::size_t i = 0; i < captions.size(); ++i)
     if (captions[i].Key != attributesInfos[i].first && FindIn(attributesInfos, captions[i].Key)) return false;
@@ -45,16 +46,16 @@ GnssData DataCollectionUtils::ReadGnss(IGnssManager& gnssManager) {
   return fix;
 }
 
-GeoCoordinate DataCollectionUtils::MeasuredPlace(const GnssData& fix, double poleHeight, bool isOnPole) {
-  GeoCoordinate place = ToGeoCoordinate(fix);
+GeoCoordinate DataCollectionUtils::MeasuredPosition(const GnssData& fix, double poleHeight, bool isOnPole) {
+  GeoCoordinate position = ToGeoCoordinate(fix);
   if (!isOnPole) {
     const LocationEstimate estimate = LocateUser();
-    const bool isSceneSteadier = estimate.Source == LocationSource::Scene && IsTrackingUsable();
-    place = isSceneSteadier ? estimate.Place
-                            : SingletonOf<PhoneLocator>().LocatePhone(SingletonOf<IGnssManager>().ReadGnss());
+    const bool isSceneReliable = estimate.Source == LocationSource::Scene && IsTrackingUsable();
+    position = isSceneReliable ? estimate.Place
+                               : SingletonOf<PhoneLocator>().LocatePhone(SingletonOf<IGnssManager>().ReadGnss());
   }
   const std::optional<double> altitude = fix.Altitude ? std::optional(*fix.Altitude - poleHeight) : std::nullopt;
-  return {place.Latitude, place.Longitude, altitude};
+  return {position.Latitude, position.Longitude, altitude};
 }
 
 bool DataCollectionUtils::CanPlaceAtFix(const GnssData& fix, GnssMode mode) {
@@ -68,7 +69,7 @@ bool DataCollectionUtils::IsGnssDataValid(const GnssData& gnssData) {
   return gnssData.IsValid() && gnssData.MetaInfo.HorizontalAccuracy < limit.value_or(DEFAULT_MIN_ACCURACY);
 }
 
-bool DataCollectionUtils::IsWayKnownSince(const GnssData& fix, bool isOnPole) {
+bool DataCollectionUtils::IsPathKnownSince(const GnssData& fix, bool isOnPole) {
   const auto& tracking = SingletonOf<TrackingWatch>();
   return fix.MeasuredAt >= tracking.SteadySince() ||
          (IsTrackingUsable() && (!isOnPole || fix.MeasuredAt >= tracking.TrackedSince()));
@@ -80,9 +81,9 @@ void DataCollectionUtils::WarnOfPoorFix(const GnssData& fix) {
 
 GeoCoordinate DataCollectionUtils::GetCoordinates(const Vector3& worldPosition) {
   const Vector3 local = SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition);
-  const GeoCoordinate origin = Origin();
-  const Geodetic place = GpsUtils::EnuToGeodetic({local.x, local.z, 0}, origin.Latitude, origin.Longitude, 0);
-  return GeoCoordinate(place.Latitude, place.Longitude);
+  const GeoCoordinate origin = SceneOrigin();
+  const Geodetic location = GpsUtils::EnuToGeodetic({local.x, local.z, 0}, origin.Latitude, origin.Longitude, 0);
+  return GeoCoordinate(location.Latitude, location.Longitude);
 }
 
 Vector3 DataCollectionUtils::GetUserPosition() {
@@ -112,25 +113,25 @@ std::vector<AttributeFieldViewModel> DataCollectionUtils::GetAttributeFields(
             "AttributesInfos");
   const std::vector<KeyValue>& captions = placemark.DescriptionData;
   if (captions.empty()) return {};
-  const bool belongByOrder = BelongByOrder(captions, attributesInfos);
+  const bool haveSameOrder = HaveSameOrder(captions, attributesInfos);
   std::vector<AttributeFieldViewModel> fields;
   for (std::size_t i = 0; i < attributesInfos.size(); ++i) {
     const auto& [key, info] = attributesInfos[i];
-    const auto caption = belongByOrder ? captions.begin() + static_cast<std::ptrdiff_t>(i)
-                                       : std::ranges::find(captions, key, &KeyValue::Key);
-    const KeyValue shown = caption == captions.end() ? KeyValue{key, {}} : *caption;
+    const auto match = haveSameOrder ? captions.begin() + static_cast<std::ptrdiff_t>(i)
+                                     : std::ranges::find(captions, key, &KeyValue::Key);
+    const KeyValue description = match == captions.end() ? KeyValue{key, {}} : *match;
     const auto* value = FindIn(placemark.DynamicProperties, key);
-    fields.push_back({info, shown.Key, key.empty() ? shown.Key : key, value ? *value : shown.Value});
+    fields.push_back({info, description.Key, key.empty() ? description.Key : key, value ? *value : description.Value});
   }
   return fields;
 }
 
-double DataCollectionUtils::ToRecordedHeight(const NewPosition& placed, const PlacemarkDataViewModel& example) {
+double DataCollectionUtils::ToRecordedHeight(const NewPosition& placed, const PlacemarkDataViewModel& templateRecord) {
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
-  const Vector3 place = scene.PointOf({placed.Lat, placed.Long});
+  const Vector3 position = scene.PointOf({placed.Lat, placed.Long});
   const double ground =
-      scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(place, 0) - scene.HeightAboveTrueGround(place);
-  return ToRecordAltitude(example, placed.AltOrNull.value_or(0), ground);
+      scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(position, 0) - scene.HeightAboveTrueGround(position);
+  return ToRecordAltitude(templateRecord, placed.AltOrNull.value_or(0), ground);
 }
 
 }  // namespace plom

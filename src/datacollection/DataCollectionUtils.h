@@ -1,4 +1,4 @@
-// Between places on the Earth and in the scene, as new and moved objects need them, and which fix is good enough.
+// Helper functions for placing objects: they check fixes, convert positions and heights, and list a form's fields.
 #pragma once
 
 #include "IArPlaneDetector.h"
@@ -8,36 +8,41 @@
 namespace plom {
 
 struct DataCollectionUtils {
-  static constexpr double ALTITUDE_TOLERANCE = 0.0001;  // metres; nearer to 0 is 0
-  static constexpr float DEFAULT_MIN_ACCURACY = 0.35f;  // metres, where the company has no limit of its own
+  static constexpr double ALTITUDE_TOLERANCE = 0.0001;  // metres; smaller altitudes count as 0
+  static constexpr float DEFAULT_MIN_ACCURACY = 0.35f;  // metres; for companies without a limit of their own
   static constexpr double MAX_FIX_AGE = 3;              // seconds
 
-  // The newest fix, brought to where the antenna is now by the way that tracking has seen since; an invalid one when it
-  // is too old for that.
+  // Returns the newest fix, moved to the antenna's current position. Returns an invalid fix if it is older than
+  // MAX_FIX_AGE, or if the receiver was left behind.
   static GnssData ReadGnss(IGnssManager& gnssManager);
-  // What the receiver is held to: the foot of its pole. Without one that is below the phone, whose place the scene
-  // knows more steadily as long as somebody vouches for it. It has an altitude if the fix has one.
-  static GeoCoordinate MeasuredPlace(const GnssData& fix, double poleHeight, bool isOnPole);
-  static bool IsGnssDataValid(const GnssData& gnssData);          // and exact enough
-  static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // and a receiver's
-  // False on a pole if tracking has been interrupted since the fix: the pole may stand elsewhere now. Without a pole
-  // the scene knows the user's place, unless it has yet to be corrected.
-  static bool IsWayKnownSince(const GnssData& fix, bool isOnPole);
-  static void WarnOfPoorFix(const GnssData& fix);  // a good one may go unused, as by its user's choice
+  // Returns the position on the ground that the receiver measures: the foot of its pole or, without a pole, the point
+  // below the phone. Without a pole, uses the scene's position if it is reliable: it is steadier than a fix. The result
+  // has an altitude only if the fix has one.
+  static GeoCoordinate MeasuredPosition(const GnssData& fix, double poleHeight, bool isOnPole);
+  static bool IsGnssDataValid(const GnssData& gnssData);          // valid and accurate enough
+  static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // the same, and only an external receiver is used
+  // False if tracking was interrupted or has jumped since the fix: the receiver may have moved unnoticed. There are two
+  // exceptions while IsTrackingUsable() is true. Jumps are ignored. Without a pole, the result is always true, because
+  // the scene gives the user's position.
+  static bool IsPathKnownSince(const GnssData& fix, bool isOnPole);
+  static void WarnOfPoorFix(const GnssData& fix);  // only if it is invalid or not accurate enough
 
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // without altitude
   static Vector3 GetUserPosition();                                   // on the ground below the camera
 
-  // What a thing can be placed on: the ground's grid, and the level planes that the phone has found.
+  // Shows or hides the surfaces on which objects can be placed: the ground's grid, and the horizontal planes that the
+  // phone has detected.
   static void ShowPlacementSurfaces(const Ref<IArPlaneDetector>& planes, bool isShown);
 
-  // Attributes and their captions belong together by their order; where some are missing or lie elsewhere, by the
-  // attribute's name, which is shown where there is no caption. A record without any shows no attributes.
+  // Returns a form's field for each attribute. Matches attributes and captions by their order. If their numbers differ,
+  // or if a caption is the key of another attribute, matches them by key. An attribute without a caption shows its key.
+  // Returns no fields if the record has no captions.
   static std::vector<AttributeFieldViewModel> GetAttributeFields(
       const PlacemarkFullDataViewModel& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos);
 
-  // The height at which something new was placed, as its record will count it, like the example's.
-  static double ToRecordedHeight(const NewPosition& placed, const PlacemarkDataViewModel& example);
+  // Converts the height at which a new object was placed to the height that its record stores. The template's record
+  // defines how heights are stored.
+  static double ToRecordedHeight(const NewPosition& placed, const PlacemarkDataViewModel& templateRecord);
 };
 
 }  // namespace plom

@@ -10,33 +10,33 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr int DAYS_A_WEEK = 7, WEEKS = 6;
-constexpr Vector2 CELLS{DAYS_A_WEEK, WEEKS + 1};  // with the row of weekdays
-const Vector2 AROUND_DAYS(2 * SCREEN_SPACING, 2 * SCREEN_SPACING + TOUCH_SIZE);
-const Vector2 LARGEST_CARD = CELLS * TOUCH_SIZE + AROUND_DAYS;
+constexpr int DAYS_PER_WEEK = 7, WEEKS = 6;
+constexpr Vector2 GRID_SIZE{DAYS_PER_WEEK, WEEKS + 1};  // with the row of weekdays
+const Vector2 MARGINS_AND_HEADER(2 * SCREEN_SPACING, 2 * SCREEN_SPACING + TOUCH_SIZE);
+const Vector2 MAX_CARD_SIZE = GRID_SIZE * TOUCH_SIZE + MARGINS_AND_HEADER;
 
 }  // namespace
 
 void DatePicker::Open(Date date) {
-  _chosen = date;
-  _month = date.year() / date.month();
+  _selectedDate = date;
+  _shownMonth = date.year() / date.month();
   Object().SetActive(true);
   Object().SetAsLastSibling();
-  Show();
+  ShowMonth();
 }
 
-// Days are as large as everything else to be touched where the phone has the room.
+// The days are as large as other buttons, or smaller if the screen is too small.
 void DatePicker::OnEveryFrame() {
-  const Vector2 size = glm::min(LARGEST_CARD, CanvasOf(Object())->UnitSize() - 2 * SCREEN_SPACING);
+  const Vector2 size = glm::min(MAX_CARD_SIZE, CanvasOf(Object())->UnitSize() - 2 * SCREEN_SPACING);
   RectTransform& card = RectOf(*Days->Parent());
   if (card.SizeDelta() == size) return;
-  Days->Get<GridLayout>()->CellSize = (size - AROUND_DAYS) / CELLS;
+  Days->Get<GridLayout>()->CellSize = (size - MARGINS_AND_HEADER) / GRID_SIZE;
   card.SetSizeDelta(size);
 }
 
-void DatePicker::Turn(months by) {
-  _month += by;
-  Show();
+void DatePicker::ChangeMonth(months change) {
+  _shownMonth += change;
+  ShowMonth();
 }
 
 void DatePicker::Cancel() {
@@ -44,22 +44,22 @@ void DatePicker::Cancel() {
   Cancelled.Invoke();
 }
 
-void DatePicker::Show() {
-  const sys_days first = _month / 1;
-  Title->SetText(FormatDateForUser(first, "yMMMM"));
+void DatePicker::ShowMonth() {
+  const sys_days firstDay = _shownMonth / 1;
+  Title->SetText(FormatDateForUser(firstDay, "yMMMM"));
   DestroyChildren(*Days, true);
-  const sys_days monday = first - (weekday(first) - Monday);
-  for (int i = 0; i < DAYS_A_WEEK; ++i)
-    AddText(*Days, "Weekday", FormatDateForUser(monday + days(i), "ccccc"),
+  const sys_days firstMonday = firstDay - (weekday(firstDay) - Monday);
+  for (int i = 0; i < DAYS_PER_WEEK; ++i)
+    AddText(*Days, "Weekday", FormatDateForUser(firstMonday + days(i), "ccccc"),
             FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre));
-  for (sys_days day = monday; day < monday + days(DAYS_A_WEEK * WEEKS); day += days(1)) {
+  for (sys_days day = firstMonday; day < firstMonday + days(DAYS_PER_WEEK * WEEKS); day += days(1)) {
     const Date date = day;
-    if (date.month() != _month.month()) {
+    if (date.month() != _shownMonth.month()) {
       AddRectangle(*Days, "Empty");
       continue;
     }
     const std::string number = std::to_string(static_cast<unsigned>(date.day()));
-    auto& button = AddAction(*Days, number, number, date == _chosen ? ButtonRole::Main : ButtonRole::Other);
+    auto& button = AddAction(*Days, number, number, date == _selectedDate ? ButtonRole::Main : ButtonRole::Other);
     button.Clicked.AddListener(this, [this, date] {
       Object().SetActive(false);
       DatePicked.Invoke(date);
@@ -68,29 +68,29 @@ void DatePicker::Show() {
 }
 
 DatePicker& AddDatePicker(SceneObject& screenRoot) {
-  Button& shade = AddShadedCard(screenRoot, "DatePicker", LARGEST_CARD);
+  Button& shade = AddShadedCard(screenRoot, "DatePicker", MAX_CARD_SIZE);
   SceneObject& card = *shade.Object().FindChild("Card");
   auto& picker = shade.Object().Add<DatePicker>();
   shade.Clicked.AddListener(&picker, &DatePicker::Cancel);
 
-  TextFormat month = FormatOf(TextRole::Heading, Background::Sheet, TextAlignment::Centre);
-  month.Size = 14;  // between the arrows
-  picker.Title = &AddText(card, "Title", "", month);
+  TextFormat titleFormat = FormatOf(TextRole::Heading, Background::Sheet, TextAlignment::Centre);
+  titleFormat.Size = 14;  // fits between the arrows
+  picker.Title = &AddText(card, "Title", "", titleFormat);
   RectOf(picker.Title->Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
-  const auto addTurn = [&](const char* name, std::string_view icon, float side, float offset, months by) {
+  const auto addArrow = [&](const char* name, std::string_view icon, float side, float offset, months change) {
     auto& button = AddIconButton(card, name, icon, Background::Sheet);
     RectOf(button.Object()).Place({side, 1}, {TOUCH_SIZE, TOUCH_SIZE}, {offset, 0});
-    button.Clicked.AddListener(&picker, [&picker, by] { picker.Turn(by); });
+    button.Clicked.AddListener(&picker, [&picker, change] { picker.ChangeMonth(change); });
   };
-  addTurn("YearBefore", "12 5 5 12 12 19, 19 5 12 12 19 19", 0, 0, months(-12));
-  addTurn("MonthBefore", ICON_BACK, 0, TOUCH_SIZE, months(-1));
-  addTurn("MonthAfter", ICON_FORWARD, 1, -TOUCH_SIZE, months(1));
-  addTurn("YearAfter", "5 5 12 12 5 19, 12 5 19 12 12 19", 1, 0, months(12));
+  addArrow("YearBefore", "12 5 5 12 12 19, 19 5 12 12 19 19", 0, 0, months(-12));
+  addArrow("MonthBefore", ICON_BACK, 0, TOUCH_SIZE, months(-1));
+  addArrow("MonthAfter", ICON_FORWARD, 1, -TOUCH_SIZE, months(1));
+  addArrow("YearAfter", "5 5 12 12 5 19, 12 5 19 12 12 19", 1, 0, months(12));
 
   SceneObject& days = AddRectangle(card, "Days");
   RectOf(days).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, TOUCH_SIZE + SCREEN_SPACING);
   auto& grid = days.Add<GridLayout>();
-  grid.Columns = DAYS_A_WEEK;
+  grid.Columns = DAYS_PER_WEEK;
   grid.CellSize = Vector2(TOUCH_SIZE);
   picker.Days = &days;
   return picker;

@@ -1,4 +1,4 @@
-// A calendar to choose a day from. A tap beside it leaves things as they are.
+// A calendar in which the user chooses a day. A tap outside closes it without a change.
 #pragma once
 
 #include <chrono>
@@ -18,18 +18,18 @@ class DatePicker : public Component {
   Ref<SceneObject> Days;
 
   void Open(Date date);
-  void Turn(std::chrono::months by);  // the leaves
+  void ChangeMonth(std::chrono::months change);
   void Cancel();
   void OnEveryFrame() override;
 
  private:
-  void Show();
+  void ShowMonth();
 
-  Date _chosen{};
-  std::chrono::year_month _month{};
+  Date _selectedDate{};
+  std::chrono::year_month _shownMonth{};
 };
 
-// Over everything on that screen's canvas; hidden until it is opened.
+// Adds a hidden calendar. When open, it covers the screen's canvas.
 DatePicker& AddDatePicker(SceneObject& screenRoot);
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// A group of buttons that a button unfolds, and that folds away by itself.
+// A group of buttons that another button shows and hides. It also hides by itself after some time.
 #pragma once
 
 #include "Button.h"

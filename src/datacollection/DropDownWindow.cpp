@@ -10,7 +10,7 @@ namespace {
 
 constexpr float WINDOW_WIDTH = 304;
 
-Button& AddVariant(SceneObject& content, const std::string& text, bool isSelected) {
+Button& AddChoice(SceneObject& content, const std::string& text, bool isSelected) {
   auto& row = AddButton(content, text, text);
   row.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
   auto* caption = row.Object().GetInChildren<TextGraphic>(true);
@@ -31,11 +31,11 @@ void DropDownWindow::OpenDropDown(const JsonMap<std::string>& variants, const st
   Object().SetAsLastSibling();
   SceneObject& content = List->Content->Object();
   DestroyChildren(content, true);
-  _selected = nullptr;
+  _selectedRow = nullptr;
   for (const auto& [key, text] : variants) {
     const bool isSelected = EqualsIgnoreCase(key, selectedItemKey);
-    auto& row = AddVariant(content, text, isSelected);
-    if (isSelected) _selected = &row.Object();
+    auto& row = AddChoice(content, text, isSelected);
+    if (isSelected) _selectedRow = &row.Object();
     row.Clicked.AddListener(this, [this, key = key] {
       OnValueChanged.Invoke(key);
       CloseDialog();
@@ -47,10 +47,10 @@ void DropDownWindow::OpenDropDown(const JsonMap<std::string>& variants, const st
 void DropDownWindow::FitScreen() {
   if (!Object().IsActive()) return;
   LayOutNow(Object());
-  const float wanted = List->Content->Size().y + 2 * SCREEN_SPACING;
-  const float highest = CanvasOf(Object())->UnitSize().y - 2 * TOUCH_SIZE;
-  RectOf(*Object().FindChild("Card")).SetSizeDelta({WINDOW_WIDTH, std::min(wanted, highest)});
-  if (_selected) List->ScrollTo(RectOf(*_selected));
+  const float contentHeight = List->Content->Size().y + 2 * SCREEN_SPACING;
+  const float maxHeight = CanvasOf(Object())->UnitSize().y - 2 * TOUCH_SIZE;
+  RectOf(*Object().FindChild("Card")).SetSizeDelta({WINDOW_WIDTH, std::min(contentHeight, maxHeight)});
+  if (_selectedRow) List->ScrollTo(RectOf(*_selectedRow));
 }
 
 void DropDownWindow::CloseDialog() {
@@ -65,7 +65,7 @@ Button& AddShadedCard(SceneObject& screenRoot, std::string name, const Vector2& 
   auto& button = shade.Object().Add<Button>();
   button.PressedColour = WHITE;
   auto& card = AddRoundedPanel(shade.Object(), "Card", Background::Sheet);
-  card.Object().Add<TapGesture>();  // only taps beside it close the window
+  card.Object().Add<TapGesture>();  // handles taps on the card, which must not close the window
   RectOf(card.Object()).SetSizeDelta(cardSize);
   return button;
 }

@@ -1,4 +1,4 @@
-// A window over the screen with a list to choose from. A tap beside it closes it.
+// A window with a list of values, from which the user chooses one. A tap outside closes it without a change.
 #pragma once
 
 #include "Button.h"
@@ -10,8 +10,8 @@ namespace plom {
 
 class DropDownWindow : public Component {
  public:
-  StringEvent OnValueChanged;  // the key
-  Event<> OnCloseRequested;    // after a choice, too
+  StringEvent OnValueChanged;  // the key of the chosen value
+  Event<> OnCloseRequested;    // raised when the window has closed, also after a choice
   Ref<ScrollView> List;
 
   void OpenDropDown(const JsonMap<std::string>& variants, const std::string& selectedItemKey);
@@ -20,13 +20,14 @@ class DropDownWindow : public Component {
 
  private:
   void FitScreen();
-  Ref<SceneObject> _selected;  // or none
+  Ref<SceneObject> _selectedRow;  // null if no value is selected
 };
 
-// Over everything on that screen's canvas; hidden until it is opened.
+// Adds a hidden window. When open, it covers the screen's canvas.
 DropDownWindow& AddDropDownWindow(SceneObject& screenRoot);
 
-// A shade over the whole canvas, hidden, with a card "Card" in its middle. Taps beside the card click the shade.
+// Adds a hidden shade that covers the canvas, and an object "Card" in its centre. A tap outside the card clicks the
+// returned button.
 Button& AddShadedCard(SceneObject& screenRoot, std::string name, const Vector2& cardSize);
 
 }  // namespace plom

@@ -11,44 +11,47 @@
 namespace plom {
 namespace {
 
-void Move(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
-  const PointGeometry first = PointsOf(geometry).at(0);
-  const std::vector<PointGeometry> before = PointsOf(record.Geometry);
-  // Where the geometry has no height, the record may have one of its own, which stays; and where that has none, a
-  // bend's is not that of all.
-  if (before.empty() || (record.Altitude && first.Altitude.value_or(0) != before[0].Altitude.value_or(0)))
-    record.Altitude = first.Altitude.value_or(0);
+void SetGeometry(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
+  const PointGeometry firstVertex = PointsOf(geometry).at(0);
+  const std::vector<PointGeometry> verticesBefore = PointsOf(record.Geometry);
+  // If the record had vertices, its own altitude changes only with that of the first vertex. A missing one stays
+  // missing.
+  if (verticesBefore.empty() ||
+      (record.Altitude && firstVertex.Altitude.value_or(0) != verticesBefore[0].Altitude.value_or(0)))
+    record.Altitude = firstVertex.Altitude.value_or(0);
   record.Geometry = geometry;
-  record.Latitude = first.Latitude;
-  record.Longitude = first.Longitude;
+  record.Latitude = firstVertex.Latitude;
+  record.Longitude = firstVertex.Longitude;
 }
 
-// But for rounding.
-bool IsSamePlace(const PointGeometry& a, const PointGeometry& b) {
-  constexpr double SAME_DEGREES = 1e-7;
-  return std::abs(a.Latitude - b.Latitude) <= SAME_DEGREES && std::abs(a.Longitude - b.Longitude) <= SAME_DEGREES;
+// Both functions ignore rounding errors.
+bool IsSamePosition(const PointGeometry& a, const PointGeometry& b) {
+  constexpr double MAX_DIFFERENCE_DEGREES = 1e-7;
+  return std::abs(a.Latitude - b.Latitude) <= MAX_DIFFERENCE_DEGREES &&
+         std::abs(a.Longitude - b.Longitude) <= MAX_DIFFERENCE_DEGREES;
 }
 bool IsSameHeight(const PointGeometry& a, const PointGeometry& b) {
-  constexpr double SAME_METRES = 0.01;
-  return std::abs(a.Altitude.value_or(0) - b.Altitude.value_or(0)) <= SAME_METRES;
+  constexpr double MAX_DIFFERENCE_METRES = 0.01;
+  return std::abs(a.Altitude.value_or(0) - b.Altitude.value_or(0)) <= MAX_DIFFERENCE_METRES;
 }
 
 bool IsLocationChanged(const std::vector<PointGeometry>& before, const GeometryDtoPtr& placed) {
   return !std::ranges::equal(before, PointsOf(ToGeometry(placed)), [](const PointGeometry& a, const PointGeometry& b) {
-    return IsSamePlace(a, b) && IsSameHeight(a, b);
+    return IsSamePosition(a, b) && IsSameHeight(a, b);
   });
 }
 
-// Of the corners' places and heights those that the user has left as they were.
-std::vector<PointGeometry> UntouchedBy(std::vector<PointGeometry> corners, const GeometryDtoPtr& placed) {
-  constexpr double UNKNOWN = std::numeric_limits<double>::quiet_NaN();
-  const std::vector<PointGeometry> now = PointsOf(ToGeometry(placed));
-  if (now.size() != corners.size()) return {};
-  for (std::size_t i = 0; i < now.size(); ++i) {
-    if (!IsSameHeight(corners[i], now[i])) corners[i].Altitude = UNKNOWN;
-    if (!IsSamePlace(corners[i], now[i])) corners[i].Latitude = corners[i].Longitude = UNKNOWN;
+// Replaces the positions and heights that the user has changed by NaN. Returns an empty list if the number of vertices
+// has changed.
+std::vector<PointGeometry> ReplaceChangesByNan(std::vector<PointGeometry> vertices, const GeometryDtoPtr& placed) {
+  constexpr double NOT_A_NUMBER = std::numeric_limits<double>::quiet_NaN();
+  const std::vector<PointGeometry> placedVertices = PointsOf(ToGeometry(placed));
+  if (placedVertices.size() != vertices.size()) return {};
+  for (std::size_t i = 0; i < placedVertices.size(); ++i) {
+    if (!IsSameHeight(vertices[i], placedVertices[i])) vertices[i].Altitude = NOT_A_NUMBER;
+    if (!IsSamePosition(vertices[i], placedVertices[i])) vertices[i].Latitude = vertices[i].Longitude = NOT_A_NUMBER;
   }
-  return corners;
+  return vertices;
 }
 
 std::vector<NewPosition*> PositionsOf(IGeometryDto& placed) {
@@ -59,13 +62,14 @@ std::vector<NewPosition*> PositionsOf(IGeometryDto& placed) {
   return positions;
 }
 
-// Of its first corner, as its record came; none when it is not loaded.
-std::optional<PointGeometry> StandingPlace(const Guid& dataSourceId, const std::string& placemarkId) {
-  const PlacemarkRefPtr standing = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(dataSourceId, placemarkId);
-  if (!standing) return {};
-  const PlacemarkBaseDataViewModel& shown =
-      standing->OriginalRecord ? *standing->OriginalRecord : *standing->PlacemarkViewModel;
-  return PointGeometry(shown.Latitude, shown.Longitude, shown.Altitude);
+// Returns the recorded position of a placemark that is in the scene. For a line, it is the first vertex. std::nullopt
+// if the placemark is not loaded.
+std::optional<PointGeometry> ShownPosition(const Guid& dataSourceId, const std::string& placemarkId) {
+  const PlacemarkRefPtr placemark = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(dataSourceId, placemarkId);
+  if (!placemark) return {};
+  const PlacemarkBaseDataViewModel& record =
+      placemark->OriginalRecord ? *placemark->OriginalRecord : *placemark->PlacemarkViewModel;
+  return PointGeometry(record.Latitude, record.Longitude, record.Altitude);
 }
 
 GeometryDtoPtr CopyOf(const GeometryDtoPtr& placed) {
@@ -76,16 +80,16 @@ GeometryDtoPtr CopyOf(const GeometryDtoPtr& placed) {
 }  // namespace
 
 void ReloadIfMoved(const PlacemarkFullDataViewModel& record) {
-  const auto then = StandingPlace(record.DataSourceId, record.Id);
-  const PointGeometry now(record.Latitude, record.Longitude, record.Altitude);
-  if (then && !(IsSamePlace(now, *then) && IsSameHeight(now, *then)))
+  const auto shownPosition = ShownPosition(record.DataSourceId, record.Id);
+  const PointGeometry recordedPosition(record.Latitude, record.Longitude, record.Altitude);
+  if (shownPosition &&
+      !(IsSamePosition(recordedPosition, *shownPosition) && IsSameHeight(recordedPosition, *shownPosition)))
     SingletonOf<IPlacemarksManager>().ReloadLayer(record.SceneLayer);
 }
 
-bool ExistingObject::IsStandingAt(const GeometryDtoPtr& placed, const Guid& dataSourceId,
-                                  const std::string& placemarkId) {
-  const auto place = StandingPlace(dataSourceId, placemarkId);
-  return place && IsSamePlace(PointsOf(ToGeometry(placed)).at(0), *place);
+bool ExistingObject::IsShownAt(const GeometryDtoPtr& placed, const Guid& dataSourceId, const std::string& placemarkId) {
+  const auto shownPosition = ShownPosition(dataSourceId, placemarkId);
+  return shownPosition && IsSamePosition(PointsOf(ToGeometry(placed)).at(0), *shownPosition);
 }
 
 std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,
@@ -96,11 +100,11 @@ std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFiel
 }
 
 ExistingObject::ExistingObject(PlacemarkInitializationViewModel model, std::vector<AttributeFieldDto> attributes,
-                               const GeometryPtr& geometry, PlacemarkFullPtr example)
+                               const GeometryPtr& geometry, PlacemarkFullPtr templateRecord)
     : _model(std::move(model)),
-      _attributes(std::move(attributes)),
-      _corners(PointsOf(geometry)),
-      _example(std::move(example)) {}
+      _savedAttributes(std::move(attributes)),
+      _savedVertices(PointsOf(geometry)),
+      _templateRecord(std::move(templateRecord)) {}
 
 FeatureLayerAddress ExistingObject::LayerOf(const PlacemarkInitializationViewModel& model) {
   return {model.CompanySlug, ExecutionContext::Instance().ActiveCompanyTeamSlug(), model.DataSourceSlug,
@@ -108,102 +112,104 @@ FeatureLayerAddress ExistingObject::LayerOf(const PlacemarkInitializationViewMod
 }
 
 bool ExistingObject::Matches(const PlacemarkCreationDto& form) const {
-  return ChangedAttributes(_attributes, form.Attributes).empty() && !IsLocationChanged(_corners, form.Geometry);
+  return ChangedAttributes(_savedAttributes, form.Attributes).empty() &&
+         !IsLocationChanged(_savedVertices, form.Geometry);
 }
 
-PlacemarkFullPtr ExistingObject::With(const PlacemarkCreationDto& form) const {
+PlacemarkFullPtr ExistingObject::WithChanges(const PlacemarkCreationDto& form) const {
   const auto record = std::make_shared<PlacemarkFullDataViewModel>(*_model.FullDataViewModel);
-  WriteAttributes(ChangedAttributes(_attributes, form.Attributes), *record);
-  Move(*record, ToGeometry(form.Geometry));
+  WriteAttributes(ChangedAttributes(_savedAttributes, form.Attributes), *record);
+  SetGeometry(*record, ToGeometry(form.Geometry));
   return record;
 }
 
-Routine ExistingObject::Correct(Sending& sending, PlacemarkCreationDto form) {
+Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form) {
   if (Matches(form)) co_return;
   PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
-  const auto reading = AsTask(SingletonOf<PlacemarkApiFacade>().ReloadPlacemark(LayerOf(_model), record.Id));
-  co_yield reading.Run();
-  _isGone = plom::IsRecordDeleted(reading.Exception());
-  if (!reading.IsFaulted()) {
-    record = *reading.Result();
+  const auto reload = AsTask(SingletonOf<PlacemarkApiFacade>().ReloadPlacemark(LayerOf(_model), record.Id));
+  co_yield reload.Run();
+  _isRecordDeleted = plom::IsRecordDeleted(reload.Exception());
+  if (!reload.IsFaulted()) {
+    record = *reload.Result();
     record.Geometry = CopyOf(record.Geometry);
     ReloadIfMoved(record);
   }
 
   std::exception_ptr failure;
-  if (const std::vector<AttributeFieldDto> changes = ChangedAttributes(_attributes, form.Attributes);
+  if (const std::vector<AttributeFieldDto> changes = ChangedAttributes(_savedAttributes, form.Attributes);
       !changes.empty()) {
-    const Task<> saving(sending.ReportOutcomeOf(SaveAttributes(reading, changes),
+    const Task<> saving(sending.ReportOutcomeOf(SaveAttributes(reload, changes),
                                                 "SystemMessages/placemark_attributes_update_success",
                                                 "SystemMessages/placemark_attributes_update_failed"));
     co_yield saving.Run();
     failure = saving.Exception();
   }
-  if (IsLocationChanged(_corners, form.Geometry)) {
-    const Task<> saving(sending.ReportOutcomeOf(SavePosition(reading, form.Geometry),
+  if (IsLocationChanged(_savedVertices, form.Geometry)) {
+    const Task<> saving(sending.ReportOutcomeOf(SavePosition(reload, form.Geometry),
                                                 "SystemMessages/placemark_position_update_success",
                                                 "SystemMessages/placemark_position_update_failed"));
     co_yield saving.Run();
     if (!failure || MayBeStored(saving.Exception())) failure = saving.Exception();
   }
   if (failure) std::rethrow_exception(failure);
-  // How deep it lies and how it is drawn may follow from its attributes: only the service knows.
+  // The attributes may affect the object's depth and how it is drawn. Only the server knows this.
   SingletonOf<IPlacemarksManager>().ReloadLayer(record.SceneLayer);
 }
 
-Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reading, std::vector<AttributeFieldDto> changes) {
-  reading.Wait();
+Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reload, std::vector<AttributeFieldDto> changes) {
+  reload.Wait();
   PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
-  PlacemarkFullDataViewModel changed = record;
-  WriteAttributes(changes, changed);
+  PlacemarkFullDataViewModel changedRecord = record;
+  WriteAttributes(changes, changedRecord);
   std::vector<KeyValue> values;
   for (const AttributeFieldDto& change : changes) values.push_back({change.Alias, change.DynamicPropertyValue});
-  const std::vector<AttributeFieldDto> before = _attributes;
-  std::erase_if(_attributes, [&](const AttributeFieldDto& known) {  // until an answer tells
-    return std::ranges::find(changes, known.Alias, &AttributeFieldDto::Alias) != changes.end();
+  const std::vector<AttributeFieldDto> attributesBefore = _savedAttributes;
+  std::erase_if(_savedAttributes, [&](const AttributeFieldDto& saved) {  // uncertain until the response
+    return std::ranges::find(changes, saved.Alias, &AttributeFieldDto::Alias) != changes.end();
   });
   const Task<> updating(SingletonOf<PlacemarkApiFacade>().UpdatePlacemarkAttributes(
-      LayerOf(_model), record.Id, changed.DescriptionData, changed.DynamicProperties, std::move(values)));
+      LayerOf(_model), record.Id, changedRecord.DescriptionData, changedRecord.DynamicProperties, std::move(values)));
   co_yield updating.Run();
-  if (updating.IsFaulted() && !MayBeStored(updating.Exception())) _attributes = before;
+  if (updating.IsFaulted() && !MayBeStored(updating.Exception())) _savedAttributes = attributesBefore;
   updating.Wait();
   WriteAttributes(changes, record);
-  _attributes.insert(_attributes.end(), changes.begin(), changes.end());
+  _savedAttributes.insert(_savedAttributes.end(), changes.begin(), changes.end());
 }
 
-Routine ExistingObject::SavePosition(Task<PlacemarkFullPtr> reading, GeometryDtoPtr placed) {
-  reading.Wait();
+Routine ExistingObject::SavePosition(Task<PlacemarkFullPtr> reload, GeometryDtoPtr placed) {
+  reload.Wait();
   PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
-  const GeometryDtoPtr recorded = AsToBeRecorded(placed);
-  const auto before = std::exchange(_corners, UntouchedBy(_corners, placed));  // until an answer tells
-  const Task<> moving(SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_model), record.Id, recorded));
-  co_yield moving.Run();
-  if (moving.IsFaulted() && !MayBeStored(moving.Exception())) _corners = before;
-  moving.Wait();
-  Move(record, ToGeometry(recorded));
-  _corners = PointsOf(ToGeometry(placed));
+  const GeometryDtoPtr recorded = MergeWithRecord(placed);
+  const auto verticesBefore =
+      std::exchange(_savedVertices, ReplaceChangesByNan(_savedVertices, placed));  // uncertain until the response
+  const Task<> updating(SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_model), record.Id, recorded));
+  co_yield updating.Run();
+  if (updating.IsFaulted() && !MayBeStored(updating.Exception())) _savedVertices = verticesBefore;
+  updating.Wait();
+  SetGeometry(record, ToGeometry(recorded));
+  _savedVertices = PointsOf(ToGeometry(placed));
   ShowInScene();
 }
 
 GeometryDtoPtr ExistingObject::WithRecordedHeights(const GeometryDtoPtr& placed,
-                                                   const PlacemarkDataViewModel& example) {
+                                                   const PlacemarkDataViewModel& templateRecord) {
   const GeometryDtoPtr recorded = CopyOf(placed);
   for (NewPosition* position : PositionsOf(*recorded))
-    position->AltOrNull = DataCollectionUtils::ToRecordedHeight(*position, example);
+    position->AltOrNull = DataCollectionUtils::ToRecordedHeight(*position, templateRecord);
   return recorded;
 }
 
-GeometryDtoPtr ExistingObject::AsToBeRecorded(const GeometryDtoPtr& placed) const {
-  const GeometryDtoPtr recorded = _example ? WithRecordedHeights(placed, *_example) : CopyOf(placed);
+GeometryDtoPtr ExistingObject::MergeWithRecord(const GeometryDtoPtr& placed) const {
+  const GeometryDtoPtr recorded = _templateRecord ? WithRecordedHeights(placed, *_templateRecord) : CopyOf(placed);
   const std::vector<NewPosition*> positions = PositionsOf(*recorded);
-  const std::vector<PointGeometry> now = PointsOf(_model.FullDataViewModel->Geometry);
-  const std::vector<PointGeometry> untouched = UntouchedBy(_corners, placed);
-  if (untouched.size() != now.size()) return recorded;  // which corner is which, nobody knows
-  for (std::size_t i = 0; i < now.size(); ++i) {
-    if (!std::isnan(untouched[i].Altitude.value_or(0))) positions[i]->AltOrNull = now[i].Altitude;
-    if (std::isnan(untouched[i].Latitude)) continue;
-    positions[i]->Lat = now[i].Latitude;
-    positions[i]->Long = now[i].Longitude;
+  const std::vector<PointGeometry> currentVertices = PointsOf(_model.FullDataViewModel->Geometry);
+  const std::vector<PointGeometry> unchanged = ReplaceChangesByNan(_savedVertices, placed);
+  if (unchanged.size() != currentVertices.size()) return recorded;  // the vertices cannot be matched
+  for (std::size_t i = 0; i < currentVertices.size(); ++i) {
+    if (!std::isnan(unchanged[i].Altitude.value_or(0))) positions[i]->AltOrNull = currentVertices[i].Altitude;
+    if (std::isnan(unchanged[i].Latitude)) continue;
+    positions[i]->Lat = currentVertices[i].Latitude;
+    positions[i]->Long = currentVertices[i].Longitude;
   }
   return recorded;
 }

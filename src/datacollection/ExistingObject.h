@@ -1,6 +1,5 @@
-// An object that the organisation has on record, as its form tells of it. What differs from the record is sent as a
-// correction, whether the object has stood there for years or was made a minute ago. What the user has not touched
-// stays as it is on record by then: a colleague may work on the same thing.
+// An object that is saved on the server, and is open in a form. Sends only the user's changes, so that changes by
+// colleagues stay. Also used for a new object as soon as it has been created.
 #pragma once
 
 #include "PlacemarkApiFacade.h"
@@ -11,38 +10,40 @@ namespace plom {
 
 class ExistingObject {
  public:
-  // The record, which follows what is saved, and what the form gives for it. The heights of a new object's form are as
-  // placed; the example tells how its record counts them. Without one they are the record's own.
+  // The model has the record, which is updated when changes are saved. The attributes and the geometry are those of a
+  // form without changes. For a new object, also pass the template's record: it defines how the heights in the form are
+  // converted to those of the record. Without it, both are the same.
   ExistingObject(PlacemarkInitializationViewModel model, std::vector<AttributeFieldDto> attributes,
-                 const GeometryPtr& geometry, PlacemarkFullPtr example = nullptr);
+                 const GeometryPtr& geometry, PlacemarkFullPtr templateRecord = nullptr);
 
   bool Matches(const PlacemarkCreationDto& form) const;
-  // A copy of the record as that form, with the record's own heights, would have it.
-  PlacemarkFullPtr With(const PlacemarkCreationDto& form) const;
-  // Each part that differs is tried, and the user is told of each.
-  Routine Correct(Sending& sending, PlacemarkCreationDto form);
+  // Returns a copy of the record with the form's changes. Only for objects without a template's record.
+  PlacemarkFullPtr WithChanges(const PlacemarkCreationDto& form) const;
+  // Saves changed attributes and a changed position with a request each, and shows a message about each outcome.
+  Routine SaveChanges(Sending& sending, PlacemarkCreationDto form);
   void ShowInScene() const;
-  bool IsRecordDeleted() const { return _isGone; }  // since the last correction was tried
+  bool IsRecordDeleted() const { return _isRecordDeleted; }  // found by the last SaveChanges()
 
-  // A new object's geometry with its heights as the record will count them, like the example's.
-  static GeometryDtoPtr WithRecordedHeights(const GeometryDtoPtr& placed, const PlacemarkDataViewModel& example);
+  // Returns a copy of a new object's geometry with the heights that its record stores.
+  static GeometryDtoPtr WithRecordedHeights(const GeometryDtoPtr& placed, const PlacemarkDataViewModel& templateRecord);
   static FeatureLayerAddress LayerOf(const PlacemarkInitializationViewModel& model);
-  static bool IsStandingAt(const GeometryDtoPtr& placed, const Guid& dataSourceId, const std::string& placemarkId);
+  static bool IsShownAt(const GeometryDtoPtr& placed, const Guid& dataSourceId, const std::string& placemarkId);
 
  private:
-  Routine SaveAttributes(Task<PlacemarkFullPtr> reading, std::vector<AttributeFieldDto> changes);
-  Routine SavePosition(Task<PlacemarkFullPtr> reading, GeometryDtoPtr placed);
-  GeometryDtoPtr AsToBeRecorded(const GeometryDtoPtr& placed) const;
+  Routine SaveAttributes(Task<PlacemarkFullPtr> reload, std::vector<AttributeFieldDto> changes);
+  Routine SavePosition(Task<PlacemarkFullPtr> reload, GeometryDtoPtr placed);
+  GeometryDtoPtr MergeWithRecord(const GeometryDtoPtr& placed) const;
 
   PlacemarkInitializationViewModel _model;
-  // As far as it is known: what may have changed on record without an answer is sent again with the next correction.
-  std::vector<AttributeFieldDto> _attributes;
-  std::vector<PointGeometry> _corners;  // what may have changed is no number
-  PlacemarkFullPtr _example;
-  bool _isGone = false;
+  // The form's values that are certainly saved. If the outcome of a change is unknown, its values are missing here, so
+  // that the next SaveChanges() sends them again.
+  std::vector<AttributeFieldDto> _savedAttributes;
+  std::vector<PointGeometry> _savedVertices;  // missing coordinates are NaN
+  PlacemarkFullPtr _templateRecord;
+  bool _isRecordDeleted = false;
 };
 
-// Where a colleague has moved what still stands elsewhere in the scene, the scene reads it again.
+// Reloads the layer if the scene shows the record at another position, for example because a colleague has moved it.
 void ReloadIfMoved(const PlacemarkFullDataViewModel& record);
 
 std::vector<AttributeFieldDto> ChangedAttributes(const std::vector<AttributeFieldDto>& before,

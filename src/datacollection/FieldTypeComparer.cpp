@@ -15,7 +15,7 @@ namespace {
 
 using FieldType = FieldTypeComparer::FieldType;
 
-std::optional<double> NumberOf(const std::string& value, FieldType type) {
+std::optional<double> ParseNumber(const std::string& value, FieldType type) {
   if (FieldTypeComparer::IsInteger(type) || type == FieldType::DateTime) {
     const auto number = ParseInteger(value);
     const bool fits = number && (type != FieldType::Short || std::in_range<std::int16_t>(*number)) &&
@@ -28,12 +28,12 @@ std::optional<double> NumberOf(const std::string& value, FieldType type) {
   return number && std::abs(*number) <= limit ? number : std::nullopt;
 }
 
-void ExpectNoGuid(FieldType type) {
+void ThrowIfGuid(FieldType type) {
   if (type == FieldType::Guid) throw std::invalid_argument("[FieldTypeComparer]: Field with type GUID can`t be parsed");
 }
 
-// Of 1.234 and 1,234,567, whose marks only group the digits; as it is where they don't.
-std::string WithoutGroups(std::string number) {
+// Removes the separators from numbers such as 1.234 and 1,234,567. Other texts stay as they are.
+std::string RemoveGroupSeparators(std::string number) {
   static const std::regex GROUPED(R"(-?[0-9]{1,3}((\.[0-9]{3})+|(,[0-9]{3})+))");
   if (std::regex_match(number, GROUPED))
     std::erase_if(number, [](char letter) { return letter == '.' || letter == ','; });
@@ -60,26 +60,27 @@ bool FieldTypeComparer::IsInteger(FieldType type) {
 
 std::string FieldTypeComparer::ToStoredFormat(std::string value, FieldType type) {
   if (!IsNumber(type)) return value;
-  const std::string typed(Trim(value));
-  const std::size_t mark = typed.find_last_of(".,");
-  if (mark == std::string::npos) return typed;
-  if (std::ranges::count(typed, typed[mark]) > 1) return WithoutGroups(typed);
-  const std::string whole = WithoutGroups(typed.substr(0, mark));
-  return whole.find_first_of(".,") == std::string::npos ? whole + "." + typed.substr(mark + 1) : typed;
+  const std::string trimmed(Trim(value));
+  const std::size_t separator = trimmed.find_last_of(".,");
+  if (separator == std::string::npos) return trimmed;
+  if (std::ranges::count(trimmed, trimmed[separator]) > 1) return RemoveGroupSeparators(trimmed);
+  const std::string integerPart = RemoveGroupSeparators(trimmed.substr(0, separator));
+  return integerPart.find_first_of(".,") == std::string::npos ? integerPart + "." + trimmed.substr(separator + 1)
+                                                              : trimmed;
 }
 
 bool FieldTypeComparer::IsInputfieldValueValid(const std::string& value, FieldType type) {
-  ExpectNoGuid(type);
+  ThrowIfGuid(type);
   if (type == FieldType::String) return true;
-  return type == FieldType::DateTime ? ParseIsoTime(value).has_value() : NumberOf(value, type).has_value();
+  return type == FieldType::DateTime ? ParseIsoTime(value).has_value() : ParseNumber(value, type).has_value();
 }
 
 bool FieldTypeComparer::IsRangeValueValid(const std::string& value, const std::string& min, const std::string& max,
                                           FieldType type) {
-  ExpectNoGuid(type);
+  ThrowIfGuid(type);
   if (type == FieldType::String) return true;
-  const auto number = NumberOf(value, type), lowest = NumberOf(min, type), highest = NumberOf(max, type);
-  return number && lowest && highest && *lowest < *number && *number < *highest;
+  const auto number = ParseNumber(value, type), minimum = ParseNumber(min, type), maximum = ParseNumber(max, type);
+  return number && minimum && maximum && *minimum < *number && *number < *maximum;
 }
 
 }  // namespace plom

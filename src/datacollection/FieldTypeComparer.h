@@ -1,4 +1,4 @@
-// Which values an attribute may have, by the name of its type.
+// Checks if a text is a valid value for an attribute's type.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@ namespace plom {
 struct FieldTypeComparer {
   enum class FieldType { Short, Int, Double, Long, Float, String, Guid, DateTime };
 
-  // In any letter case. An empty or unknown name is an std::invalid_argument.
+  // Ignores upper and lower case. Throws std::invalid_argument if the name is empty or unknown.
   static FieldType GetFieldValueType(const std::string& fieldType);
   static bool IsGuid(const std::string& fieldType) { return GetFieldValueType(fieldType) == FieldType::Guid; }
   static bool IsDateTime(const std::string& fieldType) { return GetFieldValueType(fieldType) == FieldType::DateTime; }
@@ -19,11 +19,12 @@ struct FieldTypeComparer {
     return IsInteger(type) || type == FieldType::Double || type == FieldType::Float;
   }
 
-  // As the record keeps it: with a point, whichever mark the user's language has for decimals, and without groups. A
-  // single mark is the decimal one. What is no number stays as it is.
+  // Converts a number to the format of the records: with a decimal point, and without group separators. A single
+  // separator is the decimal one, whether it is a point or a comma. Invalid numbers are not corrected.
   static std::string ToStoredFormat(std::string value, FieldType type);
 
-  // Of what ToStoredFormat gives. The limits themselves are out of range; dates are milliseconds since 1970.
+  // The value must be in the format of ToStoredFormat. In a range, dates are milliseconds since 1970. The minimum and
+  // the maximum themselves are not valid.
   static bool IsInputfieldValueValid(const std::string& value, FieldType type);
   static bool IsRangeValueValid(const std::string& value, const std::string& min, const std::string& max,
                                 FieldType type);

@@ -1,4 +1,4 @@
-// Records of one kind that outlive the run, kept apart by company and team.
+// Stores entries of one type in a file, separately for each company and team.
 #pragma once
 
 #include <optional>
@@ -11,8 +11,8 @@ class IPersistentStorage {
  public:
   virtual ~IPersistentStorage() = default;
 
-  virtual bool IsStorageNullOrEmpty() const = 0;  // for the active company and team, as all of these
-  // Each tells whether it has added, removed or written anything.
+  virtual bool IsStorageNullOrEmpty() const = 0;  // all functions use the active company and team
+  // These return false if nothing was added, removed or written.
   virtual bool AddToStorage(const T& entry) = 0;
   virtual bool RemoveFromStorage(const T& entry) = 0;
   virtual bool SaveStorage() = 0;

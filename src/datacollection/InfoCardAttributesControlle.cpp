@@ -16,43 +16,43 @@ void InfoCardAttributesControlle::ShowTemplateDataFields(const PlacemarkFullData
     for (const AttributeFieldViewModel& model :
          DataCollectionUtils::GetAttributeFields(templteFullViewModel, attributesInfos)) {
       _fields.push_back(factory.Create(model));
-      ListenTo(*_fields.back());
+      SubscribeTo(*_fields.back());
     }
   } catch (...) {
     Dispose();
     throw;
   }
-  _opening = GetAttributes();
+  _initialAttributes = GetAttributes();
 }
 
-// Only what is typed needs room above the keyboard.
-void InfoCardAttributesControlle::ListenTo(IAttributeField& field) {
-  const bool isTyped = field.Kind() == FieldType::Inputfield || field.Kind() == FieldType::DefaultField;
-  field.FieldSelected.AddListener(this, [this, isTyped](RectTransform& place) {
+// Only text fields need to be above the keyboard.
+void InfoCardAttributesControlle::SubscribeTo(IAttributeField& field) {
+  const bool isTextField = field.Kind() == FieldType::Inputfield || field.Kind() == FieldType::DefaultField;
+  field.FieldSelected.AddListener(this, [this, isTextField](RectTransform& rectangle) {
     EditingBegan.Invoke();
-    if (isTyped) AboveKeyboardField->PlaceFieldAboveKeyboard(&place);
+    if (isTextField) AboveKeyboardField->PlaceFieldAboveKeyboard(&rectangle);
   });
-  field.FieldDeselected.AddListener(this, [this, isTyped](RectTransform&) {
-    if (isTyped) AboveKeyboardField->ReplaceFieldToDefaultPosition();
+  field.FieldDeselected.AddListener(this, [this, isTextField](RectTransform&) {
+    if (isTextField) AboveKeyboardField->ReplaceFieldToDefaultPosition();
     ValidateFieldsContent();
   });
 }
 
-const IAttributeField* InfoCardAttributesControlle::FirstFault() const {
+const IAttributeField* InfoCardAttributesControlle::FindInvalidField() const {
   for (std::size_t i = 0; i < _fields.size(); ++i) {
-    const bool isUntouched = _isExistingObject && _fields[i]->GetAttributeData() == _opening[i];
-    if (!isUntouched && !_fields[i]->IsContentValid()) return &*_fields[i];
+    const bool isUnchanged = _isExistingObject && _fields[i]->GetAttributeData() == _initialAttributes[i];
+    if (!isUnchanged && !_fields[i]->IsContentValid()) return &*_fields[i];
   }
   return nullptr;
 }
 
 std::string InfoCardAttributesControlle::FirstInvalidField() const {
-  const IAttributeField* fault = FirstFault();
-  return fault ? Replace(fault->GetAttributeData().Name, "_", " ") : "";
+  const IAttributeField* invalidField = FindInvalidField();
+  return invalidField ? Replace(invalidField->GetAttributeData().Name, "_", " ") : "";
 }
 
 void InfoCardAttributesControlle::ScrollToInvalidField() const {
-  const auto* field = dynamic_cast<const Component*>(FirstFault());
+  const auto* field = dynamic_cast<const Component*>(FindInvalidField());
   auto* list = FieldsContainer->GetInParents<ScrollView>();
   if (field && list) list->ScrollTo(RectOf(field->Object()));
 }
@@ -65,7 +65,7 @@ std::vector<AttributeFieldDto> InfoCardAttributesControlle::GetAttributes() cons
 
 void InfoCardAttributesControlle::Dispose() {
   _fields.clear();
-  _opening.clear();
+  _initialAttributes.clear();
   if (FieldsContainer) DestroyChildren(*FieldsContainer);
 }
 
@@ -92,27 +92,27 @@ void PreviewHeader::ShowWarning(const std::string& text) {
 }
 
 PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background) {
-  constexpr float CIRCLE = 10, SYMBOL = ICON_SIZE;
+  constexpr float CIRCLE_SIZE = 10, SYMBOL_SIZE = ICON_SIZE;
   SceneObject& row = AddRectangle(parent, "Header");
   row.Add<LayoutElement>().PreferredSize = {-1, TOUCH_SIZE};
   auto& header = row.Add<PreviewHeader>();
-  const auto addPicture = [&](const char* name, TexturePtr texture) {
-    auto& picture = AddImage(row, name, WHITE, std::move(texture));
-    picture.IsHittable = false;
-    picture.SetPreserveAspect(true);
-    RectOf(picture.Object()).Place({0, 0.5f}, Vector2(SYMBOL), {SCREEN_SPACING, 0});
-    return &picture;
+  const auto addSymbol = [&](const char* name, TexturePtr texture) {
+    auto& symbol = AddImage(row, name, WHITE, std::move(texture));
+    symbol.IsHittable = false;
+    symbol.SetPreserveAspect(true);
+    RectOf(symbol.Object()).Place({0, 0.5f}, Vector2(SYMBOL_SIZE), {SCREEN_SPACING, 0});
+    return &symbol;
   };
-  header.GisSymbol = addPicture("GisSymbol", nullptr);
-  header.DefaultSymbol = addPicture("DefaultSymbol", IconTexture(ICON_PLACE));
+  header.GisSymbol = addSymbol("GisSymbol", nullptr);
+  header.DefaultSymbol = addSymbol("DefaultSymbol", IconTexture(ICON_PLACE));
   header.ColouredCircle = &AddImage(row, "Colour", WHITE);
   header.ColouredCircle->SetSprite(DiscSprite());
   header.ColouredCircle->IsHittable = false;
-  RectOf(header.ColouredCircle->Object()).Place({0, 0.5f}, Vector2(CIRCLE), {SCREEN_SPACING + SYMBOL + 4, 0});
+  RectOf(header.ColouredCircle->Object()).Place({0, 0.5f}, Vector2(CIRCLE_SIZE), {SCREEN_SPACING + SYMBOL_SIZE + 4, 0});
 
   SceneObject& texts = AddRectangle(row, "Texts");
-  RectOf(texts).Stretch(SYMBOL + CIRCLE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
-  texts.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // the name alone stands in the middle
+  RectOf(texts).Stretch(SYMBOL_SIZE + CIRCLE_SIZE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
+  texts.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // centres the name if the row has no location
   const auto addLine = [&](const char* name, TextRole role) {
     TextFormat format = FormatOf(role, background);
     format.Wrap = false;
@@ -124,12 +124,12 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background) {
   return header;
 }
 
-PreviewHeader& AddFormOpener(SceneObject& parent) {
+PreviewHeader& AddFormButton(SceneObject& parent) {
   auto& header = AddPreviewHeader(parent, Background::Glass);
   SceneObject& row = header.Object();
-  auto& surface = row.Add<ImageGraphic>();  // the whole row can be tapped
-  surface.SetSprite(RoundedSprite());
-  surface.SetTint(GLASS_FIELD_COLOUR);
+  auto& background = row.Add<ImageGraphic>();  // the whole row can be tapped
+  background.SetSprite(RoundedSprite());
+  background.SetTint(GLASS_FIELD_COLOUR);
   row.Add<Button>();
   auto& arrow = AddIcon(row, "Open", ICON_UP, FormatOf(TextRole::Body, Background::Glass).Tint);
   RectOf(arrow.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});

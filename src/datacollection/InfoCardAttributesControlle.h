@@ -1,4 +1,4 @@
-// The form with a placemark's attributes, and the heading that tells what and where it is.
+// The form with an object's attributes, and its header with symbol, name and location.
 #pragma once
 
 #include "AboveKeyboardField.h"
@@ -10,29 +10,29 @@ namespace plom {
 class InfoCardAttributesControlle : public Component {
  public:
   Event<> EditingBegan;
-  BooleanEvent ValidateFieldsContentEvent;  // whether all is valid, after each edit
+  BooleanEvent ValidateFieldsContentEvent;  // after each edit; true if all values are valid
   Ref<SceneObject> FieldsContainer;
   Ref<plom::DropDownWindow> DropDownWindow;
   Ref<plom::DatePicker> DatePicker;
   Ref<plom::AboveKeyboardField> AboveKeyboardField;
 
-  // One field for each attribute, in their order. An unknown type is an std::invalid_argument, and nothing is shown.
-  // What is on record and untouched is valid, whatever it is.
+  // Adds a field for each attribute. If an attribute has an unknown type, throws std::invalid_argument and shows no
+  // fields. In the form of an existing object, unchanged values always count as valid.
   void ShowTemplateDataFields(const PlacemarkFullDataViewModel& templteFullViewModel,
                               const JsonMap<AttributeInfoViewModel>& attributesInfos, bool isExistingObject);
-  bool IsValidateFieldsContent() const { return !FirstFault(); }
-  std::string FirstInvalidField() const;  // of the first field that is missing or wrong; empty without one
-  void ScrollToInvalidField() const;      // brings that field into view
-  std::vector<AttributeFieldDto> GetAttributes() const;  // also those that are not shown
+  bool IsValidateFieldsContent() const { return !FindInvalidField(); }
+  std::string FirstInvalidField() const;  // caption of the first field whose value is missing or invalid, or empty
+  void ScrollToInvalidField() const;
+  std::vector<AttributeFieldDto> GetAttributes() const;  // including hidden fields
   void Dispose();
 
  private:
-  void ListenTo(IAttributeField& field);
-  const IAttributeField* FirstFault() const;  // or none
+  void SubscribeTo(IAttributeField& field);
+  const IAttributeField* FindInvalidField() const;  // null if all values are valid
   void ValidateFieldsContent() { ValidateFieldsContentEvent.Invoke(IsValidateFieldsContent()); }
 
   std::vector<Ref<IAttributeField>> _fields;
-  std::vector<AttributeFieldDto> _opening;  // what the fields gave then, in their order
+  std::vector<AttributeFieldDto> _initialAttributes;  // what GetAttributes() returned when the form was opened
   bool _isExistingObject = false;
 };
 
@@ -40,20 +40,20 @@ class PreviewHeader : public Component {
  public:
   Ref<ImageGraphic> ColouredCircle, GisSymbol, DefaultSymbol;
   Ref<TextGraphic> TemplateName, Location;
-  Ref<TextGraphic> Warning;  // in place of the location; on a form's own heading none
+  Ref<TextGraphic> Warning;  // shown instead of the location; null if the header has no warnings
 
-  // The colour is a hex text; the symbol may be none.
+  // The colour is hexadecimal. The symbol may be null.
   void WriteInfoIntoHeader(const GeoCoordinate& location, const std::string& templateMainColor,
                            const std::string& templateName, const TexturePtr& gisSymbol);
   void UpdateLocationInfo(const GeoCoordinate& location);
-  void ShowWarning(const std::string& text);  // empty: none
+  void ShowWarning(const std::string& text);  // empty: shows the location again
 };
 
-// Symbol, name and place in a row.
+// Adds a row with symbol, name and location.
 PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background);
-// The same as a button that opens the form.
-PreviewHeader& AddFormOpener(SceneObject& parent);
-// The picture of a record's symbol, or none.
+// The same, but as a button that opens the form.
+PreviewHeader& AddFormButton(SceneObject& parent);
+// Returns the image of the record's symbol, or null.
 TexturePtr GisSymbolOf(const PlacemarkFullDataViewModel& placemark);
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// What becomes of the pointer's places: a point, or a line of many.
+// Create the geometry of an object from the positions at which the user places the pointer: a point, or a line.
 #pragma once
 
 #include "PointerPlacementController.h"
@@ -6,7 +6,7 @@
 
 namespace plom {
 
-// For one placement.
+// Create a new one for each placement.
 class IPlacemarkCreationController {
  public:
   IPlacemarkCreationController(const PlacemarkInitializationViewModel& initializationModel,
@@ -14,15 +14,15 @@ class IPlacemarkCreationController {
   virtual ~IPlacemarkCreationController() = default;
 
   virtual PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const = 0;
-  // None while a line has no length.
+  // Returns null if a line has fewer than two vertices.
   virtual GeometryDtoPtr CreateGeometry() const = 0;
 
  protected:
-  // Whether a point keeps the height that it has on record where the pointer stands, also none: one that was not known
-  // stays so until the user sets it or a receiver measures it.
-  bool KeepsHeight(const std::optional<double>& recorded) const;
+  // True if a point must keep its recorded height when it is moved, even if that is missing. Heights above the ground
+  // always stay. Unknown heights of an existing object stay until the user or a receiver sets one.
+  bool MustKeepHeight(const std::optional<double>& recorded) const;
 
-  const bool KeepsOwnHeights, IsExistingObject;
+  const bool KeepsRecordedHeights, IsExistingObject;
   const Ref<plom::PointerPlacementController> Placement;
 };
 
@@ -41,9 +41,10 @@ class PointCreationController : public IPlacemarkCreationController {
 class LineCreationController : public IPlacemarkCreationController, public Subscriber {
  public:
   Event<const UndoRedoCommand&> LineEditionEvent;
-  Event<> LineUpdated;  // after each edit, also when it is undone
+  Event<> LineUpdated;  // after each change of the line or its selection, also by undo and redo
 
-  // Begins with the vertices that the record has. Another geometry than a line is an std::invalid_argument.
+  // Starts with the vertices of the record. Throws std::invalid_argument if the record has a geometry that is not a
+  // line.
   LineCreationController(const PlacemarkInitializationViewModel& initializationModel, Ref<TemplatePointer> pointer,
                          PointerPlacementController& pointerPlacementController);
   ~LineCreationController() override;
@@ -51,38 +52,38 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   PlacementStrategyType ChoosePlacementStrategy(const InitialData& initialData) const override;
   GeometryDtoPtr CreateGeometry() const override;
 
-  bool HasActiveVertex() const { return _line.Active >= 0; }
+  bool HasActiveVertex() const { return _line.ActiveVertex >= 0; }
   void AddPointRequest();
-  // These two take the vertex that the user has tapped. Without a tap they take the active one if the pointer is nearer
-  // to none, and on record also beside it. Else they only tell him to tap one.
+  // These two change the active vertex. If the user has not tapped it and may mean another vertex, they only ask the
+  // user to tap one.
   void MoveSelectedPointRequested();
   void DeleteSelectedPointRequested();
 
  private:
   struct Vertex {
     PointDto Point;
-    Vector3 Position{0};  // in the line's own frame
+    Vector3 Position{0};  // in the renderer's local space
   };
   struct Line {
     std::vector<Vertex> Vertices;
-    int Active = -1;        // none
-    bool IsTapped = false;  // the active one, by the user
+    int ActiveVertex = -1;  // -1: none
+    bool IsActiveVertexTapped = false;
   };
   static std::vector<PointDto> PointsOf(const Line& line);
-  void AddTemplateVertices(double poleHeight);
-  void PlaceAsRecorded(Line& line) const;
+  void LoadRecordedVertices(double poleHeight);
+  void ComputePositions(Line& line) const;
   Vertex VertexAtPointer(int before, int after) const;
-  void TakeDepthOf(int before, Vertex& vertex) const;
-  bool IsActiveVertexMeant() const;
+  void CopyDepthOf(int source, Vertex& vertex) const;
+  bool CheckActiveVertex() const;
   float HeightAboveGround(const Vertex& vertex) const;
-  void Edit(Line line);
-  void Put(Line line, const char* notice);
-  void Show(const Line& line);
+  void ApplyEdit(Line line);
+  void FinishPlacing(Line line, const char* message);
+  void SetLine(const Line& line);
   void Select(int vertex);
   Vector3 WorldPositionOf(const GeoCoordinate& coordinate) const;
 
   const bool _isAbsolute, _isExternal;
-  const PlacemarkFullPtr _record;  // or a template
+  const PlacemarkFullPtr _record;  // for a new line, a copy of the template's record
   const Ref<TemplatePointer> _pointer;
   Ref<TemplateLineRenderer> _renderer;
   Line _line;

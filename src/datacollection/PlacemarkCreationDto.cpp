@@ -4,7 +4,7 @@
 
 namespace plom {
 
-void PlacemarkInitializationViewModel::ExpectComplete() const {
+void PlacemarkInitializationViewModel::ThrowIfIncomplete() const {
   ThrowIfEmpty(FullDataViewModel, "placemarkFullDataViewModel");
   ThrowIfEmpty(HeaderText, "headerText");
   ThrowIfEmpty(CompanySlug, "companySlug");

@@ -1,4 +1,4 @@
-// What a placement starts from, and what comes out of it.
+// What the placement screen starts with, and what it returns.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -8,15 +8,15 @@
 
 namespace plom {
 
-// Where the pointer starts.
+// The pointer's start position.
 struct InitialData {
   GeoCoordinate InialLocation;
-  bool IsAbsoluteElevation = false;  // the height counts from the ellipsoid, not from the terrain
+  bool IsAbsoluteElevation = false;  // the altitude is above the ellipsoid, not above the ground
   bool IsExternalGnss = false;
-  Vector3 InitialPosition{0};  // world
+  Vector3 InitialPosition{0};  // in the world
 };
 
-// The placemark that is created or moved. The record belongs to the placement, which may change it.
+// The object that is created or changed. The screen may change the record, so pass a copy.
 struct PlacemarkInitializationViewModel {
   PlacemarkFullPtr FullDataViewModel;
   JsonMap<AttributeInfoViewModel> AttributesInfos;
@@ -28,41 +28,41 @@ struct PlacemarkInitializationViewModel {
   std::string DataSourceSlug;
   InitialData InitialPointData;
   std::optional<GnssData> ReadGnssData;
-  float InitialPoleHeight = 0;    // metres
-  bool KeepsOwnHeights = false;   // an object that stands already moves along the terrain
-  bool IsExistingObject = false;  // else a new one, whose attributes come from a template
-  bool IsFilledIn = false;        // with what the user has written for another object of its kind
+  float InitialPoleHeight = 0;        // metres
+  bool KeepsRecordedHeights = false;  // the heights are above the ground, and stay when the object is moved
+  bool IsExistingObject = false;      // false: a new object from a template
+  bool IsFilledIn = false;            // has attribute values of the last object that was created from the template
 
-  void ExpectComplete() const;  // std::invalid_argument names what is missing
+  void ThrowIfIncomplete() const;  // throws std::invalid_argument, which names the missing part
   PlacemarkPtr ToBaseModel() const;
 };
 
-// There are points and lines to be placed, no areas or models.
+// The user can place points and lines, but neither areas nor models.
 inline bool CanBePlaced(ObjectType type) { return type == ObjectType::Point || type == ObjectType::Line; }
-// As which of them. What nobody has called a kind goes by its shape.
+// Returns the record's object type. If it is unknown, the geometry decides: point or line.
 ObjectType PlacedObjectType(const PlacemarkDataViewModel& record);
 
-// One attribute as its field in a form begins.
+// An attribute and its initial value, for a field in a form.
 struct AttributeFieldViewModel {
   AttributeInfoViewModel AttributeInfo;
-  std::string Name;                         // the caption
-  std::string Alias;                        // the attribute's key
-  std::optional<std::string> InitialValue;  // of a coded value its key
+  std::string Name;                         // caption
+  std::string Alias;                        // key of the attribute
+  std::optional<std::string> InitialValue;  // the key if the value is coded
 
-  // The initial value; where that is empty the default one, as it is shown.
+  // Returns the initial value. If it is empty, returns the default value; of a coded value, that is its text.
   std::string GuaranteedInitialValue() const;
 };
 
-// What a field hands back.
+// The current value of a form's field.
 struct AttributeFieldDto {
   std::string Alias;
   std::string Name;
-  std::string DescriptionValue;                     // as it is shown
-  std::optional<std::string> DynamicPropertyValue;  // as it is kept
+  std::string DescriptionValue;                     // as displayed
+  std::optional<std::string> DynamicPropertyValue;  // as stored
   bool operator==(const AttributeFieldDto&) const = default;
 };
 
-// Of these attributes those that the record has.
+// Writes the values to the record. Ignores attributes that the record does not have.
 void WriteAttributes(const std::vector<AttributeFieldDto>& attributes, PlacemarkFullDataViewModel& record);
 
 struct PlacemarkCreationDto {

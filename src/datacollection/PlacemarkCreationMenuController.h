@@ -1,4 +1,4 @@
-// Where a new placemark, or one that is moved, is put in its place and described: pointer, controls and form.
+// The screen on which the user places a new object, or moves an existing one, and fills in its form.
 #pragma once
 
 #include "BaseApplicationOptionsManager.h"
@@ -16,14 +16,14 @@ namespace plom {
 
 class PlacemarkCreationMenuController : public Component {
  public:
-  Event<const PlacemarkCreationDto&> PlacemarkCreationRequested;  // the user is done
+  Event<const PlacemarkCreationDto&> PlacemarkCreationRequested;  // the user has pressed "Done"
 
   Ref<plom::PointerPlacementController> PointerPlacementController;
   Ref<InfoCardAttributesControlle> Attributes;
   Ref<plom::AboveKeyboardField> AboveKeyboardField;
   Ref<SwipeUpScreen> Sheet;
-  Ref<SceneObject> OutsideForm;  // takes the fingers there, on an upright phone
-  Ref<PreviewHeader> Header, Bubble;
+  Ref<SceneObject> OutsideForm;  // blocks touches beside the open form in portrait
+  Ref<PreviewHeader> Header, FormButton;
   Ref<Button> DoneButton, GnssButton;
   Ref<RectTransform> Panel;
   Ref<HighlightButtonController> FreeFlowButton;
@@ -31,23 +31,24 @@ class PlacemarkCreationMenuController : public Component {
   Ref<UndoRedoMenu> UndoRedo;
   Ref<PlacementControlHintsManager> Hints;
   std::vector<Ref<Button>> LineButtons;  // add, move, delete a vertex
-  Ref<DialogScreenController> Dialog;    // over all of the canvas; its other screens may ask by it, too
+  Ref<DialogScreenController> Dialog;    // covers the canvas; other screens on it use the same dialog
 
-  // Begins a placement on the enabled screen. When it fails, as with an attribute of an unknown type, nothing of it is
-  // left.
+  // Starts a placement. Call Enable() first. If an attribute has an unknown type, throws std::invalid_argument and
+  // disposes of the placement.
   void Initialize(PlacemarkInitializationViewModel initializationModel, const TexturePtr& gisSymbolImage,
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   const Ref<IArPlaneDetector>& arPlaneDetector);
-  // The office wants to know other things of such an object, which this record has. What was typed stays.
+  // Replaces the form's fields after the attributes were changed in the office. The record has the values of new
+  // attributes. The user's input stays.
   void UpdateAttributes(const JsonMap<AttributeInfoViewModel>& attributesInfos,
                         const PlacemarkFullDataViewModel& record);
-  // As it was. From now on until it is disposed of, the relief is shown.
+  // Shows the screen as it was. The ground is shown with its relief until Dispose(), even while the screen is disabled.
   void Enable();
   void Disable();
   void Dispose();
 
   const PlacemarkInitializationViewModel& Model() const { return _model; }
-  // What the user has made so far; none while a line has no length.
+  // The current input. std::nullopt if a line has fewer than two vertices, or if nothing is being placed.
   std::optional<PlacemarkCreationDto> Content() const;
 
   void OnCreated() override;
@@ -56,19 +57,19 @@ class PlacemarkCreationMenuController : public Component {
 
  private:
   void Release();
-  void Build(const TexturePtr& gisSymbolImage, const Ref<IArPlaneDetector>& arPlaneDetector);
-  void BeginCreation();
-  void ShowWhereThePointerIs();
-  bool IsPoint() const { return dynamic_cast<const PointCreationController*>(_creation.get()) != nullptr; }
+  void StartPlacement(const TexturePtr& gisSymbolImage, const Ref<IArPlaneDetector>& arPlaneDetector);
+  void CreateGeometryController();
+  void AddArrowToPointer();
+  bool IsPoint() const { return dynamic_cast<const PointCreationController*>(_geometryController.get()) != nullptr; }
   void ActivateGnssElevationIfNeed() const;
   void ShowTemplateData(const TexturePtr& gisSymbolImage);
   void ValidateFieldsContentHandler(bool isContentCorrect);
-  void ShowWhatToFillIn() const;
-  std::string ScenarioName() const;  // of the sheet while it is down
+  void UpdateWarning() const;
+  std::string ScenarioName() const;  // of the sheet with the form, while it is closed
   void SetScenarioRelatedToPlacementState();
-  void Arrange() const;
-  void LowerSheet();
-  std::string PlaceToTell(const GeoCoordinate& place) const;
+  void ArrangeForOrientation() const;
+  void CloseSheet();
+  std::string PositionHint(const GeoCoordinate& place) const;
   void ChangePlacementControl(PlacementControlType type);
   void StopAiming();
   void TemplatePlacementRequested();
@@ -80,14 +81,14 @@ class PlacemarkCreationMenuController : public Component {
   PlacemarkInitializationViewModel _model;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
   std::optional<PoleHeightDetector> _poleHeightDetector;
-  std::unique_ptr<IPlacemarkCreationController> _creation;
+  std::unique_ptr<IPlacemarkCreationController> _geometryController;
   Ref<TemplatePointer> _pointer;
   Ref<SceneObject> _arrowPointer;
-  bool _isToBeChecked = false;  // what the form begins with
-  std::shared_ptr<void> _relief;
+  bool _hasUncheckedValues = false;  // the form has values of the last object, and the user has not opened it yet
+  std::shared_ptr<void> _shownRelief;
 };
 
-// Everything of that screen in the clear part of a canvas; hidden until it is enabled.
+// Adds the hidden screen. Its dialog, calendar and lists cover the whole canvas.
 PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, SceneObject& screen);
 
 }  // namespace plom

@@ -5,8 +5,8 @@
 namespace plom {
 namespace {
 
-// The term of a hint, or none: what the camera does explains itself.
-const char* HintFor(PlacementControlType control, PlacementType placementType, bool isExistingObject) {
+// Returns the localisation key of the hint. Null for the camera, which needs no hint.
+const char* FindHintKey(PlacementControlType control, PlacementType placementType, bool isExistingObject) {
   if (control == PlacementControlType::Camera) return nullptr;
   if (control == PlacementControlType::Auto)
     return isExistingObject ? "DataCollection/tap_a_corner" : "DataCollection/walk_along";
@@ -19,32 +19,32 @@ const char* HintFor(PlacementControlType control, PlacementType placementType, b
 
 void PlacementControlHintsManager::Reset(bool isExistingObject) {
   _isExistingObject = isExistingObject;
-  _dismissed.clear();
-  _current = nullptr;
-  _place.clear();
+  _dismissedKeys.clear();
+  _currentKey = nullptr;
+  _positionHint.clear();
 }
 
 void PlacementControlHintsManager::ShowHint(PlacementControlType control, PlacementType placementType) {
-  _current = HintFor(control, placementType, _isExistingObject);
-  Show();
+  _currentKey = FindHintKey(control, placementType, _isExistingObject);
+  Update();
 }
 
-void PlacementControlHintsManager::ShowPlaceText(std::string place) {
-  if (place == _place) return;
-  _place = std::move(place);
-  Show();
+void PlacementControlHintsManager::ShowPositionHint(std::string text) {
+  if (text == _positionHint) return;
+  _positionHint = std::move(text);
+  Update();
 }
 
-void PlacementControlHintsManager::Show() {
-  const bool isHinted = _current && !_dismissed.contains(_current);
-  Object().SetActive(isHinted || !_place.empty());
-  if (Object().IsActiveSelf()) Text->SetText(_place.empty() ? Localise(_current) : _place);
+void PlacementControlHintsManager::Update() {
+  const bool isHintVisible = _currentKey && !_dismissedKeys.contains(_currentKey);
+  Object().SetActive(isHintVisible || !_positionHint.empty());
+  if (Object().IsActiveSelf()) Text->SetText(_positionHint.empty() ? Localise(_currentKey) : _positionHint);
 }
 
 void PlacementControlHintsManager::Dismiss() {
   if (!Object().IsActiveSelf()) return;
-  _dismissed.insert(_current);
-  Show();
+  _dismissedKeys.insert(_currentKey);
+  Update();
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Tells how the pointer is moved, each thing once in a placement: until the next touch.
+// Shows hints about how to move the pointer. After a touch, the same hint is not shown again in this placement.
 #pragma once
 
 #include <set>
@@ -12,17 +12,17 @@ class PlacementControlHintsManager : public Component {
  public:
   Ref<TextGraphic> Text;
 
-  void Reset(bool isExistingObject);  // for another thing: a new one, or one that is moved
+  void Reset(bool isExistingObject);  // call it when a placement starts
   void ShowHint(PlacementControlType control, PlacementType placementType);
-  void Dismiss();  // what is shown
-  // In place of any hint, however often the screen was touched; empty: nothing.
-  void ShowPlaceText(std::string place);
+  void Dismiss();  // hides the current hint until the next Reset()
+  // Shows this text instead of the hints. Touches do not hide it. If it is empty, the hints are shown again.
+  void ShowPositionHint(std::string text);
 
  private:
-  void Show();
-  std::set<const char*> _dismissed;
-  const char* _current = nullptr;
-  std::string _place;
+  void Update();
+  std::set<const char*> _dismissedKeys;
+  const char* _currentKey = nullptr;
+  std::string _positionHint;
   bool _isExistingObject = false;
 };
 

@@ -1,4 +1,4 @@
-// The three ways in which the user moves the pointer.
+// The three ways to move the pointer: by drags, with the camera, and by walking.
 #pragma once
 
 #include "PlacementStrategy.h"
@@ -10,56 +10,57 @@ PLOM_DESCRIBE_ENUM(PlacementType, None, Movement, Elevation)
 enum class PlacementControlType { Hand, Camera, Auto };
 PLOM_DESCRIBE_ENUM(PlacementControlType, Hand, Camera, Auto)
 
-// Each step and drag tells whether the pointer has moved.
+// Update() and Drag() return true if they have moved the pointer.
 class IPlacementControl {
  public:
   virtual ~IPlacementControl() = default;
   virtual void Begin() {}
-  virtual bool Step(PlacementType, float /*seconds*/) { return false; }  // once a frame
+  virtual bool Update(PlacementType, float /*seconds*/) { return false; }  // called in each frame
   virtual bool Drag(PlacementType, const Vector2& /*millimetres*/) { return false; }
   virtual void EndDrag() {}
-  virtual bool IsAtTarget() const { return true; }  // the pointer; it stops at the edge of the user's reach
+  virtual bool IsAtTarget() const { return true; }  // false if the target is out of reach
 };
 
-// The pointer is where the user is.
+// Keeps the pointer at the user's position.
 class AutoPlacementControl : public IPlacementControl {
  public:
   AutoPlacementControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
       : _strategy(strategy), _pointer(std::move(pointer)) {}
-  bool Step(PlacementType type, float seconds) override;
+  bool Update(PlacementType type, float seconds) override;
 
  private:
   PlacementStrategy& _strategy;
   const Ref<TemplatePointer> _pointer;
 };
 
-// The pointer goes where the middle of the screen lies on the ground; for heights, along an upright plane through it.
+// Moves the pointer to the point on the ground at which the camera looks. To change the height, moves it up and down in
+// a vertical plane that faces the camera.
 class CameraControl : public IPlacementControl {
  public:
   CameraControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
       : _strategy(strategy), _pointer(std::move(pointer)) {}
   void Begin() override;
-  bool Step(PlacementType type, float seconds) override;
+  bool Update(PlacementType type, float seconds) override;
   bool IsAtTarget() const override;
 
  private:
-  static constexpr float NEAR_ENOUGH = 0.1f;  // metres
+  static constexpr float TARGET_TOLERANCE = 0.1f;  // metres
   std::optional<Vector3> GetCameraPointOfView() const;
-  std::optional<float> HeightOnWall() const;
+  std::optional<float> AimedHeight() const;
   bool PlaceHorizontally(float seconds);
   bool PlaceVertically();
 
   PlacementStrategy& _strategy;
   const Ref<TemplatePointer> _pointer;
-  bool _isThere = false;  // it has glided to where the camera looks
+  bool _hasReachedTarget = false;  // until then, the pointer glides
   std::optional<Vector3> _lastHorizontalHitPos;
-  std::optional<float> _lastHeight;
+  std::optional<float> _lastAimedHeight;
 };
 
-// The pointer is dragged along one of its axes.
+// Moves the pointer along one of its axes while the user drags.
 class HandControl : public IPlacementControl {
  public:
-  static constexpr float SWIPE_SENSITIVITY = 0.05f;  // metres a millimetre of the screen
+  static constexpr float SWIPE_SENSITIVITY = 0.05f;  // metres per millimetre on the screen
 
   HandControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
       : _strategy(strategy), _pointer(std::move(pointer)) {}
@@ -72,7 +73,7 @@ class HandControl : public IPlacementControl {
 
   PlacementStrategy& _strategy;
   const Ref<TemplatePointer> _pointer;
-  MoveAxis _moveAxis = MoveAxis::None;  // for the whole drag
+  MoveAxis _moveAxis = MoveAxis::None;  // the same for the whole drag
   Vector3 _xDirection{0};
 };
 

@@ -1,5 +1,5 @@
-// How the placement screen is built: the scene stays free, what is needed lies along the lower edge, and the form
-// slides up over it, or beside it on a lying phone.
+// Builds the placement screen. The controls are at the lower edge, so that the scene stays visible. The form slides up
+// in front of the scene. In landscape, it covers only the left half.
 #include "Canvas.h"
 #include "DisplayOrientation.h"
 #include "Localisation.h"
@@ -35,16 +35,17 @@ SceneObject& AddTouchArea(SceneObject& placement) {
   return area.Object();
 }
 
-// Slides from below the screen up to a share of its height, in each orientation.
+// Adds an animation for each orientation, in which the sheet slides up from below the screen.
 void AddScenarios(SwipeUpScreen& swipe, const Ref<RectTransform>& sheet) {
   const struct {
     const char* Name;
-    float Height, Width;  // shares of the screen
+    float Height, Width;  // ratios to the screen
   } scenarios[] = {{"Preview_Portrait", 0.7f, 1}, {"Placement_Portrait", 0.7f, 1}, {"Landscape", 1, 0.5f}};
   for (const auto& [name, height, width] : scenarios) {
-    const auto slide = [&, height = height, width = width](const char* way, float from, float to) {
+    const auto slide = [&, height = height, width = width](const char* direction, float from, float to) {
       const auto move = [sheet, height, width](float top) { sheet->SetAnchors({0, top - height}, {width, top}); };
-      return AnimationClip{.Name = std::string(name) + way, .Tracks = {{move, {{0, from}, {SLIDING_SECONDS, to}}}}};
+      return AnimationClip{.Name = std::string(name) + direction,
+                           .Tracks = {{move, {{0, from}, {SLIDING_SECONDS, to}}}}};
     };
     for (const bool isSwiped : {false, true}) {
       AnimationScenario scenario(
@@ -61,10 +62,10 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   auto& blocker = AddImage(placement, "Blocker", CLEAR);
   RectOf(blocker.Object()).Stretch();
   blocker.Object().SetActive(false);
-  auto& beside = AddImage(placement, "OutsideForm", CLEAR);
-  RectOf(beside.Object()).Stretch();
-  beside.Object().SetActive(false);
-  menu.OutsideForm = &beside.Object();
+  auto& outsideForm = AddImage(placement, "OutsideForm", CLEAR);
+  RectOf(outsideForm.Object()).Stretch();
+  outsideForm.Object().SetActive(false);
+  menu.OutsideForm = &outsideForm.Object();
 
   SceneObject& sheet = AddRoundedPanel(placement, "Sheet", Background::Sheet).Object();
   sheet.Add<SheetWidthLimiter>();
@@ -72,13 +73,13 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
   attributes.FieldsContainer = &AddScrollingList(sheet, "Attributes");
   attributes.DropDownWindow = &AddDropDownWindow(canvasRoot);
   attributes.DatePicker = &AddDatePicker(canvasRoot);
-  auto& lift = sheet.Add<AboveKeyboardField>();
-  lift.ScreenRect = &RectOf(sheet);
-  lift.MainCanvasRect = &RectOf(canvasRoot);
-  lift.InteractionBlocker = &blocker.Object();
-  attributes.AboveKeyboardField = &lift;
+  auto& aboveKeyboard = sheet.Add<AboveKeyboardField>();
+  aboveKeyboard.ScreenRect = &RectOf(sheet);
+  aboveKeyboard.MainCanvasRect = &RectOf(canvasRoot);
+  aboveKeyboard.InteractionBlocker = &blocker.Object();
+  attributes.AboveKeyboardField = &aboveKeyboard;
   menu.Attributes = &attributes;
-  menu.AboveKeyboardField = &lift;
+  menu.AboveKeyboardField = &aboveKeyboard;
 
   menu.Header = &AddPreviewHeader(sheet, Background::Sheet);
   RectOf(menu.Header->Object())
@@ -86,19 +87,19 @@ void AddSheet(SceneObject& canvasRoot, SceneObject& placement, PlacemarkCreation
       .SetPivot({0.5f, 1})
       .SetOffsetMin({0, -TOUCH_SIZE})
       .SetOffsetMax({-TOUCH_SIZE, 0});
-  auto& lower = AddIconButton(sheet, "Lower", ICON_DOWN, Background::Sheet);
-  RectOf(lower.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
+  auto& closeButton = AddIconButton(sheet, "Lower", ICON_DOWN, Background::Sheet);
+  RectOf(closeButton.Object()).Place({1, 1}, Vector2(TOUCH_SIZE));
 
   auto& swipe = sheet.Add<SwipeUpScreen>();
   swipe.SwipeableScreen = &RectOf(sheet);
   swipe.InteractionBlocker = &blocker.Object();
   AddScenarios(swipe, &RectOf(sheet));
-  lower.Clicked.AddListener(&swipe, &SwipeUpScreen::Swipe);
+  closeButton.Clicked.AddListener(&swipe, &SwipeUpScreen::Swipe);
   menu.Sheet = &swipe;
   menu.PointerPlacementController->Form = &RectOf(sheet);
 }
 
-// Lights up while the placed thing follows the camera.
+// Adds a button that is highlighted while the pointer follows the camera.
 HighlightButtonController& AddFreeFlow(SceneObject& row) {
   auto& freeFlow = AddIconButton(row, "FreeFlow", ICON_CAMERA, Background::Glass);
   auto& highlight = AddImage(freeFlow.Object(), "Active", ACCENT_COLOUR);
@@ -112,35 +113,36 @@ HighlightButtonController& AddFreeFlow(SceneObject& row) {
   return state;
 }
 
-// Behind the button with three dots.
-void AddFoldedMenu(SceneObject& placement, SceneObject& panel, Button& more, PlacemarkCreationMenuController& menu) {
-  SceneObject& folded = AddRoundedPanel(placement, "Menu", Background::Glass).Object();
-  folded.Add<ListLayout>().IsVertical = false;
-  folded.Add<ContentFitter>().FitsWidth = true;
-  auto& history = folded.Add<UndoRedoMenu>();
-  history.UndoButton = &AddIconButton(folded, "Undo", ICON_UNDO, Background::Glass);
-  history.RedoButton = &AddIconButton(folded, "Redo", ICON_REDO, Background::Glass);
+// Adds the menu that the button with three dots opens.
+void AddMoreMenu(SceneObject& placement, SceneObject& panel, Button& moreButton,
+                 PlacemarkCreationMenuController& menu) {
+  SceneObject& menuPanel = AddRoundedPanel(placement, "Menu", Background::Glass).Object();
+  menuPanel.Add<ListLayout>().IsVertical = false;
+  menuPanel.Add<ContentFitter>().FitsWidth = true;
+  auto& history = menuPanel.Add<UndoRedoMenu>();
+  history.UndoButton = &AddIconButton(menuPanel, "Undo", ICON_UNDO, Background::Glass);
+  history.RedoButton = &AddIconButton(menuPanel, "Redo", ICON_REDO, Background::Glass);
   menu.UndoRedo = &history;
-  menu.LineButtons.push_back(&AddIconButton(folded, "MovePoint", ICON_MOVE, Background::Glass));
-  menu.LineButtons.push_back(&AddIconButton(folded, "DeletePoint", ICON_DELETE, Background::Glass));
+  menu.LineButtons.push_back(&AddIconButton(menuPanel, "MovePoint", ICON_MOVE, Background::Glass));
+  menu.LineButtons.push_back(&AddIconButton(menuPanel, "DeletePoint", ICON_DELETE, Background::Glass));
 
-  auto& timer = AddCountdown(more.Object(), ACCENT_COLOUR.WithAlpha(0.5f));
+  auto& timer = AddCountdown(moreButton.Object(), ACCENT_COLOUR.WithAlpha(0.5f));
   RectOf(timer.Object()).Stretch(4, 4, 4, 4);
   auto& dropDown = panel.Add<DropDownMenu>();
-  dropDown.OpenButton = &more;
-  dropDown.ButtonsContainer = &folded;
+  dropDown.OpenButton = &moreButton;
+  dropDown.ButtonsContainer = &menuPanel;
   dropDown.Timer = &timer;
   menu.Menu = &dropDown;
 }
 
-// The other buttons of its row keep their width.
-void TakeWhatIsLeft(Button& button) {
-  auto& place = button.Object().Add<LayoutElement>();
-  place.PreferredSize = {0, -1};
-  place.FlexibleSize = {1, -1};
+// Gives the button the width that the others in its row leave free.
+void FillRemainingWidth(Button& button) {
+  auto& layout = button.Object().Add<LayoutElement>();
+  layout.PreferredSize = {0, -1};
+  layout.FlexibleSize = {1, -1};
   TextGraphic& text = *button.Object().GetInChildren<TextGraphic>(true);
   TextFormat format = text.Format();
-  format.Size = 15;  // one long word must fit on a narrow phone
+  format.Size = 15;  // a long word must fit on a narrow phone
   text.SetFormat(format);
   RectOf(text.Object()).Stretch(2, 2, 2, 2);
 }
@@ -153,36 +155,36 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
   list.Spacing = SCREEN_SPACING;
   panel.Add<ContentFitter>();
 
-  menu.Bubble = &AddFormOpener(panel);
+  menu.FormButton = &AddFormButton(panel);
 
   SceneObject& row = AddRow(panel, "Buttons");
   menu.GnssButton = &AddIconButton(row, "Gnss", ICON_FIX, Background::Glass);
   menu.FreeFlowButton = &AddFreeFlow(row);
   menu.LineButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Background::Glass));
-  auto& more = AddIconButton(row, "More", ICON_MORE, Background::Glass);
+  auto& moreButton = AddIconButton(row, "More", ICON_MORE, Background::Glass);
   menu.DoneButton = &AddAction(row, "Done", Localise("DataCollection/done"));
-  TakeWhatIsLeft(*menu.DoneButton);
+  FillRemainingWidth(*menu.DoneButton);
 
-  AddFoldedMenu(placement, panel, more, menu);
+  AddMoreMenu(placement, panel, moreButton, menu);
   for (const auto& button : menu.LineButtons) button->Object().GetOrAdd<TapGuard>().GuardsRepeatedTaps = true;
 }
 
 PlacementControlHintsManager& AddHints(SceneObject& placement) {
-  SceneObject& plate = AddRoundedPanel(placement, "Hint", Background::Glass).Object();
-  plate.Get<ImageGraphic>()->IsHittable = false;
-  plate.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
-  plate.Add<ContentFitter>();
-  auto& text = AddText(plate, "Text", "", FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
-  auto& hints = plate.Add<PlacementControlHintsManager>();
+  SceneObject& panel = AddRoundedPanel(placement, "Hint", Background::Glass).Object();
+  panel.Get<ImageGraphic>()->IsHittable = false;
+  panel.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  panel.Add<ContentFitter>();
+  auto& text = AddText(panel, "Text", "", FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
+  auto& hints = panel.Add<PlacementControlHintsManager>();
   hints.Text = &text;
   return hints;
 }
 
 }  // namespace
 
-// On a lying phone all of it stands at the right, beside the form.
-void PlacemarkCreationMenuController::Arrange() const {
-  constexpr float FOLDED_BOTTOM = PANEL_HEIGHT + 2 * SCREEN_SPACING;
+// In landscape, the controls are on the right, beside the form.
+void PlacemarkCreationMenuController::ArrangeForOrientation() const {
+  constexpr float MENU_BOTTOM = PANEL_HEIGHT + 2 * SCREEN_SPACING;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   const float hintWidth = isPortrait ? 280 : 256;
   const float width = std::min(PANEL_WIDTH, CanvasOf(Object())->UnitSize().x - 2 * SCREEN_SPACING);
@@ -192,10 +194,10 @@ void PlacemarkCreationMenuController::Arrange() const {
   RectOf(*Menu->ButtonsContainer)
       .SetAnchors({side, 0}, {side, 0})
       .SetPivot({1, 0})
-      .SetAnchoredPosition({right, FOLDED_BOTTOM});
+      .SetAnchoredPosition({right, MENU_BOTTOM});
   RectOf(Hints->Object())
       .Place({0.5f, 0}, {hintWidth, TOUCH_SIZE},
-             isPortrait ? Vector2(0, FOLDED_BOTTOM + TOUCH_SIZE + 2 * SCREEN_SPACING)
+             isPortrait ? Vector2(0, MENU_BOTTOM + TOUCH_SIZE + 2 * SCREEN_SPACING)
                         : Vector2(-(width + SCREEN_SPACING) / 2, SCREEN_SPACING));
 }
 
@@ -205,17 +207,17 @@ PlacemarkCreationMenuController& AddPlacementScreen(SceneObject& canvasRoot, Sce
   placement.SetActive(false);
   auto& menu = placement.Add<PlacemarkCreationMenuController>();
 
-  auto& pointing = placement.Add<PointerPlacementController>();
-  pointing.TouchArea = &AddTouchArea(placement);
+  auto& pointerPlacement = placement.Add<PointerPlacementController>();
+  pointerPlacement.TouchArea = &AddTouchArea(placement);
   auto& distance = AddText(placement, "Distance", "", FormatOf(TextRole::Heading, Background::Glass));
   RectOf(distance.Object()).SetAnchors({0, 0}, {0, 0}).SetPivot({-0.2f, 0.5f}).SetSizeDelta({80, 24});
-  pointing.HorizontalDistance = &distance;
-  menu.PointerPlacementController = &pointing;
+  pointerPlacement.HorizontalDistance = &distance;
+  menu.PointerPlacementController = &pointerPlacement;
 
   AddPanel(placement, menu);
   menu.Hints = &AddHints(placement);
   AddSheet(canvasRoot, placement, menu);
-  menu.Dialog = pointing.Dialog = &AddConfirmationDialog(canvasRoot);
+  menu.Dialog = pointerPlacement.Dialog = &AddConfirmationDialog(canvasRoot);
   return menu;
 }
 

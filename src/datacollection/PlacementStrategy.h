@@ -1,4 +1,4 @@
-// Where the pointer may go, and what its place counts as.
+// Rules for the pointer: how far it can be moved, and how high it is above the ground.
 #pragma once
 
 #include "IArPlaneDetector.h"
@@ -9,49 +9,52 @@
 namespace plom {
 
 enum class PlacementStrategyType {
-  LandscapePlane,   // on one level, which counts as the terrain
-  LandscapeDTM,     // on the terrain
-  EllipsoidalFree,  // at any height, which the user may change
-  EllipsoidalPlane  // at any height
+  LandscapePlane,   // in a horizontal plane; stored as on the ground
+  LandscapeDTM,     // on the ground
+  EllipsoidalFree,  // at any height; the user can change it
+  EllipsoidalPlane  // at any height; the user cannot change it
 };
 PLOM_DESCRIBE_ENUM(PlacementStrategyType, LandscapePlane, LandscapeDTM, EllipsoidalFree, EllipsoidalPlane)
 
-// Positions are world positions.
+// All positions are world positions.
 class PlacementStrategy {
  public:
-  static constexpr float MAX_DISTANCE = 20;          // metres on the level from the camera
-  static constexpr float CONSTRAINT_HEIGHT = 0.05f;  // metres; what is nearer to the ground lies on it
+  static constexpr float MAX_DISTANCE = 20;          // horizontal metres from the camera
+  static constexpr float CONSTRAINT_HEIGHT = 0.05f;  // metres; a pointer that is nearer to the ground is on it
 
   PlacementStrategy(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector);
 
   PlacementStrategyType Type = PlacementStrategyType::LandscapeDTM;
-  bool IsHeightGiven = false;      // by the user or a receiver; else the pointer was only moved on the level
-  TemplateMetaInfoProvider Place;  // what is known of the pointer's place besides
+  bool HasExplicitHeight = false;     // the user or a receiver has set the height
+  TemplateMetaInfoProvider MetaInfo;  // of the pointer's position
   bool IsEllipsoidal() const { return Type >= PlacementStrategyType::EllipsoidalFree; }
 
-  // Each does nothing once the pointer is gone, and tells whether it has moved. No step leads out of the user's reach;
-  // a pointer that is farther away comes to its edge with the first one. What has an absolute height keeps that above
-  // the ground that will be dug up; a free one that lies on the ground stays on it, also on a trench's floor.
+  // These functions move the pointer, or do nothing if it has been destroyed. The first two return true if it has
+  // moved.
+  //
+  // SetHorizontalPosition() ignores positions that are farther away than MAX_DISTANCE. But if the pointer itself is
+  // farther away, moves it to this distance. With the two Ellipsoidal types, the pointer keeps its height above the
+  // true ground. With EllipsoidalFree, a pointer on the ground stays on it, even on the floor of a trench.
   bool SetHorizontalPosition(const Vector3& position);
   bool IncreaseElevation(float deltaY);
   void SetPointerPosition(const Vector3& worldPosition);
   void SetHeightAboveGround(float metres);
-  Vector3 PositionAt(const Vector3& place) const;  // where a step to that place ends, near or far
-  // What the pointer's place counts as: on the terrain y is 0.
-  Vector3 ReportedPosition() const;
+  Vector3 PositionAfterMove(const Vector3& target) const;  // where a horizontal move ends, at any distance
+  // The position from which the stored coordinates are computed. For the two Landscape types, y is 0.
+  Vector3 PositionToRecord() const;
 
-  // The height of the ground: the floor that the phone has found there, else the terrain.
+  // Returns the y of the ground at this position: of the plane that the phone has detected there, or of the terrain.
   float GetPointerHeight(const Vector3& position) const;
 
  private:
-  std::optional<Vector3> WithinReach(const Vector3& position) const;
+  std::optional<Vector3> LimitToReach(const Vector3& position) const;
   void Move(const Vector3& position);
-  void NoteWhetherItIsOnGround();
+  void UpdateIsOnGround();
 
   const Ref<TemplatePointer> _pointer;
-  const Ref<IArPlaneDetector> _arPlaneDetector;  // or none
+  const Ref<IArPlaneDetector> _arPlaneDetector;  // null: the phone detects no planes
   const Ref<ISceneReferenceFrame> _sceneManager;
-  bool _isOnGround = false;  // where it was put
+  bool _isOnGround = false;  // the pointer was put on the ground
 };
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Lets the user put the pointer in its place, by one of three controls, and alone knows where that is: what goes on
-// record is made of it when somebody asks.
+// Moves the pointer that shows where an object or a line's vertex will be placed. The user drags it, aims with the
+// camera, or walks with it.
 #pragma once
 
 #include "DialogScreenController.h"
@@ -11,40 +11,39 @@ namespace plom {
 
 class PointerPlacementController : public Component {
  public:
-  Ref<TextGraphic> HorizontalDistance;  // beside the pointer: how far it is from the camera
-  Ref<SceneObject> TouchArea;           // with gestures for presses, taps and drags
-  Ref<RectTransform> Form;              // slides over the scene: what it hides, no finger moves
-  Ref<DialogScreenController> Dialog;   // while it asks, the pointer stays
+  Ref<TextGraphic> HorizontalDistance;  // label beside the pointer: its distance from the camera
+  Ref<SceneObject> TouchArea;           // must have a PointerGesture and a TransformGesture
+  Ref<RectTransform> Form;              // drags are ignored while it covers the pointer
+  Ref<DialogScreenController> Dialog;   // while it is open, the pointer stops following the user or the camera
 
   Event<PlacementType> PlacementTypeChanged;
   Event<const UndoRedoCommand&> TemplateEditingCommandEvent;
 
   void Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector, PlacementControlType control,
                   bool isExistingObject);
-  // Puts the pointer somewhere without the user having moved it. What is new and not at a fix starts where he stands:
-  // while tracking is lost nobody knows where, and it comes to him afterwards.
-  void StartAt(PlacementStrategyType strategy, const Vector3& worldPosition, const TemplateMetaInfoProvider& place);
-  bool IsAtStartPosition() const;  // nobody has moved it, or he has taken that back
-  // Undoing leads back to where the last step ended. Without an altitude, and sideways, it keeps its height above the
-  // ground.
-  void MoveToFix(PlacementStrategyType strategy, GeoCoordinate place, const GnssData& fix, double poleHeight);
-  void MoveHorizontally(const Vector3& worldPlace);
+  // Sets the start position, without an undo command. A new object starts at a fix or at the user. If it starts at the
+  // user while IsTrackingUsable() is false, the pointer moves to the user's position when tracking works again.
+  void StartAt(PlacementStrategyType strategy, const Vector3& worldPosition, const TemplateMetaInfoProvider& metaInfo);
+  bool IsAtStartPosition() const;  // also true after the user has moved the pointer and undone that
+  // These two moves can be undone. The pointer keeps its height above the ground, unless the location has an altitude.
+  void MoveToFix(PlacementStrategyType strategy, GeoCoordinate location, const GnssData& fix, double poleHeight);
+  void MoveHorizontally(const Vector3& worldPosition);
   void SetHeightAboveGround(float metres);
-  bool IsHeightGiven() const { return _strategy->IsHeightGiven; }
-  PointDto Place() const { return _strategy->Place.Record(_strategy->ReportedPosition()); }
+  bool HasExplicitHeight() const { return _strategy->HasExplicitHeight; }
+  PointDto CurrentPoint() const { return _strategy->MetaInfo.ToPoint(_strategy->PositionToRecord()); }
 
-  // The one door for what is placed at the pointer. It comes to where it would be in this very frame, and its user is
-  // told why nothing can be put there: while tracking is lost it can neither be where he stands nor where he looks, and
-  // out of his reach it stops before what he aims at. In a scene that may stand elsewhere he is asked first.
-  void TryPlace(const std::function<void()>& put);
-  bool IsStationary() const;  // it neither follows the user nor the camera
-  void UpdatePointerNow();    // one that does comes to where it would be, in this very frame
-  // Call this after each corner of a line. A pointer that the user has put somewhere by finger or receiver then follows
-  // the user again, as it does after a metre's walk. "Camera" aims until the user switches it off.
+  // Calls this function if an object can be placed at the pointer. If the pointer follows the user or the camera,
+  // tracking must work, and the target must be within reach: otherwise, only shows a message with the reason. If the
+  // scene may be in the wrong place, asks the user first.
+  void TryPlace(const std::function<void()>& place);
+  bool IsStationary() const;  // false while the pointer follows the user or the camera
+  // Moves a pointer that follows the user or the camera to its target at once. No effect unless IsTrackingUsable().
+  void UpdatePointerNow();
+  // Call it after each vertex that was added to a line or moved. The pointer then follows the user again, unless it
+  // follows the camera: the user switches that off.
   void OnPointPlaced();
 
-  // Ends the present control, where the pointer is.
-  void EndControl();
+  void EndControl();  // the pointer stays where it is
   void UpdatePlacementControl(PlacementControlType type, PlacementType placementType);
   PlacementControlType GetControlType() const { return _controlType; }
   PlacementType GetPlacementType() const { return _placementType; }
@@ -55,29 +54,30 @@ class PointerPlacementController : public Component {
   void OnEveryFrame() override;
 
  private:
-  // Among monotonic seconds. Its place was never known if the scene may have stood elsewhere as it was put there, and
-  // always is once a receiver has measured it or its user was done with it there.
+  // Special values for times in monotonic seconds.
   static constexpr double NEVER = -1, ALWAYS = std::numeric_limits<double>::infinity();
-  struct Step {
-    PlacementStrategyType Strategy{};
-    Vector3 Position{0};  // in the scene's frame, as the scene is moved while the user walks
-    bool IsHeightGiven = false;
-    TemplateMetaInfoProvider Place;
-    double KnownAt = NEVER;
+  struct PointerState {
+    PlacementStrategyType StrategyType{};
+    Vector3 Position{0};  // relative to the scene's root, which may be moved while the user walks
+    bool HasExplicitHeight = false;
+    TemplateMetaInfoProvider MetaInfo;
+    // The time at which the pointer was moved there. NEVER if the position came from an uncertain scene. ALWAYS if the
+    // pointer was moved to a fix, or if an object was placed there.
+    double ReliableAt = NEVER;
   };
   IPlacementControl& Control() const { return *_controls.at(static_cast<std::size_t>(_controlType)); }
-  bool IsFollowing() const;
+  bool IsFollowingUser() const;
   void FollowUser();
-  void ForgetHeight();
-  Step Present() const;
-  void GoTo(const Step& step);
-  void EndStep();
-  bool IsSceneInDoubt() const;
-  const char* Question() const;
-  void Pressed(const PointerEvent& finger);
+  void ResetHeight();
+  PointerState CurrentState() const;
+  void RestoreState(const PointerState& state);
+  void EndMove();
+  bool IsSceneUncertain() const;
+  const char* ConfirmationQuestion() const;
+  void OnPressed(const PointerEvent& touch);
   bool IsHiddenByForm() const;
-  void Dragged();
-  void DragEnded();
+  void OnDragged();
+  void OnDragEnded();
   void ShowDistance() const;
 
   Ref<TemplatePointer> _pointer;
@@ -86,13 +86,13 @@ class PointerPlacementController : public Component {
   PlacementControlType _controlType = PlacementControlType::Hand, _defaultControlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
   bool _isExistingObject = false;
-  Step _last;                // where it was put last
-  double _knownAt = NEVER;   // its place
-  Vector3 _startedAt{0};     // in the scene's frame
-  Vector3 _stoodAt{0};       // its user, when he put it somewhere: as he has walked
-  double _fitsAt = NEVER;    // the scene, as he has said of this thing
-  bool _awaitsUser = false;  // he stood where the pointer started, wherever that was
-  bool _isDragged = false, _isHidden = false, _hasMoved = false;  // by a finger
+  PointerState _stateAfterLastMove;
+  double _reliableAt = NEVER;          // see PointerState::ReliableAt
+  Vector3 _startPosition{0};           // relative to the scene's root
+  Vector3 _userPositionAtLastMove{0};  // PositionWithoutJumps()
+  double _userConfirmedAt = NEVER;     // when the user answered the question of TryPlace with "Yes"
+  bool _isStartPending = false;        // the pointer moves to the user when tracking works
+  bool _isDragging = false, _isDragIgnored = false, _hasDragMovedPointer = false;
 };
 
 }  // namespace plom

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-// For a file that people may look into: a line for each value, and none for those that are absent.
+// Writes each value in a line of its own, so that people can read the file. Leaves out null values.
 void WriteIndented(std::string& text, const JsonNode& node, const std::string& indent) {
   const std::string inner = indent + "  ";
   const auto writeAll = [&](const char* brackets, const auto& entries, auto write) {
@@ -62,7 +62,7 @@ void RecentTemplatesStorage::Load() {
     _log->LogErrorFormat(
         "Can't load recent templates from storage, content is broken or has incorrect format. It is set aside. {0}",
         error.what());
-    std::error_code ignored;  // the broken content is what matters
+    std::error_code ignored;  // the other error is already in the log
     std::filesystem::rename(_file, _file.string() + ".broken", ignored);
   } catch (...) {
     _log->LogException(std::current_exception());
@@ -86,10 +86,11 @@ bool RecentTemplatesStorage::AddToStorage(const TemplatePtr& entry) {
   }
   if (_file.empty()) return false;
   const std::string id = CreateCompanySessionId();
-  auto known = std::ranges::find(_templates, id, &std::pair<std::string, std::vector<TemplatePtr>>::first);
-  if (known == _templates.end()) known = _templates.insert(known, {id, {}});
-  std::vector<TemplatePtr>& templates = known->second;
-  if (std::ranges::any_of(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *entry); })) return false;
+  auto companyTemplates = std::ranges::find(_templates, id, &std::pair<std::string, std::vector<TemplatePtr>>::first);
+  if (companyTemplates == _templates.end()) companyTemplates = _templates.insert(companyTemplates, {id, {}});
+  std::vector<TemplatePtr>& templates = companyTemplates->second;
+  if (std::ranges::any_of(templates, [&](const TemplatePtr& existing) { return AreEquals(*existing, *entry); }))
+    return false;
   if (templates.size() >= TEMPLATES_PER_COMPANY) templates.resize(TEMPLATES_PER_COMPANY - 1);
   templates.insert(templates.begin(), entry);
   SaveStorage();

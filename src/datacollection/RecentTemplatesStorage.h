@@ -1,4 +1,4 @@
-// The templates that were used last, newest first: at most ten for each company and team.
+// Stores the last ten templates that were used, separately for each company and team. The newest is first.
 #pragma once
 
 #include <filesystem>
@@ -10,23 +10,23 @@
 
 namespace plom {
 
-// Whether both stand for the same layer.
+// True if both templates are for the same feature layer.
 bool AreEquals(const PlacemarkCreationTemplateViewModel& a, const PlacemarkCreationTemplateViewModel& b);
 
 class RecentTemplatesStorage : public IPersistentStorage<TemplatePtr> {
  public:
   static constexpr std::size_t TEMPLATES_PER_COMPANY = 10;
 
-  // A file that cannot be understood is set aside, and the storage starts empty. A missing folder is an
-  // std::runtime_error; without a name nothing is kept.
+  // A file with invalid content is renamed, and the storage starts empty. Throws std::runtime_error if the folder does
+  // not exist. Without a name, nothing is stored.
   RecentTemplatesStorage(const std::filesystem::path& path, const std::string& storageName,
                          ExecutionContext& executionContext);
 
   bool IsStorageNullOrEmpty() const override;
-  // None is added where one of the same data source and feature layer stands.
+  // Does not add a template if the storage has one for the same feature layer.
   bool AddToStorage(const TemplatePtr& entry) override;
   bool RemoveFromStorage(const TemplatePtr& entry) override;  // not supported
-  bool SaveStorage() override;                                // a failure is logged
+  bool SaveStorage() override;                                // logs a failure
   std::vector<TemplatePtr> GetDataFromStorage() const override;
 
  private:
@@ -35,7 +35,7 @@ class RecentTemplatesStorage : public IPersistentStorage<TemplatePtr> {
 
   const LogPtr _log = LogManager::GetLogger<RecentTemplatesStorage>();
   const Ref<ExecutionContext> _executionContext;
-  std::filesystem::path _file;  // empty: nothing is kept
+  std::filesystem::path _file;  // empty: nothing is stored
   JsonMap<std::vector<TemplatePtr>> _templates;
 };
 

@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-constexpr Colour LINE_LOOK{0, 0.67f, 1, 1}, ACTIVE_LOOK{1, 0.75f, 0.1f, 1};
+constexpr Colour EDITED_LINE_COLOUR{0, 0.67f, 1, 1}, ACTIVE_VERTEX_COLOUR{1, 0.75f, 0.1f, 1};
 constexpr float LINE_WIDTH = 0.04f, MARKER_SIZE = 0.12f;  // metres
 constexpr Vector3 GHOST_OFFSET{0, 0.01f, 0};
 constexpr const char* MARKER_LAYER = "LineMarkers";
@@ -23,17 +23,17 @@ LineRenderer* AddLine(SceneObject& root, const char* name, Colour colour) {
   return &line;
 }
 
-void AddMarker(SceneObject& container, const Vector3& place, bool isActive) {
+void AddMarker(SceneObject& container, const Vector3& position, bool isActive) {
   const auto marker = SceneObject::Create("Vertex", &container);
   marker->SetLayer(LayerByName(MARKER_LAYER));
-  marker->SetLocalPosition(place);
+  marker->SetLocalPosition(position);
   marker->SetLocalScale(Vector3(MARKER_SIZE));
-  auto& look = marker->Add<MeshRenderer>();
-  look.SetSharedMesh(SphereMesh());
+  auto& renderer = marker->Add<MeshRenderer>();
+  renderer.SetSharedMesh(SphereMesh());
   const auto material = std::make_shared<Material>("VertexColour");
-  material->SetMainColour(isActive ? ACTIVE_LOOK : LINE_LOOK);
-  look.SetSharedMaterial(material);
-  marker->Add<SphereCollider>().Radius = 1;  // wider than it looks, for fingers
+  material->SetMainColour(isActive ? ACTIVE_VERTEX_COLOUR : EDITED_LINE_COLOUR);
+  renderer.SetSharedMaterial(material);
+  marker->Add<SphereCollider>().Radius = 1;  // larger than the marker, so that it is easy to tap
 }
 
 }  // namespace
@@ -41,7 +41,7 @@ void AddMarker(SceneObject& container, const Vector3& place, bool isActive) {
 void TemplateLineRenderer::Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isExistingObject) {
   _pointer = std::move(pointer);
   _isExistingObject = isExistingObject;
-  touches.Pressed.AddListener(this, &TemplateLineRenderer::Pressed);
+  touches.Pressed.AddListener(this, &TemplateLineRenderer::OnPressed);
 }
 
 void TemplateLineRenderer::Show(std::vector<Vector3> points, int activePointId) {
@@ -53,23 +53,24 @@ void TemplateLineRenderer::Show(std::vector<Vector3> points, int activePointId) 
 }
 
 int TemplateLineRenderer::NextPointId() const {
-  const Vector3 next = SkipY(Object().ToLocal(_pointer->Position()));
+  const Vector3 pointerPosition = SkipY(Object().ToLocal(_pointer->Position()));
   const std::size_t end = _points.size();
-  const auto way = [&](std::size_t id) { return glm::distance(SkipY(_points[id]), next); };
-  const auto longerBy = [&](std::size_t id) {
-    if (id == 0 || id == end) return end == 0 ? 0 : way(id == 0 ? 0 : end - 1);
-    return way(id - 1) + way(id) - glm::distance(SkipY(_points[id - 1]), SkipY(_points[id]));
+  const auto distanceTo = [&](std::size_t id) { return glm::distance(SkipY(_points[id]), pointerPosition); };
+  const auto addedLength = [&](std::size_t id) {
+    if (id == 0 || id == end) return end == 0 ? 0 : distanceTo(id == 0 ? 0 : end - 1);
+    return distanceTo(id - 1) + distanceTo(id) - glm::distance(SkipY(_points[id - 1]), SkipY(_points[id]));
   };
-  std::size_t best = end;
-  const auto compare = [&](std::size_t id) {
-    if (longerBy(id) < longerBy(best)) best = id;
+  std::size_t bestId = end;
+  const auto useIfShorter = [&](std::size_t id) {
+    if (addedLength(id) < addedLength(bestId)) bestId = id;
   };
-  if (!_isExistingObject) compare(static_cast<std::size_t>(_activePointId + 1));
-  for (std::size_t id = 0; _isExistingObject && id < end; ++id) compare(id);
-  return static_cast<int>(best);
+  if (!_isExistingObject) useIfShorter(static_cast<std::size_t>(_activePointId + 1));
+  for (std::size_t id = 0; _isExistingObject && id < end; ++id) useIfShorter(id);
+  return static_cast<int>(bestId);
 }
 
-// The line lies where its frame is, which follows the corrected scene.
+// The points are relative to this object, which moves when the scene's position is corrected. So the drawn lines are
+// updated in each frame.
 void TemplateLineRenderer::OnEveryFrame() {
   std::vector<Vector3> main, ghost;
   for (const Vector3& point : _points) main.push_back(Object().ToWorld(point));
@@ -83,17 +84,17 @@ void TemplateLineRenderer::OnEveryFrame() {
   GhostLine->Points = std::move(ghost);
 }
 
-void TemplateLineRenderer::Pressed(const PointerEvent& finger) {
-  constexpr float FARTHEST = 1000;  // metres
+void TemplateLineRenderer::OnPressed(const PointerEvent& pointerEvent) {
+  constexpr float MAX_DISTANCE = 1000;  // metres
   RayHit hit;
-  if (CastRay(Camera::Main()->ScreenRay(finger.Position), FARTHEST, LayerMask(MARKER_LAYER), hit))
+  if (CastRay(Camera::Main()->ScreenRay(pointerEvent.Position), MAX_DISTANCE, LayerMask(MARKER_LAYER), hit))
     PointSelectedEvent.Invoke(hit.Target->Object().SiblingIndex());
 }
 
 void BuildTemplateLine(SceneObject& root) {
   auto& renderer = root.Add<TemplateLineRenderer>();
-  renderer.MainLine = AddLine(root, "Line", LINE_LOOK);
-  renderer.GhostLine = AddLine(root, "GhostLine", LINE_LOOK.WithAlpha(0.4f));
+  renderer.MainLine = AddLine(root, "Line", EDITED_LINE_COLOUR);
+  renderer.GhostLine = AddLine(root, "GhostLine", EDITED_LINE_COLOUR.WithAlpha(0.4f));
   renderer.PointsContainer = SceneObject::Create("Points", &root);
 }
 

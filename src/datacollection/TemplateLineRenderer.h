@@ -1,4 +1,5 @@
-// A line as it is being made: its vertices, one of them active, and where it would go through the pointer.
+// Draws the line that the user is editing, with a marker on each vertex. A paler line shows where a new vertex would
+// be.
 #pragma once
 
 #include "PointerGesture.h"
@@ -8,20 +9,19 @@ namespace plom {
 
 class TemplateLineRenderer : public Component {
  public:
-  Event<int> PointSelectedEvent;  // a tap on a vertex
+  Event<int> PointSelectedEvent;  // index of the vertex that the user has pressed
   Ref<LineRenderer> MainLine, GhostLine;
   Ref<SceneObject> PointsContainer;
 
   void Init(Ref<TemplatePointer> pointer, PointerGesture& touches, bool isExistingObject);
-  void Show(std::vector<Vector3> points, int activePointId);  // in the line's own frame; -1: none is active
-  // Where a vertex at the pointer's place comes among the others: where it makes the line longer by the least. Which
-  // way one on record runs, nobody sees; a new one goes on from its end, unless the vertex belongs behind the active
-  // one.
+  void Show(std::vector<Vector3> points, int activePointId);  // in the object's local space; -1: no active vertex
+  // Returns the index that a new vertex at the pointer would get. In an existing line, this is where the line's length
+  // grows least. In a new line, it is the end, or after the active vertex if the length grows less there.
   int NextPointId() const;
   void OnEveryFrame() override;
 
  private:
-  void Pressed(const PointerEvent& finger);
+  void OnPressed(const PointerEvent& pointerEvent);
   bool _isExistingObject = false;
   int _activePointId = -1;
   std::vector<Vector3> _points;

@@ -15,13 +15,13 @@ TemplateMetaInfoProvider::TemplateMetaInfoProvider(const GeoCoordinate& location
   if (fix) _metaInfo = {NewPosition{fix->Latitude, fix->Longitude, fix->Altitude}, poleHeight, false};
 }
 
-PointDto TemplateMetaInfoProvider::Record(const Vector3& position) const {
+PointDto TemplateMetaInfoProvider::ToPoint(const Vector3& position) const {
   if (!_metaInfo.ManualCorrection) return PointDto(_location, _metaInfo);
-  const GeoCoordinate place = DataCollectionUtils::GetCoordinates(position);
+  const GeoCoordinate location = DataCollectionUtils::GetCoordinates(position);
   const bool isOnTerrain = std::abs(position.y) < DataCollectionUtils::ALTITUDE_TOLERANCE;
   const IEllipsoidDataDetector& ellipsoid = SingletonOf<ISceneReferenceFrame>().GetEllipsoid();
   const double altitude = isOnTerrain ? 0 : ellipsoid.GetEllipsoidalHeightOfThePoint(position, 0);
-  return PointDto({place.Latitude, place.Longitude, altitude}, _metaInfo);
+  return PointDto({location.Latitude, location.Longitude, altitude}, _metaInfo);
 }
 
 PoleHeightDetector::PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options)
@@ -34,9 +34,9 @@ float PoleHeightDetector::GetPoleHeight() const {
 }
 
 float PoleHeightDetector::GetHeightInPoint(const Vector3& point) const {
-  constexpr float NOTHING = 1e-5f;
+  constexpr float MIN_HEIGHT = 1e-5f;
   const float height = _arPlaneDetector ? _arPlaneDetector->GetSpatialHeightInPoint(point) : 0;
-  if (std::abs(height) > NOTHING) return height;
+  if (std::abs(height) > MIN_HEIGHT) return height;
   NotifyUser(NotificationType::Warning, "Placement/no_ground");
   return SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(point);
 }

@@ -1,4 +1,5 @@
-// What goes on record of a place, and how high an antenna is held.
+// The coordinates that are stored for the pointer's position, with the fix from which they come and the height of the
+// receiver's pole.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -11,16 +12,17 @@ namespace plom {
 class TemplateMetaInfoProvider {
  public:
   TemplateMetaInfoProvider() = default;
-  // As it is on record, or as a receiver has measured it. Without a fix that can be used, that is none.
+  // The location is the pointer's position. The fix is std::nullopt if no receiver has measured it.
   TemplateMetaInfoProvider(const GeoCoordinate& location, const std::optional<GnssData>& fix, double poleHeight);
 
   bool IsAtFix() const { return _metaInfo.GnssCoordinateOrNull && !_metaInfo.ManualCorrection; }
-  void Move() { _metaInfo.ManualCorrection = true; }
-  // Once it has moved, its place in the scene counts, where y is 0 on the terrain.
-  PointDto Record(const Vector3& position) const;
+  void SetMoved() { _metaInfo.ManualCorrection = true; }
+  // Returns the location that was given to the constructor. After SetMoved(), returns the coordinates of this position
+  // in the scene instead. If its y is 0, the altitude is 0, too.
+  PointDto ToPoint(const Vector3& position) const;
 
  private:
-  NewPosition _location;  // altitude 0 on the terrain
+  NewPosition _location;  // an altitude of 0 means on the ground
   PositionMetaInfo _metaInfo;
 };
 
@@ -32,8 +34,8 @@ class PoleHeightDetector {
   float GetHeightInPoint(const Vector3& point) const;  // above the ground
 
  private:
-  const Ref<IArPlaneDetector> _arPlaneDetector;  // or none
-  const std::optional<float> _heightOnPole;      // metres of the phone
+  const Ref<IArPlaneDetector> _arPlaneDetector;  // null: the phone detects no planes
+  const std::optional<float> _heightOnPole;      // the phone's height above the ground, in metres
   const float _antennaOffset;                    // metres from the phone up to the antenna
 };
 

@@ -13,13 +13,13 @@ namespace plom {
 namespace {
 
 constexpr Colour POINTER_COLOUR{0, 0.67f, 1, 1}, HANDLE_COLOUR{1, 0.75f, 0.1f, 1};
-constexpr float CHEVRON_SIZE = 0.05f, FIRST_CHEVRON = 0.11f;  // metres, seen from 2 m
+constexpr float CHEVRON_SIZE = 0.05f, FIRST_CHEVRON = 0.11f;  // metres at a distance of 2 m
 constexpr int CHEVRONS = 5;
 
 MaterialPtr PlainMaterial(Colour colour) {
   auto material = std::make_shared<Material>("VertexColour");
   material->SetMainColour(colour);
-  material->SetRenderQueue(QUEUE_TRANSPARENT + 50);  // over the marks on the ground
+  material->SetRenderQueue(QUEUE_TRANSPARENT + 50);  // in front of the marks on the ground
   return material;
 }
 
@@ -30,7 +30,7 @@ MeshRenderer& AddShape(SceneObject& parent, const char* name, MeshPtr mesh, Colo
   return renderer;
 }
 
-// Lies flat and points along +z.
+// A horizontal chevron that points along +z.
 MeshPtr ChevronMesh() {
   static const MeshPtr mesh = [] {
     MeshData data;
@@ -75,10 +75,10 @@ void FadeEffect::StopFading() {
 Routine FadeEffect::Run(Ref<FadeEffect> effect) {
   const std::size_t count = effect->FadingImages.size(), middle = std::max<std::size_t>(count / 2, 1);
   while (true) {
-    for (const bool isRising : {true, false})
+    for (const bool isFadingIn : {true, false})
       for (std::size_t i = 0; i < count; ++i) {
         const float distance = std::abs(static_cast<float>(i) - static_cast<float>(middle));
-        effect->SetAlpha(i, isRising ? 1 - distance / static_cast<float>(middle) : 0);
+        effect->SetAlpha(i, isFadingIn ? 1 - distance / static_cast<float>(middle) : 0);
         co_yield Seconds{1 - effect->FadingSpeed};
       }
     if (count == 0) co_return;
@@ -108,15 +108,15 @@ void TemplatePointer::ShowFadeEffect(FadeDirection direction) {
 }
 
 void TemplatePointer::SetOutlineEffect(bool isEnabled) {
-  YAxisLook->OwnMaterial().SetMainColour(isEnabled ? WHITE : HANDLE_COLOUR);
+  YAxisRenderer->OwnMaterial().SetMainColour(isEnabled ? WHITE : HANDLE_COLOUR);
 }
 
 void TemplatePointer::LookAtCamera() {
-  constexpr float NEAREST = 0.3f;  // metres
+  constexpr float MIN_DISTANCE = 0.3f;  // metres
   const SceneObject& camera = MainCamera();
-  const Vector3 way = SkipY(Position() - camera.Position());
-  if (glm::length(way) > NEAREST)
-    Object().SetRotation(LookRotation(way));
+  const Vector3 direction = SkipY(Position() - camera.Position());
+  if (glm::length(direction) > MIN_DISTANCE)
+    Object().SetRotation(LookRotation(direction));
   else
     Object().SetEuler({0, camera.Heading(), 0});
   ElevationText->Object().SetRotation(Object().Rotation());
@@ -137,9 +137,9 @@ void BuildTemplatePointer(SceneObject& root) {
   stem.Object().SetLocalPosition(UP * -1.2f);
   stem.Object().SetLocalScale({0.12f, 2, 0.12f});
   auto& area = handle.Object().Add<SphereCollider>();
-  area.Radius = 1;  // wider than it looks, for fingers
+  area.Radius = 1;  // larger than the handle, so that it is easy to tap
   pointer.YAxis = &area;
-  pointer.YAxisLook = &handle;
+  pointer.YAxisRenderer = &handle;
 
   auto& mark = AddShape(root, "Projection", CylinderMesh(), POINTER_COLOUR.WithAlpha(0.5f));
   mark.Object().SetLocalScale({0.16f, 0.004f, 0.16f});
@@ -153,7 +153,7 @@ void BuildTemplatePointer(SceneObject& root) {
 }
 
 void BuildArrowPointer(SceneObject& root) {
-  constexpr float TILT = -50;  // degrees, so that its face is seen
+  constexpr float TILT = -50;  // degrees; without it, only the edge would be visible
   for (int i = 0; i < 3; ++i) {
     SceneObject& chevron = AddShape(root, "Chevron", ChevronMesh(), POINTER_COLOUR).Object();
     chevron.SetLocalPosition({0, 0, static_cast<float>(i) * CHEVRON_SIZE / 3});

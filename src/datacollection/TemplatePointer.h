@@ -1,4 +1,4 @@
-// What the user moves over the scene to say where something is: a dot with arrows, and its mark on the ground.
+// The pointer with which the user marks a position in the scene: a dot with arrows, and a mark on the ground below it.
 #pragma once
 
 #include <array>
@@ -9,10 +9,10 @@
 
 namespace plom {
 
-// Images that light up as a wave, again and again.
+// Fades images in and out, one after the other, until StopFading().
 class FadeEffect : public Component {
  public:
-  float FadingSpeed = 0.9f;  // the nearer to 1, the faster
+  float FadingSpeed = 0.9f;  // the pause between two images is 1 minus this, in seconds
   std::vector<Ref<Renderer>> FadingImages;
 
   void Fading();
@@ -34,18 +34,18 @@ class TemplatePointer : public Component {
   static constexpr float ELEVATION_TEXT_OFFSET = 0.05f;
 
   std::array<Ref<FadeEffect>, 4> Arrows;  // left, right, top, bottom
-  Ref<Collider> YAxis;                    // the handle for heights
-  Ref<Renderer> YAxisLook;
+  Ref<Collider> YAxis;                    // the handle that changes the height
+  Ref<Renderer> YAxisRenderer;
   Ref<SceneObject> Projection, ProjectionLine;
   Ref<TextRenderer> ElevationText;
 
   Vector3 Position() const { return Object().Position(); }
   void SetProjectionOnSurface(const Vector3& position);
-  float GetPointerHeight() const;  // above its mark
+  float GetPointerHeight() const;  // above its mark on the ground
   void ShowFadeEffect(FadeDirection direction);
   void EnableYAxisGO(bool state) { YAxis->Object().SetActive(state); }
-  void SetOutlineEffect(bool isEnabled);  // while the handle is in use
-  // Turns its front to the user, unless he stands upon it.
+  void SetOutlineEffect(bool isEnabled);  // highlights the handle
+  // Turns the pointer to the user. If the user stands on it, it gets the camera's heading.
   void LookAtCamera();
 
  private:
@@ -53,7 +53,7 @@ class TemplatePointer : public Component {
 };
 
 void BuildTemplatePointer(SceneObject& root);
-// Leads to what is out of view.
+// Builds an arrow that shows the direction to an object outside the camera's view.
 void BuildArrowPointer(SceneObject& root);
 
 }  // namespace plom

@@ -12,14 +12,16 @@ std::string CreateCacheKey(const std::string& companySlug, const std::string& te
   return companySlug + "_" + teamSlug;
 }
 
-// The next one of its kind still begins as the user's last one, in whatever the office asks for by now.
-void TakeLastValues(const PlacemarkCreationTemplateViewModel& used, PlacemarkCreationTemplateViewModel& current) {
-  current.IsFilledIn = true;
-  for (auto& [key, value] : current.Template->DynamicProperties)
-    if (const auto* last = FindIn(used.Template->DynamicProperties, key)) value = *last;
-  for (KeyValue& shown : current.Template->DescriptionData) {
-    const auto last = std::ranges::find(used.Template->DescriptionData, shown.Key, &KeyValue::Key);
-    if (last != used.Template->DescriptionData.end()) shown.Value = last->Value;
+// Copies the values of the last object, so that the next one starts with them even after a reload. Ignores attributes
+// that no longer exist.
+void CopyLastValues(const PlacemarkCreationTemplateViewModel& lastTemplate,
+                    PlacemarkCreationTemplateViewModel& reloaded) {
+  reloaded.IsFilledIn = true;
+  for (auto& [key, value] : reloaded.Template->DynamicProperties)
+    if (const auto* lastValue = FindIn(lastTemplate.Template->DynamicProperties, key)) value = *lastValue;
+  for (KeyValue& description : reloaded.Template->DescriptionData) {
+    const auto lastValue = std::ranges::find(lastTemplate.Template->DescriptionData, description.Key, &KeyValue::Key);
+    if (lastValue != lastTemplate.Template->DescriptionData.end()) description.Value = lastValue->Value;
   }
 }
 
@@ -29,16 +31,16 @@ struct TemplatesCacheProvider::Cache {
   const LogPtr Log = LogManager::GetLogger<TemplatesCacheProvider>();
   const DataCollectionApiClient Client{AppSettings::Instance().BackendServerUrl, SessionProperties()};
   std::map<std::string, Templates> Loaded;
-  std::set<std::string> Running;
+  std::set<std::string> LoadingKeys;
 
-  // Holds a key while it is being loaded, also when whoever loads it is stopped.
-  class Mark {
+  // Marks a key as being loaded. Also removes the mark if the routine is stopped.
+  class LoadingMark {
    public:
-    Mark(std::shared_ptr<Cache> cache, std::string key) : _cache(std::move(cache)), _key(std::move(key)) {
-      _cache->Running.insert(_key);
+    LoadingMark(std::shared_ptr<Cache> cache, std::string key) : _cache(std::move(cache)), _key(std::move(key)) {
+      _cache->LoadingKeys.insert(_key);
     }
-    ~Mark() { _cache->Running.erase(_key); }
-    Mark(const Mark&) = delete;
+    ~LoadingMark() { _cache->LoadingKeys.erase(_key); }
+    LoadingMark(const LoadingMark&) = delete;
 
    private:
     const std::shared_ptr<Cache> _cache;
@@ -81,23 +83,23 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::ReloadTempl
 
 RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::Load(std::shared_ptr<Cache> cache,
                                                                           std::string companySlug, std::string teamSlug,
-                                                                          bool isAnew) {
+                                                                          bool isReload) {
   if (companySlug.empty() || teamSlug.empty()) {
     cache->Log->LogError("Company or team slug is null or empty");
     co_yield Templates();
     co_return;
   }
   const std::string key = CreateCacheKey(companySlug, teamSlug);
-  while (cache->Running.contains(key)) co_yield NextFrame{};
-  if (isAnew || !cache->Loaded.contains(key)) {
-    const Cache::Mark mark(cache, key);
+  while (cache->LoadingKeys.contains(key)) co_yield NextFrame{};
+  if (isReload || !cache->Loaded.contains(key)) {
+    const Cache::LoadingMark loadingMark(cache, key);
     const auto loading = AsTask(cache->Client.GetTemplates(companySlug, teamSlug));
     co_yield loading.Run();
     Templates loaded = loading.Result();
-    std::erase_if(loaded, [](const TemplatePtr& entry) { return !entry->Template; });  // there is nothing to start from
-    for (const TemplatePtr& used : cache->Loaded[key])
+    std::erase_if(loaded, [](const TemplatePtr& entry) { return !entry->Template; });  // they cannot be used
+    for (const TemplatePtr& oldTemplate : cache->Loaded[key])
       for (const TemplatePtr& entry : loaded)
-        if (used->IsFilledIn && AreEquals(*used, *entry)) TakeLastValues(*used, *entry);
+        if (oldTemplate->IsFilledIn && AreEquals(*oldTemplate, *entry)) CopyLastValues(*oldTemplate, *entry);
     cache->Loaded[key] = std::move(loaded);
   }
   const Templates templates = cache->Loaded[key];

@@ -1,4 +1,4 @@
-// The templates for new placemarks of each company and team, asked for once in a run, and again after a refusal.
+// Loads the templates for new objects, and caches them for each company and team.
 #pragma once
 
 #include <set>
@@ -11,27 +11,28 @@ namespace plom {
 
 class TemplatesCacheProvider : public Component {
  public:
-  using Templates = std::vector<TemplatePtr>;  // in the service's order; only to be read
+  using Templates = std::vector<TemplatePtr>;  // in the server's order; changes to a template also change the cache
 
   bool IsTemplatesLoaded(const CompanyViewModel& company) const;
   bool IsTemplatesLoaded(const std::string& companySlug, const std::string& teamSlug) const;
-  // False, with a line in the log, for those that are not loaded.
+  // Returns false and logs an error if the templates are not loaded.
   bool IsCompanyHasTemplates(const CompanyViewModel& company) const;
   bool IsCompanyHasTemplates(const std::string& companySlug, const std::string& teamSlug) const;
 
-  // One request at a time for a team; one that failed is made again by whoever asks next. None without a slug.
+  // Loads them if they are not cached. A second call waits for the first one's request. Returns no templates if one of
+  // the slugs is empty.
   RoutineOf<Templates> GetTemplatesForCompany(const CompanyViewModel& company) const;
   RoutineOf<Templates> GetTemplatesForCompany(std::string companySlug, std::string teamSlug) const;
 
-  // As the office has them now.
+  // Loads them from the server again.
   RoutineOf<Templates> ReloadTemplates(const CompanyViewModel& company) const;
 
   void OnCreated() override;
 
  private:
-  struct Cache;  // shared with the loads under way
+  struct Cache;  // shared with the running loads
   static RoutineOf<Templates> Load(std::shared_ptr<Cache> cache, std::string companySlug, std::string teamSlug,
-                                   bool isAnew = false);
+                                   bool isReload = false);
 
   std::shared_ptr<Cache> _cache;
 };

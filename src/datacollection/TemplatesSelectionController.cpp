@@ -12,15 +12,15 @@ namespace plom {
 namespace {
 
 constexpr float ROW_HEIGHT = 56, SLIDING_SECONDS = 0.3f;
-constexpr float LOWERED = 0.55f;  // a share of the screen
+constexpr float CLOSED_HEIGHT = 0.55f;  // ratio to the screen
 
 Button& AddListRow(SceneObject& content, const std::string& name) {
-  auto& surface = AddImage(content, name, SHEET_COLOUR);
-  surface.Object().Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
-  auto& line = AddImage(surface.Object(), "Line", LINE_COLOUR);
+  auto& background = AddImage(content, name, SHEET_COLOUR);
+  background.Object().Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
+  auto& line = AddImage(background.Object(), "Line", LINE_COLOUR);
   line.IsHittable = false;
   RectOf(line.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 1});
-  return surface.Object().Add<Button>();
+  return background.Object().Add<Button>();
 }
 
 Ref<SceneObject> AddHeading(SceneObject& content, const char* term) {
@@ -36,11 +36,11 @@ void TemplatesSelectionHeader::OnCreated() {
   BackButton->Clicked.AddListener(this, &TemplatesSelectionHeader::BackButtonClicked);
   SearchButton->Clicked.AddListener(this, &TemplatesSelectionHeader::ShowSearchInputfield);
   HideSearchButton->Clicked.AddListener(this, &TemplatesSelectionHeader::HideSearchInputfield);
-  Change(State::DefaultHeader);
+  SetState(State::DefaultHeader);
 }
 
-void TemplatesSelectionHeader::Change(State state) {
-  _previous = std::exchange(_current, state);
+void TemplatesSelectionHeader::SetState(State state) {
+  _previousState = std::exchange(_state, state);
   const bool isSearching = state == State::SearchField, isFolder = state == State::FolderHeader;
   SearchInput->Object().SetActive(isSearching);
   HideSearchButton->Object().SetActive(isSearching);
@@ -53,35 +53,35 @@ void TemplatesSelectionHeader::Change(State state) {
 
 void TemplatesSelectionHeader::ChangeToFolderView(const std::string& folderName) {
   _folderName = folderName;
-  Change(State::FolderHeader);
+  SetState(State::FolderHeader);
 }
 
 void TemplatesSelectionHeader::LeaveFolder() {
-  if (_current == State::SearchField)
-    _previous = State::DefaultHeader;
+  if (_state == State::SearchField)
+    _previousState = State::DefaultHeader;
   else
-    Change(State::DefaultHeader);
+    SetState(State::DefaultHeader);
 }
 
 void TemplatesSelectionHeader::ShowSearchInputfield() {
-  Change(State::SearchField);
+  SetState(State::SearchField);
   SearchInput->Focus();
 }
 
 void TemplatesSelectionHeader::HideSearchInputfield() {
   if (SearchInput->Text().empty())
-    Change(_previous);
+    SetState(_previousState);
   else
     SearchInput->SetText("");
 }
 
 void TemplatesSelectionHeader::UpdateMenuSwipeState(SwipeDirection swipeDirection) {
   _isSwiped = swipeDirection == SwipeDirection::Up;
-  CloseButton->Object().SetActive(_isSwiped && _current != State::SearchField);
+  CloseButton->Object().SetActive(_isSwiped && _state != State::SearchField);
 }
 
 void TemplatesSelectionHeader::BackButtonClicked() {
-  Change(State::DefaultHeader);
+  SetState(State::DefaultHeader);
   CloseFolderRequested.Invoke();
 }
 
@@ -99,7 +99,7 @@ void TemplatesSelectionController::OnCreated() {
   Header->CloseFolderRequested.AddListener(this, [this] { _search.SearchByAllTemplates(); });
   Header->SearchInput->ValueChanged.AddListener(this,
                                                 [this](const std::string& text) { _search.UpdateSearchResult(text); });
-  // What is found would lie below the keyboard.
+  // Opens the list fully, because the keyboard would cover the results.
   Header->SearchInput->Focused.AddListener(this, [this] {
     if (!SwipeScreenComponent->AlreadySwiped()) SwipeScreenComponent->Swipe();
   });
@@ -145,8 +145,8 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
            templates.end();
   });
   for (TemplatePtr& entry : recent)
-    if (const auto current =
-            std::ranges::find_if(templates, [&](const TemplatePtr& one) { return AreEquals(*one, *entry); });
+    if (const auto current = std::ranges::find_if(
+            templates, [&](const TemplatePtr& candidate) { return AreEquals(*candidate, *entry); });
         current != templates.end())
       entry = *current;
   if (!recent.empty()) {
@@ -204,12 +204,12 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
   auto& row = bar.Add<ListLayout>();
   row.IsVertical = false;
   row.Inside.Left = SCREEN_SPACING;
-  const auto fill = [](SceneObject& part) { part.GetOrAdd<LayoutElement>().FlexibleSize = {1, -1}; };
+  const auto fillWidth = [](SceneObject& part) { part.GetOrAdd<LayoutElement>().FlexibleSize = {1, -1}; };
   header.BackButton = &AddIconButton(bar, "Back", ICON_BACK, Background::Sheet);
   header.Title = &AddText(bar, "Title", "", FormatOf(TextRole::Title));
   header.SearchInput = &AddInputField(bar, "SearchInput", Localise("DataCollection/search"));
-  fill(header.Title->Object());
-  fill(header.SearchInput->Object());
+  fillWidth(header.Title->Object());
+  fillWidth(header.SearchInput->Object());
   header.HideSearchButton = &AddIconButton(bar, "HideSearch", ICON_CLOSE, Background::Sheet);
   header.SearchButton = &AddIconButton(bar, "Search", ICON_SEARCH, Background::Sheet);
   selection.SwipeButton = &AddIconButton(bar, "Swipe", ICON_UP, Background::Sheet);
@@ -218,8 +218,8 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
   selection.Content = &AddScrollingList(sheet, "List");
   selection.Content->Get<ListLayout>()->Spacing = 0;
 
-  auto& wheel = AddIcon(sheet, "Loader", ICON_TURN, ACCENT_COLOUR);
-  auto& loader = wheel.Object().Add<AwaitingLoader>();
+  auto& loaderIcon = AddIcon(sheet, "Loader", ICON_TURN, ACCENT_COLOUR);
+  auto& loader = loaderIcon.Object().Add<AwaitingLoader>();
   loader.LoadingAnimation = {
       .Name = "Loading", .Loop = true, .Placements = {{PlacementPart::Rotation, {{0, {0, 0, 0}}, {1, {0, 0, -360}}}}}};
   selection.Loader = &loader;
@@ -231,10 +231,10 @@ TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen) {
     const auto move = [rect](float top) { rect->SetAnchors({0, 0}, {1, top}); };
     return AnimationClip{.Name = name, .Tracks = {{move, {{0, from}, {SLIDING_SECONDS, to}}}}};
   };
-  AnimationScenario portrait({{SwipeDirection::Up, slide("TemplatesUp", LOWERED, 1)},
-                              {SwipeDirection::Down, slide("TemplatesDown", 1, LOWERED)}},
+  AnimationScenario portrait({{SwipeDirection::Up, slide("TemplatesUp", CLOSED_HEIGHT, 1)},
+                              {SwipeDirection::Down, slide("TemplatesDown", 1, CLOSED_HEIGHT)}},
                              "Template_Portrait");
-  portrait.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {1, LOWERED}};
+  portrait.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {1, CLOSED_HEIGHT}};
   AnimationScenario landscape({}, "Template_Landscape");
   landscape.DefaultPositionPreset = {.AnchorMin = {0, 0}, .AnchorMax = {0.5f, 1}};
   swipe.Scenarios = {std::move(portrait), std::move(landscape)};

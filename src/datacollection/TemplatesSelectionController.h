@@ -1,4 +1,5 @@
-// The list of templates for new placemarks: one folder for each data source, the last used ones first, and a search.
+// The list of templates for new objects. It has a folder for each data source, the recently used templates, and a
+// search.
 #pragma once
 
 #include "AwaitingLoader.h"
@@ -16,22 +17,22 @@ class TemplatesSelectionHeader : public Component {
   enum class State { DefaultHeader, FolderHeader, SearchField };
 
   Event<> CloseFolderRequested;
-  Ref<TextGraphic> Title;  // that of the screen, or of the open folder
+  Ref<TextGraphic> Title;  // of the screen, or of the open folder
   Ref<Button> BackButton, SearchButton, HideSearchButton;
-  Ref<Button> CloseButton;  // of the whole screen, while the list covers its own
+  Ref<Button> CloseButton;  // closes the whole screen, if the list covers the other close button
   Ref<InputField> SearchInput;
 
   void ChangeToFolderView(const std::string& folderName);
-  void LeaveFolder();  // a search goes on
+  void LeaveFolder();  // if the search is open, it stays open
   void ShowSearchInputfield();
-  void HideSearchInputfield();  // empties it first
+  void HideSearchInputfield();  // if there is a text, only deletes it
   void BackButtonClicked();
   void UpdateMenuSwipeState(SwipeDirection swipeDirection);
   void OnCreated() override;
 
  private:
-  void Change(State state);
-  State _current = State::DefaultHeader, _previous = State::DefaultHeader;
+  void SetState(State state);
+  State _state = State::DefaultHeader, _previousState = State::DefaultHeader;
   std::string _folderName;
   bool _isSwiped = false;
 };
@@ -63,7 +64,7 @@ class TemplatesSelectionController : public Component {
   DataCollectionSearch _search;
 };
 
-// On the clear part of a canvas.
+// Adds the list to a screen.
 TemplatesSelectionController& AddTemplatesSelection(SceneObject& screen);
 
 }  // namespace plom

@@ -9,12 +9,12 @@ void PositionUndoRedoManager::RememberCommand(UndoRedoCommand command) {
   StateChanged.Invoke();
 }
 
-void PositionUndoRedoManager::Step(Commands& from, Commands& to, std::function<void()> UndoRedoCommand::*way) {
+void PositionUndoRedoManager::Step(Commands& from, Commands& to, std::function<void()> UndoRedoCommand::*action) {
   if (from.empty()) return;
   to.push_back(std::move(from.back()));
   from.pop_back();
-  const auto act = to.back().*way;
-  act();
+  const auto function = to.back().*action;
+  function();
   StateChanged.Invoke();
 }
 

@@ -1,4 +1,4 @@
-// Steps back and forth through what was done in a placement.
+// Undo and redo for the changes in a placement.
 #pragma once
 
 #include <deque>
@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// Something that has been done already: both ways to repeat and to reverse it.
+// A change that has already been made, with functions that repeat it and take it back.
 struct UndoRedoCommand {
   std::function<void()> Execute, UnExecute;
 };
@@ -21,15 +21,15 @@ class PositionUndoRedoManager {
 
   bool CanUndo() const { return !_undo.empty(); }
   bool CanRedo() const { return !_redo.empty(); }
-  void RememberCommand(UndoRedoCommand command);  // forgets the oldest beyond five, and what could be repeated
+  void RememberCommand(UndoRedoCommand command);  // keeps the last five; clears those for redo
   void Undo() { Step(_undo, _redo, &UndoRedoCommand::UnExecute); }
   void Redo() { Step(_redo, _undo, &UndoRedoCommand::Execute); }
   void Clear();
 
  private:
   using Commands = std::deque<UndoRedoCommand>;
-  void Step(Commands& from, Commands& to, std::function<void()> UndoRedoCommand::*way);
-  Commands _undo, _redo;  // the next one last
+  void Step(Commands& from, Commands& to, std::function<void()> UndoRedoCommand::*action);
+  Commands _undo, _redo;  // the next one is at the end
 };
 
 class UndoRedoMenu : public Component {

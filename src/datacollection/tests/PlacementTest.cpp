@@ -115,7 +115,7 @@ class PlacementTest : public DemoSceneTest {
     const GeoCoordinate start(last.Lat, last.Long, last.AltOrNull);
     const Vector3 position = Scene->PointOf(isAbsolute ? start : start.IgnoreAltitude());
     model.InitialPointData = {start, isAbsolute, isAbsolute, position};
-    model.KeepsOwnHeights = !isAbsolute;
+    model.KeepsRecordedHeights = !isAbsolute;
     model.IsExistingObject = true;
     Begin(ObjectType::Line, model);
   }
@@ -1310,7 +1310,7 @@ TEST_F(PlacementTest, WhatStandsInTheGroundKeepsItsDepthWhenItIsMoved) {
   PlacemarkInitializationViewModel model;
   model.FullDataViewModel = std::make_shared<PlacemarkFullDataViewModel>();
   model.FullDataViewModel->Geometry = std::make_shared<PointGeometry>(Site.Latitude, Site.Longitude, -1.3);
-  model.KeepsOwnHeights = true;
+  model.KeepsRecordedHeights = true;
   model.InitialPointData = {
       {Site.Latitude, Site.Longitude, -1.3}, false, false, DataCollectionUtils::GetUserPosition()};
   Begin(ObjectType::Point, model);

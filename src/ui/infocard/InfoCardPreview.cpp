@@ -14,18 +14,18 @@ namespace plom {
 namespace {
 
 constexpr float PHOTO_HEIGHT = 180, BAR_HEIGHT = 56;
-constexpr float LYING_WIDTH = 0.5f;  // a share of the screen
+constexpr float LANDSCAPE_WIDTH = 0.5f;  // ratio to the screen
 
 void AddInfoRow(SceneObject& content, const std::string& key, const std::string& value, bool isLast) {
-  auto& surface = AddImage(content, key, SHEET_COLOUR);
-  auto& list = surface.Object().Add<ListLayout>();
+  auto& background = AddImage(content, key, SHEET_COLOUR);
+  auto& list = background.Object().Add<ListLayout>();
   list.Inside = {0, 0, SCREEN_SPACING / 2, SCREEN_SPACING / 2};
-  auto& row = surface.Object().Add<InfoRowController>();
-  row.KeyText = &AddText(surface.Object(), "Key", "", FormatOf(TextRole::Note));
-  SceneObject* parent = &surface.Object();
+  auto& row = background.Object().Add<InfoRowController>();
+  row.KeyText = &AddText(background.Object(), "Key", "", FormatOf(TextRole::Note));
+  SceneObject* parent = &background.Object();
   const bool isLink = Hyperlink::Opens(value);
   if (isLink) {
-    parent = &AddImage(surface.Object(), "Link", CLEAR).Object();
+    parent = &AddImage(background.Object(), "Link", CLEAR).Object();
     parent->Add<ListLayout>();
     parent->Add<Button>();
   }
@@ -41,7 +41,7 @@ void AddInfoRow(SceneObject& content, const std::string& key, const std::string&
 }  // namespace
 
 void InfoCardPreview::OnCreated() {
-  DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) { Arrange(); });
+  DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) { UpdateLayout(); });
   Swipes->SwipeEvent.AddListener(
       this, [this](SwipeDirection direction) { direction == SwipeDirection::Down ? ClosePreview() : Expand(); });
   CloseButton->Clicked.AddListener(this, &InfoCardPreview::ClosePreview);
@@ -54,7 +54,7 @@ void InfoCardPreview::OnCreated() {
   MenuButtons->SetActive(false);
 }
 
-// While it is open the sheet stays where it is.
+// The sheet cannot be swiped while the menu is open.
 void InfoCardPreview::ShowMenu(bool isShown) {
   MenuButtons->SetActive(isShown);
   isShown ? Swipes->DisableSwipe() : Swipes->EnableSwipe();
@@ -68,12 +68,13 @@ bool InfoCardPreview::HasPermissions(const PlacemarkFullDataViewModel& model) {
 
 std::string InfoCardPreview::ShownValue(const std::string& value) {
   const auto milliseconds = ParseInteger(value);
-  const bool isMoment = milliseconds && value.size() >= Constants::UNIX_TIME_MIN_LENGTH &&
-                        value.size() - value.starts_with('-') <= Constants::UNIX_TIME_MAX_LENGTH &&
-                        !value.starts_with('0');
-  if (!isMoment) return value;
+  const bool isTimestamp = milliseconds && value.size() >= Constants::UNIX_TIME_MIN_LENGTH &&
+                           value.size() - value.starts_with('-') <= Constants::UNIX_TIME_MAX_LENGTH &&
+                           !value.starts_with('0');
+  if (!isTimestamp) return value;
   const std::string date = LocalDateText(*milliseconds);
-  // A person gives a whole second, a computer's clock any moment since 2001: all else may be a number of its own.
+  // A time that was entered by hand has whole seconds. A computer's clock gives any time since 2001. Other values may
+  // be numbers with another meaning, so they are shown beside the date.
   const bool isDate =
       *milliseconds % 1000 == 0 || (value.size() == Constants::UNIX_TIME_MAX_LENGTH && value.starts_with('1'));
   return isDate ? date : Format("{0} ({1})", date, value);
@@ -83,7 +84,7 @@ void InfoCardPreview::Init(const PlacemarkFullDataViewModel& model, const Textur
                            bool isSceneRequest) {
   PlacemarkId->SetText(model.ValidateHeaderText());
   PlacemarkLayer->SetText(model.ValidateLayerHeaderText());
-  if (PlacemarkLayer->Text().empty()) RectOf(PlacemarkId->Object()).SetAnchors({0, 0}, {1, 1});  // alone in the bar
+  if (PlacemarkLayer->Text().empty()) RectOf(PlacemarkId->Object()).SetAnchors({0, 0}, {1, 1});  // fills the bar
   Symbol->SetSymbol(model.GISSymbolHash, model.MainColor, model.ObjectType);
   PlacemarkColor->SetTint(HexToColor(model.MainColor));
   _hasImage = placemarkPhoto != nullptr;
@@ -104,30 +105,30 @@ void InfoCardPreview::ShowRows(std::vector<KeyValue> descriptionData) {
     AddInfoRow(content, descriptionData[i].Key, ShownValue(*descriptionData[i].Value), i + 1 == descriptionData.size());
 }
 
-OccupiedArea InfoCardPreview::Stop() const {
+OccupiedArea InfoCardPreview::TargetArea() const {
   if (_isFullScreen || !DisplayOrientation::Instance().IsPortrait()) return OccupiedArea::FullScreen;
   return _hasImage ? OccupiedArea::SeventyFivePercents : OccupiedArea::HalfOfScreen;
 }
 
 void InfoCardPreview::EnableInfocard() {
   Object().SetActive(true);
-  if (!std::exchange(_allowInitAnimation, false)) return Arrange();
+  if (!std::exchange(_isSlideInPending, false)) return UpdateLayout();
   Animator->Initialize(true);
   SetWidth();
-  StartRoutine(Animator->FadeIn(Stop()));
+  StartRoutine(Animator->FadeIn(TargetArea()));
 }
 
 void InfoCardPreview::SetWidth() {
   RectTransform& sheet = RectOf(Animator->Object());
-  const float width = DisplayOrientation::Instance().IsPortrait() ? 1 : LYING_WIDTH;
+  const float width = DisplayOrientation::Instance().IsPortrait() ? 1 : LANDSCAPE_WIDTH;
   sheet.SetAnchors({0, 0}, {width, 0});
 }
 
-// The same sheet upright and lying.
-void InfoCardPreview::Arrange() {
-  if (_allowInitAnimation) return;
+// The sheet has the same content in portrait and landscape.
+void InfoCardPreview::UpdateLayout() {
+  if (_isSlideInPending) return;
   SetWidth();
-  Animator->FadeInInstantly(Stop());
+  Animator->FadeInInstantly(TargetArea());
 }
 
 void InfoCardPreview::Expand() {
@@ -135,9 +136,9 @@ void InfoCardPreview::Expand() {
   StartRoutine(Animator->FadeIn(OccupiedArea::FullScreen));
 }
 
-void InfoCardPreview::ClosePreview() { StartRoutine(SlideAway(this)); }
+void InfoCardPreview::ClosePreview() { StartRoutine(SlideOut(this)); }
 
-Routine InfoCardPreview::SlideAway(Ref<InfoCardPreview> preview) {
+Routine InfoCardPreview::SlideOut(Ref<InfoCardPreview> preview) {
   const Routine sliding = preview->Animator->FadeIn(OccupiedArea::None);
   co_yield sliding;
   if (preview) preview->OnPreviewClosed.Invoke();
@@ -152,7 +153,7 @@ void InfoCardPreview::ShowDeletionDialogue() {
 
 namespace {
 
-// What is always seen of it: symbol, name and layer, and the buttons.
+// The bar stays visible while the rows are scrolled: symbol, name and layer, and the buttons.
 void AddBar(SceneObject& sheet, InfoCardPreview& preview) {
   auto& bar = AddImage(sheet, "Bar", CLEAR);
   RectOf(bar.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, BAR_HEIGHT});
@@ -164,13 +165,13 @@ void AddBar(SceneObject& sheet, InfoCardPreview& preview) {
   preview.Symbol = &controller;
   preview.PlacemarkColor = &AddImage(bar.Object(), "PlacemarkColor", WHITE);
   RectOf(preview.PlacemarkColor->Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 3});
-  const auto addLine = [&](const char* name, TextRole role, float from, float to) {
+  const auto addLine = [&](const char* name, TextRole role, float bottom, float top) {
     TextFormat format = FormatOf(role);
     format.Wrap = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
     auto& text = AddText(bar.Object(), name, "", format);
     RectOf(text.Object())
-        .SetAnchors({0, from}, {1, to})
+        .SetAnchors({0, bottom}, {1, top})
         .SetOffsetMin({ICON_SIZE + 2 * SCREEN_MARGIN, 0})
         .SetOffsetMax({-2 * TOUCH_SIZE, 0});
     return &text;

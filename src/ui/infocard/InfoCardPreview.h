@@ -1,4 +1,4 @@
-// What is on record about one placemark: a sheet with its picture, attributes, and a menu to change or delete it.
+// A sheet that shows a placemark's record: image and attributes, and a menu with "Edit" and "Delete".
 #pragma once
 
 #include "Button.h"
@@ -14,7 +14,7 @@ namespace plom {
 class InfoCardPreview : public Component {
  public:
   Event<> EditRequested, DeletionConfirmed;
-  Event<> OnPreviewClosed;  // once it has slid away
+  Event<> OnPreviewClosed;  // raised when the sheet has slid out
 
   Ref<UIAnimator> Animator;
   Ref<SwipeEventHandler> Swipes;
@@ -26,15 +26,15 @@ class InfoCardPreview : public Component {
   Ref<SceneObject> MenuButtons;
   Ref<DialogScreenController> DeleteDialog;
 
-  // The picture may be none. Only a card that was opened in the scene offers changes, and only to those who may.
+  // The image may be null. The menu is visible only if the card was opened from the scene and the user has permissions.
   void Init(const PlacemarkFullDataViewModel& model, const TexturePtr& placemarkPhoto, bool isSceneRequest);
-  void ShowRows(std::vector<KeyValue> descriptionData);  // in place of those that were shown
-  void EnableInfocard();                                 // slides in the first time
+  void ShowRows(std::vector<KeyValue> descriptionData);  // replaces the rows that were shown
+  void EnableInfocard();                                 // the first time, it slides in
   void DisableInfocard() { Object().SetActive(false); }
   void ClosePreview();
 
   static bool HasPermissions(const PlacemarkFullDataViewModel& model);
-  // A date where the text is a moment in milliseconds, else the text itself.
+  // Returns a date if the text is a time in milliseconds, otherwise the text itself.
   static std::string ShownValue(const std::string& value);
 
   void OnCreated() override;
@@ -42,15 +42,15 @@ class InfoCardPreview : public Component {
  private:
   void ShowMenu(bool isShown);
   void SetWidth();
-  void Arrange();
+  void UpdateLayout();
   void Expand();
   void ShowDeletionDialogue();
-  static Routine SlideAway(Ref<InfoCardPreview> preview);
-  OccupiedArea Stop() const;
+  static Routine SlideOut(Ref<InfoCardPreview> preview);
+  OccupiedArea TargetArea() const;
 
   bool _hasImage = false;
   bool _isFullScreen = false;
-  bool _allowInitAnimation = true;
+  bool _isSlideInPending = true;
 };
 
 InfoCardPreview& AddInfoCardPreview(SceneObject& screen, const Ref<DialogScreenController>& dialog);

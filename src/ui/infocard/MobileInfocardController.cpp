@@ -18,7 +18,7 @@ void MobileInfocardController::OnCreated() {
   Preview->DeletionConfirmed.AddListener(this, &MobileInfocardController::DeletePlacemark);
   Preview->OnPreviewClosed.AddListener(this, [this] { Enter(State::Exit); });
   CancelButton->Clicked.AddListener(this, [this] {
-    if (!IsAnythingUnsaved()) return OnAdjustmentCanceled();
+    if (!HasUnsavedChanges()) return OnAdjustmentCanceled();
     Placement->Dialog->AskToDiscard([this] { OnAdjustmentCanceled(); });
   });
   Placement->PlacemarkCreationRequested.AddListener(this, &MobileInfocardController::UpdatePlacemarkDataIfChanged);
@@ -31,7 +31,7 @@ void MobileInfocardController::OnDisabled() { DataCollectionUtils::ShowPlacement
 void MobileInfocardController::OnDestroyed() {
   auto* const placemarks = FindComponent<IPlacemarksManager>();
   if (_sending.IsInProgress() && placemarks)
-    placemarks->ReloadLayer(_placemark->SceneLayer);  // nobody waits for its answer
+    placemarks->ReloadLayer(_placemark->SceneLayer);  // the response will not be handled
 }
 
 void MobileInfocardController::Initialize(
@@ -65,7 +65,7 @@ FeatureLayerAddress MobileInfocardController::Layer() const {
           _placemark->FeatureLayerConfigurationId};
 }
 
-// The scene may have been loaded anew since the card was opened, and something else may be selected by now.
+// Looks for the placemark again each time: the scene may have been reloaded since the card was opened.
 PlacemarkRefPtr MobileInfocardController::CurrentPlacemark() const {
   return SingletonOf<IPlacemarksManager>().FindPlacemarkRef(_placemark->DataSourceId, _placemark->Id);
 }
@@ -73,73 +73,73 @@ PlacemarkRefPtr MobileInfocardController::CurrentPlacemark() const {
 Vector3 MobileInfocardController::GetPointRelatedSurface(const Vector3& position) const {
   const PlacemarkRefPtr placemark = CurrentPlacemark();
   const auto& scene = SingletonOf<ISceneReferenceFrame>();
-  const ISurfacePointDetector& ground = placemark && placemark->IsAbsoluteElevation
-                                            ? static_cast<const ISurfacePointDetector&>(scene.GetEllipsoid())
-                                            : scene.GetLandscape();
-  const auto below = ground.FindSurfacePoint(position);
-  return below ? position + UP * below->y : position;
+  const ISurfacePointDetector& surface = placemark && placemark->IsAbsoluteElevation
+                                             ? static_cast<const ISurfacePointDetector&>(scene.GetEllipsoid())
+                                             : scene.GetLandscape();
+  const auto surfacePoint = surface.FindSurfacePoint(position);
+  return surfacePoint ? position + UP * surfacePoint->y : position;
 }
 
-// ---- an adjustment begins ----
+// ---- opening the form ----
 
 float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& placemark) const {
   const Vector3 camera = SkipY(MainCamera().Position());
   if (PlacedObjectType(*_placemark) == ObjectType::Point)
     return glm::distance(camera, SkipY(placemark.Placemark().Position()));
-  float nearest = MAX_INTERACTION_DISTANCE + 1;
+  float nearestDistance = MAX_INTERACTION_DISTANCE + 1;
   if (const auto* line = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
     for (const PointGeometry& point : line->Points) {
       const Vector3 vertex = SingletonOf<ISceneReferenceFrame>().PointOf({point.Latitude, point.Longitude});
-      nearest = std::min(nearest, glm::distance(camera, SkipY(vertex)));
+      nearestDistance = std::min(nearestDistance, glm::distance(camera, SkipY(vertex)));
     }
-  return nearest;
+  return nearestDistance;
 }
 
-// The form stays open on the way from a pipe's corner to where one is missing.
-void MobileInfocardController::TellThatItIsTooFar() const {
+// The user must open a line's form near one of its vertices. Then the form stays open, however far the user walks.
+void MobileInfocardController::NotifyTooFar() const {
   const bool isLine = PlacedObjectType(*_placemark) == ObjectType::Line;
   NotifyUser(NotificationType::Warning,
              isLine ? "InfoCard/edit_at_a_corner" : "SystemMessages/placemark_adjust_placing_on_far_distance");
 }
 
 void MobileInfocardController::OnEditButtonClick() {
-  if (const PlacemarkRefPtr placemark = CurrentPlacemark()) {  // else it may be gone: the record tells
+  if (const PlacemarkRefPtr placemark = CurrentPlacemark()) {  // otherwise, the reloaded record shows if it was deleted
     const float distance = GetDistanceToPlacemark(*placemark);
     _log->LogWarningFormat("Distance to placemark {0}", distance);
-    if (distance > MAX_INTERACTION_DISTANCE) return TellThatItIsTooFar();
+    if (distance > MAX_INTERACTION_DISTANCE) return NotifyTooFar();
   }
-  auto loading = AsTask(ReadForForm());
+  auto loading = AsTask(LoadFormData());
   loading.ContinueWith([this, overlay = ShowLoaderWhileHeld(_loader)](const auto& task) mutable {
     overlay = nullptr;
-    AttributesLoaded(task);
+    OnFormDataLoaded(task);
   });
   RunCoroutine(loading, *this);
 }
 
-// The attributes' descriptions, and the record as it is by now: a colleague may have changed it since the card was
-// opened. What is being saved from here is newer still.
-RoutineOf<JsonMap<AttributeInfoViewModel>> MobileInfocardController::ReadForForm() {
+// Loads the attributes' descriptions, and the current record: a colleague may have changed it since the card was
+// opened. While changes are being saved from here, does not reload the record, as these are newer.
+RoutineOf<JsonMap<AttributeInfoViewModel>> MobileInfocardController::LoadFormData() {
   const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
   const auto infos = AsTask(facade.GetAttributesInfos(Layer()));
   if (!_sending.IsInProgress()) {
-    const auto reading = AsTask(facade.ReloadPlacemark(Layer(), _placemark->Id));
-    RunCoroutine(reading, *this);
+    const auto reload = AsTask(facade.ReloadPlacemark(Layer(), _placemark->Id));
+    RunCoroutine(reload, *this);
     co_yield infos.Run();
-    const Until isRead{[reading] { return reading.IsCompleted(); }};
-    co_yield isRead;
-    TakeOver(*reading.Result());
+    const Until isReloaded{[reload] { return reload.IsCompleted(); }};
+    co_yield isReloaded;
+    UpdateRecord(*reload.Result());
   } else {
     co_yield infos.Run();
   }
   co_yield infos.Result();
 }
 
-void MobileInfocardController::AttributesLoaded(const Task<JsonMap<AttributeInfoViewModel>>& loading) {
+void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfoViewModel>>& loading) {
   try {
     const JsonMap<AttributeInfoViewModel> infos = loading.Result();
     const PlacemarkRefPtr placemark = CurrentPlacemark();
     if (_state != State::Infocard) return;
-    if (!placemark) return TellThatItIsTooFar();
+    if (!placemark) return NotifyTooFar();
     OpenForm(*placemark, infos);
     Enter(State::Adjustment);
     AdjustmentRequested.Invoke();
@@ -148,42 +148,43 @@ void MobileInfocardController::AttributesLoaded(const Task<JsonMap<AttributeInfo
     _log->LogException(failure);
     Placement->Dispose();
     ReportOutcome(failure, "", "InfoCard/attributes_failed");
-    if (IsRecordDeleted(failure)) Leave();
+    if (IsRecordDeleted(failure)) OnRecordDeleted();
   }
 }
 
-// While something is being saved, the form begins with that, and is compared with what is on record.
+// While changes are being saved, the form starts with these.
 void MobileInfocardController::OpenForm(const PlacemarkRef& placemark,
                                         const JsonMap<AttributeInfoViewModel>& attributesInfos) {
-  const bool isBeingSaved = _onRecord && _sending.IsInProgress();
-  const PlacemarkFullPtr shown = isBeingSaved ? _onRecord->With(_wanted) : _placemark;
-  PlacemarkInitializationViewModel model = CreateInitializationModel(placemark, shown, attributesInfos);
+  const bool isBeingSaved = _existingObject && _sending.IsInProgress();
+  const PlacemarkFullPtr shownRecord = isBeingSaved ? _existingObject->WithChanges(_submittedForm) : _placemark;
+  PlacemarkInitializationViewModel model = CreateInitializationModel(placemark, shownRecord, attributesInfos);
   Placement->Enable();
   Placement->Initialize(model, GisSymbolOf(*_placemark), _options, _arPlaneDetector);
-  _isDone = false;
+  _isSubmitted = false;
   if (isBeingSaved) return;
   model.FullDataViewModel = _placemark;
-  _onRecord.emplace(model, Placement->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
+  _existingObject.emplace(model, Placement->Attributes->GetAttributes(), CopyOf(_placemark->Geometry));
 }
 
 PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationModel(
-    const PlacemarkRef& placemark, const PlacemarkFullPtr& shown,
+    const PlacemarkRef& placemark, const PlacemarkFullPtr& shownRecord,
     const JsonMap<AttributeInfoViewModel>& attributesInfos) const {
-  const std::vector<PointGeometry> points = PointsOf(shown->Geometry);
+  const std::vector<PointGeometry> points = PointsOf(shownRecord->Geometry);
   if (points.empty())
     throw std::invalid_argument(Format("Placemark with type {0} is unsupported", _placemark->GeometryType));
   const bool isAbsolute = placemark.IsAbsoluteElevation;
   const bool isExternal = _options->GetOptions().GnssMode == GnssMode::ExternalOnly;
-  const PointGeometry& last = points.back();
-  const auto* line = dynamic_cast<const LineGeometry*>(shown->Geometry.get());
-  const double altitude = line ? ShownHeights(*shown, *line).back() : ShownHeight(*shown, last);
-  InitialData start{{last.Latitude, last.Longitude, altitude}, isAbsolute, isExternal && isAbsolute, {}};
-  start.InitialPosition = SingletonOf<ISceneReferenceFrame>().PointOf(
-      isAbsolute ? start.InialLocation : GeoCoordinate(last.Latitude, last.Longitude));
+  const PointGeometry& lastVertex = points.back();
+  const auto* line = dynamic_cast<const LineGeometry*>(shownRecord->Geometry.get());
+  const double altitude = line ? ShownHeights(*shownRecord, *line).back() : ShownHeight(*shownRecord, lastVertex);
+  InitialData initialData{
+      {lastVertex.Latitude, lastVertex.Longitude, altitude}, isAbsolute, isExternal && isAbsolute, {}};
+  initialData.InitialPosition = SingletonOf<ISceneReferenceFrame>().PointOf(
+      isAbsolute ? initialData.InialLocation : GeoCoordinate(lastVertex.Latitude, lastVertex.Longitude));
 
-  const auto record = std::make_shared<PlacemarkFullDataViewModel>(*shown);
-  record->Geometry = CopyOf(shown->Geometry);
-  PlacemarkInitializationViewModel model{.FullDataViewModel = record,
+  const auto newRecord = std::make_shared<PlacemarkFullDataViewModel>(*shownRecord);
+  newRecord->Geometry = CopyOf(shownRecord->Geometry);
+  PlacemarkInitializationViewModel model{.FullDataViewModel = newRecord,
                                          .AttributesInfos = attributesInfos,
                                          .HeaderText = _placemark->ValidateHeaderText(),
                                          .FeatureLayerConfigurationId = _placemark->FeatureLayerConfigurationId,
@@ -191,52 +192,53 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
                                          .CompanyId = _placemark->CompanyId,
                                          .CompanySlug = _placemark->CompanySlug,
                                          .DataSourceSlug = _placemark->DataSourceSlug,
-                                         .InitialPointData = start,
-                                         .KeepsOwnHeights = !isAbsolute,
+                                         .InitialPointData = initialData,
+                                         .KeepsRecordedHeights = !isAbsolute,
                                          .IsExistingObject = true};
   if (isExternal) model.ReadGnssData = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   return model;
 }
 
-// As far as anybody has told what is on record.
-bool MobileInfocardController::IsAnythingUnsaved() const {
+// Compares the form with what is certainly saved.
+bool MobileInfocardController::HasUnsavedChanges() const {
   const auto form = Placement->Content();
-  return !_isGone && !(form && _onRecord->Matches(*form));
+  return !_isRecordDeleted && !(form && _existingObject->Matches(*form));
 }
 
 void MobileInfocardController::OnAdjustmentCanceled() {
   if (_state != State::Adjustment) return;
   _sending.CancelPending();
   CanselAdjustPlacemarkRequeseted.Invoke();
-  if (_isGone) return Enter(State::Exit);
+  if (_isRecordDeleted) return Enter(State::Exit);
   Preview->ShowRows(_placemark->DescriptionData);  // some changes may have been saved
   Enter(State::Infocard);
 }
 
-// ---- an adjustment ends ----
+// ---- closing the form ----
 
-// Whatever could not be saved stays on the screen, and is sent with the next attempt.
+// If something cannot be saved, the form opens again, and the next attempt sends it.
 void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto) {
   Placement->Disable();
   CancelButton->Object().SetActive(false);
-  _wanted = dto;
-  _isToBeDeleted = false;
-  if (!std::exchange(_isDone, true) && _onRecord->Matches(dto))
+  _submittedForm = dto;
+  _isDeletionRequested = false;
+  if (!std::exchange(_isSubmitted, true) && _existingObject->Matches(dto))
     NotifyUser(NotificationType::Info, "InfoCard/unchanged");
-  _sending.Send({.Begin = [this, dto] { return _onRecord->Correct(_sending, dto); },
-                 .OnStored = [this] { LeaveIfAllIsStored(); },
+  _sending.Send({.Begin = [this, dto] { return _existingObject->SaveChanges(_sending, dto); },
+                 .OnStored = [this] { CloseIfAllIsStored(); },
                  .ReopenForm = [this] { ReopenForm(); },
                  .OnStale = [this] { ReloadLayer(); }});
 }
 
-// After a late answer the user may have gone on: typed more, left the form, opened it again.
-void MobileInfocardController::LeaveIfAllIsStored() {
+// After a late response, the user may have changed the form again, closed it, or opened it anew. Then nothing is
+// closed.
+void MobileInfocardController::CloseIfAllIsStored() {
   if (_state != State::Adjustment) return Preview->ShowRows(_placemark->DescriptionData);
   const auto form = Placement->Content();
-  if (_isDone && form && _onRecord->Matches(*form)) Enter(State::Exit);
+  if (_isSubmitted && form && _existingObject->Matches(*form)) Enter(State::Exit);
 }
 
-// An answer that was no longer waited for may find the user elsewhere on the card.
+// After a late response, the user may be elsewhere on the card. Then the form stays closed.
 void MobileInfocardController::ReopenForm() {
   if (_state == State::Infocard) Preview->EnableInfocard();
   if (_state != State::Adjustment) return;
@@ -244,49 +246,49 @@ void MobileInfocardController::ReopenForm() {
   CancelButton->Object().SetActive(true);
 }
 
-// The record and its layer.
+// Reloads the record and its layer.
 void MobileInfocardController::ReloadLayer() {
   SingletonOf<IPlacemarksManager>().ReloadLayer(_placemark->SceneLayer);
-  _readingAgain.Stop();
-  _readingAgain = StartRoutine(ReadRecordAgain());
+  _recheckRoutine.Stop();
+  _recheckRoutine = StartRoutine(RecheckRecord());
 }
 
-// What is being sent goes first.
-Routine MobileInfocardController::ReadRecordAgain() {
+// Reloads the record several times, as the server may store a change late. Ignores it while something is being sent.
+Routine MobileInfocardController::RecheckRecord() {
   const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
   for (const double pauseSeconds : RECHECK_DELAYS_SECONDS) {
     if (pauseSeconds > 0) co_yield Seconds{pauseSeconds};
-    const auto reading = AsTask(facade.ReloadPlacemark(Layer(), _placemark->Id));
-    co_yield reading.Run();
+    const auto reload = AsTask(facade.ReloadPlacemark(Layer(), _placemark->Id));
+    co_yield reload.Run();
     if (_sending.IsInProgress()) continue;
-    if (IsRecordDeleted(reading.Exception())) {
-      const std::exception_ptr surprise = _isToBeDeleted ? nullptr : reading.Exception();
-      ReportOutcome(surprise, "SystemMessages/placemark_deletion_success", "");
-      Leave();
+    if (IsRecordDeleted(reload.Exception())) {
+      const std::exception_ptr failureToReport = _isDeletionRequested ? nullptr : reload.Exception();
+      ReportOutcome(failureToReport, "SystemMessages/placemark_deletion_success", "");
+      OnRecordDeleted();
       co_return;
     }
-    if (reading.IsFaulted()) continue;
-    const std::vector<KeyValue> shown = _placemark->DescriptionData;
-    TakeOver(*reading.Result());
-    if (_state == State::Infocard && _placemark->DescriptionData != shown)
+    if (reload.IsFaulted()) continue;
+    const std::vector<KeyValue> shownRows = _placemark->DescriptionData;
+    UpdateRecord(*reload.Result());
+    if (_state == State::Infocard && _placemark->DescriptionData != shownRows)
       Preview->ShowRows(_placemark->DescriptionData);
     if (_state != State::Adjustment) continue;
-    const auto infos = AsTask(facade.GetAttributesInfos(Layer()));  // the office may have taken one out
+    const auto infos = AsTask(facade.GetAttributesInfos(Layer()));  // the office may have removed an attribute
     co_yield infos.Run();
     const bool isFormOpen = _state == State::Adjustment && !_sending.IsInProgress();
     if (isFormOpen && !infos.IsFaulted()) Placement->UpdateAttributes(infos.Result(), *_placemark);
   }
 }
 
-// A colleague has deleted it.
-void MobileInfocardController::Leave() {
+// Called if a colleague has deleted the record. An open form stays, so that the user's input is not lost.
+void MobileInfocardController::OnRecordDeleted() {
   RemoveFromScene();
   SingletonOf<IPlacemarksManager>().ReloadLayer(_placemark->SceneLayer);
-  _isGone = _state == State::Adjustment;
-  if (!_isGone) Enter(State::Exit);
+  _isRecordDeleted = _state == State::Adjustment;
+  if (!_isRecordDeleted) Enter(State::Exit);
 }
 
-void MobileInfocardController::TakeOver(const PlacemarkFullDataViewModel& record) {
+void MobileInfocardController::UpdateRecord(const PlacemarkFullDataViewModel& record) {
   *_placemark = record;
   _placemark->Geometry = CopyOf(record.Geometry);
   ReloadIfMoved(record);
@@ -295,11 +297,11 @@ void MobileInfocardController::TakeOver(const PlacemarkFullDataViewModel& record
 // ---- deletion ----
 
 void MobileInfocardController::DeletePlacemark() {
-  _isToBeDeleted = true;
+  _isDeletionRequested = true;
   Preview->DisableInfocard();
   _sending.Send({.Begin =
                      [this] {
-                       return _sending.ReportOutcomeOf(DeleteOnRecord(), "SystemMessages/placemark_deletion_success",
+                       return _sending.ReportOutcomeOf(DeleteFromServer(), "SystemMessages/placemark_deletion_success",
                                                        "SystemMessages/placemark_deletion_failed");
                      },
                  .OnStored = [this] { Enter(State::Exit); },
@@ -307,7 +309,7 @@ void MobileInfocardController::DeletePlacemark() {
                  .OnStale = [this] { ReloadLayer(); }});
 }
 
-Routine MobileInfocardController::DeleteOnRecord() {
+Routine MobileInfocardController::DeleteFromServer() {
   const Routine deleting = SingletonOf<PlacemarkApiFacade>().DeletePlacemark(Layer(), _placemark->Id);
   co_yield deleting;
   RemoveFromScene();

@@ -1,4 +1,4 @@
-// The info card of a placemark: shows its record, and changes or deletes it for those who may.
+// The info card of a placemark: shows its record. Users with permissions can edit or delete it.
 #pragma once
 
 #include "ExistingObject.h"
@@ -10,7 +10,7 @@ namespace plom {
 
 class MobileInfocardController : public Component {
  public:
-  static constexpr float MAX_INTERACTION_DISTANCE = 20;  // metres from what is moved
+  static constexpr float MAX_INTERACTION_DISTANCE = 20;  // metres from the object that the user wants to edit
 
   enum class State { Infocard, Adjustment, Exit };
 
@@ -19,15 +19,15 @@ class MobileInfocardController : public Component {
 
   Ref<InfoCardPreview> Preview;
   Ref<PlacemarkCreationMenuController> Placement;
-  Ref<Button> CancelButton;  // of an adjustment
+  Ref<Button> CancelButton;  // closes the form
 
-  // The picture and the plane detector may be none.
+  // The picture and the plane detector may be null.
   void Initialize(const PlacemarkFullPtr& placemark, const TexturePtr& picture, const Ref<ILoaderController>& loader,
                   const Ref<IArPlaneDetector>& arPlaneDetector,
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   bool isPermissionsVisible);
   State CurrentState() const { return _state; }
-  // Open for a change, or waiting to tell how one has ended.
+  // True if the form is open, or if changes are still being saved.
   bool IsBeingChanged() const {
     return _state == State::Adjustment || (_state == State::Infocard && _sending.IsInProgress());
   }
@@ -35,7 +35,7 @@ class MobileInfocardController : public Component {
   void OnEditButtonClick();
   void OnAdjustmentCanceled();
   void DeletePlacemark();
-  // Lifts a place by the height of the ground that the placemark's own heights count from.
+  // Adds the height of the surface from which the placemark's heights are measured: the ellipsoid or the terrain.
   Vector3 GetPointRelatedSurface(const Vector3& position) const;
 
   void OnCreated() override;
@@ -45,39 +45,39 @@ class MobileInfocardController : public Component {
  private:
   void Enter(State state);
   void ReopenForm();
-  PlacemarkRefPtr CurrentPlacemark() const;  // or none, when it is not loaded
+  PlacemarkRefPtr CurrentPlacemark() const;  // null if it is not loaded
   float GetDistanceToPlacemark(const PlacemarkRef& placemark) const;
-  void TellThatItIsTooFar() const;
+  void NotifyTooFar() const;
   FeatureLayerAddress Layer() const;
 
-  RoutineOf<JsonMap<AttributeInfoViewModel>> ReadForForm();
-  void AttributesLoaded(const Task<JsonMap<AttributeInfoViewModel>>& loading);
+  RoutineOf<JsonMap<AttributeInfoViewModel>> LoadFormData();
+  void OnFormDataLoaded(const Task<JsonMap<AttributeInfoViewModel>>& loading);
   void OpenForm(const PlacemarkRef& placemark, const JsonMap<AttributeInfoViewModel>& attributesInfos);
   PlacemarkInitializationViewModel CreateInitializationModel(
-      const PlacemarkRef& placemark, const PlacemarkFullPtr& shown,
+      const PlacemarkRef& placemark, const PlacemarkFullPtr& shownRecord,
       const JsonMap<AttributeInfoViewModel>& attributesInfos) const;
-  bool IsAnythingUnsaved() const;
+  bool HasUnsavedChanges() const;
   void UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto);
-  void LeaveIfAllIsStored();
+  void CloseIfAllIsStored();
   void ReloadLayer();
-  Routine ReadRecordAgain();
-  void Leave();
+  Routine RecheckRecord();
+  void OnRecordDeleted();
   void RemoveFromScene();
-  void TakeOver(const PlacemarkFullDataViewModel& record);
-  Routine DeleteOnRecord();
+  void UpdateRecord(const PlacemarkFullDataViewModel& record);
+  Routine DeleteFromServer();
 
   const LogPtr _log = LogManager::GetLogger<MobileInfocardController>();
   State _state = State::Infocard;
-  PlacemarkFullPtr _placemark;  // a copy: it changes with what has been saved
+  PlacemarkFullPtr _placemark;  // a copy, which is updated when changes are saved
   Ref<ILoaderController> _loader;
   Ref<IArPlaneDetector> _arPlaneDetector;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
-  std::optional<ExistingObject> _onRecord;  // once a form was opened
-  PlacemarkCreationDto _wanted;             // when the user was done last
-  bool _isDone = false;                     // with the form that was opened last
-  bool _isGone = false;                     // from the record, while a form with something typed is open
-  bool _isToBeDeleted = false;              // by this user
-  RoutineHandle _readingAgain;
+  std::optional<ExistingObject> _existingObject;  // since the form was first opened
+  PlacemarkCreationDto _submittedForm;            // when the user pressed "Done" the last time
+  bool _isSubmitted = false;                      // since the form was opened
+  bool _isRecordDeleted = false;                  // while the form was open
+  bool _isDeletionRequested = false;              // by this user
+  RoutineHandle _recheckRoutine;
   Sending _sending{*this};
 };
 
