@@ -83,13 +83,13 @@ BENCHMARK(Build5000Placemarks)->Iterations(1)->UseManualTime()->Unit(benchmark::
 // Returns true if there is a pipe within 12 m of the user.
 bool IsPipeNear() {
   constexpr float MAXIMUM_METRES = 12;
-  const Vector3 eye = MainCamera().Position();
+  const Vector3 cameraPosition = MainCamera().Position();
   return std::ranges::any_of(
       SingletonOf<PlacemarksManager>().GetAllPlacemasks(), [&](const PlacemarkRefPtr& placemark) {
         const SceneObject& body = placemark->Placemark();
         const auto* pipe = body.Get<AbstractLineRenderer>();
         return pipe && pipe->IsBuilt() && std::ranges::any_of(pipe->Vertices(), [&](const Vector3& vertex) {
-                 const Vector3 offset = body.ToWorld(vertex) - eye;
+                 const Vector3 offset = body.ToWorld(vertex) - cameraPosition;
                  return std::hypot(offset.x, offset.z) <= MAXIMUM_METRES;
                });
       });

@@ -9,7 +9,7 @@ precision highp samplerCube;
 uniform mat4 ViewProjection;
 uniform vec4 CameraPosition;
 uniform vec4 ScreenPixels;  // width and height of the target
-uniform float Time;  // seconds; restarts at 0 each hour
+uniform float Time;         // seconds; restarts at 0 each hour
 
 #ifdef VERTEX
 layout(location = 0) in vec3 Position;

@@ -6,7 +6,7 @@
 // they stay readable.
 flat out vec3 foot;
 uniform float _Riser;  // height of the riser in metres; 0: no riser
-uniform float _Line;  // height of this line above the riser's top, in metres
+uniform float _Line;   // height of this line above the riser's top, in metres
 void main() {
   vec3 right = normalize(vec3(ViewProjection[0][0], ViewProjection[1][0], ViewProjection[2][0]));
   vec3 ahead = normalize(vec3(ViewProjection[0][3], ViewProjection[1][3], ViewProjection[2][3]));

@@ -9,7 +9,7 @@
 // Draws copies of the shape, moved in all directions. The part beside the shape is its outline. With SILHOUETTE, all
 // shapes share one outline.
 uniform float _OutlineWidth;  // pixels
-uniform float Copies;  // 0 while the shape is written to the stencil buffer
+uniform float Copies;         // 0 while the shape is written to the stencil buffer
 void main() {
   PlaceVertex();
   if (Copies < 1.0) return;

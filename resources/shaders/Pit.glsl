@@ -2,8 +2,8 @@
 uniform vec4 PitViewPosition;
 uniform float PitViewRadius;  // metres; 0: no pit is open
 uniform float PitViewHeight;  // depth of the pit in metres
-// 0: the user sees into the pit only through its opening. Otherwise the pit is also visible through the ground in front of
-// it, together with objects above it, up to this part of its depth.
+// 0: the user sees into the pit only through its opening. Otherwise the pit is also visible through the ground in front
+// of it, together with objects above it, up to this part of its depth.
 uniform float CylinderHeightOffset;
 
 // Returns true if the line of sight through this position leads into the pit.
@@ -29,7 +29,7 @@ bool IsHiddenByGround(vec3 place) {
 }
 bool IsHiddenByGround() { return IsHiddenByGround(worldPosition); }
 
-// Returns true if this position is below the ground, and hidden as described above.
+// Returns true if this position is below the ground, and a pit is open in which it is not visible.
 bool IsBuriedOutOfSight() {
   const float UNDERGROUND = 0.1;  // metres
   return worldPosition.y < PitViewPosition.y - UNDERGROUND && IsHiddenByGround();

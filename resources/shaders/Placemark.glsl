@@ -21,9 +21,9 @@
 //@ default _BumpMapRotation 1 0 0 1
 //@ default _OcclusionMapRotation 1 0 0 1
 //@ default _EmissionMapRotation 1 0 0 1
-uniform float GlobalTransparency;  // opacity: 0 is invisible, 1 is opaque
-uniform vec4 CrossSectionPoint;  // a plane; hides the side from which its normal points away
-uniform vec4 CrossSectionNormal;
+uniform float GlobalTransparency;     // opacity: 0 is invisible, 1 is opaque
+uniform vec4 CrossSectionPoint;       // on a plane that hides one side of the scene
+uniform vec4 CrossSectionNormal;      // points to the visible side
 uniform float GlobalOcclusionRadius;  // metres; hides everything farther from the camera. 0: no limit
 
 float Presence() {

@@ -11,7 +11,7 @@ uniform float _Emission;           // 0 to 2
 uniform float _AlphaCutoff;
 uniform float _DisplayUserBounds;  // 1 shows the wave
 uniform float UserPositionBounds;  // distance of the wave from the user, in metres
-uniform float MaxDistance;  // distance at which marks with a wave have faded out, in metres
+uniform float MaxDistance;         // distance at which marks with a wave have faded out, in metres
 const float WAVE = 0.25;
 void main() {
   vec4 surface = MainPicture() * tint;

@@ -11,8 +11,9 @@
 
 namespace plom {
 
+// Sizes are in ems, y up from the baseline.
 struct Letter {
-  float Advance = 0;                         // All sizes are in ems, y up from the baseline
+  float Advance = 0;
   Vector2 Minimum{0}, Maximum{0};            // of the image with its margin; 0 for blanks
   Vector2 AtlasMinimum{0}, AtlasMaximum{0};  // pixels of the atlas
   int Font = 0;                              // index of the font file
@@ -40,9 +41,7 @@ class FontAtlas {
   // One byte for each pixel, see DistanceField.h. New rows are added at the end, so letters keep their position.
   const std::vector<std::uint8_t>& Pixels() const { return _pixels; }
   int Height() const { return static_cast<int>(_pixels.size()) / WIDTH; }
-  std::uint32_t Version() const {
-    return static_cast<std::uint32_t>(_changedRows.size());
-  }  // increases with each letter
+  std::uint32_t Version() const { return static_cast<std::uint32_t>(_changedRows.size()); }  // rises with each letter
   // Returns the first row that has changed since this version, and the row after the last one.
   std::pair<int, int> ChangedRowsSince(std::uint32_t version) const;
 

@@ -177,10 +177,11 @@ const ShaderProgram& GraphicsDevice::ProgramOf(const Material& material) {
   return *program;
 }
 
-void GraphicsDevice::SetCameraValues(const Matrix4& viewProjection, const Vector3& eye, const Vector2& pixels) {
+void GraphicsDevice::SetCameraValues(const Matrix4& viewProjection, const Vector3& cameraPosition,
+                                     const Vector2& pixels) {
   constexpr double TIME_PERIOD = 3600;  // seconds. The time restarts at 0, as large floats are not precise
   _cameraValues["ViewProjection"] = viewProjection;
-  _cameraValues["CameraPosition"] = Vector4(eye, 1);
+  _cameraValues["CameraPosition"] = Vector4(cameraPosition, 1);
   _cameraValues["ScreenPixels"] = Vector4(pixels, 0, 0);
   _cameraValues["Time"] = static_cast<float>(std::fmod(CurrentClock().FrameSeconds(), TIME_PERIOD));
   _cameraValues["Copies"] = 0.0f;

@@ -44,7 +44,7 @@ class GraphicsDevice {
 
   void CreateCanvasBuffers();
   const ShaderProgram& ProgramOf(const Material& material);
-  void SetCameraValues(const Matrix4& viewProjection, const Vector3& eye, const Vector2& pixels);
+  void SetCameraValues(const Matrix4& viewProjection, const Vector3& cameraPosition, const Vector2& pixels);
   void UseMaterial(const Material& material, const Texture* texture);
   void SetState(const Material::RenderState& state, bool isMirrored);
   void SetStencil(const DrawItem& item);

@@ -12,7 +12,7 @@ class MeshBatch : public Renderer {
   // Merges the meshes after a second in which this is not called again.
   void MergeWhenStable();
 
-  Bounds BoundsAt(const Matrix4& transform) const override;
+  Bounds BoundsAt(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;
   void OnEnabled() override;
   void OnDisabled() override;

@@ -23,17 +23,17 @@ Texture::Texture(Image image, Filter filter, Wraps wraps)
     : _image(std::move(image)), _filter(filter), _wraps(wraps), _number(NextNumber()) {}
 Texture::~Texture() = default;
 
-TexturePtr Texture::Decode(std::string file, Filter filter, Wraps wraps) {
+TexturePtr Texture::Decode(std::string encodedImage, Filter filter, Wraps wraps) {
   constexpr int JPG_QUALITY = 90;
-  Image image = DecodeImage(file);
+  Image image = DecodeImage(encodedImage);
   if (const int side = std::max(image.Width, image.Height); side > MAXIMUM_SIDE) {
     image =
         Resized(image, std::max(1, image.Width * MAXIMUM_SIDE / side), std::max(1, image.Height * MAXIMUM_SIDE / side));
-    file = image.IsOpaque() ? EncodeJpg(image, JPG_QUALITY) : EncodePng(image);
+    encodedImage = image.IsOpaque() ? EncodeJpg(image, JPG_QUALITY) : EncodePng(image);
   }
   auto texture = std::make_shared<Texture>(std::move(image), filter, wraps);
   texture->_isOpaque = texture->_image.IsOpaque();
-  texture->_source = [file = std::move(file)] { return DecodeImage(file); };
+  texture->_source = [encodedImage = std::move(encodedImage)] { return DecodeImage(encodedImage); };
   return texture;
 }
 

@@ -48,8 +48,8 @@ class DrawingRig : public ::testing::Test {
     return renderer;
   }
 
-  std::string ColourAt(const Image& image, const Vector3& place) const {
-    const Vector3 pixel = SceneCamera.WorldToScreen(place);
+  std::string ColourAt(const Image& image, const Vector3& worldPoint) const {
+    const Vector3 pixel = SceneCamera.WorldToScreen(worldPoint);
     return ToText(image.At(static_cast<int>(pixel.x), static_cast<int>(pixel.y)));
   }
 

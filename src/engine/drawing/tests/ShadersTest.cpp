@@ -130,10 +130,10 @@ TEST_F(Shaders, DrawAllEdgesOfATriangle) {
     const Vector3 middle = (corners[0] + corners[1] + corners[2]) / 3.0f;
     const std::string inside = ColourAt(picture, middle);
     for (std::size_t i = 0; i < corners.size(); ++i)
-      for (const float share : {0.15f, 0.5f, 0.85f}) {
-        const Vector3 onEdge = glm::mix(corners[i], corners[(i + 1) % corners.size()], share);
+      for (const float ratio : {0.15f, 0.5f, 0.85f}) {
+        const Vector3 onEdge = glm::mix(corners[i], corners[(i + 1) % corners.size()], ratio);
         const Vector3 justInside = onEdge + glm::normalize(middle - onEdge) * 0.05f;
-        EXPECT_NE(ColourAt(picture, justInside), inside) << shader << " edge " << i << " at " << share;
+        EXPECT_NE(ColourAt(picture, justInside), inside) << shader << " edge " << i << " at " << ratio;
       }
   }
 }
