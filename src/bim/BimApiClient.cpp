@@ -32,8 +32,8 @@ ILog& Log() {
   return *log;
 }
 
-// The answer, unless its status tells that it is none.
-Async<HttpResponsePtr> Ask(HttpRequest request, SessionPtr session, std::stop_token stop) {
+// Returns the response, or throws RequestFailure if its status is not 2xx.
+Async<HttpResponsePtr> SendChecked(HttpRequest request, SessionPtr session, std::stop_token stop) {
   const HttpResponsePtr response =
       co_await HttpTaskFactory::CreateAuthorizedHttpTask(std::move(request), std::move(session), std::move(stop));
   if (response->Status >= OK && response->Status < REDIRECTION) co_return response;
@@ -42,29 +42,30 @@ Async<HttpResponsePtr> Ask(HttpRequest request, SessionPtr session, std::stop_to
   throw RequestFailure(ErrorReason("The server answered " + status + "."), response);
 }
 
-// A coroutine, so that a missing argument fails the operation and not the call.
+// This is a coroutine, so that a missing argument makes the operation fail, not this call.
 template <class T>
 Async<T> Read(RestClient client, RestRequest call, std::stop_token stop) {
   HttpRequest request = client.Build(std::move(call));
-  const HttpResponsePtr response = co_await Ask(std::move(request), client.Session(), std::move(stop));
+  const HttpResponsePtr response = co_await SendChecked(std::move(request), client.Session(), std::move(stop));
   co_return ParseResponse<T>(response->Body);
 }
 
-// Servers refuse long addresses, the strictest from 2,048 letters on: many layers are asked for in turn. Without a
-// NodeType that is known, nothing in a node's metadata has a meaning.
+// Some servers refuse addresses of 2,048 characters or more, so several requests are sent if there are many layers. If
+// a node's NodeType is missing or unknown, its other metadata has no meaning and is removed.
 Async<std::vector<BimNodeViewModel>> ReadNodes(RestClient client, RestRequest call, std::vector<Guid> sceneLayers,
                                                std::stop_token stop) {
-  constexpr std::size_t LAYERS_AT_ONCE = 30;
+  constexpr std::size_t MAX_LAYERS_PER_REQUEST = 30;
   call.Required.emplace_back("sceneLayers", sceneLayers, "At least one 'sceneLayers' required");
   std::vector<BimNodeViewModel> nodes;
-  std::size_t asked = 0;
+  std::size_t requestedCount = 0;
   do {
-    RestRequest part = call;
-    for (const std::size_t end = std::min(asked + LAYERS_AT_ONCE, sceneLayers.size()); asked < end; ++asked)
-      part.Resource += "&sceneLayers=" + sceneLayers[asked].Text();
-    auto found = co_await Read<std::vector<BimNodeViewModel>>(client, std::move(part), stop);
+    RestRequest partialCall = call;
+    for (const std::size_t end = std::min(requestedCount + MAX_LAYERS_PER_REQUEST, sceneLayers.size());
+         requestedCount < end; ++requestedCount)
+      partialCall.Resource += "&sceneLayers=" + sceneLayers[requestedCount].Text();
+    auto found = co_await Read<std::vector<BimNodeViewModel>>(client, std::move(partialCall), stop);
     std::ranges::move(found, std::back_inserter(nodes));
-  } while (asked < sceneLayers.size());
+  } while (requestedCount < sceneLayers.size());
   for (BimNodeViewModel& node : nodes) {
     if (!node.Metadata) continue;
     const auto type = node.Metadata->NodeType;
@@ -75,7 +76,7 @@ Async<std::vector<BimNodeViewModel>> ReadNodes(RestClient client, RestRequest ca
   co_return nodes;
 }
 
-// Brings the newest share from the thread of the download to the main thread, once a frame at most.
+// Reports the progress of a download on the main thread, at most once a frame.
 class DownloadProgress : public std::enable_shared_from_this<DownloadProgress> {
  public:
   DownloadProgress(std::string compositeId, ProgressTrackerDelegate tracker)
@@ -83,22 +84,22 @@ class DownloadProgress : public std::enable_shared_from_this<DownloadProgress> {
 
   void Report(std::uint64_t bytes, std::uint64_t totalBytes) {
     if (totalBytes == 0) return;
-    _share = static_cast<float>(static_cast<double>(bytes) / static_cast<double>(totalBytes));
+    _ratio = static_cast<float>(static_cast<double>(bytes) / static_cast<double>(totalBytes));
     if (_isPosted.exchange(true)) return;
     PostToMainThread([self = shared_from_this()] {
       self->_isPosted = false;
-      self->Tell(std::min(self->_share.load(), 1.0f));
+      self->Notify(std::min(self->_ratio.load(), 1.0f));
     });
   }
-  void Tell(float share) const {
-    if (!_hasEnded && _tracker) _tracker(_compositeId, share);
+  void Notify(float ratio) const {
+    if (!_hasEnded && _tracker) _tracker(_compositeId, ratio);
   }
   void End() { _hasEnded = true; }
 
  private:
   const std::string _compositeId;
   const ProgressTrackerDelegate _tracker;
-  std::atomic<float> _share = 0;
+  std::atomic<float> _ratio = 0;
   std::atomic<bool> _isPosted = false;
   bool _hasEnded = false;
 };
@@ -108,21 +109,21 @@ Async<BytesPtr> Download(RestClient client, RestRequest call, std::string compos
   HttpRequest request = client.Build(std::move(call));
   request.ConnectTimeoutSeconds = 0;
   request.IdleTimeoutSeconds = DOWNLOAD_IDLE_TIMEOUT;
-  request.RedirectHeaders = HttpHeaders{{"Cache-control", "no-cache"}};  // the store behind it needs no identity
+  request.RedirectHeaders = HttpHeaders{{"Cache-control", "no-cache"}};  // the storage server needs no identity
   const auto progress = std::make_shared<DownloadProgress>(std::move(compositeId), std::move(tracker));
-  const std::shared_ptr<void> ending(nullptr, [progress](void*) { progress->End(); });
+  const std::shared_ptr<void> endGuard(nullptr, [progress](void*) { progress->End(); });
   request.OnDownloadProgress = [progress](std::uint64_t bytes, std::uint64_t total) { progress->Report(bytes, total); };
 
-  for (int left = DOWNLOAD_ATTEMPTS; left > 0;) {
+  for (int attemptsLeft = DOWNLOAD_ATTEMPTS; attemptsLeft > 0;) {
     try {
-      const HttpResponsePtr response = co_await Ask(request, client.Session(), stop);
-      progress->Tell(1);
+      const HttpResponsePtr response = co_await SendChecked(request, client.Session(), stop);
+      progress->Notify(1);
       co_return BytesPtr(response, &response->Body);
     } catch (...) {
       if (!IsConnectionLost(std::current_exception())) throw;
     }
-    --left;
-    Log().LogWarningFormat("Retry {0} ({1} left)", request.Url, left);
+    --attemptsLeft;
+    Log().LogWarningFormat("Retry {0} ({1} left)", request.Url, attemptsLeft);
   }
   throw NoResponse("Connection timed out. Retry attempts exceed.", HttpOutcome::ConnectionTimedOut);
 }

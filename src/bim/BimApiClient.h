@@ -1,4 +1,5 @@
-// Asks the backend for models round a place, their bytes, and what is known of their elements.
+// Requests building models from the backend: the nodes round a position, their files, and the attributes of their
+// elements.
 #pragma once
 
 #include "BimRecords.h"
@@ -8,17 +9,17 @@
 namespace plom {
 
 using BytesPtr = std::shared_ptr<const std::string>;
-// On the main thread: the node, and how much of it is there, 0 to 1.
-using ProgressTrackerDelegate = std::function<void(const std::string& compositeId, float share)>;
+// Called on the main thread with the id of the node and the downloaded ratio, from 0 to 1.
+using ProgressTrackerDelegate = std::function<void(const std::string& compositeId, float ratio)>;
 
 class BimApiClient {
  public:
   BimApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  // Each fails unless the server agrees, with RequestFailure, or NoResponse when there was none.
+  // These operations throw RequestFailure if the response has an error status, and NoResponse if there is no response.
   Async<std::vector<BimSourceViewModel>> GetBimSourcesListAsync(std::string companySlug, std::string teamSlug,
                                                                 std::stop_token stop = {}) const;
-  // Nodes of the given layers, of which there must be one.
+  // Return the nodes of the given layers. At least one layer is required.
   Async<std::vector<BimNodeViewModel>> GetSceneLayerNodesAsync(std::string companySlug, std::string teamSlug,
                                                                std::string dataSourceSlug, GeoCoordinate centre,
                                                                double radiusInMeters, std::vector<Guid> sceneLayers,
@@ -27,11 +28,11 @@ class BimApiClient {
                                                                std::string dataSourceSlug, GeoBoundingBox box,
                                                                std::vector<Guid> sceneLayers, bool ignoreRangeExtension,
                                                                std::stop_token stop = {}) const;
-  // Tries again once when the connection fails.
+  // Retries once if the connection fails.
   Async<BytesPtr> GetNodeResourceAsync(std::string companySlug, std::string teamSlug, std::string compositeId,
                                        BimNodeResourceType resourceType, ProgressTrackerDelegate progressTracker = {},
                                        std::stop_token stop = {}) const;
-  // An element without attributes has none to show, which is no failure.
+  // If the server has no attributes for the element (status 404), the result has none.
   RoutineOf<BimElementDataViewModel> GetElementData(const std::string& companySlug, const std::string& teamSlug,
                                                     const std::string& compositeId, const std::string& elementId) const;
 

@@ -22,7 +22,7 @@ BimSourceProgressTracker::BimSourceProgressTracker(std::string sourceSlug, const
   for (const BimNodeViewModel& node : nodes) _nodes[node.CompositeId];
   hub.Subscribe<BimNodeChunksCountCalculatedMessage>(
       this, [this](const auto& message) { ExpectChunks(message.NodeId, message.ChunksCount); });
-  hub.Subscribe<BimNodeChunkRenderedMessage>(this, [this](const auto& message) { TrackRendered(message.NodeId); });
+  hub.Subscribe<BimNodeChunkRenderedMessage>(this, [this](const auto& message) { OnChunkRendered(message.NodeId); });
   hub.Subscribe<BimNodeEndedMessage>(this, [this](const auto& message) {
     if (!_nodes.contains(message.NodeId)) return;
     message.HasFailed ? ReportIssue(message.NodeId) : ForceComplete(message.NodeId);
@@ -41,10 +41,10 @@ void BimSourceProgressTracker::ExpectChunks(const std::string& nodeId, int count
   const auto node = _nodes.find(nodeId);
   if (node == _nodes.end()) return;
   node->second.TotalChunks = count;
-  if (node->second.LoadProgress < 1) TrackNodeLoadProgress(nodeId, 1);  // fetched for an earlier load
+  if (node->second.LoadProgress < 1) TrackNodeLoadProgress(nodeId, 1);  // an earlier load has downloaded the node
 }
 
-void BimSourceProgressTracker::TrackRendered(const std::string& nodeId) {
+void BimSourceProgressTracker::OnChunkRendered(const std::string& nodeId) {
   const auto found = _nodes.find(nodeId);
   if (_isCancelled || IsRenderCompleted() || found == _nodes.end()) return;
   NodeProgress& node = found->second;
@@ -56,26 +56,26 @@ void BimSourceProgressTracker::TrackRendered(const std::string& nodeId) {
 
 float BimSourceProgressTracker::MeanOf(float NodeProgress::*progress) const {
   const float sum = std::accumulate(_nodes.begin(), _nodes.end(), 0.0f,
-                                    [&](float all, const auto& node) { return all + node.second.*progress; });
+                                    [&](float total, const auto& node) { return total + node.second.*progress; });
   return sum / static_cast<float>(_nodes.size());
 }
 
 void BimSourceProgressTracker::ForceComplete(const std::string& nodeId) {
-  const auto keep = shared_from_this();  // whoever listens may let go of it
+  const auto self = shared_from_this();  // a listener may release the last reference
   TrackNodeLoadProgress(nodeId, 1);
   if (const auto node = _nodes.find(nodeId); node != _nodes.end()) node->second.TotalChunks = 0;
-  TrackRendered(nodeId);
+  OnChunkRendered(nodeId);
 }
 
 void BimSourceProgressTracker::ReportIssue(const std::string& nodeId) {
-  const auto keep = shared_from_this();
+  const auto self = shared_from_this();
   OnIssueOccured.Invoke();
   ForceComplete(nodeId);
 }
 
 void BimSourceProgressTracker::CancelLoad() {
   if (_isCancelled) return;
-  const auto keep = shared_from_this();
+  const auto self = shared_from_this();
   _isCancelled = true;
   _loadProgress = _renderProgress = 1;
   OnCancelled.Invoke(_sourceSlug);
@@ -103,7 +103,7 @@ BimSourceProgressTrackerPtr BimDataProgressTracker::GetSourceTracker(const std::
 }
 
 void BimDataProgressTracker::CompleteSetup() {
-  _isSetUp = true;
+  _hasAllSources = true;
   RecalculateProgress();
 }
 
@@ -119,8 +119,8 @@ void BimDataProgressTracker::RecalculateProgress() {
   for (const auto& [slug, tracker] : _sourceTrackers) sum += tracker->LoadProgress() + tracker->RenderProgress();
   const float progress = _sourceTrackers.empty() ? 1 : sum / (2 * static_cast<float>(_sourceTrackers.size()));
   Log().LogTraceFormat("{0:HH:mm:ss:ffff} Progress is {1}%", CurrentClock().UtcNow(), progress * 100);
-  _isCompleted = _isSetUp && progress >= 1;
-  const bool hasJustCompleted = _isCompleted;  // listeners may change it
+  _isCompleted = _hasAllSources && progress >= 1;
+  const bool hasJustCompleted = _isCompleted;  // a listener may change _isCompleted
   OnProgressChanged.Invoke(progress);
   if (hasJustCompleted) OnCompleted.Invoke();
 }

@@ -1,4 +1,4 @@
-// How far the load of models has come: for each source, and as a whole. Main thread only.
+// Track the progress while models are loaded, for each source and in total. Only for the main thread.
 #pragma once
 
 #include <map>
@@ -8,7 +8,8 @@
 
 namespace plom {
 
-// What loader and builders tell of a node. A node has ended when its last chunk stands, or when it is told to.
+// Messages from the loader and the mesh builders about a node. A node is complete when all its chunks are in the scene,
+// or after BimNodeEndedMessage.
 struct BimNodeChunksCountCalculatedMessage {
   std::string NodeId;
   int ChunksCount;
@@ -21,7 +22,7 @@ struct BimNodeEndedMessage {
   bool HasFailed;
 };
 
-// Of the nodes of one source. Progress goes from 0 to 1.
+// Tracks the nodes of one source. Progress is a number from 0 to 1.
 class BimSourceProgressTracker : public Subscriber, public std::enable_shared_from_this<BimSourceProgressTracker> {
  public:
   BimSourceProgressTracker(std::string sourceSlug, const std::vector<BimNodeViewModel>& nodes, MessageHub& hub);
@@ -37,9 +38,10 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
   bool IsRenderCompleted() const { return _renderProgress >= 1; }
 
   void TrackNodeLoadProgress(const std::string& nodeId, float progress);
-  void ExpectChunks(const std::string& nodeId, int count);  // it has been fetched, and so many are still to be rendered
+  // Must be called after the download, with the number of chunks to render.
+  void ExpectChunks(const std::string& nodeId, int count);
   void ForceComplete(const std::string& nodeId);
-  void ReportIssue(const std::string& nodeId);  // it is complete then, too
+  void ReportIssue(const std::string& nodeId);  // also completes the node
   void CancelLoad();
 
  private:
@@ -49,7 +51,7 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
     int TotalChunks = 0;
     int RenderedChunks = 0;
   };
-  void TrackRendered(const std::string& nodeId);
+  void OnChunkRendered(const std::string& nodeId);
   float MeanOf(float NodeProgress::*progress) const;
 
   const std::string _sourceSlug;
@@ -61,21 +63,21 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
 
 using BimSourceProgressTrackerPtr = std::shared_ptr<BimSourceProgressTracker>;
 
-// Of one load. A cancelled source no longer counts.
+// Tracks all sources of one load. Cancelled sources no longer count.
 class BimDataProgressTracker : public Subscriber {
  public:
   explicit BimDataProgressTracker(std::shared_ptr<MessageHub> messengerHub);
 
   Event<const BimSourceViewModel&> OnSourceTrackerAdded;
   Event<float> OnProgressChanged;
-  Event<> OnCompleted;  // once, after OnProgressChanged has told 1
+  Event<> OnCompleted;  // raised once, after OnProgressChanged with 1
 
   BimSourceProgressTrackerPtr CreateSourceTracker(const BimSourceViewModel& source,
                                                   const std::vector<BimNodeViewModel>& nodes);
-  BimSourceProgressTrackerPtr GetSourceTracker(const std::string& sourceSlug) const;  // or none
-  // Every source has answered: from now on it may be complete.
+  BimSourceProgressTrackerPtr GetSourceTracker(const std::string& sourceSlug) const;  // nullptr if unknown
+  // Must be called when all sources have responded. The load cannot be complete before.
   void CompleteSetup();
-  void CancelLoad();  // of all sources
+  void CancelLoad();  // cancels all sources
   bool IsCompleted() const { return _isCompleted; }
 
  private:
@@ -84,7 +86,7 @@ class BimDataProgressTracker : public Subscriber {
 
   const std::shared_ptr<MessageHub> _messengerHub;
   std::map<std::string, BimSourceProgressTrackerPtr> _sourceTrackers;
-  bool _isSetUp = false;
+  bool _hasAllSources = false;
   bool _isCompleted = false;
 };
 

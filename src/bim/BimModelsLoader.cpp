@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-// Vertices of one frame; those that can be selected cost twice as much.
+// The costs of a mesh in MeshBuilder. Vertices of elements that the user can select cost twice as much.
 int CostOfI3s(const BimNodeViewModel& node, std::size_t vertices) {
   constexpr int INTERACTION_OVERHEAD_RATIO = 2;
   return static_cast<int>(vertices) * (node.IsInteractive ? INTERACTION_OVERHEAD_RATIO : 1);
@@ -20,13 +20,13 @@ int CostOfI3s(const BimNodeViewModel& node, std::size_t vertices) {
 int CostOfIModel(const BimNodeViewModel&, std::size_t vertices) { return static_cast<int>(vertices); }
 int CostOfGlb(const BimNodeViewModel&, std::size_t) { return 1; }
 
-constexpr MeshBuilder::FrameBudget I3S_PACE{2000, &CostOfI3s}, IMODEL_PACE{50, &CostOfIModel},
-    GLB_PACE{100, &CostOfGlb};
+constexpr MeshBuilder::FrameBudget I3S_BUDGET{2000, &CostOfI3s}, IMODEL_BUDGET{50, &CostOfIModel},
+    GLB_BUDGET{100, &CostOfGlb};
 
-constexpr const char* ALL_SOURCES = "";  // beside each one's slug
+constexpr const char* SOURCE_LIST = "";  // the key for the list of sources, beside the slugs of the sources
 
-// What all versions of a node have in common; nothing where the id does not tell.
-std::optional<std::pair<Guid, std::string>> NameOf(const std::string& compositeId) {
+// Returns the parts of the id that are the same in all versions of a node, or nullopt if the id is invalid.
+std::optional<std::pair<Guid, std::string>> VersionlessIdOf(const std::string& compositeId) {
   try {
     const auto parts = BimNodeViewModel::ParseCompositeId(compositeId);
     return std::pair(parts.Source, parts.Third);
@@ -41,8 +41,8 @@ bool Contains(const std::vector<Guid>& ids, const Guid& id) { return std::ranges
 
 std::string BimModelsLoader::Request::Description() const { return CompanySlug + ", team " + TeamSlug + "."; }
 
-void BimModelsLoader::TellFailure(const std::string& message, const std::exception_ptr& cause) {
-  if (!_failures.ShouldLog(message + MessageOf(cause))) return;
+void BimModelsLoader::LogFailure(const std::string& message, const std::exception_ptr& cause) {
+  if (!_failureThrottle.ShouldLog(message + MessageOf(cause))) return;
   try {
     try {
       std::rethrow_exception(cause);
@@ -67,7 +67,7 @@ void BimModelsLoader::OnCreated() {
     if (const auto node = _nodes.find(message.NodeId); node != _nodes.end()) --*node->second.RemainingChunks;
   });
   _messengerHub->Subscribe<BimNodeEndedMessage>(this, [this](const auto& message) {
-    if (message.HasFailed) _missing[message.NodeId];
+    if (message.HasFailed) _missingModels[message.NodeId];
   });
 }
 
@@ -75,31 +75,32 @@ void BimModelsLoader::OnFirstFrame() {
   _sceneManager = &SingletonOf<ISceneManager>();
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
-  _progressDisplay = FindComponent<IBimLoadProgressManager>();  // before thousands of placemarks lengthen the search
+  // Searched now, as this takes longer when there are thousands of placemarks.
+  _progressDisplay = FindComponent<IBimLoadProgressManager>();
   AddMeshBuilders();
 }
 
 void BimModelsLoader::AddMeshBuilders() {
-  MeshBuilder::Dependencies neighbours;
-  neighbours.MaterialFactory = _materialsManager;
-  neighbours.Pictures = _pictures;
-  neighbours.Hub = _messengerHub;
-  neighbours.InteractionConfigurator = {_sceneManager, &SingletonOf<ICursorState>()};
-  neighbours.ContainerOf = [this](const BimNodeViewModel& node) -> SceneObject& {
+  MeshBuilder::Dependencies dependencies;
+  dependencies.MaterialFactory = _materialsManager;
+  dependencies.Textures = _textures;
+  dependencies.Hub = _messengerHub;
+  dependencies.InteractionConfigurator = {_sceneManager, &SingletonOf<ICursorState>()};
+  dependencies.ContainerOf = [this](const BimNodeViewModel& node) -> SceneObject& {
     Ref<SceneObject>& container = _nodes.at(node.CompositeId).Container;
     if (!container)
       container = CreateNodeContainer(node, *_sceneManager, *_userLocationManager, IsLayerActive(node.LayerGroup));
     return *container;
   };
-  neighbours.OnNodeFailed = [this](const BimNodeViewModel& node, std::exception_ptr failure) {
-    FailUnreadableNode(node.CompositeId, failure);
+  dependencies.OnNodeFailed = [this](const BimNodeViewModel& node, std::exception_ptr failure) {
+    HandleUnreadableNode(node.CompositeId, failure);
   };
   const auto object = SceneObject::Create("BimMeshBuilders", &Object());
-  for (const auto& [type, pace] : {std::pair(BimNodeType::IModel, IMODEL_PACE),
-                                   {BimNodeType::I3sMesh, I3S_PACE},
-                                   {BimNodeType::GlbModel, GLB_PACE}}) {
-    neighbours.BinConverter = _nodeBinConverters.at(type);
-    object->Add<MeshBuilder>(neighbours, pace);
+  for (const auto& [type, budget] : {std::pair(BimNodeType::IModel, IMODEL_BUDGET),
+                                     {BimNodeType::I3sMesh, I3S_BUDGET},
+                                     {BimNodeType::GlbModel, GLB_BUDGET}}) {
+    dependencies.BinConverter = _nodeBinConverters.at(type);
+    object->Add<MeshBuilder>(dependencies, budget);
   }
 }
 
@@ -108,7 +109,8 @@ void BimModelsLoader::AddMeshBuilders() {
 void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug,
                                       const GeoCoordinate& loadCenter, const std::vector<Guid>& activeSceneLayers,
                                       std::function<void()> onCompleteCallback) {
-  BeginLoad({companySlug, teamSlug, loadCenter, activeSceneLayers, _loads.get_token()}, std::move(onCompleteCallback));
+  BeginLoad({companySlug, teamSlug, loadCenter, activeSceneLayers, _stopLoads.get_token()},
+            std::move(onCompleteCallback));
 }
 
 void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug,
@@ -116,7 +118,7 @@ void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std:
                                       const std::vector<Guid>& activeSceneLayers,
                                       std::function<void()> onCompleteCallback) {
   BeginLoad(
-      {companySlug, teamSlug, minPoint, activeSceneLayers, _loads.get_token(), GeoBoundingBox(minPoint, maxPoint)},
+      {companySlug, teamSlug, minPoint, activeSceneLayers, _stopLoads.get_token(), GeoBoundingBox(minPoint, maxPoint)},
       std::move(onCompleteCallback));
 }
 
@@ -133,28 +135,28 @@ Routine BimModelsLoader::Load(RequestPtr request, std::function<void()> onComple
     const auto tracker = std::make_shared<BimDataProgressTracker>(_messengerHub);
     if (!_progressDisplay) _progressDisplay = FindComponent<IBimLoadProgressManager>();
     if (_progressDisplay) _progressDisplay->SetupNewProgress(tracker);
-    std::vector<RoutineHandle> queries;
+    std::vector<RoutineHandle> nodeRequests;
     for (const BimSourceViewModel& source : _cachedBimSources)
-      queries.push_back(StartRoutine(LoadBimSourceNodes(request, source, tracker)));
-    while (std::ranges::any_of(queries, &RoutineHandle::IsRunning)) co_yield NextFrame{};
+      nodeRequests.push_back(StartRoutine(LoadBimSourceNodes(request, source, tracker)));
+    while (std::ranges::any_of(nodeRequests, &RoutineHandle::IsRunning)) co_yield NextFrame{};
     tracker->CompleteSetup();
     while (!tracker->IsCompleted() && !request->Stop.stop_requested()) co_yield NextFrame{};
     if (!tracker->IsCompleted()) tracker->CancelLoad();
   }
-  if (!request->Stop.stop_requested()) TellWhatIsMissing();
+  if (!request->Stop.stop_requested()) ReportMissingModels();
   if (onComplete) onComplete();
 }
 
 Routine BimModelsLoader::LoadBimSources(RequestPtr request) {
   if (!_cachedBimSources.empty()) co_return;
-  const auto asking = _apiClient->GetBimSourcesListAsync(request->CompanySlug, request->TeamSlug, request->Stop);
-  co_yield asking;
+  const auto sources = _apiClient->GetBimSourcesListAsync(request->CompanySlug, request->TeamSlug, request->Stop);
+  co_yield sources;
   if (request->Stop.stop_requested()) co_return;
   try {
-    _cachedBimSources = asking.Result();
-    _missing.erase(ALL_SOURCES);
+    _cachedBimSources = sources.Result();
+    _missingModels.erase(SOURCE_LIST);
   } catch (...) {
-    FailSearch(ALL_SOURCES, "Unable to load bim sources for company " + request->Description());
+    HandleSearchFailure(SOURCE_LIST, "Unable to load bim sources for company " + request->Description());
   }
 }
 
@@ -162,47 +164,47 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
                                             BimDataProgressTrackerPtr tracker) {
   const int radius =
       source.Type == BimSourceType::SceneService ? SCENE_SERVICE_LOADING_RADIUS_IN_METERS : LOADING_RADIUS_IN_METERS;
-  const auto asking =
+  const auto nodesRequest =
       request->Box ? _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug,
                                                          *request->Box, request->Layers, true, request->Stop)
                    : _apiClient->GetSceneLayerNodesAsync(request->CompanySlug, request->TeamSlug, source.Slug,
                                                          request->LoadCenter, radius, request->Layers, request->Stop);
-  co_yield asking;
+  co_yield nodesRequest;
   if (request->Stop.stop_requested()) co_return;
   std::vector<BimNodeViewModel> nodes;
   try {
-    nodes = asking.Result();
-    _missing.erase(source.Slug);
+    nodes = nodesRequest.Result();
+    _missingModels.erase(source.Slug);
   } catch (...) {
-    FailSearch(source.Slug,
-               "Unable to get nodes for company " + request->Description() + " Data source " + source.Slug + ".");
+    HandleSearchFailure(
+        source.Slug, "Unable to get nodes for company " + request->Description() + " Data source " + source.Slug + ".");
   }
   if (nodes.empty()) co_return;
 
   const auto sourceTracker = tracker->CreateSourceTracker(source, nodes);
-  std::vector<std::string> coming;
+  std::vector<std::string> loadingIds;
   for (const BimNodeViewModel& node : nodes) {
-    const auto known = _nodes.find(node.CompositeId);
-    if (known != _nodes.end() && known->second.RemainingChunks == 0) {
+    const auto existing = _nodes.find(node.CompositeId);
+    if (existing != _nodes.end() && existing->second.RemainingChunks == 0) {
       sourceTracker->ForceComplete(node.CompositeId);
       continue;
     }
-    if (IsKnownAsUnreadable(node.CompositeId)) {
+    if (IsUnreadable(node.CompositeId)) {
       sourceTracker->ReportIssue(node.CompositeId);
       continue;
     }
-    coming.push_back(node.CompositeId);
-    if (known != _nodes.end()) {  // with an earlier load
-      if (const auto count = known->second.RemainingChunks) sourceTracker->ExpectChunks(node.CompositeId, *count);
+    loadingIds.push_back(node.CompositeId);
+    if (existing != _nodes.end()) {  // an earlier load has requested it
+      if (const auto count = existing->second.RemainingChunks) sourceTracker->ExpectChunks(node.CompositeId, *count);
       continue;
     }
     if (source.Type == BimSourceType::IModel) RemoveOlderVersions(node, nodes);
-    const Node& entry = _nodes[node.CompositeId] = {request, node.LayerGroup};
+    const Node& newNode = _nodes[node.CompositeId] = {request, node.LayerGroup};
     StartRoutine(LoadBimNodeData(request, std::make_shared<const BimNodeViewModel>(node), sourceTracker,
-                                 entry.Stop.get_token()));
+                                 newNode.Stop.get_token()));
   }
-  sourceTracker->OnCancelled.AddListener(this, [this, coming](const std::string&) {
-    for (const std::string& id : coming)
+  sourceTracker->OnCancelled.AddListener(this, [this, loadingIds](const std::string&) {
+    for (const std::string& id : loadingIds)
       if (const auto node = _nodes.find(id); node != _nodes.end() && node->second.RemainingChunks != 0)
         RemoveNode(id, false);
   });
@@ -215,7 +217,7 @@ Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, Bi
                                             std::move(progress), stop);
   };
   const auto mesh = fetch(BimNodeResourceType::Mesh,
-                          [tracker](const std::string& id, float share) { tracker->TrackNodeLoadProgress(id, share); });
+                          [tracker](const std::string& id, float ratio) { tracker->TrackNodeLoadProgress(id, ratio); });
   std::optional<Async<BytesPtr>> texture;
   if (node->Type == BimNodeType::I3sMesh && node->Metadata && node->Metadata->HasTexture())
     texture = fetch(BimNodeResourceType::Texture, {});
@@ -229,20 +231,20 @@ Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, Bi
   try {
     if (texture) resources.Texture = texture->Result();
   } catch (...) {
-    _log->LogException(std::current_exception());  // it stands without
+    _log->LogException(std::current_exception());  // the node is shown without its texture
   }
   try {
     resources.Mesh = mesh.Result();
   } catch (...) {
-    FailNode(node->CompositeId, std::current_exception());
-    AskAgainLater();
+    HandleNodeFailure(node->CompositeId, std::current_exception());
+    RetryLater();
     co_return;
   }
-  _pause.Reset();
+  _retryDelay.Reset();
   try {
     ConvertNode(node, resources, stop);
   } catch (...) {
-    FailUnreadableNode(node->CompositeId, std::current_exception());
+    HandleUnreadableNode(node->CompositeId, std::current_exception());
   }
 }
 
@@ -257,57 +259,61 @@ void BimModelsLoader::ConvertNode(const BimNodePtr& node, const NodeResources& r
     _messengerHub->Publish(BimNodeEndedMessage{node->CompositeId, false});
 }
 
-// Nobody knows what stands there. Without a network the records tell of it.
-void BimModelsLoader::FailSearch(const std::string& searched, const std::string& message) {
+// It is unknown which models are missing, so the source itself is listed as missing. It is not listed after a refusal,
+// or after a lost connection, which the requests for placemarks already report.
+void BimModelsLoader::HandleSearchFailure(const std::string& source, const std::string& message) {
   const std::exception_ptr failure = std::current_exception();
-  TellFailure(message, failure);
-  if (!IsRefused(failure) && !IsConnectionLost(failure)) _missing[searched];
-  AskAgainLater();
+  LogFailure(message, failure);
+  if (!IsRefused(failure) && !IsConnectionLost(failure)) _missingModels[source];
+  RetryLater();
 }
 
-void BimModelsLoader::FailNode(const std::string& id, std::exception_ptr failure) {
+void BimModelsLoader::HandleNodeFailure(const std::string& id, std::exception_ptr failure) {
   const auto node = _nodes.find(id);
   if (node == _nodes.end()) return;
-  TellFailure("Unable to load nodes for company " + node->second.Load->Description() + " Node " + id + ".", failure);
+  LogFailure("Unable to load nodes for company " + node->second.Load->Description() + " Node " + id + ".", failure);
   RemoveNode(id, true);
 }
 
-// It has come whole, so that another copy will hardly be better: one more try, then ever more seldom.
-void BimModelsLoader::FailUnreadableNode(const std::string& id, std::exception_ptr failure) {
+// The download was complete, so that another one will hardly help. There is one early retry; after that, the delays
+// become longer and longer.
+void BimModelsLoader::HandleUnreadableNode(const std::string& id, std::exception_ptr failure) {
   if (!_nodes.contains(id)) return;
-  FailNode(id, failure);
-  Missing& missing = _missing[id];
-  ++missing.UnreadableAnswers;
-  if (!missing.AskingAgain.IsRunning()) missing.AskingAgain = StartRoutine(AskAgainAfter(&missing.Pause));
+  HandleNodeFailure(id, failure);
+  MissingModel& model = _missingModels[id];
+  ++model.UnreadableDownloads;
+  if (!model.Retry.IsRunning()) model.Retry = StartRoutine(RetryAfter(&model.RetryDelay));
 }
 
-bool BimModelsLoader::IsKnownAsUnreadable(const std::string& id) const {
-  const auto missing = _missing.find(id);
-  return missing != _missing.end() && missing->second.UnreadableAnswers > 1 && missing->second.AskingAgain.IsRunning();
+bool BimModelsLoader::IsUnreadable(const std::string& id) const {
+  const auto missing = _missingModels.find(id);
+  return missing != _missingModels.end() && missing->second.UnreadableDownloads > 1 &&
+         missing->second.Retry.IsRunning();
 }
 
-void BimModelsLoader::TellWhatIsMissing() {
+void BimModelsLoader::ReportMissingModels() {
   bool hasNews = false;
-  for (auto& [id, missing] : _missing) hasNews |= !std::exchange(missing.IsTold, true);
+  for (auto& [id, model] : _missingModels) hasNews |= !std::exchange(model.IsReported, true);
   if (hasNews && FindComponent<INotificationManager>())
     NotifyUser(NotificationType::Warning, "Models/bim_progress_details_warning");
 }
 
-// Whoever stands before a building that has not come sees it when the service answers again.
-void BimModelsLoader::AskAgainLater() {
-  if (!_askingAgain.IsRunning()) _askingAgain = StartRoutine(AskAgainAfter(&_pause));
+// Retries even if the user does not move, so that a missing building in front of the user appears when the server
+// responds again.
+void BimModelsLoader::RetryLater() {
+  if (!_retry.IsRunning()) _retry = StartRoutine(RetryAfter(&_retryDelay));
 }
 
-Routine BimModelsLoader::AskAgainAfter(RetryPause* pause) {
-  co_yield pause->Wait();
+Routine BimModelsLoader::RetryAfter(RetryPause* delay) {
+  co_yield delay->Wait();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const Request request{company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation(),
                         _sceneLayersManager->GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All),
-                        _loads.get_token()};
+                        _stopLoads.get_token()};
   StartRoutine(Load(std::make_shared<const Request>(request), {}));
 }
 
-// ---- what stands ----
+// ---- loaded models ----
 
 void BimModelsLoader::RemoveNode(const std::string& id, bool hasFailed) {
   auto removed = _nodes.extract(id);
@@ -321,35 +327,36 @@ void BimModelsLoader::RemoveOlderVersions(const BimNodeViewModel& node, const st
   const auto isCurrent = [&](const std::string& id) {
     return std::ranges::find(current, id, &BimNodeViewModel::CompositeId) != current.end();
   };
-  const auto name = NameOf(node.CompositeId);
-  std::vector<std::string> older;
-  for (const auto& [id, standing] : _nodes)
-    if (name && NameOf(id) == name && !isCurrent(id)) older.push_back(id);
-  for (const std::string& id : older) RemoveNode(id, false);
+  const auto versionlessId = VersionlessIdOf(node.CompositeId);
+  std::vector<std::string> olderIds;
+  for (const auto& [id, loadedNode] : _nodes)
+    if (versionlessId && VersionlessIdOf(id) == versionlessId && !isCurrent(id)) olderIds.push_back(id);
+  for (const std::string& id : olderIds) RemoveNode(id, false);
 }
 
-// The nearest wall counts: a large building may reach to the user from afar.
+// Uses the distance to the nearest point of the model's bounds: a large building can be near although its centre is far
+// away.
 void BimModelsLoader::RemoveFarModels() {
   const Vector3 user = MainCamera().Position();
-  std::vector<std::string> far;
+  std::vector<std::string> farIds;
   for (const auto& [id, node] : _nodes) {
     if (node.RemainingChunks != 0 || !node.Container) continue;
     const Bounds bounds = GetObjectBounds(*node.Container);
     const Vector3 nearest = glm::clamp(user, bounds.Minimum, bounds.Maximum);
-    if (glm::length(Vector2(nearest.x - user.x, nearest.z - user.z)) > KEEPING_RADIUS_IN_METERS) far.push_back(id);
+    if (glm::length(Vector2(nearest.x - user.x, nearest.z - user.z)) > KEEPING_RADIUS_IN_METERS) farIds.push_back(id);
   }
-  for (const std::string& id : far) RemoveNode(id, false);
+  for (const std::string& id : farIds) RemoveNode(id, false);
 }
 
 void BimModelsLoader::ClearAllModels() {
   StopSceneLayerHandlers();
-  _askingAgain.Stop();
-  for (auto& [id, missing] : _missing) missing.AskingAgain.Stop();
-  _missing.clear();
-  _pause.Reset();
+  _retry.Stop();
+  for (auto& [id, missing] : _missingModels) missing.Retry.Stop();
+  _missingModels.clear();
+  _retryDelay.Reset();
   _hasLoaded = false;
-  _loads.request_stop();
-  _loads = {};
+  _stopLoads.request_stop();
+  _stopLoads = {};
   while (!_nodes.empty()) RemoveNode(std::string(_nodes.begin()->first), false);
   _cachedBimSources.clear();
 }

@@ -1,5 +1,5 @@
-// Loads the models of buildings round the user and keeps those of the chosen layers in sight. A node is fetched once,
-// however many loads ask for it.
+// Loads the models of buildings round the user, and shows those of the selected layers. If several loads need the same
+// node, it is downloaded only once.
 #pragma once
 
 #include "FailureLogThrottle.h"
@@ -17,25 +17,27 @@ namespace plom {
 class BimModelsLoader : public Component {
  public:
   static constexpr int SCENE_SERVICE_LOADING_RADIUS_IN_METERS = 50;
-  static constexpr int LOADING_RADIUS_IN_METERS = 120;  // of all other sources
+  static constexpr int LOADING_RADIUS_IN_METERS = 120;  // for all other sources
   static constexpr float KEEPING_RADIUS_IN_METERS = 300;
 
   void OnCreated() override;
   void OnFirstFrame() override;
-  void OnEveryFrame() override { _pictures->Update(); }
+  void OnEveryFrame() override { _textures->Update(); }
 
-  // Calls back when all of them stand, have failed or were cancelled. The user is told once of each that is missing,
-  // and it is asked for again. Buildings that he has left far behind go, and come back as any other.
+  // Calls onCompleteCallback when all models are in the scene, have failed or were cancelled. If models are missing,
+  // the user is told once, and they are requested again later. Models far away from the user are removed. When the user
+  // comes back, they are loaded like any other.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& loadCenter,
                        const std::vector<Guid>& activeSceneLayers, std::function<void()> onCompleteCallback = {});
-  // The same within a box, given by its south-west and north-east corners.
+  // The same for a box, given by its south-west and north-east corners.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& minPoint,
                        const GeoCoordinate& maxPoint, const std::vector<Guid>& activeSceneLayers,
                        std::function<void()> onCompleteCallback = {});
-  // What is on its way will not come.
+  // Also cancels all loads.
   void ClearAllModels();
 
-  // Follows the choice of layers, from the first load on, until told to stop.
+  // Shows, hides and loads models when the user selects other layers, until StopSceneLayerHandlers(). Has no effect
+  // before the first load.
   void StartSceneLayersHandlers(bool updateLayersState);
   void StopSceneLayerHandlers();
   void ChangeSurfaceShadingType(SurfaceShadingType newShadingType);
@@ -46,29 +48,29 @@ class BimModelsLoader : public Component {
     GeoCoordinate LoadCenter;
     std::vector<Guid> Layers;
     std::stop_token Stop;
-    std::optional<GeoBoundingBox> Box = {};  // in place of a radius round the centre
+    std::optional<GeoBoundingBox> Box = {};  // if set, replaces the radius round the centre
 
     std::string Description() const;
   };
   using RequestPtr = std::shared_ptr<const Request>;
 
-  // A node that stands or is on its way.
+  // A node that is in the scene or being loaded.
   struct Node {
     RequestPtr Load;
     Guid Layer;
     std::stop_source Stop = {};
-    std::optional<int> RemainingChunks = {};  // none: it is being fetched; 0: it is whole
-    Ref<SceneObject> Container = {};          // from its first mesh on
+    std::optional<int> RemainingChunks = {};  // nullopt during the download; 0: the node is complete
+    Ref<SceneObject> Container = {};          // null before the first mesh
   };
 
-  // A model that is missing, a part of it, or all that a source has.
-  struct Missing {
-    bool IsTold = false;
-    int UnreadableAnswers = 0;
-    RetryPause Pause{RetryPause::FIRST_SECONDS, LONGEST_PAUSE_SECONDS};  // of what cannot be read
-    RoutineHandle AskingAgain = {};
+  // Something that could not be loaded: a node, a part of it, or all nodes of a source.
+  struct MissingModel {
+    bool IsReported = false;
+    int UnreadableDownloads = 0;
+    RetryPause RetryDelay{RetryPause::FIRST_SECONDS, MAX_RETRY_DELAY_SECONDS};  // for nodes that cannot be read
+    RoutineHandle Retry = {};
   };
-  static constexpr double LONGEST_PAUSE_SECONDS = 3600;
+  static constexpr double MAX_RETRY_DELAY_SECONDS = 3600;
 
   void AddMeshBuilders();
   void BeginLoad(const Request& request, std::function<void()> onComplete);
@@ -78,14 +80,14 @@ class BimModelsLoader : public Component {
   Routine LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr tracker,
                           std::stop_token stop);
   void ConvertNode(const BimNodePtr& node, const NodeResources& resources, const std::stop_token& stop);
-  void TellFailure(const std::string& message, const std::exception_ptr& cause);
-  void FailSearch(const std::string& searched, const std::string& message);
-  void FailNode(const std::string& id, std::exception_ptr failure);
-  void FailUnreadableNode(const std::string& id, std::exception_ptr failure);
-  bool IsKnownAsUnreadable(const std::string& id) const;
-  void TellWhatIsMissing();
-  void AskAgainLater();
-  Routine AskAgainAfter(RetryPause* pause);
+  void LogFailure(const std::string& message, const std::exception_ptr& cause);
+  void HandleSearchFailure(const std::string& source, const std::string& message);
+  void HandleNodeFailure(const std::string& id, std::exception_ptr failure);
+  void HandleUnreadableNode(const std::string& id, std::exception_ptr failure);
+  bool IsUnreadable(const std::string& id) const;
+  void ReportMissingModels();
+  void RetryLater();
+  Routine RetryAfter(RetryPause* delay);
   void RemoveNode(const std::string& id, bool hasFailed);
   void RemoveOlderVersions(const BimNodeViewModel& node, const std::vector<BimNodeViewModel>& current);
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
@@ -95,22 +97,22 @@ class BimModelsLoader : public Component {
 
   std::unique_ptr<BimApiClient> _apiClient;
   std::shared_ptr<BimModelsMaterialsManager> _materialsManager;
-  const std::shared_ptr<ModelTextures> _pictures = std::make_shared<ModelTextures>();
+  const std::shared_ptr<ModelTextures> _textures = std::make_shared<ModelTextures>();
   std::map<BimNodeType, std::shared_ptr<BaseBinConverter>> _nodeBinConverters;
   std::shared_ptr<MessageHub> _messengerHub;
   Ref<ISceneManager> _sceneManager;
   Ref<ISceneLayersManager> _sceneLayersManager;
   Ref<IUserLocationManager> _userLocationManager;
-  Ref<IBimLoadProgressManager> _progressDisplay;  // or none
+  Ref<IBimLoadProgressManager> _progressDisplay;  // null if there is none
   std::vector<BimSourceViewModel> _cachedBimSources;
-  std::map<std::string, Node> _nodes;  // by composite id
-  std::map<std::string, Missing> _missing;
-  std::stop_source _loads;  // of the present scene
+  std::map<std::string, Node> _nodes;                  // by composite id
+  std::map<std::string, MissingModel> _missingModels;  // by composite id of the node, or by slug of the source
+  std::stop_source _stopLoads;                         // stops all loads of the current scene
   bool _hasLoaded = false;
-  RetryPause _pause;
-  RoutineHandle _askingAgain;
+  RetryPause _retryDelay;
+  RoutineHandle _retry;
   LogPtr _log;
-  FailureLogThrottle _failures;
+  FailureLogThrottle _failureThrottle;
 };
 
 }  // namespace plom

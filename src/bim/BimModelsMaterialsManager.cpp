@@ -7,25 +7,25 @@ constexpr const char* GLOBAL_OCCLUSION_KEYWORD = "IGNORE_GLOBAL_OCCLUSION";
 
 const BimModelShadingMode& ModeOf(const std::vector<BimModelShadingMode>& modes, SurfaceShadingType type) {
   const auto found = std::ranges::find(modes, type, &BimModelShadingMode::ShadingType);
-  if (found == modes.end()) throw std::invalid_argument(Format("Models have no look for the shading {0}.", type));
+  if (found == modes.end()) throw std::invalid_argument(Format("There is no shading mode {0} for models.", type));
   return *found;
 }
 
-// A surface that is plain needs nothing of its own.
-void SetFinish(const MaterialParameters& finish, Material& material) {
-  if (finish == MaterialParameters()) return;
-  material.SetFloat("_Metallic", finish.Metallic);
-  material.SetFloat("_Roughness", finish.Roughness);
-  material.SetFloat("_Glossiness", finish.Glossiness);
-  material.SetFloat("_BumpScale", finish.BumpScale);
-  material.SetFloat("_Cutoff", finish.Cutoff);
-  if (finish.IsDoubleSided) material.SetFloat("_CullMode", 0);
-  if (finish.Emissive == std::array<float, 3>{}) return;
-  material.SetColour("_EmissionColor", {finish.Emissive[0], finish.Emissive[1], finish.Emissive[2], 1});
+// Plain surfaces keep the defaults of the shader.
+void SetParameters(const MaterialParameters& parameters, Material& material) {
+  if (parameters == MaterialParameters()) return;
+  material.SetFloat("_Metallic", parameters.Metallic);
+  material.SetFloat("_Roughness", parameters.Roughness);
+  material.SetFloat("_Glossiness", parameters.Glossiness);
+  material.SetFloat("_BumpScale", parameters.BumpScale);
+  material.SetFloat("_Cutoff", parameters.Cutoff);
+  if (parameters.IsDoubleSided) material.SetFloat("_CullMode", 0);
+  if (parameters.Emissive == std::array<float, 3>{}) return;
+  material.SetColour("_EmissionColor", {parameters.Emissive[0], parameters.Emissive[1], parameters.Emissive[2], 1});
   material.EnableKeyword("_EMISSION");
 }
 
-void SetMaps(const MaterialDescription& look, Material& material) {
+void SetMaps(const MaterialDescription& description, Material& material) {
   constexpr std::pair<const char*, const char*> NAMES_AND_KEYWORDS[TEXTURE_MAP_COUNT] = {
       {"_MainTex", ""},
       {"_MetallicGlossMap", "_METALLICGLOSSMAP"},
@@ -34,17 +34,17 @@ void SetMaps(const MaterialDescription& look, Material& material) {
       {"_OcclusionMap", "_OCCLUSION"},
       {"_EmissionMap", ""}};
   for (std::size_t i = 0; i < TEXTURE_MAP_COUNT; ++i) {
-    const auto& [picture, fit, turn] = look.Maps[i];
-    if (!picture) continue;
+    const auto& [texture, scaleAndOffset, rotation] = description.Maps[i];
+    if (!texture) continue;
     const std::string name = NAMES_AND_KEYWORDS[i].first, keyword = NAMES_AND_KEYWORDS[i].second;
-    material.SetTexture(name, picture);
+    material.SetTexture(name, texture);
     if (!keyword.empty()) material.EnableKeyword(keyword);
-    if (fit != TextureMap().Fit) {
-      material.SetTextureScale(name, {fit[0], fit[1]});
-      material.SetTextureOffset(name, {fit[2], fit[3]});
+    if (scaleAndOffset != TextureMap().ScaleAndOffset) {
+      material.SetTextureScale(name, {scaleAndOffset[0], scaleAndOffset[1]});
+      material.SetTextureOffset(name, {scaleAndOffset[2], scaleAndOffset[3]});
     }
-    if (turn == 0) continue;
-    const float cosine = std::cos(turn), sine = std::sin(turn);
+    if (rotation == 0) continue;
+    const float cosine = std::cos(rotation), sine = std::sin(rotation);
     material.SetVector(name + "Rotation", {cosine, sine, -sine, cosine});
     material.EnableKeyword("_UV_ROTATION");
   }
@@ -52,7 +52,7 @@ void SetMaps(const MaterialDescription& look, Material& material) {
 
 }  // namespace
 
-// One repeat: a line along two of its sides.
+// One cell of the grid, with a line along two of its sides.
 const TexturePtr& GridTexture() {
   static const TexturePtr grid = [] {
     constexpr int SIDE = 64, LINE = 2;  // pixels
@@ -81,40 +81,41 @@ BimModelsMaterialsManager::BimModelsMaterialsManager(Material materialTemplate,
 }
 
 BimModelsMaterialsManager::Key BimModelsMaterialsManager::KeyOf(const BimNodeViewModel& node,
-                                                                const MaterialDescription& look) {
-  const auto [r, g, b, a] = look.Tint;
-  Key key{node.ShowFullModel, {}, {r, g, b, a}, look.Finish, look.IsTransparent};
+                                                                const MaterialDescription& description) {
+  const auto [r, g, b, a] = description.Tint;
+  Key key{node.ShowFullModel, {}, {r, g, b, a}, description.Parameters, description.IsTransparent};
   if (node.Metadata) key.Cull = node.Metadata->GetCullType();
   for (std::size_t i = 0; i < TEXTURE_MAP_COUNT; ++i)
-    if (const auto& [picture, fit, turn] = look.Maps[i]; picture) key.Maps[i] = {picture->Number(), fit, turn};
+    if (const auto& [texture, scaleAndOffset, rotation] = description.Maps[i]; texture)
+      key.Maps[i] = {texture->Number(), scaleAndOffset, rotation};
   return key;
 }
 
 MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewModel& node,
-                                                           const MaterialDescription& look) {
-  const Key key = KeyOf(node, look);
-  std::weak_ptr<Material>& known = _createdMaterials[key];
-  if (MaterialPtr material = known.lock()) return material;
+                                                           const MaterialDescription& description) {
+  const Key key = KeyOf(node, description);
+  std::weak_ptr<Material>& cached = _createdMaterials[key];
+  if (MaterialPtr material = cached.lock()) return material;
 
   const auto material = std::make_shared<Material>(_materialTemplate);
-  known = material;
-  Shade(*material);
-  material->SetMainColour(look.Tint);
-  SetFinish(look.Finish, *material);
-  SetMaps(look, *material);
-  if (look.IsTransparent) material->SetRenderQueue(material->RenderQueue() + 1);
+  cached = material;
+  ApplyShading(*material);
+  material->SetMainColour(description.Tint);
+  SetParameters(description.Parameters, *material);
+  SetMaps(description, *material);
+  if (description.IsTransparent) material->SetRenderQueue(material->RenderQueue() + 1);
   if (node.ShowFullModel) material->EnableKeyword(GLOBAL_OCCLUSION_KEYWORD);
   if (key.Cull) material->SetFloat("_Cull", static_cast<float>(*key.Cull));
-  ForgetUnused();
+  RemoveUnused();
   return material;
 }
 
-void BimModelsMaterialsManager::Shade(Material& material) const {
+void BimModelsMaterialsManager::ApplyShading(Material& material) const {
   material.SetShader(_currentMode->Shader);
   if (!_currentMode->TextureName.empty()) material.SetTexture(_currentMode->TextureName, _currentMode->Texture);
 }
 
-void BimModelsMaterialsManager::ForgetUnused() {
+void BimModelsMaterialsManager::RemoveUnused() {
   if (_createdMaterials.size() < _cleaningSize) return;
   std::erase_if(_createdMaterials, [](const auto& entry) { return entry.second.expired(); });
   _cleaningSize = 2 * _createdMaterials.size() + 1;
@@ -123,7 +124,7 @@ void BimModelsMaterialsManager::ForgetUnused() {
 void BimModelsMaterialsManager::ChangeShadingMode(SurfaceShadingType newShadingMode) {
   _currentMode = &ModeOf(_shadingModes, newShadingMode);
   for (const auto& [key, created] : _createdMaterials)
-    if (const MaterialPtr material = created.lock()) Shade(*material);
+    if (const MaterialPtr material = created.lock()) ApplyShading(*material);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Makes the materials of models and keeps them as the surface shading wants them.
+// Creates the materials of models, and changes them when the user selects another surface shading.
 #pragma once
 
 #include <map>
@@ -9,55 +9,55 @@
 
 namespace plom {
 
-// How models look under one kind of surface shading.
+// The shader and the texture of models for one type of surface shading.
 struct BimModelShadingMode {
   SurfaceShadingType ShadingType;
   std::string Shader;
-  std::string TextureName = {};  // set to the texture, if given
+  std::string TextureName = {};  // shader property for Texture; may be empty
   TexturePtr Texture = {};
 };
 
 class BimModelsMaterialsManager {
  public:
-  // Each kind of shading needs its mode, or it is an std::invalid_argument.
+  // Throws std::invalid_argument if a type of shading has no mode.
   explicit BimModelsMaterialsManager(Material materialTemplate, std::vector<BimModelShadingMode> shadingModes);
 
-  // Surfaces that look the same share one.
-  MaterialPtr GetMaterialForModel(const BimNodeViewModel& node, const MaterialDescription& look);
+  // Surfaces with the same appearance share a material.
+  MaterialPtr GetMaterialForModel(const BimNodeViewModel& node, const MaterialDescription& description);
   void ChangeShadingMode(SurfaceShadingType newShadingMode);
 
  private:
-  // By its number, so that nothing here keeps the pictures of buildings that are gone.
+  // Identifies the texture by its number, so that the textures of removed buildings can be freed.
   struct MapKey {
-    std::uint64_t Picture = 0;
-    std::array<float, 4> Fit{};
-    float Turn = 0;
+    std::uint64_t TextureNumber = 0;
+    std::array<float, 4> ScaleAndOffset{};
+    float Rotation = 0;
     auto operator<=>(const MapKey&) const = default;
   };
   struct Key {
     bool ShowFullModel;
     std::optional<int> Cull;
     std::array<float, 4> Tint;
-    MaterialParameters Finish;
+    MaterialParameters Parameters;
     bool IsTransparent;
     std::array<MapKey, TEXTURE_MAP_COUNT> Maps{};
     auto operator<=>(const Key&) const = default;
   };
-  static Key KeyOf(const BimNodeViewModel& node, const MaterialDescription& look);
-  void Shade(Material& material) const;
-  void ForgetUnused();
+  static Key KeyOf(const BimNodeViewModel& node, const MaterialDescription& description);
+  void ApplyShading(Material& material) const;
+  void RemoveUnused();
 
   const Material _materialTemplate;
   const std::vector<BimModelShadingMode> _shadingModes;
   const BimModelShadingMode* _currentMode;
   std::map<Key, std::weak_ptr<Material>> _createdMaterials;
-  std::size_t _cleaningSize = 64;
+  std::size_t _cleaningSize = 64;  // unused materials are removed when the map has reached this size
 };
 
-// One repeat of the pattern for the shading Grid.
+// The pattern for SurfaceShadingType::Grid: one cell.
 const TexturePtr& GridTexture();
 
-// What the scene offers.
+// The shading modes that the user can select.
 std::vector<BimModelShadingMode> DefaultShadingModes();
 
 }  // namespace plom

@@ -4,12 +4,12 @@ namespace plom {
 namespace {
 
 constexpr char COMPOSITE_ID_DELIMITER = '|';
-constexpr int LARGEST_EMPTY_TEXTURE = 32;  // pixels; services send a blank one where there is none
+constexpr int MAX_EMPTY_TEXTURE_SIZE = 32;  // pixels; some servers send a small blank texture if there is none
 
 }  // namespace
 
 bool BimNodeMetadataViewModel::HasTexture() const {
-  return TextureDefinitions && TextureDefinitions->Image && TextureDefinitions->Image->Size > LARGEST_EMPTY_TEXTURE;
+  return TextureDefinitions && TextureDefinitions->Image && TextureDefinitions->Image->Size > MAX_EMPTY_TEXTURE_SIZE;
 }
 
 bool BimNodeMetadataViewModel::HasRegions() const {

@@ -1,5 +1,5 @@
-// What the backend tells of the models of buildings: where they come from, their nodes, and the attributes of one
-// element. A node is one piece of a model, with a mesh of its own; an element is a thing in it, such as a door.
+// Records from the backend about the models of buildings: their sources, their nodes, and the attributes of an element.
+// A node is a part of a model with a mesh of its own. An element is an object in it, such as a door.
 #pragma once
 
 #include "GeoCoordinateJson.h"
@@ -27,13 +27,13 @@ struct BimSourceViewModel {
 PLOM_DESCRIBE(BimSourceViewModel, Id, Slug, Type)
 
 struct MaterialDefinitionsViewModel {
-  bool VertexRegions = false;  // the vertices tell which part of the picture is theirs
+  bool VertexRegions = false;  // each vertex has the region of the texture that belongs to it
   std::string CullFace;        // "none", "front" or "back"
 };
 PLOM_DESCRIBE(MaterialDefinitionsViewModel, VertexRegions, CullFace)
 
 struct ImageViewModel {
-  int Size = 0;  // pixels a side
+  int Size = 0;  // width and height in pixels
 };
 PLOM_DESCRIBE(ImageViewModel, Size)
 
@@ -47,18 +47,19 @@ struct OrientationViewModel {
 };
 PLOM_DESCRIBE(OrientationViewModel, Pitch, Roll, Yaw)
 
-// What is known of a node besides its place; which members are there depends on its type.
+// Other properties of a node. Its type determines which ones are set.
 struct BimNodeMetadataViewModel {
   std::optional<BimNodeType> NodeType;
-  std::optional<MaterialDefinitionsViewModel> MaterialDefinitions;  // I3sMesh, as the next
-  std::optional<TextureDefinitionsViewModel> TextureDefinitions;
-  std::string CategoryName;                             // IModel
-  CullModeViewModel CullMode = CullModeViewModel::Off;  // IModel and GlbModel, as the next
-  std::optional<OrientationViewModel> Orientation;
+  std::optional<MaterialDefinitionsViewModel> MaterialDefinitions;  // I3sMesh
+  std::optional<TextureDefinitionsViewModel> TextureDefinitions;    // I3sMesh
+  std::string CategoryName;                                         // IModel
+  CullModeViewModel CullMode = CullModeViewModel::Off;              // IModel and GlbModel
+  std::optional<OrientationViewModel> Orientation;                  // IModel and GlbModel
 
-  bool HasTexture() const;  // one worth fetching
+  bool HasTexture() const;  // false if the texture is too small to be real
   bool HasRegions() const;
-  // Which sides are left out: 0 none, 1 front, 2 back. std::out_of_range for a number that means nothing.
+  // Returns which side of the triangles is not drawn: 0 none, 1 front, 2 back. Throws std::out_of_range if CullMode is
+  // invalid.
   int GetCullType() const;
 };
 PLOM_DESCRIBE(BimNodeMetadataViewModel, NodeType, MaterialDefinitions, TextureDefinitions, CategoryName, CullMode,
@@ -66,13 +67,13 @@ PLOM_DESCRIBE(BimNodeMetadataViewModel, NodeType, MaterialDefinitions, TextureDe
 
 struct BimNodeViewModel {
   std::string CompositeId;
-  Guid LayerGroup;       // the scene layer it belongs to
-  GeoCoordinate Origin;  // of the mesh's own coordinates
+  Guid LayerGroup;       // its scene layer
+  GeoCoordinate Origin;  // position of the mesh's origin
   BimNodeType Type = BimNodeType::I3sMesh;
   std::optional<BimNodeMetadataViewModel> Metadata;
   plom::AltitudeMode AltitudeMode = plom::AltitudeMode::RelativeToGround;
-  bool ShowFullModel = false;  // also what lies farther away than the scene shows
-  bool IsInteractive = false;  // its elements can be selected
+  bool ShowFullModel = false;  // also parts beyond the distance to which the scene is shown
+  bool IsInteractive = false;  // the user can select its elements
 
   struct IdParts {
     Guid Source;

@@ -8,18 +8,18 @@
 namespace plom {
 namespace {
 
-constexpr float FARTHEST_PLACE = 1e6f;  // metres from the node's origin
+constexpr float MAX_COORDINATE = 1e6f;  // metres from the node's origin
 
 ILog& Log() {
   static const LogPtr log = LogManager::GetLogger<BaseBinConverter>();
   return *log;
 }
 
-std::size_t CornersOf(MeshTopology topology) {
+std::size_t VerticesPerPrimitive(MeshTopology topology) {
   return topology == MeshTopology::Triangles ? 3 : topology == MeshTopology::Lines ? 2 : 1;
 }
 
-// Formats may leave normals out, or fill them with 0: there the light falls as the triangles lie.
+// Files may have no normals, or normals of length 0. These are replaced by normals calculated from the triangles.
 void CompleteNormals(MeshData& data) {
   const auto isGiven = [](const Vector3& normal) { return glm::dot(normal, normal) > 0; };
   if (data.Normals.size() == data.Positions.size() && std::ranges::all_of(data.Normals, isGiven)) return;
@@ -54,67 +54,71 @@ std::optional<BaseBinConverter::Result> BaseBinConverter::TryGetResult() {
   return std::nullopt;
 }
 
-std::vector<const ConvertedChunk*> BaseBinConverter::Upcoming() const {
-  constexpr std::size_t MOST = 64;
+std::vector<const ConvertedChunk*> BaseBinConverter::NextReadyChunks() const {
+  constexpr std::size_t MAX_COUNT = 64;
   std::vector<const ConvertedChunk*> chunks;
-  for (const Result& next : _conversionQueue) {
-    if (chunks.size() == MOST || !next.Conversion->IsDone()) break;
-    if (!next.Conversion->Failure()) chunks.push_back(&next.Conversion->Result());
+  for (const Result& result : _conversionQueue) {
+    if (chunks.size() == MAX_COUNT || !result.Conversion->IsDone()) break;
+    if (!result.Conversion->Failure()) chunks.push_back(&result.Conversion->Result());
   }
   return chunks;
 }
 
 void VertexBudget::Spend(std::uint64_t vertices) {
-  if (vertices > _left) throw std::runtime_error("The model has more vertices than it can hold.");
-  _left -= vertices;
+  if (vertices > _remaining) throw std::runtime_error("The model has more vertices than its file can contain.");
+  _remaining -= vertices;
 }
 
-void SplitTransparentTriangles(MeshData& data, std::vector<MaterialDescription>& looks) {
-  const auto isClear = [&](std::uint32_t corner) { return corner < data.Colours.size() && data.Colours[corner].A < 1; };
+void SplitTransparentTriangles(MeshData& data, std::vector<MaterialDescription>& descriptions) {
+  const auto isTransparent = [&](std::uint32_t vertex) {
+    return vertex < data.Colours.size() && data.Colours[vertex].A < 1;
+  };
   if (std::ranges::none_of(data.Colours, [](const Colour& colour) { return colour.A < 1; })) return;
-  looks.resize(data.Submeshes.size());
-  for (std::size_t i = 0, count = looks.size(); i < count; ++i) {
-    if (looks[i].IsTransparent || data.Submeshes[i].Topology != MeshTopology::Triangles) continue;
-    std::vector<std::uint32_t> opaque, glass;
-    const std::vector<std::uint32_t>& corners = data.Submeshes[i].Indices;
-    for (std::size_t c = 0; c + 2 < corners.size(); c += 3) {
-      auto& kind = isClear(corners[c]) || isClear(corners[c + 1]) || isClear(corners[c + 2]) ? glass : opaque;
-      kind.insert(kind.end(), &corners[c], &corners[c] + 3);
+  descriptions.resize(data.Submeshes.size());
+  for (std::size_t i = 0, count = descriptions.size(); i < count; ++i) {
+    if (descriptions[i].IsTransparent || data.Submeshes[i].Topology != MeshTopology::Triangles) continue;
+    std::vector<std::uint32_t> opaque, transparent;
+    const std::vector<std::uint32_t>& indices = data.Submeshes[i].Indices;
+    for (std::size_t j = 0; j + 2 < indices.size(); j += 3) {
+      auto& target = isTransparent(indices[j]) || isTransparent(indices[j + 1]) || isTransparent(indices[j + 2])
+                         ? transparent
+                         : opaque;
+      target.insert(target.end(), &indices[j], &indices[j] + 3);
     }
-    if (glass.empty()) continue;
+    if (transparent.empty()) continue;
     if (opaque.empty()) {
-      looks[i].IsTransparent = true;
+      descriptions[i].IsTransparent = true;
       continue;
     }
     data.Submeshes[i].Indices = std::move(opaque);
-    data.Submeshes.push_back({std::move(glass)});
-    looks.push_back(looks[i]);
-    looks.back().IsTransparent = true;
+    data.Submeshes.push_back({std::move(transparent)});
+    descriptions.push_back(descriptions[i]);
+    descriptions.back().IsTransparent = true;
   }
 }
 
 bool RemoveOutliers(MeshData& data) {
-  const auto isNear = [](const Vector3& place) {  // what is no number is not
-    return std::abs(place.x) <= FARTHEST_PLACE && std::abs(place.y) <= FARTHEST_PLACE &&
-           std::abs(place.z) <= FARTHEST_PLACE;
+  const auto isValid = [](const Vector3& position) {  // false for NaN
+    return std::abs(position.x) <= MAX_COORDINATE && std::abs(position.y) <= MAX_COORDINATE &&
+           std::abs(position.z) <= MAX_COORDINATE;
   };
-  if (std::ranges::all_of(data.Positions, isNear)) return true;
-  bool isAnyLeft = false;
+  if (std::ranges::all_of(data.Positions, isValid)) return true;
+  bool hasPrimitives = false;
   for (Submesh& submesh : data.Submeshes) {
-    const std::size_t step = CornersOf(submesh.Topology);
+    const std::size_t verticesPerPrimitive = VerticesPerPrimitive(submesh.Topology);
     std::vector<std::uint32_t> kept;
-    for (std::size_t i = 0; i + step <= submesh.Indices.size(); i += step) {
-      const std::span corners(&submesh.Indices[i], step);
-      if (std::ranges::all_of(corners, [&](auto index) { return isNear(data.Positions.at(index)); }))
-        kept.insert(kept.end(), corners.begin(), corners.end());
+    for (std::size_t i = 0; i + verticesPerPrimitive <= submesh.Indices.size(); i += verticesPerPrimitive) {
+      const std::span vertices(&submesh.Indices[i], verticesPerPrimitive);
+      if (std::ranges::all_of(vertices, [&](auto index) { return isValid(data.Positions.at(index)); }))
+        kept.insert(kept.end(), vertices.begin(), vertices.end());
     }
     submesh.Indices = std::move(kept);
-    isAnyLeft |= !submesh.Indices.empty();
+    hasPrimitives |= !submesh.Indices.empty();
   }
-  if (!isAnyLeft) return false;
-  const Vector3 within = *std::ranges::find_if(data.Positions, isNear);
-  for (Vector3& place : data.Positions)
-    if (!isNear(place)) place = within;
+  if (!hasPrimitives) return false;
+  const Vector3 validPosition = *std::ranges::find_if(data.Positions, isValid);
+  for (Vector3& position : data.Positions)
+    if (!isValid(position)) position = validPosition;
   return true;
 }
 
@@ -122,8 +126,8 @@ MeshPtr FinishMesh(MeshData data) {
   const std::size_t count = data.Positions.size();
   for (const Submesh& submesh : data.Submeshes)
     for (const std::uint32_t index : submesh.Indices)
-      if (index >= count) throw std::runtime_error("A triangle of the model has a corner that is not there.");
-  if (!RemoveOutliers(data)) throw std::runtime_error("The model lies nowhere near its place.");
+      if (index >= count) throw std::runtime_error("A triangle of the model refers to a vertex that does not exist.");
+  if (!RemoveOutliers(data)) throw std::runtime_error("All vertices of the model are invalid or too far away.");
   CompleteNormals(data);
 
   std::vector<std::uint32_t> triangles;
@@ -134,7 +138,7 @@ MeshPtr FinishMesh(MeshData data) {
   const auto markers = BarycentricCoordinatesBakery::GenerateBarycentricMass(count, triangles);
   for (std::size_t i = 0; i < count; ++i)
     data.Uv0[i] = BarycentricCoordinatesBakery::BakeBarycentricToUV(data.Uv0[i], markers[i]);
-  for (const Submesh& submesh : data.Submeshes)  // a line is an edge all along
+  for (const Submesh& submesh : data.Submeshes)  // lines are drawn like edges
     if (submesh.Topology == MeshTopology::Lines)
       for (const std::uint32_t index : submesh.Indices) data.Uv0[index].z = 1;
   return std::make_shared<Mesh>(std::move(data));

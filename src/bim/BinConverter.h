@@ -1,4 +1,4 @@
-// Turns the bytes of nodes into meshes on the pool's threads, and hands them out in the order in which they came.
+// Converts the files of nodes to meshes in the thread pool, and returns the results in the order of the files.
 #pragma once
 
 #include <deque>
@@ -10,60 +10,60 @@
 
 namespace plom {
 
-// What a picture tells of a surface: its colour, or how it takes the light.
+// The property of a surface that a texture defines: its colour, or how it reflects light.
 enum class TextureMapType { Main, Metal, Gloss, Bump, Occlusion, Emissive };
 inline constexpr std::size_t TEXTURE_MAP_COUNT = 6;
 
-// A picture, and how it lies: texture places are scaled, turned, then moved.
+// A texture, and the transformation of its coordinates: they are scaled, rotated, then moved.
 struct TextureMap {
   TexturePtr Picture;
-  std::array<float, 4> Fit{1, 1, 0, 0};  // scale, offset
-  float Turn = 0;                        // radians against the clock
+  std::array<float, 4> ScaleAndOffset{1, 1, 0, 0};  // scale, offset
+  float Rotation = 0;                               // radians, counter-clockwise
 };
 
-// How a surface takes the light.
+// How a surface reflects light.
 struct MaterialParameters {
   float Metallic = 0, Roughness = 1, Glossiness = 0, BumpScale = 1;
-  float Cutoff = 0;  // what is less opaque is cut out; 0: nothing
+  float Cutoff = 0;  // parts with less alpha are not drawn; 0: all parts are drawn
   std::array<float, 3> Emissive{};
   bool IsDoubleSided = false;
 
   auto operator<=>(const MaterialParameters&) const = default;
 };
 
-// How one submesh looks, besides what the scene wants of all models.
+// The appearance of a submesh. BimModelsMaterialsManager adds the settings that all models share.
 struct MaterialDescription {
   Colour Tint = WHITE;
-  MaterialParameters Finish = {};
-  bool IsTransparent = false;  // drawn after all that is opaque: see SplitTransparentTriangles
+  MaterialParameters Parameters = {};
+  bool IsTransparent = false;  // drawn after all opaque surfaces: see SplitTransparentTriangles
   std::array<TextureMap, TEXTURE_MAP_COUNT> Maps = {};
 
-  TextureMap& Map(TextureMapType use) { return Maps[static_cast<std::size_t>(use)]; }
-  const TextureMap& Map(TextureMapType use) const { return Maps[static_cast<std::size_t>(use)]; }
-  static MaterialDescription Showing(TexturePtr picture) {
-    MaterialDescription look;
-    look.Map(TextureMapType::Main).Picture = std::move(picture);
-    return look;
+  TextureMap& Map(TextureMapType type) { return Maps[static_cast<std::size_t>(type)]; }
+  const TextureMap& Map(TextureMapType type) const { return Maps[static_cast<std::size_t>(type)]; }
+  static MaterialDescription WithTexture(TexturePtr picture) {
+    MaterialDescription description;
+    description.Map(TextureMapType::Main).Picture = std::move(picture);
+    return description;
   }
 };
 
-// What gets a scene object of its own.
+// Becomes a scene object.
 struct ConvertedMesh {
   std::string ElementId;
-  MeshPtr Shape;                                      // x east, y up, z north of the node; none: it only holds others
-  std::vector<MaterialDescription> SubmeshMaterials;  // one for each submesh; none: plain
-  int Parent = -1;                                    // an earlier one of the same chunk, or none
+  MeshPtr Shape;                                      // x east, y up, z north; null: only the parent of other meshes
+  std::vector<MaterialDescription> SubmeshMaterials;  // one for each submesh; empty: plain surfaces
+  int Parent = -1;                                    // index of an earlier mesh in the chunk; -1: none
   Vector3 Position{0};
   Quaternion Rotation{1, 0, 0, 0};
   Vector3 Scale{1};
-  bool IsIncomplete = false;  // the file has more, which cannot be read
+  bool IsIncomplete = false;  // other parts of the file cannot be read
 };
-// What is converted at one go.
+// The meshes that are converted together.
 using ConvertedChunk = std::vector<ConvertedMesh>;
 
 struct NodeResources {
   BytesPtr Mesh;
-  BytesPtr Texture;  // an encoded image; may be none
+  BytesPtr Texture;  // an encoded image; may be null
 };
 
 class BaseBinConverter {
@@ -72,52 +72,56 @@ class BaseBinConverter {
 
   virtual ~BaseBinConverter() = default;
 
-  // One conversion for each chunk, to be run once on any thread. Both steps throw std::runtime_error when the bytes are
-  // not what they should be.
+  // Returns one conversion for each chunk. Each must be called once, on any thread. This function and the conversions
+  // throw std::runtime_error if the file is invalid.
   virtual std::vector<Conversion> Plan(const BimNodeViewModel& node, const NodeResources& resources) const = 0;
 
-  // The number of chunks that will come, unless the node is stopped. Main thread, as the next.
+  // Starts the conversion on other threads. Returns the number of chunks that will follow unless the node is stopped.
+  // This and the next two functions are for the main thread.
   int QueueForConversion(const BimNodePtr& node, const NodeResources& resources, std::stop_token stop);
 
   struct Result {
     BimNodePtr Node;
     std::stop_token Stop;
-    std::shared_ptr<Job<ConvertedChunk>> Conversion;  // has ended
-    bool IsLast = false;                              // of the node
+    std::shared_ptr<Job<ConvertedChunk>> Conversion;  // finished
+    bool IsLast = false;                              // the last chunk of the node
   };
-  // The next chunk if it is ready.
+  // Returns the next chunk if it is ready.
   std::optional<Result> TryGetResult();
-  // Those behind it that are ready, too.
-  std::vector<const ConvertedChunk*> Upcoming() const;
+  // Returns the chunks after it that are ready, too.
+  std::vector<const ConvertedChunk*> NextReadyChunks() const;
 
  private:
   std::deque<Result> _conversionQueue;
 };
 
-// What converters of all formats begin and end with.
+// ---- functions for the converters of all formats ----
 
-// A whole node costs no more vertices than it has bytes, however often it tells to use them.
+// Limits the number of vertices in a node. Otherwise, a small file could use the same vertices again and again until
+// the memory is full.
 class VertexBudget {
  public:
-  explicit VertexBudget(std::size_t bytes) : _left(bytes) {}
+  explicit VertexBudget(std::size_t maxVertices) : _remaining(maxVertices) {}
   void Spend(std::uint64_t vertices);
-  std::uint64_t Left() const { return _left; }
+  std::uint64_t Remaining() const { return _remaining; }
 
  private:
-  std::uint64_t _left;
+  std::uint64_t _remaining;
 };
 
-// Gives triangles with a corner that lets light through a submesh and a look of their own, so that whatever stands
-// behind them is drawn before them. No looks stand for a plain one.
-void SplitTransparentTriangles(MeshData& data, std::vector<MaterialDescription>& looks);
+// Moves triangles with a transparent vertex to submeshes of their own, which are drawn after the opaque ones. Otherwise
+// they would hide objects behind them. An empty list of descriptions means plain surfaces.
+void SplitTransparentTriangles(MeshData& data, std::vector<MaterialDescription>& descriptions);
 
-// A corner that lies nowhere near the model costs its triangles, and not the whole. False when nothing is left.
+// Removes the triangles and lines whose vertices are invalid or more than 1,000 km away. Returns false if no others are
+// left.
 bool RemoveOutliers(MeshData& data);
 
-// Checks the places of the vertices and marks the edges of the triangles. Normals and texture places may be missing.
+// Creates a mesh. Checks its vertices, adds missing normals and texture coordinates, and marks the edges of the
+// triangles for the wireframe. Throws std::runtime_error if the data is invalid.
 MeshPtr FinishMesh(MeshData data);
 
-// A value at a place that has been checked.
+// Reads a value. The caller must have checked that it is inside the data.
 template <class T>
 T ReadAt(const char* bytes) {
   T value;

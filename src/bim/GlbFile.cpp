@@ -3,28 +3,31 @@
 #include <numeric>
 
 #include "BinConverter.h"
-#include "GlbUnpacking.h"
+#include "GlbDecompression.h"
 
 namespace plom {
 namespace {
 
 constexpr std::size_t HEADER = 12, CHUNK_HEADER = 8;
 constexpr std::uint32_t MAGIC = 0x46546C67, VERSION = 2, JSON_CHUNK = 0x4E4F534A, BINARY_CHUNK = 0x004E4942;
-// What a file may stand for, in times of its size; a small one may always stand for more, as one shape in many colours.
-constexpr std::size_t MOST_PACKING = 16, ALWAYS_VERTICES = 1'000'000, ALWAYS_BYTES = 16 * ALWAYS_VERTICES;
+// Limits for decompressed data: this multiple of the file's size, but at least these numbers. Even a small file can
+// have many copies of a shape, for example in different colours.
+constexpr std::size_t MAX_COMPRESSION = 16, MIN_VERTEX_LIMIT = 1'000'000, MIN_BYTE_LIMIT = 16 * MIN_VERTEX_LIMIT;
 
-[[noreturn]] void Refuse(const std::string& why) { throw std::runtime_error("The model cannot be read: " + why); }
+[[noreturn]] void ThrowUnreadable(const std::string& why) {
+  throw std::runtime_error("The model cannot be read: " + why);
+}
 
 struct Chunk {
   std::uint32_t Type;
   std::string_view Content;
 };
 
-// Takes the next chunk off the bytes.
+// Returns the next chunk and removes it from the bytes.
 Chunk TakeChunk(std::string_view& bytes) {
-  if (bytes.size() < CHUNK_HEADER) Refuse("a part is missing.");
+  if (bytes.size() < CHUNK_HEADER) ThrowUnreadable("a chunk is missing.");
   const auto length = ReadAt<std::uint32_t>(bytes.data()), type = ReadAt<std::uint32_t>(bytes.data() + 4);
-  if (length > bytes.size() - CHUNK_HEADER) Refuse("it has been cut off.");
+  if (length > bytes.size() - CHUNK_HEADER) ThrowUnreadable("the file is incomplete.");
   const Chunk chunk{type, bytes.substr(CHUNK_HEADER, length)};
   bytes.remove_prefix(CHUNK_HEADER + length);
   return chunk;
@@ -33,7 +36,7 @@ Chunk TakeChunk(std::string_view& bytes) {
 struct NumberType {
   std::uint32_t Type;
   std::size_t Size;
-  float Largest;
+  float MaxValue;
   float (*Read)(const char* bytes);
 };
 template <class T>
@@ -48,32 +51,32 @@ constexpr NumberType COMPONENTS[] = {NumbersOf<std::int8_t>(5120),   NumbersOf<s
 
 const NumberType& ComponentOf(std::uint32_t type) {
   const auto* found = std::ranges::find(COMPONENTS, type, &NumberType::Type);
-  if (found == std::end(COMPONENTS)) Refuse("its numbers are of an unknown type.");
+  if (found == std::end(COMPONENTS)) ThrowUnreadable("unknown type of numbers.");
   return *found;
 }
 
-// What a stored number means: whole ones may stand for shares of their range.
+// Converts a stored number. If an accessor is normalised, its integers are ratios from -1 or 0 to 1.
 float ValueOf(float stored, const GltfAccessor& accessor, const NumberType& type) {
-  return accessor.Normalized && type.Type != FLOAT ? std::max(stored / type.Largest, -1.0f) : stored;
+  return accessor.Normalized && type.Type != FLOAT ? std::max(stored / type.MaxValue, -1.0f) : stored;
 }
 
 std::size_t ComponentCountOf(const std::string& type) {
   for (const auto& [name, count] : {std::pair("SCALAR", 1), {"VEC2", 2}, {"VEC3", 3}, {"VEC4", 4}, {"MAT4", 16}})
     if (type == name) return static_cast<std::size_t>(count);
-  Refuse("it has numbers in groups of an unknown kind.");
+  ThrowUnreadable("unknown type of an accessor.");
 }
 
-// Whole numbers of that many bytes.
+// Reads integers of this size in bytes.
 template <class T>
-void ReadWhole(const auto& entries, std::vector<std::uint32_t>& numbers) {
+void ReadIntegers(const auto& entries, std::vector<std::uint32_t>& numbers) {
   for (std::size_t i = 0; i < numbers.size(); ++i) numbers[i] = ReadAt<T>(entries[i]);
 }
 
-void ReadWhole(const auto& entries, std::size_t size, std::vector<std::uint32_t>& numbers) {
+void ReadIntegers(const auto& entries, std::size_t size, std::vector<std::uint32_t>& numbers) {
   switch (size) {
-    case 1: return ReadWhole<std::uint8_t>(entries, numbers);
-    case 2: return ReadWhole<std::uint16_t>(entries, numbers);
-    default: return ReadWhole<std::uint32_t>(entries, numbers);
+    case 1: return ReadIntegers<std::uint8_t>(entries, numbers);
+    case 2: return ReadIntegers<std::uint16_t>(entries, numbers);
+    default: return ReadIntegers<std::uint32_t>(entries, numbers);
   }
 }
 
@@ -86,43 +89,45 @@ std::vector<std::uint32_t> SequentialIndices(std::size_t count) {
 }
 
 GlbFile::GlbFile(BytesPtr bytes) : _bytes(std::move(bytes)) {
-  std::string_view left = *_bytes;
-  if (left.size() < HEADER || ReadAt<std::uint32_t>(left.data()) != MAGIC) Refuse("it is no binary glTF.");
-  if (ReadAt<std::uint32_t>(left.data() + 4) != VERSION) Refuse("it is of another version.");
-  left.remove_prefix(HEADER);
-  const Chunk description = TakeChunk(left);
-  if (description.Type != JSON_CHUNK) Refuse("its description is missing.");
+  std::string_view remaining = *_bytes;
+  if (remaining.size() < HEADER || ReadAt<std::uint32_t>(remaining.data()) != MAGIC)
+    ThrowUnreadable("it is not a binary glTF file.");
+  if (ReadAt<std::uint32_t>(remaining.data() + 4) != VERSION) ThrowUnreadable("unsupported version of glTF.");
+  remaining.remove_prefix(HEADER);
+  const Chunk description = TakeChunk(remaining);
+  if (description.Type != JSON_CHUNK) ThrowUnreadable("the JSON is missing.");
   Description = FromJson<GltfDescription>(description.Content);
-  if (left.size() >= CHUNK_HEADER)
-    if (const Chunk binary = TakeChunk(left); binary.Type == BINARY_CHUNK) _binary = binary.Content;
+  if (remaining.size() >= CHUNK_HEADER)
+    if (const Chunk binary = TakeChunk(remaining); binary.Type == BINARY_CHUNK) _binary = binary.Content;
 }
 
 std::size_t GlbFile::MaxVertices() const {
-  const auto isPacked = [](const auto& part) { return part.Extensions.Packed.has_value(); };
-  const bool hasPacked = std::ranges::any_of(Description.BufferViews, isPacked) ||
-                         std::ranges::any_of(Description.Meshes, [&](const GltfMesh& mesh) {
-                           return std::ranges::any_of(mesh.Primitives, isPacked);
-                         });
-  return std::max(ALWAYS_VERTICES, _bytes->size() * (hasPacked ? MOST_PACKING : 1));
+  const auto isCompressed = [](const auto& part) { return part.Extensions.Compressed.has_value(); };
+  const bool hasCompressed = std::ranges::any_of(Description.BufferViews, isCompressed) ||
+                             std::ranges::any_of(Description.Meshes, [&](const GltfMesh& mesh) {
+                               return std::ranges::any_of(mesh.Primitives, isCompressed);
+                             });
+  return std::max(MIN_VERTEX_LIMIT, _bytes->size() * (hasCompressed ? MAX_COMPRESSION : 1));
 }
 
 std::string_view GlbFile::BytesOf(std::uint32_t bufferView) const {
   const GltfBufferView& view = EntryOf(Description.BufferViews, bufferView);
-  const auto stored = [this](const auto& part) {
-    if (part.Buffer != 0 || EntryOf(Description.Buffers, 0).Uri) Refuse("a part of it lies in another file.");
-    if (std::uint64_t{part.ByteOffset} + part.ByteLength > _binary.size()) Refuse("a part lies behind its end.");
-    return _binary.substr(part.ByteOffset, part.ByteLength);
+  const auto bytesOf = [this](const auto& view) {
+    if (view.Buffer != 0 || EntryOf(Description.Buffers, 0).Uri) ThrowUnreadable("it refers to another file.");
+    if (std::uint64_t{view.ByteOffset} + view.ByteLength > _binary.size())
+      ThrowUnreadable("a buffer view ends after the end of the file.");
+    return _binary.substr(view.ByteOffset, view.ByteLength);
   };
-  const auto& packed = view.Extensions.Packed;
-  if (!packed) return stored(view);
-  const auto [known, isNew] = _unpacked.try_emplace(bufferView);
+  const auto& compressed = view.Extensions.Compressed;
+  if (!compressed) return bytesOf(view);
+  const auto [found, isNew] = _decompressedViews.try_emplace(bufferView);
   if (isNew) {
-    _unpackedBytes += std::size_t{packed->Count} * packed->ByteStride;
-    if (_unpackedBytes > std::max(ALWAYS_BYTES, MOST_PACKING * _bytes->size()))
-      Refuse("its numbers unpack to too many.");
-    known->second = UnpackView(stored(*packed), *packed);
+    _decompressedBytes += std::size_t{compressed->Count} * compressed->ByteStride;
+    if (_decompressedBytes > std::max(MIN_BYTE_LIMIT, MAX_COMPRESSION * _bytes->size()))
+      ThrowUnreadable("there is too much compressed data.");
+    found->second = DecompressView(bytesOf(*compressed), *compressed);
   }
-  return known->second;
+  return found->second;
 }
 
 bool GlbFile::HasData(std::uint32_t index) const {
@@ -133,22 +138,22 @@ bool GlbFile::HasData(std::uint32_t index) const {
 GlbFile::Entries GlbFile::Find(std::uint32_t bufferView, std::uint32_t offset, std::uint32_t count,
                                std::size_t size) const {
   const std::string_view bytes = BytesOf(bufferView);
-  const std::uint32_t wanted = Description.BufferViews[bufferView].ByteStride;
-  const std::size_t stride = wanted == 0 ? size : wanted;
+  const std::uint32_t definedStride = Description.BufferViews[bufferView].ByteStride;
+  const std::size_t stride = definedStride == 0 ? size : definedStride;
   if (count == 0) return {bytes.data(), stride};
   if (std::uint64_t{offset} + (count - 1) * std::uint64_t{stride} + size > bytes.size())
-    Refuse("its numbers end too early.");
+    ThrowUnreadable("an accessor ends after the end of its buffer view.");
   return {bytes.data() + offset, stride};
 }
 
-std::vector<std::uint32_t> GlbFile::SparsePlaces(const GltfAccessor& accessor) const {
+std::vector<std::uint32_t> GlbFile::SparseIndices(const GltfAccessor& accessor) const {
   if (!accessor.Sparse) return {};
   const auto& [view, offset, type] = accessor.Sparse->Indices;
   const std::size_t size = ComponentOf(type).Size;
   const Entries entries = Find(view, offset, accessor.Sparse->Count, size);
-  std::vector<std::uint32_t> places(accessor.Sparse->Count);
-  ReadWhole(entries, size, places);
-  return places;
+  std::vector<std::uint32_t> indices(accessor.Sparse->Count);
+  ReadIntegers(entries, size, indices);
+  return indices;
 }
 
 std::vector<std::uint32_t> GlbFile::ReadIndices(std::uint32_t index) const {
@@ -156,34 +161,37 @@ std::vector<std::uint32_t> GlbFile::ReadIndices(std::uint32_t index) const {
   const std::size_t size = ComponentOf(accessor.ComponentType).Size;
   std::vector<std::uint32_t> indices(accessor.Count);
   if (accessor.BufferView)
-    ReadWhole(Find(*accessor.BufferView, accessor.ByteOffset, accessor.Count, size), size, indices);
+    ReadIntegers(Find(*accessor.BufferView, accessor.ByteOffset, accessor.Count, size), size, indices);
   if (!accessor.Sparse) return indices;
-  const std::vector<std::uint32_t> places = SparsePlaces(accessor);
-  std::vector<std::uint32_t> others(places.size());
-  ReadWhole(Find(accessor.Sparse->Values.BufferView, accessor.Sparse->Values.ByteOffset, accessor.Sparse->Count, size),
-            size, others);
-  for (std::size_t i = 0; i < places.size(); ++i)
-    if (places[i] < indices.size()) indices[places[i]] = others[i];
+  const std::vector<std::uint32_t> sparseIndices = SparseIndices(accessor);
+  std::vector<std::uint32_t> sparseValues(sparseIndices.size());
+  ReadIntegers(
+      Find(accessor.Sparse->Values.BufferView, accessor.Sparse->Values.ByteOffset, accessor.Sparse->Count, size), size,
+      sparseValues);
+  for (std::size_t i = 0; i < sparseIndices.size(); ++i)
+    if (sparseIndices[i] < indices.size()) indices[sparseIndices[i]] = sparseValues[i];
   return indices;
 }
 
 template <class TargetOf>
-void GlbFile::Read(const GltfAccessor& accessor, const std::vector<std::uint32_t>& chosen, std::size_t mostComponents,
+void GlbFile::Read(const GltfAccessor& accessor, const std::vector<std::uint32_t>& indices, std::size_t maxComponents,
                    TargetOf targetOf) const {
-  if (!chosen.empty() && chosen.back() >= accessor.Count) Refuse("some vertices lack what others have.");
+  if (!indices.empty() && indices.back() >= accessor.Count) ThrowUnreadable("an accessor has too few entries.");
   const NumberType& number = ComponentOf(accessor.ComponentType);
   const std::size_t components = ComponentCountOf(accessor.Type), size = components * number.Size;
-  if (components > mostComponents) Refuse("it has numbers in groups of an unexpected kind.");
-  Entries entries{}, others{};
+  if (components > maxComponents) ThrowUnreadable("unexpected type of an accessor.");
+  Entries entries{}, sparseEntries{};
   if (accessor.BufferView) entries = Find(*accessor.BufferView, accessor.ByteOffset, accessor.Count, size);
-  const std::vector<std::uint32_t> places = SparsePlaces(accessor);
+  const std::vector<std::uint32_t> sparseIndices = SparseIndices(accessor);
   if (accessor.Sparse)
-    others = Find(accessor.Sparse->Values.BufferView, accessor.Sparse->Values.ByteOffset, accessor.Sparse->Count, size);
-  auto next = places.begin();
-  for (std::size_t i = 0; i < chosen.size(); ++i) {
-    const char* entry = accessor.BufferView ? entries[chosen[i]] : nullptr;
-    while (next != places.end() && *next < chosen[i]) ++next;
-    if (next != places.end() && *next == chosen[i]) entry = others[static_cast<std::size_t>(next - places.begin())];
+    sparseEntries =
+        Find(accessor.Sparse->Values.BufferView, accessor.Sparse->Values.ByteOffset, accessor.Sparse->Count, size);
+  auto nextSparse = sparseIndices.begin();
+  for (std::size_t i = 0; i < indices.size(); ++i) {
+    const char* entry = accessor.BufferView ? entries[indices[i]] : nullptr;
+    while (nextSparse != sparseIndices.end() && *nextSparse < indices[i]) ++nextSparse;
+    if (nextSparse != sparseIndices.end() && *nextSparse == indices[i])
+      entry = sparseEntries[static_cast<std::size_t>(nextSparse - sparseIndices.begin())];
     float* target = targetOf(i);
     if (!entry)
       std::fill_n(target, components, 0.0f);
@@ -195,20 +203,20 @@ void GlbFile::Read(const GltfAccessor& accessor, const std::vector<std::uint32_t
   }
 }
 
-std::vector<Vector4> GlbFile::ReadVectors(std::uint32_t index, const std::vector<std::uint32_t>& chosen,
-                                          const Vector4& otherwise) const {
-  std::vector<Vector4> vectors(chosen.size(), otherwise);
-  Read(EntryOf(Description.Accessors, index), chosen, 4, [&](std::size_t entry) { return &vectors[entry][0]; });
+std::vector<Vector4> GlbFile::ReadVectors(std::uint32_t index, const std::vector<std::uint32_t>& indices,
+                                          const Vector4& defaults) const {
+  std::vector<Vector4> vectors(indices.size(), defaults);
+  Read(EntryOf(Description.Accessors, index), indices, 4, [&](std::size_t entry) { return &vectors[entry][0]; });
   return vectors;
 }
 
-void GlbFile::Interpret(std::uint32_t index, std::vector<Vector4>& unpacked, const Vector4& otherwise) const {
+void GlbFile::Interpret(std::uint32_t index, std::vector<Vector4>& values, const Vector4& defaults) const {
   const GltfAccessor& accessor = EntryOf(Description.Accessors, index);
   const NumberType& number = ComponentOf(accessor.ComponentType);
   const auto components = static_cast<int>(ComponentCountOf(accessor.Type));
-  for (Vector4& vector : unpacked)
+  for (Vector4& vector : values)
     for (int c = 0; c < Vector4::length(); ++c)
-      vector[c] = c < components ? ValueOf(vector[c], accessor, number) : otherwise[c];
+      vector[c] = c < components ? ValueOf(vector[c], accessor, number) : defaults[c];
 }
 
 std::vector<Matrix4> GlbFile::ReadMatrices(std::uint32_t index, std::size_t count) const {

@@ -1,4 +1,4 @@
-// A binary glTF 2.0 file: its description, and its numbers once it has been checked that they are there.
+// Reads binary glTF 2.0 files. Before it reads numbers, it checks that they are inside the file.
 #pragma once
 
 #include "BimApiClient.h"
@@ -7,25 +7,26 @@
 
 namespace plom {
 
-// The parts of the description that a model is made of. Numbers are places in the lists of GltfDescription.
+// The parts of the file's JSON that define a model. Numbers that refer to other parts are indices in the lists of
+// GltfDescription.
 using GltfIndex = std::optional<std::uint32_t>;
-using GltfAttributes = JsonMap<std::uint32_t>;  // of vertices, as "POSITION" or "TEXCOORD_1"
+using GltfAttributes = JsonMap<std::uint32_t>;  // accessors by attribute, such as "POSITION" or "TEXCOORD_1"
 
 struct GltfBuffer {
   std::optional<std::string> Uri;
 };
 PLOM_DESCRIBE(GltfBuffer, Uri)
 
-struct GltfPackedView {
+struct GltfCompressedView {
   std::uint32_t Buffer = 0, ByteOffset = 0, ByteLength = 0, ByteStride = 0, Count = 0;
   std::string Mode, Filter;
 };
-PLOM_DESCRIBE(GltfPackedView, Buffer, ByteOffset, ByteLength, ByteStride, Count, Mode, Filter)
+PLOM_DESCRIBE(GltfCompressedView, Buffer, ByteOffset, ByteLength, ByteStride, Count, Mode, Filter)
 
 struct GltfBufferViewExtensions {
-  std::optional<GltfPackedView> Packed;
+  std::optional<GltfCompressedView> Compressed;
 };
-PLOM_DESCRIBE(GltfBufferViewExtensions, (Packed, "EXT_meshopt_compression"))
+PLOM_DESCRIBE(GltfBufferViewExtensions, (Compressed, "EXT_meshopt_compression"))
 
 struct GltfBufferView {
   std::uint32_t Buffer = 0, ByteOffset = 0, ByteLength = 0, ByteStride = 0;
@@ -33,7 +34,7 @@ struct GltfBufferView {
 };
 PLOM_DESCRIBE(GltfBufferView, Buffer, ByteOffset, ByteLength, ByteStride, Extensions)
 
-// Where the entries stand that differ from the others, in rising order, and their values.
+// The indices (in ascending order) and the values of those entries of an accessor that differ from the others.
 struct GltfSparseIndices {
   std::uint32_t BufferView = 0, ByteOffset = 0, ComponentType = 0;
 };
@@ -58,19 +59,19 @@ struct GltfAccessor {
 };
 PLOM_DESCRIBE(GltfAccessor, BufferView, ByteOffset, ComponentType, Count, Normalized, Type, Sparse)
 
-struct GltfPackedMesh {
+struct GltfCompressedMesh {
   std::uint32_t BufferView = 0;
-  GltfAttributes Attributes;  // their numbers among the packed ones
+  GltfAttributes Attributes;  // ids of the attributes in the compressed data
 };
-PLOM_DESCRIBE(GltfPackedMesh, BufferView, Attributes)
+PLOM_DESCRIBE(GltfCompressedMesh, BufferView, Attributes)
 struct GltfPrimitiveExtensions {
-  std::optional<GltfPackedMesh> Packed;
+  std::optional<GltfCompressedMesh> Compressed;
 };
-PLOM_DESCRIBE(GltfPrimitiveExtensions, (Packed, "KHR_draco_mesh_compression"))
+PLOM_DESCRIBE(GltfPrimitiveExtensions, (Compressed, "KHR_draco_mesh_compression"))
 
 enum class GltfMode { Points, Lines, LineLoop, LineStrip, Triangles, TriangleStrip, TriangleFan };
 
-// Each target tells how far the vertices are from their own values when its weight is 1.
+// Each target has offsets for the vertices. They are multiplied by the target's weight and added.
 struct GltfPrimitive {
   GltfAttributes Attributes;
   std::vector<GltfAttributes> Targets;
@@ -83,18 +84,18 @@ PLOM_DESCRIBE(GltfPrimitive, Attributes, Targets, Indices, Material, Mode, Exten
 struct GltfMesh {
   std::string Name;
   std::vector<GltfPrimitive> Primitives;
-  std::vector<float> Weights;  // of the targets at rest, unless its node has others
+  std::vector<float> Weights;  // default weights of the targets; a node may have others
 };
 PLOM_DESCRIBE(GltfMesh, Name, Primitives, Weights)
 
-// The bones that a mesh hangs on are nodes.
+// The joints (bones) of a mesh are nodes.
 struct GltfSkin {
   GltfIndex InverseBindMatrices;
   std::vector<std::uint32_t> Joints;
 };
 PLOM_DESCRIBE(GltfSkin, InverseBindMatrices, Joints)
 
-// The places at which a node's mesh stands.
+// The transformations of the copies of a node's mesh.
 struct GltfInstances {
   GltfAttributes Attributes;
 };
@@ -119,7 +120,7 @@ struct GltfScene {
 };
 PLOM_DESCRIBE(GltfScene, Nodes)
 
-// How a picture lies on the surface: scaled, turned, then moved.
+// A transformation of texture coordinates: they are scaled, rotated, then moved.
 struct GltfTextureTransform {
   std::vector<float> Offset, Scale;
   float Rotation = 0;
@@ -134,12 +135,12 @@ PLOM_DESCRIBE(GltfTextureExtensions, (Transform, "KHR_texture_transform"))
 
 struct GltfTextureReference {
   std::uint32_t Index = 0, TexCoord = 0;
-  float Scale = 1;  // of a map of normals
+  float Scale = 1;  // of a normal map
   GltfTextureExtensions Extensions;
 };
 PLOM_DESCRIBE(GltfTextureReference, Index, TexCoord, Scale, Extensions)
 
-// Both ways to tell a surface's colour; of the one, the names are other than of the other.
+// The common members of the two ways to define a surface. Their names in the file differ.
 struct GltfSurface {
   std::vector<float> Colour;
   std::optional<GltfTextureReference> Picture;
@@ -207,14 +208,14 @@ struct GltfDescription {
 PLOM_DESCRIBE(GltfDescription, Scene, Scenes, Nodes, Meshes, Skins, Materials, Textures, Samplers, Images, Accessors,
               BufferViews, Buffers)
 
-// The entry of that number; std::runtime_error when there is none.
+// Returns the entry with this index. Throws std::runtime_error if it does not exist.
 template <class T>
 const T& EntryOf(const std::vector<T>& list, std::uint32_t index) {
   if (index >= list.size()) throw std::runtime_error("The model refers to something that it does not have.");
   return list[index];
 }
 
-// 0, 1, 2 … up to so many.
+// Returns 0, 1, 2 … count - 1.
 std::vector<std::uint32_t> SequentialIndices(std::size_t count);
 
 class GlbFile {
@@ -222,39 +223,41 @@ class GlbFile {
   explicit GlbFile(BytesPtr bytes);
 
   GltfDescription Description;
-  // How many vertices its bytes may stand for.
+  // The maximum number of vertices that a file of this size may have.
   std::size_t MaxVertices() const;
 
   std::string_view BytesOf(std::uint32_t bufferView) const;
   std::uint32_t CountOf(std::uint32_t accessor) const { return EntryOf(Description.Accessors, accessor).Count; }
-  // False for what is stored in a way that is unknown here.
+  // False if the accessor has no data of its own. The data may be compressed with the mesh, or stored in an unsupported
+  // way.
   bool HasData(std::uint32_t accessor) const;
   std::vector<std::uint32_t> ReadIndices(std::uint32_t accessor) const;
-  // Of the chosen entries, in rising order; what an entry has too few of keeps the value of otherwise.
-  std::vector<Vector4> ReadVectors(std::uint32_t accessor, const std::vector<std::uint32_t>& chosen,
-                                   const Vector4& otherwise) const;
+  // Reads the entries with these indices, which must be in ascending order. If an entry has fewer than four numbers,
+  // the others are those of defaults.
+  std::vector<Vector4> ReadVectors(std::uint32_t accessor, const std::vector<std::uint32_t>& indices,
+                                   const Vector4& defaults) const;
   std::vector<Matrix4> ReadMatrices(std::uint32_t accessor, std::size_t count) const;
-  // What that accessor makes of numbers that have been unpacked elsewhere.
-  void Interpret(std::uint32_t accessor, std::vector<Vector4>& unpacked, const Vector4& otherwise) const;
+  // Converts decompressed values to what the accessor defines: the type of its numbers, and how many each entry has.
+  void Interpret(std::uint32_t accessor, std::vector<Vector4>& values, const Vector4& defaults) const;
 
  private:
-  // Entries that follow each other at that distance.
+  // Entries at equal distances in memory.
   struct Entries {
     const char* Start;
     std::size_t Stride;
     const char* operator[](std::size_t index) const { return Start + index * Stride; }
   };
   Entries Find(std::uint32_t bufferView, std::uint32_t offset, std::uint32_t count, std::size_t size) const;
-  std::vector<std::uint32_t> SparsePlaces(const GltfAccessor& accessor) const;
-  // The numbers of each chosen entry go to where targetOf says.
+  std::vector<std::uint32_t> SparseIndices(const GltfAccessor& accessor) const;
+  // Reads the chosen entries. targetOf(i) returns where to write the numbers of the i-th one.
   template <class TargetOf>
-  void Read(const GltfAccessor& accessor, const std::vector<std::uint32_t>& chosen, std::size_t mostComponents,
+  void Read(const GltfAccessor& accessor, const std::vector<std::uint32_t>& indices, std::size_t maxComponents,
             TargetOf targetOf) const;
 
   const BytesPtr _bytes;
   std::string_view _binary;
-  mutable std::map<std::uint32_t, std::string> _unpacked;  // views that were packed
-  mutable std::size_t _unpackedBytes = 0;
+  mutable std::map<std::uint32_t, std::string> _decompressedViews;  // by index of the buffer view
+  mutable std::size_t _decompressedBytes = 0;
 };
 
 }  // namespace plom

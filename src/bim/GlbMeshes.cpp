@@ -6,9 +6,9 @@ namespace plom {
 namespace {
 
 void Append(MeshData part, MeshData& mesh) {
-  const std::size_t before = mesh.Positions.size();
-  if (!part.Colours.empty()) mesh.Colours.resize(before, WHITE);
-  for (std::uint32_t& index : part.Indices()) index += static_cast<std::uint32_t>(before);
+  const std::size_t oldVertexCount = mesh.Positions.size();
+  if (!part.Colours.empty()) mesh.Colours.resize(oldVertexCount, WHITE);
+  for (std::uint32_t& index : part.Indices()) index += static_cast<std::uint32_t>(oldVertexCount);
   const auto append = [](const auto& from, auto& to) { to.insert(to.end(), from.begin(), from.end()); };
   append(part.Positions, mesh.Positions);
   append(part.Normals, mesh.Normals);
@@ -17,33 +17,33 @@ void Append(MeshData part, MeshData& mesh) {
   mesh.Submeshes.push_back(std::move(part.Submeshes.front()));
 }
 
-// The vertices that a primitive uses, rising; its indices then count among these. Many primitives may share one long
-// list of vertices.
-std::vector<std::uint32_t> TakeVertices(std::vector<std::uint32_t>& indices) {
+// Returns the vertices that a primitive uses, in ascending order. Replaces its indices by positions in this list. Many
+// primitives may share a long list of vertices, of which each uses few.
+std::vector<std::uint32_t> ExtractUsedVertices(std::vector<std::uint32_t>& indices) {
   const auto [lowest, highest] = std::ranges::minmax(indices);
-  std::vector<std::uint32_t> used;
+  std::vector<std::uint32_t> usedVertices;
   if (highest - lowest < indices.size()) {
-    used.resize(highest - lowest + 1);
-    std::iota(used.begin(), used.end(), lowest);
+    usedVertices.resize(highest - lowest + 1);
+    std::iota(usedVertices.begin(), usedVertices.end(), lowest);
     for (std::uint32_t& index : indices) index -= lowest;
-    return used;
+    return usedVertices;
   }
-  used = indices;
-  std::ranges::sort(used);
-  used.erase(std::unique(used.begin(), used.end()), used.end());
+  usedVertices = indices;
+  std::ranges::sort(usedVertices);
+  usedVertices.erase(std::unique(usedVertices.begin(), usedVertices.end()), usedVertices.end());
   for (std::uint32_t& index : indices)
-    index = static_cast<std::uint32_t>(std::ranges::lower_bound(used, index) - used.begin());
-  return used;
+    index = static_cast<std::uint32_t>(std::ranges::lower_bound(usedVertices, index) - usedVertices.begin());
+  return usedVertices;
 }
 
-std::vector<Vector4> Chosen(const std::vector<Vector4>& values, const std::vector<std::uint32_t>& chosen) {
-  std::vector<Vector4> found;
-  found.reserve(chosen.size());
-  for (const std::uint32_t index : chosen) found.push_back(EntryOf(values, index));
-  return found;
+std::vector<Vector4> Select(const std::vector<Vector4>& values, const std::vector<std::uint32_t>& indices) {
+  std::vector<Vector4> selected;
+  selected.reserve(indices.size());
+  for (const std::uint32_t index : indices) selected.push_back(EntryOf(values, index));
+  return selected;
 }
 
-// How each vertex is moved by the bones that hold it, four in each set.
+// Returns the transformation of each vertex by its bones. Each set of attributes refers to four bones.
 template <class Read>
 std::vector<glm::dmat4> Blend(const std::vector<glm::dmat4>& bones, const Read& read, std::size_t count) {
   std::vector<glm::dmat4> blended(count, glm::dmat4(0));
@@ -56,7 +56,7 @@ std::vector<glm::dmat4> Blend(const std::vector<glm::dmat4>& bones, const Read& 
       for (int j = 0; j < Vector4::length(); ++j) {
         if (!(weights[i][j] > 0)) continue;
         if (!(joints[i][j] >= 0 && joints[i][j] < static_cast<float>(bones.size())))
-          throw std::runtime_error("A part of the model hangs on a bone that it does not have.");
+          throw std::runtime_error("A part of the model refers to a bone that does not exist.");
         blended[i] += static_cast<double>(weights[i][j]) * bones[static_cast<std::size_t>(joints[i][j])];
         sums[i] += weights[i][j];
       }
@@ -67,127 +67,129 @@ std::vector<glm::dmat4> Blend(const std::vector<glm::dmat4>& bones, const Read& 
 
 }  // namespace
 
-GlbMesh GlbMeshes::Read(std::uint32_t index, GlbMeshPose setting) {
-  GlbMesh read;
+GlbMesh GlbMeshes::Read(std::uint32_t index, GlbMeshPose pose) {
+  GlbMesh result;
   MeshData data;
   data.Submeshes.clear();
   const GltfMesh& mesh = EntryOf(_file.Description.Meshes, index);
-  if (setting.Weights.empty()) setting.Weights = mesh.Weights;
+  if (pose.Weights.empty()) pose.Weights = mesh.Weights;
   for (const GltfPrimitive& primitive : mesh.Primitives) {
     const GlbSurfaces::Surface& surface = _surfaces.Of(primitive.Material);
-    MeshData part = Read(primitive, surface, setting);
+    MeshData part = Read(primitive, surface, pose);
     if (part.Indices().empty()) continue;
     Append(std::move(part), data);
-    read.SubmeshMaterials.push_back(surface.Look);
+    result.SubmeshMaterials.push_back(surface.Appearance);
   }
   if (data.Submeshes.empty()) return {};
   if (!data.Colours.empty()) data.Colours.resize(data.Positions.size(), WHITE);
-  SplitTransparentTriangles(data, read.SubmeshMaterials);
-  read.Shape = FinishMesh(std::move(data));
-  return read;
+  SplitTransparentTriangles(data, result.SubmeshMaterials);
+  result.Shape = FinishMesh(std::move(data));
+  return result;
 }
 
-// One submesh, or nothing where nothing of it can be drawn.
-MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface,
-                         const GlbMeshPose& setting) {
+// Returns one submesh, or an empty mesh if the primitive cannot be drawn.
+MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbMeshPose& pose) {
   const std::uint32_t* positions = FindIn(primitive.Attributes, "POSITION");
   if (!positions) throw std::runtime_error("A mesh of the model has no vertices.");
-  std::optional<UnpackedMesh> unpacked;
+  std::optional<DecompressedMesh> decompressed;
   if (!_file.HasData(*positions)) {
-    if (!primitive.Extensions.Packed) {
-      _missing = "Some parts of the model are stored in an unknown way.";
+    if (!primitive.Extensions.Compressed) {
+      _missingReason = "Some parts of the model are stored in an unsupported way.";
       return {};
     }
-    const GltfPackedMesh& packed = *primitive.Extensions.Packed;
-    unpacked = UnpackMesh(_file.BytesOf(packed.BufferView), packed.Attributes, _budget.Left());
+    const GltfCompressedMesh& compressedMesh = *primitive.Extensions.Compressed;
+    decompressed =
+        DecompressMesh(_file.BytesOf(compressedMesh.BufferView), compressedMesh.Attributes, _budget.Remaining());
   }
 
   MeshData part;
-  part.Submeshes.front() = SubmeshOf(primitive, *positions, unpacked);
+  part.Submeshes.front() = SubmeshOf(primitive, *positions, decompressed);
   std::vector<std::uint32_t>& indices = part.Indices();
   if (indices.empty()) return {};
-  const std::vector<std::uint32_t> used = TakeVertices(indices);
-  _budget.Spend(used.size());
-  // Nothing where the vertices have none of that name.
-  const auto readOwn = [&](const std::string& name, const Vector4& otherwise) -> std::vector<Vector4> {
+  const std::vector<std::uint32_t> usedVertices = ExtractUsedVertices(indices);
+  _budget.Spend(usedVertices.size());
+  // Returns an empty list if the primitive has no attribute with this name.
+  const auto readUnmorphed = [&](const std::string& name, const Vector4& defaults) -> std::vector<Vector4> {
     const std::uint32_t* accessor = FindIn(primitive.Attributes, name);
-    if (unpacked)
-      if (const auto* stored = FindIn(unpacked->Attributes, name)) {
-        std::vector<Vector4> values = Chosen(*stored, used);
-        if (accessor) _file.Interpret(*accessor, values, otherwise);
+    if (decompressed)
+      if (const auto* storedValues = FindIn(decompressed->Attributes, name)) {
+        std::vector<Vector4> values = Select(*storedValues, usedVertices);
+        if (accessor) _file.Interpret(*accessor, values, defaults);
         return values;
       }
     if (!accessor || !_file.HasData(*accessor)) return {};
-    return _file.ReadVectors(*accessor, used, otherwise);
+    return _file.ReadVectors(*accessor, usedVertices, defaults);
   };
-  const auto read = [&](const std::string& name, const Vector4& otherwise) {
-    std::vector<Vector4> values = readOwn(name, otherwise);
-    if (!values.empty()) Morph(primitive, setting.Weights, name, used, values);
+  const auto readAttribute = [&](const std::string& name, const Vector4& defaults) {
+    std::vector<Vector4> values = readUnmorphed(name, defaults);
+    if (!values.empty()) Morph(primitive, pose.Weights, name, usedVertices, values);
     return values;
   };
 
-  const std::vector<Vector4> places = read("POSITION", Vector4(0)), normals = read("NORMAL", Vector4(0));
-  if (places.empty()) throw std::runtime_error("A mesh of the model has no vertices.");
-  std::vector<glm::dmat4> byBones;
-  if (!setting.Bones.empty()) byBones = Blend(setting.Bones, read, used.size());
-  part.Positions.reserve(used.size());
+  const std::vector<Vector4> vertexPositions = readAttribute("POSITION", Vector4(0)),
+                             normals = readAttribute("NORMAL", Vector4(0));
+  if (vertexPositions.empty()) throw std::runtime_error("A mesh of the model has no vertices.");
+  std::vector<glm::dmat4> boneTransforms;
+  if (!pose.Bones.empty()) boneTransforms = Blend(pose.Bones, readAttribute, usedVertices.size());
+  part.Positions.reserve(usedVertices.size());
   part.Normals.reserve(normals.size());
-  for (std::size_t i = 0; i < used.size(); ++i) {
-    const glm::dvec4 place(Vector3(places[i]), 1);
-    part.Positions.push_back(Mirrored(glm::dvec3(byBones.empty() ? place : byBones[i] * place) - setting.Origin));
+  for (std::size_t i = 0; i < usedVertices.size(); ++i) {
+    const glm::dvec4 position(Vector3(vertexPositions[i]), 1);
+    part.Positions.push_back(
+        Mirrored(glm::dvec3(boneTransforms.empty() ? position : boneTransforms[i] * position) - pose.Origin));
   }
   if (!RemoveOutliers(part)) {
-    _missing = "Some parts of the model lie nowhere near it.";
+    _missingReason = "Some parts of the model are invalid or too far away.";
     return {};
   }
   for (std::size_t i = 0; i < normals.size(); ++i) {
     const glm::dvec3 normal(normals[i]);
-    part.Normals.push_back(Mirrored(byBones.empty() ? normal : glm::dmat3(byBones[i]) * normal));
+    part.Normals.push_back(Mirrored(boneTransforms.empty() ? normal : glm::dmat3(boneTransforms[i]) * normal));
   }
   if (normals.empty()) part.RecalculateNormals();
-  part.Uv0 = read("TEXCOORD_" + std::to_string(surface.TextureSet), Vector4(0));
-  part.Uv0.resize(used.size(), Vector4(0));
-  for (Vector4& place : part.Uv0) place.y = 1 - place.y;
-  for (const Vector4& colour : read("COLOR_0", Vector4(1))) {
+  part.Uv0 = readAttribute("TEXCOORD_" + std::to_string(surface.TextureSet), Vector4(0));
+  part.Uv0.resize(usedVertices.size(), Vector4(0));
+  for (Vector4& coordinates : part.Uv0) coordinates.y = 1 - coordinates.y;
+  for (const Vector4& colour : readAttribute("COLOR_0", Vector4(1))) {
     part.Colours.push_back(ToGamma(colour));
     if (surface.IsOpaque) part.Colours.back().A = 1;
   }
   return part;
 }
 
-// Adds what the targets change of the vertices' values.
+// Adds the offsets of the targets to the values.
 void GlbMeshes::Morph(const GltfPrimitive& primitive, const std::vector<float>& weights, const std::string& name,
-                      const std::vector<std::uint32_t>& used, std::vector<Vector4>& values) {
+                      const std::vector<std::uint32_t>& usedVertices, std::vector<Vector4>& values) {
   for (std::size_t i = 0; i < std::min(weights.size(), primitive.Targets.size()); ++i) {
     const std::uint32_t* accessor = FindIn(primitive.Targets[i], name);
     if (weights[i] == 0 || !accessor || !_file.HasData(*accessor)) continue;
-    _budget.Spend(used.size());
-    const std::vector<Vector4> changes = _file.ReadVectors(*accessor, used, Vector4(0));
-    for (std::size_t vertex = 0; vertex < used.size(); ++vertex) values[vertex] += weights[i] * changes[vertex];
+    _budget.Spend(usedVertices.size());
+    const std::vector<Vector4> offsets = _file.ReadVectors(*accessor, usedVertices, Vector4(0));
+    for (std::size_t vertex = 0; vertex < usedVertices.size(); ++vertex) values[vertex] += weights[i] * offsets[vertex];
   }
 }
 
-// Clockwise, while the file has triangles against the clock. Points are left out.
+// Returns clockwise triangles; those of the file are counter-clockwise. Points are left out.
 Submesh GlbMeshes::SubmeshOf(const GltfPrimitive& primitive, std::uint32_t positions,
-                             const std::optional<UnpackedMesh>& unpacked) {
-  std::vector<std::uint32_t> corners;
+                             const std::optional<DecompressedMesh>& decompressed) {
+  std::vector<std::uint32_t> indices;
   auto mode = static_cast<GltfMode>(primitive.Mode);
-  if (unpacked) {
-    _budget.Spend(unpacked->Corners.size());
-    corners = unpacked->Corners;
+  if (decompressed) {
+    _budget.Spend(decompressed->Indices.size());
+    indices = decompressed->Indices;
     mode = GltfMode::Triangles;
   } else if (primitive.Indices) {
     _budget.Spend(_file.CountOf(*primitive.Indices));
-    corners = _file.ReadIndices(*primitive.Indices);
+    indices = _file.ReadIndices(*primitive.Indices);
   } else {
     _budget.Spend(_file.CountOf(positions));
-    corners = SequentialIndices(_file.CountOf(positions));
+    indices = SequentialIndices(_file.CountOf(positions));
   }
   Submesh submesh;
-  const auto add = [&](std::initializer_list<std::size_t> places) {
-    for (const std::size_t place : places) submesh.Indices.push_back(corners[place]);
+  const auto add = [&](std::initializer_list<std::size_t> positionsInList) {
+    for (const std::size_t i : positionsInList) submesh.Indices.push_back(indices[i]);
   };
-  const std::size_t count = corners.size();
+  const std::size_t count = indices.size();
   switch (mode) {
     case GltfMode::Triangles:
       for (std::size_t i = 0; i + 2 < count; i += 3) add({i, i + 2, i + 1});

@@ -1,20 +1,20 @@
-// The meshes of a glTF file, each in one piece with its surfaces.
+// Reads the meshes of a glTF file. The primitives of a mesh become its submeshes.
 #pragma once
 
+#include "GlbDecompression.h"
 #include "GlbSurfaces.h"
-#include "GlbUnpacking.h"
 
 namespace plom {
 
 struct GlbMesh {
-  MeshPtr Shape;  // none: nothing of it can be drawn
+  MeshPtr Shape;  // null if nothing can be drawn
   std::vector<MaterialDescription> SubmeshMaterials;
 };
 
-// Where the corners of a mesh go: to their places round that origin, or with the bones that hold them.
+// The origin to which the vertices of a mesh are relative, and how targets and bones move them.
 struct GlbMeshPose {
   glm::dvec3 Origin{0};
-  std::vector<float> Weights = {};  // of the mesh's targets; none: its own ones
+  std::vector<float> Weights = {};  // of the targets; empty: the default weights of the mesh
   std::vector<glm::dmat4> Bones = {};
 };
 
@@ -22,24 +22,24 @@ class GlbMeshes {
  public:
   GlbMeshes(const GlbFile& file, VertexBudget& budget) : _file(file), _budget(budget), _surfaces(file) {}
 
-  GlbMesh Read(std::uint32_t mesh, GlbMeshPose setting);
-  // Why something has been left out; empty when nothing has.
-  const std::string& Missing() const { return _missing; }
+  GlbMesh Read(std::uint32_t mesh, GlbMeshPose pose);
+  // Returns the reason why a part of the model was left out; empty if it is complete.
+  const std::string& MissingReason() const { return _missingReason; }
 
  private:
-  MeshData Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbMeshPose& setting);
+  MeshData Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbMeshPose& pose);
   void Morph(const GltfPrimitive& primitive, const std::vector<float>& weights, const std::string& name,
-             const std::vector<std::uint32_t>& used, std::vector<Vector4>& values);
+             const std::vector<std::uint32_t>& usedVertices, std::vector<Vector4>& values);
   Submesh SubmeshOf(const GltfPrimitive& primitive, std::uint32_t positions,
-                    const std::optional<UnpackedMesh>& unpacked);
+                    const std::optional<DecompressedMesh>& decompressed);
 
   const GlbFile& _file;
   VertexBudget& _budget;
   GlbSurfaces _surfaces;
-  std::string _missing;
+  std::string _missingReason;
 };
 
-// The file's x goes to the left when seen along its z.
-inline Vector3 Mirrored(const glm::dvec3& place) { return {-place.x, place.y, place.z}; }
+// Mirrors x, as the file has right-handed axes and the scene left-handed ones.
+inline Vector3 Mirrored(const glm::dvec3& position) { return {-position.x, position.y, position.z}; }
 
 }  // namespace plom

@@ -9,24 +9,25 @@ float ToGamma(float linear) {
   return linear <= 0.0031308f ? linear * 12.92f : 1.055f * std::pow(linear, 1 / 2.4f) - 0.055f;
 }
 
-Vector4 VectorOf(const std::vector<float>& numbers, const Vector4& otherwise, std::size_t size) {
-  Vector4 vector = otherwise;
+Vector4 VectorOf(const std::vector<float>& numbers, const Vector4& defaults, std::size_t size) {
+  Vector4 vector = defaults;
   if (numbers.size() == size) std::ranges::copy(numbers, &vector[0]);
   return vector;
 }
 
-std::uint32_t SetOf(const GltfTextureReference& reference) {
+std::uint32_t TextureSetOf(const GltfTextureReference& reference) {
   const auto& transform = reference.Extensions.Transform;
   return transform && transform->TexCoord ? *transform->TexCoord : reference.TexCoord;
 }
 
-// The file's texture places grow downwards, those of the scene upwards.
-void Lay(const GltfTextureReference& reference, TextureMap& map) {
+// In the file, the texture coordinate v grows downwards, in the scene upwards.
+void SetTransform(const GltfTextureReference& reference, TextureMap& map) {
   const auto& transform = reference.Extensions.Transform;
   if (!transform) return;
   const Vector4 offset = VectorOf(transform->Offset, Vector4(0), 2), scale = VectorOf(transform->Scale, Vector4(1), 2);
-  map.Turn = transform->Rotation;
-  map.Fit = {scale.x, scale.y, offset.x + scale.y * std::sin(map.Turn), 1 - offset.y - scale.y * std::cos(map.Turn)};
+  map.Rotation = transform->Rotation;
+  map.ScaleAndOffset = {scale.x, scale.y, offset.x + scale.y * std::sin(map.Rotation),
+                        1 - offset.y - scale.y * std::cos(map.Rotation)};
 }
 
 Texture::Wrap WrapOf(std::uint32_t code) {
@@ -36,7 +37,7 @@ Texture::Wrap WrapOf(std::uint32_t code) {
                                    : Texture::Wrap::Repeat;
 }
 
-Image Solid(Image image) {
+Image WithoutAlpha(Image image) {
   constexpr std::size_t CHANNELS = 4, ALPHA = 3;
   for (std::size_t i = ALPHA; i < image.Rgba.size(); i += CHANNELS) image.Rgba[i] = 255;
   return image;
@@ -45,14 +46,14 @@ Image Solid(Image image) {
 }  // namespace
 
 Colour ToGamma(const Vector4& linear) {
-  const Vector4 kept = glm::clamp(linear, 0.0f, 1.0f);
-  return {ToGamma(kept.r), ToGamma(kept.g), ToGamma(kept.b), kept.a};
+  const Vector4 clamped = glm::clamp(linear, 0.0f, 1.0f);
+  return {ToGamma(clamped.r), ToGamma(clamped.g), ToGamma(clamped.b), clamped.a};
 }
 
 const GlbSurfaces::Surface& GlbSurfaces::Of(const GltfIndex& material) {
-  const auto [known, isNew] = _surfaces.try_emplace(material);
-  if (isNew && material) known->second = Read(EntryOf(_file.Description.Materials, *material));
-  return known->second;
+  const auto [cached, isNew] = _surfaces.try_emplace(material);
+  if (isNew && material) cached->second = Read(EntryOf(_file.Description.Materials, *material));
+  return cached->second;
 }
 
 GlbSurfaces::Surface GlbSurfaces::Read(const GltfMaterial& material) {
@@ -60,31 +61,31 @@ GlbSurfaces::Surface GlbSurfaces::Read(const GltfMaterial& material) {
   const auto& specular = material.Extensions.Specular;
   Surface surface;
   surface.IsOpaque = material.AlphaMode != "BLEND" && material.AlphaMode != "MASK";
-  MaterialDescription& look = surface.Look;
-  look.IsTransparent = material.AlphaMode == "BLEND";
-  MaterialParameters& finish = look.Finish;
+  MaterialDescription& appearance = surface.Appearance;
+  appearance.IsTransparent = material.AlphaMode == "BLEND";
+  MaterialParameters& parameters = appearance.Parameters;
   if (specular) {
-    look.Tint = ToGamma(VectorOf(specular->Colour, Vector4(1), 4));
-    finish.Glossiness = specular->GlossinessFactor;
+    appearance.Tint = ToGamma(VectorOf(specular->Colour, Vector4(1), 4));
+    parameters.Glossiness = specular->GlossinessFactor;
   }
   if (metallic) {
-    look.Tint = ToGamma(VectorOf(metallic->Colour, Vector4(1), 4));
+    appearance.Tint = ToGamma(VectorOf(metallic->Colour, Vector4(1), 4));
     if (!material.Extensions.Unlit) {
-      finish.Metallic = metallic->MetallicFactor;
-      finish.Roughness = metallic->RoughnessFactor;
+      parameters.Metallic = metallic->MetallicFactor;
+      parameters.Roughness = metallic->RoughnessFactor;
     }
   }
-  if (surface.IsOpaque) look.Tint.A = 1;
-  const Colour glow = ToGamma(VectorOf(material.EmissiveFactor, Vector4(0), 3));
-  finish.Emissive = {glow.R, glow.G, glow.B};
-  finish.IsDoubleSided = material.DoubleSided;
-  if (material.AlphaMode == "MASK") finish.Cutoff = material.AlphaCutoff;
-  if (material.NormalTexture) finish.BumpScale = material.NormalTexture->Scale;
+  if (surface.IsOpaque) appearance.Tint.A = 1;
+  const Colour emissive = ToGamma(VectorOf(material.EmissiveFactor, Vector4(0), 3));
+  parameters.Emissive = {emissive.R, emissive.G, emissive.B};
+  parameters.IsDoubleSided = material.DoubleSided;
+  if (material.AlphaMode == "MASK") parameters.Cutoff = material.AlphaCutoff;
+  if (material.NormalTexture) parameters.BumpScale = material.NormalTexture->Scale;
   SetMaps(material, surface);
   return surface;
 }
 
-// Vertices have one place on all pictures: the first picture tells which of theirs.
+// The scene supports one set of texture coordinates. The first texture determines which one is used.
 void GlbSurfaces::SetMaps(const GltfMaterial& material, Surface& surface) {
   const auto& metallic = material.PbrMetallicRoughness;
   const auto& specular = material.Extensions.Specular;
@@ -102,22 +103,22 @@ void GlbSurfaces::SetMaps(const GltfMaterial& material, Surface& surface) {
                            {TextureMapType::Emissive, &material.EmissiveTexture}});
   std::erase_if(maps, [](const auto& map) { return !map.second->has_value(); });
   if (maps.empty()) return;
-  surface.TextureSet = SetOf(**maps.front().second);
-  for (const auto& [use, named] : maps) {
-    const GltfTextureReference& reference = **named;
-    if (SetOf(reference) != surface.TextureSet) {
+  surface.TextureSet = TextureSetOf(**maps.front().second);
+  for (const auto& [type, found] : maps) {
+    const GltfTextureReference& reference = **found;
+    if (TextureSetOf(reference) != surface.TextureSet) {
       WriteLog(LogKind::Error, "Multiple UV sets are not supported!");
       continue;
     }
-    const bool hasAlpha = use == TextureMapType::Gloss || (use == TextureMapType::Main && !surface.IsOpaque);
-    TextureMap& map = surface.Look.Map(use);
-    map.Picture = PictureOf(reference, !hasAlpha);
-    Lay(reference, map);
+    const bool hasAlpha = type == TextureMapType::Gloss || (type == TextureMapType::Main && !surface.IsOpaque);
+    TextureMap& map = surface.Appearance.Map(type);
+    map.Picture = FindTexture(reference, !hasAlpha);
+    SetTransform(reference, map);
   }
 }
 
-// Without a picture that cannot be had, the model stands all the same.
-TexturePtr GlbSurfaces::PictureOf(const GltfTextureReference& reference, bool isSolid) {
+// A model is also shown if a texture is missing or invalid.
+TexturePtr GlbSurfaces::FindTexture(const GltfTextureReference& reference, bool isSolid) {
   const GltfDescription& description = _file.Description;
   const auto missing = [](const char* what, std::uint32_t index) {
     WriteLog(LogKind::Error, Format("{0} #{1} not found", what, index));
@@ -125,30 +126,30 @@ TexturePtr GlbSurfaces::PictureOf(const GltfTextureReference& reference, bool is
   };
   if (reference.Index >= description.Textures.size()) return missing("Texture", reference.Index);
   const GltfTexture& texture = description.Textures[reference.Index];
-  if (!texture.Source) return nullptr;  // it comes in a format that nobody here reads
+  if (!texture.Source) return nullptr;  // it has an unsupported format
   if (*texture.Source >= description.Images.size()) return missing("Image", *texture.Source);
   GltfSampler sampler;
   if (texture.Sampler && *texture.Sampler < description.Samplers.size())
     sampler = description.Samplers[*texture.Sampler];
-  const PictureKey key{*texture.Source, isSolid, {WrapOf(sampler.WrapS), WrapOf(sampler.WrapT)}};
-  const auto [known, isNew] = _pictures.try_emplace(key);
+  const TextureKey key{*texture.Source, isSolid, {WrapOf(sampler.WrapS), WrapOf(sampler.WrapT)}};
+  const auto [cached, isNew] = _textures.try_emplace(key);
   if (isNew) try {
-      known->second = Read(key);
+      cached->second = Read(key);
     } catch (...) {
       WriteException(std::current_exception());
     }
-  return known->second;
+  return cached->second;
 }
 
-TexturePtr GlbSurfaces::Read(const PictureKey& key) const {
+TexturePtr GlbSurfaces::Read(const TextureKey& key) const {
   const GltfImage& image = _file.Description.Images[key.Image];
-  if (!image.BufferView) throw std::runtime_error("A picture of the model lies in another file.");
+  if (!image.BufferView) throw std::runtime_error("A texture of the model is in another file.");
   const std::string_view bytes = _file.BytesOf(*image.BufferView);
   const auto [width, height] = SizeOfImage(bytes);
   return Texture::Made(
       width, height,
       [encoded = std::make_shared<const std::string>(bytes), isSolid = key.IsSolid] {
-        return isSolid ? Solid(DecodeImage(*encoded)) : DecodeImage(*encoded);
+        return isSolid ? WithoutAlpha(DecodeImage(*encoded)) : DecodeImage(*encoded);
       },
       key.Wraps);
 }

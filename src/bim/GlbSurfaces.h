@@ -1,4 +1,4 @@
-// How the surfaces of a glTF file look, with their pictures.
+// Reads the materials of a glTF file, with their textures.
 #pragma once
 
 #include "BinConverter.h"
@@ -11,28 +11,28 @@ class GlbSurfaces {
   explicit GlbSurfaces(const GlbFile& file) : _file(file) {}
 
   struct Surface {
-    MaterialDescription Look;
-    bool IsOpaque = true;          // whatever its colours and pictures tell
-    std::uint32_t TextureSet = 0;  // of the vertices' texture places: those by which its pictures lie
+    MaterialDescription Appearance;
+    bool IsOpaque = true;          // true: the alpha of its colours and textures is ignored
+    std::uint32_t TextureSet = 0;  // the set of texture coordinates that its textures use
   };
-  const Surface& Of(const GltfIndex& material);  // none: a plain one
+  const Surface& Of(const GltfIndex& material);  // nullopt: a plain surface
 
  private:
-  // Of an image in the file, however many surfaces show it.
-  struct PictureKey {
+  // Several surfaces can share a texture with the same key.
+  struct TextureKey {
     std::uint32_t Image;
-    bool IsSolid;  // without its alpha
+    bool IsSolid;  // the alpha of the image is ignored
     Texture::Wraps Wraps;
-    auto operator<=>(const PictureKey&) const = default;
+    auto operator<=>(const TextureKey&) const = default;
   };
   Surface Read(const GltfMaterial& material);
   void SetMaps(const GltfMaterial& material, Surface& surface);
-  TexturePtr PictureOf(const GltfTextureReference& reference, bool isSolid);
-  TexturePtr Read(const PictureKey& key) const;
+  TexturePtr FindTexture(const GltfTextureReference& reference, bool isSolid);
+  TexturePtr Read(const TextureKey& key) const;
 
   const GlbFile& _file;
   std::map<GltfIndex, Surface> _surfaces;
-  std::map<PictureKey, TexturePtr> _pictures;
+  std::map<TextureKey, TexturePtr> _textures;
 };
 
 Colour ToGamma(const Vector4& linear);

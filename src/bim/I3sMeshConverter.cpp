@@ -4,94 +4,93 @@
 namespace plom {
 namespace {
 
-constexpr std::size_t HEADER = 8, CORNERS = 3;
+constexpr std::size_t HEADER = 8, VERTICES_PER_TRIANGLE = 3;
 using RegionCode = std::array<std::uint16_t, 4>;
 using ColourCode = std::array<std::uint8_t, 4>;
 
-// Where things stand in the bytes.
+// The sections of the file, whose sizes have been checked.
 class I3sFile {
  public:
   I3sFile(BytesPtr bytes, bool hasRegions) : HasRegions(hasRegions), _bytes(std::move(bytes)) {
-    if (_bytes->size() < HEADER) Refuse();
+    if (_bytes->size() < HEADER) ThrowInvalid();
     const auto vertices = ReadAt<std::int32_t>(_bytes->data()), elements = ReadAt<std::int32_t>(_bytes->data() + 4);
-    if (vertices < 0 || elements < 0 || vertices % CORNERS != 0) Refuse();
+    if (vertices < 0 || elements < 0 || vertices % VERTICES_PER_TRIANGLE != 0) ThrowInvalid();
     VertexCount = static_cast<std::size_t>(vertices);
     ElementCount = static_cast<std::size_t>(elements);
     std::size_t end = HEADER;
     const auto section = [&](std::size_t count, std::size_t size) {
       const std::size_t start = end;
-      end += count * size;  // at most 36 bits
+      end += count * size;  // cannot overflow: at most 36 bits
       return start;
     };
     _positions = section(VertexCount, sizeof(Vector3));
     _normals = section(VertexCount, sizeof(Vector3));
-    _texturePlaces = section(VertexCount, sizeof(Vector2));
+    _textureCoordinates = section(VertexCount, sizeof(Vector2));
     _colours = section(VertexCount, sizeof(ColourCode));
     _regions = section(hasRegions ? VertexCount : 0, sizeof(RegionCode));
     _elements = section(ElementCount, sizeof(std::int64_t));
     _ranges = section(ElementCount, 2 * sizeof(std::int32_t));
-    if (end > _bytes->size()) Refuse();
+    if (end > _bytes->size()) ThrowInvalid();
   }
 
-  Vector3 Position(std::size_t vertex) const { return Turned(At<Vector3>(_positions, vertex)); }
-  Vector3 Normal(std::size_t vertex) const { return Turned(At<Vector3>(_normals, vertex)); }
-  Vector2 TexturePlace(std::size_t vertex) const {
-    const auto place = At<Vector2>(_texturePlaces, vertex);
-    return {place.x, 1 - place.y};
+  Vector3 Position(std::size_t vertex) const { return WithYUp(At<Vector3>(_positions, vertex)); }
+  Vector3 Normal(std::size_t vertex) const { return WithYUp(At<Vector3>(_normals, vertex)); }
+  Vector2 TextureCoordinates(std::size_t vertex) const {
+    const auto coordinates = At<Vector2>(_textureCoordinates, vertex);
+    return {coordinates.x, 1 - coordinates.y};
   }
   Colour ColourOf(std::size_t vertex) const {
-    constexpr float FULL = 255;
+    constexpr float MAX_VALUE = 255;
     const auto [r, g, b, a] = At<ColourCode>(_colours, vertex);
-    return {r / FULL, g / FULL, b / FULL, a / FULL};
+    return {r / MAX_VALUE, g / MAX_VALUE, b / MAX_VALUE, a / MAX_VALUE};
   }
   RegionCode RegionOf(std::size_t vertex) const { return At<RegionCode>(_regions, vertex); }
   std::int64_t Element(std::size_t index) const { return At<std::int64_t>(_elements, index); }
 
-  // The vertices of an element: the first, and how many.
+  // Returns the first vertex of an element, and the number of its vertices.
   std::pair<std::size_t, std::size_t> RangeOf(std::size_t index) const {
     const auto [first, last] = At<std::array<std::int32_t, 2>>(_ranges, index);
     if (last < first) return {0, 0};
-    if (first < 0 || static_cast<std::size_t>(last) >= VertexCount / CORNERS) Refuse();
-    return {CORNERS * static_cast<std::size_t>(first), CORNERS * (static_cast<std::size_t>(last - first) + 1)};
+    if (first < 0 || static_cast<std::size_t>(last) >= VertexCount / VERTICES_PER_TRIANGLE) ThrowInvalid();
+    return {VERTICES_PER_TRIANGLE * static_cast<std::size_t>(first),
+            VERTICES_PER_TRIANGLE * (static_cast<std::size_t>(last - first) + 1)};
   }
 
   const bool HasRegions;
   std::size_t VertexCount, ElementCount;
 
  private:
-  [[noreturn]] static void Refuse() {
-    throw std::runtime_error("The mesh's bytes are not laid out as they should be.");
-  }
-  static Vector3 Turned(const Vector3& stored) { return {stored.x, stored.z, stored.y}; }
+  [[noreturn]] static void ThrowInvalid() { throw std::runtime_error("The mesh's file has an invalid structure."); }
+  static Vector3 WithYUp(const Vector3& stored) { return {stored.x, stored.z, stored.y}; }
   template <class T>
   T At(std::size_t section, std::size_t index) const {
     return ReadAt<T>(_bytes->data() + section + index * sizeof(T));
   }
 
   const BytesPtr _bytes;
-  std::size_t _positions, _normals, _texturePlaces, _colours, _regions, _elements, _ranges;
+  std::size_t _positions, _normals, _textureCoordinates, _colours, _regions, _elements, _ranges;
 };
 
-Region Decoded(const RegionCode& code) {
-  constexpr float FULL = 65535;
-  return {code[0] / FULL, 1 - code[1] / FULL, code[2] / FULL, 1 - code[3] / FULL};
+Region DecodeRegion(const RegionCode& code) {
+  constexpr float MAX_VALUE = 65535;
+  return {code[0] / MAX_VALUE, 1 - code[1] / MAX_VALUE, code[2] / MAX_VALUE, 1 - code[3] / MAX_VALUE};
 }
 
-// One submesh for each region that the triangles name.
+// Creates a submesh for each texture region that the triangles use.
 void SplitByRegion(const I3sFile& file, std::size_t first, NodeTexture& texture, MeshData& data,
-                   std::vector<MaterialDescription>& looks) {
+                   std::vector<MaterialDescription>& descriptions) {
   const std::vector<std::uint32_t> triangles = std::move(data.Indices());
   data.Submeshes.clear();
   std::map<RegionCode, std::size_t> submeshes;
-  for (std::size_t i = 0; i < triangles.size(); i += CORNERS) {
+  for (std::size_t i = 0; i < triangles.size(); i += VERTICES_PER_TRIANGLE) {
     const RegionCode region = file.RegionOf(first + triangles[i]);
-    const auto [submesh, isNew] = submeshes.try_emplace(region, looks.size());
+    const auto [submesh, isNew] = submeshes.try_emplace(region, descriptions.size());
     if (isNew) {
       data.Submeshes.emplace_back();
-      looks.push_back(MaterialDescription::Showing(texture.PartAt(Decoded(region))));
+      descriptions.push_back(MaterialDescription::WithTexture(texture.PartAt(DecodeRegion(region))));
     }
     auto& indices = data.Submeshes[submesh->second].Indices;
-    indices.insert(indices.end(), &triangles[i], &triangles[i] + CORNERS);
+    indices.insert(indices.end(), &triangles[i], &triangles[i] + VERTICES_PER_TRIANGLE);
   }
 }
 
@@ -106,17 +105,18 @@ ConvertedChunk Convert(const I3sFile& file, std::size_t first, std::size_t count
   for (std::size_t vertex = first; vertex < first + count; ++vertex) {
     data.Positions.push_back(file.Position(vertex));
     data.Normals.push_back(file.Normal(vertex));
-    data.Uv0.emplace_back(file.TexturePlace(vertex), 0, 0);
+    data.Uv0.emplace_back(file.TextureCoordinates(vertex), 0, 0);
     data.Colours.push_back(file.ColourOf(vertex));
   }
-  for (std::uint32_t i = 0; i < count; i += CORNERS)
-    for (const std::uint32_t corner : {i, i + 2, i + 1}) data.Indices().push_back(corner);  // stored against the clock
+  for (std::uint32_t i = 0; i < count; i += VERTICES_PER_TRIANGLE)
+    for (const std::uint32_t vertexIndex : {i, i + 2, i + 1})
+      data.Indices().push_back(vertexIndex);  // stored counter-clockwise
 
   ConvertedMesh mesh{.ElementId = std::to_string(element)};
   if (texture && file.HasRegions)
     SplitByRegion(file, first, *texture, data, mesh.SubmeshMaterials);
   else if (texture)
-    mesh.SubmeshMaterials.push_back(MaterialDescription::Showing(texture->FullTexture()));
+    mesh.SubmeshMaterials.push_back(MaterialDescription::WithTexture(texture->FullTexture()));
   SplitTransparentTriangles(data, mesh.SubmeshMaterials);
   mesh.Shape = FinishMesh(std::move(data));
   return {std::move(mesh)};

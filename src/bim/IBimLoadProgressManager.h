@@ -1,4 +1,5 @@
-// Shows the user how far the load of models has come. Looked up in the scene; without one nothing is shown.
+// Shows the progress while models are loaded. BimModelsLoader searches the scene for this component. Without it,
+// nothing is shown.
 #pragma once
 
 #include "BimDataProgressTracker.h"

@@ -6,12 +6,12 @@ namespace {
 constexpr std::size_t HEADER = 24;
 using StoredPosition = std::array<double, 3>;
 
-// One element's bytes, which have been checked.
+// The bytes of one element, whose size has been checked.
 struct IModelChunk {
   BytesPtr Bytes;
   std::size_t Start, IndexCount, VertexCount;
 
-  const char* At(std::size_t offset) const { return Bytes->data() + Start + offset; }
+  const char* DataAt(std::size_t offset) const { return Bytes->data() + Start + offset; }
 };
 
 std::size_t SizeOf(std::size_t indices, std::size_t vertices) {
@@ -20,33 +20,33 @@ std::size_t SizeOf(std::size_t indices, std::size_t vertices) {
 }
 
 IModelChunk ChunkAt(const BytesPtr& bytes, std::size_t start) {
-  const std::size_t left = bytes->size() - start;
-  if (left >= HEADER) {
+  const std::size_t remaining = bytes->size() - start;
+  if (remaining >= HEADER) {
     const char* header = bytes->data() + start;
     const auto size = ReadAt<std::int32_t>(header), indices = ReadAt<std::int32_t>(header + 16),
                vertices = ReadAt<std::int32_t>(header + 20);
     const IModelChunk chunk{bytes, start, static_cast<std::size_t>(indices), static_cast<std::size_t>(vertices)};
-    const bool isWhole = size > 0 && static_cast<std::size_t>(size) <= left && indices >= 0 && vertices >= 0 &&
+    const bool isValid = size > 0 && static_cast<std::size_t>(size) <= remaining && indices >= 0 && vertices >= 0 &&
                          indices % 3 == 0 &&
                          SizeOf(chunk.IndexCount, chunk.VertexCount) == static_cast<std::size_t>(size);
-    if (isWhole) return chunk;
+    if (isValid) return chunk;
   }
-  throw std::runtime_error("The element's bytes are not laid out as they should be.");
+  throw std::runtime_error("An element of the model has an invalid structure.");
 }
 
 ConvertedChunk Convert(const IModelChunk& chunk) {
-  constexpr float FULL = 255;
-  const auto [red, green, blue, transparency] = ReadAt<std::array<std::uint8_t, 4>>(chunk.At(12));
+  constexpr float MAX_VALUE = 255;
+  const auto [red, green, blue, transparency] = ReadAt<std::array<std::uint8_t, 4>>(chunk.DataAt(12));
   const std::size_t count = chunk.VertexCount;
   MeshData data;
-  data.Colours.assign(count, {red / FULL, green / FULL, blue / FULL, 1 - transparency / FULL});
+  data.Colours.assign(count, {red / MAX_VALUE, green / MAX_VALUE, blue / MAX_VALUE, 1 - transparency / MAX_VALUE});
 
-  const char* bytes = chunk.At(HEADER);
+  const char* bytes = chunk.DataAt(HEADER);
   data.Indices().resize(chunk.IndexCount);
   for (std::size_t i = 0; i < chunk.IndexCount; i += 3, bytes += 3 * sizeof(std::int32_t)) {
     const auto [a, b, c] = ReadAt<std::array<std::uint32_t, 3>>(bytes);
     data.Indices()[i] = a;
-    data.Indices()[i + 1] = c;  // stored against the clock
+    data.Indices()[i + 1] = c;  // stored counter-clockwise
     data.Indices()[i + 2] = b;
   }
   data.Positions.resize(count);
@@ -62,7 +62,7 @@ ConvertedChunk Convert(const IModelChunk& chunk) {
   data.Uv0.resize(count);
   for (std::size_t i = 0; i < count; ++i, bytes += sizeof(Vector2)) data.Uv0[i] = Vector4(ReadAt<Vector2>(bytes), 0, 0);
 
-  ConvertedMesh mesh{.ElementId = std::to_string(ReadAt<std::int64_t>(chunk.At(4)))};
+  ConvertedMesh mesh{.ElementId = std::to_string(ReadAt<std::int64_t>(chunk.DataAt(4)))};
   SplitTransparentTriangles(data, mesh.SubmeshMaterials);
   mesh.Shape = FinishMesh(std::move(data));
   return {std::move(mesh)};

@@ -1,4 +1,4 @@
-// Puts converted meshes into the scene, a bounded amount in each frame, so that the picture never stalls.
+// Creates the scene objects of converted meshes. The work in each frame is limited, so that the frame rate stays high.
 #pragma once
 
 #include "BimDataProgressTracker.h"
@@ -10,7 +10,8 @@ namespace plom {
 
 class MeshBuilder : public Component {
  public:
-  // What the objects of one kind of node cost, and how much of that fits into a frame. The last one may exceed it.
+  // The maximum cost of the objects that are created in one frame, and the cost of one object. The last object in a
+  // frame may exceed the maximum.
   struct FrameBudget {
     int Budget;
     int (*CostOf)(const BimNodeViewModel& node, std::size_t vertices);
@@ -18,27 +19,28 @@ class MeshBuilder : public Component {
   struct Dependencies {
     std::shared_ptr<BaseBinConverter> BinConverter;
     std::shared_ptr<BimModelsMaterialsManager> MaterialFactory;
-    std::shared_ptr<ModelTextures> Pictures;
+    std::shared_ptr<ModelTextures> Textures;
     std::shared_ptr<MessageHub> Hub;
     SceneInteractionConfigurator InteractionConfigurator;
     std::function<SceneObject&(const BimNodeViewModel& node)> ContainerOf;
-    // A node that cannot be built, and why.
+    // Called with the reason if a node cannot be built.
     std::function<void(const BimNodeViewModel& node, std::exception_ptr)> OnNodeFailed;
   };
 
-  MeshBuilder(Dependencies neighbours, FrameBudget pace) : _neighbours(std::move(neighbours)), _pace(pace) {}
+  MeshBuilder(Dependencies dependencies, FrameBudget budget)
+      : _dependencies(std::move(dependencies)), _budget(budget) {}
   void OnEveryFrame() override;
 
  private:
   bool TakeChunk();
-  bool HasPictures(const ConvertedChunk& chunk) const;
+  bool AreTexturesReady(const ConvertedChunk& chunk) const;
   int BuildNext();
   std::vector<MaterialPtr> MaterialsFor(const ConvertedMesh& mesh) const;
 
-  const Dependencies _neighbours;
-  const FrameBudget _pace;
+  const Dependencies _dependencies;
+  const FrameBudget _budget;
   std::optional<BaseBinConverter::Result> _current;  // the chunk that is being built
-  std::vector<Ref<SceneObject>> _built;              // of its meshes
+  std::vector<Ref<SceneObject>> _builtObjects;       // the objects of its meshes so far
 };
 
 }  // namespace plom

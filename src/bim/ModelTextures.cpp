@@ -5,12 +5,12 @@
 namespace plom {
 namespace {
 
-constexpr std::int64_t MOST_BYTES_A_FRAME = 2 << 20;  // of small pictures that go to the device together
-constexpr int QUALITY = 90;
+constexpr std::int64_t MAX_BYTES_PER_FRAME = 2 << 20;  // of small textures that are uploaded together
+constexpr int JPG_QUALITY = 90;
 
 int Halved(int pixels, int times) { return std::max(1, pixels >> times); }
 
-// The mean of each four pixels; of an opaque picture whose sides are even.
+// Returns the mean of each four pixels. The image must be opaque, with even width and height.
 Image Halved(const Image& image) {
   constexpr std::size_t CHANNELS = 4;
   Image half;
@@ -30,71 +30,71 @@ Image Halved(const Image& image) {
 }  // namespace
 
 std::int64_t ModelTextures::Entry::Bytes(int halvings) const {
-  constexpr int PIXEL = 4;
+  constexpr int BYTES_PER_PIXEL = 4;
   const std::int64_t pixels = static_cast<std::int64_t>(Halved(Width, halvings)) * Halved(Height, halvings);
-  return pixels * PIXEL * 4 / 3;  // with its smaller copies
+  return pixels * BYTES_PER_PIXEL * 4 / 3;  // with its mipmaps
 }
 
 bool ModelTextures::IsReady(const TexturePtr& picture) {
   if (!picture || !picture->PixelSource()) return true;
-  const auto [known, isNew] = _entries.try_emplace(picture->Number());
+  const auto [found, isNew] = _entries.try_emplace(picture->Number());
   if (isNew) {
-    known->second = {picture, picture->PixelSource(), picture->Width(), picture->Height()};
+    found->second = {picture, picture->PixelSource(), picture->Width(), picture->Height()};
     _hasNew = _isBusy = true;
   }
-  return known->second.IsReady;
+  return found->second.IsReady;
 }
 
 void ModelTextures::Update() {
   if (!_isBusy) return;
   std::erase_if(_entries, [](const auto& entry) { return entry.second.Picture.expired(); });
-  if (std::exchange(_hasNew, false)) FitAll();
-  ShowNext();
-  _isBusy = BeginWork();
+  if (std::exchange(_hasNew, false)) HalveLargest();
+  UploadNext();
+  _isBusy = StartPreparations();
 }
 
-void ModelTextures::FitAll() {
-  std::int64_t all = _mostBytesAtWork;
+void ModelTextures::HalveLargest() {
+  std::int64_t totalBytes = _maxBytesInPreparation;
   std::vector<std::pair<std::int64_t, Entry*>> bySize;
   for (auto& [number, entry] : _entries) {
     bySize.emplace_back(entry.Bytes(entry.Halvings), &entry);
-    all += bySize.back().first;
+    totalBytes += bySize.back().first;
   }
   std::ranges::make_heap(bySize);
-  while (all > _mostBytes && !bySize.empty()) {
+  while (totalBytes > _maxBytes && !bySize.empty()) {
     std::ranges::pop_heap(bySize);
     auto& [bytes, entry] = bySize.back();
-    const std::int64_t less = entry->Bytes(entry->Halvings + 1);
-    if (less == bytes) return;  // all are single pixels
+    const std::int64_t halvedBytes = entry->Bytes(entry->Halvings + 1);
+    if (halvedBytes == bytes) return;  // all are single pixels
     ++entry->Halvings;
-    all -= bytes - less;
-    bytes = less;
+    totalBytes -= bytes - halvedBytes;
+    bytes = halvedBytes;
     std::ranges::push_heap(bySize);
   }
 }
 
-void ModelTextures::ShowNext() {
-  std::int64_t shown = 0;
+void ModelTextures::UploadNext() {
+  std::int64_t uploadedBytes = 0;
   for (auto& [number, entry] : _entries) {
-    if (!entry.Work || !entry.Work->IsDone()) continue;
-    const std::int64_t bytes = entry.Bytes(entry.WorkHalvings);
-    if (shown > 0 && shown + bytes > MOST_BYTES_A_FRAME) return;
-    shown += bytes;
-    Show(entry);
+    if (!entry.Preparation || !entry.Preparation->IsDone()) continue;
+    const std::int64_t bytes = entry.Bytes(entry.PreparedHalvings);
+    if (uploadedBytes > 0 && uploadedBytes + bytes > MAX_BYTES_PER_FRAME) return;
+    uploadedBytes += bytes;
+    Upload(entry);
   }
 }
 
-// Without a picture that cannot be had, the model stands all the same.
-void ModelTextures::Show(Entry& entry) {
-  const auto work = std::exchange(entry.Work, nullptr);
+// If a texture is damaged, it becomes white, so that its model can be shown.
+void ModelTextures::Upload(Entry& entry) {
+  const auto preparation = std::exchange(entry.Preparation, nullptr);
   const TexturePtr picture = entry.Picture.lock();
   if (!picture) return;
   entry.IsReady = true;
-  entry.Halvings -= entry.WorkHalvings;
+  entry.Halvings -= entry.PreparedHalvings;
   try {
-    Made& made = *work->Result();
-    entry.Source = made.Source;
-    picture->Replace(std::move(made.Pixels), std::move(made.Source));
+    PreparedImage& prepared = *preparation->Result();
+    entry.Source = prepared.Source;
+    picture->Replace(std::move(prepared.Pixels), std::move(prepared.Source));
   } catch (...) {
     WriteException(std::current_exception());
     entry.Halvings = 0;
@@ -104,37 +104,38 @@ void ModelTextures::Show(Entry& entry) {
   entry.Height = picture->Height();
 }
 
-// False when there is nothing left to do.
-bool ModelTextures::BeginWork() {
-  std::int64_t atWork = 0, standing = 0;
+// Returns false if no preparation is running.
+bool ModelTextures::StartPreparations() {
+  std::int64_t bytesInPreparation = 0, readyBytes = 0;
   for (const auto& [number, entry] : _entries) {
-    if (entry.Work) atWork += entry.Bytes(0);
-    if (entry.IsReady) standing += entry.Bytes(0);
+    if (entry.Preparation) bytesInPreparation += entry.Bytes(0);
+    if (entry.IsReady) readyBytes += entry.Bytes(0);
   }
-  const std::int64_t most = std::max(_mostBytesAtWork, _mostBytes - standing);
+  const std::int64_t maxBytes = std::max(_maxBytesInPreparation, _maxBytes - readyBytes);
   for (auto& [number, entry] : _entries) {
-    if (entry.Work || (entry.IsReady && entry.Halvings == 0)) continue;
-    if (atWork > 0 && atWork + entry.Bytes(0) > most) return true;
-    atWork += entry.Bytes(0);
-    entry.WorkHalvings = entry.Halvings;
-    entry.Work = RunJob(
-        [source = entry.Source, halvings = entry.Halvings] { return std::make_shared<Made>(Make(source, halvings)); });
+    if (entry.Preparation || (entry.IsReady && entry.Halvings == 0)) continue;
+    if (bytesInPreparation > 0 && bytesInPreparation + entry.Bytes(0) > maxBytes) return true;
+    bytesInPreparation += entry.Bytes(0);
+    entry.PreparedHalvings = entry.Halvings;
+    entry.Preparation = RunJob([source = entry.Source, halvings = entry.Halvings] {
+      return std::make_shared<PreparedImage>(Prepare(source, halvings));
+    });
   }
-  return atWork > 0;
+  return bytesInPreparation > 0;
 }
 
-// What has been halved no longer needs the large file that it came from.
-ModelTextures::Made ModelTextures::Make(const Texture::Source& source, int halvings) {
-  Image whole = source();
-  if (halvings == 0) return {std::move(whole), source};
-  const int width = Halved(whole.Width, halvings), height = Halved(whole.Height, halvings);
-  while (whole.Width > width && whole.Width % 2 == 0 && whole.Height % 2 == 0 && whole.IsOpaque())
-    whole = Halved(whole);
-  Image small = whole.Width == width ? std::move(whole) : Resized(whole, width, height);
-  whole = {};
-  const auto file =
-      std::make_shared<const std::string>(small.IsOpaque() ? EncodeJpg(small, QUALITY) : EncodePng(small));
-  return {std::move(small), [file] { return DecodeImage(*file); }};
+// A halved image is encoded again, so that the large file from which it came can be freed.
+ModelTextures::PreparedImage ModelTextures::Prepare(const Texture::Source& source, int halvings) {
+  Image image = source();
+  if (halvings == 0) return {std::move(image), source};
+  const int width = Halved(image.Width, halvings), height = Halved(image.Height, halvings);
+  while (image.Width > width && image.Width % 2 == 0 && image.Height % 2 == 0 && image.IsOpaque())
+    image = Halved(image);
+  Image halved = image.Width == width ? std::move(image) : Resized(image, width, height);
+  image = {};
+  const auto encoded =
+      std::make_shared<const std::string>(halved.IsOpaque() ? EncodeJpg(halved, JPG_QUALITY) : EncodePng(halved));
+  return {std::move(halved), [encoded] { return DecodeImage(*encoded); }};
 }
 
 }  // namespace plom

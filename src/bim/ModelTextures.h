@@ -1,6 +1,6 @@
-// The pictures of all models that stand share a fixed amount of memory: as long as they need more, the largest are
-// halved. The pool's threads make them ready, and the graphics device takes one in each frame, or a few small ones.
-// Main thread.
+// Prepares the textures of all models in the scene. They share a fixed amount of memory: if they need more, the largest
+// ones are halved in width and height until they fit. Other threads decode the textures. In each frame, one of them or
+// a few small ones are uploaded to the graphics device. Only for the main thread.
 #pragma once
 
 #include <map>
@@ -14,37 +14,38 @@ class ModelTextures {
  public:
   static constexpr std::int64_t MAX_BYTES = 256 << 20;
 
-  explicit ModelTextures(std::int64_t maxBytes = MAX_BYTES) : _mostBytes(maxBytes), _mostBytesAtWork(maxBytes / 4) {}
+  explicit ModelTextures(std::int64_t maxBytes = MAX_BYTES)
+      : _maxBytes(maxBytes), _maxBytesInPreparation(maxBytes / 4) {}
 
-  // Whether it can be drawn without a wait. It is made ready from the first time on that somebody asks.
+  // True if the texture can be drawn without a delay. The first call starts its preparation.
   bool IsReady(const TexturePtr& picture);
-  void Update();  // in each frame
+  void Update();  // must be called in each frame
 
  private:
-  struct Made {
+  struct PreparedImage {
     Image Pixels;
-    Texture::Source Source;  // of these
+    Texture::Source Source;  // returns these pixels again
   };
   struct Entry {
     std::weak_ptr<Texture> Picture;
     Texture::Source Source;
-    int Width = 0, Height = 0;  // of what comes from there
-    int Halvings = 0;           // that are still to be done
+    int Width = 0, Height = 0;  // of the source's image
+    int Halvings = 0;           // that are still necessary
     bool IsReady = false;
-    std::shared_ptr<Job<std::shared_ptr<Made>>> Work = {};
-    int WorkHalvings = 0;
+    std::shared_ptr<Job<std::shared_ptr<PreparedImage>>> Preparation = {};
+    int PreparedHalvings = 0;
 
     std::int64_t Bytes(int halvings) const;
   };
-  static Made Make(const Texture::Source& source, int halvings);
-  void FitAll();
-  void ShowNext();
-  static void Show(Entry& entry);
-  bool BeginWork();
+  static PreparedImage Prepare(const Texture::Source& source, int halvings);
+  void HalveLargest();
+  void UploadNext();
+  static void Upload(Entry& entry);
+  bool StartPreparations();
 
-  const std::int64_t _mostBytes;
-  const std::int64_t _mostBytesAtWork;      // of these, kept free for pictures that are being made
-  std::map<std::uint64_t, Entry> _entries;  // by the textures' numbers
+  const std::int64_t _maxBytes;
+  const std::int64_t _maxBytesInPreparation;  // part of _maxBytes that is reserved for textures in preparation
+  std::map<std::uint64_t, Entry> _entries;    // by Texture::Number()
   bool _hasNew = false, _isBusy = false;
 };
 

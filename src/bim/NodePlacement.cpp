@@ -16,8 +16,8 @@ SceneObject& RootFor(const BimNodeViewModel& node, const ISceneManager& scene) {
 }
 
 Vector3 PositionOf(const BimNodeViewModel& node, const GeoCoordinate& origin) {
-  const Enu place = GpsUtils::GeodeticToScene(node.Origin, origin.IgnoreAltitude());
-  return {place.East, place.Up, place.North};
+  const Enu offset = GpsUtils::GeodeticToScene(node.Origin, origin.IgnoreAltitude());
+  return {offset.East, offset.Up, offset.North};
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Where a node stands in the scene, and what makes its elements things that can be selected.
+// Places the nodes of models in the scene, and lets the user select their elements.
 #pragma once
 
 #include "BimRecords.h"
@@ -8,12 +8,12 @@
 
 namespace plom {
 
-// The object below which a node's meshes stand: at its place, at its height above the ellipsoid or the ground, hidden
-// unless its layer is shown.
+// Creates the parent of a node's meshes: at the node's position, and at its height above the ellipsoid or the ground.
+// It is hidden if its layer is not selected.
 Ref<SceneObject> CreateNodeContainer(const BimNodeViewModel& node, ISceneManager& scene,
                                      const IUserLocationManager& location, bool isLayerActive);
 
-// A tap on the element selects it, and the eye on it is told how deep it lies.
+// Sets up an element: a tap selects it, and its depth is shown while the user aims at it.
 struct SceneInteractionConfigurator {
   Ref<ISceneManager> Scene;
   Ref<ICursorState> CursorState;

@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-constexpr std::int64_t MOST_OVERLAPS = 4;  // of the parts of one picture, on average
+constexpr std::int64_t MAX_OVERLAP = 4;  // maximum size of all regions together, as a multiple of the whole texture
 
 }  // namespace
 
@@ -23,43 +23,43 @@ NodeTexture::NodeTexture(BytesPtr encoded) : _encoded(std::move(encoded)) {
   }
 }
 
-TexturePtr NodeTexture::FullTexture() { return _width == 0 ? nullptr : Share({0, 0, _width, _height}); }
+TexturePtr NodeTexture::FullTexture() { return _width == 0 ? nullptr : FindOrCreate({0, 0, _width, _height}); }
 
-TexturePtr NodeTexture::PartAt(const Region& region) { return _width == 0 ? nullptr : Share(PixelsOf(region)); }
+TexturePtr NodeTexture::PartAt(const Region& region) { return _width == 0 ? nullptr : FindOrCreate(PixelsOf(region)); }
 
-TexturePtr NodeTexture::Share(const Rectangle& place) {
+TexturePtr NodeTexture::FindOrCreate(const Rectangle& pixels) {
   const std::lock_guard lock(_mutex);
-  const auto [found, isNew] = _parts.try_emplace(place);
-  std::weak_ptr<Texture>& known = found->second;
-  if (TexturePtr part = known.lock()) return part;
-  if (isNew) _cutPixels += static_cast<std::int64_t>(place.Width) * place.Height;
-  if (_cutPixels > MOST_OVERLAPS * _width * _height)
+  const auto [found, isNew] = _regions.try_emplace(pixels);
+  std::weak_ptr<Texture>& cached = found->second;
+  if (TexturePtr region = cached.lock()) return region;
+  if (isNew) _regionPixels += static_cast<std::int64_t>(pixels.Width) * pixels.Height;
+  if (_regionPixels > MAX_OVERLAP * _width * _height)
     throw std::runtime_error("The parts of the model's picture overlap too much.");
-  ++_uncut;
-  const TexturePtr part = Texture::Made(
-      place.Width, place.Height, [self = shared_from_this(), place] { return self->Cut(place); },
+  ++_unreadRegions;
+  const TexturePtr region = Texture::Made(
+      pixels.Width, pixels.Height, [self = shared_from_this(), pixels] { return self->Crop(pixels); },
       Texture::Wrap::Repeat);
-  known = part;
-  return part;
+  cached = region;
+  return region;
 }
 
 NodeTexture::Rectangle NodeTexture::PixelsOf(const Region& region) const {
-  const auto pixelOf = [](float share, int size) { return RoundToEven(share * static_cast<float>(size)); };
+  const auto pixelOf = [](float ratio, int size) { return RoundToEven(ratio * static_cast<float>(size)); };
   const int left = std::clamp(pixelOf(region.MinU, _width), 0, _width - 1);
   const int bottom = std::clamp(pixelOf(region.MinV, _height), 0, _height - 1);
   return {left, bottom, std::clamp(pixelOf(region.MaxU, _width), left + 1, _width) - left,
           std::clamp(pixelOf(region.MaxV, _height), bottom + 1, _height) - bottom};
 }
 
-Image NodeTexture::Cut(const Rectangle& part) {
-  std::shared_ptr<const Image> whole;
+Image NodeTexture::Crop(const Rectangle& pixels) {
+  std::shared_ptr<const Image> image;
   {
     const std::lock_guard lock(_mutex);
-    if (!_decoded) _decoded = std::make_shared<const Image>(DecodeImage(*_encoded));
-    whole = _decoded;
-    if (--_uncut <= 0) _decoded = nullptr;
+    if (!_decodedImage) _decodedImage = std::make_shared<const Image>(DecodeImage(*_encoded));
+    image = _decodedImage;
+    if (--_unreadRegions <= 0) _decodedImage = nullptr;
   }
-  return Cropped(*whole, part.Left, part.Bottom, part.Width, part.Height);
+  return Cropped(*image, pixels.Left, pixels.Bottom, pixels.Width, pixels.Height);
 }
 
 }  // namespace plom

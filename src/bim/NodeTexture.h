@@ -1,4 +1,5 @@
-// The picture of a node, of which each part may cover a surface of its own, again and again. Any thread.
+// The texture of a node. Surfaces can use a region of it and repeat that, so each region becomes a texture of its own.
+// Can be used on any thread.
 #pragma once
 
 #include <map>
@@ -9,11 +10,11 @@
 
 namespace plom {
 
-// A part of a picture: shares of its width and height from the lower left.
+// A region of a texture, as ratios of its width and height from the lower left.
 struct Region {
   float MinU = 0, MinV = 0, MaxU = 0, MaxV = 0;
 
-  // The corners may come in any order.
+  // The two corners can be in any order.
   Region(float u0, float v0, float u1, float v1)
       : MinU(std::min(u0, u1)), MinV(std::min(v0, v1)), MaxU(std::max(u0, u1)), MaxV(std::max(v0, v1)) {}
   auto operator<=>(const Region&) const = default;
@@ -23,7 +24,7 @@ class NodeTexture : public std::enable_shared_from_this<NodeTexture> {
  public:
   explicit NodeTexture(BytesPtr encoded);
 
-  // Nothing when the picture cannot be read.
+  // Return nullptr if the image cannot be read.
   TexturePtr FullTexture();
   TexturePtr PartAt(const Region& region);
 
@@ -35,16 +36,16 @@ class NodeTexture : public std::enable_shared_from_this<NodeTexture> {
     auto operator<=>(const Rectangle&) const = default;
   };
   Rectangle PixelsOf(const Region& region) const;
-  TexturePtr Share(const Rectangle& place);
-  Image Cut(const Rectangle& part);
+  TexturePtr FindOrCreate(const Rectangle& pixels);
+  Image Crop(const Rectangle& pixels);
 
   std::mutex _mutex;
   const BytesPtr _encoded;
   int _width = 0, _height = 0;
-  std::map<Rectangle, std::weak_ptr<Texture>> _parts;  // which keep this
-  std::int64_t _cutPixels = 0;
-  int _uncut = 0;                         // parts of which nobody has asked for the pixels
-  std::shared_ptr<const Image> _decoded;  // while there are some
+  std::map<Rectangle, std::weak_ptr<Texture>> _regions;  // they keep this object alive
+  std::int64_t _regionPixels = 0;                        // in all regions so far
+  int _unreadRegions = 0;                                // regions whose pixels were not needed yet
+  std::shared_ptr<const Image> _decodedImage;            // cached while there are such regions
 };
 
 }  // namespace plom

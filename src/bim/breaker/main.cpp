@@ -1,5 +1,5 @@
-// Feeds damaged models to the converters, as many as asked for. Build it under the sanitizers: they tell what a hostile
-// file could do. Whatever a converter throws is a refusal and fine.
+// Tests the converters with damaged models. Build it with sanitizers: they report what a malicious file could do. If a
+// converter throws an exception, it has refused the file, which is correct.
 #include <cstdlib>
 #include <iostream>
 #include <random>
@@ -18,8 +18,9 @@ struct Sample {
   std::string Mesh, Texture;
 };
 
-// A wall with a sign, doors at several places, a barrier on bones and a wire: little, so that damage finds all of it.
-std::string EveryPart(GlbWriter::Packing packing) {
+// Returns a file that uses all features of the converter: instances, morph targets, bones, lines, sparse accessors and
+// textures. It is small, so that random damage soon hits each part.
+std::string CreateFileWithAllFeatures(GlbWriter::Packing packing) {
   GlbWriter writer(packing);
   MeshData shape;
   shape.Positions = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
@@ -31,10 +32,10 @@ std::string EveryPart(GlbWriter::Packing packing) {
   const int joints = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 0, 0, 0}, {1, 1, 0, 0}}),
             weights = writer.Add(std::vector<Vector4>(4, {0.5f, 0.5f, 0, 0})),
             toBones = writer.Add(std::vector<Matrix4>(2, Matrix4(1))),
-            places = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(3, 0, 0)}),
-            turns = writer.Add(std::vector<Vector4>(2, {0, 0, 0, 1})),
-            wire = writer.AddSparse(3, {1, 2}, {{1, 0, 0}, {1, 1, 0}}),
-            open = writer.AddSparse(4, {1, 2}, {{1, 0, 0}, {1, 0, 0}}),
+            positions = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(3, 0, 0)}),
+            rotations = writer.Add(std::vector<Vector4>(2, {0, 0, 0, 1})),
+            linePositions = writer.AddSparse(3, {1, 2}, {{1, 0, 0}, {1, 1, 0}}),
+            morphOffsets = writer.AddSparse(4, {1, 2}, {{1, 0, 0}, {1, 0, 0}}),
             picture = writer.AddPicture(EncodePng(Image(8, 8, WHITE)));
   barrier.insert(barrier.find('{') + 1, Format(R"("JOINTS_0":{0},"WEIGHTS_0":{1},)", joints, weights));
   return writer.File(Format(
@@ -47,10 +48,10 @@ std::string EveryPart(GlbWriter::Packing packing) {
       R"("materials":[{{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{"KHR_texture_transform":)"
       R"({{"scale":[3,3],"rotation":0.5}}}}}}}}}}],"textures":[{{"source":0,"sampler":0}}],"samplers":[{{"wrapS":33071}}],)"
       R"("images":[{{"bufferView":{6}}}])",
-      places, turns, toBones, wall, barrier, wire, picture, open));
+      positions, rotations, toBones, wall, barrier, linePositions, picture, morphOffsets));
 }
 
-std::vector<Sample> Samples() {
+std::vector<Sample> CreateSamples() {
   const DemoBuilding hall(0);
   std::vector<Sample> samples;
   const auto add = [&](BimNodeType type, bool isInteractive, std::string mesh, std::string texture = {}) {
@@ -68,42 +69,44 @@ std::vector<Sample> Samples() {
   using enum GlbWriter::Packing;
   for (const auto packing : {None, Views, Meshes, Quantized}) {
     if (packing != Quantized) add(BimNodeType::GlbModel, true, hall.Glb(packing));
-    add(BimNodeType::GlbModel, true, EveryPart(packing));
+    add(BimNodeType::GlbModel, true, CreateFileWithAllFeatures(packing));
   }
   return samples;
 }
 
-class Breaker {
+class DamageGenerator {
  public:
-  explicit Breaker(std::uint64_t seed) : _random(seed) {}
+  explicit DamageGenerator(std::uint64_t seed) : _random(seed) {}
 
-  std::string Damaged(std::string bytes) {
-    for (std::size_t i = 1 + Below(4); i > 0 && !bytes.empty(); --i) {
-      const std::size_t place = Below(bytes.size());
-      switch (Below(6)) {
-        case 0: bytes.resize(place); break;
-        case 1: bytes[place] = static_cast<char>(Below(256)); break;
-        case 2: bytes.erase(place, Below(16)); break;
-        case 3: bytes.insert(place, bytes.substr(Below(bytes.size()), Below(64))); break;
-        case 4: WriteNumber(bytes, place / 4 * 4); break;
-        default: ChangeDigit(bytes, place);
+  std::string Damage(std::string bytes) {
+    for (std::size_t i = 1 + RandomBelow(4); i > 0 && !bytes.empty(); --i) {
+      const std::size_t offset = RandomBelow(bytes.size());
+      switch (RandomBelow(6)) {
+        case 0: bytes.resize(offset); break;
+        case 1: bytes[offset] = static_cast<char>(RandomBelow(256)); break;
+        case 2: bytes.erase(offset, RandomBelow(16)); break;
+        case 3: bytes.insert(offset, bytes.substr(RandomBelow(bytes.size()), RandomBelow(64))); break;
+        case 4: WriteNumber(bytes, offset / 4 * 4); break;
+        default: ChangeDigit(bytes, offset);
       }
     }
     return bytes;
   }
-  std::size_t Below(std::size_t limit) { return std::uniform_int_distribution<std::size_t>(0, limit - 1)(_random); }
+  std::size_t RandomBelow(std::size_t limit) {
+    return std::uniform_int_distribution<std::size_t>(0, limit - 1)(_random);
+  }
 
  private:
-  // Where counts, sizes and offsets stand.
-  void WriteNumber(std::string& bytes, std::size_t place) {
+  // Overwrites an aligned 32-bit number, such as a count, size or offset.
+  void WriteNumber(std::string& bytes, std::size_t offset) {
     constexpr std::uint32_t NUMBERS[] = {0, 1, 3, 24, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0x55555555, 0x7F800000};
-    const std::uint32_t number = NUMBERS[Below(std::size(NUMBERS))];
-    if (place + sizeof(number) <= bytes.size()) std::memcpy(&bytes[place], &number, sizeof(number));
+    const std::uint32_t number = NUMBERS[RandomBelow(std::size(NUMBERS))];
+    if (offset + sizeof(number) <= bytes.size()) std::memcpy(&bytes[offset], &number, sizeof(number));
   }
-  // The next one in a description, which stays readable.
-  void ChangeDigit(std::string& bytes, std::size_t place) {
-    const std::size_t digit = bytes.find_first_of("0123456789", place);
-    if (digit != std::string::npos) bytes[digit] = static_cast<char>('0' + Below(10));
+  // Changes the next digit in the JSON, which stays valid.
+  void ChangeDigit(std::string& bytes, std::size_t offset) {
+    const std::size_t digit = bytes.find_first_of("0123456789", offset);
+    if (digit != std::string::npos) bytes[digit] = static_cast<char>('0' + RandomBelow(10));
   }
 
   std::mt19937_64 _random;
@@ -128,31 +131,30 @@ bool IsAccepted(const Sample& sample, std::string mesh) {
 
 int main(int argumentCount, char** arguments) {
   if (argumentCount > 3 || (argumentCount > 1 && !ParseInteger(arguments[1]))) {
-    std::cout
-        << "plom-model-breaker [COUNT [SEED]]: converts so many damaged models, 1,000,000 unless told otherwise.\n";
+    std::cout << "plom-model-breaker [COUNT [SEED]]: converts COUNT damaged models, by default 1,000,000.\n";
     return EXIT_FAILURE;
   }
-  const auto argument = [&](int index, std::int64_t otherwise) {
-    return argumentCount > index ? ParseInteger(arguments[index]).value_or(otherwise) : otherwise;
+  const auto argument = [&](int index, std::int64_t defaultValue) {
+    return argumentCount > index ? ParseInteger(arguments[index]).value_or(defaultValue) : defaultValue;
   };
   SetConsoleLog(false);
-  const std::vector<Sample> samples = Samples();
+  const std::vector<Sample> samples = CreateSamples();
   for (const Sample& sample : samples)
     if (!IsAccepted(sample, sample.Mesh)) {
-      std::cerr << "A sound model was refused.\n";
+      std::cerr << "A model without damage was refused.\n";
       return EXIT_FAILURE;
     }
   const std::int64_t count = argument(1, 1'000'000), threads = std::max(1u, std::thread::hardware_concurrency() / 2);
-  std::atomic<std::int64_t> left = count, accepted = 0;
+  std::atomic<std::int64_t> remaining = count, accepted = 0;
   std::vector<std::jthread> workers;
   for (std::int64_t i = 0; i < threads; ++i)
     workers.emplace_back([&, seed = argument(2, 1) * threads + i] {
-      Breaker breaker(static_cast<std::uint64_t>(seed));
-      while (--left >= 0) {
-        const Sample& sample = samples[breaker.Below(samples.size())];
-        accepted += IsAccepted(sample, breaker.Damaged(sample.Mesh));
+      DamageGenerator generator(static_cast<std::uint64_t>(seed));
+      while (--remaining >= 0) {
+        const Sample& sample = samples[generator.RandomBelow(samples.size())];
+        accepted += IsAccepted(sample, generator.Damage(sample.Mesh));
       }
     });
   workers.clear();
-  std::cout << count << " damaged models: " << count - accepted << " refused, " << accepted << " drawn.\n";
+  std::cout << count << " damaged models: " << count - accepted << " refused, " << accepted << " accepted.\n";
 }

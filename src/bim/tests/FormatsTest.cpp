@@ -1,4 +1,4 @@
-// What becomes of the bytes of nodes, and of bytes that are not what they should be.
+// Tests how the converters read valid and invalid files.
 #include <gtest/gtest.h>
 
 #include "BimModelsMaterialsManager.h"
@@ -42,20 +42,20 @@ std::vector<ConvertedChunk> Convert(const BimNodeViewModel& node, std::string me
   return chunks;
 }
 
-// All that a triangle shows: the same hall must look the same from each format.
+// Checks the shape of an element. The same hall must look the same in each format.
 void ExpectElement(const MeshData& shape, const DemoBuilding::Element& element, bool isTurned) {
   std::size_t triangles = 0;
   Bounds bounds{Vector3(1e9f), Vector3(-1e9f)};
   for (const Submesh& submesh : shape.Submeshes)
     for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3, ++triangles) {
       const auto a = submesh.Indices[i], b = submesh.Indices[i + 1], c = submesh.Indices[i + 2];
-      const auto& places = shape.Positions;
-      // Seen from the side to which the normals point, corners go clockwise.
-      const Vector3 facing = glm::cross(places[b] - places[a], places[c] - places[a]);
+      const auto& positions = shape.Positions;
+      // Seen from the side to which the normals point, vertices are clockwise.
+      const Vector3 facing = glm::cross(positions[b] - positions[a], positions[c] - positions[a]);
       if (glm::length(facing) > 1e-6f) {
         EXPECT_GT(glm::dot(facing, shape.Normals[a] + shape.Normals[b]), 0);
       }
-      for (const auto corner : {a, b, c}) bounds.Include(places[corner]);
+      for (const auto vertex : {a, b, c}) bounds.Include(positions[vertex]);
     }
   EXPECT_EQ(triangles, element.Shape.Indices().size() / 3);
   Bounds expected{Vector3(1e9f), Vector3(-1e9f)};
@@ -65,11 +65,13 @@ void ExpectElement(const MeshData& shape, const DemoBuilding::Element& element, 
   EXPECT_TRUE(NearlyEqual(bounds.Maximum, expected.Maximum));
 }
 
-TexturePtr PictureOf(const MaterialDescription& look) { return look.Map(TextureMapType::Main).Picture; }
+TexturePtr MainTextureOf(const MaterialDescription& description) {
+  return description.Map(TextureMapType::Main).Picture;
+}
 
-class PackedHall : public testing::TestWithParam<GlbWriter::Packing> {};
+class CompressedHall : public testing::TestWithParam<GlbWriter::Packing> {};
 
-TEST_P(PackedHall, StandsAsIfItWerePlain) {
+TEST_P(CompressedHall, HasAllShapesAndMaterials) {
   const DemoBuilding hall(2);
   const auto glb = Convert(NodeOf(BimNodeType::GlbModel), hall.Glb(GetParam()));
   ASSERT_EQ(glb.size(), 1u);
@@ -81,20 +83,20 @@ TEST_P(PackedHall, StandsAsIfItWerePlain) {
 
     using enum DemoBuilding::Finish;
     ASSERT_EQ(part.SubmeshMaterials.size(), 1u);
-    EXPECT_EQ(PictureOf(part.SubmeshMaterials[0]) != nullptr, element.Surface != Steel && element.Surface != Glass);
+    EXPECT_EQ(MainTextureOf(part.SubmeshMaterials[0]) != nullptr, element.Surface != Steel && element.Surface != Glass);
     if (element.Surface == Glass) {
       EXPECT_NEAR(part.SubmeshMaterials[0].Tint.A, 0.35f, 0.01f);
     }
   }
 }
-INSTANTIATE_TEST_SUITE_P(Formats, PackedHall,
+INSTANTIATE_TEST_SUITE_P(Formats, CompressedHall,
                          testing::Values(GlbWriter::Packing::None, GlbWriter::Packing::Views,
                                          GlbWriter::Packing::Meshes));
 
-TEST(Formats, AHallStandsTheSameFromEachOfThem) {
+TEST(Formats, AllFormatsGiveTheSameShapes) {
   const DemoBuilding hall(2);
   const auto i3s = Convert(NodeOf(BimNodeType::I3sMesh), hall.I3sMesh(), hall.I3sTexture());
-  const auto bare = Convert(NodeOf(BimNodeType::I3sMesh), hall.I3sMesh(false), hall.I3sTexture());
+  const auto i3sWithoutNormals = Convert(NodeOf(BimNodeType::I3sMesh), hall.I3sMesh(false), hall.I3sTexture());
   const auto iModel = Convert(NodeOf(BimNodeType::IModel), hall.IModel());
   const std::size_t count = hall.Elements().size();
   ASSERT_EQ(i3s.size(), count);
@@ -105,10 +107,10 @@ TEST(Formats, AHallStandsTheSameFromEachOfThem) {
     EXPECT_EQ(i3s[id][0].ElementId, std::to_string(id));
     EXPECT_EQ(iModel[id][0].ElementId, std::to_string(id));
     ExpectElement(i3s[id][0].Shape->Data(), element, false);
-    ExpectElement(bare.at(id)[0].Shape->Data(), element, false);
+    ExpectElement(i3sWithoutNormals.at(id)[0].Shape->Data(), element, false);
     ExpectElement(iModel[id][0].Shape->Data(), element, false);
     ASSERT_EQ(i3s[id][0].SubmeshMaterials.size(), 1u);
-    EXPECT_EQ(PictureOf(i3s[id][0].SubmeshMaterials[0])->Width(), 128);
+    EXPECT_EQ(MainTextureOf(i3s[id][0].SubmeshMaterials[0])->Width(), 128);
     if (element.Surface == DemoBuilding::Finish::Glass) {
       EXPECT_NEAR(iModel[id][0].Shape->Data().Colours[0].A, 0.35f, 0.01f);
     }
@@ -116,10 +118,10 @@ TEST(Formats, AHallStandsTheSameFromEachOfThem) {
   const auto whole = Convert(NodeOf(BimNodeType::I3sMesh, false), hall.I3sMesh(), hall.I3sTexture());
   ASSERT_EQ(whole.size(), 1u);
   EXPECT_EQ(whole[0][0].Shape->Data().Positions.size(), 3 * hall.TriangleCount());
-  EXPECT_EQ(whole[0][0].Shape->Data().Submeshes.size(), 5u);  // a look for each region, and the glass
+  EXPECT_EQ(whole[0][0].Shape->Data().Submeshes.size(), 5u);  // one for each region, and one for the glass
 }
 
-// One triangle, whose numbers are easy to follow.
+// A file with one triangle and simple numbers.
 std::string SmallI3s(std::int32_t first = 0, std::int32_t last = 0) {
   std::string mesh;
   Append(mesh, std::array{3, 1});
@@ -133,13 +135,13 @@ std::string SmallI3s(std::int32_t first = 0, std::int32_t last = 0) {
 }
 
 std::string SmallIModel(std::int32_t size = 168, std::int32_t indices = 3, std::int32_t vertices = 3,
-                        std::int32_t corner = 2) {
+                        std::int32_t lastIndex = 2) {
   std::string model;
   Append(model, size);
   Append(model, std::int64_t{-5});
   Append(model, std::array<std::uint8_t, 4>{0, 0, 255, 255});
   Append(model, std::array{indices, vertices});
-  Append(model, std::array{0, 1, corner});
+  Append(model, std::array{0, 1, lastIndex});
   for (int i = 0; i < 3; ++i) Append(model, glm::dvec3(1, 2 + i, 3));
   for (int i = 0; i < 3; ++i) Append(model, Vector3(0, 0, 1));
   for (int i = 0; i < 3; ++i) Append(model, Vector2(0.25f, 0.75f));
@@ -155,16 +157,16 @@ std::string SmallGlb(const std::string& description, std::string binary = std::s
   return model + binary;
 }
 
-// A triangle, with what a case adds to its nodes, its mesh and its buffer.
-std::string Described(const std::string& nodes = R"({"mesh":0})", const std::string& accessor = "",
-                      const std::string& buffer = "", const std::string& more = "") {
+// Returns the JSON of a triangle, with additions for its nodes, its accessor, its buffer and the end.
+std::string TriangleJson(const std::string& nodes = R"({"mesh":0})", const std::string& accessor = "",
+                         const std::string& buffer = "", const std::string& more = "") {
   return R"({"scenes":[{"nodes":[0]}],"nodes":[)" + nodes +
          R"(],"meshes":[{"name":"M","primitives":[{"attributes":{"POSITION":0}}]}],"accessors":[{"bufferView":0,)" +
          accessor + R"("componentType":5126,"count":3,"type":"VEC3"}],"bufferViews":[{"buffer":0,"byteLength":36}],)" +
          R"("buffers":[{)" + buffer + R"("byteLength":36}])" + more + "}";
 }
 
-TEST(Formats, NumbersArriveWhereTheyBelong) {
+TEST(Formats, ReadsEachFieldOfI3sAndIModel) {
   BimNodeViewModel plain = NodeOf(BimNodeType::I3sMesh);
   plain.Metadata.reset();
   const auto i3s = Convert(plain, SmallI3s());
@@ -190,13 +192,14 @@ TEST(Formats, NumbersArriveWhereTheyBelong) {
   EXPECT_TRUE(Convert(NodeOf(BimNodeType::IModel), "").empty());
 }
 
-TEST(Formats, AGlbKeepsItsHierarchyAndNeedsNoMaterial) {
+TEST(Formats, GlbKeepsHierarchyAndNeedsNoMaterial) {
   std::string binary;
-  for (const Vector3& corner : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, corner);
-  const auto chunks = Convert(NodeOf(BimNodeType::GlbModel),
-                              SmallGlb(Described(R"({"name":"top","translation":[1,2,3],"children":[1,2]},{"mesh":0},)"
-                                                 R"({"mesh":0,"matrix":[0,0,-2,0,0,2,0,0,2,0,0,0,5,6,7,1]})"),
-                                       binary));
+  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
+  const auto chunks =
+      Convert(NodeOf(BimNodeType::GlbModel),
+              SmallGlb(TriangleJson(R"({"name":"top","translation":[1,2,3],"children":[1,2]},{"mesh":0},)"
+                                    R"({"mesh":0,"matrix":[0,0,-2,0,0,2,0,0,2,0,0,0,5,6,7,1]})"),
+                       binary));
   ASSERT_EQ(chunks.size(), 1u);
   ASSERT_EQ(chunks[0].size(), 3u);
   const ConvertedMesh &top = chunks[0][0], &turned = chunks[0][1], &plain = chunks[0][2];
@@ -205,16 +208,16 @@ TEST(Formats, AGlbKeepsItsHierarchyAndNeedsNoMaterial) {
   EXPECT_EQ(top.Position, Vector3(-1, 2, 3));
   EXPECT_EQ(plain.ElementId, "M");
   EXPECT_EQ(plain.Parent, 0);
-  EXPECT_EQ(plain.Shape, turned.Shape);  // drawn together
+  EXPECT_EQ(plain.Shape, turned.Shape);  // they share a mesh, and are drawn together
   EXPECT_EQ(plain.Shape->Data().Positions[0], Vector3(-1, 0, 0));
   EXPECT_EQ(plain.SubmeshMaterials.at(0).Tint, WHITE);
   EXPECT_TRUE(NearlyEqual(turned.Scale, Vector3(2)));
   EXPECT_EQ(turned.Position, Vector3(-5, 6, 7));
-  // The file turns its x to -z, which is +x to -z here, seen from the other side.
+  // The file rotates its x axis to -z. In the scene, which is mirrored, -x becomes -z.
   EXPECT_TRUE(NearlyEqual(turned.Rotation * Vector3(-1, 0, 0), Vector3(0, 0, -1)));
 }
 
-TEST(Formats, AModelDrawnInCentimetresStandsInMetres) {
+TEST(Formats, ScaledModelHasTheRightSize) {
   TestRig rig;
   const auto scene = SceneObject::Create("scene");
   const auto converter = std::make_shared<GlbModelConverter>();
@@ -222,24 +225,24 @@ TEST(Formats, AModelDrawnInCentimetresStandsInMetres) {
       MeshBuilder::Dependencies{
           .BinConverter = converter,
           .MaterialFactory = std::make_shared<BimModelsMaterialsManager>(Material("Standard"), DefaultShadingModes()),
-          .Pictures = std::make_shared<ModelTextures>(),
+          .Textures = std::make_shared<ModelTextures>(),
           .Hub = std::make_shared<MessageHub>(),
           .ContainerOf = [&](const BimNodeViewModel&) -> SceneObject& { return *scene; }},
       MeshBuilder::FrameBudget{1, [](const BimNodeViewModel&, std::size_t) { return 1; }});
-  std::string corners;
-  for (const Vector3& corner : {Vector3(0), Vector3(0, 900, 0), Vector3(0, 0, 900)}) Append(corners, corner);
+  std::string vertices;
+  for (const Vector3& vertex : {Vector3(0), Vector3(0, 900, 0), Vector3(0, 0, 900)}) Append(vertices, vertex);
   converter->QueueForConversion(
       std::make_shared<BimNodeViewModel>(NodeOf(BimNodeType::GlbModel, false)),
-      {Shared(SmallGlb(Described(R"({"mesh":0,"scale":[0.01,0.01,0.01]})"), corners)), nullptr}, {});
+      {Shared(SmallGlb(TriangleJson(R"({"mesh":0,"scale":[0.01,0.01,0.01]})"), vertices)), nullptr}, {});
   ASSERT_TRUE(rig.RunUntil([&] { return scene->GetInChildren<MeshRenderer>(); }));
   EXPECT_NEAR(scene->GetInChildren<MeshRenderer>()->CachedBounds().Maximum.y, 9, 0.01);
 }
 
-TEST(Formats, WhatIsNotAsItShouldBeIsRefused) {
+TEST(Formats, InvalidFilesAreRefused) {
   using enum BimNodeType;
   const DemoBuilding hall(1);
   std::string farAway = SmallI3s();
-  farAway.replace(8, 4, "\xFF\xFF\xFF\x7F");  // no number
+  farAway.replace(8, 4, "\xFF\xFF\xFF\x7F");  // not a number
   std::string manyUses = SmallI3s();
   for (int i = 0; i < 200; ++i) manyUses.insert(manyUses.size() - 8, SmallI3s().substr(116, 8));
   std::string deep, loop = R"({"children":[1]},{"children":[0]})";
@@ -250,46 +253,47 @@ TEST(Formats, WhatIsNotAsItShouldBeIsRefused) {
     BimNodeType Type;
     std::string Bytes;
   } cases[] = {
-      {"nothing but a header's half", I3sMesh, "1234"},
-      {"cut off", I3sMesh, hall.I3sMesh().substr(0, 5000)},
+      {"half a header", I3sMesh, "1234"},
+      {"an incomplete file", I3sMesh, hall.I3sMesh().substr(0, 5000)},
       {"a count whose size overflows", I3sMesh, std::string("\xFC\xFF\xFF\x7F\1\0\0\0", 8) + std::string(200, 'x')},
-      {"a count below 0", I3sMesh, std::string("\xFD\xFF\xFF\xFF\1\0\0\0", 8) + std::string(200, 'x')},
-      {"a range behind the end", I3sMesh, SmallI3s(0, 1)},
+      {"a negative count", I3sMesh, std::string("\xFD\xFF\xFF\xFF\1\0\0\0", 8) + std::string(200, 'x')},
+      {"a range after the end", I3sMesh, SmallI3s(0, 1)},
       {"a range before the start", I3sMesh, SmallI3s(-1, 0)},
-      {"a vertex that is no number", I3sMesh, farAway},
+      {"a vertex that is not a number", I3sMesh, farAway},
       {"a chunk of size 0", IModel, SmallIModel(0)},
       {"a chunk smaller than its header", IModel, SmallIModel(23)},
       {"a size that does not fit", IModel, SmallIModel(160)},
-      {"indices below 0", IModel, SmallIModel(168, -3)},
-      {"a corner that is not there", IModel, SmallIModel(168, 3, 3, 3)},
-      {"a corner below 0", IModel, SmallIModel(168, 3, 3, -1)},
-      {"cut off behind the first element", IModel, SmallIModel() + SmallIModel().substr(0, 100)},
-      {"no glTF", GlbModel, std::string(200, 'x')},
-      {"cut off", GlbModel, hall.Glb().substr(0, 20000)},
-      {"no mesh 7", GlbModel, SmallGlb(Described(R"({"mesh":7})"))},
-      {"a part in itself", GlbModel, SmallGlb(Described(loop))},
-      {"nested without end", GlbModel, SmallGlb(Described(deep + ",{}"))},
-      {"a file of the phone", GlbModel, SmallGlb(Described(R"({"mesh":0})", "", R"("uri":"/etc/passwd",)"))},
-      {"vertices behind the end", GlbModel, SmallGlb(Described(R"({"mesh":0})", R"("byteOffset":4,)"))},
-      {"an offset that overflows", GlbModel, SmallGlb(Described(R"({"mesh":0})", R"("byteOffset":4294967295,)"))},
-      {"corners in an unknown packing", GlbModel,
+      {"a negative number of indices", IModel, SmallIModel(168, -3)},
+      {"a vertex that does not exist", IModel, SmallIModel(168, 3, 3, 3)},
+      {"a negative vertex index", IModel, SmallIModel(168, 3, 3, -1)},
+      {"an incomplete second element", IModel, SmallIModel() + SmallIModel().substr(0, 100)},
+      {"no glTF file", GlbModel, std::string(200, 'x')},
+      {"an incomplete file", GlbModel, hall.Glb().substr(0, 20000)},
+      {"a mesh that does not exist", GlbModel, SmallGlb(TriangleJson(R"({"mesh":7})"))},
+      {"a node that contains itself", GlbModel, SmallGlb(TriangleJson(loop))},
+      {"nodes that are nested too deeply", GlbModel, SmallGlb(TriangleJson(deep + ",{}"))},
+      {"a reference to a file on the phone", GlbModel,
+       SmallGlb(TriangleJson(R"({"mesh":0})", "", R"("uri":"/etc/passwd",)"))},
+      {"vertices after the end", GlbModel, SmallGlb(TriangleJson(R"({"mesh":0})", R"("byteOffset":4,)"))},
+      {"an offset that overflows", GlbModel, SmallGlb(TriangleJson(R"({"mesh":0})", R"("byteOffset":4294967295,)"))},
+      {"vertices with an unknown compression", GlbModel,
        SmallGlb(R"({"nodes":[{"mesh":0}],"meshes":[{"primitives":[{"attributes":{"POSITION":0}}]}],)"
                 R"("accessors":[{"componentType":5126,"count":3,"type":"VEC3"}],"extensionsRequired":["packed"]})")},
-      {"a part at the end of the world", GlbModel, SmallGlb(Described(R"({"mesh":0,"translation":[1e30,0,0]})"))},
+      {"a part that is too far away", GlbModel, SmallGlb(TriangleJson(R"({"mesh":0,"translation":[1e30,0,0]})"))},
   };
   for (const auto& [what, type, bytes] : cases) {
     BimNodeViewModel node = NodeOf(type);
     node.Metadata.reset();
     EXPECT_THROW(Convert(node, bytes), std::runtime_error) << what;
   }
-  const char* lights = R"(,"extensionsRequired":["KHR_lights_punctual","of tomorrow"])";
-  EXPECT_NO_THROW(Convert(NodeOf(GlbModel), SmallGlb(Described(R"({"mesh":0})", "", "", lights))));
+  const char* unknownExtensions = R"(,"extensionsRequired":["KHR_lights_punctual","of tomorrow"])";
+  EXPECT_NO_THROW(Convert(NodeOf(GlbModel), SmallGlb(TriangleJson(R"({"mesh":0})", "", "", unknownExtensions))));
 }
 
-// A triangle with texture places and colours, whose material and pictures a case tells.
-std::string Painted(const std::string& material, const std::string& more = "", float alpha = 1) {
+// Returns a triangle with texture coordinates, colours and the given material. Its textures 1 and 2 cannot be read.
+std::string TexturedTriangle(const std::string& material, const std::string& more = "", float alpha = 1) {
   std::string binary;
-  for (const Vector3& corner : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, corner);
+  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
   for (const Vector2& place : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 0.5f)}) Append(binary, place);
   for (int i = 0; i < 3; ++i) Append(binary, Vector4(1, 1, 1, alpha));
   Image picture(2, 2, WHITE);
@@ -311,42 +315,44 @@ std::string Painted(const std::string& material, const std::string& more = "", f
 
 ConvertedMesh OnlyMesh(const std::string& glb) { return Convert(NodeOf(BimNodeType::GlbModel), glb).at(0).at(0); }
 
-TEST(Formats, AModelStandsWithoutThePicturesThatCannotBeHad) {
+TEST(Formats, ModelIsShownWithoutInvalidTextures) {
   SetConsoleLog(false);
-  for (const char* texture : {"1", "2", "7"}) {  // in a format that is not read, without its image, not there at all
+  for (const char* texture : {"1", "2", "7"}) {  // an unsupported format, a missing image, a missing texture
     const std::string material =
         Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":{0}}}}}}})", texture);
-    const auto mesh = OnlyMesh(Painted(material, R"(,"extensionsRequired":["EXT_texture_webp","KHR_texture_basisu"])"));
+    const auto mesh =
+        OnlyMesh(TexturedTriangle(material, R"(,"extensionsRequired":["EXT_texture_webp","KHR_texture_basisu"])"));
     EXPECT_NE(mesh.Shape, nullptr);
-    EXPECT_EQ(PictureOf(mesh.SubmeshMaterials.at(0)), nullptr) << texture;
+    EXPECT_EQ(MainTextureOf(mesh.SubmeshMaterials.at(0)), nullptr) << texture;
   }
   SetConsoleLog(true);
 }
 
-// Where a vertex lies on a picture, as the shader works it out.
-Vector2 PlaceOn(const TextureMap& map, const Vector4& uv) {
-  const float x = uv.x * map.Fit[0], y = uv.y * map.Fit[1], cosine = std::cos(map.Turn), sine = std::sin(map.Turn);
-  return {cosine * x - sine * y + map.Fit[2], sine * x + cosine * y + map.Fit[3]};
+// Calculates texture coordinates like the shader.
+Vector2 TextureCoordinatesOn(const TextureMap& map, const Vector4& uv) {
+  const float x = uv.x * map.ScaleAndOffset[0], y = uv.y * map.ScaleAndOffset[1], cosine = std::cos(map.Rotation),
+              sine = std::sin(map.Rotation);
+  return {cosine * x - sine * y + map.ScaleAndOffset[2], sine * x + cosine * y + map.ScaleAndOffset[3]};
 }
 
-TEST(Formats, EachPictureLiesOnASurfaceAsTheFileLaysIt) {
+TEST(Formats, TextureTransformsAreApplied) {
   const struct {
     const char* Transform;
-    Vector2 Second, Third;  // of the corners at (1, 0) and (0, 0.5) in the file
+    Vector2 Second, Third;  // of the vertices that are at (1, 0) and (0, 0.5) in the file
   } cases[] = {{R"("scale":[4,2])", {4, 1}, {0, 0}},
                {R"("offset":[0.5,0.25])", {1.5f, 0.75f}, {0.5f, 0.25f}},
                {R"("rotation":1.5707963)", {0, 2}, {0.5f, 1}}};
   for (const auto& [transform, second, third] : cases) {
     const auto mesh =
-        OnlyMesh(Painted(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{)"
-                                R"("KHR_texture_transform":{{{0}}}}}}}}},"occlusionTexture":{{"index":0}}}})",
-                                transform)));
-    const auto& places = mesh.Shape->Data().Uv0;
+        OnlyMesh(TexturedTriangle(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0,"extensions":{{)"
+                                         R"("KHR_texture_transform":{{{0}}}}}}}}},"occlusionTexture":{{"index":0}}}})",
+                                         transform)));
+    const auto& coordinates = mesh.Shape->Data().Uv0;
     const TextureMap &picture = mesh.SubmeshMaterials.at(0).Map(TextureMapType::Main),
-                     &shade = mesh.SubmeshMaterials[0].Map(TextureMapType::Occlusion);
-    EXPECT_LT(glm::distance(PlaceOn(picture, places[1]), second), 1e-5f) << transform;
-    EXPECT_LT(glm::distance(PlaceOn(picture, places[2]), third), 1e-5f) << transform;
-    EXPECT_LT(glm::distance(PlaceOn(shade, places[2]), Vector2(0, 0.5f)), 1e-5f) << transform;
+                     &occlusion = mesh.SubmeshMaterials[0].Map(TextureMapType::Occlusion);
+    EXPECT_LT(glm::distance(TextureCoordinatesOn(picture, coordinates[1]), second), 1e-5f) << transform;
+    EXPECT_LT(glm::distance(TextureCoordinatesOn(picture, coordinates[2]), third), 1e-5f) << transform;
+    EXPECT_LT(glm::distance(TextureCoordinatesOn(occlusion, coordinates[2]), Vector2(0, 0.5f)), 1e-5f) << transform;
   }
 }
 
@@ -354,43 +360,44 @@ TEST(Formats, EachPictureLiesOnASurfaceAsTheFileLaysIt) {
 
 MeshData Triangle(const Vector3& offset = Vector3(0)) {
   MeshData shape;
-  for (const Vector3& corner : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)})
-    shape.Positions.push_back(corner + offset);
+  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)})
+    shape.Positions.push_back(vertex + offset);
   shape.Normals.resize(3, UP);
   shape.Uv0 = {{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}};
   shape.Indices() = {0, 1, 2};
   return shape;
 }
 
-// Where the corners of all parts stand, in the file's directions.
-std::vector<Vector3> CornersOf(const ConvertedChunk& chunk) {
-  std::vector<Vector3> corners;
+// Returns the vertices of all parts in the axes of the file.
+std::vector<Vector3> VerticesOf(const ConvertedChunk& chunk) {
+  std::vector<Vector3> vertices;
   for (const ConvertedMesh& mesh : chunk) {
     if (!mesh.Shape) continue;
-    for (Vector3 corner : mesh.Shape->Data().Positions) {
+    for (Vector3 vertex : mesh.Shape->Data().Positions) {
       for (const ConvertedMesh* part = &mesh; part;
            part = part->Parent < 0 ? nullptr : &chunk[static_cast<std::size_t>(part->Parent)])
-        corner = part->Rotation * (part->Scale * corner) + part->Position;
-      corners.emplace_back(-corner.x, corner.y, corner.z);
+        vertex = part->Rotation * (part->Scale * vertex) + part->Position;
+      vertices.emplace_back(-vertex.x, vertex.y, vertex.z);
     }
   }
-  return corners;
+  return vertices;
 }
 
-void ExpectCorners(const ConvertedChunk& chunk, const std::vector<Vector3>& expected) {
-  const std::vector<Vector3> corners = CornersOf(chunk);
-  EXPECT_EQ(corners.size(), expected.size());
+void ExpectVertices(const ConvertedChunk& chunk, const std::vector<Vector3>& expected) {
+  const std::vector<Vector3> vertices = VerticesOf(chunk);
+  EXPECT_EQ(vertices.size(), expected.size());
   for (const Vector3& place : expected)
-    EXPECT_TRUE(std::ranges::any_of(corners, [&](const Vector3& corner) {
-      return glm::distance(corner, place) < 1e-4f;
+    EXPECT_TRUE(std::ranges::any_of(vertices, [&](const Vector3& vertex) {
+      return glm::distance(vertex, place) < 1e-4f;
     })) << ToJson(place);
 }
 
-TEST(Formats, ARepeatedPartStandsAtEachOfItsPlaces) {
+TEST(Formats, InstancesHaveTheirOwnTransformations) {
   GlbWriter writer;
   const std::string mesh = writer.AddMesh(Triangle());
-  const int places = writer.Add(std::vector{Vector3(10, 0, 0), Vector3(20, 5, 0)}),
-            turns = writer.Add(std::vector{Vector4(0, 0, 0, 1), Vector4(0, 1, 0, 0)}),  // the second by half a turn
+  const int positions = writer.Add(std::vector{Vector3(10, 0, 0), Vector3(20, 5, 0)}),
+            rotations =
+                writer.Add(std::vector{Vector4(0, 0, 0, 1), Vector4(0, 1, 0, 0)}),  // half a turn for the second
       sizes = writer.Add(std::vector{Vector3(1), Vector3(2)});
   const auto chunk =
       Convert(NodeOf(BimNodeType::GlbModel),
@@ -398,14 +405,14 @@ TEST(Formats, ARepeatedPartStandsAtEachOfItsPlaces) {
                   R"("nodes":[{{"name":"door","mesh":0,"translation":[0,0,7],"extensions":{{)"
                   R"("EXT_mesh_gpu_instancing":{{"attributes":{{"TRANSLATION":{0},"ROTATION":{1},"SCALE":{2}}}}}}}}}],)"
                   R"("meshes":[{{"primitives":[{{{3}}}]}}])",
-                  places, turns, sizes, mesh)));
-  ExpectCorners(chunk[0], {{11, 0, 7}, {10, 1, 7}, {10, 0, 8}, {18, 5, 7}, {20, 7, 7}, {20, 5, 5}});
+                  positions, rotations, sizes, mesh)));
+  ExpectVertices(chunk[0], {{11, 0, 7}, {10, 1, 7}, {10, 0, 8}, {18, 5, 7}, {20, 7, 7}, {20, 5, 5}});
   EXPECT_EQ(chunk[0][1].Shape, chunk[0][2].Shape);
   EXPECT_EQ(chunk[0][2].ElementId, "door");
 }
 
-// An optimiser has rounded its numbers to whole ones and packed them.
-TEST(Formats, SharesMeanTheSameInAPackedMesh) {
+// Optimisers round numbers to normalised integers and compress them.
+TEST(Formats, ReadsNormalisedNumbersOfCompressedMeshes) {
   MeshData shape = Triangle();
   shape.Colours = {{0.5f, 0, 0, 1}, WHITE, WHITE};
   GlbWriter writer(GlbWriter::Packing::Quantized);
@@ -415,7 +422,7 @@ TEST(Formats, SharesMeanTheSameInAPackedMesh) {
               writer.File(R"("nodes":[{"mesh":0,"scale":[20,20,20]}],"materials":[{"alphaMode":"BLEND"}],)"
                           R"("meshes":[{"primitives":[{"material":0,)" +
                           mesh + "}]}]"));
-  ExpectCorners(chunk[0], {{20, 0, 0}, {0, 20, 0}, {0, 0, 20}});
+  ExpectVertices(chunk[0], {{20, 0, 0}, {0, 20, 0}, {0, 0, 20}});
   const MeshData& read = chunk[0][0].Shape->Data();
   EXPECT_TRUE(NearlyEqual(read.Normals.at(0), UP));
   EXPECT_TRUE(std::ranges::any_of(read.Colours, [](const Colour& colour) {
@@ -423,8 +430,8 @@ TEST(Formats, SharesMeanTheSameInAPackedMesh) {
   }));
 }
 
-// A village's lamps: each in its place, however far from the survey point, and all of them with one shape.
-TEST(Formats, ManyPartsShareAShapeFarFromTheOrigin) {
+// The lamps of a village: each must be at its own position, even far from the origin, and all must share one mesh.
+TEST(Formats, PartsFarFromTheOriginShareAMesh) {
   constexpr int LAMPS = 200;
   MeshData shape = Triangle();
   for (int i = 0; i < 2000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
@@ -438,44 +445,44 @@ TEST(Formats, ManyPartsShareAShapeFarFromTheOrigin) {
               writer.File(Format(R"("nodes":[{0}],"meshes":[{{"primitives":[{{{1}}}]}}])", Join(nodes, ","), mesh)));
   ASSERT_EQ(chunk.at(0).size(), std::size_t{LAMPS});
   for (const ConvertedMesh& lamp : chunk[0]) EXPECT_EQ(lamp.Shape, chunk[0][0].Shape);
-  EXPECT_LT(glm::distance(CornersOf(chunk[0]).back(), {0, 0, 15000}), 0.02f);
+  EXPECT_LT(glm::distance(VerticesOf(chunk[0]).back(), {0, 0, 15000}), 0.02f);
 }
 
-TEST(Formats, ASmallFileMayShowOneShapeInManyColours) {
+TEST(Formats, SmallFileMayRepeatAShapeOften) {
   MeshData shape = Triangle();
   for (int i = 0; i < 1000; ++i) shape.Indices().insert(shape.Indices().end(), {0, 1, 2});
   GlbWriter writer;
   const std::string mesh = writer.AddMesh(shape);
-  std::vector<std::string> chairs, nodes;
+  std::vector<std::string> meshes, nodes;
   for (int i = 0; i < 50; ++i) {
-    chairs.push_back(Format(R"({{"primitives":[{{{0}}}]}})", mesh));
+    meshes.push_back(Format(R"({{"primitives":[{{{0}}}]}})", mesh));
     nodes.push_back(Format(R"({{"mesh":{0}}})", i));
   }
   const auto chunk =
       Convert(NodeOf(BimNodeType::GlbModel),
-              writer.File(Format(R"("nodes":[{0}],"meshes":[{1}])", Join(nodes, ","), Join(chairs, ","))));
-  EXPECT_EQ(chunk.at(0).size(), chairs.size());
+              writer.File(Format(R"("nodes":[{0}],"meshes":[{1}])", Join(nodes, ","), Join(meshes, ","))));
+  EXPECT_EQ(chunk.at(0).size(), meshes.size());
 }
 
-// A door that stands half open, and another that its node opens wide.
-TEST(Formats, ShapesRestWithTheWeightsOfTheirTargets) {
+// The mesh's default weight opens the door halfway. The node's own weights change the second one.
+TEST(Formats, MorphTargetsChangeTheShape) {
   GlbWriter writer;
   const std::string mesh = writer.AddMesh(Triangle());
-  const int wide = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(0), Vector3(0)}),
-            high = writer.AddSparse(3, {1}, {{0, 4, 0}});
+  const int openDoor = writer.Add(std::vector{Vector3(2, 0, 0), Vector3(0), Vector3(0)}),
+            raisedEdge = writer.AddSparse(3, {1}, {{0, 4, 0}});
   const auto chunk =
       Convert(NodeOf(BimNodeType::GlbModel),
               writer.File(Format(
                   R"("nodes":[{{"mesh":0}},{{"mesh":0,"weights":[0,1],"translation":[10,0,0]}}],"meshes":[{{)"
                   R"("weights":[0.5,0],"primitives":[{{{0},"targets":[{{"POSITION":{1}}},{{"POSITION":{2}}}]}}]}}])",
-                  mesh, wide, high)));
-  ExpectCorners(chunk[0], {{2, 0, 0}, {0, 1, 0}, {0, 0, 1}, {11, 0, 0}, {10, 5, 0}, {10, 0, 1}});
+                  mesh, openDoor, raisedEdge)));
+  ExpectVertices(chunk[0], {{2, 0, 0}, {0, 1, 0}, {0, 0, 1}, {11, 0, 0}, {10, 5, 0}, {10, 0, 1}});
 }
 
-TEST(Formats, CornersStandWhereTheirBonesHoldThem) {
+TEST(Formats, BonesMoveVertices) {
   GlbWriter writer;
   MeshData shape = Triangle();
-  for (Vector3& corner : shape.Positions) corner *= 0.01f;  // in the measures of the bones
+  for (Vector3& vertex : shape.Positions) vertex *= 0.01f;  // in the coordinates of the bones
   const std::string mesh = writer.AddMesh(shape);
   const int joints = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}}),
             weights = writer.Add(std::vector{Vector4(1, 0, 0, 0), Vector4(1, 0, 0, 0), Vector4(0.5f, 0.5f, 0, 0)});
@@ -489,12 +496,12 @@ TEST(Formats, CornersStandWhereTheirBonesHoldThem) {
                   R"({{"scale":[100,100,100]}},{{"scale":[100,100,100],"translation":[0,4,0]}}],)"
                   R"("skins":[{{"joints":[2,3],"inverseBindMatrices":{0}}}],"meshes":[{{"primitives":[{{{1}}}]}}])",
                   toBones, primitive)));
-  ExpectCorners(chunk[0], {{1, 0, 0}, {0, 5, 0}, {0, 2, 1}});
+  ExpectVertices(chunk[0], {{1, 0, 0}, {0, 5, 0}, {0, 2, 1}});
 }
 
-TEST(Formats, SparseNumbersAreReadWithAndWithoutAViewOfTheirOwn) {
+TEST(Formats, ReadsSparseAccessorsWithAndWithoutBufferView) {
   std::string binary;
-  for (const Vector3& corner : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, corner);
+  for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
   for (const std::uint16_t index : {0, 2}) Append(binary, index);
   for (const Vector3& other : {Vector3(5, 0, 0), Vector3(0, 0, 6)}) Append(binary, other);
   for (const bool hasView : {true, false}) {
@@ -507,11 +514,11 @@ TEST(Formats, SparseNumbersAreReadWithAndWithoutAViewOfTheirOwn) {
                         R"({{"byteOffset":40,"byteLength":24}}],"buffers":[{{}}]}})",
                         hasView ? R"("bufferView":0,)" : ""),
                  binary));
-    ExpectCorners(chunk[0], {{5, 0, 0}, {0, hasView ? 1 : 0, 0}, {0, 0, 6}});
+    ExpectVertices(chunk[0], {{5, 0, 0}, {0, hasView ? 1 : 0, 0}, {0, 0, 6}});
   }
 }
 
-TEST(Formats, OneCornerAtTheEndOfTheWorldCostsItsTriangleOnly) {
+TEST(Formats, InvalidVertexRemovesOnlyItsTriangle) {
   for (const float far : {1e30f, std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN()}) {
     MeshData shape = Triangle();
     shape.Positions.emplace_back(far, 0, 0);
@@ -526,8 +533,9 @@ TEST(Formats, OneCornerAtTheEndOfTheWorldCostsItsTriangleOnly) {
   }
 }
 
-// Doors have their places on the country's grid, and the root brings them back: all in full metres would be lost.
-TEST(Formats, PartsOnTheGridOfACountryStandExactly) {
+// The doors have coordinates of a national grid, and the root node moves them back. float is not exact enough for such
+// large numbers.
+TEST(Formats, PartsWithLargeCoordinatesAreExact) {
   GlbWriter writer;
   const std::string mesh = writer.AddMesh(Triangle());
   const auto chunk = Convert(
@@ -537,22 +545,22 @@ TEST(Formats, PartsOnTheGridOfACountryStandExactly) {
                   R"({"translation":[4500000.25,0,-5400000.5],"children":[3]},{"mesh":0,"translation":[0,0,-0.3]}],)"
                   R"("meshes":[{"primitives":[{)" +
                   mesh + "}]}]"));
-  ExpectCorners(
+  ExpectVertices(
       chunk[0],
       {{4.125f, 1, 0.375f}, {3.125f, 2, 0.375f}, {3.125f, 1, 1.375f}, {1, 0, -0.3f}, {0, 1, -0.3f}, {0, 0, 0.7f}});
 }
 
-TEST(Formats, LinesAreDrawnAsLines) {
+TEST(Formats, LinesKeepTheirEnds) {
   const struct {
     int Mode;
     std::vector<std::uint32_t> Ends;
   } cases[] = {{1, {0, 1, 2, 3}}, {2, {0, 1, 1, 2, 2, 3, 3, 0}}, {3, {0, 1, 1, 2, 2, 3}}};
   for (const auto& [mode, ends] : cases) {
     GlbWriter writer;
-    const int corners = writer.Add(std::vector{Vector3(0), Vector3(1, 0, 0), Vector3(1, 1, 0), Vector3(0, 1, 0)});
+    const int vertices = writer.Add(std::vector{Vector3(0), Vector3(1, 0, 0), Vector3(1, 1, 0), Vector3(0, 1, 0)});
     const auto wire = OnlyMesh(writer.File(
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{"attributes":{{"POSITION":{0}}},"mode":{1}}}]}}])",
-               corners, mode)));
+               vertices, mode)));
     EXPECT_EQ(wire.Shape->Data().Submeshes.at(0).Topology, MeshTopology::Lines);
     EXPECT_EQ(wire.Shape->Data().Indices(), ends);
   }
@@ -560,7 +568,7 @@ TEST(Formats, LinesAreDrawnAsLines) {
 
 // ---- surfaces ----
 
-TEST(Formats, VerticesTakeTheTexturePlacesThatTheFirstPictureNames) {
+TEST(Formats, FirstTextureSelectsTheCoordinateSet) {
   SetConsoleLog(false);
   GlbWriter writer;
   std::string primitive = writer.AddMesh(Triangle());
@@ -575,53 +583,53 @@ TEST(Formats, VerticesTakeTheTexturePlacesThatTheFirstPictureNames) {
       primitive, picture)));
   SetConsoleLog(true);
   EXPECT_EQ(Vector2(part.Shape->Data().Uv0[1]), Vector2(0.25f, 0.75f));
-  const MaterialDescription& look = part.SubmeshMaterials.at(0);
-  EXPECT_TRUE(look.Map(TextureMapType::Main).Picture);
-  EXPECT_FALSE(look.Map(TextureMapType::Occlusion).Picture);  // it would lie where the other picture does
-  EXPECT_TRUE(look.Map(TextureMapType::Emissive).Picture);
+  const MaterialDescription& description = part.SubmeshMaterials.at(0);
+  EXPECT_TRUE(description.Map(TextureMapType::Main).Picture);
+  EXPECT_FALSE(description.Map(TextureMapType::Occlusion).Picture);  // it needs the other set of coordinates
+  EXPECT_TRUE(description.Map(TextureMapType::Emissive).Picture);
 }
 
-TEST(Formats, AnUnlitSurfaceIsNoMetal) {
+TEST(Formats, UnlitSurfaceIsNotMetallic) {
   for (const char* extension : {"", R"(,"extensions":{"KHR_materials_unlit":{}})"}) {
-    const auto scan =
-        OnlyMesh(Painted(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0}}}}{0}}})", extension)));
-    EXPECT_EQ(scan.SubmeshMaterials.at(0).Finish.Metallic, *extension ? 0 : 1);
+    const auto scan = OnlyMesh(
+        TexturedTriangle(Format(R"({{"pbrMetallicRoughness":{{"baseColorTexture":{{"index":0}}}}{0}}})", extension)));
+    EXPECT_EQ(scan.SubmeshMaterials.at(0).Parameters.Metallic, *extension ? 0 : 1);
   }
 }
 
-TEST(Formats, OnlyWhatIsMeantToBeClearIsClear) {
+TEST(Formats, OnlyBlendedSurfacesAreTransparent) {
   const std::string surface =
       R"({"pbrMetallicRoughness":{"baseColorFactor":[1,1,1,0.5],"baseColorTexture":{"index":0}})";
-  const auto wall = OnlyMesh(Painted(surface + "}", "", 0.5f));
+  const auto wall = OnlyMesh(TexturedTriangle(surface + "}", "", 0.5f));
   EXPECT_EQ(wall.SubmeshMaterials.at(0).Tint.A, 1);
-  EXPECT_EQ(PictureOf(wall.SubmeshMaterials[0])->Pixels().At(0, 0).A, 1);
+  EXPECT_EQ(MainTextureOf(wall.SubmeshMaterials[0])->Pixels().At(0, 0).A, 1);
   EXPECT_TRUE(wall.Shape->IsOpaque());
   EXPECT_FALSE(wall.SubmeshMaterials[0].IsTransparent);
 
-  const auto pane = OnlyMesh(Painted(surface + R"(,"alphaMode":"BLEND"})", "", 0.5f));
+  const auto pane = OnlyMesh(TexturedTriangle(surface + R"(,"alphaMode":"BLEND"})", "", 0.5f));
   EXPECT_EQ(pane.SubmeshMaterials.at(0).Tint.A, 0.5f);
-  EXPECT_LT(PictureOf(pane.SubmeshMaterials[0])->Pixels().At(0, 0).A, 0.3f);
+  EXPECT_LT(MainTextureOf(pane.SubmeshMaterials[0])->Pixels().At(0, 0).A, 0.3f);
   EXPECT_TRUE(pane.SubmeshMaterials[0].IsTransparent);
 
-  // A model in one piece, of which one triangle is glass: that one is drawn after the others.
+  // One of the two triangles is glass. It must be drawn after the other one.
   MeshData data;
   data.Positions.resize(6);
   data.Colours = {WHITE, {1, 1, 1, 0.3f}, WHITE, WHITE, WHITE, WHITE};
   data.Indices() = {0, 1, 2, 3, 4, 5};
-  std::vector<MaterialDescription> looks;
-  SplitTransparentTriangles(data, looks);
-  ASSERT_EQ(looks.size(), 2u);
+  std::vector<MaterialDescription> descriptions;
+  SplitTransparentTriangles(data, descriptions);
+  ASSERT_EQ(descriptions.size(), 2u);
   EXPECT_EQ(data.Submeshes[0].Indices, (std::vector<std::uint32_t>{3, 4, 5}));
-  EXPECT_FALSE(looks[0].IsTransparent);
-  EXPECT_TRUE(looks[1].IsTransparent);
+  EXPECT_FALSE(descriptions[0].IsTransparent);
+  EXPECT_TRUE(descriptions[1].IsTransparent);
   EXPECT_GT(BimModelsMaterialsManager(Material("Custom/TransparentSetting"), DefaultShadingModes())
-                .GetMaterialForModel({}, looks[1])
+                .GetMaterialForModel({}, descriptions[1])
                 ->RenderQueue(),
             Material("Custom/TransparentSetting").RenderQueue());
 }
 
-TEST(Formats, ASurfaceTakesTheLightAsTheFileTells) {
-  const auto mesh = OnlyMesh(Painted(
+TEST(Formats, MaterialHasTheParametersOfTheFile) {
+  const auto mesh = OnlyMesh(TexturedTriangle(
       R"({"pbrMetallicRoughness":{"metallicFactor":0.5,"roughnessFactor":0.25,"metallicRoughnessTexture":{"index":0}},)"
       R"("normalTexture":{"index":0,"scale":2},"emissiveFactor":[1,0,0],"alphaMode":"MASK","alphaCutoff":0.4,)"
       R"("doubleSided":true})"));
@@ -636,16 +644,17 @@ TEST(Formats, ASurfaceTakesTheLightAsTheFileTells) {
   EXPECT_NEAR(material->GetColour("_EmissionColor").R, 1, 1e-5f);
 }
 
-TEST(Formats, DeepNestingAndSharedVerticesCostNothing) {
+TEST(Formats, AcceptsNestingAndSharedVertices) {
   std::string chain;
   for (int i = 1; i <= 40; ++i) chain += R"({"translation":[0,0.1,0],"children":[)" + std::to_string(i) + "]},";
-  EXPECT_EQ(Convert(NodeOf(BimNodeType::GlbModel), SmallGlb(Described(chain + R"({"mesh":0})"))).at(0).size(), 41u);
+  EXPECT_EQ(Convert(NodeOf(BimNodeType::GlbModel), SmallGlb(TriangleJson(chain + R"({"mesh":0})"))).at(0).size(), 41u);
 
-  // 48 materials, each on two triangles at the far ends of one list of 4,000 vertices.
+  // 48 primitives. Each has two triangles at both ends of the same list of 4,000 vertices, so only 6 of them are
+  // needed.
   constexpr std::uint32_t VERTICES = 4000, USES = 48;
   std::string binary, primitives;
   for (std::uint32_t i = 0; i < VERTICES; ++i) Append(binary, Vector3(static_cast<float>(i % 7), 0, 0));
-  for (const std::uint32_t corner : {0u, 1u, 2u, VERTICES - 3, VERTICES - 2, VERTICES - 1}) Append(binary, corner);
+  for (const std::uint32_t vertex : {0u, 1u, 2u, VERTICES - 3, VERTICES - 2, VERTICES - 1}) Append(binary, vertex);
   for (std::uint32_t i = 0; i < USES; ++i)
     primitives += (i > 0 ? "," : "") + std::string(R"({"attributes":{"POSITION":0},"indices":1})");
   const auto mesh = OnlyMesh(SmallGlb(
@@ -657,20 +666,20 @@ TEST(Formats, DeepNestingAndSharedVerticesCostNothing) {
   EXPECT_EQ(mesh.Shape->Data().Positions.size(), 6 * USES);
 }
 
-TEST(Formats, PicturesOfOtherFilesAreLeftOut) {
+TEST(Formats, TexturesInOtherFilesAreIgnored) {
   SetConsoleLog(false);
   const std::string material =
       R"(,"materials":[{"pbrMetallicRoughness":{"baseColorTexture":{"index":0}}}],"textures":[{"source":0}],)"
       R"("images":[{"uri":"file:///sdcard/secret.png"}])";
-  std::string description = Described(R"({"mesh":0})", "", "", material);
+  std::string description = TriangleJson(R"({"mesh":0})", "", "", material);
   description.insert(description.find(R"("attributes")"), R"("material":0,)");
   const auto chunks = Convert(NodeOf(BimNodeType::GlbModel), SmallGlb(description));
-  EXPECT_EQ(PictureOf(chunks.at(0).at(0).SubmeshMaterials.at(0)), nullptr);
+  EXPECT_EQ(MainTextureOf(chunks.at(0).at(0).SubmeshMaterials.at(0)), nullptr);
   EXPECT_NE(chunks[0][0].Shape, nullptr);
   SetConsoleLog(true);
 }
 
-TEST(Formats, EachPartOfAPictureIsCutOnceAndNeverEmpty) {
+TEST(Formats, TextureRegionsAreSharedAndNeverEmpty) {
   Image image(64, 32, BLACK);
   image.Set(16, 16, WHITE);
   const auto encoded = Shared(EncodePng(image));
@@ -682,7 +691,7 @@ TEST(Formats, EachPartOfAPictureIsCutOnceAndNeverEmpty) {
     int Width, Height;
   } cases[] = {{{0, 0, 1, 1}, 64, 32},
                {{0.25f, 0.5f, 0.5f, 1}, 16, 16},
-               {{0.5f, 1, 0.25f, 0.5f}, 16, 16},  // the same
+               {{0.5f, 1, 0.25f, 0.5f}, 16, 16},  // the same region
                {{1, 1, 1, 1}, 1, 1},
                {{0.3f, 0.3f, 0.3f, 0.3f}, 1, 1}};
   for (const auto& [part, width, height] : cases) {
@@ -692,7 +701,7 @@ TEST(Formats, EachPartOfAPictureIsCutOnceAndNeverEmpty) {
   EXPECT_EQ(texture.PartAt(cases[0].Part), texture.FullTexture());
   EXPECT_EQ(texture.PartAt(cases[1].Part), texture.PartAt(cases[2].Part));
   EXPECT_EQ(texture.PartAt(cases[1].Part)->Pixels().At(0, 0), WHITE);
-  for (int i = 0; i < 100; ++i) EXPECT_TRUE(texture.PartAt({0, 0, 0.75f, 1}));  // each time let go
+  for (int i = 0; i < 100; ++i) EXPECT_TRUE(texture.PartAt({0, 0, 0.75f, 1}));  // released immediately
   EXPECT_EQ(NodeTexture::RoundToEven(3.6f), 4);
   EXPECT_EQ(NodeTexture::RoundToEven(3.0f), 2);
   EXPECT_EQ(NodeTexture::RoundToEven(5.4f), 4);

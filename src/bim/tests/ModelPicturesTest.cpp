@@ -1,4 +1,4 @@
-// The pictures of models: what they cost, and how they lie on a drawn surface.
+// Tests the memory of models' textures, and how they are drawn.
 #include <gtest/gtest.h>
 
 #include "BimModelsMaterialsManager.h"
@@ -10,17 +10,17 @@
 #include "Renderer.h"
 #include "TestRig.h"
 
-// The graphics driver keeps some memory to the end.
+// The graphics driver frees some of its memory only when the process ends.
 extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }
 
 namespace plom {
 namespace {
 
-TexturePtr Made(int width, int height, std::shared_ptr<int> times = std::make_shared<int>()) {
+TexturePtr CreateTexture(int width, int height, std::shared_ptr<int> creationCount = std::make_shared<int>()) {
   return Texture::Made(
       width, height,
       [=] {
-        ++*times;
+        ++*creationCount;
         return Image(width, height, WHITE);
       },
       Texture::Wrap::Repeat);
@@ -28,35 +28,35 @@ TexturePtr Made(int width, int height, std::shared_ptr<int> times = std::make_sh
 
 class ModelPicturesTest : public testing::Test {
  protected:
-  // Until nothing changes any more; how many pictures became ready in one frame at most.
+  // Runs frames until no more textures become ready. Returns the maximum number that became ready in one frame.
   int Settle(ModelTextures& pictures, const std::vector<TexturePtr>& all) {
     const auto countReady = [&] {
       return static_cast<int>(
           std::ranges::count_if(all, [&](const TexturePtr& picture) { return pictures.IsReady(picture); }));
     };
-    int most = 0, before = countReady();
-    for (int quiet = 0; quiet < 5; ++quiet) {
-      Rig.Wait(0.1);  // the clock stands still while they are made
+    int maxReady = 0, readyBefore = countReady();
+    for (int unchangedFrames = 0; unchangedFrames < 5; ++unchangedFrames) {
+      Rig.Wait(0.1);  // the clock is paused while textures are prepared
       pictures.Update();
       const int ready = countReady();
-      if (ready > before) quiet = 0;
-      most = std::max(most, ready - std::exchange(before, ready));
+      if (ready > readyBefore) unchangedFrames = 0;
+      maxReady = std::max(maxReady, ready - std::exchange(readyBefore, ready));
     }
-    return most;
+    return maxReady;
   }
 
   TestRig Rig;
 };
 
-TEST_F(ModelPicturesTest, TheLargestAreHalvedUntilAllFit) {
+TEST_F(ModelPicturesTest, LargestTexturesAreHalvedUntilAllFit) {
   constexpr std::int64_t MEGABYTE = 1 << 20;
   ModelTextures pictures(10 * MEGABYTE);
-  std::vector<TexturePtr> all{Made(512, 512), Made(1024, 1024)};
+  std::vector<TexturePtr> all{CreateTexture(512, 512), CreateTexture(1024, 1024)};
   EXPECT_EQ(Settle(pictures, all), 1);
-  EXPECT_EQ(all[1]->Width(), 1024);  // what fits stays as it is
+  EXPECT_EQ(all[1]->Width(), 1024);  // no halving is needed
 
-  all.push_back(Made(2048, 1024));
-  all.push_back(Made(64, 4));
+  all.push_back(CreateTexture(2048, 1024));
+  all.push_back(CreateTexture(64, 4));
   EXPECT_EQ(Settle(pictures, all), 1);
   Settle(pictures, all);
   std::int64_t bytes = 0;
@@ -66,14 +66,14 @@ TEST_F(ModelPicturesTest, TheLargestAreHalvedUntilAllFit) {
   EXPECT_EQ(all[0]->Width(), 512);
   EXPECT_EQ(all[3]->Width(), 64);
 
-  // Those of a building that has gone make room.
+  // The textures of a removed building free their memory.
   all.erase(all.begin() + 1, all.begin() + 3);
-  all.push_back(Made(1024, 1024));
+  all.push_back(CreateTexture(1024, 1024));
   Settle(pictures, all);
   EXPECT_EQ(all.back()->Width(), 1024);
 }
 
-TEST_F(ModelPicturesTest, ADamagedOneIsWhiteAndHoldsNobodyUp) {
+TEST_F(ModelPicturesTest, DamagedTextureBecomesWhite) {
   ModelTextures pictures;
   const TexturePtr damaged = Texture::Made(
       64, 64, []() -> Image { throw std::runtime_error("It is damaged."); }, Texture::Wrap::Repeat);
@@ -83,27 +83,28 @@ TEST_F(ModelPicturesTest, ADamagedOneIsWhiteAndHoldsNobodyUp) {
   EXPECT_EQ(Rig.LogCount("It is damaged."), 1);
 }
 
-TEST_F(ModelPicturesTest, GoWithTheBuildingThatShowsThem) {
+TEST_F(ModelPicturesTest, TexturesAreFreedWithTheirModel) {
   BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
-  MaterialDescription look;
+  MaterialDescription description;
   std::vector<std::weak_ptr<Texture>> pictures;
-  for (TextureMap& map : look.Maps) {
-    map.Picture = Made(4, 4);
+  for (TextureMap& map : description.Maps) {
+    map.Picture = CreateTexture(4, 4);
     pictures.push_back(map.Picture);
   }
-  EXPECT_EQ(materials.GetMaterialForModel({}, look)->GetTexture("_BumpMap"), look.Map(TextureMapType::Bump).Picture);
-  look = {};
+  EXPECT_EQ(materials.GetMaterialForModel({}, description)->GetTexture("_BumpMap"),
+            description.Map(TextureMapType::Bump).Picture);
+  description = {};
   for (const auto& picture : pictures) EXPECT_TRUE(picture.expired());
 }
 
-// ---- drawn ----
+// ---- drawing ----
 
 class DrawnPicturesTest : public testing::Test {
  protected:
   static void SetUpTestSuite() { Context = std::make_unique<OffscreenContext>(300, 300); }
   static void TearDownTestSuite() { Context.reset(); }
 
-  // A board of one metre that fills the view, and on it a blue picture whose lower left quarter is red.
+  // Draws a board of 1 × 1 m that fills the view. Its texture is blue, but the lower left quarter is red.
   Image Draw(const std::string& material, const std::string& samplers) {
     MeshData board;
     board.Positions = {{-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}, {-0.5f, 0.5f, 0}};
@@ -111,30 +112,30 @@ class DrawnPicturesTest : public testing::Test {
     board.Uv0 = {{0, 1, 0, 0}, {1, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 0, 0}};
     board.Indices() = {0, 1, 2, 0, 2, 3};
     constexpr int SIDE = 64;
-    Image sign(SIDE, SIDE, {0, 0, 1, 1});
-    for (int i = 0; i < SIDE * SIDE / 4; ++i) sign.Set(i % (SIDE / 2), i / (SIDE / 2), {1, 0, 0, 1});
+    Image picture(SIDE, SIDE, {0, 0, 1, 1});
+    for (int i = 0; i < SIDE * SIDE / 4; ++i) picture.Set(i % (SIDE / 2), i / (SIDE / 2), {1, 0, 0, 1});
     GlbWriter writer;
     const std::string mesh = writer.AddMesh(board);
     const std::string file = writer.File(
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{{0},"material":0}}]}}],"materials":[{1}],)"
                R"("textures":[{{"source":0,"sampler":0}}],"samplers":[{{{2}}}],"images":[{{"bufferView":{3}}}])",
-               mesh, material, samplers, writer.AddPicture(EncodePng(sign))));
+               mesh, material, samplers, writer.AddPicture(EncodePng(picture))));
     const auto parts = GlbModelConverter().Plan({}, {std::make_shared<const std::string>(file), nullptr}).at(0)();
 
     BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
-    const auto object = SceneObject::Create("sign"), eye = SceneObject::Create("eye");
+    const auto object = SceneObject::Create("sign"), camera = SceneObject::Create("eye");
     object->Add<MeshRenderer>().SetSharedMesh(parts.at(0).Shape);
     object->Get<MeshRenderer>()->SetSharedMaterial(materials.GetMaterialForModel({}, parts[0].SubmeshMaterials.at(0)));
-    eye->SetPosition({0, 0, 1});
-    eye->SetEuler({0, 180, 0});
-    auto& view = eye->Add<Camera>();
-    view.IsOrthographic = true;
-    view.OrthographicHalfHeight = 0.5f;
+    camera->SetPosition({0, 0, 1});
+    camera->SetEuler({0, 180, 0});
+    auto& cameraComponent = camera->Add<Camera>();
+    cameraComponent.IsOrthographic = true;
+    cameraComponent.OrthographicHalfHeight = 0.5f;
     Rig.RunFrames();
     DrawFrame({});
     const Image image = CaptureScreen();
     DestroyNow(object);
-    DestroyNow(eye);
+    DestroyNow(camera);
     return image;
   }
 
@@ -150,11 +151,11 @@ std::string TextureMaterial(const std::string& transform) {
                 transform);
 }
 
-TEST_F(DrawnPicturesTest, ASignAppearsAsOftenAsTheFileTells) {
+TEST_F(DrawnPicturesTest, TexturesAreRepeatedAndRotated) {
   constexpr const char* THRICE = R"("scale":[3,3],"offset":[-1,-1])";
   const struct {
     const char *Samplers, *Transform;
-    std::string Red;  // which of the board's 6 × 6 fields, row after row from above
+    std::string Red;  // which of the board's 6 × 6 fields are red, row by row from the top
   } cases[] = {
       {"", "", "000000000000000000111000111000111000"},
       {"", THRICE, "000000101010000000101010000000101010"},
@@ -174,8 +175,8 @@ TEST_F(DrawnPicturesTest, ASignAppearsAsOftenAsTheFileTells) {
   }
 }
 
-// Each part has a renderer of its own; those with pictures count, too.
-TEST_F(DrawnPicturesTest, PartsOfAHallThatLookAlikeGoInOneCall) {
+// Each part has its own renderer. Parts with the same texture and material must be drawn in one call.
+TEST_F(DrawnPicturesTest, PartsWithEqualMaterialsShareADrawCall) {
   const auto file = std::make_shared<const std::string>(DemoBuilding(6).Glb());
   const auto parts = GlbModelConverter().Plan({}, {file, nullptr}).at(0)();
   ModelTextures pictures;
@@ -188,25 +189,25 @@ TEST_F(DrawnPicturesTest, PartsOfAHallThatLookAlikeGoInOneCall) {
   }));
 
   BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
-  const auto hall = SceneObject::Create("hall"), eye = SceneObject::Create("eye");
+  const auto hall = SceneObject::Create("hall"), camera = SceneObject::Create("eye");
   for (const ConvertedMesh& part : parts) {
     auto& renderer = SceneObject::Create(part.ElementId, hall.Get())->Add<MeshRenderer>();
     renderer.SetSharedMesh(part.Shape);
     renderer.SetSharedMaterial(materials.GetMaterialForModel({}, part.SubmeshMaterials[0]));
   }
-  eye->SetPosition({-3, 3, -30});
-  eye->Add<Camera>();
+  camera->SetPosition({-3, 3, -30});
+  camera->Add<Camera>();
   const auto countCalls = [&] {
     Rig.RunFrames();
     DrawFrame({});
     return LastDrawStatistics().DrawCalls;
   };
-  const int before = countCalls();
-  EXPECT_GT(before, 30);
+  const int callsBefore = countCalls();
+  EXPECT_GT(callsBefore, 30);
   hall->Add<MeshBatch>().MergeWhenStable();
   Rig.Wait(2);
   const auto isGlass = [](const ConvertedMesh& part) { return part.SubmeshMaterials[0].IsTransparent; };
-  EXPECT_LE(countCalls(), std::ranges::count_if(parts, isGlass) + 4);  // tiles, bricks, wood and steel
+  EXPECT_LE(countCalls(), std::ranges::count_if(parts, isGlass) + 4);  // tiles, bricks, wood, steel
 }
 
 }  // namespace

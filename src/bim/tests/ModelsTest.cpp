@@ -1,4 +1,4 @@
-// What the backend is asked for models, how their progress is told, and how their materials follow the shading.
+// Tests the requests for models, their progress and their materials.
 #include "BimApiClient.h"
 #include "BimDataProgressTracker.h"
 #include "BimModelsMaterialsManager.h"
@@ -11,9 +11,9 @@ namespace {
 class ModelsClientTest : public OrganisationTest {
  protected:
   template <class T>
-  const Async<T>& Finish(const Async<T>& asking) {
-    EXPECT_TRUE(Rig.RunUntil([&] { return asking.IsDone(); }));
-    return asking;
+  const Async<T>& Finish(const Async<T>& operation) {
+    EXPECT_TRUE(Rig.RunUntil([&] { return operation.IsDone(); }));
+    return operation;
   }
   std::string LastRequest() const { return Server.Requests().back().Target; }
 
@@ -21,7 +21,7 @@ class ModelsClientTest : public OrganisationTest {
   const std::string Pavilion = "pavilion";
 };
 
-TEST_F(ModelsClientTest, AsksForSourcesNodesAndElements) {
+TEST_F(ModelsClientTest, RequestsSourcesNodesAndElements) {
   EXPECT_FALSE(Finish(Client.GetBimSourcesListAsync("acme", "north")).Result().empty());
   EXPECT_EQ(LastRequest(), "/api/bim/acme/teams/north/sources?api-version=14.3");
 
@@ -51,39 +51,40 @@ TEST_F(ModelsClientTest, AsksForSourcesNodesAndElements) {
             "At least one 'sceneLayers' required");
 }
 
-TEST_F(ModelsClientTest, FindsTheNodesOfAnyNumberOfLayers) {
+TEST_F(ModelsClientTest, SplitsRequestsForManyLayers) {
   std::vector<Guid> layers{Company->Layers.front().Id};
   while (layers.size() < 400) layers.insert(layers.begin(), Guid::New());
   const auto nodes = Finish(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 120, layers)).Result();
   EXPECT_EQ(nodes.size(), 1u);
-  std::size_t asked = 0;
+  std::size_t requestedLayers = 0;
   for (const DemoServer::Request& request : Server.Requests()) {
     EXPECT_LT(request.Target.size(), 2048u);
     const std::string& target = request.Target;
-    for (auto at = target.find("sceneLayers="); at != std::string::npos; at = target.find("sceneLayers=", at + 1))
-      ++asked;
+    for (auto position = target.find("sceneLayers="); position != std::string::npos;
+         position = target.find("sceneLayers=", position + 1))
+      ++requestedLayers;
   }
-  EXPECT_EQ(asked, 400u);
+  EXPECT_EQ(requestedLayers, 400u);
 }
 
-TEST_F(ModelsClientTest, AMeshIsWhatTheServerAgreesToAndItsProgressEndsWithAll) {
+TEST_F(ModelsClientTest, DownloadsMeshWithProgressAndOneRetry) {
   const Guid layer = Company->Layers.front().Id;
   const std::string id =
       Finish(Client.GetSceneLayerNodesAsync("acme", "north", "models", Site, 120, {layer})).Result().at(0).CompositeId;
-  std::vector<float> told;
+  std::vector<float> reportedRatios;
   const auto fetch = [&](std::stop_token stop = {}) {
-    told.clear();
+    reportedRatios.clear();
     return Client.GetNodeResourceAsync(
         "acme", "north", id, BimNodeResourceType::Mesh,
-        [&](const std::string&, float share) {
+        [&](const std::string&, float ratio) {
           EXPECT_TRUE(IsMainThread());
-          told.push_back(share);
+          reportedRatios.push_back(ratio);
         },
         stop);
   };
   EXPECT_TRUE(Finish(fetch()).Result()->starts_with("glTF"));
-  EXPECT_EQ(told.back(), 1);
-  EXPECT_TRUE(std::ranges::is_sorted(told));
+  EXPECT_EQ(reportedRatios.back(), 1);
+  EXPECT_TRUE(std::ranges::is_sorted(reportedRatios));
 
   Server.Fail({.Path = "/resource/", .IsCut = true, .Times = 1});
   EXPECT_TRUE(Finish(fetch()).Result()->starts_with("glTF"));
@@ -91,10 +92,10 @@ TEST_F(ModelsClientTest, AMeshIsWhatTheServerAgreesToAndItsProgressEndsWithAll) 
   Server.Fail({.Path = "/resource/", .IsCut = true, .Times = 2});
   EXPECT_EQ(FailureOf([&] { Finish(fetch()).Result(); }), "Connection timed out. Retry attempts exceed.");
 
-  const int before = Requested("/resource/");
-  Server.Fail({.Path = "/resource/", .Status = 503, .Times = 1});  // with a body that is no mesh
+  const int requestsBefore = Requested("/resource/");
+  Server.Fail({.Path = "/resource/", .Status = 503, .Times = 1});  // with a body that is not a mesh
   EXPECT_THROW(Finish(fetch()).Result(), RequestFailure);
-  EXPECT_EQ(Requested("/resource/"), before + 1);
+  EXPECT_EQ(Requested("/resource/"), requestsBefore + 1);
   Server.Fail({.Path = "/resource/", .DelaySeconds = 0.3, .Times = 1});
   std::stop_source stop;
   const auto cancelled = fetch(stop.get_token());
@@ -102,7 +103,7 @@ TEST_F(ModelsClientTest, AMeshIsWhatTheServerAgreesToAndItsProgressEndsWithAll) 
   EXPECT_THROW(Finish(cancelled).Result(), OperationCancelled);
 }
 
-TEST(ModelRecords, TellWhatANodeIs) {
+TEST(ModelRecords, ReadsNodeMetadataAndIds) {
   const struct {
     const char* Json;
     bool HasTexture, HasRegions;
@@ -130,21 +131,22 @@ TEST(ModelRecords, TellWhatANodeIs) {
   EXPECT_EQ(FailureOf([] { BimNodeViewModel::ParseCompositeId(""); }), "compositeId");
 }
 
-TEST(ModelProgress, IsWholeOnceAllSourcesAreKnownAndAllNodesHaveEnded) {
+TEST(ModelProgress, CompletesAfterAllSourcesAndNodes) {
   const auto nodes = [](const std::vector<std::string>& ids) {
     std::vector<BimNodeViewModel> made(ids.size());
     for (std::size_t i = 0; i < ids.size(); ++i) made[i].CompositeId = ids[i];
     return made;
   };
   const auto hub = std::make_shared<MessageHub>();
-  BimDataProgressTracker whole(hub);
-  std::vector<float> told;
+  BimDataProgressTracker total(hub);
+  std::vector<float> reportedRatios;
   std::string events;
-  const auto telling = whole.OnProgressChanged.Subscribe([&](float share) { told.push_back(share); });
-  const auto ending = whole.OnCompleted.Subscribe([&] { events += "completed "; });
+  const auto progressSubscription =
+      total.OnProgressChanged.Subscribe([&](float ratio) { reportedRatios.push_back(ratio); });
+  const auto completedSubscription = total.OnCompleted.Subscribe([&] { events += "completed "; });
 
-  const auto first = whole.CreateSourceTracker({.Slug = "a"}, nodes({"1", "2"}));
-  const auto failing = first->OnIssueOccured.Subscribe([&] { events += "issue "; });
+  const auto first = total.CreateSourceTracker({.Slug = "a"}, nodes({"1", "2"}));
+  const auto issueSubscription = first->OnIssueOccured.Subscribe([&] { events += "issue "; });
   hub->Publish(BimNodeChunksCountCalculatedMessage{"1", 4});
   first->TrackNodeLoadProgress("1", 0.5f);
   hub->Publish(BimNodeChunkRenderedMessage{"1"});
@@ -154,18 +156,18 @@ TEST(ModelProgress, IsWholeOnceAllSourcesAreKnownAndAllNodesHaveEnded) {
   hub->Publish(BimNodeEndedMessage{"1", true});
   first->ForceComplete("2");
   EXPECT_TRUE(first->IsLoadCompleted() && first->IsRenderCompleted());
-  EXPECT_EQ(events, "issue ");  // another source may still answer
+  EXPECT_EQ(events, "issue ");  // other sources may still respond
 
-  const auto second = whole.CreateSourceTracker({.Slug = "b"}, nodes({"3"}));
-  const auto third = whole.CreateSourceTracker({.Slug = "c"}, nodes({"4"}));
-  whole.CompleteSetup();
-  EXPECT_FLOAT_EQ(told.back(), 1 / 3.0f);
+  const auto second = total.CreateSourceTracker({.Slug = "b"}, nodes({"3"}));
+  const auto third = total.CreateSourceTracker({.Slug = "c"}, nodes({"4"}));
+  total.CompleteSetup();
+  EXPECT_FLOAT_EQ(reportedRatios.back(), 1 / 3.0f);
   second->CancelLoad();
-  EXPECT_FLOAT_EQ(told.back(), 0.5f);
-  EXPECT_EQ(whole.GetSourceTracker("b"), nullptr);
+  EXPECT_FLOAT_EQ(reportedRatios.back(), 0.5f);
+  EXPECT_EQ(total.GetSourceTracker("b"), nullptr);
   third->ForceComplete("4");
-  EXPECT_EQ(told.back(), 1);
-  whole.CancelLoad();
+  EXPECT_EQ(reportedRatios.back(), 1);
+  total.CancelLoad();
   EXPECT_EQ(events, "issue completed ");
 
   BimDataProgressTracker empty(hub);
@@ -173,7 +175,7 @@ TEST(ModelProgress, IsWholeOnceAllSourcesAreKnownAndAllNodesHaveEnded) {
   EXPECT_TRUE(empty.IsCompleted());
 }
 
-TEST(ModelMaterials, AreSharedFollowTheShadingAndGoWithWhatUsesThem) {
+TEST(ModelMaterials, AreSharedAndFollowTheShadingMode) {
   BimModelsMaterialsManager materials(Material("Standard"), DefaultShadingModes());
   BimNodeViewModel node, full;
   full.ShowFullModel = true;
@@ -194,7 +196,7 @@ TEST(ModelMaterials, AreSharedFollowTheShadingAndGoWithWhatUsesThem) {
       EXPECT_NE(plain->GetTexture("_PatternTexture"), nullptr);
       EXPECT_EQ(plain->GetTexture("_PatternTexture"), later->GetTexture("_PatternTexture"));
     }
-    EXPECT_NE(later->CurrentLook().Shader->Fragment, DescribeShader("Standard").Fragment) << name;  // it is there
+    EXPECT_NE(later->CurrentLook().Shader->Fragment, DescribeShader("Standard").Fragment) << name;  // the shader exists
   }
   EXPECT_EQ(red->MainColour(), (Colour{1, 0, 0, 1}));
   EXPECT_EQ(red.use_count(), 1);

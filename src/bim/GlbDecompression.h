@@ -1,0 +1,18 @@
+// Decompresses meshes and buffer views of a glTF file. Throws std::runtime_error if the data is damaged.
+#pragma once
+
+#include "GlbFile.h"
+
+namespace plom {
+
+struct DecompressedMesh {
+  std::vector<std::uint32_t> Indices;  // vertex indices, three for each triangle
+  std::size_t VertexCount = 0;
+  JsonMap<std::vector<Vector4>> Attributes;  // one entry for each vertex, as stored: see GlbFile::Interpret
+};
+// Returns the mesh with the given attributes, as far as it has them.
+DecompressedMesh DecompressMesh(std::string_view compressed, const GltfAttributes& attributes, std::size_t maxVertices);
+
+std::string DecompressView(std::string_view compressed, const GltfCompressedView& view);
+
+}  // namespace plom
