@@ -55,8 +55,8 @@ MeshData ThickLine::Build() const {
       const Vector3 offset = halfWidth * (side * 2 - 1);
       data.Positions.push_back(points[at] + offset);
       data.Normals.push_back(normal);
-      data.Uv0.emplace_back((distanceAlong + glm::dot(offset, direction)) / textureLength, side, 0,
-                            0);  // undistorted in the mitre
+      // The offset keeps the texture undistorted in the mitre.
+      data.Uv0.emplace_back((distanceAlong + glm::dot(offset, direction)) / textureLength, side, 0, 0);
       data.Colours.push_back(Mix(StartColour, EndColour, ratio));
     }
   };

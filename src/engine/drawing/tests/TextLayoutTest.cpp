@@ -85,8 +85,8 @@ TEST(TextLayout, ShortensLongNamesInTheMiddle) {
       }
   const TextFormat line{.Size = 10, .Wrap = false, .Overflow = Overflow::Ellipsis};
   const TextLayout number = LayOutText("-122.4194000°", line, {50, 12});
-  EXPECT_EQ(number.Glyphs.back().Character,
-            static_cast<int>(number.Glyphs.size()) - 1);  // cut at the end
+  // Only the last digits are removed.
+  EXPECT_EQ(number.Glyphs.back().Character, static_cast<int>(number.Glyphs.size()) - 1);
 }
 
 TEST(TextLayout, ParsesTagsAndKeepsOtherBrackets) {
