@@ -8,9 +8,9 @@
 namespace plom {
 namespace {
 
-TEST(FieldTypes, ValuesAreCheckedAsTheRecordWillKeepThem) {
+TEST(FieldTypeTest, ConvertsAndChecksNumbers) {
   const struct {
-    const char *Type, *Typed, *Kept;
+    const char *Type, *Entered, *Stored;
     bool IsValid, IsBetween0And10;
   } cases[] = {{"int16", "32767", "32767", true, false},
                {"INT16", "32768", "32768", false, false},
@@ -32,16 +32,16 @@ TEST(FieldTypes, ValuesAreCheckedAsTheRecordWillKeepThem) {
                {"double", "1.234,567.8", "1.234,567.8", false, false},
                {"single", "1e39", "1e39", false, false},
                {"string", "a, b", "a, b", true, true}};
-  for (const auto& [type, typed, kept, isValid, isBetween] : cases) {
+  for (const auto& [type, entered, stored, isValid, isBetween] : cases) {
     const auto fieldType = FieldTypeComparer::GetFieldValueType(type);
-    const std::string value = FieldTypeComparer::ToStoredFormat(typed, fieldType);
-    EXPECT_EQ(value, kept);
-    EXPECT_EQ(FieldTypeComparer::IsInputfieldValueValid(value, fieldType), isValid) << type << " " << typed;
-    EXPECT_EQ(FieldTypeComparer::IsRangeValueValid(value, "0", "10", fieldType), isBetween) << type << " " << typed;
+    const std::string value = FieldTypeComparer::ToStoredFormat(entered, fieldType);
+    EXPECT_EQ(value, stored);
+    EXPECT_EQ(FieldTypeComparer::IsInputfieldValueValid(value, fieldType), isValid) << type << " " << entered;
+    EXPECT_EQ(FieldTypeComparer::IsRangeValueValid(value, "0", "10", fieldType), isBetween) << type << " " << entered;
   }
 }
 
-TEST(Captions, GoWithTheirAttributesByOrderUnlessTheirNamesSayOtherwise) {
+TEST(CaptionTest, MatchesAttributesByOrderOrKey) {
   const JsonMap<AttributeInfoViewModel> infos{{"OWN_NM", {}}, {"Inspected", {}}, {"Remarks", {}}};
   const AttributeValues values{{"OWN_NM", "City"}, {"Inspected", "May"}, {"Remarks", "Dry"}};
   const std::pair<std::vector<KeyValue>, std::string> cases[] = {
@@ -89,19 +89,19 @@ class FormTest : public PlomTest {
   }
   std::string Changes() const {
     std::vector<std::string> changes;
-    for (const AttributeFieldDto& attribute : ChangedAttributes(Opening, Form->GetAttributes()))
+    for (const AttributeFieldDto& attribute : ChangedAttributes(InitialAttributes, Form->GetAttributes()))
       changes.push_back(attribute.Name + "=" + attribute.DescriptionValue + "/" +
                         attribute.DynamicPropertyValue.value_or("null"));
     return Join(changes, " ");
   }
 
   Ref<InfoCardAttributesControlle> Form;
-  std::vector<AttributeFieldDto> Opening;
+  std::vector<AttributeFieldDto> InitialAttributes;
   PlacemarkFullDataViewModel Record;
   JsonMap<AttributeInfoViewModel> Infos;
 };
 
-TEST_F(FormTest, OnlyWhatTheUserHasChangedDiffersFromTheRecord) {
+TEST_F(FormTest, ReturnsOnlyValuesChangedByUser) {
   const AttributeInfoViewModel coded{.Type = AttributeType::CodedValue,
                                      .DefaultValueKey = "1",
                                      .Values = {{"1", "Steel"}, {"2", "PVC"}},
@@ -114,11 +114,11 @@ TEST_F(FormTest, OnlyWhatTheUserHasChangedDiffersFromTheRecord) {
   Add("number", "double", "1.5", {.IsNullable = true});
   Add("secret", "guid", std::nullopt);
   Form->ShowTemplateDataFields(Record, Infos, true);
-  Opening = Form->GetAttributes();
+  InitialAttributes = Form->GetAttributes();
   EXPECT_EQ(Form->GetAttributes().back().DynamicPropertyValue, "00000000-0000-0000-0000-000000000000");
 
-  std::vector<bool> told;
-  Form->ValidateFieldsContentEvent.AddListener(&*Owner, [&](bool isValid) { told.push_back(isValid); });
+  std::vector<bool> validations;
+  Form->ValidateFieldsContentEvent.AddListener(&*Owner, [&](bool isValid) { validations.push_back(isValid); });
   OpenButton("material").Click();
   Form->DropDownWindow->List->Content->Object().FindChild("PVC")->Get<Button>()->Click();
   Input("number").Focus();
@@ -132,10 +132,10 @@ TEST_F(FormTest, OnlyWhatTheUserHasChangedDiffersFromTheRecord) {
   Form->DatePicker->DatePicked.Invoke(std::chrono::year(2021) / 3 / 5);
   EXPECT_EQ(Form->FieldsContainer->FindChild("date")->FindByPath("Value/Text")->Get<TextGraphic>()->Text(),
             "2021-03-05");
-  EXPECT_EQ(told, std::vector<bool>(4, true));
+  EXPECT_EQ(validations, std::vector<bool>(4, true));
 }
 
-TEST_F(FormTest, WhatIsRequiredMustBeFilledIn) {
+TEST_F(FormTest, FindsFirstMissingOrInvalidValue) {
   Add("serial", "string", "");
   Add("size", "int32", "", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
   Form->ShowTemplateDataFields(Record, Infos, false);
@@ -151,8 +151,8 @@ TEST_F(FormTest, WhatIsRequiredMustBeFilledIn) {
   EXPECT_EQ(Form->FirstInvalidField(), "");
 }
 
-// As a value on the limit of its range, or an empty one that has become required.
-TEST_F(FormTest, WhatIsOnRecordHoldsNothingBackUntilItIsTouched) {
+// A recorded value may be invalid, for example at the limit of its range, or empty although it is required now.
+TEST_F(FormTest, AcceptsInvalidRecordedValuesUntilChanged) {
   Add("serial", "string", "");
   Add("size", "int32", "10", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
   Form->ShowTemplateDataFields(Record, Infos, true);
@@ -163,7 +163,7 @@ TEST_F(FormTest, WhatIsOnRecordHoldsNothingBackUntilItIsTouched) {
   EXPECT_TRUE(Form->IsValidateFieldsContent());
 }
 
-TEST_F(FormTest, ALongListOfValuesStaysOnTheScreenWhenThePhoneIsTurned) {
+TEST_F(FormTest, KeepsLongValueListOnRotatedScreen) {
   Owner->Object().Add<DisplayOrientation>();
   JsonMap<std::string> years;
   for (int year = 2000; year < 2020; ++year) years.emplace_back(std::to_string(year), std::to_string(year));
@@ -179,7 +179,7 @@ TEST_F(FormTest, ALongListOfValuesStaysOnTheScreenWhenThePhoneIsTurned) {
   }
 }
 
-TEST_F(FormTest, AFieldGrowsWithTheValueThatWasChosen) {
+TEST_F(FormTest, EnlargesFieldForLongValue) {
   RectOf(*Form->FieldsContainer).SetSizeDelta({300, 600});
   Form->FieldsContainer->Add<ListLayout>();
   std::string words;
@@ -195,7 +195,7 @@ TEST_F(FormTest, AFieldGrowsWithTheValueThatWasChosen) {
   EXPECT_GT(field.Size().y, field.Object().GetInChildren<TextGraphic>()->PreferredSize().y);
 }
 
-TEST_F(FormTest, AnUnknownTypeLeavesNoHalfForm) {
+TEST_F(FormTest, ShowsNoFieldsForUnknownType) {
   Add("known", "string", "");
   Add("strange", "blob", "");
   EXPECT_EQ(FailureOf([&] { Form->ShowTemplateDataFields(Record, Infos, false); }),

@@ -37,7 +37,7 @@ class TemplatesTest : public PlomTest {
   }
 };
 
-TEST_F(TemplatesTest, EachTeamHasItsOwnLastTen) {
+TEST_F(TemplatesTest, StoresLastTenTemplatesOfEachTeam) {
   auto storage = Open();
   EXPECT_TRUE(storage.IsStorageNullOrEmpty());
   for (int i = 1; i <= 11; ++i) EXPECT_TRUE(storage.AddToStorage(Template(std::to_string(i))));
@@ -45,25 +45,25 @@ TEST_F(TemplatesTest, EachTeamHasItsOwnLastTen) {
   EXPECT_FALSE(storage.AddToStorage(nullptr));
   Activate("south");
   storage.AddToStorage(Template("a"));
-  const auto again = Open();
-  EXPECT_EQ(Names(again), "a");
+  const auto reopenedStorage = Open();
+  EXPECT_EQ(Names(reopenedStorage), "a");
   Activate("north");
-  EXPECT_EQ(Names(again), "11 10 9 8 7 6 5 4 3 2");
-  EXPECT_EQ(dynamic_cast<PointGeometry&>(*again.GetDataFromStorage()[0]->Template->Geometry).Longitude, 2);
+  EXPECT_EQ(Names(reopenedStorage), "11 10 9 8 7 6 5 4 3 2");
+  EXPECT_EQ(dynamic_cast<PointGeometry&>(*reopenedStorage.GetDataFromStorage()[0]->Template->Geometry).Longitude, 2);
 }
 
-TEST_F(TemplatesTest, ABrokenFileOrAFullDiskStopsNobody) {
+TEST_F(TemplatesTest, HandlesInvalidAndUnwritableFile) {
   const auto file = Phone.System->Folder / "recent_templates.json";
   ReplaceFile(file, "{\"acme_north\": [{");
   auto storage = Open();
   EXPECT_TRUE(storage.IsStorageNullOrEmpty());
   EXPECT_EQ(ReadFile(file.string() + ".broken"), "{\"acme_north\": [{");
-  std::filesystem::create_directory(file);  // writing it fails
+  std::filesystem::create_directory(file);  // so that writing the file fails
   EXPECT_TRUE(storage.AddToStorage(Template("a")));
   EXPECT_EQ(Names(storage), "a");
 }
 
-TEST_F(TemplatesTest, OneRequestServesAllAndAFailedOneIsMadeAgain) {
+TEST_F(TemplatesTest, LoadsTemplatesOnceAndRetriesAfterFailure) {
   DemoServer server;
   AppSettings::Instance().ReplaceBackendServer(server.Url());
   Session->SetProperty("IdentityData", Run(IdentityApiClient(server.Url(), SessionProperties())
@@ -82,19 +82,19 @@ TEST_F(TemplatesTest, OneRequestServesAllAndAFailedOneIsMadeAgain) {
   Rig.RunFrames(3);
   EXPECT_FALSE(button.IsInteractable());
 
-  const auto stopped = RunCoroutine(AsTask(cache.GetTemplatesForCompany("acme", "north")), menu.Add<Host>());
-  const Task<TemplatesCacheProvider::Templates> first(cache.GetTemplatesForCompany("acme", "north"));
-  RunCoroutine(first, *Owner);
-  RoutineHandle(stopped).Stop();  // its place is free for the next one
+  const auto stoppedLoad = RunCoroutine(AsTask(cache.GetTemplatesForCompany("acme", "north")), menu.Add<Host>());
+  const Task<TemplatesCacheProvider::Templates> firstLoad(cache.GetTemplatesForCompany("acme", "north"));
+  RunCoroutine(firstLoad, *Owner);
+  RoutineHandle(stoppedLoad).Stop();  // then the next request can start
   status.UpdateStatus();
-  ASSERT_TRUE(Rig.RunUntil([&] { return first.IsCompleted() && button.IsInteractable(); }));
-  EXPECT_GT(first.Result().size(), 10u);
-  constexpr std::size_t count = 4;  // to sign in, the failed one, the stopped one, and the first
-  ASSERT_TRUE(Rig.RunUntil([&] { return server.Requests().size() == count; }));
-  EXPECT_EQ(Run(cache.GetTemplatesForCompany("acme", "north")).Result(), first.Result());
+  ASSERT_TRUE(Rig.RunUntil([&] { return firstLoad.IsCompleted() && button.IsInteractable(); }));
+  EXPECT_GT(firstLoad.Result().size(), 10u);
+  constexpr std::size_t expectedRequests = 4;  // sign-in, failed load, stopped load, first load
+  ASSERT_TRUE(Rig.RunUntil([&] { return server.Requests().size() == expectedRequests; }));
+  EXPECT_EQ(Run(cache.GetTemplatesForCompany("acme", "north")).Result(), firstLoad.Result());
   EXPECT_FALSE(cache.IsTemplatesLoaded("acme", "south"));
   EXPECT_TRUE(Run(cache.GetTemplatesForCompany("acme", "")).Result().empty());
-  EXPECT_EQ(server.Requests().size(), count);
+  EXPECT_EQ(server.Requests().size(), expectedRequests);
   StopHttp();
 }
 

@@ -39,17 +39,17 @@ class InfocardTest : public DemoSceneTest {
                    .GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id))
         .Result();
   }
-  void BeginAdjustment() {
+  void OpenForm() {
     Card->Preview->EditButton->Click();
     ASSERT_TRUE(Rig.RunUntil([&] { return Card->CurrentState() == MobileInfocardController::State::Adjustment; }));
     Rig.RunFrames(2);
   }
-  // By the cross; he says that what he has typed may be lost, or not.
-  void LeaveForm(bool mayBeLost = true) {
+  // Presses the cross, and answers the question whether to discard the input.
+  void LeaveForm(bool isConfirmed = true) {
     Card->CancelButton->Click();
     ASSERT_TRUE(Card->Placement->Dialog->Object().IsActive());
     const auto& answers = Card->Placement->Dialog->HorizontalLayout->FindChild("Container")->Children();
-    answers[mayBeLost ? 1 : 0]->Get<Button>()->Click();
+    answers[isConfirmed ? 1 : 0]->Get<Button>()->Click();
   }
   InputField& Field(const char* key) const {
     return *Card->Placement->Attributes->FieldsContainer->FindChild(key)->GetInChildren<InputField>(true);
@@ -64,15 +64,15 @@ class InfocardTest : public DemoSceneTest {
     return {"acme", "north", placemark.DataSourceSlug, placemark.FeatureLayerConfigurationId};
   }
   PlacemarkOperationsApi Colleague() const { return {Server.Url(), SessionProperties()}; }
-  void Drag(const Vector2& way, const Vector2& from = {200, 500}) {
+  void Drag(const Vector2& direction, const Vector2& from = {200, 500}) {
     Rig.Tap(from);
     Rig.Press(from);
-    Rig.MoveTo(from + way / 2.0f);
-    Rig.MoveTo(from + way);
-    Rig.Lift(from + way);
+    Rig.MoveTo(from + direction / 2.0f);
+    Rig.MoveTo(from + direction);
+    Rig.Lift(from + direction);
   }
-  // While the server takes its time, and none passes for the phone.
-  bool Answers(const std::function<bool()>& condition) {
+  // Runs frames until the condition is true. The phone's clock does not advance, however long the server takes.
+  bool RunWithoutTime(const std::function<bool()>& condition) {
     for (int frame = 0; frame < 500'000 && !condition(); ++frame) Rig.RunFrames(1, 0);
     return condition();
   }
@@ -84,7 +84,7 @@ class InfocardTest : public DemoSceneTest {
   Ref<MobileInfocardController> Card;
 };
 
-TEST_F(InfocardTest, ShowsTheRecordAndOffersChangesOnlyToThoseWhoMay) {
+TEST_F(InfocardTest, ShowsRecordAndMenuWithPermissions) {
   Open("Hydrant 3");
   EXPECT_EQ(Card->Preview->PlacemarkId->Text(), "Hydrant 3");
   std::vector<std::string> keys;
@@ -104,9 +104,9 @@ TEST_F(InfocardTest, ShowsTheRecordAndOffersChangesOnlyToThoseWhoMay) {
   }
 }
 
-TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
+TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
   Open("Hydrant 3");
-  BeginAdjustment();
+  OpenForm();
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(IsClosed());
   EXPECT_EQ(Notices->Last(), "Nothing was changed.");
@@ -115,7 +115,7 @@ TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
 
   Open("Hydrant 3");
   const auto before = Recorded();
-  BeginAdjustment();
+  OpenForm();
   EXPECT_EQ(Card->Placement->Hints->Text->Text(), "Tap, then drag to move it.");
   Field("Remarks").SetText("Leaks");
   Drag({0, 200});
@@ -134,36 +134,37 @@ TEST_F(InfocardTest, SendsOnlyWhatWasChangedAndAgainWhatHasFailed) {
   EXPECT_EQ(*FindIn(after->DynamicProperties, "Owner"), std::nullopt);
   EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 1, CENTIMETRE);
   EXPECT_EQ(after->Altitude, before->Altitude);
-  const Vector3 stands = FindPlacemark("Hydrant 3")->Placemark().Position();
+  const Vector3 shownPosition = FindPlacemark("Hydrant 3")->Placemark().Position();
   const Vector3 recorded = Scene->PointOf({after->Latitude, after->Longitude});
-  EXPECT_NEAR(stands.x, recorded.x, CENTIMETRE);
-  EXPECT_NEAR(stands.z, recorded.z, CENTIMETRE);
+  EXPECT_NEAR(shownPosition.x, recorded.x, CENTIMETRE);
+  EXPECT_NEAR(shownPosition.z, recorded.z, CENTIMETRE);
 }
 
-// Its depth may be one of its attributes.
-TEST_F(InfocardTest, TheSceneAsksAgainForWhatWasCorrected) {
+// An attribute may define the object's depth.
+TEST_F(InfocardTest, ReloadsLayerAfterSavingAttributes) {
   Open("Hydrant 3");
-  BeginAdjustment();
+  OpenForm();
   Field("Remarks").SetText("Leaks");
   const int searches = Requested("/placemarks/inradius");
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(IsClosed());
-  EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inradius") > searches; })) << "it is drawn as it was";
+  EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inradius") > searches; }))
+      << "the scene shows the old state";
 }
 
-// A colleague has worked on it since the card was opened.
-TEST_F(InfocardTest, AFormBeginsWithTheRecordAsTheOfficeHasItNow) {
+// A colleague has changed the record since the card was opened.
+TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
   Open("Hydrant 3");
   const PlacemarkFullPtr before = Recorded();
   Run(Colleague().UpdatePlacemarkAttributes(Layer(), before->Id, {{"Remarks", "Leaks"}})).Wait();
   const NewPosition moved{before->Latitude + 1e-5, before->Longitude, before->Altitude};
   Run(Colleague().EditPosition(Layer(), before->Id, std::make_shared<PointDto>(moved, std::nullopt))).Wait();
-  BeginAdjustment();
+  OpenForm();
   EXPECT_EQ(Field("Remarks").Text(), "Leaks");
   EXPECT_TRUE(Rig.RunUntil([&] {
     const PlacemarkRefPtr now = FindPlacemark("Hydrant 3");
     return now && now->PlacemarkViewModel->Latitude == moved.Lat;
-  })) << "it stands where it was";
+  })) << "the scene shows the old position";
   Field("Owner").SetText("City");
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(IsClosed());
@@ -179,9 +180,8 @@ TEST_F(InfocardTest, AFormBeginsWithTheRecordAsTheOfficeHasItNow) {
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
 
-// In a street whose records are as real offices have them: without heights or with false ones, flat, with odd colours
-// and captions.
-TEST_F(InfocardTest, WhatTheUserDoesNotTouchComesBackAsItWas) {
+// Uses a street with unusual records: their heights are missing or wrong, and colours and captions are odd.
+TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
   ApplicationOptionsViewModel options = Options->GetOptions();
   options.GnssMode = GnssMode::ExternalOnly;
   Options->UpdateOptions(options);
@@ -197,7 +197,7 @@ TEST_F(InfocardTest, WhatTheUserDoesNotTouchComesBackAsItWas) {
     Open(title);
     const PlacemarkFullPtr before = Recorded();
     Eye->SetPosition(Scene->PointOf({before->Latitude, before->Longitude}) + Vector3(0, USER_HEIGHT, -2));
-    BeginAdjustment();
+    OpenForm();
     Field("Remarks").SetText("Seen");
     Card->Placement->DoneButton->Click();
     ASSERT_TRUE(IsClosed());
@@ -209,34 +209,34 @@ TEST_F(InfocardTest, WhatTheUserDoesNotTouchComesBackAsItWas) {
       if (after->DescriptionData[i].Key == "Remarks") after->DescriptionData[i] = before->DescriptionData[i];
     EXPECT_EQ(ToJson(*after), ToJson(*before));
 
-    const auto cornersOf = [](const PlacemarkFullPtr& record) {
+    const auto verticesOf = [](const PlacemarkFullPtr& record) {
       auto* line = dynamic_cast<LineGeometry*>(record->Geometry.get());
       auto* point = dynamic_cast<PointGeometry*>(record->Geometry.get());
       return line ? std::span(line->Points) : std::span(point, 1);
     };
-    for (std::size_t corner = 0; corner < cornersOf(before).size(); ++corner) {
-      SCOPED_TRACE(corner);
+    for (std::size_t vertex = 0; vertex < verticesOf(before).size(); ++vertex) {
+      SCOPED_TRACE(vertex);
       const PlacemarkFullPtr old = Recorded();
-      const PointGeometry& place = cornersOf(old)[corner];
+      const PointGeometry& place = verticesOf(old)[vertex];
       Open(title);
       const Vector3 ground = Scene->PointOf({place.Latitude, place.Longitude});
       Eye->SetPosition(ground + Vector3(0, USER_HEIGHT, -2));
-      BeginAdjustment();
+      OpenForm();
       if (auto* line = FindComponent<TemplateLineRenderer>()) {
         Eye->SetPosition(ground + Vector3(0.5f, USER_HEIGHT, 0));
-        line->PointSelectedEvent.Invoke(static_cast<int>(corner));
+        line->PointSelectedEvent.Invoke(static_cast<int>(vertex));
         Rig.Wait(15);  // the pointer follows the user
         Card->Placement->LineButtons[1]->Click();
       } else {
-        Drag({0, 100}, {40, 300});  // beside the handle for heights
+        Drag({0, 100}, {40, 300});  // not on the handle for heights
       }
       Card->Placement->DoneButton->Click();
       ASSERT_TRUE(IsClosed());
       after = Recorded();
-      PointGeometry& moved = cornersOf(after)[corner];
+      PointGeometry& moved = verticesOf(after)[vertex];
       EXPECT_NEAR(Between({moved.Latitude, moved.Longitude}, {place.Latitude, place.Longitude}), 0.5, 2 * CENTIMETRE);
       if (ValidHeight(place.Altitude))
-        EXPECT_NEAR(*moved.Altitude, *place.Altitude, CENTIMETRE);  // the street is nearly level
+        EXPECT_NEAR(*moved.Altitude, *place.Altitude, CENTIMETRE);  // the street is nearly horizontal
       else
         EXPECT_EQ(moved.Altitude, place.Altitude);
       moved = place;
@@ -248,57 +248,57 @@ TEST_F(InfocardTest, WhatTheUserDoesNotTouchComesBackAsItWas) {
   }
 }
 
-// In the demo's street of odd records, whose shapes may have no height though the record has one.
-TEST_F(InfocardTest, ThePointerBeginsWhereTheThingIsShown) {
+// Uses a record that has a height, although its geometry has none.
+TEST_F(InfocardTest, StartsPointerAtShownPosition) {
   Eye->SetPosition({376, 0, -306});
   ASSERT_TRUE(Rig.RunUntil([&] { return FindPlacemark("Flat valve") != nullptr; }, 60));
   Open("Flat valve");
-  BeginAdjustment();
+  OpenForm();
   EXPECT_NEAR(FindComponent<TemplatePointer>()->Position().y, Shown->Placemark().Position().y, 0.05);
 }
 
-TEST_F(InfocardTest, ALateRefusalLeavesTheUserWhereHeIsByThen) {
+TEST_F(InfocardTest, KeepsFormClosedAfterLateFailure) {
   Open("Hydrant 3");
-  BeginAdjustment();
+  OpenForm();
   Field("Remarks").SetText("Leaks");
   Drag({0, 200});
   Server.Fail({.Path = "/position", .Status = 500, .DelaySeconds = 600, .Times = 1});
   SetCurrentClock(std::make_shared<UnpausedClock>(Rig.Clock()));
   Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
+  ASSERT_TRUE(RunWithoutTime([&] { return Server.DelayedRequests() > 0; }));
   Rig.RunFrames(50, 1);
   ASSERT_TRUE(Card->Placement->Object().IsActive());
   LeaveForm();
   Server.ClearFaults();
-  ASSERT_TRUE(Answers([&] { return Notices->Last() == "New position not saved. Try again."; }));
+  ASSERT_TRUE(RunWithoutTime([&] { return Notices->Last() == "New position not saved. Try again."; }));
   Rig.RunFrames(2);
   EXPECT_TRUE(Card->Preview->Object().IsActive());
   EXPECT_FALSE(Card->Placement->Object().IsActive());
   EXPECT_FALSE(Card->CancelButton->Object().IsActive());
 
-  std::vector<std::string> remarks;  // what was saved is seen at once
+  std::vector<std::string> remarks;  // the card shows the saved values at once
   for (const InfoRowController* row : Card->Preview->Rows->Content->Object().GetAllInChildren<InfoRowController>())
     if (row->Key() == "Remarks") remarks.push_back(row->Value());
   EXPECT_EQ(remarks, std::vector<std::string>{"Leaks"});
 }
 
-TEST_F(InfocardTest, ALateAnswerTakesNothingAlongThatWasTypedSince) {
+TEST_F(InfocardTest, KeepsInputAfterLateResponse) {
   Open("Hydrant 3");
-  BeginAdjustment();
+  OpenForm();
   Field("Remarks").SetText("Leaks");
   Server.Fail({.Path = "/attributes?", .DelaySeconds = 600, .Times = 1});
   const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
   SetCurrentClock(clock);
   Card->Placement->DoneButton->Click();
-  ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
+  ASSERT_TRUE(RunWithoutTime([&] { return Server.DelayedRequests() > 0; }));
   Rig.RunFrames(50, 1);
   clock->PausesWhileBusy = true;
   LeaveForm();
-  BeginAdjustment();
+  OpenForm();
   Field("Remarks").SetText("Dry");
   Server.ClearFaults();
-  ASSERT_TRUE(
-      Answers([&] { return Notices->Last() == Localise("SystemMessages/placemark_attributes_update_success"); }));
+  ASSERT_TRUE(RunWithoutTime(
+      [&] { return Notices->Last() == Localise("SystemMessages/placemark_attributes_update_success"); }));
   Rig.RunFrames(5);
   ASSERT_TRUE(Card);
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Adjustment);
@@ -307,22 +307,22 @@ TEST_F(InfocardTest, ALateAnswerTakesNothingAlongThatWasTypedSince) {
   EXPECT_EQ(*FindIn(Recorded()->DynamicProperties, "Remarks"), "Dry");
 }
 
-// His first bend stays where he put it, though its answer comes late or never.
-TEST_F(InfocardTest, AFormThatIsOpenedAnewBeginsWithWhatIsBeingSaved) {
-  for (const int lateAnswer : {0, 500}) {
-    SCOPED_TRACE(lateAnswer);
+// The first move of the object must not be lost, even if its response is late or a failure.
+TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
+  for (const int lateStatus : {0, 500}) {
+    SCOPED_TRACE(lateStatus);
     Open("Hydrant 3");
     const auto before = Recorded();
-    BeginAdjustment();
+    OpenForm();
     Notices->Texts.clear();
-    Field("Remarks").SetText(lateAnswer == 0 ? "Leaks" : "Dry");
+    Field("Remarks").SetText(lateStatus == 0 ? "Leaks" : "Dry");
     Drag({0, 200});
-    Server.Fail({.Path = "/position", .Status = lateAnswer, .DelaySeconds = 600, .Times = 1});
+    Server.Fail({.Path = "/position", .Status = lateStatus, .DelaySeconds = 600, .Times = 1});
     const auto clock = std::make_shared<UnpausedClock>(Rig.Clock());
     SetCurrentClock(clock);
     Rig.RunFrames(1, 0);
     Card->Placement->DoneButton->Click();
-    ASSERT_TRUE(Answers([&] {
+    ASSERT_TRUE(RunWithoutTime([&] {
       return Notices->Last() == Localise("SystemMessages/placemark_attributes_update_success") &&
              Server.DelayedRequests() > 0;
     }));
@@ -331,22 +331,22 @@ TEST_F(InfocardTest, AFormThatIsOpenedAnewBeginsWithWhatIsBeingSaved) {
     clock->PausesWhileBusy = true;
     LeaveForm();
     EXPECT_TRUE(Card->IsBeingChanged());
-    BeginAdjustment();
-    EXPECT_EQ(Field("Remarks").Text(), lateAnswer == 0 ? "Leaks" : "Dry");
+    OpenForm();
+    EXPECT_EQ(Field("Remarks").Text(), lateStatus == 0 ? "Leaks" : "Dry");
     Drag({0, 200});
     Card->Placement->DoneButton->Click();
     Server.ClearFaults();
-    ASSERT_TRUE(Answers([&] { return !Card; }));
+    ASSERT_TRUE(RunWithoutTime([&] { return !Card; }));
     const auto after = Recorded();
     EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 2, 0.05);
-    EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), lateAnswer == 0 ? "Leaks" : "Dry");
+    EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), lateStatus == 0 ? "Leaks" : "Dry");
   }
 }
 
-TEST_F(InfocardTest, WhatMayHaveChangedOnRecordIsReadAgain) {
+TEST_F(InfocardTest, ReloadsRecordIfOutcomeIsUnknown) {
   Open("Hydrant 3");
   const Vector3 before = Shown->Placemark().Position();
-  BeginAdjustment();
+  OpenForm();
   Drag({0, 200});
   Server.Fail({.Path = "/position", .IsResponseLost = true, .Times = 1});
   Card->Placement->DoneButton->Click();
@@ -367,13 +367,13 @@ TEST_F(InfocardTest, WhatMayHaveChangedOnRecordIsReadAgain) {
   EXPECT_EQ(Notices->Last(), "The object was deleted.");
 }
 
-TEST_F(InfocardTest, WhatAColleagueChangesWhileTheFormIsOpenStays) {
+TEST_F(InfocardTest, KeepsColleaguesChangesWhileFormIsOpen) {
   Open("Hydrant 3");
-  BeginAdjustment();
+  OpenForm();
   const PlacemarkFullPtr before = Recorded();
   Run(Colleague().UpdatePlacemarkAttributes(Layer(), before->Id, {{"Remarks", "Leaks"}})).Wait();
-  const NewPosition lifted{before->Latitude, before->Longitude, before->Altitude.value_or(0) - 0.7};
-  Run(Colleague().EditPosition(Layer(), before->Id, std::make_shared<PointDto>(lifted, std::nullopt))).Wait();
+  const NewPosition movedDown{before->Latitude, before->Longitude, before->Altitude.value_or(0) - 0.7};
+  Run(Colleague().EditPosition(Layer(), before->Id, std::make_shared<PointDto>(movedDown, std::nullopt))).Wait();
   Field("Owner").SetText("City");
   Drag({0, 200});
   for (const char* path : {"/attributes?", "/position"})
@@ -386,14 +386,14 @@ TEST_F(InfocardTest, WhatAColleagueChangesWhileTheFormIsOpenStays) {
   EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), "Leaks");
   EXPECT_EQ(*FindIn(after->DynamicProperties, "Owner"), "City");
   EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 1, CENTIMETRE);
-  EXPECT_NEAR(after->Altitude.value_or(0), *lifted.AltOrNull, CENTIMETRE);
+  EXPECT_NEAR(after->Altitude.value_or(0), *movedDown.AltOrNull, CENTIMETRE);
   Open("Hydrant 3");
   EXPECT_EQ(Row("Remarks"), "Leaks");
 }
 
-TEST_F(InfocardTest, ACardShowsWhatIsStoredAfterItsGatewayHasGivenUp) {
+TEST_F(InfocardTest, ShowsChangesStoredAfterGatewayTimeout) {
   Open("Hydrant 3");
-  BeginAdjustment();
+  OpenForm();
   Field("Remarks").SetText("Leaks");
   Server.Fail({.Path = "/attributes?", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 600, .Times = 1});
   Card->Placement->DoneButton->Click();
@@ -406,11 +406,11 @@ TEST_F(InfocardTest, ACardShowsWhatIsStoredAfterItsGatewayHasGivenUp) {
   EXPECT_EQ(Row("Remarks"), "Leaks");
 }
 
-TEST_F(InfocardTest, ADeletionWhoseAnswerNobodyWaitsForIsSeenAllTheSame) {
+TEST_F(InfocardTest, RemovesDeletedObjectAfterCardWasClosed) {
   Open("Hydrant 3");
   Server.Fail({.Path = "/deletions", .DelaySeconds = 600, .Times = 1});
   Card->DeletePlacemark();
-  ASSERT_TRUE(Answers([&] { return Server.DelayedRequests() > 0; }));
+  ASSERT_TRUE(RunWithoutTime([&] { return Server.DelayedRequests() > 0; }));
   Destroy(Ref<SceneObject>(&Card->Object()));
   Rig.RunFrames(5);
   Server.ClearFaults();
@@ -418,26 +418,28 @@ TEST_F(InfocardTest, ADeletionWhoseAnswerNobodyWaitsForIsSeenAllTheSame) {
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
 }
 
-TEST_F(InfocardTest, WhatAColleagueHasDeletedLeavesTheSceneButNoFormInWhichSomethingWasTyped) {
-  const std::string gone = Localise("SystemMessages/gone_from_record");
-  const auto deleteElsewhere = [&] { Run(Colleague().DeletePlacemark(Layer(), Shown->PlacemarkViewModel->Id)).Wait(); };
+TEST_F(InfocardTest, KeepsFormOfObjectDeletedByColleague) {
+  const std::string deletedMessage = Localise("SystemMessages/gone_from_record");
+  const auto deleteByColleague = [&] {
+    Run(Colleague().DeletePlacemark(Layer(), Shown->PlacemarkViewModel->Id)).Wait();
+  };
   Open("Hydrant 3");
-  deleteElsewhere();
+  deleteByColleague();
   Card->Preview->EditButton->Click();
   ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(Notices->Last(), gone);
+  EXPECT_EQ(Notices->Last(), deletedMessage);
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
 
   Open("Hydrant 4");
-  BeginAdjustment();
+  OpenForm();
   Field("Remarks").SetText("Leaks");
-  deleteElsewhere();
-  for (int tries = 0; tries < 2; ++tries) {
+  deleteByColleague();
+  for (int attempt = 0; attempt < 2; ++attempt) {
     Notices->Texts.clear();
     Card->Placement->DoneButton->Click();
     ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
     Rig.Wait(1);
-    EXPECT_EQ(Notices->Texts.front(), gone);
+    EXPECT_EQ(Notices->Texts.front(), deletedMessage);
     EXPECT_EQ(Field("Remarks").Text(), "Leaks");
     EXPECT_FALSE(FindPlacemark("Hydrant 4"));
   }
@@ -445,16 +447,16 @@ TEST_F(InfocardTest, WhatAColleagueHasDeletedLeavesTheSceneButNoFormInWhichSomet
   ASSERT_TRUE(IsClosed());
 
   Open("Hydrant 5");
-  deleteElsewhere();
+  deleteByColleague();
   Card->DeletePlacemark();
   ASSERT_TRUE(IsClosed());
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/placemark_deletion_success"));
   EXPECT_FALSE(FindPlacemark("Hydrant 5"));
 }
 
-TEST_F(InfocardTest, AnAttributeThatTheOfficeHasTakenOutHoldsNothingBackForLong) {
+TEST_F(InfocardTest, UpdatesFormAfterAttributeWasRemoved) {
   Open("Hydrant 3");
-  BeginAdjustment();
+  OpenForm();
   PlacemarkFullDataViewModel then = *Recorded();
   then.DynamicProperties.insert(then.DynamicProperties.begin(), {"Gone", "x"});
   then.DescriptionData.insert(then.DescriptionData.begin(), {"Gone", "x"});
@@ -472,7 +474,7 @@ TEST_F(InfocardTest, AnAttributeThatTheOfficeHasTakenOutHoldsNothingBackForLong)
   EXPECT_EQ(*FindIn(Recorded()->DynamicProperties, "Remarks"), "Leaks");
 }
 
-TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {
+TEST_F(InfocardTest, KeepsObjectIfDeletionFails) {
   Open("Hydrant 3");
   Server.Fail({.Path = "/deletions", .Status = 409, .Times = 1});
   Card->DeletePlacemark();
@@ -485,13 +487,13 @@ TEST_F(InfocardTest, WhatIsDeletedIsGoneOnlyWhenTheServerSaysSo) {
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
 }
 
-// He meant the button beside it.
-TEST_F(InfocardTest, WhatWasTypedIsNotLostByAPressOnTheCross) {
+// The user meant the button beside the cross.
+TEST_F(InfocardTest, AsksBeforeDiscardingInput) {
   Open("Hydrant 3");
-  BeginAdjustment();
+  OpenForm();
   Card->CancelButton->Click();
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard) << "nothing was changed";
-  BeginAdjustment();
+  OpenForm();
   Field("Remarks").SetText("Leaks");
   Server.Fail({.Path = "/attributes?", .Status = 500, .Times = 1});
   Card->Placement->DoneButton->Click();
@@ -502,24 +504,24 @@ TEST_F(InfocardTest, WhatWasTypedIsNotLostByAPressOnTheCross) {
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
 
-// Somebody else takes the phone over.
-TEST_F(InfocardTest, AFormThatIsTakenAwayLeavesNoPointerInTheStreet) {
+// The card is destroyed without being closed, for example when another user takes over the phone.
+TEST_F(InfocardTest, DestroysPointerWithCard) {
   Open("Hydrant 3");
-  BeginAdjustment();
+  OpenForm();
   EXPECT_TRUE(FindComponent<TemplatePointer>());
   Destroy(Ref<SceneObject>(&Card->Object()));
   Rig.RunFrames(2);
   EXPECT_FALSE(FindComponent<TemplatePointer>());
 }
 
-// The office has never said what kind of thing it is.
-TEST_F(InfocardTest, WhatIsOfNoKindIsChangedByItsShape) {
+// The records have the object type Unknown.
+TEST_F(InfocardTest, EditsObjectsOfUnknownType) {
   for (const char* title : {"Unknown cable", "Unsorted record 3"}) {
     SCOPED_TRACE(title);
     Open(title);
     const PlacemarkFullPtr before = Recorded();
     Eye->SetPosition(Scene->PointOf({before->Latitude, before->Longitude}) + Vector3(0.5f, USER_HEIGHT, 0));
-    BeginAdjustment();
+    OpenForm();
     Field("Remarks").SetText("Seen");
     if (title == std::string_view("Unknown cable")) {
       FindComponent<TemplateLineRenderer>()->PointSelectedEvent.Invoke(0);
@@ -536,34 +538,34 @@ TEST_F(InfocardTest, WhatIsOfNoKindIsChangedByItsShape) {
   }
 }
 
-TEST_F(InfocardTest, WhatIsTooFarAwayCannotBeMoved) {
+TEST_F(InfocardTest, RefusesToEditDistantObjects) {
   Open("Hydrant 3");
   Eye->SetPosition(Eye->Position() + Vector3(0, 0, -18.1f));
   Card->OnEditButtonClick();
-  const std::string tooFar = Localise("SystemMessages/placemark_adjust_placing_on_far_distance");
-  EXPECT_EQ(Notices->Last(), tooFar);
+  const std::string tooFarMessage = Localise("SystemMessages/placemark_adjust_placing_on_far_distance");
+  EXPECT_EQ(Notices->Last(), tooFarMessage);
   EXPECT_EQ(Requested("attributesinfo"), 0);
   Notices->Texts.clear();
-  SingletonOf<IPlacemarksManager>().DeletePlacemark(*Shown);  // the scene has been loaded anew round another place
+  SingletonOf<IPlacemarksManager>().DeletePlacemark(*Shown);  // as if the scene had been reloaded at another place
   Card->OnEditButtonClick();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == tooFar; }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return Notices->Last() == tooFarMessage; }));
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 
-  Open("Sewer");  // 180 m long, without a bend
+  Open("Sewer");  // 180 m long, with vertices only at its ends
   Eye->SetPosition({0, 0, 0});
   Card->OnEditButtonClick();
   EXPECT_EQ(Notices->Last(), Localise("InfoCard/edit_at_a_corner"));
 }
 
-TEST(InfocardValues, MomentsAreShownAsDays) {
+TEST(InfoCardValueTest, ShowsTimestampsAsDates) {
   const std::pair<const char*, const char*> cases[] = {{"1617235200000", "2021-04-01"},
                                                        {"16172352000000", "16172352000000"},
                                                        {"1617235200", "1617235200"},
                                                        {"abcdefghijk", "abcdefghijk"},
                                                        {"-86400000000", "1967-04-07"},
                                                        {"-1546300800000", "1921-01-01"},
-                                                       {"1617235200123", "2021-04-01"},  // by a computer's clock
-                                                       {"08001111999", "08001111999"},   // a telephone
+                                                       {"1617235200123", "2021-04-01"},  // from a computer's clock
+                                                       {"08001111999", "08001111999"},   // a phone number
                                                        {"2000012345678", "2033-05-18 (2000012345678)"}};
   for (const auto& [value, shown] : cases) EXPECT_EQ(InfoCardPreview::ShownValue(value), shown);
 }
