@@ -9,7 +9,7 @@ namespace plom {
 namespace {
 
 constexpr const char* LAYER = "ARSurfaceMock";
-constexpr float REACH = 500;  // metres
+constexpr float MAX_METRES = 500;
 
 }  // namespace
 
@@ -29,29 +29,29 @@ void ARSurfaceMock::OnCreated() {
 
 std::optional<Vector3> ARSurfaceMock::GetIntersection(const Vector3& origin, const Vector3& direction) const {
   RayHit hit;
-  if (!CastRay({origin, direction}, REACH, LayerMask(LAYER), hit)) return {};
+  if (!CastRay({origin, direction}, MAX_METRES, LayerMask(LAYER), hit)) return {};
   return hit.Point;
 }
 
 void ARSurfaceMock::OnEveryFrame() {
-  if (std::exchange(ResetHeightRequest, false)) LayOntoTerrain();
-  if (std::exchange(IsHeightRequest, false)) MeasureHeight();
+  if (std::exchange(ResetHeightRequest, false)) MoveToTerrain();
+  if (std::exchange(IsHeightRequest, false)) LogFloorPosition();
 }
 
-void ARSurfaceMock::LayOntoTerrain() const {
+void ARSurfaceMock::MoveToTerrain() const {
   if (!SceneManager) return;
   for (SceneObject* quad : _container->Children())
     quad->SetPosition(SceneManager->GetLandscape().GetSurfacePoint(quad->Position()));
 }
 
-void ARSurfaceMock::MeasureHeight() {
-  const auto below = GetIntersection(MainCamera().Position(), -UP);
-  if (!below) return;
-  WriteLog(LogKind::Warning, Format("({0:F1}, {1:F1}, {2:F1})", below->x, below->y, below->z));
+void ARSurfaceMock::LogFloorPosition() {
+  const auto floorPosition = GetIntersection(MainCamera().Position(), -UP);
+  if (!floorPosition) return;
+  WriteLog(LogKind::Warning, Format("({0:F1}, {1:F1}, {2:F1})", floorPosition->x, floorPosition->y, floorPosition->z));
   if (!IsShowIntersection) return;
   Destroy(_intersection);
   _intersection = SceneObject::Create("Intersection", &Object());
-  _intersection->SetPosition(*below);
+  _intersection->SetPosition(*floorPosition);
   _intersection->SetLocalScale(Vector3(0.1f));
   _intersection->Add<MeshRenderer>().SetSharedMesh(SphereMesh());
 }

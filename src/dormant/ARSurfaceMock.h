@@ -1,4 +1,4 @@
-// A chequered floor that stands for what the phone's tracking finds, for a scene without a phone.
+// A chequered floor that replaces the surfaces found by the phone's tracking, for a scene without a phone.
 #pragma once
 
 #include "Component.h"
@@ -9,15 +9,16 @@ namespace plom {
 
 class ARSurfaceMock : public Component {
  public:
-  static constexpr int GRID_SIZE = 24;  // metres to each side
+  static constexpr int GRID_SIZE = 24;  // metres from the centre to each side
 
-  Ref<ISceneManager> SceneManager;  // or none: the floor stays level
-  // Each is done in the next frame, once.
-  bool ResetHeightRequest = false;  // lays the floor onto the terrain
-  bool IsHeightRequest = false;     // logs what is below the camera
-  bool IsShowIntersection = true;   // and marks it
+  Ref<ISceneManager> SceneManager;  // null: the floor stays horizontal
+  // Requests, each of which is handled once, in the next frame.
+  bool ResetHeightRequest = false;  // moves the floor to the terrain
+  bool IsHeightRequest = false;     // logs the position of the floor below the camera
+  bool IsShowIntersection = true;   // also marks that position
 
-  // The floor's point on the ray, within 500 m; none while it is hidden.
+  // Returns the point where the ray hits the floor within 500 m, or nullopt if there is none. The floor must be
+  // visible.
   std::optional<Vector3> GetIntersection(const Vector3& origin, const Vector3& direction) const;
   void Show() { _container->SetActive(true); }
   void Hide() { _container->SetActive(false); }
@@ -26,8 +27,8 @@ class ARSurfaceMock : public Component {
   void OnEveryFrame() override;
 
  private:
-  void LayOntoTerrain() const;
-  void MeasureHeight();
+  void MoveToTerrain() const;
+  void LogFloorPosition();
 
   Ref<SceneObject> _container;
   Ref<SceneObject> _intersection;

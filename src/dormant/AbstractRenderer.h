@@ -1,4 +1,4 @@
-// The base of a shape whose vertices have altitudes of their own.
+// Base class of renderers whose vertices each have an altitude, apart from their positions.
 #pragma once
 
 #include "VertexRenderer.h"

@@ -1,4 +1,4 @@
-// Lets a canvas match the reference width upright and the reference height lying.
+// Scales a canvas by the reference width in portrait orientation, and by the reference height in landscape.
 #pragma once
 
 #include "DisplayOrientation.h"

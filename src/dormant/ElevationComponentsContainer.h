@@ -1,4 +1,5 @@
-// What placemarks of both kinds of heights hang below, and the grounds they are measured from.
+// The parents of placemarks and their marks, and the surfaces from which heights are measured: each for ellipsoidal
+// heights and for heights above the terrain.
 #pragma once
 
 #include "ISurface.h"
@@ -12,7 +13,7 @@ struct ElevationComponentsContainer {
   Ref<SceneObject> EllipsoidalProjectionsContainer, LandscapeProjectionsContainer;
   Ref<ISurfacePointDetector> EllipsoidalSurfacePointDetector, LandscapeSurfacePointDetector;
 
-  // An std::invalid_argument names the first that is missing.
+  // Throws std::invalid_argument with the name of the first member that is null.
   void Validate() const {
     ThrowIfEmpty(EllipsoidalPlacemarksContainer, "ellipsoidalPlacemarksContainer");
     ThrowIfEmpty(EllipsoidalProjectionsContainer, "ellipsoidalProjectionsContainer");

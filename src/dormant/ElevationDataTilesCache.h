@@ -1,4 +1,4 @@
-// Grids of terrain heights by a key of the caller's choice, for whoever wants to fetch each tile once.
+// Caches grids of terrain heights, so that each tile is requested only once. The caller defines the keys.
 #pragma once
 
 #include <map>
@@ -11,7 +11,7 @@ namespace plom {
 class ElevationDataTilesCache {
  public:
   bool IsInCache(const std::string& key) const { return _cache.contains(key); }
-  void Add(const std::string& key, ElevationData data) { _cache.emplace(key, std::move(data)); }  // the first one stays
+  void Add(const std::string& key, ElevationData data) { _cache.emplace(key, std::move(data)); }  // keeps existing data
   const ElevationData& GetElevationTileData(const std::string& key) const { return _cache.at(key); }
   bool Remove(const std::string& key) { return _cache.erase(key) > 0; }
   void ClearCache() { _cache.clear(); }

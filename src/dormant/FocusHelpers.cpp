@@ -55,9 +55,9 @@ void OnStartObjectSpawner::Respawn() const {
   const float distance = std::max(DistanceToCamera, MINIMUM_DISTANCE);
   Object().SetPosition(camera.Position() + direction * distance + UP * HeightOffset);
   if (!FacingToUser) return;
-  Vector3 away = Object().Position() - camera.Position();
-  if (SetNormalizedDirection) away.y = 0;
-  Object().SetRotation(LookRotation(away));
+  Vector3 fromCamera = Object().Position() - camera.Position();
+  if (SetNormalizedDirection) fromCamera.y = 0;
+  Object().SetRotation(LookRotation(fromCamera));
 }
 
 void PressableButtonUIWrapper::OnCreated() {

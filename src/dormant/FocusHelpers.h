@@ -1,4 +1,4 @@
-// Small things that follow the user's focus, and others that stand in the scene beside him.
+// Small components that react to the user's focus, or that are in the scene in front of the user.
 #pragma once
 
 #include <functional>
@@ -30,7 +30,8 @@ class TextColorizer : public Component {
   }
 };
 
-// Where the far pointer of a tracked hand hits the scene; the last one counts, for everybody.
+// The point where the pointer of a tracked hand hits the scene from a distance. All instances share one result, that of
+// the last hand.
 class PointerHitDataProvider : public Component {
  public:
   static bool IsResultAvailable() { return _isResultAvailable; }
@@ -44,7 +45,7 @@ class PointerHitDataProvider : public Component {
   inline static Ref<SceneObject> _pointerHitObject;
 };
 
-// A text beside the pointer, a second after the focus has come.
+// Shows a text beside the pointer, one second after FocusOn().
 class CanvasTooltipController : public Component {
  public:
   static constexpr double TOOLTIP_DELAY = 1;  // seconds
@@ -55,24 +56,24 @@ class CanvasTooltipController : public Component {
   void FocusOff();
 };
 
-// Keeps a collider as large as its widget.
+// Makes a collider as large as its widget.
 class ColliderResizer : public Component {
  public:
   float Z = 0.05f;
   void OnEveryFrame() override;
 };
 
-// Stands before the user when it appears.
+// Moves the object in front of the user when it first appears.
 class OnStartObjectSpawner : public Component {
  public:
-  static constexpr float MINIMUM_DISTANCE = 1;  // metres, as the next
+  static constexpr float MINIMUM_DISTANCE = 1;  // metres
   bool FacingToUser = true, SetNormalizedDirection = true;
-  float DistanceToCamera = 0.5f, HeightOffset = -0.1f;
+  float DistanceToCamera = 0.5f, HeightOffset = -0.1f;  // metres
   void Respawn() const;
   void OnFirstFrame() override { Respawn(); }
 };
 
-// Shows whether a button can be pressed by the material of its background.
+// Changes the material of a button's background if the button is disabled.
 class PressableButtonUIWrapper : public Component {
  public:
   Colour DisabledButtonColor{0.5f, 0.5f, 0.5f, 1};
@@ -87,7 +88,7 @@ class PressableButtonUIWrapper : public Component {
   MaterialPtr _defaultButtonMaterial, _disabledButtonMaterial;
 };
 
-// Its plate and its label show while it has the focus.
+// A button whose plate and label are visible only while it has the focus.
 class PressableButtonWithNonPersistentBorder : public Component {
  public:
   Ref<Graphic> HighlightPlateImage;

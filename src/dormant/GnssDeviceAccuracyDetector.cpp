@@ -13,10 +13,10 @@ GnssDeviceAccuracyDetector::GnssDeviceAccuracyDetector(std::shared_ptr<Companies
 
 std::optional<double> GnssDeviceAccuracyDetector::GetAccuracy(const std::string& name) {
   if (name.empty()) throw std::invalid_argument("name shouldn't be empty.");
-  if (const auto known = _accuracy->find(name); known != _accuracy->end()) return known->second;
+  if (const auto cached = _accuracy->find(name); cached != _accuracy->end()) return cached->second;
   auto request = AsTask(_apiClient->GetGnssDeviceAccuracy(name));
-  request.ContinueWith([name, accuracies = _accuracy](const Task<double>& answer) {
-    if (!answer.IsFaulted() && !answer.IsCanceled()) accuracies->insert_or_assign(name, answer.Result());
+  request.ContinueWith([name, accuracies = _accuracy](const Task<double>& response) {
+    if (!response.IsFaulted() && !response.IsCanceled()) accuracies->insert_or_assign(name, response.Result());
   });
   RunCoroutine(request, *_host);
   return {};

@@ -1,4 +1,4 @@
-// Asks the backend how exact a model of receiver is, and remembers the answer.
+// Requests the accuracy of a receiver model from the backend, and caches it.
 #pragma once
 
 #include <map>
@@ -13,15 +13,15 @@ class GnssDeviceAccuracyDetector : public IGnssDeviceAccuracyDetector {
  public:
   GnssDeviceAccuracyDetector(std::shared_ptr<CompaniesApiClient> apiClient, Component* host);
 
-  // None until the backend has answered. An empty name is an std::invalid_argument.
+  // Returns nullopt until the backend has responded. Throws std::invalid_argument if the name is empty.
   std::optional<double> GetAccuracy(const std::string& name) override;
 
  private:
-  using Accuracies = std::map<std::string, std::optional<double>>;
+  using AccuraciesByModel = std::map<std::string, std::optional<double>>;
 
   const std::shared_ptr<CompaniesApiClient> _apiClient;
   const Ref<Component> _host;
-  const std::shared_ptr<Accuracies> _accuracy = std::make_shared<Accuracies>();  // by model
+  const std::shared_ptr<AccuraciesByModel> _accuracy = std::make_shared<AccuraciesByModel>();  // by receiver model
 };
 
 }  // namespace plom

@@ -31,9 +31,9 @@ std::string ToText(const Cube3DInitialStateDto& state) {
 }
 
 std::string ToText(const ConferenceStateDto& state) {
-  const auto describe = [](const ParticipantDto& one) {
-    return Format("{0}({1}|{2}|{3}|{4})", one.Name, one.GeoCoordinate, one.Azimuth,
-                  TextOf(one.ConferenceRelatedPosition), TextOf(one.ConferenceRelatedRotation));
+  const auto describe = [](const ParticipantDto& participant) {
+    return Format("{0}({1}|{2}|{3}|{4})", participant.Name, participant.GeoCoordinate, participant.Azimuth,
+                  TextOf(participant.ConferenceRelatedPosition), TextOf(participant.ConferenceRelatedRotation));
   };
   return Format("ConferenceName {0}, MapGeoCoordinates {1}, RoomId {2}, CreatorUserId {3}, ", state.ConferenceName,
                 state.MapGeoPosition, state.RoomId, state.CreatorUserId) +

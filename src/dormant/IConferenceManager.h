@@ -1,5 +1,5 @@
-// Shared sessions in which several users look at one map or one cube of the scene and follow each other. There is no
-// such service yet: ConferenceManagerStub stands in its place.
+// Sessions in which several users see the same map or the same cube of the scene. There is no service for this yet, so
+// ConferenceManagerStub does nothing.
 #pragma once
 
 #include "Company.h"
@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// One placemark, as all users know it.
+// Identifies a placemark for all users.
 struct PlacemarkIdDto {
   std::string Id;
   Guid DataSourceId;
@@ -76,7 +76,7 @@ class IConferenceManager {
   virtual std::string GetStatus() const = 0;
   virtual std::optional<ConferenceStateDto> GetCurrentConferenceStateInfo() const = 0;
   virtual std::optional<ConferenceStateDto> GetOnlineConferenceStateInfo() const = 0;
-  virtual Ref<SceneObject> GetConferenceCentralPoint() const = 0;  // or none
+  virtual Ref<SceneObject> GetConferenceCentralPoint() const = 0;  // may be null
 
   virtual void StartServerAsync(const CompanyViewModel& company) = 0;
   virtual Routine StartConference(const GeoCoordinate& startGeoPosition, float zoomMeters,

@@ -6,15 +6,15 @@ namespace {
 constexpr auto CANCELED = AuthenticationStatus::Canceled, SUCCEEDED = AuthenticationStatus::Succeeded,
                FAILED = AuthenticationStatus::Failed;
 
-struct Meaning {
+struct ErrorMeaning {
   LAErrorCode Error;
-  bool IsError;  // or a warning
+  bool IsError;  // false: a warning
   const char* Text;
   bool HasDescription;
-  std::optional<AuthenticationStatus> Status;  // none: the passcode may still help
+  std::optional<AuthenticationStatus> Status;  // nullopt: the passcode may still work
 };
 
-constexpr Meaning MEANINGS[]{
+constexpr ErrorMeaning ERROR_MEANINGS[]{
     {LAErrorCode::authenticationFailed, true, "The user failed to provide valid credentials.", true, FAILED},
     {LAErrorCode::userCancel, false, "The user tapped the cancel button in the authentication dialog.", false,
      CANCELED},
@@ -38,13 +38,13 @@ constexpr Meaning MEANINGS[]{
 
 std::optional<AuthenticationStatus> StatusAfter(LAErrorCode error, LAPolicy policy, const std::string& description,
                                                 ILog& log) {
-  for (const Meaning& meaning : MEANINGS) {
+  for (const ErrorMeaning& meaning : ERROR_MEANINGS) {
     if (meaning.Error != error) continue;
     const std::string text = meaning.Text + (meaning.HasDescription ? " DESCRIPTION: " + description : "");
     meaning.IsError ? log.LogError(text) : log.LogWarning(text);
     if (meaning.Status || policy == LAPolicy::deviceOwnerAuthenticationWithBiometrics) return meaning.Status;
   }
-  return CANCELED;  // whoever waits for an answer gets one
+  return CANCELED;  // for unknown errors, and if the passcode did not work either
 }
 
 }  // namespace plom

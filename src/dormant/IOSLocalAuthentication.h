@@ -1,4 +1,4 @@
-// What the answers of an iPhone's lock mean.
+// Converts the error codes of an iPhone's screen lock.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// As the phone numbers them.
+// The values are those of the phone's system.
 enum class LAPolicy { deviceOwnerAuthenticationWithBiometrics = 1, deviceOwnerAuthentication = 2 };
 enum class LAErrorCode {
   authenticationFailed = -1,
@@ -24,7 +24,8 @@ enum class LAErrorCode {
   notInteractive = -1004
 };
 
-// None: ask again, with LAPolicy::deviceOwnerAuthentication, which takes the passcode. The log tells the reason.
+// Returns the status after this error, or nullopt if the user must authenticate again, with
+// LAPolicy::deviceOwnerAuthentication, which accepts the passcode. Logs the reason.
 std::optional<AuthenticationStatus> StatusAfter(LAErrorCode error, LAPolicy policy, const std::string& description,
                                                 ILog& log);
 

@@ -1,5 +1,5 @@
-// What focus, speech and hands tell. A phone has only its pointer, which Focusable turns into focus; a device with more
-// brings an IInputSystem in its scene.
+// Events from focus, speech and hands. A phone has only its pointer, which Focusable converts to focus. A device with
+// other inputs needs an IInputSystem in its scene.
 #pragma once
 
 #include <optional>
@@ -27,8 +27,8 @@ class ISpeechHandler {
 };
 
 struct HandPointer {
-  bool IsNear = false;            // touches what it points at
-  std::optional<PointerHit> Hit;  // or none
+  bool IsNear = false;            // the hand touches the object
+  std::optional<PointerHit> Hit;  // nullopt if it hits nothing
 };
 
 class IInputSystem {

@@ -47,18 +47,18 @@ void BaseInteractableButton::OnCreated() {
 void BaseInteractableButton::Click() {
   if (!IsActiveAndEnabled() || !_isInteractable) return;
   if (auto* sounds = FindComponent<AudioClipsManager>()) sounds->PlayAudioClip(CLICKER_CLIP_NAME);
-  FlashPressed();
+  ShowPressed();
   OnClick.Invoke();
 }
 
 void BaseInteractableButton::OnSpeechKeywordRecognized(SpeechEvent& event) {
   if (!IsActiveAndEnabled() || !EqualsIgnoreCase(event.Keyword, SPEECH_COMMAND)) return;
-  FlashPressed();
+  ShowPressed();
   OnClick.Invoke();
   event.IsUsed = true;
 }
 
-void BaseInteractableButton::FlashPressed() {
+void BaseInteractableButton::ShowPressed() {
   UpdateButtonState(ButtonState::Pressed);
   StartTimer("flash", HighlightingTime, [this] {
     UpdateButtonState(FocusableComponent->HasFocus() ? ButtonState::Highlighted : ButtonState::Normal);

@@ -1,5 +1,5 @@
-// Buttons that answer to focus, to a click and to the spoken word "Select". Their graphics ignore fingers: clicks come
-// through a collider.
+// Buttons that react to focus, to a click and to the spoken word "Select". Their graphics ignore touches: a collider
+// receives the clicks.
 #pragma once
 
 #include "Graphics2d.h"
@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Tells when an object has the user's focus.
+// Raises events when an object gets or loses the user's focus.
 class Focusable : public Component {
  public:
   Ref<SceneObject> NewFocusedObject, PreviousFocusedObject;
@@ -55,18 +55,18 @@ class BaseInteractableButton : public Component, public IFocusableButton, public
  public:
   enum class ButtonState { Normal, Highlighted, Pressed, Disabled };
 
-  Ref<Graphic> TargetGraphic;  // takes the colour of the state
+  Ref<Graphic> TargetGraphic;  // has the colour of the state
   std::vector<Ref<Graphic>> AdditionalIcons;
   Colour NormalColor{0, 0.25f, 0.4f, 1}, HighlightedColor{0, 0.45f, 0.75f, 1}, PressedColor{0, 0.6f, 0.95f, 1},
       DisabledColor{0, 0.12f, 0.18f, 1};
   Colour IconColor = WHITE, DisabledIconColor{0.5f, 0.5f, 0.5f, 1};
-  double HighlightingTime = 0.3;  // seconds for which a click shows
+  double HighlightingTime = 0.3;  // seconds for which a clicked button has PressedColor
   Ref<Focusable> FocusableComponent;
-  Ref<Border> BorderComponent;  // or none
+  Ref<Border> BorderComponent;  // may be null
   Event<> OnClick;
 
   void Click();
-  void OnSpeechKeywordRecognized(SpeechEvent& event) override;  // also while it is not interactable
+  void OnSpeechKeywordRecognized(SpeechEvent& event) override;  // also works while the button is disabled
   bool IsInteractable() const override { return _isInteractable; }
   void SetEnabled(bool isInteractable) override;
   void HighlightObject() override { UpdateButtonState(ButtonState::Highlighted); }
@@ -81,7 +81,7 @@ class BaseInteractableButton : public Component, public IFocusableButton, public
   virtual bool IsAlwaysHighlighted() const { return false; }
 
  private:
-  void FlashPressed();
+  void ShowPressed();
   bool _isInteractable = true;
 };
 
@@ -106,8 +106,8 @@ class HighlightableButton : public BaseInteractableButton, public IHighlightable
 class FullInteractableButton : public HighlightableButton {
  public:
   float IconScale = 0.5f;
-  Ref<Graphic> IconGraphic;     // or none
-  Ref<TextGraphic> ButtonName;  // or none
+  Ref<Graphic> IconGraphic;     // may be null
+  Ref<TextGraphic> ButtonName;  // may be null
 
   void SetButtonName(std::string newName) const;
   void OnCreated() override;

@@ -1,4 +1,4 @@
-// Values between those of a grid, and where its cells' corners stand in a list, row by row.
+// Interpolates between the values of a grid, and calculates the indices of a cell's corners in a list of rows.
 #pragma once
 
 namespace plom {
@@ -7,7 +7,7 @@ namespace Interpolate {
 
 inline float Interpolate1D(float p, float q, float factor) { return p + (q - p) * factor; }
 
-// Between p and q, and between r and s, by x; then between those two by y.
+// Interpolates by x between p and q and between r and s, then by y between these two results.
 inline float Interpolate2D(float p, float q, float r, float s, float x, float y) {
   return Interpolate1D(Interpolate1D(p, q, x), Interpolate1D(r, s, x), y);
 }
@@ -23,7 +23,7 @@ struct Plane {
 
 inline float GetValue(float start, int index, float cellSize) { return start + static_cast<float>(index) * cellSize; }
 
-// Column and row count from 1.
+// Returns the corners of a cell. Column and row start at 1.
 inline Plane GetPlane(int gridSize, int column, int row) {
   const int topRight = column + gridSize * (row - 1);
   return {topRight - 1, topRight, topRight + gridSize - 1, topRight + gridSize};

@@ -1,4 +1,4 @@
-// Keeps small secret values across restarts on phones whose system has a keychain of its own.
+// Stores small secret values in the keychain of the phone's system.
 #pragma once
 
 #include <memory>
@@ -11,12 +11,12 @@
 
 namespace plom {
 
-// Texts by key, which the system encrypts.
+// Texts by key. The system encrypts them.
 class IKeychain {
  public:
   virtual ~IKeychain() = default;
   virtual void Set(const std::string& key, const std::string& value) = 0;
-  virtual std::string Get(const std::string& key) const = 0;  // empty when there is none
+  virtual std::string Get(const std::string& key) const = 0;  // empty if there is no value
   virtual void Delete(const std::string& key) = 0;
 };
 
@@ -30,7 +30,7 @@ class KeyChainStorage {
   void Save(const std::string& key, const T& data) const {
     _keychain->Set(key, ToJson(data));
   }
-  // None when nothing is stored, and when what is stored is of another type: the log tells why.
+  // Returns nullopt if there is no value, or if it has another type, which is logged.
   template <class T>
   std::optional<T> Load(const std::string& key) const {
     const std::string json = _keychain->Get(key);

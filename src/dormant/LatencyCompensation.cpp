@@ -14,12 +14,12 @@ LatencyCompensation::LatencyCompensation(std::shared_ptr<const ITimeMachine> tim
 
 GeoCoordinate LatencyCompensation::CalculateCoordinateNow(const GeoCoordinate& coordinateAtSpecifiedTime, UtcTime time,
                                                           const Vector3& cameraPosition) const {
-  const auto then = _timeMachine->GetPositionAndRotationAtTime(time);
-  if (!then) return coordinateAtSpecifiedTime;
+  const auto poseThen = _timeMachine->GetPositionAndRotationAtTime(time);
+  if (!poseThen) return coordinateAtSpecifiedTime;
   const float rootYaw = ToEuler(_scene->GetSceneRootGlobalRotation()).y;
-  const Vector3 way = FromEuler({0, -rootYaw, 0}) * (cameraPosition - then->Position);
+  const Vector3 movement = FromEuler({0, -rootYaw, 0}) * (cameraPosition - poseThen->Position);
   return coordinateAtSpecifiedTime +
-         GpsUtils::ConvertMetersToGeodetic(way.z, way.x, way.y, coordinateAtSpecifiedTime.Latitude);
+         GpsUtils::ConvertMetersToGeodetic(movement.z, movement.x, movement.y, coordinateAtSpecifiedTime.Latitude);
 }
 
 GeoCoordinate LatencyCompensation::CalculateCoordinateNow(const GnssData& fix, UtcTime networkTime,

@@ -1,4 +1,5 @@
-// A place of a moment ago moved to now by the way that the camera has made since, as the scene is turned.
+// Corrects a position from a moment ago by the movement of the camera since then. Uses the current rotation of the
+// scene.
 #pragma once
 
 #include "GnssData.h"
@@ -10,13 +11,14 @@ namespace plom {
 
 class LatencyCompensation {
  public:
-  // Each is an std::invalid_argument when missing.
+  // Throws std::invalid_argument if an argument is null.
   LatencyCompensation(std::shared_ptr<const ITimeMachine> timeMachine, const ISceneRootPose* scene);
 
-  // Unchanged when the way since is not known. The camera's position is what TrackingWatch::PositionWithoutJumps tells.
+  // Returns the coordinate unchanged if the camera's position at that time is unknown. cameraPosition must come from
+  // TrackingWatch::PositionWithoutJumps().
   GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& coordinateAtSpecifiedTime, UtcTime time,
                                        const Vector3& cameraPosition) const;
-  // A fix without a time of its own stays where it is.
+  // The same for a fix. If it has no time, its position is returned unchanged.
   GeoCoordinate CalculateCoordinateNow(const GnssData& fix, UtcTime networkTime, const Vector3& cameraPosition) const;
 
  private:

@@ -9,7 +9,7 @@ namespace plom {
 namespace {
 
 constexpr std::string_view COMPANY_WITH_SECTIONS = "dunhaven";
-constexpr std::array GEOLOGY{"Microseismic 1", "Rock formations 1", "Microseismic 2", "Microseismic 3"};
+constexpr std::array GEOLOGY_LAYERS{"Microseismic 1", "Rock formations 1", "Microseismic 2", "Microseismic 3"};
 
 bool IsNameOf(const std::string& label, const char* layer) { return label == ToUpperForUser(layer); }
 
@@ -33,7 +33,7 @@ void MapSceneLayerSelectionController::PlaceButtons() {
   const std::vector<Guid>& active = options.ActiveSceneLayers(_layersGroup);
   for (const Guid& id : ids) {
     const std::string name = ToUpperForUser(_sceneLayersManager->GetLayerNameById(id));
-    FullInteractableButton& button = Template(PlaceOf(name));
+    FullInteractableButton& button = Template(ContainerFor(name));
     button.OnClick.AddListener(this, [this, id] { ButtonClicked(id); });
     button.SetHighlightingState(std::ranges::count(active, id) > 0);
     button.SetButtonName(name);
@@ -42,7 +42,7 @@ void MapSceneLayerSelectionController::PlaceButtons() {
   ButtonsInitializationDone.Invoke();
 }
 
-SceneObject& MapSceneLayerSelectionController::PlaceOf(const std::string& label) const {
+SceneObject& MapSceneLayerSelectionController::ContainerFor(const std::string& label) const {
   if (!EqualsIgnoreCase(ExecutionContext::Instance().ActiveCompany()->Slug, COMPANY_WITH_SECTIONS))
     return *ButtonContainer;
   const auto show = [this](std::string_view part) {
@@ -55,7 +55,7 @@ SceneObject& MapSceneLayerSelectionController::PlaceOf(const std::string& label)
   if (IsNameOf(label, "Fracs")) {
     show("TextWrapper2");
     section = show("FracSectionContainer");
-  } else if (std::ranges::any_of(GEOLOGY, [&](const char* layer) { return IsNameOf(label, layer); })) {
+  } else if (std::ranges::any_of(GEOLOGY_LAYERS, [&](const char* layer) { return IsNameOf(label, layer); })) {
     show("TextWrapper3");
     section = show("GeologySectionContainer");
   }

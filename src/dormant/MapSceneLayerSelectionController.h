@@ -1,5 +1,5 @@
-// A panel in the scene with a button for each layer of one group. One company has its wells, fracs and rocks apart: in
-// "FracSectionContainer" and "GeologySectionContainer", each below the heading in its "TextWrapper".
+// A panel in the scene with a button for each layer of a group. For one company, the buttons of some layers are in
+// separate sections, "FracSectionContainer" and "GeologySectionContainer", each below the heading in its "TextWrapper".
 #pragma once
 
 #include <functional>
@@ -21,13 +21,13 @@ class MapSceneLayerSelectionController : public Component {
   void Init(const Ref<ISceneLayersManager>& sceneLayersManager, LayersGroup layersGroup);
   void ButtonClicked(const Guid& layerId) { OnLayerToggled.Invoke(layerId); }
   void ToggleLayerButton(const Guid& layerId);
-  void Done();  // what is highlighted becomes what is shown
+  void Done();  // selects the layers whose buttons are highlighted
 
   void OnFirstFrame() override;
 
  private:
   void PlaceButtons();
-  SceneObject& PlaceOf(const std::string& label) const;
+  SceneObject& ContainerFor(const std::string& label) const;
   Ref<ISceneLayersManager> _sceneLayersManager;
   LayersGroup _layersGroup = LayersGroup::All;
   std::vector<std::pair<Guid, Ref<FullInteractableButton>>> _buttons;

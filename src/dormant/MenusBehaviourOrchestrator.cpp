@@ -13,17 +13,18 @@ void MenusBehaviourOrchestrator::ShowMenu(MenuType menuType) {
   if (found == Templates.end() || !found->second)
     return WriteLog(LogKind::Warning, "Requested menu " + std::string(ToText(menuType)) + " is not initialized");
   CheckIfNeedDisablePreviousMenu();
-  _menu = Instantiate(found->second, ToText(menuType));
-  AddToRoot(*_menu);
-  _type = menuType;
+  _openMenu = Instantiate(found->second, ToText(menuType));
+  AddToRoot(*_openMenu);
+  _openMenuType = menuType;
 }
 
 void MenusBehaviourOrchestrator::ShowCompanySelection(bool isCloseButtonShouldBeActive, bool canAddNewCompany,
                                                       const Ref<CompanyLogoProvider>& companyLogoProvider) {
   CheckIfNeedDisablePreviousMenu();
-  _menu = &CompanySelectionMenuFactory::CreateMenu(canAddNewCompany, isCloseButtonShouldBeActive, companyLogoProvider)
-               ->Object();
-  _type = MenuType::CompaniesSelection;
+  _openMenu =
+      &CompanySelectionMenuFactory::CreateMenu(canAddNewCompany, isCloseButtonShouldBeActive, companyLogoProvider)
+           ->Object();
+  _openMenuType = MenuType::CompaniesSelection;
 }
 
 void MenusBehaviourOrchestrator::CloseMenuIfActive(MenuType menuType) {
@@ -31,9 +32,9 @@ void MenusBehaviourOrchestrator::CloseMenuIfActive(MenuType menuType) {
 }
 
 void MenusBehaviourOrchestrator::CheckIfNeedDisablePreviousMenu() {
-  if (_menu) Destroy(_menu);
-  _menu = nullptr;
-  _type = MenuType::None;
+  if (_openMenu) Destroy(_openMenu);
+  _openMenu = nullptr;
+  _openMenuType = MenuType::None;
 }
 
 }  // namespace plom

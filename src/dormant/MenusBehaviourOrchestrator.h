@@ -1,4 +1,5 @@
-// Keeps at most one of several menus open. The main scene has a machine for that; scenes without one use this.
+// Ensures that at most one of several menus is open. This is for scenes without a state machine; the main scene has
+// one.
 #pragma once
 
 #include <map>
@@ -25,28 +26,28 @@ PLOM_DESCRIBE_ENUM(MenuType, None, PlacemarksMenu, SceneLayers, Settings, Report
 
 class MenusBehaviourOrchestrator : public Component {
  public:
-  std::map<MenuType, void (*)(SceneObject& root)> Templates;  // of all but the company menu
+  std::map<MenuType, void (*)(SceneObject& root)> Templates;  // for all menus except CompaniesSelection
 
-  MenuType CurrentlyActiveMenu() const { return _menu ? _type : MenuType::None; }
-  // Closes the menu that is open. One without a template is refused with a warning, and nothing changes.
+  MenuType CurrentlyActiveMenu() const { return _openMenu ? _openMenuType : MenuType::None; }
+  // Closes the open menu and shows this one. If it has no template, logs a warning and changes nothing.
   void ShowMenu(MenuType menuType);
   void ShowCompanySelection(bool isCloseButtonShouldBeActive, bool canAddNewCompany,
                             const Ref<CompanyLogoProvider>& companyLogoProvider);
   void CloseMenuIfActive(MenuType menuType);
   void CheckIfNeedDisablePreviousMenu();
 
-  // None, and an error in the log, while no menu is open.
+  // Returns nullptr and logs an error if no menu is open.
   template <class T>
   T* GetComponentFromActiveMenu() const {
-    if (_menu) return _menu->template GetInChildren<T>(true);
+    if (_openMenu) return _openMenu->template GetInChildren<T>(true);
     WriteLog(LogKind::Error,
              "MenusBehaviourOrchestrator: Can`t get component from menu, because no one menu was initialized yet");
     return nullptr;
   }
 
  private:
-  MenuType _type = MenuType::None;
-  Ref<SceneObject> _menu;
+  MenuType _openMenuType = MenuType::None;
+  Ref<SceneObject> _openMenu;
 };
 
 }  // namespace plom

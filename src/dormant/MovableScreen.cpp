@@ -24,25 +24,26 @@ void MovableScreen::MoveScreenToDefaultPosition() {
 }
 
 Routine MovableScreen::MoveScreenAboveKeyboard(Ref<RectTransform> field, float paddings) {
-  return Lift(this, std::move(field), paddings);
+  return MoveAboveKeyboard(this, std::move(field), paddings);
 }
 
-Routine MovableScreen::Lift(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings) {
-  constexpr double KEYBOARD_SECONDS = 1;
+Routine MovableScreen::MoveAboveKeyboard(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings) {
+  constexpr double KEYBOARD_OPENING_SECONDS = 1;
   screen->ResetScreenMovement();
   screen->_currentDirection = MovingDirection::Up;
-  co_yield Seconds{KEYBOARD_SECONDS};
-  const int keyboard = ScreenKeyboard::GetKeyboardHeight(true);
-  WriteLog(LogKind::Info, Format("Screen keyboard height {0}", keyboard));
-  const float wanted = field->ScreenRectangle().Size().y + static_cast<float>(keyboard) + paddings;
-  const float place = PivotPixelY(*field);
-  if (place < wanted) RunCoroutine(AsTask(Glide(screen, wanted - place)), *screen);
+  co_yield Seconds{KEYBOARD_OPENING_SECONDS};
+  const int keyboardHeight = ScreenKeyboard::GetKeyboardHeight(true);
+  WriteLog(LogKind::Info, Format("Screen keyboard height {0}", keyboardHeight));
+  const float requiredHeight = field->ScreenRectangle().Size().y + static_cast<float>(keyboardHeight) + paddings;
+  const float height = PivotPixelY(*field);
+  if (height < requiredHeight) RunCoroutine(AsTask(Animate(screen, requiredHeight - height)), *screen);
 }
 
-Routine MovableScreen::Glide(Ref<MovableScreen> screen, float pixels) {
-  for (float way = 0; way < 1;) {
-    const float step = std::min(static_cast<float>(CurrentClock().FrameDelta()) * screen->ScreenMovementSpeed, 1 - way);
-    way += step;
+Routine MovableScreen::Animate(Ref<MovableScreen> screen, float pixels) {
+  for (float progress = 0; progress < 1;) {
+    const float step =
+        std::min(static_cast<float>(CurrentClock().FrameDelta()) * screen->ScreenMovementSpeed, 1 - progress);
+    progress += step;
     for (const auto& rectangle : screen->ScreenObjectsToMove) MoveByPixels(*rectangle, pixels * step);
     co_yield NextFrame{};
     if (screen->_currentDirection != MovingDirection::Up) {

@@ -1,4 +1,4 @@
-// Glides several rectangles up above the soft keyboard together, and back.
+// Moves several rectangles together above the soft keyboard, and back.
 #pragma once
 
 #include <vector>
@@ -13,7 +13,7 @@ enum class MovingDirection { None, Up, Down };
 class MovableScreen : public Component {
  public:
   std::vector<Ref<RectTransform>> ScreenObjectsToMove;
-  float ScreenMovementSpeed = 2;  // of the whole way, a second
+  float ScreenMovementSpeed = 2;  // of the whole distance, per second
 
   Routine MoveScreenAboveKeyboard(Ref<RectTransform> field, float paddings);
   void MoveScreenToDefaultPosition();
@@ -23,11 +23,11 @@ class MovableScreen : public Component {
   void OnFirstFrame() override { UpdateDefaultPositionValues(); }
 
  private:
-  static Routine Lift(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings);
-  static Routine Glide(Ref<MovableScreen> screen, float pixels);
+  static Routine MoveAboveKeyboard(Ref<MovableScreen> screen, Ref<RectTransform> field, float paddings);
+  static Routine Animate(Ref<MovableScreen> screen, float pixels);
 
   MovingDirection _currentDirection = MovingDirection::None;
-  std::vector<Vector2> _defaultPositions;  // anchored
+  std::vector<Vector2> _defaultPositions;  // anchored positions
 };
 
 }  // namespace plom

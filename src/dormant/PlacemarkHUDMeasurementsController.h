@@ -1,4 +1,5 @@
-// Puts two texts where places in the scene are seen. What is out of sight leaves its text where it was.
+// Moves two texts to where positions of the scene appear on the screen. If a position is not visible, its text stays
+// where it was.
 #pragma once
 
 #include "Graphics2d.h"
@@ -11,7 +12,7 @@ class PlacemarkHUDMeasurementsController : public Component {
  public:
   static constexpr Vector3 DefaultDistanceTextPosition{25, 40, 0}, DefaultDepthTextPosition{50, 0, 0};
   Ref<TextGraphic> DistanceText, DepthText;
-  Ref<RectTransform> SizeTransform;  // as large as the screen, and the texts' frame
+  Ref<RectTransform> SizeTransform;  // as large as the screen; the texts' positions are relative to it
   Vector3 DistanceTextWorldPosition{0}, DepthTextWorldPosition{0};
 
   void TranslateDistanceText();
@@ -22,8 +23,8 @@ class PlacemarkHUDMeasurementsController : public Component {
   void OnFirstFrame() override;
 
  private:
-  // In the texts' frame, or none out of sight.
-  std::optional<Vector3> PlaceOf(const Vector3& worldPosition, const Vector3& offset) const;
+  // Returns the position for a text, or nullopt if the world position is not visible.
+  std::optional<Vector3> FindTextPosition(const Vector3& worldPosition, const Vector3& offset) const;
   Ref<Camera> _mainCamera;
   Vector3 _distanceTextPosition = DefaultDistanceTextPosition, _depthTextPosition = DefaultDepthTextPosition;
 };

@@ -10,13 +10,13 @@ PlacemarkPtr MapPlacemarkFullDataToBaseDataViewModel(const PlacemarkFullDataView
     WriteException(std::invalid_argument("Value cannot be null: placemarkFullData"));
     return placemark;
   }
-  PlacemarkDataViewModel& shared = *placemark;
-  shared = *placemarkFullData;
+  PlacemarkDataViewModel& commonPart = *placemark;
+  commonPart = *placemarkFullData;
   const PlacemarkDataViewModel defaults;
-  shared.IsAltitudeFieldValue = defaults.IsAltitudeFieldValue;
-  shared.HasLayerAttachments = defaults.HasLayerAttachments;
-  shared.LabelConfiguration = defaults.LabelConfiguration;
-  shared.FeatureLayerConfigurationId = defaults.FeatureLayerConfigurationId;
+  commonPart.IsAltitudeFieldValue = defaults.IsAltitudeFieldValue;
+  commonPart.HasLayerAttachments = defaults.HasLayerAttachments;
+  commonPart.LabelConfiguration = defaults.LabelConfiguration;
+  commonPart.FeatureLayerConfigurationId = defaults.FeatureLayerConfigurationId;
   return placemark;
 }
 

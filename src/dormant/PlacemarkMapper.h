@@ -1,11 +1,12 @@
-// The working record of a placemark from the full one.
+// Converts a full placemark record to the base record that the scene uses.
 #pragma once
 
 #include "PlacemarkData.h"
 
 namespace plom {
 
-// Geometry, lists and type data are shared. Without a record the problem is logged and an empty one returned.
+// Geometry, lists and type data are shared, not copied. If the argument is null, logs an error and returns an empty
+// record.
 PlacemarkPtr MapPlacemarkFullDataToBaseDataViewModel(const PlacemarkFullDataViewModel* placemarkFullData);
 
 }  // namespace plom

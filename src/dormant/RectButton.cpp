@@ -39,13 +39,13 @@ void RectButton::OnDisabled() {
 }
 
 void RectButton::OnEveryFrame() {
-  const bool isOn = _button->IsInteractable();
-  const auto paint = [](const auto& graphic, Colour colour) {
+  const bool isEnabled = _button->IsInteractable();
+  const auto setColour = [](const auto& graphic, Colour colour) {
     if (graphic && graphic->Tint() != colour) graphic->SetTint(colour);
   };
-  paint(_icon, isOn ? IconColor : DisabledIconColor);
-  paint(_text, isOn ? IconColor : DisabledIconColor);
-  paint(_border, isOn ? BorderColor : DisabledBorderColor);
+  setColour(_icon, isEnabled ? IconColor : DisabledIconColor);
+  setColour(_text, isEnabled ? IconColor : DisabledIconColor);
+  setColour(_border, isEnabled ? BorderColor : DisabledBorderColor);
 }
 
 void RectButton::ChangeButtonName(const std::string& text) const {

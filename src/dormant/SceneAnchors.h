@@ -1,5 +1,5 @@
-// Ties scene objects to places that the phone's tracking remembers. No phone does so yet: what is there answers, and
-// anchors nothing.
+// Attaches scene objects to positions that the phone's tracking stores. No phone supports this yet, so the
+// implementations here do nothing.
 #pragma once
 
 #include "Describe.h"
@@ -24,7 +24,7 @@ class NonPresistentAnchorManagerStub : public INonPersistentAnchorManager {
 };
 
 struct AnchorNameGenerator {
-  // The proposed name, or the object's where none is proposed.
+  // Returns the proposed name, or the object's name if the proposed one is empty.
   static std::string GenerateAnchorName(const std::string& objectName, const std::string& proposedAnchorName) {
     return proposedAnchorName.empty() ? objectName : proposedAnchorName;
   }

@@ -10,18 +10,19 @@ void Scrollable::OnCreated() {
 
 void Scrollable::ScrollToDirection(int direction) {
   if (IsStepping()) return;
-  constexpr std::array<Vector3, 4> WAYS{{{0, 0, -1}, {-1, 0, 0}, {0, 0, 1}, {1, 0, 0}}};
-  const bool isKnown = direction >= 0 && direction < static_cast<int>(WAYS.size());
-  _start = ScrollableObject->LocalPosition();
-  _target = _start +
-            (isKnown ? Object().LocalRotation() * WAYS[static_cast<std::size_t>(direction)] : Vector3(0)) * ButtonSpeed;
-  _progress = 0;
+  constexpr std::array<Vector3, 4> DIRECTIONS{{{0, 0, -1}, {-1, 0, 0}, {0, 0, 1}, {1, 0, 0}}};
+  const bool isValid = direction >= 0 && direction < static_cast<int>(DIRECTIONS.size());
+  _stepStart = ScrollableObject->LocalPosition();
+  _stepTarget =
+      _stepStart +
+      (isValid ? Object().LocalRotation() * DIRECTIONS[static_cast<std::size_t>(direction)] : Vector3(0)) * ButtonSpeed;
+  _stepProgress = 0;
 }
 
 void Scrollable::OnEveryFrame() {
   if (!IsStepping()) return;
-  _progress = std::min(1.0, _progress + CurrentClock().FrameDelta() / ButtonDuration);
-  OnObjectScrollingEvent.Invoke(glm::mix(_start, _target, static_cast<float>(_progress)));
+  _stepProgress = std::min(1.0, _stepProgress + CurrentClock().FrameDelta() / ButtonDuration);
+  OnObjectScrollingEvent.Invoke(glm::mix(_stepStart, _stepTarget, static_cast<float>(_stepProgress)));
   if (!IsStepping()) OnScrollFinished.Invoke();
 }
 

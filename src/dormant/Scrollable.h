@@ -1,4 +1,5 @@
-// Turns gestures of hands, touches and four direction buttons into places for a content. It moves nothing itself.
+// Calculates new positions for scrollable content from hand gestures, touches and four direction buttons. It only
+// raises events: the listener must move the content.
 #pragma once
 
 #include "Component.h"
@@ -11,16 +12,16 @@ using OnScrollingEvent = Event<const Vector3& /*localPosition*/>;
 
 class Scrollable : public Component {
  public:
-  float Speed = 0.1f;                 // of gestures and touches
-  float ButtonSpeed = 0.3f;           // of one step, in local units
-  double ButtonDuration = 0.7;        // seconds of one step
-  Ref<SceneObject> ScrollableObject;  // none: the component's own
+  float Speed = 0.1f;                 // factor for gestures and touches
+  float ButtonSpeed = 0.3f;           // length of a button's step, in local units
+  double ButtonDuration = 0.7;        // seconds for a button's step
+  Ref<SceneObject> ScrollableObject;  // null: this component's own object
   Event<> OnScrollFinished;
   OnScrollingEvent OnObjectScrollingEvent;
 
-  // 0 back, 1 left, 2 ahead, 3 right; one step at a time.
+  // The directions are 0 backwards, 1 left, 2 forwards and 3 right. Does nothing while a step is in progress.
   void ScrollToDirection(int direction);
-  // A gesture or a touch goes on; without effect during a step.
+  // Call these while a gesture or touch moves. They do nothing during a button's step.
   void OnGestureUpdated(const Vector3& worldShift) { Move(worldShift); }
   void OnTouchUpdated(const Vector3& worldShift) { Move(worldShift); }
   void OnGestureCompleted() { OnScrollFinished.Invoke(); }
@@ -31,10 +32,10 @@ class Scrollable : public Component {
 
  private:
   void Move(const Vector3& worldShift);
-  bool IsStepping() const { return _progress < 1; }
+  bool IsStepping() const { return _stepProgress < 1; }
 
-  Vector3 _start{0}, _target{0};
-  double _progress = 1;  // share of the step
+  Vector3 _stepStart{0}, _stepTarget{0};
+  double _stepProgress = 1;  // from 0 to 1
 };
 
 }  // namespace plom

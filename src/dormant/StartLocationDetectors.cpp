@@ -14,7 +14,7 @@
 namespace plom {
 namespace {
 
-// The loading overlay, while this stands.
+// Shows the loading overlay as long as this object exists.
 class Overlay {
  public:
   explicit Overlay(Ref<ILoaderController> loader) : _loader(std::move(loader)) { _loader->ShowLoader(); }
@@ -44,25 +44,26 @@ CombinedLocationDetector::CombinedLocationDetector(std::shared_ptr<ILocationDete
 
 Routine CombinedLocationDetector::StartDetection(std::string companySlug) {
   constexpr double ACCURACY_TRESHOLD = 200;  // metres
-  constexpr double SECONDS_BETWEEN_LOOKS = 0.5;
+  constexpr double CHECK_INTERVAL_SECONDS = 0.5;
   std::optional<DetectedLocation> found;
   bool hasEnded = false;
-  const auto finding = _gnssLocationDetector->OnLocationDetected.Subscribe([&](const DetectedLocation& location) {
-    found = location;
-    hasEnded = true;
-  });
-  const auto failing =
+  const auto locationSubscription =
+      _gnssLocationDetector->OnLocationDetected.Subscribe([&](const DetectedLocation& location) {
+        found = location;
+        hasEnded = true;
+      });
+  const auto failureSubscription =
       _gnssLocationDetector->OnDetectionFailure.Subscribe([&](const ErrorReason&) { hasEnded = true; });
   co_yield _gnssLocationDetector->StartDetection(companySlug);
-  while (!hasEnded) co_yield Seconds{SECONDS_BETWEEN_LOOKS};
+  while (!hasEnded) co_yield Seconds{CHECK_INTERVAL_SECONDS};
   _gnssLocationDetector->StopDetection();
   if (found && found->Accuracy && *found->Accuracy <= ACCURACY_TRESHOLD) {
     OnLocationDetected.Invoke(*found);
     co_return;
   }
-  const auto passing = _defaultLocationDetector->OnLocationDetected.Subscribe(
+  const auto defaultLocationSubscription = _defaultLocationDetector->OnLocationDetected.Subscribe(
       [this](const DetectedLocation& location) { OnLocationDetected.Invoke(location); });
-  const auto passingFailure = _defaultLocationDetector->OnDetectionFailure.Subscribe(
+  const auto defaultFailureSubscription = _defaultLocationDetector->OnDetectionFailure.Subscribe(
       [this](const ErrorReason& reason) { OnDetectionFailure.Invoke(reason); });
   co_yield _defaultLocationDetector->StartDetection(companySlug);
   _defaultLocationDetector->StopDetection();
@@ -92,14 +93,14 @@ DefaultLocationDetector::DefaultLocationDetector(ILoaderController* loaderContro
 Routine DefaultLocationDetector::StartDetection(std::string) {
   const Overlay overlay(_loaderController);
   const ExecutionContext& session = ExecutionContext::Instance();
-  const auto asking =
+  const auto companyRequest =
       AsTask(_companiesApiClient.GetCompany(session.ActiveCompany()->Slug, session.ActiveCompanyTeamSlug()));
-  co_yield asking.Run();
-  if (asking.IsFaulted()) {
-    OnDetectionFailure.Invoke(ErrorReason(asking.Exception()));
+  co_yield companyRequest.Run();
+  if (companyRequest.IsFaulted()) {
+    OnDetectionFailure.Invoke(ErrorReason(companyRequest.Exception()));
     co_return;
   }
-  const CompanyPtr company = asking.Result();
+  const CompanyPtr company = companyRequest.Result();
   OnLocationDetected.Invoke({GeoCoordinate(company->DefaultLatitude, company->DefaultLongitude), company->DefaultZoom,
                              GetAccuracyFromZoom(company->DefaultZoom)});
 }
@@ -119,22 +120,21 @@ WiFiLocationDetector::WiFiLocationDetector(ILoaderController* loaderController, 
 Routine WiFiLocationDetector::StartDetection(std::string) {
   using Points = std::vector<WiFiAccessPoint>;
   const Overlay overlay(_loaderController);
-  const auto scanning = AsTask(AsyncDecorator<Points>(
+  const auto scan = AsTask(AsyncDecorator<Points>(
       [scanner = _scanner](auto success, auto failure) { scanner->GetWiFiAccessPoints(success, failure); }));
-  co_yield scanning.Run();
-  if (scanning.IsFaulted() || scanning.Result().empty()) {
-    OnDetectionFailure.Invoke(scanning.IsFaulted() ? ErrorReason(scanning.Exception())
-                                                   : ErrorReason("No points found"));
+  co_yield scan.Run();
+  if (scan.IsFaulted() || scan.Result().empty()) {
+    OnDetectionFailure.Invoke(scan.IsFaulted() ? ErrorReason(scan.Exception()) : ErrorReason("No points found"));
     co_return;
   }
-  const auto locating = AsTask(ApiClient(SessionProperties()).GetLocationFromWifiPoints(scanning.Result()));
-  co_yield locating.Run();
-  if (!locating.IsFaulted()) {
-    OnLocationDetected.Invoke(locating.Result());
+  const auto locationRequest = AsTask(ApiClient(SessionProperties()).GetLocationFromWifiPoints(scan.Result()));
+  co_yield locationRequest.Run();
+  if (!locationRequest.IsFaulted()) {
+    OnLocationDetected.Invoke(locationRequest.Result());
     co_return;
   }
-  OnDetectionFailure.Invoke(ErrorReason(locating.Exception()));
-  WriteLog(LogKind::Warning, MessageOf(locating.Exception()));
+  OnDetectionFailure.Invoke(ErrorReason(locationRequest.Exception()));
+  WriteLog(LogKind::Warning, MessageOf(locationRequest.Exception()));
 }
 
 }  // namespace plom

@@ -1,4 +1,5 @@
-// Find a first place for the user before any calibration: by the current fix, by the company's default, by Wi-Fi.
+// Find a first position for the user before any calibration: from the current fix, from the company's default or from
+// Wi-Fi.
 #pragma once
 
 #include "ApiClient.h"
@@ -9,20 +10,20 @@
 
 namespace plom {
 
-// Each run of StartDetection ends with one of the two events. Detectors that work by themselves show the loading
-// overlay meanwhile; whoever starts one keeps it until the routine has ended.
+// Each detection ends with one of the two events. The detectors except CombinedLocationDetector show the loading
+// overlay during the detection. A detector must exist until its routine has ended.
 class ILocationDetector {
  public:
   virtual ~ILocationDetector() = default;
   virtual Routine StartDetection(std::string companySlug) = 0;
-  // Nobody listens any more; a running detection goes on.
+  // Removes all listeners. A running detection continues.
   void StopDetection();
 
   Event<const DetectedLocation&> OnLocationDetected;
   Event<const ErrorReason&> OnDetectionFailure;
 };
 
-// Falls back to the second detector when the first finds nothing within 200 m.
+// Uses the second detector if the first one finds no position with an accuracy of 200 m or better.
 class CombinedLocationDetector : public ILocationDetector {
  public:
   CombinedLocationDetector(std::shared_ptr<ILocationDetector> gnssLocationDetector,
@@ -43,12 +44,12 @@ class GnssLocationDetector : public ILocationDetector {
   const Ref<ILoaderController> _loaderController;
 };
 
-// Where the map of the active company opens.
+// Finds the position at which the map of the active company opens.
 class DefaultLocationDetector : public ILocationDetector {
  public:
   explicit DefaultLocationDetector(ILoaderController* loaderController);
   Routine StartDetection(std::string companySlug) override;
-  // Metres on the ground of half a map's picture, 640 pixels wide.
+  // Returns half the width of the ground, in metres, that a map image of 640 pixels shows.
   static int GetAccuracyFromZoom(int zoom);
 
  private:
@@ -56,7 +57,7 @@ class DefaultLocationDetector : public ILocationDetector {
   const CompaniesApiClient _companiesApiClient;
 };
 
-// The access points in sight. This one sees none; a phone with a scanner overrides it.
+// Finds nearby Wi-Fi access points. This class finds none; a phone with a scanner must override it.
 class WiFiScanner {
  public:
   using Success = std::function<void(std::vector<WiFiAccessPoint>)>;

@@ -6,13 +6,14 @@ namespace plom {
 
 void SurfacePositionLoader::Init(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector,
                                  const GeoCoordinate& coordinate) {
-  StartRoutine(Lower(std::move(geoidUndulationDetector), coordinate));
+  StartRoutine(MoveToGeoid(std::move(geoidUndulationDetector), coordinate));
 }
 
-Routine SurfacePositionLoader::Lower(std::shared_ptr<IGeoidUndulationDetector> detector, GeoCoordinate coordinate) {
-  const auto asking = AsTask(detector->DetectUndulation(coordinate));
-  co_yield asking.Run();
-  Object().SetLocalPosition(Object().LocalPosition() - UP * static_cast<float>(asking.Result()));
+Routine SurfacePositionLoader::MoveToGeoid(std::shared_ptr<IGeoidUndulationDetector> detector,
+                                           GeoCoordinate coordinate) {
+  const auto undulation = AsTask(detector->DetectUndulation(coordinate));
+  co_yield undulation.Run();
+  Object().SetLocalPosition(Object().LocalPosition() - UP * static_cast<float>(undulation.Result()));
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Lowers its object from the ellipsoid to the geoid, as soon as the undulation at its place is known.
+// Moves its object down from the ellipsoid to the geoid, when the geoid undulation at its position has been determined.
 #pragma once
 
 #include <memory>
@@ -13,7 +13,7 @@ class SurfacePositionLoader : public Component {
   void Init(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector, const GeoCoordinate& coordinate);
 
  private:
-  Routine Lower(std::shared_ptr<IGeoidUndulationDetector> detector, GeoCoordinate coordinate);
+  Routine MoveToGeoid(std::shared_ptr<IGeoidUndulationDetector> detector, GeoCoordinate coordinate);
 };
 
 }  // namespace plom

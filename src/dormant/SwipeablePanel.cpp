@@ -10,7 +10,7 @@ constexpr float HIDE_BUTTON_WIDTH = 64;
 
 Routine PlaceContent(Ref<RectTransform> content, float height) {
   co_yield EndOfFrame{};
-  // At the parent's bottom edge, with that height.
+  // Moves the content to the bottom edge of its parent, and sets its height.
   content->SetAnchors({content->AnchorMin().x, 0}, {content->AnchorMax().x, 0});
   content->SetSizeDelta({content->SizeDelta().x, height});
   content->SetAnchoredPosition({content->AnchoredPosition().x, height * content->Pivot().y});
@@ -19,9 +19,10 @@ Routine PlaceContent(Ref<RectTransform> content, float height) {
 }  // namespace
 
 void SwipeablePanel::OnFirstFrame() {
-  // Without its wait: hiding the panel below would end it.
+  // Runs the routine at once, without waiting for the end of the frame: SwitchState(false) below would end a started
+  // routine.
   if (ContentHeightInPixels)
-    for (Routine placing = SetContentHeightInPixels(*ContentHeightInPixels); placing.Step();) {
+    for (Routine routine = SetContentHeightInPixels(*ContentHeightInPixels); routine.Step();) {
     }
   _showButton = AddPanelButton(ShowButtonTemplate, "ShowButton", {SHOW_BUTTON_WIDTH, SHOW_BUTTON_HEIGHT},
                                &SwipeablePanel::ShowButtonClicked);
@@ -36,10 +37,10 @@ void SwipeablePanel::OnFirstFrame() {
   SwitchState(IsShown);
 }
 
-Ref<Button> SwipeablePanel::AddPanelButton(const ButtonTemplate& build, const char* name, const Vector2& size,
+Ref<Button> SwipeablePanel::AddPanelButton(const ButtonTemplate& createButton, const char* name, const Vector2& size,
                                            void (SwipeablePanel::*clicked)()) {
-  if (!build) return nullptr;
-  Button& button = build(*Content);
+  if (!createButton) return nullptr;
+  Button& button = createButton(*Content);
   button.Object().SetName(name);
   button.Object().SetAsLastSibling();
   button.Clicked.AddListener(this, clicked);

@@ -1,4 +1,4 @@
-// A panel that a button shows and a downward flick hides.
+// A panel that a button shows, and that the user hides with a downward flick.
 #pragma once
 
 #include <functional>
@@ -12,8 +12,8 @@ class Button;
 
 class SwipeablePanel : public Component {
  public:
-  static constexpr int SHOW_BUTTON_HEIGHT = 16;  // canvas units, as the next
-  static constexpr int HIDE_BUTTON_HEIGHT = 28;
+  static constexpr int SHOW_BUTTON_HEIGHT = 16;  // canvas units
+  static constexpr int HIDE_BUTTON_HEIGHT = 28;  // canvas units
   using ButtonTemplate = std::function<Button&(SceneObject& parent)>;
 
   Event<> PanelHidden;
@@ -33,7 +33,7 @@ class SwipeablePanel : public Component {
   void OnFirstFrame() override;
 
  private:
-  Ref<Button> AddPanelButton(const ButtonTemplate& build, const char* name, const Vector2& size,
+  Ref<Button> AddPanelButton(const ButtonTemplate& createButton, const char* name, const Vector2& size,
                              void (SwipeablePanel::*clicked)());
 
   Ref<Button> _showButton;

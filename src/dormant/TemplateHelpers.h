@@ -1,11 +1,11 @@
-// Small components for the templates of scene objects.
+// Small components for templates of scene objects.
 #pragma once
 
 #include "Component.h"
 
 namespace plom {
 
-// How far apart two objects are, measured every frame.
+// Measures the distance between two objects in every frame. It stays unchanged if one of them is destroyed.
 class DistanceMeasurer : public Component {
  public:
   Ref<SceneObject> From, To;
@@ -14,14 +14,14 @@ class DistanceMeasurer : public Component {
   void OnEveryFrame() override;
 };
 
-// Keeps an object's size while the object above it is stretched.
+// Keeps the size of an object when its parent is scaled.
 class FixedScale : public Component {
  public:
   enum class Axis { None = 0, X = 1, Y = 2, Z = 4 };
 
   float ExpectedScale = 1;
   Ref<SceneObject> ParentTransform;
-  Axis FixedScaleForAxis = Axis::None;  // all three
+  Axis FixedScaleForAxis = Axis::None;  // None: all three axes
 
   void OnEveryFrame() override;
 };

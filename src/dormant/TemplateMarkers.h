@@ -1,4 +1,4 @@
-// Components that only say what their object is, for a template's own use, and a record of a direction.
+// Components that describe their object, for use in templates, and a record of a direction.
 #pragma once
 
 #include "Culture.h"
@@ -9,30 +9,31 @@
 
 namespace plom {
 
-// Which right a control stands for.
+// The permission that a control requires.
 struct PermissionMarker : Component {
   Permission ButtonPermissionType = Permission::AttributeChanges;
 };
 
-// Which kind of bubble an object carries.
+// The type of the object's bubble.
 struct InfoBubbleDataContainer : Component {
   InfoBubbleState BubbleType = InfoBubbleState::SceneToolsBubble;
   PlacemarkInfoBubbleAdapter* BubbleInstance() const { return Object().Get<PlacemarkInfoBubbleAdapter>(); }
 };
 
-// On which displays an object is of use: a phone's, or one that the user looks through.
+// The displays on which an object is useful: a phone's opaque display, or a transparent one through which the user sees
+// the surroundings.
 struct DisplayDependentObjectActivator : Component {
   bool OpaqueDisplay = true, TransparentDisplay = false;
 };
 
-// A text that tells a slider's value.
+// A text that shows the value of a slider.
 struct SliderValueToText : Component {
   void SetText(const Slider& slider) const {
     Object().Get<TextGraphic>()->SetText(NumberForUser(slider.Value(), 0, 2));
   }
 };
 
-// Where somebody stood and looked; degrees.
+// The position and direction of a user. Angles are in degrees.
 struct DirectionInfo {
   Vector3 Position{0}, Direction{0};
   float AverageAngle = 0, CameraRotation = 0, LastDetectedRotation = 0;

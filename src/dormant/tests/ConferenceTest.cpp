@@ -1,11 +1,11 @@
-// What the log says of a conference.
+// Tests the log text of a conference.
 #include <gtest/gtest.h>
 
 #include "IConferenceManager.h"
 
 namespace plom {
 
-TEST(ConferenceTest, TellsItsState) {
+TEST(ConferenceTest, TextContainsTheWholeState) {
   ConferenceStateDto state{.ConferenceName = "Site",
                            .EnabledMapOptions = {MapLayerDto::Placemarks, MapLayerDto::Landscape}};
   state.Participants = {{.Id = "1", .Name = "Ann", .Azimuth = 90}, {.Id = "2", .Name = "Bob"}};

@@ -1,4 +1,4 @@
-// What sleeps still works: whoever wakes a part finds it as it was left.
+// Tests the parts that no program uses yet, so that they keep working.
 #include "ARSurfaceMock.h"
 #include "AbstractRenderer.h"
 #include "ElevationComponentsContainer.h"
@@ -39,79 +39,80 @@ struct NamedLayers : Component, ISceneLayersManager {
 class DormantTest : public PlomTest {
  protected:
   static SceneObject& AddCamera() {
-    const auto eye = SceneObject::Create("Eye");
-    eye->SetTag("MainCamera");
-    eye->Add<Camera>();
-    return *eye;
+    const auto camera = SceneObject::Create("Eye");
+    camera->SetTag("MainCamera");
+    camera->Add<Camera>();
+    return *camera;
   }
 };
 
-// The scene's north lies along world x; where the camera was is known until half past ten.
-TEST_F(DormantTest, AFixIsMovedByTheWaySince) {
+// The scene's north is the world's x axis. The camera's position is known until 10:30.
+TEST_F(DormantTest, FixIsCorrectedByTheCamerasMovement) {
   struct AtOrigin : ITimeMachine {
     std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime time) const override {
       return time > HalfPastTen ? std::nullopt : std::optional(PositionAndRotationValue());
     }
     UtcTime HalfPastTen = *ParseIsoTime("2024-05-01T10:30:00Z");
   };
-  constexpr double METRE = 1 / 111249.0;  // degrees of latitude near 51.5°, about
+  constexpr double METRE = 1 / 111249.0;  // in degrees of latitude, near 51.5°
   auto& root = SceneObject::Create("Root")->Add<TestRoot>();
   root.Object().SetEuler({0, 90, 0});
-  const auto machine = std::make_shared<AtOrigin>();
-  const LatencyCompensation compensation(machine, &root);
+  const auto timeMachine = std::make_shared<AtOrigin>();
+  const LatencyCompensation compensation(timeMachine, &root);
   GnssData fix(51.5, -0.12, 10, {});
-  for (const auto& [minutes, metres] : {std::pair(29, 1.0), std::pair(31, 0.0), std::pair(-1, 0.0)}) {
+  for (const auto& [minutes, expectedMetres] : {std::pair(29, 1.0), std::pair(31, 0.0), std::pair(-1, 0.0)}) {
     fix.MetaInfo.Gga.FixTime.reset();
     if (minutes > 0) fix.MetaInfo.Gga.FixTime = std::chrono::hours(10) + std::chrono::minutes(minutes);
-    const GeoCoordinate now = compensation.CalculateCoordinateNow(fix, machine->HalfPastTen, {1, 0, 0});
-    EXPECT_NEAR(now.Latitude - fix.Latitude, metres * METRE, METRE * 0.01) << minutes;
+    const GeoCoordinate now = compensation.CalculateCoordinateNow(fix, timeMachine->HalfPastTen, {1, 0, 0});
+    EXPECT_NEAR(now.Latitude - fix.Latitude, expectedMetres * METRE, METRE * 0.01) << minutes;
     EXPECT_NEAR(now.Longitude, fix.Longitude, METRE * 0.01);
   }
 }
 
-TEST_F(DormantTest, TheChequeredFloorIsMetFromAbove) {
+TEST_F(DormantTest, RaysHitOnlyTheVisibleFloor) {
   auto& floor = SceneObject::Create("Floor")->Add<ARSurfaceMock>();
-  const auto below = [&](float x, float z) { return floor.GetIntersection({x, 1.5f, z}, -UP).has_value(); };
-  EXPECT_FALSE(below(0, 0));  // hidden
+  const auto hitsFloor = [&](float x, float z) { return floor.GetIntersection({x, 1.5f, z}, -UP).has_value(); };
+  EXPECT_FALSE(hitsFloor(0, 0));  // the floor is hidden
   floor.Show();
-  EXPECT_TRUE(below(0.2f, 0.1f) && below(-24, 3.1f) && below(23.2f, 2));
-  EXPECT_FALSE(below(-23, 3) || below(26, 0));
+  EXPECT_TRUE(hitsFloor(0.2f, 0.1f) && hitsFloor(-24, 3.1f) && hitsFloor(23.2f, 2));
+  EXPECT_FALSE(hitsFloor(-23, 3) || hitsFloor(26, 0));
   AddCamera().SetPosition({2.2f, 1.5f, 2.1f});
   floor.IsHeightRequest = true;
   Rig.RunFrames(2);
   EXPECT_EQ(Rig.LogCount("(2.2, 0.0, 2.1)"), 1);
 }
 
-TEST_F(DormantTest, CornersAndValuesOfAGrid) {
+TEST_F(DormantTest, CalculatesCellsAndValuesOfGrids) {
   EXPECT_EQ(Interpolate::Interpolate2D(0, 4, 10, 14, 0.25f, 0.5f), 6);
   EXPECT_EQ(GridCells::GetPlane(3, 1, 1), (GridCells::Plane{0, 1, 3, 4}));
   EXPECT_EQ(GridCells::GetPlane(3, 2, 2), (GridCells::Plane{4, 5, 7, 8}));
   ElevationDataTilesCache tiles;
   tiles.Add("17-1-2", {.Columns = 3});
-  tiles.Add("17-1-2", {.Columns = 5});  // the first one stays
+  tiles.Add("17-1-2", {.Columns = 5});  // must not replace the first one
   EXPECT_EQ(tiles.GetElevationTileData("17-1-2").Columns, 3);
 }
 
-TEST_F(DormantTest, WhoeverWaitsForTheLockGetsAnAnswer) {
+TEST_F(DormantTest, EachScreenLockErrorHasAResult) {
   const LogPtr log = LogManager::GetLogger("Lock");
-  constexpr auto FINGER = LAPolicy::deviceOwnerAuthenticationWithBiometrics, CODE = LAPolicy::deviceOwnerAuthentication;
+  constexpr auto BIOMETRICS = LAPolicy::deviceOwnerAuthenticationWithBiometrics,
+                 PASSCODE = LAPolicy::deviceOwnerAuthentication;
   const struct {
     int Error;
     LAPolicy Policy;
     std::optional<AuthenticationStatus> Status;
-  } cases[]{{-1, FINGER, AuthenticationStatus::Failed},
-            {-2, FINGER, AuthenticationStatus::Canceled},
-            {-3, FINGER, {}},
-            {-5, CODE, AuthenticationStatus::Succeeded},
-            {-8, FINGER, {}},
-            {-8, CODE, AuthenticationStatus::Canceled},
-            {-77, FINGER, AuthenticationStatus::Canceled}};
+  } cases[]{{-1, BIOMETRICS, AuthenticationStatus::Failed},
+            {-2, BIOMETRICS, AuthenticationStatus::Canceled},
+            {-3, BIOMETRICS, {}},
+            {-5, PASSCODE, AuthenticationStatus::Succeeded},
+            {-8, BIOMETRICS, {}},
+            {-8, PASSCODE, AuthenticationStatus::Canceled},
+            {-77, BIOMETRICS, AuthenticationStatus::Canceled}};
   for (const auto& [error, policy, status] : cases)
     EXPECT_EQ(StatusAfter(static_cast<LAErrorCode>(error), policy, "why", *log), status) << error;
   EXPECT_EQ(Rig.LogCount("The user failed to provide valid credentials. DESCRIPTION: why"), 1);
 }
 
-TEST_F(DormantTest, AKeychainKeepsValuesOfAnyType) {
+TEST_F(DormantTest, KeychainStoresValuesOfAnyType) {
   struct TestKeychain : IKeychain {
     std::map<std::string, std::string> Values;
     void Set(const std::string& key, const std::string& value) override { Values[key] = value; }
@@ -128,7 +129,7 @@ TEST_F(DormantTest, AKeychainKeepsValuesOfAnyType) {
   EXPECT_EQ(storage.Load<std::string>("token"), std::nullopt);
 }
 
-TEST_F(DormantTest, AnObjectSinksToTheGeoid) {
+TEST_F(DormantTest, ObjectMovesDownToTheGeoid) {
   struct Detector : IGeoidUndulationDetector {
     static RoutineOf<double> Answer() {
       co_yield NextFrame{};
@@ -143,7 +144,7 @@ TEST_F(DormantTest, AnObjectSinksToTheGeoid) {
   EXPECT_EQ(object->LocalPosition(), Vector3(1, 34.5f, 3));
 }
 
-TEST_F(DormantTest, PanelsAreShownByCallAndHiddenByFlick) {
+TEST_F(DormantTest, DownwardFlickHidesThePanel) {
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();
   auto& object = AddRectangle(*canvas, "panel");
@@ -159,11 +160,11 @@ TEST_F(DormantTest, PanelsAreShownByCallAndHiddenByFlick) {
   Rig.RunFrames();
   EXPECT_FALSE(object.IsActive());
   EXPECT_EQ(RectOf(content).ScreenRectangle().Minimum.y, 0);
-  EXPECT_EQ(RectOf(content).Size().y, 216);  // with the button
+  EXPECT_EQ(RectOf(content).Size().y, 216);  // including the button
   panel.SwitchState(true);
-  const auto flick = [&](float way) {
+  const auto flick = [&](float pixels) {
     Rig.Press({200, 100});
-    Rig.Lift({200, 100 + way});
+    Rig.Lift({200, 100 + pixels});
   };
   flick(90);
   EXPECT_TRUE(object.IsActive());
@@ -172,17 +173,17 @@ TEST_F(DormantTest, PanelsAreShownByCallAndHiddenByFlick) {
   EXPECT_EQ(hidden, 2);
 }
 
-TEST_F(DormantTest, ThePanelInTheSceneKeepsSomeLayersApart) {
-  const Ref<NamedLayers> shown = &SceneObject::Create("Layers")->Add<NamedLayers>();
+TEST_F(DormantTest, LayerButtonsAreInTheirSections) {
+  const Ref<NamedLayers> layersManager = &SceneObject::Create("Layers")->Add<NamedLayers>();
   const auto company = std::make_shared<CompanyViewModel>();
   company->Slug = "Dunhaven";
   Session->SetProperty("ActiveCompany", CompanyPtr(company));
   std::vector<Guid> ids;
   for (const char* name : {"Pads", "Fracs", "Rock formations 1"}) {
     ids.push_back(Guid::New());
-    shown->Names[ids.back()] = name;
+    layersManager->Names[ids.back()] = name;
   }
-  shown->Options.SetGroup(LayersGroup::Cube3D, ids, {ids[1]});
+  layersManager->Options.SetGroup(LayersGroup::Cube3D, ids, {ids[1]});
   const auto root = SceneObject::Create("Panel");
   for (const char* part : {"Others", "FracSectionContainer", "GeologySectionContainer", "TextWrapper2"})
     SceneObject::Create(part, root.Get())->SetActive(false);
@@ -191,21 +192,21 @@ TEST_F(DormantTest, ThePanelInTheSceneKeepsSomeLayersApart) {
   panel.Template = [](SceneObject& parent) -> FullInteractableButton& {
     return SceneObject::Create("Button", &parent)->Add<FullInteractableButton>();
   };
-  panel.Init(shown, LayersGroup::Cube3D);
+  panel.Init(layersManager, LayersGroup::Cube3D);
   Rig.RunFrames(1);
-  std::string places;
+  std::string containers;
   for (const auto* button : root->GetAllInChildren<FullInteractableButton>(true))
-    places += button->Object().Parent()->Name() + " ";
-  EXPECT_EQ(places, "Others FracSectionContainer GeologySectionContainer ");
+    containers += button->Object().Parent()->Name() + " ";
+  EXPECT_EQ(containers, "Others FracSectionContainer GeologySectionContainer ");
   EXPECT_TRUE(root->FindChild("TextWrapper2")->IsActive());
 
   panel.ToggleLayerButton(ids[0]);
   panel.ToggleLayerButton(ids[1]);
   panel.Done();
-  EXPECT_EQ(shown->Options.ActiveSceneLayers(LayersGroup::Cube3D), std::vector{ids[0]});
+  EXPECT_EQ(layersManager->Options.ActiveSceneLayers(LayersGroup::Cube3D), std::vector{ids[0]});
 }
 
-TEST_F(DormantTest, OneMenuAtATime) {
+TEST_F(DormantTest, OnlyOneMenuIsOpenAtATime) {
   auto& menus = SceneObject::Create("Menus")->Add<MenusBehaviourOrchestrator>();
   menus.Templates = {{MenuType::Settings, [](SceneObject& root) { root.Add<NamedLayers>(); }},
                      {MenuType::Report, [](SceneObject&) {}},
@@ -224,25 +225,25 @@ TEST_F(DormantTest, OneMenuAtATime) {
   EXPECT_EQ(menus.CurrentlyActiveMenu(), MenuType::None);
 }
 
-TEST_F(DormantTest, MeasuresStandWhereTheirPlacesAreSeen) {
+TEST_F(DormantTest, MeasurementsFollowTheirScenePositions) {
   AddCamera();
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();
-  auto& measures = canvas->Add<PlacemarkHUDMeasurementsController>();
-  measures.SizeTransform = &RectOf(*canvas);
-  measures.DepthText = &AddText(*canvas, "Depth", "", {});
+  auto& measurements = canvas->Add<PlacemarkHUDMeasurementsController>();
+  measurements.SizeTransform = &RectOf(*canvas);
+  measurements.DepthText = &AddText(*canvas, "Depth", "", {});
   Rig.RunFrames(1);
-  measures.DepthTextWorldPosition = {0, 0, 10};
-  measures.TranslateDepthText();
-  EXPECT_EQ(measures.DepthTextPosition(), Vector3(25, 0, 0));
-  EXPECT_EQ(measures.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
-  measures.DepthTextWorldPosition = {0, 0, -10};  // behind
-  measures.TranslateDepthText();
-  EXPECT_EQ(measures.DepthTextPosition(), PlacemarkHUDMeasurementsController::DefaultDepthTextPosition);
-  EXPECT_EQ(measures.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
+  measurements.DepthTextWorldPosition = {0, 0, 10};
+  measurements.TranslateDepthText();
+  EXPECT_EQ(measurements.DepthTextPosition(), Vector3(25, 0, 0));
+  EXPECT_EQ(measurements.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
+  measurements.DepthTextWorldPosition = {0, 0, -10};  // behind the camera
+  measurements.TranslateDepthText();
+  EXPECT_EQ(measurements.DepthTextPosition(), PlacemarkHUDMeasurementsController::DefaultDepthTextPosition);
+  EXPECT_EQ(measurements.DepthText->Object().LocalPosition(), Vector3(25, 0, 0));
 }
 
-TEST_F(DormantTest, FullPlacemarkGivesItsWorkingRecord) {
+TEST_F(DormantTest, ConvertsFullRecordToBaseRecord) {
   PlacemarkFullDataViewModel full;
   full.Id = "7";
   full.Title = "Valve";

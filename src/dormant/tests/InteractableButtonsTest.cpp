@@ -9,11 +9,11 @@ namespace {
 
 class InteractableButtonsTest : public PlomTest {
  protected:
-  // A button of a metre in the world, 3 m before the eye.
+  // Creates a button of 1 × 1 m in the world, 3 m in front of the camera.
   FullInteractableButton& AddPanelButton() {
-    const auto eye = SceneObject::Create("Eye");
-    eye->SetTag("MainCamera");
-    eye->Add<Camera>();
+    const auto camera = SceneObject::Create("Eye");
+    camera->SetTag("MainCamera");
+    camera->Add<Camera>();
     const auto canvas = SceneObject::Create("Panel");
     canvas->Add<Canvas>().Kind = CanvasKind::World;
     canvas->SetPosition({0, 0, 3});
@@ -30,12 +30,12 @@ class InteractableButtonsTest : public PlomTest {
   }
 };
 
-TEST_F(InteractableButtonsTest, ClicksComeThroughTheColliderAndShowForAMoment) {
+TEST_F(InteractableButtonsTest, ColliderReceivesClicks) {
   auto& button = AddPanelButton();
   int clicks = 0;
-  const auto listening = button.OnClick.Subscribe([&] { ++clicks; });
+  const auto clickSubscription = button.OnClick.Subscribe([&] { ++clicks; });
   const auto colour = [&] { return button.TargetGraphic->Tint(); };
-  EXPECT_EQ(colour(), button.HighlightedColor);  // the centre of the screen rests on it
+  EXPECT_EQ(colour(), button.HighlightedColor);  // the cursor is on the button
   Rig.Tap({200, 400});
   EXPECT_EQ(clicks, 1);
   EXPECT_EQ(colour(), button.PressedColor);
@@ -49,26 +49,27 @@ TEST_F(InteractableButtonsTest, ClicksComeThroughTheColliderAndShowForAMoment) {
   Rig.Tap({200, 400});
   EXPECT_EQ(clicks, 2);
   EXPECT_EQ(colour(), button.DisabledColor);
-  SpeechEvent word{"sElect"};  // it counts all the same
-  button.OnSpeechKeywordRecognized(word);
-  EXPECT_TRUE(word.IsUsed);
+  SpeechEvent speech{"sElect"};  // speech also works while the button is disabled
+  button.OnSpeechKeywordRecognized(speech);
+  EXPECT_TRUE(speech.IsUsed);
   EXPECT_EQ(clicks, 3);
 }
 
-TEST_F(InteractableButtonsTest, OneStepOfScrollingAtATime) {
+TEST_F(InteractableButtonsTest, ScrollsOnlyOneStepAtATime) {
   auto& scroll = SceneObject::Create("Content")->Add<Scrollable>();
-  std::vector<Vector3> places;
+  std::vector<Vector3> positions;
   int finished = 0;
-  const auto moving = scroll.OnObjectScrollingEvent.Subscribe([&](const Vector3& place) { places.push_back(place); });
-  const auto ending = scroll.OnScrollFinished.Subscribe([&] { ++finished; });
+  const auto scrollSubscription =
+      scroll.OnObjectScrollingEvent.Subscribe([&](const Vector3& position) { positions.push_back(position); });
+  const auto finishSubscription = scroll.OnScrollFinished.Subscribe([&] { ++finished; });
   scroll.ScrollToDirection(3);
   scroll.ScrollToDirection(1);
   scroll.OnTouchUpdated({9, 9, 9});
   Rig.Wait(1);
-  EXPECT_EQ(places.back(), Vector3(0.3f, 0, 0));
+  EXPECT_EQ(positions.back(), Vector3(0.3f, 0, 0));
   EXPECT_EQ(finished, 1);
   scroll.OnTouchUpdated({1, 5, 2});
-  EXPECT_EQ(places.back(), Vector3(0.1f, 0, 0.2f));
+  EXPECT_EQ(positions.back(), Vector3(0.1f, 0, 0.2f));
 }
 
 }  // namespace

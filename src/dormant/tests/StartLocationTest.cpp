@@ -6,18 +6,18 @@ namespace plom {
 namespace {
 
 struct Loader : Component, ILoaderController {
-  int Busy = 0, Shown = 0;
-  void ShowLoader() override { ++Busy, ++Shown; }
-  void HideLoader() override { --Busy; }
+  int OpenCount = 0, ShowCount = 0;
+  void ShowLoader() override { ++OpenCount, ++ShowCount; }
+  void HideLoader() override { --OpenCount; }
   void ResetLoaderAfterTimeout() override {}
 };
 
-// Answers a while after its routine has ended.
+// Raises its event one second after its routine has ended.
 struct LateDetector : Component, ILocationDetector {
-  std::optional<DetectedLocation> Answer;
+  std::optional<DetectedLocation> Result;
   Routine StartDetection(std::string) override {
     StartTimer("Answer", 1, [this] {
-      Answer ? OnLocationDetected.Invoke(*Answer) : OnDetectionFailure.Invoke(ErrorReason("nothing here"));
+      Result ? OnLocationDetected.Invoke(*Result) : OnDetectionFailure.Invoke(ErrorReason("nothing here"));
     });
     co_return;
   }
@@ -25,22 +25,22 @@ struct LateDetector : Component, ILocationDetector {
 
 class StartLocationTest : public WalkTest {
  protected:
-  // "51.5 ±3" or the reason of a failure.
+  // Returns latitude and accuracy, such as "51.5 ±3", or the reason of a failure.
   std::string Detect(ILocationDetector& detector) {
     std::string outcome;
-    const auto finding = detector.OnLocationDetected.Subscribe([&](const DetectedLocation& location) {
+    const auto locationSubscription = detector.OnLocationDetected.Subscribe([&](const DetectedLocation& location) {
       outcome += Format("{0} ±{1}", location.Coordinate.Latitude, location.Accuracy.value_or(-1));
     });
-    const auto failing =
+    const auto failureSubscription =
         detector.OnDetectionFailure.Subscribe([&](const ErrorReason& reason) { outcome += reason.ErrorMessage; });
     Run(detector.StartDetection("acme"));
-    EXPECT_EQ(Overlay->Busy, 0);
+    EXPECT_EQ(Overlay->OpenCount, 0);
     return outcome;
   }
   const Ref<Loader> Overlay = &Owner->Object().Add<Loader>();
 };
 
-TEST_F(StartLocationTest, ACoarsePlaceGivesWayToTheDefault) {
+TEST_F(StartLocationTest, UsesDefaultIfTheFixIsInaccurate) {
   const auto first = std::shared_ptr<LateDetector>(&Owner->Object().Add<LateDetector>(), [](auto*) {});
   struct Default : ILocationDetector {
     Routine StartDetection(std::string) override {
@@ -49,19 +49,21 @@ TEST_F(StartLocationTest, ACoarsePlaceGivesWayToTheDefault) {
     }
   };
   CombinedLocationDetector detector(first, std::make_shared<Default>());
-  const auto at = [](std::optional<double> accuracy) { return DetectedLocation{GeoCoordinate(51.5, 0), 18, accuracy}; };
-  for (const auto& [answer, outcome] : std::vector<std::pair<std::optional<DetectedLocation>, const char*>>{
-           {at(200), "51.5 ±200"},
-           {at(200.5), "40 ±190"},
-           {at(3), "51.5 ±3"},
-           {{}, "40 ±190"},  // the place of the run before is gone
-           {at({}), "40 ±190"}}) {
-    first->Answer = answer;
+  const auto locationWith = [](std::optional<double> accuracy) {
+    return DetectedLocation{GeoCoordinate(51.5, 0), 18, accuracy};
+  };
+  for (const auto& [result, outcome] : std::vector<std::pair<std::optional<DetectedLocation>, const char*>>{
+           {locationWith(200), "51.5 ±200"},
+           {locationWith(200.5), "40 ±190"},
+           {locationWith(3), "51.5 ±3"},
+           {{}, "40 ±190"},  // the position of the previous run must not be used
+           {locationWith({}), "40 ±190"}}) {
+    first->Result = result;
     EXPECT_EQ(Detect(detector), outcome);
   }
 }
 
-TEST_F(StartLocationTest, EachSourceTellsWhatItFinds) {
+TEST_F(StartLocationTest, EachDetectorReportsItsResult) {
   GnssLocationDetector byFix(&*Overlay);
   EXPECT_EQ(Detect(byFix), "Gnss data isn't valid");
   Gnss->Fix = Receiver::FixAt({51.5, 0.5}, CurrentClock().UtcNow(), 8);
@@ -72,12 +74,12 @@ TEST_F(StartLocationTest, EachSourceTellsWhatItFinds) {
   EXPECT_EQ(Detect(byWiFi), "No points found");
   EXPECT_EQ(DefaultLocationDetector::GetAccuracyFromZoom(18), 190);
   EXPECT_EQ(DefaultLocationDetector::GetAccuracyFromZoom(17), 381);
-  EXPECT_EQ(Overlay->Shown, 4);
+  EXPECT_EQ(Overlay->ShowCount, 4);
 }
 
-using DefaultPlaceTest = WithOrganisation<StartLocationTest>;
+using DefaultLocationTest = WithOrganisation<StartLocationTest>;
 
-TEST_F(DefaultPlaceTest, IsWhereTheCompanysMapOpens) {
+TEST_F(DefaultLocationTest, IsTheStartPositionOfTheCompanysMap) {
   DefaultLocationDetector detector(&*Overlay);
   EXPECT_EQ(Detect(detector),
             Format("{0} ±{1}", Site.Latitude, DefaultLocationDetector::GetAccuracyFromZoom(Company->DefaultZoom)));

@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-TEST(TemplateHelpers, AScaleStaysFixedUnderAStretchedParent) {
+TEST(TemplateHelpers, ScaledParentDoesNotChangeFixedScale) {
   TestRig rig;
   const auto parent = SceneObject::Create("Parent");
   parent->SetLocalScale({2, 4, 8});
@@ -32,7 +32,7 @@ TEST(TemplateHelpers, AScaleStaysFixedUnderAStretchedParent) {
   }
 }
 
-TEST(TemplateHelpers, ADistanceStaysWhenAnEndIsGone) {
+TEST(TemplateHelpers, DistanceStaysIfAnObjectIsDestroyed) {
   TestRig rig;
   const auto from = SceneObject::Create("From"), to = SceneObject::Create("To");
   to->SetPosition({3, 4, 0});
@@ -46,7 +46,7 @@ TEST(TemplateHelpers, ADistanceStaysWhenAnEndIsGone) {
   EXPECT_FLOAT_EQ(measurer.Distance, 5);
 }
 
-TEST(SceneAnchors, AreNamedAfterTheirObjectUnlessProposed) {
+TEST(SceneAnchors, HaveTheProposedOrTheObjectsName) {
   EXPECT_EQ(AnchorNameGenerator::GenerateAnchorName("Pipe", ""), "Pipe");
   EXPECT_EQ(AnchorNameGenerator::GenerateAnchorName("Pipe", "Corner"), "Corner");
 }
