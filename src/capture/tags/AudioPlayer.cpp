@@ -8,33 +8,33 @@ namespace plom {
 void AudioPlayer::SetClip(std::shared_ptr<const SoundClip> clip) {
   StopPlayback();
   _clip = std::move(clip);
-  Show(0);
+  UpdateDisplay(0);
 }
 
 void AudioPlayer::StartPlayback() {
   if (!_clip || IsPlaying()) return;
-  _playing = CurrentPhone().Speaker->Play(*_clip, 1, false);
-  Show(0);
+  _playbackId = CurrentPhone().Speaker->Play(*_clip, 1, false);
+  UpdateDisplay(0);
 }
 
 void AudioPlayer::StopPlayback() {
-  if (!_playing) return;
-  CurrentPhone().Speaker->Stop(*std::exchange(_playing, std::nullopt));
-  Show(0);
+  if (!_playbackId) return;
+  CurrentPhone().Speaker->Stop(*std::exchange(_playbackId, std::nullopt));
+  UpdateDisplay(0);
 }
 
 void AudioPlayer::OnEveryFrame() {
-  if (!_playing) return;
+  if (!_playbackId) return;
   const ISpeaker& speaker = *CurrentPhone().Speaker;
-  speaker.IsPlaying(*_playing) ? Show(speaker.PositionSeconds(*_playing)) : StopPlayback();
+  speaker.IsPlaying(*_playbackId) ? UpdateDisplay(speaker.PositionSeconds(*_playbackId)) : StopPlayback();
 }
 
-void AudioPlayer::Show(double seconds) {
-  if (!TimerText) return;  // the whole screen goes
+void AudioPlayer::UpdateDisplay(double positionSeconds) {
+  if (!TimerText) return;  // the screen is being destroyed
   const double length = _clip ? _clip->Seconds() : 0;
-  TimerText->SetText(FormatDuration(length - seconds));
+  TimerText->SetText(FormatDuration(length - positionSeconds));
   TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal,
-                            length > 0 ? static_cast<float>(seconds / length) : 0);
+                            length > 0 ? static_cast<float>(positionSeconds / length) : 0);
   PlayButton->SetActive(!IsPlaying());
   StopButton->SetActive(IsPlaying());
 }

@@ -1,4 +1,4 @@
-// Plays a voice message and shows how much of it is left.
+// Plays a voice message and shows the remaining time.
 #pragma once
 
 #include "Graphics2d.h"
@@ -10,21 +10,21 @@ class AudioPlayer : public Component {
  public:
   Ref<TextGraphic> TimerText;
   Ref<ImageGraphic> TimerProgressBar;
-  Ref<SceneObject> PlayButton, StopButton;  // one of them is shown
+  Ref<SceneObject> PlayButton, StopButton;  // one of them is visible
 
   void SetClip(std::shared_ptr<const SoundClip> clip);
-  void StartPlayback();  // nothing without a clip
+  void StartPlayback();  // does nothing without a clip
   void StopPlayback();
-  bool IsPlaying() const { return _playing.has_value(); }
+  bool IsPlaying() const { return _playbackId.has_value(); }
 
   void OnEveryFrame() override;
   void OnDisabled() override { StopPlayback(); }
 
  private:
-  void Show(double seconds);
+  void UpdateDisplay(double positionSeconds);
 
-  std::shared_ptr<const SoundClip> _clip;  // or none
-  std::optional<int> _playing;             // the speaker's number
+  std::shared_ptr<const SoundClip> _clip;  // may be null
+  std::optional<int> _playbackId;          // empty if nothing is being played
 };
 
 }  // namespace plom

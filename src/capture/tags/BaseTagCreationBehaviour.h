@@ -1,6 +1,5 @@
-// What placing a new tag and changing one have in common: the sign in front of the camera, the sheet with the tag's
-// content, the photo, the voice message and the link, and their way to the organisation. Whatever cannot be sent stays
-// on the screen.
+// The common part of the screens that create and change tags: the tag's preview in the scene, the form with its photo,
+// voice message and link, and sending. If sending fails, the form opens again with all input.
 #pragma once
 
 #include "CameraTranslationControl.h"
@@ -26,8 +25,8 @@ enum class TagCreationState {
 PLOM_DESCRIBE_ENUM(TagCreationState, PositionTranslation, ContentEditing, CapturingPhoto, RecordingVoice, Submitting,
                    LinkingTag)
 enum class TagCreationEvent {
-  NextStepRequested,    // the place is chosen
-  SubmissionRequested,  // its own event: a second tap on the place's button must not send an empty tag
+  NextStepRequested,    // the user has chosen the position
+  SubmissionRequested,  // a separate event, so that a double tap on "Place" sends no empty tag
   Canceled,
   PhotoMade,
   AddVoiceRequested,
@@ -50,9 +49,9 @@ class BaseTagCreationBehaviour : public Component {
   using Event = TagCreationEvent;
   static constexpr const char *IMAGE_MEDIA_TYPE = "TagsImage", *AUDIO_MEDIA_TYPE = "TagsAudio";
 
-  plom::Event<> OnCloseRequested;  // once, when all is done
+  plom::Event<> OnCloseRequested;  // raised once, after sending or discarding
 
-  // What the template is made of.
+  // Set by the template.
   Ref<CameraTranslationControl> PositionTranslationScreen;
   Ref<ContentEditingUIContainer> Content;
   std::vector<TagToggle> Toggles;
@@ -71,15 +70,16 @@ class BaseTagCreationBehaviour : public Component {
  protected:
   BaseTagCreationBehaviour();
 
-  virtual void SetupFsmTransitions() = 0;  // the way from placing to sending
+  virtual void SetupFsmTransitions() = 0;  // from choosing the position to sending
   virtual void Discard() = 0;
 
-  SceneObject& PreviewInstance();  // the sign that is placed; made on first use
-  // Sends the tag and puts it into the scene. A failure leads back to the state from which it was sent.
-  void Submit(std::function<Routine()> begin, const char* successTerm, std::function<void()> onSent);
-  // Uploads what is new, first the photo. What the organisation has already keeps its address.
+  SceneObject& PreviewInstance();  // the tag's preview in the scene; created on first use
+  // Runs the routine that sends the tag, and shows a message about the outcome. After a failure, the user returns to
+  // the form. successKey is a localisation key.
+  void Submit(std::function<Routine()> send, const char* successKey, std::function<void()> onSent);
+  // Uploads the photo and the voice message, unless they are on the server already.
   Routine UploadMedia();
-  // As the user has made it, but for its place.
+  // Returns the tag as the user has entered it, without a location.
   TagsApiClient::Tag CreateTagData() const;
   GeoCoordinate GetTagGeocoordinate(const Vector3& tagPosition) const;
   void CreateTag(const TagPtr& tag) const;
@@ -90,28 +90,28 @@ class BaseTagCreationBehaviour : public Component {
   Fsm _fsm;
   const LogPtr _log;
   TagType _type = TagType::Comment;
-  std::shared_ptr<void> _relief;  // shown while a tag is placed
-  PlacemarkPtr _linkedPlacemark;  // or none
+  std::shared_ptr<void> _reliefToken;  // keeps the relief of the ground visible
+  PlacemarkPtr _linkedPlacemark;       // may be null
   ScreenshotCreator _photo;
   Sending _sending{*this};
 
  private:
-  auto Raise(Event event) {
+  auto Triggering(Event event) {
     return [this, event] { _fsm.TriggerEvent(event); };
   }
-  void ListenToPhoto();
-  void ListenToVoice();
-  void ListenToLink();
-  void DescribeStates();
-  void DescribeEditing();  // the ways from the form to photo, voice and link, and back
-  void MakePhoto();
+  void HandlePhotoButtons();
+  void HandleVoiceButtons();
+  void HandleLinkButtons();
+  void CreateStates();
+  void AddEditingTransitions();  // from the form to photo, voice message and link, and back
+  void TakePhoto();
   void AskToRemove(std::function<void()> remove);
   void AskToDiscard();
 
   Ref<SceneObject> _previewInstance;
 };
 
-// Adds the screen's parts below its root, on which the flow stands already.
-void BuildTagScreen(SceneObject& root, BaseTagCreationBehaviour& flow, std::string placeCaption);
+// Adds all widgets to the root of a screen, which must have its controller already.
+void BuildTagScreen(SceneObject& root, BaseTagCreationBehaviour& tagScreen, std::string placeCaption);
 
 }  // namespace plom

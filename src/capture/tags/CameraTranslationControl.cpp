@@ -11,15 +11,15 @@
 namespace plom {
 namespace {
 
-constexpr double NEVER = std::numeric_limits<double>::infinity();
+constexpr double NO_START = std::numeric_limits<double>::infinity();
 
-std::string Metres(float metres) { return NumberForUser(metres, 2, 2) + "m"; }
+std::string FormatMetres(float metres) { return NumberForUser(metres, 2, 2) + "m"; }
 
-// A lying phone has the button beside the rest, so that what is placed stays in sight.
+// In landscape, the button is beside the other widgets. So the panel is low, and does not cover the object.
 void ArrangePanel(SceneObject& panel) {
-  constexpr float WIDTH = 304, WIDTH_LYING = 448;
+  constexpr float PORTRAIT_WIDTH = 304, LANDSCAPE_WIDTH = 448;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
-  RectOf(panel).SetSizeDelta({isPortrait ? WIDTH : WIDTH_LYING, 0});
+  RectOf(panel).SetSizeDelta({isPortrait ? PORTRAIT_WIDTH : LANDSCAPE_WIDTH, 0});
   auto& list = *panel.Get<ListLayout>();
   list.IsVertical = isPortrait;
   list.ExpandsWidth = !isPortrait;
@@ -29,56 +29,57 @@ void ArrangePanel(SceneObject& panel) {
 
 void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, &CameraTranslationControl::Swipe); }
 
-// What stands farther off already, or nearer, does not leap to the limit.
-void CameraTranslationControl::Swipe(const PointerEvent& finger) {
-  _followsFrom = std::min(_followsFrom, CurrentClock().FrameSeconds());  // though it was left
-  const float centimetres = (finger.Position.y - finger.Previous.y) / (10 * PixelsPerMillimetre());
+// An object that is already outside the limits does not jump to them.
+void CameraTranslationControl::Swipe(const PointerEvent& pointer) {
+  _followStart = std::min(_followStart, CurrentClock().FrameSeconds());  // even after ReleaseTarget()
+  const float centimetres = (pointer.Position.y - pointer.Previous.y) / (10 * PixelsPerMillimetre());
   SetDistance(std::clamp(_distance + centimetres * SwipeSensitivity, std::min(MIN_DISTANCE, _distance),
                          std::max(MAX_DISTANCE, _distance)));
 }
 
 void CameraTranslationControl::Initialize(const Ref<SceneObject>& targetObject, float distance) {
-  _target = targetObject;
+  _object = targetObject;
   SetDistance(distance);
   ShowDepth();
 }
 
 void CameraTranslationControl::SetDistance(float metres) {
   _distance = metres;
-  DistanceValue->SetText(Metres(_distance));
+  DistanceValue->SetText(FormatMetres(_distance));
 }
 
 void CameraTranslationControl::OnEnabled() {
   constexpr double DELAY = 0.25;  // seconds
-  if (_followsFrom != NEVER) _followsFrom = CurrentClock().FrameSeconds() + DELAY;
-  _intersections = FindComponent<ISpatialIntersectionDetector>();
-  if (_intersections) _intersections->StartIntersectionVisualization();
+  if (_followStart != NO_START) _followStart = CurrentClock().FrameSeconds() + DELAY;
+  _surfaceDetector = FindComponent<ISpatialIntersectionDetector>();
+  if (_surfaceDetector) _surfaceDetector->StartIntersectionVisualization();
 }
 
 void CameraTranslationControl::OnDisabled() {
-  if (_intersections) _intersections->StopIntersectionVisualization();
+  if (_surfaceDetector) _surfaceDetector->StopIntersectionVisualization();
 }
 
-void CameraTranslationControl::ReleaseTarget() { _followsFrom = NEVER; }
+void CameraTranslationControl::ReleaseTarget() { _followStart = NO_START; }
 
 void CameraTranslationControl::OnEveryFrame() {
-  if (_target && CurrentClock().FrameSeconds() >= _followsFrom) FollowCamera();
+  if (_object && CurrentClock().FrameSeconds() >= _followStart) FollowCamera();
 }
 
-// It snaps to a surface that the phone has found close to it.
+// The object snaps to a detected surface if that is close to it.
 void CameraTranslationControl::FollowCamera() {
   constexpr float SNAPPING_DISTANCE = 0.3f;  // metres
   const SceneObject& camera = MainCamera();
   Vector3 point = camera.Position() + camera.Forward() * _distance;
-  const auto hit = _intersections ? _intersections->GetIntersection(camera.Position(), camera.Forward()) : std::nullopt;
+  const auto hit =
+      _surfaceDetector ? _surfaceDetector->GetIntersection(camera.Position(), camera.Forward()) : std::nullopt;
   if (hit && glm::distance(*hit, point) < SNAPPING_DISTANCE) point = *hit;
-  _target->SetPosition(point);
+  _object->SetPosition(point);
   ShowDepth();
 }
 
 void CameraTranslationControl::ShowDepth() {
-  const float depth = _target ? SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_target->Position()) : 0;
-  DepthValue->SetText(Metres(std::abs(depth)));
+  const float depth = _object ? SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_object->Position()) : 0;
+  DepthValue->SetText(FormatMetres(std::abs(depth)));
   DepthLabel->SetText(
       Localise(depth < 0 ? "PlacemarkInformation/depth_negative_value" : "PlacemarkInformation/depth_positive_value"));
 }
@@ -87,7 +88,7 @@ CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::strin
   constexpr float VALUES_HEIGHT = 46;
   SceneObject& object = AddRectangle(screen, "PositionTranslation");
   RectOf(object).Stretch();
-  object.SetActive(false);  // complete before it is created
+  object.SetActive(false);  // OnCreated() must run only when all members are set
   auto& control = object.Add<CameraTranslationControl>();
   control.CloseButton = &AddCloseButtonOverScene(object);
 

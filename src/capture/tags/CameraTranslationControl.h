@@ -1,5 +1,5 @@
-// Carries an object in front of the camera while its screen is shown; a swipe up moves it away, one down brings it
-// nearer.
+// Keeps an object in front of the camera while its screen is visible. A swipe up moves the object away, a swipe down
+// brings it closer.
 #pragma once
 
 #include "IArPlaneDetector.h"
@@ -10,18 +10,18 @@ namespace plom {
 
 class CameraTranslationControl : public Component {
  public:
-  static constexpr float MIN_DISTANCE = 1, MAX_DISTANCE = 10;  // metres to which a swipe carries
+  static constexpr float MIN_DISTANCE = 1, MAX_DISTANCE = 10;  // metres; limits for swipes
 
-  // The buttons do nothing by themselves.
+  // The screen that uses this handles the buttons.
   Ref<TextGraphic> DistanceValue, DepthLabel, DepthValue;
-  Ref<PointerGesture> TouchArea;  // where swipes count, given before it is first shown
+  Ref<PointerGesture> TouchArea;  // receives the swipes; set it before the first activation
   Ref<Button> NextButton, CloseButton;
-  float SwipeSensitivity = 1;  // metres a centimetre of the screen
+  float SwipeSensitivity = 1;  // metres per centimetre on the screen
 
   void Initialize(const Ref<SceneObject>& targetObject, float distance);
   float Distance() const { return _distance; }
   void SetDistance(float metres);
-  void ReleaseTarget();  // where it is, until a finger drags it again
+  void ReleaseTarget();  // keeps the object in its place until the next swipe
 
   void OnCreated() override;
   void OnEnabled() override;
@@ -29,17 +29,17 @@ class CameraTranslationControl : public Component {
   void OnEveryFrame() override;
 
  private:
-  void Swipe(const PointerEvent& finger);
+  void Swipe(const PointerEvent& pointer);
   void FollowCamera();
   void ShowDepth();
 
-  Ref<SceneObject> _target;
-  Ref<ISpatialIntersectionDetector> _intersections;  // or none
+  Ref<SceneObject> _object;
+  Ref<ISpatialIntersectionDetector> _surfaceDetector;  // may be null
   float _distance = MIN_DISTANCE;
-  double _followsFrom = 0;  // seconds
+  double _followStart = 0;  // in seconds; from then on, the object follows the camera
 };
 
-// Hidden at first.
+// Adds the screen, hidden at first.
 CameraTranslationControl& AddPositionTranslation(SceneObject& screen, std::string nextCaption);
 
 }  // namespace plom

@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-constexpr float COMMENT_HEIGHT = 84;  // grows with its text
+constexpr float COMMENT_HEIGHT = 84;  // minimum; the field grows with its text
 constexpr float COMMENT_MARGIN = 10;
 
 InputField& AddComment(SceneObject& list) {
@@ -21,10 +21,10 @@ InputField& AddComment(SceneObject& list) {
     text->SetFormat(format);
     RectOf(text->Object()).Stretch(0, COMMENT_MARGIN, 0, COMMENT_MARGIN);
   }
-  auto& room = field.Object().Add<LayoutElement>();
-  room.PreferredSize = {-1, COMMENT_HEIGHT};
-  field.ValueChanged.AddListener(&field, [&field, &room](const std::string&) {
-    room.PreferredSize.y = std::max(COMMENT_HEIGHT, field.TextArea->PreferredSize().y + 3 * COMMENT_MARGIN);
+  auto& layoutElement = field.Object().Add<LayoutElement>();
+  layoutElement.PreferredSize = {-1, COMMENT_HEIGHT};
+  field.ValueChanged.AddListener(&field, [&field, &layoutElement](const std::string&) {
+    layoutElement.PreferredSize.y = std::max(COMMENT_HEIGHT, field.TextArea->PreferredSize().y + 3 * COMMENT_MARGIN);
     field.Object().SubtreeChanged();
   });
   return field;
@@ -77,23 +77,23 @@ std::vector<TagToggle> AddTagTypes(SceneObject& list) {
   auto& group = row.Add<ToggleGroup>();
   std::vector<TagToggle> toggles;
   for (const auto& [type, name] : EnumEntries<TagType>()) {
-    auto& plate = AddImage(row, std::string(name), CLEAR);
-    RectOf(plate.Object()).SetSizeDelta({TOUCH_SIZE, HEIGHT});
-    auto& mark = AddImage(plate.Object(), "Chosen", SELECTED_COLOUR);
-    mark.SetSprite(RoundedSprite(CORNER_RADIUS));
-    mark.IsHittable = false;
-    RectOf(mark.Object()).Stretch();
-    auto& picture = AddImage(plate.Object(), "Picture", WHITE, SingletonOf<ISceneTags>().GetTagImage(type));
+    auto& typeButton = AddImage(row, std::string(name), CLEAR);
+    RectOf(typeButton.Object()).SetSizeDelta({TOUCH_SIZE, HEIGHT});
+    auto& selectionMark = AddImage(typeButton.Object(), "Chosen", SELECTED_COLOUR);
+    selectionMark.SetSprite(RoundedSprite(CORNER_RADIUS));
+    selectionMark.IsHittable = false;
+    RectOf(selectionMark.Object()).Stretch();
+    auto& picture = AddImage(typeButton.Object(), "Picture", WHITE, SingletonOf<ISceneTags>().GetTagImage(type));
     picture.IsHittable = false;
     RectOf(picture.Object()).Place({0.5f, 1}, Vector2(PICTURE), {0, -6});
     TextFormat format = FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre);
     format.Size = 14;
     format.Tint = TEXT_COLOUR;
     format.Wrap = false;
-    auto& caption = AddText(plate.Object(), "Caption", Localise("Tags/" + std::string(name)), format);
+    auto& caption = AddText(typeButton.Object(), "Caption", Localise("Tags/" + std::string(name)), format);
     RectOf(caption.Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, CAPTION_HEIGHT});
-    auto& toggle = plate.Object().Add<Toggle>();
-    toggle.Checkmark = &mark;
+    auto& toggle = typeButton.Object().Add<Toggle>();
+    toggle.Checkmark = &selectionMark;
     toggle.SetGroup(&group);
     toggle.SetOnSilently(false);
     toggles.push_back({type, &toggle});

@@ -1,5 +1,5 @@
-// The sheet on which the user fills in a tag or a note: a comment, and a line each for a photo, a voice message and a
-// linked placemark. It leaves the scene in sight.
+// The form for a tag or a note. It has a field for the comment, and a row each for a photo, a voice message and a
+// linked placemark. It covers only a part of the scene.
 #pragma once
 
 #include "LinkerTagController.h"
@@ -15,21 +15,21 @@ struct TagToggle {
 
 class ContentEditingUIContainer : public Component {
  public:
-  Ref<SheetPanel> Panel;  // which asks to be closed
-  Ref<SceneObject> List;  // holds the lines; more can be added
+  Ref<SheetPanel> Panel;  // with the title and the close button
+  Ref<SceneObject> List;  // contains the rows; more can be added
   Ref<InputField> TextNoteInputField;
   Ref<ButtonPairController> PhotoButtonPairController, AudioButtonPairController;
   Ref<LinkedPlacemarkPreviewController> LinkedPlacemarkPreview;
   Ref<Button> SubmitButton;
 
-  void ShowPhoto(const TexturePtr& photo);                // none takes it away
-  void ShowRecord(const std::optional<double>& seconds);  // the message's length, or none
+  void ShowPhoto(const TexturePtr& photo);                // null removes it
+  void ShowRecord(const std::optional<double>& seconds);  // length of the voice message; empty removes it
 };
 
-// Hidden at first. The screen should avoid the soft keyboard.
+// Adds the form, hidden at first. Set CanvasSafeArea::AvoidsKeyboard on its canvas.
 ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string title, std::string submitCaption);
 
-// The four types in a row at the top of the list, none chosen.
+// Adds a row with the four types of tags at the top of the list. None is selected.
 std::vector<TagToggle> AddTagTypes(SceneObject& list);
 
 }  // namespace plom

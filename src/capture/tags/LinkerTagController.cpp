@@ -21,12 +21,12 @@ void LinkerTagController::Initialize(const Ref<ICursorState>& cursorState) {
   _cursorState = cursorState;
 }
 
-PlacemarkPtr LinkerTagController::ToldPlacemark() const {
+PlacemarkPtr LinkerTagController::DisplayedPlacemark() const {
   const PlacemarkController* controller = _wasGazing ? PlacemarkOf(_lastHitObject.Get()) : nullptr;
   return controller ? controller->PlacemarkViewModel : nullptr;
 }
 
-// The thumb that presses the button shakes the phone.
+// While the user presses the button, the placemark does not change, because the phone may shake.
 void LinkerTagController::OnEveryFrame() {
   if (!_cursorState || SelectButton->IsPressed()) return;
   const Ref<SceneObject> hitObject = _cursorState->HitObject();
@@ -34,34 +34,34 @@ void LinkerTagController::OnEveryFrame() {
   if (hitObject == _lastHitObject && isGazing == _wasGazing) return;
   _lastHitObject = hitObject;
   _wasGazing = isGazing;
-  const bool isOnPlacemark = ToldPlacemark() != nullptr;
+  const bool isOnPlacemark = DisplayedPlacemark() != nullptr;
   isOnPlacemark ? LinkObjectInfoBubble->Show(*_cursorState) : LinkObjectInfoBubble->Hide();
   HighlightedCursor->SetActive(isOnPlacemark);
   SelectButton->SetInteractable(isOnPlacemark);
 }
 
 void LinkerTagController::OnPlacemarkSelectButtonClick() {
-  if (const PlacemarkPtr placemark = ToldPlacemark()) PlacemarkSelected.Invoke(placemark);
+  if (const PlacemarkPtr placemark = DisplayedPlacemark()) PlacemarkSelected.Invoke(placemark);
 }
 
 LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot) {
-  constexpr float RING = 44, DOT = 16, BUBBLE_WIDTH = 260;
+  constexpr float RING_SIZE = 44, DOT_SIZE = 16, BUBBLE_WIDTH = 260;
   SceneObject& picker = AddRectangle(screenRoot, "PlacemarkPicker");
   RectOf(picker).Stretch();
-  picker.SetActive(false);  // complete before it is created
+  picker.SetActive(false);  // OnCreated() must run only when all members are set
   auto& linker = picker.Add<LinkerTagController>();
 
-  const auto addMark = [&](const char* name, std::string_view icon, float size, Colour colour) {
-    auto& mark = AddIcon(picker, name, icon, colour);
-    RectOf(mark.Object()).Place({0.5f, 0.5f}, Vector2(size));
-    return &mark.Object();
+  const auto addCursor = [&](const char* name, std::string_view icon, float size, Colour colour) {
+    auto& cursor = AddIcon(picker, name, icon, colour);
+    RectOf(cursor.Object()).Place({0.5f, 0.5f}, Vector2(size));
+    return &cursor.Object();
   };
-  addMark("Cursor", "o 12 12 10", RING, WHITE);
-  linker.HighlightedCursor = addMark("HighlightedCursor", ". 12 12 10", DOT, ACCENT_COLOUR);
+  addCursor("Cursor", "o 12 12 10", RING_SIZE, WHITE);
+  linker.HighlightedCursor = addCursor("HighlightedCursor", ". 12 12 10", DOT_SIZE, ACCENT_COLOUR);
   linker.HighlightedCursor->SetActive(false);
 
   SceneObject& bubble = AddRectangle(picker, "Bubble");
-  RectOf(bubble).Place({0.5f, 0.5f}, {BUBBLE_WIDTH, TOUCH_SIZE}, {0, RING + TOUCH_SIZE / 2});
+  RectOf(bubble).Place({0.5f, 0.5f}, {BUBBLE_WIDTH, TOUCH_SIZE}, {0, RING_SIZE + TOUCH_SIZE / 2});
   BuildLinkObjectInfoBubble(bubble);
   linker.LinkObjectInfoBubble = bubble.Get<plom::LinkObjectInfoBubble>();
   bubble.SetActive(false);
@@ -108,17 +108,17 @@ LinkedPlacemarkPreviewController& AddLinkedPlacemark(SceneObject& list) {
   BuildSymbol(*preview.Symbol);
   pair.Picture->Object().SetActive(false);
 
-  SceneObject& lines = AddRectangle(*pair.ButtonPreview, "Lines");
+  SceneObject& captions = AddRectangle(*pair.ButtonPreview, "Lines");
   const RectTransform& text = RectOf(pair.Text->Object());
-  RectOf(lines).SetOffsetMin(text.OffsetMin()).SetOffsetMax(text.OffsetMax()).SetAnchors({0, 0}, {1, 1});
+  RectOf(captions).SetOffsetMin(text.OffsetMin()).SetOffsetMax(text.OffsetMax()).SetAnchors({0, 0}, {1, 1});
   pair.Text->Object().SetActive(false);
-  auto& column = lines.Add<ListLayout>();
-  column.ChildAlignment = TextAlignment::Left;
+  auto& captionLayout = captions.Add<ListLayout>();
+  captionLayout.ChildAlignment = TextAlignment::Left;
   TextFormat format = pair.Text->Format();
-  preview.PlacemarkName = &AddText(lines, "Name", "", format);
+  preview.PlacemarkName = &AddText(captions, "Name", "", format);
   format.Size = FormatOf(TextRole::Note).Size;
   format.Tint = HINT_COLOUR;
-  preview.PlacemarkId = &AddText(lines, "Id", "", format);
+  preview.PlacemarkId = &AddText(captions, "Id", "", format);
   return preview;
 }
 

@@ -1,4 +1,4 @@
-// The screen on which the user aims at a placemark and chooses it, and the line of a form that shows the chosen one.
+// The screen on which the user aims at a placemark to link it, and the row of a form that shows the linked placemark.
 #pragma once
 
 #include "ButtonPairController.h"
@@ -12,35 +12,35 @@ class LinkerTagController : public Component {
  public:
   PlacemarkSelectedEvent PlacemarkSelected;
 
-  Ref<SceneObject> HighlightedCursor;  // shown while the cursor rests on a placemark, as the bubble
+  Ref<SceneObject> HighlightedCursor;  // visible while the cursor is on a placemark
   Ref<plom::LinkObjectInfoBubble> LinkObjectInfoBubble;
   Ref<Button> SelectButton, CancelButton;
 
   void Initialize(const Ref<ICursorState>& cursorState);
-  void OnPlacemarkSelectButtonClick();  // nothing happens where there is no placemark
+  void OnPlacemarkSelectButtonClick();  // does nothing if the cursor is on no placemark
 
   void OnCreated() override;
   void OnEveryFrame() override;
 
  private:
-  PlacemarkPtr ToldPlacemark() const;  // by the bubble; or none
+  PlacemarkPtr DisplayedPlacemark() const;  // in the bubble; may be null
 
   Ref<ICursorState> _cursorState;
   Ref<SceneObject> _lastHitObject;
   bool _wasGazing = false;
 };
 
-// Over a screen's whole canvas; hidden until it is asked for.
+// Adds the screen to a canvas, hidden at first.
 LinkerTagController& AddPlacemarkPicker(SceneObject& screenRoot);
 
 class LinkedPlacemarkPreviewController : public Component {
  public:
-  Ref<ButtonPairController> Pair;  // whose first button asks for the picker
+  Ref<ButtonPairController> Pair;  // the form handles its buttons
   Ref<SymbolController> Symbol;
-  Ref<TextGraphic> PlacemarkName, PlacemarkId;  // shown unless they are empty
+  Ref<TextGraphic> PlacemarkName, PlacemarkId;  // hidden if empty
 
   void Show(const PlacemarkBaseDataViewModel& model);
-  void Show(const std::string& id);  // of one that is not loaded
+  void Show(const std::string& id);  // for a placemark that is not loaded
   void Hide() { Pair->SetIsMediaRecorded(false); }
   bool IsPreviewActive() const { return Pair->IsMediaRecorded(); }
 

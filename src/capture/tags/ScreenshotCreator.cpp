@@ -4,15 +4,15 @@
 
 namespace plom {
 
-// The creator must outlive it.
+// This object must outlive the routine.
 Routine ScreenshotCreator::MakeScreenshot() {
-  RoutineOf<Image> taking = CaptureScreenshot();
-  co_yield taking;
-  const auto screen = std::make_shared<const Image>(std::any_cast<const Image&>(taking.Current()));
-  const auto encoding = RunJob([screen] { return EncodeJpg(*screen); });
-  co_yield Operation(encoding);
-  ScreenshotData = encoding->Result();
-  Screenshot = std::make_shared<Texture>(*screen);
+  RoutineOf<Image> capture = CaptureScreenshot();
+  co_yield capture;
+  const auto image = std::make_shared<const Image>(std::any_cast<const Image&>(capture.Current()));
+  const auto encodeJob = RunJob([image] { return EncodeJpg(*image); });
+  co_yield Operation(encodeJob);
+  ScreenshotData = encodeJob->Result();
+  Screenshot = std::make_shared<Texture>(*image);
   Address.clear();
 }
 

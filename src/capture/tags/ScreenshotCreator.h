@@ -1,4 +1,4 @@
-// The photo of a tag or a note: the screen as the user sees it.
+// Takes the photo for a tag or a note. It is a screenshot.
 #pragma once
 
 #include <string>
@@ -10,11 +10,11 @@ namespace plom {
 
 class ScreenshotCreator {
  public:
-  std::string ScreenshotData;  // JPG; empty without a photo of one's own
-  TexturePtr Screenshot;       // or none
-  std::string Address;         // where the organisation keeps it; empty until it has been uploaded
+  std::string ScreenshotData;  // JPG; empty if the photo was loaded from the server
+  TexturePtr Screenshot;       // may be null
+  std::string Address;         // URL of the uploaded photo, or empty
 
-  // At the end of this frame. The photo is there when the routine has ended; until then the former one stays.
+  // Takes the photo at the end of this frame. The previous photo is kept until the routine has finished.
   Routine MakeScreenshot();
   bool HasScreenshot() const { return Screenshot != nullptr; }
   void RemoveScreenshot();

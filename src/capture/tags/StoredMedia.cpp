@@ -8,23 +8,24 @@
 namespace plom {
 namespace {
 
-// The body may be too large to be copied between two frames.
-RoutineOf<HttpResponsePtr> Ask(std::string url, std::size_t maximumBytes = HttpRequest().MaxResponseBytes) {
+// Yields only a pointer to the response, because copying a large file takes too long for one frame.
+RoutineOf<HttpResponsePtr> Download(std::string url, std::size_t maxBytes = HttpRequest().MaxResponseBytes) {
   HttpRequest request;
   request.Url = std::move(url);
-  request.MaxResponseBytes = maximumBytes;
+  request.MaxResponseBytes = maxBytes;
   for (RetryPause pause;;) {
-    const auto call = SendHttp(request);
-    co_yield Operation(call);
-    const HttpResponse& response = call->Response();
+    const auto exchange = SendHttp(request);
+    co_yield Operation(exchange);
+    const HttpResponse& response = exchange->Response();
     if (IsSuccessStatus(response.Status)) {
-      co_yield HttpResponsePtr(call, &response);
+      co_yield HttpResponsePtr(exchange, &response);
       co_return;
     }
     const auto failure = std::make_exception_ptr(
         UnexpectedStatus(response.Error.empty() ? StatusText(response.Status) : response.Error, response.Status));
     if (IsRefused(failure)) std::rethrow_exception(failure);
-    LogManager::GetLogger("StoredMedia")->LogWarningFormat("A stored file is asked for again. {0}", MessageOf(failure));
+    LogManager::GetLogger("StoredMedia")
+        ->LogWarningFormat("Retrying the download of a stored file. {0}", MessageOf(failure));
     co_yield pause.Wait();
   }
 }
@@ -32,20 +33,20 @@ RoutineOf<HttpResponsePtr> Ask(std::string url, std::size_t maximumBytes = HttpR
 }  // namespace
 
 RoutineOf<TexturePtr> LoadPhoto(std::string url) {
-  const auto asking = AsTask(Ask(std::move(url), MAX_PICTURE_BYTES));
-  co_yield asking.Run();
-  const auto decoding = RunJob([answer = asking.Result()] { return Texture::Decode(answer->Body); });
-  co_yield Operation(decoding);
-  co_yield TexturePtr(decoding->Result());
+  const auto download = AsTask(Download(std::move(url), MAX_PICTURE_BYTES));
+  co_yield download.Run();
+  const auto decodeJob = RunJob([response = download.Result()] { return Texture::Decode(response->Body); });
+  co_yield Operation(decodeJob);
+  co_yield TexturePtr(decodeJob->Result());
 }
 
 RoutineOf<std::shared_ptr<const SoundClip>> LoadRecording(std::string url) {
-  const auto asking = AsTask(Ask(std::move(url)));
-  co_yield asking.Run();
-  const auto decoding =
-      RunJob([answer = asking.Result()] { return std::make_shared<const SoundClip>(DecodeWav(answer->Body)); });
-  co_yield Operation(decoding);
-  co_yield std::shared_ptr<const SoundClip>(decoding->Result());
+  const auto download = AsTask(Download(std::move(url)));
+  co_yield download.Run();
+  const auto decodeJob =
+      RunJob([response = download.Result()] { return std::make_shared<const SoundClip>(DecodeWav(response->Body)); });
+  co_yield Operation(decodeJob);
+  co_yield std::shared_ptr<const SoundClip>(decodeJob->Result());
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Photos and voice messages as the organisation keeps them.
+// Downloads photos and voice messages of tags.
 #pragma once
 
 #include "Media.h"
@@ -7,7 +7,8 @@
 
 namespace plom {
 
-// Each asks until there is an answer, and throws a plain sentence when that can't be shown or heard.
+// Both routines retry until the server returns the file or refuses the request. They throw an exception with a readable
+// text if it refuses, or if the file cannot be decoded.
 RoutineOf<TexturePtr> LoadPhoto(std::string url);
 RoutineOf<std::shared_ptr<const SoundClip>> LoadRecording(std::string url);
 

@@ -11,17 +11,17 @@ namespace plom {
 
 void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
   constexpr float DISTANCE = 1;  // metres
-  _relief = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  _reliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   Linker->Initialize(cursorState);
   TypeChanged(TagType::Comment);
   const SceneObject& camera = MainCamera();
-  PreviewInstance().SetPosition(camera.Position() + camera.Forward() * DISTANCE);  // it is not carried at once
+  PreviewInstance().SetPosition(camera.Position() + camera.Forward() * DISTANCE);  // before it follows
   PositionTranslationScreen->Initialize(&PreviewInstance(), DISTANCE);
 }
 
 void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::ContentEditing,
-                     [this](auto&) { KeepPlace(PreviewInstance().Position()); });
+                     [this](auto&) { StoreLocation(PreviewInstance().Position()); });
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
     Submit([this] { return SubmitTag(); }, "SystemMessages/tag_creation_success_message",
            [this] { OnCloseRequested.Invoke(); });
@@ -29,24 +29,26 @@ void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::Submitting, Event::Fallback, State::ContentEditing);
 }
 
-// Right after the phone was unlocked the scene may still stand at the last site.
-void TagCreationController::KeepPlace(const Vector3& point) {
-  _place = GetTagGeocoordinate(point);
-  Object().GetOrAdd<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& there, double) {
-    if (there.Source != LocationSource::None) _place = {there.Place.Latitude, there.Place.Longitude, _place.Altitude};
+// In the first seconds after the phone was unlocked, the scene's position may still be the last site's. Then
+// CaptureLocator reports a better position later.
+void TagCreationController::StoreLocation(const Vector3& point) {
+  _location = GetTagGeocoordinate(point);
+  Object().GetOrAdd<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& estimate, double) {
+    if (estimate.Source != LocationSource::None)
+      _location = {estimate.Place.Latitude, estimate.Place.Longitude, _location.Altitude};
   });
 }
 
 Routine TagCreationController::SubmitTag() {
-  const Routine uploading = _sending.WithCancelButton(UploadMedia());
-  co_yield uploading;
+  const Routine upload = _sending.WithCancelButton(UploadMedia());
+  co_yield upload;
   TagsApiClient::Tag tag = CreateTagData();
-  tag.Location = _place;
+  tag.Location = _location;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const TagsApiClient tags(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const auto creating = AsTask(tags.CreateTag(company->Slug, company->TeamSlug, tag));
-  co_yield creating.Run();
-  CreateTag(std::make_shared<TagViewModel>(creating.Result()));
+  const TagsApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  const auto response = AsTask(client.CreateTag(company->Slug, company->TeamSlug, tag));
+  co_yield response.Run();
+  CreateTag(std::make_shared<TagViewModel>(response.Result()));
 }
 
 void BuildTagCreation(SceneObject& root) {

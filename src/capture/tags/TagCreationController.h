@@ -1,4 +1,4 @@
-// The screen on which a new tag is placed and filled in.
+// The screen on which the user places a new tag and enters its content.
 #pragma once
 
 #include "BaseTagCreationBehaviour.h"
@@ -14,10 +14,10 @@ class TagCreationController : public BaseTagCreationBehaviour {
   void Discard() override { OnCloseRequested.Invoke(); }
 
  private:
-  void KeepPlace(const Vector3& point);
+  void StoreLocation(const Vector3& point);
   Routine SubmitTag();
 
-  GeoCoordinate _place;  // of when it was chosen: the scene may be moved while the user types
+  GeoCoordinate _location;  // stored when the user has placed the tag: the scene may move during the input
 };
 
 void BuildTagCreation(SceneObject& root);

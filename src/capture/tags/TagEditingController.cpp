@@ -17,13 +17,13 @@ namespace {
 constexpr float GHOST_ALPHA = 0.4f;
 
 ObjectType ObjectTypeOf(const std::string& text) {
-  if (const auto number = ParseInteger(text)) return static_cast<ObjectType>(*number);
+  if (const auto value = ParseInteger(text)) return static_cast<ObjectType>(*value);
   for (const auto& [type, name] : EnumEntries<ObjectType>())
     if (EqualsIgnoreCase(name, text)) return type;
   return ObjectType::Unknown;
 }
 
-// What a tag is linked to: the placemark itself, or what the tag tells of one that is not loaded.
+// Returns the placemark to which the tag is linked. If it is not loaded, the result has only the values from the tag.
 PlacemarkPtr LinkedPlacemarkOf(const TagViewModel& tag) {
   if (tag.ObjectId.empty() || !tag.DataSourceId) return nullptr;
   if (const auto loaded = SingletonOf<IPlacemarksManager>().FindPlacemarkRef(*tag.DataSourceId, tag.ObjectId))
@@ -49,33 +49,33 @@ void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const R
   Content->TextNoteInputField->SetTextSilently(tag->Comment);
   for (const TagToggle& toggle : Toggles) toggle.Toggle->SetOnSilently(toggle.TagType == tag->Type);
   TypeChanged(tag->Type);
-  _held = {CreateTagData()};
+  _earlierContents = {CreateTagData()};
   HideTag();
-  // It may have left the scene while its card was open.
-  const GeoCoordinate place(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
-  PreviewInstance().SetPosition(_editableTag ? _editableTag->Object().Position()
-                                             : SingletonOf<ISceneReferenceFrame>().PointOf(place));
+  // The marker may have been removed from the scene while the tag's card was open.
+  const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
+  PreviewInstance().SetPosition(_marker ? _marker->Object().Position()
+                                        : SingletonOf<ISceneReferenceFrame>().PointOf(location));
 }
 
 void TagEditingController::HideTag() {
-  _editableTag = SingletonOf<ISceneManager>().GetTagById(_tag->Id);
-  _isTagHidden = static_cast<bool>(_editableTag);
-  if (_editableTag) _editableTag->Object().SetActive(false);
+  _marker = SingletonOf<ISceneManager>().GetTagById(_tag->Id);
+  _isTagHidden = static_cast<bool>(_marker);
+  if (_marker) _marker->Object().SetActive(false);
 }
 
-// On the user's way to the tag's new place the scene loads its tags anew.
+// When the user walks on, the scene reloads its tags. Then the new marker must be hidden, too.
 void TagEditingController::OnEveryFrame() {
-  if (_isTagHidden && !_editableTag) HideTag();
+  if (_isTagHidden && !_marker) HideTag();
 }
 
 void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
-  _relief = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  _reliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   InitializeCommonComponents(tag, cursorState);
-  const Vector3 place = PreviewInstance().Position();
-  PositionTranslationScreen->Initialize(&PreviewInstance(), glm::distance(MainCamera().Position(), place));
+  const Vector3 position = PreviewInstance().Position();
+  PositionTranslationScreen->Initialize(&PreviewInstance(), glm::distance(MainCamera().Position(), position));
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
   _ghostTag = Instantiate(&BuildTagSign, "GhostTag", &scene.GetSceneRootContainer());
-  _ghostTag->SetPosition(place);
+  _ghostTag->SetPosition(position);
   _ghostTag->Get<MobileTagController>()->ChangeTagType(tag->Type);
   _ghostTag->GetInChildren<SpriteRenderer>()->Tint.A = GHOST_ALPHA;
   AddLineToSurface(*_ghostTag, scene.GetLandscape());
@@ -95,42 +95,42 @@ void TagEditingController::InitializeEditing(const TagPtr& tag, const Ref<ICurso
 }
 
 void TagEditingController::SetupFsmTransitions() {
-  const bool isMoved = static_cast<bool>(_ghostTag);
+  const bool isMovingTag = static_cast<bool>(_ghostTag);
   _fsm.AddTransition(State::PositionTranslation, Event::TagContentPrepared, State::ContentEditing);
   _fsm.AddTransition(State::PositionTranslation, Event::NextStepRequested, State::Submitting, [this](auto&) {
-    Submit([this] { return SubmitPlace(); }, "SystemMessages/tag_editing_success_message", [this] { Close(_tag); });
+    Submit([this] { return SubmitLocation(); }, "SystemMessages/tag_editing_success_message", [this] { Close(_tag); });
   });
   _fsm.AddTransition(State::ContentEditing, Event::SubmissionRequested, State::Submitting, [this](auto&) {
     Submit([this] { return SubmitContent(); }, "SystemMessages/tag_editing_success_message",
            [this] { Close(nullptr); });
   });
-  _fsm.AddTransition(State::Submitting, Event::Fallback, isMoved ? State::PositionTranslation : State::ContentEditing);
+  _fsm.AddTransition(State::Submitting, Event::Fallback,
+                     isMovingTag ? State::PositionTranslation : State::ContentEditing);
 }
 
-// ---- what is stored already ----
+// ---- files from the server ----
 
-// It may have been removed or replaced meanwhile.
 Routine TagEditingController::LoadStoredPhoto() {
-  const auto loading = AsTask(LoadPhoto(_photo.Address));
-  co_yield loading.Run();
-  if (loading.IsFaulted()) {
-    _log->LogException(loading.Exception());
+  const auto download = AsTask(LoadPhoto(_photo.Address));
+  co_yield download.Run();
+  if (download.IsFaulted()) {
+    _log->LogException(download.Exception());
     co_return;
   }
-  if (_photo.Address.empty() || _photo.HasScreenshot()) co_return;
-  _photo.Screenshot = loading.Result();
+  if (_photo.Address.empty() || _photo.HasScreenshot()) co_return;  // the user has removed or replaced it meanwhile
+  _photo.Screenshot = download.Result();
   Content->ShowPhoto(_photo.Screenshot);
 }
 
 Routine TagEditingController::LoadStoredRecording() {
-  const auto loading = AsTask(LoadRecording(VoiceRecorder->Address));
-  co_yield loading.Run();
-  if (loading.IsFaulted()) {
-    _log->LogException(loading.Exception());
+  const auto download = AsTask(LoadRecording(VoiceRecorder->Address));
+  co_yield download.Run();
+  if (download.IsFaulted()) {
+    _log->LogException(download.Exception());
     co_return;
   }
   if (VoiceRecorder->Address.empty() || VoiceRecorder->RecordedAudioClip) co_return;
-  VoiceRecorder->RecordedAudioClip = *loading.Result();
+  VoiceRecorder->RecordedAudioClip = *download.Result();
   VoiceRecorder->ClipName = Format("LoadedSound{0}_n.wav", CurrentClock().FrameSeconds());
   Content->ShowRecord(VoiceRecorder->RecordedAudioClip->Seconds());
 }
@@ -138,32 +138,32 @@ Routine TagEditingController::LoadStoredRecording() {
 // ---- sending ----
 
 Routine TagEditingController::SubmitContent() {
-  const Routine uploading = _sending.WithCancelButton(UploadMedia());
-  co_yield uploading;
-  const Routine updating = UpdateTag({});
-  co_yield updating;
+  const Routine upload = _sending.WithCancelButton(UploadMedia());
+  co_yield upload;
+  const Routine update = UpdateTag({});
+  co_yield update;
 }
 
-Routine TagEditingController::SubmitPlace() {
-  const Routine updating = UpdateTag(GetTagGeocoordinate(PreviewInstance().Position()));
-  co_yield updating;
+Routine TagEditingController::SubmitLocation() {
+  const Routine update = UpdateTag(GetTagGeocoordinate(PreviewInstance().Position()));
+  co_yield update;
 }
 
-// A colleague may have changed the tag since it was opened here, or resolved it.
-Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newPlace) {
+// Reloads the tag first, because a colleague may have changed or deleted it.
+Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newLocation) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const TagsApiClient tags(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const auto reading = AsTask(tags.ReloadTag(company->Slug, company->TeamSlug, *_tag));
-  co_yield reading.Run();
-  _isGone = IsRecordDeleted(reading.Exception());
-  if (_isGone) SingletonOf<ISceneTags>().RemoveTagFromScene(_tag->Id);
-  TagViewModel changed = reading.Result();
-  TagsApiClient::Tag tag = WithUntouchedOf(changed);
-  tag.Location = newPlace.value_or(changed.GeoLocation.ToGeoCoordinate());
-  const Task<> updating(tags.UpdateTag(company->Slug, company->TeamSlug, changed.Id, tag));
-  co_yield updating.Run();
-  if (MayBeStored(updating.Exception())) _held.push_back(CreateTagData());
-  updating.Wait();
+  const TagsApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  const auto reload = AsTask(client.ReloadTag(company->Slug, company->TeamSlug, *_tag));
+  co_yield reload.Run();
+  _isDeleted = IsRecordDeleted(reload.Exception());
+  if (_isDeleted) SingletonOf<ISceneTags>().RemoveTagFromScene(_tag->Id);
+  TagViewModel changed = reload.Result();
+  TagsApiClient::Tag tag = MergeWithServerTag(changed);
+  tag.Location = newLocation.value_or(changed.GeoLocation.ToGeoCoordinate());
+  const Task<> update(client.UpdateTag(company->Slug, company->TeamSlug, changed.Id, tag));
+  co_yield update.Run();
+  if (MayBeStored(update.Exception())) _earlierContents.push_back(CreateTagData());
+  update.Wait();
 
   changed.GeoLocation = {tag.Location.Latitude, tag.Location.Longitude, tag.Location.Altitude};
   changed.CreatorDevice = tag.DeviceId;
@@ -180,37 +180,37 @@ Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newPlace) {
   changed.DataSourceSlug = link.DataSourceSlug.value_or("");
   changed.DataSourceId = link.DataSourceId;
   _tag = std::make_shared<TagViewModel>(std::move(changed));
-  CreateTag(_tag);  // in the former one's place
+  CreateTag(_tag);  // replaces the old marker
 }
 
-TagsApiClient::Tag TagEditingController::WithUntouchedOf(const TagViewModel& recorded) const {
+TagsApiClient::Tag TagEditingController::MergeWithServerTag(const TagViewModel& serverTag) const {
   TagsApiClient::Tag tag = CreateTagData();
-  const auto keep = [&](auto part, const auto& onRecord) {
-    const auto isAsNow = [&](const TagsApiClient::Tag& held) { return held.*part == tag.*part; };
-    if (std::ranges::all_of(_held, isAsNow)) tag.*part = onRecord;
+  const auto keepIfUnchanged = [&](auto field, const auto& serverValue) {
+    const auto isUnchanged = [&](const TagsApiClient::Tag& earlier) { return earlier.*field == tag.*field; };
+    if (std::ranges::all_of(_earlierContents, isUnchanged)) tag.*field = serverValue;
   };
-  keep(&TagsApiClient::Tag::Type, recorded.Type);
-  keep(&TagsApiClient::Tag::LinkedObject, LinkedPlacemarkOf(recorded));
-  keep(&TagsApiClient::Tag::Comment, recorded.Comment);
-  keep(&TagsApiClient::Tag::PhotoUrl, recorded.Photo);
-  keep(&TagsApiClient::Tag::RecordingUrl, recorded.Recording);
+  keepIfUnchanged(&TagsApiClient::Tag::Type, serverTag.Type);
+  keepIfUnchanged(&TagsApiClient::Tag::LinkedObject, LinkedPlacemarkOf(serverTag));
+  keepIfUnchanged(&TagsApiClient::Tag::Comment, serverTag.Comment);
+  keepIfUnchanged(&TagsApiClient::Tag::PhotoUrl, serverTag.Photo);
+  keepIfUnchanged(&TagsApiClient::Tag::RecordingUrl, serverTag.Recording);
   return tag;
 }
 
-// ---- the end ----
+// ---- closing ----
 
-void TagEditingController::Discard() { Close(_isGone ? nullptr : _editableTag ? _editableTag->TagModel : _tag); }
+void TagEditingController::Discard() { Close(_isDeleted ? nullptr : _marker ? _marker->TagModel : _tag); }
 
-// The notice of closing comes first: the panels of the scene that it brings back would cover the tag's preview.
-void TagEditingController::Close(const TagPtr& offered) {
+// OnCloseRequested must be first: it shows the panels of the scene, which would otherwise cover the tag's card.
+void TagEditingController::Close(const TagPtr& tagToShow) {
   OnDestroyed();
   OnCloseRequested.Invoke();
-  if (offered) SingletonOf<ISceneManager>().OnTagSelected.Invoke(offered);
+  if (tagToShow) SingletonOf<ISceneManager>().OnTagSelected.Invoke(tagToShow);
 }
 
 void TagEditingController::OnDestroyed() {
   _isTagHidden = false;
-  if (_editableTag) _editableTag->Object().SetActive(true);
+  if (_marker) _marker->Object().SetActive(true);
   DestroyNow(_ghostTag);
   BaseTagCreationBehaviour::OnDestroyed();
 }

@@ -1,5 +1,5 @@
-// The screen on which a tag of the scene is moved, or its content changed. The tag stays as it is until the
-// organisation has taken the change.
+// The screen on which the user moves a tag or edits its content. The tag in the scene changes only when the server has
+// accepted the change.
 #pragma once
 
 #include "BaseTagCreationBehaviour.h"
@@ -8,7 +8,7 @@ namespace plom {
 
 class TagEditingController : public BaseTagCreationBehaviour {
  public:
-  // One of them, before the first frame.
+  // Call one of these methods before the first frame.
   void InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState);
   void InitializeEditing(const TagPtr& tag, const Ref<ICursorState>& cursorState);
 
@@ -25,19 +25,20 @@ class TagEditingController : public BaseTagCreationBehaviour {
   Routine LoadStoredPhoto();
   Routine LoadStoredRecording();
   Routine SubmitContent();
-  Routine SubmitPlace();
-  Routine UpdateTag(std::optional<GeoCoordinate> newPlace);
-  // As the form has it; what the user has not touched comes from the record.
-  TagsApiClient::Tag WithUntouchedOf(const TagViewModel& recorded) const;
-  void Close(const TagPtr& offered);
+  Routine SubmitLocation();
+  Routine UpdateTag(std::optional<GeoCoordinate> newLocation);
+  // Returns the tag as in the form. Fields that the user has not changed have the values of the server.
+  TagsApiClient::Tag MergeWithServerTag(const TagViewModel& serverTag) const;
+  void Close(const TagPtr& tagToShow);  // opens the card of this tag, unless it is null
 
-  TagPtr _tag;  // as the organisation knows it
-  // The form when it was opened, and at each try that got no answer. What was the same all along is untouched.
-  std::vector<TagsApiClient::Tag> _held;
-  Ref<TagPreviewController> _editableTag;  // as it stands in the scene
+  TagPtr _tag;  // as last received from the server or sent to it
+  // The content of the form when it was opened, and at each attempt with an unknown outcome. If a field still has the
+  // same value as in all of them, the user has not changed it.
+  std::vector<TagsApiClient::Tag> _earlierContents;
+  Ref<TagPreviewController> _marker;  // in the scene; hidden while this screen is open
   bool _isTagHidden = false;
-  bool _isGone = false;        // from the record
-  Ref<SceneObject> _ghostTag;  // where it stands, while it is being moved
+  bool _isDeleted = false;     // on the server, by a colleague
+  Ref<SceneObject> _ghostTag;  // a transparent copy at the old position, while the user moves the tag
 };
 
 void BuildTagEditing(SceneObject& root);

@@ -37,19 +37,19 @@ void TagInfoBubble::TagInfoBubbleClick() {
   if (_tag) _tag->TagSelected.Invoke(_tag->TagModel);
 }
 
-void BuildTagInfoBubble(SceneObject& place) {
-  constexpr float PICTURE = 36;
-  auto& bubble = place.Add<TagInfoBubble>();
-  auto& glass = place.GetOrAdd<ImageGraphic>();
-  glass.SetTint(GLASS_COLOUR);
-  glass.SetSprite(RoundedSprite(CORNER_RADIUS));
-  place.Add<Button>().Clicked.AddListener(&bubble, &TagInfoBubble::TagInfoBubbleClick);
-  bubble.Image = &AddImage(place, "Type");
+void BuildTagInfoBubble(SceneObject& root) {
+  constexpr float PICTURE_SIZE = 36;
+  auto& bubble = root.Add<TagInfoBubble>();
+  auto& background = root.GetOrAdd<ImageGraphic>();
+  background.SetTint(GLASS_COLOUR);
+  background.SetSprite(RoundedSprite(CORNER_RADIUS));
+  root.Add<Button>().Clicked.AddListener(&bubble, &TagInfoBubble::TagInfoBubbleClick);
+  bubble.Image = &AddImage(root, "Type");
   bubble.Image->IsHittable = false;
-  RectOf(bubble.Image->Object()).Place({0, 0.5f}, Vector2(PICTURE), {SCREEN_SPACING, 0});
+  RectOf(bubble.Image->Object()).Place({0, 0.5f}, Vector2(PICTURE_SIZE), {SCREEN_SPACING, 0});
 
-  SceneObject& lines = AddRectangle(place, "Lines");
-  RectOf(lines).Stretch(PICTURE + 2 * SCREEN_SPACING, 4, SCREEN_SPACING, 4);
+  SceneObject& lines = AddRectangle(root, "Lines");
+  RectOf(lines).Stretch(PICTURE_SIZE + 2 * SCREEN_SPACING, 4, SCREEN_SPACING, 4);
   auto& list = lines.Add<ListLayout>();
   list.ChildAlignment = TextAlignment::Left;
   const auto addLine = [&](const char* name, TextRole role, bool isWrapped) {

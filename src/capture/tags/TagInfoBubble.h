@@ -1,4 +1,4 @@
-// Tells about the tag under the cursor: its comment, or else who left it and when.
+// The bubble for the tag under the cursor. It shows the comment, or if there is none, the device and the date.
 #pragma once
 
 #include "IInfoBubble.h"
@@ -15,7 +15,7 @@ class TagInfoBubble : public Component, public IInfoBubble {
   void Show(const ICursorState& hitObject) override;
   void Hide() override { Visible(false); }
   void Visible(bool state) override;
-  void TagInfoBubbleClick();  // as a tap on the tag
+  void TagInfoBubbleClick();  // does the same as a tap on the tag
 
   void OnCreated() override;
 
@@ -25,7 +25,7 @@ class TagInfoBubble : public Component, public IInfoBubble {
   Ref<TagPreviewController> _tag;
 };
 
-// For AddBubblePlaces.
-void BuildTagInfoBubble(SceneObject& place);
+// A template for AddBubblePlaces().
+void BuildTagInfoBubble(SceneObject& root);
 
 }  // namespace plom

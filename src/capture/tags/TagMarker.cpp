@@ -14,8 +14,8 @@ namespace plom {
 namespace {
 
 constexpr const char* SPRITE = "Sprite";
-constexpr float SIGN_METRES = 0.4f;
-constexpr float FULL_SIZE_DISTANCE = 5;  // metres; farther signs look as large as there
+constexpr float SIGN_SIZE = 0.4f;        // metres
+constexpr float FULL_SIZE_DISTANCE = 5;  // metres; farther signs have the same size on the screen
 
 class FacesCamera : public Component {
  public:
@@ -35,7 +35,7 @@ void MobileTagController::Initialize(const TagPtr& tag, ISurface& landscape) {
 void MobileTagController::ChangeTagType(TagType type) {
   auto& renderer = *Object().GetInChildren<SpriteRenderer>(true);
   renderer.Sprite = SingletonOf<ISceneManager>().GetTagImage(type);
-  renderer.PixelsPerMetre = static_cast<float>(renderer.Sprite->Width()) / SIGN_METRES;
+  renderer.PixelsPerMetre = static_cast<float>(renderer.Sprite->Width()) / SIGN_SIZE;
 }
 
 void TagIndicatorController::OnCreated() { AddFocusListener(Object(), *this); }
@@ -47,14 +47,15 @@ void TagIndicatorController::OnFocusExit() {
 
 void TagIndicatorController::OnEveryFrame() {
   if (!_isInFocus || !DepthIndicator) return;
-  const Vector3 place = Object().Position();
-  const float height = SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(place), ground = place.y - height;
+  const Vector3 position = Object().Position();
+  const float height = SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(position),
+              groundHeight = position.y - height;
   if (!_indicator)
     _indicator =
         Instantiate(DepthIndicator, "TagDepthIndicator", &SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer());
-  _indicator->SetPosition(place);
+  _indicator->SetPosition(position);
   if (auto* bar = _indicator->GetInChildren<IDepthIndicatorController>())
-    bar->UpdateHeight(std::min(ground, place.y), std::max(ground, place.y), height,
+    bar->UpdateHeight(std::min(groundHeight, position.y), std::max(groundHeight, position.y), height,
                       std::abs(SingletonOf<ICursorState>().HitInfo().DistanceMetres));
 }
 
@@ -69,22 +70,22 @@ void LineToSurfaceDrawer::Initialize(ISurface& surface, SceneObject& tag) {
   _tag = &tag;
 }
 
-// Equally wide on the screen all along.
+// The whole line has the same width on the screen.
 void LineToSurfaceDrawer::OnEveryFrame() {
-  constexpr float WIDTH = 0.006f;  // metres for each metre from the eye
+  constexpr float WIDTH = 0.006f;  // metres per metre of distance
   if (!_tag || !_surface) return;
   const Vector3 tag = _tag->Position();
-  const Vector3 ground(tag.x, _surface->GetSurfacePoint(tag).y, tag.z), eye = MainCamera().Position();
+  const Vector3 ground(tag.x, _surface->GetSurfacePoint(tag).y, tag.z), camera = MainCamera().Position();
   auto& line = *Object().Get<LineRenderer>();
   line.Points = {tag, ground};
-  line.StartWidth = WIDTH * glm::distance(eye, tag);
-  line.EndWidth = WIDTH * glm::distance(eye, ground);
+  line.StartWidth = WIDTH * glm::distance(camera, tag);
+  line.EndWidth = WIDTH * glm::distance(camera, ground);
 }
 
 void BuildTagSign(SceneObject& root) {
   root.Add<MobileTagController>();
   const auto sprite = SceneObject::Create(SPRITE, &root);
-  sprite->Add<SpriteRenderer>().OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);  // over the marks on the ground
+  sprite->Add<SpriteRenderer>().OwnMaterial().SetRenderQueue(QUEUE_OVERLAY);  // in front of the marks on the ground
   sprite->Add<LinearScale>().FixedCameraDistance = FULL_SIZE_DISTANCE;
   sprite->Add<FacesCamera>();
 }
@@ -95,7 +96,7 @@ void BuildTagMarker(SceneObject& root) {
   root.Add<TagIndicatorController>();
   SceneObject& sprite = *root.FindChild(SPRITE);
   sprite.SetTag("MobileTag");
-  sprite.Add<BoxCollider>().Size = {SIGN_METRES, SIGN_METRES, SIGN_METRES / 10};
+  sprite.Add<BoxCollider>().Size = {SIGN_SIZE, SIGN_SIZE, SIGN_SIZE / 10};
 }
 
 LineToSurfaceDrawer& AddLineToSurface(SceneObject& marker, ISurface& surface) {

@@ -1,4 +1,4 @@
-// What stands in the scene for a tag: its sign, which is tapped, and how deep below the ground it lies.
+// The marker of a tag in the scene: a sign that the user can tap, and lines that show its height above the ground.
 #pragma once
 
 #include "HoverHelper.h"
@@ -14,10 +14,10 @@ class MobileTagController : public TagPreviewController {
   void ChangeTagType(TagType type);
 };
 
-// While the cursor rests on the tag, a bar leads from it to the ground.
+// Shows a vertical bar between the tag and the ground while the cursor is on the tag.
 class TagIndicatorController : public Component, public IIndicatorController, public IFocusListener {
  public:
-  // Builds an object with an IDepthIndicatorController. Without one nothing is shown.
+  // Its object should have an IDepthIndicatorController. If this is null, no bar is shown.
   inline static Template DepthIndicator = nullptr;
 
   std::optional<double> GetDepth() const override;
@@ -33,7 +33,7 @@ class TagIndicatorController : public Component, public IIndicatorController, pu
   Ref<SceneObject> _indicator;
 };
 
-// A line between an object and the ground below or above it.
+// Draws a line between a tag and the ground below or above it.
 class LineToSurfaceDrawer : public Component {
  public:
   void Initialize(ISurface& surface, SceneObject& tag);
@@ -44,9 +44,9 @@ class LineToSurfaceDrawer : public Component {
   Ref<SceneObject> _tag;
 };
 
-// For the scene, which places it.
+// A template for SceneTags::Marker.
 void BuildTagMarker(SceneObject& root);
-// Of a tag that is being placed: the sign alone, which no finger and no cursor hits.
+// Only the sign, for a preview. It does not react to taps, and the cursor ignores it.
 void BuildTagSign(SceneObject& root);
 LineToSurfaceDrawer& AddLineToSurface(SceneObject& marker, ISurface& surface);
 

@@ -35,14 +35,14 @@ void TagMenuController::Initialize(const TagPtr& tag) {
 }
 
 Routine TagMenuController::LoadPhotoOf(std::string url) {
-  const auto loading = AsTask(LoadPhoto(std::move(url)));
-  co_yield loading.Run();
-  if (loading.IsFaulted()) {
-    LogManager::GetLogger<TagMenuController>()->LogException(loading.Exception());
+  const auto download = AsTask(LoadPhoto(std::move(url)));
+  co_yield download.Run();
+  if (download.IsFaulted()) {
+    LogManager::GetLogger<TagMenuController>()->LogException(download.Exception());
     PhotoPreview->Object().SetActive(false);
     co_return;
   }
-  const TexturePtr picture = loading.Result();
+  const TexturePtr picture = download.Result();
   PhotoPreview->Object().FindChild("Awaited")->SetActive(false);
   PhotoPreview->SetTint(WHITE);
   PhotoPreview->SetTexture(picture);
@@ -50,17 +50,17 @@ Routine TagMenuController::LoadPhotoOf(std::string url) {
 }
 
 Routine TagMenuController::LoadRecordingOf(std::string url) {
-  const auto loading = AsTask(LoadRecording(std::move(url)));
-  co_yield loading.Run();
-  if (loading.IsFaulted())
-    LogManager::GetLogger<TagMenuController>()->LogException(loading.Exception());
+  const auto download = AsTask(LoadRecording(std::move(url)));
+  co_yield download.Run();
+  if (download.IsFaulted())
+    LogManager::GetLogger<TagMenuController>()->LogException(download.Exception());
   else
-    Player->SetClip(loading.Result());
+    Player->SetClip(download.Result());
 }
 
 void TagMenuController::Close() {
   if (ResolveToggle->IsOn()) SingletonOf<ISceneTags>().RemoveTag(_tag->Id);
-  ResolveToggle->SetOnSilently(false);  // once is enough
+  ResolveToggle->SetOnSilently(false);  // a second call must not delete the tag again
   PanelHidden.Invoke();
 }
 
@@ -70,26 +70,26 @@ void TagMenuController::ShowPhotoPreview() {
 
 void TagMenuController::HidePhotoPreview() { FullScreenPhoto->Object().Parent()->SetActive(false); }
 
-// Below the scene on an upright phone, beside it on a lying one.
+// In portrait the card is below the scene, in landscape beside it.
 void TagMenuController::OnEveryFrame() {
-  constexpr float WIDTH_LYING = 0.5f;  // a share of the screen
+  constexpr float LANDSCAPE_WIDTH = 0.5f;  // fraction of the screen
   const Vector2 screen = ScreenSize();
-  const float right = screen.y > screen.x ? 1 : WIDTH_LYING;
-  if (Panel->AnchorMax().x != right) Panel->SetAnchors({0, 0}, {right, 0});
+  const float rightAnchor = screen.y > screen.x ? 1 : LANDSCAPE_WIDTH;
+  if (Panel->AnchorMax().x != rightAnchor) Panel->SetAnchors({0, 0}, {rightAnchor, 0});
 }
 
-// ---- how it looks ----
+// ---- template ----
 
 namespace {
 
 constexpr float PHOTO_HEIGHT = 150, HEADER_HEIGHT = TOUCH_SIZE + SCREEN_SPACING;
 
-// Where there is more to read, a flick scrolls.
-void CloseByFlick(SceneObject& part, TagMenuController& menu) {
+// Closes the card after a flick down on this part, unless the flick can scroll the part.
+void AddClosingFlick(SceneObject& part, TagMenuController& menu) {
   part.Add<SwipeEventHandler>().SwipeEvent.AddListener(&menu, [&part, &menu](SwipeDirection direction) {
     const auto* view = part.Get<ScrollView>();
-    const bool isLonger = view && view->Content->Size().y > view->Viewport->Size().y + 1;
-    if (direction == SwipeDirection::Down && !isLonger) menu.Close();
+    const bool canScroll = view && view->Content->Size().y > view->Viewport->Size().y + 1;
+    if (direction == SwipeDirection::Down && !canScroll) menu.Close();
   });
 }
 
@@ -99,7 +99,7 @@ SceneObject& AddHeader(SceneObject& panel, TagMenuController& menu) {
   menu.TypeIcon = &AddImage(header, "Type");
   menu.TypeIcon->IsHittable = false;
   RectOf(menu.TypeIcon->Object()).Place({0, 0.5f}, Vector2(40), {SCREEN_MARGIN, 0});
-  const auto addLine = [&](const char* name, TextRole role, float bottom, float top) {
+  const auto addText = [&](const char* name, TextRole role, float bottom, float top) {
     TextFormat format = FormatOf(role);
     format.Wrap = false;
     format.Overflow = TextFormat::TextOverflow::Ellipsis;
@@ -108,18 +108,18 @@ SceneObject& AddHeader(SceneObject& panel, TagMenuController& menu) {
     RectOf(text.Object()).SetAnchors({0, bottom}, {1, top}).SetOffsetMin({68, 0}).SetOffsetMax({-TOUCH_SIZE, 0});
     return &text;
   };
-  menu.CreatorDevice = addLine("Device", TextRole::Heading, 0.42f, 0.84f);
-  menu.CreationDate = addLine("Date", TextRole::Note, 0.04f, 0.42f);
+  menu.CreatorDevice = addText("Device", TextRole::Heading, 0.42f, 0.84f);
+  menu.CreationDate = addText("Date", TextRole::Note, 0.04f, 0.42f);
   return header;
 }
 
 AudioPlayer& AddPlayer(SceneObject& list) {
-  auto& plate = AddImage(list, "Recording", FIELD_COLOUR);
-  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
-  RectOf(plate.Object()).SetSizeDelta({0, TOUCH_SIZE});
-  auto& player = plate.Object().Add<AudioPlayer>();
+  auto& row = AddImage(list, "Recording", FIELD_COLOUR);
+  row.SetSprite(RoundedSprite(CORNER_RADIUS));
+  RectOf(row.Object()).SetSizeDelta({0, TOUCH_SIZE});
+  auto& player = row.Object().Add<AudioPlayer>();
   const auto addButton = [&](const char* name, std::string_view icon, void (AudioPlayer::*action)()) {
-    auto& button = AddIconButton(plate.Object(), name, icon, Background::Sheet);
+    auto& button = AddIconButton(row.Object(), name, icon, Background::Sheet);
     RectOf(button.Object()).Place({0, 0.5f}, Vector2(TOUCH_SIZE));
     button.Clicked.AddListener(&player, action);
     return &button.Object();
@@ -129,7 +129,7 @@ AudioPlayer& AddPlayer(SceneObject& list) {
   player.StopButton->SetActive(false);
   constexpr float BAR_HEIGHT = 6, TIME_WIDTH = 60;
   const auto addBar = [&](const char* name, Colour colour) {
-    auto& bar = AddImage(plate.Object(), name, colour);
+    auto& bar = AddImage(row.Object(), name, colour);
     bar.IsHittable = false;
     RectOf(bar.Object())
         .SetAnchors({0, 0.5f}, {1, 0.5f})
@@ -141,19 +141,19 @@ AudioPlayer& AddPlayer(SceneObject& list) {
   player.TimerProgressBar = addBar("Progress", ACCENT_COLOUR);
   player.TimerProgressBar->SetFill(ImageGraphic::FillMethod::Horizontal, 0);
   player.TimerText =
-      &AddText(plate.Object(), "Time", "", FormatOf(TextRole::Body, Background::Sheet, TextAlignment::Centre));
+      &AddText(row.Object(), "Time", "", FormatOf(TextRole::Body, Background::Sheet, TextAlignment::Centre));
   RectOf(player.TimerText->Object()).Place({1, 0.5f}, {TIME_WIDTH, TOUCH_SIZE});
   return player;
 }
 
 void AddFullScreenPhoto(SceneObject& root, TagMenuController& menu) {
-  auto& shade = AddImage(root, "FullScreenPhoto", BLACK);
-  RectOf(shade.Object()).Stretch();
-  menu.FullScreenPhoto = &AddImage(shade.Object(), "Photo");
+  auto& background = AddImage(root, "FullScreenPhoto", BLACK);
+  RectOf(background.Object()).Stretch();
+  menu.FullScreenPhoto = &AddImage(background.Object(), "Photo");
   menu.FullScreenPhoto->SetPreserveAspect(true);
   RectOf(menu.FullScreenPhoto->Object()).Stretch();
-  shade.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::HidePhotoPreview);
-  shade.Object().SetActive(false);
+  background.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::HidePhotoPreview);
+  background.Object().SetActive(false);
 }
 
 }  // namespace
@@ -161,10 +161,10 @@ void AddFullScreenPhoto(SceneObject& root, TagMenuController& menu) {
 void BuildTagMenu(SceneObject& root) {
   auto& menu = root.Add<TagMenuController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
-  auto& beside = AddImage(root, "Beside", CLEAR);
-  RectOf(beside.Object()).Stretch();
-  beside.Object().SetAsFirstSibling();
-  beside.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::Close);
+  auto& sceneArea = AddImage(root, "Beside", CLEAR);
+  RectOf(sceneArea.Object()).Stretch();
+  sceneArea.Object().SetAsFirstSibling();
+  sceneArea.Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::Close);
 
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
   menu.Panel = &RectOf(panel);
@@ -174,15 +174,15 @@ void BuildTagMenu(SceneObject& root) {
   SceneObject& list = AddScrollingList(panel, "List");
   RectOf(*list.Parent()).Stretch(0, 0, 0, HEADER_HEIGHT);
   panel.Add<ContentHeightFitter>().Content = &RectOf(list);
-  CloseByFlick(AddHeader(panel, menu), menu);
-  CloseByFlick(*list.Parent(), menu);
+  AddClosingFlick(AddHeader(panel, menu), menu);
+  AddClosingFlick(*list.Parent(), menu);
 
   menu.Comment = &AddText(list, "Comment", "", FormatOf(TextRole::Body));
   menu.PhotoPreview = &AddImage(list, "Photo", FIELD_COLOUR);
   menu.PhotoPreview->Object().Add<CroppedPicture>();
   menu.PhotoPreview->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
-  auto& awaited = AddIcon(menu.PhotoPreview->Object(), "Awaited", ICON_CAMERA, HINT_COLOUR);
-  RectOf(awaited.Object()).Place({0.5f, 0.5f}, Vector2(ICON_SIZE));
+  auto& placeholder = AddIcon(menu.PhotoPreview->Object(), "Awaited", ICON_CAMERA, HINT_COLOUR);
+  RectOf(placeholder.Object()).Place({0.5f, 0.5f}, Vector2(ICON_SIZE));
   menu.PhotoPreview->Object().Add<Button>().Clicked.AddListener(&menu, &TagMenuController::ShowPhotoPreview);
   menu.Player = &AddPlayer(list);
   menu.LinkedPlacemark = &AddLinkedPlacemark(list);
@@ -190,15 +190,15 @@ void BuildTagMenu(SceneObject& root) {
   menu.ResolveToggle = &AddToggleRow(list, "Resolve", Localise("Tags/resolve"));
 
   SceneObject& row = AddButtonRow(list);
-  const auto addButton = [&](const char* name, const char* term, GuidEvent& event) {
-    AddAction(row, name, Localise(term), ButtonRole::Other).Clicked.AddListener(&menu, [&menu, &event] {
+  const auto addButton = [&](const char* name, const char* captionKey, GuidEvent& event) {
+    AddAction(row, name, Localise(captionKey), ButtonRole::Other).Clicked.AddListener(&menu, [&menu, &event] {
       event.Invoke(menu.Id());
     });
   };
   addButton("Edit", "Tags/edit", menu.TagUpdateRequested);
   addButton("Move", "Tags/move", menu.TagMoveRequested);
-  // It goes as the card closes.
-  menu.ResolveToggle->ValueChanged.AddListener(&menu, [&row](bool isResolved) { SetRowActive(row, !isResolved); });
+  // The tag will be deleted when the card closes, so the user cannot edit or move it.
+  menu.ResolveToggle->ValueChanged.AddListener(&menu, [&row](bool isOn) { SetRowActive(row, !isOn); });
   AddCloseButton(panel).Clicked.AddListener(&menu, &TagMenuController::Close);
   AddFullScreenPhoto(root, menu);
 }

@@ -1,4 +1,5 @@
-// The card of a tag that was tapped: who left it and when, its comment, photo, voice message and link.
+// The card of the selected tag. It shows the device and the date, the comment, the photo, the voice message and the
+// linked placemark.
 #pragma once
 
 #include "AudioPlayer.h"
@@ -10,9 +11,9 @@ namespace plom {
 class TagMenuController : public Component {
  public:
   GuidEvent TagUpdateRequested, TagMoveRequested;  // with the tag's id
-  Event<> PanelHidden;                             // the user has closed it
+  Event<> PanelHidden;                             // raised by Close()
 
-  // What the template is made of.
+  // Set by the template.
   Ref<RectTransform> Panel;
   Ref<ImageGraphic> TypeIcon, PhotoPreview, FullScreenPhoto;
   Ref<TextGraphic> CreatorDevice, CreationDate, Comment;
@@ -22,7 +23,7 @@ class TagMenuController : public Component {
 
   void Initialize(const TagPtr& tag);
   const Guid& Id() const { return _tag->Id; }
-  // Resolves the tag when the user has said so.
+  // Called when the user closes the card. Deletes the tag if ResolveToggle is on.
   void Close();
   void ShowPhotoPreview();
   void HidePhotoPreview();

@@ -12,9 +12,9 @@ namespace {
 class TagMarkerTest : public PlomTest {
  protected:
   TagMarkerTest() {
-    const auto eye = SceneObject::Create("Eye");
-    eye->SetTag("MainCamera");
-    eye->Add<Camera>();
+    const auto camera = SceneObject::Create("Eye");
+    camera->SetTag("MainCamera");
+    camera->Add<Camera>();
     Owner->Object().Add<UserLocationManager>();
     Scene = &BuildScene();
     Scene->Tags().Marker = &BuildTagMarker;
@@ -29,21 +29,21 @@ class TagMarkerTest : public PlomTest {
   Ref<TagPreviewController> Marker;
 };
 
-TEST_F(TagMarkerTest, ATapOnItsSignSelectsIt) {
+TEST_F(TagMarkerTest, TappingSignSelectsTag) {
   EXPECT_EQ(Marker->Object().GetInChildren<SpriteRenderer>()->Sprite, Scene->GetTagImage(TagType::Warning));
   std::vector<TagPtr> selected;
-  const auto listening = Scene->OnTagSelected.Subscribe([&](const TagPtr& tag) { selected.push_back(tag); });
-  Marker->Initialize(Tag, Scene->GetLandscape());  // the second time, as after an update
+  const auto subscription = Scene->OnTagSelected.Subscribe([&](const TagPtr& tag) { selected.push_back(tag); });
+  Marker->Initialize(Tag, Scene->GetLandscape());  // a second call, as after an update
   Rig.Tap(Vector2(Camera::Main()->WorldToScreen(Marker->Object().Position())));
   EXPECT_EQ(selected, std::vector<TagPtr>{Tag});
 }
 
-// What is sent of a new tag brings it back to where it was placed.
-TEST_F(TagMarkerTest, ItsHeightCountsFromTheGroundAlsoWithoutTerrain) {
-  const Vector3 place = Marker->Object().Position();
-  ASSERT_FALSE(Scene->GetLandscape().FindSurfacePoint(place));
-  EXPECT_NEAR(Scene->HeightAboveTrueGround(place), Tag->GeoLocation.Altitude, 1e-3);
-  EXPECT_NEAR(Scene->HeightAboveTrueGround(place - UP), Tag->GeoLocation.Altitude - 1, 1e-3);
+// A new tag is sent with this height, so it must be the inverse of the height with which markers are placed.
+TEST_F(TagMarkerTest, HeightIsAboveGroundWithoutTerrain) {
+  const Vector3 position = Marker->Object().Position();
+  ASSERT_FALSE(Scene->GetLandscape().FindSurfacePoint(position));
+  EXPECT_NEAR(Scene->HeightAboveTrueGround(position), Tag->GeoLocation.Altitude, 1e-3);
+  EXPECT_NEAR(Scene->HeightAboveTrueGround(position - UP), Tag->GeoLocation.Altitude - 1, 1e-3);
 }
 
 }  // namespace
