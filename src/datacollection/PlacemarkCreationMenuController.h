@@ -69,7 +69,7 @@ class PlacemarkCreationMenuController : public Component {
   void SetScenarioRelatedToPlacementState();
   void ArrangeForOrientation() const;
   void CloseSheet();
-  std::string PositionHint(const GeoCoordinate& place) const;
+  std::string PositionHint(const GeoCoordinate& position) const;
   void ChangePlacementControl(PlacementControlType type);
   void StopAiming();
   void TemplatePlacementRequested();

@@ -64,12 +64,12 @@ class HandControl : public IPlacementControl {
 
   HandControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
       : _strategy(strategy), _pointer(std::move(pointer)) {}
-  bool Drag(PlacementType type, const Vector2& way) override;
+  bool Drag(PlacementType type, const Vector2& millimetres) override;
   void EndDrag() override;
 
  private:
   enum class MoveAxis { None, X, Z };
-  bool DragHorizontally(const Vector2& way);
+  bool DragHorizontally(const Vector2& millimetres);
 
   PlacementStrategy& _strategy;
   const Ref<TemplatePointer> _pointer;

@@ -25,8 +25,8 @@ class InfocardTest : public DemoSceneTest {
     Shown = FindPlacemark(title);
     Shown->PlacemarkController->OnPointerClicked();
     const PlacemarkBaseDataViewModel& placemark = *Shown->PlacemarkViewModel;
-    const Vector3 place = Shown->Placemark().Position();
-    Eye->SetPosition({place.x, 0, place.z - 2});
+    const Vector3 position = Shown->Placemark().Position();
+    Eye->SetPosition({position.x, 0, position.z - 2});
     Card = &OpenScreen<MobileInfocardController>(BuildInfocard, "InfoCard");
     Card->CloseInfocardRequested.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Card->Object())); });
     Card->Initialize(Run(Facade->GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id)).Result(),
@@ -217,9 +217,9 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
     for (std::size_t vertex = 0; vertex < verticesOf(before).size(); ++vertex) {
       SCOPED_TRACE(vertex);
       const PlacemarkFullPtr old = Recorded();
-      const PointGeometry& place = verticesOf(old)[vertex];
+      const PointGeometry& oldVertex = verticesOf(old)[vertex];
       Open(title);
-      const Vector3 ground = Scene->PointOf({place.Latitude, place.Longitude});
+      const Vector3 ground = Scene->PointOf({oldVertex.Latitude, oldVertex.Longitude});
       Eye->SetPosition(ground + Vector3(0, USER_HEIGHT, -2));
       OpenForm();
       if (auto* line = FindComponent<TemplateLineRenderer>()) {
@@ -234,15 +234,16 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
       ASSERT_TRUE(IsClosed());
       after = Recorded();
       PointGeometry& moved = verticesOf(after)[vertex];
-      EXPECT_NEAR(Between({moved.Latitude, moved.Longitude}, {place.Latitude, place.Longitude}), 0.5, 2 * CENTIMETRE);
-      if (ValidHeight(place.Altitude))
-        EXPECT_NEAR(*moved.Altitude, *place.Altitude, CENTIMETRE);  // the street is nearly horizontal
+      EXPECT_NEAR(Between({moved.Latitude, moved.Longitude}, {oldVertex.Latitude, oldVertex.Longitude}), 0.5,
+                  2 * CENTIMETRE);
+      if (ValidHeight(oldVertex.Altitude))
+        EXPECT_NEAR(*moved.Altitude, *oldVertex.Altitude, CENTIMETRE);  // the street is nearly horizontal
       else
-        EXPECT_EQ(moved.Altitude, place.Altitude);
-      moved = place;
+        EXPECT_EQ(moved.Altitude, oldVertex.Altitude);
+      moved = oldVertex;
       after->Latitude = old->Latitude;
       after->Longitude = old->Longitude;
-      if (ValidHeight(old->Altitude) && ValidHeight(place.Altitude)) after->Altitude = old->Altitude;
+      if (ValidHeight(old->Altitude) && ValidHeight(oldVertex.Altitude)) after->Altitude = old->Altitude;
       EXPECT_EQ(ToJson(*after), ToJson(*old));
     }
   }
