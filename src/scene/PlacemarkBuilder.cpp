@@ -108,10 +108,10 @@ void PlacemarkBuilder::ApplyDisplaySettings(const PlacemarkRef& placemark) const
   if (type != ProjectionType::Dashed) ApplyProjectionType(placemark, type);
   const SurfaceShadingType shading = _sceneManager->GetCurrentSurfaceShadingType();
   if (shading != SurfaceShadingType::Plain) ApplySurfaceShading(placemark, shading);
-  if (RenderMode != plom::RenderMode::TransparentMode) ShowInRenderMode(placemark);
+  if (RenderMode != plom::RenderMode::TransparentMode) ApplyPresentRenderMode(placemark);
 }
 
-void PlacemarkBuilder::ShowInRenderMode(const PlacemarkRef& placemark) const {
+void PlacemarkBuilder::ApplyPresentRenderMode(const PlacemarkRef& placemark) const {
   if (!IsRenderModeJustForUnderground || placemark.IsUnderground())
     ApplyRenderMode(placemark, RenderMode, _sceneManager->GetCurrentSurfaceShadingType());
 }

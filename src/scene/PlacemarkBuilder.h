@@ -31,7 +31,7 @@ class PlacemarkBuilder {
   // The parameter is the present height of the ellipsoid above the true ground, in metres.
   static bool IsHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight);
   // Applies the present render mode. If that is only for underground placemarks, all others stay as they are.
-  void ShowInRenderMode(const PlacemarkRef& placemark) const;
+  void ApplyPresentRenderMode(const PlacemarkRef& placemark) const;
 
  private:
   PlacemarkRefPtr BuildOrCreatePlaceholder(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,

@@ -468,7 +468,7 @@ Routine PlacemarksManager::LoadInHalves(std::vector<Guid> layers) {
   co_yield second;
 }
 
-// ---- the display ----
+// ---- display settings ----
 
 void PlacemarksManager::ApplyProjectionMode() {
   _applyingMode.Stop();
@@ -511,7 +511,7 @@ Routine PlacemarksManager::ApplyRenderModeToAll() {
   const PlacemarkRefs placemarks = PlacemarksByDistance();
   for (std::size_t i = 0; i < placemarks.size(); ++i) {
     if (i > 0 && i % SHADED_PER_FRAME == 0) co_yield NextFrame{};
-    if (placemarks[i]->PlacemarkContainer) _builder.ShowInRenderMode(*placemarks[i]);
+    if (placemarks[i]->PlacemarkContainer) _builder.ApplyPresentRenderMode(*placemarks[i]);
   }
 }
 

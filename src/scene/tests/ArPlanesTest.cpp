@@ -14,29 +14,29 @@ class ArPlanesTest : public PlomTest {
     Origin->SetPosition({10, 0, 0});
     BuildArPlanes(*Origin, Session);
   }
-  Guid Find(ArPlaneAlignment alignment, const Vector3& centre = {}) {
+  Guid AddPlane(ArPlaneAlignment alignment, const Vector3& centre = {}) {
     Session->Found.push_back(
         {Guid::New(), alignment, {centre, Quaternion(1, 0, 0, 0)}, {{1, 1}, {1, -1}, {-1, -1}, {-1, 1}}});
     Session->PlanesChanged.Invoke();
     return Session->Found.back().Id;
   }
-  std::size_t Drawn() const { return Origin->GetAllInChildren<MeshRenderer>().size(); }
+  std::size_t DrawnMeshCount() const { return Origin->GetAllInChildren<MeshRenderer>().size(); }
 
   const std::shared_ptr<TestAr> Session = std::make_shared<TestAr>();
   const Ref<SceneObject> Origin = SceneObject::Create("ArSessionOrigin");
-  ArPlaneDetector& Planes() const { return *Origin->Get<ArPlaneDetector>(); }
+  ArPlaneDetector& Detector() const { return *Origin->Get<ArPlaneDetector>(); }
 };
 
-TEST_F(ArPlanesTest, HeightsCountFromTheLowestPlaneBelow) {
+TEST_F(ArPlanesTest, MeasuresHeightAboveLowestPlane) {
   EXPECT_TRUE(Session->FindsPlanes);
   const auto hit = [](ArHitKind kind, float height) {
     return ArHit{kind, {}, {{0, height, 0}, Quaternion(1, 0, 0, 0)}, 0};
   };
-  EXPECT_EQ(Planes().GetSpatialHeightInPoint({10, 1, 0}), 0);
+  EXPECT_EQ(Detector().GetSpatialHeightInPoint({10, 1, 0}), 0);
   Session->Hits = {hit(ArHitKind::PlaneWithinBoundary, 0.25f), hit(ArHitKind::PlaneWithinBoundary, -0.5f),
                    hit(ArHitKind::PlaneInfinite, -4)};
   for (int i = 0; i < 3; ++i)
-    EXPECT_FLOAT_EQ(Planes().GetSpatialHeightInPoint({10, 1, 0}), 1.5f);  // not from the table
+    EXPECT_FLOAT_EQ(Detector().GetSpatialHeightInPoint({10, 1, 0}), 1.5f);  // above the floor, not the table
   EXPECT_EQ(Rig.LogCount("Autodetected height"), 1);
 
   const std::pair<float, bool> heights[]{{0, false}, {0.05f, false}, {0.051f, true}, {2.499f, true}, {2.5f, false}};
@@ -45,51 +45,52 @@ TEST_F(ArPlanesTest, HeightsCountFromTheLowestPlaneBelow) {
   EXPECT_EQ(FailureOf([] { ArPlaneDetector(nullptr); }), "[ARPlaneDetector]: ARPlaneManager can`t be null");
 }
 
-TEST_F(ArPlanesTest, TheNearestPlaneIsThatOfTheUser) {
-  const auto eye = SceneObject::Create("Eye");
-  eye->SetTag("MainCamera");
-  eye->Add<Camera>();
-  EXPECT_FALSE(Planes().GetClosestToUserTrackedPlane());
-  const Guid far = Find(ArPlaneAlignment::HorizontalUp), near = Find(ArPlaneAlignment::HorizontalUp, {-9, 0, 0});
-  EXPECT_EQ(Planes().GetClosestToUserTrackedPlane()->Id, near);
-  eye->SetPosition({10, 1, 0});
-  EXPECT_EQ(Planes().GetClosestToUserTrackedPlane()->Id, far);
+TEST_F(ArPlanesTest, FindsPlaneNearestToUser) {
+  const auto camera = SceneObject::Create("Camera");
+  camera->SetTag("MainCamera");
+  camera->Add<Camera>();
+  EXPECT_FALSE(Detector().GetClosestToUserTrackedPlane());
+  const Guid far = AddPlane(ArPlaneAlignment::HorizontalUp),
+             near = AddPlane(ArPlaneAlignment::HorizontalUp, {-9, 0, 0});
+  EXPECT_EQ(Detector().GetClosestToUserTrackedPlane()->Id, near);
+  camera->SetPosition({10, 1, 0});
+  EXPECT_EQ(Detector().GetClosestToUserTrackedPlane()->Id, far);
 }
 
-TEST_F(ArPlanesTest, PlanesAreDrawnOnRequestAndWallsByThemselves) {
-  Find(ArPlaneAlignment::HorizontalUp);
-  const Guid wall = Find(ArPlaneAlignment::Vertical);
-  EXPECT_FALSE(Planes().IsPlanesVisible());
-  EXPECT_EQ(Drawn(), 0u);
-  Planes().VizualizePlanes();
-  EXPECT_EQ(Drawn(), 2u);
-  Planes().DisableVerticalPlanesVisualization();
-  Find(ArPlaneAlignment::Vertical);  // later ones, too
-  EXPECT_EQ(Drawn(), 1u);
-  Planes().EnableVerticalPlanesVisualization();
-  EXPECT_EQ(Drawn(), 3u);
+TEST_F(ArPlanesTest, ShowsVerticalPlanesSeparately) {
+  AddPlane(ArPlaneAlignment::HorizontalUp);
+  const Guid wall = AddPlane(ArPlaneAlignment::Vertical);
+  EXPECT_FALSE(Detector().IsPlanesVisible());
+  EXPECT_EQ(DrawnMeshCount(), 0u);
+  Detector().VizualizePlanes();
+  EXPECT_EQ(DrawnMeshCount(), 2u);
+  Detector().DisableVerticalPlanesVisualization();
+  AddPlane(ArPlaneAlignment::Vertical);  // planes that are found later are hidden, too
+  EXPECT_EQ(DrawnMeshCount(), 1u);
+  Detector().EnableVerticalPlanesVisualization();
+  EXPECT_EQ(DrawnMeshCount(), 3u);
   std::erase_if(Session->Found, [&](const ArPlane& plane) { return plane.Id == wall; });
   Session->PlanesChanged.Invoke();
   Rig.RunFrames();
-  EXPECT_EQ(Drawn(), 2u);
-  Planes().HidePlanes();
-  EXPECT_EQ(Drawn(), 0u);
+  EXPECT_EQ(DrawnMeshCount(), 2u);
+  Detector().HidePlanes();
+  EXPECT_EQ(DrawnMeshCount(), 0u);
 }
 
-TEST_F(ArPlanesTest, PointsAreShownWhileSomebodyAsksForThem) {
-  const auto eye = SceneObject::Create("Eye");
-  eye->SetTag("MainCamera");
-  eye->Add<Camera>();
-  auto& points = *Origin->Get<SpatialIntersectionDetector>();
+TEST_F(ArPlanesTest, ShowsPointCloudOnRequest) {
+  const auto camera = SceneObject::Create("Camera");
+  camera->SetTag("MainCamera");
+  camera->Add<Camera>();
+  auto& detector = *Origin->Get<SpatialIntersectionDetector>();
   Session->Clouds = {{Guid::New(), {{0, 0, 1}, {0, 0, 2}}}};
   Rig.RunFrames();
-  EXPECT_EQ(Drawn(), 0u);
-  points.StartIntersectionVisualization();
+  EXPECT_EQ(DrawnMeshCount(), 0u);
+  detector.StartIntersectionVisualization();
   Rig.RunFrames();
-  ASSERT_EQ(Drawn(), 1u);
+  ASSERT_EQ(DrawnMeshCount(), 1u);
   EXPECT_EQ(Origin->GetInChildren<MeshRenderer>()->SharedMesh()->Data().Positions.size(), 8u);
-  points.StopIntersectionVisualization();
-  EXPECT_EQ(Drawn(), 0u);
+  detector.StopIntersectionVisualization();
+  EXPECT_EQ(DrawnMeshCount(), 0u);
 }
 
 }  // namespace

@@ -18,31 +18,33 @@ class FocusTest : public SceneTest {
     EXPECT_TRUE(Load());
     Rig.RunFrames(3);
   }
-  // From a metre to the south, so many metres below the ground; without a depth from above.
+  // Moves the camera to 1 m south of the object, at this depth in metres below the ground. With depth 0, the camera
+  // looks down from above.
   void LookAt(const SceneObject& object, float depth) {
-    Vector3 place = GetObjectBounds(object).Centre();
-    place.y = Scene->GetLandscape().GetSurfacePoint(place).y - depth;
-    Eye->SetPosition(depth > 0 ? place - FORWARD : place + UP);
-    Eye->SetEuler({depth > 0 ? 0 : 90, 0, 0});
+    Vector3 position = GetObjectBounds(object).Centre();
+    position.y = Scene->GetLandscape().GetSurfacePoint(position).y - depth;
+    CameraObject->SetPosition(depth > 0 ? position - FORWARD : position + UP);
+    CameraObject->SetEuler({depth > 0 ? 0 : 90, 0, 0});
   }
   void LookAway() {
-    Eye->SetPosition({0, 50, 0});
-    Eye->SetEuler({-90, 0, 0});
+    CameraObject->SetPosition({0, 50, 0});
+    CameraObject->SetEuler({-90, 0, 0});
   }
-  bool IsBarShown() const { return FindComponent<MobileDepthIndicatorController>() != nullptr; }
-  bool IsOutlined() const { return FindComponent<OutlineRenderer>() != nullptr; }
-  std::size_t Columns() const {
+  bool IsDepthBarVisible() const { return FindComponent<MobileDepthIndicatorController>() != nullptr; }
+  bool IsOutlineVisible() const { return FindComponent<OutlineRenderer>() != nullptr; }
+  std::size_t ColumnCount() const {
     const SceneObject* columns = FindObject("ColumnContainer");
     return columns ? columns->ChildCount() : 0;
   }
-  // 1.2 m wide, its top 1.2 m down, so many metres north of the site.
-  PlacemarkRefPtr AddDrain(double north, double heightOfEnd = -1.8) {
+  // Adds a pipe with a diameter of 1.2 m, whose top is 1.2 m below the ground. It is this many metres north of the
+  // site. Its end may rise to another height.
+  PlacemarkRefPtr AddDrain(double north, double endHeight = -1.8) {
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
     const auto line = std::make_shared<LineGeometry>();
     const auto pipe = std::make_shared<PipeLineDataViewModel>();
     for (const double east : {0, 8})
       line->Points.emplace_back(Site.Latitude + north * METRE, Site.Longitude + east * METRE, -1.8);
-    if (heightOfEnd > -1.8) line->Points.emplace_back(line->Points.back()).Altitude = heightOfEnd;
+    if (endHeight > -1.8) line->Points.emplace_back(line->Points.back()).Altitude = endHeight;
     pipe->ObjectType = ObjectType::Line;
     pipe->Diameter = 1.2;
     record->Id = "drain";
@@ -52,85 +54,85 @@ class FocusTest : public SceneTest {
     Rig.RunFrames(3);
     return drain;
   }
-  // How high the columns along a pipe say that it is.
-  std::set<std::string> Figures() const {
-    std::set<std::string> figures;
+  // Returns the heights that the columns along the pipe show.
+  std::set<std::string> ColumnTexts() const {
+    std::set<std::string> texts;
     for (const SceneObject* column : FindObject("ColumnContainer")->Children())
-      figures.insert(column->FindChild("Information")->Get<TextRenderer>()->Text());
-    return figures;
+      texts.insert(column->FindChild("Information")->Get<TextRenderer>()->Text());
+    return texts;
   }
   static constexpr double METRE = 1 / 111'000.0;  // degrees of latitude
 };
 
-TEST_F(FocusTest, WhatTheEyeRestsOnTellsItsDepth) {
+TEST_F(FocusTest, ShowsDepthOfObjectUnderCursor) {
   const struct {
     const char* Title;
-    float EyeDepth, Depth;  // metres
+    float CameraDepth, Depth;  // metres
     bool HasColumns;
   } cases[]{{"Water main", 1.2f, 1.05f, true},
             {"Gas main", 0.8f, 0.71f, true},
             {"Manhole 5", 1.3f, 2.6f, false},
             {"Cable trench 2", 0.65f, 0.55f, false},
             {"Settling tank 1", 0, -0.4f, false}};
-  for (const auto& [title, eyeDepth, depth, hasColumns] : cases) {
+  for (const auto& [title, cameraDepth, depth, hasColumns] : cases) {
     SCOPED_TRACE(title);
     const PlacemarkRefPtr placemark = Find(title);
     ASSERT_TRUE(placemark);
-    LookAt(placemark->Placemark(), eyeDepth);
+    LookAt(placemark->Placemark(), cameraDepth);
     Rig.RunFrames();
-    ASSERT_TRUE(IsBarShown());
-    EXPECT_TRUE(IsOutlined());
+    ASSERT_TRUE(IsDepthBarVisible());
+    EXPECT_TRUE(IsOutlineVisible());
     EXPECT_NEAR(*placemark->Placemark().Get<IIndicatorController>()->GetDepth(), -depth, 0.03);
     Wait(0.4);
-    EXPECT_EQ(Columns(), 0u);
+    EXPECT_EQ(ColumnCount(), 0u);
     Wait(0.2);
-    EXPECT_EQ(Columns() > 0, hasColumns);
+    EXPECT_EQ(ColumnCount() > 0, hasColumns);
     LookAway();
     Rig.RunFrames();
-    EXPECT_FALSE(IsBarShown() || IsOutlined());
+    EXPECT_FALSE(IsDepthBarVisible() || IsOutlineVisible());
     Wait(0.6);
-    EXPECT_EQ(Columns(), 0u);
+    EXPECT_EQ(ColumnCount(), 0u);
   }
 }
 
-TEST_F(FocusTest, AnOutlineIsAsWideOnEachPhone) {
+TEST_F(FocusTest, OutlineWidthIsEqualOnAllPhones) {
   LookAt(Find("Water main")->Placemark(), 1.2f);
-  for (const float pixels : {10.0f, 20.0f}) {  // a millimetre
+  for (const float pixels : {10.0f, 20.0f}) {  // pixels per millimetre
     Phone.Screen->PixelsPerInch = pixels * 25.4f;
     Wait(0.6);
-    ASSERT_TRUE(IsOutlined());
+    ASSERT_TRUE(IsOutlineVisible());
     EXPECT_FLOAT_EQ(FindComponent<OutlineRenderer>()->SharedMaterial()->GetFloat("_OutlineWidth"), pixels / 2);
   }
 }
 
-TEST_F(FocusTest, APipeIsAsDeepAsItsTopWhereverTheEyeRests) {
+TEST_F(FocusTest, PipeDepthIsMeasuredAtItsTop) {
   const PlacemarkRefPtr drain = AddDrain(12);
-  const std::pair<const SceneObject*, float> places[]{{&drain->Placemark(), 1.3f},
-                                                      {&drain->Placemark(), 1.8f},
-                                                      {&drain->Placemark(), 2.3f},
-                                                      {drain->PlacemarkProjection.Get(), 0}};
-  for (const auto& [part, eyeDepth] : places) {
-    SCOPED_TRACE(eyeDepth);
-    LookAt(*part, eyeDepth);
+  const std::pair<const SceneObject*, float> positions[]{{&drain->Placemark(), 1.3f},
+                                                         {&drain->Placemark(), 1.8f},
+                                                         {&drain->Placemark(), 2.3f},
+                                                         {drain->PlacemarkProjection.Get(), 0}};
+  for (const auto& [part, cameraDepth] : positions) {
+    SCOPED_TRACE(cameraDepth);
+    LookAt(*part, cameraDepth);
     Wait(0.6);
     EXPECT_NEAR(*part->Get<IIndicatorController>()->GetDepth(), -1.2, 0.01);
-    EXPECT_EQ(Figures(), std::set<std::string>{" -1.2m"});
+    EXPECT_EQ(ColumnTexts(), std::set<std::string>{" -1.2m"});
   }
-  // No mark on the ground covers a digit.
-  const auto* figure = FindObject("ColumnContainer")->GetInChildren<TextRenderer>();
-  EXPECT_GT(figure->SharedMaterial()->RenderQueue(),
+  // The text is drawn after the marks on the ground, which would cover it otherwise.
+  const auto* text = FindObject("ColumnContainer")->GetInChildren<TextRenderer>();
+  EXPECT_GT(text->SharedMaterial()->RenderQueue(),
             drain->PlacemarkProjection->Get<ProjectionRenderer>()->Look().RenderQueue());
 }
 
-TEST_F(FocusTest, BesideARiserAMarkTellsTheRiser) {
+TEST_F(FocusTest, FindsTopOfNearbyRiser) {
   const auto* pipe = AddDrain(12, -0.8)->Placemark().GetInChildren<AbstractLineRenderer>();
   const Vector3 end = pipe->Object().ToWorld(pipe->Vertices().back());
   EXPECT_NEAR(pipe->TopNear(end - RIGHT * 0.5f, true).y, end.y + 0.6f, 0.01);
   EXPECT_NEAR(pipe->TopNear(end - RIGHT * 0.7f, true).y, end.y + 0.6f - 1, 0.01);
 }
 
-// A pipe that was hidden comes to its height only when its mark brings it out.
-TEST_F(FocusTest, TheFirstLookAtAMarkUpTheHillTellsTheTruth) {
+// A hidden pipe is moved to its height on the hill only when the user aims at its mark.
+TEST_F(FocusTest, HiddenPipeOnHillShowsCorrectDepth) {
   Scene->SetLandscapeMode(true);
   Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly);
   Wait(15);
@@ -138,25 +140,26 @@ TEST_F(FocusTest, TheFirstLookAtAMarkUpTheHillTellsTheTruth) {
   LookAt(*drain->PlacemarkProjection, 0);
   Wait(0.7);
   ASSERT_TRUE(drain->Placemark().IsActive());
-  for (const std::string& figure : Figures()) EXPECT_TRUE(figure.starts_with(" -1.2")) << figure;
+  for (const std::string& text : ColumnTexts()) EXPECT_TRUE(text.starts_with(" -1.2")) << text;
 }
 
-TEST_F(FocusTest, NobodyIsToldADepthThatIsNotOnRecord) {
-  for (const auto& [title, eyeDepth] : {std::pair("Unknown cable", 0.0f), {"Lateral 9", 2.0f}, {"Hydrant 4", 0.0f}}) {
+TEST_F(FocusTest, ShowsNoDepthWithoutRecordedHeight) {
+  for (const auto& [title, cameraDepth] :
+       {std::pair("Unknown cable", 0.0f), {"Lateral 9", 2.0f}, {"Hydrant 4", 0.0f}}) {
     SCOPED_TRACE(title);
     const PlacemarkRefPtr placemark = Find(title);
-    LookAt(placemark->Placemark(), eyeDepth);
+    LookAt(placemark->Placemark(), cameraDepth);
     Wait(0.6);
     ASSERT_TRUE(SingletonOf<ICursorState>().HitObject());
     for (const SceneObject* part : {&placemark->Placemark(), placemark->PlacemarkProjection.Get()})
       EXPECT_FALSE(part->Get<IIndicatorController>()->GetDepth());
-    EXPECT_FALSE(IsBarShown());
-    EXPECT_EQ(Columns(), 0u);
+    EXPECT_FALSE(IsDepthBarVisible());
+    EXPECT_EQ(ColumnCount(), 0u);
   }
 }
 
-// The office has surveyed the cover alone.
-TEST_F(FocusTest, AManholeWithoutASizeIsToldNoDepthBelowItsCover) {
+// The office has only measured the height of the cover.
+TEST_F(FocusTest, ManholeWithoutSizeHasCoverHeight) {
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Inspection shaft 3")->PlacemarkViewModel);
   const auto cover = std::make_shared<PointGeometry>(dynamic_cast<const PointGeometry&>(*record->Geometry));
   const auto shape = std::make_shared<ObjectPointDataViewModel>(
@@ -173,48 +176,50 @@ TEST_F(FocusTest, AManholeWithoutASizeIsToldNoDepthBelowItsCover) {
   EXPECT_NEAR(manhole->Placemark().Get<IIndicatorController>()->GetDepth().value_or(0), 0.03, 0.02);
 }
 
-TEST_F(FocusTest, ATapSelectsWhatItMeets) {
+TEST_F(FocusTest, TapSelectsObjectOrItsMark) {
   auto& selector = SingletonOf<PlacemarkSelector>();
   const PlacemarkRefPtr main = Find("Water main");
-  const std::pair<const SceneObject*, float> places[]{{&main->Placemark(), 1.2f}, {main->PlacemarkProjection.Get(), 0}};
+  const std::pair<const SceneObject*, float> positions[]{{&main->Placemark(), 1.2f},
+                                                         {main->PlacemarkProjection.Get(), 0}};
   const Vector2 centre = ScreenSize() / 2.0f;
-  std::string told;
+  std::string events;
   const SceneObject& pipe = main->Placemark();
-  const std::array listening{
-      pipe.Get<PlacemarkMobileClicker>()->OnPlacemarkClickRequested.Subscribe([&] { told += "tapped "; }),
-      pipe.Get<HoverHelper>()->OnObjectGetFocus.Subscribe([&] { told += "seen "; }),
-      pipe.Get<HoverHelper>()->OnObjectLostFocus.Subscribe([&] { told += "lost "; })};
-  for (const auto& [part, depth] : places) {
+  const std::array subscriptions{
+      pipe.Get<PlacemarkMobileClicker>()->OnPlacemarkClickRequested.Subscribe([&] { events += "tapped "; }),
+      pipe.Get<HoverHelper>()->OnObjectGetFocus.Subscribe([&] { events += "focused "; }),
+      pipe.Get<HoverHelper>()->OnObjectLostFocus.Subscribe([&] { events += "unfocused "; })};
+  for (const auto& [part, depth] : positions) {
     LookAt(*part, depth);
     Rig.Press(centre);
-    LookAway();  // the hand moves while the finger is down
+    LookAway();  // the phone moves during the tap
     Rig.Lift(centre);
     EXPECT_EQ(selector.GetCurrentPlacemark(), main);
     selector.DeselectPlacemark();
   }
   Rig.Tap(centre);
   EXPECT_FALSE(selector.GetCurrentPlacemark());
-  EXPECT_EQ(told, "seen tapped lost seen tapped lost ");  // from above it is met beside its mark
+  // From above, the pointer hits the pipe beside its mark.
+  EXPECT_EQ(events, "focused tapped unfocused focused tapped unfocused ");
 }
 
-TEST_F(FocusTest, APipeIsSeenAndMetThroughTheAreaAboveIt) {
-  const auto strength = [&](std::string_view title) {
+TEST_F(FocusTest, TapSelectsPipeBelowTransparentArea) {
+  const auto opacity = [&](std::string_view title) {
     return Find(title)->Placemark().Get<MeshRenderer>()->SharedMaterial()->MainColour().A;
   };
-  EXPECT_EQ(strength("Protection zone"), 0.5f);
-  EXPECT_EQ(strength("Settling tank 1"), 1);
+  EXPECT_EQ(opacity("Protection zone"), 0.5f);
+  EXPECT_EQ(opacity("Settling tank 1"), 1);
   LookAt(Find("Protection zone")->Placemark(), 0);
   Rig.Tap(ScreenSize() / 2.0f);
   EXPECT_EQ(SingletonOf<PlacemarkSelector>().GetCurrentPlacemark(), Find("Gas main"));
 }
 
-TEST_F(FocusTest, OptionsCountAtOnceForWhatIsUnderTheEye) {
+TEST_F(FocusTest, OptionsApplyAtOnceToFocusedObject) {
   const PlacemarkRefPtr main = Find("Water main");
   LookAt(main->Placemark(), 1.2f);
   Rig.RunFrames();
   for (const bool isOn : {false, true}) {
     Scene->ChangeOutlinesVisiblity(isOn);
-    EXPECT_EQ(IsOutlined(), isOn);
+    EXPECT_EQ(IsOutlineVisible(), isOn);
   }
   main->PlacemarkProjection->Get<HoverHelper>()->OnFocusEnter();
   Wait(1.2);
@@ -226,7 +231,7 @@ TEST_F(FocusTest, OptionsCountAtOnceForWhatIsUnderTheEye) {
   }
 }
 
-TEST_F(FocusTest, NothingStaysOfWhatGoesUnderTheEye) {
+TEST_F(FocusTest, HidesIndicatorsWhenFocusedObjectDisappears) {
   const std::pair<const char*, std::function<void(const PlacemarkRefPtr&)>> cases[]{
       {"hidden", [&](const PlacemarkRefPtr&) { Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly); }},
       {"highlighted",
@@ -239,13 +244,13 @@ TEST_F(FocusTest, NothingStaysOfWhatGoesUnderTheEye) {
       ASSERT_TRUE(placemark);
       LookAt(placemark->Placemark(), title == std::string("Settling tank 1") ? 0 : 1.2f);
       Wait(1);
-      ASSERT_TRUE(IsBarShown());
+      ASSERT_TRUE(IsDepthBarVisible());
       change(placemark);
-      Wait(15);  // modes come a few placemarks a frame
+      Wait(15);  // a new mode is applied to a few placemarks in each frame
       LookAway();
       Wait(1);
-      EXPECT_FALSE(IsBarShown() || IsOutlined());
-      EXPECT_EQ(Columns(), 0u);
+      EXPECT_FALSE(IsDepthBarVisible() || IsOutlineVisible());
+      EXPECT_EQ(ColumnCount(), 0u);
       SingletonOf<PlacemarkSelector>().DeselectPlacemark();
       Scene->ChangeProjectionMode(SceneMode::SmartProjections);
       Wait(15);
@@ -255,21 +260,21 @@ TEST_F(FocusTest, NothingStaysOfWhatGoesUnderTheEye) {
     }
 }
 
-TEST_F(FocusTest, AHiddenPipeIsBroughtOutByItsMarkAndGoesBackWhenTheSceneIsLeft) {
+TEST_F(FocusTest, AimingAtMarkShowsHiddenPipe) {
   Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly);
   Wait(15);
   const PlacemarkRefPtr main = Find("Water main");
   const auto& line = main->Placemark().Get<VertexRenderer>()->Vertices();
-  const Vector3 place = main->Placemark().ToWorld(line[line.size() / 2]);
+  const Vector3 position = main->Placemark().ToWorld(line[line.size() / 2]);
   const std::size_t colliders = main->Placemark().GetAll<Collider>().size();
-  Eye->SetPosition(Scene->GetLandscape().GetSurfacePoint(place) + UP);
-  Eye->SetEuler({90, 0, 0});
+  CameraObject->SetPosition(Scene->GetLandscape().GetSurfacePoint(position) + UP);
+  CameraObject->SetEuler({90, 0, 0});
   Wait(0.4);
   EXPECT_FALSE(main->Placemark().IsActiveSelf());
   Wait(0.2);
   EXPECT_TRUE(main->Placemark().IsActiveSelf());
   EXPECT_EQ(main->Placemark().GetAll<Collider>().size(), colliders);
-  Scene->DisableScene();  // as recordings do
+  Scene->DisableScene();  // recordings do the same
   Wait(1);
   LookAway();
   Scene->EnableScene();
@@ -277,8 +282,8 @@ TEST_F(FocusTest, AHiddenPipeIsBroughtOutByItsMarkAndGoesBackWhenTheSceneIsLeft)
   EXPECT_FALSE(main->Placemark().IsActiveSelf());
 }
 
-// 3 m out, 3 m aside: the third column would stand 1.6 m from the second.
-TEST_F(FocusTest, ColumnsKeepTheirDistanceRoundABend) {
+// The pipe has two sections of 3 m at a right angle. A third column would be only 1.6 m away from the second one.
+TEST_F(FocusTest, ColumnsKeepDistanceRoundBend) {
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
   const auto line = std::make_shared<LineGeometry>();
   for (const auto& [north, east] : {std::pair(0, 0), {3, 0}, {3, 3}})
@@ -288,11 +293,11 @@ TEST_F(FocusTest, ColumnsKeepTheirDistanceRoundABend) {
   record->Geometry = line;
   auto& tooltip = *Placemarks->AddPlacemark(record, Site)->PlacemarkContainer->Get<TubeTooltipController>();
   tooltip.ShowTooltip();
-  EXPECT_EQ(Columns(), 2u);
+  EXPECT_EQ(ColumnCount(), 2u);
 }
 
-// Two things in one place would flicker.
-TEST_F(FocusTest, WhatIsSelectedTakesThePlaceOfItsObjectAlsoUnderTheEye) {
+// Two objects in the same position would flicker.
+TEST_F(FocusTest, HighlightReplacesObjectUnderCursor) {
   Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly);
   Wait(15);
   const PlacemarkRefPtr hydrant = Find("Manhole 5");
@@ -307,28 +312,28 @@ TEST_F(FocusTest, WhatIsSelectedTakesThePlaceOfItsObjectAlsoUnderTheEye) {
   EXPECT_FALSE(hydrant->Placemark().IsActive());
 }
 
-TEST_F(FocusTest, EachModeShowsWhatItsNameSays) {
+TEST_F(FocusTest, EachSceneModeShowsObjectsOrMarks) {
   using enum SceneMode;
   const struct {
     SceneMode Mode;
-    const char *Buried, *Standing;  // object and mark
+    const char *Underground, *AboveGround;  // visible parts
   } cases[]{{Infrastructure, "object", "object"},
             {Projections, "mark", "object mark"},
             {Visible, "object mark", "object mark"},
             {ProjectionsOnly, "mark", "mark"},
             {SmartProjections, "object mark", "object mark"}};
-  const auto shown = [&](const char* title) {
+  const auto visibleParts = [&](const char* title) {
     const PlacemarkRefPtr placemark = Find(title);
     std::string text = placemark->Placemark().IsActive() ? "object" : "";
     if (placemark->PlacemarkProjection->IsActive()) text += text.empty() ? "mark" : " mark";
     return text;
   };
-  for (const auto& [mode, buried, standing] : cases) {
+  for (const auto& [mode, underground, aboveGround] : cases) {
     SCOPED_TRACE(ToText(mode));
     Scene->ChangeProjectionMode(mode);
     Wait(15);
-    for (const char* title : {"Water main", "Lateral 9", "Cable trench 1"}) EXPECT_EQ(shown(title), buried);
-    for (const char* title : {"Hydrant 4", "Settling tank 1"}) EXPECT_EQ(shown(title), standing);
+    for (const char* title : {"Water main", "Lateral 9", "Cable trench 1"}) EXPECT_EQ(visibleParts(title), underground);
+    for (const char* title : {"Hydrant 4", "Settling tank 1"}) EXPECT_EQ(visibleParts(title), aboveGround);
     const auto& main = *Find("Water main");
     const bool hasMainColour = mode == Projections || mode == ProjectionsOnly;
     main.PlacemarkProjection->Get<ProjectionRenderer>()->Rebuild();
@@ -338,16 +343,17 @@ TEST_F(FocusTest, EachModeShowsWhatItsNameSays) {
   }
 }
 
-// Whether the water main's band is cut at that place, metres east.
+// Opens a pit above the water main, and checks where the main's mark is cut out. Positions are in metres east of one of
+// its vertices.
 class PitTest : public FocusTest {
  protected:
   void OpenPit(float east) {
-    const Vector3 place = Main->Placemark().ToWorld(Main->Placemark().Get<VertexRenderer>()->Vertices()[2]);
-    Pit->Configuration = {Scene->GetLandscape().GetSurfacePoint(place + RIGHT * east), 1, 2};
+    const Vector3 position = Main->Placemark().ToWorld(Main->Placemark().Get<VertexRenderer>()->Vertices()[2]);
+    Pit->Configuration = {Scene->GetLandscape().GetSurfacePoint(position + RIGHT * east), 1, 2};
   }
-  bool IsCut(float east) const {
-    const Vector3 place = Main->Placemark().ToWorld(Main->Placemark().Get<VertexRenderer>()->Vertices()[2]);
-    const Vector3 ground = Scene->GetLandscape().GetSurfacePoint(place + RIGHT * east);
+  bool IsMarkCut(float east) const {
+    const Vector3 position = Main->Placemark().ToWorld(Main->Placemark().Get<VertexRenderer>()->Vertices()[2]);
+    const Vector3 ground = Scene->GetLandscape().GetSurfacePoint(position + RIGHT * east);
     RayHit hit;
     return !CastRay(*Main->PlacemarkProjection->Get<Collider>(), {ground + UP, -UP}, 3, hit);
   }
@@ -355,38 +361,38 @@ class PitTest : public FocusTest {
   ScenePit* const Pit = &SingletonOf<ScenePit>();
 };
 
-TEST_F(PitTest, BandsMakeRoomForThePitWhateverHappensMeanwhile) {
+TEST_F(PitTest, MarkIsAlwaysCutAtPit) {
   auto& band = *Main->PlacemarkProjection->Get<ProjectionRenderer>();
-  const std::pair<const char*, std::function<void()>> cases[]{{"opened", [] {}},
-                                                              {"built anew", [&] { band.Rebuild(); }},
-                                                              {"after a correction of height",
+  const std::pair<const char*, std::function<void()>> cases[]{{"pit was opened", [] {}},
+                                                              {"mark was built again", [&] { band.Rebuild(); }},
+                                                              {"height was corrected",
                                                                [&] {
                                                                  Scene->LiftSceneRoot(3);
                                                                  OpenPit(1);
                                                                }},
-                                                              {"moved", [&] { OpenPit(1.2f); }}};
+                                                              {"pit was moved", [&] { OpenPit(1.2f); }}};
   OpenPit(1);
   for (const auto& [name, change] : cases) {
     SCOPED_TRACE(name);
     change();
     Rig.RunFrames(3);
-    EXPECT_TRUE(IsCut(1));
-    EXPECT_FALSE(IsCut(2.2f));
+    EXPECT_TRUE(IsMarkCut(1));
+    EXPECT_FALSE(IsMarkCut(2.2f));
     EXPECT_NEAR(band.Object().Get<MeshRenderer>()->WorldBounds().Minimum.y, Pit->Configuration.Position.y - 2, 0.05f);
   }
   Scene->SetRenderMode(RenderMode::PortalMode, true);
   Rig.RunFrames(3);
-  EXPECT_FALSE(IsCut(1));
+  EXPECT_FALSE(IsMarkCut(1));
   Scene->SetRenderMode(RenderMode::PitViewClippingMode, true);
   Rig.RunFrames(3);
-  EXPECT_TRUE(IsCut(1));
+  EXPECT_TRUE(IsMarkCut(1));
   Pit->Configuration = {};
   Rig.RunFrames(3);
-  EXPECT_FALSE(IsCut(1));
+  EXPECT_FALSE(IsMarkCut(1));
 }
 
-// A band of thousands of corners is made on another thread.
-TEST_F(PitTest, ABandThatIsBeingMadeWhileThePitOpensMakesRoomToo) {
+// A mark with thousands of vertices is built on another thread.
+TEST_F(PitTest, PitAlsoCutsMarksBeingBuilt) {
   const auto line = std::make_shared<LineGeometry>();
   for (int i = 0; i < 3000; ++i)
     line->Points.emplace_back(Site.Latitude + (i % 2 ? 1e-5 : 0), Site.Longitude + 1e-7 * i, 0);
@@ -402,15 +408,15 @@ TEST_F(PitTest, ABandThatIsBeingMadeWhileThePitOpensMakesRoomToo) {
   Pit->Configuration = {ground, 1, 2};
   Rig.RunFrames();
   ASSERT_TRUE(Rig.RunUntil([&] { return band.IsBuilt(); }));
-  const auto isCutAt = [&](const Vector3& place) {
+  const auto isMarkCutAt = [&](const Vector3& position) {
     RayHit hit;
-    return !CastRay(*band.Object().Get<Collider>(), {place + UP, -UP}, 2, hit);
+    return !CastRay(*band.Object().Get<Collider>(), {position + UP, -UP}, 2, hit);
   };
-  EXPECT_TRUE(Rig.RunUntil([&] { return isCutAt(ground); }));
-  EXPECT_FALSE(isCutAt(ground + RIGHT * 3.0f));
+  EXPECT_TRUE(Rig.RunUntil([&] { return isMarkCutAt(ground); }));
+  EXPECT_FALSE(isMarkCutAt(ground + RIGHT * 3.0f));
 }
 
-TEST_F(PitTest, APipeSelectedInThePitIsSeenAfterwards) {
+TEST_F(PitTest, PipeSelectedInPitGetsShaderBack) {
   auto& selector = SingletonOf<PlacemarkSelector>();
   Scene->SetRenderMode(RenderMode::PitViewClippingMode, true);
   selector.SelectPlacemark(Main);
@@ -419,7 +425,7 @@ TEST_F(PitTest, APipeSelectedInThePitIsSeenAfterwards) {
   EXPECT_EQ(Main->Placemark().Get<MeshRenderer>()->SharedMaterial()->Shader(), ShaderOf(RenderMode::TransparentMode));
 }
 
-TEST_F(PitTest, AreasAreSeenAfterwardsWhateverTheirShading) {
+TEST_F(PitTest, ClosingPitRestoresShadingOfAreas) {
   using enum SurfaceShadingType;
   const auto& renderer = *Find("Settling tank 1")->Placemark().Get<MeshRenderer>();
   for (const SurfaceShadingType shading : {EdgeOutlines, Wireframe, Grid, Plain}) {
@@ -432,7 +438,7 @@ TEST_F(PitTest, AreasAreSeenAfterwardsWhateverTheirShading) {
   }
 }
 
-TEST_F(FocusTest, MarksUnderfootGlowAsTheyLookInThePresentMode) {
+TEST_F(FocusTest, GlowHasColourOfMark) {
   Scene->Object().Get<ProjectionsRadiusDetector>()->SetEnabled(true);
   const auto colourOf = [](const SceneObject& mark) {
     return mark.Get<MeshRenderer>()->SharedMaterial()->MainColour();
@@ -443,7 +449,7 @@ TEST_F(FocusTest, MarksUnderfootGlowAsTheyLookInThePresentMode) {
       SCOPED_TRACE(Format("{0} {1}", title, mode));
       Scene->ChangeProjectionMode(mode);
       Wait(15);
-      Eye->SetPosition(GetObjectBounds(mark).Centre() + UP);
+      CameraObject->SetPosition(GetObjectBounds(mark).Centre() + UP);
       Wait(1);
       const SceneObject* glow = mark.FindChild("HighlightProjection");
       ASSERT_TRUE(glow && glow->IsActive());
@@ -455,8 +461,8 @@ TEST_F(FocusTest, MarksUnderfootGlowAsTheyLookInThePresentMode) {
   }
 }
 
-// The mark of a pipe appears while the eye rests on the pipe, and is then as the present mode says.
-TEST_F(FocusTest, MarksGoBackToWhatTheModeSays) {
+// While the user aims at a pipe, its mark is visible in all modes. After that, the present mode decides.
+TEST_F(FocusTest, SceneModeAppliesAgainAfterFocus) {
   const auto& main = *Find("Water main");
   for (const SceneMode mode : {SceneMode::Infrastructure, SceneMode::Projections}) {
     SCOPED_TRACE(ToText(mode));
@@ -467,7 +473,7 @@ TEST_F(FocusTest, MarksGoBackToWhatTheModeSays) {
     EXPECT_FALSE(main.PlacemarkProjection->IsActive());
     Wait(0.2);
     EXPECT_TRUE(main.PlacemarkProjection->IsActive());
-    Scene->ChangeProjectionMode(mode);  // hides the pipe under the eye
+    Scene->ChangeProjectionMode(mode);  // hides the pipe at which the user aims
     LookAway();
     Wait(15);
     EXPECT_EQ(main.PlacemarkProjection->IsActive(), mode == SceneMode::Projections);

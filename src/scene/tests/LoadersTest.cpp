@@ -11,8 +11,8 @@
 namespace plom {
 namespace {
 
-TEST_F(SceneTest, WhatStandsOnTheGroundIsNotUnderIt) {
-  Scene->SetLandscapeMode(true);  // the site slopes
+TEST_F(SceneTest, ObjectsOnGroundAreNotUnderground) {
+  Scene->SetLandscapeMode(true);  // the site has a slope
   ASSERT_TRUE(Load());
   int relative = 0, absolute = 0;
   for (const PlacemarkRefPtr& placemark : Placemarks->GetAllPlacemasks()) {
@@ -26,8 +26,8 @@ TEST_F(SceneTest, WhatStandsOnTheGroundIsNotUnderIt) {
   EXPECT_GT(absolute, 5);
 }
 
-// Records without a shape, and of a layer that counts heights from the ellipsoid.
-TEST_F(SceneTest, PointsStandAtTheirOwnHeight) {
+// Tests records without a shape, and a record of a layer with heights above the ellipsoid.
+TEST_F(SceneTest, PointsUseTheirOwnHeight) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
   Rig.RunFrames(2);
@@ -39,14 +39,14 @@ TEST_F(SceneTest, PointsStandAtTheirOwnHeight) {
     SCOPED_TRACE(title);
     const PlacemarkRefPtr placemark = Find(title);
     ASSERT_TRUE(placemark);
-    const Vector3 place = placemark->Placemark().Position();
-    EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint(place).y - place.y, depth, 0.03f);
+    const Vector3 position = placemark->Placemark().Position();
+    EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint(position).y - position.y, depth, 0.03f);
     EXPECT_NEAR(placemark->Placemark().Euler().y, heading, 0.01f);
   }
 }
 
-// A position corrected by a receiver becomes an origin with an altitude.
-TEST_F(SceneTest, TheOriginsAltitudeDoesNotMoveWhatIsBuiltLater) {
+// After a correction by a receiver, the origin has an altitude.
+TEST_F(SceneTest, NewObjectsIgnoreAltitudeOfOrigin) {
   ASSERT_TRUE(Load());
   Rig.RunFrames(2);
   const auto height = [&](const PlacemarkRefPtr& placemark) {
@@ -65,13 +65,14 @@ TEST_F(SceneTest, TheOriginsAltitudeDoesNotMoveWhatIsBuiltLater) {
   }
 }
 
-// The same place lies at the same spot of the scene, however high it is: for the user, for records and for models.
-TEST_F(SceneTest, HeightsDoNotMoveThingsSideways) {
+// Points with the same latitude and longitude have the same horizontal position in the scene at any altitude: the user,
+// records and models.
+TEST_F(SceneTest, AltitudeDoesNotChangeHorizontalPosition) {
   constexpr double ALTITUDE = 2000, CENTIMETRE = 0.01;  // metres
-  const GeoCoordinate place(Site.Latitude + 0.01, Site.Longitude - 0.02);
-  const auto expectThere = [&](const SceneObject& object, const Vector3& point) {
+  const GeoCoordinate position(Site.Latitude + 0.01, Site.Longitude - 0.02);
+  const auto expectAtCoordinate = [&](const SceneObject& object, const Vector3& point) {
     const Vector3 world = object.ToWorld(point);
-    EXPECT_LT(GeoCoordinate::Distance(Location->GetLocation(world).IgnoreAltitude(), place), CENTIMETRE);
+    EXPECT_LT(GeoCoordinate::Distance(Location->GetLocation(world).IgnoreAltitude(), position), CENTIMETRE);
     EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint(world, 0), ALTITUDE, CENTIMETRE);
   };
   Scene->RotateSceneRoot(35);
@@ -79,7 +80,8 @@ TEST_F(SceneTest, HeightsDoNotMoveThingsSideways) {
 
   auto record = std::make_shared<PlacemarkBaseDataViewModel>();
   const auto line = std::make_shared<LineGeometry>();
-  line->Points = {{place.Latitude, place.Longitude, ALTITUDE}, {place.Latitude, place.Longitude + 0.0001, ALTITUDE}};
+  line->Points = {{position.Latitude, position.Longitude, ALTITUDE},
+                  {position.Latitude, position.Longitude + 0.0001, ALTITUDE}};
   record->Id = "17";
   record->Geometry = line;
   record->GeometryType = GeometryType::Line;
@@ -88,18 +90,18 @@ TEST_F(SceneTest, HeightsDoNotMoveThingsSideways) {
   parts.PlacemarkContainer->SetParent(&Scene->GetEllipsoidalPlacemarksContainer(), Keep::LocalPlacement);
   Rig.RunFrames(2);
   const auto& pipe = *parts.PlacemarkContainer->GetInChildren<VertexRenderer>();
-  expectThere(pipe.Object(), pipe.Vertices().front());
+  expectAtCoordinate(pipe.Object(), pipe.Vertices().front());
 
   BimNodeViewModel node;
-  node.Origin = {place.Latitude, place.Longitude, ALTITUDE};
+  node.Origin = {position.Latitude, position.Longitude, ALTITUDE};
   node.AltitudeMode = AltitudeMode::Absolute;
   const auto model = CreateNodeContainer(node, *Scene, *Location, true);
   Rig.RunFrames(2);
-  expectThere(*model, Vector3(0));
+  expectAtCoordinate(*model, Vector3(0));
 }
 
-// Two kilometres away the Earth has curved by 31 cm, and the surface with it.
-TEST_F(SceneTest, LinesAndAreasKeepTheirHeightFarAway) {
+// At a distance of 2 km, the curvature of the Earth lowers the surface by 31 cm.
+TEST_F(SceneTest, DistantLinesAndAreasKeepHeight) {
   const auto placemark = [&](GeometryPtr geometry, ObjectTypeDataPtr data) {
     auto record = std::make_shared<PlacemarkBaseDataViewModel>();
     record->Id = "17";
@@ -108,15 +110,15 @@ TEST_F(SceneTest, LinesAndAreasKeepTheirHeightFarAway) {
     record->ObjectTypeData = std::move(data);
     return record;
   };
-  const std::vector<PointGeometry> corners{{Site.Latitude + 0.018, Site.Longitude, -1},
-                                           {Site.Latitude + 0.018, Site.Longitude + 0.0001, -1},
-                                           {Site.Latitude + 0.0181, Site.Longitude, -1}};
+  const std::vector<PointGeometry> vertices{{Site.Latitude + 0.018, Site.Longitude, -1},
+                                            {Site.Latitude + 0.018, Site.Longitude + 0.0001, -1},
+                                            {Site.Latitude + 0.0181, Site.Longitude, -1}};
   const auto line = std::make_shared<LineGeometry>();
   const auto polygon = std::make_shared<PolygonGeometry>();
-  line->Points = polygon->Points = corners;
+  line->Points = polygon->Points = vertices;
   UnknownLoader loader(*Scene);
   const auto area = placemark(polygon, nullptr);
-  for (const PlacemarkPtr& record : {placemark(line, nullptr), area, area}) {  // the last one is loaded again
+  for (const PlacemarkPtr& record : {placemark(line, nullptr), area, area}) {  // the area is loaded twice
     const LoadedPlacemarkParts parts = loader.Load(record, Site, true);
     Rig.RunFrames(2);
     const auto& shape = *parts.PlacemarkContainer->GetInChildren<VertexRenderer>();
@@ -129,16 +131,17 @@ TEST_F(SceneTest, LinesAndAreasKeepTheirHeightFarAway) {
   }
 }
 
-// Where the demo's records are as real offices have them. How high all lies, the scripts compare with the street.
-TEST_F(SceneTest, OddRecordsAreSeen) {
-  SceneLoadRequest request = AtSite();
-  const GeoCoordinate away = GpsUtils::ConvertMetersToGeodetic(-300, 380, 0, Site.Latitude);
-  request.StartLocation = {Site.Latitude + away.Latitude, Site.Longitude + away.Longitude};
+// At this position, the demo site has unusual records, as real offices do. Their heights are tested by the scripts,
+// which compare them with the street.
+TEST_F(SceneTest, ShowsUnusualRecords) {
+  SceneLoadRequest request = RequestAtSite();
+  const GeoCoordinate offset = GpsUtils::ConvertMetersToGeodetic(-300, 380, 0, Site.Latitude);
+  request.StartLocation = {Site.Latitude + offset.Latitude, Site.Longitude + offset.Longitude};
   Location->UpdateOriginLocation(request.StartLocation);
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result());
   Rig.RunFrames(2);
-  EXPECT_EQ(Count(), 11u);  // one cannot be read
+  EXPECT_EQ(PlacemarkCount(), 11u);  // one more record is invalid
 
   const Colour gas = HexToColor("#FDD835");
   const auto colourOf = [](const SceneObject& object) {
@@ -148,15 +151,16 @@ TEST_F(SceneTest, OddRecordsAreSeen) {
   ASSERT_TRUE(main && zone && chamber);
   EXPECT_EQ(colourOf(main->Placemark()), gas);
   EXPECT_EQ(colourOf(*main->PlacemarkProjection), gas);
-  EXPECT_EQ(colourOf(zone->Placemark()), CLEAR);  // it would hide the main
+  EXPECT_EQ(colourOf(zone->Placemark()), CLEAR);  // otherwise it would hide the main
   EXPECT_EQ(colourOf(*zone->PlacemarkProjection), gas);
 
-  const Bounds body = GetObjectBounds(chamber->Placemark());
-  EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint(body.Centre()).y - body.Minimum.y, 1.5, 0.03);
+  const Bounds bounds = GetObjectBounds(chamber->Placemark());
+  EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint(bounds.Centre()).y - bounds.Minimum.y, 1.5, 0.03);
 }
 
-// As after a correction: the record comes by itself, with the numbers of the office.
-TEST_F(SceneTest, ASingleRecordsFalseHeightBuildsNoTower) {
+// After an edit, a single record is added with the heights that the server stores. Here, 9999 means that there is no
+// height.
+TEST_F(SceneTest, IgnoresInvalidHeightOfSingleRecord) {
   ASSERT_TRUE(Load());
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
   const auto line = std::make_shared<LineGeometry>(*record->GetLineGeometry().at(0));
@@ -164,30 +168,30 @@ TEST_F(SceneTest, ASingleRecordsFalseHeightBuildsNoTower) {
   record->Geometry = line;
   const PlacemarkRefPtr pipe = Placemarks->AddPlacemark(record, Site);
   Rig.RunFrames(2);
-  const Bounds body = GetObjectBounds(pipe->Placemark());
-  EXPECT_LT(body.Maximum.y, -USER_HEIGHT);
+  const Bounds bounds = GetObjectBounds(pipe->Placemark());
+  EXPECT_LT(bounds.Maximum.y, -USER_HEIGHT);
   EXPECT_EQ(line->Points[1].Altitude, 9999);
 }
 
-// A record may call its height absolute and hold a depth all the same: the reading that stays nearer to the ground
-// counts, which is not the level one that the scene shows up a hill.
-TEST_F(SceneTest, AnOldManholeReachesDownFromTheGround) {
+// Some records have a depth, although they say that the height is absolute. The loader uses the interpretation that is
+// nearer to the true ground, although a flat ground is drawn here.
+TEST_F(SceneTest, OldManholeReachesDownFromGround) {
   ASSERT_TRUE(Load());
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Manhole 5")->PlacemarkViewModel);
   const DemoSite site(DemoSite::DemoDescription());
   const SitePoint uphill{1.5, 70};
-  const GeoCoordinate place = site.CoordinateOf(uphill);
+  const GeoCoordinate position = site.CoordinateOf(uphill);
   for (const double height : {-1.5, site.EllipsoidalHeight(uphill) - 1.5}) {
     record->AltitudeMode = AltitudeMode::Absolute;
-    record->Geometry = std::make_shared<PointGeometry>(place.Latitude, place.Longitude, height);
+    record->Geometry = std::make_shared<PointGeometry>(position.Latitude, position.Longitude, height);
     const PlacemarkRefPtr manhole = Placemarks->AddPlacemark(record, Site);
     Rig.RunFrames(2);
     EXPECT_NEAR(GetObjectBounds(manhole->Placemark()).Minimum.y, -USER_HEIGHT - 1.5, 0.03) << height;
   }
 }
 
-// Whatever of its height is on record: nothing, the height of its cover, or that of its floor.
-TEST_F(SceneTest, NoManholeStandsOutOfTheStreet) {
+// The record may have no height, the height of its cover, or that of its floor.
+TEST_F(SceneTest, ManholesDoNotStickOutOfStreet) {
   ASSERT_TRUE(Load());
   const struct {
     const char* Title;
@@ -203,40 +207,41 @@ TEST_F(SceneTest, NoManholeStandsOutOfTheStreet) {
     SCOPED_TRACE(Format("{0} {1}", title, altitude));
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find(title)->PlacemarkViewModel);
     if (const auto* data = dynamic_cast<const ObjectPointDataViewModel*>(record->ObjectTypeData.get())) {
-      const auto sizeless = std::make_shared<ObjectPointDataViewModel>(*data);
-      sizeless->BoundingBoxHeight.reset();
-      record->ObjectTypeData = sizeless;
+      const auto dataWithoutSize = std::make_shared<ObjectPointDataViewModel>(*data);
+      dataWithoutSize->BoundingBoxHeight.reset();
+      record->ObjectTypeData = dataWithoutSize;
     }
     record->Id = "manhole";
     record->Altitude = 0;
     record->Geometry = std::make_shared<PointGeometry>(Site.Latitude, Site.Longitude, altitude);
     const PlacemarkRefPtr manhole = Placemarks->AddPlacemark(record, Site);
     Rig.RunFrames(2);
-    const Bounds body = GetObjectBounds(manhole->Placemark());
-    EXPECT_NEAR(body.Minimum.y + USER_HEIGHT, lowest, 0.01);
-    EXPECT_NEAR(body.Maximum.y + USER_HEIGHT, highest, 0.01);
+    const Bounds bounds = GetObjectBounds(manhole->Placemark());
+    EXPECT_NEAR(bounds.Minimum.y + USER_HEIGHT, lowest, 0.01);
+    EXPECT_NEAR(bounds.Maximum.y + USER_HEIGHT, highest, 0.01);
   }
 }
 
-TEST_F(SceneTest, WhatItsLoaderRefusesStandsAsABall) {
+TEST_F(SceneTest, ShowsPlaceholderIfLoaderFails) {
   ASSERT_TRUE(Load());
-  ASSERT_TRUE(Find("Substation 1"));  // a model: it has no loader
+  ASSERT_TRUE(Find("Substation 1"));  // there is no loader for models
   EXPECT_GT(Rig.LogCount("default loader will be used"), 0);
   const auto pipe = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
   pipe->ObjectTypeData = nullptr;
   pipe->Latitude = Site.Latitude;
   pipe->Longitude = Site.Longitude;
-  for (const bool isMarked : {false, true}) {
-    Placemarks->HighlightsPlaceholders = isMarked;
-    const PlacemarkRefPtr ball = Placemarks->AddPlacemark(pipe, Site);
-    ASSERT_TRUE(ball);
-    const Colour colour = ball->PlacemarkContainer->GetInChildren<Renderer>(true)->SharedMaterial()->MainColour();
-    EXPECT_EQ(colour == (Colour{1, 0, 0, 1}), isMarked);
+  for (const bool isHighlighted : {false, true}) {
+    Placemarks->HighlightsPlaceholders = isHighlighted;
+    const PlacemarkRefPtr placeholder = Placemarks->AddPlacemark(pipe, Site);
+    ASSERT_TRUE(placeholder);
+    const Colour colour =
+        placeholder->PlacemarkContainer->GetInChildren<Renderer>(true)->SharedMaterial()->MainColour();
+    EXPECT_EQ(colour == (Colour{1, 0, 0, 1}), isHighlighted);
   }
 }
 
-// Some records have all of their corners at one place.
-TEST_F(SceneTest, WhatHasNoExtentIsLabelledWhereItLies) {
+// In some records, all vertices have the same position.
+TEST_F(SceneTest, LabelsLinesAndAreasWithoutExtent) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
   const auto line = std::make_shared<LineGeometry>();
@@ -256,7 +261,7 @@ TEST_F(SceneTest, WhatHasNoExtentIsLabelledWhereItLies) {
   }
 }
 
-TEST_F(SceneTest, AMarkerThatIsNewerThanThePhoneCostsNothingElse) {
+TEST_F(SceneTest, ShowsAreaWithUnknownLabelMarker) {
   ASSERT_TRUE(Load());
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Flood zone")->PlacemarkViewModel);
   record->LabelConfiguration = {static_cast<LabelMarkerViewModel>(9), true, true};
@@ -265,8 +270,8 @@ TEST_F(SceneTest, AMarkerThatIsNewerThanThePhoneCostsNothingElse) {
   EXPECT_TRUE(area->PlacemarkContainer->GetInChildren<AbstractLabelController>());
 }
 
-// An outline that crosses itself everywhere is drawn, and nothing within it.
-TEST_F(SceneTest, AScribbleIsSeenByItsOutline) {
+// If an outline crosses itself many times, the outline is drawn, but not the area inside it.
+TEST_F(SceneTest, ShowsOnlyOutlineOfSelfIntersectingArea) {
   ASSERT_TRUE(Load());
   const auto polygon = std::make_shared<PolygonGeometry>();
   for (int i = 0; i < 3000; ++i)
@@ -282,7 +287,7 @@ TEST_F(SceneTest, AScribbleIsSeenByItsOutline) {
   EXPECT_LT(glm::length(GetObjectBounds(*area->PlacemarkContainer).Size()), 50);
 }
 
-TEST_F(SceneTest, AreasThatCannotBeBuiltSayWhy) {
+TEST_F(SceneTest, InvalidAreaThrowsWithReason) {
   PlacemarkBaseDataViewModel record;
   record.Id = "17";
   record.ObjectType = ObjectType::Area;
@@ -300,14 +305,14 @@ TEST_F(SceneTest, AreasThatCannotBeBuiltSayWhy) {
   }
 }
 
-TEST_F(SceneTest, PipesThatCannotBeBuiltSayWhy) {
+TEST_F(SceneTest, InvalidPipesThrowWithReason) {
   PipeObjectLoader loader(*Scene);
   const auto line = [&](int points) {
     auto geometry = std::make_shared<LineGeometry>();
     geometry->Points.resize(static_cast<std::size_t>(points), PointGeometry(Site.Latitude, Site.Longitude));
     return geometry;
   };
-  const auto together = [](std::vector<GeometryPtr> parts) {
+  const auto multiGeometry = [](std::vector<GeometryPtr> parts) {
     auto geometry = std::make_shared<MultiGeometry>();
     geometry->Geometries = std::move(parts);
     return geometry;
@@ -324,11 +329,11 @@ TEST_F(SceneTest, PipesThatCannotBeBuiltSayWhy) {
        "Invalid geometry of the placemarkViewModel with id 17, required geometry type is MultiGeometry or Line"},
       {ObjectType::Line, line(1), pipe,
        "Invalid geometry of the tube placemarkViewModel with id 17, line should have at least 2 points, it has 1"},
-      {ObjectType::Line, together({line(2), line(2)}), pipe,
+      {ObjectType::Line, multiGeometry({line(2), line(2)}), pipe,
        "Invalid geometry of the tube placemarkViewModel with id 17, multigeometry should have 1 line, it has 2"},
-      {ObjectType::Line, together({nullptr}), pipe,
+      {ObjectType::Line, multiGeometry({nullptr}), pipe,
        "Invalid geometry of the tube placemarkViewModel with id 17, multigeometry should have 1 line, it has 0"},
-      {ObjectType::Line, together({line(2)}), pipe, "Invalid geometry for the pipe."},
+      {ObjectType::Line, multiGeometry({line(2)}), pipe, "Invalid geometry for the pipe."},
       {ObjectType::Line, line(2), nullptr,
        "Object type data should be 'PipeDataViewModel' configuration for placemark '17'"}};
   for (const auto& [type, geometry, data, problem] : cases) {

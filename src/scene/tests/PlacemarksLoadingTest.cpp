@@ -6,26 +6,27 @@
 namespace plom {
 namespace {
 
-// Metres east and north of the site, and the altitude.
-struct Place {
+// A position in metres east and north of the site, and its altitude.
+struct SitePosition {
   double East, North;
   std::optional<double> Altitude = {};
 };
 
 class PlacemarksLoadingTest : public SceneTest {
  protected:
-  PointGeometry At(const Place& place) const {
+  PointGeometry PointAt(const SitePosition& location) const {
     constexpr double METRES_PER_DEGREE = 111'320;
-    return {Site.Latitude + place.North / METRES_PER_DEGREE,
-            Site.Longitude + place.East / (METRES_PER_DEGREE * std::cos(glm::radians(Site.Latitude))), place.Altitude};
+    return {Site.Latitude + location.North / METRES_PER_DEGREE,
+            Site.Longitude + location.East / (METRES_PER_DEGREE * std::cos(glm::radians(Site.Latitude))),
+            location.Altitude};
   }
   template <class Shape>
-  std::shared_ptr<Shape> Through(std::initializer_list<Place> places) const {
+  std::shared_ptr<Shape> CreateShape(std::initializer_list<SitePosition> positions) const {
     const auto shape = std::make_shared<Shape>();
-    for (const Place& place : places) shape->Points.push_back(At(place));
+    for (const SitePosition& location : positions) shape->Points.push_back(PointAt(location));
     return shape;
   }
-  void Add(const char* id, ObjectType type, const GeometryPtr& geometry, double altitude = 0) {
+  void AddToResponse(const char* id, ObjectType type, const GeometryPtr& geometry, double altitude = 0) {
     const auto record = std::make_shared<PlacemarkBaseDataViewModel>();
     record->Altitude = altitude;
     record->Id = id;
@@ -33,13 +34,13 @@ class PlacemarksLoadingTest : public SceneTest {
     record->Geometry = geometry;
     record->GeometryType = geometry->GeometryType;
     record->SceneLayer = Layer;
-    _answer.PlacemarkBaseDataList.push_back(record);
-    Backend.SetResponse(200, ToJson(_answer));
+    _response.PlacemarkBaseDataList.push_back(record);
+    Backend.SetResponse(200, ToJson(_response));
   }
   GeometryPtr ThreePoints() const {
     const auto points = std::make_shared<MultiGeometry>();
-    for (const Place& place : {Place{1, 0, 2.5}, Place{2, 0}, Place{3, 0}})
-      points->Geometries.push_back(std::make_shared<PointGeometry>(At(place)));
+    for (const SitePosition& location : {SitePosition{1, 0, 2.5}, SitePosition{2, 0}, SitePosition{3, 0}})
+      points->Geometries.push_back(std::make_shared<PointGeometry>(PointAt(location)));
     return points;
   }
 
@@ -47,20 +48,21 @@ class PlacemarksLoadingTest : public SceneTest {
   FakeServer Backend;
 
  private:
-  PlacemarksSearchResult _answer;
+  PlacemarksSearchResult _response;
 };
 
-TEST_F(PlacemarksLoadingTest, RecordsComeAsTheirPartsWithinReach) {
-  Add("yard", ObjectType::Area, Through<PolygonGeometry>({{0, 0}, {0, 9}, {9, 9}, {0, 0}}));
-  Add("speck", ObjectType::Area, Through<PolygonGeometry>({{0, 0}, {0, 9}}));
-  Add("loop", ObjectType::Line, Through<LineGeometry>({{0, 0}, {200, 0}, {200, 50}, {0, 50}}));
-  Add("far", ObjectType::Line, Through<LineGeometry>({{150, 0}, {200, 0}}));
-  Add("taps", ObjectType::Point, ThreePoints());
+TEST_F(PlacemarksLoadingTest, SplitsAndClipsRecords) {
+  AddToResponse("yard", ObjectType::Area, CreateShape<PolygonGeometry>({{0, 0}, {0, 9}, {9, 9}, {0, 0}}));
+  AddToResponse("speck", ObjectType::Area, CreateShape<PolygonGeometry>({{0, 0}, {0, 9}}));
+  AddToResponse("loop", ObjectType::Line, CreateShape<LineGeometry>({{0, 0}, {200, 0}, {200, 50}, {0, 50}}));
+  AddToResponse("far", ObjectType::Line, CreateShape<LineGeometry>({{150, 0}, {200, 0}}));
+  AddToResponse("taps", ObjectType::Point, ThreePoints());
   PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
-  const auto load = [&](const GeoCoordinate& place) {
+  const auto load = [&](const GeoCoordinate& location) {
     std::vector<std::string> parts;
     for (const PlacemarkPtr& part :
-         Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad("a", "t", place), {Layer})).Result()) {
+         Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad("a", "t", location), {Layer}))
+             .Result()) {
       std::string text = part->Id;
       if (part->IsPoint()) text += Format(" {0:F1}", *part->Altitude);
       std::vector<PointGeometry> points;
@@ -75,15 +77,15 @@ TEST_F(PlacemarksLoadingTest, RecordsComeAsTheirPartsWithinReach) {
     }
     return parts;
   };
-  const std::vector<std::string> expected{"yard 9,9 0,9 0,0", "loop 0,0 119,0", "taps 2.5",  // the nearest first
+  const std::vector<std::string> expected{"yard 9,9 0,9 0,0", "loop 0,0 119,0", "taps 2.5",  // sorted by distance
                                           "taps 0.0",         "taps 0.0",       "loop 119,50 0,50"};
   EXPECT_EQ(load(Site), expected);
 }
 
-// A point without a height lies at the record's own, also for the stretch that is cut before it.
-TEST_F(PlacemarksLoadingTest, APipeKeepsItsHeightWhereItIsCut) {
-  Add("pipe", ObjectType::Line, Through<LineGeometry>({{0, 0, 46}, {238, 0}}), 44);
-  Add("flat", ObjectType::Line, Through<LineGeometry>({{0, 0}, {238, 0}}), 44);
+// A vertex without a height has that of its record. This height is also used for the interpolation.
+TEST_F(PlacemarksLoadingTest, InterpolatesHeightWherePipeIsClipped) {
+  AddToResponse("pipe", ObjectType::Line, CreateShape<LineGeometry>({{0, 0, 46}, {238, 0}}), 44);
+  AddToResponse("flat", ObjectType::Line, CreateShape<LineGeometry>({{0, 0}, {238, 0}}), 44);
   PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
   const auto parts =
       Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad("a", "t", Site), {Layer})).Result();
@@ -92,21 +94,21 @@ TEST_F(PlacemarksLoadingTest, APipeKeepsItsHeightWhereItIsCut) {
   EXPECT_EQ(parts[1]->GetLineGeometry().at(0)->Points.back().Altitude, 44);
 }
 
-TEST_F(PlacemarksLoadingTest, NothingFromAGisThatIsAwayIsNotTakenForAnEmptyGround) {
+TEST_F(PlacemarksLoadingTest, FailsIfGisIsUnavailable) {
   PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
   const auto load = [&] {
     return Run<std::vector<PlacemarkPtr>>(manager.GetPlacemarks(manager.BeginLoad("a", "t", Site), {Layer}));
   };
-  PlacemarksSearchResult away;
-  away.Status = PlacemarksSearchStatus::GisUnavailable;
-  Backend.SetResponse(200, ToJson(away));
+  PlacemarksSearchResult unavailable;
+  unavailable.Status = PlacemarksSearchStatus::GisUnavailable;
+  Backend.SetResponse(200, ToJson(unavailable));
   EXPECT_TRUE(load().IsFaulted());
-  Add("taps", ObjectType::Point, ThreePoints());
+  AddToResponse("taps", ObjectType::Point, ThreePoints());
   EXPECT_EQ(load().Result().size(), 3u);
 }
 
-TEST_F(PlacemarksLoadingTest, WhatOneTeamWasSentIsNotKeptForAnother) {
-  Add("taps", ObjectType::Point, ThreePoints());
+TEST_F(PlacemarksLoadingTest, ClearsCacheWhenTeamChanges) {
+  AddToResponse("taps", ObjectType::Point, ThreePoints());
   PlacemarksLoadingManager manager(CompaniesApiClient(Backend.Url(), SessionProperties()), SessionProperties());
   for (const auto& [company, team, requests] :
        {std::tuple{"a", "t", 1u}, {"a", "t", 0u}, {"a", "u", 1u}, {"b", "u", 1u}}) {
@@ -117,8 +119,8 @@ TEST_F(PlacemarksLoadingTest, WhatOneTeamWasSentIsNotKeptForAnother) {
   }
 }
 
-TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainerAndAreToldApart) {
-  Add("taps", ObjectType::Unknown, ThreePoints());
+TEST_F(PlacemarksLoadingTest, PartsOfRecordShareContainer) {
+  AddToResponse("taps", ObjectType::Unknown, ThreePoints());
   AppSettings::Instance().ReplaceBackendServer(Backend.Url());
   auto& manager = SceneObject::Create("Other")->Add<PlacemarksManager>();
   Rig.RunFrames();
@@ -136,16 +138,17 @@ TEST_F(PlacemarksLoadingTest, ThePartsOfARecordShareAContainerAndAreToldApart) {
   EXPECT_FALSE(container);
 }
 
-// Its loader decides what such a thing is; the next answer still says the same.
-TEST_F(PlacemarksLoadingTest, WhatLeavesItsKindOpenIsNotBuiltAnewAtEachLoad) {
-  Add("wire", ObjectType::Unknown, Through<LineGeometry>({{0, 0}, {5, 0}}));
-  Add("post", ObjectType::Point, std::make_shared<PointGeometry>(At({3, 0})));
+// The loader sets the missing type. This must not make the record different from the same one in the next response.
+TEST_F(PlacemarksLoadingTest, KeepsPlacemarksWithoutTypeOnReload) {
+  AddToResponse("wire", ObjectType::Unknown, CreateShape<LineGeometry>({{0, 0}, {5, 0}}));
+  AddToResponse("post", ObjectType::Point, std::make_shared<PointGeometry>(PointAt({3, 0})));
   AppSettings::Instance().ReplaceBackendServer(Backend.Url());
   auto& manager = SceneObject::Create("Other")->Add<PlacemarksManager>();
   Rig.RunFrames();
   const auto load = [&](double east) {
-    const PointGeometry place = At({east, 0});
-    Run(manager.RenderPlacemarks(manager.BeginLoad("a", "t", {place.Latitude, place.Longitude}), Site, {Layer})).Wait();
+    const PointGeometry location = PointAt({east, 0});
+    Run(manager.RenderPlacemarks(manager.BeginLoad("a", "t", {location.Latitude, location.Longitude}), Site, {Layer}))
+        .Wait();
     return manager.GetAllPlacemasks();
   };
   const auto first = load(0), second = load(60);

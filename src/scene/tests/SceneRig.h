@@ -1,4 +1,4 @@
-// The scene's managers on the demo organisation's site, without a picture.
+// Base class of tests that need the scene's managers and the demo organisation's server. It draws no picture.
 #pragma once
 
 #include "AppSettings.h"
@@ -15,11 +15,12 @@
 
 namespace plom {
 
-// A street of the test's own, and what the organisation has on record there: layers, their team, then things.
+// The files of a demo site for a single test: the street, and the organisation's records. The records start with the
+// layers and their team, then follow the objects.
 struct SiteFiles {
-  SiteFiles(const std::string& street, const std::string& records) {
-    Folder.Write("test.scenario", street);
-    Site = Folder.Write("test.site", "street test.scenario\ncompany acme \"Acme Utilities\"\n" + records +
+  SiteFiles(const std::string& streetText, const std::string& recordsText) {
+    Folder.Write("test.scenario", streetText);
+    Site = Folder.Write("test.site", "street test.scenario\ncompany acme \"Acme Utilities\"\n" + recordsText +
                                          "\nidentity demo acme/north\n");
   }
   const TemporaryFolder Folder;
@@ -30,16 +31,16 @@ class SceneTest : public PlomTest {
  protected:
   static constexpr float USER_HEIGHT = 1.5f;  // metres
 
-  // On another site than the demo's, if a description is given.
+  // Uses the demo site unless another site file is given.
   explicit SceneTest(const std::filesystem::path& site = {},
                      double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS)
       : PlomTest(maxClockPauseSeconds), Server({.Site = site}) {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
     Location = &SceneObject::Create("Location")->Add<UserLocationManager>();
     Location->SetUserHeight(USER_HEIGHT);
-    Eye = SceneObject::Create("Eye");
-    Eye->SetTag("MainCamera");
-    Eye->Add<Camera>();
+    CameraObject = SceneObject::Create("Camera");
+    CameraObject->SetTag("MainCamera");
+    CameraObject->Add<Camera>();
     CurrentPhone().Ar = std::make_shared<TestAr>();
     SceneObject::Create("Tracking")->Add<TrackingWatch>();
 
@@ -58,13 +59,13 @@ class SceneTest : public PlomTest {
   }
   ~SceneTest() override { StopHttp(); }
 
-  SceneLoadRequest AtSite() const {
+  SceneLoadRequest RequestAtSite() const {
     return {
         Company->Slug, Company->TeamSlug, Site, 0, {}, {}, SingletonOf<SceneLayersManager>().GetSceneLayersOptions()};
   }
-  bool Load() { return Run<bool>(Scene->LoadSceneAfterProcessesStop(AtSite())).Result(); }
-  std::size_t Count() const { return Placemarks->GetAllPlacemasks().size(); }
-  int Requested(std::string_view path) const {
+  bool Load() { return Run<bool>(Scene->LoadSceneAfterProcessesStop(RequestAtSite())).Result(); }
+  std::size_t PlacemarkCount() const { return Placemarks->GetAllPlacemasks().size(); }
+  int RequestCount(std::string_view path) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::ranges::count_if(
         requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));
@@ -77,7 +78,7 @@ class SceneTest : public PlomTest {
 
   DemoServer Server;
   Ref<UserLocationManager> Location;
-  Ref<SceneObject> Eye;
+  Ref<SceneObject> CameraObject;
   CompanyPtr Company;
   GeoCoordinate Site;
   Ref<SceneManager> Scene;

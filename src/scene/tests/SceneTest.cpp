@@ -8,75 +8,74 @@
 namespace plom {
 namespace {
 
-TEST_F(SceneTest, PlacemarksStandWhereTheRecordsHaveThem) {
+TEST_F(SceneTest, PlacemarksHaveRecordedPositions) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
   Rig.RunFrames(2);
-  EXPECT_GT(Count(), 250u);
-  const auto ground = [&](const Vector3& place) { return Scene->GetLandscape().GetSurfacePoint(place).y; };
+  EXPECT_GT(PlacemarkCount(), 250u);
+  const auto ground = [&](const Vector3& position) { return Scene->GetLandscape().GetSurfacePoint(position).y; };
 
   const struct {
     const char* Title;
-    Vector3 End;  // east, below the ground, north of the line's first vertex in reach
-    float North;
-  } lines[]{{"Water main", {0, 1.2f, 0}, -2.5f}, {"Sewer", {0, 2.6f, 0}, 0.8f}, {"Gas main", {0, 0.8f, 0}, 5.4f}};
+    float Depth, North;  // of the line's first loaded vertex, in metres
+  } lines[]{{"Water main", 1.2f, -2.5f}, {"Sewer", 2.6f, 0.8f}, {"Gas main", 0.8f, 5.4f}};
   for (const auto& [title, depth, north] : lines) {
     SCOPED_TRACE(title);
     const PlacemarkRefPtr line = Find(title);
     ASSERT_TRUE(line);
     const Vector3 vertex = line->Placemark().ToWorld(line->Placemark().Get<VertexRenderer>()->Vertices().front());
     EXPECT_NEAR(vertex.z, north, 0.02f);
-    EXPECT_NEAR(ground(vertex) - vertex.y, depth.y, 0.03f);
+    EXPECT_NEAR(ground(vertex) - vertex.y, depth, 0.03f);
     EXPECT_TRUE(line->IsUnderground());
   }
   const PlacemarkRefPtr hydrant = Find("Hydrant 4");
   ASSERT_TRUE(hydrant);
-  const Vector3 place = hydrant->Placemark().Position();
-  EXPECT_NEAR(place.x, -1, 0.02f);
-  EXPECT_NEAR(place.z, -4.9f, 0.02f);
-  EXPECT_NEAR(place.y, ground(place), 0.02f);
+  const Vector3 position = hydrant->Placemark().Position();
+  EXPECT_NEAR(position.x, -1, 0.02f);
+  EXPECT_NEAR(position.z, -4.9f, 0.02f);
+  EXPECT_NEAR(position.y, ground(position), 0.02f);
   EXPECT_FALSE(hydrant->IsUnderground());
   const PlacemarkRefPtr shaft = Find("Inspection shaft 9");
   ASSERT_TRUE(shaft);
-  EXPECT_FALSE(shaft->IsUnderground());  // its lid lies in the street
+  EXPECT_FALSE(shaft->IsUnderground());  // its cover is at street level
 }
 
-TEST_F(SceneTest, WalkingOnLoadsAnewAndAFailureLeavesWhatStands) {
+TEST_F(SceneTest, FailedReloadKeepsPlacemarks) {
   ASSERT_TRUE(Load());
   auto& selector = SingletonOf<PlacemarkSelector>();
   selector.SelectPlacemark(Find("Hydrant 4"));
-  int news = 0;
-  const auto listening = selector.OnPlacemarkSelected.Subscribe([&](const PlacemarkPtr&) { ++news; });
+  int eventCount = 0;
+  const auto subscription = selector.OnPlacemarkSelected.Subscribe([&](const PlacemarkPtr&) { ++eventCount; });
   const auto before = Placemarks->GetAllPlacemasks();
-  Eye->SetPosition({44, 0, 0});
+  CameraObject->SetPosition({44, 0, 0});
   Rig.Wait(2);
   EXPECT_EQ(Placemarks->GetAllPlacemasks(), before);
 
   Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
-  Eye->SetPosition({50, 0, 0});
+  CameraObject->SetPosition({50, 0, 0});
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_EQ(Placemarks->GetAllPlacemasks(), before);
-  const int searches = Requested("/placemarks/inradius");
+  const int searches = RequestCount("/placemarks/inradius");
   Rig.Wait(9);
-  EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // not at once again
+  EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // the request is not repeated at once
 
   ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
   Rig.Wait(2);
   EXPECT_EQ(Rig.LogCount("Scene preload start"), 1);
-  const PlacemarkRefPtr farthest =
-      *std::ranges::min_element(before, {}, [](const PlacemarkRefPtr& one) { return one->Extent.Minimum.x; });
+  const PlacemarkRefPtr farthest = *std::ranges::min_element(
+      before, {}, [](const PlacemarkRefPtr& placemark) { return placemark->Extent.Minimum.x; });
   EXPECT_FALSE(farthest->PlacemarkContainer);
   EXPECT_EQ(selector.GetCurrentPlacemark(), Find("Hydrant 4"));
   EXPECT_TRUE(Find("Hydrant 4")->IsHighlighted());
-  EXPECT_EQ(news, 0);
-  EXPECT_GT(Count(), 250u);
+  EXPECT_EQ(eventCount, 0);
+  EXPECT_GT(PlacemarkCount(), 250u);
 }
 
-TEST_F(SceneTest, AWalkWithoutNetworkIsWorthAFewLinesAndWarnings) {
+TEST_F(SceneTest, WalkingOfflineLogsLittle) {
   ASSERT_TRUE(Load());
   Rig.ClearLog();
   SetHttpOffline(true);
-  Eye->SetPosition({50, 0, 0});
+  CameraObject->SetPosition({50, 0, 0});
   Rig.Wait(300, 1);
   EXPECT_EQ(Rig.LogCount("Scene preload start"), 1);
   EXPECT_LT(Rig.LogCount("there is no network"), 15);
@@ -85,7 +84,7 @@ TEST_F(SceneTest, AWalkWithoutNetworkIsWorthAFewLinesAndWarnings) {
   Rig.ClearLog();
   Rig.Wait(300, 1);
   EXPECT_EQ(Rig.LogCount("Scene preload start"), 0);
-  Eye->SetPosition({100, 0, 0});  // into a street that nobody has loaded
+  CameraObject->SetPosition({100, 0, 0});  // a street that was never loaded
   Rig.Wait(60, 1);
   EXPECT_EQ(Rig.LogCount("Scene preload start"), 1);
   Rig.ClearLog();
@@ -97,10 +96,10 @@ TEST_F(SceneTest, AWalkWithoutNetworkIsWorthAFewLinesAndWarnings) {
   EXPECT_FALSE(Placemarks->NeedLoad(Location->GetUserLocation()));
 }
 
-TEST_F(SceneTest, OfTwoLoadsTheSecondStands) {
+TEST_F(SceneTest, SecondLoadReplacesFirst) {
   auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
   Scene->Loader = &overlay;
-  const Task<bool> first(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  const Task<bool> first(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
   RunCoroutine(first, *Location);
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
   EXPECT_TRUE(overlay.IsShown());
@@ -108,26 +107,26 @@ TEST_F(SceneTest, OfTwoLoadsTheSecondStands) {
   EXPECT_FALSE(overlay.IsShown());
   EXPECT_TRUE(first.IsCompleted());
   EXPECT_FALSE(first.Result());
-  const std::size_t count = Count();
+  const std::size_t count = PlacemarkCount();
   Rig.Wait(2);
-  EXPECT_EQ(Count(), count);  // nothing of the first one comes behind
+  EXPECT_EQ(PlacemarkCount(), count);  // the first load adds nothing later
   EXPECT_EQ(static_cast<std::size_t>(Scene->GetLandscapeRelatedPlacemarksContainer().ChildCount()) +
                 Scene->GetEllipsoidalPlacemarksContainer().ChildCount(),
             count);
 
   Scene->StopAndCleanScene();
   Rig.Wait(3);
-  EXPECT_EQ(Count(), 0u);
+  EXPECT_EQ(PlacemarkCount(), 0u);
   EXPECT_TRUE(Scene->IsClearScene());
 }
 
-TEST_F(SceneTest, WhatALoadShowsGoesWithIt) {
+TEST_F(SceneTest, StoppedLoadHidesOverlayAndMessages) {
   auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
   Scene->Loader = &overlay;
   const auto screen = SceneObject::Create("Screen");
   screen->Add<Canvas>();
   Instantiate(&BuildNotificationArea, "Notifications", screen.Get());
-  const Task<bool> stopped(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  const Task<bool> stopped(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
   RunCoroutine(stopped, *Location);
   ASSERT_TRUE(Rig.RunUntil([] { return FindComponent<NotificationController>() != nullptr; }));
   EXPECT_TRUE(overlay.IsShown());
@@ -136,90 +135,91 @@ TEST_F(SceneTest, WhatALoadShowsGoesWithIt) {
   EXPECT_FALSE(FindComponent<NotificationController>());
   EXPECT_FALSE(overlay.IsShown());
 
-  Destroy(Eye);
-  const Task<bool> failed = Run<bool>(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  Destroy(CameraObject);
+  const Task<bool> failed = Run<bool>(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
   EXPECT_FALSE(failed.Result());
   EXPECT_FALSE(overlay.IsShown());
 }
 
-TEST_F(SceneTest, WithoutPlacemarksTheLoadEndsAndSaysSo) {
+TEST_F(SceneTest, LoadReportsMissingPlacemarks) {
   ASSERT_TRUE(Load());
-  Placemarks->DeletePlacemark(*Find("Water main"));  // its layer is asked for again, at a place that was loaded before
+  // After this, the next load must request the layer again, although this location was loaded before.
+  Placemarks->DeletePlacemark(*Find("Water main"));
   Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
   EXPECT_FALSE(Load());
   EXPECT_FALSE(Scene->IsClearScene());
-  EXPECT_TRUE(Rig.RunUntil([&] { return Count() > 250; }));  // the watch over the user's way brings them
+  EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() > 250; }));  // retries load them
 }
 
-TEST_F(SceneTest, LayersComeAndGo) {
+TEST_F(SceneTest, ShowsOnlyActiveLayers) {
   ASSERT_TRUE(Load());
   auto& layers = SingletonOf<SceneLayersManager>();
   const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  const std::size_t count = Count();
-  const int searches = Requested("/placemarks/inradius");
+  const std::size_t count = PlacemarkCount();
+  const int searches = RequestCount("/placemarks/inradius");
   layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});
   Rig.Wait(0.4);
-  EXPECT_LT(Count(), count / 2);
+  EXPECT_LT(PlacemarkCount(), count / 2);
   EXPECT_TRUE(Find("Water main"));
   EXPECT_FALSE(Find("Sewer"));
-  Placemarks->StartSceneLayersHandlers(false);  // twice is as good as once
+  Placemarks->StartSceneLayersHandlers(false);  // calling it twice has no effect
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
-  EXPECT_TRUE(Rig.RunUntil([&] { return Count() == count; }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() == count; }));
   Rig.Wait(1);
-  EXPECT_EQ(Count(), count);
-  EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // they were kept
+  EXPECT_EQ(PlacemarkCount(), count);
+  EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // they were cached
 
-  Eye->SetPosition({50, 0, 0});
+  CameraObject->SetPosition({50, 0, 0});
   Rig.ClearLog();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});  // while the others are on their way
+  layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});  // while the others are being loaded
   for (const int loads : {1, 2}) {
     ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == loads; }));
     EXPECT_TRUE(Find("Water main"));
     EXPECT_FALSE(Find("Sewer"));
-    Eye->Translate({50, 0, 0});
+    CameraObject->Translate({50, 0, 0});
   }
 }
 
-TEST_F(SceneTest, ALayerThatIsSwitchedWhileItIsBuiltStandsOnce) {
+TEST_F(SceneTest, SwitchingLayerDuringBuildCreatesNoDuplicates) {
   ASSERT_TRUE(Load());
-  const std::size_t count = Count();
+  const std::size_t count = PlacemarkCount();
   auto& layers = SingletonOf<SceneLayersManager>();
   const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  const Task<bool> again(Scene->LoadSceneAfterProcessesStop(AtSite()));
+  const Task<bool> again(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
   RunCoroutine(again, *Location);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Count() == 101; }));
+  ASSERT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() == 101; }));
   layers.SetActiveLayersForGroup(LayersGroup::All, {});
-  EXPECT_EQ(Count(), 0u);
+  EXPECT_EQ(PlacemarkCount(), 0u);
   Rig.RunFrames(2);
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
   ASSERT_TRUE(Rig.RunUntil([&] { return again.IsCompleted(); }));
   Rig.Wait(3);
-  EXPECT_EQ(Count(), count);
+  EXPECT_EQ(PlacemarkCount(), count);
 }
 
-TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
+TEST_F(SceneTest, ReplacesAndDeletesPlacemarks) {
   ASSERT_TRUE(Load());
   const PlacemarkRefPtr main = Find("Sewer");
   const auto longer = std::make_shared<PlacemarkBaseDataViewModel>(*main->PlacemarkViewModel);
-  const std::size_t count = Count();
+  const std::size_t count = PlacemarkCount();
   std::vector<Guid> changed;
   Placemarks->LayerChanged.AddListener(&*Owner, [&](const Guid& layer) { changed.push_back(layer); });
   Placemarks->AddPlacemark(longer, Site);
-  EXPECT_EQ(Count(), count);
+  EXPECT_EQ(PlacemarkCount(), count);
   EXPECT_FALSE(main->PlacemarkContainer);
-  const PlacemarkRefPtr now = Find("Sewer");
+  const PlacemarkRefPtr replacement = Find("Sewer");
   auto& selector = SingletonOf<PlacemarkSelector>();
-  selector.SelectPlacemark(now);
-  EXPECT_EQ(selector.GetCurrentPlacemark(), now);
-  Placemarks->DeletePlacemark(*now);
-  EXPECT_EQ(Count(), count - 1);
+  selector.SelectPlacemark(replacement);
+  EXPECT_EQ(selector.GetCurrentPlacemark(), replacement);
+  Placemarks->DeletePlacemark(*replacement);
+  EXPECT_EQ(PlacemarkCount(), count - 1);
   selector.DeselectPlacemark();
   EXPECT_EQ(Placemarks->FindPlacemarkRef(longer->DataSourceId, longer->Id), nullptr);
   EXPECT_EQ(changed, std::vector(2, longer->SceneLayer));
 
-  // The same while its layer is being built anew from an older answer.
-  Eye->SetPosition({50, 0, 0});
+  // Deletes a placemark while its layer is being built from an older response.
+  CameraObject->SetPosition({50, 0, 0});
   Rig.ClearLog();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
   const PlacemarkRefPtr chamber = Find("Valve chamber 2");
@@ -228,7 +228,7 @@ TEST_F(SceneTest, APlacemarkIsReplacedAndRemovedWithAllItsParts) {
   EXPECT_FALSE(Find("Valve chamber 2"));
 }
 
-TEST_F(SceneTest, APitThatWasOpenedBeforeTheLoadIsOpenAfterwards) {
+TEST_F(SceneTest, NewPlacemarksUsePresentRenderMode) {
   Scene->SetRenderMode(RenderMode::PitViewClippingMode, true);
   ASSERT_TRUE(Load());
   for (const auto& [title, mode] : {std::pair{"Water main", RenderMode::PitViewClippingMode},
@@ -239,12 +239,12 @@ TEST_F(SceneTest, APitThatWasOpenedBeforeTheLoadIsOpenAfterwards) {
   }
 }
 
-TEST_F(SceneTest, TheFrameFollowsTheCalibrationAndTheCorrectors) {
-  SceneLoadRequest request = AtSite();
+TEST_F(SceneTest, SceneFollowsCalibrationAndCorrections) {
+  SceneLoadRequest request = RequestAtSite();
   request.AzimuthDegrees = 90;
   request.InitialUserPosition = {1, 0, 2};
   request.InitialUserRotationAngles = {0, 30, 0};
-  Eye->SetPosition({1, 0, 2});
+  CameraObject->SetPosition({1, 0, 2});
   ASSERT_TRUE(Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result());
   EXPECT_NEAR(Scene->GetSceneRootRotation(), 300, 1e-3f);
   EXPECT_NEAR(GeoCoordinate::Distance(Location->GetUserLocation(), Site), 0, 0.02);
@@ -260,11 +260,12 @@ TEST_F(SceneTest, TheFrameFollowsTheCalibrationAndTheCorrectors) {
   Scene->UpdateSurfaceOffset(2);
   EXPECT_NEAR(heights().second, ellipsoid - 1, 1e-4f);
   Scene->OnGnssModeChanged(GnssMode::ExternalOnly);
-  Scene->OnIsGnssElevationEnabledChanged(true);  // now the offset does not count, and lifts leave the ellipsoid alone
+  // Now the surface offset is ignored, and lifts do not move the ellipsoid.
+  Scene->OnIsGnssElevationEnabledChanged(true);
   Run(Scene->LiftSceneRootWithAnimation(1));
   EXPECT_NEAR(heights().first, terrain + 2, 1e-4f);
   EXPECT_NEAR(heights().second, ellipsoid + 1, 1e-4f);
-  Scene->SetGnssHeightsAvailable(false);  // what it has told holds, and the ground takes it along
+  Scene->SetGnssHeightsAvailable(false);  // the ellipsoid stays, but moves with the ground from now on
   Scene->LiftSceneRoot(-1);
   EXPECT_NEAR(heights().second, ellipsoid, 1e-4f);
   Scene->OnGnssModeChanged(GnssMode::Internal);

@@ -1,16 +1,16 @@
-// A team's records come from many sources, and some of those are away.
+// Tests a team whose records come from many data sources. Some of the sources are not available.
 #include "SceneRig.h"
 
 namespace plom {
 namespace {
 
-// Of 70 layers a contractor serves ten, the canal's owner three, and both the town and the contractor one. In every
-// seventh nothing lies here.
+// There are 70 layers. The source "works" of a contractor has ten of them, and shares one more with the town. The
+// source "canal" has three, and the town has the others. In every seventh layer, no pipe is near the site.
 constexpr int LAYERS = 70, CANAL_LAYERS = 3;
-constexpr int ALL = 61, OF_WORKS = 9, OF_CANAL = 2;  // pipes
+constexpr int ALL_PIPES = 61, WORKS_PIPES = 9, CANAL_PIPES = 2;  // numbers of pipes near the site
 
-struct ManySources : SiteFiles {
-  ManySources() : SiteFiles("site 51.5 -0.12 40", Records()) {}
+struct ManySourcesFiles : SiteFiles {
+  ManySourcesFiles() : SiteFiles("site 51.5 -0.12 40", Records()) {}
 
   static std::string Records() {
     std::string layers, team = "team acme north North", pipes;
@@ -29,17 +29,17 @@ struct ManySources : SiteFiles {
   }
 };
 
-class SourcesTest : public ManySources, public SceneTest {
+class SourcesTest : public ManySourcesFiles, public SceneTest {
  protected:
-  static constexpr double SOON = 70;  // seconds
+  static constexpr double TIMEOUT = 70;  // seconds
 
-  SourcesTest() : SceneTest(ManySources::Site) {}
+  SourcesTest() : SceneTest(ManySourcesFiles::Site) {}
 
-  int Searches() const { return Requested("/placemarks/inradius"); }
-  bool Stand(int count) {
-    return Rig.RunUntil([&] { return static_cast<int>(Count()) == count; }, SOON);
+  int SearchCount() const { return RequestCount("/placemarks/inradius"); }
+  bool WaitForPipes(int count) {
+    return Rig.RunUntil([&] { return static_cast<int>(PlacemarkCount()) == count; }, TIMEOUT);
   }
-  std::size_t LayersAskedForLast() const {
+  std::size_t LayersInLastSearch() const {
     std::size_t count = 0;
     for (const DemoServer::Request& request : Server.Requests())
       if (request.Target.find("/placemarks/inradius") != std::string::npos)
@@ -48,50 +48,50 @@ class SourcesTest : public ManySources, public SceneTest {
   }
 };
 
-TEST_F(SourcesTest, ASourceThatIsAwayCostsItsServiceOneSearchAMinute) {
+TEST_F(SourcesTest, UnavailableSourceCausesOneSearchPerMinute) {
   Server.CloseSource("works");
   EXPECT_FALSE(Load());
-  Wait(SOON);
-  EXPECT_EQ(Count(), ALL - OF_WORKS);
-  const int searches = Searches();
+  Wait(TIMEOUT);
+  EXPECT_EQ(PlacemarkCount(), ALL_PIPES - WORKS_PIPES);
+  const int searches = SearchCount();
 
   EXPECT_LT(searches, LAYERS);
   Wait(180);
-  EXPECT_LE(Searches(), searches + 3);
+  EXPECT_LE(SearchCount(), searches + 3);
   Server.ClearFaults();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }, SOON));
-  EXPECT_EQ(Count(), ALL);
+  EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }, TIMEOUT));
+  EXPECT_EQ(PlacemarkCount(), ALL_PIPES);
 }
 
-TEST_F(SourcesTest, AServiceThatFailsWhileLayersAreInDoubtIsLeftAlone) {
+TEST_F(SourcesTest, LimitsRequestsToFailingService) {
   Server.CloseSource("works");
   EXPECT_FALSE(Load());
   Server.Fail({.Path = "/placemarks/inradius", .Status = 500});
-  const int searches = Searches();
-  Wait(SOON);
-  EXPECT_LE(Searches(), searches + 12);
+  const int searches = SearchCount();
+  Wait(TIMEOUT);
+  EXPECT_LE(SearchCount(), searches + 12);
   Server.ClearFaults();
-  EXPECT_TRUE(Stand(ALL));
+  EXPECT_TRUE(WaitForPipes(ALL_PIPES));
 }
 
-TEST_F(SourcesTest, SourcesMayComeBackOneByOne) {
+TEST_F(SourcesTest, LoadsSourcesAsTheyReturn) {
   auto& layers = SingletonOf<SceneLayersManager>();
   const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   layers.SetActiveLayersForGroup(LayersGroup::All, {all.begin(), all.begin() + LAYERS / 3});
   Server.CloseSource("works");
   Server.CloseSource("canal");
   EXPECT_FALSE(Load());
-  Wait(15);  // some are being asked for
+  Wait(15);  // retries for some layers have started
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
-  EXPECT_TRUE(Stand(ALL - OF_WORKS - OF_CANAL));
-  Wait(SOON);
+  EXPECT_TRUE(WaitForPipes(ALL_PIPES - WORKS_PIPES - CANAL_PIPES));
+  Wait(TIMEOUT);
   Server.ClearFaults();
   Server.CloseSource("canal");
-  EXPECT_TRUE(Stand(ALL - OF_CANAL));
-  Wait(2 * SOON);
-  EXPECT_EQ(LayersAskedForLast(), CANAL_LAYERS);  // also where nothing lies, that is known
+  EXPECT_TRUE(WaitForPipes(ALL_PIPES - CANAL_PIPES));
+  Wait(2 * TIMEOUT);
+  EXPECT_EQ(LayersInLastSearch(), CANAL_LAYERS);  // all other layers are up to date, even those without pipes here
   Server.ClearFaults();
-  EXPECT_TRUE(Stand(ALL));
+  EXPECT_TRUE(WaitForPipes(ALL_PIPES));
 }
 
 }  // namespace

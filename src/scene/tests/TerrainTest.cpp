@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-TEST(CustomRayCast, FindsTheCellAndTheHeight) {
+TEST(CustomRayCast, InterpolatesHeightInGrid) {
   const struct {
     float Offset;
     int Index;
@@ -15,20 +15,21 @@ TEST(CustomRayCast, FindsTheCellAndTheHeight) {
 
   const std::vector<float> heights{0, 1, 2, 3, 4, 5, 6, 7, 8};
   const struct {
-    Vector3 Place;
+    Vector3 Position;
     float Height;
-  } places[]{{{-1, 0, 1}, 0}, {{1, 0, -1}, 8}, {{0, 0, 0}, 4}, {{-0.5f, 0, 1}, 0.5f}, {{1, 0, 0.5f}, 3.5f}};
-  for (const auto& [place, height] : places)
-    EXPECT_NEAR(CustomRayCast::GetHeightAtPoint(place, {-1, 0, 1}, heights, 2, 3), height, 1e-5f) << ToJson(place);
+  } positions[]{{{-1, 0, 1}, 0}, {{1, 0, -1}, 8}, {{0, 0, 0}, 4}, {{-0.5f, 0, 1}, 0.5f}, {{1, 0, 0.5f}, 3.5f}};
+  for (const auto& [position, height] : positions)
+    EXPECT_NEAR(CustomRayCast::GetHeightAtPoint(position, {-1, 0, 1}, heights, 2, 3), height, 1e-5f)
+        << ToJson(position);
 }
 
-TEST(SurfaceTile, AnswersWithinItsSides) {
+TEST(SurfaceTile, HasHeightsOnlyInsideTile) {
   TestRig rig;
   const auto tile = SceneObject::Create("Tile");
   tile->SetPosition({10, 5, 0});
   auto& surface = tile->Add<Surface>();
   surface.Initialize(2, {});
-  surface.SetHeights({0, 0, 0, 0, 1, 0, 0, 0, 0}, 3);  // a hill in the middle
+  surface.SetHeights({0, 0, 0, 0, 1, 0, 0, 0, 0}, 3);  // a hill in the centre
   EXPECT_EQ(surface.FindSurfacePoint({10, 0, 0}), Vector3(10, 5, 0));
   surface.ElevateMesh();
   EXPECT_EQ(surface.FindSurfacePoint({10, 0, 0}), Vector3(10, 6, 0));
@@ -42,8 +43,8 @@ TEST(SurfaceTile, AnswersWithinItsSides) {
   EXPECT_FALSE(CastRay({{10, 20, 0}, -UP}, 100, ALL_LAYERS & ~LayerMask("Ignore Raycast"), other));
 }
 
-// The drawn mesh is coarser than the data.
-TEST(SurfaceTile, WhoLooksAtASlopeSeesWhereItReallyIs) {
+// The drawn mesh has fewer vertices than the height data.
+TEST(SurfaceTile, RaycastUsesExactHeights) {
   TestRig rig;
   auto& surface = SceneObject::Create("Tile")->Add<Surface>();
   surface.Initialize(160, {});
@@ -58,73 +59,74 @@ TEST(SurfaceTile, WhoLooksAtASlopeSeesWhereItReallyIs) {
   EXPECT_FALSE(surface.RaycastToHighPoly({{0, 1.5f, 0}, glm::normalize(Vector3(10, 0.1f, 0))}, 50, hit));
 }
 
-TEST_F(SceneTest, TerrainLiesUnderTheUserAndFollowsHim) {
+TEST_F(SceneTest, LoadsTerrainRoundUser) {
   LandscapeProvider& terrain = Scene->GetLandscapeProvider();
   ASSERT_TRUE(Load());
   Scene->SetLandscapeMode(true);
-  EXPECT_EQ(Requested("/tiledata/"), 9);
+  EXPECT_EQ(RequestCount("/tiledata/"), 9);
   EXPECT_NEAR(terrain.GetSurfacePoint({}).y, -USER_HEIGHT, 1e-3f);
-  // The demo site rises by 6 mm a metre to the east and falls by 4 to the north.
+  // The demo site rises by 6 mm per metre to the east, and falls by 4 mm per metre to the north.
   EXPECT_NEAR(terrain.GetSurfacePoint({50, 0, 0}).y, -USER_HEIGHT + 0.3f, 0.02f);
   EXPECT_NEAR(terrain.GetSurfacePoint({0, 0, -50}).y, -USER_HEIGHT + 0.2f, 0.02f);
-  EXPECT_EQ(terrain.GetSurfacePoint({5000, 7, 0}), Vector3(5000, -USER_HEIGHT, 0));  // the flat ground, where none is
+  // The flat ground, where no terrain is loaded.
+  EXPECT_EQ(terrain.GetSurfacePoint({5000, 7, 0}), Vector3(5000, -USER_HEIGHT, 0));
 
-  Eye->SetPosition({200, 0, 0});  // one tile on
+  CameraObject->SetPosition({200, 0, 0});  // in the next tile
   terrain.CheckLoadNeeded();
   terrain.CheckLoadNeeded();
-  EXPECT_TRUE(Rig.RunUntil([&] { return Requested("/tiledata/") == 12; }));
+  EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount("/tiledata/") == 12; }));
   Rig.Wait(0.4);
-  EXPECT_EQ(Requested("/tiledata/"), 12);
+  EXPECT_EQ(RequestCount("/tiledata/"), 12);
 
-  Eye->SetPosition({1000, 0, 0});  // where the Earth has fallen 8 cm below the scene's plane
+  CameraObject->SetPosition({1000, 0, 0});  // here the curvature of the Earth lowers the ground by 8 cm
   terrain.CheckLoadNeeded();
   EXPECT_TRUE(Rig.RunUntil([&] { return terrain.FindSurfacePoint({1000, 0, 0}).has_value(); }));
   EXPECT_NEAR(terrain.GetSurfacePoint({1000, 0, 0}).y, -USER_HEIGHT + 6 - 0.078f, 0.01f);
 }
 
-// On a steep hill, heights that lie some metres beside their place are wrong by decimetres.
-TEST_F(SceneTest, TerrainLiesAtItsPlaceFarFromWhereTheSceneBegan) {
+// On a steep hill, a horizontal error of some metres makes heights wrong by decimetres.
+TEST_F(SceneTest, DistantTerrainHasCorrectPosition) {
   LandscapeProvider& terrain = Scene->GetLandscapeProvider();
   ASSERT_TRUE(Load());
-  const Vector3 away(2000, 0, -3000);
-  Eye->SetPosition(away);
+  const Vector3 offset(2000, 0, -3000);
+  CameraObject->SetPosition(offset);
   terrain.CheckLoadNeeded();
   ASSERT_TRUE(Rig.RunUntil([&] { return terrain.IsComplete(); }));
   const TileId tile = TileId::CoordinateToTileId(Location->GetUserLocation(), LandscapeProvider::ZOOM_LEVEL);
   const SceneObject* ground = FindDeepChild(Scene->GetSceneRootContainer(), Format("Landscape_{0}", tile));
   ASSERT_TRUE(ground);
   EXPECT_LT(GeoCoordinate::Distance(Location->GetLocation(ground->Position()).IgnoreAltitude(), tile.Center()), 0.01);
-  for (float x = -150; x < 150; x += 0.7f)  // over the seams, too
+  for (float x = -150; x < 150; x += 0.7f)  // also at the borders of tiles
     for (float z = -150; z < 150; z += 7.3f)
-      ASSERT_TRUE(terrain.FindSurfacePoint(away + Vector3(x, 0, z))) << x << " " << z;
+      ASSERT_TRUE(terrain.FindSurfacePoint(offset + Vector3(x, 0, z))) << x << " " << z;
 }
 
-TEST_F(SceneTest, TerrainIsDrawnOnRequest) {
+TEST_F(SceneTest, TerrainIsVisibleInGridModes) {
   ASSERT_TRUE(Load());
   const auto& tile = *FindComponent<Surface>()->Object().Get<MeshRenderer>();
-  const auto isSeen = [&] { return tile.IsActiveAndEnabled() && tile.SharedMaterial()->MainColour().A > 0; };
+  const auto isVisible = [&] { return tile.IsActiveAndEnabled() && tile.SharedMaterial()->MainColour().A > 0; };
   using enum SurfaceGridMode;
-  EXPECT_FALSE(isSeen());
+  EXPECT_FALSE(isVisible());
   for (const SurfaceGridMode mode : {Radius, None, Visible, RadiusWithoutGlobalTransparency, None}) {
     Scene->SetSurfaceGridMode(mode);
-    EXPECT_EQ(isSeen(), mode != None) << ToText(mode);
+    EXPECT_EQ(isVisible(), mode != None) << ToText(mode);
   }
-  Scene->GetLandscapeProvider().Materials().Default->SetMainColour({0, 1, 0, 1});  // as who looks for a fault does
-  EXPECT_TRUE(isSeen());
+  Scene->GetLandscapeProvider().Materials().Default->SetMainColour({0, 1, 0, 1});  // as for debugging
+  EXPECT_TRUE(isVisible());
 }
 
-TEST_F(SceneTest, TerrainLiesUnderWhoStartsAtTheEdgeOfATile) {
+TEST_F(SceneTest, HasTerrainAtEdgeOfTile) {
   const TileId tile = TileId::CoordinateToTileId(Site, LandscapeProvider::ZOOM_LEVEL);
   const auto longitude = [](double column) { return column / (1 << LandscapeProvider::ZOOM_LEVEL) * 360 - 180; };
   for (const double edge : {longitude(tile.X()) + 1e-7, longitude(tile.X() + 1) - 1e-7}) {
-    SceneLoadRequest request = AtSite();
+    SceneLoadRequest request = RequestAtSite();
     request.StartLocation.Longitude = edge;
     Run<bool>(Scene->LoadSceneAfterProcessesStop(request));
     EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({0, 100, 0}).y, -USER_HEIGHT, 1e-3f) << edge;
   }
 }
 
-TEST_F(SceneTest, WithoutTerrainTheGroundIsStillTheUsersHeightBelow) {
+TEST_F(SceneTest, GroundHeightIsCorrectWithoutTerrain) {
   Server.Fail({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
@@ -134,22 +136,22 @@ TEST_F(SceneTest, WithoutTerrainTheGroundIsStillTheUsersHeightBelow) {
   EXPECT_EQ(Rig.LogCount("Elevation can't be detected, 0 will be used"), 1);
   Server.ClearFaults();
   Scene->SetLandscapeMode(true);
-  Eye->SetPosition({200, 0, 0});  // the next tile, whose terrain comes
+  CameraObject->SetPosition({200, 0, 0});  // in the next tile, whose terrain can be loaded
   Scene->GetLandscapeProvider().CheckLoadNeeded();
   ASSERT_TRUE(Rig.RunUntil([&] { return Scene->GetLandscape().FindSurfacePoint({200, 0, 0}).has_value(); }));
   EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({200, 0, 0}).y, -USER_HEIGHT, 3);
 }
 
-TEST_F(SceneTest, WhatANetworkFailureLeftOutComesLater) {
+TEST_F(SceneTest, LoadsMissingTerrainLater) {
   Server.Fail({.Path = "/tiledata/", .Status = 500});
   Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
   EXPECT_FALSE(Load());
-  const int searches = Requested("/placemarks/inradius");
+  const int searches = RequestCount("/placemarks/inradius");
   int changes = 0;
-  const auto listening = Scene->GetOnSurfaceModeChanged().Subscribe([&] { ++changes; });
+  const auto subscription = Scene->GetOnSurfaceModeChanged().Subscribe([&] { ++changes; });
   Rig.Wait(16.7);
-  EXPECT_EQ(Requested("/placemarks/inradius"), searches);  // these came at once
-  EXPECT_EQ(changes, 0);                                   // nothing has to be placed anew
+  EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // the placemarks were loaded at once
+  EXPECT_EQ(changes, 0);                                      // no object has to change its height
   Server.ClearFaults();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
@@ -157,7 +159,7 @@ TEST_F(SceneTest, WhatANetworkFailureLeftOutComesLater) {
   EXPECT_EQ(Rig.LogCount("Elevation can't be detected"), 1);
 }
 
-TEST_F(SceneTest, WhatLiesUnderTerrainThatComesLateIsUnderground) {
+TEST_F(SceneTest, LateTerrainMakesPipesUnderground) {
   Server.Fail({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
   Server.ClearFaults();
@@ -166,36 +168,37 @@ TEST_F(SceneTest, WhatLiesUnderTerrainThatComesLateIsUnderground) {
     EXPECT_TRUE(Find(title)->IsUnderground()) << title;
 }
 
-// From beyond the hill, whose tile comes late. Mains begin where there was terrain, as the scene does.
-TEST_F(SceneTest, OnlyWhatWasBuiltWithoutTerrainIsBuiltAnew) {
-  SceneLoadRequest request = AtSite();
-  const GeoCoordinate away = GpsUtils::ConvertMetersToGeodetic(60, 90, 0, Site.Latitude);
-  request.StartLocation = {Site.Latitude + away.Latitude, Site.Longitude + away.Longitude};
+// The scene starts beside a hill whose tile is loaded later. The mains start where terrain is loaded.
+TEST_F(SceneTest, RebuildsOnlyPlacemarksWithoutTerrain) {
+  SceneLoadRequest request = RequestAtSite();
+  const GeoCoordinate offset = GpsUtils::ConvertMetersToGeodetic(60, 90, 0, Site.Latitude);
+  request.StartLocation = {Site.Latitude + offset.Latitude, Site.Longitude + offset.Longitude};
   Location->UpdateOriginLocation(request.StartLocation);
   const TileId hill = TileId::CoordinateToTileId(Site, LandscapeProvider::ZOOM_LEVEL);
   Server.Fail({.Path = "/tiledata/" + ToText(hill), .Status = 500});
   EXPECT_TRUE(Run<bool>(Scene->LoadSceneAfterProcessesStop(request)).Result());
-  const auto buried = [&] {
-    return std::ranges::all_of(Placemarks->GetAllPlacemasks(), [](const PlacemarkRefPtr& one) {
-      return one->PlacemarkViewModel->Title != "Gas main" || one->IsUnderground();
+  const auto areGasMainsUnderground = [&] {
+    return std::ranges::all_of(Placemarks->GetAllPlacemasks(), [](const PlacemarkRefPtr& placemark) {
+      return placemark->PlacemarkViewModel->Title != "Gas main" || placemark->IsUnderground();
     });
   };
-  EXPECT_FALSE(buried());  // nobody knows the hill
-  const PlacemarkRefPtr here = Find("Manhole 9"), onHill = Find("Storm drain");
-  ASSERT_TRUE(here && onHill);
+  EXPECT_FALSE(areGasMainsUnderground());  // the hill's height is not known yet
+  const PlacemarkRefPtr nearStart = Find("Manhole 9"), onHill = Find("Storm drain");
+  ASSERT_TRUE(nearStart && onHill);
   Server.ClearFaults();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
-  EXPECT_TRUE(buried());
-  EXPECT_TRUE(here->PlacemarkContainer);
+  EXPECT_TRUE(areGasMainsUnderground());
+  EXPECT_TRUE(nearStart->PlacemarkContainer);
   EXPECT_FALSE(onHill->PlacemarkContainer);
 }
 
-TEST_F(SceneTest, TerrainTellsTheHeightThatTheServiceDoesNot) {
+TEST_F(SceneTest, UsesTerrainHeightIfServiceFails) {
   Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
   ASSERT_TRUE(Load());
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
   Scene->SetLandscapeMode(true);
-  EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({}).y, -USER_HEIGHT, 0.02f);  // no jump by the whole height
+  // The ground does not jump by its height above the ellipsoid.
+  EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({}).y, -USER_HEIGHT, 0.02f);
   EXPECT_EQ(Rig.LogCount("Elevation can't be detected"), 0);
 }
 

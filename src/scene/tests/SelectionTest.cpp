@@ -1,4 +1,4 @@
-// What the user points at, what he has selected, and which layers he sees.
+// Tests of the cursor, the selection, and the choice of layers.
 #include "CachedRay.h"
 #include "Constants.h"
 #include "SceneRig.h"
@@ -6,20 +6,20 @@
 namespace plom {
 namespace {
 
-TEST(Cursor, MeetsWhatLiesUnderTheScreensCentre) {
+TEST(Cursor, FindsObjectAtScreenCentre) {
   TestRig rig;
   SetScreenSize(400, 800);
-  const auto eye = SceneObject::Create("Eye");
-  eye->SetTag("MainCamera");
-  eye->Add<Camera>();
-  eye->SetPosition({1, 0, 0});
-  eye->SetEuler({0, 90, 0});
-  const auto& cursor = eye->Add<MobileCursorState>();
+  const auto camera = SceneObject::Create("Camera");
+  camera->SetTag("MainCamera");
+  camera->Add<Camera>();
+  camera->SetPosition({1, 0, 0});
+  camera->SetEuler({0, 90, 0});
+  const auto& cursor = camera->Add<MobileCursorState>();
 
   const auto pipe = SceneObject::Create("Pipe"), wall = SceneObject::Create("Wall");
   for (SceneObject* object : {pipe.Get(), wall.Get()}) object->Add<BoxCollider>();  // 1 m a side
   const struct {
-    float Pipe, Wall;  // metres ahead
+    float Pipe, Wall;  // distance in metres
     const char* WallTag;
     const char* WallLayer;
     const char* Hit;
@@ -30,46 +30,47 @@ TEST(Cursor, MeetsWhatLiesUnderTheScreensCentre) {
             {24, 20, "Untagged", TRANSPARENT_LAYER, "Pipe"},
             {26, 20, "Untagged", TRANSPARENT_LAYER, "Wall"},
             {101, 102, "Untagged", "Default", ""}};
-  for (const auto& [pipeAhead, wallAhead, tag, layer, hit] : cases) {
-    pipe->SetPosition({1 + pipeAhead, 0, 0});
-    wall->SetPosition({1 + wallAhead, 0, 0});
+  for (const auto& [pipeDistance, wallDistance, tag, layer, hit] : cases) {
+    pipe->SetPosition({1 + pipeDistance, 0, 0});
+    wall->SetPosition({1 + wallDistance, 0, 0});
     wall->SetTag(tag);
     wall->SetLayer(LayerByName(layer));
     rig.RunFrames();
     EXPECT_EQ(cursor.HitObject() ? cursor.HitObject()->Name() : "", hit);
     EXPECT_EQ(cursor.IsGazingAtObject(), *hit != 0);
-    const float ahead = *hit ? (std::string_view(hit) == "Pipe" ? pipeAhead : wallAhead) - 0.5f : 100;
-    EXPECT_NEAR(cursor.GetFocusPoint().x, 1 + ahead, 1e-3f);
+    const float distance = *hit ? (std::string_view(hit) == "Pipe" ? pipeDistance : wallDistance) - 0.5f : 100;
+    EXPECT_NEAR(cursor.GetFocusPoint().x, 1 + distance, 1e-3f);
   }
 }
 
-TEST(Selection, IsUndoneAndToldInOrder) {
+TEST(Selection, RaisesEventsInOrder) {
   TestRig rig;
-  std::string told;
-  struct TellingHighlighter : IHighlighter {
-    explicit TellingHighlighter(std::string& text) : Told(text) {}
+  std::string events;
+  struct LoggingHighlighter : IHighlighter {
+    explicit LoggingHighlighter(std::string& output) : Events(output) {}
     Ref<SceneObject> HighlightObject(SceneObject& object, Colour, const std::string&) override {
-      Told += "+" + object.Name() + " ";
+      Events += "+" + object.Name() + " ";
       return {};
     }
-    void UndoHighlightObject() override { Told += "undone "; }
+    void UndoHighlightObject() override { Events += "undone "; }
     void HideHighlightObject() override {}
     void ShowHighlightObject() override {}
-    std::string& Told;
+    std::string& Events;
   };
-  const auto make = [&](const char* name) {
+  const auto createPlacemark = [&](const char* name) {
     const auto object = SceneObject::Create(name);
     auto& controller = object->Add<PlacemarkController>();
     controller.PlacemarkViewModel = std::make_shared<PlacemarkBaseDataViewModel>();
     controller.PlacemarkViewModel->Id = name;
-    controller.Highlighter = std::make_shared<TellingHighlighter>(told);
+    controller.Highlighter = std::make_shared<LoggingHighlighter>(events);
     return std::make_shared<PlacemarkRef>(object, SceneObject::Create("Projection"), false, nullptr);
   };
   auto& selector = SceneObject::Create("Selector")->Add<PlacemarkSelector>();
-  selector.OnPlacemarkSelected.AddListener(&selector, [&](const PlacemarkPtr& record) { told += record->Id + "! "; });
-  selector.OnPlacemarkDeselected.AddListener(&selector, [&] { told += "none! "; });
+  selector.OnPlacemarkSelected.AddListener(&selector, [&](const PlacemarkPtr& record) { events += record->Id + "! "; });
+  selector.OnPlacemarkDeselected.AddListener(&selector, [&] { events += "none! "; });
 
-  const PlacemarkRefPtr valve = make("valve"), pipe = make("pipe"), bridge = make("bridge");
+  const PlacemarkRefPtr valve = createPlacemark("valve"), pipe = createPlacemark("pipe"),
+                        bridge = createPlacemark("bridge");
   selector.DeselectPlacemark();
   selector.SelectPlacemark(valve);
   selector.SelectPlacemark(pipe);
@@ -78,13 +79,13 @@ TEST(Selection, IsUndoneAndToldInOrder) {
   selector.SelectPlacemark(valve);
   Destroy(valve->PlacemarkContainer);
   selector.DeselectPlacemark();
-  EXPECT_EQ(told, "+valve valve! undone none! +pipe pipe! undone none! bridge! undone none! +valve valve! none! ");
+  EXPECT_EQ(events, "+valve valve! undone none! +pipe pipe! undone none! bridge! undone none! +valve valve! none! ");
 }
 
 class LayersTest : public ::testing::Test {
  protected:
-  // Layers A to D of the names; B is off at first.
-  void Open(const std::string& slug, const std::string& team, const std::array<const char*, 4>& names) {
+  // Sets an active company with the layers A to D, which have these names. Layer B is off by default.
+  void SetActiveCompany(const std::string& slug, const std::string& team, const std::array<const char*, 4>& names) {
     const auto company = std::make_shared<CompanyViewModel>();
     company->Id = *Guid::Parse("01234567-89ab-cdef-0123-456789abcdef");
     company->Slug = slug;
@@ -94,14 +95,16 @@ class LayersTest : public ::testing::Test {
     Session.SetProperty("ActiveCompanyId", company->Id);
     Session.SetProperty("ActiveTeamSlug", team);
   }
-  std::string Text(const std::vector<Guid>& layers) const {
+  std::string Letters(const std::vector<Guid>& layers) const {
     std::string text;
     for (const Guid& layer : layers)
       text += static_cast<char>('A' + (std::find(Ids.begin(), Ids.end(), layer) - Ids.begin()));
     return text;
   }
-  std::string Shown(LayersGroup group) { return Text(Layers.GetSceneLayersOptions().ActiveSceneLayers(group)); }
-  std::string Offered(LayersGroup group) { return Text(Layers.GetSceneLayersOptions().SceneLayers(group)); }
+  std::string ActiveLayers(LayersGroup group) {
+    return Letters(Layers.GetSceneLayersOptions().ActiveSceneLayers(group));
+  }
+  std::string AvailableLayers(LayersGroup group) { return Letters(Layers.GetSceneLayersOptions().SceneLayers(group)); }
 
   TestRig Rig;
   const std::array<Guid, 4> Ids{Guid::New(), Guid::New(), Guid::New(), Guid::New()};
@@ -109,69 +112,69 @@ class LayersTest : public ::testing::Test {
   SceneLayersManager& Layers = SceneObject::Create("Layers")->Add<SceneLayersManager>();
 };
 
-TEST_F(LayersTest, EachTeamHasAChoiceOfItsOwnUntilSomebodyComesIn) {
-  Open("acme", "north", {"Water", "Gas", "Sewer", "Area"});
-  EXPECT_EQ(Offered(LayersGroup::All), "ABCD");
-  EXPECT_EQ(Shown(LayersGroup::All), "ACD");
-  std::string told;
+TEST_F(LayersTest, StoresChoicePerTeamUntilSignIn) {
+  SetActiveCompany("acme", "north", {"Water", "Gas", "Sewer", "Area"});
+  EXPECT_EQ(AvailableLayers(LayersGroup::All), "ABCD");
+  EXPECT_EQ(ActiveLayers(LayersGroup::All), "ACD");
+  std::string events;
   Layers.OnActiveSceneLayersChanged.AddListener(
       &Layers, [&](LayersGroup, const SceneLayersOptions&, const auto& added, const auto& removed) {
-        told += "+" + Text(added) + "-" + Text(removed) + " ";
+        events += "+" + Letters(added) + "-" + Letters(removed) + " ";
       });
   Layers.SetActiveLayersForGroup(LayersGroup::All, {Ids[2], Ids[1], Ids[1]});
-  EXPECT_EQ(told, "+B-AD ");
-  Open("acme", "NORTH", {"Water", "Gas", "Sewer", "Area"});
-  EXPECT_EQ(Shown(LayersGroup::All), "CBB");
+  EXPECT_EQ(events, "+B-AD ");
+  SetActiveCompany("acme", "NORTH", {"Water", "Gas", "Sewer", "Area"});
+  EXPECT_EQ(ActiveLayers(LayersGroup::All), "CBB");
   Layers.SetSceneLayerOptions(Session.ActiveCompanyId(), "north", {Ids[0], Ids[1]}, {Ids[0]}, LayersGroup::All);
-  EXPECT_EQ(told, "+B-AD +A-CB ");
-  EXPECT_EQ(Offered(LayersGroup::All) + Offered(LayersGroup::Map3D), "AB");
-  Open("acme", "south", {"Water", "Gas", "Sewer", "Area"});
-  EXPECT_EQ(Shown(LayersGroup::All), "ACD");
-  Open("acme", "north", {"Water", "Gas", "Sewer", "Area"});
-  EXPECT_EQ(Shown(LayersGroup::All), "A");
+  EXPECT_EQ(events, "+B-AD +A-CB ");
+  EXPECT_EQ(AvailableLayers(LayersGroup::All) + AvailableLayers(LayersGroup::Map3D), "AB");
+  SetActiveCompany("acme", "south", {"Water", "Gas", "Sewer", "Area"});
+  EXPECT_EQ(ActiveLayers(LayersGroup::All), "ACD");
+  SetActiveCompany("acme", "north", {"Water", "Gas", "Sewer", "Area"});
+  EXPECT_EQ(ActiveLayers(LayersGroup::All), "A");
   Layers.ResetLayerChoices();
-  EXPECT_EQ(Shown(LayersGroup::All), "ACD");
+  EXPECT_EQ(ActiveLayers(LayersGroup::All), "ACD");
 }
 
-TEST_F(LayersTest, WhatTheOfficeGivesOrTakesChangesNoneOfTheOthers) {
-  Open("acme", "north", {"Water", "Gas", "Sewer", "Area"});
+TEST_F(LayersTest, KeepsChoiceWhenOfficeChangesLayers) {
+  SetActiveCompany("acme", "north", {"Water", "Gas", "Sewer", "Area"});
   const CompanyPtr all = Session.ActiveCompany();
-  const auto signInAnewWith = [&](std::string_view layers) {
+  const auto setCompanyLayers = [&](std::string_view layers) {
     const auto company = std::make_shared<CompanyViewModel>(*all);
-    std::erase_if(company->Layers, [&](const auto& layer) { return layers.find(Text({layer.Id})) == layers.npos; });
+    std::erase_if(company->Layers, [&](const auto& layer) { return layers.find(Letters({layer.Id})) == layers.npos; });
     Session.SetProperty("ActiveCompany", CompanyPtr(company));
   };
-  signInAnewWith("ABC");
+  setCompanyLayers("ABC");
   Layers.SetActiveLayersForGroup(LayersGroup::All, {Ids[0], Ids[1]});
-  signInAnewWith("BCD");
-  EXPECT_EQ(Shown(LayersGroup::All) + " " + Offered(LayersGroup::All), "BD BCD");
-  signInAnewWith("CD");
-  EXPECT_EQ(Shown(LayersGroup::All), "D");
-  signInAnewWith("BCD");
-  EXPECT_EQ(Shown(LayersGroup::All), "D");  // the office has it off at first
+  setCompanyLayers("BCD");
+  EXPECT_EQ(ActiveLayers(LayersGroup::All) + " " + AvailableLayers(LayersGroup::All), "BD BCD");
+  setCompanyLayers("CD");
+  EXPECT_EQ(ActiveLayers(LayersGroup::All), "D");
+  setCompanyLayers("BCD");
+  EXPECT_EQ(ActiveLayers(LayersGroup::All), "D");  // layer B is off by default
   EXPECT_FALSE(Layers.AreAllLayersOff());
   Layers.SetActiveLayersForGroup(LayersGroup::All, {});
   EXPECT_TRUE(Layers.AreAllLayersOff());
-  signInAnewWith("");
+  setCompanyLayers("");
   EXPECT_FALSE(Layers.AreAllLayersOff());
 }
 
-TEST_F(LayersTest, SomeCompaniesChooseTheLayersOfTheirMaps) {
+TEST_F(LayersTest, SomeCompaniesHaveOwnMapLayers) {
   const struct {
     const char* Slug;
     std::array<const char*, 4> Names;
-    const char *Cube, *Map;  // offered and shown
+    const char *Cube, *Map;  // available layers, then active ones
   } cases[]{{"acme", {"Water", "Gas", "Sewer", "Area"}, "ABCD ACD", "ABCD ACD"},
             {"Talvenworks-com", {"area", "Electric", "Sanitary sewer", "WATER"}, "DBA DBA", "DBA DB"},
             {"dunhaven", {"Markers", "Pads", "Fracs", "Microseismic 3"}, "CDB CDB", "AB AB"}};
   for (const auto& [slug, names, cube, map] : cases) {
-    Open(slug, slug, names);
-    EXPECT_EQ(Offered(LayersGroup::Cube3D) + " " + Shown(LayersGroup::Cube3D), cube) << slug;
-    EXPECT_EQ(Offered(LayersGroup::Map3D) + " " + Shown(LayersGroup::Map3D), map) << slug;
+    SetActiveCompany(slug, slug, names);
+    EXPECT_EQ(AvailableLayers(LayersGroup::Cube3D) + " " + ActiveLayers(LayersGroup::Cube3D), cube) << slug;
+    EXPECT_EQ(AvailableLayers(LayersGroup::Map3D) + " " + ActiveLayers(LayersGroup::Map3D), map) << slug;
   }
 }
 
-TEST_F(SceneTest, EachKindOfThingHasItsIcon) {
+TEST_F(SceneTest, EveryObjectTypeHasOwnIcon) {
   std::set<TexturePtr> icons;
   for (const int type : {0, 1, 2, 3, 5, 9}) icons.insert(Placemarks->GetObjectIcon(static_cast<ObjectType>(type)));
   EXPECT_EQ(icons.size(), 6u);
