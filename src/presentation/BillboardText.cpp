@@ -16,10 +16,10 @@ BillboardText::BillboardText(float riserMetres, float metresAboveRiser)
   SetSharedMaterial(material);
 }
 
-Bounds BillboardText::BoundsAt(const Matrix4& place) const {
+Bounds BillboardText::BoundsAt(const Matrix4& transform) const {
   constexpr float MAX_GROWTH = 3;
-  const Bounds flat = TextRenderer::BoundsAt(place);
-  const Vector3 foot(place[3]);
+  const Bounds flat = TextRenderer::BoundsAt(transform);
+  const Vector3 foot(transform[3]);
   const Vector3 farthestCorner = glm::max(glm::abs(flat.Minimum - foot), glm::abs(flat.Maximum - foot));
   const float radius = (glm::length(farthestCorner) + _metresAboveRiserFoot) * MAX_GROWTH;
   return {foot - radius, foot + radius};

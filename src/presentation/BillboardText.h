@@ -12,7 +12,7 @@ class BillboardText : public TextRenderer {
   // metresAboveRiser is the height of the object above the riser's top.
   explicit BillboardText(float riserMetres = 0, float metresAboveRiser = 0);
   // The bounds contain the text in every rotation and at its maximum size.
-  Bounds BoundsAt(const Matrix4& place) const override;
+  Bounds BoundsAt(const Matrix4& transform) const override;
 
  private:
   float _metresAboveRiserFoot;

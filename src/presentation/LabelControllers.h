@@ -1,5 +1,5 @@
-// Components that keep a placemark's labels in place: above the object, or on the ground in the scene modes that
-// replace objects by marks.
+// Components that keep a placemark's labels in place: above the object, or on the ground in the scene modes Projections
+// and ProjectionsOnly.
 #pragma once
 
 #include "ISceneReferenceFrame.h"

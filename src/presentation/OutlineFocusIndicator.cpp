@@ -14,14 +14,14 @@ OutlineRenderer::OutlineRenderer() {
   SetSharedMaterial(material);
 }
 
-Bounds OutlineRenderer::BoundsAt(const Matrix4& place) const {
+Bounds OutlineRenderer::BoundsAt(const Matrix4& transform) const {
   std::optional<Bounds> bounds;
   for (const MeshRenderer* part : Object().GetAllInChildren<MeshRenderer>())
     if (bounds)
       bounds->Include(part->CachedBounds());
     else
       bounds = part->CachedBounds();
-  return bounds.value_or(Bounds().Transformed(place));
+  return bounds.value_or(Bounds().Transformed(transform));
 }
 
 void OutlineRenderer::AddTo(DrawList& list) const {

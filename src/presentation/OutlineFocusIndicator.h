@@ -24,7 +24,7 @@ class OutlineRenderer : public Renderer {
   OutlineRenderer();
   void SetWidth(float pixels) { OwnMaterial().SetFloat("_OutlineWidth", pixels); }
 
-  Bounds BoundsAt(const Matrix4& place) const override;
+  Bounds BoundsAt(const Matrix4& transform) const override;
   void AddTo(DrawList& list) const override;
 
  protected:

@@ -60,7 +60,7 @@ MeshData SolidFromRings(const std::vector<SolidRing>& rings, int corners) {
     const Vector3 centre(ring.OffsetX, ring.Y, 0);
     for (int i = 0; i < corners; ++i) {
       const Vector3 a = CornerOf(ring, i, corners), b = CornerOf(ring, i + 1, corners);
-      const auto uv = [](const Vector3& place) { return Vector2(place.x, place.z) + 0.5f; };
+      const auto uv = [](const Vector3& position) { return Vector2(position.x, position.z) + 0.5f; };
       faces.push_back(facesUp ? Face{{centre, a, b}, {uv(centre), uv(a), uv(b)}}
                               : Face{{centre, b, a}, {uv(centre), uv(b), uv(a)}});
     }

@@ -117,8 +117,9 @@ bool IsAccepted(const Sample& sample, std::string mesh) {
   static const IModelConverter iModel;
   static const GlbModelConverter glb;
   static const BaseBinConverter* const converters[]{&i3s, &iModel, &glb};
-  const auto share = [](std::string bytes) { return std::make_shared<const std::string>(std::move(bytes)); };
-  const NodeResources resources{share(std::move(mesh)), sample.Texture.empty() ? nullptr : share(sample.Texture)};
+  const auto toBytesPtr = [](std::string bytes) { return std::make_shared<const std::string>(std::move(bytes)); };
+  const NodeResources resources{toBytesPtr(std::move(mesh)),
+                                sample.Texture.empty() ? nullptr : toBytesPtr(sample.Texture)};
   try {
     for (const auto& convert : converters[static_cast<int>(sample.Node.Type)]->Plan(sample.Node, resources)) convert();
     return true;

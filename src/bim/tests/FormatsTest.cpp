@@ -59,8 +59,9 @@ void ExpectElement(const MeshData& shape, const DemoBuilding::Element& element, 
     }
   EXPECT_EQ(triangles, element.Shape.Indices().size() / 3);
   Bounds expected{Vector3(1e9f), Vector3(-1e9f)};
-  for (const Vector3& place : element.Shape.Positions)
-    expected.Include(isTurned ? Vector3(-place.x, place.z, -place.y) : Vector3(place.x, place.z, place.y));
+  for (const Vector3& position : element.Shape.Positions)
+    expected.Include(isTurned ? Vector3(-position.x, position.z, -position.y)
+                              : Vector3(position.x, position.z, position.y));
   EXPECT_TRUE(NearlyEqual(bounds.Minimum, expected.Minimum));
   EXPECT_TRUE(NearlyEqual(bounds.Maximum, expected.Maximum));
 }
@@ -115,10 +116,10 @@ TEST(Formats, AllFormatsGiveTheSameShapes) {
       EXPECT_NEAR(iModel[id][0].Shape->Data().Colours[0].A, 0.35f, 0.01f);
     }
   }
-  const auto whole = Convert(NodeOf(BimNodeType::I3sMesh, false), hall.I3sMesh(), hall.I3sTexture());
-  ASSERT_EQ(whole.size(), 1u);
-  EXPECT_EQ(whole[0][0].Shape->Data().Positions.size(), 3 * hall.TriangleCount());
-  EXPECT_EQ(whole[0][0].Shape->Data().Submeshes.size(), 5u);  // one for each region, and one for the glass
+  const auto singleChunk = Convert(NodeOf(BimNodeType::I3sMesh, false), hall.I3sMesh(), hall.I3sTexture());
+  ASSERT_EQ(singleChunk.size(), 1u);
+  EXPECT_EQ(singleChunk[0][0].Shape->Data().Positions.size(), 3 * hall.TriangleCount());
+  EXPECT_EQ(singleChunk[0][0].Shape->Data().Submeshes.size(), 5u);  // one for each region, and one for the glass
 }
 
 // A file with one triangle and simple numbers.
@@ -294,7 +295,7 @@ TEST(Formats, InvalidFilesAreRefused) {
 std::string TexturedTriangle(const std::string& material, const std::string& more = "", float alpha = 1) {
   std::string binary;
   for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
-  for (const Vector2& place : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 0.5f)}) Append(binary, place);
+  for (const Vector2& position : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 0.5f)}) Append(binary, position);
   for (int i = 0; i < 3; ++i) Append(binary, Vector4(1, 1, 1, alpha));
   Image picture(2, 2, WHITE);
   picture.Set(0, 0, {1, 0, 0, 0.25f});
@@ -386,10 +387,10 @@ std::vector<Vector3> VerticesOf(const ConvertedChunk& chunk) {
 void ExpectVertices(const ConvertedChunk& chunk, const std::vector<Vector3>& expected) {
   const std::vector<Vector3> vertices = VerticesOf(chunk);
   EXPECT_EQ(vertices.size(), expected.size());
-  for (const Vector3& place : expected)
+  for (const Vector3& position : expected)
     EXPECT_TRUE(std::ranges::any_of(vertices, [&](const Vector3& vertex) {
-      return glm::distance(vertex, place) < 1e-4f;
-    })) << ToJson(place);
+      return glm::distance(vertex, position) < 1e-4f;
+    })) << ToJson(position);
 }
 
 TEST(Formats, InstancesHaveTheirOwnTransformations) {
@@ -499,7 +500,7 @@ TEST(Formats, BonesMoveVertices) {
   ExpectVertices(chunk[0], {{1, 0, 0}, {0, 5, 0}, {0, 2, 1}});
 }
 
-TEST(Formats, ReadsSparseAccessorsWithAndWithoutBufferView) {
+TEST(Formats, ReadsSparseAccessors) {
   std::string binary;
   for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
   for (const std::uint16_t index : {0, 2}) Append(binary, index);

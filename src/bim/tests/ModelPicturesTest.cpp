@@ -29,10 +29,10 @@ TexturePtr CreateTexture(int width, int height, std::shared_ptr<int> creationCou
 class ModelPicturesTest : public testing::Test {
  protected:
   // Runs frames until no more textures become ready. Returns the maximum number that became ready in one frame.
-  int Settle(ModelTextures& pictures, const std::vector<TexturePtr>& all) {
+  int Settle(ModelTextures& pictures, const std::vector<TexturePtr>& textures) {
     const auto countReady = [&] {
       return static_cast<int>(
-          std::ranges::count_if(all, [&](const TexturePtr& picture) { return pictures.IsReady(picture); }));
+          std::ranges::count_if(textures, [&](const TexturePtr& picture) { return pictures.IsReady(picture); }));
     };
     int maxReady = 0, readyBefore = countReady();
     for (int unchangedFrames = 0; unchangedFrames < 5; ++unchangedFrames) {
@@ -51,26 +51,26 @@ class ModelPicturesTest : public testing::Test {
 TEST_F(ModelPicturesTest, LargestTexturesAreHalvedUntilAllFit) {
   constexpr std::int64_t MEGABYTE = 1 << 20;
   ModelTextures pictures(10 * MEGABYTE);
-  std::vector<TexturePtr> all{CreateTexture(512, 512), CreateTexture(1024, 1024)};
-  EXPECT_EQ(Settle(pictures, all), 1);
-  EXPECT_EQ(all[1]->Width(), 1024);  // no halving is needed
+  std::vector<TexturePtr> textures{CreateTexture(512, 512), CreateTexture(1024, 1024)};
+  EXPECT_EQ(Settle(pictures, textures), 1);
+  EXPECT_EQ(textures[1]->Width(), 1024);  // no halving is needed
 
-  all.push_back(CreateTexture(2048, 1024));
-  all.push_back(CreateTexture(64, 4));
-  EXPECT_EQ(Settle(pictures, all), 1);
-  Settle(pictures, all);
+  textures.push_back(CreateTexture(2048, 1024));
+  textures.push_back(CreateTexture(64, 4));
+  EXPECT_EQ(Settle(pictures, textures), 1);
+  Settle(pictures, textures);
   std::int64_t bytes = 0;
-  for (const TexturePtr& picture : all) bytes += std::int64_t{4} * picture->Width() * picture->Height();
+  for (const TexturePtr& picture : textures) bytes += std::int64_t{4} * picture->Width() * picture->Height();
   EXPECT_LE(bytes, 10 * MEGABYTE);
-  EXPECT_EQ(std::pair(all[2]->Width(), all[2]->Height()), std::pair(1024, 512));
-  EXPECT_EQ(all[0]->Width(), 512);
-  EXPECT_EQ(all[3]->Width(), 64);
+  EXPECT_EQ(std::pair(textures[2]->Width(), textures[2]->Height()), std::pair(1024, 512));
+  EXPECT_EQ(textures[0]->Width(), 512);
+  EXPECT_EQ(textures[3]->Width(), 64);
 
   // The textures of a removed building free their memory.
-  all.erase(all.begin() + 1, all.begin() + 3);
-  all.push_back(CreateTexture(1024, 1024));
-  Settle(pictures, all);
-  EXPECT_EQ(all.back()->Width(), 1024);
+  textures.erase(textures.begin() + 1, textures.begin() + 3);
+  textures.push_back(CreateTexture(1024, 1024));
+  Settle(pictures, textures);
+  EXPECT_EQ(textures.back()->Width(), 1024);
 }
 
 TEST_F(ModelPicturesTest, DamagedTextureBecomesWhite) {
@@ -168,15 +168,15 @@ TEST_F(DrawnPicturesTest, TexturesAreRepeatedAndRotated) {
     std::string found;
     for (int row = 5; row >= 0; --row)
       for (int column = 0; column < 6; ++column) {
-        const Colour seen = image.At(25 + 50 * column, 25 + 50 * row);
-        found += seen.R > seen.B ? '1' : '0';
+        const Colour colour = image.At(25 + 50 * column, 25 + 50 * row);
+        found += colour.R > colour.B ? '1' : '0';
       }
     EXPECT_EQ(found, red) << samplers << transform;
   }
 }
 
 // Each part has its own renderer. Parts with the same texture and material must be drawn in one call.
-TEST_F(DrawnPicturesTest, PartsWithEqualMaterialsShareADrawCall) {
+TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
   const auto file = std::make_shared<const std::string>(DemoBuilding(6).Glb());
   const auto parts = GlbModelConverter().Plan({}, {file, nullptr}).at(0)();
   ModelTextures pictures;

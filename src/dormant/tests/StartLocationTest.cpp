@@ -79,7 +79,7 @@ TEST_F(StartLocationTest, EachDetectorReportsItsResult) {
 
 using DefaultLocationTest = WithOrganisation<StartLocationTest>;
 
-TEST_F(DefaultLocationTest, IsTheStartPositionOfTheCompanysMap) {
+TEST_F(DefaultLocationTest, IsWhereTheCompanyMapOpens) {
   DefaultLocationDetector detector(&*Overlay);
   EXPECT_EQ(Detect(detector),
             Format("{0} ±{1}", Site.Latitude, DefaultLocationDetector::GetAccuracyFromZoom(Company->DefaultZoom)));

@@ -46,7 +46,7 @@ TEST(TemplateHelpers, DistanceStaysIfAnObjectIsDestroyed) {
   EXPECT_FLOAT_EQ(measurer.Distance, 5);
 }
 
-TEST(SceneAnchors, HaveTheProposedOrTheObjectsName) {
+TEST(SceneAnchors, HaveTheProposedOrObjectName) {
   EXPECT_EQ(AnchorNameGenerator::GenerateAnchorName("Pipe", ""), "Pipe");
   EXPECT_EQ(AnchorNameGenerator::GenerateAnchorName("Pipe", "Corner"), "Corner");
 }

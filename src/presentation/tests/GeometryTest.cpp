@@ -33,7 +33,7 @@ TEST(Polylines, GetMorePointsAtEqualIntervals) {
 TEST(Polylines, LosePointsOnStraightSegments) {
   const Polyline hill{X(0), X(1), {2, 0.001f, 0}, {3, 0.5f, 0}, {4, 1, 0}, {5, 1, 0}, {6, 1, 0}};
   EXPECT_THAT(SimplifyPolyline(hill, 0.01f), Are({X(0), {2, 0.001f, 0}, {4, 1, 0}, {6, 1, 0}}));
-  EXPECT_THAT(SimplifyPolyline({X(0), X(3), X(1)}, 0.01f), Are({X(0), X(3), X(1)}));  // there and back
+  EXPECT_THAT(SimplifyPolyline({X(0), X(3), X(1)}, 0.01f), Are({X(0), X(3), X(1)}));  // the line turns back
   const Polyline ring{X(0), X(1), X(2), {2, 0, 2}, X(0)};
   EXPECT_THAT(SimplifyPolyline(ring, 0.01f), Are({X(0), X(2), {2, 0, 2}, X(0)}));
 }
@@ -182,9 +182,9 @@ TEST(VertexRenderers, CreateTheMeshOnceFromVertices) {
 
   auto& line = SceneObject::Create("Band")->Add<PlainLineRenderer>();
   line.Init(-0.5f, 0.25f);
-  const MeshPtr band = buildMesh(line, {X(0), X(4)});
-  EXPECT_NEAR(Volume(band->Data()), 1, 1e-4f);
-  EXPECT_NEAR(band->LocalBounds().Minimum.y, -0.5f, 1e-5f);
+  const MeshPtr lineMesh = buildMesh(line, {X(0), X(4)});
+  EXPECT_NEAR(Volume(lineMesh->Data()), 1, 1e-4f);
+  EXPECT_NEAR(lineMesh->LocalBounds().Minimum.y, -0.5f, 1e-5f);
 
   auto& area = SceneObject::Create("Basin")->Add<AreaRenderer>();
   area.Init(2, true);

@@ -19,7 +19,7 @@ TEST(Labels, AreAlongALineExceptAtItsEnds) {
   EXPECT_EQ(aroundBend.front().Start, 1u);
 }
 
-TEST(Labels, AreInsideAnAreaForBothOutlineDirections) {
+TEST(Labels, AreInsideTheOutlineOfAnArea) {
   std::vector<Vector3> square{{0, 0, 0}, {0, 0, 20}, {20, 0, 20}, {20, 0, 0}, {0, 0, 0}};  // closed
   for (int i = 0; i < 3; ++i) {
     const std::vector<Vector3> positions = AreaLabelBuilder::GetLabelsPlace(square);

@@ -38,7 +38,7 @@ class OnSurfaceTest : public ::testing::Test {
   HeightReference Frame;
 };
 
-TEST_F(OnSurfaceTest, ObjectsFollowTheSurfaceOrKeepTheirHeight) {
+TEST_F(OnSurfaceTest, ObjectsFollowTheSurfaceIfItExists) {
   const auto object = SceneObject::Create("Hydrant", &*Root);
   object->Add<OnSurfaceObject>().Init(1.2, Frame);
   const auto height = [&] { return object->LocalPosition().y; };
@@ -65,9 +65,9 @@ TEST_F(OnSurfaceTest, EachVertexOfALineFollowsTheSurface) {
   EXPECT_THROW(follower.Init(renderer, {-1, -1, -2}, Frame), std::invalid_argument);
   follower.Init(renderer, {-1, -1, -2, -2}, Frame);
   const auto heights = [](const VertexRenderer& line) {
-    std::vector<float> all;
-    for (const Vector3& vertex : line.Vertices()) all.push_back(vertex.y);
-    return all;
+    std::vector<float> values;
+    for (const Vector3& vertex : line.Vertices()) values.push_back(vertex.y);
+    return values;
   };
   Rig.RunFrames();
   EXPECT_THAT(heights(renderer), ::testing::ElementsAre(2, 2, 1, 1));

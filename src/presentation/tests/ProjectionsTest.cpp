@@ -28,8 +28,8 @@ class ProjectionsTest : public ::testing::Test {
 TEST_F(ProjectionsTest, MarksKeepColourAndArrowsAfterRebuild) {
   const auto projection =
       AreaBuilder::CreateDashedProjection({{0, 0, 0}, {0, 0, 0}, {3, 0, 0}}, "Band", "#FF0000", true, 0.025f, 0.05f);
-  auto& band = *projection->Get<ProjectionRenderer>();
-  EXPECT_EQ(band.Vertices().size(), 2u);
+  auto& mark = *projection->Get<ProjectionRenderer>();
+  EXPECT_EQ(mark.Vertices().size(), 2u);
   Rig.RunFrames();
   const auto material = [&]() -> const Material& { return *projection->Get<MeshRenderer>()->SharedMaterial(); };
   EXPECT_NEAR(material().TextureScale("_MainTex").y, 30, 1e-3f);
@@ -38,9 +38,9 @@ TEST_F(ProjectionsTest, MarksKeepColourAndArrowsAfterRebuild) {
   EXPECT_GT(ArrowMesh(*projection).Positions.front().x, 1);              // the arrow points along the line
   EXPECT_TRUE(NearlyEqual(ArrowMesh(*projection).Normals.front(), UP));  // visible from above
 
-  band.SetColour({0, 1, 0, 1});
-  band.SetTexture(nullptr);
-  band.Rebuild();
+  mark.SetColour({0, 1, 0, 1});
+  mark.SetTexture(nullptr);
+  mark.Rebuild();
   Rig.RunFrames();
   EXPECT_EQ(material().MainColour(), Colour(0, 1, 0, 1));
   EXPECT_EQ(material().MainTexture(), nullptr);
@@ -54,11 +54,11 @@ TEST_F(ProjectionsTest, MarksKeepColourAndArrowsAfterRebuild) {
 TEST_F(ProjectionsTest, ArrowsAreInTheMiddleOfADash) {
   const std::pair<float, float> cases[]{{0.2f, 0.1f},  {0.8f, 0.25f},  {1.2f, 0.25f},
                                         {5.3f, 2.25f}, {10.1f, 5.25f}, {10.4f, 10.25f}};
-  for (const auto& [length, place] : cases) {
+  for (const auto& [length, expectedPosition] : cases) {
     SCOPED_TRACE(length);
-    const auto band = AreaBuilder::CreateDashedProjection({{0, 0, 0}, {length, 0, 0}}, "Band", "#FF0000", false);
+    const auto mark = AreaBuilder::CreateDashedProjection({{0, 0, 0}, {length, 0, 0}}, "Band", "#FF0000", false);
     Rig.RunFrames();
-    EXPECT_THAT(ArrowPositions(*band), ::testing::ElementsAre(::testing::FloatNear(place, 1e-4f)));
+    EXPECT_THAT(ArrowPositions(*mark), ::testing::ElementsAre(::testing::FloatNear(expectedPosition, 1e-4f)));
   }
 }
 
