@@ -64,12 +64,12 @@ class InfocardTest : public DemoSceneTest {
     return {"acme", "north", placemark.DataSourceSlug, placemark.FeatureLayerConfigurationId};
   }
   PlacemarkOperationsApi Colleague() const { return {Server.Url(), SessionProperties()}; }
-  void Drag(const Vector2& direction, const Vector2& from = {200, 500}) {
+  void Drag(const Vector2& pixels, const Vector2& from = {200, 500}) {
     Rig.Tap(from);
     Rig.Press(from);
-    Rig.MoveTo(from + direction / 2.0f);
-    Rig.MoveTo(from + direction);
-    Rig.Lift(from + direction);
+    Rig.MoveTo(from + pixels / 2.0f);
+    Rig.MoveTo(from + pixels);
+    Rig.Lift(from + pixels);
   }
   // Runs frames until the condition is true. The phone's clock does not advance, however long the server takes.
   bool RunWithoutTime(const std::function<bool()>& condition) {
