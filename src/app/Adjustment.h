@@ -1,4 +1,4 @@
-// Moving and turning the scene by hand, its height above the ground, and the compass display.
+// Corrections of the scene's position, heading and height, and the compass display.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -9,29 +9,31 @@ namespace plom {
 
 class Adjustment : public MainScenePart {
  public:
-  // By the receiver, where the scene is clearly wrong and the fix a good one of now; else by hand.
+  // Called by the button "Adjust". If the scene is clearly in the wrong place and FindAccuratePosition() returns a
+  // position, the scene is corrected by it, unless tracking was lost a moment ago. Otherwise opens the screen for
+  // corrections by hand.
   void AdjustCalibration();
-  std::optional<GeoCoordinate> MeasuredPlace() const;  // to which one touch puts him
+  std::optional<GeoCoordinate> FindAccuratePosition() const;  // by GNSS. Empty without an accurate and current fix
   void CreateAdjustCalibrationScreen();
   void DestroyAdjustCalibrationScreen();
 
-  // How the user corrects the scene: degrees, centimetres, and metres to the right and ahead.
+  // Corrections by the user: degrees, centimetres, and metres to the right (x) and ahead (z).
   void RotationAdjustmentDone(float deltaRotation);
   void HeightAdjustmentDone(float deltaHeight);
   void PositionAdjustmentDone(const Vector3& deltaPosition);
-  // Where heights are corrected by themselves, the camera keeps its own above the terrain.
+  // Calls moveScene. If heights are corrected automatically, the camera keeps its height above the terrain.
   void MoveAlongTerrain(const std::function<void()>& moveScene);
 
   void ShowCompass();
-  void SetCompassState(bool state);  // as the option has it
+  void SetCompassState(bool isEnabled);  // the user's option
   void HideCompass();
 
  private:
   void ConfirmScene();
   void AutoHeightAdjustmentDone(float height);
-  Routine LiftScene(float drift, float height);
+  Routine LiftScene(float drift, float userHeight);
   void FixElevation();
-  float ExpectedHeight() const;
+  float ExpectedHeight() const;  // of the camera above the ground, in metres
   bool IsPoleUsed() const;
 
   Ref<class AdjustmentCalibrationMenuController> _screen;

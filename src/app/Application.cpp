@@ -47,13 +47,13 @@ namespace plom {
 namespace {
 
 LoaderController& BuildOverlays() {
-  const auto toasts = SceneObject::Create("Notifications");
-  BuildNotificationArea(AddRectangle(AddScreen(*toasts, ScreenLayer::Notifications), "Area"));
-  toasts->Get<CanvasSafeArea>()->AvoidsKeyboard = true;
+  const auto notifications = SceneObject::Create("Notifications");
+  BuildNotificationArea(AddRectangle(AddScreen(*notifications, ScreenLayer::Notifications), "Area"));
+  notifications->Get<CanvasSafeArea>()->AvoidsKeyboard = true;
   return SceneObject::Create("GlobalLoaderPlaceholder")->Add<LoaderController>();
 }
 
-// The machine comes last: it starts when all parts have had their first frame.
+// MobileMainSceneManager is last, so its state machine starts after the first frame of all other parts.
 void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
   scene.Add<SignIn>();
   scene.Add<PhoneLock>();
@@ -104,14 +104,15 @@ void BuildApplication(const ApplicationSetup& setup) {
   BuildSession(*SceneObject::Create("Session"));
   BuildScene(&loader);
   BuildMainScene(*SceneObject::Create("MainScene"), setup);
-  dynamicObjects->SetAsLastSibling();  // who looks for a service finds it before he comes to thousands of placemarks
+  // FindComponent() searches the objects in this order, and this one will have thousands of placemarks.
+  dynamicObjects->SetAsLastSibling();
 }
 
 Vector3 AntennaOffset() {
-  static Ref<MobileMainSceneManager> main;  // the simulated receivers ask in every frame, among thousands of objects
+  static Ref<MobileMainSceneManager> main;  // cached, because simulated receivers call this function in every frame
   if (!main) main = FindComponent<MobileMainSceneManager>();
-  const bool isKnown = main && main->Options() && main->Options()->IsOptionsLoaded();
-  return (isKnown ? main->CurrentOptions().AntennaPositionOffset : std::nullopt)
+  const bool areOptionsLoaded = main && main->Options() && main->Options()->IsOptionsLoaded();
+  return (areOptionsLoaded ? main->CurrentOptions().AntennaPositionOffset : std::nullopt)
       .value_or(AntennaPositionOffset{})
       .Offset;
 }

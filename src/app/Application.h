@@ -1,5 +1,4 @@
-// Builds the whole application into the running scene. The phone, the settings and the localisation table must be
-// there.
+// Creates all objects of the application. CurrentPhone(), the settings and the localisation table must exist before.
 #pragma once
 
 #include "Placement.h"
@@ -7,14 +6,14 @@
 namespace plom {
 
 struct ApplicationSetup {
-  // By the first position and the compass, for scripts and benchmarks; users calibrate on screens of their own.
+  // Calibrates by the first fix and the compass, without the calibration screens. For scripts and benchmarks.
   bool IsCalibrationUnattended = false;
 };
 
 void BuildApplication(const ApplicationSetup& setup = {});
 
-// Where the user says that the antenna is, in metres from the phone: x right, y up, z ahead. Receivers on the desk are
-// there.
+// Returns the antenna's position relative to the phone, as set in the options. In metres: x right, y up, z ahead. The
+// simulated receivers put their antenna there.
 Vector3 AntennaOffset();
 
 }  // namespace plom

@@ -17,7 +17,7 @@ class ArCamera : public Component {
     Object().SetLocalPosition(pose.Position);
     Object().SetLocalRotation(pose.Rotation);
     Camera& camera = *Object().Get<Camera>();
-    const Vector2 screen = ScreenSize();  // films of another shape are cut from it
+    const Vector2 screen = ScreenSize();  // videos with another aspect ratio are cropped from it
     camera.Projection = session.CameraProjection(screen.x / screen.y, camera.NearMetres, camera.FarMetres);
   }
 };
@@ -25,10 +25,10 @@ class ArCamera : public Component {
 }  // namespace
 
 void BuildArCamera(SceneObject& origin) {
-  const auto eye = SceneObject::Create("MainCamera", &origin);
-  eye->SetTag("MainCamera");
-  eye->Add<Camera>().ClearMode = Camera::Clear::Background;
-  eye->Add<ArCamera>();
+  const auto camera = SceneObject::Create("MainCamera", &origin);
+  camera->SetTag("MainCamera");
+  camera->Add<Camera>().ClearMode = Camera::Clear::Background;
+  camera->Add<ArCamera>();
 }
 
 }  // namespace plom

@@ -1,11 +1,11 @@
-// The eye of the scene: it stands and looks where the phone's tracking says, in front of the phone's camera image.
+// The camera that draws the scene over the phone's camera image. It follows the phone's pose, as tracking reports it.
 #pragma once
 
 #include "SceneObject.h"
 
 namespace plom {
 
-// A child "MainCamera" of the session's origin; starts the tracking.
+// Creates the camera as "MainCamera", a child of origin. Tracking starts in its first frame.
 void BuildArCamera(SceneObject& origin);
 
 }  // namespace plom

@@ -10,7 +10,7 @@ void BimProgress::OnCreated() {
   _progress = &Object().Add<BimLoadProgressManager>();
   _progress->OnShowDetailsRequested.AddListener(this, [this] {
     if (!Main().CanSelectObjects() || !Main().Handles(MainSceneEvent::BimProgressDetailsRequested)) return;
-    SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // which closes its card
+    SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // also closes its info card
     TriggerEvent(MainSceneEvent::BimProgressDetailsRequested);
   });
   TriggerOn(_progress->OnHideDetailsRequested, MainSceneEvent::CloseBimProgressDetailsRequested);

@@ -1,4 +1,4 @@
-// The progress of the models that are loading.
+// Shows the progress of the 3D models (BIM) that are being loaded.
 #pragma once
 
 #include "IBimLoadProgressManager.h"

@@ -22,9 +22,9 @@ namespace plom {
 void Calibrations::Start(MainSceneEvent cancelationEvent) {
   _log->LogInfo("FSM ACTION Calibration action in main scene.");
   Destroy(_screen);
-  SetSceneShown(false);
+  SetSceneVisible(false);
   _cancelationEvent = cancelationEvent;
-  _isHeightTold = false;
+  _isHeightReported = false;
   if (!_isUnattended) return ShowScreen();
   _screen = SceneObject::Create("Calibration");
   AddToRoot(*_screen);
@@ -33,13 +33,13 @@ void Calibrations::Start(MainSceneEvent cancelationEvent) {
 
 void Calibrations::ShowScreen() {
   CurrentPhone().Ar->SetPlaneDetection(true);
-  _heightBefore = SingletonOf<IUserLocationManager>().GetUserHeight();
+  _previousUserHeight = SingletonOf<IUserLocationManager>().GetUserHeight();
   MeasureUserHeight();
   auto& calibration = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
   _screen = &calibration.Object();
   const Positions& positions = SingletonOf<Positions>();
   const LocationCorrections& corrections = SingletonOf<LocationCorrections>();
-  calibration.Init({.TimeMachine = positions.Machine(),
+  calibration.Init({.TimeMachine = positions.GetTimeMachine(),
                     .AntennaOffsetDetector = positions.Antenna(),
                     .ApplicationOptionsManager = Main().Options(),
                     .DebugState = SingletonOf<DebugTools>().CorrectorsDebugState(),
@@ -54,16 +54,16 @@ void Calibrations::MeasureUserHeight() {
   const auto height = SingletonOf<LocationCorrections>().MeasureHeight();
   if (!height) return;
   SingletonOf<IUserLocationManager>().SetUserHeight(*height);
-  if (!std::exchange(_isHeightTold, true))
+  if (!std::exchange(_isHeightReported, true))
     NotifyUser(NotificationType::Success, "SystemMessages/autodetect_height_success");
 }
 
 void Calibrations::Finished(const CalibrationResult& result) {
-  _heightBefore.reset();
-  MeasureUserHeight();  // when the screen opened there may have been no floor yet, or the phone hung from his hand
+  _previousUserHeight.reset();
+  MeasureUserHeight();  // at the start, tracking may not have found the ground, or the phone may have been held low
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
   _result = result;
-  SingletonOf<SceneLoading>().BeginAt(result);
+  SingletonOf<SceneLoading>().SetStartLocation(result);
   TriggerEvent(MainSceneEvent::Calibrated);
 }
 
@@ -78,17 +78,18 @@ void Calibrations::TrustCalibration() {
 void Calibrations::DestroyCalibrationSystem() {
   _log->LogInfo("FSM ACTION DestroyCalibrationSystem action in main scene.");
   Destroy(_screen);
-  if (_heightBefore) SingletonOf<IUserLocationManager>().SetUserHeight(*std::exchange(_heightBefore, std::nullopt));
-  SetSceneShown(true);
+  if (_previousUserHeight)
+    SingletonOf<IUserLocationManager>().SetUserHeight(*std::exchange(_previousUserHeight, std::nullopt));
+  SetSceneVisible(true);
 }
 
-// Who calibrates sees the street alone: he would lay the map along the pipes of the place that he has left. Nothing is
-// asked for again when they are back.
-void Calibrations::SetSceneShown(bool isShown) const {
-  SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().SetActive(isShown);
+// The scene is hidden during the calibration, as its pipes may be in the wrong place: the user might align the map with
+// them. It stays loaded.
+void Calibrations::SetSceneVisible(bool isVisible) const {
+  SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().SetActive(isVisible);
   auto& markers = SingletonOf<SceneMarkers>();
-  const bool areShown = isShown && IsFirstCalibrationWasDone();
-  areShown ? markers.ShowMarkers() : markers.HideMarkers();
+  const bool areMarkersVisible = isVisible && IsFirstCalibrationWasDone();
+  areMarkersVisible ? markers.ShowMarkers() : markers.HideMarkers();
 }
 
 bool Calibrations::IsFirstCalibrationWasDone() const {

@@ -1,4 +1,4 @@
-// How the scene gets its place: by the user, on the calibration's screens.
+// Runs the calibration: it finds the user's position and heading, and the scene is placed by them.
 #pragma once
 
 #include "CalibrationResult.h"
@@ -9,31 +9,33 @@ namespace plom {
 
 class Calibrations : public MainScenePart {
  public:
-  // Unattended, the first position and the compass do, for scripts that begin in the scene.
+  // With isUnattended, calibrates by the first fix and the compass, without a screen. For scripts and benchmarks.
   explicit Calibrations(bool isUnattended) : _isUnattended(isUnattended) {}
 
   void StartCalibration() { Start(MainSceneEvent::SceneCalibrationCancelRequested); }
   void StartCalibrationFromMap() { Start(MainSceneEvent::MapCalibrationCancelRequested); }
-  void ResumeCalibration() { Start(_cancelationEvent); }  // after a link that was opened meanwhile
+  void ResumeCalibration() { Start(_cancelationEvent); }  // after the user has added a company, or cancelled that
   void DestroyCalibrationSystem();
-  void TrustCalibration();  // as far as the last calibration has told; only once it stands there
+  // Marks the scene's position and heading as reliable, unless the calibration could not find them. Call it after
+  // SceneLoading::LoadScene().
+  void TrustCalibration();
 
   bool IsFirstCalibrationWasDone() const;
-  void CheckCalibration();   // the map was closed: whereto?
-  void MeasureUserHeight();  // where tracking has found the ground
+  void CheckCalibration();   // when the map is closed: opens the scene, or the calibration if there was none yet
+  void MeasureUserHeight();  // does nothing until tracking has found the ground
 
  private:
   void Start(MainSceneEvent cancelationEvent);
   void ShowScreen();
   void Finished(const CalibrationResult& result);
-  void SetSceneShown(bool isShown) const;
+  void SetSceneVisible(bool isVisible) const;
 
   const bool _isUnattended;
   MainSceneEvent _cancelationEvent = MainSceneEvent::SceneCalibrationCancelRequested;
-  std::optional<float> _heightBefore;  // the user's, which counts again unless he finishes
+  std::optional<float> _previousUserHeight;  // restored unless the calibration is finished
   Ref<SceneObject> _screen;
   CalibrationResult _result;
-  bool _isHeightTold = false;
+  bool _isHeightReported = false;  // to the user, once in each calibration
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// New placemarks: their templates, and the screen on which they are made.
+// Loads the templates for new placemarks, and opens the screen on which the user creates them.
 #pragma once
 
 #include "DataCollectionMenuController.h"

@@ -38,7 +38,7 @@ void DebugTools::OpenDebugMenu() {
   _debugMenu->SignInRequested.AddListener(this, [this] { SignInRequested.Invoke(); });
   _debugMenu->BearingAccuracyLimitDegreesRequested.AddListener(this, [this](float degrees) {
     _log->LogInfoFormat("FSM ACTION Set bearing accuracy limit to {0} degrees.", degrees);
-    WalkDirectionDetector::SetSharedBearingErrorLimit(degrees);  // of the next calibration, too
+    WalkDirectionDetector::SetSharedBearingErrorLimit(degrees);  // also for later calibrations
     if (auto* walk = FindComponent<WorldDirectionCalibrationController>(true))
       walk->SetCurrentBearingAccuracyLimitDegrees(degrees);
     _debugMenu->ShowBearingLimit(degrees);
@@ -90,8 +90,8 @@ void DebugTools::OnEveryFrame() {
   _debugInfoPanel->DisplayScenePosition(camera.Position(), camera.Euler().y);
   const ArTrackingState state = CurrentPhone().Ar->State();
   _debugInfoPanel->DisplayTrackingState(ToText(state), state == ArTrackingState::SessionTracking);
-  if (IsTimerRunning("figures")) return;
-  StartTimer("figures", 0.3, [this] {
+  if (IsTimerRunning("UpdatePositionAndHeight")) return;
+  StartTimer("UpdatePositionAndHeight", 0.3, [this] {
     LogCurrentGeoPosition();
     LogUserHeight();
   });

@@ -1,4 +1,4 @@
-// The debug menu and what it switches.
+// The debug menu, and the displays and settings that it changes.
 #pragma once
 
 #include "ConsoleController.h"
@@ -10,7 +10,7 @@ namespace plom {
 
 class DebugTools : public MainScenePart {
  public:
-  Event<> SignInRequested;  // by the device's number
+  Event<> SignInRequested;  // by the device's id
 
   void OnCreated() override;
   void OnEveryFrame() override;
@@ -23,7 +23,7 @@ class DebugTools : public MainScenePart {
   void ShowCalibrationDebugInfo();
   void ChangeCorrectorsOrchestratorDebugState();
 
-  // How the corrections are tuned, in the debug menu or as they come.
+  // Settings of the location correctors, from the debug menu. If it was never opened, the default settings.
   std::shared_ptr<const DebugState> CorrectorsDebugState() const;
   DebugInfoPanelController& InfoPanel() const { return *_debugInfoPanel; }
 
@@ -31,7 +31,7 @@ class DebugTools : public MainScenePart {
   void LogCurrentGeoPosition() const;
   void LogUserHeight() const;
 
-  Ref<DebugMenuController> _debugMenu;  // from its first opening on
+  Ref<DebugMenuController> _debugMenu;  // null until it is opened
   Ref<DebugInfoPanelController> _debugInfoPanel;
   Ref<ConsoleController> _logConsole;
 };

@@ -11,7 +11,8 @@
 namespace plom {
 namespace {
 
-// The one last chosen, as the options are loaded only once there is a company; before the first choice the phone's.
+// Returns the language of the stored options. ApplicationOptionsManager loads them only after a company is selected.
+// Without stored options, returns the phone's language.
 std::string StartLanguage() {
   const ISystem& system = *CurrentPhone().System;
   try {
@@ -29,8 +30,8 @@ void GlobalInitializer::OnCreated() {
   static const bool isInstalled = (LogManager::SetFactory(std::make_shared<CustomLogFactory>()), true);
   (void)isInstalled;
   const std::string language = StartLanguage();
-  const std::vector<std::string> known = Languages();
-  if (std::ranges::count(known, language) > 0) SetLanguage(language);
+  const std::vector<std::string> supported = Languages();
+  if (std::ranges::count(supported, language) > 0) SetLanguage(language);
 }
 
 void GlobalInitializer::OnFirstFrame() {

@@ -1,4 +1,4 @@
-// The first component of all: installs the log and what holds for the whole process.
+// The first component of the application. Sets up the log, the language and other settings of the whole process.
 #pragma once
 
 #include "Component.h"

@@ -15,7 +15,7 @@
 namespace plom {
 namespace {
 
-// Of a placemark or a model's part, or none.
+// Returns the record of the selected placemark or model element. Null if there is none.
 PlacemarkPtr SelectedRecord() {
   const auto& selector = SingletonOf<IPlacemarkSelector>();
   if (const PlacemarkRefPtr placemark = selector.GetCurrentPlacemark()) return placemark->PlacemarkViewModel;
@@ -23,7 +23,7 @@ PlacemarkPtr SelectedRecord() {
   return part ? part->PlacemarkViewModel : nullptr;
 }
 
-// The scene may have been built anew since, with another record of the same thing.
+// Compares the ids, because the scene may have been reloaded and has new records then.
 bool IsSelected(const PlacemarkPtr& placemark) {
   const PlacemarkPtr selected = SelectedRecord();
   return selected && selected->UniqueId() == placemark->UniqueId();
@@ -76,7 +76,7 @@ RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selected) cons
   co_yield record;
 }
 
-// Something else may have been selected since.
+// Does nothing if another placemark has been selected since.
 void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected) {
   if (!IsSelected(selected)) return;
   if (!loading.IsFaulted()) return CreateInfocard(loading.Result());
@@ -84,11 +84,11 @@ void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const Pla
   auto& selector = SingletonOf<IPlacemarkSelector>();
   const PlacemarkRefPtr placemark = selector.GetCurrentPlacemark();
   selector.DeselectPlacemark();
-  if (placemark && IsRecordDeleted(loading.Exception())) Remove(*placemark);
+  if (placemark && IsRecordDeleted(loading.Exception())) RemoveDeletedPlacemark(*placemark);
 }
 
-// A colleague has deleted it.
-void InfoCards::Remove(const PlacemarkRef& placemark) {
+// Removes a placemark that a colleague has deleted from the map and the scene.
+void InfoCards::RemoveDeletedPlacemark(const PlacemarkRef& placemark) {
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
   SingletonOf<Maps>().RemovePlacemark(record.DataSourceId, record.Id);
   auto& placemarks = SingletonOf<IPlacemarksManager>();
@@ -127,14 +127,15 @@ void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const Text
                   Main().Options(), isPermissionsVisible);
 }
 
-// Ending the selection closes the card.
+// Deselecting the placemark closes the card, except while a change is being sent. In that case, and if nothing is
+// selected, the event is triggered here.
 void InfoCards::CloseInfocard() {
   ShowHighlightedPlacemark();
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  const bool isWaiting = IsPlacemarkBeingChanged();  // for an answer: only the user himself closes it then
+  const bool isSending = IsPlacemarkBeingChanged();
   const bool isSelected = selector.GetCurrentPlacemark() || selector.GetCurrentBimModel();
   if (isSelected) selector.DeselectPlacemark();
-  if (isWaiting || !isSelected) TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
+  if (isSending || !isSelected) TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
 }
 
 void InfoCards::DestroyInfocard() {
@@ -146,7 +147,7 @@ bool InfoCards::IsPlacemarkBeingChanged() const {
   return _infoCard && _infoCard->Get<MobileInfocardController>()->IsBeingChanged();
 }
 
-void InfoCards::HighlightLine(void (PlacemarkController::*change)()) const {
+void InfoCards::ChangeHighlight(void (PlacemarkController::*change)()) const {
   const PlacemarkRefPtr selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
   if (!selected || !selected->PlacemarkController) return;
   if (selected->PlacemarkViewModel->GeometryType == GeometryType::Line)

@@ -1,4 +1,4 @@
-// The card that tells about the selected placemark or part of a model.
+// Shows the info card of the selected placemark or model element.
 #pragma once
 
 #include "BimApiClient.h"
@@ -15,21 +15,22 @@ class InfoCards : public MainScenePart {
 
   void ShowInfoCard();
   void DestroyInfocard();
-  bool IsBeingRead() const { return _infoCard && !IsPlacemarkBeingChanged(); }
-  bool IsPlacemarkBeingChanged() const;  // moved, its attributes changed, or a change of it under way
-  void HideHighlightedPlacemark() { HighlightLine(&PlacemarkController::HideHighlightedPlacemark); }
+  bool IsOpenForReading() const { return _infoCard && !IsPlacemarkBeingChanged(); }
+  // True while the user moves the placemark or edits its attributes, and while a change is being sent.
+  bool IsPlacemarkBeingChanged() const;
+  void HideHighlightedPlacemark() { ChangeHighlight(&PlacemarkController::HideHighlightedPlacemark); }
 
  private:
   RoutineOf<PlacemarkFullPtr> GetPlacemark(PlacemarkPtr selected) const;
-  // A model's part has attributes only; the rest of its record is made here.
+  // The server only has the attributes of a model element. The rest of the record is created here.
   RoutineOf<PlacemarkFullPtr> GetBimElement(PlacemarkPtr selected) const;
   void PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected);
-  static void Remove(const PlacemarkRef& placemark);
+  static void RemoveDeletedPlacemark(const PlacemarkRef& placemark);
   void CreateInfocard(const PlacemarkFullPtr& placemark);
   void InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture, bool isPermissionsVisible);
   void CloseInfocard();
-  void ShowHighlightedPlacemark() { HighlightLine(&PlacemarkController::ShowHighlightedPlacemark); }
-  void HighlightLine(void (PlacemarkController::*change)()) const;
+  void ShowHighlightedPlacemark() { ChangeHighlight(&PlacemarkController::ShowHighlightedPlacemark); }
+  void ChangeHighlight(void (PlacemarkController::*change)()) const;
 
   Ref<PlacemarkApiFacade> _placemarkApiFacade;
   std::unique_ptr<BimApiClient> _bimApiClient;

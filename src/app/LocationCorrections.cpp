@@ -16,24 +16,25 @@
 namespace plom {
 namespace {
 
-// An invalid fix unless the scene relies on the receiver.
+// Returns an invalid fix if the scene does not follow a receiver, or if the receiver is disconnected.
 GnssData ReadReceiver() {
   auto& positions = SingletonOf<IGnssManager>();
-  const bool isHeard =
+  const bool isReceiverConnected =
       positions.GetGnssMode() == GnssMode::ExternalOnly && positions.GetStatus() != GnssStatus::Disconnected;
-  return isHeard ? positions.ReadGnss() : GnssData();
+  return isReceiverConnected ? positions.ReadGnss() : GnssData();
 }
 
-constexpr const char* WAIT = "AwaitReceiver";
+constexpr const char* RECEIVER_TIMEOUT = "ReceiverTimeout";  // name of the timer
 
 }  // namespace
 
 LocationCorrections::LocationCorrections() {
   const Positions& positions = SingletonOf<Positions>();
-  _orchestrator = CorrectorsOrchestratorFactory::Create(
-      &SingletonOf<IGnssManager>(), positions.Machine(), positions.Antenna(), &SingletonOf<UserLocationManager>(),
-      &SingletonOf<SceneManager>(), &SingletonOf<NtpProvider>(), &SingletonOf<ISpatialIntersectionDetector>());
-  _wrapper = std::make_unique<LocationCorrectorsOrchestratorWrapper>(_orchestrator);
+  _orchestrator = CorrectorsOrchestratorFactory::Create(&SingletonOf<IGnssManager>(), positions.GetTimeMachine(),
+                                                        positions.Antenna(), &SingletonOf<UserLocationManager>(),
+                                                        &SingletonOf<SceneManager>(), &SingletonOf<NtpProvider>(),
+                                                        &SingletonOf<ISpatialIntersectionDetector>());
+  _correctionEvents = std::make_unique<LocationCorrectorsOrchestratorWrapper>(_orchestrator);
   _bubbleState = std::make_shared<GnssBubbleStateController>(positions.Undulation());
 }
 
@@ -42,69 +43,74 @@ void LocationCorrections::OnFirstFrame() {
       this, [](const GeoCoordinate& user) { SingletonOf<SceneLoading>().UpdateSceneLocation(user); });
   ApplicationOptionsManager& options = *Main().Options();
   for (auto* changed : {&options.OnIsAutoVerticalDriftAdjustmentEnabledChanged, &options.OnIsFixedHeightEnabledChanged})
-    changed->AddListener(
-        this, [this](bool) { _orchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(IsGroundMeasured()); });
+    changed->AddListener(this, [this](bool) {
+      _orchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(IsHeightCorrectionEnabled());
+    });
   options.OnIsGnssElevationEnabledChanged.AddListener(this, [this](bool) { UpdateHeightSource(); });
   options.OnGnssModeChanged.AddListener(this, [this](const auto&...) { UpdateHeightSource(); });
   StartTimer("UpdateHeightSource", 1, 1, [this] { UpdateHeightSource(); });
   DebugInfoPanelController* panel = &SingletonOf<DebugTools>().InfoPanel();
-  _wrapper->OnPositionCorrected.AddListener(panel, &DebugInfoPanelController::UserGeoPositionChangedIndicator);
-  _wrapper->OnDirectionCorrected.AddListener(
+  _correctionEvents->OnPositionCorrected.AddListener(panel, &DebugInfoPanelController::UserGeoPositionChangedIndicator);
+  _correctionEvents->OnDirectionCorrected.AddListener(
       panel, [panel](double, const GnssData&) { panel->UserRotationChangedIndicator(); });
-  _wrapper->OnArHeightCorrected.AddListener(panel, [panel](float) { panel->UserHeightChangedFromArIndicator(); });
-  _wrapper->OnGnssHeightCorrected.AddListener(panel, &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
-  _wrapper->OnDirectionCorrected.AddListener(
+  _correctionEvents->OnArHeightCorrected.AddListener(panel,
+                                                     [panel](float) { panel->UserHeightChangedFromArIndicator(); });
+  _correctionEvents->OnGnssHeightCorrected.AddListener(panel,
+                                                       &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
+  _correctionEvents->OnDirectionCorrected.AddListener(
       this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().TrustHeading(); });
   auto& tracking = SingletonOf<TrackingWatch>();
   _orchestrator->OnPlaceMeasured.AddListener(this, [this, &tracking] {
     if (SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) return;
     SingletonOf<Positions>().Accuracy().TrustPlace();
-    if (tracking.IsLost()) return;  // the receiver moves the camera then, and not the scene
-    CancelTimer(WAIT);
+    if (tracking.IsLost()) return;  // the receiver moves the camera then, not the scene
+    CancelTimer(RECEIVER_TIMEOUT);
     tracking.IsReceiverAwaited = false;
   });
   tracking.OriginChanged.AddListener(this, &LocationCorrections::TrackingOriginChanged);
   tracking.RelocalisationFailed.AddListener(this, [this] {
-    if (!AwaitReceiver()) MarkPositionUncertain();
+    if (!StartWaitingForReceiver()) MarkPositionUncertain();
   });
-  tracking.Jumped.AddListener(this, [this](const Vector3&) { AwaitReceiver(); });
+  tracking.Jumped.AddListener(this, [this](const Vector3&) { StartWaitingForReceiver(); });
   _orchestrator->Start();
 }
 
 void LocationCorrections::UpdateHeightSource() {
-  constexpr double LONGEST_SILENCE = 10;  // seconds
+  constexpr double MAX_SECONDS_WITHOUT_HEIGHT = 10;
   if (!Main().Options()->IsOptionsLoaded()) return;
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const GnssData fix = ReadReceiver();
-  if (fix.IsValid() && fix.Altitude) _heightToldAt = fix.MeasuredAt;
-  if (options.GnssMode != GnssMode::ExternalOnly) _heightToldAt = NEVER;  // it has to speak again before they are used
-  const bool hasHeights = CurrentClock().MonotonicSeconds() < _heightToldAt + LONGEST_SILENCE;
+  if (fix.IsValid() && fix.Altitude) _lastGnssHeightAt = fix.MeasuredAt;
+  if (options.GnssMode != GnssMode::ExternalOnly) _lastGnssHeightAt = NEVER;  // they are too old later
+  const bool hasGnssHeights = CurrentClock().MonotonicSeconds() < _lastGnssHeightAt + MAX_SECONDS_WITHOUT_HEIGHT;
   auto& scene = SingletonOf<SceneManager>();
-  scene.SetGnssHeightsAvailable(hasHeights);
+  scene.SetGnssHeightsAvailable(hasGnssHeights);
   scene.OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled);
-  _orchestrator->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasHeights);
+  _orchestrator->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasGnssHeights);
 }
 
-// The scene has stayed where it was in the tracking's frame, and that lies elsewhere now. A receiver moves it back with
-// its next fix, and turns it once he has walked some metres.
+// The scene has kept its position relative to the tracking's origin, so it is in the wrong place now. A receiver
+// corrects the position with its next fix, and the heading after the user has walked some metres.
 void LocationCorrections::TrackingOriginChanged() {
-  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // he may have told his place on the map
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // until then, it comes from the map
     return SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
-  _log->LogWarning("Tracking has begun anew: the scene may stand anywhere.");
+  _log->LogWarning("Tracking has a new origin: the scene may be in the wrong place.");
   SingletonOf<Positions>().Accuracy().MarkSceneUncertain();
   NotifyUser(NotificationType::Warning, "SystemMessages/scene_may_stand_elsewhere");
-  _turning.Stop();
-  if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly) _turning = StartRoutine(TurnToCompass());
+  _rotatingToCompass.Stop();
+  if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly)
+    _rotatingToCompass = StartRoutine(RotateSceneToCompass());
 }
 
-// After a guess or a jump of tracking, the scene stands aside until the receiver has measured the user's position. The
-// user has to wait only where the scene is seen and corrected, and not on the map or during the calibration.
-bool LocationCorrections::AwaitReceiver() {
-  constexpr double LONGEST = 3;  // seconds
+// After a failed relocalisation or a jump of tracking, the scene may be in the wrong place until the receiver has
+// measured the user's position. The user has to wait for that where the scene is visible and corrected, but not on the
+// map or during the calibration.
+bool LocationCorrections::StartWaitingForReceiver() {
+  constexpr double TIMEOUT = 3;  // seconds
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;
   auto& tracking = SingletonOf<TrackingWatch>();
   tracking.IsReceiverAwaited = Main().Allows(Activity::Correcting) && Main().Allows(Activity::ViewingScene);
-  StartTimer(WAIT, LONGEST, [this, &tracking, since = tracking.SteadySince()] {
+  StartTimer(RECEIVER_TIMEOUT, TIMEOUT, [this, &tracking, since = tracking.SteadySince()] {
     tracking.IsReceiverAwaited = false;
     const GnssData fix = ReadReceiver();
     if (!fix.IsValid() || fix.MeasuredAt <= since) MarkPositionUncertain();
@@ -116,32 +122,33 @@ void LocationCorrections::MarkPositionUncertain() {
   SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
   _log->LogWarning(
-      "Tracking has guessed or jumped, and no receiver has measured the position since: the scene may stand "
-      "elsewhere.");
+      "Relocalisation has failed or tracking has jumped, and no receiver has measured the position since: the scene "
+      "may "
+      "be in the wrong place.");
   NotifyUser(NotificationType::Warning, "SystemMessages/scene_may_stand_elsewhere");
 }
 
-Routine LocationCorrections::TurnToCompass() {
-  const Until tracks{[] { return SingletonOf<TrackingWatch>().IsWorking(); }};
-  co_yield tracks;
+Routine LocationCorrections::RotateSceneToCompass() {
+  const Until trackingWorks{[] { return SingletonOf<TrackingWatch>().IsWorking(); }};
+  co_yield trackingWorks;
   const auto reading = AsTask(UnattendedCalibration::ReadHeading());
   co_yield reading.Run();
   SingletonOf<SceneManager>().RotateSceneRoot(
       static_cast<float>(reading.Result() - SingletonOf<UserLocationManager>().GetUserRotation()));
 }
 
-bool LocationCorrections::IsGroundMeasured() const {
+bool LocationCorrections::IsHeightCorrectionEnabled() const {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   return options.IsAutoVerticalDriftAdjustmentEnabled && !options.IsFixedHeightEnabled;
 }
 
 std::optional<float> LocationCorrections::MeasureHeight() const {
-  const auto seen = MeasureRawHeight();
-  return seen && seen->IsPlausible() ? std::optional(seen->AboveGround) : std::nullopt;
+  const auto measured = MeasureRawHeight();
+  return measured && measured->IsPlausible() ? std::optional(measured->AboveGround) : std::nullopt;
 }
 
 void LocationCorrections::InitHeightCorrectionState() {
-  _orchestrator->InitHeightCorrectionState(IsGroundMeasured(), false);
+  _orchestrator->InitHeightCorrectionState(IsHeightCorrectionEnabled(), false);
   UpdateHeightSource();
 }
 

@@ -1,4 +1,5 @@
-// What keeps the scene in its place while the user walks, and what tells the screens of it.
+// Runs the location correctors, which keep the scene in the right place while the user walks. Screens get the
+// correctors' events and the height of the phone here.
 #pragma once
 
 #include "GnssAccuracyBubblesController.h"
@@ -9,38 +10,38 @@ namespace plom {
 
 class LocationCorrections : public MainScenePart {
  public:
-  LocationCorrections();  // for the Positions that are there already
+  LocationCorrections();  // the component Positions must exist
   void OnFirstFrame() override;
 
   ILocationCorrectorsOrchestrator& Orchestrator() const { return *_orchestrator; }
   // For the accuracy bubbles of all screens.
-  LocationCorrectorsOrchestratorWrapper& CorrectionEvents() const { return *_wrapper; }
+  LocationCorrectorsOrchestratorWrapper& CorrectionEvents() const { return *_correctionEvents; }
   const std::shared_ptr<GnssBubbleStateController>& BubbleState() const { return _bubbleState; }
 
   void InitHeightCorrectionState();  // from the options
-  // What has an absolute height follows the receiver's heights only while it tells any.
+  // Objects with a height above the ellipsoid follow the receiver's heights, but only while it sends any.
   void UpdateHeightSource();
-  // None while tracking sees nothing below the phone.
+  // Empty while tracking is lost, or if it has found no surface below the phone.
   std::optional<PhoneHeight> MeasureRawHeight() const { return _orchestrator->MeasureHeight(); }
-  // Metres of the phone above the ground, where that can be believed.
+  // The phone's height above the ground in metres. Empty if the measured height is missing or implausible.
   std::optional<float> MeasureHeight() const;
   void Calibrated() { _orchestrator->Calibrated(); }
   void ResumeLocationCorrections() { _orchestrator->Resume(); }
   void PauseLocationCorrections() { _orchestrator->Pause(); }
 
  private:
-  bool IsGroundMeasured() const;  // by tracking; not while the height is fixed, as on a pole
+  bool IsHeightCorrectionEnabled() const;  // by tracking. False if the phone has a fixed height, as on a pole
   void TrackingOriginChanged();
-  bool AwaitReceiver();  // false: the scene does not follow a receiver
+  bool StartWaitingForReceiver();  // returns false if the scene does not follow a receiver
   void MarkPositionUncertain();
-  Routine TurnToCompass();
+  Routine RotateSceneToCompass();
 
-  RoutineHandle _turning;
+  RoutineHandle _rotatingToCompass;
   std::shared_ptr<LocationCorrectorsOrchestrator> _orchestrator;
-  std::unique_ptr<LocationCorrectorsOrchestratorWrapper> _wrapper;
+  std::unique_ptr<LocationCorrectorsOrchestratorWrapper> _correctionEvents;
   std::shared_ptr<GnssBubbleStateController> _bubbleState;
   static constexpr double NEVER = -std::numeric_limits<double>::infinity();
-  double _heightToldAt = NEVER;  // by the receiver: monotonic seconds
+  double _lastGnssHeightAt = NEVER;  // monotonic seconds
 };
 
 }  // namespace plom

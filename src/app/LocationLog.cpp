@@ -27,7 +27,7 @@ void LocationLog::Start() {
 
 void LocationLog::LogUserLocation() {
   constexpr float USER_LOCATION_THROTTLE = 0.3f;                        // metres
-  if (Main().CurrentState() == MainSceneState::Authentication) return;  // nobody to follow
+  if (Main().CurrentState() == MainSceneState::Authentication) return;  // no user is signed in
   const Vector3 position = Camera::Main()->Object().Position();
   const bool hasMoved = glm::distance(position, _previousLoggedUserLocation) >= USER_LOCATION_THROTTLE;
   if (!hasMoved && !_log->IsTraceEnabled()) return;
@@ -36,8 +36,8 @@ void LocationLog::LogUserLocation() {
 }
 
 void LocationLog::ChangeTimeRate() {
-  constexpr double USUAL = 1, OFTEN = 0.3;  // seconds
-  _timeRepeatRateLogUserLocation = _timeRepeatRateLogUserLocation == USUAL ? OFTEN : USUAL;
+  constexpr double NORMAL = 1, FREQUENT = 0.3;  // seconds
+  _timeRepeatRateLogUserLocation = _timeRepeatRateLogUserLocation == NORMAL ? FREQUENT : NORMAL;
   Start();
 }
 
@@ -50,21 +50,22 @@ void LocationLog::WriteGnssDataToLog() {
   for (const auto& [key, value] : GetUserLocationInformation(report)) entries.push_back(key + ": " + value);
   log->LogInfo("Gnss data meta info: " + Join(entries, "| "));
   const auto& service = CurrentPositioning().LocationService;
-  const LocationReading inner = service ? service->LastReading() : LocationReading{};
-  log->LogInfoFormat("Inner devise coordinates if any (for comparing): Lat: {0}; Lng: {1}; Alt: {2};", inner.Latitude,
-                     inner.Longitude, inner.Altitude);
+  const LocationReading internal = service ? service->LastReading() : LocationReading{};
+  log->LogInfoFormat("Inner devise coordinates if any (for comparing): Lat: {0}; Lng: {1}; Alt: {2};",
+                     internal.Latitude, internal.Longitude, internal.Altitude);
 }
 
 LocationReport LocationLog::DescribeLocation() const {
   const ApplicationOptionsViewModel options =
       Main().Options()->IsOptionsLoaded() ? Main().CurrentOptions() : ApplicationOptionsViewModel();
   const UserLocationManager& user = SingletonOf<UserLocationManager>();
-  const bool isElsewhere = Main().Allows(Activity::ViewingRemotePlace);  // in the scene alone
+  const bool isInPanorama =
+      Main().Allows(Activity::ViewingRemotePlace);  // the scene is at the panorama's position then
   LocationReport report{
       .WorldPosition = Camera::Main()->Object().Position(),
       .Heading = user.GetUserRotation(),
       .CompassHeading = _gnssManager->GetCurrentCompassTrueHeading(),
-      .UserLocation = isElsewhere ? SingletonOf<Panorama>().ActualUserLocation() : user.GetUserLocation(),
+      .UserLocation = isInPanorama ? SingletonOf<Panorama>().ActualUserLocation() : user.GetUserLocation(),
       .Fix = _gnssManager->ReadGnss(),
       .Device = _gnssManager->GetConnectedDevice(),
       .GnssMode = options.GnssMode,

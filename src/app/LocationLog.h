@@ -1,4 +1,5 @@
-// What the organisation and the log learn of the user's place.
+// Sends the user's location to the organisation's telemetry while the user moves. Writes the newest fix to the log when
+// that is requested.
 #pragma once
 
 #include "LocationReport.h"
@@ -10,7 +11,7 @@ class LocationLog : public MainScenePart {
  public:
   void OnFirstFrame() override;
 
-  void ChangeTimeRate();
+  void ChangeTimeRate();  // to about three times a second, or back to once a second
   void WriteGnssDataToLog();
 
  private:

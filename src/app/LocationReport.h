@@ -1,4 +1,4 @@
-// Where the user is and by which fix: one flat record, for the organisation's telemetry and for the log.
+// The user's location in the scene and the newest fix, as a flat record for the organisation's telemetry and the log.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -22,7 +22,7 @@ struct LocationReport {
   plom::AntennaPositionOffset AntennaPositionOffset;
 };
 
-// What is not known is empty text.
+// Returns all values as texts. Unknown values are empty.
 JsonMap<std::string> GetUserLocationInformation(const LocationReport& report);
 
 }  // namespace plom

@@ -1,6 +1,6 @@
-// What stands on the main scene's object beside the machine: one component for each piece of the application. The rows
-// of MainSceneTable.cpp name its public methods. Parts find each other, and the machine finds them, by SingletonOf; one
-// that another's constructor asks comes first in BuildMainScene.
+// Base class of the application's parts, such as Menus and Maps. They are components of the same object as
+// MobileMainSceneManager, whose transition table (MainSceneTable.cpp) calls their public methods. Parts find each other
+// by SingletonOf(). If the constructor of a part needs another part, BuildMainScene() must add the other one first.
 #pragma once
 
 #include "Component.h"
@@ -15,13 +15,13 @@ class MainScenePart : public Component {
  protected:
   MobileMainSceneManager& Main() const;
   void TriggerEvent(MainSceneEvent event) const;
-  // Each time there is news.
+  // Triggers the state machine's event each time when the source is raised.
   template <class... Arguments>
-  void TriggerOn(Event<Arguments...>& news, MainSceneEvent event) {
-    news.AddListener(this, [this, event](const Arguments&...) { TriggerEvent(event); });
+  void TriggerOn(Event<Arguments...>& source, MainSceneEvent event) {
+    source.AddListener(this, [this, event](const Arguments&...) { TriggerEvent(event); });
   }
 
-  const LogPtr _log = LogManager::GetLogger("MobileMainSceneManager");  // one name for all that the scene does
+  const LogPtr _log = LogManager::GetLogger("MobileMainSceneManager");  // the same for all parts
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// The states of the whole application and everything that can happen to it. The numbers are in the log.
+// The states and events of the application's main state machine. Their names are in the log.
 #pragma once
 
 #include "Describe.h"
@@ -25,14 +25,15 @@ PLOM_DESCRIBE_ENUM(MainSceneState, Authentication, LocalAuthentication, StartSta
                    AdjustCalibration, Scene, Map, DataCollection, AddingNewCompanyAtTheScene,
                    AddingNewCompanyAtTheCalibration, Reporting, StreetView, PitView, RealityCapture)
 
-// What may go on in a state. MainSceneTable.cpp says it beside each; whoever wants to know asks MobileMainSceneManager.
+// What is allowed in a state. MainSceneTable.cpp lists it for each state, and MobileMainSceneManager::Allows() checks
+// it.
 enum class Activity {
-  Loading,             // the scene anew, where the user has gone
-  Correcting,          // the scene's place, by the receiver and by tracking
-  SelectingObjects,    // what a finger meets is shown
-  EditingRecords,      // from the card of what is selected
-  ViewingScene,        // through the camera, with what lies in the street
-  ViewingRemotePlace,  // where a picture was taken, not where the phone is
+  Loading,             // if the user's position is moved far away, the scene is reloaded there
+  Correcting,          // receiver and tracking correct the scene's position
+  SelectingObjects,    // by a tap, which opens the object's card
+  EditingRecords,      // on the card of the selected object
+  ViewingScene,        // over the camera image
+  ViewingRemotePlace,  // in a panorama, which may be far from the phone
   Leaving              // for another team, or because the sign-in has ended
 };
 

@@ -1,5 +1,6 @@
-// The states and rows of the main scene's machine. A row without a target stays; one whose target is its source leaves
-// the state and enters it again. Row actions run after the new state's enter actions.
+// The states and transitions of the main state machine. Without a target state, a transition only runs its actions. If
+// the target is the current state, that state is left and entered again. The actions of a transition run after the
+// enter actions of the new state.
 #include "Adjustment.h"
 #include "AppSettings.h"
 #include "BimProgress.h"
@@ -30,8 +31,8 @@ namespace {
 
 using Main = MobileMainSceneManager;
 
-// One piece of a state's or a row's work: a method of the main scene, or of any part that stands beside it. Who does it
-// is looked up at the start, before thousands of placemarks lengthen the search.
+// An action of a state or transition: a function, or a method of a MainScenePart. The part is looked up once, at the
+// start. Later, the search would take longer because of thousands of placemarks.
 class Step {
  public:
   template <class Part>
@@ -46,17 +47,17 @@ class Step {
 };
 using Steps = std::vector<Step>;
 
-std::function<void(Main&)> InTurn(Steps steps) {
+std::function<void(Main&)> RunAll(Steps steps) {
   return [steps = std::move(steps)](Main& main) {
     for (const Step& step : steps) step(main);
   };
 }
 
-Step Raise(MainSceneEvent event) {
+Step Trigger(MainSceneEvent event) {
   return [event](Main& main) { main.TriggerEvent(event); };
 }
 
-// What may have been opened in the same moment in which its state was left.
+// Hides the screens that the user may have opened just before the state was left.
 Steps HideMenus() {
   return {&Menus::HideMainMenu, &Menus::HideSceneLayersMenu, &BimProgress::HideBimProgressDetails,
           &InfoCards::DestroyInfocard};
@@ -72,21 +73,21 @@ Steps operator+(Steps first, const Steps& second) {
 void MobileMainSceneManager::DescribeStates() {
   using enum Activity;
   const auto state = [this](State name, std::vector<Activity> allowed, Steps enter, Steps exit) -> Fsm::Descriptor& {
-    const bool isCorrected = std::ranges::count(allowed, Correcting) > 0;
-    enter.push_back(isCorrected ? &LocationCorrections::ResumeLocationCorrections
-                                : &LocationCorrections::PauseLocationCorrections);
-    _allowed[name] = std::move(allowed);
-    return _fsm.CreateState(name).Enter(InTurn(std::move(enter))).Exit(InTurn(std::move(exit)));
+    const bool isCorrecting = std::ranges::count(allowed, Correcting) > 0;
+    enter.push_back(isCorrecting ? &LocationCorrections::ResumeLocationCorrections
+                                 : &LocationCorrections::PauseLocationCorrections);
+    _allowedActivities[name] = std::move(allowed);
+    return _fsm.CreateState(name).Enter(RunAll(std::move(enter))).Exit(RunAll(std::move(exit)));
   };
   const bool isDebugLayerShown = AppSettings::Instance().IsDebugLayerEnabled;
-  // Support's way to sign in by the device's number.
-  const Steps showSupport = isDebugLayerShown ? Steps{&Panels::ShowMenuButton} : Steps{},
-              hideSupport = isDebugLayerShown ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
-                                                      &DebugTools::CloseDebugMenu}
-                                              : Steps{};
+  // The menu leads to the debug menu, where support staff can sign in by the device's id.
+  const Steps showMenuButton = isDebugLayerShown ? Steps{&Panels::ShowMenuButton} : Steps{},
+              hideMenuButton = isDebugLayerShown ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
+                                                         &DebugTools::CloseDebugMenu}
+                                                 : Steps{};
   state(State::Authentication, {},
-        showSupport + Steps{&RealityCaptureScreens::InterruptUploads, &SignIn::StartAuthorization},
-        hideSupport + Steps{&SignIn::StopAuthorization});
+        showMenuButton + Steps{&RealityCaptureScreens::InterruptUploads, &SignIn::StartAuthorization},
+        hideMenuButton + Steps{&SignIn::StopAuthorization});
   state(State::LocalAuthentication, {}, {&PhoneLock::CheckDeviceAuthentication}, {&PhoneLock::ExitFromAuthentication});
   state(State::StartStateDispatcher, {}, {&Main::Dispatch}, {});
   state(State::Calibration, {Leaving}, {}, {&Calibrations::DestroyCalibrationSystem});
@@ -151,12 +152,12 @@ void MobileMainSceneManager::DescribeRows() {
     std::optional<State> To;
     Steps Do;
   };
-  const Steps loadItsRecords{&RealityCaptureScreens::UpdateVideosHistory,
-                             &DataCollectionScreens::LoadTemplatesCacheForCompany};
-  const Steps companyNews = Steps{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu} + loadItsRecords +
-                            Steps{&SignIn::StoreCompanyChangedEvent};
-  const Steps hideForCard{&Menus::HideMainMenu, &Panels::HideScenePanels, &Menus::HideSceneLayersMenu,
-                          &BimProgress::HideBimProgressDetails};
+  const Steps loadCompanyData{&RealityCaptureScreens::UpdateVideosHistory,
+                              &DataCollectionScreens::LoadTemplatesCacheForCompany};
+  const Steps afterCompanyChange = Steps{&SignIn::ShowDisclaimer, &SignIn::DestroyCompaniesMenu} + loadCompanyData +
+                                   Steps{&SignIn::StoreCompanyChangedEvent};
+  const Steps hideOtherScreens{&Menus::HideMainMenu, &Panels::HideScenePanels, &Menus::HideSceneLayersMenu,
+                               &BimProgress::HideBimProgressDetails};
 
   // clang-format off
   const std::vector<Row> rows{
@@ -187,7 +188,7 @@ void MobileMainSceneManager::DescribeRows() {
       {Calibration, Event::MapCalibrationCancelRequested, Map, {&Adjustment::ShowCompass}},
 
       {Scene, Event::CompanySelected, Scene,
-       Steps{&SceneLoading::BeginAtUser, &SceneLoading::LoadScene, &Main::SynchronizeOptions} + companyNews},
+       Steps{&SceneLoading::SetStartLocationToUser, &SceneLoading::LoadScene, &Main::SynchronizeOptions} + afterCompanyChange},
       {Scene, Event::SelectCompanyMenuRequested, STAYS, {&SignIn::CreateClosableCompanyMenu}},
       {Scene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {Scene, Event::SignInByDeepLinkRequested, AddingNewCompanyAtTheScene, {}},
@@ -199,9 +200,9 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::ReportRequested, Reporting, {&Menus::HideToolsMenu}},
       {Scene, Event::AdjustCalibrationRequested, STAYS, {&Adjustment::AdjustCalibration}},
       {Scene, Event::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration, {&Menus::HideToolsMenu}},
-      {Scene, Event::InfoCardRequested, STAYS, hideForCard + Steps{&InfoCards::ShowInfoCard, &Menus::HideToolsMenu}},
+      {Scene, Event::InfoCardRequested, STAYS, hideOtherScreens + Steps{&InfoCards::ShowInfoCard, &Menus::HideToolsMenu}},
       {Scene, Event::CloseInfoCardRequested, STAYS, {&InfoCards::DestroyInfocard, &Panels::ShowScenePanels}},
-      {Scene, Event::TagPreviewRequested, STAYS, hideForCard + Steps{&TagScreens::ShowTagPreview}},
+      {Scene, Event::TagPreviewRequested, STAYS, hideOtherScreens + Steps{&TagScreens::ShowTagPreview}},
       {Scene, Event::CloseTagPreviewRequested, STAYS, {&TagScreens::HideTagPreview, &Panels::ShowScenePanels}},
       {Scene, Event::TagUpdateRequested, STAYS,
        {&Menus::HideMainMenu, &TagScreens::HideTagPreview, &Panels::HideScenePanels, &TagScreens::InitializeTagUpdate}},
@@ -228,7 +229,7 @@ void MobileMainSceneManager::DescribeRows() {
       {Scene, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu, &Panels::ShowScenePanels}},
 
       {Map, Event::CompanySelected, Map,
-       Steps{&SceneLoading::CleanScene, &Main::SynchronizeOptions} + companyNews},
+       Steps{&SceneLoading::CleanScene, &Main::SynchronizeOptions} + afterCompanyChange},
       {Map, Event::DataCollectionRequested, DataCollection,
        {&Panels::HideSceneScreenInfoPanel, &Panels::HideInfoBubble, &Panels::HidePlacemarkInformationHUD,
         &DataCollectionScreens::ShowDataCollectionScreen}},
@@ -287,18 +288,18 @@ void MobileMainSceneManager::DescribeRows() {
         &Panels::ShowPlacemarkInformationHUD}},
       {PitView, Event::TagPreviewRequested, STAYS, {&TagScreens::ShowTagPreview, &Panels::HideInfoBubble}},
       {PitView, Event::CloseTagPreviewRequested, STAYS, {&TagScreens::HideTagPreview, &Panels::ShowInfoBubble}},
-      {PitView, Event::TagUpdateRequested, Scene, {Raise(Event::TagUpdateRequested)}},
-      {PitView, Event::TagPlacementRequested, Scene, {Raise(Event::TagPlacementRequested)}},
+      {PitView, Event::TagUpdateRequested, Scene, {Trigger(Event::TagUpdateRequested)}},
+      {PitView, Event::TagPlacementRequested, Scene, {Trigger(Event::TagPlacementRequested)}},
       {PitView, Event::ShowMainMenuRequested, Scene, {&Panels::HideScenePanels, &Menus::ShowSceneMenu}},
       {PitView, Event::OpenMapRequested, Map, {}},
-      // Over a pipe in the pit, the cursor offers the scene's own tools. They take the pit's place.
-      {PitView, Event::SceneLayersMenuRequested, Scene, {Raise(Event::SceneLayersMenuRequested)}},
-      {PitView, Event::AdjustCalibrationRequested, Scene, {Raise(Event::AdjustCalibrationRequested)}},
-      {PitView, Event::DataCollectionRequested, Scene, {Raise(Event::DataCollectionRequested)}},
-      {PitView, Event::TagCreationRequested, Scene, {Raise(Event::TagCreationRequested)}},
-      {PitView, Event::ReportRequested, Scene, {Raise(Event::ReportRequested)}},
-      {PitView, Event::RealityCaptureRequested, Scene, {Raise(Event::RealityCaptureRequested)}},
-      {PitView, Event::PitViewRequested, Scene, {Raise(Event::PitViewRequested)}},
+      // If the user aims at a pipe in the pit, the scene's own tools are available. They close the pit.
+      {PitView, Event::SceneLayersMenuRequested, Scene, {Trigger(Event::SceneLayersMenuRequested)}},
+      {PitView, Event::AdjustCalibrationRequested, Scene, {Trigger(Event::AdjustCalibrationRequested)}},
+      {PitView, Event::DataCollectionRequested, Scene, {Trigger(Event::DataCollectionRequested)}},
+      {PitView, Event::TagCreationRequested, Scene, {Trigger(Event::TagCreationRequested)}},
+      {PitView, Event::ReportRequested, Scene, {Trigger(Event::ReportRequested)}},
+      {PitView, Event::RealityCaptureRequested, Scene, {Trigger(Event::RealityCaptureRequested)}},
+      {PitView, Event::PitViewRequested, Scene, {Trigger(Event::PitViewRequested)}},
 
       {MainSceneState::AdjustCalibration, Event::CloseAdjustCalibrationRequested, Scene, {}},
 
@@ -306,14 +307,14 @@ void MobileMainSceneManager::DescribeRows() {
       {AddingNewCompanyAtTheScene, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheScene, Event::CompanyAdded, Scene,
        Steps{&SceneLoading::CleanScene, &Main::ReloadOptions, &SceneLoading::ShowScene, &SignIn::ShowDisclaimer} +
-           loadItsRecords},
+           loadCompanyData},
       {AddingNewCompanyAtTheScene, Event::SignOutRequested, Authentication, {&SceneLoading::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheScene, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu}},
       {AddingNewCompanyAtTheCalibration, Event::CanceledAddingNewCompany, Calibration, {&Calibrations::ResumeCalibration}},
       {AddingNewCompanyAtTheCalibration, Event::SignInByDeviceIdRequested, STAYS, {&SignIn::AlreadySignedIn}},
       {AddingNewCompanyAtTheCalibration, Event::CompanyAdded, Calibration,
        Steps{&SceneLoading::CleanScene, &Main::ReloadOptions, &Calibrations::ResumeCalibration, &SignIn::ShowDisclaimer} +
-           loadItsRecords},
+           loadCompanyData},
       {AddingNewCompanyAtTheCalibration, Event::SignOutRequested, Authentication,
        {&SceneLoading::LeaveScene, &SignIn::SignOut}},
       {AddingNewCompanyAtTheCalibration, Event::HideMainMenuRequested, STAYS, {&Menus::HideMainMenu}},
@@ -340,7 +341,7 @@ void MobileMainSceneManager::DescribeRows() {
         &Panels::ShowPlacemarkInformationHUD}}};
   // clang-format on
   for (const Row& row : rows)
-    _fsm.AddTransition(row.From, row.On, row.To, row.Do.empty() ? Fsm::Action() : InTurn(row.Do));
+    _fsm.AddTransition(row.From, row.On, row.To, row.Do.empty() ? Fsm::Action() : RunAll(row.Do));
 }
 
 }  // namespace plom

@@ -18,7 +18,7 @@ void Maps::LoadMap() {
   _log->LogInfo("FSM ACTION Load map.");
   const bool isNew = !_mapManager;
   if (isNew) CreateMap();
-  if (SetProviders() || isNew)
+  if (UpdateProviders() || isNew)
     _mapManager->LoadMap();
   else
     _mapManager->ShowMap();
@@ -49,7 +49,7 @@ void Maps::ListenToMap() {
   _mapManager->OnUserPositionChanged.AddListener(this, &Maps::UserPositionChanged);
 }
 
-// What changes while the map is hidden takes effect when it opens.
+// If the map is hidden, new map providers take effect when it is opened.
 void Maps::ListenToOptions() {
   ApplicationOptionsManager& options = *Main().Options();
   options.OnAccuracyGnssInfoEnabledChanged.AddListener(
@@ -62,7 +62,7 @@ void Maps::ListenToOptions() {
   options.OnCustomMapProviderChanged.AddListener(this, [this](std::optional<Guid>) { ReloadWithProviders(); });
 }
 
-bool Maps::SetProviders() {
+bool Maps::UpdateProviders() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   if (_mapManager->GetMapProvider() == options.MapProvider &&
       _mapManager->GetCustomMapProvider() == options.CustomMapProvider)
@@ -73,7 +73,7 @@ bool Maps::SetProviders() {
 }
 
 void Maps::ReloadWithProviders() {
-  if (_mapManager->Object().IsActive() && SetProviders()) _mapManager->LoadMap();
+  if (_mapManager->Object().IsActive() && UpdateProviders()) _mapManager->LoadMap();
 }
 
 void Maps::DestroyMap() {
@@ -100,13 +100,14 @@ void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemar
   if (_mapManager) _mapManager->RemovePlacemark(dataSourceId, placemarkId);
 }
 
-// What lies round another site is loaded there, with its own ground.
+// Moves the scene to the position that the user has chosen on the map. If that is far away, the scene is reloaded
+// there.
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
-  const double way = GpsUtils::GetDistance(SingletonOf<UserLocationManager>().GetUserLocation(), newUserPosition);
+  const double distance = GpsUtils::GetDistance(SingletonOf<UserLocationManager>().GetUserLocation(), newUserPosition);
   auto& adjustment = SingletonOf<Adjustment>();
   adjustment.RotationAdjustmentDone(newRotation);
   adjustment.MoveAlongTerrain([&] { SingletonOf<ISceneReferenceFrame>().TranslateSceneRoot(newUserPosition, false); });
-  if (way > SingletonOf<ISceneManager>().GetPlacemarksLoadingRadius() &&
+  if (distance > SingletonOf<ISceneManager>().GetPlacemarksLoadingRadius() &&
       SingletonOf<Calibrations>().IsFirstCalibrationWasDone())
     SingletonOf<SceneLoading>().ReloadSceneAtUser();
 }

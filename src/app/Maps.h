@@ -1,4 +1,4 @@
-// The map's screen.
+// Opens the map and handles its requests.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -9,19 +9,18 @@ namespace plom {
 
 class Maps : public MainScenePart {
  public:
-  // Made once, then shown and hidden.
-  void LoadMap();
-  void DestroyMap();
+  void LoadMap();     // creates the map at the first call, later only shows it
+  void DestroyMap();  // only hides it
   void ShowMapToolbar();
   void HideMapToolbar();
   void StartMapAdjustCalibration();
-  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);  // it was deleted
+  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);  // after it was deleted
 
  private:
   void CreateMap();
   void ListenToMap();
   void ListenToOptions();
-  bool SetProviders();  // true where they are others than before
+  bool UpdateProviders();  // from the options. Returns true if they have changed
   void ReloadWithProviders();
   void UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation);
 

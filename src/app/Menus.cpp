@@ -25,21 +25,21 @@ void Menus::ShowToolsMenu() {
   dataCollection.DataCollectionButton = _toolsMenu->DataCollectionButton;
   dataCollection.Initialize(&ExecutionContext::Instance(), &SingletonOf<TemplatesCacheProvider>());
   dataCollection.UpdateStatus();
-  const auto offer = [this](Event<>& request, MainSceneEvent event) {
+  const auto closeAndTrigger = [this](Event<>& request, MainSceneEvent event) {
     request.AddListener(this, [this, event] {
       HideToolsMenu();
       TriggerEvent(event);
     });
   };
-  offer(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
-  offer(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
-  offer(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
-  offer(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
-  offer(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
+  closeAndTrigger(_toolsMenu->DataCollectionRequested, MainSceneEvent::DataCollectionRequested);
+  closeAndTrigger(_toolsMenu->TagsRequested, MainSceneEvent::TagCreationRequested);
+  closeAndTrigger(_toolsMenu->RealityCaptureRequested, MainSceneEvent::RealityCaptureRequested);
+  closeAndTrigger(_toolsMenu->ReportsRequested, MainSceneEvent::ReportRequested);
+  closeAndTrigger(_toolsMenu->PitViewRequested, MainSceneEvent::PitViewRequested);
   _toolsMenu->CloseMenuRequested.AddListener(this, &Menus::CloseToolsMenu);
   auto& panels = SingletonOf<Panels>();
   panels.HideSceneSlider();
-  panels.HideInfoBubble();  // both would shine through
+  panels.HideInfoBubble();  // the tools menu is transparent
   panels.HidePlacemarkInformationHUD();
 }
 

@@ -22,7 +22,7 @@ class Menus : public MainScenePart {
   void ShowSceneLayersMenu();
   void HideSceneLayersMenu();
 
-  // What the user has changed for this company is written before another one becomes active.
+  // Closes the menus that change options, so that the changes are saved. Call it before another company becomes active.
   void CloseForAnotherCompany();
 
  private:

@@ -50,10 +50,9 @@ void MobileMainSceneManager::OnFirstFrame() {
 }
 
 bool MobileMainSceneManager::Allows(Activity activity) const {
-  if (activity == Activity::Leaving && !_fsm.AreAllEventsHandled())
-    return false;  // first comes what was asked for before
-  const auto allowed = _allowed.find(CurrentState());
-  return allowed != _allowed.end() && std::ranges::count(allowed->second, activity) > 0;
+  if (activity == Activity::Leaving && !_fsm.AreAllEventsHandled()) return false;  // handle earlier events first
+  const auto allowed = _allowedActivities.find(CurrentState());
+  return allowed != _allowedActivities.end() && std::ranges::count(allowed->second, activity) > 0;
 }
 
 bool MobileMainSceneManager::IsUserEditing() const {
@@ -62,11 +61,11 @@ bool MobileMainSceneManager::IsUserEditing() const {
 }
 
 void MobileMainSceneManager::TriggerEvent(Event event) {
-  if (IsHandlingPointer() && Handles(event)) BlockFingers();  // what any state takes leads nowhere else
+  if (IsHandlingPointer() && Handles(event)) BlockTaps();  // global actions keep the state
   _fsm.TriggerEvent(event);
 }
 
-void MobileMainSceneManager::BlockFingers() {
+void MobileMainSceneManager::BlockTaps() {
   BlockOtherPointers([main = Ref<MobileMainSceneManager>(this)] { return !main || main->_fsm.AreAllEventsHandled(); });
 }
 
@@ -105,7 +104,7 @@ void MobileMainSceneManager::InitSurfaceOffsetRelatedData() {
   _sceneManager->OnGnssModeChanged(options.GnssMode);
 }
 
-// After a second sign-in those of the first company must not stay.
+// Options that are loaded already may be those of another company, from before the last sign-in.
 void MobileMainSceneManager::LoadOptionsAfterSelection() {
   _log->LogInfo("FSM ACTION Load application options.");
   Task<> loading(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()
@@ -123,7 +122,7 @@ void MobileMainSceneManager::ReloadOptions() {
   loading.ContinueWith([this](const Task<>& task) {
     task.Wait();
     UpdateRelationsAfterOptionsLoaded();
-    InitSurfaceOffsetRelatedData();  // the scene was entered with the former company's
+    InitSurfaceOffsetRelatedData();  // on entering the scene, it was done with the old options
   });
   RunCoroutine(loading, *this);
 }
@@ -132,11 +131,11 @@ void MobileMainSceneManager::SynchronizeOptions() {
   _log->LogInfo("FSM ACTION Synchronize options after company selection");
   _applicationOptionsManager->CompanySwitched();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const auto prescribed = company->ApplicationOptions.value_or(ApplicationOptionsViewModel(BuiltInOptions()));
-  // What the company prescribes holds from now on; the user's own choices stay.
+  const auto companyOptions = company->ApplicationOptions.value_or(ApplicationOptionsViewModel(BuiltInOptions()));
+  // Only the options that the company prescribes change. The user's other options stay.
   ChangeFixedHeightMode();
-  _applicationOptionsManager->ChangeLocalAuthneticationEnabled(prescribed.IsLocalAuthenticationEnabled);
-  _applicationOptionsManager->ChangeSurfaceOffset(prescribed.SurfaceOffset);
+  _applicationOptionsManager->ChangeLocalAuthneticationEnabled(companyOptions.IsLocalAuthenticationEnabled);
+  _applicationOptionsManager->ChangeSurfaceOffset(companyOptions.SurfaceOffset);
 }
 
 void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
@@ -152,7 +151,7 @@ void MobileMainSceneManager::UpdateRelationsAfterOptionsLoaded() {
   ChangeFixedHeightMode();
 }
 
-// The height above the ground is that of the receiver's pole.
+// If the phone is mounted on a pole, its height is fixed. Otherwise the scene's height is corrected by tracking.
 void MobileMainSceneManager::ChangeFixedHeightMode() {
   const bool isHeightFixed = CurrentOptions().HeightOnPole().has_value();
   _applicationOptionsManager->ChangeIsFixedHeightEnabled(isHeightFixed);

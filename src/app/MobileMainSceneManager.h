@@ -1,6 +1,7 @@
-// The application's top level: one state machine that signs the device in, places the scene and opens every screen. Its
-// table (MainSceneTable.cpp) names what is done then: by the parts beside it (MainScenePart.h), and here what concerns
-// the user's options, which all of them share.
+// The application's main state machine. It leads the user from the sign-in to the scene, and opens all screens. Its
+// table (MainSceneTable.cpp) lists the actions of each state and transition. Most actions are methods of the
+// application's parts (MainScenePart.h). Only those for the user's options are here, because all parts need the
+// options.
 #pragma once
 
 #include <map>
@@ -22,14 +23,14 @@ class MobileMainSceneManager : public Component {
   State CurrentState() const { return _fsm.GetCurrentState(); }
   bool Allows(Activity activity) const;
   bool Handles(Event event) const { return _fsm.Handles(event); }
-  // The user makes or moves something, which nobody may take from him.
+  // True while the user creates or changes a tag, or changes a placemark. The screen must not be closed then.
   bool IsUserEditing() const;
-  // What a finger meets is to be looked at.
+  // True if a tap on an object may open its card.
   bool CanSelectObjects() const { return Allows(Activity::SelectingObjects) && !IsUserEditing(); }
-  // Of several fingers that ask for another state or screen at once, the first counts.
+  // Adds the event to the queue. If a tap causes it, and it is not a global action, further taps are ignored until all
+  // events are handled. So only the first of several taps counts.
   void TriggerEvent(Event event);
-  // Until the machine has handled all that it was told.
-  void BlockFingers();
+  void BlockTaps();  // until all events are handled
   const std::shared_ptr<ApplicationOptionsManager>& Options() const { return _applicationOptionsManager; }
   ApplicationOptionsViewModel CurrentOptions() const { return _applicationOptionsManager->GetOptions(); }
 
@@ -48,15 +49,15 @@ class MobileMainSceneManager : public Component {
   void LoadOptionsAfterSelection();
   void ReloadOptions();
   void SynchronizeOptions();
-  void InstantiateObjectsRelatedOptions() {}  // what follows the options is there from the start
+  void InstantiateObjectsRelatedOptions() {}  // these objects exist from the start
   void UpdateRelationsAfterOptionsLoaded();
   void ChangeFixedHeightMode();
 
-  void InitSurfaceOffsetRelatedData();  // and the source of heights
-  void Dispatch();                      // to the scene or the map, as the user has chosen
+  void InitSurfaceOffsetRelatedData();  // also updates the source of heights
+  void Dispatch();                      // starts the calibration or opens the map, by the user's options
 
   Fsm _fsm;
-  std::map<State, std::vector<Activity>> _allowed;
+  std::map<State, std::vector<Activity>> _allowedActivities;
   const LogPtr _log;
   std::shared_ptr<ApplicationOptionsManager> _applicationOptionsManager;
   Ref<SceneManager> _sceneManager;

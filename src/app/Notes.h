@@ -1,4 +1,4 @@
-// Notes to the office.
+// Opens the screen on which the user writes a note to the office.
 #pragma once
 
 #include "MainScenePart.h"

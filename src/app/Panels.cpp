@@ -19,23 +19,24 @@ constexpr float OPAQUE = 1, UNCUT = 0;
 void Panels::OnCreated() {
   _sceneHud = &OpenScreen<SceneHUDController>(&BuildSceneHUD, "SceneHUD");
   _infoBubble = &OpenScreen<InfoBubbleController>(&BuildInfoBubble, "InfoBubble");
-  _information = &OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "PlacemarkInformation");
+  _placemarkInformation =
+      &OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "PlacemarkInformation");
   AddSlider(_transparency, &BuildTransparencySlider, "TransparencySlider",
             SingletonOf<PlacemarksTransparencyController>().StorageData, OPAQUE);
   AddSlider(_crossSection, &BuildCrossSectionSlider, "CrossSectionSlider",
             SingletonOf<CrossSectionController>().StorageData, UNCUT);
   _sceneHud->Hide();
   _infoBubble->Hide();
-  _information->Hide();
+  _placemarkInformation->Hide();
   HideSceneSlider();
 }
 
 void Panels::AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const char* name,
-                       const std::shared_ptr<StoredFloatData>& effect, float none) {
-  slider = {&OpenScreen<SliderController>(build, name), effect, none};
-  effect->SetData(none);
-  slider.Control->InitData(none);
-  slider.Control->ValueChanged.AddListener(this, [effect](float now) { effect->SetData(now); });
+                       const std::shared_ptr<StoredFloatData>& effect, float neutralValue) {
+  slider = {&OpenScreen<SliderController>(build, name), effect, neutralValue};
+  effect->SetData(neutralValue);
+  slider.Control->InitData(neutralValue);
+  slider.Control->ValueChanged.AddListener(this, [effect](float value) { effect->SetData(value); });
 }
 
 void Panels::OnFirstFrame() {
@@ -62,16 +63,16 @@ void Panels::ListenToPanels() {
 void Panels::ListenToOptions() {
   ApplicationOptionsManager& options = *Main().Options();
   options.OnMeasurementSystemChanged.AddListener(this, [this](MeasurementSystem system) {
-    InitInformation();
+    InitPlacemarkInformation();
     _infoBubble->SetMeasurementSystem(system);
     _sceneHud->SetMeasurementAccuracyBubble(system);
   });
   options.OnAccuracyGnssInfoEnabledChanged.AddListener(
       this, [this](bool isEnabled) { _sceneHud->SetAccuracyVisible(isEnabled); });
-  options.OnDepthIndicatorsTypeChanged.AddListener(this, [this](DepthIndicatorsType) { InitInformation(); });
+  options.OnDepthIndicatorsTypeChanged.AddListener(this, [this](DepthIndicatorsType) { InitPlacemarkInformation(); });
   options.OnPlacemarkBubbleStateChanged.AddListener(this, [this](CalloutState state) {
     _infoBubble->SetPlacemarkBubbleState(state);
-    _information->UpdateCursoreState(state);
+    _placemarkInformation->UpdateCursoreState(state);
   });
   options.OnIsTransparencySliderEnabledChanged.AddListener(
       this, [this](bool isEnabled) { ChangeSliderState(_transparency, isEnabled); });
@@ -79,15 +80,15 @@ void Panels::ListenToOptions() {
       this, [this](bool isEnabled) { ChangeSliderState(_crossSection, isEnabled); });
 }
 
-void Panels::InitInformation() {
+void Panels::InitPlacemarkInformation() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  _information->Init(_cursor, options.MeasurementSystem, options.DepthIndicatorsType, options.CalloutState);
+  _placemarkInformation->Init(_cursor, options.MeasurementSystem, options.DepthIndicatorsType, options.CalloutState);
 }
 
 void Panels::ApplyOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   UpdateLanguage();
-  InitInformation();
+  InitPlacemarkInformation();
   InitialezeSceneHudAccuracyBubble();
   _infoBubble->Init(_cursor, options.CalloutState);
   _infoBubble->SetMeasurementSystem(options.MeasurementSystem);
@@ -109,7 +110,7 @@ void Panels::HideSceneScreenInfoPanel() {
   _sceneHud->Hide();
 }
 
-// A company is chosen before its options are loaded; ApplyOptions comes back to it.
+// Called when a company is selected. If its options are not loaded yet, ApplyOptions() does this later.
 void Panels::InitialezeSceneHudAccuracyBubble() {
   if (!Main().Options()->IsOptionsLoaded()) return;
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
@@ -117,21 +118,22 @@ void Panels::InitialezeSceneHudAccuracyBubble() {
   _sceneHud->SetMeasurementAccuracyBubble(options.MeasurementSystem);
 }
 
-// A lying screen has no room for the details beside the sliders.
+// In landscape, there is no space for the detailed bubble beside the slider.
 void Panels::CollapseAccuracyBubbleToSimpeView() {
-  const bool isLying = !DisplayOrientation::Instance().IsPortrait();
-  if (isLying && _sceneHud->AccuracyIndicator->IsEnabled() && _crossSection.Control->Slider->Object().IsActiveSelf())
+  const bool isLandscape = !DisplayOrientation::Instance().IsPortrait();
+  if (isLandscape && _sceneHud->AccuracyIndicator->IsEnabled() &&
+      _crossSection.Control->Slider->Object().IsActiveSelf())
     _sceneHud->AccuracyIndicator->ChangeActiveBubble(GnssBubbles::Simple);
 }
 
 void Panels::ShowPlacemarkInformationHUD() {
   _log->LogInfo("FSM ACTION Show placemark information HUD.");
-  _information->Show();
+  _placemarkInformation->Show();
 }
 
 void Panels::HidePlacemarkInformationHUD() {
   _log->LogInfo("FSM ACTION Hide placemark information HUD.");
-  _information->Hide();
+  _placemarkInformation->Hide();
 }
 
 void Panels::ShowSceneSlider() {
@@ -149,7 +151,7 @@ void Panels::HideSceneSlider() {
 
 void Panels::SuspendSceneSlider() {
   HideSceneSlider();
-  for (const SceneSlider& slider : {_transparency, _crossSection}) slider.Effect->SetData(slider.None);
+  for (const SceneSlider& slider : {_transparency, _crossSection}) slider.Effect->SetData(slider.NeutralValue);
 }
 
 void Panels::ShowScenePanels() {
@@ -170,7 +172,7 @@ void Panels::ResetSceneSliders() {
   for (const SceneSlider& slider : {_transparency, _crossSection}) slider.Control->ResetValue();
 }
 
-// One that is put away takes its effect with it.
+// A disabled slider must not have an effect.
 void Panels::ChangeSliderState(const SceneSlider& slider, bool isActive) {
   slider.Control->ChangeSliderState(isActive);
   if (!isActive) slider.Control->ResetValue();

@@ -1,4 +1,4 @@
-// The displays over the scene.
+// The buttons and displays over the scene: accuracy, tools, information about the placemark at the cursor, and sliders.
 #pragma once
 
 #include "InfoBubbleController.h"
@@ -14,7 +14,7 @@ class Panels : public MainScenePart {
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  InfoBubbleController& InfoBubble() const { return *_infoBubble; }  // where tags and the pit bring theirs
+  InfoBubbleController& InfoBubble() const { return *_infoBubble; }  // other parts can add their bubbles
 
   void ShowSceneScreenInfoPanel();
   void HideSceneScreenInfoPanel();
@@ -26,26 +26,27 @@ class Panels : public MainScenePart {
   void HidePlacemarkInformationHUD();
   void ShowSceneSlider();
   void HideSceneSlider();
-  void SuspendSceneSlider();  // with its effect, until it is shown again
+  void SuspendSceneSlider();  // also switches off its effect, until ShowSceneSlider()
   void ShowToolsBubble() { _infoBubble->SetDefaultState(InfoBubbleState::SceneToolsBubble); }
-  void ShowScenePanels();  // all of them
+  void ShowScenePanels();
   void HideScenePanels();
 
-  void ApplyOptions();  // after each load
-  void UpdateLanguage() { _information->UpdateTranslateCursorInfo(); }
-  void ShowUploadCount(const std::shared_ptr<IRealityCapturesUploadHistory>& history);  // on the ways to them; once
+  void ApplyOptions();  // call it each time when the options were loaded
+  void UpdateLanguage() { _placemarkInformation->UpdateTranslateCursorInfo(); }
+  // Shows the number of recordings that are not uploaded yet on the tools button. Call it only once.
+  void ShowUploadCount(const std::shared_ptr<IRealityCapturesUploadHistory>& history);
 
  private:
   struct SceneSlider {
     Ref<SliderController> Control;
     std::shared_ptr<class StoredFloatData> Effect;
-    float None = 0;  // its value without an effect
+    float NeutralValue = 0;  // has no effect
   };
   void ListenToOptions();
   void ListenToPanels();
   void AddSlider(SceneSlider& slider, void (*build)(SceneObject&), const char* name,
-                 const std::shared_ptr<StoredFloatData>& effect, float none);
-  void InitInformation();
+                 const std::shared_ptr<StoredFloatData>& effect, float neutralValue);
+  void InitPlacemarkInformation();
   void CollapseAccuracyBubbleToSimpeView();
   void ResetSceneSliders();
   static void ChangeSliderState(const SceneSlider& slider, bool isActive);
@@ -53,7 +54,7 @@ class Panels : public MainScenePart {
   Ref<ICursorState> _cursor;
   Ref<SceneHUDController> _sceneHud;
   Ref<InfoBubbleController> _infoBubble;
-  Ref<PlacemarkInformationHUDController> _information;
+  Ref<PlacemarkInformationHUDController> _placemarkInformation;
   SceneSlider _transparency, _crossSection;
 };
 

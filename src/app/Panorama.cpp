@@ -27,8 +27,8 @@ IUserLocationManager& TheUser() { return SingletonOf<IUserLocationManager>(); }
 
 void Panorama::OnCreated() { _fixedLocation = &Object().Add<FixedLocationControl>(); }
 
-void Panorama::GoTo(const GeoCoordinate& place) {
-  _streetViewLocation = place;
+void Panorama::GoTo(const GeoCoordinate& location) {
+  _streetViewLocation = location;
   TriggerEvent(MainSceneEvent::OpenStreetViewRequested);
 }
 
@@ -36,11 +36,11 @@ void Panorama::LoadStreetView() {
   _log->LogInfo("FSM ACTION Load street view.");
   _streetViewInstance = Instantiate(BuildPanorama, "StreetView");
   AddToRoot(*_streetViewInstance);
-  const double azimuth = TheUser().GetOriginRotation() + 180;  // of the pictures' front, on the tracking's -z
-  _together = SingletonOf<SceneReferenceFrame>().CoupleHeights();
+  const double azimuth = TheUser().GetOriginRotation() + 180;  // of the pictures' front side
+  _heightCoupling = SingletonOf<SceneReferenceFrame>().CoupleHeights();
   _sceneLocation = TheUser().GetUserLocation();
   SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
-  _walkedToBefore = SingletonOf<TrackingWatch>().PositionWithoutJumps();
+  _positionAtOpening = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   _fixedLocation->SetFixedLocationState(true);
   _showingPictures = StartRoutine(ShowPictures(_streetViewInstance->Get<plom::Renderer>()->SharedMaterial(), azimuth));
 }
@@ -66,13 +66,13 @@ void Panorama::SetUserLocation(const GeoCoordinate& newLocation) {
     SingletonOf<SceneLoading>().UpdateUserLocation(newLocation);
 }
 
-// He may have walked on in the street while the panorama stood still around him.
+// The user may have walked since the street view was opened, although the scene does not show that.
 GeoCoordinate Panorama::ActualUserLocation() const {
-  const Vector3 way = FromEuler({0, -TheScene().GetSceneRootRotation(), 0}) *
-                      (SingletonOf<TrackingWatch>().PositionWithoutJumps() - _walkedToBefore);
-  const Geodetic place =
-      GpsUtils::EnuToGeodetic({way.x, way.z, 0}, _sceneLocation.Latitude, _sceneLocation.Longitude, 0);
-  return {place.Latitude, place.Longitude, _sceneLocation.Altitude};
+  const Vector3 path = FromEuler({0, -TheScene().GetSceneRootRotation(), 0}) *
+                       (SingletonOf<TrackingWatch>().PositionWithoutJumps() - _positionAtOpening);
+  const Geodetic location =
+      GpsUtils::EnuToGeodetic({path.x, path.z, 0}, _sceneLocation.Latitude, _sceneLocation.Longitude, 0);
+  return {location.Latitude, location.Longitude, _sceneLocation.Altitude};
 }
 
 void Panorama::DestroyStreetView() {
@@ -80,23 +80,23 @@ void Panorama::DestroyStreetView() {
   _showingPictures.Stop();
   _fixedLocation->SetFixedLocationState(false);
   if (SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) {
-    const GeoCoordinate place = ActualUserLocation();
-    const auto groundAt = [](const GeoCoordinate& there) {
-      const Vector3 point = TheScene().PointOf(there);
+    const GeoCoordinate location = ActualUserLocation();
+    const auto groundAt = [](const GeoCoordinate& coordinate) {
+      const Vector3 point = TheScene().PointOf(coordinate);
       return point.y - TheScene().HeightAboveTrueGround(point);
     };
-    TheScene().LiftSceneRoot(groundAt(place) - groundAt(_sceneLocation));  // what he has climbed meanwhile
-    SetUserLocation(place);
+    TheScene().LiftSceneRoot(groundAt(location) - groundAt(_sceneLocation));  // how far the user has climbed
+    SetUserLocation(location);
   } else {
     SingletonOf<SceneLoading>().CleanScene();
     TheUser().UpdateOriginLocation(_sceneLocation);
   }
-  _together = nullptr;
+  _heightCoupling = nullptr;
   Destroy(_streetViewInstance);
 }
 
 void Panorama::OpenStreetViewHUD() {
-  if (_streetViewHUD) return;  // a card that was closed twice
+  if (_streetViewHUD) return;  // if an info card was closed twice
   _log->LogInfo("FSM ACTION Open street view HUD.");
   _streetViewHUD = &OpenScreen<StreetViewHUDController>(BuildStreetViewHUD, "StreetViewHUD");
   TriggerOn(_streetViewHUD->CloseRequested, MainSceneEvent::CloseStreetViewRequested);
@@ -108,7 +108,7 @@ void Panorama::CloseStreetViewHUD() {
   CloseScreen(_streetViewHUD);
 }
 
-// The pictures were taken from a car's roof.
+// Starts with the height of the camera that took the pictures, on the roof of a car.
 void Panorama::CreateStreetViewAdjustmentController() {
   constexpr float HEIGHT = 250;  // centimetres
   _previousUserHeight = TheUser().GetUserHeight();

@@ -1,5 +1,5 @@
-// The street-level panorama into which the map leads: the scene stands around the chosen place while pictures of it
-// take the place of the camera's.
+// The street view: pictures of a street in all directions, which the user opens on the map. Meanwhile, the pictures
+// replace the camera image, and the scene is moved to the street's location.
 #pragma once
 
 #include "FixedLocationControl.h"
@@ -14,7 +14,7 @@ class Panorama : public MainScenePart {
  public:
   void OnCreated() override;
 
-  void GoTo(const GeoCoordinate& place);
+  void GoTo(const GeoCoordinate& location);
 
   void LoadStreetView();
   void DestroyStreetView();
@@ -25,7 +25,7 @@ class Panorama : public MainScenePart {
   void ShowAdjusmentStreetView();
   void HideAdjusmentStreetView();
 
-  GeoCoordinate ActualUserLocation() const;  // where the user truly is, while a panorama is open
+  GeoCoordinate ActualUserLocation() const;  // the user's real location while the street view is open
 
  private:
   void SetUserLocation(const GeoCoordinate& newLocation);
@@ -36,10 +36,11 @@ class Panorama : public MainScenePart {
   Ref<class StreetViewHUDController> _streetViewHUD;
   Ref<class StreetViewHeightAdjustmentController> _streetViewAdjustment;
   RoutineHandle _showingPictures;
-  GeoCoordinate _streetViewLocation, _sceneLocation;  // the panorama's, and the user's before it opened
-  Vector3 _walkedToBefore{0};                         // as it opened
-  float _previousUserHeight = 0;                      // metres
-  std::shared_ptr<void> _together;                    // ground and what has an absolute height, while he is elsewhere
+  GeoCoordinate _streetViewLocation;
+  GeoCoordinate _sceneLocation;           // the user's location when the street view was opened
+  Vector3 _positionAtOpening{0};          // TrackingWatch::PositionWithoutJumps() at that time
+  float _previousUserHeight = 0;          // metres
+  std::shared_ptr<void> _heightCoupling;  // if not null, objects with an absolute height follow the ground
 };
 
 }  // namespace plom

@@ -16,12 +16,12 @@ void PhoneLock::CheckDeviceAuthentication() {
 }
 
 void PhoneLock::OnAuthResultReceived(AuthenticationStatus status) {
-  const bool hasNoChoice =
+  const bool hasOnlyOneCompany =
       SingletonOf<IdentityManager>().GetDeviceRole() != DeviceRole::SuperDevice &&
       ExecutionContext::Instance().GetProperty<std::vector<CompanyPtr>>("DeviceCompanies").size() == 1;
   if (status == AuthenticationStatus::Succeeded)
     TriggerEvent(MainSceneEvent::Authenticated);
-  else if (status == AuthenticationStatus::Canceled && !hasNoChoice)
+  else if (status == AuthenticationStatus::Canceled && !hasOnlyOneCompany)
     TriggerEvent(MainSceneEvent::AuthenticationCanceled);
   else
     SingletonOf<LocalAuthentication>().QuitAuthentication();

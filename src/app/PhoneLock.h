@@ -1,4 +1,5 @@
-// Asks, where the options want it, for the phone's own lock before anything of the company is shown.
+// If the options require it, the user must unlock the phone again before company data are shown, such as by a
+// fingerprint.
 #pragma once
 
 #include "LocalAuthentication.h"

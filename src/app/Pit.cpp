@@ -14,7 +14,7 @@ namespace plom {
 namespace {
 
 constexpr std::string_view HEIGHT_CORRECTION = "CorrectPitViewHeightByVDrift";
-constexpr float FIRST_DIAMETER = 2, FIRST_DEPTH = 3;  // metres
+constexpr float INITIAL_DIAMETER = 2, INITIAL_DEPTH = 3;  // metres
 
 }  // namespace
 
@@ -33,24 +33,24 @@ void Pit::ShowPitBubble() { InfoBubble().SetDefaultState(InfoBubbleState::PitVie
 void Pit::SetCorrectSceneModeForPitView() {
   auto& scene = SingletonOf<ISceneManager>();
   const SceneMode mode = scene.GetCurrentProjectionsMode();
-  _modeBefore.reset();
+  _previousMode.reset();
   if (mode == SceneMode::SmartProjections) return;
-  _modeBefore = mode;
+  _previousMode = mode;
   scene.ChangeProjectionMode(SceneMode::SmartProjections);
 }
 
 void Pit::ReturnSceneModeToConfigured() {
-  if (_modeBefore) SingletonOf<ISceneManager>().ChangeProjectionMode(*std::exchange(_modeBefore, std::nullopt));
+  if (_previousMode) SingletonOf<ISceneManager>().ChangeProjectionMode(*std::exchange(_previousMode, std::nullopt));
 }
 
 void Pit::CreatePitView() {
   _log->LogInfo("FSM ACTION Create pit view.");
-  _relief = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  _reliefHold = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   SetPitViewType(options.PitViewType);
   PitViewConfiguration& pit = _pitViewTypeConfigurator->Configuration();
-  pit.Diameter = FIRST_DIAMETER;
-  pit.Height = FIRST_DEPTH;
+  pit.Diameter = INITIAL_DIAMETER;
+  pit.Height = INITIAL_DEPTH;
   _pitViewTypeConfigurator->SetMeasurementSystem(options.MeasurementSystem);
 }
 
@@ -66,12 +66,12 @@ void Pit::DestroyPitView() {
   StopPitHeightCorrection();
   SingletonOf<ISceneManager>().SetRenderMode(RenderMode::TransparentMode, true);
   _pitViewTypeConfigurator->DestroyPitView();
-  _relief = nullptr;
+  _reliefHold = nullptr;
 }
 
 void Pit::CreatePitViewConfigurationMenu() {
   _log->LogInfo("FSM ACTION Create pit view configuration menu.");
-  CloseScreen(_pitViewConfigurationMenuDispatcher);  // asked for twice
+  CloseScreen(_pitViewConfigurationMenuDispatcher);  // it may be open already
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   auto& menu =
       OpenScreen<PitViewConfigurationMenuDispatcher>(&BuildPitViewConfigurationMenu, "PitViewConfigurationMenu");
@@ -102,7 +102,7 @@ void Pit::DestroyPitViewMovementScreen() {
   CloseScreen(_pitViewMovementScreen);
 }
 
-// The pit stays on the terrain while the scene is lifted and lowered.
+// Keeps the pit on the terrain when the scene's height is corrected.
 void Pit::StartPitHeightCorrection() {
   StartTimer(std::string(HEIGHT_CORRECTION), 0, 0.1, [this] { CorrectPitViewHeightByVDrift(); });
 }

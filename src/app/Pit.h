@@ -1,4 +1,4 @@
-// The view into the ground through a pit.
+// Shows a virtual pit in the street, in which the user can see the pipes.
 #pragma once
 
 #include "ISceneDisplay.h"
@@ -30,8 +30,8 @@ class Pit : public MainScenePart {
   Ref<class PitViewTypeConfigurator> _pitViewTypeConfigurator;
   Ref<class PitViewConfigurationMenuDispatcher> _pitViewConfigurationMenuDispatcher;
   Ref<class PitViewMovementScreen> _pitViewMovementScreen;
-  std::shared_ptr<void> _relief;         // while there is a pit
-  std::optional<SceneMode> _modeBefore;  // to return to; none when it was the right one
+  std::shared_ptr<void> _reliefHold;       // keeps the relief visible while there is a pit
+  std::optional<SceneMode> _previousMode;  // restored later. Empty if the pit has not changed the mode
 };
 
 }  // namespace plom

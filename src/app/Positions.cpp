@@ -19,7 +19,7 @@ void Positions::OnCreated() {
   const auto object = SceneObject::Create("Positioning");
   _networkTime = &object->Add<NtpProvider>();
   _gnssManager = &object->Add<GnssManager>();
-  _gnssManager->WaitForGnssMode();  // the options tell it
+  _gnssManager->WaitForGnssMode();  // it comes from the options
   _positionAccuracyManager = &object->Add<PositionAccuracyManager>();
   _antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
   _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_networkTime.Get());
@@ -44,25 +44,25 @@ void Positions::OnFirstFrame() {
   _userPositionAndRotationBuffer->StartBuffering();
 }
 
-// Elsewhere the receiver corrects it.
-bool Positions::IsSceneJudged() const { return Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly; }
+// In the mode ExternalOnly, the receiver corrects the scene, so its accuracy needs no rating.
+bool Positions::IsAccuracyRated() const { return Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly; }
 
 void Positions::GnssModeChanged() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  TriggerEvent(IsSceneJudged() ? MainSceneEvent::ExternalWithPrecissionGnssModeEnabled
-                               : MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
+  TriggerEvent(IsAccuracyRated() ? MainSceneEvent::ExternalWithPrecissionGnssModeEnabled
+                                 : MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
   _gnssManager->ChangeGnssMode(options.GnssMode, options.ExternalGnssProviderDetails);
   UpdateAntennaOffsetDetectorSettings();
 }
 
-// Where the antenna sits follows from the source in force, whatever its device calls itself: the former one is heard
-// for some seconds after another one was chosen.
+// The antenna's offset depends on the source that is in use now, not on the name of its device. After the user has
+// chosen another source, the old one stays in use for some seconds.
 void Positions::UpdateAntennaOffsetDetectorSettings() {
   _log->LogInfo("FSM ACTION update antenna offset detector settings");
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const auto antenna = options.AntennaPositionOffset.value_or(AntennaPositionOffset{});
-  const bool isHeard = _gnssManager->GetStatus() != GnssStatus::Disconnected;
-  const bool isInPhone = (isHeard ? _gnssManager->GetGnssMode() : options.GnssMode) == GnssMode::Internal;
+  const bool isConnected = _gnssManager->GetStatus() != GnssStatus::Disconnected;
+  const bool isInPhone = (isConnected ? _gnssManager->GetGnssMode() : options.GnssMode) == GnssMode::Internal;
   _antennaOffsetDetector->UpdateAntennaConfiguration(antenna.AntennaPlacement, isInPhone ? Vector3(0) : antenna.Offset);
 }
 
@@ -78,13 +78,13 @@ void Positions::PauseAccuracyDetection() {
   _positionAccuracyManager->StopAccuracyDetection();
 }
 
-// Inside a panorama the user is not where he stands.
+// In the street view, the scene is not at the user's position, so fixes cannot show if it is right.
 void Positions::StopGnssPositionUpdateInStreetViewMode() {
-  if (IsSceneJudged()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
+  if (IsAccuracyRated()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
 }
 
 void Positions::StartGnssPositionUpdateInStreetViewMode() {
-  if (IsSceneJudged()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeEnabled);
+  if (IsAccuracyRated()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeEnabled);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Where the user is: the sources of positions, and what corrects them.
+// Creates the objects that measure the user's position, correct it and rate its accuracy.
 #pragma once
 
 #include "AntennaOffsetDetector.h"
@@ -15,10 +15,10 @@ class Positions : public MainScenePart {
   void OnFirstFrame() override;
 
   const std::shared_ptr<AntennaOffsetDetector>& Antenna() const { return _antennaOffsetDetector; }
-  const std::shared_ptr<TimeMachine>& Machine() const { return _timeMachine; }
+  const std::shared_ptr<TimeMachine>& GetTimeMachine() const { return _timeMachine; }
   const std::shared_ptr<IGeoidUndulationDetector>& Undulation() const { return _undulationDetector; }
 
-  // Both follow the options.
+  // Both apply the current options.
   void GnssModeChanged();
   void UpdateAntennaOffsetDetectorSettings();
 
@@ -29,7 +29,7 @@ class Positions : public MainScenePart {
   void StartGnssPositionUpdateInStreetViewMode();
 
  private:
-  bool IsSceneJudged() const;
+  bool IsAccuracyRated() const;
 
   Ref<class NtpProvider> _networkTime;
   Ref<GnssManager> _gnssManager;

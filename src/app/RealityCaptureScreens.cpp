@@ -35,7 +35,7 @@ void RealityCaptureScreens::HideRealityCaptureAndShowMainMenuIfNeed() {
 
 void RealityCaptureScreens::CloseRealityCaptureMenu() { CloseScreen(_realityCaptureMenu); }
 
-// Where the next screen begins. Whether scanning is allowed is asked anew at each opening.
+// Selects a scan or a video for the next time when the screen is opened. The screen itself checks if scans are allowed.
 void RealityCaptureScreens::SetRealityCaptureConfig() {
   _realityCaptureConfig->Data =
       ExecutionContext::Instance().ActiveCompany()->UseLidar && ARMeshingFacade::IsMeshingSupported();

@@ -1,4 +1,4 @@
-// Reality capture and its uploads.
+// Opens the screen on which the user records videos and scans of the site, and manages their uploads.
 #pragma once
 
 #include "MainScenePart.h"
@@ -18,8 +18,8 @@ class RealityCaptureScreens : public MainScenePart {
   void CreateRealityCaptureMenu();
   void CloseRealityCaptureMenu();
   void SetRealityCaptureConfig();
-  void InterruptUploads();     // until the next company is chosen
-  void UpdateVideosHistory();  // of the company that has just been chosen
+  void InterruptUploads();     // until the next UpdateVideosHistory()
+  void UpdateVideosHistory();  // loads the recordings of the active team, and continues their uploads
 
  private:
   void HideRealityCaptureAndShowMainMenuIfNeed();

@@ -28,7 +28,7 @@ void SceneLoading::LoadScene() {
   _log->LogInfo("FSM ACTION Load scene.");
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone() && !Main().Allows(Activity::ViewingRemotePlace)) {
     _log->LogError("Can't load scene since start location isn't set.");
-    return ResumeLocationCorrections();  // paused by a request to load it anew
+    return ResumeLocationCorrections();  // RequestSceneReload() may have paused them
   }
   ElevationProviderUpdated();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
@@ -73,7 +73,7 @@ void SceneLoading::ShowScene() {
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return TriggerEvent(MainSceneEvent::OpenMapRequested);
   const bool isEmpty = _sceneManager->IsClearScene() && !_loadingScene.IsRunning();
   if (!ElevationProviderUpdated() && !isEmpty) return;
-  BeginAtUser();
+  SetStartLocationToUser();
   LoadScene();
   SingletonOf<Adjustment>().ShowCompass();
 }
@@ -83,7 +83,7 @@ void SceneLoading::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
   if (!_requestingReload.IsRunning()) _requestingReload = StartRoutine(RequestSceneReload());
 }
 
-// Asks until the scene or the map, which alone can load it anew, has heard it.
+// Repeats the request until the scene or the map has handled it. Other states cannot reload the scene.
 Routine SceneLoading::RequestSceneReload() {
   constexpr double SECONDS_BETWEEN_REQUESTS = 1;
   while (true) {
@@ -105,26 +105,26 @@ void SceneLoading::ReloadSceneAtUser() {
 }
 
 void SceneLoading::ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth) {
-  PlaceNextScene(newLocation, azimuth);
+  SetStartLocation(newLocation, azimuth);
   LoadScene();
 }
 
-void SceneLoading::BeginAtUser() {
-  PlaceNextScene(_userLocationManager->GetUserLocation(), _userLocationManager->GetUserRotation());
+void SceneLoading::SetStartLocationToUser() {
+  SetStartLocation(_userLocationManager->GetUserLocation(), _userLocationManager->GetUserRotation());
 }
 
-// While nothing corrects the heights, the last one may be that of a trench in which he has calibrated. What differs by
-// less he may have set by hand.
-void SceneLoading::FollowClimb() const {
-  constexpr float CLIMB = 0.25f;  // metres, out of the shallowest trench
+// The stored height may come from a trench in which the user has calibrated, if it was not corrected since. Smaller
+// differences are ignored, as the user may have set the height by hand.
+void SceneLoading::UpdateUserHeight() const {
+  constexpr float MIN_DIFFERENCE = 0.25f;  // metres; trenches are deeper
   if (Main().CurrentOptions().IsFixedHeightEnabled || Main().Allows(Activity::ViewingRemotePlace)) return;
   const auto height = SingletonOf<LocationCorrections>().MeasureHeight();
-  if (height && std::abs(*height - _userLocationManager->GetUserHeight()) > CLIMB)
+  if (height && std::abs(*height - _userLocationManager->GetUserHeight()) > MIN_DIFFERENCE)
     _userLocationManager->SetUserHeight(*height);
 }
 
-void SceneLoading::PlaceNextScene(const GeoCoordinate& userLocation, double azimuth) {
-  FollowClimb();
+void SceneLoading::SetStartLocation(const GeoCoordinate& userLocation, double azimuth) {
+  UpdateUserHeight();
   const SceneObject& camera = Camera::Main()->Object();
   _startSceneLocation.GnssData.Location = userLocation;
   _startSceneLocation.GnssData.Azimuth = azimuth;
@@ -133,8 +133,8 @@ void SceneLoading::PlaceNextScene(const GeoCoordinate& userLocation, double azim
 }
 
 void SceneLoading::UpdateUserLocation(const GeoCoordinate& newLocation) {
-  const double way = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newLocation);
-  if (Main().Allows(Activity::Loading) && way > _sceneManager->GetPlacemarksLoadingRadius())
+  const double distance = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newLocation);
+  if (Main().Allows(Activity::Loading) && distance > _sceneManager->GetPlacemarksLoadingRadius())
     ReloadSceneInLocation(newLocation, _userLocationManager->GetUserRotation());
   else
     _sceneManager->TranslateSceneRoot(newLocation, true);

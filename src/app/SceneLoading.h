@@ -1,5 +1,4 @@
-// When the scene is loaded, and where: after a calibration, for another company, and where the user has come too far
-// from its middle.
+// Loads the scene: after a calibration, for another company, and if the user is too far away from the loaded area.
 #pragma once
 
 #include "CalibrationResult.h"
@@ -12,34 +11,36 @@ class SceneLoading : public MainScenePart {
  public:
   void OnFirstFrame() override;
 
-  // Where the scene begins that is loaded next.
-  void BeginAt(const CalibrationResult& result) { _startSceneLocation = result; }
-  void BeginAtUser();  // the same, where the user is now: other records and other terrain lie there, too
+  // Sets the location for the next LoadScene().
+  void SetStartLocation(const CalibrationResult& result) { _startSceneLocation = result; }
+  void SetStartLocationToUser();  // the same, with the user's current location
 
   void LoadScene();
-  void ShowScene();   // with the records of the active company; without any calibration the map is all there is
-  void LeaveScene();  // nothing that is under way brings it back
+  void ShowScene();   // loads it if necessary. Opens the map instead if the user has never calibrated
+  void LeaveScene();  // clears the scene and cancels all pending loads
   void CleanScene();
   void DisableScene() { _sceneManager->DisableScene(); }
   void EnableScene() { _sceneManager->EnableScene(); }
 
-  // Puts the user there: the scene moves, or loads anew where it does not reach.
+  // Moves the scene so that the user is at the new location. If that is outside the loaded area, reloads the scene
+  // there, provided that the current state allows it.
   void UpdateUserLocation(const GeoCoordinate& newLocation);
   void ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth);
   void ReloadSceneAtUser();
-  // The correctors found the user too far away to move the scene: it loads anew there, at once or on return to it.
+  // The correctors have found the user too far away to move the scene. Reloads it there as soon as the scene or the map
+  // is open.
   void UpdateSceneLocation(const GeoCoordinate& newCoordinate);
   void ReloadSceneAtCorrectedPlace();
 
-  // Hands the terrain's source on from the options; true when it is another one than before.
+  // Sets the source of the terrain from the options. Returns true if it has changed.
   bool ElevationProviderUpdated();
 
  private:
   Routine LoadAndReport(SceneLoadRequest request);
   void ResumeLocationCorrections();
   Routine RequestSceneReload();
-  void PlaceNextScene(const GeoCoordinate& userLocation, double azimuth);
-  void FollowClimb() const;
+  void SetStartLocation(const GeoCoordinate& userLocation, double azimuth);
+  void UpdateUserHeight() const;
   void UpdateElevationProvider();
 
   Ref<SceneManager> _sceneManager;

@@ -50,7 +50,7 @@ void BuildWorldDirections(SceneObject& root) {
 
 void SceneMarkers::OnCreated() {
   _worldDirections = Instantiate(&BuildWorldDirections, "WorldDirections", SceneObject::Create("StaticObjects").Get());
-  _worldDirections->SetActive(false);  // not known before a calibration
+  _worldDirections->SetActive(false);  // north is unknown before a calibration
   _gnssMarker = &AddToRoot(*Instantiate(&BuildGnssMarker, "GnssMarker"));
   _gnssMarker->SetActive(false);
 }
@@ -60,11 +60,11 @@ void SceneMarkers::OnFirstFrame() {
   Main().Options()->OnGnssLocationEnableChanged.AddListener(this, &SceneMarkers::SetGnssMarkerState);
 }
 
-// The letters stay round the user and turn with the scene, whoever turns it.
+// Keeps the letters around the user, and rotates them with the scene.
 void SceneMarkers::OnEveryFrame() {
   _worldDirections->SetPosition(MainCamera().Position());
   const float yaw = SingletonOf<SceneManager>().GetSceneRootRotation();
-  if (std::exchange(_northDegrees, yaw) != yaw) _worldDirections->SetEuler({0, yaw, 0});
+  if (std::exchange(_sceneRotation, yaw) != yaw) _worldDirections->SetEuler({0, yaw, 0});
 }
 
 void SceneMarkers::SetGnssMarkerState(bool state) {
@@ -85,7 +85,7 @@ void SceneMarkers::ShowMarkers() {
   _worldDirections->SetActive(true);
 }
 
-// Without a valid fix it stands at the company's usual place.
+// Without a valid fix, the pin is at the company's default location.
 void SceneMarkers::UpdateGnssMarkerPosition() {
   CompanyPtr company;
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
@@ -97,9 +97,9 @@ void SceneMarkers::UpdateGnssMarkerPosition() {
   const GeoCoordinate origin = user.GetOriginLocation();
   const auto offset = GpsUtils::GeodeticToEnu(latitude, longitude, 0, origin.Latitude, origin.Longitude, 0);
   const SceneObject& root = SingletonOf<SceneManager>().GetSceneRootContainer();
-  const Vector3 place = root.Position() + root.DirectionToWorld(Vector3(offset.East, 0, offset.North));
-  const auto ground = SingletonOf<SceneManager>().GetLandscape().FindSurfacePoint(place);
-  _gnssMarker->SetPosition(ground.value_or(place - UP * user.GetUserHeight()));
+  const Vector3 position = root.Position() + root.DirectionToWorld(Vector3(offset.East, 0, offset.North));
+  const auto ground = SingletonOf<SceneManager>().GetLandscape().FindSurfacePoint(position);
+  _gnssMarker->SetPosition(ground.value_or(position - UP * user.GetUserHeight()));
   _gnssMarker->SetEuler({_gnssMarker->Euler().x, Camera::Main()->Object().Heading(), 0});
 }
 

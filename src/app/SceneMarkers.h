@@ -1,4 +1,4 @@
-// Where the receiver's fix lies in the scene, and the letters N, E, S and W round the user.
+// Shows the newest fix as a pin in the scene, and the letters N, E, S and W around the user.
 #pragma once
 
 #include "MainScenePart.h"
@@ -14,7 +14,8 @@ class SceneMarkers : public MainScenePart {
   void OnEveryFrame() override;
 
   void SetGnssMarkerState(bool state);
-  // Both: not in films of the site, and not without a scene. Shown again as the options say.
+  // For pin and letters. They are hidden while the user records a video or scan, and while there is no scene.
+  // ShowMarkers() only shows the pin if the options allow it.
   void HideMarkers();
   void ShowMarkers();
 
@@ -22,7 +23,7 @@ class SceneMarkers : public MainScenePart {
   void UpdateGnssMarkerPosition();
 
   Ref<SceneObject> _gnssMarker, _worldDirections;
-  float _northDegrees = 0;  // in the phone's own frame
+  float _sceneRotation = 0;  // degrees
   Ref<GnssManager> _gnssManager;
 };
 

@@ -1,6 +1,6 @@
-// What the user has to know of the scene in sight, and of his phone, told for as long as it holds. The dark, lost
-// tracking and a scene that has left him are told alone, the gravest of them. Else what stands wrong takes turns with
-// what a receiver, the terrain or the records lack, ten seconds each. Advice names only what there is to tap.
+// Warns the user about problems of the scene and the phone, as long as they last. If tracking is lost, the receiver was
+// left behind or the scene has drifted, only that warning is shown. Otherwise the most serious warnings of the other
+// groups take turns, ten seconds each. The advice in a warning only names buttons that are visible.
 #pragma once
 
 #include "MainScenePart.h"
@@ -13,46 +13,46 @@ class SceneNotices : public MainScenePart {
   void OnFirstFrame() override;
 
  private:
-  enum class Turn { Alone, StandsWrong, LacksReceiver, LacksGround, IsMissing, IsHidden };
-  struct News {                  // terms
-    const char* What = nullptr;  // none: there is nothing to tell
+  enum class Group { ShownAlone, UncertainScene, Receiver, Ground, MissingRecords, HiddenLayers };
+  struct Warning {                  // both are keys of localised texts
+    const char* Problem = nullptr;  // null if there is no problem
     const char* Advice = nullptr;
     std::string Text() const;
   };
   struct Notice {
-    Turn Whose;
-    std::function<News()> Tell;
-    double Delay = 0;             // seconds for which it has to hold before it is told
-    std::optional<double> Since;  // monotonic seconds
+    plom::SceneNotices::Group Group;
+    std::function<Warning()> Check;
+    double Delay = 0;             // seconds for which the problem must last before it is shown
+    std::optional<double> Since;  // when the problem began, in monotonic seconds
   };
 
   void DescribeNotices();
   void Update();
-  News FindGravest();
-  bool IsRoomForOne() const;
-  bool HasTools() const;
+  Warning ChooseWarning();
+  bool HasSpaceForWarning() const;
+  bool AreToolsVisible() const;
   bool NeedsLocation() const;
 
   bool IsLocationOff();
-  bool IsAstray() const;
-  bool HasFix() const;  // that tells how far
-  bool EndsByAdjusting() const;
-  const char* WhyNotFollowed() const;
-  bool IsReceiverPoor() const;
-  bool IsPoleWrong();
+  bool MayBeInWrongPlace() const;  // the scene
+  bool IsPositionMeasured() const;
+  bool CanBeAdjusted() const;  // the scene
+  const char* FindTrackingProblem() const;
+  bool IsReceiverInaccurate() const;
+  bool IsPoleHeightWrong();
 
-  std::vector<Notice> _notices;  // the gravest of each turn first
-  Turn _turn = Turn::StandsWrong;
-  double _turnSince = 0;  // monotonic seconds
-  PersistentWarning _ofScene, _ofPhone;
+  std::vector<Notice> _notices;  // in each group, the most serious notice is first
+  Group _shownGroup = Group::UncertainScene;
+  double _groupShownSince = 0;  // monotonic seconds
+  PersistentWarning _sceneWarning, _phoneWarning;
   bool _isLocationOff = false;
-  bool _needsCalibration = false;  // since the scene went astray: it is too far off to be moved by hand
-  bool _hasFix = false;
-  std::optional<float> _judgedPole;  // metres of the phone above the ground, as the options have it
-  double _poleSince = 0;             // monotonic seconds
-  bool _isPoleWrong = false;
+  bool _needsCalibration = false;      // the scene is too far away to be moved by hand
+  bool _wasPositionMeasured = false;   // at the last update, while the scene may have been in the wrong place
+  std::optional<float> _heightOnPole;  // of the phone above the ground, by the options, in metres
+  double _heightOnPoleSince = 0;       // monotonic seconds
+  bool _isPoleHeightWrong = false;
   Ref<class PositionAccuracyManager> _accuracy;
-  Ref<class ToastLayout> _place;
+  Ref<class ToastLayout> _toastLayout;
 };
 
 }  // namespace plom

@@ -18,42 +18,47 @@ void SceneOptions::OnCreated() {
 void SceneOptions::OnFirstFrame() {
   ApplicationOptionsManager& options = *Main().Options();
   ISceneManager& scene = SingletonOf<ISceneManager>();
-  const auto pass = [&](auto& changed, auto setter) {
+  const auto applyOnChange = [&](auto& changed, auto setter) {
     changed.AddListener(this, [&scene, setter](const auto& value) { std::invoke(setter, scene, value); });
   };
-  pass(options.OnMeasurementSystemChanged, &ISceneManager::SetMeasurementUnits);
-  pass(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
+  applyOnChange(options.OnMeasurementSystemChanged, &ISceneManager::SetMeasurementUnits);
+  applyOnChange(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
 
-  // How the scene is shown: at each change, and as ApplyDisplayOptions finds it.
+  // These are also applied by ApplyDisplayOptions().
   using Options = ApplicationOptions;
-  const auto show = [&](auto& changed, auto option, auto setter) {
-    pass(changed, setter);
-    _display.push_back([&scene, option, setter](const Options& now) { std::invoke(setter, scene, now.*option); });
+  const auto applyDisplayOption = [&](auto& changed, auto option, auto setter) {
+    applyOnChange(changed, setter);
+    _displayOptions.push_back(
+        [&scene, option, setter](const Options& current) { std::invoke(setter, scene, current.*option); });
   };
-  show(options.OnSceneTypeChanged, &Options::SceneType, &ISceneManager::ChangeProjectionMode);
-  show(options.OnProjectionLineTypeChanged, &Options::ProjectionLineType, &ISceneManager::ChangeProjectionType);
-  show(options.OnSurfaceShadingChanged, &Options::SurfaceShadingType, &ISceneManager::ChangeSurfaceShadingType);
-  show(options.OnProjectionAutosizeChanged, &Options::IsProjectionAutosizeEnabled,
-       &ISceneManager::ChangeProjectionAutosize);
-  show(options.OnLandscapeModeChanged, &Options::IsLandscapeEnabled, &ISceneManager::SetLandscapeMode);
-  show(options.OnOutlinesVisibilityChanged, &Options::ShowOutlines, &ISceneManager::ChangeOutlinesVisiblity);
+  applyDisplayOption(options.OnSceneTypeChanged, &Options::SceneType, &ISceneManager::ChangeProjectionMode);
+  applyDisplayOption(options.OnProjectionLineTypeChanged, &Options::ProjectionLineType,
+                     &ISceneManager::ChangeProjectionType);
+  applyDisplayOption(options.OnSurfaceShadingChanged, &Options::SurfaceShadingType,
+                     &ISceneManager::ChangeSurfaceShadingType);
+  applyDisplayOption(options.OnProjectionAutosizeChanged, &Options::IsProjectionAutosizeEnabled,
+                     &ISceneManager::ChangeProjectionAutosize);
+  applyDisplayOption(options.OnLandscapeModeChanged, &Options::IsLandscapeEnabled, &ISceneManager::SetLandscapeMode);
+  applyDisplayOption(options.OnOutlinesVisibilityChanged, &Options::ShowOutlines,
+                     &ISceneManager::ChangeOutlinesVisiblity);
 
-  show(options.OnProjectionGlowChanged, &Options::IsProximityIndicatorEnabled,
-       [](ISceneManager&, bool isEnabled) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isEnabled); });
+  applyDisplayOption(
+      options.OnProjectionGlowChanged, &Options::IsProximityIndicatorEnabled,
+      [](ISceneManager&, bool isEnabled) { SingletonOf<ProjectionsRadiusDetector>().SetEnabled(isEnabled); });
 
-  const auto fix = [&](auto& changed) {
+  const auto updateHeightOnChange = [&](auto& changed) {
     changed.AddListener(this, [this](const auto&...) { UpdateFixedHeightState(); });
   };
-  fix(options.OnIsFixedHeightEnabledChanged);
-  fix(options.OnIsGnssElevationEnabledChanged);
-  fix(options.OnElevationPoleChanged);
-  fix(options.OnAnntenaPositionChanged);
-  fix(options.OnGnssModeChanged);
+  updateHeightOnChange(options.OnIsFixedHeightEnabledChanged);
+  updateHeightOnChange(options.OnIsGnssElevationEnabledChanged);
+  updateHeightOnChange(options.OnElevationPoleChanged);
+  updateHeightOnChange(options.OnAnntenaPositionChanged);
+  updateHeightOnChange(options.OnGnssModeChanged);
 }
 
 void SceneOptions::ApplyDisplayOptions() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
-  for (const auto& show : _display) show(options);
+  for (const auto& apply : _displayOptions) apply(options);
   SingletonOf<PlacemarksManager>().HighlightsPlaceholders =
       SingletonOf<IdentityManager>().GetDeviceRole() == DeviceRole::SuperDevice;
 }

@@ -1,5 +1,5 @@
-// Hands the user's options to the scene: how it is shown, and what keeps its height. Shows the planes that tracking has
-// found.
+// Applies the user's options to the scene: how it is displayed, and if it has a fixed height. Also shows the planes
+// that tracking has found.
 #pragma once
 
 #include <functional>
@@ -16,18 +16,18 @@ class SceneOptions : public MainScenePart {
   void OnCreated() override;
   void OnFirstFrame() override;
 
-  // Before a load; what is built then looks so from the start.
+  // Call it before the scene is loaded, so that new objects have the right look from the start.
   void ApplyDisplayOptions();
 
-  // Whether the ground is to keep its distance to the phone, and to which height.
+  // Returns whether the ground keeps a fixed distance from the phone: the height on the pole, or the user's height.
   FixedHeightState GetFixedHeightState() const;
-  void ReleaseHeight();  // while the scene loads
+  void ReleaseHeight();  // until UpdateFixedHeightState(), while the scene is being loaded
   void UpdateFixedHeightState();
 
   void VisualizePlanes();
 
  private:
-  std::vector<std::function<void(const ApplicationOptions&)>> _display;  // hands one option each to the scene
+  std::vector<std::function<void(const ApplicationOptions&)>> _displayOptions;  // each function applies one option
   Ref<FixedHeightController> _fixedHeight;
 };
 

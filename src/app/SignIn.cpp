@@ -19,9 +19,9 @@
 namespace plom {
 namespace {
 
-constexpr const char* OPEN_LINK = "OpenWaitingLink";
+constexpr const char* LINK_TIMER = "HandlePendingLink";
 
-// Brings the entry flow the links that reach the application, and the wish of support staff to sign in by device.
+// Passes sign-in links to the entry flow, and requests from the debug menu to sign in by the device's id.
 class ExternalSignInRequestAdapter : public IExternalSignInRequestAdapter {
  public:
   ExternalSignInRequestAdapter(Ref<DeepLinkReceiver> receiver, Ref<DebugTools> debugTools)
@@ -53,35 +53,36 @@ void SignIn::OnFirstFrame() {
   _identityManager = &SingletonOf<IdentityManager>();
   _deepLinkReceiver = &SingletonOf<DeepLinkReceiver>();
   _deepLinkReceiver->SignInTriggered.AddListener(this, [this](const SignInTokenData&) {
-    _isFailureTold = false;
-    StartTimer(OPEN_LINK, 1, 1, [this] { OpenWaitingLink(); });
-    OpenWaitingLink();
+    _isFailureReported = false;
+    StartTimer(LINK_TIMER, 1, 1, [this] { HandlePendingLink(); });
+    HandlePendingLink();
   });
   StartTimer("LeaveIfRefused", 1, 1, [this] { LeaveIfRefused(); });
 }
 
-void SignIn::OpenWaitingLink() {
+void SignIn::HandlePendingLink() {
   const auto link = _deepLinkReceiver->NewestPendingSignIn();
-  if (!link) return CancelTimer(OPEN_LINK);  // it has been used
-  if (CanSignInHere(*link)) return SignInHere(*link);
+  if (!link) return CancelTimer(LINK_TIMER);  // it has been used
+  if (CanSignInAgain(*link)) return SignInAgain(*link);
   LeaveForAnotherTeam(MainSceneEvent::SignInByDeepLinkRequested);
 }
 
-// What he is at can only be sent by somebody who is signed in, and to the team for which it was made.
-bool SignIn::CanSignInHere(const SignInTokenData& link) const {
-  if (!MustSignInAgain() || _signingInHere.IsRunning() || MayLeave()) return false;
+// True if the user has to sign in again but is busy, and the link is for the same team. Then the current screen stays
+// open, so that the user can still send what is on it.
+bool SignIn::CanSignInAgain(const SignInTokenData& link) const {
+  if (!MustSignInAgain() || _signingInAgain.IsRunning() || CanLeaveScreen()) return false;
   if (_entryManager || Main().CurrentState() == MainSceneState::Authentication) return false;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   return link.IsValid() && link.CompanySlug == company->Slug && link.TeamSlug == company->TeamSlug;
 }
 
-void SignIn::SignInHere(const SignInTokenData& link) {
+void SignIn::SignInAgain(const SignInTokenData& link) {
   _log->LogInfo("Sign in without leaving.");
-  _signingInHere = StartRoutine(GetIn(link));
+  _signingInAgain = StartRoutine(SignInByLink(link));
 }
 
-// A link that could not be tried goes on waiting.
-Routine SignIn::GetIn(SignInTokenData link) {
+// If the server has neither accepted nor refused the link, it is tried again later.
+Routine SignIn::SignInByLink(SignInTokenData link) {
   const auto signingIn =
       AsTask(link.Type == SignInTokenType::SharedLink ? _identityManager->SignInBySharedLink(link.Data)
                                                       : _identityManager->SignIn(link.Data, link.CompanySlug));
@@ -98,43 +99,44 @@ Routine SignIn::GetIn(SignInTokenData link) {
     NotifyUser(NotificationType::Warning, EntryManager::RefusalTermOf(link));
     co_return;
   }
-  if (!std::exchange(_isFailureTold, true)) NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
-  StartTimer(OPEN_LINK, RetryPause::SIGN_IN_SECONDS, 1, [this] { OpenWaitingLink(); });
+  if (!std::exchange(_isFailureReported, true)) NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
+  StartTimer(LINK_TIMER, RetryPause::SIGN_IN_SECONDS, 1, [this] { HandlePendingLink(); });
 }
 
-// A late answer would change who he is by now.
-void SignIn::StopSigningInHere() {
-  _signingInHere.Stop();
+// A late response would overwrite the identity of the next sign-in.
+void SignIn::StopSigningInAgain() {
+  _signingInAgain.Stop();
   _loadingCompanies.Stop();
 }
 
-// Every request of his is refused. Signing in tells whether the organisation still knows him, and for which team.
+// If the server refuses the user's requests, returns to the sign-in. That shows if the user is still known, and for
+// which teams.
 void SignIn::LeaveIfRefused() {
-  if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // that may lead him further
+  if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // it may solve the problem
   const bool hasEnded = MustSignInAgain();
   if (!hasEnded && !_identityManager->HasLostTeamAccess()) return;
   if (LeaveForAnotherTeam(MainSceneEvent::IdentityRefused) && hasEnded)
     NotifyUser(NotificationType::Error, "SystemMessages/sign_in_ended");
 }
 
-// Whatever the user is at comes first, also what he has just tapped.
-bool SignIn::MayLeave() const { return Main().Allows(Activity::Leaving) && !Main().IsUserEditing(); }
+// False while the user is busy, and until all earlier taps are handled.
+bool SignIn::CanLeaveScreen() const { return Main().Allows(Activity::Leaving) && !Main().IsUserEditing(); }
 
 bool SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
-  if (!MayLeave() || _signingInHere.IsRunning()) return false;
+  if (!CanLeaveScreen() || _signingInAgain.IsRunning()) return false;
   SingletonOf<Menus>().CloseForAnotherCompany();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);
-  Main().BlockFingers();
+  Main().BlockTaps();
   return true;
 }
 
 void SignIn::OnPause(bool isPaused) {
-  // The user may have granted in the phone's settings what was refused here. The phone also resumes the application
-  // after its own question: asking again would never end.
+  // The user may have granted the permissions in the phone's settings. They are only checked here, and not requested:
+  // the phone also resumes the application after its own permission dialog, so that would never end.
   const bool isWaitingForPermissions = _permissionScreenController && !_entryManager && !_authorizing.IsRunning();
   if (!isPaused && isWaitingForPermissions && Main().CurrentState() == MainSceneState::Authentication)
-    GoOnIfPermitted();
+    ContinueIfPermitted();
 }
 
 void SignIn::StartAuthorization() { _authorizing = StartRoutine(Authorize()); }
@@ -145,10 +147,10 @@ Routine SignIn::Authorize() {
   const std::vector<std::string> others{MobilePermissions::EXTERNAL_STORAGE_WRITE, MobilePermissions::LOCATION,
                                         MobilePermissions::VOICE_RECORD};
   co_yield permissions.RequestPermissions(others);
-  GoOnIfPermitted();
+  ContinueIfPermitted();
 }
 
-void SignIn::GoOnIfPermitted() {
+void SignIn::ContinueIfPermitted() {
   const bool isGranted = PermissionsManager().IsImportantPermissionsGranted();
   isGranted ? HidePermissionScreen() : CreatePermissionScreen();
   InitEntryManager(isGranted);
@@ -165,8 +167,8 @@ void SignIn::HidePermissionScreen() {
 }
 
 EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
-  StopSigningInHere();
-  DestroyCompaniesMenu();  // of the team before: a link may come while the user chooses
+  StopSigningInAgain();
+  DestroyCompaniesMenu();  // a link may arrive while the user selects a company
   _entryManager = &Object().Add<EntryManager>();
   _entryManager->InitData(&SingletonOf<QrCodeDetector>(),
                           std::make_shared<ExternalSignInRequestAdapter>(_deepLinkReceiver, &SingletonOf<DebugTools>()),
@@ -176,7 +178,7 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
   TriggerOn(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
   _entryManager->CompanySelected.AddListener(this, [this] {
     if (_entryManager->HasSignedInByToken())
-      SingletonOf<SceneLayersManager>().ResetLayerChoices();  // of who had the phone before
+      SingletonOf<SceneLayersManager>().ResetLayerChoices();  // they are those of the previous user
   });
   return *_entryManager;
 }
@@ -221,8 +223,9 @@ void SignIn::AlreadySignedIn() {
 
 void SignIn::SignOut() {
   _log->LogInfo("FSM ACTION Sign out.");
-  StopSigningInHere();
-  // Support's menu would cover the sign-in screen. A super device can sign in again from there.
+  StopSigningInAgain();
+  // The debug menu would cover the sign-in screen. On a super device it stays open, because it is used to sign in
+  // again.
   if (_identityManager->GetDeviceRole() == DeviceRole::Device) SingletonOf<DebugTools>().CloseDebugMenu();
   _identityManager->SignOut();
 }
@@ -233,7 +236,7 @@ void SignIn::CreateCompanySelectionMenu(bool allowsToAddCompany, bool isClosable
   _companySelectionMenu =
       CompanySelectionMenuFactory::CreateMenu(allowsToAddCompany, isClosable, &SingletonOf<CompanyLogoProvider>());
   _companySelectionMenu->CompanySelected.AddListener(this, [this] {
-    if (!_entryManager) TriggerEvent(MainSceneEvent::CompanySelected);  // while it runs, the entry flow tells it
+    if (!_entryManager) TriggerEvent(MainSceneEvent::CompanySelected);  // otherwise the entry flow triggers it
   });
   _companySelectionMenu->CompanyAccessRefused.AddListener(this, [this] {
     if (_entryManager) _entryManager->ReloadCompanies();
@@ -252,7 +255,7 @@ void SignIn::DestroyCompaniesMenu() {
 }
 
 void SignIn::ShowDisclaimer() {
-  Destroy(_disclaimer);  // of the company before
+  Destroy(_disclaimer);  // that of the previous company
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   if (company->Disclaimer.empty()) return;
   auto& disclaimer = OpenScreen<DisclaimerController>(&BuildDisclaimer, "Disclaimer");

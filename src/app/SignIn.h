@@ -1,4 +1,5 @@
-// Who uses the phone, and for which company: permissions, the entry flow, the companies' menu.
+// Signs the user in: permissions, the entry flow (EntryManager) and the selection of a company. Also handles sign-in
+// links that are opened later, and returns to the sign-in if the server rejects the user.
 #pragma once
 
 #include "CompanySelectionMenuController.h"
@@ -30,17 +31,17 @@ class SignIn : public MainScenePart {
 
  private:
   Routine Authorize();
-  void GoOnIfPermitted();
+  void ContinueIfPermitted();
   void CreatePermissionScreen();
   void HidePermissionScreen();
-  void OpenWaitingLink();
-  bool CanSignInHere(const SignInTokenData& link) const;
-  void SignInHere(const SignInTokenData& link);
-  Routine GetIn(SignInTokenData link);
-  void StopSigningInHere();
+  void HandlePendingLink();
+  bool CanSignInAgain(const SignInTokenData& link) const;
+  void SignInAgain(const SignInTokenData& link);
+  Routine SignInByLink(SignInTokenData link);
+  void StopSigningInAgain();
   void LeaveIfRefused();
-  bool MayLeave() const;
-  bool LeaveForAnotherTeam(MainSceneEvent event);  // false: he is at work
+  bool CanLeaveScreen() const;
+  bool LeaveForAnotherTeam(MainSceneEvent event);  // returns false if the user is busy
   void InitEntryManager(bool permissionsResult);
   EntryManager& StartEntryFlow(EntryManager::TaskType task);
   void EndEntryFlow();
@@ -53,9 +54,9 @@ class SignIn : public MainScenePart {
   Ref<CompanySelectionMenuController> _companySelectionMenu;
   Ref<SceneObject> _disclaimer;
   RoutineHandle _authorizing;
-  RoutineHandle _signingInHere;     // without leaving what he is at
-  RoutineHandle _loadingCompanies;  // of whoever has signed in there
-  bool _isFailureTold = false;      // of the newest link
+  RoutineHandle _signingInAgain;    // the current screen stays open
+  RoutineHandle _loadingCompanies;  // after that
+  bool _isFailureReported = false;  // to the user, for the newest link
 };
 
 }  // namespace plom

@@ -19,13 +19,13 @@ void TagScreens::OnCreated() {
 void TagScreens::OnFirstFrame() {
   SingletonOf<SceneManager>().OnTagSelected.AddListener(this, &TagScreens::TagSelected);
   SingletonOf<IPlacemarkSelector>().OnPlacemarkSelected.AddListener(this, [this](const PlacemarkPtr&) {
-    if (_tagPreviewInstance) TriggerEvent(MainSceneEvent::CloseTagPreviewRequested);  // before the card opens
+    if (_tagPreviewInstance) TriggerEvent(MainSceneEvent::CloseTagPreviewRequested);  // before the info card opens
   });
 }
 
 void TagScreens::TagSelected(const TagPtr& tag) {
   if (!Main().CanSelectObjects() || !Main().Handles(MainSceneEvent::TagPreviewRequested)) return;
-  SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // which closes its card
+  SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // also closes its info card
   _selectedTag = tag;
   TriggerEvent(MainSceneEvent::TagPreviewRequested);
 }
@@ -40,15 +40,15 @@ void TagScreens::ShowTagPreview() {
   menu.Initialize(_selectedTag);
 }
 
-// It takes the place of one that is still open.
+// Replaces a screen that is still open.
 template <class Controller>
 Controller& TagScreens::OpenTagScreen(void (*build)(SceneObject&), const char* name) {
   Destroy(_tagCreationMenu);
   auto& flow = OpenScreen<Controller>(build, name);
   _tagCreationMenu = &flow.Object();
-  _isTagDone = false;
+  _isTagCreationMenuClosing = false;
   flow.OnCloseRequested.AddListener(this, [this] {
-    _isTagDone = true;
+    _isTagCreationMenuClosing = true;
     TriggerEvent(MainSceneEvent::CloseTagCreationRequested);
   });
   return flow;

@@ -1,4 +1,4 @@
-// Tags in the scene.
+// Opens the card of a tag, and the screens on which the user creates, edits and moves tags.
 #pragma once
 
 #include "ISceneTags.h"
@@ -15,8 +15,8 @@ class TagScreens : public MainScenePart {
   void HideTagPreview() { Destroy(_tagPreviewInstance); }
   void ShowTagCreationMenu();
   void HideTagCreationMenu();
-  bool IsTagBeingRead() const { return bool(_tagPreviewInstance); }
-  bool IsTagBeingEdited() const { return _tagCreationMenu && !_isTagDone; }
+  bool IsTagPreviewOpen() const { return bool(_tagPreviewInstance); }
+  bool IsTagBeingEdited() const { return _tagCreationMenu && !_isTagCreationMenuClosing; }
   void InitializeTagUpdate();
   void InitializeTagPlacement();
 
@@ -27,7 +27,7 @@ class TagScreens : public MainScenePart {
 
   TagPtr _selectedTag;
   Ref<SceneObject> _tagCreationMenu, _tagPreviewInstance;
-  bool _isTagDone = false;  // and its screen about to close
+  bool _isTagCreationMenuClosing = false;
 };
 
 }  // namespace plom

@@ -28,14 +28,14 @@ Routine UnattendedCalibration::WaitForGround() {
   while (height() == 0 && CurrentClock().MonotonicSeconds() < limit) co_yield NextFrame{};
 }
 
-// A compass that was off tells nothing until the location service runs.
+// After it was switched on, the compass only works once the location service runs.
 RoutineOf<float> UnattendedCalibration::ReadHeading() {
   auto& compass = SingletonOf<ICompassManager>();
   compass.GetCurrentCompassTrueHeading();
   const auto& service = CurrentPositioning().LocationService;
   const double limit = CurrentClock().MonotonicSeconds() + COMPASS_TIMEOUT_SECONDS;
-  const auto isWaking = [&] { return service && service->Status() == LocationServiceStatus::Initializing; };
-  while (isWaking() && CurrentClock().MonotonicSeconds() < limit) co_yield NextFrame{};
+  const auto isStarting = [&] { return service && service->Status() == LocationServiceStatus::Initializing; };
+  while (isStarting() && CurrentClock().MonotonicSeconds() < limit) co_yield NextFrame{};
   co_yield compass.GetCurrentCompassTrueHeading();
 }
 
@@ -44,7 +44,7 @@ Routine UnattendedCalibration::Calibrate() {
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START);
   CalibrationResult result;
   GnssData fix;
-  do {  // the user may cover the lens again meanwhile
+  do {  // starts again if tracking is lost meanwhile
     while (SingletonOf<TrackingWatch>().IsWorthWaitingFor()) co_yield NextFrame{};
     const auto reading = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
     co_yield reading.Run();
@@ -59,7 +59,7 @@ Routine UnattendedCalibration::Calibrate() {
     co_yield heading.Run();
     result.GnssData.Azimuth = heading.Result();
   } while (SingletonOf<TrackingWatch>().IsWorthWaitingFor());
-  // All of this moment: the user may walk on while his height is measured.
+  // Taken before the height is measured, because the user may walk on meanwhile.
   const SceneObject& camera = Camera::Main()->Object();
   result.UserPosition = camera.Position();
   result.UserRotation = camera.Euler();
@@ -70,7 +70,7 @@ Routine UnattendedCalibration::Calibrate() {
     const LocationEstimate estimate = LocateUser();
     result.GnssData.Location = estimate.Place.IgnoreAltitude();
     result.IsPlaceKnown = estimate.Source != LocationSource::None;
-    log->LogWarningFormat("There is no valid position. Source: {0}.", estimate.Source);
+    log->LogWarningFormat("There is no valid fix. Source of the position: {0}.", estimate.Source);
   }
   co_yield WaitForGround();
   log->LogInfoFormat("Calibrated by {0}.", result.GnssData);

@@ -1,5 +1,5 @@
-// Places the scene by the first valid fix and the compass, and asks nobody: for scripts and benchmarks that begin in
-// the scene. Users get the screens of MobileCalibrationManager.
+// Calibrates by the first valid fix and the compass, without the user. For scripts and benchmarks that start in the
+// scene. Users calibrate on the screens of MobileCalibrationManager.
 #pragma once
 
 #include "CalibrationResult.h"
@@ -9,16 +9,16 @@ namespace plom {
 
 class UnattendedCalibration : public Component {
  public:
-  static constexpr int FIX_TIMEOUT_SECONDS = 7;       // then the scene's place counts, or where the company works
-  static constexpr int GROUND_TIMEOUT_SECONDS = 5;    // then the user's height stays what it was
-  static constexpr int COMPASS_TIMEOUT_SECONDS = 5;   // then the heading is that of a compass that tells nothing
-  static constexpr int NEXT_FIX_TIMEOUT_SECONDS = 2;  // then one counts from before he may have turned unseen
+  static constexpr int FIX_TIMEOUT_SECONDS = 7;       // then LocateUser() is used
+  static constexpr int GROUND_TIMEOUT_SECONDS = 5;    // then the user's height may be wrong
+  static constexpr int COMPASS_TIMEOUT_SECONDS = 5;   // then the heading may be wrong
+  static constexpr int NEXT_FIX_TIMEOUT_SECONDS = 2;  // then a fix from before the last loss of tracking is used
 
   Event<const CalibrationResult&> OnCalibrationFinished;
 
   void OnFirstFrame() override;
 
-  // Of the compass, once it is awake.
+  // Switches the compass on, waits until it works, and yields its heading in degrees.
   static RoutineOf<float> ReadHeading();
 
  private:
