@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-// With its sign, halves to even.
+// Returns the drift with its sign. Rounds halves to even.
 std::string DriftText(float metres, MeasurementSystem system) {
   return system == MeasurementSystem::Metric
              ? NumberForUser(std::nearbyint(metres * 10) / 10, "+0.0; -0.0; 0") + "M"
@@ -31,7 +31,7 @@ void AdjustmentCalibrationMenuController::OnCreated() {
 }
 
 void AdjustmentCalibrationMenuController::Initialize(const Start& start) {
-  constexpr double DRIFT_SECONDS = 0.1;
+  constexpr double DRIFT_UPDATE_SECONDS = 0.1;
   _start = start;
   _currentRotation = start.DirectionValue;
   HeightSliderController->Initialize(start.HeightValue);
@@ -45,7 +45,7 @@ void AdjustmentCalibrationMenuController::Initialize(const Start& start) {
   DriftScaleController->ResetControlsPosition();
   DriftScaleController->ValidateDriftValue(0);
   if (!start.IsAutomaticVerticalDriftAdjustmentEnabled && start.VerticalDriftResolver)
-    StartTimer("UpdateVerticalDrift", 0, DRIFT_SECONDS, [this] { UpdateVerticalDrift(); });
+    StartTimer("UpdateVerticalDrift", 0, DRIFT_UPDATE_SECONDS, [this] { UpdateVerticalDrift(); });
 }
 
 void AdjustmentCalibrationMenuController::OnDisabled() {
@@ -95,8 +95,8 @@ void AdjustmentCalibrationMenuController::UpdateHeightValue(float userHeight) {
 }
 
 void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight) {
-  constexpr float TOLD_FROM = 0.05f;  // metres
-  if (std::abs(userHeight) > TOLD_FROM) UpdateHeightValue(userHeight * 100);
+  constexpr float MIN_HEIGHT = 0.05f;  // metres
+  if (std::abs(userHeight) > MIN_HEIGHT) UpdateHeightValue(userHeight * 100);
 }
 
 void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {

@@ -1,4 +1,5 @@
-// The screen on which the user corrects the scene by hand. It tells changes only; the application moves the scene.
+// The screen on which the user corrects the scene's position, rotation and height by hand. It only reports the changes
+// in events. The application moves the scene.
 #pragma once
 
 #include "AdjustmentCalibrationSliderController.h"
@@ -17,10 +18,11 @@ using PositionAdjustmentDoneEvent = Vector3Event;
 class AdjustmentCalibrationMenuController : public Component {
  public:
   struct Start {
-    float HeightValue = 0;                                // centimetres of the camera above the ground
-    float DirectionValue = 0;                             // degrees
-    std::function<float()> VerticalDriftResolver;         // metres
-    std::function<std::optional<float>()> MeasureHeight;  // metres above the ground; none where it is not seen
+    float HeightValue = 0;                         // height of the camera above the ground, in centimetres
+    float DirectionValue = 0;                      // degrees
+    std::function<float()> VerticalDriftResolver;  // metres
+    // camera's height above the ground in metres; empty if the ground is not found
+    std::function<std::optional<float>()> MeasureHeight;
     plom::MeasurementSystem MeasurementSystem = plom::MeasurementSystem::Metric;
     bool IsFixedHeightEnabled = false;
     bool IsAutomaticVerticalDriftAdjustmentEnabled = false;
@@ -29,23 +31,23 @@ class AdjustmentCalibrationMenuController : public Component {
   Ref<AdjustmentCalibrationSliderController> HeightSliderController, DirectionSliderController;
   Ref<plom::DriftScaleController> DriftScaleController;
   Ref<PositionAdjustmentControl> PositionAdjuster;
-  Ref<FillingTimerController> CloseTimer;  // closes the screen when nobody touches it
+  Ref<FillingTimerController> CloseTimer;  // closes the screen if the user does not use it
   Ref<Button> AutoHeightAdjustButtonObject;
   Ref<TextGraphic> HeightLabel, RotationLabel, VerticalDriftValueLabel;
 
   Event<> OnAdjusmentCalibrationMenuCloseReuested;
-  Event<> OnConfirmed;                                    // he says so, by the tick; before the one above
-  RotationAdjustmentDoneEvent OnRotationAdjustmentDone;   // by how many degrees
-  HeightAdjustmentDoneEvent OnHeightAdjustmentDone;       // by how many centimetres
+  Event<> OnConfirmed;                                   // The user has tapped the tick. Raised before the event above.
+  RotationAdjustmentDoneEvent OnRotationAdjustmentDone;  // change in degrees
+  HeightAdjustmentDoneEvent OnHeightAdjustmentDone;      // change in centimetres
   HeightAdjustmentDoneEvent OnAutoHeightButtonDoneEvent;  // the new height in metres
-  PositionAdjustmentDoneEvent OnPositionAdjustmentDone;   // to the right and ahead, metres
+  PositionAdjustmentDoneEvent OnPositionAdjustmentDone;   // metres to the right and ahead
   Event<> OnFixVerticalDriftRequested;
 
   void Initialize(const Start& start);
   void EnablePositionAdjustment(bool state) { PositionAdjuster->Object().SetActive(state); }
   void EnableHeightAdjustment(bool state);
-  void AutoHeightAdjustment(float userHeight);  // metres; tells nobody
-  void UpdateHeightValue(float userHeight);     // centimetres, likewise
+  void AutoHeightAdjustment(float userHeight);  // in metres, ignored up to 5 cm; raises no event
+  void UpdateHeightValue(float userHeight);     // in centimetres; raises no event
 
   void CloseButtonClicked();
   void OnAutoHeightAdjustButtonClicked();
@@ -63,7 +65,7 @@ class AdjustmentCalibrationMenuController : public Component {
 
   Start _start;
   float _currentHeight = 0, _currentRotation = 0;
-  std::optional<SurfaceGridMode> _surfaceGridMode;  // to be restored
+  std::optional<SurfaceGridMode> _surfaceGridMode;  // before this screen was opened
 };
 
 void BuildAdjustmentCalibrationScreen(SceneObject& root);

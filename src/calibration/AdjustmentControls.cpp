@@ -10,23 +10,23 @@ void PositionAdjustmentControl::OnDisabled() {
   if (Gesture) Gesture->Moved.RemoveListener(this, &PositionAdjustmentControl::PointerUpdatedHandler);
 }
 
-void PositionAdjustmentControl::PointerUpdatedHandler(const PointerEvent& finger) {
-  const Vector2 way = (finger.Position - finger.Previous) / PixelsPerMillimetre();
-  OnPositionAdjusted.Invoke(Vector3(way.x, 0, way.y) * Sensitivity);
+void PositionAdjustmentControl::PointerUpdatedHandler(const PointerEvent& pointer) {
+  const Vector2 millimetres = (pointer.Position - pointer.Previous) / PixelsPerMillimetre();
+  OnPositionAdjusted.Invoke(Vector3(millimetres.x, 0, millimetres.y) * Sensitivity);
 }
 
 float DriftScaleController::ValidateDriftValue(float value) const {
-  const bool isShown = std::abs(value) >= DRIFT_VISIBILITY_BORDER_IN_CM;
-  FixElevationButton->SetActive(isShown);
-  return isShown ? value : 0;
+  const bool isVisible = std::abs(value) >= DRIFT_VISIBILITY_BORDER_IN_CM;
+  FixElevationButton->SetActive(isVisible);
+  return isVisible ? value : 0;
 }
 
-// The bar grows from the middle towards the line.
+// The bar reaches from the middle to the line.
 void DriftScaleController::UpdateLinePosition(float driftHeight) {
-  const float way = ScaleSensitive * driftHeight;
-  HeightBorderLine->SetAnchoredPosition({HeightBorderLine->AnchoredPosition().x, way});
-  DriftScaleTransform->SetPivot({0.5f, way < 0 ? 1.0f : 0.0f})
-      .SetSizeDelta({DriftScaleTransform->SizeDelta().x, std::abs(way)});
+  const float lineY = ScaleSensitive * driftHeight;
+  HeightBorderLine->SetAnchoredPosition({HeightBorderLine->AnchoredPosition().x, lineY});
+  DriftScaleTransform->SetPivot({0.5f, lineY < 0 ? 1.0f : 0.0f})
+      .SetSizeDelta({DriftScaleTransform->SizeDelta().x, std::abs(lineY)});
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Parts of the screen on which the user corrects the scene by hand.
+// Controls of the screen on which the user corrects the scene by hand.
 #pragma once
 
 #include "Graphics2d.h"
@@ -9,29 +9,29 @@ namespace plom {
 
 using PositionAdjustedEvent = Vector3Event;
 
-// An area that a finger drags.
+// An area on which the user drags the scene to its right place.
 class PositionAdjustmentControl : public Component {
  public:
   Ref<PointerGesture> Gesture;
-  float Sensitivity = 0.04f;                 // metres a millimetre of the screen
-  PositionAdjustedEvent OnPositionAdjusted;  // to the right and ahead, metres
+  float Sensitivity = 0.04f;                 // metres per millimetre on the screen
+  PositionAdjustedEvent OnPositionAdjusted;  // metres to the right and ahead
 
   void OnEnabled() override;
   void OnDisabled() override;
 
  private:
-  void PointerUpdatedHandler(const PointerEvent& finger);
+  void PointerUpdatedHandler(const PointerEvent& pointer);
 };
 
-// Shows how far the scene has drifted upwards or downwards, and offers to mend it.
+// Shows how far the scene is too high or too low, and has a button that corrects this.
 class DriftScaleController : public Component {
  public:
   static constexpr int DRIFT_VISIBILITY_BORDER_IN_CM = 10;
   Ref<SceneObject> FixElevationButton;
   Ref<RectTransform> HeightBorderLine, DriftScaleTransform;
-  float ScaleSensitive = 1;  // canvas units a centimetre
+  float ScaleSensitive = 1;  // canvas units per centimetre
 
-  // 0 for what is too little to be shown.
+  // Returns the drift in centimetres, or 0 if it is too small to be shown. Also shows or hides the button.
   float ValidateDriftValue(float value) const;
   void UpdateLinePosition(float driftHeight);
   void ResetControlsPosition() { UpdateLinePosition(0); }

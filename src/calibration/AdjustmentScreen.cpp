@@ -5,43 +5,43 @@
 namespace plom {
 namespace {
 
-constexpr float UNITS_A_CENTIMETRE = 4, UNITS_A_DEGREE = 10;     // of the scales
-constexpr float LARGEST_HEIGHT = 2000, LARGEST_DIRECTION = 720;  // beyond every value at which they open
+constexpr float UNITS_PER_CENTIMETRE = 4, UNITS_PER_DEGREE = 10;  // of the scales
+constexpr float MAX_HEIGHT = 2000, MAX_DIRECTION = 720;           // larger than any value at the start
 constexpr float GAUGE_HEIGHT = 120;
-constexpr Vector2 READ_OUT{92, 50};
+constexpr Vector2 VALUE_PANEL_SIZE{92, 50};
 constexpr std::string_view ICON_TO_GROUND = "4 4 20 4, 12 20 12 8, 7 13 12 8 17 13";
 
 using Menu = AdjustmentCalibrationMenuController;
 
-// What a scale is for, and its value.
-TextGraphic& AddReadOut(SceneObject& parent, const char* name, const char* term, const Vector2& corner,
-                        const Vector2& offset) {
+// Adds a panel with the name of a scale and its value. Returns the text of the value.
+TextGraphic& AddValuePanel(SceneObject& parent, const char* name, const char* term, const Vector2& corner,
+                           const Vector2& offset) {
   auto& plate = AddRoundedPanel(parent, name, Background::Glass);
   plate.IsHittable = false;
-  RectOf(plate.Object()).Place(corner, READ_OUT, offset);
+  RectOf(plate.Object()).Place(corner, VALUE_PANEL_SIZE, offset);
   TextFormat small = FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre);
   small.Size = 13;
-  auto& word = AddText(plate.Object(), "Word", Localise(term), small);
-  RectOf(word.Object()).Stretch(0, READ_OUT.y / 2 + 2, 0, 2);
+  auto& caption = AddText(plate.Object(), "Word", Localise(term), small);
+  RectOf(caption.Object()).Stretch(0, VALUE_PANEL_SIZE.y / 2 + 2, 0, 2);
   auto& text =
       AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).Stretch(0, 2, 0, READ_OUT.y / 2 - 2);
+  RectOf(text.Object()).Stretch(0, 2, 0, VALUE_PANEL_SIZE.y / 2 - 2);
   return text;
 }
 
-// The circle round the tick fills before the screen closes by itself. What was changed stays either way.
-void AddClosing(SceneObject& screen, Menu& menu) {
+// The circle round the tick shows the time until the screen closes automatically. The changes are kept in both cases.
+void AddCloseButton(SceneObject& screen, Menu& menu) {
   auto& button = AddIconButton(screen, "Close", ICON_TICK, Background::Glass);
   RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), Vector2(-SCREEN_MARGIN));
   button.Clicked.AddListener(&menu, &Menu::CloseButtonClicked);
   menu.CloseTimer = &AddCountdown(button.Object());
 }
 
-// A bar from the middle to where the scene has drifted.
-void AddGauge(SceneObject& screen, Menu& menu) {
+// Adds a bar that shows how far the scene is too high or too low.
+void AddDriftGauge(SceneObject& screen, Menu& menu) {
   SceneObject& gauge = AddRectangle(screen, "Drift");
-  RectOf(gauge).Place({0, 0.5f}, {READ_OUT.x, GAUGE_HEIGHT}, {SCREEN_MARGIN, 0});
-  auto& text = AddReadOut(gauge, "Value", "Calibration/drift", {0, 1}, {0, READ_OUT.y + SCREEN_SPACING});
+  RectOf(gauge).Place({0, 0.5f}, {VALUE_PANEL_SIZE.x, GAUGE_HEIGHT}, {SCREEN_MARGIN, 0});
+  auto& text = AddValuePanel(gauge, "Value", "Calibration/drift", {0, 1}, {0, VALUE_PANEL_SIZE.y + SCREEN_SPACING});
   menu.VerticalDriftValueLabel = &text;
   SceneObject& scale = AddRoundedPanel(gauge, "Scale", Background::Glass).Object();
   RectOf(scale).SetSizeDelta({28, GAUGE_HEIGHT});
@@ -71,27 +71,27 @@ void BuildAdjustmentCalibrationScreen(SceneObject& root) {
   drag.Gesture = &area.Object().Add<PointerGesture>();
   menu.PositionAdjuster = &drag;
 
-  AddGauge(screen, menu);
+  AddDriftGauge(screen, menu);
   auto& height =
-      AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_A_CENTIMETRE, LARGEST_HEIGHT);
-  auto& place = RectOf(height.Object());
-  place.Place({1, 0.5f}, {place.Size().x, 170}, {-SCREEN_MARGIN, 0});
+      AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_PER_CENTIMETRE, MAX_HEIGHT);
+  auto& heightSlider = RectOf(height.Object());
+  heightSlider.Place({1, 0.5f}, {heightSlider.Size().x, 170}, {-SCREEN_MARGIN, 0});
   menu.HeightSliderController = &height;
-  menu.HeightLabel = &AddReadOut(screen, "HeightValue", "Calibration/height", {1, 0.5f},
-                                 {-SCREEN_MARGIN - place.Size().x - SCREEN_SPACING, 0});
+  menu.HeightLabel = &AddValuePanel(screen, "HeightValue", "Calibration/height", {1, 0.5f},
+                                    {-SCREEN_MARGIN - heightSlider.Size().x - SCREEN_SPACING, 0});
   auto& automatic = AddIconButton(screen, "AutoHeight", ICON_HEIGHT, Background::Glass);
   RectOf(automatic.Object()).Place({1, 0}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, SCREEN_MARGIN});
   automatic.Clicked.AddListener(&menu, &Menu::OnAutoHeightAdjustButtonClicked);
   menu.AutoHeightAdjustButtonObject = &automatic;
 
   auto& direction =
-      AddEndlessSlider(screen, "Direction", SliderControl::Orientation::Horizontal, UNITS_A_DEGREE, LARGEST_DIRECTION);
-  auto& along = RectOf(direction.Object());
-  along.Place({0.5f, 0}, {156, along.Size().y}, {0, SCREEN_MARGIN});
+      AddEndlessSlider(screen, "Direction", SliderControl::Orientation::Horizontal, UNITS_PER_DEGREE, MAX_DIRECTION);
+  auto& directionSlider = RectOf(direction.Object());
+  directionSlider.Place({0.5f, 0}, {156, directionSlider.Size().y}, {0, SCREEN_MARGIN});
   menu.DirectionSliderController = &direction;
-  menu.RotationLabel = &AddReadOut(screen, "DirectionValue", "Calibration/direction", {0.5f, 0},
-                                   {0, SCREEN_MARGIN + along.Size().y + SCREEN_SPACING});
-  AddClosing(screen, menu);
+  menu.RotationLabel = &AddValuePanel(screen, "DirectionValue", "Calibration/direction", {0.5f, 0},
+                                      {0, SCREEN_MARGIN + directionSlider.Size().y + SCREEN_SPACING});
+  AddCloseButton(screen, menu);
 }
 
 }  // namespace plom

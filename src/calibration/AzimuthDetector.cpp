@@ -4,7 +4,7 @@ namespace plom {
 namespace {
 
 constexpr double TIMER_INTERVAL = 0.025;            // seconds
-constexpr float HORIZONTAL_ACCURACY_LIMIT = 0.04f;  // metres; with better fixes the other source is the better one
+constexpr float HORIZONTAL_ACCURACY_LIMIT = 0.04f;  // metres; for more exact fixes, only DirectionCorrector is used
 
 }  // namespace
 
@@ -22,8 +22,8 @@ AzimuthDetector::AzimuthDetector(std::shared_ptr<DirectionCorrector> directionCo
 }
 
 void AzimuthDetector::Start() {
-  _correcting.Stop();
-  _correcting = _routineHost->StartRoutine(CorrectDirection(this));
+  _correctorRoutine.Stop();
+  _correctorRoutine = _routineHost->StartRoutine(CorrectDirection(this));
   _walkDirectionDetector->Start();
 }
 
@@ -44,10 +44,10 @@ Routine AzimuthDetector::CorrectDirection(AzimuthDetector* detector) {
   }
 }
 
-// The same fix again would look like a stop on the way: a good walk would tell nothing.
+// DirectionCorrector must not get the same position twice: it would look as if the user had stopped.
 bool AzimuthDetector::IsNew(const GnssData& fix) {
-  const std::pair place(fix.Latitude, fix.Longitude);
-  return std::exchange(_lastPlace, place) != place;
+  const std::pair position(fix.Latitude, fix.Longitude);
+  return std::exchange(_lastFixPosition, position) != position;
 }
 
 void AzimuthDetector::DirectionCorrectorDetect() {

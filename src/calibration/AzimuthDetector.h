@@ -1,5 +1,5 @@
-// One stream of headings from two sources: the straight walk, and the comparison of the last seconds' way with the
-// camera's.
+// Reports the camera's heading from two detectors. WalkDirectionDetector needs a straight walk. DirectionCorrector
+// compares the last seconds of the receiver's path with those of the camera's path.
 #pragma once
 
 #include "DebugState.h"
@@ -13,13 +13,13 @@ class AzimuthDetector : public Subscriber {
   AzimuthDetector(std::shared_ptr<DirectionCorrector> directionCorrector,
                   std::shared_ptr<IWalkDirectionDetector> directionDetector, Component& routineHost,
                   IGnssManager& gnssManager, std::shared_ptr<const DebugState> debugState);
-  ~AzimuthDetector() { _correcting.Stop(); }
+  ~AzimuthDetector() { _correctorRoutine.Stop(); }
 
   DetectedDirectionEvent OnDetected;
 
   void Start();
   void Stop();
-  void StopDirectionCorrector() { _correcting.Stop(); }  // the walk goes on
+  void StopDirectionCorrector() { _correctorRoutine.Stop(); }  // the detection by a straight walk continues
   void UpdateDebugState(std::shared_ptr<const DebugState> debugState) { _debugState = std::move(debugState); }
 
   JsonMap<std::string> GetWalkDirectionShortStateInfo() const { return _walkDirectionDetector->GetShortStateInfo(); }
@@ -42,8 +42,9 @@ class AzimuthDetector : public Subscriber {
   const Ref<IGnssManager> _gnssManager;
   const LogPtr _log;
   std::shared_ptr<const DebugState> _debugState;
-  RoutineHandle _correcting;
-  std::pair<double, double> _lastPlace;  // that the direction corrector was given
+  RoutineHandle _correctorRoutine;
+  // latitude and longitude of the fix that DirectionCorrector received last
+  std::pair<double, double> _lastFixPosition;
 };
 
 }  // namespace plom

@@ -12,13 +12,13 @@
 namespace plom {
 
 void AccuracyPanelController::SetAccuracy(float value) {
-  const bool isTold = std::isfinite(value) && value != 0;
-  // Halves to even, as all numbers of this panel.
-  Value->SetText(isTold ? NumberForUser(std::nearbyint(value * 10) / 10, 0, 1) + "º" : "");
+  const bool isVisible = std::isfinite(value) && value != 0;
+  // Rounds halves to even.
+  Value->SetText(isVisible ? NumberForUser(std::nearbyint(value * 10) / 10, 0, 1) + "º" : "");
   Value->SetTint(GetAccuracyColor(value));
-  Title->SetText(isTold ? Localise("Calibration/accuracy") : "");
+  Title->SetText(isVisible ? Localise("Calibration/accuracy") : "");
   ShowBadges(value <= 1 && value != 0, value >= 1 && value <= 2, value > 2);
-  Object().Get<Graphic>()->SetEnabled(isTold);
+  Object().Get<Graphic>()->SetEnabled(isVisible);
 }
 
 void AccuracyPanelController::Reset() {
@@ -41,18 +41,19 @@ void AccuracyPanelController::ShowBadges(bool isGood, bool isAcceptable, bool is
 
 CompasController::CompasController() : _log(LogManager::GetLogger<CompasController>()) {}
 
-Vector3 CompasController::Place() const { return _cameraTransform->Position() - UP * METRES_BELOW_CAMERA; }
+Vector3 CompasController::TargetPosition() const { return _cameraTransform->Position() - UP * METRES_BELOW_CAMERA; }
 
 void CompasController::OnFirstFrame() {
   _cameraTransform = &MainCamera();
-  Object().SetPosition(Place());
+  Object().SetPosition(TargetPosition());
 }
 
 void CompasController::OnEveryFrame() {
-  constexpr float METRES_A_SECOND = 1;
-  const Vector3 way = Place() - Object().Position();
-  const float distance = glm::length(way), reach = METRES_A_SECOND * static_cast<float>(CurrentClock().FrameDelta());
-  if (distance > 0) Object().SetPosition(Object().Position() + way * std::min(reach / distance, 1.0f));
+  constexpr float METRES_PER_SECOND = 1;
+  const Vector3 offset = TargetPosition() - Object().Position();
+  const float distance = glm::length(offset),
+              maxStep = METRES_PER_SECOND * static_cast<float>(CurrentClock().FrameDelta());
+  if (distance > 0) Object().SetPosition(Object().Position() + offset * std::min(maxStep / distance, 1.0f));
   const auto rotation = static_cast<float>(SingletonOf<IUserLocationManager>().GetOriginRotation());
   if (rotation == _rotation) return;
   _rotation = rotation;
@@ -64,21 +65,25 @@ void CompasController::SetCompassState(bool state) {
   _log->LogInfoFormat("Compas state is : {0} ", state);
 }
 
-// A ring on the ground with a needle, and the letter at its northern end.
+// A horizontal ring with a needle, and an "N" at its northern end.
 void BuildCompass(SceneObject& root) {
-  constexpr float RADIUS = 0.45f, HALF = 0.07f, LETTER = 0.2f;
+  constexpr float RADIUS = 0.45f, HALF_WIDTH = 0.07f, LETTER_SIZE = 0.2f;
   constexpr Colour NORTH{0.86f, 0.2f, 0.18f, 1}, SOUTH{0.92f, 0.94f, 0.96f, 1};
   root.Add<CompasController>();
   SceneObject& icon = *SceneObject::Create("CompasIcon", &root);
-  MeshData needle{
-      .Positions = {{-HALF, 0, 0}, {0, 0, RADIUS}, {HALF, 0, 0}, {HALF, 0, 0}, {0, 0, -RADIUS}, {-HALF, 0, 0}},
-      .Colours = {NORTH, NORTH, NORTH, SOUTH, SOUTH, SOUTH}};
+  MeshData needle{.Positions = {{-HALF_WIDTH, 0, 0},
+                                {0, 0, RADIUS},
+                                {HALF_WIDTH, 0, 0},
+                                {HALF_WIDTH, 0, 0},
+                                {0, 0, -RADIUS},
+                                {-HALF_WIDTH, 0, 0}},
+                  .Colours = {NORTH, NORTH, NORTH, SOUTH, SOUTH, SOUTH}};
   needle.Indices() = {0, 1, 2, 3, 4, 5};
   auto& shape = icon.Add<MeshRenderer>();
   shape.SetSharedMesh(std::make_shared<Mesh>(std::move(needle)));
   shape.SetSharedMaterial(std::make_shared<Material>("VertexColour"));
   SceneObject& ring = *SceneObject::Create("Ring", &icon);
-  ring.SetLocalEuler({90, 0, 0});  // its plane lies on the ground
+  ring.SetLocalEuler({90, 0, 0});  // horizontal
   auto& circle = ring.Add<LineRenderer>();
   circle.UseWorldSpace = false;
   circle.Loop = true;
@@ -88,10 +93,10 @@ void BuildCompass(SceneObject& root) {
     circle.Points.push_back(AngleAxis(static_cast<float>(degrees), FORWARD) * Vector3(RADIUS, 0, 0));
   circle.SetSharedMaterial(std::make_shared<Material>("VertexColour"));
   SceneObject& letter = *SceneObject::Create("North", &icon);
-  letter.SetLocalPosition({0, 0, RADIUS + LETTER / 2});
+  letter.SetLocalPosition({0, 0, RADIUS + LETTER_SIZE / 2});
   letter.SetLocalEuler({90, 0, 0});
   auto& text = letter.Add<TextRenderer>();
-  text.SetFormat({.Size = LETTER, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = NORTH});
+  text.SetFormat({.Size = LETTER_SIZE, .Style = FontStyle::Bold, .Alignment = TextAlignment::Centre, .Tint = NORTH});
   text.SetText("N");
 }
 
@@ -101,13 +106,13 @@ void ArrowsMovement::OnEnabled() {
 }
 
 void ArrowsMovement::Movement() {
-  const float way = std::fmod(static_cast<float>(CurrentClock().FrameSeconds()) * Speed, 2 * Max);
-  const float apart = Max - std::abs(way - Max);  // to and fro
+  const float phase = std::fmod(static_cast<float>(CurrentClock().FrameSeconds()) * Speed, 2 * Max);
+  const float offset = Max - std::abs(phase - Max);  // goes from 0 to Max and back
   const auto place = [](SceneObject& arrow, float x) {
     arrow.SetLocalPosition({x, arrow.LocalPosition().y, arrow.LocalPosition().z});
   };
-  place(*Left, -1 - apart);
-  place(*Right, 1 + apart);
+  place(*Left, -1 - offset);
+  place(*Right, 1 + offset);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Small displays of the calibration and of the scene that it has aligned.
+// Small displays for the calibration, and the compass in the scene.
 #pragma once
 
 #include "Graphics2d.h"
@@ -6,13 +6,13 @@
 
 namespace plom {
 
-// How exactly the walk tells the heading: degrees in a colour, with one of three badges.
+// Shows the accuracy of the heading during the walk: the error in degrees, with a colour and a badge.
 class AccuracyPanelController : public Component {
  public:
   Ref<SceneObject> AcceptableAccuracy, PoorAccuracy, GoodAccuracy;
   Ref<TextGraphic> Title, Value;
 
-  void SetAccuracy(float value);  // nothing is told of 0 and of what is no number
+  void SetAccuracy(float value);  // in degrees; 0, NaN and infinity show no text
   void Reset();
   static Colour GetAccuracyColor(float value);
 
@@ -20,7 +20,8 @@ class AccuracyPanelController : public Component {
   void ShowBadges(bool isGood, bool isAcceptable, bool isPoor);
 };
 
-// The compass in the scene: it floats below the camera and points north, as far as the scene knows it.
+// The compass in the scene. It floats below the camera and points to the scene's north, which may differ from true
+// north.
 class CompasController : public Component {
  public:
   static constexpr float METRES_BELOW_CAMERA = 1.5f;
@@ -32,19 +33,19 @@ class CompasController : public Component {
   void OnEveryFrame() override;
 
  private:
-  Vector3 Place() const;
+  Vector3 TargetPosition() const;
 
   const LogPtr _log;
   Ref<SceneObject> _cameraTransform;
-  std::optional<float> _rotation;  // of the scene's origin, as it is shown
+  std::optional<float> _rotation;  // rotation of the scene's origin that is shown now
 };
-void BuildCompass(SceneObject& root);  // with the part "CompasIcon"
+void BuildCompass(SceneObject& root);  // creates the child "CompasIcon"
 
 // Two arrows that move apart and back again.
 class ArrowsMovement : public Component {
  public:
   Ref<SceneObject> Left, Right;
-  float Speed = 0.7f;  // units a second
+  float Speed = 0.7f;  // units per second
   float Max = 0.5f;
 
   void OnEnabled() override;

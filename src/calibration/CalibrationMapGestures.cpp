@@ -29,39 +29,39 @@ int WorldDirectionCalibrationMapTransformer::ApplyGesture(const TransformGesture
 void CalibrationMapTransformController::OnEnabled() {
   Object().Get<TransformGesture>()->TransformCompleted.AddListener(
       this, &CalibrationMapTransformController::TransformCompleted);
-  TakeTouches(true);
+  EnableTouches(true);
 }
 
-// What it was hidden in the middle of, has ended.
+// If the map is hidden while RestoreScale() runs, restores the zoom at once.
 void CalibrationMapTransformController::OnDisabled() {
   Object().Get<TransformGesture>()->TransformCompleted.RemoveListener(
       this, &CalibrationMapTransformController::TransformCompleted);
   if (ScalingTransform) ScalingTransform->SetLocalScale(RegularScale);
 }
 
-void CalibrationMapTransformController::TakeTouches(bool areTaken) const {
-  Object().Get<Graphic>()->IsHittable = areTaken;
-  Object().Get<TransformGesture>()->SetEnabled(areTaken);
+void CalibrationMapTransformController::EnableTouches(bool isEnabled) const {
+  Object().Get<Graphic>()->IsHittable = isEnabled;
+  Object().Get<TransformGesture>()->SetEnabled(isEnabled);
 }
 
 void CalibrationMapTransformController::TransformCompleted() {
-  constexpr float SAME = 0.0005f;
-  const Vector3 off = glm::abs(ScalingTransform->LocalScale() - RegularScale);
-  if (off.x > SAME || off.y > SAME) StartRoutine(RestoreScale());
+  constexpr float TOLERANCE = 0.0005f;
+  const Vector3 difference = glm::abs(ScalingTransform->LocalScale() - RegularScale);
+  if (difference.x > TOLERANCE || difference.y > TOLERANCE) StartRoutine(RestoreScale());
 }
 
 Routine CalibrationMapTransformController::RestoreScale() {
-  TakeTouches(false);
+  EnableTouches(false);
   const Vector3 start = ScalingTransform->LocalScale();
   const double startSeconds = CurrentClock().FrameSeconds();
-  float share = 0;
-  while (share < 1) {
+  float progress = 0;
+  while (progress < 1) {
     co_yield NextFrame{};
-    share = std::min(static_cast<float>(CurrentClock().FrameSeconds() - startSeconds) / SPRING_SECONDS, 1.0f);
-    ScalingTransform->SetLocalScale(glm::mix(start, RegularScale, share));
+    progress = std::min(static_cast<float>(CurrentClock().FrameSeconds() - startSeconds) / SPRING_SECONDS, 1.0f);
+    ScalingTransform->SetLocalScale(glm::mix(start, RegularScale, progress));
   }
   ScalingTransform->SetLocalScale(RegularScale);
-  TakeTouches(true);
+  EnableTouches(true);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// The calibration map under the user's fingers while he turns it to lie as the street does.
+// Touch gestures on the calibration map.
 #pragma once
 
 #include "Graphics2d.h"
@@ -6,17 +6,18 @@
 
 namespace plom {
 
-// A drag turns the map as if it were held at a place below the finger; upwards and downwards it moves, too.
+// For the step in which the user turns the map to match the street. A drag rotates the map round a point below the
+// touch, and also moves it up or down.
 class WorldDirectionCalibrationMapTransformer : public MapTransformer {
  public:
-  // Degrees that the drag sweeps, seen from 200 units below its start.
+  // Returns the angle of the drag in degrees, as seen from 200 canvas units below its start.
   static float Rotate(const Vector2& oldScreenPos, const Vector2& newScreenPos);
 
  protected:
   int ApplyGesture(const TransformGesture& gesture, Pose& target) const override;
 };
 
-// Lets the zoom spring back when the fingers have left; until it has, the map takes no touches.
+// Restores the normal zoom after each gesture. Meanwhile, the map ignores touches.
 class CalibrationMapTransformController : public Component {
  public:
   static constexpr float SPRING_SECONDS = 0.2f;
@@ -29,7 +30,7 @@ class CalibrationMapTransformController : public Component {
  private:
   void TransformCompleted();
   Routine RestoreScale();
-  void TakeTouches(bool areTaken) const;
+  void EnableTouches(bool isEnabled) const;
 };
 
 }  // namespace plom

@@ -81,16 +81,16 @@ void CalibrationMenuController::StopWalkDirectionCalibration() {
   DirectionCalibrationController->Object().SetActive(false);
 }
 
-// What the turning step has moved and turned.
+// Disables the direction step's gestures, and undoes their effect on the map.
 void CalibrationMenuController::ResetDirectionCalibrationSettings() {
-  auto& turning = *TransformManipulatorsRoot->Get<WorldDirectionCalibrationMapTransformer>();
-  turning.SetEnabled(false);
-  turning.TranslationTransform->SetLocalPosition(Vector3(0));
-  turning.RotationTransform->SetLocalRotation({1, 0, 0, 0});
+  auto& directionTransformer = *TransformManipulatorsRoot->Get<WorldDirectionCalibrationMapTransformer>();
+  directionTransformer.SetEnabled(false);
+  directionTransformer.TranslationTransform->SetLocalPosition(Vector3(0));
+  directionTransformer.RotationTransform->SetLocalRotation({1, 0, 0, 0});
 }
 
 void CalibrationMenuController::UpdateCompass() const {
-  if (!Compass) return;  // the screen is about to go
+  if (!Compass) return;  // the screen is being destroyed
   Compass->SetLocalEuler({0, 0, RectTransformer().RotationTransform->LocalEuler().z});
 }
 

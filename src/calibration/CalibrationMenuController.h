@@ -1,4 +1,4 @@
-// The calibration's screen: shows its map and the controls of the step that the calibration is in.
+// The screen of the calibration. It shows the map and the controls of the current step.
 #pragma once
 
 #include "CalibrationMapGestures.h"
@@ -15,13 +15,13 @@ namespace plom {
 
 class CalibrationMenuController : public Component {
  public:
-  static constexpr float INITIAL_SCALE = 6;  // of the map, whenever a step begins
+  static constexpr float INITIAL_SCALE = 6;  // of the map when a step starts
 
   Ref<CalibrationPlacemarkProvider> Placemarks;
-  Ref<RectTransform> InitialApproximateCoordinatesPlane;  // where the user is, more or less
+  Ref<RectTransform> InitialApproximateCoordinatesPlane;  // circle round the user's approximate position
   Ref<WorldDirectionCalibrationController> DirectionCalibrationController;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
-  Ref<SceneObject> TransformManipulatorsRoot;  // has the map's gestures, and its transformers
+  Ref<SceneObject> TransformManipulatorsRoot;  // has the map's gestures and transformers
   Ref<plom::TileProvider> TileProvider;
   Ref<LocationMarkerVisualAdapter> LocationMarkerAdapter;
   Ref<MapMaskVisualAdapter> MapMaskAdapter;
@@ -32,14 +32,14 @@ class CalibrationMenuController : public Component {
 
   void Initialize(const WalkServices& services);
 
-  // The steps.
+  // Called when a step starts or ends.
   void StartMapPositionCalibration();
   void EndMapPositionCalibration();
   void StartPlomDirectionCalibration();
   void StartWalkDirectionCalibration();
   void StopWalkDirectionCalibration();
 
-  // With the place in the middle, turned by the azimuth.
+  // Shows the map with the location in the centre, rotated by the azimuth in degrees.
   void RenderMap(const GeoCoordinate& location, float azimuth, int zoomLvl, MapProvider mapProvider,
                  std::optional<Guid> customMapProvider, MapPositionPtr mapPositionController);
   void UpdateDebugState(std::shared_ptr<const DebugState> state) const;

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr std::array STANDARD_PROVIDERS{"ESRI", "BING", "STREET", "HYBRID"};  // by MapProvider
+constexpr std::array STANDARD_PROVIDERS{"ESRI", "BING", "STREET", "HYBRID"};  // indexed by MapProvider
 
 }  // namespace
 
@@ -18,9 +18,9 @@ void CalibrationMenuOptionsController::Initialize(
   const std::array rows{MapProviderPortraitScreen, MapProviderLanscapeScreen};
   for (std::size_t i = 0; i < rows.size(); ++i) {
     rows[i]->Init(_names, CurrentChoice(), DialogType::MapProviderSelection);
-    rows[i]->OnValueChangeEvent.AddListener(this, [this, other = rows[1 - i]](int number) {
-      ChangeMapProvider(number);
-      other->UpdateActiveStateName(number);
+    rows[i]->OnValueChangeEvent.AddListener(this, [this, other = rows[1 - i]](int choice) {
+      ChangeMapProvider(choice);
+      other->UpdateActiveStateName(choice);
     });
   }
 }
@@ -34,7 +34,7 @@ void CalibrationMenuOptionsController::FillChoices() {
     }
 }
 
-// The standard provider where the company no longer has the one that was chosen.
+// Returns the standard provider if the company no longer has the custom one that the user chose.
 int CalibrationMenuOptionsController::CurrentChoice() const {
   const ApplicationOptionsViewModel options = _applicationOptionsManager->GetOptions();
   const auto custom = std::ranges::find(_customProviders, options.CustomMapProvider.value_or(Guid()));
@@ -42,14 +42,14 @@ int CalibrationMenuOptionsController::CurrentChoice() const {
   return static_cast<int>(STANDARD_PROVIDERS.size()) + static_cast<int>(custom - _customProviders.begin());
 }
 
-void CalibrationMenuOptionsController::ChangeMapProvider(int number) {
+void CalibrationMenuOptionsController::ChangeMapProvider(int choice) {
   ApplicationOptionsViewModel options = _applicationOptionsManager->GetOptions();
   const auto standard = static_cast<int>(STANDARD_PROVIDERS.size());
-  if (number < standard) {
-    options.MapProvider = static_cast<MapProvider>(number);
+  if (choice < standard) {
+    options.MapProvider = static_cast<MapProvider>(choice);
     options.CustomMapProvider.reset();
   } else {
-    options.CustomMapProvider = _customProviders.at(static_cast<std::size_t>(number - standard));
+    options.CustomMapProvider = _customProviders.at(static_cast<std::size_t>(choice - standard));
   }
   _applicationOptionsManager->UpdateOptions(options);
   MapProviderChangedEvent.Invoke(options.MapProvider);

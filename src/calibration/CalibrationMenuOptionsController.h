@@ -1,4 +1,4 @@
-// The choice of the pictures on the calibration map: the standard ones and the company's own.
+// Lets the user choose the provider of the calibration map: a standard one or one of the company's own.
 #pragma once
 
 #include "BaseApplicationOptionsManager.h"
@@ -9,18 +9,18 @@ namespace plom {
 class CalibrationMenuOptionsController : public Component {
  public:
   Ref<OptionWithDialog> MapProviderPortraitScreen, MapProviderLanscapeScreen;
-  Event<MapProvider> MapProviderChangedEvent;  // the options tell the rest
+  Event<MapProvider> MapProviderChangedEvent;  // the options also have the custom provider
 
   void Initialize(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager);
 
  private:
   void FillChoices();
   int CurrentChoice() const;
-  void ChangeMapProvider(int number);
+  void ChangeMapProvider(int choice);
 
   std::shared_ptr<BaseApplicationOptionsManager> _applicationOptionsManager;
   Choices _names;
-  std::vector<Guid> _customProviders;  // numbered behind the standard ones
+  std::vector<Guid> _customProviders;  // their choices follow the standard ones
 };
 
 }  // namespace plom

@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-constexpr std::size_t PLACEMARKS_A_FRAME = 5;
+constexpr std::size_t PLACEMARKS_PER_FRAME = 5;
 constexpr float LINE_WIDTH = 2, ALPHA = 0.5f;
 
 }  // namespace
@@ -23,22 +23,22 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
                              sceneLayersOptions.ActiveSceneLayers(LayersGroup::All));
   search.DisplayAtCalibration = true;
   const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  const BoxSearch asking([client, company](const PlacemarkSearchInBboxRequest& box) {
+  const BoxSearch boxSearch([client, company](const PlacemarkSearchInBboxRequest& box) {
     return client.GetPlacemarksInBBox(company->Slug, company->TeamSlug, box);
   });
-  const auto searching = AsTask(Searches.Find(tileId, asking, search));
-  co_yield searching.Run();
-  const TileAnswer answer = searching.Result();
+  const auto searchTask = AsTask(Searches.Find(tileId, boxSearch, search));
+  co_yield searchTask.Run();
+  const TileAnswer answer = searchTask.Result();
   const PlacemarksSearchResultPtr& found = answer.Found;
   _symbols.Add(*found);
   _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, found->Count);
   Objects& drawn = _placemarks[tileId];
-  for (const Ref<SceneObject>& object : drawn) Destroy(object);  // when it was asked for once more
+  for (const Ref<SceneObject>& object : drawn) Destroy(object);  // if the tile was loaded before
   drawn.clear();
 
   std::vector<PlacemarkPtr> placemarks = found->PlacemarkBaseDataList;
   std::erase_if(placemarks, [](const PlacemarkPtr& placemark) { return placemark->ObjectType == ObjectType::Model3D; });
-  for (const auto& batch : Batch(placemarks, PLACEMARKS_A_FRAME)) {
+  for (const auto& batch : Batch(placemarks, PLACEMARKS_PER_FRAME)) {
     for (const PlacemarkPtr& placemark : batch) {
       try {
         AddPlacemark(*placemark, tileId, _placemarks[tileId]);
@@ -48,7 +48,7 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
     }
     co_yield NextFrame{};
   }
-  if (answer.Failure) std::rethrow_exception(answer.Failure);  // it is asked for again later
+  if (answer.Failure) std::rethrow_exception(answer.Failure);  // the tile is requested again later
 }
 
 void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel& placemark, const TileId& tile,
@@ -66,12 +66,13 @@ void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel
 SceneObject& CalibrationPlacemarkProvider::AddLine(const PlacemarkBaseDataViewModel& placemark, const TileId& tile) {
   constexpr float UPDATE_SECONDS = 0.1f;
   const std::vector<MapLine> lines = LinesInTile(placemark, tile, *MapPositionController);
-  if (const TexturePtr picture = _symbols.FindLineTexture(placemark)) {
+  if (const TexturePtr texture = _symbols.FindLineTexture(placemark)) {
     const auto material = std::make_shared<Material>("UI/Default");
-    material->SetMainTexture(picture);
-    SceneObject& band = CanvasMesh::CreateLineMesh(*LinePlacemarksContainer, lines, material, *ScalingTransform);
-    band.SetName(placemark.Id);
-    return band;
+    material->SetMainTexture(texture);
+    SceneObject& texturedLine =
+        CanvasMesh::CreateLineMesh(*LinePlacemarksContainer, lines, material, *ScalingTransform);
+    texturedLine.SetName(placemark.Id);
+    return texturedLine;
   }
   SceneObject& line = CanvasLine::CreateLine(*LinePlacemarksContainer, lines, LINE_WIDTH);
   line.SetName(placemark.Id);

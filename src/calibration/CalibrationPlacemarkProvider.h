@@ -1,4 +1,5 @@
-// Draws on the calibration's map what the organisation has marked for calibrations, so that the user knows his site.
+// Draws placemarks on the calibration map, so that the user recognises the site. The organisation has selected them for
+// this purpose.
 #pragma once
 
 #include "IMapPlacemarksProvider.h"
@@ -13,11 +14,12 @@ class CalibrationPlacemarkProvider : public Component, public IMapPlacemarksProv
 
   Ref<SceneObject> PointPlacemarkContainer, LinePlacemarksContainer;
   Ref<SceneObject> ScalingTransform;     // of the map
-  MapPositionPtr MapPositionController;  // of the map now drawn; before any tile asks
+  MapPositionPtr MapPositionController;  // of the current map; must be set before CreatePlacemarks() is called
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
   void RemovePlacemarks(const TileId& tileId) override;
-  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;  // std::logic_error
+  // not supported: throws std::logic_error
+  void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
 
  private:
   using Objects = std::vector<Ref<SceneObject>>;

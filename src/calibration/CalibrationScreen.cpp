@@ -9,9 +9,10 @@
 namespace plom {
 namespace {
 
-constexpr float MAIN_BUTTON_WIDTH = 156;  // between the round buttons of a narrow phone
+constexpr float MAIN_BUTTON_WIDTH = 156;  // fits between the round buttons on a narrow phone
 constexpr float SKIP_WIDTH = 114, PILL_HEIGHT = 44, DISC_RADIUS = 245;
-constexpr float MARKER_ABOVE_EDGE = 150, MARKER_ABOVE_EDGE_LYING = 44;  // canvas units, in the turning step
+// canvas units, while the user turns the map
+constexpr float MARKER_ABOVE_EDGE = 150, MARKER_ABOVE_EDGE_LANDSCAPE = 44;
 constexpr std::string_view ICON_HOME = "3 12 12 20 21 12, 6 14 6 4 18 4 18 14, 10 4 10 10 14 10 14 4";
 constexpr std::string_view ICON_WALK =
     "o 13 20 1.8, 12 16 11 10 14 7 15 2, 11 10 8 6 6 2, 12 15 8 13 7 10, 12 15 15 12 18 12";
@@ -33,38 +34,38 @@ TexturePtr DiscMask() {
   return std::make_shared<Texture>(std::move(image));
 }
 
-AnimationClip Breathe(const char* name, float from, float to) {
+AnimationClip ScaleAnimation(const char* name, float from, float to) {
   return {.Name = name,
           .Placements = {{PlacementPart::Scale, {{0, Vector3(from, from, 1)}, {0.15, Vector3(to, to, 1)}}}}};
 }
 
-// Stands on the confirmed place, as large as ever while the map below is zoomed.
+// Marks the user's position on the map, and keeps its size while the map is zoomed.
 void AddMarker(SceneObject& step, SceneObject& scaling, CalibrationMenuController& menu, const Vector2& screen) {
   SceneObject& marks = *SceneObject::Create("Marks", &step);
   marks.Add<ScaleController>().Initialize(0, scaling, ScaleController::X | ScaleController::Y, true, 1);
-  auto& gaze = AddImage(marks, "Gaze", MARK_BLUE);
-  gaze.IsHittable = false;
-  RectOf(gaze.Object()).SetPivot({0.5f, 0});
+  auto& directionLine = AddImage(marks, "Gaze", MARK_BLUE);
+  directionLine.IsHittable = false;
+  RectOf(directionLine.Object()).SetPivot({0.5f, 0});
   auto& animator = AddUserDot(marks, "Marker").Add<Animator>();
-  animator.AddClip(Breathe("Interact", 1, 1.4f));
-  animator.AddClip(Breathe("Rest", 1.4f, 1));
+  animator.AddClip(ScaleAnimation("Interact", 1, 1.4f));
+  animator.AddClip(ScaleAnimation("Rest", 1.4f, 1));
 
   auto& marker = marks.Add<LocationMarkerVisualAdapter>();
-  marker.DirectionVector = &RectOf(gaze.Object());
+  marker.DirectionVector = &RectOf(directionLine.Object());
   marker.PositionMarkerAnimator = &animator;
   marker.Gesture = menu.TransformManipulatorsRoot->Get<TransformGesture>();
   marker.MapScreenRect = &RectOf(step).SetSizeDelta(screen);
   menu.LocationMarkerAdapter = &marker;
 }
 
-// A ring with a tick every ten degrees, and north where the map has it.
-SceneObject& AddTurningCircle(SceneObject& canvas) {
+// Adds a ring with a tick every ten degrees and an "N". It turns with the map.
+SceneObject& AddRotationScale(SceneObject& canvas) {
   SceneObject& circle = AddRectangle(canvas, "TurningCircle");
   std::vector<MapLine> strokes{Arc({}, DISC_RADIUS)};
   for (int degrees = 0; degrees < 360; degrees += 10) {
     const float angle = glm::radians(static_cast<float>(degrees));
-    const Vector2 way(std::sin(angle), std::cos(angle));
-    strokes.push_back({way * (DISC_RADIUS - (degrees % 90 == 0 ? 14.0f : 8.0f)), way * DISC_RADIUS});
+    const Vector2 direction(std::sin(angle), std::cos(angle));
+    strokes.push_back({direction * (DISC_RADIUS - (degrees % 90 == 0 ? 14.0f : 8.0f)), direction * DISC_RADIUS});
   }
   AddStrokes(circle, "Scale", strokes, 2, WHITE);
   auto& north = AddText(circle, "North", "N", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
@@ -73,24 +74,24 @@ SceneObject& AddTurningCircle(SceneObject& canvas) {
 }
 
 template <class Transformer>
-void Move(Transformer& transformer, SceneObject& scaling, SceneObject& rotation, SceneObject& translation) {
+void SetTransforms(Transformer& transformer, SceneObject& scaling, SceneObject& rotation, SceneObject& translation) {
   transformer.ScalingTransform = &scaling;
   transformer.RotationTransform = &rotation;
   transformer.TranslationTransform = &translation;
 }
 
-// The whole screen shows the place; of the map that is turned, a disc round the user.
-void AddMapMask(SceneObject& root, SceneObject& object, const Vector2& upright, CalibrationMenuController& menu) {
+// The map fills the screen while the user chooses their position. While they turn the map, it is a disc round the user.
+void AddMapMask(SceneObject& root, SceneObject& object, const Vector2& portraitSize, CalibrationMenuController& menu) {
   auto& mask = root.Add<MapMaskVisualAdapter>();
   mask.MapMaskCanvas = object.Get<Canvas>();
   mask.Transformer = menu.TransformManipulatorsRoot;
   mask.DirectionCalibrationMapMask = DiscMask();
-  mask.MaskCanvasSizeOnPositionCalibration = upright;
+  mask.MaskCanvasSizeOnPositionCalibration = portraitSize;
   mask.MaskCanvasSizeOnDirectionCalibration = Vector2(2 * DISC_RADIUS);
-  mask.DirectionMapMaskYPositionPortrait = MARKER_ABOVE_EDGE - upright.y / 2;
-  mask.DirectionMapMaskYPositionLandscape = MARKER_ABOVE_EDGE_LYING - upright.x / 2;
+  mask.DirectionMapMaskYPositionPortrait = MARKER_ABOVE_EDGE - portraitSize.y / 2;
+  mask.DirectionMapMaskYPositionLandscape = MARKER_ABOVE_EDGE_LANDSCAPE - portraitSize.x / 2;
   mask.DirectionVector = menu.LocationMarkerAdapter->DirectionVector->Object().Parent()->FindChild("Gaze");
-  mask.DirectionCircle = &AddTurningCircle(object);
+  mask.DirectionCircle = &AddRotationScale(object);
   menu.MapMaskAdapter = &mask;
 }
 
@@ -99,7 +100,7 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   auto& canvas = object.Add<Canvas>();
   canvas.Order = static_cast<int>(ScreenLayer::SceneHud);
   UseScreenUnits(canvas);
-  const Vector2 screen = canvas.UnitSize(), upright(std::min(screen.x, screen.y), std::max(screen.x, screen.y));
+  const Vector2 screen = canvas.UnitSize(), portraitSize(std::min(screen.x, screen.y), std::max(screen.x, screen.y));
 
   SceneObject& window = AddImage(object, "MapMask", {0.93f, 0.94f, 0.95f, 1}).Object();
   window.Add<Mask>();
@@ -129,20 +130,20 @@ void AddMap(SceneObject& root, CalibrationMenuController& menu) {
   menu.Gnss2DMarker = &fix.Object();
 
   auto& transformer = window.Add<RectTransformer>();
-  Move(transformer, scaling, rotation, pan);
-  transformer.MinScale = 2;  // farther out there is nothing that a calibration needs
+  SetTransforms(transformer, scaling, rotation, pan);
+  transformer.MinScale = 2;  // smaller maps are useless for a calibration
   transformer.MaxScale = 20;
   transformer.RotatesAboutCentre = true;
   tiles.RectTransformer = &transformer;
-  auto& turning = window.Add<WorldDirectionCalibrationMapTransformer>();
-  Move(turning, scaling, rotation, step);
-  turning.MinScale = transformer.MinScale;
-  turning.MaxScale = transformer.MaxScale;
-  turning.SetEnabled(false);
+  auto& directionTransformer = window.Add<WorldDirectionCalibrationMapTransformer>();
+  SetTransforms(directionTransformer, scaling, rotation, step);
+  directionTransformer.MinScale = transformer.MinScale;
+  directionTransformer.MaxScale = transformer.MaxScale;
+  directionTransformer.SetEnabled(false);
   window.Add<CalibrationMapTransformController>().ScalingTransform = &scaling;
   AddMarker(step, scaling, menu, screen);
 
-  AddMapMask(root, object, upright, menu);
+  AddMapMask(root, object, portraitSize, menu);
 }
 
 // ---- the buttons ----
@@ -161,7 +162,7 @@ Button& AddIconAt(SceneObject& parent, const char* name, std::string_view icon, 
   return button;
 }
 
-// The name of the map's pictures; opens the choice.
+// Adds a button with the name of the map provider. It opens the list of providers.
 OptionWithDialog& AddMapChoice(SceneObject& parent, DialogWindowController& dialog, const Vector2& offset) {
   auto& button = AddAction(parent, "MapButton", "", ButtonRole::Other, Background::Glass);
   button.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
@@ -191,7 +192,7 @@ void AddPlomButton(SceneObject& group, Manager& manager, bool isPortrait, const 
   controller.ButtonInCustomPosition = &large.Object();
 }
 
-// The main button where the thumb is; what helps to find the place, in a column above it.
+// The main button is near the thumb. The buttons that help to find the position are in a column above it.
 ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, DialogWindowController& dialog,
                                       bool isPortrait) {
   SceneObject& bar = AddRectangle(screen, isPortrait ? "Portrait" : "Landscape");
@@ -232,26 +233,26 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
   return toolbar;
 }
 
-// A sentence over the map that lets fingers through.
-SceneObject& AddHint(SceneObject& screen, const char* name, const char* term, float roomBelow = 0) {
+// Adds a hint over the map. Touches pass through it.
+SceneObject& AddHint(SceneObject& screen, const char* name, const char* term, float marginBelow = 0) {
   auto& hint = AddRoundedPanel(screen, name, Background::Glass);
   hint.IsHittable = false;
   auto& text = AddText(hint.Object(), "Text", Localise(term),
                        FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
-  RectOf(text.Object()).Stretch(SCREEN_SPACING, roomBelow, SCREEN_SPACING, 0);
+  RectOf(text.Object()).Stretch(SCREEN_SPACING, marginBelow, SCREEN_SPACING, 0);
   return hint.Object();
 }
 
-// Two arrows below it show which way the finger goes.
+// Two arrows below the text show the directions of the swipe.
 SceneObject& AddSwipeHint(SceneObject& screen) {
-  constexpr float ARROWS_HEIGHT = 26, ARROW_SIZE = 22, FROM_MIDDLE = 26;
+  constexpr float ARROWS_HEIGHT = 26, ARROW_SIZE = 22, ARROW_DISTANCE = 26;
   SceneObject& hint = AddHint(screen, "SwipeHint", "Calibration/swipe_to_turn", ARROWS_HEIGHT);
   SceneObject& arrows = AddRectangle(hint, "Arrows");
   RectOf(arrows).Place({0.5f, 0}, {}, {0, ARROWS_HEIGHT / 2 + 4});
-  arrows.SetLocalScale(Vector3(FROM_MIDDLE));
+  arrows.SetLocalScale(Vector3(ARROW_DISTANCE));
   const auto addArrow = [&](const char* name, std::string_view drawing) {
     auto& arrow = AddIcon(arrows, name, drawing, WHITE);
-    RectOf(arrow.Object()).SetSizeDelta(Vector2(ARROW_SIZE / FROM_MIDDLE));
+    RectOf(arrow.Object()).SetSizeDelta(Vector2(ARROW_SIZE / ARROW_DISTANCE));
     return Ref<SceneObject>(&arrow.Object());
   };
   auto& movement = arrows.Add<ArrowsMovement>();
@@ -261,17 +262,18 @@ SceneObject& AddSwipeHint(SceneObject& screen) {
   return hint;
 }
 
-// Now and whenever the phone is turned.
-void Arrange(SceneObject& display, const std::function<void(RectTransform& place, bool isPortrait)>& arrange) {
+// Calls "arrange" now and whenever the display's orientation changes.
+void ArrangeByOrientation(SceneObject& display,
+                          const std::function<void(RectTransform& place, bool isPortrait)>& arrange) {
   RectTransform& place = RectOf(display);
   const auto turn = [&place, arrange] { arrange(place, DisplayOrientation::Instance().IsPortrait()); };
   turn();
   DisplayOrientation::Instance().OrientationChanged.AddListener(&place, [turn](ScreenOrientation) { turn(); });
 }
 
-// On a lying phone what tells of the accuracy leaves the middle to the way ahead.
-void LeaveTheWayInSight(SceneObject& display) {
-  Arrange(display, [](RectTransform& place, bool isPortrait) {
+// In landscape, moves the display to the left: the middle of the screen is for the path ahead.
+void KeepMiddleFree(SceneObject& display) {
+  ArrangeByOrientation(display, [](RectTransform& place, bool isPortrait) {
     const Vector2 anchor(isPortrait ? 0.5f : 0.27f, 1);
     place.SetAnchors(anchor, anchor);
   });
@@ -281,7 +283,7 @@ void AddControls(SceneObject& root, Manager& manager) {
   SceneObject& object = *SceneObject::Create("Controls", &root);
   SceneObject& screen = AddScreen(object, ScreenLayer::Screen);
   CalibrationMenuController& menu = *manager.Controller;
-  const float edge = SCREEN_SPACING;  // the upper row lies as it does over the scene
+  const float edge = SCREEN_SPACING;  // the upper buttons are in the same place as those over the scene
 
   OnClick(AddIconAt(screen, "Close", ICON_CLOSE, {0, 1}, {edge, 0}), manager, &Manager::CloseButtonClicked);
   auto& skip = AddAction(screen, "Skip", Localise("Calibration/skip"), ButtonRole::Other, Background::Glass);
@@ -295,21 +297,22 @@ void AddControls(SceneObject& root, Manager& manager) {
   compass.IsHittable = false;
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
   RectOf(compass.Object()).Place({1, 1}, Vector2(PILL_HEIGHT)).SetPivot(Vector2(0.5f));
-  Arrange(compass.Object(), [](RectTransform& place, bool isPortrait) {  // below the button, or beside it
+  // below the button, in landscape beside it
+  ArrangeByOrientation(compass.Object(), [](RectTransform& place, bool isPortrait) {
     place.SetAnchoredPosition(isPortrait ? -Vector2(SCREEN_SPACING + TOUCH_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_SIZE)
                                          : -Vector2(2 * SCREEN_SPACING + SKIP_WIDTH + PILL_HEIGHT / 2, TOUCH_SIZE / 2));
   });
   menu.Compass = &compass.Object();
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
   RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, PILL_HEIGHT}, {(TOUCH_SIZE - SKIP_WIDTH) / 2, 0});
-  LeaveTheWayInSight(menu.AccuracyBubbles->Object());
+  KeepMiddleFree(menu.AccuracyBubbles->Object());
 
   menu.MapMaskAdapter->SwipeToRotateLabel = &AddSwipeHint(screen);
   menu.MapMaskAdapter->PositionHint = &AddHint(screen, "PositionHint", "Calibration/place_hint");
 
   SceneObject& toolbars = AddRectangle(screen, "Toolbars");
   RectOf(toolbars).Stretch();
-  auto& dialog = AddChoiceDialog(*screen.Parent());  // its shade covers the notches, too
+  auto& dialog = AddChoiceDialog(*screen.Parent());  // its dark background must also cover the notches
   auto& toolbar = toolbars.Add<ToolbarVisualAdapter>();
   toolbar.PortraitOrientationAdapter = &AddToolbar(toolbars, manager, dialog, true);
   toolbar.LandscapeOrientationAdapter = &AddToolbar(toolbars, manager, dialog, false);
@@ -321,7 +324,7 @@ void AddControls(SceneObject& root, Manager& manager) {
 AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
   SceneObject& plate = AddRoundedPanel(screen, "Accuracy", Background::Glass).Object();
   RectOf(plate).Place({0.5f, 1}, {150, 72}, {0, -SCREEN_MARGIN - TOUCH_SIZE - SCREEN_SPACING});
-  LeaveTheWayInSight(plate);
+  KeepMiddleFree(plate);
   auto& panel = plate.Add<AccuracyPanelController>();
   auto& title = AddText(plate, "Title", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
   RectOf(title.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, 26});
@@ -341,7 +344,7 @@ AccuracyPanelController& AddAccuracyPanel(SceneObject& screen) {
   return panel;
 }
 
-// Points down, as a stroke with a head; its dark edge tells it from the way on the ground.
+// Adds an arrow that points down. Its dark edge makes it visible in front of the path on the ground.
 Graphic& AddArrow(SceneObject& screen) {
   auto& arrow = AddRectangle(screen, "Arrow").Add<MeshGraphic>();
   constexpr Colour EDGE{0, 0, 0, 0.7f};

@@ -1,4 +1,4 @@
-// The steps of a calibration as its screen shows them.
+// The steps of a calibration that its screen distinguishes.
 #pragma once
 
 #include "Describe.h"

@@ -8,9 +8,9 @@ SceneObject& BreadcrumbFinder::GetButton(const std::string& buttonName) const {
 }
 
 void PortraitPlomCalibrationButtonController::UseDefaultPosition(bool isDefault) {
-  Used().SetActive(false);
+  CurrentButton().SetActive(false);
   _isDefault = isDefault;
-  Used().SetActive(true);
+  CurrentButton().SetActive(true);
 }
 
 void ToolbarOrientationAdapter::ShowStep(bool hasDone, bool hasNext, bool hasPositionButtons,
@@ -71,8 +71,8 @@ void ToolbarVisualAdapter::AdaptToCalibrationState(CalibrationState state, bool 
   SwitchOrientation(isPortrait);
 }
 
-void ToolbarVisualAdapter::ShowBackToLocationCalibrationButton(bool isShown) {
-  if (_currentActiveMenu) _currentActiveMenu->ShowBackToLocationCalibrationButton(isShown);
+void ToolbarVisualAdapter::ShowBackToLocationCalibrationButton(bool isVisible) {
+  if (_currentActiveMenu) _currentActiveMenu->ShowBackToLocationCalibrationButton(isVisible);
 }
 
 void ToolbarVisualAdapter::SetDirectionDetectorState(bool isDetecting) {

@@ -1,4 +1,4 @@
-// The buttons of the calibration's steps, upright and lying.
+// Buttons for the steps of the calibration, in portrait and landscape.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -7,12 +7,12 @@
 
 namespace plom {
 
-// A group of buttons, found by their names.
+// Finds the buttons of a group by their names.
 class BreadcrumbFinder : public Component {
  public:
   Ref<SceneObject> ButtonsContainer;
 
-  // std::invalid_argument for a name that no button has.
+  // Throws std::invalid_argument if there is no button with this name.
   SceneObject& GetButton(const std::string& buttonName) const;
   template <class T>
   T& GetComponentFromButton(const std::string& buttonName) const {
@@ -20,8 +20,8 @@ class BreadcrumbFinder : public Component {
   }
 };
 
-// The way from the walk to turning the map by hand. While there is nothing to walk for yet, it is offered in a place of
-// its own.
+// The button that switches from the walk to turning the map by hand. In portrait, it is larger and in the middle while
+// the walk waits for the receiver.
 class IPlomCalibrationButtonController {
  public:
   virtual ~IPlomCalibrationButtonController() = default;
@@ -39,11 +39,11 @@ class PortraitPlomCalibrationButtonController : public Component, public IPlomCa
  public:
   Ref<SceneObject> ButtonInDefaultPosition, ButtonInCustomPosition;
 
-  void SetActive(bool state) override { Used().SetActive(state); }
+  void SetActive(bool state) override { CurrentButton().SetActive(state); }
   void UseDefaultPosition(bool isDefault) override;
 
  private:
-  SceneObject& Used() const { return _isDefault ? *ButtonInDefaultPosition : *ButtonInCustomPosition; }
+  SceneObject& CurrentButton() const { return _isDefault ? *ButtonInDefaultPosition : *ButtonInCustomPosition; }
   bool _isDefault = true;
 };
 
@@ -57,8 +57,8 @@ class ToolbarOrientationAdapter : public Component {
   void ToPositionCalibration();
   void ToPlomDirectionCalibration(GnssMode currentMode);
   void ToWalkDirectionCalibration();
-  void SetDirectionButtonsState(DirectionCalibration method);  // offers the other one
-  void ShowBackToLocationCalibrationButton(bool isShown) { BackToLocationCalibrationButton->SetActive(isShown); }
+  void SetDirectionButtonsState(DirectionCalibration method);  // shows the button for the other method
+  void ShowBackToLocationCalibrationButton(bool isVisible) { BackToLocationCalibrationButton->SetActive(isVisible); }
   bool IsBackToPositionButtonActive() const { return BackToLocationCalibrationButton->IsActiveSelf(); }
   void SetPlomCalibrationPosition(bool isDefaultPosition);
   bool IsDefaultPosition() const { return _isDefaultPosition; }
@@ -77,7 +77,7 @@ class ToolbarVisualAdapter : public Component {
 
   void SwitchOrientation(bool isPortrait);
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
-  void ShowBackToLocationCalibrationButton(bool isShown);
+  void ShowBackToLocationCalibrationButton(bool isVisible);
   void SetDirectionDetectorState(bool isDetecting);
 
  private:

@@ -1,4 +1,4 @@
-// The user's marker in the middle of the calibration map, and the line that shows which way he looks.
+// The marker for the user's position in the middle of the calibration map, and the line that shows their heading.
 #pragma once
 
 #include "Animation.h"
@@ -11,11 +11,11 @@ namespace plom {
 class LocationMarkerVisualAdapter : public Component {
  public:
   Vector2 GazeVectorSizeOnStart{2, 600};        // canvas units
-  float GazeVectorIncreasingCoefficient = 100;  // a frame, until the line leaves the map
+  float GazeVectorIncreasingCoefficient = 100;  // canvas units per frame, until the line reaches the map's edge
   Ref<RectTransform> DirectionVector;
   Ref<Animator> PositionMarkerAnimator;  // on the marker; has the clips "Interact" and "Rest"
   Ref<TransformGesture> Gesture;
-  Ref<RectTransform> MapScreenRect;  // the map's height, and how far a drag has moved it
+  Ref<RectTransform> MapScreenRect;  // has the map's height, and the offset by which a drag has moved the map
 
   void SetVisualState(CalibrationState state);
 

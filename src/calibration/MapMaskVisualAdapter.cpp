@@ -11,12 +11,12 @@
 namespace plom {
 namespace {
 
-// Above the map, or beside it on a phone that lies.
+// Above the map, in landscape beside it.
 void PlaceHint(SceneObject& hint, bool isPortrait) {
   if (isPortrait)
     RectOf(hint).Place({0.5f, 1}, {300, 82}, {0, -SCREEN_MARGIN - TOUCH_SIZE - 7 * SCREEN_SPACING});
   else
-    RectOf(hint).Place({0, 0.5f}, {150, 156}, {SCREEN_SPACING, SCREEN_SPACING});  // between the corners' buttons
+    RectOf(hint).Place({0, 0.5f}, {150, 156}, {SCREEN_SPACING, SCREEN_SPACING});  // between the buttons in the corners
 }
 
 }  // namespace
@@ -25,7 +25,7 @@ MapMaskVisualAdapter::MapMaskVisualAdapter() : _log(LogManager::GetLogger<MapMas
 
 void MapMaskVisualAdapter::AdaptToCalibrationState(CalibrationState state, bool isPortrait) {
   _currentState = state;
-  _turnByCompass.reset();
+  _rotationByCompass.reset();
   SwitchOrientation(isPortrait);
 }
 
@@ -73,10 +73,10 @@ void MapMaskVisualAdapter::ToWalkDirectionCalibration() {
   MapMaskCanvas->Object().SetActive(false);
 }
 
-void MapMaskVisualAdapter::ShowMask(const Vector2& size, float y, const TexturePtr& picture) {
+void MapMaskVisualAdapter::ShowMask(const Vector2& size, float y, const TexturePtr& maskTexture) {
   RectOf(*Transformer).SetSizeDelta(size).SetAnchoredPosition({0, y});
-  Transformer->Get<ImageGraphic>()->SetTexture(picture);
-  Transformer->Get<Mask>()->UsesImageShape = picture != nullptr;
+  Transformer->Get<ImageGraphic>()->SetTexture(maskTexture);
+  Transformer->Get<Mask>()->UsesImageShape = maskTexture != nullptr;
 }
 
 void MapMaskVisualAdapter::ForceStopAllActions() {
@@ -86,55 +86,57 @@ void MapMaskVisualAdapter::ForceStopAllActions() {
         this, &MapMaskVisualAdapter::UpdateRotationListeningState);
   if (_automaticRotation.IsRunning()) _log->LogInfo("Automatic rotation of the calibration map has been stopped");
   _automaticRotation.Stop();
-  Resume();
+  EndPause();
 }
 
-void MapMaskVisualAdapter::Resume() {
+void MapMaskVisualAdapter::EndPause() {
   _rotationDelay.Stop();
   _pauseMapRotation = false;
-  if (!_isTurnedByUser) _turnFromCamera.reset();
+  if (!_isTurnedByUser) _rotationByUser.reset();
 }
 
-// It turns with the camera at once. How it lies from there the compass tells anew when it clearly disagrees.
+// Turns the map with the camera in each frame. Until the user has turned the map, the compass corrects its rotation if
+// they differ by more than MIN_CORRECTION_DEGREES.
 Routine MapMaskVisualAdapter::RotateAutomatically() {
   SceneObject& map = *Transformer->Get<RectTransformer>()->RotationTransform;
   const SceneObject& camera = MainCamera();
   while (true) {
-    if (!_pauseMapRotation && !_turnFromCamera) {
+    if (!_pauseMapRotation && !_rotationByUser) {
       const auto compass = SingletonOf<ICompassManager>().ReadCompass();
-      const float turn = compass.value_or(static_cast<float>(FindUserHeading())) - camera.Heading();
-      if (!_turnByCompass || std::abs(std::remainder(turn - *_turnByCompass, 360.0f)) > TURN_FROM_DEGREES) {
-        const float from = map.LocalEuler().z - camera.Heading(), way = std::remainder(turn - from, 360.0f);
-        for (float seconds = 0; seconds < TURN_SECONDS && !_pauseMapRotation;) {
+      const float rotation = compass.value_or(static_cast<float>(FindUserHeading())) - camera.Heading();
+      if (!_rotationByCompass ||
+          std::abs(std::remainder(rotation - *_rotationByCompass, 360.0f)) > MIN_CORRECTION_DEGREES) {
+        const float from = map.LocalEuler().z - camera.Heading(), difference = std::remainder(rotation - from, 360.0f);
+        for (float seconds = 0; seconds < CORRECTION_SECONDS && !_pauseMapRotation;) {
           co_yield NextFrame{};
           seconds += static_cast<float>(CurrentClock().FrameDelta());
-          const float share = std::min(seconds / TURN_SECONDS, 1.0f);
-          if (!_pauseMapRotation) map.SetLocalEuler({0, 0, camera.Heading() + from + way * share});
+          const float progress = std::min(seconds / CORRECTION_SECONDS, 1.0f);
+          if (!_pauseMapRotation) map.SetLocalEuler({0, 0, camera.Heading() + from + difference * progress});
         }
-        _turnByCompass = turn;
+        _rotationByCompass = rotation;
       }
     }
-    const auto turn = _turnFromCamera ? _turnFromCamera : _turnByCompass;
-    if (!_pauseMapRotation && turn) map.SetLocalEuler({0, 0, camera.Heading() + *turn});
+    const auto rotation = _rotationByUser ? _rotationByUser : _rotationByCompass;
+    if (!_pauseMapRotation && rotation) map.SetLocalEuler({0, 0, camera.Heading() + *rotation});
     co_yield NextFrame{};
   }
 }
 
 void MapMaskVisualAdapter::ResumeMapRotation() {
-  Resume();
-  _turnByCompass.reset();
+  EndPause();
+  _rotationByCompass.reset();
   SwipeToRotateLabel->SetActive(true);
 }
 
 void MapMaskVisualAdapter::FollowCompass() {
   _isTurnedByUser = false;
-  _turnFromCamera.reset();
+  _rotationByUser.reset();
   if (_currentState == CalibrationState::Direction) ResumeMapRotation();
 }
 
 void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, GestureState) {
   if (now == GestureState::Began) {
-    _isTurning = Transformer->Get<TransformGesture>()->Pointers().size() == 1;  // two look closer
+    _isUserTurning = Transformer->Get<TransformGesture>()->Pointers().size() == 1;  // two pointers zoom
     return;
   }
   _rotationDelay.Stop();
@@ -142,18 +144,19 @@ void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, Gestur
     _pauseMapRotation = true;
     SwipeToRotateLabel->SetActive(false);
   } else {
-    KeepTurn();
+    StoreRotation();
     _rotationDelay = StartRoutine(CountRotationDelay());
   }
 }
 
-// While nobody knows where the camera looks, turning the map says nothing.
-void MapMaskVisualAdapter::KeepTurn() {
-  const bool isTurned = std::exchange(_isTurning, false), isKnown = IsTrackingUsable();
-  const float turn = Transformer->Get<RectTransformer>()->RotationTransform->LocalEuler().z;
-  if (isKnown && (isTurned || !_isTurnedByUser)) _turnFromCamera = turn - MainCamera().Heading();
-  _isTurnedByUser |= isTurned && isKnown;
-  _pauseMapRotation = !_turnFromCamera || (isTurned && !isKnown);
+// Stores how the user has turned the map. While tracking does not work, the camera's heading is unknown, and the user's
+// rotation is ignored.
+void MapMaskVisualAdapter::StoreRotation() {
+  const bool isTurned = std::exchange(_isUserTurning, false), isTracking = IsTrackingUsable();
+  const float rotation = Transformer->Get<RectTransformer>()->RotationTransform->LocalEuler().z;
+  if (isTracking && (isTurned || !_isTurnedByUser)) _rotationByUser = rotation - MainCamera().Heading();
+  _isTurnedByUser |= isTurned && isTracking;
+  _pauseMapRotation = !_rotationByUser || (isTurned && !isTracking);
 }
 
 Routine MapMaskVisualAdapter::CountRotationDelay() {

@@ -1,6 +1,6 @@
-// The window through which the calibration map is seen: the whole screen while the user looks for his place, then a
-// disc below the camera's picture. There the map follows the compass until he has turned it himself: then it turns with
-// the camera, also after a step back.
+// Controls which part of the calibration map is visible: the whole screen while the user chooses a position, then a
+// disc at the bottom. In the disc, the map follows the compass until the user turns it. After this, it turns with the
+// camera, even if the user goes back a step in between.
 #pragma once
 
 #include "CalibrationState.h"
@@ -15,25 +15,25 @@ class MapMaskVisualAdapter : public Component {
  public:
   static constexpr double MEASURE_CIRCLE_UPDATE_RATE = 0.05;  // seconds
   static constexpr double ROTATION_PAUSE_SECONDS =
-      3;  // after a touch that has not turned the map it follows the camera alone
-  static constexpr float TURN_SECONDS = 0.3f, TURN_FROM_DEGREES = 4;
+      3;  // the map ignores the compass after a touch that has not turned it
+  static constexpr float CORRECTION_SECONDS = 0.3f, MIN_CORRECTION_DEGREES = 4;
 
   MapMaskVisualAdapter();
 
-  TexturePtr PositionCalibrationMapMask, DirectionCalibrationMapMask;  // none: the whole rectangle
-  // Canvas units; in the first step width and height change places on a screen that lies.
+  TexturePtr PositionCalibrationMapMask, DirectionCalibrationMapMask;  // null: the whole rectangle is visible
+  // In canvas units. The size for the position step is that in portrait. In landscape, width and height are swapped.
   Vector2 MaskCanvasSizeOnPositionCalibration{375, 667};
   Vector2 MaskCanvasSizeOnDirectionCalibration{490, 565};
   float DirectionMapMaskYPositionPortrait = -245, DirectionMapMaskYPositionLandscape = -185;
   Ref<Canvas> MapMaskCanvas;
-  Ref<SceneObject> Transformer;  // is the mask, and has the map's gesture
+  Ref<SceneObject> Transformer;  // has the mask and the map's gesture
   Ref<SceneObject> DirectionCircle, DirectionVector, SwipeToRotateLabel;
-  Ref<SceneObject> PositionHint;  // says what to do in the first step
+  Ref<SceneObject> PositionHint;  // text for the position step
 
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void SwitchOrientation(bool isPortrait);
-  void ResumeMapRotation();  // at once, though the user has just touched the map
-  void FollowCompass();      // again, though he has turned it
+  void ResumeMapRotation();  // without the usual pause after a touch
+  void FollowCompass();      // even if the user has turned the map
   bool IsTurnedByUser() const { return _isTurnedByUser; }
   void ForceStopAllActions();
 
@@ -43,10 +43,10 @@ class MapMaskVisualAdapter : public Component {
   void ToPositionCalibration();
   void ToPlomDirectionCalibration();
   void ToWalkDirectionCalibration();
-  void ShowMask(const Vector2& size, float y, const TexturePtr& picture);
+  void ShowMask(const Vector2& size, float y, const TexturePtr& maskTexture);
   void UpdateRotationListeningState(GestureState now, GestureState before);
-  void KeepTurn();
-  void Resume();
+  void StoreRotation();
+  void EndPause();
   Routine RotateAutomatically();
   Routine CountRotationDelay();
 
@@ -54,10 +54,10 @@ class MapMaskVisualAdapter : public Component {
   CalibrationState _currentState = CalibrationState::Position;
   bool _isPortrait = true;
   bool _pauseMapRotation = false;
-  bool _isTurning = false;               // under a finger
-  bool _isTurnedByUser = false;          // else the compass leads it again after a pause
-  std::optional<float> _turnFromCamera;  // degrees from where the camera looks, as the user has left the map
-  std::optional<float> _turnByCompass;   // the same as the compass has told it in this step
+  bool _isUserTurning = false;              // the user is turning the map now
+  bool _isTurnedByUser = false;             // if false, the map follows the compass again after a pause
+  std::optional<float> _rotationByUser;     // map rotation minus camera heading in degrees, after the user's last touch
+  std::optional<float> _rotationByCompass;  // the same according to the compass, in this step
   RoutineHandle _automaticRotation, _rotationDelay;
 };
 

@@ -22,10 +22,11 @@ namespace plom {
 namespace {
 
 constexpr double INITIAL_COORDINATES_ACCURACY_IN_METERS = 10;
-constexpr double NEAR_METRES = 3000;  // so far the map moves without being drawn anew
+constexpr double MAX_MOVE_METRES = 3000;  // up to this distance, the map is moved and not redrawn
 
-// Of how far he has gone since it was measured, a guess may be all that is known.
-bool TellsPhone(const GnssData& fix) {
+// True if the phone's position can be computed from this fix: its path since then has been tracked, and the receiver is
+// with the user or was seen there.
+bool CanLocatePhone(const GnssData& fix) {
   return SingletonOf<PhoneLocator>().IsPhoneLocated() && fix.MeasuredAt >= SingletonOf<TrackingWatch>().TrackedSince();
 }
 
@@ -63,23 +64,24 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
     _isMapTouched = true;
     const bool zooms = Controller->TransformManipulatorsRoot->Get<TransformGesture>()->Pointers().size() > 1;
     if (!_fsm.IsInState(State::MapPositionCalibration) || zooms) return;  // he looks closer, or turns it
-    _isPlaceKnown = _isWorthMoreThanFix = true;
-    _confirmed.reset();
+    _isPositionReliable = _isBetterThanFix = true;
+    _pathStart.reset();
   });
   Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformCompleted.AddListener(this, [this] {
-    if (_isPlaceKnown && _isWorthMoreThanFix)
+    if (_isPositionReliable && _isBetterThanFix)
       SingletonOf<PhoneLocator>().OnLocationPreviewed(_mapPositionController->GetCurrentGeoCoordinates());
   });
-  // He may have driven on meanwhile, or only answered a call.
+  // The user may have driven somewhere else, or only answered a call.
   SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] {
-    _isMapTouched = _isPlaceKnown = false;
-    _confirmed.reset();
-    _calibrationResult.IsPlaceKnown = _calibrationResult.IsHeadingKnown = false;  // "Done" may wait to be heard
+    _isMapTouched = _isPositionReliable = false;
+    _pathStart.reset();
+    // the result may not have been reported yet
+    _calibrationResult.IsPlaceKnown = _calibrationResult.IsHeadingKnown = false;
     Controller->MapMaskAdapter->FollowCompass();
     if (_fsm.IsInState(State::WalkDirectionCalibration)) Controller->DirectionCalibrationController->Reset();
   });
-  SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(this,
-                                                                [this] { _isMapTouched = _isPlaceKnown = false; });
+  SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(
+      this, [this] { _isMapTouched = _isPositionReliable = false; });
   if (services.LocationCorrectors && services.GnssBubbleStateController) {
     Controller->AccuracyBubbles->Initialize(*services.LocationCorrectors, options.MeasurementSystem,
                                             services.GnssBubbleStateController);
@@ -87,9 +89,9 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
   }
   if (_gnssMode == GnssMode::ExternalOnly) {
     _gnssManager->OnNewGnss.AddListener(this, &MobileCalibrationManager::StickToGps);
-    _receiverHeardAt = CurrentClock().MonotonicSeconds();
+    _receiverConnectedAt = CurrentClock().MonotonicSeconds();
     constexpr double PERIOD = 0.2;  // seconds
-    StartTimer("TellOfReceiver", PERIOD, PERIOD, [this] { TellOfReceiver(); });
+    StartTimer("UpdateReceiverNotice", PERIOD, PERIOD, [this] { UpdateReceiverNotice(); });
   }
   BuildStateMachine();
 }
@@ -105,14 +107,15 @@ void MobileCalibrationManager::BuildStateMachine() {
       .Exit(menu(&Menu::EndMapPositionCalibration));
   _fsm.CreateState(State::PlomDirectionCalibration).Enter([](MobileCalibrationManager& manager) {
     manager.Controller->StartPlomDirectionCalibration();
-    if (FindHeadingSource() == HeadingSource::Scene) manager._confirmed.reset();  // it knows his way until now better
+    // the path until now used the scene's heading, which is better than the map's rotation
+    if (FindHeadingSource() == HeadingSource::Scene) manager._pathStart.reset();
   });
   _fsm.CreateState(State::WalkDirectionCalibration)
       .Enter(menu(&Menu::StartWalkDirectionCalibration))
       .Exit(menu(&Menu::StopWalkDirectionCalibration));
   _fsm.CreateState(State::Exit).Enter(&MobileCalibrationManager::FinishCalibration);
 
-  const auto tell = [](std::string_view event) {
+  const auto sendTelemetry = [](std::string_view event) {
     return [event](MobileCalibrationManager&) { Telemetry::Instance().Send(event); };
   };
   _fsm.AddTransition(State::Idle, Event::PositionCalibration, State::MapPositionCalibration);
@@ -120,10 +123,10 @@ void MobileCalibrationManager::BuildStateMachine() {
   _fsm.AddTransition(State::Idle, Event::PlomDirectionCalibration, State::PlomDirectionCalibration);
   _fsm.AddTransition(State::MapPositionCalibration, Event::CalibrationSkiped, State::Exit);
   _fsm.AddTransition(State::MapPositionCalibration, Event::PositionsConfirmed, State::PlomDirectionCalibration,
-                     tell(Constants::TelemetryEvents::CALIBRATION_CONFIRM_POSITION));
+                     sendTelemetry(Constants::TelemetryEvents::CALIBRATION_CONFIRM_POSITION));
   _fsm.AddTransition(State::PlomDirectionCalibration, Event::WalkDirectionCalibration, State::WalkDirectionCalibration);
   _fsm.AddTransition(State::PlomDirectionCalibration, Event::PositionCalibration, State::MapPositionCalibration,
-                     tell(Constants::TelemetryEvents::CALIBRATION_RETURN_TO_POSITION));
+                     sendTelemetry(Constants::TelemetryEvents::CALIBRATION_RETURN_TO_POSITION));
   _fsm.AddTransition(State::WalkDirectionCalibration, Event::PlomDirectionCalibration, State::PlomDirectionCalibration);
   for (const State step : {State::PlomDirectionCalibration, State::WalkDirectionCalibration})
     for (const Event end : {Event::CalibrationSkiped, Event::CalibrationFinished})
@@ -131,7 +134,7 @@ void MobileCalibrationManager::BuildStateMachine() {
   StartRoutine(_fsm.StartFsm());
 }
 
-// A company may have given up the provider that was chosen.
+// Ignores the custom map provider in the options if the company no longer has it.
 void MobileCalibrationManager::ReadMapOptions() {
   const ApplicationOptionsViewModel options = _services.ApplicationOptionsManager->GetOptions();
   const auto& offered = ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders;
@@ -154,81 +157,85 @@ void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   _isFirstCalibration = isFirstCalibration;
   const LocationEstimate estimate = LocateUser();
   const bool hasScene = !isFirstCalibration || estimate.Source == LocationSource::Scene;
-  _isPlaceKnown = hasScene && estimate.Source != LocationSource::None;
-  _isWorthMoreThanFix = hasScene && estimate.Source != LocationSource::Gnss;
-  Begin(hasScene ? estimate.Place.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
-        static_cast<float>(FindUserHeading()));
-  StartRoutine(FollowPhone());
-  StartRoutine(FollowSteps());
+  _isPositionReliable = hasScene && estimate.Source != LocationSource::None;
+  _isBetterThanFix = hasScene && estimate.Source != LocationSource::Gnss;
+  ShowStart(hasScene ? estimate.Place.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
+            static_cast<float>(FindUserHeading()));
+  StartRoutine(FollowFixes());
+  StartRoutine(FollowPath());
   TriggerEvent(GetCalibrationEvent());
 }
 
-void MobileCalibrationManager::TellStart(const GeoCoordinate& place) {
+void MobileCalibrationManager::SendStartTelemetry(const GeoCoordinate& place) {
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START, {{"location", ToText(place)}});
   _log->LogInfoFormat("StartCalibration coordinates {0}", place);
 }
 
-void MobileCalibrationManager::Begin(const GeoCoordinate& place, float azimuth) {
-  TellStart(place);
+void MobileCalibrationManager::ShowStart(const GeoCoordinate& place, float azimuth) {
+  SendStartTelemetry(place);
   RenderCalibrationMap(place, azimuth);
-  UpdateApproximatePlace(place);
+  ShowApproximatePosition(place);
 }
 
-// Just after it has woken up the phone does not know its place yet, and he may drive on while the screen is open.
-Routine MobileCalibrationManager::FollowPhone() {
+// After the phone was unlocked, the first fix may take a while. The user may also drive on while the screen is open.
+Routine MobileCalibrationManager::FollowFixes() {
   constexpr double PERIOD = 0.5;                             // seconds
-  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the first step begins with a map that faces north
-  for (bool isStartTold = !_isFirstCalibration;; co_yield Seconds{PERIOD}) {
+  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the first step resets the map's rotation when it starts
+  for (bool isStartReported = !_isFirstCalibration;; co_yield Seconds{PERIOD}) {
     const GnssData fix = _gnssManager->ReadGnss();
     if (!fix.IsValid()) continue;
-    if (!std::exchange(isStartTold, true)) TellStart(PlaceOfUser(fix));
-    if (!_isMapTouched && IsMapShown()) FollowTo(fix);
+    if (!std::exchange(isStartReported, true)) SendStartTelemetry(PhonePosition(fix));
+    if (!_isMapTouched && IsMapShown()) MoveMapToFix(fix);
   }
 }
 
-// He may step aside while he looks for his place, and while he turns the map. It goes with him, as it lies at last.
-Routine MobileCalibrationManager::FollowSteps() {
+// Moves the map with the user's steps, while they choose their position and while they turn the map.
+Routine MobileCalibrationManager::FollowPath() {
   for (;; co_yield NextFrame{}) {
-    const bool isMoved = Controller->RectTransformer().State() != TransformerState::Idle;  // by his finger
-    if (!IsMapShown() || isMoved || !IsTrackingUsable()) continue;
-    const Vector3 here = SingletonOf<TrackingWatch>().PositionWithoutJumps();
-    if (!_confirmed) _confirmed = {_mapPositionController->GetCurrentGeoCoordinates(), here};
+    const bool isDragged = Controller->RectTransformer().State() != TransformerState::Idle;  // by the user
+    if (!IsMapShown() || isDragged || !IsTrackingUsable()) continue;
+    const Vector3 position = SingletonOf<TrackingWatch>().PositionWithoutJumps();
+    if (!_pathStart) _pathStart = {_mapPositionController->GetCurrentGeoCoordinates(), position};
     const bool isTurning = _fsm.IsInState(State::PlomDirectionCalibration);
-    const float heading = isTurning ? MapTurn() : static_cast<float>(FindUserHeading());
-    const Vector3 way = FromEuler({0, heading - MainCamera().Heading(), 0}) * (here - _confirmed->PositionWithoutJumps);
-    CentreMap(*_mapPositionController, Controller->RectTransformer(),
-              _confirmed->Place + GpsUtils::ConvertMetersToGeodetic(way.z, way.x, 0, _confirmed->Place.Latitude));
+    const float heading = isTurning ? MapRotation() : static_cast<float>(FindUserHeading());
+    const Vector3 path =
+        FromEuler({0, heading - MainCamera().Heading(), 0}) * (position - _pathStart->PositionWithoutJumps);
+    CentreMap(
+        *_mapPositionController, Controller->RectTransformer(),
+        _pathStart->MapCentre + GpsUtils::ConvertMetersToGeodetic(path.z, path.x, 0, _pathStart->MapCentre.Latitude));
   }
 }
 
-// Where the scene can be trusted, the user has a better place to begin with. A receiver that he has left may only tell
-// where it lies: that is better than nothing.
-void MobileCalibrationManager::FollowTo(const GnssData& fix) {
+// Moves the map to the fix, unless the current position is better. A reliable scene is always better, except at the
+// first calibration. If the receiver was left behind, its own position is still better than none.
+void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return;
-  const GeoCoordinate place = PlaceOfUser(fix);
-  const double way = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), place);
+  const GeoCoordinate place = PhonePosition(fix);
+  const double distance = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), place);
   const auto& phone = SingletonOf<PhoneLocator>();
-  const double link = phone.IsReceiverOverridden() ? LeftReceiverDetector::LINK_RANGE : 0;
-  const bool isElsewhere = TellsPhone(fix) && way > ErrorBound(fix) + phone.MaxDistanceSince(fix) + link;
-  if (!isElsewhere && (_isPlaceKnown || _isWorthMoreThanFix)) return;
-  const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();  // by now it is awake
-  Find(place, heading, TellsPhone(fix));
+  const double leftReceiverRange = phone.IsReceiverOverridden() ? LeftReceiverDetector::LINK_RANGE : 0;
+  const bool isFarAway =
+      CanLocatePhone(fix) && distance > ErrorBound(fix) + phone.MaxDistanceSince(fix) + leftReceiverRange;
+  if (!isFarAway && (_isPositionReliable || _isBetterThanFix)) return;
+  // the compass may have started meanwhile
+  const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
+  ShowPosition(place, heading, CanLocatePhone(fix));
   if (!_fsm.IsInState(State::PlomDirectionCalibration))
     Controller->RectTransformer().RotationTransform->SetLocalEuler({0, 0, heading});
 }
 
 // ---- the map ----
 
-GeoCoordinate MobileCalibrationManager::PlaceOfUser(const GnssData& fix, double heading) const {
+GeoCoordinate MobileCalibrationManager::PhonePosition(const GnssData& fix, double heading) const {
   return SingletonOf<PhoneLocator>().LocatePhone(fix, heading).IgnoreAltitude();
 }
 
-// Which way he looks, the map that he turns knows best.
-GeoCoordinate MobileCalibrationManager::PlaceOfUser(const GnssData& fix) const {
-  return PlaceOfUser(fix, _fsm.IsInState(State::PlomDirectionCalibration) ? MapTurn() : FindUserHeading());
+// While the user turns the map, its rotation is the best estimate of their heading.
+GeoCoordinate MobileCalibrationManager::PhonePosition(const GnssData& fix) const {
+  return PhonePosition(fix, _fsm.IsInState(State::PlomDirectionCalibration) ? MapRotation() : FindUserHeading());
 }
 
-float MobileCalibrationManager::MapTurn() const {
+float MobileCalibrationManager::MapRotation() const {
   return Controller->RectTransformer().RotationTransform->LocalEuler().z;
 }
 
@@ -239,13 +246,13 @@ void MobileCalibrationManager::RenderCalibrationMap(const GeoCoordinate& locatio
   Controller->RenderMap(location, azimuth, ZoomLvl, _mapProvider, _customMapProvider, _mapPositionController);
 }
 
-// A circle of ten metres around it.
-void MobileCalibrationManager::UpdateApproximatePlace(const GeoCoordinate& place) {
+// Draws a circle with a radius of ten metres round the position.
+void MobileCalibrationManager::ShowApproximatePosition(const GeoCoordinate& place) {
   _currentApproximateCoordinates = place;
-  const GeoCoordinate way =
+  const GeoCoordinate radius =
       GpsUtils::ConvertMetersToGeodetic(0, INITIAL_COORDINATES_ACCURACY_IN_METERS, 0, place.Latitude);
   const Vector2 middle = _mapPositionController->GeoToLocalCoordinates(place);
-  const Vector2 edge = _mapPositionController->GeoToLocalCoordinates(place + way);
+  const Vector2 edge = _mapPositionController->GeoToLocalCoordinates(place + radius);
   Controller->InitialApproximateCoordinatesPlane->SetSizeDelta(Vector2(2 * glm::distance(middle, edge)));
   Controller->InitialApproximateCoordinatesPlane->Object().SetLocalPosition(Vector3(middle, 0));
 }
@@ -253,8 +260,8 @@ void MobileCalibrationManager::UpdateApproximatePlace(const GeoCoordinate& place
 void MobileCalibrationManager::RebuildMap() {
   ReadMapOptions();
   const GeoCoordinate middle = _mapPositionController->GetCurrentGeoCoordinates();
-  RenderCalibrationMap(middle, MapTurn());
-  UpdateApproximatePlace(middle);
+  RenderCalibrationMap(middle, MapRotation());
+  ShowApproximatePosition(middle);
 }
 
 void MobileCalibrationManager::ConfirmPositionButtonClicked() {
@@ -265,106 +272,109 @@ void MobileCalibrationManager::ConfirmPositionButtonClicked() {
 void MobileCalibrationManager::DoneButtonClicked() {
   if (CheckTracking()) return CalibrationFinished();
   Controller->MapMaskAdapter->ResumeMapRotation();
-  _askingAgain.Stop();
-  _askingAgain = StartRoutine(AskAgainOnceTracking());
+  _trackingNotification.Stop();
+  _trackingNotification = StartRoutine(NotifyWhenTrackingWorks());
 }
 
-// He may have turned meanwhile: where the map lay then means nothing any more.
-Routine MobileCalibrationManager::AskAgainOnceTracking() {
+// The user may have turned round while tracking was lost. The map's rotation is then wrong, so they must tap "Done"
+// again.
+Routine MobileCalibrationManager::NotifyWhenTrackingWorks() {
   co_yield Until{&IsTrackingUsable};
   if (_fsm.IsInState(State::PlomDirectionCalibration))
     NotifyUser(NotificationType::Info, "Calibration/tracking_is_back");
 }
 
-// Without a fix it leads to where he is believed to be, and the first one still leads on.
+// Without a fix, shows the estimated position. The first fix then still moves the map.
 void MobileCalibrationManager::GpsButtonClicked() {
   if (!IsMapShown()) return;
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   const GnssData fix = _gnssManager->ReadGnss();
   if (fix.IsValid()) {
     _isMapTouched = true;
-    return Find(PlaceOfUser(fix), heading, TellsPhone(fix));
+    return ShowPosition(PhonePosition(fix), heading, CanLocatePhone(fix));
   }
   const LocationEstimate estimate = LocateUser();
-  Find(estimate.Place.IgnoreAltitude(), heading, estimate.Source != LocationSource::None);
+  ShowPosition(estimate.Place.IgnoreAltitude(), heading, estimate.Source != LocationSource::None);
 }
 
 void MobileCalibrationManager::DefaultCoordinatesButtonClicked() {
   const auto place = FindCompanyLocation();
   if (!place) return;
   _isMapTouched = true;
-  _isPlaceKnown = _isWorthMoreThanFix = false;
+  _isPositionReliable = _isBetterThanFix = false;
   SingletonOf<PhoneLocator>().OnPreviewCancelled();
-  GoTo(*place, 0);
-  UpdateApproximatePlace(_currentApproximateCoordinates);
+  MoveMapTo(*place, 0);
+  ShowApproximatePosition(_currentApproximateCoordinates);
 }
 
 void MobileCalibrationManager::StickToGps(const GnssData& fix) {
-  if (IsMapShown() && fix.IsValid()) Find(PlaceOfUser(fix), 0, true);
+  if (IsMapShown() && fix.IsValid()) ShowPosition(PhonePosition(fix), 0, true);
 }
 
 bool MobileCalibrationManager::IsMapShown() const {
   return _fsm.IsInState(State::MapPositionCalibration) || _fsm.IsInState(State::PlomDirectionCalibration);
 }
 
-void MobileCalibrationManager::Find(const GeoCoordinate& place, float azimuth, bool isPlaceKnown) {
-  GoTo(place, azimuth);
-  UpdateApproximatePlace(place);
-  _isPlaceKnown = isPlaceKnown;
-  _isWorthMoreThanFix = false;
+void MobileCalibrationManager::ShowPosition(const GeoCoordinate& place, float azimuth, bool isReliable) {
+  MoveMapTo(place, azimuth);
+  ShowApproximatePosition(place);
+  _isPositionReliable = isReliable;
+  _isBetterThanFix = false;
   SingletonOf<PhoneLocator>().OnPreviewCancelled();
 }
 
-// Far away the map is drawn anew, and turned; but not where the user turns it himself.
-void MobileCalibrationManager::GoTo(const GeoCoordinate& target, float azimuth) {
-  _confirmed.reset();
-  if (_mapPositionController->GetCurrentGeoCoordinates().Equals(target, NEAR_METRES))
+// Moves the map to a position. If it is far away, redraws the map, and also rotates it unless the user is turning it.
+void MobileCalibrationManager::MoveMapTo(const GeoCoordinate& target, float azimuth) {
+  _pathStart.reset();
+  if (_mapPositionController->GetCurrentGeoCoordinates().Equals(target, MAX_MOVE_METRES))
     return CentreMap(*_mapPositionController, Controller->RectTransformer(), target);
-  RenderCalibrationMap(target, _fsm.IsInState(State::PlomDirectionCalibration) ? MapTurn() : azimuth);
+  RenderCalibrationMap(target, _fsm.IsInState(State::PlomDirectionCalibration) ? MapRotation() : azimuth);
 }
 
 // ---- the receiver ----
 
-// One that is off does not come by waiting.
-void MobileCalibrationManager::TellOfReceiver() {
-  constexpr double LONGEST_SEARCH = 30;  // seconds
+// Shows a notice while the walk waits for the receiver. After 30 seconds in the foreground without a connection, the
+// notice advises the user to check the receiver.
+void MobileCalibrationManager::UpdateReceiverNotice() {
+  constexpr double CONNECTION_TIMEOUT = 30;  // seconds
   const double now = CurrentClock().MonotonicSeconds();
-  if (_gnssManager->GetStatus() != GnssStatus::Disconnected) _receiverHeardAt = now;
-  if (std::min(now - _receiverHeardAt, Engine::Current().SecondsInForeground()) >= LONGEST_SEARCH)
-    return _ofReceiver.Show(Format(Localise("SystemMessages/notice_with_advice"),
-                                   Localise("SystemMessages/receiver_is_silent"),
-                                   Localise("SystemMessages/find_other_receiver")));
-  const bool isAwaited = Controller->DirectionCalibrationController->IsWaitingForReceiver();
-  _ofReceiver.Show(isAwaited ? Localise("Calibration/wait_for_receiver") : "");
+  if (_gnssManager->GetStatus() != GnssStatus::Disconnected) _receiverConnectedAt = now;
+  if (std::min(now - _receiverConnectedAt, Engine::Current().SecondsInForeground()) >= CONNECTION_TIMEOUT)
+    return _receiverNotice.Show(Format(Localise("SystemMessages/notice_with_advice"),
+                                       Localise("SystemMessages/receiver_is_silent"),
+                                       Localise("SystemMessages/find_other_receiver")));
+  const bool isWaiting = Controller->DirectionCalibrationController->IsWaitingForReceiver();
+  _receiverNotice.Show(isWaiting ? Localise("Calibration/wait_for_receiver") : "");
 }
 
 // ---- the end ----
 
 void MobileCalibrationManager::SkipButtonClicked() {
-  if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return CloseButtonClicked();  // it is right
+  // the scene is in the right place
+  if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return CloseButtonClicked();
   const SceneObject& camera = MainCamera();
   _calibrationResult = {.GnssData = {.Location = FindCompanyLocation().value_or(GeoCoordinate())},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
                         .IsPlaceKnown = false,
                         .IsHeadingKnown = false};
-  if (_gnssMode == GnssMode::Internal)  // no receiver will put the scene right
+  if (_gnssMode == GnssMode::Internal)  // no receiver will correct the scene later
     NotifyUser(NotificationType::Warning, "SystemMessages/calibration_skipped");
   TriggerEvent(Event::CalibrationSkiped);
 }
 
 void MobileCalibrationManager::DirectionDetected(double azimuth, const GnssData& fix) {
   _azimut = azimuth;
-  _walkedTo = PlaceOfUser(fix, azimuth);
-  _isPlaceKnown = true;
+  _positionAfterWalk = PhonePosition(fix, azimuth);
+  _isPositionReliable = true;
   CalibrationFinished();
 }
 
-// Where the phone has him just there, it could have told no better place.
-bool MobileCalibrationManager::IsConfirmedByPhone() const {
+// True if the current fix agrees with the position on the map.
+bool MobileCalibrationManager::IsConfirmedByFix() const {
   const GnssData fix = _gnssManager->ReadGnss();
-  return fix.IsValid() && TellsPhone(fix) &&
-         GpsUtils::GetDistance(GetPosition(), PlaceOfUser(fix)) <= fix.MetaInfo.HorizontalAccuracyOrStub();
+  return fix.IsValid() && CanLocatePhone(fix) &&
+         GpsUtils::GetDistance(GetPosition(), PhonePosition(fix)) <= fix.MetaInfo.HorizontalAccuracyOrStub();
 }
 
 void MobileCalibrationManager::CalibrationFinished() {
@@ -375,23 +385,23 @@ void MobileCalibrationManager::CalibrationFinished() {
   _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPlaceKnown = _isPlaceKnown || IsConfirmedByPhone(),
+                        .IsPlaceKnown = _isPositionReliable || IsConfirmedByFix(),
                         .IsHeadingKnown = isHeadingKnown};
   TriggerEvent(Event::CalibrationFinished);
 }
 
 GeoCoordinate MobileCalibrationManager::GetPosition() const {
-  if (_fsm.IsInState(State::WalkDirectionCalibration)) return _walkedTo;
+  if (_fsm.IsInState(State::WalkDirectionCalibration)) return _positionAfterWalk;
   if (_fsm.IsInState(State::PlomDirectionCalibration)) return _mapPositionController->GetCurrentGeoCoordinates();
   throw std::logic_error("Undefined calibration state");
 }
 
 double MobileCalibrationManager::GetAzimut() const {
-  return _fsm.IsInState(State::WalkDirectionCalibration) ? _azimut : MapTurn();
+  return _fsm.IsInState(State::WalkDirectionCalibration) ? _azimut : MapRotation();
 }
 
 void MobileCalibrationManager::FinishCalibration() {
-  const CalibrationResult result = _calibrationResult;  // whoever hears of it may close the screen
+  const CalibrationResult result = _calibrationResult;  // a copy: a listener may close the screen
   const GnssMode mode = _gnssMode;
   OnCalibrationFinished.Invoke(result);
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_END,
@@ -404,9 +414,9 @@ void MobileCalibrationManager::FinishCalibration() {
 }
 
 void MobileCalibrationManager::OnDisabled() {
-  _ofReceiver.Hide();
+  _receiverNotice.Hide();
   if (auto* phone = FindComponent<PhoneLocator>()) phone->OnPreviewCancelled();
-  if (Controller) Controller->MapMaskAdapter->ForceStopAllActions();  // else it goes, too
+  if (Controller) Controller->MapMaskAdapter->ForceStopAllActions();  // otherwise the map is being destroyed as well
 }
 
 }  // namespace plom

@@ -1,5 +1,5 @@
-// Finds out where the user stands and which way the camera looks: he confirms his place on a map and turns it until it
-// lies as the street does, or walks a straight line with a good receiver.
+// Finds the user's position and the camera's heading. The user confirms the position on a map and turns the map until
+// it matches the street, or walks a straight line with a good receiver.
 #pragma once
 
 #include "BaseApplicationOptionsManager.h"
@@ -17,7 +17,7 @@ struct CalibrationServices {
   std::shared_ptr<IAntennaOffsetDetector> AntennaOffsetDetector;
   std::shared_ptr<BaseApplicationOptionsManager> ApplicationOptionsManager;
   std::shared_ptr<const plom::DebugState> DebugState;
-  // For the accuracy bubbles; without them there are none.
+  // Both are only for the accuracy bubbles. If one is missing, there are no bubbles.
   LocationCorrectorsOrchestratorWrapper* LocationCorrectors = nullptr;
   std::shared_ptr<plom::GnssBubbleStateController> GnssBubbleStateController;
 };
@@ -46,7 +46,7 @@ PLOM_DESCRIBE_ENUM(CalibrationEvent, PositionsConfirmed, CalibrationFinished, Ca
 using CalibrationFinishedEvent = Event<const CalibrationResult&>;
 using CalibrationCanceledEvent = Event<>;
 
-// On the screen's root.
+// Component of the screen's root.
 class MobileCalibrationManager : public Component {
  public:
   using State = CalibrationStep;
@@ -61,13 +61,14 @@ class MobileCalibrationManager : public Component {
   CalibrationFinishedEvent OnCalibrationFinished;
   CalibrationCanceledEvent OnCalibrationCanceled;
 
-  // What the application does: these two, in this order. Each service is an std::invalid_argument when missing.
+  // Called by the application, in this order. Init() throws std::invalid_argument if TimeMachine, AntennaOffsetDetector
+  // or ApplicationOptionsManager is missing.
   void Init(const CalibrationServices& services);
   void StartCalibration(bool isFirstCalibration);
   void UpdateDebugState(std::shared_ptr<const DebugState> state) { Controller->UpdateDebugState(std::move(state)); }
   State CurrentState() const { return _fsm.GetCurrentState(); }
 
-  // What the user does.
+  // Called when the user taps a button.
   void ConfirmPositionButtonClicked();
   void DoneButtonClicked();
   void GpsButtonClicked();
@@ -88,26 +89,26 @@ class MobileCalibrationManager : public Component {
   Event GetCalibrationEvent() const;
   void ReadMapOptions();
 
-  void TellStart(const GeoCoordinate& place);
-  void Begin(const GeoCoordinate& place, float azimuth);
-  Routine FollowPhone();
-  Routine FollowSteps();
-  void FollowTo(const GnssData& fix);
+  void SendStartTelemetry(const GeoCoordinate& place);
+  void ShowStart(const GeoCoordinate& place, float azimuth);
+  Routine FollowFixes();
+  Routine FollowPath();
+  void MoveMapToFix(const GnssData& fix);
   void StickToGps(const GnssData& fix);
   bool IsMapShown() const;
-  void Find(const GeoCoordinate& place, float azimuth, bool isPlaceKnown);
-  void GoTo(const GeoCoordinate& target, float azimuth);
+  void ShowPosition(const GeoCoordinate& place, float azimuth, bool isReliable);
+  void MoveMapTo(const GeoCoordinate& target, float azimuth);
   void RenderCalibrationMap(const GeoCoordinate& location, float azimuth);
-  void UpdateApproximatePlace(const GeoCoordinate& place);
+  void ShowApproximatePosition(const GeoCoordinate& place);
   void RebuildMap();
-  GeoCoordinate PlaceOfUser(const GnssData& fix) const;
-  GeoCoordinate PlaceOfUser(const GnssData& fix, double heading) const;
-  float MapTurn() const;  // degrees
+  GeoCoordinate PhonePosition(const GnssData& fix) const;
+  GeoCoordinate PhonePosition(const GnssData& fix, double heading) const;
+  float MapRotation() const;  // degrees
 
-  void TellOfReceiver();
+  void UpdateReceiverNotice();
   void DirectionDetected(double azimuth, const GnssData& fix);
-  Routine AskAgainOnceTracking();
-  bool IsConfirmedByPhone() const;
+  Routine NotifyWhenTrackingWorks();
+  bool IsConfirmedByFix() const;
   void CalibrationFinished();
   void FinishCalibration();
   GeoCoordinate GetPosition() const;
@@ -122,26 +123,27 @@ class MobileCalibrationManager : public Component {
   DirectionCalibration _directionCalibration = DirectionCalibration::Walk;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
-  MapPositionPtr _mapPositionController;  // of the map now drawn
+  MapPositionPtr _mapPositionController;  // of the current map
   GeoCoordinate _currentApproximateCoordinates;
   bool _isFirstCalibration = true;
-  bool _isMapTouched = false;  // by the user: until then it follows the phone
-  bool _isPlaceKnown = false;  // that lies in the map's middle: by the user, the phone, or a scene that can be trusted
-  bool _isWorthMoreThanFix = false;  // by the scene or by the user's hand: only a fix far from it leads away
-  struct Standing {
-    GeoCoordinate Place;
+  bool _isMapTouched = false;        // by the user. Before this, the map follows the fixes
+  bool _isPositionReliable = false;  // the map's centre comes from the user, a fix or a reliable scene
+  // the map's centre comes from the scene or the user: only a distant fix may replace it
+  bool _isBetterThanFix = false;
+  struct PathStart {
+    GeoCoordinate MapCentre;
     Vector3 PositionWithoutJumps;
   };
-  std::optional<Standing> _confirmed;  // from where he steps aside
-  RoutineHandle _askingAgain;
-  double _receiverHeardAt = 0;  // the clock's monotonic seconds
-  PersistentWarning _ofReceiver;
-  double _azimut = 0;  // what the walk has found, as the next
-  GeoCoordinate _walkedTo;
+  std::optional<PathStart> _pathStart;  // the map follows the path walked since then
+  RoutineHandle _trackingNotification;
+  double _receiverConnectedAt = 0;  // monotonic seconds
+  PersistentWarning _receiverNotice;
+  double _azimut = 0;  // result of the walk, like the next
+  GeoCoordinate _positionAfterWalk;
   CalibrationResult _calibrationResult;
 };
 
-// The whole screen.
+// Creates all objects of the calibration screen.
 void BuildCalibrationScreen(SceneObject& root);
 
 }  // namespace plom

@@ -13,15 +13,15 @@
 namespace plom {
 namespace {
 
-constexpr double BEARING_TIMER_INTERVAL = 0.025;  // seconds, as the next
+constexpr double BEARING_TIMER_INTERVAL = 0.025;  // seconds, like the next
 constexpr double LOG_DEBUG_INTERVAL = 3;
 constexpr double VALID_POSITION_OFFSET_FOR_TIME_FIXING = 1e-8;  // degrees
-constexpr std::size_t FEWEST_POSITIONS = 3;
+constexpr std::size_t MIN_POSITIONS = 3;
 
-Vector2d EastNorthOf(const GeoCoordinate& place, const GeoCoordinate& origin) {
-  const Enu way = GpsUtils::GeodeticToEnu(place.Latitude, place.Longitude, place.Altitude, origin.Latitude,
-                                          origin.Longitude, origin.Altitude);
-  return {way.East, way.North};
+Vector2d OffsetFromOrigin(const GeoCoordinate& place, const GeoCoordinate& origin) {
+  const Enu offset = GpsUtils::GeodeticToEnu(place.Latitude, place.Longitude, place.Altitude, origin.Latitude,
+                                             origin.Longitude, origin.Altitude);
+  return {offset.East, offset.North};
 }
 
 }  // namespace
@@ -37,14 +37,14 @@ WalkDirectionDetector::WalkDirectionDetector(IGnssManager* gnssManager, SceneObj
 }
 
 void WalkDirectionDetector::Start() {
-  _running.push_back(_routineHost->StartRoutine(Repeat(this, &WalkDirectionDetector::Detect, BEARING_TIMER_INTERVAL)));
-  _running.push_back(
+  _routines.push_back(_routineHost->StartRoutine(Repeat(this, &WalkDirectionDetector::Detect, BEARING_TIMER_INTERVAL)));
+  _routines.push_back(
       _routineHost->StartRoutine(Repeat(this, &WalkDirectionDetector::LogStateInfo, LOG_DEBUG_INTERVAL)));
 }
 
 void WalkDirectionDetector::Stop() {
-  for (RoutineHandle& routine : _running) routine.Stop();
-  _running.clear();
+  for (RoutineHandle& routine : _routines) routine.Stop();
+  _routines.clear();
   _state = WalkDirectionState();
 }
 
@@ -60,7 +60,7 @@ void WalkDirectionDetector::Detect() {
   const GnssData fix = _gnssManager->ReadGnss();
   _state.EndDetection = _state.Now();
   if (!fix.IsValid()) return _state.SetInvalid("Gnss data isn't valid");
-  if (!TakeSamples(fix)) return _state.SetInvalid("Not enough stored positions");
+  if (!AddSamples(fix)) return _state.SetInvalid("Not enough stored positions");
   try {
     const bool wasValid = _state.IsValid;
     const auto bearing = DirectionDetectorMath::GetEstimatedDirection(_state.GetRangeElements(_state.LocalPositions));
@@ -75,15 +75,16 @@ void WalkDirectionDetector::Detect() {
   }
 }
 
-// False while there are too few.
-bool WalkDirectionDetector::TakeSamples(const GnssData& fix) {
+// Returns false until there are enough samples.
+bool WalkDirectionDetector::AddSamples(const GnssData& fix) {
   const GnssDeviceInfo device = _gnssManager->GetConnectedDevice();
   _state.GnssDeviceId = device.Id;
   _state.GnssDeviceName = device.Name;
   _state.HorizontalAccuracy = fix.MetaInfo.HorizontalAccuracy;
   _state.FixMode = fix.MetaInfo.Gsa.FixMode;
 
-  // As measured: only a scene that has its heading could tell whereto the user has gone on since.
+  // Uses the position as measured. The path walked since then cannot be added, as its direction on Earth is unknown
+  // before the calibration.
   const GeoCoordinate current = ToGeoCoordinate(fix).IgnoreAltitude();
   const Vector2d camera = ToVector2d(SingletonOf<TrackingWatch>().PositionWithoutJumps());
   if (!_state.OriginGeoPosition) _state.OriginGeoPosition = current;
@@ -94,11 +95,11 @@ bool WalkDirectionDetector::TakeSamples(const GnssData& fix) {
   if (std::hypot(previous.Latitude - current.Latitude, previous.Longitude - current.Longitude) >
       VALID_POSITION_OFFSET_FOR_TIME_FIXING)
     _state.AddTimeDetectedPosition(_state.Now());
-  _state.AddPosition(current, EastNorthOf(current, *_state.OriginGeoPosition));
+  _state.AddPosition(current, OffsetFromOrigin(current, *_state.OriginGeoPosition));
   _state.AddCameraPosition(camera);
   _state.CountElements();
   _state.CalculateHertz();
-  return _state.LocalPositions.size() >= FEWEST_POSITIONS && _state.CameraPositions.size() >= FEWEST_POSITIONS;
+  return _state.LocalPositions.size() >= MIN_POSITIONS && _state.CameraPositions.size() >= MIN_POSITIONS;
 }
 
 void WalkDirectionDetector::LogStateInfo() {

@@ -1,5 +1,5 @@
-// Finds out which way the camera looks while its user walks straight ahead with a receiver: the way on the Earth and
-// the way in the scene differ by the angle that is sought.
+// Finds the camera's heading while the user walks straight ahead with a receiver. It compares the direction of the path
+// measured by the receiver with the direction of the path in the scene.
 #pragma once
 
 #include "Component.h"
@@ -15,19 +15,19 @@ using DetectedDirectionEvent = Event<double /*azimuthDegrees*/, const GnssData& 
 class IWalkDirectionDetector {
  public:
   virtual ~IWalkDirectionDetector() = default;
-  DetectedDirectionEvent OnDetected;  // again and again while the walk is good enough
+  DetectedDirectionEvent OnDetected;  // raised repeatedly while the result is valid
 
   virtual void Start() = 0;
-  virtual void Stop() = 0;                                     // and forgets the walk
+  virtual void Stop() = 0;                                     // also deletes all samples
   virtual double GetBearingAccuracy() const = 0;               // degrees
-  virtual void SetBearingErrorLimitDegrees(double limit) = 0;  // for all detectors
+  virtual void SetBearingErrorLimitDegrees(double limit) = 0;  // applies to all detectors
   virtual std::string GetStateForDebug() const = 0;
   virtual JsonMap<std::string> GetShortStateInfo() const = 0;
 };
 
 class WalkDirectionDetector : public IWalkDirectionDetector {
  public:
-  // Its routines run on the host. Each argument is an std::invalid_argument when missing.
+  // Runs its routines on routineHost. Throws std::invalid_argument if an argument is null.
   WalkDirectionDetector(IGnssManager* gnssManager, SceneObject* camera, Component* routineHost);
   ~WalkDirectionDetector() override { Stop(); }
 
@@ -44,7 +44,7 @@ class WalkDirectionDetector : public IWalkDirectionDetector {
  private:
   static Routine Repeat(WalkDirectionDetector* detector, void (WalkDirectionDetector::*action)(), double seconds);
   void Detect();
-  bool TakeSamples(const GnssData& fix);
+  bool AddSamples(const GnssData& fix);
   void LogStateInfo();
 
   const Ref<IGnssManager> _gnssManager;
@@ -53,7 +53,7 @@ class WalkDirectionDetector : public IWalkDirectionDetector {
   const LogPtr _log;
   inline static double _bearingErrorLimit = WalkDirectionState::BEARING_ERROR_LIMIT;
   WalkDirectionState _state;
-  std::vector<RoutineHandle> _running;
+  std::vector<RoutineHandle> _routines;
 };
 
 }  // namespace plom

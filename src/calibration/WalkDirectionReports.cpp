@@ -7,10 +7,10 @@ namespace plom {
 namespace {
 
 constexpr std::size_t MAX_DETECTED_POSITION_TIMES_ELEMENTS = 50, MAX_QUEUE_ELEMENTS = 40;
-constexpr std::string_view TIME = "MM/dd/yyyy HH:mm:ss";
-constexpr double METRES_A_DEGREE = 100000;  // roughly
+constexpr std::string_view TIME_FORMAT = "MM/dd/yyyy HH:mm:ss";
+constexpr double METRES_PER_DEGREE = 100000;  // roughly
 
-// The first, the last, and evenly chosen ones between them.
+// Returns the first and the last element, and evenly spaced ones between them. Short lists are returned complete.
 template <class T>
 std::vector<T> CropQueue(const std::vector<T>& list) {
   if (list.size() <= MAX_QUEUE_ELEMENTS) return list;
@@ -36,7 +36,8 @@ std::vector<double> GetDetectedPositionTimes(const std::deque<UtcTime>& times) {
   return newest;
 }
 
-// What a queue tells: the camera's whole way, of the others the stretch that counts.
+// Returns a shortened queue as JSON: the newest of the times, samples of all camera positions, and samples of those
+// other positions that the detector uses.
 template <class T>
 std::string QueueJson(const WalkDirectionState& state, const std::deque<T>& queue) {
   if constexpr (std::is_same_v<T, UtcTime>)
@@ -59,7 +60,7 @@ std::string TelemetryText(const WalkDirectionState& state, const T& value) {
   else if constexpr (std::is_same_v<T, std::string>)
     return value;
   else if constexpr (std::is_same_v<T, UtcTime>)
-    return FormatTime(value, TIME);
+    return FormatTime(value, TIME_FORMAT);
   else if constexpr (std::is_same_v<T, Guid> || std::is_arithmetic_v<T> || std::is_enum_v<T>)
     return Format("{0}", value);
   else if constexpr (IS_QUEUE<T>)
@@ -68,9 +69,9 @@ std::string TelemetryText(const WalkDirectionState& state, const T& value) {
     return ToJson(value);
 }
 
-// Telemetry groups the members: flags, texts, numbers, qualities, then the rest as it is declared.
+// Telemetry sorts the members by type: bool, text, floating point, enum, then all others.
 template <class T>
-constexpr int GroupOf() {
+constexpr int TelemetryGroup() {
   return std::is_same_v<T, bool>          ? 0
          : std::is_same_v<T, std::string> ? 1
          : std::is_floating_point_v<T>    ? 2
@@ -79,16 +80,18 @@ constexpr int GroupOf() {
 }
 
 template <class T>
-double WayOf(const std::vector<T>& points) {
+double DistanceBetweenEnds(const std::vector<T>& points) {
   if (points.size() < 2) return 0;
   if constexpr (std::is_same_v<T, Vector2d>)
     return Vector2d::Distance(points.front(), points.back());
   else
-    return METRES_A_DEGREE * std::hypot(points.front().Latitude - points.back().Latitude,
-                                        points.front().Longitude - points.back().Longitude);
+    return METRES_PER_DEGREE * std::hypot(points.front().Latitude - points.back().Latitude,
+                                          points.front().Longitude - points.back().Longitude);
 }
 
-double SecondsOf(const WalkDirectionState& state) { return SecondsBetween(state.StartDetection, state.EndDetection); }
+double DetectionSeconds(const WalkDirectionState& state) {
+  return SecondsBetween(state.StartDetection, state.EndDetection);
+}
 
 }  // namespace
 
@@ -96,7 +99,8 @@ JsonMap<std::string> TelemetryOf(const WalkDirectionState& state) {
   std::vector<std::pair<int, std::pair<std::string, std::string>>> entries;
   VisitMembers<WalkDirectionState>([&](std::string_view name, auto member) {
     const auto& value = state.*member;
-    entries.push_back({GroupOf<std::decay_t<decltype(value)>>(), {std::string(name), TelemetryText(state, value)}});
+    entries.push_back(
+        {TelemetryGroup<std::decay_t<decltype(value)>>(), {std::string(name), TelemetryText(state, value)}});
   });
   std::ranges::stable_sort(entries, {}, [](const auto& entry) { return entry.first; });
   JsonMap<std::string> texts;
@@ -149,25 +153,26 @@ std::string LogTextOf(const WalkDirectionState& state) {
   write("BearingDistanceRms", state.BearingDistanceRms);
   write("CameraBearingDistanceRms", state.CameraBearingDistanceRms);
   write("Hertz", state.Hertz);
-  write("WalkedGnssDistance", WayOf(state.GetRangeElements(state.GeoPositions)));
-  write("WalkedLocalDistance", WayOf(state.GetRangeElements(state.LocalPositions)));
-  write("WalkedCameraDistance", WayOf(std::vector(state.CameraPositions.begin(), state.CameraPositions.end())));
-  write("CalibrationTime", SecondsOf(state));
+  write("WalkedGnssDistance", DistanceBetweenEnds(state.GetRangeElements(state.GeoPositions)));
+  write("WalkedLocalDistance", DistanceBetweenEnds(state.GetRangeElements(state.LocalPositions)));
+  write("WalkedCameraDistance",
+        DistanceBetweenEnds(std::vector(state.CameraPositions.begin(), state.CameraPositions.end())));
+  write("CalibrationTime", DetectionSeconds(state));
   writer.EndObject();
   return json;
 }
 
 JsonMap<std::string> ShortSummaryOf(const WalkDirectionState& state) {
   return {{"CalibrationSessionId", state.CalibrationSessionId.Text()},
-          {"StartDetection", FormatTime(state.StartDetection, TIME)},
-          {"EndDetection", FormatTime(state.EndDetection, TIME)},
+          {"StartDetection", FormatTime(state.StartDetection, TIME_FORMAT)},
+          {"EndDetection", FormatTime(state.EndDetection, TIME_FORMAT)},
           {"HorizontalAccuracy", NumberText(state.HorizontalAccuracy)},
           {"CameraBearingAccuracy", NumberText(state.CameraBearingAccuracy)},
           {"BearingAccuracy", NumberText(state.BearingAccuracy)},
           {"BearingDistanceRms", NumberText(state.BearingDistanceRms)},
           {"CameraBearingDistanceRms", NumberText(state.CameraBearingDistanceRms)},
-          {"CalibrationTime", NumberText(SecondsOf(state))},
-          {"WalkedDistance", NumberText(WayOf(state.GetRangeElements(state.GeoPositions)))}};
+          {"CalibrationTime", NumberText(DetectionSeconds(state))},
+          {"WalkedDistance", NumberText(DistanceBetweenEnds(state.GetRangeElements(state.GeoPositions)))}};
 }
 
 std::string DebugTextOf(const WalkDirectionState& s) {

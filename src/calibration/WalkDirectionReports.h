@@ -1,4 +1,4 @@
-// The state of a walk as the organisation, the log and the debug panel learn it. Long queues are thinned.
+// Converts a WalkDirectionState to text for telemetry, the log and the debug panel. Long queues are shortened.
 #pragma once
 
 #include "Json.h"
@@ -8,8 +8,8 @@ namespace plom {
 
 JsonMap<std::string> TelemetryOf(const WalkDirectionState& state);  // every member as text
 JsonMap<std::string> ShortSummaryOf(const WalkDirectionState& state);
-std::string LogTextOf(const WalkDirectionState& state);    // JSON of what matters
-std::string ToText(const WalkDirectionState& state);       // JSON of everything
-std::string DebugTextOf(const WalkDirectionState& state);  // a line for each value
+std::string LogTextOf(const WalkDirectionState& state);    // JSON of the most important values
+std::string ToText(const WalkDirectionState& state);       // JSON of all members
+std::string DebugTextOf(const WalkDirectionState& state);  // the main values, one on each line
 
 }  // namespace plom

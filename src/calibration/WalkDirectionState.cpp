@@ -10,10 +10,10 @@ constexpr double CAMERA_HERTZ = 40;
 constexpr double POSITIONS_PER_MAX_WALKING_METERS_PER_HERTZ = 10;
 constexpr double VALID_POSITION_OFFSET = 1e-7;  // degrees
 constexpr double DETECTED_TIMES_SECONDS = 10;
-constexpr int SHORTEST_WALK = 3;  // metres
+constexpr int MIN_WALK_DISTANCE = 3;  // metres
 
-// Halves to even.
-int SamplesAt(double hertz) {
+// Returns the number of samples in ten seconds. Rounds halves to even.
+int SamplesForWalk(double hertz) {
   return static_cast<int>(std::nearbyint(hertz * POSITIONS_PER_MAX_WALKING_METERS_PER_HERTZ));
 }
 
@@ -23,11 +23,12 @@ void AddToQueue(std::deque<T>& queue, T value, std::size_t maxLength) {
   queue.push_back(std::move(value));
 }
 
-double PlainDistance(const GeoCoordinate& a, const GeoCoordinate& b) {
+double DistanceInDegrees(const GeoCoordinate& a, const GeoCoordinate& b) {
   return std::hypot(a.Latitude - b.Latitude, a.Longitude - b.Longitude);
 }
 
-// Measured on many walks: how far a line's bearing may be off, from how far the samples lie beside it.
+// Estimate the error of a bearing in degrees from the error of the line fit. The coefficients were measured on many
+// walks.
 double GetSigmaError(double methodError, double hertz) {
   return (methodError * -2.13838 + 0.0002) / -0.02693 / std::sqrt(hertz);
 }
@@ -54,13 +55,13 @@ UtcTime WalkDirectionState::Now() const {
 }
 
 int WalkDirectionState::GetCountElementsForProcessing(std::size_t length) const {
-  return std::min(SamplesAt(Hertz), static_cast<int>(length));
+  return std::min(SamplesForWalk(Hertz), static_cast<int>(length));
 }
 
 void WalkDirectionState::AddPosition(const GeoCoordinate& geoPosition, const Vector2d& localPosition) {
   const GeoCoordinate last = GeoPositions.empty() ? GeoCoordinate() : GeoPositions.back();
-  if (PlainDistance(last, geoPosition) < VALID_POSITION_OFFSET) return;
-  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesAt(MaxHertz)), QUEUE_MAX_LENGTH);
+  if (DistanceInDegrees(last, geoPosition) < VALID_POSITION_OFFSET) return;
+  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesForWalk(MaxHertz)), QUEUE_MAX_LENGTH);
   AddToQueue(GeoPositions, geoPosition, capacity);
   AddToQueue(LocalPositions, localPosition, capacity);
 }
@@ -71,7 +72,7 @@ void WalkDirectionState::AddCameraPosition(const Vector2d& cameraPosition) {
 }
 
 void WalkDirectionState::AddTimeDetectedPosition(UtcTime time) {
-  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesAt(MaxHertz)), QUEUE_MAX_LENGTH);
+  const std::size_t capacity = std::min(static_cast<std::size_t>(SamplesForWalk(MaxHertz)), QUEUE_MAX_LENGTH);
   const bool isFull = capacity <= DetectedPositionTimes.size();
   if (isFull ||
       (!DetectedPositionTimes.empty() && SecondsBetween(DetectedPositionTimes.front(), time) >= DETECTED_TIMES_SECONDS))
@@ -130,8 +131,8 @@ void WalkDirectionState::Update(const DirectionDetectorMath::Result& bearing,
     SetInvalid("Bearing is NaN");
   else if (std::isinf(Bearing))
     SetInvalid("Bearing is Infinity");
-  else if (distance < SHORTEST_WALK)
-    SetInvalid(Format("Passed distance should be more then {0}, passed {1}", SHORTEST_WALK, distance));
+  else if (distance < MIN_WALK_DISTANCE)
+    SetInvalid(Format("Passed distance should be more then {0}, passed {1}", MIN_WALK_DISTANCE, distance));
   else if (!(WorstAccuracy() < bearingErrorLimit))
     SetInvalid(Format("Bearing accuracy too big {0}, should be less then {1}", WorstAccuracy(), bearingErrorLimit));
 }

@@ -1,5 +1,5 @@
-// What the walk of a calibration has brought so far: the way as the receiver and as the camera saw it, and how well a
-// straight line tells each.
+// Samples and results of the calibration by walking: the path measured by the receiver and by the camera, and how well
+// a straight line fits each of them.
 #pragma once
 
 #include <deque>
@@ -11,12 +11,12 @@
 
 namespace plom {
 
-enum class BearingQuality { Good, Fine, Bad, Error };  // below 1, 2 and 5 degrees, and beyond
+enum class BearingQuality { Good, Fine, Bad, Error };  // accuracy below 1, 2 and 5 degrees, or worse
 PLOM_DESCRIBE_ENUM(BearingQuality, Good, Fine, Bad, Error)
 
-// Degrees clockwise from north, metres, and samples. Scene points are x and z.
+// Units: degrees clockwise from north, metres, numbers of samples. Camera positions are x and z in the scene.
 struct WalkDirectionState {
-  static constexpr double BEARING_ERROR_LIMIT = 1;  // degrees, unless told otherwise
+  static constexpr double BEARING_ERROR_LIMIT = 1;  // degrees; the default limit
 
   bool IsValid = false;
   std::string GnssDeviceId;
@@ -24,7 +24,7 @@ struct WalkDirectionState {
   double HorizontalAccuracy = 0;
   GnssFixMode FixMode = GnssFixMode::Undefined;
   std::string InvalidReason = "Initial state";
-  double Azimuth = 0;  // of the camera's sight; not brought back into any range
+  double Azimuth = 0;  // heading of the camera, not normalised to a range
   double Bearing = 0;
   double BearingError = 0;
   double BearingDistanceRms = 0;
@@ -32,13 +32,13 @@ struct WalkDirectionState {
   double BearingAccuracy = 0;
   plom::BearingQuality BearingQuality = plom::BearingQuality::Good;
   float LastCameraDirection = 0;
-  double CameraBearing = 0;  // in the scene's axes
+  double CameraBearing = 0;  // clockwise from the scene's z axis
   double CameraBearingError = 0;
   double CameraBearingDistanceRms = 0;
   double CameraBearingSigmaError = 0;
   double CameraBearingAccuracy = 0;
   plom::BearingQuality CameraBearingQuality = plom::BearingQuality::Good;
-  double Hertz = 1;  // new places a second, at least 1
+  double Hertz = 1;  // new positions per second, at least 1
   double MaxHertz = 1;
   double HertzWithoutRounding = 0;
   std::optional<GeoCoordinate> OriginGeoPosition;
@@ -46,7 +46,7 @@ struct WalkDirectionState {
   std::optional<Vector2d> OriginCameraPosition;
   Vector2d LastCameraPosition;
   std::deque<GeoCoordinate> GeoPositions;
-  std::deque<Vector2d> LocalPositions;  // the same, east and north of the first
+  std::deque<Vector2d> LocalPositions;  // the same in metres east and north of OriginGeoPosition
   std::deque<Vector2d> CameraPositions;
   std::deque<UtcTime> DetectedPositionTimes;
   int CameraPositionsCountForProcessing = 0;
@@ -61,7 +61,7 @@ struct WalkDirectionState {
   UtcTime EndDetection;
 
   WalkDirectionState();
-  UtcTime Now() const;  // counted from the start, whatever becomes of the phone's clock meanwhile
+  UtcTime Now() const;  // StartDetection plus the elapsed time, even if the phone's clock is changed
 
   void AddPosition(const GeoCoordinate& geoPosition, const Vector2d& localPosition);
   void AddCameraPosition(const Vector2d& cameraPosition);
@@ -69,12 +69,13 @@ struct WalkDirectionState {
   void CalculateHertz();
   void CountElements();
   void SetInvalid(std::string reason);
-  // From the lines through both tracks; the yaw is the camera's. Valid when nothing speaks against it.
+  // Computes the azimuth from the bearings of both paths and the camera's yaw. The result is invalid if the bearing is
+  // not a finite number, the path is too short, or the accuracy is not better than the limit.
   void Update(const DirectionDetectorMath::Result& bearing, const DirectionDetectorMath::Result& cameraBearing,
               float cameraYaw, double bearingErrorLimit);
   double WorstAccuracy() const { return std::max(BearingAccuracy, CameraBearingAccuracy); }
 
-  // The newest of a queue, as many as the last ten metres at walking pace brought.
+  // Returns the newest elements of a queue: about as many as are measured on ten metres at walking pace.
   template <class T>
   std::vector<T> GetRangeElements(const std::deque<T>& queue) const {
     return {queue.end() - GetCountElementsForProcessing(queue.size()), queue.end()};
@@ -82,7 +83,7 @@ struct WalkDirectionState {
   int GetCountElementsForProcessing(std::size_t length) const;
 
  private:
-  double _startSeconds;  // monotonic
+  double _startSeconds;  // monotonic time of StartDetection
 };
 PLOM_DESCRIBE(WalkDirectionState, IsValid, GnssDeviceId, GnssDeviceName, HorizontalAccuracy, FixMode, InvalidReason,
               Azimuth, Bearing, BearingError, BearingDistanceRms, BearingSigmaError, BearingAccuracy, BearingQuality,

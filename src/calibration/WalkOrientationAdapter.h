@@ -1,17 +1,17 @@
-// The walk step's controls, upright or lying.
+// Controls for the calibration by walking. There is one set for portrait and one for landscape.
 #pragma once
 
 #include "Graphics2d.h"
 
 namespace plom {
 
-// A warning that goes by itself.
+// A warning that is hidden automatically after some seconds.
 class WarningHintTimerController : public Component {
  public:
   Ref<TextGraphic> Message;
 
   void Show(float appearanceTime);  // seconds
-  float Hide();                     // the seconds it still had
+  float Hide();                     // returns the seconds for which it would have stayed visible
   void SetHintMessage(std::string text) { Message->SetText(std::move(text)); }
 
   void OnEveryFrame() override;
@@ -29,8 +29,8 @@ class WalkOrientationAdapter : public Component {
   bool IsResetButtonActive() const { return ResetButton->IsActiveSelf(); }
   bool IsTryAgainButtonActive() const { return TryAgainButton->IsActiveSelf(); }
   bool IsWarningHintActive() const { return BadAccuracyHint->Object().IsActiveSelf(); }
-  void SetResetButtonState(bool isShown) { ResetButton->SetActive(isShown); }
-  void SetTryAgainButtonState(bool isShown) { TryAgainButton->SetActive(isShown); }
+  void SetResetButtonState(bool isVisible) { ResetButton->SetActive(isVisible); }
+  void SetTryAgainButtonState(bool isVisible) { TryAgainButton->SetActive(isVisible); }
 };
 
 }  // namespace plom

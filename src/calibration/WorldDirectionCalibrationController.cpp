@@ -57,7 +57,7 @@ Routine WorldDirectionCalibrationController::WaitForReceiver() {
   _azimuthDetector->Start();
   _isEndPath = false;
   StartTimer("OnDebugInfo", 1, 1, [this] { OnDebugInfo(); });
-  _checkingAccuracy = StartRoutine(CheckAccuracy());
+  _accuracyCheck = StartRoutine(CheckAccuracy());
 }
 
 Routine WorldDirectionCalibrationController::CheckAccuracy() {
@@ -69,7 +69,7 @@ Routine WorldDirectionCalibrationController::CheckAccuracy() {
 }
 
 void WorldDirectionCalibrationController::Detected(double azimuth, const GnssData& gnssData) {
-  const GnssData fix = gnssData;  // its owner may go with the detection
+  const GnssData fix = gnssData;  // a copy: stopping the detection may destroy the original
   _notificationManager->ShowNotification(NotificationType::Success, Localise("WalkDirectionDetector/azimut_detected"));
   OnDebugInfo();
   _azimuthDetector->Stop();
@@ -85,12 +85,12 @@ void WorldDirectionCalibrationController::OnDebugInfo() {
 
 void WorldDirectionCalibrationController::StopDetection() {
   if (_azimuthDetector) _azimuthDetector->Stop();
-  if (!CalibrationVisualizator) return;  // the whole step goes
+  if (!CalibrationVisualizator) return;  // this step is being destroyed
   DebugInfo->SetText("");
   CalibrationVisualizator->Reset();
   CancelTimer("OnDebugInfo");
   _gnssConnectionRoutine.Stop();
-  _checkingAccuracy.Stop();
+  _accuracyCheck.Stop();
   if (_currentOrientationUi) _currentOrientationUi->BadAccuracyHint->Hide();
 }
 

@@ -1,4 +1,4 @@
-// The step of the calibration in which the user walks straight ahead, up to 30 m, until the phone knows where it looks.
+// The calibration step in which the user walks straight ahead, up to 30 m, until the camera's heading is known.
 #pragma once
 
 #include "AzimuthDetector.h"
@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// What the detectors read and move. It outlives the step.
+// Services for the detectors. They must exist longer than this step.
 struct WalkServices {
   IGnssManager* GnssManager = nullptr;
   INotificationManager* NotificationManager = nullptr;
@@ -24,22 +24,22 @@ struct WalkServices {
 class WorldDirectionCalibrationController : public Component {
  public:
   static constexpr float LENGTH = 30;              // metres
-  static constexpr float NORMAL_ACCURACY = 0.35f;  // metres; the user is warned of worse fixes
+  static constexpr float NORMAL_ACCURACY = 0.35f;  // metres; if the first fix is less exact, the user is warned
   static constexpr float WARNING_SECONDS = 8;
 
-  Ref<TextGraphic> DebugInfo;  // its object is the panel
+  Ref<TextGraphic> DebugInfo;  // its object is the debug panel
   Ref<TextGraphic> CurrentBearignErrorLimit;
   Ref<WalkOrientationAdapter> PortraitUiAdapter, LandscapeUiAdapter;
   Ref<WorldDirectionCalibrationVisualizatorController> CalibrationVisualizator;
 
-  BooleanEvent DetectionDirectionStateEvent;  // false while there is no receiver to walk with
+  BooleanEvent DetectionDirectionStateEvent;  // false if the walk must wait for the receiver, true when it can start
   plom::DetectedDirectionEvent DetectedDirectionEvent;
 
-  // Each of the time machine and the two managers is an std::invalid_argument when missing.
+  // Throws std::invalid_argument if TimeMachine, GnssManager or NotificationManager is missing.
   void Init(const WalkServices& services);
   void StartDetection();
   void StopDetection();
-  void Reset();  // the user begins anew where he stands
+  void Reset();  // restarts the walk at the user's current position
   bool IsWaitingForReceiver() const { return _gnssConnectionRoutine.IsRunning(); }
   void SwitchOrientation(bool isPortrait);
 
@@ -67,7 +67,7 @@ class WorldDirectionCalibrationController : public Component {
   Ref<WalkOrientationAdapter> _currentOrientationUi;
   bool _isEndPath = false;
   bool _isDetectionWasTried = false;
-  RoutineHandle _gnssConnectionRoutine, _checkingAccuracy;
+  RoutineHandle _gnssConnectionRoutine, _accuracyCheck;
 };
 
 }  // namespace plom

@@ -42,8 +42,8 @@ void WorldDirectionCalibrationVisualizatorController::ShowPath() {
 
 void WorldDirectionCalibrationVisualizatorController::BuildLine() {
   _startCameraPosition = _camera->Object().Position();
-  const Vector3 base = _startCameraPosition - UP * EYE_HEIGHT, way = _camera->Object().HorizontalForward() * _length;
-  _endPath = base + way;
+  const Vector3 base = _startCameraPosition - UP * EYE_HEIGHT, path = _camera->Object().HorizontalForward() * _length;
+  _endPath = base + path;
   if (!_straight) {
     _straight = SceneObject::Create("WalkingPath");
     AddToRoot(*_straight);
@@ -53,8 +53,8 @@ void WorldDirectionCalibrationVisualizatorController::BuildLine() {
     strip.OwnMaterial().SetRenderQueue(QUEUE_TRANSPARENT);
   }
   _straight->SetActive(true);
-  _straight->SetEuler({90, _camera->Object().Heading(), 90});  // lies on the ground, its x axis along the way
-  _straight->SetPosition(base + way / 2.0f);
+  _straight->SetEuler({90, _camera->Object().Heading(), 90});  // horizontal, with its x axis along the path
+  _straight->SetPosition(base + path / 2.0f);
   _straight->SetLocalScale({_length, PATH_WIDTH, 1});
   Arrow2d->Object().SetActive(true);
 }
@@ -72,20 +72,20 @@ void WorldDirectionCalibrationVisualizatorController::CreateHint() {
   _hintMeshText->Object().SetActive(true);
 }
 
-// Faces the user, and is as large to the eye from near as from the start.
+// Turns the text towards the user, and scales it so that it looks equally large from any distance.
 void WorldDirectionCalibrationVisualizatorController::RotationHint() const {
-  const Vector3 sight = SkipY(_hintMeshText->Object().Position() - _camera->Object().Position());
-  if (sight == Vector3(0)) return;
-  _hintMeshText->Object().SetRotation(LookRotation(sight));
-  _hintMeshText->Object().SetLocalScale(Vector3(glm::length(sight) / _length));
+  const Vector3 toHint = SkipY(_hintMeshText->Object().Position() - _camera->Object().Position());
+  if (toHint == Vector3(0)) return;
+  _hintMeshText->Object().SetRotation(LookRotation(toHint));
+  _hintMeshText->Object().SetLocalScale(Vector3(glm::length(toHint) / _length));
 }
 
 void WorldDirectionCalibrationVisualizatorController::RotationArrow2D() const {
   const Vector3 end = _camera->WorldToScreen(_endPath);
-  // What lies behind the eye is seen on the wrong side of the middle.
-  const Vector2 place = end.z < 0 ? _camera->PixelSize() - Vector2(end) : Vector2(end);
-  const Vector2 way = place - RectOf(Arrow2d->Object()).ScreenRectangle().Centre();
-  Arrow2d->Object().SetLocalEuler({0, 0, glm::degrees(std::atan2(way.y, way.x)) + 90});
+  // Points behind the camera are projected to the opposite side of the screen.
+  const Vector2 screenEnd = end.z < 0 ? _camera->PixelSize() - Vector2(end) : Vector2(end);
+  const Vector2 direction = screenEnd - RectOf(Arrow2d->Object()).ScreenRectangle().Centre();
+  Arrow2d->Object().SetLocalEuler({0, 0, glm::degrees(std::atan2(direction.y, direction.x)) + 90});
   Arrow2d->Invalidate();
 }
 
@@ -101,14 +101,14 @@ float WorldDirectionCalibrationVisualizatorController::WalkedMetres() const {
   return glm::length(SkipY(_camera->Object().Position() - _startCameraPosition));
 }
 
-// Who is on the way needs no words any more.
+// Updates the colours. The text is hidden while the user walks along the path.
 void WorldDirectionCalibrationVisualizatorController::ValidDirection() {
-  constexpr float ON_THE_WAY_DEGREES = 8, ON_THE_WAY_METRES = 2;
+  constexpr float MAX_ANGLE_OFFSET = 8, MIN_WALKED_METRES = 2;
   const Colour colour = GetDirectionColor();
   Arrow2d->SetTint(colour);
   _straight->Get<MeshRenderer>()->OwnMaterial().SetMainColour(colour);
-  const bool isOnTheWay = GetAngleOffset() < ON_THE_WAY_DEGREES && WalkedMetres() >= ON_THE_WAY_METRES;
-  _hintMeshText->Object().SetActive(!isOnTheWay);
+  const bool isOnPath = GetAngleOffset() < MAX_ANGLE_OFFSET && WalkedMetres() >= MIN_WALKED_METRES;
+  _hintMeshText->Object().SetActive(!isOnPath);
 }
 
 void WorldDirectionCalibrationVisualizatorController::CheckDistance() {

@@ -1,5 +1,5 @@
-// Draws the way that the user shall walk: a strip on the ground, words at its end, and an arrow on the screen that
-// leads there. Green while he looks along it.
+// Shows the path that the user should walk: a strip on the ground, a text at its end, and an arrow on the screen that
+// points to the end. Strip and arrow are green while the camera looks along the path.
 #pragma once
 
 #include "CalibrationIndicators.h"
@@ -10,19 +10,19 @@ namespace plom {
 
 class WorldDirectionCalibrationVisualizatorController : public Component {
  public:
-  static constexpr float ERROR_CAMERA_ANGLE = 15;  // degrees off the way, at which it is all red
+  static constexpr float ERROR_CAMERA_ANGLE = 15;  // angle from the path at which the colour is fully red, in degrees
 
-  Event<> EndPathEvent;  // the user has walked all of it
+  Event<> EndPathEvent;  // the user has walked the whole length
   Ref<AccuracyPanelController> Accuracy;
   Ref<Graphic> Arrow2d;  // points down at rotation 0
 
   void Init(float length) { _length = length; }  // metres
-  void ShowPath();                               // straight ahead of the camera
+  void ShowPath();                               // starts at the camera, straight ahead
   void Reset();
   void SetAccuracy(float degrees);
 
   Colour GetDirectionColor() const;
-  float GetAngleOffset() const;  // degrees between the sight and the way
+  float GetAngleOffset() const;  // degrees between the camera's heading and the direction to the path's end
 
   void OnCreated() override;
   void OnDestroyed() override;

@@ -6,10 +6,11 @@ namespace {
 
 constexpr const char* SITE = "site 51.5007 -0.1246 46\nwalk 0 0 0 60\nwalk 3 0 0 60\n";
 
-// However the scene lay before: at the first calibration that says nothing.
-TEST_F(CalibrationTest, AStraightWalkTellsWhereTheUserIsAndLooks) {
+// At the first calibration, the scene's rotation before the walk has no effect.
+TEST_F(CalibrationTest, FindsPositionAndHeadingByWalk) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0.2f, 0.4f, -0.1f});
-  const std::vector<std::pair<double, double>> cases{{0.02, 0.2}, {0.06, 0.2}, {0.06, 0.8}};  // metres, seconds
+  // noise in metres, delay in seconds
+  const std::vector<std::pair<double, double>> cases{{0.02, 0.2}, {0.06, 0.2}, {0.06, 0.8}};
   for (const auto& [noise, delay] : cases) {
     SCOPED_TRACE(Format("{0} m, {1} s", noise, delay));
     Result.reset();
@@ -17,22 +18,24 @@ TEST_F(CalibrationTest, AStraightWalkTellsWhereTheUserIsAndLooks) {
     Scene->RotateSceneRootAround(Vector3(0), UP, 90);
     Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
     ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
-    const TruePose truth = Walk->Now();  // the user has gone on since
-    const Vector3 there =
+    const TruePose truth = Walk->Now();  // the user has walked on since the result
+    const Vector3 truePosition =
         truth.Position - truth.Rotation() * (glm::inverse(Eye->Rotation()) * (Eye->Position() - Result->UserPosition));
     const auto place = GpsUtils::GeodeticToEnu(Result->GnssData.Location.Latitude, Result->GnssData.Location.Longitude,
                                                0, Walk->Site().Latitude, Walk->Site().Longitude, 0);
-    const Vector2d antenna = Antenna->ApplyOffsetToTheDevice({place.East, place.North}, 60);  // which the walk moves
-    EXPECT_NEAR(antenna.x, double(there.x), 2 * noise);
-    EXPECT_NEAR(antenna.y, double(there.z), 2 * noise);
+    // the simulated walk moves the antenna
+    const Vector2d antenna = Antenna->ApplyOffsetToTheDevice({place.East, place.North}, 60);
+    EXPECT_NEAR(antenna.x, double(truePosition.x), 2 * noise);
+    EXPECT_NEAR(antenna.y, double(truePosition.z), 2 * noise);
     EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, 2);
     EXPECT_EQ(Toasts->Texts.back(), "The direction was found.");
     DestroyNow(Screen);
   }
 }
 
-// What the camera saw before lies in another frame now: he has turned, with the phone at his ear.
-TEST_F(CalibrationTest, AWalkBeginsAnewAfterACall) {
+// The user answers a phone call during the walk, and turns round. Tracking has a new origin then, and the older samples
+// are useless.
+TEST_F(CalibrationTest, RestartsWalkAfterOriginChange) {
   for (const float turned : {5.0f, 25.0f}) {
     SCOPED_TRACE(turned);
     Result.reset();
@@ -54,8 +57,8 @@ TEST_F(CalibrationTest, AWalkBeginsAnewAfterACall) {
   }
 }
 
-// Tracking has found a mistake of its own on the way.
-TEST_F(CalibrationTest, ALeapOfTrackingTurnsNoWalk) {
+// Tracking corrects its map during the walk.
+TEST_F(CalibrationTest, TrackingJumpDoesNotChangeHeading) {
   Begin(std::string(SITE) + "walk 33 25.98 15 60\ngnss \"Rover\" 0.06 0.2 10\n");
   Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
   Wait(5);
@@ -65,8 +68,8 @@ TEST_F(CalibrationTest, ALeapOfTrackingTurnsNoWalk) {
   EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, 2);
 }
 
-// From side to side, which no straight line fits.
-std::string WeavingWalk() {
+// A zigzag path, which no straight line fits.
+std::string ZigzagWalk() {
   std::string walk = SITE;
   for (int i = 1; i <= 30; ++i) {
     const double ahead = 1.6 * i, aside = i % 2 == 0 ? 1 : -1;
@@ -75,47 +78,47 @@ std::string WeavingWalk() {
   return walk + "gnss \"Rover\" 0.5 0.2 10\n";
 }
 
-TEST_F(CalibrationTest, AWalkThatTellsNothingCanBeTriedAgain) {
-  Begin(WeavingWalk());
+TEST_F(CalibrationTest, OffersRetryAfterZigzagWalk) {
+  Begin(ZigzagWalk());
   Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
-  SceneObject& again = Part("Walk/Screen/Portrait/TryAgain");
-  ASSERT_TRUE(Rig.RunUntil([&] { return again.IsActive(); }, 60));
+  SceneObject& retryButton = Part("Walk/Screen/Portrait/TryAgain");
+  ASSERT_TRUE(Rig.RunUntil([&] { return retryButton.IsActive(); }, 60));
   EXPECT_FALSE(Result);
   SceneObject& warning = Part("Walk/Screen/Portrait/Warning");
   EXPECT_TRUE(warning.IsActive());
   EXPECT_FALSE(FindObject("WalkingPath"));
   Wait(9);
-  EXPECT_FALSE(warning.IsActive());  // it is not shown again and again
-  again.Get<Button>()->Click();
+  EXPECT_FALSE(warning.IsActive());  // it is shown only once
+  retryButton.Get<Button>()->Click();
   Wait(0.5);
-  EXPECT_FALSE(again.IsActive());
+  EXPECT_FALSE(retryButton.IsActive());
   EXPECT_TRUE(FindObject("WalkingPath"));
 
   Click("Controls/Screen/Toolbars/Portrait/DirectionBreadcrumb/PlomCalibrationButtonController/Small");
-  ASSERT_TRUE(Reach(CalibrationStep::PlomDirectionCalibration));
+  ASSERT_TRUE(WaitForStep(CalibrationStep::PlomDirectionCalibration));
   Wait(1);
   EXPECT_FALSE(
       Part("Controls/Screen/Toolbars/Portrait/DirectionBreadcrumb/PlomCalibrationButtonController/Small").IsActive());
   EXPECT_FALSE(FindObject("WalkingPath"));
 }
 
-TEST_F(CalibrationTest, TheWalkWaitsForAReceiver) {
+TEST_F(CalibrationTest, WalkWaitsForReceiver) {
   Begin(SITE);
   Gnss->Status = GnssStatus::Disconnected;
   Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
-  ASSERT_TRUE(Reach(CalibrationStep::WalkDirectionCalibration));
+  ASSERT_TRUE(WaitForStep(CalibrationStep::WalkDirectionCalibration));
   Wait(20);
-  EXPECT_EQ(Standing(), "Please wait for the receiver.");
+  EXPECT_EQ(PermanentNotice(), "Please wait for the receiver.");
   EXPECT_FALSE(FindObject("WalkingPath"));
   Gnss->Status = GnssStatus::ConnectedExternal;
   Gnss->Fix = Receiver::FixAt(Site, CurrentClock().UtcNow());
   Wait(0.5);
   EXPECT_TRUE(FindObject("WalkingPath"));
-  EXPECT_EQ(Standing(), "");
+  EXPECT_EQ(PermanentNotice(), "");
 }
 
-// Its battery is empty, and no waiting ends that.
-TEST_F(CalibrationTest, WhoWaitsForAReceiverThatIsOffIsToldSo) {
+// The receiver's battery is empty.
+TEST_F(CalibrationTest, ShowsNoticeIfReceiverIsOff) {
   constexpr const char* OFF =
       "No position from the receiver. Check that it is on, or choose “This phone” in the options.";
   Begin(SITE);
@@ -125,32 +128,32 @@ TEST_F(CalibrationTest, WhoWaitsForAReceiverThatIsOffIsToldSo) {
     Gnss->Status = GnssStatus::Disconnected;
     Open(GnssMode::ExternalOnly, method);
     Wait(25);
-    EXPECT_EQ(Standing(), before);
+    EXPECT_EQ(PermanentNotice(), before);
     Rig.TheEngine().NotifyPause(true);
     Rig.AdvanceWithoutFrames(3600);
     Rig.TheEngine().NotifyPause(false);
-    Wait(25);  // it may have to be found again
-    EXPECT_EQ(Standing(), before);
+    Wait(25);  // after the pause, the phone may have to connect again
+    EXPECT_EQ(PermanentNotice(), before);
     Wait(6);
-    EXPECT_EQ(Standing(), OFF);
-    Gnss->Status = GnssStatus::ConnectedExternal;  // and looks for satellites
+    EXPECT_EQ(PermanentNotice(), OFF);
+    Gnss->Status = GnssStatus::ConnectedExternal;  // connected, but without a fix
     Wait(0.5);
-    EXPECT_EQ(Standing(), before);
+    EXPECT_EQ(PermanentNotice(), before);
     Gnss->Status = GnssStatus::Disconnected;
     Wait(31);
-    EXPECT_EQ(Standing(), OFF);
+    EXPECT_EQ(PermanentNotice(), OFF);
     Destroy(Screen);
     Rig.RunFrames(1);
-    EXPECT_EQ(Standing(), "");
+    EXPECT_EQ(PermanentNotice(), "");
   }
 }
 
-TEST_F(CalibrationTest, WhoNoLongerWaitsForAReceiverIsNotToldTo) {
+TEST_F(CalibrationTest, HidesReceiverNoticeAfterWalk) {
   Begin(SITE);
   Gnss->Status = GnssStatus::Disconnected;
   for (const bool isClosed : {true, false}) {
     Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
-    ASSERT_TRUE(Reach(CalibrationStep::WalkDirectionCalibration));
+    ASSERT_TRUE(WaitForStep(CalibrationStep::WalkDirectionCalibration));
     Wait(1);
     EXPECT_EQ(Toasts->Permanent.size(), 1u);
     if (!isClosed) Manager->GoToPlomDirectionCalibration(), Wait(1);
@@ -160,27 +163,27 @@ TEST_F(CalibrationTest, WhoNoLongerWaitsForAReceiverIsNotToldTo) {
 }
 
 // The arrow points down at rotation 0.
-TEST_F(CalibrationTest, TheArrowLeadsToTheEndOfTheWay) {
+TEST_F(CalibrationTest, ArrowPointsToEndOfPath) {
   Begin(SITE);
   Gnss->Fix = Receiver::FixAt(Site, CurrentClock().UtcNow());
   Eye->Get<Tracking>()->SetEnabled(false);
   Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
-  ASSERT_TRUE(Reach(CalibrationStep::WalkDirectionCalibration));
+  ASSERT_TRUE(WaitForStep(CalibrationStep::WalkDirectionCalibration));
   const float ahead = Eye->Euler().y;
   const SceneObject& arrow = Part("Walk/Screen/Arrow");
   struct Case {
-    float Turned;  // the user, clockwise
-    float Least, Most;
+    float TurnedBy;  // by how many degrees the user has turned clockwise
+    float MinRotation, MaxRotation;
   };
   for (const Case& test : std::vector<Case>{{60, 240, 300}, {-60, 60, 120}, {150, 240, 300}, {-150, 60, 120}}) {
-    Eye->SetEuler({0, ahead + test.Turned, 0});
+    Eye->SetEuler({0, ahead + test.TurnedBy, 0});
     Wait(0.2);
-    EXPECT_GT(arrow.LocalEuler().z, test.Least) << test.Turned;
-    EXPECT_LT(arrow.LocalEuler().z, test.Most) << test.Turned;
+    EXPECT_GT(arrow.LocalEuler().z, test.MinRotation) << test.TurnedBy;
+    EXPECT_LT(arrow.LocalEuler().z, test.MaxRotation) << test.TurnedBy;
   }
 }
 
-TEST_F(CalibrationTest, AWalksStateIsToldOnceAndThenEveryThreeSeconds) {
+TEST_F(CalibrationTest, LogsWalkStateEveryThreeSeconds) {
   Begin(std::string(SITE) + "walk 23 17.32 10 60\ngnss \"Rover\" 0.02 0 10\n");
   WalkDirectionDetector detector(&*Gnss, &*Eye, &*Owner);
   int detections = 0;
@@ -204,9 +207,9 @@ TEST_F(CalibrationTest, AWalksStateIsToldOnceAndThenEveryThreeSeconds) {
   EXPECT_EQ(*FindIn(TelemetryOf(detector.State()), "OriginGeoPosition"), "null");
 }
 
-// The better a receiver is, the sooner the other source is right.
-TEST_F(CalibrationTest, AWalksAzimuthCountsForPoorReceiversOnly) {
-  struct ToldWalk : IWalkDirectionDetector {
+// For exact fixes, the direction corrector is the better source.
+TEST_F(CalibrationTest, IgnoresWalkAzimuthOfExactFixes) {
+  struct FakeWalkDetector : IWalkDirectionDetector {
     void Start() override {}
     void Stop() override {}
     double GetBearingAccuracy() const override { return 0; }
@@ -214,19 +217,19 @@ TEST_F(CalibrationTest, AWalksAzimuthCountsForPoorReceiversOnly) {
     std::string GetStateForDebug() const override { return {}; }
     JsonMap<std::string> GetShortStateInfo() const override { return {}; }
   };
-  const auto walk = std::make_shared<ToldWalk>();
+  const auto walk = std::make_shared<FakeWalkDetector>();
   AzimuthDetector detector(std::make_shared<DirectionCorrector>(&*Time, Machine, &*Scene, Antenna), walk, *Owner, *Gnss,
                            std::make_shared<DebugState>());
-  std::vector<double> told;
+  std::vector<double> reported;
   const auto listening =
-      detector.OnDetected.Subscribe([&](double azimuth, const GnssData&) { told.push_back(azimuth); });
+      detector.OnDetected.Subscribe([&](double azimuth, const GnssData&) { reported.push_back(azimuth); });
   walk->OnDetected.Invoke(1, Receiver::FixAt(Site, CurrentClock().UtcNow(), 0.02));
   walk->OnDetected.Invoke(2, Receiver::FixAt(Site, CurrentClock().UtcNow(), 0.5));
   walk->OnDetected.Invoke(3, GnssData{});
-  EXPECT_EQ(told, std::vector<double>{2});
+  EXPECT_EQ(reported, std::vector<double>{2});
 }
 
-TEST(WalkDirectionState, CountsHowOftenPlacesChange) {
+TEST(WalkDirectionState, ComputesRateOfNewPositions) {
   struct Case {
     std::vector<double> Seconds;
     double Hertz, WithoutRounding;
@@ -250,7 +253,7 @@ TEST(WalkDirectionState, CountsHowOftenPlacesChange) {
   }
 }
 
-TEST_F(CalibrationTest, ThePanelTellsHowExactTheWalkIs) {
+TEST_F(CalibrationTest, AccuracyPanelShowsValueAndBadge) {
   Open();
   auto& panel = *Part("Walk/Screen/Accuracy").Get<AccuracyPanelController>();
   const auto shown = [&](float value) {

@@ -7,8 +7,8 @@
 namespace plom {
 namespace {
 
-// More manholes than an answer holds: the user may know his place by any of them.
-TEST_F(OrganisationTest, ACrowdedSiteIsShownWholeAndOnce) {
+// The tile has more manholes than one response may contain. The user may recognise the site by any of them.
+TEST_F(OrganisationTest, ShowsCrowdedTileCompletelyWithoutDuplicates) {
   const TileId tile = TileId::CoordinateToTileId(Site, 18);
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();
@@ -20,28 +20,28 @@ TEST_F(OrganisationTest, ACrowdedSiteIsShownWholeAndOnce) {
   placemarks.ScalingTransform = &map;
   placemarks.MapPositionController =
       std::make_shared<MapPositionController>(MapTile::GetMercatorBounds(tile).Center, 18, map.Add<RectTransformer>());
-  const auto show = [&] {
+  const auto countShownPoints = [&] {
     EXPECT_FALSE(Run(placemarks.CreatePlacemarks(tile, *Layers->Options)).IsFaulted());
     return placemarks.PointPlacemarkContainer->Children().size();
   };
-  const std::size_t before = show();
+  const std::size_t before = countShownPoints();
   EXPECT_GT(before, 0u);
-  EXPECT_EQ(show(), before);
+  EXPECT_EQ(countShownPoints(), before);
 
   std::string layer;
   for (const auto& entry : FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
            Server.Ask("GET", "/companies/acme/teams/north/placemarktemplates").Body))
     if (entry.FeatureLayerName == "Manhole") layer = entry.FeatureLayerConfigurationId.Text();
-  constexpr int MANY = 1200;
+  constexpr int MANHOLE_COUNT = 1200;
   const GeoCoordinate &from = tile.SouthWest(), &to = tile.NorthEast();
-  for (int i = 1; i <= MANY; ++i) {
-    const double across = static_cast<double>(i % 35 + 1) / 37, up = static_cast<double>(i) / (MANY + 1);
+  for (int i = 1; i <= MANHOLE_COUNT; ++i) {
+    const double across = static_cast<double>(i % 35 + 1) / 37, up = static_cast<double>(i) / (MANHOLE_COUNT + 1);
     const NewPosition place{std::lerp(from.Latitude, to.Latitude, up), std::lerp(from.Longitude, to.Longitude, across),
                             0};
     Server.Ask("POST", "/companies/acme/teams/north/sources/sewer/layer/" + layer + "/placemarks",
                ToJson(NewPlacemarkCreateViewModel{std::make_shared<PointDto>(place), {}}));
   }
-  EXPECT_EQ(show(), before + MANY);
+  EXPECT_EQ(countShownPoints(), before + MANHOLE_COUNT);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// A user who calibrates on the demo organisation's site.
+// Test fixture for the calibration on the demo organisation's site.
 #pragma once
 
 #include "ApplicationOptionsManager.h"
@@ -9,9 +9,9 @@
 namespace plom {
 
 struct OptionsInMemory : IApplicationOptionsStore {
-  std::optional<ApplicationOptionsDto> Kept;
-  void Save(const ApplicationOptionsDto& options) override { Kept = options; }
-  std::optional<ApplicationOptionsDto> Load() override { return Kept; }
+  std::optional<ApplicationOptionsDto> Saved;
+  void Save(const ApplicationOptionsDto& options) override { Saved = options; }
+  std::optional<ApplicationOptionsDto> Load() override { return Saved; }
 };
 
 class CalibrationTest : public SiteTest {
@@ -19,7 +19,7 @@ class CalibrationTest : public SiteTest {
   CalibrationTest() {
     Run(Options->LoadOptions());
     Accuracy = &Owner->Object().Add<PositionAccuracyManager>();
-    Accuracy->SetEnabled(false);  // it is told, and judges nothing
+    Accuracy->SetEnabled(false);  // stores what the tests set, but measures nothing
   }
 
   void Open(GnssMode mode = GnssMode::Internal, DirectionCalibration method = DirectionCalibration::Plom,
@@ -37,12 +37,12 @@ class CalibrationTest : public SiteTest {
     Manager->OnCalibrationFinished.AddListener(&*Owner, [this](const CalibrationResult& result) { Result = result; });
     Manager->StartCalibration(isFirst);
   }
-  bool Reach(CalibrationStep step) {
+  bool WaitForStep(CalibrationStep step) {
     return Rig.RunUntil([&] { return Manager->CurrentState() == step; }, 20);
   }
   RectTransformer& Map() const { return Manager->Controller->RectTransformer(); }
-  float MapTurn() const { return Map().RotationTransform->LocalEuler().z; }
-  GeoCoordinate MapMiddle() const {
+  float MapRotation() const { return Map().RotationTransform->LocalEuler().z; }
+  GeoCoordinate MapCentre() const {
     const TileId tile = TileId::CoordinateToTileId(Site, Manager->ZoomLvl);
     return MapPositionController(MapTile::GetMercatorBounds(tile).Center, Manager->ZoomLvl, Map())
         .GetCurrentGeoCoordinates();

@@ -1,4 +1,4 @@
-// A user on the demo organisation's site, with a receiver and a compass, and a screen that he uses.
+// Test fixture: a phone on the demo organisation's site, with a receiver, a compass and the screen under test.
 #pragma once
 
 #include "../correctors/tests/WalkRig.h"
@@ -24,11 +24,11 @@ struct TestToasts : Component, INotificationManager {
   void HideNotification(const Guid& id) override { Permanent.erase(id); }
 };
 
-// Its first fix may take a while.
+// ReadGnssWithTimeout() takes this number of seconds.
 struct SlowReceiver : Receiver {
   double Seconds = 0;
-  RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return Answer(this); }
-  static RoutineOf<GnssData> Answer(SlowReceiver* receiver) {
+  RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return ReadAfterDelay(this); }
+  static RoutineOf<GnssData> ReadAfterDelay(SlowReceiver* receiver) {
     co_yield plom::Seconds{receiver->Seconds};
     co_yield receiver->ReadGnss();
   }
@@ -50,7 +50,7 @@ class SiteTest : public WithOrganisation<WalkTest> {
 
   SceneObject& Part(std::string_view path) const { return *Screen->FindByPath(path); }
   void Click(std::string_view path) const { Part(path).Get<Button>()->Click(); }
-  std::string Standing() const { return Toasts->Permanent.empty() ? "" : Toasts->Permanent.begin()->second; }
+  std::string PermanentNotice() const { return Toasts->Permanent.empty() ? "" : Toasts->Permanent.begin()->second; }
   void Drag(const Vector2& from, const Vector2& to) {
     Rig.Press(from);
     Rig.MoveTo(to);
