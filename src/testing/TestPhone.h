@@ -16,7 +16,7 @@ namespace plom {
 struct TestSystem : ISystem {
   std::string Name = "<unknown>";  // DeviceModel() is used instead
   std::string Id = "device-1";
-  std::string Speaks = "en";
+  std::string LanguageCode = "en";
   const TemporaryFolder Folder;
   bool HasNetwork = true;
   bool HasQuit = false;
@@ -27,7 +27,7 @@ struct TestSystem : ISystem {
   std::string DeviceId() const override { return Id; }
   std::string OperatingSystem() const override { return "Test OS 1"; }
   std::string ApplicationVersion() const override { return "1.2.3"; }
-  std::string Language() const override { return Speaks; }
+  std::string Language() const override { return LanguageCode; }
   std::filesystem::path DataFolder() const override { return Folder.Path; }
   bool IsNetworkReachable() const override { return HasNetwork; }
   void OpenBrowser(const std::string& address) override { Opened.push_back(address); }

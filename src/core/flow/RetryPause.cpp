@@ -17,7 +17,7 @@ Routine RetryPause::Wait() { return Wait(this); }
 
 Routine RetryPause::Wait(RetryPause* pause) {
   const double endSeconds = CurrentClock().FrameSeconds() + pause->_nextSeconds;
-  pause->_nextSeconds = std::min(2 * pause->_nextSeconds, pause->_longestSeconds);
+  pause->_nextSeconds = std::min(2 * pause->_nextSeconds, pause->_maxSeconds);
   while (HasNetwork()) {
     const double remainingSeconds = endSeconds - CurrentClock().FrameSeconds();
     if (remainingSeconds <= 0) co_return;

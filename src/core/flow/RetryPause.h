@@ -8,12 +8,12 @@ namespace plom {
 
 class RetryPause {
  public:
-  static constexpr double FIRST_SECONDS = 10, LONGEST_SECONDS = 300;
+  static constexpr double FIRST_SECONDS = 10, MAX_SECONDS = 300;
   // First delays for requests that the user is waiting for.
   static constexpr double SEARCH_SECONDS = 3, SIGN_IN_SECONDS = 5;
 
-  explicit RetryPause(double firstSeconds = FIRST_SECONDS, double longestSeconds = LONGEST_SECONDS)
-      : _firstSeconds(firstSeconds), _longestSeconds(longestSeconds), _nextSeconds(firstSeconds) {}
+  explicit RetryPause(double firstSeconds = FIRST_SECONDS, double maxSeconds = MAX_SECONDS)
+      : _firstSeconds(firstSeconds), _maxSeconds(maxSeconds), _nextSeconds(firstSeconds) {}
 
   Routine Wait();                                 // this object must outlive the routine
   void Reset() { _nextSeconds = _firstSeconds; }  // call it after a success
@@ -21,7 +21,7 @@ class RetryPause {
  private:
   static Routine Wait(RetryPause* pause);
 
-  const double _firstSeconds, _longestSeconds;
+  const double _firstSeconds, _maxSeconds;
   double _nextSeconds;
 };
 
