@@ -33,8 +33,8 @@ class TrackingWatch : public Component {
 
   void ShiftCamera(const Vector3& shift);  // only while tracking is lost
 
-  // True from a failed relocalisation or a jump until the receiver has measured the user's position. Until then, the
-  // scene may be in the wrong place.
+  // After a jump or a failed relocalisation, the scene may be in the wrong place. If a receiver corrects the scene,
+  // this is true until it has measured the user's position, but for at most 3 s.
   bool IsReceiverAwaited = false;
 
   // Tracking has a new origin, although it continues as if the phone had not moved. Earlier positions are no longer
@@ -53,7 +53,7 @@ class TrackingWatch : public Component {
 
  private:
   struct Loss {
-    double Since;
+    double Since;                   // monotonic seconds
     Vector3 LastTrackedPosition;    // of the camera in its session
     float MaxReportedDistance = 0;  // the phone's own estimate of the distance from there, in metres
     Vector3 OriginShift{0};         // how far the session's origin has been moved

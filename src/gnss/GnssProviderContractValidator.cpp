@@ -35,10 +35,10 @@ GnssProviderContractValidator::GnssProviderContractValidator(std::unique_ptr<IGn
 }
 
 template <class Callback>
-Callback GnssProviderContractValidator::Once(const std::shared_ptr<bool>& hasEnded, Callback callback) const {
+Callback GnssProviderContractValidator::Once(const std::shared_ptr<bool>& wasCalled, Callback callback) const {
   if (!callback) return callback;  // the provider throws an exception that names it
-  return _gate.Pass([hasEnded, callback = std::move(callback)](const auto&... arguments) {
-    if (!std::exchange(*hasEnded, true)) callback(arguments...);
+  return _gate.Pass([wasCalled, callback = std::move(callback)](const auto&... arguments) {
+    if (!std::exchange(*wasCalled, true)) callback(arguments...);
   });
 }
 

@@ -23,7 +23,7 @@ RoutineOf<double> HeightDetector::Detect(const GeoCoordinate& location) {
   return WaitForHeight(_lastHeight, _lastRequest->Outcome, _timeoutSeconds, _log, _name);
 }
 
-// After a failure, the next request has to wait for some seconds. Otherwise each fix would cause one.
+// After a failure, requests for the same place are paused for some seconds. Otherwise each fix would send one.
 bool HeightDetector::CanReuseRequest(const GeoCoordinate& location) const {
   constexpr double THRESHOLD_METERS = 10;
   if (!_lastRequest || !location.Equals(_lastRequest->Location, THRESHOLD_METERS)) return false;

@@ -19,7 +19,8 @@ class HeightDetector {
   // name: what is requested, for the log.
   HeightDetector(HeightQuery query, Component* host, int timeoutSeconds, LogPtr log, std::string name);
 
-  // Yields metres: the last result at once, or the first one when it arrives. After a timeout or a failure, yields 0.
+  // Yields metres: the last result at once. If there is none yet, waits for the first one, and yields 0 after a timeout
+  // or a failure.
   RoutineOf<double> Detect(const GeoCoordinate& location);
 
  private:

@@ -1,11 +1,11 @@
 // Detects if an external receiver is with the user. It compares how far phone and receiver have moved:
 // - The receiver was left behind if it does not move while the phone is carried away.
 // - A colleague has taken it if it walks away without the phone.
-// - If it drives away from the user, the user sits in the same vehicle.
+// - If it drives away while the user does not walk, the user sits in the same vehicle.
 // - If it is farther away than its connection reaches, the user must have come along.
-// A receiver that was left is with the user again once both are back where they were together, or have moved a step
-// together. After an interruption of tracking, it is unknown if the user has the receiver, until both have moved
-// together.
+// A receiver that was left is with the user again once both are back where they were together. The same applies if both
+// move a step together, unless they are known to be far apart. If tracking was interrupted while the user had the
+// receiver, it is unknown if the user still has it, until the two move together or apart.
 #pragma once
 
 #include "GeoCoordinate.h"

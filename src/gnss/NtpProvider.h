@@ -1,7 +1,8 @@
 // Measures regularly how far the phone's clock is off, and corrects times by the average. If the clock is set while the
 // application runs, network time does not change, because it continues with the monotonic clock. But the monotonic
 // clock may stop while the phone sleeps. So if the clock has changed in a pause, the new time is used until two
-// responses of the server agree. Until the first response, fixes can show that the phone's clock is ahead.
+// responses of the server agree. Until then, and before the first response, fixes can show that the phone's
+// clock is ahead.
 #pragma once
 
 #include <deque>

@@ -45,7 +45,7 @@ class PhoneLocator : public Component {
   void CompareReceiverWith(const GeoCoordinate& userPosition);  // does the comparison if the receiver had no fix then
   void OnLocationPreviewed(const GeoCoordinate& userPosition);  // while the user chooses it on the map
   void OnPreviewCancelled();
-  bool IsReceiverOverridden() const;
+  bool IsReceiverOverridden() const;  // false unless the mode is ExternalWithPrecissionDetection
   // False if the receiver was left behind and tracking has been interrupted since.
   bool IsPhoneLocated() const { return !IsReceiverLeftBehind() || LastSampleWithUser(); }
 

@@ -142,7 +142,7 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
   // A report with its paths has up to 200 KB, and there is an attempt for each metre. So small rotations are reported
   // only every 30 s.
   constexpr float MIN_REPORTED_DEGREES = 1;
-  constexpr double MAX_REPORT_INTERVAL = 30;
+  constexpr double MAX_REPORT_INTERVAL = 30;  // seconds
   if (std::abs(rotation) < MIN_REPORTED_DEGREES &&
       CurrentClock().MonotonicSeconds() < _lastReportAt + MAX_REPORT_INTERVAL)
     return;

@@ -51,7 +51,7 @@ class DirectionCorrector {
   const Ref<SceneObject> _camera;
   const LogPtr _log;
   std::deque<GnssPathNode> _gnssPath;  // of the last 15 s, oldest first; Position is not set
-  Vector2d _antennaOffset;             // when the path was started
+  Vector2d _antennaOffset;             // at heading 0; if it changes, the path starts again
   UtcTime _pathStart{};                // network time; older fixes are ignored
   Attempt _lastAttempt;
   double _lastReportAt = -std::numeric_limits<double>::infinity();  // monotonic seconds

@@ -123,7 +123,7 @@ std::optional<PhoneHeight> ArHeightCorrector::MeasureHeight() {
 }
 
 float ArHeightCorrector::FindGround(const Vector3& camera, float floor) {
-  constexpr float MIN_WALK = 0.5f;           // metres since the last time
+  constexpr float MIN_WALK = 0.5f;           // metres since the last call
   constexpr float GROUND_TOLERANCE = 0.1f;   // metres
   constexpr float TERRAIN_TOLERANCE = 0.5f;  // metres by which the scene's height may be wrong
   const std::vector<float> around = FindLevelsAround(camera);

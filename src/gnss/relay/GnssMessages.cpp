@@ -52,8 +52,8 @@ PLOM_DESCRIBE(SharedAntennaMessage, AntennaPositionOffset)
 
 namespace {
 
-// Returns the member with this name, in any case. Throws if it is missing. Otherwise the fix would be at 0, 0, or have
-// a perfect accuracy.
+// Returns the member with this name, in any case. Throws if it is missing, because the fix would then be at 0, 0, or
+// have a perfect accuracy.
 JsonValue RequireMember(const JsonValue& object, std::string_view name) {
   std::optional<JsonValue> found;
   object.ForEachMember([&](std::string_view member, const JsonValue& value) {

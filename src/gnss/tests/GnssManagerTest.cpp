@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-// Then it returns the newest fix, but raises at most ten events a second.
+// Once connected, the manager returns the newest fix, but raises at most ten events a second.
 TEST_F(GnssManagerTest, ConnectsAtFirstReadGnss) {
   ChooseCompany({.DefaultLatitude = 45.5, .DefaultLongitude = -73.6});
   Rig.Wait(1);
@@ -54,7 +54,8 @@ TEST_F(GnssManagerTest, CorrectsTimestampsInTheFuture) {
   }
 }
 
-// Even if the source repeats them. But a fix that has just arrived is valid, whatever its timestamp.
+// An old fix is invalid, even if the source repeats it. But a fix that has just arrived is valid, whatever its
+// timestamp.
 TEST_F(GnssManagerTest, RejectsOldFixes) {
   auto& time = Owner->Object().Add<TestNtpProvider>();
   Manager->SetNetworkTime(&time);

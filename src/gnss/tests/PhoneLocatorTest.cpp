@@ -227,7 +227,7 @@ TEST_F(PhoneLocatorTest, RequestsGeoidHeightOncePerPlace) {
   EXPECT_EQ(Rig.LogCount("no answer"), 1);
   landscape->Fails = false;
   EXPECT_EQ(getUndulation(180), 2);
-  EXPECT_EQ(landscape->Requests, 7);  // after a failure, there is a pause
+  EXPECT_EQ(landscape->Requests, 7);  // after a failure, requests for the same place are paused
   Rig.Wait(10, 1);
   getUndulation(180);
   Rig.Wait(0.4);

@@ -5,8 +5,8 @@
 
 namespace plom {
 
-// False while tracking is lost. Also false after it has jumped or relocalisation has failed, until the receiver has
-// measured the user's position.
+// False while tracking does not work, except on phones that do not support it. Also false for up to 3 s after a jump or
+// a failed relocalisation, see TrackingWatch::IsReceiverAwaited.
 bool IsTrackingUsable();
 // If tracking is not usable, shows a warning and returns false. The caller must then ignore the input, and undo what
 // the user has moved on the screen.

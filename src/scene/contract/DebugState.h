@@ -19,7 +19,7 @@ enum class DirectionCorrectionMode {
 };
 PLOM_DESCRIBE_ENUM(DirectionCorrectionMode, Move, Always)
 
-// Strict also requires that the user has walked straight and with few stops.
+// Strict also requires a straight walk with few stops and few looks to the side.
 enum class DirectionCorrectionSeverity { Strict, NotStrict };
 PLOM_DESCRIBE_ENUM(DirectionCorrectionSeverity, Strict, NotStrict)
 

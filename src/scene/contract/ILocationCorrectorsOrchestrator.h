@@ -19,7 +19,7 @@ class ILocationCorrectorsOrchestrator {
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> OnDirectionCorrected;
   Event<float /*userHeightMetres*/> OnArHeightCorrected;
   Event<> OnGnssHeightCorrected;
-  Event<const GeoCoordinate& /*userLocation*/> OnReloadSceneRequested;  // the user is outside the loaded area
+  Event<const GeoCoordinate& /*userLocation*/> OnReloadSceneRequested;  // the user is too far away to move the scene
 
   // The corrections are paused until Resume() is called.
   virtual void Start() = 0;

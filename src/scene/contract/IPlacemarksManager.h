@@ -31,7 +31,7 @@ class IPlacemarksManager {
   // copy.
   virtual PlacemarkRefPtr FindPlacemarkRef(const PlacemarkController& controller) const = 0;
   virtual void SelectPlacemark(const Guid& dataSourceId, const std::string& placemarkId) const = 0;
-  virtual PlacemarkRefs GetAllPlacemasks() const = 0;                                // sorted by layer
+  virtual PlacemarkRefs GetAllPlacemasks() const = 0;                                // grouped by layer
   virtual TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const = 0;  // or null
 };
 

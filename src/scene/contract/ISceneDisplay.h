@@ -7,8 +7,8 @@
 
 namespace plom {
 
-// How objects are drawn while a virtual pit is open: only the parts inside it (PitViewClippingMode), or everything that
-// is visible through its opening (PortalMode). Without a pit it is TransparentMode.
+// How objects are drawn while a virtual pit is open: only the parts inside it (PitViewClippingMode), or all parts that
+// are visible through its opening and not deeper than the pit (PortalMode). Without a pit it is TransparentMode.
 enum class RenderMode { TransparentMode, PitViewClippingMode, PortalMode };
 PLOM_DESCRIBE_ENUM(RenderMode, TransparentMode, PitViewClippingMode, PortalMode)
 

@@ -142,7 +142,7 @@ TEST_F(CorrectorsTest, CorrectsByTimeDistanceOrStandstill) {
   }
 }
 
-// For example under trees. If a receiver reports no accuracy, it may be accurate, so its fixes are always used.
+// Under trees, fixes may be poor. If a receiver reports no accuracy, it may be accurate, so its fixes are always used.
 TEST_F(CorrectorsTest, IgnoresPoorFixAfterBetterOne) {
   const struct {
     const char* What;

@@ -136,7 +136,7 @@ TEST_F(MeasuredGroundTest, StreetStaysGroundWhenEnteringTrench) {
 }
 
 // Before the trench, the phone hangs from the user's hand or is locked. The user lifts it beside the trench or over it.
-// By then, the scene's height is slightly or completely wrong. On dark asphalt, tracking may have found no street
+// By then, the scene's height may be slightly or completely wrong. On dark asphalt, tracking may have found no street
 // before, or may find none afterwards.
 TEST_F(MeasuredGroundTest, StreetStaysGroundWhenLiftingPhone) {
   enum TrackingCase { TrackingWorks, RelocalisationFails, PhoneIsLocked };
@@ -254,7 +254,8 @@ TEST_F(MeasuredGroundTest, FindsSteepStreetWithoutTerrain) {
   EXPECT_NEAR(Ground, 0, 0.1f);
 }
 
-// This ends when most surfaces around the user are found, or when the user calibrates.
+// With a new origin, any floor counts as the ground until most surfaces around the user are found, or until the user
+// calibrates.
 TEST_F(MeasuredGroundTest, AnyFloorIsGroundAfterNewOrigin) {
   const std::vector<Block> trench{{0, -0.5f, 60, 0.5f, -1.2f}};
   for (const bool isCalibrated : {false, true}) {
