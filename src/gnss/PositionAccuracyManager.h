@@ -56,7 +56,7 @@ class PositionAccuracyManager : public Component {
 
  private:
   bool HasLostTracking() const;
-  bool UsesInternalReceiver() const;  // its fixes can show that the scene is wrong, but not that it is right
+  bool UsesInternalReceiver() const;  // its fixes are only rated as ErrorAccuracy or Undetectable
   void OnNewFix(const GnssData& fix);
   void MeasureDistanceWithoutFix();
   void AccuracyProcessing();
