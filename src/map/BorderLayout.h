@@ -1,4 +1,4 @@
-// Colours a framed widget: its own image is the frame, its child "Border" what the frame encloses.
+// Sets the colours of a widget with a frame: its own image is the frame, and its child "Border" is the area inside.
 #pragma once
 
 #include "Graphics2d.h"

@@ -10,7 +10,7 @@
 namespace plom {
 namespace {
 
-void ExpectTile(const Ref<MapTile>& tile) {
+void ThrowIfDestroyed(const Ref<MapTile>& tile) {
   if (!tile) throw std::invalid_argument("Map tile has to exist and not be destroyed.");
 }
 
@@ -20,18 +20,18 @@ GoogleStreetViewCoverageProvider::GoogleStreetViewCoverageProvider(SceneObject* 
     : _apiClient(SessionProperties()),
       _container(container),
       _log(LogManager::GetLogger<GoogleStreetViewCoverageProvider>()),
-      _loading(std::make_shared<std::set<std::string>>()) {
+      _loadingTiles(std::make_shared<std::set<std::string>>()) {
   ThrowIfEmpty(_container, "container");
 }
 
-// With all pictures: the map may show other tiles when the mode comes again.
+// Hides each picture, too, because the map may show other tiles when the overlay is shown again.
 void GoogleStreetViewCoverageProvider::Hide() {
   for (SceneObject* picture : _container->Children()) picture->SetActive(false);
   _container->SetActive(false);
-  RemoveOrphans();
+  RemoveUnusedPictures();
 }
 
-void GoogleStreetViewCoverageProvider::RemoveOrphans() {
+void GoogleStreetViewCoverageProvider::RemoveUnusedPictures() {
   std::erase_if(_tiles, [](const auto& tile) { return !tile.second; });
   for (SceneObject* picture : _container->Children())
     if (!_tiles.contains(picture->Name())) Destroy(Ref(picture));
@@ -40,16 +40,17 @@ void GoogleStreetViewCoverageProvider::RemoveOrphans() {
 void GoogleStreetViewCoverageProvider::Clear() { DestroyChildren(*_container); }
 
 void GoogleStreetViewCoverageProvider::LoadAdditionalData(const Ref<MapTile>& mapTile) {
-  ExpectTile(mapTile);
+  ThrowIfDestroyed(mapTile);
   const std::string& name = mapTile->Object().Name();
   _tiles[name] = mapTile;
-  if (SceneObject* known = _container->FindChild(name)) return known->SetActive(true);
-  if (_loading->insert(name).second) mapTile->StartRoutine(Load(this, mapTile));  // ends with the tile
+  if (SceneObject* picture = _container->FindChild(name)) return picture->SetActive(true);
+  if (_loadingTiles->insert(name).second) mapTile->StartRoutine(Load(this, mapTile));  // stops if the tile is destroyed
 }
 
 Routine GoogleStreetViewCoverageProvider::Load(GoogleStreetViewCoverageProvider* provider, Ref<MapTile> tile) {
   const std::string name = tile->Object().Name();
-  const std::shared_ptr<void> ending(nullptr, [name, loading = provider->_loading](void*) { loading->erase(name); });
+  const std::shared_ptr<void> removeFromLoading(
+      nullptr, [name, loadingTiles = provider->_loadingTiles](void*) { loadingTiles->erase(name); });
   const TileId& id = tile->TileId();
   const auto loading = AsTask(provider->_apiClient.GetStreetViewCoverageImage(id.X(), id.Y(), id.Zoom()));
   co_yield loading.Run();
@@ -68,13 +69,13 @@ void GoogleStreetViewCoverageProvider::AddPicture(const MapTile& tile, TexturePt
   image.Object().SetLocalPosition(tile.Object().LocalPosition());
   image.Object().SetActive(_container->IsActiveSelf());
   image.Object().Add<TapGesture>().Tapped.AddListener(
-      this, [this](const PointerEvent& finger, int) { StreetViewLocationSelectedEvent.Invoke(finger.Position); });
-  RemoveOrphans();
+      this, [this](const PointerEvent& tap, int) { StreetViewLocationSelectedEvent.Invoke(tap.Position); });
+  RemoveUnusedPictures();
 }
 
 void GoogleStreetViewCoverageProvider::UnloadAdditionalData(const Ref<MapTile>& mapTile) {
-  ExpectTile(mapTile);
-  if (SceneObject* known = _container->FindChild(mapTile->Object().Name())) known->SetActive(false);
+  ThrowIfDestroyed(mapTile);
+  if (SceneObject* picture = _container->FindChild(mapTile->Object().Name())) picture->SetActive(false);
 }
 
 }  // namespace plom

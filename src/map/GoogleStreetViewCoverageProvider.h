@@ -1,4 +1,4 @@
-// Shows over the map where pictures of the streets exist. A press there is told.
+// Shows an overlay on the map with the streets that have street pictures. Raises an event when the user taps it.
 #pragma once
 
 #include <map>
@@ -14,28 +14,28 @@ namespace plom {
 
 class GoogleStreetViewCoverageProvider : public Subscriber {
  public:
-  // The container moves with the map's tiles; it is shown only in the mode.
+  // The container moves with the map's tiles. Show() makes it visible.
   explicit GoogleStreetViewCoverageProvider(SceneObject* container);
 
   Event<const Vector2& /*pixels*/> StreetViewLocationSelectedEvent;
 
   void Show() { _container->SetActive(true); }
   void Hide();
-  void Clear();  // for a new map
-  // std::invalid_argument for a tile that is gone.
+  void Clear();  // removes all overlay pictures, for a new map
+  // Both throw std::invalid_argument if the tile has been destroyed.
   void LoadAdditionalData(const Ref<MapTile>& mapTile);
   void UnloadAdditionalData(const Ref<MapTile>& mapTile);
 
  private:
   static Routine Load(GoogleStreetViewCoverageProvider* provider, Ref<MapTile> tile);
   void AddPicture(const MapTile& tile, TexturePtr picture);
-  void RemoveOrphans();  // whose tile has gone
+  void RemoveUnusedPictures();  // of destroyed tiles
 
   const ApiClient _apiClient;
   const Ref<SceneObject> _container;
   const LogPtr _log;
-  const std::shared_ptr<std::set<std::string>> _loading;  // names of tiles
-  std::map<std::string, Ref<MapTile>> _tiles;             // that have been asked for
+  const std::shared_ptr<std::set<std::string>> _loadingTiles;  // names of the tiles whose picture is loading
+  std::map<std::string, Ref<MapTile>> _tiles;                  // by name: all tiles passed to LoadAdditionalData
 };
 
 }  // namespace plom

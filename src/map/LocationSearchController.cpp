@@ -27,7 +27,7 @@ void LocationSearchController::OnCreated() {
   InputField->EditEnded.AddListener(this, [this](const std::string&) { DeselectSearchField(); });
 }
 
-// A card or a menu has lain over the map, and ended the search.
+// A card or menu over the map disables this bar, which stops a running search. This starts it again.
 void LocationSearchController::OnEnabled() {
   if (_isShown && _variants.empty() && SearchState->IsActiveSelf()) SearchInputChanged(InputField->Text());
 }
@@ -40,7 +40,7 @@ void LocationSearchController::Show() {
   InputField->Unfocus();
   InputField->SetText("");
   ClearButton->SetActive(false);
-  InputField->Focus();  // the keyboard opens
+  InputField->Focus();  // opens the keyboard
 }
 
 void LocationSearchController::Hide() {
@@ -50,37 +50,37 @@ void LocationSearchController::Hide() {
   Object().SetActive(false);
 }
 
-// Whatever was searched before, the newest text counts.
+// Stops the previous search.
 void LocationSearchController::SearchInputChanged(const std::string& input) {
-  _searching.Stop();
+  _searchRoutine.Stop();
   ClearVariants();
-  if (!input.empty()) _searching = StartRoutine(Search(input));
+  if (!input.empty()) _searchRoutine = StartRoutine(Search(input));
 }
 
 Routine LocationSearchController::Search(std::string input) {
   constexpr auto FIELDS = BasicOutputFields::FormattedAddress | BasicOutputFields::Geometry | BasicOutputFields::Name;
   RetryPause pause(RetryPause::SEARCH_SECONDS);
   while (true) {
-    const auto searching = AsTask(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, FIELDS));
-    co_yield searching.Run();
-    if (!searching.IsFaulted()) {
+    const auto search = AsTask(_googlePlacesApiClient.FindPlace(input, InputType::TextQuery, FIELDS));
+    co_yield search.Run();
+    if (!search.IsFaulted()) {
       using enum PlacesStatusCodeViewModel;
-      const PlaceViewModel found = searching.Result();
-      if (found.Status == OK) ShowVariants(found.Candidates);
-      if (found.Status == OK || found.Status == ZERO_RESULTS) co_return;
-      WriteLog(LogKind::Warning, Format("Place search status - '{0}': {1}", found.Status, found.ErrorMessage));
-      if (found.Status != UNKNOWN_ERROR) co_return;
+      const PlaceViewModel result = search.Result();
+      if (result.Status == OK) ShowVariants(result.Candidates);
+      if (result.Status == OK || result.Status == ZERO_RESULTS) co_return;
+      WriteLog(LogKind::Warning, Format("Place search status - '{0}': {1}", result.Status, result.ErrorMessage));
+      if (result.Status != UNKNOWN_ERROR) co_return;
     } else {
-      WriteException(searching.Exception());
-      if (IsRefused(searching.Exception())) co_return;
+      WriteException(search.Exception());
+      if (IsRefused(search.Exception())) co_return;
     }
-    co_yield pause.Wait();  // what was typed in a dead spot is found behind it
+    co_yield pause.Wait();  // then retries, so a search without a network succeeds later
   }
 }
 
 void LocationSearchController::ShowVariants(const std::vector<CandidateViewModel>& candidates) {
   if (candidates.empty()) return;
-  VariantsContainer->SetActive(true);  // the keyboard may be closed already
+  VariantsContainer->SetActive(true);  // a touch outside the bar may have hidden it
   ToggleVariantsPopUpBarState(true);
   const std::size_t count = std::min(candidates.size(), MAX_LOCATION_VARIANTS_COUNT);
   for (std::size_t i = 0; i < count; ++i) {
@@ -108,14 +108,14 @@ void LocationSearchController::DeselectSearchField() {
   if (_isShown && InputField->Text().empty()) LocationSearchCanceled.Invoke();
 }
 
-// What was found stays without the keyboard, until a finger goes elsewhere.
+// The list stays open when the keyboard closes. A touch outside the search bar hides it.
 void LocationSearchController::OnEveryFrame() {
   if (_variants.empty()) return;
-  const auto fingers = PressedPointers();
-  const bool isElsewhere = std::ranges::any_of(fingers, [this](const PointerEvent& finger) {
-    return !finger.Hit.Target || !finger.Hit.Target->IsChildOf(Object());
+  const auto touches = PressedPointers();
+  const bool isTouchOutside = std::ranges::any_of(touches, [this](const PointerEvent& touch) {
+    return !touch.Hit.Target || !touch.Hit.Target->IsChildOf(Object());
   });
-  if (isElsewhere) HideVariants();
+  if (isTouchOutside) HideVariants();
 }
 
 void LocationSearchController::HideVariants() {
@@ -129,13 +129,13 @@ void LocationSearchController::SearchButtonClicked() {
 }
 
 void LocationSearchController::SelectLocation(const CandidateViewModel& candidate) {
-  const CandidateViewModel chosen = candidate;                     // its row goes
-  InputField->SetTextSilently(chosen.GetReadableIdentificator());  // which is no new search
+  const CandidateViewModel selected = candidate;                     // a copy, because ClearVariants destroys the row
+  InputField->SetTextSilently(selected.GetReadableIdentificator());  // does not start a search
   ClearVariants();
-  LocationSelected.Invoke({chosen.Geometry.Location.Latitude, chosen.Geometry.Location.Longitude});
+  LocationSelected.Invoke({selected.Geometry.Location.Latitude, selected.Geometry.Location.Longitude});
   SearchState->SetActive(false);
   RepresentationState->SetActive(true);
-  RepresentationState->GetInChildren<TextGraphic>(true)->SetText(chosen.GetReadableIdentificator());
+  RepresentationState->GetInChildren<TextGraphic>(true)->SetText(selected.GetReadableIdentificator());
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// The map's search bar: the user types a name or an address and chooses among the places that are found.
+// The map's search bar. The user types a name or an address and selects one of the places found.
 #pragma once
 
 #include "Button.h"
@@ -10,7 +10,7 @@ namespace plom {
 
 using LocationVariantSelected = Event<const CandidateViewModel&>;
 
-// One place in the list.
+// One row in the list of places found.
 class LocationVariant : public Component {
  public:
   LocationVariantSelected LocationVariantSelectedEvent;
@@ -29,9 +29,9 @@ class LocationSearchController : public Component {
   using VariantTemplate = LocationVariant& (*)(SceneObject& parent);
 
   Ref<plom::InputField> InputField;
-  VariantTemplate LocationVariantTemplate = nullptr, LocationVariantFooterTemplate = nullptr;  // the last row's own
+  VariantTemplate LocationVariantTemplate = nullptr, LocationVariantFooterTemplate = nullptr;  // footer: the last row
   Ref<SceneObject> VariantsContainer, VariantBackground;
-  Ref<SceneObject> SearchState, RepresentationState;  // typing, and the chosen place
+  Ref<SceneObject> SearchState, RepresentationState;  // bar with the input field; bar with the selected place
   Ref<SceneObject> ClearButton;
 
   GeoEvent LocationSelected;
@@ -63,7 +63,7 @@ class LocationSearchController : public Component {
 
   const GooglePlacesApiClient _googlePlacesApiClient;
   std::vector<Ref<LocationVariant>> _variants;
-  RoutineHandle _searching;
+  RoutineHandle _searchRoutine;
   bool _isShown = false;
 };
 

@@ -5,14 +5,14 @@
 namespace plom {
 namespace {
 
-constexpr float DIMMED_BUBBLE = 0.2f, DIMMED_MENU = 0.4f;
+constexpr float DISABLED_BUBBLE_ALPHA = 0.2f, DISABLED_MENU_ALPHA = 0.4f;
 
 }  // namespace
 
 void BubbleButtonController::SetActive(BubbleState state) {
-  const bool isOffered = IsOffered(state);
-  for (const auto& part : {Icon, Label}) part->SetTint(WHITE.WithAlpha(isOffered ? 1 : DIMMED_BUBBLE));
-  Object().Get<Button>()->SetInteractable(isOffered);
+  const bool isEnabled = IsEnabledIn(state);
+  for (const auto& graphic : {Icon, Label}) graphic->SetTint(WHITE.WithAlpha(isEnabled ? 1 : DISABLED_BUBBLE_ALPHA));
+  Object().Get<Button>()->SetInteractable(isEnabled);
 }
 
 void StreetViewButton::SetActive(BubbleState state) {
@@ -22,7 +22,7 @@ void StreetViewButton::SetActive(BubbleState state) {
 }
 
 void ButtonMapMenu::SetActive(bool state) {
-  Icon->SetTint(WHITE.WithAlpha(state ? 1 : DIMMED_MENU));
+  Icon->SetTint(WHITE.WithAlpha(state ? 1 : DISABLED_MENU_ALPHA));
   Object().Get<Button>()->SetInteractable(state);
 }
 
@@ -35,9 +35,9 @@ void MapBubbleController::OnCreated() {
 }
 
 void MapLoaderContoller::OnEveryFrame() {
-  const float turned = SpinSpeed * static_cast<float>(CurrentClock().FrameDelta());
+  const float degrees = SpinSpeed * static_cast<float>(CurrentClock().FrameDelta());
   if (SceneObject* valve = Object().FindChild("Valve"))
-    valve->SetLocalRotation(AngleAxis(-turned, FORWARD) * valve->LocalRotation());
+    valve->SetLocalRotation(AngleAxis(-degrees, FORWARD) * valve->LocalRotation());
 }
 
 }  // namespace plom

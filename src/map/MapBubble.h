@@ -1,4 +1,4 @@
-// The buttons round the map, and which of them can be used while one thing is being done.
+// The buttons over the map. While the user does one thing, such as adjusting, the other buttons are disabled.
 #pragma once
 
 #include "Button.h"
@@ -11,7 +11,7 @@ PLOM_DESCRIBE_ENUM(BubbleState, StreetView, Adjust, Layers, Meashure, All)
 
 using BubbleButtonChanged = Event<BubbleState>;
 
-// Each stands for one state and is offered in that and in "All".
+// A button belongs to one state. It is enabled in this state and in "All".
 class IBubbleButton {
  public:
   virtual ~IBubbleButton() = default;
@@ -27,20 +27,20 @@ class BubbleButtonController : public Component, public IBubbleButton {
   void Init(BubbleState state) override { _state = state; }
 
  protected:
-  bool IsOffered(BubbleState state) const { return state == BubbleState::All || state == _state; }
+  bool IsEnabledIn(BubbleState state) const { return state == BubbleState::All || state == _state; }
 
  private:
   BubbleState _state = BubbleState::All;
 };
 
-// Turns into a close button while it is being used.
+// Shows a close icon while the street view mode is on.
 class StreetViewButton : public BubbleButtonController {
  public:
   Ref<Graphic> CloseIcon;
   void SetActive(BubbleState state) override;
 };
 
-// One of the buttons beside the bubble.
+// A button outside the bubble, such as the main menu's.
 class ButtonMapMenu : public Component {
  public:
   Ref<Graphic> Icon;
@@ -56,10 +56,10 @@ class MapBubbleController : public Component {
   void OnCreated() override;
 };
 
-// Turns its part "Valve" while tiles are on their way.
+// Rotates its child "Valve" while tiles are loading.
 class MapLoaderContoller : public Component {
  public:
-  float SpinSpeed = 100;  // degrees a second
+  float SpinSpeed = 100;  // degrees per second
   void OnEveryFrame() override;
 };
 

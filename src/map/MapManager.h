@@ -1,5 +1,5 @@
-// The map's screen: where the user is, what lies round him, and from there on to a searched place, a street's pictures
-// or the scene.
+// The map screen. It shows the user's position and the placemarks round it. The user can search for places, open street
+// pictures, and correct the scene's position and rotation.
 #pragma once
 
 #include "AdjustmentCalibrationSliderController.h"
@@ -34,30 +34,30 @@ enum class MapEvent {
 PLOM_DESCRIBE_ENUM(MapEvent, AdjustmentRequested, StreetViewRequested, AdjustmentFinished, StreetViewHideRequested,
                    LocationSearchRequested, LocationSelected, LocationSearchCanceled)
 
-using UserPositionChangedEvent = Event<const GeoCoordinate&, float /*turnedByDegrees*/>;
+using UserPositionChangedEvent = Event<const GeoCoordinate&, float /*rotationDegrees*/>;
 using StreetViewRequestedEvent = GeoEvent;
 
-// On the root of the screen. It looks up its parts by their paths.
+// Component of the screen's root object. It finds its widgets by their paths.
 class MapManager : public Component {
  public:
   using State = MapState;
 
   MapManager();
 
-  int ZoomLvl = 18;  // at which the map begins
+  int ZoomLvl = 18;  // initial zoom level
   Ref<FillingTimerController> CloseButtonFillingTimerController, StreetViewFillingTimerController;
   Ref<plom::LocationSearchController> LocationSearchController;
-  Ref<SceneObject> AdditionalDataContainer;  // of the pictures that show where there are street pictures
+  Ref<SceneObject> AdditionalDataContainer;  // overlay of the streets that have street pictures
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
   Ref<SceneObject> Compass;
 
   Event<> CloseMapRequested, MainMenuRequested, SceneLayersMenuRequested;
-  UserPositionChangedEvent OnUserPositionChanged;  // by hand, on the map
+  UserPositionChangedEvent OnUserPositionChanged;  // the user has adjusted the scene on the map
   StreetViewRequestedEvent OnStreetViewRequested;
 
-  // What the application does. The providers take effect with the next load.
-  void LoadMap();  // anew, around the user, or where he has moved it
-  void ShowMap();  // as it was left, in its normal state
+  // Called by the application. New map providers take effect at the next LoadMap().
+  void LoadMap();  // creates the map round the user, or round the place to which the user has moved it
+  void ShowMap();  // shows the existing map in its default state
   void HideMap() { Object().SetActive(false); }
   void ShowMapControls();
   void HideMapControls();
@@ -71,7 +71,7 @@ class MapManager : public Component {
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);
   State CurrentState() const { return _fsm.GetCurrentState(); }
 
-  // What the user does.
+  // Called when the user taps a placemark or a button.
   void SelectPlacemark(SceneObject& placemarkObject);
   void MainMenuButtonClicked() { MainMenuRequested.Invoke(); }
   void SceneLayersMenuButtonClicked() { SceneLayersMenuRequested.Invoke(); }
@@ -89,37 +89,37 @@ class MapManager : public Component {
   using Fsm = TransitionTableFsm<MapEvent, MapState, MapManager>;
 
   void BuildStateMachine();
-  void ListenToControls();
+  void AddListeners();
   void TriggerEvent(MapEvent event) { _fsm.TriggerEvent(event, false); }
   RectTransformer& Transformer() const;
   TransformGesture& MapGesture() const { return *Transformer().Object().Get<TransformGesture>(); }
-  float MapTurn() const { return Transformer().RotationTransform->LocalEuler().z; }
+  float MapRotation() const { return Transformer().RotationTransform->LocalEuler().z; }
 
-  bool HasScenePlace() const;
-  GeoCoordinate PlaceOfUser() const;
-  GeoCoordinate DefaultPlace() const;
-  GeoCoordinate PlaceOf(const GnssData& fix) const;
-  void Open();
+  bool HasScenePosition() const;
+  GeoCoordinate UserPosition() const;
+  GeoCoordinate DefaultPosition() const;
+  GeoCoordinate PhonePositionFrom(const GnssData& fix) const;
+  void ActivateIfHidden();
   void InitializeMap(const GeoCoordinate& location);
-  void GoTo(const GeoCoordinate& place);
-  void FindFirstPlace();
+  void CentreOn(const GeoCoordinate& place);
+  void StartReadingFirstFix();
   Routine ReadFirstFix();
-  void FollowFix(const GnssData& fix);
-  void PlaceScene(const GnssData& fix) const;
+  void OnNewFix(const GnssData& fix);
+  void MoveSceneToFix(const GnssData& fix) const;
   void StartUpdates();
   void UpdateUserPosition();
   void UpdateGnssMarkerPosition();
   void UpdateColorUserPositionButton();
-  void TellWhatIsMissing();
+  void UpdateMissingWarning();
 
   void ActivateAdjustmentScreen();
   void DisableAdjustmentScreen();
   void SliderValueChanged(float newRotation);
-  void TellAdjustment();
+  void ReportAdjustment();
   void ShowSearchBar();
   void HideSearchBar();
   void LocationSelected(const GeoCoordinate& coordinate);
-  void PlacePin();
+  void UpdatePinPosition();
   void LocationSearchCanceled();
   void LoadStreetViewCoverage();
   void UnloadStreetViewCoverage();
@@ -129,7 +129,7 @@ class MapManager : public Component {
 
   const LogPtr _log;
   Fsm _fsm;
-  RoutineHandle _fsmRoutine, _readingFix, _checkingStreetView;
+  RoutineHandle _fsmRoutine, _firstFixRoutine, _streetViewRoutine;
   MapPositionPtr _mapPositionController;
   Ref<MapPlacemarkProvider> _mapPlacemarkProvider;
   Ref<TileProvider> _tileProvider;
@@ -139,21 +139,24 @@ class MapManager : public Component {
   Ref<MapBubbleController> _bubble;
   std::unique_ptr<GoogleStreetViewCoverageProvider> _additionalDataLoader;
   struct {
-    GeoCoordinate Middle;  // of the map
-    float Turn = 0;
-    Vector3 PositionWithoutJumps{0};  // in the world, as the scene may be set right meanwhile
+    GeoCoordinate MapCentre;
+    float MapRotation = 0;
+    // In world coordinates, because the scene may be corrected during the adjustment.
+    Vector3 PositionWithoutJumps{0};
     float CameraHeading = 0;
     double Seconds = 0;  // monotonic
-  } _adjustedFrom;
+  } _adjustmentStart;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
-  GeoCoordinate _pinnedPlace;           // that was searched
-  std::optional<double> _missingSince;  // monotonic seconds, while pipes may be missing in view
-  PersistentWarning _ofMissing;
+  GeoCoordinate _pinPosition;  // selected in the search
+  // Monotonic seconds. Empty if no placemarks are missing in view.
+  std::optional<double> _placemarksMissingSince;
+  PersistentWarning _missingWarning;
   bool _accuracyVisible = false;
-  bool _areControlsShown = true;  // no card or menu lies over the map
-  bool _isViewTouched = false;    // since the map was shown: no late fix moves it then
-  bool _isAdjusted = false;       // by hand, so that no fix knows better
+  bool _areControlsVisible = true;  // false while a card or menu is over the map
+  // True if the user has moved the view since the map was shown. A late first fix then does not move it.
+  bool _hasUserMovedView = false;
+  bool _isSceneAdjusted = false;  // by the user: fixes no longer move the scene
 };
 
 void BuildMapScreen(SceneObject& root);

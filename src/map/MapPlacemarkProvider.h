@@ -1,5 +1,6 @@
-// Draws the organisation's placemarks on the map: symbols, bands and areas, tile by tile, for the layers that are
-// chosen. A tap on a symbol or a band selects it; a selected symbol stays in sight whatever becomes of its tile.
+// Draws the organisation's placemarks on the map, tile by tile: points as symbols, and lines and areas. Only active
+// layers are visible. A tap on a symbol or line selects it. The marker of a selected symbol stays visible even if its
+// tile is removed.
 #pragma once
 
 #include "IMapPlacemarksProvider.h"
@@ -15,9 +16,9 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   MapPlacemarkProvider();
 
   Ref<SceneObject> PointPlacemarkContainer, LinePlacemarksContainer, AreaPlacemarksContainer;
-  Ref<SceneObject> SelectionContainer;  // above them
+  Ref<SceneObject> SelectionContainer;  // in front of the other containers
   Ref<plom::RectTransformer> RectTransformer;
-  MapPositionPtr MapPositionController;  // before any tile asks
+  MapPositionPtr MapPositionController;  // must be set before CreatePlacemarks
   Event<SceneObject&> PlacemarkTapped;
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
@@ -28,9 +29,10 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
   void ClearPlacemarksSymbols() { _symbols = std::make_shared<MapSymbols>(); }
 
-  // A marker of its own for what is about to be selected, until nothing is. Of a band it is the band itself.
+  // Creates a separate marker for the tapped point and returns it. The marker exists until the selection ends. For a
+  // line, returns the tapped object itself.
   SceneObject& ShowSelectionMarker(SceneObject& tapped);
-  void UpdateSelectionPosition();  // on a map that has begun anew
+  void UpdateSelectionPosition();  // call it after MapPositionController has changed
 
   void OnEnabled() override;
   void OnDisabled() override;
@@ -39,63 +41,65 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
  private:
   using Layers = std::vector<Guid>;
   using Placemarks = std::vector<PlacemarkPtr>;
-  struct Known {
+  struct CachedLayer {
     Placemarks Records;
-    Moment AskedAt;
+    Moment RequestedAt;
   };
   struct Tile {
-    std::unordered_multimap<std::string, Ref<PlacemarkController>> Drawn;  // by id; several for one of several parts
-    std::unordered_map<Guid, Moment> AskedAt;                              // when for each layer that is drawn
-    std::unordered_set<Guid> InPart;                                       // layers whose last answer was not whole
-    std::vector<RoutineHandle> Drawing;                                    // beside the tile's own routine
+    // By record id. A record may have several parts.
+    std::unordered_multimap<std::string, Ref<PlacemarkController>> Drawn;
+    std::unordered_map<Guid, Moment> RequestedAt;  // time of the request, for each layer that is drawn
+    std::unordered_set<Guid> IncompleteLayers;     // layers whose last response was incomplete
+    std::vector<RoutineHandle> DrawRoutines;       // in addition to the routine of the MapTile
     bool IsShown = true;
   };
 
-  bool IsFresh(const Guid& layer, const Moment& askedAt) const;
-  const Known* FindKnown(const TileId& tile, const Guid& layer) const;
-  Routine DrawKnown(TileId tileId, Layers layers);
-  Routine Read(TileId tileId, Layers layers);
+  bool IsUpToDate(const Guid& layer, const Moment& requestedAt) const;
+  const CachedLayer* FindCached(const TileId& tile, const Guid& layer) const;
+  Routine DrawCached(TileId tileId, Layers layers);
+  Routine LoadLayers(TileId tileId, Layers layers);
   RoutineOf<TileAnswer> Search(TileId tileId, Layers layers);
-  Routine Draw(TileId tileId, Placemarks placemarks, bool areNews);
-  Placemarks DrawnOf(const TileId& tile, const Layers& layers) const;
-  Placemarks SeenWithout(const TileId& tile, const Layers& layers) const;
+  Routine Draw(TileId tileId, Placemarks placemarks, bool isFromResponse);
+  Placemarks FindDrawn(const TileId& tile, const Layers& layers) const;
+  Placemarks FindVisibleElsewhere(const TileId& tile, const Layers& layers) const;
 
-  void Load(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines, MapSymbols& symbols);
+  void AddPlacemark(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
+                    MapSymbols& symbols);
   void AddPoints(const TileId& tile, const PlacemarkPtr& placemark, const MapSymbols& symbols);
   void AddLine(const TileId& tile, const PlacemarkPtr& placemark, const std::vector<MapLine>& lines,
                MapSymbols& symbols);
   void AddAreas(const TileId& tile, const PlacemarkPtr& placemark, MapSymbols& symbols);
   void Register(const TileId& tile, SceneObject& object, const PlacemarkPtr& placemark,
                 std::shared_ptr<IHighlighter> highlighter);
-  void SelectByTap(SceneObject& touched);
+  void AddTapGesture(SceneObject& touched);
   bool IsMarker(const SceneObject& object) const;
   void TapNearest(const Vector2& pixel) const;
   bool IsDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const;
-  void FollowMove(const PlacemarkPtr& point);
+  void MoveMarkers(const PlacemarkPtr& point);
 
-  bool IsCovered(const PlacemarkController& drawn) const;
-  void ShowDrawn(const Tile& tile) const;
-  void DropSelection();
+  bool IsHiddenBySelection(const PlacemarkController& drawn) const;
+  void UpdateVisibility(const Tile& tile) const;
+  void RemoveSelectionMarker();
 
-  void ShowChosenLayers();
+  void ShowActiveLayers();
   void InvalidateLayer(const Guid& layer);
   void InvalidateOldTiles();
   template <class Condition>
   void DestroyWhere(Tile& tile, Condition condition);
   static void StopDrawing(Tile& tile);
-  void ForgetOtherCompany();
+  void ClearIfCompanyChanged();
 
   const LogPtr _log;
   std::unordered_map<TileId, Tile> _tiles;
-  std::unordered_map<TileId, std::map<Guid, Known>> _placemarksCache;  // by layer; an empty one has nothing there
-  Moment _freshSince;                                                  // what was asked for earlier is out of date
-  std::unordered_map<Guid, Moment> _invalidatedAt;                     // the same for single layers
-  // Replaced as a whole, never emptied: drawings under way keep the symbols that they began with.
+  std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by layer; a layer may be empty
+  Moment _validSince;                                                        // earlier requests are out of date
+  std::unordered_map<Guid, Moment> _invalidatedAt;                           // the same limit for single layers
+  // Replaced, never cleared: running draw routines keep the symbols with which they started.
   std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();
   struct {
-    Ref<PlacemarkController> Marker;  // or none
+    Ref<PlacemarkController> Marker;  // null if no point is selected
     GeoCoordinate Place;
-  } _selected;
+  } _selection;
   std::string _currentCompanyUniqueId;
 };
 

@@ -15,11 +15,11 @@ namespace {
 constexpr float TOUCH_AREA = 6000;  // map units: more than the screen shows at any scale
 constexpr float PIN_HEIGHT = 34;
 
-// Three of them stand between the buttons in the lower corners.
+// Three buttons must fit between those in the lower corners.
 float BubbleButtonWidth(const SceneObject& toolbar) {
-  constexpr float WIDEST = 64, CORNERS = 2 * (SCREEN_MARGIN + TOUCH_SIZE + 4);
+  constexpr float MAX_WIDTH = 64, CORNER_BUTTONS_WIDTH = 2 * (SCREEN_MARGIN + TOUCH_SIZE + 4);
   const Vector2 size = CanvasOf(toolbar)->UnitSize();
-  return std::min(WIDEST, (std::min(size.x, size.y) - CORNERS) / 3);
+  return std::min(MAX_WIDTH, (std::min(size.x, size.y) - CORNER_BUTTONS_WIDTH) / 3);
 }
 constexpr std::string_view ICON_STREET = "4 3 10 21, 20 3 14 21, 12 4 12 8, 12 11 12 14, 12 17 12 19";
 
@@ -29,14 +29,14 @@ void OnClick(Button& button, MapManager& map, void (MapManager::*action)()) {
 
 // ---- the map ----
 
-// Keeps its size on the screen.
-SceneObject& AddMark(SceneObject& pan, SceneObject& scaling, const char* name) {
+// Adds a mark that keeps its size on the screen when the map is zoomed.
+SceneObject& AddFixedSizeMark(SceneObject& pan, SceneObject& scaling, const char* name) {
   SceneObject& mark = AddRectangle(pan, name);
   mark.Add<ScaleController>().Initialize(0, scaling, ScaleController::X | ScaleController::Y, true, 1);
   return mark;
 }
 
-// Stands out from symbols of any colour.
+// The white border makes the marker visible on symbols of any colour.
 void AddUserMarker(SceneObject& mark) {
   const auto addArrow = [&](const char* name, float halfWidth, float tip, Colour colour) {
     const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
@@ -50,7 +50,8 @@ void AddUserMarker(SceneObject& mark) {
   AddUserDot(mark, "Dot");
 }
 
-// Its tip stands on the place, upright on a turned map. It has a name of its own once the search bar has gone.
+// The pin's tip is at the selected place. The pin stays upright when the map is rotated. It shows the place's name
+// after the search has ended.
 void AddPin(SceneObject& mark) {
   constexpr float NAME_WIDTH = 170;
   SceneObject& upright = *SceneObject::Create("Pin", &mark);
@@ -68,7 +69,8 @@ void AddPin(SceneObject& mark) {
   AddText(name, "Text", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
 }
 
-// What is turned by hand here is the scene below the user, who looks upwards.
+// The user moves and rotates the map below a fixed marker that points up. This corrects the position and rotation of
+// the scene.
 void AddAdjustment(SceneObject& mask, MapManager& map) {
   constexpr float HINT_WIDTH = 220;
   SceneObject& overlay = AddRectangle(mask, "Adjustment");
@@ -84,7 +86,8 @@ void AddAdjustment(SceneObject& mask, MapManager& map) {
       AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch();
 
-  // What he does here moves his scene, though he may only have wanted to see the next street.
+  // Tells the user that this moves the scene. Otherwise a user who only wants to see the next street moves it by
+  // mistake.
   SceneObject& hint = AddRoundedPanel(overlay, "Hint", Background::Glass).Object();
   hint.Get<ImageGraphic>()->IsHittable = false;
   RectOf(hint).Place({0, 1}, {HINT_WIDTH, 0}, {SCREEN_MARGIN, -3 * SCREEN_MARGIN});
@@ -111,7 +114,7 @@ void AddMap(SceneObject& root, MapManager& map) {
   scaling.Add<TransformGesture>();
   SceneObject& rotation = *SceneObject::Create("Map", &scaling);
   SceneObject& pan = *SceneObject::Create("Containers", &rotation);
-  scaling.SetLocalScale(Vector3(5));  // natural for the level at which the map begins
+  scaling.SetLocalScale(Vector3(5));  // natural scale of the initial zoom level
 
   auto& transformer = scaling.Add<RectTransformer>();
   transformer.ScalingTransform = &scaling;
@@ -127,12 +130,12 @@ void AddMap(SceneObject& root, MapManager& map) {
   placemarks.LinePlacemarksContainer = SceneObject::Create("Lines", &pan);
   placemarks.PointPlacemarkContainer = SceneObject::Create("Points", &pan);
   placemarks.SelectionContainer = SceneObject::Create("Selected", &pan);
-  map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &pan);  // takes the taps in its mode
+  map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &pan);  // in front, so it receives the taps
 
-  AddPin(AddMark(pan, scaling, "PositionPin"));
-  auto& fix = AddStrokes(AddMark(pan, scaling, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
+  AddPin(AddFixedSizeMark(pan, scaling, "PositionPin"));
+  auto& fix = AddStrokes(AddFixedSizeMark(pan, scaling, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
   fix.IsHittable = false;
-  AddUserMarker(AddMark(pan, scaling, "PositionMarker"));
+  AddUserMarker(AddFixedSizeMark(pan, scaling, "PositionMarker"));
   AddAdjustment(mask, map);
 }
 
@@ -147,7 +150,7 @@ Button& AddMenuButton(SceneObject& parent, const char* name, std::string_view ic
 }
 
 template <class Controller>
-Controller& Dress(Button& button, int place, const char* term) {
+Controller& SetUpBubbleButton(Button& button, int place, const char* term) {
   const float width = BubbleButtonWidth(button.Object());
   RectOf(button.Object()).Place({0, 0}, {width, TOUCH_SIZE}, {static_cast<float>(place) * width, 0});
   button.Object().Get<ImageGraphic>()->SetTint(CLEAR);
@@ -163,10 +166,10 @@ void AddBubble(SceneObject& toolbar, MapManager& map) {
   RectOf(bubble).Place({0.5f, 0}, {3 * BubbleButtonWidth(toolbar), TOUCH_SIZE}, {0, SCREEN_MARGIN});
   auto& controller = bubble.Add<MapBubbleController>();
   auto& street = AddIconButton(bubble, "StreetView", ICON_STREET, Background::Glass);
-  auto& streetView = Dress<StreetViewButton>(street, 0, "Map/street_view");
+  auto& streetView = SetUpBubbleButton<StreetViewButton>(street, 0, "Map/street_view");
   auto& timer = AddCountdown(street.Object());
   RectOf(timer.Object()).Place({0.5f, 0.5f}, Vector2(36), {0, 8});
-  timer.DelayTime = timer.AnimationTime = 10;  // the user looks for a street
+  timer.DelayTime = timer.AnimationTime = 10;  // seconds, in which the user finds a street
   timer.Object().SetActive(false);
   map.StreetViewFillingTimerController = &timer;
   auto& close = AddIcon(street.Object(), "CloseIcon", ICON_CLOSE, WHITE);
@@ -177,27 +180,27 @@ void AddBubble(SceneObject& toolbar, MapManager& map) {
   controller.StreetViewButton = &streetView;
 
   SceneObject& adjust = AddAdjustCalibrationControl(bubble).Object();
-  controller.AdjustButton = &Dress<BubbleButtonController>(*adjust.Get<Button>(), 1, "Map/adjust");
+  controller.AdjustButton = &SetUpBubbleButton<BubbleButtonController>(*adjust.Get<Button>(), 1, "Map/adjust");
   auto& layers = AddIconButton(bubble, "Layers", ICON_LAYERS, Background::Glass);
-  controller.LayersButton = &Dress<BubbleButtonController>(layers, 2, "Map/layers");
+  controller.LayersButton = &SetUpBubbleButton<BubbleButtonController>(layers, 2, "Map/layers");
   OnClick(layers, map, &MapManager::SceneLayersMenuButtonClicked);
 }
 
 void AddToolbar(SceneObject& root, MapManager& map) {
-  constexpr float EDGE = SCREEN_MARGIN;
+  constexpr float MARGIN = SCREEN_MARGIN;
   SceneObject& toolbar = AddRectangle(root, "Toolbar");
   RectOf(toolbar).Stretch();
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(toolbar);
-  OnClick(AddMenuButton(toolbar, "MainMenuButton", ICON_MENU, {0, 1}, {EDGE, -EDGE}), map,
+  OnClick(AddMenuButton(toolbar, "MainMenuButton", ICON_MENU, {0, 1}, {MARGIN, -MARGIN}), map,
           &MapManager::MainMenuButtonClicked);
-  OnClick(AddMenuButton(toolbar, "SceneButton", ICON_CAMERA, {0, 0}, {EDGE, EDGE}), map,
+  OnClick(AddMenuButton(toolbar, "SceneButton", ICON_CAMERA, {0, 0}, {MARGIN, MARGIN}), map,
           &MapManager::SceneButtonClicked);
-  OnClick(AddMenuButton(toolbar, "UserPositionButton", ICON_MY_PLACE, {1, 0}, {-EDGE, EDGE}), map,
+  OnClick(AddMenuButton(toolbar, "UserPositionButton", ICON_MY_PLACE, {1, 0}, {-MARGIN, MARGIN}), map,
           &MapManager::UserPositionButtonClicked);
   AddBubble(toolbar, map);
 }
 
-// Turns while tiles are on their way.
+// Rotates while tiles are loading.
 void BuildMapLoader(SceneObject& root) {
   auto& disc = root.Add<ImageGraphic>();
   disc.SetSprite(DiscSprite());
@@ -209,12 +212,12 @@ void BuildMapLoader(SceneObject& root) {
 }
 
 void AddDisplays(SceneObject& root, MapManager& map) {
-  constexpr float EDGE = SCREEN_MARGIN, COMPASS = 44, LOADER = 32;
+  constexpr float MARGIN = SCREEN_MARGIN, COMPASS = 44, LOADER = 32;
   SceneObject& displays = AddRectangle(root, "Displays");
   RectOf(displays).Stretch();
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(displays);
   map.AccuracyBubbles = &AddAccuracyBubbles(displays);
-  RectOf(map.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, COMPASS}, {0, -EDGE});
+  RectOf(map.AccuracyBubbles->Object()).Place({0.5f, 1}, {116, COMPASS}, {0, -MARGIN});
   auto& compass = AddImage(displays, "Compass", GLASS_COLOUR);
   compass.SetSprite(DiscSprite());
   compass.IsHittable = false;
@@ -222,14 +225,14 @@ void AddDisplays(SceneObject& root, MapManager& map) {
   RectOf(compass.Object())
       .Place({1, 1}, Vector2(COMPASS))
       .SetPivot(Vector2(0.5f))
-      .SetAnchoredPosition(-Vector2(EDGE + TOUCH_SIZE / 2, EDGE + 1.5f * TOUCH_SIZE + SCREEN_SPACING));
+      .SetAnchoredPosition(-Vector2(MARGIN + TOUCH_SIZE / 2, MARGIN + 1.5f * TOUCH_SIZE + SCREEN_SPACING));
   map.Compass = &compass.Object();
 
-  SceneObject& loading = AddRectangle(displays, "Loading");  // above the scene's button
+  SceneObject& loading = AddRectangle(displays, "Loading");  // above the button "SceneButton"
   RectOf(loading)
       .Place({0, 0}, Vector2(LOADER))
       .SetPivot(Vector2(0.5f))
-      .SetAnchoredPosition({EDGE + TOUCH_SIZE / 2, EDGE + TOUCH_SIZE + SCREEN_SPACING + LOADER / 2});
+      .SetAnchoredPosition({MARGIN + TOUCH_SIZE / 2, MARGIN + TOUCH_SIZE + SCREEN_SPACING + LOADER / 2});
   auto& loader = loading.Add<LoaderController>();
   loader.OverlayTemplate = BuildMapLoader;
   root.GetInChildren<TileProvider>(true)->Loader = &loader;
@@ -255,35 +258,35 @@ LocationVariant& AddVariant(SceneObject& list) {
   return variant;
 }
 
-SceneObject& AddFace(SceneObject& bar, const char* name) {
+SceneObject& AddBarPanel(SceneObject& bar, const char* name) {
   constexpr float FRAME = 1;
-  SceneObject& face = AddRoundedPanel(bar, name, Background::Sheet).Object();
-  RectOf(face).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
-  auto& inside = AddRoundedPanel(face, "Border", Background::Sheet);
+  SceneObject& panel = AddRoundedPanel(bar, name, Background::Sheet).Object();
+  RectOf(panel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, TOUCH_SIZE});
+  auto& inside = AddRoundedPanel(panel, "Border", Background::Sheet);
   inside.IsHittable = false;
   RectOf(inside.Object()).Stretch(FRAME, FRAME, FRAME, FRAME);
-  face.Add<BorderLayout>();
-  return face;
+  panel.Add<BorderLayout>();
+  return panel;
 }
 
-Button& AddClearing(SceneObject& face, LocationSearchController& search) {
-  auto& clear = AddIconButton(face, "Clear", ICON_CLOSE, Background::Sheet);
+Button& AddClearButton(SceneObject& panel, LocationSearchController& search) {
+  auto& clear = AddIconButton(panel, "Clear", ICON_CLOSE, Background::Sheet);
   RectOf(clear.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   clear.Clicked.AddListener(&search, &LocationSearchController::ClearButtonClicked);
   return clear;
 }
 
-// On a lying phone the keyboard leaves room for one row below the bar: there the places stand beside each other, and
-// the accuracy beside the bar.
+// In landscape, the keyboard leaves room for only one row below the search bar. So the places found are side by side,
+// and the accuracy display is beside the bar.
 void ArrangeSearch(SceneObject& bar, SceneObject& places, const MapManager& map) {
-  constexpr float LEFT = SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING, LYING_WIDTH = 300, PLACES_WIDTH = 520;
+  constexpr float LEFT = SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING, LANDSCAPE_WIDTH = 300, PLACES_WIDTH = 520;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   if (isPortrait) {
     RectOf(bar).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1});
     RectOf(bar).SetOffsetMin({SCREEN_MARGIN, -SCREEN_MARGIN - TOUCH_SIZE}).SetOffsetMax(Vector2(-SCREEN_MARGIN));
     RectOf(places).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 1}).SetSizeDelta({0, 0});
   } else {
-    RectOf(bar).Place({0, 1}, {LYING_WIDTH, TOUCH_SIZE}, {LEFT, -SCREEN_SPACING});
+    RectOf(bar).Place({0, 1}, {LANDSCAPE_WIDTH, TOUCH_SIZE}, {LEFT, -SCREEN_SPACING});
     RectOf(places).SetAnchors({0, 0}, {0, 0}).SetPivot({0, 1}).SetSizeDelta({PLACES_WIDTH, 0});
   }
   RectOf(places).SetAnchoredPosition({0, -4});
@@ -303,14 +306,14 @@ void AddSearch(SceneObject& root, MapManager& map) {
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(area);
   SceneObject& bar = AddRectangle(area, "Bar");
   auto& search = bar.Add<LocationSearchController>();
-  SceneObject& typing = AddFace(bar, "Typing");
+  SceneObject& typing = AddBarPanel(bar, "Typing");
   search.SearchState = &typing;
   auto& field = AddInputField(typing, "Field", "");
   ShowLocalisedText(*field.Placeholder, "Map/search");
   field.Object().Get<ImageGraphic>()->SetTint(CLEAR);
   RectOf(field.Object()).Stretch(0, 0, TOUCH_SIZE, 0);
   search.InputField = &field;
-  search.ClearButton = &AddClearing(typing, search).Object();
+  search.ClearButton = &AddClearButton(typing, search).Object();
 
   SceneObject& backdrop = AddRoundedPanel(bar, "Places", Background::Sheet).Object();
   backdrop.Add<ListLayout>().Inside = {4, 4, 4, 4};
@@ -326,12 +329,12 @@ void AddSearch(SceneObject& root, MapManager& map) {
   search.LocationVariantFooterTemplate = AddVariant<true>;
   backdrop.SetActive(false);
 
-  SceneObject& chosen = AddFace(bar, "Chosen");
+  SceneObject& chosen = AddBarPanel(bar, "Chosen");
   auto& place = AddAction(chosen, "Place", "", ButtonRole::Other);
   place.Object().Get<ImageGraphic>()->SetTint(CLEAR);
   RectOf(place.Object()).Stretch(0, 0, TOUCH_SIZE, 0);
   place.Clicked.AddListener(&search, &LocationSearchController::SearchButtonClicked);
-  AddClearing(chosen, search);
+  AddClearButton(chosen, search);
   search.RepresentationState = &chosen;
   chosen.SetActive(false);
   bar.SetActive(false);

@@ -10,25 +10,26 @@
 namespace plom {
 namespace {
 
-constexpr const char* MARKERS = "MapMask/Transformer/Map/Containers/";
+constexpr const char* CONTAINERS_PATH = "MapMask/Transformer/Map/Containers/";
 
 class MapScreenTest : public SiteTest {
  protected:
   using SiteTest::SiteTest;
   void Open(bool isCalibrated) {
     Server.Fail(
-        {.Path = "/tiles/", .Status = 404});  // to draw the map's pictures takes long, and nothing here needs them
+        // The tests don't need the map's pictures, and drawing them takes long.
+        {.Path = "/tiles/", .Status = 404});
     Session->SetProperty("FirstCalibrationMade", isCalibrated);
     if (isCalibrated) Location->UpdateOriginLocation(Site);
     Screen = Instantiate(BuildMapScreen, "Map");
     Map = Screen->Get<MapManager>();
     Map->LoadMap();
     Map->OnUserPositionChanged.AddListener(
-        &*Owner, [this](const GeoCoordinate& place, float turned) { Moves.emplace_back(place, turned); });
-    Map->OnStreetViewRequested.AddListener(&*Owner, [this](const GeoCoordinate& place) { Street = place; });
+        &*Owner, [this](const GeoCoordinate& place, float turned) { Adjustments.emplace_back(place, turned); });
+    Map->OnStreetViewRequested.AddListener(&*Owner, [this](const GeoCoordinate& place) { RequestedStreet = place; });
     Wait(1);
   }
-  void OpenStreets() {
+  void OpenStreetView() {
     Open(true);
     Click("Toolbar/Bubble/StreetView");
     const SceneObject& pictures = *Map->AdditionalDataContainer;
@@ -37,29 +38,29 @@ class MapScreenTest : public SiteTest {
   }
   MapPlacemarkProvider& Placemarks() const { return *Screen->GetInChildren<MapPlacemarkProvider>(true); }
   const IMapPositionController& Position() const { return *Placemarks().MapPositionController; }
-  GeoCoordinate Middle() const { return Position().GetCurrentGeoCoordinates(); }
-  SceneObject& Marker(const std::string& name) const { return Part(MARKERS + name); }
+  GeoCoordinate ViewCentre() const { return Position().GetCurrentGeoCoordinates(); }
+  SceneObject& Marker(const std::string& name) const { return Part(CONTAINERS_PATH + name); }
   static Vector2 PixelOf(SceneObject& part) {
-    PaintCanvases();  // which places what lies in lists
+    PaintCanvases();  // computes the positions of widgets in lists
     return Vector2(part.ToWorld({RectOf(part).LocalRectangle().Centre(), 0}));
   }
-  // As a user sees them, by their titles: where each is, however many tiles draw it.
-  std::map<std::string, GeoCoordinate> Shown() const {
+  // Positions of all visible placemarks by title, even if several tiles draw them.
+  std::map<std::string, GeoCoordinate> VisiblePositions() const {
     std::map<std::string, GeoCoordinate> shown;
     for (const PlacemarkController* drawn : Screen->GetAllInChildren<PlacemarkController>(false))
       shown[drawn->PlacemarkViewModel->Title] =
           Position().LocalToGeoCoordinate(Vector2(drawn->Object().LocalPosition()));
     return shown;
   }
-  Ref<PlacemarkController> Drawn(std::string_view title) const {
+  Ref<PlacemarkController> FindDrawn(std::string_view title) const {
     for (PlacemarkController* one : Screen->GetAllInChildren<PlacemarkController>(true))
       if (one->PlacemarkViewModel->Title == title) return one;
     return {};
   }
   bool WaitFor(std::string_view title) {
-    return Rig.RunUntil([&] { return static_cast<bool>(Drawn(title)); }, 30);
+    return Rig.RunUntil([&] { return static_cast<bool>(FindDrawn(title)); }, 30);
   }
-  void OpenAgainAfter(double seconds) {
+  void ReopenAfter(double seconds) {
     Map->HideMap();
     Wait(seconds);
     Map->ShowMap();
@@ -72,7 +73,7 @@ class MapScreenTest : public SiteTest {
     Wait(5);
   }
 
-  // What a colleague does at his desk.
+  // Changes a record on the server, as a colleague does in the office.
   DemoServer::Reply Change(const PlacemarkDataViewModel& record, const std::string& what, const std::string& body) {
     return Server.Ask("POST",
                       Format("/companies/acme/teams/north/sources/{0}/layer/{1}/placemarks{2}", record.DataSourceSlug,
@@ -85,16 +86,16 @@ class MapScreenTest : public SiteTest {
   void Add(const PlacemarkDataViewModel& example, const GeoCoordinate& place) {
     EXPECT_EQ(Change(example, "", ToJson(NewPlacemarkCreateViewModel{At(place), {}})).Status, 200);
   }
-  // More about that place than an answer holds.
-  static constexpr int CROWD = 1600;
-  void AddCrowd(const PlacemarkDataViewModel& example, const GeoCoordinate& place, double degreesApart) {
-    constexpr int A_SIDE = 40;
-    for (int i = 0; i < CROWD; ++i)
-      Add(example, {place.Latitude + (i / A_SIDE - A_SIDE / 2) * degreesApart,
-                    place.Longitude + (i % A_SIDE - A_SIDE / 2) * degreesApart});
+  // More records than one response can hold.
+  static constexpr int MANY_RECORDS = 1600;
+  void AddManyRecords(const PlacemarkDataViewModel& example, const GeoCoordinate& place, double degreesApart) {
+    constexpr int PER_ROW = 40;
+    for (int i = 0; i < MANY_RECORDS; ++i)
+      Add(example, {place.Latitude + (i / PER_ROW - PER_ROW / 2) * degreesApart,
+                    place.Longitude + (i % PER_ROW - PER_ROW / 2) * degreesApart});
   }
-  int CountNew() const {
-    const auto shown = Shown();
+  int CountNewHydrants() const {
+    const auto shown = VisiblePositions();
     return static_cast<int>(
         std::ranges::count_if(shown, [](const auto& one) { return one.first.starts_with("Hydrant (new"); }));
   }
@@ -103,7 +104,7 @@ class MapScreenTest : public SiteTest {
   }
   void Delete(const PlacemarkDataViewModel& record) { Change(record, "/" + record.Id + "/deletions", "{}"); }
 
-  std::set<Guid> LayersDrawn() const {
+  std::set<Guid> DrawnLayers() const {
     std::set<Guid> layers;
     for (const PlacemarkController* drawn : Screen->GetAllInChildren<PlacemarkController>(true))
       layers.insert(drawn->PlacemarkViewModel->SceneLayer);
@@ -111,12 +112,12 @@ class MapScreenTest : public SiteTest {
   }
 
   Ref<MapManager> Map;
-  std::vector<std::pair<GeoCoordinate, float>> Moves;
-  std::optional<GeoCoordinate> Street;
+  std::vector<std::pair<GeoCoordinate, float>> Adjustments;
+  std::optional<GeoCoordinate> RequestedStreet;
 };
 
-// Until then the way since the start and the phone's heading at the start mean nothing.
-TEST_F(MapScreenTest, BeforeTheFirstCalibrationTheMapSaysWhereTheUserIs) {
+// Before the first calibration, the distance walked and the phone's heading since the start have no meaning on Earth.
+TEST_F(MapScreenTest, PositionsUserBeforeFirstCalibration) {
   const GeoCoordinate fix(Site.Latitude + 0.0001, Site.Longitude);
   Compass->Heading = 126;
   Eye->SetPosition({3, 1.5f, -2});
@@ -129,14 +130,14 @@ TEST_F(MapScreenTest, BeforeTheFirstCalibrationTheMapSaysWhereTheUserIs) {
   EXPECT_LT(glm::length(Marker("PositionMarker").LocalPosition() - Vector3(Position().GeoToLocalCoordinates(fix), 0)),
             1);
   EXPECT_NEAR(Marker("PositionMarker").Euler().z, 360 - 126, 0.1);
-  Eye->SetPosition({3, 1.5f, 8});  // 40° to the left of where he looks
-  const auto way = GpsUtils::GeodeticToEnu(Location->GetUserLocation().Latitude, Location->GetUserLocation().Longitude,
-                                           0, fix.Latitude, fix.Longitude, 0);
-  EXPECT_NEAR(way.East, 10 * std::sin(glm::radians(86.0)), 0.05);
-  EXPECT_NEAR(way.North, 10 * std::cos(glm::radians(86.0)), 0.05);
+  Eye->SetPosition({3, 1.5f, 8});  // 40° to the left of the camera's heading
+  const auto walked = GpsUtils::GeodeticToEnu(Location->GetUserLocation().Latitude,
+                                              Location->GetUserLocation().Longitude, 0, fix.Latitude, fix.Longitude, 0);
+  EXPECT_NEAR(walked.East, 10 * std::sin(glm::radians(86.0)), 0.05);
+  EXPECT_NEAR(walked.North, 10 * std::cos(glm::radians(86.0)), 0.05);
 }
 
-TEST_F(MapScreenTest, ALateFixMovesOnlyAnUntouchedView) {
+TEST_F(MapScreenTest, LateFixMovesOnlyUntouchedView) {
   const GeoCoordinate fix(Site.Latitude + 0.0002, Site.Longitude);
   enum class Meanwhile { Nothing, Drag, ClosedInTheSearch };
   for (const auto meanwhile : {Meanwhile::Nothing, Meanwhile::Drag, Meanwhile::ClosedInTheSearch}) {
@@ -153,17 +154,17 @@ TEST_F(MapScreenTest, ALateFixMovesOnlyAnUntouchedView) {
       Rig.RunFrames();
       Map->ShowMap();
     }
-    const GeoCoordinate before = Middle();
+    const GeoCoordinate before = ViewCentre();
     Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
     Wait(5);
     EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), fix), 0.05);
-    EXPECT_LT(GeoCoordinate::Distance(Middle(), meanwhile == Meanwhile::Drag ? before : fix), 0.5);
+    EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), meanwhile == Meanwhile::Drag ? before : fix), 0.5);
     DestroyNow(Screen);
   }
 }
 
-// He looks at the map in the depot and drives to the site.
-TEST_F(MapScreenTest, TheMarkerFollowsEachFixUntilTheUserHasAdjustedIt) {
+// The user opens the map in the depot and then drives to the site.
+TEST_F(MapScreenTest, MarkerFollowsFixesUntilAdjustment) {
   const auto drive = [&](double degreesNorth) {
     Gnss->Fix = Receiver::FixAt({Site.Latitude + degreesNorth, Site.Longitude}, CurrentClock().UtcNow());
     Gnss->OnNewGnss.Invoke(Gnss->Fix);
@@ -172,9 +173,9 @@ TEST_F(MapScreenTest, TheMarkerFollowsEachFixUntilTheUserHasAdjustedIt) {
   };
   drive(0);
   Open(false);
-  const GeoCoordinate view = Middle();
+  const GeoCoordinate view = ViewCentre();
   EXPECT_LT(drive(0.01), 0.1);
-  EXPECT_LT(GeoCoordinate::Distance(Middle(), view), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), view), 0.1);
   Map->HideMap();
   EXPECT_GT(drive(0.02), 1000);
   Map->ShowMap();
@@ -186,54 +187,53 @@ TEST_F(MapScreenTest, TheMarkerFollowsEachFixUntilTheUserHasAdjustedIt) {
   Drag({200, 400}, {230, 430});
   Click("MapMask/Adjustment/Done");
   Wait(0.2);
-  ASSERT_EQ(Moves.size(), 1u);
+  ASSERT_EQ(Adjustments.size(), 1u);
   EXPECT_GT(drive(0.021), 100);
   Map->HideMap();
   Map->ShowMap();
   EXPECT_GT(drive(0.021), 100);
-  EXPECT_LT(GeoCoordinate::Distance(Middle(), Location->GetUserLocation()), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Location->GetUserLocation()), 0.1);
 }
 
-TEST_F(MapScreenTest, TheSceneIsMovedAndTurnedByTheMap) {
+TEST_F(MapScreenTest, AdjustmentMovesAndRotatesScene) {
   Open(true);
   for (int i = 0; i < 2; ++i) Map->HideMap(), Rig.RunFrames(), Map->ShowMap(), Rig.RunFrames();
   const auto heading = static_cast<float>(Location->GetUserRotation());
   Map->StartAdjustCalibration();
   Wait(0.2);
-  Map->ShowMapControls();  // as when a menu closes that another finger has opened with the same press
+  Map->ShowMapControls();  // as if a menu closes that was opened by the same touch
   EXPECT_FALSE(Part("Toolbar").IsActive());
   Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(heading + 15);
   Drag({200, 400}, {230, 430});
-  const GeoCoordinate place = Middle();
+  const GeoCoordinate place = ViewCentre();
   EXPECT_GT(GeoCoordinate::Distance(place, Site), 1);
   Click("MapMask/Adjustment/Done");
   Wait(0.2);
-  ASSERT_EQ(Moves.size(), 1u);
-  EXPECT_LT(GeoCoordinate::Distance(Moves[0].first, place), 0.01);
-  EXPECT_NEAR(std::remainder(Moves[0].second, 360), 15, 0.01);
+  ASSERT_EQ(Adjustments.size(), 1u);
+  EXPECT_LT(GeoCoordinate::Distance(Adjustments[0].first, place), 0.01);
+  EXPECT_NEAR(std::remainder(Adjustments[0].second, 360), 15, 0.01);
   EXPECT_TRUE(Part("Toolbar").IsActive());
 }
 
-// He walks 10 m on and turns by 40° meanwhile: that is no mistake of the scene.
-TEST_F(MapScreenTest, EachOfManyShortQuickStrokesAdjusts) {
+TEST_F(MapScreenTest, EachShortFastDragMovesMap) {
   Open(true);
   ASSERT_TRUE(Rig.RunUntil([&] { return Placemarks().PointPlacemarkContainer->Children().size() > 20; }, 30));
   Map->StartAdjustCalibration();
   Wait(0.5);
-  const auto stroke = [&] {
+  const auto drag = [&] {
     Rig.Press({200, 400});
     Rig.Lift({220, 400});
   };
-  const GeoCoordinate start = Middle();
-  stroke();
-  const double once = GeoCoordinate::Distance(start, Middle());
-  for (int i = 1; i < 8; ++i) stroke();
+  const GeoCoordinate start = ViewCentre();
+  drag();
+  const double once = GeoCoordinate::Distance(start, ViewCentre());
+  for (int i = 1; i < 8; ++i) drag();
   EXPECT_GT(once, 1);
-  EXPECT_NEAR(GeoCoordinate::Distance(start, Middle()), 8 * once, 0.1 * once);
+  EXPECT_NEAR(GeoCoordinate::Distance(start, ViewCentre()), 8 * once, 0.1 * once);
 }
 
-// Whoever then drags the map to see the next street would move his scene.
-TEST_F(MapScreenTest, WhatIsAskedForAsTheMapClosesDoesNotOpenWithIt) {
+// The map must not open in the adjustment state: a user who only wants to see the next street would move the scene.
+TEST_F(MapScreenTest, ReopensInDefaultState) {
   Open(true);
   for (const auto& ask :
        {&MapManager::StartAdjustCalibration, &MapManager::SearchButtonClicked, &MapManager::StreetViewButtonClicked}) {
@@ -248,7 +248,8 @@ TEST_F(MapScreenTest, WhatIsAskedForAsTheMapClosesDoesNotOpenWithIt) {
   }
 }
 
-TEST_F(MapScreenTest, AWalkDuringAnAdjustmentAdjustsNothing) {
+// The user walks 10 m and turns by 40° during the adjustment. That is no error of the scene.
+TEST_F(MapScreenTest, IgnoresWalkingDuringAdjustment) {
   for (const float turned : {0.0f, 15.0f}) {
     SCOPED_TRACE(turned);
     Open(true);
@@ -263,20 +264,20 @@ TEST_F(MapScreenTest, AWalkDuringAnAdjustmentAdjustsNothing) {
     Eye->SetEuler({0, Eye->Euler().y + 40, 0});
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
-    ASSERT_EQ(Moves.size(), turned == 0 ? 0u : 1u);
+    ASSERT_EQ(Adjustments.size(), turned == 0 ? 0u : 1u);
     if (turned != 0) {
-      EXPECT_LT(GeoCoordinate::Distance(Moves[0].first, Location->GetUserLocation()), 0.01);
-      EXPECT_NEAR(Moves[0].second, turned, 0.01);
+      EXPECT_LT(GeoCoordinate::Distance(Adjustments[0].first, Location->GetUserLocation()), 0.01);
+      EXPECT_NEAR(Adjustments[0].second, turned, 0.01);
     }
     DestroyNow(Screen);
   }
 }
 
-// What he moves the map by then is how far the scene has gone along with him.
-TEST_F(MapScreenTest, AnAdjustmentDuringWhichTrackingWasLostGoesBack) {
+// Without tracking, the app does not know how far the user has walked during the adjustment.
+TEST_F(MapScreenTest, DiscardsAdjustmentIfTrackingWasLost) {
   auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
   Open(true);
-  const GeoCoordinate place = Middle();
+  const GeoCoordinate place = ViewCentre();
   const auto heading = static_cast<float>(Location->GetUserRotation());
   for (const bool isBack : {false, true}) {
     ar.TrackingState = ArTrackingState::Limited;
@@ -289,16 +290,17 @@ TEST_F(MapScreenTest, AnAdjustmentDuringWhichTrackingWasLostGoesBack) {
     Wait(0.2);
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
-    EXPECT_TRUE(Moves.empty());
+    EXPECT_TRUE(Adjustments.empty());
     EXPECT_EQ(Toasts->Texts.back(), Localise(isBack ? "SystemMessages/does_not_count_as_lost_meanwhile"
                                                     : "SystemMessages/does_not_count_while_lost"));
-    EXPECT_LT(GeoCoordinate::Distance(Middle(), place), 0.01);
+    EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), place), 0.01);
     EXPECT_NEAR(std::remainder(Marker("PositionMarker").Euler().z, 360), 0, 0.1);
   }
 }
 
-// He locks the phone, drives on and unlocks it: the scene is where it was, and the phone knows better.
-TEST_F(MapScreenTest, AtTheNextSiteTheMapShowsTheUserThereAndBringsTheSceneAlong) {
+// The user drives to another site with a locked phone. The scene is still at the old site, but the receiver has the new
+// position.
+TEST_F(MapScreenTest, AdjustmentMovesSceneToNextSite) {
   auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // it judges nothing by itself
   accuracy.TrustPlace();
@@ -316,26 +318,26 @@ TEST_F(MapScreenTest, AtTheNextSiteTheMapShowsTheUserThereAndBringsTheSceneAlong
   EXPECT_LT(GeoCoordinate::Distance(marked(), next), 1);
   EXPECT_NEAR(Marker("PositionMarker").Euler().z, 360 - 126, 0.1);
   Click("Toolbar/UserPositionButton");
-  EXPECT_LT(GeoCoordinate::Distance(Middle(), next), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), next), 0.1);
 
   auto& slider = *Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>(true);
   for (const bool isMoved : {false, true}) {
     Map->StartAdjustCalibration();
     Wait(0.2);
-    EXPECT_LT(GeoCoordinate::Distance(Middle(), next), 0.1);
+    EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), next), 0.1);
     isMoved ? Drag({200, 400}, {230, 430}) : slider.SetSliderValue(126 + 15);
-    const GeoCoordinate place = Middle();
+    const GeoCoordinate place = ViewCentre();
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
-    EXPECT_LT(GeoCoordinate::Distance(Moves.back().first, place), 0.1);
-    EXPECT_NEAR(Moves.back().second, isMoved ? 0 : 126 + 15, 0.01);  // the scene has him look north
+    EXPECT_LT(GeoCoordinate::Distance(Adjustments.back().first, place), 0.1);
+    EXPECT_NEAR(Adjustments.back().second, isMoved ? 0 : 126 + 15, 0.01);  // in the scene, the user's heading is north
     EXPECT_EQ(accuracy.IsPositionUncertain(), !isMoved);
   }
-  EXPECT_EQ(Moves.size(), 2u);
+  EXPECT_EQ(Adjustments.size(), 2u);
 }
 
-// Just after he has unlocked the phone: his receiver moves the scene, and the compass turns it.
-TEST_F(MapScreenTest, WhatSetsTheSceneRightDuringAnAdjustmentIsNotCountedTwice) {
+// During the adjustment, a fix moves the scene, and the compass rotates it.
+TEST_F(MapScreenTest, CorrectionDuringAdjustmentCountsOnce) {
   auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // it judges nothing by itself
   const GeoCoordinate next(Site.Latitude + 0.0003, Site.Longitude);
@@ -355,28 +357,28 @@ TEST_F(MapScreenTest, WhatSetsTheSceneRightDuringAnAdjustmentIsNotCountedTwice) 
     accuracy.TrustPlace();
     Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(126 + 15);
     if (isMoved) Drag({200, 400}, {230, 430});
-    const GeoCoordinate place = Middle();
+    const GeoCoordinate place = ViewCentre();
     EXPECT_EQ(GeoCoordinate::Distance(place, next) > 0.1, isMoved);
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
-    EXPECT_LT(GeoCoordinate::Distance(Moves.back().first, place), 0.1);
-    EXPECT_NEAR(Moves.back().second, 126 + 15 - 120, 0.01);
+    EXPECT_LT(GeoCoordinate::Distance(Adjustments.back().first, place), 0.1);
+    EXPECT_NEAR(Adjustments.back().second, 126 + 15 - 120, 0.01);
     DestroyNow(Screen);
   }
-  EXPECT_EQ(Moves.size(), 2u);
+  EXPECT_EQ(Adjustments.size(), 2u);
 }
 
-TEST_F(MapScreenTest, LeadsToAPlaceThatIsSearched) {
+TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   Open(true);
   Click("SearchButton");
   Wait(0.2);
   const LocationSearchController& search = *Map->LocationSearchController;
   const auto rows = [&] { return search.VariantsContainer->GetAllInChildren<LocationVariant>(true); };
   Server.Fail({.Path = "findplacefromtext", .Status = 500, .Times = 1});
-  for (const char* without : {"street", "nowhere"}) {
-    search.InputField->SetText(without);
+  for (const char* text : {"street", "nowhere"}) {
+    search.InputField->SetText(text);
     Wait(0.5);
-    EXPECT_TRUE(rows().empty()) << without;
+    EXPECT_TRUE(rows().empty()) << text;
   }
   search.InputField->SetText("demo");
   Wait(0.5);
@@ -386,39 +388,39 @@ TEST_F(MapScreenTest, LeadsToAPlaceThatIsSearched) {
   const Vector2 row = PixelOf(rows()[1]->Object());
   Rig.Press(row);
   Wait(0.3);
-  EXPECT_TRUE(search.VariantBackground->IsActive());  // the field has lost the keyboard by now
+  EXPECT_TRUE(search.VariantBackground->IsActive());  // the search field is no longer focused
   Rig.Lift(row);
   Wait(0.3);
   const GeoCoordinate place(wanted.Geometry.Location.Latitude, wanted.Geometry.Location.Longitude);
-  EXPECT_LT(GeoCoordinate::Distance(Middle(), place), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), place), 0.1);
   EXPECT_TRUE(Marker("PositionPin").IsActive());
   EXPECT_EQ(search.RepresentationState->GetInChildren<TextGraphic>()->Text(), wanted.FormattedAddress);
   EXPECT_EQ(Requested("findplacefromtext"), requests);
 
   Click("Toolbar/UserPositionButton");
   Wait(0.2);
-  EXPECT_LT(GeoCoordinate::Distance(Middle(), Site), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Site), 0.1);
   EXPECT_TRUE(Part("SearchButton").IsActive());
-  const auto* name = Marker("PositionPin").GetInChildren<TextGraphic>();  // in the place of the bar's
+  const auto* name = Marker("PositionPin").GetInChildren<TextGraphic>();  // replaces the name in the search bar
   EXPECT_TRUE(name && name->Text() == wanted.FormattedAddress);
 }
 
-// One street looks like another.
-TEST_F(MapScreenTest, OtherPicturesShowThePlaceAtWhichTheUserLooks) {
+// Otherwise the user would have to find the same street again.
+TEST_F(MapScreenTest, ChangingMapProviderKeepsView) {
   Open(true);
   Drag({200, 400}, {260, 460});
   Wait(1);
-  const GeoCoordinate place = Middle();
+  const GeoCoordinate place = ViewCentre();
   EXPECT_GT(GeoCoordinate::Distance(place, Site), 1);
   Map->SetMapProvider(MapProvider::Street);
   Map->LoadMap();
-  EXPECT_LT(GeoCoordinate::Distance(Middle(), place), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), place), 0.1);
   Map->HideMap();
   Map->LoadMap();
-  EXPECT_LT(GeoCoordinate::Distance(Middle(), Site), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Site), 0.1);
 }
 
-TEST_F(MapScreenTest, OnlyAFingerElsewhereHidesWhatWasFound) {
+TEST_F(MapScreenTest, OnlyTouchOutsideHidesSearchResults) {
   Open(true);
   Click("SearchButton");
   Wait(0.2);
@@ -436,7 +438,7 @@ TEST_F(MapScreenTest, OnlyAFingerElsewhereHidesWhatWasFound) {
   EXPECT_TRUE(search.VariantsContainer->IsActive());
 }
 
-TEST_F(MapScreenTest, AnEmptySearchIsLeftByAnotherButton) {
+TEST_F(MapScreenTest, OtherButtonEndsEmptySearch) {
   Open(true);
   Click("SearchButton");
   Wait(0.2);
@@ -446,8 +448,8 @@ TEST_F(MapScreenTest, AnEmptySearchIsLeftByAnotherButton) {
   EXPECT_THAT(Lines(), testing::Not(testing::Contains(testing::HasSubstr("can't handle event"))));
 }
 
-// A tap on a placemark takes the keyboard from the search and opens a card.
-TEST_F(MapScreenTest, ASearchThatEndsUnderACardShowsNothingOverIt) {
+// A tap on a placemark removes the focus from the search field and opens a card.
+TEST_F(MapScreenTest, SearchButtonStaysHiddenBehindCard) {
   Open(true);
   Click("SearchButton");
   Wait(0.2);
@@ -458,7 +460,7 @@ TEST_F(MapScreenTest, ASearchThatEndsUnderACardShowsNothingOverIt) {
   EXPECT_TRUE(Part("SearchButton").IsActive());
 }
 
-TEST_F(MapScreenTest, WhoLooksAtTheLayersMeanwhileFindsThePlacesThatHeHasTyped) {
+TEST_F(MapScreenTest, SearchResumesAfterMenuCloses) {
   Open(true);
   Click("SearchButton");
   Wait(0.2);
@@ -474,8 +476,8 @@ TEST_F(MapScreenTest, WhoLooksAtTheLayersMeanwhileFindsThePlacesThatHeHasTyped) 
   EXPECT_TRUE(Rig.RunUntil([&] { return !search.VariantsContainer->Children().empty(); }, 10));
 }
 
-// On a slow network the keyboard is closed long before the places come.
-TEST_F(MapScreenTest, PlacesThatComeLateAreSeen) {
+// On a slow network, the keyboard is closed before the response arrives.
+TEST_F(MapScreenTest, ShowsLateSearchResults) {
   Open(true);
   Click("SearchButton");
   Wait(0.2);
@@ -487,7 +489,7 @@ TEST_F(MapScreenTest, PlacesThatComeLateAreSeen) {
   EXPECT_TRUE(search.VariantsContainer->IsActive());
 }
 
-TEST_F(MapScreenTest, WhatIsSearchedInADeadSpotIsFoundBehindIt) {
+TEST_F(MapScreenTest, RetriesSearchUnlessRefused) {
   Open(true);
   Click("SearchButton");
   Wait(0.2);
@@ -496,9 +498,9 @@ TEST_F(MapScreenTest, WhatIsSearchedInADeadSpotIsFoundBehindIt) {
   search.InputField->SetText("refused");
   Wait(10);
   EXPECT_EQ(Requested("findplacefromtext"), 1);
-  for (const auto& [text, gatewaysAnswer] : {std::pair("demo", 0), {"demo town", 502}}) {
+  for (const auto& [text, gatewayStatus] : {std::pair("demo", 0), {"demo town", 502}}) {
     Server.ClearFaults();
-    Server.Fail({.Path = "findplacefromtext", .Status = gatewaysAnswer, .IsCut = gatewaysAnswer == 0});
+    Server.Fail({.Path = "findplacefromtext", .Status = gatewayStatus, .IsCut = gatewayStatus == 0});
     search.InputField->SetText(text);
     Wait(5);
     EXPECT_TRUE(search.VariantsContainer->Children().empty());
@@ -507,7 +509,7 @@ TEST_F(MapScreenTest, WhatIsSearchedInADeadSpotIsFoundBehindIt) {
   }
 }
 
-TEST_F(MapScreenTest, APinStaysOnItsPlaceWhenTheMapBeginsAnewElsewhere) {
+TEST_F(MapScreenTest, PinKeepsPositionOnRecreatedMap) {
   Open(true);
   Click("SearchButton");
   Wait(0.2);
@@ -519,16 +521,16 @@ TEST_F(MapScreenTest, APinStaysOnItsPlaceWhenTheMapBeginsAnewElsewhere) {
   EXPECT_LT(GeoCoordinate::Distance(pinned(), place), 1);
   Click("Toolbar/UserPositionButton");
   Wait(0.2);
-  EXPECT_LT(GeoCoordinate::Distance(Middle(), Site), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Site), 0.1);
   EXPECT_LT(GeoCoordinate::Distance(pinned(), place), 1);
 }
 
 struct SlowNetworkTest : MapScreenTest {
-  SlowNetworkTest() : MapScreenTest(0.3) {}  // time goes on while a slow request is under way
+  SlowNetworkTest() : MapScreenTest(0.3) {}  // the clock continues during slow requests
 };
 
-// However many lie in sight; and those that he has left keep nobody waiting.
-TEST_F(SlowNetworkTest, TheServiceIsAskedForAFewTilesAtATime) {
+// At most four tiles are requested at a time. Requests for tiles that are no longer in view are stopped.
+TEST_F(SlowNetworkTest, RequestsFourTilesAtATime) {
   Open(true);
   ZoomTo(0.3f, 16);
   Wait(20);
@@ -536,41 +538,41 @@ TEST_F(SlowNetworkTest, TheServiceIsAskedForAFewTilesAtATime) {
   for (const int place : {1, 2}) {
     Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + place * 0.2, Site.Longitude});
     Wait(3);
-    EXPECT_EQ(Server.DelayedRequests(), 4 * place);  // the server does not learn that nobody waits any more
+    EXPECT_EQ(Server.DelayedRequests(), 4 * place);  // the server also counts stopped requests
   }
 }
 
-// The nearest picture may have been taken some metres away: there its pipes lie where they are.
-TEST_F(MapScreenTest, ATappedStreetLeadsToWhereItsPictureWasTaken) {
-  OpenStreets();
+// The nearest picture may have been taken some metres away. Pipes must be drawn relative to that position.
+TEST_F(MapScreenTest, OpensStreetPictureAtCameraPosition) {
+  OpenStreetView();
   const Vector2 finger = ScreenSize() / 2.0f + Vector2(20, 10);
   const GeoCoordinate tapped = Position().LocalToGeoCoordinate(
       Vector2(Placemarks().RectTransformer->TranslationTransform->ToLocal({finger, 0})));
   Rig.Tap(finger);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Street.has_value(); }, 10));
+  ASSERT_TRUE(Rig.RunUntil([&] { return RequestedStreet.has_value(); }, 10));
   const GoogleStreetViewApiClient streets("key", SessionProperties());
   const LocationViewModel taken =
       Run(streets.GetStreetViewImageryMetadata(tapped.Latitude, tapped.Longitude)).Result().Location;
-  EXPECT_GT(GeoCoordinate::Distance(tapped, *Street), 1);
-  EXPECT_LT(GeoCoordinate::Distance({taken.Latitude, taken.Longitude}, *Street), 0.01);
+  EXPECT_GT(GeoCoordinate::Distance(tapped, *RequestedStreet), 1);
+  EXPECT_LT(GeoCoordinate::Distance({taken.Latitude, taken.Longitude}, *RequestedStreet), 0.01);
 }
 
-TEST_F(SlowNetworkTest, AStreetThatWasTappedOpensHoweverLateItsAnswerIs) {
-  OpenStreets();
+TEST_F(SlowNetworkTest, OpensStreetPictureAfterLateResponse) {
+  OpenStreetView();
   Server.Fail({.Path = "/streetview/metadata", .DelaySeconds = 1000});
   Rig.Tap({210, 410});
   ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequests() == 1; }));
   Wait(30);
   Server.ClearFaults();
-  for (int tries = 0; tries < 20 && !Street; ++tries) {
-    const auto hold = Rig.Clock().PauseWhileBusy();  // the answer takes real time
+  for (int tries = 0; tries < 20 && !RequestedStreet; ++tries) {
+    const auto hold = Rig.Clock().PauseWhileBusy();  // the response takes real time
     Wait(0.1);
   }
-  EXPECT_TRUE(Street);
+  EXPECT_TRUE(RequestedStreet);
 }
 
-TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
-  OpenStreets();
+TEST_F(SlowNetworkTest, LeavingStreetViewDiscardsLateResponse) {
+  OpenStreetView();
   Server.Fail({.Path = "/streetview/metadata", .DelaySeconds = 20});
   Rig.Tap({210, 410});
   ASSERT_TRUE(Rig.RunUntil([this] { return Server.DelayedRequests() == 1; }));
@@ -578,11 +580,11 @@ TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   Wait(0.5);
   Server.ClearFaults();
   const GoogleStreetViewApiClient another(AppSettings::Instance().GoogleApiKey,
-                                          SessionProperties());  // whose answer comes later
+                                          SessionProperties());  // its response arrives after the delayed one
   Run(another.GetStreetViewImageryMetadata(Site.Latitude, Site.Longitude)).Result();
   Wait(0.1);
   EXPECT_EQ(Map->CurrentState(), MapState::Default);
-  EXPECT_FALSE(Street);
+  EXPECT_FALSE(RequestedStreet);
 
   Server.ClearFaults();
   Server.Fail({.Path = "/streetview/metadata", .Status = 500});
@@ -593,7 +595,7 @@ TEST_F(SlowNetworkTest, WhoLeavesTheStreetsIsNotLedIntoOneLater) {
   EXPECT_EQ(Toasts->Texts, std::vector{Localise("SystemMessages/did_not_work")});
 }
 
-TEST_F(MapScreenTest, TheStreetsStayWhileTheUserLooksForOne) {
+TEST_F(MapScreenTest, StreetViewStaysWhileUserDragsMap) {
   Open(true);
   Click("Toolbar/Bubble/StreetView");
   for (int i = 0; i < 5; ++i) {
@@ -605,7 +607,7 @@ TEST_F(MapScreenTest, TheStreetsStayWhileTheUserLooksForOne) {
   EXPECT_EQ(Map->CurrentState(), MapState::Default);
 }
 
-TEST_F(MapScreenTest, SpeaksTheLanguageThatIsChosenLater) {
+TEST_F(MapScreenTest, UpdatesTextsWhenLanguageChanges) {
   Open(true);
   const auto& hint = *Screen->GetInChildren<InputField>(true)->Placeholder;
   const std::string before = hint.Text();
@@ -615,7 +617,7 @@ TEST_F(MapScreenTest, SpeaksTheLanguageThatIsChosenLater) {
   SetLanguage("en");
 }
 
-TEST_F(MapScreenTest, StreetsWithPicturesShowOnlyInTheirMode) {
+TEST_F(MapScreenTest, ShowsStreetCoverageOnlyInStreetView) {
   Open(true);
   const SceneObject& pictures = *Map->AdditionalDataContainer;
   Click("Toolbar/Bubble/StreetView");
@@ -623,8 +625,8 @@ TEST_F(MapScreenTest, StreetsWithPicturesShowOnlyInTheirMode) {
   ASSERT_TRUE(Rig.RunUntil([&] { return pictures.Children().size() >= tiles.GetLoadedTiles().size(); }, 30));
   EXPECT_TRUE(pictures.IsActive());
   Rig.Tap({210, 410});
-  ASSERT_TRUE(Rig.RunUntil([&] { return Street.has_value(); }, 10));
-  EXPECT_LT(GeoCoordinate::Distance(*Street, Middle()), 10);
+  ASSERT_TRUE(Rig.RunUntil([&] { return RequestedStreet.has_value(); }, 10));
+  EXPECT_LT(GeoCoordinate::Distance(*RequestedStreet, ViewCentre()), 10);
   Map->HideMap();
   Map->ShowMap();
   Wait(0.5);
@@ -644,29 +646,30 @@ TEST_F(MapScreenTest, StreetsWithPicturesShowOnlyInTheirMode) {
   EXPECT_TRUE(pictures.Children().empty());
 }
 
-TEST_F(MapScreenTest, LayersComeAndGoWithTheirTiles) {
+TEST_F(MapScreenTest, ShowsOnlyActiveLayersOfCurrentTiles) {
   Open(true);
-  ASSERT_TRUE(Rig.RunUntil([&] { return LayersDrawn().size() == 4; }, 30));
+  ASSERT_TRUE(Rig.RunUntil([&] { return DrawnLayers().size() == 4; }, 30));
   auto& layers = SingletonOf<ISceneLayersManager>();
   const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});
   Wait(0.2);
-  EXPECT_EQ(LayersDrawn(), std::set<Guid>{all.front()});
+  EXPECT_EQ(DrawnLayers(), std::set<Guid>{all.front()});
 
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});  // before the others stand
+  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});  // before the other layers are drawn
   Wait(0.5);
-  EXPECT_EQ(LayersDrawn(), std::set<Guid>{all.front()});
+  EXPECT_EQ(DrawnLayers(), std::set<Guid>{all.front()});
 
-  // The tiles go while the layers are on their way back.
+  // The tiles are removed while their layers are loading.
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
   Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
   Wait(5);
-  EXPECT_TRUE(LayersDrawn().empty());
+  EXPECT_TRUE(DrawnLayers().empty());
 }
 
-// What two levels drew would lie above each other. It stays: back at the first level nothing is fetched.
-TEST_F(MapScreenTest, EachPlacemarkIsShownOnceHoweverOftenTheMapIsZoomed) {
+// Placemarks drawn for two zoom levels would cover each other. They stay cached: going back to the first level sends no
+// request.
+TEST_F(MapScreenTest, ZoomingShowsEachPlacemarkOnce) {
   Open(true);
   const SceneObject& points = *Placemarks().PointPlacemarkContainer;
   const TileProvider& tiles = *Screen->GetInChildren<TileProvider>(true);
@@ -688,12 +691,12 @@ TEST_F(MapScreenTest, EachPlacemarkIsShownOnceHoweverOftenTheMapIsZoomed) {
   EXPECT_EQ(Requested("/placemarks/inbbox"), requests);
 }
 
-TEST_F(MapScreenTest, ACrowdedStreetIsShownWhole) {
+TEST_F(MapScreenTest, ShowsAllPlacemarksOfCrowdedStreet) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
-  AddCrowd(*Drawn("Hydrant 4")->PlacemarkViewModel, Site, 2.5e-5);
-  OpenAgainAfter(40);
-  OpenAgainAfter(1);  // while they are being drawn
+  AddManyRecords(*FindDrawn("Hydrant 4")->PlacemarkViewModel, Site, 2.5e-5);
+  ReopenAfter(40);
+  ReopenAfter(1);  // while the placemarks are being drawn
   const auto isUpToDate = [this] {
     return std::ranges::none_of(Screen->GetInChildren<TileProvider>(true)->GetLoadedTiles(),
                                 [](const Ref<MapTile>& tile) { return tile->IsOutOfDate(); });
@@ -701,13 +704,13 @@ TEST_F(MapScreenTest, ACrowdedStreetIsShownWhole) {
   EXPECT_TRUE(Rig.RunUntil(isUpToDate, 30));
   Toasts->Texts.clear();
   ZoomTo(2.5f, 17);
-  EXPECT_TRUE(Rig.RunUntil([&] { return CountNew() == CROWD; }, 20));
+  EXPECT_TRUE(Rig.RunUntil([&] { return CountNewHydrants() == MANY_RECORDS; }, 20));
   Wait(1);
-  const auto shown = Shown();
+  const auto shown = VisiblePositions();
   for (const char* title : {"Water main", "Gas main", "Hydrant 4"}) EXPECT_TRUE(shown.contains(title)) << title;
   EXPECT_TRUE(Toasts->Texts.empty());
 
-  // The service has an answer for the street as a whole, and stumbles over its parts.
+  // The request for the whole tile succeeds, but those for its parts fail.
   const int requests = Requested("/placemarks/inbbox");
   Placemarks().RectTransformer->ScalingTransform->SetLocalScale(Vector3(0.9f));
   ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requests; }, 10));
@@ -715,39 +718,39 @@ TEST_F(MapScreenTest, ACrowdedStreetIsShownWhole) {
   Wait(5);
   Server.ClearFaults();
   Wait(20);
-  EXPECT_EQ(CountNew(), CROWD);
+  EXPECT_EQ(CountNewHydrants(), MANY_RECORDS);
 }
 
-TEST_F(SlowNetworkTest, WhatHasComeOfACrowdedStreetIsDrawnWhileTheRestIsOnItsWay) {
+TEST_F(SlowNetworkTest, DrawsPartialResponsesWhileLoading) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
   const GeoCoordinate place = TileId::CoordinateToTileId({Site.Latitude + 0.01, Site.Longitude}, 18).Center();
-  AddCrowd(*Drawn("Hydrant 4")->PlacemarkViewModel, place, 1e-5);
+  AddManyRecords(*FindDrawn("Hydrant 4")->PlacemarkViewModel, place, 1e-5);
   Wait(5);
   const int requests = Requested("/placemarks/inbbox");
   Map->LocationSearchController->LocationSelected.Invoke(place);
   ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requests; }));
   Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
-  EXPECT_TRUE(Rig.RunUntil([&] { return CountNew() > CROWD / 2; }, 50));
+  EXPECT_TRUE(Rig.RunUntil([&] { return CountNewHydrants() > MANY_RECORDS / 2; }, 50));
   EXPECT_GT(Server.DelayedRequests(), 0);
   Server.ClearFaults();
-  EXPECT_TRUE(Rig.RunUntil([&] { return CountNew() == CROWD; }, 30));
+  EXPECT_TRUE(Rig.RunUntil([&] { return CountNewHydrants() == MANY_RECORDS; }, 30));
 }
 
-// Old tiles of another level stay as they are until somebody looks at them.
-TEST_F(MapScreenTest, WhoeverOpensTheMapTwiceAsksOnce) {
+// Old tiles of other zoom levels are not reloaded until they are in view.
+TEST_F(MapScreenTest, ReopeningSoonSendsNoRequest) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
   Wait(60);
   ZoomTo(2.5f, 17);
-  OpenAgainAfter(40);
+  ReopenAfter(40);
   const int requests = Requested("/placemarks/inbbox");
-  for (int i = 0; i < 3; ++i) OpenAgainAfter(1);
+  for (int i = 0; i < 3; ++i) ReopenAfter(1);
   EXPECT_EQ(Requested("/placemarks/inbbox"), requests);
 }
 
-// However long the service has failed before.
-TEST_F(MapScreenTest, ALayerThatIsChosenComesAtOnceWhenTheServiceAnswersAgain) {
+// The pause before a retry grows with each failure. Activating a layer ends it.
+TEST_F(MapScreenTest, ActivatingLayerEndsRetryPause) {
   auto& layers = SingletonOf<ISceneLayersManager>();
   const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});
@@ -756,10 +759,10 @@ TEST_F(MapScreenTest, ALayerThatIsChosenComesAtOnceWhenTheServiceAnswersAgain) {
   Wait(200);
   Server.ClearFaults();
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
-  EXPECT_TRUE(Rig.RunUntil([&] { return LayersDrawn().size() == 4; }, 10));
+  EXPECT_TRUE(Rig.RunUntil([&] { return DrawnLayers().size() == 4; }, 10));
 }
 
-TEST_F(SlowNetworkTest, AMapThatWasHiddenWhileItWaitedAsksAgain) {
+TEST_F(SlowNetworkTest, ReopeningRepeatsUnansweredRequests) {
   Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
   Open(true);
   Wait(3);
@@ -772,8 +775,8 @@ TEST_F(SlowNetworkTest, AMapThatWasHiddenWhileItWaitedAsksAgain) {
   EXPECT_EQ(Server.DelayedRequests(), 2 * waiting);
 }
 
-// The phone's count of seconds stands still while it sleeps, and its time of day may be set back.
-TEST_F(MapScreenTest, WhatAColleagueHasSurveyedOvernightIsThereInTheMorning) {
+// The monotonic clock stops while the phone sleeps, and the time of day may be set back.
+TEST_F(MapScreenTest, ReloadsAfterPhoneSleptOvernight) {
   constexpr double NIGHT = 8 * 3600, DAY = 24 * 3600;
   const auto clock = std::make_shared<PhoneClock>();
   SetCurrentClock(clock);
@@ -783,24 +786,24 @@ TEST_F(MapScreenTest, WhatAColleagueHasSurveyedOvernightIsThereInTheMorning) {
   int nights = 0;
   for (const double ahead : {0.0, -DAY}) {
     Engine::Current().NotifyPause(true);
-    Add(*Drawn("Hydrant 4")->PlacemarkViewModel, {Site.Latitude + ++nights * 1e-5, Site.Longitude});
+    Add(*FindDrawn("Hydrant 4")->PlacemarkViewModel, {Site.Latitude + ++nights * 1e-5, Site.Longitude});
     Rig.AdvanceWithoutFrames(NIGHT);
     clock->SleepWithoutCounting(NIGHT);
     clock->Set(ahead);
     Engine::Current().NotifyPause(false);
     Wait(5);
-    EXPECT_EQ(CountNew(), nights);
+    EXPECT_EQ(CountNewHydrants(), nights);
   }
 }
 
-TEST_F(MapScreenTest, WhoLocksThePhoneWhileTheMapIsBeingDrawnSeesItUpToDateInTheMorning) {
+TEST_F(MapScreenTest, ReloadsIfPhoneSleptWhileDrawing) {
   constexpr double NIGHT = 8 * 3600;
   const auto clock = std::make_shared<PhoneClock>();
   SetCurrentClock(clock);
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
-  const PlacemarkPtr hydrant = Drawn("Hydrant 4")->PlacemarkViewModel;
-  AddCrowd(*hydrant, Site, 5e-5);
+  const PlacemarkPtr hydrant = FindDrawn("Hydrant 4")->PlacemarkViewModel;
+  AddManyRecords(*hydrant, Site, 5e-5);
   DestroyNow(Screen);
   Open(true);
   Engine::Current().NotifyPause(true);
@@ -809,24 +812,24 @@ TEST_F(MapScreenTest, WhoLocksThePhoneWhileTheMapIsBeingDrawnSeesItUpToDateInThe
   clock->SleepWithoutCounting(NIGHT);
   Engine::Current().NotifyPause(false);
   Wait(30);
-  EXPECT_TRUE(Shown().contains(Format("Hydrant (new {0})", CROWD + 1)));
+  EXPECT_TRUE(VisiblePositions().contains(Format("Hydrant (new {0})", MANY_RECORDS + 1)));
 }
 
-TEST_F(MapScreenTest, WhatIsKnownStaysWhenTheMapIsZoomedWhileItsSourceIsAway) {
+TEST_F(MapScreenTest, ZoomingKeepsRecordsOfUnavailableSource) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
   Wait(5);
   Server.CloseSource("water");
   for (const auto& [scale, level] : {std::pair(2.5f, 17), {8.f, 19}}) {
     ZoomTo(scale, level);
-    const auto shown = Shown();
+    const auto shown = VisiblePositions();
     for (const char* title : {"Water main", "Hydrant 4"}) EXPECT_TRUE(shown.contains(title)) << title << " " << level;
   }
 }
 
-// A street without its water mains looks like one that has none.
-TEST_F(MapScreenTest, WhatIsMissingIsToldUntilItHasComeByItself) {
-  const auto isTold = [this] {
+// Without a warning, the street would seem to have no water mains.
+TEST_F(MapScreenTest, WarnsUntilMissingPlacemarksAreLoaded) {
+  const auto isWarningVisible = [this] {
     return std::ranges::any_of(Toasts->Permanent, [](const auto& toast) {
       return toast.second == Localise("SystemMessages/partial_success");
     });
@@ -837,49 +840,49 @@ TEST_F(MapScreenTest, WhatIsMissingIsToldUntilItHasComeByItself) {
     fail();
     Open(true);
     Wait(90);
-    EXPECT_FALSE(Drawn("Water main"));
-    EXPECT_TRUE(isTold());
+    EXPECT_FALSE(FindDrawn("Water main"));
+    EXPECT_TRUE(isWarningVisible());
     Map->HideMap();
     Wait(1);
-    EXPECT_FALSE(isTold());
+    EXPECT_FALSE(isWarningVisible());
     Map->ShowMap();
     Wait(6);
-    EXPECT_TRUE(isTold());
+    EXPECT_TRUE(isWarningVisible());
     Server.ClearFaults();
-    EXPECT_TRUE(Rig.RunUntil([&] { return Drawn("Water main") && !isTold(); }, 300));
+    EXPECT_TRUE(Rig.RunUntil([&] { return FindDrawn("Water main") && !isWarningVisible(); }, 300));
     DestroyNow(Screen);
   }
 }
 
-TEST_F(MapScreenTest, WhatColleaguesHaveDoneIsSeenWhenTheMapIsOpenedAgain) {
+TEST_F(MapScreenTest, ReopeningShowsChangesByColleagues) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 3") && WaitFor("Hydrant 4") && WaitFor("Hydrant 5") && WaitFor("Meter box 12"));
   Wait(5);
-  const PlacemarkPtr moved = Drawn("Hydrant 3")->PlacemarkViewModel;
-  const Ref<PlacemarkController> untouched = Drawn("Hydrant 4");
+  const PlacemarkPtr moved = FindDrawn("Hydrant 3")->PlacemarkViewModel;
+  const Ref<PlacemarkController> untouched = FindDrawn("Hydrant 4");
   const GeoCoordinate place(moved->Latitude + 0.0001, moved->Longitude);
   Move(*moved, place);
-  Delete(*Drawn("Hydrant 5")->PlacemarkViewModel);
+  Delete(*FindDrawn("Hydrant 5")->PlacemarkViewModel);
   Add(*moved, Site);
   const int requests = Requested("/placemarks/inbbox");
-  OpenAgainAfter(10);
+  ReopenAfter(10);
   EXPECT_EQ(Requested("/placemarks/inbbox"), requests);
 
-  // One source is away: its records may all be there still.
+  // One data source is unavailable. Its records may still exist, so they stay on the map.
   Server.CloseSource("water");
-  Delete(*Drawn("Meter box 12")->PlacemarkViewModel);
-  Add(*Drawn("Meter box 11")->PlacemarkViewModel, Site);
+  Delete(*FindDrawn("Meter box 12")->PlacemarkViewModel);
+  Add(*FindDrawn("Meter box 11")->PlacemarkViewModel, Site);
   Toasts->Texts.clear();
-  OpenAgainAfter(40);
-  auto shown = Shown();
+  ReopenAfter(40);
+  auto shown = VisiblePositions();
   EXPECT_GT(Requested("/placemarks/inbbox"), requests);
   EXPECT_TRUE(shown.contains("Meter box (new 2)"));
   EXPECT_TRUE(shown.contains("Meter box 12"));
   EXPECT_TRUE(shown.contains("Hydrant 5"));
 
   Server.ClearFaults();
-  OpenAgainAfter(40);
-  shown = Shown();
+  ReopenAfter(40);
+  shown = VisiblePositions();
   EXPECT_TRUE(shown.contains("Hydrant (new 1)"));
   EXPECT_LT(GeoCoordinate::Distance(shown["Hydrant 3"], place), 0.1);
   EXPECT_FALSE(shown.contains("Hydrant 5"));
@@ -887,7 +890,7 @@ TEST_F(MapScreenTest, WhatColleaguesHaveDoneIsSeenWhenTheMapIsOpenedAgain) {
   EXPECT_TRUE(untouched);
   EXPECT_TRUE(Toasts->Texts.empty());
 
-  // His team has lost all layers but one, and nobody has told the map.
+  // The team has lost access to all layers but one, without an event for the map.
   const Guid left = moved->SceneLayer;
   Server.Fail({.Path = "/placemarks/inbbox", .IsCut = true});
   Map->HideMap();
@@ -895,10 +898,10 @@ TEST_F(MapScreenTest, WhatColleaguesHaveDoneIsSeenWhenTheMapIsOpenedAgain) {
                                                           LayersGroup::All);
   Map->ShowMap();
   Wait(1);
-  EXPECT_EQ(LayersDrawn(), std::set<Guid>{left});
+  EXPECT_EQ(DrawnLayers(), std::set<Guid>{left});
 }
 
-TEST_F(MapScreenTest, WhatIsSelectedStaysInSightUntilItIsDeselected) {
+TEST_F(MapScreenTest, SelectedMarkerStaysVisibleUntilDeselected) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
   Wait(5);
@@ -913,8 +916,8 @@ TEST_F(MapScreenTest, WhatIsSelectedStaysInSightUntilItIsDeselected) {
     return width;
   };
   const float normal = marked();
-  const PlacemarkPtr record = Drawn("Hydrant 4")->PlacemarkViewModel;
-  Map->SelectPlacemark(Drawn("Hydrant 4")->Object());
+  const PlacemarkPtr record = FindDrawn("Hydrant 4")->PlacemarkViewModel;
+  Map->SelectPlacemark(FindDrawn("Hydrant 4")->Object());
   EXPECT_EQ(marked(), 2 * normal);
   ZoomTo(2.5f, 17);
   EXPECT_EQ(marked(), 2 * normal);
@@ -923,42 +926,42 @@ TEST_F(MapScreenTest, WhatIsSelectedStaysInSightUntilItIsDeselected) {
 
   const GeoCoordinate place(record->Latitude + 0.0001, record->Longitude);
   Move(*record, place);
-  OpenAgainAfter(40);
+  ReopenAfter(40);
   EXPECT_EQ(marked(), 2 * normal);
-  EXPECT_LT(GeoCoordinate::Distance(Shown()["Hydrant 4"], place), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], place), 0.1);
   Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
   Wait(2);
   Click("Toolbar/UserPositionButton");
   Wait(5);
   EXPECT_EQ(marked(), 2 * normal);
-  EXPECT_LT(GeoCoordinate::Distance(Shown()["Hydrant 4"], place), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], place), 0.1);
 
   Delete(*record);
-  OpenAgainAfter(40);
-  EXPECT_EQ(marked(), 2 * normal);  // its card is open
+  ReopenAfter(40);
+  EXPECT_EQ(marked(), 2 * normal);  // the record's card is still open
   selector.DeselectPlacemark();
   EXPECT_EQ(marked(), 0);
-  Map->SelectPlacemark(Drawn("Hydrant 3")->Object());
+  Map->SelectPlacemark(FindDrawn("Hydrant 3")->Object());
   selector.DeselectPlacemark();
-  EXPECT_TRUE(Shown().contains("Hydrant 3"));
+  EXPECT_TRUE(VisiblePositions().contains("Hydrant 3"));
 }
 
-TEST_F(MapScreenTest, ALayerThatIsChosenWithoutANetworkComesWithIt) {
+TEST_F(MapScreenTest, LoadsActivatedLayerOnceOnline) {
   auto& layers = SingletonOf<ISceneLayersManager>();
   const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});
   Open(true);
-  ASSERT_TRUE(Rig.RunUntil([&] { return LayersDrawn() == std::set<Guid>{all.front()}; }, 30));
+  ASSERT_TRUE(Rig.RunUntil([&] { return DrawnLayers() == std::set<Guid>{all.front()}; }, 30));
   Wait(3);
   Server.Fail({.Path = "/placemarks/inbbox", .IsCut = true});
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
   Wait(5);
-  EXPECT_EQ(LayersDrawn(), std::set<Guid>{all.front()});
+  EXPECT_EQ(DrawnLayers(), std::set<Guid>{all.front()});
   Server.ClearFaults();
-  EXPECT_TRUE(Rig.RunUntil([&] { return LayersDrawn().size() == 4; }, 30));
+  EXPECT_TRUE(Rig.RunUntil([&] { return DrawnLayers().size() == 4; }, 30));
 }
 
-TEST_F(MapScreenTest, WhatWasChangedHereIsFetchedAnewWhenItsLayerIsNextShown) {
+TEST_F(MapScreenTest, ReloadsLayerAfterOwnChange) {
   Open(true);
   const auto drawn = [&](std::string_view title) {
     for (PlacemarkController* one : Screen->GetAllInChildren<PlacemarkController>(true))
@@ -982,14 +985,14 @@ TEST_F(MapScreenTest, WhatWasChangedHereIsFetchedAnewWhenItsLayerIsNextShown) {
   Wait(3);
   EXPECT_NEAR(drawn("Hydrant 3")->PlacemarkViewModel->Latitude, record->Latitude + 0.0001, 1e-7);
   EXPECT_FALSE(hydrant);
-  EXPECT_TRUE(neighbour);  // it was not touched
+  EXPECT_TRUE(neighbour);  // not reloaded, because it has not changed
 }
 
-TEST_F(MapScreenTest, WhatIsRemovedTakesNothingElseAlong) {
+TEST_F(MapScreenTest, RemovingPlacemarkKeepsOthers) {
   Open(true);
   const auto drawn = [&] { return Screen->GetAllInChildren<PlacemarkController>(true); };
   ASSERT_TRUE(Rig.RunUntil([&] { return !drawn().empty(); }, 30));
-  Placemarks().RemovePlacemarks(TileId(0, 0, 18));  // while others are being drawn
+  Placemarks().RemovePlacemarks(TileId(0, 0, 18));  // while other tiles are being drawn
   Wait(5);
   for (const SceneObject* point : Placemarks().PointPlacemarkContainer->Children())
     EXPECT_FALSE(point->FindChild("Center")) << point->Name() << " has lost its symbol";
@@ -1000,7 +1003,7 @@ TEST_F(MapScreenTest, WhatIsRemovedTakesNothingElseAlong) {
         drawn(), [&](const PlacemarkController* one) { return one->PlacemarkViewModel->Id == deleted->Id; });
   };
   const auto parts = withItsId();
-  // Another source has an object of the same number.
+  // Another data source has a record with the same id.
   auto& layers = SingletonOf<ISceneLayersManager>();
   const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   for (PlacemarkController* one : drawn()) {
@@ -1011,9 +1014,9 @@ TEST_F(MapScreenTest, WhatIsRemovedTakesNothingElseAlong) {
     one->PlacemarkViewModel = other;
   }
   const auto showAgain = [&] {
-    std::vector<Guid> without = all;
-    std::erase(without, deleted->SceneLayer);
-    layers.SetActiveLayersForGroup(LayersGroup::All, without);
+    std::vector<Guid> otherLayers = all;
+    std::erase(otherLayers, deleted->SceneLayer);
+    layers.SetActiveLayersForGroup(LayersGroup::All, otherLayers);
     layers.SetActiveLayersForGroup(LayersGroup::All, all);
     Wait(3);
   };
@@ -1026,7 +1029,7 @@ TEST_F(MapScreenTest, WhatIsRemovedTakesNothingElseAlong) {
   EXPECT_EQ(withItsId(), parts);
 }
 
-TEST_F(MapScreenTest, AThumbThatRestsOnTheMapKeepsNobodyFromTapping) {
+TEST_F(MapScreenTest, TapWorksWhileThumbRestsOnMap) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
   Wait(5);
@@ -1034,19 +1037,19 @@ TEST_F(MapScreenTest, AThumbThatRestsOnTheMapKeepsNobodyFromTapping) {
   Rig.Frame();
   Drag({200, 200}, {200, 240});
   Wait(1);
-  Rig.Tap(PixelOf(Drawn("Hydrant 4")->Object()));
+  Rig.Tap(PixelOf(FindDrawn("Hydrant 4")->Object()));
   const auto selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
   ASSERT_TRUE(selected);
   EXPECT_EQ(selected->PlacemarkViewModel->Title, "Hydrant 4");
 }
 
-// None is drawn wider than a millimetre.
-TEST_F(MapScreenTest, ATapBesideLinesSelectsTheNearest) {
+// Lines are drawn less than a millimetre wide, so taps rarely hit them exactly.
+TEST_F(MapScreenTest, TapBesideLinesSelectsNearestLine) {
   Open(true);
   const auto place = [this](double east, double north) {
     return Site + GpsUtils::ConvertMetersToGeodetic(north, east, 0, Site.Latitude);
   };
-  constexpr double EAST = -86;  // where no markers are
+  constexpr double EAST = -86;  // where there are no markers
   Map->LocationSearchController->LocationSelected.Invoke(place(EAST, 3));
   ASSERT_TRUE(WaitFor("Gas main"));
   Wait(3);
@@ -1060,7 +1063,7 @@ TEST_F(MapScreenTest, ATapBesideLinesSelectsTheNearest) {
   }
 }
 
-TEST_F(MapScreenTest, ATapSelectsAPlacemark) {
+TEST_F(MapScreenTest, TapSelectsPlacemark) {
   Open(true);
   auto& placemarks = Placemarks();
   ASSERT_TRUE(Rig.RunUntil([&] { return placemarks.PointPlacemarkContainer->Children().size() > 20; }, 30));
@@ -1073,7 +1076,7 @@ TEST_F(MapScreenTest, ATapSelectsAPlacemark) {
     Rig.Tap(pixel);
     Wait(0.5);
     ASSERT_TRUE(selected);
-    EXPECT_EQ(selected->Id, marker->Name());  // though others are within the finger's reach
+    EXPECT_EQ(selected->Id, marker->Name());  // although other markers are within reach
     return;
   }
   FAIL() << "There is no placemark in the middle of the map.";
