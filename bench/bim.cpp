@@ -42,7 +42,7 @@ void ConvertModel(benchmark::State& state) {
   const Converter converter;
   for (auto _ : state) {
     const auto root = SceneObject::Create("model");
-    for (const auto& convert : converter.Plan(model.Node, model.Resources))
+    for (const auto& convert : converter.CreateConversions(model.Node, model.Resources))
       for (const ConvertedMesh& mesh : convert()) {
         SceneObject::Create(mesh.ElementId, &*root)->Add<MeshRenderer>().SetSharedMesh(mesh.Shape);
         for (const MaterialDescription& material : mesh.SubmeshMaterials)

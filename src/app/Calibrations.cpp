@@ -71,8 +71,8 @@ void Calibrations::TrustCalibration() {
   SingletonOf<LocationCorrections>().Calibrated();
   auto& accuracy = SingletonOf<Positions>().Accuracy();
   accuracy.MarkSceneUncertain();
-  if (_result.IsPlaceKnown) accuracy.TrustPlace();
-  if (_result.IsHeadingKnown) accuracy.TrustHeading();
+  if (_result.IsPositionKnown) accuracy.MarkPositionReliable();
+  if (_result.IsHeadingKnown) accuracy.MarkHeadingReliable();
 }
 
 void Calibrations::DestroyCalibrationSystem() {

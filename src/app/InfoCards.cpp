@@ -44,7 +44,7 @@ void InfoCards::ShowInfoCard() {
   auto loading =
       AsTask(selected->GeometryType == GeometryType::Mesh ? GetBimElement(selected) : GetPlacemark(selected));
   const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  loading.ContinueWith([this, overlay = ShowLoaderWhileHeld(loader), selected](const auto& task) mutable {
+  loading.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selected](const auto& task) mutable {
     overlay = nullptr;
     PlacemarkLoaded(task, selected);
   });
@@ -101,7 +101,7 @@ void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
   if (placemark->Image.empty()) return InitializeInfocard(placemark, nullptr, isPermissionsVisible);
   auto loading = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
   const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  loading.ContinueWith([this, overlay = ShowLoaderWhileHeld(loader), selected = SelectedRecord(), placemark,
+  loading.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selected = SelectedRecord(), placemark,
                         isPermissionsVisible](const auto& task) mutable {
     overlay = nullptr;
     if (!IsSelected(selected)) return;

@@ -58,11 +58,11 @@ void LocationCorrections::OnFirstFrame() {
   _correctionEvents->OnGnssHeightCorrected.AddListener(panel,
                                                        &DebugInfoPanelController::UserHeightChangedFromGnssIndicator);
   _correctionEvents->OnDirectionCorrected.AddListener(
-      this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().TrustHeading(); });
+      this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().MarkHeadingReliable(); });
   auto& tracking = SingletonOf<TrackingWatch>();
-  _orchestrator->OnPlaceMeasured.AddListener(this, [this, &tracking] {
+  _orchestrator->OnPositionMeasured.AddListener(this, [this, &tracking] {
     if (SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) return;
-    SingletonOf<Positions>().Accuracy().TrustPlace();
+    SingletonOf<Positions>().Accuracy().MarkPositionReliable();
     if (tracking.IsLost()) return;  // the receiver moves the camera then, not the scene
     CancelTimer(RECEIVER_TIMEOUT);
     tracking.IsReceiverAwaited = false;

@@ -51,7 +51,7 @@ Routine Panorama::ShowPictures(MaterialPtr material, double azimuth) const {
       std::make_shared<GoogleStreetViewProvider>(AppSettings::Instance().GoogleApiKey, SessionProperties()), material,
       FACE_PIXELS);
   const Task<> showing(visualizer.CreateStreetViewVisualization(
-      _streetViewLocation, azimuth, ShowLoaderWhileHeld(&SingletonOf<ILoaderController>())));
+      _streetViewLocation, azimuth, ShowLoaderUntilReleased(&SingletonOf<ILoaderController>())));
   co_yield showing.Run();
   if (!showing.IsFaulted()) co_return;
   _log->LogException(showing.Exception());
@@ -82,7 +82,7 @@ void Panorama::DestroyStreetView() {
   if (SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) {
     const GeoCoordinate location = ActualUserLocation();
     const auto groundAt = [](const GeoCoordinate& coordinate) {
-      const Vector3 point = TheScene().PointOf(coordinate);
+      const Vector3 point = TheScene().GeoCoordinateToWorld(coordinate);
       return point.y - TheScene().HeightAboveTrueGround(point);
     };
     TheScene().LiftSceneRoot(groundAt(location) - groundAt(_sceneLocation));  // how far the user has climbed

@@ -143,7 +143,7 @@ SceneNotices::Warning SceneNotices::ChooseWarning() {
 bool SceneNotices::HasSpaceForWarning() const {
   constexpr float MAX_PANEL_RATIO = 0.4f;  // of the screen
   return SingletonOf<InfoCards>().IsOpenForReading() || SingletonOf<TagScreens>().IsTagPreviewOpen() ||
-         _toastLayout->LargestSheetShare() < MAX_PANEL_RATIO;
+         _toastLayout->LargestPanelRatio() < MAX_PANEL_RATIO;
 }
 
 // True if the user can tap "Adjust" and open the menu. Cards, forms and other screens hide these buttons.
@@ -186,7 +186,7 @@ bool SceneNotices::MayBeInWrongPlace() const {
 }
 
 bool SceneNotices::IsPositionMeasured() const {
-  return SingletonOf<IGnssManager>().ReadGnss().IsValid() && SingletonOf<PhoneLocator>().IsPhoneLocated();
+  return SingletonOf<IGnssManager>().ReadGnss().IsValid() && SingletonOf<PhoneLocator>().CanLocatePhone();
 }
 
 // True if "Adjust" can correct the scene: by an accurate fix, or by hand if the scene is only some metres away. In the

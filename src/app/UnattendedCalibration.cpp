@@ -69,7 +69,7 @@ Routine UnattendedCalibration::Calibrate() {
   } else {
     const LocationEstimate estimate = LocateUser();
     result.GnssData.Location = estimate.Place.IgnoreAltitude();
-    result.IsPlaceKnown = estimate.Source != LocationSource::None;
+    result.IsPositionKnown = estimate.Source != LocationSource::None;
     log->LogWarningFormat("There is no valid fix. Source of the position: {0}.", estimate.Source);
   }
   co_yield WaitForGround();

@@ -68,11 +68,11 @@ Routine Sending::ReportOutcomeOf(Routine part, const char* stored, const char* r
 void Sending::ShowLoader() {
   constexpr int REPEAT_SECONDS = 20;  // it hides after some time unless it is shown again
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
-  _shownLoader = ShowLoaderWhileHeld(loader);
+  _shownLoader = ShowLoaderUntilReleased(loader);
   _timeout =
       CountForegroundSeconds(*_host, [this, loader, waitsForAnswer = _newestSubmission.WaitsForResponse](int seconds) {
         if (waitsForAnswer) {
-          if (seconds % REPEAT_SECONDS == 0) ShowLoaderWhileHeld(loader);
+          if (seconds % REPEAT_SECONDS == 0) ShowLoaderUntilReleased(loader);
         } else if (seconds == TIMEOUT_SECONDS) {
           NotifyUser(NotificationType::Error, MAY_BE_STORED);
           const auto onStale = _newestSubmission.OnStale;

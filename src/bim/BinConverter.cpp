@@ -36,7 +36,7 @@ ConvertedChunk ConvertUnlessStopped(const BaseBinConverter::Conversion& convert,
 }  // namespace
 
 int BaseBinConverter::QueueForConversion(const BimNodePtr& node, const NodeResources& resources, std::stop_token stop) {
-  const std::vector<Conversion> conversions = Plan(*node, resources);
+  const std::vector<Conversion> conversions = CreateConversions(*node, resources);
   for (const Conversion& convert : conversions)
     _conversionQueue.push_back({node, stop, RunJob([convert, stop] { return ConvertUnlessStopped(convert, stop); })});
   if (!conversions.empty()) _conversionQueue.back().IsLast = true;

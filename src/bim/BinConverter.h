@@ -74,7 +74,8 @@ class BaseBinConverter {
 
   // Returns one conversion for each chunk. Each must be called once, on any thread. This function and the conversions
   // throw std::runtime_error if the file is invalid.
-  virtual std::vector<Conversion> Plan(const BimNodeViewModel& node, const NodeResources& resources) const = 0;
+  virtual std::vector<Conversion> CreateConversions(const BimNodeViewModel& node,
+                                                    const NodeResources& resources) const = 0;
 
   // Starts the conversion on other threads. Returns the number of chunks that will follow unless the node is stopped.
   // This and the next two functions are for the main thread.

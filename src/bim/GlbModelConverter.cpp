@@ -217,8 +217,8 @@ class GlbReader {
 
 }  // namespace
 
-std::vector<BaseBinConverter::Conversion> GlbModelConverter::Plan(const BimNodeViewModel&,
-                                                                  const NodeResources& resources) const {
+std::vector<BaseBinConverter::Conversion> GlbModelConverter::CreateConversions(const BimNodeViewModel&,
+                                                                               const NodeResources& resources) const {
   return {[bytes = resources.Mesh] { return GlbReader(bytes).Read(); }};
 }
 

@@ -146,7 +146,7 @@ TexturePtr GlbSurfaces::Read(const TextureKey& key) const {
   if (!image.BufferView) throw std::runtime_error("A texture of the model is in another file.");
   const std::string_view bytes = _file.BytesOf(*image.BufferView);
   const auto [width, height] = SizeOfImage(bytes);
-  return Texture::Made(
+  return Texture::FromSource(
       width, height,
       [encoded = std::make_shared<const std::string>(bytes), isSolid = key.IsSolid] {
         return isSolid ? WithoutAlpha(DecodeImage(*encoded)) : DecodeImage(*encoded);

@@ -124,8 +124,8 @@ ConvertedChunk Convert(const I3sFile& file, std::size_t first, std::size_t count
 
 }  // namespace
 
-std::vector<BaseBinConverter::Conversion> I3sMeshConverter::Plan(const BimNodeViewModel& node,
-                                                                 const NodeResources& resources) const {
+std::vector<BaseBinConverter::Conversion> I3sMeshConverter::CreateConversions(const BimNodeViewModel& node,
+                                                                              const NodeResources& resources) const {
   const auto file = std::make_shared<const I3sFile>(resources.Mesh, node.Metadata && node.Metadata->HasRegions());
   const auto texture = resources.Texture ? std::make_shared<NodeTexture>(resources.Texture) : nullptr;
   std::vector<Conversion> conversions;

@@ -70,8 +70,8 @@ ConvertedChunk Convert(const IModelChunk& chunk) {
 
 }  // namespace
 
-std::vector<BaseBinConverter::Conversion> IModelConverter::Plan(const BimNodeViewModel&,
-                                                                const NodeResources& resources) const {
+std::vector<BaseBinConverter::Conversion> IModelConverter::CreateConversions(const BimNodeViewModel&,
+                                                                             const NodeResources& resources) const {
   std::vector<Conversion> conversions;
   for (std::size_t start = 0; start < resources.Mesh->size();) {
     const IModelChunk chunk = ChunkAt(resources.Mesh, start);

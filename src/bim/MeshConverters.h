@@ -14,7 +14,8 @@ namespace plom {
 // else one chunk for all.
 class I3sMeshConverter : public BaseBinConverter {
  public:
-  std::vector<Conversion> Plan(const BimNodeViewModel& node, const NodeResources& resources) const override;
+  std::vector<Conversion> CreateConversions(const BimNodeViewModel& node,
+                                            const NodeResources& resources) const override;
 };
 
 // Each chunk is an element with one colour. i indices, n vertices:
@@ -23,14 +24,16 @@ class I3sMeshConverter : public BaseBinConverter {
 // In the file, x is east, y north and z up.
 class IModelConverter : public BaseBinConverter {
  public:
-  std::vector<Conversion> Plan(const BimNodeViewModel& node, const NodeResources& resources) const override;
+  std::vector<Conversion> CreateConversions(const BimNodeViewModel& node,
+                                            const NodeResources& resources) const override;
 };
 
 // Binary glTF 2.0. There is always one chunk; its meshes are the nodes of the file. Throws std::runtime_error if
 // geometry is in another file or in an unsupported format. Missing or unsupported textures are left out.
 class GlbModelConverter : public BaseBinConverter {
  public:
-  std::vector<Conversion> Plan(const BimNodeViewModel& node, const NodeResources& resources) const override;
+  std::vector<Conversion> CreateConversions(const BimNodeViewModel& node,
+                                            const NodeResources& resources) const override;
 };
 
 }  // namespace plom

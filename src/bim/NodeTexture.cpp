@@ -36,7 +36,7 @@ TexturePtr NodeTexture::FindOrCreate(const Rectangle& pixels) {
   if (_regionPixels > MAX_OVERLAP * _width * _height)
     throw std::runtime_error("The parts of the model's picture overlap too much.");
   ++_unreadRegions;
-  const TexturePtr region = Texture::Made(
+  const TexturePtr region = Texture::FromSource(
       pixels.Width, pixels.Height, [self = shared_from_this(), pixels] { return self->Crop(pixels); },
       Texture::Wrap::Repeat);
   cached = region;

@@ -27,7 +27,7 @@ constexpr double MAX_MOVE_METRES = 3000;  // up to this distance, the map is mov
 // True if the phone's position can be computed from this fix: its path since then has been tracked, and the receiver is
 // with the user or was seen there.
 bool CanLocatePhone(const GnssData& fix) {
-  return SingletonOf<PhoneLocator>().IsPhoneLocated() && fix.MeasuredAt >= SingletonOf<TrackingWatch>().TrackedSince();
+  return SingletonOf<PhoneLocator>().CanLocatePhone() && fix.MeasuredAt >= SingletonOf<TrackingWatch>().TrackedSince();
 }
 
 std::string TextOf(const Vector3& vector) { return Format("({0:F1}, {1:F1}, {2:F1})", vector.x, vector.y, vector.z); }
@@ -76,7 +76,7 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
     _isMapTouched = _isPositionReliable = false;
     _pathStart.reset();
     // the result may not have been reported yet
-    _calibrationResult.IsPlaceKnown = _calibrationResult.IsHeadingKnown = false;
+    _calibrationResult.IsPositionKnown = _calibrationResult.IsHeadingKnown = false;
     Controller->MapMaskAdapter->FollowCompass();
     if (_fsm.IsInState(State::WalkDirectionCalibration)) Controller->DirectionCalibrationController->Reset();
   });
@@ -356,7 +356,7 @@ void MobileCalibrationManager::SkipButtonClicked() {
   _calibrationResult = {.GnssData = {.Location = FindCompanyLocation().value_or(GeoCoordinate())},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPlaceKnown = false,
+                        .IsPositionKnown = false,
                         .IsHeadingKnown = false};
   if (_gnssMode == GnssMode::Internal)  // no receiver will correct the scene later
     NotifyUser(NotificationType::Warning, "SystemMessages/calibration_skipped");
@@ -385,7 +385,7 @@ void MobileCalibrationManager::CalibrationFinished() {
   _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPlaceKnown = _isPositionReliable || IsConfirmedByFix(),
+                        .IsPositionKnown = _isPositionReliable || IsConfirmedByFix(),
                         .IsHeadingKnown = isHeadingKnown};
   TriggerEvent(Event::CalibrationFinished);
 }

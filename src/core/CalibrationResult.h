@@ -17,10 +17,10 @@ std::string ToText(const GnssDataViewModel& data);  // "Lat: 45.1234568; Lng: -7
 
 struct CalibrationResult {
   GnssDataViewModel GnssData;
-  Vector3 UserPosition{0};     // in the scene
-  Vector3 UserRotation{0};     // Euler degrees
-  bool IsPlaceKnown = true;    // if false, the user may be anywhere
-  bool IsHeadingKnown = true;  // if false, the user may look in any direction
+  Vector3 UserPosition{0};      // in the scene
+  Vector3 UserRotation{0};      // Euler degrees
+  bool IsPositionKnown = true;  // if false, the user may be anywhere
+  bool IsHeadingKnown = true;   // if false, the user may look in any direction
 };
 
 }  // namespace plom

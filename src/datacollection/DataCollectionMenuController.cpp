@@ -120,7 +120,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
     fix = GnssData::InvalidData(fix.Latitude, fix.Longitude);
   } else if (canPlaceAtFix) {
     initialData.InialLocation = DataCollectionUtils::MeasuredPosition(fix, poleHeight, isOnPole);
-    initialData.InitialPosition = SingletonOf<ISceneReferenceFrame>().PointOf(initialData.InialLocation);
+    initialData.InitialPosition = SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(initialData.InialLocation);
   }
 
   // The placement screen changes its record, so it gets a copy of the template's.
@@ -137,7 +137,7 @@ PlacemarkInitializationViewModel DataCollectionMenuController::CreateInitializat
           .InitialPointData = initialData,
           .ReadGnssData = fix,
           .InitialPoleHeight = poleHeight,
-          .IsFilledIn = model.IsFilledIn};
+          .HasValuesOfLastObject = model.HasValuesOfLastObject};
 }
 
 void DataCollectionMenuController::OnCloseButtonClicked() {
@@ -240,8 +240,8 @@ void DataCollectionMenuController::CloseIfAllIsStored() {
   // The next object from this template starts with these values.
   _currentTemplate->Template->DescriptionData = form->DescriptionData();
   _currentTemplate->Template->DynamicProperties = form->DynamicProperties();
-  if (Placement->Model().IsFilledIn || !ChangedAttributes(_initialAttributes, form->Attributes).empty())
-    _currentTemplate->IsFilledIn = true;
+  if (Placement->Model().HasValuesOfLastObject || !ChangedAttributes(_initialAttributes, form->Attributes).empty())
+    _currentTemplate->HasValuesOfLastObject = true;
   Enter(State::Exit);
 }
 

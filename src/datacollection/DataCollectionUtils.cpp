@@ -128,7 +128,7 @@ std::vector<AttributeFieldViewModel> DataCollectionUtils::GetAttributeFields(
 
 double DataCollectionUtils::ToRecordedHeight(const NewPosition& placed, const PlacemarkDataViewModel& templateRecord) {
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
-  const Vector3 position = scene.PointOf({placed.Lat, placed.Long});
+  const Vector3 position = scene.GeoCoordinateToWorld({placed.Lat, placed.Long});
   const double ground =
       scene.GetEllipsoid().GetEllipsoidalHeightOfThePoint(position, 0) - scene.HeightAboveTrueGround(position);
   return ToRecordAltitude(templateRecord, placed.AltOrNull.value_or(0), ground);

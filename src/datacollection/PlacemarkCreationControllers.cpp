@@ -20,7 +20,8 @@ bool IsBelowStreet(float metresAboveGround) {
 float MeasuredHeightAboveGround(const NewPosition& vertex) {
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
   const double altitude = vertex.AltOrNull.value_or(0);
-  return altitude == 0 ? 0 : scene.HeightAboveTrueGround(scene.PointOf({vertex.Lat, vertex.Long, altitude}));
+  return altitude == 0 ? 0
+                       : scene.HeightAboveTrueGround(scene.GeoCoordinateToWorld({vertex.Lat, vertex.Long, altitude}));
 }
 
 }  // namespace
@@ -106,8 +107,9 @@ void LineCreationController::ComputePositions(Line& line) const {
 
 Vector3 LineCreationController::WorldPositionOf(const GeoCoordinate& coordinate) const {
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
-  if (_isAbsolute) return scene.PointOf(coordinate);
-  return scene.PointOf({coordinate.Latitude, coordinate.Longitude}) + UP * static_cast<float>(coordinate.Altitude);
+  if (_isAbsolute) return scene.GeoCoordinateToWorld(coordinate);
+  return scene.GeoCoordinateToWorld({coordinate.Latitude, coordinate.Longitude}) +
+         UP * static_cast<float>(coordinate.Altitude);
 }
 
 PlacementStrategyType LineCreationController::ChoosePlacementStrategy(const InitialData&) const {
@@ -192,7 +194,7 @@ void LineCreationController::FinishPlacing(Line line, const char* message) {
 void LineCreationController::AddPointRequest() {
   Placement->TryPlace([this] {
     Line line = _line;
-    line.ActiveVertex = _renderer->NextPointId();
+    line.ActiveVertex = _renderer->InsertionIndex();
     line.Vertices.insert(line.Vertices.begin() + line.ActiveVertex,
                          VertexAtPointer(line.ActiveVertex - 1, line.ActiveVertex));
     FinishPlacing(line, _line.Vertices.empty() ? "Placement/first_point" : "Placement/point_added");

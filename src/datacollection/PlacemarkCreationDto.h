@@ -28,10 +28,10 @@ struct PlacemarkInitializationViewModel {
   std::string DataSourceSlug;
   InitialData InitialPointData;
   std::optional<GnssData> ReadGnssData;
-  float InitialPoleHeight = 0;        // metres
-  bool KeepsRecordedHeights = false;  // the heights are above the ground, and stay when the object is moved
-  bool IsExistingObject = false;      // false: a new object from a template
-  bool IsFilledIn = false;            // has attribute values of the last object that was created from the template
+  float InitialPoleHeight = 0;         // metres
+  bool KeepsRecordedHeights = false;   // the heights are above the ground, and stay when the object is moved
+  bool IsExistingObject = false;       // false: a new object from a template
+  bool HasValuesOfLastObject = false;  // has attribute values of the last object that was created from the template
 
   void ThrowIfIncomplete() const;  // throws std::invalid_argument, which names the missing part
   PlacemarkPtr ToBaseModel() const;

@@ -26,7 +26,7 @@ class PlacemarkCreationMenuController : public Component {
   Ref<PreviewHeader> Header, FormButton;
   Ref<Button> DoneButton, GnssButton;
   Ref<RectTransform> Panel;
-  Ref<HighlightButtonController> FreeFlowButton;
+  Ref<HighlightButtonController> AimButton;
   Ref<DropDownMenu> Menu;
   Ref<UndoRedoMenu> UndoRedo;
   Ref<PlacementControlHintsManager> Hints;

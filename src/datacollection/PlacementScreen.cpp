@@ -159,7 +159,7 @@ void AddPanel(SceneObject& placement, PlacemarkCreationMenuController& menu) {
 
   SceneObject& row = AddRow(panel, "Buttons");
   menu.GnssButton = &AddIconButton(row, "Gnss", ICON_FIX, Background::Glass);
-  menu.FreeFlowButton = &AddFreeFlow(row);
+  menu.AimButton = &AddFreeFlow(row);
   menu.LineButtons.push_back(&AddIconButton(row, "AddPoint", ICON_PLUS, Background::Glass));
   auto& moreButton = AddIconButton(row, "More", ICON_MORE, Background::Glass);
   menu.DoneButton = &AddAction(row, "Done", Localise("DataCollection/done"));

@@ -84,9 +84,10 @@ void PointerPlacementController::MoveToFix(PlacementStrategyType strategy, GeoCo
   if (location.HasAltitude) {
     _strategy->Type = strategy;
     _strategy->HasExplicitHeight = true;
-    _strategy->SetPointerPosition(scene.PointOf(_strategy->IsEllipsoidal() ? location : location.IgnoreAltitude()));
+    _strategy->SetPointerPosition(
+        scene.GeoCoordinateToWorld(_strategy->IsEllipsoidal() ? location : location.IgnoreAltitude()));
   } else {
-    _strategy->SetPointerPosition(_strategy->PositionAfterMove(scene.PointOf(location)));
+    _strategy->SetPointerPosition(_strategy->PositionAfterMove(scene.GeoCoordinateToWorld(location)));
     location = {location.Latitude, location.Longitude, CurrentPoint().GeoCoordinate.AltOrNull};
   }
   _strategy->MetaInfo = TemplateMetaInfoProvider(location, fix, poleHeight);

@@ -52,7 +52,7 @@ void TemplateLineRenderer::Show(std::vector<Vector3> points, int activePointId) 
     AddMarker(*PointsContainer, _points[i], static_cast<int>(i) == activePointId);
 }
 
-int TemplateLineRenderer::NextPointId() const {
+int TemplateLineRenderer::InsertionIndex() const {
   const Vector3 pointerPosition = SkipY(Object().ToLocal(_pointer->Position()));
   const std::size_t end = _points.size();
   const auto distanceTo = [&](std::size_t id) { return glm::distance(SkipY(_points[id]), pointerPosition); };
@@ -75,7 +75,7 @@ void TemplateLineRenderer::OnEveryFrame() {
   std::vector<Vector3> main, ghost;
   for (const Vector3& point : _points) main.push_back(Object().ToWorld(point));
   if (!main.empty() && _pointer) {
-    const auto next = static_cast<std::size_t>(NextPointId());
+    const auto next = static_cast<std::size_t>(InsertionIndex());
     if (next > 0) ghost.push_back(main[next - 1] + GHOST_OFFSET);
     ghost.push_back(_pointer->Position() + GHOST_OFFSET);
     if (next < main.size()) ghost.push_back(main[next] + GHOST_OFFSET);

@@ -17,7 +17,7 @@ class TemplateLineRenderer : public Component {
   void Show(std::vector<Vector3> points, int activePointId);  // in the object's local space; -1: no active vertex
   // Returns the index that a new vertex at the pointer would get. In an existing line, this is where the line's length
   // grows least. In a new line, it is the end, or after the active vertex if the length grows less there.
-  int NextPointId() const;
+  int InsertionIndex() const;
   void OnEveryFrame() override;
 
  private:

@@ -16,7 +16,7 @@ std::string CreateCacheKey(const std::string& companySlug, const std::string& te
 // that no longer exist.
 void CopyLastValues(const PlacemarkCreationTemplateViewModel& lastTemplate,
                     PlacemarkCreationTemplateViewModel& reloaded) {
-  reloaded.IsFilledIn = true;
+  reloaded.HasValuesOfLastObject = true;
   for (auto& [key, value] : reloaded.Template->DynamicProperties)
     if (const auto* lastValue = FindIn(lastTemplate.Template->DynamicProperties, key)) value = *lastValue;
   for (KeyValue& description : reloaded.Template->DescriptionData) {
@@ -99,7 +99,7 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::Load(std::s
     std::erase_if(loaded, [](const TemplatePtr& entry) { return !entry->Template; });  // they cannot be used
     for (const TemplatePtr& oldTemplate : cache->Loaded[key])
       for (const TemplatePtr& entry : loaded)
-        if (oldTemplate->IsFilledIn && AreEquals(*oldTemplate, *entry)) CopyLastValues(*oldTemplate, *entry);
+        if (oldTemplate->HasValuesOfLastObject && AreEquals(*oldTemplate, *entry)) CopyLastValues(*oldTemplate, *entry);
     cache->Loaded[key] = std::move(loaded);
   }
   const Templates templates = cache->Loaded[key];

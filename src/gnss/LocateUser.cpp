@@ -11,7 +11,7 @@ namespace plom {
 LocationEstimate LocateUser() {
   const auto& user = SingletonOf<UserLocationManager>();
   const auto* accuracy = FindComponent<PositionAccuracyManager>();
-  const bool isPositionKnown = !accuracy || accuracy->IsPlaceKnown();
+  const bool isPositionKnown = !accuracy || accuracy->IsPositionKnown();
   const GeoCoordinate sceneLocation = user.GetUserLocation();
   if (isPositionKnown && !(accuracy && accuracy->IsSceneUncertain())) return {sceneLocation, LocationSource::Scene, {}};
   const LocationEstimate gnssEstimate = LocateByGnss();
@@ -26,7 +26,7 @@ LocationEstimate LocateUser() {
 LocationEstimate LocateByGnss() {
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const auto* locator = fix.IsValid() ? &SingletonOf<PhoneLocator>() : nullptr;
-  if (!locator || !locator->IsPhoneLocated() || locator->IsReceiverOverridden())
+  if (!locator || !locator->CanLocatePhone() || locator->IsReceiverOverridden())
     return {ToGeoCoordinate(fix), LocationSource::None, {}};
   return {locator->LocatePhone(fix), LocationSource::Gnss, fix};
 }

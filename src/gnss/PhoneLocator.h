@@ -47,7 +47,7 @@ class PhoneLocator : public Component {
   void OnPreviewCancelled();
   bool IsReceiverOverridden() const;  // false unless the mode is ExternalWithPrecissionDetection
   // False if the receiver was left behind and tracking has been interrupted since.
-  bool IsPhoneLocated() const { return !IsReceiverLeftBehind() || LastSampleWithUser(); }
+  bool CanLocatePhone() const { return !IsReceiverLeftBehind() || LastSampleWithUser(); }
 
   void OnFirstFrame() override;
 

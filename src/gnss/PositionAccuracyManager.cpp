@@ -56,7 +56,7 @@ void PositionAccuracyManager::MarkSceneUncertain() {
   MarkPositionUncertain();
 }
 
-void PositionAccuracyManager::TrustPlace() {
+void PositionAccuracyManager::MarkPositionReliable() {
   _isPlaceKnown = true;
   _isPositionUncertain = false;
   _metresWithoutFix = 0;
@@ -64,14 +64,14 @@ void PositionAccuracyManager::TrustPlace() {
   if (_phoneLocator) _phoneLocator->OnLocationConfirmed(_userLocationManager->GetUserLocation());
 }
 
-void PositionAccuracyManager::TrustHeading() {
+void PositionAccuracyManager::MarkHeadingReliable() {
   _isHeadingSet = true;
   _isHeadingUncertain = false;
 }
 
-void PositionAccuracyManager::TrustScene() {
-  TrustPlace();
-  TrustHeading();
+void PositionAccuracyManager::MarkSceneReliable() {
+  MarkPositionReliable();
+  MarkHeadingReliable();
 }
 
 bool PositionAccuracyManager::IsSceneUncertain() const {
@@ -146,7 +146,7 @@ void PositionAccuracyManager::AccuracyProcessing() {
   // A match proves nothing if the calibration's map has put the scene at this fix, or if the fix was measured before
   // tracking was interrupted.
   if (state == AccuracyState::NormalAccuracy && _isPlaceKnown && fix.MeasuredAt > _tracking->TrackedSince())
-    TrustPlace();
+    MarkPositionReliable();
   const bool isConclusive = state == AccuracyState::ErrorAccuracy || !UsesInternalReceiver();
   _stateQueue.push_back(isConclusive ? state : AccuracyState::Undetectable);
   if (_stateQueue.size() < REQUIRED_SIZE) {

@@ -34,12 +34,12 @@ class PositionAccuracyManager : public Component {
   // If tracking has a new origin, the scene may have a wrong position and a wrong heading. A fix corrects only the
   // position. The heading needs a walk with the receiver. As long as it is uncertain, fixes near the scene's position
   // don't lead to NormalAccuracy.
-  bool IsPlaceKnown() const { return _isPlaceKnown; }  // has ever been reliable, by the user or a receiver
+  bool IsPositionKnown() const { return _isPlaceKnown; }  // has ever been reliable, by the user or a receiver
   void MarkSceneUncertain();
   void MarkPositionUncertain();
-  void TrustPlace();
-  void TrustHeading();
-  void TrustScene();
+  void MarkPositionReliable();
+  void MarkHeadingReliable();
+  void MarkSceneReliable();
   bool IsPositionUncertain() const { return _isPositionUncertain; }
   bool IsHeadingUncertain() const { return _isHeadingUncertain; }
   // True if the heading is reliable: it has been set, and neither a new origin, a drift nor a loss of tracking has made

@@ -420,7 +420,7 @@ void MapManager::ReportAdjustment() {
       isMoved ? to + GpsUtils::ConvertMetersToGeodetic(walked.z, walked.x, 0, to.Latitude) : UserPosition();
   OnUserPositionChanged.Invoke(place.IgnoreAltitude(), isRotated ? std::remainder(sceneNorth - worldNorth, 360.0f) : 0);
   auto* accuracy = FindComponent<PositionAccuracyManager>();
-  if (accuracy && isMoved) accuracy->TrustPlace();
+  if (accuracy && isMoved) accuracy->MarkPositionReliable();
 }
 
 // ---- the search ----

@@ -15,7 +15,7 @@ class AbstractLabelController : public Component {
   void UpdateMovableStrategy(SceneMode mode);
   void UpdateLabelPosition();
   // Returns the parent of the visible parts. It is at the foot of the label.
-  const SceneObject& Look() const { return *_visibleParts; }
+  const SceneObject& VisibleParts() const { return *_visibleParts; }
 
   void OnFirstFrame() override { UpdateLabelPosition(); }
   void OnDestroyed() override { Destroy(_visibleParts); }

@@ -164,7 +164,7 @@ void LinePlacemarkIndicatorController::UpdateRealWidth() const {
   constexpr float METRES_BELOW_MARK = 0.02f;
   const auto* mark = Object().Get<ProjectionRenderer>();
   if (!mark || !SingletonOf<ISceneManager>().GetCurrentAutosizeProjectionState()) return HideRealWidth();
-  const Colour colour = mark->Look().MainColour();
+  const Colour colour = mark->MarkMaterial().MainColour();
   RealsizeProjectionFactory::CreateRealsizeProjection(*mark, REAL_WIDTH,
                                                       HalfWidthOf(*PlacemarkVM).value_or(mark->DashWidth),
                                                       METRES_BELOW_MARK, colour.WithAlpha(colour.A / 2));

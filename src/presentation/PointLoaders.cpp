@@ -94,7 +94,8 @@ double OnGround3DObjectLoader::FindEndHeight(const PlacemarkBaseDataViewModel& p
                                              const PointGeometry& point) const {
   const double height = ShownHeight(placemark, point);
   if (!PlacemarkLoader::IsAbsoluteElevation(placemark)) return height;
-  const double aboveGround = Scene().HeightAboveTrueGround(Scene().PointOf({point.Latitude, point.Longitude, height}));
+  const double aboveGround =
+      Scene().HeightAboveTrueGround(Scene().GeoCoordinateToWorld({point.Latitude, point.Longitude, height}));
   return std::abs(aboveGround) < std::abs(height) ? aboveGround : height;
 }
 

@@ -69,11 +69,11 @@ VertexRenderer::MeshMaker ProjectionRenderer::PrepareMesh() {
 void ProjectionRenderer::OnBuilt() {
   float length = 0;
   for (std::size_t i = 0; i + 1 < Vertices().size(); ++i) length += glm::distance(Vertices()[i], Vertices()[i + 1]);
-  Look().SetTextureScale("_MainTex", {1, length / (2 * DashLength)});
+  MarkMaterial().SetTextureScale("_MainTex", {1, length / (2 * DashLength)});
   if (AddCollider) Object().GetOrAdd<MeshCollider>();
 
   if (!ShowDirection) return;
-  if (!_arrowMaterial) _arrowMaterial = std::make_shared<Material>(Look());
+  if (!_arrowMaterial) _arrowMaterial = std::make_shared<Material>(MarkMaterial());
   _arrowMaterial->SetMainTexture(nullptr);
   PlaceDirectionArrows(
       Object(), Vertices(), DashLength * static_cast<float>(DirectionSteps) * 2,
@@ -81,17 +81,17 @@ void ProjectionRenderer::OnBuilt() {
       [&](const Vector3& position) { return _isCut && _pitWatcher->IsOverPit(Object().ToWorld(position)); });
 }
 
-Material& ProjectionRenderer::Look() const { return *Object().Get<MeshRenderer>()->SharedMaterial(); }
+Material& ProjectionRenderer::MarkMaterial() const { return *Object().Get<MeshRenderer>()->SharedMaterial(); }
 
 void ProjectionRenderer::SetColour(Colour colour) {
-  Look().SetMainColour(colour);
+  MarkMaterial().SetMainColour(colour);
   if (_arrowMaterial) _arrowMaterial->SetMainColour(colour);
 }
 
-void ProjectionRenderer::SetTexture(TexturePtr texture) { Look().SetMainTexture(std::move(texture)); }
+void ProjectionRenderer::SetTexture(TexturePtr texture) { MarkMaterial().SetMainTexture(std::move(texture)); }
 
 void ProjectionRenderer::SetShader(const std::string& shader) {
-  Look().SetShader(shader);
+  MarkMaterial().SetShader(shader);
   if (_arrowMaterial) _arrowMaterial->SetShader(shader);
 }
 

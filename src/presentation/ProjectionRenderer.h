@@ -22,7 +22,7 @@ class ProjectionRenderer : public AbstractLineRenderer {
   void SetColour(Colour colour);
   void SetTexture(TexturePtr texture);  // null for a solid strip
   void SetShader(const std::string& shader);
-  Material& Look() const;
+  Material& MarkMaterial() const;
 
   ~ProjectionRenderer() override;
   void OnCreated() override;

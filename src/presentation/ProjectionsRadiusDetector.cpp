@@ -34,7 +34,7 @@ SceneObject& PointHighlightOf(SceneObject& projection) {
 
 SceneObject& LineHighlightOf(const ProjectionRenderer& mark) {
   constexpr float HALF_WIDTH = 0.1f;
-  const Colour colour = mark.Look().MainColour().WithAlpha(1);
+  const Colour colour = mark.MarkMaterial().MainColour().WithAlpha(1);
   return RealsizeProjectionFactory::CreateRealsizeProjection(mark, HIGHLIGHT, HALF_WIDTH, METRES_BELOW_MARK, colour)
       .Object();
 }

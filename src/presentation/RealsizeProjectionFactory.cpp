@@ -12,7 +12,7 @@ ProjectionRenderer& RealsizeProjectionFactory::CreateRealsizeProjection(const Pr
     auto& strip = object->Add<ProjectionRenderer>();
     strip.AddCollider = false;
     strip.SetTexture(nullptr);
-    strip.Look().SetRenderQueue(RENDER_QUEUE);
+    strip.MarkMaterial().SetRenderQueue(RENDER_QUEUE);
   }
   object->SetActive(true);
   object->SetLocalPosition(-UP * metresBelow);

@@ -22,11 +22,11 @@ void PlacemarkSelector::SelectPlacemark(const PlacemarkRefPtr& placemark) {
   const PlacemarkPtr record = placemark->PlacemarkViewModel;
   Log().LogInfoFormat("Select placemark with id {0}.", record->Id);
   DeselectPlacemark();
-  SelectSilently(placemark);
+  SelectWithoutEvents(placemark);
   OnPlacemarkSelected.Invoke(record);
 }
 
-void PlacemarkSelector::SelectSilently(const PlacemarkRefPtr& rebuilt) {
+void PlacemarkSelector::SelectWithoutEvents(const PlacemarkRefPtr& rebuilt) {
   _selectedPlacemark = rebuilt;
   const PlacemarkBaseDataViewModel& record = *rebuilt->PlacemarkViewModel;
   rebuilt->PlacemarkController->HighlightObject(HexToColor(VisibleColour(record, record.MainColor)), HIGHLIGHT_SHADER);

@@ -15,7 +15,7 @@ class PlacemarkSelector : public Component, public IPlacemarkSelector {
   void SelectBimModel(PlacemarkController& placemarkController) override;
   void DeselectPlacemark() override;
   // Call this if the selected placemark was built again. It stays selected, and no events are raised.
-  void SelectSilently(const PlacemarkRefPtr& rebuilt);
+  void SelectWithoutEvents(const PlacemarkRefPtr& rebuilt);
 
  private:
   PlacemarkRefPtr _selectedPlacemark;

@@ -241,7 +241,7 @@ bool PlacemarksManager::MayLackPlacemarksNear(const GeoCoordinate& user) const {
 }
 
 bool PlacemarksManager::HasAbsoluteHeightNear(const GeoCoordinate& user) const {
-  const Vector3 place = _sceneManager->GetSceneRootContainer().ToLocal(_sceneManager->PointOf(user));
+  const Vector3 place = _sceneManager->GetSceneRootContainer().ToLocal(_sceneManager->GeoCoordinateToWorld(user));
   return std::ranges::any_of(_layers, [&](const Layer& layer) {
     return std::ranges::any_of(layer.Placemarks, [&](const PlacemarkRefPtr& placemark) {
       return placemark->IsAbsoluteElevation &&
@@ -404,7 +404,7 @@ void PlacemarksManager::ActiveSceneLayersChanged(LayersGroup, const SceneLayersO
 }
 
 Routine PlacemarksManager::LoadAddedLayers(std::vector<Guid> layers) {
-  const std::shared_ptr<void> overlay = ShowLoaderWhileHeld(Loader);
+  const std::shared_ptr<void> overlay = ShowLoaderUntilReleased(Loader);
   const SceneLoad load = BeginLoadAtLastCentre();
   const auto rendering = AsTask(
       RunAndLogFailure(RenderPlacemarks(load, _userLocationManager->GetOriginLocation(), std::move(layers), false)));
@@ -578,7 +578,7 @@ void PlacemarksManager::RestoreSelection(const PlacemarkRefs& removed) const {
     const PlacemarkBaseDataViewModel& other = *placemark->PlacemarkViewModel;
     if (other.Id == record.Id && other.DataSourceId == record.DataSourceId && other.Latitude == record.Latitude &&
         other.Longitude == record.Longitude)
-      return _placemarkSelector->SelectSilently(placemark);
+      return _placemarkSelector->SelectWithoutEvents(placemark);
   }
 }
 

@@ -62,7 +62,7 @@ void SceneManager::LogFailure(const std::exception_ptr& failure) {
 RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
   bool hasAll = false;
   {
-    const Task<bool> loading(LoadScene(std::move(request), ShowLoaderWhileHeld(Loader)));
+    const Task<bool> loading(LoadScene(std::move(request), ShowLoaderUntilReleased(Loader)));
     StopAllRoutines();
     const RoutineHandle running = RunCoroutine(loading, *this);
     while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};  // stopped by another load

@@ -178,7 +178,7 @@ float SceneReferenceFrame::HeightAboveTrueGround(const Vector3& point) const {
   return point.y - (relief ? StartGroundHeight() + *relief : _landscape->FlatGroundHeight());
 }
 
-Vector3 SceneReferenceFrame::PointOf(const GeoCoordinate& coordinate) const {
+Vector3 SceneReferenceFrame::GeoCoordinateToWorld(const GeoCoordinate& coordinate) const {
   const Enu offset = GpsUtils::GeodeticToScene(coordinate, _origin.IgnoreAltitude());
   const Vector3 point = _ellipsoidalRoot->ToWorld(Vector3(offset.East, offset.Up, offset.North));
   return coordinate.HasAltitude ? point : point - UP * HeightAboveShownGround(point);

@@ -28,7 +28,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   }
   float HeightAboveShownGround(const Vector3& point) const override;
   float HeightAboveTrueGround(const Vector3& point) const override;
-  Vector3 PointOf(const GeoCoordinate& coordinate) const override;
+  Vector3 GeoCoordinateToWorld(const GeoCoordinate& coordinate) const override;
   std::shared_ptr<void> KeepReliefShown() override;
 
   SceneObject& GetSceneRootContainer() const override { return *_sceneRoot; }

@@ -7,7 +7,7 @@
 namespace plom {
 
 struct TestPlacemarks : Component, IPlacemarksManager {
-  PlacemarkRefs Standing;
+  PlacemarkRefs Placemarks;
 
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr&, const GeoCoordinate&) override { return nullptr; }
   void DeletePlacemark(const PlacemarkRef&) override {}
@@ -22,13 +22,13 @@ struct TestPlacemarks : Component, IPlacemarksManager {
     return FindIf([&](const PlacemarkRef& placemark) { return placemark.PlacemarkController == &controller; });
   }
   void SelectPlacemark(const Guid&, const std::string&) const override {}
-  PlacemarkRefs GetAllPlacemasks() const override { return Standing; }
+  PlacemarkRefs GetAllPlacemasks() const override { return Placemarks; }
   TexturePtr GetPlacemarkGisSymbol(const std::string&) const override { return nullptr; }
 
  private:
   template <class Condition>
   PlacemarkRefPtr FindIf(const Condition& condition) const {
-    for (const PlacemarkRefPtr& placemark : Standing)
+    for (const PlacemarkRefPtr& placemark : Placemarks)
       if (condition(*placemark)) return placemark;
     return nullptr;
   }

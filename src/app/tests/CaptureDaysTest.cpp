@@ -382,7 +382,7 @@ class CaptureDayTest : public CaptureRig {
     const auto& placement = *Card()->Placement;
     if (Chance.Toss()) return placement.GnssButton->Click();
     for (int i = 0; i < 2; ++i) {
-      placement.FreeFlowButton->OnClickButtons();
+      placement.AimButton->OnClickButtons();
       Pass(Chance.Between(0, 2));
     }
   }
@@ -481,12 +481,12 @@ class CaptureDayTest : public CaptureRig {
     const int way = Any(6);
     if (way == 0 && !pipe.empty()) {  // it lies under a hedge
       WalkTo(place - glm::normalize(place - Feet()) * 3.0f);
-      Form().FreeFlowButton->OnClickButtons();
+      Form().AimButton->OnClickButtons();
       AimAt(place);
       Press(Edit::Add);
       story += "; aimed at one";
       const Vector3 pointer = FindComponent<TemplatePointer>()->Position();
-      Form().FreeFlowButton->OnClickButtons();
+      Form().AimButton->OnClickButtons();
       const GeoCoordinate there = DataCollectionUtils::GetCoordinates(pointer);
       const Vector2 aimed = KnownPlace() + place - Feet();  // the scene may stand a little aside
       EXPECT_LT(glm::distance(OnStreet(there.Latitude, there.Longitude), aimed), 0.5f) << story;

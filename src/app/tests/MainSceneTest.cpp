@@ -707,8 +707,8 @@ TEST_F(MainSceneTest, ACardOpensThoughTheSceneIsBuiltAnewMeanwhileAndMakesRoomFo
     ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Show info card") > requested; }));
     tapped->PlacemarkController->PlacemarkViewModel =
         std::make_shared<PlacemarkBaseDataViewModel>(*tapped->PlacemarkViewModel);
-    selector.SelectSilently(std::make_shared<PlacemarkRef>(tapped->PlacemarkContainer, tapped->PlacemarkProjection,
-                                                           tapped->IsAbsoluteElevation, tapped->PlacemarkRoot));
+    selector.SelectWithoutEvents(std::make_shared<PlacemarkRef>(tapped->PlacemarkContainer, tapped->PlacemarkProjection,
+                                                                tapped->IsAbsoluteElevation, tapped->PlacemarkRoot));
     const auto card = [] { return FindComponent<MobileInfocardController>(); };
     EXPECT_TRUE(Rig->RunUntil([&] { return card() != nullptr; }));
     SingletonOf<IBimLoadProgressManager>().OnShowDetailsRequested.Invoke();

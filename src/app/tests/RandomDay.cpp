@@ -148,7 +148,7 @@ std::string RandomDay::FindFault(float maxHorizontalError) const {
   const auto excess = [this, isFlat, level](const Misplacement& one) {
     const float height =
         isFlat && !one.IsAboveEllipsoid ? _conditions.MaxHeightErrorOnFlatGround : MaxHeightError(one.IsAboveEllipsoid);
-    return std::max(std::hypot(one.Off.x, one.Off.z) / level, std::abs(one.Off.y) / height);
+    return std::max(std::hypot(one.Error.x, one.Error.z) / level, std::abs(one.Error.y) / height);
   };
   const Misplacement& worst = *std::ranges::max_element(found, {}, excess);
   return excess(worst) > 1 ? worst.Text() : "";
@@ -215,7 +215,7 @@ void RandomDay::ExpectRecord(const std::string& id, const Vector3& place) const 
     const PlacemarkPtr& record = placemark->PlacemarkViewModel;
     if (record->Id != id) continue;
     const Vector3 ground = _phone->Walk->WithHeightAboveOrigin(Vector3(place.x, 0, place.z));
-    const Vector3 off = RecordedPlace(*_phone->Walk, *record) - ground;
+    const Vector3 off = RecordedPosition(*_phone->Walk, *record) - ground;
     // Without a receiver the place is the scene's.
     const bool isMeasured = _main->CurrentOptions().GnssMode == GnssMode::ExternalOnly;
     if (std::hypot(off.x, off.z) > (isMeasured ? MOST_LEVEL_ON_RECORD : MAX_HORIZONTAL_ERROR) ||

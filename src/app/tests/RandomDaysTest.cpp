@@ -298,7 +298,7 @@ class SurveyedLine {
   RandomDay Day;
 
  private:
-  static int Corners() { return FindComponent<TemplateLineRenderer>()->NextPointId(); }
+  static int Corners() { return FindComponent<TemplateLineRenderer>()->InsertionIndex(); }
   Ref<PlacemarkCreationMenuController> _placement;
 };
 

@@ -236,7 +236,7 @@ TEST(SceneNotices, AdjustIsNamedOnlyWhereItEndsTheMatter) {
     day.Wait(6);
     const std::string told = Told();
     SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * -metres, true);
-    SingletonOf<PositionAccuracyManager>().TrustPlace();
+    SingletonOf<PositionAccuracyManager>().MarkPositionReliable();
     day.Wait(1);
     return told;
   };

@@ -34,7 +34,7 @@ struct PlacemarkCreationTemplateViewModel {
   std::string MeshImageUrl;
   PlacemarkFullPtr Template;  // the new placemark's initial data
   std::optional<JsonMap<AttributeInfoViewModel>> AttributesInfos;
-  bool IsFilledIn = false;  // has the values of the object that the user created last from it
+  bool HasValuesOfLastObject = false;  // has the values of the object that the user created last from it
 };
 PLOM_DESCRIBE(PlacemarkCreationTemplateViewModel, CompanyId, CompanySlug, DataSourceId, DataSourceSlug,
               FeatureLayerConfigurationId, FeatureLayerName, MeshId, MeshImageUrl, Template, AttributesInfos)

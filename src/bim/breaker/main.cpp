@@ -121,7 +121,9 @@ bool IsAccepted(const Sample& sample, std::string mesh) {
   const NodeResources resources{toBytesPtr(std::move(mesh)),
                                 sample.Texture.empty() ? nullptr : toBytesPtr(sample.Texture)};
   try {
-    for (const auto& convert : converters[static_cast<int>(sample.Node.Type)]->Plan(sample.Node, resources)) convert();
+    for (const auto& convert :
+         converters[static_cast<int>(sample.Node.Type)]->CreateConversions(sample.Node, resources))
+      convert();
     return true;
   } catch (const std::exception&) {
     return false;

@@ -37,7 +37,7 @@ std::vector<ConvertedChunk> Convert(const BimNodeViewModel& node, std::string me
   const BaseBinConverter* converters[]{&i3s, &iModel, &glb};
   const NodeResources resources{Shared(std::move(mesh)), texture.empty() ? nullptr : Shared(std::move(texture))};
   std::vector<ConvertedChunk> chunks;
-  for (const auto& convert : converters[static_cast<int>(node.Type)]->Plan(node, resources))
+  for (const auto& convert : converters[static_cast<int>(node.Type)]->CreateConversions(node, resources))
     chunks.push_back(convert());
   return chunks;
 }

@@ -17,7 +17,7 @@ namespace plom {
 namespace {
 
 TexturePtr CreateTexture(int width, int height, std::shared_ptr<int> creationCount = std::make_shared<int>()) {
-  return Texture::Made(
+  return Texture::FromSource(
       width, height,
       [=] {
         ++*creationCount;
@@ -75,7 +75,7 @@ TEST_F(ModelPicturesTest, LargestTexturesAreHalvedUntilAllFit) {
 
 TEST_F(ModelPicturesTest, DamagedTextureBecomesWhite) {
   ModelTextures pictures;
-  const TexturePtr damaged = Texture::Made(
+  const TexturePtr damaged = Texture::FromSource(
       64, 64, []() -> Image { throw std::runtime_error("It is damaged."); }, Texture::Wrap::Repeat);
   Settle(pictures, {damaged});
   EXPECT_TRUE(pictures.IsReady(damaged));
@@ -120,7 +120,8 @@ class DrawnPicturesTest : public testing::Test {
         Format(R"("nodes":[{{"mesh":0}}],"meshes":[{{"primitives":[{{{0},"material":0}}]}}],"materials":[{1}],)"
                R"("textures":[{{"source":0,"sampler":0}}],"samplers":[{{{2}}}],"images":[{{"bufferView":{3}}}])",
                mesh, material, samplers, writer.AddPicture(EncodePng(picture))));
-    const auto parts = GlbModelConverter().Plan({}, {std::make_shared<const std::string>(file), nullptr}).at(0)();
+    const auto parts =
+        GlbModelConverter().CreateConversions({}, {std::make_shared<const std::string>(file), nullptr}).at(0)();
 
     BimModelsMaterialsManager materials(Material("Custom/TransparentSetting"), DefaultShadingModes());
     const auto object = SceneObject::Create("sign"), camera = SceneObject::Create("eye");
@@ -178,7 +179,7 @@ TEST_F(DrawnPicturesTest, TexturesAreRepeatedAndRotated) {
 // Each part has its own renderer. Parts with the same texture and material must be drawn in one call.
 TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
   const auto file = std::make_shared<const std::string>(DemoBuilding(6).Glb());
-  const auto parts = GlbModelConverter().Plan({}, {file, nullptr}).at(0)();
+  const auto parts = GlbModelConverter().CreateConversions({}, {file, nullptr}).at(0)();
   ModelTextures pictures;
   const auto isReady = [&](const ConvertedMesh& part) {
     return pictures.IsReady(part.SubmeshMaterials.at(0).Map(TextureMapType::Main).Picture);

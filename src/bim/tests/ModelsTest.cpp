@@ -186,7 +186,7 @@ TEST(ModelMaterials, AreSharedAndFollowTheShadingMode) {
   EXPECT_EQ(red->MainColour(), (Colour{1, 0, 0, 1}));
   EXPECT_TRUE(red->IsKeywordEnabled("IGNORE_GLOBAL_OCCLUSION"));
   EXPECT_FALSE(plain->IsKeywordEnabled("IGNORE_GLOBAL_OCCLUSION"));
-  EXPECT_EQ(red->CurrentLook().Cull, 1);
+  EXPECT_EQ(red->CurrentRenderState().Cull, 1);
 
   for (const auto& [type, name] : EnumEntries<SurfaceShadingType>()) {
     materials.ChangeShadingMode(type);
@@ -196,7 +196,8 @@ TEST(ModelMaterials, AreSharedAndFollowTheShadingMode) {
       EXPECT_NE(plain->GetTexture("_PatternTexture"), nullptr);
       EXPECT_EQ(plain->GetTexture("_PatternTexture"), later->GetTexture("_PatternTexture"));
     }
-    EXPECT_NE(later->CurrentLook().Shader->Fragment, DescribeShader("Standard").Fragment) << name;  // the shader exists
+    EXPECT_NE(later->CurrentRenderState().Shader->Fragment, DescribeShader("Standard").Fragment)
+        << name;  // the shader exists
   }
   EXPECT_EQ(red->MainColour(), (Colour{1, 0, 0, 1}));
   EXPECT_EQ(red.use_count(), 1);

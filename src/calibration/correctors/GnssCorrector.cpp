@@ -48,7 +48,7 @@ bool GnssCorrector::AcceptFix(const GnssData& fix, const GeoCoordinate& user, st
   const Vector3 camera = _camera->Position();
   const double steadySince = _tracking->SteadySince();
   const auto errorAt = [&](const GeoCoordinate& location, const Vector3& point) {
-    return glm::length((_sceneManager->PointOf(location) - point) * axes);
+    return glm::length((_sceneManager->GeoCoordinateToWorld(location) - point) * axes);
   };
   if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // accurate receivers may report no accuracy
   if (accuracy && _lastAccepted && _lastAccepted->SteadySince == steadySince && !_tracking->IsLost() &&

@@ -34,7 +34,7 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   const auto forward = [this](auto& from, const auto& to) {
     _subscriptions.push_back(from.Subscribe([&to](const auto&... arguments) { to.Invoke(arguments...); }));
   };
-  forward(_positionCorrector->PlaceMeasured, OnPlaceMeasured);
+  forward(_positionCorrector->PositionMeasured, OnPositionMeasured);
   forward(_positionCorrector->PositionCorrected, OnPositionCorrected);
   forward(_positionCorrector->ReloadSceneRequested, OnReloadSceneRequested);
   forward(_directionCorrector->DirectionCorrected, OnDirectionCorrected);

@@ -19,7 +19,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
                                  std::unique_ptr<GnssHeightCorrector> gnssHeightCorrector);
   ~LocationCorrectorsOrchestrator() override { Stop(); }
 
-  Event<> OnPlaceMeasured;  // a receiver has measured the user's position, whether or not the scene was wrong
+  Event<> OnPositionMeasured;  // a receiver has measured the user's position, whether or not the scene was wrong
 
   void Start() override;
   void Stop() override;

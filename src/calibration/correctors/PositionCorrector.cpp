@@ -20,7 +20,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   const GeoCoordinate newUserLocation = FindUser(gnssData);
   const double error = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newUserLocation);
   const bool isFar = error > _sceneManager->GetPlacemarksLoadingRadius();
-  if (!isFar || _tracking->IsLost()) PlaceMeasured.Invoke();
+  if (!isFar || _tracking->IsLost()) PositionMeasured.Invoke();
   if (!AcceptFix(gnssData, newUserLocation, gnssData.MetaInfo.HorizontalAccuracyOrStub(), RIGHT + FORWARD))
     return _log->LogTrace("Update position skipped as the scene is more exact");
   const bool isStaying = IsUserStay(gnssData);

@@ -341,7 +341,7 @@ RealityCaptureMenuController::Sample RealityCaptureMenuController::TakeSample() 
   sample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
 
   const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
-  sample.Validated = receivers.IsValid() && SingletonOf<PhoneLocator>().IsPhoneLocated();
+  sample.Validated = receivers.IsValid() && SingletonOf<PhoneLocator>().CanLocatePhone();
   if (sample.Validated) {
     Place(sample, {SingletonOf<PhoneLocator>().LocatePhone(receivers), LocationSource::Gnss, receivers});
     _withoutGnssSeconds = 0;

@@ -54,7 +54,7 @@ void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const R
   // The marker may have been removed from the scene while the tag's card was open.
   const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
   PreviewInstance().SetPosition(_marker ? _marker->Object().Position()
-                                        : SingletonOf<ISceneReferenceFrame>().PointOf(location));
+                                        : SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(location));
 }
 
 void TagEditingController::HideTag() {

@@ -16,7 +16,7 @@ class ILoaderController {
 };
 
 // Shows the overlay until the last copy of the returned token is destroyed. The loader may be null.
-inline std::shared_ptr<void> ShowLoaderWhileHeld(const Ref<ILoaderController>& loader) {
+inline std::shared_ptr<void> ShowLoaderUntilReleased(const Ref<ILoaderController>& loader) {
   if (!loader) return nullptr;
   loader->ShowLoader();
   return std::shared_ptr<void>(nullptr, [loader](void*) {

@@ -154,7 +154,7 @@ float StackUp(const std::vector<Ref<SceneObject>>& toasts, const Vector2& corner
 
 }  // namespace
 
-float ToastLayout::LargestSheetShare() const { return ScreenContent(Object()).LargestItemRatio(); }
+float ToastLayout::LargestPanelRatio() const { return ScreenContent(Object()).LargestItemRatio(); }
 
 void ToastLayout::OnEndOfFrame() {
   std::vector<Ref<SceneObject>> toasts;

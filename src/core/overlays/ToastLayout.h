@@ -16,7 +16,7 @@ class AvoidedByToasts : public Component {};
 class ToastLayout : public Component {
  public:
   // Returns the ratio of the screen that its largest graphic covers, such as a panel, menu or form: 0 to 1.
-  float LargestSheetShare() const;
+  float LargestPanelRatio() const;
 
   void OnEndOfFrame() override;
 

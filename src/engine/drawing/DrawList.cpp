@@ -22,7 +22,7 @@ std::uint32_t ToSortable(float value) {
 bool DrawItem::CanBatchWith(const DrawItem& other) const {
   return Mesh == other.Mesh && Submesh == other.Submesh && Texture == other.Texture && IsMirrored == other.IsMirrored &&
          RenderPass == other.RenderPass && StencilValue == other.StencilValue &&
-         Material->CurrentLook().Key == other.Material->CurrentLook().Key;
+         Material->CurrentRenderState().Key == other.Material->CurrentRenderState().Key;
 }
 
 bool DrawList::SortKey::operator<(const SortKey& other) const {
@@ -57,7 +57,7 @@ void DrawList::Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& lo
   for (std::uint32_t i = 0; i < submeshes; ++i) {
     const Material* material = materials[std::min<std::size_t>(i, materials.size() - 1)].get();
     if (!material || mesh.Data().Submeshes[i].Indices.empty()) continue;
-    const Material::RenderState& state = material->CurrentLook();
+    const Material::RenderState& state = material->CurrentRenderState();
     const Vector4 colour = tint * state.Tint;
     if (state.IsBlended && colour.w <= 0) continue;  // completely transparent
     DrawItem item{material, &mesh, texture, i, DrawItem::Pass::Normal, 0, isMirrored, localToWorld, colour};
@@ -78,7 +78,7 @@ void DrawList::Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& lo
 
 void DrawList::AddItem(const DrawItem& item, int queue, float distance) {
   constexpr int MINIMUM_QUEUE = -32768;
-  const Material::RenderState& state = item.Material->CurrentLook();
+  const Material::RenderState& state = item.Material->CurrentRenderState();
   const auto queueBits = static_cast<std::uint64_t>(std::clamp(queue, MINIMUM_QUEUE, -MINIMUM_QUEUE) - MINIMUM_QUEUE)
                          << 33;
   const auto index = static_cast<std::uint32_t>(_items.size());
@@ -93,13 +93,13 @@ void DrawList::AddItem(const DrawItem& item, int queue, float distance) {
 // Returns true if the item hides everything behind it, although its shader blends. Such items are drawn before the
 // blended ones of their queue, and equal items together.
 bool DrawList::IsDrawnOpaque(const DrawItem& item) {
-  const Material::RenderState& state = item.Material->CurrentLook();
+  const Material::RenderState& state = item.Material->CurrentRenderState();
   return state.MayBeOpaque && !item.Texture && item.Tint.w >= 1 && item.Mesh->IsOpaque() && IsUnfaded(state);
 }
 
 bool DrawList::IsDrawnOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh) {
   return CanBeOpaque(materials, mesh) && std::ranges::all_of(materials, [this](const MaterialPtr& material) {
-           const Material::RenderState& state = material->CurrentLook();
+           const Material::RenderState& state = material->CurrentRenderState();
            return !state.IsBlended || IsUnfaded(state);
          });
 }
@@ -107,7 +107,7 @@ bool DrawList::IsDrawnOpaque(const std::vector<MaterialPtr>& materials, const Me
 bool DrawList::CanBeOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh) {
   return !materials.empty() && std::ranges::all_of(materials, [&](const MaterialPtr& material) {
     if (!material) return false;
-    const Material::RenderState& state = material->CurrentLook();
+    const Material::RenderState& state = material->CurrentRenderState();
     return !state.IsBlended || (state.MayBeOpaque && state.Tint.w >= 1 && mesh.IsOpaque());
   });
 }

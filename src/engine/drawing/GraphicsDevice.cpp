@@ -165,7 +165,7 @@ unsigned GraphicsDevice::FontAtlasTexture() {
 }
 
 const ShaderProgram& GraphicsDevice::ProgramOf(const Material& material) {
-  const Material::RenderState& state = material.CurrentLook();
+  const Material::RenderState& state = material.CurrentRenderState();
   auto& program = _programs[state.ProgramKey];
   if (program) return *program;
   try {
@@ -189,7 +189,7 @@ void GraphicsDevice::SetCameraValues(const Matrix4& viewProjection, const Vector
 }
 
 void GraphicsDevice::UseMaterial(const Material& material, const Texture* texture) {
-  const std::uint64_t key = material.CurrentLook().Key;
+  const std::uint64_t key = material.CurrentRenderState().Key;
   if (key == _currentMaterialKey && texture == _currentTexture) return;
   ProgramOf(material).Use(material, _cameraValues, texture);
   _currentMaterialKey = key;
@@ -213,7 +213,7 @@ void GraphicsDevice::SetStencil(const DrawItem& item) {
   glStencilOp(GL_KEEP, GL_KEEP, isStencilPass ? GL_REPLACE : GL_KEEP);
   _isStencilDirty |= isStencilPass;
   const float copies = item.RenderPass == DrawItem::Pass::Outline
-                           ? static_cast<float>(item.Material->CurrentLook().Shader->OutlineCopies)
+                           ? static_cast<float>(item.Material->CurrentRenderState().Shader->OutlineCopies)
                            : 0;
   ShaderValue& value = _cameraValues["Copies"];
   if (value == ShaderValue(copies)) return;
@@ -265,7 +265,7 @@ void GraphicsDevice::DrawItems(const std::vector<const DrawItem*>& items) {
 }
 
 void GraphicsDevice::DrawInstances(const DrawItem& item, std::size_t first, int count) {
-  const Material::RenderState& state = item.Material->CurrentLook();
+  const Material::RenderState& state = item.Material->CurrentRenderState();
   SetState(state, item.IsMirrored);
   SetStencil(item);
   UseMaterial(*item.Material, item.Texture);
@@ -333,7 +333,7 @@ void GraphicsDevice::DrawCanvasBatch(const CanvasBatch& batch, std::size_t first
   const bool isMask = batch.Kind == CanvasShader::Mask, isUnmask = batch.Kind == CanvasShader::Unmask;
   const Material& material = CanvasMaterial(batch);
   UseMaterial(material, batch.Picture.get());
-  const Vector4& tint = material.CurrentLook().Tint;
+  const Vector4& tint = material.CurrentRenderState().Tint;
   glVertexAttrib4f(INSTANCE_TINT, tint.x, tint.y, tint.z, tint.w);
 
   SetCapability(GL_STENCIL_TEST, batch.MaskDepth > 0 || isMask || isUnmask);

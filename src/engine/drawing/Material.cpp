@@ -110,7 +110,7 @@ void Material::SetRenderQueue(int queue) {
   _isRenderStateStale = true;
 }
 
-const Material::RenderState& Material::CurrentLook() const {
+const Material::RenderState& Material::CurrentRenderState() const {
   if (!_isRenderStateStale) return _renderState;
   const ShaderDescription& shader = DescribeShader(_shader);
   RenderState state;

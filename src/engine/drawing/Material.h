@@ -77,7 +77,7 @@ class Material {
     std::optional<float> OwnFade;  // empty: the global value is used
     Vector4 Tint{1};
   };
-  const RenderState& CurrentLook() const;
+  const RenderState& CurrentRenderState() const;
 
  private:
   void Set(std::string_view name, ShaderValue value);

@@ -68,7 +68,7 @@ class ShaderReader {
     else if (word == "depth-test")
       _shader.TestsDepth = isOn;
     else if (word == "cut")
-      _shader.IsCut = isOn;
+      _shader.UsesClipPlane = isOn;
     else if (word == "around")
       _shader.OutlineCopies = NumberOf(value);
     else if (word == "keyword")

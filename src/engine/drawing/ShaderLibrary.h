@@ -31,7 +31,7 @@ struct ShaderDescription {
   std::string Fade;
   std::optional<bool> WritesDepth;
   bool TestsDepth = true;
-  bool IsCut = false;
+  bool UsesClipPlane = false;
   int OutlineCopies = 0;
   std::set<std::string, std::less<>> Keywords;
   ShaderValues Defaults;

@@ -37,7 +37,7 @@ TexturePtr Texture::Decode(std::string encodedImage, Filter filter, Wraps wraps)
   return texture;
 }
 
-TexturePtr Texture::Made(int width, int height, Source source, Wraps wraps) {
+TexturePtr Texture::FromSource(int width, int height, Source source, Wraps wraps) {
   auto texture = std::make_shared<Texture>(Image(), Filter::Mipmaps, wraps);
   texture->_image.Width = width;
   texture->_image.Height = height;

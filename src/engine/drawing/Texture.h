@@ -34,7 +34,7 @@ class Texture {
   // the compressed file stays in main memory. A photo takes a second: decode it in a job.
   static std::shared_ptr<Texture> Decode(std::string file, Filter filter = Filter::Mipmaps, Wraps wraps = Wrap::Clamp);
   // Creates a texture of this size. `source` computes its pixels when they are needed but not in memory.
-  static std::shared_ptr<Texture> Made(int width, int height, Source source, Wraps wraps);
+  static std::shared_ptr<Texture> FromSource(int width, int height, Source source, Wraps wraps);
   // Creates a texture into which a camera can draw.
   static std::shared_ptr<Texture> Target(int width, int height);
   // Creates a texture of six square pictures round a point. Pixels() returns them one above the other.

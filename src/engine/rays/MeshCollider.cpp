@@ -56,7 +56,8 @@ std::uint32_t MeshCollider::TwoSidedSubmeshes() const {
   const std::vector<MaterialPtr>& materials = _renderer->SharedMaterials();
   std::uint32_t submeshes = 0;
   for (std::size_t i = 0; i < std::min<std::size_t>(materials.size(), 32); ++i)
-    if (materials[i] && materials[i]->CurrentLook().Cull == 0) submeshes |= (i + 1 == materials.size() ? ~0u : 1u) << i;
+    if (materials[i] && materials[i]->CurrentRenderState().Cull == 0)
+      submeshes |= (i + 1 == materials.size() ? ~0u : 1u) << i;
   return submeshes;
 }
 

@@ -29,7 +29,7 @@ bool UsesClipPlane(const Collider& collider) {
   const auto* renderer = collider.Object().Get<Renderer>();
   if (!renderer || renderer->SharedMaterials().empty()) return false;
   const MaterialPtr& material = renderer->SharedMaterials().front();
-  return material && material->CurrentLook().Shader->IsCut;
+  return material && material->CurrentRenderState().Shader->UsesClipPlane;
 }
 
 // Casts a ray at one collider after another. Transforms the ray to the local space of each collider, and reuses the

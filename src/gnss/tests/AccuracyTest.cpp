@@ -101,7 +101,7 @@ TEST_F(AccuracyTest, UncertainSceneNeverHasNormalAccuracy) {
   EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
   ReportFixes(20, 0.02, 12);
   EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
-  Accuracy->TrustScene();
+  Accuracy->MarkSceneReliable();
   ReportFixes(0.5, 0.02, 12);
   EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
 }
@@ -170,7 +170,7 @@ TEST_F(AccuracyTest, DetectsMissingFixesWhileUserWalks) {
   EXPECT_FALSE(Accuracy->IsReceiverSilent());
   walk(30);
   EXPECT_TRUE(Accuracy->IsReceiverSilent());
-  Accuracy->TrustPlace();  // by the user
+  Accuracy->MarkPositionReliable();  // by the user
   EXPECT_FALSE(Accuracy->IsReceiverSilent());
   walk(30);
   Choose(GnssMode::Internal);
@@ -198,13 +198,13 @@ TEST_F(AccuracyTest, UsesCompassIfSceneHeadingIsUncertain) {
   EXPECT_EQ(FindUserHeading(), 0);  // this call starts the compass
   service->State = LocationServiceStatus::Running;
   EXPECT_EQ(FindUserHeading(), 70);
-  Accuracy->TrustScene();
+  Accuracy->MarkSceneReliable();
   EXPECT_EQ(FindUserHeading(), 0);
   Accuracy->MarkPositionUncertain();  // does not affect the heading
   EXPECT_EQ(FindUserHeading(), 0);
   Accuracy->MarkSceneUncertain();
   EXPECT_EQ(FindUserHeading(), 70);
-  Accuracy->TrustScene();
+  Accuracy->MarkSceneReliable();
   Accuracy->SetPositionState(ErrorAccuracy);  // after a drive in a car
   EXPECT_EQ(FindUserHeading(), 70);
   Accuracy->ResetAccuracy();

@@ -303,7 +303,7 @@ TEST_F(MapScreenTest, DiscardsAdjustmentIfTrackingWasLost) {
 TEST_F(MapScreenTest, AdjustmentMovesSceneToNextSite) {
   auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // it judges nothing by itself
-  accuracy.TrustPlace();
+  accuracy.MarkPositionReliable();
   Open(true);
   const GeoCoordinate next(Site.Latitude + 0.03, Site.Longitude + 0.01);
   Gnss->Fix = Receiver::FixAt(next, CurrentClock().UtcNow(), 5);
@@ -346,7 +346,7 @@ TEST_F(MapScreenTest, CorrectionDuringAdjustmentCountsOnce) {
     SCOPED_TRACE(isMoved);
     Scene->RotateSceneRootAround(Vector3(0), UP, -Scene->GetSceneRootRotation());
     Scene->SetSceneRootHorizontalPosition(Vector3(0));
-    accuracy.TrustScene();
+    accuracy.MarkSceneReliable();
     Open(true);
     accuracy.MarkSceneUncertain();
     Gnss->Fix = Receiver::FixAt(next, CurrentClock().UtcNow());
@@ -354,7 +354,7 @@ TEST_F(MapScreenTest, CorrectionDuringAdjustmentCountsOnce) {
     Wait(0.2);
     Scene->RotateSceneRoot(120);
     Scene->TranslateSceneRoot(next, false);
-    accuracy.TrustPlace();
+    accuracy.MarkPositionReliable();
     Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(126 + 15);
     if (isMoved) Drag({200, 400}, {230, 430});
     const GeoCoordinate place = ViewCentre();

@@ -69,7 +69,7 @@ TEST_F(ProjectionsTest, OnlyRaisedAreasWriteDepth) {
     Material& material = area->Get<MeshRenderer>()->OwnMaterial();
     for (const char* shader : {"Custom/TransparentSetting", "PitClipping", "EdgeOutlines"}) {
       material.SetShader(shader);
-      EXPECT_EQ(material.CurrentLook().WritesDepth, writesDepth) << shader << ", " << height;
+      EXPECT_EQ(material.CurrentRenderState().WritesDepth, writesDepth) << shader << ", " << height;
     }
   }
 }

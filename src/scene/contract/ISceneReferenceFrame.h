@@ -46,7 +46,7 @@ class ISceneReferenceFrame : public ISceneRootPose {
   float EllipsoidAboveTrueGround() const { return HeightAboveTrueGround(GetEllipsoidalRootContainer().Position()); }
   // Returns the world position of a coordinate. Its altitude is measured from the ellipsoid. Without an altitude, the
   // result is on the ground as it is drawn.
-  virtual Vector3 PointOf(const GeoCoordinate& coordinate) const = 0;
+  virtual Vector3 GeoCoordinateToWorld(const GeoCoordinate& coordinate) const = 0;
   // Shows the relief until the last copy of the returned token is destroyed, for example while the user places an
   // object. After that, the user's choice applies again.
   [[nodiscard]] virtual std::shared_ptr<void> KeepReliefShown() = 0;

@@ -121,7 +121,7 @@ TEST_F(FocusTest, PipeDepthIsMeasuredAtItsTop) {
   // The text is drawn after the marks on the ground, which would cover it otherwise.
   const auto* text = FindObject("ColumnContainer")->GetInChildren<TextRenderer>();
   EXPECT_GT(text->SharedMaterial()->RenderQueue(),
-            drain->PlacemarkProjection->Get<ProjectionRenderer>()->Look().RenderQueue());
+            drain->PlacemarkProjection->Get<ProjectionRenderer>()->MarkMaterial().RenderQueue());
 }
 
 TEST_F(FocusTest, FindsTopOfNearbyRiser) {
@@ -338,7 +338,7 @@ TEST_F(FocusTest, EachSceneModeShowsObjectsOrMarks) {
     const bool hasMainColour = mode == Projections || mode == ProjectionsOnly;
     main.PlacemarkProjection->Get<ProjectionRenderer>()->Rebuild();
     Rig.RunFrames(2);
-    EXPECT_EQ(main.PlacemarkProjection->Get<ProjectionRenderer>()->Look().MainColour(),
+    EXPECT_EQ(main.PlacemarkProjection->Get<ProjectionRenderer>()->MarkMaterial().MainColour(),
               ParseColour(hasMainColour ? main.PlacemarkViewModel->MainColor : main.PlacemarkViewModel->SecondColor));
   }
 }

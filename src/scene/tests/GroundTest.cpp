@@ -81,9 +81,10 @@ TEST_F(SlopeTest, DistinguishesShownAndTrueGround) {
   EXPECT_NEAR(Scene->HeightAboveTrueGround(point), USER_HEIGHT - 3, CENTIMETRE);
 
   const GeoCoordinate position = Location->GetLocation(point).IgnoreAltitude();
-  EXPECT_LT(glm::distance(Scene->PointOf(position), {30, 3 - USER_HEIGHT, 0}), CENTIMETRE);
-  EXPECT_LT(glm::distance(Scene->PointOf({position.Latitude, position.Longitude, 40}), {30, -USER_HEIGHT, 0}),
-            CENTIMETRE);
+  EXPECT_LT(glm::distance(Scene->GeoCoordinateToWorld(position), {30, 3 - USER_HEIGHT, 0}), CENTIMETRE);
+  EXPECT_LT(
+      glm::distance(Scene->GeoCoordinateToWorld({position.Latitude, position.Longitude, 40}), {30, -USER_HEIGHT, 0}),
+      CENTIMETRE);
 }
 
 TEST_F(SlopeTest, PipesKeepDepthOnSlope) {

@@ -44,7 +44,7 @@ TEST_F(SceneReferenceFrameTest, SceneStartsAtCamera) {
 TEST_F(SceneReferenceFrameTest, ConvertsPositionsAfterEachMove) {
   const auto check = [&](const char* when) {
     for (const Vector3& point : {Vector3(0), Vector3(40, 3, -7), Vector3(-200, 0, 300)}) {
-      const Vector3 result = Frame->PointOf(Frame->WorldToGeoCoordinate(point).IgnoreAltitude());
+      const Vector3 result = Frame->GeoCoordinateToWorld(Frame->WorldToGeoCoordinate(point).IgnoreAltitude());
       EXPECT_LT(glm::distance(Vector2(point.x, point.z), Vector2(result.x, result.z)), 0.01f) << when;
     }
   };

@@ -177,7 +177,8 @@ class Comparison {
     const SceneMode mode = SingletonOf<ISceneManager>().GetCurrentProjectionsMode();
     const bool areOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
     for (const auto* label : placemark.PlacemarkContainer->GetAllInChildren<AbstractLabelController>()) {
-      const Vector3 labelPosition = label->Look().Position(), position = _transform.StreetPositionOf(labelPosition);
+      const Vector3 labelPosition = label->VisibleParts().Position(),
+                    position = _transform.StreetPositionOf(labelPosition);
       if (!IsNear(position)) continue;
       const Vector3 error = areOnGround ? position - OnGround(SkipY(position))
                                         : _transform.ToStreet(labelPosition - TopBelow(placemark, labelPosition));
@@ -305,11 +306,11 @@ float TrueSceneTransform::CompassLetterError() const {
 }
 
 std::string Misplacement::Text() const {
-  return Format("{0} stands {1:F2} m off: {2:F2} m east, {3:F2} m north, {4:F2} m up", Name, Metres(), Off.x, Off.z,
-                Off.y);
+  return Format("{0} stands {1:F2} m off: {2:F2} m east, {3:F2} m north, {4:F2} m up", Name, Metres(), Error.x, Error.z,
+                Error.y);
 }
 
-Vector3 RecordedPlace(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point) {
+Vector3 RecordedPosition(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point) {
   const bool isAbsolute = point.AltitudeMode == AltitudeMode::Absolute;
   const Vector3 position =
       ToStreetPosition(walk, {point.Latitude, point.Longitude, point.Altitude.value_or(0)}, isAbsolute);

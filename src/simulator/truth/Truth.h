@@ -33,10 +33,10 @@ class TrueSceneTransform {
 
 struct Misplacement {
   std::string Name;               // of the record
-  Vector3 Off{0};                 // metres from the right position: east, up, north
+  Vector3 Error{0};               // metres from the right position: east, up, north
   bool IsAboveEllipsoid = false;  // if false, the height is relative to the ground
 
-  float Metres() const { return glm::length(Off); }
+  float Metres() const { return glm::length(Error); }
   std::string Text() const;
 };
 
@@ -50,7 +50,7 @@ std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk);
 std::string FindWrongStatement(const SimulatedWalk& walk);
 
 // Returns the position in a point's record: metres east, above the site's origin, and north.
-Vector3 RecordedPlace(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point);
+Vector3 RecordedPosition(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point);
 
 // expect-truth METRES: fails if the largest error is larger, and if nothing is drawn near the user.
 ScriptCommand ExpectTruth();

@@ -89,7 +89,8 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
   float nearestDistance = MAX_INTERACTION_DISTANCE + 1;
   if (const auto* line = dynamic_cast<const LineGeometry*>(_placemark->Geometry.get()))
     for (const PointGeometry& point : line->Points) {
-      const Vector3 vertex = SingletonOf<ISceneReferenceFrame>().PointOf({point.Latitude, point.Longitude});
+      const Vector3 vertex =
+          SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld({point.Latitude, point.Longitude});
       nearestDistance = std::min(nearestDistance, glm::distance(camera, SkipY(vertex)));
     }
   return nearestDistance;
@@ -109,7 +110,7 @@ void MobileInfocardController::OnEditButtonClick() {
     if (distance > MAX_INTERACTION_DISTANCE) return NotifyTooFar();
   }
   auto loading = AsTask(LoadFormData());
-  loading.ContinueWith([this, overlay = ShowLoaderWhileHeld(_loader)](const auto& task) mutable {
+  loading.ContinueWith([this, overlay = ShowLoaderUntilReleased(_loader)](const auto& task) mutable {
     overlay = nullptr;
     OnFormDataLoaded(task);
   });
@@ -179,7 +180,7 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
   const double altitude = line ? ShownHeights(*shownRecord, *line).back() : ShownHeight(*shownRecord, lastVertex);
   InitialData initialData{
       {lastVertex.Latitude, lastVertex.Longitude, altitude}, isAbsolute, isExternal && isAbsolute, {}};
-  initialData.InitialPosition = SingletonOf<ISceneReferenceFrame>().PointOf(
+  initialData.InitialPosition = SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(
       isAbsolute ? initialData.InialLocation : GeoCoordinate(lastVertex.Latitude, lastVertex.Longitude));
 
   const auto newRecord = std::make_shared<PlacemarkFullDataViewModel>(*shownRecord);

@@ -59,7 +59,7 @@ TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
     int corrections = 0, confirmations = 0;
     std::optional<GeoCoordinate> reloadAt;
     const auto counting = corrector.PositionCorrected.Subscribe([&] { ++corrections; });
-    const auto confirming = corrector.PlaceMeasured.Subscribe([&] { ++confirmations; });
+    const auto confirming = corrector.PositionMeasured.Subscribe([&] { ++confirmations; });
     const auto reloading =
         corrector.ReloadSceneRequested.Subscribe([&](const GeoCoordinate& place) { reloadAt = place; });
     Move(1.5, speed);

@@ -278,7 +278,7 @@ TEST_F(NoteTest, WhileNobodyVouchesForTheSceneANoteLiesWhereThePhoneIsSureToBe) 
   for (const auto& [what, isDoubtful, fixAtPhoto, fixAtSending, hasDrivenOn, metres] : cases) {
     if (!Note) Open();
     Camera::Main()->Object().SetPosition({0, 0, 0});
-    accuracy.TrustScene();
+    accuracy.MarkSceneReliable();
     if (isDoubtful) accuracy.MarkPositionUncertain();
     receiver.Fix = fixAt(fixAtPhoto);
     TakePhoto();
@@ -309,7 +309,7 @@ TEST_F(NoteTest, WhatIsKnownBetterBeforeANoteIsSentIsWhatItTells) {
   };
   for (const bool isVouchedFor : {false, true}) {
     if (!Note) Open();
-    accuracy.TrustScene();
+    accuracy.MarkSceneReliable();
     accuracy.MarkSceneUncertain();
     compass.IsRunning = false;
     hear(545, 60);
@@ -324,7 +324,7 @@ TEST_F(NoteTest, WhatIsKnownBetterBeforeANoteIsSentIsWhatItTells) {
     compass.Heading = 240;
     hear(500, 4);
     Wait(15);
-    if (isVouchedFor) accuracy.TrustScene();
+    if (isVouchedFor) accuracy.MarkSceneReliable();
     Wait(0.3);
     Note->SubmitButtonPressed();
     ASSERT_TRUE(IsGone());

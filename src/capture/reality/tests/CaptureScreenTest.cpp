@@ -323,7 +323,7 @@ TEST_F(CaptureScreenTest, TellsWhenTheReceiverIsGone) {
 TEST_F(CaptureScreenTest, WhileNobodyVouchesForTheSceneAFilmLiesWhereThePhoneIsSureToBe) {
   auto& scene = Owner->Object().Add<PositionAccuracyManager>();
   scene.SetEnabled(false);  // it is told, and judges nothing
-  scene.TrustScene();
+  scene.MarkSceneReliable();
   const auto fixAt = [](double metresNorth) {
     GnssMetaInfo meta;
     meta.IsValid = true;
@@ -367,7 +367,7 @@ TEST_F(CaptureScreenTest, WhileNobodyVouchesForTheSceneAFilmLiesWhereThePhoneIsS
     EXPECT_NEAR(sample.Azimuth, 70, 0.01) << sample.Time;
   }
 
-  scene.TrustScene();
+  scene.MarkSceneReliable();
   Pass(0.5);
   for (const auto& sample : next.Coordinates) {
     EXPECT_EQ(sample.HorizontalAccuracy, 0.35);

@@ -67,7 +67,7 @@ TEST_F(ScanTest, LiesWhereThePhoneIsSureToBeWhileNobodyVouchesForTheScene) {
                    std::make_shared<StoredBooleanData>(true));
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // it is told, and judges nothing
-  accuracy.TrustScene();
+  accuracy.MarkSceneReliable();
   accuracy.MarkPositionUncertain();
   SetFix(0, 250, 50, 4);
   Menu->StopModelCapture();
@@ -82,7 +82,7 @@ TEST_F(ScanTest, LiesAsTheCompassTellsUntilSomebodyVouchesForTheScene) {
   auto& compass = Owner->Object().Add<TestCompass>();
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // it is told, and judges nothing
-  accuracy.TrustScene();
+  accuracy.MarkSceneReliable();
   accuracy.MarkSceneUncertain();
   SetFix(0, 0, 50);
   compass.Heading = 70;
@@ -107,7 +107,7 @@ TEST_F(ScanTest, LiesAsTheCompassTellsUntilSomebodyVouchesForTheScene) {
   const UtcTime made = scan->CreationTime();
   scan->UploadingState = UploadingState::InProgress;  // he has sent it where the network is weak
   DestroyNow(Ref<SceneObject>(&Menu->Object()));
-  accuracy.TrustScene();
+  accuracy.MarkSceneReliable();
   Wait(0.3);
   scan->UploadingState = UploadingState::Failed;
   Rig.RunFrames(2);

@@ -291,7 +291,7 @@ TEST_F(TagScreensTest, SceneMovementDoesNotMovePlacedTag) {
 TEST_F(TagScreensTest, PlacesTagCorrectlyAfterDrive) {
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // only the test decides if the scene is reliable
-  accuracy.TrustScene();
+  accuracy.MarkSceneReliable();
   accuracy.MarkPositionUncertain();
   for (const double metresDriven : {0, 250}) {
     SetFix(3, metresDriven, 0, 4);

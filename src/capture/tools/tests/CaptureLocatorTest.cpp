@@ -28,7 +28,7 @@ struct CaptureLocatorTest : PlomTest {
     Compass = &scene.Add<TestCompass>();
     Accuracy = &scene.Add<PositionAccuracyManager>();
     Accuracy->SetEnabled(false);  // only the test decides if the scene is reliable
-    Accuracy->TrustScene();
+    Accuracy->MarkSceneReliable();
     Locator = &scene.Add<CaptureLocator>();
     Rig.RunFrames();
     LockAndUnlock();
@@ -91,7 +91,7 @@ TEST_F(CaptureLocatorTest, WalkingAwayDoesNotMovePhoto) {
   expectUnchanged("the user has walked up the street");
   WalkTo(0);
   SetFix(1, 4);
-  Accuracy->TrustScene();
+  Accuracy->MarkSceneReliable();
   Wait(1);
   expectUnchanged("the user has come back and calibrated");
   EXPECT_NEAR(PhotoHeading, 5, 0.01);
@@ -146,7 +146,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoForOneMinuteAndNearby) {
     Wait(since - 1);
     WalkTo(metres);
     Wait(1);
-    source == Gnss ? SetFix(250 + metres * std::cos(glm::radians(40.0)), 4) : Accuracy->TrustScene();
+    source == Gnss ? SetFix(250 + metres * std::cos(glm::radians(40.0)), 4) : Accuracy->MarkSceneReliable();
     Wait(0.5);
     EXPECT_NEAR(PhotoNorth, source == Gnss && isCorrected ? 250 : 0, 0.1) << description;
     EXPECT_NEAR(PhotoHeading, source == Calibration && isCorrected ? 30 : 70, 0.01) << description;
@@ -198,7 +198,7 @@ TEST_F(CaptureLocatorTest, WalkingWithoutTrackingDoesNotMovePhoto) {
   Ar->TrackingState = ArTrackingState::SessionTracking;
   Wait(20);
   SetSceneOrigin(47);
-  Accuracy->TrustScene();
+  Accuracy->MarkSceneReliable();
   Wait(1);
   EXPECT_NEAR(PhotoNorth, 0, 0.1);
 }
@@ -211,7 +211,7 @@ TEST_F(CaptureLocatorTest, TrackingJumpDoesNotMovePhoto) {
   PlaceCamera(3);
   Wait(1);
   SetSceneOrigin(-3);
-  Accuracy->TrustScene();
+  Accuracy->MarkSceneReliable();
   Wait(1);
   EXPECT_NEAR(PhotoNorth, 0, 0.1);
 }
@@ -229,7 +229,7 @@ TEST_F(CaptureLocatorTest, LocatesPhotoInDarkByGnss) {
     Wait(10);
     WalkTo(80);
     Ar->TrackingState = ArTrackingState::SessionTracking;
-    Accuracy->TrustScene();
+    Accuracy->MarkSceneReliable();
     Wait(1);
     EXPECT_NEAR(PhotoNorth, 59, 0.1) << secondsInForeground;
   }
@@ -273,7 +273,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
   for (const auto& [description, secondsInForeground, hasFix] : cases) {
     WalkTo(0);
     Eye->SetEuler({0, 0, 0});
-    Accuracy->TrustScene();
+    Accuracy->MarkSceneReliable();
     Ar->TrackingState = ArTrackingState::Limited;
     Rig.TheEngine().NotifyPause(true);
     Rig.TheEngine().NotifyPause(false);

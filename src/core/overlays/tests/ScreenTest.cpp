@@ -144,15 +144,15 @@ TEST_F(ScreenTest, ReturnsRatioOfLargestPanel) {
   };
   Toasts->ShowNotificationPermanent(NotificationType::Info, "No sheet");
   for (int i = 0; i < 8; ++i) addImage("Button", {56, 56});
-  EXPECT_LT(toastLayout.LargestSheetShare(), 0.02f);
+  EXPECT_LT(toastLayout.LargestPanelRatio(), 0.02f);
   addImage("Sheet", {320, 320});
-  EXPECT_NEAR(toastLayout.LargestSheetShare(), 0.5f, 0.01f);
+  EXPECT_NEAR(toastLayout.LargestPanelRatio(), 0.5f, 0.01f);
   auto& fullScreenImage = addImage("Veil", {320, 640});
   fullScreenImage.IsHittable = false;  // such as a photo's frame: the user can tap through it
-  EXPECT_NEAR(toastLayout.LargestSheetShare(), 0.5f, 0.01f);
+  EXPECT_NEAR(toastLayout.LargestPanelRatio(), 0.5f, 0.01f);
   fullScreenImage.IsHittable = true;
   addImage("Dialog", {200, 100});
-  EXPECT_NEAR(toastLayout.LargestSheetShare(), 1, 0.01f);
+  EXPECT_NEAR(toastLayout.LargestPanelRatio(), 1, 0.01f);
 }
 
 // A panel leaves no free position.

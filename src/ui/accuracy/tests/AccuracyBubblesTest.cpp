@@ -107,7 +107,7 @@ TEST_F(AccuracyBubblesTest, UncertainSceneShowsNoAccuracy) {
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.MarkSceneUncertain();
   EXPECT_EQ(StatusAfter(1), "ValidationDataIndicator ...");
-  accuracy.TrustScene();
+  accuracy.MarkSceneReliable();
   EXPECT_EQ(StatusAfter(1), "NormalIndicator ±0.02m");
 }
 

@@ -186,7 +186,7 @@ TEST_F(InfoBubbleTest, TapSelectsPartUnderTheCursor) {
     auto& record = *part->Get<PlacemarkController>()->PlacemarkViewModel;
     record.Id = "main";
     record.GeometryType = GeometryType::Line;
-    placemarks.Standing.push_back(std::make_shared<PlacemarkRef>(part, part, false, nullptr));
+    placemarks.Placemarks.push_back(std::make_shared<PlacemarkRef>(part, part, false, nullptr));
   }
   PointAt(near);
   Bubbles->OnPlacemarkSelectRequested();

@@ -135,7 +135,7 @@ TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
   EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 1, CENTIMETRE);
   EXPECT_EQ(after->Altitude, before->Altitude);
   const Vector3 shownPosition = FindPlacemark("Hydrant 3")->Placemark().Position();
-  const Vector3 recorded = Scene->PointOf({after->Latitude, after->Longitude});
+  const Vector3 recorded = Scene->GeoCoordinateToWorld({after->Latitude, after->Longitude});
   EXPECT_NEAR(shownPosition.x, recorded.x, CENTIMETRE);
   EXPECT_NEAR(shownPosition.z, recorded.z, CENTIMETRE);
 }
@@ -196,7 +196,7 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
     SCOPED_TRACE(title);
     Open(title);
     const PlacemarkFullPtr before = Recorded();
-    Eye->SetPosition(Scene->PointOf({before->Latitude, before->Longitude}) + Vector3(0, USER_HEIGHT, -2));
+    Eye->SetPosition(Scene->GeoCoordinateToWorld({before->Latitude, before->Longitude}) + Vector3(0, USER_HEIGHT, -2));
     OpenForm();
     Field("Remarks").SetText("Seen");
     Card->Placement->DoneButton->Click();
@@ -219,7 +219,7 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
       const PlacemarkFullPtr old = Recorded();
       const PointGeometry& oldVertex = verticesOf(old)[vertex];
       Open(title);
-      const Vector3 ground = Scene->PointOf({oldVertex.Latitude, oldVertex.Longitude});
+      const Vector3 ground = Scene->GeoCoordinateToWorld({oldVertex.Latitude, oldVertex.Longitude});
       Eye->SetPosition(ground + Vector3(0, USER_HEIGHT, -2));
       OpenForm();
       if (auto* line = FindComponent<TemplateLineRenderer>()) {
@@ -521,7 +521,8 @@ TEST_F(InfocardTest, EditsObjectsOfUnknownType) {
     SCOPED_TRACE(title);
     Open(title);
     const PlacemarkFullPtr before = Recorded();
-    Eye->SetPosition(Scene->PointOf({before->Latitude, before->Longitude}) + Vector3(0.5f, USER_HEIGHT, 0));
+    Eye->SetPosition(Scene->GeoCoordinateToWorld({before->Latitude, before->Longitude}) +
+                     Vector3(0.5f, USER_HEIGHT, 0));
     OpenForm();
     Field("Remarks").SetText("Seen");
     if (title == std::string_view("Unknown cable")) {
