@@ -1,6 +1,6 @@
-// Days of capture in the whole application. Gateways give up after storing, services are silent or refuse, calls come,
-// the phone ends the application, its disk is full, links are tapped and others use the phone meanwhile. The user
-// believes what he is told. In the end the organisation has all of it as he knows it, and nothing twice.
+// Random days on which the user sends objects, tags, notes and videos from the complete application. Requests fail, the
+// phone ends the application, its disk is full, and other users sign in. After an unknown outcome, the user looks or
+// asks whether the record was saved. At the end, the server must have each record exactly once.
 #include <ranges>
 
 #include "CaptureRig.h"
@@ -25,16 +25,16 @@
 namespace plom {
 namespace {
 
-// Writes what it is told to, and nothing when the application ends before the film is whole.
-struct Recorder : IVideoRecorder {
+// Records no pictures, but writes the given content as the video file.
+struct FakeVideoRecorder : IVideoRecorder {
   std::string Content;
-  bool IsCutOff = false;
+  bool IsInterrupted = false;  // true: writes no file, as if the application had ended too early
   std::filesystem::path File;
   void Start(const std::filesystem::path& file, const VideoFormat&) override { File = file; }
   void AddFrame(const FrameView&, double) override {}
   void AddSamples(const std::vector<float>&, double) override {}
   void Finish(std::function<void(const std::string& failure)> onDone) override {
-    if (IsCutOff) return;
+    if (IsInterrupted) return;
     ReplaceFile(File, Content);
     PostToMainThread([onDone = std::move(onDone)] { onDone(""); });
   }
@@ -42,45 +42,45 @@ struct Recorder : IVideoRecorder {
 
 class CaptureDayTest : public CaptureRig {
  protected:
-  void Live(std::uint64_t seed) {
-    Chance = Dice(seed);
-    _name = Format("day {0}", static_cast<int>(seed));
-    _number = 0;
+  void RunDay(std::uint64_t seed) {
+    Random = Dice(seed);
+    _dayName = Format("day {0}", static_cast<int>(seed));
+    _nameCount = 0;
     _objects.clear();
-    _sent.clear();
-    _films.clear();
-    _recordsBefore = Stored("/placemarks?", "");
-    _requestsBefore = Server.Requests().size();
+    _sentTexts.clear();
+    _videos.clear();
+    _objectCountBefore = StoredCount("/placemarks?", "");
+    _requestCountBefore = Server.Requests().size();
     Rig.reset();
     std::filesystem::remove_all(Folder.Path);
     std::filesystem::create_directory(Folder.Path);
     Begin(Link("demo"));
-    for (int i = 0; i < 10 && !HasFailure(); ++i) SomethingIsMade();
+    for (int i = 0; i < 10 && !HasFailure(); ++i) DoRandomTask();
     if (HasFailure()) return;
     RestoreServices();
-    SendWhatIsLeft();
+    UploadRemainingVideos();
     CheckObjects();
-    for (const auto& [text, path] : _sent) EXPECT_EQ(Stored(path, text), 1) << text;
-    CheckFilms();
+    for (const auto& [text, path] : _sentTexts) EXPECT_EQ(StoredCount(path, text), 1) << text;
+    CheckVideos();
   }
 
  private:
   struct Object {
-    std::vector<std::string> Names;  // that were sent for it, the newest at the end
-    bool IsNewestKnown = true;       // to be on record
+    std::vector<std::string> SentNames;  // the newest is the last
+    bool IsNewestNameSaved = true;       // false: this is uncertain
     bool IsDeleted = false;
-    std::string Id;  // of its placemark; empty: he does not know it
+    std::string Id;  // of its placemark; empty if it is unknown or deleted
   };
 
-  std::string NewName() { return Format("{0} no. {1};", _name, ++_number); }
+  std::string NewName() { return Format("{0} no. {1};", _dayName, ++_nameCount); }
 
   void Begin(const std::string& link = {}) {
     Restart(link);
     CurrentPhone().VideoRecorder = _recorder;
   }
 
-  // What the organisation has stored of that text, whatever its sender has learnt.
-  int Stored(std::string_view path, std::string_view text) const {
+  // Returns how many POST requests with these texts in path and body were successful, even if their response was lost.
+  int StoredCount(std::string_view path, std::string_view text) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::ranges::count_if(requests, [&](const DemoServer::Request& request) {
       return request.Method == "POST" && request.Status == 200 && request.Target.find(path) != std::string::npos &&
@@ -88,631 +88,655 @@ class CaptureDayTest : public CaptureRig {
     }));
   }
 
-  // Sends until the form is gone, or until he finds after a doubt that it has arrived.
-  void Insist(const std::string& path, const std::function<void()>& send, const std::function<bool()>& isOpen,
-              const std::function<bool()>& isGone, const std::function<bool()>& isFound) {
+  // Sends a form until it closes, at most 12 times. After an unknown outcome, also ends when isFound() is true: the
+  // user sees that the record was saved.
+  void SendUntilSaved(const std::string& path, const std::function<void()>& send, const std::function<bool()>& isOpen,
+                      const std::function<bool()>& isClosed, const std::function<bool()>& isFound) {
     for (int tries = 0; tries < 12 && !HasFailure(); ++tries) {
-      tries < 6 ? InjectRandomFault(path) : RestoreServices();  // no trouble lasts for ever
+      tries < 6 ? InjectRandomFault(path) : RestoreServices();
       ClearShownToasts();
       send();
-      Rig->RunFrames(2, FRAME);
-      ASSERT_TRUE(Await([&] { return isGone() || isOpen(); })) << path;
-      Pass(1);  // to read what he is told
-      if (isGone()) return;
+      Rig->RunFrames(2, FRAME_SECONDS);
+      ASSERT_TRUE(WaitUntil([&] { return isClosed() || isOpen(); })) << path;
+      Wait(1);  // until toasts are visible
+      if (isClosed()) return;
       if (!IsOutcomeUnknown()) continue;
-      if (Chance.Toss()) Pass(Any(20));
-      if (isGone() || Await([&] { return isGone() || isFound(); }, 70)) return;
+      if (Random.Toss()) Wait(RandomBelow(20));
+      if (isClosed() || WaitUntil([&] { return isClosed() || isFound(); }, 70)) return;
     }
   }
 
-  void SomethingIsMade() {
-    switch (Any(12)) {
+  void DoRandomTask() {
+    switch (RandomBelow(12)) {
       case 0:
-      case 1: return PutObject();
-      case 2: return CorrectObject();
-      case 3: return PutTag();
-      case 4: return WriteNote();
-      case 5: return Film();
-      case 6: return HandOver();
+      case 1: return CreateObject();
+      case 2: return EditOrDeleteObject();
+      case 3: return CreateTag();
+      case 4: return CreateNote();
+      case 5: return RecordVideo();
+      case 6: return ChangeUserDuringUploads();
       case 7:
-      case 8: return CorrectPipe();
+      case 8: return EditPipe();
       case 9:
-      case 10: return LayPipe();
-      default: return SendFilms();
+      case 10: return CreatePipe();
+      default: return UploadVideos();
     }
   }
 
   // ---- objects ----
 
-  // Of those that were made on these days.
-  static std::set<std::string> ObjectsInScene() {
+  // Returns the ids of all placemarks in the scene that the test has created.
+  static std::set<std::string> CreatedObjectsInScene() {
     std::set<std::string> ids;
-    for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-      if (one->PlacemarkViewModel->Id.find("-new-") != std::string::npos) ids.insert(one->PlacemarkViewModel->Id);
+    for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks()) {
+      const std::string& id = placemark->PlacemarkViewModel->Id;
+      if (id.find("-new-") != std::string::npos) ids.insert(id);
+    }
     return ids;
   }
-  static void Write(const PlacemarkCreationMenuController& form, const std::string& name) {
+  static void EnterName(const PlacemarkCreationMenuController& form, const std::string& name) {
     form.Attributes->FieldsContainer->FindChild("Serial")->GetInChildren<InputField>(true)->SetText(name);
   }
 
-  static DataCollectionMenuController* Menu() { return FindComponent<DataCollectionMenuController>(); }
+  static DataCollectionMenuController* CreationMenu() { return FindComponent<DataCollectionMenuController>(); }
   void OpenTemplate(const std::string& name) {
     Raise(Event::DataCollectionRequested, State::DataCollection);
-    ASSERT_TRUE(Await([] { return Menu() != nullptr; }));
-    Pass(1);
-    for (const TemplatePtr& entry : Templates())
-      if (entry->FeatureLayerName == name) Menu()->Selection->TemplateSelected.Invoke(entry, nullptr);
-    Pass(0.5);
+    ASSERT_TRUE(WaitUntil([] { return CreationMenu() != nullptr; }));
+    Wait(1);
+    for (const TemplatePtr& entry : LoadTemplates())
+      if (entry->FeatureLayerName == name) CreationMenu()->Selection->TemplateSelected.Invoke(entry, nullptr);
+    Wait(0.5);
   }
-  void PutObject() {
+  void CreateObject() {
     OpenTemplate("Hydrant");
     SendObject();
   }
   void SendObject() {
-    const std::set<std::string> before = ObjectsInScene();
+    const std::set<std::string> idsBefore = CreatedObjectsInScene();
     Object object;
     const auto send = [&] {
-      if (object.Names.empty() || Chance.Toss()) object.Names.push_back(NewName());
-      Write(*Menu()->Placement, object.Names.back());
-      PressDone(*Menu()->Placement);
+      if (object.SentNames.empty() || Random.Toss()) object.SentNames.push_back(NewName());
+      EnterName(*CreationMenu()->Placement, object.SentNames.back());
+      PressDone(*CreationMenu()->Placement);
     };
-    Insist(
-        "/placemarks?", send, [] { return Menu() && Menu()->Placement->Object().IsActive(); },
-        [&] { return Main->CurrentState() == State::Scene; }, [&] { return ObjectsInScene().size() > before.size(); });
-    if (Menu() && ObjectsInScene().size() > before.size() && Chance.Toss()) {  // he believes that it did not go
-      PressDone(*Menu()->Placement);
-      ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene; }));
+    SendUntilSaved(
+        "/placemarks?", send, [] { return CreationMenu() && CreationMenu()->Placement->Object().IsActive(); },
+        [&] { return Main->CurrentState() == State::Scene; },
+        [&] { return CreatedObjectsInScene().size() > idsBefore.size(); });
+    // The user has not noticed the new object, and sends it again.
+    if (CreationMenu() && CreatedObjectsInScene().size() > idsBefore.size() && Random.Toss()) {
+      PressDone(*CreationMenu()->Placement);
+      ASSERT_TRUE(WaitUntil([&] { return Main->CurrentState() == State::Scene; }));
     }
-    object.IsNewestKnown = Main->CurrentState() == State::Scene;
-    for (const std::string& id : ObjectsInScene())
-      if (!before.contains(id)) object.Id = id;
+    object.IsNewestNameSaved = Main->CurrentState() == State::Scene;
+    for (const std::string& id : CreatedObjectsInScene())
+      if (!idsBefore.contains(id)) object.Id = id;
     _objects.push_back(object);
-    if (!object.IsNewestKnown) Raise(Event::CloseDataCollectionRequested, State::Scene);
+    if (!object.IsNewestNameSaved) Raise(Event::CloseDataCollectionRequested, State::Scene);
   }
-  std::vector<TemplatePtr> Templates() {
+  std::vector<TemplatePtr> LoadTemplates() {
     const auto loading = AsTask(SingletonOf<TemplatesCacheProvider>().GetTemplatesForCompany("acme", "north"));
     RunCoroutine(loading, *Main);
-    EXPECT_TRUE(Await([&] { return loading.IsCompleted(); }));
+    EXPECT_TRUE(WaitUntil([&] { return loading.IsCompleted(); }));
     return loading.Result();
   }
 
   static MobileInfocardController* Card() { return FindComponent<MobileInfocardController>(); }
-  void OpenCard(const PlacemarkRefPtr& thing) {
-    SingletonOf<IPlacemarkSelector>().SelectPlacemark(thing);
-    ASSERT_TRUE(Await([] { return Card() != nullptr; }));
-    Pass(2);
+  void OpenCard(const PlacemarkRefPtr& placemark) {
+    SingletonOf<IPlacemarkSelector>().SelectPlacemark(placemark);
+    ASSERT_TRUE(WaitUntil([] { return Card() != nullptr; }));
+    Wait(2);
   }
   void OpenForm() {
     const auto isOpen = [] { return Card()->CurrentState() == MobileInfocardController::State::Adjustment; };
-    for (int tries = 0; tries < 4 && !isOpen(); ++tries) {  // a busy machine is slow to answer
+    for (int tries = 0; tries < 4 && !isOpen(); ++tries) {  // one try may time out on a busy machine
       Card()->Preview->EditButton->Click();
-      Await(isOpen, 70);
+      WaitUntil(isOpen, 70);
     }
     ASSERT_TRUE(isOpen());
   }
 
-  void CorrectObject() {
-    const auto known = std::ranges::find_if(
-        _objects, [](const Object& one) { return !one.Id.empty() && ObjectsInScene().contains(one.Id); });
-    if (known == _objects.end()) return;
-    for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-      if (one->PlacemarkViewModel->Id == known->Id) {
-        OpenCard(one);
+  void EditOrDeleteObject() {
+    const auto object = std::ranges::find_if(_objects, [](const Object& candidate) {
+      return !candidate.Id.empty() && CreatedObjectsInScene().contains(candidate.Id);
+    });
+    if (object == _objects.end()) return;
+    for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
+      if (placemark->PlacemarkViewModel->Id == object->Id) {
+        OpenCard(placemark);
         break;
       }
-    if (Any(4) == 0) return DeleteObject(*known);
+    if (RandomBelow(4) == 0) return DeleteObject(*object);
     OpenForm();
-    bool isFirst = true;
+    bool isFirstTry = true;
     const auto send = [&] {
-      if (!std::exchange(isFirst, false) && Chance.Toss()) {  // he looks at the card, and goes on
+      if (!std::exchange(isFirstTry, false) && Random.Toss()) {  // closes the form first, and opens it again
         PressAndConfirm(*Card()->CancelButton, *Card()->Placement);
-        Pass(Any(5));
+        Wait(RandomBelow(5));
         if (!Card()) return;
         OpenForm();
       }
-      known->Names.push_back(NewName());
-      Write(*Card()->Placement, known->Names.back());
+      object->SentNames.push_back(NewName());
+      EnterName(*Card()->Placement, object->SentNames.back());
       PressDone(*Card()->Placement);
     };
-    Insist(
+    SendUntilSaved(
         "/attributes?", send, [] { return Card() && Card()->Placement->Object().IsActive(); }, [] { return !Card(); },
         [] { return false; });
-    known->IsNewestKnown = !Card();
+    object->IsNewestNameSaved = !Card();
     if (Card()) SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
-    Pass(1);
+    Wait(1);
   }
 
   void DeleteObject(Object& object) {
-    Insist(
+    SendUntilSaved(
         "/deletions", [] { Card()->DeletePlacemark(); }, [] { return Card() && Card()->Preview->Object().IsActive(); },
         [] { return !Card(); }, [] { return false; });
     ASSERT_FALSE(Card());
     object.IsDeleted = true;
     object.Id.clear();
-    Pass(1);
+    Wait(1);
   }
 
-  // The present names of all that have come on record today.
-  std::vector<std::string> Recorded() {
+  // Returns the names that the server has for all objects created on this day, except deleted ones.
+  std::vector<std::string> LoadSavedNames() {
     std::vector<std::string> names;
     const CompaniesApiClient client(Server.Url(), SessionProperties());
-    for (int number = _recordsBefore + 1; number <= Stored("/placemarks?", ""); ++number) {
-      const auto reading = AsTask(client.GetPlacemark("acme", "north", "water", Format("water-new-{0}", number)));
-      RunCoroutine(reading, *Main);
-      EXPECT_TRUE(Await([&] { return reading.IsCompleted(); }));
-      if (reading.IsFaulted()) continue;  // it was deleted
-      names.push_back(FindIn(reading.Result()->DynamicProperties, "Serial")->value_or(""));
+    for (int number = _objectCountBefore + 1; number <= StoredCount("/placemarks?", ""); ++number) {
+      const auto loading = AsTask(client.GetPlacemark("acme", "north", "water", Format("water-new-{0}", number)));
+      RunCoroutine(loading, *Main);
+      EXPECT_TRUE(WaitUntil([&] { return loading.IsCompleted(); }));
+      if (loading.IsFaulted()) continue;  // the object was deleted
+      names.push_back(FindIn(loading.Result()->DynamicProperties, "Serial")->value_or(""));
     }
     return names;
   }
   void CheckObjects() {
-    const std::vector<std::string> recorded = Recorded();
+    const std::vector<std::string> savedNames = LoadSavedNames();
     for (const Object& object : _objects) {
       std::vector<std::string> found;
-      for (const std::string& name : recorded)
-        if (std::ranges::count(object.Names, name) > 0) found.push_back(name);
-      ASSERT_EQ(found.size(), object.IsDeleted ? 0u : 1u) << object.Names.front();
-      EXPECT_TRUE(object.IsDeleted || !object.IsNewestKnown || found.front() == object.Names.back()) << found.front();
+      for (const std::string& name : savedNames)
+        if (std::ranges::count(object.SentNames, name) > 0) found.push_back(name);
+      ASSERT_EQ(found.size(), object.IsDeleted ? 0u : 1u) << object.SentNames.front();
+      EXPECT_TRUE(object.IsDeleted || !object.IsNewestNameSaved || found.front() == object.SentNames.back())
+          << found.front();
     }
   }
 
-  // ---- pipes on record ----
+  // ---- existing pipes ----
 
-  using Corners = std::vector<Vector2>;  // metres to the east and north of the street's origin
+  using Vertices = std::vector<Vector2>;  // metres east and north of the site's origin
 
-  Vector2 OnStreet(double latitude, double longitude) const {
+  Vector2 ToSitePosition(double latitude, double longitude) const {
     const GeoCoordinate& site = Phone->Walk->Site();
-    const Enu place =
+    const Enu position =
         GpsUtils::GeodeticToEnu(latitude, longitude, site.Altitude, site.Latitude, site.Longitude, site.Altitude);
-    return {place.East, place.North};
+    return {position.East, position.North};
   }
-  // None of what is no pipe.
-  Corners CornersOnRecord(const PlacemarkBaseDataViewModel& thing) {
-    const auto answer = Server.Ask("GET", Format("/api/companies/acme/teams/north/datasources/{0}/placemarks/{1}",
-                                                 thing.DataSourceSlug, thing.Id));
-    const auto record = FromJson<PlacemarkFullDataViewModel>(answer.Body);
+  // Requests the record from the server. Returns no vertices if it is not a line.
+  Vertices LoadSavedVertices(const PlacemarkBaseDataViewModel& placemark) {
+    const auto reply = Server.Ask("GET", Format("/api/companies/acme/teams/north/datasources/{0}/placemarks/{1}",
+                                                placemark.DataSourceSlug, placemark.Id));
+    const auto record = FromJson<PlacemarkFullDataViewModel>(reply.Body);
     if (record.ObjectType != ObjectType::Line) return {};
-    Corners corners;
-    for (const PointGeometry& corner : PointsOf(record.Geometry))
-      corners.push_back(OnStreet(corner.Latitude, corner.Longitude));
-    return corners;
+    Vertices vertices;
+    for (const PointGeometry& point : PointsOf(record.Geometry))
+      vertices.push_back(ToSitePosition(point.Latitude, point.Longitude));
+    return vertices;
   }
-  Vector2 Feet() const {
+  Vector2 TrueUserPosition() const {
     const Vector3 phone = Phone->Walk->Now().Position;
     return {phone.x, phone.z};
   }
-  // As well as the scene knows it.
-  Vector2 KnownPlace() const {
-    const GeoCoordinate place = SingletonOf<UserLocationManager>().GetUserLocation();
-    return OnStreet(place.Latitude, place.Longitude);
+  // Returns the position that the application has computed for the user.
+  Vector2 ComputedUserPosition() const {
+    const GeoCoordinate location = SingletonOf<UserLocationManager>().GetUserLocation();
+    return ToSitePosition(location.Latitude, location.Longitude);
   }
-  bool IsInReach(const Vector2& place) const { return glm::distance(place, Feet()) < 18; }
-  PlacemarkRefPtr AnyPipeInReach() {
+  bool IsNearUser(const Vector2& position) const { return glm::distance(position, TrueUserPosition()) < 18; }
+  // Returns a random line that has a vertex near the user, or null.
+  PlacemarkRefPtr RandomPipeNearUser() {
     std::vector<PlacemarkRefPtr> lines = SingletonOf<PlacemarksManager>().GetAllPlacemasks();
-    std::erase_if(lines, [](const auto& one) { return one->PlacemarkViewModel->ObjectType != ObjectType::Line; });
+    std::erase_if(lines,
+                  [](const auto& placemark) { return placemark->PlacemarkViewModel->ObjectType != ObjectType::Line; });
     for (int tries = 0; tries < 50 && !lines.empty(); ++tries) {
-      const PlacemarkRefPtr& line = Chance.OneOf(lines);
-      for (const Vector2& corner : CornersOnRecord(*line->PlacemarkViewModel))
-        if (IsInReach(corner)) return line;
+      const PlacemarkRefPtr& line = Random.OneOf(lines);
+      for (const Vector2& vertex : LoadSavedVertices(*line->PlacemarkViewModel))
+        if (IsNearUser(vertex)) return line;
     }
     return nullptr;
   }
 
-  // How much longer a pipe gets by a corner that comes before that one, or behind the last.
-  static float Detour(const Corners& pipe, std::size_t index, const Vector2& corner) {
-    if (index == 0) return glm::distance(corner, pipe.front());
-    if (index == pipe.size()) return glm::distance(corner, pipe.back());
+  // Returns the length that a new vertex at this index adds to the pipe.
+  static float AddedLength(const Vertices& pipe, std::size_t index, const Vector2& vertex) {
+    if (index == 0) return glm::distance(vertex, pipe.front());
+    if (index == pipe.size()) return glm::distance(vertex, pipe.back());
     const Vector2 &before = pipe[index - 1], &after = pipe[index];
-    return glm::distance(before, corner) + glm::distance(corner, after) - glm::distance(before, after);
+    return glm::distance(before, vertex) + glm::distance(vertex, after) - glm::distance(before, after);
   }
-  // Nobody who sees it there takes it for a corner of another stretch.
-  static bool BelongsThere(const Corners& pipe, std::size_t index, const Vector2& corner) {
-    constexpr float CLEARLY = 1;  // metres
+  // True if a new vertex adds clearly less length at this index than at all others. The application then inserts it
+  // here.
+  static bool IsBestIndex(const Vertices& pipe, std::size_t index, const Vector2& vertex) {
+    constexpr float MIN_DIFFERENCE = 1;  // metres
     for (std::size_t other = 0; other <= pipe.size(); ++other)
-      if (other != index && Detour(pipe, other, corner) < Detour(pipe, index, corner) + CLEARLY) return false;
+      if (other != index && AddedLength(pipe, other, vertex) < AddedLength(pipe, index, vertex) + MIN_DIFFERENCE)
+        return false;
     return true;
   }
-  static bool IsFarFromOthers(const Corners& pipe, std::size_t own, const Vector2& corner) {
-    constexpr float FAR = 5;  // metres
+  // True if the position is not near any vertex, except the one with this index.
+  static bool IsFarFromOtherVertices(const Vertices& pipe, std::size_t index, const Vector2& position) {
+    constexpr float MIN_DISTANCE = 5;  // metres
     for (std::size_t other = 0; other < pipe.size(); ++other)
-      if (other != own && glm::distance(pipe[other], corner) < FAR) return false;
+      if (other != index && glm::distance(pipe[other], position) < MIN_DISTANCE) return false;
     return true;
   }
-  Vector2 AnyWay(double shortest, double longest) {
-    const double direction = Chance.Between(0, 2 * std::numbers::pi), metres = Chance.Between(shortest, longest);
+  Vector2 RandomOffset(double minMetres, double maxMetres) {
+    const double direction = Random.Between(0, 2 * std::numbers::pi), metres = Random.Between(minMetres, maxMetres);
     return {metres * std::cos(direction), metres * std::sin(direction)};
   }
 
-  // At a run.
-  void WalkTo(const Vector2& place) {
-    constexpr float STEP = 0.3f;  // metres a frame
+  // Moves the user there at 3 m/s.
+  void WalkTo(const Vector2& target) {
+    constexpr float STEP = 0.3f;  // metres per frame
     TruePose pose = Phone->Walk->Now();
     pose.PitchDegrees = 40;
-    for (float metres = glm::distance(place, Feet()); metres > 0; metres = glm::distance(place, Feet())) {
-      const Vector2 way = place - Feet(), next = metres > STEP ? Feet() + way * (STEP / metres) : place;
-      pose.HeadingDegrees = glm::degrees(std::atan2(way.x, way.y));
+    for (float metres = glm::distance(target, TrueUserPosition()); metres > 0;
+         metres = glm::distance(target, TrueUserPosition())) {
+      const Vector2 offset = target - TrueUserPosition(),
+                    next = metres > STEP ? TrueUserPosition() + offset * (STEP / metres) : target;
+      pose.HeadingDegrees = glm::degrees(std::atan2(offset.x, offset.y));
       pose.Position.x = next.x;
       pose.Position.z = next.y;
       Phone->Walk->Place(pose);
-      Rig->RunFrames(1, FRAME);
+      Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
 
-  static SceneObject& Markers() { return *FindComponent<TemplateLineRenderer>()->PointsContainer; }
-  static std::vector<Vector3> ShownCorners() {
-    std::vector<Vector3> places;
-    for (const SceneObject* marker : Markers().Children()) places.push_back(marker->LocalPosition());
-    return places;
+  static SceneObject& VertexMarkers() { return *FindComponent<TemplateLineRenderer>()->PointsContainer; }
+  static std::vector<Vector3> MarkerPositions() {
+    std::vector<Vector3> positions;
+    for (const SceneObject* marker : VertexMarkers().Children()) positions.push_back(marker->LocalPosition());
+    return positions;
   }
-  // He turns to it first.
-  void TapCorner(std::size_t index) {
-    const Vector3 corner = Markers().Children().at(index)->Position();
-    const Vector3 way = TrueSceneTransform(*Phone->Walk).ToStreet(corner - MainCamera().Position());
+  // Turns the camera to the vertex and taps it.
+  void TapVertex(std::size_t index) {
+    const Vector3 marker = VertexMarkers().Children().at(index)->Position();
+    const Vector3 direction = TrueSceneTransform(*Phone->Walk).ToStreet(marker - MainCamera().Position());
     TruePose pose = Phone->Walk->Now();
-    pose.HeadingDegrees = glm::degrees(std::atan2(way.x, way.z));
-    pose.PitchDegrees = glm::degrees(std::atan2(-way.y, std::hypot(way.x, way.z)));
+    pose.HeadingDegrees = glm::degrees(std::atan2(direction.x, direction.z));
+    pose.PitchDegrees = glm::degrees(std::atan2(-direction.y, std::hypot(direction.x, direction.z)));
     Phone->Walk->Place(pose);
-    Rig->RunFrames(3, FRAME);
-    const Vector2 pixel(Camera::Main()->WorldToScreen(Markers().Children().at(index)->Position()));
+    Rig->RunFrames(3, FRAME_SECONDS);
+    const Vector2 pixel(Camera::Main()->WorldToScreen(VertexMarkers().Children().at(index)->Position()));
     for (const TouchPhase phase : {TouchPhase::Began, TouchPhase::Ended}) {
       Phone->Touches->Put(0, phase, pixel);
-      Rig->RunFrames(1, FRAME);
+      Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
-  static PlacemarkCreationMenuController& Form() { return Card() ? *Card()->Placement : *Menu()->Placement; }
+  // Returns the open form of a new or existing object.
+  static PlacemarkCreationMenuController& Form() { return Card() ? *Card()->Placement : *CreationMenu()->Placement; }
   enum class Edit : std::uint8_t { Add, Move, Delete };  // in the order of their buttons
-  // Tells whether the pipe has changed.
-  static bool Press(Edit edit) {
+  // Returns true if this has changed the pipe.
+  static bool PressButtonOf(Edit edit) {
     const auto& placement = Form();
-    const std::vector<Vector3> before = ShownCorners();
+    const std::vector<Vector3> before = MarkerPositions();
     if (edit != Edit::Add && !placement.Menu->ButtonsContainer->IsActive()) placement.Menu->OpenButton->Click();
     PressAndConfirm(*placement.LineButtons[static_cast<std::size_t>(edit)], placement);
-    return ShownCorners() != before;
+    return MarkerPositions() != before;
   }
-  // Some tap a corner first, others once they see that nothing has changed.
-  void EditCorner(Edit edit, std::size_t corner, const Vector2& from, bool isTappedFirst) {
-    if (isTappedFirst) TapCorner(corner);
-    WalkTo(from);
-    if (Press(edit)) return;
-    TapCorner(corner);
-    EXPECT_TRUE(Press(edit)) << "though he has tapped it";
+  // Moves or deletes a vertex while the user is at this position. If isTappedFirst is false, the user taps the vertex
+  // only after the button has changed nothing.
+  void EditVertex(Edit edit, std::size_t index, const Vector2& userPosition, bool isTappedFirst) {
+    if (isTappedFirst) TapVertex(index);
+    WalkTo(userPosition);
+    if (PressButtonOf(edit)) return;
+    TapVertex(index);
+    EXPECT_TRUE(PressButtonOf(edit)) << "after a tap on the vertex";
   }
-  // The pointer lies somewhere else when he goes on.
-  void PlayWithPointer() {
+  // Moves the pointer to the receiver's or user's position, or lets it follow the camera for up to 2 s.
+  void MovePointer() {
     const auto& placement = *Card()->Placement;
-    if (Chance.Toss()) return placement.GnssButton->Click();
+    if (Random.Toss()) return placement.GnssButton->Click();
     for (int i = 0; i < 2; ++i) {
       placement.AimButton->OnClickButtons();
-      Pass(Chance.Between(0, 2));
+      Wait(Random.Between(0, 2));
     }
   }
 
-  // Does something to a corner, and to the pipe as it should be on record. Tells what; empty: there was nothing to do.
-  std::string CorrectCorner(Corners& pipe, bool isNewestChosen) {
-    const int corners = static_cast<int>(pipe.size());
-    const auto edit = Chance.OneOf<Edit>({Edit::Add, Edit::Add, Edit::Move, Edit::Delete});
-    const auto index = static_cast<std::size_t>(Any(edit == Edit::Add ? corners + 1 : corners));
-    const auto at = pipe.begin() + static_cast<std::ptrdiff_t>(index);
+  // Adds, moves or deletes a random vertex, and changes the expected vertices in the same way. Returns a description,
+  // or an empty string if this was not possible. isNewVertexSelected: the vertex that was added last is still selected.
+  std::string EditRandomVertex(Vertices& expected, bool isNewVertexSelected) {
+    const int vertexCount = static_cast<int>(expected.size());
+    const auto edit = Random.OneOf<Edit>({Edit::Add, Edit::Add, Edit::Move, Edit::Delete});
+    const auto index = static_cast<std::size_t>(RandomBelow(edit == Edit::Add ? vertexCount + 1 : vertexCount));
+    const auto vertex = expected.begin() + static_cast<std::ptrdiff_t>(index);
     if (edit == Edit::Add) {
-      const bool isEnd = index == 0 || at == pipe.end();
-      const Vector2 place = isEnd ? (index == 0 ? pipe.front() : pipe.back()) + AnyWay(5, 8)
-                                  : glm::mix(*(at - 1), *at, static_cast<float>(Chance.Between(0, 1))) + AnyWay(0, 3);
-      if (!IsInReach(place) || !IsFarFromOthers(pipe, pipe.size(), place)) return "";
-      if (glm::distance(place, Feet()) > 2 && Any(3) == 0) PlayWithPointer();
-      WalkTo(place);
-      if (!BelongsThere(pipe, index, KnownPlace())) return "";
-      Press(edit);
-      pipe.insert(at, KnownPlace());
+      const bool isEnd = index == 0 || vertex == expected.end();
+      const Vector2 position =
+          isEnd ? (index == 0 ? expected.front() : expected.back()) + RandomOffset(5, 8)
+                : glm::mix(*(vertex - 1), *vertex, static_cast<float>(Random.Between(0, 1))) + RandomOffset(0, 3);
+      if (!IsNearUser(position) || !IsFarFromOtherVertices(expected, expected.size(), position)) return "";
+      if (glm::distance(position, TrueUserPosition()) > 2 && RandomBelow(3) == 0) MovePointer();
+      WalkTo(position);
+      if (!IsBestIndex(expected, index, ComputedUserPosition())) return "";
+      PressButtonOf(edit);
+      expected.insert(vertex, ComputedUserPosition());
       return Format("added {0}", index);
     }
-    const bool isTappedFirst = (isNewestChosen && edit == Edit::Move) || Chance.Toss();
-    const Vector2 place = *at + (edit == Edit::Move ? AnyWay(0.5, 4) : AnyWay(0, 1));
-    if (!IsInReach(*at) || !IsFarFromOthers(pipe, index, place) || (edit == Edit::Delete && corners < 3)) return "";
-    EditCorner(edit, index, place, isTappedFirst);
+    const bool isTappedFirst = (isNewVertexSelected && edit == Edit::Move) || Random.Toss();
+    const Vector2 position = *vertex + (edit == Edit::Move ? RandomOffset(0.5, 4) : RandomOffset(0, 1));
+    if (!IsNearUser(*vertex) || !IsFarFromOtherVertices(expected, index, position)) return "";
+    if (edit == Edit::Delete && vertexCount < 3) return "";
+    EditVertex(edit, index, position, isTappedFirst);
     if (edit == Edit::Move)
-      *at = KnownPlace();
+      *vertex = ComputedUserPosition();
     else
-      pipe.erase(at);
+      expected.erase(vertex);
     return Format("{0} {1}, {2}", edit == Edit::Move ? "moved" : "deleted", index,
                   isTappedFirst ? "tapped" : "not tapped");
   }
 
-  void ExpectCorners(const PlacemarkBaseDataViewModel& pipe, const Corners& meant, const std::string& story) {
-    constexpr float SAME_PLACE = 0.1f;  // metres
-    const Corners recorded = CornersOnRecord(pipe);
-    ASSERT_EQ(recorded.size(), meant.size()) << story;
-    for (std::size_t i = 0; i < meant.size(); ++i)
-      EXPECT_LT(glm::distance(recorded[i], meant[i]), SAME_PLACE) << story << ": corner " << i;
+  void ExpectSavedVertices(const PlacemarkBaseDataViewModel& pipe, const Vertices& expected, const std::string& edits) {
+    constexpr float TOLERANCE = 0.1f;  // metres
+    const Vertices saved = LoadSavedVertices(pipe);
+    ASSERT_EQ(saved.size(), expected.size()) << edits;
+    for (std::size_t i = 0; i < expected.size(); ++i)
+      EXPECT_LT(glm::distance(saved[i], expected[i]), TOLERANCE) << edits << ": vertex " << i;
   }
 
-  void CorrectPipe() {
-    const PlacemarkRefPtr standing = AnyPipeInReach();
-    if (!standing) return;
-    const PlacemarkPtr pipe = standing->PlacemarkViewModel;
-    const Vector2 van = Feet();
-    OpenCard(standing);
+  void EditPipe() {
+    const PlacemarkRefPtr placemark = RandomPipeNearUser();
+    if (!placemark) return;
+    const PlacemarkPtr pipe = placemark->PlacemarkViewModel;
+    const Vector2 start = TrueUserPosition();
+    OpenCard(placemark);
     OpenForm();
-    Corners meant = CornersOnRecord(*pipe);
-    std::string story = pipe->Title, last;
-    for (int edits = 1 + Any(3); edits > 0 && !HasFailure();) {
-      const std::string edit = CorrectCorner(meant, last.starts_with("added"));
+    Vertices expected = LoadSavedVertices(*pipe);
+    std::string edits = pipe->Title, lastEdit;
+    for (int remaining = 1 + RandomBelow(3); remaining > 0 && !HasFailure();) {
+      const std::string edit = EditRandomVertex(expected, lastEdit.starts_with("added"));
       if (edit.empty()) continue;
-      last = edit;
-      story += "; " + edit;
-      --edits;
+      lastEdit = edit;
+      edits += "; " + edit;
+      --remaining;
     }
-    Insist(
+    SendUntilSaved(
         "/position", [] { PressDone(*Card()->Placement); },
         [] { return Card() && Card()->Placement->Object().IsActive(); }, [] { return !Card(); }, [] { return false; });
-    ASSERT_FALSE(Card()) << story;
-    ExpectCorners(*pipe, meant, story);
-    WalkTo(van);  // all that he has made lies round it
+    ASSERT_FALSE(Card()) << edits;
+    ExpectSavedVertices(*pipe, expected, edits);
+    WalkTo(start);  // the objects that the test has created are there
   }
 
   // ---- new pipes ----
 
-  static bool GoesOnTo(const Corners& pipe, const Vector2& place) {
-    return pipe.size() < 2 || BelongsThere(pipe, pipe.size(), place);
+  // True if a new vertex at this position certainly becomes the last one.
+  static bool IsAddedAtEnd(const Vertices& pipe, const Vector2& position) {
+    return pipe.size() < 2 || IsBestIndex(pipe, pipe.size(), position);
   }
-  static bool CanGoOnTo(const Corners& pipe, const Vector2& place) {
-    return IsFarFromOthers(pipe, pipe.size(), place) && GoesOnTo(pipe, place);
-  }
-  // From where he stands, a few steps away.
-  void AimAt(const Vector2& place) {
+  // Points the camera at the ground there, without walking.
+  void AimAt(const Vector2& target) {
     TruePose pose = Phone->Walk->Now();
-    const Vector2 way = place - Feet();
-    pose.HeadingDegrees = glm::degrees(std::atan2(way.x, way.y));
-    pose.PitchDegrees = glm::degrees(std::atan2(pose.Position.y, glm::length(way)));
+    const Vector2 offset = target - TrueUserPosition();
+    pose.HeadingDegrees = glm::degrees(std::atan2(offset.x, offset.y));
+    pose.PitchDegrees = glm::degrees(std::atan2(pose.Position.y, glm::length(offset)));
     Phone->Walk->Place(pose);
-    Pass(2);
+    Wait(2);
   }
-  // Too early, which he sees on the way: he takes it back, moves it or deletes it.
-  void PlaceTwice(std::size_t corner, const Vector2& wrong, const Vector2& place) {
-    WalkTo(wrong);
-    Press(Edit::Add);
-    const int mending = Any(3);
-    if (mending == 2) return EditCorner(Edit::Move, corner, place, false);
-    mending == 0 ? Form().UndoRedo->UndoButton->Click() : void(Press(Edit::Delete));
-    WalkTo(place);
-    EXPECT_TRUE(Press(Edit::Add)) << mending;
+  // Adds a vertex in the wrong position. Then moves it to the right one, or removes it by "Undo" or "Delete" and adds
+  // it again.
+  void AddAndCorrectVertex(std::size_t index, const Vector2& wrongPosition, const Vector2& position) {
+    WalkTo(wrongPosition);
+    PressButtonOf(Edit::Add);
+    const int correction = RandomBelow(3);
+    if (correction == 2) return EditVertex(Edit::Move, index, position, false);
+    correction == 0 ? Form().UndoRedo->UndoButton->Click() : void(PressButtonOf(Edit::Delete));
+    WalkTo(position);
+    EXPECT_TRUE(PressButtonOf(Edit::Add)) << correction;
   }
-  // The next corner of a new pipe. Where it has to be on record.
-  Vector2 PlaceCorner(const Corners& pipe, const Vector2& place, std::string& story) {
-    const int way = Any(6);
-    if (way == 0 && !pipe.empty()) {  // it lies under a hedge
-      WalkTo(place - glm::normalize(place - Feet()) * 3.0f);
+  // Adds the next vertex of a new pipe. Returns the position that must be saved for it.
+  Vector2 AddVertex(const Vertices& pipe, const Vector2& position, std::string& edits) {
+    const int method = RandomBelow(6);
+    if (method == 0 && !pipe.empty()) {  // the user aims at the position from 3 m away
+      WalkTo(position - glm::normalize(position - TrueUserPosition()) * 3.0f);
       Form().AimButton->OnClickButtons();
-      AimAt(place);
-      Press(Edit::Add);
-      story += "; aimed at one";
+      AimAt(position);
+      PressButtonOf(Edit::Add);
+      edits += "; added a vertex by aiming";
       const Vector3 pointer = FindComponent<TemplatePointer>()->Position();
       Form().AimButton->OnClickButtons();
-      const GeoCoordinate there = DataCollectionUtils::GetCoordinates(pointer);
-      const Vector2 aimed = KnownPlace() + place - Feet();  // the scene may stand a little aside
-      EXPECT_LT(glm::distance(OnStreet(there.Latitude, there.Longitude), aimed), 0.5f) << story;
-      return OnStreet(there.Latitude, there.Longitude);
+      const GeoCoordinate coordinate = DataCollectionUtils::GetCoordinates(pointer);
+      const Vector2 added = ToSitePosition(coordinate.Latitude, coordinate.Longitude);
+      // The scene may be slightly in the wrong place, and the pointer with it.
+      const Vector2 aimedAt = ComputedUserPosition() + position - TrueUserPosition();
+      EXPECT_LT(glm::distance(added, aimedAt), 0.5f) << edits;
+      return added;
     }
-    const Vector2 before = glm::mix(Feet(), place, static_cast<float>(Chance.Between(0.6, 0.8)));
-    if (way == 1 && GoesOnTo(pipe, before)) {
-      PlaceTwice(pipe.size(), before, place);
-      story += "; one twice";
+    const Vector2 tooEarly = glm::mix(TrueUserPosition(), position, static_cast<float>(Random.Between(0.6, 0.8)));
+    if (method == 1 && IsAddedAtEnd(pipe, tooEarly)) {
+      AddAndCorrectVertex(pipe.size(), tooEarly, position);
+      edits += "; added and corrected a vertex";
     } else {
-      WalkTo(place);
-      Press(Edit::Add);
-      story += "; one";
+      WalkTo(position);
+      PressButtonOf(Edit::Add);
+      edits += "; added a vertex";
     }
-    return KnownPlace();
+    return ComputedUserPosition();
   }
-  void LayPipe() {
-    const Vector2 van = Feet();
+  void CreatePipe() {
+    const Vector2 start = TrueUserPosition();
     OpenTemplate("Service pipe");
-    Corners meant;
-    std::string story = "a new pipe";
-    const std::size_t corners = 2 + static_cast<std::size_t>(Any(4));
-    for (int tries = 0; tries < 200 && meant.size() < corners && !HasFailure(); ++tries) {
-      const Vector2 place = (meant.empty() ? van : meant.back()) + AnyWay(4, 8);
-      if (!CanGoOnTo(meant, place)) continue;
-      meant.push_back(PlaceCorner(meant, place, story));
-      if (meant.size() < 3 || Any(3) > 0) continue;
-      const auto wrong = static_cast<std::size_t>(Any(static_cast<int>(meant.size())));
-      const Vector2 right = meant[wrong] + AnyWay(0.5, 2);
-      if (!IsFarFromOthers(meant, wrong, right)) continue;
-      EditCorner(Edit::Move, wrong, right, Chance.Toss());
-      meant[wrong] = KnownPlace();
-      story += Format("; moved {0}", static_cast<int>(wrong));
+    Vertices expected;
+    std::string edits = "a new pipe";
+    const std::size_t vertexCount = 2 + static_cast<std::size_t>(RandomBelow(4));
+    for (int tries = 0; tries < 200 && expected.size() < vertexCount && !HasFailure(); ++tries) {
+      const Vector2 position = (expected.empty() ? start : expected.back()) + RandomOffset(4, 8);
+      if (!IsFarFromOtherVertices(expected, expected.size(), position) || !IsAddedAtEnd(expected, position)) continue;
+      expected.push_back(AddVertex(expected, position, edits));
+      if (expected.size() < 3 || RandomBelow(3) > 0) continue;
+      const auto moved = static_cast<std::size_t>(RandomBelow(static_cast<int>(expected.size())));
+      const Vector2 newPosition = expected[moved] + RandomOffset(0.5, 2);
+      if (!IsFarFromOtherVertices(expected, moved, newPosition)) continue;
+      EditVertex(Edit::Move, moved, newPosition, Random.Toss());
+      expected[moved] = ComputedUserPosition();
+      edits += Format("; moved {0}", static_cast<int>(moved));
     }
     SendObject();
-    for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-      if (one->PlacemarkViewModel->Id == _objects.back().Id) {
-        ExpectCorners(*one->PlacemarkViewModel, meant, story);
+    for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
+      if (placemark->PlacemarkViewModel->Id == _objects.back().Id) {
+        ExpectSavedVertices(*placemark->PlacemarkViewModel, expected, edits);
         break;
       }
-    WalkTo(van);
+    WalkTo(start);
   }
 
   // ---- tags and notes ----
 
-  void PutTag() {
+  void CreateTag() {
     Main->TriggerEvent(Event::TagCreationRequested);
     const auto tag = [] { return FindComponent<TagCreationController>(); };
-    ASSERT_TRUE(Await([&] { return tag() != nullptr; }));
-    Pass(1);
+    ASSERT_TRUE(WaitUntil([&] { return tag() != nullptr; }));
+    Wait(1);
     tag()->PositionTranslationScreen->NextButton->Click();
     const auto isOpen = [&] { return tag() && tag()->CurrentState() == TagCreationState::ContentEditing; };
-    ASSERT_TRUE(Await(isOpen));
+    ASSERT_TRUE(WaitUntil(isOpen));
     const std::string text = NewName();
     tag()->Content->TextNoteInputField->SetText(text);
-    Insist(
+    SendUntilSaved(
         "/teams/north/tags", [&] { tag()->Content->SubmitButton->Click(); }, isOpen, [&] { return !tag(); },
         [&] {
-          const auto standing = FindComponents<TagPreviewController>();
-          return std::ranges::any_of(standing,
-                                     [&](auto* one) { return one->TagModel && one->TagModel->Comment == text; });
+          return std::ranges::any_of(FindComponents<TagPreviewController>(), [&](auto* preview) {
+            return preview->TagModel && preview->TagModel->Comment == text;
+          });
         });
-    _sent.emplace_back(text, "/teams/north/tags");
+    _sentTexts.emplace_back(text, "/teams/north/tags");
     if (!tag()) return;
     Main->TriggerEvent(Event::CloseTagCreationRequested);
-    ASSERT_TRUE(Await([&] { return !tag(); }));
+    ASSERT_TRUE(WaitUntil([&] { return !tag(); }));
   }
 
-  void WriteNote() {
+  void CreateNote() {
     Raise(Event::ReportRequested, State::Reporting);
     const auto note = [] { return FindComponent<ReportCreationController>(); };
     const auto isIn = [&](ReportState state) { return [=] { return note() && note()->State() == state; }; };
     const auto isAtCamera = [&] { return note() && note()->CapturingScreen->IsActive(); };
-    ASSERT_TRUE(Await(isAtCamera));
+    ASSERT_TRUE(WaitUntil(isAtCamera));
     note()->MakePhotoButtonPressed();
-    ASSERT_TRUE(Await(isIn(ReportState::ReportEditing)));
-    if (Chance.Toss()) {  // it will do after all
+    ASSERT_TRUE(WaitUntil(isIn(ReportState::ReportEditing)));
+    if (Random.Toss()) {  // the user keeps the first photo
       note()->RetakePhotoRequested();
-      ASSERT_TRUE(Await(isAtCamera));
+      ASSERT_TRUE(WaitUntil(isAtCamera));
       note()->CancelButtonPressed();
-      ASSERT_TRUE(Await(isIn(ReportState::ReportEditing)));
+      ASSERT_TRUE(WaitUntil(isIn(ReportState::ReportEditing)));
     }
     const std::string text = NewName();
     note()->CommentScreen->TextNoteInputField->SetText(text);
-    if (Any(4) == 0) {  // a call
+    if (RandomBelow(4) == 0) {  // a phone call
       Engine::Current().NotifyPause(true);
-      Pass(60);
+      Wait(60);
       Engine::Current().NotifyPause(false);
     }
-    Insist(
+    SendUntilSaved(
         "/api/reports", [&] { note()->SubmitButtonPressed(); }, isIn(ReportState::ReportEditing),
         [&] { return Main->CurrentState() == State::Scene; },
-        [&] { return Stored("/api/reports", text) > 0; });  // he calls the office
-    _sent.emplace_back(text, "/api/reports");
+        [&] { return StoredCount("/api/reports", text) > 0; });  // the user asks the office
+    _sentTexts.emplace_back(text, "/api/reports");
     if (Main->CurrentState() == State::Reporting) Raise(Event::ExitReport, State::Scene);
   }
 
-  // ---- films ----
+  // ---- videos ----
 
   static IRealityCapturesUploadHistory& Uploads() { return *SingletonOf<RealityCaptureScreens>().Uploads(); }
 
-  void Film() {
+  void RecordVideo() {
     Raise(Event::RealityCaptureRequested, State::RealityCapture);
     const auto menu = [] { return FindComponent<RealityCaptureMenuController>(); };
     const auto isIn = [&](RealityCaptureState state) { return [=] { return menu() && menu()->State() == state; }; };
-    ASSERT_TRUE(Await(isIn(RealityCaptureState::StartScreen)));
-    Pass(0.5);
+    ASSERT_TRUE(WaitUntil(isIn(RealityCaptureState::StartScreen)));
+    Wait(0.5);
     _recorder->Content = NewName();
-    _recorder->IsCutOff = false;
+    _recorder->IsInterrupted = false;
     menu()->StartVideoRecord();
-    ASSERT_TRUE(Await(isIn(RealityCaptureState::RecordVideo)));
-    Pass(0.5);
-    const int end = Any(5);
-    if (end < 2) {  // a call, and the phone needs the memory
-      _recorder->IsCutOff = end == 0;
+    ASSERT_TRUE(WaitUntil(isIn(RealityCaptureState::RecordVideo)));
+    Wait(0.5);
+    const int ending = RandomBelow(5);
+    if (ending < 2) {  // a phone call, after which the system ends the application
+      _recorder->IsInterrupted = ending == 0;
       Engine::Current().NotifyPause(true);
-      if (end == 1) _films.push_back(_recorder->Content);
+      if (ending == 1) _videos.push_back(_recorder->Content);
       ClearShownToasts();
       Begin();
-      Pass(3);
-      EXPECT_EQ(WasToastShown("RealityCapture/recording_lost"), end == 0);
+      Wait(3);
+      EXPECT_EQ(WasToastShown("RealityCapture/recording_lost"), ending == 0);
       return;
     }
-    _films.push_back(_recorder->Content);
-    const std::filesystem::path full = Folder.Path / "videos_history.json.new";
-    if (end == 2) {
-      std::filesystem::create_directory(full);
-      ReplaceFile(full / "x", "x");
+    _videos.push_back(_recorder->Content);
+    // A folder with the name of this temporary file prevents that the history is saved, as a full disk does.
+    const std::filesystem::path temporaryFile = Folder.Path / "videos_history.json.new";
+    if (ending == 2) {
+      std::filesystem::create_directory(temporaryFile);
+      ReplaceFile(temporaryFile / "x", "x");
     }
     menu()->StopVideoRecord();
-    Pass(Any(20));
-    if (end == 2) {  // he makes room
-      std::filesystem::remove_all(full);
-      Pass(6);
+    Wait(RandomBelow(20));
+    if (ending == 2) {  // the disk has space again
+      std::filesystem::remove_all(temporaryFile);
+      Wait(6);
     }
-    if (Chance.Toss()) return Begin();
+    if (Random.Toss()) return Begin();
     menu()->CloseMenu();
-    ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene; }));
+    ASSERT_TRUE(WaitUntil([&] { return Main->CurrentState() == State::Scene; }));
   }
 
-  static void SendAll() {
+  static void StartAllUploads() {
     for (const CapturePtr& capture : Uploads().GetHistory())
       if (!capture->MayBeStored && capture->UploadingState != UploadingState::Queued)
         Uploads().StartVideoUploading(capture);
   }
-  void SendFilms() {
-    InjectRandomFault(Chance.Toss() ? "/api/media/Quorv" : "reality-captures");
-    SendAll();
-    Pass(Chance.Between(0, 3));
-    const int meanwhile = Any(4);
-    if (meanwhile == 0) return Begin();
-    if (meanwhile == 1) {
+  void UploadVideos() {
+    InjectRandomFault(Random.Toss() ? "/api/media/Quorv" : "reality-captures");
+    StartAllUploads();
+    Wait(Random.Between(0, 3));
+    const int interruption = RandomBelow(4);
+    if (interruption == 0) return Begin();
+    if (interruption == 1) {
       Phone->Links->LinkReceived.Invoke(Link("demo"));
-      Pass(10);
-      ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene && !IsClear(); }));
+      Wait(10);
+      ASSERT_TRUE(WaitUntil([&] { return Main->CurrentState() == State::Scene && IsSceneLoaded(); }));
     }
-    Pass(Any(60));
+    Wait(RandomBelow(60));
   }
 
-  // What he has just sent arrives by itself, whoever takes the phone over meanwhile.
-  void HandOver() {
+  // Another user signs in while videos are uploaded. Once the first user is back, all uploads must finish by
+  // themselves. Only videos with an unknown outcome may remain.
+  void ChangeUserDuringUploads() {
     RestoreServices();
-    SendAll();
-    Pass(Chance.Between(0, 1));
+    StartAllUploads();
+    Wait(Random.Between(0, 1));
     const auto isIn = [&](const char* team) {
       return [this, team] {
         return ExecutionContext::Instance().ActiveCompany()->TeamSlug == team && Main->Allows(Activity::Leaving);
       };
     };
-    if (Chance.Toss()) Raise(Event::SignOutRequested, State::Authentication);
+    if (Random.Toss()) Raise(Event::SignOutRequested, State::Authentication);
     Phone->Links->LinkReceived.Invoke(Link("field"));
-    ASSERT_TRUE(Await(isIn("field")));
-    Pass(Any(20));
+    ASSERT_TRUE(WaitUntil(isIn("field")));
+    Wait(RandomBelow(20));
     Phone->Links->LinkReceived.Invoke(Link("demo"));
-    ASSERT_TRUE(Await(isIn("north")));
-    EXPECT_TRUE(Await([] {
-      return std::ranges::all_of(Uploads().GetHistory(), [](const CapturePtr& one) { return one->MayBeStored; });
+    ASSERT_TRUE(WaitUntil(isIn("north")));
+    EXPECT_TRUE(WaitUntil([] {
+      return std::ranges::all_of(Uploads().GetHistory(),
+                                 [](const CapturePtr& capture) { return capture->MayBeStored; });
     }));
     Begin();
   }
 
-  bool IsRegistered(const std::string& fileName) const { return Stored("reality-captures", fileName) > 0; }
+  bool IsRegistered(const std::string& fileName) const { return StoredCount("reality-captures", fileName) > 0; }
 
-  // What may be stored he asks the office about.
-  void SendWhatIsLeft() {
+  // Uploads all videos. If the outcome of an earlier upload is unknown, the user first asks the office, and removes the
+  // video from the phone if it was saved.
+  void UploadRemainingVideos() {
     for (int i = 0; i < 5 && Uploads().RealityCapturesCount() > 0; ++i) {
       for (const CapturePtr& capture : Uploads().GetHistory()) {
         if (capture->UploadingState == UploadingState::Queued || capture->UploadingState == UploadingState::InProgress)
           continue;
-        const bool isThere = capture->MayBeStored && IsRegistered(capture->FileName());
-        isThere ? Uploads().RemoveVideoFromHistory(capture) : Uploads().StartVideoUploading(capture);
+        const bool isSaved = capture->MayBeStored && IsRegistered(capture->FileName());
+        isSaved ? Uploads().RemoveVideoFromHistory(capture) : Uploads().StartVideoUploading(capture);
       }
-      Await([] { return Uploads().RealityCapturesCount() == 0; }, 60);
+      WaitUntil([] { return Uploads().RealityCapturesCount() == 0; }, 60);
     }
     EXPECT_EQ(Uploads().RealityCapturesCount(), 0);
   }
 
   std::string Download(const std::string& url) {
     const auto call = SendHttp({.Url = url});
-    EXPECT_TRUE(Await([&] { return call->IsDone(); }));
+    EXPECT_TRUE(WaitUntil([&] { return call->IsDone(); }));
     return call->Response().Body;
   }
-  void CheckFilms() {
-    std::vector<std::string> arrived;
-    for (const DemoServer::Request& request : Server.Requests() | std::views::drop(_requestsBefore)) {
+  void CheckVideos() {
+    std::vector<std::string> uploaded;
+    for (const DemoServer::Request& request : Server.Requests() | std::views::drop(_requestCountBefore)) {
       if (request.Target.find("reality-captures") == std::string::npos || request.Status != 200) continue;
       const JsonDocument body(request.Body);
-      const std::string film = Download(PercentDecode(std::string(body.Root().Required("FileUrl").AsText())));
-      arrived.push_back(film);
+      uploaded.push_back(Download(PercentDecode(std::string(body.Root().Required("FileUrl").AsText()))));
     }
-    std::ranges::sort(arrived);
-    std::ranges::sort(_films);
-    EXPECT_EQ(arrived, _films);
+    std::ranges::sort(uploaded);
+    std::ranges::sort(_videos);
+    EXPECT_EQ(uploaded, _videos);
   }
 
-  const std::shared_ptr<Recorder> _recorder = std::make_shared<Recorder>();
-  std::string _name;
-  int _number = 0, _recordsBefore = 0;
-  std::size_t _requestsBefore = 0;
+  const std::shared_ptr<FakeVideoRecorder> _recorder = std::make_shared<FakeVideoRecorder>();
+  std::string _dayName;
+  int _nameCount = 0;                   // of this day
+  int _objectCountBefore = 0;           // number of objects that were created on earlier days
+  std::size_t _requestCountBefore = 0;  // number of requests on earlier days
   std::vector<Object> _objects;
-  std::vector<std::pair<std::string, std::string>> _sent;  // the texts of tags and notes, and where they went
-  std::vector<std::string> _films;
+  std::vector<std::pair<std::string, std::string>> _sentTexts;  // of tags and notes, with the paths of their requests
+  std::vector<std::string> _videos;                             // content of all complete recordings
 };
 
-TEST_F(CaptureDayTest, TheOrganisationHasWhatTheUserWasToldItHas) {
-  LiveDays([this](std::uint64_t seed) { Live(seed); });
+TEST_F(CaptureDayTest, SavesEachRecordExactlyOnce) {
+  RunDays([this](std::uint64_t seed) { RunDay(seed); });
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// A user who makes things in the whole application while services fail: gateways give up after storing, others are
-// silent or refuse.
+// A test fixture for users who save records in the complete application while requests fail. The server may refuse a
+// request, delay it, or save a record without a response.
 #pragma once
 
 #include "ApplicationTest.h"
@@ -13,84 +13,88 @@ namespace plom {
 
 class CaptureRig : public ApplicationTest {
  protected:
-  // Services may be silent, so that requests hold the clock only for a moment.
-  static constexpr double HOLD_SECONDS = 0.1, FRAME = 0.1;
+  // Some responses are delayed until the virtual clock advances, so requests may pause it only briefly.
+  static constexpr double MAX_CLOCK_PAUSE_SECONDS = 0.1;  // of real time
+  static constexpr double FRAME_SECONDS = 0.1;
 
-  virtual void BeforeEachFrame() {}  // before each frame
+  virtual void BeforeEachFrame() {}  // called by WaitUntil() and Wait()
 
-  int Any(int count) { return static_cast<int>(Chance.Between(0, count)); }
+  // Returns a random number from 0 to count - 1.
+  int RandomBelow(int count) { return static_cast<int>(Random.Between(0, count)); }
 
-  // On the phone as the last process has left it.
+  // Starts the application again on the same phone, and waits until the scene and the templates are loaded.
   void Restart(const std::string& link = {}) {
     RestoreServices();
     Rig.reset();
-    StopHttp();  // nothing of the ended process goes on
-    Start(link, HOLD_SECONDS);
-    Rig->AdvanceWithoutFrames(3600.0 * ++_starts);  // each has an hour of its own
+    StopHttp();  // ends the requests of the old process
+    Start(link, MAX_CLOCK_PAUSE_SECONDS);
+    Rig->AdvanceWithoutFrames(3600.0 * ++_startCount);  // the new clock must not repeat earlier times
     const auto hasTemplates = [] { return SingletonOf<TemplatesCacheProvider>().IsTemplatesLoaded("acme", "north"); };
-    ASSERT_TRUE(Await([&] { return Main->CurrentState() == State::Scene && hasTemplates() && !IsClear(); }));
+    ASSERT_TRUE(WaitUntil([&] { return Main->CurrentState() == State::Scene && hasTemplates() && IsSceneLoaded(); }));
   }
-  static bool IsClear() { return SingletonOf<SceneManager>().IsClearScene(); }
+  static bool IsSceneLoaded() { return !SingletonOf<SceneManager>().IsClearScene(); }
 
-  bool Await(const std::function<bool()>& condition, double seconds = 200) {
+  // Runs frames until the condition is true. Returns false after this time on the virtual clock.
+  bool WaitUntil(const std::function<bool()>& condition, double seconds = 200) {
     const double end = Now() + seconds;
     while (!condition()) {
       if (Now() > end) return false;
-      if (_answersAt > 0 && Now() > _answersAt) RestoreServices();
+      if (_delayEndsAt > 0 && Now() > _delayEndsAt) RestoreServices();
       BeforeEachFrame();
-      Rig->RunFrames(1, FRAME);
+      Rig->RunFrames(1, FRAME_SECONDS);
       for (auto* toast : SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>())
-        _told.insert(toast->Text());
+        _shownToasts.insert(toast->Text());
     }
     return true;
   }
-  void Pass(double seconds) {
+  void Wait(double seconds) {
     const double end = Now() + seconds;
-    Await([&] { return Now() >= end; });
+    WaitUntil([&] { return Now() >= end; });
   }
   double Now() const { return Rig ? Rig->Clock().MonotonicSeconds() : 0; }
 
   void RestoreServices() {
-    _answersAt = 0;
+    _delayEndsAt = 0;
     Server.ClearFaults();
   }
-  // For the next request of that path, or for none.
+  // Makes the next request to this path fail in a random way, or makes none fail.
   void InjectRandomFault(const std::string& path) {
     RestoreServices();
     DemoServer::Fault fault{.Path = path, .Times = 1};
-    switch (Any(9)) {
+    switch (RandomBelow(9)) {
       case 0: fault.Status = 500; break;
-      case 1: fault.Status = Chance.OneOf<int>({502, 504}); break;
-      case 2: fault.Status = Chance.OneOf<int>({502, 504}); [[fallthrough]];
+      case 1: fault.Status = Random.OneOf<int>({502, 504}); break;
+      case 2: fault.Status = Random.OneOf<int>({502, 504}); [[fallthrough]];
       case 3: fault.IsResponseLost = true; break;
       case 4: fault.Status = 500; [[fallthrough]];
       case 5:
         fault.DelaySeconds = 600;
-        _answersAt = Now() + Chance.Between(5, 57);
+        _delayEndsAt = Now() + Random.Between(5, 57);
         break;
-      case 6:  // and the service stores it later
+      case 6:  // a gateway reports a timeout, and the server saves the record later
         fault = {.Path = path, .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 600, .Times = 1};
-        _answersAt = Now() + Chance.Between(2, 50);
+        _delayEndsAt = Now() + Random.Between(2, 50);
         break;
       default: return;
     }
     Server.Fail(fault);
   }
+  // Triggers the event and waits for this state.
   void Raise(Event event, State state) {
     Main->TriggerEvent(event);
-    ASSERT_TRUE(Await([&] { return Main->CurrentState() == state; }));
+    ASSERT_TRUE(WaitUntil([&] { return Main->CurrentState() == state; }));
   }
 
-  bool WasToastShown(const char* term) const { return _told.contains(Localise(term)); }
+  bool WasToastShown(const char* textKey) const { return _shownToasts.contains(Localise(textKey)); }
   bool IsOutcomeUnknown() const { return WasToastShown("SystemMessages/may_have_been_stored"); }
-  void ClearShownToasts() { _told.clear(); }
+  void ClearShownToasts() { _shownToasts.clear(); }
 
-  Dice Chance{0};
+  Dice Random{0};
 
  private:
-  std::set<std::string> _told;
-  int _starts = 0;
-  double _answersAt = 0;  // when a silent service speaks again; 0: none is silent
+  std::set<std::string> _shownToasts;  // their texts since ClearShownToasts()
+  int _startCount = 0;
+  double _delayEndsAt = 0;  // when WaitUntil() ends the delay of a response, as Now() counts; 0: there is none
 };
 
 }  // namespace plom

@@ -1,6 +1,6 @@
-// Days on which a colleague writes, moves, deletes and resolves the things that the user works on, also while a form is
-// open or a change under way, and answers are lost. In the end the organisation has what each of them was told, and the
-// phone shows what is on record.
+// Random days on which a colleague changes and deletes the same objects and tags as the user, even while the user has a
+// form open or sends a change. Requests and responses get lost. At the end, the server must have all changes that were
+// reported as saved, unless newer ones have replaced them. The phone must show the same as the server.
 #include "CaptureRig.h"
 #include "GpsUtils.h"
 #include "MobileInfocardController.h"
@@ -15,381 +15,405 @@ namespace {
 constexpr const char* OBJECTS = "/companies/acme/teams/north/sources/water/layer/";
 constexpr const char* TAGS = "/api/companies/acme/teams/north/tags";
 
-// By name, what is on record of a thing; none when it is not there. ANY is what the test cannot know.
-using Record = std::optional<std::map<std::string, std::string>>;
-constexpr const char *PLACE = "place", *ANY = "?";
+// The values of an object or tag by their names. Null if it does not exist.
+using Values = std::optional<std::map<std::string, std::string>>;
+constexpr const char* POSITION = "position";  // the name of the position's value
+constexpr const char* ANY_VALUE = "?";        // stands for a value that the test cannot predict
+constexpr const char* DELETED = "deleted";    // a value of Item::Existence
 
 class ColleagueDayTest : public CaptureRig {
  protected:
-  void Live(std::uint64_t seed) {
-    Chance = Dice(seed);
-    _name = Format("day {0}", static_cast<int>(seed));
-    for (const Thing& thing : _things) Remove(thing);
-    _things.clear();
+  void RunDay(std::uint64_t seed) {
+    Random = Dice(seed);
+    _dayName = Format("day {0}", static_cast<int>(seed));
+    for (const Item& item : _items) Delete(item);
+    _items.clear();
     Rig.reset();
     std::filesystem::remove_all(Folder.Path);
     std::filesystem::create_directory(Folder.Path);
-    for (int i = 0; i < 4; ++i) PutObject();
-    for (int i = 0; i < 4; ++i) PutTag();
+    for (int i = 0; i < 4; ++i) CreateObject();
+    for (int i = 0; i < 4; ++i) CreateTag();
     Restart(Link("demo"));
     for (int i = 0; i < 12 && !HasFailure(); ++i) {
       RestoreServices();
-      _underWay = nullptr;
-      _isColleagueAtWork = true;
-      Thing& thing = AnyThing();
-      SCOPED_TRACE(Format("step {0}, {1}", i, thing.Id));
-      thing.IsTag ? WorkOnTag(thing) : WorkOnObject(thing);
-      if (!HasFailure()) Pass(Any(20));
+      _itemBeingSent = nullptr;
+      _isColleagueActive = true;
+      Item& item = RandomItem();
+      SCOPED_TRACE(Format("step {0}, {1}", i, item.Id));
+      item.IsTag ? EditOrResolveTag(item) : EditOrDeleteObject(item);
+      if (!HasFailure()) Wait(RandomBelow(20));
     }
     if (HasFailure()) return;
-    _isColleagueAtWork = false;
+    _isColleagueActive = false;
     RestoreServices();
-    Pass(120);
-    for (const Thing& thing : _things) {
+    Wait(120);
+    for (const Item& item : _items) {
       SCOPED_TRACE("two minutes later");
-      CheckRecord(thing);
-      if (thing.IsTouchedLast) CheckPhone(thing);
+      CheckServer(item);
+      if (item.WasLastChangedByUser) CheckPhone(item);
     }
     WalkTo(-50);
     WalkTo(45);
-    Pass(30);
-    for (const Thing& thing : _things) CheckPhone(thing);
+    Wait(30);
+    for (const Item& item : _items) CheckPhone(item);
   }
 
  private:
-  struct Claim {
+  // A value that the user or the colleague has sent.
+  struct SentValue {
     std::string Value;
-    bool IsCertain;  // somebody was told that it is on record
+    bool IsCertain;  // it was saved, and has replaced all earlier values
   };
-  struct Thing {
+  // An object or tag.
+  struct Item {
     std::string Id;
     bool IsTag = false;
-    std::map<std::string, std::vector<Claim>> Claims;  // the newest at the end
-    std::vector<Claim> Existence{{"", true}};          // ANY: gone
-    bool IsTouchedLast = false;                        // by the user, not by the colleague
-    std::string Story;                                 // for whoever reads a failure
+    std::map<std::string, std::vector<SentValue>> SentValues;  // by the value's name; the newest is the last
+    std::vector<SentValue> Existence{{"", true}};              // "" or DELETED; the newest is the last
+    bool WasLastChangedByUser = false;                         // true even if the server has refused the change
+    std::string History;                                       // printed if a check fails
   };
 
-  void Tell(Thing& thing, const std::string& event) { thing.Story += Format("\n{0:F1} s: {1}", Now(), event); }
-  std::string NewText() { return Format("{0} no. {1}", _name, ++_number); }
-  Thing& AnyThing() { return _things[static_cast<std::size_t>(Any(static_cast<int>(_things.size())))]; }
+  void AddToHistory(Item& item, const std::string& event) { item.History += Format("\n{0:F1} s: {1}", Now(), event); }
+  std::string NewText() { return Format("{0} no. {1}", _dayName, ++_textCount); }
+  Item& RandomItem() { return _items[static_cast<std::size_t>(RandomBelow(static_cast<int>(_items.size())))]; }
 
-  // ---- the organisation, as it sees itself ----
+  // ---- what the server has ----
 
-  std::string PathOf(const Thing& thing) const {
-    return thing.IsTag ? Format("{0}/{1}", TAGS, thing.Id) : Format("{0}{1}/placemarks/{2}", OBJECTS, _layer, thing.Id);
+  std::string PathOf(const Item& item) const {
+    return item.IsTag ? Format("{0}/{1}", TAGS, item.Id)
+                      : Format("{0}{1}/placemarks/{2}", OBJECTS, _hydrantLayer, item.Id);
   }
-  std::optional<TagViewModel> TagOf(const Thing& thing) {
-    const std::string near =
+  std::optional<TagViewModel> LoadTag(const Item& item) {
+    const std::string search =
         Format("{0}/inradius?latitude={1}&longitude={2}&radiusInMeters=1000", TAGS, _site.Latitude, _site.Longitude);
-    for (const TagViewModel& tag : FromJson<std::vector<TagViewModel>>(Server.Ask("GET", near).Body))
-      if (tag.Id.Text() == thing.Id) return tag;
+    for (const TagViewModel& tag : FromJson<std::vector<TagViewModel>>(Server.Ask("GET", search).Body))
+      if (tag.Id.Text() == item.Id) return tag;
     return {};
   }
-  static std::string At(double latitude, double longitude) { return Format("{0:F7} {1:F7}", latitude, longitude); }
-  static std::map<std::string, std::string> Told(const TagViewModel& tag) {
+  static std::string PositionText(double latitude, double longitude) {
+    return Format("{0:F7} {1:F7}", latitude, longitude);
+  }
+  static std::map<std::string, std::string> ValuesOf(const TagViewModel& tag) {
     return {{"Comment", tag.Comment},
             {"Type", ToText(tag.Type)},
-            {PLACE, At(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude)}};
+            {POSITION, PositionText(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude)}};
   }
-  static std::map<std::string, std::string> Told(const PlacemarkFullDataViewModel& object) {
-    std::map<std::string, std::string> told{{PLACE, At(object.Latitude, object.Longitude)}};
-    for (const char* name : {"Serial", "Owner"}) told[name] = FindIn(object.DynamicProperties, name)->value_or("");
-    return told;
+  static std::map<std::string, std::string> ValuesOf(const PlacemarkFullDataViewModel& object) {
+    std::map<std::string, std::string> values{{POSITION, PositionText(object.Latitude, object.Longitude)}};
+    for (const char* name : {"Serial", "Owner"}) values[name] = FindIn(object.DynamicProperties, name)->value_or("");
+    return values;
   }
-  Record Recorded(const Thing& thing) {
-    if (thing.IsTag) {
-      const auto tag = TagOf(thing);
-      return tag ? Record(Told(*tag)) : Record();
+  Values LoadSavedValues(const Item& item) {
+    if (item.IsTag) {
+      const auto tag = LoadTag(item);
+      return tag ? Values(ValuesOf(*tag)) : Values();
     }
-    const auto answer = Server.Ask("GET", "/api/companies/acme/teams/north/datasources/water/placemarks/" + thing.Id);
-    return answer.Status == 200 ? Record(Told(FromJson<PlacemarkFullDataViewModel>(answer.Body))) : Record();
+    const auto reply = Server.Ask("GET", "/api/companies/acme/teams/north/datasources/water/placemarks/" + item.Id);
+    return reply.Status == 200 ? Values(ValuesOf(FromJson<PlacemarkFullDataViewModel>(reply.Body))) : Values();
   }
 
   // ---- the colleague ----
 
   void BeforeEachFrame() override {
-    if (_isColleagueAtWork && Any(80) == 0) ColleagueActs(AnyThing());
+    if (_isColleagueActive && RandomBelow(80) == 0) ChangeByColleague(RandomItem());
   }
 
-  // Where the user's walk ends.
-  GeoCoordinate AnyPlace() {
-    constexpr double METRES_A_DEGREE = 111320;
-    const double north = Chance.Between(0, 15), east = Chance.Between(35, 55);
-    return {_site.Latitude + north / METRES_A_DEGREE,
-            _site.Longitude + east / METRES_A_DEGREE / std::cos(glm::radians(_site.Latitude)), 0};
+  // Returns a random position near the end of the user's walk.
+  GeoCoordinate RandomPosition() {
+    constexpr double METRES_PER_DEGREE = 111320;
+    const double north = Random.Between(0, 15), east = Random.Between(35, 55);
+    return {_site.Latitude + north / METRES_PER_DEGREE,
+            _site.Longitude + east / METRES_PER_DEGREE / std::cos(glm::radians(_site.Latitude)), 0};
   }
-  CompanyViewModel Company() {
+  CompanyViewModel LoadCompany() {
     return FromJson<CompanyViewModel>(Server.Ask("GET", "/api/companies/acme?teamSlug=north").Body);
   }
-  void PutObject() {
-    if (_layer.empty())
+  void CreateObject() {
+    if (_hydrantLayer.empty())
       for (const auto& entry : FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
                Server.Ask("GET", "/companies/acme/teams/north/placemarktemplates").Body))
-        if (entry.FeatureLayerName == "Hydrant") _layer = entry.FeatureLayerConfigurationId.Text();
-    const GeoCoordinate place = AnyPlace();
+        if (entry.FeatureLayerName == "Hydrant") _hydrantLayer = entry.FeatureLayerConfigurationId.Text();
+    const GeoCoordinate position = RandomPosition();
     const NewPlacemarkCreateViewModel request{
-        std::make_shared<PointDto>(NewPosition{place.Latitude, place.Longitude, 46}), {{"Serial", NewText()}}};
-    const auto answer = Server.Ask("POST", Format("{0}{1}/placemarks", OBJECTS, _layer), ToJson(request));
-    _things.push_back({.Id = FromJson<ValueViewModel<std::string>>(answer.Body).Data});
-    Begin(_things.back());
+        std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46}), {{"Serial", NewText()}}};
+    const auto reply = Server.Ask("POST", Format("{0}{1}/placemarks", OBJECTS, _hydrantLayer), ToJson(request));
+    _items.push_back({.Id = FromJson<ValueViewModel<std::string>>(reply.Body).Data});
+    ReadInitialValues(_items.back());
   }
-  void PutTag() {
+  void CreateTag() {
     TagCreateViewModel request;
-    request.GeoLocation = AnyPlace();
+    request.GeoLocation = RandomPosition();
     request.Comment = NewText();
     const auto tag = FromJson<TagViewModel>(Server.Ask("POST", TAGS, ToJson(request)).Body);
-    _things.push_back({.Id = tag.Id.Text(), .IsTag = true});
-    Begin(_things.back());
+    _items.push_back({.Id = tag.Id.Text(), .IsTag = true});
+    ReadInitialValues(_items.back());
   }
-  void Begin(Thing& thing) {
-    const Record record = Recorded(thing);
-    for (const auto& [name, value] : *record) thing.Claims[name] = {{value, true}};
+  void ReadInitialValues(Item& item) {
+    const Values saved = LoadSavedValues(item);
+    for (const auto& [name, value] : *saved) item.SentValues[name] = {{value, true}};
   }
-  void Remove(const Thing& thing) {
-    thing.IsTag ? Server.Ask("DELETE", PathOf(thing)) : Server.Ask("POST", PathOf(thing) + "/deletions", "{}");
+  void Delete(const Item& item) {
+    item.IsTag ? Server.Ask("DELETE", PathOf(item)) : Server.Ask("POST", PathOf(item) + "/deletions", "{}");
   }
 
-  void ColleagueActs(Thing& thing) {
-    const Record before = Recorded(thing);
+  // The colleague changes or deletes the item. Does nothing if it does not exist any more.
+  void ChangeByColleague(Item& item) {
+    const Values before = LoadSavedValues(item);
     if (!before) return;
-    const bool isCertain = _underWay != &thing;  // else nobody knows which of both is the last
-    thing.IsTouchedLast = false;
-    const int act = Any(8);
-    if (act == 0) {
-      Remove(thing);
-      Tell(thing, "the colleague removes it");
-      return thing.Existence.push_back({ANY, isCertain});
+    // False if the server may save the user's change before or after this one.
+    const bool isCertain = _itemBeingSent != &item;
+    item.WasLastChangedByUser = false;
+    const int action = RandomBelow(8);
+    if (action == 0) {
+      Delete(item);
+      AddToHistory(item, "the colleague deletes it");
+      return item.Existence.push_back({DELETED, isCertain});
     }
-    const GeoCoordinate place = AnyPlace();
-    std::string path = PathOf(thing), change;
-    if (thing.IsTag) {
-      const TagViewModel tag = *TagOf(thing);
-      TagCreateViewModel now;
-      now.GeoLocation = act < 3 ? place : tag.GeoLocation.ToGeoCoordinate();
-      now.Type = act == 3 ? Chance.OneOf<TagType>({TagType::Warning, TagType::Critical}) : tag.Type;
-      now.Comment = act > 3 ? NewText() : tag.Comment;
-      Server.Ask("PUT", path, ToJson(now));
-    } else if (act < 3) {
-      const EditPositionViewModel now{std::make_shared<PointDto>(NewPosition{place.Latitude, place.Longitude, 46})};
-      Server.Ask("POST", path + "/position", ToJson(now));
+    const GeoCoordinate position = RandomPosition();
+    const std::string path = PathOf(item);
+    if (item.IsTag) {
+      const TagViewModel tag = *LoadTag(item);
+      TagCreateViewModel changed;
+      changed.GeoLocation = action < 3 ? position : tag.GeoLocation.ToGeoCoordinate();
+      changed.Type = action == 3 ? Random.OneOf<TagType>({TagType::Warning, TagType::Critical}) : tag.Type;
+      changed.Comment = action > 3 ? NewText() : tag.Comment;
+      Server.Ask("PUT", path, ToJson(changed));
+    } else if (action < 3) {
+      const EditPositionViewModel request{
+          std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46})};
+      Server.Ask("POST", path + "/position", ToJson(request));
     } else {
-      const EditAttributeViewModel now{{{act < 6 ? "Owner" : "Serial", NewText()}}};
-      Server.Ask("POST", path + "/attributes", ToJson(now));
+      const EditAttributeViewModel request{{{action < 6 ? "Owner" : "Serial", NewText()}}};
+      Server.Ask("POST", path + "/attributes", ToJson(request));
     }
-    const Record after = Recorded(thing);
+    const Values after = LoadSavedValues(item);
     for (const auto& [name, value] : *after)
       if (value != before->at(name)) {
-        thing.Claims[name].push_back({value, isCertain});
-        Tell(thing, Format("the colleague says {0} {1}{2}", name, value, isCertain ? "" : ", in between"));
+        item.SentValues[name].push_back({value, isCertain});
+        AddToHistory(item,
+                     Format("the colleague sets {0} to {1}{2}", name, value, isCertain ? "" : " while the user sends"));
       }
   }
 
   // ---- the user ----
 
+  // Moves the user to the east or west, until the user is this many metres east of the site's origin.
   void WalkTo(float east) {
-    constexpr float STEP = 0.3f;  // metres a frame
+    constexpr float STEP = 0.3f;  // metres per frame
     TruePose pose = Phone->Walk->Now();
     pose.HeadingDegrees = east < pose.Position.x ? -90 : 90;
     while (std::abs(pose.Position.x - east) > STEP) {
       pose.Position.x += east < pose.Position.x ? -STEP : STEP;
       Phone->Walk->Place(pose);
-      Rig->RunFrames(1, FRAME);
+      Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
-  void Says(Thing& thing, const char* name, const std::string& value, bool isCertain) {
-    std::vector<Claim>& claims = thing.Claims[name];
-    claims.push_back({value, isCertain && claims.back().IsCertain});  // else the colleague spoke in between
+  // After an uncertain value, the next one is uncertain, too: the server may have saved them in the other order.
+  void AddSentValue(Item& item, const char* name, const std::string& value, bool isSaved) {
+    std::vector<SentValue>& values = item.SentValues[name];
+    values.push_back({value, isSaved && values.back().IsCertain});
   }
-  // Sends until the form is gone, or he has had enough. Tells whether it has gone as it should.
-  bool Insists(Thing& thing, const std::string& path, const std::function<void()>& send,
-               const std::function<bool()>& isOpen, const std::function<bool()>& isGone) {
-    bool isStored = false;
-    for (int tries = 0; tries < 3 && !isStored && !HasFailure(); ++tries) {
+  // Sends a form until it closes, at most three times. Returns true if the change was saved.
+  bool SendForm(Item& item, const std::string& path, const std::function<void()>& send,
+                const std::function<bool()>& isOpen, const std::function<bool()>& isClosed) {
+    bool isSaved = false;
+    for (int tries = 0; tries < 3 && !isSaved && !HasFailure(); ++tries) {
       InjectRandomFault(path);
       ClearShownToasts();
-      _underWay = &thing;
-      Tell(thing, "the user sends to " + path);
-      thing.IsTouchedLast = true;
+      _itemBeingSent = &item;
+      AddToHistory(item, "the user sends to " + path);
+      item.WasLastChangedByUser = true;
       send();
-      Rig->RunFrames(2, FRAME);
-      EXPECT_TRUE(Await([&] { return isGone() || isOpen(); })) << path;
-      Pass(1);
-      isStored = isGone() && !WasToastShown("SystemMessages/gone_from_record");
-      Tell(thing, isStored ? "stored" : isGone() ? "gone" : IsOutcomeUnknown() ? "in doubt" : "refused");
-      if (isGone()) break;
+      Rig->RunFrames(2, FRAME_SECONDS);
+      EXPECT_TRUE(WaitUntil([&] { return isClosed() || isOpen(); })) << path;
+      Wait(1);
+      isSaved = isClosed() && !WasToastShown("SystemMessages/gone_from_record");
+      AddToHistory(item, isSaved              ? "saved"
+                         : isClosed()         ? "deleted meanwhile"
+                         : IsOutcomeUnknown() ? "unknown outcome"
+                                              : "refused");
+      if (isClosed()) break;
     }
-    if (isStored) _underWay = nullptr;
-    return isStored;
+    if (isSaved) _itemBeingSent = nullptr;
+    return isSaved;
   }
 
-  void Drag(const Vector2& way) {
-    const Vector2 from(200, 500);
+  // Taps the screen, then touches it again and drags by this offset in pixels.
+  void TapAndDrag(const Vector2& offset) {
+    const Vector2 start(200, 500);
     const std::pair<TouchPhase, Vector2> touches[] = {
-        {TouchPhase::Began, from},       {TouchPhase::Ended, from},
-        {TouchPhase::Began, from},       {TouchPhase::Moved, from + way / 2.0f},
-        {TouchPhase::Moved, from + way}, {TouchPhase::Ended, from + way}};
-    for (const auto& [phase, place] : touches) {
-      Phone->Touches->Put(0, phase, place);
-      Rig->RunFrames(1, FRAME);
+        {TouchPhase::Began, start},          {TouchPhase::Ended, start},
+        {TouchPhase::Began, start},          {TouchPhase::Moved, start + offset / 2.0f},
+        {TouchPhase::Moved, start + offset}, {TouchPhase::Ended, start + offset}};
+    for (const auto& [phase, pixel] : touches) {
+      Phone->Touches->Put(0, phase, pixel);
+      Rig->RunFrames(1, FRAME_SECONDS);
     }
   }
 
-  PlacemarkRefPtr Standing(const Thing& thing) const {
-    for (const PlacemarkRefPtr& one : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
-      if (one->PlacemarkViewModel->Id == thing.Id) return one;
+  // Returns the object's placemark in the scene, or null.
+  PlacemarkRefPtr FindPlacemark(const Item& item) const {
+    for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
+      if (placemark->PlacemarkViewModel->Id == item.Id) return placemark;
     return nullptr;
   }
-  TagPreviewController* Marker(const Thing& thing) const {
+  // Returns the tag's marker in the scene, or null.
+  TagPreviewController* FindMarker(const Item& item) const {
     for (TagPreviewController* marker : FindComponents<TagPreviewController>())
-      if (marker->TagModel && marker->TagModel->Id.Text() == thing.Id) return marker;
+      if (marker->TagModel && marker->TagModel->Id.Text() == item.Id) return marker;
     return nullptr;
   }
 
-  void WorkOnObject(Thing& thing) {
-    const PlacemarkRefPtr standing = Standing(thing);
-    if (!standing) return;
+  void EditOrDeleteObject(Item& item) {
+    const PlacemarkRefPtr placemark = FindPlacemark(item);
+    if (!placemark) return;
     using Card = MobileInfocardController;
     const auto card = [] { return FindComponent<Card>(); };
     const auto isAdjusting = [&] { return card() && card()->CurrentState() == Card::State::Adjustment; };
-    SingletonOf<IPlacemarkSelector>().SelectPlacemark(standing);
-    Await([&] { return card() != nullptr; }, 10);
-    Pass(1 + Any(5));
+    SingletonOf<IPlacemarkSelector>().SelectPlacemark(placemark);
+    WaitUntil([&] { return card() != nullptr; }, 10);
+    Wait(1 + RandomBelow(5));
     if (!card()) return;
-    if (Any(5) == 0) {
-      const bool isDeleted = Insists(
-          thing, "/deletions",
+    if (RandomBelow(5) == 0) {
+      const bool isDeleted = SendForm(
+          item, "/deletions",
           [&] {
             if (card()) card()->DeletePlacemark();
           },
           [&] { return card() && card()->Preview->Object().IsActive(); }, [&] { return !card(); });
-      thing.Existence.push_back({ANY, isDeleted});
+      item.Existence.push_back({DELETED, isDeleted});
     } else {
       card()->Preview->EditButton->Click();
-      Await([&] { return !card() || isAdjusting(); }, 70);
+      WaitUntil([&] { return !card() || isAdjusting(); }, 70);
       if (isAdjusting()) {
-        const bool isMoved = Any(3) == 0;
+        const bool isMoved = RandomBelow(3) == 0;
         const std::string text = NewText();
         const auto& attributes = *card()->Placement->Attributes->FieldsContainer;
-        isMoved ? Drag({0, 200}) : attributes.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(text);
-        Pass(Any(10));
-        const bool isStored = Insists(
-            thing, isMoved ? "/position" : "/attributes?",
+        isMoved ? TapAndDrag({0, 200}) : attributes.FindChild("Serial")->GetInChildren<InputField>(true)->SetText(text);
+        Wait(RandomBelow(10));
+        const bool isSaved = SendForm(
+            item, isMoved ? "/position" : "/attributes?",
             [&] {
               if (card()) PressDone(*card()->Placement);
             },
             [&] { return card() && card()->Placement->Object().IsActive(); }, [&] { return !card(); });
-        isMoved ? Says(thing, PLACE, ANY, isStored) : Says(thing, "Serial", text, isStored);
+        isMoved ? AddSentValue(item, POSITION, ANY_VALUE, isSaved) : AddSentValue(item, "Serial", text, isSaved);
       }
     }
     if (isAdjusting()) PressAndConfirm(*card()->CancelButton, *card()->Placement);
-    Pass(1);
+    Wait(1);
     if (card()) card()->CloseInfocardRequested.Invoke();
-    EXPECT_TRUE(Await([&] { return !card(); })) << thing.Story;
+    EXPECT_TRUE(WaitUntil([&] { return !card(); })) << item.History;
   }
 
-  void WorkOnTag(Thing& thing) {
-    TagPreviewController* marker = Marker(thing);
+  void EditOrResolveTag(Item& item) {
+    TagPreviewController* marker = FindMarker(item);
     if (!marker) return;
     const auto menu = [] { return FindComponent<TagMenuController>(); };
     const auto form = [] { return FindComponent<TagEditingController>(); };
     SingletonOf<SceneManager>().OnTagSelected.Invoke(marker->TagModel);
-    ASSERT_TRUE(Await([&] { return menu() != nullptr; }, 10));
-    Pass(1 + Any(5));
-    const int act = Any(5);
-    if (act == 0) return Resolve(thing);
-    const bool isMoved = act == 1;
+    ASSERT_TRUE(WaitUntil([&] { return menu() != nullptr; }, 10));
+    Wait(1 + RandomBelow(5));
+    const int action = RandomBelow(5);
+    if (action == 0) return ResolveTag(item);
+    const bool isMoved = action == 1;
     if (menu()) Main->TriggerEvent(isMoved ? Event::TagPlacementRequested : Event::TagUpdateRequested);
     const auto state = isMoved ? TagCreationState::PositionTranslation : TagCreationState::ContentEditing;
     const auto isOpen = [&] { return form() && form()->CurrentState() == state; };
-    if (!Await(isOpen, 10)) return Main->TriggerEvent(Event::CloseTagPreviewRequested);
-    Pass(1);
+    if (!WaitUntil(isOpen, 10)) return Main->TriggerEvent(Event::CloseTagPreviewRequested);
+    Wait(1);
     const std::string text = NewText();
-    const bool isWritten = !isMoved && Chance.Toss();
-    if (isWritten) form()->Content->TextNoteInputField->SetText(text);
+    const bool isCommentChanged = !isMoved && Random.Toss();
+    if (isCommentChanged) form()->Content->TextNoteInputField->SetText(text);
     TagType type{};
-    if (!isMoved && !isWritten)
-      for (const TagToggle& one : form()->Toggles)
-        if (!one.Toggle->IsOn()) type = one.TagType;
-    for (const TagToggle& one : form()->Toggles)
-      if (!isMoved && !isWritten && one.TagType == type) one.Toggle->SetOn(true);
-    Pass(Any(10));
-    const bool isStored = Insists(
-        thing, TAGS,
+    if (!isMoved && !isCommentChanged)
+      for (const TagToggle& toggle : form()->Toggles)
+        if (!toggle.Toggle->IsOn()) type = toggle.TagType;
+    for (const TagToggle& toggle : form()->Toggles)
+      if (!isMoved && !isCommentChanged && toggle.TagType == type) toggle.Toggle->SetOn(true);
+    Wait(RandomBelow(10));
+    const bool isSaved = SendForm(
+        item, TAGS,
         [&] {
           if (!form()) return;
           (isMoved ? form()->PositionTranslationScreen->NextButton : form()->Content->SubmitButton)->Click();
         },
         isOpen, [&] { return !form(); });
     if (isMoved)
-      Says(thing, PLACE, ANY, isStored);
+      AddSentValue(item, POSITION, ANY_VALUE, isSaved);
     else
-      Says(thing, isWritten ? "Comment" : "Type", isWritten ? text : ToText(type), isStored);
+      AddSentValue(item, isCommentChanged ? "Comment" : "Type", isCommentChanged ? text : ToText(type), isSaved);
     if (form()) Main->TriggerEvent(Event::CloseTagCreationRequested);
-    EXPECT_TRUE(Await([&] { return !form() && Main->CurrentState() == State::Scene; }));
+    EXPECT_TRUE(WaitUntil([&] { return !form() && Main->CurrentState() == State::Scene; }));
   }
 
-  void Resolve(Thing& thing) {
+  void ResolveTag(Item& item) {
     InjectRandomFault(TAGS);
     ClearShownToasts();
-    _underWay = &thing;
-    Tell(thing, "the user resolves it");
-    thing.IsTouchedLast = true;
-    SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(thing.Id));
+    _itemBeingSent = &item;
+    AddToHistory(item, "the user resolves it");
+    item.WasLastChangedByUser = true;
+    SingletonOf<SceneManager>().RemoveTag(*Guid::Parse(item.Id));
     Main->TriggerEvent(Event::CloseTagPreviewRequested);
-    const char *stored = "SystemMessages/tag_resolved_message", *refused = "SystemMessages/tag_deletion_failed";
-    EXPECT_TRUE(Await([&] { return WasToastShown(stored) || WasToastShown(refused) || IsOutcomeUnknown(); }));
-    Tell(thing, WasToastShown(stored) ? "resolved" : WasToastShown(refused) ? "refused" : "in doubt");
-    thing.Existence.push_back({ANY, WasToastShown(stored)});
+    const char *resolved = "SystemMessages/tag_resolved_message", *refused = "SystemMessages/tag_deletion_failed";
+    EXPECT_TRUE(WaitUntil([&] { return WasToastShown(resolved) || WasToastShown(refused) || IsOutcomeUnknown(); }));
+    AddToHistory(item, WasToastShown(resolved) ? "resolved" : WasToastShown(refused) ? "refused" : "unknown outcome");
+    item.Existence.push_back({DELETED, WasToastShown(resolved)});
   }
 
-  // ---- what must hold ----
+  // ---- checks ----
 
-  static bool Allows(const std::vector<Claim>& claims, const std::string& value) {
-    for (auto claim = claims.rbegin(); claim != claims.rend(); ++claim) {
-      if (claim->Value == value || claim->Value == ANY) return true;
-      if (claim->IsCertain) return false;
+  // True if the server may have this value: it is the last certain one, or a newer one.
+  static bool IsPossible(const std::vector<SentValue>& sentValues, const std::string& value) {
+    for (auto sent = sentValues.rbegin(); sent != sentValues.rend(); ++sent) {
+      if (sent->Value == value || sent->Value == ANY_VALUE) return true;
+      if (sent->IsCertain) return false;
     }
     return false;
   }
-  void CheckRecord(const Thing& thing) {
-    const Record record = Recorded(thing);
-    const bool isGoneForSure = thing.Existence.back().IsCertain && thing.Existence.back().Value == ANY;
-    if (record) {
-      EXPECT_FALSE(isGoneForSure) << thing.Id << " is back on record" << thing.Story;
-      for (const auto& [name, value] : *record)
-        EXPECT_TRUE(Allows(thing.Claims.at(name), value))
-            << thing.Id << " has the old " << name << " " << value << thing.Story;
+  // Compares what the server has with what was sent.
+  void CheckServer(const Item& item) {
+    const Values saved = LoadSavedValues(item);
+    const bool isCertainlyDeleted = item.Existence.back().IsCertain && item.Existence.back().Value == DELETED;
+    if (saved) {
+      EXPECT_FALSE(isCertainlyDeleted) << item.Id << " exists again" << item.History;
+      for (const auto& [name, value] : *saved)
+        EXPECT_TRUE(IsPossible(item.SentValues.at(name), value))
+            << item.Id << " has the old " << name << " " << value << item.History;
     } else {
-      EXPECT_TRUE(Allows(thing.Existence, ANY)) << thing.Id << " is gone" << thing.Story;
+      EXPECT_TRUE(IsPossible(item.Existence, DELETED)) << item.Id << " is missing" << item.History;
     }
   }
-  void CheckPhone(const Thing& thing) {
-    const Record record = Recorded(thing);
-    Record shown;
-    if (thing.IsTag) {
-      if (const auto* marker = Marker(thing)) shown = Told(*marker->TagModel);
-    } else if (const PlacemarkRefPtr standing = Standing(thing)) {
-      const auto reading = AsTask(
-          SingletonOf<PlacemarkApiFacade>().GetPlacemark("acme", "north", "water", standing->PlacemarkViewModel->Id));
-      RunCoroutine(reading, *Main);
-      ASSERT_TRUE(Await([&] { return reading.IsCompleted(); }));
-      shown = reading.IsFaulted() ? std::map<std::string, std::string>() : Told(*reading.Result());
-      (*shown)[PLACE] = At(standing->PlacemarkViewModel->Latitude, standing->PlacemarkViewModel->Longitude);
+  // Compares what the phone shows with what the server has.
+  void CheckPhone(const Item& item) {
+    const Values saved = LoadSavedValues(item);
+    Values shown;
+    if (item.IsTag) {
+      if (const auto* marker = FindMarker(item)) shown = ValuesOf(*marker->TagModel);
+    } else if (const PlacemarkRefPtr placemark = FindPlacemark(item)) {
+      const auto loading = AsTask(
+          SingletonOf<PlacemarkApiFacade>().GetPlacemark("acme", "north", "water", placemark->PlacemarkViewModel->Id));
+      RunCoroutine(loading, *Main);
+      ASSERT_TRUE(WaitUntil([&] { return loading.IsCompleted(); }));
+      shown = loading.IsFaulted() ? std::map<std::string, std::string>() : ValuesOf(*loading.Result());
+      (*shown)[POSITION] =
+          PositionText(placemark->PlacemarkViewModel->Latitude, placemark->PlacemarkViewModel->Longitude);
     }
-    EXPECT_EQ(shown, record) << thing.Id << thing.Story << Format("\n{0:F1} s: looked at", Now());
+    EXPECT_EQ(shown, saved) << item.Id << item.History << Format("\n{0:F1} s: checked", Now());
   }
 
-  const GeoCoordinate _site{Company().DefaultLatitude, Company().DefaultLongitude};
-  std::string _name, _layer;
-  int _number = 0;
-  std::vector<Thing> _things;
-  const Thing* _underWay = nullptr;  // what the user has sent of it may still come on record
-  bool _isColleagueAtWork = false;
+  const GeoCoordinate _site{LoadCompany().DefaultLatitude, LoadCompany().DefaultLongitude};
+  std::string _dayName;
+  std::string _hydrantLayer;  // its id
+  int _textCount = 0;
+  std::vector<Item> _items;
+  const Item* _itemBeingSent = nullptr;  // a change of it that the user has sent may still be saved
+  bool _isColleagueActive = false;
 };
 
-TEST_F(ColleagueDayTest, WhatEachWasToldIsOnRecordAndThePhoneShowsIt) {
-  LiveDays([this](std::uint64_t seed) { Live(seed); });
+TEST_F(ColleagueDayTest, SavesAndShowsTheNewestChanges) {
+  RunDays([this](std::uint64_t seed) { RunDay(seed); });
 }
 
 }  // namespace

@@ -21,44 +21,47 @@ constexpr const char* COMPANY_MENU = "/DynamicObjects/CompanyMenu";
 
 class SignInTest : public ApplicationTest {
  protected:
-  // A phone that has never been used.
-  void Wipe() {
+  // Ends the application and deletes all data of the phone.
+  void ResetPhone() {
     Rig.reset();
     std::filesystem::remove_all(Folder.Path);
     std::filesystem::create_directory(Folder.Path);
   }
-  void Open(const std::string& link) { Phone->Links->LinkReceived.Invoke(link); }
-  static SceneObject* Find(const char* screen) { return FindObject(screen); }
-  // The cross of a screen; false when there is none.
-  static bool Close(const char* screen) {
-    SceneObject* found = Find(screen);
-    if (!found) return false;
-    for (auto* button : found->GetAllInChildren<Button>())
+  void OpenLink(const std::string& link) { Phone->Links->LinkReceived.Invoke(link); }
+  static SceneObject* FindScreen(const char* screen) { return FindObject(screen); }
+  // Presses the screen's close button. Returns false if the screen is not open or has none.
+  static bool CloseScreen(const char* screen) {
+    SceneObject* object = FindScreen(screen);
+    if (!object) return false;
+    for (auto* button : object->GetAllInChildren<Button>())
       if (button->Object().Name() == "Close" && button->Object().IsActive()) {
         button->Click();
         return true;
       }
     return false;
   }
+  // Returns the active team as "company/team", or an empty string.
   static std::string ActiveTeam() {
     CompanyPtr company;
     ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
     return company ? company->Slug + "/" + company->TeamSlug : "";
   }
-  static int Shown(std::string_view text) {
-    const auto texts = SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>();
-    return static_cast<int>(std::ranges::count_if(texts, [&](auto* toast) { return toast->Text() == text; }));
+  // Returns how many visible toasts have this text.
+  static int ToastCount(std::string_view text) {
+    const auto toasts = SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>();
+    return static_cast<int>(std::ranges::count_if(toasts, [&](auto* toast) { return toast->Text() == text; }));
   }
-  bool IsAtWork() const {
+  // True if the scene or map is open, without the company menu.
+  bool IsInSceneOrMap() const {
     const State state = Main->CurrentState();
-    return (state == State::Scene || state == State::Map) && !Find(COMPANY_MENU);
+    return (state == State::Scene || state == State::Map) && !FindScreen(COMPANY_MENU);
   }
 
   static std::string SharedLink(const std::string& token, const std::string& team) {
     return Replace(Link(token, team), "action=signin", "action=sharedlink");
   }
-  // The office sends no new tokens to whoever is signed in now.
-  void EndSignIns() {
+  // Makes all access tokens expire, and refuses to renew them. New sign-ins are still possible.
+  void EndAllSignIns() {
     Server.Fail({.Path = "refreshaccesstoken", .Status = 403});
     Server.ExpireTokens();
   }
@@ -66,6 +69,7 @@ class SignInTest : public ApplicationTest {
     const auto note = FindComponent<ReportCreationController>();
     return note && note->State() == ReportState::ReportEditing;
   }
+  // Opens the form of a new note, takes its photo and enters the text.
   void WriteNote(const std::string& text) {
     Main->TriggerEvent(Event::ReportRequested);
     const auto note = [] { return FindComponent<ReportCreationController>(); };
@@ -76,8 +80,9 @@ class SignInTest : public ApplicationTest {
   }
   static void SendNote() { SingletonOf<ReportCreationController>().SubmitButtonPressed(); }
 
-  // Of the team's records, as the application does when there is something to show.
-  void Ask() const {
+  // Requests records of the active team, as the application does while it shows the scene. So it learns whether the
+  // user still has access.
+  void RequestRecords() const {
     CompanyPtr company;
     ExecutionContext::Instance().TryGetProperty("ActiveCompany", company);
     if (!company || !IsSignedIn()) return;
@@ -85,22 +90,22 @@ class SignInTest : public ApplicationTest {
     RunCoroutine(AsTask(companies.GetPlacemarksInRadiusDelayed(company->Slug, company->TeamSlug, {})),
                  SingletonOf<CompaniesManager>());
   }
-  // Whether the present identity may work for that team.
-  static bool Opens(const std::string& team) {
+  // True if the current identity has access to this team, which is given as "company/team".
+  static bool HasAccessTo(const std::string& team) {
     const IdentityPtr identity = SingletonOf<IdentityManager>().Identity();
     const std::vector<std::string> slugs = Split(team, '/');
     const auto* teams = FindIn(identity->TeamSlugsPerCompany, slugs.front());
     return teams && std::ranges::count(*teams, slugs.back()) > 0;
   }
-  static void LoadFarAway() {
-    GeoCoordinate place = SingletonOf<UserLocationManager>().GetUserLocation();
-    place.Latitude += 0.01;
-    SingletonOf<SceneLoading>().ReloadSceneInLocation(place, 0);
+  static void LoadSceneOneKilometreAway() {
+    GeoCoordinate location = SingletonOf<UserLocationManager>().GetUserLocation();
+    location.Latitude += 0.01;
+    SingletonOf<SceneLoading>().ReloadSceneInLocation(location, 0);
   }
-  // Status of a search for records a kilometre on.
-  int SearchAgain() {
+  // Loads the scene in another place. Returns the HTTP status of the search for records.
+  int LoadSceneAndGetStatus() {
     const int before = Requested("/inradius");
-    LoadFarAway();
+    LoadSceneOneKilometreAway();
     EXPECT_TRUE(Rig->RunUntil([&] { return Requested("/inradius") > before; }));
     for (const auto& request : Server.Requests() | std::views::reverse)
       if (request.Target.find("/inradius") != std::string::npos) return request.Status;
@@ -108,62 +113,62 @@ class SignInTest : public ApplicationTest {
   }
 };
 
-TEST_F(SignInTest, WhoClosesWhatALinkHasOpenedIsWhereHeWas) {
+TEST_F(SignInTest, ClosingLinkScreenKeepsActiveTeam) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
   const struct {
-    const char* Screen;
+    const char* Screen;  // that the link opens
     std::string Link;
-    const char* Broken;
-  } cases[]{{SIGN_IN, Link("field"), "/api/companies/acme?"},          // closed while it works
-            {COMPANY_MENU, Link("companies", "unknown"), "/logos/"}};  // a dead spot
-  for (const auto& [screen, link, broken] : cases) {
+    const char* FailingPath;  // its requests fail until the screen is closed
+  } cases[]{{SIGN_IN, Link("field"), "/api/companies/acme?"}, {COMPANY_MENU, Link("companies", "unknown"), "/logos/"}};
+  for (const auto& [screen, link, failingPath] : cases) {
     SCOPED_TRACE(screen);
-    Server.Fail({.Path = broken, .Status = 503});
-    const int before = Requested(broken);
-    Open(link);
-    ASSERT_TRUE(Rig->RunUntil([&] { return Find(screen) && Requested(broken) > before; }));
-    ASSERT_TRUE(Close(screen));
+    Server.Fail({.Path = failingPath, .Status = 503});
+    const int before = Requested(failingPath);
+    OpenLink(link);
+    ASSERT_TRUE(Rig->RunUntil([&] { return FindScreen(screen) && Requested(failingPath) > before; }));
+    ASSERT_TRUE(CloseScreen(screen));
     ASSERT_TRUE(Reaches(State::Scene));
     Server.ClearFaults();
-    EXPECT_FALSE(Find(screen));
+    EXPECT_FALSE(FindScreen(screen));
     EXPECT_EQ(ActiveTeam(), "acme/north");
-    EXPECT_EQ(SearchAgain(), 200);
+    EXPECT_EQ(LoadSceneAndGetStatus(), 200);
   }
   Start();
   ASSERT_TRUE(Reaches(State::Scene));
   EXPECT_EQ(ActiveTeam(), "acme/north");
 }
 
-// The one before him has seen the water alone.
-TEST_F(SignInTest, WhoComesInByALinkSeesTheLayersThatTheCompanyShows) {
+// A sign-in by a link resets the choice of layers. A sign-in by the stored token keeps it.
+TEST_F(SignInTest, ShowsDefaultLayersAfterSignInByLink) {
   Start(Link("demo"));
-  const auto showWaterAlone = [&] {
+  const auto showOnlyWater = [&] {
     ASSERT_TRUE(HasPlacemarks());
     auto& layers = SingletonOf<SceneLayersManager>();
     layers.SetActiveLayersForGroup(LayersGroup::All, {layers.GetSceneLayersOptions().SceneLayers(LayersGroup::All)[0]});
     ASSERT_FALSE(Shows("gas"));
   };
-  showWaterAlone();
-  Open(Link("teams"));
+  showOnlyWater();
+  OpenLink(Link("teams"));
   EXPECT_TRUE(Rig->RunUntil([] { return Shows("gas"); }));
 
-  showWaterAlone();
+  showOnlyWater();
   Main->TriggerEvent(Event::SignOutRequested);
   ASSERT_TRUE(Reaches(State::Authentication));
-  Open(SharedLink("demo", "north"));
+  OpenLink(SharedLink("demo", "north"));
   EXPECT_TRUE(Rig->RunUntil([] { return Shows("gas"); }));
 
-  showWaterAlone();
-  Main->TriggerEvent(Event::IdentityRefused);  // but the phone still knows him
+  showOnlyWater();
+  Main->TriggerEvent(Event::IdentityRefused);  // the stored token signs in the same user again
   ASSERT_TRUE(Reaches(State::Authentication));
   EXPECT_TRUE(Rig->RunUntil([] { return Shows("water"); }));
   Rig->Wait(5);
   EXPECT_FALSE(Shows("gas"));
 }
 
-// Each line would go to the log service, all night. Who locks his phone meanwhile finds its tracking begun anew.
-TEST_F(SignInTest, NobodyAsksForOptionsBeforeTheyCanBeThere) {
+// While the sign-in screen is open all night, such errors would fill the log service. The origin of tracking changes,
+// as after the phone was locked.
+TEST_F(SignInTest, NeedsNoOptionsBeforeSignIn) {
   Start();
   Rig->Wait(5);
   Phone->Ar->ChangeOrigin();
@@ -171,85 +176,88 @@ TEST_F(SignInTest, NobodyAsksForOptionsBeforeTheyCanBeThere) {
   EXPECT_EQ(Rig->LogCount("Options aren't loaded"), 0);
 }
 
-TEST_F(SignInTest, EndedAtAnyStepOfSigningInTheNextStartLeadsIn) {
-  for (const bool isAdding : {false, true})
+// Restarts the application after the first request of a sign-in, after the second, and so on up to the sixth.
+TEST_F(SignInTest, RestartWorksAfterInterruptedSignIn) {
+  for (const bool isAddingCompany : {false, true})
     for (std::size_t step = 1; step <= 6; ++step) {
-      SCOPED_TRACE(Format("{0} {1}", isAdding, static_cast<int>(step)));
-      Wipe();
-      if (isAdding) {
+      SCOPED_TRACE(Format("{0} {1}", isAddingCompany, static_cast<int>(step)));
+      ResetPhone();
+      if (isAddingCompany) {
         Start(Link("demo"));
         ASSERT_TRUE(HasPlacemarks());
       }
       const std::size_t before = Server.Requests().size();
-      isAdding ? Open(Link("field")) : Start(Link("field"));
+      isAddingCompany ? OpenLink(Link("field")) : Start(Link("field"));
       Rig->RunUntil([&] { return Server.Requests().size() >= before + step; }, 10);
       Start();
-      ASSERT_TRUE(Rig->RunUntil([&] { return IsAtWork() || Find(SIGN_IN); }));
-      if (!isAdding && Find(SIGN_IN)) Open(Link("field"));  // its token had not come yet
-      ASSERT_TRUE(Rig->RunUntil([&] { return IsAtWork(); }));
-      EXPECT_TRUE(Opens(ActiveTeam()));
+      ASSERT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() || FindScreen(SIGN_IN); }));
+      if (!isAddingCompany && FindScreen(SIGN_IN)) OpenLink(Link("field"));  // no token had been stored yet
+      ASSERT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap(); }));
+      EXPECT_TRUE(HasAccessTo(ActiveTeam()));
     }
 }
 
-TEST_F(SignInTest, WhoWasTakenOffTheListSignsInAnewOnceNoFormIsOpen) {
+// Status 403 for a renewed token ends the sign-in, but 404 does not.
+TEST_F(SignInTest, AsksForSignInAfterFormCloses) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
-  Server.Fail({.Path = "refreshaccesstoken", .Status = 404});  // a gateway, while the service is being updated
+  Server.Fail({.Path = "refreshaccesstoken", .Status = 404});  // from a gateway, during an update of the server
   Server.ExpireTokens();
-  EXPECT_EQ(SearchAgain(), 401);
+  EXPECT_EQ(LoadSceneAndGetStatus(), 401);
   Rig->Wait(20);
   EXPECT_EQ(Main->CurrentState(), State::Scene);
   Server.ClearFaults();
-  EXPECT_EQ(SearchAgain(), 200);
+  EXPECT_EQ(LoadSceneAndGetStatus(), 200);
   Main->TriggerEvent(Event::ReportRequested);
   ASSERT_TRUE(Reaches(State::Reporting));
   Server.Fail({.Path = "refreshaccesstoken", .Status = 403});
   Server.ExpireTokens();
-  const auto asking = AsTask(SingletonOf<IdentityManager>().LoadDeviceCompanies());
-  RunCoroutine(asking, SingletonOf<CompaniesManager>());
+  const auto loading = AsTask(SingletonOf<IdentityManager>().LoadDeviceCompanies());
+  RunCoroutine(loading, SingletonOf<CompaniesManager>());
   Rig->Wait(5);
   EXPECT_EQ(Main->CurrentState(), State::Reporting);
   Main->TriggerEvent(Event::ExitReport);
   ASSERT_TRUE(Reaches(State::Authentication));
-  ASSERT_TRUE(Rig->RunUntil([] { return Find(SIGN_IN) != nullptr; }));
+  ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(SIGN_IN) != nullptr; }));
   Rig->Wait(5);
   const int before = Requested("/api/");
   Rig->Wait(120);
-  EXPECT_EQ(Requested("/api/"), before);  // nothing asks any more
+  EXPECT_EQ(Requested("/api/"), before);
 
-  Server.ClearFaults();  // he is on the list again
+  Server.ClearFaults();  // the user has access again
   Start();
   ASSERT_TRUE(Reaches(State::Scene));
 }
 
-TEST_F(SignInTest, WhoseAccessEndsWhileHeLooksAtTheSceneReadsThatAndNothingOfTheNetwork) {
+TEST_F(SignInTest, ReportsEndedSignInInsteadOfNetworkFailure) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
-  EndSignIns();
-  LoadFarAway();
-  ASSERT_TRUE(Rig->RunUntil([] { return Find(SIGN_IN) != nullptr; }));
-  EXPECT_EQ(Shown(Localise("SystemMessages/sign_in_ended")), 1);
-  EXPECT_EQ(Shown(Localise("SystemMessages/request_failed_or_time_out")), 0);
+  EndAllSignIns();
+  LoadSceneOneKilometreAway();
+  ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(SIGN_IN) != nullptr; }));
+  EXPECT_EQ(ToastCount(Localise("SystemMessages/sign_in_ended")), 1);
+  EXPECT_EQ(ToastCount(Localise("SystemMessages/request_failed_or_time_out")), 0);
 }
 
-TEST_F(SignInTest, WhoseSignInEndsWhileHeWritesSignsInWhereHeIs) {
+// A sign-in link for the same team leaves the form open. Links to other teams wait until it is closed.
+TEST_F(SignInTest, NoteStaysOpenDuringNewSignIn) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
   WriteNote("A leak");
-  EndSignIns();
+  EndAllSignIns();
   SendNote();
   const std::string ended = Localise("SystemMessages/sign_in_ended");
-  ASSERT_TRUE(Rig->RunUntil([&] { return Shown(ended) == 1 && IsEditingNote(); }));
+  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(ended) == 1 && IsEditingNote(); }));
 
-  Open(Link("field", "field"));  // leads elsewhere
+  OpenLink(Link("field", "field"));  // leads to another team
   Rig->Wait(10);
   EXPECT_TRUE(IsEditingNote());
   SendNote();
-  ASSERT_TRUE(Rig->RunUntil([&] { return Shown(ended) == 1 && IsEditingNote(); }));
+  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(ended) == 1 && IsEditingNote(); }));
 
   Server.Fail({.Path = "signindevice", .Status = 503, .Times = 2});
-  Open(Link("teams"));
-  ASSERT_TRUE(Rig->RunUntil([] { return Shown(Localise("SignIn/signed_in_again")) == 1; }));
+  OpenLink(Link("teams"));
+  ASSERT_TRUE(Rig->RunUntil([] { return ToastCount(Localise("SignIn/signed_in_again")) == 1; }));
   EXPECT_EQ(Requested("signindevice"), 4);
   EXPECT_TRUE(IsEditingNote());
   SendNote();
@@ -257,291 +265,303 @@ TEST_F(SignInTest, WhoseSignInEndsWhileHeWritesSignsInWhereHeIs) {
   EXPECT_EQ(Requested("/api/reports"), 1);
   Rig->Wait(10);
   EXPECT_EQ(ActiveTeam(), "acme/north");
-  EXPECT_TRUE(Opens("acme/south"));
+  EXPECT_TRUE(HasAccessTo("acme/south"));
   EXPECT_EQ(SingletonOf<CompaniesManager>().DeviceCompanies().size(), 2u);
 
   WriteNote("Another one");
-  EndSignIns();
+  EndAllSignIns();
   SendNote();
-  ASSERT_TRUE(Rig->RunUntil([&] { return Shown(ended) == 1 && IsEditingNote(); }));
-  Open(Link("field", "field"));
+  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(ended) == 1 && IsEditingNote(); }));
+  OpenLink(Link("field", "field"));
   Main->TriggerEvent(Event::ExitReport);
-  EXPECT_TRUE(Rig->RunUntil([&] { return IsAtWork() && ActiveTeam() == "acme/field"; }));
+  EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/field"; }));
 }
 
-TEST_F(SignInTest, AGuestWhoseLinkHasEndedIsAgainWhomThePhoneRemembers) {
+// A shared link signs in a guest, whose identity the phone does not store.
+TEST_F(SignInTest, RestoresStoredUserAfterSharedLinkEnds) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
-  Open(SharedLink("teams", "south"));
-  ASSERT_TRUE(Rig->RunUntil([&] { return IsAtWork() && ActiveTeam() == "acme/south"; }));
+  OpenLink(SharedLink("teams", "south"));
+  ASSERT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/south"; }));
   WriteNote("A leak");
   Server.EndSharedLinks();
   SendNote();
-  ASSERT_TRUE(Rig->RunUntil([] { return Shown(Localise("SystemMessages/sign_in_ended")) == 1; }));
+  ASSERT_TRUE(Rig->RunUntil([] { return ToastCount(Localise("SystemMessages/sign_in_ended")) == 1; }));
   Rig->Wait(10);
   EXPECT_TRUE(IsEditingNote());
   Main->TriggerEvent(Event::ExitReport);
-  EXPECT_TRUE(Rig->RunUntil([&] { return Find(SIGN_IN) || (IsAtWork() && ActiveTeam() == "acme/north"); }));
-  EXPECT_FALSE(Find(SIGN_IN));
-  EXPECT_EQ(SearchAgain(), 200);
+  EXPECT_TRUE(Rig->RunUntil([&] { return FindScreen(SIGN_IN) || (IsInSceneOrMap() && ActiveTeam() == "acme/north"); }));
+  EXPECT_FALSE(FindScreen(SIGN_IN));
+  EXPECT_EQ(LoadSceneAndGetStatus(), 200);
 }
 
-TEST_F(SignInTest, WhomTheOfficeMovesFindsHisNewTeamOnceNoFormIsOpen) {
+// The office has moved the user to another team.
+TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
-  Server.Fail({.Path = "/inradius", .Status = 403, .Times = 2});  // whatever that was, the team is still his
-  EXPECT_EQ(SearchAgain(), 403);
+  Server.Fail({.Path = "/inradius", .Status = 403, .Times = 2});  // although the user still has access
+  EXPECT_EQ(LoadSceneAndGetStatus(), 403);
   Rig->Wait(70);
   EXPECT_EQ(Main->CurrentState(), State::Scene);
 
   WriteNote("A leak");
   Server.Move("demo", "acme/south");
-  Ask();
+  RequestRecords();
   Rig->Wait(10);
   EXPECT_TRUE(IsEditingNote());
   Main->TriggerEvent(Event::ExitReport);
-  EXPECT_TRUE(Rig->RunUntil([&] { return IsAtWork() && ActiveTeam() == "acme/south"; }));
-  EXPECT_EQ(Shown(Format(Localise("CompanySelection/now_active"), "Acme Utilities, South")), 1);
-  EXPECT_EQ(SearchAgain(), 200);
+  EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/south"; }));
+  EXPECT_EQ(ToastCount(Format(Localise("CompanySelection/now_active"), "Acme Utilities, South")), 1);
+  EXPECT_EQ(LoadSceneAndGetStatus(), 200);
 
   Rig->Wait(61);
-  Server.Fail({.Path = "/teams/south/", .Status = 404});  // it has become part of another
+  Server.Fail({.Path = "/teams/south/", .Status = 404});  // the team does not exist any more
   Server.Move("demo", "acme/north");
-  Ask();
-  EXPECT_TRUE(Rig->RunUntil([&] { return IsAtWork() && ActiveTeam() == "acme/north"; }));
+  RequestRecords();
+  EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/north"; }));
 }
 
-TEST_F(SignInTest, WhomTheOfficeMovesWhileHeChoosesATeamIsNotOfferedTheOldOnesForEver) {
+// The office moves the user to another team while the company menu still lists the old ones.
+TEST_F(SignInTest, ChoosingALostTeamOpensNewTeam) {
   Start(Link("teams", "unknown"));
-  ASSERT_TRUE(Rig->RunUntil([] { return Find(COMPANY_MENU) != nullptr; }));
+  ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(COMPANY_MENU) != nullptr; }));
   Server.Move("teams", "acme/field");
-  Find(COMPANY_MENU)->GetAllInChildren<CompanyButtonController>().front()->Object().Get<Button>()->Click();
-  EXPECT_TRUE(Rig->RunUntil([&] { return IsAtWork() && ActiveTeam() == "acme/field"; }));
+  FindScreen(COMPANY_MENU)->GetAllInChildren<CompanyButtonController>().front()->Object().Get<Button>()->Click();
+  EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/field"; }));
 }
 
-TEST_F(SignInTest, AfterSigningOutNothingAsksAnyMore) {
+TEST_F(SignInTest, SendsNoRequestsAfterSignOut) {
   Start(Link("companies"));
   ASSERT_TRUE(HasPlacemarks());
   Server.Fail({.Path = "borough", .Status = 500});
   Main->TriggerEvent(Event::SignOutRequested);
   ASSERT_TRUE(Reaches(State::Authentication));
   Rig->Wait(20);
-  const int requests = Requested("/api/");
-  const int failures = Rig->LogCount("request failed");
+  const int requestCount = Requested("/api/");
+  const int failureCount = Rig->LogCount("request failed");
   Rig->Wait(120);
-  EXPECT_EQ(Requested("/api/"), requests);
-  EXPECT_EQ(Rig->LogCount("request failed"), failures);
+  EXPECT_EQ(Requested("/api/"), requestCount);
+  EXPECT_EQ(Rig->LogCount("request failed"), failureCount);
 }
 
-TEST_F(SignInTest, ATeamsLockIsAskedForWhereverItIsOpenedButOnlyOnce) {
+// The team "acme/vault" requires that the user unlocks the phone.
+TEST_F(SignInTest, OpensProtectedTeamOnlyAfterUnlocking) {
   Start(Link("keeper"));
   ASSERT_TRUE(Reaches(State::Scene));
   const struct {
-    int Answer;  // -1: opened
-    const char* Expected;
+    int Result;  // of unlocking; -1: confirmed
+    const char* ExpectedTeam;
   } cases[]{{0, "acme/north"}, {-1, "acme/vault"}};
-  for (const auto& [answer, expected] : cases) {
-    Phone->Credential->Answer(answer);
+  for (const auto& [result, expectedTeam] : cases) {
+    Phone->Credential->Answer(result);
     ChooseLastTeam();
     Rig->Wait(5);
-    EXPECT_EQ(ActiveTeam(), expected);
-    Close(COMPANY_MENU);
+    EXPECT_EQ(ActiveTeam(), expectedTeam);
+    CloseScreen(COMPANY_MENU);
     Rig->RunFrames(5);
   }
 }
 
-// A day of links, dead spots, slow and refusing services and restarts, drawn from a seed. The office ends links and
-// moves people. Whatever happens, the user ends where he, his last link or the office wanted him to be, every screen
-// leads on, and nobody takes a form from him.
+// Random days with sign-in links, restarts, and requests that fail or take long. The office ends shared links and moves
+// the user to other teams. The active team must always be one that the user, a link or the office has chosen. The user
+// can always reach the scene or map, and an open form never closes by itself.
 class RoughDayTest : public SignInTest {
  protected:
-  void Live(std::uint64_t seed) {
-    _dice = Dice(seed);
-    Wipe();
-    _home = "";
-    _wanted.clear();
-    _signedInFor.clear();
-    _alsoHis.clear();
+  void RunDay(std::uint64_t seed) {
+    _random = Dice(seed);
+    ResetPhone();
+    _activeTeam = "";
+    _requestedTeams.clear();
+    _signInLinkTeams.clear();
+    _fallbackTeams.clear();
     Server.Move("demo", _teamOfDemo = "acme/north");
-    Restart(_dice.Toss());
+    Restart(_random.Toss());
     for (int i = 0; i < 40 && !HasFailure(); ++i) {
-      SomethingHappens();
-      Any(3) ? Rig->RunFrames(Any(8)) : Rig->Wait(Any(90));
-      EXPECT_TRUE(!_isWriting || Main->CurrentState() == State::Reporting);
+      DoRandomAction();
+      RandomBelow(3) ? Rig->RunFrames(RandomBelow(8)) : Rig->Wait(RandomBelow(90));
+      EXPECT_TRUE(!_isFormOpen || Main->CurrentState() == State::Reporting);
     }
     Server.ClearFaults();
     Phone->System->SetNetwork(true);
-    if (_isWriting) CloseForm();
-    FindTheWay();
-    EXPECT_TRUE(Opens(ActiveTeam()));
-    Open(Link("teams", "south"));
-    _wanted.insert("acme/south");
+    if (_isFormOpen) CloseForm();
+    GoToSceneOrMap();
+    EXPECT_TRUE(HasAccessTo(ActiveTeam()));
+    OpenLink(Link("teams", "south"));
+    _requestedTeams.insert("acme/south");
     const auto isInSouth = [&] {
       const bool isGuest = !SingletonOf<IdentityManager>().Identity()->SharedLinkToken.empty();
-      return ActiveTeam() == "acme/south" && Opens("acme/north") && Opens("acme/south") && !isGuest && IsAtWork();
+      return ActiveTeam() == "acme/south" && HasAccessTo("acme/north") && HasAccessTo("acme/south") && !isGuest &&
+             IsInSceneOrMap();
     };
-    ASSERT_TRUE(Rig->RunUntil(isInSouth, LONGEST_WAIT));
+    ASSERT_TRUE(Rig->RunUntil(isInSouth, MAX_WAIT_SECONDS));
 
     Start();
-    ASSERT_TRUE(Rig->RunUntil([] { return Find(COMPANY_MENU) || Find(SIGN_IN); }));
-    EXPECT_FALSE(Find(SIGN_IN));
-    EXPECT_TRUE(Opens("acme/south"));
+    ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(COMPANY_MENU) || FindScreen(SIGN_IN); }));
+    EXPECT_FALSE(FindScreen(SIGN_IN));
+    EXPECT_TRUE(HasAccessTo("acme/south"));
   }
 
  private:
-  // Services may hang, so that requests hold the clock only for a moment. On a busy machine it then runs ahead of them.
-  static constexpr double HOLD_SECONDS = 0.1, LONGEST_WAIT = 600;
+  // Some responses are delayed, so requests may pause the virtual clock only briefly. So on a busy machine, they may
+  // take many seconds of the virtual clock.
+  static constexpr double MAX_CLOCK_PAUSE_SECONDS = 0.1;  // of real time
+  static constexpr double MAX_WAIT_SECONDS = 600;
 
-  int Any(int count) { return static_cast<int>(_dice.Between(0, count)); }
-  bool IsAdding() const {
+  // Returns a random number from 0 to count - 1.
+  int RandomBelow(int count) { return static_cast<int>(_random.Between(0, count)); }
+  bool IsAddingCompany() const {
     return Main->CurrentState() == State::AddingNewCompanyAtTheScene ||
            Main->CurrentState() == State::AddingNewCompanyAtTheCalibration;
   }
 
   void Restart(bool byLink) {
-    constexpr double HOLD_SECONDS = 0.1;      // services may hang
-    if (Main && IsAdding()) _wanted.clear();  // he had not decided for it yet
-    _isWriting = false;
-    _alsoHis.merge(std::set(_signedInFor));  // whoever is a guest is so until then
-    Start(byLink ? RandomLink() : "", HOLD_SECONDS);
+    if (Main && IsAddingCompany()) _requestedTeams.clear();  // the company was not added yet
+    _isFormOpen = false;
+    _fallbackTeams.merge(std::set(_signInLinkTeams));  // the stored user replaces a guest
+    Start(byLink ? RandomLink() : "", MAX_CLOCK_PAUSE_SECONDS);
     SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(Main.Get(), [this] {
       const std::string team = ActiveTeam();
-      EXPECT_TRUE(team == _home || _wanted.contains(team) || _alsoHis.contains(team))
-          << "in " << team << " and not in " << _home;
-      _home = team;
-      _wanted.clear();
+      EXPECT_TRUE(team == _activeTeam || _requestedTeams.contains(team) || _fallbackTeams.contains(team))
+          << "in " << team << " after " << _activeTeam;
+      _activeTeam = team;
+      _requestedTeams.clear();
     });
   }
 
+  // Returns a sign-in link or shared link, and adds its team to _requestedTeams.
   std::string RandomLink() {
     const struct Choice {
       const char *Token, *Team;
-      std::string Leads;
-    } link = _dice.OneOf<Choice>({{"demo", "north", _teamOfDemo},
-                                  {"field", "field", "acme/field"},
-                                  {"teams", "south", "acme/south"},
-                                  {"teams", "unknown", ""},
-                                  {"unknown", "north", ""}});
-    _wanted.insert(link.Leads);
-    if (Any(4) == 0) return SharedLink(link.Token, link.Team);
-    _signedInFor.insert(link.Leads);
+      std::string ExpectedTeam;  // empty: the user must choose, or the link is refused
+    } link = _random.OneOf<Choice>({{"demo", "north", _teamOfDemo},
+                                    {"field", "field", "acme/field"},
+                                    {"teams", "south", "acme/south"},
+                                    {"teams", "unknown", ""},
+                                    {"unknown", "north", ""}});
+    _requestedTeams.insert(link.ExpectedTeam);
+    if (RandomBelow(4) == 0) return SharedLink(link.Token, link.Team);
+    _signInLinkTeams.insert(link.ExpectedTeam);
     return Link(link.Token, link.Team);
   }
 
-  void SomethingHappens() {
-    switch (Any(17)) {
+  void DoRandomAction() {
+    switch (RandomBelow(17)) {
       case 0:
-      case 1: return Open(RandomLink());
-      case 2: return Phone->System->SetNetwork(_dice.Toss());
+      case 1: return OpenLink(RandomLink());
+      case 2: return Phone->System->SetNetwork(_random.Toss());
       case 3: return Server.Fail(RandomFault());
       case 4: return Server.ClearFaults();
       case 5: return Server.ExpireTokens();
-      case 6: return Restart(Any(3) == 0);
-      case 7: return GiveUp();
-      case 8: return TapATeam();
+      case 6: return Restart(RandomBelow(3) == 0);
+      case 7: return CloseSignInOrCompanyMenu();
+      case 8: return ChooseRandomTeam();
       case 9:
-        if (Main->CurrentState() == State::Scene && Any(4) == 0) Main->TriggerEvent(Event::SignOutRequested);
+        if (Main->CurrentState() == State::Scene && RandomBelow(4) == 0) Main->TriggerEvent(Event::SignOutRequested);
         return;
       case 10:
         if (Main->CurrentState() == State::Scene) Main->TriggerEvent(Event::SelectCompanyMenuRequested);
         return;
       case 11:
-        _alsoHis.merge(std::set(_signedInFor));
+        _fallbackTeams.merge(std::set(_signInLinkTeams));
         Server.EndSharedLinks();
-        return Ask();
+        return RequestRecords();
       case 12:
-        _alsoHis.insert(_teamOfDemo = _dice.OneOf<std::string>({"acme/north", "acme/south"}));
+        _fallbackTeams.insert(_teamOfDemo = _random.OneOf<std::string>({"acme/north", "acme/south"}));
         Server.Move("demo", _teamOfDemo);
-        return Ask();
+        return RequestRecords();
       case 13:
-      case 14: return LoseSignInWhileWriting();
+      case 14: return EndSignInWhileFormIsOpen();
       case 15:
-        if (_isWriting) CloseForm();
+        if (_isFormOpen) CloseForm();
         return;
       default: OpenForm();
     }
   }
 
-  void LoseSignInWhileWriting() {
+  void EndSignInWhileFormIsOpen() {
     OpenForm();
-    if (!_isWriting) return;
-    EndSignIns();
-    Ask();
-    Rig->Wait(Any(10));
-    if (Any(4) == 0) return;
-    const bool isInSouth = _home == "acme/south";
-    _wanted.insert(_home);
-    Open(_home == "acme/field" ? Link("field", "field") : Link("teams", isInSouth ? "south" : "north"));
-    _signedInFor.insert({"acme/north", "acme/south", _home});
+    if (!_isFormOpen) return;
+    EndAllSignIns();
+    RequestRecords();
+    Rig->Wait(RandomBelow(10));
+    if (RandomBelow(4) == 0) return;
+    const bool isInSouth = _activeTeam == "acme/south";
+    _requestedTeams.insert(_activeTeam);
+    OpenLink(_activeTeam == "acme/field" ? Link("field", "field") : Link("teams", isInSouth ? "south" : "north"));
+    _signInLinkTeams.insert({"acme/north", "acme/south", _activeTeam});
   }
 
   void OpenForm() {
-    if (Main->CurrentState() != State::Scene || Find(COMPANY_MENU)) return;
+    if (Main->CurrentState() != State::Scene || FindScreen(COMPANY_MENU)) return;
     Main->TriggerEvent(Event::ReportRequested);
     Rig->Wait(1);
-    _isWriting = Main->CurrentState() == State::Reporting;
+    _isFormOpen = Main->CurrentState() == State::Reporting;
   }
   void CloseForm() {
     Main->TriggerEvent(Event::ExitReport);
-    _isWriting = false;
+    _isFormOpen = false;
   }
 
   DemoServer::Fault RandomFault() {
     DemoServer::Fault fault{
-        .Path = _dice.OneOf<std::string>({"signindevice", "refreshaccesstoken", "/api/companies/", "/"}),
-        .Times = 1 + Any(5)};
-    const int kind = Any(8);
+        .Path = _random.OneOf<std::string>({"signindevice", "refreshaccesstoken", "/api/companies/", "/"}),
+        .Times = 1 + RandomBelow(5)};
+    const int kind = RandomBelow(8);
     if (kind == 0) fault.DelaySeconds = 600;
     if (kind == 1) fault.IsCut = true;
     if (kind == 2) fault.IsGarbled = true;
     if (kind == 3) fault.IsResponseLost = true;
-    if (kind > 3) fault.Status = _dice.OneOf<int>({403, 429, 500, 503});
+    if (kind > 3) fault.Status = _random.OneOf<int>({403, 429, 500, 503});
     return fault;
   }
 
-  void GiveUp() {
+  void CloseSignInOrCompanyMenu() {
     const bool isLinkUsed = !SingletonOf<DeepLinkReceiver>().HasUnprocessedSignInTriggeredEvents();
-    if ((Close(SIGN_IN) || Close(COMPANY_MENU)) && IsAdding() && isLinkUsed) _wanted.clear();
+    if ((CloseScreen(SIGN_IN) || CloseScreen(COMPANY_MENU)) && IsAddingCompany() && isLinkUsed) _requestedTeams.clear();
   }
 
-  void TapATeam() {
-    SceneObject* menu = Find(COMPANY_MENU);
+  // Does nothing if the company menu is not open.
+  void ChooseRandomTeam() {
+    SceneObject* menu = FindScreen(COMPANY_MENU);
     if (!menu) return;
     const std::vector<CompanyButtonController*> rows = menu->GetAllInChildren<CompanyButtonController>();
-    SceneObject& row = _dice.OneOf(rows)->Object();
-    _wanted.insert(Replace(row.Name(), "-", "/"));
+    SceneObject& row = _random.OneOf(rows)->Object();
+    _requestedTeams.insert(Replace(row.Name(), "-", "/"));
     row.Get<Button>()->Click();
   }
 
-  void FindTheWay() {
-    const auto isAsked = [&] { return IsAtWork() || Find(COMPANY_MENU) || Find(SIGN_IN); };
-    const auto hasArrived = [&] { return IsAtWork() && Opens(ActiveTeam()); };
+  // Continues from any screen, as a user would, until the scene or map of an accessible team is open.
+  void GoToSceneOrMap() {
+    const auto isScreenOpen = [&] { return IsInSceneOrMap() || FindScreen(COMPANY_MENU) || FindScreen(SIGN_IN); };
+    const auto hasArrived = [&] { return IsInSceneOrMap() && HasAccessTo(ActiveTeam()); };
     for (int i = 0; i < 20 && !hasArrived(); ++i) {
-      ASSERT_TRUE(Rig->RunUntil(isAsked, LONGEST_WAIT));
-      if (Find(COMPANY_MENU)) {
-        TapATeam();
-      } else if (Find(SIGN_IN) && !Close(SIGN_IN)) {
-        _wanted.insert(_teamOfDemo);
-        Open(Link("demo"));
+      ASSERT_TRUE(Rig->RunUntil(isScreenOpen, MAX_WAIT_SECONDS));
+      if (FindScreen(COMPANY_MENU)) {
+        ChooseRandomTeam();
+      } else if (FindScreen(SIGN_IN) && !CloseScreen(SIGN_IN)) {
+        _requestedTeams.insert(_teamOfDemo);
+        OpenLink(Link("demo"));
       } else {
-        Ask();  // so that he learns whether he may still work there
+        RequestRecords();
       }
       Rig->Wait(10);
     }
     ASSERT_TRUE(hasArrived());
   }
 
-  Dice _dice{0};
-  std::string _home;              // company/team
-  std::set<std::string> _wanted;  // where links lead and what was tapped since he came there
-  std::string _teamOfDemo;
-  std::set<std::string> _signedInFor;  // by links that the phone remembers
-  std::set<std::string> _alsoHis;      // where the office has sent him, or his own sign-in once he is no guest any more
-  bool _isWriting = false;
+  Dice _random{0};
+  // All teams are "company/team".
+  std::string _activeTeam;
+  std::set<std::string> _requestedTeams;   // by links and in the company menu, since _activeTeam was set
+  std::string _teamOfDemo;                 // the team of the identity "demo"
+  std::set<std::string> _signInLinkTeams;  // of sign-in links, whose identities the phone stores
+  // Teams that may become active without the user: by the office, or when the stored user replaces a guest.
+  std::set<std::string> _fallbackTeams;
+  bool _isFormOpen = false;
 };
 
-TEST_F(RoughDayTest, EveryoneEndsWhereHeWantedToBe) {
-  LiveDays([this](std::uint64_t seed) { Live(seed); });
+TEST_F(RoughDayTest, UserEndsInExpectedTeam) {
+  RunDays([this](std::uint64_t seed) { RunDay(seed); });
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The whole application on the simulated phone and a virtual clock: tests, random days and benchmarks begin so.
+// Starts the complete application on a simulated phone with a virtual clock, for tests and benchmarks.
 #pragma once
 
 #include "AppSettings.h"
@@ -15,14 +15,15 @@
 namespace plom {
 
 struct PhoneSetup {
-  std::filesystem::path Site = ResourceFolder().parent_path() / "scenarios/site.scenario";  // the street and the walk
-  std::filesystem::path Data;                                                               // the phone's own folder
-  std::string Link;  // that the application is started by, or none
+  // The scenario, which describes the street, the sensors and the walk.
+  std::filesystem::path Site = ResourceFolder().parent_path() / "scenarios/site.scenario";
+  std::filesystem::path Data;  // folder for the files that the phone stores
+  std::string Link;            // opens the application; empty: it starts without a link
   SensorModel::Antenna Antenna;
   bool IsCalibrationUnattended = true;
 };
 
-// Everything that is asked from now on goes there.
+// Makes the application use these servers. Also loads the texts and sets the screen size.
 inline void UseOrganisation(const DemoServer& server, const SimulatedTimeServer& timeServer) {
   AppSettings& settings = AppSettings::Instance();
   settings.ReplaceBackendServer(server.Url());
@@ -32,7 +33,7 @@ inline void UseOrganisation(const DemoServer& server, const SimulatedTimeServer&
   SetScreenSize(540, 1140);
 }
 
-// On a phone that takes the place of the one before.
+// Builds the application on a new phone, which replaces the one in `phone`.
 inline void StartApplication(TestRig& rig, std::unique_ptr<SimulatedPhone>& phone, const PhoneSetup& setup) {
   phone = std::make_unique<SimulatedPhone>(Scenario(setup.Site), setup.Data, setup.Link, false);
   SimulatedPositioning::AddTo(*phone, setup.Antenna);
