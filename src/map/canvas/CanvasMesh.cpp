@@ -8,7 +8,7 @@ namespace {
 
 constexpr float UPDATE_SECONDS = 0.1f;
 
-Rectangle AreaOf(const std::vector<MapLine>& lines) {
+Rectangle BoundsOf(const std::vector<MapLine>& lines) {
   Rectangle area{Vector2(std::numeric_limits<float>::max()), Vector2(std::numeric_limits<float>::lowest())};
   for (const MapLine& line : lines)
     for (const Vector2& point : line) area = {glm::min(area.Minimum, point), glm::max(area.Maximum, point)};
@@ -16,9 +16,9 @@ Rectangle AreaOf(const std::vector<MapLine>& lines) {
 }
 
 template <class Band>
-void AddBand(SceneObject& parent, const std::vector<MapLine>& lines, const MaterialPtr& material,
-             SceneObject& scalingTransform) {
-  const Rectangle area = AreaOf(lines);
+void AddLines(SceneObject& parent, const std::vector<MapLine>& lines, const MaterialPtr& material,
+              SceneObject& scalingTransform) {
+  const Rectangle area = BoundsOf(lines);
   SceneObject& object = *SceneObject::Create("Line Mesh Segment", &parent);
   RectOf(object).SetSizeDelta(area.Size());
   object.SetLocalPosition(Vector3(area.Centre(), 0));
@@ -43,13 +43,13 @@ void BaseLineGraphic::Init(std::vector<std::vector<Vector3>> lines, MaterialPtr 
   Build(scale.Scale());
 }
 
-float BaseLineGraphic::ScreenScale() const { return Object().Get<ScaleController>()->Scale().x; }
+float BaseLineGraphic::LineScale() const { return Object().Get<ScaleController>()->Scale().x; }
 
 void BaseLineGraphic::Build(const Vector3& scale) {
   std::vector<CanvasVertex> vertices;
   std::vector<std::uint32_t> indices;
   for (const auto& line : _lines) {
-    const auto corners = LineBuildUtils::CreateLineVertices(line, FORWARD, PictureWidth() * scale.x);
+    const auto corners = LineBuildUtils::CreateLineVertices(line, FORWARD, HalfBandWidth() * scale.x);
     const auto triangles = LineBuildUtils::CreateLineTriangles(line.size(), static_cast<std::uint32_t>(indices.size()));
     float length = 0;
     const auto places = LineBuildUtils::CreateLineUvs(corners.size(), line, length);
@@ -63,20 +63,20 @@ void BaseLineGraphic::Build(const Vector3& scale) {
 
 float BaseLineGraphic::DistanceTo(const Vector2& localPoint) const {
   const Vector3 point(localPoint, 0);
-  float least = std::numeric_limits<float>::max();
+  float minimum = std::numeric_limits<float>::max();
   for (const auto& line : _lines)
     for (std::size_t i = 1; i < line.size(); ++i)
-      least = std::min(least, glm::distance(NearestPointOnFiniteLine(point, line[i - 1], line[i]), point));
-  return least;
+      minimum = std::min(minimum, glm::distance(NearestPointOnFiniteLine(point, line[i - 1], line[i]), point));
+  return minimum;
 }
 
 bool LineGraphic::Hits(const Vector2& localPoint) const {
-  return Picture() ? DistanceTo(localPoint) <= PictureWidth() * 0.5f : Graphic::Hits(localPoint);
+  return Picture() ? DistanceTo(localPoint) <= HalfBandWidth() * 0.5f : Graphic::Hits(localPoint);
 }
 
 bool MultiPointsLineGraphic::Hits(const Vector2& localPoint) const {
-  const float drawn = PictureWidth() * 0.5f * RAYCAST_APPROXIMATION;
-  const float reach = std::max(drawn, TOUCH_TOLERANCE * CanvasMesh::LINE_SCALE_MULTIPLIER) * ScreenScale();
+  const float drawn = HalfBandWidth() * 0.5f * RAYCAST_APPROXIMATION;
+  const float reach = std::max(drawn, TOUCH_TOLERANCE * CanvasMesh::LINE_SCALE_MULTIPLIER) * LineScale();
   const Rectangle area = RectOf(Object()).LocalRectangle();
   return Rectangle{area.Minimum - reach, area.Maximum + reach}.Contains(localPoint) && DistanceTo(localPoint) <= reach;
 }
@@ -90,13 +90,13 @@ SceneObject& CanvasMesh::CreateLineMesh(SceneObject& parent, const std::vector<M
 
 void CanvasMesh::AddSegment(const MapLine& linePoints, SceneObject& line, const MaterialPtr& material,
                             SceneObject& scalingTransform) {
-  AddBand<LineGraphic>(line, {linePoints}, material, scalingTransform);
+  AddLines<LineGraphic>(line, {linePoints}, material, scalingTransform);
 }
 
 SceneObject& CanvasMesh::CreateAllInOneLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,
                                                 const MaterialPtr& material, SceneObject& scalingTransform) {
   SceneObject& line = *SceneObject::Create("CanvasLineMesh", &parent);
-  AddBand<MultiPointsLineGraphic>(line, segments, material, scalingTransform);
+  AddLines<MultiPointsLineGraphic>(line, segments, material, scalingTransform);
   return line;
 }
 

@@ -1,5 +1,5 @@
-// Bands along lines on the map, as wide on the screen however far it is zoomed. Points are in the map's local
-// coordinates, materials give picture and colour.
+// Draws lines on the map as bands. Their width on the screen stays the same when the map is zoomed. Points are in the
+// map's local coordinates. The material has the band's texture and colour.
 #pragma once
 
 #include "Graphics2d.h"
@@ -10,19 +10,19 @@ namespace plom {
 
 using MapLine = std::vector<Vector2>;
 
-inline constexpr float TOUCH_TOLERANCE = 20;  // canvas units: so far from a finger lies what it means
+inline constexpr float TOUCH_TOLERANCE = 20;  // canvas units; a tap within this distance selects
 
-// Shared by both bands below. The picture lies across the band and is repeated along it, undistorted.
+// Base of both graphics below. The texture lies across the band and is repeated along it without distortion.
 class BaseLineGraphic : public MeshGraphic {
  public:
-  // Points count from the graphic's own place, which has a ScaleController.
+  // Points are relative to the graphic's own object. This object must have a ScaleController.
   void Init(std::vector<std::vector<Vector3>> lines, MaterialPtr material);
 
  protected:
-  virtual float PictureWidth() const = 0;  // half the band's, before scaling
+  virtual float HalfBandWidth() const = 0;  // before scaling
   const std::vector<std::vector<Vector3>>& Lines() const { return _lines; }
   const TexturePtr& Picture() const { return _picture; }
-  float ScreenScale() const;  // map units in a unit of the picture
+  float LineScale() const;  // map units per unit of the texture
   float DistanceTo(const Vector2& localPoint) const;
 
  private:
@@ -32,25 +32,25 @@ class BaseLineGraphic : public MeshGraphic {
   TexturePtr _picture;
 };
 
-// One line. Needs a picture; without one its whole rectangle can be hit.
+// A single line. It needs a texture. Without one, a touch anywhere in its rectangle hits it.
 class LineGraphic : public BaseLineGraphic {
  public:
   bool Hits(const Vector2& localPoint) const override;
 
  protected:
-  float PictureWidth() const override { return Picture() ? static_cast<float>(Picture()->Width()) : 0; }
+  float HalfBandWidth() const override { return Picture() ? static_cast<float>(Picture()->Width()) : 0; }
 };
 
-// Any number of lines; hit as wide as they are drawn, and within a finger's reach.
+// Any number of lines. A touch hits them on the drawn band and within TOUCH_TOLERANCE of the line.
 class MultiPointsLineGraphic : public BaseLineGraphic {
  public:
-  static constexpr float DEFAULT_LINE_WIDTH = 8;  // without a picture
+  static constexpr float DEFAULT_LINE_WIDTH = 8;  // without a texture
   static constexpr float RAYCAST_APPROXIMATION = 2;
   bool Hits(const Vector2& localPoint) const override;
   using BaseLineGraphic::DistanceTo;
 
  protected:
-  float PictureWidth() const override {
+  float HalfBandWidth() const override {
     return Picture() ? static_cast<float>(Picture()->Width()) : DEFAULT_LINE_WIDTH;
   }
 };
@@ -58,12 +58,12 @@ class MultiPointsLineGraphic : public BaseLineGraphic {
 struct CanvasMesh {
   static constexpr float LINE_SCALE_MULTIPLIER = 2.5f;
 
-  // "CanvasLineMesh" below the parent, with a "Line Mesh Segment" for each line.
+  // Creates "CanvasLineMesh" as a child of the parent, with one "Line Mesh Segment" for each line.
   static SceneObject& CreateLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,
                                      const MaterialPtr& material, SceneObject& scalingTransform);
   static void AddSegment(const MapLine& linePoints, SceneObject& line, const MaterialPtr& material,
                          SceneObject& scalingTransform);
-  // The same with one segment for all lines.
+  // The same, but with a single segment for all lines.
   static SceneObject& CreateAllInOneLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,
                                              const MaterialPtr& material, SceneObject& scalingTransform);
 };

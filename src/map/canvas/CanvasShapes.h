@@ -1,4 +1,4 @@
-// Lines of rectangles and filled areas on the map, in its local coordinates.
+// Lines that consist of rectangles, and filled polygons, in the map's local coordinates.
 #pragma once
 
 #include "CanvasMesh.h"
@@ -6,17 +6,18 @@
 namespace plom {
 
 struct CanvasLine {
-  // "CanvasLine" below the parent, with a "Line Segment" for each stretch: a rectangle that stands on its start and
-  // reaches its end. What is seen of it, the caller adds.
+  // Creates "CanvasLine" as a child of the parent. Between each two vertices it has a "Line Segment": an invisible
+  // rectangle from the first to the second vertex. The caller adds a graphic to make it visible.
   static SceneObject& CreateLine(SceneObject& parent, const std::vector<MapLine>& segments, float lineWidth);
   static void AddSegments(const MapLine& lineVertices, SceneObject& line, float lineWidth);
-  // Degrees about z that turn up to that way, in [0, 360).
+  // Returns the rotation about z that turns the up direction to the direction between the points. In degrees, from 0 to
+  // below 360.
   static float CalculateAngle(const Vector3& from, const Vector3& to);
 };
 
 class CanvasPolygon : public MeshGraphic {
  public:
-  // "CanvasPolygon" below the parent. The ring is not closed by a repeated point.
+  // Creates "CanvasPolygon" as a child of the parent. The last vertex must not repeat the first.
   static SceneObject& CreatePolygon(SceneObject& parent, const std::vector<Vector2>& polygonVertices, Colour color);
 };
 

@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// What was asked for no longer ago still serves when a map is opened again.
+// When a map is opened again, its old data is reloaded, but at most once within this time.
 inline constexpr double FRESH_SECONDS = 30;
 
 class IMapPlacemarksProvider {
@@ -18,14 +18,17 @@ class IMapPlacemarksProvider {
   virtual ~IMapPlacemarksProvider() = default;
   TileSearches Searches;
 
-  // For each tile that appears, and again when it has failed or is out of date; the tile stops it when it goes.
+  // Loads and draws the placemarks of a tile. It is called when the tile appears, and again after a failure or when the
+  // tile is out of date. The tile stops this routine when it is destroyed.
   virtual Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) = 0;
-  // Whether a tile lacks something by now, or has it from too long ago. Meanwhile it shows what it has.
+  // True if placemarks of the tile are missing or outdated. It shows the old ones until they are reloaded.
   virtual bool IsOutOfDate(const TileId& /*tileId*/) const { return false; }
-  // Whether something of these layers may be missing there: it has not come yet, or some of their sources were away.
+  // True if the tile may lack placemarks of these layers, because they are still loading or a data source was
+  // unavailable.
   virtual bool MayBeIncomplete(const TileId& /*tileId*/, const std::vector<Guid>& /*layers*/) const { return false; }
   virtual void RemovePlacemarks(const TileId& tileId) = 0;
-  // Hidden ones stay as they are. Who draws at one zoom level alone has nothing to hide.
+  // Shows or hides the tile's placemarks without destroying them. Not needed by maps that draw placemarks at only one
+  // zoom level.
   virtual void ShowPlacemarks(const TileId& /*tileId*/, bool /*isShown*/) {}
   virtual void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) = 0;
 };

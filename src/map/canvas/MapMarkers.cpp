@@ -42,8 +42,8 @@ MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector
 }
 
 MapLine Arc(const Vector2& middle, float radius, float fromDegrees, float toDegrees) {
-  constexpr float DEGREES_A_STEP = 7.5f;
-  const int steps = std::max(1, static_cast<int>(std::ceil(std::abs(toDegrees - fromDegrees) / DEGREES_A_STEP)));
+  constexpr float DEGREES_PER_STEP = 7.5f;
+  const int steps = std::max(1, static_cast<int>(std::ceil(std::abs(toDegrees - fromDegrees) / DEGREES_PER_STEP)));
   MapLine arc;
   for (int i = 0; i <= steps; ++i) {
     const float angle =

@@ -1,15 +1,16 @@
-// A map's own small signs.
+// Small markers that belong to the map itself, such as the user's position.
 #pragma once
 
 #include "CanvasShapes.h"
 
 namespace plom {
 
-inline constexpr Colour MARK_BLUE{0.1f, 0.45f, 0.9f, 1}, MARK_GREEN{0.16f, 0.65f, 0.3f, 1};  // the user, the receiver
-// The user's own place.
+// Colours of the user's position and of the receiver's fix.
+inline constexpr Colour MARK_BLUE{0.1f, 0.45f, 0.9f, 1}, MARK_GREEN{0.16f, 0.65f, 0.3f, 1};
+// Marks the user's position.
 SceneObject& AddUserDot(SceneObject& parent, std::string name);
 
-// Pictures of strokes, in canvas units about the object's middle.
+// Draws an icon that consists of lines. Points are in canvas units, relative to the object's centre.
 MeshGraphic& AddStrokes(SceneObject& parent, std::string name, const std::vector<MapLine>& strokes, float width,
                         Colour colour);
 MapLine Arc(const Vector2& middle, float radius, float fromDegrees = 0, float toDegrees = 360);

@@ -7,11 +7,11 @@
 namespace plom {
 namespace {
 
-constexpr std::int32_t PLACEMARKS_A_TILE = 1000;
+constexpr std::int32_t MAX_PLACEMARKS_PER_TILE = 1000;
 constexpr float UPDATE_SECONDS = 0.1f;
 constexpr float MARKER_SIZE = 13, CENTRE_SIZE = 5, BORDER = 2, POINT_SCALE_MULTIPLIER = 1.75f;
 
-// May be so small that it hides no pipe, and is hit as easily as a large one.
+// A marker can be tapped within TOUCH_TOLERANCE. So it can be drawn small and does not hide the pipes.
 class Marker : public ImageGraphic {
  public:
   bool Hits(const Vector2& localPoint) const override {
@@ -19,7 +19,7 @@ class Marker : public ImageGraphic {
   }
 };
 
-// The names are those that the highlighter looks for.
+// MobileMapObjectHighlighter finds the children by these names.
 SceneObject& AddDisc(SceneObject& parent, Colour colour) {
   auto& disc = AddRectangle(parent, "Point").Add<Marker>();
   disc.SetTint(colour);
@@ -51,20 +51,20 @@ PlacemarkSearchInBboxRequest SearchInTile(const TileId& tile, std::vector<Object
   search.TypeFilter = std::move(types);
   search.Size = PlacemarkSize::Base;
   search.Layers = std::move(layers);
-  search.Count = PLACEMARKS_A_TILE;
+  search.Count = MAX_PLACEMARKS_PER_TILE;
   search.IncludeSymbols = true;
   return search;
 }
 
 TexturePtr MapSymbols::Find(const PlacemarkBaseDataViewModel& placemark) const {
-  const auto picture = _pictures.find(placemark.GISSymbol);
-  return picture == _pictures.end() ? nullptr : picture->second;
+  const auto picture = _symbols.find(placemark.GISSymbol);
+  return picture == _symbols.end() ? nullptr : picture->second;
 }
 
 TexturePtr MapSymbols::FindLineTexture(const PlacemarkBaseDataViewModel& line) {
   const TexturePtr symbol = Find(line);
   if (!symbol) return nullptr;
-  TexturePtr& band = _bands[line.GISSymbol];
+  TexturePtr& band = _lineTextures[line.GISSymbol];
   if (!band) band = std::make_shared<Texture>(symbol->Pixels(), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
   return band;
 }

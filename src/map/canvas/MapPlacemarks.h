@@ -1,4 +1,4 @@
-// What every map asks the organisation for, tile by tile, and how it draws a placemark.
+// Shared by all maps: the search for the placemarks of a tile, and the graphics that draw them.
 #pragma once
 
 #include "CanvasShapes.h"
@@ -9,26 +9,27 @@
 
 namespace plom {
 
-// For what lies in the tile, with its symbols.
+// Returns a request for the placemarks in the tile, with their symbols.
 PlacemarkSearchInBboxRequest SearchInTile(const TileId& tile, std::vector<ObjectType> types, std::vector<Guid> layers);
 
-// The placemarks' own pictures.
+// The symbols of the placemarks as textures.
 class MapSymbols {
  public:
-  void Add(const PlacemarksSearchResult& found) { _pictures.AddSymbols(found.Symbols); }
-  // None for a placemark without one.
+  void Add(const PlacemarksSearchResult& found) { _symbols.AddSymbols(found.Symbols); }
+  // Null if the placemark has no symbol.
   TexturePtr Find(const PlacemarkBaseDataViewModel& placemark) const;
-  TexturePtr FindLineTexture(const PlacemarkBaseDataViewModel& line);  // the same, to be repeated along it
+  TexturePtr FindLineTexture(const PlacemarkBaseDataViewModel& line);  // the same, as a repeating texture
 
  private:
-  SymbolsCache _pictures;
-  std::unordered_map<std::string, TexturePtr> _bands;
+  SymbolsCache _symbols;
+  std::unordered_map<std::string, TexturePtr> _lineTextures;
 };
 
-// A point's marker, as large on the screen however far the map is zoomed: its symbol, else a disc of that colour.
+// Adds a marker for a point. Its size on the screen stays the same when the map is zoomed. Without a symbol, it is a
+// disc of this colour.
 SceneObject& AddPointMarker(SceneObject& parent, const TexturePtr& symbol, Colour colour, const Vector2& place,
                             SceneObject& scalingTransform);
-// The parts of a line that lie in the tile. From any thread.
+// Returns the parts of a line that are inside the tile. Can be called on any thread.
 std::vector<MapLine> LinesInTile(const PlacemarkBaseDataViewModel& line, const TileId& tile,
                                  const IMapPositionController& map);
 

@@ -1,5 +1,5 @@
-// Leads between places on the Earth and on the map's canvas. Local coordinates are web-Mercator metres east and north
-// of the map's own middle.
+// Converts between coordinates on Earth and on the map's canvas. Local coordinates are web-Mercator metres to the east
+// and north of the map's origin.
 #pragma once
 
 #include "GeoCoordinate.h"
@@ -11,11 +11,11 @@ namespace plom {
 class IMapPositionController {
  public:
   virtual ~IMapPositionController() = default;
-  // What lies in the middle of the view.
+  // The coordinates at the centre of the view.
   virtual GeoCoordinate GetCurrentGeoCoordinates() const = 0;
   virtual Vector2 GetCurrentLocalCoordinates() const = 0;
-  virtual int GetCurrentZoomLvl() const = 0;  // at which the map began
-  // From where the map's translation stands to the place in the middle, and back.
+  virtual int GetCurrentZoomLvl() const = 0;  // the map's initial zoom level
+  // Converts the map's translation to the local position at the centre of the view, and back.
   virtual Vector2 ConvertDisplacementToPosition(const Vector2& displacement) const = 0;
   virtual Vector2 GeoToLocalCoordinates(const GeoCoordinate& geoCoordinate) const = 0;  // from any thread
   virtual GeoCoordinate LocalToGeoCoordinate(const Vector2& position) const = 0;
@@ -44,7 +44,7 @@ class MapPositionController : public IMapPositionController {
   const Ref<RectTransformer> _rectTransformer;
 };
 
-// Moves the map until the place lies in the middle of the view.
+// Moves the map so that the place is at the centre of the view.
 void CentreMap(const IMapPositionController& map, const MapTransformer& transformer, const GeoCoordinate& place);
 
 }  // namespace plom

@@ -35,19 +35,19 @@ void MapTile::Initialize(const plom::TileId& tileId, const plom::TileId& centerT
   RectOf(Object()).SetSizeDelta(ToVector2(_mercatorBounds.Size));
   Object().SetLocalPosition(Vector3(ToVector2(_mercatorBounds.Center - GetMercatorBounds(centerTileId).Center), 0));
   if (!_mapPlacemarksProvider) return;
-  SingletonOf<ISceneLayersManager>().OnActiveSceneLayersChanged.AddListener(this, &MapTile::EndPauseForAdded);
+  SingletonOf<ISceneLayersManager>().OnActiveSceneLayersChanged.AddListener(this, &MapTile::EndPauseIfLayersAdded);
   LoadPlacemarks();
 }
 
 void MapTile::LoadPlacemarks() {
-  if (!_mapPlacemarksProvider || _loading.IsRunning() || _waitingForPlacemarks.IsRunning()) return;
+  if (!_mapPlacemarksProvider || _loading.IsRunning() || _placemarksRetryWait.IsRunning()) return;
   if (_mapPlacemarksProvider->Searches.IsBusy()) return;
   if (_placemarkLoaded && !IsOutOfDate()) return;
-  _hasAsked = true;
-  _loading = StartRoutine(LoadPlacemarksInTurn());
+  _hasRequested = true;
+  _loading = StartRoutine(CreatePlacemarksAndPause());
 }
 
-Routine MapTile::LoadPlacemarksInTurn() {
+Routine MapTile::CreatePlacemarksAndPause() {
   const SceneLayersOptions layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
   const auto creating = AsTask(_mapPlacemarksProvider->CreatePlacemarks(_tileId, layers));
   co_yield creating.Run();
@@ -58,14 +58,14 @@ Routine MapTile::LoadPlacemarksInTurn() {
     _placemarksPause.Reset();
     co_return;
   }
-  _waitingForPlacemarks = StartRoutine(_placemarksPause.Wait());
+  _placemarksRetryWait = StartRoutine(_placemarksPause.Wait());
 }
 
-// Whoever has just chosen a layer does not wait for what failed before.
-void MapTile::EndPauseForAdded(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
-                               const std::vector<Guid>&) {
+// If the user activates a layer, it is loaded at once, without the pause after an earlier failure.
+void MapTile::EndPauseIfLayersAdded(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
+                                    const std::vector<Guid>&) {
   if (added.empty()) return;
-  _waitingForPlacemarks.Stop();
+  _placemarksRetryWait.Stop();
   _placemarksPause.Reset();
 }
 
@@ -74,10 +74,10 @@ void MapTile::StopRequests() {
 }
 
 void MapTile::ClearPlacemarks() {
-  if (!_mapPlacemarksProvider || !_hasAsked) return;
-  _hasAsked = _placemarkLoaded = false;
+  if (!_mapPlacemarksProvider || !_hasRequested) return;
+  _hasRequested = _placemarkLoaded = false;
   _loading.Stop();
-  _waitingForPlacemarks.Stop();
+  _placemarksRetryWait.Stop();
   _mapPlacemarksProvider->RemovePlacemarks(_tileId);
 }
 

@@ -10,7 +10,7 @@ namespace {
 constexpr float SMOOTHING_UNIT = 1e-5f;
 constexpr float SAME = 1e-5f;
 
-// What others have changed since the last step becomes the target, axis by axis.
+// Returns the target, but with the current value on each axis that other code has changed since the last step.
 Vector3 WithOutsideChanges(const Vector3& target, const Vector3& current, const Vector3& last) {
   return glm::mix(target, current, glm::greaterThan(glm::abs(current - last), Vector3(SAME)));
 }
@@ -24,38 +24,38 @@ float DegreesBetween(const Quaternion& a, const Quaternion& b) {
 void MapTransformer::OnEnabled() {
   _gesture = Object().Get<TransformGesture>();
   if (_gesture) _gesture->StateChanged.AddListener(this, &MapTransformer::GestureChanged);
-  TouchFrameFinished().AddListener(this, &MapTransformer::Glide);
-  BeginIdle();
+  TouchFrameFinished().AddListener(this, &MapTransformer::UpdateSmoothing);
+  StopMoving();
 }
 
 void MapTransformer::OnDisabled() {
   if (_gesture) _gesture->StateChanged.RemoveListener(this, &MapTransformer::GestureChanged);
-  TouchFrameFinished().RemoveListener(this, &MapTransformer::Glide);
-  BeginIdle();
+  TouchFrameFinished().RemoveListener(this, &MapTransformer::UpdateSmoothing);
+  StopMoving();
 }
 
 void MapTransformer::GestureChanged(GestureState now, GestureState before) {
   switch (now) {
-    case GestureState::Possible: _isPinched = false; return BeginManual();
-    case GestureState::Changed: return FollowFingers();
+    case GestureState::Possible: _isPinched = false; return StartManual();
+    case GestureState::Changed: return ApplyGestureChange();
     case GestureState::Ended:
-    case GestureState::Cancelled: return BeginAutomatic();
+    case GestureState::Cancelled: return StartAutomatic();
     case GestureState::Idle:
     case GestureState::Failed:
-      if (before == GestureState::Possible) BeginAutomatic();
+      if (before == GestureState::Possible) StartAutomatic();
       return;
     case GestureState::Began: return;
   }
 }
 
-MapTransformer::Pose MapTransformer::Current() const {
+MapTransformer::Pose MapTransformer::CurrentPose() const {
   return {TranslationTransform->LocalPosition(), RotationTransform->LocalRotation(), ScalingTransform->LocalScale()};
 }
 
-void MapTransformer::BeginManual() {
+void MapTransformer::StartManual() {
   _state = TransformerState::Manual;
-  _target = _last = Current();
-  _parts = 0;
+  _targetPose = _lastPose = CurrentPose();
+  _changedParts = 0;
 }
 
 float MapTransformer::UnitsPerPixel() const {
@@ -67,75 +67,76 @@ Vector3 MapTransformer::MovedBy(const TransformGesture& gesture) const {
   return Vector3(gesture.DeltaPixels * UnitsPerPixel(), 0);
 }
 
-Vector3 MapTransformer::FromMiddle(const Vector2& pixel) const {
+Vector3 MapTransformer::OffsetFromCentre(const Vector2& pixel) const {
   return Vector3((pixel - Vector2(ScalingTransform->Position())) * UnitsPerPixel(), 0);
 }
 
-float MapTransformer::ScaleOf(const Pose& pose) const {
+float MapTransformer::ScaleWithinLimits(const Pose& pose) const {
   return IsAllowed(pose.Scale) ? pose.Scale.x : ScalingTransform->LocalScale().x;
 }
 
-void MapTransformer::FollowFingers() {
-  if (_state != TransformerState::Manual) BeginManual();
+void MapTransformer::ApplyGestureChange() {
+  if (_state != TransformerState::Manual) StartManual();
   _isPinched |= _gesture->Pointers().size() > 1;
-  _parts |= ApplyGesture(*_gesture, _target);
+  _changedParts |= ApplyGesture(*_gesture, _targetPose);
   if (EnableSmoothing) return;
-  Apply(_parts);
-  _parts = 0;
+  Apply(_changedParts);
+  _changedParts = 0;
 }
 
 void MapTransformer::Apply(int parts) {
-  if (parts & SCALE) SetScale(_target.Scale);
-  if (parts & ROTATION) RotationTransform->SetLocalRotation(_target.Rotation);
-  if (parts & POSITION) TranslationTransform->SetLocalPosition(_target.Position);
+  if (parts & SCALE) SetScale(_targetPose.Scale);
+  if (parts & ROTATION) RotationTransform->SetLocalRotation(_targetPose.Rotation);
+  if (parts & POSITION) TranslationTransform->SetLocalPosition(_targetPose.Position);
 }
 
 void MapTransformer::SetScale(const Vector3& scale) {
   if (IsAllowed(scale)) ScalingTransform->SetLocalScale(scale);
 }
 
-void MapTransformer::BeginAutomatic() {
+void MapTransformer::StartAutomatic() {
   _state = TransformerState::Automatic;
-  if (!EnableSmoothing || _parts == 0) BeginIdle();
+  if (!EnableSmoothing || _changedParts == 0) StopMoving();
 }
 
-void MapTransformer::BeginIdle() {
-  if (_state == TransformerState::Automatic && EnableSmoothing) Apply(_parts);
+void MapTransformer::StopMoving() {
+  if (_state == TransformerState::Automatic && EnableSmoothing) Apply(_changedParts);
   _state = TransformerState::Idle;
-  _parts = 0;
+  _changedParts = 0;
 }
 
-void MapTransformer::Glide() {
+void MapTransformer::UpdateSmoothing() {
   if (_state == TransformerState::Idle || !EnableSmoothing) return;
   const float left = std::clamp(SmoothingFactor * SMOOTHING_UNIT, 0.0f, 1.0f);
   const float share = 1 - std::pow(left, static_cast<float>(CurrentClock().FrameDelta()));
   if (AllowChangingFromOutside) {
-    const Pose now = Current();
-    if (_parts & SCALE) _target.Scale = WithOutsideChanges(_target.Scale, now.Scale, _last.Scale);
-    if (_parts & POSITION) _target.Position = WithOutsideChanges(_target.Position, now.Position, _last.Position);
-    if (_parts & ROTATION && DegreesBetween(now.Rotation, _last.Rotation) > RotationThreshold)
-      _target.Rotation = now.Rotation;
+    const Pose now = CurrentPose();
+    if (_changedParts & SCALE) _targetPose.Scale = WithOutsideChanges(_targetPose.Scale, now.Scale, _lastPose.Scale);
+    if (_changedParts & POSITION)
+      _targetPose.Position = WithOutsideChanges(_targetPose.Position, now.Position, _lastPose.Position);
+    if (_changedParts & ROTATION && DegreesBetween(now.Rotation, _lastPose.Rotation) > RotationThreshold)
+      _targetPose.Rotation = now.Rotation;
   }
-  const bool isMoving = GlideTo(_target, share);
-  if (_state == TransformerState::Automatic && !isMoving) BeginIdle();
+  const bool isMoving = MoveTowards(_targetPose, share);
+  if (_state == TransformerState::Automatic && !isMoving) StopMoving();
 }
 
-// False once everything is near enough.
-bool MapTransformer::GlideTo(const Pose& target, float share) {
+// Moves the map a step towards the target. Returns false when it is close enough.
+bool MapTransformer::MoveTowards(const Pose& target, float share) {
   bool isMoving = false;
-  if (_parts & SCALE) {
+  if (_changedParts & SCALE) {
     SetScale(glm::mix(ScalingTransform->LocalScale(), target.Scale, share));
     isMoving |= IsAllowed(target.Scale) && glm::distance(target.Scale, ScalingTransform->LocalScale()) > ScaleThreshold;
   }
-  if (_parts & ROTATION) {
+  if (_changedParts & ROTATION) {
     RotationTransform->SetLocalRotation(glm::slerp(RotationTransform->LocalRotation(), target.Rotation, share));
     isMoving |= DegreesBetween(target.Rotation, RotationTransform->LocalRotation()) > RotationThreshold;
   }
-  if (_parts & POSITION) {
+  if (_changedParts & POSITION) {
     TranslationTransform->SetLocalPosition(glm::mix(TranslationTransform->LocalPosition(), target.Position, share));
     isMoving |= glm::distance(target.Position, TranslationTransform->LocalPosition()) > PositionThreshold;
   }
-  _last = Current();
+  _lastPose = CurrentPose();
   return isMoving;
 }
 

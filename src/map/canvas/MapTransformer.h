@@ -1,4 +1,5 @@
-// Moves, turns and zooms a map under the fingers, each by a transform of its own, and lets it glide to its place.
+// Moves, rotates and zooms a map by touch gestures. Translation, rotation and scale each have their own transform. With
+// smoothing, the map follows the gesture with a delay.
 #pragma once
 
 #include "Recognisers.h"
@@ -8,19 +9,19 @@ namespace plom {
 
 enum class TransformerState { Idle, Manual, Automatic };
 
-// Hears the transform gesture on its own object. Which part of the map a gesture moves, the derived class says.
+// Handles the TransformGesture of its own object. The derived class decides which transforms a gesture changes.
 class MapTransformer : public Component {
  public:
   Ref<SceneObject> TranslationTransform, RotationTransform, ScalingTransform;
-  float MinScale = 0.1f, MaxScale = 10;  // the scale stays between them, neither included
-  float Sensitive = 1;                   // canvas units of the map for each that a finger moves
+  float MinScale = 0.1f, MaxScale = 10;  // both limits are exclusive
+  float Sensitive = 1;                   // movement of the map relative to that of the touch
 
   bool EnableSmoothing = false;
-  float SmoothingFactor = 1;       // 100,000th parts of the way that are left after a second
-  float PositionThreshold = 0.1f;  // how near to its target the map may come to rest
+  float SmoothingFactor = 1;       // remaining share of the movement after one second, in units of 1/100,000
+  float PositionThreshold = 0.1f;  // the map stops when it is this close to its target
   float RotationThreshold = 0.1f;  // degrees
   float ScaleThreshold = 0.1f;
-  bool AllowChangingFromOutside = false;  // what others do to the transforms is where they glide to
+  bool AllowChangingFromOutside = false;  // external changes of the transforms become the new target
 
   TransformerState State() const { return _state; }
 
@@ -34,23 +35,25 @@ class MapTransformer : public Component {
     Quaternion Rotation{1, 0, 0, 0};
     Vector3 Scale{1};
   };
-  // Moves the target by what the gesture has done since its last event; says which parts of it.
+  // Changes the target by the gesture's movement since its last event. Returns the changed parts.
   virtual int ApplyGesture(const TransformGesture& gesture, Pose& target) const = 0;
   Vector3 MovedBy(const TransformGesture& gesture) const;  // canvas units
-  Vector3 FromMiddle(const Vector2& pixel) const;          // canvas units from where the map is zoomed and turned
-  float ScaleOf(const Pose& pose) const;                   // what the limits leave of it
-  // Two fingers have come since the map was at rest: also while the last of them is about to leave.
+  // In canvas units, relative to the point about which the map is zoomed and rotated.
+  Vector3 OffsetFromCentre(const Vector2& pixel) const;
+  float ScaleWithinLimits(const Pose& pose) const;  // the current scale if the pose's scale is outside the limits
+  // True if the gesture has had two pointers at any time. It stays true until the next gesture, even if one pointer is
+  // lifted.
   bool IsPinched() const { return _isPinched; }
 
  private:
   void GestureChanged(GestureState now, GestureState before);
-  void BeginManual();
-  void FollowFingers();
-  void BeginAutomatic();
-  void BeginIdle();
-  void Glide();
-  bool GlideTo(const Pose& target, float share);
-  Pose Current() const;
+  void StartManual();
+  void ApplyGestureChange();
+  void StartAutomatic();
+  void StopMoving();
+  void UpdateSmoothing();
+  bool MoveTowards(const Pose& target, float share);
+  Pose CurrentPose() const;
   void Apply(int parts);
   void SetScale(const Vector3& scale);
   bool IsAllowed(const Vector3& scale) const { return scale.x > MinScale && scale.x < MaxScale; }
@@ -59,8 +62,8 @@ class MapTransformer : public Component {
   TransformerState _state = TransformerState::Idle;
   Ref<TransformGesture> _gesture;
   bool _isPinched = false;
-  int _parts = 0;  // moved since the map was at rest
-  Pose _target, _last;
+  int _changedParts = 0;  // changed by the gesture and not yet at their target
+  Pose _targetPose, _lastPose;
 };
 
 }  // namespace plom

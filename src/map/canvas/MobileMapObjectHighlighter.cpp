@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-constexpr float GROWTH = 2, NORMAL_CENTRE = 5, LARGE_CENTRE = 10;
+constexpr float SELECTED_FACTOR = 2, NORMAL_CENTRE = 5, LARGE_CENTRE = 10;
 
 void Show(SceneObject& marker, float factor, float centre, bool hasBorder) {
   RectOf(marker).SetSizeDelta(RectOf(marker).SizeDelta() * factor);
@@ -17,12 +17,12 @@ void Show(SceneObject& marker, float factor, float centre, bool hasBorder) {
 
 Ref<SceneObject> MobileMapObjectHighlighter::HighlightObject(SceneObject& object, Colour, const std::string&) {
   _selectedPlacemark = &object;
-  Show(object, GROWTH, LARGE_CENTRE, false);
+  Show(object, SELECTED_FACTOR, LARGE_CENTRE, false);
   return _selectedPlacemark;
 }
 
 void MobileMapObjectHighlighter::UndoHighlightObject() {
-  if (_selectedPlacemark) Show(*_selectedPlacemark, 1 / GROWTH, NORMAL_CENTRE, true);
+  if (_selectedPlacemark) Show(*_selectedPlacemark, 1 / SELECTED_FACTOR, NORMAL_CENTRE, true);
   _selectedPlacemark = nullptr;
 }
 

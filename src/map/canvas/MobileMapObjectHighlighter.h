@@ -1,4 +1,4 @@
-// Makes the marker of a selected point twice as large. It keeps its colour.
+// Doubles the size of a selected point's marker. The colour stays the same.
 #pragma once
 
 #include "IHighlighter.h"
@@ -9,7 +9,7 @@ class MobileMapObjectHighlighter : public IHighlighter {
  public:
   Ref<SceneObject> HighlightObject(SceneObject& object, Colour colour, const std::string& shader) override;
   void UndoHighlightObject() override;
-  // The map does neither: both throw std::logic_error.
+  // Not used by the map. Both throw std::logic_error.
   void HideHighlightObject() override;
   void ShowHighlightObject() override;
 

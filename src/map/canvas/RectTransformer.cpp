@@ -2,9 +2,9 @@
 
 namespace plom {
 
-// Where on the map a point of the view lies, which is given from the view's middle.
-Vector3 RectTransformer::OnMap(const Pose& pose, const Vector3& point) const {
-  return glm::inverse(pose.Rotation) * point / ScaleOf(pose) - pose.Position;
+// Converts a point of the view, relative to the view's centre, to a point on the map.
+Vector3 RectTransformer::ViewToMap(const Pose& pose, const Vector3& point) const {
+  return glm::inverse(pose.Rotation) * point / ScaleWithinLimits(pose) - pose.Position;
 }
 
 int RectTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target) const {
@@ -19,12 +19,12 @@ int RectTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target)
     parts |= ROTATION;
   }
   if (parts != 0 && !RotatesAboutCentre) {
-    const Vector3 fingers = FromMiddle(gesture.PreviousCentrePixels);
-    target.Position += OnMap(target, fingers) - OnMap(before, fingers);
+    const Vector3 fingers = OffsetFromCentre(gesture.PreviousCentrePixels);
+    target.Position += ViewToMap(target, fingers) - ViewToMap(before, fingers);
     parts |= POSITION;
   }
   if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !(RotatesAboutCentre && IsPinched())) {
-    target.Position += glm::inverse(target.Rotation) * MovedBy(gesture) * Sensitive / ScaleOf(target);
+    target.Position += glm::inverse(target.Rotation) * MovedBy(gesture) * Sensitive / ScaleWithinLimits(target);
     parts |= POSITION;
   }
   return parts;

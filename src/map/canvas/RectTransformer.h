@@ -1,4 +1,4 @@
-// The map under the user's fingers: what lies under them stays there when they drag, turn and zoom it.
+// Moves, rotates and zooms the map so that the touched points stay under the user's fingers.
 #pragma once
 
 #include "MapTransformer.h"
@@ -7,16 +7,18 @@ namespace plom {
 
 class RectTransformer : public MapTransformer {
  public:
-  bool RotatesAboutCentre = false;  // where the middle is a place that the user has chosen: no pinch moves it
+  // For maps on which the user chooses the place at the centre: a pinch then rotates and zooms about the centre, and
+  // does not move the map.
+  bool RotatesAboutCentre = false;
 
  protected:
   int ApplyGesture(const TransformGesture& gesture, Pose& target) const override;
 
  private:
-  Vector3 OnMap(const Pose& pose, const Vector3& point) const;
+  Vector3 ViewToMap(const Pose& pose, const Vector3& point) const;
 };
 
-// Keeps its object upright however the map is turned.
+// Keeps its object upright when the map is rotated.
 class RotationCare : public Component {
  public:
   void OnEveryFrame() override { Object().SetRotation({1, 0, 0, 0}); }

@@ -1,4 +1,4 @@
-// Keeps an object as large on the screen while what it hangs on is zoomed.
+// Keeps the size of an object on the screen when its parent is zoomed.
 #pragma once
 
 #include "Component.h"
@@ -12,9 +12,10 @@ class ScaleController : public Component {
  public:
   enum Axis : int { NONE = 0, X = 1, Y = 2, Z = 4 };
 
-  ScaleChangedEvent OnScaleChanged;  // at most once an interval
+  ScaleChangedEvent OnScaleChanged;  // at most once per update interval
 
-  // The object's own scale follows only with shouldUpdateTransform. A multiplier of 2 makes it half as large.
+  // Changes the object's own scale only if shouldUpdateTransform is true. Otherwise it only computes Scale() and raises
+  // the event. A scaleMultiplier of 2 halves the size.
   void Initialize(float updateInterval, SceneObject& parentScalingTransform, int scalingAxiss,
                   bool shouldUpdateTransform, float scaleMultiplier);
   const Vector3& Scale() const { return _scale; }

@@ -7,10 +7,11 @@ namespace plom {
 RoutineOf<TexturePtr> DownloadTileImage(GeodataApiClient client, std::string companySlug, std::string tileId,
                                         TileDataType dataType, bool defaultQuality,
                                         std::optional<Guid> customMapProvider) {
-  const auto asking = AsTask(client.GetTileData(companySlug, tileId, dataType, customMapProvider, defaultQuality));
-  co_yield asking.Run();
+  const auto addressRequest =
+      AsTask(client.GetTileData(companySlug, tileId, dataType, customMapProvider, defaultQuality));
+  co_yield addressRequest.Run();
   HttpRequest request;
-  request.Url = asking.Result();
+  request.Url = addressRequest.Result();
   request.MaxResponseBytes = MAX_PICTURE_BYTES;
   const auto call = SendHttp(std::move(request));
   co_yield Operation(call);

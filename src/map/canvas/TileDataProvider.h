@@ -1,4 +1,4 @@
-// The pictures of map tiles.
+// Downloads the pictures of map tiles.
 #pragma once
 
 #include "GeodataApiClient.h"
@@ -6,7 +6,8 @@
 
 namespace plom {
 
-// The organisation tells where the picture lies; what is no success there throws.
+// Requests the picture's address from the organisation's server and downloads the picture. Throws if either request
+// fails.
 RoutineOf<TexturePtr> DownloadTileImage(GeodataApiClient client, std::string companySlug, std::string tileId,
                                         TileDataType dataType, bool defaultQuality,
                                         std::optional<Guid> customMapProvider);
@@ -16,7 +17,7 @@ PLOM_DESCRIBE_ENUM(TilesImageryType, Bing, ArcGis, BingRoadsAndLabels, ArcGisRoa
 
 class TileDataProvider {
  public:
-  // A missing address or session is an std::invalid_argument.
+  // Throws std::invalid_argument if the address or session is missing.
   TileDataProvider(const std::string& apiDomain, SessionPtr executionContext);
 
   static TileDataType MapTilesImageryType(TilesImageryType tilesImageryType);

@@ -15,7 +15,7 @@
 namespace plom {
 namespace {
 
-constexpr int LEVELS_TO_COARSE = 2;
+constexpr int COARSE_ZOOM_OFFSET = 2;
 
 TileDataType GetCurrentTileDataType(MapProvider provider) {
   switch (provider) {
@@ -27,8 +27,8 @@ TileDataType GetCurrentTileDataType(MapProvider provider) {
   throw std::out_of_range("There is no map provider " + std::to_string(static_cast<int>(provider)) + ".");
 }
 
-// The one in which it lies.
-std::pair<int, int> AtLevel(const TileId& tile, int zoom) {
+// X and Y of the tile at this lower zoom level that contains the given tile.
+std::pair<int, int> ParentAtZoom(const TileId& tile, int zoom) {
   const int levels = tile.Zoom() - zoom;
   return {tile.X() >> levels, tile.Y() >> levels};
 }
@@ -50,7 +50,7 @@ void TileProvider::Initialize(MapPositionPtr mapPositionController, std::vector<
                               MapProvider mapProvider, std::optional<Guid> customMapProvider,
                               IMapPlacemarksProvider* mapPlacemarkCreator) {
   WriteLog(LogKind::Info, "Tile providedr initialize");
-  StopAllRoutines();  // those of the former map
+  StopAllRoutines();  // of the previous map
   _mapProvider = mapProvider;
   _customMapProvider = customMapProvider;
   if (Loader) Loader->ResetLoaderAfterTimeout();
@@ -75,7 +75,7 @@ std::vector<Ref<MapTile>> TileProvider::GetLoadedTiles() const {
 }
 
 void TileProvider::OnEveryFrame() {
-  if (!_run || !RectTransformer) return;  // without it the whole map is about to go
+  if (!_run || !RectTransformer) return;  // null while the map is being destroyed
   _elapsedTime += static_cast<float>(CurrentClock().FrameDelta());
   if (_elapsedTime < UpdateInterval) return;
   _elapsedTime = 0;
@@ -87,43 +87,44 @@ void TileProvider::Update() {
   const Vector2 middle = _mapPositionController->GetCurrentLocalCoordinates();
   const Vector2 view = MenuResolution / Scale();
   if (middle != _localMapPosition) {
-    for (const TileId& tile : TilesInView(view, _currentZoom - LEVELS_TO_COARSE)) AddTile(tile, Quality::Coarse, false);
+    for (const TileId& tile : TilesInView(view, _currentZoom - COARSE_ZOOM_OFFSET))
+      AddTile(tile, Quality::Coarse, false);
     _localMapPosition = middle;
   } else {
-    const ZoomStep* step = StepOf(_currentZoom);
+    const ZoomStep* step = FindZoomStep(_currentZoom);
     for (const TileId& tile : TilesInView(view / 2.0f, _currentZoom))
       AddTile(tile, Quality::Sharp, step && step->RenderPlacemarks);
   }
   Cleanup();
 }
 
-const ZoomStep* TileProvider::StepOf(int zoom) const {
+const ZoomStep* TileProvider::FindZoomStep(int zoom) const {
   const auto step = std::ranges::find(_zoomSteps, zoom, &ZoomStep::ZoomLvl);
   return step == _zoomSteps.end() ? nullptr : &*step;
 }
 
-// One level at a time.
+// Changes the zoom level by at most one.
 void TileProvider::ChooseZoom() {
-  const ZoomStep* step = StepOf(_currentZoom);
+  const ZoomStep* step = FindZoomStep(_currentZoom);
   if (!step) return;
   int zoom = _currentZoom;
   if (step->ScaleLvl > Scale() + step->ScaleRadius)
     --zoom;
   else if (step->ScaleLvl < Scale() - step->ScaleRadius)
     ++zoom;
-  if (zoom == _currentZoom || !StepOf(zoom)) return;
+  if (zoom == _currentZoom || !FindZoomStep(zoom)) return;
   _currentZoom = zoom;
   _log->LogInfoFormat("Tile zoom lvl updated. New zoom lvl - \"{0}\".", _currentZoom);
 }
 
-// To the right and upwards on the screen, as the map lies.
+// Directions on the map that point right and up on the screen.
 std::pair<Vector2, Vector2> TileProvider::ScreenAxes() const {
   const float turn = glm::radians(-RectTransformer->RotationTransform->LocalEuler().z);
   const Vector2 right(std::cos(turn), std::sin(turn));
   return {right, {-right.y, right.x}};
 }
 
-Vector2d TileProvider::MiddleOfView() const {
+Vector2d TileProvider::ViewCentre() const {
   return MapTile::GetMercatorBounds(_initialTileId).Center +
          ToVector2d(_mapPositionController->GetCurrentLocalCoordinates());
 }
@@ -131,17 +132,17 @@ Vector2d TileProvider::MiddleOfView() const {
 bool TileProvider::IsInView(const Vector2& halfSize, const TileId& tile) const {
   const auto [right, up] = ScreenAxes();
   const PlaneBounds bounds = MapTile::GetMercatorBounds(tile);
-  const Vector2 way = ToVector2(bounds.Center - MiddleOfView());
+  const Vector2 offset = ToVector2(bounds.Center - ViewCentre());
   const float halfTile = static_cast<float>(bounds.Size.x / 2) * (std::abs(right.x) + std::abs(right.y));
-  return std::abs(glm::dot(way, right)) <= halfSize.x + halfTile &&
-         std::abs(glm::dot(way, up)) <= halfSize.y + halfTile;
+  return std::abs(glm::dot(offset, right)) <= halfSize.x + halfTile &&
+         std::abs(glm::dot(offset, up)) <= halfSize.y + halfTile;
 }
 
-// All that the turned view touches, the middle first.
+// Returns all tiles that the rotated view touches, the nearest to its centre first.
 std::vector<TileId> TileProvider::TilesInView(const Vector2& halfSize, int zoom) const {
   const auto [right, up] = ScreenAxes();
   const Vector2 reach = glm::abs(right) * halfSize.x + glm::abs(up) * halfSize.y;
-  const Vector2d middle = MiddleOfView();
+  const Vector2d middle = ViewCentre();
   const double width = MapTile::WidthAt(zoom);
   const int last = (1 << zoom) - 1;
   const auto index = [&](double metres) {
@@ -162,10 +163,10 @@ void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemark
     if (loadPlacemarks && loading->second) loading->second->LoadPlacemarks();
     return;
   }
-  Tiles& tiles = SetOf(quality);
-  const auto known = tiles.find(id);
-  if (known == tiles.end()) return CreateTile(id, quality, loadPlacemarks);
-  const Tile& tile = known->second;
+  Tiles& tiles = TilesOf(quality);
+  const auto entry = tiles.find(id);
+  if (entry == tiles.end()) return CreateTile(id, quality, loadPlacemarks);
+  const Tile& tile = entry->second;
   if (!tile.Object) return;
   if (loadPlacemarks) tile.Object->LoadPlacemarks();
   if (!tile.HasPicture && tile.Object->CanRequestImage()) {
@@ -175,7 +176,7 @@ void TileProvider::AddTile(const TileId& id, Quality quality, bool loadPlacemark
 }
 
 void TileProvider::CreateTile(const TileId& id, Quality quality, bool loadPlacemarks) {
-  _log->LogInfoFormat("Adding new tile \"{0}\". Current tiles count - {1}.", id, SetOf(quality).size());
+  _log->LogInfoFormat("Adding new tile \"{0}\". Current tiles count - {1}.", id, TilesOf(quality).size());
   const std::string level = std::to_string(id.Zoom()) + (quality == Quality::Coarse ? "" : "hq");
   const auto object = Instantiate(BuildMapTile, "Tile", &GetTileContainer(level));
   auto& tile = *object->Get<MapTile>();
@@ -204,14 +205,14 @@ Routine TileProvider::LoadPicture(TileId id, Quality quality) {
     _log->LogException(loading.Exception());
     tile->OnImageFailed();
   }
-  const bool isNew = !SetOf(quality).contains(id);
-  SetOf(quality)[id] = {tile, hasPicture};
+  const bool isNew = !TilesOf(quality).contains(id);
+  TilesOf(quality)[id] = {tile, hasPicture};
   if (quality == Quality::Sharp && isNew) TileLoadedEvent.Invoke(*tile);
 }
 
-// Each level has its own, in the order in which they cover each other.
+// Returns the container of a zoom level. The containers are sorted by name, so that sharper tiles cover coarser ones.
 SceneObject& TileProvider::GetTileContainer(const std::string& containerName) {
-  if (SceneObject* known = TileContainer->FindChild(containerName)) return *known;
+  if (SceneObject* existing = TileContainer->FindChild(containerName)) return *existing;
   SceneObject& container = *SceneObject::Create(containerName, TileContainer.Get());
   auto levels = TileContainer->Children();
   std::ranges::sort(levels, {}, &SceneObject::Name);
@@ -221,11 +222,11 @@ SceneObject& TileProvider::GetTileContainer(const std::string& containerName) {
 
 void TileProvider::Cleanup() {
   const GeoCoordinate middle = _mapPositionController->GetCurrentGeoCoordinates();
-  CleanUp(Quality::Sharp, middle);
-  CleanUp(Quality::Coarse, middle);
-  RemoveSpareTiles();
-  StopAskingElsewhere();
-  ShowPlacemarksOnce();
+  RemoveFarTiles(Quality::Sharp, middle);
+  RemoveFarTiles(Quality::Coarse, middle);
+  RemoveUnusedTiles();
+  StopRequestsOutOfView();
+  HideDuplicatePlacemarks();
   if (!ClearObsoleteZoomLvlPlacemarks) return;
   for (const auto& [id, tile] : _tilesHq) {
     if (id.Zoom() == _currentZoom || !tile.Object) continue;
@@ -234,8 +235,8 @@ void TileProvider::Cleanup() {
   }
 }
 
-void TileProvider::CleanUp(Quality quality, const GeoCoordinate& middle) {
-  std::erase_if(SetOf(quality), [&](const auto& entry) {
+void TileProvider::RemoveFarTiles(Quality quality, const GeoCoordinate& middle) {
+  std::erase_if(TilesOf(quality), [&](const auto& entry) {
     const auto& [id, tile] = entry;
     if (!tile.Object) return true;
     const bool isNear = id.Center().Equals(middle, CleanRadius * tile.Object->MercatorBounds().Size.x);
@@ -245,56 +246,58 @@ void TileProvider::CleanUp(Quality quality, const GeoCoordinate& middle) {
   });
 }
 
-// Those in sight come first, and only so many are asked for at a time.
-void TileProvider::StopAskingElsewhere() {
+// Only a few tiles are requested at a time. Stopping requests for tiles out of view lets the visible ones load first.
+void TileProvider::StopRequestsOutOfView() {
   for (const auto& [id, tile] : _tilesHq)
     if (!IsInUse(id, Quality::Sharp)) tile.Object->StopRequests();
   for (const auto& [id, tile] : _loadingTiles)
     if (tile && !IsInUse(id, Quality::Sharp)) tile->StopRequests();
 }
 
-// A tile's picture takes some 10 MB. Other levels stay on the screen until the sharp tiles show all that they do.
-void TileProvider::RemoveSpareTiles() {
+// Destroys unused tiles above the maximum count, because each picture takes some 10 MB. Visible tiles of other zoom
+// levels stay until the sharp tiles of the current level are complete.
+void TileProvider::RemoveUnusedTiles() {
   struct Spare {
     Moment LastSeen;
     Tiles* Set;
-    Tiles::iterator Place;
+    Tiles::iterator Entry;
   };
   const Moment now = Moment::Now();
   const bool isViewComplete = IsViewComplete();
   std::vector<Spare> spare;
   for (const Quality quality : {Quality::Coarse, Quality::Sharp}) {
-    Tiles& tiles = SetOf(quality);
-    for (auto place = tiles.begin(); place != tiles.end(); ++place) {
-      Tile& tile = place->second;
-      const bool isSeen = IsInView(MenuResolution / Scale() / 2.0f, place->first);
+    Tiles& tiles = TilesOf(quality);
+    for (auto entry = tiles.begin(); entry != tiles.end(); ++entry) {
+      Tile& tile = entry->second;
+      const bool isSeen = IsInView(MenuResolution / Scale() / 2.0f, entry->first);
       if (isSeen) tile.LastSeen = now;
-      if (!IsInUse(place->first, quality) && (isViewComplete || !isSeen))
-        spare.push_back({tile.LastSeen, &tiles, place});
+      if (!IsInUse(entry->first, quality) && (isViewComplete || !isSeen))
+        spare.push_back({tile.LastSeen, &tiles, entry});
     }
   }
   std::ranges::stable_sort(spare, std::greater(), &Spare::LastSeen);
-  // Much may have changed there since. In a dead spot nothing else would come.
-  const bool areOldOnesDropped = std::exchange(_isNewlyOpened, false) && CurrentPhone().System->IsNetworkReachable();
+  // When the map is opened, old unused tiles are destroyed, because their data may have changed. Without a network they
+  // stay, as they could not be loaded again.
+  const bool removesOldTiles = std::exchange(_isJustEnabled, false) && CurrentPhone().System->IsNetworkReachable();
   for (std::size_t i = 0; i < spare.size(); ++i) {
     const bool isOld = spare[i].Set == &_tilesHq && spare[i].LastSeen.IsOlderThan(FRESH_SECONDS);
-    if (i < MaxCachedTiles && !(areOldOnesDropped && isOld)) continue;
-    Destroy(Ref<SceneObject>(&spare[i].Place->second.Object->Object()));
-    spare[i].Set->erase(spare[i].Place);
+    if (i < MaxCachedTiles && !(removesOldTiles && isOld)) continue;
+    Destroy(Ref<SceneObject>(&spare[i].Entry->second.Object->Object()));
+    spare[i].Set->erase(spare[i].Entry);
   }
 }
 
 bool TileProvider::IsViewComplete() const {
-  return WithoutPlacemarks().empty() &&
+  return FindTilesWithoutPlacemarks().empty() &&
          std::ranges::all_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom), [&](const TileId& id) {
            const auto tile = _tilesHq.find(id);
            return tile != _tilesHq.end() && tile->second.HasPicture;
          });
 }
 
-// Of those in view, at the level in use.
-std::vector<TileId> TileProvider::WithoutPlacemarks() const {
-  const ZoomStep* step = StepOf(_currentZoom);
+// Returns the visible tiles of the current zoom level whose placemarks are not loaded.
+std::vector<TileId> TileProvider::FindTilesWithoutPlacemarks() const {
+  const ZoomStep* step = FindZoomStep(_currentZoom);
   if (!_mapPlacemarkCreator || !step || !step->RenderPlacemarks) return {};
   std::vector<TileId> tiles = TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom);
   std::erase_if(tiles, [&](const TileId& id) {
@@ -305,35 +308,35 @@ std::vector<TileId> TileProvider::WithoutPlacemarks() const {
 }
 
 bool TileProvider::MayLackPlacemarks() const {
-  const ZoomStep* step = StepOf(_currentZoom);
+  const ZoomStep* step = FindZoomStep(_currentZoom);
   if (!_mapPlacemarkCreator || !step || !step->RenderPlacemarks) return false;
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   return std::ranges::any_of(TilesInView(MenuResolution / Scale() / 2.0f, _currentZoom),
                              [&](const TileId& id) { return _mapPlacemarkCreator->MayBeIncomplete(id, layers); });
 }
 
-// What another level has drawn serves where the one in use has nothing yet. Elsewhere it would lie below as many more:
-// of half-transparent areas each hides more of the map.
-void TileProvider::ShowPlacemarksOnce() {
+// Shows the placemarks of another zoom level only where the current level has none yet. Elsewhere they would be drawn
+// twice, and half-transparent areas would hide more of the map.
+void TileProvider::HideDuplicatePlacemarks() {
   if (!_mapPlacemarkCreator) return;
-  const std::vector<TileId> missing = WithoutPlacemarks();
+  const std::vector<TileId> missing = FindTilesWithoutPlacemarks();
   for (const auto& [id, tile] : _tilesHq) {
     const bool isNeeded = id.Zoom() == _currentZoom || std::ranges::any_of(missing, [&id = id](const TileId& other) {
                             const int zoom = std::min(id.Zoom(), other.Zoom());
-                            return AtLevel(id, zoom) == AtLevel(other, zoom);
+                            return ParentAtZoom(id, zoom) == ParentAtZoom(other, zoom);
                           });
     _mapPlacemarkCreator->ShowPlacemarks(id, isNeeded);
   }
 }
 
-// What would be asked for now, if it were not there.
+// True if the current view needs this tile.
 bool TileProvider::IsInUse(const TileId& id, Quality quality) const {
   const bool isCoarse = quality == Quality::Coarse;
-  return id.Zoom() == _currentZoom - (isCoarse ? LEVELS_TO_COARSE : 0) &&
+  return id.Zoom() == _currentZoom - (isCoarse ? COARSE_ZOOM_OFFSET : 0) &&
          IsInView(MenuResolution / Scale() / (isCoarse ? 1.0f : 2.0f), id);
 }
 
-// The downloads end with the provider's routines; their tiles are made anew.
+// Disabling the provider stops its downloads. Their tiles are destroyed here and created again later.
 void TileProvider::OnDisabled() {
   for (const auto& [id, tile] : _loadingTiles)
     if (tile) Destroy(Ref<SceneObject>(&tile->Object()));

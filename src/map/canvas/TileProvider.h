@@ -1,4 +1,5 @@
-// Keeps the map covered with tiles: coarse ones while it moves, sharp ones with placemarks once it rests.
+// Covers the visible part of the map with tiles: coarse ones while the map moves, and sharp ones with placemarks when
+// it rests.
 #pragma once
 
 #include <unordered_map>
@@ -13,7 +14,8 @@
 
 namespace plom {
 
-// At which scale of the map a zoom level is natural, and how far from it the level stays in use.
+// A zoom level with its natural map scale. The level stays in use until the scale differs from it by more than
+// ScaleRadius.
 struct ZoomStep {
   int ZoomLvl;
   float ScaleLvl;
@@ -25,28 +27,30 @@ class TileProvider : public Component {
  public:
   TileProvider();
 
-  float UpdateInterval = 0.33f;     // seconds
-  int CleanRadius = 3;              // tiles farther away than so many widths go, unless they are in view
-  std::size_t MaxCachedTiles = 12;  // of those nearer so many stay besides the ones in use, the last seen ones
+  float UpdateInterval = 0.33f;  // seconds
+  // In tile widths. Tiles farther than this from the centre are destroyed, unless the view needs them.
+  int CleanRadius = 3;
+  // Maximum count of unused tiles within CleanRadius. Those seen last are kept.
+  std::size_t MaxCachedTiles = 12;
   bool ClearObsoleteZoomLvlPlacemarks = false;
   Ref<SceneObject> TileContainer;    // moves with the map
   Vector2 MenuResolution{400, 800};  // canvas units of the view
-  Ref<ILoaderController> Loader;     // may be none
+  Ref<ILoaderController> Loader;     // may be null
   Ref<plom::RectTransformer> RectTransformer;
 
-  MapTileLoadedEvent TileLoadedEvent;    // a sharp one, whether or not its picture came
-  MapTileLoadedEvent TileUnloadedEvent;  // it lost its placemarks, as another zoom level is in use
+  MapTileLoadedEvent TileLoadedEvent;    // a sharp tile has loaded, with or without its picture
+  MapTileLoadedEvent TileUnloadedEvent;  // its placemarks were removed because the zoom level has changed
 
-  // Starts anew around the middle of the view. The map begins with StartProcess.
+  // Removes all tiles and starts round the centre of the view. Tiles are loaded after StartProcess().
   void Initialize(MapPositionPtr mapPositionController, std::vector<ZoomStep> zoomSteps, MapProvider mapProvider,
                   std::optional<Guid> customMapProvider, IMapPlacemarksProvider* mapPlacemarkCreator);
   void StartProcess() { _run = true; }
   void StopProcess() { _run = false; }
-  std::vector<Ref<MapTile>> GetLoadedTiles() const;  // the sharp ones of the level in use
+  std::vector<Ref<MapTile>> GetLoadedTiles() const;  // sharp tiles of the current zoom level
   int CurrentZoom() const { return _currentZoom; }
-  bool MayLackPlacemarks() const;  // somewhere in view
+  bool MayLackPlacemarks() const;  // in a visible tile
 
-  void OnEnabled() override { _isNewlyOpened = true; }
+  void OnEnabled() override { _isJustEnabled = true; }
   void OnEveryFrame() override;
   void OnDisabled() override;
 
@@ -61,24 +65,24 @@ class TileProvider : public Component {
 
   void Update();
   void ChooseZoom();
-  const ZoomStep* StepOf(int zoom) const;
+  const ZoomStep* FindZoomStep(int zoom) const;
   float Scale() const { return RectTransformer->ScalingTransform->LocalScale().x; }
   std::vector<TileId> TilesInView(const Vector2& halfSize, int zoom) const;
   std::pair<Vector2, Vector2> ScreenAxes() const;
-  Vector2d MiddleOfView() const;
+  Vector2d ViewCentre() const;
   bool IsInView(const Vector2& halfSize, const TileId& tile) const;
-  Tiles& SetOf(Quality quality) { return quality == Quality::Coarse ? _tilesLq : _tilesHq; }
+  Tiles& TilesOf(Quality quality) { return quality == Quality::Coarse ? _tilesLq : _tilesHq; }
   void AddTile(const TileId& id, Quality quality, bool loadPlacemarks);
   void CreateTile(const TileId& id, Quality quality, bool loadPlacemarks);
   Routine LoadPicture(TileId id, Quality quality);
   SceneObject& GetTileContainer(const std::string& containerName);
   void Cleanup();
-  void CleanUp(Quality quality, const GeoCoordinate& middle);
-  void RemoveSpareTiles();
-  void StopAskingElsewhere();
+  void RemoveFarTiles(Quality quality, const GeoCoordinate& middle);
+  void RemoveUnusedTiles();
+  void StopRequestsOutOfView();
   bool IsViewComplete() const;
-  std::vector<TileId> WithoutPlacemarks() const;
-  void ShowPlacemarksOnce();
+  std::vector<TileId> FindTilesWithoutPlacemarks() const;
+  void HideDuplicatePlacemarks();
   bool IsInUse(const TileId& id, Quality quality) const;
 
   const LogPtr _log;
@@ -87,18 +91,18 @@ class TileProvider : public Component {
   Ref<IMapPlacemarksProvider> _mapPlacemarkCreator;
   std::vector<ZoomStep> _zoomSteps;
   bool _run = false;
-  bool _isNewlyOpened = false;
+  bool _isJustEnabled = false;
   float _elapsedTime = 0;
   TileId _initialTileId;
   int _currentZoom = 0;
-  Vector2 _localMapPosition{0};  // at the last coarse pass
+  Vector2 _localMapPosition{0};  // at the last update with coarse tiles
   Tiles _tilesHq, _tilesLq;
   std::unordered_map<TileId, Ref<MapTile>> _loadingTiles;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
 };
 
-// A square that waits for its picture; meanwhile coarser ones show through.
+// Creates a tile. It is transparent until its picture is loaded, so coarser tiles are visible through it.
 void BuildMapTile(SceneObject& root);
 
 }  // namespace plom

@@ -5,17 +5,18 @@
 namespace plom {
 namespace {
 
-constexpr std::size_t MOST_AT_A_TIME = 4;
+constexpr std::size_t MAX_SEARCHES = 4;
 
 }  // namespace
 
-bool TileSearches::IsBusy() const { return _underWay->size() >= MOST_AT_A_TIME; }
+bool TileSearches::IsBusy() const { return _runningSearches->size() >= MAX_SEARCHES; }
 
 RoutineOf<TileAnswer> TileSearches::Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest box,
                                          bool isQuiet) const {
-  const auto underWay = _underWay;
-  underWay->insert(tile);
-  const std::shared_ptr<void> end(nullptr, [&](void*) { underWay->erase(tile); });  // also when this is stopped
+  const auto runningSearches = _runningSearches;
+  runningSearches->insert(tile);
+  // Also runs if the routine is stopped.
+  const std::shared_ptr<void> removeAtEnd(nullptr, [&](void*) { runningSearches->erase(tile); });
   auto finding = search.Find(std::move(box));
   const auto searching = AsTask(isQuiet ? std::move(finding) : SearchWithMessages(std::move(finding)));
   co_yield searching.Run();

@@ -1,4 +1,4 @@
-// Searches for what lies in a map's tiles: a few at a time, however many are in sight.
+// Searches for the placemarks of map tiles, a few tiles at a time.
 #pragma once
 
 #include <unordered_set>
@@ -10,20 +10,22 @@ namespace plom {
 
 struct TileAnswer {
   PlacemarksSearchResultPtr Found;
-  std::exception_ptr Failure;  // of a part, which may come another time; or none
+  // Set if a part of the tile could not be loaded. A retry may succeed.
+  std::exception_ptr Failure;
 };
 
 class TileSearches {
  public:
-  bool IsBusy() const;  // another tile has to wait
-  bool IsInProgress(const TileId& tile) const { return _underWay->contains(tile); }
-  // The user is told of it, unless it is quiet.
+  bool IsBusy() const;  // the maximum count of searches is running
+  bool IsInProgress(const TileId& tile) const { return _runningSearches->contains(tile); }
+  // Shows messages about the search to the user, unless isQuiet is true.
   RoutineOf<TileAnswer> Find(TileId tile, BoxSearch search, PlacemarkSearchInBboxRequest box,
                              bool isQuiet = false) const;
 
  private:
   using Tiles = std::unordered_set<TileId>;
-  const std::shared_ptr<Tiles> _underWay = std::make_shared<Tiles>();  // which may outlive this
+  // Shared with the running searches, which may outlive this object.
+  const std::shared_ptr<Tiles> _runningSearches = std::make_shared<Tiles>();
 };
 
 }  // namespace plom

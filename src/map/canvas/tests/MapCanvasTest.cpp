@@ -13,7 +13,7 @@ namespace {
 
 using ::testing::FloatNear;
 
-// A map on a screen of 400 × 800 units, its parts from the outside in.
+// A map on a screen of 400 × 800 units. The constructor creates its objects from the outermost to the innermost.
 class MapCanvasTest : public OrganisationTest {
  protected:
   MapCanvasTest() {
@@ -43,15 +43,16 @@ class MapCanvasTest : public OrganisationTest {
                       MapProvider::ArcGis, {}, nullptr);
     Tiles->StartProcess();
   }
-  // Where only their places count: to draw them costs most of a test's time.
-  void WithoutPictures() { Server.Fail({.Path = "/tiles/", .Status = 404}); }
+  // Makes the downloads of pictures fail, for tests that need only the tiles' positions. Drawing pictures takes most of
+  // a test's time.
+  void DisablePictures() { Server.Fail({.Path = "/tiles/", .Status = 404}); }
   void Scale(float scale) { Transformer->ScalingTransform->SetLocalScale(Vector3(scale)); }
   std::string Pose() const {
     const Vector3 place = Transformer->TranslationTransform->LocalPosition();
     return Format("{0:F1} {1:F1} | {2:F0} | {3:F2}", place.x, place.y, Transformer->RotationTransform->LocalEuler().z,
                   Transformer->ScalingTransform->LocalScale().x);
   }
-  // Tiles of a level's container that show their picture.
+  // Count of the tiles in this container that have a picture.
   std::size_t Pictures(std::string_view level) const {
     const SceneObject* container = Tiles->TileContainer->FindChild(level);
     return container ? static_cast<std::size_t>(std::ranges::count_if(
@@ -59,7 +60,7 @@ class MapCanvasTest : public OrganisationTest {
                            [](SceneObject* tile) { return tile->Get<ImageGraphic>()->Picture().Image != nullptr; }))
                      : 0;
   }
-  // Whether a point of the view lies on a sharp tile.
+  // True if a sharp tile covers this pixel.
   bool IsCovered(const Vector2& pixel) const {
     RectOf(Transformer->Object()).PlaceWithParents();
     for (const Ref<MapTile>& tile : Tiles->GetLoadedTiles()) {
@@ -75,7 +76,7 @@ class MapCanvasTest : public OrganisationTest {
   MapPositionPtr Position;
 };
 
-TEST_F(MapCanvasTest, PlacesAreMetresFromTheMapsMiddle) {
+TEST_F(MapCanvasTest, LocalCoordinatesAreMetresFromOrigin) {
   Begin();
   const TileId start = TileId::CoordinateToTileId(Site, 18);
   EXPECT_NEAR(MapTile::GetMercatorBounds(start).Size.x, 152.874, 0.001);
@@ -88,11 +89,11 @@ TEST_F(MapCanvasTest, PlacesAreMetresFromTheMapsMiddle) {
   EXPECT_LT(glm::distance(Position->GeoToLocalCoordinates(Position->LocalToGeoCoordinate(place)), place), 0.001f);
 }
 
-TEST_F(MapCanvasTest, FingersMoveTurnAndZoomTheMap) {
+TEST_F(MapCanvasTest, GesturesMoveRotateAndZoomMap) {
   struct Case {
     const char* Name;
     float Scale, Degrees;
-    std::vector<Vector2> First, Second;  // where the fingers go
+    std::vector<Vector2> First, Second;  // positions of both fingers
     const char* Pose;
   };
   const std::vector<Case> cases{
@@ -121,7 +122,7 @@ TEST_F(MapCanvasTest, FingersMoveTurnAndZoomTheMap) {
   }
 }
 
-TEST_F(MapCanvasTest, WhatLiesUnderTwoFingersStaysThere) {
+TEST_F(MapCanvasTest, PinchKeepsTouchedPointsUnderFingers) {
   const auto onMap = [this](const Vector2& pixel) {
     return Vector2(Transformer->TranslationTransform->ToLocal({pixel, 0}));
   };
@@ -138,7 +139,7 @@ TEST_F(MapCanvasTest, WhatLiesUnderTwoFingersStaysThere) {
   put(TouchPhase::Moved, {80, 500}, {180, 650});
   EXPECT_LT(glm::distance(onMap({80, 500}), house), 0.01f);
   EXPECT_LT(glm::distance(onMap({180, 650}), tree), 0.01f);
-  // Further than the map goes, the fingers slide over it; their middle does not.
+  // At the maximum scale, the map cannot follow both fingers. Only the point between them stays in place.
   const Vector2 between = onMap({130, 575});
   put(TouchPhase::Moved, {10, 395}, {390, 785});
   EXPECT_LT(glm::distance(onMap({200, 590}), between), 0.01f);
@@ -152,7 +153,7 @@ TEST_F(MapCanvasTest, WhatLiesUnderTwoFingersStaysThere) {
   EXPECT_LT(glm::distance(onMap({200, 400}), user), 0.01f);
 }
 
-TEST_F(MapCanvasTest, ASmoothMapGlidesToItsPlace) {
+TEST_F(MapCanvasTest, SmoothedMapReachesItsTarget) {
   Transformer->EnableSmoothing = true;
   const auto drag = [this] {
     Transformer->TranslationTransform->SetLocalPosition({});
@@ -167,7 +168,7 @@ TEST_F(MapCanvasTest, ASmoothMapGlidesToItsPlace) {
   EXPECT_TRUE(Rig.RunUntil([this] { return Transformer->State() == TransformerState::Idle; }, 2));
   EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, 100);
 
-  // What someone else does to the map meanwhile counts only when that is allowed.
+  // External changes of the transform during smoothing count only if they are allowed.
   for (const bool isAllowed : {false, true}) {
     Transformer->AllowChangingFromOutside = isAllowed;
     drag();
@@ -178,7 +179,7 @@ TEST_F(MapCanvasTest, ASmoothMapGlidesToItsPlace) {
   }
 }
 
-TEST_F(MapCanvasTest, TilesAreCoarseWhileTheMapMovesAndSharpOnceItRests) {
+TEST_F(MapCanvasTest, LoadsSharpTilesOnceMapRests) {
   Begin();
   int frames = 0;
   EXPECT_TRUE(Rig.RunUntil([&] {
@@ -189,15 +190,15 @@ TEST_F(MapCanvasTest, TilesAreCoarseWhileTheMapMovesAndSharpOnceItRests) {
   EXPECT_EQ(Requested("/tiledata/18-"), 0);
   Wait(1.5);
   EXPECT_GT(Pictures("18hq"), 0u);
-  EXPECT_FALSE(Loader->IsShown());  // though the pictures are smaller than a tile's virtual size
+  EXPECT_FALSE(Loader->IsShown());  // although the pictures are smaller than a tile's virtual size
 
   const int requests = Requested("/tiledata/");
   Wait(3);
   EXPECT_EQ(Requested("/tiledata/"), requests);
 }
 
-TEST_F(MapCanvasTest, TheLevelFollowsTheScale) {
-  WithoutPictures();
+TEST_F(MapCanvasTest, ZoomLevelFollowsScale) {
+  DisablePictures();
   Begin(5);
   struct Case {
     float Scale;
@@ -211,8 +212,8 @@ TEST_F(MapCanvasTest, TheLevelFollowsTheScale) {
   }
 }
 
-TEST_F(MapCanvasTest, NoPlaceOfTheViewStaysEmpty) {
-  WithoutPictures();
+TEST_F(MapCanvasTest, TilesCoverWholeView) {
+  DisablePictures();
   for (const float degrees : {0.0f, 40.0f})
     for (const float scale : {6.0f, 1.5f, 0.5f}) {
       Transformer->RotationTransform->SetLocalEuler({0, 0, degrees});
@@ -227,7 +228,7 @@ TEST_F(MapCanvasTest, NoPlaceOfTheViewStaysEmpty) {
     }
 }
 
-TEST_F(MapCanvasTest, AnotherLevelGoesOnceTheSharpTilesHaveTheirPictures) {
+TEST_F(MapCanvasTest, KeepsOldZoomLevelUntilPicturesLoad) {
   Tiles->MaxCachedTiles = 0;
   Begin(4);
   Wait(2);
@@ -237,49 +238,49 @@ TEST_F(MapCanvasTest, AnotherLevelGoesOnceTheSharpTilesHaveTheirPictures) {
   Scale(2.9f);
   Wait(2);
   EXPECT_EQ(Tiles->CurrentZoom(), 17);
-  EXPECT_EQ(Pictures("18hq"), before);  // there is nothing else to look at
+  EXPECT_EQ(Pictures("18hq"), before);  // the new level has no pictures yet
   Server.ClearFaults();
   Wait(12);
   EXPECT_GT(Pictures("17hq"), 0u);
   EXPECT_EQ(Pictures("18hq"), 0u);
 }
 
-TEST_F(MapCanvasTest, WhatFailedIsAskedForAgainLater) {
-  struct Painter : Component, IMapPlacemarksProvider {
-    int Asked = 0, Removed = 0;
+TEST_F(MapCanvasTest, RetriesFailedRequestsAfterPause) {
+  struct TestProvider : Component, IMapPlacemarksProvider {
+    int RequestCount = 0, RemovalCount = 0;
     bool IsBroken = true;
     Routine CreatePlacemarks(TileId, SceneLayersOptions) override {
-      ++Asked;
+      ++RequestCount;
       co_yield NextFrame{};
       if (IsBroken) throw std::runtime_error("no placemarks");
     }
-    void RemovePlacemarks(const TileId&) override { ++Removed; }
+    void RemovePlacemarks(const TileId&) override { ++RemovalCount; }
     void RemovePlacemark(const Guid&, const std::string&) override {}
   };
-  auto& painter = Owner->Object().Add<Painter>();
+  auto& provider = Owner->Object().Add<TestProvider>();
   Server.Fail({.Path = "/tiles/", .Status = 500});
   Begin();
-  Tiles->Initialize(Position, {{18, 5, 2, true}}, MapProvider::Street, {}, &painter);
+  Tiles->Initialize(Position, {{18, 5, 2, true}}, MapProvider::Street, {}, &provider);
   Wait(3);
-  const int pictures = Requested("/tiles/"), placemarks = painter.Asked;
+  const int pictures = Requested("/tiles/"), placemarks = provider.RequestCount;
   EXPECT_GT(placemarks, 0);
   EXPECT_FALSE(Loader->IsShown());
   Wait(4);
   EXPECT_EQ(Requested("/tiles/"), pictures);
-  EXPECT_EQ(painter.Asked, placemarks);
+  EXPECT_EQ(provider.RequestCount, placemarks);
   EXPECT_EQ(Pictures("18hq"), 0u);
 
   Server.ClearFaults();
-  painter.IsBroken = false;
+  provider.IsBroken = false;
   Wait(8);
-  EXPECT_EQ(painter.Asked, 2 * placemarks);
+  EXPECT_EQ(provider.RequestCount, 2 * placemarks);
   EXPECT_EQ(Pictures("18hq"), Tiles->GetLoadedTiles().size());
   for (const Ref<MapTile>& tile : Tiles->GetLoadedTiles()) EXPECT_TRUE(tile->PlacemarkLoaded());
   Tiles->GetLoadedTiles().front()->ClearPlacemarks();
-  EXPECT_EQ(painter.Removed, 1);
+  EXPECT_EQ(provider.RemovalCount, 1);
 }
 
-TEST_F(MapCanvasTest, AMapHiddenWhileItLoadsGoesOnWhenItIsShown) {
+TEST_F(MapCanvasTest, ResumesLoadingWhenShownAgain) {
   Server.Fail({.Path = "/tiles/", .DelaySeconds = 0.3});
   Begin();
   Wait(0.5);
@@ -292,17 +293,17 @@ TEST_F(MapCanvasTest, AMapHiddenWhileItLoadsGoesOnWhenItIsShown) {
   EXPECT_EQ(Pictures("18hq"), Tiles->GetLoadedTiles().size());
 }
 
-// In a dead spot they are all that there is.
-TEST_F(MapCanvasTest, OldTilesOutOfSightGoWhenTheMapIsOpenedAgainWithANetwork) {
-  WithoutPictures();
+// Without a network, the old tiles stay, because they could not be loaded again.
+TEST_F(MapCanvasTest, ReopeningOnlineRemovesOldUnusedTiles) {
+  DisablePictures();
   Begin();
   Wait(2);
-  const std::size_t inSight = Tiles->GetLoadedTiles().size();
+  const std::size_t inView = Tiles->GetLoadedTiles().size();
   Transformer->TranslationTransform->SetLocalPosition(Transformer->TranslationTransform->LocalPosition() +
                                                       Vector3(300, 0, 0));
   Wait(2);
   const std::size_t all = Tiles->GetLoadedTiles().size();
-  ASSERT_GT(all, inSight);
+  ASSERT_GT(all, inView);
   const auto left = [&](double afterSeconds, bool hasNetwork) {
     Phone.System->HasNetwork = hasNetwork;
     Transformer->Object().SetActive(false);
@@ -313,23 +314,23 @@ TEST_F(MapCanvasTest, OldTilesOutOfSightGoWhenTheMapIsOpenedAgainWithANetwork) {
   };
   EXPECT_EQ(left(10, true), all);
   EXPECT_EQ(left(60, false), all);
-  EXPECT_EQ(left(60, true), all - inSight);
+  EXPECT_EQ(left(60, true), all - inView);
 }
 
-RoutineOf<PlacemarksSearchResultPtr> FindNothingAsTheGisIsAway() {
+RoutineOf<PlacemarksSearchResultPtr> FindWithUnavailableGis() {
   const auto answer = std::make_shared<PlacemarksSearchResult>();
   answer->Status = PlacemarksSearchStatus::GisUnavailable;
   co_yield PlacemarksSearchResultPtr(answer);
 }
 
-TEST_F(MapCanvasTest, ATileIsAskedForAgainWhileTheGisIsAway) {
+TEST_F(MapCanvasTest, SearchFailsIfGisIsUnavailable) {
   const TileSearches searches;
-  const BoxSearch search([](const auto&) { return FindNothingAsTheGisIsAway(); });
+  const BoxSearch search([](const auto&) { return FindWithUnavailableGis(); });
   for (const bool isQuiet : {false, true})
     EXPECT_TRUE(Run(searches.Find({1, 1, 1}, search, {}, isQuiet)).IsFaulted()) << isQuiet;
 }
 
-TEST_F(MapCanvasTest, LinesKeepTheirWidthOnTheScreen) {
+TEST_F(MapCanvasTest, LinesKeepWidthOnScreen) {
   const std::vector<MapLine> lines{{{0, 0}, {100, 0}}, {{100, 0}, {100, 50}, {0, 50}}};
   Scale(1);
   SceneObject& line = CanvasMesh::CreateAllInOneLineMesh(*Transformer->TranslationTransform, lines, nullptr,
@@ -347,14 +348,14 @@ TEST_F(MapCanvasTest, LinesKeepTheirWidthOnTheScreen) {
       high = std::max(high, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
     }
     EXPECT_THAT((high - low) * scale, FloatNear(0.8f * 8, 0.01f));
-    const float reach =
-        TOUCH_TOLERANCE / scale;  // below the lower line, whose middle is 25 units under that of the band
+    // The lower line is 25 units below the centre of the graphic. Touches below it are tested.
+    const float reach = TOUCH_TOLERANCE / scale;
     EXPECT_TRUE(band.Hits({0, -25 - reach * 0.9f}));
     EXPECT_FALSE(band.Hits({0, -25 - reach * 1.1f}));
   }
 }
 
-TEST_F(MapCanvasTest, ASelectedMarkerGrowsAndShrinksBack) {
+TEST_F(MapCanvasTest, HighlightingDoublesMarkerSize) {
   SceneObject& marker = AddRectangle(*Transformer->TranslationTransform, "Marker");
   RectOf(marker).SetSizeDelta({20, 12});
   SceneObject& border = AddRectangle(marker, "Border");
