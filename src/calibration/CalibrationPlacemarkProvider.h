@@ -18,7 +18,7 @@ class CalibrationPlacemarkProvider : public Component, public IMapPlacemarksProv
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;
   void RemovePlacemarks(const TileId& tileId) override;
-  // not supported: throws std::logic_error
+  // Not supported: throws std::logic_error.
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
 
  private:

@@ -14,8 +14,8 @@ namespace plom {
 class MapMaskVisualAdapter : public Component {
  public:
   static constexpr double MEASURE_CIRCLE_UPDATE_RATE = 0.05;  // seconds
-  static constexpr double ROTATION_PAUSE_SECONDS =
-      3;  // the map ignores the compass after a touch that has not turned it
+  // after a touch that has not turned the map: until then, the map ignores the compass
+  static constexpr double ROTATION_PAUSE_SECONDS = 3;
   static constexpr float CORRECTION_SECONDS = 0.3f, MIN_CORRECTION_DEGREES = 4;
 
   MapMaskVisualAdapter();

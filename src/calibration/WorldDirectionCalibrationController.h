@@ -32,7 +32,7 @@ class WorldDirectionCalibrationController : public Component {
   Ref<WalkOrientationAdapter> PortraitUiAdapter, LandscapeUiAdapter;
   Ref<WorldDirectionCalibrationVisualizatorController> CalibrationVisualizator;
 
-  BooleanEvent DetectionDirectionStateEvent;  // false if the walk must wait for the receiver, true when it can start
+  BooleanEvent DetectionDirectionStateEvent;  // false while the walk waits for the receiver, otherwise true
   plom::DetectedDirectionEvent DetectedDirectionEvent;
 
   // Throws std::invalid_argument if TimeMachine, GnssManager or NotificationManager is missing.

@@ -17,9 +17,9 @@ Routine CompanyButtonController::InitializeButton(CompanyPtr company, Ref<Compan
 }
 
 void CompanyButtonController::ShowNames() const {
-  const auto show = [](TextGraphic& text, bool isShown, const std::string& name) {
-    text.SetText(isShown ? name : "");
-    text.Object().SetActive(isShown);
+  const auto show = [](TextGraphic& text, bool isVisible, const std::string& name) {
+    text.SetText(isVisible ? name : "");
+    text.Object().SetActive(isVisible);
   };
   show(*TeamName, _company->TeamSlug != DEFAULT_TEAM_SLUG, _company->TeamName);
   show(*CompanyName, !_company->IsBrandedTeam, _company->Name);

@@ -1,4 +1,4 @@
-// One company and team in the company menu.
+// Button for one company and team in the company menu.
 #pragma once
 
 #include "Company.h"
@@ -9,7 +9,7 @@ namespace plom {
 
 class CompanyButtonController : public Component {
  public:
-  static constexpr std::string_view DEFAULT_TEAM_SLUG = "default";  // its name is that of the company
+  static constexpr std::string_view DEFAULT_TEAM_SLUG = "default";  // this team's name is not shown
   static constexpr int ICON_SIZE = 128;                             // pixels
   static constexpr float NAMES_LEFT = 76;                           // canvas units from the row's edge
 
@@ -18,7 +18,7 @@ class CompanyButtonController : public Component {
   Ref<SceneObject> Underline;
   Event<const CompanyPtr&> CompanySelected;
 
-  // The texts are there at once, the logo when it has been fetched; without one the button still works.
+  // Shows the names at once, and the logo when it is loaded. The button also works without a logo.
   Routine InitializeButton(CompanyPtr company, Ref<CompanyLogoProvider> logoProvider, int logoSizePixels = ICON_SIZE);
 
   void OnCreated() override;
@@ -30,7 +30,7 @@ class CompanyButtonController : public Component {
   CompanyPtr _company;
 };
 
-// A row with logo and names.
+// Adds a row with logo and names.
 CompanyButtonController& AddCompanyButton(SceneObject& list);
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Fetches the logos of teams, each once.
+// Loads the logos of teams, and caches them.
 #pragma once
 
 #include "Component.h"

@@ -14,7 +14,7 @@ void ShowFailure(const std::exception_ptr& failure) {
   WriteException(failure);
   try {
     std::rethrow_exception(failure);
-  } catch (const CompaniesManager::UnlockFailed&) {  // the user knows
+  } catch (const CompaniesManager::UnlockFailed&) {  // the user has not opened the phone's lock
   } catch (...) {
     NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
   }
@@ -43,7 +43,8 @@ void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosab
   AddCompanyButton->Object().SetActive(canAdd);
 }
 
-// A finger may be on its way: those that come later move no other, and take no tap that was meant for the last row.
+// The user may be about to tap a row. Rows of companies that are loaded later are therefore added at the end, and a tap
+// at the old place of the last row is ignored.
 void CompanySelectionMenuController::ShowCompanies() {
   if (!_buttons.empty() && AddCompanyButton->Object().IsActive()) {
     const Rectangle last = RectOf(AddCompanyButton->Object()).ScreenRectangle();
@@ -70,14 +71,14 @@ CompanyButtonController& CompanySelectionMenuController::AddRow(const CompanyPtr
   return button;
 }
 
-// The work ends with the menu: whoever closes it meanwhile keeps the company that was active.
+// If the user closes the menu before the company is loaded, the previous company stays active.
 void CompanySelectionMenuController::Select(const CompanyPtr& company) {
   if (_selection.IsRunning()) return;
-  auto& shade = Container->GetOrAdd<CanvasGroup>();
-  shade.Interactable = false;
+  auto& rows = Container->GetOrAdd<CanvasGroup>();
+  rows.Interactable = false;
   auto updating = AsTask(SingletonOf<CompaniesManager>().UpdateActiveCompany(company->Slug, company->TeamSlug, _lock));
-  updating.ContinueWith([this, &shade](const Task<>& task) {
-    shade.Interactable = true;
+  updating.ContinueWith([this, &rows](const Task<>& task) {
+    rows.Interactable = true;
     if (task.IsFaulted()) {
       ShowFailure(task.Exception());
       if (IsRefused(task.Exception())) CompanyAccessRefused.Invoke();

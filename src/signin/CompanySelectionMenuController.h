@@ -8,17 +8,17 @@ namespace plom {
 
 class CompanySelectionMenuController : public Component {
  public:
-  Event<> CompanySelected;       // the chosen one is active now
-  Event<> CompanyAccessRefused;  // the chosen one is not open to the user, or not any more
+  Event<> CompanySelected;       // the chosen company is active now
+  Event<> CompanyAccessRefused;  // the service has refused access to the chosen company
   Event<> CompanyAddingRequested;
-  Event<> CloseMenuRequested;  // also after choosing and adding; the owner destroys the menu
+  Event<> CloseMenuRequested;  // also after choosing or adding a company; the owner must destroy the menu
 
-  // What the template is made of.
+  // Parts of the screen, set by its builder.
   Ref<SceneObject> Container;  // of the buttons
   Ref<Button> CloseButton, AddCompanyButton;
   Ref<SearchController> CompaniesSearch;  // only in the menu for many companies
 
-  // std::runtime_error when the device has no companies.
+  // Throws std::runtime_error if the device has no companies.
   void Init(bool allowsToAddCompany, bool isClosable, const Ref<CompanyLogoProvider>& companyLogoProvider);
   void OnCreated() override;
 
@@ -27,10 +27,10 @@ class CompanySelectionMenuController : public Component {
   CompanyButtonController& AddRow(const CompanyPtr& company, const std::string& name);
   void Select(const CompanyPtr& company);
 
-  std::vector<Ref<CompanyButtonController>> _buttons;  // from the top
+  std::vector<Ref<CompanyButtonController>> _buttons;  // from top to bottom
   Ref<CompanyLogoProvider> _companyLogoProvider;
-  CompaniesManager::Lock _lock{};  // what can be closed lies over a team that is open
-  RoutineHandle _selection;        // one at a time
+  CompaniesManager::Lock _lock{};  // CheckNow if the menu can be closed: another team is active then
+  RoutineHandle _selection;        // only one runs at a time
 };
 
 }  // namespace plom

@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-// The last row of the list.
+// Adds the last row of the list, which adds a company.
 Button& AddCompanyAddingRow(SceneObject& list) {
   auto& button = AddButton(list, "AddCompany", Localise("CompanySelection/add"));
   button.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);
@@ -23,7 +23,7 @@ Button& AddCompanyAddingRow(SceneObject& list) {
 
 SearchController& AddSearch(SceneObject& screen) {
   auto& field = AddInputField(screen, "Search", Localise("CompanySelection/search"));
-  RectOf(*field.Object().FindChild("Window")).SetOffsetMax({-TOUCH_SIZE, 0});  // the text ends before the cross
+  RectOf(*field.Object().FindChild("Window")).SetOffsetMax({-TOUCH_SIZE, 0});  // the text ends before the clear button
   auto& clear = AddIconButton(field.Object(), "Clear", ICON_CLOSE, Background::Sheet);
   RectOf(clear.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
   auto& search = screen.Add<SearchController>();
@@ -32,7 +32,7 @@ SearchController& AddSearch(SceneObject& screen) {
   return search;
 }
 
-// On a lying phone the keyboard leaves room for the found ones only when the search stands beside the title.
+// In landscape, the search field is beside the title. Otherwise the keyboard would leave no space for the results.
 void ArrangeSearch(RectTransform& field, RectTransform& list) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   const float top = isPortrait ? TOUCH_SIZE : 0;
@@ -72,8 +72,8 @@ void BuildManyCompaniesMenu(SceneObject& root) { BuildMenu(root, true); }
 
 Ref<CompanySelectionMenuController> CompanySelectionMenuFactory::CreateMenu(
     bool allowsToAddCompany, bool isClosable, const Ref<CompanyLogoProvider>& companyLogoProvider) {
-  const bool areMany = SingletonOf<CompaniesManager>().DeviceCompanies().size() >= COMPANIES_LIMIT;
-  const auto object = Instantiate(areMany ? &BuildManyCompaniesMenu : &BuildFewCompaniesMenu, "CompanyMenu");
+  const bool hasSearch = SingletonOf<CompaniesManager>().DeviceCompanies().size() >= COMPANIES_LIMIT;
+  const auto object = Instantiate(hasSearch ? &BuildManyCompaniesMenu : &BuildFewCompaniesMenu, "CompanyMenu");
   AddToRoot(*object);
   auto* menu = object->Get<CompanySelectionMenuController>();
   try {

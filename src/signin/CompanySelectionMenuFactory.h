@@ -1,4 +1,4 @@
-// Makes the company menu: a plain one for a few companies, one with a search box for many.
+// Creates the company menu. For many companies, it has a search field.
 #pragma once
 
 #include "CompanySelectionMenuController.h"
@@ -7,9 +7,9 @@ namespace plom {
 
 class CompanySelectionMenuFactory {
  public:
-  static constexpr std::size_t COMPANIES_LIMIT = 5;  // from here on they are many
+  static constexpr std::size_t COMPANIES_LIMIT = 5;  // from this number on, the menu has a search field
 
-  // Below the scene's root. std::runtime_error, and no menu, when the device has no companies.
+  // Creates the menu below the scene's root. Throws std::runtime_error if the device has no companies.
   static Ref<CompanySelectionMenuController> CreateMenu(bool allowsToAddCompany, bool isClosable,
                                                         const Ref<CompanyLogoProvider>& companyLogoProvider);
 };

@@ -24,7 +24,7 @@ std::string_view SchemeOf(std::string_view link) {
   };
   if (scheme.size() == link.size() || scheme.empty() || !isLetter(scheme.front()) ||
       !std::all_of(scheme.begin(), scheme.end(), isAllowed))
-    throw std::invalid_argument("The deep link is no absolute address.");
+    throw std::invalid_argument("The deep link is not an absolute URL.");
   return scheme;
 }
 
@@ -56,7 +56,7 @@ void DeepLinkReceiver::OnFirstFrame() {
 }
 
 void DeepLinkReceiver::OnDeeplink(const std::string& deeplink) {
-  _log->LogInfo("onDeeplink");  // the link may hold a token
+  _log->LogInfo("onDeeplink");  // without the link, which may contain a token
   try {
     const std::string_view scheme = SchemeOf(deeplink);
     if (EqualsIgnoreCase(scheme, PLOM_INTERNAL_SCHEME)) {

@@ -1,4 +1,4 @@
-// Takes every link that opens or reaches the application and sorts it: sign-in links and answers of GNSS receivers.
+// Receives all links that open the application: sign-in links and messages of GNSS receivers.
 #pragma once
 
 #include "Component.h"
@@ -7,20 +7,20 @@
 
 namespace plom {
 
-// The link that started the application arrives in this component's first frame.
+// In its first frame, this component handles the link that started the application.
 class DeepLinkReceiver : public Component {
  public:
   DeepLinkReceiver();
 
   Event<const SignInTokenData&> SignInTriggered;
-  Event<const std::string&> GnssDirectMessageReceived;  // the whole link
+  Event<const std::string&> GnssDirectMessageReceived;  // the complete link
 
-  // Sign-in links are remembered, too, for an entry flow that does not listen yet.
-  std::vector<SignInTokenData> GetLatestSignInTriggeredEvents();  // oldest first; forgets them
+  // Sign-in links are also stored, because EntryManager may not be listening yet.
+  std::vector<SignInTokenData> GetLatestSignInTriggeredEvents();  // the oldest first; also deletes them here
   bool HasUnprocessedSignInTriggeredEvents() const { return !_signInRequestedOldEvents.empty(); }
   void ClearUnprocessedSignInTriggeredEvents() { _signInRequestedOldEvents.clear(); }
   std::optional<SignInTokenData> NewestPendingSignIn() const;
-  void Forget(const SignInTokenData& used);  // and those before it
+  void Forget(const SignInTokenData& used);  // removes this link and all older ones
 
   void OnDeeplink(const std::string& deeplink);
 
@@ -34,7 +34,8 @@ class DeepLinkReceiver : public Component {
   LogPtr _log;
 };
 
-// A value of a link's query as a form encodes it; the key in any case, several values joined by ",". Empty for none.
+// Returns a value from a link's query, decoded like a form. The key is not case-sensitive. Several values are joined by
+// ",". Empty if there is no value.
 std::string GetDeeplinkValueByKey(std::string_view deeplink, std::string_view key);
 
 }  // namespace plom

@@ -11,7 +11,7 @@ namespace plom {
 namespace {
 
 constexpr const char* ENCRYPTION_KEY_NAME = "secure-storage";
-constexpr std::string_view FORMAT_MARK("PLOM\x01", 5);  // then the nonce, then what is encrypted
+constexpr std::string_view FORMAT_MARK("PLOM\x01", 5);  // followed by the nonce and the encrypted document
 constexpr std::size_t NONCE_SIZE = crypto_aead_xchacha20poly1305_ietf_NPUBBYTES;
 constexpr std::size_t TAG_SIZE = crypto_aead_xchacha20poly1305_ietf_ABYTES;
 constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
@@ -38,8 +38,8 @@ std::string ToXml(std::string_view text) {
   return document + "</string>\n";
 }
 
-// What stands between "&" and ";".
-std::string Entity(std::string_view name) {
+// Decodes an XML entity, for example "amp" or "#38".
+std::string DecodeEntity(std::string_view name) {
   if (name == "amp") return "&";
   if (name == "lt") return "<";
   if (name == "gt") return ">";
@@ -53,7 +53,7 @@ std::string Entity(std::string_view name) {
   return FromCodePoints(std::u32string(1, static_cast<char32_t>(code)));
 }
 
-// The text in the root element, which must be <string>.
+// Returns the text of the root element, which must be <string>.
 std::string FromXml(std::string_view document) {
   std::size_t root = document.find('<');
   while (root != std::string_view::npos && (document.substr(root + 1, 1) == "?" || document.substr(root + 1, 1) == "!"))
@@ -74,7 +74,7 @@ std::string FromXml(std::string_view document) {
       continue;
     }
     const std::size_t close = std::min(document.find(';', i), end);
-    text += Entity(document.substr(i + 1, close - i - 1));
+    text += DecodeEntity(document.substr(i + 1, close - i - 1));
     i = close;
   }
   return text;
@@ -99,7 +99,7 @@ std::optional<std::string> EncryptedXmlSerializer::Load(const std::string& key) 
       return {};
     }
     const std::string content = ReadFile(path);
-    // Earlier versions wrote the document itself.
+    // Earlier versions did not encrypt the document.
     const bool isPlain = content.starts_with('<') || content.starts_with(BYTE_ORDER_MARK);
     return FromXml(isPlain ? content : Decrypt(key, content));
   } catch (const std::exception& error) {
@@ -119,7 +119,7 @@ std::filesystem::path EncryptedXmlSerializer::GetFilePath(const std::string& key
   return _folder / name;
 }
 
-// The key's name is authenticated too, so that a file put in place of another is noticed.
+// The key's name is authenticated, too. If a file is replaced by that of another key, it cannot be decrypted.
 std::string EncryptedXmlSerializer::Encrypt(const std::string& key, const std::string& document) const {
   const std::string secret = _keyStore->Key(ENCRYPTION_KEY_NAME);
   std::string nonce(NONCE_SIZE, '\0');

@@ -1,4 +1,4 @@
-// Keeps small secret texts across restarts: one file for each, encrypted with a key of the phone's key store.
+// Stores small secret texts on the phone. Each has its own file, encrypted with a key from the phone's key store.
 #pragma once
 
 #include <filesystem>
@@ -15,13 +15,13 @@ class EncryptedXmlSerializer {
  public:
   EncryptedXmlSerializer(std::filesystem::path folder, std::shared_ptr<IKeyStore> keyStore);
 
-  // Throws when the key store or the file cannot be used.
+  // Throws if the key store or the file cannot be used.
   void Save(const std::string& key, std::string_view value) const;
-  // None when nothing is stored, and when what is stored cannot be read: the log tells why.
+  // Returns std::nullopt if nothing is stored, or if the file cannot be read. The log has the reason.
   std::optional<std::string> Load(const std::string& key) const;
   void Remove(const std::string& key) const;
 
-  // A key that would lead out of the folder is an std::invalid_argument.
+  // Throws std::invalid_argument if the key contains a path.
   std::filesystem::path GetFilePath(const std::string& key) const;
 
  private:

@@ -22,16 +22,16 @@ constexpr char QR_CODE_RESULT_SPLIT_SYMBOL = '|';
 constexpr const char* REQUEST_FAILED = "SystemMessages/did_not_work";
 constexpr double QR_CODE_RETRY_SECONDS = 3;
 
-// "token|company|team"; what follows is ignored.
+// Parses "token|company|team". Ignores all further parts.
 SignInTokenData ReadQrCode(const std::string& text) {
   const std::vector<std::string> parts = Split(text, QR_CODE_RESULT_SPLIT_SYMBOL);
-  if (parts.size() < 3) throw std::runtime_error("The code is no sign-in code.");
+  if (parts.size() < 3) throw std::runtime_error("This is not a sign-in code.");
   return {parts[0], parts[1], parts[2], SignInTokenType::OneTimeToken};
 }
 
 using Team = std::pair<std::string, std::string>;  // the slugs of the company and the team
 
-// Unless there are several, or none. A company without teams offers nothing to choose.
+// Returns the identity's only team. Empty if there are several teams or none.
 std::optional<Team> OnlyTeamOf(const IdentityViewModel& identity) {
   std::set<Team> teams;
   for (const std::string& company : identity.CompaniesSlugs)
@@ -59,20 +59,20 @@ void EntryManager::InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<
 }
 
 void EntryManager::OnFirstFrame() {
-  if (_isOver) return;
+  if (_hasEnded) return;
   _log->LogInfo("Start.");
   _identityManager = &SingletonOf<IdentityManager>();
   _companiesManager = &SingletonOf<CompaniesManager>();
-  ExecutionContext::Instance().TryGetProperty("ActiveCompany", _companyBefore);
+  ExecutionContext::Instance().TryGetProperty("ActiveCompany", _previousCompany);
   _loader = &SceneObject::Create("SignInLoader")->Add<LoaderController>();
   _loader->WithTimoutNotification = true;  // it stays as long as work goes on
   _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::CompanyActivated);
   if (_task == TaskType::AddingCompany) _identityManager->BeginTransaction();
-  Describe();
+  BuildStateMachine();
   StartRoutine(_fsm.StartFsm());
 }
 
-void EntryManager::Describe() {
+void EntryManager::BuildStateMachine() {
   using enum EntryState;
   using Event = EntryEvent;
   _fsm.CreateState(TokenRefreshing).Enter(&EntryManager::RefreshToken);
@@ -85,7 +85,7 @@ void EntryManager::Describe() {
       .Exit(&EntryManager::StopCompanySelection);
   _fsm.CreateState(End);
 
-  constexpr std::nullopt_t STAYS = std::nullopt;
+  constexpr std::nullopt_t SAME_STATE = std::nullopt;
   const struct {
     EntryState From;
     Event On;
@@ -96,9 +96,9 @@ void EntryManager::Describe() {
            {TokenRefreshing, Event::RefreshAccessTokenFailed, SignIn},
            {TokenRefreshing, Event::RefreshTokenSkipped, SignIn},
 
-           {SignInByDeeplink, Event::DeepLinkTriggered, STAYS, &EntryManager::SignInByToken},
+           {SignInByDeeplink, Event::DeepLinkTriggered, SAME_STATE, &EntryManager::SignInByToken},
            {SignInByDeeplink, Event::SignedIn, CompanySelection},
-           {SignInByDeeplink, Event::SignInFailed, CompanySelection},  // as who he was
+           {SignInByDeeplink, Event::SignInFailed, CompanySelection},  // with the stored identity
            {SignInByDeeplink, Event::SignInSkipped, CompanySelection},
            {SignInByDeeplink, Event::SignedInBySharedLink, CompanySelection},
            {SignInByDeeplink, Event::SignBySharedLinkFailed, CompanySelection},
@@ -107,21 +107,21 @@ void EntryManager::Describe() {
            {SignIn, Event::AccessTokenRefreshed, CompanySelection},
            {SignIn, Event::SignedIn, CompanySelection},
            {SignIn, Event::SignedInBySharedLink, CompanySelection},
-           {SignIn, Event::QrCodeDetected, STAYS, &EntryManager::SignInByToken},
-           {SignIn, Event::DeepLinkTriggered, STAYS, &EntryManager::SignInByToken},
-           {SignIn, Event::DebugSignInTriggered, STAYS, &EntryManager::SignInByDeviceId},
+           {SignIn, Event::QrCodeDetected, SAME_STATE, &EntryManager::SignInByToken},
+           {SignIn, Event::DeepLinkTriggered, SAME_STATE, &EntryManager::SignInByToken},
+           {SignIn, Event::DebugSignInTriggered, SAME_STATE, &EntryManager::SignInByDeviceId},
            {SignIn, Event::SignInCanceled, End, &EntryManager::NotifySignInCanceled},
-           {SignIn, Event::SignInFailed, STAYS, &EntryManager::TryAgain},
-           {SignIn, Event::SignBySharedLinkFailed, STAYS, &EntryManager::TryAgain},
-           {SignIn, Event::RefreshAccessTokenFailed, STAYS, &EntryManager::TryAgainLater},
+           {SignIn, Event::SignInFailed, SAME_STATE, &EntryManager::RetryNow},
+           {SignIn, Event::SignBySharedLinkFailed, SAME_STATE, &EntryManager::RetryNow},
+           {SignIn, Event::RefreshAccessTokenFailed, SAME_STATE, &EntryManager::RetryLater},
 
            {CompanySelection, Event::CompanySelected, End, &EntryManager::NotifyCompanySelected},
            {CompanySelection, Event::SignInCanceled, End, &EntryManager::NotifySignInCanceled},
            {CompanySelection, Event::DeepLinkTriggered, SignIn, &EntryManager::SignInByToken},
            {CompanySelection, Event::QrCodeDetected, SignIn, &EntryManager::SignInByToken},
-           {CompanySelection, Event::RefreshAccessTokenFailed, SignIn, &EntryManager::TryAgain},
-           {CompanySelection, Event::SignInFailed, STAYS},
-           {CompanySelection, Event::SignBySharedLinkFailed, STAYS}};
+           {CompanySelection, Event::RefreshAccessTokenFailed, SignIn, &EntryManager::RetryNow},
+           {CompanySelection, Event::SignInFailed, SAME_STATE},
+           {CompanySelection, Event::SignBySharedLinkFailed, SAME_STATE}};
   for (const auto& [from, on, to, action] : rows)
     _fsm.AddTransition(from, on, to, action ? decltype(_fsm)::Action(action) : nullptr);
 }
@@ -132,35 +132,36 @@ void EntryManager::OnDestroyed() {
 }
 
 void EntryManager::ReloadCompanies() {
-  if (!_isOver) _fsm.TriggerEvent(EntryEvent::RefreshAccessTokenFailed);
+  if (!_hasEnded) _fsm.TriggerEvent(EntryEvent::RefreshAccessTokenFailed);
 }
 
 void EntryManager::CancelAddingCompany() {
-  if (_isOver || _task == TaskType::SignIn) return;
+  if (_hasEnded || _task == TaskType::SignIn) return;
   End();
   _fsm.TriggerEvent(EntryEvent::SignInCanceled);
 }
 
-// At once: nothing that is under way may lead anywhere before the machine has heard of the end.
+// Stops everything at once: the state machine handles the final event later, and a running attempt must not continue
+// until then.
 void EntryManager::End() {
-  if (std::exchange(_isOver, true)) return;
-  _trying.Stop();
+  if (std::exchange(_hasEnded, true)) return;
+  _currentAttempt.Stop();
   StopListeningToLinks();
   HideSignInScreen();
-  ShowWorking(false);
+  ShowProgress(false);
   CloseCompaniesMenuRequested.Invoke();
   if (_identityManager) _identityManager->RollBackTransaction();
 }
 
 void EntryManager::CompanyActivated() {
-  if (_isOver) return;
+  if (_hasEnded) return;
   End();
   _fsm.TriggerEvent(EntryEvent::CompanySelected);
 }
 
 void EntryManager::NotifyCompanySelected() {
   _log->LogInfo("Notify about selected company.");
-  TellWhereTheUserIs();
+  ShowActiveTeam();
   CompanySelected.Invoke();
 }
 
@@ -169,21 +170,22 @@ void EntryManager::NotifySignInCanceled() {
   SignInCanceled.Invoke();
 }
 
-// What the user records from now on goes there. Any page may hold a link, or the office has moved him: that is said in
-// words. At a start the names are enough for whoever has taken another team's phone.
-void EntryManager::TellWhereTheUserIs() const {
+// Shows which team is active now, because new records of the user go there. The message is a sentence after a sign-in
+// by link or code, after adding a company, or if the team has changed. At the application's start, it only has the
+// names.
+void EntryManager::ShowActiveTeam() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const bool isElsewhere =
-      _companyBefore && (_companyBefore->Id != company->Id || _companyBefore->TeamSlug != company->TeamSlug);
-  const bool isNews = _task == TaskType::AddingCompany || HasSignedInByToken() || isElsewhere;
-  if (!isNews && _companyBefore) return;
+  const bool hasTeamChanged =
+      _previousCompany && (_previousCompany->Id != company->Id || _previousCompany->TeamSlug != company->TeamSlug);
+  const bool isSentence = _task == TaskType::AddingCompany || HasSignedInByToken() || hasTeamChanged;
+  if (!isSentence && _previousCompany) return;
   const bool hasTeam = company->TeamSlug != CompanyButtonController::DEFAULT_TEAM_SLUG;
   const std::string names = hasTeam ? company->Name + ", " + company->TeamName : company->Name;
   SingletonOf<NotificationManager>().ShowNotification(
-      NotificationType::Info, isNews ? Format(Localise("CompanySelection/now_active"), names) : names);
+      NotificationType::Info, isSentence ? Format(Localise("CompanySelection/now_active"), names) : names);
 }
 
-// ---- whoever is known already ----
+// ---- sign-in by the stored token ----
 
 Routine EntryManager::RefreshToken() {
   _log->LogInfo("Refresh access token.");
@@ -197,11 +199,11 @@ Routine EntryManager::RefreshToken() {
     _fsm.TriggerEvent(EntryEvent::RefreshTokenIsnotFound);
     co_return;
   }
-  _signedInBy.emplace();
-  ShowWorking(true);
-  const auto renewing = AsTask(Renew());
-  co_yield renewing.Run();
-  _fsm.TriggerEvent(renewing.Result() ? EntryEvent::AccessTokenRefreshed : EntryEvent::RefreshAccessTokenFailed);
+  _signInSource.emplace();
+  ShowProgress(true);
+  const auto refreshing = AsTask(RefreshSignIn());
+  co_yield refreshing.Run();
+  _fsm.TriggerEvent(refreshing.Result() ? EntryEvent::AccessTokenRefreshed : EntryEvent::RefreshAccessTokenFailed);
 }
 
 Routine EntryManager::WaitForNetwork() {
@@ -214,8 +216,9 @@ Routine EntryManager::WaitForNetwork() {
   notifications.HideNotification(notice);
 }
 
-// Yields whether the user is let in. A guest whose link has ended is again whom the phone remembers.
-RoutineOf<bool> EntryManager::Renew() {
+// Refreshes the access token and loads the companies. Yields true if there are companies. If a guest's shared link has
+// expired, tries the refresh token that is stored on the phone.
+RoutineOf<bool> EntryManager::RefreshSignIn() {
   const std::string token = _identityManager->GetDeviceRefreshToken();
   const auto refreshing = AsTask(_identityManager->AccessTokenRefresh(token));
   co_yield refreshing.Run();
@@ -227,22 +230,22 @@ RoutineOf<bool> EntryManager::Renew() {
   }
   if (RequiresNewSignIn(refreshing.Exception())) {
     _log->LogInfo("Can't refresh access token, sign in is required.");
-    _identityManager->Forget();
+    _identityManager->ClearIdentity();
     _signInTokenData = {};
-    const std::string remembered = _identityManager->GetDeviceRefreshToken();
-    if (_task == TaskType::SignIn && !remembered.empty() && remembered != token) {
-      _signedInBy.emplace();
-      const auto renewing = AsTask(Renew());
-      co_yield renewing.Run();
-      co_yield renewing.Result();
+    const std::string storedToken = _identityManager->GetDeviceRefreshToken();
+    if (_task == TaskType::SignIn && !storedToken.empty() && storedToken != token) {
+      _signInSource.emplace();
+      const auto retrying = AsTask(RefreshSignIn());
+      co_yield retrying.Run();
+      co_yield retrying.Result();
       co_return;
     }
-    _signedInBy.reset();
+    _signInSource.reset();
   }
   co_yield false;
 }
 
-// An identity is of use once there is a company that it may work for.
+// Yields true if the identity has companies. Without them, the user cannot work.
 RoutineOf<bool> EntryManager::LoadCompanies() {
   const auto loading = AsTask(_identityManager->LoadDeviceCompanies());
   co_yield loading.Run();
@@ -250,50 +253,51 @@ RoutineOf<bool> EntryManager::LoadCompanies() {
   co_yield !loading.IsFaulted() && !_companiesManager->DeviceCompanies().empty();
 }
 
-void EntryManager::TryAgain() {
-  _trying.Stop();
-  _trying = StartRoutine(KeepTrying(0));
+void EntryManager::RetryNow() {
+  _currentAttempt.Stop();
+  _currentAttempt = StartRoutine(RetryRefresh(0));
 }
 
-void EntryManager::TryAgainLater() { _trying = StartRoutine(KeepTrying(RetryPause::SIGN_IN_SECONDS)); }
+void EntryManager::RetryLater() { _currentAttempt = StartRoutine(RetryRefresh(RetryPause::SIGN_IN_SECONDS)); }
 
-// Nobody should need a new code because the service is down for a moment, or has no companies yet.
-Routine EntryManager::KeepTrying(double firstPauseSeconds) {
-  ShowWorking(_signedInBy && firstPauseSeconds == 0);
+// Repeats the refresh until it succeeds or the service refuses the token. The user should not need a new code because
+// the service is down for a moment, or has no companies yet.
+Routine EntryManager::RetryRefresh(double firstPauseSeconds) {
+  ShowProgress(_signInSource && firstPauseSeconds == 0);
   UpdateHelpText();
-  for (double pause = firstPauseSeconds; _signedInBy; pause = RetryPause::SIGN_IN_SECONDS) {
+  for (double pause = firstPauseSeconds; _signInSource; pause = RetryPause::SIGN_IN_SECONDS) {
     co_yield Seconds{pause};
-    const auto renewing = AsTask(Renew());
-    co_yield renewing.Run();
-    if (renewing.Result()) {
+    const auto refreshing = AsTask(RefreshSignIn());
+    co_yield refreshing.Run();
+    if (refreshing.Result()) {
       _fsm.TriggerEvent(EntryEvent::AccessTokenRefreshed);
       co_return;
     }
-    ShowWorking(false);
+    ShowProgress(false);
     UpdateHelpText();
   }
 }
 
 // ---- links and codes ----
 
-// Those that came before are used now. One that comes when the pass is over waits for the next.
+// Links that arrived earlier are used at once. Links that arrive after this process are stored for the next one.
 void EntryManager::StartListeningToLinks() {
   _log->LogInfo("Start listen deep links.");
-  _links = _adapter->OnSignInByTokenRequested([this](const SignInTokenData& token) {
+  _linkSubscription = _adapter->OnSignInByTokenRequested([this](const SignInTokenData& token) {
     _adapter->ClearUnprocessedSignInTriggeredEvents();
-    Use(token, EntryEvent::DeepLinkTriggered);
+    HandleToken(token, EntryEvent::DeepLinkTriggered);
   });
 }
 
 void EntryManager::StopListeningToLinks() {
-  if (!_links) return;
+  if (!_linkSubscription) return;
   _log->LogInfo("Stop listen deep links.");
-  _links = nullptr;
+  _linkSubscription = nullptr;
 }
 
-// From now on the newest token alone counts. What is in use already changes nothing: it would be refused the second
-// time.
-void EntryManager::Use(const SignInTokenData& token, EntryEvent news) {
+// Uses only the newest token: it stops the current attempt. If it is already in use, nothing changes, because the
+// service would refuse it the second time.
+void EntryManager::HandleToken(const SignInTokenData& token, EntryEvent event) {
   if (!token.IsValid()) {
     const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
     _log->LogError(isSharedLink ? "Invalid shared link data" : "Token data isn't valid");
@@ -304,39 +308,39 @@ void EntryManager::Use(const SignInTokenData& token, EntryEvent news) {
   }
   if (token == _signInTokenData) return;
   _signInTokenData = token;
-  _isTokenNew = true;
-  _trying.Stop();
+  _isTokenUnused = true;
+  _currentAttempt.Stop();
   CloseCompaniesMenuRequested.Invoke();
-  _fsm.TriggerEvent(news);
+  _fsm.TriggerEvent(event);
 }
 
 void EntryManager::SignInByToken() {
-  if (!std::exchange(_isTokenNew, false)) return;
+  if (!std::exchange(_isTokenUnused, false)) return;
   const SignInTokenData& token = _signInTokenData;
   const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
   _log->LogInfo(isSharedLink ? "Sign in by shared link." : "Sign in.");
-  Try(token, isSharedLink ? _identityManager->SignInBySharedLink(token.Data)
-                          : _identityManager->SignIn(token.Data, token.CompanySlug));
+  StartAttempt(token, isSharedLink ? _identityManager->SignInBySharedLink(token.Data)
+                                   : _identityManager->SignIn(token.Data, token.CompanySlug));
 }
 
 void EntryManager::SignInByDeviceId() {
   _log->LogInfo("Sign in by device id.");
-  Try({}, _identityManager->SignInByDeviceId());
+  StartAttempt({}, _identityManager->SignInByDeviceId());
 }
 
-void EntryManager::Try(const SignInTokenData& token, RoutineOf<IdentityPtr> request) {
-  if (_isOver) return;
-  _trying.Stop();
-  ShowWorking(true);
-  _trying = StartRoutine(GetIn(token, std::move(request)));
+void EntryManager::StartAttempt(const SignInTokenData& token, RoutineOf<IdentityPtr> request) {
+  if (_hasEnded) return;
+  _currentAttempt.Stop();
+  ShowProgress(true);
+  _currentAttempt = StartRoutine(SignInAndLoadCompanies(token, std::move(request)));
 }
 
-Routine EntryManager::GetIn(SignInTokenData token, RoutineOf<IdentityPtr> request) {
+Routine EntryManager::SignInAndLoadCompanies(SignInTokenData token, RoutineOf<IdentityPtr> request) {
   const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
   const auto signingIn = AsTask(std::move(request));
   co_yield signingIn.Run();
   if (!signingIn.IsFaulted()) {
-    _signedInBy = token;
+    _signInSource = token;
     const auto loading = AsTask(LoadCompanies());
     co_yield loading.Run();
     const EntryEvent signedIn = isSharedLink ? EntryEvent::SignedInBySharedLink : EntryEvent::SignedIn;
@@ -346,7 +350,7 @@ Routine EntryManager::GetIn(SignInTokenData token, RoutineOf<IdentityPtr> reques
   _log->LogException(signingIn.Exception());
   _signInTokenData = {};
   const bool isRefused = IsRefused(signingIn.Exception());
-  if (!isRefused) _passedOverCodes->clear();
+  if (!isRefused) _ignoredCodes->clear();
   if (token.IsValid()) NotifyUser(NotificationType::Warning, isRefused ? RefusalTermOf(token) : REQUEST_FAILED);
   _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);
 }
@@ -358,21 +362,21 @@ void EntryManager::SignInByWaitingLink() {
 // ---- the company ----
 
 void EntryManager::StartCompanySelection() {
-  if (_isOver) return;
+  if (_hasEnded) return;
   _log->LogInfo("Start company selection.");
-  ShowWorking(true);
-  if (!_isTokenNew) _trying = StartRoutine(OpenCompany());
+  ShowProgress(true);
+  if (!_isTokenUnused) _currentAttempt = StartRoutine(OpenCompany());
   StartListeningToLinks();
 }
 
 void EntryManager::StopCompanySelection() {
   _log->LogInfo("Stop company selection.");
-  _trying.Stop();
+  _currentAttempt.Stop();
   StopListeningToLinks();
   CloseCompaniesMenuRequested.Invoke();
 }
 
-// The only team, or the one that the token names; else the user chooses.
+// Opens the only team, or the team that the token names. If this is not possible, the user chooses in the company menu.
 Routine EntryManager::OpenCompany() {
   if (const auto team = TeamToOpen()) {
     const auto lock =
@@ -383,7 +387,7 @@ Routine EntryManager::OpenCompany() {
     WriteLog(LogKind::Error, Format("Unable to set active company to {0}/{1}. {2}", team->first, team->second,
                                     MessageOf(updating.Exception())));
   }
-  ShowWorking(false);
+  ShowProgress(false);
   CompanyMenuRequested.Invoke(false, _task == TaskType::AddingCompany);
 }
 
@@ -391,27 +395,27 @@ std::optional<std::pair<std::string, std::string>> EntryManager::TeamToOpen() co
   const IdentityPtr identity = _identityManager->Identity();
   if (_identityManager->GetDeviceRole() == DeviceRole::Device)
     if (const auto team = OnlyTeamOf(*identity)) return team;
-  if (!_signedInBy->IsValid() || IdentityManager::IsSignInTokenForSuperdevice(_signedInBy->CompanySlug)) return {};
+  if (!_signInSource->IsValid() || IdentityManager::IsSignInTokenForSuperdevice(_signInSource->CompanySlug)) return {};
   for (const std::string& company : identity->CompaniesSlugs) {
     const auto* teams = FindIn(identity->TeamSlugsPerCompany, company);
     _log->LogInfo(teams ? company + " ||| " + Join(*teams, ",") : company);
   }
-  return std::pair(_signedInBy->CompanySlug, _signedInBy->TeamSlug);
+  return std::pair(_signInSource->CompanySlug, _signInSource->TeamSlug);
 }
 
 // ---- the sign-in screen ----
 
 void EntryManager::EnterSignIn() {
-  if (_isOver) return;
+  if (_hasEnded) return;
   ShowSignInScreen();
-  TryAgainLater();
+  RetryLater();
   StartListeningToLinks();
 }
 
 void EntryManager::ExitSignIn() {
   HideSignInScreen();
   StopListeningToLinks();
-  _trying.Stop();
+  _currentAttempt.Stop();
 }
 
 void EntryManager::ShowSignInScreen() {
@@ -420,9 +424,10 @@ void EntryManager::ShowSignInScreen() {
   _signInMenu->InitData(_task == TaskType::AddingCompany);
   _signInMenu->CloseSignInRequested.AddListener(this, &EntryManager::CancelAddingCompany);
   _log->LogInfo("Start read qr code.");
-  _qrReading = StartRoutine(ReadQrCodes(this));
+  _qrCodeRoutine = StartRoutine(ReadQrCodes(this));
   _log->LogInfo("Start listen debug sign in.");
-  _debugSignIn = _adapter->OnSignInByDeviceIdRequested([this] { _fsm.TriggerEvent(EntryEvent::DebugSignInTriggered); });
+  _debugSignInSubscription =
+      _adapter->OnSignInByDeviceIdRequested([this] { _fsm.TriggerEvent(EntryEvent::DebugSignInTriggered); });
 }
 
 void EntryManager::HideSignInScreen() {
@@ -430,28 +435,28 @@ void EntryManager::HideSignInScreen() {
   _log->LogInfo("Hide sign in menu.");
   CloseScreen(_signInMenu);
   _log->LogInfo("Stop read qr code.");
-  _qrReading.Stop();
+  _qrCodeRoutine.Stop();
   if (_qrCodeDetector) _qrCodeDetector->CancelQrCodeScanning();
   _log->LogInfo("Stop listen debug sign in.");
-  _debugSignIn = nullptr;
+  _debugSignInSubscription = nullptr;
 }
 
 void EntryManager::UpdateHelpText() const {
-  if (_signInMenu) _signInMenu->UpdateHelpText(_signedInBy.has_value());
+  if (_signInMenu) _signInMenu->UpdateHelpText(_signInSource.has_value());
 }
 
-// One code after the other, also while one is being used. None counts twice, unless the service could not tell what it
-// thinks of it.
+// Reads one QR code after the other, even during a sign-in attempt. Each code is used only once, unless a request has
+// failed without a refusal.
 Routine EntryManager::ReadQrCodes(EntryManager* entry) {
   while (true) {
     entry->_log->LogInfo("Read qr code.");
-    const auto scanning = AsTask(entry->_qrCodeDetector->ScanQrCodeWithRetry(entry->_passedOverCodes));
+    const auto scanning = AsTask(entry->_qrCodeDetector->ScanQrCodeWithRetry(entry->_ignoredCodes));
     co_yield scanning.Run();
     const std::string text = scanning.Result();
     if (text.empty()) co_return;
-    entry->_passedOverCodes->insert(text);
+    entry->_ignoredCodes->insert(text);
     try {
-      entry->Use(ReadQrCode(text), EntryEvent::QrCodeDetected);
+      entry->HandleToken(ReadQrCode(text), EntryEvent::QrCodeDetected);
     } catch (...) {
       entry->_log->LogInfo("Retry qr code read.");
       entry->_log->LogException(std::current_exception());
@@ -460,7 +465,7 @@ Routine EntryManager::ReadQrCodes(EntryManager* entry) {
   }
 }
 
-void EntryManager::ShowWorking(bool isWorking) {
+void EntryManager::ShowProgress(bool isWorking) {
   if (!_loader) return;
   if (!isWorking)
     _loader->ResetLoaderAfterTimeout();

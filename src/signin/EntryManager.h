@@ -1,13 +1,13 @@
-// One pass from the stored token, a code or a link to the active company.
+// Runs one sign-in process: from the stored token, a QR code or a link to the active company.
 //
 //   auto& entry = Object().Add<EntryManager>();
 //   entry.InitData(qrCodeDetector, adapter, EntryManager::TaskType::SignIn);
 //   entry.CompanySelected.AddListener(this, …);  // and the other three events
 //
-// It starts by itself in its first frame; its owner destroys it when the pass is over.
+// It starts automatically in its first frame. Its owner destroys it when the process has ended.
 //
-// Each try to get in is a routine of its own, from the token to the companies: a row of the machine starts it, an event
-// ends it, and a newer one takes its place wherever it is.
+// Each sign-in attempt is one routine, from the token to the loaded companies. A transition of the state machine starts
+// it, and it ends with an event. A newer attempt stops the current one.
 #pragma once
 
 #include "IExternalSignInRequestAdapter.h"
@@ -25,7 +25,7 @@ PLOM_DESCRIBE_ENUM(EntryState, TokenRefreshing, SignInByDeeplink, SignIn, Compan
 enum class EntryEvent {
   AccessTokenRefreshed,
   RefreshTokenIsnotFound,
-  RefreshAccessTokenFailed,  // refused, or the service that knows the user lets him in later
+  RefreshAccessTokenFailed,  // the token was refused, or a retry may succeed later
   RefreshTokenSkipped,
   SignedIn,
   SignInCanceled,
@@ -45,48 +45,48 @@ PLOM_DESCRIBE_ENUM(EntryEvent, AccessTokenRefreshed, RefreshTokenIsnotFound, Ref
 
 class EntryManager : public Component {
  public:
-  // Adding a company skips the stored token, and the user can give it up: then he is who he was before.
+  // AddingCompany does not use the stored token. The user can cancel it, and then keeps the previous identity.
   enum class TaskType { SignIn, AddingCompany };
 
   EntryManager();
 
-  Event<> CompanySelected;                 // there is an active company
-  Event<> SignInCanceled;                  // the user has given up
-  Event<bool, bool> CompanyMenuRequested;  // allows adding a company, closable
+  Event<> CompanySelected;                 // a company is active now
+  Event<> SignInCanceled;                  // the user has cancelled adding a company
+  Event<bool, bool> CompanyMenuRequested;  // can companies be added, can the menu be closed
   Event<> CloseCompaniesMenuRequested;
 
-  // Whether somebody has come in by a code or a link, in this pass.
-  bool HasSignedInByToken() const { return _signedInBy && _signedInBy->IsValid(); }
-  static const char* RefusalTermOf(const SignInTokenData& token);  // the term that tells the user
+  // True if the user has signed in by a code or a link during this process.
+  bool HasSignedInByToken() const { return _signInSource && _signInSource->IsValid(); }
+  static const char* RefusalTermOf(const SignInTokenData& token);  // text for the user, by its localisation key
 
-  // Right after adding the component. A missing detector or adapter is an std::invalid_argument.
+  // Call it right after adding the component. Throws std::invalid_argument if the detector or the adapter is null.
   void InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
                 TaskType task);
-  void ReloadCompanies();      // anew, as one that was offered has refused the user
-  void CancelAddingCompany();  // by the cross of the sign-in screen or of the company menu
-  void End();                  // the owner wants no more of it; a company that has not been chosen yet will not be
+  void ReloadCompanies();      // call it when the service has refused access to a company in the menu
+  void CancelAddingCompany();  // called by the close button of the sign-in screen or of the company menu
+  void End();                  // ends the process; no company is selected after this call
 
   void OnFirstFrame() override;
   void OnDestroyed() override;
 
  private:
-  void Describe();
+  void BuildStateMachine();
 
   Routine RefreshToken();
   static Routine WaitForNetwork();
-  RoutineOf<bool> Renew();
+  RoutineOf<bool> RefreshSignIn();
   RoutineOf<bool> LoadCompanies();
-  void TryAgain();
-  void TryAgainLater();
-  Routine KeepTrying(double firstPauseSeconds);
+  void RetryNow();
+  void RetryLater();
+  Routine RetryRefresh(double firstPauseSeconds);
 
   void StartListeningToLinks();
   void StopListeningToLinks();
-  void Use(const SignInTokenData& token, EntryEvent news);
+  void HandleToken(const SignInTokenData& token, EntryEvent event);
   void SignInByToken();
   void SignInByDeviceId();
-  void Try(const SignInTokenData& token, RoutineOf<IdentityPtr> request);
-  Routine GetIn(SignInTokenData token, RoutineOf<IdentityPtr> request);
+  void StartAttempt(const SignInTokenData& token, RoutineOf<IdentityPtr> request);
+  Routine SignInAndLoadCompanies(SignInTokenData token, RoutineOf<IdentityPtr> request);
 
   void SignInByWaitingLink();
   void EnterSignIn();
@@ -99,13 +99,13 @@ class EntryManager : public Component {
   void CompanyActivated();
   void NotifyCompanySelected();
   void NotifySignInCanceled();
-  void TellWhereTheUserIs() const;
+  void ShowActiveTeam() const;
 
   void ShowSignInScreen();
   void HideSignInScreen();
   void UpdateHelpText() const;
   static Routine ReadQrCodes(EntryManager* entry);
-  void ShowWorking(bool isWorking);
+  void ShowProgress(bool isWorking);
 
   TransitionTableFsm<EntryEvent, EntryState, EntryManager> _fsm;
   TaskType _task = TaskType::SignIn;
@@ -115,18 +115,20 @@ class EntryManager : public Component {
   Ref<CompaniesManager> _companiesManager;
   LogPtr _log;
 
-  RoutineHandle _trying;
-  SignInTokenData _signInTokenData;            // the newest; empty after it has failed
-  bool _isTokenNew = false;                    // and not tried yet
-  std::optional<SignInTokenData> _signedInBy;  // in this pass; without a token by the stored one or the device's id
-  const std::shared_ptr<std::set<std::string>> _passedOverCodes = std::make_shared<std::set<std::string>>();
-  bool _isOver = false;
-  CompanyPtr _companyBefore;  // none at the application's start
+  RoutineHandle _currentAttempt;
+  SignInTokenData _signInTokenData;  // the newest one; empty after it has failed
+  bool _isTokenUnused = false;       // _signInTokenData has not been used yet
+  // The token with which the user has signed in. An invalid one stands for the stored refresh token or the device ID.
+  // Empty if the user has to sign in.
+  std::optional<SignInTokenData> _signInSource;
+  const std::shared_ptr<std::set<std::string>> _ignoredCodes = std::make_shared<std::set<std::string>>();
+  bool _hasEnded = false;
+  CompanyPtr _previousCompany;  // the active company before this process; null at the application's start
 
   Ref<SignInMenuController> _signInMenu;
   Ref<LoaderController> _loader;
-  Subscription _links, _debugSignIn;
-  RoutineHandle _qrReading;
+  Subscription _linkSubscription, _debugSignInSubscription;
+  RoutineHandle _qrCodeRoutine;
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Where requests to sign in come from besides the sign-in screen: links and the debug menu.
+// Receives sign-in requests that do not come from the sign-in screen: links and the debug menu.
 #pragma once
 
 #include <functional>
@@ -12,8 +12,8 @@ class IExternalSignInRequestAdapter {
  public:
   virtual ~IExternalSignInRequestAdapter() = default;
 
-  // Listens until the token is gone. Links that arrived while nobody listened come within this call, oldest first,
-  // once.
+  // Calls the handler for each sign-in link until the subscription is destroyed. Links that arrived earlier are passed
+  // during this call, the oldest first, and only once.
   [[nodiscard]] virtual Subscription OnSignInByTokenRequested(std::function<void(const SignInTokenData&)> handler) = 0;
   virtual bool HasUnprocessedSignIn() const = 0;
   virtual void ClearUnprocessedSignInTriggeredEvents() = 0;

@@ -7,12 +7,12 @@ namespace {
 
 constexpr const char* REFRESH_TOKEN_KEY_PREFIX = "refreshToken";
 constexpr std::string_view SUPER_DEVICE_ROLE_NAME = "SuperDevice";
-constexpr std::string_view SYSTEM_ACCESS_TYPE = "system";  // the company of tokens for super devices
+constexpr std::string_view SYSTEM_ACCESS_TYPE = "system";  // company in the sign-in tokens of super devices
 constexpr std::string_view IDENTITY_PROPERTY = "IdentityData";
 
 IdentityPtr IdentityOf(const Task<IdentityPtr>& request) {
   IdentityPtr identity = request.Result();
-  if (!identity) throw std::runtime_error("The identity service answered without an identity.");
+  if (!identity) throw std::runtime_error("The response has no identity.");
   return identity;
 }
 
@@ -33,27 +33,27 @@ RoutineOf<IdentityPtr> IdentityManager::SignIn(const std::string& signInToken, c
   return SignInBy(this,
                   _identityApiClient.SignInDeviceCoroutine(signInToken, IsSignInTokenForSuperdevice(companySlug),
                                                            GetDeviceType(), Text("DeviceId"), Text("DeviceName")),
-                  Remember::Yes);
+                  SaveToken::Yes);
 }
 
 RoutineOf<IdentityPtr> IdentityManager::SignInBySharedLink(const std::string& sharedLinkData) {
   return SignInBy(
       this,
       _identityApiClient.SignInBySharedLink(sharedLinkData, GetDeviceType(), Text("DeviceId"), Text("DeviceName")),
-      Remember::No);
+      SaveToken::No);
 }
 
 RoutineOf<IdentityPtr> IdentityManager::SignInByDeviceId() {
   return SignInBy(this,
                   _identityApiClient.SignInSuperDeviceByDeviceId(GetDeviceType(), Text("DeviceId"), Text("DeviceName")),
-                  Remember::Yes);
+                  SaveToken::Yes);
 }
 
-// Nothing is stored: the token that was used stays the device's. A guest stays the guest of his link.
+// Does not save the new refresh token: the one that was used stays valid. A guest keeps the shared link.
 RoutineOf<IdentityPtr> IdentityManager::AccessTokenRefresh(const std::string& refreshToken) {
-  IdentityPtr present;
-  _session->TryGetProperty(IDENTITY_PROPERTY, present);
-  return Refresh(this, _identityApiClient.RefreshAccessToken(refreshToken, present ? present->SharedLinkToken : ""));
+  IdentityPtr current;
+  _session->TryGetProperty(IDENTITY_PROPERTY, current);
+  return Refresh(this, _identityApiClient.RefreshAccessToken(refreshToken, current ? current->SharedLinkToken : ""));
 }
 
 RoutineOf<IdentityPtr> IdentityManager::Refresh(IdentityManager* manager, RoutineOf<IdentityPtr> request) {
@@ -65,13 +65,13 @@ RoutineOf<IdentityPtr> IdentityManager::Refresh(IdentityManager* manager, Routin
 }
 
 RoutineOf<IdentityPtr> IdentityManager::SignInBy(IdentityManager* manager, RoutineOf<IdentityPtr> request,
-                                                 Remember remember) {
+                                                 SaveToken saveToken) {
   const auto signingIn = AsTask(std::move(request));
   co_yield signingIn.Run();
   const IdentityPtr identity = IdentityOf(signingIn);
   WriteLog(LogKind::Info, "Sign in process successfully finished.");
   manager->_session->SetProperty(IDENTITY_PROPERTY, identity);
-  manager->_refreshTokenToSave = remember == Remember::Yes ? identity->RefreshToken : "";
+  manager->_refreshTokenToSave = saveToken == SaveToken::Yes ? identity->RefreshToken : "";
   if (!manager->_session->IsInTransaction()) manager->SaveRefreshToken();
   co_yield identity;
 }
@@ -83,19 +83,19 @@ void IdentityManager::BeginTransaction() {
 
 void IdentityManager::RollBackTransaction() {
   if (!_session->IsInTransaction()) return;
-  _session->Forget();
+  _session->RollBack();
   _refreshTokenToSave.clear();
   _companiesManager->ResumeLoading();
 }
 
-// Whoever has signed in stays so for this run, even if the phone cannot keep the token.
+// If the token cannot be saved, the user stays signed in until the next restart.
 void IdentityManager::SaveRefreshToken() {
   const std::string refreshToken = std::exchange(_refreshTokenToSave, {});
   if (refreshToken.empty()) return;
   try {
     _storage.Save(RefreshTokenKey(), refreshToken);
   } catch (const std::exception& error) {
-    WriteLog(LogKind::Error, std::string("The sign-in will not survive a restart. ") + error.what());
+    WriteLog(LogKind::Error, std::string("The sign-in will be lost at the next restart. ") + error.what());
   }
 }
 
@@ -107,11 +107,11 @@ std::string IdentityManager::GetDeviceRefreshToken() const {
 }
 
 void IdentityManager::SignOut() {
-  Forget();
+  ClearIdentity();
   _storage.Remove(RefreshTokenKey());
 }
 
-void IdentityManager::Forget() {
+void IdentityManager::ClearIdentity() {
   _companiesManager->StopLoading();
   _session->SetProperty(IDENTITY_PROPERTY, IdentityPtr(std::make_shared<IdentityViewModel>()));
 }
@@ -126,16 +126,16 @@ DeviceRole IdentityManager::GetDeviceRole() const {
 }
 
 bool IdentityManager::HasLostTeamAccess() const {
-  IdentityPtr present, forbidden;
+  IdentityPtr current, forbidden;
   CompanyPtr active;
-  _session->TryGetProperty(IDENTITY_PROPERTY, present);
+  _session->TryGetProperty(IDENTITY_PROPERTY, current);
   _session->TryGetProperty("ForbiddenIdentity", forbidden);
   _session->TryGetProperty("ActiveCompany", active);
-  if (!present || present != forbidden || !active || GetDeviceRole() == DeviceRole::SuperDevice) return false;
-  const auto& teams = present->TeamSlugsPerCompany;
-  const bool worksForSome = std::ranges::any_of(teams, [](const auto& entry) { return !entry.second.empty(); });
-  const auto* ofCompany = FindIn(teams, active->Slug);
-  return worksForSome && (!ofCompany || std::ranges::count(*ofCompany, active->TeamSlug) == 0);
+  if (!current || current != forbidden || !active || GetDeviceRole() == DeviceRole::SuperDevice) return false;
+  const auto& teams = current->TeamSlugsPerCompany;
+  const bool hasAnyTeam = std::ranges::any_of(teams, [](const auto& entry) { return !entry.second.empty(); });
+  const auto* teamsOfCompany = FindIn(teams, active->Slug);
+  return hasAnyTeam && (!teamsOfCompany || std::ranges::count(*teamsOfCompany, active->TeamSlug) == 0);
 }
 
 Routine IdentityManager::LoadDeviceCompanies() const {

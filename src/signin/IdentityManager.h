@@ -1,4 +1,4 @@
-// Signs the device in and out, renews its access token, and knows what kind of device it is.
+// Signs the device in and out, refreshes its access token, and returns its role.
 #pragma once
 
 #include "CompaniesManager.h"
@@ -7,34 +7,38 @@
 
 namespace plom {
 
-enum class DeviceRole : std::uint8_t { Device, SuperDevice };  // a super device works for every company
+enum class DeviceRole : std::uint8_t { Device, SuperDevice };  // a super device has access to all companies
 PLOM_DESCRIBE_ENUM(DeviceRole, Device, SuperDevice)
 
-// The identity stands in the session under "IdentityData" from the first sign-in on; signing out leaves an empty one.
+// From the first sign-in on, the identity is in the session property "IdentityData". Signing out replaces it by an
+// empty one.
 class IdentityManager : public Component {
  public:
   IdentityManager(const std::string& identityServerUrl, std::shared_ptr<SignInSession> session,
                   EncryptedXmlSerializer storage, Ref<CompaniesManager> companies);
 
-  // Each yields the new identity. LoadDeviceCompanies follows.
+  // Each yields the new identity. Call LoadDeviceCompanies() afterwards.
   RoutineOf<IdentityPtr> SignIn(const std::string& signInToken, const std::string& companySlug);
-  RoutineOf<IdentityPtr> SignInBySharedLink(const std::string& sharedLinkData);  // not remembered after a restart
+  RoutineOf<IdentityPtr> SignInBySharedLink(const std::string& sharedLinkData);  // only until the next restart
   RoutineOf<IdentityPtr> SignInByDeviceId();
   RoutineOf<IdentityPtr> AccessTokenRefresh(const std::string& refreshToken);
 
-  // Whoever signs in from now on does so for good only when a company has been chosen. Until then the application and
-  // the phone keep the identity and companies of before, and RollBackTransaction brings them back here.
+  // During a transaction, a sign-in takes effect only when a company has been activated. Until then, the rest of the
+  // application uses the previous identity and companies, and the stored token stays the same. RollBackTransaction()
+  // restores the previous state here.
   void BeginTransaction();
   void RollBackTransaction();
 
-  // Of the present identity, else of whom the phone remembers; empty for none.
+  // Returns the refresh token of the current identity, otherwise the one that is stored on the phone. Empty if there is
+  // none.
   std::string GetDeviceRefreshToken() const;
   void SignOut();
-  void Forget();  // for this run only: the next start tries the stored token again
+  void ClearIdentity();  // until the next restart, which tries the stored token again
 
-  IdentityPtr Identity() const;      // std::invalid_argument before the first sign-in
-  DeviceRole GetDeviceRole() const;  // the same
-  // It was forbidden something, or that was not found, and it works for other teams than the active one.
+  IdentityPtr Identity() const;      // throws std::invalid_argument before the first sign-in
+  DeviceRole GetDeviceRole() const;  // throws std::invalid_argument before the first sign-in
+  // True if a request of this identity was refused (forbidden or not found), and the identity has other teams, but not
+  // the active one.
   bool HasLostTeamAccess() const;
   Routine LoadDeviceCompanies() const;
 
@@ -43,8 +47,8 @@ class IdentityManager : public Component {
   void OnCreated() override;
 
  private:
-  enum class Remember { No, Yes };
-  static RoutineOf<IdentityPtr> SignInBy(IdentityManager* manager, RoutineOf<IdentityPtr> request, Remember remember);
+  enum class SaveToken { No, Yes };
+  static RoutineOf<IdentityPtr> SignInBy(IdentityManager* manager, RoutineOf<IdentityPtr> request, SaveToken saveToken);
   static RoutineOf<IdentityPtr> Refresh(IdentityManager* manager, RoutineOf<IdentityPtr> request);
   void SaveRefreshToken();
   std::string RefreshTokenKey() const;
@@ -55,7 +59,7 @@ class IdentityManager : public Component {
   std::shared_ptr<SignInSession> _session;
   EncryptedXmlSerializer _storage;
   Ref<CompaniesManager> _companiesManager;
-  std::string _refreshTokenToSave;  // once its sign-in holds for good; empty for none
+  std::string _refreshTokenToSave;  // saved when the transaction is committed; empty if there is none
 };
 
 }  // namespace plom

@@ -31,29 +31,29 @@ bool LocalAuthentication::CallAuthenticationWithBiometrics() {
   return true;
 }
 
-// The phone only tells success; whatever else happened there, the user did not get through.
+// The phone reports only success. Everything else counts as cancelled.
 void LocalAuthentication::OnActionResult(int resultCode) {
   _log->LogInfo("onActionResult  receive action result");
-  if (resultCode == RESULT_OK) _hasBeenOpened = true;
+  if (resultCode == RESULT_OK) _wasUnlocked = true;
   AuthenticationResult.Invoke(resultCode == RESULT_OK ? AuthenticationStatus::Succeeded
                                                       : AuthenticationStatus::Canceled);
 }
 
-RoutineOf<bool> LocalAuthentication::RequestUnlock() { return AskForLock(this); }
+RoutineOf<bool> LocalAuthentication::RequestUnlock() { return WaitForUnlock(this); }
 
-RoutineOf<bool> LocalAuthentication::AskForLock(LocalAuthentication* authentication) {
-  if (!authentication->_hasBeenOpened) {
-    const auto isAnswered = std::make_shared<bool>(false);
+RoutineOf<bool> LocalAuthentication::WaitForUnlock(LocalAuthentication* authentication) {
+  if (!authentication->_wasUnlocked) {
+    const auto hasResult = std::make_shared<bool>(false);
     const Subscription answer =
-        authentication->AuthenticationResult.Subscribe([=](AuthenticationStatus) { *isAnswered = true; });
-    const Until isOver{[=] { return *isAnswered; }};
+        authentication->AuthenticationResult.Subscribe([=](AuthenticationStatus) { *hasResult = true; });
+    const Until resultReceived{[=] { return *hasResult; }};
     if (!authentication->CallAuthenticationWithBiometrics()) {
       co_yield true;
       co_return;
     }
-    co_yield isOver;
+    co_yield resultReceived;
   }
-  co_yield bool(authentication->_hasBeenOpened);
+  co_yield bool(authentication->_wasUnlocked);
 }
 
 void LocalAuthentication::QuitAuthentication() { CurrentPhone().System->Quit(); }

@@ -1,4 +1,4 @@
-// Lets the user prove with the phone's own lock that they may use it.
+// Asks the user to open the phone's own lock, for example with a PIN or a fingerprint.
 #pragma once
 
 #include "Component.h"
@@ -17,17 +17,18 @@ class LocalAuthentication : public Component {
 
   Event<AuthenticationStatus> AuthenticationResult;
 
-  // False when the phone has no lock; otherwise the result follows as an event.
+  // Returns false if the phone has no lock. Otherwise AuthenticationResult is raised later.
   bool CallAuthenticationWithBiometrics();
-  // Yields whether the lock is open: it has been opened since the application was started, or is now, or there is none.
+  // Yields true if the user opens the lock now, has opened it since the application was started, or if there is no
+  // lock.
   RoutineOf<bool> RequestUnlock();
   void QuitAuthentication();  // ends the application
 
  private:
   void OnActionResult(int resultCode);
-  static RoutineOf<bool> AskForLock(LocalAuthentication* authentication);
+  static RoutineOf<bool> WaitForUnlock(LocalAuthentication* authentication);
 
-  bool _hasBeenOpened = false;
+  bool _wasUnlocked = false;
   LogPtr _log;
 };
 

@@ -30,8 +30,8 @@ View AddView(SceneObject& screen, const char* name) {
   return {view, close, text};
 }
 
-// A lying screen is low: the button stands beside the text instead of below it.
-View AddLyingView(SceneObject& screen) {
+// In landscape, the button is beside the text and not below it.
+View AddLandscapeView(SceneObject& screen) {
   constexpr float BUTTON_WIDTH = 200;
   const View view = AddView(screen, "Landscape");
   RectOf(*view.Root.FindChild("Content")).Stretch(0, 0, BUTTON_WIDTH + 2 * SCREEN_MARGIN, TOUCH_SIZE);
@@ -55,7 +55,7 @@ void PermissionScreenController::LayOut(ScreenOrientation) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   PortraitView->SetActive(isPortrait);
   LandscapeView->SetActive(!isPortrait);
-  // A lying screen has no room for empty lines.
+  // In landscape, there is no space for empty lines.
   if (!isPortrait) LandscapePermissionsEnableText->SetText(Replace(Localise(ENABLE_TEXT), "\n\n", "\n"));
 }
 
@@ -72,7 +72,7 @@ void PermissionScreenController::HidePermissionScreen() {
 void BuildPermissionScreen(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Permissions, SHEET_COLOUR);
   const View portrait = AddView(screen, "Portrait");
-  const View landscape = AddLyingView(screen);
+  const View landscape = AddLandscapeView(screen);
   auto& controller = root.Add<PermissionScreenController>();
   controller.PortraitView = &portrait.Root;
   controller.LandscapeView = &landscape.Root;

@@ -1,4 +1,5 @@
-// Tells the user how to grant missing permissions in the phone's settings, upright and lying.
+// Explains how to grant missing permissions in the phone's settings. There is one view for portrait and one for
+// landscape.
 #pragma once
 
 #include "DisplayOrientation.h"
@@ -10,13 +11,13 @@ class PermissionScreenController : public Component {
  public:
   Event<> OnPermissionScreenClose;
 
-  // What the template is made of.
+  // Parts of the screen, set by its builder.
   Ref<SceneObject> PortraitView, LandscapeView;
   Ref<Button> PortraitCloseButton, LandscapeCloseButton;  // hidden at first
   Ref<TextGraphic> LandscapePermissionsEnableText;
 
   void ShowCloseButton();
-  void HidePermissionScreen();  // for good
+  void HidePermissionScreen();  // destroys the screen
 
   void OnFirstFrame() override;
 

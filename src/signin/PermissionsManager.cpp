@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-Routine Ask(std::string permission, PermissionsManager::Callback callback) {
+Routine RequestOne(std::string permission, PermissionsManager::Callback callback) {
   if (CurrentPhone().Permissions->IsGranted(permission)) {
     callback(permission, true);
     co_return;
@@ -15,7 +15,7 @@ Routine Ask(std::string permission, PermissionsManager::Callback callback) {
   co_yield NextFrame{};
 }
 
-Routine AskOneByOne(std::vector<std::string> permissions) {
+Routine RequestOneByOne(std::vector<std::string> permissions) {
   for (const std::string& permission : permissions) {
     if (CurrentPhone().Permissions->IsGranted(permission)) continue;
     const auto isAnswered = std::make_shared<bool>(false);
@@ -36,11 +36,11 @@ bool PermissionsManager::IsPermissionGranted(const std::string& permission) cons
 }
 
 Routine PermissionsManager::RequestPermission(const std::string& permission, Callback callback) const {
-  return Ask(permission, std::move(callback));
+  return RequestOne(permission, std::move(callback));
 }
 
 Routine PermissionsManager::RequestPermissions(const std::vector<std::string>& permissions) const {
-  return AskOneByOne(permissions);
+  return RequestOneByOne(permissions);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Asks the user for what the application may do on the phone. It keeps nothing: make one where it is needed.
+// Requests the phone's permissions from the user. It has no state: create one where it is needed.
 #pragma once
 
 #include <functional>
@@ -21,12 +21,12 @@ class PermissionsManager {
  public:
   using Callback = std::function<void(const std::string& permission, bool isGranted)>;
 
-  bool IsImportantPermissionsGranted() const;  // camera and location: without them nothing works
+  bool IsImportantPermissionsGranted() const;  // camera and location: the application needs both
   bool IsPermissionGranted(const std::string& permission) const;
 
-  // Does not wait for the answer, which comes through the callback: at once when it is granted already.
+  // Does not wait for the user's answer. It is passed to the callback, at once if the permission is already granted.
   Routine RequestPermission(const std::string& permission, Callback callback) const;
-  // One question after the other, each until it is answered. Ask afterwards what was granted.
+  // Requests one permission after the other, and waits for each answer. Check afterwards which are granted.
   Routine RequestPermissions(const std::vector<std::string>& permissions) const;
 };
 

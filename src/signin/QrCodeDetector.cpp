@@ -14,10 +14,10 @@
 namespace plom {
 namespace {
 
-constexpr int IMAGE_WIDTH = 640;       // pixels: enough for a code that fills a third of it
-constexpr double LOOK_SECONDS = 0.25;  // between two looks at the camera image
+constexpr int IMAGE_WIDTH = 640;                 // pixels; enough for a code that fills a third of the image
+constexpr double IMAGE_INTERVAL_SECONDS = 0.25;  // between two camera images
 
-// The text of the first QR code in the image that is none of the given; empty for none.
+// Returns the text of the first QR code that is not ignored. Empty if there is none.
 std::string FindCode(const CameraFrame& frame, const std::set<std::string>& ignoredTexts) {
   if (frame.Rgba.empty()) return {};
   const int rowBytes = static_cast<int>(frame.Rgba.size()) / frame.Height;
@@ -32,7 +32,7 @@ std::string FindCode(const CameraFrame& frame, const std::set<std::string>& igno
 
 }  // namespace
 
-// The frame on the screen lives as long as the scan, however that ends.
+// Removes the frame from the screen when the scan ends for any reason.
 struct QrCodeDetector::Scan {
   bool IsCancelled = false;
   Ref<SceneObject> Frame;
@@ -80,22 +80,22 @@ RoutineOf<std::string> QrCodeDetector::ScanQrCode(std::shared_ptr<const Scan> sc
                                                   double timeoutSeconds) {
   const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
   while (!scan->IsCancelled && CurrentClock().MonotonicSeconds() < deadline) {
-    const auto looking = RunJob([frame = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH), texts = *ignoredTexts] {
+    const auto search = RunJob([frame = CurrentPhone().CameraImage->Capture(IMAGE_WIDTH), texts = *ignoredTexts] {
       return FindCode(frame, texts);
     });
-    co_yield looking;
-    if (!looking->Result().empty()) {
-      co_yield looking->Result();
+    co_yield search;
+    if (!search->Result().empty()) {
+      co_yield search->Result();
       co_return;
     }
-    co_yield Seconds{LOOK_SECONDS};
+    co_yield Seconds{IMAGE_INTERVAL_SECONDS};
   }
-  throw std::runtime_error("No QR code was seen.");
+  throw std::runtime_error("No QR code was found.");
 }
 
 void BuildQrCodeFrame(SceneObject& root) {
   constexpr float SIZE = 160, LENGTH = 36, WIDTH = 5;  // canvas units
-  constexpr Vector2 PLACE{0.5f, 0.66f};                // above the sign-in screen's text, also on a lying phone
+  constexpr Vector2 PLACE{0.5f, 0.66f};                // above the sign-in screen's text, also in landscape
   UseScreenUnits(root.Add<Canvas>());
   SceneObject& frame = AddRectangle(root, "Frame");
   RectOf(frame).SetAnchors(PLACE, PLACE).SetSizeDelta(Vector2(SIZE));

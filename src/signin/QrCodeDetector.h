@@ -1,4 +1,4 @@
-// Looks for a QR code in the camera image until it finds one or is told to stop.
+// Searches the camera image for a QR code until one is found or the scan is cancelled.
 #pragma once
 
 #include <memory>
@@ -13,15 +13,15 @@ namespace plom {
 class QrCodeDetector : public Component {
  public:
   static constexpr double RETRY_DELAY_SECONDS = 3;
-  static constexpr double READING_TIMEOUT_SECONDS = 20;  // of one attempt
+  static constexpr double READING_TIMEOUT_SECONDS = 20;  // for one attempt
 
   QrCodeDetector();
 
   using Texts = std::shared_ptr<const std::set<std::string>>;
-  // The code's text; empty when the scan was cancelled. Codes with the given texts are passed over; the set may change
-  // while the scan goes on.
+  // Yields the code's text, or an empty text if the scan was cancelled. Codes with an ignored text are skipped. The set
+  // may change during the scan.
   RoutineOf<std::string> ScanQrCodeWithRetry(Texts ignoredTexts = std::make_shared<std::set<std::string>>());
-  void CancelQrCodeScanning();  // the newest scan
+  void CancelQrCodeScanning();  // cancels the newest scan
 
  private:
   struct Scan;
@@ -32,7 +32,7 @@ class QrCodeDetector : public Component {
   LogPtr _log;
 };
 
-// The frame in which the user holds the code; shown while a scan runs.
+// Builds the frame that shows where to hold the code. It is visible during a scan.
 void BuildQrCodeFrame(SceneObject& root);
 
 }  // namespace plom

@@ -22,11 +22,11 @@ void SearchController::Filter(const std::string& keyword) {
   ClearButton->Object().SetActive(!keyword.empty());
   SceneObject* lastUnderline = nullptr;
   for (const auto& company : _companies) {
-    const bool isShown = keyword.empty() || ContainsForUser(company->TeamName->Text(), keyword) ||
-                         ContainsForUser(company->CompanyName->Text(), keyword);
-    company->Object().SetActive(isShown);
+    const bool isVisible = keyword.empty() || ContainsForUser(company->TeamName->Text(), keyword) ||
+                           ContainsForUser(company->CompanyName->Text(), keyword);
+    company->Object().SetActive(isVisible);
     company->Underline->SetActive(true);
-    if (isShown) lastUnderline = company->Underline.Get();
+    if (isVisible) lastUnderline = company->Underline.Get();
   }
   if (lastUnderline) lastUnderline->SetActive(false);
 }

@@ -1,4 +1,4 @@
-// Narrows the company menu down to the entries whose company or team name contains what the user types.
+// Search field of the company menu. Only companies whose company or team name contains the user's text stay visible.
 #pragma once
 
 #include "CompanyButtonController.h"

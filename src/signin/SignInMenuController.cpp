@@ -11,12 +11,12 @@ void SignInMenuController::OnCreated() {
 
 void SignInMenuController::InitData(bool allowToClose) { CloseButton->Object().SetActive(allowToClose); }
 
-void SignInMenuController::UpdateHelpText(bool isKnown) {
-  Title->SetText(Localise(isKnown ? "SignIn/wait_title" : "SignIn/title"));
-  Help->SetText(Localise(isKnown ? "SignIn/wait_help" : "SignIn/help"));
+void SignInMenuController::UpdateHelpText(bool hasIdentity) {
+  Title->SetText(Localise(hasIdentity ? "SignIn/wait_title" : "SignIn/title"));
+  Help->SetText(Localise(hasIdentity ? "SignIn/wait_help" : "SignIn/help"));
 }
 
-// Glass at the bottom: the rest is free for the camera image, yet nothing behind it can be touched.
+// A panel at the bottom. The rest of the screen shows the camera image, but touches do not reach the objects behind it.
 void BuildSignInMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
   RectOf(AddImage(screen, "Blocker", CLEAR).Object()).Stretch();

@@ -1,5 +1,5 @@
-// The sign-in screen: tells how to get in, or that a known user only has to wait. It can be closed when there is
-// something to go back to.
+// The sign-in screen. It explains how to sign in. If the phone already has an identity, it asks the user to wait for
+// the service. It can be closed while a company is being added.
 #pragma once
 
 #include "Widgets.h"
@@ -13,7 +13,7 @@ class SignInMenuController : public Component {
   Ref<TextGraphic> Title, Help;
 
   void InitData(bool allowToClose);
-  void UpdateHelpText(bool isKnown);
+  void UpdateHelpText(bool hasIdentity);
   void OnCreated() override;
 };
 

@@ -3,7 +3,7 @@
 namespace plom {
 namespace {
 
-// Reads a value of another session as it is kept there, whatever its type.
+// Gives access to the protected Find() of another session, which returns values of any type.
 struct Reader : IExecutionContext {
   static bool FindIn(const IExecutionContext& session, std::string_view name, std::any& value) {
     constexpr bool (IExecutionContext::*find)(std::string_view, std::any&) const = &Reader::Find;
@@ -15,38 +15,38 @@ struct Reader : IExecutionContext {
 
 void SignInSession::BeginTransaction() {
   const std::lock_guard lock(_mutex);
-  _onTrial.emplace();
+  _uncommitted.emplace();
 }
 
 bool SignInSession::IsInTransaction() const {
   const std::lock_guard lock(_mutex);
-  return _onTrial.has_value();
+  return _uncommitted.has_value();
 }
 
-void SignInSession::Keep() {
+void SignInSession::Commit() {
   const std::lock_guard lock(_mutex);
-  if (!_onTrial) return;
-  for (auto& [name, value] : *_onTrial) _session->SetProperty(name, std::move(value));
-  _onTrial.reset();
+  if (!_uncommitted) return;
+  for (auto& [name, value] : *_uncommitted) _session->SetProperty(name, std::move(value));
+  _uncommitted.reset();
 }
 
-void SignInSession::Forget() {
+void SignInSession::RollBack() {
   const std::lock_guard lock(_mutex);
-  _onTrial.reset();
+  _uncommitted.reset();
 }
 
 void SignInSession::Store(std::string_view name, std::any value) {
   const std::lock_guard lock(_mutex);
-  if (_onTrial)
-    _onTrial->insert_or_assign(std::string(name), std::move(value));
+  if (_uncommitted)
+    _uncommitted->insert_or_assign(std::string(name), std::move(value));
   else
     _session->SetProperty(name, std::move(value));
 }
 
 bool SignInSession::Find(std::string_view name, std::any& value) const {
   const std::lock_guard lock(_mutex);
-  if (_onTrial)
-    if (const auto found = _onTrial->find(name); found != _onTrial->end()) {
+  if (_uncommitted)
+    if (const auto found = _uncommitted->find(name); found != _uncommitted->end()) {
       value = found->second;
       return true;
     }

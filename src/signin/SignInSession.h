@@ -1,5 +1,6 @@
-// The session as signing in sees it. While a company is being added, whatever is stored here is on trial: the scene
-// goes on with the identity and companies it had, until one of the new companies has been chosen.
+// Session properties with transactions, for the sign-in. While the user adds a company, new values are visible only
+// here. The rest of the application keeps the old identity and companies until one of the new companies has been
+// chosen.
 #pragma once
 
 #include <map>
@@ -16,8 +17,8 @@ class SignInSession : public IExecutionContext {
 
   void BeginTransaction();
   bool IsInTransaction() const;
-  void Keep();    // what was on trial now holds for the whole application
-  void Forget();  // as if nothing had been stored since the trial began
+  void Commit();    // copies the transaction's values to the application's session
+  void RollBack();  // discards all values that were stored since BeginTransaction()
 
  protected:
   void Store(std::string_view name, std::any value) override;
@@ -28,7 +29,7 @@ class SignInSession : public IExecutionContext {
 
   const SessionPtr _session;
   mutable std::mutex _mutex;
-  std::optional<Properties> _onTrial;
+  std::optional<Properties> _uncommitted;
 };
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// What a sign-in link or code carries. Never log any of it: in a damaged link the token may be part of another value.
+// Data of a sign-in link or QR code. Never log any of it: in a damaged link, the token may be part of another value.
 #pragma once
 
 #include <string>

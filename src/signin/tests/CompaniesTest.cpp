@@ -15,7 +15,7 @@ CompanyPtr MakeCompany(const std::string& slug, const std::string& team, int lay
   return company;
 }
 
-TEST_F(SessionTest, ACompanyThatWasMissedCanStillBeActivated) {
+TEST_F(SessionTest, ActivatesCompanyMissingInList) {
   auto& companies = SingletonOf<CompaniesManager>();
   Server.Fail({.Path = "acme?", .Status = 500, .Times = 1});
   SignInAs("companies");
@@ -28,7 +28,7 @@ TEST_F(SessionTest, ACompanyThatWasMissedCanStillBeActivated) {
   EXPECT_EQ(companies.DeviceCompanies().size(), 6u);
 }
 
-TEST_F(SessionTest, AMissedCompanyTakesItsPlaceAmongTheOthersUnlessItIsRefused) {
+TEST_F(SessionTest, RetriesMissingCompanyUnlessRefused) {
   auto& companies = SingletonOf<CompaniesManager>();
   const auto slugs = [&] {
     std::string all;
@@ -41,8 +41,8 @@ TEST_F(SessionTest, AMissedCompanyTakesItsPlaceAmongTheOthersUnlessItIsRefused) 
     DemoServer::Fault Fault;
     const char* Expected;
   } cases[]{{{.Status = 503}, ALL},     {{.Status = 429}, ALL},
-            {{.Status = 204}, ALL},  // an answer without a company
-            {{.Status = 200}, ALL},  // or with something else
+            {{.Status = 204}, ALL},  // a response without a company
+            {{.Status = 200}, ALL},  // a response with other content
             {{.IsGarbled = true}, ALL}, {{.Status = 403}, OTHERS}};
   for (const auto& [fault, expected] : cases) {
     SCOPED_TRACE(fault.Status);
@@ -58,58 +58,58 @@ TEST_F(SessionTest, AMissedCompanyTakesItsPlaceAmongTheOthersUnlessItIsRefused) 
   }
 }
 
-TEST_F(SessionTest, ATeamThatAlwaysFailsKeepsNobodyAway) {
+TEST_F(SessionTest, LoadsCompanyWhileOthersAlwaysFail) {
   for (const char* team : {"acme?", "borough?", "canal?", "delta?", "eastside?"})
     Server.Fail({.Path = team, .Status = 500});
   Server.Fail({.Path = "ferry?", .Status = 500, .Times = 2});
   SignInAs("companies");
   EXPECT_TRUE(Rig->RunUntil([] { return SingletonOf<CompaniesManager>().DeviceCompanies().size() == 1; }));
-  const int atFirst = Requested("/api/companies/");
+  const int atFirst = RequestCount("/api/companies/");
   Rig->Wait(3600, 1);
-  EXPECT_LT(Requested("/api/companies/"), atFirst + 80);
+  EXPECT_LT(RequestCount("/api/companies/"), atFirst + 80);
   SingletonOf<IdentityManager>().SignOut();
-  constexpr int UNDER_WAY = 4;  // at the most, when he signed out
-  const int before = Requested("/api/companies/");
+  constexpr int RUNNING_REQUESTS = 4;  // maximum when the user signs out
+  const int before = RequestCount("/api/companies/");
   Rig->Wait(60);
-  EXPECT_LE(Requested("/api/companies/"), before + UNDER_WAY);
+  EXPECT_LE(RequestCount("/api/companies/"), before + RUNNING_REQUESTS);
 }
 
-TEST_F(SessionTest, ATeamThatIsNamedTwiceIsOfferedOnceAndOpens) {
+TEST_F(SessionTest, ListsDuplicateTeamOnce) {
   SignInAs("twice");
   EXPECT_EQ(SingletonOf<CompaniesManager>().DeviceCompanies().size(), 2u);
   Run(SingletonOf<CompaniesManager>().UpdateActiveCompany("acme", "north", Lock::CheckLater));
   EXPECT_EQ(ActiveTeam(), "acme/north");
 }
 
-TEST_F(SessionTest, ActivationUpdatesTheListOrChangesNothing) {
+TEST_F(SessionTest, ActivationUpdatesListOrChangesNothing) {
   auto& companies = SingletonOf<CompaniesManager>();
-  const CompanyPtr known = MakeCompany("a", "t");
-  Session->SetProperty("DeviceCompanies", std::vector{known});
-  auto fetched = std::make_shared<CompanyViewModel>(*known);
+  const CompanyPtr listed = MakeCompany("a", "t");
+  Session->SetProperty("DeviceCompanies", std::vector{listed});
+  auto fetched = std::make_shared<CompanyViewModel>(*listed);
   fetched->ApplicationOptions->IsLocalAuthenticationEnabled = true;
   companies.UpdateActiveCompany(fetched);
   EXPECT_TRUE(companies.DeviceCompanies().front()->ApplicationOptions->IsLocalAuthenticationEnabled);
 
   int updates = 0;
   const auto token = companies.OnActiveCompanyUpdated.Subscribe([&] { ++updates; });
-  EXPECT_THROW(companies.UpdateActiveCompany(MakeCompany("", "t")), std::runtime_error);  // a damaged answer
+  EXPECT_THROW(companies.UpdateActiveCompany(MakeCompany("", "t")), std::runtime_error);  // a damaged response
   EXPECT_EQ(ActiveTeam(), "a/t");
   EXPECT_EQ(updates, 0);
 }
 
-TEST_F(SessionTest, ATeamWithoutLayersIsToldOnceUntilThereAreSome) {
+TEST_F(SessionTest, ShowsOneNoticeForTeamWithoutLayers) {
   auto& companies = SingletonOf<CompaniesManager>();
   const std::string notice = Localise("SystemMessages/update_active_company_if_layers_count_zero");
   for (const auto& [layers, shown] : {std::pair(0, 1), {0, 1}, {2, 0}, {0, 1}}) {
     companies.UpdateActiveCompany(MakeCompany("a", "t", layers));
     Rig->RunFrames(2);
-    EXPECT_EQ(Shown(notice), shown);
+    EXPECT_EQ(ToastCount(notice), shown);
     Rig->Wait(6);
     SingletonOf<NotificationManager>().ShowNotification(NotificationType::Info, "Something else");
   }
 }
 
-TEST_F(SessionTest, RolesAreReadInAnyCaseAndMayBeMissing) {
+TEST_F(SessionTest, DeviceRoleIgnoresCase) {
   for (const auto& [roles, role] : std::vector<std::pair<std::vector<std::string>, DeviceRole>>{
            {{}, DeviceRole::Device},
            {{"Device", "superDEVICE"}, DeviceRole::SuperDevice},
@@ -137,13 +137,13 @@ class CompanyMenuTest : public SessionTest {
   }
 };
 
-TEST_F(CompanyMenuTest, AFailedSelectionKeepsTheMenuAndTheCompany) {
+TEST_F(CompanyMenuTest, FailedSelectionKeepsMenuAndCompany) {
   auto& menu = Open("teams");
   Server.Fail({.Path = "teamSlug=north", .Status = 500, .Times = 1});
   ButtonOf(menu, "acme-north").Click();
-  ButtonOf(menu, "acme-south").Click();  // not while the first is under way
+  ButtonOf(menu, "acme-south").Click();  // ignored while the first request is running
   const std::string warning = Localise("SystemMessages/did_not_work");
-  ASSERT_TRUE(Rig->RunUntil([&] { return Shown(warning) == 1; }));
+  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(warning) == 1; }));
   EXPECT_EQ(Events, "");
   EXPECT_EQ(ActiveTeam(), "");
 
@@ -153,7 +153,7 @@ TEST_F(CompanyMenuTest, AFailedSelectionKeepsTheMenuAndTheCompany) {
   EXPECT_EQ(ActiveTeam(), "acme/north");
 }
 
-TEST_F(CompanyMenuTest, ItShowsWhatTheDeviceMayDo) {
+TEST_F(CompanyMenuTest, ShowsAddButtonOnlyIfAllowed) {
   auto& few = Open("teams");
   EXPECT_FALSE(few.CompaniesSearch);
   EXPECT_TRUE(few.AddCompanyButton->Object().IsActive());
@@ -176,7 +176,7 @@ TEST_F(CompanyMenuTest, ItShowsWhatTheDeviceMayDo) {
   EXPECT_THROW(CompanySelectionMenuFactory::CreateMenu(true, true, logos), std::runtime_error);
 }
 
-TEST_F(CompanyMenuTest, TheSearchMatchesCompaniesAndTeamsInAnyCase) {
+TEST_F(CompanyMenuTest, SearchIgnoresCase) {
   auto& menu = Open("companies");
   auto& search = *menu.CompaniesSearch;
   const auto shown = [&] {
@@ -199,8 +199,8 @@ TEST_F(CompanyMenuTest, TheSearchMatchesCompaniesAndTeamsInAnyCase) {
   EXPECT_FALSE(search.ClearButton->Object().IsActive());
 }
 
-TEST_F(CompanyMenuTest, EachSearchBeginsAtTheListsTop) {
-  SetScreenSize(400, 480);  // room for two or three of those that are found
+TEST_F(CompanyMenuTest, SearchScrollsListToTop) {
+  SetScreenSize(400, 480);  // space for two or three of the results
   auto& menu = Open("companies");
   auto& list = *menu.Container->Parent()->Get<ScrollView>();
   LayOutNow(list.Object());
@@ -212,8 +212,8 @@ TEST_F(CompanyMenuTest, EachSearchBeginsAtTheListsTop) {
   EXPECT_NEAR(list.NormalisedPosition().y, 1, 1e-3f);
 }
 
-// A finger may be on its way to one of them.
-TEST_F(CompanyMenuTest, ACompanyThatComesLateMovesNoOther) {
+// The user may be about to tap one of the companies.
+TEST_F(CompanyMenuTest, LateCompanyDoesNotMoveOthers) {
   SetScreenSize(400, 480);
   Server.Fail({.Path = "borough?", .Status = 503, .Times = 2});
   auto& menu = Open("companies");
@@ -221,14 +221,14 @@ TEST_F(CompanyMenuTest, ACompanyThatComesLateMovesNoOther) {
   LayOutNow(list.Object());
   list.SetNormalisedPosition({0, 0});
   Rig->RunFrames(2);
-  const auto placeOf = [&](const char* name) {
+  const auto positionOf = [&](const char* name) {
     LayOutNow(list.Object());
     return RectOf(ButtonOf(menu, name).Object()).ScreenRectangle().Centre();
   };
-  const Vector2 before = placeOf("ferry-lights");
+  const Vector2 before = positionOf("ferry-lights");
   ASSERT_FALSE(menu.Container->FindChild("borough-default"));
   ASSERT_TRUE(Rig->RunUntil([&] { return menu.Container->FindChild("borough-default") != nullptr; }, 40));
-  EXPECT_NEAR(placeOf("ferry-lights").y, before.y, 1);
+  EXPECT_NEAR(positionOf("ferry-lights").y, before.y, 1);
   EXPECT_EQ(menu.Container->Children().back(), &menu.AddCompanyButton->Object());
 }
 

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-TEST_F(SessionTest, SecretsAreKeptEncrypted) {
+TEST_F(SessionTest, StoresSecretsEncrypted) {
   const EncryptedXmlSerializer storage(System->Folder.Path, KeyStore);
   for (const std::string text : {"refresh", "", "a<b>&c;\"'", "Wärme \r\n\t 日本", "\x01\x1f"}) {
     storage.Save("key%2F", text);
@@ -23,7 +23,7 @@ TEST_F(SessionTest, SecretsAreKeptEncrypted) {
   EXPECT_THROW(storage.Save("../key", "x"), std::invalid_argument);
 }
 
-TEST_F(SessionTest, WhatCannotBeReadIsNoSecret) {
+TEST_F(SessionTest, IgnoresDamagedAndForeignFiles) {
   const EncryptedXmlSerializer storage(System->Folder.Path, KeyStore);
   storage.Save("good", "secret");
   const std::string good = ReadFile(System->Folder / "good.xml");
@@ -49,7 +49,7 @@ TEST_F(SessionTest, WhatCannotBeReadIsNoSecret) {
   }
 }
 
-TEST_F(SessionTest, LinksAreSortedAndReadLikeForms) {
+TEST_F(SessionTest, ParsesLinksLikeForms) {
   auto& receiver = SingletonOf<DeepLinkReceiver>();
   std::vector<std::string> direct;
   const auto listening =
@@ -78,17 +78,17 @@ TEST_F(SessionTest, LinksAreSortedAndReadLikeForms) {
   EXPECT_EQ(Rig->LogCount("message="), 0);
 }
 
-TEST_F(SessionTest, TheLinkThatStartedTheApplicationIsRemembered) {
+TEST_F(SessionTest, StoresLinkThatStartedApplication) {
   Links->StartLink = "dranokplom://open?token=demo&company-slug=acme&team-slug=north";
   StartApplication();
   EXPECT_EQ(SingletonOf<DeepLinkReceiver>().GetLatestSignInTriggeredEvents().size(), 1u);
 }
 
-TEST_F(SessionTest, AScanEndsWhenItIsCancelled) {
+TEST_F(SessionTest, CancelEndsQrCodeScan) {
   auto& detector = SingletonOf<QrCodeDetector>();
   auto scanning = AsTask(detector.ScanQrCodeWithRetry());
   RunCoroutine(scanning, detector);
-  Rig->Wait(25);  // beyond the first attempt
+  Rig->Wait(25);  // longer than the first attempt
   EXPECT_EQ(Rig->LogCount("Retry QR code scanning."), 1);
   EXPECT_TRUE(FindObject("QrCodeFrame"));
   detector.CancelQrCodeScanning();
@@ -99,17 +99,17 @@ TEST_F(SessionTest, AScanEndsWhenItIsCancelled) {
 
 struct FakePermissions : IPermissions {
   std::set<std::string, std::less<>> Granted, Refused;
-  std::string Asked;
+  std::string LastRequested;
   std::function<void(bool)> Answer;
   bool IsGranted(std::string_view permission) const override { return Granted.contains(permission); }
   void Request(const std::string& permission, std::function<void(bool)> onAnswer) override {
-    Asked = permission;
+    LastRequested = permission;
     Answer = std::move(onAnswer);
   }
   void OpenSystemSettings() override {}
 };
 
-TEST_F(SessionTest, PermissionsAreAskedForOneAfterTheOther) {
+TEST_F(SessionTest, RequestsPermissionsOneByOne) {
   const auto phone = std::make_shared<FakePermissions>();
   CurrentPhone().Permissions = phone;
   phone->Granted = {MobilePermissions::CAMERA};
@@ -119,10 +119,10 @@ TEST_F(SessionTest, PermissionsAreAskedForOneAfterTheOther) {
       {MobilePermissions::EXTERNAL_STORAGE_WRITE, MobilePermissions::CAMERA, MobilePermissions::LOCATION}));
   RunCoroutine(asking, host);
   Rig->RunFrames(5);
-  EXPECT_EQ(phone->Asked, MobilePermissions::EXTERNAL_STORAGE_WRITE);
+  EXPECT_EQ(phone->LastRequested, MobilePermissions::EXTERNAL_STORAGE_WRITE);
   phone->Answer(false);
   Rig->RunFrames(5);
-  EXPECT_EQ(phone->Asked, MobilePermissions::LOCATION);
+  EXPECT_EQ(phone->LastRequested, MobilePermissions::LOCATION);
   EXPECT_FALSE(asking.IsCompleted());
   EXPECT_FALSE(permissions.IsImportantPermissionsGranted());
   phone->Granted.insert(MobilePermissions::LOCATION);
@@ -134,10 +134,10 @@ TEST_F(SessionTest, PermissionsAreAskedForOneAfterTheOther) {
   bool isGranted = false;
   host.StartRoutine(
       permissions.RequestPermission(MobilePermissions::CAMERA, [&](auto&, bool granted) { isGranted = granted; }));
-  EXPECT_TRUE(isGranted);  // at once
+  EXPECT_TRUE(isGranted);  // the callback is called at once
 }
 
-TEST_F(SessionTest, ThePermissionScreenFollowsTheOrientation) {
+TEST_F(SessionTest, PermissionScreenFollowsOrientation) {
   const auto object = Instantiate(&BuildPermissionScreen, "Permissions");
   auto& screen = *object->Get<PermissionScreenController>();
   bool isClosed = false;
@@ -169,7 +169,7 @@ struct FakeCredential : IDeviceCredential {
   }
 };
 
-TEST_F(SessionTest, ThePhonesLockDecidesWhoGetsIn) {
+TEST_F(SessionTest, ReportsResultOfPhoneLock) {
   const auto credential = std::make_shared<FakeCredential>();
   CurrentPhone().Credential = credential;
   auto& authentication = SingletonOf<LocalAuthentication>();

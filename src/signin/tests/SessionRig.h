@@ -1,4 +1,4 @@
-// The session's services on a pretended phone, against the demo organisation.
+// Test fixture: the services for sign-in and companies, with a simulated phone and the demo server.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -63,7 +63,7 @@ struct FakeLinks : IDeepLinks {
   }
 };
 
-// Sees a QR code, or nothing.
+// A camera that sees a QR code or nothing.
 struct FakeCameraFeed : ICameraImage {
   CameraFrame Frame;
   CameraFrame Capture(int) override { return Frame; }
@@ -96,7 +96,7 @@ struct FakeScreen : IScreen {
   float KeyboardHeight() const override { return 0; }
 };
 
-// What the application's main scene does between the links and the entry flow.
+// Passes links to EntryManager, like the application's main scene.
 class LinkAdapter : public IExternalSignInRequestAdapter {
  public:
   Event<> DeviceSignInRequested;
@@ -138,14 +138,14 @@ class SessionTest : public ::testing::Test {
     StopHttp();
   }
 
-  // Again for a restart. Each request holds the clock for so long.
+  // Call it again to simulate a restart. The clock pauses for up to this time during each request.
   void StartApplication(double maxClockPauseSeconds = 20) {
     Rig.reset();
     Rig = std::make_unique<TestRig>(maxClockPauseSeconds);
     SetCurrentPhone(
         {.CameraImage = CameraFeed, .KeyStore = KeyStore, .DeepLinks = Links, .System = System, .Screen = Screen});
     Session = &SceneObject::Create("ExecutionContext")->Add<ExecutionContext>();
-    Session->SetProperty("IsTraceLogEnabled", true);  // tests see what traces give away
+    Session->SetProperty("IsTraceLogEnabled", true);  // so that tests find secrets in trace logs
     SceneObject::Create("DynamicObjects");
     SceneObject::Create("DisplayOrientation")->Add<DisplayOrientation>();
     SceneObject::Create("Notifications")->Add<NotificationManager>();
@@ -153,7 +153,7 @@ class SessionTest : public ::testing::Test {
     Rig->RunFrames();
   }
 
-  EntryManager& Enter(EntryManager::TaskType task = EntryManager::TaskType::SignIn) {
+  EntryManager& StartEntry(EntryManager::TaskType task = EntryManager::TaskType::SignIn) {
     auto& entry = SceneObject::Create("Main")->Add<EntryManager>();
     entry.InitData(&SingletonOf<QrCodeDetector>(), Adapter, task);
     Events.clear();
@@ -175,7 +175,7 @@ class SessionTest : public ::testing::Test {
     Run(SingletonOf<IdentityManager>().LoadDeviceCompanies());
   }
 
-  // When nothing holds the clock for the requests, as a service hangs.
+  // For tests in which the clock does not pause during requests, because the service hangs.
   bool RunWithPausesUntil(const std::function<bool()>& condition) {
     return Rig->RunUntil([&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -188,19 +188,19 @@ class SessionTest : public ::testing::Test {
     Session->TryGetProperty("ActiveCompany", company);
     return company ? company->Slug + "/" + company->TeamSlug : "";
   }
-  int Requested(std::string_view path) const {
+  int RequestCount(std::string_view path) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::count_if(requests.begin(), requests.end(), [&](const auto& request) {
       return request.Target.find(path) != std::string::npos;
     }));
   }
-  // Toasts with that text on the screen.
-  static int Shown(std::string_view text) {
+  // Returns the number of visible toasts with this text.
+  static int ToastCount(std::string_view text) {
     const auto texts = SingletonOf<NotificationManager>().Object().GetAllInChildren<TextGraphic>();
     return static_cast<int>(
         std::count_if(texts.begin(), texts.end(), [&](auto* toast) { return toast->Text() == text; }));
   }
-  static bool IsSignInShown() { return FindObject("/DynamicObjects/SignInMenu") != nullptr; }
+  static bool IsSignInVisible() { return FindObject("/DynamicObjects/SignInMenu") != nullptr; }
 
   DemoServer Server;
   const std::shared_ptr<FakeSystem> System = std::make_shared<FakeSystem>();
@@ -211,7 +211,7 @@ class SessionTest : public ::testing::Test {
   const std::shared_ptr<LinkAdapter> Adapter = std::make_shared<LinkAdapter>();
   std::unique_ptr<TestRig> Rig;
   Ref<ExecutionContext> Session;
-  std::string Events;  // what the entry flow has told so far
+  std::string Events;  // events of EntryManager so far
 };
 
 }  // namespace plom
