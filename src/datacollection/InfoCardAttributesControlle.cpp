@@ -112,7 +112,7 @@ PreviewHeader& AddPreviewHeader(SceneObject& parent, Background background) {
 
   SceneObject& texts = AddRectangle(row, "Texts");
   RectOf(texts).Stretch(SYMBOL_SIZE + CIRCLE_SIZE + 3 * SCREEN_SPACING, 0, SCREEN_SPACING, 0);
-  texts.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // centres the name if the row has no location
+  texts.Add<ListLayout>().ChildAlignment = TextAlignment::Left;  // vertically centred if there is only a name
   const auto addLine = [&](const char* name, TextRole role) {
     TextFormat format = FormatOf(role, background);
     format.Wrap = false;

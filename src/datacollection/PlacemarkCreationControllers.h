@@ -1,4 +1,5 @@
-// Create the geometry of an object from the positions at which the user places the pointer: a point, or a line.
+// These classes create the geometry of an object, a point or a line, from the positions where the user puts the
+// pointer.
 #pragma once
 
 #include "PointerPlacementController.h"
@@ -54,8 +55,8 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
 
   bool HasActiveVertex() const { return _line.ActiveVertex >= 0; }
   void AddPointRequest();
-  // These two change the active vertex. If the user has not tapped it and may mean another vertex, they only ask the
-  // user to tap one.
+  // Move the active vertex to the pointer, or delete it. If the user has not tapped this vertex and may mean another
+  // one, these functions only ask the user to tap a vertex.
   void MoveSelectedPointRequested();
   void DeleteSelectedPointRequested();
 

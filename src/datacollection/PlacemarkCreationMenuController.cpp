@@ -25,7 +25,7 @@ void PlacemarkCreationMenuController::OnCreated() {
   });
   const auto connectLineButton = [this](std::size_t button, void (LineCreationController::*edit)()) {
     LineButtons.at(button)->Clicked.AddListener(this, [this, button, edit] {
-      if (button > 0) Hints->Dismiss();  // these two show it as a message if needed
+      if (button > 0) Hints->Dismiss();  // moving and deleting show this hint as a message if needed
       if (auto* line = dynamic_cast<LineCreationController*>(_geometryController.get())) (line->*edit)();
     });
   };
@@ -302,7 +302,8 @@ void PlacemarkCreationMenuController::StopAiming() {
   if (IsPoint() && AimButton->GetStateButton()) AimButton->OnClickButtons();
 }
 
-// Moves the pointer to the receiver's fix. If that is not accurate enough, moves it to the user.
+// Moves the pointer to the receiver's fix. If there is no external receiver, or if its fix is not accurate enough,
+// moves the pointer to the user. If a tracking problem makes the chosen position unreliable, only shows a message.
 void PlacemarkCreationMenuController::GPSLocationRequested() {
   if (!_geometryController) return;
   const ApplicationOptionsViewModel options = _options->GetOptions();

@@ -16,7 +16,7 @@ namespace plom {
 
 class PlacemarkCreationMenuController : public Component {
  public:
-  Event<const PlacemarkCreationDto&> PlacemarkCreationRequested;  // the user has pressed "Done"
+  Event<const PlacemarkCreationDto&> PlacemarkCreationRequested;  // "Done" was pressed, and the input is complete
 
   Ref<plom::PointerPlacementController> PointerPlacementController;
   Ref<InfoCardAttributesControlle> Attributes;
@@ -33,8 +33,8 @@ class PlacemarkCreationMenuController : public Component {
   std::vector<Ref<Button>> LineButtons;  // add, move, delete a vertex
   Ref<DialogScreenController> Dialog;    // covers the canvas; other screens on it use the same dialog
 
-  // Starts a placement. Call Enable() first. If an attribute has an unknown type, throws std::invalid_argument and
-  // disposes of the placement.
+  // Starts a placement. Call Enable() first. If this fails, for example because of an attribute with an unknown type,
+  // throws an exception and disposes of the placement.
   void Initialize(PlacemarkInitializationViewModel initializationModel, const TexturePtr& gisSymbolImage,
                   const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager,
                   const Ref<IArPlaneDetector>& arPlaneDetector);

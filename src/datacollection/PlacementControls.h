@@ -18,7 +18,7 @@ class IPlacementControl {
   virtual bool Update(PlacementType, float /*seconds*/) { return false; }  // called in each frame
   virtual bool Drag(PlacementType, const Vector2& /*millimetres*/) { return false; }
   virtual void EndDrag() {}
-  virtual bool IsAtTarget() const { return true; }  // false if the target is out of reach
+  virtual bool IsAtTarget() const { return true; }  // false if the camera looks elsewhere, for example out of reach
 };
 
 // Keeps the pointer at the user's position.

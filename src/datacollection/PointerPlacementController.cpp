@@ -113,7 +113,7 @@ bool PointerPlacementController::IsStationary() const {
 
 // True if the scene may be in the wrong place, and the user has not confirmed it since tracking was interrupted. The
 // scene's heading matters only if the position depends on what the user sees: after a drag, with the camera, or if the
-// user has selected an existing object.
+// user has selected an existing object. It never matters with AutoPlacementControl.
 bool PointerPlacementController::IsSceneUncertain() const {
   const auto* accuracy = FindComponent<PositionAccuracyManager>();
   if (!accuracy || _userConfirmedAt >= SingletonOf<TrackingWatch>().TrackedSince()) return false;

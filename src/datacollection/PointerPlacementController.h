@@ -33,8 +33,8 @@ class PointerPlacementController : public Component {
   PointDto CurrentPoint() const { return _strategy->MetaInfo.ToPoint(_strategy->PositionToRecord()); }
 
   // Calls this function if an object can be placed at the pointer. If the pointer follows the user or the camera,
-  // tracking must work, and the target must be within reach: otherwise, only shows a message with the reason. If the
-  // scene may be in the wrong place, asks the user first.
+  // tracking must work, and the target must be within reach: otherwise, only shows a message with the reason. Asks the
+  // user first if the scene may be in the wrong place, or if the user may have walked on while tracking was lost.
   void TryPlace(const std::function<void()>& place);
   bool IsStationary() const;  // false while the pointer follows the user or the camera
   // Moves a pointer that follows the user or the camera to its target at once. No effect unless IsTrackingUsable().

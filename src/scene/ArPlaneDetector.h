@@ -49,7 +49,7 @@ class ArPlaneDetector : public Component, public IArPlaneDetector {
   mutable HeightLogFilter _heightLogFilter;
 };
 
-// Adds both detectors to the object whose coordinates the session uses.
+// Adds an ArPlaneDetector and a SpatialIntersectionDetector to the object whose coordinates the session uses.
 void BuildArPlanes(SceneObject& sessionOrigin, std::shared_ptr<IArSession> session);
 
 }  // namespace plom

@@ -19,8 +19,8 @@ float GetHeightAtPoint(const Vector3& point, const Vector3& start, const std::ve
 // behind the border of two cells still belongs to the first of them.
 int GetIndexOfSection(float cellSize, float offset);
 
-// Returns the first point where the ray hits the ground from above, or nullopt if it does not within this distance. The
-// function returns a point's height above the ground in metres, or nullopt where there is no ground.
+// Returns the first point where the ray hits the ground from above, or nullopt if there is none within maximumMetres.
+// heightAboveGround must return a point's height above the ground in metres, or nullopt where there is no ground.
 std::optional<Vector3> FindGround(const Ray& ray, float maximumMetres,
                                   const std::function<std::optional<float>(const Vector3&)>& heightAboveGround);
 

@@ -16,7 +16,8 @@ void RelatedUserHeightOffsetter::Reset() {
 }
 
 void RelatedPoleOffsetter::UpdateTrenchDepth(float phoneAboveGround) {
-  // In metres. Smaller depths may be measurement errors, or the user has lifted the pole a little.
+  // In metres. Outside a trench, smaller depths may be measurement errors. In a trench, the user may lift the pole a
+  // little, which makes the depth smaller.
   constexpr float MIN_DEPTH_TO_ENTER = 0.25f, MIN_DEPTH_TO_STAY = 0.15f;
   const float depth = _elevationPoleHeight - phoneAboveGround;
   _trenchDepth = depth > (_trenchDepth > 0 ? MIN_DEPTH_TO_STAY : MIN_DEPTH_TO_ENTER) ? depth : 0;

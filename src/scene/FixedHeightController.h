@@ -48,8 +48,8 @@ class RelatedPoleOffsetter : public AbstractSceneHeightOffsetter {
  public:
   using AbstractSceneHeightOffsetter::AbstractSceneHeightOffsetter;
   void SetElevationPoleHeight(float metres) { _elevationPoleHeight = metres; }
-  // Detects if the pole stands in a trench, for example on an open pipe. Then the phone's height above the ground is
-  // less than that of the pole.
+  // Detects if the pole stands in a trench, for example on an open pipe. The phone's height above the ground is then
+  // less than the height of the pole.
   void UpdateTrenchDepth(float phoneAboveGround);
   void Reset() override { _trenchDepth = 0; }
 
@@ -65,8 +65,8 @@ class FixedHeightController : public Component {
   void OnEveryFrame() override;
 
   void SetElevationPole(float metres) { _relatedPoleOffsetter->SetElevationPoleHeight(metres); }
-  // Takes effect in the next frame. When several options change together, this is called for each of them, and only the
-  // last state must be applied.
+  // Takes effect in the next frame, or when tracking works again. When several options change together, this is called
+  // for each of them, and only the last state must be applied.
   void SetFixedHeightState(FixedHeightState state);
 
   // Returns the phone's height above the ground in metres, or nullopt if it cannot be measured.

@@ -17,8 +17,8 @@ class GroundLift {
   // Returns how many metres the flat ground is above the true ground at the scene's start.
   float FlatGroundOffset() const { return _flatGroundOffset; }
 
-  // Moves the flat ground to the terrain's height at the user. Its offset is 0 while the relief is shown, and does not
-  // change without terrain.
+  // Moves the flat ground to the terrain's height at the user, or leaves it where it is if that height is unknown.
+  // While the relief is shown, the offset is 0.
   void UpdateFlatGround(const Terrain& terrain);
   // Uses a measured height of the ground below the user, in metres above the ground at the scene's start. Returns the
   // drift: how far the whole scene must be lifted. Without terrain the drift is 0, because it cannot be distinguished

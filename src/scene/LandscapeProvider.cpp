@@ -94,7 +94,7 @@ RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoord
 
 void LandscapeProvider::CheckLoadNeeded() {
   if (!_isFollowingUser) return;
-  // Slightly less than the delay after which SceneManager checks again.
+  // Slightly shorter than the delay of SceneManager after a failure, so that its next check requests the tiles again.
   constexpr double RETRY_SECONDS = RetryPause::FIRST_SECONDS - 1;
   const TileId tile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
   if (tile == _currentTile && CurrentClock().MonotonicSeconds() < _lastRequestAt + RETRY_SECONDS) return;

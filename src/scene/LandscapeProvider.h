@@ -40,8 +40,8 @@ class LandscapeProvider : public Component, public ISurface {
 
   // Returns the height of the loaded terrain in metres above the ellipsoid, or nullopt where no tile is loaded.
   std::optional<float> GetEllipsoidalHeight(const GeoCoordinate& coordinate) const;
-  // The same from the cache, which also has tiles of other sources. Their heights may differ by decimetres, so use this
-  // only if the height is unknown otherwise.
+  // Like GetEllipsoidalHeight(), but from the cache, which also has tiles of other sources. Their heights may differ by
+  // decimetres, so use this only if the height is unknown otherwise.
   std::optional<float> GetCachedHeight(const GeoCoordinate& coordinate) const;
   // Returns the height of the true ground in metres above the ground at the start location, or nullopt where no tile is
   // loaded. The height is the same while the ground is drawn flat.
@@ -94,7 +94,7 @@ class LandscapeProvider : public Component, public ISurface {
   std::set<std::string> _pendingTiles;
   std::set<std::string> _emptyTiles;  // the service has no heights there
   double _lastRequestAt = 0;          // monotonic seconds
-  int _loadNumber = 0;                // incremented by Reset(), after which older responses are ignored
+  int _loadNumber = 0;                // incremented by Reset(), so that tiles of earlier loads are not added
   TileId _currentTile, _originTile;
   GeoCoordinate _initialLocation;
   float _initialEllipsoidalHeight = 0;  // of the ground at _initialLocation; all tiles are placed relative to it

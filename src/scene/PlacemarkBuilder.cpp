@@ -20,8 +20,8 @@ SceneObject& SharedContainer(const SceneObject& part, SceneObject& root) {
   return existing ? *existing : *SceneObject::Create(name, &root);
 }
 
-// True if the record has no type or no data about its type. The loader writes them into the record then, so it needs a
-// copy.
+// True if the record has no object type, or if it is a point without a point type. The loader then writes the missing
+// type into the record, so it needs a copy.
 bool IsTypeIncomplete(const PlacemarkBaseDataViewModel& record) {
   return record.ObjectType == ObjectType::Unknown ||
          (record.ObjectType == ObjectType::Point &&

@@ -28,7 +28,7 @@ class PlacemarkBuilder {
   // because the ellipsoid has moved since.
   bool IsHeightUpToDate(const PlacemarkRef& placemark) const;
   // True if the placemark has an absolute height, and the ellipsoid has moved by more than 20 cm since it was built.
-  // The parameter is the present height of the ellipsoid above the true ground, in metres.
+  // ellipsoidHeight is the ellipsoid's present height above the true ground, in metres.
   static bool IsHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight);
   // Applies the present render mode. If that is only for underground placemarks, all others stay as they are.
   void ApplyPresentRenderMode(const PlacemarkRef& placemark) const;

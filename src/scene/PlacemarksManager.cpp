@@ -141,7 +141,7 @@ Routine PlacemarksManager::BuildFromCache(SceneLoad load, GeoCoordinate originLo
   const Placemarks cached = search.Result();
   if (load.Number <= _lastCleanedLoad) co_return;
   if (!cached.empty()) {
-    _log->LogInfoFormat("No response yet: {0} cached placemarks are shown.", cached.size());
+    _log->LogInfoFormat("No answer so far: {0} cached placemarks are shown.", cached.size());
     const Routine replacing = Replace(UnchangedSince(load.Number, missing), cached, originLocation, load, false);
     co_yield replacing;
   }
@@ -149,7 +149,7 @@ Routine PlacemarksManager::BuildFromCache(SceneLoad load, GeoCoordinate originLo
     _loadShownFromCache = load.Number;
 }
 
-// Placemarks stay if their records have not changed, so that the user never misses them while walking.
+// Placemarks stay if they are up to date, so that the user never misses them while walking.
 Routine PlacemarksManager::Replace(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, SceneLoad load,
                                    bool isResponse) {
   const int loadNumber = load.Number;

@@ -29,16 +29,17 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   SceneLoad BeginLoad(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& location);
   // Builds the placemarks of these layers round the load's centre, the nearest first. originLocation is the scene's
   // origin.
-  // - Placemarks whose records have not changed stay. The other old ones are removed after the new ones are built.
-  // - If the user walks far enough for the next load, this ends early. Old placemarks whose new ones were not built
-  // then
-  //   stay until the next load.
+  // - Placemarks stay if their records have not changed and their heights are correct. The other old ones are removed
+  //   after the new ones are built.
+  // - If the user walks far enough for the next load, this ends early. Old placemarks stay until then if their new ones
+  //   were not built.
   // - If the request fails or takes longer than 5 s, cached records are shown.
   // - If the scene is cleaned, no more placemarks are built.
   // - With isQuiet the user sees no messages about the request.
   Routine RenderPlacemarks(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> activeSceneLayers,
                            bool isQuiet = false);
-  // True if this load shows cached records, because its request has failed or takes too long.
+  // True if this load has shown cached records, because its request has failed or took too long. Stays true after a
+  // late response.
   bool IsShownFromCache(const SceneLoad& load) const { return _loadShownFromCache == load.Number; }
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) override;
   void DeletePlacemark(const PlacemarkRef& placemark) override;
@@ -101,7 +102,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   // Like RenderPlacemarks(), but requests all layers together.
   Routine LoadTogether(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers, bool isQuiet);
   // Replaces old placemarks by new ones. If the new records are a response, old placemarks that it does not contain are
-  // removed. If they are from the cache, these stay.
+  // removed. If they are from the cache, these stay, unless their heights are wrong.
   Routine Replace(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, SceneLoad load, bool isResponse);
   // Builds some placemarks in each frame. Yields the remaining records if it ends early.
   RoutineOf<Placemarks> LoadPlacemarks(Placemarks placemarks, GeoCoordinate location, int loadNumber);

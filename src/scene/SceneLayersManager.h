@@ -23,7 +23,7 @@ class SceneLayersManager : public Component, public ISceneLayersManager {
  private:
   struct TeamChoice {
     SceneLayersOptions Options;
-    CompanyPtr Company;  // to whose layers the options were last updated
+    CompanyPtr Company;  // as it was when the options were last updated
   };
   TeamChoice& ActiveTeamChoice() const;  // updates it first if the company's layers have changed
   void RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& before);

@@ -25,7 +25,8 @@ constexpr const char* AUTO_LOAD_TIMER = "CheckAutoLoad";
 constexpr double AUTO_LOAD_SECONDS = 1;
 constexpr float OCCLUSION_RADIUS = 75;  // metres
 
-// Returns the layers that are active now. The user may have switched some since the load was requested.
+// Returns the layers that are active now, because the user may have switched some since the load was requested. If the
+// team has changed, returns the layers of the request.
 std::vector<Guid> CurrentLayers(const SceneLoadRequest& request) {
   const SceneLayersOptions chosen = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
   const bool isSameTeam = chosen.IsForTeam(request.Layers.CompanyId(), request.Layers.TeamSlug());

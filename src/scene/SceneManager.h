@@ -27,11 +27,11 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   // If a part of the scene cannot be loaded, this is logged, and the other parts are shown.
   RoutineOf<bool> LoadSceneAfterProcessesStop(SceneLoadRequest request) override;
   void CleanScene() override;
-  // Also stops the present load, and the automatic loads while the user walks.
+  // Like CleanScene(), but also stops the present load, and the automatic loads while the user walks.
   void StopAndCleanScene();
   bool IsClearScene() const override { return _isClearScene; }
-  // True if the height of the ground above the ellipsoid is unknown, and the scene has building models or, near this
-  // location, placemarks with an absolute height. These may be drawn much too high or too low.
+  // True if the height of the ground above the ellipsoid is unknown, and the scene has objects with an absolute height:
+  // building models anywhere, or placemarks near this location. These may be drawn much too high or too low.
   bool IsGroundUnknownNear(const GeoCoordinate& location) const;
   void EnableScene() override;
   void DisableScene() override;
@@ -79,7 +79,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   // request continues until the next load.
   RoutineOf<bool> ShowPlacemarks(SceneLoad load, std::vector<Guid> layers, bool isQuiet = false);
   // True if placemarks must be built again because heights were corrected. Always false in the first ten seconds after
-  // a build.
+  // the start of a build.
   bool AreHeightsOutOfDate() const;
 
   void StartAutoLoadTimer();
@@ -108,8 +108,8 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   RenderMode _renderMode = RenderMode::TransparentMode;
   SurfaceGridMode _surfaceGridMode = SurfaceGridMode::None;
   bool _isClearScene = true;
-  // False if tiles were missing when the placemarks were last built. Underground objects may then count as above the
-  // ground.
+  // False if tiles of terrain were missing when the placemarks were last loaded. Underground objects may then count as
+  // above the ground.
   bool _wasTerrainComplete = false;
   bool _isGroundHeightKnown = false;  // otherwise objects with an absolute height may be at a wrong height
   double _lastBuildAt = 0;            // start of the last build of placemarks, in monotonic seconds

@@ -146,7 +146,7 @@ void SceneTags::Remove(const Guid& tagId) {
     const std::exception_ptr failure = task.Exception();
     if (failure) {
       _log->LogException(failure);
-      // The tag still exists, and the user may try again.
+      // Shows the tag again, because it may still exist. The user can then try again.
       const bool isMissing = tag && !_loadedTags.contains(tagId);
       if (isMissing && company == ExecutionContext::Instance().ActiveCompany())
         Create(tag, tag->GeoLocation.ToGeoCoordinate(), SingletonOf<IUserLocationManager>().GetOriginLocation());

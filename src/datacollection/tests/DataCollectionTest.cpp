@@ -187,7 +187,7 @@ TEST_F(DataCollectionTest, ShowsDistanceToObjectUntilDragged) {
   EXPECT_EQ(shownHint(), "It is 0.5 m from you. Tap, then drag to move it.");
   Eye->SetPosition({0, 0, -8.1f});
   EXPECT_EQ(shownHint(), awayFromUser);
-  for (int touch = 0; touch < 2; ++touch) {  // by the hand that holds the phone
+  for (int touch = 0; touch < 2; ++touch) {  // accidental taps by the hand that holds the phone
     Rig.Tap(touchPosition);
     EXPECT_EQ(shownHint(), awayFromUser);
   }
@@ -408,10 +408,10 @@ TEST_F(DataCollectionTest, SavesChangesMadeBeforeLateResponse) {
   const CompaniesApiClient records(Server.Url(), SessionProperties());
   const PlacemarkFullPtr record = Run(records.GetPlacemark("acme", "north", "water", "water-new-1")).Result();
   EXPECT_EQ(*FindIn(record->DynamicProperties, "Serial"), "H 18");
-  const Vector3 currentPosition = Scene->GeoCoordinateToWorld({record->Latitude, record->Longitude});
-  EXPECT_NEAR(currentPosition.x, 5, 0.01);
+  const Vector3 recordedPosition = Scene->GeoCoordinateToWorld({record->Latitude, record->Longitude});
+  EXPECT_NEAR(recordedPosition.x, 5, 0.01);
   const double ground =
-      Scene->GetEllipsoidalHeightOfThePoint(currentPosition, 0) - Scene->HeightAboveTrueGround(currentPosition);
+      Scene->GetEllipsoidalHeightOfThePoint(recordedPosition, 0) - Scene->HeightAboveTrueGround(recordedPosition);
   EXPECT_NEAR(record->Altitude.value_or(0), 46.5 - ground, 0.02);
   EXPECT_EQ(Requested("/placemarks?"), 1);
   EXPECT_TRUE(IsShown("water-new-1"));
@@ -480,34 +480,33 @@ TEST_F(DataCollectionTest, ResetsRecentTemplateAfterRestart) {
 
   Cache = &Owner->Object().Add<TemplatesCacheProvider>();  // as after a restart
   Open();
-  Menu->Selection->Content->FindChild("Hydrant")
-      ->Get<Button>()
-      ->Click();  // the first row with this name is the recent one
+  // The first row with this name is the recent one.
+  Menu->Selection->Content->FindChild("Hydrant")->Get<Button>()->Click();
   Rig.RunFrames(2);
   EXPECT_EQ(Field("Serial").Text(), "");
   EXPECT_EQ(Menu->Placement->FormButton->Warning->Text(), "Enter: Serial number");
 }
 
 TEST_F(DataCollectionTest, StartsWithValuesOfLastObject) {
-  enum Place { Recent, Folder };  // the first row is the recent one
-  const auto choose = [&](Place currentPosition) {
+  enum Section { Recent, Folder };  // the first row is the recent one
+  const auto choose = [&](Section section) {
     Open();
     std::vector<Button*> rows;
     for (const SceneObject* row : Menu->Selection->Content->Children())
       if (row->Name() == "Hydrant") rows.push_back(row->Get<Button>());
-    (currentPosition == Recent ? rows.front() : rows.back())->Click();
+    (section == Recent ? rows.front() : rows.back())->Click();
     Rig.RunFrames(2);
   };
   std::string lastValue;
-  for (const Place currentPosition : {Folder, Recent, Recent, Folder, Recent}) {
-    choose(currentPosition);
+  for (const Section section : {Folder, Recent, Recent, Folder, Recent}) {
+    choose(section);
     EXPECT_EQ(Field("Serial").Text(), lastValue);
     lastValue += "H";
     Field("Serial").SetText(lastValue);
     Menu->Placement->DoneButton->Click();
     ASSERT_TRUE(IsClosed());
 
-    choose(currentPosition);
+    choose(section);
     Server.Fail({.Path = "/layer/", .Status = 500, .Times = 2});
     for (int failureCount = 0; failureCount < 2; ++failureCount) {
       Menu->Placement->DoneButton->Click();

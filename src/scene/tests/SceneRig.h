@@ -16,7 +16,7 @@
 namespace plom {
 
 // The files of a demo site for a single test: the street, and the organisation's records. The records start with the
-// layers and their team, then follow the objects.
+// layers and their team, and the objects follow.
 struct SiteFiles {
   SiteFiles(const std::string& streetText, const std::string& recordsText) {
     Folder.Write("test.scenario", streetText);

@@ -162,7 +162,7 @@ TEST_F(SceneTest, ShowsOnlyActiveLayers) {
   EXPECT_LT(PlacemarkCount(), count / 2);
   EXPECT_TRUE(Find("Water main"));
   EXPECT_FALSE(Find("Sewer"));
-  Placemarks->StartSceneLayersHandlers(false);  // calling it twice has no effect
+  Placemarks->StartSceneLayersHandlers(false);  // a second call has no effect
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
   EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() == count; }));
   Rig.Wait(1);

@@ -124,7 +124,7 @@ void InfoCardPreview::SetWidth() {
   sheet.SetAnchors({0, 0}, {width, 0});
 }
 
-// The sheet has the same content in portrait and landscape.
+// Fits the sheet to the orientation at once, without an animation.
 void InfoCardPreview::UpdateLayout() {
   if (_isSlideInPending) return;
   SetWidth();

@@ -34,7 +34,8 @@ class InfoCardPreview : public Component {
   void ClosePreview();
 
   static bool HasPermissions(const PlacemarkFullDataViewModel& model);
-  // Returns a date if the text is a time in milliseconds, otherwise the text itself.
+  // Returns a date if the text is a time in milliseconds, otherwise the text itself. If it may also be another number,
+  // returns both.
   static std::string ShownValue(const std::string& value);
 
   void OnCreated() override;

@@ -200,7 +200,7 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
   return model;
 }
 
-// Compares the form with what is certainly saved.
+// True if the form differs from what is certainly saved. False if the record was deleted.
 bool MobileInfocardController::HasUnsavedChanges() const {
   const auto form = Placement->Content();
   return !_isRecordDeleted && !(form && _existingObject->Matches(*form));
@@ -281,7 +281,7 @@ Routine MobileInfocardController::RecheckRecord() {
   }
 }
 
-// Called if a colleague has deleted the record. An open form stays, so that the user's input is not lost.
+// Called if the server no longer has the record. An open form stays, so that the user's input is not lost.
 void MobileInfocardController::OnRecordDeleted() {
   RemoveFromScene();
   SingletonOf<IPlacemarksManager>().ReloadLayer(_placemark->SceneLayer);

@@ -68,7 +68,7 @@ class MobileInfocardController : public Component {
 
   const LogPtr _log = LogManager::GetLogger<MobileInfocardController>();
   State _state = State::Infocard;
-  PlacemarkFullPtr _placemark;  // a copy, which is updated when changes are saved
+  PlacemarkFullPtr _placemark;  // a copy, which is updated when the record is saved or reloaded
   Ref<ILoaderController> _loader;
   Ref<IArPlaneDetector> _arPlaneDetector;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
