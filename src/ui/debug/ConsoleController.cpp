@@ -19,11 +19,11 @@ const char* NameOf(LogKind kind) {
 }  // namespace
 
 void ConsoleController::OnCreated() {
-  _log = ListenToLog([lines = _lines](const LogEntry& entry) {
-    const std::lock_guard lock(lines->Guard);
+  _logSubscription = ListenToLog([lines = _lines](const LogEntry& entry) {
+    const std::lock_guard lock(lines->Mutex);
     if (lines->Texts.size() > MAX_LINES) lines->Texts.pop_front();
     lines->Texts.push_back(std::string(NameOf(entry.Kind)) + ": " + entry.Text);
-    lines->AreNew = true;
+    lines->HasChanged = true;
   });
 }
 
@@ -31,8 +31,8 @@ void ConsoleController::OnEveryFrame() {
   if (!IsShown()) return;
   std::string text;
   {
-    const std::lock_guard lock(_lines->Guard);
-    if (!std::exchange(_lines->AreNew, false)) return;
+    const std::lock_guard lock(_lines->Mutex);
+    if (!std::exchange(_lines->HasChanged, false)) return;
     for (const std::string& line : _lines->Texts) text += "\n" + line;
   }
   Text->SetText(std::move(text));
@@ -44,14 +44,14 @@ bool ConsoleController::IsShown() const { return Object().Get<Canvas>()->IsEnabl
 
 void BuildConsole(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Debug);
-  auto& glass = AddImage(screen, "Console", GLASS_COLOUR);
-  glass.IsHittable = false;
-  RectOf(glass.Object()).SetAnchors({0, 0}, {1, 0.6f}).SetSizeDelta({0, 0});
-  glass.Object().Add<Mask>();
+  auto& panel = AddImage(screen, "Console", GLASS_COLOUR);
+  panel.IsHittable = false;
+  RectOf(panel.Object()).SetAnchors({0, 0}, {1, 0.6f}).SetSizeDelta({0, 0});
+  panel.Object().Add<Mask>();
   TextFormat format = FormatOf(TextRole::Note, Background::Glass, TextAlignment::BottomLeft);
   format.Size = 11;
   format.Tint = WHITE;
-  auto& text = AddText(glass.Object(), "Lines", "", format);
+  auto& text = AddText(panel.Object(), "Lines", "", format);
   RectOf(text.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, 0);
   root.Add<ConsoleController>().Text = &text;
 }

@@ -1,4 +1,5 @@
-// The last lines of the log over everything. It collects them from the start, shown or not, from any thread.
+// Shows the newest log lines in front of all screens. Collects lines of all threads from its creation on, even while it
+// is hidden.
 #pragma once
 
 #include <deque>
@@ -11,7 +12,7 @@ namespace plom {
 
 class ConsoleController : public Component {
  public:
-  static constexpr std::size_t MAX_LINES = 20;  // and the newest one
+  static constexpr std::size_t MAX_LINES = 20;  // plus the newest line
   Ref<TextGraphic> Text;
 
   void Show();
@@ -23,12 +24,12 @@ class ConsoleController : public Component {
 
  private:
   struct Lines {
-    std::mutex Guard;
+    std::mutex Mutex;
     std::deque<std::string> Texts;
-    bool AreNew = true;
+    bool HasChanged = true;
   };
   const std::shared_ptr<Lines> _lines = std::make_shared<Lines>();
-  Subscription _log;
+  Subscription _logSubscription;
 };
 
 void BuildConsole(SceneObject& root);

@@ -18,20 +18,20 @@ constexpr const char* ROTATION_DATA = "Screen/Panel/DriftRotationRow/Data";
 constexpr const char* HEIGHT_DATA = "Screen/Panel/UserHeightPanel/Data";
 constexpr const char* TRACKING_STATE_DATA = "Screen/Panel/TrackingState/Data";
 constexpr const char* LAST_UNTRACKING_TIME_DATA = "Screen/Panel/UntrackedTime/Data";
-constexpr Colour DARK{1, 1, 1, 0.25f}, LIT{0.2f, 0.9f, 0.4f, 1};
+constexpr Colour OFF_COLOUR{1, 1, 1, 0.25f}, ON_COLOUR{0.2f, 0.9f, 0.4f, 1};
 
 }  // namespace
 
 void DebugIndicatorController::ActivationIndicator() {
   constexpr double SECONDS = 1;
   if (IsTimerRunning("reset")) return;
-  Indicator->SetTint(LIT);
-  StartTimer("reset", SECONDS, [this] { Indicator->SetTint(DARK); });
+  Indicator->SetTint(ON_COLOUR);
+  StartTimer("reset", SECONDS, [this] { Indicator->SetTint(OFF_COLOUR); });
 }
 
 void DebugInfoPanelController::Show() {
-  _fpsSince = CurrentClock().FrameSeconds();
-  _frames = 0;
+  _fpsStart = CurrentClock().FrameSeconds();
+  _frameCount = 0;
   Object().Get<Canvas>()->SetEnabled(true);
 }
 void DebugInfoPanelController::Hide() { Object().Get<Canvas>()->SetEnabled(false); }
@@ -39,47 +39,50 @@ bool DebugInfoPanelController::IsShown() const { return Object().Get<Canvas>()->
 
 void DebugInfoPanelController::OnEveryFrame() {
   if (!IsShown()) return;
-  ++_frames;
-  const double seconds = CurrentClock().FrameSeconds() - _fpsSince;
+  ++_frameCount;
+  const double seconds = CurrentClock().FrameSeconds() - _fpsStart;
   if (seconds < 1) return;
-  DisplayFps(static_cast<float>(_frames / seconds));
-  _fpsSince += seconds;
-  _frames = 0;
+  DisplayFps(static_cast<float>(_frameCount / seconds));
+  _fpsStart += seconds;
+  _frameCount = 0;
 }
 
-void DebugInfoPanelController::Write(std::string_view path, std::string text) const {
+void DebugInfoPanelController::ShowText(std::string_view path, std::string text) const {
   SceneObject& data = *Object().FindByPath(path);
   data.Get<TextGraphic>()->SetText(std::move(text));
   data.Parent()->SetActive(true);
 }
 
 void DebugInfoPanelController::DisplayCurrentGeoPosition(const GnssDataViewModel& position) const {
-  Write(CURRENT_GEO_POSITION_DATA, ToText(position));
+  ShowText(CURRENT_GEO_POSITION_DATA, ToText(position));
 }
 void DebugInfoPanelController::DisplayScenePosition(const Vector3& position, float yawDegrees) const {
   const auto number = [](float value) { return NumberForUser(value, 0, 2); };
-  Write(SCENE_POSITION_DATA, "X:" + number(position.x) + " Y:" + number(position.y) + " Z:" + number(position.z) +
-                                 " YRot:" + number(yawDegrees));
+  ShowText(SCENE_POSITION_DATA, "X:" + number(position.x) + " Y:" + number(position.y) + " Z:" + number(position.z) +
+                                    " YRot:" + number(yawDegrees));
 }
-void DebugInfoPanelController::DisplayFps(float fps) const { Write(FPS_DATA, Format("{0:0.#}", fps)); }
-void DebugInfoPanelController::DisplayDistance(float distance) const { Write(DISTANCE_DATA, Format("{0}", distance)); }
+void DebugInfoPanelController::DisplayFps(float fps) const { ShowText(FPS_DATA, Format("{0:0.#}", fps)); }
+void DebugInfoPanelController::DisplayDistance(float distance) const {
+  ShowText(DISTANCE_DATA, Format("{0}", distance));
+}
 void DebugInfoPanelController::DisplayRotation(float x, float y, float z) const {
-  Write(ROTATION_DATA, NumberForUser(x, 0, 2) + " | " + NumberForUser(y, 0, 2) + " | " + NumberForUser(z, 0, 2));
+  ShowText(ROTATION_DATA, NumberForUser(x, 0, 2) + " | " + NumberForUser(y, 0, 2) + " | " + NumberForUser(z, 0, 2));
 }
 void DebugInfoPanelController::DisplayHeightInfo(float userHeight, float cameraHeight, float verticalDrift) const {
-  Write(HEIGHT_DATA, Format("User {0:0.##}  Camera {1:0.##}  Drift {2:0.##}", userHeight, cameraHeight, verticalDrift));
+  ShowText(HEIGHT_DATA,
+           Format("User {0:0.##}  Camera {1:0.##}  Drift {2:0.##}", userHeight, cameraHeight, verticalDrift));
 }
 void DebugInfoPanelController::DisplayTrackingState(const std::string& trackingState, bool isTracking) const {
-  Write(TRACKING_STATE_DATA, trackingState);
+  ShowText(TRACKING_STATE_DATA, trackingState);
   if (!isTracking)
-    Write(LAST_UNTRACKING_TIME_DATA, FormatTime(ToLocalTime(CurrentClock().UtcNow()), "HH:mm:ss.ffffff"));
+    ShowText(LAST_UNTRACKING_TIME_DATA, FormatTime(ToLocalTime(CurrentClock().UtcNow()), "HH:mm:ss.ffffff"));
 }
 
 void BuildDebugInfoPanel(SceneObject& root) {
   constexpr float LABEL_WIDTH = 76, ROW_HEIGHT = 20, LAMP_SIZE = 18;
   SceneObject& screen = AddScreen(root, ScreenLayer::Debug);
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
-  panel.Get<ImageGraphic>()->IsHittable = false;  // what lies below goes on working
+  panel.Get<ImageGraphic>()->IsHittable = false;  // touches reach the widgets behind it
   RectOf(panel).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({-2 * SCREEN_SPACING, 0});
   RectOf(panel).SetAnchoredPosition({0, -TOUCH_SIZE - SCREEN_SPACING});
   auto& list = panel.Add<ListLayout>();
@@ -105,7 +108,7 @@ void BuildDebugInfoPanel(SceneObject& root) {
     data.Tint = WHITE;
     SceneObject& row = addRow(name, label);
     RectOf(AddText(row, "Data", "", data).Object()).Stretch(LABEL_WIDTH, 0, 0, 0);
-    row.SetActive(false);  // until there is something to tell
+    row.SetActive(false);  // hidden until it has data
   }
   RectOf(*panel.FindChild("CurrentGeoPostionRow")).SetSizeDelta({0, 2 * ROW_HEIGHT});
   auto& controller = root.Add<DebugInfoPanelController>();
@@ -115,7 +118,7 @@ void BuildDebugInfoPanel(SceneObject& root) {
                                         {"Direction", &controller.UserRotationIndicator},
                                         {"Height (GNSS)", &controller.UserHeightFromGnssIndicator},
                                         {"Height (AR)", &controller.UserHeightFromArIndicator}}) {
-    auto& lamp = AddImage(lamps, name, DARK);
+    auto& lamp = AddImage(lamps, name, OFF_COLOUR);
     lamp.SetSprite(DiscSprite());
     lamp.IsHittable = false;
     RectOf(lamp.Object()).Place({0, 0.5f}, Vector2(LAMP_SIZE), {x, 0});

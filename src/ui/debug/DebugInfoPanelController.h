@@ -1,4 +1,5 @@
-// Figures over the scene for support staff: position, frame rate, heights, tracking, and lamps for each correction.
+// A panel over the scene for support staff: position, frame rate, heights, tracking, and a lamp for each kind of
+// correction.
 #pragma once
 
 #include "CalibrationResult.h"
@@ -6,7 +7,7 @@
 
 namespace plom {
 
-// Lights for a second.
+// A lamp that lights up for one second after a correction.
 class DebugIndicatorController : public Component {
  public:
   Ref<ImageGraphic> Indicator;
@@ -38,9 +39,10 @@ class DebugInfoPanelController : public Component {
   void OnEveryFrame() override;
 
  private:
-  void Write(std::string_view path, std::string text) const;
-  double _fpsSince = 0;  // frame seconds
-  int _frames = 0;
+  void ShowText(std::string_view path, std::string text) const;
+  // Start of the current measurement, in seconds of the frame clock.
+  double _fpsStart = 0;
+  int _frameCount = 0;
 };
 
 void BuildDebugInfoPanel(SceneObject& root);

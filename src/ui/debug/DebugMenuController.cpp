@@ -15,20 +15,20 @@ constexpr std::array<float, 6> TIMINGS{0, 0.5f, 1, 3, 5, 10};  // seconds
 constexpr std::array<float, 4> BEARING_LIMITS{0.5f, 1, 2, 5};  // degrees
 
 template <std::size_t COUNT>
-Choices Numbered(const std::array<const char*, COUNT>& names) {
+Choices CreateChoices(const std::array<const char*, COUNT>& names) {
   Choices choices;
   for (const char* name : names) choices.emplace_back(name, static_cast<int>(choices.size()));
   return choices;
 }
 
-bool IsTraced() {
-  bool isTraced = false;
-  return ExecutionContext::Instance().TryGetProperty(TRACE_LOG, isTraced) && isTraced;
+bool IsTraceLogEnabled() {
+  bool isEnabled = false;
+  return ExecutionContext::Instance().TryGetProperty(TRACE_LOG, isEnabled) && isEnabled;
 }
 
 }  // namespace
 
-// Position and height share the kinds of their modes.
+// The menu rows of one corrector. AddModes adds the rows that differ between correctors.
 struct DebugMenuController::Corrector {
   const char* Name;
   bool DebugState::*IsEnabled;
@@ -50,13 +50,13 @@ void DebugMenuController::OnFirstFrame() {
   AddTraceLog();
   AddBearingLimits();
 
-  // A choice row for one member of the state.
+  // Returns a function that adds a choice row for one member of DebugState.
   const auto mode = []<class T, std::size_t COUNT>(const char* name, T DebugState::*member,
                                                    const std::array<const char*, COUNT>& names) {
     return [=](DebugMenuController& menu, std::vector<Ref<SceneObject>>& rows) {
       auto& row = AddChoiceRow(*menu.Content, name, name, *menu.Dialog);
-      row.Init(Numbered(names), static_cast<int>((*menu._correctorsDebugState).*member),
-               static_cast<DialogType>(++menu._dialogs));
+      row.Init(CreateChoices(names), static_cast<int>((*menu._correctorsDebugState).*member),
+               static_cast<DialogType>(++menu._dialogCount));
       row.OnValueChangeEvent.AddListener(&menu, [&menu, member](int value) {
         (*menu._correctorsDebugState).*member = static_cast<T>(value);
         menu.CorrectorsDebugStateChanged.Invoke();
@@ -104,7 +104,7 @@ void DebugMenuController::AddActions() {
 
 void DebugMenuController::AddTraceLog() {
   auto& toggle = AddToggleRow(*Content, "TraceLog", "Trace log");
-  toggle.SetOnSilently(IsTraced());
+  toggle.SetOnSilently(IsTraceLogEnabled());
   toggle.ValueChanged.AddListener(
       this, [](bool isOn) { ExecutionContext::Instance().SetProperty(std::string(TRACE_LOG), isOn); });
 }
@@ -120,13 +120,13 @@ void DebugMenuController::AddBearingLimits() {
   ShowBearingLimit(_bearingLimit);
 }
 
-void DebugMenuController::ShowBearingLimit(float inForce) {
-  _bearingLimit = inForce;
-  if (!_bearingLimits) return;  // the rows come with the first frame
+void DebugMenuController::ShowBearingLimit(float currentLimit) {
+  _bearingLimit = currentLimit;
+  if (!_bearingLimits) return;  // the rows are created in the first frame
   DestroyChildren(*_bearingLimits);
   for (const float degrees : BEARING_LIMITS)
     AddAction(*_bearingLimits, Format("{0}", degrees), Format("{0}°", degrees),
-              degrees == inForce ? ButtonRole::Main : ButtonRole::Other)
+              degrees == currentLimit ? ButtonRole::Main : ButtonRole::Other)
         .Clicked.AddListener(this, [this, degrees] { BearingAccuracyLimitDegreesRequested.Invoke(degrees); });
 }
 
@@ -143,7 +143,7 @@ void DebugMenuController::AddCorrector(const Corrector& corrector) {
     return toggle;
   };
   auto& toggle = addSwitch(name + " correction", corrector.IsEnabled);
-  std::vector<Ref<SceneObject>> rows;  // of use only while it is on
+  std::vector<Ref<SceneObject>> rows;  // enabled only while the corrector is on
   AddTiming(name + " timing", corrector.Timing, rows);
   rows.emplace_back(&addSwitch(name + " distance threshold", corrector.HasThreshold).Object());
   corrector.AddModes(*this, rows);
@@ -160,7 +160,7 @@ void DebugMenuController::AddTiming(const std::string& name, float DebugState::*
   for (const float timing : TIMINGS) choices.emplace_back(Format("{0} s", timing), static_cast<int>(choices.size()));
   auto& row = AddChoiceRow(*Content, name, name, *Dialog);
   const auto now = std::ranges::find(TIMINGS, (*_correctorsDebugState).*seconds);
-  row.Init(std::move(choices), static_cast<int>(now - TIMINGS.begin()), static_cast<DialogType>(++_dialogs));
+  row.Init(std::move(choices), static_cast<int>(now - TIMINGS.begin()), static_cast<DialogType>(++_dialogCount));
   row.OnValueChangeEvent.AddListener(this, [this, seconds](int value) {
     (*_correctorsDebugState).*seconds = TIMINGS.at(static_cast<std::size_t>(value));
     CorrectorsDebugStateChanged.Invoke();

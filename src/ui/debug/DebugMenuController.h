@@ -1,4 +1,4 @@
-// The menu for support staff: what is written to the log, what is shown over the scene, how the corrections are tuned.
+// The menu for support staff. They select what is logged and what is shown over the scene, and adjust the correctors.
 #pragma once
 
 #include "DebugState.h"
@@ -16,10 +16,10 @@ class DebugMenuController : public Component {
   Ref<SceneObject> Content;
   Ref<DialogWindowController> Dialog;
 
-  // Its canvas only: the settings last as long as the application runs.
+  // Both change only the visibility. The settings are kept until the application ends.
   void Show() const;
   void Hide() const;
-  void ShowBearingLimit(float degrees);  // the one that holds
+  void ShowBearingLimit(float degrees);  // marks the current limit
   const std::shared_ptr<DebugState>& GetCorrectorsDebugState() const { return _correctorsDebugState; }
 
   void OnFirstFrame() override;
@@ -37,7 +37,7 @@ class DebugMenuController : public Component {
   Ref<TextGraphic> _arSessionTroublesTracker;
   Ref<SceneObject> _bearingLimits;
   float _bearingLimit = 0;  // degrees
-  int _dialogs = 0;
+  int _dialogCount = 0;
 };
 
 void BuildDebugMenu(SceneObject& root);

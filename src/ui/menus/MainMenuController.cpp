@@ -11,17 +11,17 @@ void MainMenuController::Show(const std::shared_ptr<BaseApplicationOptionsManage
                               const Ref<CompanyLogoProvider>& logoProvider, bool isSceneRequest) {
   _options.emplace(options);
   AddCompany(logoProvider);
-  // Heights that come from the receiver leave nothing to shift.
-  const auto& now = _options->Options;
-  const bool usesGnssHeight = now.GnssMode == GnssMode::ExternalOnly && now.IsGnssElevationEnabled;
-  AddRequests(isSceneRequest && !usesGnssHeight);
+  // If the heights come from the receiver, the user cannot shift the surface.
+  const auto& current = _options->Options;
+  const bool usesGnssHeight = current.GnssMode == GnssMode::ExternalOnly && current.IsGnssElevationEnabled;
+  AddScreenButtons(isSceneRequest && !usesGnssHeight);
   AddQuickOptions();
 }
 
 void MainMenuController::ShowBeforeSignIn() {
-  AddRequests(false);
-  for (const char* later : {"Options", "Recalibration"})
-    SetRowActive(*Content->FindChild("Requests")->FindChild(later), false);
+  AddScreenButtons(false);
+  for (const char* button : {"Options", "Recalibration"})
+    SetRowActive(*Content->FindChild("Requests")->FindChild(button), false);
 }
 
 void MainMenuController::AddCompany(const Ref<CompanyLogoProvider>& logoProvider) {
@@ -31,41 +31,42 @@ void MainMenuController::AddCompany(const Ref<CompanyLogoProvider>& logoProvider
   if (!company) return;
   auto& button = AddCompanyButton(*Content);
   button.Object().SetName("CompanyButton");
-  button.CompanySelected.AddListener(
-      this, [this](const CompanyPtr&) { Request(OnCompanySelectionMenuRequested, "CompanySelect clicked", true); });
+  button.CompanySelected.AddListener(this, [this](const CompanyPtr&) {
+    RaiseRequest(OnCompanySelectionMenuRequested, "CompanySelect clicked", true);
+  });
   auto showing = AsTask(button.InitializeButton(company, logoProvider, LOGO_SIZE));
   showing.ContinueWith([log = _log](const Task<>& task) {
-    if (task.IsFaulted()) log->LogException(task.Exception());  // the names are there without a logo
+    if (task.IsFaulted()) log->LogException(task.Exception());  // the row still shows the company's name
   });
   RunCoroutine(showing, *this);
 }
 
-void MainMenuController::AddRequests(bool canShiftSurface) {
+void MainMenuController::AddScreenButtons(bool canShiftSurface) {
   SceneObject& grid = AddTiles(*Content, "Requests");
-  AddRequest(grid, "Options", ICON_OPTIONS, "Open options clicked", OnOptionsMenuRequested, true);
-  AddRequest(grid, "Recalibration", "o 12 12 8, 12 12 16 16, . 12 12 1.5, 12 4 12 6, 12 18 12 20",
-             "Recalibration clicked", OnRecalibrationRequested, true);
-  AddRequest(grid, "SurfaceOffset", ICON_HEIGHT, "Surface offset clicked", OnSurfaceOffsetRequested, false);
-  AddRequest(grid, "Help", "o 12 12 9, a 12 13.5 3 -60 180, 13.4 10.9 12 9.5, . 12 6.5 1.3", "Help clicked",
-             OnHelpRequested, false);
-  AddRequest(grid, "DebugMenu", "4 6 9 12 4 18, 12 6 20 6", "", OnDebugMenuRequested, false);
+  AddScreenButton(grid, "Options", ICON_OPTIONS, "Open options clicked", OnOptionsMenuRequested, true);
+  AddScreenButton(grid, "Recalibration", "o 12 12 8, 12 12 16 16, . 12 12 1.5, 12 4 12 6, 12 18 12 20",
+                  "Recalibration clicked", OnRecalibrationRequested, true);
+  AddScreenButton(grid, "SurfaceOffset", ICON_HEIGHT, "Surface offset clicked", OnSurfaceOffsetRequested, false);
+  AddScreenButton(grid, "Help", "o 12 12 9, a 12 13.5 3 -60 180, 13.4 10.9 12 9.5, . 12 6.5 1.3", "Help clicked",
+                  OnHelpRequested, false);
+  AddScreenButton(grid, "DebugMenu", "4 6 9 12 4 18, 12 6 20 6", "", OnDebugMenuRequested, false);
   SetRowActive(*grid.FindChild("SurfaceOffset"), canShiftSurface);
 }
 
-void MainMenuController::AddRequest(SceneObject& grid, const char* name, std::string_view icon, const char* logLine,
-                                    const Event<>& request, bool writesOptions) {
+void MainMenuController::AddScreenButton(SceneObject& grid, const char* name, std::string_view icon,
+                                         const char* logLine, const Event<>& request, bool savesOptions) {
   AddTile(grid, name, icon, Localise(std::string("MainMenu/") + name), Background::Sheet)
-      .Clicked.AddListener(this, [=, this, &request] { Request(request, logLine, writesOptions); });
+      .Clicked.AddListener(this, [=, this, &request] { RaiseRequest(request, logLine, savesOptions); });
 }
 
-void MainMenuController::Request(const Event<>& request, const char* logLine, bool writesOptions) {
-  if (writesOptions) _options->Write();
+void MainMenuController::RaiseRequest(const Event<>& request, const char* logLine, bool savesOptions) {
+  if (savesOptions) _options->Write();
   if (*logLine) _log->LogInfo(logLine);
   request.Invoke();
 }
 
 void MainMenuController::AddQuickOptions() {
-  AddSwitch("TopographyButton", "MainMenu/Topography", &ApplicationOptions::IsLandscapeEnabled);
+  AddToggle("TopographyButton", "MainMenu/Topography", &ApplicationOptions::IsLandscapeEnabled);
   auto& height = AddChoiceRow(*Content, "FixedHieghtButton", Localise("MainMenu/HeightCorrection"), *Dialog);
   height.Init(MainMenuOptionsController::GetElevationModeNames(), static_cast<int>(_options->GetCurrentElevationMode()),
               DialogType::HeightCorrectionSelection);
@@ -80,11 +81,11 @@ void MainMenuController::AddQuickOptions() {
     _options->Options.SceneType = static_cast<SceneMode>(mode);
     _options->Write();
   });
-  AddSwitch("TransparencyButton", "MainMenu/Transparency", &ApplicationOptions::IsTransparencySliderEnabled);
-  AddSwitch("CrossSectionButton", "MainMenu/CrossSection", &ApplicationOptions::IsCrossSectionEnabled);
+  AddToggle("TransparencyButton", "MainMenu/Transparency", &ApplicationOptions::IsTransparencySliderEnabled);
+  AddToggle("CrossSectionButton", "MainMenu/CrossSection", &ApplicationOptions::IsCrossSectionEnabled);
 }
 
-void MainMenuController::AddSwitch(const char* name, const char* term, bool ApplicationOptions::*option) {
+void MainMenuController::AddToggle(const char* name, const char* term, bool ApplicationOptions::*option) {
   auto& toggle = AddToggleRow(*Content, name, Localise(term));
   toggle.SetOnSilently(_options->Options.*option);
   toggle.ValueChanged.AddListener(this, [this, option](bool isOn) {

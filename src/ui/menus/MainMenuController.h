@@ -1,5 +1,5 @@
-// The main menu: the company, the ways to other screens, and the options that change the scene at once. It only asks;
-// whoever opened it acts, and destroys it.
+// The main menu: the company, buttons that open other screens, and options that change the scene at once. The menu only
+// raises events. Its owner opens the screens and destroys the menu.
 #pragma once
 
 #include "CompanyLogoProvider.h"
@@ -16,20 +16,20 @@ class MainMenuController : public Component {
   Ref<SceneObject> Content;
   Ref<DialogWindowController> Dialog;
 
-  // Once, right after opening it. Without a company there is no company row.
+  // Call it once, right after creating the menu. Without an active company, there is no company row.
   void Show(const std::shared_ptr<BaseApplicationOptionsManager>& options, const Ref<CompanyLogoProvider>& logoProvider,
             bool isSceneRequest);
-  // The same at the sign-in screen, where there is nothing to set up yet: for support staff.
+  // Like Show(), but for the sign-in screen: support staff need the menu there, but there are no options yet.
   void ShowBeforeSignIn();
 
  private:
   void AddCompany(const Ref<CompanyLogoProvider>& logoProvider);
-  void AddRequests(bool canShiftSurface);
+  void AddScreenButtons(bool canShiftSurface);
   void AddQuickOptions();
-  void AddRequest(SceneObject& grid, const char* name, std::string_view icon, const char* logLine,
-                  const Event<>& request, bool writesOptions);
-  void AddSwitch(const char* name, const char* term, bool ApplicationOptions::*option);
-  void Request(const Event<>& request, const char* logLine, bool writesOptions);
+  void AddScreenButton(SceneObject& grid, const char* name, std::string_view icon, const char* logLine,
+                       const Event<>& request, bool savesOptions);
+  void AddToggle(const char* name, const char* term, bool ApplicationOptions::*option);
+  void RaiseRequest(const Event<>& request, const char* logLine, bool savesOptions);
 
   const LogPtr _log = LogManager::GetLogger("MainMenuActionController");
   std::optional<MainMenuOptionsController> _options;

@@ -1,4 +1,4 @@
-// The options that the main menu changes at once, as a copy that is written with each change.
+// The options in the main menu. It edits a copy, which is saved after each change.
 #pragma once
 
 #include "ApplicationOptionsManager.h"
@@ -8,18 +8,18 @@ namespace plom {
 
 class MainMenuOptionsController {
  public:
-  // A missing manager is an std::invalid_argument.
+  // Throws std::invalid_argument if the manager is null.
   explicit MainMenuOptionsController(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager);
 
   ApplicationOptionsViewModel Options;
 
-  // What cannot be written is logged and holds nobody in the menu; before there are options that is everything.
+  // Saves the options. Only logs a warning if no options are loaded, which is the case until a company is selected.
   void Write() const;
 
   ElevationMode GetCurrentElevationMode() const;
   void UpdateElevationMode(ElevationMode mode);
   static Choices GetElevationModeNames();
-  static Choices GetSceneTypes();  // those that can be chosen
+  static Choices GetSceneTypes();  // only the types that the user can select
 
  private:
   std::shared_ptr<BaseApplicationOptionsManager> _applicationOptionsManager;

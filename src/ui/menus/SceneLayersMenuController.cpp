@@ -47,7 +47,7 @@ void SceneLayersMenuController::OnCreated() {
   ShowSelectAllLabel();
 }
 
-// As much of the scene stays in sight as can be.
+// Keeps the panel as low as possible, so that the user sees more of the scene.
 void SceneLayersMenuController::OnEveryFrame() {
   Panel->NeededHeight =
       TOUCH_SIZE + RectOf(*SceneLayerButtonsContainer).Size().y + RectOf(*SelectAllButton->Object().Parent()).Size().y;

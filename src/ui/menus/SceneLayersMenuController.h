@@ -1,4 +1,4 @@
-// The layers of the active company, to be shown or hidden. What was switched counts once the menu closes.
+// The menu in which the user shows or hides the layers of the active company. Changes take effect when the menu closes.
 #pragma once
 
 #include "Company.h"
@@ -34,11 +34,11 @@ class SceneLayersMenuController : public Component {
   void OnCreated() override;
   void PanelHiddenHandler();
   void OnEveryFrame() override;
-  void UpdateLayersState();  // also by whoever destroys the menu while it is open
+  void UpdateLayersState();  // applies the changes; call it also before destroying an open menu
 
  private:
   bool IsAllSelected() const;
-  void SelectAll();  // or none, if all are selected
+  void SelectAll();  // deselects all layers if all are selected
   void ShowSelectAllLabel();
 
   CompanyPtr _company;

@@ -22,15 +22,18 @@ void ToolsMenuController::Initialize(const std::shared_ptr<IRealityCapturesUploa
 void ToolsMenuController::OnEveryFrame() {
   const Vector2 screen = ScreenSize();
   const int columns = screen.y > screen.x ? COLUMNS_COUNT_IN_PORTRAIT : COLUMNS_COUNT_IN_LANDSCAPE;
-  const float room = RectOf(*Background->Object().Parent()).Size().x - 4 * SCREEN_SPACING;  // around the card and in it
-  const float cell = std::min(TILE_SIZE.x, (room + SCREEN_SPACING) / static_cast<float>(columns) - SCREEN_SPACING);
+  // Without the margins outside and inside the card.
+  const float availableWidth = RectOf(*Background->Object().Parent()).Size().x - 4 * SCREEN_SPACING;
+  const float cellWidth =
+      std::min(TILE_SIZE.x, (availableWidth + SCREEN_SPACING) / static_cast<float>(columns) - SCREEN_SPACING);
   const auto& tools = Grid->Object().Children();
-  const auto shown = std::ranges::count_if(tools, [](const SceneObject* tool) { return tool->IsActiveSelf(); });
+  const auto visibleCount = std::ranges::count_if(tools, [](const SceneObject* tool) { return tool->IsActiveSelf(); });
   const float width =
-      static_cast<float>(std::min<std::ptrdiff_t>(columns, shown)) * (cell + SCREEN_SPACING) + SCREEN_SPACING;
+      static_cast<float>(std::min<std::ptrdiff_t>(columns, visibleCount)) * (cellWidth + SCREEN_SPACING) +
+      SCREEN_SPACING;
   if (Background->SizeDelta().x == width && Grid->Columns == columns) return;
   Grid->Columns = columns;
-  Grid->CellSize.x = cell;
+  Grid->CellSize.x = cellWidth;
   Background->SetSizeDelta({width, Background->SizeDelta().y});
   Grid->Object().SubtreeChanged();
 }
@@ -39,9 +42,9 @@ void BuildToolsMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Menu);
   auto& menu = root.Add<ToolsMenuController>();
   const auto close = [&menu] { menu.CloseMenuRequested.Invoke(); };
-  auto& beside = AddImage(screen, "Beside", CLEAR);
-  RectOf(beside.Object()).Stretch();
-  beside.Object().Add<Button>().Clicked.AddListener(&menu, close);
+  auto& outside = AddImage(screen, "Beside", CLEAR);
+  RectOf(outside.Object()).Stretch();
+  outside.Object().Add<Button>().Clicked.AddListener(&menu, close);
 
   SceneObject& card = AddCard(screen, "Panel", Background::Glass);
   menu.Background = &RectOf(card).Place({0.5f, 0}, Vector2(0), {0, SCREEN_MARGIN});
@@ -63,7 +66,7 @@ void BuildToolsMenu(SceneObject& root) {
   add("PitView", "3 18 21 18, 6 18 8 5 16 5 18 18, 9 11 15 11", menu.PitViewRequested);
   SceneObject& measure =
       add("Measure", "3 8 16 21 21 16 8 3 3 8, 7 12 9 10, 10 15 13 12, 13 18 15 16", menu.MeasureRequested);
-  SetRowActive(measure, false);  // no screen answers it yet
+  SetRowActive(measure, false);  // there is no screen for this tool yet
 }
 
 }  // namespace plom

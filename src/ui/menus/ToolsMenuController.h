@@ -1,4 +1,4 @@
-// The tools for work in the field, in a grid over the scene.
+// The menu with the tools for field work, in a grid over the scene.
 #pragma once
 
 #include "Layouts.h"
@@ -16,11 +16,11 @@ class ToolsMenuController : public Component {
   Ref<RectTransform> Background;
   Ref<GridLayout> Grid;
 
-  // Offers what the active company may do. A missing history is an std::invalid_argument.
+  // Shows only tools that the active company can use. Throws std::invalid_argument if the history is null.
   void Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory,
                   bool isMeshingSupported);
 
-  void OnEveryFrame() override;  // as wide as its tools, upright and lying
+  void OnEveryFrame() override;  // fits the width to the tools, in portrait and landscape
 };
 
 void BuildToolsMenu(SceneObject& root);

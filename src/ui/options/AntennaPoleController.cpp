@@ -8,20 +8,21 @@ namespace plom {
 void AntennaPoleController::Init(const ElevationPole& pole, bool isExternalOnlyGnss) {
   _pole = pole;
   PoleEnableToggle->SetOnSilently(pole.IsEnabled);
-  PoleEnableToggle->ValueChanged.AddListener(this, &AntennaPoleController::ModeChanged);
-  HeightInputField->EditEnded.AddListener(this, &AntennaPoleController::HeightTyped);
+  PoleEnableToggle->ValueChanged.AddListener(this, &AntennaPoleController::OnPoleToggled);
+  HeightInputField->EditEnded.AddListener(this, &AntennaPoleController::OnHeightTyped);
   UpdateItemsActivity(isExternalOnlyGnss);
   HeightInputField->SetTextSilently(HeightText());
 }
 
-void AntennaPoleController::ModeChanged(bool isEnabled) {
+void AntennaPoleController::OnPoleToggled(bool isEnabled) {
   _pole.IsEnabled = isEnabled;
   UpdateItemsActivity(_isInteractable);
   OnElevationPoleChanged.Invoke(_pole);
 }
 
-void AntennaPoleController::HeightTyped(const std::string& text) {
-  // A look at it costs no millimetres, and no other choice that hangs on the pole.
+void AntennaPoleController::OnHeightTyped(const std::string& text) {
+  // If the text is unchanged, the height is not parsed: the text is rounded to centimetres, and the event would also
+  // reset other options.
   const auto height = text == HeightText() ? std::nullopt : GetHeight(text);
   if (height) _pole.Height = *height / 100;
   HeightInputField->SetTextSilently(HeightText());

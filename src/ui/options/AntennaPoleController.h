@@ -1,4 +1,5 @@
-// Whether the receiver's antenna stands on a pole, and how high that is. Typed and shown in centimetres.
+// Edits whether the receiver's antenna is on a pole, and the pole's height. The user reads and types the height in
+// centimetres.
 #pragma once
 
 #include "ApplicationOptionsManager.h"
@@ -13,15 +14,16 @@ class AntennaPoleController : public Component {
   Ref<Toggle> PoleEnableToggle;
   Ref<InputField> HeightInputField;
 
-  void Init(const ElevationPole& pole, bool isExternalOnlyGnss);  // once
+  void Init(const ElevationPole& pole, bool isExternalOnlyGnss);  // call it once
   void UpdateItemsActivity(bool isInteractable);
   const ElevationPole& GetPole() const { return _pole; }
-  // In centimetres; "." and "," both count. None for what is no number.
+  // Parses a height in centimetres and clamps it to [0, MAX_POLE_HEIGTH]. Accepts "." and "," as decimal separators.
+  // Returns std::nullopt if the text is not a number.
   static std::optional<float> GetHeight(std::string text);
 
  private:
-  void ModeChanged(bool isEnabled);
-  void HeightTyped(const std::string& text);
+  void OnPoleToggled(bool isEnabled);
+  void OnHeightTyped(const std::string& text);
   std::string HeightText() const;
   ElevationPole _pole;
   bool _isInteractable = false;

@@ -15,11 +15,11 @@ constexpr std::array<Vector3, 7> DEFAULT_OFFSETS{{{0, 0, 0.6f},
                                                   {0.15f, 0.3f, -0.05f},
                                                   {0.25f, 0.35f, -0.4f}}};
 constexpr std::array<Colour, 3> AXIS_COLOURS{{{0.8f, 0.25f, 0.2f, 1}, {0.2f, 0.6f, 0.3f, 1}, ACCENT_COLOUR}};
-constexpr float AXIS_LENGTH = 140;  // in the diagram
+constexpr float AXIS_LENGTH = 140;  // canvas units, in the diagram
 
-// Between the axes of the options and those of the editor.
-Vector3 ToEditor(const Vector3& stored) { return {-stored.x, -stored.z, stored.y}; }
-Vector3 ToStored(const Vector3& edited) { return {-edited.x, edited.z, -edited.y}; }
+// Convert between the axes of the stored options and those of the editor.
+Vector3 ToEditor(const Vector3& inOptions) { return {-inOptions.x, -inOptions.z, inOptions.y}; }
+Vector3 ToOptions(const Vector3& inEditor) { return {-inEditor.x, inEditor.z, -inEditor.y}; }
 
 std::string LengthText(float metres, MeasurementSystem system) {
   return system == MeasurementSystem::Metric ? NumberForUser(metres * 100, "0.0") + " CM"
@@ -28,14 +28,14 @@ std::string LengthText(float metres, MeasurementSystem system) {
 
 AntennaCoordinatesSystemController& AddDiagram(SceneObject& list) {
   constexpr float HEIGHT = 150, DOT_SIZE = 14;
-  constexpr std::array<float, 3> TURNS{-90, -45, 0};  // degrees: sideways, into the picture, up
+  constexpr std::array<float, 3> ROTATIONS{-90, -45, 0};  // degrees: sideways, into the picture, up
   SceneObject& area = AddRectangle(list, "Diagram");
   RectOf(area).SetSizeDelta({0, HEIGHT});
   auto& diagram = area.Add<AntennaCoordinatesSystemController>();
-  for (std::size_t i = 0; i < TURNS.size(); ++i) {
+  for (std::size_t i = 0; i < ROTATIONS.size(); ++i) {
     SceneObject& axis = AddRectangle(area, "Axis");
     RectOf(axis).SetSizeDelta({2, AXIS_LENGTH});
-    axis.SetLocalEuler({0, 0, TURNS[i]});
+    axis.SetLocalEuler({0, 0, ROTATIONS[i]});
     auto& line = axis.Add<ImageGraphic>();
     line.SetTint(AXIS_COLOURS[i].WithAlpha(0.5f));
     line.IsHittable = false;
@@ -77,19 +77,19 @@ AntennaSliderController& AddAxisSlider(SceneObject& row, Colour colour) {
 }  // namespace
 
 void AntennaSliderController::OnFirstFrame() {
-  DragArea->Pressed.AddListener(this, [this](const PointerEvent& finger) {
-    _start = finger.Position;
-    _isSideways.reset();
+  DragArea->Pressed.AddListener(this, [this](const PointerEvent& pointer) {
+    _dragStart = pointer.Position;
+    _isHorizontalDrag.reset();
   });
   DragArea->Moved.AddListener(this, &AntennaSliderController::PointerUpdated);
 }
 
-void AntennaSliderController::PointerUpdated(const PointerEvent& finger) {
-  const Vector2 way = finger.Position - _start;
+void AntennaSliderController::PointerUpdated(const PointerEvent& pointer) {
+  const Vector2 movement = pointer.Position - _dragStart;
   const Rectangle track = RectOf(Object()).ScreenRectangle();
-  if (!_isSideways && glm::length(way) < track.Size().y / 8) return;  // it may yet turn out to scroll
-  if (!_isSideways) _isSideways = std::abs(way.x) > std::abs(way.y);
-  if (*_isSideways) SetValue(_value + (finger.Position.x - finger.Previous.x) / (track.Size().x / 2));
+  if (!_isHorizontalDrag && glm::length(movement) < track.Size().y / 8) return;  // may be scrolling
+  if (!_isHorizontalDrag) _isHorizontalDrag = std::abs(movement.x) > std::abs(movement.y);
+  if (*_isHorizontalDrag) SetValue(_value + (pointer.Position.x - pointer.Previous.x) / (track.Size().x / 2));
 }
 
 void AntennaSliderController::SetValue(float share) { SliderValueChandedEvent.Invoke(std::clamp(share, -1.0f, 1.0f)); }
@@ -134,7 +134,7 @@ void AntennaPositionController::UpdateItemsActivity(bool isActive) {
 }
 
 AntennaPositionOffset AntennaPositionController::GetAntennaPositionOffset() const {
-  return {ToStored(Offset()), _placement};
+  return {ToOptions(Offset()), _placement};
 }
 
 void AntennaPositionController::UpdateStateButton(AntennaPlacement placement) {
@@ -151,12 +151,12 @@ void AntennaPositionController::UpdateAntennaOffset(std::size_t axis, float shar
 
 void AntennaPositionController::Show() {
   for (std::size_t i = 0; i < PositionButtons.size(); ++i) {
-    const bool isChosen = i == static_cast<std::size_t>(_placement);
+    const bool isSelected = i == static_cast<std::size_t>(_placement);
     SceneObject& button = PositionButtons[i]->Object();
-    button.Get<ImageGraphic>()->SetTint(isChosen ? SELECTED_COLOUR : FIELD_COLOUR);
-    button.FindChild("Tick")->SetActive(isChosen);
+    button.Get<ImageGraphic>()->SetTint(isSelected ? SELECTED_COLOUR : FIELD_COLOUR);
+    button.FindChild("Tick")->SetActive(isSelected);
     TextFormat format = FormatOf(TextRole::Note, Background::Sheet, TextAlignment::Centre);
-    format.Size = 14;  // one long word must fit
+    format.Size = 14;  // so that a long word fits
     format.Tint = TEXT_COLOUR;
     button.GetInChildren<TextGraphic>(true)->SetFormat(format);
   }

@@ -1,4 +1,4 @@
-// Where the receiver's antenna is carried: one of seven places, each moved by up to a few decimetres along three axes.
+// Edits where the user carries the receiver's antenna: one of seven placements, each with an offset along three axes.
 #pragma once
 
 #include <array>
@@ -9,37 +9,38 @@
 
 namespace plom {
 
-// One axis of the offset. It follows a finger sideways, wherever it begins; one that scrolls the list changes nothing.
+// The slider for one axis of the offset. It follows a horizontal drag that starts anywhere on it. A vertical drag
+// scrolls the list and does not change the value.
 class AntennaSliderController : public Component {
  public:
-  FloatEvent SliderValueChandedEvent;  // a share of the axis' limit, from -1 to 1
+  FloatEvent SliderValueChandedEvent;  // relative to the axis' maximum offset, from -1 to 1
   Ref<PointerGesture> DragArea;
-  Ref<RectTransform> Bar, Handle;  // the bar grows from the middle
-  Ref<SceneObject> Arrows;         // at 0 they tell which way to drag
+  Ref<RectTransform> Bar, Handle;  // the bar starts at the centre
+  Ref<SceneObject> Arrows;         // show the drag directions while the value is 0
   Ref<TextGraphic> ValueText;
 
-  void Show(float share, std::string text);  // without the event
+  void Show(float share, std::string text);  // does not raise the event
   void SetValue(float share);
 
   void OnFirstFrame() override;
 
  private:
-  void PointerUpdated(const PointerEvent& finger);
+  void PointerUpdated(const PointerEvent& pointer);
   float _value = 0;
-  Vector2 _start{0};                // of the drag, in pixels
-  std::optional<bool> _isSideways;  // once it is known
+  Vector2 _dragStart{0};                  // pixels
+  std::optional<bool> _isHorizontalDrag;  // empty until the drag's direction is clear
 };
 
-// The offset in a small picture: a dot on each axis.
+// A small diagram of the offset, with a dot on each axis.
 class AntennaCoordinatesSystemController : public Component {
  public:
-  std::array<Ref<RectTransform>, 3> Dots;  // on axes whose "up" is the axis
+  std::array<Ref<RectTransform>, 3> Dots;  // each dot moves along the y axis of its parent
   void SetOffset(const Vector3& metres) const;
 };
 
 class AntennaPositionController : public Component {
  public:
-  // Sideways, forwards and up: the editor's own axes, metres.
+  // Maximum offsets in metres along the editor's axes: to the side, forwards and up.
   static constexpr std::array<float, 3> MAX_OFFSETS{0.5f, 1.2f, 2.5f};
   AntennaPositionOffsetEvent OnAntennaPositionOffsetEvent;
 
@@ -47,7 +48,8 @@ class AntennaPositionController : public Component {
   std::array<Ref<AntennaSliderController>, 3> AxisSliders;
   Ref<AntennaCoordinatesSystemController> CoordinateSystem;
 
-  void Init(const AntennaPositionOffset& offset, MeasurementSystem measurementSystem, bool isExternalOnlyGnss);  // once
+  // Call it once.
+  void Init(const AntennaPositionOffset& offset, MeasurementSystem measurementSystem, bool isExternalOnlyGnss);
   void SetMeasurementSystem(MeasurementSystem system);
   void UpdateItemsActivity(bool isActive);
   AntennaPositionOffset GetAntennaPositionOffset() const;
@@ -59,7 +61,7 @@ class AntennaPositionController : public Component {
   const Vector3& Offset() const { return _offsets[static_cast<std::size_t>(_placement)]; }
   void Show();
 
-  std::array<Vector3, 7> _offsets;  // of each place while the editor is open
+  std::array<Vector3, 7> _offsets;  // of each placement, while the editor is open
   AntennaPlacement _placement = AntennaPlacement::NearDevice;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
 };

@@ -24,15 +24,16 @@ void OptionsController::AddRows() {
   AddGnssRows();
 }
 
-// At once, or he would choose it again. It is kept, as all else, when the screen closes.
-void OptionsController::SpeakChosenLanguage() {
+// Shows the screen in the selected language at once, so that the user sees the effect. Like the other options, the
+// language is saved when the screen closes.
+void OptionsController::ShowSelectedLanguage() {
   SetLanguage(std::string(LanguageCode(_options.Language)));
   Title->SetText(Localise("OptionsMenu/Title"));
   for (const Ref<Button>& tab : Tabs)
     tab->Object().GetInChildren<TextGraphic>(true)->SetText(Localise("OptionsMenu/" + tab->Object().Name()));
   for (const Ref<SceneObject>& list : Containers) {
     DestroyChildren(*list, false);
-    list->Parent()->SetActive(true);  // as at the start: rows are complete once they are active
+    list->Parent()->SetActive(true);  // as at the start, because rows are completed only while active
   }
   AddRows();
   EnableContainer(OptionRegion::System);
@@ -40,29 +41,29 @@ void OptionsController::SpeakChosenLanguage() {
 
 void OptionsController::EnableContainer(OptionRegion region) {
   for (std::size_t i = 0; i < Tabs.size(); ++i) {
-    const bool isChosen = i == static_cast<std::size_t>(region);
-    Containers[i]->Parent()->SetActive(isChosen);
+    const bool isSelected = i == static_cast<std::size_t>(region);
+    Containers[i]->Parent()->SetActive(isSelected);
     SceneObject& tab = Tabs[i]->Object();
-    tab.Get<ImageGraphic>()->SetTint(isChosen ? ACCENT_COLOUR : FIELD_COLOUR);
+    tab.Get<ImageGraphic>()->SetTint(isSelected ? ACCENT_COLOUR : FIELD_COLOUR);
     TextFormat format = FormatOf(TextRole::Heading, Background::Sheet, TextAlignment::Centre);
-    format.Tint = isChosen ? WHITE : TEXT_COLOUR;
+    format.Tint = isSelected ? WHITE : TEXT_COLOUR;
     tab.GetInChildren<TextGraphic>(true)->SetFormat(format);
   }
 }
 
-// A lying phone has the tabs beside the title, as it has no room to spare above the rows.
+// In landscape, there is little room above the rows. So the tabs are beside the title.
 void OptionsController::OnEveryFrame() {
   constexpr float TITLE_WIDTH = 180;
-  const bool isLying = ScreenSize().x > ScreenSize().y;
-  if (std::exchange(_isLying, isLying) == isLying) return;
-  const float top = isLying ? 0 : TOUCH_SIZE;
+  const bool isLandscape = ScreenSize().x > ScreenSize().y;
+  if (std::exchange(_isLandscape, isLandscape) == isLandscape) return;
+  const float top = isLandscape ? 0 : TOUCH_SIZE;
   RectOf(*Tabs.front()->Object().Parent())
-      .SetOffsetMin({isLying ? TITLE_WIDTH : SCREEN_MARGIN, -top - TOUCH_SIZE})
-      .SetOffsetMax({isLying ? -TOUCH_SIZE - SCREEN_SPACING : -SCREEN_MARGIN, -top});
+      .SetOffsetMin({isLandscape ? TITLE_WIDTH : SCREEN_MARGIN, -top - TOUCH_SIZE})
+      .SetOffsetMax({isLandscape ? -TOUCH_SIZE - SCREEN_SPACING : -SCREEN_MARGIN, -top});
   for (const auto& list : Containers) RectOf(*list->Parent()).Stretch(0, 0, 0, top + TOUCH_SIZE + SCREEN_SPACING);
 }
 
-void OptionsController::Write() const {
+void OptionsController::SaveOptions() const {
   if (_applicationOptionsManager->IsOptionsLoaded())
     _applicationOptionsManager->UpdateOptionsOnLeaving(_options);
   else
@@ -70,26 +71,26 @@ void OptionsController::Write() const {
 }
 
 void OptionsController::CloseMenu() {
-  Write();
+  SaveOptions();
   OnCloseButtonEvent.Invoke();
 }
 
-// From its sleep the phone may never come back to the application.
+// Saves the options when the phone is locked, because the system may end the application then.
 void OptionsController::OnPause(bool isPaused) {
-  if (isPaused) Write();
+  if (isPaused) SaveOptions();
 }
 
 template <class T>
 OptionWithDialog& OptionsController::AddChoice(OptionRegion region, const char* name, DialogType dialog,
                                                T ApplicationOptions::*option, Choices choices) {
-  auto& row = AddChoiceRow(List(region), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
+  auto& row = AddChoiceRow(ListOf(region), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
   row.Init(std::move(choices), static_cast<int>(_options.*option), dialog);
   row.OnValueChangeEvent.AddListener(this, [this, option](int value) { _options.*option = static_cast<T>(value); });
   return row;
 }
 
-Toggle& OptionsController::AddSwitch(OptionRegion region, const char* name, bool ApplicationOptions::*option) {
-  auto& toggle = AddToggleRow(List(region), name, Localise(std::string("OptionsMenu/") + name));
+Toggle& OptionsController::AddToggle(OptionRegion region, const char* name, bool ApplicationOptions::*option) {
+  auto& toggle = AddToggleRow(ListOf(region), name, Localise(std::string("OptionsMenu/") + name));
   toggle.SetOnSilently(_options.*option);
   toggle.ValueChanged.AddListener(this, [this, option](bool isOn) { _options.*option = isOn; });
   return toggle;
@@ -106,10 +107,10 @@ void OptionsController::AddSceneRows() {
             OptionsHelper::GetSurfaceShadingTypeNames());
   AddChoice(SCENE, "ProjectionType", DialogType::ProjectionLineTypeSelection, &Options::ProjectionLineType,
             OptionsHelper::GetProjectionLineTypeNames());
-  AddSwitch(SCENE, "ProjectionAutosize", &Options::IsProjectionAutosizeEnabled);
-  AddSwitch(SCENE, "ProximityIndicator", &Options::IsProximityIndicatorEnabled);
-  AddSwitch(SCENE, "Outlines", &Options::ShowOutlines);
-  AddSwitch(SCENE, "Compass", &Options::IsCompassEnabled);
+  AddToggle(SCENE, "ProjectionAutosize", &Options::IsProjectionAutosizeEnabled);
+  AddToggle(SCENE, "ProximityIndicator", &Options::IsProximityIndicatorEnabled);
+  AddToggle(SCENE, "Outlines", &Options::ShowOutlines);
+  AddToggle(SCENE, "Compass", &Options::IsCompassEnabled);
 }
 
 void OptionsController::AddSystemRows() {
@@ -117,7 +118,7 @@ void OptionsController::AddSystemRows() {
   constexpr auto SYSTEM = OptionRegion::System;
   AddChoice(SYSTEM, "Language", DialogType::LanguageSelection, &Options::Language,
             OptionsHelper::GetLanguagesLocalized())
-      .OnValueChangeEvent.AddListener(this, [this](int) { SpeakChosenLanguage(); });
+      .OnValueChangeEvent.AddListener(this, [this](int) { ShowSelectedLanguage(); });
   AddChoice(SYSTEM, "MeasurementSystem", DialogType::MeasurementSystemSelection, &Options::MeasurementSystem,
             OptionsHelper::GetMeasurementSystemNames())
       .OnValueChangeEvent.AddListener(this,
@@ -139,7 +140,7 @@ void OptionsController::AddProvider(const char* name, DialogType dialog, Choices
                                     const JsonMap<std::string>& custom, T ApplicationOptions::*provider,
                                     std::optional<Guid> ApplicationOptionsViewModel::*customProvider) {
   const ProviderChoices providers(std::move(builtIn), custom);
-  auto& row = AddChoiceRow(List(OptionRegion::System), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
+  auto& row = AddChoiceRow(ListOf(OptionRegion::System), name, Localise(std::string("OptionsMenu/") + name), *Dialog);
   row.Init(providers.Names(), providers.IndexOf(static_cast<int>(_options.*provider), _options.*customProvider),
            dialog);
   row.OnValueChangeEvent.AddListener(this, [=, this](int value) {
@@ -161,18 +162,18 @@ void OptionsController::AddGnssRows() {
   _directionCalibration = &AddChoice(GNSS, "DirectionCalibration", DialogType::DirectionTypeSelection,
                                      &Options::DirectionCalibration, OptionsHelper::GetDirectionCalibrations())
                                .Object();
-  AddSwitch(GNSS, "GnssAccuracy", &Options::IsAccuracyGnssInfoEnabled);
-  AddSwitch(GNSS, "GnssLocation", &Options::IsGnssLocationEnabled);
-  _gnssElevation = &AddSwitch(GNSS, "GnssElevation", &Options::IsGnssElevationEnabled);
-  if (!IsExternalOnly()) _gnssElevation->SetOn(false);  // the option, too: no other mode has heights
+  AddToggle(GNSS, "GnssAccuracy", &Options::IsAccuracyGnssInfoEnabled);
+  AddToggle(GNSS, "GnssLocation", &Options::IsGnssLocationEnabled);
+  _gnssElevation = &AddToggle(GNSS, "GnssElevation", &Options::IsGnssElevationEnabled);
+  if (!IsExternalOnly()) _gnssElevation->SetOn(false);  // also changes the option: only ExternalOnly supports it
 
-  _pole = &AddPoleEditor(List(GNSS));
+  _pole = &AddPoleEditor(ListOf(GNSS));
   _pole->Init(_options.ElevationPole.value_or(ElevationPole()), IsExternalOnly());
   _pole->OnElevationPoleChanged.AddListener(this, [this](const ElevationPole& pole) {
     _options.ElevationPole = pole;
     UpdateFixedHeightMode();
   });
-  _antenna = &AddAntennaEditor(List(GNSS));
+  _antenna = &AddAntennaEditor(ListOf(GNSS));
   _antenna->Init(_options.AntennaPositionOffset.value_or(AntennaPositionOffset()), _options.MeasurementSystem,
                  IsExternalOnly());
   _antenna->OnAntennaPositionOffsetEvent.AddListener(this, [this](const AntennaPositionOffset& offset) {
@@ -180,18 +181,18 @@ void OptionsController::AddGnssRows() {
     _options.AntennaPositionOffset = offset;
     if (_options.HeightOnPole().has_value() != hadPole) UpdateFixedHeightMode();
   });
-  ShowGnssRows();
+  UpdateGnssRows();
 }
 
 void OptionsController::OnPositionModeSwitched() {
-  if (_options.GnssMode == _shownMode) return;  // chosen once more
+  if (_options.GnssMode == _gnssModeOfRows) return;  // the user has selected the same mode again
   UpdateFixedHeightMode();
   _gnssElevation->SetOn(IsExternalOnly());
-  ShowGnssRows();
+  UpdateGnssRows();
 }
 
-void OptionsController::ShowGnssRows() {
-  _shownMode = _options.GnssMode;
+void OptionsController::UpdateGnssRows() {
+  _gnssModeOfRows = _options.GnssMode;
   SetRowActive(*_integrationType, _options.GnssMode != GnssMode::Internal);
   SetRowActive(*_directionCalibration, IsExternalOnly());
   SetRowActive(_gnssElevation->Object(), IsExternalOnly());

@@ -1,4 +1,5 @@
-// The options on three tabs. It works on a copy: what was changed counts when the screen closes or the phone sleeps.
+// The options screen with three tabs. It edits a copy of the options, which is saved when the screen closes or the
+// phone is locked.
 #pragma once
 
 #include "AntennaPoleController.h"
@@ -13,49 +14,49 @@ enum class OptionRegion { Scene, System, Gnss };
 
 class OptionsController : public Component {
  public:
-  Event<> OnCloseButtonEvent;                  // whoever opened the screen destroys it
-  std::array<Ref<SceneObject>, 3> Containers;  // the lists of each region
+  Event<> OnCloseButtonEvent;                  // the owner of the screen must destroy it then
+  std::array<Ref<SceneObject>, 3> Containers;  // the list of rows of each region
   std::array<Ref<Button>, 3> Tabs;
   Ref<DialogWindowController> Dialog;
   Ref<TextGraphic> Title;
 
-  // Once, right after opening it.
+  // Call it once, right after creating the screen.
   void Show(const std::shared_ptr<BaseApplicationOptionsManager>& applicationOptionsManager);
   const ApplicationOptionsViewModel& GetActualData() const { return _options; }
   void EnableContainer(OptionRegion region);
-  void CloseMenu();  // writes what was changed; the screen closes even when that fails
+  void CloseMenu();  // saves the options; the screen closes even if that fails
   void OnEveryFrame() override;
   void OnPause(bool isPaused) override;
 
  private:
-  void Write() const;
-  SceneObject& List(OptionRegion region) const { return *Containers[static_cast<std::size_t>(region)]; }
+  void SaveOptions() const;
+  SceneObject& ListOf(OptionRegion region) const { return *Containers[static_cast<std::size_t>(region)]; }
   void AddRows();
-  void SpeakChosenLanguage();
+  void ShowSelectedLanguage();
   void AddSceneRows();
   void AddSystemRows();
   void AddGnssRows();
   template <class T>
   OptionWithDialog& AddChoice(OptionRegion region, const char* name, DialogType dialog, T ApplicationOptions::*option,
                               Choices choices);
-  Toggle& AddSwitch(OptionRegion region, const char* name, bool ApplicationOptions::*option);
+  Toggle& AddToggle(OptionRegion region, const char* name, bool ApplicationOptions::*option);
   template <class T>
   void AddProvider(const char* name, DialogType dialog, Choices builtIn, const JsonMap<std::string>& custom,
                    T ApplicationOptions::*provider, std::optional<Guid> ApplicationOptionsViewModel::*customProvider);
   void OnPositionModeSwitched();
-  void ShowGnssRows();
+  void UpdateGnssRows();
   void UpdateFixedHeightMode();
   bool IsExternalOnly() const { return _options.GnssMode == GnssMode::ExternalOnly; }
 
   const LogPtr _log = LogManager::GetLogger<OptionsController>();
   std::shared_ptr<BaseApplicationOptionsManager> _applicationOptionsManager;
   ApplicationOptionsViewModel _options;
-  GnssMode _shownMode = GnssMode::Internal;  // as the rows follow it
+  GnssMode _gnssModeOfRows = GnssMode::Internal;  // the mode to which the rows are adapted
   Ref<SceneObject> _integrationType, _directionCalibration;
   Ref<Toggle> _gnssElevation;
   Ref<AntennaPoleController> _pole;
   Ref<AntennaPositionController> _antenna;
-  std::optional<bool> _isLying;  // as it is arranged
+  std::optional<bool> _isLandscape;  // orientation of the current layout
 };
 
 void BuildOptionsMenu(SceneObject& root);

@@ -1,4 +1,4 @@
-// Tells beside the source of positions whether there is one: a receiver, the phone itself, or nothing.
+// An icon beside the positioning mode. It shows whether positions come from a receiver, from the phone, or are missing.
 #pragma once
 
 #include "IGnssManager.h"
@@ -22,7 +22,7 @@ class OptionsGnssIndicator : public Component {
   Ref<IGnssManager> _gnssManager;
 };
 
-// At the right of a choice row.
+// Adds the indicator at the right of a row.
 OptionsGnssIndicator& AddGnssIndicator(SceneObject& row);
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// The choices of the options screen with the names that the user reads.
+// The choices of the options screen, with localised names.
 #pragma once
 
 #include "ApplicationOptions.h"

@@ -1,4 +1,4 @@
-// Built-in providers and those of the company in one list: the company's count on from the last built-in one.
+// One list of the built-in providers and the company's own. The company's providers come last.
 #pragma once
 
 #include "Guid.h"
@@ -8,17 +8,17 @@ namespace plom {
 
 class ProviderChoices {
  public:
-  ProviderChoices(Choices builtIn, const JsonMap<std::string>& custom);  // custom: id to name
+  ProviderChoices(Choices builtIn, const JsonMap<std::string>& custom);  // custom: names by id
 
   const Choices& Names() const { return _names; }
-  // One that the company no longer lists gives way to the built-in one.
+  // Returns the index of the custom provider. If there is none, or the company no longer has it, returns builtIn.
   int IndexOf(int builtIn, const std::optional<Guid>& custom) const;
-  std::optional<Guid> CustomProviderAt(int number) const;  // none for a built-in one
+  std::optional<Guid> CustomProviderAt(int index) const;  // std::nullopt for a built-in provider
 
  private:
   Choices _names;
-  int _firstCustom;
-  std::vector<Guid> _ids;
+  int _firstCustomIndex;
+  std::vector<Guid> _customIds;
 };
 
 }  // namespace plom

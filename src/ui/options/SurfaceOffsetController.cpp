@@ -9,10 +9,10 @@
 namespace plom {
 namespace {
 
-constexpr float LARGEST_OFFSET = 20, UNITS_PER_METRE = 100, BAR_LENGTH = 200;
-constexpr float METRES_PER_INCH = 0.0254f, SAME = 1e-4f;
+constexpr float MAX_OFFSET = 20, UNITS_PER_METRE = 100, BAR_LENGTH = 200;
+constexpr float METRES_PER_INCH = 0.0254f, MIN_OFFSET = 1e-4f;
 
-std::string_view UnitOf(MeasurementSystem system) { return system == MeasurementSystem::Metric ? "M" : "\""; }
+std::string_view UnitSymbol(MeasurementSystem system) { return system == MeasurementSystem::Metric ? "M" : "\""; }
 
 }  // namespace
 
@@ -20,7 +20,7 @@ std::string SurfaceOffsetController::OffsetText(float metres, MeasurementSystem 
   const float number = system == MeasurementSystem::Metric ? metres : metres / METRES_PER_INCH;
   const float size = std::abs(number);
   const char* pattern = size < 0.001f ? "F0" : size < OFFSET_THRESHOLD ? "0.00" : "00.0";
-  return NumberForUser(number, pattern) + std::string(UnitOf(system));
+  return NumberForUser(number, pattern) + std::string(UnitSymbol(system));
 }
 
 void SurfaceOffsetController::Initialize(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager) {
@@ -35,13 +35,13 @@ void SurfaceOffsetController::Initialize(std::shared_ptr<ApplicationOptionsManag
   TapRecognizer->Tapped.AddListener(this, [this](const PointerEvent&, int) { ResetOffset(); });
 }
 
-// The scene follows each step of the finger; the phone's file is written once the finger rests.
+// Moves the scene at each step of the drag, but saves the options only after a pause.
 void SurfaceOffsetController::SurfaceOffsetChanged(float metres) {
-  constexpr double REST_SECONDS = 0.3;
+  constexpr double SAVE_DELAY_SECONDS = 0.3;
   _offset = metres;
   Show(metres);
   _applicationOptionsManager->ChangeSurfaceOffset(metres);
-  StartTimer("save", REST_SECONDS, [this] { Save(); });
+  StartTimer("save", SAVE_DELAY_SECONDS, [this] { Save(); });
 }
 
 void SurfaceOffsetController::Save() const {
@@ -49,14 +49,14 @@ void SurfaceOffsetController::Save() const {
 }
 
 void SurfaceOffsetController::OffsetChangedManually(const std::string& text) {
-  const auto number = ReadTypedNumber(text, UnitOf(_measurementSystem));
+  const auto number = ReadTypedNumber(text, UnitSymbol(_measurementSystem));
   if (!number || text == OffsetText(_offset, _measurementSystem)) return Show(_offset);
   const double metres = _measurementSystem == MeasurementSystem::Metric ? *number : *number * METRES_PER_INCH;
   Slider->SetSliderValue(static_cast<float>(metres));
 }
 
 void SurfaceOffsetController::ResetOffset() {
-  if (std::abs(_offset) < SAME) return;
+  if (std::abs(_offset) < MIN_OFFSET) return;
   Slider->ResetSliderValue();
   SurfaceOffsetChanged(0);
   DoubleTapResettingTip->SetActive(false);
@@ -64,7 +64,7 @@ void SurfaceOffsetController::ResetOffset() {
 
 void SurfaceOffsetController::Show(float metres) const {
   OffsetInputField->SetTextSilently(OffsetText(metres, _measurementSystem));
-  const float length = BAR_LENGTH / 2 / LARGEST_OFFSET * std::abs(metres);
+  const float length = BAR_LENGTH / 2 / MAX_OFFSET * std::abs(metres);
   OffsetBar->SetSizeDelta({OffsetBar->SizeDelta().x, length});
   OffsetBar->Object().SetLocalEuler({0, 0, metres > 0 ? 180.0f : 0.0f});
 }
@@ -85,8 +85,7 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   controller.TapRecognizer = &taps.Object().Add<TapGesture>();
   controller.TapRecognizer->RequiredTaps = 2;
 
-  auto& slider =
-      AddEndlessSlider(screen, "Scale", SliderControl::Orientation::Vertical, UNITS_PER_METRE, LARGEST_OFFSET);
+  auto& slider = AddEndlessSlider(screen, "Scale", SliderControl::Orientation::Vertical, UNITS_PER_METRE, MAX_OFFSET);
   RectOf(slider.Object()).Place({1, 0.5f}, {SCALE_WIDTH, 260}, {-SCREEN_MARGIN, 0});
   controller.Slider = &slider;
 
@@ -99,7 +98,7 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   card.Get<ListLayout>()->Inside.Top = TOUCH_SIZE;
   card.Add<SheetWidthLimiter>();
   TextFormat title = FormatOf(TextRole::Heading, Background::Glass);
-  title.Size = 16;  // beside the scale there is little room for one long word
+  title.Size = 16;  // so that a long word fits beside the scale
   AddTitle(card, Localise("SurfaceOffset/Title"), Background::Glass).SetFormat(title);
   AddCloseButton(card, Background::Glass).Clicked.AddListener(&controller, &SurfaceOffsetController::Close);
   SceneObject& row = AddRectangle(card, "Value");
@@ -111,14 +110,16 @@ void BuildSurfaceOffsetScreen(SceneObject& root) {
   controller.DoubleTapResettingTip =
       &AddText(card, "Tip", Localise("SurfaceOffset/Tip"), FormatOf(TextRole::Note, Background::Glass)).Object();
 
-  auto& place = AddImage(screen, "Bar", GLASS_COLOUR);
-  place.SetSprite(RoundedSprite(BAR_WIDTH));
-  place.IsHittable = false;
-  RectOf(place.Object())
+  auto& track = AddImage(screen, "Bar", GLASS_COLOUR);
+  track.SetSprite(RoundedSprite(BAR_WIDTH));
+  track.IsHittable = false;
+  RectOf(track.Object())
       .Place({1, 0.5f}, {2 * BAR_WIDTH, BAR_LENGTH}, {-SCALE_WIDTH - SCREEN_MARGIN - SCREEN_SPACING / 2, 0});
-  auto& bar = AddImage(place.Object(), "Offset", WARNING_COLOUR);
+  auto& bar = AddImage(track.Object(), "Offset", WARNING_COLOUR);
   bar.IsHittable = false;
-  RectOf(bar.Object()).SetPivot({0.5f, 1}).SetSizeDelta({BAR_WIDTH, 0});  // turned over, it stands
+  RectOf(bar.Object())
+      .SetPivot({0.5f, 1})
+      .SetSizeDelta({BAR_WIDTH, 0});  // grows down; Show() rotates it for positive offsets
   controller.OffsetBar = &RectOf(bar.Object());
 }
 

@@ -1,5 +1,5 @@
-// Lifts or lowers the scene against the terrain: by an endless scale, by a typed number, back to 0 by a double tap. The
-// scene follows at once.
+// Moves the scene up or down relative to the terrain. The user drags a scale or types a number. A double tap resets the
+// offset to 0. The scene follows at once.
 #pragma once
 
 #include "AdjustmentCalibrationSliderController.h"
@@ -10,16 +10,16 @@ namespace plom {
 
 class SurfaceOffsetController : public Component {
  public:
-  static constexpr float OFFSET_THRESHOLD = 10;  // metres from which on one decimal is enough
-  Event<> OnSurfaceOffsetClosedEvent;            // whoever opened the screen destroys it
+  static constexpr float OFFSET_THRESHOLD = 10;  // from this value on, the text has only one decimal
+  Event<> OnSurfaceOffsetClosedEvent;            // the owner of the screen must destroy it then
 
   Ref<AdjustmentCalibrationSliderController> Slider;
   Ref<InputField> OffsetInputField;
   Ref<SceneObject> DoubleTapResettingTip;
-  Ref<RectTransform> OffsetBar;  // from the middle of its place, upwards for what lifts
+  Ref<RectTransform> OffsetBar;  // starts at the centre and grows upwards for positive offsets
   Ref<TapGesture> TapRecognizer;
 
-  void Initialize(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager);  // once
+  void Initialize(std::shared_ptr<ApplicationOptionsManager> applicationOptionsManager);  // call it once
   void Close();
   static std::string OffsetText(float metres, MeasurementSystem system);
 

@@ -1,4 +1,4 @@
-// Numbers as users type them: with either decimal mark, whatever the language, and with or without their unit.
+// Parses numbers that users type. Accepts "." and "," as decimal separators in all languages. The unit is optional.
 #pragma once
 
 #include <optional>

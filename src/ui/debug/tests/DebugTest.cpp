@@ -14,11 +14,11 @@ struct DebugTest : PlomTest {
   const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
 };
 
-TEST_F(DebugTest, CorrectionsAreTunedWhileTheyRun) {
+TEST_F(DebugTest, MenuChangesCorrectorSettings) {
   auto& menu = OpenScreen<DebugMenuController>(&BuildDebugMenu, "Debug");
   Rig.RunFrames(1);
   int changes = 0;
-  const auto listening = menu.CorrectorsDebugStateChanged.Subscribe([&] { ++changes; });
+  const auto subscription = menu.CorrectorsDebugStateChanged.Subscribe([&] { ++changes; });
   const auto row = [&](const char* name) { return menu.Content->FindChild(name); };
   row("Position timing")->Get<OptionWithDialog>()->EnableDialog();
   menu.Dialog->Object().GetAllInChildren<DialogField>().at(4)->OnButtonClickDown();
@@ -34,7 +34,7 @@ TEST_F(DebugTest, CorrectionsAreTunedWhileTheyRun) {
   EXPECT_EQ(changes, 3);
 }
 
-TEST_F(DebugTest, TheBearingLimitThatHoldsIsMarked) {
+TEST_F(DebugTest, MarksCurrentBearingLimit) {
   auto& menu = OpenScreen<DebugMenuController>(&BuildDebugMenu, "Debug");
   menu.ShowBearingLimit(1);
   const auto marked = [&] {
@@ -50,7 +50,7 @@ TEST_F(DebugTest, TheBearingLimitThatHoldsIsMarked) {
   EXPECT_EQ(marked(), "5 ");
 }
 
-TEST_F(DebugTest, TheMenuTellsWhyTrackingIsLost) {
+TEST_F(DebugTest, ShowsWhyTrackingIsLost) {
   auto& menu = OpenScreen<DebugMenuController>(&BuildDebugMenu, "Debug");
   Rig.RunFrames(1);
   const auto text = [&] { return menu.Content->FindChild("ArSession")->Get<TextGraphic>()->Text(); };
@@ -60,7 +60,7 @@ TEST_F(DebugTest, TheMenuTellsWhyTrackingIsLost) {
   EXPECT_EQ(text(), "ExcessiveMotion");
 }
 
-TEST_F(DebugTest, TheConsoleShowsTheNewestLinesOfAllThreads) {
+TEST_F(DebugTest, ConsoleShowsNewestLinesOfAllThreads) {
   auto& console = OpenScreen<ConsoleController>(&BuildConsole, "Console");
   console.Hide();
   for (int i = 1; i <= 24; ++i) WriteLog(LogKind::Warning, "line " + std::to_string(i));

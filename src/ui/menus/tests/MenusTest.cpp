@@ -40,7 +40,7 @@ class MenusTest : public PlomTest {
   Ref<TestLayers> Layers;
 };
 
-TEST_F(MenusTest, LayersCountOnceTheMenuCloses) {
+TEST_F(MenusTest, AppliesLayersWhenMenuCloses) {
   Session->SetProperty("ActiveCompany", Company);
   auto& menu = OpenScreen<SceneLayersMenuController>(&BuildSceneLayersMenu, "Layers");
   const auto buttons = menu.Object().GetAllInChildren<SceneLayerButtonController>();
@@ -51,18 +51,18 @@ TEST_F(MenusTest, LayersCountOnceTheMenuCloses) {
   EXPECT_EQ(label(), "Select all");
   buttons[1]->SetState(true);
   menu.UpdateLayersState();
-  EXPECT_EQ(Layers->Changes, 0);  // as it was
+  EXPECT_EQ(Layers->Changes, 0);  // no layer has changed
 
   menu.SelectAllButton->Click();
   buttons[2]->SetState(true);
   EXPECT_EQ(Layers->Changes, 0);
   menu.PanelHiddenHandler();
   EXPECT_EQ(Layers->Options.ActiveSceneLayers(LayersGroup::All), std::vector{Company->Layers[2].Id});
-  menu.UpdateLayersState();  // by whoever destroys the menu
+  menu.UpdateLayersState();  // called again when the menu is destroyed
   EXPECT_EQ(Layers->Changes, 1);
 }
 
-TEST_F(MenusTest, TheMainMenuOpensAndAsksWithoutACompany) {
+TEST_F(MenusTest, MainMenuWorksWithoutCompany) {
   const auto options = std::make_shared<ApplicationOptionsManager>(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties());
@@ -73,23 +73,23 @@ TEST_F(MenusTest, TheMainMenuOpensAndAsksWithoutACompany) {
   menu.OnSurfaceOffsetRequested.AddListener(Owner.Get(), [&] { requests += "offset "; });
   const SceneObject& tiles = *menu.Content->FindChild("Requests");
   LayOutNow(menu.Object());
-  for (const char* tile : {"Options", "SurfaceOffset"})  // the second one only in the scene
+  for (const char* tile : {"Options", "SurfaceOffset"})  // SurfaceOffset is enabled only in the scene
     Rig.Tap(RectOf(*tiles.FindChild(tile)).ScreenRectangle().Centre());
   EXPECT_EQ(requests, "options ");
   EXPECT_FALSE(menu.Content->FindChild("CompanyButton"));
 }
 
-TEST_F(MenusTest, TheElevationModeIsStoredAsTwoFlags) {
+TEST_F(MenusTest, StoresElevationModeAsTwoFlags) {
   MainMenuOptionsController options(std::make_shared<ApplicationOptionsManager>(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties()));
   const std::tuple<ElevationMode, bool, bool> cases[]{{ElevationMode::VerticalDrift, false, true},
                                                       {ElevationMode::FixedHeight, true, false},
                                                       {ElevationMode::None, false, false}};
-  for (const auto& [mode, isFixed, isCorrected] : cases) {
+  for (const auto& [mode, isFixed, isDriftAdjusted] : cases) {
     options.UpdateElevationMode(mode);
     EXPECT_EQ(options.Options.IsFixedHeightEnabled, isFixed);
-    EXPECT_EQ(options.Options.IsAutoVerticalDriftAdjustmentEnabled, isCorrected);
+    EXPECT_EQ(options.Options.IsAutoVerticalDriftAdjustmentEnabled, isDriftAdjusted);
     EXPECT_EQ(options.GetCurrentElevationMode(), mode);
   }
   options.Options.IsFixedHeightEnabled = options.Options.IsAutoVerticalDriftAdjustmentEnabled = true;

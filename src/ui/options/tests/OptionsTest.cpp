@@ -16,7 +16,7 @@ class OptionsTest : public PlomTest {
     const auto company = std::make_shared<CompanyViewModel>();
     company->Id = Guid::New();
     company->TeamSlug = "default";
-    company->CustomMapTilesProviders = {{COMPANY_MAP.Text(), "BING"}};  // named as a built-in one
+    company->CustomMapTilesProviders = {{COMPANY_MAP.Text(), "BING"}};  // same name as a built-in provider
     Session->SetProperty("ActiveCompany", CompanyPtr(company));
     Session->SetProperty("ActiveCompanyId", company->Id);
     Session->SetProperty("ActiveTeamSlug", company->TeamSlug);
@@ -35,8 +35,8 @@ class OptionsTest : public PlomTest {
       if (row->Object().Name() == name) return *row;
     throw std::logic_error("No row " + std::string(name));
   }
-  // As if the user had chosen in the row's dialog.
-  static void Choose(OptionsController& screen, std::string_view name, int value) {
+  // Selects a value like a user in the row's dialog.
+  static void Select(OptionsController& screen, std::string_view name, int value) {
     RowOf<OptionWithDialog>(screen, name).EnableDialog();
     for (auto* field : screen.Dialog->Object().GetAllInChildren<DialogField>(true))
       if (value-- == 0) return field->OnButtonClickDown();
@@ -47,17 +47,17 @@ class OptionsTest : public PlomTest {
       SessionProperties());
 };
 
-TEST_F(OptionsTest, NothingCountsBeforeTheScreenCloses) {
+TEST_F(OptionsTest, SavesChangesOnlyWhenScreenCloses) {
   OptionsController& screen = Open();
   std::string changes;
   Options->OnMeasurementSystemChanged.AddListener(Owner.Get(), [&](MeasurementSystem) { changes += "units "; });
   Options->OnOutlinesVisibilityChanged.AddListener(Owner.Get(), [&](bool) { changes += "outlines "; });
   const bool hadOutlines = Options->GetOptions().ShowOutlines;
-  Choose(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
+  Select(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
   RowOf<Toggle>(screen, "Outlines").SetOn(!hadOutlines);
   EXPECT_EQ(changes, "");
   int closed = 0;
-  const auto listening = screen.OnCloseButtonEvent.Subscribe([&] { ++closed; });
+  const auto subscription = screen.OnCloseButtonEvent.Subscribe([&] { ++closed; });
   screen.CloseMenu();
   EXPECT_EQ(changes, "units outlines ");
   EXPECT_EQ(closed, 1);
@@ -69,9 +69,9 @@ TEST_F(OptionsTest, NothingCountsBeforeTheScreenCloses) {
   EXPECT_EQ(restarted.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
 }
 
-TEST_F(OptionsTest, WhatIsChosenOutlastsAPhoneThatGoesToSleep) {
+TEST_F(OptionsTest, SavesChangesWhenPhoneIsLocked) {
   OptionsController& screen = Open();
-  Choose(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
+  Select(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
   Rig.TheEngine().NotifyPause(true);
   ApplicationOptionsManager restarted(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
@@ -80,12 +80,12 @@ TEST_F(OptionsTest, WhatIsChosenOutlastsAPhoneThatGoesToSleep) {
   EXPECT_EQ(restarted.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
 }
 
-// So that nobody chooses it a second time.
-TEST_F(OptionsTest, ANewLanguageShowsAtOnce) {
+// Otherwise the user would select the language again.
+TEST_F(OptionsTest, ShowsSelectedLanguageAtOnce) {
   OptionsController& screen = Open();
   RowOf<Toggle>(screen, "Compass").SetOn(true);
   screen.EnableContainer(OptionRegion::System);
-  Choose(screen, "Language", static_cast<int>(Language::German));
+  Select(screen, "Language", static_cast<int>(Language::German));
   Rig.RunFrames(2);
   std::string texts;
   for (const auto* text : screen.Object().GetAllInChildren<TextGraphic>(true)) texts += text->Text() + "\n";
@@ -98,9 +98,9 @@ TEST_F(OptionsTest, ANewLanguageShowsAtOnce) {
   EXPECT_EQ(Options->GetOptions().Language, Language::German);
 }
 
-TEST_F(OptionsTest, EveryRowIsKept) {
+TEST_F(OptionsTest, SavesEveryOption) {
   ApplicationOptionsViewModel options = Options->GetOptions();
-  options.GnssMode = GnssMode::ExternalOnly;  // without it some rows rest
+  options.GnssMode = GnssMode::ExternalOnly;  // other modes disable some rows
   Options->UpdateOptions(options);
   OptionsController& screen = Open();
   int rows = 0;
@@ -114,7 +114,7 @@ TEST_F(OptionsTest, EveryRowIsKept) {
   for (const auto* row : screen.Object().GetAllInChildren<OptionWithDialog>(true))
     if (row->Object().Name() != "PositionMode") choices.push_back(row->Object().Name());
   for (const std::string& choice : choices) {
-    Rig.RunFrames();  // after which another language has made the rows anew
+    Rig.RunFrames();  // a language change recreates the rows in the next frame
     auto* row = &RowOf<OptionWithDialog>(screen, choice);
     const std::string name = row->GetActiveFieldName();
     row->EnableDialog();
@@ -123,45 +123,45 @@ TEST_F(OptionsTest, EveryRowIsKept) {
       return field->Object().template GetInChildren<TextGraphic>(true)->Text() != name;
     });
     if (other == fields.end())
-      screen.Dialog->CloseDialog();  // there is but one provider of terrain
+      screen.Dialog->CloseDialog();  // there is only one terrain provider
     else
       expectChange(row->Object(), [&] { (*other)->OnButtonClickDown(); });
   }
   for (auto* row : screen.Object().GetAllInChildren<Toggle>(true))
     expectChange(row->Object(), [&] { row->SetOn(!row->IsOn()); });
   EXPECT_EQ(rows, 18);
-  const std::string chosen = ToJson(screen.GetActualData());
+  const std::string selected = ToJson(screen.GetActualData());
   screen.CloseMenu();
   ApplicationOptionsManager restarted(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties());
   Run(restarted.LoadOptions());
-  ApplicationOptionsViewModel kept = restarted.GetOptions();
-  // The company decides these anew.
-  kept.IsFixedHeightEnabled = screen.GetActualData().IsFixedHeightEnabled;
-  kept.IsAutoVerticalDriftAdjustmentEnabled = screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled;
-  EXPECT_EQ(ToJson(kept), chosen);
+  ApplicationOptionsViewModel saved = restarted.GetOptions();
+  // When options are loaded, the company's defaults replace these two.
+  saved.IsFixedHeightEnabled = screen.GetActualData().IsFixedHeightEnabled;
+  saved.IsAutoVerticalDriftAdjustmentEnabled = screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled;
+  EXPECT_EQ(ToJson(saved), selected);
 }
 
-TEST_F(OptionsTest, AProviderIsToldByItsNumber) {
+TEST_F(OptionsTest, SelectsBuiltInAndCustomProviders) {
   const struct {
     int Chosen;
     MapProvider BuiltIn;
     std::optional<Guid> Custom;
   } cases[]{{4, MapProvider::Bing, COMPANY_MAP}, {1, MapProvider::Bing, {}}, {3, MapProvider::Hybrid, {}}};
   Options->ChangeMapProvider(MapProvider::Bing);
-  for (const auto& [chosen, builtIn, custom] : cases) {
+  for (const auto& [selected, builtIn, custom] : cases) {
     OptionsController& screen = Open();
-    Choose(screen, "MapProvider", chosen);
-    EXPECT_EQ(screen.GetActualData().MapProvider, builtIn) << chosen;
-    EXPECT_EQ(screen.GetActualData().CustomMapProvider, custom) << chosen;
+    Select(screen, "MapProvider", selected);
+    EXPECT_EQ(screen.GetActualData().MapProvider, builtIn) << selected;
+    EXPECT_EQ(screen.GetActualData().CustomMapProvider, custom) << selected;
     DestroyNow(Ref<SceneObject>(&screen.Object()));
   }
-  // One that the company no longer lists.
+  // A custom provider that the company no longer has.
   EXPECT_EQ(ProviderChoices({{"ESRI", 0}, {"BING", 1}}, {}).IndexOf(1, COMPANY_MAP), 1);
 }
 
-TEST_F(OptionsTest, TheReceiversRowsFollowThePositioningMode) {
+TEST_F(OptionsTest, PositioningModeEnablesReceiverRows) {
   OptionsController& screen = Open();
   const auto isActive = [&](const char* row) {
     const auto* group = screen.Object().FindByPath("Screen/GnssRegionList/Content")->FindChild(row)->Get<CanvasGroup>();
@@ -175,26 +175,28 @@ TEST_F(OptionsTest, TheReceiversRowsFollowThePositioningMode) {
     return rows;
   };
   EXPECT_EQ(active(), "");
-  Choose(screen, "PositionMode", static_cast<int>(GnssMode::ExternalWithPrecissionDetection));
+  Select(screen, "PositionMode", static_cast<int>(GnssMode::ExternalWithPrecissionDetection));
   EXPECT_EQ(active(), "IntegrationType ");
-  Choose(screen, "PositionMode", static_cast<int>(GnssMode::ExternalOnly));
+  Select(screen, "PositionMode", static_cast<int>(GnssMode::ExternalOnly));
   EXPECT_EQ(active(), "IntegrationType DirectionCalibration GnssElevation PoleMode Antenna ");
   EXPECT_TRUE(screen.GetActualData().IsGnssElevationEnabled);
   RowOf<Toggle>(screen, "PoleMode").SetOn(true);
   EXPECT_TRUE(isActive("PoleHeight"));
   auto& pole = *screen.Object().GetInChildren<AntennaPoleController>(true);
-  for (const auto& [typed, isPole] : {std::pair("0 cm", false), std::pair("1.8", false), std::pair("180", true)}) {
+  for (const auto& [typed, isFixedHeight] :
+       {std::pair("0 cm", false), std::pair("1.8", false), std::pair("180", true)}) {
     pole.HeightInputField->EditEnded.Invoke(typed);
-    EXPECT_EQ(screen.GetActualData().IsFixedHeightEnabled, isPole) << typed;
+    EXPECT_EQ(screen.GetActualData().IsFixedHeightEnabled, isFixedHeight) << typed;
   }
   EXPECT_FALSE(screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled);
-  Choose(screen, "PositionMode", static_cast<int>(GnssMode::Internal));
+  Select(screen, "PositionMode", static_cast<int>(GnssMode::Internal));
   EXPECT_EQ(active(), "");
   EXPECT_FALSE(screen.GetActualData().IsFixedHeightEnabled || screen.GetActualData().IsGnssElevationEnabled);
 }
 
-// His height correction and the receiver's heights stay as he has chosen them.
-TEST_F(OptionsTest, WhoOnlyLooksAtARowChangesNothing) {
+// If the user leaves a field or dialog without a change, the height correction and the use of the receiver's heights
+// stay as they are.
+TEST_F(OptionsTest, UnchangedInputChangesNoOption) {
   ApplicationOptionsViewModel options = Options->GetOptions();
   options.GnssMode = GnssMode::ExternalOnly;
   options.ElevationPole = ElevationPole{.IsEnabled = true, .Height = 1.8f};
@@ -205,11 +207,11 @@ TEST_F(OptionsTest, WhoOnlyLooksAtARowChangesNothing) {
   const std::string before = ToJson(screen.GetActualData());
   screen.Object().GetInChildren<AntennaPoleController>(true)->HeightInputField->EditEnded.Invoke("180 cm");
   EXPECT_EQ(ToJson(screen.GetActualData()), before);
-  Choose(screen, "PositionMode", static_cast<int>(GnssMode::ExternalOnly));
+  Select(screen, "PositionMode", static_cast<int>(GnssMode::ExternalOnly));
   EXPECT_EQ(ToJson(screen.GetActualData()), before);
 }
 
-TEST_F(OptionsTest, HeightsAreReadWithEitherMark) {
+TEST_F(OptionsTest, ParsesTypedPoleHeights) {
   const std::pair<const char*, std::optional<float>> cases[]{{"185 cm", 185}, {"185.4", 185.4f}, {"185,4CM", 185.4f},
                                                              {" 12 ", 12},    {"2500", 1000},    {"-3", 0},
                                                              {"high", {}},    {"1.2.3", {}},     {"", {}}};
@@ -218,37 +220,37 @@ TEST_F(OptionsTest, HeightsAreReadWithEitherMark) {
   auto& pole = *screen.Object().GetInChildren<AntennaPoleController>(true);
   pole.HeightInputField->EditEnded.Invoke("185.4");
   EXPECT_EQ(pole.HeightInputField->Text(), "185 cm");
-  for (const char* text : {"185 cm", "high", ""}) {  // left as it was; no number
+  for (const char* text : {"185 cm", "high", ""}) {  // unchanged text, and texts without a number
     pole.HeightInputField->EditEnded.Invoke(text);
     EXPECT_EQ(pole.HeightInputField->Text(), "185 cm");
   }
   EXPECT_FLOAT_EQ(screen.GetActualData().ElevationPole->Height, 1.854f);
 }
 
-TEST_F(OptionsTest, TheAntennasPlaceIsStoredInTheScenesAxes) {
+TEST_F(OptionsTest, StoresAntennaOffsetInSceneAxes) {
   auto& antenna = *Open().Object().GetInChildren<AntennaPositionController>(true);
-  std::vector<AntennaPositionOffset> told;
-  const auto listening = antenna.OnAntennaPositionOffsetEvent.Subscribe(
-      [&](const AntennaPositionOffset& offset) { told.push_back(offset); });
+  std::vector<AntennaPositionOffset> offsets;
+  const auto subscription = antenna.OnAntennaPositionOffsetEvent.Subscribe(
+      [&](const AntennaPositionOffset& offset) { offsets.push_back(offset); });
   antenna.UpdateStateButton(AntennaPlacement::Belt);
-  EXPECT_EQ(told.back(), (AntennaPositionOffset{{-0.25f, -0.4f, -0.35f}, AntennaPlacement::Belt}));
+  EXPECT_EQ(offsets.back(), (AntennaPositionOffset{{-0.25f, -0.4f, -0.35f}, AntennaPlacement::Belt}));
   antenna.AxisSliders[2]->SetValue(1);
-  EXPECT_EQ(told.back(), (AntennaPositionOffset{{-0.25f, 2.5f, -0.35f}, AntennaPlacement::Belt}));
+  EXPECT_EQ(offsets.back(), (AntennaPositionOffset{{-0.25f, 2.5f, -0.35f}, AntennaPlacement::Belt}));
   antenna.UpdateStateButton(AntennaPlacement::Pole);
-  EXPECT_EQ(told.back(), (AntennaPositionOffset{{0, 0.6f, 0}, AntennaPlacement::Pole}));
-  antenna.UpdateStateButton(AntennaPlacement::Belt);  // as it was left
-  EXPECT_FLOAT_EQ(told.back().Offset.y, 2.5f);
+  EXPECT_EQ(offsets.back(), (AntennaPositionOffset{{0, 0.6f, 0}, AntennaPlacement::Pole}));
+  antenna.UpdateStateButton(AntennaPlacement::Belt);  // its changed offset is still there
+  EXPECT_FLOAT_EQ(offsets.back().Offset.y, 2.5f);
 }
 
-TEST_F(OptionsTest, TheAntennasPlaceIsToldInTheUnitsJustChosen) {
+TEST_F(OptionsTest, ShowsAntennaOffsetInSelectedUnits) {
   OptionsController& screen = Open();
   const auto& upwards = screen.Object().GetInChildren<AntennaPositionController>(true)->AxisSliders[2]->ValueText;
   EXPECT_EQ(upwards->Text(), "10.0 CM");
-  Choose(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
+  Select(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
   EXPECT_EQ(upwards->Text(), "0.3 '");
 }
 
-TEST_F(OptionsTest, AnAxisFollowsAFingerSidewaysButNotOneThatScrolls) {
+TEST_F(OptionsTest, OnlyHorizontalDragsMoveAntennaSlider) {
   ApplicationOptionsViewModel options = Options->GetOptions();
   options.GnssMode = GnssMode::ExternalOnly;
   Options->UpdateOptions(options);
@@ -256,38 +258,38 @@ TEST_F(OptionsTest, AnAxisFollowsAFingerSidewaysButNotOneThatScrolls) {
   screen.EnableContainer(OptionRegion::Gnss);
   Rig.RunFrames(2);
   const auto& axis = *screen.Object().GetInChildren<AntennaPositionController>()->AxisSliders[0];
-  const auto drag = [&](const Vector2& way) {
+  const auto drag = [&](const Vector2& movement) {
     LayOutNow(screen.Object());
     axis.Object().GetInParents<ScrollView>()->ScrollTo(RectOf(axis.Object()));
     const Vector2 start = RectOf(axis.Object()).ScreenRectangle().Centre();
     Rig.Press(start);
-    for (int i = 1; i <= 10; ++i) Rig.MoveTo(start + way * (static_cast<float>(i) / 10));
-    Rig.Lift(start + way);
+    for (int i = 1; i <= 10; ++i) Rig.MoveTo(start + movement * (static_cast<float>(i) / 10));
+    Rig.Lift(start + movement);
     return screen.GetActualData().AntennaPositionOffset.value_or(AntennaPositionOffset()).Offset.x;
   };
   EXPECT_EQ(drag({20, -120}), 0);
   EXPECT_LT(drag({80, 10}), -0.1f);
 }
 
-TEST_F(OptionsTest, TheSurfaceFollowsTheScaleTheTypedNumberAndADoubleTap) {
+TEST_F(OptionsTest, ScaleTextAndDoubleTapSetSurfaceOffset) {
   auto& screen = OpenScreen<SurfaceOffsetController>(&BuildSurfaceOffsetScreen, "SurfaceOffset");
   screen.Initialize(Options);
   screen.OffsetInputField->EditEnded.Invoke("1,5M");
   EXPECT_FLOAT_EQ(Options->GetOptions().SurfaceOffset, 1.5f);
   LayOutNow(screen.Object());
-  const auto& bar = *screen.OffsetBar;  // from the middle of its place upwards
+  const auto& bar = *screen.OffsetBar;  // grows upwards from the centre
   EXPECT_GT(bar.ScreenRectangle().Centre().y, RectOf(*bar.Object().Parent()).ScreenRectangle().Centre().y);
   screen.OffsetInputField->EditEnded.Invoke("nothing");
   EXPECT_EQ(screen.OffsetInputField->Text(), "1.50M");
   const Vector2 scale = RectOf(screen.Slider->Object()).ScreenRectangle().Centre();
   Rig.Press(scale);
-  Rig.MoveTo(scale + Vector2(0, 40.4f));  // lifts the surface
+  Rig.MoveTo(scale + Vector2(0, 40.4f));  // moves the surface up
   Rig.Lift(scale + Vector2(0, 40.4f));
   const float dragged = Options->GetOptions().SurfaceOffset;
   EXPECT_GT(dragged, 1.5f);
   screen.OffsetInputField->Focus();
   screen.OffsetInputField->Unfocus();
-  EXPECT_EQ(Options->GetOptions().SurfaceOffset, dragged);  // not rounded to what is shown
+  EXPECT_EQ(Options->GetOptions().SurfaceOffset, dragged);  // not rounded to the visible text
   for (int i = 0; i < 2; ++i) Rig.Tap({100, 600});
   EXPECT_EQ(Options->GetOptions().SurfaceOffset, 0);
   const std::tuple<float, MeasurementSystem, const char*> cases[]{{0, MeasurementSystem::Metric, "0M"},
