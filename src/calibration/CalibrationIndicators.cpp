@@ -108,11 +108,11 @@ void ArrowsMovement::OnEnabled() {
 void ArrowsMovement::Movement() {
   const float phase = std::fmod(static_cast<float>(CurrentClock().FrameSeconds()) * Speed, 2 * Max);
   const float offset = Max - std::abs(phase - Max);  // goes from 0 to Max and back
-  const auto place = [](SceneObject& arrow, float x) {
+  const auto setX = [](SceneObject& arrow, float x) {
     arrow.SetLocalPosition({x, arrow.LocalPosition().y, arrow.LocalPosition().z});
   };
-  place(*Left, -1 - offset);
-  place(*Right, 1 + offset);
+  setX(*Left, -1 - offset);
+  setX(*Right, 1 + offset);
 }
 
 }  // namespace plom

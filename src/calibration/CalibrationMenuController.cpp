@@ -97,8 +97,8 @@ void CalibrationMenuController::UpdateCompass() const {
 void CalibrationMenuController::UpdateGnssMarkerPosition() const {
   if (!_mapPositionController || !Gnss2DMarker) return;
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  const auto place = fix.IsValid() ? GeoCoordinate(fix.Latitude, fix.Longitude) : FindCompanyLocation();
-  if (place) Gnss2DMarker->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(*place), 0));
+  const auto position = fix.IsValid() ? GeoCoordinate(fix.Latitude, fix.Longitude) : FindCompanyLocation();
+  if (position) Gnss2DMarker->SetLocalPosition(Vector3(_mapPositionController->GeoToLocalCoordinates(*position), 0));
 }
 
 void CalibrationMenuController::UpdateDebugState(std::shared_ptr<const DebugState> state) const {

@@ -56,10 +56,10 @@ void CalibrationPlacemarkProvider::AddPlacemark(const PlacemarkBaseDataViewModel
   if (placemark.IsLine()) drawn.push_back(&AddLine(placemark, tile));
   if (!placemark.IsPoint()) return;
   for (const auto& point : placemark.GetPointGeometry()) {
-    const Vector2 place = MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude});
+    const Vector2 position = MapPositionController->GeoToLocalCoordinates({point->Latitude, point->Longitude});
     drawn.push_back(&AddPointMarker(*PointPlacemarkContainer, _symbols.Find(placemark),
-                                    HexToColor(VisibleColour(placemark, placemark.MainColor)).WithAlpha(ALPHA), place,
-                                    *ScalingTransform));
+                                    HexToColor(VisibleColour(placemark, placemark.MainColor)).WithAlpha(ALPHA),
+                                    position, *ScalingTransform));
   }
 }
 

@@ -199,10 +199,10 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
   RectOf(bar).Stretch();
   auto& toolbar = bar.Add<ToolbarOrientationAdapter>();
   const float edge = SCREEN_MARGIN, next = TOUCH_SIZE + SCREEN_SPACING;
-  const Vector2 side(isPortrait ? 0.5f : 1, 0), place(isPortrait ? 0 : -edge, edge);
+  const Vector2 anchor(isPortrait ? 0.5f : 1, 0), offset(isPortrait ? 0 : -edge, edge);
   const auto addMain = [&](const char* name, const char* term, void (Manager::*action)()) {
     auto& button = AddAction(bar, name, Localise(term));
-    RectOf(button.Object()).Place(side, {MAIN_BUTTON_WIDTH, TOUCH_SIZE}, place);
+    RectOf(button.Object()).Place(anchor, {MAIN_BUTTON_WIDTH, TOUCH_SIZE}, offset);
     OnClick(button, manager, action);
     return Ref<SceneObject>(&button.Object());
   };
@@ -264,18 +264,18 @@ SceneObject& AddSwipeHint(SceneObject& screen) {
 
 // Calls "arrange" now and whenever the display's orientation changes.
 void ArrangeByOrientation(SceneObject& display,
-                          const std::function<void(RectTransform& place, bool isPortrait)>& arrange) {
-  RectTransform& place = RectOf(display);
-  const auto turn = [&place, arrange] { arrange(place, DisplayOrientation::Instance().IsPortrait()); };
+                          const std::function<void(RectTransform& transform, bool isPortrait)>& arrange) {
+  RectTransform& transform = RectOf(display);
+  const auto turn = [&transform, arrange] { arrange(transform, DisplayOrientation::Instance().IsPortrait()); };
   turn();
-  DisplayOrientation::Instance().OrientationChanged.AddListener(&place, [turn](ScreenOrientation) { turn(); });
+  DisplayOrientation::Instance().OrientationChanged.AddListener(&transform, [turn](ScreenOrientation) { turn(); });
 }
 
 // In landscape, moves the display to the left: the middle of the screen is for the path ahead.
 void KeepMiddleFree(SceneObject& display) {
-  ArrangeByOrientation(display, [](RectTransform& place, bool isPortrait) {
+  ArrangeByOrientation(display, [](RectTransform& transform, bool isPortrait) {
     const Vector2 anchor(isPortrait ? 0.5f : 0.27f, 1);
-    place.SetAnchors(anchor, anchor);
+    transform.SetAnchors(anchor, anchor);
   });
 }
 
@@ -298,9 +298,10 @@ void AddControls(SceneObject& root, Manager& manager) {
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
   RectOf(compass.Object()).Place({1, 1}, Vector2(PILL_HEIGHT)).SetPivot(Vector2(0.5f));
   // below the button, in landscape beside it
-  ArrangeByOrientation(compass.Object(), [](RectTransform& place, bool isPortrait) {
-    place.SetAnchoredPosition(isPortrait ? -Vector2(SCREEN_SPACING + TOUCH_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_SIZE)
-                                         : -Vector2(2 * SCREEN_SPACING + SKIP_WIDTH + PILL_HEIGHT / 2, TOUCH_SIZE / 2));
+  ArrangeByOrientation(compass.Object(), [](RectTransform& transform, bool isPortrait) {
+    transform.SetAnchoredPosition(isPortrait
+                                      ? -Vector2(SCREEN_SPACING + TOUCH_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_SIZE)
+                                      : -Vector2(2 * SCREEN_SPACING + SKIP_WIDTH + PILL_HEIGHT / 2, TOUCH_SIZE / 2));
   });
   menu.Compass = &compass.Object();
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);

@@ -106,12 +106,13 @@ Routine MapMaskVisualAdapter::RotateAutomatically() {
       const float rotation = compass.value_or(static_cast<float>(FindUserHeading())) - camera.Heading();
       if (!_rotationByCompass ||
           std::abs(std::remainder(rotation - *_rotationByCompass, 360.0f)) > MIN_CORRECTION_DEGREES) {
-        const float from = map.LocalEuler().z - camera.Heading(), difference = std::remainder(rotation - from, 360.0f);
+        const float startRotation = map.LocalEuler().z - camera.Heading(),
+                    difference = std::remainder(rotation - startRotation, 360.0f);
         for (float seconds = 0; seconds < CORRECTION_SECONDS && !_pauseMapRotation;) {
           co_yield NextFrame{};
           seconds += static_cast<float>(CurrentClock().FrameDelta());
           const float progress = std::min(seconds / CORRECTION_SECONDS, 1.0f);
-          if (!_pauseMapRotation) map.SetLocalEuler({0, 0, camera.Heading() + from + difference * progress});
+          if (!_pauseMapRotation) map.SetLocalEuler({0, 0, camera.Heading() + startRotation + difference * progress});
         }
         _rotationByCompass = rotation;
       }

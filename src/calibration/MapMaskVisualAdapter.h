@@ -14,7 +14,7 @@ namespace plom {
 class MapMaskVisualAdapter : public Component {
  public:
   static constexpr double MEASURE_CIRCLE_UPDATE_RATE = 0.05;  // seconds
-  // after a touch that has not turned the map: until then, the map ignores the compass
+  // After a touch that has not turned the map, it ignores the compass for this time.
   static constexpr double ROTATION_PAUSE_SECONDS = 3;
   static constexpr float CORRECTION_SECONDS = 0.3f, MIN_CORRECTION_DEGREES = 4;
 

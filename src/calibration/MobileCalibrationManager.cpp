@@ -63,25 +63,26 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
   Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformStarted.AddListener(this, [this] {
     _isMapTouched = true;
     const bool zooms = Controller->TransformManipulatorsRoot->Get<TransformGesture>()->Pointers().size() > 1;
-    if (!_fsm.IsInState(State::MapPositionCalibration) || zooms) return;  // he looks closer, or turns it
-    _isPositionReliable = _isBetterThanFix = true;
+    // only a drag in the position step chooses a position
+    if (!_fsm.IsInState(State::MapPositionCalibration) || zooms) return;
+    _isPositionKnown = _isBetterThanFix = true;
     _pathStart.reset();
   });
   Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformCompleted.AddListener(this, [this] {
-    if (_isPositionReliable && _isBetterThanFix)
+    if (_isPositionKnown && _isBetterThanFix)
       SingletonOf<PhoneLocator>().OnLocationPreviewed(_mapPositionController->GetCurrentGeoCoordinates());
   });
   // The user may have driven somewhere else, or only answered a call.
   SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] {
-    _isMapTouched = _isPositionReliable = false;
+    _isMapTouched = _isPositionKnown = false;
     _pathStart.reset();
     // the result may not have been reported yet
     _calibrationResult.IsPositionKnown = _calibrationResult.IsHeadingKnown = false;
     Controller->MapMaskAdapter->FollowCompass();
     if (_fsm.IsInState(State::WalkDirectionCalibration)) Controller->DirectionCalibrationController->Reset();
   });
-  SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(
-      this, [this] { _isMapTouched = _isPositionReliable = false; });
+  SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(this,
+                                                                [this] { _isMapTouched = _isPositionKnown = false; });
   if (services.LocationCorrectors && services.GnssBubbleStateController) {
     Controller->AccuracyBubbles->Initialize(*services.LocationCorrectors, options.MeasurementSystem,
                                             services.GnssBubbleStateController);
@@ -157,7 +158,7 @@ void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   _isFirstCalibration = isFirstCalibration;
   const LocationEstimate estimate = LocateUser();
   const bool hasScene = !isFirstCalibration || estimate.Source == LocationSource::Scene;
-  _isPositionReliable = hasScene && estimate.Source != LocationSource::None;
+  _isPositionKnown = hasScene && estimate.Source != LocationSource::None;
   _isBetterThanFix = hasScene && estimate.Source != LocationSource::Gnss;
   ShowStart(hasScene ? estimate.Place.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
             static_cast<float>(FindUserHeading()));
@@ -166,15 +167,15 @@ void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   TriggerEvent(GetCalibrationEvent());
 }
 
-void MobileCalibrationManager::SendStartTelemetry(const GeoCoordinate& place) {
-  Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START, {{"location", ToText(place)}});
-  _log->LogInfoFormat("StartCalibration coordinates {0}", place);
+void MobileCalibrationManager::SendStartTelemetry(const GeoCoordinate& position) {
+  Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START, {{"location", ToText(position)}});
+  _log->LogInfoFormat("StartCalibration coordinates {0}", position);
 }
 
-void MobileCalibrationManager::ShowStart(const GeoCoordinate& place, float azimuth) {
-  SendStartTelemetry(place);
-  RenderCalibrationMap(place, azimuth);
-  ShowApproximatePosition(place);
+void MobileCalibrationManager::ShowStart(const GeoCoordinate& position, float azimuth) {
+  SendStartTelemetry(position);
+  RenderCalibrationMap(position, azimuth);
+  ShowApproximatePosition(position);
 }
 
 // After the phone was unlocked, the first fix may take a while. The user may also drive on while the screen is open.
@@ -210,16 +211,16 @@ Routine MobileCalibrationManager::FollowPath() {
 // first calibration. If the receiver was left behind, its own position is still better than none.
 void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return;
-  const GeoCoordinate place = PhonePosition(fix);
-  const double distance = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), place);
+  const GeoCoordinate position = PhonePosition(fix);
+  const double distance = GpsUtils::GetDistance(_mapPositionController->GetCurrentGeoCoordinates(), position);
   const auto& phone = SingletonOf<PhoneLocator>();
   const double leftReceiverRange = phone.IsReceiverOverridden() ? LeftReceiverDetector::LINK_RANGE : 0;
   const bool isFarAway =
       CanLocatePhone(fix) && distance > ErrorBound(fix) + phone.MaxDistanceSince(fix) + leftReceiverRange;
-  if (!isFarAway && (_isPositionReliable || _isBetterThanFix)) return;
+  if (!isFarAway && (_isPositionKnown || _isBetterThanFix)) return;
   // the compass may have started meanwhile
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
-  ShowPosition(place, heading, CanLocatePhone(fix));
+  ShowPosition(position, heading, CanLocatePhone(fix));
   if (!_fsm.IsInState(State::PlomDirectionCalibration))
     Controller->RectTransformer().RotationTransform->SetLocalEuler({0, 0, heading});
 }
@@ -247,12 +248,12 @@ void MobileCalibrationManager::RenderCalibrationMap(const GeoCoordinate& locatio
 }
 
 // Draws a circle with a radius of ten metres round the position.
-void MobileCalibrationManager::ShowApproximatePosition(const GeoCoordinate& place) {
-  _currentApproximateCoordinates = place;
+void MobileCalibrationManager::ShowApproximatePosition(const GeoCoordinate& position) {
+  _currentApproximateCoordinates = position;
   const GeoCoordinate radius =
-      GpsUtils::ConvertMetersToGeodetic(0, INITIAL_COORDINATES_ACCURACY_IN_METERS, 0, place.Latitude);
-  const Vector2 middle = _mapPositionController->GeoToLocalCoordinates(place);
-  const Vector2 edge = _mapPositionController->GeoToLocalCoordinates(place + radius);
+      GpsUtils::ConvertMetersToGeodetic(0, INITIAL_COORDINATES_ACCURACY_IN_METERS, 0, position.Latitude);
+  const Vector2 middle = _mapPositionController->GeoToLocalCoordinates(position);
+  const Vector2 edge = _mapPositionController->GeoToLocalCoordinates(position + radius);
   Controller->InitialApproximateCoordinatesPlane->SetSizeDelta(Vector2(2 * glm::distance(middle, edge)));
   Controller->InitialApproximateCoordinatesPlane->Object().SetLocalPosition(Vector3(middle, 0));
 }
@@ -298,12 +299,12 @@ void MobileCalibrationManager::GpsButtonClicked() {
 }
 
 void MobileCalibrationManager::DefaultCoordinatesButtonClicked() {
-  const auto place = FindCompanyLocation();
-  if (!place) return;
+  const auto position = FindCompanyLocation();
+  if (!position) return;
   _isMapTouched = true;
-  _isPositionReliable = _isBetterThanFix = false;
+  _isPositionKnown = _isBetterThanFix = false;
   SingletonOf<PhoneLocator>().OnPreviewCancelled();
-  MoveMapTo(*place, 0);
+  MoveMapTo(*position, 0);
   ShowApproximatePosition(_currentApproximateCoordinates);
 }
 
@@ -315,10 +316,10 @@ bool MobileCalibrationManager::IsMapShown() const {
   return _fsm.IsInState(State::MapPositionCalibration) || _fsm.IsInState(State::PlomDirectionCalibration);
 }
 
-void MobileCalibrationManager::ShowPosition(const GeoCoordinate& place, float azimuth, bool isReliable) {
-  MoveMapTo(place, azimuth);
-  ShowApproximatePosition(place);
-  _isPositionReliable = isReliable;
+void MobileCalibrationManager::ShowPosition(const GeoCoordinate& position, float azimuth, bool isPositionKnown) {
+  MoveMapTo(position, azimuth);
+  ShowApproximatePosition(position);
+  _isPositionKnown = isPositionKnown;
   _isBetterThanFix = false;
   SingletonOf<PhoneLocator>().OnPreviewCancelled();
 }
@@ -366,7 +367,7 @@ void MobileCalibrationManager::SkipButtonClicked() {
 void MobileCalibrationManager::DirectionDetected(double azimuth, const GnssData& fix) {
   _azimut = azimuth;
   _positionAfterWalk = PhonePosition(fix, azimuth);
-  _isPositionReliable = true;
+  _isPositionKnown = true;
   CalibrationFinished();
 }
 
@@ -385,7 +386,7 @@ void MobileCalibrationManager::CalibrationFinished() {
   _calibrationResult = {.GnssData = {.Location = GetPosition(), .Azimuth = GetAzimut()},
                         .UserPosition = camera.Position(),
                         .UserRotation = camera.Euler(),
-                        .IsPositionKnown = _isPositionReliable || IsConfirmedByFix(),
+                        .IsPositionKnown = _isPositionKnown || IsConfirmedByFix(),
                         .IsHeadingKnown = isHeadingKnown};
   TriggerEvent(Event::CalibrationFinished);
 }

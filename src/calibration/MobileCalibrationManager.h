@@ -89,17 +89,17 @@ class MobileCalibrationManager : public Component {
   Event GetCalibrationEvent() const;
   void ReadMapOptions();
 
-  void SendStartTelemetry(const GeoCoordinate& place);
-  void ShowStart(const GeoCoordinate& place, float azimuth);
+  void SendStartTelemetry(const GeoCoordinate& position);
+  void ShowStart(const GeoCoordinate& position, float azimuth);
   Routine FollowFixes();
   Routine FollowPath();
   void MoveMapToFix(const GnssData& fix);
   void StickToGps(const GnssData& fix);
   bool IsMapShown() const;
-  void ShowPosition(const GeoCoordinate& place, float azimuth, bool isReliable);
+  void ShowPosition(const GeoCoordinate& position, float azimuth, bool isPositionKnown);
   void MoveMapTo(const GeoCoordinate& target, float azimuth);
   void RenderCalibrationMap(const GeoCoordinate& location, float azimuth);
-  void ShowApproximatePosition(const GeoCoordinate& place);
+  void ShowApproximatePosition(const GeoCoordinate& position);
   void RebuildMap();
   GeoCoordinate PhonePosition(const GnssData& fix) const;
   GeoCoordinate PhonePosition(const GnssData& fix, double heading) const;
@@ -126,8 +126,8 @@ class MobileCalibrationManager : public Component {
   MapPositionPtr _mapPositionController;  // of the current map
   GeoCoordinate _currentApproximateCoordinates;
   bool _isFirstCalibration = true;
-  bool _isMapTouched = false;        // by the user. Before this, the map follows the fixes
-  bool _isPositionReliable = false;  // the map's centre comes from the user, a fix or a reliable scene
+  bool _isMapTouched = false;     // by the user. Before this, the map follows the fixes
+  bool _isPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
   // the map's centre comes from the scene or the user: only a distant fix may replace it
   bool _isBetterThanFix = false;
   struct PathStart {

@@ -65,7 +65,7 @@ void EntryManager::OnFirstFrame() {
   _companiesManager = &SingletonOf<CompaniesManager>();
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", _previousCompany);
   _loader = &SceneObject::Create("SignInLoader")->Add<LoaderController>();
-  _loader->WithTimoutNotification = true;  // it stays as long as work goes on
+  _loader->WithTimoutNotification = true;  // a timeout does not hide it
   _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::CompanyActivated);
   if (_task == TaskType::AddingCompany) _identityManager->BeginTransaction();
   BuildStateMachine();

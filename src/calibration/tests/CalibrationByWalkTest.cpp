@@ -21,10 +21,11 @@ TEST_F(CalibrationTest, FindsPositionAndHeadingByWalk) {
     const TruePose truth = Walk->Now();  // the user has walked on since the result
     const Vector3 truePosition =
         truth.Position - truth.Rotation() * (glm::inverse(Eye->Rotation()) * (Eye->Position() - Result->UserPosition));
-    const auto place = GpsUtils::GeodeticToEnu(Result->GnssData.Location.Latitude, Result->GnssData.Location.Longitude,
-                                               0, Walk->Site().Latitude, Walk->Site().Longitude, 0);
+    const auto position =
+        GpsUtils::GeodeticToEnu(Result->GnssData.Location.Latitude, Result->GnssData.Location.Longitude, 0,
+                                Walk->Site().Latitude, Walk->Site().Longitude, 0);
     // the simulated walk moves the antenna
-    const Vector2d antenna = Antenna->ApplyOffsetToTheDevice({place.East, place.North}, 60);
+    const Vector2d antenna = Antenna->ApplyOffsetToTheDevice({position.East, position.North}, 60);
     EXPECT_NEAR(antenna.x, double(truePosition.x), 2 * noise);
     EXPECT_NEAR(antenna.y, double(truePosition.z), 2 * noise);
     EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, 2);
