@@ -52,7 +52,7 @@ class EntryManager : public Component {
 
   Event<> CompanySelected;                 // a company is active now
   Event<> SignInCanceled;                  // the user has cancelled adding a company
-  Event<bool, bool> CompanyMenuRequested;  // can companies be added, can the menu be closed
+  Event<bool, bool> CompanyMenuRequested;  // arguments: can companies be added, can the menu be closed
   Event<> CloseCompaniesMenuRequested;
 
   // True if the user has signed in by a code or a link during this process.

@@ -49,7 +49,7 @@ RoutineOf<IdentityPtr> IdentityManager::SignInByDeviceId() {
                   SaveToken::Yes);
 }
 
-// Does not save the new refresh token: the one that was used stays valid. A guest keeps the shared link.
+// Does not save a new refresh token: the phone keeps the one that was used. A guest keeps the shared link.
 RoutineOf<IdentityPtr> IdentityManager::AccessTokenRefresh(const std::string& refreshToken) {
   IdentityPtr current;
   _session->TryGetProperty(IDENTITY_PROPERTY, current);
