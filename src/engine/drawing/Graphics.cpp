@@ -90,7 +90,7 @@ DrawStatistics LastDrawStatistics() {
 
 Image CaptureScreen() {
   GraphicsDevice* device = GraphicsDevice::Current();
-  if (!device) throw std::runtime_error("There is no graphics context: the screenSize cannot be captured.");
+  if (!device) throw std::runtime_error("There is no graphics context: the screen cannot be captured.");
   return device->CaptureScreen();
 }
 

@@ -73,7 +73,7 @@ Image Resized(const Image& image, int width, int height) {
 
 Image Cropped(const Image& image, int x, int y, int width, int height) {
   if (x < 0 || y < 0 || width < 0 || height < 0 || x + width > image.Width || y + height > image.Height)
-    throw std::out_of_range("The cropped lies outside the image.");
+    throw std::out_of_range("The cropped area lies outside the image.");
   Image cropped(width, height);
   for (int row = 0; row < height; ++row)
     std::memcpy(&cropped.Rgba[static_cast<std::size_t>(row) * width * CHANNELS],

@@ -72,7 +72,7 @@ class Material {
     int Queue = 0;
     int Cull = 0;  // 0 off, 1 front, 2 back
     bool IsBlended = false;
-    bool WritesDepth = false;      // false if the property "_DepthWrite" is 0
+    bool WritesDepth = false;      // as in the shader, but never if the property "_DepthWrite" is 0
     bool MayBeOpaque = false;      // blended, but opaque while nothing is faded: see "fade" in ShaderLibrary.h
     std::optional<float> OwnFade;  // empty: the global value is used
     Vector4 Tint{1};

@@ -69,7 +69,8 @@ void MeshBatch::Merge() {
   std::vector<Part> parts = FindParts();
   if (parts != _parts) {
     const double now = CurrentClock().FrameSeconds();
-    if (std::exchange(lastBuilt, now) == now) return StartTimer(MERGE_TIMER, 0, [this] { Merge(); });  // one a frame
+    // Only one batch is built in each frame.
+    if (std::exchange(lastBuilt, now) == now) return StartTimer(MERGE_TIMER, 0, [this] { Merge(); });
     _parts = std::move(parts);
     BuildMergedMeshes();
   }

@@ -1,6 +1,6 @@
 // Merges the opaque meshes of all objects below its own, and draws them in one call for each material. Each merged
-// object keeps its renderer. If one of them changes, all are drawn separately for a second. They are also drawn
-// separately while the batch is transparent. The data of a merged mesh must not change.
+// object keeps its renderer. If one of them changes, all are drawn separately until nothing has changed for a second.
+// They are also drawn separately while the batch is transparent. The data of a merged mesh must not change.
 #pragma once
 
 #include "Renderer.h"

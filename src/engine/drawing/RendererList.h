@@ -41,8 +41,8 @@ class RendererList {
   };
   static const Frustum& FrustumFor(const SceneObject* movableRoot, const Matrix4& viewProjection,
                                    std::vector<RootFrustum>& frustums) {
-    for (const RootFrustum& known : frustums)
-      if (known.MovableRoot == movableRoot) return known.Frustum;
+    for (const RootFrustum& existing : frustums)
+      if (existing.MovableRoot == movableRoot) return existing.Frustum;
     return frustums.emplace_back(movableRoot, Frustum(viewProjection * movableRoot->LocalToWorld())).Frustum;
   }
   void Prepare();

@@ -19,7 +19,7 @@ class Gesture : public Component {
   GestureState PreviousState() const { return _previousState; }
 
   // Lets both gestures succeed with the same pointers. Otherwise the one that is recognised first cancels the other.
-  // For ScrollViews and flicks, no call is necessary.
+  // A ScrollView and a FlickGesture need no call.
   void AllowSimultaneous(Gesture& other);
   bool IsSimultaneousAllowed(const Gesture& other) const;
   void Cancel();

@@ -32,8 +32,8 @@ struct PointerEvent {
   PointerHit Hit;
 };
 
-// Returns all objects at this pixel, the topmost first: canvases by their order, then the colliders that the main
-// camera sees. Objects on the layer "Ignore Raycast" are never hit.
+// Returns all objects at this pixel, the topmost first: canvases by their order, then the colliders on the ray from the
+// main camera through the pixel. Objects on the layer "Ignore Raycast" are never hit.
 std::vector<PointerHit> HitsAt(const Vector2& pixel, bool withCanvases = true);
 
 // Implemented by canvases. HitAll returns the widgets at this pixel, the topmost first.

@@ -27,8 +27,8 @@ void BlockOtherPointers(std::function<bool()> isOver);
 // True while gestures and their listeners handle touches.
 bool IsHandlingPointer();
 
-// Call it when a button disappears by itself within this time. If the user then taps where it was, the tap is ignored
-// for a moment, and does not press what has appeared there. The position and the radius are in pixels.
+// Call it when a button will disappear by itself within this time. If the user then taps where it was, the tap is
+// ignored for a moment, and does not press what has appeared there. The position and the radius are in pixels.
 void IgnoreLateTap(const Vector2& centre, float radius, double seconds);
 
 }  // namespace plom

@@ -16,7 +16,7 @@ class TestScreen : public IScreen {
  public:
   ScreenOrientation Now = ScreenOrientation::Portrait;  // of the screen and the phone
   bool IsLocked = false, IsKeyboardOpen = false;
-  float PixelsPerInch = 254;          // per inch, which makes 10 per millimetre
+  float PixelsPerInch = 254;          // makes 10 pixels per millimetre
   float KeyboardPixels = 300;         // of the open keyboard
   float KeyboardPixelsPerStep = 300;  // every 0.04 s while it rises
 

@@ -36,7 +36,7 @@ struct Tap {
   Vector2 Centre{0};
   float RadiusPixels = 0;
   bool DidHideScene = false;
-  std::optional<Ref<Gesture>> TouchedGesture;  // of a widget; std::nullopt if the tap was on the scene
+  std::optional<Ref<Gesture>> TouchedGesture;  // of the tapped widget; std::nullopt if it has none, and for the scene
   ShownWidgets WidgetsBefore;                  // before the tap had any effect
   Ref<SceneObject> TopmostWidget;              // at the position of the tap, now
   double TopmostSince = -1e9;

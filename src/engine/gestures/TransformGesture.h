@@ -1,5 +1,5 @@
-// Recognises pointers that drag, rotate and scale an object. The first event contains the whole movement since the
-// press, so that the dragged object stays under the pointers. State() is Changed at each event.
+// Recognises pointers that drag, rotate and scale an object. The first Transformed event contains the whole
+// movement since the press, so that the dragged object stays under the pointers. State() is Changed when it is raised.
 #pragma once
 
 #include "Gesture.h"

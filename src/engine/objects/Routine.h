@@ -75,7 +75,7 @@ struct Routine::State {
   }
 
   std::coroutine_handle<> Coroutine;  // null after FreeFrame()
-  promise_type& Promise;              // part of that frame: invalid after FreeFrame()
+  promise_type& Promise;              // part of the coroutine's frame: invalid after FreeFrame()
   std::any Current;
   bool IsStarted = false;                                // by RoutineScheduler
   std::vector<std::shared_ptr<StartedRoutine>> Waiting;  // started routines that wait for the end of this one

@@ -20,7 +20,7 @@ void LogExceptions(Call&& call) {
   }
 }
 
-// Ignores empty references if the component is being destroyed, as their targets are often destroyed with it.
+// If isDestroyed is true, ignores empty references, as their targets are often destroyed together with the component.
 template <class Call>
 void RunHook(const bool& isDestroyed, Call&& call) {
   LogExceptions([&] {
@@ -255,7 +255,7 @@ void World::HookList::Add(Component* component) {
 }
 
 void World::HookList::Run() {
-  const std::size_t count = Components.size();  // new components have no OnFirstFrame yet
+  const std::size_t count = Components.size();  // components that are added meanwhile wait for OnFirstFrame
   for (std::size_t i = 0; i < count; ++i) {
     Component* component = Components[i];
     if (!component->_isActivated || !component->_hadFirstFrame) continue;

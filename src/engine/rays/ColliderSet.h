@@ -20,7 +20,7 @@ class ColliderSet {
   void Add(Collider& collider);
   void Remove(Collider& collider);
   void Move(const Collider& collider, const Bounds& bounds);
-  void Refit();  // call it after all calls of Add, Remove and Move
+  void Refit();  // call it after all calls of Add and Move
 
   // Stores a ray. Its hits may change if a collider changes on this ray, or if the movable root moves.
   void WatchRay(const Ray& ray);

@@ -1,4 +1,4 @@
-// Transforms world points to the local space of a scene object, exactly even far from the origin.
+// Transforms world points to the local space of a scene object. It is exact even far from the origin.
 #pragma once
 
 #include "SceneObject.h"

@@ -1,5 +1,6 @@
-// The triangles of a mesh. Without a call of SetMesh, it is the mesh that the same object draws, and rays hit the back
-// faces that its material draws. Otherwise rays hit only front faces. Boxes overlap the surface, not the space inside.
+// The triangles of a mesh: the one given to SetMesh, else the one that the same object draws. Rays hit front faces. If
+// the drawn mesh is used, they also hit back faces where its material draws both sides. Boxes overlap the surface, not
+// the space inside.
 #pragma once
 
 #include "Collider.h"

@@ -24,7 +24,7 @@ class BimLoadProgressManager : public Component, public IBimLoadProgressManager 
   void OnComplete();
   void CreateDetails();
 
-  BimDataProgressTrackerPtr _currentTracker;  // null while nothing is loaded
+  BimDataProgressTrackerPtr _currentTracker;  // null while nothing is loading
   Ref<BimProgressDetailsController> _currentProgressDetails;
   Ref<ImageGraphic> _progressImage;  // the filled part of the bar; null without a bar
   Guid _progressBarNotificationId;

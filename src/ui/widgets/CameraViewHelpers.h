@@ -1,4 +1,4 @@
-// Objects that appear when something else is out of the camera's view.
+// Hints for the user that depend on what the camera sees.
 #pragma once
 
 #include "ILog.h"

@@ -36,7 +36,7 @@ class SliderController : public Component, public ISceneSlider {
   float _value = 0;
 };
 
-// At first, the scene is opaque and not cut.
+// Sets the initial values of both sliders: the scene is opaque and not cut.
 class SceneSliderController : public Component {
  public:
   static constexpr float TRANSPARENCY_DEFAULT_VALUE = 1.0f;

@@ -32,7 +32,8 @@ void SwipeUpScreen::OnCreated() {
   _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { Flicked(pixels); });
 }
 
-// Hiding the screen stops the routine of a movement, but not its animation. So this waits again for the end.
+// Hiding the screen stops the routine of a movement, but its animation continues when the screen is shown again. So
+// this waits again for the end.
 void SwipeUpScreen::OnEnabled() {
   if (!_currentDirection || _movementRoutine.IsRunning()) return;
   StopInteraction();

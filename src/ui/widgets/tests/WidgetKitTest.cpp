@@ -191,7 +191,7 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   Screen->IsKeyboardOpen = true;
   lifter.PlaceFieldAboveKeyboard(&field);
   Rig.Wait(0.7);
-  Screen->Turn(ScreenOrientation::LandscapeLeft);  // the locked screen follows the phone only after the edit
+  Screen->Turn(ScreenOrientation::LandscapeLeft);  // must not change where the screen moves back to
   lifter.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
   Turn(ScreenOrientation::Portrait);
