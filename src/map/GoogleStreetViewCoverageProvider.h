@@ -22,7 +22,7 @@ class GoogleStreetViewCoverageProvider : public Subscriber {
   void Show() { _container->SetActive(true); }
   void Hide();
   void Clear();  // removes all overlay pictures, for a new map
-  // Both throw std::invalid_argument if the tile has been destroyed.
+  // LoadAdditionalData and UnloadAdditionalData throw std::invalid_argument if the tile has been destroyed.
   void LoadAdditionalData(const Ref<MapTile>& mapTile);
   void UnloadAdditionalData(const Ref<MapTile>& mapTile);
 

@@ -179,7 +179,7 @@ GeoCoordinate MapManager::UserPosition() const {
   return estimate.Source == LocationSource::None ? _userLocationManager->GetUserLocation() : estimate.Place;
 }
 
-// If the user selects another map provider, the view stays at the same place.
+// If the user has moved the view and then selects another map provider, the new map shows the same place.
 void MapManager::LoadMap() {
   _hasUserMovedView &= Object().IsActive();
   ActivateIfHidden();

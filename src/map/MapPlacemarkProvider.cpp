@@ -172,7 +172,7 @@ void MapPlacemarkProvider::ClearIfCompanyChanged() {
 // Invalidates all tiles together, including running requests. If only one tile was reloaded, a placemark that a
 // colleague has moved to the next tile would disappear from both.
 void MapPlacemarkProvider::InvalidateOldTiles() {
-  if (_validSince.IsOlderThan(FRESH_SECONDS)) _validSince = Moment::Now();
+  if (_validSince.IsOlderThan(RELOAD_INTERVAL_SECONDS)) _validSince = Moment::Now();
 }
 
 // The layer's placemarks stay on the map until it has been reloaded.

@@ -11,7 +11,7 @@
 namespace plom {
 
 // When a map is opened again, its old data is reloaded, but at most once within this time.
-inline constexpr double FRESH_SECONDS = 30;
+inline constexpr double RELOAD_INTERVAL_SECONDS = 30;
 
 class IMapPlacemarksProvider {
  public:

@@ -280,7 +280,7 @@ void TileProvider::RemoveUnusedTiles() {
   // stay, as they could not be loaded again.
   const bool removesOldTiles = std::exchange(_isJustEnabled, false) && CurrentPhone().System->IsNetworkReachable();
   for (std::size_t i = 0; i < spare.size(); ++i) {
-    const bool isOld = spare[i].Set == &_tilesHq && spare[i].LastSeen.IsOlderThan(FRESH_SECONDS);
+    const bool isOld = spare[i].Set == &_tilesHq && spare[i].LastSeen.IsOlderThan(RELOAD_INTERVAL_SECONDS);
     if (i < MaxCachedTiles && !(removesOldTiles && isOld)) continue;
     Destroy(Ref<SceneObject>(&spare[i].Entry->second.Object->Object()));
     spare[i].Set->erase(spare[i].Entry);

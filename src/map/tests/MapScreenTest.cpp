@@ -116,7 +116,8 @@ class MapScreenTest : public SiteTest {
   std::optional<GeoCoordinate> RequestedStreet;
 };
 
-// Before the first calibration, the distance walked and the phone's heading since the start have no meaning on Earth.
+// Before the first calibration, the map uses the fix and the compass. The tracked position and heading are still
+// relative to the start of the app.
 TEST_F(MapScreenTest, PositionsUserBeforeFirstCalibration) {
   const GeoCoordinate fix(Site.Latitude + 0.0001, Site.Longitude);
   Compass->Heading = 126;
@@ -890,7 +891,7 @@ TEST_F(MapScreenTest, ReopeningShowsChangesByColleagues) {
   EXPECT_TRUE(untouched);
   EXPECT_TRUE(Toasts->Texts.empty());
 
-  // The team has lost access to all layers but one, without an event for the map.
+  // While the map is hidden, the team loses access to all layers but one.
   const Guid left = moved->SceneLayer;
   Server.Fail({.Path = "/placemarks/inbbox", .IsCut = true});
   Map->HideMap();
@@ -1043,7 +1044,7 @@ TEST_F(MapScreenTest, TapWorksWhileThumbRestsOnMap) {
   EXPECT_EQ(selected->PlacemarkViewModel->Title, "Hydrant 4");
 }
 
-// Lines are drawn less than a millimetre wide, so taps rarely hit them exactly.
+// Lines are at most a millimetre wide on the screen, so taps rarely hit them exactly.
 TEST_F(MapScreenTest, TapBesideLinesSelectsNearestLine) {
   Open(true);
   const auto place = [this](double east, double north) {
