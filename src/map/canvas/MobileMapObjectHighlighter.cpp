@@ -27,7 +27,7 @@ void MobileMapObjectHighlighter::UndoHighlightObject() {
 }
 
 void MobileMapObjectHighlighter::HideHighlightObject() {
-  throw std::logic_error("The map does not hide what is selected.");
+  throw std::logic_error("The map cannot hide a selected object.");
 }
 void MobileMapObjectHighlighter::ShowHighlightObject() { HideHighlightObject(); }
 

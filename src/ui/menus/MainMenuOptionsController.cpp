@@ -26,7 +26,7 @@ MainMenuOptionsController::MainMenuOptionsController(
 
 void MainMenuOptionsController::Write() const {
   if (!_applicationOptionsManager->IsOptionsLoaded())
-    return _log->LogWarning("The quick options are not written: there are none before a company is chosen.");
+    return _log->LogWarning("The quick options are not saved: none are loaded until a company is selected.");
   _applicationOptionsManager->UpdateOptionsOnLeaving(Options);
 }
 

@@ -67,7 +67,7 @@ void OptionsController::SaveOptions() const {
   if (_applicationOptionsManager->IsOptionsLoaded())
     _applicationOptionsManager->UpdateOptionsOnLeaving(_options);
   else
-    _log->LogWarning("The options are not written: there are none before a company is chosen.");
+    _log->LogWarning("The options are not saved: none are loaded until a company is selected.");
 }
 
 void OptionsController::CloseMenu() {
