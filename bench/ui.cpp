@@ -1,5 +1,5 @@
 // How long it takes to paint a canvas with 1,000 images and 10 textures, after a change and without one; to scroll a
-// list; and to handle touches if 20,000 objects could receive them.
+// list; and to handle a frame without touches if 20,000 objects could receive them.
 #include <benchmark/benchmark.h>
 
 #include "OffscreenContext.h"

@@ -114,8 +114,8 @@ class VertexBudget {
 // they would hide objects behind them. An empty list of descriptions means plain surfaces.
 void SplitTransparentTriangles(MeshData& data, std::vector<MaterialDescription>& descriptions);
 
-// Removes the triangles and lines whose vertices are invalid or more than 1,000 km away. Returns false if no others are
-// left.
+// Removes each triangle and line with a vertex that is invalid or more than 1,000 km away. Returns false if no others
+// are left.
 bool RemoveOutliers(MeshData& data);
 
 // Creates a mesh. Checks its vertices, adds missing normals and texture coordinates, and marks the edges of the

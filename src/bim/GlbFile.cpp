@@ -66,7 +66,7 @@ std::size_t ComponentCountOf(const std::string& type) {
   ThrowUnreadable("unknown type of an accessor.");
 }
 
-// Reads integers of this size in bytes.
+// Reads unsigned integers, which are stored in 1, 2 or 4 bytes each.
 template <class T>
 void ReadIntegers(const auto& entries, std::vector<std::uint32_t>& numbers) {
   for (std::size_t i = 0; i < numbers.size(); ++i) numbers[i] = ReadAt<T>(entries[i]);

@@ -17,8 +17,8 @@ void Append(MeshData part, MeshData& mesh) {
   mesh.Submeshes.push_back(std::move(part.Submeshes.front()));
 }
 
-// Returns the vertices that a primitive uses, in ascending order. Replaces its indices by positions in this list. Many
-// primitives may share a long list of vertices, of which each uses few.
+// Returns the vertices that a primitive uses, in ascending order; there may be a few unused ones between them. Replaces
+// its indices by positions in this list. Many primitives may share a long list of vertices, of which each uses few.
 std::vector<std::uint32_t> ExtractUsedVertices(std::vector<std::uint32_t>& indices) {
   const auto [lowest, highest] = std::ranges::minmax(indices);
   std::vector<std::uint32_t> usedVertices;

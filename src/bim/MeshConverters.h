@@ -29,7 +29,8 @@ class IModelConverter : public BaseBinConverter {
 };
 
 // Binary glTF 2.0. There is always one chunk; its meshes are the nodes of the file. Throws std::runtime_error if
-// geometry is in another file or in an unsupported format. Missing or unsupported textures are left out.
+// geometry is in another file. Meshes in an unsupported format are left out, but if no others are left, this also
+// throws std::runtime_error. Missing or unsupported textures are left out.
 class GlbModelConverter : public BaseBinConverter {
  public:
   std::vector<Conversion> CreateConversions(const BimNodeViewModel& node,

@@ -13,7 +13,7 @@ class GnssDeviceAccuracyDetector : public IGnssDeviceAccuracyDetector {
  public:
   GnssDeviceAccuracyDetector(std::shared_ptr<CompaniesApiClient> apiClient, Component* host);
 
-  // Returns nullopt until the backend has responded. Throws std::invalid_argument if the name is empty.
+  // Returns nullopt until the backend has returned the accuracy. Throws std::invalid_argument if the name is empty.
   std::optional<double> GetAccuracy(const std::string& name) override;
 
  private:

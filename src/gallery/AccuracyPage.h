@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// Shows the accuracy bubbles in all three sizes, for six different receivers.
+// Shows the accuracy bubbles in all three levels of detail, for six states of a receiver.
 void BuildAccuracyPage(SceneObject& root);
 
 }  // namespace plom

@@ -70,7 +70,8 @@ void DepthIndicatorController::UpdateHeight(float lowerBound, float upperBound, 
   constexpr double FEET_PER_METRE = 3.28084;
   StretchBar({lowerBound, upperBound}, *_lowerBound, *_upperBound, *_verticalBar);
   const Camera* camera = Camera::Main();
-  // Moves the text to this height between the two ends, and returns true if it is on the screen there.
+  // Moves the text to this height between the two ends. Returns true if it is easy to see there: on the screen, and not
+  // near its upper or lower edge.
   const auto moveTextTo = [&](float ratio) {
     SetYPosition(*_text, std::lerp(lowerBound, upperBound, ratio), false);
     if (!camera) return true;

@@ -8,11 +8,12 @@ namespace {
 using ProceduralMeshUtils::DirectionOf;
 
 // Moves the node to the middle of the arc that rounds the bend at b, or to b itself if a segment is too short for the
-// arc.
-void MoveToArc(LineNode& node, const Vector3& a, const Vector3& b, const Vector3& c, float radius, float bendDegrees) {
-  const float toTangent = radius * std::tan(glm::radians(90 - bendDegrees / 2));
+// arc. cornerDegrees is the angle between the two segments: 180 if the line is straight, 0 if it turns back.
+void MoveToArc(LineNode& node, const Vector3& a, const Vector3& b, const Vector3& c, float radius,
+               float cornerDegrees) {
+  const float toTangent = radius * std::tan(glm::radians(90 - cornerDegrees / 2));
   const Vector3 axis = -glm::cross(a - b, c - b);
-  const float halfTurn = (180 - bendDegrees) / 2;
+  const float halfTurn = (180 - cornerDegrees) / 2;
   if (toTangent > std::min(glm::distance(a, b), glm::distance(b, c))) {
     node.Position = b;
     node.RotateAround(b, axis, halfTurn);
@@ -43,12 +44,12 @@ std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius
   float directionSign = 1;  // -1 while the nodes point against the line, which keeps it from being twisted
   for (std::size_t i = 0; i + 2 < vertices.size(); ++i) {
     const Vector3 &a = vertices[i], &b = vertices[i + 1], &c = vertices[i + 2];
-    const float bendDegrees = AngleBetween(c - b, a - b);
-    if (bendDegrees == 0) {
+    const float cornerDegrees = AngleBetween(c - b, a - b);
+    if (cornerDegrees == 0) {
       node.Position = b;
       directionSign = -directionSign;
     } else {
-      MoveToArc(node, a, b, c, radius, bendDegrees);
+      MoveToArc(node, a, b, c, radius, cornerDegrees);
     }
     nodes.push_back(node);
     node.Rotation = LookRotation((c - b) * directionSign);

@@ -12,8 +12,9 @@ namespace {
 // Returns the distance from a point to a line segment, both seen from above.
 float HorizontalDistance(const Vector3& point, const Vector3& from, const Vector3& to) {
   const Vector2 start(from.x - point.x, from.z - point.z), segment(to.x - from.x, to.z - from.z);
-  const float length = glm::dot(segment, segment);
-  return glm::length(start + segment * (length > 0 ? std::clamp(-glm::dot(start, segment) / length, 0.0f, 1.0f) : 0));
+  const float squaredLength = glm::dot(segment, segment);
+  return glm::length(
+      start + segment * (squaredLength > 0 ? std::clamp(-glm::dot(start, segment) / squaredLength, 0.0f, 1.0f) : 0));
 }
 
 }  // namespace

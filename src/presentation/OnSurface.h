@@ -42,7 +42,7 @@ class SurfaceFollower : public Component {
 
  private:
   HeightReference _frame;
-  Ref<class SurfaceFollowerRegistry> _registry;  // null if the surface never changes
+  Ref<class SurfaceFollowerRegistry> _registry;  // null if the surface never changes, and in copies
   std::size_t _index = 0;                        // in the registry
 };
 

@@ -32,8 +32,8 @@ bool IsMarkPartOfObject(const PlacemarkBaseDataViewModel& placemark) {
   return dynamic_cast<const ManholePointDataViewModel*>(placemark.ObjectTypeData.get());
 }
 
-// True if the record has a height or depth. No depth may be shown if there is only a default value, because people dig
-// by these numbers.
+// True for models, and if the record has a height or depth. No depth may be shown if there is only a default value,
+// because people dig by these numbers.
 bool HasRecordedHeight(const PlacemarkBaseDataViewModel& placemark) {
   if (placemark.GeometryType == GeometryType::Mesh || PlacemarkLoader::HasAltitude(placemark)) return true;
   if (const auto* area = dynamic_cast<const AreaDataViewModel*>(placemark.ObjectTypeData.get()))

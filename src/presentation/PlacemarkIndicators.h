@@ -48,7 +48,8 @@ class PointPlacemarkIndicatorController : public AbstractPlacemarkIndicatorContr
   std::optional<Vector3> FindPlace() const override { return DepthMarkerPosition(); }
 };
 
-// One second after the user has aimed at the mark, it also shows the real width of the pipe or line.
+// When the user has aimed at the mark for one second, it also shows the real width of the pipe or line, if the option
+// ProjectionAutosize is on.
 class LinePlacemarkIndicatorController : public AbstractPlacemarkIndicatorController {
  public:
   void OnFocusEnter() override;

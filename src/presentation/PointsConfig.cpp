@@ -39,10 +39,10 @@ MeshData Dodecahedron() {
 }
 
 MeshData Ball(float fromDegrees) {
-  constexpr int RING_COUNT = 16;
+  constexpr int ARC_SEGMENTS = 16;
   std::vector<SolidRing> rings;
-  for (int i = 0; i <= RING_COUNT; ++i) {
-    const float angle = glm::radians(std::lerp(fromDegrees, 90.0f, static_cast<float>(i) / RING_COUNT));
+  for (int i = 0; i <= ARC_SEGMENTS; ++i) {
+    const float angle = glm::radians(std::lerp(fromDegrees, 90.0f, static_cast<float>(i) / ARC_SEGMENTS));
     rings.push_back({std::max(std::cos(angle), 0.0f) / 2, std::sin(angle) / 2});
   }
   return SolidFromRings(rings, ROUND_CORNERS);

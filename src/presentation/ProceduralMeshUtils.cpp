@@ -46,12 +46,12 @@ Polyline SimplifyPolyline(const Polyline& polyline, float tolerance) {
   for (std::size_t start = 0; !segmentEnds.empty();) {
     const std::size_t end = segmentEnds.back();
     const Vector3 segment = polyline[end] - polyline[start];
-    const float length = glm::dot(segment, segment);
+    const float squaredLength = glm::dot(segment, segment);
     std::size_t farthest = start;
     float maxDistance = tolerance;
     for (std::size_t i = start + 1; i < end; ++i) {
       const Vector3 offset = polyline[i] - polyline[start];
-      const float ratio = length > 0 ? std::clamp(glm::dot(offset, segment) / length, 0.0f, 1.0f) : 0;
+      const float ratio = squaredLength > 0 ? std::clamp(glm::dot(offset, segment) / squaredLength, 0.0f, 1.0f) : 0;
       if (const float offsetDistance = glm::length(offset - segment * ratio); offsetDistance > maxDistance) {
         farthest = i;
         maxDistance = offsetDistance;

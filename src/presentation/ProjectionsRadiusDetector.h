@@ -23,8 +23,8 @@ class ProjectionsRadiusDetector : public Component {
 
   std::vector<GlowingMark> FindMarksNearFeet() const;
   void SetGlow(SceneObject& projection, Glow glow) const;
-  // Returns the highlight below the mark, and creates it if it does not exist yet. nullptr for the marks of areas and
-  // of manhole covers.
+  // Returns the highlight below the mark, and creates it if it does not exist yet. nullptr for the marks of areas, and
+  // if the mark is the cover of an older kind of manhole.
   SceneObject* FindOrCreateHighlight(SceneObject& projection) const;
 
   Ref<const ISceneReferenceFrame> _scene;

@@ -17,7 +17,7 @@ class TubeTooltipController : public Component, public IFocusListener {
 
  private:
   void ChangeAfterDelay(bool isInFocus);
-  void AddColumn(const Vector3& placeOnPipe);
+  void AddColumn(const Vector3& topOfPipe);
 
   Ref<SceneObject> _placemarkObject;
   Ref<SceneObject> _columnContainer;  // null while the columns are hidden

@@ -103,7 +103,7 @@ class DamageGenerator {
     const std::uint32_t number = NUMBERS[RandomBelow(std::size(NUMBERS))];
     if (offset + sizeof(number) <= bytes.size()) std::memcpy(&bytes[offset], &number, sizeof(number));
   }
-  // Changes the next digit in the JSON, which stays valid.
+  // Changes the next digit, such as an index in the JSON, which normally stays valid.
   void ChangeDigit(std::string& bytes, std::size_t offset) {
     const std::size_t digit = bytes.find_first_of("0123456789", offset);
     if (digit != std::string::npos) bytes[digit] = static_cast<char>('0' + RandomBelow(10));

@@ -295,7 +295,7 @@ TEST(Formats, InvalidFilesAreRefused) {
 std::string TexturedTriangle(const std::string& material, const std::string& more = "", float alpha = 1) {
   std::string binary;
   for (const Vector3& vertex : {Vector3(1, 0, 0), Vector3(0, 1, 0), Vector3(0, 0, 1)}) Append(binary, vertex);
-  for (const Vector2& position : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 0.5f)}) Append(binary, position);
+  for (const Vector2& coordinates : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 0.5f)}) Append(binary, coordinates);
   for (int i = 0; i < 3; ++i) Append(binary, Vector4(1, 1, 1, alpha));
   Image picture(2, 2, WHITE);
   picture.Set(0, 0, {1, 0, 0, 0.25f});
@@ -650,8 +650,7 @@ TEST(Formats, AcceptsNestingAndSharedVertices) {
   for (int i = 1; i <= 40; ++i) chain += R"({"translation":[0,0.1,0],"children":[)" + std::to_string(i) + "]},";
   EXPECT_EQ(Convert(NodeOf(BimNodeType::GlbModel), SmallGlb(TriangleJson(chain + R"({"mesh":0})"))).at(0).size(), 41u);
 
-  // 48 primitives. Each has two triangles at both ends of the same list of 4,000 vertices, so only 6 of them are
-  // needed.
+  // 48 primitives. Each has one triangle at each end of the same list of 4,000 vertices, so it needs only 6 of them.
   constexpr std::uint32_t VERTICES = 4000, USES = 48;
   std::string binary, primitives;
   for (std::uint32_t i = 0; i < VERTICES; ++i) Append(binary, Vector3(static_cast<float>(i % 7), 0, 0));
