@@ -61,8 +61,8 @@ PlacemarksSearchResultPtr ParseSearchResult(const std::string& jsonResponse, ILo
   return result;
 }
 
-// Uses the default timeouts of HttpRequest. As this is a coroutine, a missing argument makes the routine fail and not
-// the call.
+// Keeps the connection timeout of HttpRequest, which RestClient::Send switches off. As this is a coroutine, a missing
+// argument makes the routine fail and not the call.
 RoutineOf<HttpResponsePtr> SendWithTimeouts(RestClient client, RestRequest request) {
   const auto sending =
       AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)), client.Session()));

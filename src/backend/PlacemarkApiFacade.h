@@ -14,8 +14,8 @@ class PlacemarkApiFacade : public Component {
  public:
   PlacemarkApiFacade(const std::string& backendServerUrl, const SessionPtr& executionContext);
 
-  // A cached record is returned itself, not as a copy, so later edits show in it. Throws RecordDeleted if the record no
-  // longer exists.
+  // A cached record is returned itself, not as a copy, so later edits show in it. If the record is not cached, it is
+  // loaded. Then this throws RecordDeleted if it no longer exists.
   RoutineOf<PlacemarkFullPtr> GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
                                            const std::string& dataSourceSlug, const std::string& placemarkId) const;
 

@@ -19,13 +19,13 @@ inline constexpr double RECHECK_DELAYS_SECONDS[] = {0, 15, 45};
 // True for an HTML page. It comes from a gateway or from a network that requires a sign-in, not from the service.
 bool IsWebPage(const HttpResponse& response);
 // True if the service has refused the request, so that a retry is useless: status 4xx except 408 and 429. After other
-// failures, also an invalid response, a retry may succeed.
+// failures, also an invalid response or a web page from a gateway, a retry may succeed.
 bool IsRefused(const std::exception_ptr& failure);
 // For a failed renewal of the identity: true if the user must sign in again. Status 404 is no reason, as gateways send
 // it while a service is being updated.
 bool RequiresNewSignIn(const std::exception_ptr& failure);
 
-// Thrown when a single record is reloaded, but has been deleted. A record that is only missing in the results of a
+// Thrown when a single record is loaded, but has been deleted. A record that is only missing in the results of a
 // search may still exist.
 class RecordDeleted : public std::runtime_error {
  public:

@@ -22,9 +22,11 @@ class Sending {
     std::function<Routine()> Begin;  // called when it is this submission's turn
     // Called after a success, unless a newer submission waits. The user may have opened and changed the form again.
     std::function<void()> OnStored;
-    // Called after a failure, a timeout or a cancel, if the form is still closed.
+    // Called after a failure, a timeout or a cancel, if the form is still closed. After a failure with a known outcome,
+    // a waiting submission is sent instead.
     std::function<void()> ReopenForm;
-    // Called after a failure or a timeout: the record may have changed on the server, so reload it.
+    // Called after a failure or a timeout, unless a waiting submission is sent then. The record may have changed on the
+    // server, so reload it.
     std::function<void()> OnStale;
     // True: no timeout. False: the form opens again after TIMEOUT_SECONDS, and a later response still counts.
     bool WaitsForResponse = false;

@@ -22,7 +22,7 @@ Colour ColourOf(DemoBuilding::Finish finish) {
   }
 }
 
-// A texture covers one metre. The last finishes have only a colour.
+// Only the first finishes have a texture, which covers one metre. The others have a colour.
 constexpr int TEXTURE_COUNT = 3;
 bool HasTexture(DemoBuilding::Finish finish) { return static_cast<int>(finish) < TEXTURE_COUNT; }
 

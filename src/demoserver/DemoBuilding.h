@@ -23,7 +23,7 @@ class DemoBuilding {
   const std::vector<Element>& Elements() const { return _elements; }
   std::size_t TriangleCount() const;
 
-  std::string I3sMesh(bool hasNormals = true) const;  // with texture regions; without normals, these are 0
+  std::string I3sMesh(bool hasNormals = true) const;  // with texture regions. Without normals, all normals are 0
   std::string I3sTexture() const;
   std::string IModel() const;
   std::string Glb(GlbWriter::Packing packing = GlbWriter::Packing::None) const;  // x east, y up, z south

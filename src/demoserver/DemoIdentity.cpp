@@ -8,7 +8,7 @@ namespace {
 constexpr double TOKEN_SECONDS = 3600;
 
 // Roles of identities, and the prefixes of their refresh tokens. These tokens never expire, and stay valid after a
-// restart.
+// restart. Guests also need the current token of their shared link.
 struct Role {
   const char* Name;
   std::string_view RefreshPrefix;

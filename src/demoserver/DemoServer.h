@@ -4,10 +4,13 @@
 //   DemoServer server;                       // on a free port
 //   AppSettings::Instance().ReplaceBackendServer(server.Url());
 //   server.Fail({.Path = "/placemarks/", .Status = 500, .Times = 2});
-//   server.Fail({.Path = "/tags", .IsResponseLost = true, .Times = 1});   // stores the tag, but sends no response
-//   server.Fail({.Path = "/tags", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 5});   // stores it
-//   later server.SetBytesPerSecond(20000);                                    // in real time, for both directions
-//   together
+//   server.SetBytesPerSecond(20000);         // in real time, for both directions together
+//
+//   // Stores the tag, but sends no response:
+//   server.Fail({.Path = "/tags", .IsResponseLost = true, .Times = 1});
+//
+//   // Responds with a gateway timeout, and stores the tag 5 s later:
+//   server.Fail({.Path = "/tags", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 5});
 //
 // Later responses include what was posted. Other programs can cause the same faults by requests to the server: POST
 // /demo/fail?path=…&status=…&times=…&delay=…&cut=1&garble=1&lost=1&stored-after=…, /demo/speed?bytes=…,
@@ -72,7 +75,7 @@ class DemoServer {
   // Ends all faults, delays, slow connections and closed sources. Postponed requests are handled now.
   void ClearFaults();
   void ExpireTokens();    // refuses all access tokens until they are renewed
-  void EndSharedLinks();  // signs out all users of shared links for good
+  void EndSharedLinks();  // users of shared links must sign in again
   // The identity with this sign-in token now works only for this team, which is given as "company/team".
   void Move(const std::string& token, const std::string& team);
   std::vector<Request> Requests() const;

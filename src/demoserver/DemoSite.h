@@ -43,7 +43,7 @@ class DemoSite {
 
   struct Identity {
     std::string Token;
-    std::vector<std::pair<std::string, std::string>> Teams;  // company and team; no team: it has none yet
+    std::vector<std::pair<std::string, std::string>> Teams;  // company and team; empty: it has none yet
   };
 
   GeoCoordinate CoordinateOf(SitePoint point) const;
@@ -57,8 +57,8 @@ class DemoSite {
   std::vector<CompanyViewModel> Teams;  // one entry for each company and team
   std::vector<PlacemarkCreationTemplateViewModel> Templates;
   std::vector<PlacemarkFullPtr> Placemarks;
-  std::map<std::string, PlacemarkFullPtr>
-      ActualPlacemarks;  // by id: the real objects, without the errors of their records
+  // By id: the real objects, without the errors of their records.
+  std::map<std::string, PlacemarkFullPtr> ActualPlacemarks;
   std::vector<TagViewModel> Tags;
   std::vector<SiteHouse> Houses;
   std::vector<SiteBuilding> Buildings;

@@ -40,7 +40,7 @@ class IKeyStore {
  public:
   virtual ~IKeyStore() = default;
   // Returns 32 random bytes, which are created at the first call and then always the same. Throws an exception with a
-  // readable text if the key store is damaged.
+  // readable text if the key store cannot be read.
   virtual std::string Key(std::string_view name) = 0;
 };
 

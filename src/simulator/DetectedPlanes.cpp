@@ -124,7 +124,7 @@ void DetectedPlanes::ScanFrom(const TruePose& phone) {
 std::optional<ArHit> CastRayAt(const ArPlane& plane, const glm::vec3& origin, const glm::vec3& unitDirection) {
   const Vector3 normal = plane.Centre.Rotation * UP;
   const float approach = -glm::dot(unitDirection, normal), height = glm::dot(origin - plane.Centre.Position, normal);
-  if (!(approach > 0) || height < 0) return std::nullopt;  // also false without a direction
+  if (!(approach > 0) || height < 0) return std::nullopt;  // also for a ray without a direction
   ArHit hit;
   hit.TrackedId = plane.Id;
   hit.DistanceMetres = height / approach;

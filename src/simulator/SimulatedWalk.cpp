@@ -74,7 +74,7 @@ double SimulatedWalk::ElapsedSeconds() const { return TrueClock().MonotonicSecon
 
 void SimulatedWalk::StorePose(const std::optional<TruePose>& placed) {
   const double now = ElapsedSeconds();
-  // While there is no signal, the phone repeats that position.
+  // Without a signal, the phone repeats its last position from before. So the changes since then are kept.
   const double signalLostAt = SkyCoveredSince(now - MAX_SENSOR_DELAY).value_or(now);
   while (_changes.size() > 1 && _changes[1].Seconds < signalLostAt - MAX_SENSOR_DELAY) _changes.pop_front();
   _changes.push_back({now, placed});

@@ -98,7 +98,7 @@ struct PlacemarkBaseDataViewModel final : PlacemarkDataViewModel {
   bool IsModel() const;
 
   // These return the geometry as a list of its parts. They throw std::invalid_argument if the placemark is of another
-  // type, or if one of the parts is.
+  // type, or if one of the parts is. If only GeometryType is wrong, they log an error and return an empty list.
   std::vector<std::shared_ptr<PointGeometry>> GetPointGeometry() const;
   std::vector<std::shared_ptr<LineGeometry>> GetLineGeometry() const;
   std::vector<std::shared_ptr<PolygonGeometry>> GetPoligonGeometries() const;

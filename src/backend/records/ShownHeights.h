@@ -1,5 +1,5 @@
-// The heights at which placemarks are shown. An object that is clamped to the ground always has its record's height.
-// The records keep the numbers that the server sent, and send them back unchanged.
+// The heights at which placemarks are shown. If a placemark is clamped to the ground, the heights of its points are
+// ignored, and the record's is used. The records keep the numbers that the server sent, and send them back unchanged.
 #pragma once
 
 #include "PlacemarkData.h"
@@ -11,7 +11,7 @@ namespace plom {
 std::optional<double> ValidHeight(std::optional<double> recorded);
 
 // Returns the point's own height, or else the record's. The record's AltitudeMode defines above what it is. Laterals
-// and points of an unknown subtype use only their own height, or 0.
+// and points of an unknown type always use their own height, or 0 without one.
 double ShownHeight(const PlacemarkDataViewModel& record, const PointGeometry& point);
 
 // Return the height of each vertex: its own, or else the record's. If both are missing, the height is interpolated

@@ -57,8 +57,8 @@ class Task<void> {
   static Routine Drive(std::shared_ptr<State> state);
 };
 
-// Returns numbers, booleans and enum values as text. Of other values, such as texts and records, it returns only the
-// type, because they may be private.
+// Returns numbers and booleans as text. Of other values, such as texts and records, it returns only the type, because
+// they may be private. The template below also returns enum values as text.
 std::string DescribeForLog(const std::any& value);
 std::string NameOfType(const std::type_info& type);
 template <class T>

@@ -175,7 +175,7 @@ class PolygonClipper {
 
   bool HasIntersections() const { return !_intersections.empty(); }
 
-  // Returns std::nullopt if the outlines touch at a corner, so that no way round can be found.
+  // Returns std::nullopt in special cases that this algorithm cannot follow, such as outlines that touch at a corner.
   std::optional<std::vector<Polygon>> ClippedParts() {
     if (_isDegenerate) return {};
     std::vector<Polygon> parts;

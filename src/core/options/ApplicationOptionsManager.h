@@ -6,7 +6,7 @@
 
 namespace plom {
 
-// The bool: if heights from GNSS are used.
+// The bool is true if heights from GNSS are used.
 using GnssModeChangedEvent = Event<GnssMode, ExternalGnssProviderDetails, bool>;
 using IsGnssElevationEnabledEvent = BooleanEvent;
 using MapProviderChangedEvent = Event<MapProvider>;
@@ -31,10 +31,10 @@ using IsDepthIndicatorsChangedEvent = Event<DepthIndicatorsType>;
 using PlacemarkInfoBubbleStateChangedEvent = Event<CalloutState>;
 using ElevationPoleChangedEvent = Event<const ElevationPole&>;
 
-// The Change methods do nothing if the new value is the same. Else they raise the event at once, and the next
-// UpdateOptions saves the change. Only ChangePitViewType saves at once. All methods throw if the options are not
-// loaded. Metres that are not finite throw std::invalid_argument. UpdateOptions continues after an exception, saves the
-// options, and then rethrows the first exception.
+// The Change methods do nothing if the new value is the same. Else they raise their event at once, if there is one, and
+// the next UpdateOptions saves the change. Only ChangePitViewType saves at once. These methods throw if the options are
+// not loaded. Metres that are not finite throw std::invalid_argument. UpdateOptions continues after an exception, saves
+// the options, and then rethrows the first exception.
 class ApplicationOptionsManager : public BaseApplicationOptionsManager {
  public:
   explicit ApplicationOptionsManager(std::shared_ptr<IApplicationOptionsStore> store,

@@ -1,6 +1,6 @@
 // Manages the current options. Loading needs an active company: it merges the stored options with those of the company,
-// and saves the result. If the stored options cannot be read, the company's defaults are used, and nothing is saved
-// until UpdateOptions can read them.
+// and saves the result. Invalid stored options are replaced by the company's defaults. If reading fails for another
+// reason, the defaults are used, but nothing is saved until UpdateOptions can read the stored options.
 #pragma once
 
 #include <memory>

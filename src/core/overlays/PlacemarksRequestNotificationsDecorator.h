@@ -32,8 +32,8 @@ class PlacemarksRequestNotificationsDecorator {
 // Throws if the GIS is unavailable and no records were found, because there may be some.
 void ThrowIfGisUnavailable(const PlacemarksSearchResult& result);
 
-// Runs a search with these messages and yields its result. Throws if ThrowIfGisUnavailable does. If this routine is
-// stopped, the message is hidden.
+// Runs a search with these messages and yields its result. Throws if the search fails, or if ThrowIfGisUnavailable
+// does. If this routine is stopped, the message is hidden.
 RoutineOf<PlacemarksSearchResultPtr> SearchWithMessages(RoutineOf<PlacemarksSearchResultPtr> search);
 
 // Shows a message that records are missing, unless all of them were reported before.

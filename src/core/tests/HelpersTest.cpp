@@ -65,6 +65,7 @@ TEST(Helpers, ComparesNumbersAndSplitsLists) {
   EXPECT_EQ(ToJson(Vector2d{1.5, 2, 9}), R"({"x":1.5,"y":2})");
 }
 
+// Also checks the text of calibration data, and the factor of StoredFloatData.
 TEST(Helpers, CalibrationComparisonIgnoresAccuracy) {
   const GnssDataViewModel data{{45.1234567891, -75.5, 10.456}, 0, 0.0126};
   EXPECT_EQ(ToText(data), "Lat: 45.1234568; Lng: -75.5; Alt: 10.46; Az: 0; Acc: 0.013");

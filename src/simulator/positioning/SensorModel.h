@@ -51,7 +51,7 @@ class SensorModel {
     double StartSeconds, EndSeconds;  // of the walk
     bool IsOff;
   };
-  std::int64_t LastArrivedIndex() const;  // number of measurements since the walk's start. Negative before the first
+  std::int64_t LastArrivedIndex() const;  // counted from 0 at the walk's start. Negative before the first
   std::optional<Interruption> InterruptionAt(double seconds) const;
   bool IsPositionHeld(const TruePose& pose, double ago) const;
   Measurement MeasurementAt(std::int64_t index) const;

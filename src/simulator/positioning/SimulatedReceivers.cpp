@@ -130,7 +130,7 @@ void SimulatedBluetooth::Update() {
       continue;
     }
     if (message.Text.starts_with("ConnectionSuccess")) {
-      if (!_connecting) continue;  // DisconnectDevice() was called before
+      if (!_connecting) continue;  // the connection was cancelled meanwhile
       _connected = _connecting;
       _connected->Model.SkipToNow();
     }

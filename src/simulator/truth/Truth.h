@@ -52,7 +52,8 @@ std::string FindWrongStatement(const SimulatedWalk& walk);
 // Returns the position in a point's record: metres east, above the site's origin, and north.
 Vector3 RecordedPosition(const SimulatedWalk& walk, const PlacemarkBaseDataViewModel& point);
 
-// expect-truth METRES: fails if the largest error is larger, and if nothing is drawn near the user.
+// expect-truth METRES: fails if an object is drawn farther from its true position than this, and if nothing is drawn
+// near the user.
 ScriptCommand ExpectTruth();
 
 // expect-depth "name" METRES: compares what the display shows about the object under the cursor, with a tolerance of
