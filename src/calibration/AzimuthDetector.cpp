@@ -44,7 +44,7 @@ Routine AzimuthDetector::CorrectDirection(AzimuthDetector* detector) {
   }
 }
 
-// DirectionCorrector must not get the same position twice: it would look as if the user had stopped.
+// DirectionCorrector must not get the same position twice in a row: it would look as if the user had stopped.
 bool AzimuthDetector::IsNew(const GnssData& fix) {
   const std::pair position(fix.Latitude, fix.Longitude);
   return std::exchange(_lastFixPosition, position) != position;

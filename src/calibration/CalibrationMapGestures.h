@@ -6,8 +6,8 @@
 
 namespace plom {
 
-// For the step in which the user turns the map to match the street. A drag rotates the map round a point below the
-// touch, and also moves it up or down.
+// For the step in which the user turns the map to match the street. A drag to the side rotates the map round the user's
+// marker. A drag up or down moves the map together with the marker.
 class WorldDirectionCalibrationMapTransformer : public MapTransformer {
  public:
   // Returns the angle of the drag in degrees, as seen from 200 canvas units below its start.

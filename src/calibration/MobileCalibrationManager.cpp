@@ -24,8 +24,8 @@ namespace {
 constexpr double INITIAL_COORDINATES_ACCURACY_IN_METERS = 10;
 constexpr double MAX_MOVE_METRES = 3000;  // up to this distance, the map is moved and not redrawn
 
-// True if the phone's position can be computed from this fix: its path since then has been tracked, and the receiver is
-// with the user or was seen there.
+// True if the phone's position can be computed from this fix. Tracking must not have been interrupted since it was
+// measured, nor since the user left the receiver behind.
 bool CanLocatePhone(const GnssData& fix) {
   return SingletonOf<PhoneLocator>().CanLocatePhone() && fix.MeasuredAt >= SingletonOf<TrackingWatch>().TrackedSince();
 }
@@ -181,7 +181,7 @@ void MobileCalibrationManager::ShowStart(const GeoCoordinate& position, float az
 // After the phone was unlocked, the first fix may take a while. The user may also drive on while the screen is open.
 Routine MobileCalibrationManager::FollowFixes() {
   constexpr double PERIOD = 0.5;                             // seconds
-  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the first step resets the map's rotation when it starts
+  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the start of the position step resets the rotation
   for (bool isStartReported = !_isFirstCalibration;; co_yield Seconds{PERIOD}) {
     const GnssData fix = _gnssManager->ReadGnss();
     if (!fix.IsValid()) continue;
@@ -207,8 +207,9 @@ Routine MobileCalibrationManager::FollowPath() {
   }
 }
 
-// Moves the map to the fix, unless the current position is better. A reliable scene is always better, except at the
-// first calibration. If the receiver was left behind, its own position is still better than none.
+// Moves the map to the fix if the map has no good position yet, or if a reliable fix is far away from it. A reliable
+// scene is always better, except at the first calibration. If the receiver was left behind, its own position is still
+// better than none.
 void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return;
   const GeoCoordinate position = PhonePosition(fix);
@@ -285,7 +286,7 @@ Routine MobileCalibrationManager::NotifyWhenTrackingWorks() {
     NotifyUser(NotificationType::Info, "Calibration/tracking_is_back");
 }
 
-// Without a fix, shows the estimated position. The first fix then still moves the map.
+// Without a fix, shows the estimated position. This does not count as a touch, so the first fix may still move the map.
 void MobileCalibrationManager::GpsButtonClicked() {
   if (!IsMapShown()) return;
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
@@ -334,8 +335,8 @@ void MobileCalibrationManager::MoveMapTo(const GeoCoordinate& target, float azim
 
 // ---- the receiver ----
 
-// Shows a notice while the walk waits for the receiver. After 30 seconds in the foreground without a connection, the
-// notice advises the user to check the receiver.
+// Shows a notice while the walk waits for the receiver. In all steps, the notice advises the user to check the receiver
+// after 30 seconds in the foreground without a connection.
 void MobileCalibrationManager::UpdateReceiverNotice() {
   constexpr double CONNECTION_TIMEOUT = 30;  // seconds
   const double now = CurrentClock().MonotonicSeconds();

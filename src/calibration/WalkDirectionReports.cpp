@@ -36,8 +36,8 @@ std::vector<double> GetDetectedPositionTimes(const std::deque<UtcTime>& times) {
   return newest;
 }
 
-// Returns a shortened queue as JSON: the newest of the times, samples of all camera positions, and samples of those
-// other positions that the detector uses.
+// Returns a queue as JSON and shortens it: to the newest times, to samples of all camera positions, or to samples of
+// those receiver positions that the detector uses.
 template <class T>
 std::string QueueJson(const WalkDirectionState& state, const std::deque<T>& queue) {
   if constexpr (std::is_same_v<T, UtcTime>)

@@ -12,7 +12,7 @@ constexpr double VALID_POSITION_OFFSET = 1e-7;  // degrees
 constexpr double DETECTED_TIMES_SECONDS = 10;
 constexpr int MIN_WALK_DISTANCE = 3;  // metres
 
-// Returns the number of samples in ten seconds. Rounds halves to even.
+// Returns the number of samples in ten seconds, in which a user walks about ten metres. Rounds halves to even.
 int SamplesForWalk(double hertz) {
   return static_cast<int>(std::nearbyint(hertz * POSITIONS_PER_MAX_WALKING_METERS_PER_HERTZ));
 }

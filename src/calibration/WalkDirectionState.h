@@ -75,7 +75,8 @@ struct WalkDirectionState {
               float cameraYaw, double bearingErrorLimit);
   double WorstAccuracy() const { return std::max(BearingAccuracy, CameraBearingAccuracy); }
 
-  // Returns the newest elements of a queue: about as many as are measured on ten metres at walking pace.
+  // Returns the newest elements of a queue: up to the number of new positions that the receiver measures in ten
+  // seconds.
   template <class T>
   std::vector<T> GetRangeElements(const std::deque<T>& queue) const {
     return {queue.end() - GetCountElementsForProcessing(queue.size()), queue.end()};

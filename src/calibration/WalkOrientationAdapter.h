@@ -11,7 +11,7 @@ class WarningHintTimerController : public Component {
   Ref<TextGraphic> Message;
 
   void Show(float appearanceTime);  // seconds
-  float Hide();                     // returns the seconds for which it would have stayed visible
+  float Hide();                     // returns the remaining seconds
   void SetHintMessage(std::string text) { Message->SetText(std::move(text)); }
 
   void OnEveryFrame() override;

@@ -43,8 +43,8 @@ void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosab
   AddCompanyButton->Object().SetActive(canAdd);
 }
 
-// The user may be about to tap a row. Rows of companies that are loaded later are therefore added at the end, and a tap
-// at the old place of the last row is ignored.
+// The user may be about to tap a row. Companies that are loaded later are therefore added at the end, where the
+// button for adding a company was. A tap there is ignored for a moment.
 void CompanySelectionMenuController::ShowCompanies() {
   if (!_buttons.empty() && AddCompanyButton->Object().IsActive()) {
     const Rectangle last = RectOf(AddCompanyButton->Object()).ScreenRectangle();

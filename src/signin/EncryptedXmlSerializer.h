@@ -21,7 +21,7 @@ class EncryptedXmlSerializer {
   std::optional<std::string> Load(const std::string& key) const;
   void Remove(const std::string& key) const;
 
-  // Throws std::invalid_argument if the key contains a path.
+  // Throws std::invalid_argument if the key is not a plain file name.
   std::filesystem::path GetFilePath(const std::string& key) const;
 
  private:

@@ -172,7 +172,7 @@ void EntryManager::NotifySignInCanceled() {
 
 // Shows which team is active now, because new records of the user go there. The message is a sentence after a sign-in
 // by link or code, after adding a company, or if the team has changed. At the application's start, it only has the
-// names.
+// names. Otherwise there is no message.
 void EntryManager::ShowActiveTeam() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const bool hasTeamChanged =

@@ -33,7 +33,7 @@ class IdentityManager : public Component {
   // none.
   std::string GetDeviceRefreshToken() const;
   void SignOut();
-  void ClearIdentity();  // until the next restart, which tries the stored token again
+  void ClearIdentity();  // keeps the stored refresh token, which can be tried again
 
   IdentityPtr Identity() const;      // throws std::invalid_argument before the first sign-in
   DeviceRole GetDeviceRole() const;  // throws std::invalid_argument before the first sign-in

@@ -197,7 +197,7 @@ TEST_F(SignInTest, RestartWorksAfterInterruptedSignIn) {
     }
 }
 
-// Status 403 for a renewed token ends the sign-in, but 404 does not.
+// If the token cannot be renewed, status 403 ends the sign-in, but 404 does not.
 TEST_F(SignInTest, AsksForSignInAfterFormCloses) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());

@@ -141,8 +141,8 @@ TEST_F(CalibrationTest, MapFollowsFixesUntilTouched) {
   }
 }
 
-// The scene's position is uncertain, or the user has answered a phone call after dragging the map. If a fix is near the
-// map's centre, "Next" and "Done" are enough.
+// The scene's position is uncertain, and the user has not dragged the map, or only before a phone call. If a fix is
+// near the map's centre, "Next" and "Done" are enough.
 TEST_F(CalibrationTest, NearbyFixMakesMapPositionReliable) {
   struct Case {
     bool HasDraggedBeforeCall;
@@ -449,7 +449,7 @@ TEST_F(CalibrationTest, RestoresZoomAfterPinch) {
   EXPECT_FLOAT_EQ(scale(), 6);
   EXPECT_LT(GeoCoordinate::Distance(MapCentre(), Site), 0.1);
 
-  // One of the two touches does not move, and ends last.
+  // One of the two touches hardly moves, and ends last.
   const auto putBoth = [this](TouchPhase phase, float x) {
     Rig.Put(phase == TouchPhase::Began ? phase : TouchPhase::Moved, {200, 400}, 0);
     Rig.Put(phase, {x, 400}, 1);

@@ -24,7 +24,7 @@ TEST_F(CalibrationTest, FindsPositionAndHeadingByWalk) {
     const auto position =
         GpsUtils::GeodeticToEnu(Result->GnssData.Location.Latitude, Result->GnssData.Location.Longitude, 0,
                                 Walk->Site().Latitude, Walk->Site().Longitude, 0);
-    // the simulated walk moves the antenna
+    // the simulated walk is the path of the antenna
     const Vector2d antenna = Antenna->ApplyOffsetToTheDevice({position.East, position.North}, 60);
     EXPECT_NEAR(antenna.x, double(truePosition.x), 2 * noise);
     EXPECT_NEAR(antenna.y, double(truePosition.z), 2 * noise);

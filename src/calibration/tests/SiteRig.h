@@ -24,7 +24,7 @@ struct TestToasts : Component, INotificationManager {
   void HideNotification(const Guid& id) override { Permanent.erase(id); }
 };
 
-// ReadGnssWithTimeout() takes this number of seconds.
+// A receiver whose ReadGnssWithTimeout() takes some time.
 struct SlowReceiver : Receiver {
   double Seconds = 0;
   RoutineOf<GnssData> ReadGnssWithTimeout(int) override { return ReadAfterDelay(this); }
