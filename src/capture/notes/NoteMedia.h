@@ -1,4 +1,4 @@
-// What a note shows: a photo or a film, and where its user stood and looked when it was taken or began.
+// The photo or video of a note, with the user's position and heading. For a video, these are from its start.
 #pragma once
 
 #include <filesystem>
@@ -10,12 +10,12 @@ namespace plom {
 
 struct NoteMedia {
   TexturePtr Preview;
-  std::string Photo;  // JPG; empty in a film
-  std::filesystem::path
-      VideoFile;           // empty in a photo, and until the phone has finished it; it lives no longer than this
-  std::string Length;      // of the film, for the user
-  bool HasFailed = false;  // the film could not be finished
-  std::string Address;     // where the organisation keeps it; empty until it has been uploaded
+  std::string Photo;  // JPG; empty for a video
+  // Empty for a photo, and until the phone has finished the video. The destructor deletes the file.
+  std::filesystem::path VideoFile;
+  std::string Length;      // duration of the video, as a text for the user
+  bool HasFailed = false;  // the video could not be finished
+  std::string Address;     // URL of the uploaded file, or empty
   GeoCoordinate Viewpoint;
   double Heading = 0;  // degrees
 

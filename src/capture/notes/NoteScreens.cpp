@@ -1,4 +1,4 @@
-// How the screens of a note look.
+// The template of the screens on which the user creates a note.
 #include "CameraControls.h"
 #include "CanvasSafeArea.h"
 #include "DisplayOrientation.h"
@@ -11,72 +11,74 @@ namespace {
 
 using Note = ReportCreationController;
 
-constexpr std::string_view ICON_FILM = "3 6 3 18 15 18 15 6 3 6, 15 11 21 7 21 17 15 13";
+constexpr std::string_view ICON_VIDEO = "3 6 3 18 15 18 15 6 3 6, 15 11 21 7 21 17 15 13";
 
-void AddCamera(Note& note, SceneObject& screen) {
+void AddPhotoScreen(Note& note, SceneObject& screen) {
   note.CapturingScreen = &AddCameraScreen(screen, "Camera");
-  auto& photo = AddRecordButton(*note.CapturingScreen, "Photo", WHITE);
-  photo.Clicked.AddListener(&note, &Note::MakePhotoButtonPressed);
-  auto& rim = AddImage(photo.Object(), "Rim", GLASS_COLOUR);  // white on white otherwise
-  rim.SetSprite(DiscSprite());
-  rim.IsHittable = false;
-  RectOf(rim.Object()).Stretch(4, 4, 4, 4);
-  rim.Object().SetAsFirstSibling();
+  auto& photoButton = AddRecordButton(*note.CapturingScreen, "Photo", WHITE);
+  photoButton.Clicked.AddListener(&note, &Note::MakePhotoButtonPressed);
+  auto& border = AddImage(photoButton.Object(), "Rim", GLASS_COLOUR);  // between the white disc and ring
+  border.SetSprite(DiscSprite());
+  border.IsHittable = false;
+  RectOf(border.Object()).Stretch(4, 4, 4, 4);
+  border.Object().SetAsFirstSibling();
 
-  auto& film = AddIconButton(*note.CapturingScreen, "Film", ICON_FILM, Background::Glass);
-  const RectTransform& shutter = RectOf(photo.Object());
-  RectOf(film.Object())
+  auto& videoButton = AddIconButton(*note.CapturingScreen, "Film", ICON_VIDEO, Background::Glass);
+  const RectTransform& photoButtonRect = RectOf(photoButton.Object());
+  RectOf(videoButton.Object())
       .Place({0.5f, 0}, Vector2(TOUCH_SIZE),
-             {shutter.Size().x / 2 + TOUCH_SIZE, shutter.AnchoredPosition().y + (shutter.Size().y - TOUCH_SIZE) / 2});
-  film.Object().Add<TapGuard>();
-  film.Clicked.AddListener(&note, &Note::RecordVideoButtonPressed);
-  auto& close = AddCloseButtonOverScene(*note.CapturingScreen);
-  close.Clicked.AddListener(&note, &Note::CancelButtonPressed);
+             {photoButtonRect.Size().x / 2 + TOUCH_SIZE,
+              photoButtonRect.AnchoredPosition().y + (photoButtonRect.Size().y - TOUCH_SIZE) / 2});
+  videoButton.Object().Add<TapGuard>();
+  videoButton.Clicked.AddListener(&note, &Note::RecordVideoButtonPressed);
+  auto& closeButton = AddCloseButtonOverScene(*note.CapturingScreen);
+  closeButton.Clicked.AddListener(&note, &Note::CancelButtonPressed);
 }
 
-void AddFilming(Note& note, SceneObject& screen) {
+void AddVideoScreen(Note& note, SceneObject& screen) {
   note.VideoRecordingScreen = &AddCameraScreen(screen, "Filming");
   note.VideoTimer = &AddRecordTimer(*note.VideoRecordingScreen);
   AddRecordButton(*note.VideoRecordingScreen, "Stop", DANGER_COLOUR, true)
       .Clicked.AddListener(&note, &Note::StopVideoRecordingButtonPressed);
 }
 
-// The picture, and the button that takes another one.
-ImageGraphic& AddPicture(Note& note, const char* name, void (Note::*retake)()) {
-  constexpr float HEIGHT = 200, HEIGHT_LYING = 110, BUTTON_WIDTH = 130;
-  SceneObject& plate = AddRoundedPanel(*note.CommentScreen->List, name, Background::Glass).Object();
-  const auto fit = [&plate](ScreenOrientation) {  // a lying screen is low
-    RectOf(plate).SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? HEIGHT : HEIGHT_LYING});
-    RectOf(*plate.Parent()).SetAnchoredPosition(Vector2(0));  // from the top the list finds what is being typed
+// Adds a preview of the photo or video to the form, with a button that takes a new one.
+ImageGraphic& AddPreview(Note& note, const char* name, void (Note::*retake)()) {
+  constexpr float PORTRAIT_HEIGHT = 200, LANDSCAPE_HEIGHT = 110, BUTTON_WIDTH = 130;
+  SceneObject& panel = AddRoundedPanel(*note.CommentScreen->List, name, Background::Glass).Object();
+  const auto fitHeight = [&panel](ScreenOrientation) {  // in landscape, the screen is low
+    RectOf(panel).SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? PORTRAIT_HEIGHT : LANDSCAPE_HEIGHT});
+    RectOf(*panel.Parent()).SetAnchoredPosition(Vector2(0));  // scrolls to the top
   };
-  DisplayOrientation::Instance().OrientationChanged.AddListener(&note, fit);
-  fit({});
-  auto& picture = AddImage(plate, "Picture");
+  DisplayOrientation::Instance().OrientationChanged.AddListener(&note, fitHeight);
+  fitHeight({});
+  auto& picture = AddImage(panel, "Picture");
   picture.SetPreserveAspect(true);
   picture.IsHittable = false;
   RectOf(picture.Object()).Stretch(0, SCREEN_SPACING, BUTTON_WIDTH, SCREEN_SPACING);
-  auto& button = AddAction(plate, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Background::Glass);
-  RectOf(button.Object()).Place({1, 0}, {BUTTON_WIDTH, TOUCH_SIZE}, {-SCREEN_SPACING, SCREEN_SPACING});
-  button.Clicked.AddListener(&note, retake);
-  plate.SetActive(false);
-  plate.SetAsFirstSibling();
+  auto& retakeButton =
+      AddAction(panel, "Retake", Localise("NoteCreation/retake"), ButtonRole::Other, Background::Glass);
+  RectOf(retakeButton.Object()).Place({1, 0}, {BUTTON_WIDTH, TOUCH_SIZE}, {-SCREEN_SPACING, SCREEN_SPACING});
+  retakeButton.Clicked.AddListener(&note, retake);
+  panel.SetActive(false);
+  panel.SetAsFirstSibling();
   return picture;
 }
 
-void AddEditing(Note& note, SceneObject& screen) {
+void AddForm(Note& note, SceneObject& screen) {
   auto& form = AddContentEditing(screen, Localise("NoteCreation/title"), Localise("NoteCreation/send"));
   note.CommentScreen = &form;
-  form.PhotoButtonPairController->Object().SetActive(false);  // a note begins with its picture
-  note.PhotoPreview = &AddPicture(note, "PhotoPreviewPanel", &Note::RetakePhotoRequested);
-  note.VideoPreview = &AddPicture(note, "VideoPreviewPanel", &Note::RetakeVideoRequested);
+  form.PhotoButtonPairController->Object().SetActive(false);  // the previews below replace this row
+  note.PhotoPreview = &AddPreview(note, "PhotoPreviewPanel", &Note::RetakePhotoRequested);
+  note.VideoPreview = &AddPreview(note, "VideoPreviewPanel", &Note::RetakeVideoRequested);
   note.PhotoPreviewPanel = note.PhotoPreview->Object().Parent();
   note.VideoPreviewPanel = note.VideoPreview->Object().Parent();
-  auto& length = AddText(*note.VideoPreviewPanel, "Length", "",
-                         FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  RectOf(length.Object())
+  auto& duration = AddText(*note.VideoPreviewPanel, "Length", "",
+                           FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
+  RectOf(duration.Object())
       .Place({1, 0}, {RectOf(*note.VideoPreviewPanel->FindChild("Retake")).Size().x, TOUCH_SIZE},
              {-SCREEN_SPACING, TOUCH_SIZE + 2 * SCREEN_SPACING});
-  note.VideoDurationText = &length;
+  note.VideoDurationText = &duration;
 
   form.Panel->CloseRequested.AddListener(&note, &Note::DismissChangesButtonPressed);
   form.SubmitButton->Clicked.AddListener(&note, &Note::SubmitButtonPressed);
@@ -92,13 +94,13 @@ void AddEditing(Note& note, SceneObject& screen) {
 void BuildReportCreation(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   root.Get<CanvasSafeArea>()->AvoidsKeyboard = true;
-  auto& shield = AddImage(root, "Shield", CLEAR);  // no finger chooses anything in the scene meanwhile
-  RectOf(shield.Object()).Stretch();
-  shield.Object().SetAsFirstSibling();
+  auto& background = AddImage(root, "Shield", CLEAR);  // blocks taps on the scene
+  RectOf(background.Object()).Stretch();
+  background.Object().SetAsFirstSibling();
   auto& note = root.Add<ReportCreationController>();
-  AddCamera(note, screen);
-  AddFilming(note, screen);
-  AddEditing(note, screen);
+  AddPhotoScreen(note, screen);
+  AddVideoScreen(note, screen);
+  AddForm(note, screen);
   note.RecordScreen = &AddVoiceRecorder(screen);
   note.RecordScreen->StopsAtMaxLength = true;
   note.RecordScreen->StopButton->Clicked.AddListener(&note, &Note::StopButtonPressed);

@@ -20,37 +20,37 @@ constexpr const char *IMAGE_MEDIA_TYPE = "ReportsImage", *AUDIO_MEDIA_TYPE = "No
 constexpr const char *VIDEO_MEDIA_TYPE = "ReportsVideo", *VIDEO_CONTENT_TYPE = "video/mp4";
 constexpr const char* RECORDING_FAILED = "RealityCapture/recording_failed";
 
-void LockUpright() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
-void AllowTurning() { CurrentPhone().Screen->AllowEveryOrientation(); }
+void LockPortrait() { CurrentPhone().Screen->LockOrientation(ScreenOrientation::Portrait); }
+void AllowAllOrientations() { CurrentPhone().Screen->AllowEveryOrientation(); }
 
 }  // namespace
 
 ReportCreationController::ReportCreationController()
     : _fsm(this, ReportState::CapturingPhoto, "NoteCreationController") {
-  DescribeStates();
-  DescribeRows();
+  CreateStates();
+  AddTransitions();
 }
 
-void ReportCreationController::DescribeStates() {
+void ReportCreationController::CreateStates() {
   using enum ReportState;
   using Note = ReportCreationController;
   _fsm.CreateState(CapturingPhoto)
       .Enter([](Note& note) {
-        LockUpright();
+        LockPortrait();
         note.CapturingScreen->SetActive(true);
       })
       .Exit([](Note& note) {
         note.Dialog->HideDialog();
         note.CapturingScreen->SetActive(false);
       });
-  _fsm.CreateState(VideoRecording).Enter([](Note& note) { return StartFilm(&note); }).Exit([](Note& note) {
+  _fsm.CreateState(VideoRecording).Enter([](Note& note) { return StartVideo(&note); }).Exit([](Note& note) {
     note.VideoRecordingScreen->SetActive(false);
   });
   _fsm.CreateState(ReportEditing)
       .Enter([](Note& note) {
-        note.ShowPicture();
+        note.ShowMedia();
         note.EditingScreen().SetActive(true);
-        if (note._pictures.back()->HasFailed) note.RetakeVideoRequested();
+        if (note._media.back()->HasFailed) note.RetakeVideoRequested();
       })
       .Exit([](Note& note) {
         note.Dialog->HideDialog();
@@ -64,28 +64,29 @@ void ReportCreationController::DescribeStates() {
       .Exit([](Note& note) { note.LinkReportScreen->Object().SetActive(false); });
 }
 
-void ReportCreationController::DescribeRows() {
+void ReportCreationController::AddTransitions() {
   using enum ReportState;
-  using On = ReportEvent;
+  using Event = ReportEvent;
   using Note = ReportCreationController;
-  _fsm.AddTransition(CapturingPhoto, On::PhotoMade, ReportEditing);
-  _fsm.AddTransition(CapturingPhoto, On::RetakeCanceled, ReportEditing);
-  _fsm.AddTransition(CapturingPhoto, On::Canceled, End);
-  _fsm.AddTransition(CapturingPhoto, On::RecordVideoRequested, VideoRecording);
-  _fsm.AddTransition(VideoRecording, On::StopVideoRecordRequested, ReportEditing);
-  _fsm.AddTransition(VideoRecording, On::RetakeVideoRequested, CapturingPhoto);
-  _fsm.AddTransition(ReportEditing, On::RetakePhotoRequested, CapturingPhoto);
-  _fsm.AddTransition(ReportEditing, On::RetakeVideoRequested, CapturingPhoto);
-  _fsm.AddTransition(ReportEditing, On::NoteCreated, SendingNote);
-  _fsm.AddTransition(ReportEditing, On::AddVoiceRequested, RecordingVoice, std::mem_fn(&Note::AskForMicrophone));
-  _fsm.AddTransition(RecordingVoice, On::StopAudioRecordRequested, ReportEditing, std::mem_fn(&Note::KeepVoice));
-  _fsm.AddTransition(RecordingVoice, On::Canceled, ReportEditing, std::mem_fn(&Note::ShowPermissionScreen));
-  _fsm.AddTransition(RecordingVoice, On::CancelVoiceRecordRequested, ReportEditing, std::mem_fn(&Note::RemoveVoice));
-  _fsm.AddTransition(SendingNote, On::SendingDone, End);
-  _fsm.AddTransition(SendingNote, On::SendingFaulted, ReportEditing);
-  _fsm.AddTransition(ReportEditing, On::LinkReportRequested, LinkingReport);
-  _fsm.AddTransition(LinkingReport, On::ReportLinked, ReportEditing);
-  _fsm.AddTransition(LinkingReport, On::Canceled, ReportEditing);
+  _fsm.AddTransition(CapturingPhoto, Event::PhotoMade, ReportEditing);
+  _fsm.AddTransition(CapturingPhoto, Event::RetakeCanceled, ReportEditing);
+  _fsm.AddTransition(CapturingPhoto, Event::Canceled, End);
+  _fsm.AddTransition(CapturingPhoto, Event::RecordVideoRequested, VideoRecording);
+  _fsm.AddTransition(VideoRecording, Event::StopVideoRecordRequested, ReportEditing);
+  _fsm.AddTransition(VideoRecording, Event::RetakeVideoRequested, CapturingPhoto);
+  _fsm.AddTransition(ReportEditing, Event::RetakePhotoRequested, CapturingPhoto);
+  _fsm.AddTransition(ReportEditing, Event::RetakeVideoRequested, CapturingPhoto);
+  _fsm.AddTransition(ReportEditing, Event::NoteCreated, SendingNote);
+  _fsm.AddTransition(ReportEditing, Event::AddVoiceRequested, RecordingVoice,
+                     std::mem_fn(&Note::RequestVoiceRecording));
+  _fsm.AddTransition(RecordingVoice, Event::StopAudioRecordRequested, ReportEditing, std::mem_fn(&Note::ShowVoice));
+  _fsm.AddTransition(RecordingVoice, Event::Canceled, ReportEditing, std::mem_fn(&Note::ShowPermissionScreen));
+  _fsm.AddTransition(RecordingVoice, Event::CancelVoiceRecordRequested, ReportEditing, std::mem_fn(&Note::RemoveVoice));
+  _fsm.AddTransition(SendingNote, Event::SendingDone, End);
+  _fsm.AddTransition(SendingNote, Event::SendingFaulted, ReportEditing);
+  _fsm.AddTransition(ReportEditing, Event::LinkReportRequested, LinkingReport);
+  _fsm.AddTransition(LinkingReport, Event::ReportLinked, ReportEditing);
+  _fsm.AddTransition(LinkingReport, Event::Canceled, ReportEditing);
 }
 
 void ReportCreationController::Init(const Ref<ICursorState>& cursorState) {
@@ -97,7 +98,7 @@ void ReportCreationController::OnCreated() {
   using Note = ReportCreationController;
   _captureLocator = &Object().Add<CaptureLocator>();
   _recorder = &Object().Add<SceneVideoRecorder>();
-  RecordScreen->StopAudioRecording.AddListener(this, &Note::EndVoice);
+  RecordScreen->StopAudioRecording.AddListener(this, &Note::HandleStoppedVoice);
   RecordScreen->CancelationRequested.AddListener(this, [this] { TriggerEvent(ReportEvent::Canceled); });
   LinkReportScreen->PlacemarkSelected.AddListener(this, &Note::ObjectSelected);
 }
@@ -105,9 +106,9 @@ void ReportCreationController::OnCreated() {
 void ReportCreationController::OnFirstFrame() { _log->LogInfo("Start"); }
 
 void ReportCreationController::OnEveryFrame() {
-  if (!_filmed) return;
+  if (!_currentVideo) return;
   _captureLocator->UpdateCapturePose();
-  const double seconds = FilmedSeconds();
+  const double seconds = VideoSeconds();
   VideoTimer->SetTimerValue(seconds);
   VideoTimer->FillCircle(1);
   if (seconds >= AppSettings::Instance().VideoRecordingMaxLength || !_recorder->IsRunning())
@@ -119,25 +120,25 @@ void ReportCreationController::OnPause(bool isPaused) {
 }
 
 void ReportCreationController::OnDestroyed() {
-  _pictures.clear();  // with their files
-  AllowTurning();
+  _media.clear();  // deletes their files, too
+  AllowAllOrientations();
 }
 
 // ---- questions ----
 
 void ReportCreationController::AskToRemove(const char* question, void (ReportCreationController::*remove)()) {
   EditingScreen().SetActive(false);
-  const auto comeBack = [this] { EditingScreen().SetActive(true); };
-  const auto removing = [this, remove, comeBack] {
+  const auto showForm = [this] { EditingScreen().SetActive(true); };
+  const auto removeAndShowForm = [this, remove, showForm] {
     (this->*remove)();
-    comeBack();
+    showForm();
   };
-  Dialog->Ask(Localise(question), Localise("NoteCreation/remove"), removing, comeBack);
+  Dialog->Ask(Localise(question), Localise("NoteCreation/remove"), removeAndShowForm, showForm);
 }
 
-void ReportCreationController::AskToDiscard(SceneObject& below) {
-  below.SetActive(false);
-  Dialog->AskToDiscard([this] { FinishReporting(); }, [&below] { below.SetActive(true); });
+void ReportCreationController::AskToDiscard(SceneObject& screen) {
+  screen.SetActive(false);
+  Dialog->AskToDiscard([this] { FinishReporting(); }, [&screen] { screen.SetActive(true); });
 }
 
 void ReportCreationController::DismissChangesButtonPressed() { AskToDiscard(EditingScreen()); }
@@ -150,137 +151,137 @@ void ReportCreationController::RemoveLinkButtonClicked() {
   AskToRemove("NoteCreation/remove_link", &ReportCreationController::RemoveLink);
 }
 
-// ---- the camera's screen ----
+// ---- the camera screen ----
 
 void ReportCreationController::CancelButtonPressed() {
   if (State() != ReportState::CapturingPhoto) return TriggerEvent(ReportEvent::Canceled);
-  std::erase_if(_pictures, [](const NoteMediaPtr& picture) { return picture->HasFailed; });
-  const bool isTakenAnew = !_pictures.empty();
-  // The rest of a note whose only film has failed.
-  const bool holdsSomething =
+  std::erase_if(_media, [](const NoteMediaPtr& media) { return media->HasFailed; });
+  const bool hasEarlierMedia = !_media.empty();
+  // The user may have entered this before the only video has failed.
+  const bool hasContent =
       RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
-  if (!isTakenAnew && holdsSomething) return AskToDiscard(*CapturingScreen);
+  if (!hasEarlierMedia && hasContent) return AskToDiscard(*CapturingScreen);
   CapturingScreen->SetActive(false);
-  TriggerEvent(isTakenAnew ? ReportEvent::RetakeCanceled : ReportEvent::Canceled);
+  TriggerEvent(hasEarlierMedia ? ReportEvent::RetakeCanceled : ReportEvent::Canceled);
 }
 
 void ReportCreationController::MakePhotoButtonPressed() {
   CapturingScreen->SetActive(false);
-  RunCoroutine(AsTask(TakePhoto(this)).ContinueWith([this](const Task<>& taking) {
-    if (!taking.IsFaulted()) return TriggerEvent(ReportEvent::PhotoMade);
-    _log->LogException(taking.Exception());
+  RunCoroutine(AsTask(TakePhoto(this)).ContinueWith([this](const Task<>& screenshot) {
+    if (!screenshot.IsFaulted()) return TriggerEvent(ReportEvent::PhotoMade);
+    _log->LogException(screenshot.Exception());
     NotifyUser(NotificationType::Error, "NoteCreation/photo_failed");
     CapturingScreen->SetActive(true);
   }),
                *this);
 }
 
-void ReportCreationController::KeepViewpoint(const NoteMediaPtr& picture) {
+void ReportCreationController::LocateMedia(const NoteMediaPtr& media) {
   _captureLocator->StartCapture();
-  _captureLocator->Locate([kept = std::weak_ptr(picture)](const LocationEstimate& estimate, double heading) {
-    const auto told = kept.lock();
-    if (!told) return;
-    told->Viewpoint = estimate.Place;
-    told->Heading = heading;
+  _captureLocator->Locate([weakMedia = std::weak_ptr(media)](const LocationEstimate& estimate, double heading) {
+    const auto locatedMedia = weakMedia.lock();
+    if (!locatedMedia) return;
+    locatedMedia->Viewpoint = estimate.Place;
+    locatedMedia->Heading = heading;
   });
 }
 
 Routine ReportCreationController::TakePhoto(ReportCreationController* note) {
   const auto photo = std::make_shared<NoteMedia>();
-  note->KeepViewpoint(photo);
+  note->LocateMedia(photo);
   ScreenshotCreator screen;
   co_yield screen.MakeScreenshot();
   photo->Preview = screen.Screenshot;
   photo->Photo = std::move(screen.ScreenshotData);
-  note->_pictures = {photo};
+  note->_media = {photo};
 }
 
-void ReportCreationController::ShowPicture() {
-  const NoteMedia& picture = *_pictures.back();
-  const bool isFilm = picture.IsVideo();
-  (isFilm ? VideoPreview : PhotoPreview)->SetTexture(picture.Preview);
-  VideoDurationText->SetText(
-      Format(ToUpperForUser(Localise("NoteCreation/note_creation_comment_sceen_video_preview_video_duration")),
-             picture.Length));
-  PhotoPreviewPanel->SetActive(!isFilm);
-  VideoPreviewPanel->SetActive(isFilm);
-  if (!isFilm) AllowTurning();
+void ReportCreationController::ShowMedia() {
+  const NoteMedia& media = *_media.back();
+  const bool isVideo = media.IsVideo();
+  (isVideo ? VideoPreview : PhotoPreview)->SetTexture(media.Preview);
+  VideoDurationText->SetText(Format(
+      ToUpperForUser(Localise("NoteCreation/note_creation_comment_sceen_video_preview_video_duration")), media.Length));
+  PhotoPreviewPanel->SetActive(!isVideo);
+  VideoPreviewPanel->SetActive(isVideo);
+  if (!isVideo) AllowAllOrientations();
 }
 
-// ---- films ----
+// ---- videos ----
 
 void ReportCreationController::RecordVideoButtonPressed() {
   CapturingScreen->SetActive(false);
   TriggerEvent(ReportEvent::RecordVideoRequested);
 }
 
-Routine ReportCreationController::StartFilm(ReportCreationController* note) {
+Routine ReportCreationController::StartVideo(ReportCreationController* note) {
   note->VideoTimer->RecordingLength = static_cast<int>(AppSettings::Instance().VideoRecordingMaxLength);
   note->VideoTimer->ResetTimer();
-  const auto film = std::make_shared<NoteMedia>();
+  const auto video = std::make_shared<NoteMedia>();
   try {
     note->_recorder->Start(PORTRAIT_VIDEO_FORMAT);
-    note->KeepViewpoint(film);
+    note->LocateMedia(video);
   } catch (...) {
     note->_log->LogException(std::current_exception());
     NotifyUser(NotificationType::Error, RECORDING_FAILED);
     note->RetakeVideoRequested();
     co_return;
   }
-  note->_filmedSince = CurrentClock().FrameSeconds();
-  note->_filmed = film;
-  RoutineOf<Image> taking = CaptureScreenshot();  // before the controls lie over it
-  co_yield taking;
-  film->Preview = std::make_shared<Texture>(std::any_cast<const Image&>(taking.Current()));
+  note->_videoStart = CurrentClock().FrameSeconds();
+  note->_currentVideo = video;
+  RoutineOf<Image> screenshot = CaptureScreenshot();  // before the widgets cover the image
+  co_yield screenshot;
+  video->Preview = std::make_shared<Texture>(std::any_cast<const Image&>(screenshot.Current()));
   note->VideoRecordingScreen->SetActive(true);
 }
 
-double ReportCreationController::FilmedSeconds() const { return CurrentClock().FrameSeconds() - _filmedSince; }
+double ReportCreationController::VideoSeconds() const { return CurrentClock().FrameSeconds() - _videoStart; }
 
 void ReportCreationController::StopVideoRecordingButtonPressed() {
-  if (!_filmed) return;
-  VideoTimer->SetTimerValue(FilmedSeconds());
-  _filmed->Length = VideoTimer->TimerText->Text();
-  _pictures.push_back(std::exchange(_filmed, nullptr));
-  const auto keep = [note = Ref(this), wanted = std::weak_ptr(_pictures.back())](const std::filesystem::path& file,
-                                                                                 const std::string& failure) {
-    const NoteMediaPtr film = wanted.lock();
-    NoteMedia dropped;  // takes its file along
-    (film ? *film : dropped).VideoFile = file;
-    if (film && note) note->KeepFilm(film, failure);
+  if (!_currentVideo) return;
+  VideoTimer->SetTimerValue(VideoSeconds());
+  _currentVideo->Length = VideoTimer->TimerText->Text();
+  _media.push_back(std::exchange(_currentVideo, nullptr));
+  const auto handleFinish = [note = Ref(this), weakVideo = std::weak_ptr(_media.back())](
+                                const std::filesystem::path& file, const std::string& failure) {
+    const NoteMediaPtr video = weakVideo.lock();
+    NoteMedia discarded;  // its destructor deletes the file
+    (video ? *video : discarded).VideoFile = file;
+    if (video && note) note->HandleFinishedVideo(video, failure);
   };
-  _recorder->Finish(keep);
+  _recorder->Finish(handleFinish);
   TriggerEvent(ReportEvent::StopVideoRecordRequested);
 }
 
-// After a failure the camera's screen comes back as soon as nothing else is under way.
-void ReportCreationController::KeepFilm(const NoteMediaPtr& film, const std::string& failure) {
-  const auto place = std::ranges::find(_pictures, film);
-  if (failure.empty()) return void(_pictures.erase(_pictures.begin(), place));
+// If the note's video has failed, the camera screen opens again: at once if the form is open, else when the user
+// returns to the form.
+void ReportCreationController::HandleFinishedVideo(const NoteMediaPtr& video, const std::string& failure) {
+  const auto position = std::ranges::find(_media, video);
+  if (failure.empty()) return void(_media.erase(_media.begin(), position));
   _log->LogError(failure);
-  film->HasFailed = true;
-  if (film != _pictures.back()) return;
+  video->HasFailed = true;
+  if (video != _media.back()) return;
   NotifyUser(NotificationType::Error, RECORDING_FAILED);
   if (State() == ReportState::ReportEditing) RetakeVideoRequested();
 }
 
 // ---- the voice message ----
 
-void ReportCreationController::AskForMicrophone() {
-  _isVoiceWanted = true;
+void ReportCreationController::RequestVoiceRecording() {
+  _keepsVoice = true;
   RecordScreen->CheckVoicePermissions();
 }
 
 void ReportCreationController::CancelRecordingVoice() {
-  _isVoiceWanted = false;
+  _keepsVoice = false;
   RecordScreen->StopRecording();
 }
 
-void ReportCreationController::EndVoice() {
-  TriggerEvent(_isVoiceWanted ? ReportEvent::StopAudioRecordRequested : ReportEvent::CancelVoiceRecordRequested);
+void ReportCreationController::HandleStoppedVoice() {
+  TriggerEvent(_keepsVoice ? ReportEvent::StopAudioRecordRequested : ReportEvent::CancelVoiceRecordRequested);
 }
 
-void ReportCreationController::KeepVoice() {
+void ReportCreationController::ShowVoice() {
   const auto& clip = RecordScreen->RecordedAudioClip;
   CommentScreen->ShowRecord(clip ? std::optional(clip->Seconds()) : std::nullopt);
 }
@@ -297,9 +298,9 @@ void ReportCreationController::ShowPermissionScreen() {
 
 // ---- the link ----
 
-void ReportCreationController::ObjectSelected(const PlacemarkPtr& model) {
-  _linkedPlacemark = model;
-  CommentScreen->LinkedPlacemarkPreview->Show(*model);
+void ReportCreationController::ObjectSelected(const PlacemarkPtr& placemark) {
+  _linkedPlacemark = placemark;
+  CommentScreen->LinkedPlacemarkPreview->Show(*placemark);
   TriggerEvent(ReportEvent::ReportLinked);
 }
 
@@ -318,62 +319,62 @@ void ReportCreationController::StartSending() {
 }
 
 Routine ReportCreationController::Send(ReportCreationController* note) {
-  const Routine filming = note->_sending.WithCancelButton(AwaitFilm(note));
-  co_yield filming;
-  const Routine sending = note->_sending.ReportOutcomeOf(SendFilmed(note), "SystemMessages/successfully_to_send_report",
-                                                         "SystemMessages/failed_to_send_report");
+  const Routine waiting = note->_sending.WithCancelButton(WaitForVideo(note));
+  co_yield waiting;
+  const Routine sending = note->_sending.ReportOutcomeOf(
+      SendMediaAndNote(note), "SystemMessages/successfully_to_send_report", "SystemMessages/failed_to_send_report");
   co_yield sending;
 }
 
-// The user knows already if it has failed.
-Routine ReportCreationController::AwaitFilm(ReportCreationController* note) {
-  const NoteMedia& picture = *note->_pictures.back();
-  const Until ended{[&picture] { return picture.IsComplete() || picture.HasFailed; }};
+// Shows no message about a failure, because HandleFinishedVideo() does that.
+Routine ReportCreationController::WaitForVideo(ReportCreationController* note) {
+  const NoteMedia& media = *note->_media.back();
+  const Until ended{[&media] { return media.IsComplete() || media.HasFailed; }};
   co_yield ended;
-  if (picture.HasFailed) throw std::runtime_error("The film of the note could not be finished.");
+  if (media.HasFailed) throw std::runtime_error("The video of the note could not be finished.");
 }
 
-Routine ReportCreationController::SendFilmed(ReportCreationController* note) {
+Routine ReportCreationController::SendMediaAndNote(ReportCreationController* note) {
   const std::string server = AppSettings::Instance().BackendServerUrl;
-  const CompaniesApiClient companies(server, SessionProperties());
+  const CompaniesApiClient client(server, SessionProperties());
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  CompaniesApiClient::Note record{.DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
-                                  .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
-                                  .LinkedObject = note->_linkedPlacemark};
+  CompaniesApiClient::Note noteData{.DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceId"),
+                                    .TextMessage = note->CommentScreen->TextNoteInputField->Text(),
+                                    .LinkedObject = note->_linkedPlacemark};
 
-  const Routine uploading = note->_sending.WithCancelButton(UploadMedia(note));
-  co_yield uploading;
-  const NoteMedia& picture = *note->_pictures.back();
-  record.Latitude = picture.Viewpoint.Latitude;  // which may be known better by now
-  record.Longitude = picture.Viewpoint.Longitude;
-  record.Azimuth = picture.Heading;
-  (picture.IsVideo() ? record.VideoRecord : record.ScreenshotUrl) = picture.Address;
-  record.VoiceRecordingUrl = note->RecordScreen->Address;
-  co_yield companies.CreateNote(company->Slug, company->TeamSlug, record);
+  const Routine upload = note->_sending.WithCancelButton(UploadMedia(note));
+  co_yield upload;
+  const NoteMedia& media = *note->_media.back();
+  noteData.Latitude = media.Viewpoint.Latitude;  // may have been corrected during the upload
+  noteData.Longitude = media.Viewpoint.Longitude;
+  noteData.Azimuth = media.Heading;
+  (media.IsVideo() ? noteData.VideoRecord : noteData.ScreenshotUrl) = media.Address;
+  noteData.VoiceRecordingUrl = note->RecordScreen->Address;
+  co_yield client.CreateNote(company->Slug, company->TeamSlug, noteData);
 }
 
-// What has arrived with an earlier try is not sent again.
+// Does not upload files again that an earlier attempt has uploaded.
 Routine ReportCreationController::UploadMedia(ReportCreationController* note) {
-  const MediaApiClient media(AppSettings::Instance().BackendServerUrl, SessionProperties());
-  NoteMedia& picture = *note->_pictures.back();
-  if (picture.Address.empty() && !picture.IsVideo()) {
-    const auto uploading = AsTask(UploadPhoto(media, picture.Photo, IMAGE_MEDIA_TYPE));
-    co_yield uploading.Run();
-    picture.Address = uploading.Result();
-  } else if (picture.Address.empty()) {
-    const auto reading = RunJob([file = picture.VideoFile] { return ReadFile(file); });
-    co_yield Operation(reading);
-    note->_log->LogInfoFormat(" Data bytes length: {0}", reading->Result().size());
-    const auto uploading = AsTask(media.UploadFile(picture.VideoFile.filename().string(), reading->Result(),
-                                                   VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE));
-    co_yield uploading.Run();
-    picture.Address = uploading.Result();
+  const MediaApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  NoteMedia& media = *note->_media.back();
+  if (media.Address.empty() && !media.IsVideo()) {
+    const auto upload = AsTask(UploadPhoto(client, media.Photo, IMAGE_MEDIA_TYPE));
+    co_yield upload.Run();
+    media.Address = upload.Result();
+  } else if (media.Address.empty()) {
+    const auto readJob = RunJob([file = media.VideoFile] { return ReadFile(file); });
+    co_yield Operation(readJob);
+    note->_log->LogInfoFormat(" Data bytes length: {0}", readJob->Result().size());
+    const auto upload = AsTask(client.UploadFile(media.VideoFile.filename().string(), readJob->Result(),
+                                                 VIDEO_MEDIA_TYPE, VIDEO_CONTENT_TYPE));
+    co_yield upload.Run();
+    media.Address = upload.Result();
   }
   if (note->RecordScreen->RecordedAudioClip && note->RecordScreen->Address.empty()) {
     const VoiceRecordController& voice = *note->RecordScreen;
-    const auto uploading = AsTask(UploadVoice(media, *voice.RecordedAudioClip, voice.ClipName, AUDIO_MEDIA_TYPE));
-    co_yield uploading.Run();
-    note->RecordScreen->Address = uploading.Result();
+    const auto upload = AsTask(UploadVoice(client, *voice.RecordedAudioClip, voice.ClipName, AUDIO_MEDIA_TYPE));
+    co_yield upload.Run();
+    note->RecordScreen->Address = upload.Result();
   }
 }
 

@@ -1,4 +1,5 @@
-// A note to the office: a photo or a film of what is wrong, and what the user says, writes and points at about it.
+// The screens on which the user creates a note to the office. A note has a photo or a video, and can have a comment, a
+// voice message and a link to a placemark.
 #pragma once
 
 #include "CaptureLocator.h"
@@ -53,11 +54,11 @@ class ReportCreationController : public Component {
  public:
   ReportCreationController();
 
-  Event<> ReportingFinished;  // sent or discarded: the screen can go
+  Event<> ReportingFinished;  // the note was sent or discarded, so close the screen
 
-  // What the template is made of.
+  // Set by the template.
   Ref<SceneObject> CapturingScreen, VideoRecordingScreen, PhotoPreviewPanel, VideoPreviewPanel;
-  Ref<ImageGraphic> PhotoPreview, VideoPreview;  // on these panels
+  Ref<ImageGraphic> PhotoPreview, VideoPreview;  // the images on these panels
   Ref<ContentEditingUIContainer> CommentScreen;
   Ref<LinkerTagController> LinkReportScreen;
   Ref<VoiceRecordController> RecordScreen;
@@ -77,11 +78,11 @@ class ReportCreationController : public Component {
   void CancelRecordingVoice();
   void LinkReportButtonClicked() { TriggerEvent(ReportEvent::LinkReportRequested); }
   void SubmitButtonPressed() { TriggerEvent(ReportEvent::NoteCreated); }
-  void CancelButtonPressed();  // on the camera's screen and on that of the link
+  void CancelButtonPressed();  // on the camera screen and on the link screen
   void DismissChangesButtonPressed();
   void RemoveVoiceButtonClicked();
   void RemoveLinkButtonClicked();
-  void ObjectSelected(const PlacemarkPtr& model);
+  void ObjectSelected(const PlacemarkPtr& placemark);
 
   ReportState State() const { return _fsm.GetCurrentState(); }
 
@@ -93,43 +94,43 @@ class ReportCreationController : public Component {
 
  private:
   void TriggerEvent(ReportEvent event) { _fsm.TriggerEvent(event, false); }
-  void DescribeStates();
-  void DescribeRows();
+  void CreateStates();
+  void AddTransitions();
   void FinishReporting() { ReportingFinished.Invoke(); }
 
   SceneObject& EditingScreen() const { return CommentScreen->Object(); }
-  void AskToRemove(const char* question, void (ReportCreationController::*remove)());  // on the form
-  void AskToDiscard(SceneObject& below);
+  void AskToRemove(const char* question, void (ReportCreationController::*remove)());  // hides the form meanwhile
+  void AskToDiscard(SceneObject& screen);
 
-  void ShowPicture();
-  void KeepViewpoint(const NoteMediaPtr& picture);
+  void ShowMedia();
+  void LocateMedia(const NoteMediaPtr& media);
   static Routine TakePhoto(ReportCreationController* note);
 
-  static Routine StartFilm(ReportCreationController* note);
-  double FilmedSeconds() const;
-  void KeepFilm(const NoteMediaPtr& film, const std::string& failure);
+  static Routine StartVideo(ReportCreationController* note);
+  double VideoSeconds() const;
+  void HandleFinishedVideo(const NoteMediaPtr& video, const std::string& failure);
 
-  void AskForMicrophone();
-  void EndVoice();
-  void KeepVoice();
+  void RequestVoiceRecording();
+  void HandleStoppedVoice();
+  void ShowVoice();
   void RemoveVoice();
   void ShowPermissionScreen();
   void RemoveLink();
 
   void StartSending();
   static Routine Send(ReportCreationController* note);
-  static Routine AwaitFilm(ReportCreationController* note);
-  static Routine SendFilmed(ReportCreationController* note);
+  static Routine WaitForVideo(ReportCreationController* note);
+  static Routine SendMediaAndNote(ReportCreationController* note);
   static Routine UploadMedia(ReportCreationController* note);
 
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
   Ref<CaptureLocator> _captureLocator;
-  std::vector<NoteMediaPtr> _pictures;  // the last one is the note's; the former stay until it is whole
+  std::vector<NoteMediaPtr> _media;  // the last one is used; earlier ones are kept until it is complete
   Ref<SceneVideoRecorder> _recorder;
-  NoteMediaPtr _filmed;     // while it runs
-  double _filmedSince = 0;  // seconds
-  bool _isVoiceWanted = false;
+  NoteMediaPtr _currentVideo;  // null if no video is being recorded
+  double _videoStart = 0;      // in seconds
+  bool _keepsVoice = false;
   PlacemarkPtr _linkedPlacemark;
   Sending _sending{*this};
 };

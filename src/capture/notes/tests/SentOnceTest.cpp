@@ -1,4 +1,5 @@
-// What the user sends when right after the organisation has stored it the connection breaks or a gateway gives up.
+// Requests that create records must not be repeated if the server has stored the record, but the response is lost: the
+// connection breaks, or a gateway returns an error.
 #include "DataCollectionApiClient.h"
 #include "OrganisationTest.h"
 #include "RealityCaptureApiClient.h"
@@ -9,7 +10,7 @@ namespace {
 
 using SentOnceTest = OrganisationTest;
 
-TEST_F(SentOnceTest, IsStoredOnceAndItsSenderLearnsThatItMayBe) {
+TEST_F(SentOnceTest, ReportsUnknownOutcomeAndDoesNotRetry) {
   const std::string url = Server.Url();
   const CompaniesApiClient companies(url, SessionProperties());
   const DataCollectionApiClient collection(url, SessionProperties());
@@ -18,7 +19,7 @@ TEST_F(SentOnceTest, IsStoredOnceAndItsSenderLearnsThatItMayBe) {
   const auto point = std::make_shared<PointDto>(NewPosition{Site.Latitude, Site.Longitude, {}});
   const struct {
     const char* Path;
-    std::function<Routine()> Begin;
+    std::function<Routine()> Send;
   } cases[] = {{"/api/reports", [&] { return companies.CreateNote("acme", "north", {.TextMessage = "Leak"}); }},
                {"/teams/north/tags",
                 [&] {
@@ -30,14 +31,14 @@ TEST_F(SentOnceTest, IsStoredOnceAndItsSenderLearnsThatItMayBe) {
                   return RealityCaptureApiClient(url, SessionProperties())
                       .CreateRealityCapture("acme", "north", {"film", {}, GnssMode::Internal, 1080, 1920});
                 }}};
-  for (const auto& [path, begin] : cases)
-    for (const int gatewaysStatus : {0, 502, 504}) {
-      SCOPED_TRACE(Format("{0} {1}", path, gatewaysStatus));
-      Run(companies.GetCompanies());  // leaves a connection that could be used again
-      const int before = Requested(path);
-      Server.Fail({.Path = path, .Status = gatewaysStatus, .IsResponseLost = true, .Times = 1});
-      EXPECT_TRUE(MayBeStored(Run(begin()).Exception()));
-      EXPECT_EQ(Requested(path), before + 1);
+  for (const auto& [path, send] : cases)
+    for (const int gatewayStatus : {0, 502, 504}) {
+      SCOPED_TRACE(Format("{0} {1}", path, gatewayStatus));
+      Run(companies.GetCompanies());  // leaves an open connection that can be reused
+      const int earlierRequests = Requested(path);
+      Server.Fail({.Path = path, .Status = gatewayStatus, .IsResponseLost = true, .Times = 1});
+      EXPECT_TRUE(MayBeStored(Run(send()).Exception()));
+      EXPECT_EQ(Requested(path), earlierRequests + 1);
     }
 }
 
