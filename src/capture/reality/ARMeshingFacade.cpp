@@ -18,9 +18,9 @@ MeshData ARMeshingFacade::StopProcessing() {
   const auto& session = CurrentPhone().Ar;
   if (!session) return combined;
   for (const ArMeshChunk& chunk : session->Meshes()) {
-    const auto first = static_cast<std::uint32_t>(combined.Positions.size());
+    const auto firstVertex = static_cast<std::uint32_t>(combined.Positions.size());
     for (const Vector3& position : chunk.Positions) combined.Positions.push_back(Object().ToWorld(position));
-    for (const std::uint32_t index : chunk.Indices) combined.Indices().push_back(first + index);
+    for (const std::uint32_t index : chunk.Indices) combined.Indices().push_back(firstVertex + index);
   }
   session->SetMeshing(false);
   combined.RecalculateNormals();

@@ -1,4 +1,4 @@
-// What the phone understands of its surroundings as one mesh. It stands on the origin of the phone's own frame.
+// Scans the surroundings into one mesh. Must be on the object that is the origin of the tracking session.
 #pragma once
 
 #include "Component.h"
@@ -10,7 +10,7 @@ class ARMeshingFacade : public Component {
  public:
   static bool IsMeshingSupported();
   void StartProcessing();
-  MeshData StopProcessing();  // in world space, with normals
+  MeshData StopProcessing();  // returns the mesh in world space, with normals
 
   void OnDestroyed() override { StopProcessing(); }
 };

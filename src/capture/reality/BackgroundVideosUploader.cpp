@@ -14,22 +14,22 @@ struct MediaKind {
   const char* MediaType;
   const char* ContentType;
 };
-constexpr MediaKind VIDEO{"QuorvProcess", "video/mp4"}, MODEL{"DataSourceFile ", "text/plain"};  // with its blank
+constexpr MediaKind VIDEO{"QuorvProcess", "video/mp4"}, MODEL{"DataSourceFile ", "text/plain"};  // with a space
 
-// The stored file's own address is the query of the answered one, behind "uri=". Registered without it, the recording
-// would leave the phone and be found nowhere.
-std::string FileUrlOf(const std::string& answered) {
-  const auto query = answered.find("://") == std::string::npos ? std::string::npos : answered.find('?');
-  const std::string url = query == std::string::npos ? "" : Replace(answered.substr(query), "?uri=", "");
-  if (url.empty()) throw std::runtime_error("The media service answered no address.");
+// Returns the URL of the uploaded file. The media service returns it as a part of another URL, after "?uri=". Throws
+// std::runtime_error if it is missing: the recording would be deleted from the phone, but not found on the server.
+std::string FileUrlOf(const std::string& returnedUrl) {
+  const auto query = returnedUrl.find("://") == std::string::npos ? std::string::npos : returnedUrl.find('?');
+  const std::string url = query == std::string::npos ? "" : Replace(returnedUrl.substr(query), "?uri=", "");
+  if (url.empty()) throw std::runtime_error("The media service returned no address.");
   return url;
 }
 
 template <class Registration>
-Registration WithAddress(const RealityCaptureBaseCreateViewModel& registration, const std::string& fileUrl) {
-  auto finished = dynamic_cast<const Registration&>(registration);
-  finished.FileUrl = fileUrl;
-  return finished;
+Registration WithFileUrl(const RealityCaptureBaseCreateViewModel& registration, const std::string& fileUrl) {
+  auto complete = dynamic_cast<const Registration&>(registration);
+  complete.FileUrl = fileUrl;
+  return complete;
 }
 
 Async<HttpResponsePtr> Register(const RealityCapture& capture, const RealityCaptureApiClient& client,
@@ -37,9 +37,9 @@ Async<HttpResponsePtr> Register(const RealityCapture& capture, const RealityCapt
   const RealityCaptureBaseCreateViewModel& body = *capture.Registration;
   if (capture.IsVideo())
     return client.CreateRealityCaptureVideoAsync(capture.CompanySlug, capture.TeamSlug,
-                                                 WithAddress<RealityCaptureVideoCreateViewModel>(body, fileUrl), {});
+                                                 WithFileUrl<RealityCaptureVideoCreateViewModel>(body, fileUrl), {});
   return client.CreateRealityCaptureModelAsync(capture.CompanySlug, capture.TeamSlug,
-                                               WithAddress<RealityCaptureModelCreateViewModel>(body, fileUrl), {});
+                                               WithFileUrl<RealityCaptureModelCreateViewModel>(body, fileUrl), {});
 }
 
 }  // namespace
@@ -51,10 +51,10 @@ void BackgroundVideosUploader::OnFirstFrame() {
 
 void BackgroundVideosUploader::AddToQueue(const CapturePtr& capture) {
   const bool isCurrent = _current && _current->Capture == capture;
-  // Its team is chosen again before that has ended.
+  // The user has chosen the same team again before the registration has finished. So the attempt just continues.
   if (isCurrent && capture->IsBeingRegistered && std::exchange(_current->IsInterrupted, false)) return;
-  const bool isUnderWay = isCurrent && (capture->IsBeingRegistered || !_current->Cancellation.stop_requested());
-  if (!capture || IsQueued(capture) || isUnderWay) {
+  const bool isUploading = isCurrent && (capture->IsBeingRegistered || !_current->Cancellation.stop_requested());
+  if (!capture || IsQueued(capture) || isUploading) {
     _log->LogErrorFormat("Video is null or queue already contain video with id {0}", capture ? capture->Id : Guid());
     return;
   }
@@ -72,9 +72,9 @@ void BackgroundVideosUploader::RemoveFromQueue(const CapturePtr& capture) {
 void BackgroundVideosUploader::CancelCurrentUploading() {
   const auto upload = _current;
   if (!upload) return _log->LogWarning("Can`t cancel uploading, because no one upload is executing");
-  upload->IsUnwanted = true;
+  upload->IsCancelled = true;
   upload->Cancellation.request_stop();
-  // Whatever team is chosen, or if the application ends, before that has ended.
+  // Sets the state at once: before the upload stops, the team may change or the application may end.
   if (!upload->Capture->IsBeingRegistered) SetState(upload->Capture, UploadingState::Canceled);
 }
 
@@ -92,46 +92,46 @@ void BackgroundVideosUploader::SetState(const CapturePtr& capture, UploadingStat
 }
 
 void BackgroundVideosUploader::OnEveryFrame() {
-  if (!IsSignedIn()) return StopAllUploadings();  // what waits is queued again when its team is chosen
+  if (!IsSignedIn()) return StopAllUploadings();  // they are queued again when the user chooses their team
   if (_current || _queue.empty() || MustSignInAgain()) return;
   NotifyUser(NotificationType::Info, "RealityCapture/uploading_started");
-  _current = std::make_shared<Upload>(Upload{.Capture = _queue.front(), .Sender = CurrentUserId()});
+  _current = std::make_shared<Upload>(Upload{.Capture = _queue.front(), .UserId = CurrentUserId()});
   _queue.pop_front();
   SetState(_current->Capture, UploadingState::InProgress);
   Run(this, _current, *_clients);
 }
 
 void BackgroundVideosUploader::OnPause(bool) {
-  if (_current) _current->HasRested = true;
+  if (_current) _current->HasPaused = true;
 }
 
 Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload,
                                       Clients clients) {
-  bool hasArrived = false;
+  bool isRegistered = false;
   std::exception_ptr failure;
   try {
-    const auto sending = Send(uploader, upload->Capture, std::move(clients), upload->Cancellation.get_token());
-    hasArrived = co_await sending;
+    const auto attempt = Send(uploader, upload->Capture, std::move(clients), upload->Cancellation.get_token());
+    isRegistered = co_await attempt;
   } catch (...) {
     failure = std::current_exception();
   }
-  if (uploader) uploader->Finish(*upload, hasArrived, failure);
+  if (uploader) uploader->Finish(*upload, isRegistered, failure);
   co_return Nothing();
 }
 
-// The file can be given up; its registration cannot, as nobody would know whether the organisation has it.
+// The upload of the file can be cancelled. The registration cannot, because its outcome would be unknown.
 Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploader, CapturePtr capture, Clients clients,
                                            std::stop_token stop) {
   if (capture->FileSize() == 0) throw std::runtime_error("The recording's file is missing or empty.");
   const MediaKind& kind = capture->IsVideo() ? VIDEO : MODEL;
-  const auto uploading = clients.first.UploadFileAsync(kind.MediaType, capture->FileName(), capture->FilePath.string(),
-                                                       "", kind.ContentType, stop);
-  const std::string answered = co_await uploading;
+  const auto fileUpload = clients.first.UploadFileAsync(kind.MediaType, capture->FileName(), capture->FilePath.string(),
+                                                        "", kind.ContentType, stop);
+  const std::string returnedUrl = co_await fileUpload;
   if (stop.stop_requested() || !uploader) co_return false;
   capture->IsBeingRegistered = true;
-  uploader->SetState(capture, UploadingState::InProgress);  // which stores it
-  const auto registering = Register(*capture, clients.second, FileUrlOf(answered));
-  const HttpResponsePtr response = co_await registering;
+  uploader->SetState(capture, UploadingState::InProgress);  // saves IsBeingRegistered
+  const auto request = Register(*capture, clients.second, FileUrlOf(returnedUrl));
+  const HttpResponsePtr response = co_await request;
   if (!IsSuccessStatus(response->Status))
     throw RequestFailure(
         ErrorReason(Format("The recording was not registered: {0} {1}", response->Status, response->Body)), response,
@@ -139,21 +139,21 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   co_return true;
 }
 
-UploadingState BackgroundVideosUploader::OutcomeOf(const Upload& upload, bool hasArrived,
+UploadingState BackgroundVideosUploader::OutcomeOf(const Upload& upload, bool isRegistered,
                                                    const std::exception_ptr& failure) {
   using enum UploadingState;
-  if (hasArrived) return Done;
+  if (isRegistered) return Done;
   if (MayBeStored(failure)) return Failed;
-  if (upload.IsUnwanted) return Canceled;
-  const bool isSenderGone = MustSignInAgain() || CurrentUserId() != upload.Sender;
-  const bool isCutBySleep = upload.HasRested && !IsRefused(failure);
-  return upload.IsInterrupted || isCutBySleep || isSenderGone ? Queued : Failed;
+  if (upload.IsCancelled) return Canceled;
+  const bool hasUserChanged = MustSignInAgain() || CurrentUserId() != upload.UserId;
+  const bool wasCutByPause = upload.HasPaused && !IsRefused(failure);
+  return upload.IsInterrupted || wasCutByPause || hasUserChanged ? Queued : Failed;
 }
 
-void BackgroundVideosUploader::Finish(const Upload& upload, bool hasArrived, const std::exception_ptr& failure) {
+void BackgroundVideosUploader::Finish(const Upload& upload, bool isRegistered, const std::exception_ptr& failure) {
   using enum UploadingState;
   const CapturePtr capture = upload.Capture;
-  const UploadingState outcome = OutcomeOf(upload, hasArrived, failure);
+  const UploadingState outcome = OutcomeOf(upload, isRegistered, failure);
   capture->IsBeingRegistered = false;
   if (MayBeStored(failure)) capture->MayBeStored = true;
   if (outcome == Canceled) {
@@ -164,8 +164,8 @@ void BackgroundVideosUploader::Finish(const Upload& upload, bool hasArrived, con
   }
   _current = nullptr;
   if (outcome == Done) std::erase(_queue, capture);
-  const bool isTakenBack = outcome == Queued && capture->UploadingState != InProgress;
-  if (IsQueued(capture) || isTakenBack) return;
+  const bool hasNewState = outcome == Queued && capture->UploadingState != InProgress;
+  if (IsQueued(capture) || hasNewState) return;
   if (outcome == Queued && !upload.IsInterrupted) _queue.push_front(capture);
   SetState(capture, outcome);
 }

@@ -1,4 +1,4 @@
-// Sends recordings to the organisation, one after the other, while the user goes on working.
+// Uploads recordings to the server one after the other, while the user can continue to work.
 #pragma once
 
 #include <deque>
@@ -18,8 +18,8 @@ class BackgroundVideosUploader : public Component {
 
   void AddToQueue(const CapturePtr& capture);
   void RemoveFromQueue(const CapturePtr& capture);
-  void CancelCurrentUploading();  // what the organisation has registered by then is done all the same
-  void StopAllUploadings();       // of this user and team; they are still to be sent
+  void CancelCurrentUploading();  // a registration that has started still finishes
+  void StopAllUploadings();       // for a new user or team; the recordings keep their state
   bool AreAllVideosUploaded() const { return _queue.empty() && !_current; }
 
   void OnFirstFrame() override;
@@ -27,29 +27,29 @@ class BackgroundVideosUploader : public Component {
   void OnPause(bool isPaused) override;
 
  private:
-  // One try; a recording that is queued again meanwhile gets another one of its own.
+  // One attempt. If the same recording is queued again meanwhile, that is another attempt.
   struct Upload {
     CapturePtr Capture;
-    std::string Sender;  // the id of who was signed in
+    std::string UserId;  // of the user who was signed in at the start
     std::stop_source Cancellation;
-    bool IsUnwanted = false;     // its user has cancelled it
-    bool IsInterrupted = false;  // by a change of user or team, which takes back no "Send"
-    bool HasRested = false;      // with the phone, which may have closed its connection
+    bool IsCancelled = false;    // by the user
+    bool IsInterrupted = false;  // the user or team has changed; the recording stays queued
+    bool HasPaused = false;      // the application has paused, so the phone may have closed the connection
   };
   using Clients = std::pair<MediaApiClient, RealityCaptureApiClient>;
   static Async<> Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload, Clients clients);
-  // False when it was cancelled.
+  // Returns false if the upload was cancelled.
   static Async<bool> Send(Ref<BackgroundVideosUploader> uploader, CapturePtr capture, Clients clients,
                           std::stop_token stop);
 
   bool IsQueued(const CapturePtr& capture) const { return std::ranges::count(_queue, capture) > 0; }
   void SetState(const CapturePtr& capture, UploadingState state);
-  static UploadingState OutcomeOf(const Upload& upload, bool hasArrived, const std::exception_ptr& failure);
-  void Finish(const Upload& upload, bool hasArrived, const std::exception_ptr& failure);
+  static UploadingState OutcomeOf(const Upload& upload, bool isRegistered, const std::exception_ptr& failure);
+  void Finish(const Upload& upload, bool isRegistered, const std::exception_ptr& failure);
 
   const LogPtr _log = LogManager::GetLogger<BackgroundVideosUploader>();
   std::optional<Clients> _clients;
-  std::deque<CapturePtr> _queue;  // without the one under way
+  std::deque<CapturePtr> _queue;  // without the current one
   std::shared_ptr<Upload> _current;
 };
 

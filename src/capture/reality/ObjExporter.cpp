@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-// "1.5", "1E-05": 7 significant digits, whatever the phone's language.
+// Adds a number with up to 7 significant digits, such as "1.5" or "1E-05". The phone's language has no effect.
 void AddNumber(std::string& text, float value) {
   std::array<char, 32> digits{};
   const auto end =
@@ -16,12 +16,12 @@ void AddNumber(std::string& text, float value) {
   text.append(digits.data(), end);
 }
 
-// Mirrored, as the scene is left-handed.
+// Negates x, because the scene is left-handed.
 void AddVector(std::string& text, const char* command, const Vector3& vector) {
   text += command;
   for (const float value : {-vector.x, vector.y, vector.z}) {
     text += ' ';
-    AddNumber(text, value + 0.0f);  // no "-0"
+    AddNumber(text, value + 0.0f);  // avoids "-0"
   }
   text += '\n';
 }
@@ -38,13 +38,13 @@ std::string ObjExporter::MeshToString(MeshRenderer& mesh, float rotationDegrees)
   text += '\n';
   for (const Vector3& normal : data.Normals) AddVector(text, "vn", object.Rotation() * normal);
   const std::string material = mesh.SharedMaterial() ? mesh.SharedMaterial()->Shader() : "Standard";
-  for (const Submesh& part : data.Submeshes) {
+  for (const Submesh& submesh : data.Submeshes) {
     text += "\nusemtl " + material + "\nusemap " + material + "\n";
-    for (std::size_t i = 0; i + 2 < part.Indices.size(); i += 3) {
+    for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3) {
       text += 'f';
-      for (const std::size_t corner : {i + 1, i, i + 2}) {  // mirrored, too
-        const std::string number = std::to_string(part.Indices[corner] + 1);
-        text += " " + number + "//" + number;
+      for (const std::size_t vertex : {i + 1, i, i + 2}) {  // other order, because x is negated
+        const std::string index = std::to_string(submesh.Indices[vertex] + 1);
+        text += " " + index + "//" + index;
       }
       text += '\n';
     }

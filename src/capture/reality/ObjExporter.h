@@ -1,4 +1,4 @@
-// Writes a mesh as Wavefront OBJ, which other programs open: right-handed, y up, metres.
+// Writes a mesh in the format Wavefront OBJ: right-handed, y up, in metres.
 #pragma once
 
 #include <filesystem>
@@ -8,7 +8,7 @@
 namespace plom {
 
 struct ObjExporter {
-  // Turns the object about its own vertical axis by half a turn and the given degrees, and leaves it so.
+  // Both methods also rotate the object about its vertical axis, by rotationDegrees plus 180 degrees.
   static std::string MeshToString(MeshRenderer& mesh, float rotationDegrees);
   static void MeshToFile(MeshRenderer& mesh, const std::filesystem::path& file, float rotationDegrees);
 };

@@ -11,7 +11,8 @@ struct StoredCapture {
   plom::Guid Id;
   plom::UploadingState UploadingState{};
   RealityCapturePtr RealityCaptureBaseCreateViewModel;
-  std::string CreationTime;  // this one, the size and the name are for whoever looks into the file
+  // CreationTime, FileSize and FileName are only for people who read the file.
+  std::string CreationTime;
   std::string FilePath;
   std::uint64_t FileSize = 0;
   std::string FileName;
@@ -56,8 +57,8 @@ std::uintmax_t RealityCapture::FileSize() const {
 }
 
 bool RealityCapture::IsComplete() const {
-  std::error_code unknown;
-  return std::filesystem::exists(FilePath, unknown) || unknown;
+  std::error_code error;
+  return std::filesystem::exists(FilePath, error) || error;
 }
 
 bool RealityCapture::RemoveFile() {
@@ -74,7 +75,7 @@ std::string LocalIsoTime(UtcTime time) {
   std::tm local{};
   localtime_r(&seconds, &local);
   std::string text = IsoTime(AddSeconds(time, static_cast<double>(local.tm_gmtoff)));
-  text.pop_back();  // the Z
+  text.pop_back();  // removes the "Z"
   const long minutes = std::abs(local.tm_gmtoff) / 60;
   return text + (local.tm_gmtoff < 0 ? "-" : "+") + Format("{0:D2}:{1:D2}", minutes / 60, minutes % 60);
 }

@@ -1,5 +1,5 @@
-// One recording of a site, from its making until the organisation has it: a film with the way of the phone, or a
-// scanned model.
+// A recording of a site: a video with the phone's positions, or a scanned model. It is on the phone until the server
+// has accepted it.
 #pragma once
 
 #include <filesystem>
@@ -13,32 +13,32 @@ enum class UploadingState { None, Queued, InProgress, Canceled, Done, Failed };
 PLOM_DESCRIBE_ENUM(UploadingState, None, Queued, InProgress, Canceled, Done, Failed)
 
 struct RealityCapture {
-  RealityCapture() = default;  // for the reader of the history
-  // An empty path or slug is an std::invalid_argument.
+  RealityCapture() = default;  // for JSON
+  // Throws std::invalid_argument if filePath or a slug is empty.
   RealityCapture(std::filesystem::path filePath, RealityCapturePtr registration, std::string companySlug,
                  std::string teamSlug, std::filesystem::path previewPath);
 
   Guid Id;
   plom::UploadingState UploadingState = plom::UploadingState::None;
-  RealityCapturePtr Registration;  // what the organisation is told of it; its file's address comes with the upload
+  RealityCapturePtr Registration;  // sent to the server after the file, whose URL is added then
   std::filesystem::path FilePath;  // MP4 or OBJ
   std::string CompanySlug, TeamSlug;
-  std::filesystem::path PreviewPath;  // empty: none
-  bool IsBeingRegistered = false;     // stored as failed: nobody could tell after a restart how that has ended
-  bool MayBeStored = false;           // by the organisation, though no answer told it: the user decides
+  std::filesystem::path PreviewPath;  // may be empty
+  bool IsBeingRegistered = false;     // saved as Failed, because the outcome is unknown after a restart
+  bool MayBeStored = false;           // on the server already: only the user can send it again
 
   bool IsVideo() const;
   std::string FileName() const { return FilePath.filename().string(); }
-  UtcTime CreationTime() const;     // of the file; 1970 without one, as the next is 0
-  std::uintmax_t FileSize() const;  // bytes
-  bool RemoveFile();                // the preview, too; false when there was none
-  bool IsComplete() const;          // else its film is still being finished
+  UtcTime CreationTime() const;     // of the file; 1970 if the file is missing
+  std::uintmax_t FileSize() const;  // in bytes; 0 if the file is missing
+  bool RemoveFile();                // also the preview; returns false if there was no file
+  bool IsComplete() const;          // false while the video is being finished
 };
 
 // Shared by the storage, the history and the uploader.
 using CapturePtr = std::shared_ptr<RealityCapture>;
 
-// "2024-05-01T12:20:30.5+02:00", as a person at that place reads it.
+// Returns the local time with its offset from UTC, such as "2024-05-01T12:20:30.5+02:00".
 std::string LocalIsoTime(UtcTime time);
 
 template <>

@@ -24,16 +24,16 @@ namespace plom {
 namespace {
 
 constexpr double DEFAULT_HORIZONTAL_ACCURACY = 0.35, DEFAULT_VERTICAL_ACCURACY = 2.0;  // metres
-constexpr std::string_view SAMPLING = "WriteCoordinates";
+constexpr std::string_view SAMPLING_TIMER = "WriteCoordinates";
 constexpr const char* RECORDING_FAILED = "RealityCapture/recording_failed";
 
 template <class T>
-void Expect(const T& value, const char* name) {
+void ThrowIfNull(const T& value, const char* name) {
   if (!value) throw std::invalid_argument(Format("[RealityCaptureMenuController]: Argument {0} is null", name));
 }
 
 std::filesystem::path DataFile(std::string name) {
-  for (const char* letter : {"/", ":"}) name = Replace(name, letter, "-");
+  for (const char* character : {"/", ":"}) name = Replace(name, character, "-");
   return CurrentPhone().System->DataFolder() / Replace(name, " ", "_");
 }
 
@@ -41,61 +41,62 @@ std::string GeneralTime() { return FormatTime(CurrentClock().UtcNow(), "MM/dd/yy
 
 CompanyPtr ActiveCompany() { return ExecutionContext::Instance().ActiveCompany(); }
 
-// Degrees from north.
-double Direction(double degrees) {
+// Returns the same direction as a heading from 0 to 360 degrees.
+double ToHeading(double degrees) {
   constexpr double FULL_TURN = 360;
   return std::fmod(degrees + 2 * FULL_TURN, FULL_TURN);
 }
 
-// From the phone's heading to the camera's axis, which the three angles of a sample describe.
-double TurnOfCameraAxis() { return double(MainCamera().Euler().y) - MainCamera().Heading(); }
+// Returns the difference between the camera's yaw and the phone's heading. The azimuth of a sample is a yaw, because it
+// belongs to the pitch and the roll.
+double CameraYawOffset() { return double(MainCamera().Euler().y) - MainCamera().Heading(); }
 
 double HorizontalAccuracyOf(const GnssData& fix) {
   return fix.IsValid() ? fix.MetaInfo.HorizontalAccuracy : DEFAULT_HORIZONTAL_ACCURACY;
 }
 
-void Place(RealityCaptureCoordinatesViewModel& sample, const LocationEstimate& estimate) {
+void SetPosition(RealityCaptureCoordinatesViewModel& sample, const LocationEstimate& estimate) {
   sample.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
   sample.Latitude = estimate.Place.Latitude;
   sample.Longitude = estimate.Place.Longitude;
-  if (!estimate.Fix.IsValid() || !estimate.Fix.Altitude) return;  // a receiver may know its place alone
+  if (!estimate.Fix.IsValid() || !estimate.Fix.Altitude) return;  // the fix may have no altitude
   sample.Altitude = estimate.Place.Altitude;
   sample.VerticalAccuracy = estimate.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
 }
 
-// Stands in the phone's own frame, and is written as it lies on the Earth.
+// A scan with the orientation of the scene. The file gets the true orientation.
 class ScannedModel {
  public:
-  explicit ScannedModel(MeshData scanned) : _mesh(std::make_shared<Mesh>(std::move(scanned))) {}
+  explicit ScannedModel(MeshData scan) : _mesh(std::make_shared<Mesh>(std::move(scan))) {}
 
-  // By the phone's heading at the end of the scan.
+  // The heading is that of the phone at the end of the scan.
   void Write(const std::filesystem::path& file, double heading) const {
     const auto object = SceneObject::Create("Scan");
-    const std::shared_ptr<void> removing(nullptr, [object](void*) { DestroyNow(object); });
+    const std::shared_ptr<void> destroyAtEnd(nullptr, [object](void*) { DestroyNow(object); });
     auto& mesh = AddToRoot(*object).Add<MeshRenderer>();
     mesh.SetSharedMesh(_mesh);
-    ObjExporter::MeshToFile(mesh, file, static_cast<float>(heading - _headingInScene));
+    ObjExporter::MeshToFile(mesh, file, static_cast<float>(heading - _sceneHeading));
   }
 
  private:
   MeshPtr _mesh;
-  double _headingInScene = MainCamera().Heading();
+  double _sceneHeading = MainCamera().Heading();
 };
 
-// Whoever sends the file reads it meanwhile. Its time stays that of the scan.
-Routine WriteOnceItWaits(ScannedModel model, CapturePtr capture, double heading) {
+// Writes the file again, but not while it is being uploaded. The modification time stays the time of the scan.
+Routine RewriteWhenNotUploading(ScannedModel model, CapturePtr capture, double heading) {
   while (capture->UploadingState == UploadingState::InProgress) co_yield NextFrame{};
   std::error_code isGone;
-  const auto made = std::filesystem::last_write_time(capture->FilePath, isGone);
+  const auto scanTime = std::filesystem::last_write_time(capture->FilePath, isGone);
   if (isGone) co_return;
   model.Write(capture->FilePath, heading);
-  std::filesystem::last_write_time(capture->FilePath, made);
+  std::filesystem::last_write_time(capture->FilePath, scanTime);
 }
 
 }  // namespace
 
 void RealityCaptureMenuController::OnCreated() {
-  _film = &Object().Add<SceneVideoRecorder>();
+  _videoRecorder = &Object().Add<SceneVideoRecorder>();
   _captureLocator = &SingletonOf<UserLocationManager>().Object().GetOrAdd<CaptureLocator>();
   SceneObject* const origin = FindObject("ArSessionOrigin");
   _meshing = &(origin ? *origin : Object()).GetOrAdd<ARMeshingFacade>();
@@ -109,14 +110,14 @@ void RealityCaptureMenuController::Initialize(
     std::shared_ptr<IRealityCapturesUploadHistory> realityCapturesUploadHistory, GnssMode gnssMode,
     IGnssManager* gnssManager, std::shared_ptr<StoredBooleanData> realityCaptureConfig) {
   ThrowIfEmpty(ellipsoidDataDetector, "ellipsoidDataDetector");
-  Expect(realityCapturesUploadHistory, "realityCapturesUploadHistory");
-  Expect(gnssManager, "gnssManager");
-  Expect(realityCaptureConfig, "realityCaptureConfig");
+  ThrowIfNull(realityCapturesUploadHistory, "realityCapturesUploadHistory");
+  ThrowIfNull(gnssManager, "gnssManager");
+  ThrowIfNull(realityCaptureConfig, "realityCaptureConfig");
   _ellipsoid = ellipsoidDataDetector;
   _history = std::move(realityCapturesUploadHistory);
   _gnssMode = gnssMode;
   _gnssManager = gnssManager;
-  _config = std::move(realityCaptureConfig);
+  _isScanMode = std::move(realityCaptureConfig);
 
   History->Initialize(_history, RectTransformFitter(ScreenCanvas, ScreenCanvas->UnitSize(), &RectOf(Object())));
   HistoryCounter->Initialize(_history);
@@ -128,17 +129,17 @@ void RealityCaptureMenuController::Initialize(
 }
 
 void RealityCaptureMenuController::ShowModes() {
-  VideoPanel->SetActive(_isVideoAllowed && !_config->Data);
-  LidarPanel->SetActive(_isScanAllowed && _config->Data);
+  VideoPanel->SetActive(_isVideoAllowed && !_isScanMode->Data);
+  LidarPanel->SetActive(_isScanAllowed && _isScanMode->Data);
   VideoSwitch->SetActive(_isVideoAllowed);
   LidarSwitch->SetActive(_isScanAllowed);
-  VideoSwitch->Get<ImageGraphic>()->SetTint(_config->Data ? GLASS_COLOUR : ACCENT_COLOUR);
-  LidarSwitch->Get<ImageGraphic>()->SetTint(_config->Data ? ACCENT_COLOUR : GLASS_COLOUR);
+  VideoSwitch->Get<ImageGraphic>()->SetTint(_isScanMode->Data ? GLASS_COLOUR : ACCENT_COLOUR);
+  LidarSwitch->Get<ImageGraphic>()->SetTint(_isScanMode->Data ? ACCENT_COLOUR : GLASS_COLOUR);
   NothingAllowed->SetActive(!_isVideoAllowed && !_isScanAllowed);
 }
 
 void RealityCaptureMenuController::OnRecordSwitch(bool isScan) {
-  _config->Data = isScan;
+  _isScanMode->Data = isScan;
   ShowModes();
 }
 
@@ -152,14 +153,14 @@ void RealityCaptureMenuController::CloseMenu() {
   _isRecording || _isScanning ? History->ConfirmDeletion(close) : close();
 }
 
-// ---- the machine ----
+// ---- states ----
 
 RealityCaptureMenuController::RealityCaptureMenuController()
     : _fsm(this, RealityCaptureState::StartScreen, "RealityCaptureMenuController") {
-  DescribeStates();
+  CreateStates();
 }
 
-void RealityCaptureMenuController::DescribeStates() {
+void RealityCaptureMenuController::CreateStates() {
   using S = RealityCaptureState;
   using E = RealityCaptureEvent;
   using M = RealityCaptureMenuController;
@@ -169,7 +170,7 @@ void RealityCaptureMenuController::DescribeStates() {
   });
   _fsm.CreateState(S::ModelCapture)
       .Enter([](M& menu) {
-        if (!menu._film->HasFreeSpace()) return menu.TellFailure(RECORDING_FAILED);
+        if (!menu._videoRecorder->HasFreeSpace()) return menu.ReportFailure(RECORDING_FAILED);
         menu.ModelScreen->SetActive(true);
         menu._meshing->StartProcessing();
         menu._isScanning = true;
@@ -210,13 +211,13 @@ void RealityCaptureMenuController::ChooseNextScreen() {
                                                      : RealityCaptureEvent::ShowStartScreen);
 }
 
-// ---- films ----
+// ---- videos ----
 
 void RealityCaptureMenuController::StartRecording() {
   RecordTimer->RecordingLength = static_cast<int>(MaxVideoLength);
   RecordTimer->ResetTimer();
   try {
-    _film->Start(PORTRAIT_VIDEO_FORMAT);
+    _videoRecorder->Start(PORTRAIT_VIDEO_FORMAT);
   } catch (...) {
     _log->LogException(std::current_exception());
     NotifyUser(NotificationType::Error, RECORDING_FAILED);
@@ -224,71 +225,71 @@ void RealityCaptureMenuController::StartRecording() {
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
   _captureLocator->StartCapture();
-  _recordingSince = CurrentClock().FrameSeconds();
+  _recordingStart = CurrentClock().FrameSeconds();
   _isRecording = true;
   _registration =
       std::make_shared<RealityCaptureVideoCreateViewModel>("record_" + GeneralTime(), std::vector<Sample>(), _gnssMode,
                                                            PORTRAIT_VIDEO_FORMAT.Width, PORTRAIT_VIDEO_FORMAT.Height);
-  StartTimer(std::string(SAMPLING), 0, 1, [this] { WriteCoordinates(); });
+  StartTimer(std::string(SAMPLING_TIMER), 0, 1, [this] { WriteCoordinates(); });
 }
 
 void RealityCaptureMenuController::OnEveryFrame() {
   if (_isRecording) {
-    const double seconds = CurrentClock().FrameSeconds() - _recordingSince;
+    const double seconds = CurrentClock().FrameSeconds() - _recordingStart;
     RecordTimer->SetTimerValue(seconds);
     RecordTimer->FillCircle(1);
-    if (seconds >= MaxVideoLength || !_film->IsRunning()) EndFilm(EndedBy::Itself);
+    if (seconds >= MaxVideoLength || !_videoRecorder->IsRunning()) FinishVideo(StopReason::Automatic);
   }
   CheckGnss();
 }
 
-// The phone takes the camera away from an application that is not seen, and may begin tracking anew afterwards. What
-// was filmed or scanned until then is kept.
+// In the background, the application has no camera image. Afterwards tracking may have a new origin. So the recording
+// is finished now, and kept.
 void RealityCaptureMenuController::OnPause(bool isPaused) {
   if (!isPaused) return;
-  EndFilm(EndedBy::Itself);
-  EndScan(EndedBy::Itself);
+  FinishVideo(StopReason::Automatic);
+  FinishScan(StopReason::Automatic);
 }
 
-void RealityCaptureMenuController::TellEnd(EndedBy whom) {
-  if (whom == EndedBy::Itself) NotifyUser(NotificationType::Warning, "RealityCapture/recording_ended");
+void RealityCaptureMenuController::NotifyIfAutomatic(StopReason reason) {
+  if (reason == StopReason::Automatic) NotifyUser(NotificationType::Warning, "RealityCapture/recording_ended");
 }
 
 void RealityCaptureMenuController::CheckGnss() {
-  constexpr double PATIENCE_SECONDS = 5;
+  constexpr double TIMEOUT_SECONDS = 5;
   if (_isGnssValid) return;
-  _withoutGnssSeconds += CurrentClock().FrameDelta();
-  if (_withoutGnssSeconds < PATIENCE_SECONDS) return;
+  _secondsWithoutGnss += CurrentClock().FrameDelta();
+  if (_secondsWithoutGnss < TIMEOUT_SECONDS) return;
   NotifyUser(NotificationType::Warning, "RealityCapture/gnss_disconnection");
   _isGnssValid = true;
-  _withoutGnssSeconds = 0;
+  _secondsWithoutGnss = 0;
 }
 
-// The film is finished later, even when the screen has gone by then. Its record is stored at once: the phone may end
-// the application without another frame.
-void RealityCaptureMenuController::EndFilm(EndedBy whom) {
+// The video file is complete only later, even if this screen is closed by then. But the recording is stored at once,
+// because the phone may end the application without another frame.
+void RealityCaptureMenuController::FinishVideo(StopReason reason) {
   if (!std::exchange(_isRecording, false)) return;
-  History->ConfirmationDialog->HideDialog();  // it is kept, whatever was asked
+  History->ConfirmationDialog->HideDialog();  // the video is kept, so the question is obsolete
   RecordingScreen->SetActive(false);
-  CancelTimer(SAMPLING);
+  CancelTimer(SAMPLING_TIMER);
   RecordTimer->ResetTimer();
   const std::filesystem::path preview = DataFile("preview_" + GeneralTime() + ".png");
-  SingletonOf<UserLocationManager>().StartRoutine(SavePreview(preview));  // which outlives the screen
+  SingletonOf<UserLocationManager>().StartRoutine(SavePreview(preview));  // it outlives this screen
   _registration->FileName = "record_" + GeneralTime();
   const CompanyPtr company = ActiveCompany();
-  const auto capture =
-      std::make_shared<RealityCapture>(_film->File(), _registration, company->Slug, company->TeamSlug, preview);
+  const auto capture = std::make_shared<RealityCapture>(_videoRecorder->File(), _registration, company->Slug,
+                                                        company->TeamSlug, preview);
   _history->AddVideoToHistory(capture);
-  _film->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, capture, log = _log, whom](
-                    const std::filesystem::path&, const std::string& failure) {
+  _videoRecorder->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, capture, log = _log,
+                          reason](const std::filesystem::path&, const std::string& failure) {
     if (!failure.empty()) {
       log->LogError(failure);
       NotifyUser(NotificationType::Error, RECORDING_FAILED);
-      const std::vector<CapturePtr> listed = history->GetHistory();
-      if (std::ranges::count(listed, capture) > 0) history->RemoveVideoFromHistory(capture);
+      const std::vector<CapturePtr> recordings = history->GetHistory();
+      if (std::ranges::count(recordings, capture) > 0) history->RemoveVideoFromHistory(capture);
     } else if (menu) {
       menu->History->AddVideoToHistory(capture);
-      TellEnd(whom);
+      NotifyIfAutomatic(reason);
     }
     if (menu)
       menu->TriggerEvent(failure.empty() ? RealityCaptureEvent::StopVideoRecording
@@ -297,32 +298,32 @@ void RealityCaptureMenuController::EndFilm(EndedBy whom) {
 }
 
 Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
-  RoutineOf<Image> taking = CaptureScreenshot();
-  co_yield taking;
-  const auto saving = RunJob(
-      [file, picture = std::any_cast<const Image&>(taking.Current())] { ReplaceFile(file, EncodePng(picture)); });
-  co_yield Operation(saving);
-  saving->Result();  // which throws what went wrong
+  RoutineOf<Image> screenshot = CaptureScreenshot();
+  co_yield screenshot;
+  const auto saveJob = RunJob(
+      [file, picture = std::any_cast<const Image&>(screenshot.Current())] { ReplaceFile(file, EncodePng(picture)); });
+  co_yield Operation(saveJob);
+  saveJob->Result();  // throws if saving has failed
 }
 
 void RealityCaptureMenuController::DiscardRecording() {
-  if (!std::exchange(_isRecording, false)) return;  // a film that is being finished stays
-  CancelTimer(SAMPLING);
-  _film->Discard();
+  if (!std::exchange(_isRecording, false)) return;  // a finished video is kept
+  CancelTimer(SAMPLING_TIMER);
+  _videoRecorder->Discard();
 }
 
-// ---- where the phone was ----
+// ---- the phone's positions ----
 
 void RealityCaptureMenuController::WriteCoordinates() {
   std::vector<Sample>& samples = _registration->Coordinates;
   samples.push_back(TakeSample());
-  const double turn = TurnOfCameraAxis();
-  _captureLocator->Locate([film = _registration, number = samples.size() - 1, turn, history = _history](
+  const double yawOffset = CameraYawOffset();
+  _captureLocator->Locate([registration = _registration, number = samples.size() - 1, yawOffset, history = _history](
                               const LocationEstimate& estimate, double heading) {
-    Sample& sample = film->Coordinates[number];
-    sample.Azimuth = Direction(heading + turn);
-    if (!sample.Validated) Place(sample, estimate);
-    history->SaveRegistration(film);
+    Sample& sample = registration->Coordinates[number];
+    sample.Azimuth = ToHeading(heading + yawOffset);
+    if (!sample.Validated) SetPosition(sample, estimate);
+    history->SaveRegistration(registration);
   });
   SendTelemetry(samples.back());
 }
@@ -331,7 +332,7 @@ RealityCaptureMenuController::Sample RealityCaptureMenuController::TakeSample() 
   const SceneObject& camera = MainCamera();
   const Vector3 angles = camera.Euler();
   Sample sample;
-  const double seconds = _isRecording ? CurrentClock().FrameSeconds() - _recordingSince : 0;
+  const double seconds = _isRecording ? CurrentClock().FrameSeconds() - _recordingStart : 0;
   sample.Time = DurationText(std::chrono::milliseconds(std::llround(seconds * 1000)));
   sample.Yaw = static_cast<std::int32_t>(angles.y);
   sample.Pitch = static_cast<std::int32_t>(angles.x);
@@ -340,13 +341,13 @@ RealityCaptureMenuController::Sample RealityCaptureMenuController::TakeSample() 
       camera.Position(), SingletonOf<UserLocationManager>().GetUserLocation().Altitude);
   sample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
 
-  const GnssData receivers = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
-  sample.Validated = receivers.IsValid() && SingletonOf<PhoneLocator>().CanLocatePhone();
+  const GnssData fix = _gnssMode == GnssMode::ExternalOnly ? _gnssManager->ReadGnss() : GnssData();
+  sample.Validated = fix.IsValid() && SingletonOf<PhoneLocator>().CanLocatePhone();
   if (sample.Validated) {
-    Place(sample, {SingletonOf<PhoneLocator>().LocatePhone(receivers), LocationSource::Gnss, receivers});
-    _withoutGnssSeconds = 0;
+    SetPosition(sample, {SingletonOf<PhoneLocator>().LocatePhone(fix), LocationSource::Gnss, fix});
+    _secondsWithoutGnss = 0;
   }
-  _isGnssValid = _gnssMode != GnssMode::ExternalOnly || receivers.IsValid();
+  _isGnssValid = _gnssMode != GnssMode::ExternalOnly || fix.IsValid();
   return sample;
 }
 
@@ -362,58 +363,59 @@ void RealityCaptureMenuController::SendTelemetry(const Sample& sample) {
 
 // ---- scans ----
 
-void RealityCaptureMenuController::EndScan(EndedBy whom) {
+void RealityCaptureMenuController::FinishScan(StopReason reason) {
   if (!std::exchange(_isScanning, false)) return;
   History->ConfirmationDialog->HideDialog();
   const char* failure = RECORDING_FAILED;
   try {
-    MeshData scanned = _meshing->StopProcessing();
-    if (scanned.Positions.empty()) failure = "RealityCapture/nothing_scanned";
-    AddScan(std::move(scanned));
-    TellEnd(whom);
+    MeshData scan = _meshing->StopProcessing();
+    if (scan.Positions.empty()) failure = "RealityCapture/nothing_scanned";
+    AddScan(std::move(scan));
+    NotifyIfAutomatic(reason);
     TriggerEvent(RealityCaptureEvent::StopModelCapturing);
   } catch (...) {
     _log->LogException(std::current_exception());
-    TellFailure(failure);
+    ReportFailure(failure);
   }
 }
 
-void RealityCaptureMenuController::TellFailure(const char* term) {
-  NotifyUser(NotificationType::Error, term);
+void RealityCaptureMenuController::ReportFailure(const char* messageKey) {
+  NotifyUser(NotificationType::Error, messageKey);
   TriggerEvent(RealityCaptureEvent::ShowStartScreen);
 }
 
-void RealityCaptureMenuController::AddScan(MeshData scanned) {
-  if (scanned.Positions.empty()) throw std::runtime_error("The phone has not understood its surroundings yet.");
-  Bounds bounds{scanned.Positions.front(), scanned.Positions.front()};
-  for (const Vector3& position : scanned.Positions) bounds.Include(position);
+void RealityCaptureMenuController::AddScan(MeshData scan) {
+  if (scan.Positions.empty()) throw std::runtime_error("The scan has no surfaces.");
+  Bounds bounds{scan.Positions.front(), scan.Positions.front()};
+  for (const Vector3& position : scan.Positions) bounds.Include(position);
   const Vector3 pivot(bounds.Centre().x, bounds.Minimum.y, bounds.Centre().z);
-  for (Vector3& position : scanned.Positions) position -= pivot;
+  for (Vector3& position : scan.Positions) position -= pivot;
 
   const std::filesystem::path file = DataFile(FormatTime(CurrentClock().UtcNow(), "yyyy-MM-dd HH:mm:ss.fff") + ".obj");
   Sample sample = TakeSample();
-  sample.Altitude = sample.Validated ? sample.Altitude + (pivot.y - MainCamera().Position().y)  // the fix's own
+  sample.Altitude = sample.Validated ? sample.Altitude + (pivot.y - MainCamera().Position().y)  // relative to the fix
                                      : SingletonOf<ISceneManager>().HeightAboveTrueGround(pivot);
   const auto registration = std::make_shared<RealityCaptureModelCreateViewModel>(
       sample, _gnssMode, sample.Validated ? AltitudeMode::Absolute : AltitudeMode::RelativeToGround);
   const CompanyPtr company = ActiveCompany();
   const auto capture =
       std::make_shared<RealityCapture>(file, registration, company->Slug, company->TeamSlug, std::filesystem::path());
-  const ScannedModel model(std::move(scanned));
-  const double headingNow = FindUserHeading();
-  model.Write(file, headingNow);
+  const ScannedModel model(std::move(scan));
+  const double currentHeading = FindUserHeading();
+  model.Write(file, currentHeading);
   _captureLocator->StartCapture();
-  _captureLocator->LocatePoint(pivot, [registration, capture, turn = TurnOfCameraAxis(), history = _history, model,
-                                       written = headingNow](const LocationEstimate& estimate, double heading) mutable {
-    Sample& known = registration->Coordinate;
-    known.Latitude = estimate.Place.Latitude;
-    known.Longitude = estimate.Place.Longitude;
-    if (!known.Validated) known.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
-    known.Azimuth = Direction(heading + turn);
-    if (std::exchange(written, heading) != heading)
-      SingletonOf<UserLocationManager>().StartRoutine(WriteOnceItWaits(model, capture, heading));
-    history->SaveRegistration(registration);
-  });
+  _captureLocator->LocatePoint(
+      pivot, [registration, capture, yawOffset = CameraYawOffset(), history = _history, model,
+              writtenHeading = currentHeading](const LocationEstimate& estimate, double heading) mutable {
+        Sample& coordinate = registration->Coordinate;
+        coordinate.Latitude = estimate.Place.Latitude;
+        coordinate.Longitude = estimate.Place.Longitude;
+        if (!coordinate.Validated) coordinate.HorizontalAccuracy = HorizontalAccuracyOf(estimate.Fix);
+        coordinate.Azimuth = ToHeading(heading + yawOffset);
+        if (std::exchange(writtenHeading, heading) != heading)
+          SingletonOf<UserLocationManager>().StartRoutine(RewriteWhenNotUploading(model, capture, heading));
+        history->SaveRegistration(registration);
+      });
   SendTelemetry(registration->Coordinate);
   _history->AddVideoToHistory(capture);
   History->AddVideoToHistory(capture);

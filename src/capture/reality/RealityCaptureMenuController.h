@@ -1,4 +1,5 @@
-// Records the site as a film that knows where it was taken, or scans it into a model, and lists what was recorded.
+// The screen on which the user records a video of the site, with the phone's positions, or scans the site into a model.
+// It also has the list of recordings that are still on the phone.
 #pragma once
 
 #include "ARMeshingFacade.h"
@@ -48,17 +49,18 @@ class RealityCaptureMenuController : public Component {
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
   Ref<Canvas> ScreenCanvas;
 
-  // A missing one is an std::invalid_argument. The flag chooses the mode, true for scans; it outlives the screen.
+  // Throws std::invalid_argument if an argument is null. realityCaptureConfig is true if the user records scans, and
+  // false for videos. It keeps this choice for the next time.
   void Initialize(IEllipsoidDataDetector* ellipsoidDataDetector,
                   std::shared_ptr<IRealityCapturesUploadHistory> realityCapturesUploadHistory, GnssMode gnssMode,
                   IGnssManager* gnssManager, std::shared_ptr<StoredBooleanData> realityCaptureConfig);
 
   void StartVideoRecord() { TriggerEvent(RealityCaptureEvent::StartVideoRecording); }
-  void StopVideoRecord() { EndFilm(EndedBy::User); }
+  void StopVideoRecord() { FinishVideo(StopReason::User); }
   void StartModelCapture() { TriggerEvent(RealityCaptureEvent::StartModelCapturing); }
-  void StopModelCapture() { EndScan(EndedBy::User); }
+  void StopModelCapture() { FinishScan(StopReason::User); }
   void OnRecordSwitch(bool isScan);
-  void CloseMenu();  // what is being filmed or scanned goes only once its user has said so
+  void CloseMenu();  // asks first if a video or scan is being recorded
   void ShowHistory() { TriggerEvent(RealityCaptureEvent::ShowVideosUploadingHistory); }
   void HideHistory() { TriggerEvent(RealityCaptureEvent::HideVideosUploadingHistory); }
   void HideMenu() { CloseMenuTrigerred.Invoke(); }
@@ -75,42 +77,42 @@ class RealityCaptureMenuController : public Component {
  private:
   using Sample = RealityCaptureCoordinatesViewModel;
   void TriggerEvent(RealityCaptureEvent event) { _fsm.TriggerEvent(event, false); }
-  void DescribeStates();
+  void CreateStates();
   void ShowModes();
   void ShowHistoryButton();
 
   void StartRecording();
-  enum class EndedBy { User, Itself };  // who may believe that it goes on
-  void EndFilm(EndedBy whom);
-  void EndScan(EndedBy whom);
-  static void TellEnd(EndedBy whom);
+  enum class StopReason { User, Automatic };  // the user must know about an automatic stop
+  void FinishVideo(StopReason reason);
+  void FinishScan(StopReason reason);
+  static void NotifyIfAutomatic(StopReason reason);
   void DiscardRecording();
   void WriteCoordinates();
   Sample TakeSample();
   static void SendTelemetry(const Sample& sample);
   void CheckGnss();
   static Routine SavePreview(std::filesystem::path file);
-  void TellFailure(const char* term);
-  void AddScan(MeshData scanned);
+  void ReportFailure(const char* messageKey);
+  void AddScan(MeshData scan);
   void ChooseNextScreen();
 
   const LogPtr _log = LogManager::GetLogger<RealityCaptureMenuController>();
   TransitionTableFsm<RealityCaptureEvent, RealityCaptureState, RealityCaptureMenuController> _fsm;
-  Ref<SceneVideoRecorder> _film;
-  Ref<CaptureLocator> _captureLocator;  // outlives the screen: what it records may wait on the phone for hours
+  Ref<SceneVideoRecorder> _videoRecorder;
+  Ref<CaptureLocator> _captureLocator;  // on another object: it corrects recordings even after this screen is closed
   Ref<ARMeshingFacade> _meshing;
   Ref<IEllipsoidDataDetector> _ellipsoid;
   std::shared_ptr<IRealityCapturesUploadHistory> _history;
   GnssMode _gnssMode{};
   Ref<IGnssManager> _gnssManager;
-  std::shared_ptr<StoredBooleanData> _config;
+  std::shared_ptr<StoredBooleanData> _isScanMode;
   bool _isVideoAllowed = false, _isScanAllowed = false;
 
   bool _isRecording = false, _isScanning = false;
-  double _recordingSince = 0;                                         // seconds of the frame's clock
-  std::shared_ptr<RealityCaptureVideoCreateViewModel> _registration;  // of the last film
+  double _recordingStart = 0;                                         // in seconds
+  std::shared_ptr<RealityCaptureVideoCreateViewModel> _registration;  // of the last video
   bool _isGnssValid = true;
-  double _withoutGnssSeconds = 0;
+  double _secondsWithoutGnss = 0;
 };
 
 void BuildRealityCaptureMenu(SceneObject& root);

@@ -5,18 +5,19 @@
 namespace plom {
 namespace {
 
-constexpr const char* SET_ASIDE = ".broken";
+constexpr const char* BROKEN_SUFFIX = ".broken";
 
-// Half-written ones, too, as in the next.
-bool IsFilm(const std::filesystem::path& file) { return file.filename().string().starts_with("film_"); }
+// These two functions also return true for incomplete files.
+bool IsVideo(const std::filesystem::path& file) { return file.filename().string().starts_with("film_"); }
 bool IsPreview(const std::filesystem::path& file) { return file.filename().string().starts_with("preview_"); }
 
-std::filesystem::path FreeNameBeside(const std::filesystem::path& file) {
-  const std::string name = file.string() + SET_ASIDE;
+std::filesystem::path UnusedBrokenName(const std::filesystem::path& file) {
+  const std::string name = file.string() + BROKEN_SUFFIX;
   std::error_code ignored;
-  int number = 1;
-  while (std::filesystem::exists(name + (number == 1 ? "" : std::to_string(number)), ignored)) ++number;
-  return name + (number == 1 ? "" : std::to_string(number));
+  int suffixNumber = 1;
+  while (std::filesystem::exists(name + (suffixNumber == 1 ? "" : std::to_string(suffixNumber)), ignored))
+    ++suffixNumber;
+  return name + (suffixNumber == 1 ? "" : std::to_string(suffixNumber));
 }
 
 }  // namespace
@@ -33,10 +34,10 @@ RealityCapturePersistentStorage::RealityCapturePersistentStorage(const std::file
     RemoveLeftovers();
   } catch (const std::exception& error) {
     _log->LogErrorFormat(
-        "Can't load reality captures from storage, content is broken or has incorrect format. It is set aside. {0}",
+        "Can't load reality captures from storage, content is broken or has incorrect format. The file is renamed. {0}",
         error.what());
-    std::error_code ignored;  // the broken content is what matters
-    std::filesystem::rename(_file, FreeNameBeside(_file), ignored);
+    std::error_code ignored;  // less important than the broken content
+    std::filesystem::rename(_file, UnusedBrokenName(_file), ignored);
   }
 }
 
@@ -44,31 +45,31 @@ RealityCapturePersistentStorage::RealityCapturePersistentStorage(const std::file
 void RealityCapturePersistentStorage::FindMovedFiles() {
   for (const CapturePtr& capture : _captures)
     for (std::filesystem::path* file : {&capture->FilePath, &capture->PreviewPath}) {
-      const std::filesystem::path here = _file.parent_path() / file->filename();
+      const std::filesystem::path movedFile = _file.parent_path() / file->filename();
       std::error_code ignored;
-      if (!file->empty() && !std::filesystem::exists(*file, ignored) && std::filesystem::exists(here, ignored))
-        *file = here;
+      if (!file->empty() && !std::filesystem::exists(*file, ignored) && std::filesystem::exists(movedFile, ignored))
+        *file = movedFile;
     }
 }
 
 void RealityCapturePersistentStorage::RemoveUnfinished() {
   std::erase_if(_captures, [this](const CapturePtr& capture) {
     if (capture->IsComplete()) return false;
-    _log->LogWarningFormat("The film {0} was never finished.", capture->FileName());
-    return _isFilmLost = true;
+    _log->LogWarningFormat("The video {0} was never finished.", capture->FileName());
+    return _isVideoLost = true;
   });
 }
 
 void RealityCapturePersistentStorage::RemoveLeftovers() {
   std::error_code ignored;
-  if (std::filesystem::exists(_file.string() + SET_ASIDE, ignored)) return;  // which may name them
+  if (std::filesystem::exists(_file.string() + BROKEN_SUFFIX, ignored)) return;  // it may contain their recordings
   for (const auto& entry : std::filesystem::directory_iterator(_file.parent_path(), ignored)) {
     const std::filesystem::path& file = entry.path();
     const bool isListed = std::ranges::any_of(_captures, [&](const CapturePtr& capture) {
       return capture->FilePath.filename() == file.filename() || capture->PreviewPath.filename() == file.filename();
     });
-    if (isListed || (!IsFilm(file) && !IsPreview(file))) continue;
-    _isFilmLost = _isFilmLost || IsFilm(file);
+    if (isListed || (!IsVideo(file) && !IsPreview(file))) continue;
+    _isVideoLost = _isVideoLost || IsVideo(file);
     std::filesystem::remove(file, ignored);
   }
 }
@@ -95,7 +96,7 @@ bool RealityCapturePersistentStorage::RemoveFromStorage(const CapturePtr& entry)
   std::erase_if(_captures, [&](const CapturePtr& stored) { return stored->Id == entry->Id; });
   std::error_code ignored;
   if (_captures.empty())
-    _isWritten = std::filesystem::remove(_file, ignored) || !ignored;
+    _isSaved = std::filesystem::remove(_file, ignored) || !ignored;
   else
     SaveStorage();
   return true;
@@ -113,12 +114,12 @@ bool RealityCapturePersistentStorage::SaveStorage() {
   }
   try {
     ReplaceFile(_file, ToJson(_captures));
-    _isWritten = true;
-  } catch (...) {  // a full disk
+    _isSaved = true;
+  } catch (...) {  // for example, the disk is full
     _log->LogException(std::current_exception());
-    _isWritten = false;
+    _isSaved = false;
   }
-  return _isWritten;
+  return _isSaved;
 }
 
 }  // namespace plom

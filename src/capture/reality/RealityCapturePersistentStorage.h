@@ -1,4 +1,4 @@
-// The recordings of all companies and teams that wait on the phone, in a file that outlives the run.
+// Stores the list of all recordings on this phone, of all companies and teams, in a file.
 #pragma once
 
 #include "IPersistentStorage.h"
@@ -9,18 +9,18 @@ namespace plom {
 
 class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
  public:
-  // A file that cannot be read or understood is set aside, and the storage starts empty. A missing folder is an
-  // std::runtime_error. What was being made when the application was ended goes: recordings without their film, films
-  // and previews without their recording.
+  // Loads the file. If that fails, renames it and starts with an empty list. Throws std::runtime_error if the folder
+  // does not exist. Removes what was not complete when the application ended: recordings without their video, and
+  // videos and previews without their recording.
   RealityCapturePersistentStorage(const std::filesystem::path& folder, const std::string& storageName);
 
   bool IsStorageNullOrEmpty() const override { return _captures.empty(); }
   bool AddToStorage(const CapturePtr& entry) override;
   bool RemoveFromStorage(const CapturePtr& entry) override;
   bool SaveStorage() override;
-  bool IsSaved() const { return _isWritten; }  // as it is now
-  // Whether a film was lost with the end of the run before. True once: its user is told.
-  bool TakeVideoLossFlag() { return std::exchange(_isFilmLost, false); }
+  bool IsSaved() const { return _isSaved; }  // false if saving has failed, so that the file is out of date
+  // Returns true if a video was lost when the application ended, but only at the first call.
+  bool TakeVideoLossFlag() { return std::exchange(_isVideoLost, false); }
   std::vector<CapturePtr> GetDataFromStorage() const override;
 
  private:
@@ -31,8 +31,8 @@ class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
   const LogPtr _log = LogManager::GetLogger("RealityCapture");
   std::filesystem::path _file;
   std::vector<CapturePtr> _captures;
-  bool _isWritten = true;
-  bool _isFilmLost = false;
+  bool _isSaved = true;
+  bool _isVideoLost = false;
 };
 
 }  // namespace plom

@@ -8,25 +8,25 @@ namespace {
 
 constexpr std::string_view ICON_HISTORY = "o 12 12 9, 12 17 12 12 16 9.5";
 
-void AddLeaveButton(RealityCaptureMenuController& menu, SceneObject& part) {
-  auto& close = AddCloseButtonOverScene(part);
+void AddCloseMenuButton(RealityCaptureMenuController& menu, SceneObject& screen) {
+  auto& close = AddCloseButtonOverScene(screen);
   close.Clicked.AddListener(&menu, &RealityCaptureMenuController::CloseMenu);
 }
 
-TextGraphic& AddNote(SceneObject& parent, const char* name, const char* term) {
-  SceneObject& plate = AddRoundedPanel(parent, name, Background::Glass).Object();
-  RectOf(plate)
+TextGraphic& AddMessage(SceneObject& parent, const char* name, const char* textKey) {
+  SceneObject& panel = AddRoundedPanel(parent, name, Background::Glass).Object();
+  RectOf(panel)
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
       .SetOffsetMin({SCREEN_MARGIN, -2 * TOUCH_SIZE - 70})
       .SetOffsetMax({-SCREEN_MARGIN, -2 * TOUCH_SIZE});
-  auto& text = AddText(plate, "Text", Localise(std::string("RealityCapture/") + term),
+  auto& text = AddText(panel, "Text", Localise(std::string("RealityCapture/") + textKey),
                        FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch(SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING);
   return text;
 }
 
-void BuildStart(RealityCaptureMenuController& menu, SceneObject& start) {
+void BuildStartScreen(RealityCaptureMenuController& menu, SceneObject& start) {
   menu.StartScreen = &start;
   const auto addPanel = [&](const char* name, Colour colour, auto record) {
     SceneObject& panel = AddRectangle(start, name);
@@ -44,16 +44,16 @@ void BuildStart(RealityCaptureMenuController& menu, SceneObject& start) {
   row.IsVertical = false;
   row.ExpandsWidth = true;
   row.Spacing = SCREEN_SPACING;
-  const auto addSwitch = [&](const char* name, const char* term, bool isScan) {
-    auto& button = AddAction(modes, name, Localise(std::string("RealityCapture/") + term), ButtonRole::Main);
+  const auto addSwitch = [&](const char* name, const char* textKey, bool isScan) {
+    auto& button = AddAction(modes, name, Localise(std::string("RealityCapture/") + textKey), ButtonRole::Main);
     button.Clicked.AddListener(&menu, [&menu, isScan] { menu.OnRecordSwitch(isScan); });
     return Ref<SceneObject>(&button.Object());
   };
   menu.VideoSwitch = addSwitch("VideoMode", "video", false);
   menu.LidarSwitch = addSwitch("ScanMode", "scan", true);
-  menu.NothingAllowed = AddNote(start, "NotAvailable", "not_available").Object().Parent();
+  menu.NothingAllowed = AddMessage(start, "NotAvailable", "not_available").Object().Parent();
 
-  AddLeaveButton(menu, start);
+  AddCloseMenuButton(menu, start);
   auto& history = AddIconButton(start, "History", ICON_HISTORY, Background::Glass);
   RectOf(history.Object()).Place({0, 1}, Vector2(TOUCH_SIZE), {SCREEN_SPACING, 0});
   history.Clicked.AddListener(&menu, &RealityCaptureMenuController::ShowHistory);
@@ -61,20 +61,20 @@ void BuildStart(RealityCaptureMenuController& menu, SceneObject& start) {
   menu.HistoryCounter = &AddVideosInHistoryCounter(history.Object());
 }
 
-void BuildRecording(RealityCaptureMenuController& menu, SceneObject& recording) {
+void BuildRecordingScreen(RealityCaptureMenuController& menu, SceneObject& recording) {
   menu.RecordingScreen = &recording;
   menu.RecordTimer = &AddRecordTimer(recording);
   AddRecordButton(recording, "Stop", DANGER_COLOUR, true)
       .Clicked.AddListener(&menu, &RealityCaptureMenuController::StopVideoRecord);
-  AddLeaveButton(menu, recording);
+  AddCloseMenuButton(menu, recording);
 }
 
-void BuildScanning(RealityCaptureMenuController& menu, SceneObject& scanning) {
+void BuildScanScreen(RealityCaptureMenuController& menu, SceneObject& scanning) {
   menu.ModelScreen = &scanning;
-  AddNote(scanning, "Hint", "scan_hint");
+  AddMessage(scanning, "Hint", "scan_hint");
   AddRecordButton(scanning, "Stop", ACCENT_COLOUR, true)
       .Clicked.AddListener(&menu, &RealityCaptureMenuController::StopModelCapture);
-  AddLeaveButton(menu, scanning);
+  AddCloseMenuButton(menu, scanning);
 }
 
 }  // namespace
@@ -85,9 +85,9 @@ void BuildRealityCaptureMenu(SceneObject& root) {
   menu.ScreenCanvas = root.Get<Canvas>();
   menu.AccuracyBubbles = &AddAccuracyBubbles(screen);
   RectOf(menu.AccuracyBubbles->Object()).Place({0.5f, 1}, Vector2(0));
-  BuildStart(menu, AddCameraScreen(screen, "StartScreen"));
-  BuildRecording(menu, AddCameraScreen(screen, "RecordingScreen"));
-  BuildScanning(menu, AddCameraScreen(screen, "ModelCaptureScreen"));
+  BuildStartScreen(menu, AddCameraScreen(screen, "StartScreen"));
+  BuildRecordingScreen(menu, AddCameraScreen(screen, "RecordingScreen"));
+  BuildScanScreen(menu, AddCameraScreen(screen, "ModelCaptureScreen"));
   menu.History = &AddUploadHistoryMenu(screen);
   menu.History->ConfirmationDialog = &AddConfirmationDialog(root);
   menu.History->CloseButton->Clicked.AddListener(&menu, &RealityCaptureMenuController::HideHistory);

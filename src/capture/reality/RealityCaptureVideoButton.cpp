@@ -13,13 +13,13 @@ namespace {
 constexpr float ROW_HEIGHT = 92, PREVIEW_SIZE = 60;  // canvas units
 constexpr double BYTES_PER_MEGABYTE = 1048576;
 constexpr int PREVIEW_PIXELS = 256;  // enough for the sharpest screens
-constexpr std::string_view ICON_FILM = "3 6 3 18 15 18 15 6 3 6, f 16 10 21 7 21 17 16 14";
+constexpr std::string_view ICON_VIDEO = "3 6 3 18 15 18 15 6 3 6, f 16 10 21 7 21 17 16 14";
 constexpr std::string_view ICON_SCAN = "12 21 20 16.5 20 7.5 12 3 4 7.5 4 16.5 12 21, 4 16.5 12 12 20 16.5, 12 12 12 3";
 
-// "05:32" of "00:05:32.1200000".
+// Returns "05:32" for "00:05:32.1200000".
 std::string MinutesAndSeconds(const std::string& time) { return time.size() >= 8 ? time.substr(3, 5) : "00:00"; }
 
-std::string LengthOf(const RealityCapture& capture) {
+std::string DurationOf(const RealityCapture& capture) {
   if (const auto* video = dynamic_cast<const RealityCaptureVideoCreateViewModel*>(capture.Registration.get()))
     return MinutesAndSeconds(video->Coordinates.empty() ? "" : video->Coordinates.back().Time);
   return MinutesAndSeconds(
@@ -32,38 +32,39 @@ void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   if (!model) throw std::invalid_argument("[RealityCaptureVideoButton]: Argument model is null");
   _model = model;
   CreationDate->SetText(FormatDateForUser(ToLocalTime(model->CreationTime()), "yMMMdjm"));
-  Length->SetText(LengthOf(*model));
+  Length->SetText(DurationOf(*model));
   Kind->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
   Size->SetText(Format("{0:0.##}Mb", static_cast<double>(model->FileSize()) / BYTES_PER_MEGABYTE));
   VideoPreview->SetActive(model->IsVideo());
   LidarPreview->SetActive(!model->IsVideo());
   PreviewImage->SetTexture(DefaultVideoPreviewIcon);
   PreviewImage->SetTint(ACCENT_COLOUR);
-  _isPreviewExpected = model->IsVideo();
+  _isWaitingForPreview = model->IsVideo();
   SetUploadingState(model->UploadingState);
 }
 
-// On a narrow phone the date takes two lines.
+// On a narrow phone, the date needs two lines.
 void RealityCaptureVideoButton::FitHeight() const {
   float& height = Object().Get<LayoutElement>()->PreferredSize.y;
-  const float needed = PreferredSizeOf(*CreationDate->Object().Parent()).y + 2 * SCREEN_SPACING;
-  if (const float wanted = std::max(ROW_HEIGHT, needed); wanted != std::exchange(height, wanted))
+  const float textHeight = PreferredSizeOf(*CreationDate->Object().Parent()).y + 2 * SCREEN_SPACING;
+  if (const float newHeight = std::max(ROW_HEIGHT, textHeight); newHeight != std::exchange(height, newHeight))
     Object().SubtreeChanged();
 }
 
-// It may be written a little later than the film. A day's films have too many pixels for one frame and for the memory.
+// The preview may be saved a little later than the video. A thread loads it and makes it smaller, because the previews
+// of a whole day take too much time and memory.
 void RealityCaptureVideoButton::OnEveryFrame() {
   FitHeight();
-  if (_isPreviewExpected && std::filesystem::exists(_model->PreviewPath)) {
-    _isPreviewExpected = false;
-    _preview = RunJob([path = _model->PreviewPath] {
-      const Image whole = ReadImage(path);
-      const int side = std::min(whole.Width, whole.Height), size = std::min(side, PREVIEW_PIXELS);
-      return Resized(Cropped(whole, 0, 0, side, side), size, size);
+  if (_isWaitingForPreview && std::filesystem::exists(_model->PreviewPath)) {
+    _isWaitingForPreview = false;
+    _previewJob = RunJob([path = _model->PreviewPath] {
+      const Image fullImage = ReadImage(path);
+      const int side = std::min(fullImage.Width, fullImage.Height), size = std::min(side, PREVIEW_PIXELS);
+      return Resized(Cropped(fullImage, 0, 0, side, side), size, size);
     });
   }
-  if (!_preview || !_preview->IsDone()) return;
-  const auto preview = std::exchange(_preview, nullptr);
+  if (!_previewJob || !_previewJob->IsDone()) return;
+  const auto preview = std::exchange(_previewJob, nullptr);
   if (preview->Failure()) return;  // the icon stays
   PreviewImage->SetTexture(std::make_shared<Texture>(preview->Result()));
   PreviewImage->SetTint(WHITE);
@@ -72,8 +73,8 @@ void RealityCaptureVideoButton::OnEveryFrame() {
 void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {
   using enum plom::UploadingState;
   _state = state;
-  const auto show = [this](const char* term, Colour colour) {
-    State->SetText(Localise(std::string("RealityCapture/") + term));
+  const auto show = [this](const char* stateKey, Colour colour) {
+    State->SetText(Localise(std::string("RealityCapture/") + stateKey));
     State->SetTint(colour);
   };
   const bool isWaiting = state == None || state == Canceled || state == Failed;
@@ -102,15 +103,15 @@ void BuildRecordingRow(SceneObject& root) {
 
   SceneObject& picture = AddRectangle(root, "Picture");
   RectOf(picture).SetAnchors({0, 0.5f}, {0, 0.5f}).SetPivot({0, 0.5f}).SetSizeDelta(Vector2(PREVIEW_SIZE));
-  auto& film = AddImage(picture, "Film");
-  RectOf(film.Object()).Stretch();
-  row.PreviewImage = &film;
-  row.VideoPreview = &film.Object();
-  row.DefaultVideoPreviewIcon = IconTexture(ICON_FILM);
-  auto& scan = AddImage(picture, "Scan", FIELD_COLOUR);
-  RectOf(scan.Object()).Stretch();
-  AddIcon(scan.Object(), "Icon", ICON_SCAN, ACCENT_COLOUR);
-  row.LidarPreview = &scan.Object();
+  auto& videoPreview = AddImage(picture, "Film");
+  RectOf(videoPreview.Object()).Stretch();
+  row.PreviewImage = &videoPreview;
+  row.VideoPreview = &videoPreview.Object();
+  row.DefaultVideoPreviewIcon = IconTexture(ICON_VIDEO);
+  auto& scanPreview = AddImage(picture, "Scan", FIELD_COLOUR);
+  RectOf(scanPreview.Object()).Stretch();
+  AddIcon(scanPreview.Object(), "Icon", ICON_SCAN, ACCENT_COLOUR);
+  row.LidarPreview = &scanPreview.Object();
 
   SceneObject& texts = AddRectangle(root, "Texts");
   RectOf(texts).Stretch(PREVIEW_SIZE + SCREEN_SPACING, SCREEN_SPACING, 2 * TOUCH_SIZE, SCREEN_SPACING);
@@ -119,17 +120,17 @@ void BuildRecordingRow(SceneObject& root) {
   const auto addText = [&](const char* name, TextRole role) { return &AddText(texts, name, "", FormatOf(role)); };
   row.Kind = addText("Kind", TextRole::Heading);
   row.CreationDate = addText("Date", TextRole::Note);
-  TextFormat small = FormatOf(TextRole::Note);
-  small.Size = 13;  // also on a narrow phone
-  row.CreationDate->SetFormat(small);
-  TextFormat inOneLine = small;
-  inOneLine.Wrap = false;
+  TextFormat smallFormat = FormatOf(TextRole::Note);
+  smallFormat.Size = 13;  // fits on a narrow phone
+  row.CreationDate->SetFormat(smallFormat);
+  TextFormat unwrappedFormat = smallFormat;
+  unwrappedFormat.Wrap = false;
   SceneObject& figures = AddRectangle(texts, "Figures");
-  auto& row2 = figures.Add<ListLayout>();
-  row2.IsVertical = false;
-  row2.Spacing = SCREEN_SPACING;
-  row.Length = &AddText(figures, "Length", "", inOneLine);
-  row.Size = &AddText(figures, "Size", "", inOneLine);
+  auto& figureLayout = figures.Add<ListLayout>();
+  figureLayout.IsVertical = false;
+  figureLayout.Spacing = SCREEN_SPACING;
+  row.Length = &AddText(figures, "Length", "", unwrappedFormat);
+  row.Size = &AddText(figures, "Size", "", unwrappedFormat);
   row.State = addText("State", TextRole::Note);
 
   const auto addButton = [&](const char* name, std::string_view icon, float fromRight, auto click) {
@@ -139,7 +140,7 @@ void BuildRecordingRow(SceneObject& root) {
     return Ref<SceneObject>(&button.Object());
   };
   row.SendButton = addButton("Send", ICON_SEND, TOUCH_SIZE, [&row] { row.SendButtonClick(); });
-  row.SendButton->Add<TapGuard>().GuardsRepeatedTaps = true;  // while it waits for another one, the next takes it back
+  row.SendButton->Add<TapGuard>().GuardsRepeatedTaps = true;  // a second tap would remove it from the queue
   row.DeleteButton = addButton("Delete", ICON_DELETE, 0, [&row] { row.DeleteButtonClick(); });
   row.CancelButton = addButton("Cancel", ICON_STOP, 0, [&row] { row.CancelUploadButtonClick(); });
 }

@@ -1,4 +1,4 @@
-// A recording's row in the list of those that wait on the phone.
+// A row in the list of recordings that are still on the phone.
 #pragma once
 
 #include "Graphics2d.h"
@@ -30,8 +30,8 @@ class RealityCaptureVideoButton : public Component {
   void FitHeight() const;
 
   CapturePtr _model;
-  bool _isPreviewExpected = false;
-  std::shared_ptr<Job<Image>> _preview;  // while it is read
+  bool _isWaitingForPreview = false;
+  std::shared_ptr<Job<Image>> _previewJob;  // null unless the preview is being loaded
   plom::UploadingState _state = plom::UploadingState::None;
 };
 

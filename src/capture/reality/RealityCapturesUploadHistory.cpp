@@ -13,7 +13,7 @@ RealityCapturesUploadHistory::RealityCapturesUploadHistory(BackgroundVideosUploa
     : _uploader(&uploader),
       _storage(std::move(storage)),
       _session(std::move(executionContext)),
-      _listening(uploader.VideoUploadingStateChanged.Subscribe(
+      _stateSubscription(uploader.VideoUploadingStateChanged.Subscribe(
           [this](const CapturePtr& capture, UploadingState state) { HandleStateChange(capture, state); })) {}
 
 bool RealityCapturesUploadHistory::IsListed(const CapturePtr& capture) const {
@@ -40,17 +40,17 @@ int RealityCapturesUploadHistory::VideosCountForActiveCompany() const {
 void RealityCapturesUploadHistory::AddVideoToHistory(const CapturePtr& capture) {
   if (IsListed(capture)) throw std::invalid_argument(Format("Video with id {0} is already exist", capture->Id));
   _history.push_back(capture);
-  _storage->AddToStorage(capture);  // at once: the application may be ended without another frame
+  _storage->AddToStorage(capture);  // at once: the application may end without another frame
   if (!_storage->IsSaved()) SaveSoon();
   VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
 void RealityCapturesUploadHistory::StartVideoUploading(const CapturePtr& capture) {
-  const CapturePtr own = Find(capture);
-  if (own->UploadingState == UploadingState::Queued)
-    _uploader->RemoveFromQueue(own);
-  else if (own->UploadingState != UploadingState::InProgress)
-    _uploader->AddToQueue(own);
+  const CapturePtr listedCapture = Find(capture);
+  if (listedCapture->UploadingState == UploadingState::Queued)
+    _uploader->RemoveFromQueue(listedCapture);
+  else if (listedCapture->UploadingState != UploadingState::InProgress)
+    _uploader->AddToQueue(listedCapture);
 }
 
 void RealityCapturesUploadHistory::CancelVideoUploading(const CapturePtr& capture) {
@@ -58,10 +58,10 @@ void RealityCapturesUploadHistory::CancelVideoUploading(const CapturePtr& captur
 }
 
 void RealityCapturesUploadHistory::RemoveVideoFromHistory(const CapturePtr& capture) {
-  const CapturePtr own = Find(capture);
-  if (own->UploadingState == UploadingState::Queued) _uploader->RemoveFromQueue(own);
-  if (own->UploadingState == UploadingState::InProgress) _uploader->CancelCurrentUploading();
-  Forget(own);
+  const CapturePtr listedCapture = Find(capture);
+  if (listedCapture->UploadingState == UploadingState::Queued) _uploader->RemoveFromQueue(listedCapture);
+  if (listedCapture->UploadingState == UploadingState::InProgress) _uploader->CancelCurrentUploading();
+  DeleteFromPhone(listedCapture);
 }
 
 void RealityCapturesUploadHistory::SaveRegistration(const RealityCapturePtr& registration) {
@@ -70,33 +70,34 @@ void RealityCapturesUploadHistory::SaveRegistration(const RealityCapturePtr& reg
   if (std::ranges::count(stored, registration, &RealityCapture::Registration) > 0) SaveSoon();
 }
 
-void RealityCapturesUploadHistory::Forget(const CapturePtr& capture) {
+void RealityCapturesUploadHistory::DeleteFromPhone(const CapturePtr& capture) {
   capture->RemoveFile();
   _storage->RemoveFromStorage(capture);
   if (!_storage->IsSaved()) SaveSoon();
   if (std::erase(_history, capture) > 0) VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
-// The company may have changed since: what has arrived leaves the phone, whether it is listed or not.
+// Deletes uploaded recordings from the phone even if they are not in the list: the user may have chosen another company
+// during the upload.
 void RealityCapturesUploadHistory::HandleStateChange(const CapturePtr& capture, UploadingState state) {
   const bool isListed = IsListed(capture);
   if (state == UploadingState::Done)
-    Forget(capture);
-  else if (!capture->IsBeingRegistered || !_storage->SaveStorage())  // that must outlast the end of the application
+    DeleteFromPhone(capture);
+  else if (!capture->IsBeingRegistered || !_storage->SaveStorage())  // must be saved before the application can end
     SaveSoon();
   if (isListed) VideoUploadingStateChanged.Invoke(capture, state);
 }
 
-// With the next frame, however much changes in this one, and again until the list is written.
+// Saves the list in the next frame, once for all changes of this frame. Retries until it succeeds.
 void RealityCapturesUploadHistory::SaveSoon() {
-  constexpr const char* SAVING = "SaveRecordings";
-  constexpr double SECONDS_BETWEEN_TRIES = 5;
-  if (_uploader->IsTimerRunning(SAVING)) return;
-  const auto save = [uploader = _uploader, storage = _storage, isTold = false]() mutable {
-    if (storage->IsStorageNullOrEmpty() || storage->SaveStorage()) return uploader->CancelTimer(SAVING);
-    if (!std::exchange(isTold, true)) NotifyUser(NotificationType::Error, "RealityCapture/list_not_saved");
+  constexpr const char* SAVE_TIMER = "SaveRecordings";
+  constexpr double RETRY_SECONDS = 5;
+  if (_uploader->IsTimerRunning(SAVE_TIMER)) return;
+  const auto save = [uploader = _uploader, storage = _storage, isUserNotified = false]() mutable {
+    if (storage->IsStorageNullOrEmpty() || storage->SaveStorage()) return uploader->CancelTimer(SAVE_TIMER);
+    if (!std::exchange(isUserNotified, true)) NotifyUser(NotificationType::Error, "RealityCapture/list_not_saved");
   };
-  _uploader->StartTimer(SAVING, 0, SECONDS_BETWEEN_TRIES, save);
+  _uploader->StartTimer(SAVE_TIMER, 0, RETRY_SECONDS, save);
 }
 
 void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
@@ -108,13 +109,14 @@ void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
   _history = _storage->GetDataFromStorage();
   std::erase_if(_history, [this](const CapturePtr& capture) { return !IsOfActiveTeam(capture); });
   VideosCountChanged.Invoke(RealityCapturesCount());
-  std::vector<CapturePtr> waiting;
-  for (const UploadingState state : {UploadingState::InProgress, UploadingState::Queued})  // what was cut off first
-    std::ranges::copy_if(_history, std::back_inserter(waiting),
+  std::vector<CapturePtr> interrupted;
+  // The upload that was interrupted is continued first.
+  for (const UploadingState state : {UploadingState::InProgress, UploadingState::Queued})
+    std::ranges::copy_if(_history, std::back_inserter(interrupted),
                          [&](const CapturePtr& capture) { return capture->UploadingState == state; });
-  for (const CapturePtr& capture : waiting)
+  for (const CapturePtr& capture : interrupted)
     if (capture->MayBeStored && !capture->IsBeingRegistered)
-      capture->UploadingState = UploadingState::Failed;  // he has sent it again, but by now it may be on record
+      capture->UploadingState = UploadingState::Failed;  // may be on the server, so the user decides
     else
       _uploader->AddToQueue(capture);
 }

@@ -1,4 +1,5 @@
-// The recordings that wait for the active company and team, and the way to send or delete them.
+// The list of recordings that are still on the phone, for the active company and team. The user can upload or delete
+// them.
 #pragma once
 
 #include "BackgroundVideosUploader.h"
@@ -13,18 +14,19 @@ class IRealityCapturesUploadHistory {
   virtual ~IRealityCapturesUploadHistory() = default;
 
   IntegerEvent VideosCountChanged;
-  Event<const CapturePtr&, UploadingState> VideoUploadingStateChanged;  // of those in the history
+  Event<const CapturePtr&, UploadingState> VideoUploadingStateChanged;  // only for recordings in the list
 
   virtual int RealityCapturesCount() const = 0;
   virtual int VideosCountForActiveCompany() const = 0;
-  // A recording that is listed already, or not listed where it must be, is an std::invalid_argument.
-  virtual void AddVideoToHistory(const CapturePtr& capture) = 0;    // to wait there until the user sends it
-  virtual void StartVideoUploading(const CapturePtr& capture) = 0;  // one that is queued is taken back
+  // Throws std::invalid_argument if the recording is in the list already. The next three methods throw it if the
+  // recording is not in the list.
+  virtual void AddVideoToHistory(const CapturePtr& capture) = 0;
+  virtual void StartVideoUploading(const CapturePtr& capture) = 0;  // removes it from the queue if it is queued
   virtual void CancelVideoUploading(const CapturePtr& capture) = 0;
-  virtual void RemoveVideoFromHistory(const CapturePtr& capture) = 0;  // and from the phone
-  // More is known of a recording than at its end; one that is not stored yet is no matter.
+  virtual void RemoveVideoFromHistory(const CapturePtr& capture) = 0;  // deletes its files, too
+  // Saves a registration that has changed, such as by a better position. Does nothing if it is not in the storage.
   virtual void SaveRegistration(const RealityCapturePtr& registration) = 0;
-  // Lists what is stored for the company that has just been chosen, and goes on with what was being sent.
+  // Loads the list for the active company and team, and continues their uploads.
   virtual void RestoreHistoryFromPreviousSession() = 0;
   virtual std::vector<CapturePtr> GetHistory() const = 0;
 };
@@ -49,7 +51,7 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   CapturePtr Find(const CapturePtr& capture) const;
   bool IsOfActiveTeam(const CapturePtr& capture) const;
   void HandleStateChange(const CapturePtr& capture, UploadingState state);
-  void Forget(const CapturePtr& capture);
+  void DeleteFromPhone(const CapturePtr& capture);
   void SaveSoon();
 
   const LogPtr _log = LogManager::GetLogger<RealityCapturesUploadHistory>();
@@ -57,10 +59,10 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   const std::shared_ptr<RealityCapturePersistentStorage> _storage;
   const SessionPtr _session;
   std::vector<CapturePtr> _history;
-  const Subscription _listening;
+  const Subscription _stateSubscription;
 };
 
-// Makes the three that belong together; they last as long as the main scene.
+// Creates the uploader, the storage and the list. They exist as long as the main scene.
 struct RealityCaptureEntryPoint {
   explicit RealityCaptureEntryPoint(const SessionPtr& executionContext);
 

@@ -10,7 +10,7 @@
 namespace plom {
 namespace {
 
-std::string Term(const char* key) { return Localise(std::string("RealityCapture/") + key); }
+std::string LocalisedText(const char* key) { return Localise(std::string("RealityCapture/") + key); }
 
 }  // namespace
 
@@ -46,21 +46,21 @@ void UploadHistoryMenuController::AddVideoToHistory(const CapturePtr& capture) {
 
 void UploadHistoryMenuController::UpdateLabels() {
   const auto count = std::ranges::count_if(_rows, [](const auto& row) { return !row.first->MayBeStored; });
-  SendText->SetText(ToUpperForUser(Term(count < 2 ? "upload" : "upload_all")));
+  SendText->SetText(ToUpperForUser(LocalisedText(count < 2 ? "upload" : "upload_all")));
   SendCount->SetText(count < 2 ? "" : std::to_string(count));
   SendImage->SetActive(count < 2);
   SendButton->SetInteractable(count > 0);
   for (std::size_t i = 0; i < _rows.size(); ++i) _rows[i].second->SeparateLine->SetActive(i > 0);
   if (!_rows.empty() && _placeholder) DestroyNow(_placeholder);
   if (!_rows.empty() || _placeholder) return;
-  auto& text = AddText(Container->Object(), "Placeholder", Term("empty"), FormatOf(TextRole::Note));
+  auto& text = AddText(Container->Object(), "Placeholder", LocalisedText("empty"), FormatOf(TextRole::Note));
   _placeholder = &text.Object();
 }
 
 void UploadHistoryMenuController::HandleStateChange(const CapturePtr& capture, UploadingState state) {
   if (state == UploadingState::Done) return RemoveRow(capture);
-  for (const auto& [known, row] : _rows)
-    if (known == capture) {
+  for (const auto& [rowCapture, row] : _rows)
+    if (rowCapture == capture) {
       row->SetUploadingState(state);
       return state == UploadingState::Failed ? UpdateLabels() : void();
     }
@@ -73,7 +73,7 @@ void UploadHistoryMenuController::RemoveRow(const CapturePtr& capture) {
     throw std::invalid_argument(Format("Video with id {0} is not found in dictionary", capture->Id));
   DestroyNow(Ref<SceneObject>(&row->second->Object()));
   _rows.erase(row);
-  if (capture == _askedAbout) ConfirmationDialog->HideDialog();
+  if (capture == _captureToConfirm) ConfirmationDialog->HideDialog();
   UpdateLabels();
   StartRoutine(Relayout(this));
 }
@@ -85,12 +85,12 @@ void UploadHistoryMenuController::SendAllVideosRequested() {
       _history->StartVideoUploading(capture);
 }
 
-void UploadHistoryMenuController::ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listed) {
-  _askedAbout = std::move(listed);
-  std::string question = FormatQuestion(Term("video_removing_dialog_header"));
-  for (const auto& [capture, row] : _rows)  // another one may have come under his finger as a row has gone
-    if (capture == _askedAbout) question += "\n" + row->CreationDate->Text() + " (" + row->Length->Text() + ")";
-  ConfirmationDialog->Ask(question, Term("yes"), std::move(deleteRecording));
+void UploadHistoryMenuController::ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture) {
+  _captureToConfirm = std::move(listedCapture);
+  std::string question = FormatQuestion(LocalisedText("video_removing_dialog_header"));
+  for (const auto& [capture, row] : _rows)  // the rows may have moved before the tap
+    if (capture == _captureToConfirm) question += "\n" + row->CreationDate->Text() + " (" + row->Length->Text() + ")";
+  ConfirmationDialog->Ask(question, LocalisedText("yes"), std::move(deleteRecording));
 }
 
 void UploadHistoryMenuController::Swiped(SwipeDirection direction) {
@@ -101,33 +101,35 @@ void UploadHistoryMenuController::Swiped(SwipeDirection direction) {
 }
 
 Routine UploadHistoryMenuController::SlideClosed(Ref<UploadHistoryMenuController> menu) {
-  Routine sliding = menu->PanelAnimator->FadeIn(OccupiedArea::None);
-  co_yield sliding;
+  Routine animation = menu->PanelAnimator->FadeIn(OccupiedArea::None);
+  co_yield animation;
   menu->CloseButton->Clicked.Invoke();
   menu->Swipes->ResetSwipeStates();
 }
 
-// The panel is as high as its rows, once they have their size.
+// Makes the panel as high as its rows. Their size is known only at the end of the frame.
 Routine UploadHistoryMenuController::Relayout(Ref<UploadHistoryMenuController> menu) {
   co_yield EndOfFrame{};
   const float height = menu->Container->Size().y + HEADER_HEIGHT + UPLOAD_BUTTON_HEIGHT;
-  const float share =
+  const float heightFraction =
       menu->_fitter->AnchorFitter(height, menu->MinMenuHeightInAnchorPoints, menu->MaxMenuHeightInAnchorPoints);
-  menu->Panel->SetAnchors({0, 0}, {1, share});
+  menu->Panel->SetAnchors({0, 0}, {1, heightFraction});
 }
 
 void UploadHistoryMenuController::CreateRow(const CapturePtr& capture) {
   const auto object = Instantiate(&BuildRecordingRow, "Recording", &Container->Object());
   auto& row = *object->Get<RealityCaptureVideoButton>();
   row.Initialize(capture);
-  row.SendRequested.AddListener(this, [this](const CapturePtr& sent) { _history->StartVideoUploading(sent); });
-  row.CancelRequested.AddListener(this, [this](const CapturePtr& sent) { _history->CancelVideoUploading(sent); });
-  row.DeleteRequested.AddListener(this, [this](const CapturePtr& unwanted) {
-    const auto remove = [this, unwanted] {
-      _history->RemoveVideoFromHistory(unwanted);
-      RemoveRow(unwanted);
+  row.SendRequested.AddListener(this,
+                                [this](const CapturePtr& recording) { _history->StartVideoUploading(recording); });
+  row.CancelRequested.AddListener(this,
+                                  [this](const CapturePtr& recording) { _history->CancelVideoUploading(recording); });
+  row.DeleteRequested.AddListener(this, [this](const CapturePtr& recording) {
+    const auto remove = [this, recording] {
+      _history->RemoveVideoFromHistory(recording);
+      RemoveRow(recording);
     };
-    ConfirmDeletion(remove, unwanted);
+    ConfirmDeletion(remove, recording);
   });
   _rows.emplace_back(capture, &row);
 }
@@ -141,12 +143,12 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   menu.Screen = &screen;
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
   RectOf(panel).Stretch();
-  panel.Add<Mask>();  // while it slides
+  panel.Add<Mask>();  // for the animation
   panel.Add<SheetWidthLimiter>();
   menu.Panel = &RectOf(panel);
   menu.Swipes = &panel.Add<SwipeEventHandler>();
   menu.PanelAnimator = &panel.Add<UIAnimator>();
-  AddTitle(panel, Term("title"));
+  AddTitle(panel, LocalisedText("title"));
   menu.CloseButton = &AddCloseButton(panel);
   menu.Container = &RectOf(AddScrollingList(panel, "Recordings", true));
   auto& send = AddAction(AddFooter(panel), "SendAll", "");

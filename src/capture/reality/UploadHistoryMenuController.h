@@ -1,4 +1,4 @@
-// The list of recordings that wait on the phone: a panel from below, with a row for each.
+// The panel with the recordings that are still on the phone. It has a row for each, and slides in from below.
 #pragma once
 
 #include "DialogScreenController.h"
@@ -14,7 +14,7 @@ class Button;
 
 class UploadHistoryMenuController : public Component {
  public:
-  float MaxMenuHeightInAnchorPoints = 0.75f, MinMenuHeightInAnchorPoints = 0.33f;  // shares of the screen's height
+  float MaxMenuHeightInAnchorPoints = 0.75f, MinMenuHeightInAnchorPoints = 0.33f;  // fractions of the screen's height
   static constexpr float HEADER_HEIGHT = 113, UPLOAD_BUTTON_HEIGHT = 48;           // canvas units
 
   Ref<SceneObject> Screen;
@@ -30,9 +30,9 @@ class UploadHistoryMenuController : public Component {
   void ShowMenu();
   void HideMenu();
   void AddVideoToHistory(const CapturePtr& capture);
-  void SendAllVideosRequested();  // but for those that may be stored
-  // The question about one that is listed goes with it.
-  void ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listed = nullptr);
+  void SendAllVideosRequested();  // except those that may be on the server already
+  // Asks the user before a recording is deleted. If it is in the list, the question closes when its row is removed.
+  void ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture = nullptr);
 
  private:
   void CreateRow(const CapturePtr& capture);
@@ -47,10 +47,10 @@ class UploadHistoryMenuController : public Component {
   std::optional<RectTransformFitter> _fitter;
   std::vector<std::pair<CapturePtr, Ref<RealityCaptureVideoButton>>> _rows;
   Ref<SceneObject> _placeholder;
-  CapturePtr _askedAbout;
+  CapturePtr _captureToConfirm;
 };
 
-// Below a screen's root, over everything else there; hidden at first. The screen brings the dialog.
+// Adds the panel in front of the other widgets of a screen, hidden at first. The caller must set ConfirmationDialog.
 UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot);
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// A badge on a button: how many recordings wait for the active company.
+// A badge with the number of recordings that are still on the phone, for the active company and team.
 #pragma once
 
 #include "Graphics2d.h"

@@ -1,4 +1,4 @@
-// A phone that is signed in to a demo organisation, with recordings to send.
+// Base class for tests of recordings: a phone that is signed in to a demo server.
 #pragma once
 
 #include "AppSettings.h"
@@ -12,11 +12,11 @@
 namespace plom {
 
 struct Toasts : Component, INotificationManager {
-  void ShowNotification(NotificationType type, const std::string&) override { Shown.push_back(type); }
+  void ShowNotification(NotificationType type, const std::string&) override { ShownTypes.push_back(type); }
   Guid ShowNotificationPermanent(NotificationType, const std::string&) override { return {}; }
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>&, const std::string&) override { return {}; }
   void HideNotification(const Guid&) override {}
-  std::vector<NotificationType> Shown;
+  std::vector<NotificationType> ShownTypes;
 };
 
 class RecordingTest : public PlomTest {
@@ -24,12 +24,12 @@ class RecordingTest : public PlomTest {
   RecordingTest() {
     AppSettings::Instance().ReplaceBackendServer(Server.Url());
     const IdentityApiClient client(Server.Url(), SessionProperties());
-    const auto signedIn = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
-    Session->SetProperty("IdentityData", signedIn.Result());
-    ToastLog = &Owner->Object().Add<Toasts>();
-    Choose("north");
+    const auto signIn = Run(client.SignInSuperDeviceByDeviceId(DeviceType::Android, "d", "n"));
+    Session->SetProperty("IdentityData", signIn.Result());
+    Notifications = &Owner->Object().Add<Toasts>();
+    SetTeam("north");
   }
-  void Choose(const std::string& team) {
+  void SetTeam(const std::string& team) {
     const auto company = std::make_shared<CompanyViewModel>();
     company->Slug = "acme";
     company->TeamSlug = team;
@@ -39,7 +39,7 @@ class RecordingTest : public PlomTest {
 
   const std::filesystem::path Data = Phone.System->Folder.Path;
   DemoServer Server;
-  Ref<Toasts> ToastLog;
+  Ref<Toasts> Notifications;
 };
 
 }  // namespace plom

@@ -23,100 +23,109 @@ class ScanTest : public DemoSceneTest {
     CurrentPhone().Ar = Ar;
     SceneObject::Create("ArSessionOrigin");
     Menu = Instantiate(&BuildRealityCaptureMenu, "Menu")->Get<RealityCaptureMenuController>();
-    Menu->Initialize(&Scene->GetEllipsoid(), Entry.RealityCapturesUploadHistory, GnssMode::ExternalOnly, &*Receiver,
+    Menu->Initialize(&Scene->GetEllipsoid(), Services.RealityCapturesUploadHistory, GnssMode::ExternalOnly, &*Receiver,
                      std::make_shared<StoredBooleanData>(true));
-    Scan();
+    StartScan();
   }
-  void Scan() {
-    ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  void StartScan() {
+    ASSERT_TRUE(WaitForState(RealityCaptureState::StartScreen));
     Menu->StartModelCapture();
-    ASSERT_TRUE(Reaches(RealityCaptureState::ModelCapture));
+    ASSERT_TRUE(WaitForState(RealityCaptureState::ModelCapture));
   }
-  bool Reaches(RealityCaptureState state) {
+  bool WaitForState(RealityCaptureState state) {
     return Rig.RunUntil([&] { return Menu->State() == state; }, 5);
   }
-  std::vector<CapturePtr> Recorded() const { return Entry.RealityCapturesUploadHistory->GetHistory(); }
+  std::vector<CapturePtr> Recordings() const { return Services.RealityCapturesUploadHistory->GetHistory(); }
 
   const std::shared_ptr<ScanningAr> Ar = std::make_shared<ScanningAr>();
-  const RealityCaptureEntryPoint Entry{SessionProperties()};
+  const RealityCaptureEntryPoint Services{SessionProperties()};
   Ref<RealityCaptureMenuController> Menu;
 };
 
-TEST_F(ScanTest, BecomesOneModelHoweverOftenTheButtonIsTapped) {
+TEST_F(ScanTest, DoubleTapStoresOneModel) {
   for (int tap = 0; tap < 2; ++tap) Menu->StopModelCapture();
-  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   EXPECT_TRUE(Notices->Texts.empty()) << Notices->Last();
-  ASSERT_EQ(Recorded().size(), 1u);
-  const auto& body = dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recorded().front()->Registration);
-  EXPECT_EQ(body.Coordinate.Time, "00:00:00");
-  EXPECT_LT(Between(Location->GetLocation({2, -1, 3}), {body.Coordinate.Latitude, body.Coordinate.Longitude}), 0.01);
-  EXPECT_TRUE(ReadFile(Recorded().front()->FilePath).starts_with("g Scan\nv "));
+  ASSERT_EQ(Recordings().size(), 1u);
+  const auto& registration =
+      dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recordings().front()->Registration);
+  EXPECT_EQ(registration.Coordinate.Time, "00:00:00");
+  EXPECT_LT(
+      Between(Location->GetLocation({2, -1, 3}), {registration.Coordinate.Latitude, registration.Coordinate.Longitude}),
+      0.01);
+  EXPECT_TRUE(ReadFile(Recordings().front()->FilePath).starts_with("g Scan\nv "));
 }
 
-TEST_F(ScanTest, HasTheHeightOfTheFixHoweverTheSceneStands) {
+TEST_F(ScanTest, UsesAltitudeOfFix) {
   SetFix(0, 0, 50);
-  Scene->LiftEllipsoidalRoot(0.5f);  // the receiver's heights were switched off
+  Scene->LiftEllipsoidalRoot(0.5f);  // the scene has another height
   Menu->StopModelCapture();
-  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
-  const auto& body = dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recorded().front()->Registration);
-  EXPECT_NEAR(body.Coordinate.Altitude, 50 - 1, 0.01);  // it lies a metre below the phone
+  ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
+  const auto& registration =
+      dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recordings().front()->Registration);
+  EXPECT_NEAR(registration.Coordinate.Altitude, 50 - 1, 0.01);  // the scan is one metre below the phone
 }
 
-TEST_F(ScanTest, LiesWhereThePhoneIsSureToBeWhileNobodyVouchesForTheScene) {
-  Menu->Initialize(&Scene->GetEllipsoid(), Entry.RealityCapturesUploadHistory, GnssMode::Internal, &*Receiver,
+TEST_F(ScanTest, UsesGnssPositionIfSceneIsUncertain) {
+  Menu->Initialize(&Scene->GetEllipsoid(), Services.RealityCapturesUploadHistory, GnssMode::Internal, &*Receiver,
                    std::make_shared<StoredBooleanData>(true));
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // it is told, and judges nothing
+  accuracy.SetEnabled(false);  // only the test decides if the scene is reliable
   accuracy.MarkSceneReliable();
   accuracy.MarkPositionUncertain();
   SetFix(0, 250, 50, 4);
   Menu->StopModelCapture();
-  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
-  const auto& body = dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recorded().front()->Registration);
-  EXPECT_LT(Between(Location->GetLocation({2, -1, 253}), {body.Coordinate.Latitude, body.Coordinate.Longitude}), 0.1);
+  ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
+  const auto& registration =
+      dynamic_cast<const RealityCaptureModelCreateViewModel&>(*Recordings().front()->Registration);
+  EXPECT_LT(Between(Location->GetLocation({2, -1, 253}),
+                    {registration.Coordinate.Latitude, registration.Coordinate.Longitude}),
+            0.1);
 }
 
-// At the next open trench he does not calibrate: for a scan he needs no pipes. The scene is turned by 70 degrees. What
-// he calibrates afterwards counts, as long as the scan waits on the phone.
-TEST_F(ScanTest, LiesAsTheCompassTellsUntilSomebodyVouchesForTheScene) {
+// The user scans without a calibration, as a scan needs no pipes. The scene's heading is wrong by 70 degrees. If the
+// user calibrates later, the stored scan is corrected, until it is uploaded.
+TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   auto& compass = Owner->Object().Add<TestCompass>();
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // it is told, and judges nothing
+  accuracy.SetEnabled(false);  // only the test decides if the scene is reliable
   accuracy.MarkSceneReliable();
   accuracy.MarkSceneUncertain();
   SetFix(0, 0, 50);
   compass.Heading = 70;
   Menu->StopModelCapture();
-  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
-  const CapturePtr scan = Recorded().front();
-  const auto& body = dynamic_cast<const RealityCaptureModelCreateViewModel&>(*scan->Registration);
-  const auto expectTurnedBy = [&](float degrees) {
-    EXPECT_NEAR(body.Coordinate.Azimuth, degrees, 0.01);
-    const Vector3 way = FromEuler({0, degrees, 0}) * Vector3(2, 0, 3),
-                  corner = FromEuler({0, degrees, 0}) * Vector3(-1, 0, -1);
-    EXPECT_LT(Between(Location->GetLocation(way), {body.Coordinate.Latitude, body.Coordinate.Longitude}), 0.01);
+  ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
+  const CapturePtr scan = Recordings().front();
+  const auto& registration = dynamic_cast<const RealityCaptureModelCreateViewModel&>(*scan->Registration);
+  const auto expectHeading = [&](float degrees) {
+    EXPECT_NEAR(registration.Coordinate.Azimuth, degrees, 0.01);
+    const Vector3 pivot = FromEuler({0, degrees, 0}) * Vector3(2, 0, 3),
+                  firstVertex = FromEuler({0, degrees, 0}) * Vector3(-1, 0, -1);
+    EXPECT_LT(
+        Between(Location->GetLocation(pivot), {registration.Coordinate.Latitude, registration.Coordinate.Longitude}),
+        0.01);
     std::istringstream model(ReadFile(scan->FilePath));
-    std::string word;
-    Vector3 first;  // east, up, south
-    model >> word >> word >> word >> first.x >> first.y >> first.z;
-    EXPECT_LT(glm::distance(first, Vector3(corner.x, corner.y, -corner.z)), 1e-3f) << degrees;
+    std::string ignoredText;
+    Vector3 writtenVertex;  // east, up, south
+    model >> ignoredText >> ignoredText >> ignoredText >> writtenVertex.x >> writtenVertex.y >> writtenVertex.z;
+    EXPECT_LT(glm::distance(writtenVertex, Vector3(firstVertex.x, firstVertex.y, -firstVertex.z)), 1e-3f) << degrees;
   };
-  expectTurnedBy(70);
+  expectHeading(70);
   std::filesystem::last_write_time(scan->FilePath,
                                    std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
-  const UtcTime made = scan->CreationTime();
-  scan->UploadingState = UploadingState::InProgress;  // he has sent it where the network is weak
+  const UtcTime scanTime = scan->CreationTime();
+  scan->UploadingState = UploadingState::InProgress;  // a slow upload
   DestroyNow(Ref<SceneObject>(&Menu->Object()));
   accuracy.MarkSceneReliable();
   Wait(0.3);
   scan->UploadingState = UploadingState::Failed;
   Rig.RunFrames(2);
-  expectTurnedBy(0);
-  EXPECT_EQ(scan->CreationTime(), made);  // by which he tells his scans apart
+  expectHeading(0);
+  EXPECT_EQ(scan->CreationTime(), scanTime);  // the list shows this time
 }
 
-// Afterwards tracking may begin anew, and know nothing of what it saw.
-TEST_F(ScanTest, IsKeptWhenACallComesWhateverItsUserIsAsked) {
+// After a call, tracking may have a new origin, and no data of the scan.
+TEST_F(ScanTest, PhoneCallFinishesScan) {
   Menu->CloseMenu();
   Rig.Wait(1);
   ASSERT_EQ(Menu->State(), RealityCaptureState::ModelCapture);
@@ -124,16 +133,16 @@ TEST_F(ScanTest, IsKeptWhenACallComesWhateverItsUserIsAsked) {
   EXPECT_FALSE(Menu->History->ConfirmationDialog->Object().IsActive());
   Rig.RunFrames(2);
   Ar->IsScanning = false;
-  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
-  EXPECT_EQ(Recorded().size(), 1u);
+  ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
+  EXPECT_EQ(Recordings().size(), 1u);
   EXPECT_EQ(Notices->Last(), Localise("RealityCapture/recording_ended"));
 }
 
-TEST_F(ScanTest, DoesNotBeginWithoutRoomForIt) {
+TEST_F(ScanTest, DoesNotStartWithFullDisk) {
   Menu->StopModelCapture();
-  ASSERT_TRUE(Reaches(RealityCaptureState::VideosHistory));
+  ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   Menu->HideHistory();
-  ASSERT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  ASSERT_TRUE(WaitForState(RealityCaptureState::StartScreen));
   Menu->Object().Get<SceneVideoRecorder>()->MinFreeBytes = std::numeric_limits<std::uintmax_t>::max();
   Menu->StartModelCapture();
   Rig.Wait(1);
@@ -142,19 +151,19 @@ TEST_F(ScanTest, DoesNotBeginWithoutRoomForIt) {
   EXPECT_FALSE(Ar->IsScanning);
 }
 
-TEST_F(ScanTest, TellsWhenThePhoneHasSeenNothing) {
+TEST_F(ScanTest, ReportsEmptyScan) {
   Ar->IsScanning = false;
   Menu->StopModelCapture();
   EXPECT_EQ(Notices->Last(), Localise("RealityCapture/nothing_scanned"));
-  EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
+  EXPECT_TRUE(WaitForState(RealityCaptureState::StartScreen));
 }
 
-TEST_F(ScanTest, TellsWhenTheModelCannotBeKept) {
+TEST_F(ScanTest, ReportsFailureToSaveModel) {
   std::filesystem::remove_all(Phone.System->Folder.Path);
   Menu->StopModelCapture();
   EXPECT_EQ(Notices->Last(), Localise("RealityCapture/recording_failed"));
-  EXPECT_TRUE(Reaches(RealityCaptureState::StartScreen));
-  EXPECT_TRUE(Recorded().empty());
+  EXPECT_TRUE(WaitForState(RealityCaptureState::StartScreen));
+  EXPECT_TRUE(Recordings().empty());
   EXPECT_FALSE(FindObject("DynamicObjects")->FindChild("Scan"));
 }
 
