@@ -10,32 +10,33 @@ namespace {
 constexpr const char* SHADER_CULLING_MODE_PROPERTY = "CullingMode";
 constexpr float CULL_FRONT = 1;
 
-// Lines along both edges and finer ones between them, or dots; white on nothing.
-TexturePtr MakeGrid(bool isDotted) {
-  constexpr int SIZE = 256, PARTS = 4, LINE = 3;  // pixels, and stretches between fine lines
+// Returns a transparent texture with white dots or white lines. The lines are thick at the upper and lower edge, and
+// thin between the cells.
+TexturePtr CreateGrid(bool isDotted) {
+  constexpr int SIZE = 256, CELLS = 4, LINE_WIDTH = 3;  // pixels; cells per side; pixels
   Image image(SIZE, SIZE, WHITE.WithAlpha(0));
   for (int y = 0; y < SIZE; ++y)
     for (int x = 0; x < SIZE; ++x) {
-      const auto distance = [](int place, int step) { return std::min(place % step, step - place % step); };
-      const int fineX = distance(x, SIZE / PARTS), fineY = distance(y, SIZE / PARTS), edgeY = distance(y, SIZE);
-      float cover = 0;
+      const auto distance = [](int position, int step) { return std::min(position % step, step - position % step); };
+      const int fineX = distance(x, SIZE / CELLS), fineY = distance(y, SIZE / CELLS), edgeY = distance(y, SIZE);
+      float alpha = 0;
       if (isDotted)
-        cover = fineX * fineX + fineY * fineY <= 25 ? 0.8f : 0;
-      else if (edgeY <= LINE)
-        cover = 0.95f;
+        alpha = fineX * fineX + fineY * fineY <= 25 ? 0.8f : 0;
+      else if (edgeY <= LINE_WIDTH)
+        alpha = 0.95f;
       else if (fineX <= 1 || fineY <= 1)
-        cover = 0.3f;
-      if (cover > 0) image.Set(x, y, WHITE.WithAlpha(cover));
+        alpha = 0.3f;
+      if (alpha > 0) image.Set(x, y, WHITE.WithAlpha(alpha));
     }
   return std::make_shared<Texture>(std::move(image), Texture::Filter::Mipmaps, Texture::Wrap::Repeat);
 }
-const TexturePtr& Lines() {
-  static const TexturePtr lines = MakeGrid(false);
-  return lines;
+const TexturePtr& LineTexture() {
+  static const TexturePtr texture = CreateGrid(false);
+  return texture;
 }
-const TexturePtr& Dots() {
-  static const TexturePtr dots = MakeGrid(true);
-  return dots;
+const TexturePtr& DotTexture() {
+  static const TexturePtr texture = CreateGrid(true);
+  return texture;
 }
 
 }  // namespace
@@ -46,36 +47,38 @@ void SetPitShaderParameters(const PitViewConfiguration& pit) {
   SetGlobalFloat("PitViewHeight", pit.Height);
 }
 
-void DefaultPitViewController::SetCylinderHeightOffset(float share) { SetGlobalFloat("CylinderHeightOffset", share); }
+void DefaultPitViewController::SetCylinderHeightOffset(float fraction) {
+  SetGlobalFloat("CylinderHeightOffset", fraction);
+}
 
 void DefaultPitViewController::OnCreated() {
   _pit = &SingletonOf<ScenePit>();
   InitPitView();
-  FollowConfiguration();
+  ApplyConfiguration();
 }
 
 void DefaultPitViewController::OnEveryFrame() {
-  FollowConfiguration();
+  ApplyConfiguration();
   UpdatePitView();
 }
 
-void DefaultPitViewController::FollowConfiguration() {
+void DefaultPitViewController::ApplyConfiguration() {
   const PitViewConfiguration& pit = Configuration();
   Object().SetPosition(pit.Position);
   Object().SetLocalScale({pit.Diameter, pit.Height, pit.Diameter});
-  const Vector3 away = pit.Position - MainCamera().Position();
-  Object().SetRotation(FromEuler({0, glm::degrees(std::atan2(away.x, away.z)), 0}));
+  const Vector3 offset = pit.Position - MainCamera().Position();
+  Object().SetRotation(FromEuler({0, glm::degrees(std::atan2(offset.x, offset.z)), 0}));
   SetPitShaderParameters(pit);
 }
 
 void DefaultPitViewController::SetDepthGrid(MeshRenderer& wall, const TexturePtr& grid) const {
   const bool isImperial = CurrentMeasurementSystem == MeasurementSystem::Imperial;
-  const auto unitsAMetre = static_cast<float>(isImperial ? MeterToFeetConverter(1) : 1);
+  const auto unitsPerMetre = static_cast<float>(isImperial ? MeterToFeetConverter(1) : 1);
   const PitViewConfiguration& pit = Configuration();
   Material& material = wall.OwnMaterial();
   material.SetMainTexture(grid);
-  material.SetTextureScale("_MainTex", Vector2(pit.Diameter, pit.Height) * unitsAMetre);
-  material.SetTextureOffset("_MainTex", {material.TextureOffset("_MainTex").x, -pit.Height * unitsAMetre});
+  material.SetTextureScale("_MainTex", Vector2(pit.Diameter, pit.Height) * unitsPerMetre);
+  material.SetTextureOffset("_MainTex", {material.TextureOffset("_MainTex").x, -pit.Height * unitsPerMetre});
 }
 
 void CylinderPitViewController::InitPitView() {
@@ -83,14 +86,14 @@ void CylinderPitViewController::InitPitView() {
   SetCylinderHeightOffset(HEIGHT_OFFSET);
 }
 void CylinderPitViewController::UpdatePitView() {
-  SetDepthGrid(*BackwardCylinder, Lines());
-  SetDepthGrid(*ForwardCylinder, Dots());
+  SetDepthGrid(*BackwardCylinder, LineTexture());
+  SetDepthGrid(*ForwardCylinder, DotTexture());
 }
 
 void TransparentPitViewController::InitPitView() {
   BackwardCylinder->OwnMaterial().SetFloat(SHADER_CULLING_MODE_PROPERTY, CULL_FRONT);
   SetCylinderHeightOffset(HEIGHT_OFFSET);
 }
-void TransparentPitViewController::UpdatePitView() { SetDepthGrid(*BackwardCylinder, Lines()); }
+void TransparentPitViewController::UpdatePitView() { SetDepthGrid(*BackwardCylinder, LineTexture()); }
 
 }  // namespace plom

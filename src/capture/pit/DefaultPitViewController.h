@@ -1,4 +1,5 @@
-// The pit as it is seen: where its configuration says, turned to the user. Its depth is marked on the walls.
+// Draws the virtual pit. The pit follows ScenePit::Configuration, and always shows the same side to the user. Lines on
+// its walls show the depth.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -11,8 +12,9 @@ class DefaultPitViewController : public Component {
  public:
   MeasurementSystem CurrentMeasurementSystem = MeasurementSystem::Metric;
 
-  // Up to which share of the pit's height above the ground things are shown in it; 0 is an open pit.
-  static void SetCylinderHeightOffset(float share);
+  // Objects above the ground are visible in the pit up to this fraction of its depth. With 0, the user sees only what
+  // is visible through the opening.
+  static void SetCylinderHeightOffset(float fraction);
 
   void OnCreated() override;
   void OnEveryFrame() override;
@@ -21,16 +23,16 @@ class DefaultPitViewController : public Component {
   virtual void InitPitView() {}
   virtual void UpdatePitView() {}
   const PitViewConfiguration& Configuration() const { return _pit->Configuration; }
-  // One repeat of the grid stands for a metre, or a foot; it counts from the upper edge.
+  // One repeat of the grid is a metre or a foot high, counted from the upper edge.
   void SetDepthGrid(MeshRenderer& wall, const TexturePtr& grid) const;
 
  private:
-  void FollowConfiguration();
+  void ApplyConfiguration();
   Ref<ScenePit> _pit;
 };
 
-// A round body in the ground, seen from outside as if the street were glass: through its front, marked with dots, one
-// sees its inner wall.
+// A cylinder in the ground, visible from outside, as if the ground were transparent. The front wall has only dots, so
+// that the user can see the inner wall through it.
 class CylinderPitViewController : public DefaultPitViewController {
  public:
   static constexpr float HEIGHT_OFFSET = 0.5f;
@@ -41,7 +43,7 @@ class CylinderPitViewController : public DefaultPitViewController {
   void UpdatePitView() override;
 };
 
-// An open pit, of which one sees what its opening leaves.
+// An open pit. The user sees only what is visible through its opening.
 class TransparentPitViewController : public DefaultPitViewController {
  public:
   static constexpr float HEIGHT_OFFSET = 0;
@@ -52,10 +54,10 @@ class TransparentPitViewController : public DefaultPitViewController {
   void UpdatePitView() override;
 };
 
-// Tells the shaders where the pit is.
+// Passes the position and size of the pit to the shaders.
 void SetPitShaderParameters(const PitViewConfiguration& pit);
 
-// std::out_of_range for a type that there is none of.
+// Throws std::out_of_range for an unknown type.
 Template PitTemplate(PitViewType type);
 
 }  // namespace plom

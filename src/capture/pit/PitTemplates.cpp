@@ -8,64 +8,68 @@
 namespace plom {
 namespace {
 
-constexpr Colour EARTH{0.42f, 0.33f, 0.26f, 1}, DEEP{0.12f, 0.15f, 0.2f, 1}, RIM{1, 0.8f, 0.2f, 1};
-constexpr int SIDES = 72;
+constexpr Colour EARTH_COLOUR{0.42f, 0.33f, 0.26f, 1}, BACKDROP_COLOUR{0.12f, 0.15f, 0.2f, 1},
+    RIM_COLOUR{1, 0.8f, 0.2f, 1};
+constexpr int SEGMENTS = 72;
 
-Vector2 OnCircle(int side) {
-  const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(side) / SIDES;
+Vector2 PointOnCircle(int segment) {
+  const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(segment) / SEGMENTS;
   return {std::sin(angle) / 2, std::cos(angle) / 2};
 }
 
-// A wall of radius 0.5 from the ground down, with or without a bottom. Its front faces outwards, a bottom's upwards.
-MeshPtr MakeWall(bool hasBottom) {
-  constexpr float LOW = -1;
+// Returns the wall of a cylinder below the ground, with a radius of 0.5 and a height of 1, and optionally with a
+// bottom. All front faces point outwards.
+MeshPtr CreateWall(bool hasBottom) {
+  constexpr float BOTTOM = -1;
   MeshData mesh;
-  for (int side = 0; side <= SIDES; ++side) {
-    const Vector2 place = OnCircle(side);
-    const float u = 3 * static_cast<float>(side) / SIDES;  // about as wide as high
-    mesh.Positions.insert(mesh.Positions.end(), {{place.x, LOW, place.y}, {place.x, 0, place.y}});
+  for (int segment = 0; segment <= SEGMENTS; ++segment) {
+    const Vector2 point = PointOnCircle(segment);
+    const float u = 3 * static_cast<float>(segment) / SEGMENTS;  // makes the cells about as wide as high
+    mesh.Positions.insert(mesh.Positions.end(), {{point.x, BOTTOM, point.y}, {point.x, 0, point.y}});
     mesh.Uv0.insert(mesh.Uv0.end(), {{u, 0, 0, 0}, {u, 1, 0, 0}});
-    if (side == SIDES) break;
-    const auto first = static_cast<std::uint32_t>(2 * side);
-    mesh.Indices().insert(mesh.Indices().end(), {first, first + 2, first + 1, first + 1, first + 2, first + 3});
+    if (segment == SEGMENTS) break;
+    const auto firstVertex = static_cast<std::uint32_t>(2 * segment);
+    mesh.Indices().insert(mesh.Indices().end(), {firstVertex, firstVertex + 2, firstVertex + 1, firstVertex + 1,
+                                                 firstVertex + 2, firstVertex + 3});
   }
-  if (hasBottom) {  // seen with the back faces, like the wall's inside
-    const auto middle = static_cast<std::uint32_t>(mesh.Positions.size());
-    mesh.Positions.emplace_back(0, LOW, 0);
-    mesh.Uv0.emplace_back(0.12f, 0.12f, 0, 0);  // between the lines
-    for (int side = 0; side <= SIDES; ++side) {
-      const Vector2 place = OnCircle(side);
-      mesh.Positions.emplace_back(place.x, LOW, place.y);
+  if (hasBottom) {  // from above, the user sees its back faces
+    const auto centre = static_cast<std::uint32_t>(mesh.Positions.size());
+    mesh.Positions.emplace_back(0, BOTTOM, 0);
+    mesh.Uv0.emplace_back(0.12f, 0.12f, 0, 0);  // a point without a line
+    for (int segment = 0; segment <= SEGMENTS; ++segment) {
+      const Vector2 point = PointOnCircle(segment);
+      mesh.Positions.emplace_back(point.x, BOTTOM, point.y);
       mesh.Uv0.emplace_back(0.12f, 0.12f, 0, 0);
-      const auto corner = middle + 1 + static_cast<std::uint32_t>(side);
-      if (side > 0) mesh.Indices().insert(mesh.Indices().end(), {middle, corner, corner - 1});
+      const auto edge = centre + 1 + static_cast<std::uint32_t>(segment);
+      if (segment > 0) mesh.Indices().insert(mesh.Indices().end(), {centre, edge, edge - 1});
     }
   }
   mesh.RecalculateNormals();
   return std::make_shared<Mesh>(std::move(mesh));
 }
 
-// The edge of the opening, a little above the ground.
-MeshPtr MakeRim(float height) {
-  constexpr float WIDTH = 1.04f;
+// Returns a flat ring round the wall at this height.
+MeshPtr CreateRim(float height) {
+  constexpr float OUTER_SCALE = 1.04f;
   MeshData mesh;
-  for (int side = 0; side <= SIDES; ++side) {
-    const Vector2 place = OnCircle(side);
-    mesh.Positions.emplace_back(place.x, height, place.y);
-    mesh.Positions.emplace_back(place.x * WIDTH, height, place.y * WIDTH);
-    if (side == SIDES) break;
-    const auto first = static_cast<std::uint32_t>(2 * side);
-    mesh.Indices().insert(mesh.Indices().end(), {first, first + 1, first + 2, first + 2, first + 1, first + 3});
+  for (int segment = 0; segment <= SEGMENTS; ++segment) {
+    const Vector2 point = PointOnCircle(segment);
+    mesh.Positions.emplace_back(point.x, height, point.y);
+    mesh.Positions.emplace_back(point.x * OUTER_SCALE, height, point.y * OUTER_SCALE);
+    if (segment == SEGMENTS) break;
+    const auto firstVertex = static_cast<std::uint32_t>(2 * segment);
+    mesh.Indices().insert(mesh.Indices().end(), {firstVertex, firstVertex + 1, firstVertex + 2, firstVertex + 2,
+                                                 firstVertex + 1, firstVertex + 3});
   }
   mesh.RecalculateNormals();
   return std::make_shared<Mesh>(std::move(mesh));
 }
 
-// The cursor meets the inside before whatever lies beyond the pit.
+// Adds a collider for the inside of the wall, so that the cursor does not hit objects behind the pit.
 void AddCollider(SceneObject& root, MeshRenderer& wall) {
-  MeshData inwards = wall.SharedMesh()->Data();
-  std::ranges::reverse(inwards.Indices());
-  wall.Object().Add<MeshCollider>().SetMesh(std::make_shared<Mesh>(std::move(inwards)));
+  MeshData insideMesh = wall.SharedMesh()->Data();
+  std::ranges::reverse(insideMesh.Indices());
+  wall.Object().Add<MeshCollider>().SetMesh(std::make_shared<Mesh>(std::move(insideMesh)));
   root.Add<PitViewTarget>();
 }
 
@@ -81,25 +85,25 @@ MeshRenderer& AddPart(SceneObject& root, const char* name, MeshPtr mesh, const c
 
 void BuildCylinder(SceneObject& root) {
   auto& pit = root.Add<CylinderPitViewController>();
-  pit.BackwardCylinder = &AddPart(root, "Backward", MakeWall(true), "PitWall", EARTH);
+  pit.BackwardCylinder = &AddPart(root, "Backward", CreateWall(true), "PitWall", EARTH_COLOUR);
   AddCollider(root, *pit.BackwardCylinder);
-  pit.ForwardCylinder = &AddPart(root, "Forward", MakeWall(false), "VertexColour", WHITE.WithAlpha(0.35f));
+  pit.ForwardCylinder = &AddPart(root, "Forward", CreateWall(false), "VertexColour", WHITE.WithAlpha(0.35f));
   pit.ForwardCylinder->OwnMaterial().SetFloat("CullingMode", 2);
-  for (const float height : {-1.0f, 0.0f}) AddPart(root, "Rim", MakeRim(height), "VertexColour", RIM);
+  for (const float height : {-1.0f, 0.0f}) AddPart(root, "Rim", CreateRim(height), "VertexColour", RIM_COLOUR);
 }
 
 void BuildPit(SceneObject& root) {
   auto& pit = root.Add<TransparentPitViewController>();
-  pit.BackwardCylinder = &AddPart(root, "Backward", MakeWall(true), "PitWall", EARTH);
+  pit.BackwardCylinder = &AddPart(root, "Backward", CreateWall(true), "PitWall", EARTH_COLOUR);
   AddCollider(root, *pit.BackwardCylinder);
-  AddPart(root, "Rim", MakeRim(0), "VertexColour", RIM);
+  AddPart(root, "Rim", CreateRim(0), "VertexColour", RIM_COLOUR);
 }
 
-// Nothing but the opening: what lies behind it is seen as far as the pit is deep, whatever its distance.
+// An opening without walls. The user sees the objects behind it down to the depth of the pit, at any distance.
 void BuildPortal(SceneObject& root) {
   auto& pit = root.Add<TransparentPitViewController>();
-  pit.BackwardCylinder = &AddPart(root, "Backward", MakeWall(true), "PitBackdrop", DEEP);
-  AddPart(root, "Rim", MakeRim(0), "VertexColour", RIM);
+  pit.BackwardCylinder = &AddPart(root, "Backward", CreateWall(true), "PitBackdrop", BACKDROP_COLOUR);
+  AddPart(root, "Rim", CreateRim(0), "VertexColour", RIM_COLOUR);
 }
 
 }  // namespace

@@ -8,10 +8,10 @@ namespace plom {
 
 std::string PitSizeText(const PitViewConfiguration& pit, MeasurementSystem system) {
   const bool isImperial = system == MeasurementSystem::Imperial;
-  const auto measure = [&](double metres) {
+  const auto format = [&](double metres) {
     return NumberForUser(isImperial ? MeterToFeetConverter(metres) : metres, 1, 1) + (isImperial ? "'" : "m");
   };
-  return measure(pit.Diameter) + " x " + measure(pit.Height);
+  return format(pit.Diameter) + " x " + format(pit.Height);
 }
 
 void PitViewBubbleController::OnCreated() {
@@ -20,25 +20,25 @@ void PitViewBubbleController::OnCreated() {
 }
 
 void PitViewBubbleController::SetMeasurementSystem(MeasurementSystem system) {
-  _system = system;
+  _measurementSystem = system;
   ShowSize();
 }
 
 void PitViewBubbleController::OnEveryFrame() {
   const PitViewConfiguration& pit = _pit->Configuration;
-  if (pit.Diameter != _shown.Diameter || pit.Height != _shown.Height) ShowSize();
+  if (pit.Diameter != _displayedPit.Diameter || pit.Height != _displayedPit.Height) ShowSize();
 }
 
 void PitViewBubbleController::ShowSize() {
-  if (!_pit) return;  // not created yet
-  _shown = _pit->Configuration;
-  PitViewSizeValues->SetText(PitSizeText(_shown, _system));
+  if (!_pit) return;  // before OnCreated()
+  _displayedPit = _pit->Configuration;
+  PitViewSizeValues->SetText(PitSizeText(_displayedPit, _measurementSystem));
 }
 
 void BuildPitViewBubble(SceneObject& root) {
-  auto& plate = root.Add<ImageGraphic>();
-  plate.SetTint(GLASS_COLOUR);
-  plate.SetSprite(RoundedSprite(CORNER_RADIUS));
+  auto& background = root.Add<ImageGraphic>();
+  background.SetTint(GLASS_COLOUR);
+  background.SetSprite(RoundedSprite(CORNER_RADIUS));
   auto& row = root.Add<ListLayout>();
   row.IsVertical = false;
   row.Inside = {SCREEN_MARGIN, 0, 0, 0};

@@ -1,4 +1,4 @@
-// What the scene's info bubble shows while a pit is open: its size, and the ways to change and to close it.
+// The bubble of an open pit. It shows the size, and has buttons to change and to close the pit.
 #pragma once
 
 #include "Graphics2d.h"
@@ -25,11 +25,11 @@ class PitViewBubbleController : public Component, public IPitViewBubble {
   void ShowSize();
 
   Ref<ScenePit> _pit;
-  MeasurementSystem _system = MeasurementSystem::Metric;
-  PitViewConfiguration _shown;
+  MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
+  PitViewConfiguration _displayedPit;
 };
 
-// "2.0m x 3.0m", "6.6' x 9.8'": diameter and depth, in the user's language.
+// Returns the diameter and the depth in the user's language, such as "2.0m x 3.0m" or "6.6' x 9.8'".
 std::string PitSizeText(const PitViewConfiguration& pit, MeasurementSystem system);
 
 void BuildPitViewBubble(SceneObject& root);

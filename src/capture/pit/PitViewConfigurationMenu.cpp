@@ -9,8 +9,8 @@
 namespace plom {
 namespace {
 
-constexpr float SMALLEST_DEPTH = 0.5f, LARGEST_DEPTH = 10, SMALLEST_DIAMETER = 0.5f, LARGEST_DIAMETER = 10;  // metres
-constexpr float PANEL_WIDTH = 320, ROW_HEIGHT = TOUCH_SIZE;                                                  // units
+constexpr float MIN_DEPTH = 0.5f, MAX_DEPTH = 10, MIN_DIAMETER = 0.5f, MAX_DIAMETER = 10;  // metres
+constexpr float PANEL_WIDTH = 320, ROW_HEIGHT = TOUCH_SIZE;                                // canvas units
 
 }  // namespace
 
@@ -27,14 +27,14 @@ std::string SliderValueText(float metres, MeasurementSystem system) {
 }
 
 void SliderValueDisplay::OnCreated() {
-  Source->ValueChanged.AddListener(this, [this](float) { Show(); });
-  Show();
+  Source->ValueChanged.AddListener(this, [this](float) { UpdateText(); });
+  UpdateText();
 }
 void SliderValueDisplay::SetMeasurementSystem(MeasurementSystem system) {
-  _system = system;
-  Show();
+  _measurementSystem = system;
+  UpdateText();
 }
-void SliderValueDisplay::Show() { Text->SetText(SliderValueText(Source->Value(), _system)); }
+void SliderValueDisplay::UpdateText() { Text->SetText(SliderValueText(Source->Value(), _measurementSystem)); }
 
 void PitViewMenuController::OnCreated() {
   DepthSlider->ValueChanged.AddListener(this, [this](float value) { DepthValueChanged.Invoke(value); });
@@ -70,11 +70,11 @@ void PitViewConfigurationMenuDispatcher::SetUpMenu() {
   auto* const menu = Orientation->TryGetComponentFromMenu<PitViewMenuController>();
   if (!menu) return WriteLog(LogKind::Warning, "PitViewMenuController component wasn`t founded in this menu");
   const PitViewConfiguration pit = _pit->Configuration;
-  const bool isNew = !menu->PitViewTypeChanged.HasListeners();  // else it was set up before the phone was turned
+  const bool isFirstSetup = !menu->PitViewTypeChanged.HasListeners();  // false if the phone was turned back
   _activeMenu = menu;
   menu->Initialize(pit.Height, pit.Diameter, _lastType);
-  menu->SetMeasurementSystem(_system);
-  if (!isNew) return;
+  menu->SetMeasurementSystem(_measurementSystem);
+  if (!isFirstSetup) return;
   menu->DepthValueChanged.AddListener(this, [this](float depth) { _pit->Configuration.Height = depth; });
   menu->DiameterValueChanged.AddListener(this, [this](float diameter) { _pit->Configuration.Diameter = diameter; });
   menu->PitViewTypeChanged.AddListener(this, [this](PitViewType type) {
@@ -84,33 +84,33 @@ void PitViewConfigurationMenuDispatcher::SetUpMenu() {
 }
 
 void PitViewConfigurationMenuDispatcher::SetMeasurementSystem(MeasurementSystem system) {
-  _system = system;
+  _measurementSystem = system;
   if (_activeMenu) _activeMenu->SetMeasurementSystem(system);
 }
 
-// ---- how it looks ----
+// ---- template ----
 
 namespace {
 
-Slider& AddMeasure(SceneObject& panel, const char* name, const char* term, float smallest, float largest) {
+Slider& AddSliderRow(SceneObject& panel, const char* name, const char* captionKey, float minimum, float maximum) {
   SceneObject& row = AddRectangle(panel, name);
   row.Add<LayoutElement>().PreferredSize = {-1, ROW_HEIGHT};
-  constexpr float SIDE = 96;
-  auto& caption = AddText(row, "Caption", Localise(term), FormatOf(TextRole::Note, Background::Glass));
-  RectOf(caption.Object()).SetAnchors({0, 0}, {0, 1}).SetPivot({0, 0.5f}).SetSizeDelta({SIDE, 0});
+  constexpr float CAPTION_WIDTH = 96;
+  auto& caption = AddText(row, "Caption", Localise(captionKey), FormatOf(TextRole::Note, Background::Glass));
+  RectOf(caption.Object()).SetAnchors({0, 0}, {0, 1}).SetPivot({0, 0.5f}).SetSizeDelta({CAPTION_WIDTH, 0});
   auto& value = AddText(row, "Value", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Right));
-  RectOf(value.Object()).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetSizeDelta({SIDE / 2, 0});
+  RectOf(value.Object()).SetAnchors({1, 0}, {1, 1}).SetPivot({1, 0.5f}).SetSizeDelta({CAPTION_WIDTH / 2, 0});
   auto& slider = AddSlider(row, "Slider");
-  RectOf(slider.Object()).Stretch(SIDE, 0, SIDE / 2 + SCREEN_SPACING, 0);
-  slider.Minimum = smallest;
-  slider.Maximum = largest;
+  RectOf(slider.Object()).Stretch(CAPTION_WIDTH, 0, CAPTION_WIDTH / 2 + SCREEN_SPACING, 0);
+  slider.Minimum = minimum;
+  slider.Maximum = maximum;
   auto& display = row.Add<SliderValueDisplay>();
   display.Source = &slider;
   display.Text = &value;
   return slider;
 }
 
-SceneObject& AddMenu(SceneObject& screen, const char* name, PitViewConfigurationMenuDispatcher& dispatcher) {
+SceneObject& AddPanel(SceneObject& screen, const char* name, PitViewConfigurationMenuDispatcher& dispatcher) {
   SceneObject& panel = AddRoundedPanel(screen, name, Background::Glass).Object();
   auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_MARGIN, SCREEN_MARGIN, SCREEN_SPACING, SCREEN_SPACING};
@@ -128,17 +128,17 @@ SceneObject& AddMenu(SceneObject& screen, const char* name, PitViewConfiguration
     auto& toggle = AddToggle(types, ToText(type), Localise("PitView/" + ToText(type)));
     auto& caption = *toggle.Object().GetInChildren<TextGraphic>(true);
     TextFormat format = FormatOf(TextRole::Note, Background::Glass);
-    format.Size = 13;  // three words in a row, also on a narrow phone
+    format.Size = 13;  // three captions must fit on a narrow phone
     caption.SetFormat(format);
     RectOf(caption.Object()).Stretch(CAPTION_LEFT, 0, 0, 0);
     toggle.Object().Add<LayoutElement>().PreferredSize = {CAPTION_LEFT + caption.PreferredSize().x + 4, ROW_HEIGHT};
     toggle.SetGroup(&group);
-    auto& choice = toggle.Object().Add<PitViewTypeToggle>();
-    choice.Type = type;
-    choice.ToggleButton = &toggle;
+    auto& typeToggle = toggle.Object().Add<PitViewTypeToggle>();
+    typeToggle.Type = type;
+    typeToggle.ToggleButton = &toggle;
   }
-  menu.DepthSlider = &AddMeasure(panel, "Depth", "PitView/depth", SMALLEST_DEPTH, LARGEST_DEPTH);
-  menu.DiameterSlider = &AddMeasure(panel, "Diameter", "PitView/diameter", SMALLEST_DIAMETER, LARGEST_DIAMETER);
+  menu.DepthSlider = &AddSliderRow(panel, "Depth", "PitView/depth", MIN_DEPTH, MAX_DEPTH);
+  menu.DiameterSlider = &AddSliderRow(panel, "Diameter", "PitView/diameter", MIN_DIAMETER, MAX_DIAMETER);
   AddAction(panel, "Done", Localise("PitView/done"))
       .Clicked.AddListener(&dispatcher, &PitViewConfigurationMenuDispatcher::DoneButtonClicked);
   return panel;
@@ -148,23 +148,23 @@ SceneObject& AddMenu(SceneObject& screen, const char* name, PitViewConfiguration
 
 void BuildPitViewConfigurationMenu(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
-  auto& area = AddImage(screen, "Area", CLEAR);  // takes the fingers beside the panel
-  RectOf(area.Object()).Stretch();
+  auto& touchArea = AddImage(screen, "Area", CLEAR);  // receives touches beside the panel
+  RectOf(touchArea.Object()).Stretch();
   auto& dispatcher = root.Add<PitViewConfigurationMenuDispatcher>();
-  dispatcher.SceneGesture = &area.Object().Add<PointerGesture>();
-  SceneObject& upright = AddMenu(screen, "Portrait", dispatcher);
-  RectOf(upright)
+  dispatcher.SceneGesture = &touchArea.Object().Add<PointerGesture>();
+  SceneObject& portraitPanel = AddPanel(screen, "Portrait", dispatcher);
+  RectOf(portraitPanel)
       .SetAnchors({0, 0}, {1, 0})
       .SetPivot({0.5f, 0})
       .SetSizeDelta({-2 * SCREEN_MARGIN, 0})
       .SetAnchoredPosition({0, SCREEN_MARGIN});
-  SceneObject& lying = AddMenu(screen, "Landscape", dispatcher);
-  RectOf(lying)
+  SceneObject& landscapePanel = AddPanel(screen, "Landscape", dispatcher);
+  RectOf(landscapePanel)
       .SetAnchors({1, 0.5f}, {1, 0.5f})
       .SetPivot({1, 0.5f})
       .SetSizeDelta({PANEL_WIDTH, 0})
       .SetAnchoredPosition({-SCREEN_MARGIN, 0});
-  dispatcher.Orientation = &screen.Add<SwitchableOrientationController>(&upright, &lying);
+  dispatcher.Orientation = &screen.Add<SwitchableOrientationController>(&portraitPanel, &landscapePanel);
 }
 
 }  // namespace plom

@@ -1,4 +1,4 @@
-// Chooses the kind, depth and diameter of the pit, in an upright and a lying variant.
+// The menu for the type, depth and diameter of the pit. It has one panel for portrait and one for landscape.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -17,11 +17,11 @@ class PitViewTypeToggle : public Component {
  public:
   PitViewType Type{};
   Ref<Toggle> ToggleButton;
-  PitViewTypeEnumEvent SetPitViewTypeRequested;  // when it is switched on
+  PitViewTypeEnumEvent SetPitViewTypeRequested;  // raised when the toggle is switched on
   void OnCreated() override;
 };
 
-// "9.9m", "12m" or "10'".
+// Returns a text such as "9.9m", "12m" or "10'".
 std::string SliderValueText(float metres, MeasurementSystem system);
 
 class SliderValueDisplay : public Component {
@@ -32,8 +32,8 @@ class SliderValueDisplay : public Component {
   void OnCreated() override;
 
  private:
-  void Show();
-  MeasurementSystem _system = MeasurementSystem::Metric;
+  void UpdateText();
+  MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
 };
 
 class PitViewMenuController : public Component {
@@ -52,7 +52,7 @@ class PitViewMenuController : public Component {
 
 class PitViewConfigurationMenuDispatcher : public Component {
  public:
-  Ref<PointerGesture> SceneGesture;  // a release over the scene moves the pit
+  Ref<PointerGesture> SceneGesture;  // a release starts to move the pit
   Ref<SwitchableOrientationController> Orientation;
   Event<> OnConfigurationFinished, OnPitViewMovementRequested;
   PitViewTypeEnumEvent PitViewTypeChanged;
@@ -68,7 +68,7 @@ class PitViewConfigurationMenuDispatcher : public Component {
 
   Ref<ScenePit> _pit;
   Ref<PitViewMenuController> _activeMenu;
-  MeasurementSystem _system = MeasurementSystem::Metric;
+  MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   PitViewType _lastType{};
 };
 

@@ -10,13 +10,13 @@
 namespace plom {
 namespace {
 
-constexpr std::string_view AIMING = "Aim";
+constexpr std::string_view AIM_TIMER = "Aim";
 
-// A lying phone has the hint beside the buttons, so that the distance to the pit stays in sight.
+// In landscape, the hint is beside the buttons. So the panel is low, and does not cover the distance to the pit.
 void ArrangePanel(SceneObject& panel) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
-  const float rows = isPortrait ? 2 : 1;
-  RectOf(panel).SetOffsetMax({-SCREEN_MARGIN, SCREEN_MARGIN + rows * TOUCH_SIZE + (rows + 1) * SCREEN_SPACING});
+  const float rowCount = isPortrait ? 2 : 1;
+  RectOf(panel).SetOffsetMax({-SCREEN_MARGIN, SCREEN_MARGIN + rowCount * TOUCH_SIZE + (rowCount + 1) * SCREEN_SPACING});
   auto& list = *panel.Get<ListLayout>();
   list.IsVertical = isPortrait;
   list.ExpandsWidth = !isPortrait;
@@ -27,20 +27,20 @@ void ArrangePanel(SceneObject& panel) {
 void CameraSurfaceTranslationControl::OnCreated() { _landscape = &SingletonOf<ISceneReferenceFrame>().GetLandscape(); }
 
 void CameraSurfaceTranslationControl::OnEnabled() {
-  StartTimer(std::string(AIMING), 0.01, 0.1, [this] { Aim(); });
+  StartTimer(std::string(AIM_TIMER), 0.01, 0.1, [this] { Aim(); });
 }
-void CameraSurfaceTranslationControl::OnDisabled() { CancelTimer(AIMING); }
+void CameraSurfaceTranslationControl::OnDisabled() { CancelTimer(AIM_TIMER); }
 
 void CameraSurfaceTranslationControl::Aim() {
-  constexpr float SIGHT = 50;  // metres
+  constexpr float MAX_RAY_LENGTH = 50;  // metres
   const SceneObject& camera = MainCamera();
   Vector3 hit;
-  if (!_landscape->RaycastToHighPoly({camera.Position(), camera.Forward()}, SIGHT, hit)) {
+  if (!_landscape->RaycastToHighPoly({camera.Position(), camera.Forward()}, MAX_RAY_LENGTH, hit)) {
     Position.reset();
     return;
   }
-  const Vector3 away = hit - camera.Position();
-  if (std::hypot(away.x, away.z) <= MAX_TRANSLATION_DISTANCE) Position = hit;
+  const Vector3 offset = hit - camera.Position();
+  if (std::hypot(offset.x, offset.z) <= MAX_TRANSLATION_DISTANCE) Position = hit;
 }
 
 void PitViewMovementScreen::OnCreated() {
@@ -49,13 +49,13 @@ void PitViewMovementScreen::OnCreated() {
   Gesture->Moved.AddListener(this, &PitViewMovementScreen::PointerMoved);
 }
 
-void PitViewMovementScreen::PointerMoved(const PointerEvent& finger) {
+void PitViewMovementScreen::PointerMoved(const PointerEvent& pointer) {
   if (!IsActiveAndEnabled()) return;
-  const Vector3 away = _pit->Configuration.Position - MainCamera().Position();
-  if (!_swipeDistance) _swipeDistance = std::hypot(away.x, away.z);  // along the ground, as it is counted from then on
+  const Vector3 offset = _pit->Configuration.Position - MainCamera().Position();
+  if (!_swipeDistance) _swipeDistance = std::hypot(offset.x, offset.z);
   _placement = PitViewPlacementType::Swipes;
-  const float way = (finger.Position.y - finger.Previous.y) / PixelsPerMillimetre();
-  _swipeDistance = std::clamp(*_swipeDistance + way * SwipeSensitivity, 0.0f, MAX_TRANSLATION_DISTANCE);
+  const float millimetres = (pointer.Position.y - pointer.Previous.y) / PixelsPerMillimetre();
+  _swipeDistance = std::clamp(*_swipeDistance + millimetres * SwipeSensitivity, 0.0f, MAX_TRANSLATION_DISTANCE);
 }
 
 void PitViewMovementScreen::OnEveryFrame() {
@@ -67,38 +67,38 @@ void PitViewMovementScreen::OnEveryFrame() {
     return;
   }
   const SceneObject& camera = MainCamera();
-  const Vector3 place = camera.Position() + camera.HorizontalForward() * *_swipeDistance;
-  position = place - UP * SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(place);
+  const Vector3 point = camera.Position() + camera.HorizontalForward() * *_swipeDistance;
+  position = point - UP * SingletonOf<ISceneReferenceFrame>().HeightAboveShownGround(point);
 }
 
 void BuildPitViewMovementScreen(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
-  auto& area = AddImage(screen, "Area", CLEAR);  // takes the fingers
-  RectOf(area.Object()).Stretch();
-  auto& movement = root.Add<PitViewMovementScreen>();
-  movement.Gesture = &area.Object().Add<PointerGesture>();
+  auto& touchArea = AddImage(screen, "Area", CLEAR);  // receives touches
+  RectOf(touchArea.Object()).Stretch();
+  auto& movementScreen = root.Add<PitViewMovementScreen>();
+  movementScreen.Gesture = &touchArea.Object().Add<PointerGesture>();
 
-  SceneObject& plate = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
-  RectOf(plate).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetOffsetMin({SCREEN_MARGIN, SCREEN_MARGIN});
-  auto& list = plate.Add<ListLayout>();
+  SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Glass).Object();
+  RectOf(panel).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetOffsetMin({SCREEN_MARGIN, SCREEN_MARGIN});
+  auto& list = panel.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   list.Spacing = SCREEN_SPACING;
-  ArrangePanel(plate);
-  DisplayOrientation::Instance().OrientationChanged.AddListener(&movement,
-                                                                [&plate](ScreenOrientation) { ArrangePanel(plate); });
-  auto& hint = AddText(plate, "Hint", Localise("PitView/hint"),
+  ArrangePanel(panel);
+  DisplayOrientation::Instance().OrientationChanged.AddListener(&movementScreen,
+                                                                [&panel](ScreenOrientation) { ArrangePanel(panel); });
+  auto& hint = AddText(panel, "Hint", Localise("PitView/hint"),
                        FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  constexpr Vector2 HALF_OR_WHOLE{1, TOUCH_SIZE};  // of the width
-  hint.Object().Add<LayoutElement>().PreferredSize = HALF_OR_WHOLE;
-  SceneObject& actions = AddRectangle(plate, "Actions");
-  actions.Add<LayoutElement>().PreferredSize = HALF_OR_WHOLE;
+  constexpr Vector2 EQUAL_WIDTH{1, TOUCH_SIZE};  // in landscape
+  hint.Object().Add<LayoutElement>().PreferredSize = EQUAL_WIDTH;
+  SceneObject& actions = AddRectangle(panel, "Actions");
+  actions.Add<LayoutElement>().PreferredSize = EQUAL_WIDTH;
   auto& place = AddAction(actions, "Place", Localise("PitView/place"));
   RectOf(place.Object()).Stretch(0, 0, TOUCH_SIZE + SCREEN_SPACING, 0);
-  place.Clicked.AddListener(&movement, &PitViewMovementScreen::PlaceButtonClicked);
-  movement.PlaceButton = &place;
+  place.Clicked.AddListener(&movementScreen, &PitViewMovementScreen::PlaceButtonClicked);
+  movementScreen.PlaceButton = &place;
   auto& close = AddIconButton(actions, "Close", ICON_CLOSE, Background::Glass);
   RectOf(close.Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
-  close.Clicked.AddListener(&movement, &PitViewMovementScreen::CloseButtonClicked);
+  close.Clicked.AddListener(&movementScreen, &PitViewMovementScreen::CloseButtonClicked);
 }
 
 }  // namespace plom

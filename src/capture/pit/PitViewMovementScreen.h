@@ -1,4 +1,5 @@
-// Places the pit: where the camera looks, or further and nearer with a finger.
+// The screen on which the user places the pit. At first, the pit is where the camera aims. As soon as the user swipes,
+// it keeps a distance from the user, which swipes change.
 #pragma once
 
 #include "Button.h"
@@ -8,11 +9,11 @@
 
 namespace plom {
 
-// Finds the place on the terrain that the camera looks at.
+// Finds the point on the ground at which the camera aims.
 class CameraSurfaceTranslationControl : public Component {
  public:
-  static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres; further places are passed by
-  std::optional<Vector3> Position;                       // none while it looks past the terrain
+  static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres; ignores points farther away
+  std::optional<Vector3> Position;                       // empty if the camera does not aim at the ground
 
   void OnCreated() override;
   void OnEnabled() override;
@@ -28,9 +29,9 @@ enum class PitViewPlacementType { Cursor, Swipes };
 class PitViewMovementScreen : public Component {
  public:
   static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres
-  float SwipeSensitivity = 0.05f;                        // metres a millimetre of the screen
+  float SwipeSensitivity = 0.05f;                        // metres per millimetre on the screen
   Ref<PointerGesture> Gesture;
-  Ref<Button> PlaceButton;  // only while the pit has a place
+  Ref<Button> PlaceButton;  // disabled while the pit has no position
   Event<> OnPitViewMovementFinished, OnCloseButtonClicked;
 
   void PlaceButtonClicked() { OnPitViewMovementFinished.Invoke(); }
@@ -41,11 +42,11 @@ class PitViewMovementScreen : public Component {
   void OnDisabled() override { _swipeDistance.reset(); }
 
  private:
-  void PointerMoved(const PointerEvent& finger);
+  void PointerMoved(const PointerEvent& pointer);
 
   Ref<ScenePit> _pit;
   Ref<CameraSurfaceTranslationControl> _translationControl;
-  std::optional<float> _swipeDistance;  // metres from the camera
+  std::optional<float> _swipeDistance;  // horizontal metres from the camera; empty before the first swipe
   PitViewPlacementType _placement = PitViewPlacementType::Cursor;
 };
 

@@ -12,26 +12,26 @@ void PitViewTypeConfigurator::OnCreated() {
 }
 
 void PitViewTypeConfigurator::SetPitViewType(PitViewType requiredType) {
-  const MeasurementSystem system = _current ? _current->CurrentMeasurementSystem : MeasurementSystem::Metric;
-  if (_current) Destroy(Ref<SceneObject>(&_current->Object()));
+  const MeasurementSystem system = _pitView ? _pitView->CurrentMeasurementSystem : MeasurementSystem::Metric;
+  if (_pitView) Destroy(Ref<SceneObject>(&_pitView->Object()));
   const auto object = Instantiate(PitTemplate(requiredType), "Pit");
   AddToRoot(*object).SetPosition(Configuration().Position);
-  _current = object->Get<DefaultPitViewController>();
-  _current->CurrentMeasurementSystem = system;
+  _pitView = object->Get<DefaultPitViewController>();
+  _pitView->CurrentMeasurementSystem = system;
   _wasCreated = true;
 }
 
 void PitViewTypeConfigurator::DestroyPitView() {
-  if (_current) Destroy(Ref<SceneObject>(&_current->Object()));
-  _current = nullptr;
+  if (_pitView) Destroy(Ref<SceneObject>(&_pitView->Object()));
+  _pitView = nullptr;
   _wasCreated = false;
   Configuration() = NO_PIT;
   SetPitShaderParameters(Configuration());
 }
 
 void PitViewTypeConfigurator::SetMeasurementSystem(MeasurementSystem system) {
-  if (_current)
-    _current->CurrentMeasurementSystem = system;
+  if (_pitView)
+    _pitView->CurrentMeasurementSystem = system;
   else
     _log->LogError(
         "No one pit view type was initialized. Starts to change measurement system after pit view initialization");

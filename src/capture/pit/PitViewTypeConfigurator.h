@@ -1,4 +1,4 @@
-// The pit in the street: which kind it is, and the object that shows it.
+// Creates the object that draws the pit, in the type that the user has chosen.
 #pragma once
 
 #include "DefaultPitViewController.h"
@@ -8,22 +8,22 @@ namespace plom {
 
 class PitViewTypeConfigurator : public Component {
  public:
-  // Far away and without size; shaders then cut nothing.
+  // Far away and without size, so that the shaders cut nothing out.
   static constexpr PitViewConfiguration NO_PIT{Vector3(999999), 0, 0};
 
   PitViewConfiguration& Configuration() const { return _pit->Configuration; }
-  // Replaces the pit; its place and size stay. std::out_of_range for a type that there is none of.
+  // Replaces the pit, but keeps its position and size. Throws std::out_of_range for an unknown type.
   void SetPitViewType(PitViewType requiredType);
   void DestroyPitView();
   void SetMeasurementSystem(MeasurementSystem system);
-  bool IsPitViewDestroyed() const { return _wasCreated && !_current; }
+  bool IsPitViewDestroyed() const { return _wasCreated && !_pitView; }
 
   void OnCreated() override;
 
  private:
   const LogPtr _log = LogManager::GetLogger<PitViewTypeConfigurator>();
   Ref<ScenePit> _pit;
-  Ref<DefaultPitViewController> _current;
+  Ref<DefaultPitViewController> _pitView;
   bool _wasCreated = false;
 };
 

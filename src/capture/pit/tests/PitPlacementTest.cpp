@@ -5,33 +5,33 @@
 namespace plom {
 namespace {
 
-TEST_F(DemoSceneTest, AFingerMovesAPitAsFarOnEachPhone) {
-  const auto& pits = SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
+TEST_F(DemoSceneTest, SwipeMovesPitEquallyOnAllPhones) {
+  const auto& configurator = SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
   Instantiate(&BuildPitViewMovementScreen, "PitMovement");
   Eye->SetEuler({45, 0, 0});
   Rig.Wait(0.3);
-  for (const float pixels : {10.0f, 20.0f}) {  // a millimetre
-    Phone.Screen->PixelsPerInch = pixels * 25.4f;
+  for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
+    Phone.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
     const Vector2 start(200, 300);
     Rig.Press(start);
-    Rig.MoveTo(start + Vector2(0, 5 * pixels));
-    const Vector3 before = pits.Configuration().Position;
-    Rig.MoveTo(start + Vector2(0, 25 * pixels));
-    EXPECT_NEAR(glm::distance(pits.Configuration().Position, before), 1, 0.01) << pixels;
+    Rig.MoveTo(start + Vector2(0, 5 * pixelsPerMillimetre));
+    const Vector3 startPosition = configurator.Configuration().Position;
+    Rig.MoveTo(start + Vector2(0, 25 * pixelsPerMillimetre));
+    EXPECT_NEAR(glm::distance(configurator.Configuration().Position, startPosition), 1, 0.01) << pixelsPerMillimetre;
     Rig.Lift(start);
   }
 }
 
-TEST_F(DemoSceneTest, AFingerMovesAPitFromWhereItLies) {
-  const auto& pits = SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
+TEST_F(DemoSceneTest, SwipeStartsAtPositionOfPit) {
+  const auto& configurator = SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
   Instantiate(&BuildPitViewMovementScreen, "PitMovement");
   Eye->SetEuler({60, 0, 0});
   Rig.Wait(0.3);
-  const Vector3 aimed = pits.Configuration().Position;
+  const Vector3 aimedPosition = configurator.Configuration().Position;
   Rig.Press({200, 300});
   Rig.Wait(0.3);
   Rig.MoveTo({200, 301});
-  EXPECT_LT(glm::distance(pits.Configuration().Position, aimed), 0.05f);
+  EXPECT_LT(glm::distance(configurator.Configuration().Position, aimedPosition), 0.05f);
   Rig.Lift({200, 301});
 }
 

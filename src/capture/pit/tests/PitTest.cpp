@@ -11,43 +11,43 @@ namespace {
 class PitTest : public PlomTest {
  protected:
   PitTest() {
-    const auto eye = SceneObject::Create("Eye");
-    eye->SetTag("MainCamera");
-    eye->Add<Camera>();
+    const auto camera = SceneObject::Create("Eye");
+    camera->SetTag("MainCamera");
+    camera->Add<Camera>();
     SceneObject::Create("Orientation")->Add<DisplayOrientation>();
-    Pits = &SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
+    Configurator = &SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
   }
   static DefaultPitViewController* Pit() { return FindComponent<DefaultPitViewController>(); }
-  Ref<PitViewTypeConfigurator> Pits;
+  Ref<PitViewTypeConfigurator> Configurator;
 };
 
-TEST_F(PitTest, FollowsItsConfigurationAndTellsTheShaders) {
+TEST_F(PitTest, AppliesConfigurationToObjectAndShaders) {
   EXPECT_EQ(GetGlobalFloat("PitViewRadius"), 0);
   EXPECT_EQ(GetGlobalVector("PitViewPosition").x, 999999);
-  Pits->SetMeasurementSystem(MeasurementSystem::Imperial);
+  Configurator->SetMeasurementSystem(MeasurementSystem::Imperial);
   EXPECT_EQ(Rig.LogCount("No one pit view type was initialized"), 1);
 
-  Pits->SetPitViewType(PitViewType::Cylinder);
-  Pits->Configuration() = {{3, -1, 0}, 2, 3};
+  Configurator->SetPitViewType(PitViewType::Cylinder);
+  Configurator->Configuration() = {{3, -1, 0}, 2, 3};
   Rig.RunFrames(2);
   EXPECT_EQ(GetGlobalFloat("CylinderHeightOffset"), 0.5f);
   EXPECT_EQ(Pit()->Object().Position(), Vector3(3, -1, 0));
   EXPECT_EQ(Pit()->Object().LocalScale(), Vector3(2, 3, 2));
-  EXPECT_NEAR(Pit()->Object().Euler().y, 90, 1e-3);  // away from the user
+  EXPECT_NEAR(Pit()->Object().Euler().y, 90, 1e-3);  // points away from the user
   EXPECT_EQ(GetGlobalFloat("PitViewRadius"), 1);
   for (const PitViewType type : {PitViewType::Pit, PitViewType::Portal}) {
-    Pits->SetPitViewType(type);
+    Configurator->SetPitViewType(type);
     Rig.RunFrames(2);
     EXPECT_EQ(GetGlobalFloat("CylinderHeightOffset"), 0);
     EXPECT_EQ(FindComponents<DefaultPitViewController>().size(), 1u);
   }
-  Pits->DestroyPitView();
+  Configurator->DestroyPitView();
   Rig.RunFrames(2);
   EXPECT_EQ(Pit(), nullptr);
   EXPECT_EQ(GetGlobalFloat("PitViewRadius"), 0);
 }
 
-TEST_F(PitTest, ItsSizeReadsAsItsUserMeasures) {
+TEST_F(PitTest, FormatsSizeInMetresOrFeet) {
   using enum MeasurementSystem;
   for (const auto& [metres, system, text] :
        {std::tuple(12.3f, Metric, "12m"), std::tuple(9.87f, Metric, "9.9m"), std::tuple(3.0f, Imperial, "10'")})
@@ -57,34 +57,34 @@ TEST_F(PitTest, ItsSizeReadsAsItsUserMeasures) {
   EXPECT_EQ(PitSizeText(pit, Imperial), "6.6' x 9.8'");
 }
 
-TEST_F(PitTest, TheMenuChangesThePitInEitherOrientation) {
-  Pits->SetPitViewType(PitViewType::Pit);
-  Pits->Configuration() = {{}, 2, 3};
+TEST_F(PitTest, MenuChangesPitInBothOrientations) {
+  Configurator->SetPitViewType(PitViewType::Pit);
+  Configurator->Configuration() = {{}, 2, 3};
   auto& menu = Instantiate(&BuildPitViewConfigurationMenu, "Menu")->Get<PitViewConfigurationMenuDispatcher>()[0];
-  std::vector<PitViewType> chosen;
-  menu.PitViewTypeChanged.AddListener(&*Owner, [&](PitViewType type) { chosen.push_back(type); });
+  std::vector<PitViewType> chosenTypes;
+  menu.PitViewTypeChanged.AddListener(&*Owner, [&](PitViewType type) { chosenTypes.push_back(type); });
   menu.Initialize(PitViewType::Pit);
-  const auto shown = [&]() -> PitViewMenuController& {
+  const auto visibleMenu = [&]() -> PitViewMenuController& {
     return *menu.Orientation->TryGetComponentFromMenu<PitViewMenuController>();
   };
   const auto toggle = [&](PitViewType type) -> Toggle& {
-    for (PitViewTypeToggle* choice : shown().Object().GetAllInChildren<PitViewTypeToggle>())
-      if (choice->Type == type) return *choice->ToggleButton;
+    for (PitViewTypeToggle* typeToggle : visibleMenu().Object().GetAllInChildren<PitViewTypeToggle>())
+      if (typeToggle->Type == type) return *typeToggle->ToggleButton;
     throw std::logic_error("There is no such toggle.");
   };
-  EXPECT_EQ(shown().DepthSlider->Value(), 3);
+  EXPECT_EQ(visibleMenu().DepthSlider->Value(), 3);
   EXPECT_TRUE(toggle(PitViewType::Pit).IsOn());
-  shown().DepthSlider->SetValue(5);
+  visibleMenu().DepthSlider->SetValue(5);
   toggle(PitViewType::Portal).SetOn(true);
 
   Phone.Screen->Turn(ScreenOrientation::LandscapeLeft);
   Rig.Wait(0.4);
-  EXPECT_EQ(shown().DepthSlider->Value(), 5);
+  EXPECT_EQ(visibleMenu().DepthSlider->Value(), 5);
   EXPECT_TRUE(toggle(PitViewType::Portal).IsOn());
-  shown().DiameterSlider->SetValue(4);
+  visibleMenu().DiameterSlider->SetValue(4);
   toggle(PitViewType::Cylinder).SetOn(true);
-  EXPECT_EQ(Pits->Configuration(), (PitViewConfiguration{{}, 4, 5}));
-  EXPECT_EQ(chosen, (std::vector{PitViewType::Portal, PitViewType::Cylinder}));
+  EXPECT_EQ(Configurator->Configuration(), (PitViewConfiguration{{}, 4, 5}));
+  EXPECT_EQ(chosenTypes, (std::vector{PitViewType::Portal, PitViewType::Cylinder}));
 }
 
 }  // namespace
