@@ -11,44 +11,44 @@
 namespace plom {
 namespace {
 
-struct Side {
+struct CubeSide {
   plom::Face Face;
   double Heading, Pitch;
   CubeFace Cube;
 };
-// In the order in which they are asked for.
-constexpr std::array<Side, 6> SIDES{{{Face::Front, 0, 0, CubeFace::PositiveZ},
-                                     {Face::Right, 90, 0, CubeFace::PositiveX},
-                                     {Face::Back, 180, 0, CubeFace::NegativeZ},
-                                     {Face::Left, 270, 0, CubeFace::NegativeX},
-                                     {Face::Up, 0, 90, CubeFace::NegativeY},
-                                     {Face::Down, 0, -90, CubeFace::PositiveY}}};
+// In the order of the requests.
+constexpr std::array<CubeSide, 6> SIDES{{{Face::Front, 0, 0, CubeFace::PositiveZ},
+                                         {Face::Right, 90, 0, CubeFace::PositiveX},
+                                         {Face::Back, 180, 0, CubeFace::NegativeZ},
+                                         {Face::Left, 270, 0, CubeFace::NegativeX},
+                                         {Face::Up, 0, 90, CubeFace::NegativeY},
+                                         {Face::Down, 0, -90, CubeFace::PositiveY}}};
 
-RoutineOf<std::shared_ptr<Image>> Download(RoutineOf<std::string> asking) {
-  const auto task = AsTask(std::move(asking));
-  co_yield task.Run();
-  const auto decoding = RunJob([bytes = task.Result()] { return std::make_shared<Image>(DecodeImage(bytes)); });
-  co_yield Operation(decoding);
-  co_yield std::shared_ptr<Image>(decoding->Result());
+RoutineOf<std::shared_ptr<Image>> Download(RoutineOf<std::string> request) {
+  const auto download = AsTask(std::move(request));
+  co_yield download.Run();
+  const auto decodeJob = RunJob([bytes = download.Result()] { return std::make_shared<Image>(DecodeImage(bytes)); });
+  co_yield Operation(decodeJob);
+  co_yield std::shared_ptr<Image>(decodeJob->Result());
 }
 
-Routine Create(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr material, int size,
-               GeoCoordinate location, double azimuth, std::shared_ptr<void> loadingSign) {
+Routine LoadPanorama(std::shared_ptr<const IStreetViewProvider> provider, MaterialPtr material, int size,
+                     GeoCoordinate location, double azimuth, std::shared_ptr<void> loadingSign) {
   std::array<std::shared_ptr<Image>, SIDES.size()> pictures;
   RetryPause pause(RetryPause::SEARCH_SECONDS);
-  bool isLate = false;
+  bool isUserNotified = false;
   for (std::size_t i = 0; i < SIDES.size();) {
-    const auto loading =
+    const auto download =
         AsTask(provider->GetStreetViewImage(location, size, size, azimuth + SIDES[i].Heading, SIDES[i].Pitch,
                                             CubemapStreetViewVisualizer::SUPPORTED_FIELD_OF_VIEW));
-    co_yield loading.Run();
-    if (loading.IsFaulted() && !IsRefused(loading.Exception())) {
+    co_yield download.Run();
+    if (download.IsFaulted() && !IsRefused(download.Exception())) {
       loadingSign = nullptr;
-      if (!std::exchange(isLate, true)) NotifyUser(NotificationType::Warning, "StreetView/late");
+      if (!std::exchange(isUserNotified, true)) NotifyUser(NotificationType::Warning, "StreetView/late");
       co_yield pause.Wait();
       continue;
     }
-    pictures[i++] = loading.Result();
+    pictures[i++] = download.Result();
     pause.Reset();
   }
   const TexturePtr cube = Texture::Cube(size);
@@ -83,18 +83,18 @@ CubemapStreetViewVisualizer::CubemapStreetViewVisualizer(std::shared_ptr<const I
 
 Routine CubemapStreetViewVisualizer::CreateStreetViewVisualization(GeoCoordinate location, double azimuth,
                                                                    std::shared_ptr<void> loadingSign) const {
-  return Create(_streetViewProvider, _material, _textureSize, location, azimuth, std::move(loadingSign));
+  return LoadPanorama(_streetViewProvider, _material, _textureSize, location, azimuth, std::move(loadingSign));
 }
 
 void PanoramicViewController::OnEveryFrame() { Object().SetPosition(MainCamera().Position()); }
 
 void BuildPanorama(SceneObject& root) {
-  constexpr float WIDTH = 400;  // metres: all that is drawn lies within
+  constexpr float CUBE_SIZE = 400;  // metres; larger than everything that is drawn in the scene
   root.Add<PanoramicViewController>();
-  auto& around = root.Add<MeshRenderer>();
-  around.SetSharedMesh(CubeMesh());
-  around.SetSharedMaterial(std::make_shared<Material>("Panorama"));
-  root.SetLocalScale(Vector3(WIDTH));
+  auto& cube = root.Add<MeshRenderer>();
+  cube.SetSharedMesh(CubeMesh());
+  cube.SetSharedMaterial(std::make_shared<Material>("Panorama"));
+  root.SetLocalScale(Vector3(CUBE_SIZE));
 }
 
 }  // namespace plom

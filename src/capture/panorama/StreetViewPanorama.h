@@ -1,4 +1,4 @@
-// A street as pictures show it, around the viewer: six pictures on the sides of a cube.
+// Pictures of a street around the user: six pictures on the faces of a cube.
 #pragma once
 
 #include "Component.h"
@@ -12,7 +12,7 @@ namespace plom {
 enum class Face { Front, Back, Left, Right, Up, Down };
 PLOM_DESCRIBE_ENUM(Face, Front, Back, Left, Right, Up, Down)
 
-// Angles in degrees.
+// All angles are in degrees.
 class IStreetViewProvider {
  public:
   virtual ~IStreetViewProvider() = default;
@@ -22,7 +22,7 @@ class IStreetViewProvider {
 
 class GoogleStreetViewProvider : public IStreetViewProvider {
  public:
-  // Each is an std::invalid_argument when missing.
+  // Throws std::invalid_argument if the key is empty or the context is null.
   GoogleStreetViewProvider(const std::string& googleApiKey, const SessionPtr& executionContext);
   RoutineOf<std::shared_ptr<Image>> GetStreetViewImage(GeoCoordinate location, int width, int height, double heading,
                                                        double pitch, double fov) const override;
@@ -35,13 +35,15 @@ class CubemapStreetViewVisualizer {
  public:
   static constexpr double SUPPORTED_FIELD_OF_VIEW = 90;
 
-  // The faces are that many pixels wide. Provider and material are an std::invalid_argument when missing.
+  // texturesSize is the width of a face in pixels. Throws std::invalid_argument if the provider or the material is
+  // null.
   CubemapStreetViewVisualizer(std::shared_ptr<const IStreetViewProvider> streetViewProvider,
                               MaterialPtr cubemapStreetViewMaterial, int texturesSize);
 
-  // Gives the material its "_Cube", whose front was taken in the direction of the azimuth. Without all pictures the
-  // material keeps what it has; those that get no answer are asked for again. The loading sign goes once all are there,
-  // or one is late, of which the user is told. The visualizer may go meanwhile.
+  // Loads the pictures and sets them as the texture "_Cube" of the material. The front face is the view in the
+  // direction of the azimuth. If a request fails, the user gets a message, and the routine retries. If the server
+  // refuses a picture, the routine throws, and the material does not change. loadingSign is released after the first
+  // failure or at the end. This object may be destroyed before the routine has finished.
   Routine CreateStreetViewVisualization(GeoCoordinate location, double azimuth,
                                         std::shared_ptr<void> loadingSign = nullptr) const;
 

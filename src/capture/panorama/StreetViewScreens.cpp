@@ -20,18 +20,18 @@ void StreetViewHUDController::LayersButtonClicked() {
 
 namespace {
 
-// Beside the cross: nobody is to take the pictures for today's street.
-void AddOrigin(SceneObject& screen) {
-  SceneObject& plate = AddRoundedPanel(screen, "Origin", Background::Glass).Object();
-  plate.Get<ImageGraphic>()->IsHittable = false;
-  RectOf(plate)
+// Adds a text beside the close button. It says that the pictures may be old.
+void AddAgeHint(SceneObject& screen) {
+  SceneObject& panel = AddRoundedPanel(screen, "Origin", Background::Glass).Object();
+  panel.Get<ImageGraphic>()->IsHittable = false;
+  RectOf(panel)
       .SetAnchors({0, 1}, {1, 1})
       .SetPivot({0.5f, 1})
       .SetOffsetMin({SCREEN_MARGIN, -SCREEN_MARGIN})
       .SetOffsetMax({-SCREEN_MARGIN - TOUCH_SIZE - SCREEN_SPACING, -SCREEN_MARGIN});
-  plate.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
-  plate.Add<ContentFitter>();
-  AddText(plate, "Text", Localise("StreetView/stored"),
+  panel.Add<ListLayout>().Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
+  panel.Add<ContentFitter>();
+  AddText(panel, "Text", Localise("StreetView/stored"),
           FormatOf(TextRole::Body, Background::Glass, TextAlignment::Centre));
 }
 
@@ -46,7 +46,7 @@ void BuildStreetViewHUD(SceneObject& root) {
   auto& layers = AddIconButton(screen, "Layers", ICON_LAYERS, Background::Glass);
   RectOf(layers.Object()).Place({0, 0}, Vector2(TOUCH_SIZE), Vector2(SCREEN_MARGIN));
   layers.Clicked.AddListener(&hud, &StreetViewHUDController::LayersButtonClicked);
-  AddOrigin(screen);
+  AddAgeHint(screen);
 }
 
 void StreetViewHeightAdjustmentController::Initialize(float heightValue, MeasurementSystem measurementSystem) {
@@ -68,20 +68,20 @@ void StreetViewHeightAdjustmentController::ShowHeight(float height) {
 }
 
 void BuildStreetViewHeightAdjustment(SceneObject& root) {
-  constexpr float UNITS_A_CENTIMETRE = 2, LARGEST_HEIGHT = 2000, SCALE_HEIGHT = 150, LABEL_HEIGHT = 34;
+  constexpr float UNITS_PER_CENTIMETRE = 2, MAX_HEIGHT = 2000, SCALE_HEIGHT = 150, LABEL_HEIGHT = 34;
   auto& adjustment = root.Add<StreetViewHeightAdjustmentController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& slider =
-      AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_A_CENTIMETRE, LARGEST_HEIGHT);
-  auto& place = RectOf(slider.Object());
-  const float width = place.Size().x;
-  // In the corner: how far away the thing under the cursor is stands across the middle.
-  place.Place({1, 0}, {width, SCALE_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
-  auto& plate = AddRoundedPanel(screen, "HeightValue", Background::Glass);
-  plate.IsHittable = false;
-  RectOf(plate.Object()).Place({1, 0}, {width, LABEL_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN});
+      AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_PER_CENTIMETRE, MAX_HEIGHT);
+  auto& sliderRect = RectOf(slider.Object());
+  const float width = sliderRect.Size().x;
+  // In the corner, because the distance of the object under the cursor is displayed across the middle.
+  sliderRect.Place({1, 0}, {width, SCALE_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
+  auto& panel = AddRoundedPanel(screen, "HeightValue", Background::Glass);
+  panel.IsHittable = false;
+  RectOf(panel.Object()).Place({1, 0}, {width, LABEL_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN});
   auto& text =
-      AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
+      AddText(panel.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch();
   adjustment.HeightSlider = &slider;
   adjustment.HeightLabel = &text;

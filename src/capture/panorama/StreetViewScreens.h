@@ -1,4 +1,4 @@
-// What lies over the street-level panorama: its two buttons, and the choice of the viewer's height.
+// The widgets over the pictures of a street: two buttons, and a slider for the height of the camera.
 #pragma once
 
 #include "AdjustmentCalibrationSliderController.h"
@@ -24,7 +24,7 @@ class StreetViewHeightAdjustmentController : public Component {
  public:
   Ref<AdjustmentCalibrationSliderController> HeightSlider;
   Ref<TextGraphic> HeightLabel;
-  FloatEvent OnHeightAdjustmentDone;  // by how many centimetres
+  FloatEvent OnHeightAdjustmentDone;  // the change in centimetres
 
   void Initialize(float heightValue, MeasurementSystem measurementSystem);
 

@@ -9,58 +9,59 @@
 namespace plom {
 namespace {
 
-// Its pictures are smaller than what was asked for.
-struct Street : IStreetViewProvider {
-  mutable std::vector<std::string> Asked;
-  std::size_t Pictures = 6;
-  mutable int Silences = 0;  // before the next picture
+// Returns pictures that are smaller than requested.
+struct TestProvider : IStreetViewProvider {
+  mutable std::vector<std::string> Requests;
+  std::size_t PictureCount = 6;
+  mutable int FailureCount = 0;  // failed requests before the next picture
 
   RoutineOf<std::shared_ptr<Image>> GetStreetViewImage(GeoCoordinate, int width, int height, double heading,
                                                        double pitch, double fov) const override {
-    Asked.push_back(Format("{0}x{1} {2} {3} {4}", width, height, heading, pitch, fov));
-    return Answer(Silences-- > 0 ? 0 : Asked.size() <= Pictures ? 200 : 403);
+    Requests.push_back(Format("{0}x{1} {2} {3} {4}", width, height, heading, pitch, fov));
+    return Respond(FailureCount-- > 0 ? 0 : Requests.size() <= PictureCount ? 200 : 403);
   }
-  static RoutineOf<std::shared_ptr<Image>> Answer(int status) {
+  static RoutineOf<std::shared_ptr<Image>> Respond(int status) {
     if (status != 200) throw UnexpectedStatus("There is no picture.", status);
     co_yield std::make_shared<Image>(2, 3, WHITE);
   }
 };
 
-TEST_F(PlomTest, APanoramaHasSixPicturesOrStaysAsItWas) {
-  const auto street = std::make_shared<Street>();
+TEST_F(PlomTest, LoadsSixPicturesOrKeepsOldPanorama) {
+  const auto provider = std::make_shared<TestProvider>();
   const auto material = std::make_shared<Material>("Panorama");
-  const CubemapStreetViewVisualizer visualizer(street, material, 640);
+  const CubemapStreetViewVisualizer visualizer(provider, material, 640);
   EXPECT_FALSE(Run(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 300)).IsFaulted());
-  EXPECT_EQ(street->Asked, (std::vector<std::string>{"640x640 300 0 90", "640x640 390 0 90", "640x640 480 0 90",
-                                                     "640x640 570 0 90", "640x640 300 90 90", "640x640 300 -90 90"}));
+  EXPECT_EQ(provider->Requests,
+            (std::vector<std::string>{"640x640 300 0 90", "640x640 390 0 90", "640x640 480 0 90", "640x640 570 0 90",
+                                      "640x640 300 90 90", "640x640 300 -90 90"}));
   const TexturePtr cube = material->GetTexture("_Cube");
   EXPECT_TRUE(cube);
 
-  street->Asked.clear();
-  street->Pictures = 3;
+  provider->Requests.clear();
+  provider->PictureCount = 3;
   EXPECT_TRUE(Run(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0)).IsFaulted());
-  EXPECT_EQ(street->Asked.size(), 4u);
+  EXPECT_EQ(provider->Requests.size(), 4u);
   EXPECT_EQ(material->GetTexture("_Cube"), cube);
 
-  street->Asked.clear();
-  street->Silences = 2;
-  street->Pictures = 8;
-  const auto& notices = Owner->Object().Add<TestNotificationManager>();
-  auto sign = std::make_shared<int>();
-  const std::weak_ptr<int> shown = sign;
-  const Task<> late(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0, std::move(sign)));
-  RunCoroutine(late, *Owner);
+  provider->Requests.clear();
+  provider->FailureCount = 2;
+  provider->PictureCount = 8;
+  const auto& notifications = Owner->Object().Add<TestNotificationManager>();
+  auto loadingSign = std::make_shared<int>();
+  const std::weak_ptr<int> weakSign = loadingSign;
+  const Task<> retriedTask(visualizer.CreateStreetViewVisualization({51.5, -0.1}, 0, std::move(loadingSign)));
+  RunCoroutine(retriedTask, *Owner);
   Wait(5);
-  EXPECT_TRUE(shown.expired());
-  EXPECT_EQ(notices.Texts, std::vector{Localise("StreetView/late")});
-  EXPECT_FALSE(late.IsCompleted());
+  EXPECT_TRUE(weakSign.expired());
+  EXPECT_EQ(notifications.Texts, std::vector{Localise("StreetView/late")});
+  EXPECT_FALSE(retriedTask.IsCompleted());
   Wait(30);
-  EXPECT_TRUE(late.IsCompleted() && !late.IsFaulted());
+  EXPECT_TRUE(retriedTask.IsCompleted() && !retriedTask.IsFaulted());
   EXPECT_NE(material->GetTexture("_Cube"), cube);
 }
 
-// How far away the thing under the cursor is stands across the middle of the screen.
-TEST_F(PlomTest, TheViewersHeightIsSetBelowTheCursorsFigures) {
+// The distance of the object under the cursor is displayed across the middle of the screen.
+TEST_F(PlomTest, HeightSliderDoesNotCoverDistance) {
   const auto screen = Instantiate(BuildStreetViewHeightAdjustment, "Height");
   auto& adjustment = *screen->Get<StreetViewHeightAdjustmentController>();
   std::vector<float> changes;
