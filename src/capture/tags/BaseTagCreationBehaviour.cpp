@@ -157,7 +157,7 @@ SceneObject& BaseTagCreationBehaviour::PreviewInstance() {
   return *_previewInstance;
 }
 
-// ---- the content ----
+// ---- content of the form ----
 
 void BaseTagCreationBehaviour::TypeChanged(TagType type) {
   _type = type;
