@@ -19,7 +19,8 @@ class BackgroundVideosUploader : public Component {
   void AddToQueue(const CapturePtr& capture);
   void RemoveFromQueue(const CapturePtr& capture);
   void CancelCurrentUploading();  // a registration that has started still finishes
-  void StopAllUploadings();       // for a new user or team; the recordings keep their state
+  // For a new user or team. RealityCapturesUploadHistory queues the recordings again when their team is selected.
+  void StopAllUploadings();
   bool AreAllVideosUploaded() const { return _queue.empty() && !_current; }
 
   void OnFirstFrame() override;

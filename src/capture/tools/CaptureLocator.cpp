@@ -12,9 +12,9 @@
 namespace plom {
 namespace {
 
-// Later, or farther from the capture, its position and heading are no longer corrected.
+// Limits since the last pose of the capture. Beyond them, its position and heading are no longer corrected.
 constexpr double MAX_SECONDS = 60, MAX_DISTANCE = 10;  // metres
-// After the application has come to the foreground, fixes may be old or wrong for this time.
+// For this time after the application has come to the foreground, fixes may be old or wrong.
 constexpr double GNSS_START_SECONDS = 15;
 constexpr double MAX_WALKING_SPEED = 2;  // metres per second
 
@@ -83,6 +83,7 @@ bool CaptureLocator::Pending::Improve(const UserPose& user) {
   return isBetterPosition || isBetterHeading;
 }
 
+// True if there are no more corrections, for example after MAX_SECONDS.
 // - MAX_DISTANCE counts only after a comparison with GNSS: before, the estimate may still be at the last site.
 // - If tracking was lost at the capture, the estimate is final after a fix, or when tracking works again: the user may
 //   have walked far until then. This does not hold while the application has just resumed.
