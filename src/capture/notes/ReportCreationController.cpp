@@ -283,12 +283,12 @@ void ReportCreationController::HandleStoppedVoice() {
 
 void ReportCreationController::ShowVoice() {
   const auto& clip = RecordScreen->RecordedAudioClip;
-  CommentScreen->ShowRecord(clip ? std::optional(clip->Seconds()) : std::nullopt);
+  CommentScreen->ShowVoiceMessage(clip ? std::optional(clip->Seconds()) : std::nullopt);
 }
 
 void ReportCreationController::RemoveVoice() {
   RecordScreen->RemoveVoiceRecord();
-  CommentScreen->ShowRecord(std::nullopt);
+  CommentScreen->ShowVoiceMessage(std::nullopt);
 }
 
 void ReportCreationController::ShowPermissionScreen() {

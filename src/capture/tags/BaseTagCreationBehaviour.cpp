@@ -58,7 +58,7 @@ void BaseTagCreationBehaviour::HandleVoiceButtons() {
   voice.RemoveButton->Clicked.AddListener(this, [this] {
     AskToRemove([this] {
       VoiceRecorder->RemoveVoiceRecord();
-      Content->ShowRecord({});
+      Content->ShowVoiceMessage({});
     });
   });
   VoiceRecorder->StopButton->Clicked.AddListener(this, Triggering(Event::StopAudioRecordRequested));
@@ -66,7 +66,7 @@ void BaseTagCreationBehaviour::HandleVoiceButtons() {
   VoiceRecorder->CancelationRequested.AddListener(this, Triggering(Event::Canceled));
   VoiceRecorder->StopAudioRecording.AddListener(this, [this] {
     const auto& clip = VoiceRecorder->RecordedAudioClip;
-    Content->ShowRecord(clip ? std::optional(clip->Seconds()) : std::nullopt);
+    Content->ShowVoiceMessage(clip ? std::optional(clip->Seconds()) : std::nullopt);
     if (_fsm.IsInState(State::RecordingVoice)) _fsm.TriggerEvent(Event::AudioRecordStopped);
   });
 }
@@ -141,7 +141,7 @@ void BaseTagCreationBehaviour::AddEditingTransitions() {
                 [](BaseTagCreationBehaviour& tagScreen) {
                   tagScreen.VoiceRecorder->StopRecording();
                   tagScreen.VoiceRecorder->RemoveVoiceRecord();
-                  tagScreen.Content->ShowRecord({});
+                  tagScreen.Content->ShowVoiceMessage({});
                 });
   addTransition(editing, Event::LinkTagRequested, State::LinkingTag);
   addTransition(State::LinkingTag, Event::TagLinked, editing);

@@ -41,7 +41,7 @@ void ContentEditingUIContainer::ShowPhoto(const TexturePtr& photo) {
   pair.Picture->SetTexture(photo);
 }
 
-void ContentEditingUIContainer::ShowRecord(const std::optional<double>& seconds) {
+void ContentEditingUIContainer::ShowVoiceMessage(const std::optional<double>& seconds) {
   AudioButtonPairController->SetIsMediaRecorded(seconds.has_value());
   if (seconds) AudioButtonPairController->Text->SetText(FormatDuration(*seconds));
 }

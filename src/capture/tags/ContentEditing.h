@@ -22,8 +22,8 @@ class ContentEditingUIContainer : public Component {
   Ref<LinkedPlacemarkPreviewController> LinkedPlacemarkPreview;
   Ref<Button> SubmitButton;
 
-  void ShowPhoto(const TexturePtr& photo);                // null removes it
-  void ShowRecord(const std::optional<double>& seconds);  // length of the voice message; empty removes it
+  void ShowPhoto(const TexturePtr& photo);                      // null removes it
+  void ShowVoiceMessage(const std::optional<double>& seconds);  // length of the voice message; empty removes it
 };
 
 // Adds the form, hidden at first. Set CanvasSafeArea::AvoidsKeyboard on its canvas.

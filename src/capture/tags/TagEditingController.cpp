@@ -132,7 +132,7 @@ Routine TagEditingController::LoadStoredRecording() {
   if (VoiceRecorder->Address.empty() || VoiceRecorder->RecordedAudioClip) co_return;
   VoiceRecorder->RecordedAudioClip = *download.Result();
   VoiceRecorder->ClipName = Format("LoadedSound{0}_n.wav", CurrentClock().FrameSeconds());
-  Content->ShowRecord(VoiceRecorder->RecordedAudioClip->Seconds());
+  Content->ShowVoiceMessage(VoiceRecorder->RecordedAudioClip->Seconds());
 }
 
 // ---- sending ----
