@@ -1,4 +1,4 @@
-// A user who calibrates by himself, at one site after the other.
+// Tests the calibration by a user, at several sites.
 #include <gtest/gtest.h>
 
 #include "AdjustmentCalibrationMenuController.h"
@@ -17,7 +17,7 @@ namespace plom {
 namespace {
 
 MobileCalibrationManager& OpenCalibration(RandomDay& day) {
-  if (day.HasScene()) day.Raise(MainSceneEvent::RecalibrationRequested, MainSceneState::Calibration);
+  if (day.IsSceneLoaded()) day.TriggerEvent(MainSceneEvent::RecalibrationRequested, MainSceneState::Calibration);
   day.WaitFor("the calibration", [] {
     const auto* calibration = FindComponent<MobileCalibrationManager>();
     return calibration && calibration->CurrentState() == CalibrationStep::MapPositionCalibration;
@@ -28,54 +28,54 @@ MobileCalibrationManager& OpenCalibration(RandomDay& day) {
 void Confirm(RandomDay& day, MobileCalibrationManager& calibration) {
   const int loads = day.LoadCount();
   calibration.ConfirmPositionButtonClicked();
-  day.Wait(2);  // until the map is turned
+  day.Wait(2);  // until the map has stopped rotating
   calibration.DoneButtonClicked();
-  day.WaitFor("the scene", [&] { return day.LoadCount() > loads && day.HasScene(); });
+  day.WaitFor("the scene", [&] { return day.LoadCount() > loads && day.IsSceneLoaded(); });
   day.Wait(1);
 }
 
-double MetresOff(RandomDay& day) {
+double PositionError(RandomDay& day) {
   return GeoCoordinate::Distance(SingletonOf<UserLocationManager>().GetUserLocation(),
                                  day.Phone().Walk->ToGeo(day.Pose().Position));
 }
 
 void Drag(RandomDay& day, const Vector2& from, const Vector2& to) {
   using enum TouchPhase;
-  for (const auto& [phase, place] : {std::pair(Began, from), std::pair(Moved, to), std::pair(Ended, to)})
-    day.Phone().Touches->Put(0, phase, place);
+  for (const auto& [phase, position] : {std::pair(Began, from), std::pair(Moved, to), std::pair(Ended, to)})
+    day.Phone().Touches->Put(0, phase, position);
   day.Wait(0.5);
 }
 
-// Until the place where he stands lies in the middle.
-void DragHere(RandomDay& day, const IMapPositionController& places, const MapTransformer& map) {
+// Drags the map until the user's true position is in the middle.
+void DragUserToMiddle(RandomDay& day, const IMapPositionController& converter, const MapTransformer& map) {
   const Vector2 middle(map.ScalingTransform->Position());
-  Drag(day, middle, middle + Vector2(60, 0));  // it takes some way until the map follows
-  const Vector2 here = places.GeoToLocalCoordinates(day.Phone().Walk->ToGeo(day.Pose().Position));
-  Drag(day, Vector2(map.TranslationTransform->ToWorld(Vector3(here, 0))), middle);
+  Drag(day, middle, middle + Vector2(60, 0));  // the map only follows after some distance
+  const Vector2 user = converter.GeoToLocalCoordinates(day.Phone().Walk->ToGeo(day.Pose().Position));
+  Drag(day, Vector2(map.TranslationTransform->ToWorld(Vector3(user, 0))), middle);
 }
 
-// Until it lies as the street does.
+// Rotates the map until it matches the street.
 void TurnMap(RandomDay& day, const MobileCalibrationManager& calibration) {
   constexpr float PIVOT_BELOW = 200;  // canvas units
   const MapTransformer& map = calibration.Controller->RectTransformer();
   const float turn = std::remainder(day.Pose().HeadingDegrees - map.RotationTransform->LocalEuler().z, 360.0f);
   const Vector2 middle(map.ScalingTransform->Position());
-  const float way = -PIVOT_BELOW * std::tan(glm::radians(turn)) * CanvasOf(map.Object())->ScaleFactor();
-  Drag(day, middle, middle + Vector2(way, 0));
+  const float distance = -PIVOT_BELOW * std::tan(glm::radians(turn)) * CanvasOf(map.Object())->ScaleFactor();
+  Drag(day, middle, middle + Vector2(distance, 0));
 }
 
 void AnswerCall(RandomDay& day) {
-  day.Sleep(20, true);
+  day.SleepPhone(20, true);
   day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
 }
 
 struct Calibrations : ::testing::Test {
-  // The phone knows its own place to a metre, and there is no receiver.
-  explicit Calibrations(const char* location = "1 0.5 1", double compass = 0)
-      : Day({.Location = location, .Compass = compass, .IsCalibrationUnattended = false}) {
+  // The phone's own positions are accurate to a metre. No other receiver is used.
+  explicit Calibrations(const char* phoneLocation = "1 0.5 1", double compassError = 0)
+      : Day({.PhoneLocation = phoneLocation, .CompassError = compassError, .IsCalibrationUnattended = false}) {
     Day.WaitFor("the calibration", [] { return FindComponent<MobileCalibrationManager>() != nullptr; });
-    Day.Choose([](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::Internal; });
+    Day.ChangeOptions([](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::Internal; });
     Day.Main().TriggerEvent(MainSceneEvent::SceneCalibrationCancelRequested);
     Day.WaitFor("the map", [&] { return Day.Main().CurrentState() == MainSceneState::Map; });
     Day.Main().TriggerEvent(MainSceneEvent::CloseMapRequested);
@@ -83,62 +83,63 @@ struct Calibrations : ::testing::Test {
   RandomDay Day;
 };
 
-TEST_F(Calibrations, WhoCalibratesSeesTheStreetAloneAndHasHisSceneBackIfHeGivesUp) {
-  const auto isSeen = [] {
+// If the user cancels or skips the calibration, the scene is visible again, and no records are requested.
+TEST_F(Calibrations, SceneIsHiddenDuringCalibration) {
+  const auto visibility = [] {
     return std::pair(SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().IsActive(),
                      FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
   };
   MobileCalibrationManager& first = OpenCalibration(Day);
   Day.Wait(5);
   Confirm(Day, first);
-  EXPECT_EQ(isSeen(), std::pair(true, true));
+  EXPECT_EQ(visibility(), std::pair(true, true));
   Day.Wait(5);
   const auto requests = Day.Organisation().Requests().size();
-  for (const auto giveUp :
+  for (const auto cancel :
        {&MobileCalibrationManager::CloseButtonClicked, &MobileCalibrationManager::SkipButtonClicked}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
-    EXPECT_EQ(isSeen(), std::pair(false, false));
-    (calibration.*giveUp)();
-    Day.WaitFor("the scene", [&] { return Day.HasScene(); });
-    EXPECT_EQ(isSeen(), std::pair(true, true));
+    EXPECT_EQ(visibility(), std::pair(false, false));
+    (calibration.*cancel)();
+    Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
+    EXPECT_EQ(visibility(), std::pair(true, true));
     Day.Wait(5);
   }
-  EXPECT_LT(MetresOff(Day), 5);
+  EXPECT_LT(PositionError(Day), 5);
   for (std::size_t i = requests; i < Day.Organisation().Requests().size(); ++i)
     EXPECT_EQ(Day.Organisation().Requests()[i].Target.find("inradius"), std::string::npos);
 }
 
-TEST_F(Calibrations, WhoOpensALinkInOneThatBeganOnTheMapAndGivesBothUpIsBackThere) {
+TEST_F(Calibrations, ReturnsToMapAfterCancelledSignIn) {
   Confirm(Day, OpenCalibration(Day));
-  Day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
-  Day.Raise(MainSceneEvent::RecalibrationRequested, MainSceneState::Calibration);
-  Day.Raise(MainSceneEvent::SignInByDeepLinkRequested, MainSceneState::AddingNewCompanyAtTheCalibration);
-  Day.Raise(MainSceneEvent::CanceledAddingNewCompany, MainSceneState::Calibration);
+  Day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
+  Day.TriggerEvent(MainSceneEvent::RecalibrationRequested, MainSceneState::Calibration);
+  Day.TriggerEvent(MainSceneEvent::SignInByDeepLinkRequested, MainSceneState::AddingNewCompanyAtTheCalibration);
+  Day.TriggerEvent(MainSceneEvent::CanceledAddingNewCompany, MainSceneState::Calibration);
   Day.Wait(1);
   FindComponent<MobileCalibrationManager>()->CloseButtonClicked();
   Day.WaitFor("the map", [&] { return Day.Main().CurrentState() == MainSceneState::Map; });
 }
 
-// He opens it with the phone in his hanging hand.
-TEST_F(Calibrations, TheGroundLiesAsFarBelowThePhoneAsAtTheEndOfTheCalibration) {
+// When the user starts the calibration, the phone is held low.
+TEST_F(Calibrations, UsesPhoneHeightAtEndOfCalibration) {
   for (const bool isCorrected : {true, false}) {
     SCOPED_TRACE(isCorrected);
-    Day.Choose(
+    Day.ChangeOptions(
         [&](ApplicationOptionsViewModel& options) { options.IsAutoVerticalDriftAdjustmentEnabled = isCorrected; });
-    const TruePose upright = Day.Pose();
-    TruePose pose = upright;
+    const TruePose standing = Day.Pose();
+    TruePose pose = standing;
     pose.Position.y = 0.7f;
-    Day.Hold(pose);
+    Day.MovePhoneTo(pose);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(5);
-    Day.Hold(upright);
+    Day.MovePhoneTo(standing);
     Confirm(Day, calibration);
-    EXPECT_EQ(Day.FindFault(5), "");
+    EXPECT_EQ(Day.FindSceneError(5), "");
   }
 }
 
-// He trusts the compass, and looks round while he compares the map with the street.
-TEST_F(Calibrations, WhoTurnsHimselfBeforeHeIsDoneHasTheSceneTurnedRightly) {
+// The user does not rotate the map, but turns to compare it with the street.
+TEST_F(Calibrations, HeadingIsRightAfterUserTurns) {
   for (const float degrees : {3.5f, 60.0f}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(5);
@@ -147,29 +148,29 @@ TEST_F(Calibrations, WhoTurnsHimselfBeforeHeIsDoneHasTheSceneTurnedRightly) {
     Day.Wait(2);
     TruePose pose = Day.Pose();
     pose.HeadingDegrees += degrees;
-    Day.Hold(pose);
+    Day.MovePhoneTo(pose);
     Day.Wait(0.15);
     calibration.DoneButtonClicked();
-    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loads && Day.HasScene(); });
+    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loads && Day.IsSceneLoaded(); });
     EXPECT_NEAR(std::remainder(SingletonOf<UserLocationManager>().GetUserRotation() - pose.HeadingDegrees, 360.0), 0,
                 0.5);
     pose.HeadingDegrees -= degrees;
-    Day.Hold(pose);
+    Day.MovePhoneTo(pose);
   }
 }
 
-// The phone repeats the place where he was before.
-TEST_F(Calibrations, TheMapGoesAlongBelowABridge) {
+// Without satellites, the phone repeats its last position.
+TEST_F(Calibrations, MapFollowsUserWithoutSatellites) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   Day.Phone().Walk->CoverSky(true);
   Day.WalkTo(3, 60);
   Confirm(Day, calibration);
-  EXPECT_LT(MetresOff(Day), 5);
+  EXPECT_LT(PositionError(Day), 5);
 }
 
-// It is dark there, too, and tracking has guessed his way.
-TEST_F(Calibrations, WhatHeRecordsBelowABridgeLiesThereAlsoWhileTheSceneIsInDoubt) {
+// As below a bridge, where tracking has failed to relocalise.
+TEST_F(Calibrations, FindsUserWithoutSatellitesInUncertainScene) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   Confirm(Day, calibration);
@@ -180,185 +181,186 @@ TEST_F(Calibrations, WhatHeRecordsBelowABridgeLiesThereAlsoWhileTheSceneIsInDoub
   EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 5);
 }
 
-// He locks the phone, drives on and unlocks it. Some seconds pass until it knows where it is.
-TEST_F(Calibrations, AtTheNextSiteTheMapIsWhereHeIs) {
+// The phone is locked during the drive. It needs some seconds to find its new position.
+TEST_F(Calibrations, MapShowsUserAtNextSite) {
   MobileCalibrationManager& first = OpenCalibration(Day);
   Day.Wait(5);
   Confirm(Day, first);
-  EXPECT_LT(MetresOff(Day), 5);
-  for (const bool isOpenMeanwhile : {false, true}) {
-    SCOPED_TRACE(isOpenMeanwhile);
+  EXPECT_LT(PositionError(Day), 5);
+  for (const bool isOpenDuringDrive : {false, true}) {
+    SCOPED_TRACE(isOpenDuringDrive);
     const auto driveOn = [&] {
       Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
       Day.Phone().Walk->CoverSky(true);
-      Day.WalkTo(3, isOpenMeanwhile ? 27 : 110);
+      Day.WalkTo(3, isOpenDuringDrive ? 27 : 110);
       Day.Phone().Ar->ChangeOrigin();
     };
-    if (!isOpenMeanwhile) driveOn();
+    if (!isOpenDuringDrive) driveOn();
     Day.Wait(3);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
-    if (isOpenMeanwhile) driveOn();
+    if (isOpenDuringDrive) driveOn();
     Day.Wait(3);
     Day.Phone().Walk->CoverSky(false);
     Day.Wait(5);
     Confirm(Day, calibration);
-    EXPECT_LT(MetresOff(Day), 5);
+    EXPECT_LT(PositionError(Day), 5);
     EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneUncertain());
   }
 }
 
-// Whoever keeps a record of his looks for better news five times a second, in any frame.
-TEST_F(Calibrations, WhatHeHasRecordedAtTheNextSiteStaysThere) {
+// A capture looks for a better position five times a second, so its checks may be in any frame.
+TEST_F(Calibrations, CapturesAtNextSiteKeepTheirPosition) {
   Confirm(Day, OpenCalibration(Day));
   Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
   Day.WalkTo(3, 110);
   Day.Phone().Ar->ChangeOrigin();
   Day.Wait(8);
   const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
-  double farthest = 0;
+  double maxError = 0;
   for (int frame = 0; frame < 15; ++frame) {
     SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
-      farthest = std::max(farthest, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here));
+      maxError = std::max(maxError, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here));
     });
     Day.Wait(0.015);
   }
   Confirm(Day, OpenCalibration(Day));
-  EXPECT_LT(farthest, 5);
+  EXPECT_LT(maxError, 5);
 }
 
-// He has gone up the street with the phone locked. It takes some seconds to recognise the street.
-TEST_F(Calibrations, WhatHeRecordsAsSoonAsHeHasUnlockedThePhoneLiesWhereHeIs) {
+// The user has walked along the street with the phone locked. Tracking needs some seconds to work again.
+TEST_F(Calibrations, CapturesAfterUnlockingHaveRightPose) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   Confirm(Day, calibration);
   double north = 30;
   for (const LostPose pose : {LostPose::Held, LostPose::Turned, LostPose::Guessed})
-    for (const double awake : {0.5, 2.0}) {
+    for (const double secondsAwake : {0.5, 2.0}) {
       Day.WalkTo(3, north);
       Day.Phone().Ar->LostPoseMode = pose;
       Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
       Day.WalkTo(3, north = 130 - north);
-      Day.Sleep(1, true);
-      Day.Wait(awake);
+      Day.SleepPhone(1, true);
+      Day.Wait(secondsAwake);
       const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
       const double heading = Day.Pose().HeadingDegrees;
       double metres = 0, degrees = 0;
-      SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double told) {
-        metres = GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here);
-        degrees = std::abs(std::remainder(told - heading, 360.0));
-      });
+      SceneObject::Create("Record")->Add<CaptureLocator>().Locate(
+          [&](const LocationEstimate& estimate, double measuredHeading) {
+            metres = GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here);
+            degrees = std::abs(std::remainder(measuredHeading - heading, 360.0));
+          });
       Day.Wait(2);
       Day.Phone().Ar->Lose(ArNotTrackingReason::None);
       Day.Wait(1);
-      EXPECT_LT(metres, 2) << int(pose) << ", " << awake;
-      EXPECT_LT(degrees, 5) << int(pose) << ", " << awake;
+      EXPECT_LT(metres, 2) << int(pose) << ", " << secondsAwake;
+      EXPECT_LT(degrees, 5) << int(pose) << ", " << secondsAwake;
     }
 }
 
-struct CalibrationsBesideACar : Calibrations {
-  CalibrationsBesideACar() : Calibrations("1 0.5 1", 12) {}
+struct CalibrationsNearCar : Calibrations {
+  CalibrationsNearCar() : Calibrations("1 0.5 1", 12) {}
 };
 
-TEST_F(CalibrationsBesideACar, WhatHeHasRecordedAfterACallStaysWhileHeWalksUpTheStreet) {
+TEST_F(CalibrationsNearCar, CapturesAfterCallKeepTheirPosition) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   Confirm(Day, calibration);
   AnswerCall(Day);
   const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
-  double farthest = 0;
+  double maxError = 0;
   SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
-    farthest = std::max(farthest, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here));
+    maxError = std::max(maxError, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here));
   });
   Day.WalkTo(3, 120);
   Day.WalkTo(3, 27);
-  EXPECT_LT(farthest, 2);
+  EXPECT_LT(maxError, 2);
 }
 
-// Between houses the phone errs by metres, and beside a car its compass does.
+// Between houses, the phone's positions have errors of some metres, and a car nearby disturbs the compass.
 struct CalibrationsInTheCity : Calibrations {
   CalibrationsInTheCity() : Calibrations("6 0.5 1", 12) {}
 };
 
-TEST_F(CalibrationsInTheCity, WhatHeTellsByHandStands) {
-  enum Call { None, WhileHeLooksForHisPlace, WhileHeTurnsTheMap };
-  for (const Call call : {None, WhileHeLooksForHisPlace, WhileHeTurnsTheMap}) {
+TEST_F(CalibrationsInTheCity, KeepsManualPositionAndHeading) {
+  enum Call { None, WhileDraggingMap, WhileRotatingMap };
+  for (const Call call : {None, WhileDraggingMap, WhileRotatingMap}) {
     SCOPED_TRACE(call);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(5);
     const auto& menu = *calibration.Controller;
-    DragHere(Day, *menu.Placemarks->MapPositionController, menu.RectTransformer());
-    if (call == WhileHeLooksForHisPlace) AnswerCall(Day);
+    DragUserToMiddle(Day, *menu.Placemarks->MapPositionController, menu.RectTransformer());
+    if (call == WhileDraggingMap) AnswerCall(Day);
     const int loads = Day.LoadCount();
     calibration.ConfirmPositionButtonClicked();
     Day.Wait(2);
     TurnMap(Day, calibration);
-    if (call == WhileHeTurnsTheMap) {
+    if (call == WhileRotatingMap) {
       AnswerCall(Day);
       TurnMap(Day, calibration);
     }
-    // He makes way for a car, looks up, compares, and glances aside.
+    // The user steps aside for a car, looks up, and turns a little.
     Day.WalkTo(Day.Pose().Position.x + (call == None ? 2 : -2), Day.Pose().Position.z + 2);
     TruePose pose = Day.Pose();
     pose.PitchDegrees = 5;
     pose.HeadingDegrees += 5;
-    Day.Hold(pose);
+    Day.MovePhoneTo(pose);
     Day.Wait(5);
     calibration.DoneButtonClicked();
-    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loads && Day.HasScene(); });
+    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loads && Day.IsSceneLoaded(); });
     Day.Wait(1);
-    EXPECT_EQ(Day.FindFault(), "");
+    EXPECT_EQ(Day.FindSceneError(), "");
     EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsHeadingUncertain());
   }
 }
 
-// As the dot does on any map: he goes on after he has placed it, and tracking may leap meanwhile.
-TEST_F(CalibrationsInTheCity, HisPlaceOnTheMapGoesWithHimOnEachStep) {
-  const auto goOn = [this](double metres) { Day.WalkTo(3, Day.Pose().Position.z + metres); };
+// The user walks on after each step of the calibration, and tracking may jump meanwhile.
+TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
+  const auto walkOn = [this](double metres) { Day.WalkTo(3, Day.Pose().Position.z + metres); };
   MobileCalibrationManager& first = OpenCalibration(Day);
   Day.Wait(5);
-  DragHere(Day, *first.Controller->Placemarks->MapPositionController, first.Controller->RectTransformer());
-  goOn(4);
+  DragUserToMiddle(Day, *first.Controller->Placemarks->MapPositionController, first.Controller->RectTransformer());
+  walkOn(4);
   first.ConfirmPositionButtonClicked();
   Day.Wait(2);
   TurnMap(Day, first);
   Day.Phone().Ar->Jump({1, 0, 1});
   first.GoToPositionCalibration();
   Day.Wait(1);
-  goOn(4);
+  walkOn(4);
   Confirm(Day, first);
-  EXPECT_EQ(Day.FindFault(), "");
+  EXPECT_EQ(Day.FindSceneError(), "");
   EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneUncertain());
 
-  // He calibrates again on his way to the next trench, in a hurry.
+  // Calibrates again while walking to the next trench, without any correction.
   MobileCalibrationManager& again = OpenCalibration(Day);
-  goOn(10);
+  walkOn(10);
   Confirm(Day, again);
-  EXPECT_LT(MetresOff(Day), 0.5);
+  EXPECT_LT(PositionError(Day), 0.5);
 
-  // The phone hangs from his hand on the way, and nobody knows how far that was: its location is switched off.
+  // Relocalisation fails during the calibration, and the location service is off. So the position is unknown.
   Day.Phone().Permissions->Answer("ACCESS_FINE_LOCATION", false);
   Day.Wait(20);
-  for (const bool isTurning : {false, true}) {
+  for (const bool isRotatingMap : {false, true}) {
     MobileCalibrationManager& last = OpenCalibration(Day);
-    DragHere(Day, *last.Controller->Placemarks->MapPositionController, last.Controller->RectTransformer());
-    if (isTurning) last.ConfirmPositionButtonClicked(), Day.Wait(2);
+    DragUserToMiddle(Day, *last.Controller->Placemarks->MapPositionController, last.Controller->RectTransformer());
+    if (isRotatingMap) last.ConfirmPositionButtonClicked(), Day.Wait(2);
     Day.Phone().Ar->LostPoseMode = LostPose::Guessed;
     Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
-    goOn(8);
+    walkOn(8);
     Day.Phone().Ar->FailRelocalisation();
     Day.Wait(3);
     Confirm(Day, last);
-    EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPositionUncertain()) << isTurning;
+    EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPositionUncertain()) << isRotatingMap;
   }
 }
 
-// After a call, nobody knows any more how far from it he is.
-TEST_F(Calibrations, WhatHeTellsByHandStandsAlsoWhereHisReceiverLiesInTheVan) {
-  Day.Choose(
+// A phone call changes tracking's origin, so the distance from the receiver is unknown.
+TEST_F(Calibrations, KeepsManualPositionDespiteLeftReceiver) {
+  Day.ChangeOptions(
       [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
   Confirm(Day, OpenCalibration(Day));
   Day.WaitFor("the receiver", [] { return SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal; });
-  for (const bool isPhoneLocked : {false, true}) {  // on his way from there
+  for (const bool isPhoneLocked : {false, true}) {  // while the user leaves the receiver
     SCOPED_TRACE(isPhoneLocked);
     Day.WalkTo(3, 40);
     Day.Phone().Walk->LeaveReceivers(true);
@@ -367,18 +369,18 @@ TEST_F(Calibrations, WhatHeTellsByHandStandsAlsoWhereHisReceiverLiesInTheVan) {
     if (isPhoneLocked) Day.Phone().Ar->ChangeOrigin();
     Day.Wait(5);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
-    DragHere(Day, *calibration.Controller->Placemarks->MapPositionController,
-             calibration.Controller->RectTransformer());
+    DragUserToMiddle(Day, *calibration.Controller->Placemarks->MapPositionController,
+                     calibration.Controller->RectTransformer());
     AnswerCall(Day);
     Confirm(Day, calibration);
-    EXPECT_LT(MetresOff(Day), 0.5);
+    EXPECT_LT(PositionError(Day), 0.5);
     Day.Phone().Walk->LeaveReceivers(false);
   }
 }
 
-// He lays it into the van and pockets the phone: nobody can know that he goes to the trench without it.
-TEST_F(Calibrations, WhoCalibratesAwayFromHisReceiverIsNotToldToGoBackToIt) {
-  Day.Choose(
+// The receiver stays in the van while the phone is locked, so the application cannot detect that at once.
+TEST_F(Calibrations, DistantReceiverDoesNotContradictCalibration) {
+  Day.ChangeOptions(
       [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
   Confirm(Day, OpenCalibration(Day));
   Day.WaitFor("the receiver", [] { return SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal; });
@@ -389,43 +391,44 @@ TEST_F(Calibrations, WhoCalibratesAwayFromHisReceiverIsNotToldToGoBackToIt) {
   Day.Phone().Ar->ChangeOrigin();
   Day.Wait(5);
   MobileCalibrationManager& calibration = OpenCalibration(Day);
-  DragHere(Day, *calibration.Controller->Placemarks->MapPositionController, calibration.Controller->RectTransformer());
+  DragUserToMiddle(Day, *calibration.Controller->Placemarks->MapPositionController,
+                   calibration.Controller->RectTransformer());
   Confirm(Day, calibration);
   const auto& accuracy = SingletonOf<PositionAccuracyManager>();
-  for (const bool isCalled : {false, true}) {
-    SCOPED_TRACE(isCalled);
-    if (isCalled) AnswerCall(Day);
+  for (const bool hasCall : {false, true}) {
+    SCOPED_TRACE(hasCall);
+    if (hasCall) AnswerCall(Day);
     Day.Wait(15);
     EXPECT_FALSE(accuracy.HasSceneDrifted());
     EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
     Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
     Day.WaitFor("the screen", [&] { return Day.Main().CurrentState() == MainSceneState::AdjustCalibration; });
     Day.Wait(1);
-    FindComponent<AdjustmentCalibrationMenuController>()->CloseButtonClicked();  // all is right
-    Day.WaitFor("the scene", [&] { return Day.HasScene(); });
-    EXPECT_LT(MetresOff(Day), 0.5);
+    FindComponent<AdjustmentCalibrationMenuController>()->CloseButtonClicked();  // confirms the scene
+    Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
+    EXPECT_LT(PositionError(Day), 0.5);
     EXPECT_FALSE(accuracy.IsSceneUncertain());
   }
   AnswerCall(Day);
   MobileCalibrationManager& again = OpenCalibration(Day);
   Day.Wait(2);
   Confirm(Day, again);
-  EXPECT_LT(MetresOff(Day), 0.5);
+  EXPECT_LT(PositionError(Day), 0.5);
   Day.WalkTo(3, 64);
   Day.Wait(1);
   EXPECT_TRUE(SingletonOf<PhoneLocator>().IsReceiverLeftBehind());
 }
 
-// The scene is checked against his receiver.
+// The scene is compared with the positions of an external receiver.
 struct CalibrationsWithReceiver : Calibrations {
-  void HearReceiver() {
-    Day.Choose(
+  void UseReceiver() {
+    Day.ChangeOptions(
         [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
     Day.WaitFor("the receiver",
                 [] { return SingletonOf<IGnssManager>().GetStatus() == GnssStatus::ConnectedExternal; });
     Day.Wait(5);
   }
-  void GoWithPhoneInPocket(double north) {
+  void WalkWithPhoneLocked(double north) {
     Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
     Day.WalkTo(3, north);
     Day.Phone().Ar->ChangeOrigin();
@@ -434,52 +437,53 @@ struct CalibrationsWithReceiver : Calibrations {
   const PositionAccuracyManager& Accuracy = SingletonOf<PositionAccuracyManager>();
 };
 
-TEST_F(CalibrationsWithReceiver, OneThatIsFirstHeardAtTheNextSiteTellsWhereHeIs) {
+TEST_F(CalibrationsWithReceiver, NewReceiverCorrectsUserPosition) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   Confirm(Day, calibration);
-  GoWithPhoneInPocket(110);
-  HearReceiver();
+  WalkWithPhoneLocked(110);
+  UseReceiver();
   EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
 }
 
-TEST_F(CalibrationsWithReceiver, AMapThatHeHasDraggedFollowsThemToTheNextSite) {
-  HearReceiver();
+TEST_F(CalibrationsWithReceiver, DraggedMapFollowsReceiverToNextSite) {
+  UseReceiver();
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
-  DragHere(Day, *calibration.Controller->Placemarks->MapPositionController, calibration.Controller->RectTransformer());
-  GoWithPhoneInPocket(70);
+  DragUserToMiddle(Day, *calibration.Controller->Placemarks->MapPositionController,
+                   calibration.Controller->RectTransformer());
+  WalkWithPhoneLocked(70);
   Confirm(Day, calibration);
-  EXPECT_LT(MetresOff(Day), 0.5);
+  EXPECT_LT(PositionError(Day), 0.5);
 }
 
-// He has looked round on the map, and told nothing.
-TEST_F(CalibrationsWithReceiver, WhoGivesUpACalibrationHasToldNoPlace) {
-  HearReceiver();
+// The user has only moved the map, or has tapped the button that returns to the measured position.
+TEST_F(CalibrationsWithReceiver, CancelledCalibrationConfirmsNoPosition) {
+  UseReceiver();
   Confirm(Day, OpenCalibration(Day));
-  for (const bool isGivenUp : {true, false}) {
-    SCOPED_TRACE(isGivenUp);
-    GoWithPhoneInPocket(isGivenUp ? 70 : 110);
+  for (const bool isCancelled : {true, false}) {
+    SCOPED_TRACE(isCancelled);
+    WalkWithPhoneLocked(isCancelled ? 70 : 110);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(2);
     const Vector2 middle(calibration.Controller->RectTransformer().ScalingTransform->Position());
     Drag(Day, middle, middle + Vector2(150, 0));
-    isGivenUp ? calibration.CloseButtonClicked() : calibration.GpsButtonClicked();
+    isCancelled ? calibration.CloseButtonClicked() : calibration.GpsButtonClicked();
     Day.Wait(3);
     EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 0.5);
   }
 }
 
-// Below a bridge, where the phone hangs from his hand. What it has told before is some seconds old.
-TEST_F(CalibrationsWithReceiver, OneThatHasNotSpokenSinceHisWayWasLostTellsNoPlace) {
-  HearReceiver();
-  for (const bool isTurning : {false, true}) {
-    SCOPED_TRACE(isTurning);
+// As below a bridge. The receiver's last fix is some seconds old, and the path since then is unknown.
+TEST_F(CalibrationsWithReceiver, IgnoresFixesFromBeforeFailedRelocalisation) {
+  UseReceiver();
+  for (const bool isRotatingMap : {false, true}) {
+    SCOPED_TRACE(isRotatingMap);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(2);
-    DragHere(Day, *calibration.Controller->Placemarks->MapPositionController,
-             calibration.Controller->RectTransformer());
-    if (isTurning) calibration.ConfirmPositionButtonClicked(), Day.Wait(2);
+    DragUserToMiddle(Day, *calibration.Controller->Placemarks->MapPositionController,
+                     calibration.Controller->RectTransformer());
+    if (isRotatingMap) calibration.ConfirmPositionButtonClicked(), Day.Wait(2);
     Day.Phone().Walk->CoverSky(true);
     Day.Phone().Ar->LostPoseMode = LostPose::Guessed;
     Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
@@ -493,33 +497,34 @@ TEST_F(CalibrationsWithReceiver, OneThatHasNotSpokenSinceHisWayWasLostTellsNoPla
   }
 }
 
-// It lies in the van, and says so while he looks for a pipe by which to lay the scene right.
-TEST_F(CalibrationsWithReceiver, WhoAdjustsFarFromItIsBelieved) {
-  HearReceiver();
+// The receiver is in the van. While the adjustment is open, the application notices that the scene is far from the
+// receiver.
+TEST_F(CalibrationsWithReceiver, ManualAdjustmentOverridesDistantReceiver) {
+  UseReceiver();
   Confirm(Day, OpenCalibration(Day));
   Day.WalkTo(3, 40);
-  GoWithPhoneInPocket(52);
+  WalkWithPhoneLocked(52);
   Day.Phone().Walk->LeaveReceivers(true);
-  GoWithPhoneInPocket(60);
+  WalkWithPhoneLocked(60);
   Day.Wait(3);
-  Day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
+  Day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
   Day.Wait(8);
   EXPECT_TRUE(Accuracy.HasSceneDrifted());
   FindComponent<AdjustmentCalibrationMenuController>()->PositionAdjuster->OnPositionAdjusted.Invoke({0, 0, -20});
   Day.Wait(3);
-  EXPECT_LT(MetresOff(Day), 0.5);
+  EXPECT_LT(PositionError(Day), 0.5);
   EXPECT_FALSE(Accuracy.HasSceneDrifted());
 }
 
-// He has laid the scene wrong, and his hand was before the lens for a moment.
-TEST_F(CalibrationsWithReceiver, OneThatHeHasCarriedSetsTheSceneRight) {
-  HearReceiver();
+// The user has moved the scene to a wrong place. Then tracking is lost for a moment.
+TEST_F(CalibrationsWithReceiver, CarriedReceiverCorrectsWrongAdjustment) {
+  UseReceiver();
   Confirm(Day, OpenCalibration(Day));
   Day.WalkTo(3, 40);
-  Day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
+  Day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
   Day.Wait(1);
   FindComponent<AdjustmentCalibrationMenuController>()->PositionAdjuster->OnPositionAdjusted.Invoke({0, 0, 8});
-  Day.Raise(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
+  Day.TriggerEvent(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
   Day.Wait(15);
   Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
   Day.Wait(0.5);
@@ -528,21 +533,21 @@ TEST_F(CalibrationsWithReceiver, OneThatHeHasCarriedSetsTheSceneRight) {
   EXPECT_TRUE(Accuracy.HasSceneDrifted());
   Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
   Day.Wait(3);
-  EXPECT_LT(MetresOff(Day), 0.5);
+  EXPECT_LT(PositionError(Day), 0.5);
 }
 
-// As in a car: the street stays behind, and tracking notices nothing.
-TEST_F(Calibrations, WhoOpensAdjustOnTheMapStaysThereWhereThePhoneHasHim) {
+// During a drive, tracking has not noticed the movement, so the scene is 300 m away.
+TEST_F(Calibrations, AdjustingMapKeepsUserPosition) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   Confirm(Day, calibration);
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 300.0f, true);
   Day.Wait(20);
-  Day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
+  Day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   Day.Wait(1);
   auto& map = *FindComponent<MapManager>();
   const auto& layer = *map.Object().GetInChildren<MapPlacemarkProvider>();
-  const auto metresOff = [&] {
+  const auto mapError = [&] {
     return GeoCoordinate::Distance(layer.MapPositionController->GetCurrentGeoCoordinates(),
                                    Day.Phone().Walk->ToGeo(Day.Pose().Position));
   };
@@ -550,28 +555,28 @@ TEST_F(Calibrations, WhoOpensAdjustOnTheMapStaysThereWhereThePhoneHasHim) {
     Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
     Day.WaitFor("the adjustment", [&] { return map.CurrentState() == MapState::Adjustment; });
     Day.Wait(1);
-    EXPECT_LT(metresOff(), 5);
+    EXPECT_LT(mapError(), 5);
     work();
     map.CloseAdjustCalibrationButtonClicked();
     Day.WaitFor("its end", [&] { return map.CurrentState() == MapState::Default; });
   };
-  EXPECT_LT(metresOff(), 5);
+  EXPECT_LT(mapError(), 5);
   adjust([] {});
   const auto& accuracy = SingletonOf<PositionAccuracyManager>();
   EXPECT_TRUE(accuracy.IsPositionUncertain());
   map.UserPositionButtonClicked();
-  EXPECT_LT(metresOff(), 5);
+  EXPECT_LT(mapError(), 5);
 
-  adjust([&] { DragHere(Day, *layer.MapPositionController, *layer.RectTransformer); });
+  adjust([&] { DragUserToMiddle(Day, *layer.MapPositionController, *layer.RectTransformer); });
   EXPECT_FALSE(accuracy.IsSceneUncertain());
-  Day.Raise(MainSceneEvent::SceneRequested, MainSceneState::Scene);
-  Day.WaitFor("the scene", [&] { return Day.HasScene(); });
+  Day.TriggerEvent(MainSceneEvent::SceneRequested, MainSceneState::Scene);
+  Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
   Day.Wait(1);
-  EXPECT_EQ(Day.FindFault(), "");
+  EXPECT_EQ(Day.FindSceneError(), "");
 }
 
-// Its location is switched off, and with it the compass; he has told nothing himself.
-TEST_F(Calibrations, WhatNobodyHasToldStaysInDoubt) {
+// The location service is off, and so is the compass. The user has corrected nothing by hand.
+TEST_F(Calibrations, SceneIsUncertainWithoutAnyPosition) {
   Day.Phone().Permissions->Answer("ACCESS_FINE_LOCATION", false);
   Day.Wait(20);
   Confirm(Day, OpenCalibration(Day));

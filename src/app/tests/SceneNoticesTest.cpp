@@ -1,4 +1,4 @@
-// What the user is told of the scene, for as long as it holds.
+// Tests the warnings that stay visible as long as the scene, the receiver or the phone has a problem.
 #include <gtest/gtest.h>
 
 #include "AdjustmentCalibrationMenuController.h"
@@ -22,107 +22,111 @@
 namespace plom {
 namespace {
 
-// The terms of those that stay, and of the advice behind them.
-std::string Told() {
-  const auto find = [](const std::string& text, auto fits, std::initializer_list<const char*> terms) {
+// Returns the visible warnings as "PROBLEM: ADVICE", with the keys of their texts. Ignores toasts that disappear after
+// some seconds.
+std::string ShownWarnings() {
+  const auto find = [](const std::string& text, auto matches, std::initializer_list<const char*> terms) {
     for (const char* term : terms)
-      if (fits(text, Localise(std::string("SystemMessages/") + term))) return std::string(term);
+      if (matches(text, Localise(std::string("SystemMessages/") + term))) return std::string(term);
     return std::string();
   };
-  std::string told;
+  std::string warnings;
   for (const auto* toast : FindComponents<NotificationController>()) {
     if (!toast->IsPermanent) continue;
     const std::string text = toast->NotificationText->Text();
-    told += find(text, [](const auto& all, const auto& part) { return all.starts_with(part); },
-                 {"tracking_lost", "too_dark", "scene_drifted_away", "scene_may_stand_elsewhere", "scene_may_be_turned",
-                  "partial_success", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor",
-                  "pole_does_not_fit", "location_is_off", "ground_is_unknown", "layers_are_off"});
+    warnings +=
+        find(text, [](const auto& all, const auto& part) { return all.starts_with(part); },
+             {"tracking_lost", "too_dark", "scene_drifted_away", "scene_may_stand_elsewhere", "scene_may_be_turned",
+              "partial_success", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor", "pole_does_not_fit",
+              "location_is_off", "ground_is_unknown", "layers_are_off"});
     const std::string advice =
         find(text, [](const auto& all, const auto& part) { return all.ends_with(part); },
              {"adjust_scene", "recalibrate_scene", "move_scene", "turn_scene", "turn_scene_here", "find_other_receiver",
               "switch_receiver_on", "check_pole", "show_layers", "finish_first"});
-    if (!advice.empty()) told += ": " + advice;
+    if (!advice.empty()) warnings += ": " + advice;
   }
-  return told;
+  return warnings;
 }
 
-void ChooseSource(RandomDay& day, GnssMode mode) {
-  day.Choose([&](ApplicationOptionsViewModel& options) { options.GnssMode = mode; });
+void ChangeGnssMode(RandomDay& day, GnssMode mode) {
+  day.ChangeOptions([&](ApplicationOptionsViewModel& options) { options.GnssMode = mode; });
 }
 
-// From where he has left it, and goes on with it.
+// The user returns to the receiver, and carries it on.
 void FetchReceiver(RandomDay& day) {
   day.WalkTo(3, 40);
   day.Phone().Walk->LeaveReceivers(false);
   day.WalkTo(3, 50);
   day.Wait(3);
-  EXPECT_EQ(Told(), "");
-  EXPECT_EQ(day.FindFault(), "");
+  EXPECT_EQ(ShownWarnings(), "");
+  EXPECT_EQ(day.FindSceneError(), "");
 }
 
-TEST(SceneNotices, WhoSkipsTheCalibrationIsToldUntilHeHasMovedAndTurnedTheScene) {
-  RandomDay day({.Location = "60 0.5 1", .IsCalibrationUnattended = false});  // too poor to tell
+TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilCorrected) {
+  // These positions are too inaccurate to correct the scene.
+  RandomDay day({.PhoneLocation = "60 0.5 1", .IsCalibrationUnattended = false});
   day.WaitFor("the calibration", [] { return FindComponent<MobileCalibrationManager>() != nullptr; });
-  ChooseSource(day, GnssMode::Internal);
+  ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(1);
   FindComponent<MobileCalibrationManager>()->SkipButtonClicked();
   day.WaitFor("the scene", [&] { return day.Main().CurrentState() == MainSceneState::Scene; });
   day.Wait(3);
-  EXPECT_EQ(Told(), "");  // a short message tells it first
+  EXPECT_EQ(ShownWarnings(), "");  // a toast reports it first
   day.Wait(3);
-  constexpr const char* ELSEWHERE = "scene_may_stand_elsewhere: recalibrate_scene";  // no drag would end that
-  EXPECT_EQ(Told(), ELSEWHERE);
+  // The scene may be too far away to be moved by hand.
+  constexpr const char* WRONG_PLACE = "scene_may_stand_elsewhere: recalibrate_scene";
+  EXPECT_EQ(ShownWarnings(), WRONG_PLACE);
   day.Wait(60);
-  EXPECT_EQ(Told(), ELSEWHERE);
+  EXPECT_EQ(ShownWarnings(), WRONG_PLACE);
 
-  day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
+  day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   day.Wait(0.5);
-  EXPECT_EQ(Told(), "");
-  day.Raise(MainSceneEvent::SceneRequested, MainSceneState::Scene);
+  EXPECT_EQ(ShownWarnings(), "");
+  day.TriggerEvent(MainSceneEvent::SceneRequested, MainSceneState::Scene);
   day.Wait(0.5);
-  EXPECT_EQ(Told(), ELSEWHERE);
+  EXPECT_EQ(ShownWarnings(), WRONG_PLACE);
   day.Main().TriggerEvent(MainSceneEvent::ShowMainMenuRequested);
   day.Wait(1);
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
   day.Main().TriggerEvent(MainSceneEvent::HideMainMenuRequested);
   day.Wait(1);
   day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientLight);
   day.Wait(2);
-  EXPECT_EQ(Told(), "too_dark");
+  EXPECT_EQ(ShownWarnings(), "too_dark");
   day.Phone().Ar->Lose(ArNotTrackingReason::None);
   day.Wait(1);
 
-  day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
+  day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
   auto& adjustment = SingletonOf<AdjustmentCalibrationMenuController>();
   adjustment.OnHeightAdjustmentDone.Invoke(10);
   adjustment.OnRotationAdjustmentDone.Invoke(0);
   day.Wait(0.5);
-  EXPECT_EQ(Told(), "scene_may_stand_elsewhere: finish_first");
+  EXPECT_EQ(ShownWarnings(), "scene_may_stand_elsewhere: finish_first");
   adjustment.OnPositionAdjustmentDone.Invoke({0, 0, 1});
   day.Wait(0.5);
-  EXPECT_EQ(Told(), "scene_may_be_turned: turn_scene_here");
+  EXPECT_EQ(ShownWarnings(), "scene_may_be_turned: turn_scene_here");
   adjustment.OnRotationAdjustmentDone.Invoke(2);
   day.Wait(0.5);
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
 }
 
-// A screen that closes by itself says nothing, and neither does he while a fix has him elsewhere. What a compass
-// clearly contradicts he has not seen, however he leaves the screen.
-TEST(SceneNotices, WhoFindsAllRightSaysSoByTheTick) {
-  RandomDay day({.Location = "0.03 0.4 1"});
+// If the screen closes automatically, nothing is confirmed. The same holds for a position that a fix contradicts, and
+// for a heading that the compass contradicts.
+TEST(SceneNotices, CheckmarkConfirmsUncertainScene) {
+  RandomDay day({.PhoneLocation = "0.03 0.4 1"});
   day.Begin();
-  ChooseSource(day, GnssMode::Internal);
+  ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(5);
   auto& accuracy = SingletonOf<PositionAccuracyManager>();
-  const auto adjust = [&](bool isTicked, float turnedInCall = 0) {
+  const auto adjust = [&](bool isConfirmed, float rotationDuringCall = 0) {
     day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
     TruePose pose = day.Pose();
-    pose.HeadingDegrees += turnedInCall;
-    day.Hold(pose);
+    pose.HeadingDegrees += rotationDuringCall;
+    day.MovePhoneTo(pose);
     day.Phone().Ar->ChangeOrigin();
     day.Wait(3);
-    day.Raise(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
-    if (isTicked) SingletonOf<AdjustmentCalibrationMenuController>().CloseButtonClicked();
+    day.TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested, MainSceneState::AdjustCalibration);
+    if (isConfirmed) SingletonOf<AdjustmentCalibrationMenuController>().CloseButtonClicked();
     day.WaitFor("the scene", [&] { return day.Main().CurrentState() == MainSceneState::Scene; });
     return !accuracy.IsPositionUncertain() && !accuracy.IsHeadingUncertain();
   };
@@ -132,49 +136,49 @@ TEST(SceneNotices, WhoFindsAllRightSaysSoByTheTick) {
   EXPECT_FALSE(adjust(true, 40));
   EXPECT_FALSE(accuracy.IsPositionUncertain());
   day.Wait(12);
-  EXPECT_EQ(Told(), "scene_may_be_turned: turn_scene");
+  EXPECT_EQ(ShownWarnings(), "scene_may_be_turned: turn_scene");
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 20.0f, true);
   EXPECT_FALSE(adjust(true));
   EXPECT_TRUE(accuracy.IsPositionUncertain());
 }
 
-TEST(SceneNotices, WhatIsMissingIsToldUntilItIsThere) {
+TEST(SceneNotices, WarnsUntilMissingRecordsAreLoaded) {
   RandomDay day;
   day.Begin();
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
   day.Organisation().Fail({.Path = "inradius", .Status = 503});
   day.Phone().Links->LinkReceived.Invoke(
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
   day.Wait(60);
-  EXPECT_EQ(Told(), "partial_success");
+  EXPECT_EQ(ShownWarnings(), "partial_success");
 
-  // Also where he looks at the pictures of a street.
+  // Also in the street view.
   GeoCoordinate street = SingletonOf<IUserLocationManager>().GetUserLocation();
   street.Latitude += 0.01;
-  day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
+  day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   FindComponent<MapManager>()->OnStreetViewRequested.Invoke(street);
   day.WaitFor("the pictures", [&] { return day.Main().CurrentState() == MainSceneState::StreetView; });
   day.Wait(30);
-  EXPECT_EQ(Told(), "partial_success");
+  EXPECT_EQ(ShownWarnings(), "partial_success");
   day.Organisation().ClearFaults();
-  day.WaitFor("the team's records", [] { return Told().empty(); });
+  day.WaitFor("the team's records", [] { return ShownWarnings().empty(); });
 }
 
-// Pipes that stick to the glass are worse than a card that is covered.
-TEST(SceneNotices, WhoGoesToAThingWithItsCardOpenIsToldOfALostScene) {
+// This warning is more important than the card that it may cover.
+TEST(SceneNotices, WarnsOfLostTrackingBesideInfoCard) {
   RandomDay day;
   day.Begin();
   SingletonOf<IPlacemarkSelector>().SelectPlacemark(SingletonOf<IPlacemarksManager>().GetAllPlacemasks().front());
   day.WaitFor("the card", [] { return FindComponent<MobileInfocardController>() != nullptr; });
   day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
   day.Wait(2);
-  EXPECT_EQ(Told(), "tracking_lost");
+  EXPECT_EQ(ShownWarnings(), "tracking_lost");
   day.Phone().Ar->Lose(ArNotTrackingReason::None);
   day.Wait(1);
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
 }
 
-TEST(SceneNotices, WhatIsMissingTakesTurnsWithWhatStandsWrong) {
+TEST(SceneNotices, MissingRecordsAndUncertainSceneTakeTurns) {
   RandomDay day;
   day.Begin();
   day.Organisation().Fail({.Path = "inradius", .Status = 503});
@@ -182,37 +186,37 @@ TEST(SceneNotices, WhatIsMissingTakesTurnsWithWhatStandsWrong) {
       "dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=south");
   day.Wait(60);
   SingletonOf<PositionAccuracyManager>().MarkSceneUncertain();
-  ChooseSource(day, GnssMode::Internal);
+  ChangeGnssMode(day, GnssMode::Internal);
   std::map<std::string, int> seconds;
   day.Wait(5);
   for (int second = 0; second < 40; ++second) {
-    ++seconds[Told()];
+    ++seconds[ShownWarnings()];
     day.Wait(1);
   }
   ASSERT_EQ(seconds.size(), 2u);
-  for (const auto& [told, shown] : seconds) EXPECT_NEAR(shown, 20, 2) << told;
+  for (const auto& [warning, count] : seconds) EXPECT_NEAR(count, 20, 2) << warning;
 }
 
-// The terrain's service may be away all day.
-TEST(SceneNotices, AGroundThatNobodyKnowsHidesNothingElse) {
-  RandomDay day({.Choose = [](ApplicationOptions& options) { options.GnssMode = GnssMode::Internal; }});
+// The services for terrain and elevation may be unavailable all day.
+TEST(SceneNotices, UnknownGroundHidesNoOtherWarning) {
+  RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::Internal; }});
   for (const char* path : {"/tiledata/", "/elevation/"}) day.Organisation().Fail({.Path = path, .Status = 503});
-  day.WaitFor("the notice", [] { return Told() == "ground_is_unknown"; });
+  day.WaitFor("the notice", [] { return ShownWarnings() == "ground_is_unknown"; });
   SingletonOf<PositionAccuracyManager>().MarkSceneUncertain();
-  day.WaitFor("the other one", [] { return Told().starts_with("scene_may_"); });
-  day.WaitFor("the notice again", [] { return Told() == "ground_is_unknown"; });
+  day.WaitFor("the other one", [] { return ShownWarnings().starts_with("scene_may_"); });
+  day.WaitFor("the notice again", [] { return ShownWarnings() == "ground_is_unknown"; });
 }
 
-// A call comes while he draws a pipe: there is neither "Adjust" nor a menu.
-TEST(SceneNotices, WhoIsAtWorkIsToldToFinishFirst) {
-  RandomDay day({.Location = "4 0.5 1"});
+// While the form of a new pipe is open, the button "Adjust" and the menu are hidden.
+TEST(SceneNotices, AdvisesToFinishOpenForm) {
+  RandomDay day({.PhoneLocation = "4 0.5 1"});
   day.Begin();
-  ChooseSource(day, GnssMode::Internal);
+  ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(15);
   SingletonOf<PositionAccuracyManager>().MarkPositionUncertain();
   day.Wait(6);
-  EXPECT_EQ(Told(), "scene_may_stand_elsewhere: adjust_scene");
-  day.Raise(MainSceneEvent::DataCollectionRequested, MainSceneState::DataCollection);
+  EXPECT_EQ(ShownWarnings(), "scene_may_stand_elsewhere: adjust_scene");
+  day.TriggerEvent(MainSceneEvent::DataCollectionRequested, MainSceneState::DataCollection);
   day.WaitFor("the templates", [] { return SingletonOf<TemplatesCacheProvider>().IsTemplatesLoaded("acme", "north"); });
   day.Wait(1);
   TemplatesSelectionController& selection = *FindComponent<DataCollectionMenuController>()->Selection;
@@ -221,178 +225,180 @@ TEST(SceneNotices, WhoIsAtWorkIsToldToFinishFirst) {
   day.Wait(1);
   selection.Content->FindChild("Water main")->Get<Button>()->Click();
   day.Wait(2);
-  EXPECT_EQ(Told(), "scene_may_stand_elsewhere: finish_first");
+  EXPECT_EQ(ShownWarnings(), "scene_may_stand_elsewhere: finish_first");
 }
 
-// At the next site he would drag it a hundred metres, five at a time.
-TEST(SceneNotices, AdjustIsNamedOnlyWhereItEndsTheMatter) {
-  RandomDay day({.Location = "4 0.5 1"});
+// It would take too long to drag the scene over 100 m.
+TEST(SceneNotices, AdvisesRecalibrationIfSceneIsFarAway) {
+  RandomDay day({.PhoneLocation = "4 0.5 1"});
   day.Begin();
-  ChooseSource(day, GnssMode::Internal);
+  ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(15);
-  const auto toldWhenOff = [&](float metres) {
+  const auto warningAtDistance = [&](float metres) {
     SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * metres, true);
     SingletonOf<PositionAccuracyManager>().MarkPositionUncertain();
     day.Wait(6);
-    const std::string told = Told();
+    const std::string warnings = ShownWarnings();
     SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * -metres, true);
     SingletonOf<PositionAccuracyManager>().MarkPositionReliable();
     day.Wait(1);
-    return told;
+    return warnings;
   };
-  EXPECT_EQ(toldWhenOff(3), "scene_may_stand_elsewhere: adjust_scene");
-  EXPECT_EQ(toldWhenOff(120), "scene_may_stand_elsewhere: recalibrate_scene");
+  EXPECT_EQ(warningAtDistance(3), "scene_may_stand_elsewhere: adjust_scene");
+  EXPECT_EQ(warningAtDistance(120), "scene_may_stand_elsewhere: recalibrate_scene");
 }
 
-// His receiver only checks the scene, which strays 10 cm with each metre. He does as he is told.
-TEST(SceneNotices, WhoseReceiverFindsTheSceneElsewhereSetsItRightByOneTouch) {
-  RandomDay day({.Sideways = 0.1, .Choose = [](ApplicationOptions& options) {
+// The receiver only checks the scene, which drifts 10 cm per metre. The user follows the advice in the warning.
+TEST(SceneNotices, AdjustCorrectsDriftedSceneByReceiver) {
+  RandomDay day({.DriftSideways = 0.1, .SetOptions = [](ApplicationOptions& options) {
                    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
                  }});
   day.Begin();
   day.WalkTo(3, 70);
   day.Wait(20);
-  EXPECT_EQ(Told(), "scene_drifted_away: adjust_scene");
+  EXPECT_EQ(ShownWarnings(), "scene_drifted_away: adjust_scene");
   day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
   day.Wait(1);
-  EXPECT_EQ(Told(), "");
-  EXPECT_EQ(day.FindFault(), "");
+  EXPECT_EQ(ShownWarnings(), "");
+  EXPECT_EQ(day.FindSceneError(), "");
 }
 
-// A receiver tells the place alone, and on its way the car has turned, too.
-TEST(SceneNotices, WhomACarHasTurnedIsToldSoThoughOneTouchSetsThePlaceRight) {
-  RandomDay day(
-      {.Choose = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; }});
+// The receiver only measures the position. During a drive, the scene's heading has become wrong, too.
+TEST(SceneNotices, WarnsOfHeadingAfterAdjustCorrectsPosition) {
+  RandomDay day({.SetOptions = [](ApplicationOptions& options) {
+    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
+  }});
   day.Begin();
   auto& scene = SingletonOf<ISceneManager>();
   scene.RotateSceneRoot(60);
   scene.TranslateSceneRoot(RIGHT * 40.0f, true);
-  day.WaitFor("the notice", [] { return Told() == "scene_drifted_away: adjust_scene"; });
+  day.WaitFor("the notice", [] { return ShownWarnings() == "scene_drifted_away: adjust_scene"; });
   day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
   day.Wait(6);
-  EXPECT_EQ(Told(), "scene_may_be_turned: turn_scene");
+  EXPECT_EQ(ShownWarnings(), "scene_may_be_turned: turn_scene");
 }
 
-TEST(SceneNotices, WhoBeginsOnTheMapReadsHisOrganisationsDisclaimer) {
-  RandomDay day({.Choose = [](ApplicationOptions& options) { options.StartState = StartState::Map; }});
+TEST(SceneNotices, ShowsDisclaimerIfMapOpensFirst) {
+  RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.StartState = StartState::Map; }});
   day.WaitFor("the map", [&] { return day.Main().CurrentState() == MainSceneState::Map; });
   day.WaitFor("the disclaimer", [] { return FindComponent<DisclaimerController>() != nullptr; });
 }
 
-// Its heights are half as exact again as its places, and count where the scene follows them.
-TEST(SceneNotices, AReceiverWithoutCorrectionsIsTold) {
-  for (const auto& [noise, hasHeights, told] : {std::tuple(0.3, true, ""),
-                                                {0.4, true, "receiver_is_poor"},
-                                                {0.4, false, ""},
-                                                {0.8, false, "receiver_is_poor"}}) {
-    RandomDay day({.Noise = noise, .Choose = [&, hasHeights = hasHeights](ApplicationOptions& options) {
+// Its heights have larger errors than its positions. They only matter if the scene uses them.
+TEST(SceneNotices, WarnsOfInaccurateReceiver) {
+  for (const auto& [noise, hasHeights, expected] : {std::tuple(0.3, true, ""),
+                                                    {0.4, true, "receiver_is_poor"},
+                                                    {0.4, false, ""},
+                                                    {0.8, false, "receiver_is_poor"}}) {
+    RandomDay day({.ReceiverNoise = noise, .SetOptions = [&, hasHeights = hasHeights](ApplicationOptions& options) {
                      options.IsGnssElevationEnabled = hasHeights;
                    }});
     day.Begin();
     day.Wait(15);
-    EXPECT_EQ(Told(), told) << noise;
+    EXPECT_EQ(ShownWarnings(), expected) << noise;
   }
 }
 
-// The options still say how high yesterday's pole was.
-TEST(SceneNotices, APoleThatDoesNotFitIsToldToWhoStandsStill) {
+// The options still have the height of yesterday's pole. It is only checked while the user stands still.
+TEST(SceneNotices, WarnsOfWrongPoleHeight) {
   RandomDay day;
   day.Begin();
   const auto choosePole = [&](float height) {
-    day.Choose([&](ApplicationOptionsViewModel& options) {
+    day.ChangeOptions([&](ApplicationOptionsViewModel& options) {
       options.IsFixedHeightEnabled = true;
       options.ElevationPole = ElevationPole{.IsEnabled = true, .Height = height};
     });
   };
   choosePole(day.Pose().Position.y + 0.4f);
   day.WalkTo(3, 45);
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
   day.Wait(12);
-  EXPECT_EQ(Told(), "pole_does_not_fit: check_pole");
+  EXPECT_EQ(ShownWarnings(), "pole_does_not_fit: check_pole");
   day.WalkTo(3, 40);
-  EXPECT_EQ(Told(), "pole_does_not_fit: check_pole");
+  EXPECT_EQ(ShownWarnings(), "pole_does_not_fit: check_pole");
   choosePole(day.Pose().Position.y);
   day.Wait(1);
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
   day.Wait(15);
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
 
-  // It stands on the bare pipe in a trench, and the street stays above.
+  // If the pole stands in a trench, its height is right, too.
   day.WalkTo(5, 69);
   day.WalkTo(9, 69);
   TruePose pose = day.Pose();
   pose.Position.y -= 1.2f;
-  day.Hold(pose);
+  day.MovePhoneTo(pose);
   day.Wait(12);
-  EXPECT_EQ(Told(), "");
-  EXPECT_EQ(day.FindFault(), "");
+  EXPECT_EQ(ShownWarnings(), "");
+  EXPECT_EQ(day.FindSceneError(), "");
 }
 
-TEST(SceneNotices, AMissingLocationIsToldOverTheMapToo) {
-  RandomDay day({.Location = "0.02 0 5\nsilence location 30 1000 off"});
+TEST(SceneNotices, WarnsIfLocationServiceIsOff) {
+  RandomDay day({.PhoneLocation = "0.02 0 5\nsilence location 30 1000 off"});
   day.Begin();
   day.Wait(30);
-  EXPECT_EQ(Told(), "");  // his receiver tells the place
-  ChooseSource(day, GnssMode::Internal);
-  day.WaitFor("the notice", [] { return Told() == "location_is_off"; });
-  for (int i = 0; i < 100; ++i) {  // while the service is tried again and again
+  EXPECT_EQ(ShownWarnings(), "");  // the receiver is used
+  ChangeGnssMode(day, GnssMode::Internal);
+  day.WaitFor("the notice", [] { return ShownWarnings() == "location_is_off"; });
+  for (int i = 0; i < 100; ++i) {  // while the service is restarted again and again
     day.Wait(0.2);
-    ASSERT_EQ(Told(), "location_is_off") << i;
+    ASSERT_EQ(ShownWarnings(), "location_is_off") << i;
   }
-  day.Raise(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
+  day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   day.Wait(0.5);
-  EXPECT_EQ(Told(), "location_is_off");
-  day.Raise(MainSceneEvent::SceneRequested, MainSceneState::Scene);
-  day.Raise(MainSceneEvent::ReportRequested, MainSceneState::Reporting);
+  EXPECT_EQ(ShownWarnings(), "location_is_off");
+  day.TriggerEvent(MainSceneEvent::SceneRequested, MainSceneState::Scene);
+  day.TriggerEvent(MainSceneEvent::ReportRequested, MainSceneState::Reporting);
   day.Wait(0.5);
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
 }
 
-// A bare street reads as "dig away".
-TEST(SceneNotices, WhoHasSwitchedAllLayersOffIsToldUntilOneIsOn) {
+// Without pipes on the screen, somebody might start to dig.
+TEST(SceneNotices, WarnsIfAllLayersAreOff) {
   RandomDay day;
   day.Begin();
   auto& layers = SingletonOf<ISceneLayersManager>();
-  const std::vector<Guid> shown = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const std::vector<Guid> activeLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   layers.SetActiveLayersForGroup(LayersGroup::All, {});
   day.Wait(1);
-  EXPECT_EQ(Told(), "layers_are_off: show_layers");
-  layers.SetActiveLayersForGroup(LayersGroup::All, {shown.front()});
+  EXPECT_EQ(ShownWarnings(), "layers_are_off: show_layers");
+  layers.SetActiveLayersForGroup(LayersGroup::All, {activeLayers.front()});
   day.Wait(1);
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
 }
 
-// He has laid it into the van. Where the scene follows it, he is still known to be elsewhere.
-TEST(SceneNotices, AReceiverThatIsLeftBehindIsToldAndNotBelieved) {
+// It is in the van. Even if the scene follows the receiver, the user's position is known.
+TEST(SceneNotices, IgnoresReceiverThatWasLeftBehind) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
     SCOPED_TRACE(ToText(mode));
-    RandomDay day({.Receiver = "", .Choose = [&](ApplicationOptions& options) { options.GnssMode = mode; }});
+    RandomDay day({.ReceiverFlags = "", .SetOptions = [&](ApplicationOptions& options) { options.GnssMode = mode; }});
     day.Begin();
     day.WalkTo(3, 40);
     day.Wait(2);
     day.Phone().Walk->LeaveReceivers(true);
     day.WalkTo(3, 60);
     day.Wait(15);
-    EXPECT_EQ(Told(), "receiver_is_elsewhere");
-    EXPECT_EQ(day.FindFault() == "", mode != GnssMode::ExternalOnly);
+    EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
+    EXPECT_EQ(day.FindSceneError() == "", mode != GnssMode::ExternalOnly);
     const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
     EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 0.3);
     EXPECT_FALSE(DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>()).IsValid())
-        << "objects would lie at the van";
+        << "new objects would be saved at the van";
 
     SingletonOf<PositionAccuracyManager>().SetPositionState(AccuracyState::ErrorAccuracy);
     day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
     day.WaitFor("the screen", [&] { return day.Main().CurrentState() == MainSceneState::AdjustCalibration; });
-    day.Raise(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
-    EXPECT_EQ(day.FindFault() == "", mode != GnssMode::ExternalOnly);
+    day.TriggerEvent(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
+    EXPECT_EQ(day.FindSceneError() == "", mode != GnssMode::ExternalOnly);
 
     FetchReceiver(day);
   }
 }
 
-// It lies in the van, and he has unlocked the phone at the trench. Whether he ever had it with him there nobody knows.
-TEST(SceneNotices, AReceiverThatWasFoundElsewhereVouchesForNothingUntilHeCarriesIt) {
-  RandomDay day({.Choose = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
+// The receiver is in the van, and the user has unlocked the phone at the trench. Tracking cannot tell how far the van
+// is.
+TEST(SceneNotices, IgnoresDistantReceiverUntilUserCarriesIt) {
+  RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
   day.Begin();
   day.WalkTo(3, 40);
   day.Phone().Walk->LeaveReceivers(true);
@@ -404,23 +410,23 @@ TEST(SceneNotices, AReceiverThatWasFoundElsewhereVouchesForNothingUntilHeCarries
     SCOPED_TRACE(north);
     day.WalkTo(3, north);
     day.Wait(3);
-    EXPECT_EQ(Told(), "receiver_is_elsewhere");
+    EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
     EXPECT_EQ(LocateUser().Source, LocationSource::None);
   }
-  ChooseSource(day, GnssMode::Internal);
+  ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(15);
-  ChooseSource(day, GnssMode::ExternalOnly);
+  ChangeGnssMode(day, GnssMode::ExternalOnly);
   day.Wait(15);
-  EXPECT_EQ(Told(), "receiver_is_elsewhere");
+  EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
 
   FetchReceiver(day);
 }
 
-// He measures something else with it. What the user photographs meanwhile lies where he stands.
-TEST(SceneNotices, AReceiverThatAColleagueTakesAwayIsToldAndNotBelieved) {
+// The user's position must stay right meanwhile, for example for photos.
+TEST(SceneNotices, IgnoresReceiverThatColleagueTakesAway) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
     SCOPED_TRACE(ToText(mode));
-    RandomDay day({.Choose = [&](ApplicationOptions& options) { options.GnssMode = mode; }});
+    RandomDay day({.SetOptions = [&](ApplicationOptions& options) { options.GnssMode = mode; }});
     day.Begin();
     day.WalkTo(3, 40);
     TruePose pole = day.Pose();
@@ -430,57 +436,59 @@ TEST(SceneNotices, AReceiverThatAColleagueTakesAwayIsToldAndNotBelieved) {
       day.Wait(1.0 / 15);
     }
     day.Wait(10);
-    EXPECT_EQ(Told(), "receiver_is_elsewhere");
-    EXPECT_EQ(day.FindFault() == "", mode != GnssMode::ExternalOnly);
+    EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
+    EXPECT_EQ(day.FindSceneError() == "", mode != GnssMode::ExternalOnly);
     EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, day.Phone().Walk->ToGeo(day.Pose().Position)), 1.5);
   }
 }
 
-// It has set its map right, and nobody has moved.
-TEST(SceneNotices, AReceiverIsNotMissedOnceTrackingLeaps) {
+// Tracking has corrected its map, but neither user nor receiver has moved.
+TEST(SceneNotices, JumpCausesNoReceiverWarning) {
   RandomDay day;
   day.Begin();
   day.WalkTo(3, 40);
   day.Phone().Ar->Jump({0, 0, 8});
   day.Wait(2);
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
 }
 
-// Else what he photographs there goes on record at the van.
-TEST(SceneNotices, WhereHeIsWithoutHisReceiverIsKnownAlsoOnceTrackingLeaps) {
-  RandomDay day({.Choose = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
+// Otherwise photos would be saved with the van's position.
+TEST(SceneNotices, JumpKeepsUserPositionWithoutReceiver) {
+  RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
   day.Begin();
   day.WalkTo(3, 40);
   day.Phone().Walk->LeaveReceivers(true);
   day.WalkTo(3, 60);
   day.Phone().Ar->Jump({0, 0, 0.4f});
   day.Wait(2);
-  EXPECT_EQ(Told(), "receiver_is_elsewhere");
+  EXPECT_EQ(ShownWarnings(), "receiver_is_elsewhere");
   EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, day.Phone().Walk->ToGeo(day.Pose().Position)), 0.3);
 }
 
-// He has driven on, and tracking has noticed nothing. At the next site he gets out, and the receiver stays in the van.
-TEST(SceneNotices, ASceneThatWasLeftBehindIsDoubtedAlsoOnceTheReceiverIsLeft) {
-  RandomDay day({.Receiver = "", .Choose = [](ApplicationOptions& options) {
+// During a drive, tracking has not noticed the movement. At the next site, the user leaves the receiver in the van.
+TEST(SceneNotices, DriftWarningStaysAfterReceiverIsLeft) {
+  RandomDay day({.ReceiverFlags = "", .SetOptions = [](ApplicationOptions& options) {
                    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
                  }});
   day.Begin();
   day.WalkTo(3, 40);
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 300.0f, true);
   day.WaitFor("the notice", [] {
-    return Told() == "scene_drifted_away: adjust_scene" || Told() == "scene_drifted_away: recalibrate_scene";
+    return ShownWarnings() == "scene_drifted_away: adjust_scene" ||
+           ShownWarnings() == "scene_drifted_away: recalibrate_scene";
   });
   day.Phone().Walk->LeaveReceivers(true);
   day.WalkTo(3, 60);
   day.Wait(15);
-  EXPECT_EQ(Told(), "scene_drifted_away: recalibrate_scene");
+  EXPECT_EQ(ShownWarnings(), "scene_drifted_away: recalibrate_scene");
   const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
   EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 0.3);
 }
 
-// He comes back to the van with the phone in his pocket, drives on and unlocks it at the next site.
-TEST(SceneNotices, WhoseReceiverStaysInTheVanIsKnownToBeAtTheNextSite) {
-  RandomDay day({.Receiver = "", .Choose = [](ApplicationOptions& options) {
+// The user returns to the receiver in the van while tracking is lost, drives on, and unlocks the phone at the next
+// site.
+TEST(SceneNotices, FindsUserAtNextSiteAfterDrive) {
+  RandomDay day({.ReceiverFlags = "", .SetOptions = [](ApplicationOptions& options) {
                    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
                  }});
   day.Begin();
@@ -492,41 +500,41 @@ TEST(SceneNotices, WhoseReceiverStaysInTheVanIsKnownToBeAtTheNextSite) {
   day.Phone().Walk->LeaveReceivers(false);
   day.WalkTo(3, 170);
   const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 1);  // as the map shows him on his way
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 1);  // as on the map during the drive
   day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
   EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 1);
 }
 
-// The phone's own positions are too poor to find that the scene has stayed with the receiver.
-TEST(SceneNotices, WhoGivesUpAReceiverThatHeHasLeftIsToldWhereItHasLeftTheScene) {
-  RandomDay day({.Receiver = "", .Location = "60 0.5 1"});
+// The scene has stayed with the receiver. The phone's own positions are too inaccurate to show that.
+TEST(SceneNotices, WarnsAfterSwitchFromLeftReceiver) {
+  RandomDay day({.ReceiverFlags = "", .PhoneLocation = "60 0.5 1"});
   day.Begin();
   day.Phone().Walk->LeaveReceivers(true);
   day.WalkTo(3, 40);
   day.Wait(3);
-  ChooseSource(day, GnssMode::Internal);
+  ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(15);
-  EXPECT_TRUE(Told().starts_with("scene_may_stand_")) << Told();
+  EXPECT_TRUE(ShownWarnings().starts_with("scene_may_stand_")) << ShownWarnings();
 }
 
-TEST(SceneNotices, AReceiverThatIsSilentWhileItsUserWalksIsTold) {
+TEST(SceneNotices, WarnsIfReceiverSendsNothingDuringWalk) {
   RandomDay day;
   day.Begin();
   day.Phone().Walk->CoverSky(true);
   day.WalkTo(3, 40);
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
   day.WalkTo(3, 70);
-  EXPECT_EQ(Told(), "receiver_is_silent: find_other_receiver");
-  ChooseSource(day, GnssMode::Internal);
+  EXPECT_EQ(ShownWarnings(), "receiver_is_silent: find_other_receiver");
+  ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(0.5);
-  EXPECT_EQ(Told(), "");
-  ChooseSource(day, GnssMode::ExternalOnly);
+  EXPECT_EQ(ShownWarnings(), "");
+  ChangeGnssMode(day, GnssMode::ExternalOnly);
   day.WalkTo(3, 30);
-  EXPECT_EQ(Told(), "receiver_is_silent: find_other_receiver");
+  EXPECT_EQ(ShownWarnings(), "receiver_is_silent: find_other_receiver");
   day.Phone().Walk->CoverSky(false);
   day.Wait(15);
-  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(ShownWarnings(), "");
 }
 
 }  // namespace
