@@ -35,7 +35,7 @@ class GoogleStreetViewCoverageProvider : public Subscriber {
   const Ref<SceneObject> _container;
   const LogPtr _log;
   const std::shared_ptr<std::set<std::string>> _loadingTiles;  // names of the tiles whose picture is loading
-  std::map<std::string, Ref<MapTile>> _tiles;                  // by name: all tiles passed to LoadAdditionalData
+  std::map<std::string, Ref<MapTile>> _tiles;                  // by name: tiles passed to LoadAdditionalData
 };
 
 }  // namespace plom

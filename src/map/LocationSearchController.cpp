@@ -50,7 +50,7 @@ void LocationSearchController::Hide() {
   Object().SetActive(false);
 }
 
-// Stops the previous search.
+// Stops the previous search, and starts a new one unless the field is empty.
 void LocationSearchController::SearchInputChanged(const std::string& input) {
   _searchRoutine.Stop();
   ClearVariants();

@@ -1,4 +1,4 @@
-// The buttons over the map. While the user does one thing, such as adjusting, the other buttons are disabled.
+// The buttons over the map. In street view mode, only the button that ends this mode is enabled.
 #pragma once
 
 #include "Button.h"

@@ -162,7 +162,7 @@ void MapManager::OnDisabled() {
 
 // ---- positions ----
 
-// False until the first calibration or adjustment. Until then, the map moves the scene to each fix.
+// False until the first calibration or adjustment. Until then, the visible map moves the scene to each fix.
 bool MapManager::HasScenePosition() const { return _isSceneAdjusted || IsCalibrated(); }
 
 GeoCoordinate MapManager::DefaultPosition() const { return FindCompanyLocation().value_or(GeoCoordinate()); }
@@ -397,9 +397,9 @@ void MapManager::DisableAdjustmentScreen() {
   ReportAdjustment();
 }
 
-// Reports the corrected position and the rotation of the scene, unless tracking was lost during the adjustment. The map
-// shows the position and heading at the start of the adjustment. Since then, the user may have walked and turned, and
-// the scene may have been corrected. So only what the user has changed on the map is applied.
+// Reports the corrected position and the rotation of the scene, unless tracking was interrupted or is still lost. The
+// map shows the position and heading at the start of the adjustment. Since then, the user may have walked and turned,
+// and the scene may have been corrected. So only what the user has changed on the map is applied.
 void MapManager::ReportAdjustment() {
   constexpr double MIN_MOVE = 0.01;  // metres
   const auto& [from, rotationBefore, positionBefore, cameraHeadingBefore, since] = _adjustmentStart;

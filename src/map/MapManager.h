@@ -57,7 +57,7 @@ class MapManager : public Component {
 
   // Called by the application. New map providers take effect at the next LoadMap().
   void LoadMap();  // creates the map round the user, or round the place to which the user has moved it
-  void ShowMap();  // shows the existing map in its default state
+  void ShowMap();  // shows the existing map, in its default state if it was hidden
   void HideMap() { Object().SetActive(false); }
   void ShowMapControls();
   void HideMapControls();

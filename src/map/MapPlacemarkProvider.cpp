@@ -302,7 +302,7 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
   const auto searching = AsTask(Search(tileId, layers));
   co_yield searching.Run();
   const TileAnswer answer = searching.Result();
-  StopDrawing(_tiles[tileId]);  // it draws older records
+  StopDrawing(_tiles[tileId]);  // of cached records and partial responses
   const auto comparing = RunJob([found = answer.Found, drawn = FindDrawn(tileId, layers), layers,
                                  visibleElsewhere = FindVisibleElsewhere(tileId, layers)] {
     return Compare(*found, drawn, layers, visibleElsewhere);
@@ -315,7 +315,8 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
   for (const Guid& layer : layers) cached[layer] = {{}, requestedAt};
   for (const PlacemarkPtr& placemark : changes.All) cached[placemark->SceneLayer].Records.push_back(placemark);
   for (const Guid& layer : layers)
-    if (answer.Failure || !IsUpToDate(layer, requestedAt)) cached.erase(layer);  // incomplete or out of date
+    if (answer.Failure || !IsUpToDate(layer, requestedAt))
+      cached.erase(layer);  // a part failed, or the layer has changed
   if (!changes.OutOfDate.empty())
     DestroyWhere(_tiles[tileId], [&](const PlacemarkPtr& placemark) { return changes.OutOfDate.contains(placemark); });
   co_yield Draw(tileId, changes.New, true);

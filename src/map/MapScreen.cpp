@@ -130,7 +130,8 @@ void AddMap(SceneObject& root, MapManager& map) {
   placemarks.LinePlacemarksContainer = SceneObject::Create("Lines", &pan);
   placemarks.PointPlacemarkContainer = SceneObject::Create("Points", &pan);
   placemarks.SelectionContainer = SceneObject::Create("Selected", &pan);
-  map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &pan);  // in front, so it receives the taps
+  map.AdditionalDataContainer =
+      SceneObject::Create("StreetPictures", &pan);  // in front: receives the taps while it is visible
 
   AddPin(AddFixedSizeMark(pan, scaling, "PositionPin"));
   auto& fix = AddStrokes(AddFixedSizeMark(pan, scaling, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
@@ -169,7 +170,7 @@ void AddBubble(SceneObject& toolbar, MapManager& map) {
   auto& streetView = SetUpBubbleButton<StreetViewButton>(street, 0, "Map/street_view");
   auto& timer = AddCountdown(street.Object());
   RectOf(timer.Object()).Place({0.5f, 0.5f}, Vector2(36), {0, 8});
-  timer.DelayTime = timer.AnimationTime = 10;  // seconds, in which the user finds a street
+  timer.DelayTime = timer.AnimationTime = 10;  // seconds; the user needs time to find a street
   timer.Object().SetActive(false);
   map.StreetViewFillingTimerController = &timer;
   auto& close = AddIcon(street.Object(), "CloseIcon", ICON_CLOSE, WHITE);

@@ -1,5 +1,5 @@
 // The common part of the screens that create and change tags: the tag's preview in the scene, the form with its photo,
-// voice message and link, and sending. If sending fails, the form opens again with all input.
+// voice message and link, and sending. If sending fails, the user can try again with the same input.
 #pragma once
 
 #include "CameraTranslationControl.h"
@@ -75,7 +75,7 @@ class BaseTagCreationBehaviour : public Component {
 
   SceneObject& PreviewInstance();  // the tag's preview in the scene; created on first use
   // Runs the routine that sends the tag, and shows a message about the outcome. After a failure, the user returns to
-  // the form. successKey is a localisation key.
+  // the step before: the form, or the choice of the position if a tag is moved. successKey is a localisation key.
   void Submit(std::function<Routine()> send, const char* successKey, std::function<void()> onSent);
   // Uploads the photo and the voice message, unless they are on the server already.
   Routine UploadMedia();

@@ -15,7 +15,7 @@ void TagCreationController::Initialize(const Ref<ICursorState>& cursorState) {
   Linker->Initialize(cursorState);
   TypeChanged(TagType::Comment);
   const SceneObject& camera = MainCamera();
-  PreviewInstance().SetPosition(camera.Position() + camera.Forward() * DISTANCE);  // before it follows
+  PreviewInstance().SetPosition(camera.Position() + camera.Forward() * DISTANCE);  // until it follows the camera
   PositionTranslationScreen->Initialize(&PreviewInstance(), DISTANCE);
 }
 

@@ -201,7 +201,8 @@ TagsApiClient::Tag TagEditingController::MergeWithServerTag(const TagViewModel& 
 
 void TagEditingController::Discard() { Close(_isDeleted ? nullptr : _marker ? _marker->TagModel : _tag); }
 
-// OnCloseRequested must be first: it shows the panels of the scene, which would otherwise cover the tag's card.
+// OnCloseRequested must come before OnTagSelected: it shows the panels of the scene, which would otherwise cover the
+// tag's card.
 void TagEditingController::Close(const TagPtr& tagToShow) {
   OnDestroyed();
   OnCloseRequested.Invoke();

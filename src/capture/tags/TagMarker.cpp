@@ -15,7 +15,7 @@ namespace {
 
 constexpr const char* SPRITE = "Sprite";
 constexpr float SIGN_SIZE = 0.4f;        // metres
-constexpr float FULL_SIZE_DISTANCE = 5;  // metres; farther signs have the same size on the screen
+constexpr float FULL_SIZE_DISTANCE = 5;  // metres; farther signs look as large as at this distance
 
 class FacesCamera : public Component {
  public:

@@ -1,7 +1,7 @@
 // Finds the position and heading of photos, videos and scans. In the first seconds after the phone was unlocked, both
 // may be uncertain. Then the listener gets the best estimate at once, and later better ones:
 // - from the scene, as soon as it is reliable
-// - from GNSS, at once if it clearly contradicts the scene, else when the phone has been unlocked for 15 s
+// - from GNSS, at once if it clearly contradicts the scene, else when the application has been visible for 15 s
 // - from the compass, for the heading only
 // After a minute the values are final. After a comparison with GNSS they are also final when the user is 10 m away,
 // because later values would describe another place.
@@ -20,7 +20,7 @@ class CaptureLocator : public Component {
   // The heading is the phone's at the time of the capture, in degrees clockwise from north.
   using Listener = std::function<void(const LocationEstimate& estimate, double heading)>;
 
-  // Call it before each photo, video or scan. Calls of the other methods belong to the last one.
+  // Call it before each photo, video or scan. The other methods then belong to this capture.
   void StartCapture() { _capturePose = std::make_shared<PhonePose>(); }
   // Calls the listener with the phone's current position: at once, and again whenever a better estimate is available.
   void Locate(Listener listener);

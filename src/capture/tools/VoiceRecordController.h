@@ -26,7 +26,7 @@ class VoiceRecordController : public Component {
   Ref<RecordTimer> Timer;
   Ref<Button> StopButton, CancelButton;
 
-  void CheckVoicePermissions();  // requests it, and starts recording if granted
+  void CheckVoicePermissions();  // requests the permission, and starts recording if granted
   void StartRecording();
   void StopRecording();
   void RemoveVoiceRecord();

@@ -6,8 +6,8 @@
 namespace plom {
 
 struct CanvasLine {
-  // Creates "CanvasLine" as a child of the parent. Between each two vertices it has a "Line Segment": an invisible
-  // rectangle from the first to the second vertex. The caller adds a graphic to make it visible.
+  // Creates "CanvasLine" as a child of the parent. Between consecutive vertices it has a "Line Segment": an invisible
+  // rectangle from one to the next. The caller adds a graphic to make it visible.
   static SceneObject& CreateLine(SceneObject& parent, const std::vector<MapLine>& segments, float lineWidth);
   static void AddSegments(const MapLine& lineVertices, SceneObject& line, float lineWidth);
   // Returns the rotation about z that turns the up direction to the direction between the points. In degrees, from 0 to

@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// When a map is opened again, its old data is reloaded, but at most once within this time.
+// When a map is opened again, data older than this is reloaded.
 inline constexpr double RELOAD_INTERVAL_SECONDS = 30;
 
 class IMapPlacemarksProvider {
@@ -19,7 +19,7 @@ class IMapPlacemarksProvider {
   TileSearches Searches;
 
   // Loads and draws the placemarks of a tile. It is called when the tile appears, and again after a failure or when the
-  // tile is out of date. The tile stops this routine when it is destroyed.
+  // tile is out of date. The tile may stop this routine at any time, for example when it leaves the view.
   virtual Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) = 0;
   // True if placemarks of the tile are missing or outdated. It shows the old ones until they are reloaded.
   virtual bool IsOutOfDate(const TileId& /*tileId*/) const { return false; }

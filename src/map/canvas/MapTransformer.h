@@ -21,7 +21,7 @@ class MapTransformer : public Component {
   float PositionThreshold = 0.1f;  // the map stops when it is this close to its target
   float RotationThreshold = 0.1f;  // degrees
   float ScaleThreshold = 0.1f;
-  bool AllowChangingFromOutside = false;  // external changes of the transforms become the new target
+  bool AllowChangingFromOutside = false;  // while smoothing: external changes of the transforms become the new target
 
   TransformerState State() const { return _state; }
 

@@ -27,7 +27,7 @@ TileDataType GetCurrentTileDataType(MapProvider provider) {
   throw std::out_of_range("There is no map provider " + std::to_string(static_cast<int>(provider)) + ".");
 }
 
-// X and Y of the tile at this lower zoom level that contains the given tile.
+// Returns X and Y of the tile that contains the given tile at this zoom level, which must not be higher.
 std::pair<int, int> ParentAtZoom(const TileId& tile, int zoom) {
   const int levels = tile.Zoom() - zoom;
   return {tile.X() >> levels, tile.Y() >> levels};

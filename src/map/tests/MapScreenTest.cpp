@@ -16,9 +16,8 @@ class MapScreenTest : public SiteTest {
  protected:
   using SiteTest::SiteTest;
   void Open(bool isCalibrated) {
-    Server.Fail(
-        // The tests don't need the map's pictures, and drawing them takes long.
-        {.Path = "/tiles/", .Status = 404});
+    // The tests don't need the map's pictures, and drawing them takes long.
+    Server.Fail({.Path = "/tiles/", .Status = 404});
     Session->SetProperty("FirstCalibrationMade", isCalibrated);
     if (isCalibrated) Location->UpdateOriginLocation(Site);
     Screen = Instantiate(BuildMapScreen, "Map");

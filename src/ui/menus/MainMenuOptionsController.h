@@ -1,4 +1,4 @@
-// The options in the main menu. It edits a copy, which is saved after each change.
+// Holds a copy of the options for the main menu, which changes the copy and calls Write() after each change.
 #pragma once
 
 #include "ApplicationOptionsManager.h"

@@ -47,7 +47,7 @@ void SceneLayersMenuController::OnCreated() {
   ShowSelectAllLabel();
 }
 
-// Keeps the panel as low as possible, so that the user sees more of the scene.
+// Makes the panel only as high as its content, so that the user sees more of the scene.
 void SceneLayersMenuController::OnEveryFrame() {
   Panel->NeededHeight =
       TOUCH_SIZE + RectOf(*SceneLayerButtonsContainer).Size().y + RectOf(*SelectAllButton->Object().Parent()).Size().y;

@@ -16,7 +16,8 @@ class ToolsMenuController : public Component {
   Ref<RectTransform> Background;
   Ref<GridLayout> Grid;
 
-  // Shows only tools that the active company can use. Throws std::invalid_argument if the history is null.
+  // Hides the reality capture if the active company or the phone does not support it. Throws std::invalid_argument if
+  // the history is null.
   void Initialize(const std::shared_ptr<IRealityCapturesUploadHistory>& realityCapturesUploadHistory,
                   bool isMeshingSupported);
 

@@ -75,7 +75,7 @@ void OptionsController::CloseMenu() {
   OnCloseButtonEvent.Invoke();
 }
 
-// Saves the options when the phone is locked, because the system may end the application then.
+// Saves the options, because the system may end a paused application, for example while the phone is locked.
 void OptionsController::OnPause(bool isPaused) {
   if (isPaused) SaveOptions();
 }

@@ -1,5 +1,5 @@
 // The options screen with three tabs. It edits a copy of the options, which is saved when the screen closes or the
-// phone is locked.
+// application is paused.
 #pragma once
 
 #include "AntennaPoleController.h"

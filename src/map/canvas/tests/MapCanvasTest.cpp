@@ -93,7 +93,7 @@ TEST_F(MapCanvasTest, GesturesMoveRotateAndZoomMap) {
   struct Case {
     const char* Name;
     float Scale, Degrees;
-    std::vector<Vector2> First, Second;  // positions of both fingers
+    std::vector<Vector2> First, Second;  // path of each finger; Second may be empty
     const char* Pose;
   };
   const std::vector<Case> cases{

@@ -114,7 +114,7 @@ TEST_F(OptionsTest, SavesEveryOption) {
   for (const auto* row : screen.Object().GetAllInChildren<OptionWithDialog>(true))
     if (row->Object().Name() != "PositionMode") choices.push_back(row->Object().Name());
   for (const std::string& choice : choices) {
-    Rig.RunFrames();  // a language change recreates the rows in the next frame
+    Rig.RunFrames();  // a language change recreates the rows, which are complete after a frame
     auto* row = &RowOf<OptionWithDialog>(screen, choice);
     const std::string name = row->GetActiveFieldName();
     row->EnableDialog();
