@@ -315,8 +315,7 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
   for (const Guid& layer : layers) cached[layer] = {{}, requestedAt};
   for (const PlacemarkPtr& placemark : changes.All) cached[placemark->SceneLayer].Records.push_back(placemark);
   for (const Guid& layer : layers)
-    if (answer.Failure || !IsUpToDate(layer, requestedAt))
-      cached.erase(layer);  // a part failed, or the layer has changed
+    if (answer.Failure || !IsUpToDate(layer, requestedAt)) cached.erase(layer);  // a part is missing or out of date
   if (!changes.OutOfDate.empty())
     DestroyWhere(_tiles[tileId], [&](const PlacemarkPtr& placemark) { return changes.OutOfDate.contains(placemark); });
   co_yield Draw(tileId, changes.New, true);

@@ -130,8 +130,7 @@ void AddMap(SceneObject& root, MapManager& map) {
   placemarks.LinePlacemarksContainer = SceneObject::Create("Lines", &pan);
   placemarks.PointPlacemarkContainer = SceneObject::Create("Points", &pan);
   placemarks.SelectionContainer = SceneObject::Create("Selected", &pan);
-  map.AdditionalDataContainer =
-      SceneObject::Create("StreetPictures", &pan);  // in front: receives the taps while it is visible
+  map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &pan);  // in front: gets taps when visible
 
   AddPin(AddFixedSizeMark(pan, scaling, "PositionPin"));
   auto& fix = AddStrokes(AddFixedSizeMark(pan, scaling, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);

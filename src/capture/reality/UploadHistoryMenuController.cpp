@@ -88,7 +88,8 @@ void UploadHistoryMenuController::SendAllVideosRequested() {
 void UploadHistoryMenuController::ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture) {
   _captureToConfirm = std::move(listedCapture);
   std::string question = FormatQuestion(LocalisedText("video_removing_dialog_header"));
-  for (const auto& [capture, row] : _rows)  // the rows may have moved before the tap
+  // The question names the recording, because the rows may have moved before the tap.
+  for (const auto& [capture, row] : _rows)
     if (capture == _captureToConfirm) question += "\n" + row->CreationDate->Text() + " (" + row->Length->Text() + ")";
   ConfirmationDialog->Ask(question, LocalisedText("yes"), std::move(deleteRecording));
 }

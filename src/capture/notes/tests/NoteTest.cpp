@@ -128,7 +128,7 @@ class NoteTest : public OrganisationTest {
       count += file.path().extension() == ".mp4";
     return count;
   }
-  // Returns the uploaded files and the notes that the server has accepted, in this order. A note is its JSON text.
+  // Returns the uploaded files and the notes that the server has accepted, the oldest first. A note is its JSON text.
   std::vector<std::string> ReceivedFilesAndNotes() const {
     std::vector<std::string> received;
     for (const DemoServer::Request& request : Server.Requests()) {
