@@ -88,15 +88,15 @@ Routine SignIn::SignInByLink(SignInTokenData link) {
                                                       : _identityManager->SignIn(link.Data, link.CompanySlug));
   co_yield signingIn.Run();
   if (!signingIn.IsFaulted()) {
-    _deepLinkReceiver->Forget(link);
+    _deepLinkReceiver->DeletePendingSignIns(link);
     NotifyUser(NotificationType::Success, "SignIn/signed_in_again");
     _loadingCompanies = StartRoutine(_identityManager->LoadDeviceCompanies());
     co_return;
   }
   _log->LogException(signingIn.Exception());
   if (IsRefused(signingIn.Exception())) {
-    _deepLinkReceiver->Forget(link);
-    NotifyUser(NotificationType::Warning, EntryManager::RefusalTermOf(link));
+    _deepLinkReceiver->DeletePendingSignIns(link);
+    NotifyUser(NotificationType::Warning, EntryManager::RefusalTextKeyOf(link));
     co_return;
   }
   if (!std::exchange(_isFailureReported, true)) NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");

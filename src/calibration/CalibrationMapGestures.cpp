@@ -18,7 +18,7 @@ int WorldDirectionCalibrationMapTransformer::ApplyGesture(const TransformGesture
     parts |= SCALE;
   }
   if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !IsPinched()) {
-    const Vector2 moved(MovedBy(gesture)), position(target.Position);
+    const Vector2 moved(GestureTranslation(gesture)), position(target.Position);
     target.Rotation = AngleAxis(Rotate(position, position + moved) * Sensitive, FORWARD) * target.Rotation;
     target.Position.y += moved.y * Sensitive / ScalingTransform->LocalScale().x;
     parts |= ROTATION | POSITION;

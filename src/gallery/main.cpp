@@ -36,7 +36,7 @@ class Gallery : public Component {
 };
 
 void Build(const RunnerOptions& options) {
-  const auto camera = SceneObject::Create("Eye");
+  const auto camera = SceneObject::Create("Camera");
   camera->SetTag("MainCamera");
   camera->Add<Camera>().ClearMode = Camera::Clear::Background;
   auto& gallery = camera->Add<Gallery>();

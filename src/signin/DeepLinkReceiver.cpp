@@ -90,7 +90,7 @@ std::optional<SignInTokenData> DeepLinkReceiver::NewestPendingSignIn() const {
   return _signInRequestedOldEvents.back();
 }
 
-void DeepLinkReceiver::Forget(const SignInTokenData& used) {
+void DeepLinkReceiver::DeletePendingSignIns(const SignInTokenData& used) {
   const auto last = std::find(_signInRequestedOldEvents.rbegin(), _signInRequestedOldEvents.rend(), used);
   _signInRequestedOldEvents.erase(_signInRequestedOldEvents.begin(), last.base());
 }

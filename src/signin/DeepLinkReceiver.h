@@ -20,7 +20,7 @@ class DeepLinkReceiver : public Component {
   bool HasUnprocessedSignInTriggeredEvents() const { return !_signInRequestedOldEvents.empty(); }
   void ClearUnprocessedSignInTriggeredEvents() { _signInRequestedOldEvents.clear(); }
   std::optional<SignInTokenData> NewestPendingSignIn() const;
-  void Forget(const SignInTokenData& used);  // removes this link and all older ones
+  void DeletePendingSignIns(const SignInTokenData& used);  // removes this link and all older ones
 
   void OnDeeplink(const std::string& deeplink);
 

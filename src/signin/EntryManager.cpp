@@ -45,7 +45,7 @@ std::optional<Team> OnlyTeamOf(const IdentityViewModel& identity) {
 EntryManager::EntryManager()
     : _fsm(this, EntryState::TokenRefreshing, "EntryManager"), _log(LogManager::GetLogger<EntryManager>()) {}
 
-const char* EntryManager::RefusalTermOf(const SignInTokenData& token) {
+const char* EntryManager::RefusalTextKeyOf(const SignInTokenData& token) {
   return token.Type == SignInTokenType::SharedLink ? "SignIn/shared_link_refused" : "SignIn/token_refused";
 }
 
@@ -301,7 +301,7 @@ void EntryManager::HandleToken(const SignInTokenData& token, EntryEvent event) {
   if (!token.IsValid()) {
     const bool isSharedLink = token.Type == SignInTokenType::SharedLink;
     _log->LogError(isSharedLink ? "Invalid shared link data" : "Token data isn't valid");
-    NotifyUser(NotificationType::Warning, RefusalTermOf(token));
+    NotifyUser(NotificationType::Warning, RefusalTextKeyOf(token));
     if (!_signInTokenData.IsValid())
       _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);
     return;
@@ -351,7 +351,7 @@ Routine EntryManager::SignInAndLoadCompanies(SignInTokenData token, RoutineOf<Id
   _signInTokenData = {};
   const bool isRefused = IsRefused(signingIn.Exception());
   if (!isRefused) _ignoredCodes->clear();
-  if (token.IsValid()) NotifyUser(NotificationType::Warning, isRefused ? RefusalTermOf(token) : REQUEST_FAILED);
+  if (token.IsValid()) NotifyUser(NotificationType::Warning, isRefused ? RefusalTextKeyOf(token) : REQUEST_FAILED);
   _fsm.TriggerEvent(isSharedLink ? EntryEvent::SignBySharedLinkFailed : EntryEvent::SignInFailed);
 }
 

@@ -57,7 +57,7 @@ class EntryManager : public Component {
 
   // True if the user has signed in by a code or a link during this process.
   bool HasSignedInByToken() const { return _signInSource && _signInSource->IsValid(); }
-  static const char* RefusalTermOf(const SignInTokenData& token);  // text for the user, by its localisation key
+  static const char* RefusalTextKeyOf(const SignInTokenData& token);  // text for the user, by its localisation key
 
   // Call it right after adding the component. Throws std::invalid_argument if the detector or the adapter is null.
   void InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,

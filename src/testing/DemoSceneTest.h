@@ -38,9 +38,9 @@ class DemoSceneTest : public PlomTest {
     Location = &services.Add<UserLocationManager>();
     Location->SetUserHeight(USER_HEIGHT);
     CurrentPhone().Ar = Ar;
-    Eye = SceneObject::Create("Eye");
-    Eye->SetTag("MainCamera");
-    Eye->Add<Camera>();
+    CameraObject = SceneObject::Create("Camera");
+    CameraObject->SetTag("MainCamera");
+    CameraObject->Add<Camera>();
     services.Add<TrackingWatch>();
 
     const SessionPtr session = SessionProperties();
@@ -97,7 +97,7 @@ class DemoSceneTest : public PlomTest {
   Ref<TestNotificationManager> Notices;
   Ref<TestReceiver> Receiver;
   Ref<UserLocationManager> Location;
-  Ref<SceneObject> Eye;
+  Ref<SceneObject> CameraObject;
   Ref<PlacemarkApiFacade> Facade;
   Ref<SceneManager> Scene;
   std::shared_ptr<ApplicationOptionsManager> Options;

@@ -54,13 +54,13 @@ class ApplicationTest : public ::testing::Test {
     return Rig->RunUntil([&] { return SingletonOf<PlacemarksManager>().GetAllPlacemasks().size() > 200; });
   }
   // True if the scene has a placemark of this layer, such as "water".
-  static bool Shows(std::string_view layer) {
+  static bool HasLayer(std::string_view layer) {
     return std::ranges::any_of(SingletonOf<PlacemarksManager>().GetAllPlacemasks(), [&](const auto& placemark) {
       return placemark->PlacemarkViewModel->Id.starts_with(layer);
     });
   }
   // Returns the number of requests whose path or query contains this text.
-  int Requested(std::string_view path) const {
+  int RequestCount(std::string_view path) const {
     const auto requests = Server.Requests();
     return static_cast<int>(std::ranges::count_if(
         requests, [&](const auto& request) { return request.Target.find(path) != std::string::npos; }));

@@ -33,14 +33,14 @@ TEST_F(MainSceneTest, OpensSceneByLinkAndAfterRestart) {
   Start(Link("demo"));
   ASSERT_TRUE(Reaches(State::Scene));
   ASSERT_TRUE(HasPlacemarks());
-  EXPECT_EQ(Requested("signindevice"), 1);
+  EXPECT_EQ(RequestCount("signindevice"), 1);
   EXPECT_EQ(Rig->LogCount("can't handle event"), 0);
   for (const LogEntry& entry : Rig->Log()) EXPECT_EQ(entry.Text.find("token=demo"), std::string::npos);
 
   Start();
   ASSERT_TRUE(Reaches(State::Scene));
-  EXPECT_EQ(Requested("signindevice"), 1);
-  EXPECT_EQ(Requested("refreshaccesstoken"), 1);
+  EXPECT_EQ(RequestCount("signindevice"), 1);
+  EXPECT_EQ(RequestCount("refreshaccesstoken"), 1);
 }
 
 TEST_F(MainSceneTest, SigningOutRemovesCompanyData) {
@@ -54,9 +54,9 @@ TEST_F(MainSceneTest, SigningOutRemovesCompanyData) {
   EXPECT_FALSE(FindObject("/DynamicObjects/DebugMenu")->Get<Canvas>()->IsEnabled());
   EXPECT_TRUE(SingletonOf<PlacemarksManager>().GetAllPlacemasks().empty());
   EXPECT_FALSE(FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
-  const int searches = Requested("/inradius");
+  const int searches = RequestCount("/inradius");
   Rig->Wait(5);
-  EXPECT_EQ(Requested("/inradius"), searches);
+  EXPECT_EQ(RequestCount("/inradius"), searches);
 
   Phone->Links->LinkReceived.Invoke(Link("teams", "south"));
   ASSERT_TRUE(Reaches(State::Scene));
@@ -112,12 +112,12 @@ TEST_F(MainSceneTest, ReloadsAtCorrectedPositionAfterReturn) {
 // A link closes the menu.
 TEST_F(MainSceneTest, CompanyMenuChangesTeam) {
   Start(Link("teams"));
-  ASSERT_TRUE(Rig->RunUntil([&] { return Shows("gas"); }));
+  ASSERT_TRUE(Rig->RunUntil([&] { return HasLayer("gas"); }));
   const auto menu = [] { return FindObject("/DynamicObjects/CompanyMenu"); };
   Main->TriggerEvent(Event::SelectCompanyMenuRequested);
   ASSERT_TRUE(Rig->RunUntil(menu));
   menu()->GetAllInChildren<CompanyButtonController>().back()->Object().Get<Button>()->Click();
-  EXPECT_TRUE(Rig->RunUntil([&] { return Shows("water") && !Shows("gas"); }));  // the southern team has no gas
+  EXPECT_TRUE(Rig->RunUntil([&] { return HasLayer("water") && !HasLayer("gas"); }));  // the southern team has no gas
   EXPECT_EQ(ExecutionContext::Instance().ActiveCompanyTeamSlug(), "south");
   EXPECT_FALSE(menu());
 
@@ -162,7 +162,7 @@ TEST_F(MainSceneTest, LinkClosesMenusAndSavesChanges) {
   Phone->Links->LinkReceived.Invoke(Link("teams", "south"));
   ASSERT_TRUE(Rig->RunUntil([&] { return ExecutionContext::Instance().ActiveCompanyTeamSlug() == "south"; }));
   EXPECT_FALSE(FindObject("/DynamicObjects/SceneLayersMenu"));
-  EXPECT_TRUE(Rig->RunUntil([&] { return Shows("water"); }));  // only the other team has hidden it
+  EXPECT_TRUE(Rig->RunUntil([&] { return HasLayer("water"); }));  // only the other team has hidden it
   const auto& templates = SingletonOf<TemplatesCacheProvider>();
   EXPECT_TRUE(
       Rig->RunUntil([&] { return templates.IsTemplatesLoaded(*ExecutionContext::Instance().ActiveCompany()); }));
@@ -356,7 +356,7 @@ TEST_F(MainSceneTest, NewTeamUsesItsOwnSurfaceOffset) {
   Main->Options()->ChangeSurfaceOffset(0.5f);
   EXPECT_NEAR(height(), before - 0.5f, 1e-3f);
   Phone->Links->LinkReceived.Invoke(Link("teams", "south"));
-  ASSERT_TRUE(Rig->RunUntil([&] { return Shows("water") && !Shows("gas"); }));
+  ASSERT_TRUE(Rig->RunUntil([&] { return HasLayer("water") && !HasLayer("gas"); }));
   EXPECT_EQ(Main->CurrentOptions().SurfaceOffset, 0);
   EXPECT_NEAR(height(), before, 0.05f);
 }
@@ -386,7 +386,7 @@ TEST_F(MainSceneTest, ChangingTeamKeepsSceneCorrections) {
     SingletonOf<ISceneReferenceFrame>().RotateSceneRoot(4);
     const auto before = positions();
     changeTeam();
-    ASSERT_TRUE(Rig->RunUntil([&] { return Shows("water") && !Shows("gas"); }));
+    ASSERT_TRUE(Rig->RunUntil([&] { return HasLayer("water") && !HasLayer("gas"); }));
     ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
     int common = 0;
     float maxDistance = 0;
@@ -538,7 +538,7 @@ TEST_F(MainSceneTest, NewTeamNeverRequestsOldTerrain) {
     ASSERT_TRUE(Reaches(State::Scene));
     ASSERT_TRUE(HasPlacemarks());
     const Guid terrainId = Guid::New();
-    const auto requestCount = [&] { return Requested(ToText(terrainId)); };
+    const auto requestCount = [&] { return RequestCount(ToText(terrainId)); };
     Main->Options()->ChangeCustomLandscapeProvider(terrainId);
     ASSERT_TRUE(Rig->RunUntil([&] { return requestCount() > 0; }));
     ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
@@ -778,7 +778,7 @@ TEST_F(MainSceneTest, CancellingShowsRecordsOfActiveTeam) {
     ASSERT_TRUE(Rig->RunUntil([] { return !SingletonOf<ISceneManager>().IsClearScene(); }));
     cancel();
     ASSERT_TRUE(Reaches(State::Scene));
-    EXPECT_TRUE(Rig->RunUntil([&] { return Shows("water") && !Shows("gas"); }));
+    EXPECT_TRUE(Rig->RunUntil([&] { return HasLayer("water") && !HasLayer("gas"); }));
   }
 }
 

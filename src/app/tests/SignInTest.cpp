@@ -104,9 +104,9 @@ class SignInTest : public ApplicationTest {
   }
   // Loads the scene in another place. Returns the HTTP status of the search for records.
   int LoadSceneAndGetStatus() {
-    const int before = Requested("/inradius");
+    const int before = RequestCount("/inradius");
     LoadSceneOneKilometreAway();
-    EXPECT_TRUE(Rig->RunUntil([&] { return Requested("/inradius") > before; }));
+    EXPECT_TRUE(Rig->RunUntil([&] { return RequestCount("/inradius") > before; }));
     for (const auto& request : Server.Requests() | std::views::reverse)
       if (request.Target.find("/inradius") != std::string::npos) return request.Status;
     return 0;
@@ -124,9 +124,9 @@ TEST_F(SignInTest, ClosingLinkScreenKeepsActiveTeam) {
   for (const auto& [screen, link, failingPath] : cases) {
     SCOPED_TRACE(screen);
     Server.Fail({.Path = failingPath, .Status = 503});
-    const int before = Requested(failingPath);
+    const int before = RequestCount(failingPath);
     OpenLink(link);
-    ASSERT_TRUE(Rig->RunUntil([&] { return FindScreen(screen) && Requested(failingPath) > before; }));
+    ASSERT_TRUE(Rig->RunUntil([&] { return FindScreen(screen) && RequestCount(failingPath) > before; }));
     ASSERT_TRUE(CloseScreen(screen));
     ASSERT_TRUE(Reaches(State::Scene));
     Server.ClearFaults();
@@ -146,24 +146,24 @@ TEST_F(SignInTest, ShowsDefaultLayersAfterSignInByLink) {
     ASSERT_TRUE(HasPlacemarks());
     auto& layers = SingletonOf<SceneLayersManager>();
     layers.SetActiveLayersForGroup(LayersGroup::All, {layers.GetSceneLayersOptions().SceneLayers(LayersGroup::All)[0]});
-    ASSERT_FALSE(Shows("gas"));
+    ASSERT_FALSE(HasLayer("gas"));
   };
   showOnlyWater();
   OpenLink(Link("teams"));
-  EXPECT_TRUE(Rig->RunUntil([] { return Shows("gas"); }));
+  EXPECT_TRUE(Rig->RunUntil([] { return HasLayer("gas"); }));
 
   showOnlyWater();
   Main->TriggerEvent(Event::SignOutRequested);
   ASSERT_TRUE(Reaches(State::Authentication));
   OpenLink(SharedLink("demo", "north"));
-  EXPECT_TRUE(Rig->RunUntil([] { return Shows("gas"); }));
+  EXPECT_TRUE(Rig->RunUntil([] { return HasLayer("gas"); }));
 
   showOnlyWater();
   Main->TriggerEvent(Event::IdentityRefused);  // the stored token signs in the same user again
   ASSERT_TRUE(Reaches(State::Authentication));
-  EXPECT_TRUE(Rig->RunUntil([] { return Shows("water"); }));
+  EXPECT_TRUE(Rig->RunUntil([] { return HasLayer("water"); }));
   Rig->Wait(5);
-  EXPECT_FALSE(Shows("gas"));
+  EXPECT_FALSE(HasLayer("gas"));
 }
 
 // While the sign-in screen is open all night, such errors would fill the log service. The origin of tracking changes,
@@ -220,9 +220,9 @@ TEST_F(SignInTest, AsksForSignInAfterFormCloses) {
   ASSERT_TRUE(Reaches(State::Authentication));
   ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(SIGN_IN) != nullptr; }));
   Rig->Wait(5);
-  const int before = Requested("/api/");
+  const int before = RequestCount("/api/");
   Rig->Wait(120);
-  EXPECT_EQ(Requested("/api/"), before);
+  EXPECT_EQ(RequestCount("/api/"), before);
 
   Server.ClearFaults();  // the user has access again
   Start();
@@ -258,11 +258,11 @@ TEST_F(SignInTest, NoteStaysOpenDuringNewSignIn) {
   Server.Fail({.Path = "signindevice", .Status = 503, .Times = 2});
   OpenLink(Link("teams"));
   ASSERT_TRUE(Rig->RunUntil([] { return ToastCount(Localise("SignIn/signed_in_again")) == 1; }));
-  EXPECT_EQ(Requested("signindevice"), 4);
+  EXPECT_EQ(RequestCount("signindevice"), 4);
   EXPECT_TRUE(IsEditingNote());
   SendNote();
   ASSERT_TRUE(Reaches(State::Scene));
-  EXPECT_EQ(Requested("/api/reports"), 1);
+  EXPECT_EQ(RequestCount("/api/reports"), 1);
   Rig->Wait(10);
   EXPECT_EQ(ActiveTeam(), "acme/north");
   EXPECT_TRUE(HasAccessTo("acme/south"));
@@ -337,10 +337,10 @@ TEST_F(SignInTest, SendsNoRequestsAfterSignOut) {
   Main->TriggerEvent(Event::SignOutRequested);
   ASSERT_TRUE(Reaches(State::Authentication));
   Rig->Wait(20);
-  const int requestCount = Requested("/api/");
+  const int requestCount = RequestCount("/api/");
   const int failureCount = Rig->LogCount("request failed");
   Rig->Wait(120);
-  EXPECT_EQ(Requested("/api/"), requestCount);
+  EXPECT_EQ(RequestCount("/api/"), requestCount);
   EXPECT_EQ(Rig->LogCount("request failed"), failureCount);
 }
 

@@ -10,8 +10,8 @@ std::string Tool(const char* name) { return std::string(TOOLBAR) + name; }
 TEST_F(CalibrationTest, ReturnsPositionAndHeadingOfMap) {
   Compass->Heading = 126;
   Gnss->Fix = Receiver::FixAt(Site, CurrentClock().UtcNow());
-  Eye->SetPosition({3, 1.5f, -2});
-  Eye->SetEuler({10, 40, 0});
+  CameraObject->SetPosition({3, 1.5f, -2});
+  CameraObject->SetEuler({10, 40, 0});
   Open();
   ASSERT_TRUE(WaitForStep(CalibrationStep::MapPositionCalibration));
   Wait(0.5);
@@ -65,7 +65,7 @@ TEST_F(CalibrationTest, IgnoresDoneWhileTrackingIsLost) {
   Wait(0.5);
   EXPECT_EQ(Toasts->Texts.back(), Localise("SystemMessages/does_not_count_while_lost"));
   EXPECT_NEAR(MapRotation(), 150, 0.1);
-  Eye->SetEuler({0, 90, 0});
+  CameraObject->SetEuler({0, 90, 0});
   ar.TrackingState = ArTrackingState::SessionTracking;
   Wait(2);
   EXPECT_FALSE(Result);
@@ -203,7 +203,7 @@ TEST_F(CalibrationTest, ReportsNorthAsNumber) {
 // While the user turns the map, the phone may be nearly horizontal, or tilted even further.
 TEST_F(CalibrationTest, TiltDoesNotChangeHeading) {
   for (const float tilt : {10.0f, 88.0f, 100.0f}) {
-    Eye->SetRotation(FromEuler({0, 40, 0}) * AngleAxis(2, FORWARD) * AngleAxis(tilt, RIGHT));
+    CameraObject->SetRotation(FromEuler({0, 40, 0}) * AngleAxis(2, FORWARD) * AngleAxis(tilt, RIGHT));
     Open(GnssMode::ExternalOnly, DirectionCalibration::Plom);
     ASSERT_TRUE(WaitForStep(CalibrationStep::PlomDirectionCalibration));
     Wait(0.5);
@@ -323,7 +323,7 @@ TEST_F(CalibrationTest, MapTurnedByUserFollowsCamera) {
     return std::abs(std::remainder(MapRotation() - degrees, 360.0f)) < 0.1f;
   };
   const auto lookTo = [this](float degrees) {
-    Eye->SetEuler({20, degrees, 0});
+    CameraObject->SetEuler({20, degrees, 0});
     Rig.RunFrames(2);
   };
   const auto pinch = [this] {

@@ -20,7 +20,8 @@ TEST_F(CalibrationTest, FindsPositionAndHeadingByWalk) {
     ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
     const TruePose truth = Walk->Now();  // the user has walked on since the result
     const Vector3 truePosition =
-        truth.Position - truth.Rotation() * (glm::inverse(Eye->Rotation()) * (Eye->Position() - Result->UserPosition));
+        truth.Position -
+        truth.Rotation() * (glm::inverse(CameraObject->Rotation()) * (CameraObject->Position() - Result->UserPosition));
     const auto position =
         GpsUtils::GeodeticToEnu(Result->GnssData.Location.Latitude, Result->GnssData.Location.Longitude, 0,
                                 Walk->Site().Latitude, Walk->Site().Longitude, 0);
@@ -44,7 +45,7 @@ TEST_F(CalibrationTest, RestartsWalkAfterOriginChange) {
     Begin(std::string(SITE) + "walk 5 1.73 1 60\n" + walk +
           "walk 7.5 1.73 1 60\nwalk 37.5 27.71 16 60\ngnss \"Rover\" 0.06 0.2 10\n");
     Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
-    SimulatedAr& tracking = *Eye->Get<Tracking>()->Ar;
+    SimulatedAr& tracking = *CameraObject->Get<Tracking>()->Ar;
     Wait(5);
     ASSERT_FALSE(Result);
     tracking.Lose(ArNotTrackingReason::ExcessiveMotion);
@@ -64,7 +65,7 @@ TEST_F(CalibrationTest, TrackingJumpDoesNotChangeHeading) {
   Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
   Wait(5);
   ASSERT_FALSE(Result);
-  Eye->Get<Tracking>()->Ar->Jump({0.2f, 0, -0.35f});
+  CameraObject->Get<Tracking>()->Ar->Jump({0.2f, 0, -0.35f});
   ASSERT_TRUE(Rig.RunUntil([this] { return Result.has_value(); }, 35));
   EXPECT_NEAR(std::remainder(Result->GnssData.Azimuth - 60, 360), 0, 2);
 }
@@ -167,17 +168,17 @@ TEST_F(CalibrationTest, HidesReceiverNoticeAfterWalk) {
 TEST_F(CalibrationTest, ArrowPointsToEndOfPath) {
   Begin(SITE);
   Gnss->Fix = Receiver::FixAt(Site, CurrentClock().UtcNow());
-  Eye->Get<Tracking>()->SetEnabled(false);
+  CameraObject->Get<Tracking>()->SetEnabled(false);
   Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
   ASSERT_TRUE(WaitForStep(CalibrationStep::WalkDirectionCalibration));
-  const float ahead = Eye->Euler().y;
+  const float ahead = CameraObject->Euler().y;
   const SceneObject& arrow = Part("Walk/Screen/Arrow");
   struct Case {
     float TurnedBy;  // by how many degrees the user has turned clockwise
     float MinRotation, MaxRotation;
   };
   for (const Case& test : std::vector<Case>{{60, 240, 300}, {-60, 60, 120}, {150, 240, 300}, {-150, 60, 120}}) {
-    Eye->SetEuler({0, ahead + test.TurnedBy, 0});
+    CameraObject->SetEuler({0, ahead + test.TurnedBy, 0});
     Wait(0.2);
     EXPECT_GT(arrow.LocalEuler().z, test.MinRotation) << test.TurnedBy;
     EXPECT_LT(arrow.LocalEuler().z, test.MaxRotation) << test.TurnedBy;
@@ -186,7 +187,7 @@ TEST_F(CalibrationTest, ArrowPointsToEndOfPath) {
 
 TEST_F(CalibrationTest, LogsWalkStateEveryThreeSeconds) {
   Begin(std::string(SITE) + "walk 23 17.32 10 60\ngnss \"Rover\" 0.02 0 10\n");
-  WalkDirectionDetector detector(&*Gnss, &*Eye, &*Owner);
+  WalkDirectionDetector detector(&*Gnss, &*CameraObject, &*Owner);
   int detections = 0;
   const auto listening = detector.OnDetected.Subscribe([&](double, const GnssData&) { ++detections; });
   detector.Start();

@@ -68,7 +68,7 @@ TEST_F(ServicesTest, ConvertsScenePositionsToCoordinates) {
 TEST_F(ServicesTest, WalkedDistanceMatchesGeodesic) {
   const GeographicLib::Geodesic& ellipsoid = GeographicLib::Geodesic::WGS84();
   SceneObject& root = *SceneObject::Create("Root");
-  const auto cameraObject = SceneObject::Create("Eye");
+  const auto cameraObject = SceneObject::Create("Camera");
   cameraObject->SetTag("MainCamera");
   cameraObject->Add<Camera>();
   auto& manager = SceneObject::Create("Location")->Add<UserLocationManager>();

@@ -13,7 +13,7 @@ class TrackingWatchTest : public PlomTest {
   TrackingWatchTest() {
     CurrentPhone().Ar = Ar;
     SessionOrigin = SceneObject::Create("Session");
-    CameraObject = SceneObject::Create("Eye", &*SessionOrigin);
+    CameraObject = SceneObject::Create("Camera", &*SessionOrigin);
     CameraObject->SetTag("MainCamera");
     CameraObject->Add<Camera>();
     Watch = &Owner->Object().Add<TrackingWatch>();

@@ -39,8 +39,8 @@ class PlacementTest : public DemoSceneTest {
     Placement = &AddPlacementScreen(*root, screen);
     Placement->PlacemarkCreationRequested.AddListener(&*Owner,
                                                       [this](const PlacemarkCreationDto& dto) { Submitted = dto; });
-    SetFix(3, 4, 47.8, 5);      // not accurate enough
-    Eye->SetEuler({70, 0, 0});  // so that the ground in front of the user is in view
+    SetFix(3, 4, 47.8, 5);               // not accurate enough
+    CameraObject->SetEuler({70, 0, 0});  // so that the ground in front of the user is in view
   }
 
   void UseReceiver(std::optional<float> poleHeight) {
@@ -122,8 +122,8 @@ class PlacementTest : public DemoSceneTest {
   }
   void WalkTo(float east, float north) {  // at 1 metre per second; a faster move would count as a jump of tracking
     const Vector3 position(east, 0, north);
-    const double seconds = glm::distance(position, Eye->Position());
-    Eye->SetPosition(position);
+    const double seconds = glm::distance(position, CameraObject->Position());
+    CameraObject->SetPosition(position);
     Rig.RunFrames(1, seconds);
   }
   void SetTracking(bool works) {
@@ -144,7 +144,7 @@ class PlacementTest : public DemoSceneTest {
     for (const SceneObject* vertex : line->PointsContainer->Children()) {
       const Vector3 position = vertex->Position();
       if (glm::distance(SkipY(position), Vector3(east, 0, north)) > 0.1f) continue;
-      Eye->SetRotation(LookRotation(position - Eye->Position()));
+      CameraObject->SetRotation(LookRotation(position - CameraObject->Position()));
       return Rig.Tap(Vector2(Camera::Main()->WorldToScreen(position)));
     }
     ADD_FAILURE() << "no vertex at " << east << ", " << north;
@@ -184,7 +184,7 @@ TEST_F(PlacementTest, MovesDistantPointerWithinReach) {
   PlacemarkInitializationViewModel model;
   model.InitialPointData = {{Site.Latitude, Site.Longitude, 0}, false, false, {0, -USER_HEIGHT, 90}};
   StartPlacement(ObjectType::Point, model);
-  Eye->SetEuler({4, 0, 0});
+  CameraObject->SetEuler({4, 0, 0});
   Rig.Tap({200, 500});
   Drag({0, -20});
   EXPECT_NEAR(Between(LocationOf(SubmitPoint()), UserLocation()), 20, 0.1);
@@ -226,7 +226,7 @@ TEST_F(PlacementTest, IgnoresDragsWhileFormCoversPointer) {
   EXPECT_FALSE(isMoved(above));
   Phone.Screen->Turn(ScreenOrientation::LandscapeLeft);
   for (const float heading : {-40, 0, 40}) {
-    Eye->SetEuler({60, heading, 0});
+    CameraObject->SetEuler({60, heading, 0});
     Wait(1);
     const float pixel = Camera::Main()->WorldToScreen(FindComponent<TemplatePointer>()->Position()).x;
     EXPECT_EQ(isMoved(beside), heading < 40) << heading << "°, at " << pixel;
@@ -349,14 +349,14 @@ TEST_F(PlacementTest, KeepsHeightAboveGroundUntilAccurateFix) {
   const double height = HeightOf(SubmitPoint());
   EXPECT_NEAR(height, 0.2, 2 * CENTIMETRE);
   Placement->AimButton->OnClickButtons();
-  Eye->SetEuler({5.5f, 90, 0});
+  CameraObject->SetEuler({5.5f, 90, 0});
   Wait(3);
   const PointDto aimedPoint = SubmitPoint();
   EXPECT_GT(Between(LocationOf(aimedPoint), Site), 14);
   EXPECT_NEAR(HeightOf(aimedPoint), height, CENTIMETRE / 2);
 
   SetFix(0, 0, 55, 5);  // the receiver has lost its corrections
-  Eye->SetPosition({-15, 0, 0});
+  CameraObject->SetPosition({-15, 0, 0});
   Placement->GnssButton->Click();
   const PointDto moved = SubmitPoint();
   EXPECT_NEAR(Between(LocationOf(moved), UserLocation()), 0, CENTIMETRE);
@@ -385,8 +385,8 @@ TEST_F(PlacementTest, MovesPointOnGroundIntoTrench) {
     auto& floor = Owner->Object().Add<TrenchFloor>();
     floor.FloorHeight = ground.y - Scene->HeightAboveTrueGround(ground) - DEPTH;
     Planes = &floor;
-    Eye->SetPosition({0, 0, -2});
-    Eye->SetEuler({35, 0, 0});
+    CameraObject->SetPosition({0, 0, -2});
+    CameraObject->SetEuler({35, 0, 0});
     StartAtFix(ObjectType::Point);
     const double above = HeightOf(SubmitPoint());
     EXPECT_NEAR(above, start, 2 * CENTIMETRE);
@@ -434,10 +434,10 @@ TEST_F(PlacementTest, KeepsDepthOfMovedVertex) {
     model.InitialPointData = {start, true, hasReceiver, Scene->GeoCoordinateToWorld(start)};
     model.IsExistingObject = true;
     if (hasReceiver) UseReceiver(2);
-    Eye->SetPosition({0, 0, 0});
+    CameraObject->SetPosition({0, 0, 0});
     StartPlacement(ObjectType::Line, model);
     Rig.Tap(Vector2(Camera::Main()->WorldToScreen(Scene->GeoCoordinateToWorld({bend.Lat, bend.Long, bend.AltOrNull}))));
-    Eye->SetPosition({8, 0, 0});
+    CameraObject->SetPosition({8, 0, 0});
     Wait(10);
     Placement->LineButtons[1]->Click();
     const std::vector<PointDto> line = SubmitLine();
@@ -456,12 +456,12 @@ TEST_F(PlacementTest, KeepsDepthOfMovedVertex) {
 TEST_F(PlacementTest, KeepsAimedPointWhileSending) {
   StartPlacement(ObjectType::Point);
   Placement->AimButton->OnClickButtons();
-  Eye->SetEuler({50, 0, 0});
+  CameraObject->SetEuler({50, 0, 0});
   Rig.Wait(2);
   const PointDto aimedPoint = SubmitPoint();
   EXPECT_GT(Between(LocationOf(aimedPoint), UserLocation()), 1);
   Placement->Disable();  // while it is being sent
-  Eye->SetEuler({50, 90, 0});
+  CameraObject->SetEuler({50, 90, 0});
   Rig.RunFrames(5);
   Placement->Enable();  // after the server has refused it
   Rig.Wait(2);
@@ -474,7 +474,7 @@ TEST_F(PlacementTest, KeepsAimedPointWhileSending) {
 TEST_F(PlacementTest, UndoesAndRedoesFirstVertexOfRestartedLine) {
   StartPlacement(ObjectType::Line);
   const auto edit = [&](std::size_t button) {
-    Eye->SetPosition(Eye->Position() + Vector3(0, 0, 1));
+    CameraObject->SetPosition(CameraObject->Position() + Vector3(0, 0, 1));
     Rig.Wait(1.5);
     Placement->LineButtons[button]->Click();
   };
@@ -510,7 +510,7 @@ TEST_F(PlacementTest, UndoesEachEditOfLine) {
   EXPECT_EQ(Placement->Hints->Text->Text(), "Walk along it. Tap + at both ends and wherever it turns.");
   for (int i = 0; i < 4; ++i) {  // the pointer follows the user
     EXPECT_EQ(Placement->Hints->Object().IsActive(), i < 2);
-    Eye->SetPosition({0, 0, static_cast<float>(i)});
+    CameraObject->SetPosition({0, 0, static_cast<float>(i)});
     Rig.Wait(1.5);
     add->Click();
   }
@@ -525,7 +525,7 @@ TEST_F(PlacementTest, UndoesEachEditOfLine) {
   EXPECT_TRUE(move->IsInteractable() && remove->IsInteractable());
   remove->Click();
   EXPECT_EQ(lengths(), "1 1 ");
-  Eye->SetPosition({0, 0, 5});
+  CameraObject->SetPosition({0, 0, 5});
   Rig.Wait(3);
   move->Click();
   EXPECT_EQ(lengths(), "1 4 ");
@@ -683,7 +683,7 @@ TEST_F(PlacementTest, MovesDistantVertexOnlyAfterTap) {
 
   WalkTo(20, 0);
   OpenExistingPipe({{12, 0, -1}, {20, 0, -1}});
-  Eye->SetEuler({12, -90, 0});
+  CameraObject->SetEuler({12, -90, 0});
   Placement->AimButton->OnClickButtons();
   Wait(2);
   move->Click();
@@ -699,7 +699,7 @@ TEST_F(PlacementTest, RefusesTargetsOutOfReach) {
     Placement->AimButton->OnClickButtons();
     const auto& placeButton = type == ObjectType::Point ? Placement->DoneButton : Placement->LineButtons[0];
     for (const float pitch : {20.0f, 3.0f, -10.0f}) {
-      Eye->SetEuler({pitch, 0, 0});
+      CameraObject->SetEuler({pitch, 0, 0});
       Wait(3);
       Submitted = {};
       Notices->Texts.clear();
@@ -786,7 +786,7 @@ TEST_F(PlacementTest, AsksOnceIfUncertainSceneFits) {
   accuracy.MarkPositionReliable();  // a receiver has measured the position, but not the heading
   EXPECT_EQ(addAt(9), "");
   EXPECT_EQ(SubmitAndFormat(), "1,0 4,0 9,0 ");
-  Eye->SetEuler({30, 90, 0});
+  CameraObject->SetEuler({30, 90, 0});
   Placement->AimButton->OnClickButtons();
   Wait(2);
   add->Click();
@@ -851,7 +851,7 @@ TEST_F(PlacementTest, KeepsPointerInPlaceDuringQuestion) {
       accuracy.MarkSceneReliable();
       accuracy.MarkPositionUncertain();
       WalkTo(0, 0);
-      Eye->SetEuler({30, 0, 0});
+      CameraObject->SetEuler({30, 0, 0});
       StartPlacement(type);
       if (isAimed) Placement->AimButton->OnClickButtons();
       Wait(2);
@@ -859,7 +859,7 @@ TEST_F(PlacementTest, KeepsPointerInPlaceDuringQuestion) {
       Submitted = {};
       (type == ObjectType::Point ? Placement->DoneButton : Placement->LineButtons[0])->Click();
       ASSERT_EQ(ShownQuestion(), Localise("Placement/scene_in_doubt"));
-      Eye->SetEuler({40, 70, 0});
+      CameraObject->SetEuler({40, 70, 0});
       WalkTo(1.5f, 0);
       Wait(3);
       Answer(true);
@@ -883,7 +883,7 @@ TEST_F(PlacementTest, KeepsPointerInPlaceDuringQuestion) {
 TEST_F(PlacementTest, PlacesAtTargetBeforePointerArrives) {
   for (const ObjectType type : {ObjectType::Point, ObjectType::Line}) {
     WalkTo(0, 0);
-    Eye->SetEuler({8, 0, 0});  // at the other side of the street
+    CameraObject->SetEuler({8, 0, 0});  // at the other side of the street
     StartPlacement(type);
     Placement->AimButton->OnClickButtons();
     Rig.RunFrames(2);
@@ -905,7 +905,7 @@ TEST_F(PlacementTest, KeepsAimingAtVerticesUntilSwitchedOff) {
   WalkTo(0, 0);
   StartPlacement(ObjectType::Line);
   add->Click();
-  Eye->SetEuler({30, 90, 0});
+  CameraObject->SetEuler({30, 90, 0});
   Placement->AimButton->OnClickButtons();
   for (const float north : {2.0f, 6.0f, 10.0f}) {
     WalkTo(0, north);
@@ -922,11 +922,11 @@ TEST_F(PlacementTest, KeepsAimingAtVerticesUntilSwitchedOff) {
 TEST_F(PlacementTest, PlacesVerticesAtUserOrMovedPointer) {
   const auto& add = Placement->LineButtons[0];
   const auto addAt = [&](float east, float north) {  // within one frame
-    Eye->SetPosition({east, 0, north});
+    CameraObject->SetPosition({east, 0, north});
     add->Click();
   };
   const auto aim = [&] {
-    Eye->SetEuler({30, 0, 0});
+    CameraObject->SetEuler({30, 0, 0});
     Placement->AimButton->OnClickButtons();
     Wait(2);
     Placement->AimButton->OnClickButtons();
@@ -987,7 +987,7 @@ TEST_F(PlacementTest, IgnoresDoublePressUnlessAiming) {
   Placement->Menu->OpenButton->Click();
   pressTwice(2);
   EXPECT_EQ(SubmitAndFormat(), "0,1 4,1 ");
-  Eye->SetEuler({30, 0, 0});
+  CameraObject->SetEuler({30, 0, 0});
   Placement->AimButton->OnClickButtons();
   Wait(2);
   pressTwice(0);
@@ -997,12 +997,12 @@ TEST_F(PlacementTest, IgnoresDoublePressUnlessAiming) {
 // Tracking corrects its map while the user stands still.
 TEST_F(PlacementTest, KeepsPointerInPlaceWhenTrackingJumps) {
   StartPlacement(ObjectType::Line);
-  Eye->SetEuler({30, 0, 0});
+  CameraObject->SetEuler({30, 0, 0});
   Placement->AimButton->OnClickButtons();
   Wait(2);
   Placement->AimButton->OnClickButtons();
   const Vector3 aimedPosition = FindComponent<TemplatePointer>()->Position();
-  Eye->SetPosition({0, 0, -1.5f});
+  CameraObject->SetPosition({0, 0, -1.5f});
   Wait(1);
   EXPECT_LT(glm::distance(FindComponent<TemplatePointer>()->Position(), aimedPosition), 0.01f);
   WalkTo(0, 0.5f);
@@ -1013,7 +1013,7 @@ TEST_F(PlacementTest, KeepsPointerInPlaceWhenTrackingJumps) {
 TEST_F(PlacementTest, KeepsPointerLocationWhenSceneMoves) {
   StartPlacement(ObjectType::Line);
   Placement->LineButtons[0]->Click();
-  Eye->SetEuler({30, 0, 0});
+  CameraObject->SetEuler({30, 0, 0});
   Placement->AimButton->OnClickButtons();
   Wait(2);
   Placement->AimButton->OnClickButtons();
@@ -1061,15 +1061,15 @@ TEST_F(PlacementTest, MovesPointToUserAfterTrackingLoss) {
   Placement->DoneButton->Click();
   EXPECT_FALSE(Submitted.Geometry);
   EXPECT_EQ(Notices->Last(), refused);
-  Eye->SetPosition({0.4f, 0, 0.2f});
+  CameraObject->SetPosition({0.4f, 0, 0.2f});
   SetTracking(true);
   const GeoCoordinate userLocation = UserLocation();
   EXPECT_NEAR(Between(LocationOf(SubmitPoint()), userLocation), 0, CENTIMETRE);
   EXPECT_FALSE(Placement->UndoRedo->Commands.CanUndo());
-  Eye->SetPosition({8.4f, 0, 0.2f});
+  CameraObject->SetPosition({8.4f, 0, 0.2f});
   Rig.RunFrames(2);
   EXPECT_EQ(Placement->Hints->Text->Text(), "It is 8 m from you. Tap, then drag to move it.");
-  Eye->SetPosition({0.4f, 0, 0.2f});
+  CameraObject->SetPosition({0.4f, 0, 0.2f});
   Rig.RunFrames(2);
 
   SetTracking(false);  // the user holds the phone low to type
@@ -1147,7 +1147,7 @@ TEST_F(PlacementTest, StoresFixOfEachVertex) {
 
   // A tap on a vertex only selects it. The pointer stays at the fix.
   WalkTo(1, -1);
-  Eye->SetEuler({56, 0, 0});
+  CameraObject->SetEuler({56, 0, 0});
   Placement->GnssButton->Click();
   Rig.RunFrames(2);
   const NewPosition& first = points[0].GeoCoordinate;
@@ -1229,11 +1229,11 @@ TEST_F(PlacementTest, KeepsUnknownHeightUntilMeasured) {
                                  PointDto({last.Latitude, last.Longitude, last.Altitude}, std::nullopt)});
     model.IsExistingObject = true;
     model.InitialPointData = {last, true, true, Scene->GeoCoordinateToWorld(last)};
-    Eye->SetPosition({0, 0, -1});
+    CameraObject->SetPosition({0, 0, -1});
     StartPlacement(ObjectType::Line, model);
     EXPECT_EQ(SubmitLine()[1].GeoCoordinate.AltOrNull, unknown);
     Rig.Tap(Vector2(Camera::Main()->WorldToScreen(Scene->GeoCoordinateToWorld(bend))));
-    Eye->SetPosition({0, 0, 1});
+    CameraObject->SetPosition({0, 0, 1});
     Wait(3);
     Placement->LineButtons[1]->Click();
     EXPECT_NEAR(Between(LocationOf(SubmitLine()[1]), UserLocation()), 0, CENTIMETRE);
@@ -1253,7 +1253,7 @@ TEST_F(PlacementTest, StoresHeightSetByHandle) {
   model.FullDataViewModel->Geometry = std::make_shared<PointGeometry>(Site.Latitude, Site.Longitude);
   model.IsExistingObject = true;
   model.InitialPointData = {Site, false, true, {0, -USER_HEIGHT, 0}};
-  Eye->SetPosition({0, 0, -1});
+  CameraObject->SetPosition({0, 0, -1});
   StartPlacement(ObjectType::Point, model);
   EXPECT_FALSE(SubmitPoint().GeoCoordinate.AltOrNull);
   Rig.Tap({200, 500});
@@ -1270,7 +1270,7 @@ TEST_F(PlacementTest, UsesHandleHeightForOneVertexOnly) {
   TapVertex(0, 3);
   Placement->AimButton->OnClickButtons();
   const auto aimAt = [&](float east, float north) {
-    Eye->SetRotation(LookRotation(Vector3(east, -USER_HEIGHT, north) - Eye->Position()));
+    CameraObject->SetRotation(LookRotation(Vector3(east, -USER_HEIGHT, north) - CameraObject->Position()));
     Wait(2);
   };
   aimAt(0, 4);
@@ -1294,13 +1294,13 @@ TEST_F(PlacementTest, StoresHeightAimedWithCamera) {
   SetFix(0, 3, 48);
   StartAtFix(ObjectType::Point);
   const GeoCoordinate location(Receiver->Fix.Latitude, Receiver->Fix.Longitude, 46);
-  Eye->SetRotation(LookRotation(Scene->GeoCoordinateToWorld(location) - Eye->Position()));
+  CameraObject->SetRotation(LookRotation(Scene->GeoCoordinateToWorld(location) - CameraObject->Position()));
   Placement->AimButton->OnClickButtons();
   Wait(1);
   Rig.Tap(Vector2(Camera::Main()->WorldToScreen(FindComponent<TemplatePointer>()->YAxis->Object().Position())));
   ASSERT_EQ(Placement->PointerPlacementController->GetPlacementType(), PlacementType::Elevation);
   const float before = HeightOf(SubmitPoint());
-  Eye->SetEuler({-5, 0, 0});
+  CameraObject->SetEuler({-5, 0, 0});
   Wait(1);
   Submitted = {};
   Placement->DoneButton->Click();

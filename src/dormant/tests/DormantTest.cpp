@@ -39,7 +39,7 @@ struct NamedLayers : Component, ISceneLayersManager {
 class DormantTest : public PlomTest {
  protected:
   static SceneObject& AddCamera() {
-    const auto camera = SceneObject::Create("Eye");
+    const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     return *camera;

@@ -11,7 +11,7 @@ class InteractableButtonsTest : public PlomTest {
  protected:
   // Creates a button of 1 × 1 m in the world, 3 m in front of the camera.
   FullInteractableButton& AddPanelButton() {
-    const auto camera = SceneObject::Create("Eye");
+    const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     const auto canvas = SceneObject::Create("Panel");

@@ -19,7 +19,7 @@ class AccuracyTest : public GnssManagerTest {
   AccuracyTest() {
     Choose(GnssMode::ExternalWithPrecissionDetection);
     ChooseCompany({.SufficientAccuracy = 1, .AllowedAccuracyCalculationError = 5});
-    const auto camera = SceneObject::Create("Eye");
+    const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     auto& place = camera->Add<UserLocationManager>();

@@ -62,7 +62,7 @@ TEST_F(PhoneLocatorTest, TimeMachineInterpolatesPoses) {
 
 TEST_F(PhoneLocatorTest, StoresPosesForFifteenSeconds) {
   SceneObject::Create("DynamicObjects");
-  const auto camera = SceneObject::Create("Eye");
+  const auto camera = SceneObject::Create("Camera");
   camera->SetTag("MainCamera");
   camera->Add<Camera>();
   CurrentPhone().Ar = std::make_shared<TestAr>();
@@ -135,7 +135,7 @@ TEST_F(PhoneLocatorTest, SubtractsAntennaOffset) {
 // Since the fix, the user has walked 3 m east and turned from north to east. The receiver is a metre in front of the
 // user. The scene's heading is not set yet.
 TEST_F(PhoneLocatorTest, LocatesPhoneWithoutSceneHeading) {
-  const auto camera = SceneObject::Create("Eye");
+  const auto camera = SceneObject::Create("Camera");
   camera->SetTag("MainCamera");
   camera->Add<Camera>();
   const auto antenna = std::make_shared<AntennaOffsetDetector>();

@@ -63,7 +63,7 @@ float MapTransformer::UnitsPerPixel() const {
   return canvas ? 1 / canvas->ScaleFactor() : 1;
 }
 
-Vector3 MapTransformer::MovedBy(const TransformGesture& gesture) const {
+Vector3 MapTransformer::GestureTranslation(const TransformGesture& gesture) const {
   return Vector3(gesture.DeltaPixels * UnitsPerPixel(), 0);
 }
 

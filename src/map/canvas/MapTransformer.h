@@ -37,7 +37,7 @@ class MapTransformer : public Component {
   };
   // Changes the target by the gesture's movement since its last event. Returns the changed parts.
   virtual int ApplyGesture(const TransformGesture& gesture, Pose& target) const = 0;
-  Vector3 MovedBy(const TransformGesture& gesture) const;  // canvas units
+  Vector3 GestureTranslation(const TransformGesture& gesture) const;  // canvas units
   // In canvas units, relative to the point about which the map is zoomed and rotated.
   Vector3 OffsetFromCentre(const Vector2& pixel) const;
   float ScaleWithinLimits(const Pose& pose) const;  // the current scale if the pose's scale is outside the limits

@@ -24,7 +24,8 @@ int RectTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target)
     parts |= POSITION;
   }
   if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !(RotatesAboutCentre && IsPinched())) {
-    target.Position += glm::inverse(target.Rotation) * MovedBy(gesture) * Sensitive / ScaleWithinLimits(target);
+    target.Position +=
+        glm::inverse(target.Rotation) * GestureTranslation(gesture) * Sensitive / ScaleWithinLimits(target);
     parts |= POSITION;
   }
   return parts;

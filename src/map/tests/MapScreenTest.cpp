@@ -120,8 +120,8 @@ class MapScreenTest : public SiteTest {
 TEST_F(MapScreenTest, PositionsUserBeforeFirstCalibration) {
   const GeoCoordinate fix(Site.Latitude + 0.0001, Site.Longitude);
   Compass->Heading = 126;
-  Eye->SetPosition({3, 1.5f, -2});
-  Eye->SetEuler({0, 40, 0});
+  CameraObject->SetPosition({3, 1.5f, -2});
+  CameraObject->SetEuler({0, 40, 0});
   Wait(0.3);
   Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
   Open(false);
@@ -130,7 +130,7 @@ TEST_F(MapScreenTest, PositionsUserBeforeFirstCalibration) {
   EXPECT_LT(glm::length(Marker("PositionMarker").LocalPosition() - Vector3(Position().GeoToLocalCoordinates(fix), 0)),
             1);
   EXPECT_NEAR(Marker("PositionMarker").Euler().z, 360 - 126, 0.1);
-  Eye->SetPosition({3, 1.5f, 8});  // 40° to the left of the camera's heading
+  CameraObject->SetPosition({3, 1.5f, 8});  // 40° to the left of the camera's heading
   const auto walked = GpsUtils::GeodeticToEnu(Location->GetUserLocation().Latitude,
                                               Location->GetUserLocation().Longitude, 0, fix.Latitude, fix.Longitude, 0);
   EXPECT_NEAR(walked.East, 10 * std::sin(glm::radians(86.0)), 0.05);
@@ -260,8 +260,8 @@ TEST_F(MapScreenTest, IgnoresWalkingDuringAdjustment) {
       Part("MapMask/Adjustment")
           .GetInChildren<AdjustmentCalibrationSliderController>()
           ->SetSliderValue(heading + turned);
-    Eye->Translate({6, 0, 8});
-    Eye->SetEuler({0, Eye->Euler().y + 40, 0});
+    CameraObject->Translate({6, 0, 8});
+    CameraObject->SetEuler({0, CameraObject->Euler().y + 40, 0});
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
     ASSERT_EQ(Adjustments.size(), turned == 0 ? 0u : 1u);

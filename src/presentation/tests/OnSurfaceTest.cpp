@@ -88,7 +88,7 @@ TEST_F(OnSurfaceTest, EachVertexOfALineFollowsTheSurface) {
 }
 
 TEST_F(OnSurfaceTest, ObjectsNearTheUserFollowFirst) {
-  const auto camera = SceneObject::Create("Eye");
+  const auto camera = SceneObject::Create("Camera");
   camera->SetTag("MainCamera");
   camera->Add<Camera>();
   std::vector<Ref<SceneObject>> valves;

@@ -33,11 +33,11 @@ class CorrectorsTest : public WalkTest {
   CorrectorsTest() {
     Location->UpdateOriginLocation(GeoCoordinate(69.65, 18.96));
     Scene->RotateSceneRootAround(Vector3(0), UP, 30);
-    Eye->SetPosition({2000, 1.5f, 300});
+    CameraObject->SetPosition({2000, 1.5f, 300});
   }
   void Move(double seconds, float metresASecond) {
     for (; seconds > 0; seconds -= Rig.FRAME_SECONDS) {
-      Eye->Translate(RIGHT * metresASecond * static_cast<float>(Rig.FRAME_SECONDS));
+      CameraObject->Translate(RIGHT * metresASecond * static_cast<float>(Rig.FRAME_SECONDS));
       Rig.RunFrames();
     }
   }
@@ -82,7 +82,7 @@ TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
 
 TEST_F(CorrectorsTest, ReceiverMovesCameraWhileTrackingIsLost) {
   const auto session = SceneObject::Create("Session");
-  Eye->SetParent(&*session);
+  CameraObject->SetParent(&*session);
   PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
   Move(1.5, 0);
   const Vector3 root = Scene->GetSceneRootPosition();
@@ -93,7 +93,7 @@ TEST_F(CorrectorsTest, ReceiverMovesCameraWhileTrackingIsLost) {
   Rig.RunFrames(2);
   corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
   EXPECT_LT(error(), 1e-3);
-  Eye->Translate(session->Position());  // tracking has measured the path
+  CameraObject->Translate(session->Position());  // tracking has measured the path
   ar.TrackingState = ArTrackingState::SessionTracking;
   Rig.RunFrames(2);
   EXPECT_LT(error(), 1e-3);
@@ -113,7 +113,7 @@ TEST_F(CorrectorsTest, UsesPoleDirectionAtTimeOfFix) {
       GpsUtils::EnuToGeodetic({std::sin(ahead), std::cos(ahead), 0}, user.Latitude, user.Longitude, 0);
   const GnssData fix = Receiver::FixAt({antenna.Latitude, antenna.Longitude}, CurrentClock().UtcNow());
   Rig.RunFrames(4);
-  Eye->SetEuler({0, Eye->Euler().y + 90, 0});
+  CameraObject->SetEuler({0, CameraObject->Euler().y + 90, 0});
   Rig.Wait(0.3);
   corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);  // the fix arrives late
   EXPECT_EQ(corrections, 0);
@@ -178,7 +178,7 @@ TEST_F(CorrectorsTest, ReceiverHeightMovesEllipsoidalObjects) {
   GnssHeightCorrector corrector(Machine, &*Location, &*Scene, &*Time);
   int corrections = 0;
   const auto counting = corrector.HeightCorrected.Subscribe([&] { ++corrections; });
-  const auto height = [&] { return Scene->GetEllipsoidalHeightOfThePoint(Eye->Position(), -1); };
+  const auto height = [&] { return Scene->GetEllipsoidalHeightOfThePoint(CameraObject->Position(), -1); };
   const struct {
     std::optional<double> Error;
     double Accuracy;
@@ -222,7 +222,7 @@ TEST_F(CorrectorsTest, MeasuredFloorCorrectsSceneHeight) {
   floor->Height = 0.45f;
   corrector.Correct();  // the user has not walked on
   EXPECT_NEAR(Location->GetUserHeight(), 1.2f, 1e-4f);
-  Eye->Translate(RIGHT * 2.1f);
+  CameraObject->Translate(RIGHT * 2.1f);
   corrector.Correct();  // while the scene still moves
   Rig.Wait(0.7);
   EXPECT_NEAR(terrain(), 0.45f, 1e-4f);
@@ -253,7 +253,7 @@ TEST_F(CorrectorsTest, TrenchOrTableIsNotTheGround) {
             {"out of it, where little is known", 1, 1.8f, 0.3f, NARROW, {}, 0.3f}};
   for (const auto& step : steps) {
     SCOPED_TRACE(step.What);
-    Eye->SetPosition({Eye->Position().x + step.Distance, step.Phone, Eye->Position().z});
+    CameraObject->SetPosition({CameraObject->Position().x + step.Distance, step.Phone, CameraObject->Position().z});
     floor->Height = step.Floor;
     floor->Reach = step.Reach;
     floor->Street = step.Street;
@@ -274,13 +274,13 @@ TEST_F(CorrectorsTest, FindsStreetAfterUnlockingInTrench) {
   floor->Height = 1.47f;
   corrector.Correct();  // the user has put the phone down
   EXPECT_NEAR(Location->GetUserHeight(), 1.5f, 1e-4f);
-  Eye->SetPosition({Eye->Position().x, 3, Eye->Position().z});
+  CameraObject->SetPosition({CameraObject->Position().x, 3, CameraObject->Position().z});
   floor->Height = 2;
   for (const auto& [street, height] : {std::pair(std::optional<float>(), 1.0f), {3.2f, -0.2f}}) {
     floor->Street = street;
     corrector.Correct();
     Rig.RunFrames(20);
-    EXPECT_NEAR(Eye->Position().y - scene->GetLandscapeRelatedRootContainer().Position().y, height, 1e-4f);
+    EXPECT_NEAR(CameraObject->Position().y - scene->GetLandscapeRelatedRootContainer().Position().y, height, 1e-4f);
     EXPECT_NEAR(Location->GetUserHeight(), height, 1e-4f);
   }
   EXPECT_NEAR(corrector.MeasureHeight()->AboveFloor, 1, 1e-4f);
@@ -292,7 +292,7 @@ TEST_F(CorrectorsTest, SceneHeightIsInvalidAfterNewOrigin) {
   const auto correctors =
       CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time, &*floor);
   Location->SetUserHeight(0);
-  Eye->SetPosition({0, 0.3f, 0});
+  CameraObject->SetPosition({0, 0.3f, 0});
   floor->Height = -1.2f;
   floor->Reach = 1;
   const auto& tracking = SingletonOf<TrackingWatch>();
@@ -320,7 +320,7 @@ TEST_F(CorrectorsTest, JumpsDoNotRotateScene) {
     corrections = 0;
     Begin("site 51.5 -0.12 40\nwalk 0 0 0 60\n" + walk + "gnss \"Rover\" 0.01 0.3 1\n");
     Rig.Wait(7, FRAME_SECONDS);
-    if (walk == straight) Eye->Get<Tracking>()->Ar->Jump({0.3f, 0, 0.3f});
+    if (walk == straight) CameraObject->Get<Tracking>()->Ar->Jump({0.3f, 0, 0.3f});
     for (double seconds = 9; seconds > 0; seconds -= FRAME_SECONDS) {
       Rig.RunFrames(1, FRAME_SECONDS);
       ASSERT_LT(std::abs(HeadingError()), 1);
@@ -379,7 +379,7 @@ TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
     correctors->Resume();
     prepare(*correctors, *state);
     Begin("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 20 26 0 90\nar-drift 0.3 0 0.1\ngnss \"Rover\" 0.01 0.2 10\n");
-    Scene->RotateSceneRootAround(Eye->Position(), UP, 8);
+    Scene->RotateSceneRootAround(CameraObject->Position(), UP, 8);
     Rig.Wait(6);
     counts.HasMeasuredFloor = Location->GetUserHeight() != 1;
     return counts;
@@ -437,7 +437,7 @@ TEST_F(CorrectorsTest, UsesFixesBetweenTwoCorrections) {
   const GeoCoordinate place = ToGeoCoordinate(Gnss->Fix);
   const auto error = [&] { return GeoCoordinate::Distance(Location->GetUserLocation(), place); };
   for (const float metres : {0.4f, 5.0f}) {
-    Eye->Translate({metres, 0, 0});
+    CameraObject->Translate({metres, 0, 0});
     Move(2, 0);
     EXPECT_NEAR(error(), metres, 0.1);
     if (metres > 1) CurrentPhone().Ar->OriginChanged.Invoke();

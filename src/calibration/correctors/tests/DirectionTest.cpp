@@ -35,7 +35,7 @@ class DirectionCorrectorTest : public WalkTest {
   void WalkAlong(std::string_view scenario, float headingError, double seconds,
                  DirectionCorrectionSeverity severity = DirectionCorrectionSeverity::Strict) {
     Begin(scenario);
-    Scene->RotateSceneRootAround(Eye->Position(), UP, headingError);
+    Scene->RotateSceneRootAround(CameraObject->Position(), UP, headingError);
     DirectionCorrector corrector(&*Time, Machine, &*Scene, Antenna);
     const auto listening = corrector.DirectionCorrected.Subscribe([&](double bearing, const GnssData&) {
       ++Corrections;

@@ -65,14 +65,15 @@ class MeasuredGroundTest : public WalkTest {
   void Calibrate() {
     const auto height = Corrector->MeasureHeight();
     const float above = height && height->IsPlausible() ? height->AboveGround : UNMEASURED;
-    PlaceScene(Eye->Position().y - above);
+    PlaceScene(CameraObject->Position().y - above);
     Corrector->Calibrated();
   }
   void MeasureAt(const Waypoint& waypoint) {
-    Eye->SetPosition({waypoint.East, 0, waypoint.North});
-    Eye->Translate(UP * (Surroundings->HeightAt(Eye->Position()) + Surroundings->Street + waypoint.Height));
+    CameraObject->SetPosition({waypoint.East, 0, waypoint.North});
+    CameraObject->Translate(
+        UP * (Surroundings->HeightAt(CameraObject->Position()) + Surroundings->Street + waypoint.Height));
     LastWaypoint = waypoint;
-    if (const auto height = Corrector->MeasureHeight()) Ground = Eye->Position().y - height->AboveGround;
+    if (const auto height = Corrector->MeasureHeight()) Ground = CameraObject->Position().y - height->AboveGround;
     Highest = std::max(Highest, Ground);
     Lowest = std::min(Lowest, Ground);
   }

@@ -67,9 +67,9 @@ struct Tracking : Component {
 class WalkTest : public PlomTest {
  protected:
   explicit WalkTest(double maxClockPauseSeconds = TestRig::MAX_CLOCK_PAUSE_SECONDS) : PlomTest(maxClockPauseSeconds) {
-    Eye = SceneObject::Create("Eye");
-    Eye->SetTag("MainCamera");
-    Eye->Add<Camera>();
+    CameraObject = SceneObject::Create("Camera");
+    CameraObject->SetTag("MainCamera");
+    CameraObject->Add<Camera>();
     CurrentPhone().Ar = std::make_shared<TestAr>();
     SceneObject::Create("Tracking")->Add<TrackingWatch>();
     Location = &SceneObject::Create("Location")->Add<UserLocationManager>();
@@ -92,7 +92,7 @@ class WalkTest : public PlomTest {
     Walk = std::make_shared<SimulatedWalk>(site);
     if (const FileLine* receiver = site.Line("gnss"))
       Gnss->Model.emplace(Walk, site, "gnss", SensorModel::ReadTraits(*receiver, 1));
-    auto& tracking = Eye->GetOrAdd<Tracking>();
+    auto& tracking = CameraObject->GetOrAdd<Tracking>();
     tracking.Ar = std::make_unique<SimulatedAr>(Walk, Phone.Permissions, site);
     tracking.Ar->Start();
     Rig.RunFrames(2);
@@ -106,13 +106,14 @@ class WalkTest : public PlomTest {
   // north of the site's origin.
   Vector3 SeenAt(const Vector3& place) const {
     const TruePose truth = Walk->Now();
-    return Eye->Position() + Eye->Rotation() * (glm::inverse(truth.Rotation()) * (place - truth.Position));
+    return CameraObject->Position() +
+           CameraObject->Rotation() * (glm::inverse(truth.Rotation()) * (place - truth.Position));
   }
   // The correct yaw of the scene's root.
-  float SceneHeading() const { return Eye->Euler().y - Walk->Now().HeadingDegrees; }
+  float SceneHeading() const { return CameraObject->Euler().y - Walk->Now().HeadingDegrees; }
   float HeadingError() const { return std::remainder(Scene->GetSceneRootRotation() - SceneHeading(), 360.0f); }
 
-  Ref<SceneObject> Eye;
+  Ref<SceneObject> CameraObject;
   Ref<UserLocationManager> Location;
   Ref<TestNtpProvider> Time;
   Ref<Receiver> Gnss;

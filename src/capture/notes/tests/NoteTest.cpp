@@ -48,7 +48,7 @@ class NoteTest : public OrganisationTest {
       : OrganisationTest(maxClockPauseSeconds) {
     LoadLocalisation(ResourceFolder() / "Localisation");
     CurrentPhone().Ar = std::make_shared<TestAr>();
-    const auto camera = SceneObject::Create("Eye");
+    const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     camera->SetEuler({0, 90, 0});

@@ -8,7 +8,7 @@ namespace {
 TEST_F(DemoSceneTest, SwipeMovesPitEquallyOnAllPhones) {
   const auto& configurator = SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
   Instantiate(&BuildPitViewMovementScreen, "PitMovement");
-  Eye->SetEuler({45, 0, 0});
+  CameraObject->SetEuler({45, 0, 0});
   Rig.Wait(0.3);
   for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
     Phone.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
@@ -25,7 +25,7 @@ TEST_F(DemoSceneTest, SwipeMovesPitEquallyOnAllPhones) {
 TEST_F(DemoSceneTest, SwipeStartsAtPositionOfPit) {
   const auto& configurator = SceneObject::Create("MainScene")->Add<PitViewTypeConfigurator>();
   Instantiate(&BuildPitViewMovementScreen, "PitMovement");
-  Eye->SetEuler({60, 0, 0});
+  CameraObject->SetEuler({60, 0, 0});
   Rig.Wait(0.3);
   const Vector3 aimedPosition = configurator.Configuration().Position;
   Rig.Press({200, 300});

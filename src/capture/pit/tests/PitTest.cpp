@@ -11,7 +11,7 @@ namespace {
 class PitTest : public PlomTest {
  protected:
   PitTest() {
-    const auto camera = SceneObject::Create("Eye");
+    const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     SceneObject::Create("Orientation")->Add<DisplayOrientation>();

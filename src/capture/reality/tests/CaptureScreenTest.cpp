@@ -40,7 +40,7 @@ struct TestNtpProvider : Component, INtpProvider {
 class CaptureScreenTest : public RecordingTest {
  protected:
   CaptureScreenTest() {
-    const auto camera = SceneObject::Create("Eye");
+    const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     CurrentPhone().Ar = std::make_shared<TestAr>();

@@ -12,7 +12,7 @@ namespace {
 class TagMarkerTest : public PlomTest {
  protected:
   TagMarkerTest() {
-    const auto camera = SceneObject::Create("Eye");
+    const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     Owner->Object().Add<UserLocationManager>();

@@ -21,7 +21,7 @@ class TagScreensTest : public DemoSceneTest {
   TagScreensTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
     Scene->Tags().Marker = &BuildTagMarker;
-    Eye->SetPosition({0, 0, 0});
+    CameraObject->SetPosition({0, 0, 0});
     Scene->OnTagSelected.AddListener(&*Owner, [this](const TagPtr& tag) { ReselectedTag = tag; });
   }
 
@@ -176,7 +176,7 @@ TEST_F(TagScreensTest, SendsCompleteTagAfterFailedAttempts) {
 }
 
 TEST_F(TagScreensTest, ImmediateTapPlacesTagInFront) {
-  Eye->SetPosition({20, 1.5f, 10});
+  CameraObject->SetPosition({20, 1.5f, 10});
   OpenCreation();
   WaitForState(State::PositionTranslation);
   ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton, State::ContentEditing);
@@ -206,7 +206,7 @@ TEST_F(TagScreensTest, DoesNotPlaceTagWhileTrackingIsLost) {
     ASSERT_EQ(TagScreen->CurrentState(), State::PositionTranslation);
     EXPECT_EQ(Notices->Last(), Localise("SystemMessages/does_not_count_while_lost"));
     setTracking(true);
-    Eye->SetPosition({2, 0, 0});
+    CameraObject->SetPosition({2, 0, 0});
     Wait(0.7);
     EXPECT_NEAR(FindObject("TagPreview")->Position().x, 2, 0.01);
     ClickAndWaitFor(TagScreen->PositionTranslationScreen->NextButton,
@@ -230,7 +230,7 @@ TEST_F(TagScreensTest, HintExplainsHowToMoveTagAway) {
   EXPECT_TRUE(isHintVisible());
   EXPECT_NEAR(FindObject("TagPreview")->Position().z, 4.4, 0.01);
   TagScreen->PositionTranslationScreen->NextButton->Click();
-  Eye->SetEuler({50, 0, 0});  // the user lowers the phone to type
+  CameraObject->SetEuler({50, 0, 0});  // the user lowers the phone to type
   WaitForState(State::ContentEditing);
   EXPECT_NEAR(FindObject("TagPreview")->Position().z, 4.4, 0.01);
   EXPECT_FALSE(isHintVisible());
@@ -433,7 +433,7 @@ TEST_F(TagScreensTest, MovesTagOnlyAfterServerAcceptsIt) {
 TEST_F(TagScreensTest, PreviewStaysInPlaceAfterFailedMove) {
   OpenEditing(AddTagOnServer(), true);
   MoveWithFailure(2);
-  Eye->SetEuler({0, 90, 0});
+  CameraObject->SetEuler({0, 90, 0});
   Rig.Press({200, 300});
   Rig.MoveTo({200, 301});  // a tap that moves by one pixel
   Rig.Lift({200, 301});
@@ -447,7 +447,7 @@ TEST_F(TagScreensTest, PreviewStaysInPlaceAfterFailedMove) {
 
 TEST_F(TagScreensTest, MovesDistantTagFromItsPosition) {
   const TagPtr tag = AddTagOnServer();
-  Eye->SetPosition({0, 0, -20});
+  CameraObject->SetPosition({0, 0, -20});
   OpenEditing(tag, true);
   WaitForState(State::PositionTranslation);
   const auto& control = *TagScreen->PositionTranslationScreen;
@@ -678,11 +678,11 @@ TEST_F(TagScreensTest, ShowsHeightWhileCursorIsOnTag) {
   const SceneObject& marker = Scene->GetTagById(AddTagOnServer()->Id)->Object();
   const auto& indicator = *marker.Get<TagIndicatorController>();
   EXPECT_FALSE(indicator.GetDepth());
-  Eye->SetRotation(LookRotation(marker.Position() - Eye->Position()));
+  CameraObject->SetRotation(LookRotation(marker.Position() - CameraObject->Position()));
   Rig.RunFrames(3);
   ASSERT_TRUE(indicator.GetDepth());
   EXPECT_NEAR(*indicator.GetDepth(), 1, 0.01);
-  Eye->SetEuler({0, 180, 0});
+  CameraObject->SetEuler({0, 180, 0});
   Rig.RunFrames(3);
   EXPECT_FALSE(indicator.GetDepth());
   TagIndicatorController::DepthIndicator = nullptr;

@@ -16,8 +16,8 @@ constexpr double METRES_PER_DEGREE = 111250;
 struct CaptureLocatorTest : PlomTest {
   CaptureLocatorTest() {
     CurrentPhone().Ar = Ar;
-    Eye->SetTag("MainCamera");
-    Eye->Add<Camera>();
+    CameraObject->SetTag("MainCamera");
+    CameraObject->Add<Camera>();
     SceneObject& scene = Owner->Object();
     UserLocation = &scene.Add<UserLocationManager>();
     UserLocation->Init(&scene.Add<TestRoot>());
@@ -46,13 +46,13 @@ struct CaptureLocatorTest : PlomTest {
   void SetSceneOrigin(double north) {
     UserLocation->UpdateOriginLocation({51.5 + north / METRES_PER_DEGREE, -0.125, 46});
   }
-  void PlaceCamera(float north) { Eye->SetPosition({0, 0, north}); }
+  void PlaceCamera(float north) { CameraObject->SetPosition({0, 0, north}); }
   // While tracking works, the speed grows slowly, so that no step looks like a jump. Otherwise the camera jumps there.
   void WalkTo(float north) {
     constexpr float STEP_GROWTH = 1.2f;
     if (Ar->TrackingState != ArTrackingState::SessionTracking) return PlaceCamera(north);
-    for (float step = 0.1f; Eye->Position().z != north; step *= STEP_GROWTH) {
-      PlaceCamera(std::clamp(north, Eye->Position().z - step, Eye->Position().z + step));
+    for (float step = 0.1f; CameraObject->Position().z != north; step *= STEP_GROWTH) {
+      PlaceCamera(std::clamp(north, CameraObject->Position().z - step, CameraObject->Position().z + step));
       Rig.RunFrames();
     }
   }
@@ -65,7 +65,7 @@ struct CaptureLocatorTest : PlomTest {
   }
 
   const std::shared_ptr<TestAr> Ar = std::make_shared<TestAr>();
-  const Ref<SceneObject> Eye = SceneObject::Create("Eye", &*SceneObject::Create("ArSessionOrigin"));
+  const Ref<SceneObject> CameraObject = SceneObject::Create("Camera", &*SceneObject::Create("ArSessionOrigin"));
   Ref<UserLocationManager> UserLocation;
   Ref<TestReceiver> Receiver;
   Ref<TestCompass> Compass;
@@ -132,7 +132,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoForOneMinuteAndNearby) {
             {"calibrated too far away", 0, 50, 11, Calibration, false},
             {"calibrated too late", 0, 65, 0, Calibration, false},
             {"calibrated after a long video", 70, 50, 9, Calibration, true}};
-  Eye->SetEuler({0, 30, 0});
+  CameraObject->SetEuler({0, 30, 0});
   Compass->Heading = 70;
   for (const auto& [description, recorded, since, metres, source, isCorrected] : cases) {
     WalkTo(0);
@@ -272,7 +272,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
   } cases[]{{"at once", 0.3, false}, {"after 2 s", 2, false}, {"with a fix", 2, true}};
   for (const auto& [description, secondsInForeground, hasFix] : cases) {
     WalkTo(0);
-    Eye->SetEuler({0, 0, 0});
+    CameraObject->SetEuler({0, 0, 0});
     Accuracy->MarkSceneReliable();
     Ar->TrackingState = ArTrackingState::Limited;
     Rig.TheEngine().NotifyPause(true);
@@ -281,10 +281,10 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoWhenTrackingWorksAgain) {
     if (hasFix) SetFix(55, 4);
     Wait(secondsInForeground);
     TakePhoto();
-    Eye->SetEuler({0, 40, 0});
+    CameraObject->SetEuler({0, 40, 0});
     Wait(2);
     WalkTo(59);
-    Eye->SetEuler({0, 220, 0});
+    CameraObject->SetEuler({0, 220, 0});
     Ar->TrackingState = ArTrackingState::SessionTracking;
     Wait(1);
     EXPECT_NEAR(PhotoNorth, 59, 0.1) << description;

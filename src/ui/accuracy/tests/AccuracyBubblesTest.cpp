@@ -38,7 +38,7 @@ class AccuracyBubblesTest : public PlomTest {
     Receiver->Fix.MetaInfo.HorizontalAccuracy = 0.02;
     Receiver->Fix.MetaInfo.Gga.Altitude = -0.5;
     Owner->Object().Add<UserLocationManager>();
-    const auto camera = SceneObject::Create("Eye");
+    const auto camera = SceneObject::Create("Camera");
     camera->SetTag("MainCamera");
     camera->Add<Camera>();
     BuildScene().SetOrigin({-33.5, 151.25});

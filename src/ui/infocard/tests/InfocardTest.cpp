@@ -19,14 +19,14 @@ class InfocardTest : public DemoSceneTest {
   InfocardTest() {
     LoadLocalisation(ResourceFolder() / "Localisation");
     SetFix(3, 4, 47.8, 5);
-    Eye->SetEuler({40, 0, 0});
+    CameraObject->SetEuler({40, 0, 0});
   }
   void Open(std::string_view title, bool isSceneRequest = true) {
     Shown = FindPlacemark(title);
     Shown->PlacemarkController->OnPointerClicked();
     const PlacemarkBaseDataViewModel& placemark = *Shown->PlacemarkViewModel;
     const Vector3 position = Shown->Placemark().Position();
-    Eye->SetPosition({position.x, 0, position.z - 2});
+    CameraObject->SetPosition({position.x, 0, position.z - 2});
     Card = &OpenScreen<MobileInfocardController>(BuildInfocard, "InfoCard");
     Card->CloseInfocardRequested.AddListener(&*Owner, [this] { Destroy(Ref<SceneObject>(&Card->Object())); });
     Card->Initialize(Run(Facade->GetPlacemark("acme", "north", placemark.DataSourceSlug, placemark.Id)).Result(),
@@ -196,7 +196,8 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
     SCOPED_TRACE(title);
     Open(title);
     const PlacemarkFullPtr before = Recorded();
-    Eye->SetPosition(Scene->GeoCoordinateToWorld({before->Latitude, before->Longitude}) + Vector3(0, USER_HEIGHT, -2));
+    CameraObject->SetPosition(Scene->GeoCoordinateToWorld({before->Latitude, before->Longitude}) +
+                              Vector3(0, USER_HEIGHT, -2));
     OpenForm();
     Field("Remarks").SetText("Seen");
     Card->Placement->DoneButton->Click();
@@ -220,10 +221,10 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
       const PointGeometry& oldVertex = verticesOf(old)[vertex];
       Open(title);
       const Vector3 ground = Scene->GeoCoordinateToWorld({oldVertex.Latitude, oldVertex.Longitude});
-      Eye->SetPosition(ground + Vector3(0, USER_HEIGHT, -2));
+      CameraObject->SetPosition(ground + Vector3(0, USER_HEIGHT, -2));
       OpenForm();
       if (auto* line = FindComponent<TemplateLineRenderer>()) {
-        Eye->SetPosition(ground + Vector3(0.5f, USER_HEIGHT, 0));
+        CameraObject->SetPosition(ground + Vector3(0.5f, USER_HEIGHT, 0));
         line->PointSelectedEvent.Invoke(static_cast<int>(vertex));
         Rig.Wait(15);  // the pointer follows the user
         Card->Placement->LineButtons[1]->Click();
@@ -251,7 +252,7 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
 
 // Uses a record that has a height, although its geometry has none.
 TEST_F(InfocardTest, StartsPointerAtShownPosition) {
-  Eye->SetPosition({376, 0, -306});
+  CameraObject->SetPosition({376, 0, -306});
   ASSERT_TRUE(Rig.RunUntil([&] { return FindPlacemark("Flat valve") != nullptr; }, 60));
   Open("Flat valve");
   OpenForm();
@@ -521,8 +522,8 @@ TEST_F(InfocardTest, EditsObjectsOfUnknownType) {
     SCOPED_TRACE(title);
     Open(title);
     const PlacemarkFullPtr before = Recorded();
-    Eye->SetPosition(Scene->GeoCoordinateToWorld({before->Latitude, before->Longitude}) +
-                     Vector3(0.5f, USER_HEIGHT, 0));
+    CameraObject->SetPosition(Scene->GeoCoordinateToWorld({before->Latitude, before->Longitude}) +
+                              Vector3(0.5f, USER_HEIGHT, 0));
     OpenForm();
     Field("Remarks").SetText("Seen");
     if (title == std::string_view("Unknown cable")) {
@@ -542,7 +543,7 @@ TEST_F(InfocardTest, EditsObjectsOfUnknownType) {
 
 TEST_F(InfocardTest, RefusesToEditDistantObjects) {
   Open("Hydrant 3");
-  Eye->SetPosition(Eye->Position() + Vector3(0, 0, -18.1f));
+  CameraObject->SetPosition(CameraObject->Position() + Vector3(0, 0, -18.1f));
   Card->OnEditButtonClick();
   const std::string tooFarMessage = Localise("SystemMessages/placemark_adjust_placing_on_far_distance");
   EXPECT_EQ(Notices->Last(), tooFarMessage);
@@ -554,7 +555,7 @@ TEST_F(InfocardTest, RefusesToEditDistantObjects) {
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 
   Open("Sewer");  // 180 m long, with vertices only at its ends
-  Eye->SetPosition({0, 0, 0});
+  CameraObject->SetPosition({0, 0, 0});
   Card->OnEditButtonClick();
   EXPECT_EQ(Notices->Last(), Localise("InfoCard/edit_at_a_corner"));
 }
