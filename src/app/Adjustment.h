@@ -9,11 +9,11 @@ namespace plom {
 
 class Adjustment : public MainScenePart {
  public:
-  // Called by the button "Adjust". If the scene is clearly in the wrong place and FindAccuratePosition() returns a
-  // position, the scene is corrected by it, unless tracking was lost a moment ago. Otherwise opens the screen for
-  // corrections by hand.
+  // Called by the button "Adjust". Opens the screen for corrections by hand. But if the scene is clearly in the wrong
+  // place, and FindAccuratePosition() returns a position, moves the scene by it instead. In that case, if tracking was
+  // lost in the last 2 s, only shows a warning.
   void AdjustCalibration();
-  std::optional<GeoCoordinate> FindAccuratePosition() const;  // by GNSS. Empty without an accurate and current fix
+  std::optional<GeoCoordinate> FindAccuratePosition() const;  // by GNSS. Empty if there is no accurate, current fix
   void CreateAdjustCalibrationScreen();
   void DestroyAdjustCalibrationScreen();
 

@@ -104,7 +104,7 @@ void BuildApplication(const ApplicationSetup& setup) {
   BuildSession(*SceneObject::Create("Session"));
   BuildScene(&loader);
   BuildMainScene(*SceneObject::Create("MainScene"), setup);
-  // FindComponent() searches the objects in this order, and this one will have thousands of placemarks.
+  // FindComponent() searches the objects from first to last, and this one will have thousands of placemarks.
   dynamicObjects->SetAsLastSibling();
 }
 

@@ -22,7 +22,7 @@ class Calibrations : public MainScenePart {
 
   bool IsFirstCalibrationWasDone() const;
   void CheckCalibration();   // when the map is closed: opens the scene, or the calibration if there was none yet
-  void MeasureUserHeight();  // does nothing until tracking has found the ground
+  void MeasureUserHeight();  // does nothing if tracking cannot measure it
 
  private:
   void Start(MainSceneEvent cancelationEvent);

@@ -76,7 +76,7 @@ RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selected) cons
   co_yield record;
 }
 
-// Does nothing if another placemark has been selected since.
+// Does nothing if the placemark is no longer selected.
 void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected) {
   if (!IsSelected(selected)) return;
   if (!loading.IsFaulted()) return CreateInfocard(loading.Result());
@@ -87,7 +87,7 @@ void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const Pla
   if (placemark && IsRecordDeleted(loading.Exception())) RemoveDeletedPlacemark(*placemark);
 }
 
-// Removes a placemark that a colleague has deleted from the map and the scene.
+// A colleague has deleted the placemark on the server. Removes it from the map and the scene, too.
 void InfoCards::RemoveDeletedPlacemark(const PlacemarkRef& placemark) {
   const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
   SingletonOf<Maps>().RemovePlacemark(record.DataSourceId, record.Id);
@@ -127,15 +127,15 @@ void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const Text
                   Main().Options(), isPermissionsVisible);
 }
 
-// Deselecting the placemark closes the card, except while a change is being sent. In that case, and if nothing is
-// selected, the event is triggered here.
+// Deselecting the placemark closes the card, except while the placemark is being changed. In that case, and if nothing
+// is selected, the event is triggered here.
 void InfoCards::CloseInfocard() {
   ShowHighlightedPlacemark();
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  const bool isSending = IsPlacemarkBeingChanged();
+  const bool isBeingChanged = IsPlacemarkBeingChanged();
   const bool isSelected = selector.GetCurrentPlacemark() || selector.GetCurrentBimModel();
   if (isSelected) selector.DeselectPlacemark();
-  if (isSending || !isSelected) TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
+  if (isBeingChanged || !isSelected) TriggerEvent(MainSceneEvent::CloseInfoCardRequested);
 }
 
 void InfoCards::DestroyInfocard() {

@@ -81,7 +81,7 @@ void LocationCorrections::UpdateHeightSource() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const GnssData fix = ReadReceiver();
   if (fix.IsValid() && fix.Altitude) _lastGnssHeightAt = fix.MeasuredAt;
-  if (options.GnssMode != GnssMode::ExternalOnly) _lastGnssHeightAt = NEVER;  // they are too old later
+  if (options.GnssMode != GnssMode::ExternalOnly) _lastGnssHeightAt = NEVER;  // old heights don't count later
   const bool hasGnssHeights = CurrentClock().MonotonicSeconds() < _lastGnssHeightAt + MAX_SECONDS_WITHOUT_HEIGHT;
   auto& scene = SingletonOf<SceneManager>();
   scene.SetGnssHeightsAvailable(hasGnssHeights);
@@ -92,7 +92,7 @@ void LocationCorrections::UpdateHeightSource() {
 // The scene has kept its position relative to the tracking's origin, so it is in the wrong place now. A receiver
 // corrects the position with its next fix, and the heading after the user has walked some metres.
 void LocationCorrections::TrackingOriginChanged() {
-  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // until then, it comes from the map
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // the user may have chosen a position on the map
     return SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   _log->LogWarning("Tracking has a new origin: the scene may be in the wrong place.");
   SingletonOf<Positions>().Accuracy().MarkSceneUncertain();
@@ -123,8 +123,7 @@ void LocationCorrections::MarkPositionUncertain() {
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return;
   _log->LogWarning(
       "Relocalisation has failed or tracking has jumped, and no receiver has measured the position since: the scene "
-      "may "
-      "be in the wrong place.");
+      "may be in the wrong place.");
   NotifyUser(NotificationType::Warning, "SystemMessages/scene_may_stand_elsewhere");
 }
 

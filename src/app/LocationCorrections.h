@@ -19,7 +19,8 @@ class LocationCorrections : public MainScenePart {
   const std::shared_ptr<GnssBubbleStateController>& BubbleState() const { return _bubbleState; }
 
   void InitHeightCorrectionState();  // from the options
-  // Objects with a height above the ellipsoid follow the receiver's heights, but only while it sends any.
+  // If the options require it, objects with an absolute height follow the receiver's heights, but only while it sends
+  // any.
   void UpdateHeightSource();
   // Empty while tracking is lost, or if it has found no surface below the phone.
   std::optional<PhoneHeight> MeasureRawHeight() const { return _orchestrator->MeasureHeight(); }

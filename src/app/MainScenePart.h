@@ -15,7 +15,7 @@ class MainScenePart : public Component {
  protected:
   MobileMainSceneManager& Main() const;
   void TriggerEvent(MainSceneEvent event) const;
-  // Triggers the state machine's event each time when the source is raised.
+  // Whenever the source is raised, triggers this event of the state machine.
   template <class... Arguments>
   void TriggerOn(Event<Arguments...>& source, MainSceneEvent event) {
     source.AddListener(this, [this, event](const Arguments&...) { TriggerEvent(event); });

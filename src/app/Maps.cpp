@@ -100,8 +100,8 @@ void Maps::RemovePlacemark(const Guid& dataSourceId, const std::string& placemar
   if (_mapManager) _mapManager->RemovePlacemark(dataSourceId, placemarkId);
 }
 
-// Moves the scene to the position that the user has chosen on the map. If that is far away, the scene is reloaded
-// there.
+// Moves the scene so that the user is at the position chosen on the map. If that is far away, reloads the scene there,
+// but not before the first calibration.
 void Maps::UserPositionChanged(const GeoCoordinate& newUserPosition, float newRotation) {
   const double distance = GpsUtils::GetDistance(SingletonOf<UserLocationManager>().GetUserLocation(), newUserPosition);
   auto& adjustment = SingletonOf<Adjustment>();

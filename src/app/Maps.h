@@ -9,7 +9,7 @@ namespace plom {
 
 class Maps : public MainScenePart {
  public:
-  void LoadMap();     // creates the map at the first call, later only shows it
+  void LoadMap();     // creates the map at the first call. Later shows it, and reloads it if its provider has changed
   void DestroyMap();  // only hides it
   void ShowMapToolbar();
   void HideMapToolbar();

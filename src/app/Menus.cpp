@@ -39,7 +39,7 @@ void Menus::ShowToolsMenu() {
   _toolsMenu->CloseMenuRequested.AddListener(this, &Menus::CloseToolsMenu);
   auto& panels = SingletonOf<Panels>();
   panels.HideSceneSlider();
-  panels.HideInfoBubble();  // the tools menu is transparent
+  panels.HideInfoBubble();  // it would be visible through the tools menu
   panels.HidePlacemarkInformationHUD();
 }
 

@@ -22,7 +22,8 @@ class Menus : public MainScenePart {
   void ShowSceneLayersMenu();
   void HideSceneLayersMenu();
 
-  // Closes the menus that change options, so that the changes are saved. Call it before another company becomes active.
+  // Closes the menus in which the user changes options or layers, so that the changes are saved. Call it before another
+  // company becomes active.
   void CloseForAnotherCompany();
 
  private:

@@ -122,7 +122,7 @@ void MobileMainSceneManager::ReloadOptions() {
   loading.ContinueWith([this](const Task<>& task) {
     task.Wait();
     UpdateRelationsAfterOptionsLoaded();
-    InitSurfaceOffsetRelatedData();  // on entering the scene, it was done with the old options
+    InitSurfaceOffsetRelatedData();  // the scene may have been entered with the old options
   });
   RunCoroutine(loading, *this);
 }
@@ -132,8 +132,8 @@ void MobileMainSceneManager::SynchronizeOptions() {
   _applicationOptionsManager->CompanySwitched();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const auto companyOptions = company->ApplicationOptions.value_or(ApplicationOptionsViewModel(BuiltInOptions()));
-  // Only the options that the company prescribes change. The user's other options stay.
   ChangeFixedHeightMode();
+  // The company prescribes these two options. The user's other options stay.
   _applicationOptionsManager->ChangeLocalAuthneticationEnabled(companyOptions.IsLocalAuthenticationEnabled);
   _applicationOptionsManager->ChangeSurfaceOffset(companyOptions.SurfaceOffset);
 }

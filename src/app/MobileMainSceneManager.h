@@ -27,8 +27,8 @@ class MobileMainSceneManager : public Component {
   bool IsUserEditing() const;
   // True if a tap on an object may open its card.
   bool CanSelectObjects() const { return Allows(Activity::SelectingObjects) && !IsUserEditing(); }
-  // Adds the event to the queue. If a tap causes it, and it is not a global action, further taps are ignored until all
-  // events are handled. So only the first of several taps counts.
+  // Adds the event to the queue. If a tap causes it, and the current state has a transition for it, further taps are
+  // ignored until all events are handled. So only the first of several taps counts.
   void TriggerEvent(Event event);
   void BlockTaps();  // until all events are handled
   const std::shared_ptr<ApplicationOptionsManager>& Options() const { return _applicationOptionsManager; }
@@ -49,7 +49,7 @@ class MobileMainSceneManager : public Component {
   void LoadOptionsAfterSelection();
   void ReloadOptions();
   void SynchronizeOptions();
-  void InstantiateObjectsRelatedOptions() {}  // these objects exist from the start
+  void InstantiateObjectsRelatedOptions() {}  // does nothing, as these objects always exist
   void UpdateRelationsAfterOptionsLoaded();
   void ChangeFixedHeightMode();
 

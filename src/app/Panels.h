@@ -33,7 +33,7 @@ class Panels : public MainScenePart {
 
   void ApplyOptions();  // call it each time when the options were loaded
   void UpdateLanguage() { _placemarkInformation->UpdateTranslateCursorInfo(); }
-  // Shows the number of recordings that are not uploaded yet on the tools button. Call it only once.
+  // On the tools button, shows how many recordings are not uploaded yet. Call it only once.
   void ShowUploadCount(const std::shared_ptr<IRealityCapturesUploadHistory>& history);
 
  private:

@@ -36,7 +36,7 @@ void Panorama::LoadStreetView() {
   _log->LogInfo("FSM ACTION Load street view.");
   _streetViewInstance = Instantiate(BuildPanorama, "StreetView");
   AddToRoot(*_streetViewInstance);
-  const double azimuth = TheUser().GetOriginRotation() + 180;  // of the pictures' front side
+  const double azimuth = TheUser().GetOriginRotation() + 180;  // of the pictures' front side, which is at -z
   _heightCoupling = SingletonOf<SceneReferenceFrame>().CoupleHeights();
   _sceneLocation = TheUser().GetUserLocation();
   SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
@@ -96,7 +96,7 @@ void Panorama::DestroyStreetView() {
 }
 
 void Panorama::OpenStreetViewHUD() {
-  if (_streetViewHUD) return;  // if an info card was closed twice
+  if (_streetViewHUD) return;  // an info card may be closed twice
   _log->LogInfo("FSM ACTION Open street view HUD.");
   _streetViewHUD = &OpenScreen<StreetViewHUDController>(BuildStreetViewHUD, "StreetViewHUD");
   TriggerOn(_streetViewHUD->CloseRequested, MainSceneEvent::CloseStreetViewRequested);

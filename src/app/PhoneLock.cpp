@@ -16,12 +16,12 @@ void PhoneLock::CheckDeviceAuthentication() {
 }
 
 void PhoneLock::OnAuthResultReceived(AuthenticationStatus status) {
-  const bool hasOnlyOneCompany =
+  const bool hasNoOtherCompany =
       SingletonOf<IdentityManager>().GetDeviceRole() != DeviceRole::SuperDevice &&
       ExecutionContext::Instance().GetProperty<std::vector<CompanyPtr>>("DeviceCompanies").size() == 1;
   if (status == AuthenticationStatus::Succeeded)
     TriggerEvent(MainSceneEvent::Authenticated);
-  else if (status == AuthenticationStatus::Canceled && !hasOnlyOneCompany)
+  else if (status == AuthenticationStatus::Canceled && !hasNoOtherCompany)
     TriggerEvent(MainSceneEvent::AuthenticationCanceled);
   else
     SingletonOf<LocalAuthentication>().QuitAuthentication();

@@ -1,5 +1,5 @@
-// If the options require it, the user must unlock the phone again before company data are shown, such as by a
-// fingerprint.
+// If the options require it, the user must unlock the phone again, for example by a fingerprint, before any data of the
+// company are shown.
 #pragma once
 
 #include "LocalAuthentication.h"

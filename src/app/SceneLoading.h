@@ -16,7 +16,7 @@ class SceneLoading : public MainScenePart {
   void SetStartLocationToUser();  // the same, with the user's current location
 
   void LoadScene();
-  void ShowScene();   // loads it if necessary. Opens the map instead if the user has never calibrated
+  void ShowScene();   // loads it if necessary. Opens the map instead if there was no calibration yet
   void LeaveScene();  // clears the scene and cancels all pending loads
   void CleanScene();
   void DisableScene() { _sceneManager->DisableScene(); }
@@ -27,8 +27,8 @@ class SceneLoading : public MainScenePart {
   void UpdateUserLocation(const GeoCoordinate& newLocation);
   void ReloadSceneInLocation(const GeoCoordinate& newLocation, double azimuth);
   void ReloadSceneAtUser();
-  // The correctors have found the user too far away to move the scene. Reloads it there as soon as the scene or the map
-  // is open.
+  // Called if the correctors find the user so far away that the scene must be reloaded there. Reloads it as soon as the
+  // scene or the map is open.
   void UpdateSceneLocation(const GeoCoordinate& newCoordinate);
   void ReloadSceneAtCorrectedPlace();
 

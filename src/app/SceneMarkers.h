@@ -14,8 +14,8 @@ class SceneMarkers : public MainScenePart {
   void OnEveryFrame() override;
 
   void SetGnssMarkerState(bool state);
-  // For pin and letters. They are hidden while the user records a video or scan, and while there is no scene.
-  // ShowMarkers() only shows the pin if the options allow it.
+  // The markers are the pin and the letters. They are hidden during the calibration, while the user records a video or
+  // scan, and after the sign-out. ShowMarkers() shows the letters, and also the pin if the options allow it.
   void HideMarkers();
   void ShowMarkers();
 

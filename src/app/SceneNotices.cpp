@@ -199,7 +199,7 @@ bool SceneNotices::CanBeAdjusted() const {
   return GeoCoordinate::Distance(LocateUser().Place, UserLocationInScene()) < MAX_DISTANCE_BY_HAND;
 }
 
-// False unless the scene follows the receiver, in the mode ExternalOnly.
+// Only checked in the mode ExternalOnly, in which the scene follows the receiver.
 bool SceneNotices::IsReceiverInaccurate() const {
   constexpr double SUFFICIENT = 0.5;  // metres
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;

@@ -1,6 +1,7 @@
-// Warns the user about problems of the scene and the phone, as long as they last. If tracking is lost, the receiver was
-// left behind or the scene has drifted, only that warning is shown. Otherwise the most serious warnings of the other
-// groups take turns, ten seconds each. The advice in a warning only names buttons that are visible.
+// Warns the user about problems of the scene and the phone, as long as they last. If tracking is lost, the scene has
+// drifted, or the receiver that it follows was left behind, only that warning is shown. Otherwise the most serious
+// warnings of the other groups take turns, ten seconds each. The advice in a warning only names buttons that are
+// visible.
 #pragma once
 
 #include "MainScenePart.h"

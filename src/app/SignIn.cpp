@@ -132,8 +132,8 @@ bool SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
 }
 
 void SignIn::OnPause(bool isPaused) {
-  // The user may have granted the permissions in the phone's settings. They are only checked here, and not requested:
-  // the phone also resumes the application after its own permission dialog, so that would never end.
+  // The user may have granted the permissions in the phone's settings. They are only checked here. The phone also
+  // resumes the application after its own permission dialog, so requests from here would never end.
   const bool isWaitingForPermissions = _permissionScreenController && !_entryManager && !_authorizing.IsRunning();
   if (!isPaused && isWaitingForPermissions && Main().CurrentState() == MainSceneState::Authentication)
     ContinueIfPermitted();

@@ -41,7 +41,7 @@ class SignIn : public MainScenePart {
   void StopSigningInAgain();
   void LeaveIfRefused();
   bool CanLeaveScreen() const;
-  bool LeaveForAnotherTeam(MainSceneEvent event);  // returns false if the user is busy
+  bool LeaveForAnotherTeam(MainSceneEvent event);  // returns false if the user is busy or is signing in again
   void InitEntryManager(bool permissionsResult);
   EntryManager& StartEntryFlow(EntryManager::TaskType task);
   void EndEntryFlow();
@@ -55,7 +55,7 @@ class SignIn : public MainScenePart {
   Ref<SceneObject> _disclaimer;
   RoutineHandle _authorizing;
   RoutineHandle _signingInAgain;    // the current screen stays open
-  RoutineHandle _loadingCompanies;  // after that
+  RoutineHandle _loadingCompanies;  // after signing in again
   bool _isFailureReported = false;  // to the user, for the newest link
 };
 

@@ -12,7 +12,7 @@ class UnattendedCalibration : public Component {
   static constexpr int FIX_TIMEOUT_SECONDS = 7;       // then LocateUser() is used
   static constexpr int GROUND_TIMEOUT_SECONDS = 5;    // then the user's height may be wrong
   static constexpr int COMPASS_TIMEOUT_SECONDS = 5;   // then the heading may be wrong
-  static constexpr int NEXT_FIX_TIMEOUT_SECONDS = 2;  // then a fix from before the last loss of tracking is used
+  static constexpr int NEXT_FIX_TIMEOUT_SECONDS = 2;  // then a fix from before TrackedSince() is used
 
   Event<const CalibrationResult&> OnCalibrationFinished;
 
