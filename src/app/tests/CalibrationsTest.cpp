@@ -109,6 +109,7 @@ TEST_F(Calibrations, SceneIsHiddenDuringCalibration) {
     EXPECT_EQ(Day.Organisation().Requests()[i].Target.find("inradius"), std::string::npos);
 }
 
+// A sign-in link interrupts a calibration that was started on the map. The user cancels both.
 TEST_F(Calibrations, ReturnsToMapAfterCancelledSignIn) {
   Confirm(Day, OpenCalibration(Day));
   Day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);

@@ -65,7 +65,7 @@ class RandomDay {
   // Returns what is in the wrong place now, or an empty text.
   std::string FindSceneError(float maxHorizontalError = MAX_HORIZONTAL_ERROR) const;
   // Returns a wrong statement of the scene about an object, such as its depth, or an empty text. After a change of
-  // heights, the statements have some seconds to follow.
+  // heights, the statements have some seconds to follow. Checks nothing until a receiver has corrected the heights.
   std::string FindWrongStatement();
   // True if the receiver's heights are used, and it has been sending fixes for some seconds.
   bool AreHeightsMeasured() const;

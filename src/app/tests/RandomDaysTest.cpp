@@ -77,8 +77,8 @@ bool IsTextShown(std::string_view term) {
                              [&](const TextGraphic* text) { return text->Text().starts_with(Localise(term)); });
 }
 
-// Chooses a random value for each option, except for those that prevent the start in the scene or fix the phone's
-// height.
+// Chooses a random value for each option. The excluded options would prevent the start in the scene, fix the phone's
+// height or change the kind of receiver.
 std::vector<PlannedOption> PlanOptions(Dice& dice) {
   static const std::set<std::string_view> EXCLUDED_OPTIONS{"StartState", "IsLocalAuthenticationEnabled",
                                                            "IsFixedHeightEnabled", "ExternalGnssProviderDetails"};
@@ -634,7 +634,7 @@ TEST(RandomDays, MeasuresStreetHeightAboveTrench) {
   EXPECT_EQ(day.FindSceneError(), "");
 }
 
-// The user has calibrated in the trench of a pipe or cable, climbs out, and walks on until the scene is reloaded.
+// The user has calibrated in the trench of a pipe or cable, and climbs out. Then the scene is reloaded.
 TEST(RandomDays, HeightIsRightAfterCalibrationInTrench) {
   for (const auto& [north, depth] : {std::pair(69.0, 1.2f), {62.2, 0.45f}}) {
     SCOPED_TRACE(depth);

@@ -284,7 +284,7 @@ TEST(SceneNotices, ShowsDisclaimerIfMapOpensFirst) {
   day.WaitFor("the disclaimer", [] { return FindComponent<DisclaimerController>() != nullptr; });
 }
 
-// Its heights have larger errors than its positions. They only matter if the scene uses them.
+// The receiver's heights have larger errors than its positions, but only matter if the scene uses them.
 TEST(SceneNotices, WarnsOfInaccurateReceiver) {
   for (const auto& [noise, hasHeights, expected] : {std::tuple(0.3, true, ""),
                                                     {0.4, true, "receiver_is_poor"},
@@ -367,7 +367,7 @@ TEST(SceneNotices, WarnsIfAllLayersAreOff) {
   EXPECT_EQ(ShownWarnings(), "");
 }
 
-// It is in the van. Even if the scene follows the receiver, the user's position is known.
+// The receiver is in the van. Even if the scene follows it, the user's position is known.
 TEST(SceneNotices, IgnoresReceiverThatWasLeftBehind) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
     SCOPED_TRACE(ToText(mode));
@@ -395,8 +395,8 @@ TEST(SceneNotices, IgnoresReceiverThatWasLeftBehind) {
   }
 }
 
-// The receiver is in the van, and the user has unlocked the phone at the trench. Tracking cannot tell how far the van
-// is.
+// The receiver is in the van, and the user has unlocked the phone at the trench. The distance to the van is
+// unknown.
 TEST(SceneNotices, IgnoresDistantReceiverUntilUserCarriesIt) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
   day.Begin();
