@@ -166,8 +166,8 @@ TEST_F(SignInTest, ShowsDefaultLayersAfterSignInByLink) {
   EXPECT_FALSE(HasLayer("gas"));
 }
 
-// While the sign-in screen is open all night, such errors would fill the log service. The origin of tracking changes,
-// as after the phone was locked.
+// Reading options before they are loaded writes an error to the log. That must not happen while the sign-in screen is
+// open, even if tracking's origin changes, as after the phone was locked.
 TEST_F(SignInTest, NeedsNoOptionsBeforeSignIn) {
   Start();
   Rig->Wait(5);
