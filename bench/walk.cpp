@@ -75,7 +75,7 @@ struct Walk {
     Errors mean{};
     for (const Vector3& direction : {Vector3(5, 0, 0), Vector3(-5, 0, 0), Vector3(0, 0, 5), Vector3(0, 0, -5)}) {
       const Vector3 position = Vector3(truth.Position.x, 0, truth.Position.z) + direction;
-      const Vector3 truePosition = trueTransform.WorldOf(walk.WithHeightAboveOrigin(position));
+      const Vector3 truePosition = trueTransform.WorldPositionOf(walk.WithHeightAboveOrigin(position));
       const GeoCoordinate geo = walk.ToGeo(position);
       const Enu offset = GpsUtils::GeodeticToEnu(geo.Latitude, geo.Longitude, 0, origin.Latitude, origin.Longitude, 0);
       const Vector3 shownPosition = scene.GetSceneRootContainer().ToWorld(Vector3(offset.East, 0, offset.North));

@@ -94,7 +94,7 @@ TEST_F(ModelsTest, FailedLoadEndsAndCanBeRepeated) {
     Server.Fail(fault);
     WaitUntilDone(LoadModels());
     EXPECT_EQ(Notices.size(), notices + 1);
-    EXPECT_GE(Rig.Logged(logged), 1);
+    EXPECT_GE(Rig.LogCount(logged), 1);
     EXPECT_EQ(ContainerCount(), 0);
     Server.ClearFaults();
     WaitUntilDone(LoadModels());
@@ -164,7 +164,7 @@ TEST_F(ModelsTest, LoadsModelsDespiteFailingProgressDisplay) {
   };
   SceneObject::Create("Display")->Add<Display>();
   WaitUntilDone(LoadModels());
-  EXPECT_EQ(Rig.Logged("nothing to draw on"), 1);
+  EXPECT_EQ(Rig.LogCount("nothing to draw on"), 1);
   EXPECT_NE(House(), nullptr);
 }
 
