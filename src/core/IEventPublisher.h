@@ -8,7 +8,7 @@ namespace plom {
 class IEventPublisher {
  public:
   virtual ~IEventPublisher() = default;
-  virtual void SendEvent(const TelemetryEvent& event) = 0;  // returns at once
+  virtual void SendEvent(const TelemetryEvent& event) = 0;  // returns without waiting for the network
 };
 
 // Writes events to the log instead of sending them, except the frequent "user_location".

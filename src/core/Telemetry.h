@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// Scene object for the publisher's routines.
+// The component on which the publisher runs its routines.
 class TelemetryPlaceholder : public Component {};
 
 class Telemetry {
@@ -20,10 +20,10 @@ class Telemetry {
   // Sets how events are sent. Call it once at start, before the first event. Without a factory, events are only logged.
   static void SetPublisherFactory(PublisherFactory factory);
 
-  // Created at the first call. Throws if there is no session or no scene root. The next call tries again.
+  // Returns the shared instance, and creates it if necessary. Throws if there is no session or no scene root.
   static Telemetry& Instance();
 
-  // Never throws. Failures are logged.
+  // Sends an event of this type with the data. Never throws: failures are logged.
   void Send(std::string_view eventType, JsonMap<std::string> data = {});
 
  private:

@@ -31,7 +31,7 @@ void TrackingWatch::OnEveryFrame() {
   constexpr double MAX_SPEED = 3;   // metres per second
   constexpr double MIN_JUMP = 0.5;  // metres
   const double now = CurrentClock().FrameSeconds(), frameSeconds = now - std::exchange(_lastFrameAt, now);
-  // The camera image may be one frame late.
+  // Uses the longer of the last two frames, as the camera image may be one frame late.
   const double stepSeconds = std::max(frameSeconds, std::exchange(_lastFrameSeconds, frameSeconds));
   const bool wasWorking = std::exchange(_isWorking, CurrentPhone().Ar->State() == ArTrackingState::SessionTracking);
   const Vector3 position = _camera->LocalPosition(), lastPosition = std::exchange(_lastPosition, position),
@@ -51,8 +51,8 @@ void TrackingWatch::OnEveryFrame() {
       std::max(_loss->MaxReportedDistance, glm::distance(position, _loss->LastTrackedPosition));
 }
 
-// Compares the step with the recent velocity. So it is no jump if the user runs or is in a vehicle, or if the display
-// shows each camera image for two frames.
+// True if the step clearly differs from the recent velocity. So there is no jump if the user runs or is in a vehicle,
+// or if the display shows each camera image for two frames.
 bool TrackingWatch::IsJump(const Vector3& step, float seconds) {
   constexpr float MIN_JUMP = 0.15f;            // metres
   constexpr float MAX_SPEED_CHANGE = 2;        // metres per second
@@ -64,10 +64,10 @@ bool TrackingWatch::IsJump(const Vector3& step, float seconds) {
   return deviation > std::max(MIN_JUMP, limit);
 }
 
-// If there was no jump, there are two possible positions, with and without the shift. The nearer one to the last
-// position is right.
+// Called when tracking works again. Undoes the receiver's shift of the camera if tracking has found its old position:
+// the camera has jumped, or it is nearer to its last position without the shift.
 void TrackingWatch::EndLoss(const Vector3& lastStep, bool isJump) {
-  constexpr float NEGLIGIBLE_SHIFT = 0.1f, RELIABLE_DISTANCE = 2;  // metres; the user may have covered the lens
+  constexpr float NEGLIGIBLE_SHIFT = 0.1f, RELIABLE_DISTANCE = 2;  // metres; shorter shifts and distances are ignored
   const Loss loss = *std::exchange(_loss, {});
   const bool isNearerWithoutShift = glm::length(lastStep - loss.OriginShift) < glm::length(lastStep);
   if (loss.HasOriginChanged) return;

@@ -24,14 +24,14 @@ class TrackingWatch : public Component {
   // Start of the current period of tracking without interruption, in monotonic seconds. While tracking is lost, this is
   // the last period. A changed origin also starts a new one.
   double TrackedSince() const { return _trackedSince; }
-  // The same, but a jump also starts a new period. The correctors ignore older fixes.
+  // Like TrackedSince(), but a jump also starts a new period. The correctors ignore older fixes.
   double SteadySince() const { return std::max(_trackedSince, _lastJumpAt); }
 
   // Returns the main camera's position in the world, minus all jumps. To know how far the user has walked, compare two
   // of these results.
   Vector3 PositionWithoutJumps() const;
 
-  void ShiftCamera(const Vector3& shift);  // only while tracking is lost
+  void ShiftCamera(const Vector3& shift);  // moves the camera by this vector. Call it only while tracking is lost
 
   // After a jump or a failed relocalisation, the scene may be in the wrong place. If a receiver corrects the scene,
   // this is true until it has measured the user's position, but for at most 3 s.

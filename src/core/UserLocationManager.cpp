@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-constexpr float MAX_USER_HEIGHT = 20;  // metres, also below 0
+constexpr float MAX_USER_HEIGHT = 20;  // metres; heights are limited to -20…20
 constexpr double FULL_TURN = 360;      // degrees
 
 }  // namespace

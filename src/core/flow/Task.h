@@ -22,7 +22,7 @@ namespace plom {
 template <class T = void>
 class Task;
 
-// Base class of all tasks.
+// A task without a result, and the base class of all tasks.
 template <>
 class Task<void> {
  public:
@@ -39,7 +39,7 @@ class Task<void> {
   // Does not wait, but rethrows the routine's exception, if there was one. Throws std::logic_error before the routine's
   // end.
   void Wait() const;
-  void Cancel();  // takes effect at the next step
+  void Cancel();  // the routine stops before its next step
 
   // Sets a callback for the end of the task. It is called before waiting routines resume. A task can have only one.
   Task& ContinueWith(std::function<void(const Task&)> continuation);

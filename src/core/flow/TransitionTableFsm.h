@@ -240,7 +240,7 @@ class TransitionTableFsm {
     return event;
   }
 
-  // Returns a copy, because its action may add transitions.
+  // Finds the current state's transition or a global action. Returns a copy, as its action may add transitions.
   std::optional<Transition> FindTransition(EventType event) const {
     const auto matches = [&](const Transition& transition) {
       return transition.From == _currentState && transition.Event == event;

@@ -218,7 +218,7 @@ class PolygonClipper {
       const auto isNextOutside = IsLeftOf(edge, next);
       if (!isNextOutside || isNextOutside == isOutside || !DoSegmentsIntersect(point, next, edge.From, edge.To)) return;
       const Vector2d intersection = IntersectionWithEdge(edge, point, next);
-      if (_subject.Find(intersection) != _subject.Points.end()) _isDegenerate = true;  // vertex almost on the side
+      if (_subject.Find(intersection) != _subject.Points.end()) _isDegenerate = true;  // a vertex is almost on the side
       InsertAfter(point, intersection);
       AddIntersection(edge, intersection, *isOutside);
     } else if (IsOnOutline({edge.From, edge.To}, point)) {
@@ -233,7 +233,7 @@ class PolygonClipper {
 
   void AddIntersection(const Edge& edge, const Vector2d& intersection, bool isEntering) {
     if (Find(intersection) || intersection.Equals(edge.From) || intersection.Equals(edge.To))
-      _isDegenerate = true;  // at a corner, or found twice
+      _isDegenerate = true;  // the intersection is at a corner, or was found twice
     if (Find(intersection)) return;
     _intersectionIndex.Add(intersection, _intersections.size());
     _intersections.push_back({intersection, isEntering, edge.From});
@@ -310,8 +310,8 @@ Polygon ClipBySides(const Polygon& clip, Polygon polygon) {
   return polygon;
 }
 
-// Checks the result of PolygonClipper by its area. It may be wrong if an outline intersects or touches itself, as one
-// round a hole does.
+// Checks the result of PolygonClipper by its area. The result may be wrong if an outline intersects or touches itself,
+// as one round a hole does.
 bool HaveSameArea(const std::vector<Polygon>& parts, const Polygon& clipped, const Polygon& clip) {
   constexpr double TOLERANCE = 1e-6;  // ratio of the box's area
   double difference = std::abs(SignedArea(clipped));
@@ -405,7 +405,7 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(cons
     const auto vertexOffOutline =
         std::find_if(subject.begin(), subject.end(), [&](const auto& v) { return !IsOnOutline(clip, v); });
     if (vertexOffOutline == subject.end() || IsPointInPolygon(clip, *vertexOffOutline)) return {polygon};
-    // Tests the box's centre, as a corner may be too close to the outline.
+    // If the polygon surrounds the box, returns the box. Tests its centre, as a corner may be too close to the outline.
     if (IsPointInPolygon(subject, (clip[0] + clip[2]) / 2)) return {ToCoordinates(clip)};
     return {};
   }

@@ -9,7 +9,7 @@
 namespace plom {
 
 struct GeoCoordinate {
-  static constexpr double COORDINATE_DELTA_PER_METER = 1e-5;  // degrees
+  static constexpr double COORDINATE_DELTA_PER_METER = 1e-5;  // about one metre, in degrees
   static constexpr double DEFAULT_PRECISION = 1e-7;           // degrees
   static constexpr double MIN_LATITUDE = -90;
   static constexpr double MAX_LATITUDE = 90;

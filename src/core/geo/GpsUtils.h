@@ -78,8 +78,8 @@ struct GeoUtils {
   static double GetDistanceBetweenTwoCoordinates(double latitude1, double longitude1, double latitude2,
                                                  double longitude2);
 
-  // How far the Earth's surface is below the horizontal plane of the origin, at a point at some distance, in metres.
-  // Returns std::nullopt beyond one Earth radius. The points are x and z of scene positions.
+  // Return how many metres the Earth's surface is below the origin's horizontal plane, at a point or at a distance from
+  // the origin. Beyond one Earth radius, they return std::nullopt. Points are x and z of scene positions.
   static std::optional<float> CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(const glm::vec2& point,
                                                                                   const glm::vec2& origin);
   static std::optional<float> CurvatureDrop(double horizontalMetres);

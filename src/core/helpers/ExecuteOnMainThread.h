@@ -1,5 +1,5 @@
-// Runs actions on the main thread, in order. Other threads add them to its queue. When the object is destroyed, the
-// rest is dropped.
+// Runs actions on the main thread, in order. Other threads add them to its queue. When the object is destroyed, actions
+// that have not run yet are dropped.
 #pragma once
 
 #include <deque>
@@ -25,7 +25,7 @@ class ExecuteOnMainThread : public Component {
   // Held by std::shared_ptr, as another thread may still use it after the component has been destroyed.
   const std::shared_ptr<ActionQueue> RunOnMainThread = std::make_shared<ActionQueue>();
 
-  // The handler is called on quit, when the application loses the focus, and when it resumes after a pause.
+  // Sets a function that is called on quit, when the application loses the focus, and when it resumes after a pause.
   void SetApplicationHandler(std::function<void()> handler) { _applicationHandler = std::move(handler); }
 
   // Runs all queued actions, also those that the actions add. If one throws an exception, the others run in the next

@@ -25,8 +25,8 @@ Bounds GetObjectBounds(const SceneObject& object);
 // Rotates the object so that the user sees its front: its forward axis points away from the main camera. With
 // normalizeDirection, it stays vertical.
 SceneObject& LookAtCamera(SceneObject& target, bool normalizeDirection = false);
-// Places the object in front of the main camera, at least 1 m away, and calls LookAtCamera(). horizontalOffset raises
-// it.
+// Places the object in front of the main camera, at least 1 m away, and raises it by horizontalOffset. Then calls
+// LookAtCamera().
 void SpawnFacedToCamera(SceneObject& target, float distance, float horizontalOffset = 0,
                         bool normalizeDirection = false);
 float ValidateDistance(float distance);

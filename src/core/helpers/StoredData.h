@@ -15,7 +15,7 @@ class StoredFloatData {
   explicit StoredFloatData(float factor = 1) : Factor(factor) {}
 
   Event<float> ValueChanged;  // with the stored value
-  float Factor;               // used by the next SetData()
+  float Factor;               // the next SetData() multiplies its value by it
 
   float Data() const { return _data; }
   void SetData(float value) {

@@ -6,7 +6,7 @@
 
 namespace plom {
 
-// The same for all entries of a run. Missing values are empty in the file, and null in JSON.
+// Properties that are the same for all log entries of a run. Missing values are empty in the file, and null in JSON.
 struct LogContext {
   std::optional<std::string> Project;
   std::optional<std::string> AppVersion;
@@ -23,7 +23,7 @@ struct LogMessage : LogContext {
   std::string Message;
 
   LogMessage() = default;
-  LogMessage(std::string_view message, LogLevel level, const LogContext& context);  // dated now
+  LogMessage(std::string_view message, LogLevel level, const LogContext& context);  // with the current time
 
   std::string Line() const;  // for the log file, without a line feed
 };

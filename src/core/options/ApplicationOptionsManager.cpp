@@ -7,7 +7,7 @@ constexpr const char* NOT_LOADED = "Options aren't loaded, load options before c
 
 using Providers = JsonMap<std::optional<Guid>>;
 
-// The JSON file cannot store other numbers.
+// Throws for infinite numbers and NaN, because the JSON file cannot store them.
 void ThrowIfNotFinite(std::initializer_list<float> metres) {
   for (const float number : metres)
     if (!std::isfinite(number)) throw std::invalid_argument("An option in metres has to be a finite number.");

@@ -166,7 +166,7 @@ ApplicationOptionsViewModel BaseApplicationOptionsManager::MergeWithStored(Appli
   VisitMembers<ApplicationOptionsViewModel>([&](std::string_view, auto member) {
     if (changed.*member == (*_temporaryDefaults).*member) changed.*member = storedView.*member;
   });
-  // The active company's providers are part of the returned options.
+  // Copies the stored providers of the other companies. Those of the active company are in the returned options.
   const auto copyOtherCompanies = [&](Providers& current, const Providers& read) {
     for (auto& [company, provider] : current)
       if (company != ActiveCompanyId()) provider = ProviderOf(read, company);

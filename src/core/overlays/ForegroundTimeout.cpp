@@ -5,8 +5,8 @@
 namespace plom {
 namespace {
 
-// Has an object of its own, because hidden objects do not receive OnPause. Time without frames counts as one second at
-// most.
+// Calls a function after each second in the foreground. Needs an object of its own, because hidden objects do not
+// receive OnPause. Time without frames counts as one second at most.
 class SecondsCounter : public Component {
  public:
   void Start(std::function<void()> callback) {

@@ -5,8 +5,8 @@
 
 namespace plom {
 
-// Calls the function after each second in the foreground, with the number of seconds until then. Ends when the token or
-// the host is destroyed.
+// Calls the function after each second in the foreground, with the number of these seconds since the start. Stops when
+// the returned token or the host is destroyed.
 [[nodiscard]] std::shared_ptr<void> CountForegroundSeconds(Component& host, std::function<void(int seconds)> callback);
 
 // A timeout for an operation, which may take several requests.

@@ -10,7 +10,7 @@ namespace {
 
 constexpr double DUPLICATE_SECONDS = 5;
 
-// ToastLayout positions the toast at the end of the frame.
+// Keeps a new toast invisible until ToastLayout positions it at the end of the frame.
 void MoveOffScreen(SceneObject& toast) {
   RectOf(toast).SetAnchors({0, 1}, {0, 1}).SetPivot({0, 1}).SetAnchoredPosition(Vector2(2 * ScreenSize().y));
 }
@@ -77,7 +77,7 @@ Guid NotificationManager::Register(NotificationType type, const std::string& mes
   return id;
 }
 
-// Hidden messages keep their positions.
+// Makes the other messages transparent, so that they keep their positions.
 std::shared_ptr<void> NotificationManager::ShowOnlyPersistentWarnings() {
   const auto setMode = [manager = Ref<NotificationManager>(this)](bool showsOnlyWarnings) {
     if (!manager) return;

@@ -22,7 +22,7 @@ class NotificationManager : public Component, public INotificationManager {
   // say that the scene is in the wrong place.
   [[nodiscard]] std::shared_ptr<void> ShowOnlyPersistentWarnings();
 
-  // One for each type except Custom. Each template has a NotificationController.
+  // The functions that build messages, for each type except Custom. Each message needs a NotificationController.
   std::map<NotificationType, Template> Templates;
 
  private:

@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// When the application ends, the notification manager may already be destroyed.
+// Does nothing if the text is the same, or if the notification manager is destroyed, as when the application ends.
 void PersistentWarning::Show(const std::string& text) {
   auto* notifications = text == _text ? nullptr : FindComponent<INotificationManager>();
   if (!notifications) return;

@@ -31,7 +31,7 @@ void ReportOutcome(const PlacemarksRequestNotificationsDecorator::SearchTask& ta
     WarnAboutMissingRecords(result->PlacemarkBaseDataList.SkippedIds);
 }
 
-// The manager is cached, because searching a scene with many objects takes longer than a frame.
+// Returns the notification manager. It is cached, as a search among many objects takes longer than a frame.
 const Ref<NotificationManager>& Notifications() {
   static Ref<NotificationManager> cachedManager;
   if (!cachedManager) cachedManager = FindComponent<NotificationManager>();

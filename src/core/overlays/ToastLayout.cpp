@@ -8,13 +8,13 @@ namespace plom {
 namespace {
 
 constexpr double CHECK_SECONDS = 0.5;
-// Canvas units, like the next line. The second width leaves space for a close button.
+// Widths of toasts, in canvas units like the next line. The second one leaves space for a close button.
 constexpr float WIDTHS[]{340, 240, 180};
 constexpr float MARGIN = 12, MIN_DISTANCE = 4, SPACING = 8, STEP = 8;
 constexpr int MAP_COST = 1, DISPLAY_COST = 1000;  // for covering one cell
-// The same, divided by the button's pixels, so that a small button counts as much as a large one.
+// Divided by the button's pixels, so that covering a small button costs as much as covering a large one.
 constexpr float BUTTON_COST = 1e9f;
-constexpr float MAX_RATIO_TO_MOVE = 0.5f;  // of the costs: toasts move only if this more than halves them
+constexpr float MAX_RATIO_TO_MOVE = 0.5f;  // toasts only move if the new position costs less than half of the old one
 
 Rectangle Intersection(const Rectangle& a, const Rectangle& b) {
   const Vector2 minimum = glm::max(a.Minimum, b.Minimum);
@@ -161,7 +161,7 @@ void ToastLayout::OnEndOfFrame() {
   for (SceneObject* toast : Object().Children())
     if (toast->IsActiveSelf() && !toast->IsBeingDestroyed()) toasts.emplace_back(toast);
   const Canvas* canvas = CanvasOf(Object());
-  if (!canvas || toasts.empty()) return _toasts.clear();  // the toasts are invisible
+  if (!canvas || toasts.empty()) return _toasts.clear();  // there is nothing to position
   const Rectangle availableArea = RectOf(Object()).ScreenRectangle();
   const double now = CurrentClock().FrameSeconds();
   const bool needsNewPosition =

@@ -43,7 +43,7 @@ struct AppSettings {
   static AppSettings& Instance();
   static AppSettings CreateInstance(Environment environment);
 
-  // Replaces the backend server in the addresses of all services that are on it. Call it before they are used.
+  // Replaces the backend server in the addresses of all services that it hosts. Call it before the services are used.
   void ReplaceBackendServer(std::string_view address);
 };
 PLOM_DESCRIBE(AppSettings, BackendServerUrl, IdentityServerUrl, GoogleApiKey, BingApiKey, AudioRecordingMaxLength,

@@ -31,7 +31,7 @@ class ExecutionContext : public Component, public IExecutionContext {
   CompanyPtr ActiveCompany() const { return GetProperty<CompanyPtr>("ActiveCompany"); }
 
   static std::string GetDeviceId();
-  static std::string GetDeviceName();  // the model if the name is empty or "<unknown>"
+  static std::string GetDeviceName();  // the phone's model if its name is empty or "<unknown>"
 
  protected:
   void Store(std::string_view name, std::any value) override;

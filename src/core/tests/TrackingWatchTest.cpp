@@ -106,7 +106,7 @@ TEST_F(TrackingWatchTest, ReportsJumpsButNotFastMovement) {
     Rig.RunFrames(1, isImageLate ? Rig.FRAME_SECONDS : 1);
     accelerate(1.3f, 1.3f, 1);
   }
-  jump(0.1f);  // the user may have moved the phone
+  jump(0.1f);  // too short for a jump: the user may have moved the phone
   EXPECT_TRUE(jumps.empty());
   const Vector3 startPosition = Watch->PositionWithoutJumps();
   EXPECT_EQ(Watch->SteadySince(), since);
@@ -116,7 +116,7 @@ TEST_F(TrackingWatchTest, ReportsJumpsButNotFastMovement) {
   Rig.Wait(0.3);
   jump(0.2f);
   ASSERT_EQ(jumps.size(), 2u);
-  // The user has only walked.
+  // The camera has also jumped, but the user has only walked.
   EXPECT_LT(glm::distance(Watch->PositionWithoutJumps(), startPosition + RIGHT * 1.3f * 10.0f), 0.01f);
   EXPECT_LT(glm::distance(jumps[1], FORWARD * 0.2f), 1e-4f);
   EXPECT_NEAR(Watch->SteadySince(), CurrentClock().MonotonicSeconds(), 0.1);

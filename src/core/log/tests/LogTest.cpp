@@ -53,7 +53,7 @@ class LogService {
   std::vector<std::string> _received;
 };
 
-// Created before SetFactory() was called.
+// A logger that was created before SetFactory() was called.
 const LogPtr EARLY_LOGGER = LogManager::GetLogger("Early");
 
 struct Outer {
