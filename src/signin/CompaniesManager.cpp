@@ -13,7 +13,7 @@ namespace plom {
 namespace {
 
 constexpr std::string_view DEVICE_COMPANIES_PROPERTY = "DeviceCompanies";
-constexpr std::string_view DEVICE_TEAMS_PROPERTY = "DeviceTeams";  // including those that are not loaded yet
+constexpr std::string_view DEVICE_TEAMS_PROPERTY = "DeviceTeams";  // including teams that are not loaded yet
 constexpr double MAX_WAIT_FOR_ALL = 60;                            // seconds
 constexpr int MAX_PARALLEL_REQUESTS = 4;
 
@@ -83,7 +83,7 @@ void CompaniesManager::UpdateActiveCompany(const CompanyPtr& company) {
   std::vector<CompanyPtr> companies = DeviceCompanies();
   const auto entry = std::ranges::find_if(companies, [&](const CompanyPtr& other) { return IsSame(other, company); });
   if (entry == companies.end()) {
-    companies.push_back(company);  // was missing when the list was loaded
+    companies.push_back(company);  // the company was missing when the list was loaded
   } else {
     auto updated = std::make_shared<CompanyViewModel>(**entry);
     updated->ApplicationOptions = company->ApplicationOptions;
@@ -144,7 +144,7 @@ Routine CompaniesManager::RequestTeams(CompaniesManager* manager, TeamsPtr teams
     const std::size_t index = teams->Missing.front();
     teams->Missing.pop_front();
     Teams::Team& team = teams->All[index];
-    if (!teams->IsAnyLoaded()) pause.Reset();  // the user is waiting
+    if (!teams->IsAnyLoaded()) pause.Reset();  // keeps the pauses short while the user waits for a first company
     if (team.WasRequested) co_yield pause.Wait();
     const auto fetching = AsTask(manager->_companiesApiClient.GetCompany(team.Company, team.Slug));
     co_yield fetching.Run();
@@ -175,8 +175,8 @@ void CompaniesManager::ResumeLoading() {
   RequestMissingTeams(teams);
 }
 
-// Publishes the loaded companies in the identity's order. Those that only a link has opened come last. Existing entries
-// are kept, because they have the latest options.
+// Publishes the loaded companies in the identity's order. Companies that only a link has opened come last. Existing
+// entries are kept, because they have the latest options.
 void CompaniesManager::PublishCompanies(const Teams& teams, std::vector<CompanyPtr> existing) {
   std::vector<CompanyPtr> companies;
   for (const Teams::Team& team : teams.All) {

@@ -10,7 +10,7 @@
 namespace plom {
 
 // Writes these session properties: "DeviceCompanies" has one entry for each company and team. "ActiveCompany",
-// "ActiveCompanyId", "ActiveTeamSlug" and "ActiveTeamName" describe the active one.
+// "ActiveCompanyId", "ActiveTeamSlug" and "ActiveTeamName" describe the active company and team.
 class CompaniesManager : public Component {
  public:
   CompaniesManager(const std::string& backendServerUrl, std::shared_ptr<SignInSession> session);
@@ -18,8 +18,8 @@ class CompaniesManager : public Component {
   Event<> OnActiveCompanyUpdated;
   Event<> OnDeviceCompaniesUpdated;  // more companies have been loaded
 
-  // A team may require that the user opens the phone's lock. At the start, the application checks this itself when the
-  // options are loaded. Later, the previous team stays active if the user does not open the lock.
+  // A team may require that the user opens the phone's lock. CheckLater: the application asks for this itself when it
+  // has loaded the options at its start. CheckNow: if the user does not open the lock, the previous team stays active.
   enum class Lock { CheckLater, CheckNow };
   class UnlockFailed : public std::runtime_error {
     using std::runtime_error::runtime_error;

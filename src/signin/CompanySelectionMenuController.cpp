@@ -14,7 +14,7 @@ void ShowFailure(const std::exception_ptr& failure) {
   WriteException(failure);
   try {
     std::rethrow_exception(failure);
-  } catch (const CompaniesManager::UnlockFailed&) {  // the user has not opened the phone's lock
+  } catch (const CompaniesManager::UnlockFailed&) {  // no message: the user has not opened the phone's lock
   } catch (...) {
     NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
   }
@@ -43,8 +43,8 @@ void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosab
   AddCompanyButton->Object().SetActive(canAdd);
 }
 
-// The user may be about to tap a row. Companies that are loaded later are therefore added at the end, where the
-// button for adding a company was. A tap there is ignored for a moment.
+// The user may be about to tap a row. So companies that are loaded later are added below the others, where the button
+// for adding a company was. A tap at this button's old place is ignored for a moment.
 void CompanySelectionMenuController::ShowCompanies() {
   if (!_buttons.empty() && AddCompanyButton->Object().IsActive()) {
     const Rectangle last = RectOf(AddCompanyButton->Object()).ScreenRectangle();

@@ -16,7 +16,7 @@ class DeepLinkReceiver : public Component {
   Event<const std::string&> GnssDirectMessageReceived;  // the complete link
 
   // Sign-in links are also stored, because EntryManager may not be listening yet.
-  std::vector<SignInTokenData> GetLatestSignInTriggeredEvents();  // the oldest first; also deletes them here
+  std::vector<SignInTokenData> GetLatestSignInTriggeredEvents();  // the oldest first; deletes the stored links
   bool HasUnprocessedSignInTriggeredEvents() const { return !_signInRequestedOldEvents.empty(); }
   void ClearUnprocessedSignInTriggeredEvents() { _signInRequestedOldEvents.clear(); }
   std::optional<SignInTokenData> NewestPendingSignIn() const;

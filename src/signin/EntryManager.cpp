@@ -65,7 +65,7 @@ void EntryManager::OnFirstFrame() {
   _companiesManager = &SingletonOf<CompaniesManager>();
   ExecutionContext::Instance().TryGetProperty("ActiveCompany", _previousCompany);
   _loader = &SceneObject::Create("SignInLoader")->Add<LoaderController>();
-  _loader->WithTimoutNotification = true;  // a timeout does not hide it
+  _loader->WithTimoutNotification = true;  // keeps the loader visible after its timeout
   _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::CompanyActivated);
   if (_task == TaskType::AddingCompany) _identityManager->BeginTransaction();
   BuildStateMachine();
@@ -98,7 +98,7 @@ void EntryManager::BuildStateMachine() {
 
            {SignInByDeeplink, Event::DeepLinkTriggered, SAME_STATE, &EntryManager::SignInByToken},
            {SignInByDeeplink, Event::SignedIn, CompanySelection},
-           {SignInByDeeplink, Event::SignInFailed, CompanySelection},  // with the stored identity
+           {SignInByDeeplink, Event::SignInFailed, CompanySelection},  // continues with the stored identity
            {SignInByDeeplink, Event::SignInSkipped, CompanySelection},
            {SignInByDeeplink, Event::SignedInBySharedLink, CompanySelection},
            {SignInByDeeplink, Event::SignBySharedLinkFailed, CompanySelection},
@@ -280,7 +280,7 @@ Routine EntryManager::RetryRefresh(double firstPauseSeconds) {
 
 // ---- links and codes ----
 
-// Links that arrived earlier are used at once. Links that arrive after this process are stored for the next one.
+// Links that arrived earlier are used at once. Links that arrive after this sign-in are stored for the next one.
 void EntryManager::StartListeningToLinks() {
   _log->LogInfo("Start listen deep links.");
   _linkSubscription = _adapter->OnSignInByTokenRequested([this](const SignInTokenData& token) {
@@ -295,8 +295,8 @@ void EntryManager::StopListeningToLinks() {
   _linkSubscription = nullptr;
 }
 
-// Uses only the newest token: it stops the current attempt. If it is already in use, nothing changes, because the
-// service would refuse it the second time.
+// Signs in with a new token, and stops the current attempt. If the token is already in use, nothing changes, because
+// the service would refuse it the second time. For an invalid token, only shows a message.
 void EntryManager::HandleToken(const SignInTokenData& token, EntryEvent event) {
   if (!token.IsValid()) {
     const bool isSharedLink = token.Type == SignInTokenType::SharedLink;

@@ -1,13 +1,13 @@
-// Runs one sign-in process: from the stored token, a QR code or a link to the active company.
+// Runs one sign-in: from the stored token, a QR code or a link to the active company.
 //
 //   auto& entry = Object().Add<EntryManager>();
 //   entry.InitData(qrCodeDetector, adapter, EntryManager::TaskType::SignIn);
 //   entry.CompanySelected.AddListener(this, …);  // and the other three events
 //
-// It starts automatically in its first frame. Its owner destroys it when the process has ended.
+// It starts automatically in its first frame. Its owner destroys it when the sign-in has ended.
 //
 // Each sign-in attempt is one routine, from the token to the loaded companies. A transition of the state machine starts
-// it, and it ends with an event. A newer attempt stops the current one.
+// the routine, and the routine ends with an event. A newer attempt stops the current one.
 #pragma once
 
 #include "IExternalSignInRequestAdapter.h"
@@ -45,7 +45,7 @@ PLOM_DESCRIBE_ENUM(EntryEvent, AccessTokenRefreshed, RefreshTokenIsnotFound, Ref
 
 class EntryManager : public Component {
  public:
-  // AddingCompany does not use the stored token. The user can cancel it, and then keeps the previous identity.
+  // AddingCompany does not use the stored token. If the user cancels it, the previous identity stays active.
   enum class TaskType { SignIn, AddingCompany };
 
   EntryManager();
@@ -55,7 +55,7 @@ class EntryManager : public Component {
   Event<bool, bool> CompanyMenuRequested;  // arguments: can companies be added, can the menu be closed
   Event<> CloseCompaniesMenuRequested;
 
-  // True if the user has signed in by a code or a link during this process.
+  // True if the user has signed in here by a code or a link, and not by the stored token or the device ID.
   bool HasSignedInByToken() const { return _signInSource && _signInSource->IsValid(); }
   static const char* RefusalTextKeyOf(const SignInTokenData& token);  // text for the user, by its localisation key
 
@@ -64,7 +64,7 @@ class EntryManager : public Component {
                 TaskType task);
   void ReloadCompanies();      // call it when the service has refused access to a company in the menu
   void CancelAddingCompany();  // called by the close button of the sign-in screen or of the company menu
-  void End();                  // ends the process; no company is selected after this call
+  void End();                  // ends the sign-in; no company is selected after this call
 
   void OnFirstFrame() override;
   void OnDestroyed() override;
@@ -116,14 +116,14 @@ class EntryManager : public Component {
   LogPtr _log;
 
   RoutineHandle _currentAttempt;
-  SignInTokenData _signInTokenData;  // the newest one; empty after it has failed
+  SignInTokenData _signInTokenData;  // the newest token; empty after its request has failed
   bool _isTokenUnused = false;       // _signInTokenData has not been used yet
   // The token with which the user has signed in. An invalid one stands for the stored refresh token or the device ID.
   // Empty if the user has to sign in.
   std::optional<SignInTokenData> _signInSource;
   const std::shared_ptr<std::set<std::string>> _ignoredCodes = std::make_shared<std::set<std::string>>();
   bool _hasEnded = false;
-  CompanyPtr _previousCompany;  // the active company before this process; null at the application's start
+  CompanyPtr _previousCompany;  // the active company before this sign-in; null at the application's start
 
   Ref<SignInMenuController> _signInMenu;
   Ref<LoaderController> _loader;

@@ -7,7 +7,7 @@ namespace {
 
 constexpr const char* REFRESH_TOKEN_KEY_PREFIX = "refreshToken";
 constexpr std::string_view SUPER_DEVICE_ROLE_NAME = "SuperDevice";
-constexpr std::string_view SYSTEM_ACCESS_TYPE = "system";  // company in the sign-in tokens of super devices
+constexpr std::string_view SYSTEM_ACCESS_TYPE = "system";  // the company's name in the sign-in tokens of super devices
 constexpr std::string_view IDENTITY_PROPERTY = "IdentityData";
 
 IdentityPtr IdentityOf(const Task<IdentityPtr>& request) {

@@ -24,7 +24,7 @@ class PermissionsManager {
   bool IsImportantPermissionsGranted() const;  // camera and location: the application needs both
   bool IsPermissionGranted(const std::string& permission) const;
 
-  // Does not wait for the user's answer. It is passed to the callback, at once if the permission is already granted.
+  // Does not wait for the user's answer. The callback gets the answer, at once if the permission is already granted.
   Routine RequestPermission(const std::string& permission, Callback callback) const;
   // Requests one permission after the other, and waits for each answer. Check afterwards which are granted.
   Routine RequestPermissions(const std::vector<std::string>& permissions) const;

@@ -68,7 +68,7 @@ TEST_F(SessionTest, LoadsCompanyWhileOthersAlwaysFail) {
   Rig->Wait(3600, 1);
   EXPECT_LT(RequestCount("/api/companies/"), atFirst + 80);
   SingletonOf<IdentityManager>().SignOut();
-  constexpr int RUNNING_REQUESTS = 4;  // maximum when the user signs out
+  constexpr int RUNNING_REQUESTS = 4;  // at most so many are still running when the user signs out
   const int before = RequestCount("/api/companies/");
   Rig->Wait(60);
   EXPECT_LE(RequestCount("/api/companies/"), before + RUNNING_REQUESTS);
@@ -92,7 +92,7 @@ TEST_F(SessionTest, ActivationUpdatesListOrChangesNothing) {
 
   int updates = 0;
   const auto token = companies.OnActiveCompanyUpdated.Subscribe([&] { ++updates; });
-  EXPECT_THROW(companies.UpdateActiveCompany(MakeCompany("", "t")), std::runtime_error);  // a damaged response
+  EXPECT_THROW(companies.UpdateActiveCompany(MakeCompany("", "t")), std::runtime_error);  // an incomplete company
   EXPECT_EQ(ActiveTeam(), "a/t");
   EXPECT_EQ(updates, 0);
 }

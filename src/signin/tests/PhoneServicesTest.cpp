@@ -88,7 +88,7 @@ TEST_F(SessionTest, CancelEndsQrCodeScan) {
   auto& detector = SingletonOf<QrCodeDetector>();
   auto scanning = AsTask(detector.ScanQrCodeWithRetry());
   RunCoroutine(scanning, detector);
-  Rig->Wait(25);  // longer than the first attempt
+  Rig->Wait(25);  // longer than the first attempt to find a code
   EXPECT_EQ(Rig->LogCount("Retry QR code scanning."), 1);
   EXPECT_TRUE(FindObject("QrCodeFrame"));
   detector.CancelQrCodeScanning();

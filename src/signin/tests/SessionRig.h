@@ -138,7 +138,7 @@ class SessionTest : public ::testing::Test {
     StopHttp();
   }
 
-  // Call it again to simulate a restart. The clock pauses for up to this time during each request.
+  // Call it again to simulate a restart. During each request, the clock pauses for up to maxClockPauseSeconds.
   void StartApplication(double maxClockPauseSeconds = 20) {
     Rig.reset();
     Rig = std::make_unique<TestRig>(maxClockPauseSeconds);
@@ -175,7 +175,7 @@ class SessionTest : public ::testing::Test {
     Run(SingletonOf<IdentityManager>().LoadDeviceCompanies());
   }
 
-  // For tests in which the clock does not pause during requests, because the service hangs.
+  // Leaves time for responses in each frame. For tests in which the clock does not pause, because the service hangs.
   bool RunWithPausesUntil(const std::function<bool()>& condition) {
     return Rig->RunUntil([&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
