@@ -35,9 +35,9 @@ void FixedHeightController::OnCreated() {
   });
 }
 
-// Called when the receiver's heights are no longer used: from now on, objects with an absolute height move together
-// with the ground. If the user has bent down, the ground is too low, and it will rise when the user stands up. So this
-// lowers these objects by the same distance. With a pole, the ground is always at its true height.
+// Called when the receiver's heights are no longer used, as objects with an absolute height then move with the ground.
+// If the user has bent down, the ground is too low, and rises when the user stands up. So that these objects are not
+// too high then, lowers them by as much as the ground is too low. With a pole, the ground is always at its true height.
 void FixedHeightController::LowerEllipsoidalRoot() {
   if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _needsReset || !MeasureHeight) return;
   auto& scene = SingletonOf<ISceneReferenceFrame>();
@@ -54,7 +54,7 @@ void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
   if (next != std::exchange(_currentOffsetter, next)) _needsReset = true;
 }
 
-// Does nothing while tracking is lost, because the phone's height is unknown then.
+// Moves the ground to its distance below the camera, except while tracking is lost: the phone's height is unknown then.
 void FixedHeightController::OnEveryFrame() {
   if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsWorthWaitingFor()) return;
   if (std::exchange(_needsReset, false)) _currentOffsetter->Reset();

@@ -94,7 +94,7 @@ RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoord
 
 void LandscapeProvider::CheckLoadNeeded() {
   if (!_isFollowingUser) return;
-  // Slightly shorter than the delay of SceneManager after a failure, so that its next check requests the tiles again.
+  // Slightly shorter than SceneManager's delay after a failure, so that its next check requests the failed tiles again.
   constexpr double RETRY_SECONDS = RetryPause::FIRST_SECONDS - 1;
   const TileId tile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
   if (tile == _currentTile && CurrentClock().MonotonicSeconds() < _lastRequestAt + RETRY_SECONDS) return;
@@ -141,7 +141,7 @@ Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<
   TilesAdded.Invoke();
   const std::vector<TileId> missing = GetTilesInRadius();
   if (loadedBefore > 0 || missing.empty()) co_return;
-  const Routine loadingOthers = LoadTiles(missing, timeout);  // their heights are relative to the first tile
+  const Routine loadingOthers = LoadTiles(missing, timeout);  // only now, as heights are relative to the first tile
   co_yield loadingOthers;
 }
 
@@ -183,7 +183,7 @@ Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const Fore
   if (loadNumber != _loadNumber) co_return;
   _pendingTiles.erase(ToText(tile));
   if (!heights) co_return;
-  // Heights in the scene are relative to the tile at the origin, so other tiles cannot be added without it.
+  // Adds the tile only if it has heights, and if the origin's tile is loaded, to which all heights are relative.
   if (heights->Heights.empty())
     _emptyTiles.insert(ToText(tile));
   else if (isOrigin || FindTile(_originTile))

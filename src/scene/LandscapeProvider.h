@@ -36,7 +36,7 @@ class LandscapeProvider : public Component, public ISurface {
   void CheckLoadNeeded();
   // True if there are no tiles round the user that still have to be loaded.
   bool IsComplete() const { return _pendingTiles.empty() && GetTilesInRadius().empty(); }
-  Event<> TilesAdded;  // not raised by the first load
+  Event<> TilesAdded;  // not raised during InitialLoad()
 
   // Returns the height of the loaded terrain in metres above the ellipsoid, or nullopt where no tile is loaded.
   std::optional<float> GetEllipsoidalHeight(const GeoCoordinate& coordinate) const;
@@ -52,7 +52,7 @@ class LandscapeProvider : public Component, public ISurface {
 
   const SurfaceMaterials& Materials() const { return _materials; }
 
-  // After a change, reload the scene.
+  // The source of the terrain. Reload the scene after a change.
   ElevationProviderViewModel ElevationProvider{};
   std::optional<Guid> CustomElevationProvider;
 
@@ -92,7 +92,7 @@ class LandscapeProvider : public Component, public ISurface {
   std::vector<Tile> _loadedTiles;                                      // in the order of loading
   std::vector<std::pair<std::string, EllipsoidDataPtr>> _cachedTiles;  // by CacheKeyOf(), the newest last
   std::set<std::string> _pendingTiles;
-  std::set<std::string> _emptyTiles;  // the service has no heights there
+  std::set<std::string> _emptyTiles;  // tiles for which the service has no heights
   double _lastRequestAt = 0;          // monotonic seconds
   int _loadNumber = 0;                // incremented by Reset(), so that tiles of earlier loads are not added
   TileId _currentTile, _originTile;

@@ -25,9 +25,9 @@ class PlacemarkBuilder {
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
                         bool highlightsPlaceholders) const;
   // False if the placemark's depth below the ground may be wrong, for example because terrain was loaded later, or
-  // because the ellipsoid has moved since.
+  // because the ellipsoid's height in the scene has changed since the placemark was built.
   bool IsHeightUpToDate(const PlacemarkRef& placemark) const;
-  // True if the placemark has an absolute height, and the ellipsoid has moved by more than 20 cm since it was built.
+  // True if the placemark has an absolute height, and the ellipsoid has risen or sunk by over 20 cm since the build.
   // ellipsoidHeight is the ellipsoid's present height above the true ground, in metres.
   static bool IsHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight);
   // Applies the present render mode. If that is only for underground placemarks, all others stay as they are.

@@ -228,7 +228,7 @@ void PlacemarksLoadingManager::Remove(const PlacemarkBaseDataViewModel& record) 
 void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _cache[layer].InvalidatedAt = _newestLoad; }
 
 bool PlacemarksLoadingManager::HasChangedSince(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
-  if (_userChanges.empty()) return false;  // most users have not changed any record
+  if (_userChanges.empty()) return false;  // without creating the id, as most users change no records
   const auto changed = _userChanges.find(record.UniqueId());
   return changed != _userChanges.end() && changed->second >= loadNumber;
 }

@@ -51,7 +51,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   // True if a user at this location needs a new load, or if the last load has ended early.
   bool NeedLoad(const GeoCoordinate& location) const;
   bool IsComplete() const;  // true if all layers are up to date and completely built
-  // True if the ellipsoid has moved since some placemarks were built, so that their depths are wrong.
+  // True if the ellipsoid's height in the scene has changed since some placemarks were built: their depths are wrong.
   bool AreHeightsOutOfDate() const;
   // True if placemarks near the user may be missing, because a stale layer is not cached there.
   bool MayLackPlacemarksNear(const GeoCoordinate& user) const;
@@ -80,7 +80,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const override;
 
   // Apply the present display settings of the scene to all placemarks. New ones get them when they are built.
-  void ApplyProjectionMode();  // some in each frame
+  void ApplyProjectionMode();  // changes some placemarks in each frame
   void ApplyProjectionType();
   void ApplySurfaceShadingType();
   // The nearest placemarks change at once, the others within some frames.
@@ -93,7 +93,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
     PlacemarkRefs Placemarks;
     int NewestLoad = 0;                        // number of the newest load of this layer, or 0 while it is switched off
     bool IsStale = false;                      // its cached records may be outdated or incomplete
-    bool WasRequestedAlone = false;            // and its response was incomplete: its source is not available
+    bool WasRequestedAlone = false;            // alone, and the response was incomplete: its source is not available
     bool IsPartlyBuilt = false;                // its load has ended early
     std::optional<GeoCoordinate> BuiltCentre;  // centre of the last load that was built
   };
@@ -151,7 +151,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Ref<PlacemarkSelector> _placemarkSelector;
   std::vector<Layer> _layers;
   PlacemarkRefs _removedPlacemarks;  // their objects must still be destroyed
-  int _lastCleanedLoad = 0;          // the newest load when the scene was cleaned. This and all earlier ones end
+  int _lastCleanedLoad = 0;          // newest load when the scene was last cleaned; it and all earlier loads end
   int _loadShownFromCache = 0;
   GeoCoordinate _lastResponseCentre;
   std::unordered_map<Guid, RoutineHandle> _repeatedReloads;  // by layer, see ReloadLayer()

@@ -66,7 +66,7 @@ RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest reque
     const Task<bool> loading(LoadScene(std::move(request), ShowLoaderUntilReleased(Loader)));
     StopAllRoutines();
     const RoutineHandle running = RunCoroutine(loading, *this);
-    while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};  // stopped by another load
+    while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};  // another load may stop this one
     if (loading.IsFaulted()) LogFailure(loading.Exception());
     hasAll = loading.IsCompleted() && !loading.IsFaulted() && loading.Result();
   }  // destroys the task, which hides the overlay also after a failure
@@ -77,7 +77,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   CancelTimer(AUTO_LOAD_TIMER);
   _log->LogInfoFormat("Start load scene {0} {1}", request.CompanySlug, request.StartLocation);
   CleanScene();
-  // Do this before the terrain is loaded, or the user's location is wrong until then.
+  // Sets the new origin before the terrain is loaded. Otherwise, the user's location would be wrong during that time.
   ResetOrigin(request.StartLocation, request.AzimuthDegrees, request.InitialUserPosition,
               request.InitialUserRotationAngles);
   const SceneLoad load = _load =
@@ -239,7 +239,7 @@ Routine SceneManager::LoadMissingData(bool needsPlacemarks) {
     if (const std::optional<float> height = finding.Result()) {
       _isGroundHeightKnown = true;
       PlaceEllipsoid(height);
-      needsPlacemarks = true;  // the existing ones were built with another height
+      needsPlacemarks = true;  // the existing placemarks were built for another height of the ellipsoid
     }
   }
   if (needsPlacemarks)

@@ -89,12 +89,12 @@ void SceneReferenceFrame::LiftSceneRoot(float metres) {
 }
 
 void SceneReferenceFrame::LiftEllipsoidalRoot(float metres) {
-  if (IsGnssHeightUsed()) _isEllipsoidPlaced = true;  // the receiver has measured its height
+  if (IsGnssHeightUsed()) _isEllipsoidPlaced = true;  // the receiver has measured the ellipsoid's height
   SetEllipsoidalHeight(_ellipsoidalHeight + metres);
 }
 
 Routine SceneReferenceFrame::LiftWithAnimation(float metres, void (SceneReferenceFrame::*lift)(float)) {
-  constexpr double SPEED = 4;  // a lift takes a quarter of a second
+  constexpr double SPEED = 4;  // lifts per second, so that a lift takes a quarter of a second
   float applied = 0;
   for (double progress = 0; progress < 1;) {
     progress += SPEED * CurrentClock().FrameDelta();

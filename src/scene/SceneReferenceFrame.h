@@ -61,8 +61,8 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   void OnGnssModeChanged(GnssMode mode) override;
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
   void SetGnssHeightsAvailable(bool areAvailable);  // false if the receiver has stopped sending heights
-  // While the receiver's heights are used, LiftSceneRoot() moves only the ground and the objects relative to it. Until
-  // the last copy of the returned token is destroyed, it also moves objects with an absolute height.
+  // While a copy of the returned token exists, LiftSceneRoot() moves all objects. Otherwise it leaves out those with an
+  // absolute height while the receiver's heights are used.
   [[nodiscard]] std::shared_ptr<void> CoupleHeights();
   // Raised when LiftSceneRoot() starts to move objects with an absolute height, because the receiver's heights are no
   // longer used.
@@ -72,7 +72,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
 
   double GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const override;
   Vector3 GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const override;
-  // On the ellipsoid, not on the terrain.
+  // Returns the point of the ellipsoid, not of the terrain, that is straight above or below this point.
   std::optional<Vector3> FindSurfacePoint(const Vector3& worldPoint) const override;
 
  protected:
@@ -89,13 +89,13 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
 
  private:
   void UpdateRelief();
-  // Returns the terrain at the camera.
+  // Returns the terrain's height at the camera, and whether the relief is shown.
   GroundLift::Terrain TerrainAtUser() const;
   // Returns the height of the true ground at the scene's start, in the world.
   float StartGroundHeight() const { return _landscape->FlatGroundHeight() - _groundLift.FlatGroundOffset(); }
   Routine LiftWithAnimation(float metres, void (SceneReferenceFrame::*lift)(float));
-  // Also true while the receiver sends no heights. The surface offset is not applied then: it is older than the
-  // receiver's last height, and the user cannot change it.
+  // True if the user has chosen the receiver's heights, even while it sends none. If so, the surface offset is ignored:
+  // it is older than the receiver's last height, and the user cannot change it.
   bool IsGnssHeightChosen() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
   void SetEllipsoidalHeight(float metres);
   template <class Change>

@@ -146,12 +146,12 @@ void SceneTags::Remove(const Guid& tagId) {
     const std::exception_ptr failure = task.Exception();
     if (failure) {
       _log->LogException(failure);
-      // Shows the tag again, because it may still exist. The user can then try again.
+      // Shows the tag again, because it may still exist, and the user can then try again to remove it.
       const bool isMissing = tag && !_loadedTags.contains(tagId);
       if (isMissing && company == ExecutionContext::Instance().ActiveCompany())
         Create(tag, tag->GeoLocation.ToGeoCoordinate(), SingletonOf<IUserLocationManager>().GetOriginLocation());
     } else if (_loadedTags.contains(tagId)) {
-      RemoveFromScene(tagId);  // a load has added it again, because its request was sent before the removal
+      RemoveFromScene(tagId);  // a load has added the tag again: its request was sent before the removal
     } else {
       _userChanges.insert(tagId);
       _cachedTags.erase(tagId);

@@ -11,7 +11,7 @@ bool IsTrackingUsable();
 // If tracking is not usable, shows a warning and returns false. The caller must then ignore the input, and undo what
 // the user has moved on the screen.
 bool CheckTracking();
-// The same for input that took some time. Also returns false if tracking was interrupted after the start of the input.
+// Like CheckTracking(), for input that took some time. Also returns false if tracking was interrupted since its start.
 bool CheckTrackingSince(double startMonotonicSeconds);
 
 }  // namespace plom

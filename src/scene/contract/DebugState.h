@@ -7,15 +7,15 @@
 namespace plom {
 
 enum class PositionCorrectionMode {
-  Stay,    // if it is due and the user stands still
-  Always,  // if it is due
-  Hybrid   // if its timing is over, or if the user stands still
+  Stay,    // corrects if a correction is due and the user stands still
+  Always,  // corrects whenever a correction is due
+  Hybrid   // corrects if the timing is over, or if the user stands still
 };
 PLOM_DESCRIBE_ENUM(PositionCorrectionMode, Stay, Always, Hybrid)
 
 enum class DirectionCorrectionMode {
-  Move,   // if it is due and the user moves
-  Always  // if it is due
+  Move,   // corrects if a correction is due and the user moves
+  Always  // corrects whenever a correction is due
 };
 PLOM_DESCRIBE_ENUM(DirectionCorrectionMode, Move, Always)
 

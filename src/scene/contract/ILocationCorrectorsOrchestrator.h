@@ -21,7 +21,7 @@ class ILocationCorrectorsOrchestrator {
   Event<> OnGnssHeightCorrected;
   Event<const GeoCoordinate& /*userLocation*/> OnReloadSceneRequested;  // the user is too far away to move the scene
 
-  // The corrections are paused until Resume() is called.
+  // Starts in the paused state: nothing is corrected until Resume() is called.
   virtual void Start() = 0;
   virtual void Stop() = 0;  // after this, Start() must not be called again
   virtual void Resume() = 0;

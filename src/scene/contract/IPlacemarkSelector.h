@@ -14,7 +14,7 @@ class IPlacemarkSelector {
 
   virtual PlacemarkRefPtr GetCurrentPlacemark() const = 0;          // null if there is none
   virtual Ref<PlacemarkController> GetCurrentBimModel() const = 0;  // null if there is none
-  // Both first undo the previous selection.
+  // Both functions first undo the previous selection.
   virtual void SelectPlacemark(const PlacemarkRefPtr& placemark) = 0;
   virtual void SelectBimModel(PlacemarkController& placemarkController) = 0;
   virtual void DeselectPlacemark() = 0;

@@ -36,7 +36,7 @@ class ISceneDisplay {
 
   virtual SurfaceShadingType GetCurrentSurfaceShadingType() const = 0;  // of areas and building models
   virtual void ChangeSurfaceShadingType(SurfaceShadingType type) = 0;
-  // Outlines round the object that the user aims at.
+  // Whether an outline is drawn round the object that the user aims at.
   virtual bool GetShowOutlines() const = 0;
   virtual void ChangeOutlinesVisiblity(bool isVisible) = 0;
   virtual RenderMode GetCurrentRenderMode() const = 0;

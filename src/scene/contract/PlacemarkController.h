@@ -25,7 +25,7 @@ class PlacemarkController : public Component {
 
   // Logs the record and raises OnPlacemarkSelectRequested.
   void OnPointerClicked();
-  // Does the same for the keyword "select", in upper or lower case.
+  // Does the same as OnPointerClicked() if the keyword is "select", in upper or lower case.
   void OnSpeechKeywordRecognized(std::string_view keyword);
 
   void CopyTo(Component& copy, const CopyMap& map) const override;

@@ -60,7 +60,7 @@ TEST_F(CachedSceneTest, CalibratingOfflineKeepsPlacemarks) {
   EXPECT_FALSE(Placemarks->MayLackPlacemarksNear(Location->GetUserLocation()));
   Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // has no cached tiles
   EXPECT_FALSE(LoadAt(50));
-  ExpectCompleteStreet(0.5f);  // the ground is flat then, although the street slopes
+  ExpectCompleteStreet(0.5f);  // without terrain, the ground is flat, although the street slopes
   Scene->GetLandscapeProvider().CustomElevationProvider.reset();
   EXPECT_FALSE(LoadAt(50));
   EXPECT_TRUE(Placemarks->MayLackPlacemarksNear(Location->GetLocation({80, 0, 0})));
@@ -170,7 +170,7 @@ TEST_F(EmptyLayerTest, HidesOverlayWithoutResponse) {
   Server.Fail({.DelaySeconds = 300});
   CameraObject->SetPosition({60, 0, 0});
   Wait(10);
-  Scene->DisableScene();  // the user opens the list of videos
+  Scene->DisableScene();  // hides the scene, as the list of videos does
   Wait(2);
   Scene->EnableScene();
   Wait(8);
@@ -190,7 +190,7 @@ TEST_F(CachedSceneTest, RetriesOnlyUnavailableSource) {
     Wait(10);
   }
   EXPECT_TRUE(Find("Water main"));
-  // One for each load, one more each time for the unavailable source, and two retries.
+  // At most: one request for each of the four loads, as many for the unavailable source, and two retries.
   EXPECT_LE(RequestCount("/placemarks/inradius") - searchesBefore, 4 + 4 + 2);
 }
 

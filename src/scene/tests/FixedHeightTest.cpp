@@ -34,7 +34,7 @@ TEST_F(FixedHeightTest, GroundKeepsDistanceOnSlope) {
   Controller->SetElevationPole(2);
   Controller->SetFixedHeightState(FixedHeightState::RelatedPoleHeight);
   EXPECT_NEAR(CameraHeight(), 2, 1e-3f);
-  Controller->SetElevationPole(1.8f);  // the user changes the pole's height, then puts the pole away
+  Controller->SetElevationPole(1.8f);  // has no effect, as the mode is switched off in the same frame
   Controller->SetFixedHeightState(FixedHeightState::None);
   EXPECT_NEAR(CameraHeight(), 2, 1e-3f);  // switching off does not move the ground
   CameraObject->SetPosition({-20, 1, 10});

@@ -274,7 +274,7 @@ TEST_F(FocusTest, AimingAtMarkShowsHiddenPipe) {
   Wait(0.2);
   EXPECT_TRUE(main->Placemark().IsActiveSelf());
   EXPECT_EQ(main->Placemark().GetAll<Collider>().size(), colliders);
-  Scene->DisableScene();  // recordings do the same
+  Scene->DisableScene();  // hides the scene, as recordings do
   Wait(1);
   LookAway();
   Scene->EnableScene();

@@ -99,7 +99,7 @@ TEST_F(SlopeTest, PipesKeepDepthOnSlope) {
     CameraObject->Translate({5, 0.5f, 0});
     Rig.Wait(1.1);
     ExpectDepths();
-    Scene->ToggleLandscapeMode();  // before the next measurement
+    Scene->ToggleLandscapeMode();  // switches the relief before the height is measured again
     Rig.RunFrames(5);
     ExpectDepths();
   }

@@ -12,7 +12,7 @@ namespace plom {
 namespace {
 
 TEST_F(SceneTest, ObjectsOnGroundAreNotUnderground) {
-  Scene->SetLandscapeMode(true);  // the site has a slope
+  Scene->SetLandscapeMode(true);  // shows the relief, because the site has a slope
   ASSERT_TRUE(Load());
   int relative = 0, absolute = 0;
   for (const PlacemarkRefPtr& placemark : Placemarks->GetAllPlacemasks()) {
@@ -151,7 +151,7 @@ TEST_F(SceneTest, ShowsUnusualRecords) {
   ASSERT_TRUE(main && zone && chamber);
   EXPECT_EQ(colourOf(main->Placemark()), gas);
   EXPECT_EQ(colourOf(*main->PlacemarkProjection), gas);
-  EXPECT_EQ(colourOf(zone->Placemark()), CLEAR);  // otherwise it would hide the main
+  EXPECT_EQ(colourOf(zone->Placemark()), CLEAR);  // the zone is transparent, or it would hide the main
   EXPECT_EQ(colourOf(*zone->PlacemarkProjection), gas);
 
   const Bounds bounds = GetObjectBounds(chamber->Placemark());
@@ -224,7 +224,7 @@ TEST_F(SceneTest, ManholesDoNotStickOutOfStreet) {
 
 TEST_F(SceneTest, ShowsPlaceholderIfLoaderFails) {
   ASSERT_TRUE(Load());
-  ASSERT_TRUE(Find("Substation 1"));  // there is no loader for models
+  ASSERT_TRUE(Find("Substation 1"));  // a model, for which there is no loader
   EXPECT_GT(Rig.LogCount("default loader will be used"), 0);
   const auto pipe = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
   pipe->ObjectTypeData = nullptr;

@@ -128,7 +128,7 @@ TEST_F(ModelsTest, ReportsInvalidModelOnlyOnce) {
   Server.Fail({.Path = "/resource/Mesh", .IsGarbled = true});
   WaitUntilDone(LoadModels());
   EXPECT_THAT(Notices, testing::ElementsAre("Models/bim_progress_details_warning"));
-  for (int reload = 0; reload < 5; ++reload) {  // the user walks on
+  for (int reload = 0; reload < 5; ++reload) {  // new loads, as while the user walks
     WaitUntilDone(LoadModels());
     Wait(5);
   }
@@ -184,7 +184,7 @@ TEST_F(ModelsTest, RequestsEachNodeOnlyOnce) {
   layersManager.SetActiveLayersForGroup(LayersGroup::All, layers);
   EXPECT_TRUE(Rig.RunUntil([&] { return RequestCount("/sources/models/nodes") > queries; }));
   Rig.Wait(1);
-  EXPECT_EQ(RequestCount("/sources/models/nodes"), queries + 1);  // the number of earlier loads does not matter
+  EXPECT_EQ(RequestCount("/sources/models/nodes"), queries + 1);  // one request, however many loads there were before
 }
 
 TEST_F(ModelsTest, RemovesDistantBuildingUntilUserReturns) {

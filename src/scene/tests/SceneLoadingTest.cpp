@@ -178,7 +178,7 @@ TEST_F(SlowNetworkTest, LoadDoesNotWaitForTagsAndModels) {
   CameraObject->SetPosition({50, 0, 0});
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   Server.ClearFaults();
-  // In seconds of the virtual clock, which does not wait for these responses any more.
+  // A time limit in seconds of the virtual clock, which does not pause for these responses any more.
   constexpr double HOUR = 3600;
   EXPECT_TRUE(Rig.RunUntil([&] { return Scene->GetTagsRootContainer().ChildCount() > 0; }, HOUR));
   EXPECT_TRUE(
@@ -270,7 +270,7 @@ TEST_F(ValveRowTest, CompletesLoadThatEndedEarly) {
   const Task<bool> loading(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
   RunCoroutine(loading, *Owner);
   FramesUntil([&] { return PlacemarkCount() > 100; });
-  CameraObject->SetPosition({50, 0, 0});  // a wrong fix
+  CameraObject->SetPosition({50, 0, 0});  // as after a wrong fix
   FramesUntil([&] { return loading.IsCompleted(); });
   CameraObject->SetPosition({0, 0, 0});
   EXPECT_LT(PlacemarkCount(), 200u);
@@ -282,7 +282,7 @@ TEST_F(ValveRowTest, CompletesLoadThatEndedEarly) {
 TEST_F(ValveRowTest, KeepsOldPlacemarksUntilReplaced) {
   ASSERT_TRUE(Load());
   const PlacemarkRefs before = Placemarks->GetAllPlacemasks();
-  // With this value, they count as built without terrain, so they are built again.
+  // Marks all placemarks as built without terrain, so that they are built again.
   for (const PlacemarkRefPtr& placemark : before) placemark->PointsWithoutTerrain = 5;
   const auto isOld = [&](const PlacemarkRefPtr& placemark) {
     return std::ranges::find(before, placemark) != before.end();

@@ -143,12 +143,12 @@ TEST_F(SceneTest, StoppedLoadHidesOverlayAndMessages) {
 
 TEST_F(SceneTest, LoadReportsMissingPlacemarks) {
   ASSERT_TRUE(Load());
-  // After this, the next load must request the layer again, although this location was loaded before.
+  // After a deletion, the next load must request the layer again, although this location was loaded before.
   Placemarks->DeletePlacemark(*Find("Water main"));
   Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
   EXPECT_FALSE(Load());
   EXPECT_FALSE(Scene->IsClearScene());
-  EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() > 250; }));  // retries load them
+  EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() > 250; }));  // retries load the missing ones
 }
 
 TEST_F(SceneTest, ShowsOnlyActiveLayers) {
@@ -167,12 +167,12 @@ TEST_F(SceneTest, ShowsOnlyActiveLayers) {
   EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() == count; }));
   Rig.Wait(1);
   EXPECT_EQ(PlacemarkCount(), count);
-  EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // they were cached
+  EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // the layers were cached
 
   CameraObject->SetPosition({50, 0, 0});
   Rig.ClearLog();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});  // while the others are being loaded
+  layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});  // switches the others off while they are being loaded
   for (const int loads : {1, 2}) {
     ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == loads; }));
     EXPECT_TRUE(Find("Water main"));
@@ -260,7 +260,7 @@ TEST_F(SceneTest, SceneFollowsCalibrationAndCorrections) {
   Scene->UpdateSurfaceOffset(2);
   EXPECT_NEAR(heights().second, ellipsoid - 1, 1e-4f);
   Scene->OnGnssModeChanged(GnssMode::ExternalOnly);
-  // Now the surface offset is ignored, and lifts do not move the ellipsoid.
+  // With the receiver's heights, the surface offset is ignored, and lifts do not move the ellipsoid.
   Scene->OnIsGnssElevationEnabledChanged(true);
   Run(Scene->LiftSceneRootWithAnimation(1));
   EXPECT_NEAR(heights().first, terrain + 2, 1e-4f);

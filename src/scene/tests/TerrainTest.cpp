@@ -68,7 +68,7 @@ TEST_F(SceneTest, LoadsTerrainRoundUser) {
   // The demo site rises by 6 mm per metre to the east, and falls by 4 mm per metre to the north.
   EXPECT_NEAR(terrain.GetSurfacePoint({50, 0, 0}).y, -USER_HEIGHT + 0.3f, 0.02f);
   EXPECT_NEAR(terrain.GetSurfacePoint({0, 0, -50}).y, -USER_HEIGHT + 0.2f, 0.02f);
-  // The flat ground, where no terrain is loaded.
+  // Where no terrain is loaded, the surface is the flat ground.
   EXPECT_EQ(terrain.GetSurfacePoint({5000, 7, 0}), Vector3(5000, -USER_HEIGHT, 0));
 
   CameraObject->SetPosition({200, 0, 0});  // in the next tile
@@ -111,7 +111,7 @@ TEST_F(SceneTest, TerrainIsVisibleInGridModes) {
     Scene->SetSurfaceGridMode(mode);
     EXPECT_EQ(isVisible(), mode != None) << ToText(mode);
   }
-  Scene->GetLandscapeProvider().Materials().Default->SetMainColour({0, 1, 0, 1});  // as for debugging
+  Scene->GetLandscapeProvider().Materials().Default->SetMainColour({0, 1, 0, 1});  // a green ground, as for debugging
   EXPECT_TRUE(isVisible());
 }
 
