@@ -18,7 +18,7 @@ double AgeOf(const GnssData& data, const INtpProvider* ntpProvider) {
 }
 
 double ErrorBound(const GnssData& data) {
-  constexpr double ACCURACY_FACTOR = 4;  // times its accuracy
+  constexpr double ACCURACY_FACTOR = 4;  // the maximum error is this many times the accuracy
   return ACCURACY_FACTOR * data.MetaInfo.HorizontalAccuracyOrStub();
 }
 

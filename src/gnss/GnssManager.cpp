@@ -136,8 +136,8 @@ void GnssManager::ConfigureTimings(int reconnectionTimeout, int dataValidation, 
 void GnssManager::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
 
 // The monotonic clock may stop while the phone sleeps. So all fixes become older by the time slept. No data could
-// arrive in this time, so the validation timeout starts again. That waits for the next frame, because timers still use
-// the time of the last frame before the pause.
+// arrive in this time, so the validation timeout starts again. The timeout is started in the next frame, because timers
+// still use the time of the last frame before the pause.
 void GnssManager::OnPause(bool isPaused) {
   if (isPaused) {
     _clockOffsetAtPause = UtcMinusMonotonic();
@@ -173,7 +173,7 @@ GnssMode GnssManager::GetGnssMode() const { return _areSettingsApplied ? _settin
 void GnssManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) {
   _requestedSettings = {gnssMode, externalGnssProviderDetails};
   _waitsForMode = false;
-  // If a connection has been requested already, it will use this mode.
+  // Before the first connection, applies the mode at once: a connection may have been requested already.
   if (_fsm.IsInState(State::Initialization)) return ApplyRequestedMode();
   TriggerEvent(Event::ChangeGnssModeRequested);
 }
@@ -211,8 +211,8 @@ GnssData GnssManager::ReadGnss() {
   return DefaultPosition();
 }
 
-// The phone's path is known for 14 s. A fix that has just arrived is accepted even if a wrong clock makes it look
-// older.
+// True if the fix was measured in the last 14 s, for which the phone's path is stored. Also true for a fix that has
+// just arrived, because a wrong clock may make it look older.
 bool GnssManager::IsFixRecent() const {
   constexpr double MAX_AGE = 14, MAX_SECONDS_SINCE_ARRIVAL = 2;  // seconds
   const double now = CurrentClock().MonotonicSeconds();
@@ -254,7 +254,7 @@ bool GnssManager::HasProvider(const std::shared_ptr<IGnssProviderFactory>& facto
   return factory && factory->HasProvider(_settings.GnssMode, _settings.ExternalGnssProviderDetails);
 }
 
-// The next paired device is tried at once. After the last one, there is a pause.
+// Tries the next paired device at once. After the last one, waits for ReconnectionTimeoutSeconds.
 void GnssManager::PlanReconnection() {
   LogThrottled("FSM ACTION Plan reconnection.");
   const bool hasNext = _pairedDevices.size() > 1 && ++_nextDeviceIndex % _pairedDevices.size() != 0;
@@ -283,7 +283,7 @@ void GnssManager::InitConnectionState(ProviderSlot slot) {
 
 void GnssManager::StopProvider() {
   const Connection old = std::exchange(_connection, {});
-  _currentGnssData = GnssData::InvalidData(0, 0);  // out of date from now on
+  _currentGnssData = GnssData::InvalidData(0, 0);  // the old source's fix is out of date now
   if (!old.Provider) return;
   _log->LogTrace("Stop and dispose");
   try {
@@ -364,7 +364,7 @@ void GnssManager::ConnectToDevice() {
 
 void GnssManager::ReceiveData(GnssData data) {
   _log->LogTraceFormat("Latitude: {0} Longtitude: {1}", data.Latitude, data.Longitude);
-  const bool isReceiver = data.IsValid() || !data.MetaInfo.RawData.empty();  // it may not have a position yet
+  const bool isReceiver = data.IsValid() || !data.MetaInfo.RawData.empty();  // a receiver may not have a position yet
   if (isReceiver && _areSettingsApplied) _userDeviceId = _selectedDevice.Id;
   if (data.IsValid()) {
     if (_networkTime) {

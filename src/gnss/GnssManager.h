@@ -158,7 +158,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   std::shared_ptr<IGnssProviderFactory> _spareFactory;
 
   Settings _requestedSettings;  // from the last ChangeGnssMode()
-  Settings _settings;           // of the next provider; it may be in use already
+  Settings _settings;           // for the provider in use, or for the next one
   bool _areSettingsApplied = true;
   GnssMode _previousGnssMode = GnssMode::Internal;  // in use until _settings are applied
   Timings _timings;
@@ -166,7 +166,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   Connection _connection;
   std::vector<GnssDeviceInfo> _pairedDevices;
   std::size_t _nextDeviceIndex = 0;  // of the paired devices, modulo their number
-  std::string _userDeviceId;         // the device that has sent data with these settings. No other one is used then
+  std::string _userDeviceId;         // has sent data with these settings, so only this device is used
   GnssDeviceInfo _selectedDevice;
   GnssDeviceInfo _connectedDevice;  // as the provider reported it
   DataBuffer _validDataBuffer;

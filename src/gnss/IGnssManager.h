@@ -24,7 +24,7 @@ class IGnssManager {
   // Returns the newest valid fix if it was measured in the last 14 s, or has arrived in the last 2 s. Otherwise returns
   // an invalid fix at the company's default location. The first call starts to connect.
   virtual GnssData ReadGnss() = 0;
-  // The same, but waits for a valid fix, by default for 7 s. The routine yields a GnssData last.
+  // Like ReadGnss(), but waits for a valid fix, by default for 7 s. The routine yields a GnssData last.
   virtual RoutineOf<GnssData> ReadGnssWithTimeout(int timeoutSeconds) = 0;
   virtual RoutineOf<GnssData> ReadGnssWithTimeout() = 0;
   // Takes effect with the next connection. An existing connection is closed for it within 7 s.
@@ -37,7 +37,7 @@ class ICompassManager {
  public:
   virtual ~ICompassManager() = default;
   virtual float GetCurrentCompassTrueHeading() = 0;  // degrees; switches the compass on
-  virtual std::optional<float> ReadCompass() = 0;    // the same, but empty until the compass works
+  virtual std::optional<float> ReadCompass() = 0;    // the same heading; empty until the compass works
 };
 
 }  // namespace plom

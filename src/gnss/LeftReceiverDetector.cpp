@@ -12,7 +12,7 @@ struct Movement {
       : Phone(std::hypot(to.Phone.Position.x - from.Phone.Position.x, to.Phone.Position.z - from.Phone.Position.z)),
         Receiver(GpsUtils::GetDistance(ToGeoCoordinate(from.Fix), ToGeoCoordinate(to.Fix))),
         MaxError(ErrorBound(from.Fix) + ErrorBound(to.Fix)) {}
-  double MinDistanceApart() const { return std::abs(Phone - Receiver); }  // if both started together
+  double MinDistanceApart() const { return std::abs(Phone - Receiver); }  // metres, if both were together at the start
   double Phone, Receiver, MaxError;                                       // metres
 };
 
@@ -20,7 +20,7 @@ bool IsMuchMoreAccurate(const GnssData& now, const GnssData& then) { return 2 * 
 
 }  // namespace
 
-// A receiver that is farther away than its connection reaches has taken the user along, for example in a car.
+// If the receiver has moved farther than its connection reaches, the user must have come along, for example by car.
 void LeftReceiverDetector::UpdatePosition(const GnssData& fix) {
   const GeoCoordinate position = ToGeoCoordinate(fix);
   if (GpsUtils::GetDistance(_linkRangeCentre, position) > LINK_RANGE + 2 * ErrorBound(fix)) {
@@ -37,7 +37,7 @@ void LeftReceiverDetector::Update(const Sample& now, double trackedSince) {
   if (std::exchange(_trackedSince, trackedSince) != trackedSince) return RestartAfterGap(now);
   if (_state == State::WithUser && _referenceState != State::WithUser) return SetWithUser(now);
 
-  if (IsMuchMoreAccurate(now.Fix, _stepStart.Fix)) _stepStart = now;  // a poor start would hide all steps
+  if (IsMuchMoreAccurate(now.Fix, _stepStart.Fix)) _stepStart = now;  // a poor fix at the start would hide all steps
   const Movement step(_stepStart, now), total(_referenceSample, now);
   const bool isNearUser = total.MinDistanceApart() < CARRIED_RANGE + total.MaxError + TRACKING_DRIFT * total.Phone;
   if (step.Receiver < MAX_RESTING_SPEED * (now.Fix.MeasuredAt - _stepStart.Fix.MeasuredAt)) RestartStepTime(now);
@@ -48,7 +48,7 @@ void LeftReceiverDetector::Update(const Sample& now, double trackedSince) {
     _stepStart = now;
     if (movesWithUser && (isNearUser || _referenceState != State::WithUser)) return SetWithUser(now);
     if (_drivenMetres > 0 && total.Phone < CARRIED_RANGE)
-      return SetReference(now, _referenceState);  // the user sits in the car
+      return SetReference(now, _referenceState);  // the user is in the same vehicle, so its path does not count
   }
   if (_state == State::Left) {
     if (_referenceState == State::WithUser && std::max(total.Phone, total.Receiver) < RETURN_TOLERANCE + total.MaxError)
@@ -63,7 +63,7 @@ void LeftReceiverDetector::Update(const Sample& now, double trackedSince) {
   }
 }
 
-// While the receiver stands still, its next step has not begun.
+// Sets the start time of the receiver's next step to now. Called while the receiver stands still.
 void LeftReceiverDetector::RestartStepTime(const Sample& now) {
   _stepStart.Fix.MeasuredAt = now.Fix.MeasuredAt;
   _drivenMetres = 0;

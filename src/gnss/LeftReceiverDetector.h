@@ -50,7 +50,7 @@ class LeftReceiverDetector {
   Sample _referenceSample;                 // movements are measured from here
   State _referenceState = State::Unknown;  // WithUser: both were together at the reference sample
   Sample _stepStart;                       // start of the receiver's current step
-  double _drivenMetres = 0;                // faster than walking speed, since the last stop
+  double _drivenMetres = 0;                // distance of the receiver's current drive in a vehicle
   double _trackedSince = -1;
 };
 

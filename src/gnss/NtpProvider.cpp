@@ -18,7 +18,7 @@ namespace {
 constexpr int MAX_POLL_INTERVAL_SECONDS = 60;
 constexpr Duration MAX_DIFFERENCE = std::chrono::milliseconds(500);  // between responses that agree
 
-// How much the clock has been set since then. Small corrections by the system are ignored.
+// Returns the change of UtcMinusMonotonic() since it returned this offset. Ignores small corrections by the system.
 Duration ClockChangeSince(Duration clockOffset) {
   constexpr Duration MIN_CHANGE = std::chrono::milliseconds(20);
   const Duration change = UtcMinusMonotonic() - clockOffset;
@@ -76,7 +76,7 @@ Routine NtpProvider::Measure() {
       return QueryClockOffset(host, static_cast<std::uint16_t>(port));
     });
     co_yield query;
-    if (HasClockChangedSince(clockOffset)) continue;  // the clock was set during the query
+    if (HasClockChangedSince(clockOffset)) continue;  // the response is wrong if the clock was set during the query
     _nextQueryAt = CurrentClock().MonotonicSeconds() + HandleResponse(*query);
     const Until next{[this, clockOffset] {
       return CurrentClock().MonotonicSeconds() >= _nextQueryAt || HasClockChangedSince(clockOffset);

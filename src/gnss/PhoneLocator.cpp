@@ -61,7 +61,7 @@ GeoCoordinate PhoneLocator::LocateAntenna(const GnssData& fix, double userBearin
 // ---- the path ----
 
 double PhoneLocator::PathKnownSince() const {
-  constexpr double BUFFERED_SECONDS = 14;  // of the phone's path
+  constexpr double BUFFERED_SECONDS = 14;  // for which the phone's path is stored
   return std::max(SingletonOf<TrackingWatch>().TrackedSince(), CurrentClock().MonotonicSeconds() - BUFFERED_SECONDS);
 }
 
@@ -79,10 +79,10 @@ double PhoneLocator::MaxDistanceInLast(double seconds) const {
 }
 
 // Fixes without a timestamp arrive late. Below a bridge, and until the user has walked some metres, the phone repeats
-// the last one.
+// its last fix.
 double PhoneLocator::MaxDistanceSince(const GnssData& fix) const {
   constexpr double MAX_DELAY = 3;          // seconds
-  constexpr double DISTANCE_FACTOR = 1.2;  // the user may have been faster just before
+  constexpr double DISTANCE_FACTOR = 1.2;  // the user may have walked faster before the fix arrived
   if (fix.MetaInfo.Gga.FixTime) return 0;
   return DISTANCE_FACTOR * MaxDistanceInLast(MAX_DELAY) +
          glm::distance(SkipY(SingletonOf<TrackingWatch>().PositionWithoutJumps()), SkipY(_phoneAtLastFix));
@@ -103,7 +103,7 @@ void PhoneLocator::OnFirstFrame() {
   _gnssManager->OnStatusChanged.AddListener(this, &PhoneLocator::OnGnssStatusChanged);
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::StoreFixPosition);
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::DetectLeftReceiver);
-  // The distance to the last fix is unknown now, so the next fix counts as a new position.
+  // After a new origin, the distance from the last fix is unknown, so the next fix counts as a new position.
   SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] { _lastFixPosition = {}; });
 }
 
@@ -137,7 +137,7 @@ void PhoneLocator::CompareReceiverWith(const GeoCoordinate& userPosition) {
   LatestCheck() = {true, isFar ? std::optional(receiverPosition) : std::nullopt};
 }
 
-// In the mode ExternalOnly this is always false, because the scene follows the receiver.
+// In the mode ExternalOnly, the receiver is never overridden, because the scene follows it.
 bool PhoneLocator::IsReceiverOverridden() const {
   const auto& overriddenPosition =
       _previewCheck ? _previewCheck->OverriddenPosition : _confirmedCheck.OverriddenPosition;
@@ -162,7 +162,7 @@ void PhoneLocator::OnGnssStatusChanged(GnssStatus status) {
   LatestCheck().IsCompared = false;
 }
 
-// Update() gets only recent fixes. Some sources repeat an old one, as if the receiver did not move.
+// The detector's Update() gets only recent fixes: if a source repeats an old one, the receiver seems to stand still.
 void PhoneLocator::DetectLeftReceiver(const GnssData& fix) {
   constexpr double MAX_AGE = 2;  // seconds
   if (_gnssManager->GetGnssMode() == GnssMode::Internal) return;

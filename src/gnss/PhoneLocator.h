@@ -25,7 +25,7 @@ class PhoneLocator : public Component {
   // userBearing is the user's current heading: it gives the direction of north in the world. Code that moves or checks
   // the scene passes the heading in the scene.
   GeoCoordinate LocatePhone(const GnssData& fix, double userBearing = FindUserHeading()) const;
-  // The same, but assumes that the receiver is with the user.
+  // Like LocatePhone(), but assumes that the receiver is with the user.
   GeoCoordinate LocatePhoneAtReceiver(const GnssData& fix, double userBearing) const;
   // Returns the antenna's current position. Assumes that it has moved and turned with the phone since the fix.
   GeoCoordinate LocateAntenna(const GnssData& fix, double userBearing = FindUserHeading()) const;
@@ -42,7 +42,7 @@ class PhoneLocator : public Component {
   // The user's position is reliable now. If the receiver is far from there, and it is unknown if the user has it,
   // IsReceiverOverridden() returns true.
   void OnLocationConfirmed(const GeoCoordinate& userPosition);
-  void CompareReceiverWith(const GeoCoordinate& userPosition);  // does the comparison if the receiver had no fix then
+  void CompareReceiverWith(const GeoCoordinate& userPosition);  // has no effect if the last comparison had a valid fix
   void OnLocationPreviewed(const GeoCoordinate& userPosition);  // while the user chooses it on the map
   void OnPreviewCancelled();
   bool IsReceiverOverridden() const;  // false unless the mode is ExternalWithPrecissionDetection
@@ -72,8 +72,8 @@ class PhoneLocator : public Component {
   std::shared_ptr<const ITimeMachine> _timeMachine;
   std::shared_ptr<const IAntennaOffsetDetector> _antenna;
   Ref<IGnssManager> _gnssManager;
-  GeoCoordinate _lastFixPosition;  // the last one that differed from the one before
-  Vector3 _phoneAtLastFix{0};      // PositionWithoutJumps() at that time
+  GeoCoordinate _lastFixPosition;  // of the last fix that had a new position
+  Vector3 _phoneAtLastFix{0};      // PositionWithoutJumps() when that fix arrived
   LeftReceiverDetector _leftReceiverDetector;
   std::string _receiverId;
   ReceiverCheck _confirmedCheck;

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::string_view TIMER = "AccuracyProcessing";
 
-// True if the distance is shorter than this both to the north and to the east.
+// True if a and b are less than this distance apart, both from north to south and from east to west.
 bool IsWithin(const GeoCoordinate& a, const GeoCoordinate& b, double metres) {
   const Enu offset = GpsUtils::GeodeticToEnu(a.Latitude, a.Longitude, 0, b.Latitude, b.Longitude, 0);
   return std::abs(offset.North) < metres && std::abs(offset.East) < metres;
@@ -83,7 +83,7 @@ bool PositionAccuracyManager::IsHeadingKnown() const {
 }
 
 bool PositionAccuracyManager::HasLostTracking() const {
-  constexpr double MIN_LOSS = 1;  // seconds
+  constexpr double MIN_LOSS = 1;  // seconds; shorter losses are ignored
   return _tracking && _tracking->SecondsLost() > MIN_LOSS;
 }
 
@@ -113,7 +113,7 @@ void PositionAccuracyManager::MeasureDistanceWithoutFix() {
   constexpr double MIN_STEP = 2;  // metres; ignores movements of the hand
   if (_isPlaceKnown && !_isPositionUncertain && !HasSceneDrifted())
     _phoneLocator->CompareReceiverWith(_userLocationManager->GetUserLocation());
-  // In this mode, the scene stays at the receiver.
+  // In the mode ExternalOnly, the scene stays at the receiver, even if the user has left the receiver behind.
   if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeftBehind() &&
       !_isPositionUncertain)
     MarkPositionUncertain();
@@ -181,7 +181,7 @@ void PositionAccuracyManager::UpdateState() {
   }
   _log->LogTraceFormat("Ratio table {0}.", Join(entries, ","));
 
-  const auto leader = std::max_element(ratios.begin(), ratios.end());  // the first of equal ones
+  const auto leader = std::max_element(ratios.begin(), ratios.end());  // if states are equally frequent, the first
   const auto leading = static_cast<AccuracyState>(leader - ratios.begin());
   if (leading == _currentState)
     _log->LogTraceFormat("State is the same {0}.", leading);

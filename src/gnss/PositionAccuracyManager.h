@@ -34,7 +34,7 @@ class PositionAccuracyManager : public Component {
   // If tracking has a new origin, the scene may have a wrong position and a wrong heading. A fix corrects only the
   // position. The heading needs a walk with the receiver. As long as it is uncertain, fixes near the scene's position
   // don't lead to NormalAccuracy.
-  bool IsPositionKnown() const { return _isPlaceKnown; }  // has ever been reliable, by the user or a receiver
+  bool IsPositionKnown() const { return _isPlaceKnown; }  // has been reliable at least once
   void MarkSceneUncertain();
   void MarkPositionUncertain();
   void MarkPositionReliable();
@@ -49,7 +49,7 @@ class PositionAccuracyManager : public Component {
   bool IsSceneUncertain() const;
   // True if the scene is clearly in the wrong place, and no receiver corrects it.
   bool HasSceneDrifted() const;
-  // True if the user has walked 20 m without a fix from the receiver. The scene may be metres off then.
+  // True if the user has walked 20 m without a fix from the receiver. By now, the scene may be metres off.
   bool IsReceiverSilent() const;
 
   void OnFirstFrame() override;

@@ -38,7 +38,7 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   void TakeSample();
   void AdjustTimes();
 
-  struct SamplingHost : Component {  // owns the timer
+  struct SamplingHost : Component {  // runs the timer that takes the samples
     void OnPause(bool) override { HasPaused = true; }
     bool HasPaused = false;
   };
@@ -49,7 +49,7 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   std::deque<PoseSample> _positionBuffer;
   UtcTime _monotonicZero{};  // network time at which the monotonic clock was 0
   const Ref<TrackingWatch> _tracking;
-  double _trackedSince = 0;  // the samples are from this period of tracking
+  double _trackedSince = 0;  // start of the tracking period from which the samples are
 };
 
 }  // namespace plom

@@ -53,7 +53,7 @@ const std::map<std::string, std::pair<GnssMode, ExternalGnssProviderDetails>> SO
     {"extras", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::MockIntegration}},
     {"direct", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::GnssDirect}}};
 
-// No option of the application selects these.
+// Sources that no option of the application selects.
 const std::vector<std::string> SOURCES_WITHOUT_OPTION{"accessory", "stub", "relay"};
 
 struct Options {
@@ -62,7 +62,7 @@ struct Options {
   bool IsFast = false;
   bool HasLog = false;
   std::uint16_t SharePort = 0, RelayPort = 0;
-  double DelaySeconds = 0, CutSeconds = 0;  // 0: never
+  double DelaySeconds = 0, CutSeconds = 0;  // delay of each fix; time between two cuts of the connection, 0: no cuts
   std::string Server;
   std::vector<std::string> Sources;
 };

@@ -85,7 +85,7 @@ void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, Gns
                                                 GnssDataCallback dataReceivedCallback) {
   ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
   _linkSubscription = _deepLinkTriggeredEvent->Subscribe([log = _log, proxy = _nativeProxy](const std::string& link) {
-    log->LogInfo("Deep link triggered");  // the link may hold a secret
+    log->LogInfo("Deep link triggered");  // without the link's text, which may hold a secret
     proxy->DeepLinkReceived(link);
   });
 
@@ -124,7 +124,7 @@ void GnssDirectProvider::StopListenDevice() {
   _linkSubscription = nullptr;
   try {
     _nativeProxy->StopListenDevice();
-  } catch (...) {  // the destructor calls this, too
+  } catch (...) {  // no exception may leave this function: the destructor calls it, too
     _log->LogException(std::current_exception());
   }
 }

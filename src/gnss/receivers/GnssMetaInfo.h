@@ -35,7 +35,7 @@ PLOM_DESCRIBE_ENUM(GnssModeSelection, Auto, Manual, Undefined)
 
 using Duration = std::chrono::microseconds;
 
-// Sources that have no such record leave the default values.
+// The GGA record of a fix: time, position and quality. Sources without such a record leave the default values.
 struct GnssGga {
   std::optional<Duration> FixTime;  // UTC time of day; empty if unknown
   double Latitude = 0;
@@ -60,7 +60,7 @@ struct GnssGsa {
   double Vdop = 0;
 };
 
-// In metres; the orientation is in degrees.
+// The GST record of a fix: its possible errors in metres, and the orientation of the error ellipse in degrees.
 struct GnssGst {
   std::optional<Duration> FixTime;
   double Rms = 0;

@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-// False for an unknown mode: options from another version may contain one. The phone's own receiver is used then.
+// False for unknown modes, which options from another version may contain: the phone's own receiver is used for them.
 bool IsExternal(GnssMode gnssMode) {
   return gnssMode == GnssMode::ExternalWithPrecissionDetection || gnssMode == GnssMode::ExternalOnly;
 }

@@ -27,8 +27,8 @@ class INativeProxy {
   virtual void DeepLinkReceived(const std::string& deepLink) = 0;
 };
 
-// There is only one, because the plug-in serves the whole process. A request replaces the callbacks of the last one of
-// its kind.
+// The application has only one NativeProxy, because the plug-in serves the whole process. A request replaces the
+// callbacks of the last request of the same kind.
 class NativeProxy : public INativeProxy {
  public:
   // Starts the plug-in, and logs a failure. Without a running plug-in, the requests throw.

@@ -112,7 +112,7 @@ struct PositionSolution {
   Axis2D Velocity2D;
   Axis3D Velocity3D;
   SolutionHeading Heading;
-  Axis2D CEA;  // accuracies in metres
+  Axis2D CEA;  // accuracy of the position in metres; 0 if unknown
   plom::DOPInfo DOPInfo;
   plom::Augmentation Augmentation;
   std::vector<SVID> Satellites;

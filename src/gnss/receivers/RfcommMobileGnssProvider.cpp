@@ -112,7 +112,7 @@ void RfcommMobileGnssProvider::StopListenDevice() {
   try {
     _bluetoothLeProxy->DisconnectDevice();
     _bluetoothLeProxy->DeInitialize([log = _log] { log->LogInfo("Rfcomm mobile gnss provider deinitialized."); });
-  } catch (...) {  // the destructor calls this, too
+  } catch (...) {  // no exception may leave this function: the destructor calls it, too
     _log->LogException(std::current_exception());
   }
 }

@@ -23,7 +23,7 @@ class GstBuffer {
     Moment ReceivedAt;
   };
 
-  // Without a quality, they belong to the next fix. Empty statistics replace older ones, too.
+  // Without a quality, the statistics belong to the next fix. Empty statistics replace older ones, too.
   void Set(Statistics statistics, std::optional<GnssFixQuality> quality);
   void OnFix(GnssFixQuality quality);
   // These three return the statistics for the quality of the last fix.

@@ -121,8 +121,8 @@ void BridgeGnssProvider::FailToConnect(const std::string& details) {
   Fail("Connection failed");
 }
 
-// While the phone sleeps, the connection is lost. This reports an error, because otherwise the listener would wait for
-// the next fix for ever.
+// Reports an error, because the connection is lost while the phone sleeps. Otherwise, the listener would wait for the
+// next fix for ever.
 void BridgeGnssProvider::HandleApplicationChange() {
   if (!_consumerClient) return;
   const auto fail = _errorCallback;

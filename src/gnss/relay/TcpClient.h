@@ -29,7 +29,7 @@ class TcpClient {
   struct Listener {
     std::function<void()> OnConnected;
     std::function<void(const std::string& bytes)> OnReceived;
-    std::function<void(SocketError error)> OnLost;  // or could not connect; the last callback
+    std::function<void(SocketError error)> OnLost;  // also if connecting has failed; the last callback
   };
   // Starts to connect. After the client is destroyed, no callback is called.
   TcpClient(std::string address, std::uint16_t port, const Listener& listener);

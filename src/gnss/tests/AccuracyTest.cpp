@@ -57,13 +57,13 @@ TEST_F(AccuracyTest, StateChangesOnlyForClearMajority) {
   EXPECT_TRUE(States.empty());  // needs ten ratings
   ReportFixes(0.5, 0.02, 4);
   EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
-  ReportFixes(3, 0.02, 4);  // hardly half of the last ten ratings
+  ReportFixes(3, 0.02, 4);  // WarningAccuracy has no clear majority yet
   EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
   ReportFixes(3, 0.02, 5);
   EXPECT_EQ(Accuracy->GetCurrentState(), WarningAccuracy);
   ReportFixes(20, 0.02, 10);
   EXPECT_EQ(Accuracy->GetCurrentState(), ErrorAccuracy);
-  ReportFixes(0.5, 3, 10);  // not accurate enough to show anything
+  ReportFixes(0.5, 3, 10);  // too inaccurate to show that the scene is right again
   EXPECT_EQ(Accuracy->GetCurrentState(), Undetectable);
   EXPECT_EQ(States, (std::vector{NormalAccuracy, WarningAccuracy, ErrorAccuracy, Undetectable}));
 }
@@ -170,7 +170,7 @@ TEST_F(AccuracyTest, DetectsMissingFixesWhileUserWalks) {
   EXPECT_FALSE(Accuracy->IsReceiverSilent());
   walk(30);
   EXPECT_TRUE(Accuracy->IsReceiverSilent());
-  Accuracy->MarkPositionReliable();  // by the user
+  Accuracy->MarkPositionReliable();  // the user confirms the position
   EXPECT_FALSE(Accuracy->IsReceiverSilent());
   walk(30);
   Choose(GnssMode::Internal);

@@ -79,8 +79,8 @@ TEST_F(GnssManagerTest, RejectsOldFixes) {
   EXPECT_EQ(Manager->GetStatus(), GnssStatus::ConnectedExternal);
 }
 
-// The last fix before the pause is announced after it, and is out of date then, too. The monotonic clock stops while
-// the phone sleeps.
+// The event for the last fix before the phone sleeps is raised when the phone wakes up. By then, the fix is out of
+// date. The monotonic clock stops while the phone sleeps.
 TEST_F(GnssManagerTest, AddsSleepToAgeOfFixes) {
   const auto clock = std::make_shared<SleepingPhoneClock>(Rig.Clock());
   SetCurrentClock(clock);
@@ -163,7 +163,7 @@ TEST_F(GnssManagerTest, DisconnectsWithoutValidFixes) {
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
   const auto late = Source.Send;
   Rig.RunFrames();
-  late(Fix(51, 1));  // after the stop
+  late(Fix(51, 1));  // a fix that arrives after the provider was stopped
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
   Source.FailsAt = Step::None;
   EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 16));
@@ -224,7 +224,7 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   Manager->ReadGnss();
   EXPECT_EQ(connected(15), "own");
 
-  // The battery of the user's receiver is empty, and a colleague's receiver is near.
+  // The battery of the user's receiver is empty. The manager must not connect to a colleague's receiver nearby.
   Source.SwitchedOff = {"own"};
   Source.ReportError(ErrorReason("out of range"));
   Rig.RunFrames(3);

@@ -83,7 +83,7 @@ TEST_F(AccessoryTest, ConvertsRecordsToFixes) {
   EXPECT_EQ(Fixes[0].Altitude, 18);
   EXPECT_NEAR(Fixes[0].MetaInfo.Vtg.GroundSpeedKnots, 10, 1e-9);
   EXPECT_EQ(Fixes[0].MetaInfo.Gga.FixTime, std::chrono::milliseconds(45319250));
-  EXPECT_EQ(Fixes[0].MetaInfo.HorizontalAccuracy, 4.7);  // no statistics yet
+  EXPECT_EQ(Fixes[0].MetaInfo.HorizontalAccuracy, 4.7);  // estimated, as there are no statistics yet
   EXPECT_EQ(Fixes[1].MetaInfo.HorizontalAccuracy, 0.05);
   EXPECT_FALSE(Fixes[2].IsValid());
   const std::string& raw = Fixes[0].MetaInfo.RawData;

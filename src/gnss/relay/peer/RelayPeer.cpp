@@ -60,7 +60,7 @@ struct RelayPeer::State {
 
   void Read(int socket) {
     const auto client = std::ranges::find(Clients, socket, &Client::Socket);
-    if (client == Clients.end()) return;  // closed in the meantime
+    if (client == Clients.end()) return;  // the connection is already closed
     std::array<char, 4096> bytes{};
     const ssize_t count = recv(socket, bytes.data(), bytes.size(), 0);
     try {

@@ -184,7 +184,7 @@ TEST_F(BridgeTest, ReportsLostConnectionOnlyOnce) {
 
   Listen();
   ASSERT_TRUE(Await([&] { return Answers.size() == 3; }));
-  Provider->StopListenDevice();  // its owner needs no error
+  Provider->StopListenDevice();  // from now on, the provider reports no error
   Peer->CloseConnections();
   Rig.Wait(20);
   EXPECT_EQ(Answers.size(), 3u);
