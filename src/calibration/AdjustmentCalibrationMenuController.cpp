@@ -95,7 +95,7 @@ void AdjustmentCalibrationMenuController::UpdateHeightValue(float userHeight) {
 }
 
 void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight) {
-  constexpr float MIN_HEIGHT = 0.05f;  // metres
+  constexpr float MIN_HEIGHT = 0.05f;  // metres; smaller heights are ignored
   if (std::abs(userHeight) > MIN_HEIGHT) UpdateHeightValue(userHeight * 100);
 }
 

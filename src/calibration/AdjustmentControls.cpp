@@ -21,7 +21,7 @@ float DriftScaleController::ValidateDriftValue(float value) const {
   return isVisible ? value : 0;
 }
 
-// The bar reaches from the middle to the line.
+// Moves the line to the drift in centimetres, and makes the bar reach from the middle to the line.
 void DriftScaleController::UpdateLinePosition(float driftHeight) {
   const float lineY = ScaleSensitive * driftHeight;
   HeightBorderLine->SetAnchoredPosition({HeightBorderLine->AnchoredPosition().x, lineY});

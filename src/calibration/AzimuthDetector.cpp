@@ -53,7 +53,7 @@ bool AzimuthDetector::IsNew(const GnssData& fix) {
 void AzimuthDetector::DirectionCorrectorDetect() {
   const GnssData fix = _gnssManager->ReadGnss();
   if (!fix.IsValid() || !IsNew(fix)) return;
-  const auto state = _debugState;  // a listener may replace it
+  const auto state = _debugState;  // keeps the state alive if a listener replaces it
   _directionCorrector->Update(fix);
   _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
                                state->DirectionCorrectionSuccessTimingSeconds,

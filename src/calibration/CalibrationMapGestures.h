@@ -17,7 +17,7 @@ class WorldDirectionCalibrationMapTransformer : public MapTransformer {
   int ApplyGesture(const TransformGesture& gesture, Pose& target) const override;
 };
 
-// Restores the normal zoom after each gesture. Meanwhile, the map ignores touches.
+// Restores the normal zoom after each gesture. The map ignores touches until the normal zoom is reached.
 class CalibrationMapTransformController : public Component {
  public:
   static constexpr float SPRING_SECONDS = 0.2f;

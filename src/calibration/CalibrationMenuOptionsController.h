@@ -9,7 +9,7 @@ namespace plom {
 class CalibrationMenuOptionsController : public Component {
  public:
   Ref<OptionWithDialog> MapProviderPortraitScreen, MapProviderLanscapeScreen;
-  Event<MapProvider> MapProviderChangedEvent;  // the options also have the custom provider
+  Event<MapProvider> MapProviderChangedEvent;  // raised for custom providers, too: read those from the options
 
   void Initialize(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager);
 

@@ -11,7 +11,7 @@
 namespace plom {
 namespace {
 
-// Above the map, in landscape beside it.
+// Puts the hint above the map in portrait, and beside the map in landscape.
 void PlaceHint(SceneObject& hint, bool isPortrait) {
   if (isPortrait)
     RectOf(hint).Place({0.5f, 1}, {300, 82}, {0, -SCREEN_MARGIN - TOUCH_SIZE - 7 * SCREEN_SPACING});

@@ -72,11 +72,11 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
     if (_isPositionKnown && _isBetterThanFix)
       SingletonOf<PhoneLocator>().OnLocationPreviewed(_mapPositionController->GetCurrentGeoCoordinates());
   });
-  // The user may have driven somewhere else, or only answered a call.
+  // After a new origin of tracking, position and heading are unknown: the user may have driven somewhere else.
   SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] {
     _isMapTouched = _isPositionKnown = false;
     _pathStart.reset();
-    // the result may not have been reported yet
+    // the result is no longer reliable, but may still have to be reported
     _calibrationResult.IsPositionKnown = _calibrationResult.IsHeadingKnown = false;
     Controller->MapMaskAdapter->FollowCompass();
     if (_fsm.IsInState(State::WalkDirectionCalibration)) Controller->DirectionCalibrationController->Reset();
@@ -108,7 +108,7 @@ void MobileCalibrationManager::BuildStateMachine() {
       .Exit(menu(&Menu::EndMapPositionCalibration));
   _fsm.CreateState(State::PlomDirectionCalibration).Enter([](MobileCalibrationManager& manager) {
     manager.Controller->StartPlomDirectionCalibration();
-    // the path until now used the scene's heading, which is better than the map's rotation
+    // keeps the path until now as it is: the scene's heading is better than the map's rotation
     if (FindHeadingSource() == HeadingSource::Scene) manager._pathStart.reset();
   });
   _fsm.CreateState(State::WalkDirectionCalibration)
@@ -178,10 +178,10 @@ void MobileCalibrationManager::ShowStart(const GeoCoordinate& position, float az
   ShowApproximatePosition(position);
 }
 
-// After the phone was unlocked, the first fix may take a while. The user may also drive on while the screen is open.
+// Moves the map to better fixes until the user touches the map. The first fix may take a while after unlocking.
 Routine MobileCalibrationManager::FollowFixes() {
   constexpr double PERIOD = 0.5;                             // seconds
-  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the start of the position step resets the rotation
+  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the position step resets the rotation when it starts
   for (bool isStartReported = !_isFirstCalibration;; co_yield Seconds{PERIOD}) {
     const GnssData fix = _gnssManager->ReadGnss();
     if (!fix.IsValid()) continue;
@@ -219,7 +219,7 @@ void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
   const bool isFarAway =
       CanLocatePhone(fix) && distance > ErrorBound(fix) + phone.MaxDistanceSince(fix) + leftReceiverRange;
   if (!isFarAway && (_isPositionKnown || _isBetterThanFix)) return;
-  // the compass may have started meanwhile
+  // reads the compass for each fix, because the compass may need some seconds to start
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   ShowPosition(position, heading, CanLocatePhone(fix));
   if (!_fsm.IsInState(State::PlomDirectionCalibration))
@@ -352,7 +352,7 @@ void MobileCalibrationManager::UpdateReceiverNotice() {
 // ---- the end ----
 
 void MobileCalibrationManager::SkipButtonClicked() {
-  // the scene is in the right place
+  // a reliable scene stays as it is
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return CloseButtonClicked();
   const SceneObject& camera = MainCamera();
   _calibrationResult = {.GnssData = {.Location = FindCompanyLocation().value_or(GeoCoordinate())},

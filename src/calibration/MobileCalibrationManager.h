@@ -126,7 +126,7 @@ class MobileCalibrationManager : public Component {
   MapPositionPtr _mapPositionController;  // of the current map
   GeoCoordinate _currentApproximateCoordinates;
   bool _isFirstCalibration = true;
-  bool _isMapTouched = false;     // by the user. Before this, the map follows the fixes
+  bool _isMapTouched = false;     // by the user; until then, the map follows the fixes
   bool _isPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
   // the map's centre comes from the scene or the user: only a distant fix may replace it
   bool _isBetterThanFix = false;
@@ -134,11 +134,11 @@ class MobileCalibrationManager : public Component {
     GeoCoordinate MapCentre;
     Vector3 PositionWithoutJumps;
   };
-  std::optional<PathStart> _pathStart;  // the map follows the path walked since then
+  std::optional<PathStart> _pathStart;  // start of the path that the map follows
   RoutineHandle _trackingNotification;
   double _receiverConnectedAt = 0;  // monotonic seconds
   PersistentWarning _receiverNotice;
-  double _azimut = 0;  // result of the walk, like the next
+  double _azimut = 0;  // camera's heading, found by the walk
   GeoCoordinate _positionAfterWalk;
   CalibrationResult _calibrationResult;
 };

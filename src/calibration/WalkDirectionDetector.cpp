@@ -13,8 +13,8 @@
 namespace plom {
 namespace {
 
-constexpr double BEARING_TIMER_INTERVAL = 0.025;  // seconds, like the next
-constexpr double LOG_DEBUG_INTERVAL = 3;
+constexpr double BEARING_TIMER_INTERVAL = 0.025;                // seconds
+constexpr double LOG_DEBUG_INTERVAL = 3;                        // seconds
 constexpr double VALID_POSITION_OFFSET_FOR_TIME_FIXING = 1e-8;  // degrees
 constexpr std::size_t MIN_POSITIONS = 3;
 

@@ -26,9 +26,9 @@ class DirectionCorrector {
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> DirectionCorrected;
 
   void Update(const GnssData& gnssData);
-  void ResetPath();  // earlier fixes no longer fit the phone's path
+  void ResetPath();  // call this if earlier fixes no longer fit the phone's path
   // Makes an attempt if the last one is older than `timing` seconds, or than `successTiming` if it has rotated the
-  // scene. With isDistanceThresholdEnabled, also if the camera has moved by a metre since.
+  // scene. With isDistanceThresholdEnabled, also if the camera has moved by a metre since the last attempt.
   void Correct(const GnssData& gnssData, float timing, float successTiming, bool isDistanceThresholdEnabled,
                DirectionCorrectionMode mode, DirectionCorrectionSeverity severity);
 

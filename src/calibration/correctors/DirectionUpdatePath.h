@@ -35,8 +35,8 @@ struct DirectionUpdateState {
   std::vector<GnssPathNode> LocalGnssPath;
   std::vector<Vector2d> ScenePath;         // of the antenna
   std::vector<Vector3> SceneRotations;     // of the camera, Euler
-  std::vector<Vector2d> ScenePathAligned;  // moved so that the newest points are equal
-  std::vector<Vector2d> ScenePathRotated;  // and rotated by Angle
+  std::vector<Vector2d> ScenePathAligned;  // ScenePath, moved so that the newest points are equal
+  std::vector<Vector2d> ScenePathRotated;  // ScenePathAligned, rotated by Angle
   Vector2d GnssPathVector;
   Vector2d ScenePathVector;
   double GnssDistance = 0;  // from end to end

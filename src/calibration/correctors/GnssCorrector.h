@@ -33,13 +33,13 @@ class GnssCorrector {
   // - Stay: the same, but only if the user stands still
   bool IsDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled, PositionCorrectionMode mode) const;
   bool IsUserStay(const GnssData& fix) const;
-  // Returns false if the scene is more accurate than this fix, as under trees or between high buildings. That is so if
-  // a better fix was accepted before, tracking has worked since, and this fix does not clearly contradict the scene. Otherwise the next fixes are compared with this one.
+  // Returns false if the last accepted fix and the path since then are more accurate, this fix does not clearly
+  // contradict the scene, and its accuracy is worse than 10 cm. Otherwise, the next fixes are compared with this one.
   // user: the user's position by this fix. accuracy: in metres. axes: those that are corrected.
   bool AcceptFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy, const Vector3& axes);
   // The phone's current position by this fix, as if the receiver was with the user.
   GeoCoordinate FindUser(const GnssData& fix) const;
-  GeoCoordinate FindAntenna(const GnssData& fix) const;  // its current position
+  GeoCoordinate FindAntenna(const GnssData& fix) const;  // the antenna's current position by this fix
   void LogStart(std::string_view what, const GnssData& fix) const;
   void SetLastCorrection();
 
@@ -56,12 +56,12 @@ class GnssCorrector {
   struct AcceptedFix {
     double Accuracy;  // metres
     GeoCoordinate User;
-    Vector3 Camera;      // position at that time
-    double SteadySince;  // of tracking at that time, in monotonic seconds
+    Vector3 Camera;      // position when the fix was accepted
+    double SteadySince;  // TrackingWatch::SteadySince() when the fix was accepted
   };
-  std::optional<AcceptedFix> _lastAccepted;                        // empty if it had no accuracy
-  Vector3 _lastPosition{std::numeric_limits<float>::infinity()};   // of the camera
-  double _lastSeconds = -std::numeric_limits<double>::infinity();  // monotonic
+  std::optional<AcceptedFix> _lastAccepted;                        // empty if the last accepted fix had no accuracy
+  Vector3 _lastPosition{std::numeric_limits<float>::infinity()};   // of the camera at the last correction
+  double _lastSeconds = -std::numeric_limits<double>::infinity();  // monotonic time of the last correction
 };
 
 }  // namespace plom

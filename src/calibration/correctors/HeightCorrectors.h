@@ -47,21 +47,21 @@ class ArHeightCorrector {
   std::optional<PhoneHeight> MeasureHeight();
   // The next call of Correct() moves the scene even if the user has not walked on since the last correction.
   void ForceNextCorrection() { _lastLift.reset(); }
-  // The ground that was found is at another position now, but the scene's height is still right.
+  // Call this if the ground that was found is at another position now, but the scene's height is still right.
   void ResetGround() {
     ForceNextCorrection();
     _ground.reset();
     _leftGroundAt.reset();
     _isMajorityKnown = false;
   }
-  // The same, but the scene's height may be wrong, too.
+  // Like ResetGround(), for cases in which the scene's height may be wrong, too.
   void Reset() {
     ResetGround();
     _isTerrainReliable = false;
   }
-  // The scene's terrain is assumed to be at the height of the street.
+  // After a calibration, the scene's terrain is assumed to be at the height of the street.
   void Calibrated() { _isTerrainReliable = true; }
-  // Tracking has corrected its map. So the ground jumps by this vector, too.
+  // Tracking has corrected its map by this vector. If the jump is short, the stored ground moves with the map.
   void Jump(const Vector3& jump);
 
  private:
@@ -71,7 +71,7 @@ class ArHeightCorrector {
   // Returns the level of the ground, which is that of most surfaces around the user. So a trench, a hedge or a lifting
   // platform below the phone is not the ground.
   float FindGround(const Vector3& camera, float floor);
-  // The same, if the ground was found before. `around` has the levels of the surfaces around the user.
+  // Returns the new level of a ground that was found before. `around` has the levels of the surfaces around the user.
   float FollowGround(const std::vector<float>& around, const Vector3& camera, float floor);
   std::vector<float> FindLevelsAround(const Vector3& camera) const;  // only where a surface is found
   void Lift(float drift, float height);

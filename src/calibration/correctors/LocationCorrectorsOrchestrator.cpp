@@ -113,7 +113,7 @@ bool LocationCorrectorsOrchestrator::IsCorrectionDue() {
 }
 
 void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bool isRealTime) {
-  const std::shared_ptr<const DebugState> state = _debugState;  // a listener may replace it
+  const std::shared_ptr<const DebugState> state = _debugState;  // keeps the state alive if a listener replaces it
   const bool isLost = _tracking->IsLost();
   if (!isLost && state->IsDirectionCorrectionEnabled && (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
     _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,

@@ -37,7 +37,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   SetLastCorrection();
 }
 
-// Afterwards, the camera is as far to the east and north of the scene's origin as the user is on the Earth.
+// Moves the scene or, while tracking is lost, the camera, until the camera has the user's coordinates in the scene.
 void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeoCoordinate) {
   _log->LogTraceFormat("Start AllignPlacemarksRoot with parameters: currentUserGeoCoordinate = {0}",
                        currentUserGeoCoordinate);
@@ -59,7 +59,7 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
   _log->LogTraceFormat("Set root to ({0:F2}, {1:F2})", target.x, target.z);
 }
 
-// Keeps the camera's height above the ground.
+// Moves the camera horizontally by this vector, and keeps the camera's height above the ground.
 void PositionCorrector::ShiftCamera(const Vector3& shift) {
   const float height = _sceneManager->HeightAboveTrueGround(_camera->Position());
   _tracking->ShiftCamera({shift.x, 0, shift.z});

@@ -257,7 +257,7 @@ TEST_F(CalibrationTest, MapFollowsCompassUntilTouched) {
   Wait(0.3);
   EXPECT_LT(GeoCoordinate::Distance(Result->GnssData.Location, fix), 0.1);
 
-  // If the user leaves the step during the pause, the map follows the compass again when they return.
+  // If the user leaves the step during the pause after a touch, the map follows the compass again when they return.
   DestroyNow(Screen);
   Open();
   WaitForStep(CalibrationStep::MapPositionCalibration);
@@ -339,7 +339,7 @@ TEST_F(CalibrationTest, MapTurnedByUserFollowsCamera) {
   ASSERT_TRUE(WaitForStep(CalibrationStep::PlomDirectionCalibration));
   Wait(0.5);
   pinch();
-  lookTo(25);  // the user may tap "Done" during the pause
+  lookTo(25);  // the map also turns with the camera during the pause after a touch
   EXPECT_TRUE(isTurnedTo(90 + 25));
   lookTo(0);
   Wait(4);

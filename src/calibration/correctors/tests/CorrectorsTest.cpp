@@ -18,7 +18,7 @@ struct Floor : Component, ISpatialIntersectionDetector {
   void StopIntersectionVisualization() override {}
   void StartIntersectionVisualization() override {}
 };
-// Its terrain is flat, at the height of the landscape root.
+// A scene with flat terrain, at the height of the landscape root.
 struct FlatScene : SceneManager {
   using SceneManager::SceneManager;
   float ApplyMeasuredGround(float metresBelowCamera) override { return GetVerticalDrift(metresBelowCamera); }
