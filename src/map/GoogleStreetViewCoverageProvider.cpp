@@ -24,7 +24,7 @@ GoogleStreetViewCoverageProvider::GoogleStreetViewCoverageProvider(SceneObject* 
   ThrowIfEmpty(_container, "container");
 }
 
-// Hides each picture, too, because the map may show other tiles when the overlay is shown again.
+// Hides the overlay and each of its pictures, because the map may show other tiles when the overlay is shown again.
 void GoogleStreetViewCoverageProvider::Hide() {
   for (SceneObject* picture : _container->Children()) picture->SetActive(false);
   _container->SetActive(false);

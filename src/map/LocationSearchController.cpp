@@ -27,7 +27,7 @@ void LocationSearchController::OnCreated() {
   InputField->EditEnded.AddListener(this, [this](const std::string&) { DeselectSearchField(); });
 }
 
-// A card or menu over the map disables this bar, which stops a running search. This starts it again.
+// Restarts a search without results: it was stopped when a card or menu over the map disabled this bar.
 void LocationSearchController::OnEnabled() {
   if (_isShown && _variants.empty() && SearchState->IsActiveSelf()) SearchInputChanged(InputField->Text());
 }
@@ -74,13 +74,13 @@ Routine LocationSearchController::Search(std::string input) {
       WriteException(search.Exception());
       if (IsRefused(search.Exception())) co_return;
     }
-    co_yield pause.Wait();  // then retries, so a search without a network succeeds later
+    co_yield pause.Wait();  // retries after the pause, so a search without a network succeeds later
   }
 }
 
 void LocationSearchController::ShowVariants(const std::vector<CandidateViewModel>& candidates) {
   if (candidates.empty()) return;
-  VariantsContainer->SetActive(true);  // a touch outside the bar may have hidden it
+  VariantsContainer->SetActive(true);  // a touch outside the search bar may have hidden the list
   ToggleVariantsPopUpBarState(true);
   const std::size_t count = std::min(candidates.size(), MAX_LOCATION_VARIANTS_COUNT);
   for (std::size_t i = 0; i < count; ++i) {

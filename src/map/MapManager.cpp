@@ -82,7 +82,7 @@ void MapManager::AddListeners() {
   });
   CloseButtonFillingTimerController->OnTimerEnd.AddListener(this, &MapManager::CloseAdjustCalibrationButtonClicked);
   StreetViewFillingTimerController->OnTimerEnd.AddListener(this, [this] {
-    if (!_streetViewRoutine.IsRunning()) LeaveStreetView();  // otherwise the user is waiting for a street picture
+    if (!_streetViewRoutine.IsRunning()) LeaveStreetView();  // not while the user is waiting for a street picture
   });
   _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>(true)->OnSliderValueChanged.AddListener(
       this, &MapManager::SliderValueChanged);
@@ -102,7 +102,7 @@ void MapManager::BuildStateMachine() {
   const auto show = [](Ref<SceneObject> MapManager::*part, const char* what, bool isShown) {
     return [=](MapManager& map) {
       map._log->LogInfoFormat("FSM ACTION {0} {1}", isShown ? "Show" : "Hide", what);
-      (map.*part)->SetActive(isShown && map._areControlsVisible);  // a card or menu may be open by now
+      (map.*part)->SetActive(isShown && map._areControlsVisible);  // hidden while a card or menu is open
     };
   };
   const auto showSearch = show(&MapManager::_searchButton, "search button.", true);
@@ -198,8 +198,8 @@ void MapManager::ShowMap() {
   StartReadingFirstFix();
 }
 
-// If the map was hidden, shows it in its default state. This ends the state in which the map was closed, and any state
-// requested while it closed.
+// If the map was hidden, shows it in its default state: ends an adjustment, a search or the street view that was active
+// or requested when the map was hidden.
 void MapManager::ActivateIfHidden() {
   if (Object().IsActive()) return;
   Object().SetActive(true);
@@ -247,7 +247,7 @@ Routine MapManager::ReadFirstFix() {
   if (!_hasUserMovedView) CentreOn(UserPosition());
 }
 
-// The user may have driven to another site. The scene is moved to the fix, the view of the map is not.
+// Before a calibration or adjustment, moves the scene to the fix: the user may drive. The map's view does not move.
 void MapManager::OnNewFix(const GnssData& fix) {
   if (Object().IsActive() && CurrentState() != State::Adjustment && !HasScenePosition()) MoveSceneToFix(fix);
 }
@@ -259,7 +259,7 @@ void MapManager::MoveSceneToFix(const GnssData& fix) const {
   auto& scene = SingletonOf<ISceneReferenceFrame>();
   const float yaw = camera.Heading() - SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   scene.RotateSceneRootAround(camera.Position(), UP, yaw - scene.GetSceneRootRotation());
-  _userLocationManager->UpdateOriginLocation(PhonePositionFrom(fix));  // needs the heading set above
+  _userLocationManager->UpdateOriginLocation(PhonePositionFrom(fix));  // must come after the rotation of the scene
   scene.SetSceneRootHorizontalPosition(camera.Position());
 }
 
@@ -322,7 +322,7 @@ void MapManager::ShowMapControls() {
 
 void MapManager::HideMapControls() {
   _areControlsVisible = false;
-  _missingWarning.Hide();  // it would be in front of the card or menu
+  _missingWarning.Hide();  // the warning would cover the card or menu
   for (const auto& part : {Compass, _toolbar, _searchButton}) part->SetActive(false);
   LocationSearchController->Object().SetActive(false);
 }
@@ -494,8 +494,8 @@ Routine MapManager::CheckStreetView(GeoCoordinate place) {
   const ImageMetadataViewModel picture = request.Result();
   if (picture.Status == StatusCodeViewModel::OK) {
     _additionalDataLoader->Hide();  // another tap would request another street
-    // The position of the camera that took the picture, some metres from the tap. Pipes are drawn over the picture from
-    // there.
+    // Reports the position of the camera that took the picture, some metres from the tap, because pipes are drawn over
+    // the picture as seen from the camera.
     OnStreetViewRequested.Invoke({picture.Location.Latitude, picture.Location.Longitude});
     co_return;
   }

@@ -89,7 +89,7 @@ struct TileChanges {
 };
 
 // Compares a response with the placemarks drawn in the tile. If the response is incomplete, placemarks that it lacks
-// stay in the tile, and those visible there from elsewhere are added. Can run on any thread.
+// stay in the tile, and those in visibleElsewhere are added. Can run on any thread.
 TileChanges Compare(const PlacemarksSearchResult& answer, const std::vector<PlacemarkPtr>& drawn,
                     const std::vector<Guid>& layers, const std::vector<PlacemarkPtr>& visibleElsewhere) {
   const std::unordered_set<Guid> requested(layers.begin(), layers.end());
@@ -175,7 +175,7 @@ void MapPlacemarkProvider::InvalidateOldTiles() {
   if (_validSince.IsOlderThan(RELOAD_INTERVAL_SECONDS)) _validSince = Moment::Now();
 }
 
-// The layer's placemarks stay on the map until it has been reloaded.
+// Marks the layer as out of date. Its placemarks stay on the map until the layer has been reloaded.
 void MapPlacemarkProvider::InvalidateLayer(const Guid& layer) {
   _invalidatedAt[layer] = Moment::Now();
   for (auto& [id, layers] : _placemarksCache) layers.erase(layer);
@@ -315,7 +315,7 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
   for (const Guid& layer : layers) cached[layer] = {{}, requestedAt};
   for (const PlacemarkPtr& placemark : changes.All) cached[placemark->SceneLayer].Records.push_back(placemark);
   for (const Guid& layer : layers)
-    if (answer.Failure || !IsUpToDate(layer, requestedAt)) cached.erase(layer);  // a part is missing or out of date
+    if (answer.Failure || !IsUpToDate(layer, requestedAt)) cached.erase(layer);  // the records are incomplete or stale
   if (!changes.OutOfDate.empty())
     DestroyWhere(_tiles[tileId], [&](const PlacemarkPtr& placemark) { return changes.OutOfDate.contains(placemark); });
   co_yield Draw(tileId, changes.New, true);
@@ -358,7 +358,7 @@ Routine MapPlacemarkProvider::Draw(TileId tileId, Placemarks placemarks, bool is
   const std::size_t perFrame = std::max(MIN_PLACEMARKS_PER_FRAME, placemarks.size() / MAX_FRAMES + 1);
   for (std::size_t i = 0; i < placemarks.size(); ++i) {
     if (i % perFrame == 0) co_yield NextFrame{};
-    if (!IsLayerActive(placemarks[i]->SceneLayer)) continue;  // it was deactivated in the meantime
+    if (!IsLayerActive(placemarks[i]->SceneLayer)) continue;  // the layer was deactivated after the routine's start
     try {
       if (isFromResponse && placemarks[i]->GeometryType == GeometryType::Point) MoveMarkers(placemarks[i]);
       AddPlacemark(tileId, placemarks[i], clipping->Result()[i], *symbols);
@@ -416,8 +416,8 @@ void MapPlacemarkProvider::AddPlacemark(const TileId& tile, const PlacemarkPtr& 
     AddAreas(tile, placemark, symbols);
 }
 
-// If the point has moved, moves its markers in all tiles. This is necessary because another tile's response may be
-// incomplete, and then its old marker would stay there.
+// If the point has moved, moves its markers in all tiles. Otherwise its old marker would stay in another tile if the
+// response for that tile is incomplete.
 void MapPlacemarkProvider::MoveMarkers(const PlacemarkPtr& point) {
   const GeoCoordinate place(point->Latitude, point->Longitude);
   const auto follow = [&](PlacemarkController& drawn) {

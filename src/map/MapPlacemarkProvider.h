@@ -46,7 +46,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
     Moment RequestedAt;
   };
   struct Tile {
-    // By record id. A record may have several parts.
+    // The objects drawn for each record, by the record's id. A record may have several parts.
     std::unordered_multimap<std::string, Ref<PlacemarkController>> Drawn;
     std::unordered_map<Guid, Moment> RequestedAt;  // time of the request, for each layer that is drawn
     std::unordered_set<Guid> IncompleteLayers;     // layers whose last response was incomplete
@@ -91,9 +91,9 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
 
   const LogPtr _log;
   std::unordered_map<TileId, Tile> _tiles;
-  std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by layer; a layer may be empty
-  Moment _validSince;                                                        // earlier requests are out of date
-  std::unordered_map<Guid, Moment> _invalidatedAt;  // by layer: earlier requests are out of date
+  std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by tile and layer; layers may be empty
+  Moment _validSince;                                                        // data requested earlier is out of date
+  std::unordered_map<Guid, Moment> _invalidatedAt;  // by layer: data requested earlier is out of date
   // Replaced, never cleared: running draw routines keep the symbols with which they started.
   std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();
   struct {

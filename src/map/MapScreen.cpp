@@ -15,7 +15,7 @@ namespace {
 constexpr float TOUCH_AREA = 6000;  // map units: more than the screen shows at any scale
 constexpr float PIN_HEIGHT = 34;
 
-// Three buttons must fit between those in the lower corners.
+// Three buttons must fit between the buttons in the lower corners.
 float BubbleButtonWidth(const SceneObject& toolbar) {
   constexpr float MAX_WIDTH = 64, CORNER_BUTTONS_WIDTH = 2 * (SCREEN_MARGIN + TOUCH_SIZE + 4);
   const Vector2 size = CanvasOf(toolbar)->UnitSize();
@@ -86,8 +86,8 @@ void AddAdjustment(SceneObject& mask, MapManager& map) {
       AddText(plate.Object(), "Text", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(text.Object()).Stretch();
 
-  // Tells the user that this moves the scene. Otherwise a user who only wants to see the next street moves it by
-  // mistake.
+  // Tells the user that moving the map also moves the scene. Otherwise a user who only wants to see the next street
+  // would move the scene by mistake.
   SceneObject& hint = AddRoundedPanel(overlay, "Hint", Background::Glass).Object();
   hint.Get<ImageGraphic>()->IsHittable = false;
   RectOf(hint).Place({0, 1}, {HINT_WIDTH, 0}, {SCREEN_MARGIN, -3 * SCREEN_MARGIN});

@@ -12,7 +12,7 @@ using MapLine = std::vector<Vector2>;
 
 inline constexpr float TOUCH_TOLERANCE = 20;  // canvas units; a tap within this distance selects
 
-// Base of both graphics below. The texture lies across the band and is repeated along it without distortion.
+// Base of the line graphics. The texture lies across the band and is repeated along it without distortion.
 class BaseLineGraphic : public MeshGraphic {
  public:
   // Points are relative to the graphic's own object. This object must have a ScaleController.
@@ -63,7 +63,7 @@ struct CanvasMesh {
                                      const MaterialPtr& material, SceneObject& scalingTransform);
   static void AddSegment(const MapLine& linePoints, SceneObject& line, const MaterialPtr& material,
                          SceneObject& scalingTransform);
-  // The same, but with a single segment for all lines.
+  // Like CreateLineMesh(), but with a single segment for all lines.
   static SceneObject& CreateAllInOneLineMesh(SceneObject& parent, const std::vector<MapLine>& segments,
                                              const MaterialPtr& material, SceneObject& scalingTransform);
 };

@@ -21,7 +21,7 @@ class IMapPlacemarksProvider {
   // Loads and draws the placemarks of a tile. It is called when the tile appears, and again after a failure or when the
   // tile is out of date. The tile may stop this routine at any time, for example when it leaves the view.
   virtual Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) = 0;
-  // True if placemarks of the tile are missing or outdated. It shows the old ones until they are reloaded.
+  // True if placemarks of the tile are missing or outdated. Outdated placemarks stay visible until they are reloaded.
   virtual bool IsOutOfDate(const TileId& /*tileId*/) const { return false; }
   // True if the tile may lack placemarks of these layers, because they are still loading or a data source was
   // unavailable.

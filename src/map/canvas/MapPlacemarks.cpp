@@ -19,7 +19,7 @@ class Marker : public ImageGraphic {
   }
 };
 
-// MobileMapObjectHighlighter finds the children by these names.
+// Adds the marker of a point without a symbol. MobileMapObjectHighlighter finds the children by these names.
 SceneObject& AddDisc(SceneObject& parent, Colour colour) {
   auto& disc = AddRectangle(parent, "Point").Add<Marker>();
   disc.SetTint(colour);

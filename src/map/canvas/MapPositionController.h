@@ -17,7 +17,7 @@ class IMapPositionController {
   virtual int GetCurrentZoomLvl() const = 0;  // the map's initial zoom level
   // Converts the map's translation to the local position at the centre of the view, and back.
   virtual Vector2 ConvertDisplacementToPosition(const Vector2& displacement) const = 0;
-  virtual Vector2 GeoToLocalCoordinates(const GeoCoordinate& geoCoordinate) const = 0;  // from any thread
+  virtual Vector2 GeoToLocalCoordinates(const GeoCoordinate& geoCoordinate) const = 0;  // callable from any thread
   virtual GeoCoordinate LocalToGeoCoordinate(const Vector2& position) const = 0;
 };
 using MapPositionPtr = std::shared_ptr<const IMapPositionController>;

@@ -54,7 +54,7 @@ class MapTile : public Component {
   Ref<IMapPlacemarksProvider> _mapPlacemarksProvider;
   RoutineHandle _loading, _placemarksRetryWait, _pictureRetryWait;
   RetryPause _placemarksPause, _picturePause;
-  bool _hasRequested = false;  // since the last ClearPlacemarks
+  bool _hasRequested = false;  // placemarks were requested after the last ClearPlacemarks()
   bool _placemarkLoaded = false;
 };
 

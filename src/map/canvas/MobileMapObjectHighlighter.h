@@ -9,7 +9,7 @@ class MobileMapObjectHighlighter : public IHighlighter {
  public:
   Ref<SceneObject> HighlightObject(SceneObject& object, Colour colour, const std::string& shader) override;
   void UndoHighlightObject() override;
-  // Not used by the map. Both throw std::logic_error.
+  // The map does not use these two methods, so they throw std::logic_error.
   void HideHighlightObject() override;
   void ShowHighlightObject() override;
 

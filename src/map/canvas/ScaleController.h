@@ -12,7 +12,7 @@ class ScaleController : public Component {
  public:
   enum Axis : int { NONE = 0, X = 1, Y = 2, Z = 4 };
 
-  ScaleChangedEvent OnScaleChanged;  // at most once per update interval
+  ScaleChangedEvent OnScaleChanged;  // raised when Scale() has changed, at most once per update interval
 
   // Changes the object's own scale only if shouldUpdateTransform is true. Otherwise it only computes Scale() and raises
   // the event. A scaleMultiplier of 2 halves the size.

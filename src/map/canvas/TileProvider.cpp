@@ -75,7 +75,7 @@ std::vector<Ref<MapTile>> TileProvider::GetLoadedTiles() const {
 }
 
 void TileProvider::OnEveryFrame() {
-  if (!_run || !RectTransformer) return;  // null while the map is being destroyed
+  if (!_run || !RectTransformer) return;  // RectTransformer is null while the map is being destroyed
   _elapsedTime += static_cast<float>(CurrentClock().FrameDelta());
   if (_elapsedTime < UpdateInterval) return;
   _elapsedTime = 0;
@@ -103,7 +103,7 @@ const ZoomStep* TileProvider::FindZoomStep(int zoom) const {
   return step == _zoomSteps.end() ? nullptr : &*step;
 }
 
-// Changes the zoom level by at most one.
+// Adapts the zoom level to the map's scale. Changes it by at most one level.
 void TileProvider::ChooseZoom() {
   const ZoomStep* step = FindZoomStep(_currentZoom);
   if (!step) return;
@@ -336,7 +336,7 @@ bool TileProvider::IsInUse(const TileId& id, Quality quality) const {
          IsInView(MenuResolution / Scale() / (isCoarse ? 1.0f : 2.0f), id);
 }
 
-// Disabling the provider stops its downloads. Their tiles are destroyed here and created again later.
+// Disabling the provider stops its downloads. So tiles that are still loading are destroyed, and created again later.
 void TileProvider::OnDisabled() {
   for (const auto& [id, tile] : _loadingTiles)
     if (tile) Destroy(Ref<SceneObject>(&tile->Object()));

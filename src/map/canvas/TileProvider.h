@@ -39,7 +39,7 @@ class TileProvider : public Component {
   Ref<plom::RectTransformer> RectTransformer;
 
   MapTileLoadedEvent TileLoadedEvent;    // a sharp tile has loaded, with or without its picture
-  MapTileLoadedEvent TileUnloadedEvent;  // its placemarks were removed because the zoom level has changed
+  MapTileLoadedEvent TileUnloadedEvent;  // a tile has lost its placemarks, because the zoom level has changed
 
   // Removes all tiles and starts round the centre of the view. Tiles are loaded after StartProcess().
   void Initialize(MapPositionPtr mapPositionController, std::vector<ZoomStep> zoomSteps, MapProvider mapProvider,
@@ -95,7 +95,7 @@ class TileProvider : public Component {
   float _elapsedTime = 0;
   TileId _initialTileId;
   int _currentZoom = 0;
-  Vector2 _localMapPosition{0};  // at the last update with coarse tiles
+  Vector2 _localMapPosition{0};  // the view's centre at the last update, to detect if the map is moving
   Tiles _tilesHq, _tilesLq;
   std::unordered_map<TileId, Ref<MapTile>> _loadingTiles;
   MapProvider _mapProvider = MapProvider::ArcGis;

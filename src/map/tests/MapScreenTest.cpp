@@ -130,7 +130,7 @@ TEST_F(MapScreenTest, PositionsUserBeforeFirstCalibration) {
   EXPECT_LT(glm::length(Marker("PositionMarker").LocalPosition() - Vector3(Position().GeoToLocalCoordinates(fix), 0)),
             1);
   EXPECT_NEAR(Marker("PositionMarker").Euler().z, 360 - 126, 0.1);
-  CameraObject->SetPosition({3, 1.5f, 8});  // 40° to the left of the camera's heading
+  CameraObject->SetPosition({3, 1.5f, 8});  // the user walks 10 m, 40° to the left of the camera's heading
   const auto walked = GpsUtils::GeodeticToEnu(Location->GetUserLocation().Latitude,
                                               Location->GetUserLocation().Longitude, 0, fix.Latitude, fix.Longitude, 0);
   EXPECT_NEAR(walked.East, 10 * std::sin(glm::radians(86.0)), 0.05);
@@ -237,7 +237,7 @@ TEST_F(MapScreenTest, ReopensInDefaultState) {
   Open(true);
   for (const auto& ask :
        {&MapManager::StartAdjustCalibration, &MapManager::SearchButtonClicked, &MapManager::StreetViewButtonClicked}) {
-    for (const auto& open : {&MapManager::ShowMap, &MapManager::LoadMap}) {  // the latter with other pictures
+    for (const auto& open : {&MapManager::ShowMap, &MapManager::LoadMap}) {  // LoadMap() creates a new map
       ((*Map).*ask)();
       Map->HideMap();
       Wait(1);
@@ -302,7 +302,7 @@ TEST_F(MapScreenTest, DiscardsAdjustmentIfTrackingWasLost) {
 // position.
 TEST_F(MapScreenTest, AdjustmentMovesSceneToNextSite) {
   auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // it judges nothing by itself
+  accuracy.SetEnabled(false);  // only the test decides if the position is reliable
   accuracy.MarkPositionReliable();
   Open(true);
   const GeoCoordinate next(Site.Latitude + 0.03, Site.Longitude + 0.01);
@@ -339,7 +339,7 @@ TEST_F(MapScreenTest, AdjustmentMovesSceneToNextSite) {
 // During the adjustment, a fix moves the scene, and the compass rotates it.
 TEST_F(MapScreenTest, CorrectionDuringAdjustmentCountsOnce) {
   auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // it judges nothing by itself
+  accuracy.SetEnabled(false);  // only the test decides if the position is reliable
   const GeoCoordinate next(Site.Latitude + 0.0003, Site.Longitude);
   Compass->Heading = 126;
   for (const bool isMoved : {false, true}) {
@@ -388,7 +388,7 @@ TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   const Vector2 row = PixelOf(rows()[1]->Object());
   Rig.Press(row);
   Wait(0.3);
-  EXPECT_TRUE(search.VariantBackground->IsActive());  // the search field is no longer focused
+  EXPECT_TRUE(search.VariantBackground->IsActive());  // the list stays open when the search field loses the focus
   Rig.Lift(row);
   Wait(0.3);
   const GeoCoordinate place(wanted.Geometry.Location.Latitude, wanted.Geometry.Location.Longitude);
@@ -401,7 +401,7 @@ TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   Wait(0.2);
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Site), 0.1);
   EXPECT_TRUE(Part("SearchButton").IsActive());
-  const auto* name = Marker("PositionPin").GetInChildren<TextGraphic>();  // replaces the name in the search bar
+  const auto* name = Marker("PositionPin").GetInChildren<TextGraphic>();  // shows the name after the search has ended
   EXPECT_TRUE(name && name->Text() == wanted.FormattedAddress);
 }
 
@@ -565,7 +565,7 @@ TEST_F(SlowNetworkTest, OpensStreetPictureAfterLateResponse) {
   Wait(30);
   Server.ClearFaults();
   for (int tries = 0; tries < 20 && !RequestedStreet; ++tries) {
-    const auto hold = Rig.Clock().PauseWhileBusy();  // the response takes real time
+    const auto hold = Rig.Clock().PauseWhileBusy();  // the response takes real time, so the clock waits for it
     Wait(0.1);
   }
   EXPECT_TRUE(RequestedStreet);
@@ -656,7 +656,7 @@ TEST_F(MapScreenTest, ShowsOnlyActiveLayersOfCurrentTiles) {
   EXPECT_EQ(DrawnLayers(), std::set<Guid>{all.front()});
 
   layers.SetActiveLayersForGroup(LayersGroup::All, all);
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});  // before the other layers are drawn
+  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});  // hides the other layers before they are drawn
   Wait(0.5);
   EXPECT_EQ(DrawnLayers(), std::set<Guid>{all.front()});
 
@@ -938,7 +938,7 @@ TEST_F(MapScreenTest, SelectedMarkerStaysVisibleUntilDeselected) {
 
   Delete(*record);
   ReopenAfter(40);
-  EXPECT_EQ(marked(), 2 * normal);  // the record's card is still open
+  EXPECT_EQ(marked(), 2 * normal);  // the marker stays while the card of the deleted record is open
   selector.DeselectPlacemark();
   EXPECT_EQ(marked(), 0);
   Map->SelectPlacemark(FindDrawn("Hydrant 3")->Object());
@@ -1049,7 +1049,7 @@ TEST_F(MapScreenTest, TapBesideLinesSelectsNearestLine) {
   const auto place = [this](double east, double north) {
     return Site + GpsUtils::ConvertMetersToGeodetic(north, east, 0, Site.Latitude);
   };
-  constexpr double EAST = -86;  // where there are no markers
+  constexpr double EAST = -86;  // metres from the site; there are no markers here
   Map->LocationSearchController->LocationSelected.Invoke(place(EAST, 3));
   ASSERT_TRUE(WaitFor("Gas main"));
   Wait(3);
