@@ -6,8 +6,8 @@
 //     co_return call->Response().Body;
 //   }
 //
-// The call starts it at once and returns at its first co_await. It continues even if the caller drops the Async object.
-// A routine can yield an Async object to wait for it.
+// Calling the function starts the coroutine, and returns at its first co_await. The coroutine continues even if the
+// caller drops the Async object. A routine can yield an Async object to wait for its end.
 #pragma once
 
 #include <coroutine>

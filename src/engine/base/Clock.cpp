@@ -34,7 +34,7 @@ struct Clocks {
   std::mutex Mutex;
   std::shared_ptr<Clock> System = std::make_shared<SystemClock>();
   std::shared_ptr<Clock> Current = System;
-  std::vector<std::shared_ptr<Clock>> Replaced;  // other threads may still use them
+  std::vector<std::shared_ptr<Clock>> Replaced;  // former clocks, which other threads may still use
 };
 
 Clocks& GlobalClocks() {
@@ -69,8 +69,8 @@ struct VirtualClock::State {
   UtcTime Start;
   double MaxPauseSeconds = 0;
   double Seconds = 0;
-  // Pauses end after a limit of real time. On a busy machine, jobs make little progress in a second. So at most this
-  // much of the time between two calls of IsPaused() counts.
+  // A pause ends after MaxPauseSeconds of real time. On a busy machine, jobs make little progress in that time. So at
+  // most this much of the time between two calls of IsPaused() is counted.
   static constexpr double MAX_COUNTED_SECONDS = 0.03;
   double CountedSeconds = 0;
   std::chrono::steady_clock::time_point CountedAt = std::chrono::steady_clock::now();

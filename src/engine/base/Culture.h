@@ -11,7 +11,7 @@ namespace plom {
 
 // All functions use the current language of Localisation.h.
 std::string NumberForUser(double value, int minimumDecimals, int maximumDecimals);
-// With a pattern as in Format(), such as "F1" or "+0.0;-0.0;0".
+// Formats the value by a pattern as in Format(), such as "F1" or "+0.0;-0.0;0".
 std::string NumberForUser(const FormatArgument& value, std::string_view pattern);
 // Formats parts of a UTC date in the language's order. The parts are ICU letters: "yMMMM" is month and year, "ccccc"
 // the weekday as one letter.

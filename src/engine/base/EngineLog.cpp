@@ -18,7 +18,7 @@ namespace {
 
 struct Listener {
   std::function<void(const LogEntry&)> Call;
-  std::shared_mutex CallMutex;  // locked shared during each call
+  std::shared_mutex CallMutex;  // locked shared while Call runs
   std::atomic<bool> IsUnsubscribed{false};
 };
 
@@ -103,7 +103,7 @@ void Publish(const LogEntry& entry) {
   isCallingListeners = false;
 }
 
-// Waits for calls on other threads, since the caller may then free data that the listener uses.
+// Removes a listener and waits for its calls on other threads, as the caller may then free data that it uses.
 void Unsubscribe(const std::shared_ptr<Listener>& listener) {
   {
     const std::lock_guard lock(State().Mutex);
@@ -111,7 +111,7 @@ void Unsubscribe(const std::shared_ptr<Listener>& listener) {
   }
   listener->IsUnsubscribed = true;
   if (isCallingListeners) return;              // called by a listener: waiting for its own call would block forever
-  std::function<void(const LogEntry&)> freed;  // destroys the captures on this thread, not on one that writes
+  std::function<void(const LogEntry&)> freed;  // frees the captures on this thread, not on one that writes to the log
   const std::lock_guard lock(listener->CallMutex);
   freed.swap(listener->Call);
 }

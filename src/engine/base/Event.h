@@ -39,8 +39,8 @@ class Subscriber {
 // A subscription ends when the last copy of this token is released.
 using Subscription = std::shared_ptr<void>;
 
-// Calls its listeners in order of registration. Listeners may be added and removed during Invoke(): it does not call
-// those added meanwhile, nor those removed meanwhile. An exception of a listener ends Invoke() and reaches its caller.
+// Calls its listeners in order of registration. They may add and remove listeners: Invoke() calls neither those added
+// since its start nor removed ones. An exception of a listener ends Invoke() and reaches its caller.
 template <class... Arguments>
 class Event {
  public:
@@ -79,7 +79,7 @@ class Event {
   }
 
   void Invoke(Arguments... arguments) const {
-    const auto entries = _entries;  // listeners that change the list get a copy, see WritableEntries()
+    const auto entries = _entries;  // a listener that adds or removes others changes a copy of this list
     if (!entries) return;
     for (const auto& entry : *entries)
       if (!entry->Removed && !entry->Lifetime.expired()) entry->Call(arguments...);

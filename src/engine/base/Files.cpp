@@ -82,7 +82,7 @@ void ReplaceFile(const std::filesystem::path& path, std::string_view content, Re
     if (std::rename(temporary.c_str(), path.c_str()) != 0) Fail("Cannot replace", path);
   } catch (...) {
     std::error_code ignored;
-    std::filesystem::remove(temporary, ignored);  // an incomplete file would keep a full disk full
+    std::filesystem::remove(temporary, ignored);  // frees the space of the incomplete file, as the disk may be full
     throw;
   }
 }

@@ -170,7 +170,7 @@ class Transfer {
     const std::string next = target;
     const bool becomesGet = _response.Status == 303 || (_response.Status <= 302 && _request.Method == "POST");
     if (OriginOf(next) != OriginOf(_request.Url)) {
-      if (!becomesGet && !_request.Body.empty()) return false;  // the body may have tokens
+      if (!becomesGet && !_request.Body.empty()) return false;  // the other server must not get tokens in the body
       std::erase_if(_request.Headers, [](const auto& header) { return !IsAnonymousHeader(header.first); });
     }
     if (_request.RedirectHeaders) _request.Headers = *_request.RedirectHeaders;
@@ -326,7 +326,7 @@ class Transfer {
   static std::size_t OnHeader(char* bytes, std::size_t size, std::size_t count, Transfer* transfer) {
     const std::string_view line(bytes, size * count);
     if (line.starts_with("HTTP/")) {
-      transfer->_response.Headers.clear();  // headers of an earlier interim response
+      transfer->_response.Headers.clear();  // removes the headers of an earlier interim response
       transfer->_hasAllHeaders = false;
     } else if (Trim(line).empty()) {
       transfer->_hasAllHeaders = true;

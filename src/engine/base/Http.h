@@ -1,8 +1,8 @@
 // Sends HTTP and HTTPS requests on one I/O thread.
 //
 // - Certificates are validated.
-// - A redirect to another host is followed without credentials. It is not followed if the body would be sent there,
-//   except for forms. The redirect itself is then the response.
+// - A redirect to another host is followed without credentials. It is not followed if a body other than a form would be
+//   sent to that host. The response is then the redirect itself.
 // - Bodies, headers and queries are never logged.
 // - After a failure, only GET, HEAD and idempotent requests are sent again.
 // - By default, a request times out after a minute in which no data is sent or received. Its total time is not limited.

@@ -61,8 +61,8 @@ class JsonValue {
   bool IsNull() const { return Tag() == 'n'; }
   bool IsInteger() const;  // a number that AsInteger() returns exactly
 
-  // These convert values if possible: the text "12.5" to a number, the number 3 to a text. Otherwise they throw a
-  // JsonError.
+  // AsBoolean() to AsText() convert the value if possible: the text "12.5" to a number, the number 3 to a text.
+  // Otherwise they throw a JsonError.
   bool AsBoolean() const;
   std::int64_t AsInteger() const;
   double AsDouble() const;
@@ -75,7 +75,7 @@ class JsonValue {
 
   // Returns the object's member with exactly this name, or std::nullopt.
   std::optional<JsonValue> Member(std::string_view name) const;
-  // The same, but throws a JsonError if the member is missing.
+  // Like Member(), but throws a JsonError if the member is missing.
   JsonValue Required(std::string_view name) const;
 
   // Calls visit(value) for each element of an array, visit(name, value) for each member of an object.

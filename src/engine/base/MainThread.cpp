@@ -36,7 +36,7 @@ bool IsTrueOrThrows(const std::function<bool()>& condition) {
   }
 }
 
-// Evaluates the conditions without holding the mutex, as they may lock others.
+// Evaluates the conditions without holding the mutex, as they may lock other mutexes.
 void PostActionsWithTrueCondition() {
   std::vector<PostedActions::ConditionalAction> waiting;
   {

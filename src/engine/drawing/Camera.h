@@ -24,7 +24,7 @@ class Camera : public Component {
   float OrthographicHalfHeight = 5;
   float NearMetres = 0.1f;
   float FarMetres = 1000;
-  int Order = 0;  // lower ones draw first
+  int Order = 0;  // cameras with a lower order draw first
   std::uint32_t LayerMask = ALL_LAYERS & ~(1u << BACKDROP_LAYER);
   Clear ClearMode = Clear::Colour;  // Background: the phone's camera image
   Colour ClearColour = BLACK;

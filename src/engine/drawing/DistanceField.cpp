@@ -17,7 +17,7 @@ float SquaredDistance(const Vector2& point, const OutlineEdge& edge) {
 // A point where the outline crosses the middle line of a row.
 struct Crossing {
   float X;
-  int Winding;  // 1 if the outline runs up there, -1 if it runs down
+  int Winding;  // 1 if the outline goes upwards at this point, -1 if it goes downwards
 };
 
 std::vector<std::vector<Crossing>> FindCrossings(const std::vector<OutlineEdge>& edges, int height) {

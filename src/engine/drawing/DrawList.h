@@ -38,7 +38,7 @@ class DrawList {
 
   // Returns true if a mesh with these materials hides everything behind it.
   bool IsDrawnOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
-  // The same, but as if nothing in the scene were faded.
+  // Like IsDrawnOpaque(), but as if nothing in the scene were faded.
   static bool CanBeOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
 
   const Vector3& CameraPosition() const { return _cameraPosition; }

@@ -22,7 +22,7 @@ CanvasDrawings& WorldCanvases() {
 
 // Returns true if the canvas has an opaque rectangle over the whole screen, such as the background of the map.
 bool CoversScreen(const CanvasDrawing& canvas) {
-  constexpr float ROUNDING = 0.5f;  // pixels
+  constexpr float ROUNDING = 0.5f;  // pixels, for rounding errors
   for (const CanvasBatch& batch : canvas.Batches) {
     const bool isPlain = batch.Kind == CanvasShader::Image && !batch.Picture && !batch.Custom;
     if (!isPlain || batch.MaskDepth > 0 || batch.ClipPixels) continue;

@@ -39,7 +39,7 @@ void SetColourMask(bool isEnabled) {
 }
 
 // Prepares drawing to the bound target. Shaders return plain colours. Blending multiplies them by their alpha, and the
-// target stores them like this.
+// target stores the multiplied colours.
 void PrepareTarget(const Vector2& pixels) {
   glViewport(0, 0, static_cast<GLsizei>(pixels.x), static_cast<GLsizei>(pixels.y));
   glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
@@ -70,8 +70,8 @@ Vector2 VisiblePart(const Vector2& area, const Vector2& pictureSize) {
   return ratios / std::max(ratios.x, ratios.y);
 }
 
-// Returns scale and offset of the part of the camera image that fills an area. This is never more than the screen
-// shows.
+// Returns scale and offset of the part of the camera image that fills an area. The area never shows more of the image
+// than the screen does.
 Vector4 CameraImagePart(const Vector2& area, const Texture& texture) {
   const Vector2 screen = ScreenSize();
   const Vector2 scale = VisiblePart(screen, {texture.Width(), texture.Height()}) * VisiblePart(area, screen);

@@ -9,7 +9,7 @@ namespace plom {
 
 class MeshBatch : public Renderer {
  public:
-  // Merges the meshes after a second in which this is not called again.
+  // Merges the meshes a second later. Each further call within that time starts the second again.
   void MergeWhenStable();
 
   Bounds BoundsAt(const Matrix4& localToFrame) const override;

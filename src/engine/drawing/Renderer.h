@@ -27,8 +27,8 @@ class Renderer : public Component {
   void SetSharedMaterial(MaterialPtr material) { SetSharedMaterials({std::move(material)}); }
   void SetSharedMaterials(std::vector<MaterialPtr> materials);
 
-  // Returns the box round everything that it draws if this is the object's transform. Renderers with untracked fields
-  // only get Object().LocalToWorld().
+  // Returns the box round everything that the renderer draws if the object has this transform. Renderers with untracked
+  // fields only get Object().LocalToWorld().
   virtual Bounds BoundsAt(const Matrix4& localToFrame) const = 0;
   Bounds WorldBounds() const { return BoundsAt(Object().LocalToWorld()); }
   bool IsVisible() const;  // true if a camera sees it, even if no frames are drawn

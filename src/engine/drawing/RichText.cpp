@@ -17,7 +17,7 @@ class TagState {
     return {codePoint, static_cast<int>(index), style, _colours.back(), _sizes.back()};
   }
 
-  // Returns false if this is not one of the tags.
+  // Applies a tag to the letters after it. Returns false if the tag is unknown or has an invalid value.
   bool Apply(const std::string& tag) {
     if (tag == "b" || tag == "/b") {
       _isBold = tag == "b";

@@ -15,7 +15,7 @@ class TextRenderer : public Renderer {
   void SetText(std::string text);
   const TextFormat& Format() const { return _format; }  // its sizes are in metres
   void SetFormat(TextFormat format);
-  // Is multiplied by the tint of the format.
+  // Sets a colour by which the tint of the format is multiplied.
   void SetColour(Colour colour) { OwnMaterial().SetMainColour(colour); }
 
   Bounds BoundsAt(const Matrix4& localToFrame) const override;

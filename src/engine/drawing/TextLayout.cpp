@@ -184,7 +184,7 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
         fittingLines < lines.size() || (box.x > 0 && lines[fittingLines - 1].Width > box.x * TOLERANCE);
     lines.resize(fittingLines);
     if (isTooLong && format.Overflow == TextFormat::TextOverflow::Ellipsis) {
-      // Numbers keep their first digits, which matter most.
+      // Numbers are shortened at the end, as their first digits matter most.
       const bool isNumber = codePoints.find_first_not_of(U"-+0123456789.,° ") == codePoints.npos;
       const bool isName = fittingLines == 1 && box.x > 0 && !isNumber && codePoints.find(U'\n') == codePoints.npos;
       (isName ? ShortenMiddle : ShortenEnd)(letters, lines.back(), breaker, box.x);

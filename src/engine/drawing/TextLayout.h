@@ -1,5 +1,5 @@
-// Measures text, and computes where each letter is drawn. The scene and canvases both use this. Needs no graphics
-// context.
+// Measures text, and computes where each letter is drawn. Used for texts in the scene and on canvases. Needs no
+// graphics context.
 #pragma once
 
 #include <string>

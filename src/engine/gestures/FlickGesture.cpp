@@ -4,7 +4,7 @@
 
 namespace plom {
 
-// Also keeps the last point before the time that counts, because this time usually begins between two frames.
+// Adds a point. Of those older than MaximumSeconds, keeps only the newest, so that the start can be interpolated.
 void FlickGesture::AddPoint(const Vector2& pixels) {
   const double now = CurrentClock().FrameSeconds();
   while (_path.size() > 1 && _path[1].Seconds <= now - MaximumSeconds) _path.erase(_path.begin());
@@ -21,8 +21,8 @@ void FlickGesture::OnTick() { AddPoint(Pointers().front().Position); }
 
 void FlickGesture::OnReleased(const PointerEvent& pointer) {
   if (State() != GestureState::Possible) return;
-  // A short path counts up to the release. A longer one counts only up to the frame before: how long the pointer still
-  // moved in the last frame depends on the frame rate.
+  // After a press longer than MaximumSeconds, the movement since the previous frame does not count: how long the
+  // pointer moved in that frame depends on the frame rate.
   constexpr double ROUNDING = 1e-6;
   if (CurrentClock().FrameSeconds() - _path.front().Seconds <= MaximumSeconds + ROUNDING) AddPoint(pointer.Position);
   const PathPoint& end = _path.back();

@@ -29,7 +29,7 @@ class FlickGesture : public Gesture {
   };
   void AddPoint(const Vector2& pixels);
 
-  std::vector<PathPoint> _path;  // in the last MaximumSeconds
+  std::vector<PathPoint> _path;  // the points of the last MaximumSeconds, and the last one before them
 };
 
 }  // namespace plom

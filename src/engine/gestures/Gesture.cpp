@@ -28,7 +28,7 @@ void Gesture::Cancel() {
   if (CanContinue()) {
     const GestureState stateBefore = _state;
     SetState(GestureState::Cancelled);
-    _previousState = stateBefore;  // again, as a listener may have called Cancel, too
+    _previousState = stateBefore;  // restores it, as a listener may have called Cancel(), too
     OnCancelled();
   }
   SetState(GestureState::Idle);

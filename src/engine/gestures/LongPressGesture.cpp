@@ -19,7 +19,7 @@ void LongPressGesture::OnTick() {
   if (State() != GestureState::Possible || CurrentClock().FrameSeconds() - _pressedAt < Seconds) return;
   const PointerEvent pointer = Pointers().front();
   SetState(GestureState::Began);
-  if (IsRecognised()) LongPressed.Invoke(pointer);  // a listener of StateChanged may have cancelled it
+  if (IsRecognised()) LongPressed.Invoke(pointer);  // a listener of StateChanged may have cancelled the gesture
 }
 
 void LongPressGesture::CopyTo(Component& copy, const CopyMap& map) const {

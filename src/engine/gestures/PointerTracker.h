@@ -32,7 +32,7 @@ class PointerTracker : public Component {
 
  private:
   inline static int _enabledCount = 0;
-  std::unique_ptr<PointerEvent> _pointer;  // one of those over the object, or null
+  std::unique_ptr<PointerEvent> _pointer;  // one of the pointers over the object, or null
 };
 
 }  // namespace plom

@@ -21,14 +21,14 @@ class TapGuard : public Component {
   void OnDisabled() override { ActiveList<TapGuard>::Leave(this); }
 };
 
-// Until isOver returns true, other pointers cannot tap, but their drags go on. Called while a gesture handles a
-// release, it does not affect that pointer. Otherwise it affects all pointers.
+// Blocks taps until isOver returns true. Drags continue. If a gesture calls this while it handles a release, the
+// released pointer can still tap. Otherwise all pointers are blocked.
 void BlockOtherPointers(std::function<bool()> isOver);
 // True while gestures and their listeners handle touches.
 bool IsHandlingPointer();
 
-// Call it when a button will disappear by itself within this time. If the user then taps where it was, the tap is
-// ignored for a moment, and does not press what has appeared there. The position and the radius are in pixels.
+// Call it when a button will disappear by itself within this time. If the user taps its place shortly afterwards, the
+// tap is ignored, and does not press what has appeared there. The position and the radius are in pixels.
 void IgnoreLateTap(const Vector2& centre, float radius, double seconds);
 
 }  // namespace plom

@@ -22,16 +22,16 @@ struct PressedPointer {
   PointerEvent Event;
   std::vector<Ref<Gesture>> Gestures;
   Vector2 Start{0};
-  // By id: where each pointer was when this one was pressed, or at its own press if that was later.
+  // By pointer id: where that pointer was when this one was pressed, or at its own press if that was later.
   std::map<int, Vector2> PositionsAtStart;
   bool HasDraggedWithOthers = false;
 };
 
 constexpr double DOUBLE_TAP_SECONDS = 0.3, REACTION_SECONDS = 0.8;
 
-// The last tap. If a second one follows soon, it may be meant for what was there before the first. It is then ignored.
+// The last tap. A second tap soon after it is ignored if something else is now at the position of the first one.
 struct Tap {
-  double IgnoreNextUntil = -1e9;   // in seconds of the clock
+  double IgnoreNextUntil = -1e9;   // frame time in seconds, up to which a second tap may be ignored
   double LongestFrameSeconds = 0;  // since the tap
   Vector2 Centre{0};
   float RadiusPixels = 0;
@@ -69,7 +69,7 @@ std::vector<Ref<Gesture>> GesturesFor(SceneObject* object) {
   return gestures;
 }
 
-// Exceptions of listeners are logged. The other gestures are still called.
+// Calls all gestures in order. If a listener throws, logs the exception and continues with the next gesture.
 template <class Call>
 void CallEach(const std::vector<Ref<Gesture>>& gestures, Call&& call) {
   State().IsCallingGestures = true;
@@ -148,8 +148,8 @@ Tap TapAt(const Vector2& centre, float radius, double seconds) {
           .TopmostWidget = FindTopmostWidget(centre)};
 }
 
-// If this is false, the search for the topmost widget is skipped, as it is slow over a map. Hidden screens may have
-// active widgets on a disabled canvas.
+// True if a TapGuard is on an enabled canvas: hidden screens may have active widgets on a disabled one. If false, the
+// search for the topmost widget is skipped, as it is slow over a map.
 bool HasVisibleTapGuard() {
   return std::ranges::any_of(ActiveList<TapGuard>::All(), [](const TapGuard* button) {
     const auto* surface = dynamic_cast<const Component*>(button->Object().GetInParents<IPointerSurface>());
@@ -157,7 +157,7 @@ bool HasVisibleTapGuard() {
   });
 }
 
-// A widget may appear there long after the tap, or become the topmost one when another widget disappears.
+// Updates the topmost widget at the position of the last tap. It may change at any time, even long after the tap.
 void UpdateWidgetAtLastTap() {
   Tap& last = State().LastTap;
   const Ref<SceneObject> topmost = HasVisibleTapGuard() ? FindTopmostWidget(last.Centre) : nullptr;
@@ -166,7 +166,7 @@ void UpdateWidgetAtLastTap() {
   last.TopmostSince = CurrentClock().FrameSeconds();
 }
 
-// True if the button is now the topmost widget at the last tap. It then ignores presses anywhere on it.
+// True if this button is now on top at the position of the last tap. For a short time, it then ignores all presses.
 bool IsAtLastTap(const TapGuard& button) {
   const Ref<SceneObject>& topmost = State().LastTap.TopmostWidget;
   return topmost && topmost->GetInParents<TapGuard>() == &button;
@@ -184,8 +184,8 @@ bool IsHiddenNow(const Ref<Gesture>& touched) {
   return surface && !surface->IsActiveAndEnabled();
 }
 
-// Users sometimes tap twice by accident. The second tap then hits what the first one has opened or uncovered, and must
-// be ignored. As opening it may have taken long, the longest frame since the tap does not count.
+// True if the touch must be ignored, as the user has probably not seen yet what is now at the position of the last tap.
+// As opening a screen may take long, the longest frame since that tap does not count.
 bool IsAccidentalSecondTap(const PointerEvent& touch) {
   Tap& last = State().LastTap;
   const double now = CurrentClock().FrameSeconds();
@@ -228,7 +228,7 @@ bool WasDragged(const PressedPointer& pointer) {
          });
 }
 
-// The pointer is in the list of pressed pointers until its gestures have handled the release.
+// Ends a touch. The pointer stays in the list of pressed pointers until its gestures have handled the release.
 void End(const Touch& touch) {
   auto& pointers = State().Pointers;
   const auto found = std::find_if(pointers.begin(), pointers.end(),
@@ -249,7 +249,7 @@ void End(const Touch& touch) {
       if (gesture.ReceivesReleaseFirst() != isFirst) return;
       gesture.Release(pointer.Event, isCancelled || (ignoresTap && gesture.State() == GestureState::Possible));
     });
-  if (tap && GuardsRepetition(*tap)) tap->TopmostWidget = nullptr;  // so that it counts as a new widget
+  if (tap && GuardsRepetition(*tap)) tap->TopmostWidget = nullptr;  // the button counts as new and ignores quick taps
   if (tap && !WasDragged(pointer)) State().LastTap = std::move(*tap);
   std::erase_if(State().Pointers, [&](const PressedPointer& f) { return f.Event.PointerId == touch.PointerId; });
 }
@@ -258,7 +258,7 @@ void Begin(const Touch& touch) {
   // Ends an older touch with the same id, in case its end was not reported.
   End({touch.PointerId, TouchPhase::Cancelled, touch.Position, touch.Position});
   PressedPointer pointer{.Event = ToEvent(touch), .Start = touch.Position};
-  UpdateWidgetAtLastTap();  // another pointer may have changed it in this frame
+  UpdateWidgetAtLastTap();  // another pointer may have changed the widget in this frame
   if (IsAccidentalSecondTap(pointer.Event)) return;
   pointer.Gestures = GesturesFor(pointer.Event.Hit.Target.Get());
   pointer.PositionsAtStart[touch.PointerId] = touch.Position;

@@ -52,7 +52,7 @@ void TransformGesture::OnMoved() {
   if (ActiveKinds == 0) return;
   if (State() == GestureState::Possible) {
     SetState(GestureState::Began);
-    if (!IsRecognised()) return;  // a listener has cancelled it
+    if (!IsRecognised()) return;  // a listener has cancelled the gesture
     TransformStarted.Invoke();
     if (!IsRecognised()) return TransformCompleted.Invoke();
   }

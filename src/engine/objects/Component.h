@@ -72,14 +72,14 @@ class Component : public Referable, public Subscriber {
   RoutineHandle StartRoutine(Routine routine);
   void StopAllRoutines();
 
-  // Calls the callback once, or periodically. Starting a timer with the name of a running one replaces that.
+  // Calls the callback once, or periodically. A new timer replaces a running one with the same name.
   void StartTimer(std::string name, double firstDelaySeconds, double periodSeconds, std::function<void()> callback);
   void StartTimer(std::string name, double delaySeconds, std::function<void()> callback);
   void CancelTimer(std::string_view name);
   void CancelAllTimers();
   bool IsTimerRunning(std::string_view name) const;
 
-  // Runs the action in this frame or in the next, unless this component is destroyed before. Only for the main thread.
+  // Runs the action in this frame or in the next, unless this component is destroyed first. Only for the main thread.
   void Post(std::function<void()> action);
 
  protected:

@@ -32,8 +32,8 @@ class Engine {
   void RunFrame();
 
   void NotifyPause(bool isPaused);
-  // Seconds since the application started or last returned to the foreground. In the background, it receives no sensor
-  // data.
+  // Seconds since the application started or last returned to the foreground. In the background, the application
+  // receives no sensor data.
   double SecondsInForeground() const;
   void NotifyFocus(bool hasFocus);
   void NotifyQuit();

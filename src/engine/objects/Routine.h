@@ -5,8 +5,8 @@
 //   }
 //
 // - Component::StartRoutine starts it. A routine that is not started can be run with Step().
-// - If it yields another routine, it resumes when that has finished. An exception of that routine is thrown at the
-//   co_yield. Its result is not passed on: yield it yourself.
+// - If it yields another routine, it resumes when the other one has finished. An exception of that one is thrown at the
+//   co_yield. The result of the other one is not passed on: yield it yourself.
 // - The last yielded value is the routine's result. Yielding a result does not end the routine: use co_return.
 // - Coroutine lambdas must not capture anything: pass arguments.
 // - GCC 12 destroys an aggregate or a capturing lambda twice if it is created inside a co_yield: store it in a variable
@@ -146,7 +146,7 @@ concept IsYieldOf = std::is_same_v<Value, T> || std::is_same_v<Value, NextFrame>
 
 template <class T>
 struct RoutineOf<T>::promise_type : Routine::promise_type {
-  promise_type() = default;  // not an aggregate, as above
+  promise_type() = default;  // not an aggregate, like Routine::promise_type
   Routine get_return_object() { return CreateRoutine(std::coroutine_handle<promise_type>::from_promise(*this)); }
 
   template <class Value>

@@ -20,7 +20,7 @@ void SortByStart(std::vector<std::shared_ptr<StartedRoutine>>& routines) {
     std::sort(routines.begin(), routines.end(), StartedBefore);
 }
 
-// True if its wait is over. An exception of the condition is thrown inside the routine.
+// True if the routine's wait is over. If the wait's condition throws, the exception is thrown inside the routine.
 bool CanContinue(StartedRoutine& started) {
   if (started.CannotResume()) return false;
   if (!started.WaitCondition) return true;
@@ -130,7 +130,7 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::Advance(const Starte
       const auto waiting = Pop(*started);
       for (const StartedPtr& other : waiting) other->Failure = started->Failure;
       resumed.insert(resumed.end(), waiting.begin(), waiting.end());
-      if (started->Stack.empty() && !waiting.empty()) started->Failure = nullptr;  // passed on to them
+      if (started->Stack.empty() && !waiting.empty()) started->Failure = nullptr;  // passed on to the waiting routines
     } else if (const auto* nested = std::any_cast<Routine>(&routine.Current()); !nested) {
       Schedule(started, routine.Current());
       break;

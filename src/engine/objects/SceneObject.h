@@ -183,7 +183,7 @@ class SceneObject final : public Referable {
 // rest of the frame, it still gets its frame hooks, but its routines, timers and listeners have stopped.
 void Destroy(const Ref<SceneObject>& object);
 void Destroy(const Ref<Component>& component);
-// The same, but immediately. Only the memory stays valid until the end of the frame.
+// Like Destroy(), but immediately. Only the memory stays valid until the end of the frame.
 void DestroyNow(const Ref<SceneObject>& object);
 void DestroyNow(const Ref<Component>& component);
 
@@ -212,7 +212,7 @@ class CopyMap {
 // subtree, then calls OnCreated and OnEnabled.
 using Template = void (*)(SceneObject& root);
 Ref<SceneObject> Instantiate(Template build, std::string name, SceneObject* parent = nullptr);
-// The same for a function object, such as a lambda with captures.
+// Like Instantiate(), but for a function object, such as a lambda with captures.
 Ref<SceneObject> InstantiateWith(const std::function<void(SceneObject&)>& build, std::string name,
                                  SceneObject* parent = nullptr);
 

@@ -47,7 +47,7 @@ class TestRig {
     while (_clock->MonotonicSeconds() < endSeconds) RunFrames(1, frameSeconds);
   }
 
-  // The same without running frames, as while the phone is locked.
+  // Advances the clock by this time without running frames, as while the phone is locked.
   void AdvanceWithoutFrames(double seconds) {
     while (seconds > 0 && _clock->Advance(seconds) == 0) {
     }

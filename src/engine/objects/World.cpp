@@ -20,7 +20,7 @@ void LogExceptions(Call&& call) {
   }
 }
 
-// If isDestroyed is true, ignores empty references, as their targets are often destroyed together with the component.
+// Runs a hook and logs its exceptions. Ignores empty references of destroyed components, whose targets are often gone.
 template <class Call>
 void RunHook(const bool& isDestroyed, Call&& call) {
   LogExceptions([&] {
@@ -143,7 +143,7 @@ void World::MarkDestroyed(SceneObject* object) {
 
 void World::TearDown(Component* component) {
   if (std::exchange(component->_isTornDown, true)) return;
-  MarkDestroyed(component);  // it may have been added after its object was destroyed
+  MarkDestroyed(component);  // the component may have been added after its object was destroyed
   auto& components = component->_object->_components;
   components.erase(std::remove(components.begin(), components.end(), component), components.end());
   if (component->_object->_placementListener == component) component->_object->_placementListener = nullptr;
@@ -255,7 +255,7 @@ void World::HookList::Add(Component* component) {
 }
 
 void World::HookList::Run() {
-  const std::size_t count = Components.size();  // components that are added meanwhile wait for OnFirstFrame
+  const std::size_t count = Components.size();  // components that are added during the loop wait for OnFirstFrame
   for (std::size_t i = 0; i < count; ++i) {
     Component* component = Components[i];
     if (!component->_isActivated || !component->_hadFirstFrame) continue;

@@ -37,7 +37,7 @@ class BoxTree {
   template <class Visit>
   void VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit) const;
   // Calls visit(index) for all boxes in the nodes for which needsVisit(box) is true, until a visit returns true.
-  // Returns true if one did.
+  // Returns true if a visit has returned true.
   template <class Condition, class Visit>
   bool VisitUntil(Condition&& needsVisit, Visit&& visit) const;
 

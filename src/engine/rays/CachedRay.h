@@ -9,7 +9,7 @@ namespace plom {
 // returns the hit on that other collider.
 inline constexpr const char* TRANSPARENT_LAYER = "Seen Through";
 
-// Like CastRay, but sees through the layer above. Caches the last result until the ray, the mask, the clip plane or a
+// Like CastRay, but sees through TRANSPARENT_LAYER. Caches the last result until the ray, the mask, the clip plane or a
 // collider along the ray has changed.
 bool CastCachedRay(const Ray& ray, float maximumMetres, std::uint32_t layerMask, RayHit& hit);
 

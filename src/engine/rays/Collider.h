@@ -1,4 +1,4 @@
-// A shape on a scene object that ray casts and box overlaps can find. It costs almost no time in frames without them.
+// A shape on a scene object that ray casts and box overlaps can find. Without such queries, it costs almost no time.
 #pragma once
 
 #include <optional>
@@ -41,7 +41,7 @@ class Collider : public Component {
   static constexpr std::size_t NO_INDEX = SIZE_MAX;
   bool _isInTree = false;                // true while enabled
   class ColliderSet* _set = nullptr;     // the colliders with the same movable root; null until a query
-  std::size_t _setIndex = NO_INDEX;      // in that set
+  std::size_t _setIndex = NO_INDEX;      // in _set
   std::size_t _changedIndex = NO_INDEX;  // in ColliderTree::_changedColliders
 };
 

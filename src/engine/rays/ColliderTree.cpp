@@ -26,7 +26,7 @@ void ColliderTree::Remove(Collider& collider) {
   RemoveEmptySets();
 }
 
-// Must run at once: the movable root of an empty set may be destroyed next.
+// Call it as soon as colliders were removed: the movable root of an empty set may be destroyed next.
 void ColliderTree::RemoveEmptySets() {
   std::erase_if(_sets, [](const auto& set) { return set->IsEmpty(); });
 }

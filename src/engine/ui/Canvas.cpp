@@ -122,7 +122,7 @@ int Canvas::DrawingOrder() const { return Kind == CanvasKind::Camera ? Order + C
 int Canvas::PointerOrder() const { return FillsScreen() ? DrawingOrder() : Order + 2 * CAMERA_CANVAS_ORDER; }
 
 std::vector<PointerHit> Canvas::HitAll(const Vector2& pixel) const {
-  if (ParentCanvas()) return {};  // the outer canvas returns its widgets
+  if (ParentCanvas()) return {};  // the outer canvas returns the widgets of this one
   PlaceObject();
   std::vector<PointerHit> hits;
   if (FillsScreen()) {

@@ -66,7 +66,7 @@ class Canvas : public Component, public IPointerSurface {
 // Returns the canvas of an object: its own or the nearest one above, or null.
 Canvas* CanvasOf(const SceneObject& object);
 
-// Lays out the widgets below an object at once. Otherwise this happens before the next drawing.
+// Lays out the widgets below an object at once. Without this call, they are laid out before the next drawing.
 void LayOutNow(SceneObject& object);
 
 // Returns the drawings of all canvases for DrawFrame. Lays out and paints again only what has changed.

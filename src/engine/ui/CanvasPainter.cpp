@@ -6,7 +6,7 @@ namespace plom {
 namespace {
 
 constexpr std::size_t MAX_BATCHES_SEARCHED = 64;
-constexpr std::size_t PIECES_PER_GROUP = 16;  // in a CoveredArea
+constexpr std::size_t PIECES_PER_GROUP = 16;  // a CoveredArea tests its pieces in groups of this size
 constexpr float THIN_PIXELS = 3;              // thinner images are aligned to whole pixels
 
 Rectangle AreaOf(const std::vector<CanvasVertex>& vertices) {

@@ -223,7 +223,7 @@ void TextGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& area)
     const Vector2 corner =
         area.Minimum + Vector2(0, isScreenSpace ? DistanceToPixelBorder(Object(), area.Minimum.y + glyph.Baseline) : 0);
     const Rectangle glyphArea{corner + glyph.Minimum, corner + glyph.Maximum};
-    if (!isScreenSpace || visibleArea.Overlaps(glyphArea))  // texts of records may be very long
+    if (!isScreenSpace || visibleArea.Overlaps(glyphArea))  // skips letters outside the screen: texts may be long
       AddQuad(piece, glyphArea, {glyph.UvMinimum, glyph.UvMaximum}, glyph.Tint);
   }
   pieces.push_back(std::move(piece));

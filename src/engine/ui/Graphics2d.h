@@ -19,7 +19,7 @@ class Graphic : public Component {
   Colour Tint() const { return _tint; }
   void SetTint(Colour tint);
   void SetAlpha(float alpha) { SetTint(_tint.WithAlpha(alpha)); }
-  // Shows that a widget is pressed or disabled, for example. It is multiplied with the other tint.
+  // Sets a second tint for the state of a widget, such as pressed or disabled. Both tints are multiplied.
   void SetStateTint(Colour tint);
   Colour CombinedTint() const;
   const MaterialPtr& CustomMaterial() const { return _material; }
@@ -47,7 +47,7 @@ class Graphic : public Component {
 class CanvasGroup : public Component {
  public:
   bool Interactable = true;
-  bool BlocksPointers = true;  // if false, touches pass through them
+  bool BlocksPointers = true;  // if false, touches pass through the object and its children
 
   float Alpha() const { return _alpha; }
   void SetAlpha(float alpha);

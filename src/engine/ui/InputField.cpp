@@ -82,7 +82,7 @@ std::size_t InputField::CaretIndexAt(const PointerEvent& pointer) const {
 
 void InputField::OnReleased(const PointerEvent& pointer) {
   Selectable::OnReleased(pointer);
-  if (State() != GestureState::Ended) return;  // it was not a click
+  if (State() != GestureState::Ended) return;  // the release was not a click
   const bool wasFocused = _isFocused;
   const std::size_t caret = TextArea ? CaretIndexAt(pointer) : 0;  // before Focus scrolls the text
   Focus();

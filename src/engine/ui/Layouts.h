@@ -18,7 +18,7 @@ struct Padding {
 // Tells the parent's layout how large this object should be. Negative values are ignored.
 class LayoutElement : public Component {
  public:
-  Vector2 MinimumSize{-1}, PreferredSize{-1}, FlexibleSize{-1};  // flexible: share of the remaining space
+  Vector2 MinimumSize{-1}, PreferredSize{-1}, FlexibleSize{-1};  // FlexibleSize is the share of the remaining space
   bool IsIgnored = false;                                        // by layouts
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };
@@ -62,8 +62,8 @@ class GridLayout : public Layout {
   int ColumnsFor(float width) const;
 };
 
-// For a row whose text is anchored to its edges. The row becomes as high as the text needs, but never lower than it was
-// made.
+// For a row whose text is anchored to its edges. The row becomes as high as the text needs, but never lower than its
+// original height.
 class TextRowLayout : public Layout {
  public:
   Ref<TextGraphic> Text;

@@ -128,7 +128,7 @@ Rectangle RectTransform::ScreenRectangle() const {
   return area;
 }
 
-// The children's positions depend on the size of this rectangle.
+// Updates the children's positions, which depend on the size of this rectangle.
 void RectTransform::PlaceChildren() const {
   for (const SceneObject* child : Object().Children()) {
     const auto* rect = child->Get<RectTransform>();

@@ -8,10 +8,10 @@
 namespace plom {
 namespace {
 constexpr float SPEED_RATIO_AFTER_SECOND = 0.135f;  // this part of the speed remains after one second
-constexpr float OVERSCROLL_RATIO = 0.4f;            // how far the content follows the pointer beyond its end
+constexpr float OVERSCROLL_RATIO = 0.4f;            // beyond its end, the content follows the pointer at this ratio
 constexpr float SPRING_BACK_SECONDS = 0.1f;
 constexpr float UNITS_PER_WHEEL_STEP = 60;  // in canvas units
-constexpr float MIN_SPEED = 5;              // in canvas units per second
+constexpr float MIN_SPEED = 5;              // in canvas units per second; slower content stops
 }  // namespace
 
 ScrollView::ScrollView() {

@@ -93,7 +93,7 @@ class Server {
     int listener = 0;
     _server.set_socket_options([&](int socket) { listener = socket; });
     Port = _server.bind_to_any_port("127.0.0.1");
-    listen(listener, 256);  // the library queues only five, and would drop some of the others
+    listen(listener, 256);  // by default, the server queues only five connections, and may drop others
     _thread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }

@@ -37,7 +37,7 @@ class MeshBatchDrawing : public DrawingRig {
   Image LastPicture;
 };
 
-// The picture must stay the same.
+// Merging the meshes must not change the picture.
 TEST_F(MeshBatchDrawing, DrawsEachMaterialInOneCall) {
   EXPECT_EQ(CountDrawCalls(), 30);
   const Image before = LastPicture;

@@ -37,7 +37,7 @@ TEST_F(TouchGestures, CountsTapsOnChildObjects) {
   Rig.Tap(SCREEN_CENTRE);
   Rig.Wait(1);
   Rig.Press(SCREEN_CENTRE);
-  Rig.Wait(3);  // a tap may take any time
+  Rig.Wait(3);  // a press of any length counts as a tap
   Rig.Lift(SCREEN_CENTRE);
   Rig.Tap({10, 10});  // next to the box
   Rig.Press(SCREEN_CENTRE);
@@ -413,7 +413,7 @@ TEST_F(TouchGestures, RaisesOutOnlyAfterLastPointerLeaves) {
   EXPECT_EQ(events, "in out in out ");
 }
 
-// For example, a slider in a scrolling list.
+// A gesture that is recognised at the press, like a slider in a scrolling list.
 class PressGesture : public Gesture {
  protected:
   void OnPressed(const PointerEvent&) override { SetState(GestureState::Began); }

@@ -165,7 +165,7 @@ TEST(Objects, DestroyedObjectsLogNoMissingReferences) {
   mover.Target = panel;
   rig.RunFrames();
 
-  // The same holds for routines and listeners that are due later in the frame.
+  // Routines and listeners of an object that was destroyed earlier in the frame log nothing, either.
   const auto page = SceneObject::Create("page");
   auto& reader = page->Add<Listener>();
   Event<> news;
@@ -544,7 +544,7 @@ TEST(Timers, RepeatUntilCancelledOrDestroyed) {
   EXPECT_NEAR(repeated, 19, 1);
   EXPECT_EQ(once, 1);
   repeated = 0;
-  rig.RunFrames(1, 60);  // a long pause
+  rig.RunFrames(1, 60);  // one frame of a minute: the missed calls are skipped
   EXPECT_EQ(repeated, 1);
   rig.Wait(1);
   EXPECT_NEAR(repeated, 11, 1);

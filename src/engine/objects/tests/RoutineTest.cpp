@@ -261,7 +261,7 @@ Routine WaitsForDestroyer(Ref<SceneObject> object, Steps* steps) {
   steps->push_back("resumes");
 }
 
-// The next step would use destroyed objects.
+// A routine destroys its owner, then yields another routine. That must not start: it would use destroyed objects.
 TEST_F(RoutineTest, StartsNothingAfterDestroyingItsOwner) {
   Steps steps;
   Owner.StartRoutine(WaitsForDestroyer(Object, &steps));

@@ -62,7 +62,7 @@ TEST_F(Widgets, LayoutsFitRowsToTextAndStretchCells) {
   EXPECT_FLOAT_EQ(RectOf(lastCell).ScreenRectangle().Maximum.x, RectOf(grid).ScreenRectangle().Maximum.x);
 }
 
-// Maps place their tiles and markers like this.
+// Maps place their tiles and markers by the object's position, not by the anchored position.
 TEST_F(Widgets, ObjectPositionSetsAnchoredPosition) {
   auto& area = RectOf(AddRectangle(*Root, "area")).Place({0, 0}, {200, 100}, {100, 100});
   auto& marker = RectOf(AddRectangle(area.Object(), "marker")).Place({1, 1}, {10, 10});
@@ -188,7 +188,7 @@ TEST_F(Widgets, IgnoresAccidentalTapsOnNewWidgets) {
   EXPECT_EQ(pressed, "o");
   Rig.Tap(Centre(newElsewhere));
   EXPECT_EQ(pressed, "oe");
-  for (int i = 0; i < 2; ++i) Rig.Tap(Centre(newInSamePlace));  // it was visible before the last tap
+  for (int i = 0; i < 2; ++i) Rig.Tap(Centre(newInSamePlace));  // accepted: the button was visible before the last tap
   EXPECT_EQ(pressed, "oecc");
 }
 
@@ -254,7 +254,7 @@ TEST_F(Widgets, GroupKeepsOneToggleOn) {
   EXPECT_TRUE(toggles[1]->IsOn());
 }
 
-// This must work no matter how long the frame takes in which the widget opens.
+// The second tap must be ignored no matter how long the frame takes in which the widget opens.
 TEST_F(Widgets, IgnoresSecondTapOnOpenedWidget) {
   const Vector2 position(100, 300), nearPosition = position + Vector2(0, 60);  // 3 mm away
   Rig.Screen->PixelsPerInch = 508;
@@ -568,7 +568,7 @@ TEST_F(Widgets, ButtonFadesToColourOfItsState) {
   EXPECT_EQ(colourAfterFade(), WHITE);
   button.SetHighlighted(true);
   Rig.RunFrames(2);
-  EXPECT_GT(image->CombinedTint().R, 0);  // while it fades
+  EXPECT_GT(image->CombinedTint().R, 0);  // while the colour fades
   EXPECT_LT(image->CombinedTint().R, 1);
   EXPECT_EQ(colourAfterFade(), green);
   Rig.Press(Centre(button));
