@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 constexpr double CHECK_INTERVAL_SECONDS = 0.1;
-constexpr double KEYBOARD_TIMEOUT_SECONDS = 2;  // floating and hardware keyboards have no height
+constexpr double KEYBOARD_TIMEOUT_SECONDS = 2;  // limit for floating and hardware keyboards, whose height stays 0
 }  // namespace
 
 float PivotPixelY(const RectTransform& rectangle) {
@@ -47,7 +47,7 @@ Routine AboveKeyboardField::LiftAboveKeyboard(Ref<AboveKeyboardField> screen, Re
   screen->SetBlockerActive(true);
   screen->LockOrientation(true);
   const double timeout = CurrentClock().FrameSeconds() + KEYBOARD_TIMEOUT_SECONDS;
-  int previousKeyboard = 0, keyboard = 0;  // some keyboards slide in
+  int previousKeyboard = 0, keyboard = 0;  // heights in pixels; equal once the keyboard has stopped sliding in
   do {
     co_yield Seconds{CHECK_INTERVAL_SECONDS};
     previousKeyboard = std::exchange(keyboard, ScreenKeyboard::GetKeyboardHeight(true));

@@ -1,5 +1,5 @@
-// Moves a whole screen up so that the edited field stays above the soft keyboard, and locks the orientation meanwhile.
-// The fields need their pivot at the top and no vertical stretching.
+// Moves a whole screen up so that the edited field stays above the soft keyboard, and locks the orientation until the
+// screen moves back. The fields need their pivot at the top and no vertical stretching.
 #pragma once
 
 #include "RectTransform.h"

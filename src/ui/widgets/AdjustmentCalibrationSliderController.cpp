@@ -9,7 +9,7 @@ namespace plom {
 namespace {
 
 constexpr int INITIAL_MARKS = 5;
-constexpr float TICK_SPACING = 10;  // in canvas units, as the following constants
+constexpr float TICK_SPACING = 10;  // in canvas units, as all sizes below
 constexpr float SHORT_TICK = 12, LONG_TICK = 24, TICK_WIDTH = 1.5f;
 constexpr int TICKS_PER_LONG_TICK = 5;
 constexpr float VERTICAL_SCALE_LEFT = -32, HORIZONTAL_SCALE_TOP = 16;  // from the centre

@@ -12,7 +12,7 @@ bool IsInCameraView(const Vector3& worldPoint);
 // Shows an object while another one is out of view.
 class ShowWhenTrackableInView : public Component {
  public:
-  float TrackingRepeatRate = 0.5f;  // seconds
+  float TrackingRepeatRate = 0.5f;  // seconds between two checks
   Ref<SceneObject> ObjectToShow, TrackableObject;
   void StartTracking();
   void StopTracking();
@@ -27,7 +27,7 @@ class ShowWhenTrackableInView : public Component {
 // Like ShowWhenTrackableInView, but the two objects are set at each start.
 class SwitchObjectActivityInCameraView : public Component {
  public:
-  float FovCheckingRepeatRate = 0.5f;  // seconds
+  float FovCheckingRepeatRate = 0.5f;  // seconds between two checks
   void StartShowingObjectIfTransformInCameraView(Ref<SceneObject> objectToShow, Ref<SceneObject> watched);
   void StopShowingObjectIfTransformInCameraView();
   void SwitchObjectActivity();

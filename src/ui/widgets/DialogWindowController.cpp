@@ -17,7 +17,7 @@ void DialogField::Init(std::string fieldName, int value) {
 }
 
 void DialogWindowController::OpenDialog(Choices fieldsName, int activeValue, DialogType dialogType) {
-  DestroyChildren(*Content, true);  // it may be open already
+  DestroyChildren(*Content, true);  // removes the old rows if the dialog is open already
   Object().SetActive(true);
   _data = {std::move(fieldsName), activeValue, dialogType, true};
   Ref<SceneObject> active;

@@ -3,7 +3,7 @@
 namespace plom {
 
 void OptionWithDialog::OnCreated() {
-  Dialog->OnValueChangeEvent.AddListener(this, &OptionWithDialog::OnValueChange);  // once for all openings
+  Dialog->OnValueChangeEvent.AddListener(this, &OptionWithDialog::OnValueChange);  // once, not at each opening
   if (auto* button = Object().Get<Button>()) button->Clicked.AddListener(this, &OptionWithDialog::EnableDialog);
 }
 

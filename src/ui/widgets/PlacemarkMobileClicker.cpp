@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// The PlacemarkController of a highlighted copy is null.
+// Reports the tap, then selects the placemark or model. A highlighted copy has none: its PlacemarkController is null.
 void PlacemarkMobileClicker::OnInputClicked() const {
   OnPlacemarkClickRequested.Invoke();
   if (PlacemarkController) SelectPlacemarkOrModel(*PlacemarkController);

@@ -145,7 +145,7 @@ SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background 
   return content;
 }
 
-// Hides the buttons if there is too little space above the keyboard, as in landscape.
+// Hides the footer's buttons while the user types, if the sheet above the keyboard is too low, as in landscape.
 void FocusedFieldScroller::ShowFooterIfItFits(bool isTyping) const {
   constexpr float MIN_HEIGHT_WITH_FOOTER = 4 * TOUCH_SIZE;
   SceneObject& sheet = *Object().Parent();

@@ -14,7 +14,7 @@ namespace {
 constexpr float STATUS_BAR_WITHOUT_NOTCH = 24;  // in units of 1/160 inch
 }  // namespace
 
-// The height that the phone reports always includes the input line.
+// Ignores the parameter: the height that the phone reports always includes the input line.
 int ScreenKeyboard::GetKeyboardHeight(bool) { return static_cast<int>(CurrentPhone().Screen->KeyboardHeight()); }
 
 int ScreenKeyboard::GetRelativeKeyboardHeight(const RectTransform& canvas, bool includeInput) {

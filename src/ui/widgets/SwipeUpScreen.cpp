@@ -32,8 +32,8 @@ void SwipeUpScreen::OnCreated() {
   _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { Flicked(pixels); });
 }
 
-// Hiding the screen stops the routine of a movement, but its animation continues when the screen is shown again. So
-// this waits again for the end.
+// If the screen was hidden while it moved, its animation continues now, but the routine that waited for the end was
+// stopped. So this starts another routine.
 void SwipeUpScreen::OnEnabled() {
   if (!_currentDirection || _movementRoutine.IsRunning()) return;
   StopInteraction();
@@ -106,7 +106,7 @@ void SwipeUpScreen::SetScenario(std::string_view scenarioName) {
 
 void SwipeUpScreen::Choose(const AnimationScenario& scenario) {
   if (_currentScenario && EqualsIgnoreCase(_currentScenario->ScenarioName(), scenario.ScenarioName())) return;
-  if (_currentDirection) StopMovement();  // it belongs to the previous scenario
+  if (_currentDirection) StopMovement();  // the movement belongs to the previous scenario
   _currentScenario = &scenario;
   MoveToPreset();
   _isSwiped = scenario.InitialState() == SwipeDirection::Up;
@@ -118,7 +118,7 @@ void SwipeUpScreen::StopMovement() {
   StopAllRoutines();
   _currentDirection.reset();
   _animationPlayer->Stop();
-  ResumeInteraction();  // the stopped routine cannot do this any more
+  ResumeInteraction();  // the stopped routine can no longer remove the blocker
 }
 
 void SwipeUpScreen::ForcedStop() {

@@ -25,7 +25,7 @@ class SymbolController : public AbstractSymbolController {
   void SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) override;
 };
 
-// Adds the four images above to the widget's object.
+// Adds the four images of AbstractSymbolController to the widget's object.
 void BuildSymbol(AbstractSymbolController& symbol);
 
 }  // namespace plom

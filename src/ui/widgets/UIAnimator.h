@@ -15,7 +15,7 @@ class UIAnimator : public Component {
 
   // Stores the current size of the panel as its full size.
   void Initialize(bool hideObject);
-  // Move the edge up or, for None, down until the panel has no height. If the edge is already higher, it stays there.
+  // Move the upper edge up to the location, unless it is higher already. None moves it down to a height of 0.
   Routine FadeIn(OccupiedArea location);
   void FadeInInstantly(OccupiedArea location);
   // Move the target up until its anchored position has this height. The target's pivot must be at the top.

@@ -51,12 +51,12 @@ TEST_F(SharedWidgetsTest, DialogRunsActionOfTappedButton) {
 
   dialog.AskToConfirm("d?", "d1", {});
   EXPECT_EQ(buttonAt(1)->Get<ImageGraphic>()->Tint(), ACCENT_COLOUR);
-  dialog.AskToDiscard({});  // must be red again after the blue answer
+  dialog.AskToDiscard({});  // its answer must be red again, after the blue one above
   EXPECT_EQ(buttonAt(1)->Get<ImageGraphic>()->Tint(), DANGER_COLOUR);
   dialog.HideDialog();
 
   Lines();
-  showDialog("c", 3);  // the row has only two buttons
+  showDialog("c", 3);  // an error, as the row has only two buttons
   EXPECT_FALSE(dialog.Object().IsActive());
   EXPECT_THAT(Lines(), ::testing::Contains(::testing::HasSubstr("can`t have more than 3 elements")));
 }

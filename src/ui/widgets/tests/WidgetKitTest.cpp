@@ -93,7 +93,7 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
     Rig.Lift({200, 400 + pixels});
   };
   flick(-310);
-  EXPECT_FALSE(blocker->IsActive());  // it is closed already
+  EXPECT_FALSE(blocker->IsActive());  // the flick down is ignored, as the screen is closed already
   flick(310);
   EXPECT_TRUE(blocker->IsActive());
   Rig.Wait(0.7);
@@ -195,7 +195,7 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   lifter.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
   Turn(ScreenOrientation::Portrait);
-  screen.SetAnchoredPosition({0, 40});  // not by the lifter
+  screen.SetAnchoredPosition({0, 40});  // moved by other code, not by the lifter
   lifter.PlaceFieldAboveKeyboard(&field);
   lifter.ReplaceFieldToDefaultPosition();  // before the lifter has moved anything
   EXPECT_EQ(screen.AnchoredPosition().y, 40);
@@ -556,7 +556,7 @@ TEST_F(WidgetKit, ScreenReactsAfterRandomInput) {
         break;
       case 4: Screen->KeyboardPixels = static_cast<float>(randomBelow(3) * 150); break;
       case 5: swipe.ForcedStop(); break;
-      case 6:  // as a rotation does when it shows the other variant
+      case 6:  // hides and shows the screen, as a rotation does
         swipe.Object().SetActive(false);
         Rig.RunFrames(randomBelow(3));
         swipe.Object().SetActive(true);
