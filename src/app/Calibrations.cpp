@@ -60,7 +60,7 @@ void Calibrations::MeasureUserHeight() {
 
 void Calibrations::Finished(const CalibrationResult& result) {
   _previousUserHeight.reset();
-  MeasureUserHeight();  // at the start, tracking may not have found the ground, or the phone may have been held low
+  MeasureUserHeight();  // measures again: at the start, the ground may have been unknown, or the phone held low
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
   _result = result;
   SingletonOf<SceneLoading>().SetStartLocation(result);

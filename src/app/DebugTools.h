@@ -10,7 +10,7 @@ namespace plom {
 
 class DebugTools : public MainScenePart {
  public:
-  Event<> SignInRequested;  // by the device's id
+  Event<> SignInRequested;  // the user wants to sign in by the device's id
 
   void OnCreated() override;
   void OnEveryFrame() override;

@@ -76,7 +76,7 @@ RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selected) cons
   co_yield record;
 }
 
-// Does nothing if the placemark is no longer selected.
+// Opens the card of the loaded placemark or reports the failure, if the placemark is still selected.
 void InfoCards::PlacemarkLoaded(const Task<PlacemarkFullPtr>& loading, const PlacemarkPtr& selected) {
   if (!IsSelected(selected)) return;
   if (!loading.IsFaulted()) return CreateInfocard(loading.Result());
@@ -127,8 +127,8 @@ void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const Text
                   Main().Options(), isPermissionsVisible);
 }
 
-// Deselecting the placemark closes the card, except while the placemark is being changed. In that case, and if nothing
-// is selected, the event is triggered here.
+// Deselects the placemark, which usually closes the card. If nothing is selected or the placemark is being changed, the
+// card would stay open, so the event that closes it is triggered here.
 void InfoCards::CloseInfocard() {
   ShowHighlightedPlacemark();
   auto& selector = SingletonOf<IPlacemarkSelector>();

@@ -63,7 +63,7 @@ void LocationCorrections::OnFirstFrame() {
   _orchestrator->OnPositionMeasured.AddListener(this, [this, &tracking] {
     if (SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) return;
     SingletonOf<Positions>().Accuracy().MarkPositionReliable();
-    if (tracking.IsLost()) return;  // the receiver moves the camera then, not the scene
+    if (tracking.IsLost()) return;  // while tracking is lost, the receiver moves the camera, not the scene
     CancelTimer(RECEIVER_TIMEOUT);
     tracking.IsReceiverAwaited = false;
   });
@@ -81,7 +81,7 @@ void LocationCorrections::UpdateHeightSource() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const GnssData fix = ReadReceiver();
   if (fix.IsValid() && fix.Altitude) _lastGnssHeightAt = fix.MeasuredAt;
-  if (options.GnssMode != GnssMode::ExternalOnly) _lastGnssHeightAt = NEVER;  // old heights don't count later
+  if (options.GnssMode != GnssMode::ExternalOnly) _lastGnssHeightAt = NEVER;  // makes earlier heights invalid
   const bool hasGnssHeights = CurrentClock().MonotonicSeconds() < _lastGnssHeightAt + MAX_SECONDS_WITHOUT_HEIGHT;
   auto& scene = SingletonOf<SceneManager>();
   scene.SetGnssHeightsAvailable(hasGnssHeights);
@@ -92,7 +92,7 @@ void LocationCorrections::UpdateHeightSource() {
 // The scene has kept its position relative to the tracking's origin, so it is in the wrong place now. A receiver
 // corrects the position with its next fix, and the heading after the user has walked some metres.
 void LocationCorrections::TrackingOriginChanged() {
-  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // the user may have chosen a position on the map
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // a position chosen on the map is uncertain now
     return SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   _log->LogWarning("Tracking has a new origin: the scene may be in the wrong place.");
   SingletonOf<Positions>().Accuracy().MarkSceneUncertain();
@@ -102,9 +102,9 @@ void LocationCorrections::TrackingOriginChanged() {
     _rotatingToCompass = StartRoutine(RotateSceneToCompass());
 }
 
-// After a failed relocalisation or a jump of tracking, the scene may be in the wrong place until the receiver has
-// measured the user's position. The user has to wait for that where the scene is visible and corrected, but not on the
-// map or during the calibration.
+// After a failed relocalisation or a jump of tracking, waits for the receiver to measure the user's position. Without a
+// new fix within 3 s, the position becomes uncertain. The user has to wait, too, where the scene is visible and
+// corrected, but not on the map or during the calibration.
 bool LocationCorrections::StartWaitingForReceiver() {
   constexpr double TIMEOUT = 3;  // seconds
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;

@@ -18,7 +18,7 @@ class LocationCorrections : public MainScenePart {
   LocationCorrectorsOrchestratorWrapper& CorrectionEvents() const { return *_correctionEvents; }
   const std::shared_ptr<GnssBubbleStateController>& BubbleState() const { return _bubbleState; }
 
-  void InitHeightCorrectionState();  // from the options
+  void InitHeightCorrectionState();  // applies the options for heights
   // If the options require it, objects with an absolute height follow the receiver's heights, but only while it sends
   // any.
   void UpdateHeightSource();
@@ -31,7 +31,7 @@ class LocationCorrections : public MainScenePart {
   void PauseLocationCorrections() { _orchestrator->Pause(); }
 
  private:
-  bool IsHeightCorrectionEnabled() const;  // by tracking. False if the phone has a fixed height, as on a pole
+  bool IsHeightCorrectionEnabled() const;  // true if tracking corrects heights; false for a fixed height, as on a pole
   void TrackingOriginChanged();
   bool StartWaitingForReceiver();  // returns false if the scene does not follow a receiver
   void MarkPositionUncertain();

@@ -292,7 +292,7 @@ void MobileMainSceneManager::DescribeRows() {
       {PitView, Event::TagPlacementRequested, Scene, {Trigger(Event::TagPlacementRequested)}},
       {PitView, Event::ShowMainMenuRequested, Scene, {&Panels::HideScenePanels, &Menus::ShowSceneMenu}},
       {PitView, Event::OpenMapRequested, Map, {}},
-      // If the user aims at a pipe in the pit, the scene's own tools are available. They close the pit.
+      // If the user aims at a pipe in the pit view, the scene's tools are available. These tools close the pit view.
       {PitView, Event::SceneLayersMenuRequested, Scene, {Trigger(Event::SceneLayersMenuRequested)}},
       {PitView, Event::AdjustCalibrationRequested, Scene, {Trigger(Event::AdjustCalibrationRequested)}},
       {PitView, Event::DataCollectionRequested, Scene, {Trigger(Event::DataCollectionRequested)}},

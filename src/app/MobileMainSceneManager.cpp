@@ -61,7 +61,7 @@ bool MobileMainSceneManager::IsUserEditing() const {
 }
 
 void MobileMainSceneManager::TriggerEvent(Event event) {
-  if (IsHandlingPointer() && Handles(event)) BlockTaps();  // global actions keep the state
+  if (IsHandlingPointer() && Handles(event)) BlockTaps();  // not for global actions, which keep the state
   _fsm.TriggerEvent(event);
 }
 
@@ -104,7 +104,7 @@ void MobileMainSceneManager::InitSurfaceOffsetRelatedData() {
   _sceneManager->OnGnssModeChanged(options.GnssMode);
 }
 
-// Options that are loaded already may be those of another company, from before the last sign-in.
+// Also reloads options that are loaded already: they may be from before the last sign-in, of another company.
 void MobileMainSceneManager::LoadOptionsAfterSelection() {
   _log->LogInfo("FSM ACTION Load application options.");
   Task<> loading(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()

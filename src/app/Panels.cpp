@@ -110,7 +110,7 @@ void Panels::HideSceneScreenInfoPanel() {
   _sceneHud->Hide();
 }
 
-// Called when a company is selected. If its options are not loaded yet, ApplyOptions() does this later.
+// Applies the user's options to the accuracy display. If they are not loaded yet, ApplyOptions() does it later.
 void Panels::InitialezeSceneHudAccuracyBubble() {
   if (!Main().Options()->IsOptionsLoaded()) return;
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
@@ -118,7 +118,7 @@ void Panels::InitialezeSceneHudAccuracyBubble() {
   _sceneHud->SetMeasurementAccuracyBubble(options.MeasurementSystem);
 }
 
-// In landscape, there is no space for the detailed bubble beside the slider.
+// Shows the simple accuracy bubble if, in landscape, the slider leaves no space for the detailed one.
 void Panels::CollapseAccuracyBubbleToSimpeView() {
   const bool isLandscape = !DisplayOrientation::Instance().IsPortrait();
   if (isLandscape && _sceneHud->AccuracyIndicator->IsEnabled() &&
@@ -172,7 +172,7 @@ void Panels::ResetSceneSliders() {
   for (const SceneSlider& slider : {_transparency, _crossSection}) slider.Control->ResetValue();
 }
 
-// A disabled slider must not have an effect.
+// Switches the slider on or off. If it is off, its value is reset, so that it has no effect.
 void Panels::ChangeSliderState(const SceneSlider& slider, bool isActive) {
   slider.Control->ChangeSliderState(isActive);
   if (!isActive) slider.Control->ResetValue();

@@ -66,7 +66,7 @@ void Panorama::SetUserLocation(const GeoCoordinate& newLocation) {
     SingletonOf<SceneLoading>().UpdateUserLocation(newLocation);
 }
 
-// The user may have walked since the street view was opened, although the scene does not show that.
+// Returns the user's real location: the user may have walked since the street view was opened.
 GeoCoordinate Panorama::ActualUserLocation() const {
   const Vector3 path = FromEuler({0, -TheScene().GetSceneRootRotation(), 0}) *
                        (SingletonOf<TrackingWatch>().PositionWithoutJumps() - _positionAtOpening);
@@ -96,7 +96,7 @@ void Panorama::DestroyStreetView() {
 }
 
 void Panorama::OpenStreetViewHUD() {
-  if (_streetViewHUD) return;  // an info card may be closed twice
+  if (_streetViewHUD) return;  // it is still open if an info card is closed twice
   _log->LogInfo("FSM ACTION Open street view HUD.");
   _streetViewHUD = &OpenScreen<StreetViewHUDController>(BuildStreetViewHUD, "StreetViewHUD");
   TriggerOn(_streetViewHUD->CloseRequested, MainSceneEvent::CloseStreetViewRequested);

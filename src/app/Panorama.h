@@ -1,5 +1,5 @@
-// The street view: pictures of a street in all directions, which the user opens on the map. Meanwhile, the pictures
-// replace the camera image, and the scene is moved to the street's location.
+// The street view: pictures of a street in all directions, which the user opens on the map. While it is open, the
+// pictures replace the camera image, and the scene is moved to the street's location.
 #pragma once
 
 #include "FixedLocationControl.h"

@@ -71,7 +71,7 @@ void Pit::DestroyPitView() {
 
 void Pit::CreatePitViewConfigurationMenu() {
   _log->LogInfo("FSM ACTION Create pit view configuration menu.");
-  CloseScreen(_pitViewConfigurationMenuDispatcher);  // it may be open already
+  CloseScreen(_pitViewConfigurationMenuDispatcher);  // the menu may be open already
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   auto& menu =
       OpenScreen<PitViewConfigurationMenuDispatcher>(&BuildPitViewConfigurationMenu, "PitViewConfigurationMenu");

@@ -31,7 +31,7 @@ class Pit : public MainScenePart {
   Ref<class PitViewConfigurationMenuDispatcher> _pitViewConfigurationMenuDispatcher;
   Ref<class PitViewMovementScreen> _pitViewMovementScreen;
   std::shared_ptr<void> _reliefHold;       // keeps the relief visible while there is a pit
-  std::optional<SceneMode> _previousMode;  // restored later. Empty if the pit has not changed the mode
+  std::optional<SceneMode> _previousMode;  // for ReturnSceneModeToConfigured(). Empty if the mode was not changed
 };
 
 }  // namespace plom

@@ -19,7 +19,7 @@ void Positions::OnCreated() {
   const auto object = SceneObject::Create("Positioning");
   _networkTime = &object->Add<NtpProvider>();
   _gnssManager = &object->Add<GnssManager>();
-  _gnssManager->WaitForGnssMode();  // it comes from the options
+  _gnssManager->WaitForGnssMode();  // the mode comes from the options, which are loaded later
   _positionAccuracyManager = &object->Add<PositionAccuracyManager>();
   _antennaOffsetDetector = std::make_shared<AntennaOffsetDetector>();
   _userPositionAndRotationBuffer = std::make_shared<UserPositionAndRotationBuffer>(_networkTime.Get());
@@ -78,7 +78,7 @@ void Positions::PauseAccuracyDetection() {
   _positionAccuracyManager->StopAccuracyDetection();
 }
 
-// In the street view, the scene is not at the user's position, so fixes cannot show if it is right.
+// Stops rating the accuracy: in the street view, the scene is not at the user's position.
 void Positions::StopGnssPositionUpdateInStreetViewMode() {
   if (IsAccuracyRated()) TriggerEvent(MainSceneEvent::ExternalWithPrecissionGnssModeDisabled);
 }

@@ -113,8 +113,8 @@ void SceneLoading::SetStartLocationToUser() {
   SetStartLocation(_userLocationManager->GetUserLocation(), _userLocationManager->GetUserRotation());
 }
 
-// The stored height may come from a trench in which the user has calibrated, if it was not corrected since. Smaller
-// differences are ignored, as the user may have set the height by hand.
+// Replaces the stored height of the user by the measured one if they differ clearly: the user may have calibrated in a
+// trench. Smaller differences are ignored, as the user may have set the height by hand.
 void SceneLoading::UpdateUserHeight() const {
   constexpr float MIN_DIFFERENCE = 0.25f;  // metres; trenches are deeper
   if (Main().CurrentOptions().IsFixedHeightEnabled || Main().Allows(Activity::ViewingRemotePlace)) return;

@@ -139,7 +139,7 @@ SceneNotices::Warning SceneNotices::ChooseWarning() {
   return warnings[_shownGroup];
 }
 
-// There is space beside the card of a placemark or tag. Other large panels, such as forms, must not be covered.
+// True if no large panel, such as a form, is open. Beside the card of a placemark or tag, there is space for warnings.
 bool SceneNotices::HasSpaceForWarning() const {
   constexpr float MAX_PANEL_RATIO = 0.4f;  // of the screen
   return SingletonOf<InfoCards>().IsOpenForReading() || SingletonOf<TagScreens>().IsTagPreviewOpen() ||
@@ -199,7 +199,7 @@ bool SceneNotices::CanBeAdjusted() const {
   return GeoCoordinate::Distance(LocateUser().Place, UserLocationInScene()) < MAX_DISTANCE_BY_HAND;
 }
 
-// Only checked in the mode ExternalOnly, in which the scene follows the receiver.
+// True if the newest fix is too inaccurate. Always false if the scene does not follow the receiver.
 bool SceneNotices::IsReceiverInaccurate() const {
   constexpr double SUFFICIENT = 0.5;  // metres
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;

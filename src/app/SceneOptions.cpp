@@ -24,7 +24,7 @@ void SceneOptions::OnFirstFrame() {
   applyOnChange(options.OnMeasurementSystemChanged, &ISceneManager::SetMeasurementUnits);
   applyOnChange(options.OnSurfaceOffsetChanged, &ISceneManager::UpdateSurfaceOffset);
 
-  // These are also applied by ApplyDisplayOptions().
+  // The following options are also applied by ApplyDisplayOptions().
   using Options = ApplicationOptions;
   const auto applyDisplayOption = [&](auto& changed, auto option, auto setter) {
     applyOnChange(changed, setter);

@@ -62,7 +62,7 @@ void SignIn::OnFirstFrame() {
 
 void SignIn::HandlePendingLink() {
   const auto link = _deepLinkReceiver->NewestPendingSignIn();
-  if (!link) return CancelTimer(LINK_TIMER);  // it has been used
+  if (!link) return CancelTimer(LINK_TIMER);  // there is no link left to handle
   if (CanSignInAgain(*link)) return SignInAgain(*link);
   LeaveForAnotherTeam(MainSceneEvent::SignInByDeepLinkRequested);
 }
@@ -81,7 +81,7 @@ void SignIn::SignInAgain(const SignInTokenData& link) {
   _signingInAgain = StartRoutine(SignInByLink(link));
 }
 
-// If the server has neither accepted nor refused the link, it is tried again later.
+// Signs the user in by the link. If the server neither accepts nor refuses the link, tries again later.
 Routine SignIn::SignInByLink(SignInTokenData link) {
   const auto signingIn =
       AsTask(link.Type == SignInTokenType::SharedLink ? _identityManager->SignInBySharedLink(link.Data)
@@ -103,16 +103,16 @@ Routine SignIn::SignInByLink(SignInTokenData link) {
   StartTimer(LINK_TIMER, RetryPause::SIGN_IN_SECONDS, 1, [this] { HandlePendingLink(); });
 }
 
-// A late response would overwrite the identity of the next sign-in.
+// Stops signing in again, because a late response would overwrite the identity of the next sign-in.
 void SignIn::StopSigningInAgain() {
   _signingInAgain.Stop();
   _loadingCompanies.Stop();
 }
 
-// If the server refuses the user's requests, returns to the sign-in. That shows if the user is still known, and for
-// which teams.
+// If the server refuses the user's requests, returns to the sign-in. The sign-in shows if the user is still known, and
+// for which teams.
 void SignIn::LeaveIfRefused() {
-  if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // it may solve the problem
+  if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // the new link may solve the problem
   const bool hasEnded = MustSignInAgain();
   if (!hasEnded && !_identityManager->HasLostTeamAccess()) return;
   if (LeaveForAnotherTeam(MainSceneEvent::IdentityRefused) && hasEnded)
@@ -255,7 +255,7 @@ void SignIn::DestroyCompaniesMenu() {
 }
 
 void SignIn::ShowDisclaimer() {
-  Destroy(_disclaimer);  // that of the previous company
+  Destroy(_disclaimer);  // closes the disclaimer of the previous company
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   if (company->Disclaimer.empty()) return;
   auto& disclaimer = OpenScreen<DisclaimerController>(&BuildDisclaimer, "Disclaimer");

@@ -40,7 +40,7 @@ void TagScreens::ShowTagPreview() {
   menu.Initialize(_selectedTag);
 }
 
-// Replaces a screen that is still open.
+// Opens a screen on which the user creates, edits or moves a tag. Replaces such a screen if it is still open.
 template <class Controller>
 Controller& TagScreens::OpenTagScreen(void (*build)(SceneObject&), const char* name) {
   Destroy(_tagCreationMenu);

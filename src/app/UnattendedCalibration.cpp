@@ -28,7 +28,7 @@ Routine UnattendedCalibration::WaitForGround() {
   while (height() == 0 && CurrentClock().MonotonicSeconds() < limit) co_yield NextFrame{};
 }
 
-// After it was switched on, the compass only works once the location service runs.
+// Requests the heading twice: after it was switched on, the compass only works once the location service runs.
 RoutineOf<float> UnattendedCalibration::ReadHeading() {
   auto& compass = SingletonOf<ICompassManager>();
   compass.GetCurrentCompassTrueHeading();
@@ -44,7 +44,7 @@ Routine UnattendedCalibration::Calibrate() {
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START);
   CalibrationResult result;
   GnssData fix;
-  do {  // starts again if tracking is lost meanwhile
+  do {  // starts again if tracking is lost after the fix and the heading were read
     while (SingletonOf<TrackingWatch>().IsWorthWaitingFor()) co_yield NextFrame{};
     const auto reading = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
     co_yield reading.Run();
@@ -59,7 +59,7 @@ Routine UnattendedCalibration::Calibrate() {
     co_yield heading.Run();
     result.GnssData.Azimuth = heading.Result();
   } while (SingletonOf<TrackingWatch>().IsWorthWaitingFor());
-  // Taken before the height is measured, because the user may walk on meanwhile.
+  // Reads the camera's pose before the ground is found, because the user may walk on in that time.
   const SceneObject& camera = Camera::Main()->Object();
   result.UserPosition = camera.Position();
   result.UserRotation = camera.Euler();

@@ -9,10 +9,10 @@ namespace plom {
 
 class UnattendedCalibration : public Component {
  public:
-  static constexpr int FIX_TIMEOUT_SECONDS = 7;       // then LocateUser() is used
-  static constexpr int GROUND_TIMEOUT_SECONDS = 5;    // then the user's height may be wrong
-  static constexpr int COMPASS_TIMEOUT_SECONDS = 5;   // then the heading may be wrong
-  static constexpr int NEXT_FIX_TIMEOUT_SECONDS = 2;  // then a fix from before TrackedSince() is used
+  static constexpr int FIX_TIMEOUT_SECONDS = 7;       // without a valid fix, LocateUser() is used
+  static constexpr int GROUND_TIMEOUT_SECONDS = 5;    // if no ground is found, the user's height may be wrong
+  static constexpr int COMPASS_TIMEOUT_SECONDS = 5;   // if the compass does not work, the heading may be wrong
+  static constexpr int NEXT_FIX_TIMEOUT_SECONDS = 2;  // without a newer fix, one from before TrackedSince() is used
 
   Event<const CalibrationResult&> OnCalibrationFinished;
 

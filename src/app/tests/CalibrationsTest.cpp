@@ -314,7 +314,7 @@ TEST_F(CalibrationsInTheCity, KeepsManualPositionAndHeading) {
   }
 }
 
-// The user walks on after each step of the calibration, and tracking may jump meanwhile.
+// The user walks on after each step of the calibration, and tracking jumps between two steps.
 TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
   const auto walkOn = [this](double metres) { Day.WalkTo(3, Day.Pose().Position.z + metres); };
   MobileCalibrationManager& first = OpenCalibration(Day);
@@ -379,7 +379,7 @@ TEST_F(Calibrations, KeepsManualPositionDespiteLeftReceiver) {
   }
 }
 
-// The receiver stays in the van while the phone is locked, so the application cannot detect that at once.
+// While the phone is locked, the user walks away from the receiver. The application cannot detect that at once.
 TEST_F(Calibrations, DistantReceiverDoesNotContradictCalibration) {
   Day.ChangeOptions(
       [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });

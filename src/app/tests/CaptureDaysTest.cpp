@@ -67,7 +67,7 @@ class CaptureDayTest : public CaptureRig {
  private:
   struct Object {
     std::vector<std::string> SentNames;  // the newest is the last
-    bool IsNewestNameSaved = true;       // false: this is uncertain
+    bool IsNewestNameSaved = true;       // false: the outcome is unknown
     bool IsDeleted = false;
     std::string Id;  // of its placemark; empty if it is unknown or deleted
   };
@@ -335,7 +335,7 @@ class CaptureDayTest : public CaptureRig {
     return {metres * std::cos(direction), metres * std::sin(direction)};
   }
 
-  // Moves the user there at 3 m/s.
+  // Moves the user to the target at 3 m/s.
   void WalkTo(const Vector2& target) {
     constexpr float STEP = 0.3f;  // metres per frame
     TruePose pose = Phone->Walk->Now();
@@ -376,7 +376,7 @@ class CaptureDayTest : public CaptureRig {
   // Returns the open form of a new or existing object.
   static PlacemarkCreationMenuController& Form() { return Card() ? *Card()->Placement : *CreationMenu()->Placement; }
   enum class Edit : std::uint8_t { Add, Move, Delete };  // in the order of their buttons
-  // Returns true if this has changed the pipe.
+  // Presses the button that adds, moves or deletes a vertex. Returns true if the pipe has changed.
   static bool PressButtonOf(Edit edit) {
     const auto& placement = Form();
     const std::vector<Vector3> before = MarkerPositions();
@@ -474,7 +474,7 @@ class CaptureDayTest : public CaptureRig {
   static bool IsAddedAtEnd(const Vertices& pipe, const Vector2& position) {
     return pipe.size() < 2 || IsBestIndex(pipe, pipe.size(), position);
   }
-  // Points the camera at the ground there, without walking.
+  // Points the camera at the target on the ground, without walking.
   void AimAt(const Vector2& target) {
     TruePose pose = Phone->Walk->Now();
     const Vector2 offset = target - TrueUserPosition();

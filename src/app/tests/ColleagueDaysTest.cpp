@@ -59,7 +59,7 @@ class ColleagueDayTest : public CaptureRig {
   }
 
  private:
-  // A value that the user or the colleague has sent.
+  // A value of an object or tag, as the user or the colleague has sent it to the server.
   struct SentValue {
     std::string Value;
     bool IsCertain;  // it was saved, and has replaced all earlier values
@@ -161,7 +161,7 @@ class ColleagueDayTest : public CaptureRig {
   void ChangeByColleague(Item& item) {
     const Values before = LoadSavedValues(item);
     if (!before) return;
-    // False if the server may save the user's change before or after this one.
+    // False if the user's change is being sent, too: the server may save it before or after the colleague's.
     const bool isCertain = _itemBeingSent != &item;
     item.WasLastChangedByUser = false;
     const int action = RandomBelow(8);

@@ -109,7 +109,7 @@ TEST_F(MainSceneTest, ReloadsAtCorrectedPositionAfterReturn) {
   EXPECT_EQ(Rig->LogCount("can't handle event"), 0);
 }
 
-// A link closes the menu.
+// Also checks that a sign-in link closes the company menu.
 TEST_F(MainSceneTest, CompanyMenuChangesTeam) {
   Start(Link("teams"));
   ASSERT_TRUE(Rig->RunUntil([&] { return HasLayer("gas"); }));
@@ -168,7 +168,7 @@ TEST_F(MainSceneTest, LinkClosesMenusAndSavesChanges) {
       Rig->RunUntil([&] { return templates.IsTemplatesLoaded(*ExecutionContext::Instance().ActiveCompany()); }));
 }
 
-// On these screens, a tap on a placemark does not select it either, except in the pit.
+// Also checks that taps on placemarks select nothing on these screens, except in the pit view.
 TEST_F(MainSceneTest, LinkWaitsUntilScreenIsClosed) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
@@ -186,7 +186,7 @@ TEST_F(MainSceneTest, LinkWaitsUntilScreenIsClosed) {
     const auto isOpen = [path = std::string("/DynamicObjects/") + screen] { return FindObject(path) != nullptr; };
     Main->TriggerEvent(begin);
     ASSERT_TRUE(Rig->RunUntil(isOpen));
-    if (begin != Event::PitViewRequested) {  // there, pipes can be selected
+    if (begin != Event::PitViewRequested) {  // in the pit view, pipes can be selected
       auto& selector = SingletonOf<IPlacemarkSelector>();
       selector.SelectPlacemark(SingletonOf<PlacemarksManager>().GetAllPlacemasks().front());
       EXPECT_FALSE(selector.GetCurrentPlacemark());
@@ -209,7 +209,7 @@ TEST_F(MainSceneTest, LinkWaitsUntilScreenIsClosed) {
   EXPECT_TRUE(Reaches(State::AddingNewCompanyAtTheScene));
 }
 
-// The user must see the result first.
+// The user must see the result of the deletion before the link opens the sign-in.
 TEST_F(MainSceneTest, LinkWaitsForResultOfDeletion) {
   Start(Link("demo"), 0.1);
   ASSERT_TRUE(HasPlacemarks());
@@ -697,7 +697,7 @@ TEST_F(MainSceneTest, OnlyFirstOfTwoTapsCounts) {
   }
 }
 
-// The card closes when the user opens the progress of the models.
+// Also checks that the card closes when the user opens the progress of the models.
 TEST_F(MainSceneTest, InfoCardOpensDespiteReloadedScene) {
   Start(Link("demo"));
   ASSERT_TRUE(HasPlacemarks());
@@ -933,7 +933,7 @@ TEST_F(MainSceneTest, ModelElementHasInfoCard) {
     EXPECT_EQ(card()->Preview->PlacemarkId->Text(), id);
     EXPECT_EQ(card()->Preview->Rows->Content->Object().GetInChildren<InfoRowController>()->Value(), value);
     EXPECT_FALSE(card()->Preview->MenuButton->Object().IsActive());
-    // The card of a tag replaces it.
+    // The card of a tag replaces the info card.
     SingletonOf<SceneManager>().OnTagSelected.Invoke(std::make_shared<TagViewModel>());
     ASSERT_TRUE(Rig->RunUntil([&] { return !card() && FindObject("/DynamicObjects/TagMenu"); }));
     EXPECT_FALSE(selector.GetCurrentBimModel());

@@ -228,7 +228,7 @@ TEST(RandomDays, SceneStaysAfterWalkWithLensCovered) {
   }
 }
 
-// The phone hangs in the user's hand while walking. Then tracking does not find its old position.
+// The phone hangs in the user's hand while walking. So tracking is lost, and later does not find its old position.
 void FailRelocalisation(RandomDay& day) {
   SimulatedAr& ar = *day.Phone().Ar;
   ar.LostPoseMode = LostPose::Guessed;
@@ -237,7 +237,7 @@ void FailRelocalisation(RandomDay& day) {
   ar.FailRelocalisation();
 }
 
-// Soon after the failure, tracking also jumps.
+// Soon after the failed relocalisation, tracking also jumps.
 TEST(RandomDays, FailedRelocalisationWarnsOnlyWithoutReceiver) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::Internal}) {
     SCOPED_TRACE(ToText(mode));
@@ -342,14 +342,14 @@ TEST(RandomDays, RefusesFixesFromBeforeInterruptionOnPole) {
   EXPECT_LT(line.LastPointError(), 0.13);
 }
 
-// The phone's own positions do not correct the scene. They are inaccurate, but show that it is wrong.
+// The phone's own positions are inaccurate and do not correct the scene, but show that it is in the wrong place.
 TEST(RandomDays, WarnsWhenSceneDriftsWithoutReceiver) {
   RandomDay day({.PhoneLocation = "4 0.5 1", .DriftSideways = 0.1});
   day.Begin();
   day.ChangeOptions([](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::Internal; });
   day.Wait(120);
   EXPECT_FALSE(IsSceneUncertain());
-  for (const double north : {110, 30, 110}) day.WalkTo(3, north);  // then the scene is 24 m away
+  for (const double north : {110, 30, 110}) day.WalkTo(3, north);  // after this walk, the scene is 24 m away
   day.Wait(15);
   EXPECT_TRUE(IsSceneUncertain());
   EXPECT_TRUE(IsTextShown("SystemMessages/scene_drifted_away"));
@@ -520,7 +520,7 @@ float GasMainHeight() {
   return scene.GetEllipsoidalRootContainer().Position().y - scene.GetLandscapeRelatedRootContainer().Position().y;
 }
 
-// The street view and a fixed height move the ground up and down for some time. Meanwhile, the receiver may lose its
+// The street view and a fixed height move the ground up and down for some time. In this time, the receiver may lose its
 // satellites.
 TEST(RandomDays, GasMainsMoveWithStreet) {
   RandomDay day;
@@ -605,7 +605,7 @@ TEST(RandomDays, GasMainsKeepHeightDespiteTrackingDrift) {
   }
 }
 
-// Without the height correction, a wrong ground would stay after the scene was loaded.
+// The automatic height correction is off, so a wrong height of the ground would stay after the scene was loaded.
 TEST(RandomDays, MeasuresStreetHeightAboveTrench) {
   RandomDay day;
   day.Begin();

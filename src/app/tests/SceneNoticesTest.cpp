@@ -63,7 +63,7 @@ void FetchReceiver(RandomDay& day) {
 }
 
 TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilCorrected) {
-  // These positions are too inaccurate to correct the scene.
+  // The phone's own positions are too inaccurate to correct the scene.
   RandomDay day({.PhoneLocation = "60 0.5 1", .IsCalibrationUnattended = false});
   day.WaitFor("the calibration", [] { return FindComponent<MobileCalibrationManager>() != nullptr; });
   ChangeGnssMode(day, GnssMode::Internal);
@@ -71,7 +71,7 @@ TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilCorrected) {
   FindComponent<MobileCalibrationManager>()->SkipButtonClicked();
   day.WaitFor("the scene", [&] { return day.Main().CurrentState() == MainSceneState::Scene; });
   day.Wait(3);
-  EXPECT_EQ(ShownWarnings(), "");  // a toast reports it first
+  EXPECT_EQ(ShownWarnings(), "");  // a toast reports the problem first
   day.Wait(3);
   // The scene may be too far away to be moved by hand.
   constexpr const char* WRONG_PLACE = "scene_may_stand_elsewhere: recalibrate_scene";
@@ -152,7 +152,7 @@ TEST(SceneNotices, WarnsUntilMissingRecordsAreLoaded) {
   day.Wait(60);
   EXPECT_EQ(ShownWarnings(), "partial_success");
 
-  // Also in the street view.
+  // The warning must also be shown in the street view.
   GeoCoordinate street = SingletonOf<IUserLocationManager>().GetUserLocation();
   street.Latitude += 0.01;
   day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
@@ -164,7 +164,7 @@ TEST(SceneNotices, WarnsUntilMissingRecordsAreLoaded) {
   day.WaitFor("the team's records", [] { return ShownWarnings().empty(); });
 }
 
-// This warning is more important than the card that it may cover.
+// The warning of lost tracking is more important than the card that it may cover.
 TEST(SceneNotices, WarnsOfLostTrackingBesideInfoCard) {
   RandomDay day;
   day.Begin();
@@ -299,7 +299,7 @@ TEST(SceneNotices, WarnsOfInaccurateReceiver) {
   }
 }
 
-// The options still have the height of yesterday's pole. It is only checked while the user stands still.
+// The options still have the height of yesterday's pole. The height is only checked while the user stands still.
 TEST(SceneNotices, WarnsOfWrongPoleHeight) {
   RandomDay day;
   day.Begin();
@@ -337,7 +337,7 @@ TEST(SceneNotices, WarnsIfLocationServiceIsOff) {
   RandomDay day({.PhoneLocation = "0.02 0 5\nsilence location 30 1000 off"});
   day.Begin();
   day.Wait(30);
-  EXPECT_EQ(ShownWarnings(), "");  // the receiver is used
+  EXPECT_EQ(ShownWarnings(), "");  // the receiver is used, which needs no location service
   ChangeGnssMode(day, GnssMode::Internal);
   day.WaitFor("the notice", [] { return ShownWarnings() == "location_is_off"; });
   for (int i = 0; i < 100; ++i) {  // while the service is restarted again and again
@@ -422,7 +422,7 @@ TEST(SceneNotices, IgnoresDistantReceiverUntilUserCarriesIt) {
   FetchReceiver(day);
 }
 
-// The user's position must stay right meanwhile, for example for photos.
+// While a colleague carries the receiver, the user's position must stay right, for example for photos.
 TEST(SceneNotices, IgnoresReceiverThatColleagueTakesAway) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
     SCOPED_TRACE(ToText(mode));
@@ -452,7 +452,7 @@ TEST(SceneNotices, JumpCausesNoReceiverWarning) {
   EXPECT_EQ(ShownWarnings(), "");
 }
 
-// Otherwise photos would be saved with the van's position.
+// The receiver is in the van when tracking jumps. Photos must not be saved with the van's position.
 TEST(SceneNotices, JumpKeepsUserPositionWithoutReceiver) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::ExternalOnly; }});
   day.Begin();

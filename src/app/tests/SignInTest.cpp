@@ -555,7 +555,7 @@ class RoughDayTest : public SignInTest {
   std::set<std::string> _requestedTeams;   // by links and in the company menu, since _activeTeam was set
   std::string _teamOfDemo;                 // the team of the identity "demo"
   std::set<std::string> _signInLinkTeams;  // of sign-in links, whose identities the phone stores
-  // Teams that may become active without the user: by the office, or when the stored user replaces a guest.
+  // Teams that may become active without a choice: the office moves the user, or the stored user replaces a guest.
   std::set<std::string> _fallbackTeams;
   bool _isFormOpen = false;
 };
