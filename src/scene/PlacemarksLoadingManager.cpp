@@ -15,7 +15,7 @@
 namespace plom {
 namespace {
 
-constexpr double CLIPPING_HALF_SIDE = 119;  // metres
+constexpr double CLIPPING_HALF_SIDE = 119;  // metres from the centre of the square to each side
 
 // At this company's site, placemarks are so close together that they are loaded within a smaller radius.
 constexpr std::string_view SMALL_SITE_COMPANY = "tovek";

@@ -25,9 +25,9 @@ namespace {
 
 constexpr std::size_t BUILT_PER_FRAME = 10;
 constexpr std::size_t REMOVED_PER_FRAME = 100;   // removing thousands at once would take too long
-constexpr std::size_t CHECKED_PER_FRAME = 1000;  // to see if they have to be built again
+constexpr std::size_t CHECKED_PER_FRAME = 1000;  // to find those that must be built again
 constexpr std::size_t DECORATED_PER_FRAME = 15;
-constexpr std::size_t SHADED_PER_FRAME = 1000;  // more than there are round a pit
+constexpr std::size_t SHADED_PER_FRAME = 1000;  // enough to change all placemarks round a pit at once
 constexpr double TIMER_PERIOD_SECONDS = 0.001;  // shorter than a frame, so the timer runs in each frame
 constexpr const char* DESTROY_TIMER = "DestroyNextRemoved";
 

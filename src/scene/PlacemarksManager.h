@@ -44,7 +44,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) override;
   void DeletePlacemark(const PlacemarkRef& placemark) override;
   void ReloadLayer(const Guid& sceneLayer) override;
-  // Deletes only these, not the other parts of their records.
+  // Deletes only these placemarks, not the other parts of their records.
   void DeletePlacemarks(std::span<const PlacemarkRefPtr> placemarks);
   void DestroyAllPlacemarks();
 
@@ -132,7 +132,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   void ActiveSceneLayersChanged(LayersGroup group, const SceneLayersOptions& options, const std::vector<Guid>& added,
                                 const std::vector<Guid>& removed);
   void Unregister(std::span<const PlacemarkRefPtr> placemarks);  // removes them from _layers, not from the scene
-  // Destroys some of them in each frame, also while the scene is hidden.
+  // Destroys some of the placemarks' objects in each frame, also while the scene is hidden.
   void DestroyGradually(const PlacemarkRefs& placemarks);
   void DestroyNextRemoved();
   void RestoreSelection(const PlacemarkRefs& removed) const;

@@ -25,7 +25,7 @@ class SceneLayersManager : public Component, public ISceneLayersManager {
     SceneLayersOptions Options;
     CompanyPtr Company;  // as it was when the options were last updated
   };
-  TeamChoice& ActiveTeamChoice() const;  // updates it first if the company's layers have changed
+  TeamChoice& ActiveTeamChoice() const;  // updates the choice first if the company's layers have changed
   void RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& before);
 
   mutable std::list<TeamChoice> _choices;

@@ -19,7 +19,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   explicit SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade);
 
   Ref<ILoaderController> Loader;              // overlay that is visible while a scene loads; may be null
-  SceneTags& Tags() const { return *_tags; }  // for example to set the template of the markers
+  SceneTags& Tags() const { return *_tags; }  // for example to set how markers are built
 
   void OnCreated() override;
   void OnFirstFrame() override;

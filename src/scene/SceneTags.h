@@ -13,8 +13,8 @@ namespace plom {
 
 class SceneTags : public Component {
  public:
-  // The template of a marker. The marker needs a TagPreviewController, and a renderer on the same object or a child of
-  // it.
+  // The function that builds a marker. The marker needs a TagPreviewController, and a renderer on the same object or a
+  // child of it.
   Template Marker = &BuildPlainTag;
   std::map<TagType, TexturePtr> Icons;
 
@@ -31,7 +31,7 @@ class SceneTags : public Component {
   void RemoveFromScene(const Guid& tagId);
   void Remove(const Guid& tagId);
 
-  // Also applies to tags that are added later. In TransparentMode, markers have the shader of their template.
+  // Also applies to tags that are added later. In TransparentMode, markers have the shader with which they were built.
   void SetRenderMode(RenderMode mode, bool justForUnderground);
 
  private:
@@ -46,7 +46,7 @@ class SceneTags : public Component {
   int _loadNumber = 0;
   // Tags that the user has changed since the newest load began. Its response may not have these changes.
   std::set<Guid> _userChanges;
-  std::string _markerShader;  // of the template
+  std::string _markerShader;  // the shader with which markers are built
   RenderMode _renderMode = RenderMode::TransparentMode;
   bool _isRenderModeJustForUnderground = false;
   LogPtr _log;

@@ -10,7 +10,7 @@ class ICursorState {
   virtual ~ICursorState() = default;
   virtual Vector3 GetFocusPoint() const = 0;       // 100 m in front of the camera if there is no object
   virtual Ref<SceneObject> HitObject() const = 0;  // null if there is none
-  virtual const RayHit& HitInfo() const = 0;       // all values are 0 if there is none
+  virtual const RayHit& HitInfo() const = 0;       // all values are 0 if there is no object
   virtual bool IsGazingAtObject() const = 0;
 };
 

@@ -22,8 +22,8 @@ class IPlacemarksManager {
   // Call this if the outcome of a change is unknown. Reloads the layer now, and twice more within a minute.
   virtual void ReloadLayer(const Guid& sceneLayer) = 0;
 
-  // Both return null and log a warning if there is no such placemark. The first one throws std::invalid_argument if the
-  // layer is not loaded.
+  // Both functions return null and log a warning if there is no such placemark. The first one throws
+  // std::invalid_argument if the layer is not loaded.
   virtual PlacemarkRefPtr FindPlacemarkRef(const Guid& sceneLayerId, const Guid& dataSourceId,
                                            const std::string& placemarkId) const = 0;
   virtual PlacemarkRefPtr FindPlacemarkRef(const Guid& dataSourceId, const std::string& placemarkId) const = 0;

@@ -16,7 +16,7 @@ struct SceneLoadRequest {
   std::string TeamSlug;
   GeoCoordinate StartLocation;           // the user's location
   float AzimuthDegrees = 0;              // the direction in which the user looked
-  Vector3 InitialUserPosition{0};        // world position of the main camera at that moment
+  Vector3 InitialUserPosition{0};        // world position of the main camera at the start location
   Vector3 InitialUserRotationAngles{0};  // of the same camera, Euler angles in degrees
   SceneLayersOptions Layers;
 };

@@ -35,8 +35,8 @@ class ISceneReferenceFrame : public ISceneRootPose {
   // Returns the height above the true ground, even while it is drawn flat. Use this for heights that are stored, and
   // for objects with an absolute height.
   virtual float HeightAboveTrueGround(const Vector3& point) const = 0;
-  // Returns the height that fits this object: above the true ground if it is a child of the ellipsoidal root, which
-  // means that it has an absolute height.
+  // Returns the point's height above the true ground if the object is a child of the ellipsoidal root, which means that
+  // its height is absolute. For other objects, returns the height above the ground as it is drawn.
   float HeightAboveGround(const Vector3& point, const SceneObject& object) const {
     return object.IsChildOf(GetEllipsoidalRootContainer()) ? HeightAboveTrueGround(point)
                                                            : HeightAboveShownGround(point);

@@ -24,7 +24,7 @@ class ISurface : public ISurfacePointDetector {
   virtual void ElevateMesh() = 0;  // shows the relief
   virtual void FlattenMesh() = 0;
   // Like FindSurfacePoint(), but always returns a point. Outside the surface, this is a point on the flat ground for
-  // the whole terrain, and the out-of-bounds point for a single tile.
+  // the whole terrain, and OUT_OF_BOUNDS_POINT for a single tile.
   virtual Vector3 GetSurfacePoint(const Vector3& worldPoint) const = 0;
   virtual void ChangeSurfaceGridMode(SurfaceGridMode mode) = 0;
 
@@ -37,7 +37,7 @@ class IEllipsoidDataDetector : public ISurfacePointDetector {
  public:
   // Returns the height in metres above the ellipsoid, or the default result far outside the scene.
   virtual double GetEllipsoidalHeightOfThePoint(const Vector3& worldPoint, double defaultResult) const = 0;
-  // Returns the out-of-bounds point far outside the scene.
+  // Returns the point of the ellipsoid vertically above or below, or OUT_OF_BOUNDS_POINT far outside the scene.
   virtual Vector3 GetPointOnTheEllipsoidAtTheSpecifiedHorizontalPosition(const Vector3& worldPoint) const = 0;
 };
 

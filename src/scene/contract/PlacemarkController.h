@@ -19,7 +19,7 @@ class PlacemarkController : public Component {
   void UndoHighlightObject();
   // True if a copy of the object shows the highlight.
   bool HasHighlightedCopy() const { return _highlightedObject && _highlightedObject != &Object(); }
-  // Both do nothing without a highlighter.
+  // Both functions do nothing without a highlighter.
   void HideHighlightedPlacemark();
   void ShowHighlightedPlacemark();
 

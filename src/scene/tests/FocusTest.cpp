@@ -198,7 +198,7 @@ TEST_F(FocusTest, TapSelectsObjectOrItsMark) {
   }
   Rig.Tap(centre);
   EXPECT_FALSE(selector.GetCurrentPlacemark());
-  // From above, the pointer hits the pipe beside its mark.
+  // The pipe receives both taps: from above, the pointer hits it beside its mark.
   EXPECT_EQ(events, "focused tapped unfocused focused tapped unfocused ");
 }
 

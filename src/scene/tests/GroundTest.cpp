@@ -6,7 +6,7 @@ namespace {
 
 constexpr float CENTIMETRE = 0.01f;
 
-// The user walks up a street with a slope of 10 %. After each metre, something happens.
+// The user walks up a street with a slope of 10 %. After each metre, the ground is measured in another situation.
 TEST(GroundLift, DistinguishesClimbFromDrift) {
   const struct {
     const char* Description;

@@ -118,7 +118,7 @@ TEST_F(SceneTest, DistantLinesAndAreasKeepHeight) {
   line->Points = polygon->Points = vertices;
   UnknownLoader loader(*Scene);
   const auto area = placemark(polygon, nullptr);
-  for (const PlacemarkPtr& record : {placemark(line, nullptr), area, area}) {  // the area is loaded twice
+  for (const PlacemarkPtr& record : {placemark(line, nullptr), area, area}) {  // twice: loading changes the area's type
     const LoadedPlacemarkParts parts = loader.Load(record, Site, true);
     Rig.RunFrames(2);
     const auto& shape = *parts.PlacemarkContainer->GetInChildren<VertexRenderer>();

@@ -39,7 +39,7 @@ TEST_F(SceneLoadingTest, KeepsUnchangedPlacemarksOnReload) {
   const auto kept =
       std::ranges::count_if(existing, [](const auto& placemark) { return bool(placemark->PlacemarkContainer); });
   EXPECT_GT(kept, static_cast<std::ptrdiff_t>(existing.size() / 2));
-  std::set<std::string> jsonTexts;  // there are no duplicates
+  std::set<std::string> jsonTexts;  // to find duplicates, which must not exist
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
     EXPECT_TRUE(jsonTexts.insert(ToJson(*placemark->PlacemarkViewModel)).second)
         << placemark->PlacemarkViewModel->Title;
@@ -138,7 +138,7 @@ TEST_F(SceneLoadingTest, KeepsPlacemarksOfUnavailableSource) {
   const auto isFar = [](const PlacemarkRefPtr& placemark) {
     return placemark->PlacemarkViewModel->IsPoint() && placemark->Placemark().Position().x < 50 - 125;
   };
-  EXPECT_EQ(std::ranges::count_if(all, isFar), 0);  // objects outside the loaded area are removed all the same
+  EXPECT_EQ(std::ranges::count_if(all, isFar), 0);  // distant objects are removed even if a source is unavailable
   Wait(60);
   std::optional<std::vector<Guid>> lastRequestedLayers;
   for (const DemoServer::Request& request : Server.Requests())
