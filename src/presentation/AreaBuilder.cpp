@@ -17,7 +17,7 @@ Ref<SceneObject> AreaBuilder::CreateArea(const std::string& areaName, const std:
   const MaterialPtr material = NewPlacemarkMaterial(colorHex);
   const Colour colour = material->MainColour();
   if (std::abs(extrusion) <= MAX_FLAT_HEIGHT) {
-    // Otherwise, the area would hide the marks on the ground, and the pipes and labels below it.
+    // Writes no depth, or the area would hide the marks on the ground, and the pipes and labels below it.
     material->SetFloat("_DepthWrite", 0);
     area->SetLayer(LayerByName(TRANSPARENT_LAYER));
     material->SetMainColour(colour.WithAlpha(std::min(colour.A, HALF_TRANSPARENT)));

@@ -10,8 +10,8 @@ struct AreaBuilder {
   // The area is half transparent if its type is unknown. If it is flat, its alpha is at most 0.5.
   static Ref<SceneObject> CreateArea(const std::string& areaName, const std::string& colorHex, ObjectType objectType,
                                      float extrusion, std::vector<Vector3> vertices);
-  // Creates the mark of a line. With a direction it has arrows; true: they point along the vertices. Sizes are in
-  // metres, and dashWidth is half the width of the mark.
+  // Creates the mark of a line. With a direction, the mark has arrows, which point along the vertices if it is true.
+  // Sizes are in metres, and dashWidth is half the width of the mark.
   static Ref<SceneObject> CreateDashedProjection(std::vector<Vector3> vertices, const std::string& name,
                                                  const std::string& color, std::optional<bool> direction,
                                                  float dashWidth = 0.025f, float dashLength = 0.5f);

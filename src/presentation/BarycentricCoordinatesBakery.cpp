@@ -5,7 +5,7 @@ namespace {
 
 using enum BarycentricMarker;
 
-// If the vertex x has a marker, gives y and z those that are left, unless they have one already.
+// If the vertex x has a marker, gives the other two markers to y and z. Markers that y or z already have stay.
 void AssignRemaining(BarycentricMarker x, BarycentricMarker& y, BarycentricMarker& z) {
   if (x == None) return;
   const BarycentricMarker first = x == First ? Second : First, second = x == Third ? Second : Third;

@@ -8,10 +8,10 @@
 namespace plom {
 
 struct DirectionArrowStyle {
-  bool IsForward = true;  // true: they point along the line
+  bool IsForward = true;  // true: the arrows point along the line
   Vector3 Scale{1};
   MaterialPtr ArrowMaterial;  // shared by all arrows
-  bool IsOnMap = false;       // they are clipped at the edges of the map's window
+  bool IsOnMap = false;       // the arrows are clipped at the edges of the map's window
   float DashLength = 0;       // length of the line's dashes and gaps; 0: solid. Arrows are in the middle of a dash
 };
 

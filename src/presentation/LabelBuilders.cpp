@@ -63,7 +63,7 @@ void AddText(SceneObject& parent, const char* name, const std::string& text, flo
   renderer.SetText(text);
 }
 
-// Creates an empty object. All visible parts of the label are below its only child.
+// Creates a label with its texts, riser and marker. These visible parts are below the label's only child.
 Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container) {
   const auto label = SceneObject::Create("Label", &container);
   const auto visibleParts = SceneObject::Create("Look", &*label);

@@ -12,7 +12,7 @@ class MapProjectionRenderer : public AbstractLineRenderer {
   float DirectionInterval = 0.1f;  // metres between two arrows
   Vector3 DirectionScale{1};
   bool ShowDirection = false;  // draws arrows
-  bool Direction = false;      // true: they point along the line
+  bool Direction = false;      // true: the arrows point along the line
   Colour MainColor = WHITE;
 
   void OnCreated() override;

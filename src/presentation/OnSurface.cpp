@@ -101,7 +101,7 @@ void OnSurfaceLine::CopyTo(Component& copy, const CopyMap& map) const {
 
 std::optional<float> OnSurfaceLine::FindSurfaceHeight(std::size_t vertex) const {
   constexpr int MAX_ATTEMPTS = 10;
-  constexpr float STEP = 0.01f;  // ratio of the segment to the neighbour
+  constexpr float STEP = 0.01f;  // as a ratio of the segment's length
   const std::vector<Vector3>& vertices = _renderer->Vertices();
   const Vector3 position = Object().ToWorld(vertices[vertex]);
   if (const auto height = Frame().SurfaceHeightAt(position)) return height;
@@ -129,14 +129,14 @@ void OnSurfaceLine::UpdateHeight() {
     surfaceHeight = _surfaceLevels[i].value_or(surfaceHeight);
     vertices[i].y = _initialAltitudes[i] + surfaceHeight;
   }
-  const bool canSurfaceChange = Frame().SurfaceChanged != nullptr;  // when the next tile of the terrain is loaded
+  const bool canSurfaceChange = Frame().SurfaceChanged != nullptr;  // terrain may still be loaded, so log no error
   if (firstKnown == _surfaceLevels.end() && !canSurfaceChange && !vertices.empty()) {
     static const LogPtr log = LogManager::GetLogger<OnSurfaceLine>();
     const Vector3 start = Object().ToWorld(vertices.front());
     log->LogErrorFormat("Acceptable surface point wasn`t founded for {0} position",
                         Format("({0}, {1}, {2})", start.x, start.y, start.z));
   }
-  if (vertices != _renderer->Vertices()) {  // most lines are where the surface has not changed
+  if (vertices != _renderer->Vertices()) {  // rebuilds only lines whose surface has changed
     _renderer->SetVertices(std::move(vertices));
     _renderer->Rebuild();
   }

@@ -11,7 +11,7 @@ void PitWatcher::OnFirstFrame() {
 }
 
 void PitWatcher::OnEveryFrame() {
-  // In portal mode, the pit is visible through the marks. They need no gap.
+  // In portal mode, the pit is visible through the marks, so they need no gap.
   const bool isPortal = _display->GetCurrentRenderMode() == RenderMode::PortalMode;
   const PitViewConfiguration currentPit = isPortal ? PitViewConfiguration() : _pit->Configuration;
   if (currentPit == _cutPit) return;

@@ -13,7 +13,7 @@ namespace plom {
 class PitWatcher : public Component {
  public:
   // Returns the pit below the mark, or nullopt. Must be called when a mark is built: from then on, the mark is rebuilt
-  // whenever the pit changes there.
+  // whenever the pit below it changes.
   std::optional<PitOpening> FindPitBelow(ProjectionRenderer& mark);
   void Remove(ProjectionRenderer& mark) { _marks.erase(&mark); }
   bool IsOverPit(const Vector3& worldPoint) const;

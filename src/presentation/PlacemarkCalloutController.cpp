@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-constexpr float CALLOUT_OFFSET = 0.3f;  // metres above the placemark or the cursor
+constexpr float CALLOUT_OFFSET = 0.3f;  // metres above the placemark's centre, or above the cursor
 constexpr const char* FOCUS_TIMER = "Callout";
 
 void AddTextLine(SceneObject& callout, const char* name, const std::string& text, float size, float height) {

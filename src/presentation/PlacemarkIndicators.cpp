@@ -114,7 +114,7 @@ std::optional<Vector3> AbstractPlacemarkIndicatorController::PositionUnderCursor
   constexpr float MAX_METRES = 200;
   const Vector3 focus = CursorState->GetFocusPoint();
   if (!IsProjection) return focus;
-  if (!Placemark->IsActive()) return std::nullopt;  // the object becomes visible a moment later
+  if (!Placemark->IsActive()) return std::nullopt;  // hidden objects are shown only half a second after the focus
   const Collider& collider = ColliderOf(*Placemark);
   RayHit hit;
   if (CastRay(collider, {focus, -UP}, MAX_METRES, hit) || CastRay(collider, {focus, UP}, MAX_METRES, hit))
@@ -140,12 +140,12 @@ void AbstractPlacemarkIndicatorController::CopyTo(Component& copy, const CopyMap
 
 std::optional<Vector3> LinePlacemarkIndicatorController::FindPlace() const {
   const auto* line = Placemark->Get<AbstractLineRenderer>();
-  if (!line || !Placemark->IsActive()) return std::nullopt;  // it becomes visible a moment after the focus event
+  if (!line || !Placemark->IsActive()) return std::nullopt;  // hidden lines are shown half a second after the focus
   return line->TopNear(CursorState->GetFocusPoint(), IsProjection);
 }
 
 void LinePlacemarkIndicatorController::OnFocusEnter() {
-  constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // updated repeatedly, as the option may change
+  constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // to the first check of the option, and between checks
   AbstractPlacemarkIndicatorController::OnFocusEnter();
   if (IsProjection) StartTimer(REAL_WIDTH, DELAY_SECONDS, INTERVAL_SECONDS, [this] { UpdateRealWidth(); });
 }

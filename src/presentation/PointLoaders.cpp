@@ -106,7 +106,7 @@ LoadedPlacemarkParts OnGround3DObjectLoader::RunLoad(const PlacemarkPtr& placema
       GetWorldCoordinatesFromGeodetic({point.Latitude, point.Longitude}, origin) - UP * UserHeight();
   constexpr auto MIN_LENGTH = ObsoleteManholeBuilder::MANHOLE_BODY_HEIGHT;
   const auto altitude = static_cast<float>(FindEndHeight(*placemark, point));
-  const bool isCoverHeight = altitude >= 0 && altitude < MIN_LENGTH;  // the record has no depth
+  const bool isCoverHeight = altitude >= 0 && altitude < MIN_LENGTH;  // the record has only the height of the cover
   const ManholeParts parts =
       ObsoleteManholeBuilder::Build(data, NewPlacemarkMaterial(VisibleColour(*placemark, placemark->MainColor)),
                                     isCoverHeight ? -MIN_LENGTH : altitude, 1);

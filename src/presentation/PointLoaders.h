@@ -1,4 +1,4 @@
-// Loaders for points: objects with many shapes, manholes and laterals.
+// Loaders for points: simple shapes, manholes and laterals.
 #pragma once
 
 #include "PlacemarkLoader.h"

@@ -22,7 +22,7 @@ struct PointsConfig {
   static MeshPtr ShapeMesh(Point3DShape shape);
   // Creates an object with the mesh and the collider of this shape.
   static Ref<SceneObject> CreateBoundingBox(Point3DShape shape);
-  // The same with a colour and a world position.
+  // Like CreateBoundingBox(), with a colour and a world position.
   static Ref<SceneObject> CreatePrimitive(Point3DShape shape, const Vector3& position, const Vector3& scale,
                                           Colour colour);
   static Ref<SceneObject> CreatePrimitive(Point3DShape shape, const Vector3& position, float height, float width,

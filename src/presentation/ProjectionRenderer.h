@@ -10,7 +10,7 @@ class ProjectionRenderer : public AbstractLineRenderer {
   float DashLength = 0.05f;    // metres; the gaps have the same length
   float DashWidth = 0.025f;    // metres; half the width of the strip
   bool ShowDirection = false;  // draws arrows
-  bool Direction = false;      // true: they point along the line
+  bool Direction = false;      // true: the arrows point along the line
   Vector3 DirectionScale{1};
   int DirectionSteps = 10;       // number of dashes between two arrows
   bool IsMapProjection = false;  // clips the arrows at the edges of the map's window

@@ -15,8 +15,8 @@ constexpr float CLOSEST_DIAMETER_IN_METERS = 0.2f, FARTHEST_DIAMETER_IN_METERS =
 constexpr const char* HIGHLIGHT = "HighlightProjection";
 constexpr float METRES_BELOW_MARK = 0.01f;
 
-// The highlight is below the mark, whose front side is its upper side. It is updated to the mark's present shape and
-// colour.
+// Returns the highlight below the mark, and creates it if necessary. It gets the mark's present shape and colour. The
+// front side of the mark is its upper side.
 SceneObject& PointHighlightOf(SceneObject& projection) {
   constexpr float GROWTH = 1.6f;
   const auto& mark = *projection.Get<MeshRenderer>();

@@ -50,10 +50,10 @@ void TubeTooltipController::ShowTooltip() {
   std::vector<Vector3> positions = ProceduralMeshUtils::DetailLineVerticesIgnoreOriginal(line, _columnDistance);
   const std::size_t count = positions.size();
   if (count > 1 && glm::distance(positions[count - 2], positions[count - 1]) < _columnDistance - TOLERANCE)
-    positions.pop_back();  // too near, because of a bend
+    positions.pop_back();  // the last column is too near the one before, because of a bend
   _columnContainer = SceneObject::Create("ColumnContainer", &Object());
   for (const Vector3& position : positions) AddColumn(_placemarkObject->ToWorld(position) + UP * pipe->TopAboveLine());
-  // A hidden pipe gets its correct height shortly after it has become visible. Then the columns are created again.
+  // Creates the columns again when a hidden pipe gets its correct height, shortly after it has become visible.
   if (auto* follower = _placemarkObject->Get<OnSurfaceLine>())
     _pipeHeightChanged = follower->UpdateHeightEvent.Subscribe([this] { ShowTooltip(); });
 }

@@ -134,7 +134,7 @@ TEST(OutlineCrossings, KeepTheWholeEnclosedArea) {
   }
 }
 
-// Filling it would take too long, so that only its outline is shown.
+// Filling an outline with very many crossings would take too long, so only the outline is shown.
 TEST(OutlineCrossings, GiveNoAreaForTooManyCrossings) {
   std::vector<Vector3> scribble;
   for (int i = 0; i < 10000; ++i)
@@ -190,7 +190,7 @@ TEST(VertexRenderers, CreateTheMeshOnceFromVertices) {
   area.Init(2, true);
   const Polyline square{{0, 0, 0}, {0, 0, 1}, {1, 0, 1}, {1, 0, 0}};
   EXPECT_NEAR(Volume(buildMesh(area, square)->Data()), 2, 1e-4f);
-  // Closed, and in the other direction.
+  // The same ring, but closed and in the other direction.
   EXPECT_NEAR(Volume(buildMesh(area, {square[0], square[3], square[2], square[1], square[0]})->Data()), 2, 1e-4f);
 }
 
@@ -210,7 +210,7 @@ TEST(VertexRenderers, CreateLargeMeshesInTheBackground) {
   const auto& renderer = *area.Object().Get<MeshRenderer>();
   EXPECT_FALSE(renderer.SharedMesh());
   for (Vector3& vertex : star) vertex.y = 7;
-  area.SetVertices(star);  // the terrain has been loaded in the meantime
+  area.SetVertices(star);  // as when terrain is loaded while the mesh is created
   area.Rebuild();
   ASSERT_TRUE(
       rig.RunUntil([&] { return renderer.SharedMesh() && renderer.SharedMesh()->LocalBounds().Maximum.y > 0; }));

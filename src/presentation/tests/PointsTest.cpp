@@ -84,7 +84,7 @@ TEST_F(PointsTest, ManholesHaveTheRecordedDepth) {
 
   const struct {
     Point3DShape Shape;
-    float Altitude, LowerPartHeight;  // 0: no lower part
+    float Altitude, LowerPartHeight;  // in metres; LowerPartHeight is 0 if there is no lower part
   } olderKinds[]{{Point3DShape::ManholeSymmetric, 0.3f, 0},
                  {Point3DShape::ManholeSymmetric, 1.3f, 0.8f},
                  {Point3DShape::ManholeAsymmetric, -1.3f, -0.8f},

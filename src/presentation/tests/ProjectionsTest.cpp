@@ -62,7 +62,7 @@ TEST_F(ProjectionsTest, ArrowsAreInTheMiddleOfADash) {
   }
 }
 
-// This must also hold in the render modes that replace the shader. Otherwise, flat areas hide marks, labels and pipes.
+// In all render modes, even those that replace the shader, flat areas must not hide marks, labels and pipes.
 TEST_F(ProjectionsTest, OnlyRaisedAreasWriteDepth) {
   for (const auto& [height, writesDepth] : {std::pair(0.0f, false), {0.05f, false}, {1.0f, true}}) {
     const auto area = AreaBuilder::CreateArea("Pavement", "#FF0000", ObjectType::Area, height, {{}, FORWARD, RIGHT});
