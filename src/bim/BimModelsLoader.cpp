@@ -75,7 +75,7 @@ void BimModelsLoader::OnFirstFrame() {
   _sceneManager = &SingletonOf<ISceneManager>();
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
-  // Searched now, as this takes longer when there are thousands of placemarks.
+  // Searches for the display of progress now, because this takes longer when the scene has thousands of placemarks.
   _progressDisplay = FindComponent<IBimLoadProgressManager>();
   AddMeshBuilders();
 }
@@ -194,7 +194,7 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
       continue;
     }
     loadingIds.push_back(node.CompositeId);
-    if (existing != _nodes.end()) {  // an earlier load has requested it
+    if (existing != _nodes.end()) {  // an earlier load has requested the node
       if (const auto count = existing->second.RemainingChunks) sourceTracker->ExpectChunks(node.CompositeId, *count);
       continue;
     }
@@ -275,8 +275,8 @@ void BimModelsLoader::HandleNodeFailure(const std::string& id, std::exception_pt
   RemoveNode(id, true);
 }
 
-// The download was complete, so that another one will hardly help. There is one early retry; after that, the delays
-// become longer and longer.
+// The node was downloaded completely, so another download will hardly help. There is one early retry; after that, the
+// delays become longer and longer.
 void BimModelsLoader::HandleUnreadableNode(const std::string& id, std::exception_ptr failure) {
   if (!_nodes.contains(id)) return;
   HandleNodeFailure(id, failure);

@@ -17,7 +17,7 @@ namespace plom {
 class BimModelsLoader : public Component {
  public:
   static constexpr int SCENE_SERVICE_LOADING_RADIUS_IN_METERS = 50;
-  static constexpr int LOADING_RADIUS_IN_METERS = 120;  // for all other sources
+  static constexpr int LOADING_RADIUS_IN_METERS = 120;  // for all sources except scene services
   static constexpr float KEEPING_RADIUS_IN_METERS = 300;
 
   void OnCreated() override;
@@ -29,7 +29,7 @@ class BimModelsLoader : public Component {
   // comes back, they are loaded like any other.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& loadCenter,
                        const std::vector<Guid>& activeSceneLayers, std::function<void()> onCompleteCallback = {});
-  // The same for a box, given by its south-west and north-east corners.
+  // Like the function above, for a box that is given by its south-west and north-east corners.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& minPoint,
                        const GeoCoordinate& maxPoint, const std::vector<Guid>& activeSceneLayers,
                        std::function<void()> onCompleteCallback = {});

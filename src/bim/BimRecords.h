@@ -67,17 +67,17 @@ PLOM_DESCRIBE(BimNodeMetadataViewModel, NodeType, MaterialDefinitions, TextureDe
 
 struct BimNodeViewModel {
   std::string CompositeId;
-  Guid LayerGroup;       // its scene layer
+  Guid LayerGroup;       // the node's scene layer
   GeoCoordinate Origin;  // position of the mesh's origin
   BimNodeType Type = BimNodeType::I3sMesh;
   std::optional<BimNodeMetadataViewModel> Metadata;
   plom::AltitudeMode AltitudeMode = plom::AltitudeMode::RelativeToGround;
-  bool ShowFullModel = false;  // also parts beyond the distance to which the scene is shown
+  bool ShowFullModel = false;  // shows also parts beyond the distance to which the scene is shown
   bool IsInteractive = false;  // the user can select its elements
 
   struct IdParts {
     Guid Source;
-    std::string Second, Third, Fourth;  // the third is the same in all versions of a node
+    std::string Second, Third, Fourth;  // parts of the id; the third is the same in all versions of a node
   };
   static IdParts ParseCompositeId(std::string_view compositeId);
 };

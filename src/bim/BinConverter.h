@@ -47,7 +47,7 @@ struct MaterialDescription {
   }
 };
 
-// Becomes a scene object.
+// A mesh from a file, and its place relative to its parent. MeshBuilder creates a scene object from it.
 struct ConvertedMesh {
   std::string ElementId;
   MeshPtr Shape;                                      // x east, y up, z north; null: only the parent of other meshes
@@ -89,7 +89,7 @@ class BaseBinConverter {
   };
   // Returns the next chunk if it is ready.
   std::optional<Result> TryGetResult();
-  // Returns the chunks after it that are ready, too.
+  // Returns chunks that are also ready, in the order in which TryGetResult() will return them.
   std::vector<const ConvertedChunk*> NextReadyChunks() const;
 
  private:

@@ -188,7 +188,7 @@ class GlbReader {
     return transforms;
   }
 
-  // Nodes can share a mesh.
+  // Returns the mesh of a node. Nodes with the same mesh, origin and weights share it.
   const GlbMesh& MeshOf(const GltfNode& node, const glm::dvec3& origin) {
     const auto [cached, isNew] = _meshes.try_emplace({*node.Mesh, origin.x, origin.y, origin.z, node.Weights});
     if (isNew) cached->second = _meshReader.Read(*node.Mesh, {origin, node.Weights});

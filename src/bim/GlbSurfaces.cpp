@@ -117,7 +117,7 @@ void GlbSurfaces::SetMaps(const GltfMaterial& material, Surface& surface) {
   }
 }
 
-// A model is also shown if a texture is missing or invalid.
+// Returns null if the texture is missing or cannot be read. The model is then shown without the texture.
 TexturePtr GlbSurfaces::FindTexture(const GltfTextureReference& reference, bool isSolid) {
   const GltfDescription& description = _file.Description;
   const auto missing = [](const char* what, std::uint32_t index) {
@@ -126,7 +126,7 @@ TexturePtr GlbSurfaces::FindTexture(const GltfTextureReference& reference, bool 
   };
   if (reference.Index >= description.Textures.size()) return missing("Texture", reference.Index);
   const GltfTexture& texture = description.Textures[reference.Index];
-  if (!texture.Source) return nullptr;  // it has an unsupported format
+  if (!texture.Source) return nullptr;  // the texture has an unsupported format
   if (*texture.Source >= description.Images.size()) return missing("Image", *texture.Source);
   GltfSampler sampler;
   if (texture.Sampler && *texture.Sampler < description.Samplers.size())

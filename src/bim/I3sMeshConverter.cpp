@@ -110,7 +110,7 @@ ConvertedChunk Convert(const I3sFile& file, std::size_t first, std::size_t count
   }
   for (std::uint32_t i = 0; i < count; i += VERTICES_PER_TRIANGLE)
     for (const std::uint32_t vertexIndex : {i, i + 2, i + 1})
-      data.Indices().push_back(vertexIndex);  // stored counter-clockwise
+      data.Indices().push_back(vertexIndex);  // reversed, as the file's triangles are counter-clockwise
 
   ConvertedMesh mesh{.ElementId = std::to_string(element)};
   if (texture && file.HasRegions)

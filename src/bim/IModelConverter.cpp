@@ -46,7 +46,7 @@ ConvertedChunk Convert(const IModelChunk& chunk) {
   for (std::size_t i = 0; i < chunk.IndexCount; i += 3, bytes += 3 * sizeof(std::int32_t)) {
     const auto [a, b, c] = ReadAt<std::array<std::uint32_t, 3>>(bytes);
     data.Indices()[i] = a;
-    data.Indices()[i + 1] = c;  // stored counter-clockwise
+    data.Indices()[i + 1] = c;  // swapped with b, as the file's triangles are counter-clockwise
     data.Indices()[i + 2] = b;
   }
   data.Positions.resize(count);

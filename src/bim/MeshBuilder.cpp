@@ -24,12 +24,12 @@ void MeshBuilder::OnEveryFrame() {
     const bool isIncomplete = std::ranges::any_of(_current->Conversion->Result(), &ConvertedMesh::IsIncomplete);
     _current.reset();
     if (isIncomplete) _dependencies.Hub->Publish(BimNodeEndedMessage{node->CompositeId, true});
-    // After the chunk is finished: if a listener throws an exception, the next frame continues with the next chunk.
+    // Sent only now that the chunk is finished: if a listener throws, the next frame continues with the next chunk.
     _dependencies.Hub->Publish(BimNodeChunkRenderedMessage{node->CompositeId});
   }
 }
 
-// Returns false if no chunk is ready.
+// Gets the next chunk, unless one is still being built. Returns false if no chunk is ready.
 bool MeshBuilder::TakeChunk() {
   if (_current && _current->Stop.stop_requested()) _current.reset();
   if (_current) return true;

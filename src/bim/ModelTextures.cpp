@@ -65,7 +65,7 @@ void ModelTextures::HalveLargest() {
     std::ranges::pop_heap(bySize);
     auto& [bytes, entry] = bySize.back();
     const std::int64_t halvedBytes = entry->Bytes(entry->Halvings + 1);
-    if (halvedBytes == bytes) return;  // all are single pixels
+    if (halvedBytes == bytes) return;  // all textures are single pixels
     ++entry->Halvings;
     totalBytes -= bytes - halvedBytes;
     bytes = halvedBytes;
@@ -104,7 +104,7 @@ void ModelTextures::Upload(Entry& entry) {
   entry.Height = picture->Height();
 }
 
-// Returns false if no preparation is running.
+// Starts to prepare textures on other threads, at least one at a time. Returns false if no preparation is running.
 bool ModelTextures::StartPreparations() {
   std::int64_t bytesInPreparation = 0, readyBytes = 0;
   for (const auto& [number, entry] : _entries) {
@@ -124,7 +124,7 @@ bool ModelTextures::StartPreparations() {
   return bytesInPreparation > 0;
 }
 
-// A halved image is encoded again, so that the large file from which it came can be freed.
+// Returns the image, halved this many times. A halved image is encoded again, so that its large file can be freed.
 ModelTextures::PreparedImage ModelTextures::Prepare(const Texture::Source& source, int halvings) {
   Image image = source();
   if (halvings == 0) return {std::move(image), source};

@@ -19,7 +19,7 @@ class ModelTextures {
 
   // True if the texture can be drawn without a delay. The first call starts its preparation.
   bool IsReady(const TexturePtr& picture);
-  void Update();  // must be called in each frame
+  void Update();  // must be called in each frame; prepares and uploads textures
 
  private:
   struct PreparedImage {
@@ -30,7 +30,7 @@ class ModelTextures {
     std::weak_ptr<Texture> Picture;
     Texture::Source Source;
     int Width = 0, Height = 0;  // of the source's image
-    int Halvings = 0;           // that are still necessary
+    int Halvings = 0;           // number of halvings that are still necessary
     bool IsReady = false;
     std::shared_ptr<Job<std::shared_ptr<PreparedImage>>> Preparation = {};
     int PreparedHalvings = 0;

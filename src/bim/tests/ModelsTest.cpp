@@ -93,7 +93,7 @@ TEST_F(ModelsClientTest, DownloadsMeshWithProgressAndOneRetry) {
   EXPECT_EQ(FailureOf([&] { Finish(fetch()).Result(); }), "Connection timed out. Retry attempts exceed.");
 
   const int requestsBefore = Requested("/resource/");
-  Server.Fail({.Path = "/resource/", .Status = 503, .Times = 1});  // with a body that is not a mesh
+  Server.Fail({.Path = "/resource/", .Status = 503, .Times = 1});  // an error whose body is not a mesh
   EXPECT_THROW(Finish(fetch()).Result(), RequestFailure);
   EXPECT_EQ(Requested("/resource/"), requestsBefore + 1);
   Server.Fail({.Path = "/resource/", .DelaySeconds = 0.3, .Times = 1});
@@ -156,7 +156,7 @@ TEST(ModelProgress, CompletesAfterAllSourcesAndNodes) {
   hub->Publish(BimNodeEndedMessage{"1", true});
   first->ForceComplete("2");
   EXPECT_TRUE(first->IsLoadCompleted() && first->IsRenderCompleted());
-  EXPECT_EQ(events, "issue ");  // other sources may still respond
+  EXPECT_EQ(events, "issue ");  // not complete, as other sources may still respond
 
   const auto second = total.CreateSourceTracker({.Slug = "b"}, nodes({"3"}));
   const auto third = total.CreateSourceTracker({.Slug = "c"}, nodes({"4"}));
