@@ -15,7 +15,7 @@ class ARSurfaceMock : public Component {
   // Requests, each of which is handled once, in the next frame.
   bool ResetHeightRequest = false;  // moves the floor to the terrain
   bool IsHeightRequest = false;     // logs the position of the floor below the camera
-  bool IsShowIntersection = true;   // also marks that position
+  bool IsShowIntersection = true;   // a height request also marks that position
 
   // Returns the point where the ray hits the floor within 500 m, or nullopt if there is none. The floor must be
   // visible.

@@ -1,4 +1,4 @@
-// Interpolates between the values of a grid, and calculates the indices of a cell's corners in a list of rows.
+// Interpolates between values, and calculates the indices of a cell's corners in a grid that is stored row by row.
 #pragma once
 
 namespace plom {
@@ -23,7 +23,7 @@ struct Plane {
 
 inline float GetValue(float start, int index, float cellSize) { return start + static_cast<float>(index) * cellSize; }
 
-// Returns the corners of a cell. Column and row start at 1.
+// Returns the indices of a cell's corners in the list of values. Column and row start at 1.
 inline Plane GetPlane(int gridSize, int column, int row) {
   const int topRight = column + gridSize * (row - 1);
   return {topRight - 1, topRight, topRight + gridSize - 1, topRight + gridSize};

@@ -18,7 +18,7 @@ class LatencyCompensation {
   // TrackingWatch::PositionWithoutJumps().
   GeoCoordinate CalculateCoordinateNow(const GeoCoordinate& coordinateAtSpecifiedTime, UtcTime time,
                                        const Vector3& cameraPosition) const;
-  // The same for a fix. If it has no time, its position is returned unchanged.
+  // Like the function above, for a fix. If the fix has no time, its position is returned unchanged.
   GeoCoordinate CalculateCoordinateNow(const GnssData& fix, UtcTime networkTime, const Vector3& cameraPosition) const;
 
  private:

@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// Measures the distance between two objects in every frame. It stays unchanged if one of them is destroyed.
+// Measures the distance between two objects in every frame. The distance stays the same if one of them is destroyed.
 class DistanceMeasurer : public Component {
  public:
   Ref<SceneObject> From, To;
