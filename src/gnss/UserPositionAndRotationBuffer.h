@@ -18,7 +18,7 @@ class IUserPositionAndRotationBuffer {
  public:
   virtual ~IUserPositionAndRotationBuffer() = default;
   virtual void StartBuffering() = 0;                            // takes ten samples a second
-  virtual void StopBuffering() = 0;                             // it cannot be started again; the samples stay
+  virtual void StopBuffering() = 0;                             // buffering cannot be started again; the samples stay
   virtual const std::deque<PoseSample>& GetBuffer() const = 0;  // oldest first
   virtual PoseSample GetCurrentValue() const = 0;
 };

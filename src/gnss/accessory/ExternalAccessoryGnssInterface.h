@@ -13,7 +13,7 @@ struct ExternalAccessoryGnssInterface {
   using OnDevices = std::function<void(const NativeDevice* devices, int count)>;
   using OnError = std::function<void(const char* error)>;
 
-  // Function of the native library. Phones that have the library set it. It calls one of the callbacks once.
+  // Lists the devices by the native library. Set only on phones with this library. Calls one of the callbacks once.
   inline static std::function<void(const std::string& deviceNamePattern, OnDevices, OnError)> NativeListing;
 
   static void GetGnssDevicesAsync(const std::string& deviceNamePattern, GnssDevicesCallback successCallback,

@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// The virtual functions are those in which the formats differ.
+// Reads the extras in one format. The virtual functions are those in which the formats differ.
 class IExtrasProvider {
  public:
   explicit IExtrasProvider(Extras extras) : _extras(std::move(extras)) {}
@@ -54,7 +54,7 @@ class CatalystExtrasProvider : public IExtrasProvider {
   int GetDiffId() const override { return 0; }
 };
 
-// The value "mockProvider" names the application. Most applications use the second format.
+// Chooses the format by the value "mockProvider", which names the application. Most applications use the second format.
 std::unique_ptr<IExtrasProvider> ReadExtras(const std::vector<std::pair<std::string, std::string>>& data,
                                             const LogPtr& log);
 

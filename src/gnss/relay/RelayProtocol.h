@@ -29,7 +29,7 @@ struct ConsumerList {
   std::vector<std::string> DeviceNames;
   bool operator==(const ConsumerList&) const = default;
 };
-// The index is the frame's type.
+// The content of a frame. Its index in this variant is the frame's type.
 using ProtocolMessage = std::variant<ConnectProducer, ConnectConsumer, DataContent, ConsumerList>;
 
 enum class ProtocolFault {

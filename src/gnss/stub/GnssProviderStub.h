@@ -26,7 +26,7 @@ class GnssProviderStub : public Component, public IGnssProvider {
   std::optional<double> GeoidHeight = 0;          // metres
   bool LogsData = false;
   bool UsesAccuracyError = false;
-  float AccuracyErrorLatInMeters = 0, AccuracyErrorLongInMeters = 0, AccuracyErrorAltInMeters = 0;  // maximum
+  float AccuracyErrorLatInMeters = 0, AccuracyErrorLongInMeters = 0, AccuracyErrorAltInMeters = 0;  // maximum errors
   int GnssHertz = 1;  // fixes per second; 0 counts as 1
   bool IsTrusted = false;
   std::optional<std::vector<GnssDeviceInfo>> StubGnssDevices;

@@ -165,7 +165,7 @@ TEST_F(PhoneLocatorTest, LocatesPhoneWithoutSceneHeading) {
     EXPECT_NEAR(carried.East, 4, 0.01) << north;
     EXPECT_NEAR(carried.North, -1, 0.01) << north;
   }
-  fix.MetaInfo.Gga.FixTime.reset();  // then the heading is assumed to be the same as now
+  fix.MetaInfo.Gga.FixTime.reset();  // without a timestamp, the current heading is used
   const GeoCoordinate phone = locator.LocatePhone(fix, 90);
   const Enu offset = GpsUtils::GeodeticToEnu(phone.Latitude, phone.Longitude, 0, fix.Latitude, fix.Longitude, 0);
   EXPECT_NEAR(offset.East, -1, 0.01);
