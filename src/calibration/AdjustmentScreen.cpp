@@ -6,7 +6,7 @@ namespace plom {
 namespace {
 
 constexpr float UNITS_PER_CENTIMETRE = 4, UNITS_PER_DEGREE = 10;  // of the scales
-constexpr float MAX_HEIGHT = 2000, MAX_DIRECTION = 720;           // larger than any value at the start
+constexpr float MAX_HEIGHT = 2000, MAX_DIRECTION = 720;           // centimetres, degrees; larger than any initial value
 constexpr float GAUGE_HEIGHT = 120;
 constexpr Vector2 VALUE_PANEL_SIZE{92, 50};
 constexpr std::string_view ICON_TO_GROUND = "4 4 20 4, 12 20 12 8, 7 13 12 8 17 13";

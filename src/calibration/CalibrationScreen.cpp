@@ -297,7 +297,7 @@ void AddControls(SceneObject& root, Manager& manager) {
   compass.IsHittable = false;
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
   RectOf(compass.Object()).Place({1, 1}, Vector2(PILL_HEIGHT)).SetPivot(Vector2(0.5f));
-  // below the button, in landscape beside it
+  // puts the compass below the button, in landscape beside it
   ArrangeByOrientation(compass.Object(), [](RectTransform& transform, bool isPortrait) {
     transform.SetAnchoredPosition(isPortrait
                                       ? -Vector2(SCREEN_SPACING + TOUCH_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_SIZE)

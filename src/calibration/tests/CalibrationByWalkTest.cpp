@@ -90,7 +90,7 @@ TEST_F(CalibrationTest, OffersRetryAfterZigzagWalk) {
   EXPECT_TRUE(warning.IsActive());
   EXPECT_FALSE(FindObject("WalkingPath"));
   Wait(9);
-  EXPECT_FALSE(warning.IsActive());  // it is shown only once
+  EXPECT_FALSE(warning.IsActive());  // the warning is shown only once
   retryButton.Get<Button>()->Click();
   Wait(0.5);
   EXPECT_FALSE(retryButton.IsActive());
