@@ -33,10 +33,10 @@ void DataCollectionMenuController::OnDisabled() { DataCollectionUtils::ShowPlace
 
 void DataCollectionMenuController::OnDestroyed() {
   if (_sending.IsInProgress() && FindComponent<IPlacemarksManager>())
-    ReloadLayer();  // the response will not be handled
+    ReloadLayer();  // shows the result, as this screen can no longer handle the response
 }
 
-// In landscape, the lists and the form are on the left.
+// In landscape, the accuracy bubbles start in the middle, because the lists and the form are on the left.
 void DataCollectionMenuController::ArrangeForOrientation() const {
   const Vector2 anchor(DisplayOrientation::Instance().IsPortrait() ? 0 : 0.5f, 1);
   RectOf(AccuracyBubbles->Object()).SetAnchors(anchor, anchor);
@@ -207,7 +207,7 @@ void DataCollectionMenuController::SetCreatedObject(PlacemarkInitializationViewM
   _createdObject.emplace(std::move(model), form.Attributes, ToGeometry(form.Geometry), _currentTemplate->Template);
 }
 
-// The form still has the user's input.
+// Shows the form again, with the user's input.
 void DataCollectionMenuController::ReopenForm() {
   ChangeAlwaysOnDisplayButtonsState(true);
   Placement->Enable();
@@ -233,11 +233,11 @@ void DataCollectionMenuController::ReloadTemplates() {
   RunCoroutine(reloading, *this);
 }
 
-// After a late response, the user may have changed the form again. Then it stays open.
+// Closes the form if the object is stored with all its values. After a late response, the user may have changed some.
 void DataCollectionMenuController::CloseIfAllIsStored() {
   const auto form = Placement->Content();
   if (!form || !_createdObject->Matches(*form)) return;
-  // The next object from this template starts with these values.
+  // The next object from this template starts with the values of this form.
   _currentTemplate->Template->DescriptionData = form->DescriptionData();
   _currentTemplate->Template->DynamicProperties = form->DynamicProperties();
   if (Placement->Model().HasValuesOfLastObject || !ChangedAttributes(_initialAttributes, form->Attributes).empty())

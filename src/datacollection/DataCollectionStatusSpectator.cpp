@@ -25,7 +25,7 @@ void DataCollectionStatusSpectator::UpdateStatus() {
   RunCoroutine(loading, *this);
 }
 
-// The user may have switched to another team meanwhile.
+// Ignores the result if the user has switched to another team while the templates were loading.
 void DataCollectionStatusSpectator::UpdateButton(const CompanyPtr& company) {
   if (company == _executionContext->ActiveCompany())
     SetRowActive(*DataCollectionButton, _templatesCacheProvider->IsCompanyHasTemplates(*company));

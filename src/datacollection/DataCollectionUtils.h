@@ -20,7 +20,7 @@ struct DataCollectionUtils {
   // has an altitude only if the fix has one.
   static GeoCoordinate MeasuredPosition(const GnssData& fix, double poleHeight, bool isOnPole);
   static bool IsGnssDataValid(const GnssData& gnssData);          // valid and accurate enough
-  static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // the same, and only an external receiver is used
+  static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // valid and accurate enough, in the mode ExternalOnly
   // False if tracking was interrupted or has jumped since the fix: the receiver may have moved unnoticed. There are two
   // exceptions while IsTrackingUsable() is true. Jumps are ignored. Without a pole, the result is always true, because
   // the scene gives the user's position.

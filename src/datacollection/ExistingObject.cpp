@@ -14,7 +14,7 @@ namespace {
 void SetGeometry(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
   const PointGeometry firstVertex = PointsOf(geometry).at(0);
   const std::vector<PointGeometry> verticesBefore = PointsOf(record.Geometry);
-  // If the record had vertices, its own altitude changes only with that of the first vertex. A missing one stays
+  // If the record had vertices, its own altitude changes only with that of the first vertex. A missing altitude stays
   // missing.
   if (verticesBefore.empty() ||
       (record.Altitude && firstVertex.Altitude.value_or(0) != verticesBefore[0].Altitude.value_or(0)))
@@ -24,7 +24,7 @@ void SetGeometry(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry
   record.Longitude = firstVertex.Longitude;
 }
 
-// Both functions ignore rounding errors.
+// IsSamePosition() and IsSameHeight() ignore rounding errors.
 bool IsSamePosition(const PointGeometry& a, const PointGeometry& b) {
   constexpr double MAX_DIFFERENCE_DEGREES = 1e-7;
   return std::abs(a.Latitude - b.Latitude) <= MAX_DIFFERENCE_DEGREES &&
@@ -164,7 +164,7 @@ Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reload, std::vecto
   std::vector<KeyValue> values;
   for (const AttributeFieldDto& change : changes) values.push_back({change.Alias, change.DynamicPropertyValue});
   const std::vector<AttributeFieldDto> attributesBefore = _savedAttributes;
-  std::erase_if(_savedAttributes, [&](const AttributeFieldDto& saved) {  // uncertain until the response
+  std::erase_if(_savedAttributes, [&](const AttributeFieldDto& saved) {  // values are uncertain until the response
     return std::ranges::find(changes, saved.Alias, &AttributeFieldDto::Alias) != changes.end();
   });
   const Task<> updating(SingletonOf<PlacemarkApiFacade>().UpdatePlacemarkAttributes(

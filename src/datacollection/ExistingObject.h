@@ -12,7 +12,7 @@ class ExistingObject {
  public:
   // The model has the record, which is updated when changes are saved. The attributes and the geometry are those of a
   // form without changes. For a new object, also pass the template's record: it defines how the heights in the form are
-  // converted to those of the record. Without it, both are the same.
+  // converted to those of the record. Without this record, no heights are converted.
   ExistingObject(PlacemarkInitializationViewModel model, std::vector<AttributeFieldDto> attributes,
                  const GeometryPtr& geometry, PlacemarkFullPtr templateRecord = nullptr);
 

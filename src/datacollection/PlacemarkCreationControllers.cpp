@@ -136,10 +136,10 @@ void LineCreationController::CopyDepthOf(int source, Vertex& vertex) const {
 }
 
 // Returns a vertex at the pointer's position. The indices are those of its neighbours, or both its own if it is moved.
-// - Existing line: without an explicit height, the vertex gets the line's depth there. That is interpolated between the
-//   neighbours, so a moved vertex keeps its own depth.
+// - Existing line: without an explicit height, the vertex gets the line's depth at the pointer. This is interpolated
+//   between the neighbours, so a moved vertex keeps its own depth.
 // - New line: without an explicit height, the vertex gets the depth of the one before it. But if the pointer is on the
-//   floor of a trench, the vertex is there.
+//   floor of a trench, the vertex gets the pointer's height.
 LineCreationController::Vertex LineCreationController::VertexAtPointer(int before, int after) const {
   const auto createVertex = [this] {
     return Vertex{Placement->CurrentPoint(), _renderer->Object().ToLocal(_pointer->Position())};

@@ -25,7 +25,7 @@ void PlacemarkCreationMenuController::OnCreated() {
   });
   const auto connectLineButton = [this](std::size_t button, void (LineCreationController::*edit)()) {
     LineButtons.at(button)->Clicked.AddListener(this, [this, button, edit] {
-      if (button > 0) Hints->Dismiss();  // moving and deleting show this hint as a message if needed
+      if (button > 0) Hints->Dismiss();  // moving and deleting repeat the hint as a message if needed
       if (auto* line = dynamic_cast<LineCreationController*>(_geometryController.get())) (line->*edit)();
     });
   };
@@ -297,7 +297,7 @@ void PlacemarkCreationMenuController::ChangePlacementControl(PlacementControlTyp
   if (IsPoint()) UndoRedo->SetInteractability(type != PlacementControlType::Camera);
 }
 
-// Called when the user fills in the form. A point must not follow the camera then, as the user holds the phone lower.
+// Called when the user fills in the form. A point must not follow the camera while the user holds the phone lower.
 void PlacemarkCreationMenuController::StopAiming() {
   if (IsPoint() && AimButton->GetStateButton()) AimButton->OnClickButtons();
 }

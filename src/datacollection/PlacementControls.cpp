@@ -98,7 +98,7 @@ bool HandControl::DragHorizontally(const Vector2& millimetres) {
   }
   _pointer->ShowFadeEffect(millimetres.y < 0 ? FadeDirection::Bottom : FadeDirection::Top);
   Vector3 direction = _pointer->Object().Forward();
-  if (millimetres.y > 0 && !IsInCameraView(position)) {  // moves it into the view
+  if (millimetres.y > 0 && !IsInCameraView(position)) {  // moves the pointer into the view
     const Ray viewRay = ViewRay();
     direction = viewRay.At(CAMERA_FORWARD_OFFSET) - position;
   }

@@ -124,7 +124,7 @@ bool PointerPlacementController::IsSceneUncertain() const {
 }
 
 // Returns the key of the question that the user must answer before the object is placed, or null. The last case is a
-// new object that is still at its start position: if tracking was interrupted, the user may have walked on meanwhile.
+// new object that is still at its start position: if tracking was interrupted, the user may have walked on since.
 const char* PointerPlacementController::ConfirmationQuestion() const {
   if (!IsTrackingUsable() || !IsSceneUncertain()) return nullptr;
   if (!IsStationary() || _reliableAt == NEVER) return "Placement/scene_in_doubt";

@@ -96,7 +96,7 @@ RoutineOf<TemplatesCacheProvider::Templates> TemplatesCacheProvider::Load(std::s
     const auto loading = AsTask(cache->Client.GetTemplates(companySlug, teamSlug));
     co_yield loading.Run();
     Templates loaded = loading.Result();
-    std::erase_if(loaded, [](const TemplatePtr& entry) { return !entry->Template; });  // they cannot be used
+    std::erase_if(loaded, [](const TemplatePtr& entry) { return !entry->Template; });  // useless without a record
     for (const TemplatePtr& oldTemplate : cache->Loaded[key])
       for (const TemplatePtr& entry : loaded)
         if (oldTemplate->HasValuesOfLastObject && AreEquals(*oldTemplate, *entry)) CopyLastValues(*oldTemplate, *entry);

@@ -19,12 +19,12 @@ class TemplatesCacheProvider : public Component {
   bool IsCompanyHasTemplates(const CompanyViewModel& company) const;
   bool IsCompanyHasTemplates(const std::string& companySlug, const std::string& teamSlug) const;
 
-  // Loads them if they are not cached. A second call waits for the first one's request. Returns no templates if one of
-  // the slugs is empty.
+  // Loads the templates if they are not cached. A second call waits for the first one's request. Returns no templates
+  // if one of the slugs is empty.
   RoutineOf<Templates> GetTemplatesForCompany(const CompanyViewModel& company) const;
   RoutineOf<Templates> GetTemplatesForCompany(std::string companySlug, std::string teamSlug) const;
 
-  // Loads them from the server again.
+  // Loads the templates from the server again, even if they are cached.
   RoutineOf<Templates> ReloadTemplates(const CompanyViewModel& company) const;
 
   void OnCreated() override;

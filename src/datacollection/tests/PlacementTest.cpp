@@ -179,7 +179,7 @@ TEST_F(PlacementTest, KeepsDraggedPointOnGround) {
   }
 }
 
-// The pointer is that far away at the last vertex of a long pipe, or after a walk.
+// At the last vertex of a long pipe, or after a walk, the pointer may be farther away than it can be moved.
 TEST_F(PlacementTest, MovesDistantPointerWithinReach) {
   PlacemarkInitializationViewModel model;
   model.InitialPointData = {{Site.Latitude, Site.Longitude, 0}, false, false, {0, -USER_HEIGHT, 90}};
@@ -460,7 +460,7 @@ TEST_F(PlacementTest, KeepsAimedPointWhileSending) {
   Rig.Wait(2);
   const PointDto aimedPoint = SubmitPoint();
   EXPECT_GT(Between(LocationOf(aimedPoint), UserLocation()), 1);
-  Placement->Disable();  // while it is being sent
+  Placement->Disable();  // while the object is being sent
   CameraObject->SetEuler({50, 90, 0});
   Rig.RunFrames(5);
   Placement->Enable();  // after the server has refused it
@@ -574,7 +574,7 @@ TEST_F(PlacementTest, ChangesOnlyTappedOrNearVertex) {
     EXPECT_EQ(SubmitAndFormat(), recordedShape);
     EXPECT_EQ(Notices->Last(), "Tap a point to move or delete it. To add one, go there and tap +.");
   }
-  TapVertex(20, 20);  // it was active already
+  TapVertex(20, 20);  // this vertex was active already
   WalkTo(2, 1);
   move->Click();
   EXPECT_EQ(SubmitAndFormat(), "-20,0 0,0 0,20 2,1 ");
@@ -628,7 +628,7 @@ TEST_F(PlacementTest, ContinuesNewPipeAfterCorrectingVertex) {
   startNewLine();
   TapVertex(0, 5);
   remove->Click();
-  Placement->UndoRedo->Commands.Undo();  // the vertex was right
+  Placement->UndoRedo->Commands.Undo();  // the user has deleted the wrong vertex
   addAt(9, 6);
   EXPECT_EQ(SubmitAndFormat(), "0,0 0,5 5,5 9,6 ");
 }
@@ -711,7 +711,7 @@ TEST_F(PlacementTest, RefusesTargetsOutOfReach) {
   }
 }
 
-// After a phone call, tracking may continue as if the user had not walked meanwhile.
+// After a phone call, tracking may continue as if the user had not walked during the call.
 TEST_F(PlacementTest, AsksOnceIfUncertainSceneFits) {
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
   accuracy.SetEnabled(false);  // the test sets its state
@@ -745,7 +745,7 @@ TEST_F(PlacementTest, AsksOnceIfUncertainSceneFits) {
   Placement->DoneButton->Click();
   EXPECT_EQ(ShownQuestion(), Localise("Placement/scene_in_doubt")) << "the scene was uncertain before";
   Answer(true);
-  Placement->Disable();  // a phone call comes while it is being sent, and the server refuses it
+  Placement->Disable();  // while the object is being sent, a phone call interrupts tracking
   SetTracking(false);
   SetTracking(true);
   accuracy.MarkPositionUncertain();
@@ -868,7 +868,7 @@ TEST_F(PlacementTest, KeepsPointerInPlaceDuringQuestion) {
         SubmitLine();
       } else {
         ASSERT_TRUE(Submitted.Geometry);
-        Placement->Disable();  // while it is being sent
+        Placement->Disable();  // while the object is being sent
         Submitted = Placement->Content().value();
       }
       ASSERT_TRUE(Submitted.Geometry);

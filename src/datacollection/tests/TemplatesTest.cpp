@@ -85,7 +85,7 @@ TEST_F(TemplatesTest, LoadsTemplatesOnceAndRetriesAfterFailure) {
   const auto stoppedLoad = RunCoroutine(AsTask(cache.GetTemplatesForCompany("acme", "north")), menu.Add<Host>());
   const Task<TemplatesCacheProvider::Templates> firstLoad(cache.GetTemplatesForCompany("acme", "north"));
   RunCoroutine(firstLoad, *Owner);
-  RoutineHandle(stoppedLoad).Stop();  // then the next request can start
+  RoutineHandle(stoppedLoad).Stop();  // after this, the next request can start
   status.UpdateStatus();
   ASSERT_TRUE(Rig.RunUntil([&] { return firstLoad.IsCompleted() && button.IsInteractable(); }));
   EXPECT_GT(firstLoad.Result().size(), 10u);
