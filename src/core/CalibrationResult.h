@@ -17,8 +17,8 @@ std::string ToText(const GnssDataViewModel& data);  // "Lat: 45.1234568; Lng: -7
 
 struct CalibrationResult {
   GnssDataViewModel GnssData;
-  Vector3 UserPosition{0};      // in the scene
-  Vector3 UserRotation{0};      // Euler degrees
+  Vector3 UserPosition{0};      // of the camera in the world
+  Vector3 UserRotation{0};      // of the camera, in Euler degrees
   bool IsPositionKnown = true;  // if false, the user may be anywhere
   bool IsHeadingKnown = true;   // if false, the user may look in any direction
 };

@@ -8,7 +8,7 @@ namespace plom {
 class IUserLocationManager {
  public:
   virtual ~IUserLocationManager() = default;
-  virtual GeoCoordinate GetUserLocation() const = 0;  // with the origin's altitude
+  virtual GeoCoordinate GetUserLocation() const = 0;  // its altitude is that of the origin
   virtual GeoCoordinate GetOriginLocation() const = 0;
   virtual void UpdateOriginLocation(const GeoCoordinate& originLocation) = 0;
   virtual double GetUserRotation() const = 0;  // degrees clockwise from north

@@ -55,7 +55,7 @@ class TrackingWatch : public Component {
   struct Loss {
     double Since;                   // monotonic seconds
     Vector3 LastTrackedPosition;    // of the camera in its session
-    float MaxReportedDistance = 0;  // the phone's own estimate of the distance from there, in metres
+    float MaxReportedDistance = 0;  // from LastTrackedPosition, by the phone's own estimate, in metres
     Vector3 OriginShift{0};         // how far the session's origin has been moved
     bool HasJumped = false;         // the camera has jumped, so tracking has found its old position again
     bool HasOriginChanged = false;

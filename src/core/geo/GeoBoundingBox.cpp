@@ -62,7 +62,7 @@ std::optional<bool> IsLeftOf(const Edge& edge, const Vector2d& point) {
   return cross > 0;
 }
 
-// Also true if they only touch at an end point. Always false for parallel segments.
+// True if the segments intersect or only touch at an end point. Always false for parallel segments.
 bool DoSegmentsIntersect(const Vector2d& p1, const Vector2d& p2, const Vector2d& p3, const Vector2d& p4) {
   const Vector2d a = p2 - p1, b = p3 - p4, c = p1 - p3;
   const double f = a.y * b.x - a.x * b.y;
@@ -124,8 +124,8 @@ double SignedArea(const Polygon& polygon) {
   return doubled / 2;
 }
 
-// Finds a value by its point. Points that are equal by Vector2d::Equals() count as the same: then the first value is
-// found.
+// Finds a value by its point. Among points that are equal by Vector2d::Equals(), finds the value that was added
+// first.
 template <class Value>
 class PointIndex {
  public:

@@ -31,7 +31,7 @@ class BaseApplicationOptionsManager {
 
   // Changes all options that differ, then saves them once.
   virtual void UpdateOptions(const ApplicationOptionsViewModel& newOptions) = 0;
-  // The same, but exceptions are only logged, so that they do not keep the user from leaving a screen.
+  // Like UpdateOptions(), but exceptions are only logged, so that they do not keep the user from leaving a screen.
   void UpdateOptionsOnLeaving(const ApplicationOptionsViewModel& newOptions);
   // Call it when another company has become active. Reports the custom providers that differ from those of the company
   // before.

@@ -139,7 +139,7 @@ TEST_F(StateMachineTest, TransitionsOverrideGlobalActions) {
   Machine.AddGlobalAction(Walk::Whistle, [](Walker& walker) { walker.Done += " global"; });
   Machine.AddTransition(Room::Garden, Walk::Whistle, {}, [](Walker& walker) { walker.Done += " row"; });
   Machine.AddTransition(Room::Hall, Walk::ToGarden, Room::Garden);
-  Machine.AddTransition(Room::Hall, Walk::ToBath, Room::Shed);  // this state does not exist
+  Machine.AddTransition(Room::Hall, Walk::ToBath, Room::Shed);  // the state Shed does not exist
   Machine.AddTransition(Room::Hall, Walk::Look, {});
   Machine.AddTransition(Room::Hall, Walk::Look, {});
   Machine.AddSilentEvent(Walk::Shout);

@@ -68,7 +68,7 @@ TEST_F(OptionsTest, FirstLoadSavesCompanyDefaults) {
   const auto options = Manager.GetOptions();
   EXPECT_EQ(options.StartState, StartState::Calibration);
   EXPECT_EQ(options.CustomMapProvider, DEFAULT_PROVIDER);
-  EXPECT_EQ(options.AntennaPositionOffset, AntennaPositionOffset());  // other code relies on it
+  EXPECT_EQ(options.AntennaPositionOffset, AntennaPositionOffset());  // must not be empty: other code relies on it
   EXPECT_EQ(options.ElevationPole, ElevationPole());
   EXPECT_EQ(Manager.GetGnssBridgeInfo(), std::pair(std::string("None"), std::string("None")));
   EXPECT_EQ(Stored().StartState, StartState::Calibration);

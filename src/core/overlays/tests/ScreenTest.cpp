@@ -85,7 +85,7 @@ TEST_F(ScreenTest, PermanentToastsStayUntilHidden) {
   EXPECT_FALSE(bar);
 }
 
-// Toasts are as wide as the topmost free position allows. They move if a panel opens there.
+// Toasts are as wide as the topmost free position allows. They move if a panel opens in their position.
 TEST_F(ScreenTest, ToastsUseTopmostFreePosition) {
   struct Case {
     std::string Name;
