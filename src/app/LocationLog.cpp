@@ -60,7 +60,7 @@ LocationReport LocationLog::DescribeLocation() const {
       Main().Options()->IsOptionsLoaded() ? Main().CurrentOptions() : ApplicationOptionsViewModel();
   const UserLocationManager& user = SingletonOf<UserLocationManager>();
   const bool isInPanorama =
-      Main().Allows(Activity::ViewingRemotePlace);  // the scene is at the panorama's position then
+      Main().Allows(Activity::ViewingRemotePlace);  // in a panorama, the scene is not at the user's real location
   LocationReport report{
       .WorldPosition = Camera::Main()->Object().Position(),
       .Heading = user.GetUserRotation(),

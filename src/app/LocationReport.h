@@ -14,7 +14,7 @@ struct LocationReport {
   Vector3 WorldPosition{0};    // of the phone in the scene
   double Heading = 0;          // degrees from north, by the scene
   float CompassHeading = 0;    // degrees from north, by the compass
-  GeoCoordinate UserLocation;  // by the scene
+  GeoCoordinate UserLocation;  // by the scene; in a panorama, the user's real location
   GeoCoordinate FixAtPhone;    // the fix, moved from the antenna to the phone
   GnssData Fix;
   GnssDeviceInfo Device;

@@ -10,7 +10,7 @@ namespace plom {
 class Maps : public MainScenePart {
  public:
   void LoadMap();     // creates the map at the first call. Later shows it, and reloads it if its provider has changed
-  void DestroyMap();  // only hides it
+  void DestroyMap();  // only hides the map
   void ShowMapToolbar();
   void HideMapToolbar();
   void StartMapAdjustCalibration();

@@ -23,14 +23,14 @@ class MobileMainSceneManager : public Component {
   State CurrentState() const { return _fsm.GetCurrentState(); }
   bool Allows(Activity activity) const;
   bool Handles(Event event) const { return _fsm.Handles(event); }
-  // True while the user creates or changes a tag, or changes a placemark. The screen must not be closed then.
+  // True while the user creates or changes a tag, or changes a placemark. In this time, the screen must not be closed.
   bool IsUserEditing() const;
   // True if a tap on an object may open its card.
   bool CanSelectObjects() const { return Allows(Activity::SelectingObjects) && !IsUserEditing(); }
   // Adds the event to the queue. If a tap causes it, and the current state has a transition for it, further taps are
   // ignored until all events are handled. So only the first of several taps counts.
   void TriggerEvent(Event event);
-  void BlockTaps();  // until all events are handled
+  void BlockTaps();  // ignores further taps until all events are handled
   const std::shared_ptr<ApplicationOptionsManager>& Options() const { return _applicationOptionsManager; }
   ApplicationOptionsViewModel CurrentOptions() const { return _applicationOptionsManager->GetOptions(); }
 
@@ -53,7 +53,7 @@ class MobileMainSceneManager : public Component {
   void UpdateRelationsAfterOptionsLoaded();
   void ChangeFixedHeightMode();
 
-  void InitSurfaceOffsetRelatedData();  // also updates the source of heights
+  void InitSurfaceOffsetRelatedData();  // applies the surface offset, and updates the source of heights
   void Dispatch();                      // starts the calibration or opens the map, by the user's options
 
   Fsm _fsm;

@@ -13,7 +13,7 @@ class SceneLoading : public MainScenePart {
 
   // Sets the location for the next LoadScene().
   void SetStartLocation(const CalibrationResult& result) { _startSceneLocation = result; }
-  void SetStartLocationToUser();  // the same, with the user's current location
+  void SetStartLocationToUser();  // like SetStartLocation(), with the user's current location
 
   void LoadScene();
   void ShowScene();   // loads it if necessary. Opens the map instead if there was no calibration yet

@@ -116,7 +116,7 @@ void SceneNotices::Update() {
   // Once a calibration is needed, that stays the advice until the scene is right, or until the position is measured
   // again after a gap.
   _needsCalibration = MayBeInWrongPlace() && ((_needsCalibration && wasPositionMeasured) || !CanBeAdjusted());
-  const std::string text = ChooseWarning().Text();  // also measures how long problems last
+  const std::string text = ChooseWarning().Text();  // called each time, as it also measures how long problems last
   _sceneWarning.Show(HasSpaceForWarning() ? text : "");
 }
 

@@ -178,7 +178,7 @@ EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
   TriggerOn(_entryManager->SignInCanceled, MainSceneEvent::CanceledAddingNewCompany);
   _entryManager->CompanySelected.AddListener(this, [this] {
     if (_entryManager->HasSignedInByToken())
-      SingletonOf<SceneLayersManager>().ResetLayerChoices();  // they are those of the previous user
+      SingletonOf<SceneLayersManager>().ResetLayerChoices();  // the choices are those of the previous user
   });
   return *_entryManager;
 }

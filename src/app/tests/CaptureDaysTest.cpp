@@ -583,7 +583,7 @@ class CaptureDayTest : public CaptureRig {
     ASSERT_TRUE(WaitUntil(isAtCamera));
     note()->MakePhotoButtonPressed();
     ASSERT_TRUE(WaitUntil(isIn(ReportState::ReportEditing)));
-    if (Random.Toss()) {  // the user keeps the first photo
+    if (Random.Toss()) {  // cancels taking another photo, so the first one stays
       note()->RetakePhotoRequested();
       ASSERT_TRUE(WaitUntil(isAtCamera));
       note()->CancelButtonPressed();
@@ -591,7 +591,7 @@ class CaptureDayTest : public CaptureRig {
     }
     const std::string text = NewName();
     note()->CommentScreen->TextNoteInputField->SetText(text);
-    if (RandomBelow(4) == 0) {  // a phone call
+    if (RandomBelow(4) == 0) {  // a phone call interrupts the user
       Engine::Current().NotifyPause(true);
       Wait(60);
       Engine::Current().NotifyPause(false);

@@ -408,7 +408,7 @@ class ColleagueDayTest : public CaptureRig {
   std::string _hydrantLayer;  // its id
   int _textCount = 0;
   std::vector<Item> _items;
-  const Item* _itemBeingSent = nullptr;  // a change of it that the user has sent may still be saved
+  const Item* _itemBeingSent = nullptr;  // the server may still save a change of it that the user has sent
   bool _isColleagueActive = false;
 };
 

@@ -162,7 +162,7 @@ TEST_F(MainSceneTest, LinkClosesMenusAndSavesChanges) {
   Phone->Links->LinkReceived.Invoke(Link("teams", "south"));
   ASSERT_TRUE(Rig->RunUntil([&] { return ExecutionContext::Instance().ActiveCompanyTeamSlug() == "south"; }));
   EXPECT_FALSE(FindObject("/DynamicObjects/SceneLayersMenu"));
-  EXPECT_TRUE(Rig->RunUntil([&] { return HasLayer("water"); }));  // only the other team has hidden it
+  EXPECT_TRUE(Rig->RunUntil([&] { return HasLayer("water"); }));  // the layer is only hidden for the other team
   const auto& templates = SingletonOf<TemplatesCacheProvider>();
   EXPECT_TRUE(
       Rig->RunUntil([&] { return templates.IsTemplatesLoaded(*ExecutionContext::Instance().ActiveCompany()); }));
@@ -680,7 +680,7 @@ TEST_F(MainSceneTest, OnlyFirstOfTwoTapsCounts) {
     Main->TriggerEvent(Event::GnssInfoRequested);
     const int handledEvents = Rig->LogCount("Handle event GnssInfoRequested");
     ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Handle event GnssInfoRequested") > handledEvents; }));
-    const bool isLink = first == "a link", isCovered = second == map;  // by the menu, until that closes
+    const bool isLink = first == "a link", isCovered = second == map;  // isCovered: by the menu, until it closes
     if (isLink) Phone->Links->LinkReceived.Invoke(Link("refused"));
     if (!isLink) tap(0, first);
     if (isCovered) Rig->RunFrames(3, 0.01);
@@ -983,7 +983,7 @@ TEST_F(MainSceneTest, ReceiverCorrectsScenePosition) {
   ASSERT_TRUE(Reaches(State::AdjustCalibration));
   SingletonOf<SceneManager>().TranslateSceneRoot(Vector3(1, 0, 0), true);
   corrections = 0;
-  Rig->Wait(3);  // not until the screen closes automatically
+  Rig->Wait(3);  // the screen closes automatically only later
   EXPECT_EQ(corrections, 0);
 }
 
@@ -1015,8 +1015,8 @@ TEST_F(MainSceneTest, ChangedOriginMakesSceneUncertain) {
     }
     const auto& user = SingletonOf<UserLocationManager>();
     EXPECT_LT(GeoCoordinate::Distance(user.GetUserLocation(), Phone->Walk->ToGeo(pose.Position)), 0.1);
-    EXPECT_NEAR(std::remainder(user.GetUserRotation() - pose.HeadingDegrees, 360), 0, 2);  // by the compass
-    EXPECT_TRUE(Rig->RunUntil([&] {                                                        // by the walk
+    EXPECT_NEAR(std::remainder(user.GetUserRotation() - pose.HeadingDegrees, 360), 0, 2);  // corrected by the compass
+    EXPECT_TRUE(Rig->RunUntil([&] {                                                        // corrected by walking
       pose.Position += pose.Rotation() * Vector3(0, 0, 0.04f);
       pose.Position.y = 1.5f;
       Phone->Walk->Place(pose);

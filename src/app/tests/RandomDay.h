@@ -29,7 +29,7 @@ class Dice {
   std::mt19937_64 _random;
 };
 
-// Presses the button. If the application then asks whether the object is in the right place, confirms that.
+// Presses the button. If the application then asks whether the object is in the right place, answers with yes.
 void PressAndConfirm(class Button& button, const class PlacemarkCreationMenuController& placement);
 void PressDone(const PlacemarkCreationMenuController& placement);
 // Opens the form for a new object with this template. Its required attributes are filled in.

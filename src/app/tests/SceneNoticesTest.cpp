@@ -322,7 +322,7 @@ TEST(SceneNotices, WarnsOfWrongPoleHeight) {
   day.Wait(15);
   EXPECT_EQ(ShownWarnings(), "");
 
-  // If the pole stands in a trench, its height is right, too.
+  // The height on the pole is also right if the pole stands in a trench.
   day.WalkTo(5, 69);
   day.WalkTo(9, 69);
   TruePose pose = day.Pose();
@@ -500,13 +500,13 @@ TEST(SceneNotices, FindsUserAtNextSiteAfterDrive) {
   day.Phone().Walk->LeaveReceivers(false);
   day.WalkTo(3, 170);
   const GeoCoordinate place = day.Phone().Walk->ToGeo(day.Pose().Position);
-  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 1);  // as on the map during the drive
+  EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 1);  // the receiver has moved with the user
   day.Phone().Ar->ChangeOrigin();
   day.Wait(5);
   EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, place), 1);
 }
 
-// The scene has stayed with the receiver. The phone's own positions are too inaccurate to show that.
+// The scene has stayed with the receiver. The phone's own positions are too inaccurate to show that it is wrong.
 TEST(SceneNotices, WarnsAfterSwitchFromLeftReceiver) {
   RandomDay day({.ReceiverFlags = "", .PhoneLocation = "60 0.5 1"});
   day.Begin();
