@@ -81,7 +81,7 @@ TEST(Localisation, EveryLanguageHasAllTerms) {
 
 // Messages quote the names of buttons. There must be a text with exactly this name.
 TEST(Localisation, QuotedButtonNamesExist) {
-  static const std::regex QUOTED_NAME("(?:“|”|„|« ?|「)(.+?)(?:“|”| ?»|」)");
+  static const std::regex QUOTED_NAME("(?:“|”|„|«(?:\u00A0)?|「)(.+?)(?:“|”|(?:\u00A0)?»|」)");
   for (const auto& [language, name] : EnumEntries<Language>()) {
     const std::string fileEnding = Format(".{0}.json", LanguageCode(language));
     std::set<std::string> allTexts;

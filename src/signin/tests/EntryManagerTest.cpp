@@ -208,7 +208,7 @@ TEST_F(SessionTest, AddedCompanyStaysActiveAfterRestart) {
   ASSERT_TRUE(Rig->RunUntil(IsSignInVisible));
   Links->LinkReceived.Invoke(Link("field"));
   ASSERT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }));
-  EXPECT_EQ(ToastCount("You now work for Acme Utilities, Field."), 1);
+  EXPECT_EQ(ToastCount("Signed in to Acme Utilities, Field."), 1);
   StartApplication();
   StartEntry();
   ASSERT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }));

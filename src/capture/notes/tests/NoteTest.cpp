@@ -419,7 +419,7 @@ TEST_F(NoteTest, ReopensCameraAfterFailedVideo) {
     Note->StopVideoRecordingButtonPressed();
     if (isSentImmediately) Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitForState(CapturingPhoto));
-    EXPECT_THAT(Notifications->Texts, ElementsAre(HasSubstr("recording failed")));
+    EXPECT_THAT(Notifications->Texts, ElementsAre(HasSubstr("Nothing recorded")));
     EXPECT_EQ(Note->CommentScreen->TextNoteInputField->Text(), "Leak");
   }
   StartVideo(0.2);
