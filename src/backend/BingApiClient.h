@@ -11,7 +11,7 @@ class BingApiClient {
  public:
   BingApiClient(std::string bingApiKey, SessionPtr executionContext);
 
-  // In metres.
+  // Returns the height above the geoid in metres.
   RoutineOf<float> GetOrthometricHeightAtPoint(const GeoCoordinate& coordinate) const;
   RoutineOf<float> GetEllipsoidalHeightAtPoint(const GeoCoordinate& coordinate) const;
   RoutineOf<float> GetGeoidUndulationAtPoint(const GeoCoordinate& coordinate) const;

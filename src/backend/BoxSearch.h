@@ -34,7 +34,7 @@ class BoxSearch {
   const ResponseHandler _onResponse;
   struct Part {
     PlacemarkSearchInBboxRequest Box;
-    Response Found;  // null once its quarters replace it
+    Response Found;  // null once the responses for its four quarters have replaced it
   };
   std::vector<Part> _parts;  // in the order of their responses
   std::exception_ptr _failure;

@@ -44,7 +44,7 @@ RestRequest SearchRequest(const char* resource, const std::string& companySlug, 
           .IsIdempotent = true};
 }
 
-// A single record without geometry would stop the loading of all others.
+// Removes records without geometry: a single one would stop the loading of all others.
 void RemoveWithoutGeometry(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) {
     if (placemark && !placemark->IsGeometryEmpty()) return false;
@@ -70,7 +70,7 @@ RoutineOf<HttpResponsePtr> SendWithTimeouts(RestClient client, RestRequest reque
   co_yield sending.Result();
 }
 
-// Parsing thousands of placemarks takes longer than a frame.
+// Parses the response on a pool thread, because thousands of placemarks take longer than a frame.
 RoutineOf<PlacemarksSearchResultPtr> ParseOnPoolThread(RoutineOf<HttpResponsePtr> sending, LogPtr log,
                                                        const char* logFormat) {
   const auto task = AsTask(std::move(sending));

@@ -12,7 +12,7 @@ constexpr const char* IMAGERY_URL =
 constexpr const char* METADATA_URL =
     "/maps/api/streetview/metadata?location={latitude},{longitude}&key={key}&radius=10";
 
-// The service accepts only headings from 0 to 360 degrees.
+// Returns the same direction as an angle from 0 to 360 degrees. The service accepts no others.
 double NormalizeDegrees(double degrees) { return degrees - 360 * std::floor(degrees / 360); }
 
 }  // namespace

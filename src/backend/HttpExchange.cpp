@@ -57,11 +57,11 @@ void StoreRefusedIdentity(IExecutionContext& session, const IdentityPtr& identit
     session.SetProperty(REFUSED_IDENTITY_PROPERTY, identity);
 }
 
-// With 403 the user may have been removed from the team. With 404 the team may have been deleted.
+// True for 403, as the user may have been removed from the team, and for 404, as the team may have been deleted.
 bool MayHaveLostAccess(int status) { return status == 403 || status == 404; }
 
-// After a lost access a renewed identity may have other rights. Some resources stay forbidden, so this returns true
-// only once a minute.
+// True if the identity should be renewed after a lost access, as the new one may have other rights. Some resources stay
+// forbidden, so the function returns true only once a minute.
 bool ShouldRenewRights(IExecutionContext& session) {
   constexpr double INTERVAL_SECONDS = 60;
   const double now = CurrentClock().MonotonicSeconds();
@@ -85,7 +85,7 @@ struct CancelOnExit {
   }
 };
 
-// Created at the first call. The session keeps it.
+// Returns the session's throttle for log entries about failures, which is created at the first call.
 FailureLogThrottle& FailureThrottleOf(IExecutionContext& session) {
   std::shared_ptr<FailureLogThrottle> throttle;
   if (!session.TryGetProperty("FailureLogThrottle", throttle)) {
@@ -343,8 +343,8 @@ void HttpExchange::SetIdentityHeaders(const IdentityViewModel& identity) {
   if (!identity.SharedLinkToken.empty()) SetHeader(SHARED_LINK_TOKEN_HEADER, identity.SharedLinkToken);
 }
 
-// If the user has signed out or signed in again meanwhile, the session keeps that identity. The new one replaces only
-// the identity that was sent, or one that another request has renewed.
+// Uses the renewed identity for this request. Also stores it in the session, unless since the request was sent, the
+// user has signed out, has changed, or has got other companies or teams.
 void HttpExchange::StoreRenewedIdentity(const IdentityPtr& identity) {
   const auto current = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
   if (WasSentWithTokenOf(*current) || IsSameSignIn(*current, *identity))
@@ -371,8 +371,8 @@ void HttpExchange::SetHeader(std::string_view name, std::string value) {
   _request.Headers.emplace_back(name, std::move(value));
 }
 
-// Sign-in pages of networks and maintenance pages may have a success status, but the service has not received the
-// request.
+// True if an authorized request gets a web page with a success status, such as the sign-in page of a network or a
+// maintenance page. Then the service has not received the request.
 bool HttpExchange::IsUnexpectedWebPage(const HttpResponse& response) const {
   return IsAuthorized && IsSuccess(response.Status) && IsWebPage(response);
 }
@@ -386,7 +386,7 @@ bool HttpExchange::IsSuccess(int status) const {
   return _dialect == Dialect::Http ? IsSuccessStatus(status) : status == 200 || status == 201 || status == 204;
 }
 
-// Uploaded files don't count: without a record that refers to them they have no effect.
+// Also true for uploads: without a record that refers to them, files have no effect.
 bool HttpExchange::ChangesNoRecords() const {
   return _request.Method == "GET" || !_request.Form.empty() || _request.IsIdempotent;
 }

@@ -47,7 +47,7 @@ bool IsGatewayError(int status);
 
 // True for keys of services, tokens and signatures of stored files. Their values are never logged.
 bool IsSecretParameter(std::string_view name);
-std::string StatusText(int status);  // "Not Found"
+std::string StatusText(int status);  // such as "Not Found"
 bool IsSuccessStatus(int status);    // 200 to 299, or not modified
 
 class HttpExchange : public std::enable_shared_from_this<HttpExchange> {

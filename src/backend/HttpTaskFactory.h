@@ -1,5 +1,5 @@
-// Sends a request to a complete address as an Async operation. It returns the response whatever its status, so check
-// it.
+// Sends a request to a complete address as an Async operation. The operation returns the response whatever its status
+// is, so check the status.
 #pragma once
 
 #include "HttpExchange.h"

@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 constexpr double CACHE_LIFE_SECONDS = 3000;
-constexpr double MAX_CHANGE_DELAY_SECONDS = 120;  // the server may store a change so long after its timeout
+constexpr double MAX_CHANGE_DELAY_SECONDS = 120;  // up to this long after a timeout, the server may store the change
 constexpr std::size_t MAX_CACHED_PIXELS = 16'000'000;
 
 std::size_t PixelsOf(const Texture& image) { return static_cast<std::size_t>(image.Width()) * image.Height(); }
@@ -165,7 +165,7 @@ bool PlacemarkApiFacade::IsOutOfDate(const Moment& loadedAt) { return loadedAt.I
 
 void PlacemarkApiFacade::ClearCachedRecords() const { _state->Placemarks.clear(); }
 
-// Repeats the request if a change was finished meanwhile, as the response may be older than the change.
+// Loads the record again if a change is finished during the request, as the response may be older than the change.
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::string key,
                                                            std::function<RoutineOf<PlacemarkFullPtr>()> load) {
   if (PlacemarkFullPtr cached = state->FindFresh(key)) {
@@ -185,7 +185,7 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::strin
 }
 
 // Sends a change and marks it as unconfirmed until the response comes. The mark is set first, as this routine may be
-// stopped meanwhile. A mark of an earlier change stays, as the server may still store that change after this one.
+// stopped during the request. A mark of an earlier change stays, as the server may still store that change later.
 Routine PlacemarkApiFacade::State::Change(Ptr state, std::string key, Routine sending) {
   const auto earlier = state->UnconfirmedChanges.extract(key);
   state->UnconfirmedChanges[key] = CurrentClock().MonotonicSeconds();
@@ -229,7 +229,7 @@ RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::State::Create(
   if (state->Placemarks.contains(key)) {
     state->Log->LogErrorFormat("Created placemark {0}, already in cache", created.Data);
   } else {
-    // The caller uses its record for the next placemark, too.
+    // Caches a copy, because the caller uses its record for the next placemark, too.
     auto copy = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
     copy->Geometry = CopyOf(placemark->Geometry);
     state->Store(key, std::move(copy));
@@ -278,7 +278,7 @@ Routine PlacemarkApiFacade::State::Edit(Ptr state, std::string key, GeometryDtoP
     const double previousHeight = HeightOf(placemark.Geometry);
     UpdatePosition(placemark, geometry);
     if (HeightOf(placemark.Geometry) == previousHeight)
-      placemark.Altitude = previousAltitude;  // moved only horizontally
+      placemark.Altitude = previousAltitude;  // the object was moved only horizontally
   }
   const Routine changing = Change(state, key, std::move(sending));
   try {

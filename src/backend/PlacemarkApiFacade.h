@@ -14,8 +14,8 @@ class PlacemarkApiFacade : public Component {
  public:
   PlacemarkApiFacade(const std::string& backendServerUrl, const SessionPtr& executionContext);
 
-  // A cached record is returned itself, not as a copy, so later edits show in it. If the record is not cached, it is
-  // loaded. Then this throws RecordDeleted if it no longer exists.
+  // Returns the cached record itself, not a copy, so later edits show in it. Loads the record if it is not cached, and
+  // throws RecordDeleted if it no longer exists.
   RoutineOf<PlacemarkFullPtr> GetPlacemark(const std::string& companySlug, const std::string& teamSlug,
                                            const std::string& dataSourceSlug, const std::string& placemarkId) const;
 
@@ -30,7 +30,7 @@ class PlacemarkApiFacade : public Component {
 
   // Creates a placemark from a template and returns its new id. The parameter placemarkId is the template's id. Writes
   // the new data to the given record and caches a copy of it. If the record stores other heights than the request,
-  // storedGeometry has the geometry with these.
+  // storedGeometry has the geometry with the record's heights.
   RoutineOf<ValueViewModel<std::string>> CreatePlacemark(const FeatureLayerAddress& layer,
                                                          const std::string& placemarkId,
                                                          std::vector<KeyValue> descriptionData,

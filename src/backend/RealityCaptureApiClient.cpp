@@ -20,7 +20,7 @@ RestRequest Registration(const char* resource, const std::string& companySlug, c
           .Body = std::move(body)};
 }
 
-// As this is a coroutine, a missing argument makes the operation fail and not the call.
+// Sends the registration. As this is a coroutine, a missing argument makes the operation fail and not the call.
 Async<HttpResponsePtr> Register(RestClient client, RestRequest registration, std::stop_token stop) {
   registration.ContentType = JSON_IN_UTF8;
   HttpRequest request = client.Build(std::move(registration));

@@ -10,7 +10,7 @@ class RealityCaptureApiClient {
  public:
   RealityCaptureApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  // Returns the response whatever its status, so check it.
+  // Returns the response whatever its status is, so check the status.
   Async<HttpResponsePtr> CreateRealityCaptureVideoAsync(std::string companySlug, std::string teamSlug,
                                                         RealityCaptureVideoCreateViewModel video,
                                                         std::stop_token stop) const;

@@ -37,13 +37,13 @@ struct RestRequest {
   std::string Method = "GET";
   std::string Resource;                    // address template, relative to the service's address
   std::vector<RequiredArgument> Required;  // if one is missing, the routine fails before it sends anything
-  RestParameters Parameters;               // values for the {placeholders}; they are percent-encoded there
+  RestParameters Parameters;               // values for the {placeholders} in Resource; percent-encoded in the URL
   HttpHeaders Headers;
   std::string Body;  // JSON
   std::string ContentType = "application/json";
   std::vector<HttpFormPart> Form;
 
-  // As in HttpRequest.
+  // These members have the same meaning as in HttpRequest.
   double TimeoutSeconds = 0;
   double IdleTimeoutSeconds = IDLE_TIMEOUT;
   std::size_t MaxResponseBytes = HttpRequest().MaxResponseBytes;

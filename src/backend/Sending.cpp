@@ -66,7 +66,7 @@ Routine Sending::ReportOutcomeOf(Routine part, const char* stored, const char* r
 // ---- the loader overlay ----
 
 void Sending::ShowLoader() {
-  constexpr int REPEAT_SECONDS = 20;  // it hides after some time unless it is shown again
+  constexpr int REPEAT_SECONDS = 20;  // the overlay hides after some time unless it is shown again
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
   _shownLoader = ShowLoaderUntilReleased(loader);
   _timeout =
@@ -103,7 +103,7 @@ Routine Sending::WithCancelButton(Routine uploading) {
       _isSending = false;
       ReturnToForm();
     });
-  // After the uploads, a cancel would leave it unknown whether the record is stored.
+  // Removes the button after the uploads: then a cancel would leave it unknown whether the record is stored.
   const std::shared_ptr<void> buttonRemover(nullptr, [loader](void*) {
     if (loader) loader->OfferCancel({});
   });

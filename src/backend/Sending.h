@@ -1,7 +1,7 @@
 // Sends what the user enters in a form to the organisation's server. The form submits the content that the record
-// should have; one submission is sent at a time, behind the loader overlay. If the form submits again meanwhile, only
-// the newest submission waits. It is sent once the first one's outcome is known. If the outcome is unknown, nothing
-// more is sent, and the form opens again with all its content.
+// should have; one submission is sent at a time, behind the loader overlay. If the form submits again before the
+// response comes, only the newest submission waits. It is sent after a success or a clear failure. If the outcome is
+// unknown, nothing more is sent, and the form opens again with all its content.
 #pragma once
 
 #include "ILoaderController.h"
@@ -19,14 +19,14 @@ class Sending {
   static constexpr int TIMEOUT_SECONDS = 45;  // counted only while the application is in the foreground
 
   struct Submission {
-    std::function<Routine()> Begin;  // called when it is this submission's turn
+    std::function<Routine()> Begin;  // starts the requests; called when it is this submission's turn
     // Called after a success, unless a newer submission waits. The user may have opened and changed the form again.
     std::function<void()> OnStored;
     // Called after a failure, a timeout or a cancel, if the form is still closed. After a failure with a known outcome,
     // a waiting submission is sent instead.
     std::function<void()> ReopenForm;
-    // Called after a failure or a timeout, unless a waiting submission is sent then. The record may have changed on the
-    // server, so reload it.
+    // Called after a failure or a timeout, unless a waiting submission is sent instead. The record may have changed on
+    // the server, so reload it.
     std::function<void()> OnStale;
     // True: no timeout. False: the form opens again after TIMEOUT_SECONDS, and a later response still counts.
     bool WaitsForResponse = false;
@@ -41,8 +41,8 @@ class Sending {
   // Runs a part of Submission::Begin and shows a message about its outcome, as the function ReportOutcome does. Throws
   // what the part throws.
   Routine ReportOutcomeOf(Routine part, const char* stored, const char* refused);
-  // Runs uploads. Meanwhile the loader overlay has a button that cancels them and leads back to the form. Only for
-  // requests that change no records.
+  // Runs uploads. While they run, the loader overlay has a button that cancels them and leads back to the form. Only
+  // for requests that change no records.
   Routine WithCancelButton(Routine uploading);
 
  private:

@@ -71,7 +71,7 @@ RoutineOf<std::vector<TagViewModel>> TagsApiClient::GetTagsInRadius(const std::s
 
 RoutineOf<TagViewModel> TagsApiClient::ReloadTag(const std::string& companySlug, const std::string& teamSlug,
                                                  const TagViewModel& tag) const {
-  constexpr int RADIUS = 100;  // metres, as a colleague may have moved the tag
+  constexpr int RADIUS = 100;  // metres around the old position, as a colleague may have moved the tag
   const GeoCoordinate place(tag.GeoLocation.Latitude, tag.GeoLocation.Longitude);
   return FindTag(tag.Id, GetTagsInRadius(companySlug, teamSlug, place, RADIUS));
 }

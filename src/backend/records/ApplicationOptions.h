@@ -69,7 +69,7 @@ PLOM_DESCRIBE_ENUM(CalloutState, None, ActionBarOverlay, BubbleTop, BubbleCenter
 enum class AntennaPlacement { Pole, ShoulderPole, Head, Shoulder, NearDevice, VestPocket, Belt };
 PLOM_DESCRIBE_ENUM(AntennaPlacement, Pole, ShoulderPole, Head, Shoulder, NearDevice, VestPocket, Belt)
 
-// Only for the choices in menus; not stored.
+// How heights are corrected, as one choice in menus. The options store it as two flags.
 enum class ElevationMode { VerticalDrift, FixedHeight, None };
 PLOM_DESCRIBE_ENUM(ElevationMode, VerticalDrift, FixedHeight, None)
 enum class ElevationPoleMode { None, Custom, System };

@@ -162,7 +162,7 @@ struct PlacemarkMinimizedDataViewModel {
 PLOM_DESCRIBE(PlacemarkMinimizedDataViewModel, Id, Geometry, MainColor, SecondColor, ObjectType, Subtype,
               IsForwardDirection)
 
-// What a search by text returns.
+// A placemark that a search by text has found, without its geometry and attributes.
 struct PlacemarkRefDataViewModel {
   std::string Id;
   std::string CompanyId;

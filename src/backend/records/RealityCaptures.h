@@ -22,7 +22,7 @@ struct RealityCaptureCoordinatesViewModel {
   std::int32_t Pitch = 0;
   std::int32_t Roll = 0;
   double Azimuth = 0;      // of the user, degrees
-  bool Validated = false;  // true if it comes from an external receiver and is accurate enough
+  bool Validated = false;  // true if the position comes from an external receiver and is accurate enough
 };
 PLOM_DESCRIBE(RealityCaptureCoordinatesViewModel, Time, Latitude, Longitude, Altitude, HorizontalAccuracy,
               VerticalAccuracy, Yaw, Pitch, Roll, Azimuth, Validated)

@@ -12,7 +12,7 @@ bool IsAlmostZero(std::optional<double> metres) {
   return std::abs(metres.value_or(0)) < TOLERANCE;
 }
 
-// Above the ellipsoid, a height of exactly 0 means that it was not measured.
+// Returns a vertex' height from the record, or nullopt. Above the ellipsoid, exactly 0 means that it was not measured.
 std::optional<double> RecordedHeight(const PlacemarkDataViewModel& record, const PointGeometry& vertex) {
   const bool isOnGround = record.AltitudeMode == AltitudeMode::ClampToGround;
   if (isOnGround || !IsAlmostZero(ValidHeight(record.Altitude))) return record.GetAltitudeOrDefault(vertex.Altitude);

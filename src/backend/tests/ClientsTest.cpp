@@ -317,7 +317,7 @@ TEST_F(ClientsTest, UploadFilesAndRegisterCaptures) {
   std::filesystem::remove(file);
   EXPECT_THROW(stream().Result(), std::runtime_error);
 
-  Server.SetResponse(200, R"("")");  // no URL that a note could refer to
+  Server.SetResponse(200, R"("")");  // the response has no URL that a note could refer to
   EXPECT_EQ(FailureOf(media.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")),
             "The media service returned no address.");
   EXPECT_THROW(Finish(media.UploadFileAsync("t", "n", "p", "b", "m", {})).Result(), std::runtime_error);

@@ -63,7 +63,7 @@ TEST_F(PipelineTest, RenewsRefusedTokenOnce) {
   const struct {
     Sender Type;
     const char* IfAccepted;  // if the server accepts the new token
-    const char* IfRefused;   // if it refuses that, too
+    const char* IfRefused;   // if the server refuses the new token, too
   } cases[] = {{Sender::Rest, "old refresh new", "old refresh new"},
                {Sender::Http, "old refresh new", "old refresh new"},
                {Sender::HttpWithRetry, "old old refresh new", "old old refresh new new"},
@@ -118,7 +118,7 @@ TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
     }
 }
 
-// During an update of the service, a gateway may respond with a web page.
+// During an update, a gateway may respond to the renewal with a web page. The user stays signed in then.
 TEST_F(PipelineTest, OnlyIdentityServiceEndsSignIn) {
   for (const Sender sender : {Sender::Rest, Sender::Task})
     for (const bool isPage : {true, false}) {
@@ -226,7 +226,7 @@ TEST_F(PipelineTest, ChecksSuccessStatusesOfEachSender) {
   }
 }
 
-// Networks that require a sign-in respond with such a page.
+// Networks that require a sign-in respond to every request with a web page.
 TEST_F(PipelineTest, WebPageCountsAsFailure) {
   Server.SetResponse([](const httplib::Request&) {
     return FakeResponse{200, "\n<!DOCTYPE html><title>Welcome</title>", "text/html; charset=utf-8"};
@@ -235,7 +235,7 @@ TEST_F(PipelineTest, WebPageCountsAsFailure) {
     SCOPED_TRACE(static_cast<int>(sender));
     EXPECT_ANY_THROW(Send(sender));
   }
-  Server.SetResponse([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });  // a wrong type
+  Server.SetResponse([](const httplib::Request&) { return FakeResponse{200, "17", "text/html"}; });  // the wrong type
   EXPECT_EQ(Send(Sender::Rest), 200);
 }
 
@@ -376,7 +376,7 @@ class SilentServer {
   std::vector<int> _connections;
 };
 
-// Waits until the network thread has handled the data transferred so far. It does so between these two requests.
+// Waits until the network thread has handled the data transferred so far: it does so between the two requests below.
 void WaitForTransfers() {
   for (int i = 0; i < 2; ++i) {
     const auto refused = SendHttp({.Url = "http://127.0.0.1:1"});
@@ -411,7 +411,7 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
       {"tags", AsTask(TagsApiClient(url, Session).GetTagsInRadius("acme", "north", {}, 50)), 60,
        "The request timed out."}};
   for (const auto& testCase : cases) RunCoroutine(testCase.Sending, *Host);
-  for (std::size_t i = 0; i < std::size(cases); ++i) {  // until each has begun to send
+  for (std::size_t i = 0; i < std::size(cases); ++i) {  // waits until each request has begun to send
     char first = 0;
     ASSERT_EQ(recv(silent.Accept(), &first, 1, 0), 1);
   }
@@ -452,7 +452,7 @@ TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyItsGetRequest) {
   }
 }
 
-// On a slow connection. With a larger buffer the system would take half of the video at once.
+// Uploads files over a slow connection. With a larger buffer, the system would take half of a file at once.
 TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
   constexpr std::size_t PART = 64 << 10;
   constexpr int PARTS = 45;
@@ -465,7 +465,7 @@ TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
   const auto recording = media.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
   const int recordingConnection = slow.Accept();
   std::string part(PART, '\0');
-  for (int i = 0; i < PARTS; ++i) {  // more than twenty minutes
+  for (int i = 0; i < PARTS; ++i) {  // the uploads take more than twenty minutes
     for (const int connection : {noteConnection, recordingConnection})
       ASSERT_EQ(recv(connection, part.data(), PART, MSG_WAITALL), static_cast<ssize_t>(PART)) << i;
     WaitForTransfers();

@@ -77,7 +77,7 @@ TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
   Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Wait();
   EXPECT_EQ(cached->Latitude, 5);
   EXPECT_EQ(std::static_pointer_cast<PointGeometry>(cached->Geometry)->Longitude, 6);
-  Run(Facade->EditPosition(Layer, "v1", std::make_shared<LineDto>())).Wait();  // another geometry type
+  Run(Facade->EditPosition(Layer, "v1", std::make_shared<LineDto>())).Wait();  // a line does not move the cached point
   EXPECT_EQ(cached->Latitude, 5);
   Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {{"Depth", "2 m"}}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();
   EXPECT_EQ(Get("v1")->DynamicProperties, (AttributeValues{{"depth", "2"}}));
@@ -88,7 +88,7 @@ TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
   EXPECT_EQ(Get("v1")->DynamicProperties.size(), 1u);
   EXPECT_NE(FailureOf(Facade->EditPosition(Layer, "v1", PointAt(7, 8))), "");
   Server.SetResponse(200, R"({"Id":"v1","Latitude":5})");
-  EXPECT_EQ(Get("v1")->Latitude, 5);  // loaded again
+  EXPECT_EQ(Get("v1")->Latitude, 5);  // loaded from the server again
 
   Run(Facade->DeletePlacemark(Layer, "v1")).Wait();
   Server.TakeRequests();

@@ -69,7 +69,7 @@ constexpr const char* MAY_BE_STORED = "SystemMessages/may_have_been_stored";
 TEST_F(SendingTest, AcceptsResponseAfterTimeout) {
   Submit("A");
   Rig.Wait(30, 1);
-  Rig.TheEngine().NotifyPause(true);  // time in the background does not count
+  Rig.TheEngine().NotifyPause(true);  // time in the background does not count for the timeout
   Rig.Wait(30, 1);
   Rig.TheEngine().NotifyPause(false);
   Rig.Wait(14, 1);

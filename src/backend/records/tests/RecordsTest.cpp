@@ -239,7 +239,7 @@ TEST(Company, ReadsFormsAndOptions) {
   EXPECT_EQ(company.CustomMapTilesProviders.at(0).second, "Own map");
   EXPECT_EQ(company.DataCollectionMinAccuracy, 0.5);
 
-  EXPECT_EQ(company.ApplicationOptions->PitViewType, PitViewType::Pit);  // the built-in ones
+  EXPECT_EQ(company.ApplicationOptions->PitViewType, PitViewType::Pit);  // built-in, as the JSON has no options
   const auto partial = FromJson<CompanyViewModel>(R"({"ApplicationOptions":{"StartState":1}})");
   EXPECT_EQ(partial.ApplicationOptions->PitViewType, PitViewType::Cylinder);
   EXPECT_FALSE(FromJson<CompanyViewModel>(R"({"ApplicationOptions":null})").ApplicationOptions);
