@@ -64,7 +64,7 @@ Routine SignIn(SessionPtr session, std::string token) {
   if (!identity) throw std::runtime_error("The identity service returned no identity.");
   Print("Signed in. Companies of this device: {0}.", Join(identity->CompaniesSlugs, ", "));
 
-  // The server will refuse this token, so the next request has to renew it.
+  // Replaces the access token by an invalid one, so that the next request has to renew it.
   auto expired = std::make_shared<IdentityViewModel>(*identity);
   expired->AccessToken = "expired";
   session->SetProperty("IdentityData", IdentityPtr(expired));
@@ -136,7 +136,7 @@ GeometryDtoPtr PointNear(const CompanyPtr& company, double degreesNorth) {
   return std::make_shared<PointDto>(position);
 }
 
-// Finds a template for a point that has an attribute for any text.
+// Finds a template for points with a free-text attribute.
 RoutineOf<TemplatePtr> FindTemplate(SessionPtr session, CompanyPtr company) {
   const DataCollectionApiClient collection(AppSettings::Instance().BackendServerUrl, session);
   const auto listing = AsTask(collection.GetTemplates(company->Slug, company->TeamSlug));

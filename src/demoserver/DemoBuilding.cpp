@@ -146,7 +146,7 @@ DemoBuilding::DemoBuilding(int length) {
         AddCuboid(bench, {leg, row - 0.2f, 0}, {leg + 0.08f, row + 0.2f, 0.4f});
     }
   }
-  for (const float end : {0.0f, static_cast<float>(length) - 0.3f}) {  // with a gate in the middle
+  for (const float end : {0.0f, static_cast<float>(length) - 0.3f}) {  // the end walls, each with a gate in the middle
     AddBox("Wall", Finish::Bricks, {end, 0.3f, 0}, {end + 0.3f, north / 2 - 2, top});
     AddBox("Wall", Finish::Bricks, {end, north / 2 + 2, 0}, {end + 0.3f, north - 0.3f, top});
     AddBox("Lintel", Finish::Steel, {end, north / 2 - 2, 3}, {end + 0.3f, north / 2 + 2, top});
@@ -195,7 +195,7 @@ std::string DemoBuilding::I3sMesh(bool hasNormals) const {
   std::int32_t triangles = 0;
   for (std::size_t id = 0; id < _elements.size(); ++id) {
     const Element& element = _elements[id];
-    const int texture = std::min(static_cast<int>(element.Surface), TEXTURE_COUNT);  // the last one is white
+    const int texture = std::min(static_cast<int>(element.Surface), TEXTURE_COUNT);  // the last texture is white
     const std::uint16_t left = texture % 2 == 0 ? 0 : HALF, top = texture / 2 == 0 ? 0 : HALF;
     const std::array<std::uint16_t, 4> region{left, top, left == 0 ? HALF : FULL, top == 0 ? HALF : FULL};
     const auto colour = BytesOf(HasTexture(element.Surface) ? WHITE : ColourOf(element.Surface));

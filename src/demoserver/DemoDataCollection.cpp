@@ -103,7 +103,7 @@ class DataCollectionService : public DemoService {
     return JsonResponse(ValueViewModel<std::string>{placemark->Id});
   }
 
-  // Changes a copy that replaces the record, as responses may still be using the old one.
+  // Changes a copy of the record, which then replaces it, as responses may still be using the old one.
   template <class Edit>
   ServiceResponse Replace(const Call& call, Edit edit) {
     const PlacemarkFullPtr& oldRecord = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
@@ -127,7 +127,7 @@ class DataCollectionService : public DemoService {
       SetGeometry(placemark, GeometryOf(request.NewGeometry));
       const bool isSameAltitude =
           !oldPoints.empty() && oldPoints.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
-      // The altitude of the record may differ from that of its points.
+      // Keeps the record's altitude if it is empty, or if the first point's altitude has not changed.
       if (isSameAltitude || !recordAltitude) placemark.Altitude = recordAltitude;
     });
   }

@@ -29,7 +29,7 @@ const DemoBuilding& Hall() {
 constexpr double LENGTH = DemoBuilding::FULL_LENGTH, WIDTH = DemoBuilding::WIDTH;
 constexpr const char* I3S_METADATA = R"({"NodeType":0,"MaterialDefinitions":{"VertexRegions":true,"CullFace":"back"},)"
                                      R"("TextureDefinitions":{"Atlas":true,"Image":{"Size":256}}})";
-// Rotated so that the file's x axis points east.
+// Rotates GLB models so that the file's x axis points east.
 constexpr const char *GLB_METADATA = R"({"NodeType":2,"CullMode":2,"Orientation":{"Pitch":0,"Roll":0,"Yaw":180}})",
                      *PAVILION = "pavilion";
 const std::vector<DemoModel> MODELS = {
@@ -144,7 +144,7 @@ class ModelsService : public DemoService {
     throw HttpError{404, "There is no such resource."};
   }
 
-  // Windows have no attributes.
+  // Returns the attributes of an element. Windows have none, so their status is 404.
   ServiceResponse GetModelElement(const Call& call) {
     const DemoModel& model = ModelOf(call.Arguments[2]);
     const std::string& id = call.Arguments[3];

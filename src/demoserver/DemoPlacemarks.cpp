@@ -79,7 +79,7 @@ class PlacemarksService : public DemoService {
       if (placemark->CompanySlug != team.Slug || !HasLayer(team, placemark->SceneLayer) ||
           !allows(search.TypeFilter, placemark->ObjectType) || !allows(search.Layers, placemark->SceneLayer))
         continue;
-      if (ClosedSources.contains(placemark->DataSourceSlug)) {  // its records are missing
+      if (ClosedSources.contains(placemark->DataSourceSlug)) {  // unavailable: the response lacks its records
         result.Status = PlacemarksSearchStatus::PartialSuccess;
         continue;
       }

@@ -104,7 +104,7 @@ struct DemoServer::State {
 
   // ---- handling of a request ----
 
-  // With status 204, the client would read a body as the next response.
+  // Returns the response of a fault. With status 204, the client would read a body as the next response.
   static ServiceResponse FaultResponse(int status) { return {status, status == 204 ? "" : R"("Refused for a test.")"}; }
 
   void Serve(const httplib::Request& http, httplib::Response& httpResponse) {
@@ -158,7 +158,7 @@ struct DemoServer::State {
     }
   }
 
-  // Without an identity, checks the access rights of the request.
+  // Calls the service for the request's route. The access rights are checked only if no identity is given.
   ServiceResponse Handle(const httplib::Request& http, const DemoSite::Identity* identity = nullptr) {
     try {
       Call call{http, {}};
@@ -295,7 +295,7 @@ struct DemoServer::State {
     return {204, ""};
   }
   void EndSharedLinks() {
-    Organisation.Tokens.clear();  // devices without a shared link will renew theirs
+    Organisation.Tokens.clear();  // devices without a shared link will renew their tokens
     ++Organisation.EndedLinkCount;
   }
   void Move(const std::string& token, const std::string& team) {

@@ -368,7 +368,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->ExternalId = std::to_string(Placemarks.size() + 1);
     placemark->Title = count > 1 ? name + " " + std::to_string(number + 1) : name;
     placemark->Name = placemark->Title;
-    if (properties.Shape == GeometryType::Point && points.size() > 1)  // of unknown type
+    if (properties.Shape == GeometryType::Point && points.size() > 1)  // only objects of unknown type
       properties.Shape = points.size() == 2 ? GeometryType::Line : GeometryType::Polygon;
     placemark->GeometryType = properties.Shape;
     placemark->Geometry = MakeGeometry(properties.Shape, points);

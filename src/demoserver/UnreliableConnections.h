@@ -128,7 +128,7 @@ class UnreliableHttpServer : public httplib::Server {
     return isSuccess;
   }
   bool WaitForNextRequest(const UnreliableConnection& connection) const {
-    constexpr int STEP = 10;  // milliseconds: the server may be stopped meanwhile
+    constexpr int STEP = 10;  // milliseconds between two checks if the server has been stopped
     for (int waited = 0; waited <= keep_alive_timeout_sec_ * 1000; waited += STEP) {
       if (svr_sock_ == INVALID_SOCKET) return false;
       if (connection.HasMore(STEP)) return true;

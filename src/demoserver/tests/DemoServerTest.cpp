@@ -83,7 +83,7 @@ TEST_F(DemoServerTest, TeamsSeeOnlyTheirLayers) {
   EXPECT_TRUE(tagsOf("south").empty());
   const auto tags = tagsOf("north");
   ASSERT_EQ(tags.size(), 4u);
-  EXPECT_LT(tags.front().GeoLocation.Altitude, 2);  // above the terrain
+  EXPECT_LT(tags.front().GeoLocation.Altitude, 2);  // metres above the terrain, not above the ellipsoid
   const auto nodesOf = [&](const std::string& layers) {
     return Get("/api/bim/acme/teams/north/sources/models/nodes" + around + layers)->body;
   };
@@ -98,7 +98,7 @@ TEST_F(DemoServerTest, MapTilesHaveExpectedSize) {
   EXPECT_EQ(std::pair(tile.Width, tile.Height), std::pair(1024, 1024));
 }
 
-// As with the real services. Otherwise, an invalid request would fail only on a phone.
+// The real services refuse them, too. If the demo accepted them, the application would fail only on a phone.
 TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
   const std::string search = "/maps/api/place/findplacefromtext/json?input=demo&inputtype=textquery&fields=";
   const auto find = [&](const std::string& fields) { return FromJson<PlaceViewModel>(Get(search + fields)->body); };
