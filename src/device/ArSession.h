@@ -78,8 +78,8 @@ class IArSession {
   // None while tracking works, and before the first start.
   virtual ArNotTrackingReason NotTrackingReason() const = 0;
 
-  // Both belong to the camera image that is visible, not to the current moment. Otherwise, pipes would be ahead of the
-  // image when the user turns.
+  // Both functions describe the camera image that is visible, not the current moment. Otherwise, pipes would be ahead
+  // of the image when the user turns.
   virtual Pose CameraPose() const = 0;
   virtual glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const = 0;
 

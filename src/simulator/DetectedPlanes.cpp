@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-constexpr float REACH = 5;            // metres
+constexpr float REACH = 5;            // metres from the phone
 constexpr float PATCH_SIZE = 2;       // metres
 constexpr float PATCH_OFFSET = 0.3f;  // metres. Without it, users at whole metres would be on the border of two patches
 
@@ -44,7 +44,7 @@ DetectedPlanes::DetectedPlanes(const Scenario& scenario) {
 
 void DetectedPlanes::Add(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees,
                          const glm::vec2& size) {
-  // Rotates the normal from vertical to the heading.
+  // Tilts vertical planes, so that their normal points in the direction of the heading.
   const float tilt = alignment == ArPlaneAlignment::Vertical ? 90 : 0;
   const Vector2 half = size / 2.0f;
   _surfaces.push_back({Guid::New(),
@@ -102,7 +102,7 @@ std::vector<ArPlane> DetectedPlanes::GroundNear(const glm::vec3& phone, float re
 }
 
 void DetectedPlanes::DetectPatch(const std::pair<int, int>& patchNumbers) {
-  constexpr double DELAY = 1;  // seconds
+  constexpr double DELAY = 1;  // seconds until tracking reports the patch
   if (_patches.contains(patchNumbers)) return;
   const float maxError = _maxHeightError.value_or(0);
   _patches[patchNumbers] = {Guid::New(), std::uniform_real_distribution(-maxError, maxError)(_random),
@@ -110,7 +110,7 @@ void DetectedPlanes::DetectPatch(const std::pair<int, int>& patchNumbers) {
 }
 
 void DetectedPlanes::ScanFrom(const TruePose& phone) {
-  constexpr float MIN_COSINE = 0.87f;                     // 30 degrees
+  constexpr float MIN_COSINE = 0.87f;                     // of 30° between the view and the direction to a patch
   if (!_maxHeightError || phone.Position.y <= 0) return;  // from a trench, the user does not see the street
   const Vector3 &position = phone.Position, viewDirection = phone.Rotation() * FORWARD;
   DetectPatch({PatchAt(position.x), PatchAt(position.z)});

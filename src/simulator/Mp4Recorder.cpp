@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-// The module is loaded for the first video, and stays loaded.
+// Returns a function of the video module, which is loaded at the first call and stays loaded.
 void* FindInModule(const std::filesystem::path& path, const char* name) {
   void* module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   void* symbol = module ? dlsym(module, name) : nullptr;

@@ -14,7 +14,7 @@ class PhoneClock : public Clock {
 
   // Sets the time of day, in seconds ahead of the true time. From then on, the clock loses this many seconds per day.
   void Set(double secondsAhead, double lostPerDay = 0);
-  // The phone has slept for this time, but MonotonicSeconds() has not advanced.
+  // Simulates that the phone has slept for this time while MonotonicSeconds() did not advance.
   void SleepWithoutCounting(double seconds);
 
   UtcTime UtcNow() const override;

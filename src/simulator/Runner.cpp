@@ -182,7 +182,7 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
           [&] {
             const auto canvases = PaintCanvases();
             const bool needsPicture = script && script->WantsPicture() && HasGraphics();
-            // This frame is not visible, so only the layout is computed.
+            // If nothing shows or captures this frame, only the layout is computed.
             if (!window.IsShown() && !needsPicture && !IsDrawingRequested()) return;
             if (!window.IsShown()) window.FitToScreen();
             phone.CameraFeed->Draw();

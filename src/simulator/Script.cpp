@@ -268,7 +268,7 @@ Routine Script::WaitLog(FileLine line) {
       while (!_logEntries.empty()) {
         const std::string entry = std::move(_logEntries.front());
         _logEntries.pop_front();
-        // The script's own log entries contain this text too.
+        // Skips the script's own log entries, too, because they contain the text.
         if (entry.starts_with("Script: ") || entry.find(line.Text(0, "a text")) == std::string::npos) continue;
         if (--_remainingLogWaits == 0) _logEntries.clear();
         co_return;
@@ -362,7 +362,7 @@ Routine Script::Touch(Vector2 position) {
   _phone.Touches->Put(0, TouchPhase::Began, position);
   co_yield NextFrame{};
   _phone.Touches->Put(0, TouchPhase::Ended, position);
-  ++_completedCount;  // now, because the tap may end the application
+  ++_completedCount;  // counted before the tap has an effect, as it may end the application
   co_yield NextFrame{};
   co_yield NextFrame{};
 }

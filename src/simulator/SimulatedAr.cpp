@@ -119,7 +119,7 @@ void SimulatedAr::Update() {
 }
 
 void SimulatedAr::EstimatePose(const TruePose& truth) {
-  constexpr float MAX_DISTANCE = 3, OVERESTIMATE = 1.2f;  // metres; ratio to the true distance
+  constexpr float MAX_DISTANCE = 3, OVERESTIMATE = 1.2f;  // true metres, at most; estimated distance / true distance
   if (LostPoseMode == LostPose::Held) return;
   const Quaternion toFrame = FromEuler({0, _frameYaw, 0});
   _lostPose = {_pose.Position, toFrame * truth.Rotation()};
@@ -136,7 +136,7 @@ glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float fa
   return glm::perspectiveLH_NO(2 * std::atan(vertical), aspect, nearMetres, farMetres);
 }
 
-// The ground is detected again while the phone moves. So its height below the phone is always right.
+// The height of the ground below the phone is always right, as tracking detects it again while the phone moves.
 float SimulatedAr::GroundHeight() const { return _pose.Position.y - _lastTrackedPose.Position.y; }
 
 std::vector<ArPlane> SimulatedAr::Planes() const {

@@ -34,7 +34,7 @@ void SimulatedPermissions::OpenSystemSettings() { WriteLog(LogKind::Info, "Phone
 void SimulatedPermissions::Answer(const std::string& permission, bool isGranted) {
   const bool wasRefused = IsRefused(permission);
   _answers[permission] = isGranted;
-  if (isGranted && wasRefused) _granted.insert(permission);  // changed in the system settings
+  if (isGranted && wasRefused) _granted.insert(permission);  // as if the user had changed it in the system settings
   if (!isGranted) _granted.erase(permission);
 }
 

@@ -74,13 +74,13 @@ double SimulatedWalk::ElapsedSeconds() const { return TrueClock().MonotonicSecon
 
 void SimulatedWalk::StorePose(const std::optional<TruePose>& placed) {
   const double now = ElapsedSeconds();
-  // Without a signal, the phone repeats its last position from before. So the changes since then are kept.
+  // Removes poses that are too old for all sensors. Without a signal, the phone still repeats its last position.
   const double signalLostAt = SkyCoveredSince(now - MAX_SENSOR_DELAY).value_or(now);
   while (_changes.size() > 1 && _changes[1].Seconds < signalLostAt - MAX_SENSOR_DELAY) _changes.pop_front();
   _changes.push_back({now, placed});
 }
 
-// If the phone is placed in every frame, it moves continuously between them.
+// Returns the pose at this time. If the phone is placed in every frame, the pose is interpolated between two frames.
 TruePose SimulatedWalk::PoseWithoutHand(double seconds) const {
   constexpr double MAX_FRAME = 0.1;  // seconds
   const auto next = std::find_if(_changes.rbegin(), _changes.rend(), [&](const Change& change) {
@@ -102,7 +102,7 @@ TruePose SimulatedWalk::WithHandMovement(TruePose pose, double seconds) const {
   pose.PitchDegrees += _hand.TrembleDegrees * Oscillate(seconds + 2, TREMBLE_HERTZ);
   if (_hand.SecondsBetweenLooks <= 0) return pose;
   const double untilNext = _hand.SecondsBetweenLooks - std::fmod(std::max(seconds, 0.0), _hand.SecondsBetweenLooks);
-  // 0: as before, 1: at the feet.
+  // 0: the camera looks in its usual direction. 1: it looks at the feet.
   const double lookRatio = std::clamp(2 - std::abs(untilNext - LOOK_SECONDS / 2), 0.0, 1.0);
   pose.PitchDegrees =
       glm::mix(pose.PitchDegrees, FEET_DEGREES, static_cast<float>(lookRatio * lookRatio * (3 - 2 * lookRatio)));

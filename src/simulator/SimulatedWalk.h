@@ -54,7 +54,7 @@ class SimulatedWalk {
   // them again.
   void LeaveReceivers(bool areLeft);
   void CarryReceivers(const TruePose& pose);    // a colleague moves them there
-  TruePose ReceiversAgo(double seconds) const;  // the phone's own pose while the user carries them
+  TruePose ReceiversAgo(double seconds) const;  // their pose; equal to the phone's while the user carries them
 
   const GeoCoordinate& Site() const { return _site; }  // the origin, with its height above the ellipsoid
   const SiteGround& Ground() const { return *_ground; }
@@ -74,7 +74,7 @@ class SimulatedWalk {
   };
   struct Hand {
     float LeanDegrees = 0, TrembleDegrees = 0;
-    double SecondsBetweenLooks = 0;  // when the user looks at their feet; 0: never
+    double SecondsBetweenLooks = 0;  // from one look at the feet to the next; 0: never
   };
   struct LeftReceivers {
     double StartSeconds, EndSeconds;  // of the walk

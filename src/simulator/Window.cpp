@@ -116,7 +116,7 @@ void Window::FitToScreen() {
   if (currentSize == size) return;
   if (_isShown) {
     SDL_SetWindowSize(_window, size.x, size.y);
-    // After a rotation, it could be partly outside the display.
+    // Centres the window: after a rotation, it could be partly outside the display.
     SDL_SetWindowPosition(_window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
     return;
   }

@@ -14,7 +14,7 @@
 namespace plom {
 
 struct TestSystem : ISystem {
-  std::string Name = "<unknown>";  // DeviceModel() is used instead
+  std::string Name = "<unknown>";  // the phone has no name, so DeviceModel() is used instead
   std::string Id = "device-1";
   std::string LanguageCode = "en";
   const TemporaryFolder Folder;
@@ -73,7 +73,7 @@ struct TestCameraFeed : ICameraImage {
 struct TestVideoRecorder : IVideoRecorder {
   VideoFormat Format;
   std::vector<double> FrameSeconds;
-  std::string Failure;  // of the next video that is finished
+  std::string Failure;  // of the next video that is finished; empty if it succeeds
   std::filesystem::path File;
   void Start(const std::filesystem::path& file, const VideoFormat& format) override {
     File = file;

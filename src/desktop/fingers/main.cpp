@@ -25,8 +25,8 @@ class RandomGestures {
               << "wait 5\n";
   }
   void WriteGesture();
-  // The link signs the user in again, if necessary. The phone looks up, because the name of an object under the cursor
-  // would replace the tools.
+  // Writes the commands that lead back to the scene. The link signs the user in again, if necessary. The phone looks
+  // up, because the name of an object under the cursor would replace the tools.
   void ReturnToScene(const std::string& link) {
     _isLandscape = false;
     std::cout << "rotate portrait\nnetwork up\nkeyboard hidden\nar tracking\npose 0 1.5 0 0 -30\nwait 1\n";
@@ -60,7 +60,7 @@ class RandomGestures {
 void RandomGestures::WriteGesture() {
   const int choice = RandomBelow(100);
   const std::string position = RandomPosition();
-  // Works also if a screen does not allow this orientation.
+  // A drag without movement is a tap. Unlike "tap-at", it does not fail if the position is outside the screen.
   const std::string tap = "drag " + position + " " + position + " 0\n";
   if (choice < 25)
     std::cout << tap;

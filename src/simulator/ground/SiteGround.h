@@ -23,7 +23,7 @@ class SiteGround {
   void Read(const FileLine& line);
   // Returns metres above the site's origin, for a position in metres east and north of it.
   double HeightAt(double east, double north) const { return SlopeAt(east, north) + HillsAt(east, north); }
-  double HillsAt(double east, double north) const;  // above the slope
+  double HillsAt(double east, double north) const;  // metres above the slope; negative in a hollow
 
   double RiseEast() const { return _riseEast; }
   double RiseNorth() const { return _riseNorth; }

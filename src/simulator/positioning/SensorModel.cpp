@@ -26,7 +26,7 @@ double NoiseAt(std::uint64_t seed, std::int64_t step) {
   return sum;
 }
 
-// Returns a time that depends only on the position. So the noise there does not change.
+// Returns a time for SmoothNoise() that depends only on the position, so that the noise at a place never changes.
 double NoiseTimeAt(const TruePose& pose) {
   return 1000 + 17 * std::round(pose.Position.x) + 31 * std::round(pose.Position.z);
 }
@@ -37,7 +37,7 @@ double SmoothNoise(std::uint64_t seed, double seconds) {
   constexpr double STEP_SECONDS = 5;
   const double steps = seconds / STEP_SECONDS;
   const auto step = static_cast<std::int64_t>(std::floor(steps));
-  // Keeps the standard deviation between the steps.
+  // Blends the noise of two steps by sine and cosine, so that the standard deviation stays the same between them.
   const double angle = (steps - std::floor(steps)) * std::numbers::pi / 2;
   return std::cos(angle) * NoiseAt(seed, step) + std::sin(angle) * NoiseAt(seed, step + 1);
 }

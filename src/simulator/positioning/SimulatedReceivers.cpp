@@ -130,7 +130,7 @@ void SimulatedBluetooth::Update() {
       continue;
     }
     if (message.Text.starts_with("ConnectionSuccess")) {
-      if (!_connecting) continue;  // the connection was cancelled meanwhile
+      if (!_connecting) continue;  // the connection was cancelled before the response
       _connected = _connecting;
       _connected->Model.SkipToNow();
     }

@@ -67,7 +67,7 @@ TEST(SimulatedWalk, InterpolatesPosesBetweenFrames) {
   placeAfter(0.06, 1);
   EXPECT_NEAR(walk.Ago(0.03).Position.x, 0.5, 1e-3);
   EXPECT_NEAR(std::remainder(walk.Ago(0.03).HeadingDegrees, 360.0f), 0, 0.1);
-  placeAfter(5, 9);  // a pause: there is no interpolation
+  placeAfter(5, 9);  // after 5 s without a new pose, poses are not interpolated
   EXPECT_EQ(walk.Ago(0.03).Position.x, 1);
   EXPECT_EQ(walk.Now().Position.x, 9);
 }
@@ -115,7 +115,7 @@ TEST(SimulatedAr, TracksInItsOwnFrame) {
   EXPECT_NEAR(hits[0].At.Position.y, -1.5, 1e-4);
   int meshChanges = 0;
   const auto meshToken = phone.Ar->MeshesChanged.Subscribe([&] { ++meshChanges; });
-  phone.Ar->SetMeshing(true);  // the ground was found before
+  phone.Ar->SetMeshing(true);  // reports the ground at once, as it was found before
   rig.RunFrames();
   EXPECT_EQ(meshChanges, 1);
 }
@@ -150,7 +150,7 @@ TEST(SimulatedAr, RelocalisesOrChangesOrigin) {
   EXPECT_EQ(originChanges, 1);
   EXPECT_EQ(phone.Ar->NotTrackingReason(), ArNotTrackingReason::Initializing);
   EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(5, 0, 0)), 1e-4f);
-  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Rotation * FORWARD, Vector3(1, 0, 0)), 1e-4f);  // the same as before
+  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Rotation * FORWARD, Vector3(1, 0, 0)), 1e-4f);  // as before the loss
   EXPECT_TRUE(rig.RunUntil(isTracking, 5));
 }
 
@@ -216,7 +216,7 @@ TEST(SimulatedAr, DriftKeepsHeightAboveGround) {
   const struct {
     const char* Drift;
     Vector3 End;  // of a walk of 36 m that rises by 3.6 m
-    // The second walk is a circle for tracking.
+    // For tracking, the second walk is a circle, as its heading drifts by 10° for each metre.
   } cases[]{{"ar-drift 0 0 0.01", {0, 3.96f, 36}}, {"ar-drift 0 10", {0, 3.6f, 0}}};
   for (const auto& [drift, end] : cases) {
     SimulatedPhone phone(

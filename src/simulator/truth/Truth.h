@@ -23,7 +23,7 @@ class TrueSceneTransform {
   Vector3 ToStreet(const Vector3& vector) const { return glm::inverse(_toWorld) * vector; }
   // Returns how far the scene is rotated relative to the street, in degrees clockwise from above.
   float SceneHeadingError() const;
-  // The same for the letters N, E, S and W round the user. Returns the largest error.
+  // Returns the largest heading error of the letters N, E, S and W round the user.
   float CompassLetterError() const;
 
  private:

@@ -71,13 +71,13 @@ class Mp4File : public IMp4File {
                                        _videoFrame->width, _videoFrame->height, AV_PIX_FMT_YUV420P, SWS_BILINEAR,
                                        nullptr, nullptr, nullptr));
     Check(av_frame_make_writable(_videoFrame.get()), "preparing a frame");
-    const int row = frame.Width * 4;  // the first row of the image is at the bottom
+    const int row = frame.Width * 4;  // bytes. The first row of the image is at the bottom
     const std::uint8_t* top[]{frame.Rgba.data() + static_cast<std::ptrdiff_t>(row) * (frame.Height - 1)};
     const int stride[]{-row};
     sws_scale(_scaler.get(), top, stride, 0, frame.Height, _videoFrame->data, _videoFrame->linesize);
     _videoFrame->pts = std::max(_lastFrameMilliseconds + 1, static_cast<std::int64_t>(seconds * 1000));
     _lastFrameMilliseconds = _videoFrame->pts;
-    // The encoder only counts frames. If the phone draws slowly, its key frames would be too rare.
+    // Requests key frames by time: the encoder only counts frames, so a slow phone would have too few.
     const bool isKey = _keyFrameSeconds > 0 && seconds >= _nextKeySeconds;
     _videoFrame->pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
     if (isKey) _nextKeySeconds = seconds + _keyFrameSeconds;

@@ -103,7 +103,7 @@ TEST_F(ReceiversTest, AllReceiversFollowTrueWalk) {
                         Case{GnssMode::ExternalOnly, Bluetooth, "Rover 7", 0.7},
                         Case{GnssMode::ExternalWithPrecissionDetection, MockIntegration, "Model R2", 0.7},
                         Case{GnssMode::ExternalOnly, GnssDirect, "Rover D1", 0.7},
-                        Case{GnssMode(7), Bluetooth, "Internal device", 15},  // stored by another version
+                        Case{GnssMode(7), Bluetooth, "Internal device", 15},  // an invalid mode
                         Case{GnssMode::ExternalOnly, Bluetooth, "Rover 7", 0.7}}) {
     Manager->ChangeGnssMode(c.Mode, c.Details);
     Manager->ReadGnss();
@@ -158,7 +158,7 @@ TEST_F(ReceiversTest, SkipsReceiversThatAreOff) {
 
 TEST_F(ReceiversTest, ReadsAllFixesAtLowFrameRate) {
   Start(ALL_RECEIVERS);
-  // The direct plug-in may deliver two fixes at once. Then only the newer one is read.
+  // The direct plug-in may deliver two fixes at once. Only the newer one is read, so fewer fixes are expected.
   for (const auto& [details, minCount] : {std::pair(ExternalGnssProviderDetails::Bluetooth, 590u),
                                           std::pair(ExternalGnssProviderDetails::GnssDirect, 300u)}) {
     Manager->ChangeGnssMode(GnssMode::ExternalOnly, details);
