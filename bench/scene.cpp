@@ -223,7 +223,7 @@ void DrawBehindMap(benchmark::State& state) {
 }
 BENCHMARK(DrawBehindMap)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// Opens a menu of 200 layers, scrolls it, and switches the layer with all 5,000 placemarks off, later on again.
+// Opens a menu of 200 layers, scrolls it, and switches the layer with all 5,000 placemarks off and on again.
 void SwitchLayers(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;

@@ -184,7 +184,7 @@ class KitScreen : public Component {
   }
 
  private:
-  static std::vector<OptionWithDialog*> UnitOptions() {  // of both variants
+  static std::vector<OptionWithDialog*> UnitOptions() {  // those of the portrait and the landscape variant
     return FindObject("DynamicObjects")->GetAllInChildren<OptionWithDialog>(true);
   }
 };

@@ -156,7 +156,7 @@ DetailedAccuracyBubble& AddDetailed(SceneObject& root, GnssAccuracyBubblesContro
   auto& detailed = AddBubble<DetailedAccuracyBubble>(root, "Detailed", {WIDTH, SINGLE_ROW_HEIGHT + 5 * ROW_HEIGHT});
   detailed.DeviceName = &AddLine(AddArea(detailed.Object(), "Device"), "Name", 0);
   SceneObject& details = AddArea(detailed.Object(), "Data");
-  RectOf(details).Stretch(MARGIN, MARGIN, MARGIN, MARGIN);  // below the status icon
+  RectOf(details).Stretch(MARGIN, MARGIN, MARGIN, MARGIN);  // full width, as the rows are below the status icon
   detailed.DataContainer = &details;
   float top = ROW_HEIGHT;
   const auto addRow = [&](const char* name, const char* term = nullptr) {

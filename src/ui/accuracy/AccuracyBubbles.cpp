@@ -82,7 +82,7 @@ void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
   if (ChangeSource) ChangeSource->SetActive(_provider->Gnss().GetGnssMode() != GnssMode::ExternalOnly);
   ActivateIndicator(Classify(gnssData));
   SetGnssInfo(gnssData.IsValid && IsGnssConnected() ? gnssData : GnssDataDto(), _system);
-  // The position may be accurate while the scene is still in the wrong place.
+  // If the scene may be in the wrong place, shows this state instead of the accuracy of the position.
   static Ref<PositionAccuracyManager> scene;  // cached, as the search takes long in a large scene
   if (!scene) scene = FindComponent<PositionAccuracyManager>();
   if (!gnssData.IsValid || !scene || !scene->IsSceneUncertain()) return;

@@ -20,7 +20,7 @@ class GnssBubbleStateController {
   Event<LocationProviderMode> OnLocationDataSourceChanged;
   LocationProviderMode LocationMode() const { return _mode; }
   void ChangeLocationDataSource();  // to the next mode
-  Ref<SceneObject> OpenBubble;      // the one that was opened last; null if that was the simple one
+  Ref<SceneObject> OpenBubble;      // the bubble that was opened last; null for the simple one
   const std::shared_ptr<const LocationDataProvider>& Data() const { return _data; }
 
  private:

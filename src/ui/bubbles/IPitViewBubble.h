@@ -1,4 +1,4 @@
-// The interface between InfoBubbleController and the bubble of the pit.
+// The interface between InfoBubbleController and the bubble of the pit view.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -14,7 +14,7 @@ class IPitViewBubble : public IInfoBubble {
   virtual void SetMeasurementSystem(MeasurementSystem system) = 0;
 };
 
-// Marks the object of the pit, so that it is recognised under the cursor.
+// Marks the scene object of the pit view. While the cursor is on it, the bubble of the pit view is shown.
 class PitViewTarget : public Component {};
 
 }  // namespace plom

@@ -16,7 +16,7 @@ class DebugMenuController : public Component {
   Ref<SceneObject> Content;
   Ref<DialogWindowController> Dialog;
 
-  // Both change only the visibility. The settings are kept until the application ends.
+  // Show() and Hide() change only the visibility. The settings are kept until the application ends.
   void Show() const;
   void Hide() const;
   void ShowBearingLimit(float degrees);  // marks the current limit

@@ -163,7 +163,7 @@ void BimProgressDetailsController::FitToRows() {
   const float neededHeight = TOUCH_SIZE + 2 * SCREEN_SPACING + SCREEN_MARGIN +
                              (ROW_HEIGHT + SCREEN_SPACING) * static_cast<float>(Content->ChildCount());
   const float height = std::clamp(neededHeight, COEF_MIN_SIZE * screenHeight, COEF_MAX_SIZE * screenHeight);
-  // In landscape, messages are on the right.
+  // In landscape, the panel leaves the right side of the screen free for messages.
   const Vector2 topRight(ScreenSize().x > ScreenSize().y ? LANDSCAPE_WIDTH_RATIO : 1, 0);
   if (Root->AnchorMax() == topRight && Root->SizeDelta().y == height) return;
   Root->SetAnchors({0, 0}, topRight).SetPivot({0.5f, 0}).SetSizeDelta({0, height}).SetAnchoredPosition({0, 0});

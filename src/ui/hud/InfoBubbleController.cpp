@@ -49,7 +49,7 @@ void InfoBubbleController::AddPitViewBubble(IPitViewBubble& bubble) {
 
 void InfoBubbleController::OnEveryFrame() {
   if (!_isVisible || !_isAutoSelectBubble || !_cursorState || !IsNeedToUpdate()) return;
-  const bool showsAtOnce = !_isGazingAtObject;  // the visible bubble may describe another object or a closed pit
+  const bool showsAtOnce = !_isGazingAtObject;  // the visible bubble may describe another object or a closed pit view
   _currentHitObject = _cursorState->HitObject();
   _isGazingAtObject = _cursorState->IsGazingAtObject();
   SwitchBubble(CurrentBubbleState());

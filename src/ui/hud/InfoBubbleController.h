@@ -15,7 +15,7 @@ struct GazedObjectIdentifier {
 
 class InfoBubbleController : public Component {
  public:
-  // Set by BuildInfoBubble(). The pit's bubble is added later, below the object of PitViewBubbleAdapter.
+  // Set by BuildInfoBubble(). The pit view's bubble is added later, below the object of PitViewBubbleAdapter.
   Ref<SceneToolsBubbleAdapter> SceneBubbleAdapter;
   Ref<PlacemarkInfoBubbleAdapter> PlacemarkBubbleAdapter, TagBubbleAdapter;
   Ref<plom::PitViewBubbleAdapter> PitViewBubbleAdapter;

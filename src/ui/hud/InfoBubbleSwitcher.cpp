@@ -19,13 +19,13 @@ InfoBubbleSwitcher::Bubbles InfoBubbleSwitcher::BubblesFor(InfoBubbleState gazed
   const auto& bar = isInPit ? _pitView : _scene;
   if (gazedObject == InfoBubbleState::SceneToolsBubble || calloutState == CalloutState::None) return {bar};
   const auto& bubble = gazedObject == InfoBubbleState::TagInfoBubble ? _tag : _placemark;
-  if (calloutState == CalloutState::ActionBarOverlay) return {bubble};  // replaces the tools
+  if (calloutState == CalloutState::ActionBarOverlay) return {bubble};  // the bubble replaces the bar with the tools
   return {bar, bubble};
 }
 
 void InfoBubbleSwitcher::SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject,
                                       CalloutState calloutState, bool isInPit) {
-  // The bar that closes the pit must stay visible.
+  // The bar with the button that closes the pit view must stay visible.
   if (isInPit && calloutState == CalloutState::ActionBarOverlay) calloutState = CalloutState::BubbleTop;
   _cursorState = cursorState;
   _requested.VisibleBubbles = BubblesFor(gazedObject, calloutState, isInPit);

@@ -21,11 +21,11 @@ class InfoBubbleSwitcher : public Component {
 
   void Init(IIBubbleAdapter& sceneBubble, IIBubbleAdapter& placemarkBubble, IIBubbleAdapter& tagBubble,
             IIBubbleAdapter& pitViewBubble);
-  // Changes the bubbles after the delay. Another call before that replaces this one. While a pit is open, the bar of
-  // the pit replaces the bar with the tools.
+  // Changes the bubbles after DELAY_EXECUTE_COMMAND. Another call during this time replaces the first one. While the
+  // pit view is open, its own bar replaces the bar with the tools.
   void SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject, CalloutState calloutState,
                     bool isInPit);
-  void SwitchNow();                                                             // without the delay
+  void SwitchNow();                                                             // changes the bubbles without the delay
   const Ref<SceneObject>& DescribedObject() const { return _shown.HitObject; }  // described by the bubbles
 
  private:

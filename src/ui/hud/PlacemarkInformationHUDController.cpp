@@ -125,7 +125,7 @@ std::optional<double> PlacemarkInformationHUDController::GetDataForPlacemark() c
 }
 
 void BuildPlacemarkInformationHUD(SceneObject& root) {
-  constexpr float ABOVE_CURSOR = 22, BELOW_CURSOR = 6;  // canvas units; in landscape, the tools are close below
+  constexpr float ABOVE_CURSOR = 22, BELOW_CURSOR = 6;  // canvas units; in landscape, the bar is close to the cursor
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneHud);
   auto& controller = root.Add<PlacemarkInformationHUDController>();
   controller.InfoAbove = &AddInfoPanel(screen, "Above", ABOVE_CURSOR);

@@ -84,7 +84,7 @@ void InfoCardPreview::Init(const PlacemarkFullDataViewModel& model, const Textur
                            bool isSceneRequest) {
   PlacemarkId->SetText(model.ValidateHeaderText());
   PlacemarkLayer->SetText(model.ValidateLayerHeaderText());
-  if (PlacemarkLayer->Text().empty()) RectOf(PlacemarkId->Object()).SetAnchors({0, 0}, {1, 1});  // fills the bar
+  if (PlacemarkLayer->Text().empty()) RectOf(PlacemarkId->Object()).SetAnchors({0, 0}, {1, 1});  // name fills the bar
   Symbol->SetSymbol(model.GISSymbolHash, model.MainColor, model.ObjectType);
   PlacemarkColor->SetTint(HexToColor(model.MainColor));
   _hasImage = placemarkPhoto != nullptr;

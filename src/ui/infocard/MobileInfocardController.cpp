@@ -31,7 +31,7 @@ void MobileInfocardController::OnDisabled() { DataCollectionUtils::ShowPlacement
 void MobileInfocardController::OnDestroyed() {
   auto* const placemarks = FindComponent<IPlacemarksManager>();
   if (_sending.IsInProgress() && placemarks)
-    placemarks->ReloadLayer(_placemark->SceneLayer);  // the response will not be handled
+    placemarks->ReloadLayer(_placemark->SceneLayer);  // the change may be stored, but nothing will handle the response
 }
 
 void MobileInfocardController::Initialize(
@@ -96,7 +96,7 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
   return nearestDistance;
 }
 
-// The user must open a line's form near one of its vertices. Then the form stays open, however far the user walks.
+// Shows a message that the object is too far away. A line's form opens only near a vertex, but then stays open.
 void MobileInfocardController::NotifyTooFar() const {
   const bool isLine = PlacedObjectType(*_placemark) == ObjectType::Line;
   NotifyUser(NotificationType::Warning,
@@ -118,7 +118,7 @@ void MobileInfocardController::OnEditButtonClick() {
 }
 
 // Loads the attributes' descriptions, and the current record: a colleague may have changed it since the card was
-// opened. While changes are being saved from here, does not reload the record, as these are newer.
+// opened. Does not reload the record while this card is saving changes, as they are newer.
 RoutineOf<JsonMap<AttributeInfoViewModel>> MobileInfocardController::LoadFormData() {
   const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
   const auto infos = AsTask(facade.GetAttributesInfos(Layer()));
@@ -153,7 +153,7 @@ void MobileInfocardController::OnFormDataLoaded(const Task<JsonMap<AttributeInfo
   }
 }
 
-// While changes are being saved, the form starts with these.
+// Opens the form with the record's values. While changes are being saved, the form starts with the changed values.
 void MobileInfocardController::OpenForm(const PlacemarkRef& placemark,
                                         const JsonMap<AttributeInfoViewModel>& attributesInfos) {
   const bool isBeingSaved = _existingObject && _sending.IsInProgress();
@@ -200,7 +200,7 @@ PlacemarkInitializationViewModel MobileInfocardController::CreateInitializationM
   return model;
 }
 
-// True if the form differs from what is certainly saved. False if the record was deleted.
+// True if the form differs from the values that are certainly saved. False if the record was deleted.
 bool MobileInfocardController::HasUnsavedChanges() const {
   const auto form = Placement->Content();
   return !_isRecordDeleted && !(form && _existingObject->Matches(*form));
@@ -217,7 +217,7 @@ void MobileInfocardController::OnAdjustmentCanceled() {
 
 // ---- closing the form ----
 
-// If something cannot be saved, the form opens again, and the next attempt sends it.
+// Saves the form's changes. If some cannot be saved, the form opens again, and the next attempt sends them.
 void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreationDto& dto) {
   Placement->Disable();
   CancelButton->Object().SetActive(false);
@@ -231,15 +231,15 @@ void MobileInfocardController::UpdatePlacemarkDataIfChanged(const PlacemarkCreat
                  .OnStale = [this] { ReloadLayer(); }});
 }
 
-// After a late response, the user may have changed the form again, closed it, or opened it anew. Then nothing is
-// closed.
+// Closes the card if the open form has no unsaved changes. After a late response, the user may have changed the form
+// again, closed it, or opened it anew. In these cases, the card stays open.
 void MobileInfocardController::CloseIfAllIsStored() {
   if (_state != State::Adjustment) return Preview->ShowRows(_placemark->DescriptionData);
   const auto form = Placement->Content();
   if (_isSubmitted && form && _existingObject->Matches(*form)) Enter(State::Exit);
 }
 
-// After a late response, the user may be elsewhere on the card. Then the form stays closed.
+// Shows the open form again. If the user has closed the form, or tried to delete the record, shows the record.
 void MobileInfocardController::ReopenForm() {
   if (_state == State::Infocard) Preview->EnableInfocard();
   if (_state != State::Adjustment) return;
@@ -254,7 +254,7 @@ void MobileInfocardController::ReloadLayer() {
   _recheckRoutine = StartRoutine(RecheckRecord());
 }
 
-// Reloads the record several times, as the server may store a change late. Ignores it while something is being sent.
+// Reloads the record several times, as the server may store a change late. Ignores responses while a change is sent.
 Routine MobileInfocardController::RecheckRecord() {
   const PlacemarkApiFacade& facade = SingletonOf<PlacemarkApiFacade>();
   for (const double pauseSeconds : RECHECK_DELAYS_SECONDS) {

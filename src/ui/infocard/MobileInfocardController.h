@@ -45,7 +45,7 @@ class MobileInfocardController : public Component {
  private:
   void Enter(State state);
   void ReopenForm();
-  PlacemarkRefPtr CurrentPlacemark() const;  // null if it is not loaded
+  PlacemarkRefPtr CurrentPlacemark() const;  // null if it is not in the scene
   float GetDistanceToPlacemark(const PlacemarkRef& placemark) const;
   void NotifyTooFar() const;
   FeatureLayerAddress Layer() const;
@@ -72,11 +72,11 @@ class MobileInfocardController : public Component {
   Ref<ILoaderController> _loader;
   Ref<IArPlaneDetector> _arPlaneDetector;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
-  std::optional<ExistingObject> _existingObject;  // since the form was first opened
-  PlacemarkCreationDto _submittedForm;            // when the user pressed "Done" the last time
-  bool _isSubmitted = false;                      // since the form was opened
+  std::optional<ExistingObject> _existingObject;  // empty until the form is opened for the first time
+  PlacemarkCreationDto _submittedForm;            // its content when the user last pressed "Done"
+  bool _isSubmitted = false;                      // the user has pressed "Done" since the form was opened
   bool _isRecordDeleted = false;                  // while the form was open
-  bool _isDeletionRequested = false;              // by this user
+  bool _isDeletionRequested = false;              // by this user, not by a colleague
   RoutineHandle _recheckRoutine;
   Sending _sending{*this};
 };

@@ -87,7 +87,7 @@ void AntennaSliderController::OnFirstFrame() {
 void AntennaSliderController::PointerUpdated(const PointerEvent& pointer) {
   const Vector2 movement = pointer.Position - _dragStart;
   const Rectangle track = RectOf(Object()).ScreenRectangle();
-  if (!_isHorizontalDrag && glm::length(movement) < track.Size().y / 8) return;  // may be scrolling
+  if (!_isHorizontalDrag && glm::length(movement) < track.Size().y / 8) return;  // too short to know the direction
   if (!_isHorizontalDrag) _isHorizontalDrag = std::abs(movement.x) > std::abs(movement.y);
   if (*_isHorizontalDrag) SetValue(_value + (pointer.Position.x - pointer.Previous.x) / (track.Size().x / 2));
 }

@@ -14,7 +14,7 @@ enum class OptionRegion { Scene, System, Gnss };
 
 class OptionsController : public Component {
  public:
-  Event<> OnCloseButtonEvent;                  // the owner of the screen must destroy it then
+  Event<> OnCloseButtonEvent;                  // raised when the screen closes; its owner must destroy it
   std::array<Ref<SceneObject>, 3> Containers;  // the list of rows of each region
   std::array<Ref<Button>, 3> Tabs;
   Ref<DialogWindowController> Dialog;

@@ -11,7 +11,7 @@ namespace plom {
 class SurfaceOffsetController : public Component {
  public:
   static constexpr float OFFSET_THRESHOLD = 10;  // from this value on, the text has only one decimal
-  Event<> OnSurfaceOffsetClosedEvent;            // the owner of the screen must destroy it then
+  Event<> OnSurfaceOffsetClosedEvent;            // raised when the screen closes; its owner must destroy it
 
   Ref<AdjustmentCalibrationSliderController> Slider;
   Ref<InputField> OffsetInputField;

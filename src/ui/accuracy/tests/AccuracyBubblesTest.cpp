@@ -141,7 +141,7 @@ TEST_F(AccuracyBubblesTest, TapShowsNextBubble) {
   Receiver->Mode = GnssMode::ExternalOnly;
   StatusAfter(1);
   EXPECT_EQ(detailed.Latitude->Text(), "-33.8568000°");
-  EXPECT_FALSE(detailed.ChangeSource->IsActive());  // only the receiver is used
+  EXPECT_FALSE(detailed.ChangeSource->IsActive());  // this mode uses only the receiver
   tap(Bubbles->ExpandedDetailedBubble);
   EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::Simple);
 
@@ -150,7 +150,7 @@ TEST_F(AccuracyBubblesTest, TapShowsNextBubble) {
   EXPECT_EQ(VisibleStatus(), "");
 }
 
-// The street there is 46 m above the ellipsoid.
+// The street at the demo site is 46 m above the ellipsoid, and the geoid 22.5 m.
 TEST_F(DemoSceneTest, ShowsUserHeightAboveTheGeoid) {
   const auto provider = std::make_shared<const LocationDataProvider>(std::make_shared<FakeGeoid>(), &*Receiver);
   const auto data = Run(LocationDataProvider::GetGnssData(provider, LocationProviderMode::MockMode));

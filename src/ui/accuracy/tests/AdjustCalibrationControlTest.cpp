@@ -9,7 +9,7 @@ struct AdjustCalibrationControlTest : PlomTest {};
 
 TEST_F(AdjustCalibrationControlTest, ShowsCurrentAccuracy) {
   auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // must not change the state by itself
+  accuracy.SetEnabled(false);  // otherwise, the component would change the state itself
   accuracy.SetPositionState(AccuracyState::WarningAccuracy);
   const auto canvas = SceneObject::Create("Canvas");
   canvas->Add<Canvas>();

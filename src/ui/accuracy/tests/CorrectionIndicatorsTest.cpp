@@ -41,7 +41,7 @@ class CorrectionIndicatorsTest : public PlomTest {
   Ref<CorrectionIndicator> Height;
 };
 
-// It lights up for one second. Its colour depends on the source of the correction.
+// An indicator lights up for one second. Another correction during this time does not change its colour.
 TEST_F(CorrectionIndicatorsTest, HeightIndicatorKeepsItsFirstColour) {
   const auto& controller = *Canvas->Get<CorrectionIndicatorsController>();
   int corrections = 0;

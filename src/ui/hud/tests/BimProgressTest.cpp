@@ -67,7 +67,7 @@ TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
   EXPECT_TRUE(tracker->IsCompleted());
   Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);
-  ASSERT_NE(Details(), nullptr);  // the user may still read them
+  ASSERT_NE(Details(), nullptr);  // stay open, as the user may still read them
   Details()->OnMenuHideRequest.Invoke();
   Wait(0.7);
   EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr);
@@ -87,7 +87,7 @@ TEST_F(BimProgressTest, DestroysHiddenDetailsAfterLoading) {
     EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr) << wereOpened;
   }
   EXPECT_EQ(closed, 0);
-  Manager->ShowProgressDetails();  // the user tapped the bar just before the end
+  Manager->ShowProgressDetails();  // as if the user had tapped the bar just before the loading ended
   EXPECT_EQ(closed, 1);
 }
 

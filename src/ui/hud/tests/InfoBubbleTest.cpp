@@ -144,7 +144,7 @@ TEST_F(InfoBubbleTest, BarOfThePitStaysVisible) {
     EXPECT_EQ(VisibleBubbles().find("ActionBarOverlay"), std::string::npos) << VisibleBubbles();
   }
   PointAt(nullptr);
-  Bubbles->SetDefaultState(InfoBubbleState::SceneToolsBubble);  // closing the pit hides its bar at once
+  Bubbles->SetDefaultState(InfoBubbleState::SceneToolsBubble);  // closing the pit view hides its bar at once
   Rig.RunFrames(2);
   EXPECT_FALSE(bar->IsActive());
 }

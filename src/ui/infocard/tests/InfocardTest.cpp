@@ -140,7 +140,7 @@ TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
   EXPECT_NEAR(shownPosition.z, recorded.z, CENTIMETRE);
 }
 
-// An attribute may define the object's depth.
+// An attribute may define the object's depth, so the scene must show the layer with the new values.
 TEST_F(InfocardTest, ReloadsLayerAfterSavingAttributes) {
   Open("Hydrant 3");
   OpenForm();
@@ -489,7 +489,7 @@ TEST_F(InfocardTest, KeepsObjectIfDeletionFails) {
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
 }
 
-// The user meant the button beside the cross.
+// The user may have tapped the cross instead of the button beside it.
 TEST_F(InfocardTest, AsksBeforeDiscardingInput) {
   Open("Hydrant 3");
   OpenForm();

@@ -80,7 +80,7 @@ TEST_F(OptionsTest, SavesChangesWhenPhoneIsLocked) {
   EXPECT_EQ(restarted.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
 }
 
-// Otherwise the user would select the language again.
+// If the texts did not change at once, the user would select the language again.
 TEST_F(OptionsTest, ShowsSelectedLanguageAtOnce) {
   OptionsController& screen = Open();
   RowOf<Toggle>(screen, "Compass").SetOn(true);
