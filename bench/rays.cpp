@@ -121,8 +121,8 @@ void PlaceObjectsByRays(benchmark::State& state) {
 }
 BENCHMARK(PlaceObjectsByRays)->Arg(5000)->Arg(50000)->Unit(benchmark::kMillisecond);
 
-// Before each ray cast, objects move. 0: one object. 1: all objects, with their parent. 2: the same if the parent is a
-// movable root.
+// Measures a ray cast after objects have moved. Arguments: 0 moves one object, 1 moves all objects with their parent,
+// and 2 does the same with a movable root as the parent.
 void RayAfterMoves(benchmark::State& state) {
   constexpr int OBJECTS = 50000;
   TestRig rig;

@@ -39,8 +39,8 @@ HttpHeaders SharedLinkHeader(const std::string& sharedLinkToken) {
   return {{"x-shared-link-token", sharedLinkToken}};
 }
 
-// Throws if there is no new access token, as an identity without one would sign the user out. Other tokens that the
-// service has not renewed stay valid.
+// Returns the identity with all its tokens: those that the service has not renewed stay valid. Throws if there is no
+// new access token, as an identity without one would sign the user out.
 IdentityPtr WithTokens(const IdentityPtr& identity, const std::string& refreshToken,
                        const std::string& sharedLinkToken) {
   if (!identity || identity->AccessToken.empty())

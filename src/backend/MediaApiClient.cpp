@@ -11,7 +11,7 @@ constexpr double TIMEOUT_UPLOAD_VIDEO = 180;  // seconds without any transferred
 constexpr const char* THUMBNAIL_IMAGE_PARAMETERS = "&width={0}&height={1}";
 constexpr const char* API_FILE_UPLOAD_URL = "/api/media/{type}";
 
-// Throws if the response has no URL: without it, no record could refer to the uploaded file.
+// Returns the URL of the uploaded file. Throws if it is missing, as no record could refer to the file.
 std::string ParseFileUrl(const std::string& responseBody) {
   std::string url = ParseResponse<std::string>(responseBody);
   if (url.empty()) throw std::runtime_error("The media service returned no address.");

@@ -180,8 +180,8 @@ struct DemoServer::State {
     }
   }
 
-  // The default site is the same on each server of this process. Its responses are cached, so that tests with many
-  // servers are faster.
+  // Returns a cached response if the server has the default site, which is the same on each server of this process.
+  // This makes tests with many servers faster.
   ServiceResponse HandleCached(const Route& route, const Call& call) const {
     static std::mutex mutex;
     static std::map<std::string, ServiceResponse> cache;  // by target

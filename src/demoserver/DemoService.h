@@ -69,7 +69,7 @@ T ParseBody(const std::string& body) {
 // Parses a comma-separated list of a query parameter.
 std::vector<double> ParseNumbers(const std::string& list);
 
-// Returns the placemark with the image of its symbol instead of the symbol's name. Single records are sent like this.
+// Returns the placemark with its symbol as an image, not as a name. Responses with a single record need this form.
 PlacemarkFullDataViewModel WithSymbol(const PlacemarkFullDataViewModel& placemark);
 
 struct Route {

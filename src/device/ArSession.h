@@ -95,8 +95,8 @@ class IArSession {
 
   Event<ArTrackingState> StateChanged;  // also if only the reason has changed
   // Raised if tracking continues with another origin, as if the phone had not moved. This may happen after a phone call
-  // or sleep. The new frame of reference is metres away and rotated by any angle. No phone reports this directly: set
-  // an anchor before the pause, and check later if it is still tracked. Not raised for Start() and Reset().
+  // or sleep. The new frame of reference is metres away and rotated by any angle. No phone reports this: set an anchor
+  // before the application pauses, and check later if it is still tracked. Not raised for Start() and Reset().
   Event<> OriginChanged;
   Event<> PlanesChanged;
   Event<> MeshesChanged;

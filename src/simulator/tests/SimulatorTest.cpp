@@ -404,5 +404,5 @@ TEST(ScreenPictures, CapturesScreenWithoutWindow) {
 }  // namespace
 }  // namespace plom
 
-// The software graphics driver frees its memory only at the end of the process.
+// Switches the search for leaks off, as the software graphics driver frees its memory only when the process ends.
 extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }

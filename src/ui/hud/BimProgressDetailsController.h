@@ -1,5 +1,5 @@
-// A panel with a row for each source whose models are loaded. The row shows the state and the progress. The user can
-// cancel the load there.
+// A panel with a row for each source whose models are loaded. The row shows the state and the progress of its source,
+// and has a button that cancels the load.
 #pragma once
 
 #include "BimDataProgressTracker.h"

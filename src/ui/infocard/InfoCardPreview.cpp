@@ -54,7 +54,7 @@ void InfoCardPreview::OnCreated() {
   MenuButtons->SetActive(false);
 }
 
-// The sheet cannot be swiped while the menu is open.
+// Shows or hides the menu with "Edit" and "Delete". The sheet cannot be swiped while the menu is open.
 void InfoCardPreview::ShowMenu(bool isShown) {
   MenuButtons->SetActive(isShown);
   isShown ? Swipes->DisableSwipe() : Swipes->EnableSwipe();
@@ -153,7 +153,7 @@ void InfoCardPreview::ShowDeletionDialogue() {
 
 namespace {
 
-// The bar stays visible while the rows are scrolled: symbol, name and layer, and the buttons.
+// Adds the bar with the symbol, name, layer and buttons. The bar stays visible while the rows are scrolled.
 void AddBar(SceneObject& sheet, InfoCardPreview& preview) {
   auto& bar = AddImage(sheet, "Bar", CLEAR);
   RectOf(bar.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, BAR_HEIGHT});
