@@ -1,4 +1,4 @@
-// The photo or video of a note, with the user's position and heading. For a video, these are from its start.
+// The photo or video of a note, with the user's position and heading when the photo was taken or the video started.
 #pragma once
 
 #include <filesystem>

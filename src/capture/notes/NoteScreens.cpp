@@ -1,4 +1,4 @@
-// The template of the screens on which the user creates a note.
+// Builds the screens on which the user creates a note.
 #include "CameraControls.h"
 #include "CanvasSafeArea.h"
 #include "DisplayOrientation.h"
@@ -46,7 +46,7 @@ void AddVideoScreen(Note& note, SceneObject& screen) {
 ImageGraphic& AddPreview(Note& note, const char* name, void (Note::*retake)()) {
   constexpr float PORTRAIT_HEIGHT = 200, LANDSCAPE_HEIGHT = 110, BUTTON_WIDTH = 130;
   SceneObject& panel = AddRoundedPanel(*note.CommentScreen->List, name, Background::Glass).Object();
-  const auto fitHeight = [&panel](ScreenOrientation) {  // in landscape, the screen is low
+  const auto fitHeight = [&panel](ScreenOrientation) {  // makes the preview lower in landscape
     RectOf(panel).SetSizeDelta({0, DisplayOrientation::Instance().IsPortrait() ? PORTRAIT_HEIGHT : LANDSCAPE_HEIGHT});
     RectOf(*panel.Parent()).SetAnchoredPosition(Vector2(0));  // scrolls to the top
   };

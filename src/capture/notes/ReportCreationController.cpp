@@ -157,7 +157,7 @@ void ReportCreationController::CancelButtonPressed() {
   if (State() != ReportState::CapturingPhoto) return TriggerEvent(ReportEvent::Canceled);
   std::erase_if(_media, [](const NoteMediaPtr& media) { return media->HasFailed; });
   const bool hasEarlierMedia = !_media.empty();
-  // The user may have entered this before the only video has failed.
+  // The user may have entered this content before the note's only video has failed.
   const bool hasContent =
       RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
   if (!hasEarlierMedia && hasContent) return AskToDiscard(*CapturingScreen);
@@ -245,7 +245,7 @@ void ReportCreationController::StopVideoRecordingButtonPressed() {
   const auto handleFinish = [note = Ref(this), weakVideo = std::weak_ptr(_media.back())](
                                 const std::filesystem::path& file, const std::string& failure) {
     const NoteMediaPtr video = weakVideo.lock();
-    NoteMedia discarded;  // its destructor deletes the file
+    NoteMedia discarded;  // its destructor deletes the file of a discarded video
     (video ? *video : discarded).VideoFile = file;
     if (video && note) note->HandleFinishedVideo(video, failure);
   };
@@ -326,7 +326,7 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
   co_yield sending;
 }
 
-// Shows no message about a failure, because HandleFinishedVideo() does that.
+// Waits until the video is complete. Throws if it has failed, but shows no message: HandleFinishedVideo() does that.
 Routine ReportCreationController::WaitForVideo(ReportCreationController* note) {
   const NoteMedia& media = *note->_media.back();
   const Until ended{[&media] { return media.IsComplete() || media.HasFailed; }};
@@ -345,7 +345,7 @@ Routine ReportCreationController::SendMediaAndNote(ReportCreationController* not
   const Routine upload = note->_sending.WithCancelButton(UploadMedia(note));
   co_yield upload;
   const NoteMedia& media = *note->_media.back();
-  noteData.Latitude = media.Viewpoint.Latitude;  // may have been corrected during the upload
+  noteData.Latitude = media.Viewpoint.Latitude;  // the position may have been corrected during the upload
   noteData.Longitude = media.Viewpoint.Longitude;
   noteData.Azimuth = media.Heading;
   (media.IsVideo() ? noteData.VideoRecord : noteData.ScreenshotUrl) = media.Address;

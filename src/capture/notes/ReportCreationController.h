@@ -56,9 +56,9 @@ class ReportCreationController : public Component {
 
   Event<> ReportingFinished;  // the note was sent or discarded, so close the screen
 
-  // Set by the template.
+  // Set by the function that builds the screen.
   Ref<SceneObject> CapturingScreen, VideoRecordingScreen, PhotoPreviewPanel, VideoPreviewPanel;
-  Ref<ImageGraphic> PhotoPreview, VideoPreview;  // the images on these panels
+  Ref<ImageGraphic> PhotoPreview, VideoPreview;  // the images on the two preview panels
   Ref<ContentEditingUIContainer> CommentScreen;
   Ref<LinkerTagController> LinkReportScreen;
   Ref<VoiceRecordController> RecordScreen;
@@ -99,7 +99,7 @@ class ReportCreationController : public Component {
   void FinishReporting() { ReportingFinished.Invoke(); }
 
   SceneObject& EditingScreen() const { return CommentScreen->Object(); }
-  void AskToRemove(const char* question, void (ReportCreationController::*remove)());  // hides the form meanwhile
+  void AskToRemove(const char* question, void (ReportCreationController::*remove)());  // hides the form until answered
   void AskToDiscard(SceneObject& screen);
 
   void ShowMedia();
@@ -126,7 +126,7 @@ class ReportCreationController : public Component {
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
   Ref<CaptureLocator> _captureLocator;
-  std::vector<NoteMediaPtr> _media;  // the last one is used; earlier ones are kept until it is complete
+  std::vector<NoteMediaPtr> _media;  // the last is sent; earlier ones are kept until the last is complete
   Ref<SceneVideoRecorder> _recorder;
   NoteMediaPtr _currentVideo;  // null if no video is being recorded
   double _videoStart = 0;      // in seconds

@@ -16,7 +16,7 @@ struct CubeSide {
   double Heading, Pitch;
   CubeFace Cube;
 };
-// In the order of the requests.
+// The six pictures, in the order in which they are requested.
 constexpr std::array<CubeSide, 6> SIDES{{{Face::Front, 0, 0, CubeFace::PositiveZ},
                                          {Face::Right, 90, 0, CubeFace::PositiveX},
                                          {Face::Back, 180, 0, CubeFace::NegativeZ},

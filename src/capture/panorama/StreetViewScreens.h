@@ -24,7 +24,7 @@ class StreetViewHeightAdjustmentController : public Component {
  public:
   Ref<AdjustmentCalibrationSliderController> HeightSlider;
   Ref<TextGraphic> HeightLabel;
-  FloatEvent OnHeightAdjustmentDone;  // the change in centimetres
+  FloatEvent OnHeightAdjustmentDone;  // argument: the change of the height in centimetres
 
   void Initialize(float heightValue, MeasurementSystem measurementSystem);
 

@@ -32,10 +32,10 @@ MeshPtr CreateWall(bool hasBottom) {
     mesh.Indices().insert(mesh.Indices().end(), {firstVertex, firstVertex + 2, firstVertex + 1, firstVertex + 1,
                                                  firstVertex + 2, firstVertex + 3});
   }
-  if (hasBottom) {  // from above, the user sees its back faces
+  if (hasBottom) {  // the bottom faces down, so the user sees its back faces from above
     const auto centre = static_cast<std::uint32_t>(mesh.Positions.size());
     mesh.Positions.emplace_back(0, BOTTOM, 0);
-    mesh.Uv0.emplace_back(0.12f, 0.12f, 0, 0);  // a point without a line
+    mesh.Uv0.emplace_back(0.12f, 0.12f, 0, 0);  // a point of the grid texture that has no line
     for (int segment = 0; segment <= SEGMENTS; ++segment) {
       const Vector2 point = PointOnCircle(segment);
       mesh.Positions.emplace_back(point.x, BOTTOM, point.y);

@@ -30,7 +30,7 @@ void PitViewBubbleController::OnEveryFrame() {
 }
 
 void PitViewBubbleController::ShowSize() {
-  if (!_pit) return;  // before OnCreated()
+  if (!_pit) return;  // _pit is null before OnCreated()
   _displayedPit = _pit->Configuration;
   PitViewSizeValues->SetText(PitSizeText(_displayedPit, _measurementSystem));
 }

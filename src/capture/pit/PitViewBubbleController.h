@@ -1,4 +1,4 @@
-// The bubble of an open pit. It shows the size, and has buttons to change and to close the pit.
+// The bubble of an open pit view. It shows the pit's size, and has buttons to change and to close the view.
 #pragma once
 
 #include "Graphics2d.h"

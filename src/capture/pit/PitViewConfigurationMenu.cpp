@@ -70,7 +70,7 @@ void PitViewConfigurationMenuDispatcher::SetUpMenu() {
   auto* const menu = Orientation->TryGetComponentFromMenu<PitViewMenuController>();
   if (!menu) return WriteLog(LogKind::Warning, "PitViewMenuController component wasn`t founded in this menu");
   const PitViewConfiguration pit = _pit->Configuration;
-  const bool isFirstSetup = !menu->PitViewTypeChanged.HasListeners();  // false if the phone was turned back
+  const bool isFirstSetup = !menu->PitViewTypeChanged.HasListeners();  // false if this menu was already set up
   _activeMenu = menu;
   menu->Initialize(pit.Height, pit.Diameter, _lastType);
   menu->SetMeasurementSystem(_measurementSystem);

@@ -73,7 +73,7 @@ void PitViewMovementScreen::OnEveryFrame() {
 
 void BuildPitViewMovementScreen(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::SceneSwipes);
-  auto& touchArea = AddImage(screen, "Area", CLEAR);  // receives touches
+  auto& touchArea = AddImage(screen, "Area", CLEAR);  // receives the swipes that change the pit's distance
   RectOf(touchArea.Object()).Stretch();
   auto& movementScreen = root.Add<PitViewMovementScreen>();
   movementScreen.Gesture = &touchArea.Object().Add<PointerGesture>();
@@ -88,7 +88,7 @@ void BuildPitViewMovementScreen(SceneObject& root) {
                                                                 [&panel](ScreenOrientation) { ArrangePanel(panel); });
   auto& hint = AddText(panel, "Hint", Localise("PitView/hint"),
                        FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  constexpr Vector2 EQUAL_WIDTH{1, TOUCH_SIZE};  // in landscape
+  constexpr Vector2 EQUAL_WIDTH{1, TOUCH_SIZE};  // gives the hint and the buttons the same width in landscape
   hint.Object().Add<LayoutElement>().PreferredSize = EQUAL_WIDTH;
   SceneObject& actions = AddRectangle(panel, "Actions");
   actions.Add<LayoutElement>().PreferredSize = EQUAL_WIDTH;

@@ -1,5 +1,5 @@
-// The screen on which the user places the pit. At first, the pit is where the camera aims. As soon as the user swipes,
-// it keeps a distance from the user, which swipes change.
+// The screen on which the user places the pit. At first, the pit is where the camera aims. After the first swipe, the
+// pit keeps its distance from the user, and further swipes change this distance.
 #pragma once
 
 #include "Button.h"

@@ -14,7 +14,7 @@ struct MediaKind {
   const char* MediaType;
   const char* ContentType;
 };
-constexpr MediaKind VIDEO{"QuorvProcess", "video/mp4"}, MODEL{"DataSourceFile ", "text/plain"};  // with a space
+constexpr MediaKind VIDEO{"QuorvProcess", "video/mp4"}, MODEL{"DataSourceFile ", "text/plain"};  // with a final space
 
 // Returns the URL of the uploaded file. The media service returns it as a part of another URL, after "?uri=". Throws
 // std::runtime_error if it is missing: the recording would be deleted from the phone, but not found on the server.
@@ -92,7 +92,7 @@ void BackgroundVideosUploader::SetState(const CapturePtr& capture, UploadingStat
 }
 
 void BackgroundVideosUploader::OnEveryFrame() {
-  if (!IsSignedIn()) return StopAllUploadings();  // they are queued again when the user chooses their team
+  if (!IsSignedIn()) return StopAllUploadings();  // the recordings are queued again when the user chooses their team
   if (_current || _queue.empty() || MustSignInAgain()) return;
   NotifyUser(NotificationType::Info, "RealityCapture/uploading_started");
   _current = std::make_shared<Upload>(Upload{.Capture = _queue.front(), .UserId = CurrentUserId()});
@@ -129,7 +129,7 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   const std::string returnedUrl = co_await fileUpload;
   if (stop.stop_requested() || !uploader) co_return false;
   capture->IsBeingRegistered = true;
-  uploader->SetState(capture, UploadingState::InProgress);  // saves IsBeingRegistered
+  uploader->SetState(capture, UploadingState::InProgress);  // the change of the state also saves IsBeingRegistered
   const auto request = Register(*capture, clients.second, FileUrlOf(returnedUrl));
   const HttpResponsePtr response = co_await request;
   if (!IsSuccessStatus(response->Status))

@@ -28,7 +28,7 @@ class BackgroundVideosUploader : public Component {
   void OnPause(bool isPaused) override;
 
  private:
-  // One attempt. If the same recording is queued again meanwhile, that is another attempt.
+  // One attempt to upload a recording. If the recording is queued again during the attempt, that is another attempt.
   struct Upload {
     CapturePtr Capture;
     std::string UserId;  // of the user who was signed in at the start
@@ -50,7 +50,7 @@ class BackgroundVideosUploader : public Component {
 
   const LogPtr _log = LogManager::GetLogger<BackgroundVideosUploader>();
   std::optional<Clients> _clients;
-  std::deque<CapturePtr> _queue;  // without the current one
+  std::deque<CapturePtr> _queue;  // without the recording that is being uploaded
   std::shared_ptr<Upload> _current;
 };
 

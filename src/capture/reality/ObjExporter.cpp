@@ -42,7 +42,7 @@ std::string ObjExporter::MeshToString(MeshRenderer& mesh, float rotationDegrees)
     text += "\nusemtl " + material + "\nusemap " + material + "\n";
     for (std::size_t i = 0; i + 2 < submesh.Indices.size(); i += 3) {
       text += 'f';
-      for (const std::size_t vertex : {i + 1, i, i + 2}) {  // other order, because x is negated
+      for (const std::size_t vertex : {i + 1, i, i + 2}) {  // reversed winding order, because x is negated
         const std::string index = std::to_string(submesh.Indices[vertex] + 1);
         text += " " + index + "//" + index;
       }

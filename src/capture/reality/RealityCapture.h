@@ -20,12 +20,12 @@ struct RealityCapture {
 
   Guid Id;
   plom::UploadingState UploadingState = plom::UploadingState::None;
-  RealityCapturePtr Registration;  // sent to the server after the file, whose URL is added then
+  RealityCapturePtr Registration;  // sent to the server after the file, with the file's URL
   std::filesystem::path FilePath;  // MP4 or OBJ
   std::string CompanySlug, TeamSlug;
   std::filesystem::path PreviewPath;  // may be empty
-  bool IsBeingRegistered = false;     // saved as Failed, because the outcome is unknown after a restart
-  bool MayBeStored = false;           // on the server already: only the user can send it again
+  bool IsBeingRegistered = false;     // if true, the state is saved as Failed: after a restart, the outcome is unknown
+  bool MayBeStored = false;           // the server may have it already, so only the user can send it again
 
   bool IsVideo() const;
   std::string FileName() const { return FilePath.filename().string(); }

@@ -265,8 +265,8 @@ void RealityCaptureMenuController::CheckGnss() {
   _secondsWithoutGnss = 0;
 }
 
-// The video file is complete only later, even if this screen is closed by then. But the recording is stored at once,
-// because the phone may end the application without another frame.
+// Stores the recording at once, because the phone may end the application without another frame. The video file is
+// complete only later, even if this screen has been closed.
 void RealityCaptureMenuController::FinishVideo(StopReason reason) {
   if (!std::exchange(_isRecording, false)) return;
   History->ConfirmationDialog->HideDialog();  // the video is kept, so the question is obsolete
@@ -274,7 +274,7 @@ void RealityCaptureMenuController::FinishVideo(StopReason reason) {
   CancelTimer(SAMPLING_TIMER);
   RecordTimer->ResetTimer();
   const std::filesystem::path preview = DataFile("preview_" + GeneralTime() + ".png");
-  SingletonOf<UserLocationManager>().StartRoutine(SavePreview(preview));  // it outlives this screen
+  SingletonOf<UserLocationManager>().StartRoutine(SavePreview(preview));  // the manager outlives this screen
   _registration->FileName = "record_" + GeneralTime();
   const CompanyPtr company = ActiveCompany();
   const auto capture = std::make_shared<RealityCapture>(_videoRecorder->File(), _registration, company->Slug,

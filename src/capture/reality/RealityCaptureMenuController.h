@@ -82,7 +82,7 @@ class RealityCaptureMenuController : public Component {
   void ShowHistoryButton();
 
   void StartRecording();
-  enum class StopReason { User, Automatic };  // the user must know about an automatic stop
+  enum class StopReason { User, Automatic };  // after an automatic stop, the user gets a message
   void FinishVideo(StopReason reason);
   void FinishScan(StopReason reason);
   static void NotifyIfAutomatic(StopReason reason);

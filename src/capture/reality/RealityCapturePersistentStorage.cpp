@@ -36,7 +36,7 @@ RealityCapturePersistentStorage::RealityCapturePersistentStorage(const std::file
     _log->LogErrorFormat(
         "Can't load reality captures from storage, content is broken or has incorrect format. The file is renamed. {0}",
         error.what());
-    std::error_code ignored;  // less important than the broken content
+    std::error_code ignored;  // a failure to rename is less important than the broken content
     std::filesystem::rename(_file, UnusedBrokenName(_file), ignored);
   }
 }
@@ -62,7 +62,7 @@ void RealityCapturePersistentStorage::RemoveUnfinished() {
 
 void RealityCapturePersistentStorage::RemoveLeftovers() {
   std::error_code ignored;
-  if (std::filesystem::exists(_file.string() + BROKEN_SUFFIX, ignored)) return;  // it may contain their recordings
+  if (std::filesystem::exists(_file.string() + BROKEN_SUFFIX, ignored)) return;  // the broken list may name these files
   for (const auto& entry : std::filesystem::directory_iterator(_file.parent_path(), ignored)) {
     const std::filesystem::path& file = entry.path();
     const bool isListed = std::ranges::any_of(_captures, [&](const CapturePtr& capture) {

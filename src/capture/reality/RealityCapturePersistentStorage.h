@@ -11,8 +11,8 @@ class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
  public:
   // Loads the file. If that fails, renames it and starts with an empty list. Throws std::runtime_error if the folder
   // does not exist. Then removes what was not complete when the application ended: recordings without their video, and
-  // videos and previews without their recording. The latter stay if there is a renamed file, because it may contain
-  // their recordings.
+  // videos and previews without their recording. If there is a renamed file, these videos and previews stay, because
+  // the file may contain their recordings.
   RealityCapturePersistentStorage(const std::filesystem::path& folder, const std::string& storageName);
 
   bool IsStorageNullOrEmpty() const override { return _captures.empty(); }

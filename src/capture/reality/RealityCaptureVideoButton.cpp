@@ -65,7 +65,7 @@ void RealityCaptureVideoButton::OnEveryFrame() {
   }
   if (!_previewJob || !_previewJob->IsDone()) return;
   const auto preview = std::exchange(_previewJob, nullptr);
-  if (preview->Failure()) return;  // the icon stays
+  if (preview->Failure()) return;  // the icon stays visible instead of a preview
   PreviewImage->SetTexture(std::make_shared<Texture>(preview->Result()));
   PreviewImage->SetTint(WHITE);
 }
@@ -140,7 +140,7 @@ void BuildRecordingRow(SceneObject& root) {
     return Ref<SceneObject>(&button.Object());
   };
   row.SendButton = addButton("Send", ICON_SEND, TOUCH_SIZE, [&row] { row.SendButtonClick(); });
-  row.SendButton->Add<TapGuard>().GuardsRepeatedTaps = true;  // a second tap would remove it from the queue
+  row.SendButton->Add<TapGuard>().GuardsRepeatedTaps = true;  // a second tap would remove the recording from the queue
   row.DeleteButton = addButton("Delete", ICON_DELETE, 0, [&row] { row.DeleteButtonClick(); });
   row.CancelButton = addButton("Cancel", ICON_STOP, 0, [&row] { row.CancelUploadButtonClick(); });
 }

@@ -40,7 +40,7 @@ int RealityCapturesUploadHistory::VideosCountForActiveCompany() const {
 void RealityCapturesUploadHistory::AddVideoToHistory(const CapturePtr& capture) {
   if (IsListed(capture)) throw std::invalid_argument(Format("Video with id {0} is already exist", capture->Id));
   _history.push_back(capture);
-  _storage->AddToStorage(capture);  // at once: the application may end without another frame
+  _storage->AddToStorage(capture);  // saves at once: the application may end without another frame
   if (!_storage->IsSaved()) SaveSoon();
   VideosCountChanged.Invoke(RealityCapturesCount());
 }
@@ -83,7 +83,7 @@ void RealityCapturesUploadHistory::HandleStateChange(const CapturePtr& capture, 
   const bool isListed = IsListed(capture);
   if (state == UploadingState::Done)
     DeleteFromPhone(capture);
-  else if (!capture->IsBeingRegistered || !_storage->SaveStorage())  // must be saved before the application can end
+  else if (!capture->IsBeingRegistered || !_storage->SaveStorage())  // the start of a registration is saved at once
     SaveSoon();
   if (isListed) VideoUploadingStateChanged.Invoke(capture, state);
 }
@@ -116,7 +116,7 @@ void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
                          [&](const CapturePtr& capture) { return capture->UploadingState == state; });
   for (const CapturePtr& capture : interrupted)
     if (capture->MayBeStored && !capture->IsBeingRegistered)
-      capture->UploadingState = UploadingState::Failed;  // may be on the server, so the user decides
+      capture->UploadingState = UploadingState::Failed;  // the recording may be on the server, so the user decides
     else
       _uploader->AddToQueue(capture);
 }

@@ -21,7 +21,7 @@ class IRealityCapturesUploadHistory {
   // Throws std::invalid_argument if the recording is in the list already. The next three methods throw it if the
   // recording is not in the list.
   virtual void AddVideoToHistory(const CapturePtr& capture) = 0;
-  virtual void StartVideoUploading(const CapturePtr& capture) = 0;  // removes it from the queue if it is queued
+  virtual void StartVideoUploading(const CapturePtr& capture) = 0;  // removes a queued recording from the queue
   virtual void CancelVideoUploading(const CapturePtr& capture) = 0;
   virtual void RemoveVideoFromHistory(const CapturePtr& capture) = 0;  // deletes its files, too
   // Saves a registration that has changed, such as by a better position. Does nothing if it is not in the storage.

@@ -144,7 +144,7 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   menu.Screen = &screen;
   SceneObject& panel = AddRoundedPanel(screen, "Panel", Background::Sheet).Object();
   RectOf(panel).Stretch();
-  panel.Add<Mask>();  // for the animation
+  panel.Add<Mask>();  // clips the content during the animation
   panel.Add<SheetWidthLimiter>();
   menu.Panel = &RectOf(panel);
   menu.Swipes = &panel.Add<SwipeEventHandler>();

@@ -30,7 +30,7 @@ class UploadHistoryMenuController : public Component {
   void ShowMenu();
   void HideMenu();
   void AddVideoToHistory(const CapturePtr& capture);
-  void SendAllVideosRequested();  // except those that may be on the server already
+  void SendAllVideosRequested();  // except recordings that may be on the server already
   // Asks the user before a recording is deleted. If it is in the list, the question closes when its row is removed.
   void ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture = nullptr);
 

@@ -22,7 +22,7 @@ BaseTagCreationBehaviour::BaseTagCreationBehaviour()
 void BaseTagCreationBehaviour::OnCreated() {
   PositionTranslationScreen->NextButton->Clicked.AddListener(this, [this] {
     if (!CheckTracking()) return;
-    PositionTranslationScreen->ReleaseTarget();  // the user may lower the phone now
+    PositionTranslationScreen->ReleaseTarget();  // the preview stays in place if the user lowers the phone
     _fsm.TriggerEvent(Event::NextStepRequested);
   });
   PositionTranslationScreen->CloseButton->Clicked.AddListener(this, &BaseTagCreationBehaviour::AskToDiscard);
@@ -92,7 +92,7 @@ void BaseTagCreationBehaviour::OnFirstFrame() {
 void BaseTagCreationBehaviour::OnDestroyed() {
   DestroyNow(_previewInstance);
   auto* const tags = FindComponent<ISceneTags>();
-  if (_sending.IsInProgress() && tags) tags->ReloadTags();  // the outcome is unknown
+  if (_sending.IsInProgress() && tags) tags->ReloadTags();  // the server may have stored the tag
 }
 
 void BaseTagCreationBehaviour::CreateStates() {

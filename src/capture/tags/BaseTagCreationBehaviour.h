@@ -51,7 +51,7 @@ class BaseTagCreationBehaviour : public Component {
 
   plom::Event<> OnCloseRequested;  // raised once, after sending or discarding
 
-  // Set by the template.
+  // Set by the function that builds the screen.
   Ref<CameraTranslationControl> PositionTranslationScreen;
   Ref<ContentEditingUIContainer> Content;
   std::vector<TagToggle> Toggles;

@@ -29,9 +29,9 @@ void ArrangePanel(SceneObject& panel) {
 
 void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, &CameraTranslationControl::Swipe); }
 
-// An object that is already outside the limits does not jump to them.
+// Changes the object's distance. An object that is already outside the limits does not jump to them.
 void CameraTranslationControl::Swipe(const PointerEvent& pointer) {
-  _followStart = std::min(_followStart, CurrentClock().FrameSeconds());  // even after ReleaseTarget()
+  _followStart = std::min(_followStart, CurrentClock().FrameSeconds());  // also ends the effect of ReleaseTarget()
   const float centimetres = (pointer.Position.y - pointer.Previous.y) / (10 * PixelsPerMillimetre());
   SetDistance(std::clamp(_distance + centimetres * SwipeSensitivity, std::min(MIN_DISTANCE, _distance),
                          std::max(MAX_DISTANCE, _distance)));
@@ -49,7 +49,7 @@ void CameraTranslationControl::SetDistance(float metres) {
 }
 
 void CameraTranslationControl::OnEnabled() {
-  constexpr double DELAY = 0.25;  // seconds
+  constexpr double DELAY = 0.25;  // seconds until the object follows the camera
   if (_followStart != NO_START) _followStart = CurrentClock().FrameSeconds() + DELAY;
   _surfaceDetector = FindComponent<ISpatialIntersectionDetector>();
   if (_surfaceDetector) _surfaceDetector->StartIntersectionVisualization();

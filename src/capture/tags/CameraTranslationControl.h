@@ -12,7 +12,7 @@ class CameraTranslationControl : public Component {
  public:
   static constexpr float MIN_DISTANCE = 1, MAX_DISTANCE = 10;  // metres; limits for swipes
 
-  // The screen that uses this handles the buttons.
+  // The screen that uses this control handles the buttons.
   Ref<TextGraphic> DistanceValue, DepthLabel, DepthValue;
   Ref<PointerGesture> TouchArea;  // receives the swipes; set it before the first activation
   Ref<Button> NextButton, CloseButton;

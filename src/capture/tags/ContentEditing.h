@@ -16,7 +16,7 @@ struct TagToggle {
 class ContentEditingUIContainer : public Component {
  public:
   Ref<SheetPanel> Panel;  // with the title and the close button
-  Ref<SceneObject> List;  // contains the rows; more can be added
+  Ref<SceneObject> List;  // contains the rows of the form; screens can add more
   Ref<InputField> TextNoteInputField;
   Ref<ButtonPairController> PhotoButtonPairController, AudioButtonPairController;
   Ref<LinkedPlacemarkPreviewController> LinkedPlacemarkPreview;

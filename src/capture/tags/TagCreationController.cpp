@@ -29,8 +29,8 @@ void TagCreationController::SetupFsmTransitions() {
   _fsm.AddTransition(State::Submitting, Event::Fallback, State::ContentEditing);
 }
 
-// In the first seconds after the phone was unlocked, the scene's position may still be the last site's. Then
-// CaptureLocator reports a better position later.
+// Stores the tag's location. In the first seconds after the phone was unlocked, the scene may still have the position
+// of the last site. CaptureLocator corrects the location later.
 void TagCreationController::StoreLocation(const Vector3& point) {
   _location = GetTagGeocoordinate(point);
   Object().GetOrAdd<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& estimate, double) {

@@ -63,7 +63,7 @@ void TagEditingController::HideTag() {
   if (_marker) _marker->Object().SetActive(false);
 }
 
-// When the user walks on, the scene reloads its tags. Then the new marker must be hidden, too.
+// Hides the tag's new marker, too, if the scene has reloaded its tags, for example because the user walks on.
 void TagEditingController::OnEveryFrame() {
   if (_isTagHidden && !_marker) HideTag();
 }
@@ -117,7 +117,7 @@ Routine TagEditingController::LoadStoredPhoto() {
     _log->LogException(download.Exception());
     co_return;
   }
-  if (_photo.Address.empty() || _photo.HasScreenshot()) co_return;  // the user has removed or replaced it meanwhile
+  if (_photo.Address.empty() || _photo.HasScreenshot()) co_return;  // the user has removed or replaced the photo
   _photo.Screenshot = download.Result();
   Content->ShowPhoto(_photo.Screenshot);
 }
@@ -201,8 +201,8 @@ TagsApiClient::Tag TagEditingController::MergeWithServerTag(const TagViewModel& 
 
 void TagEditingController::Discard() { Close(_isDeleted ? nullptr : _marker ? _marker->TagModel : _tag); }
 
-// OnCloseRequested must come before OnTagSelected: it shows the panels of the scene, which would otherwise cover the
-// tag's card.
+// OnCloseRequested must come before OnTagSelected: OnCloseRequested shows the panels of the scene. In the other order,
+// the panels would cover the tag's card.
 void TagEditingController::Close(const TagPtr& tagToShow) {
   OnDestroyed();
   OnCloseRequested.Invoke();

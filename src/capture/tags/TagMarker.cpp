@@ -15,7 +15,7 @@ namespace {
 
 constexpr const char* SPRITE = "Sprite";
 constexpr float SIGN_SIZE = 0.4f;        // metres
-constexpr float FULL_SIZE_DISTANCE = 5;  // metres; farther signs look as large as at this distance
+constexpr float FULL_SIZE_DISTANCE = 5;  // metres; at any distance, signs look as large as at this one
 
 class FacesCamera : public Component {
  public:

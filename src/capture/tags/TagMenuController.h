@@ -13,7 +13,7 @@ class TagMenuController : public Component {
   GuidEvent TagUpdateRequested, TagMoveRequested;  // with the tag's id
   Event<> PanelHidden;                             // raised by Close()
 
-  // Set by the template.
+  // Set by the function that builds the screen.
   Ref<RectTransform> Panel;
   Ref<ImageGraphic> TypeIcon, PhotoPreview, FullScreenPhoto;
   Ref<TextGraphic> CreatorDevice, CreationDate, Comment;

@@ -4,7 +4,7 @@
 
 namespace plom {
 namespace {
-constexpr float RING_SIZE = 80, RING_BOTTOM = TOUCH_SIZE + 2 * SCREEN_MARGIN;  // distance from the lower edge
+constexpr float RING_SIZE = 80, RING_BOTTOM = TOUCH_SIZE + 2 * SCREEN_MARGIN;  // bottom: distance from the lower edge
 }
 
 SceneObject& AddCameraScreen(SceneObject& screen, std::string name) {

@@ -104,7 +104,7 @@ void CaptureLocator::Pending::CorrectPose(const PhonePose& wrong, const PhonePos
   IsWaitingForTracking = false;
 }
 
-// After these events, the path since earlier captures is unknown. So their estimates are final.
+// After a new origin or a failed relocalisation, the path since tracked captures is unknown. Their estimates are final.
 void CaptureLocator::OnCreated() {
   const auto removeTracked = [this] {
     std::erase_if(_pending, [](const Pending& pending) { return !pending.IsWaitingForTracking; });
@@ -113,7 +113,7 @@ void CaptureLocator::OnCreated() {
   SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(this, removeTracked);
 }
 
-// While the phone was locked, the user may have gone elsewhere.
+// When the application resumes, ends corrections that wait for tracking: the user may have gone elsewhere.
 void CaptureLocator::OnPause(bool isPaused) {
   if (!isPaused) std::erase_if(_pending, [](const Pending& pending) { return pending.IsWaitingForTracking; });
 }

@@ -25,7 +25,7 @@ class CaptureLocator : public Component {
   // Calls the listener with the phone's current position: at once, and again whenever a better estimate is available.
   void Locate(Listener listener);
   void LocatePoint(const Vector3& pointInScene, Listener listener);  // the same for another point
-  void UpdateCapturePose();  // call it while a video is recorded: time and distance count from here
+  void UpdateCapturePose();  // call it while a video is recorded: the limits of time and distance count from this pose
 
   void OnCreated() override;
   void OnPause(bool isPaused) override;
@@ -42,14 +42,14 @@ class CaptureLocator : public Component {
   // A position that may still be corrected.
   struct Pending {
     Listener OnLocated;
-    std::shared_ptr<const PhonePose> CapturePose;  // the last one of the same capture
+    std::shared_ptr<const PhonePose> CapturePose;  // the last pose of the same capture
     Vector3 Point;                                 // in the frame of PhonePose::Position
     double Heading;                                // in the scene, in degrees
     bool IsWaitingForTracking;                     // tracking was lost at the capture, and has not worked since
-    LocationEstimate Estimate;                     // the listener has got these values
+    LocationEstimate Estimate;                     // as last reported to the listener
     double EstimatedHeading;                       // degrees
     HeadingSource SourceOfHeading;
-    bool HasCheckedGnss;  // later fixes are ignored
+    bool HasCheckedGnss;  // if true, later fixes are ignored
     bool Improve(const UserPose& user);
     bool IsBetterPosition(const UserPose& user);
     bool IsFinal() const;

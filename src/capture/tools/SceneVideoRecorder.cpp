@@ -40,7 +40,7 @@ Routine SceneVideoRecorder::RecordFrames(SceneVideoRecorder* recorder) {
 void SceneVideoRecorder::AddFrame() {
   const double seconds = CurrentClock().FrameSeconds() - _startSeconds;
   const auto frameCount = static_cast<std::int64_t>(seconds * _format.FramesPerSecond + 0.5) + 1;
-  if (frameCount <= _frameCount) return;  // the screen has more frames per second, or the clock is paused
+  if (frameCount <= _frameCount) return;  // the screen draws more frames than the video needs, or the clock is paused
   _frameCount = frameCount;
   try {
     if (Camera* camera = Camera::Main()) {

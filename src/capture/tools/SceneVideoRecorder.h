@@ -48,7 +48,7 @@ class SceneVideoRecorder : public Component {
   TexturePtr _frameTexture;
   RoutineHandle _recording;
   double _startSeconds = 0;
-  std::int64_t _frameCount = 0;  // that the video should have by now; some may have been skipped
+  std::int64_t _frameCount = 0;  // frames that the video should have by now; some may have been skipped
   std::string _failure;
 };
 

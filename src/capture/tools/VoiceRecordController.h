@@ -19,9 +19,9 @@ class VoiceRecordController : public Component {
   std::optional<SoundClip> RecordedAudioClip;  // the last message; may be empty
   std::string ClipName;                        // such as "CapturedSound12.5_n.wav"
   std::string Address;                         // URL of the uploaded message, or empty
-  bool StopsAtMaxLength = false;               // if false, it stops in the first frame after that
+  bool StopsAtMaxLength = false;               // if false, recording stops in the first frame after the maximum length
 
-  // The panel. Only the screen handles its buttons: it decides if the message is kept.
+  // The panel. The screen that uses the recorder handles the buttons, because it decides if the message is kept.
   Ref<SceneObject> RecordingView;
   Ref<RecordTimer> Timer;
   Ref<Button> StopButton, CancelButton;

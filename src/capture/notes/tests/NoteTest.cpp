@@ -211,7 +211,7 @@ TEST_F(NoteTest, KeepsPhotoOrVideoUntilNewOneExists) {
   int sentCount = 0;
   const struct {
     const char* Description;
-    std::function<void()> Event;  // while the user takes a new one
+    std::function<void()> Event;  // happens while the user takes a new photo or video
   } cases[]{{"no event", [] {}},
             {"a call", [&] { Engine::Current().NotifyPause(true), Engine::Current().NotifyPause(false); }},
             {"a video cannot start", [&] { FailToStartVideo(); }},
@@ -356,7 +356,7 @@ TEST_F(NoteTest, StopsVideoInEachWay) {
     Rig.RunFrames(2);
     EXPECT_EQ(VideoFileCount(), 1u) << name;
     Retake(true);
-    EXPECT_EQ(VideoFileCount(), 1u) << name;  // kept until there is a new one
+    EXPECT_EQ(VideoFileCount(), 1u) << name;  // the old file is kept until there is a new video
   }
   AppSettings::Instance().VideoRecordingMaxLength = maxLength;
 }

@@ -33,7 +33,7 @@ TEST_F(PitTest, AppliesConfigurationToObjectAndShaders) {
   EXPECT_EQ(GetGlobalFloat("CylinderHeightOffset"), 0.5f);
   EXPECT_EQ(Pit()->Object().Position(), Vector3(3, -1, 0));
   EXPECT_EQ(Pit()->Object().LocalScale(), Vector3(2, 3, 2));
-  EXPECT_NEAR(Pit()->Object().Euler().y, 90, 1e-3);  // points away from the user
+  EXPECT_NEAR(Pit()->Object().Euler().y, 90, 1e-3);  // the pit's forward axis points away from the user
   EXPECT_EQ(GetGlobalFloat("PitViewRadius"), 1);
   for (const PitViewType type : {PitViewType::Pit, PitViewType::Portal}) {
     Configurator->SetPitViewType(type);

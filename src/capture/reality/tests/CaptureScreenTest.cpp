@@ -78,8 +78,8 @@ class CaptureScreenTest : public RecordingTest {
       ASSERT_TRUE(WaitForState(RealityCaptureState::StartScreen));
     }
   }
-  void WaitWithFewFrames(double seconds) { Rig.Wait(seconds, 0.1); }  // few, because each is recorded
-  void ClickDialogButton(std::size_t button) const {                  // the first one is "Cancel"
+  void WaitWithFewFrames(double seconds) { Rig.Wait(seconds, 0.1); }  // few, because each frame is recorded
+  void ClickDialogButton(std::size_t button) const {                  // the first button is "Cancel"
     const SceneObject& row = *Menu->History->ConfirmationDialog->HorizontalLayout->FindChild("Container");
     row.Children().at(button)->Get<Button>()->Click();
   }
@@ -145,7 +145,7 @@ TEST_F(CaptureScreenTest, NotifiesUserOfAutomaticStop) {
   }
 }
 
-// The user may not be able to repeat the video, because the trench may be filled in by then.
+// The user may not be able to repeat a lost video, because the trench may have been filled in.
 TEST_F(CaptureScreenTest, ClosingAsksWhileRecordingContinues) {
   OpenMenu();
   Menu->MaxVideoLength = 5;
@@ -158,7 +158,7 @@ TEST_F(CaptureScreenTest, ClosingAsksWhileRecordingContinues) {
   WaitWithFewFrames(2);
   EXPECT_EQ(Menu->State(), RealityCaptureState::RecordVideo);
   EXPECT_GT(Phone.TestRecorder->FrameSeconds.back(), 3.5);
-  WaitWithFewFrames(1);  // maximum length, while the question is still open
+  WaitWithFewFrames(1);  // the video reaches its maximum length while the question is open
   EXPECT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   EXPECT_EQ(Recordings().size(), 1u);
   EXPECT_FALSE(Menu->History->ConfirmationDialog->Object().IsActive());
@@ -242,7 +242,7 @@ TEST_F(CaptureScreenTest, SendAllSkipsUnconfirmedRecordings) {
   ASSERT_TRUE(Rig.RunUntil([&] { return unconfirmed->MayBeStored; }));
   const auto row = [&] { return Menu->Object().GetInChildren<RealityCaptureVideoButton>(true); };
   EXPECT_EQ(row()->State->Text(), "RealityCapture/may_be_stored_status");
-  EXPECT_EQ(Menu->History->SendCount->Text(), "");  // no number, as only one is left
+  EXPECT_EQ(Menu->History->SendCount->Text(), "");  // no number, as only one recording is left
   Menu->History->SendAllVideosRequested();
   ASSERT_TRUE(Rig.RunUntil([&] { return Recordings().size() == 1; }));
   Rig.Wait(2);
@@ -317,7 +317,7 @@ TEST_F(CaptureScreenTest, WarnsWhenReceiverHasNoFix) {
       dynamic_cast<const RealityCaptureVideoCreateViewModel&>(*Recordings().front()->Registration);
   EXPECT_TRUE(registration.Coordinates[0].Validated);
   EXPECT_EQ(registration.Coordinates[0].Latitude, 51.6);
-  EXPECT_EQ(registration.Coordinates[0].Altitude, 47.5);  // not from the receiver
+  EXPECT_EQ(registration.Coordinates[0].Altitude, 47.5);  // the first fix has no altitude
   EXPECT_EQ(registration.Coordinates[1].Altitude, 50);
   EXPECT_FALSE(registration.Coordinates.back().Validated);
 }
@@ -353,7 +353,7 @@ TEST_F(CaptureScreenTest, UsesGnssPositionsIfSceneIsUncertain) {
   Menu->HideHistory();
   ASSERT_TRUE(WaitForState(RealityCaptureState::StartScreen));
 
-  Gnss->Fix = GnssData();  // the phone has just been unlocked
+  Gnss->Fix = GnssData();  // no fix yet: the phone has just been unlocked
   scene.MarkSceneUncertain();
   Owner->Object().Add<TestCompass>().Heading = 70;
   Wait(15);
@@ -375,7 +375,7 @@ TEST_F(CaptureScreenTest, UsesGnssPositionsIfSceneIsUncertain) {
   WaitWithFewFrames(0.5);
   for (const auto& sample : secondRegistration.Coordinates) {
     EXPECT_EQ(sample.HorizontalAccuracy, 0.35);
-    EXPECT_NEAR(sample.Altitude, 61, 0.01);  // still from the fix
+    EXPECT_NEAR(sample.Altitude, 61, 0.01);  // the altitude is still that of the fix
     EXPECT_EQ(sample.VerticalAccuracy, 9);
   }
 }

@@ -114,7 +114,7 @@ TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   std::filesystem::last_write_time(scan->FilePath,
                                    std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   const UtcTime scanTime = scan->CreationTime();
-  scan->UploadingState = UploadingState::InProgress;  // a slow upload
+  scan->UploadingState = UploadingState::InProgress;  // simulates a slow upload
   DestroyNow(Ref<SceneObject>(&Menu->Object()));
   accuracy.MarkSceneReliable();
   Wait(0.3);

@@ -19,7 +19,7 @@ class UploadTest : public RecordingTest {
     Rig.RunFrames();
   }
   RealityCapturesUploadHistory& History() { return *Services->RealityCapturesUploadHistory; }
-  void SelectTeam(const std::string& team) {  // like the main scene
+  void SelectTeam(const std::string& team) {  // does the same as the main scene
     SetTeam(team);
     Services->VideoUploaderHost->StopAllUploadings();
     History().RestoreHistoryFromPreviousSession();
@@ -146,7 +146,7 @@ TEST_F(UploadTest, KeepsCancelledRecordingUnlessRegistered) {
   Server.Fail({.Path = "reality-captures", .DelaySeconds = 2, .Times = 1});
   const std::size_t previousCount = Server.Requests().size();
   History().StartVideoUploading(cancelledLate);
-  ASSERT_TRUE(WaitFor([&] { return Server.Requests().size() > previousCount; }));  // the file is uploaded
+  ASSERT_TRUE(WaitFor([&] { return Server.Requests().size() > previousCount; }));  // waits for the upload of the file
   const auto later = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
   ASSERT_TRUE(WaitFor([&] { return std::chrono::steady_clock::now() > later; }));
   History().CancelVideoUploading(cancelledLate);
@@ -310,7 +310,7 @@ TEST_F(UploadTest, DoesNotResendAfterUnknownOutcome) {
 
 TEST_F(UploadTest, RetriesSavingListAndCombinesChanges) {
   const std::filesystem::path listFile = Data / "videos_history.json", temporaryFile = Data / "videos_history.json.new";
-  const auto blockWriting = [&] {  // like a full disk
+  const auto blockWriting = [&] {  // makes saving the list fail, as on a full disk
     std::filesystem::create_directory(temporaryFile);
     ReplaceFile(temporaryFile / "x", "x");
   };

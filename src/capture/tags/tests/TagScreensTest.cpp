@@ -583,7 +583,7 @@ TEST_F(TagScreensTest, DeletingTagSucceedsAfterColleagueDeletedIt) {
   Rig.RunFrames(5);
   EXPECT_FALSE(Scene->GetTagById(tag->Id));
 
-  Notices->Texts.clear();  // the card was still open
+  Notices->Texts.clear();  // the user deletes the tag again, as its card was still open
   Scene->RemoveTag(tag->Id);
   ASSERT_TRUE(Rig.RunUntil([&] { return !Notices->Texts.empty(); }));
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_resolved_message"));

@@ -47,7 +47,7 @@ struct CaptureLocatorTest : PlomTest {
     UserLocation->UpdateOriginLocation({51.5 + north / METRES_PER_DEGREE, -0.125, 46});
   }
   void PlaceCamera(float north) { CameraObject->SetPosition({0, 0, north}); }
-  // While tracking works, the speed grows slowly, so that no step looks like a jump. Otherwise the camera jumps there.
+  // While tracking works, the speed grows slowly, so that no step looks like a jump. Otherwise, one step is enough.
   void WalkTo(float north) {
     constexpr float STEP_GROWTH = 1.2f;
     if (Ar->TrackingState != ArTrackingState::SessionTracking) return PlaceCamera(north);
@@ -154,7 +154,7 @@ TEST_F(CaptureLocatorTest, CorrectsPhotoForOneMinuteAndNearby) {
 }
 
 // After a drive, tracking first tries to find its old position. Then it starts with a new origin, as if the phone had
-// not moved. The user takes the photo before that.
+// not moved. The user takes the photo before the origin changes.
 TEST_F(CaptureLocatorTest, CorrectsPhotoTakenBeforeOriginChange) {
   const auto driveOn = [&] {
     Ar->TrackingState = ArTrackingState::Limited;

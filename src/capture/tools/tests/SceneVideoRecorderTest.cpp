@@ -21,7 +21,7 @@ struct SceneVideoRecorderTest : PlomTest {
 TEST_F(SceneVideoRecorderTest, FinishesVideoAfterScreenIsDestroyed) {
   Recorder->Start(Format);
   Rig.Wait(1);
-  EXPECT_NEAR(static_cast<double>(Phone.TestRecorder->FrameSeconds.size()), 15, 1);  // the screen has 30
+  EXPECT_NEAR(static_cast<double>(Phone.TestRecorder->FrameSeconds.size()), 15, 1);  // the screen draws 30 frames
   std::filesystem::path file;
   Recorder->Finish([&](const std::filesystem::path& path, const std::string& failure) {
     EXPECT_EQ(failure, "");
@@ -61,7 +61,7 @@ TEST_F(SceneVideoRecorderTest, KeepsVideoWhenDiskGetsFull) {
   EXPECT_THROW(Recorder->Start(Format), std::runtime_error);
 }
 
-// The office must also know that the scene may be in the wrong place.
+// Permanent warnings stay on the photo, because the office must also know that the scene may be in the wrong place.
 TEST_F(SceneVideoRecorderTest, PhotoShowsOnlyPermanentWarnings) {
   using enum NotificationType;
   const auto canvas = SceneObject::Create("Notifications");
