@@ -119,7 +119,7 @@ std::filesystem::path EncryptedXmlSerializer::GetFilePath(const std::string& key
   return _folder / name;
 }
 
-// The key's name is authenticated, too. If a file is replaced by that of another key, it cannot be decrypted.
+// Also authenticates the key's name: if a file is replaced by the file of another key, it cannot be decrypted.
 std::string EncryptedXmlSerializer::Encrypt(const std::string& key, const std::string& document) const {
   const std::string secret = _keyStore->Key(ENCRYPTION_KEY_NAME);
   std::string nonce(NONCE_SIZE, '\0');

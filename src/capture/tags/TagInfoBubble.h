@@ -25,7 +25,7 @@ class TagInfoBubble : public Component, public IInfoBubble {
   Ref<TagPreviewController> _tag;
 };
 
-// A template for AddBubblePlaces().
+// Builds the bubble. Pass this function to AddBubblePlaces().
 void BuildTagInfoBubble(SceneObject& root);
 
 }  // namespace plom

@@ -24,7 +24,7 @@ class CaptureLocator : public Component {
   void StartCapture() { _capturePose = std::make_shared<PhonePose>(); }
   // Calls the listener with the phone's current position: at once, and again whenever a better estimate is available.
   void Locate(Listener listener);
-  void LocatePoint(const Vector3& pointInScene, Listener listener);  // the same for another point
+  void LocatePoint(const Vector3& pointInScene, Listener listener);  // like Locate(), for another point
   void UpdateCapturePose();  // call it while a video is recorded: the limits of time and distance count from this pose
 
   void OnCreated() override;

@@ -1,6 +1,6 @@
 // Records a voice message. Requests the permission for the microphone, then shows a small panel with the time and two
-// buttons. At the maximum length, or when the user leaves the application, recording stops by itself. The message is
-// kept then.
+// buttons. Recording stops by itself at the maximum length, and when the user leaves the application. The message is
+// kept in both cases.
 #pragma once
 
 #include "RecordTimer.h"

@@ -18,7 +18,7 @@ class MapSymbols {
   void Add(const PlacemarksSearchResult& found) { _symbols.AddSymbols(found.Symbols); }
   // Null if the placemark has no symbol.
   TexturePtr Find(const PlacemarkBaseDataViewModel& placemark) const;
-  TexturePtr FindLineTexture(const PlacemarkBaseDataViewModel& line);  // the same, as a repeating texture
+  TexturePtr FindLineTexture(const PlacemarkBaseDataViewModel& line);  // the line's symbol as a repeating texture
 
  private:
   SymbolsCache _symbols;

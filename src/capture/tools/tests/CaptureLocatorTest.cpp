@@ -71,7 +71,7 @@ struct CaptureLocatorTest : PlomTest {
   Ref<TestCompass> Compass;
   Ref<PositionAccuracyManager> Accuracy;
   Ref<CaptureLocator> Locator;
-  double PhotoNorth = 0, PhotoHeading = 0;  // as last reported
+  double PhotoNorth = 0, PhotoHeading = 0;  // the photo's position and heading as last reported
 };
 
 // The scene's position is right to a metre, and its heading to a few degrees.
