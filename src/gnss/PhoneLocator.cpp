@@ -18,7 +18,7 @@ void PhoneLocator::Init(const INtpProvider* networkTime, std::shared_ptr<const I
   ThrowIfEmpty(antenna, "antenna");
   _networkTime = networkTime;
   _timeMachine = std::move(timeMachine);
-  _antenna = std::move(antenna);
+  _antennaOffsetDetector = std::move(antenna);
 }
 
 std::optional<PositionAndRotationValue> PhoneLocator::PhonePoseAt(const GnssData& fix) const {
@@ -30,19 +30,20 @@ std::optional<PositionAndRotationValue> PhoneLocator::PhonePoseAt(const GnssData
 // ---- positions ----
 
 GeoCoordinate PhoneLocator::AddPathSince(const LeftReceiverDetector::Sample& sample, double userBearing) const {
-  const GeoCoordinate antenna = ToGeoCoordinate(sample.Fix);
+  const GeoCoordinate antennaLocation = ToGeoCoordinate(sample.Fix);
   const SceneObject& camera = MainCamera();
   const double northYaw = camera.Heading() - userBearing;
   const Vector3 path =
       FromEuler({0, -northYaw, 0}) * (SingletonOf<TrackingWatch>().PositionWithoutJumps() - sample.Phone.Position);
-  return _antenna->ApplyOffset(antenna, sample.Phone.Heading - northYaw) +
-         GpsUtils::ConvertMetersToGeodetic(path.z, path.x, path.y, antenna.Latitude);
+  return _antennaOffsetDetector->ApplyOffset(antennaLocation, sample.Phone.Heading - northYaw) +
+         GpsUtils::ConvertMetersToGeodetic(path.z, path.x, path.y, antennaLocation.Latitude);
 }
 
 GeoCoordinate PhoneLocator::LocatePhoneAtReceiver(const GnssData& fix, double userBearing) const {
-  if (!_antenna) return ToGeoCoordinate(fix);
+  if (!_antennaOffsetDetector) return ToGeoCoordinate(fix);
   const auto pose = PhonePoseAt(fix);
-  return pose ? AddPathSince({fix, *pose}, userBearing) : _antenna->ApplyOffset(ToGeoCoordinate(fix), userBearing);
+  return pose ? AddPathSince({fix, *pose}, userBearing)
+              : _antennaOffsetDetector->ApplyOffset(ToGeoCoordinate(fix), userBearing);
 }
 
 GeoCoordinate PhoneLocator::LocatePhone(const GnssData& fix, double userBearing) const {
@@ -54,7 +55,7 @@ GeoCoordinate PhoneLocator::LocateAntenna(const GnssData& fix, double userBearin
   const auto pose = PhonePoseAt(fix);
   if (!pose) return ToGeoCoordinate(fix);
   const GeoCoordinate phone = AddPathSince({fix, *pose}, userBearing);
-  const Vector2d offset = _antenna->ApplyOffsetToTheDevice({}, userBearing);
+  const Vector2d offset = _antennaOffsetDetector->ApplyOffsetToTheDevice({}, userBearing);
   return phone + GpsUtils::ConvertMetersToGeodetic(offset.y, offset.x, offset.Altitude, phone.Latitude);
 }
 
@@ -68,13 +69,13 @@ double PhoneLocator::PathKnownSince() const {
 double PhoneLocator::MaxDistanceInLast(double seconds) const {
   constexpr double STEP_SECONDS = 0.1;
   if (!_timeMachine) return 0;
-  const Vector3 current = SingletonOf<TrackingWatch>().PositionWithoutJumps();
+  const Vector3 phonePosition = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   const UtcTime now = _networkTime->GetNetworkTime();
   double maxDistance = 0;
   for (double secondsAgo = STEP_SECONDS; secondsAgo <= seconds; secondsAgo += STEP_SECONDS)
     if (const auto past = _timeMachine->GetPositionAndRotationAtTime(AddSeconds(now, -secondsAgo)))
-      maxDistance =
-          std::max<double>(maxDistance, std::hypot(current.x - past->Position.x, current.z - past->Position.z));
+      maxDistance = std::max<double>(
+          maxDistance, std::hypot(phonePosition.x - past->Position.x, phonePosition.z - past->Position.z));
   return maxDistance;
 }
 
@@ -85,14 +86,14 @@ double PhoneLocator::MaxDistanceSince(const GnssData& fix) const {
   constexpr double DISTANCE_FACTOR = 1.2;  // the user may have walked faster before the fix arrived
   if (fix.MetaInfo.Gga.FixTime) return 0;
   return DISTANCE_FACTOR * MaxDistanceInLast(MAX_DELAY) +
-         glm::distance(SkipY(SingletonOf<TrackingWatch>().PositionWithoutJumps()), SkipY(_phoneAtLastFix));
+         glm::distance(SkipY(SingletonOf<TrackingWatch>().PositionWithoutJumps()), SkipY(_phonePositionAtLastFix));
 }
 
 void PhoneLocator::StoreFixPosition(const GnssData& fix) {
   const GeoCoordinate position = ToGeoCoordinate(fix);
   if (position.Latitude == _lastFixPosition.Latitude && position.Longitude == _lastFixPosition.Longitude) return;
   _lastFixPosition = position;
-  _phoneAtLastFix = SingletonOf<TrackingWatch>().PositionWithoutJumps();
+  _phonePositionAtLastFix = SingletonOf<TrackingWatch>().PositionWithoutJumps();
 }
 
 // ---- the receiver ----

@@ -70,10 +70,10 @@ class PhoneLocator : public Component {
 
   Ref<const INtpProvider> _networkTime;
   std::shared_ptr<const ITimeMachine> _timeMachine;
-  std::shared_ptr<const IAntennaOffsetDetector> _antenna;
+  std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;
   Ref<IGnssManager> _gnssManager;
-  GeoCoordinate _lastFixPosition;  // of the last fix that had a new position
-  Vector3 _phoneAtLastFix{0};      // PositionWithoutJumps() when that fix arrived
+  GeoCoordinate _lastFixPosition;      // of the last fix that had a new position
+  Vector3 _phonePositionAtLastFix{0};  // PositionWithoutJumps() when that fix arrived
   LeftReceiverDetector _leftReceiverDetector;
   std::string _receiverId;
   ReceiverCheck _confirmedCheck;

@@ -7,7 +7,7 @@ namespace plom {
 
 PlomGeoidUndulationDetector::PlomGeoidUndulationDetector(std::shared_ptr<ILandscapeApiFacade> landscapeApiFacade,
                                                          Component* host, int timeOutSeconds)
-    : _heights(
+    : _heightDetector(
           [landscapeApiFacade](const GeoCoordinate& location) {
             return AsTask(landscapeApiFacade->GetGeoidUndulationAtPoint(location));
           },

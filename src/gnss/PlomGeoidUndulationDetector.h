@@ -12,10 +12,12 @@ class PlomGeoidUndulationDetector : public IGeoidUndulationDetector {
   PlomGeoidUndulationDetector(std::shared_ptr<ILandscapeApiFacade> landscapeApiFacade, Component* host,
                               int timeOutSeconds = HeightDetector::DEFAULT_TIMEOUT_SECONDS);
 
-  RoutineOf<double> DetectUndulation(const GeoCoordinate& location) override { return _heights.Detect(location); }
+  RoutineOf<double> DetectUndulation(const GeoCoordinate& location) override {
+    return _heightDetector.Detect(location);
+  }
 
  private:
-  HeightDetector _heights;
+  HeightDetector _heightDetector;
 };
 
 }  // namespace plom

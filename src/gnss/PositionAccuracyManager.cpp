@@ -27,7 +27,7 @@ void PositionAccuracyManager::OnFirstFrame() {
   _gnssManager = &SingletonOf<GnssManager>();
   _userLocationManager = &SingletonOf<UserLocationManager>();
   _phoneLocator = &SingletonOf<PhoneLocator>();
-  _tracking = &SingletonOf<TrackingWatch>();
+  _trackingWatch = &SingletonOf<TrackingWatch>();
   StartAccuracyDetection();
   _gnssManager->OnNewGnss.AddListener(this, &PositionAccuracyManager::OnNewFix);
   StartTimer("MeasureDistanceWithoutFix", 1, 1, [this] { MeasureDistanceWithoutFix(); });
@@ -57,7 +57,7 @@ void PositionAccuracyManager::MarkSceneUncertain() {
 }
 
 void PositionAccuracyManager::MarkPositionReliable() {
-  _isPlaceKnown = true;
+  _isPositionKnown = true;
   _isPositionUncertain = false;
   _metresWithoutFix = 0;
   _lastWalkPosition.reset();
@@ -84,7 +84,7 @@ bool PositionAccuracyManager::IsHeadingKnown() const {
 
 bool PositionAccuracyManager::HasLostTracking() const {
   constexpr double MIN_LOSS = 1;  // seconds; shorter losses are ignored
-  return _tracking && _tracking->SecondsLost() > MIN_LOSS;
+  return _trackingWatch && _trackingWatch->SecondsLost() > MIN_LOSS;
 }
 
 bool PositionAccuracyManager::UsesInternalReceiver() const {
@@ -111,14 +111,14 @@ void PositionAccuracyManager::OnNewFix(const GnssData& fix) {
 
 void PositionAccuracyManager::MeasureDistanceWithoutFix() {
   constexpr double MIN_STEP = 2;  // metres; ignores movements of the hand
-  if (_isPlaceKnown && !_isPositionUncertain && !HasSceneDrifted())
+  if (_isPositionKnown && !_isPositionUncertain && !HasSceneDrifted())
     _phoneLocator->CompareReceiverWith(_userLocationManager->GetUserLocation());
   // In the mode ExternalOnly, the scene stays at the receiver, even if the user has left the receiver behind.
   if (_gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _phoneLocator->IsReceiverLeftBehind() &&
       !_isPositionUncertain)
     MarkPositionUncertain();
   if (UsesInternalReceiver()) _metresWithoutFix = 0;
-  if (UsesInternalReceiver() || _tracking->IsLost()) return _lastWalkPosition.reset();
+  if (UsesInternalReceiver() || _trackingWatch->IsLost()) return _lastWalkPosition.reset();
   const GeoCoordinate position = _userLocationManager->GetUserLocation();
   const double distance = _lastWalkPosition ? GpsUtils::GetDistance(*_lastWalkPosition, position) : MIN_STEP;
   if (distance < MIN_STEP) return;
@@ -138,14 +138,14 @@ void PositionAccuracyManager::AccuracyProcessing() {
   Guid companyId;
   CompanyPtr company;
   if (!_gnssManager || !session || !session->TryGetProperty("ActiveCompanyId", companyId) ||
-      !session->TryGetProperty("ActiveCompany", company) || !company || _tracking->IsLost())
+      !session->TryGetProperty("ActiveCompany", company) || !company || _trackingWatch->IsLost())
     return;
   if (_phoneLocator->IsReceiverLeftBehind() || _phoneLocator->IsReceiverOverridden()) return PauseRating(*company);
   const GnssData fix = _gnssManager->ReadGnss();
   const AccuracyState state = GetState(fix, *company);
   // A match proves nothing if the calibration's map has put the scene at this fix, or if the fix was measured before
   // tracking was interrupted.
-  if (state == AccuracyState::NormalAccuracy && _isPlaceKnown && fix.MeasuredAt > _tracking->TrackedSince())
+  if (state == AccuracyState::NormalAccuracy && _isPositionKnown && fix.MeasuredAt > _trackingWatch->TrackedSince())
     MarkPositionReliable();
   const bool isConclusive = state == AccuracyState::ErrorAccuracy || !UsesInternalReceiver();
   _stateQueue.push_back(isConclusive ? state : AccuracyState::Undetectable);

@@ -34,7 +34,7 @@ class PositionAccuracyManager : public Component {
   // If tracking has a new origin, the scene may have a wrong position and a wrong heading. A fix corrects only the
   // position. The heading needs a walk with the receiver. As long as it is uncertain, fixes near the scene's position
   // don't lead to NormalAccuracy.
-  bool IsPositionKnown() const { return _isPlaceKnown; }  // has been reliable at least once
+  bool IsPositionKnown() const { return _isPositionKnown; }  // has been reliable at least once
   void MarkSceneUncertain();
   void MarkPositionUncertain();
   void MarkPositionReliable();
@@ -68,10 +68,10 @@ class PositionAccuracyManager : public Component {
   Ref<GnssManager> _gnssManager;
   Ref<UserLocationManager> _userLocationManager;
   Ref<PhoneLocator> _phoneLocator;
-  Ref<TrackingWatch> _tracking;
+  Ref<TrackingWatch> _trackingWatch;
   AccuracyState _currentState = AccuracyState::Undetectable;
   std::deque<AccuracyState> _stateQueue;
-  bool _isPlaceKnown = false, _isPositionUncertain = false;
+  bool _isPositionKnown = false, _isPositionUncertain = false;
   bool _isHeadingSet = false, _isHeadingUncertain = false;
   std::optional<GeoCoordinate> _lastWalkPosition;  // of the user; the next step is measured from here
   double _metresWithoutFix = 0;                    // walked since the last fix or reliable position

@@ -9,7 +9,7 @@
 namespace plom {
 
 UserPositionAndRotationBuffer::UserPositionAndRotationBuffer(INtpProvider* ntpProvider)
-    : _ntpProvider(ntpProvider), _tracking(&SingletonOf<TrackingWatch>()) {
+    : _ntpProvider(ntpProvider), _trackingWatch(&SingletonOf<TrackingWatch>()) {
   ThrowIfEmpty(ntpProvider, "ntpProvider");
   const Camera* camera = Camera::Main();
   if (!camera) throw std::logic_error("The scene has no main camera.");
@@ -31,14 +31,15 @@ void UserPositionAndRotationBuffer::StopBuffering() {
 
 PoseSample UserPositionAndRotationBuffer::GetCurrentValue() const {
   return {_ntpProvider->GetNetworkTime(),
-          {_tracking->PositionWithoutJumps(), _mainCamera->Euler(), _mainCamera->Heading()}};
+          {_trackingWatch->PositionWithoutJumps(), _mainCamera->Euler(), _mainCamera->Heading()}};
 }
 
 void UserPositionAndRotationBuffer::TakeSample() {
   constexpr std::size_t POSITION_BUFFER_SIZE = 150;
-  const double trackedSince = _tracking->TrackedSince();
-  if (std::exchange(_trackedSince, trackedSince) != trackedSince || !_tracking->IsWorking()) _positionBuffer.clear();
-  if (!_tracking->IsWorking()) return;
+  const double trackedSince = _trackingWatch->TrackedSince();
+  if (std::exchange(_trackedSince, trackedSince) != trackedSince || !_trackingWatch->IsWorking())
+    _positionBuffer.clear();
+  if (!_trackingWatch->IsWorking()) return;
   AdjustTimes();
   _positionBuffer.push_back(GetCurrentValue());
   if (_positionBuffer.size() > POSITION_BUFFER_SIZE) _positionBuffer.pop_front();

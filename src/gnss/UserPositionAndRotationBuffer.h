@@ -48,7 +48,7 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   Ref<SamplingHost> _host;
   std::deque<PoseSample> _positionBuffer;
   UtcTime _monotonicZero{};  // network time at which the monotonic clock was 0
-  const Ref<TrackingWatch> _tracking;
+  const Ref<TrackingWatch> _trackingWatch;
   double _trackedSince = 0;  // start of the tracking period from which the samples are
 };
 

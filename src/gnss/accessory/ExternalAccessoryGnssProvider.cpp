@@ -59,14 +59,14 @@ std::string ToString(const nmeaINFO& info, std::string_view separator) {
 ExternalAccessoryGnssProvider::ExternalAccessoryGnssProvider(std::shared_ptr<IExternalAccessory> accessory)
     : _log(LogManager::GetLogger<ExternalAccessoryGnssProvider>()),
       _accessory(std::move(accessory)),
-      _search(_log, SEARCH_TEXTS) {
+      _deviceSearch(_log, SEARCH_TEXTS) {
   ThrowIfEmpty(_accessory, "accessory");
 }
 
 void ExternalAccessoryGnssProvider::GetGnssDevicesAsync(const std::string& deviceNamePattern,
                                                         GnssDevicesCallback successCallback,
                                                         GnssErrorCallback errorCallback) {
-  _search.Begin(successCallback, errorCallback, [&](const auto& onDevice, const auto& onError) {
+  _deviceSearch.Begin(successCallback, errorCallback, [&](const auto& onDevice, const auto& onError) {
     _accessory->GetGnssDevicesAsync(deviceNamePattern, onDevice, onError);
   });
 }
@@ -76,7 +76,7 @@ void ExternalAccessoryGnssProvider::StartListenDeviceAsync(const std::string& de
                                                            GnssErrorCallback errorCallback,
                                                            GnssDataCallback dataReceivedCallback) {
   ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
-  const auto connected = [this, successCallback](const std::string& name, const std::string& address) {
+  const auto onConnected = [this, successCallback](const std::string& name, const std::string& address) {
     _log->LogInfo("Connection success!");
     successCallback(name, address);
   };
@@ -86,13 +86,13 @@ void ExternalAccessoryGnssProvider::StartListenDeviceAsync(const std::string& de
   };
   const auto receive = [this, dataReceivedCallback](const nmeaINFO& info) { dataReceivedCallback(ReadFix(info)); };
   _log->LogInfoFormat("Start listen device {0}", deviceId);
-  _accessory->StartListenDeviceAsync(deviceId, _gate.PassToMainThread(connected), _gate.PassToMainThread(fail),
+  _accessory->StartListenDeviceAsync(deviceId, _gate.PassToMainThread(onConnected), _gate.PassToMainThread(fail),
                                      _gate.PassToMainThread(receive));
 }
 
 void ExternalAccessoryGnssProvider::StopListenDevice() {
   _log->LogInfo("Stop listening");
-  _search.Stop();
+  _deviceSearch.Stop();
   _gate.Close();
   _accessory->StopListenDevice();
 }

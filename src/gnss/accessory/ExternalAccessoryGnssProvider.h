@@ -22,7 +22,7 @@ class ExternalAccessoryGnssProvider : public IGnssProvider {
 
   const LogPtr _log;
   const std::shared_ptr<IExternalAccessory> _accessory;
-  DeviceSearch _search;
+  DeviceSearch _deviceSearch;
   CallbackGate _gate;
 };
 

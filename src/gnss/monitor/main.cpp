@@ -152,17 +152,18 @@ class AllProvidersFactory : public IGnssProviderFactory {
  public:
   AllProvidersFactory(std::shared_ptr<IGnssProviderFactory> mainFactory, SceneObject& services, INtpProvider* time,
                       const Options& options)
-      : _mainFactory(std::move(mainFactory)), _services(&services), _time(time), _options(options) {}
+      : _mainFactory(std::move(mainFactory)), _services(&services), _networkTime(time), _options(options) {}
 
-  void SelectSource(const std::string& source) { _source = source; }
+  void SelectSource(const std::string& source) { _sourceName = source; }
 
   std::unique_ptr<IGnssProvider> CreateGnssProvider(GnssMode mode, ExternalGnssProviderDetails details,
                                                     Component* host) override {
-    if (_source == "accessory") return std::make_unique<ExternalAccessoryGnssProvider>(CurrentPositioning().Accessory);
-    if (_source == "stub") return std::make_unique<ProviderReference>(*_services->Get<GnssProviderStub>());
-    if (_source == "relay")
+    if (_sourceName == "accessory")
+      return std::make_unique<ExternalAccessoryGnssProvider>(CurrentPositioning().Accessory);
+    if (_sourceName == "stub") return std::make_unique<ProviderReference>(*_services->Get<GnssProviderStub>());
+    if (_sourceName == "relay")
       return std::make_unique<BridgeGnssProvider>(host, &_services->GetOrAdd<ExecuteOnMainThread>(), "demo",
-                                                  "Shared receiver", _time, "127.0.0.1", _options.RelayPort,
+                                                  "Shared receiver", _networkTime, "127.0.0.1", _options.RelayPort,
                                                   std::make_shared<GnssBridgeMessagesDispatcher>());
     return _mainFactory->CreateGnssProvider(mode, details, host);
   }
@@ -173,19 +174,19 @@ class AllProvidersFactory : public IGnssProviderFactory {
  private:
   const std::shared_ptr<IGnssProviderFactory> _mainFactory;
   const Ref<SceneObject> _services;
-  INtpProvider* const _time;
+  INtpProvider* const _networkTime;
   const Options& _options;
-  std::string _source;
+  std::string _sourceName;
 };
 
 // Sends the fixes to other monitors, as a relay does, with the delays and interruptions from the options.
 class RelaySimulation {
  public:
   explicit RelaySimulation(const Options& options)
-      : _peer(options.SharePort),
+      : _relayPeer(options.SharePort),
         _delaySeconds(options.DelaySeconds),
         _cutSeconds(options.CutSeconds),
-        _nextCut(CurrentClock().MonotonicSeconds() + _cutSeconds) {}
+        _nextCutAt(CurrentClock().MonotonicSeconds() + _cutSeconds) {}
 
   void Add(const GnssData& fix) {
     _delayedMessages.emplace_back(CurrentClock().MonotonicSeconds() + _delaySeconds, WriteGnssMessage(fix));
@@ -195,21 +196,21 @@ class RelaySimulation {
     while (!_delayedMessages.empty() && _delayedMessages.front().first <= now) {
       const std::string text = std::move(_delayedMessages.front().second);
       _delayedMessages.pop_front();
-      if (_cutSeconds <= 0 || now < _nextCut) {
-        _peer.SendToConsumers(text);
+      if (_cutSeconds <= 0 || now < _nextCutAt) {
+        _relayPeer.SendToConsumers(text);
         continue;
       }
       const std::string frame = SerializeMessage(DataContent{text});
-      _peer.SendRaw(frame.substr(0, frame.size() / 2));
-      _peer.CloseConnections();
-      _nextCut = now + _cutSeconds;
+      _relayPeer.SendRaw(frame.substr(0, frame.size() / 2));
+      _relayPeer.CloseConnections();
+      _nextCutAt = now + _cutSeconds;
     }
   }
 
  private:
-  RelayPeer _peer;
+  RelayPeer _relayPeer;
   const double _delaySeconds, _cutSeconds;
-  double _nextCut;
+  double _nextCutAt;
   std::deque<std::pair<double, std::string>> _delayedMessages;  // monotonic seconds at which they are sent
 };
 

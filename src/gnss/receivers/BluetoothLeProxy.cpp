@@ -18,8 +18,8 @@ SceneObject* FindReceiver() { return FindObject("/" + std::string(BluetoothDevic
 
 }  // namespace
 
-BluetoothLeProxy::BluetoothLeProxy(std::shared_ptr<IBluetoothSerial> plugin) : _plugin(std::move(plugin)) {
-  if (!_plugin) throw std::runtime_error("This phone has no Bluetooth plug-in.");
+BluetoothLeProxy::BluetoothLeProxy(std::shared_ptr<IBluetoothSerial> plugin) : _bluetoothPlugin(std::move(plugin)) {
+  if (!_bluetoothPlugin) throw std::runtime_error("This phone has no Bluetooth plug-in.");
 }
 
 BluetoothDeviceScript& BluetoothLeProxy::Receiver() {
@@ -34,7 +34,7 @@ void BluetoothLeProxy::Initialize(bool asCentral, bool asPeripheral, std::functi
   receiver.KeepAlive();
   receiver.InitializedAction = std::move(action);
   receiver.ErrorAction = std::move(errorAction);
-  _plugin->Initialize(asCentral, asPeripheral);
+  _bluetoothPlugin->Initialize(asCentral, asPeripheral);
 }
 
 void BluetoothLeProxy::GetPairedDevices(
@@ -42,7 +42,7 @@ void BluetoothLeProxy::GetPairedDevices(
   BluetoothDeviceScript& receiver = Receiver();
   receiver.DiscoveredPeripheralAction = std::move(action);
   receiver.DiscoveredAddresses.clear();
-  _plugin->GetPairedDevices();
+  _bluetoothPlugin->GetPairedDevices();
 }
 
 void BluetoothLeProxy::ConnectToDevice(
@@ -53,14 +53,14 @@ void BluetoothLeProxy::ConnectToDevice(
   receiver.NmeaMessageAction = std::move(action);
   receiver.ConnectionSuccessAction = std::move(connectionSuccess);
   receiver.ConnectionFailedAction = std::move(connectionFailed);
-  _plugin->ConnectToDevice(address);
+  _bluetoothPlugin->ConnectToDevice(address);
 }
 
 void BluetoothLeProxy::DeInitialize(std::function<void()> action) {
   const SceneObject* object = FindReceiver();  // null while the scene is destroyed
   if (auto* receiver = object ? object->Get<BluetoothDeviceScript>() : nullptr)
     receiver->ExpectDeInitialized(std::move(action));
-  _plugin->DeInitialize();
+  _bluetoothPlugin->DeInitialize();
 }
 
 void BluetoothDeviceScript::KeepAlive() {

@@ -67,13 +67,13 @@ class BluetoothLeProxy : public IBluetoothLeProxy {
   void ConnectToDevice(const std::string& address, std::function<void(const std::string& sentence)> action,
                        std::function<void(const std::string& name, const std::string& address)> connectionSuccess,
                        std::function<void(const std::string& error)> connectionFailed) override;
-  void DisconnectDevice() override { _plugin->DisconnectDevice(); }
+  void DisconnectDevice() override { _bluetoothPlugin->DisconnectDevice(); }
   void DeInitialize(std::function<void()> action) override;
 
  private:
   static BluetoothDeviceScript& Receiver();
 
-  const std::shared_ptr<IBluetoothSerial> _plugin;
+  const std::shared_ptr<IBluetoothSerial> _bluetoothPlugin;
 };
 
 }  // namespace plom

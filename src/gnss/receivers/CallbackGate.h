@@ -13,7 +13,7 @@ class CallbackGate {
   // For callbacks on the main thread.
   template <class Callback>
   auto Pass(Callback callback) const {
-    return [open = std::weak_ptr<char>(_open), callback = std::move(callback)](const auto&... arguments) {
+    return [open = std::weak_ptr<char>(_openToken), callback = std::move(callback)](const auto&... arguments) {
       if (!open.expired()) callback(arguments...);
     };
   }
@@ -26,10 +26,10 @@ class CallbackGate {
   }
 
   // Disables all callbacks that were wrapped until now.
-  void Close() { _open = std::make_shared<char>(); }
+  void Close() { _openToken = std::make_shared<char>(); }
 
  private:
-  std::shared_ptr<char> _open = std::make_shared<char>();
+  std::shared_ptr<char> _openToken = std::make_shared<char>();
 };
 
 }  // namespace plom

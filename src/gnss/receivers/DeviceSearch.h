@@ -16,7 +16,7 @@ class DeviceSearch {
   struct LogTexts {
     std::string_view Started, Ended, Found;
   };
-  DeviceSearch(LogPtr log, const LogTexts& texts) : _log(std::move(log)), _texts(texts) {}
+  DeviceSearch(LogPtr log, const LogTexts& texts) : _log(std::move(log)), _logTexts(texts) {}
 
   // Calls request(onDevice, onError). Both callbacks may be called on any thread. An exception counts as an error, too.
   template <class Request>
@@ -25,20 +25,22 @@ class DeviceSearch {
     constexpr double TIMEOUT_SECONDS = 2;
     ExpectCallbacks(successCallback, errorCallback);
     const auto add = [this](const std::string& id, const std::string& name) {
-      _log->LogInfoFormat(_texts.Found, id, name);
-      _devices.push_back({id, name});
+      _log->LogInfoFormat(_logTexts.Found, id, name);
+      _foundDevices.push_back({id, name});
     };
     const auto fail = [this, errorCallback](const std::string& error) {
       _log->LogInfoFormat("Get devices failed: {0}", error);
-      _timeout.Stop();
+      _searchTimeout.Stop();
       errorCallback(ErrorReason(error));
     };
-    _devices.clear();
-    _log->LogInfo(_texts.Started);
-    _timeout.Start(TIMEOUT_SECONDS, [this, successCallback, errorCallback] {
-      _log->LogInfo(_texts.Ended);
-      const bool hasNoDevices = _devices.size() == 1 && _devices[0].Id == "noAddress" && _devices[0].Name == "noName";
-      _devices.empty() || hasNoDevices ? errorCallback(ErrorReason("No paired devices!")) : successCallback(_devices);
+    _foundDevices.clear();
+    _log->LogInfo(_logTexts.Started);
+    _searchTimeout.Start(TIMEOUT_SECONDS, [this, successCallback, errorCallback] {
+      _log->LogInfo(_logTexts.Ended);
+      const bool hasNoDevices =
+          _foundDevices.size() == 1 && _foundDevices[0].Id == "noAddress" && _foundDevices[0].Name == "noName";
+      _foundDevices.empty() || hasNoDevices ? errorCallback(ErrorReason("No paired devices!"))
+                                            : successCallback(_foundDevices);
     });
     try {
       request(_gate.PassToMainThread(add), _gate.PassToMainThread(fail));
@@ -48,16 +50,16 @@ class DeviceSearch {
   }
 
   void Stop() {
-    _timeout.Stop();
+    _searchTimeout.Stop();
     _gate.Close();
   }
 
  private:
   const LogPtr _log;
-  const LogTexts _texts;
+  const LogTexts _logTexts;
   CallbackGate _gate;
-  OneShotTimer _timeout;
-  std::vector<GnssDeviceInfo> _devices;
+  OneShotTimer _searchTimeout;
+  std::vector<GnssDeviceInfo> _foundDevices;
 };
 
 }  // namespace plom

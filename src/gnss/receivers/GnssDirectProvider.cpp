@@ -56,7 +56,7 @@ GnssDirectProvider::GnssDirectProvider(std::shared_ptr<IGeoidUndulationDetector>
       _deepLinkTriggeredEvent(deepLinkTriggeredEvent),
       _nativeProxy(std::move(nativeProxy)),
       _networkTime(networkTime),
-      _search(_log, SEARCH_TEXTS) {
+      _deviceSearch(_log, SEARCH_TEXTS) {
   ThrowIfEmpty(_detector, "detector");
   ThrowIfEmpty(host, "host");
   ThrowIfEmpty(deepLinkTriggeredEvent, "deepLinkTriggeredEvent");
@@ -75,7 +75,7 @@ void GnssDirectProvider::GetGnssDevicesAsync(const std::string& deviceNamePatter
     _log->LogException(std::current_exception());
   }
 
-  _search.Begin(successCallback, errorCallback, [&](const auto& onDevice, const auto& onError) {
+  _deviceSearch.Begin(successCallback, errorCallback, [&](const auto& onDevice, const auto& onError) {
     _nativeProxy->GetGnssDevicesAsync(deviceNamePattern, onDevice, onError);
   });
 }
@@ -89,7 +89,7 @@ void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, Gns
     proxy->DeepLinkReceived(link);
   });
 
-  const auto connected = [this, successCallback](const std::string& name, const std::string& address) {
+  const auto onConnected = [this, successCallback](const std::string& name, const std::string& address) {
     _log->LogInfo("Connection success!");
     _connectionTimeout.Stop();
     successCallback(name, address);
@@ -109,7 +109,7 @@ void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, Gns
     errorCallback(ErrorReason("Connection failed by timeout"));
   });
   try {
-    _nativeProxy->StartListenDeviceAsync(deviceId, _gate.PassToMainThread(connected), _gate.PassToMainThread(fail),
+    _nativeProxy->StartListenDeviceAsync(deviceId, _gate.PassToMainThread(onConnected), _gate.PassToMainThread(fail),
                                          _gate.PassToMainThread(read));
   } catch (const std::exception& error) {
     fail(error.what());
@@ -118,7 +118,7 @@ void GnssDirectProvider::StartListenDeviceAsync(const std::string& deviceId, Gns
 
 void GnssDirectProvider::StopListenDevice() {
   _log->LogInfo("Stop listen device called.");
-  _search.Stop();
+  _deviceSearch.Stop();
   _connectionTimeout.Stop();
   _gate.Close();
   _linkSubscription = nullptr;

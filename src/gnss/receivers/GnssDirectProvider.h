@@ -38,7 +38,7 @@ class GnssDirectProvider : public IGnssProvider {
   const std::shared_ptr<INativeProxy> _nativeProxy;
   const Ref<INtpProvider> _networkTime;
   Subscription _linkSubscription;
-  DeviceSearch _search;
+  DeviceSearch _deviceSearch;
   CallbackGate _gate;
   OneShotTimer _connectionTimeout;
 };

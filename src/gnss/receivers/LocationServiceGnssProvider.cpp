@@ -13,11 +13,11 @@ LocationServiceGnssProvider::LocationServiceGnssProvider(std::shared_ptr<ILocati
                                                          std::shared_ptr<IGeoidUndulationDetector> detector,
                                                          Component* host)
     : PollingGnssProvider(host, LogManager::GetLogger<LocationServiceGnssProvider>()),
-      _service(std::move(service)),
+      _locationService(std::move(service)),
       _updateDistanceInMeters(updateDistanceInMeters),
       _detector(std::move(detector)) {
   ThrowIfEmpty(_detector, "detector");
-  ThrowIfEmpty(_service, "service");
+  ThrowIfEmpty(_locationService, "service");
 }
 
 LocationServiceGnssProvider::~LocationServiceGnssProvider() {
@@ -37,14 +37,14 @@ void LocationServiceGnssProvider::StartListenDeviceAsync(const std::string&, Gns
   constexpr float DESIRED_ACCURACY = 10;  // metres
   ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
   _log->LogTraceFormat("StartListenDeviceAsync {0}", StatusName());
-  if (_service->Status() != LocationServiceStatus::Stopped) _service->Stop();
-  _service->Start(DESIRED_ACCURACY, _updateDistanceInMeters);
+  if (_locationService->Status() != LocationServiceStatus::Stopped) _locationService->Stop();
+  _locationService->Start(DESIRED_ACCURACY, _updateDistanceInMeters);
   successCallback(std::string(Constants::INTERNAL_DEVICE_NAME), std::string(Constants::INTERNAL_DEVICE_ID));
   StartPolling(std::move(dataReceivedCallback));
 }
 
 void LocationServiceGnssProvider::StopListenDevice() {
-  if (_service->Status() != LocationServiceStatus::Stopped) _service->Stop();
+  if (_locationService->Status() != LocationServiceStatus::Stopped) _locationService->Stop();
   StopPolling();
   _log->LogTraceFormat("StopListenDevice {0}", StatusName());
 }
@@ -52,8 +52,8 @@ void LocationServiceGnssProvider::StopListenDevice() {
 RoutineOf<GnssData> LocationServiceGnssProvider::GetGnssData() {
   _log->LogTraceFormat("GetGnssData {0}", StatusName());
   GnssMetaInfo meta;
-  meta.IsValid = _service->Status() == LocationServiceStatus::Running;
-  const LocationReading reading = _service->LastReading();
+  meta.IsValid = _locationService->Status() == LocationServiceStatus::Running;
+  const LocationReading reading = _locationService->LastReading();
   RoutineOf<double> undulation = _detector->DetectUndulation({reading.Latitude, reading.Longitude});
   while (IsWaiting(undulation)) co_yield undulation.Current();
 
@@ -76,8 +76,8 @@ RoutineOf<GnssData> IosMockGnssProvider::GetGnssData() {
 }
 
 std::optional<double> LocationServiceAccuracyDetector::GetAccuracy(const std::string&) {
-  if (_service->Status() != LocationServiceStatus::Running) return {};
-  return _service->LastReading().HorizontalAccuracy;
+  if (_locationService->Status() != LocationServiceStatus::Running) return {};
+  return _locationService->LastReading().HorizontalAccuracy;
 }
 
 }  // namespace plom

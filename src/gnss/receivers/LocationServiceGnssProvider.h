@@ -23,9 +23,9 @@ class LocationServiceGnssProvider : public PollingGnssProvider {
   RoutineOf<GnssData> GetGnssData() override;  // invalid unless the service is running
 
  private:
-  std::string StatusName() const { return ToText(_service->Status()); }
+  std::string StatusName() const { return ToText(_locationService->Status()); }
 
-  const std::shared_ptr<ILocationService> _service;
+  const std::shared_ptr<ILocationService> _locationService;
   const float _updateDistanceInMeters;
   const std::shared_ptr<IGeoidUndulationDetector> _detector;
 };
@@ -40,11 +40,12 @@ class IosMockGnssProvider : public LocationServiceGnssProvider {
 // Returns the accuracy of the service's last reading, for any name. Empty unless the service is running.
 class LocationServiceAccuracyDetector : public IGnssDeviceAccuracyDetector {
  public:
-  explicit LocationServiceAccuracyDetector(std::shared_ptr<ILocationService> service) : _service(std::move(service)) {}
+  explicit LocationServiceAccuracyDetector(std::shared_ptr<ILocationService> service)
+      : _locationService(std::move(service)) {}
   std::optional<double> GetAccuracy(const std::string& name) override;
 
  private:
-  const std::shared_ptr<ILocationService> _service;
+  const std::shared_ptr<ILocationService> _locationService;
 };
 
 }  // namespace plom

@@ -13,7 +13,7 @@ PollingGnssProvider::PollingGnssProvider(Component* host, LogPtr log) : _log(std
 
 void PollingGnssProvider::StartPolling(GnssDataCallback dataReceivedCallback) {
   StopPolling();
-  _polling =
+  _pollingRoutine =
       _host->StartRoutine(RepeatEvery(Constants::DATA_SEND_INTERVAL_SECONDS, this, std::move(dataReceivedCallback)));
 }
 

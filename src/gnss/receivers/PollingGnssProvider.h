@@ -19,7 +19,7 @@ class PollingGnssProvider : public IGnssProvider {
 
   // If a reading fails, the callback gets an invalid fix.
   void StartPolling(GnssDataCallback dataReceivedCallback);
-  void StopPolling() { _polling.Stop(); }
+  void StopPolling() { _pollingRoutine.Stop(); }
 
   const LogPtr _log;
 
@@ -27,7 +27,7 @@ class PollingGnssProvider : public IGnssProvider {
   static Routine RepeatEvery(double seconds, PollingGnssProvider* provider, GnssDataCallback dataReceivedCallback);
 
   const Ref<Component> _host;
-  RoutineHandle _polling;
+  RoutineHandle _pollingRoutine;
 };
 
 }  // namespace plom

@@ -27,20 +27,21 @@ void ZeroUnlessFinite(Numbers&... numbers) {
 
 void GstBuffer::Set(Statistics statistics, std::optional<GnssFixQuality> quality) {
   if (quality)
-    _newestByQuality[*quality] = std::move(statistics);
+    _newestStatisticsByQuality[*quality] = std::move(statistics);
   else
-    _forNextFix = std::move(statistics);
+    _statisticsForNextFix = std::move(statistics);
 }
 
 void GstBuffer::OnFix(GnssFixQuality quality) {
   _lastQuality = quality;
-  if (_forNextFix) _newestByQuality[quality] = *std::exchange(_forNextFix, {});
+  if (_statisticsForNextFix) _newestStatisticsByQuality[quality] = *std::exchange(_statisticsForNextFix, {});
 }
 
 bool GstBuffer::IsValid() const {
   constexpr double TIME_TO_LIVE_SECONDS = 10;
-  const auto statistics = _newestByQuality.find(_lastQuality);
-  return statistics != _newestByQuality.end() && !statistics->second.ReceivedAt.IsOlderThan(TIME_TO_LIVE_SECONDS);
+  const auto statistics = _newestStatisticsByQuality.find(_lastQuality);
+  return statistics != _newestStatisticsByQuality.end() &&
+         !statistics->second.ReceivedAt.IsOlderThan(TIME_TO_LIVE_SECONDS);
 }
 
 RfcommMobileGnssProvider::RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeProxy> bluetoothLeProxy,
@@ -56,7 +57,7 @@ void RfcommMobileGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevic
                                                    GnssErrorCallback errorCallback) {
   ExpectCallbacks(successCallback, errorCallback);
   const auto fail = [this, errorCallback](const std::string& message) {
-    _waitForDevices.Stop();
+    _deviceSearchTimeout.Stop();
     errorCallback(ErrorReason(message));
   };
   const auto addDevice = [this, fail](const std::string& address, const std::string& name) {
@@ -75,7 +76,7 @@ void RfcommMobileGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevic
 
   _pairedDevices.clear();
   _log->LogInfo("Wait for devices timer started");
-  _waitForDevices.Start(_waitForDevicesSeconds, [this, successCallback] {
+  _deviceSearchTimeout.Start(_waitForDevicesSeconds, [this, successCallback] {
     _log->LogInfo("Wait for devices timer stopped");
     successCallback(_pairedDevices);
   });
@@ -88,7 +89,7 @@ void RfcommMobileGnssProvider::StartListenDeviceAsync(const std::string& deviceI
                                                       GnssDataCallback dataReceivedCallback) {
   constexpr double CONNECTION_TIMEOUT_SECONDS = 15;
   ExpectCallbacks(successCallback, errorCallback, dataReceivedCallback);
-  const auto connected = [this, successCallback](const std::string& name, const std::string& address) {
+  const auto onConnected = [this, successCallback](const std::string& name, const std::string& address) {
     _log->LogTrace("CONNECTION SUCCESS!");
     _connectionTimeout.Stop();
     successCallback(name, address);
@@ -102,11 +103,11 @@ void RfcommMobileGnssProvider::StartListenDeviceAsync(const std::string& deviceI
     HandleMessage(message, dataReceivedCallback);
   };
   _connectionTimeout.Start(CONNECTION_TIMEOUT_SECONDS, [fail] { fail("Connection failed by timeout"); });
-  _bluetoothLeProxy->ConnectToDevice(deviceId, _gate.Pass(handle), _gate.Pass(connected), _gate.Pass(fail));
+  _bluetoothLeProxy->ConnectToDevice(deviceId, _gate.Pass(handle), _gate.Pass(onConnected), _gate.Pass(fail));
 }
 
 void RfcommMobileGnssProvider::StopListenDevice() {
-  _waitForDevices.Stop();
+  _deviceSearchTimeout.Stop();
   _connectionTimeout.Stop();
   _gate.Close();
   try {

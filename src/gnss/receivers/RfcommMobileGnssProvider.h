@@ -28,12 +28,12 @@ class GstBuffer {
   void OnFix(GnssFixQuality quality);
   // These three return the statistics for the quality of the last fix.
   bool IsValid() const;
-  GnssGst Value() const { return IsValid() ? _newestByQuality.at(_lastQuality).Value : GnssGst(); }
-  std::string Raw() const { return IsValid() ? _newestByQuality.at(_lastQuality).Sentence : std::string(); }
+  GnssGst Value() const { return IsValid() ? _newestStatisticsByQuality.at(_lastQuality).Value : GnssGst(); }
+  std::string Raw() const { return IsValid() ? _newestStatisticsByQuality.at(_lastQuality).Sentence : std::string(); }
 
  private:
-  std::map<GnssFixQuality, Statistics> _newestByQuality;
-  std::optional<Statistics> _forNextFix;
+  std::map<GnssFixQuality, Statistics> _newestStatisticsByQuality;
+  std::optional<Statistics> _statisticsForNextFix;
   GnssFixQuality _lastQuality{};
 };
 
@@ -60,7 +60,7 @@ class RfcommMobileGnssProvider : public IGnssProvider {
   const std::unique_ptr<IBluetoothLeProxy> _bluetoothLeProxy;
   const double _waitForDevicesSeconds;
   CallbackGate _gate;  // the plug-in may call back after the provider is destroyed
-  OneShotTimer _waitForDevices;
+  OneShotTimer _deviceSearchTimeout;
   OneShotTimer _connectionTimeout;
   std::vector<GnssDeviceInfo> _pairedDevices;
 

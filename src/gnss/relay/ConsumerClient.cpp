@@ -50,11 +50,11 @@ void ConsumerClient::Disconnect() {
 }
 
 void ConsumerClient::Receive(const std::string& bytes) {
-  const std::weak_ptr<char> alive = _alive;
-  _frames.Add(bytes);
+  const std::weak_ptr<char> alive = _lifetimeToken;
+  _frameReader.Add(bytes);
   try {
     while (!alive.expired() && _connection) {
-      const auto message = _frames.Next();
+      const auto message = _frameReader.Next();
       if (!message) return;
       if (const auto* data = std::get_if<DataContent>(&*message)) Deliver(data->Bytes);
     }

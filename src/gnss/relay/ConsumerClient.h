@@ -52,9 +52,9 @@ class ConsumerClient : public IConsumerClient {
   const LogPtr _log;
   std::function<void(SocketError error)> _onError;
   std::function<void(const std::string& text)> _dataHandler;
-  const std::shared_ptr<char> _alive = std::make_shared<char>();  // expires if a handler destroys the client
+  const std::shared_ptr<char> _lifetimeToken = std::make_shared<char>();  // expires if a handler destroys the client
   OneShotTimer _connectionTimeout;
-  FrameReader _frames;
+  FrameReader _frameReader;
   bool _isConnected = false;
   std::unique_ptr<TcpClient> _connection;
 };

@@ -66,7 +66,7 @@ ProtocolMessage DeserializeMessage(std::string_view frame) {
 }
 
 std::optional<ProtocolMessage> FrameReader::Next() {
-  const std::string_view remaining = std::string_view(_bytes).substr(_read);
+  const std::string_view remaining = std::string_view(_receivedBytes).substr(_readByteCount);
   std::uint32_t bits = 0;
   if (remaining.size() >= LENGTH_BYTES)
     for (std::size_t i = LENGTH_BYTES; i-- > 0;) bits = bits << 8 | static_cast<unsigned char>(remaining[i]);
@@ -74,10 +74,10 @@ std::optional<ProtocolMessage> FrameReader::Next() {
   if (length < 0) throw ProtocolError(ProtocolFault::NegativeMessageSize);
   if (length > MAX_FRAME_BYTES) throw ProtocolError(ProtocolFault::ToBigMessageSize);
   if (remaining.size() < LENGTH_BYTES || remaining.size() < static_cast<std::size_t>(length)) {
-    _bytes.erase(0, std::exchange(_read, 0));
+    _receivedBytes.erase(0, std::exchange(_readByteCount, 0));
     return {};
   }
-  _read += static_cast<std::size_t>(length);
+  _readByteCount += static_cast<std::size_t>(length);
   return DeserializeMessage(remaining.substr(0, static_cast<std::size_t>(length)));
 }
 

@@ -53,14 +53,14 @@ ProtocolMessage DeserializeMessage(std::string_view frame);  // a complete one
 // Joins the parts of a stream to frames.
 class FrameReader {
  public:
-  void Add(std::string_view bytes) { _bytes += bytes; }
+  void Add(std::string_view bytes) { _receivedBytes += bytes; }
   // Returns the next complete frame, or empty if more bytes are needed. After a ProtocolError, the rest of the stream
   // is useless.
   std::optional<ProtocolMessage> Next();
 
  private:
-  std::string _bytes;
-  std::size_t _read = 0;
+  std::string _receivedBytes;
+  std::size_t _readByteCount = 0;
 };
 
 }  // namespace plom

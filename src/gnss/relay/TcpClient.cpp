@@ -29,26 +29,26 @@ class MainThreadSync {
     auto sync = std::make_shared<MainThreadSync>();
     PostToMainThread([sync] {
       const std::lock_guard lock(sync->_mutex);
-      sync->_isReached = true;
-      sync->_reached.notify_all();
+      sync->_isMainThreadReached = true;
+      sync->_mainThreadReached.notify_all();
     });
     return sync;
   }
   void Await(const std::stop_token& stop) {
     std::unique_lock lock(_mutex);
-    _reached.wait(lock, stop, [this] { return _isReached; });
+    _mainThreadReached.wait(lock, stop, [this] { return _isMainThreadReached; });
   }
 
  private:
   std::mutex _mutex;
-  std::condition_variable_any _reached;
-  bool _isReached = false;
+  std::condition_variable_any _mainThreadReached;
+  bool _isMainThreadReached = false;
 };
 
 }  // namespace
 
 TcpClient::TcpClient(std::string address, std::uint16_t port, const Listener& listener)
-    : _thread([address = std::move(address), port, outgoing = _outgoing,
+    : _thread([address = std::move(address), port, outgoing = _outgoingBuffer,
                onConnected = _gate.PassToMainThread(listener.OnConnected),
                onReceived = _gate.PassToMainThread(listener.OnReceived),
                onLost = _gate.PassToMainThread(listener.OnLost)](std::stop_token stop) {

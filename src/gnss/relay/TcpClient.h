@@ -34,27 +34,27 @@ class TcpClient {
   // Starts to connect. After the client is destroyed, no callback is called.
   TcpClient(std::string address, std::uint16_t port, const Listener& listener);
 
-  void Send(std::string_view bytes) const { _outgoing->Add(bytes); }  // now, or after connecting
+  void Send(std::string_view bytes) const { _outgoingBuffer->Add(bytes); }  // now, or after connecting
 
  private:
   class Outgoing {
    public:
     void Add(std::string_view bytes) {
       const std::lock_guard lock(_mutex);
-      _bytes += bytes;
+      _pendingBytes += bytes;
     }
     std::string Take() {
       const std::lock_guard lock(_mutex);
-      return std::exchange(_bytes, {});
+      return std::exchange(_pendingBytes, {});
     }
 
    private:
     std::mutex _mutex;
-    std::string _bytes;
+    std::string _pendingBytes;
   };
 
   const CallbackGate _gate;
-  const std::shared_ptr<Outgoing> _outgoing = std::make_shared<Outgoing>();
+  const std::shared_ptr<Outgoing> _outgoingBuffer = std::make_shared<Outgoing>();
   const std::jthread _thread;
 };
 

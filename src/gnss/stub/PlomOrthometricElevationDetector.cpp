@@ -8,7 +8,7 @@ namespace plom {
 
 PlomOrthometricElevationDetector::PlomOrthometricElevationDetector(
     std::shared_ptr<ILandscapeApiFacade> landscapeApiFacade, Component* host, int timeOutSeconds)
-    : _heights(
+    : _heightDetector(
           [landscapeApiFacade](const GeoCoordinate& location) {
             const std::string company = ExecutionContext::Instance().ActiveCompany()->Slug;
             return AsTask(landscapeApiFacade->GetOrthometricHeightAtPoint(company, location, {}));

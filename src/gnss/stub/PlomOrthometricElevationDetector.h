@@ -11,10 +11,10 @@ class PlomOrthometricElevationDetector {
   PlomOrthometricElevationDetector(std::shared_ptr<ILandscapeApiFacade> landscapeApiFacade, Component* host,
                                    int timeOutSeconds = HeightDetector::DEFAULT_TIMEOUT_SECONDS);
 
-  RoutineOf<double> DetectHeight(const GeoCoordinate& location) { return _heights.Detect(location); }
+  RoutineOf<double> DetectHeight(const GeoCoordinate& location) { return _heightDetector.Detect(location); }
 
  private:
-  HeightDetector _heights;
+  HeightDetector _heightDetector;
 };
 
 }  // namespace plom

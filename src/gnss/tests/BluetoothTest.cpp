@@ -212,7 +212,7 @@ TEST_F(RfcommTest, StoresAccuracyForEachFixQuality) {
 }
 
 // If the receiver leaves out a value, that does not mean a perfect accuracy.
-TEST_F(RfcommTest, MissingAccuracyIsNotPerfect) {
+TEST_F(RfcommTest, MissingAccuracyDoesNotCountAsZero) {
   const std::string emptyGst = WithChecksum("GNGST,123519.20,,,,,,,"),
                     zeroGst = WithChecksum("GNGST,123519.20,0,0,0,0,0,0,0"),
                     emptyGsa = WithChecksum("GNGSA,A,1,,,,,,,,,,,,,,,"),
@@ -263,7 +263,7 @@ TEST_F(RfcommTest, AcceptsSentenceTypesWithoutChecksum) {
   EXPECT_TRUE(Send({WithChecksum("GPRMC,1,2"), GGA.substr(0, GGA.find('*'))}).IsValid());
 }
 
-TEST_F(RfcommTest, CallsNothingAfterDestruction) {  // even if the plug-in fails to disconnect
+TEST_F(RfcommTest, CallsNoCallbackAfterDestruction) {  // even if the plug-in fails to disconnect
   Listen();
   const auto sentence = Plugin->Sentence;
   const auto connected = Plugin->Connected;

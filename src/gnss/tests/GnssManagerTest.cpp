@@ -151,7 +151,7 @@ TEST_F(GnssManagerTest, LimitsRepeatedLogEntries) {
   }
 }
 
-TEST_F(GnssManagerTest, DisconnectsWithoutValidFixes) {
+TEST_F(GnssManagerTest, DisconnectsIfNoValidFixArrives) {
   ASSERT_TRUE(Connect());
   Source.FailsAt = Step::Data;
   ASSERT_TRUE(Rig.RunUntil(

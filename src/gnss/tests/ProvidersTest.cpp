@@ -293,7 +293,7 @@ TEST_F(DirectTest, ReportsErrorsAndTimeouts) {
                                   "This phone has no plug-in for direct receivers."));
 }
 
-TEST_F(DirectTest, NeverLogsDeepLinks) {
+TEST_F(DirectTest, NeverLogsTextOfDeepLinks) {
   const auto provider = Make();
   Listen(*provider);
   Links.Invoke("com.dranok.plom://answer&token=s3cret");

@@ -60,7 +60,7 @@ GnssData Fix(double latitude) {
   return {latitude, -73.6, 18, meta};
 }
 
-TEST(GnssMessages, AreReadAsWritten) {
+TEST(GnssMessages, ReadingRestoresWrittenMessage) {
   const std::string text = WriteGnssMessage(Fix(45.5));
   const auto message = ReadGnssMessage(text);
   const GnssData& read = dynamic_cast<const GnssDataMessage&>(*message).GnssData;
@@ -131,7 +131,7 @@ class BridgeTest : public PlomTest {
   std::vector<double> Latitudes;
 };
 
-TEST_F(BridgeTest, PassesOnFixesAndMessages) {
+TEST_F(BridgeTest, ForwardsFixesAndMessages) {
   Listen();
   ASSERT_TRUE(Await([&] { return !Peer->Consumers().empty(); }));
   EXPECT_THAT(Answers, ElementsAre("Van van"));
