@@ -32,7 +32,7 @@ void AdjustmentCalibrationMenuController::OnCreated() {
 
 void AdjustmentCalibrationMenuController::Initialize(const Start& start) {
   constexpr double DRIFT_UPDATE_SECONDS = 0.1;
-  _start = start;
+  _startValues = start;
   _currentRotation = start.DirectionValue;
   HeightSliderController->Initialize(start.HeightValue);
   DirectionSliderController->Initialize(start.DirectionValue);
@@ -90,7 +90,7 @@ void AdjustmentCalibrationMenuController::ShowRotation(float degrees) {
 }
 
 void AdjustmentCalibrationMenuController::UpdateHeightValue(float userHeight) {
-  HeightLabel->SetText(CentimetresText(userHeight, _start.MeasurementSystem));
+  HeightLabel->SetText(CentimetresText(userHeight, _startValues.MeasurementSystem));
   _currentHeight = userHeight;
 }
 
@@ -102,7 +102,7 @@ void AdjustmentCalibrationMenuController::AutoHeightAdjustment(float userHeight)
 void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
   CloseTimer->ResetTimer();
   if (!CheckTracking()) return;
-  const auto measured = _start.MeasureHeight ? _start.MeasureHeight() : std::nullopt;
+  const auto measured = _startValues.MeasureHeight ? _startValues.MeasureHeight() : std::nullopt;
   NotifyUser(measured ? NotificationType::Success : NotificationType::Error,
              measured ? "SystemMessages/autodetect_height_success" : "SystemMessages/autodetect_height_failed");
   const float height = measured.value_or(SingletonOf<IUserLocationManager>().GetUserHeight());
@@ -112,7 +112,7 @@ void AdjustmentCalibrationMenuController::OnAutoHeightAdjustButtonClicked() {
 }
 
 void AdjustmentCalibrationMenuController::OnFixVerticalDriftButtonClicked() {
-  if (_start.IsFixedHeightEnabled) return;
+  if (_startValues.IsFixedHeightEnabled) return;
   CloseTimer->ResetTimer();
   if (!CheckTracking()) return;
   OnFixVerticalDriftRequested.Invoke();
@@ -120,8 +120,8 @@ void AdjustmentCalibrationMenuController::OnFixVerticalDriftButtonClicked() {
 }
 
 void AdjustmentCalibrationMenuController::UpdateVerticalDrift() {
-  const float drift = _start.VerticalDriftResolver();
-  VerticalDriftValueLabel->SetText(DriftText(drift, _start.MeasurementSystem));
+  const float drift = _startValues.VerticalDriftResolver();
+  VerticalDriftValueLabel->SetText(DriftText(drift, _startValues.MeasurementSystem));
   DriftScaleController->UpdateLinePosition(DriftScaleController->ValidateDriftValue(drift * 100));
 }
 

@@ -63,7 +63,7 @@ class AdjustmentCalibrationMenuController : public Component {
   void UpdateVerticalDrift();
   void ShowRotation(float degrees);
 
-  Start _start;
+  Start _startValues;
   float _currentHeight = 0, _currentRotation = 0;
   std::optional<SurfaceGridMode> _surfaceGridMode;  // before this screen was opened
 };

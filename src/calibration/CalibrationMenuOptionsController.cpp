@@ -17,7 +17,7 @@ void CalibrationMenuOptionsController::Initialize(
   FillChoices();
   const std::array rows{MapProviderPortraitScreen, MapProviderLanscapeScreen};
   for (std::size_t i = 0; i < rows.size(); ++i) {
-    rows[i]->Init(_names, CurrentChoice(), DialogType::MapProviderSelection);
+    rows[i]->Init(_providerChoices, CurrentChoice(), DialogType::MapProviderSelection);
     rows[i]->OnValueChangeEvent.AddListener(this, [this, other = rows[1 - i]](int choice) {
       ChangeMapProvider(choice);
       other->UpdateActiveStateName(choice);
@@ -26,10 +26,11 @@ void CalibrationMenuOptionsController::Initialize(
 }
 
 void CalibrationMenuOptionsController::FillChoices() {
-  for (const char* name : STANDARD_PROVIDERS) _names.emplace_back(name, static_cast<int>(_names.size()));
+  for (const char* name : STANDARD_PROVIDERS)
+    _providerChoices.emplace_back(name, static_cast<int>(_providerChoices.size()));
   for (const auto& [id, name] : ExecutionContext::Instance().ActiveCompany()->CustomMapTilesProviders)
     if (const auto provider = Guid::Parse(id)) {
-      _names.emplace_back(name, static_cast<int>(_names.size()));
+      _providerChoices.emplace_back(name, static_cast<int>(_providerChoices.size()));
       _customProviders.push_back(*provider);
     }
 }

@@ -19,7 +19,7 @@ class CalibrationMenuOptionsController : public Component {
   void ChangeMapProvider(int choice);
 
   std::shared_ptr<BaseApplicationOptionsManager> _applicationOptionsManager;
-  Choices _names;
+  Choices _providerChoices;
   std::vector<Guid> _customProviders;  // their choices follow the standard ones
 };
 

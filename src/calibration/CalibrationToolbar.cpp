@@ -9,7 +9,7 @@ SceneObject& BreadcrumbFinder::GetButton(const std::string& buttonName) const {
 
 void PortraitPlomCalibrationButtonController::UseDefaultPosition(bool isDefault) {
   CurrentButton().SetActive(false);
-  _isDefault = isDefault;
+  _isInDefaultPosition = isDefault;
   CurrentButton().SetActive(true);
 }
 

@@ -43,8 +43,10 @@ class PortraitPlomCalibrationButtonController : public Component, public IPlomCa
   void UseDefaultPosition(bool isDefault) override;
 
  private:
-  SceneObject& CurrentButton() const { return _isDefault ? *ButtonInDefaultPosition : *ButtonInCustomPosition; }
-  bool _isDefault = true;
+  SceneObject& CurrentButton() const {
+    return _isInDefaultPosition ? *ButtonInDefaultPosition : *ButtonInCustomPosition;
+  }
+  bool _isInDefaultPosition = true;
 };
 
 class ToolbarOrientationAdapter : public Component {

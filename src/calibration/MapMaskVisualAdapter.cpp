@@ -64,7 +64,7 @@ void MapMaskVisualAdapter::ToPlomDirectionCalibration() {
   Transformer->Get<TransformGesture>()->StateChanged.AddListener(this,
                                                                  &MapMaskVisualAdapter::UpdateRotationListeningState);
   _log->LogInfo("Start automatic rotation of the calibration map");
-  _automaticRotation = StartRoutine(RotateAutomatically());
+  _automaticRotationRoutine = StartRoutine(RotateAutomatically());
 }
 
 void MapMaskVisualAdapter::ToWalkDirectionCalibration() {
@@ -84,13 +84,14 @@ void MapMaskVisualAdapter::ForceStopAllActions() {
   if (Transformer)
     Transformer->Get<TransformGesture>()->StateChanged.RemoveListener(
         this, &MapMaskVisualAdapter::UpdateRotationListeningState);
-  if (_automaticRotation.IsRunning()) _log->LogInfo("Automatic rotation of the calibration map has been stopped");
-  _automaticRotation.Stop();
+  if (_automaticRotationRoutine.IsRunning())
+    _log->LogInfo("Automatic rotation of the calibration map has been stopped");
+  _automaticRotationRoutine.Stop();
   EndPause();
 }
 
 void MapMaskVisualAdapter::EndPause() {
-  _rotationDelay.Stop();
+  _rotationDelayRoutine.Stop();
   _pauseMapRotation = false;
   if (!_isTurnedByUser) _rotationByUser.reset();
 }
@@ -140,13 +141,13 @@ void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, Gestur
     _isUserTurning = Transformer->Get<TransformGesture>()->Pointers().size() == 1;  // two pointers zoom
     return;
   }
-  _rotationDelay.Stop();
+  _rotationDelayRoutine.Stop();
   if (now == GestureState::Possible || now == GestureState::Changed) {
     _pauseMapRotation = true;
     SwipeToRotateLabel->SetActive(false);
   } else {
     StoreRotation();
-    _rotationDelay = StartRoutine(CountRotationDelay());
+    _rotationDelayRoutine = StartRoutine(CountRotationDelay());
   }
 }
 

@@ -58,7 +58,7 @@ class MapMaskVisualAdapter : public Component {
   bool _isTurnedByUser = false;             // if false, the map follows the compass again after a pause
   std::optional<float> _rotationByUser;     // map rotation minus camera heading in degrees, after the user's last touch
   std::optional<float> _rotationByCompass;  // the same difference according to the compass, in this step
-  RoutineHandle _automaticRotation, _rotationDelay;
+  RoutineHandle _automaticRotationRoutine, _rotationDelayRoutine;
 };
 
 }  // namespace plom

@@ -65,11 +65,11 @@ void MobileCalibrationManager::Init(const CalibrationServices& services) {
     const bool zooms = Controller->TransformManipulatorsRoot->Get<TransformGesture>()->Pointers().size() > 1;
     // only a drag in the position step chooses a position
     if (!_fsm.IsInState(State::MapPositionCalibration) || zooms) return;
-    _isPositionKnown = _isBetterThanFix = true;
+    _isPositionKnown = _isPositionBetterThanFix = true;
     _pathStart.reset();
   });
   Controller->TransformManipulatorsRoot->Get<TransformGesture>()->TransformCompleted.AddListener(this, [this] {
-    if (_isPositionKnown && _isBetterThanFix)
+    if (_isPositionKnown && _isPositionBetterThanFix)
       SingletonOf<PhoneLocator>().OnLocationPreviewed(_mapPositionController->GetCurrentGeoCoordinates());
   });
   // After a new origin of tracking, position and heading are unknown: the user may have driven somewhere else.
@@ -159,7 +159,7 @@ void MobileCalibrationManager::StartCalibration(bool isFirstCalibration) {
   const LocationEstimate estimate = LocateUser();
   const bool hasScene = !isFirstCalibration || estimate.Source == LocationSource::Scene;
   _isPositionKnown = hasScene && estimate.Source != LocationSource::None;
-  _isBetterThanFix = hasScene && estimate.Source != LocationSource::Gnss;
+  _isPositionBetterThanFix = hasScene && estimate.Source != LocationSource::Gnss;
   ShowStart(hasScene ? estimate.Place.IgnoreAltitude() : FindCompanyLocation().value_or(GeoCoordinate()),
             static_cast<float>(FindUserHeading()));
   StartRoutine(FollowFixes());
@@ -218,7 +218,7 @@ void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
   const double leftReceiverRange = phone.IsReceiverOverridden() ? LeftReceiverDetector::LINK_RANGE : 0;
   const bool isFarAway =
       CanLocatePhone(fix) && distance > ErrorBound(fix) + phone.MaxDistanceSince(fix) + leftReceiverRange;
-  if (!isFarAway && (_isPositionKnown || _isBetterThanFix)) return;
+  if (!isFarAway && (_isPositionKnown || _isPositionBetterThanFix)) return;
   // reads the compass for each fix, because the compass may need some seconds to start
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
   ShowPosition(position, heading, CanLocatePhone(fix));
@@ -303,7 +303,7 @@ void MobileCalibrationManager::DefaultCoordinatesButtonClicked() {
   const auto position = FindCompanyLocation();
   if (!position) return;
   _isMapTouched = true;
-  _isPositionKnown = _isBetterThanFix = false;
+  _isPositionKnown = _isPositionBetterThanFix = false;
   SingletonOf<PhoneLocator>().OnPreviewCancelled();
   MoveMapTo(*position, 0);
   ShowApproximatePosition(_currentApproximateCoordinates);
@@ -321,7 +321,7 @@ void MobileCalibrationManager::ShowPosition(const GeoCoordinate& position, float
   MoveMapTo(position, azimuth);
   ShowApproximatePosition(position);
   _isPositionKnown = isPositionKnown;
-  _isBetterThanFix = false;
+  _isPositionBetterThanFix = false;
   SingletonOf<PhoneLocator>().OnPreviewCancelled();
 }
 

@@ -129,7 +129,7 @@ class MobileCalibrationManager : public Component {
   bool _isMapTouched = false;     // by the user; until then, the map follows the fixes
   bool _isPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
   // the map's centre comes from the scene or the user: only a distant fix may replace it
-  bool _isBetterThanFix = false;
+  bool _isPositionBetterThanFix = false;
   struct PathStart {
     GeoCoordinate MapCentre;
     Vector3 PositionWithoutJumps;

@@ -14,7 +14,7 @@ GnssCorrector::GnssCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLoc
     : _userLocationManager(userLocationManager),
       _sceneManager(sceneManager),
       _camera(&MainCamera()),
-      _tracking(&SingletonOf<TrackingWatch>()),
+      _trackingWatch(&SingletonOf<TrackingWatch>()),
       _log(std::move(log)),
       _timeMachine(std::move(timeMachine)),
       _phoneLocator(&SingletonOf<PhoneLocator>()),
@@ -28,7 +28,7 @@ GnssCorrector::GnssCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLoc
 bool GnssCorrector::IsDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled,
                           PositionCorrectionMode mode) const {
   constexpr float DISTANCE_THRESHOLD_METERS = 2;
-  const bool hasWaited = CurrentClock().MonotonicSeconds() > _lastSeconds + seconds;
+  const bool hasWaited = CurrentClock().MonotonicSeconds() > _lastCorrectionAt + seconds;
   if (mode == PositionCorrectionMode::Hybrid) return hasWaited || IsUserStay(fix);
   const bool isDue = hasWaited || (isDistanceThresholdEnabled &&
                                    glm::distance(_camera->Position(), _lastPosition) > DISTANCE_THRESHOLD_METERS);
@@ -36,8 +36,8 @@ bool GnssCorrector::IsDue(const GnssData& fix, float seconds, bool isDistanceThr
 }
 
 bool GnssCorrector::IsUserStay(const GnssData& fix) const {
-  return !_tracking->IsLost() &&
-         MovementDetector::IsUserStay(fix, _tracking->PositionWithoutJumps(), *_log, *_ntpProvider, *_timeMachine);
+  return !_trackingWatch->IsLost() &&
+         MovementDetector::IsUserStay(fix, _trackingWatch->PositionWithoutJumps(), *_log, *_ntpProvider, *_timeMachine);
 }
 
 bool GnssCorrector::AcceptFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy,
@@ -46,21 +46,21 @@ bool GnssCorrector::AcceptFix(const GnssData& fix, const GeoCoordinate& user, st
   constexpr double DRIFT_PER_METRE = 0.05;  // error of tracking, or of a heading that is wrong by 3 degrees
   constexpr double ACCURACY_FACTOR = 4;
   const Vector3 camera = _camera->Position();
-  const double steadySince = _tracking->SteadySince();
+  const double steadySince = _trackingWatch->SteadySince();
   const auto errorAt = [&](const GeoCoordinate& location, const Vector3& point) {
     return glm::length((_sceneManager->GeoCoordinateToWorld(location) - point) * axes);
   };
   if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // accurate receivers may report no accuracy
-  if (accuracy && _lastAccepted && _lastAccepted->SteadySince == steadySince && !_tracking->IsLost() &&
+  if (accuracy && _lastAcceptedFix && _lastAcceptedFix->SteadySince == steadySince && !_trackingWatch->IsLost() &&
       !_phoneLocator->IsReceiverLeftBehind()) {
-    const double sceneShift = errorAt(_lastAccepted->User, _lastAccepted->Camera);  // by other corrections
+    const double sceneShift = errorAt(_lastAcceptedFix->User, _lastAcceptedFix->Camera);  // by other corrections
     const double sceneAccuracy =
-        _lastAccepted->Accuracy + sceneShift + DRIFT_PER_METRE * glm::distance(camera, _lastAccepted->Camera);
+        _lastAcceptedFix->Accuracy + sceneShift + DRIFT_PER_METRE * glm::distance(camera, _lastAcceptedFix->Camera);
     if (*accuracy > std::max(ALWAYS_ACCEPTED, sceneAccuracy) && errorAt(user, camera) < ACCURACY_FACTOR * *accuracy)
       return false;
   }
-  _lastAccepted.reset();
-  if (accuracy) _lastAccepted = {*accuracy, user, camera, steadySince};
+  _lastAcceptedFix.reset();
+  if (accuracy) _lastAcceptedFix = {*accuracy, user, camera, steadySince};
   return true;
 }
 
@@ -82,7 +82,7 @@ void GnssCorrector::LogStart(std::string_view what, const GnssData& fix) const {
 
 void GnssCorrector::SetLastCorrection() {
   _lastPosition = _camera->Position();
-  _lastSeconds = CurrentClock().MonotonicSeconds();
+  _lastCorrectionAt = CurrentClock().MonotonicSeconds();
 }
 
 }  // namespace plom

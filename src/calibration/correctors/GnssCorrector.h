@@ -46,7 +46,7 @@ class GnssCorrector {
   const Ref<IUserLocationManager> _userLocationManager;
   const Ref<ISceneManager> _sceneManager;
   const Ref<SceneObject> _camera;
-  const Ref<TrackingWatch> _tracking;
+  const Ref<TrackingWatch> _trackingWatch;
   const LogPtr _log;
 
  private:
@@ -59,9 +59,9 @@ class GnssCorrector {
     Vector3 Camera;      // position when the fix was accepted
     double SteadySince;  // TrackingWatch::SteadySince() when the fix was accepted
   };
-  std::optional<AcceptedFix> _lastAccepted;                        // empty if the last accepted fix had no accuracy
-  Vector3 _lastPosition{std::numeric_limits<float>::infinity()};   // of the camera at the last correction
-  double _lastSeconds = -std::numeric_limits<double>::infinity();  // monotonic time of the last correction
+  std::optional<AcceptedFix> _lastAcceptedFix;                    // empty if the last accepted fix had no accuracy
+  Vector3 _lastPosition{std::numeric_limits<float>::infinity()};  // of the camera at the last correction
+  double _lastCorrectionAt = -std::numeric_limits<double>::infinity();  // monotonic seconds
 };
 
 }  // namespace plom

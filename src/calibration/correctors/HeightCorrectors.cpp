@@ -22,11 +22,11 @@ float EstimateHeldHeight(float metres) {
   return metres > MAX_HEIGHT ? USUAL_HEIGHT : metres;
 }
 
-std::optional<float> FindMajorityLevel(std::vector<float> around) {
-  if (std::ssize(around) < MAJORITY) return std::nullopt;
-  const auto median = around.begin() + std::ssize(around) / 2;
-  std::ranges::nth_element(around, median);
-  const auto count = std::ranges::count_if(around, [&](float level) { return IsSameLevel(level, *median); });
+std::optional<float> FindMajorityLevel(std::vector<float> levels) {
+  if (std::ssize(levels) < MAJORITY) return std::nullopt;
+  const auto median = levels.begin() + std::ssize(levels) / 2;
+  std::ranges::nth_element(levels, median);
+  const auto count = std::ranges::count_if(levels, [&](float level) { return IsSameLevel(level, *median); });
   return count >= MAJORITY ? std::optional(*median) : std::nullopt;
 }
 
@@ -35,14 +35,14 @@ std::optional<float> FindMajorityLevel(std::vector<float> around) {
 // - directions in which no surface is found
 // - higher surfaces, because they are objects
 // - while the user is on the last ground, lower surfaces, too: the user may be on a bridge
-float UpdateGroundLevel(const std::vector<float>& around, float floor, float last) {
-  const bool isOnLast = IsSameLevel(floor, last);
-  std::vector<float> levels(SAMPLE_COUNT, last);
-  std::ranges::transform(around, levels.begin(), [&](float level) {
-    const bool isIgnored = !IsSameLevel(level, last) && (isOnLast || level > last);
-    return isIgnored ? last : level;
+float UpdateGroundLevel(const std::vector<float>& levelsAround, float floor, float lastLevel) {
+  const bool isOnLastGround = IsSameLevel(floor, lastLevel);
+  std::vector<float> levels(SAMPLE_COUNT, lastLevel);
+  std::ranges::transform(levelsAround, levels.begin(), [&](float level) {
+    const bool isIgnored = !IsSameLevel(level, lastLevel) && (isOnLastGround || level > lastLevel);
+    return isIgnored ? lastLevel : level;
   });
-  return FindMajorityLevel(levels).value_or(last);
+  return FindMajorityLevel(levels).value_or(lastLevel);
 }
 
 }  // namespace
@@ -91,12 +91,12 @@ ArHeightCorrector::ArHeightCorrector(ISpatialIntersectionDetector* spatialInters
 void ArHeightCorrector::Correct() {
   constexpr float HEIGHT_ERROR_THRESHOLD_METERS = 0.05f;
   const auto measured = MeasureHeight();
-  if (!measured || !(_ground || measured->IsPlausible())) return;
-  if (_ground) _isTerrainReliable = true;  // from now on, the scene's height follows the ground
+  if (!measured || !(_lastGroundPosition || measured->IsPlausible())) return;
+  if (_lastGroundPosition) _isTerrainReliable = true;  // from now on, the scene's height follows the ground
   const float height = measured->AboveGround;
   if (!IsDue(height)) return;
   _userLocationManager->SetUserHeight(height);
-  if (_loggedHeight.ShouldLog(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
+  if (_heightLogFilter.ShouldLog(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
   const float drift = _sceneManager->ApplyMeasuredGround(height);
   if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) Lift(drift, height);
 }
@@ -105,14 +105,15 @@ void ArHeightCorrector::Correct() {
 // its height is clearly wrong.
 bool ArHeightCorrector::IsDue(float height) const {
   constexpr float DISTANCE_THRESHOLD_METERS = 2, SCENE_MOVED_METERS = 0.5f, TOO_WRONG_METERS = 0.25f;
-  return !_ground || !_lastLift || glm::distance(_camera->Position(), _lastLift->Camera) > DISTANCE_THRESHOLD_METERS ||
+  return !_lastGroundPosition || !_lastLift ||
+         glm::distance(_camera->Position(), _lastLift->Camera) > DISTANCE_THRESHOLD_METERS ||
          glm::distance(_sceneManager->GetSceneRootPosition(), _lastLift->SceneRoot) > SCENE_MOVED_METERS ||
-         (!_lift.IsRunning() && std::abs(_sceneManager->GetVerticalDrift(height)) > TOO_WRONG_METERS);
+         (!_liftRoutine.IsRunning() && std::abs(_sceneManager->GetVerticalDrift(height)) > TOO_WRONG_METERS);
 }
 
 void ArHeightCorrector::Jump(const Vector3& jump) {
   constexpr float MAX_JUMP = 0.6f;  // metres; after a longer jump, the phone is in another place
-  if (_ground && glm::length(jump) < MAX_JUMP) *_ground += jump;
+  if (_lastGroundPosition && glm::length(jump) < MAX_JUMP) *_lastGroundPosition += jump;
 }
 
 std::optional<PhoneHeight> ArHeightCorrector::MeasureHeight() {
@@ -126,39 +127,40 @@ float ArHeightCorrector::FindGround(const Vector3& camera, float floor) {
   constexpr float MIN_WALK = 0.5f;           // metres since the last call
   constexpr float GROUND_TOLERANCE = 0.1f;   // metres
   constexpr float TERRAIN_TOLERANCE = 0.5f;  // metres by which the scene's height may be wrong
-  const std::vector<float> around = FindLevelsAround(camera);
+  const std::vector<float> levelsAround = FindLevelsAround(camera);
   float ground = floor;
-  if (const auto majorityLevel = _isMajorityKnown ? std::nullopt : FindMajorityLevel(around)) {
+  if (const auto majorityLevel = _isMajorityLevelKnown ? std::nullopt : FindMajorityLevel(levelsAround)) {
     ground = *majorityLevel;
-    _isMajorityKnown = true;
-  } else if (_ground) {
-    ground = FollowGround(around, camera, floor);
+    _isMajorityLevelKnown = true;
+  } else if (_lastGroundPosition) {
+    ground = FollowGround(levelsAround, camera, floor);
   } else if (!_isTerrainReliable) {
     return LevelOf(camera) - EstimateHeldHeight(LevelOf(camera) - floor);
   } else if (std::abs(floor) > TERRAIN_TOLERANCE) {
     ground = 0;
   }
   const bool isOnGround = std::abs(floor - ground) < GROUND_TOLERANCE;
-  if (!_ground || (isOnGround && glm::distance(SkipY(camera), SkipY(*_ground)) > MIN_WALK))
-    _heldHeight = EstimateHeldHeight(LevelOf(camera) - std::min(floor, ground));
-  _ground = camera - UP * (LevelOf(camera) - ground);
+  if (!_lastGroundPosition || (isOnGround && glm::distance(SkipY(camera), SkipY(*_lastGroundPosition)) > MIN_WALK))
+    _heldPhoneHeight = EstimateHeldHeight(LevelOf(camera) - std::min(floor, ground));
+  _lastGroundPosition = camera - UP * (LevelOf(camera) - ground);
   return isOnGround ? floor : ground;
 }
 
-float ArHeightCorrector::FollowGround(const std::vector<float>& around, const Vector3& camera, float floor) {
+float ArHeightCorrector::FollowGround(const std::vector<float>& levelsAround, const Vector3& camera, float floor) {
   constexpr float MAX_LOWERING = 0.4f;  // metres; the user may hold the phone lower than before
   constexpr float MAX_DISTANCE = 10;    // metres walked without finding the ground
   const auto isFoundAround = [&](float level) {
-    return std::ranges::any_of(around, [&](float other) { return IsSameLevel(other, level); });
+    return std::ranges::any_of(levelsAround, [&](float other) { return IsSameLevel(other, level); });
   };
-  const float last = LevelOf(*_ground);
-  const bool hasClimbed = floor > last && LevelOf(camera) - floor > _heldHeight - MAX_LOWERING && isFoundAround(floor);
-  const float ground = hasClimbed ? floor : UpdateGroundLevel(around, floor, last);
+  const float lastLevel = LevelOf(*_lastGroundPosition);
+  const bool hasClimbed =
+      floor > lastLevel && LevelOf(camera) - floor > _heldPhoneHeight - MAX_LOWERING && isFoundAround(floor);
+  const float ground = hasClimbed ? floor : UpdateGroundLevel(levelsAround, floor, lastLevel);
   if (IsSameLevel(floor, ground) || isFoundAround(ground))
-    _leftGroundAt.reset();
-  else if (!_leftGroundAt)
-    _leftGroundAt = camera;
-  else if (glm::distance(SkipY(camera), SkipY(*_leftGroundAt)) > MAX_DISTANCE)
+    _groundLossPosition.reset();
+  else if (!_groundLossPosition)
+    _groundLossPosition = camera;
+  else if (glm::distance(SkipY(camera), SkipY(*_groundLossPosition)) > MAX_DISTANCE)
     return floor;
   return ground;
 }
@@ -182,7 +184,7 @@ void ArHeightCorrector::Lift(float drift, float height) {
     task.Wait();
     HeightCorrected.Invoke(height);
   });
-  _lift = RunCoroutine(lifting, *_host);
+  _liftRoutine = RunCoroutine(lifting, *_host);
 }
 
 }  // namespace plom

@@ -50,9 +50,9 @@ class ArHeightCorrector {
   // Call this if the ground that was found is at another position now, but the scene's height is still right.
   void ResetGround() {
     ForceNextCorrection();
-    _ground.reset();
-    _leftGroundAt.reset();
-    _isMajorityKnown = false;
+    _lastGroundPosition.reset();
+    _groundLossPosition.reset();
+    _isMajorityLevelKnown = false;
   }
   // Like ResetGround(), for cases in which the scene's height may be wrong, too.
   void Reset() {
@@ -81,18 +81,18 @@ class ArHeightCorrector {
   const Ref<ISceneReferenceFrame> _sceneManager;
   const Ref<SceneObject> _camera;
   const Ref<Component> _host;  // runs the animation
-  RoutineHandle _lift;
+  RoutineHandle _liftRoutine;
   const LogPtr _log;
-  HeightLogFilter _loggedHeight;
+  HeightLogFilter _heightLogFilter;
   struct Positions {
     Vector3 Camera, SceneRoot;
   };
-  std::optional<Positions> _lastLift;    // when the last movement of the scene began
-  std::optional<Vector3> _ground;        // position of the last ground, below the phone
-  float _heldHeight = 0;                 // metres above the ground, when the user last walked on it
-  std::optional<Vector3> _leftGroundAt;  // where the ground was no longer found
+  std::optional<Positions> _lastLift;          // when the last movement of the scene began
+  std::optional<Vector3> _lastGroundPosition;  // below the phone
+  float _heldPhoneHeight = 0;                  // metres above the ground, when the user last walked on it
+  std::optional<Vector3> _groundLossPosition;  // where the ground was no longer found
   // Since tracking has started. While both are false, any floor may be the ground.
-  bool _isMajorityKnown = false, _isTerrainReliable = false;
+  bool _isMajorityLevelKnown = false, _isTerrainReliable = false;
 };
 
 }  // namespace plom

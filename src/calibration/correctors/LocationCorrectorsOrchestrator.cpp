@@ -24,7 +24,7 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
       _directionCorrector(std::move(directionCorrector)),
       _arHeightCorrector(std::move(arHeightCorrector)),
       _gnssHeightCorrector(std::move(gnssHeightCorrector)),
-      _tracking(&SingletonOf<TrackingWatch>()),
+      _trackingWatch(&SingletonOf<TrackingWatch>()),
       _phoneLocator(&SingletonOf<PhoneLocator>()) {
   ThrowIfEmpty(_gnssManager, "gnssManager");
   ThrowIfEmpty(_positionCorrector, "positionCorrector");
@@ -40,9 +40,10 @@ LocationCorrectorsOrchestrator::LocationCorrectorsOrchestrator(IGnssManager* gns
   forward(_directionCorrector->DirectionCorrected, OnDirectionCorrected);
   forward(_arHeightCorrector->HeightCorrected, OnArHeightCorrected);
   forward(_gnssHeightCorrector->HeightCorrected, OnGnssHeightCorrected);
-  _subscriptions.push_back(_tracking->OriginChanged.Subscribe([this] { _arHeightCorrector->Reset(); }));
-  _subscriptions.push_back(_tracking->RelocalisationFailed.Subscribe([this] { _arHeightCorrector->ResetGround(); }));
-  _subscriptions.push_back(_tracking->Jumped.Subscribe([this](const Vector3& jump) {
+  _subscriptions.push_back(_trackingWatch->OriginChanged.Subscribe([this] { _arHeightCorrector->Reset(); }));
+  _subscriptions.push_back(
+      _trackingWatch->RelocalisationFailed.Subscribe([this] { _arHeightCorrector->ResetGround(); }));
+  _subscriptions.push_back(_trackingWatch->Jumped.Subscribe([this](const Vector3& jump) {
     _arHeightCorrector->Jump(jump);
     _directionCorrector->ResetPath();
   }));
@@ -77,7 +78,7 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   if (_isPaused) return;
   CorrectArHeight();
   const GnssData fix = _gnssManager->ReadGnss();
-  const double steadySince = _tracking->SteadySince();
+  const double steadySince = _trackingWatch->SteadySince();
   if (!HasExternalReceiver() || !fix.IsValid() ||
       fix.MeasuredAt < std::max(steadySince, _phoneLocator->PathKnownSince()))
     return;
@@ -114,7 +115,7 @@ bool LocationCorrectorsOrchestrator::IsCorrectionDue() {
 
 void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bool isRealTime) {
   const std::shared_ptr<const DebugState> state = _debugState;  // keeps the state alive if a listener replaces it
-  const bool isLost = _tracking->IsLost();
+  const bool isLost = _trackingWatch->IsLost();
   if (!isLost && state->IsDirectionCorrectionEnabled && (state->DirectionCorrectionTimingSeconds == 0) == isRealTime)
     _directionCorrector->Correct(fix, state->DirectionCorrectionTimingSeconds,
                                  state->DirectionCorrectionSuccessTimingSeconds,
@@ -133,7 +134,7 @@ void LocationCorrectorsOrchestrator::CorrectWithGnssData(const GnssData& fix, bo
 // trench.
 void LocationCorrectorsOrchestrator::CorrectArHeight() {
   const double now = CurrentClock().MonotonicSeconds();
-  if (_tracking->IsLost() || now < _lastHeightCorrectionAt + CORRECTION_RATE_SECONDS) return;
+  if (_trackingWatch->IsLost() || now < _lastHeightCorrectionAt + CORRECTION_RATE_SECONDS) return;
   _lastHeightCorrectionAt = now;
   if (_isAutoVerticalDriftAdjustmentEnabled)
     _arHeightCorrector->Correct();

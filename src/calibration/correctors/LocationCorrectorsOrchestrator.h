@@ -41,7 +41,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
 
   void Calibrated() { _arHeightCorrector->Calibrated(); }
   std::optional<PhoneHeight> MeasureHeight() {
-    return _tracking->IsLost() ? std::nullopt : _arHeightCorrector->MeasureHeight();
+    return _trackingWatch->IsLost() ? std::nullopt : _arHeightCorrector->MeasureHeight();
   }
 
  private:
@@ -60,7 +60,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   const std::unique_ptr<DirectionCorrector> _directionCorrector;
   const std::unique_ptr<ArHeightCorrector> _arHeightCorrector;
   const std::unique_ptr<GnssHeightCorrector> _gnssHeightCorrector;
-  const Ref<TrackingWatch> _tracking;
+  const Ref<TrackingWatch> _trackingWatch;
   const Ref<PhoneLocator> _phoneLocator;
   std::vector<Subscription> _subscriptions;
   Ref<Component> _host;  // owns the timer

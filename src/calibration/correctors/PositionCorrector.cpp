@@ -20,7 +20,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   const GeoCoordinate newUserLocation = FindUser(gnssData);
   const double error = GpsUtils::GetDistance(_userLocationManager->GetUserLocation(), newUserLocation);
   const bool isFar = error > _sceneManager->GetPlacemarksLoadingRadius();
-  if (!isFar || _tracking->IsLost()) PositionMeasured.Invoke();
+  if (!isFar || _trackingWatch->IsLost()) PositionMeasured.Invoke();
   if (!AcceptFix(gnssData, newUserLocation, gnssData.MetaInfo.HorizontalAccuracyOrStub(), RIGHT + FORWARD))
     return _log->LogTrace("Update position skipped as the scene is more exact");
   const bool isStaying = IsUserStay(gnssData);
@@ -31,7 +31,7 @@ void PositionCorrector::Correct(const GnssData& gnssData, float timing, bool isD
   LogStart("Position", gnssData);
   _log->LogTraceFormat("Location from gnss {0} after time offset {1}, after antenna offset {2}",
                        ToGeoCoordinate(gnssData), FindAntenna(gnssData), newUserLocation);
-  if (!isFar || _tracking->IsLost()) AllignPlacemarksRoot(newUserLocation);
+  if (!isFar || _trackingWatch->IsLost()) AllignPlacemarksRoot(newUserLocation);
   if (isFar) ReloadSceneRequested.Invoke(newUserLocation);
   PositionCorrected.Invoke();
   SetLastCorrection();
@@ -46,7 +46,7 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
                                            origin.Latitude, origin.Longitude, 0);
   const Vector3 toOrigin = _sceneManager->GetSceneRootGlobalRotation() * Vector3(-user.East, 0, -user.North);
   const Vector3 target = _camera->Position() + toOrigin;
-  if (_tracking->IsLost())
+  if (_trackingWatch->IsLost())
     ShiftCamera(_sceneManager->GetSceneRootPosition() - target);
   else
     _sceneManager->MoveAlongGround([&] { _sceneManager->SetSceneRootHorizontalPosition(target); });
@@ -62,8 +62,8 @@ void PositionCorrector::AllignPlacemarksRoot(const GeoCoordinate& currentUserGeo
 // Moves the camera horizontally by this vector, and keeps the camera's height above the ground.
 void PositionCorrector::ShiftCamera(const Vector3& shift) {
   const float height = _sceneManager->HeightAboveTrueGround(_camera->Position());
-  _tracking->ShiftCamera({shift.x, 0, shift.z});
-  _tracking->ShiftCamera(UP * (height - _sceneManager->HeightAboveTrueGround(_camera->Position())));
+  _trackingWatch->ShiftCamera({shift.x, 0, shift.z});
+  _trackingWatch->ShiftCamera(UP * (height - _sceneManager->HeightAboveTrueGround(_camera->Position())));
 }
 
 }  // namespace plom

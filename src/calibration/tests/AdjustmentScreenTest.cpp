@@ -66,29 +66,29 @@ TEST_F(AdjustmentScreenTest, DragMovesSceneAndDelaysClosing) {
 }
 
 // A quarter of a millimetre on the display moves the scene by one centimetre.
-TEST_F(AdjustmentScreenTest, ShortDragsCountButTapsDoNot) {
+TEST_F(AdjustmentScreenTest, ShortDragsChangeSceneButTapsDoNot) {
   OpenMenu();
   LayOutNow(*Screen);
   const Vector2 scale = RectOf(Menu->DirectionSliderController->Object()).ScreenRectangle().Centre();
-  const auto touch = [&](double before, double after) {
+  const auto touch = [&](double secondsBefore, double secondsAfter) {
     Moved = Vector3(0);
     Reported.clear();
     for (const Vector2& start : {Vector2(200, 500), scale}) {
       const Vector2 beside = start + Vector2(PixelsPerMillimetre(), 0);
       Rig.Press(start);
-      Wait(before);
+      Wait(secondsBefore);
       Rig.MoveTo(beside);
-      Wait(after);
+      Wait(secondsAfter);
       Rig.Lift(beside);
     }
   };
   touch(0.1, 0);
   EXPECT_EQ(Moved, Vector3(0));
   EXPECT_TRUE(Reported.empty());
-  for (const auto& [before, after] : {std::pair(0.5, 0.0), {0.05, 0.5}}) {
-    touch(before, after);
-    EXPECT_NEAR(Moved.x, 0.04f, 1e-3f) << before;
-    EXPECT_EQ(Reported.size(), 1u) << before;
+  for (const auto& [secondsBefore, secondsAfter] : {std::pair(0.5, 0.0), {0.05, 0.5}}) {
+    touch(secondsBefore, secondsAfter);
+    EXPECT_NEAR(Moved.x, 0.04f, 1e-3f) << secondsBefore;
+    EXPECT_EQ(Reported.size(), 1u) << secondsBefore;
   }
 }
 

@@ -44,7 +44,7 @@ TEST_F(CalibrationTest, ReturnsPositionAndHeadingOfMap) {
 
 // While tracking is lost, the camera's heading is unknown, and the user may turn round. A tap on "Done" then only shows
 // a message, and must be repeated later. "Skip" always works.
-TEST_F(CalibrationTest, IgnoresDoneWhileTrackingIsLost) {
+TEST_F(CalibrationTest, IgnoresDoneButtonWhileTrackingIsLost) {
   auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
   const auto turnMapWhileTrackingIsLost = [&] {
     Result.reset();
@@ -127,11 +127,11 @@ TEST_F(CalibrationTest, MapFollowsFixesUntilTouched) {
     if (user.starts_with("drags")) Drag({200, 400}, {220, 400});
     if (user == "confirms") Click(Tool("Next"));
     Wait(1);
-    const GeoCoordinate before = MapCentre();
+    const GeoCoordinate centreBefore = MapCentre();
     if (user.ends_with("drives on")) CurrentPhone().Ar->OriginChanged.Invoke();
     Gnss->Fix = Receiver::FixAt(fix, CurrentClock().UtcNow());
     Wait(2);
-    EXPECT_LT(GeoCoordinate::Distance(MapCentre(), test.IsMapMoved ? fix : before), 0.5);
+    EXPECT_LT(GeoCoordinate::Distance(MapCentre(), test.IsMapMoved ? fix : centreBefore), 0.5);
     if (user != "confirms") Click(Tool("Next"));
     Wait(1);
     Click(Tool("Done"));
@@ -191,7 +191,7 @@ TEST_F(CalibrationTest, IgnoresInvalidDefaultLocation) {
   EXPECT_TRUE(WaitForStep(CalibrationStep::Exit));
 }
 
-TEST_F(CalibrationTest, ReportsNorthAsNumber) {
+TEST_F(CalibrationTest, ReportsZeroAzimuthForNorth) {
   Open(GnssMode::ExternalOnly, DirectionCalibration::Plom);
   ASSERT_TRUE(WaitForStep(CalibrationStep::PlomDirectionCalibration));
   Wait(0.5);
@@ -371,7 +371,7 @@ TEST_F(CalibrationTest, MapTurnedByUserFollowsCamera) {
 }
 
 // The compass needs some seconds to start. It never starts if the phone's location is switched off.
-TEST_F(CalibrationTest, HeadingIsReliableOnlyWithSource) {
+TEST_F(CalibrationTest, HeadingIsUnreliableWithoutAnySource) {
   struct Case {
     const char* Source;
     float MapRotation;
@@ -432,9 +432,9 @@ TEST_F(CalibrationTest, AntennaOffsetUsesCompassAtNextSite) {
 TEST_F(CalibrationTest, RestoresZoomAfterPinch) {
   Open();
   ASSERT_TRUE(WaitForStep(CalibrationStep::MapPositionCalibration));
-  const auto put = [this](TouchPhase phase, float half) {
-    Rig.Put(phase, {200 - half, 400}, 0);
-    Rig.Put(phase, {200 + half, 400}, 1);
+  const auto put = [this](TouchPhase phase, float halfDistance) {
+    Rig.Put(phase, {200 - halfDistance, 400}, 0);
+    Rig.Put(phase, {200 + halfDistance, 400}, 1);
     Rig.Frame();
   };
   put(TouchPhase::Began, 50);

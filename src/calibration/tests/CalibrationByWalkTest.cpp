@@ -126,21 +126,21 @@ TEST_F(CalibrationTest, ShowsNoticeIfReceiverIsOff) {
   Begin(SITE);
   for (const auto method : {DirectionCalibration::Walk, DirectionCalibration::Plom}) {
     SCOPED_TRACE(ToText(method));
-    const char* before = method == DirectionCalibration::Walk ? "Please wait for the receiver." : "";
+    const char* noticeBefore = method == DirectionCalibration::Walk ? "Please wait for the receiver." : "";
     Gnss->Status = GnssStatus::Disconnected;
     Open(GnssMode::ExternalOnly, method);
     Wait(25);
-    EXPECT_EQ(PermanentNotice(), before);
+    EXPECT_EQ(PermanentNotice(), noticeBefore);
     Rig.TheEngine().NotifyPause(true);
     Rig.AdvanceWithoutFrames(3600);
     Rig.TheEngine().NotifyPause(false);
     Wait(25);  // after the pause, the phone may have to connect again
-    EXPECT_EQ(PermanentNotice(), before);
+    EXPECT_EQ(PermanentNotice(), noticeBefore);
     Wait(6);
     EXPECT_EQ(PermanentNotice(), OFF);
     Gnss->Status = GnssStatus::ConnectedExternal;  // connected, but without a fix
     Wait(0.5);
-    EXPECT_EQ(PermanentNotice(), before);
+    EXPECT_EQ(PermanentNotice(), noticeBefore);
     Gnss->Status = GnssStatus::Disconnected;
     Wait(31);
     EXPECT_EQ(PermanentNotice(), OFF);

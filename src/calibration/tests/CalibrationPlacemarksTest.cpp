@@ -24,9 +24,9 @@ TEST_F(OrganisationTest, ShowsCrowdedTileCompletelyWithoutDuplicates) {
     EXPECT_FALSE(Run(placemarks.CreatePlacemarks(tile, *Layers->Options)).IsFaulted());
     return placemarks.PointPlacemarkContainer->Children().size();
   };
-  const std::size_t before = countShownPoints();
-  EXPECT_GT(before, 0u);
-  EXPECT_EQ(countShownPoints(), before);
+  const std::size_t countBefore = countShownPoints();
+  EXPECT_GT(countBefore, 0u);
+  EXPECT_EQ(countShownPoints(), countBefore);
 
   std::string layer;
   for (const auto& entry : FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
@@ -41,7 +41,7 @@ TEST_F(OrganisationTest, ShowsCrowdedTileCompletelyWithoutDuplicates) {
     Server.Ask("POST", "/companies/acme/teams/north/sources/sewer/layer/" + layer + "/placemarks",
                ToJson(NewPlacemarkCreateViewModel{std::make_shared<PointDto>(place), {}}));
   }
-  EXPECT_EQ(countShownPoints(), before + MANHOLE_COUNT);
+  EXPECT_EQ(countShownPoints(), countBefore + MANHOLE_COUNT);
 }
 
 }  // namespace

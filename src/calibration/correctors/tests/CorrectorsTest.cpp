@@ -119,7 +119,7 @@ TEST_F(CorrectorsTest, UsesPoleDirectionAtTimeOfFix) {
   EXPECT_EQ(corrections, 0);
 }
 
-TEST_F(CorrectorsTest, CorrectsByTimeDistanceOrStandstill) {
+TEST_F(CorrectorsTest, CorrectionModeDecidesWhenCorrectionIsDue) {
   using enum PositionCorrectionMode;
   const struct {
     PositionCorrectionMode Mode;
@@ -187,12 +187,12 @@ TEST_F(CorrectorsTest, ReceiverHeightMovesEllipsoidalObjects) {
       {{}, 0.02, false}, {0.03, 0.02, false}, {0.05, 0.02, true}, {-46, 0.02, true}, {1.5, 0.5, false}};  // poor fix
   for (const auto& [error, accuracy, isLifted] : cases) {
     Move(1.5, 0);
-    const double before = height();
-    GnssData fix = FixOff(0, error ? std::optional(before + *error) : std::nullopt);
+    const double heightBefore = height();
+    GnssData fix = FixOff(0, error ? std::optional(heightBefore + *error) : std::nullopt);
     fix.MetaInfo.VerticalAccuracy = accuracy;
     corrector.Correct(fix, 1, true, PositionCorrectionMode::Always);
     EXPECT_EQ(std::exchange(corrections, 0), isLifted);
-    EXPECT_NEAR(height(), isLifted ? *fix.Altitude : before, 1e-4);
+    EXPECT_NEAR(height(), isLifted ? *fix.Altitude : heightBefore, 1e-4);
   }
 }
 
@@ -305,7 +305,7 @@ TEST_F(CorrectorsTest, SceneHeightIsInvalidAfterNewOrigin) {
 }
 
 // Tracking corrects its map, or the user jumps down from a lorry's bed. Both look the same.
-TEST_F(CorrectorsTest, JumpsDoNotRotateScene) {
+TEST_F(CorrectorsTest, TrackingJumpsDoNotRotateScene) {
   constexpr double FRAME_SECONDS = 1.0 / 15;
   const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
                                                                 &Owner->Object().GetOrAdd<Floor>());
@@ -329,7 +329,7 @@ TEST_F(CorrectorsTest, JumpsDoNotRotateScene) {
   }
 }
 
-TEST_F(CorrectorsTest, MeasuresGroundAtOnceAfterPole) {
+TEST_F(CorrectorsTest, MeasuresGroundAtOnceAfterPoleIsRemoved) {
   const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
   const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
   Gnss->Mode = GnssMode::Internal;
