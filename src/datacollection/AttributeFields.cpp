@@ -75,18 +75,18 @@ void AttributeField::ShowInitialValue() {
 }
 
 void PredefinedInputfield::ShowInitialValue() {
-  _type = FieldTypeComparer::GetFieldValueType(Model().AttributeInfo.FieldType);
-  if (_type == FieldTypeComparer::FieldType::Guid)
+  _fieldType = FieldTypeComparer::GetFieldValueType(Model().AttributeInfo.FieldType);
+  if (_fieldType == FieldTypeComparer::FieldType::Guid)
     throw std::invalid_argument("Content with type Guid is not supported");
-  Input->Accepts = FieldTypeComparer::IsInteger(_type)  ? InputField::Kind::Integer
-                   : FieldTypeComparer::IsNumber(_type) ? InputField::Kind::Decimal
-                                                        : InputField::Kind::Text;
+  Input->Accepts = FieldTypeComparer::IsInteger(_fieldType)  ? InputField::Kind::Integer
+                   : FieldTypeComparer::IsNumber(_fieldType) ? InputField::Kind::Decimal
+                                                             : InputField::Kind::Text;
   if (const auto range = Range()) Input->Placeholder->SetText(range->first + " - " + range->second);
   Input->SetTextSilently(Model().GuaranteedInitialValue());
 }
 
 bool PredefinedInputfield::IsValid(const std::string& text) const {
-  return FieldTypeComparer::IsInputfieldValueValid(text, _type) && IsWithinRange(text, _type);
+  return FieldTypeComparer::IsInputfieldValueValid(text, _fieldType) && IsWithinRange(text, _fieldType);
 }
 
 // ---- coded values ----
@@ -122,9 +122,9 @@ void PredefinedDropDownButton::Deselect() {
 void PredefinedDateTimeField::OnCreated() { OpenButton->Clicked.AddListener(this, &PredefinedDateTimeField::Select); }
 
 void PredefinedDateTimeField::ShowInitialValue() {
-  _date = Model().GuaranteedInitialValue();
-  const auto milliseconds = ParseInteger(_date);
-  Value->SetText(milliseconds ? LocalDateText(*milliseconds) : _date);
+  _dateText = Model().GuaranteedInitialValue();
+  const auto milliseconds = ParseInteger(_dateText);
+  Value->SetText(milliseconds ? LocalDateText(*milliseconds) : _dateText);
 }
 
 bool PredefinedDateTimeField::IsValid(const std::string& text) const {
@@ -133,8 +133,8 @@ bool PredefinedDateTimeField::IsValid(const std::string& text) const {
 
 void PredefinedDateTimeField::Select() {
   BeginEditing();
-  const auto milliseconds = ParseInteger(_date);
-  if (!milliseconds && !_date.empty())
+  const auto milliseconds = ParseInteger(_dateText);
+  if (!milliseconds && !_dateText.empty())
     LogManager::GetLogger<PredefinedDateTimeField>()->LogError("Field data has incorrect date format");
   Picker->DatePicked.AddListener(this, &PredefinedDateTimeField::SetPickedDate);
   Picker->Cancelled.AddListener(this, &PredefinedDateTimeField::Deselect);
@@ -143,7 +143,7 @@ void PredefinedDateTimeField::Select() {
 
 void PredefinedDateTimeField::SetPickedDate(std::chrono::year_month_day date) {
   const std::int64_t milliseconds = StartOfLocalDay(date);
-  _date = std::to_string(milliseconds);
+  _dateText = std::to_string(milliseconds);
   Value->SetText(LocalDateText(milliseconds));
   Deselect();
 }

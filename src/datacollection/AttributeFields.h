@@ -82,8 +82,8 @@ class PredefinedInputfield : public AttributeField {
   bool IsValid(const std::string& text) const override;
 
  private:
-  std::string Value() const { return FieldTypeComparer::ToStoredFormat(Input->Text(), _type); }
-  FieldTypeComparer::FieldType _type = FieldTypeComparer::FieldType::String;
+  std::string Value() const { return FieldTypeComparer::ToStoredFormat(Input->Text(), _fieldType); }
+  FieldTypeComparer::FieldType _fieldType = FieldTypeComparer::FieldType::String;
 };
 
 class PredefinedDropDownButton : public VisibleAttributeField {
@@ -114,8 +114,8 @@ class PredefinedDateTimeField : public VisibleAttributeField {
   Ref<DatePicker> Picker;  // shared by all fields of a form
 
   plom::FieldType Kind() const override { return plom::FieldType::DatePicker; }
-  bool IsContentValid() const override { return IsAcceptable(_date); }
-  AttributeFieldDto GetAttributeData() const override { return CreateData(_date, _date); }
+  bool IsContentValid() const override { return IsAcceptable(_dateText); }
+  AttributeFieldDto GetAttributeData() const override { return CreateData(_dateText, _dateText); }
   void Select();
   void OnCreated() override;
 
@@ -126,7 +126,7 @@ class PredefinedDateTimeField : public VisibleAttributeField {
  private:
   void SetPickedDate(std::chrono::year_month_day date);
   void Deselect();
-  std::string _date;  // milliseconds since 1970, or the record's text if it is not a date
+  std::string _dateText;  // milliseconds since 1970, or the record's text if it is not a date
 };
 
 // Stores the value of an attribute that is not displayed.

@@ -48,7 +48,7 @@ void DataCollectionMenuController::Initialize(
     const Ref<IArPlaneDetector>& arPlaneDetector) {
   _options = applicationOptionsManager;
   _arPlaneDetector = arPlaneDetector;
-  _templates = &templatesCacheProvider;
+  _templatesCache = &templatesCacheProvider;
   ExecutionContext& session = ExecutionContext::Instance();
   _recentTemplates = std::make_unique<RecentTemplatesStorage>(CurrentPhone().System->DataFolder(),
                                                               RECENT_TEMPLATES_STORAGE_NAME, session);
@@ -220,7 +220,7 @@ void DataCollectionMenuController::ReloadLayer() const {
 // After a failure, reloads the templates: the office may have changed the attributes.
 void DataCollectionMenuController::ReloadTemplates() {
   if (_createdObject) return;
-  auto reloading = AsTask(_templates->ReloadTemplates(*ExecutionContext::Instance().ActiveCompany()));
+  auto reloading = AsTask(_templatesCache->ReloadTemplates(*ExecutionContext::Instance().ActiveCompany()));
   reloading.ContinueWith([this](const Task<TemplatesCacheProvider::Templates>& task) {
     if (task.IsFaulted() || _createdObject || _sending.IsInProgress()) return;
     for (const TemplatePtr& entry : task.Result())

@@ -60,7 +60,7 @@ class DataCollectionMenuController : public Component {
   const LogPtr _log = LogManager::GetLogger<DataCollectionMenuController>();
   std::shared_ptr<BaseApplicationOptionsManager> _options;
   Ref<IArPlaneDetector> _arPlaneDetector;
-  Ref<const TemplatesCacheProvider> _templates;
+  Ref<const TemplatesCacheProvider> _templatesCache;
   std::unique_ptr<RecentTemplatesStorage> _recentTemplates;
   State _state = State::TemplateSelection;
   TemplatePtr _currentTemplate;

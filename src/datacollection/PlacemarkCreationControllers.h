@@ -83,10 +83,10 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
   void Select(int vertex);
   Vector3 WorldPositionOf(const GeoCoordinate& coordinate) const;
 
-  const bool _isAbsolute, _isExternal;
-  const PlacemarkFullPtr _record;  // for a new line, a copy of the template's record
+  const bool _hasAbsoluteHeights, _usesExternalReceiver;
+  const PlacemarkFullPtr _lineRecord;  // for a new line, a copy of the template's record
   const Ref<TemplatePointer> _pointer;
-  Ref<TemplateLineRenderer> _renderer;
+  Ref<TemplateLineRenderer> _lineRenderer;
   Line _line;
 };
 

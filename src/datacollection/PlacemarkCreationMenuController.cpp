@@ -65,7 +65,7 @@ void PlacemarkCreationMenuController::OnCreated() {
 // ---- start and end of a placement ----
 
 void PlacemarkCreationMenuController::Enable() {
-  _shownRelief = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
+  _shownReliefToken = SingletonOf<ISceneReferenceFrame>().KeepReliefShown();
   Object().SetActive(true);
 }
 
@@ -176,7 +176,7 @@ void PlacemarkCreationMenuController::CloseSheet() {
 
 void PlacemarkCreationMenuController::Dispose() {
   Release();
-  _shownRelief = nullptr;
+  _shownReliefToken = nullptr;
   Object().SetActive(false);
 }
 

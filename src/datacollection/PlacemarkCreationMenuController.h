@@ -85,7 +85,7 @@ class PlacemarkCreationMenuController : public Component {
   Ref<TemplatePointer> _pointer;
   Ref<SceneObject> _arrowPointer;
   bool _hasUncheckedValues = false;  // the form has values of the last object, and the user has not opened it yet
-  std::shared_ptr<void> _shownRelief;
+  std::shared_ptr<void> _shownReliefToken;
 };
 
 // Adds the hidden screen. Its dialog, calendar and lists cover the whole canvas.

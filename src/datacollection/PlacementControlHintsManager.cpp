@@ -19,13 +19,13 @@ const char* FindHintKey(PlacementControlType control, PlacementType placementTyp
 
 void PlacementControlHintsManager::Reset(bool isExistingObject) {
   _isExistingObject = isExistingObject;
-  _dismissedKeys.clear();
-  _currentKey = nullptr;
+  _dismissedHintKeys.clear();
+  _currentHintKey = nullptr;
   _positionHint.clear();
 }
 
 void PlacementControlHintsManager::ShowHint(PlacementControlType control, PlacementType placementType) {
-  _currentKey = FindHintKey(control, placementType, _isExistingObject);
+  _currentHintKey = FindHintKey(control, placementType, _isExistingObject);
   Update();
 }
 
@@ -36,14 +36,14 @@ void PlacementControlHintsManager::ShowPositionHint(std::string text) {
 }
 
 void PlacementControlHintsManager::Update() {
-  const bool isHintVisible = _currentKey && !_dismissedKeys.contains(_currentKey);
+  const bool isHintVisible = _currentHintKey && !_dismissedHintKeys.contains(_currentHintKey);
   Object().SetActive(isHintVisible || !_positionHint.empty());
-  if (Object().IsActiveSelf()) Text->SetText(_positionHint.empty() ? Localise(_currentKey) : _positionHint);
+  if (Object().IsActiveSelf()) Text->SetText(_positionHint.empty() ? Localise(_currentHintKey) : _positionHint);
 }
 
 void PlacementControlHintsManager::Dismiss() {
   if (!Object().IsActiveSelf()) return;
-  _dismissedKeys.insert(_currentKey);
+  _dismissedHintKeys.insert(_currentHintKey);
   Update();
 }
 

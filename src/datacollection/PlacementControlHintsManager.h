@@ -20,8 +20,8 @@ class PlacementControlHintsManager : public Component {
 
  private:
   void Update();
-  std::set<const char*> _dismissedKeys;
-  const char* _currentKey = nullptr;
+  std::set<const char*> _dismissedHintKeys;
+  const char* _currentHintKey = nullptr;
   std::string _positionHint;
   bool _isExistingObject = false;
 };

@@ -23,7 +23,7 @@ Ray ViewRay() { return {MainCamera().Position(), MainCamera().Forward()}; }
 bool AutoPlacementControl::Update(PlacementType type, float) {
   if (type != PlacementType::Movement) return false;
   const Vector3 user = MainCamera().Position();
-  return _strategy.SetHorizontalPosition({user.x, _pointer->Position().y, user.z});
+  return _placementStrategy.SetHorizontalPosition({user.x, _pointer->Position().y, user.z});
 }
 
 void CameraControl::Begin() {
@@ -53,7 +53,7 @@ bool CameraControl::PlaceHorizontally(float seconds) {
   if (_hasReachedTarget) _lastHorizontalHitPos = target;
   const Vector3 nextPosition =
       _hasReachedTarget ? *target : MoveTowards(SkipY(position), SkipY(*target), POINTER_SPEED * seconds);
-  return _strategy.SetHorizontalPosition({nextPosition.x, position.y, nextPosition.z});
+  return _placementStrategy.SetHorizontalPosition({nextPosition.x, position.y, nextPosition.z});
 }
 
 bool CameraControl::IsAtTarget() const {
@@ -75,14 +75,14 @@ std::optional<float> CameraControl::AimedHeight() const {
 bool CameraControl::PlaceVertically() {
   const auto height = AimedHeight();
   const auto before = std::exchange(_lastAimedHeight, height);
-  return height && before && *height != *before && _strategy.IncreaseElevation(*height - *before);
+  return height && before && *height != *before && _placementStrategy.IncreaseElevation(*height - *before);
 }
 
 bool HandControl::Drag(PlacementType type, const Vector2& millimetres) {
   if (!_pointer) return false;
   if (type == PlacementType::Movement) return DragHorizontally(millimetres);
   return type == PlacementType::Elevation && IsInCameraView(_pointer->Position()) &&
-         _strategy.IncreaseElevation(millimetres.y * SWIPE_SENSITIVITY);
+         _placementStrategy.IncreaseElevation(millimetres.y * SWIPE_SENSITIVITY);
 }
 
 bool HandControl::DragHorizontally(const Vector2& millimetres) {
@@ -94,7 +94,7 @@ bool HandControl::DragHorizontally(const Vector2& millimetres) {
   const Vector3 position = _pointer->Position();
   if (_moveAxis == MoveAxis::X) {
     _pointer->ShowFadeEffect(millimetres.x < 0 ? FadeDirection::Left : FadeDirection::Right);
-    return _strategy.SetHorizontalPosition(position + _xDirection * (SWIPE_SENSITIVITY * millimetres.x));
+    return _placementStrategy.SetHorizontalPosition(position + _xDirection * (SWIPE_SENSITIVITY * millimetres.x));
   }
   _pointer->ShowFadeEffect(millimetres.y < 0 ? FadeDirection::Bottom : FadeDirection::Top);
   Vector3 direction = _pointer->Object().Forward();
@@ -102,7 +102,7 @@ bool HandControl::DragHorizontally(const Vector2& millimetres) {
     const Ray viewRay = ViewRay();
     direction = viewRay.At(CAMERA_FORWARD_OFFSET) - position;
   }
-  return _strategy.SetHorizontalPosition(position + direction * (SWIPE_SENSITIVITY * millimetres.y));
+  return _placementStrategy.SetHorizontalPosition(position + direction * (SWIPE_SENSITIVITY * millimetres.y));
 }
 
 void HandControl::EndDrag() {

@@ -25,11 +25,11 @@ class IPlacementControl {
 class AutoPlacementControl : public IPlacementControl {
  public:
   AutoPlacementControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
-      : _strategy(strategy), _pointer(std::move(pointer)) {}
+      : _placementStrategy(strategy), _pointer(std::move(pointer)) {}
   bool Update(PlacementType type, float seconds) override;
 
  private:
-  PlacementStrategy& _strategy;
+  PlacementStrategy& _placementStrategy;
   const Ref<TemplatePointer> _pointer;
 };
 
@@ -38,7 +38,7 @@ class AutoPlacementControl : public IPlacementControl {
 class CameraControl : public IPlacementControl {
  public:
   CameraControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
-      : _strategy(strategy), _pointer(std::move(pointer)) {}
+      : _placementStrategy(strategy), _pointer(std::move(pointer)) {}
   void Begin() override;
   bool Update(PlacementType type, float seconds) override;
   bool IsAtTarget() const override;
@@ -50,7 +50,7 @@ class CameraControl : public IPlacementControl {
   bool PlaceHorizontally(float seconds);
   bool PlaceVertically();
 
-  PlacementStrategy& _strategy;
+  PlacementStrategy& _placementStrategy;
   const Ref<TemplatePointer> _pointer;
   bool _hasReachedTarget = false;  // until then, the pointer glides
   std::optional<Vector3> _lastHorizontalHitPos;
@@ -63,7 +63,7 @@ class HandControl : public IPlacementControl {
   static constexpr float SWIPE_SENSITIVITY = 0.05f;  // metres per millimetre on the screen
 
   HandControl(PlacementStrategy& strategy, Ref<TemplatePointer> pointer)
-      : _strategy(strategy), _pointer(std::move(pointer)) {}
+      : _placementStrategy(strategy), _pointer(std::move(pointer)) {}
   bool Drag(PlacementType type, const Vector2& millimetres) override;
   void EndDrag() override;
 
@@ -71,7 +71,7 @@ class HandControl : public IPlacementControl {
   enum class MoveAxis { None, X, Z };
   bool DragHorizontally(const Vector2& millimetres);
 
-  PlacementStrategy& _strategy;
+  PlacementStrategy& _placementStrategy;
   const Ref<TemplatePointer> _pointer;
   MoveAxis _moveAxis = MoveAxis::None;  // the same for the whole drag
   Vector3 _xDirection{0};

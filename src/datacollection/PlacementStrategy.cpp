@@ -34,7 +34,7 @@ std::optional<Vector3> PlacementStrategy::LimitToReach(const Vector3& position) 
 Vector3 PlacementStrategy::PositionAfterMove(const Vector3& target) const {
   const Vector3 position = _pointer->Position(), horizontalTarget(target.x, position.y, target.z);
   if (Type == PlacementStrategyType::LandscapePlane) return horizontalTarget;
-  if (!IsEllipsoidal() || _isOnGround) return {target.x, GetPointerHeight(target), target.z};
+  if (!IsEllipsoidal() || _isPointerOnGround) return {target.x, GetPointerHeight(target), target.z};
   return horizontalTarget +
          UP * (_sceneManager->HeightAboveTrueGround(position) - _sceneManager->HeightAboveTrueGround(horizontalTarget));
 }
@@ -74,8 +74,8 @@ void PlacementStrategy::SetHeightAboveGround(float metres) {
 
 void PlacementStrategy::UpdateIsOnGround() {
   const Vector3 position = _pointer->Position();
-  _isOnGround = Type == PlacementStrategyType::EllipsoidalFree &&
-                std::abs(position.y - GetPointerHeight(position)) <= CONSTRAINT_HEIGHT;
+  _isPointerOnGround = Type == PlacementStrategyType::EllipsoidalFree &&
+                       std::abs(position.y - GetPointerHeight(position)) <= CONSTRAINT_HEIGHT;
 }
 
 void PlacementStrategy::Move(const Vector3& position) {

@@ -54,7 +54,7 @@ class PlacementStrategy {
   const Ref<TemplatePointer> _pointer;
   const Ref<IArPlaneDetector> _arPlaneDetector;  // null: the phone detects no planes
   const Ref<ISceneReferenceFrame> _sceneManager;
-  bool _isOnGround = false;  // the pointer was put on the ground
+  bool _isPointerOnGround = false;
 };
 
 }  // namespace plom

@@ -27,10 +27,10 @@ void PointerPlacementController::OnCreated() {
 void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IArPlaneDetector> arPlaneDetector,
                                             PlacementControlType control, bool isExistingObject) {
   _pointer = std::move(pointer);
-  _strategy = std::make_unique<PlacementStrategy>(_pointer, std::move(arPlaneDetector));
-  _controls = {std::make_unique<HandControl>(*_strategy, _pointer),
-               std::make_unique<CameraControl>(*_strategy, _pointer),
-               std::make_unique<AutoPlacementControl>(*_strategy, _pointer)};
+  _placementStrategy = std::make_unique<PlacementStrategy>(_pointer, std::move(arPlaneDetector));
+  _controls = {std::make_unique<HandControl>(*_placementStrategy, _pointer),
+               std::make_unique<CameraControl>(*_placementStrategy, _pointer),
+               std::make_unique<AutoPlacementControl>(*_placementStrategy, _pointer)};
   _controlType = _defaultControlType = control;
   _isExistingObject = isExistingObject;
   _userConfirmedAt = NEVER;
@@ -40,22 +40,24 @@ void PointerPlacementController::Initialize(Ref<TemplatePointer> pointer, Ref<IA
 // ---- the pointer's position ----
 
 PointerPlacementController::PointerState PointerPlacementController::CurrentState() const {
-  return {_strategy->Type, SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(_pointer->Position()),
-          _strategy->HasExplicitHeight, _strategy->MetaInfo, _reliableAt};
+  return {_placementStrategy->Type,
+          SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(_pointer->Position()),
+          _placementStrategy->HasExplicitHeight, _placementStrategy->MetaInfo, _reliableAt};
 }
 
 void PointerPlacementController::RestoreState(const PointerState& state) {
-  _strategy->Type = state.StrategyType;
-  _strategy->HasExplicitHeight = state.HasExplicitHeight;
-  _strategy->SetPointerPosition(SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToWorld(state.Position));
-  _strategy->MetaInfo = state.MetaInfo;
+  _placementStrategy->Type = state.StrategyType;
+  _placementStrategy->HasExplicitHeight = state.HasExplicitHeight;
+  _placementStrategy->SetPointerPosition(
+      SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToWorld(state.Position));
+  _placementStrategy->MetaInfo = state.MetaInfo;
   _reliableAt = state.ReliableAt;
 }
 
 void PointerPlacementController::StartAt(PlacementStrategyType strategy, const Vector3& worldPosition,
                                          const TemplateMetaInfoProvider& metaInfo) {
   const bool isMeasured = !_isExistingObject && metaInfo.IsAtFix();
-  _isStartPending = !_isExistingObject && !isMeasured && !IsTrackingUsable();
+  _isMoveToUserPending = !_isExistingObject && !isMeasured && !IsTrackingUsable();
   RestoreState(
       {strategy, SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().ToLocal(worldPosition), false, metaInfo});
   _startPosition = CurrentState().Position;
@@ -65,13 +67,16 @@ void PointerPlacementController::StartAt(PlacementStrategyType strategy, const V
 
 bool PointerPlacementController::IsAtStartPosition() const {
   constexpr float START_TOLERANCE = 0.01f;  // metres
-  return !_isStartPending && glm::distance(SkipY(CurrentState().Position), SkipY(_startPosition)) < START_TOLERANCE;
+  return !_isMoveToUserPending &&
+         glm::distance(SkipY(CurrentState().Position), SkipY(_startPosition)) < START_TOLERANCE;
 }
 
 void PointerPlacementController::EndMove() {
   _userPositionAtLastMove = SingletonOf<TrackingWatch>().PositionWithoutJumps();
-  _isStartPending = false;
-  _reliableAt = _strategy->MetaInfo.IsAtFix() ? ALWAYS : IsSceneUncertain() ? NEVER : CurrentClock().MonotonicSeconds();
+  _isMoveToUserPending = false;
+  _reliableAt = _placementStrategy->MetaInfo.IsAtFix() ? ALWAYS
+                : IsSceneUncertain()                   ? NEVER
+                                                       : CurrentClock().MonotonicSeconds();
   const PointerState state = CurrentState(), before = std::exchange(_stateAfterLastMove, state);
   if (NearlyEqual(before.Position, state.Position)) return;
   TemplateEditingCommandEvent.Invoke(
@@ -82,27 +87,27 @@ void PointerPlacementController::MoveToFix(PlacementStrategyType strategy, GeoCo
                                            double poleHeight) {
   const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
   if (location.HasAltitude) {
-    _strategy->Type = strategy;
-    _strategy->HasExplicitHeight = true;
-    _strategy->SetPointerPosition(
-        scene.GeoCoordinateToWorld(_strategy->IsEllipsoidal() ? location : location.IgnoreAltitude()));
+    _placementStrategy->Type = strategy;
+    _placementStrategy->HasExplicitHeight = true;
+    _placementStrategy->SetPointerPosition(
+        scene.GeoCoordinateToWorld(_placementStrategy->IsEllipsoidal() ? location : location.IgnoreAltitude()));
   } else {
-    _strategy->SetPointerPosition(_strategy->PositionAfterMove(scene.GeoCoordinateToWorld(location)));
+    _placementStrategy->SetPointerPosition(_placementStrategy->PositionAfterMove(scene.GeoCoordinateToWorld(location)));
     location = {location.Latitude, location.Longitude, CurrentPoint().GeoCoordinate.AltOrNull};
   }
-  _strategy->MetaInfo = TemplateMetaInfoProvider(location, fix, poleHeight);
+  _placementStrategy->MetaInfo = TemplateMetaInfoProvider(location, fix, poleHeight);
   EndMove();
 }
 
 void PointerPlacementController::MoveHorizontally(const Vector3& worldPosition) {
-  _strategy->MetaInfo = {};
-  _strategy->SetPointerPosition(_strategy->PositionAfterMove(worldPosition));
+  _placementStrategy->MetaInfo = {};
+  _placementStrategy->SetPointerPosition(_placementStrategy->PositionAfterMove(worldPosition));
   EndMove();
 }
 
 void PointerPlacementController::SetHeightAboveGround(float metres) {
-  _strategy->SetHeightAboveGround(metres);
-  _strategy->HasExplicitHeight = false;
+  _placementStrategy->SetHeightAboveGround(metres);
+  _placementStrategy->HasExplicitHeight = false;
 }
 
 // ---- placing an object at the pointer ----
@@ -134,7 +139,7 @@ const char* PointerPlacementController::ConfirmationQuestion() const {
 }
 
 void PointerPlacementController::TryPlace(const std::function<void()>& place) {
-  if (!IsStationary() || _isStartPending) {
+  if (!IsStationary() || _isMoveToUserPending) {
     if (!CheckTracking()) return;
     UpdatePointerNow();
     if (_placementType == PlacementType::Movement && !Control().IsAtTarget())
@@ -161,7 +166,7 @@ bool PointerPlacementController::IsFollowingUser() const {
 // Each vertex of an existing line has its own height. So a height that the user has set applies to one vertex only.
 void PointerPlacementController::OnPointPlaced() {
   if (_isExistingObject) {
-    _strategy->HasExplicitHeight = false;
+    _placementStrategy->HasExplicitHeight = false;
     if (_placementType == PlacementType::Elevation) SwitchPlacementType(PlacementType::Movement);
   }
   FollowUser();
@@ -177,9 +182,9 @@ void PointerPlacementController::UpdatePointerNow() {
   constexpr float STEP_SECONDS = 0.1f;
   constexpr int MAX_STEPS = 40;  // enough for any distance within reach
   if (!_pointer || !IsTrackingUsable()) return;
-  if (_isStartPending) {
-    _strategy->MetaInfo.SetMoved();
-    return StartAt(_strategy->Type, DataCollectionUtils::GetUserPosition(), _strategy->MetaInfo);
+  if (_isMoveToUserPending) {
+    _placementStrategy->MetaInfo.SetMoved();
+    return StartAt(_placementStrategy->Type, DataCollectionUtils::GetUserPosition(), _placementStrategy->MetaInfo);
   }
   for (int i = 0; i < MAX_STEPS && Control().Update(_placementType, STEP_SECONDS);) ++i;
 }
@@ -210,8 +215,8 @@ void PointerPlacementController::SwitchPlacementType(PlacementType type) {
 // The last height, from the receiver or the handle, is not valid where the user is now. So the pointer of a new object
 // moves to the ground.
 void PointerPlacementController::ResetHeight() {
-  _strategy->HasExplicitHeight = false;
-  if (!_isExistingObject) _strategy->SetHeightAboveGround(0);
+  _placementStrategy->HasExplicitHeight = false;
+  if (!_isExistingObject) _placementStrategy->SetHeightAboveGround(0);
 }
 
 // A press on the pointer's handle switches between horizontal moves and changes of the height. The handle has no effect
@@ -219,7 +224,8 @@ void PointerPlacementController::ResetHeight() {
 void PointerPlacementController::OnPressed(const PointerEvent& touch) {
   constexpr float FOCUS_DISTANCE = 100;  // metres
   RayHit hit;
-  if (!_pointer || !_strategy->IsEllipsoidal() || _placementType == PlacementType::None || IsFollowingUser()) return;
+  if (!_pointer || !_placementStrategy->IsEllipsoidal() || _placementType == PlacementType::None || IsFollowingUser())
+    return;
   if (!_pointer->YAxis->IsActiveAndEnabled()) return;
   if (!CastRay(*_pointer->YAxis, Camera::Main()->ScreenRay(touch.Position), FOCUS_DISTANCE, hit)) return;
   SwitchPlacementType(_placementType == PlacementType::Elevation ? PlacementType::Movement : PlacementType::Elevation);
@@ -255,7 +261,7 @@ void PointerPlacementController::OnEveryFrame() {
   constexpr float MIN_WALK_DISTANCE = 1;  // metres
   if (!_pointer) return;
   if (IsTrackingUsable() && !Dialog->Object().IsActive()) {
-    if (_isStartPending) UpdatePointerNow();
+    if (_isMoveToUserPending) UpdatePointerNow();
     const Vector3 path = SingletonOf<TrackingWatch>().PositionWithoutJumps() - _userPositionAtLastMove;
     if (!_isDragging && glm::length(SkipY(path)) > MIN_WALK_DISTANCE) FollowUser();
     Control().Update(_placementType, static_cast<float>(CurrentClock().FrameDelta()));

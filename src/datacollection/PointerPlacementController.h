@@ -29,8 +29,8 @@ class PointerPlacementController : public Component {
   void MoveToFix(PlacementStrategyType strategy, GeoCoordinate location, const GnssData& fix, double poleHeight);
   void MoveHorizontally(const Vector3& worldPosition);
   void SetHeightAboveGround(float metres);
-  bool HasExplicitHeight() const { return _strategy->HasExplicitHeight; }
-  PointDto CurrentPoint() const { return _strategy->MetaInfo.ToPoint(_strategy->PositionToRecord()); }
+  bool HasExplicitHeight() const { return _placementStrategy->HasExplicitHeight; }
+  PointDto CurrentPoint() const { return _placementStrategy->MetaInfo.ToPoint(_placementStrategy->PositionToRecord()); }
 
   // Calls this function if an object can be placed at the pointer. If the pointer follows the user or the camera,
   // tracking must work, and the target must be within reach: otherwise, only shows a message with the reason. Asks the
@@ -81,7 +81,7 @@ class PointerPlacementController : public Component {
   void ShowDistance() const;
 
   Ref<TemplatePointer> _pointer;
-  std::unique_ptr<PlacementStrategy> _strategy;
+  std::unique_ptr<PlacementStrategy> _placementStrategy;
   std::array<std::unique_ptr<IPlacementControl>, 3> _controls;  // by type
   PlacementControlType _controlType = PlacementControlType::Hand, _defaultControlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
@@ -91,7 +91,7 @@ class PointerPlacementController : public Component {
   Vector3 _startPosition{0};           // relative to the scene's root
   Vector3 _userPositionAtLastMove{0};  // PositionWithoutJumps()
   double _userConfirmedAt = NEVER;     // when the user answered the question of TryPlace with "Yes"
-  bool _isStartPending = false;        // the pointer moves to the user when tracking works
+  bool _isMoveToUserPending = false;   // the pointer moves to the user when tracking works
   bool _isDragging = false, _isDragIgnored = false, _hasDragMovedPointer = false;
 };
 

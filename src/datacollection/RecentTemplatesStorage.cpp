@@ -48,22 +48,22 @@ RecentTemplatesStorage::RecentTemplatesStorage(const std::filesystem::path& path
   }
   if (!std::filesystem::is_directory(path))
     throw std::runtime_error("Can't load recent templates, directory " + path.string() + " doesn't exist.");
-  _file = path / storageName;
+  _storageFile = path / storageName;
   Load();
 }
 
 void RecentTemplatesStorage::Load() {
-  if (!std::filesystem::exists(_file)) return;
+  if (!std::filesystem::exists(_storageFile)) return;
   try {
-    _templates = FromJson<decltype(_templates)>(ReadFile(_file));
-    for (auto& [company, templates] : _templates)
+    _recentTemplates = FromJson<decltype(_recentTemplates)>(ReadFile(_storageFile));
+    for (auto& [company, templates] : _recentTemplates)
       std::erase_if(templates, [](const TemplatePtr& entry) { return !entry || !entry->Template; });
   } catch (const JsonError& error) {
     _log->LogErrorFormat(
         "Can't load recent templates from storage, content is broken or has incorrect format. It is set aside. {0}",
         error.what());
     std::error_code ignored;  // the other error is already in the log
-    std::filesystem::rename(_file, _file.string() + ".broken", ignored);
+    std::filesystem::rename(_storageFile, _storageFile.string() + ".broken", ignored);
   } catch (...) {
     _log->LogException(std::current_exception());
   }
@@ -75,7 +75,7 @@ std::string RecentTemplatesStorage::CreateCompanySessionId() const {
 }
 
 bool RecentTemplatesStorage::IsStorageNullOrEmpty() const {
-  const auto* templates = FindIn(_templates, CreateCompanySessionId());
+  const auto* templates = FindIn(_recentTemplates, CreateCompanySessionId());
   return !templates || templates->empty();
 }
 
@@ -84,10 +84,12 @@ bool RecentTemplatesStorage::AddToStorage(const TemplatePtr& entry) {
     _log->LogException(std::make_exception_ptr(std::invalid_argument("Entry, which you try to add is null")));
     return false;
   }
-  if (_file.empty()) return false;
+  if (_storageFile.empty()) return false;
   const std::string id = CreateCompanySessionId();
-  auto companyTemplates = std::ranges::find(_templates, id, &std::pair<std::string, std::vector<TemplatePtr>>::first);
-  if (companyTemplates == _templates.end()) companyTemplates = _templates.insert(companyTemplates, {id, {}});
+  auto companyTemplates =
+      std::ranges::find(_recentTemplates, id, &std::pair<std::string, std::vector<TemplatePtr>>::first);
+  if (companyTemplates == _recentTemplates.end())
+    companyTemplates = _recentTemplates.insert(companyTemplates, {id, {}});
   std::vector<TemplatePtr>& templates = companyTemplates->second;
   if (std::ranges::any_of(templates, [&](const TemplatePtr& existing) { return AreEquals(*existing, *entry); }))
     return false;
@@ -109,8 +111,8 @@ bool RecentTemplatesStorage::SaveStorage() {
   }
   try {
     std::string text;
-    WriteIndented(text, FromJson<JsonNode>(ToJson(_templates)), "");
-    ReplaceFile(_file, text);
+    WriteIndented(text, FromJson<JsonNode>(ToJson(_recentTemplates)), "");
+    ReplaceFile(_storageFile, text);
     return true;
   } catch (...) {
     _log->LogException(std::current_exception());
@@ -119,7 +121,7 @@ bool RecentTemplatesStorage::SaveStorage() {
 }
 
 std::vector<TemplatePtr> RecentTemplatesStorage::GetDataFromStorage() const {
-  if (!IsStorageNullOrEmpty()) return *FindIn(_templates, CreateCompanySessionId());
+  if (!IsStorageNullOrEmpty()) return *FindIn(_recentTemplates, CreateCompanySessionId());
   _log->LogWarning("Templates storage is null or empty");
   return {};
 }

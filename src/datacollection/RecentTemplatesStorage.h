@@ -35,8 +35,8 @@ class RecentTemplatesStorage : public IPersistentStorage<TemplatePtr> {
 
   const LogPtr _log = LogManager::GetLogger<RecentTemplatesStorage>();
   const Ref<ExecutionContext> _executionContext;
-  std::filesystem::path _file;  // empty: nothing is stored
-  JsonMap<std::vector<TemplatePtr>> _templates;
+  std::filesystem::path _storageFile;  // empty: nothing is stored
+  JsonMap<std::vector<TemplatePtr>> _recentTemplates;
 };
 
 }  // namespace plom

@@ -63,12 +63,12 @@ void FadeEffect::SetAlpha(std::size_t image, float alpha) const {
 }
 
 void FadeEffect::Fading() {
-  _fading.Stop();
-  _fading = StartRoutine(Run(this));
+  _fadingRoutine.Stop();
+  _fadingRoutine = StartRoutine(Run(this));
 }
 
 void FadeEffect::StopFading() {
-  _fading.Stop();
+  _fadingRoutine.Stop();
   for (std::size_t i = 0; i < FadingImages.size(); ++i) SetAlpha(i, 0);
 }
 

@@ -17,13 +17,13 @@ class FadeEffect : public Component {
 
   void Fading();
   void StopFading();
-  bool IsFading() const { return _fading.IsRunning(); }
+  bool IsFading() const { return _fadingRoutine.IsRunning(); }
   void OnFirstFrame() override { StopFading(); }
 
  private:
   static Routine Run(Ref<FadeEffect> effect);
   void SetAlpha(std::size_t image, float alpha) const;
-  RoutineHandle _fading;
+  RoutineHandle _fadingRoutine;
 };
 
 enum class FadeDirection { None, Left, Right, Top, Bottom };

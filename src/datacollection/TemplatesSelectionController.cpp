@@ -96,9 +96,9 @@ void TemplatesSelectionController::OnCreated() {
     const auto icon = direction == SwipeDirection::Up ? ICON_DOWN : ICON_UP;
     SwipeButton->Object().FindChild("Icon")->Get<ImageGraphic>()->SetTexture(IconTexture(icon));
   });
-  Header->CloseFolderRequested.AddListener(this, [this] { _search.SearchByAllTemplates(); });
-  Header->SearchInput->ValueChanged.AddListener(this,
-                                                [this](const std::string& text) { _search.UpdateSearchResult(text); });
+  Header->CloseFolderRequested.AddListener(this, [this] { _templateSearch.SearchByAllTemplates(); });
+  Header->SearchInput->ValueChanged.AddListener(
+      this, [this](const std::string& text) { _templateSearch.UpdateSearchResult(text); });
   // Opens the list fully, because the keyboard would cover the results.
   Header->SearchInput->Focused.AddListener(this, [this] {
     if (!SwipeScreenComponent->AlreadySwiped()) SwipeScreenComponent->Swipe();
@@ -150,9 +150,9 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
         current != templates.end())
       entry = *current;
   if (!recent.empty()) {
-    _search.Recent.push_back(AddHeading(*Content, "DataCollection/recent"));
-    for (const TemplatePtr& entry : recent) _search.Recent.push_back(AddTemplate(entry, true).Row);
-    _search.Recent.push_back(AddHeading(*Content, "DataCollection/all"));
+    _templateSearch.Recent.push_back(AddHeading(*Content, "DataCollection/recent"));
+    for (const TemplatePtr& entry : recent) _templateSearch.Recent.push_back(AddTemplate(entry, true).Row);
+    _templateSearch.Recent.push_back(AddHeading(*Content, "DataCollection/all"));
   }
   std::set<Guid> sources;
   for (const TemplatePtr& entry : templates) {
@@ -164,12 +164,12 @@ void TemplatesSelectionController::ShowTemplates(const TemplatesCacheProvider::T
     RectOf(icon.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_SPACING, 0});
     folder.Clicked.AddListener(this, [this, entry] {
       Header->ChangeToFolderView(entry->DataSourceSlug);
-      _search.SearchByConcreteDataSourceTemplates(entry->DataSourceId);
+      _templateSearch.SearchByConcreteDataSourceTemplates(entry->DataSourceId);
     });
-    _search.Folders.push_back(&folder.Object());
+    _templateSearch.Folders.push_back(&folder.Object());
   }
-  for (const TemplatePtr& entry : templates) _search.Templates.push_back(AddTemplate(entry, false));
-  _search.SearchByAllTemplates();
+  for (const TemplatePtr& entry : templates) _templateSearch.Templates.push_back(AddTemplate(entry, false));
+  _templateSearch.SearchByAllTemplates();
 }
 
 TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, bool isRecent) {
@@ -184,7 +184,7 @@ TemplateRow TemplatesSelectionController::AddTemplate(const TemplatePtr& entry, 
       return NotifyUser(NotificationType::Warning, "DataCollection/cannot_be_placed");
     if (!isRecent) {
       Header->LeaveFolder();
-      _search.SearchByAllTemplates();
+      _templateSearch.SearchByAllTemplates();
     }
     TemplateSelected.Invoke(entry, symbol);
   });

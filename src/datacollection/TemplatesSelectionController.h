@@ -61,7 +61,7 @@ class TemplatesSelectionController : public Component {
   TemplateRow AddTemplate(const TemplatePtr& entry, bool isRecent);
   void ArrangeForOrientation();
 
-  DataCollectionSearch _search;
+  DataCollectionSearch _templateSearch;
 };
 
 // Adds the list to a screen.

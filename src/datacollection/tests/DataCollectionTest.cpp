@@ -454,7 +454,7 @@ TEST_F(DataCollectionTest, ReturnsToTemplatesForUnknownAttributeType) {
   EXPECT_EQ(header.Title->Text(), Localise("DataCollection/title"));
 }
 
-TEST_F(DataCollectionTest, RefusesAreasAndKeepsFolderOpen) {
+TEST_F(DataCollectionTest, RefusesAreaTemplatesAndKeepsFolderOpen) {
   Open();
   Menu->Selection->Content->FindChild("water")->Get<Button>()->Click();
   const auto entries = Run(Cache->GetTemplatesForCompany("acme", "north")).Result();
