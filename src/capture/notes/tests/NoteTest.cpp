@@ -531,7 +531,7 @@ TEST_F(NoteTest, ReportsUnknownOutcomeWithoutResponse) {
   Note->SubmitButtonPressed();
   ASSERT_TRUE(WaitForState(SendingNote));
   ASSERT_TRUE(WaitForState(ReportEditing, 30));
-  EXPECT_THAT(Notifications->Texts, ElementsAre(HasSubstr("may have been stored")));
+  EXPECT_THAT(Notifications->Texts, ElementsAre(HasSubstr("may be done already")));
   Server.Fail({.Path = "ReportsImage", .IsCut = true, .Times = 1});
   Note->RetakePhotoRequested();
   ASSERT_TRUE(WaitForState(CapturingPhoto));
@@ -539,7 +539,7 @@ TEST_F(NoteTest, ReportsUnknownOutcomeWithoutResponse) {
   Note->SubmitButtonPressed();
   ASSERT_TRUE(WaitForState(SendingNote));
   ASSERT_TRUE(WaitForState(ReportEditing, 30));
-  EXPECT_THAT(Notifications->Texts.back(), HasSubstr("could not be sent"));
+  EXPECT_THAT(Notifications->Texts.back(), HasSubstr("not sent"));
 }
 
 TEST_F(NoteTest, KeepsVoiceMessageUnlessCancelledOrRemoved) {
