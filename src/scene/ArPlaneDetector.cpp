@@ -50,19 +50,19 @@ ArPlaneDetector::ArPlaneDetector(std::shared_ptr<IArSession> session)
 
 void ArPlaneDetector::OnCreated() {
   _log->LogInfo("Start");
-  _material = std::make_shared<Material>("VertexColour");
-  _material->SetMainColour(PLANE_COLOUR);
-  _material->SetMainTexture(CreateDotTexture());
-  _planes = SceneObject::Create("ArPlanes", &Object());
+  _planeMaterial = std::make_shared<Material>("VertexColour");
+  _planeMaterial->SetMainColour(PLANE_COLOUR);
+  _planeMaterial->SetMainTexture(CreateDotTexture());
+  _planesRoot = SceneObject::Create("ArPlanes", &Object());
   HidePlanes();
   _session->SetPlaneDetection(true);
   _session->PlanesChanged.AddListener(this, &ArPlaneDetector::RedrawPlanes);
 }
 
-void ArPlaneDetector::HidePlanes() { _planes->SetActive(false); }
+void ArPlaneDetector::HidePlanes() { _planesRoot->SetActive(false); }
 
 void ArPlaneDetector::VizualizePlanes() {
-  _planes->SetActive(true);
+  _planesRoot->SetActive(true);
   RedrawPlanes();
 }
 
@@ -85,16 +85,16 @@ void ArPlaneDetector::RedrawPlanes() {
 }
 
 void ArPlaneDetector::DrawPlane(const ArPlane& plane) {
-  DrawnPlane& drawn = _drawnPlanes[plane.Id];
-  if (!drawn.Object) {
-    drawn.Object = SceneObject::Create("ArPlane", &*_planes);
-    drawn.Object->Add<MeshRenderer>().SetSharedMaterial(_material);
+  DrawnPlane& drawnPlane = _drawnPlanes[plane.Id];
+  if (!drawnPlane.Object) {
+    drawnPlane.Object = SceneObject::Create("ArPlane", &*_planesRoot);
+    drawnPlane.Object->Add<MeshRenderer>().SetSharedMaterial(_planeMaterial);
   }
-  drawn.IsVertical = plane.Alignment == ArPlaneAlignment::Vertical;
-  drawn.Object->SetActive(_areVerticalPlanesVisible || !drawn.IsVertical);
-  drawn.Object->SetLocalPosition(plane.Centre.Position);
-  drawn.Object->SetLocalRotation(plane.Centre.Rotation);
-  drawn.Object->Get<MeshRenderer>()->SetSharedMesh(std::make_shared<Mesh>(CreatePlaneMesh(plane.Boundary)));
+  drawnPlane.IsVertical = plane.Alignment == ArPlaneAlignment::Vertical;
+  drawnPlane.Object->SetActive(_areVerticalPlanesVisible || !drawnPlane.IsVertical);
+  drawnPlane.Object->SetLocalPosition(plane.Centre.Position);
+  drawnPlane.Object->SetLocalRotation(plane.Centre.Rotation);
+  drawnPlane.Object->Get<MeshRenderer>()->SetSharedMesh(std::make_shared<Mesh>(CreatePlaneMesh(plane.Boundary)));
 }
 
 float ArPlaneDetector::GetSpatialHeightInPoint(const Vector3& point) const {

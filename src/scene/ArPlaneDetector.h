@@ -21,7 +21,7 @@ class ArPlaneDetector : public Component, public IArPlaneDetector {
 
   void HidePlanes() override;
   void VizualizePlanes() override;
-  bool IsPlanesVisible() const override { return _planes && _planes->IsActiveSelf(); }
+  bool IsPlanesVisible() const override { return _planesRoot && _planesRoot->IsActiveSelf(); }
   void DisableVerticalPlanesVisualization() override { SetVerticalPlanesVisible(false); }
   void EnableVerticalPlanesVisualization() override { SetVerticalPlanesVisible(true); }
   float GetSpatialHeightInPoint(const Vector3& point) const override;
@@ -41,10 +41,10 @@ class ArPlaneDetector : public Component, public IArPlaneDetector {
   void DrawPlane(const ArPlane& plane);
 
   std::shared_ptr<IArSession> _session;
-  Ref<SceneObject> _planes;  // parent of the drawn planes; inactive while they are hidden
+  Ref<SceneObject> _planesRoot;  // parent of the drawn planes; inactive while they are hidden
   std::unordered_map<Guid, DrawnPlane> _drawnPlanes;
   bool _areVerticalPlanesVisible = true;
-  MaterialPtr _material;
+  MaterialPtr _planeMaterial;
   LogPtr _log;
   mutable HeightLogFilter _heightLogFilter;
 };

@@ -19,12 +19,13 @@ float GetHeightAtPoint(const Vector3& point, const Vector3& start, const std::ve
   const int column = GetIndexOfSection(cellSize, east), row = GetIndexOfSection(cellSize, south);
   const float eastFraction = east / cellSize - static_cast<float>(column - 1),
               southFraction = south / cellSize - static_cast<float>(row - 1);
-  const auto value = [&](int rowIndex, int columnIndex) {
+  const auto gridHeight = [&](int rowIndex, int columnIndex) {
     return heights.at(static_cast<std::size_t>(rowIndex) * static_cast<std::size_t>(initialGridSize) +
                       static_cast<std::size_t>(columnIndex));
   };
-  const float northHeight = std::lerp(value(row - 1, column - 1), value(row - 1, column), eastFraction);
-  return std::lerp(northHeight, std::lerp(value(row, column - 1), value(row, column), eastFraction), southFraction);
+  const float northHeight = std::lerp(gridHeight(row - 1, column - 1), gridHeight(row - 1, column), eastFraction);
+  return std::lerp(northHeight, std::lerp(gridHeight(row, column - 1), gridHeight(row, column), eastFraction),
+                   southFraction);
 }
 
 std::optional<Vector3> FindGround(const Ray& ray, float maximumMetres,

@@ -39,25 +39,25 @@ void FixedHeightController::OnCreated() {
 // If the user has bent down, the ground is too low, and rises when the user stands up. So that these objects are not
 // too high then, lowers them by as much as the ground is too low. With a pole, the ground is always at its true height.
 void FixedHeightController::LowerEllipsoidalRoot() {
-  if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _needsReset || !MeasureHeight) return;
+  if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _needsOffsetterReset || !MeasureHeight) return;
   auto& scene = SingletonOf<ISceneReferenceFrame>();
   if (const auto height = MeasureHeight()) scene.LiftEllipsoidalRoot(-scene.GetVerticalDrift(*height));
 }
 
 void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
-  AbstractSceneHeightOffsetter* next = nullptr;
+  AbstractSceneHeightOffsetter* nextOffsetter = nullptr;
   switch (state) {
     case FixedHeightState::None: break;
-    case FixedHeightState::RelatedPoleHeight: next = _relatedPoleOffsetter.get(); break;
-    case FixedHeightState::RelatedUserHeight: next = _relatedUserHeightOffsetter.get(); break;
+    case FixedHeightState::RelatedPoleHeight: nextOffsetter = _relatedPoleOffsetter.get(); break;
+    case FixedHeightState::RelatedUserHeight: nextOffsetter = _relatedUserHeightOffsetter.get(); break;
   }
-  if (next != std::exchange(_currentOffsetter, next)) _needsReset = true;
+  if (nextOffsetter != std::exchange(_currentOffsetter, nextOffsetter)) _needsOffsetterReset = true;
 }
 
 // Moves the ground to its distance below the camera, except while tracking is lost: the phone's height is unknown then.
 void FixedHeightController::OnEveryFrame() {
   if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsWorthWaitingFor()) return;
-  if (std::exchange(_needsReset, false)) _currentOffsetter->Reset();
+  if (std::exchange(_needsOffsetterReset, false)) _currentOffsetter->Reset();
   _currentOffsetter->FixedSceneHeight();
 }
 

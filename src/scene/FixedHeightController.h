@@ -78,7 +78,7 @@ class FixedHeightController : public Component {
   std::unique_ptr<RelatedUserHeightOffsetter> _relatedUserHeightOffsetter;
   std::unique_ptr<RelatedPoleOffsetter> _relatedPoleOffsetter;
   AbstractSceneHeightOffsetter* _currentOffsetter = nullptr;  // the active one of the two offsetters above, or null
-  bool _needsReset = false;
+  bool _needsOffsetterReset = false;
 };
 
 }  // namespace plom

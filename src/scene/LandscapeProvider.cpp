@@ -57,7 +57,7 @@ ILog& LandscapeProvider::Log() {
 void LandscapeProvider::Initialize(std::shared_ptr<const ILandscapeApiFacade> facade,
                                    IUserLocationManager& userLocationManager, SceneObject& root,
                                    SceneObject& ellipsoidRoot) {
-  _facade = std::move(facade);
+  _landscapeApiFacade = std::move(facade);
   _userLocationManager = &userLocationManager;
   _root = &root;
   _ellipsoidRoot = &ellipsoidRoot;
@@ -127,20 +127,20 @@ std::vector<TileId> LandscapeProvider::GetTilesInRadius() const {
 Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const ForegroundTimeout> timeout) {
   _lastRequestAt = CurrentClock().MonotonicSeconds();
   const int loadNumber = _loadNumber;
-  const std::size_t loadedBefore = _loadedTiles.size();
-  std::vector<Task<>> loads;
+  const std::size_t tileCountBefore = _loadedTiles.size();
+  std::vector<Task<>> tileLoads;
   for (const TileId& tile : tiles) {
-    loads.push_back(AsTask(LoadLandscape(tile, timeout)));
-    RunCoroutine(loads.back(), *this);
+    tileLoads.push_back(AsTask(LoadLandscape(tile, timeout)));
+    RunCoroutine(tileLoads.back(), *this);
   }
-  for (const Task<>& load : loads) {
+  for (const Task<>& load : tileLoads) {
     while (!load.IsCompleted()) co_yield NextFrame{};
     if (load.IsFaulted()) Log().LogException(load.Exception());
   }
-  if (!_isFollowingUser || loadNumber != _loadNumber || _loadedTiles.size() == loadedBefore) co_return;
+  if (!_isFollowingUser || loadNumber != _loadNumber || _loadedTiles.size() == tileCountBefore) co_return;
   TilesAdded.Invoke();
   const std::vector<TileId> missing = GetTilesInRadius();
-  if (loadedBefore > 0 || missing.empty()) co_return;
+  if (tileCountBefore > 0 || missing.empty()) co_return;
   const Routine loadingOthers = LoadTiles(missing, timeout);  // only now, as heights are relative to the first tile
   co_yield loadingOthers;
 }
@@ -151,14 +151,14 @@ std::string LandscapeProvider::CacheKeyOf(const TileId& tile) const {
 
 RoutineOf<LandscapeProvider::EllipsoidDataPtr> LandscapeProvider::RequestTile(TileId tile) {
   constexpr std::size_t MAX_CACHED_TILES = 100;  // enough for 2 km of street and for earlier locations
-  const std::string key = CacheKeyOf(tile);
-  const auto request =
-      AsTask(_facade->GetTileData(_companySlug, TileDataType::BingElevation, CustomElevationProvider, ToText(tile)));
+  const std::string cacheKey = CacheKeyOf(tile);
+  const auto request = AsTask(_landscapeApiFacade->GetTileData(_companySlug, TileDataType::BingElevation,
+                                                               CustomElevationProvider, ToText(tile)));
   co_yield request.Run();
   const EllipsoidDataPtr heights = std::make_shared<const EllipsoidData>(request.Result());
-  std::erase_if(_cachedTiles, [&](const auto& cached) { return cached.first == key; });
+  std::erase_if(_cachedTiles, [&](const auto& cached) { return cached.first == cacheKey; });
   if (_cachedTiles.size() == MAX_CACHED_TILES) _cachedTiles.erase(_cachedTiles.begin());
-  _cachedTiles.emplace_back(key, heights);
+  _cachedTiles.emplace_back(cacheKey, heights);
   co_yield EllipsoidDataPtr(heights);
 }
 
@@ -168,15 +168,15 @@ Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const Fore
   const auto cached =
       std::ranges::find(_cachedTiles, CacheKeyOf(tile), &std::pair<std::string, EllipsoidDataPtr>::first);
   EllipsoidDataPtr heights = cached == _cachedTiles.end() ? nullptr : cached->second;
-  const auto loading = AsTask(RequestTile(tile));
-  RunCoroutine(loading, *this);
-  while (!loading.IsCompleted() && !(heights && timeout->IsOver())) co_yield NextFrame{};
-  if (loading.IsFaulted()) {
-    const std::string failure = MessageOf(loading.Exception());
+  const auto tileRequest = AsTask(RequestTile(tile));
+  RunCoroutine(tileRequest, *this);
+  while (!tileRequest.IsCompleted() && !(heights && timeout->IsOver())) co_yield NextFrame{};
+  if (tileRequest.IsFaulted()) {
+    const std::string failure = MessageOf(tileRequest.Exception());
     if (_logThrottle.ShouldLog(failure))
       Log().LogErrorFormat("Get tile data request failed with message: {0}", failure);
-  } else if (loading.IsCompleted()) {
-    heights = loading.Result();
+  } else if (tileRequest.IsCompleted()) {
+    heights = tileRequest.Result();
   }
   const bool isOrigin = tile == _originTile;
   while (loadNumber == _loadNumber && !isOrigin && _pendingTiles.contains(ToText(_originTile))) co_yield NextFrame{};
@@ -194,7 +194,7 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidDataPtr ellipsoidDa
   const EllipsoidData& data = *ellipsoidData;
   constexpr float OVERLAP = 0.01f;  // metres; prevents gaps that rounding would cause
   const auto [width, aspectRatio] = TileSize(tile);
-  const float size = width + OVERLAP, cellSize = size / static_cast<float>(data.Columns - 1);
+  const float tileSize = width + OVERLAP, cellSize = tileSize / static_cast<float>(data.Columns - 1);
   if (tile == _originTile) _initialEllipsoidalHeight = InterpolateHeight(data, tile, _initialLocation);
   const auto object = SceneObject::Create(Format("Landscape_{0}", tile), &*_surfaceContainer);
   object->SetLocalPosition(GetSurfaceShiftXz(_initialLocation, tile.Center()) -
@@ -202,18 +202,19 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidDataPtr ellipsoidDa
 
   // The scene is flat, but the Earth is curved. So subtract the distance from the scene's plane down to the ellipsoid.
   // Positions are relative to the tile's north-west corner.
-  const Vector3 root = object->ToLocal(_ellipsoidRoot->Position()) + Vector3(size / 2, 0, -size / 2);
+  const Vector3 ellipsoidOrigin = object->ToLocal(_ellipsoidRoot->Position()) + Vector3(tileSize / 2, 0, -tileSize / 2);
   std::vector<float> heights;
   heights.reserve(data.Heights.size());
   for (int row = 0; row < data.Rows; ++row)
     for (int column = 0; column < data.Columns; ++column) {
       const glm::vec2 position(cellSize * static_cast<float>(column), -cellSize * static_cast<float>(row));
-      const auto drop = GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(position, {root.x, root.z});
+      const auto drop = GeoUtils::CalculateEllipsoidalCurvatureAtTheProjectionOfPoint(
+          position, {ellipsoidOrigin.x, ellipsoidOrigin.z});
       heights.push_back(data.Heights[heights.size()] - drop.value_or(0) - _initialEllipsoidalHeight);
     }
   object->SetLocalScale({1, 1, aspectRatio});
   auto& surface = object->Add<Surface>();
-  surface.Initialize(size, _materials);
+  surface.Initialize(tileSize, _surfaceMaterials);
   surface.SetHeights(std::move(heights), data.Columns);
   if (_isElevated) surface.ElevateMesh();
   if (_gridMode != SurfaceGridMode::None) surface.ChangeSurfaceGridMode(_gridMode);

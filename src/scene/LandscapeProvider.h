@@ -50,7 +50,7 @@ class LandscapeProvider : public Component, public ISurface {
   // Height of the ground in the world while it is drawn flat, and where no tile is loaded.
   float FlatGroundHeight() const;
 
-  const SurfaceMaterials& Materials() const { return _materials; }
+  const SurfaceMaterials& Materials() const { return _surfaceMaterials; }
 
   // The source of the terrain. Reload the scene after a change.
   ElevationProviderViewModel ElevationProvider{};
@@ -85,10 +85,10 @@ class LandscapeProvider : public Component, public ISurface {
   const Tile* FindTile(const TileId& tile) const;
   static ILog& Log();
 
-  std::shared_ptr<const ILandscapeApiFacade> _facade;
+  std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;
   Ref<IUserLocationManager> _userLocationManager;
   Ref<SceneObject> _root, _ellipsoidRoot, _surfaceContainer;
-  SurfaceMaterials _materials;
+  SurfaceMaterials _surfaceMaterials;
   std::vector<Tile> _loadedTiles;                                      // in the order of loading
   std::vector<std::pair<std::string, EllipsoidDataPtr>> _cachedTiles;  // by CacheKeyOf(), the newest last
   std::set<std::string> _pendingTiles;

@@ -70,7 +70,7 @@ PlacemarkRefPtr PlacemarkBuilder::BuildOrCreatePlaceholder(const PlacemarkPtr& r
 
 PlacemarkRefPtr PlacemarkBuilder::BuildWithLoader(PlacemarkLoader& loader, const PlacemarkPtr& record,
                                                   const GeoCoordinate& origin, bool isPart) const {
-  const std::size_t objectsBefore = RootObjects().size();
+  const std::size_t objectCountBefore = RootObjects().size();
   try {
     const LoadedPlacemarkParts parts = loader.Load(record, origin);
     if (!parts.PlacemarkContainer) return nullptr;
@@ -86,17 +86,18 @@ PlacemarkRefPtr PlacemarkBuilder::BuildWithLoader(PlacemarkLoader& loader, const
     controller.Highlighter = CreateHighlighter(record->ObjectType);
     for (SceneObject* part : {&*parts.Projection, &controller.Object()})
       part->GetOrAdd<PlacemarkMobileClicker>().PlacemarkController = &controller;
-    const auto built = std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
-    built->Extent = HorizontalBounds(built->Placemark(), root);
-    built->PointsWithoutTerrain = CountPointsWithoutTerrain(*built);
-    built->EllipsoidHeight = _sceneManager->EllipsoidAboveTrueGround();
-    AddIndicators(*built, *_cursorState, _sceneManager->GetShowOutlines());
-    ApplyDisplaySettings(*built);
-    return built;
+    const auto builtPlacemark =
+        std::make_shared<PlacemarkRef>(parts.PlacemarkContainer, parts.Projection, isAbsolute, &root);
+    builtPlacemark->Extent = HorizontalBounds(builtPlacemark->Placemark(), root);
+    builtPlacemark->PointsWithoutTerrain = CountPointsWithoutTerrain(*builtPlacemark);
+    builtPlacemark->EllipsoidHeight = _sceneManager->EllipsoidAboveTrueGround();
+    AddIndicators(*builtPlacemark, *_cursorState, _sceneManager->GetShowOutlines());
+    ApplyDisplaySettings(*builtPlacemark);
+    return builtPlacemark;
   } catch (...) {
     _log->LogException(std::current_exception());
     const std::vector<SceneObject*> objects = RootObjects();
-    for (std::size_t i = objectsBefore; i < objects.size(); ++i) Destroy(Ref<SceneObject>(objects[i]));
+    for (std::size_t i = objectCountBefore; i < objects.size(); ++i) Destroy(Ref<SceneObject>(objects[i]));
     return nullptr;
   }
 }

@@ -53,13 +53,13 @@ void SplitIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
   if (record->IsPoint()) {
     if (record->GeometryType != GeometryType::MultiGeometry) return parts.push_back(record);
     for (const auto& point : record->GetPointGeometry()) {
-      const auto single = std::make_shared<PlacemarkBaseDataViewModel>(record->ShallowCopy());
-      single->GeometryType = GeometryType::Point;
-      single->Geometry = point;
-      single->Latitude = point->Latitude;
-      single->Longitude = point->Longitude;
-      single->Altitude = ShownHeight(*record, *point);
-      parts.push_back(single);
+      const auto singlePoint = std::make_shared<PlacemarkBaseDataViewModel>(record->ShallowCopy());
+      singlePoint->GeometryType = GeometryType::Point;
+      singlePoint->Geometry = point;
+      singlePoint->Latitude = point->Latitude;
+      singlePoint->Longitude = point->Longitude;
+      singlePoint->Altitude = ShownHeight(*record, *point);
+      parts.push_back(singlePoint);
     }
   } else if (record->IsLine()) {
     for (const auto& line : record->GetLineGeometry())
@@ -82,35 +82,36 @@ void SplitIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
 double DistanceTo(const PlacemarkBaseDataViewModel& record, const GeoCoordinate& location) {
   constexpr double METRES_PER_DEGREE = 111320;
   const double metresPerLongitudeDegree = METRES_PER_DEGREE * std::cos(location.Latitude * std::numbers::pi / 180);
-  const auto offset = [&](double latitude, double longitude) {
+  const auto offsetTo = [&](double latitude, double longitude) {
     return glm::dvec2((longitude - location.Longitude) * metresPerLongitudeDegree,
                       (latitude - location.Latitude) * METRES_PER_DEGREE);
   };
   const auto* line = dynamic_cast<const LineGeometry*>(record.Geometry.get());
   const auto* area = dynamic_cast<const PolygonGeometry*>(record.Geometry.get());
   const std::vector<PointGeometry>* vertices = line ? &line->Points : area ? &area->Points : nullptr;
-  if (!vertices || vertices->empty()) return glm::length(offset(record.Latitude, record.Longitude));
-  glm::dvec2 from = offset(vertices->back().Latitude, vertices->back().Longitude);  // the outline of an area is closed
-  if (line) from = offset(vertices->front().Latitude, vertices->front().Longitude);
-  double nearest = glm::length(from);
+  if (!vertices || vertices->empty()) return glm::length(offsetTo(record.Latitude, record.Longitude));
+  // The outline of an area is closed.
+  glm::dvec2 from = offsetTo(vertices->back().Latitude, vertices->back().Longitude);
+  if (line) from = offsetTo(vertices->front().Latitude, vertices->front().Longitude);
+  double nearestDistance = glm::length(from);
   for (const PointGeometry& vertex : *vertices) {
-    const glm::dvec2 to = offset(vertex.Latitude, vertex.Longitude), segment = to - from;
+    const glm::dvec2 to = offsetTo(vertex.Latitude, vertex.Longitude), segment = to - from;
     const double lengthSquared = glm::dot(segment, segment);
     const double ratio = lengthSquared > 0 ? std::clamp(-glm::dot(from, segment) / lengthSquared, 0.0, 1.0) : 0;
-    nearest = std::min(nearest, glm::length(from + segment * ratio));
+    nearestDistance = std::min(nearestDistance, glm::length(from + segment * ratio));
     from = to;
   }
-  return nearest;
+  return nearestDistance;
 }
 
 void SortByDistance(PlacemarksLoadingManager::Placemarks& records, const GeoCoordinate& location) {
-  std::vector<std::pair<double, PlacemarkPtr>> sorted;
+  std::vector<std::pair<double, PlacemarkPtr>> recordsByDistance;
   for (PlacemarkPtr& record : records) {
     const double distance = DistanceTo(*record, location);
-    sorted.emplace_back(distance, std::move(record));
+    recordsByDistance.emplace_back(distance, std::move(record));
   }
-  std::ranges::stable_sort(sorted, {}, &std::pair<double, PlacemarkPtr>::first);
-  std::ranges::transform(sorted, records.begin(), [](auto& entry) { return std::move(entry.second); });
+  std::ranges::stable_sort(recordsByDistance, {}, &std::pair<double, PlacemarkPtr>::first);
+  std::ranges::transform(recordsByDistance, records.begin(), [](auto& entry) { return std::move(entry.second); });
 }
 
 // True if this part of a record is at least partly inside the box.
@@ -136,7 +137,7 @@ ILog& Log() {
 // May run on any thread.
 PreparedRecords PrepareRecords(const PlacemarksLoadingManager::Placemarks& response,
                                const PlacemarksLoadingManager::Placemarks& cached, const GeoCoordinate& centre) {
-  const GeoBoundingBox box = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
+  const GeoBoundingBox clippingBox = GeoBoundingBox::BBoxFromCoordinate(centre, CLIPPING_HALF_SIDE);
   PreparedRecords prepared;
   std::unordered_set<std::string> idsInResponse;
   for (const PlacemarkPtr& record : response) {
@@ -150,7 +151,7 @@ PreparedRecords PrepareRecords(const PlacemarksLoadingManager::Placemarks& respo
       } else if (record->IsPoint() || record->IsLine() || record->IsArea()) {
         if (record->GeometryType == GeometryType::MultiGeometry)
           prepared.MultiGeometryIds.push_back(record->UniqueId());
-        SplitIntoParts(record, box, parts);
+        SplitIntoParts(record, clippingBox, parts);
       } else {
         parts.push_back(record);
       }
@@ -177,23 +178,23 @@ int PlacemarksLoadingManager::GetRequestRadiusMeters() const { return IsSmallSit
 float PlacemarksLoadingManager::GetPreloadRadiusMeters() const { return IsSmallSite() ? 30 : 45; }
 
 bool PlacemarksLoadingManager::NeedLoad(const GeoCoordinate& location) const {
-  return GpsUtils::GetDistance(_centre, location) > double(GetPreloadRadiusMeters());
+  return GpsUtils::GetDistance(_newestCentre, location) > double(GetPreloadRadiusMeters());
 }
 
 SceneLoad PlacemarksLoadingManager::BeginLoad(const std::string& companySlug, const std::string& teamSlug,
                                               const GeoCoordinate& location) {
   const std::string team = TeamKey(companySlug, teamSlug);
-  if (team != _team) _cache.clear();
-  if (team != _team || NeedLoad(location)) _centre = location;
-  _team = team;
-  return {++_newestLoad, companySlug, teamSlug, _centre, nullptr};
+  if (team != _cachedTeam) _cache.clear();
+  if (team != _cachedTeam || NeedLoad(location)) _newestCentre = location;
+  _cachedTeam = team;
+  return {++_newestLoadNumber, companySlug, teamSlug, _newestCentre, nullptr};
 }
 
 // ---- the cache ----
 
 bool PlacemarksLoadingManager::IsLoaded(const Guid& layer) const {
   const auto cached = _cache.find(layer);
-  return cached != _cache.end() && cached->second.Centre == _centre &&
+  return cached != _cache.end() && cached->second.Centre == _newestCentre &&
          cached->second.LoadNumber > cached->second.InvalidatedAt;
 }
 
@@ -221,11 +222,11 @@ void PlacemarksLoadingManager::Put(const PlacemarkPtr& record) {
 void PlacemarksLoadingManager::Remove(const PlacemarkBaseDataViewModel& record) {
   const std::string id = record.UniqueId();
   std::erase_if(_cache[record.SceneLayer].Records, [&](const PlacemarkPtr& part) { return part->UniqueId() == id; });
-  _userChanges[id] = _newestLoad;
+  _userChanges[id] = _newestLoadNumber;
   Invalidate(record.SceneLayer);
 }
 
-void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _cache[layer].InvalidatedAt = _newestLoad; }
+void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _cache[layer].InvalidatedAt = _newestLoadNumber; }
 
 bool PlacemarksLoadingManager::HasChangedSince(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
   if (_userChanges.empty()) return false;  // without creating the id, as most users change no records
@@ -235,19 +236,19 @@ bool PlacemarksLoadingManager::HasChangedSince(const PlacemarkBaseDataViewModel&
 
 void PlacemarksLoadingManager::Store(const SceneLoad& load, const Guid& layer, Placemarks records, bool isComplete,
                                      bool isMissingInResponse) {
-  CachedLayer& cached = _cache[layer];
-  if (load.Number < cached.LoadNumber) return;
+  CachedLayer& cachedLayer = _cache[layer];
+  if (load.Number < cachedLayer.LoadNumber) return;
   const auto isUserChange = [&](const PlacemarkPtr& record) { return HasChangedSince(*record, load.Number); };
   std::erase_if(records, isUserChange);
-  std::ranges::copy_if(cached.Records, std::back_inserter(records), isUserChange);
-  cached.Records = std::move(records);
-  cached.LoadNumber = load.Number;
-  cached.LoadedAt = Moment::Now();
-  cached.IsMissingInResponse = isMissingInResponse;
+  std::ranges::copy_if(cachedLayer.Records, std::back_inserter(records), isUserChange);
+  cachedLayer.Records = std::move(records);
+  cachedLayer.LoadNumber = load.Number;
+  cachedLayer.LoadedAt = Moment::Now();
+  cachedLayer.IsMissingInResponse = isMissingInResponse;
   if (isComplete)
-    cached.Centre = load.Centre;
+    cachedLayer.Centre = load.Centre;
   else
-    cached.InvalidatedAt = std::max(cached.InvalidatedAt, load.Number);
+    cachedLayer.InvalidatedAt = std::max(cachedLayer.InvalidatedAt, load.Number);
 }
 
 // ---- requests ----
@@ -295,32 +296,33 @@ Routine PlacemarksLoadingManager::LoadLayers(SceneLoad load, std::vector<Guid> l
   _symbolsCache.AddSymbols(response->Symbols);
   // False if some data sources were not available.
   const bool isComplete = response->Status == PlacemarksSearchStatus::Success;
-  Placemarks cached;
+  Placemarks cachedRecords;
   for (const Guid& layer : layers)
-    if (!isComplete) cached.insert(cached.end(), _cache[layer].Records.begin(), _cache[layer].Records.end());
+    if (!isComplete)
+      cachedRecords.insert(cachedRecords.end(), _cache[layer].Records.begin(), _cache[layer].Records.end());
   // This job may take longer than a frame, because an outline may cross the square thousands of times.
-  const auto preparing = RunJob([response, cached, centre = load.Centre] {
-    return PrepareRecords(response->PlacemarkBaseDataList, cached, centre);
+  const auto preparing = RunJob([response, cachedRecords, centre = load.Centre] {
+    return PrepareRecords(response->PlacemarkBaseDataList, cachedRecords, centre);
   });
   co_yield Operation(preparing);
   PreparedRecords prepared = preparing->Result();
   WarnAboutMissingRecords(prepared.SkippedIds);
   _multiGeometryIds.insert(prepared.MultiGeometryIds.begin(), prepared.MultiGeometryIds.end());
-  if (TeamKey(load.CompanySlug, load.TeamSlug) != _team) co_return;  // the user has changed the team
+  if (TeamKey(load.CompanySlug, load.TeamSlug) != _cachedTeam) co_return;  // the user has changed the team
   for (const Guid& layer : layers)
     Store(load, layer, std::move(prepared.Records[layer]), isComplete, !prepared.LayersInResponse.contains(layer));
 }
 
 RoutineOf<PlacemarksSearchResultPtr> PlacemarksLoadingManager::Search(SceneLoad load, std::vector<Guid> layers,
                                                                       bool isQuiet) {
-  PlacemarkSearchInRadiusRequest search;
-  search.Latitude = load.Centre.Latitude;
-  search.Longitude = load.Centre.Longitude;
-  search.RadiusInMeters = GetRequestRadiusMeters();
-  search.Layers = std::move(layers);
-  search.Size = PlacemarkSize::Base;
-  search.IncludeSymbols = true;
-  auto request = _companiesApiClient.GetPlacemarksInRadiusDelayed(load.CompanySlug, load.TeamSlug, search);
+  PlacemarkSearchInRadiusRequest searchRequest;
+  searchRequest.Latitude = load.Centre.Latitude;
+  searchRequest.Longitude = load.Centre.Longitude;
+  searchRequest.RadiusInMeters = GetRequestRadiusMeters();
+  searchRequest.Layers = std::move(layers);
+  searchRequest.Size = PlacemarkSize::Base;
+  searchRequest.IncludeSymbols = true;
+  auto request = _companiesApiClient.GetPlacemarksInRadiusDelayed(load.CompanySlug, load.TeamSlug, searchRequest);
   return isQuiet ? std::move(request) : SearchWithMessages(std::move(request));
 }
 

@@ -144,7 +144,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
                              const std::string& placemarkId) const;
 
   std::unique_ptr<PlacemarksLoadingManager> _loadingManager;
-  PlacemarkBuilder _builder;
+  PlacemarkBuilder _placemarkBuilder;
   Ref<ISceneManager> _sceneManager;
   Ref<ISceneLayersManager> _sceneLayersManager;
   Ref<IUserLocationManager> _userLocationManager;
@@ -155,7 +155,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   int _loadShownFromCache = 0;
   GeoCoordinate _lastResponseCentre;
   std::unordered_map<Guid, RoutineHandle> _repeatedReloads;  // by layer, see ReloadLayer()
-  RoutineHandle _applyingMode, _applyingRenderMode, _retries, _loadingUnavailable;
+  RoutineHandle _applyingProjectionMode, _applyingRenderMode, _retryingStaleLayers, _loadingUnavailableLayers;
   LogPtr _log;
   FailureLogThrottle _logThrottle;
 };

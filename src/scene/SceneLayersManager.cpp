@@ -49,15 +49,15 @@ SceneLayersOptions DefaultsOf(const CompanyViewModel& company) {
 
   for (const MapLayers& map : MapsWithOwnLayers()) {
     if (!EqualsIgnoreCase(map.CompanySlug, company.Slug)) continue;
-    std::vector<Guid> found;
+    std::vector<Guid> foundLayers;
     for (const std::string_view name : map.Names) {
       const auto layer =
           std::find_if(company.Layers.begin(), company.Layers.end(),
                        [&](const SceneLayerViewModel& candidate) { return EqualsIgnoreCase(candidate.Name, name); });
-      if (layer != company.Layers.end()) found.push_back(layer->Id);
+      if (layer != company.Layers.end()) foundLayers.push_back(layer->Id);
     }
-    const auto activeCount = static_cast<std::ptrdiff_t>(std::min(found.size(), map.ActiveCount));
-    options.SetGroup(map.Group, found, {found.begin(), found.begin() + activeCount});
+    const auto activeCount = static_cast<std::ptrdiff_t>(std::min(foundLayers.size(), map.ActiveCount));
+    options.SetGroup(map.Group, foundLayers, {foundLayers.begin(), foundLayers.begin() + activeCount});
   }
   return options;
 }
@@ -69,14 +69,14 @@ bool HasLayer(const CompanyViewModel& company, const Guid& id) {
 // Adds the company's new layers in their default state, and removes those that it no longer has.
 void UpdateToCompany(SceneLayersOptions& choice, const CompanyViewModel& before, const CompanyViewModel& now) {
   const SceneLayersOptions defaults = DefaultsOf(now);
-  const auto update = [&](std::vector<Guid> layers, const std::vector<Guid>& offered) {
+  const auto updateLayers = [&](std::vector<Guid> layers, const std::vector<Guid>& offered) {
     std::erase_if(layers, [&](const Guid& id) { return !HasLayer(now, id); });
     std::ranges::copy_if(offered, std::back_inserter(layers), [&](const Guid& id) { return !HasLayer(before, id); });
     return layers;
   };
   for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D})
-    choice.SetGroup(group, update(choice.SceneLayers(group), defaults.SceneLayers(group)),
-                    update(choice.ActiveSceneLayers(group), defaults.ActiveSceneLayers(group)));
+    choice.SetGroup(group, updateLayers(choice.SceneLayers(group), defaults.SceneLayers(group)),
+                    updateLayers(choice.ActiveSceneLayers(group), defaults.ActiveSceneLayers(group)));
 }
 
 }  // namespace
@@ -84,13 +84,13 @@ void UpdateToCompany(SceneLayersOptions& choice, const CompanyViewModel& before,
 SceneLayersManager::TeamChoice& SceneLayersManager::ActiveTeamChoice() const {
   const ExecutionContext& session = ExecutionContext::Instance();
   const CompanyPtr company = session.ActiveCompany();
-  const auto existing = std::ranges::find_if(_choices, [&](const TeamChoice& choice) {
+  const auto existingChoice = std::ranges::find_if(_teamChoices, [&](const TeamChoice& choice) {
     return choice.Options.IsForTeam(session.ActiveCompanyId(), session.ActiveCompanyTeamSlug());
   });
-  if (existing == _choices.end()) return _choices.emplace_back(TeamChoice{DefaultsOf(*company), company});
-  if (company != existing->Company) UpdateToCompany(existing->Options, *existing->Company, *company);
-  existing->Company = company;
-  return *existing;
+  if (existingChoice == _teamChoices.end()) return _teamChoices.emplace_back(TeamChoice{DefaultsOf(*company), company});
+  if (company != existingChoice->Company) UpdateToCompany(existingChoice->Options, *existingChoice->Company, *company);
+  existingChoice->Company = company;
+  return *existingChoice;
 }
 
 bool SceneLayersManager::AreAllLayersOff() const {

@@ -13,8 +13,8 @@ namespace plom {
 class SceneLayersManager : public Component, public ISceneLayersManager {
  public:
   const SceneLayersOptions& GetSceneLayersOptions() override { return ActiveTeamChoice().Options; }
-  void ResetLayerChoices() { _choices.clear(); }  // after this, the company's defaults apply
-  bool AreAllLayersOff() const;                   // false if the team has no layers
+  void ResetLayerChoices() { _teamChoices.clear(); }  // after this, the company's defaults apply
+  bool AreAllLayersOff() const;                       // false if the team has no layers
   std::string GetLayerNameById(const Guid& id) const override;
   void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) override;
   void SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug, std::vector<Guid> sceneLayers,
@@ -28,7 +28,7 @@ class SceneLayersManager : public Component, public ISceneLayersManager {
   TeamChoice& ActiveTeamChoice() const;  // updates the choice first if the company's layers have changed
   void RaiseLayersChanged(LayersGroup group, const std::vector<Guid>& before);
 
-  mutable std::list<TeamChoice> _choices;
+  mutable std::list<TeamChoice> _teamChoices;
 };
 
 }  // namespace plom

@@ -43,8 +43,8 @@ void SceneManager::OnCreated() {
   _userLocationManager = &SingletonOf<UserLocationManager>();
   _placemarksManager = &SingletonOf<PlacemarksManager>();
   _bimModelsLoader = &SingletonOf<BimModelsLoader>();
-  _tags = &Object().Add<SceneTags>();
-  _tags->Initialize(*this);
+  _sceneTags = &Object().Add<SceneTags>();
+  _sceneTags->Initialize(*this);
 }
 
 void SceneManager::OnFirstFrame() {
@@ -61,16 +61,16 @@ void SceneManager::LogFailure(const std::exception_ptr& failure) {
 }
 
 RoutineOf<bool> SceneManager::LoadSceneAfterProcessesStop(SceneLoadRequest request) {
-  bool hasAll = false;
+  bool isSceneComplete = false;
   {
     const Task<bool> loading(LoadScene(std::move(request), ShowLoaderUntilReleased(Loader)));
     StopAllRoutines();
     const RoutineHandle running = RunCoroutine(loading, *this);
     while (!loading.IsCompleted() && running.IsRunning()) co_yield NextFrame{};  // another load may stop this one
     if (loading.IsFaulted()) LogFailure(loading.Exception());
-    hasAll = loading.IsCompleted() && !loading.IsFaulted() && loading.Result();
+    isSceneComplete = loading.IsCompleted() && !loading.IsFaulted() && loading.Result();
   }  // destroys the task, which hides the overlay also after a failure
-  co_yield hasAll;
+  co_yield isSceneComplete;
 }
 
 RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay) {
@@ -80,7 +80,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   // Sets the new origin before the terrain is loaded. Otherwise, the user's location would be wrong during that time.
   ResetOrigin(request.StartLocation, request.AzimuthDegrees, request.InitialUserPosition,
               request.InitialUserRotationAngles);
-  const SceneLoad load = _load =
+  const SceneLoad load = _newestLoad =
       _placemarksManager->BeginLoad(request.CompanySlug, request.TeamSlug, request.StartLocation);
 
   const auto ground = AsTask(LoadGround(load, request.StartLocation));
@@ -88,8 +88,8 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   const bool hasTerrain = ground.Result();
 
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_START_PLACEMARKS_LOAD);
-  const auto showing = AsTask(ShowPlacemarks(load, CurrentLayers(request)));
-  co_yield showing.Run();
+  const auto showingPlacemarks = AsTask(ShowPlacemarks(load, CurrentLayers(request)));
+  co_yield showingPlacemarks.Run();
   Telemetry::Instance().Send(Constants::TelemetryEvents::SCENE_FINISH_PLACEMARKS_LOAD);
 
   // Loading tags and models may take minutes. The user's location is not corrected until this routine ends, so it waits
@@ -100,7 +100,7 @@ RoutineOf<bool> SceneManager::LoadScene(SceneLoadRequest request, std::shared_pt
   _bimModelsLoader->LoadModelsAsync(load.CompanySlug, load.TeamSlug, load.Centre, CurrentLayers(request));
   _isClearScene = false;
   StartAutoLoadTimer();
-  co_yield hasTerrain&& showing.Result();
+  co_yield hasTerrain&& showingPlacemarks.Result();
 }
 
 RoutineOf<bool> SceneManager::LoadGround(SceneLoad load, GeoCoordinate location) {
@@ -145,45 +145,45 @@ void SceneManager::LoadTags(const SceneLoad& load) {
 
 void SceneManager::ReloadTags() {
   _reloadingTags.Stop();
-  _reloadingTags = RunCoroutine(AsTask(ReloadTagsRepeatedly()), *_tags);  // not stopped by the next load
+  _reloadingTags = RunCoroutine(AsTask(ReloadTagsRepeatedly()), *_sceneTags);  // not stopped by the next load
 }
 
 Routine SceneManager::ReloadTagsRepeatedly() {
   for (const double pause : RECHECK_DELAYS_SECONDS) {
     if (pause > 0) co_yield Seconds{pause};
-    if (!_isClearScene) LoadTags(_load);
+    if (!_isClearScene) LoadTags(_newestLoad);
   }
 }
 
 Routine SceneManager::LoadTagsWithRetries(SceneLoad load) {
-  RetryPause pause(RetryPause::FIRST_SECONDS, MAX_RETRY_INTERVAL_SECONDS);
+  RetryPause retryPause(RetryPause::FIRST_SECONDS, MAX_RETRY_INTERVAL_SECONDS);
   while (true) {
-    const auto loading = AsTask(_tags->Load(load, GetOrigin()));
+    const auto loading = AsTask(_sceneTags->Load(load, GetOrigin()));
     co_yield loading.Run();
     _isWaitingForTags = false;
     if (!loading.IsFaulted()) co_return;
     LogFailure(loading.Exception());
-    co_yield pause.Wait();
+    co_yield retryPause.Wait();
   }
 }
 
 RoutineOf<std::optional<float>> SceneManager::FindEllipsoidalHeight(SceneLoad load, GeoCoordinate coordinate) {
-  const auto request = AsTask(LandscapeApi()->GetEllipsoidalHeightAtPoint(
+  const auto heightRequest = AsTask(LandscapeApi()->GetEllipsoidalHeightAtPoint(
       load.CompanySlug, coordinate, GetLandscapeProvider().CustomElevationProvider));
-  RunCoroutine(request, *this);
+  RunCoroutine(heightRequest, *this);
   std::optional<float> height = GetLandscapeProvider().GetEllipsoidalHeight(coordinate);
-  while (!request.IsCompleted() && !(height && load.Timeout->IsOver())) co_yield NextFrame{};
-  if (request.IsFaulted())
-    LogFailure(request.Exception());
-  else if (request.IsCompleted())
-    height = request.Result();
+  while (!heightRequest.IsCompleted() && !(height && load.Timeout->IsOver())) co_yield NextFrame{};
+  if (heightRequest.IsFaulted())
+    LogFailure(heightRequest.Exception());
+  else if (heightRequest.IsCompleted())
+    height = heightRequest.Result();
   co_yield std::optional<float>(height);
 }
 
 void SceneManager::CleanScene() {
   try {
     _placemarksManager->DestroyAllPlacemarks();
-    _tags->Clear();
+    _sceneTags->Clear();
     _bimModelsLoader->ClearAllModels();
     _isClearScene = true;
   } catch (const std::exception& error) {
@@ -226,7 +226,8 @@ bool SceneManager::AreHeightsOutOfDate() const {
 
 Routine SceneManager::RebuildPlacemarks() {
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  const SceneLoad load = _placemarksManager->BeginLoad(_load.CompanySlug, _load.TeamSlug, _load.Centre);
+  const SceneLoad load =
+      _placemarksManager->BeginLoad(_newestLoad.CompanySlug, _newestLoad.TeamSlug, _newestLoad.Centre);
   const auto showing = AsTask(ShowPlacemarks(load, layers, true));
   co_yield showing.Run();
   StartAutoLoadTimer();
@@ -234,7 +235,7 @@ Routine SceneManager::RebuildPlacemarks() {
 
 Routine SceneManager::LoadMissingData(bool needsPlacemarks) {
   if (!_isGroundHeightKnown) {
-    const auto finding = AsTask(FindEllipsoidalHeight(_load, GetOrigin()));
+    const auto finding = AsTask(FindEllipsoidalHeight(_newestLoad, GetOrigin()));
     co_yield finding.Run();
     if (const std::optional<float> height = finding.Result()) {
       _isGroundHeightKnown = true;
@@ -254,12 +255,13 @@ Routine SceneManager::Preload() {
   _log->LogInfo("Scene preload start");
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const auto layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  _load = _placemarksManager->BeginLoad(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation());
+  _newestLoad =
+      _placemarksManager->BeginLoad(company->Slug, company->TeamSlug, _userLocationManager->GetUserLocation());
   _wasTerrainComplete = GetLandscapeProvider().IsComplete();
-  const auto showing = AsTask(ShowPlacemarks(_load, layers));
+  const auto showing = AsTask(ShowPlacemarks(_newestLoad, layers));
   co_yield showing.Run();
-  LoadTags(_load);
-  _bimModelsLoader->LoadModelsAsync(_load.CompanySlug, _load.TeamSlug, _load.Centre, layers);
+  LoadTags(_newestLoad);
+  _bimModelsLoader->LoadModelsAsync(_newestLoad.CompanySlug, _newestLoad.TeamSlug, _newestLoad.Centre, layers);
   StartAutoLoadTimer();
   _log->LogInfo("Scene preload end");
 }
@@ -302,7 +304,7 @@ void SceneManager::ChangeSurfaceShadingType(SurfaceShadingType type) {
 void SceneManager::SetRenderMode(RenderMode mode, bool justForUnderground) {
   _renderMode = mode;
   _placemarksManager->SetShaderForPlacemarks(mode, justForUnderground);
-  _tags->SetRenderMode(mode, justForUnderground);
+  _sceneTags->SetRenderMode(mode, justForUnderground);
 }
 
 void SceneManager::SetSurfaceGridMode(SurfaceGridMode mode) {

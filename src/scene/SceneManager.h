@@ -18,8 +18,8 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   // The parameter provides the terrain and heights.
   explicit SceneManager(std::shared_ptr<const ILandscapeApiFacade> landscapeApiFacade);
 
-  Ref<ILoaderController> Loader;              // overlay that is visible while a scene loads; may be null
-  SceneTags& Tags() const { return *_tags; }  // for example to set how markers are built
+  Ref<ILoaderController> Loader;                   // overlay that is visible while a scene loads; may be null
+  SceneTags& Tags() const { return *_sceneTags; }  // for example to set how markers are built
 
   void OnCreated() override;
   void OnFirstFrame() override;
@@ -59,13 +59,13 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   void SetMeasurementUnits(MeasurementSystem system) override { _measurementSystem = system; }
 
   void CreateTag(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) override {
-    _tags->Create(tag, tagLocation, originLocation);
+    _sceneTags->Create(tag, tagLocation, originLocation);
   }
-  Ref<TagPreviewController> GetTagById(const Guid& tagId) const override { return _tags->Find(tagId); }
-  void RemoveTagFromScene(const Guid& tagId) override { _tags->RemoveFromScene(tagId); }
-  void RemoveTag(const Guid& tagId) override { _tags->Remove(tagId); }
+  Ref<TagPreviewController> GetTagById(const Guid& tagId) const override { return _sceneTags->Find(tagId); }
+  void RemoveTagFromScene(const Guid& tagId) override { _sceneTags->RemoveFromScene(tagId); }
+  void RemoveTag(const Guid& tagId) override { _sceneTags->Remove(tagId); }
   void ReloadTags() override;
-  TexturePtr GetTagImage(TagType type) const override { return _tags->Icons.at(type); }
+  TexturePtr GetTagImage(TagType type) const override { return _sceneTags->Icons.at(type); }
 
  private:
   RoutineOf<bool> LoadScene(SceneLoadRequest request, std::shared_ptr<void> overlay);
@@ -93,11 +93,11 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   Routine LoadTagsWithRetries(SceneLoad load);
 
   Ref<PlacemarksManager> _placemarksManager;
-  Ref<SceneTags> _tags;
+  Ref<SceneTags> _sceneTags;
   Ref<class BimModelsLoader> _bimModelsLoader;
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;
-  SceneLoad _load;  // the newest load of the whole scene
+  SceneLoad _newestLoad;  // of the whole scene
   RoutineHandle _loadingTags, _reloadingTags;
   bool _isWaitingForTags = false;  // until the first response or failure
   SceneMode _projectionsMode = SceneMode::SmartProjections;

@@ -95,12 +95,12 @@ void SceneReferenceFrame::LiftEllipsoidalRoot(float metres) {
 
 Routine SceneReferenceFrame::LiftWithAnimation(float metres, void (SceneReferenceFrame::*lift)(float)) {
   constexpr double SPEED = 4;  // lifts per second, so that a lift takes a quarter of a second
-  float applied = 0;
+  float appliedMetres = 0;
   for (double progress = 0; progress < 1;) {
     progress += SPEED * CurrentClock().FrameDelta();
     const float target = metres * static_cast<float>(std::min(progress, 1.0));
-    (this->*lift)(target - applied);
-    applied = target;
+    (this->*lift)(target - appliedMetres);
+    appliedMetres = target;
     co_yield NextFrame{};
   }
 }
@@ -147,12 +147,12 @@ void SceneReferenceFrame::SetGnssHeightsAvailable(bool areAvailable) {
 
 std::shared_ptr<void> SceneReferenceFrame::KeepReliefShown() {
   if (!_reliefToken.expired()) return _reliefToken.lock();
-  const std::shared_ptr<void> token(nullptr, [scene = Ref<SceneReferenceFrame>(this)](void*) {
+  const std::shared_ptr<void> reliefToken(nullptr, [scene = Ref<SceneReferenceFrame>(this)](void*) {
     if (scene) scene->UpdateRelief();
   });
-  _reliefToken = token;
+  _reliefToken = reliefToken;
   UpdateRelief();
-  return token;
+  return reliefToken;
 }
 
 void SceneReferenceFrame::ChooseRelief(bool isChosen) {
@@ -214,14 +214,14 @@ float SceneReferenceFrame::GetVerticalDrift(float expectedHeightMetres) const {
 void SceneReferenceFrame::PlaceEllipsoid(std::optional<float> groundHeightMetres) {
   _isEllipsoidPlaced = groundHeightMetres.has_value();
   const float groundHeight = groundHeightMetres.value_or(0);
-  const Vector3 origin = GetSceneRootPosition();
-  const Vector3 ground(origin.x, StartGroundHeight(), origin.z);
-  SetEllipsoidalHeight(ground.y - origin.y - groundHeight);
+  const Vector3 rootPosition = GetSceneRootPosition();
+  const Vector3 groundPoint(rootPosition.x, StartGroundHeight(), rootPosition.z);
+  SetEllipsoidalHeight(groundPoint.y - rootPosition.y - groundHeight);
   _log->LogInfoFormat(
       "Initialized ellipsoid position. Initial location: {0}, root position {1}, user position {2}, ellipsoidal height "
       "of the landscape at the initial location {3}, origin ellipsoid position world {4}.",
-      _origin, ToJson(origin), ToJson(MainCamera().Position()), groundHeight,
-      ToJson(Vector3(ground.x, ground.y - groundHeight, ground.z)));
+      _origin, ToJson(rootPosition), ToJson(MainCamera().Position()), groundHeight,
+      ToJson(Vector3(groundPoint.x, groundPoint.y - groundHeight, groundPoint.z)));
 }
 
 std::optional<float> SceneReferenceFrame::CurvatureDropAt(const Vector3& worldPoint) const {

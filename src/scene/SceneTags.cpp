@@ -51,7 +51,7 @@ Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
   if (loadNumber != _loadNumber) co_return;
   std::erase_if(_cachedTags, [&](const auto& cached) { return !_userChanges.contains(cached.first); });
   for (const TagPtr& tag : tags) _cachedTags[tag->Id] = tag;
-  const auto before = _loadedTags;
+  const auto markersBefore = _loadedTags;
   for (std::size_t i = 0; i < tags.size(); ++i) {
     if (loadNumber != _loadNumber) co_return;
     try {
@@ -62,7 +62,7 @@ Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
     if (i % TAGS_PER_FRAME == 0) co_yield NextFrame{};
   }
   if (loadNumber != _loadNumber) co_return;
-  for (const auto& [id, tag] : before) {
+  for (const auto& [id, tag] : markersBefore) {
     const auto now = _loadedTags.find(id);
     if (now == _loadedTags.end() || now->second != tag || _userChanges.contains(id)) continue;
     if (tag) Destroy(Ref<SceneObject>(&tag->Object()));
@@ -139,10 +139,10 @@ void SceneTags::Remove(const Guid& tagId) {
   // least if the service works.
   TagViewModel record;
   record.Id = tagId;
-  const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation();
-  record.GeoLocation = {user.Latitude, user.Longitude};
-  Task<> removing(Client().ResolveTag(company->Slug, company->TeamSlug, tag ? *tag : record));
-  removing.ContinueWith([this, tagId, tag, company](const Task<>& task) {
+  const GeoCoordinate userLocation = SingletonOf<IUserLocationManager>().GetUserLocation();
+  record.GeoLocation = {userLocation.Latitude, userLocation.Longitude};
+  Task<> removalRequest(Client().ResolveTag(company->Slug, company->TeamSlug, tag ? *tag : record));
+  removalRequest.ContinueWith([this, tagId, tag, company](const Task<>& task) {
     const std::exception_ptr failure = task.Exception();
     if (failure) {
       _log->LogException(failure);
@@ -160,7 +160,7 @@ void SceneTags::Remove(const Guid& tagId) {
       ReportOutcome(failure, "SystemMessages/tag_resolved_message", "SystemMessages/tag_deletion_failed");
     if (failure) _sceneManager->ReloadTags();
   });
-  RunCoroutine(removing, *this);
+  RunCoroutine(removalRequest, *this);
   RemoveFromScene(tagId);
 }
 

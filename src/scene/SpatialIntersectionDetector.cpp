@@ -34,22 +34,22 @@ std::optional<Vector3> SpatialIntersectionDetector::GetIntersection(const Vector
 }
 
 void SpatialIntersectionDetector::StopIntersectionVisualization() {
-  if (_cloud) Destroy(Ref<SceneObject>(&_cloud->Object()));
+  if (_pointCloud) Destroy(Ref<SceneObject>(&_pointCloud->Object()));
 }
 
 void SpatialIntersectionDetector::StartIntersectionVisualization() {
-  if (_cloud) return;
-  _cloud = &SceneObject::Create("ArPointCloud", &Object())->Add<MeshRenderer>();
+  if (_pointCloud) return;
+  _pointCloud = &SceneObject::Create("ArPointCloud", &Object())->Add<MeshRenderer>();
   const auto material = std::make_shared<Material>("VertexColour");
   material->SetMainColour(POINT_COLOUR);
-  _cloud->SetSharedMaterial(material);
+  _pointCloud->SetSharedMaterial(material);
 }
 
 void SpatialIntersectionDetector::OnEveryFrame() {
-  const Camera* camera = _cloud ? Camera::Main() : nullptr;
+  const Camera* camera = _pointCloud ? Camera::Main() : nullptr;
   if (!camera) return;
   const Quaternion facing = glm::inverse(Object().Rotation()) * camera->Object().Rotation();
-  _cloud->SetSharedMesh(std::make_shared<Mesh>(CreateCloudMesh(_session->PointClouds(), facing)));
+  _pointCloud->SetSharedMesh(std::make_shared<Mesh>(CreateCloudMesh(_session->PointClouds(), facing)));
 }
 
 }  // namespace plom

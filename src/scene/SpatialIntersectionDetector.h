@@ -22,7 +22,7 @@ class SpatialIntersectionDetector : public Component, public ISpatialIntersectio
 
  private:
   std::shared_ptr<const IArSession> _session;
-  Ref<MeshRenderer> _cloud;  // null while it is hidden
+  Ref<MeshRenderer> _pointCloud;  // null while it is hidden
 };
 
 }  // namespace plom

@@ -26,7 +26,7 @@ MaterialPtr CreateGroundMaterial() {
 void Surface::Initialize(float sideMetres, SurfaceMaterials materials, int meshGridSize) {
   Object().SetLayer(LayerByName("Ignore Raycast"));
   _materials = std::move(materials);
-  _side = sideMetres;
+  _sideLength = sideMetres;
   _meshGridSize = meshGridSize;
   _materials.Default->SetTextureScale("_MainTex", Vector2(std::round(sideMetres)));  // one line every metre
   Object().GetOrAdd<MeshRenderer>().SetSharedMaterial(_materials.Default);
@@ -42,20 +42,23 @@ void Surface::SetHeights(std::vector<float> heights, int gridSize) {
 }
 
 void Surface::BuildMesh() {
-  const float cell = _side / static_cast<float>(_meshGridSize - 1);
-  const auto count = static_cast<std::uint32_t>(_meshGridSize);
+  const float cellSize = _sideLength / static_cast<float>(_meshGridSize - 1);
+  const auto verticesPerSide = static_cast<std::uint32_t>(_meshGridSize);
   MeshData mesh;
   for (int row = 0; row < _meshGridSize; ++row)
     for (int column = 0; column < _meshGridSize; ++column) {
-      Vector3 vertex = StartVertice() + Vector3(cell * static_cast<float>(column), 0, -cell * static_cast<float>(row));
-      if (_isElevated) vertex.y = CustomRayCast::GetHeightAtPoint(vertex, StartVertice(), _heights, _side, _gridSize);
+      Vector3 vertex =
+          StartVertice() + Vector3(cellSize * static_cast<float>(column), 0, -cellSize * static_cast<float>(row));
+      if (_isElevated)
+        vertex.y = CustomRayCast::GetHeightAtPoint(vertex, StartVertice(), _heights, _sideLength, _gridSize);
       mesh.Positions.push_back(vertex);
-      mesh.Uv0.emplace_back(vertex.x / _side + 0.5f, vertex.z / _side + 0.5f, 0, 0);
+      mesh.Uv0.emplace_back(vertex.x / _sideLength + 0.5f, vertex.z / _sideLength + 0.5f, 0, 0);
     }
-  for (std::uint32_t row = 0; row + 1 < count; ++row)
-    for (std::uint32_t column = 0; column + 1 < count; ++column) {
-      const std::uint32_t n = row * count + column;
-      mesh.Indices().insert(mesh.Indices().end(), {n, n + 1, n + count, n + count, n + 1, n + count + 1});
+  for (std::uint32_t row = 0; row + 1 < verticesPerSide; ++row)
+    for (std::uint32_t column = 0; column + 1 < verticesPerSide; ++column) {
+      const std::uint32_t n = row * verticesPerSide + column;
+      mesh.Indices().insert(mesh.Indices().end(),
+                            {n, n + 1, n + verticesPerSide, n + verticesPerSide, n + 1, n + verticesPerSide + 1});
     }
   mesh.RecalculateNormals();
   Object().Get<MeshRenderer>()->SetSharedMesh(std::make_shared<Mesh>(std::move(mesh)));
@@ -74,8 +77,9 @@ void Surface::FlattenMesh() {
 
 std::optional<float> Surface::FindRelief(const Vector3& worldPoint) const {
   const Vector3 local = Object().ToLocal(worldPoint);
-  if (std::abs(local.x) > _side / 2 || std::abs(local.z) > _side / 2) return std::nullopt;
-  return _heights.empty() ? 0 : CustomRayCast::GetHeightAtPoint(local, StartVertice(), _heights, _side, _gridSize);
+  if (std::abs(local.x) > _sideLength / 2 || std::abs(local.z) > _sideLength / 2) return std::nullopt;
+  return _heights.empty() ? 0
+                          : CustomRayCast::GetHeightAtPoint(local, StartVertice(), _heights, _sideLength, _gridSize);
 }
 
 std::optional<Vector3> Surface::FindSurfacePoint(const Vector3& worldPoint) const {
@@ -101,12 +105,12 @@ bool Surface::RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit)
 }
 
 bool Surface::RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const {
-  const auto found = CustomRayCast::FindGround(ray, maximumMetres, [&](const Vector3& point) {
+  const auto groundPoint = CustomRayCast::FindGround(ray, maximumMetres, [&](const Vector3& point) {
     const auto ground = FindSurfacePoint(point);
     return ground ? std::optional(point.y - ground->y) : std::nullopt;
   });
-  hit = found.value_or(Vector3(0));
-  return found.has_value();
+  hit = groundPoint.value_or(Vector3(0));
+  return groundPoint.has_value();
 }
 
 }  // namespace plom

@@ -37,11 +37,11 @@ class Surface : public Component, public ISurface {
   bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const override;
 
  private:
-  Vector3 StartVertice() const { return {-_side / 2, 0, _side / 2}; }
+  Vector3 StartVertice() const { return {-_sideLength / 2, 0, _sideLength / 2}; }
   void BuildMesh();
 
   SurfaceMaterials _materials;
-  float _side = 0;
+  float _sideLength = 0;
   int _meshGridSize = SIZE_LOW_POLY_GRID;
   std::vector<float> _heights;
   int _gridSize = 0;

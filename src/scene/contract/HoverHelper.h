@@ -32,7 +32,7 @@ class HoverHelper : public PointerTracker {
 
  private:
   friend void AddFocusListener(SceneObject& object, IFocusListener& listener);
-  std::vector<Ref<IFocusListener>> _listeners;
+  std::vector<Ref<IFocusListener>> _focusListeners;
   bool _isInFocus = false;
 };
 

@@ -163,7 +163,7 @@ struct EmptyLayerTest : StreetWithoutGas, SceneTest {
   EmptyLayerTest() : SceneTest(StreetWithoutGas::Site, 0.5) {}
 };
 
-TEST_F(EmptyLayerTest, HidesOverlayWithoutResponse) {
+TEST_F(EmptyLayerTest, HidesOverlayDespiteMissingResponse) {
   auto& overlay = SceneObject::Create("Loader")->Add<LoaderController>();
   Placemarks->Loader = &overlay;
   ASSERT_TRUE(Load());
@@ -212,7 +212,7 @@ TEST_F(CachedSceneTest, CachedCardOpensOffline) {
   EXPECT_FALSE(canReadCard());  // the card was removed from the cache, because a colleague may have changed it
 }
 
-TEST_F(CachedSceneTest, ReloadsOldRecordsWithoutMessage) {
+TEST_F(CachedSceneTest, ReloadsOldRecordsSilently) {
   const auto toasts = SceneObject::Create("Toasts");
   BuildNotificationArea(*toasts);
   const auto showsSearchMessage = [&] {

@@ -41,7 +41,7 @@ TEST_F(FixedHeightTest, GroundKeepsDistanceOnSlope) {
   EXPECT_NEAR(CameraHeight(), 3, 1e-3f);  // the ground no longer follows the camera
 }
 
-TEST_F(FixedHeightTest, AppliesOnlyLastStateOfFrame) {
+TEST_F(FixedHeightTest, AppliesOnlyLastStateSetInFrame) {
   ASSERT_TRUE(Load());
   CameraObject->SetPosition({0, 0.3f, 0});
   Controller->SetElevationPole(2);
@@ -82,7 +82,7 @@ TEST_F(FixedHeightTest, DetectsPoleInTrench) {
   }
 }
 
-TEST_F(FixedHeightTest, CanBeSwitchedOnBeforeLoad) {
+TEST_F(FixedHeightTest, FixedHeightCanBeEnabledBeforeLoad) {
   for (const FixedHeightState state : {FixedHeightState::RelatedPoleHeight, FixedHeightState::RelatedUserHeight})
     Controller->SetFixedHeightState(state);
   Rig.RunFrames(3);

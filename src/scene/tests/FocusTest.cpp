@@ -213,7 +213,7 @@ TEST_F(FocusTest, TapSelectsPipeBelowTransparentArea) {
   EXPECT_EQ(SingletonOf<PlacemarkSelector>().GetCurrentPlacemark(), Find("Gas main"));
 }
 
-TEST_F(FocusTest, OptionsApplyAtOnceToFocusedObject) {
+TEST_F(FocusTest, DisplayOptionsApplyAtOnceToFocusedObject) {
   const PlacemarkRefPtr main = Find("Water main");
   LookAt(main->Placemark(), 1.2f);
   Rig.RunFrames();
@@ -297,7 +297,7 @@ TEST_F(FocusTest, ColumnsKeepDistanceRoundBend) {
 }
 
 // Two objects in the same position would flicker.
-TEST_F(FocusTest, HighlightReplacesObjectUnderCursor) {
+TEST_F(FocusTest, HighlightedObjectHidesItsOriginal) {
   Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly);
   Wait(15);
   const PlacemarkRefPtr hydrant = Find("Manhole 5");

@@ -132,14 +132,14 @@ TEST_F(SlopeTest, GroundIsAtFeetWithoutTerrain) {
 // The user has no access to the terrain of the office, or it has no heights at this site.
 TEST_F(SlopeTest, DetectsUnknownGroundNearAbsoluteHeights) {
   auto& layers = SingletonOf<SceneLayersManager>();
-  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   for (const char* path : {"/tiledata/", "/elevation/ellipsoidal"}) Server.Fail({.Path = path, .Status = 403});
   EXPECT_FALSE(Load());
   EXPECT_TRUE(Scene->IsGroundUnknownNear(SceneTest::Site));
   EXPECT_FALSE(Scene->IsGroundUnknownNear(Location->GetLocation({250, 0, 0})));
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all.back()});  // the layer with depths, not absolute heights
+  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.back()});  // the layer with depths, not absolute heights
   EXPECT_FALSE(Scene->IsGroundUnknownNear(SceneTest::Site));
-  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   EXPECT_TRUE(Rig.RunUntil([&] { return Scene->IsGroundUnknownNear(SceneTest::Site); }));
 
   Scene->OnGnssModeChanged(GnssMode::ExternalOnly);
@@ -217,7 +217,7 @@ struct SeaTest : SlopeTest {
   SeaTest() : SlopeTest("slope 0 0", "pond 0 0 9999") {}
 };
 
-TEST_F(SeaTest, RequestsTilesWithoutHeightsOnce) {
+TEST_F(SeaTest, DoesNotRequestEmptyTilesAgain) {
   Scene->SetLandscapeMode(true);
   EXPECT_FALSE(Load());
   EXPECT_FALSE(Scene->GetLandscape().FindSurfacePoint({}).has_value());

@@ -241,7 +241,7 @@ TEST_F(SceneTest, ShowsPlaceholderIfLoaderFails) {
 }
 
 // In some records, all vertices have the same position.
-TEST_F(SceneTest, LabelsLinesAndAreasWithoutExtent) {
+TEST_F(SceneTest, LinesAndAreasWithoutExtentGetLabels) {
   Scene->SetLandscapeMode(true);
   ASSERT_TRUE(Load());
   const auto line = std::make_shared<LineGeometry>();

@@ -67,7 +67,7 @@ TEST_F(ModelsTest, ModelHasCorrectPositionAndIsSelectable) {
   EXPECT_TRUE(house->IsActive());
 }
 
-TEST_F(ModelsTest, RequestsBoxByItsCorners) {
+TEST_F(ModelsTest, RequestsModelsWithinBoundingBox) {
   ASSERT_TRUE(Load());
   const auto isDone = std::make_shared<bool>(false);
   Models->LoadModelsAsync(Company->Slug, Company->TeamSlug, {Site.Latitude - 0.001, Site.Longitude - 0.001},

@@ -33,12 +33,12 @@ TEST_F(SceneLoadingTest, HidingSceneKeepsFirstLoadRunning) {
 
 TEST_F(SceneLoadingTest, KeepsUnchangedPlacemarksOnReload) {
   ASSERT_TRUE(Load());
-  const auto existing = SingletonOf<PlacemarksManager>().GetAllPlacemasks();
+  const auto existingPlacemarks = SingletonOf<PlacemarksManager>().GetAllPlacemasks();
   CameraObject->SetPosition({50, 0, 0});
   ASSERT_TRUE(RunUntilLogged("Scene preload end"));
-  const auto kept =
-      std::ranges::count_if(existing, [](const auto& placemark) { return bool(placemark->PlacemarkContainer); });
-  EXPECT_GT(kept, static_cast<std::ptrdiff_t>(existing.size() / 2));
+  const auto kept = std::ranges::count_if(existingPlacemarks,
+                                          [](const auto& placemark) { return bool(placemark->PlacemarkContainer); });
+  EXPECT_GT(kept, static_cast<std::ptrdiff_t>(existingPlacemarks.size() / 2));
   std::set<std::string> jsonTexts;  // to find duplicates, which must not exist
   for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
     EXPECT_TRUE(jsonTexts.insert(ToJson(*placemark->PlacemarkViewModel)).second)
@@ -60,12 +60,12 @@ TEST_F(SceneLoadingTest, BuildsNearestPlacemarksFirst) {
 }
 
 TEST_F(SceneLoadingTest, AppliesLayersChosenDuringFirstLoad) {
-  const std::vector<Guid> all = ActiveLayers();
-  SetActiveLayers({all[0]});
+  const std::vector<Guid> allLayers = ActiveLayers();
+  SetActiveLayers({allLayers[0]});
   const Task<bool> loading(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
   RunCoroutine(loading, *Owner);
   ASSERT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inradius") > 0; }));
-  SetActiveLayers({all.begin() + 1, all.end()});
+  SetActiveLayers({allLayers.begin() + 1, allLayers.end()});
   ASSERT_TRUE(Rig.RunUntil([&] { return loading.IsCompleted(); }));
   Wait(2);
   EXPECT_FALSE(Find("Water main"));
@@ -89,24 +89,24 @@ TEST_F(SceneLoadingTest, LayerAddedDuringReloadUsesNewCentre) {
 }
 
 TEST_F(SceneLoadingTest, RetriesLayerAfterFailedSearch) {
-  const std::vector<Guid> all = ActiveLayers();
-  SetActiveLayers({all[0]});
+  const std::vector<Guid> allLayers = ActiveLayers();
+  SetActiveLayers({allLayers[0]});
   ASSERT_TRUE(Load());
   EXPECT_FALSE(Find("Sewer"));
   Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 2});
-  SetActiveLayers(all);
+  SetActiveLayers(allLayers);
   Rig.Wait(15);
   EXPECT_FALSE(Find("Sewer"));
   EXPECT_TRUE(Rig.RunUntil([&] { return Find("Sewer") != nullptr; }));
 }
 
 TEST_F(SceneLoadingTest, ChangingCompanyStopsRetries) {
-  const std::vector<Guid> all = ActiveLayers();
-  SetActiveLayers({all[0]});
+  const std::vector<Guid> allLayers = ActiveLayers();
+  SetActiveLayers({allLayers[0]});
   ASSERT_TRUE(Load());
   Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
   const int before = RequestCount("/placemarks/inradius");
-  SetActiveLayers(all);
+  SetActiveLayers(allLayers);
   ASSERT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inradius") > before; }));
   Rig.Wait(0.4);
 
@@ -134,11 +134,12 @@ TEST_F(SceneLoadingTest, KeepsPlacemarksOfUnavailableSource) {
   CameraObject->SetPosition({50, 0, 0});
   ASSERT_TRUE(RunUntilLogged("Scene preload end"));
   EXPECT_TRUE(Find("Sewer"));
-  const auto all = Placemarks->GetAllPlacemasks();
+  const auto allPlacemarks = Placemarks->GetAllPlacemasks();
   const auto isFar = [](const PlacemarkRefPtr& placemark) {
     return placemark->PlacemarkViewModel->IsPoint() && placemark->Placemark().Position().x < 50 - 125;
   };
-  EXPECT_EQ(std::ranges::count_if(all, isFar), 0);  // distant objects are removed even if a source is unavailable
+  // Distant objects are removed even if a source is unavailable.
+  EXPECT_EQ(std::ranges::count_if(allPlacemarks, isFar), 0);
   Wait(60);
   std::optional<std::vector<Guid>> lastRequestedLayers;
   for (const DemoServer::Request& request : Server.Requests())
@@ -152,18 +153,19 @@ TEST_F(SceneLoadingTest, KeepsPlacemarksOfUnavailableSource) {
   EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // all layers are up to date again
 }
 
-TEST_F(SceneLoadingTest, RetriesIgnoreLayersThatAreOff) {
-  const std::vector<Guid> all = ActiveLayers();
+TEST_F(SceneLoadingTest, RetryLoadsOnlyActiveLayers) {
+  const std::vector<Guid> allLayers = ActiveLayers();
   Server.CloseSource("sewer");
   EXPECT_FALSE(Load());
   const int searches = RequestCount("/placemarks/inradius");
   // Waits for the first retry.
   ASSERT_TRUE(Rig.RunUntil([&] { return RequestCount("/placemarks/inradius") > searches; }));
-  SetActiveLayers({all.front()});
+  SetActiveLayers({allLayers.front()});
   Wait(10);
   const auto existing = Placemarks->GetAllPlacemasks();
   EXPECT_FALSE(existing.empty());
-  for (const PlacemarkRefPtr& placemark : existing) EXPECT_EQ(placemark->PlacemarkViewModel->SceneLayer, all.front());
+  for (const PlacemarkRefPtr& placemark : existing)
+    EXPECT_EQ(placemark->PlacemarkViewModel->SceneLayer, allLayers.front());
 }
 
 struct SlowNetworkTest : SceneTest {
@@ -185,7 +187,7 @@ TEST_F(SlowNetworkTest, LoadDoesNotWaitForTagsAndModels) {
       Rig.RunUntil([&] { return FindDeepChild(Scene->GetEllipsoidalBimContainer(), "house") != nullptr; }, HOUR));
 }
 
-TEST_F(SceneLoadingTest, NewLoadResetsEarlierLifts) {
+TEST_F(SceneLoadingTest, NewLoadUndoesEarlierSceneLift) {
   ASSERT_TRUE(Load());
   Scene->LiftSceneRoot(0.5f);
   Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // has no cached tiles
@@ -253,7 +255,7 @@ struct ValveRowTest : ValveRowFiles, SceneTest {
   }
 };
 
-TEST_F(ValveRowTest, WalkingOnDuringLoadStartsNewOne) {
+TEST_F(ValveRowTest, WalkingOnDuringLoadStartsNewLoad) {
   const Task<bool> loading(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
   RunCoroutine(loading, *Owner);
   FramesUntil([&] { return PlacemarkCount() > 100; });

@@ -41,7 +41,7 @@ TEST_F(SceneReferenceFrameTest, SceneStartsAtCamera) {
   EXPECT_NEAR(OffsetFrom(Start).y, 10 * std::cos(glm::radians(120.0f)), 0.01f);
 }
 
-TEST_F(SceneReferenceFrameTest, ConvertsPositionsAfterEachMove) {
+TEST_F(SceneReferenceFrameTest, PositionConversionWorksAfterEachMove) {
   const auto check = [&](const char* when) {
     for (const Vector3& point : {Vector3(0), Vector3(40, 3, -7), Vector3(-200, 0, 300)}) {
       const Vector3 result = Frame->GeoCoordinateToWorld(Frame->WorldToGeoCoordinate(point).IgnoreAltitude());

@@ -35,8 +35,8 @@ class SceneTagsTest : public SceneTest {
 
 TEST_F(SceneTagsTest, ReplacesOldMarkerOfTag) {
   ASSERT_TRUE(Load());
-  const std::vector<std::string> loaded = Comments();
-  ASSERT_EQ(loaded.size(), 4u);
+  const std::vector<std::string> loadedComments = Comments();
+  ASSERT_EQ(loadedComments.size(), 4u);
   const struct {
     const char* Name;
     std::function<void()> Action;
@@ -57,7 +57,7 @@ TEST_F(SceneTagsTest, ReplacesOldMarkerOfTag) {
   for (const auto& [name, action] : cases) {
     action();
     Rig.Wait(3);
-    EXPECT_EQ(Comments(), loaded) << name;
+    EXPECT_EQ(Comments(), loadedComments) << name;
   }
 }
 
@@ -84,15 +84,15 @@ TEST_F(SceneTagsTest, PitChangesOnlyUndergroundTags) {
   const auto shader = [&](const TagPtr& tag) {
     return Scene->GetTagById(tag->Id)->Object().GetInChildren<Renderer>()->SharedMaterial()->Shader();
   };
-  const TagPtr above = CreateTagAtSite(1), below = CreateTagAtSite(-1);
-  const std::string defaultShader = shader(above);
+  const TagPtr tagAbove = CreateTagAtSite(1), tagBelow = CreateTagAtSite(-1);
+  const std::string defaultShader = shader(tagAbove);
   Scene->SetRenderMode(RenderMode::PitViewClippingMode, true);
-  const TagPtr later = CreateTagAtSite(-2);
-  EXPECT_EQ(shader(above), defaultShader);
-  EXPECT_EQ(shader(below), "PitClipping");
-  EXPECT_EQ(shader(later), "PitClipping");
+  const TagPtr laterTag = CreateTagAtSite(-2);
+  EXPECT_EQ(shader(tagAbove), defaultShader);
+  EXPECT_EQ(shader(tagBelow), "PitClipping");
+  EXPECT_EQ(shader(laterTag), "PitClipping");
   Scene->SetRenderMode(RenderMode::TransparentMode, true);
-  for (const TagPtr& tag : {above, below, later, CreateTagAtSite(-1)}) EXPECT_EQ(shader(tag), defaultShader);
+  for (const TagPtr& tag : {tagAbove, tagBelow, laterTag, CreateTagAtSite(-1)}) EXPECT_EQ(shader(tag), defaultShader);
 }
 
 TEST_F(SceneTagsTest, EarlierResponseDoesNotRestoreResolvedTag) {

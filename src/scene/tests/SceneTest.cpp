@@ -46,15 +46,15 @@ TEST_F(SceneTest, FailedReloadKeepsPlacemarks) {
   selector.SelectPlacemark(Find("Hydrant 4"));
   int eventCount = 0;
   const auto subscription = selector.OnPlacemarkSelected.Subscribe([&](const PlacemarkPtr&) { ++eventCount; });
-  const auto before = Placemarks->GetAllPlacemasks();
+  const auto placemarksBefore = Placemarks->GetAllPlacemasks();
   CameraObject->SetPosition({44, 0, 0});
   Rig.Wait(2);
-  EXPECT_EQ(Placemarks->GetAllPlacemasks(), before);
+  EXPECT_EQ(Placemarks->GetAllPlacemasks(), placemarksBefore);
 
   Server.Fail({.Path = "/placemarks/inradius", .Status = 500, .Times = 1});
   CameraObject->SetPosition({50, 0, 0});
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
-  EXPECT_EQ(Placemarks->GetAllPlacemasks(), before);
+  EXPECT_EQ(Placemarks->GetAllPlacemasks(), placemarksBefore);
   const int searches = RequestCount("/placemarks/inradius");
   Rig.Wait(9);
   EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // the request is not repeated at once
@@ -63,7 +63,7 @@ TEST_F(SceneTest, FailedReloadKeepsPlacemarks) {
   Rig.Wait(2);
   EXPECT_EQ(Rig.LogCount("Scene preload start"), 1);
   const PlacemarkRefPtr farthest = *std::ranges::min_element(
-      before, {}, [](const PlacemarkRefPtr& placemark) { return placemark->Extent.Minimum.x; });
+      placemarksBefore, {}, [](const PlacemarkRefPtr& placemark) { return placemark->Extent.Minimum.x; });
   EXPECT_FALSE(farthest->PlacemarkContainer);
   EXPECT_EQ(selector.GetCurrentPlacemark(), Find("Hydrant 4"));
   EXPECT_TRUE(Find("Hydrant 4")->IsHighlighted());
@@ -154,16 +154,16 @@ TEST_F(SceneTest, LoadReportsMissingPlacemarks) {
 TEST_F(SceneTest, ShowsOnlyActiveLayers) {
   ASSERT_TRUE(Load());
   auto& layers = SingletonOf<SceneLayersManager>();
-  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   const std::size_t count = PlacemarkCount();
   const int searches = RequestCount("/placemarks/inradius");
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});
+  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers[0]});
   Rig.Wait(0.4);
   EXPECT_LT(PlacemarkCount(), count / 2);
   EXPECT_TRUE(Find("Water main"));
   EXPECT_FALSE(Find("Sewer"));
   Placemarks->StartSceneLayersHandlers(false);  // a second call has no effect
-  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   EXPECT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() == count; }));
   Rig.Wait(1);
   EXPECT_EQ(PlacemarkCount(), count);
@@ -172,7 +172,8 @@ TEST_F(SceneTest, ShowsOnlyActiveLayers) {
   CameraObject->SetPosition({50, 0, 0});
   Rig.ClearLog();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all[0]});  // switches the others off while they are being loaded
+  // Switches the others off while they are being loaded.
+  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers[0]});
   for (const int loads : {1, 2}) {
     ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == loads; }));
     EXPECT_TRUE(Find("Water main"));
@@ -185,14 +186,14 @@ TEST_F(SceneTest, SwitchingLayerDuringBuildCreatesNoDuplicates) {
   ASSERT_TRUE(Load());
   const std::size_t count = PlacemarkCount();
   auto& layers = SingletonOf<SceneLayersManager>();
-  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   const Task<bool> again(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
   RunCoroutine(again, *Location);
   ASSERT_TRUE(Rig.RunUntil([&] { return PlacemarkCount() == 101; }));
   layers.SetActiveLayersForGroup(LayersGroup::All, {});
   EXPECT_EQ(PlacemarkCount(), 0u);
   Rig.RunFrames(2);
-  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   ASSERT_TRUE(Rig.RunUntil([&] { return again.IsCompleted(); }));
   Rig.Wait(3);
   EXPECT_EQ(PlacemarkCount(), count);
@@ -201,11 +202,11 @@ TEST_F(SceneTest, SwitchingLayerDuringBuildCreatesNoDuplicates) {
 TEST_F(SceneTest, ReplacesAndDeletesPlacemarks) {
   ASSERT_TRUE(Load());
   const PlacemarkRefPtr main = Find("Sewer");
-  const auto longer = std::make_shared<PlacemarkBaseDataViewModel>(*main->PlacemarkViewModel);
+  const auto longerSewer = std::make_shared<PlacemarkBaseDataViewModel>(*main->PlacemarkViewModel);
   const std::size_t count = PlacemarkCount();
-  std::vector<Guid> changed;
-  Placemarks->LayerChanged.AddListener(&*Owner, [&](const Guid& layer) { changed.push_back(layer); });
-  Placemarks->AddPlacemark(longer, Site);
+  std::vector<Guid> changedLayers;
+  Placemarks->LayerChanged.AddListener(&*Owner, [&](const Guid& layer) { changedLayers.push_back(layer); });
+  Placemarks->AddPlacemark(longerSewer, Site);
   EXPECT_EQ(PlacemarkCount(), count);
   EXPECT_FALSE(main->PlacemarkContainer);
   const PlacemarkRefPtr replacement = Find("Sewer");
@@ -215,8 +216,8 @@ TEST_F(SceneTest, ReplacesAndDeletesPlacemarks) {
   Placemarks->DeletePlacemark(*replacement);
   EXPECT_EQ(PlacemarkCount(), count - 1);
   selector.DeselectPlacemark();
-  EXPECT_EQ(Placemarks->FindPlacemarkRef(longer->DataSourceId, longer->Id), nullptr);
-  EXPECT_EQ(changed, std::vector(2, longer->SceneLayer));
+  EXPECT_EQ(Placemarks->FindPlacemarkRef(longerSewer->DataSourceId, longerSewer->Id), nullptr);
+  EXPECT_EQ(changedLayers, std::vector(2, longerSewer->SceneLayer));
 
   // Deletes a placemark while its layer is being built from an older response.
   CameraObject->SetPosition({50, 0, 0});

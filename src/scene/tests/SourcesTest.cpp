@@ -74,15 +74,15 @@ TEST_F(SourcesTest, LimitsRequestsToFailingService) {
   EXPECT_TRUE(WaitForPipes(ALL_PIPES));
 }
 
-TEST_F(SourcesTest, LoadsSourcesAsTheyReturn) {
+TEST_F(SourcesTest, LoadsEachSourceWhenAvailableAgain) {
   auto& layers = SingletonOf<SceneLayersManager>();
-  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all.begin(), all.begin() + LAYERS / 3});
+  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.begin(), allLayers.begin() + LAYERS / 3});
   Server.CloseSource("works");
   Server.CloseSource("canal");
   EXPECT_FALSE(Load());
   Wait(15);  // retries for some layers have started
-  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   EXPECT_TRUE(WaitForPipes(ALL_PIPES - WORKS_PIPES - CANAL_PIPES));
   Wait(TIMEOUT);
   Server.ClearFaults();
