@@ -34,12 +34,12 @@ RoutineOf<DetectedLocation> ReadLocation(RoutineOf<GeolocationResponse> loading)
 }  // namespace
 
 ApiClient::ApiClient(SessionPtr executionContext)
-    : _geolocation(AppSettings::Instance().GeolocationServerUrl, executionContext,
-                   {{"key", AppSettings::Instance().GeolocationApiKey}}),
-      _coverage(AppSettings::Instance().CoverageTilesServerUrl, executionContext) {}
+    : _geolocationClient(AppSettings::Instance().GeolocationServerUrl, executionContext,
+                         {{"key", AppSettings::Instance().GeolocationApiKey}}),
+      _coverageClient(AppSettings::Instance().CoverageTilesServerUrl, executionContext) {}
 
 RoutineOf<DetectedLocation> ApiClient::GetLocationFromWifiPoints(const std::vector<WiFiAccessPoint>& points) const {
-  return ReadLocation(_geolocation.Read<GeolocationResponse>(
+  return ReadLocation(_geolocationClient.Read<GeolocationResponse>(
       {.Method = "POST",
        .Resource = GEOLOCATION_URL,
        .Required = {{"points", points, "List of points could not be null or empty"}},
@@ -49,7 +49,7 @@ RoutineOf<DetectedLocation> ApiClient::GetLocationFromWifiPoints(const std::vect
 }
 
 RoutineOf<std::string> ApiClient::GetStreetViewCoverageImage(int x, int y, int zoom) const {
-  return _coverage.ReadPicture(
+  return _coverageClient.ReadPicture(
       {.Resource = COVERAGE_TILE_URL,
        .Parameters = {{"x", std::to_string(x)}, {"y", std::to_string(y)}, {"z", std::to_string(zoom)}},
        .IsAuthorized = false});

@@ -28,8 +28,8 @@ class ApiClient {
   RoutineOf<std::string> GetStreetViewCoverageImage(int x, int y, int zoom) const;  // the bytes of the image
 
  private:
-  RestClient _geolocation;
-  RestClient _coverage;
+  RestClient _geolocationClient;
+  RestClient _coverageClient;
 };
 
 }  // namespace plom

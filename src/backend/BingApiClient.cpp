@@ -14,15 +14,15 @@ constexpr const char* BOUNDS_URL =
     "&key={key}&heights={heights}";
 
 std::vector<float> ReadHeights(const std::string& response, std::string_view member) {
-  const auto first = [](const JsonValue& list) {
+  const auto firstElementOf = [](const JsonValue& list) {
     std::optional<JsonValue> element;
     list.ForEachElement([&](const JsonValue& value) { element = element ? element : value; });
     if (!element) throw JsonError("The elevation service returned no heights.");
     return *element;
   };
   const JsonDocument document(response);
-  const JsonValue resources = first(document.Root().Required("resourceSets")).Required("resources");
-  return first(resources).Required(member).As<std::vector<float>>();
+  const JsonValue resources = firstElementOf(document.Root().Required("resourceSets")).Required("resources");
+  return firstElementOf(resources).Required(member).As<std::vector<float>>();
 }
 
 RoutineOf<float> ReadFirstHeight(RoutineOf<HttpResponsePtr> requesting, std::string_view member) {

@@ -56,22 +56,23 @@ RoutineOf<BoxSearch::Response> BoxSearch::Find(PlacemarkSearchInBboxRequest box)
   _failure = nullptr;
   const auto searching = AsTask(_sendRequest(box));
   co_yield searching.Run();
-  const Response first = searching.Result();
-  if (!MayLackRecords(*first, box)) {
-    co_yield first;
+  const Response firstResponse = searching.Result();
+  if (!MayLackRecords(*firstResponse, box)) {
+    co_yield firstResponse;
     co_return;
   }
-  if (_onResponse) _onResponse(first);
-  _parts = {{box, first}};
+  if (_onResponse) _onResponse(firstResponse);
+  _searchedBoxes = {{box, firstResponse}};
   int dividedCount = 0;
-  for (std::size_t i = 0; i < _parts.size(); ++i) {
-    if (!MayLackRecords(*_parts[i].Found, _parts[i].Box) || ++dividedCount > MAX_DIVIDED_BOXES) continue;
+  for (std::size_t i = 0; i < _searchedBoxes.size(); ++i) {
+    if (!MayLackRecords(*_searchedBoxes[i].Found, _searchedBoxes[i].Box) || ++dividedCount > MAX_DIVIDED_BOXES)
+      continue;
     const Routine searching = SearchQuarters(i);
     co_yield searching;
   }
   std::vector<Response> latestFirst;
   bool isComplete = true;
-  for (const Part& part : _parts | std::views::reverse) {
+  for (const Part& part : _searchedBoxes | std::views::reverse) {
     if (!part.Found) continue;
     isComplete &= !MayLackRecords(*part.Found, part.Box);
     latestFirst.push_back(part.Found);
@@ -82,8 +83,8 @@ RoutineOf<BoxSearch::Response> BoxSearch::Find(PlacemarkSearchInBboxRequest box)
 }
 
 Routine BoxSearch::SearchQuarters(std::size_t part) {
-  const auto quarters = QuartersOf(_parts[part].Box);
-  std::size_t missing = quarters.size();
+  const auto quarters = QuartersOf(_searchedBoxes[part].Box);
+  std::size_t missingQuarterCount = quarters.size();
   for (const PlacemarkSearchInBboxRequest& quarter : quarters) {
     if (IsConnectionLost(_failure)) break;  // the other requests would fail, too
     const auto searching = AsTask(_sendRequest(quarter));
@@ -92,11 +93,11 @@ Routine BoxSearch::SearchQuarters(std::size_t part) {
       _failure = searching.Exception();
       continue;
     }
-    _parts.push_back({quarter, searching.Result()});
-    if (_onResponse) _onResponse(_parts.back().Found);
-    --missing;
+    _searchedBoxes.push_back({quarter, searching.Result()});
+    if (_onResponse) _onResponse(_searchedBoxes.back().Found);
+    --missingQuarterCount;
   }
-  if (missing == 0) _parts[part].Found = nullptr;
+  if (missingQuarterCount == 0) _searchedBoxes[part].Found = nullptr;
 }
 
 }  // namespace plom

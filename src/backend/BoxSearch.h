@@ -36,7 +36,7 @@ class BoxSearch {
     PlacemarkSearchInBboxRequest Box;
     Response Found;  // null once the responses for its four quarters have replaced it
   };
-  std::vector<Part> _parts;  // in the order of their responses
+  std::vector<Part> _searchedBoxes;  // in the order of their responses
   std::exception_ptr _failure;
 };
 

@@ -180,7 +180,7 @@ HttpExchange::HttpExchange(HttpRequest request, SessionPtr session)
     : _request(std::move(request)),
       _session(std::move(session)),
       _dialect(Dialect::Http),
-      _summary(Summarize(_request)) {
+      _requestSummary(Summarize(_request)) {
   ThrowIfEmpty(_session, "executionContext");
 }
 
@@ -188,7 +188,7 @@ HttpExchange::HttpExchange(HttpRequest request, SessionPtr session, Summary summ
     : _request(std::move(request)),
       _session(std::move(session)),
       _dialect(Dialect::Rest),
-      _summary(std::move(summary)) {}
+      _requestSummary(std::move(summary)) {}
 
 Routine HttpExchange::Send() { return SendLogged(shared_from_this()); }
 Async<HttpResponsePtr> HttpExchange::SendAsync(std::stop_token stop) {
@@ -346,8 +346,8 @@ void HttpExchange::SetIdentityHeaders(const IdentityViewModel& identity) {
 // Uses the renewed identity for this request. Also stores it in the session, unless since the request was sent, the
 // user has signed out, has changed, or has got other companies or teams.
 void HttpExchange::StoreRenewedIdentity(const IdentityPtr& identity) {
-  const auto current = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
-  if (WasSentWithTokenOf(*current) || IsSameSignIn(*current, *identity))
+  const auto currentIdentity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  if (WasSentWithTokenOf(*currentIdentity) || IsSameSignIn(*currentIdentity, *identity))
     _session->SetProperty(IDENTITY_PROPERTY, identity);
   SetHeader(AUTHORIZATION_HEADER, BearerTokenOf(*identity));
 }
@@ -360,8 +360,8 @@ bool HttpExchange::WasSentWithTokenOf(const IdentityViewModel& identity) const {
 // if the session has another identity by now.
 void HttpExchange::StoreForbiddenIdentity() const {
   if (!IsAuthorized || !_response || !MayHaveLostAccess(_response->Status)) return;
-  const auto current = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
-  if (WasSentWithTokenOf(*current)) _session->SetProperty(FORBIDDEN_IDENTITY_PROPERTY, current);
+  const auto currentIdentity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
+  if (WasSentWithTokenOf(*currentIdentity)) _session->SetProperty(FORBIDDEN_IDENTITY_PROPERTY, currentIdentity);
 }
 
 void HttpExchange::SetSessionHeader() { SetHeader(SESSION_ID_HEADER, _session->GetProperty<Guid>("SessionId").Text()); }
@@ -409,8 +409,9 @@ std::string HttpExchange::DescribeFailure(const HttpResponse& response) const {
 }
 
 void HttpExchange::LogRequest(ILog& log, std::string_view message) const {
-  log.LogTraceFormat("Message = {0}, Method = {1}, Url = {2}, Parameters = {3}", message, _summary.Method,
-                     _dialect == Dialect::Http ? PathOf(_summary.Address) : _summary.Address, _summary.Parameters);
+  log.LogTraceFormat("Message = {0}, Method = {1}, Url = {2}, Parameters = {3}", message, _requestSummary.Method,
+                     _dialect == Dialect::Http ? PathOf(_requestSummary.Address) : _requestSummary.Address,
+                     _requestSummary.Parameters);
 }
 
 void HttpExchange::LogFailure(const std::exception_ptr& failure) const {
@@ -420,16 +421,17 @@ void HttpExchange::LogFailure(const std::exception_ptr& failure) const {
                                  : _response ? std::to_string(status)
                                              : "";
   if (!FailureThrottleOf(*_session).ShouldLog(
-          Join({_summary.Method, _summary.Address, statusText, MessageOf(failure)}, " ")))
+          Join({_requestSummary.Method, _requestSummary.Address, statusText, MessageOf(failure)}, " ")))
     return;
   const std::string body = !_response ? "" : HasSecretResponse ? std::to_string(status) : _response->Body;
-  WriteLog(
-      LogKind::Error,
-      Format("{{ Mesage = {0}, HttpStatusCode = {1}, ResponseContent = {2}, ExceptionMessage = {3}, "
-             "ExceptionDetails = {4}, {5} = {6}, Url = {7}, Parameters = {8} }}",
-             isRest ? "Rest request failed." : "Http request failed.", statusText, Truncated(body),
-             Truncated(MessageOf(failure)), Truncated(DescribeException(failure)), isRest ? "Method" : "MethodType",
-             _summary.Method, isRest ? _summary.Address : _summary.Address + _summary.Parameters, _summary.Parameters));
+  WriteLog(LogKind::Error,
+           Format("{{ Mesage = {0}, HttpStatusCode = {1}, ResponseContent = {2}, ExceptionMessage = {3}, "
+                  "ExceptionDetails = {4}, {5} = {6}, Url = {7}, Parameters = {8} }}",
+                  isRest ? "Rest request failed." : "Http request failed.", statusText, Truncated(body),
+                  Truncated(MessageOf(failure)), Truncated(DescribeException(failure)),
+                  isRest ? "Method" : "MethodType", _requestSummary.Method,
+                  isRest ? _requestSummary.Address : _requestSummary.Address + _requestSummary.Parameters,
+                  _requestSummary.Parameters));
 }
 
 }  // namespace plom

@@ -109,7 +109,7 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   HttpRequest _request;
   SessionPtr _session;
   Dialect _dialect;
-  Summary _summary;
+  Summary _requestSummary;
   HttpResponsePtr _response;
 };
 

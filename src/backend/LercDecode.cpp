@@ -34,11 +34,11 @@ void ThrowIfFailed(lerc_status status) {
 class GapFiller {
  public:
   // The mask has a 0 for each gap.
-  GapFiller(EllipsoidData& data, std::vector<unsigned char> mask) : _data(data), _states(std::move(mask)) {}
+  GapFiller(EllipsoidData& data, std::vector<unsigned char> mask) : _data(data), _cellStates(std::move(mask)) {}
 
   void Run() {
     std::vector<int> currentRing;
-    for (int cell = 0; cell < static_cast<int>(_states.size()); ++cell)
+    for (int cell = 0; cell < static_cast<int>(_cellStates.size()); ++cell)
       if (StateAt(cell) == HAS_HEIGHT) QueueGapsAround(cell, currentRing);
     while (!currentRing.empty()) {
       std::vector<float> heights;
@@ -53,7 +53,7 @@ class GapFiller {
 
  private:
   enum State : unsigned char { GAP, HAS_HEIGHT, QUEUED };
-  unsigned char& StateAt(int cell) { return _states[static_cast<std::size_t>(cell)]; }
+  unsigned char& StateAt(int cell) { return _cellStates[static_cast<std::size_t>(cell)]; }
   float& HeightAt(int cell) { return _data.Heights[static_cast<std::size_t>(cell)]; }
 
   template <class Visit>
@@ -81,7 +81,7 @@ class GapFiller {
   }
 
   EllipsoidData& _data;
-  std::vector<unsigned char> _states;
+  std::vector<unsigned char> _cellStates;
 };
 
 }  // namespace

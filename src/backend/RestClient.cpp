@@ -22,7 +22,9 @@ RoutineOf<std::string> BytesOf(RoutineOf<HttpResponsePtr> sending) {
 }
 
 RestClient::RestClient(std::string baseAddress, SessionPtr executionContext, RestParameters defaults)
-    : _baseAddress(std::move(baseAddress)), _session(std::move(executionContext)), _defaults(std::move(defaults)) {
+    : _baseAddress(std::move(baseAddress)),
+      _session(std::move(executionContext)),
+      _defaultParameters(std::move(defaults)) {
   ThrowIfEmpty(_baseAddress, "apiDomain");
   ThrowIfEmpty(_session, "executionContext");
   while (_baseAddress.ends_with('/')) _baseAddress.pop_back();
@@ -51,7 +53,7 @@ HttpRequest RestClient::Build(RestRequest request) const {
     if (argument.IsMissing) throw std::invalid_argument(argument.Problem);
 
   RestParameters parameters = std::move(request.Parameters);
-  parameters.insert(parameters.end(), _defaults.begin(), _defaults.end());
+  parameters.insert(parameters.end(), _defaultParameters.begin(), _defaultParameters.end());
   HttpRequest httpRequest;
   httpRequest.Method = std::move(request.Method);
   httpRequest.Url =

@@ -115,7 +115,7 @@ class RestClient {
 
   std::string _baseAddress;
   SessionPtr _session;
-  RestParameters _defaults;
+  RestParameters _defaultParameters;
 };
 
 // Returns the parameter "api-version", which most backend requests need, and logs its value.

@@ -38,7 +38,7 @@ void Sending::StartNewest() {
   _isNewestWaiting = false;
   Task<> task(_newestSubmission.Begin());
   task.ContinueWith([this](const Task<>& finished) { OnFinished(finished.Exception()); });
-  _routine = RunCoroutine(task, *_host);
+  _sendingRoutine = RunCoroutine(task, *_host);
 }
 
 void Sending::OnFinished(const std::exception_ptr& failure) {
@@ -69,7 +69,7 @@ void Sending::ShowLoader() {
   constexpr int REPEAT_SECONDS = 20;  // the overlay hides after some time unless it is shown again
   const Ref<ILoaderController> loader = FindComponent<ILoaderController>();
   _shownLoader = ShowLoaderUntilReleased(loader);
-  _timeout =
+  _timeoutCounter =
       CountForegroundSeconds(*_host, [this, loader, waitsForAnswer = _newestSubmission.WaitsForResponse](int seconds) {
         if (waitsForAnswer) {
           if (seconds % REPEAT_SECONDS == 0) ShowLoaderUntilReleased(loader);
@@ -83,7 +83,7 @@ void Sending::ShowLoader() {
 }
 
 void Sending::HideLoader() {
-  _timeout = nullptr;
+  _timeoutCounter = nullptr;
   _shownLoader = nullptr;
 }
 
@@ -99,7 +99,7 @@ Routine Sending::WithCancelButton(Routine uploading) {
   if (loader)
     loader->OfferCancel([this, host = _host] {
       if (!host) return;
-      _routine.Stop();
+      _sendingRoutine.Stop();
       _isSending = false;
       ReturnToForm();
     });

@@ -57,8 +57,8 @@ class Sending {
   bool _isNewestWaiting = false;
   bool _isSending = false;
   bool _isFormClosed = false;
-  std::shared_ptr<void> _shownLoader, _timeout;
-  RoutineHandle _routine;
+  std::shared_ptr<void> _shownLoader, _timeoutCounter;
+  RoutineHandle _sendingRoutine;
 };
 
 }  // namespace plom

@@ -52,7 +52,7 @@ class FakeServer {
 
   void SetResponse(RespondFunction respond) {
     const std::lock_guard lock(_mutex);
-    _respond = std::move(respond);
+    _makeResponse = std::move(respond);
   }
   void SetResponse(int status, std::string body = {}) {
     SetResponse([=](const httplib::Request&) { return FakeResponse{status, body}; });
@@ -70,7 +70,7 @@ class FakeServer {
     {
       const std::lock_guard lock(_mutex);
       _requests.push_back(request);
-      respond = _respond;
+      respond = _makeResponse;
     }
     const FakeResponse fakeResponse = respond(request);
     if (fakeResponse.Status == 0)
@@ -87,7 +87,7 @@ class FakeServer {
   std::thread _thread;
   int _port = 0;
   std::mutex _mutex;
-  RespondFunction _respond = [](const httplib::Request&) { return FakeResponse(); };
+  RespondFunction _makeResponse = [](const httplib::Request&) { return FakeResponse(); };
   std::vector<httplib::Request> _requests;
 };
 

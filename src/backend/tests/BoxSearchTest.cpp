@@ -79,7 +79,7 @@ TEST_F(BoxSearchTest, FindsEachRecordOnce) {
   }
 }
 
-TEST_F(BoxSearchTest, KeepsOtherQuartersIfOneFails) {
+TEST_F(BoxSearchTest, KeepsResultsOfOtherQuartersIfOneFails) {
   AddValves(15, 0.2, 0.2, 0.5);
   const auto isNorthEast = [](const PlacemarkSearchInBboxRequest& box) {
     return box.MinLatitude == 4 && box.MinLongitude == 4;

@@ -373,7 +373,7 @@ std::string Blob(int columns, int rows, int bands = 1, int depth = 1, std::vecto
   return blob;
 }
 
-TEST_F(ClientsTest, DecodeTerrainTilesOrFail) {
+TEST_F(ClientsTest, DecodeTerrainTilesAndRejectDamagedOnes) {
   const LandscapeApiFacade landscape("k", Server.Url(), Session);
   std::string blob = Blob(65, 65);
   Server.SetResponse([&](const httplib::Request& request) -> FakeResponse {

@@ -355,24 +355,24 @@ class SilentServer {
  public:
   // The system receives this many bytes, and some more, before the test reads them.
   explicit SilentServer(int receivedBytes = 1 << 20) {
-    setsockopt(_listener, SOL_SOCKET, SO_RCVBUF, &receivedBytes, sizeof receivedBytes);
+    setsockopt(_listeningSocket, SOL_SOCKET, SO_RCVBUF, &receivedBytes, sizeof receivedBytes);
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;
-    EXPECT_EQ(bind(_listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-    EXPECT_EQ(listen(_listener, 8), 0);
-    getsockname(_listener, reinterpret_cast<sockaddr*>(&address), &size);
+    EXPECT_EQ(bind(_listeningSocket, reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(listen(_listeningSocket, 8), 0);
+    getsockname(_listeningSocket, reinterpret_cast<sockaddr*>(&address), &size);
     Host = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
   }
   ~SilentServer() {
     for (const int connection : _connections) close(connection);
-    close(_listener);
+    close(_listeningSocket);
   }
-  int Accept() { return _connections.emplace_back(accept(_listener, nullptr, nullptr)); }
+  int Accept() { return _connections.emplace_back(accept(_listeningSocket, nullptr, nullptr)); }
 
   std::string Host;
 
  private:
-  const int _listener = socket(AF_INET, SOCK_STREAM, 0);
+  const int _listeningSocket = socket(AF_INET, SOCK_STREAM, 0);
   std::vector<int> _connections;
 };
 
@@ -500,7 +500,7 @@ TEST_F(PipelineTimeTest, LongDownloadContinuesWhileDataFlows) {
   EXPECT_EQ(companies.Result().front()->Slug, "acme");
 }
 
-TEST_F(PipelineTest, StopRequestCancelsOperation) {
+TEST_F(PipelineTest, StopTokenCancelsHttpTask) {
   std::atomic<bool> mayRespond{false};
   Server.SetResponse([&](const httplib::Request&) {
     while (!mayRespond) std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -96,7 +96,7 @@ TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
 }
 
-TEST_F(PlacemarkApiFacadeTest, ReloadsIfRecordChangedMeanwhile) {
+TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedWhileLoading) {
   std::atomic<int> depth = 1, requestCount = 0;
   std::atomic<bool> isSlow = true;
   Server.SetResponse([&](const httplib::Request& request) {
@@ -118,7 +118,7 @@ TEST_F(PlacemarkApiFacadeTest, ReloadsIfRecordChangedMeanwhile) {
 }
 
 // After a gateway timeout, the server may still store the change for a while.
-TEST_F(PlacemarkApiFacadeTest, DoesNotCacheWhileChangeIsUnconfirmed) {
+TEST_F(PlacemarkApiFacadeTest, DoesNotCacheRecordsWithUnconfirmedChange) {
   Server.SetResponse(504);
   EXPECT_TRUE(MayBeStored(Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Exception()));
   Server.SetResponse(200, R"({"Id":"v1","Latitude":1})");

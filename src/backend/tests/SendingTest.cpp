@@ -130,7 +130,7 @@ TEST_F(SendingTest, ReportsStaleRecordAfterEachFailure) {
   }
 }
 
-TEST_F(SendingTest, WaitsWithoutTimeoutIfRequested) {
+TEST_F(SendingTest, WaitsForResponseWithoutTimeoutIfRequested) {
   Submit("A", true);
   Rig.Wait(300, 1);
   EXPECT_TRUE(Loader->IsShown());

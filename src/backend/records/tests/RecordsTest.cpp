@@ -114,7 +114,7 @@ TEST(Placemark, TypeDependsOnObjectTypeThenGeometry) {
   SetConsoleLog(true);
 }
 
-TEST(Placemark, FallsBackToOtherTextsAndAltitude) {
+TEST(Placemark, MissingTextAndAltitudeHaveFallbacks) {
   PlacemarkBaseDataViewModel placemark;
   placemark.Id = "7";
   placemark.Title = "&lt;Null&gt;";
@@ -171,7 +171,7 @@ TEST(Heights, InterpolatesMissingHeights) {
 }
 
 // Laterals and points of an unknown subtype never use the record's height.
-TEST(Heights, PointsUseRecordHeightDependingOnType) {
+TEST(Heights, PointTypeDecidesIfRecordHeightIsUsed) {
   PlacemarkFullDataViewModel record = FromJson<PlacemarkFullDataViewModel>(R"({"Altitude":45,"ObjectType":1})");
   EXPECT_EQ(ShownHeight(record, {0, 0}), 45);
   EXPECT_EQ(ShownHeight(record, {0, 0, -9999}), 45);
@@ -181,7 +181,7 @@ TEST(Heights, PointsUseRecordHeightDependingOnType) {
   EXPECT_EQ(ShownHeight(record, {0, 0, 44}), 44);
 }
 
-TEST(Template, ConvertsPlacedAltitudeForRecord) {
+TEST(Template, StoredAltitudeDependsOnExampleRecord) {
   const struct {
     AltitudeMode Mode;
     double Placed, Stored;
@@ -211,7 +211,7 @@ TEST(Template, DistinguishesAbsentFromEmptyValues) {
   EXPECT_TRUE(FromJson<PlacemarkCreationTemplateViewModel>(R"({"AttributesInfos":{}})").AttributesInfos);
 }
 
-TEST(Search, KeepsDefaultsButRejectsNullNumbers) {
+TEST(Search, RejectsNullNumbersButAllowsMissingOnes) {
   const auto result =
       FromJson<PlacemarksSearchResult>(R"({"placemarkbasedatalist":[{"Id":5,"ObjectType":9,"Unknown":{}}]})");
   EXPECT_EQ(result.Status, PlacemarksSearchStatus::Success);
@@ -223,7 +223,7 @@ TEST(Search, KeepsDefaultsButRejectsNullNumbers) {
   EXPECT_EQ(FromJson<PlacemarkBaseDataViewModel>(R"({"Altitude":null})").Altitude, std::nullopt);
 }
 
-TEST(Company, ReadsFormsAndOptions) {
+TEST(Company, ReadsInspectionFormsAndApplicationOptions) {
   SetConsoleLog(false);
   const auto company = FromJson<CompanyViewModel>(R"({"InspectionForms":[
       {"Name":"good","Fields":[{"type":"photo","Id":"f1","IsRequired":true},{"type":"ButtonsGroup","Options":["a"],"GroupType":1}]},
