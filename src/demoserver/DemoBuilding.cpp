@@ -117,8 +117,8 @@ void Append(std::string& bytes, const T& value) {
 }
 
 std::array<std::uint8_t, 4> BytesOf(Colour colour) {
-  const auto byte = [](float value) { return static_cast<std::uint8_t>(std::lround(value * 255)); };
-  return {byte(colour.R), byte(colour.G), byte(colour.B), byte(colour.A)};
+  const auto toByte = [](float value) { return static_cast<std::uint8_t>(std::lround(value * 255)); };
+  return {toByte(colour.R), toByte(colour.G), toByte(colour.B), toByte(colour.A)};
 }
 
 }  // namespace
@@ -166,18 +166,18 @@ void DemoBuilding::AddBox(std::string name, Finish surface, const Vector3& low, 
 void DemoBuilding::AddRoof(int east) {
   constexpr float TUBE = 0.025f, BALL = 0.06f;
   MeshData& roof = Add("Roof frame", Finish::Steel).Shape;
-  const auto upper = [&](int i, int j) { return Vector3(east + i, j, EAVES_HEIGHT + 0.9f); };
-  const auto lower = [&](int i, int j) { return Vector3(east + i + 0.5f, j + 0.5f, EAVES_HEIGHT + 0.2f); };
+  const auto upperJoint = [&](int i, int j) { return Vector3(east + i, j, EAVES_HEIGHT + 0.9f); };
+  const auto lowerJoint = [&](int i, int j) { return Vector3(east + i + 0.5f, j + 0.5f, EAVES_HEIGHT + 0.2f); };
   for (int j = 0; j <= WIDTH; ++j) {
-    AddBall(roof, upper(0, j), BALL);
-    AddTube(roof, upper(0, j), upper(1, j), TUBE);
+    AddBall(roof, upperJoint(0, j), BALL);
+    AddTube(roof, upperJoint(0, j), upperJoint(1, j), TUBE);
     if (j == WIDTH) break;
-    AddTube(roof, upper(0, j), upper(0, j + 1), TUBE);
-    AddBall(roof, lower(0, j), BALL);
-    AddTube(roof, lower(0, j), lower(1, j), TUBE);
-    if (j + 1 < WIDTH) AddTube(roof, lower(0, j), lower(0, j + 1), TUBE);
+    AddTube(roof, upperJoint(0, j), upperJoint(0, j + 1), TUBE);
+    AddBall(roof, lowerJoint(0, j), BALL);
+    AddTube(roof, lowerJoint(0, j), lowerJoint(1, j), TUBE);
+    if (j + 1 < WIDTH) AddTube(roof, lowerJoint(0, j), lowerJoint(0, j + 1), TUBE);
     for (const int i : {0, 1})
-      for (const int k : {0, 1}) AddTube(roof, lower(0, j), upper(i, j + k), TUBE);
+      for (const int k : {0, 1}) AddTube(roof, lowerJoint(0, j), upperJoint(i, j + k), TUBE);
   }
 }
 

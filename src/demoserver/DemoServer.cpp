@@ -121,10 +121,10 @@ struct DemoServer::State {
     RecordRequest(http, fault.IsCut ? 0 : response.Status);
     if (fault.IsResponseLost) return LoseResponse(fault.Status, httpResponse);
     if (fault.IsCut) {
-      const auto half = std::make_shared<std::string>(response.Body.substr(0, response.Body.size() / 2));
+      const auto firstHalf = std::make_shared<std::string>(response.Body.substr(0, response.Body.size() / 2));
       httpResponse.set_content_provider(response.Body.size() + 1000, response.Type.c_str(),
-                                        [half](std::size_t, std::size_t, httplib::DataSink& sink) {
-                                          sink.write(half->data(), half->size());
+                                        [firstHalf](std::size_t, std::size_t, httplib::DataSink& sink) {
+                                          sink.write(firstHalf->data(), firstHalf->size());
                                           return false;
                                         });
       return;

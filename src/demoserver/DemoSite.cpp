@@ -129,7 +129,7 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
     if (command == "street")
       ReadStreet(description.parent_path() / line.Text(0, "a scenario's file"));
     else if (command == "undulation")
-      _undulation = line.Number(0, "metres");
+      _geoidUndulation = line.Number(0, "metres");
     else if (command == "terrain-off")
       _terrainError = line.Number(0, "metres");
     else if (command == "pond")
@@ -158,7 +158,7 @@ DemoSite::DemoSite(const std::filesystem::path& description) : _ground(std::make
     else
       ReadObjects(line);
   }
-  if (!_frame || Identities.empty() || Teams.empty())
+  if (!_enuFrame || Identities.empty() || Teams.empty())
     throw FileLineError(description.string() + ": expected at least one street, one team and one identity.");
   AddTags();
 }
@@ -168,7 +168,7 @@ void DemoSite::ReadStreet(const std::filesystem::path& scenario) {
     _ground->Read(line);
     if (line.Command() == "site") {
       _origin = GeoCoordinate(line.Number(0, "a latitude"), line.Number(1, "a longitude"), line.Number(2, "a height"));
-      _frame.emplace(_origin.Latitude, _origin.Longitude, _origin.Altitude);
+      _enuFrame.emplace(_origin.Latitude, _origin.Longitude, _origin.Altitude);
     } else if (line.Command() == "house") {
       Houses.push_back({{line.Number(0, "metres east"), line.Number(1, "metres north")},
                         line.Number(2, "a width"),
@@ -185,7 +185,7 @@ GeoCoordinate DemoSite::CoordinateOf(SitePoint point) const {
 }
 
 SitePoint DemoSite::PointOf(double latitude, double longitude) const {
-  const Enu offset = _frame->FromGeodetic(latitude, longitude, _origin.Altitude);
+  const Enu offset = _enuFrame->FromGeodetic(latitude, longitude, _origin.Altitude);
   return {offset.East, offset.North};
 }
 
@@ -250,7 +250,7 @@ void DemoSite::ReadTeam(const FileLine& line) {
   team.TeamSlug = line.Text(1, "a team's id");
   team.TeamName = line.Text(2, "its name");
   for (std::size_t i = 3; i < line.Count(); ++i) team.Layers.push_back(LayerOf(line, i).Record);
-  if (_frame) {
+  if (_enuFrame) {
     team.DefaultLatitude = _origin.Latitude;
     team.DefaultLongitude = _origin.Longitude;
     team.DefaultZoom = 18;
@@ -341,7 +341,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
                                                  "lateral", "marker", "model", "other"};
   if (std::find(commands.begin(), commands.end(), command) == commands.end())
     line.Fail("there is no command \"" + command + "\" in a site's description.");
-  if (!_frame || Teams.empty()) line.Fail("a street and a team must stand above the objects.");
+  if (!_enuFrame || Teams.empty()) line.Fail("a street and a team must stand above the objects.");
   const Layer& layer = LayerOf(line, 0);
   const std::string& name = line.Text(1, "a name");
   const int count = static_cast<int>(line.Number(2, "how many"));

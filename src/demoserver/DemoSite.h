@@ -51,7 +51,7 @@ class DemoSite {
   double EllipsoidalHeight(SitePoint point) const;  // of the ground
   double SurveyedHeight(SitePoint point) const;     // of the ground in the terrain model, which may be wrong
   bool HasTerrain(SitePoint point) const;           // false on water, where the terrain model has no heights
-  double Undulation() const { return _undulation; }
+  double Undulation() const { return _geoidUndulation; }
 
   std::vector<Identity> Identities;
   std::vector<CompanyViewModel> Teams;  // one entry for each company and team
@@ -96,9 +96,9 @@ class DemoSite {
   PointGeometry MakePoint(SitePoint point, double metresAboveGround, plom::AltitudeMode mode) const;
 
   GeoCoordinate _origin;
-  std::optional<EnuFrame> _frame;
+  std::optional<EnuFrame> _enuFrame;
   std::shared_ptr<SiteGround> _ground;
-  double _undulation = 0;
+  double _geoidUndulation = 0;
   double _terrainError = 0;  // metres that the terrain model is too high
   std::vector<Pond> _ponds;
   std::map<std::string, Company> _companies;                   // by id

@@ -63,26 +63,26 @@ std::string CompressNumbers(const std::string& bytes, std::size_t stride, std::s
 }  // namespace
 
 int GlbWriter::AddRawView(const std::string& bytes, const std::string& members) {
-  _views.push_back(
-      Format(R"({{"buffer":0,"byteOffset":{0},"byteLength":{1}{2}}})", _binary.size(), bytes.size(), members));
-  _binary += bytes;
-  _binary.resize((_binary.size() + 3) / 4 * 4);
-  return static_cast<int>(_views.size()) - 1;
+  _bufferViews.push_back(
+      Format(R"({{"buffer":0,"byteOffset":{0},"byteLength":{1}{2}}})", _binaryData.size(), bytes.size(), members));
+  _binaryData += bytes;
+  _binaryData.resize((_binaryData.size() + 3) / 4 * 4);
+  return static_cast<int>(_bufferViews.size()) - 1;
 }
 
 int GlbWriter::AddView(const std::string& bytes, std::size_t stride, const char* mode) {
   if (_packing != Packing::Views || bytes.empty()) return AddRawView(bytes, "");
   const std::string packed = CompressNumbers(bytes, stride, mode);
-  _views.push_back(Format(
+  _bufferViews.push_back(Format(
       R"({{"buffer":1,"byteOffset":{0},"byteLength":{1}{2},"extensions":{{"EXT_meshopt_compression":{{"buffer":0,)"
       R"("byteOffset":{3},"byteLength":{4},"byteStride":{5},"count":{6},"mode":"{7}"}}}}}})",
       _unpackedBytes, bytes.size(),
-      mode == std::string_view("ATTRIBUTES") ? Format(R"(,"byteStride":{0})", stride) : "", _binary.size(),
+      mode == std::string_view("ATTRIBUTES") ? Format(R"(,"byteStride":{0})", stride) : "", _binaryData.size(),
       packed.size(), stride, bytes.size() / stride, mode));
   _unpackedBytes += bytes.size();
-  _binary += packed;
-  _binary.resize((_binary.size() + 3) / 4 * 4);
-  return static_cast<int>(_views.size()) - 1;
+  _binaryData += packed;
+  _binaryData.resize((_binaryData.size() + 3) / 4 * 4);
+  return static_cast<int>(_bufferViews.size()) - 1;
 }
 
 int GlbWriter::AddAccessor(const NumberType& type, int view, std::size_t count, const std::string& otherMembers) {
@@ -170,7 +170,7 @@ std::string GlbWriter::AddMesh(const MeshData& shape) {
 }
 
 std::string GlbWriter::File(const std::string& description) const {
-  std::string buffers = Format(R"({{"byteLength":{0}}})", _binary.size());
+  std::string buffers = Format(R"({{"byteLength":{0}}})", _binaryData.size());
   std::string extensions;
   if (_packing == Packing::Views) {
     buffers += Format(R"(,{{"byteLength":{0}}})", _unpackedBytes);
@@ -179,18 +179,18 @@ std::string GlbWriter::File(const std::string& description) const {
   if (_packing >= Packing::Meshes) extensions = R"("extensionsRequired":["KHR_draco_mesh_compression"],)";
   std::string scene =
       Format(R"({{"asset":{{"version":"2.0"}},{0}{1},"accessors":[{2}],"bufferViews":[{3}],"buffers":[{4}]}})",
-             extensions, description, Join(_accessors, ","), Join(_views, ","), buffers);
+             extensions, description, Join(_accessors, ","), Join(_bufferViews, ","), buffers);
   scene.resize((scene.size() + 3) / 4 * 4, ' ');
 
   constexpr std::uint32_t VERSION = 2, HEADER = 12, CHUNK_HEADER = 8;
   std::string model = "glTF";
   Append(model, VERSION);
-  Append(model, static_cast<std::uint32_t>(HEADER + 2 * CHUNK_HEADER + scene.size() + _binary.size()));
+  Append(model, static_cast<std::uint32_t>(HEADER + 2 * CHUNK_HEADER + scene.size() + _binaryData.size()));
   Append(model, static_cast<std::uint32_t>(scene.size()));
   model += "JSON" + scene;
-  Append(model, static_cast<std::uint32_t>(_binary.size()));
+  Append(model, static_cast<std::uint32_t>(_binaryData.size()));
   model.append("BIN\0", 4);
-  return model + _binary;
+  return model + _binaryData;
 }
 
 }  // namespace plom

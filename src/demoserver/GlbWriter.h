@@ -51,8 +51,8 @@ class GlbWriter {
   int AddRawView(const std::string& bytes, const std::string& members);
 
   const Packing _packing;
-  std::string _binary;
-  std::vector<std::string> _views, _accessors;
+  std::string _binaryData;
+  std::vector<std::string> _bufferViews, _accessors;
   std::size_t _unpackedBytes = 0;
 };
 

@@ -19,7 +19,7 @@ class GrowingThreadPool : public httplib::TaskQueue {
     const std::lock_guard lock(_mutex);
     _tasks.push_back(std::move(task));
     if (_tasks.size() > _idleThreads && _threads.size() < _maxThreads) _threads.emplace_back([this] { Run(); });
-    _changed.notify_one();
+    _tasksChanged.notify_one();
   }
 
   void shutdown() override {
@@ -27,7 +27,7 @@ class GrowingThreadPool : public httplib::TaskQueue {
       const std::lock_guard lock(_mutex);
       _isShutDown = true;
     }
-    _changed.notify_all();
+    _tasksChanged.notify_all();
     for (std::thread& thread : _threads) thread.join();
   }
 
@@ -36,7 +36,7 @@ class GrowingThreadPool : public httplib::TaskQueue {
     std::unique_lock lock(_mutex);
     while (true) {
       ++_idleThreads;
-      _changed.wait(lock, [this] { return _isShutDown || !_tasks.empty(); });
+      _tasksChanged.wait(lock, [this] { return _isShutDown || !_tasks.empty(); });
       --_idleThreads;
       if (_tasks.empty()) return;
       const std::function<void()> task = std::move(_tasks.front());
@@ -49,7 +49,7 @@ class GrowingThreadPool : public httplib::TaskQueue {
 
   const std::size_t _maxThreads;
   std::mutex _mutex;
-  std::condition_variable _changed;
+  std::condition_variable _tasksChanged;
   std::deque<std::function<void()>> _tasks;
   std::vector<std::thread> _threads;
   std::size_t _idleThreads = 0;

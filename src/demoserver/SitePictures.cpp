@@ -99,11 +99,11 @@ std::string SitePictures::TerrainTile(const TileId& tile) const {
 // Returns the colour that is visible in this direction. The axes are east, north and up.
 Colour SitePictures::TraceRay(const glm::dvec3& eye, const glm::dvec3& ray) const {
   const Colour sky = Mix(HAZE, SKY, static_cast<float>(std::clamp(ray.z * 2, 0.0, 1.0)));
-  double nearest = 300;
+  double nearestDistance = 300;
   Colour colour = sky;
-  if (ray.z < 0 && -eye.z / ray.z < nearest) {
-    nearest = -eye.z / ray.z;
-    colour = SurfaceAt({eye.x + ray.x * nearest, eye.y + ray.y * nearest});
+  if (ray.z < 0 && -eye.z / ray.z < nearestDistance) {
+    nearestDistance = -eye.z / ray.z;
+    colour = SurfaceAt({eye.x + ray.x * nearestDistance, eye.y + ray.y * nearestDistance});
   }
   for (const SiteHouse& house : _site.Houses) {
     const glm::dvec3 low(house.SouthWest.East, house.SouthWest.North, 0);
@@ -111,12 +111,12 @@ Colour SitePictures::TraceRay(const glm::dvec3& eye, const glm::dvec3& ray) cons
                      second = (low + glm::dvec3(house.Width, house.Depth, house.Height) - eye) / ray;
     const glm::dvec3 entries = glm::min(first, second), exits = glm::max(first, second);
     const double entry = std::max({entries.x, entries.y, entries.z}), exit = std::min({exits.x, exits.y, exits.z});
-    if (entry <= 0 || entry >= exit || entry >= nearest) continue;
-    nearest = entry;
+    if (entry <= 0 || entry >= exit || entry >= nearestDistance) continue;
+    nearestDistance = entry;
     const bool isSide = entries.x > entries.y;
     colour = Mix(WALL, BLACK, isSide ? 0.25f : 0.05f);
   }
-  return Mix(colour, HAZE, static_cast<float>(std::min(nearest / 300, 1.0) * 0.6));
+  return Mix(colour, HAZE, static_cast<float>(std::min(nearestDistance / 300, 1.0) * 0.6));
 }
 
 std::string SitePictures::StreetView(SitePoint position, double headingDegrees, double pitchDegrees, int size) const {
@@ -141,9 +141,9 @@ std::string SymbolPicture(Colour colour, int size) {
   for (int row = 0; row < size; ++row)
     for (int column = 0; column < size; ++column) {
       const double distance = std::hypot(column + 0.5 - centre, row + 0.5 - centre);
-      const double cover = std::clamp(radius - distance, 0.0, 1.0);
+      const double coveredShare = std::clamp(radius - distance, 0.0, 1.0);
       const Colour fill = distance > radius * 0.8 ? WHITE : colour;
-      if (cover > 0) image.Set(column, row, fill.WithAlpha(static_cast<float>(cover)));
+      if (coveredShare > 0) image.Set(column, row, fill.WithAlpha(static_cast<float>(coveredShare)));
     }
   return EncodePng(image);
 }

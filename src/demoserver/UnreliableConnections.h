@@ -22,7 +22,7 @@ class BandwidthLimit {
     const std::lock_guard lock(_mutex);
     _bytesPerSecond = rate;
     _nextTransferAt = {};
-    _changed.notify_all();
+    _rateChanged.notify_all();
   }
   // Waits until some of these bytes may be transferred, and returns their number.
   std::size_t WaitForBytes(std::size_t bytes) {
@@ -34,14 +34,14 @@ class BandwidthLimit {
     _nextTransferAt =
         std::max(_nextTransferAt, Time::clock::now()) + std::chrono::duration_cast<Time::duration>(transferTime);
     const double rate = _bytesPerSecond;
-    _changed.wait_until(lock, Time(_nextTransferAt), [&] { return _bytesPerSecond != rate; });
+    _rateChanged.wait_until(lock, Time(_nextTransferAt), [&] { return _bytesPerSecond != rate; });
     return bytes;
   }
 
  private:
   using Time = std::chrono::steady_clock::time_point;
   std::mutex _mutex;
-  std::condition_variable _changed;
+  std::condition_variable _rateChanged;
   double _bytesPerSecond = 0;  // 0: no limit
   Time _nextTransferAt;
 };
@@ -68,21 +68,21 @@ class UnreliableConnection : public httplib::Stream {
     shutdown(_socket, SHUT_RDWR);
   }
 
-  bool HasMore(int milliseconds) const { return _begin < _end || IsReady(POLLIN, milliseconds); }
+  bool HasMore(int milliseconds) const { return _unreadBegin < _unreadEnd || IsReady(POLLIN, milliseconds); }
   bool is_readable() const override { return HasMore(_timeoutMilliseconds); }
   bool is_writable() const override { return !_isBroken && IsReady(POLLOUT, _timeoutMilliseconds); }
 
   ssize_t read(char* bytes, std::size_t size) override {
-    if (_begin == _end) {
+    if (_unreadBegin == _unreadEnd) {
       if (!is_readable()) return -1;
       const ssize_t count = recv(_socket, _buffer.data(), _bandwidth.WaitForBytes(_buffer.size()), 0);
       if (count <= 0) return count;
-      _begin = 0;
-      _end = static_cast<std::size_t>(count);
+      _unreadBegin = 0;
+      _unreadEnd = static_cast<std::size_t>(count);
     }
-    const std::size_t count = std::min(size, _end - _begin);
-    std::copy_n(_buffer.begin() + static_cast<std::ptrdiff_t>(_begin), count, bytes);
-    _begin += count;
+    const std::size_t count = std::min(size, _unreadEnd - _unreadBegin);
+    std::copy_n(_buffer.begin() + static_cast<std::ptrdiff_t>(_unreadBegin), count, bytes);
+    _unreadBegin += count;
     return static_cast<ssize_t>(count);
   }
   ssize_t write(const char* bytes, std::size_t size) override {
@@ -110,7 +110,7 @@ class UnreliableConnection : public httplib::Stream {
   BandwidthLimit& _bandwidth;
   const int _timeoutMilliseconds;
   std::array<char, 16384> _buffer;
-  std::size_t _begin = 0, _end = 0;
+  std::size_t _unreadBegin = 0, _unreadEnd = 0;
   bool _isBroken = false;
 };
 
