@@ -32,7 +32,7 @@ DetectedPlanes::DetectedPlanes(const Scenario& scenario) {
       if (line.Command() != "house") {
         const float height = line.Command() == "trench" ? -size.y : size.y;
         Add(ArPlaneAlignment::HorizontalUp, {centre.x, height, centre.z}, 0, {size.x, size.z});
-        if (line.Command() == "hedge") _opaqueIds.push_back(_surfaces.back().Id);
+        if (line.Command() == "hedge") _opaquePlaneIds.push_back(_surfaces.back().Id);
         continue;
       }
       Add(ArPlaneAlignment::Vertical, {centre.x, centre.y, corner.z + size.z}, 0, {size.x, size.y});
@@ -46,11 +46,11 @@ void DetectedPlanes::Add(ArPlaneAlignment alignment, const glm::vec3& centre, fl
                          const glm::vec2& size) {
   // Tilts vertical planes, so that their normal points in the direction of the heading.
   const float tilt = alignment == ArPlaneAlignment::Vertical ? 90 : 0;
-  const Vector2 half = size / 2.0f;
+  const Vector2 halfSize = size / 2.0f;
   _surfaces.push_back({Guid::New(),
                        alignment,
                        {centre, FromEuler({tilt, headingDegrees, 0})},
-                       {half, {half.x, -half.y}, -half, {-half.x, half.y}}});
+                       {halfSize, {halfSize.x, -halfSize.y}, -halfSize, {-halfSize.x, halfSize.y}}});
 }
 
 void DetectedPlanes::SetVehicleFloor(const std::optional<glm::vec3>& centre) {
@@ -63,19 +63,20 @@ void DetectedPlanes::SetVehicleFloor(const std::optional<glm::vec3>& centre) {
 
 void DetectedPlanes::RemoveHiddenHits(std::vector<ArHit>& hits) const {
   const auto top = std::ranges::find_if(hits, [&](const ArHit& hit) {
-    return hit.TrackedId == _vehicleFloorId || std::ranges::find(_opaqueIds, hit.TrackedId) != _opaqueIds.end();
+    return hit.TrackedId == _vehicleFloorId ||
+           std::ranges::find(_opaquePlaneIds, hit.TrackedId) != _opaquePlaneIds.end();
   });
   if (top != hits.end()) hits.erase(top + 1, hits.end());
 }
 
 std::vector<ArPlane> DetectedPlanes::Near(const glm::vec3& phone) const {
-  std::vector<ArPlane> near;
+  std::vector<ArPlane> nearPlanes;
   for (const ArPlane& surface : _surfaces) {
     const Vector3 inside = glm::inverse(surface.Centre.Rotation) * (phone - surface.Centre.Position);
     const Vector2 beside = glm::max(glm::abs(Vector2(inside.x, inside.z)) - Extent(surface), Vector2(0));
-    if (inside.y > 0 && glm::length(Vector3(beside, inside.y)) < REACH) near.push_back(surface);
+    if (inside.y > 0 && glm::length(Vector3(beside, inside.y)) < REACH) nearPlanes.push_back(surface);
   }
-  return near;
+  return nearPlanes;
 }
 
 std::vector<ArPlane> DetectedPlanes::GroundNear(const glm::vec3& phone, float reachMetres, const SiteGround& ground) {
@@ -85,28 +86,28 @@ std::vector<ArPlane> DetectedPlanes::GroundNear(const glm::vec3& phone, float re
       const Vector3 centre(CentreOf(east), 0, CentreOf(north));
       if (glm::distance(Vector2(centre.x, centre.z), Vector2(phone.x, phone.z)) > reachMetres) continue;
       if (!_maxHeightError) DetectPatch({east, north});
-      const auto patch = _patches.find({east, north});
-      if (patch == _patches.end() || patch->second.FoundAt > CurrentClock().FrameSeconds()) continue;
-      const auto rise = [&](const Vector3& offset) {
+      const auto patch = _groundPatches.find({east, north});
+      if (patch == _groundPatches.end() || patch->second.FoundAt > CurrentClock().FrameSeconds()) continue;
+      const auto slopeAlong = [&](const Vector3& offset) {
         const Vector3 from = centre - offset, to = centre + offset;
         return static_cast<float>(ground.HeightAt(to.x, to.z) - ground.HeightAt(from.x, from.z)) / PATCH_SIZE;
       };
-      const Vector3 normal = glm::normalize(Vector3(-rise(RIGHT), 1, -rise(FORWARD)));
-      const float half = PATCH_SIZE / 2 / normal.y;  // neighbouring patches meet when seen from above
+      const Vector3 normal = glm::normalize(Vector3(-slopeAlong(RIGHT), 1, -slopeAlong(FORWARD)));
+      const float halfSide = PATCH_SIZE / 2 / normal.y;  // neighbouring patches meet when seen from above
       patches.push_back({patch->second.Id,
                          ArPlaneAlignment::HorizontalUp,
                          {centre + UP * patch->second.HeightError, Quaternion(UP, normal)},
-                         {{half, half}, {half, -half}, {-half, -half}, {-half, half}}});
+                         {{halfSide, halfSide}, {halfSide, -halfSide}, {-halfSide, -halfSide}, {-halfSide, halfSide}}});
     }
   return patches;
 }
 
 void DetectedPlanes::DetectPatch(const std::pair<int, int>& patchNumbers) {
   constexpr double DELAY = 1;  // seconds until tracking reports the patch
-  if (_patches.contains(patchNumbers)) return;
+  if (_groundPatches.contains(patchNumbers)) return;
   const float maxError = _maxHeightError.value_or(0);
-  _patches[patchNumbers] = {Guid::New(), std::uniform_real_distribution(-maxError, maxError)(_random),
-                            _maxHeightError ? CurrentClock().FrameSeconds() + DELAY : 0};
+  _groundPatches[patchNumbers] = {Guid::New(), std::uniform_real_distribution(-maxError, maxError)(_random),
+                                  _maxHeightError ? CurrentClock().FrameSeconds() + DELAY : 0};
 }
 
 void DetectedPlanes::ScanFrom(const TruePose& phone) {

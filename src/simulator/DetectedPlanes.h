@@ -24,7 +24,7 @@ class DetectedPlanes {
   // have height errors, and only those are returned that the phone has looked at or passed over, one second later.
   std::vector<ArPlane> GroundNear(const glm::vec3& phone, float reachMetres, const SiteGround& ground);
   void ScanFrom(const TruePose& phone);
-  void ClearGround() { _patches.clear(); }
+  void ClearGround() { _groundPatches.clear(); }
   // Adds or moves the floor of a vehicle. std::nullopt removes it.
   void SetVehicleFloor(const std::optional<glm::vec3>& centre);
   // Removes hits below the floor of a vehicle or the top of a hedge. The nearest hit must come first.
@@ -35,15 +35,15 @@ class DetectedPlanes {
   void Add(ArPlaneAlignment alignment, const glm::vec3& centre, float headingDegrees, const glm::vec2& size);
 
   std::vector<ArPlane> _surfaces;
-  std::vector<Guid> _opaqueIds;
+  std::vector<Guid> _opaquePlaneIds;
   const Guid _vehicleFloorId = Guid::New();
   struct Patch {
     Guid Id;
     float HeightError;  // metres
     double FoundAt;     // monotonic seconds
   };
-  std::map<std::pair<int, int>, Patch> _patches;  // by the patch's numbers to the east and north
-  std::optional<float> _maxHeightError;           // empty if all of the ground is detected, without errors
+  std::map<std::pair<int, int>, Patch> _groundPatches;  // by the patch's numbers to the east and north
+  std::optional<float> _maxHeightError;                 // empty if all of the ground is detected, without errors
   std::minstd_rand _random;
 };
 

@@ -21,15 +21,15 @@ std::filesystem::path TemporaryPathOf(std::filesystem::path file) { return file 
 
 }  // namespace
 
-Mp4Recorder::Mp4Recorder(std::filesystem::path module) : _module(std::move(module)) {
-  if (_module.empty()) _module = std::filesystem::read_symlink("/proc/self/exe").replace_filename(MP4_MODULE);
+Mp4Recorder::Mp4Recorder(std::filesystem::path module) : _modulePath(std::move(module)) {
+  if (_modulePath.empty()) _modulePath = std::filesystem::read_symlink("/proc/self/exe").replace_filename(MP4_MODULE);
 }
 Mp4Recorder::~Mp4Recorder() = default;
 
 void Mp4Recorder::Start(const std::filesystem::path& file, const VideoFormat& format) {
-  const auto newFile = reinterpret_cast<decltype(&NewMp4File)>(FindInModule(_module, "NewMp4File"));
+  const auto newFile = reinterpret_cast<decltype(&NewMp4File)>(FindInModule(_modulePath, "NewMp4File"));
   _file.reset(newFile(TemporaryPathOf(file), format));
-  _path = file;
+  _videoPath = file;
 }
 
 void Mp4Recorder::AddFrame(const FrameView& frame, double seconds) {
@@ -43,7 +43,7 @@ void Mp4Recorder::AddSamples(const std::vector<float>& samples, double seconds) 
 }
 
 void Mp4Recorder::Finish(std::function<void(const std::string& failure)> onDone) {
-  RunInThreadPool([file = std::exchange(_file, nullptr), path = _path, onDone = std::move(onDone)]() mutable {
+  RunInThreadPool([file = std::exchange(_file, nullptr), path = _videoPath, onDone = std::move(onDone)]() mutable {
     std::string failure;
     try {
       if (file) file->Close();

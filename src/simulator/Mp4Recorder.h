@@ -21,7 +21,7 @@ class Mp4Recorder : public IVideoRecorder {
   void Finish(std::function<void(const std::string& failure)> onDone) override;
 
  private:
-  std::filesystem::path _module, _path;
+  std::filesystem::path _modulePath, _videoPath;
   std::shared_ptr<IMp4File> _file;
 };
 

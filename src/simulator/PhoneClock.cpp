@@ -7,8 +7,8 @@ PhoneClock::PhoneClock() : _trueClock(TrueClock()) {}
 void PhoneClock::Set(double secondsAhead, double lostPerDay) {
   const std::lock_guard lock(_mutex);
   _secondsAhead = secondsAhead;
-  _lostPerDay = lostPerDay;
-  _setAt = _trueClock.MonotonicSeconds();
+  _lostSecondsPerDay = lostPerDay;
+  _clockSetAt = _trueClock.MonotonicSeconds();
 }
 
 void PhoneClock::SleepWithoutCounting(double seconds) {
@@ -19,7 +19,8 @@ void PhoneClock::SleepWithoutCounting(double seconds) {
 UtcTime PhoneClock::UtcNow() const {
   constexpr double DAY = 86400;  // seconds
   const std::lock_guard lock(_mutex);
-  return AddSeconds(_trueClock.UtcNow(), _secondsAhead - _lostPerDay * (_trueClock.MonotonicSeconds() - _setAt) / DAY);
+  return AddSeconds(_trueClock.UtcNow(),
+                    _secondsAhead - _lostSecondsPerDay * (_trueClock.MonotonicSeconds() - _clockSetAt) / DAY);
 }
 
 double PhoneClock::MonotonicSeconds() const {

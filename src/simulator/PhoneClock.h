@@ -27,8 +27,8 @@ class PhoneClock : public Clock {
 
   Clock& _trueClock;
   mutable std::mutex _mutex;
-  double _secondsAhead = 0, _lostPerDay = 0;
-  double _setAt = 0;  // monotonic seconds of the true clock
+  double _secondsAhead = 0, _lostSecondsPerDay = 0;
+  double _clockSetAt = 0;  // monotonic seconds of the true clock
   double _uncountedSeconds = 0;
 };
 

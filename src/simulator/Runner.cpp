@@ -135,7 +135,7 @@ class LogFile {
   LogFile(std::filesystem::path path, bool showsProblems) : _path(std::move(path)) {
     SetConsoleLog(false);
     ReplaceFile(_path, "");
-    _subscription = ListenToLog([this, showsProblems](const LogEntry& entry) {
+    _logSubscription = ListenToLog([this, showsProblems](const LogEntry& entry) {
       constexpr std::array NAMES{"info   ", "WARNING", "ERROR  ", "FAILURE", "ASSERT "};
       const std::string text = FormatTime(entry.Time, "HH:mm:ss.fff ") + NAMES[static_cast<std::size_t>(entry.Kind)] +
                                " " + entry.Text + "\n" + (entry.Kind == LogKind::Exception ? entry.Stack : "");
@@ -148,7 +148,7 @@ class LogFile {
  private:
   std::filesystem::path _path;
   std::mutex _mutex;
-  Subscription _subscription;
+  Subscription _logSubscription;
 };
 
 void Run(const RunnerOptions& options, const PhoneProgram& program, const std::function<void()>& onReady) {

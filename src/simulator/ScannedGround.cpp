@@ -27,13 +27,13 @@ float ScannedGround::HeightAt(const glm::vec2& position) const {
 }
 
 bool ScannedGround::ScanFrom(const glm::vec3& phone) {
-  const std::size_t previousCount = _cells.size();
+  const std::size_t previousCount = _scannedCells.size();
   const int reach = static_cast<int>(REACH / CELL), east = static_cast<int>(std::floor(phone.x / CELL)),
             north = static_cast<int>(std::floor(phone.z / CELL));
   for (int x = -reach; x <= reach; ++x)
     for (int z = -reach; z <= reach; ++z)
-      if (x * x + z * z <= reach * reach) _cells.emplace(east + x, north + z);
-  return _cells.size() > previousCount;
+      if (x * x + z * z <= reach * reach) _scannedCells.emplace(east + x, north + z);
+  return _scannedCells.size() > previousCount;
 }
 
 ArMeshChunk ScannedGround::Mesh() const {
@@ -46,7 +46,7 @@ ArMeshChunk ScannedGround::Mesh() const {
     if (isNew) mesh.Positions.emplace_back(position.x, HeightAt(position), position.y);
     return corner->second;
   };
-  for (const auto& [east, north] : _cells) {
+  for (const auto& [east, north] : _scannedCells) {
     const std::uint32_t southWest = cornerAt(east, north), northWest = cornerAt(east, north + 1),
                         northEast = cornerAt(east + 1, north + 1), southEast = cornerAt(east + 1, north);
     mesh.Indices.insert(mesh.Indices.end(), {southWest, northWest, northEast, southWest, northEast, southEast});

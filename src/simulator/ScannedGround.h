@@ -13,7 +13,7 @@ class ScannedGround {
  public:
   explicit ScannedGround(const Scenario& scenario);
 
-  void Clear() { _cells.clear(); }
+  void Clear() { _scannedCells.clear(); }
   bool ScanFrom(const glm::vec3& phone);  // true if the mesh has grown
   ArMeshChunk Mesh() const;
 
@@ -25,7 +25,7 @@ class ScannedGround {
   float HeightAt(const glm::vec2& position) const;
 
   std::vector<Step> _steps;
-  std::set<std::pair<int, int>> _cells;  // scanned cells, by their south-western corners
+  std::set<std::pair<int, int>> _scannedCells;  // by their south-western corners
 };
 
 }  // namespace plom

@@ -204,19 +204,19 @@ Script::Script(const std::filesystem::path& path, SimulatedPhone& phone, std::fi
     if (isKill && &line != &_lines.back()) line.Fail("no command can follow \"app kill\".");
     _remainingLogWaits += line.Command() == "wait-log";
   }
-  _subscription = ListenToLog([this](const LogEntry& entry) {
+  _logSubscription = ListenToLog([this](const LogEntry& entry) {
     const std::lock_guard lock(_logMutex);
     if (_remainingLogWaits > 0) _logEntries.push_back(entry.Text);
     if (entry.Kind == LogKind::Error || entry.Kind == LogKind::Exception) _lastError = entry.Text;
   });
-  _routine = Run(this);
+  _scriptRoutine = Run(this);
 }
 
-bool Script::Step() { return _routine.Step(); }
+bool Script::Step() { return _scriptRoutine.Step(); }
 
 void Script::CheckEnd() const {
-  if (_completedCount < _lines.size())
-    _lines[_completedCount].Fail("the application ended before this command was completed.");
+  if (_completedCommandCount < _lines.size())
+    _lines[_completedCommandCount].Fail("the application ended before this command was completed.");
 }
 
 Routine Script::Run(Script* script) {
@@ -226,7 +226,7 @@ Routine Script::Run(Script* script) {
     Routine command =
         script->FindProgramCommand(line) ? script->RunProgramCommand(line) : (script->*Find(line).Run)(line);
     while (StepCommand(command, line)) co_yield NextFrame{};
-    script->_completedCount = static_cast<std::size_t>(&line - script->_lines.data()) + 1;
+    script->_completedCommandCount = static_cast<std::size_t>(&line - script->_lines.data()) + 1;
   }
 }
 
@@ -329,7 +329,7 @@ Routine Script::Touch(Vector2 first, Vector2 second) {
     _phone.Touches->Put(1, phase, second);
     co_yield NextFrame{};
   }
-  ++_completedCount;
+  ++_completedCommandCount;
   co_yield NextFrame{};
 }
 
@@ -362,7 +362,7 @@ Routine Script::Touch(Vector2 position) {
   _phone.Touches->Put(0, TouchPhase::Began, position);
   co_yield NextFrame{};
   _phone.Touches->Put(0, TouchPhase::Ended, position);
-  ++_completedCount;  // counted before the tap has an effect, as it may end the application
+  ++_completedCommandCount;  // counted before the tap has an effect, as it may end the application
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
@@ -377,7 +377,7 @@ Routine Script::Drag(FileLine line) {
     co_yield NextFrame{};
   }
   _phone.Touches->Put(0, TouchPhase::Ended, to);
-  ++_completedCount;
+  ++_completedCommandCount;
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
@@ -398,7 +398,7 @@ Routine Script::MoveTwoTouches(Vector2 centre, double seconds, std::function<Vec
     co_yield NextFrame{};
   }
   put(TouchPhase::Ended, 1);
-  ++_completedCount;
+  ++_completedCommandCount;
   co_yield NextFrame{};
   co_yield NextFrame{};
 }
@@ -489,7 +489,7 @@ Routine Script::Set(FileLine line) {
       std::_Exit(EXIT_SUCCESS);  // without notifying the application
     } else if (value == "quit") {
       _phone.System->Quit();
-      _completedCount = _lines.size();  // quitting ends the script
+      _completedCommandCount = _lines.size();  // quitting ends the script
     } else {
       Engine::Current().NotifyPause(value == "pause");
     }

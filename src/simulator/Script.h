@@ -126,15 +126,15 @@ class Script {
   std::vector<ScriptCommand> _programCommands;
   std::string _serverUrl;
   std::vector<FileLine> _lines;
-  std::size_t _completedCount = 0;  // number of commands
+  std::size_t _completedCommandCount = 0;
   bool _wantsPicture = false;
   std::optional<Image> _picture;
   std::mutex _logMutex;
   int _remainingLogWaits = 0;           // number of wait-log commands that are not completed
   std::deque<std::string> _logEntries;  // entries since the last match. Not filled after the last wait-log
   std::string _lastError;
-  Subscription _subscription;
-  Routine _routine;
+  Subscription _logSubscription;
+  Routine _scriptRoutine;
 };
 
 }  // namespace plom

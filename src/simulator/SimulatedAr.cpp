@@ -26,37 +26,40 @@ ArTrackingState StateFor(ArNotTrackingReason reason) {
 
 SimulatedAr::SimulatedAr(std::shared_ptr<SimulatedWalk> walk, std::shared_ptr<IPermissions> permissions,
                          const Scenario& scenario)
-    : _walk(std::move(walk)), _permissions(std::move(permissions)), _surfaces(scenario), _scannedGround(scenario) {
+    : _walk(std::move(walk)),
+      _permissions(std::move(permissions)),
+      _detectedPlanes(scenario),
+      _scannedGround(scenario) {
   if (const FileLine* drift = scenario.Line("ar-drift")) {
     _driftMetres = static_cast<float>(drift->Number(0, "metres of drift for each metre"));
     _driftDegrees = static_cast<float>(drift->NumberOr(1, 0, "degrees of drift for each metre"));
-    _driftUp = static_cast<float>(drift->NumberOr(2, 0, "metres of drift upwards for each metre"));
+    _driftUpMetres = static_cast<float>(drift->NumberOr(2, 0, "metres of drift upwards for each metre"));
   }
 }
 
 void SimulatedAr::Start() {
-  if (_isStarted) return;
-  _isStarted = true;
+  if (_isSessionStarted) return;
+  _isSessionStarted = true;
   if (!_permissions->IsGranted("CAMERA")) _permissions->Request("CAMERA", [](bool) {});
   Reset();
 }
 
 void SimulatedAr::Stop() {
-  _isStarted = false;
+  _isSessionStarted = false;
   SetState(ArTrackingState::None, ArNotTrackingReason::None);
 }
 
 void SimulatedAr::Reset() {
   _trackingSince = 0;
   _reportedPlanes.clear();
-  _surfaces.ClearGround();
+  _detectedPlanes.ClearGround();
   _pose = {};
-  if (_isStarted) SetState(ArTrackingState::SessionInitializing, ArNotTrackingReason::Initializing);
+  if (_isSessionStarted) SetState(ArTrackingState::SessionInitializing, ArNotTrackingReason::Initializing);
 }
 
 void SimulatedAr::FailRelocalisation() {
   _lossReason = ArNotTrackingReason::None;
-  if (_lostPose) _pose.Position = _lostPose->Position;
+  if (_estimatedPose) _pose.Position = _estimatedPose->Position;
   _lastTrackedPose = _walk->Now();
 }
 
@@ -67,7 +70,7 @@ void SimulatedAr::ChangeOrigin() {
   if (LostPoseMode == LostPose::Held) _frameYaw += heading - _lastTrackedPose.HeadingDegrees;
   _trackingSince = CurrentClock().FrameSeconds() + SECONDS_TO_TRACK;
   _reportedPlanes.clear();
-  _surfaces.ClearGround();
+  _detectedPlanes.ClearGround();
   OriginChanged.Invoke();
 }
 
@@ -77,57 +80,58 @@ void SimulatedAr::SetMeshing(bool enabled) {
 }
 
 void SimulatedAr::SetState(ArTrackingState state, ArNotTrackingReason reason) {
-  if (state == _state && reason == _reason) return;
+  if (state == _state && reason == _notTrackingReason) return;
   _state = state;
-  _reason = reason;
+  _notTrackingReason = reason;
   StateChanged.Invoke(state);
 }
 
 void SimulatedAr::Update() {
-  if (!_isStarted || !_permissions->IsGranted("CAMERA")) return;
+  if (!_isSessionStarted || !_permissions->IsGranted("CAMERA")) return;
   const double now = CurrentClock().FrameSeconds();
-  const TruePose truth = _walk->Now();
-  if (_vehicleFloorHeight) _surfaces.SetVehicleFloor(Vector3(truth.Position.x, *_vehicleFloorHeight, truth.Position.z));
+  const TruePose truePose = _walk->Now();
+  if (_vehicleFloorHeight)
+    _detectedPlanes.SetVehicleFloor(Vector3(truePose.Position.x, *_vehicleFloorHeight, truePose.Position.z));
   if (_trackingSince == 0) {
-    _lastTrackedPose = truth;
-    _frameYaw = -truth.HeadingDegrees;
+    _lastTrackedPose = truePose;
+    _frameYaw = -truePose.HeadingDegrees;
     _trackingSince = now + SECONDS_TO_TRACK;
   }
   const bool isLost = _lossReason != ArNotTrackingReason::None;
   const ArNotTrackingReason reason = !isLost && now < _trackingSince ? ArNotTrackingReason::Initializing : _lossReason;
   SetState(StateFor(reason), reason);
-  if (isLost) return EstimatePose(truth);
-  _lostPose.reset();
+  if (isLost) return EstimatePose(truePose);
+  _estimatedPose.reset();
   // The frame of reference starts at the phone, with the phone's heading but without its tilt. Each step adds drift.
   const Vector3 step =
-      _walk->WithHeightAboveOrigin(truth.Position) - _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
+      _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
   const float metres = glm::length(step);
-  _lastTrackedPose = truth;
+  _lastTrackedPose = truePose;
   _frameYaw += _driftDegrees * metres;
   const Quaternion toFrame = FromEuler({0, _frameYaw, 0});
-  _pose.Position += toFrame * step + Vector3(_driftMetres, _driftUp, 0) * metres;
-  _pose.Rotation = toFrame * truth.Rotation();
-  _surfaces.ScanFrom(truth);
-  std::vector<Guid> found;
-  for (const ArPlane& plane : Planes()) found.push_back(plane.Id);
-  if (found != _reportedPlanes) {
-    _reportedPlanes = std::move(found);
+  _pose.Position += toFrame * step + Vector3(_driftMetres, _driftUpMetres, 0) * metres;
+  _pose.Rotation = toFrame * truePose.Rotation();
+  _detectedPlanes.ScanFrom(truePose);
+  std::vector<Guid> planeIds;
+  for (const ArPlane& plane : Planes()) planeIds.push_back(plane.Id);
+  if (planeIds != _reportedPlanes) {
+    _reportedPlanes = std::move(planeIds);
     PlanesChanged.Invoke();
   }
-  if (_makesMeshes && _state == ArTrackingState::SessionTracking && _scannedGround.ScanFrom(truth.Position))
+  if (_makesMeshes && _state == ArTrackingState::SessionTracking && _scannedGround.ScanFrom(truePose.Position))
     MeshesChanged.Invoke();
 }
 
-void SimulatedAr::EstimatePose(const TruePose& truth) {
+void SimulatedAr::EstimatePose(const TruePose& truePose) {
   constexpr float MAX_DISTANCE = 3, OVERESTIMATE = 1.2f;  // true metres, at most; estimated distance / true distance
   if (LostPoseMode == LostPose::Held) return;
   const Quaternion toFrame = FromEuler({0, _frameYaw, 0});
-  _lostPose = {_pose.Position, toFrame * truth.Rotation()};
+  _estimatedPose = {_pose.Position, toFrame * truePose.Rotation()};
   if (LostPoseMode == LostPose::Turned) return;
   const Vector3 step =
-      _walk->WithHeightAboveOrigin(truth.Position) - _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
+      _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
   const float metres = glm::length(step);
-  if (metres > 0) _lostPose->Position += toFrame * step * (OVERESTIMATE * std::min(1.0f, MAX_DISTANCE / metres));
+  if (metres > 0) _estimatedPose->Position += toFrame * step * (OVERESTIMATE * std::min(1.0f, MAX_DISTANCE / metres));
 }
 
 glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float farMetres) const {
@@ -144,8 +148,8 @@ std::vector<ArPlane> SimulatedAr::Planes() const {
   if (!_findsPlanes || _trackingSince == 0 || secondsSinceDetection < 0) return {};
   const float reach =
       std::min(MIN_GROUND_REACH + GROUND_GROWTH * static_cast<float>(secondsSinceDetection), MAX_GROUND_REACH);
-  std::vector<ArPlane> planes = _surfaces.GroundNear(_lastTrackedPose.Position, reach, _walk->Ground());
-  std::ranges::move(_surfaces.Near(_lastTrackedPose.Position), std::back_inserter(planes));
+  std::vector<ArPlane> planes = _detectedPlanes.GroundNear(_lastTrackedPose.Position, reach, _walk->Ground());
+  std::ranges::move(_detectedPlanes.Near(_lastTrackedPose.Position), std::back_inserter(planes));
   const Quaternion toFrame = _pose.Rotation * glm::inverse(_lastTrackedPose.Rotation());
   const Vector3 phone = _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
   for (ArPlane& plane : planes) {
@@ -180,7 +184,7 @@ std::vector<ArHit> SimulatedAr::CastRay(const glm::vec3& origin, const glm::vec3
     if (const auto hit = CastRayAt(plane, origin, glm::normalize(direction)))
       if (hit->Kind == ArHitKind::PlaneWithinBoundary) hits.push_back(*hit);
   std::ranges::sort(hits, {}, &ArHit::DistanceMetres);
-  _surfaces.RemoveHiddenHits(hits);
+  _detectedPlanes.RemoveHiddenHits(hits);
   return hits;
 }
 

@@ -24,8 +24,8 @@ class SimulatedAr : public IArSession {
   void Stop() override;
   void Reset() override;
   ArTrackingState State() const override { return _state; }
-  ArNotTrackingReason NotTrackingReason() const override { return _reason; }
-  Pose CameraPose() const override { return _lostPose.value_or(_pose); }
+  ArNotTrackingReason NotTrackingReason() const override { return _notTrackingReason; }
+  Pose CameraPose() const override { return _estimatedPose.value_or(_pose); }
   glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const override;
   void SetPlaneDetection(bool enabled) override { _findsPlanes = enabled; }
   bool IsMeshingSupported() const override { return true; }
@@ -50,28 +50,28 @@ class SimulatedAr : public IArSession {
   // LeaveVehicle() it stays where it is, until RemoveVehicle().
   void StandOnVehicle(float metres) { _vehicleFloorHeight = metres; }
   void LeaveVehicle() { _vehicleFloorHeight.reset(); }
-  void RemoveVehicle() { _surfaces.SetVehicleFloor(std::nullopt); }
+  void RemoveVehicle() { _detectedPlanes.SetVehicleFloor(std::nullopt); }
 
  private:
   void SetState(ArTrackingState state, ArNotTrackingReason reason);
-  void EstimatePose(const TruePose& truth);
+  void EstimatePose(const TruePose& truePose);
   float GroundHeight() const;  // in tracking's frame of reference
 
   std::shared_ptr<SimulatedWalk> _walk;
   std::shared_ptr<IPermissions> _permissions;
-  mutable DetectedPlanes _surfaces;  // mutable, because it stores the ground that was detected
+  mutable DetectedPlanes _detectedPlanes;  // mutable, because it stores the ground that was detected
   ScannedGround _scannedGround;
-  float _driftMetres = 0, _driftDegrees = 0, _driftUp = 0;  // for each metre walked
+  float _driftMetres = 0, _driftDegrees = 0, _driftUpMetres = 0;  // for each metre walked
   ArTrackingState _state = ArTrackingState::None;
-  ArNotTrackingReason _reason = ArNotTrackingReason::None, _lossReason = ArNotTrackingReason::None;
-  bool _isStarted = false, _findsPlanes = true, _makesMeshes = false;
+  ArNotTrackingReason _notTrackingReason = ArNotTrackingReason::None, _lossReason = ArNotTrackingReason::None;
+  bool _isSessionStarted = false, _findsPlanes = true, _makesMeshes = false;
   TruePose _lastTrackedPose;
   float _frameYaw = 0;  // rotation of the frame of reference, in degrees
   double _trackingSince = 0;
   std::optional<float> _vehicleFloorHeight;
   std::vector<Guid> _reportedPlanes;
   Pose _pose;
-  std::optional<Pose> _lostPose;
+  std::optional<Pose> _estimatedPose;
   Guid _pointCloudId = Guid::New();
 };
 

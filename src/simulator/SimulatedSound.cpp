@@ -34,7 +34,7 @@ bool SimulatedMicrophone::Start(int maximumSeconds, int samplesPerSecond) {
   _maximumSeconds = maximumSeconds;
   _samplesPerSecond = samplesPerSecond;
   _startSeconds = CurrentClock().MonotonicSeconds();
-  _takenCount = 0;
+  _takenSampleCount = 0;
   return true;
 }
 
@@ -43,10 +43,10 @@ std::vector<float> SimulatedMicrophone::TakeSamples() {
   const double seconds = std::min<double>(CurrentClock().MonotonicSeconds() - _startSeconds, _maximumSeconds);
   const auto recordedCount = static_cast<std::int64_t>(seconds * _samplesPerSecond);
   std::vector<float> samples;
-  for (; _takenCount < recordedCount; ++_takenCount)
+  for (; _takenSampleCount < recordedCount; ++_takenSampleCount)
     samples.push_back(TONE_LOUDNESS *
-                      static_cast<float>(std::sin(2 * std::numbers::pi * TONE_HERTZ * static_cast<double>(_takenCount) /
-                                                  _samplesPerSecond)));
+                      static_cast<float>(std::sin(2 * std::numbers::pi * TONE_HERTZ *
+                                                  static_cast<double>(_takenSampleCount) / _samplesPerSecond)));
   return samples;
 }
 

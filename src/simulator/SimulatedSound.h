@@ -22,7 +22,7 @@ class SimulatedMicrophone : public IMicrophone {
   int _samplesPerSecond = 0;
   int _maximumSeconds = 0;
   double _startSeconds = 0;
-  std::int64_t _takenCount = 0;
+  std::int64_t _takenSampleCount = 0;
 };
 
 class SimulatedSpeaker : public ISpeaker {

@@ -21,9 +21,9 @@ void SimulatedPermissions::Request(const std::string& permission, std::function<
   PostToMainThread([weak = weak_from_this(), permission, onAnswer = std::move(onAnswer)] {
     const auto phone = weak.lock();
     if (!phone) return;  // the phone was destroyed before the answer
-    const auto answer = phone->_answers.find(permission);
-    const bool isGranted = answer == phone->_answers.end() || answer->second;
-    if (isGranted) phone->_granted.insert(permission);
+    const auto answer = phone->_permissionAnswers.find(permission);
+    const bool isGranted = answer == phone->_permissionAnswers.end() || answer->second;
+    if (isGranted) phone->_grantedPermissions.insert(permission);
     WriteLog(LogKind::Info, "Phone: permission " + permission + (isGranted ? " granted" : " denied"));
     onAnswer(isGranted);
   });
@@ -33,14 +33,15 @@ void SimulatedPermissions::OpenSystemSettings() { WriteLog(LogKind::Info, "Phone
 
 void SimulatedPermissions::Answer(const std::string& permission, bool isGranted) {
   const bool wasRefused = IsRefused(permission);
-  _answers[permission] = isGranted;
-  if (isGranted && wasRefused) _granted.insert(permission);  // as if the user had changed it in the system settings
-  if (!isGranted) _granted.erase(permission);
+  _permissionAnswers[permission] = isGranted;
+  if (isGranted && wasRefused)
+    _grantedPermissions.insert(permission);  // as if the user had changed it in the system settings
+  if (!isGranted) _grantedPermissions.erase(permission);
 }
 
 bool SimulatedPermissions::IsRefused(const std::string& permission) const {
-  const auto answer = _answers.find(permission);
-  return answer != _answers.end() && !answer->second;
+  const auto answer = _permissionAnswers.find(permission);
+  return answer != _permissionAnswers.end() && !answer->second;
 }
 
 void SimulatedCredential::Confirm(const std::string&, const std::string&, int requestCode,
@@ -50,14 +51,14 @@ void SimulatedCredential::Confirm(const std::string&, const std::string&, int re
 
 std::string FileKeyStore::Key(std::string_view name) {
   if (!IsPlainFileName(name)) throw std::invalid_argument("A key's name must be a plain word.");
-  const std::filesystem::path path = _folder / name;
+  const std::filesystem::path path = _keyFolder / name;
   if (std::filesystem::exists(path)) {
     std::string key = ReadFile(path);
     if (key.size() != crypto_secretbox_KEYBYTES) throw std::runtime_error("The key store is damaged.");
     return key;
   }
-  std::filesystem::create_directories(_folder);
-  chmod(_folder.c_str(), S_IRWXU);
+  std::filesystem::create_directories(_keyFolder);
+  chmod(_keyFolder.c_str(), S_IRWXU);
   std::string key(crypto_secretbox_KEYBYTES, '\0');
   if (sodium_init() < 0) throw std::runtime_error("The key store cannot make keys.");
   randombytes_buf(key.data(), key.size());

@@ -11,7 +11,7 @@ namespace plom {
 
 class SimulatedPermissions : public IPermissions, public std::enable_shared_from_this<SimulatedPermissions> {
  public:
-  bool IsGranted(std::string_view permission) const override { return _granted.contains(permission); }
+  bool IsGranted(std::string_view permission) const override { return _grantedPermissions.contains(permission); }
   void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) override;
   void OpenSystemSettings() override;
 
@@ -21,8 +21,8 @@ class SimulatedPermissions : public IPermissions, public std::enable_shared_from
   bool IsRefused(const std::string& permission) const;
 
  private:
-  std::set<std::string, std::less<>> _granted;
-  std::map<std::string, bool> _answers;
+  std::set<std::string, std::less<>> _grantedPermissions;
+  std::map<std::string, bool> _permissionAnswers;
 };
 
 class SimulatedCredential : public IDeviceCredential {
@@ -40,11 +40,11 @@ class SimulatedCredential : public IDeviceCredential {
 // Stores keys in files that only the current user can read.
 class FileKeyStore : public IKeyStore {
  public:
-  explicit FileKeyStore(std::filesystem::path folder) : _folder(std::move(folder)) {}
+  explicit FileKeyStore(std::filesystem::path folder) : _keyFolder(std::move(folder)) {}
   std::string Key(std::string_view name) override;
 
  private:
-  std::filesystem::path _folder;
+  std::filesystem::path _keyFolder;
 };
 
 class SimulatedLinks : public IDeepLinks {

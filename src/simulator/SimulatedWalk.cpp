@@ -37,7 +37,7 @@ SimulatedWalk::SimulatedWalk(const Scenario& scenario)
   if (const FileLine* site = scenario.Line("site")) {
     const double latitude = site->Number(0, "a latitude"), longitude = site->Number(1, "a longitude");
     try {
-      _site = GeoCoordinate(latitude, longitude, site->NumberOr(2, 0, "an altitude"));
+      _siteOrigin = GeoCoordinate(latitude, longitude, site->NumberOr(2, 0, "an altitude"));
     } catch (const std::out_of_range& error) {
       site->Fail(error.what());
     }
@@ -55,9 +55,9 @@ SimulatedWalk::SimulatedWalk(const Scenario& scenario)
           static_cast<float>(line.NumberOr(5, 0, "a roll"))}});
   }
   if (const FileLine* hand = scenario.Line("hand"))
-    _hand = {static_cast<float>(hand->Number(0, "degrees that it leans")),
-             static_cast<float>(hand->NumberOr(1, 0, "degrees that it trembles")),
-             hand->NumberOr(2, 0, "seconds between looks at the feet")};
+    _handMovement = {static_cast<float>(hand->Number(0, "degrees that it leans")),
+                     static_cast<float>(hand->NumberOr(1, 0, "degrees that it trembles")),
+                     hand->NumberOr(2, 0, "seconds between looks at the feet")};
   if (_waypoints.empty()) _waypoints.push_back({0, {}});
 }
 
@@ -76,19 +76,19 @@ void SimulatedWalk::StorePose(const std::optional<TruePose>& placed) {
   const double now = ElapsedSeconds();
   // Removes poses that are too old for all sensors. Without a signal, the phone still repeats its last position.
   const double signalLostAt = SkyCoveredSince(now - MAX_SENSOR_DELAY).value_or(now);
-  while (_changes.size() > 1 && _changes[1].Seconds < signalLostAt - MAX_SENSOR_DELAY) _changes.pop_front();
-  _changes.push_back({now, placed});
+  while (_poseHistory.size() > 1 && _poseHistory[1].Seconds < signalLostAt - MAX_SENSOR_DELAY) _poseHistory.pop_front();
+  _poseHistory.push_back({now, placed});
 }
 
 // Returns the pose at this time. If the phone is placed in every frame, the pose is interpolated between two frames.
 TruePose SimulatedWalk::PoseWithoutHand(double seconds) const {
   constexpr double MAX_FRAME = 0.1;  // seconds
-  const auto next = std::find_if(_changes.rbegin(), _changes.rend(), [&](const Change& change) {
+  const auto next = std::find_if(_poseHistory.rbegin(), _poseHistory.rend(), [&](const Change& change) {
                       return change.Seconds <= seconds;
                     }).base();
-  if (next == _changes.begin() || !std::prev(next)->Placed) return At(seconds);
+  if (next == _poseHistory.begin() || !std::prev(next)->Placed) return At(seconds);
   const Change& last = *std::prev(next);
-  if (next == _changes.end() || !next->Placed || next->Seconds - last.Seconds > MAX_FRAME) return *last.Placed;
+  if (next == _poseHistory.end() || !next->Placed || next->Seconds - last.Seconds > MAX_FRAME) return *last.Placed;
   return Interpolate(*last.Placed, *next->Placed, (seconds - last.Seconds) / (next->Seconds - last.Seconds));
 }
 
@@ -96,12 +96,13 @@ TruePose SimulatedWalk::WithHandMovement(TruePose pose, double seconds) const {
   constexpr double LEAN_HERTZ = 0.13, TREMBLE_HERTZ = 7.3;
   constexpr float FEET_DEGREES = 100;
   constexpr double LOOK_SECONDS = 4;  // to look down, and up again
-  pose.RollDegrees += _hand.LeanDegrees * Oscillate(seconds, LEAN_HERTZ);
-  pose.RollDegrees += _hand.TrembleDegrees * Oscillate(seconds, TREMBLE_HERTZ);
-  pose.HeadingDegrees += _hand.TrembleDegrees * Oscillate(seconds + 1, TREMBLE_HERTZ);
-  pose.PitchDegrees += _hand.TrembleDegrees * Oscillate(seconds + 2, TREMBLE_HERTZ);
-  if (_hand.SecondsBetweenLooks <= 0) return pose;
-  const double untilNext = _hand.SecondsBetweenLooks - std::fmod(std::max(seconds, 0.0), _hand.SecondsBetweenLooks);
+  pose.RollDegrees += _handMovement.LeanDegrees * Oscillate(seconds, LEAN_HERTZ);
+  pose.RollDegrees += _handMovement.TrembleDegrees * Oscillate(seconds, TREMBLE_HERTZ);
+  pose.HeadingDegrees += _handMovement.TrembleDegrees * Oscillate(seconds + 1, TREMBLE_HERTZ);
+  pose.PitchDegrees += _handMovement.TrembleDegrees * Oscillate(seconds + 2, TREMBLE_HERTZ);
+  if (_handMovement.SecondsBetweenLooks <= 0) return pose;
+  const double untilNext =
+      _handMovement.SecondsBetweenLooks - std::fmod(std::max(seconds, 0.0), _handMovement.SecondsBetweenLooks);
   // 0: the camera looks in its usual direction. 1: it looks at the feet.
   const double lookRatio = std::clamp(2 - std::abs(untilNext - LOOK_SECONDS / 2), 0.0, 1.0);
   pose.PitchDegrees =
@@ -116,30 +117,30 @@ TruePose SimulatedWalk::Ago(double seconds) const {
 
 void SimulatedWalk::CoverSky(bool isCovered) {
   const double now = ElapsedSeconds();
-  if (!_skyCovered.empty()) _skyCovered.back().second = std::min(_skyCovered.back().second, now);
-  if (isCovered) _skyCovered.emplace_back(now, std::numeric_limits<double>::infinity());
+  if (!_coveredSkyPeriods.empty()) _coveredSkyPeriods.back().second = std::min(_coveredSkyPeriods.back().second, now);
+  if (isCovered) _coveredSkyPeriods.emplace_back(now, std::numeric_limits<double>::infinity());
 }
 
 std::optional<double> SimulatedWalk::SkyCoveredSince(double seconds) const {
-  for (const auto& [from, to] : _skyCovered)
+  for (const auto& [from, to] : _coveredSkyPeriods)
     if (from <= seconds && seconds < to) return from;
   return {};
 }
 
 void SimulatedWalk::LeaveReceivers(bool areLeft) {
   const double now = ElapsedSeconds();
-  if (!_receiversLeft.empty()) _receiversLeft.back().EndSeconds = std::min(_receiversLeft.back().EndSeconds, now);
-  if (areLeft) _receiversLeft.push_back({now, std::numeric_limits<double>::infinity(), Now()});
+  if (!_leftReceivers.empty()) _leftReceivers.back().EndSeconds = std::min(_leftReceivers.back().EndSeconds, now);
+  if (areLeft) _leftReceivers.push_back({now, std::numeric_limits<double>::infinity(), Now()});
 }
 
 void SimulatedWalk::CarryReceivers(const TruePose& pose) {
   LeaveReceivers(true);
-  _receiversLeft.back().Pose = pose;
+  _leftReceivers.back().Pose = pose;
 }
 
 TruePose SimulatedWalk::ReceiversAgo(double seconds) const {
   const double then = ElapsedSeconds() - seconds;
-  for (const LeftReceivers& leftReceivers : _receiversLeft)
+  for (const LeftReceivers& leftReceivers : _leftReceivers)
     if (leftReceivers.StartSeconds <= then && then < leftReceivers.EndSeconds) return leftReceivers.Pose;
   return Ago(seconds);
 }
@@ -150,7 +151,7 @@ Vector3 SimulatedWalk::WithHeightAboveOrigin(const Vector3& position) const {
 
 GeoCoordinate SimulatedWalk::ToGeo(const Vector3& position) const {
   const Geodetic location = GpsUtils::EnuToGeodetic({position.x, position.z, WithHeightAboveOrigin(position).y},
-                                                    _site.Latitude, _site.Longitude, _site.Altitude);
+                                                    _siteOrigin.Latitude, _siteOrigin.Longitude, _siteOrigin.Altitude);
   return {location.Latitude, location.Longitude, location.Height};
 }
 

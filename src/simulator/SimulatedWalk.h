@@ -56,7 +56,7 @@ class SimulatedWalk {
   void CarryReceivers(const TruePose& pose);    // a colleague moves them there
   TruePose ReceiversAgo(double seconds) const;  // their pose; equal to the phone's while the user carries them
 
-  const GeoCoordinate& Site() const { return _site; }  // the origin, with its height above the ellipsoid
+  const GeoCoordinate& Site() const { return _siteOrigin; }  // the origin, with its height above the ellipsoid
   const SiteGround& Ground() const { return *_ground; }
   // Converts a camera position: its height above the ground becomes a height above the site's origin.
   Vector3 WithHeightAboveOrigin(const Vector3& position) const;
@@ -84,13 +84,13 @@ class SimulatedWalk {
   TruePose PoseWithoutHand(double seconds) const;
   TruePose WithHandMovement(TruePose pose, double seconds) const;
 
-  GeoCoordinate _site{51.5007, -0.1246, 46};
+  GeoCoordinate _siteOrigin{51.5007, -0.1246, 46};
   std::shared_ptr<SiteGround> _ground;
   std::vector<Waypoint> _waypoints;
-  std::deque<Change> _changes;                         // oldest first. Slow sensors need older poses
-  std::vector<std::pair<double, double>> _skyCovered;  // start and end, in seconds of the walk
-  std::vector<LeftReceivers> _receiversLeft;
-  Hand _hand;
+  std::deque<Change> _poseHistory;                            // oldest first. Slow sensors need older poses
+  std::vector<std::pair<double, double>> _coveredSkyPeriods;  // start and end, in seconds of the walk
+  std::vector<LeftReceivers> _leftReceivers;
+  Hand _handMovement;
   double _startSeconds;
 };
 

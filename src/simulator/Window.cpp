@@ -78,13 +78,13 @@ Window::Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::sh
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, samples > 0);
     SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, samples);
     _window = OpenWindow(_screen->Size());
-    _context = _window ? SDL_GL_CreateContext(_window) : nullptr;
-    if (_context) break;
+    _graphicsContext = _window ? SDL_GL_CreateContext(_window) : nullptr;
+    if (_graphicsContext) break;
     if (_window) SDL_DestroyWindow(_window);
     _window = nullptr;
   }
   try {
-    if (!_context) throw std::runtime_error(SDL_GetError());
+    if (!_graphicsContext) throw std::runtime_error(SDL_GetError());
     StartGraphics();
   } catch (const std::runtime_error& error) {
     WriteLog(LogKind::Warning, std::string("Nothing is drawn: ") + error.what());
@@ -94,7 +94,7 @@ Window::Window(bool isHeadless, std::shared_ptr<SimulatedScreen> screen, std::sh
 
 Window::~Window() {
   StopGraphics();
-  if (_context) SDL_GL_DeleteContext(_context);
+  if (_graphicsContext) SDL_GL_DeleteContext(_graphicsContext);
   if (_window) SDL_DestroyWindow(_window);
   SDL_Quit();
 }
@@ -112,7 +112,7 @@ void Window::FitToDisplay() {
 void Window::FitToScreen() {
   const glm::ivec2 size = _screen->Size();
   glm::ivec2 currentSize = size;
-  if (_context) SDL_GetWindowSize(_window, &currentSize.x, &currentSize.y);
+  if (_graphicsContext) SDL_GetWindowSize(_window, &currentSize.x, &currentSize.y);
   if (currentSize == size) return;
   if (_isShown) {
     SDL_SetWindowSize(_window, size.x, size.y);
@@ -123,7 +123,7 @@ void Window::FitToScreen() {
   // An off-screen window cannot change its size, so a new one replaces it. One window for both orientations would need
   // twice the memory, and more time to start.
   SDL_Window* newWindow = OpenWindow(size);
-  if (!newWindow || SDL_GL_MakeCurrent(newWindow, _context) != 0) throw std::runtime_error(SDL_GetError());
+  if (!newWindow || SDL_GL_MakeCurrent(newWindow, _graphicsContext) != 0) throw std::runtime_error(SDL_GetError());
   SDL_DestroyWindow(std::exchange(_window, newWindow));
 }
 

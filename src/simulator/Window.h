@@ -35,7 +35,7 @@ class Window {
   std::shared_ptr<SimulatedTouches> _touches;
   std::shared_ptr<SimulatedWalk> _walk;
   SDL_Window* _window = nullptr;
-  void* _context = nullptr;
+  void* _graphicsContext = nullptr;
   bool _isShown = false;
   bool _isTouching = false, _hasMirroredTouch = false;
 };

@@ -101,7 +101,7 @@ SimulatedReceiver* FindReceiver(std::vector<SimulatedReceiver>& receivers, const
 }  // namespace
 
 void SimulatedBluetooth::Respond(double delaySeconds, std::string text) {
-  _messages.push_back({TrueClock().MonotonicSeconds() + delaySeconds, std::move(text)});
+  _pendingMessages.push_back({TrueClock().MonotonicSeconds() + delaySeconds, std::move(text)});
 }
 
 void SimulatedBluetooth::Initialize(bool, bool) { Respond(0.1, "Initialized"); }
@@ -115,34 +115,35 @@ void SimulatedBluetooth::GetPairedDevices() {
 
 void SimulatedBluetooth::ConnectToDevice(const std::string& address) {
   constexpr double SECONDS_TO_CONNECT = 1;
-  _connecting = FindReceiver(_receivers, address);
-  if (_connecting)
-    Respond(SECONDS_TO_CONNECT, "ConnectionSuccess~" + _connecting->Name + "~" + address);
+  _connectingReceiver = FindReceiver(_receivers, address);
+  if (_connectingReceiver)
+    Respond(SECONDS_TO_CONNECT, "ConnectionSuccess~" + _connectingReceiver->Name + "~" + address);
   else
     Respond(SECONDS_TO_CONNECT, "ConnectionFailed~The receiver does not answer.");
 }
 
 void SimulatedBluetooth::Update() {
   const double now = TrueClock().MonotonicSeconds();
-  for (const Message& message : std::exchange(_messages, {})) {
+  for (const Message& message : std::exchange(_pendingMessages, {})) {
     if (message.DueSeconds > now) {
-      _messages.push_back(message);
+      _pendingMessages.push_back(message);
       continue;
     }
     if (message.Text.starts_with("ConnectionSuccess")) {
-      if (!_connecting) continue;  // the connection was cancelled before the response
-      _connected = _connecting;
-      _connected->Model.SkipToNow();
+      if (!_connectingReceiver) continue;  // the connection was cancelled before the response
+      _connectedReceiver = _connectingReceiver;
+      _connectedReceiver->Model.SkipToNow();
     }
     Send(message.Text);
   }
-  if (_connected && _connected->Model.IsOff()) {
-    _connected = nullptr;
+  if (_connectedReceiver && _connectedReceiver->Model.IsOff()) {
+    _connectedReceiver = nullptr;
     Send("ConnectionFailed~The link to the receiver is lost.");
   }
-  if (!_connected) return;
-  for (const Measurement& fix : _connected->Model.TakeNew())
-    for (const std::string& sentence : NmeaSentences(fix, _connected->Model)) Send("NMEABluetoothData~" + sentence);
+  if (!_connectedReceiver) return;
+  for (const Measurement& fix : _connectedReceiver->Model.TakeNew())
+    for (const std::string& sentence : NmeaSentences(fix, _connectedReceiver->Model))
+      Send("NMEABluetoothData~" + sentence);
 }
 
 void SimulatedBluetooth::Send(const std::string& text) {
@@ -161,18 +162,18 @@ void SimulatedAccessory::GetGnssDevicesAsync(
 void SimulatedAccessory::StartListenDeviceAsync(
     const std::string& deviceId, std::function<void(const std::string& name, const std::string& address)> onConnected,
     OnError onError, std::function<void(const nmeaINFO& info)> onData) {
-  _connected = FindReceiver(_receivers, deviceId);
+  _connectedReceiver = FindReceiver(_receivers, deviceId);
   _onData = std::move(onData);
-  if (!_connected) return RunInThreadPool([=] { onError("The receiver does not answer."); });
-  _connected->Model.SkipToNow();
-  RunInThreadPool([=, name = _connected->Name] { onConnected(name, deviceId); });
+  if (!_connectedReceiver) return RunInThreadPool([=] { onError("The receiver does not answer."); });
+  _connectedReceiver->Model.SkipToNow();
+  RunInThreadPool([=, name = _connectedReceiver->Name] { onConnected(name, deviceId); });
 }
 
 void SimulatedAccessory::Update() {
-  if (!_connected) return;
+  if (!_connectedReceiver) return;
   std::vector<nmeaINFO> records;
-  for (const Measurement& fix : _connected->Model.TakeNew())
-    records.push_back(Record(fix, _connected->Model.NoiseMetres()));
+  for (const Measurement& fix : _connectedReceiver->Model.TakeNew())
+    records.push_back(Record(fix, _connectedReceiver->Model.NoiseMetres()));
   if (records.empty()) return;
   RunInThreadPool([onData = _onData, records = std::move(records)] {
     for (const nmeaINFO& record : records) onData(record);
@@ -193,20 +194,21 @@ void SimulatedDirectBridge::GetGnssDevicesAsync(const std::string&) {
 }
 
 void SimulatedDirectBridge::StartListenDeviceAsync(const std::string& deviceId) {
-  _connected = FindReceiver(_receivers, deviceId);
-  if (!_connected) {
+  _connectedReceiver = FindReceiver(_receivers, deviceId);
+  if (!_connectedReceiver) {
     Respond([](auto& proxy) { proxy.OnStartListenDeviceError("The receiver does not answer."); });
     return;
   }
-  _connected->Model.SkipToNow();
-  Respond([id = deviceId, name = _connected->Name](auto& proxy) { proxy.OnStartListenDeviceSuccess(name, id); });
+  _connectedReceiver->Model.SkipToNow();
+  Respond(
+      [id = deviceId, name = _connectedReceiver->Name](auto& proxy) { proxy.OnStartListenDeviceSuccess(name, id); });
 }
 
 void SimulatedDirectBridge::Update() {
-  if (!_connected) return;
+  if (!_connectedReceiver) return;
   std::vector<std::string> solutions;
-  for (const Measurement& fix : _connected->Model.TakeNew())
-    solutions.push_back(Solution(fix, _connected->Model.NoiseMetres()));
+  for (const Measurement& fix : _connectedReceiver->Model.TakeNew())
+    solutions.push_back(Solution(fix, _connectedReceiver->Model.NoiseMetres()));
   if (solutions.empty()) return;
   Respond([solutions = std::move(solutions)](auto& proxy) {
     for (const std::string& solution : solutions) proxy.OnDataReceivedCallback(solution);

@@ -24,7 +24,7 @@ class SimulatedBluetooth : public IBluetoothSerial {
   void DeInitialize() override;
   void GetPairedDevices() override;
   void ConnectToDevice(const std::string& address) override;
-  void DisconnectDevice() override { _connected = _connecting = nullptr; }
+  void DisconnectDevice() override { _connectedReceiver = _connectingReceiver = nullptr; }
   void Log(const std::string&) override {}
 
   void Update();  // call it once per frame
@@ -38,9 +38,9 @@ class SimulatedBluetooth : public IBluetoothSerial {
   static void Send(const std::string& text);
 
   std::vector<SimulatedReceiver> _receivers;
-  std::deque<Message> _messages;
-  SimulatedReceiver* _connecting = nullptr;
-  SimulatedReceiver* _connected = nullptr;
+  std::deque<Message> _pendingMessages;
+  SimulatedReceiver* _connectingReceiver = nullptr;
+  SimulatedReceiver* _connectedReceiver = nullptr;
 };
 
 // Sends computed positions as JSON, on threads of its own.
@@ -52,7 +52,7 @@ class SimulatedDirectBridge : public IGnssDirectBridge {
   std::string TestMapping() override;
   void GetGnssDevicesAsync(const std::string& deviceNamePattern) override;
   void StartListenDeviceAsync(const std::string& deviceId) override;
-  void StopListenDevice() override { _connected = nullptr; }
+  void StopListenDevice() override { _connectedReceiver = nullptr; }
 
   void Update();  // call it once per frame
 
@@ -62,7 +62,7 @@ class SimulatedDirectBridge : public IGnssDirectBridge {
 
   std::vector<SimulatedReceiver> _receivers;
   std::shared_ptr<IGnssDirectProviderProxy> _proxy;
-  SimulatedReceiver* _connected = nullptr;
+  SimulatedReceiver* _connectedReceiver = nullptr;
 };
 
 // Receivers that are attached to the phone.
@@ -76,13 +76,13 @@ class SimulatedAccessory : public IExternalAccessory {
   void StartListenDeviceAsync(const std::string& deviceId,
                               std::function<void(const std::string& name, const std::string& address)> onConnected,
                               OnError onError, std::function<void(const nmeaINFO& info)> onData) override;
-  void StopListenDevice() override { _connected = nullptr; }
+  void StopListenDevice() override { _connectedReceiver = nullptr; }
 
   void Update();  // call it once per frame
 
  private:
   std::vector<SimulatedReceiver> _receivers;
-  SimulatedReceiver* _connected = nullptr;
+  SimulatedReceiver* _connectedReceiver = nullptr;
   std::function<void(const nmeaINFO& info)> _onData;
 };
 

@@ -10,7 +10,7 @@ namespace plom {
 
 LocationServiceStatus SimulatedLocationService::Status() const {
   if (!_firstFixAt) return LocationServiceStatus::Stopped;
-  if (!_permissions->IsGranted("ACCESS_FINE_LOCATION") || _model.IsOff()) return LocationServiceStatus::Failed;
+  if (!_permissions->IsGranted("ACCESS_FINE_LOCATION") || _sensorModel.IsOff()) return LocationServiceStatus::Failed;
   return TrueClock().MonotonicSeconds() < *_firstFixAt ? LocationServiceStatus::Initializing
                                                        : LocationServiceStatus::Running;
 }
@@ -21,9 +21,9 @@ void SimulatedLocationService::Start(float, float) {
 }
 
 LocationReading SimulatedLocationService::LastReading() const {
-  const auto newest = Status() == LocationServiceStatus::Running ? _model.Newest() : std::nullopt;
+  const auto newest = Status() == LocationServiceStatus::Running ? _sensorModel.Newest() : std::nullopt;
   if (!newest) return {};
-  const auto accuracy = static_cast<float>(_model.NoiseMetres());
+  const auto accuracy = static_cast<float>(_sensorModel.NoiseMetres());
   return {newest->Location.Latitude, newest->Location.Longitude, static_cast<float>(newest->Location.Altitude),
           accuracy, accuracy};
 }
@@ -38,9 +38,9 @@ float SimulatedCompass::TrueHeading() const {
 }
 
 std::optional<PlatformLocation> SimulatedLocationManager::GetLastKnownLocation(std::string_view provider) const {
-  const auto newest = provider == "gps" ? _model.Newest() : std::nullopt;
+  const auto newest = provider == "gps" ? _sensorModel.Newest() : std::nullopt;
   if (!newest) return {};
-  const double noise = _model.NoiseMetres();
+  const double noise = _sensorModel.NoiseMetres();
   return PlatformLocation{.Latitude = newest->Location.Latitude,
                           .Longitude = newest->Location.Longitude,
                           .Altitude = newest->Location.Altitude,

@@ -11,7 +11,7 @@ namespace plom {
 class SimulatedLocationService : public ILocationService {
  public:
   SimulatedLocationService(SensorModel model, std::shared_ptr<IPermissions> permissions)
-      : _model(std::move(model)), _permissions(std::move(permissions)) {}
+      : _sensorModel(std::move(model)), _permissions(std::move(permissions)) {}
 
   LocationServiceStatus Status() const override;
   void Start(float desiredAccuracyMetres, float updateDistanceMetres) override;
@@ -19,7 +19,7 @@ class SimulatedLocationService : public ILocationService {
   LocationReading LastReading() const override;
 
  private:
-  const SensorModel _model;
+  const SensorModel _sensorModel;
   const std::shared_ptr<IPermissions> _permissions;
   std::optional<double> _firstFixAt;  // monotonic seconds. Empty while the service is stopped
 };
@@ -48,11 +48,11 @@ class SimulatedCompass : public ICompass {
 class SimulatedLocationManager : public ILocationManager {
  public:
   SimulatedLocationManager(SensorModel model, std::string receiverModel)
-      : _model(std::move(model)), _receiverModel(std::move(receiverModel)) {}
+      : _sensorModel(std::move(model)), _receiverModel(std::move(receiverModel)) {}
   std::optional<PlatformLocation> GetLastKnownLocation(std::string_view provider) const override;
 
  private:
-  const SensorModel _model;
+  const SensorModel _sensorModel;
   const std::string _receiverModel;
 };
 

@@ -72,7 +72,7 @@ TEST(SimulatedWalk, InterpolatesPosesBetweenFrames) {
   EXPECT_EQ(walk.Now().Position.x, 9);
 }
 
-TEST(SimulatedWalk, HandMovesPlacedPhone) {
+TEST(SimulatedWalk, HandMovementTiltsPlacedPhone) {
   TestRig rig;
   const TemporaryFolder folder;
   SimulatedWalk walk(Scenario(folder.Write("a", "hand 5 0.5 20")));
@@ -95,7 +95,7 @@ TEST(SimulatedWalk, HandMovesPlacedPhone) {
   EXPECT_EQ(walk.SteadyPose().PitchDegrees, 10);
 }
 
-TEST(SimulatedAr, TracksInItsOwnFrame) {
+TEST(SimulatedAr, PosesAreRelativeToTrackingStart) {
   TestRig rig;
   const TemporaryFolder folder;
   SimulatedPhone phone(Scenario(folder.Write("a", "walk 0 100 100 90\nwalk 5 100 100 90\nwalk 15 110 100 90")),

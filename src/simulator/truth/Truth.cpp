@@ -77,7 +77,7 @@ class Comparison {
   explicit Comparison(const SimulatedWalk& walk)
       : _walk(walk),
         _transform(walk),
-        _user(walk.Now().Position),
+        _userPosition(walk.Now().Position),
         _isFlat(SingletonOf<ISceneManager>().IsSurfaceFlat()) {}
 
   void Add(const PlacemarkRef& placemark, std::vector<Misplacement>& errors) const {
@@ -165,11 +165,11 @@ class Comparison {
   }
   // If the terrain is hidden, the scene has a flat ground at the height of the user's feet.
   Vector3 OnGround(const Vector3& position) const {
-    const Vector3 feet(_user.x, 0, _user.z);
+    const Vector3 feet(_userPosition.x, 0, _userPosition.z);
     return _isFlat ? position + UP * _walk.WithHeightAboveOrigin(feet).y : _walk.WithHeightAboveOrigin(position);
   }
 
-  bool IsNear(const Vector3& position) const { return glm::length(SkipY(position - _user)) <= REACH; }
+  bool IsNear(const Vector3& position) const { return glm::length(SkipY(position - _userPosition)) <= REACH; }
 
   // In modes with marks, labels are on the ground. In the other modes they are on their object, whose own position is
   // compared anyway.
@@ -271,7 +271,7 @@ class Comparison {
 
   const SimulatedWalk& _walk;
   TrueSceneTransform _transform;
-  Vector3 _user;
+  Vector3 _userPosition;
   bool _isFlat;
 };
 
@@ -281,11 +281,11 @@ TrueSceneTransform::TrueSceneTransform(const SimulatedWalk& walk) {
   const TruePose truth = walk.Now();
   _cameraPosition = MainCamera().Position();
   _trueCameraPosition = walk.WithHeightAboveOrigin(truth.Position);
-  _toWorld = MainCamera().Rotation() * glm::inverse(truth.Rotation());
+  _rotationToWorld = MainCamera().Rotation() * glm::inverse(truth.Rotation());
 }
 
 Vector3 TrueSceneTransform::WorldPositionOf(const Vector3& position) const {
-  return _cameraPosition + _toWorld * (position - _trueCameraPosition);
+  return _cameraPosition + _rotationToWorld * (position - _trueCameraPosition);
 }
 
 float TrueSceneTransform::SceneHeadingError() const {

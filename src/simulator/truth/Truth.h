@@ -20,7 +20,7 @@ class TrueSceneTransform {
     return _trueCameraPosition + ToStreet(world - _cameraPosition);
   }
   // Converts a vector from the scene's world to metres east, up and north.
-  Vector3 ToStreet(const Vector3& vector) const { return glm::inverse(_toWorld) * vector; }
+  Vector3 ToStreet(const Vector3& vector) const { return glm::inverse(_rotationToWorld) * vector; }
   // Returns how far the scene is rotated relative to the street, in degrees clockwise from above.
   float SceneHeadingError() const;
   // Returns the largest heading error of the letters N, E, S and W round the user.
@@ -28,7 +28,7 @@ class TrueSceneTransform {
 
  private:
   Vector3 _cameraPosition, _trueCameraPosition;
-  Quaternion _toWorld;
+  Quaternion _rotationToWorld;
 };
 
 struct Misplacement {

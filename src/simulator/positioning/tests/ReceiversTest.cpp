@@ -136,7 +136,7 @@ TEST_F(ReceiversTest, FixIsAtAntennaPosition) {
   }
 }
 
-TEST_F(ReceiversTest, ReceiverHoldsPositionWithoutHeights) {
+TEST_F(ReceiversTest, ReceiverMayRepeatPositionsAndOmitHeights) {
   Start("walk 0 0 0 0\nwalk 40 0 0 0\nwalk 60 20 0 0\ngnss \"Rover 7\" 1 0.1 10 no-heights holds\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   ASSERT_TRUE(ReadsWithin(15));
@@ -228,7 +228,7 @@ TEST_F(ReceiversTest, IgnoresStalePositionsOfCompanion) {
   EXPECT_TRUE(ReadsWithin(15));
 }
 
-TEST_F(ReceiversTest, KeepsTryingWithoutReceiverOrPermission) {
+TEST_F(ReceiversTest, RetriesUntilPermissionIsGranted) {
   Start("site 51.5 0\n");
   for (const auto details : {ExternalGnssProviderDetails::Bluetooth, ExternalGnssProviderDetails::MockIntegration,
                              ExternalGnssProviderDetails::GnssDirect}) {
