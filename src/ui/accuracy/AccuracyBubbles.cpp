@@ -42,8 +42,8 @@ AbstractAccuracyGnssIndicator::AbstractAccuracyGnssIndicator()
 
 void AbstractAccuracyGnssIndicator::Initialize(std::shared_ptr<const LocationDataProvider> provider) {
   ThrowIfEmpty(provider, "provider");
-  _provider = std::move(provider);
-  _provider->Gnss().OnStatusChanged.AddListener(this, [this](GnssStatus) { ShowDeviceName(); });
+  _locationDataProvider = std::move(provider);
+  _locationDataProvider->Gnss().OnStatusChanged.AddListener(this, [this](GnssStatus) { ShowDeviceName(); });
   ShowDeviceName();
   if (IsActiveAndEnabled()) OnEnabled();
 }
@@ -54,17 +54,18 @@ void AbstractAccuracyGnssIndicator::SetLocationProviderMode(LocationProviderMode
 }
 
 LocationProviderMode AbstractAccuracyGnssIndicator::GetLocationMode() const {
-  return _provider->Gnss().GetGnssMode() == GnssMode::ExternalOnly ? LocationProviderMode::Internal : _mode;
+  return _locationDataProvider->Gnss().GetGnssMode() == GnssMode::ExternalOnly ? LocationProviderMode::Internal : _mode;
 }
 
 void AbstractAccuracyGnssIndicator::OnEnabled() {
-  _updating.Stop();
-  if (_provider) _updating = StartRoutine(Update(this));
+  _updateRoutine.Stop();
+  if (_locationDataProvider) _updateRoutine = StartRoutine(Update(this));
 }
 
 Routine AbstractAccuracyGnssIndicator::Update(AbstractAccuracyGnssIndicator* bubble) {
   while (true) {
-    const auto request = AsTask(LocationDataProvider::GetGnssData(bubble->_provider, bubble->GetLocationMode()));
+    const auto request =
+        AsTask(LocationDataProvider::GetGnssData(bubble->_locationDataProvider, bubble->GetLocationMode()));
     co_yield request.Run();
     try {
       bubble->Show(request.Result());
@@ -79,20 +80,20 @@ Routine AbstractAccuracyGnssIndicator::Update(AbstractAccuracyGnssIndicator* bub
 
 void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
   ShowDeviceName();
-  if (ChangeSource) ChangeSource->SetActive(_provider->Gnss().GetGnssMode() != GnssMode::ExternalOnly);
+  if (ChangeSource) ChangeSource->SetActive(_locationDataProvider->Gnss().GetGnssMode() != GnssMode::ExternalOnly);
   ActivateIndicator(Classify(gnssData));
-  SetGnssInfo(gnssData.IsValid && IsGnssConnected() ? gnssData : GnssDataDto(), _system);
+  SetGnssInfo(gnssData.IsValid && IsGnssConnected() ? gnssData : GnssDataDto(), _measurementSystem);
   // If the scene may be in the wrong place, shows this state instead of the accuracy of the position.
-  static Ref<PositionAccuracyManager> scene;  // cached, as the search takes long in a large scene
-  if (!scene) scene = FindComponent<PositionAccuracyManager>();
-  if (!gnssData.IsValid || !scene || !scene->IsSceneUncertain()) return;
+  static Ref<PositionAccuracyManager> accuracyManager;  // cached, as the search takes long in a large scene
+  if (!accuracyManager) accuracyManager = FindComponent<PositionAccuracyManager>();
+  if (!gnssData.IsValid || !accuracyManager || !accuracyManager->IsSceneUncertain()) return;
   ActivateIndicator(AccuracyIndicator::Validation);
   Accuracy->SetText(NOT_VALID_DATA_TEXT);
 }
 
 void AbstractAccuracyGnssIndicator::ShowDeviceName() {
-  if (!DeviceName || !_provider) return;
-  const std::string name = _provider->Gnss().GetConnectedDevice().Name;
+  if (!DeviceName || !_locationDataProvider) return;
+  const std::string name = _locationDataProvider->Gnss().GetConnectedDevice().Name;
   DeviceName->SetText(GetLocationMode() == LocationProviderMode::MockMode ? Localise("Accuracy/mock_mode")
                       : EqualsIgnoreCase(name, "internal device")         ? Localise("Accuracy/internal")
                                                                           : name);
@@ -102,7 +103,8 @@ AbstractAccuracyGnssIndicator::AccuracyIndicator AbstractAccuracyGnssIndicator::
     const GnssDataDto& gnssData) const {
   const double accuracy = gnssData.HorizontalAccuracy;
   if (!gnssData.IsValid || !IsGnssConnected()) return AccuracyIndicator::LostConnection;
-  if (_provider->Gnss().GetGnssMode() == GnssMode::Internal) return AccuracyIndicator::InternalDeviceConnectedIndicator;
+  if (_locationDataProvider->Gnss().GetGnssMode() == GnssMode::Internal)
+    return AccuracyIndicator::InternalDeviceConnectedIndicator;
   if (!IsAccuracyApplicable(accuracy)) return AccuracyIndicator::LostConnection;
   if (!gnssData.IsTrusted) return AccuracyIndicator::IsTrusted;
   if (accuracy <= NORMAL_ACCURACY_METERS) return AccuracyIndicator::Normal;

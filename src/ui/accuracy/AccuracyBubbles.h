@@ -47,17 +47,17 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
 
   void Initialize(std::shared_ptr<const LocationDataProvider> provider);
   void SetLocationProviderMode(LocationProviderMode mode);
-  void ChangeMeasurementSystem(MeasurementSystem system) { _system = system; }
+  void ChangeMeasurementSystem(MeasurementSystem system) { _measurementSystem = system; }
   // Always Internal if the application uses only an external receiver.
   LocationProviderMode GetLocationMode() const;
-  bool IsGnssConnected() const { return _provider->Gnss().GetStatus() != GnssStatus::Disconnected; }
+  bool IsGnssConnected() const { return _locationDataProvider->Gnss().GetStatus() != GnssStatus::Disconnected; }
 
   void ActivateWarningIndicator() override { ActivateIndicator(AccuracyIndicator::Warning); }
   void ActivateErrorIndicator() override { ActivateIndicator(AccuracyIndicator::Error); }
   void ActivateNormalIndicator() override { ActivateIndicator(AccuracyIndicator::Normal); }
 
   void OnEnabled() override;
-  void OnDisabled() override { _updating.Stop(); }
+  void OnDisabled() override { _updateRoutine.Stop(); }
 
  protected:
   virtual void SetGnssInfo(const GnssDataDto& gnssData, MeasurementSystem system);
@@ -70,10 +70,10 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
   void ActivateIndicator(AccuracyIndicator indicator);
 
   const LogPtr _log;
-  std::shared_ptr<const LocationDataProvider> _provider;
-  MeasurementSystem _system = MeasurementSystem::Metric;
+  std::shared_ptr<const LocationDataProvider> _locationDataProvider;
+  MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   LocationProviderMode _mode = LocationProviderMode::Internal;
-  RoutineHandle _updating;
+  RoutineHandle _updateRoutine;
 };
 
 class SimpleAccuracyBubble : public AbstractAccuracyGnssIndicator {};

@@ -9,19 +9,19 @@ void SceneToolsBubbleAdapter::Show(const ICursorState& hitObject, CalloutState) 
 
 void PlacemarkInfoBubbleAdapter::Show(const ICursorState& hitObject, CalloutState state) {
   Object().SetActive(true);
-  _current = nullptr;
+  _currentPlacement = nullptr;
   for (auto* placement : Object().GetAllInChildren<InfoBubblePlacement>(true))
-    if (!_current && placement->BubbleType == state)
-      _current = placement;
+    if (!_currentPlacement && placement->BubbleType == state)
+      _currentPlacement = placement;
     else
       placement->Object().SetActive(false);
-  if (!_current) return;
-  _current->BubbleInstance().Show(hitObject);
-  _current->BubbleInstance().Visible(true);
+  if (!_currentPlacement) return;
+  _currentPlacement->BubbleInstance().Show(hitObject);
+  _currentPlacement->BubbleInstance().Visible(true);
 }
 
 void PlacemarkInfoBubbleAdapter::Hide() {
-  if (_current) _current->BubbleInstance().Hide();
+  if (_currentPlacement) _currentPlacement->BubbleInstance().Hide();
 }
 
 void PitViewBubbleAdapter::Show(const ICursorState& hitObject, CalloutState) {

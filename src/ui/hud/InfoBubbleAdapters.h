@@ -32,7 +32,7 @@ class PlacemarkInfoBubbleAdapter : public Component, public IIBubbleAdapter {
   void Hide() override;
 
  private:
-  Ref<InfoBubblePlacement> _current;
+  Ref<InfoBubblePlacement> _currentPlacement;
 };
 
 // Shows nothing until InfoBubbleController::AddPitViewBubble() has set the bubble.

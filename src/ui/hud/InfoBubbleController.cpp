@@ -42,7 +42,7 @@ void InfoBubbleController::Init(const Ref<ICursorState>& cursorState, CalloutSta
 
 void InfoBubbleController::AddPitViewBubble(IPitViewBubble& bubble) {
   PitViewBubbleAdapter->Bubble = &bubble;
-  bubble.SetMeasurementSystem(_measurement);
+  bubble.SetMeasurementSystem(_measurementSystem);
   bubble.OnCloseButtonClicked.AddListener(this, [this] { OnClosePitViewRequested.Invoke(); });
   bubble.OnPitViewConfigurationRequested.AddListener(this, [this] { OnPitViewConfigurationRequested.Invoke(); });
 }
@@ -78,7 +78,7 @@ void InfoBubbleController::SetPlacemarkBubbleState(CalloutState state) {
 }
 
 void InfoBubbleController::SetMeasurementSystem(MeasurementSystem measurement) {
-  _measurement = measurement;
+  _measurementSystem = measurement;
   PitViewBubbleAdapter->SetMeasurementSystem(measurement);
 }
 

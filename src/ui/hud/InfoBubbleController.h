@@ -50,7 +50,7 @@ class InfoBubbleController : public Component {
 
   Ref<ICursorState> _cursorState;
   CalloutState _currentCalloutState = CalloutState::None;
-  MeasurementSystem _measurement = MeasurementSystem::Metric;
+  MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
   InfoBubbleState _defaultState = InfoBubbleState::SceneToolsBubble;
   bool _isVisible = true;
   bool _isAutoSelectBubble = true;

@@ -28,8 +28,8 @@ void InfoBubbleSwitcher::SwitchBubble(const Ref<ICursorState>& cursorState, Info
   // The bar with the button that closes the pit view must stay visible.
   if (isInPit && calloutState == CalloutState::ActionBarOverlay) calloutState = CalloutState::BubbleTop;
   _cursorState = cursorState;
-  _requested.VisibleBubbles = BubblesFor(gazedObject, calloutState, isInPit);
-  _requested.Callout = calloutState;
+  _requestedState.VisibleBubbles = BubblesFor(gazedObject, calloutState, isInPit);
+  _requestedState.Callout = calloutState;
   StartTimer(SWITCH_TIMER, DELAY_EXECUTE_COMMAND, [this] { Execute(); });
 }
 
@@ -40,13 +40,13 @@ void InfoBubbleSwitcher::SwitchNow() {
 
 // Does not hide bubbles that stay visible, as that would interrupt a press on their buttons.
 void InfoBubbleSwitcher::Execute() {
-  _requested.HitObject = _cursorState->HitObject();
-  _requested.IsGazing = _cursorState->IsGazingAtObject();
-  if (_requested == _shown) return;
-  for (const auto& bubble : _shown.VisibleBubbles)
-    if (std::ranges::count(_requested.VisibleBubbles, bubble) == 0) bubble->Hide();
-  for (const auto& bubble : _requested.VisibleBubbles) bubble->Show(*_cursorState, _requested.Callout);
-  _shown = _requested;
+  _requestedState.HitObject = _cursorState->HitObject();
+  _requestedState.IsGazing = _cursorState->IsGazingAtObject();
+  if (_requestedState == _shownState) return;
+  for (const auto& bubble : _shownState.VisibleBubbles)
+    if (std::ranges::count(_requestedState.VisibleBubbles, bubble) == 0) bubble->Hide();
+  for (const auto& bubble : _requestedState.VisibleBubbles) bubble->Show(*_cursorState, _requestedState.Callout);
+  _shownState = _requestedState;
 }
 
 }  // namespace plom

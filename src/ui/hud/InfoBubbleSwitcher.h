@@ -25,8 +25,8 @@ class InfoBubbleSwitcher : public Component {
   // pit view is open, its own bar replaces the bar with the tools.
   void SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject, CalloutState calloutState,
                     bool isInPit);
-  void SwitchNow();                                                             // changes the bubbles without the delay
-  const Ref<SceneObject>& DescribedObject() const { return _shown.HitObject; }  // described by the bubbles
+  void SwitchNow();  // changes the bubbles without the delay
+  const Ref<SceneObject>& DescribedObject() const { return _shownState.HitObject; }  // described by the bubbles
 
  private:
   using Bubbles = std::vector<Ref<IIBubbleAdapter>>;  // visible together, in this order
@@ -42,7 +42,7 @@ class InfoBubbleSwitcher : public Component {
   };
   Ref<IIBubbleAdapter> _scene, _placemark, _tag, _pitView;
   Ref<ICursorState> _cursorState;
-  ShownState _requested, _shown;
+  ShownState _requestedState, _shownState;
 };
 
 }  // namespace plom

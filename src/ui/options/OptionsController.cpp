@@ -121,8 +121,8 @@ void OptionsController::AddSystemRows() {
       .OnValueChangeEvent.AddListener(this, [this](int) { ShowSelectedLanguage(); });
   AddChoice(SYSTEM, "MeasurementSystem", DialogType::MeasurementSystemSelection, &Options::MeasurementSystem,
             OptionsHelper::GetMeasurementSystemNames())
-      .OnValueChangeEvent.AddListener(this,
-                                      [this](int) { _antenna->SetMeasurementSystem(_options.MeasurementSystem); });
+      .OnValueChangeEvent.AddListener(
+          this, [this](int) { _antennaEditor->SetMeasurementSystem(_options.MeasurementSystem); });
   AddChoice(SYSTEM, "LaunchScreen", DialogType::LaunchScreenSelection, &Options::StartState,
             OptionsHelper::GetLaunchStates());
   CompanyPtr company;
@@ -164,8 +164,8 @@ void OptionsController::AddGnssRows() {
                                .Object();
   AddToggle(GNSS, "GnssAccuracy", &Options::IsAccuracyGnssInfoEnabled);
   AddToggle(GNSS, "GnssLocation", &Options::IsGnssLocationEnabled);
-  _gnssElevation = &AddToggle(GNSS, "GnssElevation", &Options::IsGnssElevationEnabled);
-  if (!IsExternalOnly()) _gnssElevation->SetOn(false);  // also changes the option: only ExternalOnly supports it
+  _gnssElevationToggle = &AddToggle(GNSS, "GnssElevation", &Options::IsGnssElevationEnabled);
+  if (!IsExternalOnly()) _gnssElevationToggle->SetOn(false);  // also changes the option: only ExternalOnly supports it
 
   _pole = &AddPoleEditor(ListOf(GNSS));
   _pole->Init(_options.ElevationPole.value_or(ElevationPole()), IsExternalOnly());
@@ -173,10 +173,10 @@ void OptionsController::AddGnssRows() {
     _options.ElevationPole = pole;
     UpdateFixedHeightMode();
   });
-  _antenna = &AddAntennaEditor(ListOf(GNSS));
-  _antenna->Init(_options.AntennaPositionOffset.value_or(AntennaPositionOffset()), _options.MeasurementSystem,
-                 IsExternalOnly());
-  _antenna->OnAntennaPositionOffsetEvent.AddListener(this, [this](const AntennaPositionOffset& offset) {
+  _antennaEditor = &AddAntennaEditor(ListOf(GNSS));
+  _antennaEditor->Init(_options.AntennaPositionOffset.value_or(AntennaPositionOffset()), _options.MeasurementSystem,
+                       IsExternalOnly());
+  _antennaEditor->OnAntennaPositionOffsetEvent.AddListener(this, [this](const AntennaPositionOffset& offset) {
     const bool hadPole = _options.HeightOnPole().has_value();
     _options.AntennaPositionOffset = offset;
     if (_options.HeightOnPole().has_value() != hadPole) UpdateFixedHeightMode();
@@ -187,7 +187,7 @@ void OptionsController::AddGnssRows() {
 void OptionsController::OnPositionModeSwitched() {
   if (_options.GnssMode == _gnssModeOfRows) return;  // the user has selected the same mode again
   UpdateFixedHeightMode();
-  _gnssElevation->SetOn(IsExternalOnly());
+  _gnssElevationToggle->SetOn(IsExternalOnly());
   UpdateGnssRows();
 }
 
@@ -195,9 +195,9 @@ void OptionsController::UpdateGnssRows() {
   _gnssModeOfRows = _options.GnssMode;
   SetRowActive(*_integrationType, _options.GnssMode != GnssMode::Internal);
   SetRowActive(*_directionCalibration, IsExternalOnly());
-  SetRowActive(_gnssElevation->Object(), IsExternalOnly());
+  SetRowActive(_gnssElevationToggle->Object(), IsExternalOnly());
   _pole->UpdateItemsActivity(IsExternalOnly());
-  _antenna->UpdateItemsActivity(IsExternalOnly());
+  _antennaEditor->UpdateItemsActivity(IsExternalOnly());
 }
 
 void OptionsController::UpdateFixedHeightMode() {

@@ -53,9 +53,9 @@ class OptionsController : public Component {
   ApplicationOptionsViewModel _options;
   GnssMode _gnssModeOfRows = GnssMode::Internal;  // the mode to which the rows are adapted
   Ref<SceneObject> _integrationType, _directionCalibration;
-  Ref<Toggle> _gnssElevation;
+  Ref<Toggle> _gnssElevationToggle;
   Ref<AntennaPoleController> _pole;
-  Ref<AntennaPositionController> _antenna;
+  Ref<AntennaPositionController> _antennaEditor;
   std::optional<bool> _isLandscape;  // orientation of the current layout
 };
 

@@ -91,7 +91,7 @@ TEST_F(BimProgressTest, DestroysHiddenDetailsAfterLoading) {
   EXPECT_EQ(closed, 1);
 }
 
-TEST_F(BimProgressTest, NewLoadReplacesOldOne) {
+TEST_F(BimProgressTest, DetailsShowOnlyNewestLoad) {
   const auto oldLoad = StartLoad();
   const auto doors = AddSource(*oldLoad, "doors");
   Manager->ShowProgressDetails();

@@ -86,7 +86,7 @@ class InfoBubbleTest : public PlomTest {
   Ref<InfoBubbleController> Bubbles;
 };
 
-TEST_F(InfoBubbleTest, BubbleMatchesObjectAndOption) {
+TEST_F(InfoBubbleTest, BubbleDependsOnObjectAndCalloutOption) {
   const auto pipe = AddPlacemark("Water", "pipe"), manhole = AddPlacemark("", "manhole");
   EXPECT_EQ((PointAt(nullptr), VisibleBubbles()), "SceneTools ");
   const struct {
@@ -124,7 +124,7 @@ TEST_F(InfoBubbleTest, ToolCaptionsFitInEachLanguage) {
   SetLanguage("en");
 }
 
-TEST_F(InfoBubbleTest, BarOfThePitStaysVisible) {
+TEST_F(InfoBubbleTest, PitBarStaysVisible) {
   struct PitBar : Component, IPitViewBubble {
     void SetMeasurementSystem(MeasurementSystem) override {}
     void Show(const ICursorState&) override {}
@@ -149,7 +149,7 @@ TEST_F(InfoBubbleTest, BarOfThePitStaysVisible) {
   EXPECT_FALSE(bar->IsActive());
 }
 
-TEST_F(InfoBubbleTest, LongPressSelectsTheNewObject) {
+TEST_F(InfoBubbleTest, LongPressSelectsObjectShownAtRelease) {
   const auto model = AddPlacemark("Pumps", "7"), other = AddPlacemark("Pumps", "8");
   PointAt(model);
   auto& bubble = *Bubbles->PlacemarkBubbleAdapter->Object().GetInChildren<PlacemakInfoBubble>();
@@ -193,7 +193,7 @@ TEST_F(InfoBubbleTest, TapSelectsPartUnderTheCursor) {
   EXPECT_EQ(Selector->Selected, "near part");
 }
 
-TEST_F(InfoBubbleTest, RequestsToolsOnceUntilEnabledAgain) {
+TEST_F(InfoBubbleTest, ToolsButtonReactsOnceUntilEnabledAgain) {
   PointAt(nullptr);
   int requests = 0;
   const auto subscription = Bubbles->OnToolsRequested.Subscribe([&] { ++requests; });

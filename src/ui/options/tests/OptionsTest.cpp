@@ -143,7 +143,7 @@ TEST_F(OptionsTest, SavesEveryOption) {
   EXPECT_EQ(ToJson(saved), selected);
 }
 
-TEST_F(OptionsTest, SelectsBuiltInAndCustomProviders) {
+TEST_F(OptionsTest, SelectsBuiltInAndCustomMapProviders) {
   const struct {
     int Chosen;
     MapProvider BuiltIn;
