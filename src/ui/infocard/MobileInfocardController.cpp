@@ -326,7 +326,7 @@ void BuildInfocard(SceneObject& root) {
   auto& card = root.Add<MobileInfocardController>();
   SceneObject& screen = AddScreen(root, ScreenLayer::Screen);
   card.Placement = &AddPlacementScreen(root, screen);
-  card.Preview = &AddInfoCardPreview(screen, card.Placement->Dialog);
+  card.Preview = &AddInfoCard(screen, card.Placement->Dialog);
   card.CancelButton = &AddCloseButtonOverScene(screen);
 }
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ExistingObject.h"
-#include "InfoCardPreview.h"
+#include "InfoCard.h"
 #include "PlacemarkCreationMenuController.h"
 #include "PlacemarkRef.h"
 
@@ -17,7 +17,7 @@ class MobileInfocardController : public Component {
   Event<> AdjustmentRequested, CloseInfocardRequested, CanselAdjustPlacemarkRequeseted;
   Event<const Guid& /*dataSourceId*/, const std::string& /*placemarkId*/> DeletePlacemarkEvent;
 
-  Ref<InfoCardPreview> Preview;
+  Ref<InfoCard> Preview;
   Ref<PlacemarkCreationMenuController> Placement;
   Ref<Button> CancelButton;  // closes the form
 

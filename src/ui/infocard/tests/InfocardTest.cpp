@@ -570,7 +570,7 @@ TEST(InfoCardValueTest, ShowsTimestampsAsDates) {
                                                        {"1617235200123", "2021-04-01"},  // from a computer's clock
                                                        {"08001111999", "08001111999"},   // a phone number
                                                        {"2000012345678", "2033-05-18 (2000012345678)"}};
-  for (const auto& [value, shown] : cases) EXPECT_EQ(InfoCardPreview::ShownValue(value), shown);
+  for (const auto& [value, shown] : cases) EXPECT_EQ(InfoCard::ShownValue(value), shown);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "InfoCardPreview.h"
+#include "InfoCard.h"
 
 #include "Constants.h"
 #include "Culture.h"
@@ -40,33 +40,33 @@ void AddInfoRow(SceneObject& content, const std::string& key, const std::string&
 
 }  // namespace
 
-void InfoCardPreview::OnCreated() {
+void InfoCard::OnCreated() {
   DisplayOrientation::Instance().OrientationChanged.AddListener(this, [this](ScreenOrientation) { UpdateLayout(); });
   Swipes->SwipeEvent.AddListener(
       this, [this](SwipeDirection direction) { direction == SwipeDirection::Down ? ClosePreview() : Expand(); });
-  CloseButton->Clicked.AddListener(this, &InfoCardPreview::ClosePreview);
+  CloseButton->Clicked.AddListener(this, &InfoCard::ClosePreview);
   MenuButton->Clicked.AddListener(this, [this] { ShowMenu(!MenuButtons->IsActiveSelf()); });
   EditButton->Clicked.AddListener(this, [this] {
     ShowMenu(false);
     EditRequested.Invoke();
   });
-  DeleteButton->Clicked.AddListener(this, &InfoCardPreview::ShowDeletionDialogue);
+  DeleteButton->Clicked.AddListener(this, &InfoCard::ShowDeletionDialogue);
   MenuButtons->SetActive(false);
 }
 
 // Shows or hides the menu with "Edit" and "Delete". The sheet cannot be swiped while the menu is open.
-void InfoCardPreview::ShowMenu(bool isShown) {
+void InfoCard::ShowMenu(bool isShown) {
   MenuButtons->SetActive(isShown);
   isShown ? Swipes->DisableSwipe() : Swipes->EnableSwipe();
 }
 
-bool InfoCardPreview::HasPermissions(const PlacemarkFullDataViewModel& model) {
+bool InfoCard::HasPermissions(const PlacemarkFullDataViewModel& model) {
   if (model.Permissions.empty()) return false;
   return model.GeometryType == GeometryType::Point ||
          (model.GeometryType == GeometryType::Line && dynamic_cast<const LineGeometry*>(model.Geometry.get()));
 }
 
-std::string InfoCardPreview::ShownValue(const std::string& value) {
+std::string InfoCard::ShownValue(const std::string& value) {
   const auto milliseconds = ParseInteger(value);
   const bool isTimestamp = milliseconds && value.size() >= Constants::UNIX_TIME_MIN_LENGTH &&
                            value.size() - value.starts_with('-') <= Constants::UNIX_TIME_MAX_LENGTH &&
@@ -80,8 +80,7 @@ std::string InfoCardPreview::ShownValue(const std::string& value) {
   return isDate ? date : Format("{0} ({1})", date, value);
 }
 
-void InfoCardPreview::Init(const PlacemarkFullDataViewModel& model, const TexturePtr& placemarkPhoto,
-                           bool isSceneRequest) {
+void InfoCard::Init(const PlacemarkFullDataViewModel& model, const TexturePtr& placemarkPhoto, bool isSceneRequest) {
   PlacemarkId->SetText(model.ValidateHeaderText());
   PlacemarkLayer->SetText(model.ValidateLayerHeaderText());
   if (PlacemarkLayer->Text().empty()) RectOf(PlacemarkId->Object()).SetAnchors({0, 0}, {1, 1});  // name fills the bar
@@ -94,7 +93,7 @@ void InfoCardPreview::Init(const PlacemarkFullDataViewModel& model, const Textur
   ShowRows(model.DescriptionData);
 }
 
-void InfoCardPreview::ShowRows(std::vector<KeyValue> descriptionData) {
+void InfoCard::ShowRows(std::vector<KeyValue> descriptionData) {
   SceneObject& content = Rows->Content->Object();
   for (SceneObject* row : std::vector(content.Children()))
     if (row != &PlacemarkImage->Object()) Destroy(Ref<SceneObject>(row));
@@ -105,12 +104,12 @@ void InfoCardPreview::ShowRows(std::vector<KeyValue> descriptionData) {
     AddInfoRow(content, descriptionData[i].Key, ShownValue(*descriptionData[i].Value), i + 1 == descriptionData.size());
 }
 
-OccupiedArea InfoCardPreview::TargetArea() const {
+OccupiedArea InfoCard::TargetArea() const {
   if (_isFullScreen || !DisplayOrientation::Instance().IsPortrait()) return OccupiedArea::FullScreen;
   return _hasImage ? OccupiedArea::SeventyFivePercents : OccupiedArea::HalfOfScreen;
 }
 
-void InfoCardPreview::EnableInfocard() {
+void InfoCard::EnableInfocard() {
   Object().SetActive(true);
   if (!std::exchange(_isSlideInPending, false)) return UpdateLayout();
   Animator->Initialize(true);
@@ -118,33 +117,33 @@ void InfoCardPreview::EnableInfocard() {
   StartRoutine(Animator->FadeIn(TargetArea()));
 }
 
-void InfoCardPreview::SetWidth() {
+void InfoCard::SetWidth() {
   RectTransform& sheet = RectOf(Animator->Object());
   const float width = DisplayOrientation::Instance().IsPortrait() ? 1 : LANDSCAPE_WIDTH;
   sheet.SetAnchors({0, 0}, {width, 0});
 }
 
 // Fits the sheet to the orientation at once, without an animation.
-void InfoCardPreview::UpdateLayout() {
+void InfoCard::UpdateLayout() {
   if (_isSlideInPending) return;
   SetWidth();
   Animator->FadeInInstantly(TargetArea());
 }
 
-void InfoCardPreview::Expand() {
+void InfoCard::Expand() {
   _isFullScreen = true;
   StartRoutine(Animator->FadeIn(OccupiedArea::FullScreen));
 }
 
-void InfoCardPreview::ClosePreview() { StartRoutine(SlideOut(this)); }
+void InfoCard::ClosePreview() { StartRoutine(SlideOut(this)); }
 
-Routine InfoCardPreview::SlideOut(Ref<InfoCardPreview> preview) {
-  const Routine sliding = preview->Animator->FadeIn(OccupiedArea::None);
+Routine InfoCard::SlideOut(Ref<InfoCard> card) {
+  const Routine sliding = card->Animator->FadeIn(OccupiedArea::None);
   co_yield sliding;
-  if (preview) preview->OnPreviewClosed.Invoke();
+  if (card) card->OnPreviewClosed.Invoke();
 }
 
-void InfoCardPreview::ShowDeletionDialogue() {
+void InfoCard::ShowDeletionDialogue() {
   ShowMenu(false);
   const std::string& layer = PlacemarkLayer->Text();
   DeleteDialog->Ask(Format(Localise("InfoCard/delete_question"), layer.empty() ? PlacemarkId->Text() : layer),
@@ -154,17 +153,17 @@ void InfoCardPreview::ShowDeletionDialogue() {
 namespace {
 
 // Adds the bar with the symbol, name, layer and buttons. The bar stays visible while the rows are scrolled.
-void AddBar(SceneObject& sheet, InfoCardPreview& preview) {
+void AddBar(SceneObject& sheet, InfoCard& card) {
   auto& bar = AddImage(sheet, "Bar", CLEAR);
   RectOf(bar.Object()).SetAnchors({0, 1}, {1, 1}).SetPivot({0.5f, 1}).SetSizeDelta({0, BAR_HEIGHT});
-  preview.Swipes = &bar.Object().Add<SwipeEventHandler>();
+  card.Swipes = &bar.Object().Add<SwipeEventHandler>();
   SceneObject& symbol = AddRectangle(bar.Object(), "Symbol");
   RectOf(symbol).Place({0, 0.5f}, Vector2(ICON_SIZE), {SCREEN_MARGIN, 0});
   auto& controller = symbol.Add<SymbolController>();
   BuildSymbol(controller);
-  preview.Symbol = &controller;
-  preview.PlacemarkColor = &AddImage(bar.Object(), "PlacemarkColor", WHITE);
-  RectOf(preview.PlacemarkColor->Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 3});
+  card.Symbol = &controller;
+  card.PlacemarkColor = &AddImage(bar.Object(), "PlacemarkColor", WHITE);
+  RectOf(card.PlacemarkColor->Object()).SetAnchors({0, 0}, {1, 0}).SetPivot({0.5f, 0}).SetSizeDelta({0, 3});
   const auto addLine = [&](const char* name, TextRole role, float bottom, float top) {
     TextFormat format = FormatOf(role);
     format.Wrap = false;
@@ -176,48 +175,48 @@ void AddBar(SceneObject& sheet, InfoCardPreview& preview) {
         .SetOffsetMax({-2 * TOUCH_SIZE, 0});
     return &text;
   };
-  preview.PlacemarkId = addLine("Id", TextRole::Heading, 0.42f, 0.92f);
-  preview.PlacemarkLayer = addLine("LayerName", TextRole::Note, 0.08f, 0.42f);
-  preview.CloseButton = &AddIconButton(bar.Object(), "Close", ICON_CLOSE, Background::Sheet);
-  RectOf(preview.CloseButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
-  preview.MenuButton = &AddIconButton(bar.Object(), "Menu", ICON_MORE, Background::Sheet);
-  RectOf(preview.MenuButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-TOUCH_SIZE, 0});
+  card.PlacemarkId = addLine("Id", TextRole::Heading, 0.42f, 0.92f);
+  card.PlacemarkLayer = addLine("LayerName", TextRole::Note, 0.08f, 0.42f);
+  card.CloseButton = &AddIconButton(bar.Object(), "Close", ICON_CLOSE, Background::Sheet);
+  RectOf(card.CloseButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE));
+  card.MenuButton = &AddIconButton(bar.Object(), "Menu", ICON_MORE, Background::Sheet);
+  RectOf(card.MenuButton->Object()).Place({1, 0.5f}, Vector2(TOUCH_SIZE), {-TOUCH_SIZE, 0});
 }
 
-void AddMenu(SceneObject& sheet, InfoCardPreview& preview) {
+void AddMenu(SceneObject& sheet, InfoCard& card) {
   SceneObject& menu = AddRoundedPanel(sheet, "MenuButtons", Background::Glass).Object();
   RectOf(menu).Place({1, 1}, {180, 2 * TOUCH_SIZE + 3 * SCREEN_SPACING}, {-SCREEN_SPACING, -BAR_HEIGHT});
   auto& list = menu.Add<ListLayout>();
   list.Inside = {SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING, SCREEN_SPACING};
   list.Spacing = SCREEN_SPACING;
-  preview.MenuButtons = &menu;
-  preview.EditButton = &AddAction(menu, "Edit", Localise("InfoCard/edit"), ButtonRole::Other, Background::Glass);
-  preview.DeleteButton = &AddAction(menu, "Delete", Localise("InfoCard/delete"), ButtonRole::Danger, Background::Glass);
+  card.MenuButtons = &menu;
+  card.EditButton = &AddAction(menu, "Edit", Localise("InfoCard/edit"), ButtonRole::Other, Background::Glass);
+  card.DeleteButton = &AddAction(menu, "Delete", Localise("InfoCard/delete"), ButtonRole::Danger, Background::Glass);
 }
 
 }  // namespace
 
-InfoCardPreview& AddInfoCardPreview(SceneObject& screen, const Ref<DialogScreenController>& dialog) {
+InfoCard& AddInfoCard(SceneObject& screen, const Ref<DialogScreenController>& dialog) {
   SceneObject& object = AddRectangle(screen, "Preview");
   RectOf(object).Stretch();
   object.SetActive(false);
-  auto& preview = object.Add<InfoCardPreview>();
+  auto& card = object.Add<InfoCard>();
   SceneObject& sheet = AddRoundedPanel(object, "Sheet", Background::Sheet).Object();
   RectOf(sheet).Stretch();
-  preview.Animator = &sheet.Add<UIAnimator>();
+  card.Animator = &sheet.Add<UIAnimator>();
   sheet.Add<SheetWidthLimiter>();
 
   SceneObject& rows = AddScrollingList(sheet, "Attributes");
-  preview.Rows = rows.Parent()->Get<ScrollView>();
-  RectOf(preview.Rows->Object()).Stretch(0, 0, 0, BAR_HEIGHT);
-  preview.PlacemarkImage = &AddImage(rows, "PlacemarkImage", WHITE);
-  preview.PlacemarkImage->SetPreserveAspect(true);
-  preview.PlacemarkImage->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
+  card.Rows = rows.Parent()->Get<ScrollView>();
+  RectOf(card.Rows->Object()).Stretch(0, 0, 0, BAR_HEIGHT);
+  card.PlacemarkImage = &AddImage(rows, "PlacemarkImage", WHITE);
+  card.PlacemarkImage->SetPreserveAspect(true);
+  card.PlacemarkImage->Object().Add<LayoutElement>().PreferredSize = {-1, PHOTO_HEIGHT};
 
-  AddBar(sheet, preview);
-  AddMenu(sheet, preview);
-  preview.DeleteDialog = dialog;
-  return preview;
+  AddBar(sheet, card);
+  AddMenu(sheet, card);
+  card.DeleteDialog = dialog;
+  return card;
 }
 
 }  // namespace plom

@@ -11,7 +11,7 @@
 
 namespace plom {
 
-class InfoCardPreview : public Component {
+class InfoCard : public Component {
  public:
   Event<> EditRequested, DeletionConfirmed;
   Event<> OnPreviewClosed;  // raised when the sheet has slid out
@@ -46,7 +46,7 @@ class InfoCardPreview : public Component {
   void UpdateLayout();
   void Expand();
   void ShowDeletionDialogue();
-  static Routine SlideOut(Ref<InfoCardPreview> preview);
+  static Routine SlideOut(Ref<InfoCard> card);
   OccupiedArea TargetArea() const;
 
   bool _hasImage = false;
@@ -54,6 +54,6 @@ class InfoCardPreview : public Component {
   bool _isSlideInPending = true;
 };
 
-InfoCardPreview& AddInfoCardPreview(SceneObject& screen, const Ref<DialogScreenController>& dialog);
+InfoCard& AddInfoCard(SceneObject& screen, const Ref<DialogScreenController>& dialog);
 
 }  // namespace plom
