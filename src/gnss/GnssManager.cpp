@@ -62,20 +62,20 @@ void GnssManager::InitFsm() {
     // After a failure of the main source, the spare source is tried. After a failure of the spare source, there is a
     // pause.
     const bool isMain = slot == ProviderSlot::Main;
-    const State next = isMain ? State::GettingDevicesSpareProvider : State::Connecting;
+    const State nextState = isMain ? State::GettingDevicesSpareProvider : State::Connecting;
     const std::function<void(M&)> pause = isMain ? std::function<void(M&)>() : std::mem_fn(&M::PlanReconnection);
     _fsm.AddTransition(getting, Event::DevicesReceived, selecting);
-    _fsm.AddTransition(getting, Event::FailedToGetDevices, next, pause);
+    _fsm.AddTransition(getting, Event::FailedToGetDevices, nextState, pause);
     _fsm.AddTransition(selecting, Event::DeviceSelected, connecting);
-    _fsm.AddTransition(selecting, Event::FailedToSelectDevice, next, pause);
+    _fsm.AddTransition(selecting, Event::FailedToSelectDevice, nextState, pause);
     _fsm.AddTransition(connecting, Event::DeviceConnected, validating);
-    _fsm.AddTransition(connecting, Event::FailedToConnectDevice, next, pause);
+    _fsm.AddTransition(connecting, Event::FailedToConnectDevice, nextState, pause);
     _fsm.AddTransition(validating, Event::ValidDataReceived, {}, [](M& manager) {
       manager.TreatAsConnected();  // first, because a listener of StoreValidData() may throw
       manager.StoreValidData();
     });
     _fsm.AddTransition(validating, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
-    _fsm.AddTransition(validating, Event::FailedToConnectDevice, next, pause);
+    _fsm.AddTransition(validating, Event::FailedToConnectDevice, nextState, pause);
     _fsm.AddTransition(validating, Event::Connected, State::Connected);
   };
 
@@ -282,12 +282,12 @@ void GnssManager::InitConnectionState(ProviderSlot slot) {
 }
 
 void GnssManager::StopProvider() {
-  const Connection old = std::exchange(_connection, {});
+  const Connection oldConnection = std::exchange(_connection, {});
   _currentGnssData = GnssData::InvalidData(0, 0);  // the old source's fix is out of date now
-  if (!old.Provider) return;
+  if (!oldConnection.Provider) return;
   _log->LogTrace("Stop and dispose");
   try {
-    old.Provider->StopListenDevice();
+    oldConnection.Provider->StopListenDevice();
   } catch (...) {
     _log->LogException(std::current_exception());
   }

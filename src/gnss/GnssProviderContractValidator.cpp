@@ -35,7 +35,7 @@ GnssProviderContractValidator::GnssProviderContractValidator(std::unique_ptr<IGn
 }
 
 template <class Callback>
-Callback GnssProviderContractValidator::Once(const std::shared_ptr<bool>& wasCalled, Callback callback) const {
+Callback GnssProviderContractValidator::CallOnce(const std::shared_ptr<bool>& wasCalled, Callback callback) const {
   if (!callback) return callback;  // the provider throws an exception that names it
   return _gate.Pass([wasCalled, callback = std::move(callback)](const auto&... arguments) {
     if (!std::exchange(*wasCalled, true)) callback(arguments...);
@@ -48,8 +48,8 @@ void GnssProviderContractValidator::GetGnssDevicesAsync(const std::string& devic
   const auto hasEnded = std::make_shared<bool>(false);
   CallProvider("GetGnssDevicesAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException",
                [&] {
-                 _provider->GetGnssDevicesAsync(deviceNamePattern, Once(hasEnded, std::move(successCallback)),
-                                                Once(hasEnded, std::move(errorCallback)));
+                 _provider->GetGnssDevicesAsync(deviceNamePattern, CallOnce(hasEnded, std::move(successCallback)),
+                                                CallOnce(hasEnded, std::move(errorCallback)));
                });
 }
 
@@ -61,11 +61,12 @@ void GnssProviderContractValidator::StartListenDeviceAsync(const std::string& de
   if (dataReceivedCallback)
     dataReceivedCallback = _gate.Pass(
         [callback = std::move(dataReceivedCallback)](const GnssData& data) { callback(InvalidUnlessOnEarth(data)); });
-  CallProvider(
-      "StartListenDeviceAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException", [&] {
-        _provider->StartListenDeviceAsync(deviceId, Once(isConnected, std::move(successCallback)),
-                                          Once(hasFailed, std::move(errorCallback)), std::move(dataReceivedCallback));
-      });
+  CallProvider("StartListenDeviceAsync shouldn't throw any exceptions except ArgumentException/ArgumentNullException",
+               [&] {
+                 _provider->StartListenDeviceAsync(deviceId, CallOnce(isConnected, std::move(successCallback)),
+                                                   CallOnce(hasFailed, std::move(errorCallback)),
+                                                   std::move(dataReceivedCallback));
+               });
 }
 
 void GnssProviderContractValidator::StopListenDevice() {

@@ -19,7 +19,7 @@ class GnssProviderContractValidator : public IGnssProvider {
 
  private:
   template <class Callback>
-  Callback Once(const std::shared_ptr<bool>& wasCalled, Callback callback) const;
+  Callback CallOnce(const std::shared_ptr<bool>& wasCalled, Callback callback) const;
 
   const std::unique_ptr<IGnssProvider> _provider;
   CallbackGate _gate;

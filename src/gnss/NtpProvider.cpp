@@ -43,7 +43,7 @@ UtcTime NtpProvider::ToSteadyTime(UtcTime date) const { return date - ClockChang
 
 void NtpProvider::OnFirstFrame() {
   _log->LogInfo("Start is called");
-  auto measuring = AsTask(Measure());
+  auto measuring = AsTask(MeasureClockOffset());
   measuring.ContinueWith([this](const Task<>& task) {
     if (task.IsFaulted())
       _log->LogErrorFormat("Failed to calculate time shift, previous value {0} will be used, reason {1}",
@@ -68,7 +68,7 @@ void NtpProvider::OnPause(bool isPaused) {
   _nextQueryAt = 0;
 }
 
-Routine NtpProvider::Measure() {
+Routine NtpProvider::MeasureClockOffset() {
   const AppSettings& settings = AppSettings::Instance();
   while (true) {
     const Duration clockOffset = UtcMinusMonotonic();

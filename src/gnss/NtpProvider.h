@@ -36,7 +36,7 @@ class NtpProvider : public Component, public INtpProvider {
  private:
   using Milliseconds = std::chrono::milliseconds;
 
-  Routine Measure();
+  Routine MeasureClockOffset();
   int HandleResponse(const Job<Duration>& query);  // returns the seconds until the next query
   void AddToMean(Duration offset);
   int GetDelaySeconds() const;

@@ -39,11 +39,11 @@ Duration QueryClockOffset(const std::string& host, std::uint16_t port) {
   constexpr double TIMEOUT_SECONDS = 3;
   std::string request(PACKET_SIZE, '\0');
   request[0] = VERSION_4_CLIENT;
-  const UtcTime sent = CurrentClock().UtcNow();
-  WriteTime(request, TRANSMIT, sent);
+  const UtcTime sentAt = CurrentClock().UtcNow();
+  WriteTime(request, TRANSMIT, sentAt);
 
   const auto response = RequestByUdp(host, port, request, TIMEOUT_SECONDS);
-  const UtcTime received = CurrentClock().UtcNow();
+  const UtcTime receivedAt = CurrentClock().UtcNow();
   if (!response) throw std::runtime_error("The time server does not respond.");
   if (response->size() < PACKET_SIZE) throw SntpProtocolError("The time server's response is too short.");
   const int head = static_cast<unsigned char>((*response)[0]),
@@ -52,7 +52,7 @@ Duration QueryClockOffset(const std::string& host, std::uint16_t port) {
     throw SntpProtocolError("The time server is not synchronised.");
   if (response->compare(ORIGINATE, 8, request, TRANSMIT, 8) != 0)
     throw SntpProtocolError("The time server's response belongs to another request.");
-  return ((ReadTime(*response, RECEIVE) - sent) + (ReadTime(*response, TRANSMIT) - received)) / 2;
+  return ((ReadTime(*response, RECEIVE) - sentAt) + (ReadTime(*response, TRANSMIT) - receivedAt)) / 2;
 }
 
 }  // namespace plom

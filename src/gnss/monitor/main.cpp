@@ -291,22 +291,22 @@ void Run(const Options& options) {
     manager.OnNewGnss.AddListener(&manager, [&](const GnssData& fix) { relay->Add(fix); });
   }
 
-  const double start = CurrentClock().MonotonicSeconds();
-  int printed = 0;
+  const double startSeconds = CurrentClock().MonotonicSeconds();
+  int printedLines = 0;
   for (const std::string& source : options.Sources) {
     const auto option = SOURCES.find(source);
     const auto& [mode, details] = option == SOURCES.end() ? SOURCES.at("bluetooth") : option->second;
     factory->SelectSource(source);
     manager.ChangeGnssMode(mode, details);
-    for (const int until = printed + options.Seconds; printed < until;) {
+    for (const int until = printedLines + options.Seconds; printedLines < until;) {
       const double frameStart = CurrentClock().MonotonicSeconds();
       if (clock) clock->Advance(FRAME_SECONDS);
       MoveStubToPhone(*services->Get<GnssProviderStub>(), *phone.Walk);
       engine.RunFrame();
       if (relay) relay->Update();
-      if (CurrentClock().MonotonicSeconds() - start >= printed + 1) {
+      if (CurrentClock().MonotonicSeconds() - startSeconds >= printedLines + 1) {
         Print(source, manager, *phone.Walk);
-        ++printed;
+        ++printedLines;
       }
       if (!clock) CurrentClock().SleepUntil(frameStart + FRAME_SECONDS);
     }

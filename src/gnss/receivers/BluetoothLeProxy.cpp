@@ -81,22 +81,22 @@ void BluetoothDeviceScript::OnBluetoothMessage(const std::string& message) {
   if (const auto& plugin = CurrentPositioning().Bluetooth)
     for (std::size_t i = 0; i < parts.size(); ++i) plugin->Log(Format("Part: {0} - {1}", i, parts[i]));
 
-  const auto has = [&](std::string_view keyword, std::size_t count) {
+  const auto isMessage = [&](std::string_view keyword, std::size_t count) {
     return message.starts_with(keyword) && parts.size() > count;
   };
-  if (has("NMEABluetoothData", 1)) {
+  if (isMessage("NMEABluetoothData", 1)) {
     Call(NmeaMessageAction, parts[1]);
-  } else if (has("ConnectionFailed", 1)) {
+  } else if (isMessage("ConnectionFailed", 1)) {
     Call(ConnectionFailedAction, parts[1]);
-  } else if (has("ConnectionSuccess", 2)) {
+  } else if (isMessage("ConnectionSuccess", 2)) {
     Call(ConnectionSuccessAction, parts[1], parts[2]);
-  } else if (has("Initialized", 0)) {
+  } else if (isMessage("Initialized", 0)) {
     Call(InitializedAction);
-  } else if (has("DeInitialized", 0)) {
+  } else if (isMessage("DeInitialized", 0)) {
     FinishDeInitialization();
-  } else if (has("Error", 0)) {
+  } else if (isMessage("Error", 0)) {
     Call(ErrorAction, parts.size() > 1 ? parts[1] : std::string());
-  } else if (has("DiscoveredPeripheral", 2)) {
+  } else if (isMessage("DiscoveredPeripheral", 2)) {
     const auto found = std::find(DiscoveredAddresses.begin(), DiscoveredAddresses.end(), parts[1]);
     if (found != DiscoveredAddresses.end()) return;
     DiscoveredAddresses.push_back(parts[1]);

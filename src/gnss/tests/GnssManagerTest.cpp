@@ -161,9 +161,9 @@ TEST_F(GnssManagerTest, DisconnectsIfNoValidFixArrives) {
       },
       14.5));
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
-  const auto late = Source.Send;
+  const auto sendAfterStop = Source.Send;
   Rig.RunFrames();
-  late(Fix(51, 1));  // a fix that arrives after the provider was stopped
+  sendAfterStop(Fix(51, 1));  // a fix that arrives after the provider was stopped
   EXPECT_FALSE(Manager->ReadGnss().IsValid());
   Source.FailsAt = Step::None;
   EXPECT_TRUE(RunWithData([&] { return Manager->GetStatus() == GnssStatus::ConnectedExternal; }, 16));
@@ -216,26 +216,26 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   Source.SwitchedOff = {"office", "colleague"};
   Source.Silent = {"headset"};
   const auto choose = [&](GnssMode mode) { Manager->ChangeGnssMode(mode, ExternalGnssProviderDetails::Bluetooth); };
-  const auto connected = [&](double seconds) {
+  const auto deviceAfter = [&](double seconds) {
     RunWithData([&] { return Manager->GetStatus() != GnssStatus::Disconnected; }, seconds);
     return Manager->GetConnectedDevice().Id;
   };
   choose(GnssMode::ExternalOnly);
   Manager->ReadGnss();
-  EXPECT_EQ(connected(15), "own");
+  EXPECT_EQ(deviceAfter(15), "own");
 
   // The battery of the user's receiver is empty. The manager must not connect to a colleague's receiver nearby.
   Source.SwitchedOff = {"own"};
   Source.ReportError(ErrorReason("out of range"));
   Rig.RunFrames(3);
-  EXPECT_EQ(connected(60), "None");
+  EXPECT_EQ(deviceAfter(60), "None");
   choose(GnssMode::ExternalOnly);  // set again, as by the options of another team
-  EXPECT_EQ(connected(60), "None");
+  EXPECT_EQ(deviceAfter(60), "None");
   Source.Paired.pop_back();  // some plug-ins list only devices in range
-  EXPECT_EQ(connected(60), "None");
+  EXPECT_EQ(deviceAfter(60), "None");
   Source.Paired.push_back({"own", ""});
   Source.SwitchedOff = {};
-  EXPECT_EQ(connected(15), "own");
+  EXPECT_EQ(deviceAfter(15), "own");
 
   // The user comes back to the own receiver, or has to use another one.
   choose(GnssMode::Internal);
@@ -244,23 +244,23 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   RunWithData([] { return false; }, 3);
   choose(GnssMode::ExternalOnly);
   RunWithData([&] { return Manager->GetGnssMode() == GnssMode::ExternalOnly; });
-  EXPECT_EQ(connected(5), "own");
+  EXPECT_EQ(deviceAfter(5), "own");
   Source.SwitchedOff = {"own", "office"};
   choose(GnssMode::ExternalWithPrecissionDetection);
   RunWithData([&] { return Manager->GetGnssMode() != GnssMode::ExternalOnly; });
-  EXPECT_EQ(connected(25), "colleague");
+  EXPECT_EQ(deviceAfter(25), "colleague");
 }
 
 // The receiver was just switched on, and searches for satellites.
 TEST_F(GnssManagerTest, KeepsReceiverThatHasNoFixYet) {
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   Manager->ReadGnss();
-  GnssData blind = Fix(51, 1);
-  blind.MetaInfo.IsValid = false;
-  blind.MetaInfo.RawData = "$GNGGA,,,,,,0,,,,,,,,*78";
+  GnssData invalidFix = Fix(51, 1);
+  invalidFix.MetaInfo.IsValid = false;
+  invalidFix.MetaInfo.RawData = "$GNGGA,,,,,,0,,,,,,,,*78";
   Rig.RunUntil(
       [&] {
-        if (Source.Send) Source.Send(blind);
+        if (Source.Send) Source.Send(invalidFix);
         return false;
       },
       30);

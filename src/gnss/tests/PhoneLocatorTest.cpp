@@ -48,16 +48,16 @@ TEST_F(PhoneLocatorTest, TimeMachineInterpolatesPoses) {
   const auto samples = std::make_shared<TestPoseBuffer>();
   const TimeMachine machine(samples);
   const UtcTime start = At("2024-05-01T10:00:10Z");
-  const auto after = [&](int milliseconds) { return start + std::chrono::milliseconds(milliseconds); };
+  const auto timeAfter = [&](int milliseconds) { return start + std::chrono::milliseconds(milliseconds); };
   EXPECT_FALSE(machine.GetPositionAndRotationAtTime(start));
-  samples->Poses = {{start, {{0, 0, 0}, {0, 350, 10}}}, {after(100), {{1, 0, 0}, {0, 10, 350}}}};
-  samples->Now = {after(150), {{2, 0, 0}, {0, 10, 350}}};
-  EXPECT_NEAR(machine.GetPositionAndRotationAtTime(after(40))->Position.x, 0.4, 1e-6);
-  EXPECT_EQ(machine.GetPositionAndRotationAtTime(after(50))->Rotation, Vector3(0, 360, 0));
-  EXPECT_NEAR(machine.GetPositionAndRotationAtTime(after(125))->Position.x, 1.5, 1e-6);
+  samples->Poses = {{start, {{0, 0, 0}, {0, 350, 10}}}, {timeAfter(100), {{1, 0, 0}, {0, 10, 350}}}};
+  samples->Now = {timeAfter(150), {{2, 0, 0}, {0, 10, 350}}};
+  EXPECT_NEAR(machine.GetPositionAndRotationAtTime(timeAfter(40))->Position.x, 0.4, 1e-6);
+  EXPECT_EQ(machine.GetPositionAndRotationAtTime(timeAfter(50))->Rotation, Vector3(0, 360, 0));
+  EXPECT_NEAR(machine.GetPositionAndRotationAtTime(timeAfter(125))->Position.x, 1.5, 1e-6);
   EXPECT_EQ(machine.GetPositionAndRotationAtTime(start)->Position.x, 0);
-  EXPECT_EQ(machine.GetPositionAndRotationAtTime(after(150))->Position.x, 2);
-  for (int outside : {-1, 151}) EXPECT_FALSE(machine.GetPositionAndRotationAtTime(after(outside)));
+  EXPECT_EQ(machine.GetPositionAndRotationAtTime(timeAfter(150))->Position.x, 2);
+  for (int outside : {-1, 151}) EXPECT_FALSE(machine.GetPositionAndRotationAtTime(timeAfter(outside)));
 }
 
 TEST_F(PhoneLocatorTest, StoresPosesForFifteenSeconds) {
