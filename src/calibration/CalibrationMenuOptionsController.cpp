@@ -45,12 +45,12 @@ int CalibrationMenuOptionsController::CurrentChoice() const {
 
 void CalibrationMenuOptionsController::ChangeMapProvider(int choice) {
   ApplicationOptionsViewModel options = _applicationOptionsManager->GetOptions();
-  const auto standard = static_cast<int>(STANDARD_PROVIDERS.size());
-  if (choice < standard) {
+  const auto standardCount = static_cast<int>(STANDARD_PROVIDERS.size());
+  if (choice < standardCount) {
     options.MapProvider = static_cast<MapProvider>(choice);
     options.CustomMapProvider.reset();
   } else {
-    options.CustomMapProvider = _customProviders.at(static_cast<std::size_t>(choice - standard));
+    options.CustomMapProvider = _customProviders.at(static_cast<std::size_t>(choice - standardCount));
   }
   _applicationOptionsManager->UpdateOptions(options);
   MapProviderChangedEvent.Invoke(options.MapProvider);

@@ -182,14 +182,14 @@ void AddPlomButton(SceneObject& group, Manager& manager, bool isPortrait, const 
   }
   SceneObject& places = AddRectangle(group, NAME);
   RectOf(places).Stretch();
-  auto& small = AddIconAt(places, "Small", ICON_MAP, {1, 0}, corner);
-  auto& large = AddAction(places, "Large", Localise("Calibration/turn_map"));
-  RectOf(large.Object()).Place({0.5f, 0}, {MAIN_BUTTON_WIDTH, TOUCH_SIZE}, {0, SCREEN_MARGIN});
-  large.Object().SetActive(false);
-  for (Button* button : {&small, &large}) OnClick(*button, manager, &Manager::GoToPlomDirectionCalibration);
+  auto& smallButton = AddIconAt(places, "Small", ICON_MAP, {1, 0}, corner);
+  auto& largeButton = AddAction(places, "Large", Localise("Calibration/turn_map"));
+  RectOf(largeButton.Object()).Place({0.5f, 0}, {MAIN_BUTTON_WIDTH, TOUCH_SIZE}, {0, SCREEN_MARGIN});
+  largeButton.Object().SetActive(false);
+  for (Button* button : {&smallButton, &largeButton}) OnClick(*button, manager, &Manager::GoToPlomDirectionCalibration);
   auto& controller = places.Add<PortraitPlomCalibrationButtonController>();
-  controller.ButtonInDefaultPosition = &small.Object();
-  controller.ButtonInCustomPosition = &large.Object();
+  controller.ButtonInDefaultPosition = &smallButton.Object();
+  controller.ButtonInCustomPosition = &largeButton.Object();
 }
 
 // The main button is near the thumb. The buttons that help to find the position are in a column above it.
@@ -198,7 +198,7 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
   SceneObject& bar = AddRectangle(screen, isPortrait ? "Portrait" : "Landscape");
   RectOf(bar).Stretch();
   auto& toolbar = bar.Add<ToolbarOrientationAdapter>();
-  const float edge = SCREEN_MARGIN, next = TOUCH_SIZE + SCREEN_SPACING;
+  const float edge = SCREEN_MARGIN, buttonStep = TOUCH_SIZE + SCREEN_SPACING;
   const Vector2 anchor(isPortrait ? 0.5f : 1, 0), offset(isPortrait ? 0 : -edge, edge);
   const auto addMain = [&](const char* name, const char* term, void (Manager::*action)()) {
     auto& button = AddAction(bar, name, Localise(term));
@@ -214,17 +214,17 @@ ToolbarOrientationAdapter& AddToolbar(SceneObject& screen, Manager& manager, Dia
   toolbar.BackToLocationCalibrationButton = &back.Object();
 
   SceneObject& position = AddGroup(bar, "PositionBreadcrumb");
-  OnClick(AddIconAt(position, "GpsButton", ICON_FIX, {1, 0}, {-edge, edge + next}), manager,
+  OnClick(AddIconAt(position, "GpsButton", ICON_FIX, {1, 0}, {-edge, edge + buttonStep}), manager,
           &Manager::GpsButtonClicked);
-  OnClick(AddIconAt(position, "BookmarksButton", ICON_HOME, {1, 0}, {-edge, edge + 2 * next}), manager,
+  OnClick(AddIconAt(position, "BookmarksButton", ICON_HOME, {1, 0}, {-edge, edge + 2 * buttonStep}), manager,
           &Manager::DefaultCoordinatesButtonClicked);
-  auto& choice = AddMapChoice(position, dialog, {edge, isPortrait ? edge + next : edge});
+  auto& choice = AddMapChoice(position, dialog, {edge, isPortrait ? edge + buttonStep : edge});
   auto& options = *manager.CalibrationMenuOptionsController;
   (isPortrait ? options.MapProviderPortraitScreen : options.MapProviderLanscapeScreen) = &choice;
   toolbar.PositionBreadcrumb = position.Get<BreadcrumbFinder>();
 
   SceneObject& direction = AddGroup(bar, "DirectionBreadcrumb");
-  const Vector2 corner(-edge, isPortrait ? edge : edge + next);
+  const Vector2 corner(-edge, isPortrait ? edge : edge + buttonStep);
   OnClick(AddIconAt(direction, "WalkCalibrationButton", ICON_WALK, {1, 0}, corner), manager,
           &Manager::GoToWalkDirectionCalibration);
   AddPlomButton(direction, manager, isPortrait, corner);
@@ -286,12 +286,12 @@ void AddControls(SceneObject& root, Manager& manager) {
   const float edge = SCREEN_SPACING;  // the upper buttons are in the same place as those over the scene
 
   OnClick(AddIconAt(screen, "Close", ICON_CLOSE, {0, 1}, {edge, 0}), manager, &Manager::CloseButtonClicked);
-  auto& skip = AddAction(screen, "Skip", Localise("Calibration/skip"), ButtonRole::Other, Background::Glass);
-  skip.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
-  skip.Object().GetInChildren<TextGraphic>(true)->SetFormat(
+  auto& skipButton = AddAction(screen, "Skip", Localise("Calibration/skip"), ButtonRole::Other, Background::Glass);
+  skipButton.Object().Get<ImageGraphic>()->SetTint(GLASS_COLOUR);
+  skipButton.Object().GetInChildren<TextGraphic>(true)->SetFormat(
       FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
-  RectOf(skip.Object()).Place({1, 1}, {SKIP_WIDTH, TOUCH_SIZE}, {-edge, 0});
-  OnClick(skip, manager, &Manager::SkipButtonClicked);
+  RectOf(skipButton.Object()).Place({1, 1}, {SKIP_WIDTH, TOUCH_SIZE}, {-edge, 0});
+  OnClick(skipButton, manager, &Manager::SkipButtonClicked);
   auto& compass = AddImage(screen, "Compass", GLASS_COLOUR);
   compass.SetSprite(DiscSprite());
   compass.IsHittable = false;
@@ -399,12 +399,12 @@ void AddWalk(SceneObject& root, CalibrationMenuController& menu) {
   walk.PortraitUiAdapter = &AddWalkControls(screen, walk, true);
   walk.LandscapeUiAdapter = &AddWalkControls(screen, walk, false);
 
-  const TextFormat small{.Size = 9, .Tint = WHITE};
-  auto& debug = AddText(screen, "DebugInfo", "", small);
+  const TextFormat smallFormat{.Size = 9, .Tint = WHITE};
+  auto& debug = AddText(screen, "DebugInfo", "", smallFormat);
   RectOf(debug.Object()).Place({0, 0.5f}, {240, 340}, {SCREEN_SPACING, 0});
   debug.Object().SetActive(false);
   walk.DebugInfo = &debug;
-  auto& limit = AddText(debug.Object(), "BearingErrorLimit", "", small);
+  auto& limit = AddText(debug.Object(), "BearingErrorLimit", "", smallFormat);
   RectOf(limit.Object()).Place({1, 1}, {60, 14});
   walk.CurrentBearignErrorLimit = &limit;
   object.SetActive(false);

@@ -50,19 +50,19 @@ void ToolbarOrientationAdapter::SetPlomCalibrationPosition(bool isDefaultPositio
 }
 
 void ToolbarVisualAdapter::SwitchOrientation(bool isPortrait) {
-  const auto& next = isPortrait ? PortraitOrientationAdapter : LandscapeOrientationAdapter;
-  if (_currentActiveMenu && _currentActiveMenu != next) {
-    next->ShowBackToLocationCalibrationButton(_currentActiveMenu->IsBackToPositionButtonActive());
+  const auto& nextMenu = isPortrait ? PortraitOrientationAdapter : LandscapeOrientationAdapter;
+  if (_currentActiveMenu && _currentActiveMenu != nextMenu) {
+    nextMenu->ShowBackToLocationCalibrationButton(_currentActiveMenu->IsBackToPositionButtonActive());
     if (_currentState == CalibrationState::Walk)
-      next->SetPlomCalibrationPosition(_currentActiveMenu->IsDefaultPosition());
+      nextMenu->SetPlomCalibrationPosition(_currentActiveMenu->IsDefaultPosition());
     _currentActiveMenu->Hide();
   }
-  _currentActiveMenu = next;
-  next->Show();
+  _currentActiveMenu = nextMenu;
+  nextMenu->Show();
   switch (_currentState) {
-    case CalibrationState::Position: return next->ToPositionCalibration();
-    case CalibrationState::Direction: return next->ToPlomDirectionCalibration(CurrentGnssMode);
-    case CalibrationState::Walk: return next->ToWalkDirectionCalibration();
+    case CalibrationState::Position: return nextMenu->ToPositionCalibration();
+    case CalibrationState::Direction: return nextMenu->ToPlomDirectionCalibration(CurrentGnssMode);
+    case CalibrationState::Walk: return nextMenu->ToWalkDirectionCalibration();
   }
 }
 

@@ -85,18 +85,18 @@ bool WalkDirectionDetector::AddSamples(const GnssData& fix) {
 
   // Uses the position as measured. The path walked since then cannot be added, as its direction on Earth is unknown
   // before the calibration.
-  const GeoCoordinate current = ToGeoCoordinate(fix).IgnoreAltitude();
-  const Vector2d camera = ToVector2d(SingletonOf<TrackingWatch>().PositionWithoutJumps());
-  if (!_state.OriginGeoPosition) _state.OriginGeoPosition = current;
-  if (!_state.OriginCameraPosition) _state.OriginCameraPosition = camera;
+  const GeoCoordinate measuredLocation = ToGeoCoordinate(fix).IgnoreAltitude();
+  const Vector2d cameraPosition = ToVector2d(SingletonOf<TrackingWatch>().PositionWithoutJumps());
+  if (!_state.OriginGeoPosition) _state.OriginGeoPosition = measuredLocation;
+  if (!_state.OriginCameraPosition) _state.OriginCameraPosition = cameraPosition;
   const GeoCoordinate previous = _state.GeoPositions.empty() ? *_state.OriginGeoPosition : _state.LastGeoPosition;
-  _state.LastGeoPosition = current;
-  _state.LastCameraPosition = camera;
-  if (std::hypot(previous.Latitude - current.Latitude, previous.Longitude - current.Longitude) >
+  _state.LastGeoPosition = measuredLocation;
+  _state.LastCameraPosition = cameraPosition;
+  if (std::hypot(previous.Latitude - measuredLocation.Latitude, previous.Longitude - measuredLocation.Longitude) >
       VALID_POSITION_OFFSET_FOR_TIME_FIXING)
     _state.AddTimeDetectedPosition(_state.Now());
-  _state.AddPosition(current, OffsetFromOrigin(current, *_state.OriginGeoPosition));
-  _state.AddCameraPosition(camera);
+  _state.AddPosition(measuredLocation, OffsetFromOrigin(measuredLocation, *_state.OriginGeoPosition));
+  _state.AddCameraPosition(cameraPosition);
   _state.CountElements();
   _state.CalculateHertz();
   return _state.LocalPositions.size() >= MIN_POSITIONS && _state.CameraPositions.size() >= MIN_POSITIONS;

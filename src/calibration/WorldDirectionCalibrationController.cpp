@@ -112,18 +112,18 @@ void WorldDirectionCalibrationController::PathEnded() {
 }
 
 void WorldDirectionCalibrationController::SwitchOrientation(bool isPortrait) {
-  const auto& target = isPortrait ? PortraitUiAdapter : LandscapeUiAdapter;
-  if (target == _currentOrientationUi) return;
+  const auto& nextUi = isPortrait ? PortraitUiAdapter : LandscapeUiAdapter;
+  if (nextUi == _currentOrientationUi) return;
   if (_currentOrientationUi) {
     _currentOrientationUi->Object().SetActive(false);
-    target->SetResetButtonState(_currentOrientationUi->IsResetButtonActive());
-    target->SetTryAgainButtonState(_currentOrientationUi->IsTryAgainButtonActive());
+    nextUi->SetResetButtonState(_currentOrientationUi->IsResetButtonActive());
+    nextUi->SetTryAgainButtonState(_currentOrientationUi->IsTryAgainButtonActive());
     const bool isWarning = _currentOrientationUi->IsWarningHintActive();
     const float secondsLeft = _currentOrientationUi->BadAccuracyHint->Hide();
-    isWarning ? target->BadAccuracyHint->Show(secondsLeft) : static_cast<void>(target->BadAccuracyHint->Hide());
+    isWarning ? nextUi->BadAccuracyHint->Show(secondsLeft) : static_cast<void>(nextUi->BadAccuracyHint->Hide());
   }
-  _currentOrientationUi = target;
-  target->Object().SetActive(true);
+  _currentOrientationUi = nextUi;
+  nextUi->Object().SetActive(true);
 }
 
 void WorldDirectionCalibrationController::SetCurrentBearingAccuracyLimitDegrees(double limit) {

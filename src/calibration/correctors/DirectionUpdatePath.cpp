@@ -42,18 +42,18 @@ DirectionUpdateState Measure(const WalkedTrack& track, int first) {
   state.GnssPathVector = gnssStart - gnssEnd;
   state.Angle = SignedAngleBetween(state.GnssPathVector, state.ScenePathVector);
 
-  const Vector2d newest = state.ScenePathAligned.back();
+  const Vector2d newestPosition = state.ScenePathAligned.back();
   for (const Vector2d& point : state.ScenePathAligned)
-    state.ScenePathRotated.push_back(newest + RotatedClockwise(point - newest, state.Angle));
+    state.ScenePathRotated.push_back(newestPosition + RotatedClockwise(point - newestPosition, state.Angle));
 
   const Vector2d gnssOffset = positions.front() - positions.back();
   state.GnssDistance = gnssOffset.Magnitude();
-  state.SceneDistance = (state.ScenePathAligned.front() - newest).Magnitude();
+  state.SceneDistance = (state.ScenePathAligned.front() - newestPosition).Magnitude();
   const double inaccuracy =
       state.LocalGnssPath.front().HorizontalAccuracy + state.LocalGnssPath.back().HorizontalAccuracy;
   state.AccuracyDegrees = std::atan(inaccuracy / state.GnssDistance) * GpsUtils::RADIANS_TO_DEGREES;
   state.DistanceError = (positions.front() - state.ScenePathRotated.front()).Magnitude();
-  state.AngleError = std::abs(SignedAngleBetween(gnssOffset, state.ScenePathRotated.front() - newest));
+  state.AngleError = std::abs(SignedAngleBetween(gnssOffset, state.ScenePathRotated.front() - newestPosition));
 
   state.RmsGnssPointsDistance = CalculateDistanceRms(positions);
   state.RmsScenePointsDistance = CalculateDistanceRms(state.ScenePathAligned);
@@ -120,15 +120,16 @@ std::vector<DirectionUpdatePath> FindPaths(const WalkedTrack& track) {
 }
 
 DirectionUpdatePath* SelectOptimalPath(std::vector<DirectionUpdatePath>& paths, DirectionCorrectionSeverity severity) {
-  DirectionUpdatePath* best = nullptr;
+  DirectionUpdatePath* bestPath = nullptr;
   for (DirectionUpdatePath& path : paths) {
     path.State.RejectionReasons = FindRejectionReasons(path.State, severity);
-    if (path.State.RejectionReasons.empty() && (!best || path.State.AngleError < best->State.AngleError)) best = &path;
+    if (path.State.RejectionReasons.empty() && (!bestPath || path.State.AngleError < bestPath->State.AngleError))
+      bestPath = &path;
   }
   for (DirectionUpdatePath& path : paths)
-    if (&path != best && path.State.RejectionReasons.empty())
+    if (&path != bestPath && path.State.RejectionReasons.empty())
       path.State.RejectionReasons.push_back("Other path has smaller angle error");
-  return best;
+  return bestPath;
 }
 
 std::optional<double> CalculateDistanceRms(const std::vector<Vector2d>& path) {
@@ -152,13 +153,13 @@ bool IsMoveWithoutUTurn(const std::vector<Vector2d>& path) {
 
 float FractionOfStops(const std::vector<GnssPathNode>& path) {
   constexpr double SPEED_THRESHOLD_METERS_PER_SECOND = 0.1;
-  int stops = 0;
+  int stopCount = 0;
   for (std::size_t i = 1; i < path.size(); ++i) {
     const double metres = (path[i].Position - path[i - 1].Position).Magnitude();
     const double seconds = std::abs(SecondsBetween(path[i - 1].FixTime, path[i].FixTime));
-    if (metres / seconds < SPEED_THRESHOLD_METERS_PER_SECOND) ++stops;  // no stop if the duration is 0
+    if (metres / seconds < SPEED_THRESHOLD_METERS_PER_SECOND) ++stopCount;  // no stop if the duration is 0
   }
-  return static_cast<float>(stops) / static_cast<float>(path.size() - 1);
+  return static_cast<float>(stopCount) / static_cast<float>(path.size() - 1);
 }
 
 float FractionOfSideMoves(float movementYaw, const std::vector<float>& headings) {

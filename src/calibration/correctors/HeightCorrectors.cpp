@@ -98,7 +98,7 @@ void ArHeightCorrector::Correct() {
   _userLocationManager->SetUserHeight(height);
   if (_heightLogFilter.ShouldLog(height)) _log->LogInfoFormat("AR height detected, height is {0}", height);
   const float drift = _sceneManager->ApplyMeasuredGround(height);
-  if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) Lift(drift, height);
+  if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) LiftScene(drift, height);
 }
 
 // After a correction, the user has to walk 2 m before the next one. That does not apply if the scene was moved, or if
@@ -176,7 +176,7 @@ std::vector<float> ArHeightCorrector::FindLevelsAround(const Vector3& camera) co
   return levels;
 }
 
-void ArHeightCorrector::Lift(float drift, float height) {
+void ArHeightCorrector::LiftScene(float drift, float height) {
   _lastLift = {_camera->Position(), _sceneManager->GetSceneRootPosition()};
   _host->StopAllRoutines();  // the new movement starts where the last one has stopped
   Task<> lifting(_sceneManager->LiftSceneRootWithAnimation(drift));

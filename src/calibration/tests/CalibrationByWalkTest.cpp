@@ -171,14 +171,14 @@ TEST_F(CalibrationTest, ArrowPointsToEndOfPath) {
   CameraObject->Get<Tracking>()->SetEnabled(false);
   Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
   ASSERT_TRUE(WaitForStep(CalibrationStep::WalkDirectionCalibration));
-  const float ahead = CameraObject->Euler().y;
+  const float headingOfPath = CameraObject->Euler().y;
   const SceneObject& arrow = Part("Walk/Screen/Arrow");
   struct Case {
     float TurnedBy;  // by how many degrees the user has turned clockwise
     float MinRotation, MaxRotation;
   };
   for (const Case& test : std::vector<Case>{{60, 240, 300}, {-60, 60, 120}, {150, 240, 300}, {-150, 60, 120}}) {
-    CameraObject->SetEuler({0, ahead + test.TurnedBy, 0});
+    CameraObject->SetEuler({0, headingOfPath + test.TurnedBy, 0});
     Wait(0.2);
     EXPECT_GT(arrow.LocalEuler().z, test.MinRotation) << test.TurnedBy;
     EXPECT_LT(arrow.LocalEuler().z, test.MaxRotation) << test.TurnedBy;

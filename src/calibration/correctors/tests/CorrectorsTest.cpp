@@ -64,7 +64,7 @@ TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
         corrector.ReloadSceneRequested.Subscribe([&](const GeoCoordinate& place) { reloadAt = place; });
     Move(1.5, speed);
     const GnssData fix = FixOff(error);
-    const Vector3 root = Scene->GetSceneRootPosition();
+    const Vector3 rootPosition = Scene->GetSceneRootPosition();
     corrector.Correct(fix, 1, true, PositionCorrectionMode::Hybrid);
     EXPECT_EQ(corrections, isCorrected);
     if (error > radius) {
@@ -73,7 +73,7 @@ TEST_F(CorrectorsTest, CorrectsPositionUnlessErrorIsSmall) {
     }
     EXPECT_EQ(confirmations, !reloadAt);  // the far scene must be reloaded first
     const bool isMoved = isCorrected && !reloadAt;
-    EXPECT_EQ(Scene->GetSceneRootPosition() != root, isMoved);
+    EXPECT_EQ(Scene->GetSceneRootPosition() != rootPosition, isMoved);
     if (isMoved) {
       EXPECT_LT(GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)), 1e-3);
     }
@@ -85,7 +85,7 @@ TEST_F(CorrectorsTest, ReceiverMovesCameraWhileTrackingIsLost) {
   CameraObject->SetParent(&*session);
   PositionCorrector corrector(Machine, &*Location, &*Scene, &*Time);
   Move(1.5, 0);
-  const Vector3 root = Scene->GetSceneRootPosition();
+  const Vector3 rootPosition = Scene->GetSceneRootPosition();
   const GnssData fix = FixOff(4);
   const auto error = [&] { return GeoCoordinate::Distance(Location->GetUserLocation(), ToGeoCoordinate(fix)); };
   auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
@@ -98,7 +98,7 @@ TEST_F(CorrectorsTest, ReceiverMovesCameraWhileTrackingIsLost) {
   Rig.RunFrames(2);
   EXPECT_LT(error(), 1e-3);
   EXPECT_EQ(session->Position(), Vector3(0));
-  EXPECT_EQ(Scene->GetSceneRootPosition(), root);
+  EXPECT_EQ(Scene->GetSceneRootPosition(), rootPosition);
 }
 
 TEST_F(CorrectorsTest, UsesPoleDirectionAtTimeOfFix) {
@@ -385,12 +385,12 @@ TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
     return counts;
   };
 
-  const Counts usual = walk([](auto&, auto&) {});
-  EXPECT_GE(usual.Position, 3);  // a rotation may have corrected the position, too
-  EXPECT_LE(usual.Position, 6);
-  EXPECT_GE(usual.Direction, 1);
-  EXPECT_GE(usual.Height, 4);
-  EXPECT_TRUE(usual.HasMeasuredFloor);
+  const Counts usualCounts = walk([](auto&, auto&) {});
+  EXPECT_GE(usualCounts.Position, 3);  // a rotation may have corrected the position, too
+  EXPECT_LE(usualCounts.Position, 6);
+  EXPECT_GE(usualCounts.Direction, 1);
+  EXPECT_GE(usualCounts.Height, 4);
+  EXPECT_TRUE(usualCounts.HasMeasuredFloor);
 
   const Counts paused = walk([](auto& correctors, auto&) { correctors.Pause(); });
   EXPECT_EQ(paused.Position + paused.Direction + paused.Height, 0);
@@ -398,22 +398,22 @@ TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
 
   for (const auto& [mode, status] : {std::pair(GnssMode::Internal, GnssStatus::ConnectedInternal),
                                      std::pair(GnssMode::ExternalOnly, GnssStatus::Disconnected)}) {
-    const Counts alone = walk([&, mode = mode, status = status](auto&, auto&) {
+    const Counts caseCounts = walk([&, mode = mode, status = status](auto&, auto&) {
       Gnss->Mode = mode;
       Gnss->Status = status;
     });
-    EXPECT_EQ(alone.Position + alone.Direction + alone.Height, 0);
-    EXPECT_TRUE(alone.HasMeasuredFloor);
+    EXPECT_EQ(caseCounts.Position + caseCounts.Direction + caseCounts.Height, 0);
+    EXPECT_TRUE(caseCounts.HasMeasuredFloor);
   }
 
-  const Counts chosen = walk([](auto& correctors, DebugState& state) {
+  const Counts chosenCounts = walk([](auto& correctors, DebugState& state) {
     correctors.InitHeightCorrectionState(false, false);
     state.PositionCorrectionTimingSeconds = 0;  // with each fix
     state.IsDirectionCorrectionEnabled = false;
   });
-  EXPECT_GT(chosen.Position, 10);
-  EXPECT_EQ(chosen.Direction + chosen.Height, 0);
-  EXPECT_FALSE(chosen.HasMeasuredFloor);
+  EXPECT_GT(chosenCounts.Position, 10);
+  EXPECT_EQ(chosenCounts.Direction + chosenCounts.Height, 0);
+  EXPECT_FALSE(chosenCounts.HasMeasuredFloor);
 }
 
 // A receiver that does not move may report its position only once, at any time between two corrections.
