@@ -179,39 +179,40 @@ Routine ExistingObject::SaveAttributes(Task<PlacemarkFullPtr> reload, std::vecto
 Routine ExistingObject::SavePosition(Task<PlacemarkFullPtr> reload, GeometryDtoPtr placed) {
   reload.Wait();
   PlacemarkFullDataViewModel& record = *_model.FullDataViewModel;
-  const GeometryDtoPtr recorded = MergeWithRecord(placed);
+  const GeometryDtoPtr recordedGeometry = MergeWithRecord(placed);
   const auto verticesBefore =
       std::exchange(_savedVertices, ReplaceChangesByNan(_savedVertices, placed));  // uncertain until the response
-  const Task<> updating(SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_model), record.Id, recorded));
+  const Task<> updating(SingletonOf<PlacemarkApiFacade>().EditPosition(LayerOf(_model), record.Id, recordedGeometry));
   co_yield updating.Run();
   if (updating.IsFaulted() && !MayBeStored(updating.Exception())) _savedVertices = verticesBefore;
   updating.Wait();
-  SetGeometry(record, ToGeometry(recorded));
+  SetGeometry(record, ToGeometry(recordedGeometry));
   _savedVertices = PointsOf(ToGeometry(placed));
   ShowInScene();
 }
 
 GeometryDtoPtr ExistingObject::WithRecordedHeights(const GeometryDtoPtr& placed,
                                                    const PlacemarkDataViewModel& templateRecord) {
-  const GeometryDtoPtr recorded = CopyOf(placed);
-  for (NewPosition* position : PositionsOf(*recorded))
+  const GeometryDtoPtr recordedGeometry = CopyOf(placed);
+  for (NewPosition* position : PositionsOf(*recordedGeometry))
     position->AltOrNull = DataCollectionUtils::ToRecordedHeight(*position, templateRecord);
-  return recorded;
+  return recordedGeometry;
 }
 
 GeometryDtoPtr ExistingObject::MergeWithRecord(const GeometryDtoPtr& placed) const {
-  const GeometryDtoPtr recorded = _templateRecord ? WithRecordedHeights(placed, *_templateRecord) : CopyOf(placed);
-  const std::vector<NewPosition*> positions = PositionsOf(*recorded);
+  const GeometryDtoPtr recordedGeometry =
+      _templateRecord ? WithRecordedHeights(placed, *_templateRecord) : CopyOf(placed);
+  const std::vector<NewPosition*> positions = PositionsOf(*recordedGeometry);
   const std::vector<PointGeometry> currentVertices = PointsOf(_model.FullDataViewModel->Geometry);
   const std::vector<PointGeometry> unchanged = ReplaceChangesByNan(_savedVertices, placed);
-  if (unchanged.size() != currentVertices.size()) return recorded;  // the vertices cannot be matched
+  if (unchanged.size() != currentVertices.size()) return recordedGeometry;  // the vertices cannot be matched
   for (std::size_t i = 0; i < currentVertices.size(); ++i) {
     if (!std::isnan(unchanged[i].Altitude.value_or(0))) positions[i]->AltOrNull = currentVertices[i].Altitude;
     if (std::isnan(unchanged[i].Latitude)) continue;
     positions[i]->Lat = currentVertices[i].Latitude;
     positions[i]->Long = currentVertices[i].Longitude;
   }
-  return recorded;
+  return recordedGeometry;
 }
 
 void ExistingObject::ShowInScene() const {

@@ -26,16 +26,16 @@ void PlacementControlHintsManager::Reset(bool isExistingObject) {
 
 void PlacementControlHintsManager::ShowHint(PlacementControlType control, PlacementType placementType) {
   _currentHintKey = FindHintKey(control, placementType, _isExistingObject);
-  Update();
+  UpdateHint();
 }
 
 void PlacementControlHintsManager::ShowPositionHint(std::string text) {
   if (text == _positionHint) return;
   _positionHint = std::move(text);
-  Update();
+  UpdateHint();
 }
 
-void PlacementControlHintsManager::Update() {
+void PlacementControlHintsManager::UpdateHint() {
   const bool isHintVisible = _currentHintKey && !_dismissedHintKeys.contains(_currentHintKey);
   Object().SetActive(isHintVisible || !_positionHint.empty());
   if (Object().IsActiveSelf()) Text->SetText(_positionHint.empty() ? Localise(_currentHintKey) : _positionHint);
@@ -44,7 +44,7 @@ void PlacementControlHintsManager::Update() {
 void PlacementControlHintsManager::Dismiss() {
   if (!Object().IsActiveSelf()) return;
   _dismissedHintKeys.insert(_currentHintKey);
-  Update();
+  UpdateHint();
 }
 
 }  // namespace plom

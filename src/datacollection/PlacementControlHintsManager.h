@@ -19,7 +19,7 @@ class PlacementControlHintsManager : public Component {
   void ShowPositionHint(std::string text);
 
  private:
-  void Update();
+  void UpdateHint();
   std::set<const char*> _dismissedHintKeys;
   const char* _currentHintKey = nullptr;
   std::string _positionHint;

@@ -54,34 +54,34 @@ void TemplateLineRenderer::Show(std::vector<Vector3> points, int activePointId) 
 
 int TemplateLineRenderer::InsertionIndex() const {
   const Vector3 pointerPosition = SkipY(Object().ToLocal(_pointer->Position()));
-  const std::size_t end = _points.size();
+  const std::size_t pointCount = _points.size();
   const auto distanceTo = [&](std::size_t id) { return glm::distance(SkipY(_points[id]), pointerPosition); };
   const auto addedLength = [&](std::size_t id) {
-    if (id == 0 || id == end) return end == 0 ? 0 : distanceTo(id == 0 ? 0 : end - 1);
+    if (id == 0 || id == pointCount) return pointCount == 0 ? 0 : distanceTo(id == 0 ? 0 : pointCount - 1);
     return distanceTo(id - 1) + distanceTo(id) - glm::distance(SkipY(_points[id - 1]), SkipY(_points[id]));
   };
-  std::size_t bestId = end;
+  std::size_t bestId = pointCount;
   const auto useIfShorter = [&](std::size_t id) {
     if (addedLength(id) < addedLength(bestId)) bestId = id;
   };
   if (!_isExistingObject) useIfShorter(static_cast<std::size_t>(_activePointId + 1));
-  for (std::size_t id = 0; _isExistingObject && id < end; ++id) useIfShorter(id);
+  for (std::size_t id = 0; _isExistingObject && id < pointCount; ++id) useIfShorter(id);
   return static_cast<int>(bestId);
 }
 
 // The points are relative to this object, which moves when the scene's position is corrected. So the drawn lines are
 // updated in each frame.
 void TemplateLineRenderer::OnEveryFrame() {
-  std::vector<Vector3> main, ghost;
-  for (const Vector3& point : _points) main.push_back(Object().ToWorld(point));
-  if (!main.empty() && _pointer) {
+  std::vector<Vector3> mainPoints, ghostPoints;
+  for (const Vector3& point : _points) mainPoints.push_back(Object().ToWorld(point));
+  if (!mainPoints.empty() && _pointer) {
     const auto next = static_cast<std::size_t>(InsertionIndex());
-    if (next > 0) ghost.push_back(main[next - 1] + GHOST_OFFSET);
-    ghost.push_back(_pointer->Position() + GHOST_OFFSET);
-    if (next < main.size()) ghost.push_back(main[next] + GHOST_OFFSET);
+    if (next > 0) ghostPoints.push_back(mainPoints[next - 1] + GHOST_OFFSET);
+    ghostPoints.push_back(_pointer->Position() + GHOST_OFFSET);
+    if (next < mainPoints.size()) ghostPoints.push_back(mainPoints[next] + GHOST_OFFSET);
   }
-  MainLine->Points = std::move(main);
-  GhostLine->Points = std::move(ghost);
+  MainLine->Points = std::move(mainPoints);
+  GhostLine->Points = std::move(ghostPoints);
 }
 
 void TemplateLineRenderer::OnPressed(const PointerEvent& pointerEvent) {
