@@ -30,7 +30,7 @@ void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line,
                           const DirectionArrowStyle& style,
                           const std::function<bool(const Vector3& position)>& isLeftOut) {
   std::vector<MeshPart> arrows;
-  const auto add = [&](const Vector3& position, const Vector3& direction) {
+  const auto addArrow = [&](const Vector3& position, const Vector3& direction) {
     if (isLeftOut && isLeftOut(position)) return;
     const Quaternion rotation = LookRotation(direction) * FromEuler({90, 0, style.IsForward ? 0.0f : 180.0f});
     const Matrix4 pose = glm::translate(Matrix4(1), position) * glm::mat4_cast(rotation);
@@ -39,16 +39,16 @@ void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line,
 
   float lineLength = 0;
   for (std::size_t i = 0; i + 1 < line.size(); ++i) lineLength += glm::distance(line[i], line[i + 1]);
-  const float dash = std::min(style.DashLength, lineLength), dashAndGap = 2 * style.DashLength;
-  const bool isShort = lineLength < stepMetres + dash / 2;
-  float nextArrow = stepMetres + dash / 2;  // distance from the start of the current segment
+  const float dashLength = std::min(style.DashLength, lineLength), dashAndGap = 2 * style.DashLength;
+  const bool isShort = lineLength < stepMetres + dashLength / 2;
+  float nextArrow = stepMetres + dashLength / 2;  // distance from the start of the current segment
   if (isShort)
-    nextArrow = dashAndGap > 0 ? std::floor(lineLength / 2 / dashAndGap) * dashAndGap + dash / 2 : lineLength / 2;
+    nextArrow = dashAndGap > 0 ? std::floor(lineLength / 2 / dashAndGap) * dashAndGap + dashLength / 2 : lineLength / 2;
   for (std::size_t i = 0; i + 1 < line.size(); ++i) {
     const float segmentLength = glm::distance(line[i], line[i + 1]);
     const Vector3 direction = ProceduralMeshUtils::DirectionOf(line[i + 1] - line[i]);
     for (; nextArrow < segmentLength; nextArrow += isShort ? lineLength : stepMetres)
-      add(line[i] + direction * nextArrow, direction);
+      addArrow(line[i] + direction * nextArrow, direction);
     nextArrow -= segmentLength;
   }
   Ref<SceneObject> arrowsObject = object.FindChild(ARROWS_NAME);

@@ -15,12 +15,12 @@ double ClockwiseTurn(const Vector2& a, const Vector2& b, const Vector2& c) {
 
 // Positive for a clockwise ring.
 double SignedArea(const std::vector<Vector2>& ring) {
-  double sum = 0;
+  double doubleArea = 0;
   for (std::size_t i = 0; i < ring.size(); ++i) {
     const Vector2 &a = ring[i], &b = ring[(i + 1) % ring.size()];
-    sum += (double(b.x) - a.x) * (double(a.y) + b.y);
+    doubleArea += (double(b.x) - a.x) * (double(a.y) + b.y);
   }
-  return sum / 2;
+  return doubleArea / 2;
 }
 
 bool IsInside(const Vector2& point, const Vector2& a, const Vector2& b, const Vector2& c) {
@@ -31,30 +31,31 @@ bool IsInside(const Vector2& point, const Vector2& a, const Vector2& b, const Ve
 }  // namespace
 
 std::vector<std::uint32_t> Triangulate(const std::vector<Vector2>& ring) {
-  std::vector<std::uint32_t> remaining(ring.size());
-  std::iota(remaining.begin(), remaining.end(), 0);
-  if (SignedArea(ring) < 0) std::reverse(remaining.begin(), remaining.end());
+  std::vector<std::uint32_t> remainingVertices(ring.size());
+  std::iota(remainingVertices.begin(), remainingVertices.end(), 0);
+  if (SignedArea(ring) < 0) std::reverse(remainingVertices.begin(), remainingVertices.end());
 
   std::vector<std::uint32_t> triangles;
-  while (remaining.size() > 2) {
-    const std::size_t count = remaining.size();
+  while (remainingVertices.size() > 2) {
+    const std::size_t count = remainingVertices.size();
     std::size_t ear = count, collinear = count;
     for (std::size_t i = 0; i < count && ear == count; ++i) {
-      const Vector2 &a = ring[remaining[(i + count - 1) % count]], &b = ring[remaining[i]],
-                    &c = ring[remaining[(i + 1) % count]];
+      const Vector2 &a = ring[remainingVertices[(i + count - 1) % count]], &b = ring[remainingVertices[i]],
+                    &c = ring[remainingVertices[(i + 1) % count]];
       const double turn = ClockwiseTurn(a, b, c);
       if (turn == 0) collinear = i;
       const auto blocks = [&](std::uint32_t vertex) { return IsInside(ring[vertex], a, b, c); };
-      if (turn > 0 && std::none_of(remaining.begin(), remaining.end(), blocks)) ear = i;
+      if (turn > 0 && std::none_of(remainingVertices.begin(), remainingVertices.end(), blocks)) ear = i;
     }
     if (ear < count) {
-      triangles.insert(triangles.end(),
-                       {remaining[(ear + count - 1) % count], remaining[ear], remaining[(ear + 1) % count]});
-      remaining.erase(remaining.begin() + static_cast<std::ptrdiff_t>(ear));
+      triangles.insert(triangles.end(), {remainingVertices[(ear + count - 1) % count], remainingVertices[ear],
+                                         remainingVertices[(ear + 1) % count]});
+      remainingVertices.erase(remainingVertices.begin() + static_cast<std::ptrdiff_t>(ear));
     } else {
       // There is no ear: the remaining vertices are on one line, or the ring crosses itself. Remove a vertex and
       // continue.
-      remaining.erase(remaining.begin() + static_cast<std::ptrdiff_t>(collinear < count ? collinear : 0));
+      remainingVertices.erase(remainingVertices.begin() +
+                              static_cast<std::ptrdiff_t>(collinear < count ? collinear : 0));
     }
   }
   return triangles;

@@ -41,18 +41,18 @@ std::shared_ptr<IHighlighter> CreateHighlighter(ObjectType type) {
 Ref<SceneObject> MainTextureHighlighter::HighlightObject(SceneObject& object, Colour colour,
                                                          const std::string& shader) {
   auto& renderer = *object.Get<MeshRenderer>();
-  _object = &object;
+  _highlightedObject = &object;
   _originalMaterial = renderer.SharedMaterial();
   _highlightShader = shader;
   renderer.SetSharedMaterial(CreateMaterial(colour, shader));
-  return _object;
+  return _highlightedObject;
 }
 
 // If a pit was opened or closed during the highlight, the object has got another shader, which it keeps.
 void MainTextureHighlighter::UndoHighlightObject() {
   const MaterialPtr material = std::exchange(_originalMaterial, nullptr);
-  if (!material || !_object) return;
-  auto& renderer = *_object->Get<MeshRenderer>();
+  if (!material || !_highlightedObject) return;
+  auto& renderer = *_highlightedObject->Get<MeshRenderer>();
   const std::string currentShader = renderer.SharedMaterial()->Shader();
   renderer.SetSharedMaterial(material);
   if (currentShader != _highlightShader && currentShader != material->Shader())
@@ -60,9 +60,9 @@ void MainTextureHighlighter::UndoHighlightObject() {
 }
 
 void MainTextureHighlighter::SetVisible(bool isVisible) {
-  if (!_object) return;
-  if (auto* renderer = _object->Get<Renderer>()) renderer->SetEnabled(isVisible);
-  if (auto* collider = _object->Get<Collider>()) collider->SetEnabled(isVisible);
+  if (!_highlightedObject) return;
+  if (auto* renderer = _highlightedObject->Get<Renderer>()) renderer->SetEnabled(isVisible);
+  if (auto* collider = _highlightedObject->Get<Collider>()) collider->SetEnabled(isVisible);
 }
 
 // Hides the object before it is copied. This removes its outline and other parts that are shown only under the cursor.
@@ -73,12 +73,12 @@ Ref<SceneObject> PointObjectHighligher::HighlightObject(SceneObject& object, Col
   object.SetActive(false);
   const auto copy = Copy(object, object.Parent());
   DestroyNow(Ref<Component>(copy->Get<OnSurfaceObject>()));
-  _original = &original;
-  _copy = copy->Get<PlacemarkController>();
+  _originalController = &original;
+  _colouredCopy = copy->Get<PlacemarkController>();
   _placemark = placemark;
-  placemark->SetHighlightedPlacemarkController(*_copy);
+  placemark->SetHighlightedPlacemarkController(*_colouredCopy);
   if (auto* onSurface = object.Get<OnSurfaceObject>())
-    onSurface->UpdateHeightEvent.AddListener(_copy.Get(), [copy, original = Ref<SceneObject>(&object)] {
+    onSurface->UpdateHeightEvent.AddListener(_colouredCopy.Get(), [copy, original = Ref<SceneObject>(&object)] {
       copy->SetLocalPosition(original->LocalPosition());
     });
   ApplyColour(*copy, colour, shader);
@@ -92,10 +92,10 @@ void PointObjectHighligher::ApplyColour(SceneObject& copy, Colour colour, const 
 }
 
 void PointObjectHighligher::UndoHighlightObject() {
-  if (_copy) Destroy(Ref<SceneObject>(&_copy->Object()));
+  if (_colouredCopy) Destroy(Ref<SceneObject>(&_colouredCopy->Object()));
   if (const PlacemarkRefPtr placemark = _placemark.lock()) placemark->RemoveHighlightedPlacemarkController();
-  if (_original) _original->Object().SetActive(_original->IsShowAfterUndohighlight);
-  _copy = _original = nullptr;
+  if (_originalController) _originalController->Object().SetActive(_originalController->IsShowAfterUndohighlight);
+  _colouredCopy = _originalController = nullptr;
 }
 
 void PointObjectHighligher::HideHighlightObject() {

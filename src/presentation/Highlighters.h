@@ -30,7 +30,7 @@ class MainTextureHighlighter : public IHighlighter {
  private:
   void SetVisible(bool isVisible);
 
-  Ref<SceneObject> _object;
+  Ref<SceneObject> _highlightedObject;
   MaterialPtr _originalMaterial;  // null while there is no highlight
   std::string _highlightShader;
 };
@@ -48,7 +48,7 @@ class PointObjectHighligher : public IHighlighter {
   virtual void ApplyColour(SceneObject& copy, Colour colour, const std::string& shader) const;
 
  private:
-  Ref<PlacemarkController> _original, _copy;
+  Ref<PlacemarkController> _originalController, _colouredCopy;
   std::weak_ptr<PlacemarkRef> _placemark;
 };
 

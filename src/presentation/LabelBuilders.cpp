@@ -111,14 +111,14 @@ std::vector<Vector3> MovedInwards(const std::vector<Vector3>& ring) {
     const Vector3 &a = ring[i], &b = ring[(i + 1) % ring.size()];
     signedArea += (b.x - a.x) * (a.z + b.z);
   }
-  std::vector<Vector3> moved;
+  std::vector<Vector3> movedRing;
   for (std::size_t i = 0; i < ring.size(); ++i) {
     const Vector3 toNext = DirectionOf(ring[(i + 1) % ring.size()] - ring[i]);
     const Vector3 toLast = DirectionOf(ring[(i + ring.size() - 1) % ring.size()] - ring[i]);
     const bool isConvex = glm::cross(toNext, toLast).y * (signedArea > 0 ? 1.0f : -1.0f) > 0;
-    moved.push_back(ring[i] + DirectionOf(toNext + toLast) * (isConvex ? INSET : -INSET));
+    movedRing.push_back(ring[i] + DirectionOf(toNext + toLast) * (isConvex ? INSET : -INSET));
   }
-  return moved;
+  return movedRing;
 }
 
 }  // namespace

@@ -27,14 +27,14 @@ void AbstractLabelController::UpdateLabelPosition() {
 
 void RelativeToSurfaceLabelController::Init(ISceneReferenceFrame& scene, SceneObject& visibleParts,
                                             const HeightReference& frame, float altitude) {
-  _frame = frame;
+  _heightReference = frame;
   _altitude = altitude;
   _surfaceHeight = frame.HeightWithoutSurface;
   Initialize(scene, visibleParts);
 }
 
 float RelativeToSurfaceLabelController::LocalHeight() {
-  _surfaceHeight = _frame.SurfaceHeightAt(Object().Position()).value_or(_surfaceHeight);
+  _surfaceHeight = _heightReference.SurfaceHeightAt(Object().Position()).value_or(_surfaceHeight);
   return _altitude + _surfaceHeight;
 }
 
@@ -42,7 +42,7 @@ void RelativeToVerticesLabelController::Init(ISceneReferenceFrame& scene, SceneO
                                              VertexRenderer& line, const RelativeToVerticesLabelDto& position,
                                              float metresAboveLine) {
   _line = &line;
-  _position = position;
+  _positionOnLine = position;
   _metresAboveLine = metresAboveLine;
   if (auto* follower = line.Object().Get<OnSurfaceLine>())
     follower->UpdateHeightEvent.AddListener(this, [this] { UpdateLabelPosition(); });
@@ -51,7 +51,8 @@ void RelativeToVerticesLabelController::Init(ISceneReferenceFrame& scene, SceneO
 
 float RelativeToVerticesLabelController::LocalHeight() {
   const std::vector<Vector3>& vertices = _line->Vertices();
-  return std::lerp(vertices.at(_position.Start).y, vertices.at(_position.Start + 1).y, _position.Share) +
+  return std::lerp(vertices.at(_positionOnLine.Start).y, vertices.at(_positionOnLine.Start + 1).y,
+                   _positionOnLine.Share) +
          _metresAboveLine;
 }
 

@@ -41,7 +41,7 @@ class RelativeToSurfaceLabelController : public AbstractLabelController {
   float LocalHeight() override;
 
  private:
-  HeightReference _frame;
+  HeightReference _heightReference;
   float _altitude = 0, _surfaceHeight = 0;
 };
 
@@ -63,7 +63,7 @@ class RelativeToVerticesLabelController : public AbstractLabelController {
 
  private:
   Ref<VertexRenderer> _line;
-  RelativeToVerticesLabelDto _position;
+  RelativeToVerticesLabelDto _positionOnLine;
   float _metresAboveLine = 0;
 };
 

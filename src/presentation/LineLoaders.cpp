@@ -28,18 +28,19 @@ std::vector<Vector3> WithShortSegments(const std::vector<Vector3>& line) {
 
 void BaseLineLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placemark) const {
   ValidateGeometryType(placemark, {GeometryType::MultiGeometry, GeometryType::Line});
-  const auto fail = [&](const std::string& problem) {
+  const auto throwInvalid = [&](const std::string& problem) {
     throw std::invalid_argument("Invalid geometry of the tube placemarkViewModel with id " + placemark.Id + ", " +
                                 problem);
   };
   if (const auto* multiGeometry = dynamic_cast<const MultiGeometry*>(placemark.Geometry.get())) {
     const std::size_t count = placemark.IsGeometryEmpty() ? 0 : multiGeometry->Geometries.size();
-    if (count != 1) fail(Format("multigeometry should have 1 line, it has {0}", count));
+    if (count != 1) throwInvalid(Format("multigeometry should have 1 line, it has {0}", count));
     const GeometryType type = multiGeometry->Geometries.front()->GeometryType;
-    if (type != GeometryType::Line) fail(Format("multigeometry should have 1 line, type is incorrect {0}", type));
+    if (type != GeometryType::Line)
+      throwInvalid(Format("multigeometry should have 1 line, type is incorrect {0}", type));
   }
   const std::size_t count = placemark.GetLineGeometry().at(0)->Points.size();
-  if (count < 2) fail(Format("line should have at least 2 points, it has {0}", count));
+  if (count < 2) throwInvalid(Format("line should have at least 2 points, it has {0}", count));
 }
 
 std::vector<Vector3> BaseLineLoader::VerticesOf(const PlacemarkBaseDataViewModel& placemark,
@@ -72,7 +73,8 @@ LoadedPlacemarkParts BaseLineLoader::Finish(const Ref<SceneObject>& container, A
                                             const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices) {
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
   SceneObject& object = renderer.Object();
-  object.Get<MeshRenderer>()->SetSharedMaterial(_materials.Get(VisibleColour(*placemark, placemark->MainColor)));
+  object.Get<MeshRenderer>()->SetSharedMaterial(
+      _materialsByColour.Get(VisibleColour(*placemark, placemark->MainColor)));
   object.Add<PlacemarkController>().PlacemarkViewModel = placemark;
   std::vector<float> altitudes = AltitudesOf(*placemark);
   const bool isUnderground = IsLineUnderground(vertices, altitudes, isAbsolute);

@@ -27,7 +27,7 @@ class BaseLineLoader : public PlacemarkLoader {
                               const PlacemarkPtr& placemark, const std::vector<Vector3>& vertices);
 
  private:
-  MaterialsByColour _materials;
+  MaterialsByColour _materialsByColour;
 };
 
 // Creates a flat line, or one with a height.

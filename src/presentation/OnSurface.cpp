@@ -28,25 +28,26 @@ std::optional<float> HeightReference::SurfaceHeightAt(const Vector3& worldPoint)
 void SurfaceFollower::Follow(const HeightReference& frame) {
   ThrowIfEmpty(frame.Root, "root");
   ThrowIfEmpty(frame.Surface, "surfacePointDetector");
-  _frame = frame;
+  _heightReference = frame;
   if (!frame.SurfaceChanged) return;
-  _registry = &_frame.Root->GetOrAdd<SurfaceFollowerRegistry>();
-  _index = _registry->Add(*this, *frame.SurfaceChanged);
+  _followerRegistry = &_heightReference.Root->GetOrAdd<SurfaceFollowerRegistry>();
+  _index = _followerRegistry->Add(*this, *frame.SurfaceChanged);
 }
 
 SurfaceFollower::~SurfaceFollower() {
-  if (_registry) _registry->Remove(_index);
+  if (_followerRegistry) _followerRegistry->Remove(_index);
 }
 
 void SurfaceFollower::OnFirstFrame() {
-  if (!_frame.Surface) throw std::logic_error("Start method called prior to initialization " + Object().Name());
+  if (!_heightReference.Surface)
+    throw std::logic_error("Start method called prior to initialization " + Object().Name());
   UpdateHeight();
-  if (_registry) _registry->CachePosition(_index);
+  if (_followerRegistry) _followerRegistry->CachePosition(_index);
 }
 
 void SurfaceFollower::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
-  static_cast<SurfaceFollower&>(copy)._frame = _frame;
+  static_cast<SurfaceFollower&>(copy)._heightReference = _heightReference;
 }
 
 void OnSurfaceObject::Init(double altitude, const HeightReference& frame) {

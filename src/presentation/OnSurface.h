@@ -38,12 +38,12 @@ class SurfaceFollower : public Component {
  protected:
   // Throws std::invalid_argument if the frame has no root or no surface.
   void Follow(const HeightReference& frame);
-  const HeightReference& Frame() const { return _frame; }
+  const HeightReference& Frame() const { return _heightReference; }
 
  private:
-  HeightReference _frame;
-  Ref<class SurfaceFollowerRegistry> _registry;  // null if the surface never changes, and in copies
-  std::size_t _index = 0;                        // in the registry
+  HeightReference _heightReference;
+  Ref<class SurfaceFollowerRegistry> _followerRegistry;  // null if the surface never changes, and in copies
+  std::size_t _index = 0;                                // in the registry
 };
 
 // Moves one object: its local y is its altitude plus the height of the surface.

@@ -45,13 +45,13 @@ std::optional<Intersection> FindIntersection(const Ring& ring, std::size_t first
 // Returns nullopt if there are too many intersections.
 std::optional<std::vector<Intersection>> FindIntersections(const Ring& ring) {
   constexpr std::size_t MAX_COUNT = 1000;
-  const auto range = [&](std::size_t side) { return std::minmax({ring[side].x, ring[(side + 1) % ring.size()].x}); };
+  const auto xRange = [&](std::size_t side) { return std::minmax({ring[side].x, ring[(side + 1) % ring.size()].x}); };
   std::vector<std::size_t> sides(ring.size());
   std::iota(sides.begin(), sides.end(), 0);
-  std::ranges::sort(sides, {}, [&](std::size_t side) { return range(side).first; });
+  std::ranges::sort(sides, {}, [&](std::size_t side) { return xRange(side).first; });
   std::vector<Intersection> intersections;
   for (std::size_t i = 0; i < sides.size(); ++i)
-    for (std::size_t j = i + 1; j < sides.size() && range(sides[j]).first < range(sides[i]).second; ++j) {
+    for (std::size_t j = i + 1; j < sides.size() && xRange(sides[j]).first < xRange(sides[i]).second; ++j) {
       if (const auto intersection = FindIntersection(ring, sides[i], sides[j])) intersections.push_back(*intersection);
       if (intersections.size() > MAX_COUNT) return {};
     }
@@ -104,20 +104,20 @@ bool CrossesItselfAt(const Ring& ring, std::size_t first, std::size_t second) {
 // Splits the ring where it crosses itself. There, each path continues along the other one, so that they no longer
 // cross.
 std::vector<Ring> SplitAtCrossings(const Ring& vertices) {
-  std::vector<std::size_t> next(vertices.size()), order(vertices.size());
+  std::vector<std::size_t> nextVertex(vertices.size()), order(vertices.size());
   std::iota(order.begin(), order.end(), 0);
-  for (const std::size_t i : order) next[i] = (i + 1) % vertices.size();
+  for (const std::size_t i : order) nextVertex[i] = (i + 1) % vertices.size();
   const auto position = [&](std::size_t i) { return std::pair(vertices[i].x, vertices[i].z); };
   std::ranges::stable_sort(order, {}, position);
   for (std::size_t i = 0; i < order.size(); ++i)
     for (std::size_t j = i + 1; j < order.size() && position(order[j]) == position(order[i]); ++j)
-      if (CrossesItselfAt(vertices, order[i], order[j])) std::swap(next[order[i]], next[order[j]]);
+      if (CrossesItselfAt(vertices, order[i], order[j])) std::swap(nextVertex[order[i]], nextVertex[order[j]]);
 
   std::vector<Ring> rings;
   std::vector<bool> isVisited(vertices.size());
   for (std::size_t start = 0; start < vertices.size(); ++start) {
     Ring ring;
-    for (std::size_t i = start; !isVisited[i]; i = next[i]) {
+    for (std::size_t i = start; !isVisited[i]; i = nextVertex[i]) {
       isVisited[i] = true;
       ring.push_back(vertices[i]);
     }

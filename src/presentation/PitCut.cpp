@@ -28,28 +28,28 @@ float DistanceOutside(const Side& side, const PitOpening& pit, const Vertex& ver
 
 // Returns the part of the face outside the side (sign 1) or inside it (sign -1).
 Face Clipped(const Face& face, const Side& side, const PitOpening& pit, float sign) {
-  Face clipped;
+  Face clippedFace;
   for (std::size_t i = 0; i < face.size(); ++i) {
     const Vertex &a = face[i], &b = face[(i + 1) % face.size()];
     const float distanceA = sign * DistanceOutside(side, pit, a), distanceB = sign * DistanceOutside(side, pit, b);
-    if (distanceA >= 0) clipped.push_back(a);
+    if (distanceA >= 0) clippedFace.push_back(a);
     if ((distanceA > 0 && distanceB < 0) || (distanceA < 0 && distanceB > 0)) {
       const float ratio = distanceA / (distanceA - distanceB);
-      clipped.push_back({glm::mix(a.Position, b.Position, ratio), glm::mix(a.Uv, b.Uv, ratio)});
+      clippedFace.push_back({glm::mix(a.Position, b.Position, ratio), glm::mix(a.Uv, b.Uv, ratio)});
     }
   }
-  return clipped;
+  return clippedFace;
 }
 
 void Add(MeshData& mesh, const Face& face) {
   if (face.size() < 3) return;
-  const auto first = static_cast<std::uint32_t>(mesh.Positions.size());
+  const auto firstIndex = static_cast<std::uint32_t>(mesh.Positions.size());
   for (const Vertex& vertex : face) {
     mesh.Positions.push_back(vertex.Position);
     mesh.Uv0.push_back(vertex.Uv);
   }
   for (std::uint32_t i = 2; i < face.size(); ++i)
-    mesh.Indices().insert(mesh.Indices().end(), {first, first + i - 1, first + i});
+    mesh.Indices().insert(mesh.Indices().end(), {firstIndex, firstIndex + i - 1, firstIndex + i});
 }
 
 bool MayOverlap(const Face& face, const PitOpening& pit) {
@@ -84,29 +84,29 @@ std::vector<Side> SidesOf(const PitOpening& pit) {
 
 MeshData CutAtPit(const MeshData& mark, const PitOpening& pit) {
   const std::vector<Side> sides = SidesOf(pit);
-  MeshData cut;
+  MeshData cutMark;
   for (std::size_t i = 0; i + 2 < mark.Indices().size(); i += 3) {
     Face face;
     for (std::size_t vertex = i; vertex < i + 3; ++vertex)
       face.push_back({mark.Positions[mark.Indices()[vertex]], mark.Uv0[mark.Indices()[vertex]]});
     if (!MayOverlap(face, pit)) {
-      Add(cut, face);
+      Add(cutMark, face);
       continue;
     }
     // For each side, the part of the face outside is kept. What is inside all sides is above the pit, and is removed.
-    std::vector<Face> kept;
-    Face inside = face;
+    std::vector<Face> keptPieces;
+    Face insidePiece = face;
     for (const Side& side : sides) {
-      kept.push_back(Clipped(inside, side, pit, 1));
-      inside = Clipped(inside, side, pit, -1);
-      if (inside.size() < 3) break;
+      keptPieces.push_back(Clipped(insidePiece, side, pit, 1));
+      insidePiece = Clipped(insidePiece, side, pit, -1);
+      if (insidePiece.size() < 3) break;
     }
-    if (inside.size() < 3) kept = {face};  // the pit does not touch the face
-    for (const Face& piece : kept) Add(cut, piece);
-    if (inside.size() < 3) continue;
-    for (const Side& side : sides) AddWalls(cut, inside, side, pit);
+    if (insidePiece.size() < 3) keptPieces = {face};  // the pit does not touch the face
+    for (const Face& piece : keptPieces) Add(cutMark, piece);
+    if (insidePiece.size() < 3) continue;
+    for (const Side& side : sides) AddWalls(cutMark, insidePiece, side, pit);
   }
-  return cut;
+  return cutMark;
 }
 
 }  // namespace plom

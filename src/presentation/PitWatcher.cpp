@@ -6,18 +6,18 @@
 namespace plom {
 
 void PitWatcher::OnFirstFrame() {
-  _pit = &SingletonOf<ScenePit>();
-  _display = &SingletonOf<ISceneDisplay>();
+  _scenePit = &SingletonOf<ScenePit>();
+  _sceneDisplay = &SingletonOf<ISceneDisplay>();
 }
 
 void PitWatcher::OnEveryFrame() {
   // In portal mode, the pit is visible through the marks, so they need no gap.
-  const bool isPortal = _display->GetCurrentRenderMode() == RenderMode::PortalMode;
-  const PitViewConfiguration currentPit = isPortal ? PitViewConfiguration() : _pit->Configuration;
+  const bool isPortal = _sceneDisplay->GetCurrentRenderMode() == RenderMode::PortalMode;
+  const PitViewConfiguration currentPit = isPortal ? PitViewConfiguration() : _scenePit->Configuration;
   if (currentPit == _cutPit) return;
   _cutPit = currentPit;
   const Vector3 pit = Object().ToLocal(_cutPit.Position);
-  for (const auto& [mark, builtMark] : _marks)
+  for (const auto& [mark, builtMark] : _builtMarks)
     if (builtMark.IsCut || MeetsPit(builtMark.Extent, pit)) mark->Rebuild();
 }
 
@@ -26,7 +26,7 @@ std::optional<PitOpening> PitWatcher::FindPitBelow(ProjectionRenderer& mark) {
   extent.Minimum -= Vector3(mark.DashWidth);
   extent.Maximum += Vector3(mark.DashWidth);
   const bool isCut = MeetsPit(extent, Object().ToLocal(_cutPit.Position));
-  _marks[&mark] = {extent, isCut};
+  _builtMarks[&mark] = {extent, isCut};
   if (!isCut) return std::nullopt;
   return PitOpening{mark.Object().ToLocal(_cutPit.Position), _cutPit.Diameter / 2, _cutPit.Height};
 }

@@ -15,7 +15,7 @@ class PitWatcher : public Component {
   // Returns the pit below the mark, or nullopt. Must be called when a mark is built: from then on, the mark is rebuilt
   // whenever the pit below it changes.
   std::optional<PitOpening> FindPitBelow(ProjectionRenderer& mark);
-  void Remove(ProjectionRenderer& mark) { _marks.erase(&mark); }
+  void Remove(ProjectionRenderer& mark) { _builtMarks.erase(&mark); }
   bool IsOverPit(const Vector3& worldPoint) const;
 
   void OnFirstFrame() override;
@@ -28,9 +28,9 @@ class PitWatcher : public Component {
   };
   bool MeetsPit(const Bounds& extent, const Vector3& pit) const;  // both in this object's space
 
-  std::unordered_map<ProjectionRenderer*, BuiltMark> _marks;  // with cached bounds, as there may be thousands
-  Ref<const ScenePit> _pit;
-  Ref<const ISceneDisplay> _display;
+  std::unordered_map<ProjectionRenderer*, BuiltMark> _builtMarks;  // with cached bounds, as there may be thousands
+  Ref<const ScenePit> _scenePit;
+  Ref<const ISceneDisplay> _sceneDisplay;
   PitViewConfiguration _cutPit;  // the pit for which the marks are cut
 };
 

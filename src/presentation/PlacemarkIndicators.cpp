@@ -89,17 +89,19 @@ void AbstractPlacemarkIndicatorController::OnFocusExit() {
 }
 
 void AbstractPlacemarkIndicatorController::OnEveryFrame() {
-  const std::optional<Vector3> start = Placemark ? FindPlace() : std::nullopt;
-  if (!start) return;
-  const float height = SingletonOf<ISceneReferenceFrame>().HeightAboveGround(*start, *SceneRootContainer);
-  const float ground = start->y - height;
+  const std::optional<Vector3> measuredPoint = Placemark ? FindPlace() : std::nullopt;
+  if (!measuredPoint) return;
+  const float heightAboveGround =
+      SingletonOf<ISceneReferenceFrame>().HeightAboveGround(*measuredPoint, *SceneRootContainer);
+  const float groundHeight = measuredPoint->y - heightAboveGround;
   if (!_depthBar) {
     _depthBar = SceneObject::Create("DepthIndicator", SceneRootContainer.Get());
     _depthBar->Add<MobileDepthIndicatorController>();
   }
-  _depthBar->SetPosition(*start);
-  _depthBar->Get<IDepthIndicatorController>()->UpdateHeight(std::min(start->y, ground), std::max(start->y, ground),
-                                                            height, CursorState->HitInfo().DistanceMetres);
+  _depthBar->SetPosition(*measuredPoint);
+  _depthBar->Get<IDepthIndicatorController>()->UpdateHeight(std::min(measuredPoint->y, groundHeight),
+                                                            std::max(measuredPoint->y, groundHeight), heightAboveGround,
+                                                            CursorState->HitInfo().DistanceMetres);
 }
 
 void AbstractPlacemarkIndicatorController::OnDisabled() { Destroy(std::exchange(_depthBar, nullptr)); }
@@ -112,12 +114,12 @@ std::optional<double> AbstractPlacemarkIndicatorController::GetDepth() const {
 // If this component is on the mark, returns the point of the object straight below or above the cursor.
 std::optional<Vector3> AbstractPlacemarkIndicatorController::PositionUnderCursor() const {
   constexpr float MAX_METRES = 200;
-  const Vector3 focus = CursorState->GetFocusPoint();
-  if (!IsProjection) return focus;
+  const Vector3 focusPoint = CursorState->GetFocusPoint();
+  if (!IsProjection) return focusPoint;
   if (!Placemark->IsActive()) return std::nullopt;  // hidden objects are shown only half a second after the focus
   const Collider& collider = ColliderOf(*Placemark);
   RayHit hit;
-  if (CastRay(collider, {focus, -UP}, MAX_METRES, hit) || CastRay(collider, {focus, UP}, MAX_METRES, hit))
+  if (CastRay(collider, {focusPoint, -UP}, MAX_METRES, hit) || CastRay(collider, {focusPoint, UP}, MAX_METRES, hit))
     return hit.Point;
   return std::nullopt;
 }

@@ -195,7 +195,7 @@ MaterialPtr NewPlacemarkMaterial(const std::string& colour) {
 }
 
 MaterialPtr MaterialsByColour::Get(const std::string& colour) {
-  MaterialPtr& material = _materials[colour];
+  MaterialPtr& material = _materialsByColour[colour];
   if (!material) material = NewPlacemarkMaterial(colour);
   return material;
 }

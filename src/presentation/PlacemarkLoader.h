@@ -81,7 +81,7 @@ class MaterialsByColour {
   MaterialPtr Get(const std::string& colour);
 
  private:
-  std::map<std::string, MaterialPtr> _materials;
+  std::map<std::string, MaterialPtr> _materialsByColour;
 };
 MaterialPtr NewPlacemarkMaterial(const std::string& colour);
 

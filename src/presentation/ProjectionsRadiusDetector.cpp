@@ -51,20 +51,20 @@ void ProjectionsRadiusDetector::OnFirstFrame() {
 void ProjectionsRadiusDetector::OnEveryFrame() {
   constexpr double INTERVAL_SECONDS = 0.1;  // between two searches, which are slow
   const double now = CurrentClock().FrameSeconds();
-  if (now < _nextSearch) return;
-  _nextSearch = now + INTERVAL_SECONDS;
-  const std::vector<GlowingMark> found = FindMarksNearFeet();
+  if (now < _nextSearchTime) return;
+  _nextSearchTime = now + INTERVAL_SECONDS;
+  const std::vector<GlowingMark> marksNearFeet = FindMarksNearFeet();
   const auto strengthIn = [](const std::vector<GlowingMark>& marks, const Ref<SceneObject>& projection) {
     const auto found = std::ranges::find(marks, projection, &GlowingMark::Projection);
     return found == marks.end() ? Glow::None : found->Strength;
   };
   for (const GlowingMark& oldMark : _glowingMarks)
-    if (oldMark.Projection && strengthIn(found, oldMark.Projection) == Glow::None)
+    if (oldMark.Projection && strengthIn(marksNearFeet, oldMark.Projection) == Glow::None)
       SetGlow(*oldMark.Projection, Glow::None);
-  for (const GlowingMark& newMark : found)
+  for (const GlowingMark& newMark : marksNearFeet)
     if (strengthIn(_glowingMarks, newMark.Projection) != newMark.Strength)
       SetGlow(*newMark.Projection, newMark.Strength);
-  _glowingMarks = found;
+  _glowingMarks = marksNearFeet;
 }
 
 std::vector<ProjectionsRadiusDetector::GlowingMark> ProjectionsRadiusDetector::FindMarksNearFeet() const {
@@ -73,14 +73,14 @@ std::vector<ProjectionsRadiusDetector::GlowingMark> ProjectionsRadiusDetector::F
   const Vector3 ground = _scene->GetLandscape().GetSurfacePoint(MainCamera().Position());
   Matrix4 pose(1);
   pose[3] = Vector4(ground, 1);
-  std::vector<GlowingMark> found;
+  std::vector<GlowingMark> foundMarks;
   for (const auto& collider : OverlapBox(ground, halfSize(FARTHEST_DIAMETER_IN_METERS), {1, 0, 0, 0}, ALL_LAYERS)) {
     const Ref<SceneObject> object = &collider->Object();
     if (!object->Get<ProjectionViewModel>()) continue;
     const bool isNear = collider->Overlaps(pose, halfSize(CLOSEST_DIAMETER_IN_METERS));
-    found.push_back({object, isNear ? Glow::Near : Glow::Farther});
+    foundMarks.push_back({object, isNear ? Glow::Near : Glow::Farther});
   }
-  return found;
+  return foundMarks;
 }
 
 void ProjectionsRadiusDetector::SetGlow(SceneObject& projection, Glow glow) const {

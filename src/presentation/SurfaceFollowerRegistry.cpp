@@ -12,38 +12,38 @@ constexpr float NEAR_USER_METRES = 15;
 }  // namespace
 
 std::size_t SurfaceFollowerRegistry::Add(SurfaceFollower& follower, Event<>& surfaceChanged) {
-  if (std::exchange(_surfaceChanged, &surfaceChanged) != &surfaceChanged)
+  if (std::exchange(_surfaceChangedEvent, &surfaceChanged) != &surfaceChanged)
     surfaceChanged.AddListener(this, &SurfaceFollowerRegistry::OnSurfaceChanged);
   if (_freeIndices.empty()) {
-    _freeIndices.push_back(_entries.size());
-    _entries.emplace_back();
+    _freeIndices.push_back(_followerEntries.size());
+    _followerEntries.emplace_back();
   }
   const std::size_t index = _freeIndices.back();
   _freeIndices.pop_back();
-  _entries[index] = {&follower};
+  _followerEntries[index] = {&follower};
   return index;
 }
 
 void SurfaceFollowerRegistry::Remove(std::size_t index) {
-  _entries[index] = {};
+  _followerEntries[index] = {};
   _freeIndices.push_back(index);
 }
 
 void SurfaceFollowerRegistry::CachePosition(std::size_t index) {
-  Entry& entry = _entries[index];
+  Entry& entry = _followerEntries[index];
   if (!entry.Follower) return;
   entry.Extent = HorizontalBounds(entry.Follower->Object(), Object());
   entry.HasExtent = true;
 }
 
 void SurfaceFollowerRegistry::OnSurfaceChanged() {
-  for (Entry& entry : _entries) entry.IsOutdated = true;
+  for (Entry& entry : _followerEntries) entry.IsOutdated = true;
   SetEnabled(true);  // before the updates: if one of them throws an exception, the others follow in the next frames
   std::size_t cost = 0;
   if (const Camera* camera = Camera::Main()) {
     const Vector3 user = camera->Object().Position(), userInRoot = Object().ToLocal(user);
-    for (std::size_t i = 0; i < _entries.size(); ++i) {  // by index, as an update may add followers
-      const Entry& entry = _entries[i];
+    for (std::size_t i = 0; i < _followerEntries.size(); ++i) {  // by index, as an update may add followers
+      const Entry& entry = _followerEntries[i];
       if (entry.HasExtent && HorizontalDistance(userInRoot, entry.Extent) >= NEAR_USER_METRES) continue;
       if (entry.Follower && entry.Follower->IsWithin(NEAR_USER_METRES, user)) cost += UpdateFollower(i);
     }
@@ -52,8 +52,8 @@ void SurfaceFollowerRegistry::OnSurfaceChanged() {
 }
 
 std::size_t SurfaceFollowerRegistry::UpdateFollower(std::size_t index) {
-  _entries[index].IsOutdated = false;
-  const Ref<SurfaceFollower> follower = _entries[index].Follower;
+  _followerEntries[index].IsOutdated = false;
+  const Ref<SurfaceFollower> follower = _followerEntries[index].Follower;
   if (!follower) return 0;
   follower->UpdateHeight();
   if (follower) CachePosition(index);
@@ -61,10 +61,10 @@ std::size_t SurfaceFollowerRegistry::UpdateFollower(std::size_t index) {
 }
 
 void SurfaceFollowerRegistry::UpdateOutdated(std::size_t cost) {
-  for (std::size_t visitedCount = 0; visitedCount < _entries.size(); ++visitedCount) {
+  for (std::size_t visitedCount = 0; visitedCount < _followerEntries.size(); ++visitedCount) {
     if (cost >= MAX_VERTICES_PER_FRAME) return;
-    _lastVisited = (_lastVisited + 1) % _entries.size();
-    if (_entries[_lastVisited].IsOutdated) cost += UpdateFollower(_lastVisited);
+    _lastVisitedIndex = (_lastVisitedIndex + 1) % _followerEntries.size();
+    if (_followerEntries[_lastVisitedIndex].IsOutdated) cost += UpdateFollower(_lastVisitedIndex);
   }
   SetEnabled(false);
 }

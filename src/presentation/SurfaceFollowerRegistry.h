@@ -29,10 +29,10 @@ class SurfaceFollowerRegistry : public Component {
   std::size_t UpdateFollower(std::size_t index);  // returns the cost in vertices
   void UpdateOutdated(std::size_t cost);          // until the cost in this frame reaches its limit
 
-  std::vector<Entry> _entries;
+  std::vector<Entry> _followerEntries;
   std::vector<std::size_t> _freeIndices;
-  std::size_t _lastVisited = 0;  // index of the last visited entry, after which the next frame continues
-  const Event<>* _surfaceChanged = nullptr;
+  std::size_t _lastVisitedIndex = 0;  // the next frame continues after this entry
+  const Event<>* _surfaceChangedEvent = nullptr;
 };
 
 }  // namespace plom

@@ -34,7 +34,7 @@ void TubeTooltipController::ChangeAfterDelay(bool isInFocus) {
 }
 
 void TubeTooltipController::HideTooltip() {
-  _pipeHeightChanged = nullptr;
+  _pipeHeightSubscription = nullptr;
   DestroyNow(std::exchange(_columnContainer, nullptr));
 }
 
@@ -55,7 +55,7 @@ void TubeTooltipController::ShowTooltip() {
   for (const Vector3& position : positions) AddColumn(_placemarkObject->ToWorld(position) + UP * pipe->TopAboveLine());
   // Creates the columns again when a hidden pipe gets its correct height, shortly after it has become visible.
   if (auto* follower = _placemarkObject->Get<OnSurfaceLine>())
-    _pipeHeightChanged = follower->UpdateHeightEvent.Subscribe([this] { ShowTooltip(); });
+    _pipeHeightSubscription = follower->UpdateHeightEvent.Subscribe([this] { ShowTooltip(); });
 }
 
 void TubeTooltipController::AddColumn(const Vector3& topOfPipe) {

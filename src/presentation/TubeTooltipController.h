@@ -21,7 +21,7 @@ class TubeTooltipController : public Component, public IFocusListener {
 
   Ref<SceneObject> _placemarkObject;
   Ref<SceneObject> _columnContainer;  // null while the columns are hidden
-  Subscription _pipeHeightChanged;
+  Subscription _pipeHeightSubscription;
   float _columnDistance = 2;
 };
 

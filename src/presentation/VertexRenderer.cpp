@@ -108,7 +108,7 @@ Vector3 AbstractLineRenderer::TopNear(const Vector3& point, bool isFromAbove) co
   const auto distanceTo = [&](const Vector3& position) {
     return std::max(glm::distance(position * countedAxes, target), radius);
   };
-  Vector3 nearest = Vertices().front();
+  Vector3 nearestPoint = Vertices().front();
   for (std::size_t i = 1; i < Vertices().size(); ++i) {
     const Vector3 &start = Vertices()[i - 1], &end = Vertices()[i], segment = (end - start) * countedAxes;
     const float squaredLength = glm::dot(segment, segment);
@@ -117,10 +117,10 @@ Vector3 AbstractLineRenderer::TopNear(const Vector3& point, bool isFromAbove) co
                             ? std::clamp(glm::dot(target - start * countedAxes, segment) / squaredLength, 0.0f, 1.0f)
                             : ratioIfVertical;
     const Vector3 position = glm::mix(start, end, ratio);
-    const float gapMetres = distanceTo(position), minDistance = distanceTo(nearest);
-    if (gapMetres < minDistance || (gapMetres == minDistance && position.y > nearest.y)) nearest = position;
+    const float gapMetres = distanceTo(position), minDistance = distanceTo(nearestPoint);
+    if (gapMetres < minDistance || (gapMetres == minDistance && position.y > nearestPoint.y)) nearestPoint = position;
   }
-  return Object().ToWorld(nearest) + UP * TopAboveLine();
+  return Object().ToWorld(nearestPoint) + UP * TopAboveLine();
 }
 
 void PlainLineRenderer::Init(float extrude, float radius) {
@@ -134,13 +134,14 @@ VertexRenderer::MeshMaker PlainLineRenderer::PrepareMesh() {
     if (std::abs(extrude) <= MAX_FLAT_HEIGHT)
       return MergeMeshes({ProcessLineMesh(nodes, false), ProcessLineMesh(nodes, true)});
 
-    NodePairs lower = nodes, upper = nodes;
-    for (Vector3& node : extrude < 0 ? lower : upper) node.y += extrude;
-    const NodePairs below = GetVerticesAlongContourLine(lower), above = GetVerticesAlongContourLine(upper);
+    NodePairs lowerNodes = nodes, upperNodes = nodes;
+    for (Vector3& node : extrude < 0 ? lowerNodes : upperNodes) node.y += extrude;
+    const NodePairs below = GetVerticesAlongContourLine(lowerNodes), above = GetVerticesAlongContourLine(upperNodes);
     NodePairs wall;
     for (std::size_t i = 0; i <= below.size(); ++i)
       wall.insert(wall.end(), {below[i % below.size()], above[i % above.size()]});
-    return MergeMeshes({ProcessLineMesh(lower, false), ProcessLineMesh(upper, true), ProcessLineMesh(wall, true)});
+    return MergeMeshes(
+        {ProcessLineMesh(lowerNodes, false), ProcessLineMesh(upperNodes, true), ProcessLineMesh(wall, true)});
   };
 }
 
@@ -206,16 +207,16 @@ void AreaRenderer::Init(float extrude, bool barycentricDataNeeded) {
 VertexRenderer::MeshMaker AreaRenderer::PrepareMesh() {
   return [ring = Vertices(), extrude = _extrude, isForWires = _barycentricDataNeeded]() mutable {
     RemoveClosingVertex(ring);
-    const MeshData smooth = ExtrudedPolygon(ring, extrude);
-    MeshData flat;
-    for (const std::uint32_t index : smooth.Indices()) {
-      flat.Indices().push_back(static_cast<std::uint32_t>(flat.Positions.size()));
-      flat.Positions.push_back(smooth.Positions[index]);
-      flat.Uv0.push_back(smooth.Uv0[index]);
+    const MeshData smoothMesh = ExtrudedPolygon(ring, extrude);
+    MeshData flatMesh;
+    for (const std::uint32_t index : smoothMesh.Indices()) {
+      flatMesh.Indices().push_back(static_cast<std::uint32_t>(flatMesh.Positions.size()));
+      flatMesh.Positions.push_back(smoothMesh.Positions[index]);
+      flatMesh.Uv0.push_back(smoothMesh.Uv0[index]);
     }
-    flat.RecalculateNormals();
-    if (isForWires) BarycentricCoordinatesBakery::BakeBarycentricCoordinates(flat);
-    return flat;
+    flatMesh.RecalculateNormals();
+    if (isForWires) BarycentricCoordinatesBakery::BakeBarycentricCoordinates(flatMesh);
+    return flatMesh;
   };
 }
 
