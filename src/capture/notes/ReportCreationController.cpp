@@ -97,7 +97,7 @@ void ReportCreationController::Init(const Ref<ICursorState>& cursorState) {
 void ReportCreationController::OnCreated() {
   using Note = ReportCreationController;
   _captureLocator = &Object().Add<CaptureLocator>();
-  _recorder = &Object().Add<SceneVideoRecorder>();
+  _videoRecorder = &Object().Add<SceneVideoRecorder>();
   RecordScreen->StopAudioRecording.AddListener(this, &Note::HandleStoppedVoice);
   RecordScreen->CancelationRequested.AddListener(this, [this] { TriggerEvent(ReportEvent::Canceled); });
   LinkReportScreen->PlacemarkSelected.AddListener(this, &Note::ObjectSelected);
@@ -111,7 +111,7 @@ void ReportCreationController::OnEveryFrame() {
   const double seconds = VideoSeconds();
   VideoTimer->SetTimerValue(seconds);
   VideoTimer->FillCircle(1);
-  if (seconds >= AppSettings::Instance().VideoRecordingMaxLength || !_recorder->IsRunning())
+  if (seconds >= AppSettings::Instance().VideoRecordingMaxLength || !_videoRecorder->IsRunning())
     StopVideoRecordingButtonPressed();
 }
 
@@ -219,7 +219,7 @@ Routine ReportCreationController::StartVideo(ReportCreationController* note) {
   note->VideoTimer->ResetTimer();
   const auto video = std::make_shared<NoteMedia>();
   try {
-    note->_recorder->Start(PORTRAIT_VIDEO_FORMAT);
+    note->_videoRecorder->Start(PORTRAIT_VIDEO_FORMAT);
     note->LocateMedia(video);
   } catch (...) {
     note->_log->LogException(std::current_exception());
@@ -227,7 +227,7 @@ Routine ReportCreationController::StartVideo(ReportCreationController* note) {
     note->RetakeVideoRequested();
     co_return;
   }
-  note->_videoStart = CurrentClock().FrameSeconds();
+  note->_videoStartSeconds = CurrentClock().FrameSeconds();
   note->_currentVideo = video;
   RoutineOf<Image> screenshot = CaptureScreenshot();  // before the widgets cover the image
   co_yield screenshot;
@@ -235,7 +235,7 @@ Routine ReportCreationController::StartVideo(ReportCreationController* note) {
   note->VideoRecordingScreen->SetActive(true);
 }
 
-double ReportCreationController::VideoSeconds() const { return CurrentClock().FrameSeconds() - _videoStart; }
+double ReportCreationController::VideoSeconds() const { return CurrentClock().FrameSeconds() - _videoStartSeconds; }
 
 void ReportCreationController::StopVideoRecordingButtonPressed() {
   if (!_currentVideo) return;
@@ -249,7 +249,7 @@ void ReportCreationController::StopVideoRecordingButtonPressed() {
     (video ? *video : discarded).VideoFile = file;
     if (video && note) note->HandleFinishedVideo(video, failure);
   };
-  _recorder->Finish(handleFinish);
+  _videoRecorder->Finish(handleFinish);
   TriggerEvent(ReportEvent::StopVideoRecordRequested);
 }
 
@@ -268,17 +268,17 @@ void ReportCreationController::HandleFinishedVideo(const NoteMediaPtr& video, co
 // ---- the voice message ----
 
 void ReportCreationController::RequestVoiceRecording() {
-  _keepsVoice = true;
+  _keepsVoiceMessage = true;
   RecordScreen->CheckVoicePermissions();
 }
 
 void ReportCreationController::CancelRecordingVoice() {
-  _keepsVoice = false;
+  _keepsVoiceMessage = false;
   RecordScreen->StopRecording();
 }
 
 void ReportCreationController::HandleStoppedVoice() {
-  TriggerEvent(_keepsVoice ? ReportEvent::StopAudioRecordRequested : ReportEvent::CancelVoiceRecordRequested);
+  TriggerEvent(_keepsVoiceMessage ? ReportEvent::StopAudioRecordRequested : ReportEvent::CancelVoiceRecordRequested);
 }
 
 void ReportCreationController::ShowVoice() {

@@ -127,10 +127,10 @@ class ReportCreationController : public Component {
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
   Ref<CaptureLocator> _captureLocator;
   std::vector<NoteMediaPtr> _media;  // the last is sent; earlier ones are kept until the last is complete
-  Ref<SceneVideoRecorder> _recorder;
+  Ref<SceneVideoRecorder> _videoRecorder;
   NoteMediaPtr _currentVideo;  // null if no video is being recorded
-  double _videoStart = 0;      // in seconds
-  bool _keepsVoice = false;
+  double _videoStartSeconds = 0;
+  bool _keepsVoiceMessage = false;
   PlacemarkPtr _linkedPlacemark;
   Sending _sending{*this};
 };

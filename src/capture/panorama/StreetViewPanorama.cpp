@@ -75,15 +75,15 @@ RoutineOf<std::shared_ptr<Image>> GoogleStreetViewProvider::GetStreetViewImage(G
 CubemapStreetViewVisualizer::CubemapStreetViewVisualizer(std::shared_ptr<const IStreetViewProvider> streetViewProvider,
                                                          MaterialPtr cubemapStreetViewMaterial, int texturesSize)
     : _streetViewProvider(std::move(streetViewProvider)),
-      _material(std::move(cubemapStreetViewMaterial)),
+      _panoramaMaterial(std::move(cubemapStreetViewMaterial)),
       _textureSize(texturesSize) {
   ThrowIfEmpty(_streetViewProvider, "streetViewProvider");
-  ThrowIfEmpty(_material, "cubemapStreetViewMaterial");
+  ThrowIfEmpty(_panoramaMaterial, "cubemapStreetViewMaterial");
 }
 
 Routine CubemapStreetViewVisualizer::CreateStreetViewVisualization(GeoCoordinate location, double azimuth,
                                                                    std::shared_ptr<void> loadingSign) const {
-  return LoadPanorama(_streetViewProvider, _material, _textureSize, location, azimuth, std::move(loadingSign));
+  return LoadPanorama(_streetViewProvider, _panoramaMaterial, _textureSize, location, azimuth, std::move(loadingSign));
 }
 
 void PanoramicViewController::OnEveryFrame() { Object().SetPosition(MainCamera().Position()); }

@@ -49,7 +49,7 @@ class CubemapStreetViewVisualizer {
 
  private:
   std::shared_ptr<const IStreetViewProvider> _streetViewProvider;
-  MaterialPtr _material;
+  MaterialPtr _panoramaMaterial;
   int _textureSize;
 };
 

@@ -61,7 +61,7 @@ void PitViewConfigurationMenuDispatcher::OnCreated() {
 }
 
 void PitViewConfigurationMenuDispatcher::Initialize(PitViewType initialType) {
-  _lastType = initialType;
+  _lastPitType = initialType;
   Orientation->OrientationChanged.AddListener(this, [this](SceneObject&) { SetUpMenu(); });
   SetUpMenu();
 }
@@ -72,13 +72,13 @@ void PitViewConfigurationMenuDispatcher::SetUpMenu() {
   const PitViewConfiguration pit = _pit->Configuration;
   const bool isFirstSetup = !menu->PitViewTypeChanged.HasListeners();  // false if this menu was already set up
   _activeMenu = menu;
-  menu->Initialize(pit.Height, pit.Diameter, _lastType);
+  menu->Initialize(pit.Height, pit.Diameter, _lastPitType);
   menu->SetMeasurementSystem(_measurementSystem);
   if (!isFirstSetup) return;
   menu->DepthValueChanged.AddListener(this, [this](float depth) { _pit->Configuration.Height = depth; });
   menu->DiameterValueChanged.AddListener(this, [this](float diameter) { _pit->Configuration.Diameter = diameter; });
   menu->PitViewTypeChanged.AddListener(this, [this](PitViewType type) {
-    _lastType = type;
+    _lastPitType = type;
     PitViewTypeChanged.Invoke(type);
   });
 }

@@ -69,7 +69,7 @@ class PitViewConfigurationMenuDispatcher : public Component {
   Ref<ScenePit> _pit;
   Ref<PitViewMenuController> _activeMenu;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
-  PitViewType _lastType{};
+  PitViewType _lastPitType{};
 };
 
 void BuildPitViewConfigurationMenu(SceneObject& root);

@@ -12,19 +12,19 @@ void PitViewTypeConfigurator::OnCreated() {
 }
 
 void PitViewTypeConfigurator::SetPitViewType(PitViewType requiredType) {
-  const MeasurementSystem system = _pitView ? _pitView->CurrentMeasurementSystem : MeasurementSystem::Metric;
+  const MeasurementSystem measurementSystem = _pitView ? _pitView->CurrentMeasurementSystem : MeasurementSystem::Metric;
   if (_pitView) Destroy(Ref<SceneObject>(&_pitView->Object()));
   const auto object = Instantiate(PitTemplate(requiredType), "Pit");
   AddToRoot(*object).SetPosition(Configuration().Position);
   _pitView = object->Get<DefaultPitViewController>();
-  _pitView->CurrentMeasurementSystem = system;
-  _wasCreated = true;
+  _pitView->CurrentMeasurementSystem = measurementSystem;
+  _wasPitViewCreated = true;
 }
 
 void PitViewTypeConfigurator::DestroyPitView() {
   if (_pitView) Destroy(Ref<SceneObject>(&_pitView->Object()));
   _pitView = nullptr;
-  _wasCreated = false;
+  _wasPitViewCreated = false;
   Configuration() = NO_PIT;
   SetPitShaderParameters(Configuration());
 }

@@ -16,7 +16,7 @@ class PitViewTypeConfigurator : public Component {
   void SetPitViewType(PitViewType requiredType);
   void DestroyPitView();
   void SetMeasurementSystem(MeasurementSystem system);
-  bool IsPitViewDestroyed() const { return _wasCreated && !_pitView; }
+  bool IsPitViewDestroyed() const { return _wasPitViewCreated && !_pitView; }
 
   void OnCreated() override;
 
@@ -24,7 +24,7 @@ class PitViewTypeConfigurator : public Component {
   const LogPtr _log = LogManager::GetLogger<PitViewTypeConfigurator>();
   Ref<ScenePit> _pit;
   Ref<DefaultPitViewController> _pitView;
-  bool _wasCreated = false;
+  bool _wasPitViewCreated = false;
 };
 
 }  // namespace plom

@@ -46,31 +46,32 @@ Async<HttpResponsePtr> Register(const RealityCapture& capture, const RealityCapt
 
 void BackgroundVideosUploader::OnFirstFrame() {
   const std::string server = AppSettings::Instance().BackendServerUrl;
-  _clients.emplace(MediaApiClient(server, SessionProperties()), RealityCaptureApiClient(server, SessionProperties()));
+  _apiClients.emplace(MediaApiClient(server, SessionProperties()),
+                      RealityCaptureApiClient(server, SessionProperties()));
 }
 
 void BackgroundVideosUploader::AddToQueue(const CapturePtr& capture) {
-  const bool isCurrent = _current && _current->Capture == capture;
+  const bool isCurrent = _currentUpload && _currentUpload->Capture == capture;
   // The user has chosen the same team again before the registration has finished. So the attempt just continues.
-  if (isCurrent && capture->IsBeingRegistered && std::exchange(_current->IsInterrupted, false)) return;
-  const bool isUploading = isCurrent && (capture->IsBeingRegistered || !_current->Cancellation.stop_requested());
+  if (isCurrent && capture->IsBeingRegistered && std::exchange(_currentUpload->IsInterrupted, false)) return;
+  const bool isUploading = isCurrent && (capture->IsBeingRegistered || !_currentUpload->Cancellation.stop_requested());
   if (!capture || IsQueued(capture) || isUploading) {
     _log->LogErrorFormat("Video is null or queue already contain video with id {0}", capture ? capture->Id : Guid());
     return;
   }
-  _queue.push_back(capture);
+  _queuedCaptures.push_back(capture);
   SetState(capture, UploadingState::Queued);
 }
 
 void BackgroundVideosUploader::RemoveFromQueue(const CapturePtr& capture) {
-  if (std::erase(_queue, capture) > 0)
+  if (std::erase(_queuedCaptures, capture) > 0)
     SetState(capture, UploadingState::None);
   else
     _log->LogErrorFormat("Video is null or queue doesn`t contains video with id {0}", capture ? capture->Id : Guid());
 }
 
 void BackgroundVideosUploader::CancelCurrentUploading() {
-  const auto upload = _current;
+  const auto upload = _currentUpload;
   if (!upload) return _log->LogWarning("Can`t cancel uploading, because no one upload is executing");
   upload->IsCancelled = true;
   upload->Cancellation.request_stop();
@@ -79,11 +80,11 @@ void BackgroundVideosUploader::CancelCurrentUploading() {
 }
 
 void BackgroundVideosUploader::StopAllUploadings() {
-  if (_current) {
-    _current->IsInterrupted = true;
-    _current->Cancellation.request_stop();
+  if (_currentUpload) {
+    _currentUpload->IsInterrupted = true;
+    _currentUpload->Cancellation.request_stop();
   }
-  _queue.clear();
+  _queuedCaptures.clear();
 }
 
 void BackgroundVideosUploader::SetState(const CapturePtr& capture, UploadingState state) {
@@ -93,16 +94,16 @@ void BackgroundVideosUploader::SetState(const CapturePtr& capture, UploadingStat
 
 void BackgroundVideosUploader::OnEveryFrame() {
   if (!IsSignedIn()) return StopAllUploadings();  // the recordings are queued again when the user chooses their team
-  if (_current || _queue.empty() || MustSignInAgain()) return;
+  if (_currentUpload || _queuedCaptures.empty() || MustSignInAgain()) return;
   NotifyUser(NotificationType::Info, "RealityCapture/uploading_started");
-  _current = std::make_shared<Upload>(Upload{.Capture = _queue.front(), .UserId = CurrentUserId()});
-  _queue.pop_front();
-  SetState(_current->Capture, UploadingState::InProgress);
-  Run(this, _current, *_clients);
+  _currentUpload = std::make_shared<Upload>(Upload{.Capture = _queuedCaptures.front(), .UserId = CurrentUserId()});
+  _queuedCaptures.pop_front();
+  SetState(_currentUpload->Capture, UploadingState::InProgress);
+  Run(this, _currentUpload, *_apiClients);
 }
 
 void BackgroundVideosUploader::OnPause(bool) {
-  if (_current) _current->HasPaused = true;
+  if (_currentUpload) _currentUpload->HasPaused = true;
 }
 
 Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, std::shared_ptr<Upload> upload,
@@ -162,11 +163,11 @@ void BackgroundVideosUploader::Finish(const Upload& upload, bool isRegistered, c
     if (failure) _log->LogException(failure);
     ReportOutcome(failure, "RealityCapture/uploading_successed", "RealityCapture/uploading_failed");
   }
-  _current = nullptr;
-  if (outcome == Done) std::erase(_queue, capture);
+  _currentUpload = nullptr;
+  if (outcome == Done) std::erase(_queuedCaptures, capture);
   const bool hasNewState = outcome == Queued && capture->UploadingState != InProgress;
   if (IsQueued(capture) || hasNewState) return;
-  if (outcome == Queued && !upload.IsInterrupted) _queue.push_front(capture);
+  if (outcome == Queued && !upload.IsInterrupted) _queuedCaptures.push_front(capture);
   SetState(capture, outcome);
 }
 

@@ -21,7 +21,7 @@ class BackgroundVideosUploader : public Component {
   void CancelCurrentUploading();  // a registration that has started still finishes
   // For a new user or team. RealityCapturesUploadHistory queues the recordings again when their team is selected.
   void StopAllUploadings();
-  bool AreAllVideosUploaded() const { return _queue.empty() && !_current; }
+  bool AreAllVideosUploaded() const { return _queuedCaptures.empty() && !_currentUpload; }
 
   void OnFirstFrame() override;
   void OnEveryFrame() override;
@@ -43,15 +43,15 @@ class BackgroundVideosUploader : public Component {
   static Async<bool> Send(Ref<BackgroundVideosUploader> uploader, CapturePtr capture, Clients clients,
                           std::stop_token stop);
 
-  bool IsQueued(const CapturePtr& capture) const { return std::ranges::count(_queue, capture) > 0; }
+  bool IsQueued(const CapturePtr& capture) const { return std::ranges::count(_queuedCaptures, capture) > 0; }
   void SetState(const CapturePtr& capture, UploadingState state);
   static UploadingState OutcomeOf(const Upload& upload, bool isRegistered, const std::exception_ptr& failure);
   void Finish(const Upload& upload, bool isRegistered, const std::exception_ptr& failure);
 
   const LogPtr _log = LogManager::GetLogger<BackgroundVideosUploader>();
-  std::optional<Clients> _clients;
-  std::deque<CapturePtr> _queue;  // without the recording that is being uploaded
-  std::shared_ptr<Upload> _current;
+  std::optional<Clients> _apiClients;
+  std::deque<CapturePtr> _queuedCaptures;  // without the recording that is being uploaded
+  std::shared_ptr<Upload> _currentUpload;
 };
 
 }  // namespace plom

@@ -72,26 +72,26 @@ bool RealityCapture::RemoveFile() {
 
 std::string LocalIsoTime(UtcTime time) {
   const std::time_t seconds = std::chrono::system_clock::to_time_t(time);
-  std::tm local{};
-  localtime_r(&seconds, &local);
-  std::string text = IsoTime(AddSeconds(time, static_cast<double>(local.tm_gmtoff)));
+  std::tm localTime{};
+  localtime_r(&seconds, &localTime);
+  std::string text = IsoTime(AddSeconds(time, static_cast<double>(localTime.tm_gmtoff)));
   text.pop_back();  // removes the "Z"
-  const long minutes = std::abs(local.tm_gmtoff) / 60;
-  return text + (local.tm_gmtoff < 0 ? "-" : "+") + Format("{0:D2}:{1:D2}", minutes / 60, minutes % 60);
+  const long minutes = std::abs(localTime.tm_gmtoff) / 60;
+  return text + (localTime.tm_gmtoff < 0 ? "-" : "+") + Format("{0:D2}:{1:D2}", minutes / 60, minutes % 60);
 }
 
 CapturePtr JsonConverter<CapturePtr>::Read(const JsonValue& value) {
-  auto stored = value.As<StoredCapture>();
-  if (!stored.RealityCaptureBaseCreateViewModel) throw JsonError("the recording has no description.");
+  auto storedCapture = value.As<StoredCapture>();
+  if (!storedCapture.RealityCaptureBaseCreateViewModel) throw JsonError("the recording has no description.");
   auto capture = std::make_shared<RealityCapture>();
-  capture->Id = stored.Id;
-  capture->UploadingState = stored.UploadingState;
-  capture->Registration = std::move(stored.RealityCaptureBaseCreateViewModel);
-  capture->FilePath = stored.FilePath;
-  capture->CompanySlug = stored.CompanySlug;
-  capture->TeamSlug = stored.TeamSlug;
-  capture->PreviewPath = stored.PreviewPath.value_or("");
-  capture->MayBeStored = stored.MayBeStored;
+  capture->Id = storedCapture.Id;
+  capture->UploadingState = storedCapture.UploadingState;
+  capture->Registration = std::move(storedCapture.RealityCaptureBaseCreateViewModel);
+  capture->FilePath = storedCapture.FilePath;
+  capture->CompanySlug = storedCapture.CompanySlug;
+  capture->TeamSlug = storedCapture.TeamSlug;
+  capture->PreviewPath = storedCapture.PreviewPath.value_or("");
+  capture->MayBeStored = storedCapture.MayBeStored;
   return capture;
 }
 

@@ -114,13 +114,13 @@ void RealityCaptureMenuController::Initialize(
   ThrowIfNull(gnssManager, "gnssManager");
   ThrowIfNull(realityCaptureConfig, "realityCaptureConfig");
   _ellipsoid = ellipsoidDataDetector;
-  _history = std::move(realityCapturesUploadHistory);
+  _uploadHistory = std::move(realityCapturesUploadHistory);
   _gnssMode = gnssMode;
   _gnssManager = gnssManager;
   _isScanMode = std::move(realityCaptureConfig);
 
-  History->Initialize(_history, RectTransformFitter(ScreenCanvas, ScreenCanvas->UnitSize(), &RectOf(Object())));
-  HistoryCounter->Initialize(_history);
+  History->Initialize(_uploadHistory, RectTransformFitter(ScreenCanvas, ScreenCanvas->UnitSize(), &RectOf(Object())));
+  HistoryCounter->Initialize(_uploadHistory);
   ShowHistoryButton();
   const CompanyPtr company = ActiveCompany();
   _isVideoAllowed = company->RealityCaptureProvider != RealityCaptureProvider::Undefined;
@@ -144,7 +144,7 @@ void RealityCaptureMenuController::OnRecordSwitch(bool isScan) {
 }
 
 void RealityCaptureMenuController::ShowHistoryButton() {
-  HistoryButton->SetActive(_history->RealityCapturesCount() > 0);
+  HistoryButton->SetActive(_uploadHistory->RealityCapturesCount() > 0);
 }
 
 void RealityCaptureMenuController::CloseMenu() {
@@ -207,8 +207,8 @@ void RealityCaptureMenuController::OnFirstFrame() { StartRoutine(_fsm.StartFsm()
 
 void RealityCaptureMenuController::ChooseNextScreen() {
   ShowHistoryButton();
-  TriggerEvent(_history->RealityCapturesCount() == 1 ? RealityCaptureEvent::ShowVideosUploadingHistory
-                                                     : RealityCaptureEvent::ShowStartScreen);
+  TriggerEvent(_uploadHistory->RealityCapturesCount() == 1 ? RealityCaptureEvent::ShowVideosUploadingHistory
+                                                           : RealityCaptureEvent::ShowStartScreen);
 }
 
 // ---- videos ----
@@ -225,9 +225,9 @@ void RealityCaptureMenuController::StartRecording() {
     return TriggerEvent(RealityCaptureEvent::ShowStartScreen);
   }
   _captureLocator->StartCapture();
-  _recordingStart = CurrentClock().FrameSeconds();
+  _recordingStartSeconds = CurrentClock().FrameSeconds();
   _isRecording = true;
-  _registration =
+  _videoRegistration =
       std::make_shared<RealityCaptureVideoCreateViewModel>("record_" + GeneralTime(), std::vector<Sample>(), _gnssMode,
                                                            PORTRAIT_VIDEO_FORMAT.Width, PORTRAIT_VIDEO_FORMAT.Height);
   StartTimer(std::string(SAMPLING_TIMER), 0, 1, [this] { WriteCoordinates(); });
@@ -235,7 +235,7 @@ void RealityCaptureMenuController::StartRecording() {
 
 void RealityCaptureMenuController::OnEveryFrame() {
   if (_isRecording) {
-    const double seconds = CurrentClock().FrameSeconds() - _recordingStart;
+    const double seconds = CurrentClock().FrameSeconds() - _recordingStartSeconds;
     RecordTimer->SetTimerValue(seconds);
     RecordTimer->FillCircle(1);
     if (seconds >= MaxVideoLength || !_videoRecorder->IsRunning()) FinishVideo(StopReason::Automatic);
@@ -273,14 +273,14 @@ void RealityCaptureMenuController::FinishVideo(StopReason reason) {
   RecordingScreen->SetActive(false);
   CancelTimer(SAMPLING_TIMER);
   RecordTimer->ResetTimer();
-  const std::filesystem::path preview = DataFile("preview_" + GeneralTime() + ".png");
-  SingletonOf<UserLocationManager>().StartRoutine(SavePreview(preview));  // the manager outlives this screen
-  _registration->FileName = "record_" + GeneralTime();
+  const std::filesystem::path previewFile = DataFile("preview_" + GeneralTime() + ".png");
+  SingletonOf<UserLocationManager>().StartRoutine(SavePreview(previewFile));  // the manager outlives this screen
+  _videoRegistration->FileName = "record_" + GeneralTime();
   const CompanyPtr company = ActiveCompany();
-  const auto capture = std::make_shared<RealityCapture>(_videoRecorder->File(), _registration, company->Slug,
-                                                        company->TeamSlug, preview);
-  _history->AddVideoToHistory(capture);
-  _videoRecorder->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _history, capture, log = _log,
+  const auto capture = std::make_shared<RealityCapture>(_videoRecorder->File(), _videoRegistration, company->Slug,
+                                                        company->TeamSlug, previewFile);
+  _uploadHistory->AddVideoToHistory(capture);
+  _videoRecorder->Finish([menu = Ref<RealityCaptureMenuController>(this), history = _uploadHistory, capture, log = _log,
                           reason](const std::filesystem::path&, const std::string& failure) {
     if (!failure.empty()) {
       log->LogError(failure);
@@ -315,11 +315,11 @@ void RealityCaptureMenuController::DiscardRecording() {
 // ---- the phone's positions ----
 
 void RealityCaptureMenuController::WriteCoordinates() {
-  std::vector<Sample>& samples = _registration->Coordinates;
+  std::vector<Sample>& samples = _videoRegistration->Coordinates;
   samples.push_back(TakeSample());
   const double yawOffset = CameraYawOffset();
-  _captureLocator->Locate([registration = _registration, number = samples.size() - 1, yawOffset, history = _history](
-                              const LocationEstimate& estimate, double heading) {
+  _captureLocator->Locate([registration = _videoRegistration, number = samples.size() - 1, yawOffset,
+                           history = _uploadHistory](const LocationEstimate& estimate, double heading) {
     Sample& sample = registration->Coordinates[number];
     sample.Azimuth = ToHeading(heading + yawOffset);
     if (!sample.Validated) SetPosition(sample, estimate);
@@ -330,13 +330,13 @@ void RealityCaptureMenuController::WriteCoordinates() {
 
 RealityCaptureMenuController::Sample RealityCaptureMenuController::TakeSample() {
   const SceneObject& camera = MainCamera();
-  const Vector3 angles = camera.Euler();
+  const Vector3 cameraAngles = camera.Euler();
   Sample sample;
-  const double seconds = _isRecording ? CurrentClock().FrameSeconds() - _recordingStart : 0;
+  const double seconds = _isRecording ? CurrentClock().FrameSeconds() - _recordingStartSeconds : 0;
   sample.Time = DurationText(std::chrono::milliseconds(std::llround(seconds * 1000)));
-  sample.Yaw = static_cast<std::int32_t>(angles.y);
-  sample.Pitch = static_cast<std::int32_t>(angles.x);
-  sample.Roll = static_cast<std::int32_t>(angles.z);
+  sample.Yaw = static_cast<std::int32_t>(cameraAngles.y);
+  sample.Pitch = static_cast<std::int32_t>(cameraAngles.x);
+  sample.Roll = static_cast<std::int32_t>(cameraAngles.z);
   sample.Altitude = _ellipsoid->GetEllipsoidalHeightOfThePoint(
       camera.Position(), SingletonOf<UserLocationManager>().GetUserLocation().Altitude);
   sample.VerticalAccuracy = DEFAULT_VERTICAL_ACCURACY;
@@ -405,7 +405,7 @@ void RealityCaptureMenuController::AddScan(MeshData scan) {
   model.Write(file, currentHeading);
   _captureLocator->StartCapture();
   _captureLocator->LocatePoint(
-      pivot, [registration, capture, yawOffset = CameraYawOffset(), history = _history, model,
+      pivot, [registration, capture, yawOffset = CameraYawOffset(), history = _uploadHistory, model,
               writtenHeading = currentHeading](const LocationEstimate& estimate, double heading) mutable {
         Sample& coordinate = registration->Coordinate;
         coordinate.Latitude = estimate.Place.Latitude;
@@ -417,7 +417,7 @@ void RealityCaptureMenuController::AddScan(MeshData scan) {
         history->SaveRegistration(registration);
       });
   SendTelemetry(registration->Coordinate);
-  _history->AddVideoToHistory(capture);
+  _uploadHistory->AddVideoToHistory(capture);
   History->AddVideoToHistory(capture);
 }
 

@@ -102,15 +102,15 @@ class RealityCaptureMenuController : public Component {
   Ref<CaptureLocator> _captureLocator;  // on another object: it corrects recordings even after this screen is closed
   Ref<ARMeshingFacade> _meshing;
   Ref<IEllipsoidDataDetector> _ellipsoid;
-  std::shared_ptr<IRealityCapturesUploadHistory> _history;
+  std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
   GnssMode _gnssMode{};
   Ref<IGnssManager> _gnssManager;
   std::shared_ptr<StoredBooleanData> _isScanMode;
   bool _isVideoAllowed = false, _isScanAllowed = false;
 
   bool _isRecording = false, _isScanning = false;
-  double _recordingStart = 0;                                         // in seconds
-  std::shared_ptr<RealityCaptureVideoCreateViewModel> _registration;  // of the last video
+  double _recordingStartSeconds = 0;
+  std::shared_ptr<RealityCaptureVideoCreateViewModel> _videoRegistration;  // of the last video
   bool _isGnssValid = true;
   double _secondsWithoutGnss = 0;
 };

@@ -26,9 +26,9 @@ RealityCapturePersistentStorage::RealityCapturePersistentStorage(const std::file
                                                                  const std::string& storageName) {
   if (!std::filesystem::is_directory(folder))
     throw std::runtime_error("Can't load history, directory " + folder.string() + " doesn't exist.");
-  _file = folder / storageName;
+  _listFile = folder / storageName;
   try {
-    if (std::filesystem::exists(_file)) _captures = FromJson<std::vector<CapturePtr>>(ReadFile(_file));
+    if (std::filesystem::exists(_listFile)) _captures = FromJson<std::vector<CapturePtr>>(ReadFile(_listFile));
     FindMovedFiles();
     RemoveUnfinished();
     RemoveLeftovers();
@@ -37,7 +37,7 @@ RealityCapturePersistentStorage::RealityCapturePersistentStorage(const std::file
         "Can't load reality captures from storage, content is broken or has incorrect format. The file is renamed. {0}",
         error.what());
     std::error_code ignored;  // a failure to rename is less important than the broken content
-    std::filesystem::rename(_file, UnusedBrokenName(_file), ignored);
+    std::filesystem::rename(_listFile, UnusedBrokenName(_listFile), ignored);
   }
 }
 
@@ -45,7 +45,7 @@ RealityCapturePersistentStorage::RealityCapturePersistentStorage(const std::file
 void RealityCapturePersistentStorage::FindMovedFiles() {
   for (const CapturePtr& capture : _captures)
     for (std::filesystem::path* file : {&capture->FilePath, &capture->PreviewPath}) {
-      const std::filesystem::path movedFile = _file.parent_path() / file->filename();
+      const std::filesystem::path movedFile = _listFile.parent_path() / file->filename();
       std::error_code ignored;
       if (!file->empty() && !std::filesystem::exists(*file, ignored) && std::filesystem::exists(movedFile, ignored))
         *file = movedFile;
@@ -62,8 +62,9 @@ void RealityCapturePersistentStorage::RemoveUnfinished() {
 
 void RealityCapturePersistentStorage::RemoveLeftovers() {
   std::error_code ignored;
-  if (std::filesystem::exists(_file.string() + BROKEN_SUFFIX, ignored)) return;  // the broken list may name these files
-  for (const auto& entry : std::filesystem::directory_iterator(_file.parent_path(), ignored)) {
+  if (std::filesystem::exists(_listFile.string() + BROKEN_SUFFIX, ignored))
+    return;  // the broken list may name these files
+  for (const auto& entry : std::filesystem::directory_iterator(_listFile.parent_path(), ignored)) {
     const std::filesystem::path& file = entry.path();
     const bool isListed = std::ranges::any_of(_captures, [&](const CapturePtr& capture) {
       return capture->FilePath.filename() == file.filename() || capture->PreviewPath.filename() == file.filename();
@@ -96,7 +97,7 @@ bool RealityCapturePersistentStorage::RemoveFromStorage(const CapturePtr& entry)
   std::erase_if(_captures, [&](const CapturePtr& stored) { return stored->Id == entry->Id; });
   std::error_code ignored;
   if (_captures.empty())
-    _isSaved = std::filesystem::remove(_file, ignored) || !ignored;
+    _isListSaved = std::filesystem::remove(_listFile, ignored) || !ignored;
   else
     SaveStorage();
   return true;
@@ -113,13 +114,13 @@ bool RealityCapturePersistentStorage::SaveStorage() {
     return false;
   }
   try {
-    ReplaceFile(_file, ToJson(_captures));
-    _isSaved = true;
+    ReplaceFile(_listFile, ToJson(_captures));
+    _isListSaved = true;
   } catch (...) {  // for example, the disk is full
     _log->LogException(std::current_exception());
-    _isSaved = false;
+    _isListSaved = false;
   }
-  return _isSaved;
+  return _isListSaved;
 }
 
 }  // namespace plom

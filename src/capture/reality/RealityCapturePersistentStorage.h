@@ -19,7 +19,7 @@ class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
   bool AddToStorage(const CapturePtr& entry) override;
   bool RemoveFromStorage(const CapturePtr& entry) override;
   bool SaveStorage() override;
-  bool IsSaved() const { return _isSaved; }  // false if saving has failed, so that the file is out of date
+  bool IsSaved() const { return _isListSaved; }  // false if saving has failed, so that the file is out of date
   // Returns true if a video was lost when the application ended, but only at the first call.
   bool TakeVideoLossFlag() { return std::exchange(_isVideoLost, false); }
   std::vector<CapturePtr> GetDataFromStorage() const override;
@@ -30,9 +30,9 @@ class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
   void RemoveLeftovers();
 
   const LogPtr _log = LogManager::GetLogger("RealityCapture");
-  std::filesystem::path _file;
+  std::filesystem::path _listFile;
   std::vector<CapturePtr> _captures;
-  bool _isSaved = true;
+  bool _isListSaved = true;
   bool _isVideoLost = false;
 };
 

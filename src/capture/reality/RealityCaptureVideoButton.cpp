@@ -30,7 +30,7 @@ std::string DurationOf(const RealityCapture& capture) {
 
 void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   if (!model) throw std::invalid_argument("[RealityCaptureVideoButton]: Argument model is null");
-  _model = model;
+  _capture = model;
   CreationDate->SetText(FormatDateForUser(ToLocalTime(model->CreationTime()), "yMMMdjm"));
   Length->SetText(DurationOf(*model));
   Kind->SetText(model->IsVideo() ? "VIDEO" : "LiDAR SCAN");
@@ -55,9 +55,9 @@ void RealityCaptureVideoButton::FitHeight() const {
 // of a whole day take too much time and memory.
 void RealityCaptureVideoButton::OnEveryFrame() {
   FitHeight();
-  if (_isWaitingForPreview && std::filesystem::exists(_model->PreviewPath)) {
+  if (_isWaitingForPreview && std::filesystem::exists(_capture->PreviewPath)) {
     _isWaitingForPreview = false;
-    _previewJob = RunJob([path = _model->PreviewPath] {
+    _previewJob = RunJob([path = _capture->PreviewPath] {
       const Image fullImage = ReadImage(path);
       const int side = std::min(fullImage.Width, fullImage.Height), size = std::min(side, PREVIEW_PIXELS);
       return Resized(Cropped(fullImage, 0, 0, side, side), size, size);
@@ -73,22 +73,22 @@ void RealityCaptureVideoButton::OnEveryFrame() {
 void RealityCaptureVideoButton::SetUploadingState(plom::UploadingState state) {
   using enum plom::UploadingState;
   _state = state;
-  const auto show = [this](const char* stateKey, Colour colour) {
+  const auto showState = [this](const char* stateKey, Colour colour) {
     State->SetText(Localise(std::string("RealityCapture/") + stateKey));
     State->SetTint(colour);
   };
   const bool isWaiting = state == None || state == Canceled || state == Failed;
-  if (state == None || state == Canceled) show("default_sending_status", HINT_COLOUR);
-  if (state == Queued) show("queued_sending_status", WARNING_COLOUR);
-  if (state == InProgress) show("in_progress_sending_status", ACCENT_COLOUR);
-  if (state == Failed) show("failed_sending_status", DANGER_COLOUR);
-  if (isWaiting && _model->MayBeStored) show("may_be_stored_status", WARNING_COLOUR);
+  if (state == None || state == Canceled) showState("default_sending_status", HINT_COLOUR);
+  if (state == Queued) showState("queued_sending_status", WARNING_COLOUR);
+  if (state == InProgress) showState("in_progress_sending_status", ACCENT_COLOUR);
+  if (state == Failed) showState("failed_sending_status", DANGER_COLOUR);
+  if (isWaiting && _capture->MayBeStored) showState("may_be_stored_status", WARNING_COLOUR);
   CancelButton->SetActive(state == InProgress);
   DeleteButton->SetActive(state != InProgress);
 }
 
 void RealityCaptureVideoButton::CancelUploadButtonClick() {
-  CancelRequested.Invoke(_model);
+  CancelRequested.Invoke(_capture);
   CancelButton->SetActive(false);
   DeleteButton->SetActive(true);
 }

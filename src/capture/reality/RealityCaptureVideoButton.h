@@ -21,15 +21,15 @@ class RealityCaptureVideoButton : public Component {
   plom::UploadingState UploadingState() const { return _state; }
   void SetUploadingState(plom::UploadingState state);
 
-  void SendButtonClick() { SendRequested.Invoke(_model); }
-  void DeleteButtonClick() { DeleteRequested.Invoke(_model); }
+  void SendButtonClick() { SendRequested.Invoke(_capture); }
+  void DeleteButtonClick() { DeleteRequested.Invoke(_capture); }
   void CancelUploadButtonClick();
   void OnEveryFrame() override;
 
  private:
   void FitHeight() const;
 
-  CapturePtr _model;
+  CapturePtr _capture;
   bool _isWaitingForPreview = false;
   std::shared_ptr<Job<Image>> _previewJob;  // null unless the preview is being loaded
   plom::UploadingState _state = plom::UploadingState::None;

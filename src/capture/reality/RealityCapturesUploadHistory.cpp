@@ -13,17 +13,17 @@ RealityCapturesUploadHistory::RealityCapturesUploadHistory(BackgroundVideosUploa
     : _uploader(&uploader),
       _storage(std::move(storage)),
       _session(std::move(executionContext)),
-      _stateSubscription(uploader.VideoUploadingStateChanged.Subscribe(
+      _uploadStateSubscription(uploader.VideoUploadingStateChanged.Subscribe(
           [this](const CapturePtr& capture, UploadingState state) { HandleStateChange(capture, state); })) {}
 
 bool RealityCapturesUploadHistory::IsListed(const CapturePtr& capture) const {
-  return capture && std::ranges::count(_history, capture->Id, &RealityCapture::Id) > 0;
+  return capture && std::ranges::count(_captures, capture->Id, &RealityCapture::Id) > 0;
 }
 
 CapturePtr RealityCapturesUploadHistory::Find(const CapturePtr& capture) const {
   if (!IsListed(capture))
     throw std::invalid_argument(Format("Video with id {0} is not found in dictionary", capture ? capture->Id : Guid()));
-  return *std::ranges::find(_history, capture->Id, &RealityCapture::Id);
+  return *std::ranges::find(_captures, capture->Id, &RealityCapture::Id);
 }
 
 bool RealityCapturesUploadHistory::IsOfActiveTeam(const CapturePtr& capture) const {
@@ -34,12 +34,12 @@ bool RealityCapturesUploadHistory::IsOfActiveTeam(const CapturePtr& capture) con
 
 int RealityCapturesUploadHistory::VideosCountForActiveCompany() const {
   return static_cast<int>(
-      std::ranges::count_if(_history, [this](const CapturePtr& capture) { return IsOfActiveTeam(capture); }));
+      std::ranges::count_if(_captures, [this](const CapturePtr& capture) { return IsOfActiveTeam(capture); }));
 }
 
 void RealityCapturesUploadHistory::AddVideoToHistory(const CapturePtr& capture) {
   if (IsListed(capture)) throw std::invalid_argument(Format("Video with id {0} is already exist", capture->Id));
-  _history.push_back(capture);
+  _captures.push_back(capture);
   _storage->AddToStorage(capture);  // saves at once: the application may end without another frame
   if (!_storage->IsSaved()) SaveSoon();
   VideosCountChanged.Invoke(RealityCapturesCount());
@@ -74,7 +74,7 @@ void RealityCapturesUploadHistory::DeleteFromPhone(const CapturePtr& capture) {
   capture->RemoveFile();
   _storage->RemoveFromStorage(capture);
   if (!_storage->IsSaved()) SaveSoon();
-  if (std::erase(_history, capture) > 0) VideosCountChanged.Invoke(RealityCapturesCount());
+  if (std::erase(_captures, capture) > 0) VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
 // Deletes uploaded recordings from the phone even if they are not in the list: the user may have chosen another company
@@ -106,15 +106,15 @@ void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
     _log->LogWarning("Can`t start upload, because storage is null or empty");
     return;
   }
-  _history = _storage->GetDataFromStorage();
-  std::erase_if(_history, [this](const CapturePtr& capture) { return !IsOfActiveTeam(capture); });
+  _captures = _storage->GetDataFromStorage();
+  std::erase_if(_captures, [this](const CapturePtr& capture) { return !IsOfActiveTeam(capture); });
   VideosCountChanged.Invoke(RealityCapturesCount());
-  std::vector<CapturePtr> interrupted;
+  std::vector<CapturePtr> interruptedCaptures;
   // The upload that was interrupted is continued first.
   for (const UploadingState state : {UploadingState::InProgress, UploadingState::Queued})
-    std::ranges::copy_if(_history, std::back_inserter(interrupted),
+    std::ranges::copy_if(_captures, std::back_inserter(interruptedCaptures),
                          [&](const CapturePtr& capture) { return capture->UploadingState == state; });
-  for (const CapturePtr& capture : interrupted)
+  for (const CapturePtr& capture : interruptedCaptures)
     if (capture->MayBeStored && !capture->IsBeingRegistered)
       capture->UploadingState = UploadingState::Failed;  // the recording may be on the server, so the user decides
     else

@@ -36,7 +36,7 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   RealityCapturesUploadHistory(BackgroundVideosUploader& uploader,
                                std::shared_ptr<RealityCapturePersistentStorage> storage, SessionPtr executionContext);
 
-  int RealityCapturesCount() const override { return static_cast<int>(_history.size()); }
+  int RealityCapturesCount() const override { return static_cast<int>(_captures.size()); }
   int VideosCountForActiveCompany() const override;
   void AddVideoToHistory(const CapturePtr& capture) override;
   void StartVideoUploading(const CapturePtr& capture) override;
@@ -44,7 +44,7 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   void RemoveVideoFromHistory(const CapturePtr& capture) override;
   void SaveRegistration(const RealityCapturePtr& registration) override;
   void RestoreHistoryFromPreviousSession() override;
-  std::vector<CapturePtr> GetHistory() const override { return _history; }
+  std::vector<CapturePtr> GetHistory() const override { return _captures; }
 
  private:
   bool IsListed(const CapturePtr& capture) const;
@@ -58,8 +58,8 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   const Ref<BackgroundVideosUploader> _uploader;
   const std::shared_ptr<RealityCapturePersistentStorage> _storage;
   const SessionPtr _session;
-  std::vector<CapturePtr> _history;
-  const Subscription _stateSubscription;
+  std::vector<CapturePtr> _captures;
+  const Subscription _uploadStateSubscription;
 };
 
 // Creates the uploader, the storage and the list. They exist as long as the main scene.

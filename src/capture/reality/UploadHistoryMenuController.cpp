@@ -17,16 +17,17 @@ std::string LocalisedText(const char* key) { return Localise(std::string("Realit
 void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history,
                                              RectTransformFitter panelFitter) {
   if (!history) throw std::invalid_argument("[UploadHistoryMenuController]: Argument history is null");
-  _fitter = panelFitter;
-  _history = std::move(history);
-  _history->VideoUploadingStateChanged.AddListener(this, &UploadHistoryMenuController::HandleStateChange);
+  _panelFitter = panelFitter;
+  _uploadHistory = std::move(history);
+  _uploadHistory->VideoUploadingStateChanged.AddListener(this, &UploadHistoryMenuController::HandleStateChange);
   SendButton->Clicked.AddListener(this, &UploadHistoryMenuController::SendAllVideosRequested);
   Swipes->SwipeEvent.AddListener(this, &UploadHistoryMenuController::Swiped);
   PanelAnimator->Initialize(false);
   Panel->SetAnchors({0, 0}, {1, MinMenuHeightInAnchorPoints});
-  for (const CapturePtr& capture : _history->GetHistory())
+  for (const CapturePtr& capture : _uploadHistory->GetHistory())
     if (capture->IsComplete()) CreateRow(capture);
-  MinMenuHeightInAnchorPoints *= _fitter->CanvasScalerResolutionProportion() / _fitter->ScreenResolutionProportion();
+  MinMenuHeightInAnchorPoints *=
+      _panelFitter->CanvasScalerResolutionProportion() / _panelFitter->ScreenResolutionProportion();
   UpdateLabels();
 }
 
@@ -51,10 +52,10 @@ void UploadHistoryMenuController::UpdateLabels() {
   SendImage->SetActive(count < 2);
   SendButton->SetInteractable(count > 0);
   for (std::size_t i = 0; i < _rows.size(); ++i) _rows[i].second->SeparateLine->SetActive(i > 0);
-  if (!_rows.empty() && _placeholder) DestroyNow(_placeholder);
-  if (!_rows.empty() || _placeholder) return;
+  if (!_rows.empty() && _emptyListText) DestroyNow(_emptyListText);
+  if (!_rows.empty() || _emptyListText) return;
   auto& text = AddText(Container->Object(), "Placeholder", LocalisedText("empty"), FormatOf(TextRole::Note));
-  _placeholder = &text.Object();
+  _emptyListText = &text.Object();
 }
 
 void UploadHistoryMenuController::HandleStateChange(const CapturePtr& capture, UploadingState state) {
@@ -73,7 +74,7 @@ void UploadHistoryMenuController::RemoveRow(const CapturePtr& capture) {
     throw std::invalid_argument(Format("Video with id {0} is not found in dictionary", capture->Id));
   DestroyNow(Ref<SceneObject>(&row->second->Object()));
   _rows.erase(row);
-  if (capture == _captureToConfirm) ConfirmationDialog->HideDialog();
+  if (capture == _captureToDelete) ConfirmationDialog->HideDialog();
   UpdateLabels();
   StartRoutine(Relayout(this));
 }
@@ -82,15 +83,15 @@ void UploadHistoryMenuController::SendAllVideosRequested() {
   for (const auto& [capture, row] : std::vector(_rows))
     if (!capture->MayBeStored && row->UploadingState() != UploadingState::Queued &&
         row->UploadingState() != UploadingState::InProgress)
-      _history->StartVideoUploading(capture);
+      _uploadHistory->StartVideoUploading(capture);
 }
 
 void UploadHistoryMenuController::ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture) {
-  _captureToConfirm = std::move(listedCapture);
+  _captureToDelete = std::move(listedCapture);
   std::string question = FormatQuestion(LocalisedText("video_removing_dialog_header"));
   // The question names the recording, because the rows may have moved before the tap.
   for (const auto& [capture, row] : _rows)
-    if (capture == _captureToConfirm) question += "\n" + row->CreationDate->Text() + " (" + row->Length->Text() + ")";
+    if (capture == _captureToDelete) question += "\n" + row->CreationDate->Text() + " (" + row->Length->Text() + ")";
   ConfirmationDialog->Ask(question, LocalisedText("yes"), std::move(deleteRecording));
 }
 
@@ -113,7 +114,7 @@ Routine UploadHistoryMenuController::Relayout(Ref<UploadHistoryMenuController> m
   co_yield EndOfFrame{};
   const float height = menu->Container->Size().y + HEADER_HEIGHT + UPLOAD_BUTTON_HEIGHT;
   const float heightFraction =
-      menu->_fitter->AnchorFitter(height, menu->MinMenuHeightInAnchorPoints, menu->MaxMenuHeightInAnchorPoints);
+      menu->_panelFitter->AnchorFitter(height, menu->MinMenuHeightInAnchorPoints, menu->MaxMenuHeightInAnchorPoints);
   menu->Panel->SetAnchors({0, 0}, {1, heightFraction});
 }
 
@@ -121,13 +122,13 @@ void UploadHistoryMenuController::CreateRow(const CapturePtr& capture) {
   const auto object = Instantiate(&BuildRecordingRow, "Recording", &Container->Object());
   auto& row = *object->Get<RealityCaptureVideoButton>();
   row.Initialize(capture);
-  row.SendRequested.AddListener(this,
-                                [this](const CapturePtr& recording) { _history->StartVideoUploading(recording); });
-  row.CancelRequested.AddListener(this,
-                                  [this](const CapturePtr& recording) { _history->CancelVideoUploading(recording); });
+  row.SendRequested.AddListener(
+      this, [this](const CapturePtr& recording) { _uploadHistory->StartVideoUploading(recording); });
+  row.CancelRequested.AddListener(
+      this, [this](const CapturePtr& recording) { _uploadHistory->CancelVideoUploading(recording); });
   row.DeleteRequested.AddListener(this, [this](const CapturePtr& recording) {
     const auto remove = [this, recording] {
-      _history->RemoveVideoFromHistory(recording);
+      _uploadHistory->RemoveVideoFromHistory(recording);
       RemoveRow(recording);
     };
     ConfirmDeletion(remove, recording);
@@ -152,14 +153,14 @@ UploadHistoryMenuController& AddUploadHistoryMenu(SceneObject& screenRoot) {
   AddTitle(panel, LocalisedText("title"));
   menu.CloseButton = &AddCloseButton(panel);
   menu.Container = &RectOf(AddScrollingList(panel, "Recordings", true));
-  auto& send = AddAction(AddFooter(panel), "SendAll", "");
-  menu.SendButton = &send;
-  menu.SendText = send.Object().GetInChildren<TextGraphic>(true);
-  auto& count =
-      AddText(send.Object(), "Number", "", FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
+  auto& sendAllButton = AddAction(AddFooter(panel), "SendAll", "");
+  menu.SendButton = &sendAllButton;
+  menu.SendText = sendAllButton.Object().GetInChildren<TextGraphic>(true);
+  auto& count = AddText(sendAllButton.Object(), "Number", "",
+                        FormatOf(TextRole::Heading, Background::Glass, TextAlignment::Centre));
   RectOf(count.Object()).Place({1, 0.5f}, {TOUCH_SIZE, TOUCH_SIZE});
   menu.SendCount = &count;
-  auto& image = AddIcon(send.Object(), "Image", ICON_SEND, WHITE);
+  auto& image = AddIcon(sendAllButton.Object(), "Image", ICON_SEND, WHITE);
   RectOf(image.Object()).Place({1, 0.5f}, Vector2(ICON_SIZE), {-SCREEN_MARGIN, 0});
   menu.SendImage = &image.Object();
   screen.SetActive(false);

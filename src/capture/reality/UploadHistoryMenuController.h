@@ -43,11 +43,11 @@ class UploadHistoryMenuController : public Component {
   static Routine SlideClosed(Ref<UploadHistoryMenuController> menu);
   static Routine Relayout(Ref<UploadHistoryMenuController> menu);
 
-  std::shared_ptr<IRealityCapturesUploadHistory> _history;
-  std::optional<RectTransformFitter> _fitter;
+  std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
+  std::optional<RectTransformFitter> _panelFitter;
   std::vector<std::pair<CapturePtr, Ref<RealityCaptureVideoButton>>> _rows;
-  Ref<SceneObject> _placeholder;
-  CapturePtr _captureToConfirm;
+  Ref<SceneObject> _emptyListText;
+  CapturePtr _captureToDelete;
 };
 
 // Adds the panel in front of the other widgets of a screen, hidden at first. The caller must set ConfirmationDialog.

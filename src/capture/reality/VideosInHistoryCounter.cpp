@@ -6,13 +6,13 @@ namespace plom {
 
 void VideosInHistoryCounter::Initialize(std::shared_ptr<IRealityCapturesUploadHistory> history) {
   if (!history) throw std::invalid_argument("[VideosInHistoryCounter]: Argument history is null");
-  _history = std::move(history);
-  _history->VideosCountChanged.AddListener(this, [this](int) { ShowCount(); });
+  _uploadHistory = std::move(history);
+  _uploadHistory->VideosCountChanged.AddListener(this, [this](int) { ShowCount(); });
   ShowCount();
 }
 
 void VideosInHistoryCounter::ShowCount() {
-  const int count = _history->VideosCountForActiveCompany();
+  const int count = _uploadHistory->VideosCountForActiveCompany();
   Indicator->SetActive(count != 0);
   Counter->SetText(std::to_string(count));
 }

@@ -14,7 +14,7 @@ class VideosInHistoryCounter : public Component {
 
  private:
   void ShowCount();
-  std::shared_ptr<IRealityCapturesUploadHistory> _history;
+  std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
 };
 
 VideosInHistoryCounter& AddVideosInHistoryCounter(SceneObject& button);

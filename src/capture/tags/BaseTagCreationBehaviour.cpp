@@ -90,7 +90,7 @@ void BaseTagCreationBehaviour::OnFirstFrame() {
 }
 
 void BaseTagCreationBehaviour::OnDestroyed() {
-  DestroyNow(_previewInstance);
+  DestroyNow(_tagPreview);
   auto* const tags = FindComponent<ISceneTags>();
   if (_sending.IsInProgress() && tags) tags->ReloadTags();  // the server may have stored the tag
 }
@@ -105,13 +105,13 @@ void BaseTagCreationBehaviour::CreateStates() {
   addStateWithScreen(State::ContentEditing, &Content->Object());
   // The preview is hidden, because it might cover the object that the user photographs or aims at.
   const auto addStateWithoutPreview = [this](State state, const Ref<SceneObject>& screen) {
-    const auto show = [screen](bool isVisible) {
+    const auto showScreen = [screen](bool isVisible) {
       return [screen, isVisible](BaseTagCreationBehaviour& tagScreen) {
         tagScreen.PreviewInstance().SetActive(!isVisible);
         screen->SetActive(isVisible);
       };
     };
-    _fsm.CreateState(state).Enter(show(true)).Exit(show(false));
+    _fsm.CreateState(state).Enter(showScreen(true)).Exit(showScreen(false));
   };
   addStateWithoutPreview(State::CapturingPhoto, CapturingScreen);
   addStateWithoutPreview(State::LinkingTag, &Linker->Object());
@@ -125,42 +125,42 @@ void BaseTagCreationBehaviour::AddEditingTransitions() {
   const auto addTransition = [this](State from, Event event, State to, Fsm::Action action = {}) {
     _fsm.AddTransition(from, event, to, std::move(action));
   };
-  const State editing = State::ContentEditing;
-  addTransition(editing, Event::RetakePhotoRequested, State::CapturingPhoto);
-  addTransition(State::CapturingPhoto, Event::PhotoMade, editing);
-  addTransition(State::CapturingPhoto, Event::Canceled, editing);
-  addTransition(editing, Event::AddVoiceRequested, State::RecordingVoice,
+  const State editingState = State::ContentEditing;
+  addTransition(editingState, Event::RetakePhotoRequested, State::CapturingPhoto);
+  addTransition(State::CapturingPhoto, Event::PhotoMade, editingState);
+  addTransition(State::CapturingPhoto, Event::Canceled, editingState);
+  addTransition(editingState, Event::AddVoiceRequested, State::RecordingVoice,
                 [](BaseTagCreationBehaviour& tagScreen) { tagScreen.VoiceRecorder->CheckVoicePermissions(); });
-  addTransition(State::RecordingVoice, Event::Canceled, editing, [](BaseTagCreationBehaviour& tagScreen) {
+  addTransition(State::RecordingVoice, Event::Canceled, editingState, [](BaseTagCreationBehaviour& tagScreen) {
     tagScreen.VoiceRecorder->ShowPermissionScreen(tagScreen.Content->Object());
   });
-  addTransition(State::RecordingVoice, Event::AudioRecordStopped, editing);
-  addTransition(State::RecordingVoice, Event::StopAudioRecordRequested, editing,
+  addTransition(State::RecordingVoice, Event::AudioRecordStopped, editingState);
+  addTransition(State::RecordingVoice, Event::StopAudioRecordRequested, editingState,
                 [](BaseTagCreationBehaviour& tagScreen) { tagScreen.VoiceRecorder->StopRecording(); });
-  addTransition(State::RecordingVoice, Event::CancelVoiceRecordRequested, editing,
+  addTransition(State::RecordingVoice, Event::CancelVoiceRecordRequested, editingState,
                 [](BaseTagCreationBehaviour& tagScreen) {
                   tagScreen.VoiceRecorder->StopRecording();
                   tagScreen.VoiceRecorder->RemoveVoiceRecord();
                   tagScreen.Content->ShowVoiceMessage({});
                 });
-  addTransition(editing, Event::LinkTagRequested, State::LinkingTag);
-  addTransition(State::LinkingTag, Event::TagLinked, editing);
-  addTransition(State::LinkingTag, Event::Canceled, editing);
+  addTransition(editingState, Event::LinkTagRequested, State::LinkingTag);
+  addTransition(State::LinkingTag, Event::TagLinked, editingState);
+  addTransition(State::LinkingTag, Event::Canceled, editingState);
 }
 
 SceneObject& BaseTagCreationBehaviour::PreviewInstance() {
-  if (!_previewInstance) {
+  if (!_tagPreview) {
     const ISceneReferenceFrame& scene = SingletonOf<ISceneReferenceFrame>();
-    _previewInstance = Instantiate(&BuildTagSign, "TagPreview", &scene.GetSceneRootContainer());
-    AddLineToSurface(*_previewInstance, scene.GetLandscape());
+    _tagPreview = Instantiate(&BuildTagSign, "TagPreview", &scene.GetSceneRootContainer());
+    AddLineToSurface(*_tagPreview, scene.GetLandscape());
   }
-  return *_previewInstance;
+  return *_tagPreview;
 }
 
 // ---- content of the form ----
 
 void BaseTagCreationBehaviour::TypeChanged(TagType type) {
-  _type = type;
+  _tagType = type;
   PreviewInstance().Get<MobileTagController>()->ChangeTagType(type);
 }
 
@@ -202,7 +202,7 @@ GeoCoordinate BaseTagCreationBehaviour::GetTagGeocoordinate(const Vector3& tagPo
 
 TagsApiClient::Tag BaseTagCreationBehaviour::CreateTagData() const {
   return {.DeviceId = ExecutionContext::Instance().GetProperty<std::string>("DeviceName"),
-          .Type = _type,
+          .Type = _tagType,
           .LinkedObject = _linkedPlacemark,
           .Comment = Content->TextNoteInputField->Text(),
           .PhotoUrl = _photo.Address,
@@ -210,15 +210,15 @@ TagsApiClient::Tag BaseTagCreationBehaviour::CreateTagData() const {
 }
 
 Routine BaseTagCreationBehaviour::UploadMedia() {
-  const MediaApiClient media(AppSettings::Instance().BackendServerUrl, SessionProperties());
+  const MediaApiClient mediaClient(AppSettings::Instance().BackendServerUrl, SessionProperties());
   if (_photo.HasScreenshot() && _photo.Address.empty()) {
-    const auto uploading = AsTask(UploadPhoto(media, _photo.ScreenshotData, IMAGE_MEDIA_TYPE));
+    const auto uploading = AsTask(UploadPhoto(mediaClient, _photo.ScreenshotData, IMAGE_MEDIA_TYPE));
     co_yield uploading.Run();
     _photo.Address = uploading.Result();
   }
   if (VoiceRecorder->RecordedAudioClip && VoiceRecorder->Address.empty()) {
     const auto uploading =
-        AsTask(UploadVoice(media, *VoiceRecorder->RecordedAudioClip, VoiceRecorder->ClipName, AUDIO_MEDIA_TYPE));
+        AsTask(UploadVoice(mediaClient, *VoiceRecorder->RecordedAudioClip, VoiceRecorder->ClipName, AUDIO_MEDIA_TYPE));
     co_yield uploading.Run();
     VoiceRecorder->Address = uploading.Result();
   }

@@ -89,7 +89,7 @@ class BaseTagCreationBehaviour : public Component {
   using Fsm = TransitionTableFsm<Event, State, BaseTagCreationBehaviour>;
   Fsm _fsm;
   const LogPtr _log;
-  TagType _type = TagType::Comment;
+  TagType _tagType = TagType::Comment;
   std::shared_ptr<void> _reliefToken;  // keeps the relief of the ground visible
   PlacemarkPtr _linkedPlacemark;       // may be null
   ScreenshotCreator _photo;
@@ -108,7 +108,7 @@ class BaseTagCreationBehaviour : public Component {
   void AskToRemove(std::function<void()> remove);
   void AskToDiscard();
 
-  Ref<SceneObject> _previewInstance;
+  Ref<SceneObject> _tagPreview;
 };
 
 // Adds all widgets to the root of a screen, which must have its controller already.

@@ -31,26 +31,27 @@ void CameraTranslationControl::OnCreated() { TouchArea->Moved.AddListener(this, 
 
 // Changes the object's distance. An object that is already outside the limits does not jump to them.
 void CameraTranslationControl::Swipe(const PointerEvent& pointer) {
-  _followStart = std::min(_followStart, CurrentClock().FrameSeconds());  // also ends the effect of ReleaseTarget()
+  _followStartSeconds =
+      std::min(_followStartSeconds, CurrentClock().FrameSeconds());  // also ends the effect of ReleaseTarget()
   const float centimetres = (pointer.Position.y - pointer.Previous.y) / (10 * PixelsPerMillimetre());
-  SetDistance(std::clamp(_distance + centimetres * SwipeSensitivity, std::min(MIN_DISTANCE, _distance),
-                         std::max(MAX_DISTANCE, _distance)));
+  SetDistance(std::clamp(_cameraDistance + centimetres * SwipeSensitivity, std::min(MIN_DISTANCE, _cameraDistance),
+                         std::max(MAX_DISTANCE, _cameraDistance)));
 }
 
 void CameraTranslationControl::Initialize(const Ref<SceneObject>& targetObject, float distance) {
-  _object = targetObject;
+  _movedObject = targetObject;
   SetDistance(distance);
   ShowDepth();
 }
 
 void CameraTranslationControl::SetDistance(float metres) {
-  _distance = metres;
-  DistanceValue->SetText(FormatMetres(_distance));
+  _cameraDistance = metres;
+  DistanceValue->SetText(FormatMetres(_cameraDistance));
 }
 
 void CameraTranslationControl::OnEnabled() {
   constexpr double DELAY = 0.25;  // seconds until the object follows the camera
-  if (_followStart != NO_START) _followStart = CurrentClock().FrameSeconds() + DELAY;
+  if (_followStartSeconds != NO_START) _followStartSeconds = CurrentClock().FrameSeconds() + DELAY;
   _surfaceDetector = FindComponent<ISpatialIntersectionDetector>();
   if (_surfaceDetector) _surfaceDetector->StartIntersectionVisualization();
 }
@@ -59,26 +60,27 @@ void CameraTranslationControl::OnDisabled() {
   if (_surfaceDetector) _surfaceDetector->StopIntersectionVisualization();
 }
 
-void CameraTranslationControl::ReleaseTarget() { _followStart = NO_START; }
+void CameraTranslationControl::ReleaseTarget() { _followStartSeconds = NO_START; }
 
 void CameraTranslationControl::OnEveryFrame() {
-  if (_object && CurrentClock().FrameSeconds() >= _followStart) FollowCamera();
+  if (_movedObject && CurrentClock().FrameSeconds() >= _followStartSeconds) FollowCamera();
 }
 
 // The object snaps to a detected surface if that is close to it.
 void CameraTranslationControl::FollowCamera() {
   constexpr float SNAPPING_DISTANCE = 0.3f;  // metres
   const SceneObject& camera = MainCamera();
-  Vector3 point = camera.Position() + camera.Forward() * _distance;
+  Vector3 point = camera.Position() + camera.Forward() * _cameraDistance;
   const auto hit =
       _surfaceDetector ? _surfaceDetector->GetIntersection(camera.Position(), camera.Forward()) : std::nullopt;
   if (hit && glm::distance(*hit, point) < SNAPPING_DISTANCE) point = *hit;
-  _object->SetPosition(point);
+  _movedObject->SetPosition(point);
   ShowDepth();
 }
 
 void CameraTranslationControl::ShowDepth() {
-  const float depth = _object ? SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_object->Position()) : 0;
+  const float depth =
+      _movedObject ? SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_movedObject->Position()) : 0;
   DepthValue->SetText(FormatMetres(std::abs(depth)));
   DepthLabel->SetText(
       Localise(depth < 0 ? "PlacemarkInformation/depth_negative_value" : "PlacemarkInformation/depth_positive_value"));

@@ -19,7 +19,7 @@ class CameraTranslationControl : public Component {
   float SwipeSensitivity = 1;  // metres per centimetre on the screen
 
   void Initialize(const Ref<SceneObject>& targetObject, float distance);
-  float Distance() const { return _distance; }
+  float Distance() const { return _cameraDistance; }
   void SetDistance(float metres);
   void ReleaseTarget();  // keeps the object in its place until the next swipe
 
@@ -33,10 +33,10 @@ class CameraTranslationControl : public Component {
   void FollowCamera();
   void ShowDepth();
 
-  Ref<SceneObject> _object;
+  Ref<SceneObject> _movedObject;
   Ref<ISpatialIntersectionDetector> _surfaceDetector;  // may be null
-  float _distance = MIN_DISTANCE;
-  double _followStart = 0;  // in seconds; from then on, the object follows the camera
+  float _cameraDistance = MIN_DISTANCE;
+  double _followStartSeconds = 0;  // from then on, the object follows the camera
 };
 
 // Adds the screen, hidden at first.

@@ -67,17 +67,17 @@ ContentEditingUIContainer& AddContentEditing(SceneObject& screen, std::string ti
 
 std::vector<TagToggle> AddTagTypes(SceneObject& list) {
   constexpr float HEIGHT = 74, PICTURE = 40, CAPTION_HEIGHT = 22;
-  SceneObject& row = AddRectangle(list, "Types");
-  row.SetAsFirstSibling();
-  RectOf(row).SetSizeDelta({0, HEIGHT});
-  auto& layout = row.Add<ListLayout>();
+  SceneObject& typeRow = AddRectangle(list, "Types");
+  typeRow.SetAsFirstSibling();
+  RectOf(typeRow).SetSizeDelta({0, HEIGHT});
+  auto& layout = typeRow.Add<ListLayout>();
   layout.IsVertical = false;
   layout.ExpandsWidth = true;
   layout.Spacing = SCREEN_SPACING / 2;
-  auto& group = row.Add<ToggleGroup>();
+  auto& group = typeRow.Add<ToggleGroup>();
   std::vector<TagToggle> toggles;
   for (const auto& [type, name] : EnumEntries<TagType>()) {
-    auto& typeButton = AddImage(row, std::string(name), CLEAR);
+    auto& typeButton = AddImage(typeRow, std::string(name), CLEAR);
     RectOf(typeButton.Object()).SetSizeDelta({TOUCH_SIZE, HEIGHT});
     auto& selectionMark = AddImage(typeButton.Object(), "Chosen", SELECTED_COLOUR);
     selectionMark.SetSprite(RoundedSprite(CORNER_RADIUS));

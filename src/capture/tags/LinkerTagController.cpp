@@ -22,7 +22,7 @@ void LinkerTagController::Initialize(const Ref<ICursorState>& cursorState) {
 }
 
 PlacemarkPtr LinkerTagController::DisplayedPlacemark() const {
-  const PlacemarkController* controller = _wasGazing ? PlacemarkOf(_lastHitObject.Get()) : nullptr;
+  const PlacemarkController* controller = _wasCursorOnObject ? PlacemarkOf(_lastHitObject.Get()) : nullptr;
   return controller ? controller->PlacemarkViewModel : nullptr;
 }
 
@@ -31,9 +31,9 @@ void LinkerTagController::OnEveryFrame() {
   if (!_cursorState || SelectButton->IsPressed()) return;
   const Ref<SceneObject> hitObject = _cursorState->HitObject();
   const bool isGazing = _cursorState->IsGazingAtObject();
-  if (hitObject == _lastHitObject && isGazing == _wasGazing) return;
+  if (hitObject == _lastHitObject && isGazing == _wasCursorOnObject) return;
   _lastHitObject = hitObject;
-  _wasGazing = isGazing;
+  _wasCursorOnObject = isGazing;
   const bool isOnPlacemark = DisplayedPlacemark() != nullptr;
   isOnPlacemark ? LinkObjectInfoBubble->Show(*_cursorState) : LinkObjectInfoBubble->Hide();
   HighlightedCursor->SetActive(isOnPlacemark);

@@ -27,7 +27,7 @@ class LinkerTagController : public Component {
 
   Ref<ICursorState> _cursorState;
   Ref<SceneObject> _lastHitObject;
-  bool _wasGazing = false;
+  bool _wasCursorOnObject = false;
 };
 
 // Adds the screen to a canvas, hidden at first.

@@ -32,10 +32,10 @@ void TagCreationController::SetupFsmTransitions() {
 // Stores the tag's location. In the first seconds after the phone was unlocked, the scene may still have the position
 // of the last site. CaptureLocator corrects the location later.
 void TagCreationController::StoreLocation(const Vector3& point) {
-  _location = GetTagGeocoordinate(point);
+  _tagLocation = GetTagGeocoordinate(point);
   Object().GetOrAdd<CaptureLocator>().LocatePoint(point, [this](const LocationEstimate& estimate, double) {
     if (estimate.Source != LocationSource::None)
-      _location = {estimate.Place.Latitude, estimate.Place.Longitude, _location.Altitude};
+      _tagLocation = {estimate.Place.Latitude, estimate.Place.Longitude, _tagLocation.Altitude};
   });
 }
 
@@ -43,7 +43,7 @@ Routine TagCreationController::SubmitTag() {
   const Routine upload = _sending.WithCancelButton(UploadMedia());
   co_yield upload;
   TagsApiClient::Tag tag = CreateTagData();
-  tag.Location = _location;
+  tag.Location = _tagLocation;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const TagsApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
   const auto response = AsTask(client.CreateTag(company->Slug, company->TeamSlug, tag));

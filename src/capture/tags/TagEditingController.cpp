@@ -49,23 +49,23 @@ void TagEditingController::InitializeCommonComponents(const TagPtr& tag, const R
   Content->TextNoteInputField->SetTextSilently(tag->Comment);
   for (const TagToggle& toggle : Toggles) toggle.Toggle->SetOnSilently(toggle.TagType == tag->Type);
   TypeChanged(tag->Type);
-  _earlierContents = {CreateTagData()};
+  _possibleServerContents = {CreateTagData()};
   HideTag();
   // The marker may have been removed from the scene while the tag's card was open.
   const GeoCoordinate location(tag->GeoLocation.Latitude, tag->GeoLocation.Longitude);
-  PreviewInstance().SetPosition(_marker ? _marker->Object().Position()
-                                        : SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(location));
+  PreviewInstance().SetPosition(_tagMarker ? _tagMarker->Object().Position()
+                                           : SingletonOf<ISceneReferenceFrame>().GeoCoordinateToWorld(location));
 }
 
 void TagEditingController::HideTag() {
-  _marker = SingletonOf<ISceneManager>().GetTagById(_tag->Id);
-  _isTagHidden = static_cast<bool>(_marker);
-  if (_marker) _marker->Object().SetActive(false);
+  _tagMarker = SingletonOf<ISceneManager>().GetTagById(_tag->Id);
+  _isTagHidden = static_cast<bool>(_tagMarker);
+  if (_tagMarker) _tagMarker->Object().SetActive(false);
 }
 
 // Hides the tag's new marker, too, if the scene has reloaded its tags, for example because the user walks on.
 void TagEditingController::OnEveryFrame() {
-  if (_isTagHidden && !_marker) HideTag();
+  if (_isTagHidden && !_tagMarker) HideTag();
 }
 
 void TagEditingController::InitializePlacement(const TagPtr& tag, const Ref<ICursorState>& cursorState) {
@@ -157,29 +157,29 @@ Routine TagEditingController::UpdateTag(std::optional<GeoCoordinate> newLocation
   co_yield reload.Run();
   _isDeleted = IsRecordDeleted(reload.Exception());
   if (_isDeleted) SingletonOf<ISceneTags>().RemoveTagFromScene(_tag->Id);
-  TagViewModel changed = reload.Result();
-  TagsApiClient::Tag tag = MergeWithServerTag(changed);
-  tag.Location = newLocation.value_or(changed.GeoLocation.ToGeoCoordinate());
-  const Task<> update(client.UpdateTag(company->Slug, company->TeamSlug, changed.Id, tag));
+  TagViewModel changedTag = reload.Result();
+  TagsApiClient::Tag tag = MergeWithServerTag(changedTag);
+  tag.Location = newLocation.value_or(changedTag.GeoLocation.ToGeoCoordinate());
+  const Task<> update(client.UpdateTag(company->Slug, company->TeamSlug, changedTag.Id, tag));
   co_yield update.Run();
-  if (MayBeStored(update.Exception())) _earlierContents.push_back(CreateTagData());
+  if (MayBeStored(update.Exception())) _possibleServerContents.push_back(CreateTagData());
   update.Wait();
 
-  changed.GeoLocation = {tag.Location.Latitude, tag.Location.Longitude, tag.Location.Altitude};
-  changed.CreatorDevice = tag.DeviceId;
-  changed.LastUpdatedAtUtc = CurrentClock().UtcNow();
-  changed.Type = tag.Type;
-  changed.Comment = tag.Comment;
-  changed.Photo = tag.PhotoUrl;
-  changed.Recording = tag.RecordingUrl;
+  changedTag.GeoLocation = {tag.Location.Latitude, tag.Location.Longitude, tag.Location.Altitude};
+  changedTag.CreatorDevice = tag.DeviceId;
+  changedTag.LastUpdatedAtUtc = CurrentClock().UtcNow();
+  changedTag.Type = tag.Type;
+  changedTag.Comment = tag.Comment;
+  changedTag.Photo = tag.PhotoUrl;
+  changedTag.Recording = tag.RecordingUrl;
   const PlacemarkLink link(tag.LinkedObject);
-  changed.ObjectId = link.ObjectId.value_or("");
-  changed.ObjectType = link.ObjectType ? std::to_string(static_cast<int>(*link.ObjectType)) : "";
-  changed.LayerId = link.LayerId;
-  changed.LayerName = link.LayerName.value_or("");
-  changed.DataSourceSlug = link.DataSourceSlug.value_or("");
-  changed.DataSourceId = link.DataSourceId;
-  _tag = std::make_shared<TagViewModel>(std::move(changed));
+  changedTag.ObjectId = link.ObjectId.value_or("");
+  changedTag.ObjectType = link.ObjectType ? std::to_string(static_cast<int>(*link.ObjectType)) : "";
+  changedTag.LayerId = link.LayerId;
+  changedTag.LayerName = link.LayerName.value_or("");
+  changedTag.DataSourceSlug = link.DataSourceSlug.value_or("");
+  changedTag.DataSourceId = link.DataSourceId;
+  _tag = std::make_shared<TagViewModel>(std::move(changedTag));
   CreateTag(_tag);  // replaces the old marker
 }
 
@@ -187,7 +187,7 @@ TagsApiClient::Tag TagEditingController::MergeWithServerTag(const TagViewModel& 
   TagsApiClient::Tag tag = CreateTagData();
   const auto keepIfUnchanged = [&](auto field, const auto& serverValue) {
     const auto isUnchanged = [&](const TagsApiClient::Tag& earlier) { return earlier.*field == tag.*field; };
-    if (std::ranges::all_of(_earlierContents, isUnchanged)) tag.*field = serverValue;
+    if (std::ranges::all_of(_possibleServerContents, isUnchanged)) tag.*field = serverValue;
   };
   keepIfUnchanged(&TagsApiClient::Tag::Type, serverTag.Type);
   keepIfUnchanged(&TagsApiClient::Tag::LinkedObject, LinkedPlacemarkOf(serverTag));
@@ -199,7 +199,7 @@ TagsApiClient::Tag TagEditingController::MergeWithServerTag(const TagViewModel& 
 
 // ---- closing ----
 
-void TagEditingController::Discard() { Close(_isDeleted ? nullptr : _marker ? _marker->TagModel : _tag); }
+void TagEditingController::Discard() { Close(_isDeleted ? nullptr : _tagMarker ? _tagMarker->TagModel : _tag); }
 
 // OnCloseRequested must come before OnTagSelected: OnCloseRequested shows the panels of the scene. In the other order,
 // the panels would cover the tag's card.
@@ -211,7 +211,7 @@ void TagEditingController::Close(const TagPtr& tagToShow) {
 
 void TagEditingController::OnDestroyed() {
   _isTagHidden = false;
-  if (_marker) _marker->Object().SetActive(true);
+  if (_tagMarker) _tagMarker->Object().SetActive(true);
   DestroyNow(_ghostTag);
   BaseTagCreationBehaviour::OnDestroyed();
 }

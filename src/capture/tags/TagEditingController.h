@@ -34,8 +34,8 @@ class TagEditingController : public BaseTagCreationBehaviour {
   TagPtr _tag;  // as last received from the server or sent to it
   // The content of the form when it was opened, and at each attempt with an unknown outcome. If a field still has the
   // same value as in all of them, the user has not changed it.
-  std::vector<TagsApiClient::Tag> _earlierContents;
-  Ref<TagPreviewController> _marker;  // in the scene; hidden while this screen is open
+  std::vector<TagsApiClient::Tag> _possibleServerContents;
+  Ref<TagPreviewController> _tagMarker;  // in the scene; hidden while this screen is open
   bool _isTagHidden = false;
   bool _isDeleted = false;     // on the server, by a colleague
   Ref<SceneObject> _ghostTag;  // a transparent copy at the old position, while the user moves the tag

@@ -12,9 +12,9 @@ void TagInfoBubble::OnCreated() {
 
 void TagInfoBubble::Show(const ICursorState& hitObject) {
   const Ref<SceneObject> hit = hitObject.HitObject();
-  _tag = hit ? hit->GetInParents<TagPreviewController>() : nullptr;
+  _tagMarker = hit ? hit->GetInParents<TagPreviewController>() : nullptr;
   Object().SetActive(true);
-  if (_tag) Fill(*_tag->TagModel);
+  if (_tagMarker) Fill(*_tagMarker->TagModel);
   Visible(true);
 }
 
@@ -23,18 +23,18 @@ void TagInfoBubble::Visible(bool state) { PlayFading(Object(), state); }
 void TagInfoBubble::Fill(const TagViewModel& tag) {
   const std::string date = FormatDateForUser(tag.LastUpdatedAtUtc, "yMMMMd");
   const bool hasMessage = !tag.Comment.empty(), hasDevice = !tag.CreatorDevice.empty();
-  const auto show = [](TextGraphic& line, const std::string& text) {
+  const auto showLine = [](TextGraphic& line, const std::string& text) {
     line.SetText(text);
     line.Object().SetActive(!text.empty());
   };
-  show(*Message, tag.Comment);
-  show(*Layer, hasMessage ? "" : hasDevice ? tag.CreatorDevice : date);
-  show(*Id, !hasMessage && hasDevice ? date : "");
+  showLine(*Message, tag.Comment);
+  showLine(*Layer, hasMessage ? "" : hasDevice ? tag.CreatorDevice : date);
+  showLine(*Id, !hasMessage && hasDevice ? date : "");
   Image->SetTexture(SingletonOf<ISceneTags>().GetTagImage(tag.Type));
 }
 
 void TagInfoBubble::TagInfoBubbleClick() {
-  if (_tag) _tag->TagSelected.Invoke(_tag->TagModel);
+  if (_tagMarker) _tagMarker->TagSelected.Invoke(_tagMarker->TagModel);
 }
 
 void BuildTagInfoBubble(SceneObject& root) {

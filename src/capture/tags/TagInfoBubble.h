@@ -22,7 +22,7 @@ class TagInfoBubble : public Component, public IInfoBubble {
  private:
   void Fill(const TagViewModel& tag);
 
-  Ref<TagPreviewController> _tag;
+  Ref<TagPreviewController> _tagMarker;
 };
 
 // Builds the bubble. Pass this function to AddBubblePlaces().

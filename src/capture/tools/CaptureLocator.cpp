@@ -107,7 +107,7 @@ void CaptureLocator::Pending::CorrectPose(const PhonePose& wrong, const PhonePos
 // After a new origin or a failed relocalisation, the path since tracked captures is unknown. Their estimates are final.
 void CaptureLocator::OnCreated() {
   const auto removeTracked = [this] {
-    std::erase_if(_pending, [](const Pending& pending) { return !pending.IsWaitingForTracking; });
+    std::erase_if(_correctablePositions, [](const Pending& pending) { return !pending.IsWaitingForTracking; });
   };
   CurrentPhone().Ar->OriginChanged.AddListener(this, removeTracked);
   SingletonOf<TrackingWatch>().RelocalisationFailed.AddListener(this, removeTracked);
@@ -115,7 +115,8 @@ void CaptureLocator::OnCreated() {
 
 // When the application resumes, ends corrections that wait for tracking: the user may have gone elsewhere.
 void CaptureLocator::OnPause(bool isPaused) {
-  if (!isPaused) std::erase_if(_pending, [](const Pending& pending) { return pending.IsWaitingForTracking; });
+  if (!isPaused)
+    std::erase_if(_correctablePositions, [](const Pending& pending) { return pending.IsWaitingForTracking; });
 }
 
 void CaptureLocator::UpdateCapturePose() { *_capturePose = PhonePose::Current(); }
@@ -136,22 +137,23 @@ void CaptureLocator::LocatePoint(const Vector3& pointInScene, Listener listener)
                         .SourceOfHeading = user.SourceOfHeading,
                         .HasCheckedGnss = !HasJustResumed() && LocateForCorrection().Source == LocationSource::Gnss};
   pending.OnLocated(pending.Estimate, pending.EstimatedHeading);
-  if (pending.IsWaitingForTracking || user.Estimate.Source != LocationSource::Scene) _pending.push_back(pending);
+  if (pending.IsWaitingForTracking || user.Estimate.Source != LocationSource::Scene)
+    _correctablePositions.push_back(pending);
 }
 
 void CaptureLocator::OnEndOfFrame() {
   const PhonePose previousPose = std::exchange(_lastFramePose, PhonePose::Current());
-  std::erase_if(_pending, [](const Pending& pending) { return pending.IsFinal(); });
-  if (_pending.empty()) return;
-  const bool isLost = IsTrackingLost();
+  std::erase_if(_correctablePositions, [](const Pending& pending) { return pending.IsFinal(); });
+  if (_correctablePositions.empty()) return;
+  const bool isTrackingLost = IsTrackingLost();
   const UserPose user{LocateForCorrection()};
-  if (isLost && user.Estimate.Source != LocationSource::Gnss) return;
-  for (Pending& pending : _pending) {
-    if (isLost && !pending.IsWaitingForTracking) continue;  // the path since the capture is unknown
-    if (pending.IsWaitingForTracking && !isLost) pending.CorrectPose(previousPose, _lastFramePose);
+  if (isTrackingLost && user.Estimate.Source != LocationSource::Gnss) return;
+  for (Pending& pending : _correctablePositions) {
+    if (isTrackingLost && !pending.IsWaitingForTracking) continue;  // the path since the capture is unknown
+    if (pending.IsWaitingForTracking && !isTrackingLost) pending.CorrectPose(previousPose, _lastFramePose);
     if (pending.Improve(user)) pending.OnLocated(pending.Estimate, pending.EstimatedHeading);
   }
-  if (user.Estimate.Source == LocationSource::Scene) _pending.clear();
+  if (user.Estimate.Source == LocationSource::Scene) _correctablePositions.clear();
 }
 
 }  // namespace plom

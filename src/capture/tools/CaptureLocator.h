@@ -58,7 +58,7 @@ class CaptureLocator : public Component {
 
   std::shared_ptr<PhonePose> _capturePose = std::make_shared<PhonePose>();
   PhonePose _lastFramePose;
-  std::vector<Pending> _pending;
+  std::vector<Pending> _correctablePositions;
 };
 
 }  // namespace plom

@@ -14,13 +14,13 @@ void SceneVideoRecorder::Start(const VideoFormat& format) {
   const std::string name = FormatTime(CurrentClock().UtcNow(), "'film_'yyyy-MM-dd_HH-mm-ss-fff'.mp4'");
   const std::filesystem::path file = CurrentPhone().System->DataFolder() / name;
   CurrentPhone().VideoRecorder->Start(file, format);
-  _file = file;
-  _format = format;
+  _videoFile = file;
+  _videoFormat = format;
   _frameTexture = Texture::Target(format.Width, format.Height);
   _startSeconds = CurrentClock().FrameSeconds();
   _frameCount = 0;
   _failure.clear();
-  _recording = StartRoutine(RecordFrames(this));
+  _recordingRoutine = StartRoutine(RecordFrames(this));
 }
 
 bool SceneVideoRecorder::HasFreeSpace() const {
@@ -38,8 +38,8 @@ Routine SceneVideoRecorder::RecordFrames(SceneVideoRecorder* recorder) {
 }
 
 void SceneVideoRecorder::AddFrame() {
-  const double seconds = CurrentClock().FrameSeconds() - _startSeconds;
-  const auto frameCount = static_cast<std::int64_t>(seconds * _format.FramesPerSecond + 0.5) + 1;
+  const double recordedSeconds = CurrentClock().FrameSeconds() - _startSeconds;
+  const auto frameCount = static_cast<std::int64_t>(recordedSeconds * _videoFormat.FramesPerSecond + 0.5) + 1;
   if (frameCount <= _frameCount) return;  // the screen draws more frames than the video needs, or the clock is paused
   _frameCount = frameCount;
   try {
@@ -49,17 +49,18 @@ void SceneVideoRecorder::AddFrame() {
       camera->TargetTexture = screen;
     }
     const Image& picture = _frameTexture->Pixels();
-    CurrentPhone().VideoRecorder->AddFrame({picture.Width, picture.Height, picture.Rgba}, seconds);
+    CurrentPhone().VideoRecorder->AddFrame({picture.Width, picture.Height, picture.Rgba}, recordedSeconds);
   } catch (const std::exception& error) {
     _failure = error.what();
   }
 }
 
 void SceneVideoRecorder::Finish(FinishedCallback onDone) {
-  if (_file.empty()) throw std::logic_error("No video is being recorded.");
-  _recording.Stop();
+  if (_videoFile.empty()) throw std::logic_error("No video is being recorded.");
+  _recordingRoutine.Stop();
   _frameTexture = nullptr;
-  CurrentPhone().VideoRecorder->Finish([file = std::exchange(_file, {}), recordingFailure = std::exchange(_failure, {}),
+  CurrentPhone().VideoRecorder->Finish([file = std::exchange(_videoFile, {}),
+                                        recordingFailure = std::exchange(_failure, {}),
                                         onDone = std::move(onDone)](const std::string& finishFailure) {
     const std::string& failure = recordingFailure.empty() ? finishFailure : recordingFailure;
     std::error_code ignored;
@@ -69,7 +70,7 @@ void SceneVideoRecorder::Finish(FinishedCallback onDone) {
 }
 
 void SceneVideoRecorder::Discard() {
-  if (_file.empty()) return;
+  if (_videoFile.empty()) return;
   Finish([](const std::filesystem::path& file, const std::string&) {
     std::error_code ignored;
     if (!file.empty()) std::filesystem::remove(file, ignored);

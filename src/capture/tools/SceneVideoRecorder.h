@@ -26,9 +26,9 @@ class SceneVideoRecorder : public Component {
   // exception with a readable text if recording cannot start.
   void Start(const VideoFormat& format);
   // False also when recording has stopped by itself, after a failure or without enough free space. Then call Finish().
-  bool IsRunning() const { return _recording.IsRunning(); }
+  bool IsRunning() const { return _recordingRoutine.IsRunning(); }
 
-  const std::filesystem::path& File() const { return _file; }  // of the current video; created by Finish()
+  const std::filesystem::path& File() const { return _videoFile; }  // of the current video; created by Finish()
 
   // Stops recording. Calls back when the file is complete, even if this component has been destroyed. After a failure,
   // the path is empty, and the file is deleted.
@@ -43,10 +43,10 @@ class SceneVideoRecorder : public Component {
   static Routine RecordFrames(SceneVideoRecorder* recorder);
   void AddFrame();
 
-  std::filesystem::path _file;
-  VideoFormat _format;
+  std::filesystem::path _videoFile;
+  VideoFormat _videoFormat;
   TexturePtr _frameTexture;
-  RoutineHandle _recording;
+  RoutineHandle _recordingRoutine;
   double _startSeconds = 0;
   std::int64_t _frameCount = 0;  // frames that the video should have by now; some may have been skipped
   std::string _failure;

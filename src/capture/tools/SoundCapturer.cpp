@@ -89,17 +89,17 @@ SoundClip DecodeWav(std::string_view bytes) {
   if (!bytes.starts_with("RIFF") || bytes.size() < FIRST_CHUNK || bytes.substr(8, 4) != "WAVE") ThrowUnreadable();
   SoundClip clip{.Channels = 0, .Samples = {}};
   for (std::size_t position = FIRST_CHUNK; position + CHUNK_HEADER <= bytes.size();) {
-    const std::string_view name = bytes.substr(position, 4);
-    const std::size_t size = ReadInteger(bytes, position + 4, 4);
-    const std::string_view chunk = bytes.substr(position + CHUNK_HEADER, size);  // shorter if the file is cut off
-    if (name == "fmt ") {
+    const std::string_view chunkName = bytes.substr(position, 4);
+    const std::size_t chunkSize = ReadInteger(bytes, position + 4, 4);
+    const std::string_view chunk = bytes.substr(position + CHUNK_HEADER, chunkSize);  // shorter if the file is cut off
+    if (chunkName == "fmt ") {
       constexpr std::size_t FORMAT = 0, CHANNELS = 2, RATE = 4, BITS = 14;
       if (chunk.size() < BITS + 2 || ReadInteger(chunk, FORMAT, 2) != PCM_FORMAT ||
           ReadInteger(chunk, BITS, 2) != 8 * SAMPLE_BYTES)
         ThrowUnreadable();
       clip.Channels = static_cast<int>(ReadInteger(chunk, CHANNELS, 2));
       clip.SamplesPerSecond = static_cast<int>(ReadInteger(chunk, RATE, 4));
-    } else if (name == "data") {
+    } else if (chunkName == "data") {
       if (clip.Channels < 1 || clip.SamplesPerSecond < 1) ThrowUnreadable();
       clip.Samples.resize(chunk.size() / SAMPLE_BYTES);
       for (std::size_t i = 0; i < clip.Samples.size(); ++i)
@@ -108,7 +108,7 @@ SoundClip DecodeWav(std::string_view bytes) {
             FULL_SCALE;
       return clip;
     }
-    position += CHUNK_HEADER + size + size % 2;
+    position += CHUNK_HEADER + chunkSize + chunkSize % 2;
   }
   ThrowUnreadable();
 }

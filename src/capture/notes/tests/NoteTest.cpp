@@ -258,8 +258,8 @@ TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
   SceneObject& scene = Owner->Object();
   scene.Add<PhoneLocator>();
   auto& receiver = scene.Add<TestReceiver>();
-  auto& accuracy = scene.Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // only the test decides if the scene is reliable
+  auto& accuracyManager = scene.Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // only the test decides if the scene is reliable
   constexpr double METRES_PER_DEGREE = 111250, NO_FIX = 0;
   const auto fixAt = [](double north) {
     GnssMetaInfo meta;
@@ -280,8 +280,8 @@ TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
   for (const auto& [description, isUncertain, fixAtPhoto, fixAtSending, hasNewOrigin, metres] : cases) {
     if (!Note) OpenNote();
     Camera::Main()->Object().SetPosition({0, 0, 0});
-    accuracy.MarkSceneReliable();
-    if (isUncertain) accuracy.MarkPositionUncertain();
+    accuracyManager.MarkSceneReliable();
+    if (isUncertain) accuracyManager.MarkPositionUncertain();
     receiver.Fix = fixAt(fixAtPhoto);
     TakePhoto();
     Camera::Main()->Object().SetPosition({0, 0, 10});  // the user walks on while typing
@@ -303,8 +303,8 @@ TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
   scene.Add<PhoneLocator>();
   auto& receiver = scene.Add<TestReceiver>();
   auto& compass = scene.Add<TestCompass>();
-  auto& accuracy = scene.Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // only the test decides if the scene is reliable
+  auto& accuracyManager = scene.Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // only the test decides if the scene is reliable
   constexpr double METRES_PER_DEGREE = 111250;
   const auto setFix = [&](double north, double metres) {
     receiver.Fix =
@@ -312,8 +312,8 @@ TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
   };
   for (const bool isSceneReliable : {false, true}) {
     if (!Note) OpenNote();
-    accuracy.MarkSceneReliable();
-    accuracy.MarkSceneUncertain();
+    accuracyManager.MarkSceneReliable();
+    accuracyManager.MarkSceneUncertain();
     compass.IsRunning = false;
     setFix(545, 60);
     Camera::Main()->Object().SetEuler({0, 30, 0});
@@ -327,7 +327,7 @@ TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
     compass.Heading = 240;
     setFix(500, 4);
     Wait(15);
-    if (isSceneReliable) accuracy.MarkSceneReliable();
+    if (isSceneReliable) accuracyManager.MarkSceneReliable();
     Wait(0.3);
     Note->SubmitButtonPressed();
     ASSERT_TRUE(WaitUntilClosed());
@@ -338,7 +338,7 @@ TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
   }
 }
 
-TEST_F(NoteTest, StopsVideoInEachWay) {
+TEST_F(NoteTest, ButtonPauseAndTimeLimitStopVideo) {
   const float maxLength = std::exchange(AppSettings::Instance().VideoRecordingMaxLength, 1.0f);
   const std::vector<std::pair<const char*, std::function<void()>>> waysToStop{
       {"button", [&] { Note->StopVideoRecordingButtonPressed(); }},
@@ -432,7 +432,7 @@ TEST_F(NoteTest, ReopensCameraAfterFailedVideo) {
   EXPECT_TRUE(Note->CapturingScreen->IsActive());
 }
 
-TEST_F(NoteTest, KeepsContentAfterFailedAttempts) {
+TEST_F(NoteTest, KeepsNoteContentAfterFailedSending) {
   StartVideo(0.2);
   Note->StopVideoRecordingButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
@@ -509,7 +509,7 @@ struct SlowNoteTest : NoteTest {
   SlowNoteTest() : NoteTest(0.5) {}
 };
 
-TEST_F(SlowNoteTest, CancelsLongUpload) {
+TEST_F(SlowNoteTest, UserCanCancelLongUpload) {
   TakePhoto();
   Server.Fail({.Path = "ReportsImage", .DelaySeconds = 600, .Times = 1});
   Note->SubmitButtonPressed();
@@ -525,7 +525,7 @@ TEST_F(SlowNoteTest, CancelsLongUpload) {
   EXPECT_THAT(ReceivedFilesAndNotes().back(), HasSubstr("CapturedImage"));
 }
 
-TEST_F(NoteTest, ReportsUnknownOutcomeWithoutResponse) {
+TEST_F(NoteTest, WarnsThatNoteMayHaveBeenStored) {
   TakePhoto();
   Server.Fail({.Path = "/api/reports", .IsResponseLost = true, .Times = 1});
   Note->SubmitButtonPressed();

@@ -10,7 +10,7 @@ namespace {
 
 using SentOnceTest = OrganisationTest;
 
-TEST_F(SentOnceTest, ReportsUnknownOutcomeAndDoesNotRetry) {
+TEST_F(SentOnceTest, DoesNotResendAfterUnknownOutcome) {
   const std::string url = Server.Url();
   const CompaniesApiClient companies(url, SessionProperties());
   const DataCollectionApiClient collection(url, SessionProperties());

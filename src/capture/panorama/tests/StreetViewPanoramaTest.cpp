@@ -26,7 +26,7 @@ struct TestProvider : IStreetViewProvider {
   }
 };
 
-TEST_F(PlomTest, LoadsSixPicturesOrKeepsOldPanorama) {
+TEST_F(PlomTest, KeepsOldPanoramaIfPictureIsMissing) {
   const auto provider = std::make_shared<TestProvider>();
   const auto material = std::make_shared<Material>("Panorama");
   const CubemapStreetViewVisualizer visualizer(provider, material, 640);

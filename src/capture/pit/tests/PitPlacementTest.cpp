@@ -12,13 +12,13 @@ TEST_F(DemoSceneTest, SwipeMovesPitEquallyOnAllPhones) {
   Rig.Wait(0.3);
   for (const float pixelsPerMillimetre : {10.0f, 20.0f}) {
     Phone.Screen->PixelsPerInch = pixelsPerMillimetre * 25.4f;
-    const Vector2 start(200, 300);
-    Rig.Press(start);
-    Rig.MoveTo(start + Vector2(0, 5 * pixelsPerMillimetre));
+    const Vector2 swipeStart(200, 300);
+    Rig.Press(swipeStart);
+    Rig.MoveTo(swipeStart + Vector2(0, 5 * pixelsPerMillimetre));
     const Vector3 startPosition = configurator.Configuration().Position;
-    Rig.MoveTo(start + Vector2(0, 25 * pixelsPerMillimetre));
+    Rig.MoveTo(swipeStart + Vector2(0, 25 * pixelsPerMillimetre));
     EXPECT_NEAR(glm::distance(configurator.Configuration().Position, startPosition), 1, 0.01) << pixelsPerMillimetre;
-    Rig.Lift(start);
+    Rig.Lift(swipeStart);
   }
 }
 

@@ -146,7 +146,7 @@ TEST_F(CaptureScreenTest, NotifiesUserOfAutomaticStop) {
 }
 
 // The user may not be able to repeat a lost video, because the trench may have been filled in.
-TEST_F(CaptureScreenTest, ClosingAsksWhileRecordingContinues) {
+TEST_F(CaptureScreenTest, RecordingContinuesDuringQuestionAboutClosing) {
   OpenMenu();
   Menu->MaxVideoLength = 5;
   RecordVideo(1);
@@ -237,16 +237,16 @@ TEST_F(CaptureScreenTest, SendAllSkipsUnconfirmedRecordings) {
   OpenMenu();
   RecordTwoVideos();
   Server.Fail({.Path = "reality-captures", .IsResponseLost = true, .Times = 1});
-  const CapturePtr unconfirmed = Recordings().front();
-  Services->RealityCapturesUploadHistory->StartVideoUploading(unconfirmed);
-  ASSERT_TRUE(Rig.RunUntil([&] { return unconfirmed->MayBeStored; }));
+  const CapturePtr unconfirmedVideo = Recordings().front();
+  Services->RealityCapturesUploadHistory->StartVideoUploading(unconfirmedVideo);
+  ASSERT_TRUE(Rig.RunUntil([&] { return unconfirmedVideo->MayBeStored; }));
   const auto row = [&] { return Menu->Object().GetInChildren<RealityCaptureVideoButton>(true); };
   EXPECT_EQ(row()->State->Text(), "RealityCapture/may_be_stored_status");
   EXPECT_EQ(Menu->History->SendCount->Text(), "");  // no number, as only one recording is left
   Menu->History->SendAllVideosRequested();
   ASSERT_TRUE(Rig.RunUntil([&] { return Recordings().size() == 1; }));
   Rig.Wait(2);
-  EXPECT_EQ(Recordings().front(), unconfirmed);
+  EXPECT_EQ(Recordings().front(), unconfirmedVideo);
   row()->SendButtonClick();
   ASSERT_TRUE(Rig.RunUntil([&] { return Recordings().empty(); }));
 }
@@ -323,9 +323,9 @@ TEST_F(CaptureScreenTest, WarnsWhenReceiverHasNoFix) {
 }
 
 TEST_F(CaptureScreenTest, UsesGnssPositionsIfSceneIsUncertain) {
-  auto& scene = Owner->Object().Add<PositionAccuracyManager>();
-  scene.SetEnabled(false);  // only the test decides if the scene is reliable
-  scene.MarkSceneReliable();
+  auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // only the test decides if the scene is reliable
+  accuracyManager.MarkSceneReliable();
   const auto fixAt = [](double metresNorth) {
     GnssMetaInfo meta;
     meta.IsValid = true;
@@ -335,7 +335,7 @@ TEST_F(CaptureScreenTest, UsesGnssPositionsIfSceneIsUncertain) {
   OpenMenu();
   Gnss->Fix = fixAt(250);
   RecordVideo(0.5);
-  scene.MarkPositionUncertain();
+  accuracyManager.MarkPositionUncertain();
   WaitWithFewFrames(1);
   Gnss->Fix = fixAt(15);
   WaitWithFewFrames(1);
@@ -354,7 +354,7 @@ TEST_F(CaptureScreenTest, UsesGnssPositionsIfSceneIsUncertain) {
   ASSERT_TRUE(WaitForState(RealityCaptureState::StartScreen));
 
   Gnss->Fix = GnssData();  // no fix yet: the phone has just been unlocked
-  scene.MarkSceneUncertain();
+  accuracyManager.MarkSceneUncertain();
   Owner->Object().Add<TestCompass>().Heading = 70;
   Wait(15);
   RecordVideo(1.5);
@@ -371,7 +371,7 @@ TEST_F(CaptureScreenTest, UsesGnssPositionsIfSceneIsUncertain) {
     EXPECT_NEAR(sample.Azimuth, 70, 0.01) << sample.Time;
   }
 
-  scene.MarkSceneReliable();
+  accuracyManager.MarkSceneReliable();
   WaitWithFewFrames(0.5);
   for (const auto& sample : secondRegistration.Coordinates) {
     EXPECT_EQ(sample.HorizontalAccuracy, 0.35);

@@ -69,10 +69,10 @@ TEST_F(ScanTest, UsesAltitudeOfFix) {
 TEST_F(ScanTest, UsesGnssPositionIfSceneIsUncertain) {
   Menu->Initialize(&Scene->GetEllipsoid(), Services.RealityCapturesUploadHistory, GnssMode::Internal, &*Receiver,
                    std::make_shared<StoredBooleanData>(true));
-  auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // only the test decides if the scene is reliable
-  accuracy.MarkSceneReliable();
-  accuracy.MarkPositionUncertain();
+  auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // only the test decides if the scene is reliable
+  accuracyManager.MarkSceneReliable();
+  accuracyManager.MarkPositionUncertain();
   SetFix(0, 250, 50, 4);
   Menu->StopModelCapture();
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
@@ -87,10 +87,10 @@ TEST_F(ScanTest, UsesGnssPositionIfSceneIsUncertain) {
 // user calibrates later, the stored scan is corrected, until it is uploaded.
 TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   auto& compass = Owner->Object().Add<TestCompass>();
-  auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // only the test decides if the scene is reliable
-  accuracy.MarkSceneReliable();
-  accuracy.MarkSceneUncertain();
+  auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // only the test decides if the scene is reliable
+  accuracyManager.MarkSceneReliable();
+  accuracyManager.MarkSceneUncertain();
   SetFix(0, 0, 50);
   compass.Heading = 70;
   Menu->StopModelCapture();
@@ -116,7 +116,7 @@ TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   const UtcTime scanTime = scan->CreationTime();
   scan->UploadingState = UploadingState::InProgress;  // simulates a slow upload
   DestroyNow(Ref<SceneObject>(&Menu->Object()));
-  accuracy.MarkSceneReliable();
+  accuracyManager.MarkSceneReliable();
   Wait(0.3);
   scan->UploadingState = UploadingState::Failed;
   Rig.RunFrames(2);

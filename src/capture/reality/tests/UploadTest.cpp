@@ -100,22 +100,22 @@ TEST_F(UploadTest, KeepsRecordingAfterFailedUpload) {
 // a retry is useless.
 TEST_F(UploadTest, RetriesUploadInterruptedByPause) {
   for (const bool isRefused : {false, true}) {
-    const CapturePtr video = AddCapture("a.mp4"), next = AddCapture("b.mp4");
+    const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4");
     Server.Fail(
         {.Path = "/api/media", .Status = isRefused ? 413 : 0, .DelaySeconds = 0.3, .IsCut = !isRefused, .Times = 1});
-    for (const CapturePtr& capture : {video, next}) History().StartVideoUploading(capture);
+    for (const CapturePtr& capture : {video, nextVideo}) History().StartVideoUploading(capture);
     ASSERT_TRUE(WaitFor([&] { return video->UploadingState == InProgress; }));
     Rig.TheEngine().NotifyPause(true);
     Rig.TheEngine().NotifyPause(false);
     ASSERT_TRUE(WaitFor([&] { return IsIdle(); }));
     EXPECT_EQ(video->UploadingState, isRefused ? Failed : Done);
-    EXPECT_EQ(next->UploadingState, Done);
+    EXPECT_EQ(nextVideo->UploadingState, Done);
     EXPECT_EQ(std::ranges::count(Notifications->ShownTypes, NotificationType::Error), isRefused);
   }
 }
 
 // If a recording were registered without the URL of its file, the office could not find the file.
-TEST_F(UploadTest, KeepsRecordingWithoutFileUrl) {
+TEST_F(UploadTest, KeepsRecordingIfServerSendsNoUrl) {
   httplib::Server server;
   std::atomic<int> registrationCount = 0;
   server.Post("/api/media/.*", [](const auto&, httplib::Response& response) {
@@ -157,14 +157,14 @@ TEST_F(UploadTest, KeepsCancelledRecordingUnlessRegistered) {
 
 // If the user selects a team during an upload, the recording is still registered only once, and the other uploads
 // continue.
-TEST_F(UploadTest, SelectingTeamKeepsUploads) {
+TEST_F(UploadTest, SelectingTeamDoesNotInterruptUploads) {
   for (const char* delayedPath : {"/api/media", "reality-captures"})
     for (const bool changesTeam : {false, true}) {
-      const CapturePtr video = AddCapture("a.mp4"), next = AddCapture("b.mp4");
+      const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4");
       const std::size_t previousCount = RegisteredFiles().size();
       Server.Fail({.Path = delayedPath, .DelaySeconds = 0.3, .Times = 1});
       History().StartVideoUploading(video);
-      History().StartVideoUploading(next);
+      History().StartVideoUploading(nextVideo);
       ASSERT_TRUE(WaitFor([&] { return video->UploadingState == InProgress; }));
       Rig.RunFrames(delayedPath == std::string("reality-captures") ? 8 : 1);
       SelectTeam(changesTeam ? "south" : "north");
@@ -176,7 +176,7 @@ TEST_F(UploadTest, SelectingTeamKeepsUploads) {
 }
 
 // Several users may share a phone. Their recordings stay queued, and are uploaded when their team is selected again.
-TEST_F(UploadTest, ChangingUserOrTeamKeepsQueue) {
+TEST_F(UploadTest, ChangingUserOrTeamKeepsQueuedRecordings) {
   const auto identity = Session->GetProperty<IdentityPtr>("IdentityData");
   const auto signOut = [&] {
     Session->SetProperty("IdentityData", IdentityPtr(std::make_shared<IdentityViewModel>()));
@@ -190,18 +190,18 @@ TEST_F(UploadTest, ChangingUserOrTeamKeepsQueue) {
        }}};
   for (const auto& [description, change] : changes) {
     SCOPED_TRACE(description);
-    const CapturePtr video = AddCapture("a.mp4"), next = AddCapture("b.mp4"), cancelled = AddCapture("c.mp4");
+    const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4"), cancelled = AddCapture("c.mp4");
     const std::size_t previousCount = RegisteredFiles().size();
     Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 2});
     History().StartVideoUploading(cancelled);
     ASSERT_TRUE(WaitFor([&] { return cancelled->UploadingState == InProgress; }));
     History().CancelVideoUploading(cancelled);
-    for (const CapturePtr& capture : {video, next}) History().StartVideoUploading(capture);
+    for (const CapturePtr& capture : {video, nextVideo}) History().StartVideoUploading(capture);
     ASSERT_TRUE(WaitFor([&] { return video->UploadingState == InProgress; }));
     change();
     Rig.Wait(3);
     EXPECT_EQ(video->UploadingState, Queued);
-    EXPECT_EQ(next->UploadingState, Queued);
+    EXPECT_EQ(nextVideo->UploadingState, Queued);
     Server.ClearFaults();
     Session->SetProperty("RefusedIdentity", IdentityPtr());
     Session->SetProperty("IdentityData", identity);
@@ -250,7 +250,7 @@ TEST_F(UploadTest, ContinuesInterruptedUploadsAfterRestart) {
   EXPECT_EQ(ReadFile(Data / "videos_history.json.broken"), "[{\"Id\":");
 }
 
-TEST_F(UploadTest, FindsMovedVideosAndDeletesLeftovers) {
+TEST_F(UploadTest, FindsMovedVideosAndDeletesUnlistedFiles) {
   const CapturePtr video = CreateCapture("film_a.mp4");
   video->FilePath = "/former/data/film_a.mp4";
   video->PreviewPath = "/former/data/film_a.mp4.png";
@@ -308,7 +308,7 @@ TEST_F(UploadTest, DoesNotResendAfterUnknownOutcome) {
   }
 }
 
-TEST_F(UploadTest, RetriesSavingListAndCombinesChanges) {
+TEST_F(UploadTest, RetriesSavingRecordingList) {
   const std::filesystem::path listFile = Data / "videos_history.json", temporaryFile = Data / "videos_history.json.new";
   const auto blockWriting = [&] {  // makes saving the list fail, as on a full disk
     std::filesystem::create_directory(temporaryFile);
@@ -331,7 +331,7 @@ TEST_F(UploadTest, RetriesSavingListAndCombinesChanges) {
   EXPECT_EQ(RegisteredFiles().size(), 4u);
 }
 
-TEST_F(UploadTest, StartsWithEmptyListIfUnreadable) {
+TEST_F(UploadTest, UnreadableRecordingListBecomesEmpty) {
   const std::filesystem::path listFile = Data / "videos_history.json";
   for (const char* name : {"film_a.mp4", "film_b.mp4"}) {
     std::filesystem::create_directory(listFile);

@@ -39,7 +39,7 @@ TEST_F(TagMarkerTest, TappingSignSelectsTag) {
 }
 
 // A new tag is sent with this height, so it must be the inverse of the height with which markers are placed.
-TEST_F(TagMarkerTest, HeightIsAboveGroundWithoutTerrain) {
+TEST_F(TagMarkerTest, TagHeightIsMeasuredFromGround) {
   const Vector3 position = Marker->Object().Position();
   ASSERT_FALSE(Scene->GetLandscape().FindSurfacePoint(position));
   EXPECT_NEAR(Scene->HeightAboveTrueGround(position), Tag->GeoLocation.Altitude, 1e-3);

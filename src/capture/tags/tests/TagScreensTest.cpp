@@ -131,7 +131,7 @@ class TagScreensTest : public DemoSceneTest {
   TagPtr ReselectedTag;
 };
 
-TEST_F(TagScreensTest, SendsCompleteTagAfterFailedAttempts) {
+TEST_F(TagScreensTest, SendsCompleteTagAfterFailedSending) {
   OpenCreation();
   WaitForState(State::PositionTranslation);
   TagScreen->PositionTranslationScreen->SetDistance(3);
@@ -308,7 +308,7 @@ TEST_F(TagScreensTest, PlacesTagCorrectlyAfterDrive) {
   }
 }
 
-TEST_F(TagScreensTest, DoubleTapOnPlaceSendsNothing) {
+TEST_F(TagScreensTest, DoubleTapOnPlaceButtonSendsNothing) {
   OpenCreation();
   WaitForState(State::PositionTranslation);
   for (int tap = 0; tap < 2; ++tap) TagScreen->PositionTranslationScreen->NextButton->Click();
@@ -369,13 +369,13 @@ TEST_F(TagScreensTest, EditingKeepsUnchangedFields) {
 
   TagScreen->Content->SubmitButton->Click();
   ASSERT_TRUE(IsClosed());
-  const TagPtr changed = FindOnServer("Leak, getting worse");
-  ASSERT_TRUE(changed);
-  EXPECT_EQ(changed->Photo, tag->Photo);
-  EXPECT_EQ(Run(LoadRecording(changed->Recording)).Result()->Seconds(), 2);
-  EXPECT_EQ(changed->ObjectId, "far-1");
-  EXPECT_EQ(changed->LayerName, "Gas");
-  EXPECT_EQ(changed->Type, TagType::Critical);
+  const TagPtr changedTag = FindOnServer("Leak, getting worse");
+  ASSERT_TRUE(changedTag);
+  EXPECT_EQ(changedTag->Photo, tag->Photo);
+  EXPECT_EQ(Run(LoadRecording(changedTag->Recording)).Result()->Seconds(), 2);
+  EXPECT_EQ(changedTag->ObjectId, "far-1");
+  EXPECT_EQ(changedTag->LayerName, "Gas");
+  EXPECT_EQ(changedTag->Type, TagType::Critical);
   EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Leak, getting worse");
   EXPECT_TRUE(Scene->GetTagById(tag->Id)->Object().IsActiveSelf());
   EXPECT_FALSE(ReselectedTag);
@@ -395,8 +395,8 @@ TEST_F(TagScreensTest, RemovesPhotoVoiceMessageAndLink) {
   }
   TagScreen->Content->SubmitButton->Click();
   ASSERT_TRUE(IsClosed());
-  const TagPtr changed = FindOnServer("Leak");
-  EXPECT_EQ(changed->Photo + changed->Recording + changed->ObjectId, "");
+  const TagPtr changedTag = FindOnServer("Leak");
+  EXPECT_EQ(changedTag->Photo + changedTag->Recording + changedTag->ObjectId, "");
 }
 
 TEST_F(TagScreensTest, MovesTagOnlyAfterServerAcceptsIt) {
@@ -451,12 +451,12 @@ TEST_F(TagScreensTest, MovesDistantTagFromItsPosition) {
   OpenEditing(tag, true);
   WaitForState(State::PositionTranslation);
   const auto& control = *TagScreen->PositionTranslationScreen;
-  const float metres = control.Distance();
-  EXPECT_NEAR(metres, 24.5, 0.2);
+  const float distanceMetres = control.Distance();
+  EXPECT_NEAR(distanceMetres, 24.5, 0.2);
   DragUp(1);
-  EXPECT_FLOAT_EQ(control.Distance(), metres) << "the tag is beyond the maximum distance already";
+  EXPECT_FLOAT_EQ(control.Distance(), distanceMetres) << "the tag is beyond the maximum distance already";
   DragUp(-2);
-  EXPECT_FLOAT_EQ(control.Distance(), metres - 2);
+  EXPECT_FLOAT_EQ(control.Distance(), distanceMetres - 2);
   Rig.Wait(1);
 
   // A colleague moves the same tag.
@@ -466,7 +466,7 @@ TEST_F(TagScreensTest, MovesDistantTagFromItsPosition) {
   control.NextButton->Click();
   ASSERT_TRUE(IsClosed());
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/tag_editing_success_message"));
-  EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, metres - 2 - 20, 0.1);
+  EXPECT_NEAR(Scene->GetTagById(tag->Id)->Object().Position().z, distanceMetres - 2 - 20, 0.1);
 }
 
 TEST_F(TagScreensTest, ReloadsTagsAfterUnknownOutcome) {
@@ -509,9 +509,9 @@ TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
   Wait(0.7);
   TagScreen->PositionTranslationScreen->NextButton->Click();
   ASSERT_TRUE(IsClosed());
-  TagPtr changed = FindOnServer("Gas leak: keep off");
-  ASSERT_TRUE(changed);
-  EXPECT_NE(changed->GeoLocation.Latitude, tag->GeoLocation.Latitude);
+  TagPtr changedTag = FindOnServer("Gas leak: keep off");
+  ASSERT_TRUE(changedTag);
+  EXPECT_NE(changedTag->GeoLocation.Latitude, tag->GeoLocation.Latitude);
   EXPECT_EQ(Scene->GetTagById(tag->Id)->TagModel->Comment, "Gas leak: keep off");
 
   OpenEditing(tag, false);
@@ -524,10 +524,10 @@ TEST_F(TagScreensTest, KeepsColleaguesChangesInUnchangedFields) {
   TagScreen->Content->TextNoteInputField->SetText(tag->Comment);
   TagScreen->Content->SubmitButton->Click();
   ASSERT_TRUE(IsClosed());
-  changed = FindOnServer(tag->Comment);
-  ASSERT_TRUE(changed);
-  EXPECT_EQ(changed->Type, TagType::Warning);
-  EXPECT_EQ(changed->Photo, "") << "the colleague has removed it";
+  changedTag = FindOnServer(tag->Comment);
+  ASSERT_TRUE(changedTag);
+  EXPECT_EQ(changedTag->Type, TagType::Warning);
+  EXPECT_EQ(changedTag->Photo, "") << "the colleague has removed it";
 }
 
 TEST_F(TagScreensTest, KeepsInputAfterColleagueDeletedTag) {
@@ -703,8 +703,9 @@ TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
   auto& linker = AddPlacemarkPicker(*screen);
   linker.Initialize(cursor);
   linker.Object().SetActive(true);
-  std::vector<PlacemarkPtr> selected;
-  linker.PlacemarkSelected.AddListener(&*Owner, [&](const PlacemarkPtr& placemark) { selected.push_back(placemark); });
+  std::vector<PlacemarkPtr> selectedPlacemarks;
+  linker.PlacemarkSelected.AddListener(&*Owner,
+                                       [&](const PlacemarkPtr& placemark) { selectedPlacemarks.push_back(placemark); });
   const auto placemarks = SingletonOf<IPlacemarksManager>().GetAllPlacemasks();
   const PlacemarkRefPtr& placemark = placemarks.front();
   for (const Ref<SceneObject>& hit : {Ref<SceneObject>(), Ref(&Owner->Object()), Ref(&placemark->Placemark())}) {
@@ -712,10 +713,10 @@ TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
     Rig.RunFrames(2);
     linker.SelectButton->Click();
   }
-  EXPECT_EQ(selected, std::vector{placemark->PlacemarkViewModel});
+  EXPECT_EQ(selectedPlacemarks, std::vector{placemark->PlacemarkViewModel});
   EXPECT_TRUE(linker.HighlightedCursor->IsActiveSelf());
 
-  selected.clear();  // pressing the button shakes the phone
+  selectedPlacemarks.clear();  // pressing the button shakes the phone
   for (const Ref<SceneObject>& otherHit : {Ref(&placemarks.back()->Placemark()), Ref<SceneObject>()}) {
     cursor->Hit = &placemark->Placemark();
     DrawFrames(*screen);
@@ -725,7 +726,7 @@ TEST_F(TagScreensTest, LinksOnlyPlacemarkUnderCursor) {
     Rig.MoveTo(button);
     Rig.Lift(button);
   }
-  EXPECT_EQ(selected, std::vector(2, placemark->PlacemarkViewModel));
+  EXPECT_EQ(selectedPlacemarks, std::vector(2, placemark->PlacemarkViewModel));
 }
 
 }  // namespace

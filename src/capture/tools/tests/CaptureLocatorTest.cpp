@@ -314,7 +314,7 @@ TEST_F(CaptureLocatorTest, ReplacesOldFixByNextFix) {
 }
 
 // The user walks south, but the scene's heading is wrong by 180 degrees.
-TEST_F(CaptureLocatorTest, KeepsExactFixWithUnknownHeading) {
+TEST_F(CaptureLocatorTest, WrongSceneHeadingDoesNotMovePhoto) {
   Compass->IsRunning = false;
   SetFix(250, 0.02);
   TakePhoto();
