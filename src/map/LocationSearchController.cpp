@@ -29,12 +29,12 @@ void LocationSearchController::OnCreated() {
 
 // Restarts a search without results: it was stopped when a card or menu over the map disabled this bar.
 void LocationSearchController::OnEnabled() {
-  if (_isShown && _variants.empty() && SearchState->IsActiveSelf()) SearchInputChanged(InputField->Text());
+  if (_isSearchShown && _variants.empty() && SearchState->IsActiveSelf()) SearchInputChanged(InputField->Text());
 }
 
 void LocationSearchController::Show() {
   Object().SetActive(true);
-  _isShown = true;
+  _isSearchShown = true;
   RepresentationState->SetActive(false);
   SearchState->SetActive(true);
   InputField->Unfocus();
@@ -44,7 +44,7 @@ void LocationSearchController::Show() {
 }
 
 void LocationSearchController::Hide() {
-  _isShown = false;
+  _isSearchShown = false;
   ClearVariants();
   InputField->Unfocus();
   Object().SetActive(false);
@@ -105,7 +105,7 @@ void LocationSearchController::SearchFieldSelected() {
 }
 
 void LocationSearchController::DeselectSearchField() {
-  if (_isShown && InputField->Text().empty()) LocationSearchCanceled.Invoke();
+  if (_isSearchShown && InputField->Text().empty()) LocationSearchCanceled.Invoke();
 }
 
 // The list stays open when the keyboard closes. A touch outside the search bar hides it.
@@ -129,13 +129,13 @@ void LocationSearchController::SearchButtonClicked() {
 }
 
 void LocationSearchController::SelectLocation(const CandidateViewModel& candidate) {
-  const CandidateViewModel selected = candidate;                     // a copy, because ClearVariants destroys the row
-  InputField->SetTextSilently(selected.GetReadableIdentificator());  // does not start a search
+  const CandidateViewModel selectedPlace = candidate;  // a copy, because ClearVariants destroys the row
+  InputField->SetTextSilently(selectedPlace.GetReadableIdentificator());  // does not start a search
   ClearVariants();
-  LocationSelected.Invoke({selected.Geometry.Location.Latitude, selected.Geometry.Location.Longitude});
+  LocationSelected.Invoke({selectedPlace.Geometry.Location.Latitude, selectedPlace.Geometry.Location.Longitude});
   SearchState->SetActive(false);
   RepresentationState->SetActive(true);
-  RepresentationState->GetInChildren<TextGraphic>(true)->SetText(selected.GetReadableIdentificator());
+  RepresentationState->GetInChildren<TextGraphic>(true)->SetText(selectedPlace.GetReadableIdentificator());
 }
 
 }  // namespace plom

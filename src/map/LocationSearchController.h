@@ -64,7 +64,7 @@ class LocationSearchController : public Component {
   const GooglePlacesApiClient _googlePlacesApiClient;
   std::vector<Ref<LocationVariant>> _variants;
   RoutineHandle _searchRoutine;
-  bool _isShown = false;
+  bool _isSearchShown = false;
 };
 
 }  // namespace plom

@@ -99,16 +99,16 @@ void MapManager::AddListeners() {
 }
 
 void MapManager::BuildStateMachine() {
-  const auto show = [](Ref<SceneObject> MapManager::*part, const char* what, bool isShown) {
+  const auto createAction = [](Ref<SceneObject> MapManager::*part, const char* what, bool isShown) {
     return [=](MapManager& map) {
       map._log->LogInfoFormat("FSM ACTION {0} {1}", isShown ? "Show" : "Hide", what);
       (map.*part)->SetActive(isShown && map._areControlsVisible);  // hidden while a card or menu is open
     };
   };
-  const auto showSearch = show(&MapManager::_searchButton, "search button.", true);
-  const auto hideSearch = show(&MapManager::_searchButton, "search button.", false);
-  const auto showToolbar = show(&MapManager::_toolbar, "toolbar", true);
-  const auto hideToolbar = show(&MapManager::_toolbar, "toolbar", false);
+  const auto showSearch = createAction(&MapManager::_searchButton, "search button.", true);
+  const auto hideSearch = createAction(&MapManager::_searchButton, "search button.", false);
+  const auto showToolbar = createAction(&MapManager::_toolbar, "toolbar", true);
+  const auto hideToolbar = createAction(&MapManager::_toolbar, "toolbar", false);
   _fsm.CreateState(State::Default);
   _fsm.CreateState(State::Adjustment)
       .Enter([=](MapManager& map) {
@@ -157,7 +157,7 @@ void MapManager::OnEnabled() { _fsmRoutine = StartRoutine(_fsm.StartFsm()); }
 void MapManager::OnDisabled() {
   _fsmRoutine.Stop();
   _placemarksMissingSince.reset();
-  _missingWarning.Hide();
+  _missingPlacemarksWarning.Hide();
 }
 
 // ---- positions ----
@@ -275,7 +275,7 @@ void MapManager::StartUpdates() {
   StartTimer("UpdateGnssMarkerPosition", 0, GNSS_INTERVAL, [this] {
     if (!Object().IsActive()) return;
     UpdateGnssMarkerPosition();
-    UpdateMissingWarning();
+    UpdateMissingPlacemarksWarning();
   });
 }
 
@@ -297,14 +297,14 @@ void MapManager::UpdateColorUserPositionButton() {
 }
 
 // Warns the user if placemarks are missing in view. Otherwise the street would seem to have no pipes.
-void MapManager::UpdateMissingWarning() {
+void MapManager::UpdateMissingPlacemarksWarning() {
   constexpr double WARNING_DELAY = 4.5;  // seconds; until then, a short message is visible
   const double now = CurrentClock().MonotonicSeconds();
   _placemarksMissingSince =
       _tileProvider->MayLackPlacemarks() ? std::optional(_placemarksMissingSince.value_or(now)) : std::nullopt;
   if (!_placemarksMissingSince || now < *_placemarksMissingSince + WARNING_DELAY || !_areControlsVisible)
-    return _missingWarning.Hide();
-  _missingWarning.Show(Localise("SystemMessages/partial_success"));
+    return _missingPlacemarksWarning.Hide();
+  _missingPlacemarksWarning.Show(Localise("SystemMessages/partial_success"));
 }
 
 // ---- the controls ----
@@ -322,7 +322,7 @@ void MapManager::ShowMapControls() {
 
 void MapManager::HideMapControls() {
   _areControlsVisible = false;
-  _missingWarning.Hide();  // the warning would cover the card or menu
+  _missingPlacemarksWarning.Hide();  // the warning would cover the card or menu
   for (const auto& part : {Compass, _toolbar, _searchButton}) part->SetActive(false);
   LocationSearchController->Object().SetActive(false);
 }
@@ -483,25 +483,25 @@ void MapManager::StreetViewLocationSelected(const Vector2& screenCoordinates) {
 
 Routine MapManager::CheckStreetView(GeoCoordinate place) {
   const GoogleStreetViewApiClient client(AppSettings::Instance().GoogleApiKey, SessionProperties());
-  const auto request = AsTask(client.GetStreetViewImageryMetadata(place.Latitude, place.Longitude));
-  co_yield request.Run();
+  const auto metadataRequest = AsTask(client.GetStreetViewImageryMetadata(place.Latitude, place.Longitude));
+  co_yield metadataRequest.Run();
   StreetViewFillingTimerController->ResetTimer();
-  if (request.IsFaulted()) {
+  if (metadataRequest.IsFaulted()) {
     NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
-    _log->LogException(request.Exception());
+    _log->LogException(metadataRequest.Exception());
     co_return;
   }
-  const ImageMetadataViewModel picture = request.Result();
-  if (picture.Status == StatusCodeViewModel::OK) {
+  const ImageMetadataViewModel streetPicture = metadataRequest.Result();
+  if (streetPicture.Status == StatusCodeViewModel::OK) {
     _additionalDataLoader->Hide();  // another tap would request another street
     // Reports the position of the camera that took the picture, some metres from the tap, because pipes are drawn over
     // the picture as seen from the camera.
-    OnStreetViewRequested.Invoke({picture.Location.Latitude, picture.Location.Longitude});
+    OnStreetViewRequested.Invoke({streetPicture.Location.Latitude, streetPicture.Location.Longitude});
     co_return;
   }
-  _log->LogWarningFormat("Google street view loading status - '{0}'", picture.Status);
-  const bool hasNoPicture =
-      picture.Status == StatusCodeViewModel::ZERO_RESULTS || picture.Status == StatusCodeViewModel::NOT_FOUND;
+  _log->LogWarningFormat("Google street view loading status - '{0}'", streetPicture.Status);
+  const bool hasNoPicture = streetPicture.Status == StatusCodeViewModel::ZERO_RESULTS ||
+                            streetPicture.Status == StatusCodeViewModel::NOT_FOUND;
   NotifyUser(NotificationType::Warning, hasNoPicture ? "SystemMessages/street_view_location_selected_in_wrong_place"
                                                      : "SystemMessages/did_not_work");
 }

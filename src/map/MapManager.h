@@ -110,7 +110,7 @@ class MapManager : public Component {
   void UpdateUserPosition();
   void UpdateGnssMarkerPosition();
   void UpdateColorUserPositionButton();
-  void UpdateMissingWarning();
+  void UpdateMissingPlacemarksWarning();
 
   void ActivateAdjustmentScreen();
   void DisableAdjustmentScreen();
@@ -151,7 +151,7 @@ class MapManager : public Component {
   GeoCoordinate _pinPosition;  // selected in the search
   // Monotonic seconds. Empty if no placemarks are missing in view.
   std::optional<double> _placemarksMissingSince;
-  PersistentWarning _missingWarning;
+  PersistentWarning _missingPlacemarksWarning;
   bool _accuracyVisible = false;
   bool _areControlsVisible = true;  // false while a card or menu is over the map
   // True if the user has moved the view since the map was shown. A late first fix then does not move it.

@@ -93,7 +93,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   std::unordered_map<TileId, Tile> _tiles;
   std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by tile and layer; layers may be empty
   Moment _validSince;                                                        // data requested earlier is out of date
-  std::unordered_map<Guid, Moment> _invalidatedAt;  // by layer: data requested earlier is out of date
+  std::unordered_map<Guid, Moment> _layersInvalidatedAt;  // by layer: data requested earlier is out of date
   // Replaced, never cleared: running draw routines keep the symbols with which they started.
   std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();
   struct {

@@ -54,13 +54,13 @@ void AddUserMarker(SceneObject& mark) {
 // after the search has ended.
 void AddPin(SceneObject& mark) {
   constexpr float NAME_WIDTH = 170;
-  SceneObject& upright = *SceneObject::Create("Pin", &mark);
-  upright.Add<RotationCare>();
-  auto& pin = AddIcon(upright, "Icon", "f 12 2 6 13 6.6 17 9 20 12 21 15 20 17.4 17 18 13", DANGER_COLOUR);
+  SceneObject& uprightPin = *SceneObject::Create("Pin", &mark);
+  uprightPin.Add<RotationCare>();
+  auto& pin = AddIcon(uprightPin, "Icon", "f 12 2 6 13 6.6 17 9 20 12 21 15 20 17.4 17 18 13", DANGER_COLOUR);
   RectOf(pin.Object()).SetSizeDelta(Vector2(PIN_HEIGHT)).SetPivot({0.5f, 0.08f});
-  upright.SetLocalPosition({});
+  uprightPin.SetLocalPosition({});
 
-  SceneObject& name = AddRoundedPanel(upright, "Name", Background::Glass).Object();
+  SceneObject& name = AddRoundedPanel(uprightPin, "Name", Background::Glass).Object();
   name.Get<ImageGraphic>()->IsHittable = false;
   RectOf(name).SetPivot({0.5f, 0}).SetSizeDelta({NAME_WIDTH, 0});
   name.SetLocalPosition({0, PIN_HEIGHT, 0});
@@ -95,13 +95,13 @@ void AddAdjustment(SceneObject& mask, MapManager& map) {
   hint.Add<ContentFitter>();
   ShowLocalisedText(AddText(hint, "Text", "", FormatOf(TextRole::Body, Background::Glass)), "Calibration/place_hint");
 
-  auto& close = AddIconButton(overlay, "Done", ICON_TICK, Background::Glass);
-  auto& disc = *close.Object().Get<ImageGraphic>();
+  auto& doneButton = AddIconButton(overlay, "Done", ICON_TICK, Background::Glass);
+  auto& disc = *doneButton.Object().Get<ImageGraphic>();
   disc.SetSprite(DiscSprite());
   disc.SetTint(GLASS_COLOUR);
-  RectOf(close.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, -3 * SCREEN_MARGIN});
-  OnClick(close, map, &MapManager::CloseAdjustCalibrationButtonClicked);
-  map.CloseButtonFillingTimerController = &AddCountdown(close.Object());
+  RectOf(doneButton.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), {-SCREEN_MARGIN, -3 * SCREEN_MARGIN});
+  OnClick(doneButton, map, &MapManager::CloseAdjustCalibrationButtonClicked);
+  map.CloseButtonFillingTimerController = &AddCountdown(doneButton.Object());
   map.CloseButtonFillingTimerController->Object().SetActive(false);
 }
 
@@ -109,33 +109,34 @@ void AddMap(SceneObject& root, MapManager& map) {
   SceneObject& mask = AddImage(root, "MapMask", {0.93f, 0.94f, 0.95f, 1}).Object();
   RectOf(mask).Stretch();
   mask.Add<Mask>();
-  SceneObject& scaling = AddImage(mask, "Transformer", CLEAR).Object();
-  RectOf(scaling).SetSizeDelta(Vector2(TOUCH_AREA));
-  scaling.Add<TransformGesture>();
-  SceneObject& rotation = *SceneObject::Create("Map", &scaling);
-  SceneObject& pan = *SceneObject::Create("Containers", &rotation);
-  scaling.SetLocalScale(Vector3(5));  // natural scale of the initial zoom level
+  SceneObject& scaledMap = AddImage(mask, "Transformer", CLEAR).Object();
+  RectOf(scaledMap).SetSizeDelta(Vector2(TOUCH_AREA));
+  scaledMap.Add<TransformGesture>();
+  SceneObject& rotatedMap = *SceneObject::Create("Map", &scaledMap);
+  SceneObject& movedMap = *SceneObject::Create("Containers", &rotatedMap);
+  scaledMap.SetLocalScale(Vector3(5));  // natural scale of the initial zoom level
 
-  auto& transformer = scaling.Add<RectTransformer>();
-  transformer.ScalingTransform = &scaling;
-  transformer.RotationTransform = &rotation;
-  transformer.TranslationTransform = &pan;
+  auto& transformer = scaledMap.Add<RectTransformer>();
+  transformer.ScalingTransform = &scaledMap;
+  transformer.RotationTransform = &rotatedMap;
+  transformer.TranslationTransform = &movedMap;
   transformer.MinScale = 0.25f;
-  auto& tiles = scaling.Add<TileProvider>();
+  auto& tiles = scaledMap.Add<TileProvider>();
   tiles.RectTransformer = &transformer;
-  tiles.TileContainer = SceneObject::Create("Tiles", &pan);
+  tiles.TileContainer = SceneObject::Create("Tiles", &movedMap);
   auto& placemarks = mask.Add<MapPlacemarkProvider>();
   placemarks.RectTransformer = &transformer;
-  placemarks.AreaPlacemarksContainer = SceneObject::Create("Areas", &pan);
-  placemarks.LinePlacemarksContainer = SceneObject::Create("Lines", &pan);
-  placemarks.PointPlacemarkContainer = SceneObject::Create("Points", &pan);
-  placemarks.SelectionContainer = SceneObject::Create("Selected", &pan);
-  map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &pan);  // in front: gets taps when visible
+  placemarks.AreaPlacemarksContainer = SceneObject::Create("Areas", &movedMap);
+  placemarks.LinePlacemarksContainer = SceneObject::Create("Lines", &movedMap);
+  placemarks.PointPlacemarkContainer = SceneObject::Create("Points", &movedMap);
+  placemarks.SelectionContainer = SceneObject::Create("Selected", &movedMap);
+  map.AdditionalDataContainer = SceneObject::Create("StreetPictures", &movedMap);  // in front: gets taps when visible
 
-  AddPin(AddFixedSizeMark(pan, scaling, "PositionPin"));
-  auto& fix = AddStrokes(AddFixedSizeMark(pan, scaling, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
+  AddPin(AddFixedSizeMark(movedMap, scaledMap, "PositionPin"));
+  auto& fix =
+      AddStrokes(AddFixedSizeMark(movedMap, scaledMap, "GnssMarker"), "Ring", {Arc({}, 9), Arc({}, 2)}, 4, MARK_GREEN);
   fix.IsHittable = false;
-  AddUserMarker(AddFixedSizeMark(pan, scaling, "PositionMarker"));
+  AddUserMarker(AddFixedSizeMark(movedMap, scaledMap, "PositionMarker"));
   AddAdjustment(mask, map);
 }
 
@@ -165,18 +166,18 @@ void AddBubble(SceneObject& toolbar, MapManager& map) {
   SceneObject& bubble = AddRoundedPanel(toolbar, "Bubble", Background::Glass).Object();
   RectOf(bubble).Place({0.5f, 0}, {3 * BubbleButtonWidth(toolbar), TOUCH_SIZE}, {0, SCREEN_MARGIN});
   auto& controller = bubble.Add<MapBubbleController>();
-  auto& street = AddIconButton(bubble, "StreetView", ICON_STREET, Background::Glass);
-  auto& streetView = SetUpBubbleButton<StreetViewButton>(street, 0, "Map/street_view");
-  auto& timer = AddCountdown(street.Object());
+  auto& streetViewButton = AddIconButton(bubble, "StreetView", ICON_STREET, Background::Glass);
+  auto& streetView = SetUpBubbleButton<StreetViewButton>(streetViewButton, 0, "Map/street_view");
+  auto& timer = AddCountdown(streetViewButton.Object());
   RectOf(timer.Object()).Place({0.5f, 0.5f}, Vector2(36), {0, 8});
   timer.DelayTime = timer.AnimationTime = 10;  // seconds; the user needs time to find a street
   timer.Object().SetActive(false);
   map.StreetViewFillingTimerController = &timer;
-  auto& close = AddIcon(street.Object(), "CloseIcon", ICON_CLOSE, WHITE);
+  auto& close = AddIcon(streetViewButton.Object(), "CloseIcon", ICON_CLOSE, WHITE);
   RectOf(close.Object()).SetAnchoredPosition({0, 8});
   close.Object().SetActive(false);
   streetView.CloseIcon = &close;
-  OnClick(street, map, &MapManager::StreetViewButtonClicked);
+  OnClick(streetViewButton, map, &MapManager::StreetViewButtonClicked);
   controller.StreetViewButton = &streetView;
 
   SceneObject& adjust = AddAdjustCalibrationControl(bubble).Object();
@@ -228,12 +229,12 @@ void AddDisplays(SceneObject& root, MapManager& map) {
       .SetAnchoredPosition(-Vector2(MARGIN + TOUCH_SIZE / 2, MARGIN + 1.5f * TOUCH_SIZE + SCREEN_SPACING));
   map.Compass = &compass.Object();
 
-  SceneObject& loading = AddRectangle(displays, "Loading");  // above the button "SceneButton"
-  RectOf(loading)
+  SceneObject& loadingSign = AddRectangle(displays, "Loading");  // above the button "SceneButton"
+  RectOf(loadingSign)
       .Place({0, 0}, Vector2(LOADER))
       .SetPivot(Vector2(0.5f))
       .SetAnchoredPosition({MARGIN + TOUCH_SIZE / 2, MARGIN + TOUCH_SIZE + SCREEN_SPACING + LOADER / 2});
-  auto& loader = loading.Add<LoaderController>();
+  auto& loader = loadingSign.Add<LoaderController>();
   loader.OverlayTemplate = BuildMapLoader;
   root.GetInChildren<TileProvider>(true)->Loader = &loader;
 }
@@ -306,14 +307,14 @@ void AddSearch(SceneObject& root, MapManager& map) {
   root.Add<CanvasSafeArea>().SafeAreaRect = &RectOf(area);
   SceneObject& bar = AddRectangle(area, "Bar");
   auto& search = bar.Add<LocationSearchController>();
-  SceneObject& typing = AddBarPanel(bar, "Typing");
-  search.SearchState = &typing;
-  auto& field = AddInputField(typing, "Field", "");
+  SceneObject& typingPanel = AddBarPanel(bar, "Typing");
+  search.SearchState = &typingPanel;
+  auto& field = AddInputField(typingPanel, "Field", "");
   ShowLocalisedText(*field.Placeholder, "Map/search");
   field.Object().Get<ImageGraphic>()->SetTint(CLEAR);
   RectOf(field.Object()).Stretch(0, 0, TOUCH_SIZE, 0);
   search.InputField = &field;
-  search.ClearButton = &AddClearButton(typing, search).Object();
+  search.ClearButton = &AddClearButton(typingPanel, search).Object();
 
   SceneObject& backdrop = AddRoundedPanel(bar, "Places", Background::Sheet).Object();
   backdrop.Add<ListLayout>().Inside = {4, 4, 4, 4};
@@ -329,14 +330,14 @@ void AddSearch(SceneObject& root, MapManager& map) {
   search.LocationVariantFooterTemplate = AddVariant<true>;
   backdrop.SetActive(false);
 
-  SceneObject& chosen = AddBarPanel(bar, "Chosen");
-  auto& place = AddAction(chosen, "Place", "", ButtonRole::Other);
+  SceneObject& selectedPlacePanel = AddBarPanel(bar, "Chosen");
+  auto& place = AddAction(selectedPlacePanel, "Place", "", ButtonRole::Other);
   place.Object().Get<ImageGraphic>()->SetTint(CLEAR);
   RectOf(place.Object()).Stretch(0, 0, TOUCH_SIZE, 0);
   place.Clicked.AddListener(&search, &LocationSearchController::SearchButtonClicked);
-  AddClearButton(chosen, search);
-  search.RepresentationState = &chosen;
-  chosen.SetActive(false);
+  AddClearButton(selectedPlacePanel, search);
+  search.RepresentationState = &selectedPlacePanel;
+  selectedPlacePanel.SetActive(false);
   bar.SetActive(false);
   map.LocationSearchController = &search;
 }

@@ -40,18 +40,18 @@ void MapTile::Initialize(const plom::TileId& tileId, const plom::TileId& centerT
 }
 
 void MapTile::LoadPlacemarks() {
-  if (!_mapPlacemarksProvider || _loading.IsRunning() || _placemarksRetryWait.IsRunning()) return;
+  if (!_mapPlacemarksProvider || _placemarksLoading.IsRunning() || _placemarksRetryWait.IsRunning()) return;
   if (_mapPlacemarksProvider->Searches.IsBusy()) return;
-  if (_placemarkLoaded && !IsOutOfDate()) return;
-  _hasRequested = true;
-  _loading = StartRoutine(CreatePlacemarksAndPause());
+  if (_arePlacemarksLoaded && !IsOutOfDate()) return;
+  _hasRequestedPlacemarks = true;
+  _placemarksLoading = StartRoutine(CreatePlacemarksAndPause());
 }
 
 Routine MapTile::CreatePlacemarksAndPause() {
   const SceneLayersOptions layers = SingletonOf<ISceneLayersManager>().GetSceneLayersOptions();
   const auto creating = AsTask(_mapPlacemarksProvider->CreatePlacemarks(_tileId, layers));
   co_yield creating.Run();
-  _placemarkLoaded |= !creating.IsFaulted();
+  _arePlacemarksLoaded |= !creating.IsFaulted();
   if (creating.IsFaulted()) {
     _log->LogException(creating.Exception());
   } else if (!_mapPlacemarksProvider->MayBeIncomplete(_tileId, layers.ActiveSceneLayers(LayersGroup::All))) {
@@ -70,13 +70,13 @@ void MapTile::EndPauseIfLayersAdded(LayersGroup, const SceneLayersOptions&, cons
 }
 
 void MapTile::StopRequests() {
-  if (_mapPlacemarksProvider && _mapPlacemarksProvider->Searches.IsInProgress(_tileId)) _loading.Stop();
+  if (_mapPlacemarksProvider && _mapPlacemarksProvider->Searches.IsInProgress(_tileId)) _placemarksLoading.Stop();
 }
 
 void MapTile::ClearPlacemarks() {
-  if (!_mapPlacemarksProvider || !_hasRequested) return;
-  _hasRequested = _placemarkLoaded = false;
-  _loading.Stop();
+  if (!_mapPlacemarksProvider || !_hasRequestedPlacemarks) return;
+  _hasRequestedPlacemarks = _arePlacemarksLoaded = false;
+  _placemarksLoading.Stop();
   _placemarksRetryWait.Stop();
   _mapPlacemarksProvider->RemovePlacemarks(_tileId);
 }

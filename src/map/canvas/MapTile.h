@@ -35,7 +35,7 @@ class MapTile : public Component {
   void StopRequests();  // for a tile out of view; placemarks that were already received are still drawn
   bool IsOutOfDate() const { return _mapPlacemarksProvider && _mapPlacemarksProvider->IsOutOfDate(_tileId); }
   void ClearPlacemarks();
-  bool PlacemarkLoaded() const { return _placemarkLoaded; }
+  bool PlacemarkLoaded() const { return _arePlacemarksLoaded; }
 
   // The loader of the picture calls OnImageFailed after a failure, and CanRequestImage before each retry.
   void OnImageFailed() { _pictureRetryWait = StartRoutine(_picturePause.Wait()); }
@@ -52,10 +52,10 @@ class MapTile : public Component {
   plom::TileId _tileId;
   PlaneBounds _mercatorBounds;
   Ref<IMapPlacemarksProvider> _mapPlacemarksProvider;
-  RoutineHandle _loading, _placemarksRetryWait, _pictureRetryWait;
+  RoutineHandle _placemarksLoading, _placemarksRetryWait, _pictureRetryWait;
   RetryPause _placemarksPause, _picturePause;
-  bool _hasRequested = false;  // placemarks were requested after the last ClearPlacemarks()
-  bool _placemarkLoaded = false;
+  bool _hasRequestedPlacemarks = false;  // since the last ClearPlacemarks()
+  bool _arePlacemarksLoaded = false;
 };
 
 using MapTileLoadedEvent = Event<MapTile&>;

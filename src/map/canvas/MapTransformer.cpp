@@ -110,12 +110,13 @@ void MapTransformer::UpdateSmoothing() {
   const float left = std::clamp(SmoothingFactor * SMOOTHING_UNIT, 0.0f, 1.0f);
   const float share = 1 - std::pow(left, static_cast<float>(CurrentClock().FrameDelta()));
   if (AllowChangingFromOutside) {
-    const Pose now = CurrentPose();
-    if (_changedParts & SCALE) _targetPose.Scale = WithOutsideChanges(_targetPose.Scale, now.Scale, _lastPose.Scale);
+    const Pose currentPose = CurrentPose();
+    if (_changedParts & SCALE)
+      _targetPose.Scale = WithOutsideChanges(_targetPose.Scale, currentPose.Scale, _lastPose.Scale);
     if (_changedParts & POSITION)
-      _targetPose.Position = WithOutsideChanges(_targetPose.Position, now.Position, _lastPose.Position);
-    if (_changedParts & ROTATION && DegreesBetween(now.Rotation, _lastPose.Rotation) > RotationThreshold)
-      _targetPose.Rotation = now.Rotation;
+      _targetPose.Position = WithOutsideChanges(_targetPose.Position, currentPose.Position, _lastPose.Position);
+    if (_changedParts & ROTATION && DegreesBetween(currentPose.Rotation, _lastPose.Rotation) > RotationThreshold)
+      _targetPose.Rotation = currentPose.Rotation;
   }
   const bool isMoving = MoveTowards(_targetPose, share);
   if (_state == TransformerState::Automatic && !isMoving) StopMoving();

@@ -8,27 +8,27 @@ Vector3 RectTransformer::ViewToMap(const Pose& pose, const Vector3& point) const
 }
 
 int RectTransformer::ApplyGesture(const TransformGesture& gesture, Pose& target) const {
-  const Pose before = target;
-  int parts = 0;
+  const Pose poseBefore = target;
+  int changedParts = 0;
   if (gesture.ActiveKinds & TRANSFORM_SCALING) {
     target.Scale *= gesture.DeltaScale;
-    parts |= SCALE;
+    changedParts |= SCALE;
   }
   if (gesture.ActiveKinds & TRANSFORM_ROTATION) {
     target.Rotation = AngleAxis(gesture.DeltaRotationDegrees, FORWARD) * target.Rotation;
-    parts |= ROTATION;
+    changedParts |= ROTATION;
   }
-  if (parts != 0 && !RotatesAboutCentre) {
+  if (changedParts != 0 && !RotatesAboutCentre) {
     const Vector3 fingers = OffsetFromCentre(gesture.PreviousCentrePixels);
-    target.Position += ViewToMap(target, fingers) - ViewToMap(before, fingers);
-    parts |= POSITION;
+    target.Position += ViewToMap(target, fingers) - ViewToMap(poseBefore, fingers);
+    changedParts |= POSITION;
   }
   if (gesture.ActiveKinds & TRANSFORM_TRANSLATION && !(RotatesAboutCentre && IsPinched())) {
     target.Position +=
         glm::inverse(target.Rotation) * GestureTranslation(gesture) * Sensitive / ScaleWithinLimits(target);
-    parts |= POSITION;
+    changedParts |= POSITION;
   }
-  return parts;
+  return changedParts;
 }
 
 }  // namespace plom

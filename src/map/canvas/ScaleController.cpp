@@ -26,8 +26,8 @@ void ScaleController::UpdateScale() {
   Vector3 scale = Object().LocalScale();
   for (int i = 0; i < 3; ++i)
     if (_scalingAxiss & (1 << i)) scale[i] = 1 / (parent[i] * _scaleMultiplier);
-  if (scale == _scale) return;
-  _scale = scale;
+  if (scale == _lastScale) return;
+  _lastScale = scale;
   if (_updateTransform) Object().SetLocalScale(scale);
   OnScaleChanged.Invoke(scale);
 }

@@ -18,7 +18,7 @@ class ScaleController : public Component {
   // the event. A scaleMultiplier of 2 halves the size.
   void Initialize(float updateInterval, SceneObject& parentScalingTransform, int scalingAxiss,
                   bool shouldUpdateTransform, float scaleMultiplier);
-  const Vector3& Scale() const { return _scale; }
+  const Vector3& Scale() const { return _lastScale; }
 
   void OnEveryFrame() override;
 
@@ -31,7 +31,7 @@ class ScaleController : public Component {
   float _updateInterval = 0;  // seconds
   bool _updateTransform = false;
   float _scaleMultiplier = 1;
-  Vector3 _scale{0};
+  Vector3 _lastScale{0};
 };
 
 }  // namespace plom

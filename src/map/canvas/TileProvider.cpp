@@ -84,15 +84,15 @@ void TileProvider::OnEveryFrame() {
 
 void TileProvider::Update() {
   ChooseZoom();
-  const Vector2 middle = _mapPositionController->GetCurrentLocalCoordinates();
-  const Vector2 view = MenuResolution / Scale();
-  if (middle != _localMapPosition) {
-    for (const TileId& tile : TilesInView(view, _currentZoom - COARSE_ZOOM_OFFSET))
+  const Vector2 viewCentre = _mapPositionController->GetCurrentLocalCoordinates();
+  const Vector2 viewSize = MenuResolution / Scale();
+  if (viewCentre != _localMapPosition) {
+    for (const TileId& tile : TilesInView(viewSize, _currentZoom - COARSE_ZOOM_OFFSET))
       AddTile(tile, Quality::Coarse, false);
-    _localMapPosition = middle;
+    _localMapPosition = viewCentre;
   } else {
     const ZoomStep* step = FindZoomStep(_currentZoom);
-    for (const TileId& tile : TilesInView(view / 2.0f, _currentZoom))
+    for (const TileId& tile : TilesInView(viewSize / 2.0f, _currentZoom))
       AddTile(tile, Quality::Sharp, step && step->RenderPlacemarks);
   }
   Cleanup();
@@ -141,19 +141,21 @@ bool TileProvider::IsInView(const Vector2& halfSize, const TileId& tile) const {
 // Returns all tiles that the rotated view touches, the nearest to its centre first.
 std::vector<TileId> TileProvider::TilesInView(const Vector2& halfSize, int zoom) const {
   const auto [right, up] = ScreenAxes();
-  const Vector2 reach = glm::abs(right) * halfSize.x + glm::abs(up) * halfSize.y;
-  const Vector2d middle = ViewCentre();
+  const Vector2 halfExtentOnMap = glm::abs(right) * halfSize.x + glm::abs(up) * halfSize.y;
+  const Vector2d viewCentre = ViewCentre();
   const double width = MapTile::WidthAt(zoom);
   const int last = (1 << zoom) - 1;
-  const auto index = [&](double metres) {
+  const auto tileIndexAt = [&](double metres) {
     return std::clamp(static_cast<int>(std::floor((metres + EARTH_SHIFT) / width)), 0, last);
   };
   std::vector<TileId> tiles;
-  for (int y = index(-middle.y - double(reach.y)); y <= index(-middle.y + double(reach.y)); ++y)
-    for (int x = index(middle.x - double(reach.x)); x <= index(middle.x + double(reach.x)); ++x)
+  for (int y = tileIndexAt(-viewCentre.y - double(halfExtentOnMap.y));
+       y <= tileIndexAt(-viewCentre.y + double(halfExtentOnMap.y)); ++y)
+    for (int x = tileIndexAt(viewCentre.x - double(halfExtentOnMap.x));
+         x <= tileIndexAt(viewCentre.x + double(halfExtentOnMap.x)); ++x)
       if (const TileId tile(x, y, zoom); IsInView(halfSize, tile)) tiles.push_back(tile);
   std::ranges::stable_sort(tiles, {}, [&](const TileId& tile) {
-    return glm::length(ToVector2(MapTile::GetMercatorBounds(tile).Center - middle));
+    return glm::length(ToVector2(MapTile::GetMercatorBounds(tile).Center - viewCentre));
   });
   return tiles;
 }
@@ -221,9 +223,9 @@ SceneObject& TileProvider::GetTileContainer(const std::string& containerName) {
 }
 
 void TileProvider::Cleanup() {
-  const GeoCoordinate middle = _mapPositionController->GetCurrentGeoCoordinates();
-  RemoveFarTiles(Quality::Sharp, middle);
-  RemoveFarTiles(Quality::Coarse, middle);
+  const GeoCoordinate viewCentre = _mapPositionController->GetCurrentGeoCoordinates();
+  RemoveFarTiles(Quality::Sharp, viewCentre);
+  RemoveFarTiles(Quality::Coarse, viewCentre);
   RemoveUnusedTiles();
   StopRequestsOutOfView();
   HideDuplicatePlacemarks();
@@ -235,11 +237,11 @@ void TileProvider::Cleanup() {
   }
 }
 
-void TileProvider::RemoveFarTiles(Quality quality, const GeoCoordinate& middle) {
+void TileProvider::RemoveFarTiles(Quality quality, const GeoCoordinate& viewCentre) {
   std::erase_if(TilesOf(quality), [&](const auto& entry) {
     const auto& [id, tile] = entry;
     if (!tile.Object) return true;
-    const bool isNear = id.Center().Equals(middle, CleanRadius * tile.Object->MercatorBounds().Size.x);
+    const bool isNear = id.Center().Equals(viewCentre, CleanRadius * tile.Object->MercatorBounds().Size.x);
     if (isNear || IsInUse(id, quality)) return false;
     Destroy(Ref<SceneObject>(&tile.Object->Object()));
     return true;
@@ -264,7 +266,7 @@ void TileProvider::RemoveUnusedTiles() {
   };
   const Moment now = Moment::Now();
   const bool isViewComplete = IsViewComplete();
-  std::vector<Spare> spare;
+  std::vector<Spare> spareTiles;
   for (const Quality quality : {Quality::Coarse, Quality::Sharp}) {
     Tiles& tiles = TilesOf(quality);
     for (auto entry = tiles.begin(); entry != tiles.end(); ++entry) {
@@ -272,18 +274,18 @@ void TileProvider::RemoveUnusedTiles() {
       const bool isSeen = IsInView(MenuResolution / Scale() / 2.0f, entry->first);
       if (isSeen) tile.LastSeen = now;
       if (!IsInUse(entry->first, quality) && (isViewComplete || !isSeen))
-        spare.push_back({tile.LastSeen, &tiles, entry});
+        spareTiles.push_back({tile.LastSeen, &tiles, entry});
     }
   }
-  std::ranges::stable_sort(spare, std::greater(), &Spare::LastSeen);
+  std::ranges::stable_sort(spareTiles, std::greater(), &Spare::LastSeen);
   // When the map is opened, old unused tiles are destroyed, because their data may have changed. Without a network they
   // stay, as they could not be loaded again.
   const bool removesOldTiles = std::exchange(_isJustEnabled, false) && CurrentPhone().System->IsNetworkReachable();
-  for (std::size_t i = 0; i < spare.size(); ++i) {
-    const bool isOld = spare[i].Set == &_tilesHq && spare[i].LastSeen.IsOlderThan(RELOAD_INTERVAL_SECONDS);
+  for (std::size_t i = 0; i < spareTiles.size(); ++i) {
+    const bool isOld = spareTiles[i].Set == &_tilesHq && spareTiles[i].LastSeen.IsOlderThan(RELOAD_INTERVAL_SECONDS);
     if (i < MaxCachedTiles && !(removesOldTiles && isOld)) continue;
-    Destroy(Ref<SceneObject>(&spare[i].Entry->second.Object->Object()));
-    spare[i].Set->erase(spare[i].Entry);
+    Destroy(Ref<SceneObject>(&spareTiles[i].Entry->second.Object->Object()));
+    spareTiles[i].Set->erase(spareTiles[i].Entry);
   }
 }
 

@@ -77,7 +77,7 @@ class TileProvider : public Component {
   Routine LoadPicture(TileId id, Quality quality);
   SceneObject& GetTileContainer(const std::string& containerName);
   void Cleanup();
-  void RemoveFarTiles(Quality quality, const GeoCoordinate& middle);
+  void RemoveFarTiles(Quality quality, const GeoCoordinate& viewCentre);
   void RemoveUnusedTiles();
   void StopRequestsOutOfView();
   bool IsViewComplete() const;

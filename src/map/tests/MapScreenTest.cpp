@@ -94,9 +94,9 @@ class MapScreenTest : public SiteTest {
                     place.Longitude + (i % PER_ROW - PER_ROW / 2) * degreesApart});
   }
   int CountNewHydrants() const {
-    const auto shown = VisiblePositions();
+    const auto shownPositions = VisiblePositions();
     return static_cast<int>(
-        std::ranges::count_if(shown, [](const auto& one) { return one.first.starts_with("Hydrant (new"); }));
+        std::ranges::count_if(shownPositions, [](const auto& one) { return one.first.starts_with("Hydrant (new"); }));
   }
   void Move(const PlacemarkDataViewModel& record, const GeoCoordinate& place) {
     Change(record, "/" + record.Id + "/position", ToJson(EditPositionViewModel{At(place)}));
@@ -117,7 +117,7 @@ class MapScreenTest : public SiteTest {
 
 // Before the first calibration, the map uses the fix and the compass. The tracked position and heading are still
 // relative to the start of the app.
-TEST_F(MapScreenTest, PositionsUserBeforeFirstCalibration) {
+TEST_F(MapScreenTest, ShowsUserPositionBeforeFirstCalibration) {
   const GeoCoordinate fix(Site.Latitude + 0.0001, Site.Longitude);
   Compass->Heading = 126;
   CameraObject->SetPosition({3, 1.5f, -2});
@@ -165,33 +165,33 @@ TEST_F(MapScreenTest, LateFixMovesOnlyUntouchedView) {
 
 // The user opens the map in the depot and then drives to the site.
 TEST_F(MapScreenTest, MarkerFollowsFixesUntilAdjustment) {
-  const auto drive = [&](double degreesNorth) {
+  const auto driveAndGetMapError = [&](double degreesNorth) {
     Gnss->Fix = Receiver::FixAt({Site.Latitude + degreesNorth, Site.Longitude}, CurrentClock().UtcNow());
     Gnss->OnNewGnss.Invoke(Gnss->Fix);
     Wait(0.3);
     return GeoCoordinate::Distance(Location->GetUserLocation(), {Gnss->Fix.Latitude, Gnss->Fix.Longitude});
   };
-  drive(0);
+  driveAndGetMapError(0);
   Open(false);
   const GeoCoordinate view = ViewCentre();
-  EXPECT_LT(drive(0.01), 0.1);
+  EXPECT_LT(driveAndGetMapError(0.01), 0.1);
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), view), 0.1);
   Map->HideMap();
-  EXPECT_GT(drive(0.02), 1000);
+  EXPECT_GT(driveAndGetMapError(0.02), 1000);
   Map->ShowMap();
   Wait(0.3);
-  EXPECT_LT(drive(0.02), 0.1);
+  EXPECT_LT(driveAndGetMapError(0.02), 0.1);
   Map->StartAdjustCalibration();
   Wait(0.2);
-  EXPECT_GT(drive(0.021), 100);
+  EXPECT_GT(driveAndGetMapError(0.021), 100);
   Drag({200, 400}, {230, 430});
   Click("MapMask/Adjustment/Done");
   Wait(0.2);
   ASSERT_EQ(Adjustments.size(), 1u);
-  EXPECT_GT(drive(0.021), 100);
+  EXPECT_GT(driveAndGetMapError(0.021), 100);
   Map->HideMap();
   Map->ShowMap();
-  EXPECT_GT(drive(0.021), 100);
+  EXPECT_GT(driveAndGetMapError(0.021), 100);
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Location->GetUserLocation()), 0.1);
 }
 
@@ -205,12 +205,12 @@ TEST_F(MapScreenTest, AdjustmentMovesAndRotatesScene) {
   EXPECT_FALSE(Part("Toolbar").IsActive());
   Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(heading + 15);
   Drag({200, 400}, {230, 430});
-  const GeoCoordinate place = ViewCentre();
-  EXPECT_GT(GeoCoordinate::Distance(place, Site), 1);
+  const GeoCoordinate mapCentre = ViewCentre();
+  EXPECT_GT(GeoCoordinate::Distance(mapCentre, Site), 1);
   Click("MapMask/Adjustment/Done");
   Wait(0.2);
   ASSERT_EQ(Adjustments.size(), 1u);
-  EXPECT_LT(GeoCoordinate::Distance(Adjustments[0].first, place), 0.01);
+  EXPECT_LT(GeoCoordinate::Distance(Adjustments[0].first, mapCentre), 0.01);
   EXPECT_NEAR(std::remainder(Adjustments[0].second, 360), 15, 0.01);
   EXPECT_TRUE(Part("Toolbar").IsActive());
 }
@@ -224,16 +224,16 @@ TEST_F(MapScreenTest, EachShortFastDragMovesMap) {
     Rig.Press({200, 400});
     Rig.Lift({220, 400});
   };
-  const GeoCoordinate start = ViewCentre();
+  const GeoCoordinate centreBefore = ViewCentre();
   drag();
-  const double once = GeoCoordinate::Distance(start, ViewCentre());
+  const double once = GeoCoordinate::Distance(centreBefore, ViewCentre());
   for (int i = 1; i < 8; ++i) drag();
   EXPECT_GT(once, 1);
-  EXPECT_NEAR(GeoCoordinate::Distance(start, ViewCentre()), 8 * once, 0.1 * once);
+  EXPECT_NEAR(GeoCoordinate::Distance(centreBefore, ViewCentre()), 8 * once, 0.1 * once);
 }
 
 // The map must not open in the adjustment state: a user who only wants to see the next street would move the scene.
-TEST_F(MapScreenTest, ReopensInDefaultState) {
+TEST_F(MapScreenTest, MapReopensInDefaultState) {
   Open(true);
   for (const auto& ask :
        {&MapManager::StartAdjustCalibration, &MapManager::SearchButtonClicked, &MapManager::StreetViewButtonClicked}) {
@@ -277,7 +277,7 @@ TEST_F(MapScreenTest, IgnoresWalkingDuringAdjustment) {
 TEST_F(MapScreenTest, DiscardsAdjustmentIfTrackingWasLost) {
   auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
   Open(true);
-  const GeoCoordinate place = ViewCentre();
+  const GeoCoordinate mapCentre = ViewCentre();
   const auto heading = static_cast<float>(Location->GetUserRotation());
   for (const bool isBack : {false, true}) {
     ar.TrackingState = ArTrackingState::Limited;
@@ -293,7 +293,7 @@ TEST_F(MapScreenTest, DiscardsAdjustmentIfTrackingWasLost) {
     EXPECT_TRUE(Adjustments.empty());
     EXPECT_EQ(Toasts->Texts.back(), Localise(isBack ? "SystemMessages/does_not_count_as_lost_meanwhile"
                                                     : "SystemMessages/does_not_count_while_lost"));
-    EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), place), 0.01);
+    EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), mapCentre), 0.01);
     EXPECT_NEAR(std::remainder(Marker("PositionMarker").Euler().z, 360), 0, 0.1);
   }
 }
@@ -301,67 +301,67 @@ TEST_F(MapScreenTest, DiscardsAdjustmentIfTrackingWasLost) {
 // The user drives to another site with a locked phone. The scene is still at the old site, but the receiver has the new
 // position.
 TEST_F(MapScreenTest, AdjustmentMovesSceneToNextSite) {
-  auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // only the test decides if the position is reliable
-  accuracy.MarkPositionReliable();
+  auto& accuracyManager = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // only the test decides if the position is reliable
+  accuracyManager.MarkPositionReliable();
   Open(true);
-  const GeoCoordinate next(Site.Latitude + 0.03, Site.Longitude + 0.01);
-  Gnss->Fix = Receiver::FixAt(next, CurrentClock().UtcNow(), 5);
+  const GeoCoordinate nextSite(Site.Latitude + 0.03, Site.Longitude + 0.01);
+  Gnss->Fix = Receiver::FixAt(nextSite, CurrentClock().UtcNow(), 5);
   Wait(0.3);
-  const auto marked = [this] {
+  const auto markerPosition = [this] {
     return Position().LocalToGeoCoordinate(Vector2(Marker("PositionMarker").LocalPosition()));
   };
-  EXPECT_LT(GeoCoordinate::Distance(marked(), Site), 0.1);
-  accuracy.MarkSceneUncertain();
+  EXPECT_LT(GeoCoordinate::Distance(markerPosition(), Site), 0.1);
+  accuracyManager.MarkSceneUncertain();
   Compass->Heading = 126;
   Wait(0.3);
-  EXPECT_LT(GeoCoordinate::Distance(marked(), next), 1);
+  EXPECT_LT(GeoCoordinate::Distance(markerPosition(), nextSite), 1);
   EXPECT_NEAR(Marker("PositionMarker").Euler().z, 360 - 126, 0.1);
   Click("Toolbar/UserPositionButton");
-  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), next), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), nextSite), 0.1);
 
   auto& slider = *Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>(true);
   for (const bool isMoved : {false, true}) {
     Map->StartAdjustCalibration();
     Wait(0.2);
-    EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), next), 0.1);
+    EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), nextSite), 0.1);
     isMoved ? Drag({200, 400}, {230, 430}) : slider.SetSliderValue(126 + 15);
-    const GeoCoordinate place = ViewCentre();
+    const GeoCoordinate mapCentre = ViewCentre();
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
-    EXPECT_LT(GeoCoordinate::Distance(Adjustments.back().first, place), 0.1);
+    EXPECT_LT(GeoCoordinate::Distance(Adjustments.back().first, mapCentre), 0.1);
     EXPECT_NEAR(Adjustments.back().second, isMoved ? 0 : 126 + 15, 0.01);  // in the scene, the user's heading is north
-    EXPECT_EQ(accuracy.IsPositionUncertain(), !isMoved);
+    EXPECT_EQ(accuracyManager.IsPositionUncertain(), !isMoved);
   }
   EXPECT_EQ(Adjustments.size(), 2u);
 }
 
 // During the adjustment, a fix moves the scene, and the compass rotates it.
 TEST_F(MapScreenTest, CorrectionDuringAdjustmentCountsOnce) {
-  auto& accuracy = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // only the test decides if the position is reliable
-  const GeoCoordinate next(Site.Latitude + 0.0003, Site.Longitude);
+  auto& accuracyManager = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
+  accuracyManager.SetEnabled(false);  // only the test decides if the position is reliable
+  const GeoCoordinate newFixPosition(Site.Latitude + 0.0003, Site.Longitude);
   Compass->Heading = 126;
   for (const bool isMoved : {false, true}) {
     SCOPED_TRACE(isMoved);
     Scene->RotateSceneRootAround(Vector3(0), UP, -Scene->GetSceneRootRotation());
     Scene->SetSceneRootHorizontalPosition(Vector3(0));
-    accuracy.MarkSceneReliable();
+    accuracyManager.MarkSceneReliable();
     Open(true);
-    accuracy.MarkSceneUncertain();
-    Gnss->Fix = Receiver::FixAt(next, CurrentClock().UtcNow());
+    accuracyManager.MarkSceneUncertain();
+    Gnss->Fix = Receiver::FixAt(newFixPosition, CurrentClock().UtcNow());
     Map->StartAdjustCalibration();
     Wait(0.2);
     Scene->RotateSceneRoot(120);
-    Scene->TranslateSceneRoot(next, false);
-    accuracy.MarkPositionReliable();
+    Scene->TranslateSceneRoot(newFixPosition, false);
+    accuracyManager.MarkPositionReliable();
     Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(126 + 15);
     if (isMoved) Drag({200, 400}, {230, 430});
-    const GeoCoordinate place = ViewCentre();
-    EXPECT_EQ(GeoCoordinate::Distance(place, next) > 0.1, isMoved);
+    const GeoCoordinate mapCentre = ViewCentre();
+    EXPECT_EQ(GeoCoordinate::Distance(mapCentre, newFixPosition) > 0.1, isMoved);
     Click("MapMask/Adjustment/Done");
     Wait(0.2);
-    EXPECT_LT(GeoCoordinate::Distance(Adjustments.back().first, place), 0.1);
+    EXPECT_LT(GeoCoordinate::Distance(Adjustments.back().first, mapCentre), 0.1);
     EXPECT_NEAR(Adjustments.back().second, 126 + 15 - 120, 0.01);
     DestroyNow(Screen);
   }
@@ -383,26 +383,27 @@ TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   search.InputField->SetText("demo");
   Wait(0.5);
   ASSERT_EQ(rows().size(), 3u);
-  const CandidateViewModel wanted = rows()[1]->Candidate();
-  const int requests = Requested("findplacefromtext");
+  const CandidateViewModel selectedPlace = rows()[1]->Candidate();
+  const int requestCount = Requested("findplacefromtext");
   const Vector2 row = PixelOf(rows()[1]->Object());
   Rig.Press(row);
   Wait(0.3);
   EXPECT_TRUE(search.VariantBackground->IsActive());  // the list stays open when the search field loses the focus
   Rig.Lift(row);
   Wait(0.3);
-  const GeoCoordinate place(wanted.Geometry.Location.Latitude, wanted.Geometry.Location.Longitude);
-  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), place), 0.1);
+  const GeoCoordinate selectedPosition(selectedPlace.Geometry.Location.Latitude,
+                                       selectedPlace.Geometry.Location.Longitude);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), selectedPosition), 0.1);
   EXPECT_TRUE(Marker("PositionPin").IsActive());
-  EXPECT_EQ(search.RepresentationState->GetInChildren<TextGraphic>()->Text(), wanted.FormattedAddress);
-  EXPECT_EQ(Requested("findplacefromtext"), requests);
+  EXPECT_EQ(search.RepresentationState->GetInChildren<TextGraphic>()->Text(), selectedPlace.FormattedAddress);
+  EXPECT_EQ(Requested("findplacefromtext"), requestCount);
 
   Click("Toolbar/UserPositionButton");
   Wait(0.2);
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Site), 0.1);
   EXPECT_TRUE(Part("SearchButton").IsActive());
   const auto* name = Marker("PositionPin").GetInChildren<TextGraphic>();  // shows the name after the search has ended
-  EXPECT_TRUE(name && name->Text() == wanted.FormattedAddress);
+  EXPECT_TRUE(name && name->Text() == selectedPlace.FormattedAddress);
 }
 
 // Otherwise the user would have to find the same street again.
@@ -410,11 +411,11 @@ TEST_F(MapScreenTest, ChangingMapProviderKeepsView) {
   Open(true);
   Drag({200, 400}, {260, 460});
   Wait(1);
-  const GeoCoordinate place = ViewCentre();
-  EXPECT_GT(GeoCoordinate::Distance(place, Site), 1);
+  const GeoCoordinate mapCentre = ViewCentre();
+  EXPECT_GT(GeoCoordinate::Distance(mapCentre, Site), 1);
   Map->SetMapProvider(MapProvider::Street);
   Map->LoadMap();
-  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), place), 0.1);
+  EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), mapCentre), 0.1);
   Map->HideMap();
   Map->LoadMap();
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Site), 0.1);
@@ -513,16 +514,16 @@ TEST_F(MapScreenTest, PinKeepsPositionOnRecreatedMap) {
   Open(true);
   Click("SearchButton");
   Wait(0.2);
-  const GeoCoordinate place(Site.Latitude + 0.3, Site.Longitude);
-  Map->LocationSearchController->LocationSelected.Invoke(place);
-  const auto pinned = [this] {
+  const GeoCoordinate pinnedPlace(Site.Latitude + 0.3, Site.Longitude);
+  Map->LocationSearchController->LocationSelected.Invoke(pinnedPlace);
+  const auto pinPosition = [this] {
     return Position().LocalToGeoCoordinate(Vector2(Marker("PositionPin").LocalPosition()));
   };
-  EXPECT_LT(GeoCoordinate::Distance(pinned(), place), 1);
+  EXPECT_LT(GeoCoordinate::Distance(pinPosition(), pinnedPlace), 1);
   Click("Toolbar/UserPositionButton");
   Wait(0.2);
   EXPECT_LT(GeoCoordinate::Distance(ViewCentre(), Site), 0.1);
-  EXPECT_LT(GeoCoordinate::Distance(pinned(), place), 1);
+  EXPECT_LT(GeoCoordinate::Distance(pinPosition(), pinnedPlace), 1);
 }
 
 struct SlowNetworkTest : MapScreenTest {
@@ -546,15 +547,15 @@ TEST_F(SlowNetworkTest, RequestsFourTilesAtATime) {
 TEST_F(MapScreenTest, OpensStreetPictureAtCameraPosition) {
   OpenStreetView();
   const Vector2 finger = ScreenSize() / 2.0f + Vector2(20, 10);
-  const GeoCoordinate tapped = Position().LocalToGeoCoordinate(
+  const GeoCoordinate tappedPosition = Position().LocalToGeoCoordinate(
       Vector2(Placemarks().RectTransformer->TranslationTransform->ToLocal({finger, 0})));
   Rig.Tap(finger);
   ASSERT_TRUE(Rig.RunUntil([&] { return RequestedStreet.has_value(); }, 10));
   const GoogleStreetViewApiClient streets("key", SessionProperties());
-  const LocationViewModel taken =
-      Run(streets.GetStreetViewImageryMetadata(tapped.Latitude, tapped.Longitude)).Result().Location;
-  EXPECT_GT(GeoCoordinate::Distance(tapped, *RequestedStreet), 1);
-  EXPECT_LT(GeoCoordinate::Distance({taken.Latitude, taken.Longitude}, *RequestedStreet), 0.01);
+  const LocationViewModel picturePosition =
+      Run(streets.GetStreetViewImageryMetadata(tappedPosition.Latitude, tappedPosition.Longitude)).Result().Location;
+  EXPECT_GT(GeoCoordinate::Distance(tappedPosition, *RequestedStreet), 1);
+  EXPECT_LT(GeoCoordinate::Distance({picturePosition.Latitude, picturePosition.Longitude}, *RequestedStreet), 0.01);
 }
 
 TEST_F(SlowNetworkTest, OpensStreetPictureAfterLateResponse) {
@@ -650,18 +651,19 @@ TEST_F(MapScreenTest, ShowsOnlyActiveLayersOfCurrentTiles) {
   Open(true);
   ASSERT_TRUE(Rig.RunUntil([&] { return DrawnLayers().size() == 4; }, 30));
   auto& layers = SingletonOf<ISceneLayersManager>();
-  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});
+  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
   Wait(0.2);
-  EXPECT_EQ(DrawnLayers(), std::set<Guid>{all.front()});
+  EXPECT_EQ(DrawnLayers(), std::set<Guid>{allLayers.front()});
 
-  layers.SetActiveLayersForGroup(LayersGroup::All, all);
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});  // hides the other layers before they are drawn
+  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
+  // hides the other layers before they are drawn
+  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
   Wait(0.5);
-  EXPECT_EQ(DrawnLayers(), std::set<Guid>{all.front()});
+  EXPECT_EQ(DrawnLayers(), std::set<Guid>{allLayers.front()});
 
   // The tiles are removed while their layers are loading.
-  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
   Wait(5);
   EXPECT_TRUE(DrawnLayers().empty());
@@ -684,11 +686,11 @@ TEST_F(MapScreenTest, ZoomingShowsEachPlacemarkOnce) {
     return shown;
   };
   const auto near = zoomTo(5, 18), far = zoomTo(2.5f, 17);
-  const int requests = Requested("/placemarks/inbbox");
+  const int requestCount = Requested("/placemarks/inbbox");
   EXPECT_GE(far.size(), near.size());
   for (const auto& [id, count] : near) EXPECT_EQ(far.at(id), count) << id;
   EXPECT_EQ(zoomTo(5.5f, 18), near);
-  EXPECT_EQ(Requested("/placemarks/inbbox"), requests);
+  EXPECT_EQ(Requested("/placemarks/inbbox"), requestCount);
 }
 
 TEST_F(MapScreenTest, ShowsAllPlacemarksOfCrowdedStreet) {
@@ -706,14 +708,15 @@ TEST_F(MapScreenTest, ShowsAllPlacemarksOfCrowdedStreet) {
   ZoomTo(2.5f, 17);
   EXPECT_TRUE(Rig.RunUntil([&] { return CountNewHydrants() == MANY_RECORDS; }, 20));
   Wait(1);
-  const auto shown = VisiblePositions();
-  for (const char* title : {"Water main", "Gas main", "Hydrant 4"}) EXPECT_TRUE(shown.contains(title)) << title;
+  const auto shownPositions = VisiblePositions();
+  for (const char* title : {"Water main", "Gas main", "Hydrant 4"})
+    EXPECT_TRUE(shownPositions.contains(title)) << title;
   EXPECT_TRUE(Toasts->Texts.empty());
 
   // The request for the whole tile succeeds, but those for its parts fail.
-  const int requests = Requested("/placemarks/inbbox");
+  const int requestCount = Requested("/placemarks/inbbox");
   Placemarks().RectTransformer->ScalingTransform->SetLocalScale(Vector3(0.9f));
-  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requests; }, 10));
+  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requestCount; }, 10));
   Server.Fail({.Path = "/placemarks/inbbox", .Status = 500});
   Wait(5);
   Server.ClearFaults();
@@ -721,15 +724,15 @@ TEST_F(MapScreenTest, ShowsAllPlacemarksOfCrowdedStreet) {
   EXPECT_EQ(CountNewHydrants(), MANY_RECORDS);
 }
 
-TEST_F(SlowNetworkTest, DrawsPartialResponsesWhileLoading) {
+TEST_F(SlowNetworkTest, DrawsFirstPlacemarksWhileOthersLoad) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
-  const GeoCoordinate place = TileId::CoordinateToTileId({Site.Latitude + 0.01, Site.Longitude}, 18).Center();
-  AddManyRecords(*FindDrawn("Hydrant 4")->PlacemarkViewModel, place, 1e-5);
+  const GeoCoordinate otherPlace = TileId::CoordinateToTileId({Site.Latitude + 0.01, Site.Longitude}, 18).Center();
+  AddManyRecords(*FindDrawn("Hydrant 4")->PlacemarkViewModel, otherPlace, 1e-5);
   Wait(5);
-  const int requests = Requested("/placemarks/inbbox");
-  Map->LocationSearchController->LocationSelected.Invoke(place);
-  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requests; }));
+  const int requestCount = Requested("/placemarks/inbbox");
+  Map->LocationSearchController->LocationSelected.Invoke(otherPlace);
+  ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requestCount; }));
   Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
   EXPECT_TRUE(Rig.RunUntil([&] { return CountNewHydrants() > MANY_RECORDS / 2; }, 50));
   EXPECT_GT(Server.DelayedRequests(), 0);
@@ -738,45 +741,45 @@ TEST_F(SlowNetworkTest, DrawsPartialResponsesWhileLoading) {
 }
 
 // Old tiles of other zoom levels are not reloaded until they are in view.
-TEST_F(MapScreenTest, ReopeningSoonSendsNoRequest) {
+TEST_F(MapScreenTest, ReopeningMapSoonSendsNoRequest) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 4"));
   Wait(60);
   ZoomTo(2.5f, 17);
   ReopenAfter(40);
-  const int requests = Requested("/placemarks/inbbox");
+  const int requestCount = Requested("/placemarks/inbbox");
   for (int i = 0; i < 3; ++i) ReopenAfter(1);
-  EXPECT_EQ(Requested("/placemarks/inbbox"), requests);
+  EXPECT_EQ(Requested("/placemarks/inbbox"), requestCount);
 }
 
 // The pause before a retry grows with each failure. Activating a layer ends it.
 TEST_F(MapScreenTest, ActivatingLayerEndsRetryPause) {
   auto& layers = SingletonOf<ISceneLayersManager>();
-  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});
+  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
   Server.Fail({.Path = "/placemarks/inbbox", .Status = 500});
   Open(true);
   Wait(200);
   Server.ClearFaults();
-  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   EXPECT_TRUE(Rig.RunUntil([&] { return DrawnLayers().size() == 4; }, 10));
 }
 
-TEST_F(SlowNetworkTest, ReopeningRepeatsUnansweredRequests) {
+TEST_F(SlowNetworkTest, ReopeningMapRepeatsUnansweredRequests) {
   Server.Fail({.Path = "/placemarks/inbbox", .DelaySeconds = 1000});
   Open(true);
   Wait(3);
-  const int waiting = Server.DelayedRequests();
-  EXPECT_GT(waiting, 0);
+  const int unansweredRequests = Server.DelayedRequests();
+  EXPECT_GT(unansweredRequests, 0);
   Map->HideMap();
   Wait(1);
   Map->ShowMap();
   Wait(3);
-  EXPECT_EQ(Server.DelayedRequests(), 2 * waiting);
+  EXPECT_EQ(Server.DelayedRequests(), 2 * unansweredRequests);
 }
 
 // The monotonic clock stops while the phone sleeps, and the time of day may be set back.
-TEST_F(MapScreenTest, ReloadsAfterPhoneSleptOvernight) {
+TEST_F(MapScreenTest, ReloadsPlacemarksAfterPhoneSleptOvernight) {
   constexpr double NIGHT = 8 * 3600, DAY = 24 * 3600;
   const auto clock = std::make_shared<PhoneClock>();
   SetCurrentClock(clock);
@@ -796,7 +799,7 @@ TEST_F(MapScreenTest, ReloadsAfterPhoneSleptOvernight) {
   }
 }
 
-TEST_F(MapScreenTest, ReloadsIfPhoneSleptWhileDrawing) {
+TEST_F(MapScreenTest, ReloadsPlacemarksIfPhoneSleptWhileDrawing) {
   constexpr double NIGHT = 8 * 3600;
   const auto clock = std::make_shared<PhoneClock>();
   SetCurrentClock(clock);
@@ -822,8 +825,9 @@ TEST_F(MapScreenTest, ZoomingKeepsRecordsOfUnavailableSource) {
   Server.CloseSource("water");
   for (const auto& [scale, level] : {std::pair(2.5f, 17), {8.f, 19}}) {
     ZoomTo(scale, level);
-    const auto shown = VisiblePositions();
-    for (const char* title : {"Water main", "Hydrant 4"}) EXPECT_TRUE(shown.contains(title)) << title << " " << level;
+    const auto shownPositions = VisiblePositions();
+    for (const char* title : {"Water main", "Hydrant 4"})
+      EXPECT_TRUE(shownPositions.contains(title)) << title << " " << level;
   }
 }
 
@@ -854,19 +858,19 @@ TEST_F(MapScreenTest, WarnsUntilMissingPlacemarksAreLoaded) {
   }
 }
 
-TEST_F(MapScreenTest, ReopeningShowsChangesByColleagues) {
+TEST_F(MapScreenTest, ReopenedMapShowsChangesByColleagues) {
   Open(true);
   ASSERT_TRUE(WaitFor("Hydrant 3") && WaitFor("Hydrant 4") && WaitFor("Hydrant 5") && WaitFor("Meter box 12"));
   Wait(5);
-  const PlacemarkPtr moved = FindDrawn("Hydrant 3")->PlacemarkViewModel;
-  const Ref<PlacemarkController> untouched = FindDrawn("Hydrant 4");
-  const GeoCoordinate place(moved->Latitude + 0.0001, moved->Longitude);
-  Move(*moved, place);
+  const PlacemarkPtr movedHydrant = FindDrawn("Hydrant 3")->PlacemarkViewModel;
+  const Ref<PlacemarkController> untouchedHydrant = FindDrawn("Hydrant 4");
+  const GeoCoordinate newPosition(movedHydrant->Latitude + 0.0001, movedHydrant->Longitude);
+  Move(*movedHydrant, newPosition);
   Delete(*FindDrawn("Hydrant 5")->PlacemarkViewModel);
-  Add(*moved, Site);
-  const int requests = Requested("/placemarks/inbbox");
+  Add(*movedHydrant, Site);
+  const int requestCount = Requested("/placemarks/inbbox");
   ReopenAfter(10);
-  EXPECT_EQ(Requested("/placemarks/inbbox"), requests);
+  EXPECT_EQ(Requested("/placemarks/inbbox"), requestCount);
 
   // One data source is unavailable. Its records may still exist, so they stay on the map.
   Server.CloseSource("water");
@@ -874,31 +878,31 @@ TEST_F(MapScreenTest, ReopeningShowsChangesByColleagues) {
   Add(*FindDrawn("Meter box 11")->PlacemarkViewModel, Site);
   Toasts->Texts.clear();
   ReopenAfter(40);
-  auto shown = VisiblePositions();
-  EXPECT_GT(Requested("/placemarks/inbbox"), requests);
-  EXPECT_TRUE(shown.contains("Meter box (new 2)"));
-  EXPECT_TRUE(shown.contains("Meter box 12"));
-  EXPECT_TRUE(shown.contains("Hydrant 5"));
+  auto shownPositions = VisiblePositions();
+  EXPECT_GT(Requested("/placemarks/inbbox"), requestCount);
+  EXPECT_TRUE(shownPositions.contains("Meter box (new 2)"));
+  EXPECT_TRUE(shownPositions.contains("Meter box 12"));
+  EXPECT_TRUE(shownPositions.contains("Hydrant 5"));
 
   Server.ClearFaults();
   ReopenAfter(40);
-  shown = VisiblePositions();
-  EXPECT_TRUE(shown.contains("Hydrant (new 1)"));
-  EXPECT_LT(GeoCoordinate::Distance(shown["Hydrant 3"], place), 0.1);
-  EXPECT_FALSE(shown.contains("Hydrant 5"));
-  EXPECT_FALSE(shown.contains("Meter box 12"));
-  EXPECT_TRUE(untouched);
+  shownPositions = VisiblePositions();
+  EXPECT_TRUE(shownPositions.contains("Hydrant (new 1)"));
+  EXPECT_LT(GeoCoordinate::Distance(shownPositions["Hydrant 3"], newPosition), 0.1);
+  EXPECT_FALSE(shownPositions.contains("Hydrant 5"));
+  EXPECT_FALSE(shownPositions.contains("Meter box 12"));
+  EXPECT_TRUE(untouchedHydrant);
   EXPECT_TRUE(Toasts->Texts.empty());
 
   // While the map is hidden, the team loses access to all layers but one.
-  const Guid left = moved->SceneLayer;
+  const Guid remainingLayer = movedHydrant->SceneLayer;
   Server.Fail({.Path = "/placemarks/inbbox", .IsCut = true});
   Map->HideMap();
-  SingletonOf<ISceneLayersManager>().SetSceneLayerOptions(Company->Id, Company->TeamSlug, {left}, {left},
-                                                          LayersGroup::All);
+  SingletonOf<ISceneLayersManager>().SetSceneLayerOptions(Company->Id, Company->TeamSlug, {remainingLayer},
+                                                          {remainingLayer}, LayersGroup::All);
   Map->ShowMap();
   Wait(1);
-  EXPECT_EQ(DrawnLayers(), std::set<Guid>{left});
+  EXPECT_EQ(DrawnLayers(), std::set<Guid>{remainingLayer});
 }
 
 TEST_F(MapScreenTest, SelectedMarkerStaysVisibleUntilDeselected) {
@@ -906,7 +910,7 @@ TEST_F(MapScreenTest, SelectedMarkerStaysVisibleUntilDeselected) {
   ASSERT_TRUE(WaitFor("Hydrant 4"));
   Wait(5);
   auto& selector = SingletonOf<IPlacemarkSelector>();
-  const auto marked = [&] {
+  const auto markerWidth = [&] {
     float width = 0;
     for (const PlacemarkController* one : Screen->GetAllInChildren<PlacemarkController>(false)) {
       if (one->PlacemarkViewModel->Title != "Hydrant 4") continue;
@@ -915,64 +919,64 @@ TEST_F(MapScreenTest, SelectedMarkerStaysVisibleUntilDeselected) {
     }
     return width;
   };
-  const float normal = marked();
+  const float normalWidth = markerWidth();
   const PlacemarkPtr record = FindDrawn("Hydrant 4")->PlacemarkViewModel;
   Map->SelectPlacemark(FindDrawn("Hydrant 4")->Object());
-  EXPECT_EQ(marked(), 2 * normal);
+  EXPECT_EQ(markerWidth(), 2 * normalWidth);
   ZoomTo(2.5f, 17);
-  EXPECT_EQ(marked(), 2 * normal);
+  EXPECT_EQ(markerWidth(), 2 * normalWidth);
   ZoomTo(5.5f, 18);
-  EXPECT_EQ(marked(), 2 * normal);
+  EXPECT_EQ(markerWidth(), 2 * normalWidth);
 
-  const GeoCoordinate place(record->Latitude + 0.0001, record->Longitude);
-  Move(*record, place);
+  const GeoCoordinate newPosition(record->Latitude + 0.0001, record->Longitude);
+  Move(*record, newPosition);
   ReopenAfter(40);
-  EXPECT_EQ(marked(), 2 * normal);
-  EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], place), 0.1);
+  EXPECT_EQ(markerWidth(), 2 * normalWidth);
+  EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], newPosition), 0.1);
   Map->LocationSearchController->LocationSelected.Invoke({Site.Latitude + 0.3, Site.Longitude});
   Wait(2);
   Click("Toolbar/UserPositionButton");
   Wait(5);
-  EXPECT_EQ(marked(), 2 * normal);
-  EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], place), 0.1);
+  EXPECT_EQ(markerWidth(), 2 * normalWidth);
+  EXPECT_LT(GeoCoordinate::Distance(VisiblePositions()["Hydrant 4"], newPosition), 0.1);
 
   Delete(*record);
   ReopenAfter(40);
-  EXPECT_EQ(marked(), 2 * normal);  // the marker stays while the card of the deleted record is open
+  EXPECT_EQ(markerWidth(), 2 * normalWidth);  // the marker stays while the card of the deleted record is open
   selector.DeselectPlacemark();
-  EXPECT_EQ(marked(), 0);
+  EXPECT_EQ(markerWidth(), 0);
   Map->SelectPlacemark(FindDrawn("Hydrant 3")->Object());
   selector.DeselectPlacemark();
   EXPECT_TRUE(VisiblePositions().contains("Hydrant 3"));
 }
 
-TEST_F(MapScreenTest, LoadsActivatedLayerOnceOnline) {
+TEST_F(MapScreenTest, LoadsActivatedLayerWhenOnlineAgain) {
   auto& layers = SingletonOf<ISceneLayersManager>();
-  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  layers.SetActiveLayersForGroup(LayersGroup::All, {all.front()});
+  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers.front()});
   Open(true);
-  ASSERT_TRUE(Rig.RunUntil([&] { return DrawnLayers() == std::set<Guid>{all.front()}; }, 30));
+  ASSERT_TRUE(Rig.RunUntil([&] { return DrawnLayers() == std::set<Guid>{allLayers.front()}; }, 30));
   Wait(3);
   Server.Fail({.Path = "/placemarks/inbbox", .IsCut = true});
-  layers.SetActiveLayersForGroup(LayersGroup::All, all);
+  layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
   Wait(5);
-  EXPECT_EQ(DrawnLayers(), std::set<Guid>{all.front()});
+  EXPECT_EQ(DrawnLayers(), std::set<Guid>{allLayers.front()});
   Server.ClearFaults();
   EXPECT_TRUE(Rig.RunUntil([&] { return DrawnLayers().size() == 4; }, 30));
 }
 
 TEST_F(MapScreenTest, ReloadsLayerAfterOwnChange) {
   Open(true);
-  const auto drawn = [&](std::string_view title) {
+  const auto findPlacemark = [&](std::string_view title) {
     for (PlacemarkController* one : Screen->GetAllInChildren<PlacemarkController>(true))
       if (one->PlacemarkViewModel->Title == title) return Ref<PlacemarkController>(one);
     return Ref<PlacemarkController>();
   };
-  ASSERT_TRUE(Rig.RunUntil([&] { return drawn("Hydrant 3") && drawn("Hydrant 4"); }, 30));
+  ASSERT_TRUE(Rig.RunUntil([&] { return findPlacemark("Hydrant 3") && findPlacemark("Hydrant 4"); }, 30));
   Wait(3);
   Map->HideMap();
   Rig.RunFrames();
-  const Ref<PlacemarkController> hydrant = drawn("Hydrant 3"), neighbour = drawn("Hydrant 4");
+  const Ref<PlacemarkController> hydrant = findPlacemark("Hydrant 3"), neighbour = findPlacemark("Hydrant 4");
   const PlacemarkPtr record = hydrant->PlacemarkViewModel;
   const NewPosition place{record->Latitude + 0.0001, record->Longitude, 0};
   EXPECT_FALSE(Run(PlacemarkOperationsApi(Server.Url(), SessionProperties())
@@ -983,50 +987,52 @@ TEST_F(MapScreenTest, ReloadsLayerAfterOwnChange) {
   EXPECT_TRUE(hydrant);
   Map->ShowMap();
   Wait(3);
-  EXPECT_NEAR(drawn("Hydrant 3")->PlacemarkViewModel->Latitude, record->Latitude + 0.0001, 1e-7);
+  EXPECT_NEAR(findPlacemark("Hydrant 3")->PlacemarkViewModel->Latitude, record->Latitude + 0.0001, 1e-7);
   EXPECT_FALSE(hydrant);
   EXPECT_TRUE(neighbour);  // not reloaded, because it has not changed
 }
 
 TEST_F(MapScreenTest, RemovingPlacemarkKeepsOthers) {
   Open(true);
-  const auto drawn = [&] { return Screen->GetAllInChildren<PlacemarkController>(true); };
-  ASSERT_TRUE(Rig.RunUntil([&] { return !drawn().empty(); }, 30));
+  const auto drawnPlacemarks = [&] { return Screen->GetAllInChildren<PlacemarkController>(true); };
+  ASSERT_TRUE(Rig.RunUntil([&] { return !drawnPlacemarks().empty(); }, 30));
   Placemarks().RemovePlacemarks(TileId(0, 0, 18));  // while other tiles are being drawn
   Wait(5);
   for (const SceneObject* point : Placemarks().PointPlacemarkContainer->Children())
     EXPECT_FALSE(point->FindChild("Center")) << point->Name() << " has lost its symbol";
 
-  const PlacemarkPtr deleted = drawn().front()->PlacemarkViewModel;
-  const auto withItsId = [&] {
-    return std::ranges::count_if(
-        drawn(), [&](const PlacemarkController* one) { return one->PlacemarkViewModel->Id == deleted->Id; });
+  const PlacemarkPtr deletedPlacemark = drawnPlacemarks().front()->PlacemarkViewModel;
+  const auto countPartsWithSameId = [&] {
+    return std::ranges::count_if(drawnPlacemarks(), [&](const PlacemarkController* one) {
+      return one->PlacemarkViewModel->Id == deletedPlacemark->Id;
+    });
   };
-  const auto parts = withItsId();
+  const auto partCount = countPartsWithSameId();
   // Another data source has a record with the same id.
   auto& layers = SingletonOf<ISceneLayersManager>();
-  const std::vector<Guid> all = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
-  for (PlacemarkController* one : drawn()) {
-    if (one->PlacemarkViewModel->Id != deleted->Id) continue;
-    const auto other = std::make_shared<PlacemarkBaseDataViewModel>(*deleted);
+  const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
+  for (PlacemarkController* one : drawnPlacemarks()) {
+    if (one->PlacemarkViewModel->Id != deletedPlacemark->Id) continue;
+    const auto other = std::make_shared<PlacemarkBaseDataViewModel>(*deletedPlacemark);
     other->DataSourceId = Guid::New();
-    other->SceneLayer = *std::ranges::find_if(all, [&](const Guid& layer) { return layer != deleted->SceneLayer; });
+    other->SceneLayer =
+        *std::ranges::find_if(allLayers, [&](const Guid& layer) { return layer != deletedPlacemark->SceneLayer; });
     one->PlacemarkViewModel = other;
   }
-  const auto showAgain = [&] {
-    std::vector<Guid> otherLayers = all;
-    std::erase(otherLayers, deleted->SceneLayer);
+  const auto hideAndShowLayer = [&] {
+    std::vector<Guid> otherLayers = allLayers;
+    std::erase(otherLayers, deletedPlacemark->SceneLayer);
     layers.SetActiveLayersForGroup(LayersGroup::All, otherLayers);
-    layers.SetActiveLayersForGroup(LayersGroup::All, all);
+    layers.SetActiveLayersForGroup(LayersGroup::All, allLayers);
     Wait(3);
   };
-  showAgain();
-  EXPECT_EQ(withItsId(), 2 * parts);
-  Map->RemovePlacemark(deleted->DataSourceId, deleted->Id);
+  hideAndShowLayer();
+  EXPECT_EQ(countPartsWithSameId(), 2 * partCount);
+  Map->RemovePlacemark(deletedPlacemark->DataSourceId, deletedPlacemark->Id);
   Rig.RunFrames();
-  EXPECT_EQ(withItsId(), parts);
-  showAgain();
-  EXPECT_EQ(withItsId(), parts);
+  EXPECT_EQ(countPartsWithSameId(), partCount);
+  hideAndShowLayer();
+  EXPECT_EQ(countPartsWithSameId(), partCount);
 }
 
 TEST_F(MapScreenTest, TapWorksWhileThumbRestsOnMap) {
@@ -1046,16 +1052,16 @@ TEST_F(MapScreenTest, TapWorksWhileThumbRestsOnMap) {
 // Lines are at most a millimetre wide on the screen, so taps rarely hit them exactly.
 TEST_F(MapScreenTest, TapBesideLinesSelectsNearestLine) {
   Open(true);
-  const auto place = [this](double east, double north) {
+  const auto positionAt = [this](double east, double north) {
     return Site + GpsUtils::ConvertMetersToGeodetic(north, east, 0, Site.Latitude);
   };
   constexpr double EAST = -86;  // metres from the site; there are no markers here
-  Map->LocationSearchController->LocationSelected.Invoke(place(EAST, 3));
+  Map->LocationSearchController->LocationSelected.Invoke(positionAt(EAST, 3));
   ASSERT_TRUE(WaitFor("Gas main"));
   Wait(3);
   for (const auto& [north, title] : {std::pair(7.0, "Gas main"), {2.4, "Sewer"}}) {
     Rig.Tap(Vector2(Placemarks().LinePlacemarksContainer->ToWorld(
-        Vector3(Position().GeoToLocalCoordinates(place(EAST, north)), 0))));
+        Vector3(Position().GeoToLocalCoordinates(positionAt(EAST, north)), 0))));
     Wait(0.5);
     const auto selected = SingletonOf<IPlacemarkSelector>().GetCurrentPlacemark();
     ASSERT_TRUE(selected) << title;

@@ -123,34 +123,34 @@ TEST_F(MapCanvasTest, GesturesMoveRotateAndZoomMap) {
 }
 
 TEST_F(MapCanvasTest, PinchKeepsTouchedPointsUnderFingers) {
-  const auto onMap = [this](const Vector2& pixel) {
+  const auto mapPointAt = [this](const Vector2& pixel) {
     return Vector2(Transformer->TranslationTransform->ToLocal({pixel, 0}));
   };
-  const auto put = [this](TouchPhase phase, const Vector2& first, const Vector2& second) {
+  const auto putFingers = [this](TouchPhase phase, const Vector2& first, const Vector2& second) {
     Rig.Put(phase, first, 0);
     Rig.Put(phase, second, 1);
     Rig.Frame();
   };
   Scale(2);
   Rig.RunFrames();
-  const Vector2 house = onMap({60, 600}), tree = onMap({120, 600});
-  put(TouchPhase::Began, {60, 600}, {120, 600});
-  put(TouchPhase::Moved, {50, 620}, {130, 600});
-  put(TouchPhase::Moved, {80, 500}, {180, 650});
-  EXPECT_LT(glm::distance(onMap({80, 500}), house), 0.01f);
-  EXPECT_LT(glm::distance(onMap({180, 650}), tree), 0.01f);
+  const Vector2 house = mapPointAt({60, 600}), tree = mapPointAt({120, 600});
+  putFingers(TouchPhase::Began, {60, 600}, {120, 600});
+  putFingers(TouchPhase::Moved, {50, 620}, {130, 600});
+  putFingers(TouchPhase::Moved, {80, 500}, {180, 650});
+  EXPECT_LT(glm::distance(mapPointAt({80, 500}), house), 0.01f);
+  EXPECT_LT(glm::distance(mapPointAt({180, 650}), tree), 0.01f);
   // At the maximum scale, the map cannot follow both fingers. Only the point between them stays in place.
-  const Vector2 between = onMap({130, 575});
-  put(TouchPhase::Moved, {10, 395}, {390, 785});
-  EXPECT_LT(glm::distance(onMap({200, 590}), between), 0.01f);
-  put(TouchPhase::Ended, {10, 395}, {390, 785});
+  const Vector2 between = mapPointAt({130, 575});
+  putFingers(TouchPhase::Moved, {10, 395}, {390, 785});
+  EXPECT_LT(glm::distance(mapPointAt({200, 590}), between), 0.01f);
+  putFingers(TouchPhase::Ended, {10, 395}, {390, 785});
 
   Transformer->RotatesAboutCentre = true;
-  const Vector2 user = onMap({200, 400});
-  put(TouchPhase::Began, {100, 100}, {100, 300});
-  put(TouchPhase::Moved, {100, 150}, {100, 250});
-  put(TouchPhase::Ended, {100, 150}, {100, 250});
-  EXPECT_LT(glm::distance(onMap({200, 400}), user), 0.01f);
+  const Vector2 user = mapPointAt({200, 400});
+  putFingers(TouchPhase::Began, {100, 100}, {100, 300});
+  putFingers(TouchPhase::Moved, {100, 150}, {100, 250});
+  putFingers(TouchPhase::Ended, {100, 150}, {100, 250});
+  EXPECT_LT(glm::distance(mapPointAt({200, 400}), user), 0.01f);
 }
 
 TEST_F(MapCanvasTest, SmoothedMapReachesItsTarget) {
@@ -161,9 +161,9 @@ TEST_F(MapCanvasTest, SmoothedMapReachesItsTarget) {
     Rig.MoveTo({200, 100});
   };
   drag();
-  const float first = Transformer->TranslationTransform->LocalPosition().x;
-  EXPECT_GT(first, 20);
-  EXPECT_LT(first, 60);
+  const float firstStep = Transformer->TranslationTransform->LocalPosition().x;
+  EXPECT_GT(firstStep, 20);
+  EXPECT_LT(firstStep, 60);
   Rig.Lift({200, 100});
   EXPECT_TRUE(Rig.RunUntil([this] { return Transformer->State() == TransformerState::Idle; }, 2));
   EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, 100);
@@ -179,7 +179,7 @@ TEST_F(MapCanvasTest, SmoothedMapReachesItsTarget) {
   }
 }
 
-TEST_F(MapCanvasTest, LoadsSharpTilesOnceMapRests) {
+TEST_F(MapCanvasTest, LoadsSharpTilesWhenMapRests) {
   Begin();
   int frames = 0;
   EXPECT_TRUE(Rig.RunUntil([&] {
@@ -228,24 +228,24 @@ TEST_F(MapCanvasTest, TilesCoverWholeView) {
     }
 }
 
-TEST_F(MapCanvasTest, KeepsOldZoomLevelUntilPicturesLoad) {
+TEST_F(MapCanvasTest, KeepsOldTilesUntilNewPicturesLoad) {
   Tiles->MaxCachedTiles = 0;
   Begin(4);
   Wait(2);
-  const std::size_t before = Pictures("18hq");
-  EXPECT_GT(before, 0u);
+  const std::size_t pictureCountBefore = Pictures("18hq");
+  EXPECT_GT(pictureCountBefore, 0u);
   Server.Fail({.Path = "/tiles/", .Status = 500});
   Scale(2.9f);
   Wait(2);
   EXPECT_EQ(Tiles->CurrentZoom(), 17);
-  EXPECT_EQ(Pictures("18hq"), before);  // the new level has no pictures yet
+  EXPECT_EQ(Pictures("18hq"), pictureCountBefore);  // the new level has no pictures yet
   Server.ClearFaults();
   Wait(12);
   EXPECT_GT(Pictures("17hq"), 0u);
   EXPECT_EQ(Pictures("18hq"), 0u);
 }
 
-TEST_F(MapCanvasTest, RetriesFailedRequestsAfterPause) {
+TEST_F(MapCanvasTest, RetriesFailedTileRequestsAfterPause) {
   struct TestProvider : Component, IMapPlacemarksProvider {
     int RequestCount = 0, RemovalCount = 0;
     bool IsBroken = true;
@@ -280,7 +280,7 @@ TEST_F(MapCanvasTest, RetriesFailedRequestsAfterPause) {
   EXPECT_EQ(provider.RemovalCount, 1);
 }
 
-TEST_F(MapCanvasTest, ResumesLoadingWhenShownAgain) {
+TEST_F(MapCanvasTest, ResumesLoadingTilesWhenShownAgain) {
   Server.Fail({.Path = "/tiles/", .DelaySeconds = 0.3});
   Begin();
   Wait(0.5);
@@ -298,13 +298,13 @@ TEST_F(MapCanvasTest, ReopeningOnlineRemovesOldUnusedTiles) {
   DisablePictures();
   Begin();
   Wait(2);
-  const std::size_t inView = Tiles->GetLoadedTiles().size();
+  const std::size_t tileCountInView = Tiles->GetLoadedTiles().size();
   Transformer->TranslationTransform->SetLocalPosition(Transformer->TranslationTransform->LocalPosition() +
                                                       Vector3(300, 0, 0));
   Wait(2);
-  const std::size_t all = Tiles->GetLoadedTiles().size();
-  ASSERT_GT(all, inView);
-  const auto left = [&](double afterSeconds, bool hasNetwork) {
+  const std::size_t tileCountBefore = Tiles->GetLoadedTiles().size();
+  ASSERT_GT(tileCountBefore, tileCountInView);
+  const auto countTilesLeft = [&](double afterSeconds, bool hasNetwork) {
     Phone.System->HasNetwork = hasNetwork;
     Transformer->Object().SetActive(false);
     Wait(afterSeconds);
@@ -312,9 +312,9 @@ TEST_F(MapCanvasTest, ReopeningOnlineRemovesOldUnusedTiles) {
     Wait(1);
     return Tiles->GetLoadedTiles().size();
   };
-  EXPECT_EQ(left(10, true), all);
-  EXPECT_EQ(left(60, false), all);
-  EXPECT_EQ(left(60, true), all - inView);
+  EXPECT_EQ(countTilesLeft(10, true), tileCountBefore);
+  EXPECT_EQ(countTilesLeft(60, false), tileCountBefore);
+  EXPECT_EQ(countTilesLeft(60, true), tileCountBefore - tileCountInView);
 }
 
 RoutineOf<PlacemarksSearchResultPtr> FindWithUnavailableGis() {
@@ -323,7 +323,7 @@ RoutineOf<PlacemarksSearchResultPtr> FindWithUnavailableGis() {
   co_yield PlacemarksSearchResultPtr(answer);
 }
 
-TEST_F(MapCanvasTest, SearchFailsIfGisIsUnavailable) {
+TEST_F(MapCanvasTest, PlacemarkSearchFailsIfGisIsUnavailable) {
   const TileSearches searches;
   const BoxSearch search([](const auto&) { return FindWithUnavailableGis(); });
   for (const bool isQuiet : {false, true})
@@ -342,12 +342,12 @@ TEST_F(MapCanvasTest, LinesKeepWidthOnScreen) {
     std::vector<CanvasBatch> pieces;
     band.Paint(pieces, {});
     ASSERT_EQ(pieces.front().Vertices.size(), 18u);
-    float low = 1e9f, high = -1e9f;
+    float lowest = 1e9f, highest = -1e9f;
     for (int i = 0; i < 6; ++i) {
-      low = std::min(low, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
-      high = std::max(high, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
+      lowest = std::min(lowest, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
+      highest = std::max(highest, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
     }
-    EXPECT_THAT((high - low) * scale, FloatNear(0.8f * 8, 0.01f));
+    EXPECT_THAT((highest - lowest) * scale, FloatNear(0.8f * 8, 0.01f));
     // The lower line is 25 units below the centre of the graphic. Touches below it are tested.
     const float reach = TOUCH_TOLERANCE / scale;
     EXPECT_TRUE(band.Hits({0, -25 - reach * 0.9f}));
