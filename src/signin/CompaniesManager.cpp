@@ -135,7 +135,7 @@ void CompaniesManager::RequestMissingTeams(const TeamsPtr& teams) {
   for (std::size_t i = 0; i < teams->All.size(); ++i)
     if (!teams->All[i].Entry && !teams->All[i].IsRefused) teams->Missing.push_back(i);
   const std::size_t count = std::min<std::size_t>(teams->Missing.size(), MAX_PARALLEL_REQUESTS);
-  for (std::size_t i = 0; i < count; ++i) _requests.push_back(StartRoutine(RequestTeams(this, teams)));
+  for (std::size_t i = 0; i < count; ++i) _teamRequests.push_back(StartRoutine(RequestTeams(this, teams)));
 }
 
 Routine CompaniesManager::RequestTeams(CompaniesManager* manager, TeamsPtr teams) {
@@ -163,8 +163,8 @@ Routine CompaniesManager::RequestTeams(CompaniesManager* manager, TeamsPtr teams
 }
 
 void CompaniesManager::StopLoading() {
-  for (RoutineHandle& request : _requests) request.Stop();
-  _requests.clear();
+  for (RoutineHandle& request : _teamRequests) request.Stop();
+  _teamRequests.clear();
 }
 
 void CompaniesManager::ResumeLoading() {
@@ -202,12 +202,12 @@ Routine CompaniesManager::LoadAll(CompaniesManager* manager) {
 
 // Leaves out duplicates and incomplete companies.
 void CompaniesManager::SetDeviceCompanies(const std::vector<CompanyPtr>& companies) {
-  std::vector<CompanyPtr> complete;
+  std::vector<CompanyPtr> completeCompanies;
   for (const CompanyPtr& company : companies)
     if (IsComplete(company) &&
-        std::ranges::none_of(complete, [&](const CompanyPtr& other) { return IsSame(other, company); }))
-      complete.push_back(company);
-  _session->SetProperty(DEVICE_COMPANIES_PROPERTY, std::move(complete));
+        std::ranges::none_of(completeCompanies, [&](const CompanyPtr& other) { return IsSame(other, company); }))
+      completeCompanies.push_back(company);
+  _session->SetProperty(DEVICE_COMPANIES_PROPERTY, std::move(completeCompanies));
 }
 
 std::vector<CompanyPtr> CompaniesManager::DeviceCompanies() const {

@@ -55,7 +55,7 @@ class CompaniesManager : public Component {
 
   CompaniesApiClient _companiesApiClient;
   std::shared_ptr<SignInSession> _session;
-  std::vector<RoutineHandle> _requests;
+  std::vector<RoutineHandle> _teamRequests;
   PersistentWarning _noLayersNotice;
   LogPtr _log;
 };

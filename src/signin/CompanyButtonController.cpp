@@ -17,12 +17,12 @@ Routine CompanyButtonController::InitializeButton(CompanyPtr company, Ref<Compan
 }
 
 void CompanyButtonController::ShowNames() const {
-  const auto show = [](TextGraphic& text, bool isVisible, const std::string& name) {
+  const auto showText = [](TextGraphic& text, bool isVisible, const std::string& name) {
     text.SetText(isVisible ? name : "");
     text.Object().SetActive(isVisible);
   };
-  show(*TeamName, _company->TeamSlug != DEFAULT_TEAM_SLUG, _company->TeamName);
-  show(*CompanyName, !_company->IsBrandedTeam, _company->Name);
+  showText(*TeamName, _company->TeamSlug != DEFAULT_TEAM_SLUG, _company->TeamName);
+  showText(*CompanyName, !_company->IsBrandedTeam, _company->Name);
 }
 
 Routine CompanyButtonController::ShowLogo(CompanyButtonController* button, Ref<CompanyLogoProvider> logoProvider,

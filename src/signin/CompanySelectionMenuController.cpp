@@ -73,7 +73,7 @@ CompanyButtonController& CompanySelectionMenuController::AddRow(const CompanyPtr
 
 // If the user closes the menu before the company is loaded, the previous company stays active.
 void CompanySelectionMenuController::Select(const CompanyPtr& company) {
-  if (_selection.IsRunning()) return;
+  if (_companyActivation.IsRunning()) return;
   auto& rows = Container->GetOrAdd<CanvasGroup>();
   rows.Interactable = false;
   auto updating = AsTask(SingletonOf<CompaniesManager>().UpdateActiveCompany(company->Slug, company->TeamSlug, _lock));
@@ -87,7 +87,7 @@ void CompanySelectionMenuController::Select(const CompanyPtr& company) {
     CompanySelected.Invoke();
     CloseMenuRequested.Invoke();
   });
-  _selection = RunCoroutine(updating, *this);
+  _companyActivation = RunCoroutine(updating, *this);
 }
 
 }  // namespace plom

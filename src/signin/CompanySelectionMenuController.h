@@ -29,8 +29,8 @@ class CompanySelectionMenuController : public Component {
 
   std::vector<Ref<CompanyButtonController>> _buttons;  // from top to bottom
   Ref<CompanyLogoProvider> _companyLogoProvider;
-  CompaniesManager::Lock _lock{};  // CheckNow if the menu can be closed, because another team is still active
-  RoutineHandle _selection;        // activates the chosen company; only one selection runs at a time
+  CompaniesManager::Lock _lock{};    // CheckNow if the menu can be closed, because another team is still active
+  RoutineHandle _companyActivation;  // only one runs at a time
 };
 
 }  // namespace plom

@@ -55,25 +55,26 @@ std::string DecodeEntity(std::string_view name) {
 
 // Returns the text of the root element, which must be <string>.
 std::string FromXml(std::string_view document) {
-  std::size_t root = document.find('<');
-  while (root != std::string_view::npos && (document.substr(root + 1, 1) == "?" || document.substr(root + 1, 1) == "!"))
-    root = document.find('<', root + 1);
-  const std::size_t tagEnd = document.find('>', root);
+  std::size_t rootStart = document.find('<');
+  while (rootStart != std::string_view::npos &&
+         (document.substr(rootStart + 1, 1) == "?" || document.substr(rootStart + 1, 1) == "!"))
+    rootStart = document.find('<', rootStart + 1);
+  const std::size_t tagEnd = document.find('>', rootStart);
   if (tagEnd == std::string_view::npos) throw std::runtime_error("The document is incomplete.");
-  const std::string_view tag = document.substr(root + 1, tagEnd - root - 1);
+  const std::string_view tag = document.substr(rootStart + 1, tagEnd - rootStart - 1);
   if (tag.substr(0, tag.find_first_of(" \t\r\n/")) != ROOT_ELEMENT)
     throw std::runtime_error("The document holds no text.");
   if (tag.ends_with('/')) return {};
 
-  const std::size_t end = document.find('<', tagEnd);
-  if (end == std::string_view::npos) throw std::runtime_error("The document is incomplete.");
+  const std::size_t textEnd = document.find('<', tagEnd);
+  if (textEnd == std::string_view::npos) throw std::runtime_error("The document is incomplete.");
   std::string text;
-  for (std::size_t i = tagEnd + 1; i < end; ++i) {
+  for (std::size_t i = tagEnd + 1; i < textEnd; ++i) {
     if (document[i] != '&') {
       text += document[i];
       continue;
     }
-    const std::size_t close = std::min(document.find(';', i), end);
+    const std::size_t close = std::min(document.find(';', i), textEnd);
     text += DecodeEntity(document.substr(i + 1, close - i - 1));
     i = close;
   }
@@ -121,24 +122,24 @@ std::filesystem::path EncryptedXmlSerializer::GetFilePath(const std::string& key
 
 // Also authenticates the key's name: if a file is replaced by the file of another key, it cannot be decrypted.
 std::string EncryptedXmlSerializer::Encrypt(const std::string& key, const std::string& document) const {
-  const std::string secret = _keyStore->Key(ENCRYPTION_KEY_NAME);
+  const std::string encryptionKey = _keyStore->Key(ENCRYPTION_KEY_NAME);
   std::string nonce(NONCE_SIZE, '\0');
   randombytes_buf(nonce.data(), nonce.size());
   std::string encrypted(document.size() + TAG_SIZE, '\0');
   crypto_aead_xchacha20poly1305_ietf_encrypt(Bytes(encrypted), nullptr, Bytes(document), document.size(), Bytes(key),
-                                             key.size(), nullptr, Bytes(nonce), Bytes(secret));
+                                             key.size(), nullptr, Bytes(nonce), Bytes(encryptionKey));
   return std::string(FORMAT_MARK) + nonce + encrypted;
 }
 
 std::string EncryptedXmlSerializer::Decrypt(const std::string& key, std::string_view content) const {
   if (!content.starts_with(FORMAT_MARK) || content.size() < FORMAT_MARK.size() + NONCE_SIZE + TAG_SIZE)
     throw std::runtime_error("It is damaged.");
-  const std::string secret = _keyStore->Key(ENCRYPTION_KEY_NAME);
+  const std::string encryptionKey = _keyStore->Key(ENCRYPTION_KEY_NAME);
   const std::string_view nonce = content.substr(FORMAT_MARK.size(), NONCE_SIZE);
   const std::string_view encrypted = content.substr(FORMAT_MARK.size() + NONCE_SIZE);
   std::string document(encrypted.size() - TAG_SIZE, '\0');
   if (crypto_aead_xchacha20poly1305_ietf_decrypt(Bytes(document), nullptr, nullptr, Bytes(encrypted), encrypted.size(),
-                                                 Bytes(key), key.size(), Bytes(nonce), Bytes(secret)) != 0)
+                                                 Bytes(key), key.size(), Bytes(nonce), Bytes(encryptionKey)) != 0)
     throw std::runtime_error("It is damaged, or was encrypted with another key.");
   return document;
 }

@@ -54,12 +54,12 @@ void EntryManager::InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<
   ThrowIfEmpty(qrCodeDetector, "qrCodeDetector");
   ThrowIfEmpty(adapter, "externalSignInRequestAdapter");
   _qrCodeDetector = std::move(qrCodeDetector);
-  _adapter = std::move(adapter);
-  _task = task;
+  _signInRequestAdapter = std::move(adapter);
+  _taskType = task;
 }
 
 void EntryManager::OnFirstFrame() {
-  if (_hasEnded) return;
+  if (_hasSignInEnded) return;
   _log->LogInfo("Start.");
   _identityManager = &SingletonOf<IdentityManager>();
   _companiesManager = &SingletonOf<CompaniesManager>();
@@ -67,7 +67,7 @@ void EntryManager::OnFirstFrame() {
   _loader = &SceneObject::Create("SignInLoader")->Add<LoaderController>();
   _loader->WithTimoutNotification = true;  // keeps the loader visible after its timeout
   _companiesManager->OnActiveCompanyUpdated.AddListener(this, &EntryManager::CompanyActivated);
-  if (_task == TaskType::AddingCompany) _identityManager->BeginTransaction();
+  if (_taskType == TaskType::AddingCompany) _identityManager->BeginTransaction();
   BuildStateMachine();
   StartRoutine(_fsm.StartFsm());
 }
@@ -132,11 +132,11 @@ void EntryManager::OnDestroyed() {
 }
 
 void EntryManager::ReloadCompanies() {
-  if (!_hasEnded) _fsm.TriggerEvent(EntryEvent::RefreshAccessTokenFailed);
+  if (!_hasSignInEnded) _fsm.TriggerEvent(EntryEvent::RefreshAccessTokenFailed);
 }
 
 void EntryManager::CancelAddingCompany() {
-  if (_hasEnded || _task == TaskType::SignIn) return;
+  if (_hasSignInEnded || _taskType == TaskType::SignIn) return;
   End();
   _fsm.TriggerEvent(EntryEvent::SignInCanceled);
 }
@@ -144,8 +144,8 @@ void EntryManager::CancelAddingCompany() {
 // Stops everything at once: the state machine handles the final event later, and a running attempt must not continue
 // until then.
 void EntryManager::End() {
-  if (std::exchange(_hasEnded, true)) return;
-  _currentAttempt.Stop();
+  if (std::exchange(_hasSignInEnded, true)) return;
+  _signInAttempt.Stop();
   StopListeningToLinks();
   HideSignInScreen();
   ShowProgress(false);
@@ -154,7 +154,7 @@ void EntryManager::End() {
 }
 
 void EntryManager::CompanyActivated() {
-  if (_hasEnded) return;
+  if (_hasSignInEnded) return;
   End();
   _fsm.TriggerEvent(EntryEvent::CompanySelected);
 }
@@ -177,19 +177,19 @@ void EntryManager::ShowActiveTeam() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const bool hasTeamChanged =
       _previousCompany && (_previousCompany->Id != company->Id || _previousCompany->TeamSlug != company->TeamSlug);
-  const bool isSentence = _task == TaskType::AddingCompany || HasSignedInByToken() || hasTeamChanged;
-  if (!isSentence && _previousCompany) return;
+  const bool saysNowActive = _taskType == TaskType::AddingCompany || HasSignedInByToken() || hasTeamChanged;
+  if (!saysNowActive && _previousCompany) return;
   const bool hasTeam = company->TeamSlug != CompanyButtonController::DEFAULT_TEAM_SLUG;
   const std::string names = hasTeam ? company->Name + ", " + company->TeamName : company->Name;
   SingletonOf<NotificationManager>().ShowNotification(
-      NotificationType::Info, isSentence ? Format(Localise("CompanySelection/now_active"), names) : names);
+      NotificationType::Info, saysNowActive ? Format(Localise("CompanySelection/now_active"), names) : names);
 }
 
 // ---- sign-in by the stored token ----
 
 Routine EntryManager::RefreshToken() {
   _log->LogInfo("Refresh access token.");
-  if (_task == TaskType::AddingCompany) {
+  if (_taskType == TaskType::AddingCompany) {
     _fsm.TriggerEvent(EntryEvent::RefreshTokenSkipped);
     co_return;
   }
@@ -233,7 +233,7 @@ RoutineOf<bool> EntryManager::RefreshSignIn() {
     _identityManager->ClearIdentity();
     _signInTokenData = {};
     const std::string storedToken = _identityManager->GetDeviceRefreshToken();
-    if (_task == TaskType::SignIn && !storedToken.empty() && storedToken != token) {
+    if (_taskType == TaskType::SignIn && !storedToken.empty() && storedToken != token) {
       _signInSource.emplace();
       const auto retrying = AsTask(RefreshSignIn());
       co_yield retrying.Run();
@@ -254,11 +254,11 @@ RoutineOf<bool> EntryManager::LoadCompanies() {
 }
 
 void EntryManager::RetryNow() {
-  _currentAttempt.Stop();
-  _currentAttempt = StartRoutine(RetryRefresh(0));
+  _signInAttempt.Stop();
+  _signInAttempt = StartRoutine(RetryRefresh(0));
 }
 
-void EntryManager::RetryLater() { _currentAttempt = StartRoutine(RetryRefresh(RetryPause::SIGN_IN_SECONDS)); }
+void EntryManager::RetryLater() { _signInAttempt = StartRoutine(RetryRefresh(RetryPause::SIGN_IN_SECONDS)); }
 
 // Repeats the refresh until it succeeds or the service refuses the token. The user should not need a new code because
 // the service is down for a moment, or has no companies yet.
@@ -283,8 +283,8 @@ Routine EntryManager::RetryRefresh(double firstPauseSeconds) {
 // Links that arrived earlier are used at once. Links that arrive after this sign-in are stored for the next one.
 void EntryManager::StartListeningToLinks() {
   _log->LogInfo("Start listen deep links.");
-  _linkSubscription = _adapter->OnSignInByTokenRequested([this](const SignInTokenData& token) {
-    _adapter->ClearUnprocessedSignInTriggeredEvents();
+  _linkSubscription = _signInRequestAdapter->OnSignInByTokenRequested([this](const SignInTokenData& token) {
+    _signInRequestAdapter->ClearUnprocessedSignInTriggeredEvents();
     HandleToken(token, EntryEvent::DeepLinkTriggered);
   });
 }
@@ -309,7 +309,7 @@ void EntryManager::HandleToken(const SignInTokenData& token, EntryEvent event) {
   if (token == _signInTokenData) return;
   _signInTokenData = token;
   _isTokenUnused = true;
-  _currentAttempt.Stop();
+  _signInAttempt.Stop();
   CloseCompaniesMenuRequested.Invoke();
   _fsm.TriggerEvent(event);
 }
@@ -329,10 +329,10 @@ void EntryManager::SignInByDeviceId() {
 }
 
 void EntryManager::StartAttempt(const SignInTokenData& token, RoutineOf<IdentityPtr> request) {
-  if (_hasEnded) return;
-  _currentAttempt.Stop();
+  if (_hasSignInEnded) return;
+  _signInAttempt.Stop();
   ShowProgress(true);
-  _currentAttempt = StartRoutine(SignInAndLoadCompanies(token, std::move(request)));
+  _signInAttempt = StartRoutine(SignInAndLoadCompanies(token, std::move(request)));
 }
 
 Routine EntryManager::SignInAndLoadCompanies(SignInTokenData token, RoutineOf<IdentityPtr> request) {
@@ -356,22 +356,23 @@ Routine EntryManager::SignInAndLoadCompanies(SignInTokenData token, RoutineOf<Id
 }
 
 void EntryManager::SignInByWaitingLink() {
-  _adapter->HasUnprocessedSignIn() ? StartListeningToLinks() : _fsm.TriggerEvent(EntryEvent::SignInSkipped);
+  _signInRequestAdapter->HasUnprocessedSignIn() ? StartListeningToLinks()
+                                                : _fsm.TriggerEvent(EntryEvent::SignInSkipped);
 }
 
 // ---- the company ----
 
 void EntryManager::StartCompanySelection() {
-  if (_hasEnded) return;
+  if (_hasSignInEnded) return;
   _log->LogInfo("Start company selection.");
   ShowProgress(true);
-  if (!_isTokenUnused) _currentAttempt = StartRoutine(OpenCompany());
+  if (!_isTokenUnused) _signInAttempt = StartRoutine(OpenCompany());
   StartListeningToLinks();
 }
 
 void EntryManager::StopCompanySelection() {
   _log->LogInfo("Stop company selection.");
-  _currentAttempt.Stop();
+  _signInAttempt.Stop();
   StopListeningToLinks();
   CloseCompaniesMenuRequested.Invoke();
 }
@@ -380,7 +381,7 @@ void EntryManager::StopCompanySelection() {
 Routine EntryManager::OpenCompany() {
   if (const auto team = TeamToOpen()) {
     const auto lock =
-        _task == TaskType::AddingCompany ? CompaniesManager::Lock::CheckNow : CompaniesManager::Lock::CheckLater;
+        _taskType == TaskType::AddingCompany ? CompaniesManager::Lock::CheckNow : CompaniesManager::Lock::CheckLater;
     const auto updating = AsTask(_companiesManager->UpdateActiveCompany(team->first, team->second, lock));
     co_yield updating.Run();
     if (!updating.IsFaulted()) co_return;
@@ -388,7 +389,7 @@ Routine EntryManager::OpenCompany() {
                                     MessageOf(updating.Exception())));
   }
   ShowProgress(false);
-  CompanyMenuRequested.Invoke(false, _task == TaskType::AddingCompany);
+  CompanyMenuRequested.Invoke(false, _taskType == TaskType::AddingCompany);
 }
 
 std::optional<std::pair<std::string, std::string>> EntryManager::TeamToOpen() const {
@@ -406,7 +407,7 @@ std::optional<std::pair<std::string, std::string>> EntryManager::TeamToOpen() co
 // ---- the sign-in screen ----
 
 void EntryManager::EnterSignIn() {
-  if (_hasEnded) return;
+  if (_hasSignInEnded) return;
   ShowSignInScreen();
   RetryLater();
   StartListeningToLinks();
@@ -415,19 +416,19 @@ void EntryManager::EnterSignIn() {
 void EntryManager::ExitSignIn() {
   HideSignInScreen();
   StopListeningToLinks();
-  _currentAttempt.Stop();
+  _signInAttempt.Stop();
 }
 
 void EntryManager::ShowSignInScreen() {
   _log->LogInfo("Show sign in menu.");
   _signInMenu = &OpenScreen<SignInMenuController>(&BuildSignInMenu, "SignInMenu");
-  _signInMenu->InitData(_task == TaskType::AddingCompany);
+  _signInMenu->InitData(_taskType == TaskType::AddingCompany);
   _signInMenu->CloseSignInRequested.AddListener(this, &EntryManager::CancelAddingCompany);
   _log->LogInfo("Start read qr code.");
   _qrCodeRoutine = StartRoutine(ReadQrCodes(this));
   _log->LogInfo("Start listen debug sign in.");
-  _debugSignInSubscription =
-      _adapter->OnSignInByDeviceIdRequested([this] { _fsm.TriggerEvent(EntryEvent::DebugSignInTriggered); });
+  _debugSignInSubscription = _signInRequestAdapter->OnSignInByDeviceIdRequested(
+      [this] { _fsm.TriggerEvent(EntryEvent::DebugSignInTriggered); });
 }
 
 void EntryManager::HideSignInScreen() {

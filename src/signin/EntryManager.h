@@ -108,21 +108,21 @@ class EntryManager : public Component {
   void ShowProgress(bool isWorking);
 
   TransitionTableFsm<EntryEvent, EntryState, EntryManager> _fsm;
-  TaskType _task = TaskType::SignIn;
+  TaskType _taskType = TaskType::SignIn;
   Ref<QrCodeDetector> _qrCodeDetector;
-  std::shared_ptr<IExternalSignInRequestAdapter> _adapter;
+  std::shared_ptr<IExternalSignInRequestAdapter> _signInRequestAdapter;
   Ref<IdentityManager> _identityManager;
   Ref<CompaniesManager> _companiesManager;
   LogPtr _log;
 
-  RoutineHandle _currentAttempt;
+  RoutineHandle _signInAttempt;
   SignInTokenData _signInTokenData;  // the newest token; empty after its request has failed
   bool _isTokenUnused = false;       // _signInTokenData has not been used yet
   // The token with which the user has signed in. An invalid one stands for the stored refresh token or the device ID.
   // Empty if the user has to sign in.
   std::optional<SignInTokenData> _signInSource;
   const std::shared_ptr<std::set<std::string>> _ignoredCodes = std::make_shared<std::set<std::string>>();
-  bool _hasEnded = false;
+  bool _hasSignInEnded = false;
   CompanyPtr _previousCompany;  // the active company before this sign-in; null at the application's start
 
   Ref<SignInMenuController> _signInMenu;

@@ -22,7 +22,7 @@ IdentityManager::IdentityManager(const std::string& identityServerUrl, std::shar
                                  EncryptedXmlSerializer storage, Ref<CompaniesManager> companies)
     : _identityApiClient(identityServerUrl, session),
       _session(std::move(session)),
-      _storage(std::move(storage)),
+      _encryptedStorage(std::move(storage)),
       _companiesManager(std::move(companies)) {}
 
 void IdentityManager::OnCreated() {
@@ -93,7 +93,7 @@ void IdentityManager::SaveRefreshToken() {
   const std::string refreshToken = std::exchange(_refreshTokenToSave, {});
   if (refreshToken.empty()) return;
   try {
-    _storage.Save(RefreshTokenKey(), refreshToken);
+    _encryptedStorage.Save(RefreshTokenKey(), refreshToken);
   } catch (const std::exception& error) {
     WriteLog(LogKind::Error, std::string("The sign-in will be lost at the next restart. ") + error.what());
   }
@@ -103,12 +103,12 @@ std::string IdentityManager::GetDeviceRefreshToken() const {
   IdentityPtr identity;
   _session->TryGetProperty(IDENTITY_PROPERTY, identity);
   if (identity && !identity->RefreshToken.empty()) return identity->RefreshToken;
-  return _storage.Load(RefreshTokenKey()).value_or("");
+  return _encryptedStorage.Load(RefreshTokenKey()).value_or("");
 }
 
 void IdentityManager::SignOut() {
   ClearIdentity();
-  _storage.Remove(RefreshTokenKey());
+  _encryptedStorage.Remove(RefreshTokenKey());
 }
 
 void IdentityManager::ClearIdentity() {
@@ -127,15 +127,15 @@ DeviceRole IdentityManager::GetDeviceRole() const {
 
 bool IdentityManager::HasLostTeamAccess() const {
   IdentityPtr current, forbidden;
-  CompanyPtr active;
+  CompanyPtr activeCompany;
   _session->TryGetProperty(IDENTITY_PROPERTY, current);
   _session->TryGetProperty("ForbiddenIdentity", forbidden);
-  _session->TryGetProperty("ActiveCompany", active);
-  if (!current || current != forbidden || !active || GetDeviceRole() == DeviceRole::SuperDevice) return false;
+  _session->TryGetProperty("ActiveCompany", activeCompany);
+  if (!current || current != forbidden || !activeCompany || GetDeviceRole() == DeviceRole::SuperDevice) return false;
   const auto& teams = current->TeamSlugsPerCompany;
   const bool hasAnyTeam = std::ranges::any_of(teams, [](const auto& entry) { return !entry.second.empty(); });
-  const auto* teamsOfCompany = FindIn(teams, active->Slug);
-  return hasAnyTeam && (!teamsOfCompany || std::ranges::count(*teamsOfCompany, active->TeamSlug) == 0);
+  const auto* teamsOfCompany = FindIn(teams, activeCompany->Slug);
+  return hasAnyTeam && (!teamsOfCompany || std::ranges::count(*teamsOfCompany, activeCompany->TeamSlug) == 0);
 }
 
 Routine IdentityManager::LoadDeviceCompanies() const {

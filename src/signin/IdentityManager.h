@@ -57,7 +57,7 @@ class IdentityManager : public Component {
 
   IdentityApiClient _identityApiClient;
   std::shared_ptr<SignInSession> _session;
-  EncryptedXmlSerializer _storage;
+  EncryptedXmlSerializer _encryptedStorage;
   Ref<CompaniesManager> _companiesManager;
   std::string _refreshTokenToSave;  // saved when the transaction is committed; empty if there is none
 };

@@ -34,7 +34,7 @@ bool LocalAuthentication::CallAuthenticationWithBiometrics() {
 // The phone reports only success. Everything else counts as cancelled.
 void LocalAuthentication::OnActionResult(int resultCode) {
   _log->LogInfo("onActionResult  receive action result");
-  if (resultCode == RESULT_OK) _wasUnlocked = true;
+  if (resultCode == RESULT_OK) _wasPhoneUnlocked = true;
   AuthenticationResult.Invoke(resultCode == RESULT_OK ? AuthenticationStatus::Succeeded
                                                       : AuthenticationStatus::Canceled);
 }
@@ -42,7 +42,7 @@ void LocalAuthentication::OnActionResult(int resultCode) {
 RoutineOf<bool> LocalAuthentication::RequestUnlock() { return WaitForUnlock(this); }
 
 RoutineOf<bool> LocalAuthentication::WaitForUnlock(LocalAuthentication* authentication) {
-  if (!authentication->_wasUnlocked) {
+  if (!authentication->_wasPhoneUnlocked) {
     const auto hasResult = std::make_shared<bool>(false);
     const Subscription answer =
         authentication->AuthenticationResult.Subscribe([=](AuthenticationStatus) { *hasResult = true; });
@@ -53,7 +53,7 @@ RoutineOf<bool> LocalAuthentication::WaitForUnlock(LocalAuthentication* authenti
     }
     co_yield resultReceived;
   }
-  co_yield bool(authentication->_wasUnlocked);
+  co_yield bool(authentication->_wasPhoneUnlocked);
 }
 
 void LocalAuthentication::QuitAuthentication() { CurrentPhone().System->Quit(); }

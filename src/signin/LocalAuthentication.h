@@ -28,7 +28,7 @@ class LocalAuthentication : public Component {
   void OnActionResult(int resultCode);
   static RoutineOf<bool> WaitForUnlock(LocalAuthentication* authentication);
 
-  bool _wasUnlocked = false;
+  bool _wasPhoneUnlocked = false;
   LogPtr _log;
 };
 

@@ -71,14 +71,14 @@ void PermissionScreenController::HidePermissionScreen() {
 
 void BuildPermissionScreen(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Permissions, SHEET_COLOUR);
-  const View portrait = AddView(screen, "Portrait");
-  const View landscape = AddLandscapeView(screen);
+  const View portraitView = AddView(screen, "Portrait");
+  const View landscapeView = AddLandscapeView(screen);
   auto& controller = root.Add<PermissionScreenController>();
-  controller.PortraitView = &portrait.Root;
-  controller.LandscapeView = &landscape.Root;
-  controller.PortraitCloseButton = &portrait.Close;
-  controller.LandscapeCloseButton = &landscape.Close;
-  controller.LandscapePermissionsEnableText = &landscape.EnableText;
+  controller.PortraitView = &portraitView.Root;
+  controller.LandscapeView = &landscapeView.Root;
+  controller.PortraitCloseButton = &portraitView.Close;
+  controller.LandscapeCloseButton = &landscapeView.Close;
+  controller.LandscapePermissionsEnableText = &landscapeView.EnableText;
 }
 
 }  // namespace plom

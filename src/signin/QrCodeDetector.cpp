@@ -46,7 +46,7 @@ RoutineOf<std::string> QrCodeDetector::ScanQrCodeWithRetry(Texts ignoredTexts) {
 }
 
 void QrCodeDetector::CancelQrCodeScanning() {
-  const auto scan = _scan.lock();
+  const auto scan = _runningScan.lock();
   if (!scan) return;
   scan->IsCancelled = true;
   Destroy(scan->Frame);
@@ -56,7 +56,7 @@ RoutineOf<std::string> QrCodeDetector::ScanWithRetry(QrCodeDetector* detector, T
   ILog& log = *detector->_log;
   log.LogInfo("Starting QR code scanning.");
   const auto scan = std::make_shared<Scan>();
-  detector->_scan = scan;
+  detector->_runningScan = scan;
   scan->Frame = &AddToRoot(*Instantiate(&BuildQrCodeFrame, "QrCodeFrame"));
   while (true) {
     const auto attempt = AsTask(ScanQrCode(scan, ignoredTexts, READING_TIMEOUT_SECONDS));

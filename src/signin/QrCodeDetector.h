@@ -28,7 +28,7 @@ class QrCodeDetector : public Component {
   static RoutineOf<std::string> ScanWithRetry(QrCodeDetector* detector, Texts ignoredTexts);
   static RoutineOf<std::string> ScanQrCode(std::shared_ptr<const Scan> scan, Texts ignoredTexts, double timeoutSeconds);
 
-  std::weak_ptr<Scan> _scan;
+  std::weak_ptr<Scan> _runningScan;
   LogPtr _log;
 };
 

@@ -15,38 +15,38 @@ struct Reader : IExecutionContext {
 
 void SignInSession::BeginTransaction() {
   const std::lock_guard lock(_mutex);
-  _uncommitted.emplace();
+  _uncommittedProperties.emplace();
 }
 
 bool SignInSession::IsInTransaction() const {
   const std::lock_guard lock(_mutex);
-  return _uncommitted.has_value();
+  return _uncommittedProperties.has_value();
 }
 
 void SignInSession::Commit() {
   const std::lock_guard lock(_mutex);
-  if (!_uncommitted) return;
-  for (auto& [name, value] : *_uncommitted) _session->SetProperty(name, std::move(value));
-  _uncommitted.reset();
+  if (!_uncommittedProperties) return;
+  for (auto& [name, value] : *_uncommittedProperties) _session->SetProperty(name, std::move(value));
+  _uncommittedProperties.reset();
 }
 
 void SignInSession::RollBack() {
   const std::lock_guard lock(_mutex);
-  _uncommitted.reset();
+  _uncommittedProperties.reset();
 }
 
 void SignInSession::Store(std::string_view name, std::any value) {
   const std::lock_guard lock(_mutex);
-  if (_uncommitted)
-    _uncommitted->insert_or_assign(std::string(name), std::move(value));
+  if (_uncommittedProperties)
+    _uncommittedProperties->insert_or_assign(std::string(name), std::move(value));
   else
     _session->SetProperty(name, std::move(value));
 }
 
 bool SignInSession::Find(std::string_view name, std::any& value) const {
   const std::lock_guard lock(_mutex);
-  if (_uncommitted)
-    if (const auto found = _uncommitted->find(name); found != _uncommitted->end()) {
+  if (_uncommittedProperties)
+    if (const auto found = _uncommittedProperties->find(name); found != _uncommittedProperties->end()) {
       value = found->second;
       return true;
     }

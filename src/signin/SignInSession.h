@@ -29,7 +29,7 @@ class SignInSession : public IExecutionContext {
 
   const SessionPtr _session;
   mutable std::mutex _mutex;
-  std::optional<Properties> _uncommitted;
+  std::optional<Properties> _uncommittedProperties;
 };
 
 }  // namespace plom

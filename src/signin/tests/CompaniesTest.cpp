@@ -15,7 +15,7 @@ CompanyPtr MakeCompany(const std::string& slug, const std::string& team, int lay
   return company;
 }
 
-TEST_F(SessionTest, ActivatesCompanyMissingInList) {
+TEST_F(SessionTest, ActivatesCompanyThatListLacks) {
   auto& companies = SingletonOf<CompaniesManager>();
   Server.Fail({.Path = "acme?", .Status = 500, .Times = 1});
   SignInAs("companies");
@@ -81,7 +81,7 @@ TEST_F(SessionTest, ListsDuplicateTeamOnce) {
   EXPECT_EQ(ActiveTeam(), "acme/north");
 }
 
-TEST_F(SessionTest, ActivationUpdatesListOrChangesNothing) {
+TEST_F(SessionTest, ActivationUpdatesListIfCompanyIsComplete) {
   auto& companies = SingletonOf<CompaniesManager>();
   const CompanyPtr listed = MakeCompany("a", "t");
   Session->SetProperty("DeviceCompanies", std::vector{listed});
@@ -154,15 +154,18 @@ TEST_F(CompanyMenuTest, FailedSelectionKeepsMenuAndCompany) {
 }
 
 TEST_F(CompanyMenuTest, ShowsAddButtonOnlyIfAllowed) {
-  auto& few = Open("teams");
-  EXPECT_FALSE(few.CompaniesSearch);
-  EXPECT_TRUE(few.AddCompanyButton->Object().IsActive());
-  EXPECT_EQ(few.Container->Children().back(), &few.AddCompanyButton->Object());
+  auto& fewCompaniesMenu = Open("teams");
+  EXPECT_FALSE(fewCompaniesMenu.CompaniesSearch);
+  EXPECT_TRUE(fewCompaniesMenu.AddCompanyButton->Object().IsActive());
+  EXPECT_EQ(fewCompaniesMenu.Container->Children().back(), &fewCompaniesMenu.AddCompanyButton->Object());
   EXPECT_TRUE(Rig->RunUntil([&] {
-    return ButtonOf(few, "acme-north").Object().Get<CompanyButtonController>()->CompanyIcon->Picture().Image->Width() ==
-           128;
+    return ButtonOf(fewCompaniesMenu, "acme-north")
+               .Object()
+               .Get<CompanyButtonController>()
+               ->CompanyIcon->Picture()
+               .Image->Width() == 128;
   }));
-  few.AddCompanyButton->Click();
+  fewCompaniesMenu.AddCompanyButton->Click();
   EXPECT_EQ(Events, "add close ");
 
   EXPECT_FALSE(Open("teams", false).AddCompanyButton->Object().IsActive());
@@ -179,7 +182,7 @@ TEST_F(CompanyMenuTest, ShowsAddButtonOnlyIfAllowed) {
 TEST_F(CompanyMenuTest, SearchIgnoresCase) {
   auto& menu = Open("companies");
   auto& search = *menu.CompaniesSearch;
-  const auto shown = [&] {
+  const auto shownNames = [&] {
     std::string names;
     for (auto* button : menu.Container->GetAllInChildren<CompanyButtonController>())
       names += button->Object().Name() + (button->Underline->IsActive() ? " _ " : " ");
@@ -187,15 +190,15 @@ TEST_F(CompanyMenuTest, SearchIgnoresCase) {
   };
   constexpr const char* ALL =
       "acme-north _ borough-default _ canal-default _ delta-default _ eastside-default _ ferry-lights ";
-  EXPECT_EQ(shown(), ALL);
+  EXPECT_EQ(shownNames(), ALL);
   for (const auto& [keyword, names] : std::vector<std::pair<const char*, const char*>>{
            {"NORTH", "acme-north "}, {"DRAIN", "delta-default "}, {"ea", "eastside-default "}, {"zz", ""}}) {
     search.SearchInputField->SetText(keyword);
-    EXPECT_EQ(shown(), names) << keyword;
+    EXPECT_EQ(shownNames(), names) << keyword;
     EXPECT_TRUE(search.ClearButton->Object().IsActive());
   }
   search.ClearButton->Click();
-  EXPECT_EQ(shown(), ALL);
+  EXPECT_EQ(shownNames(), ALL);
   EXPECT_FALSE(search.ClearButton->Object().IsActive());
 }
 
@@ -213,7 +216,7 @@ TEST_F(CompanyMenuTest, SearchScrollsListToTop) {
 }
 
 // The user may be about to tap one of the companies.
-TEST_F(CompanyMenuTest, LateCompanyDoesNotMoveOthers) {
+TEST_F(CompanyMenuTest, LateCompanyDoesNotMoveOtherRows) {
   SetScreenSize(400, 480);
   Server.Fail({.Path = "borough?", .Status = 503, .Times = 2});
   auto& menu = Open("companies");

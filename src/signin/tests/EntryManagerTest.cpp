@@ -12,7 +12,7 @@ std::string Link(const std::string& token, const std::string& company = "acme", 
 }
 
 // Only a sign-in by a shared link is lost after a restart.
-TEST_F(SessionTest, OpensCompanyForEachSignInMethod) {
+TEST_F(SessionTest, EachSignInMethodOpensCompany) {
   struct Case {
     const char* Name;
     std::function<void()> SignIn;
@@ -33,10 +33,10 @@ TEST_F(SessionTest, OpensCompanyForEachSignInMethod) {
     ASSERT_TRUE(Rig->RunUntil(IsSignInVisible));
     EXPECT_FALSE(SingletonOf<SignInMenuController>().CloseButton->Object().IsActive());
     Rig->RunFrames(5);
-    const int before = RequestCount(method.Path);
+    const int requestCountBefore = RequestCount(method.Path);
     method.SignIn();
     ASSERT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }));
-    EXPECT_EQ(RequestCount(method.Path), before + 1);
+    EXPECT_EQ(RequestCount(method.Path), requestCountBefore + 1);
     EXPECT_EQ(ActiveTeam(), "acme/north");
     Rig->RunFrames(2);
     EXPECT_FALSE(IsSignInVisible());
@@ -106,12 +106,12 @@ TEST_F(SessionTest, RetriesStoredTokenUntilRefused) {
 
   StartApplication();  // a refused token is not tried again
   Server.Fail({.Path = "refreshaccesstoken", .Status = 403, .Times = 1});
-  const int before = RequestCount("refreshaccesstoken");
+  const int requestCountBefore = RequestCount("refreshaccesstoken");
   StartEntry();
   EXPECT_FALSE(Rig->RunUntil([&] { return !Events.empty(); }, 30));
   ASSERT_TRUE(IsSignInVisible());
   EXPECT_EQ(help(), Localise("SignIn/help"));
-  EXPECT_EQ(RequestCount("refreshaccesstoken"), before + 1);
+  EXPECT_EQ(RequestCount("refreshaccesstoken"), requestCountBefore + 1);
 }
 
 TEST_F(SessionTest, RepeatsHangingRequestAfterOneMinute) {
@@ -232,7 +232,7 @@ TEST_F(SessionTest, NewLinkWorksAfterRefusedLink) {
   }
 }
 
-TEST_F(SessionTest, SendsTokenOnceIfCompaniesFail) {
+TEST_F(SessionTest, SendsTokenOnceIfLoadingCompaniesFails) {
   StartEntry();
   ASSERT_TRUE(Rig->RunUntil(IsSignInVisible));
   Rig->RunFrames(5);
@@ -321,7 +321,7 @@ TEST_F(SessionTest, SignInWaitsForNetwork) {
   EXPECT_TRUE(Rig->RunUntil([&] { return Events == "cancelled "; }));
 }
 
-TEST_F(SessionTest, OpensTeamOfTokenOrMenu) {
+TEST_F(SessionTest, OpensTokensTeamOrCompanyMenu) {
   const std::vector<std::pair<std::string, std::pair<std::string, std::string>>> cases{
       {Link("teams", "acme", "south"), {"selected ", "acme/south"}},
       {Link("teams", "SYSTEM", "south"), {"menu ", ""}},  // the token of a super device names no company
@@ -344,16 +344,16 @@ TEST_F(SessionTest, OpensTeamOfTokenOrMenu) {
   }
 }
 
-TEST_F(SessionTest, UsesWaitingLinkAfterStoredToken) {
+TEST_F(SessionTest, LinkBeforeStartReplacesStoredIdentity) {
   SignInAs("demo");
   StartApplication();
   Links->LinkReceived.Invoke(Link("old"));
   Links->LinkReceived.Invoke(Link("teams", "acme", "south"));
-  const int before = RequestCount("signindevice");
+  const int requestCountBefore = RequestCount("signindevice");
   StartEntry();
   ASSERT_TRUE(Rig->RunUntil([&] { return !Events.empty(); }));
   EXPECT_EQ(ActiveTeam(), "acme/south");
-  EXPECT_EQ(RequestCount("signindevice"), before + 1);  // only the newest link is used, and only once
+  EXPECT_EQ(RequestCount("signindevice"), requestCountBefore + 1);  // only the newest link is used, and only once
 
   StartApplication();
   Links->LinkReceived.Invoke(Link("unknown"));

@@ -26,9 +26,9 @@ TEST_F(SessionTest, StoresSecretsEncrypted) {
 TEST_F(SessionTest, IgnoresDamagedAndForeignFiles) {
   const EncryptedXmlSerializer storage(System->Folder.Path, KeyStore);
   storage.Save("good", "secret");
-  const std::string good = ReadFile(System->Folder / "good.xml");
-  std::string changed = good;
-  changed[good.size() / 2] ^= 1;
+  const std::string validFile = ReadFile(System->Folder / "good.xml");
+  std::string changedFile = validFile;
+  changedFile[validFile.size() / 2] ^= 1;
   struct Case {
     const char* Name;
     std::string Content;
@@ -41,19 +41,19 @@ TEST_F(SessionTest, IgnoresDamagedAndForeignFiles) {
                          {"an unfinished document", "<string>abc", {}},
                          {"a wrong entity", "<string>a&nbsp;</string>", {}},
                          {"nothing", "", {}},
-                         {"changed", changed, {}},
-                         {"cut", good.substr(0, 20), {}},
-                         {"the file of another key", good, {}}}) {
+                         {"changed", changedFile, {}},
+                         {"cut", validFile.substr(0, 20), {}},
+                         {"the file of another key", validFile, {}}}) {
     ReplaceFile(System->Folder / "other.xml", stored.Content);
     EXPECT_EQ(storage.Load("other"), stored.Text) << stored.Name;
   }
 }
 
-TEST_F(SessionTest, ParsesLinksLikeForms) {
+TEST_F(SessionTest, DecodesLinkParametersLikeFormData) {
   auto& receiver = SingletonOf<DeepLinkReceiver>();
-  std::vector<std::string> direct;
+  std::vector<std::string> directMessages;
   const auto listening =
-      receiver.GnssDirectMessageReceived.Subscribe([&](const std::string& link) { direct.push_back(link); });
+      receiver.GnssDirectMessageReceived.Subscribe([&](const std::string& link) { directMessages.push_back(link); });
   struct Case {
     const char* Link;
     std::string Read;
@@ -73,7 +73,7 @@ TEST_F(SessionTest, ParsesLinksLikeForms) {
     EXPECT_EQ(text, read) << link;
   }
   receiver.OnDeeplink("Com.Dranok.Plom://x?message=1#2");
-  EXPECT_EQ(direct, std::vector<std::string>{"Com.Dranok.Plom://x?message=1#2"});
+  EXPECT_EQ(directMessages, std::vector<std::string>{"Com.Dranok.Plom://x?message=1#2"});
   EXPECT_EQ(Rig->LogCount("token="), 0);
   EXPECT_EQ(Rig->LogCount("message="), 0);
 }
@@ -110,23 +110,23 @@ struct FakePermissions : IPermissions {
 };
 
 TEST_F(SessionTest, RequestsPermissionsOneByOne) {
-  const auto phone = std::make_shared<FakePermissions>();
-  CurrentPhone().Permissions = phone;
-  phone->Granted = {MobilePermissions::CAMERA};
+  const auto phonePermissions = std::make_shared<FakePermissions>();
+  CurrentPhone().Permissions = phonePermissions;
+  phonePermissions->Granted = {MobilePermissions::CAMERA};
   const PermissionsManager permissions;
   auto& host = SingletonOf<CompaniesManager>();
   const auto asking = AsTask(permissions.RequestPermissions(
       {MobilePermissions::EXTERNAL_STORAGE_WRITE, MobilePermissions::CAMERA, MobilePermissions::LOCATION}));
   RunCoroutine(asking, host);
   Rig->RunFrames(5);
-  EXPECT_EQ(phone->LastRequested, MobilePermissions::EXTERNAL_STORAGE_WRITE);
-  phone->Answer(false);
+  EXPECT_EQ(phonePermissions->LastRequested, MobilePermissions::EXTERNAL_STORAGE_WRITE);
+  phonePermissions->Answer(false);
   Rig->RunFrames(5);
-  EXPECT_EQ(phone->LastRequested, MobilePermissions::LOCATION);
+  EXPECT_EQ(phonePermissions->LastRequested, MobilePermissions::LOCATION);
   EXPECT_FALSE(asking.IsCompleted());
   EXPECT_FALSE(permissions.IsImportantPermissionsGranted());
-  phone->Granted.insert(MobilePermissions::LOCATION);
-  phone->Answer(true);
+  phonePermissions->Granted.insert(MobilePermissions::LOCATION);
+  phonePermissions->Answer(true);
   Rig->RunFrames(2);
   EXPECT_TRUE(asking.IsCompleted());
   EXPECT_TRUE(permissions.IsImportantPermissionsGranted());
@@ -169,7 +169,7 @@ struct FakeCredential : IDeviceCredential {
   }
 };
 
-TEST_F(SessionTest, ReportsResultOfPhoneLock) {
+TEST_F(SessionTest, ReportsIfUserUnlockedPhone) {
   const auto credential = std::make_shared<FakeCredential>();
   CurrentPhone().Credential = credential;
   auto& authentication = SingletonOf<LocalAuthentication>();
