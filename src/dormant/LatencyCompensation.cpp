@@ -7,7 +7,7 @@
 namespace plom {
 
 LatencyCompensation::LatencyCompensation(std::shared_ptr<const ITimeMachine> timeMachine, const ISceneRootPose* scene)
-    : _timeMachine(std::move(timeMachine)), _scene(scene) {
+    : _timeMachine(std::move(timeMachine)), _sceneRootPose(scene) {
   ThrowIfEmpty(_timeMachine, "timeMachine");
   ThrowIfEmpty(scene, "scene");
 }
@@ -16,7 +16,7 @@ GeoCoordinate LatencyCompensation::CalculateCoordinateNow(const GeoCoordinate& c
                                                           const Vector3& cameraPosition) const {
   const auto poseThen = _timeMachine->GetPositionAndRotationAtTime(time);
   if (!poseThen) return coordinateAtSpecifiedTime;
-  const float rootYaw = ToEuler(_scene->GetSceneRootGlobalRotation()).y;
+  const float rootYaw = ToEuler(_sceneRootPose->GetSceneRootGlobalRotation()).y;
   const Vector3 movement = FromEuler({0, -rootYaw, 0}) * (cameraPosition - poseThen->Position);
   return coordinateAtSpecifiedTime +
          GpsUtils::ConvertMetersToGeodetic(movement.z, movement.x, movement.y, coordinateAtSpecifiedTime.Latitude);

@@ -23,7 +23,7 @@ class LatencyCompensation {
 
  private:
   const std::shared_ptr<const ITimeMachine> _timeMachine;
-  const Ref<const ISceneRootPose> _scene;
+  const Ref<const ISceneRootPose> _sceneRootPose;
 };
 
 }  // namespace plom

@@ -30,12 +30,12 @@ void MapSceneLayerSelectionController::PlaceButtons() {
   const SceneLayersOptions& options = _sceneLayersManager->GetSceneLayersOptions();
   std::vector<Guid> ids = options.SceneLayers(_layersGroup);
   if (_layersGroup == LayersGroup::All) ids.insert(ids.begin(), Guid());
-  const std::vector<Guid>& active = options.ActiveSceneLayers(_layersGroup);
+  const std::vector<Guid>& activeLayers = options.ActiveSceneLayers(_layersGroup);
   for (const Guid& id : ids) {
     const std::string name = ToUpperForUser(_sceneLayersManager->GetLayerNameById(id));
     FullInteractableButton& button = Template(ContainerFor(name));
     button.OnClick.AddListener(this, [this, id] { ButtonClicked(id); });
-    button.SetHighlightingState(std::ranges::count(active, id) > 0);
+    button.SetHighlightingState(std::ranges::count(activeLayers, id) > 0);
     button.SetButtonName(name);
     _buttons.emplace_back(id, &button);
   }
@@ -45,19 +45,19 @@ void MapSceneLayerSelectionController::PlaceButtons() {
 SceneObject& MapSceneLayerSelectionController::ContainerFor(const std::string& label) const {
   if (!EqualsIgnoreCase(ExecutionContext::Instance().ActiveCompany()->Slug, COMPANY_WITH_SECTIONS))
     return *ButtonContainer;
-  const auto show = [this](std::string_view part) {
+  const auto showChild = [this](std::string_view part) {
     SceneObject* object = Object().FindChild(part);
     if (object) object->SetActive(true);
     return object;
   };
   SceneObject* section = nullptr;
-  show("TextWrapper1");
+  showChild("TextWrapper1");
   if (IsNameOf(label, "Fracs")) {
-    show("TextWrapper2");
-    section = show("FracSectionContainer");
+    showChild("TextWrapper2");
+    section = showChild("FracSectionContainer");
   } else if (std::ranges::any_of(GEOLOGY_LAYERS, [&](const char* layer) { return IsNameOf(label, layer); })) {
-    show("TextWrapper3");
-    section = show("GeologySectionContainer");
+    showChild("TextWrapper3");
+    section = showChild("GeologySectionContainer");
   }
   return section ? *section : *ButtonContainer;
 }
@@ -69,10 +69,10 @@ void MapSceneLayerSelectionController::ToggleLayerButton(const Guid& layerId) {
 
 void MapSceneLayerSelectionController::Done() {
   if (!Object().IsActive()) return;
-  std::vector<Guid> active;
+  std::vector<Guid> activeLayers;
   for (const auto& [id, button] : _buttons)
-    if (button->IsHighlighting() && id != Guid()) active.push_back(id);
-  _sceneLayersManager->SetActiveLayersForGroup(_layersGroup, std::move(active));
+    if (button->IsHighlighting() && id != Guid()) activeLayers.push_back(id);
+  _sceneLayersManager->SetActiveLayersForGroup(_layersGroup, std::move(activeLayers));
   OnLayerSelectionToggled.Invoke();
 }
 

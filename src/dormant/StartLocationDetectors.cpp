@@ -45,20 +45,20 @@ CombinedLocationDetector::CombinedLocationDetector(std::shared_ptr<ILocationDete
 Routine CombinedLocationDetector::StartDetection(std::string companySlug) {
   constexpr double ACCURACY_TRESHOLD = 200;  // metres
   constexpr double CHECK_INTERVAL_SECONDS = 0.5;
-  std::optional<DetectedLocation> found;
-  bool hasEnded = false;
+  std::optional<DetectedLocation> foundLocation;
+  bool hasDetectionEnded = false;
   const auto locationSubscription =
       _gnssLocationDetector->OnLocationDetected.Subscribe([&](const DetectedLocation& location) {
-        found = location;
-        hasEnded = true;
+        foundLocation = location;
+        hasDetectionEnded = true;
       });
   const auto failureSubscription =
-      _gnssLocationDetector->OnDetectionFailure.Subscribe([&](const ErrorReason&) { hasEnded = true; });
+      _gnssLocationDetector->OnDetectionFailure.Subscribe([&](const ErrorReason&) { hasDetectionEnded = true; });
   co_yield _gnssLocationDetector->StartDetection(companySlug);
-  while (!hasEnded) co_yield Seconds{CHECK_INTERVAL_SECONDS};
+  while (!hasDetectionEnded) co_yield Seconds{CHECK_INTERVAL_SECONDS};
   _gnssLocationDetector->StopDetection();
-  if (found && found->Accuracy && *found->Accuracy <= ACCURACY_TRESHOLD) {
-    OnLocationDetected.Invoke(*found);
+  if (foundLocation && foundLocation->Accuracy && *foundLocation->Accuracy <= ACCURACY_TRESHOLD) {
+    OnLocationDetected.Invoke(*foundLocation);
     co_return;
   }
   const auto defaultLocationSubscription = _defaultLocationDetector->OnLocationDetected.Subscribe(

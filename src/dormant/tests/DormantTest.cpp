@@ -82,7 +82,7 @@ TEST_F(DormantTest, RaysHitOnlyTheVisibleFloor) {
   EXPECT_EQ(Rig.LogCount("(2.2, 0.0, 2.1)"), 1);
 }
 
-TEST_F(DormantTest, CalculatesCellsAndValuesOfGrids) {
+TEST_F(DormantTest, InterpolatesGridsAndCachesElevationTiles) {
   EXPECT_EQ(Interpolate::Interpolate2D(0, 4, 10, 14, 0.25f, 0.5f), 6);
   EXPECT_EQ(GridCells::GetPlane(3, 1, 1), (GridCells::Plane{0, 1, 3, 4}));
   EXPECT_EQ(GridCells::GetPlane(3, 2, 2), (GridCells::Plane{4, 5, 7, 8}));
@@ -155,8 +155,8 @@ TEST_F(DormantTest, DownwardFlickHidesThePanel) {
   panel.ContentHeightInPixels = 200;
   panel.ShowButtonTemplate = [](SceneObject& parent) -> Button& { return AddButton(parent, "", ""); };
   panel.IsShown = false;
-  int hidden = 0;
-  panel.PanelHidden.AddListener(&panel, [&] { ++hidden; });
+  int hideCount = 0;
+  panel.PanelHidden.AddListener(&panel, [&] { ++hideCount; });
   Rig.RunFrames();
   EXPECT_FALSE(object.IsActive());
   EXPECT_EQ(RectOf(content).ScreenRectangle().Minimum.y, 0);
@@ -170,7 +170,7 @@ TEST_F(DormantTest, DownwardFlickHidesThePanel) {
   EXPECT_TRUE(object.IsActive());
   flick(-90);
   EXPECT_FALSE(object.IsActive());
-  EXPECT_EQ(hidden, 2);
+  EXPECT_EQ(hideCount, 2);
 }
 
 TEST_F(DormantTest, LayerButtonsAreInTheirSections) {
@@ -244,15 +244,15 @@ TEST_F(DormantTest, MeasurementsFollowTheirScenePositions) {
 }
 
 TEST_F(DormantTest, ConvertsFullRecordToBaseRecord) {
-  PlacemarkFullDataViewModel full;
-  full.Id = "7";
-  full.Title = "Valve";
-  full.Geometry = std::make_shared<PointGeometry>();
-  full.IsAltitudeFieldValue = true;
-  full.HasLayerAttachments = true;
-  const PlacemarkPtr base = MapPlacemarkFullDataToBaseDataViewModel(&full);
+  PlacemarkFullDataViewModel fullRecord;
+  fullRecord.Id = "7";
+  fullRecord.Title = "Valve";
+  fullRecord.Geometry = std::make_shared<PointGeometry>();
+  fullRecord.IsAltitudeFieldValue = true;
+  fullRecord.HasLayerAttachments = true;
+  const PlacemarkPtr base = MapPlacemarkFullDataToBaseDataViewModel(&fullRecord);
   EXPECT_EQ(base->Id + base->Title, "7Valve");
-  EXPECT_EQ(base->Geometry, full.Geometry);
+  EXPECT_EQ(base->Geometry, fullRecord.Geometry);
   EXPECT_FALSE(base->IsAltitudeFieldValue || base->HasLayerAttachments);
   EXPECT_EQ(MapPlacemarkFullDataToBaseDataViewModel(nullptr)->Id, "");
   EXPECT_EQ(Rig.LogCount("placemarkFullData"), 1);

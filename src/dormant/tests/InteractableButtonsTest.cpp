@@ -58,16 +58,16 @@ TEST_F(InteractableButtonsTest, ColliderReceivesClicks) {
 TEST_F(InteractableButtonsTest, ScrollsOnlyOneStepAtATime) {
   auto& scroll = SceneObject::Create("Content")->Add<Scrollable>();
   std::vector<Vector3> positions;
-  int finished = 0;
+  int finishedCount = 0;
   const auto scrollSubscription =
       scroll.OnObjectScrollingEvent.Subscribe([&](const Vector3& position) { positions.push_back(position); });
-  const auto finishSubscription = scroll.OnScrollFinished.Subscribe([&] { ++finished; });
+  const auto finishSubscription = scroll.OnScrollFinished.Subscribe([&] { ++finishedCount; });
   scroll.ScrollToDirection(3);
   scroll.ScrollToDirection(1);
   scroll.OnTouchUpdated({9, 9, 9});
   Rig.Wait(1);
   EXPECT_EQ(positions.back(), Vector3(0.3f, 0, 0));
-  EXPECT_EQ(finished, 1);
+  EXPECT_EQ(finishedCount, 1);
   scroll.OnTouchUpdated({1, 5, 2});
   EXPECT_EQ(positions.back(), Vector3(0.1f, 0, 0.2f));
 }
