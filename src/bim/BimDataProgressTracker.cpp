@@ -19,34 +19,34 @@ ILog& Log() {
 BimSourceProgressTracker::BimSourceProgressTracker(std::string sourceSlug, const std::vector<BimNodeViewModel>& nodes,
                                                    MessageHub& hub)
     : _sourceSlug(std::move(sourceSlug)) {
-  for (const BimNodeViewModel& node : nodes) _nodes[node.CompositeId];
+  for (const BimNodeViewModel& node : nodes) _progressByNode[node.CompositeId];
   hub.Subscribe<BimNodeChunksCountCalculatedMessage>(
       this, [this](const auto& message) { ExpectChunks(message.NodeId, message.ChunksCount); });
   hub.Subscribe<BimNodeChunkRenderedMessage>(this, [this](const auto& message) { OnChunkRendered(message.NodeId); });
   hub.Subscribe<BimNodeEndedMessage>(this, [this](const auto& message) {
-    if (!_nodes.contains(message.NodeId)) return;
+    if (!_progressByNode.contains(message.NodeId)) return;
     message.HasFailed ? ReportIssue(message.NodeId) : ForceComplete(message.NodeId);
   });
 }
 
 void BimSourceProgressTracker::TrackNodeLoadProgress(const std::string& nodeId, float progress) {
-  const auto node = _nodes.find(nodeId);
-  if (_isCancelled || node == _nodes.end()) return;
+  const auto node = _progressByNode.find(nodeId);
+  if (_isCancelled || node == _progressByNode.end()) return;
   node->second.LoadProgress = progress;
   _loadProgress = MeanOf(&NodeProgress::LoadProgress);
   OnLoadProgressChanged.Invoke();
 }
 
 void BimSourceProgressTracker::ExpectChunks(const std::string& nodeId, int count) {
-  const auto node = _nodes.find(nodeId);
-  if (node == _nodes.end()) return;
+  const auto node = _progressByNode.find(nodeId);
+  if (node == _progressByNode.end()) return;
   node->second.TotalChunks = count;
   if (node->second.LoadProgress < 1) TrackNodeLoadProgress(nodeId, 1);  // an earlier load has downloaded the node
 }
 
 void BimSourceProgressTracker::OnChunkRendered(const std::string& nodeId) {
-  const auto found = _nodes.find(nodeId);
-  if (_isCancelled || IsRenderCompleted() || found == _nodes.end()) return;
+  const auto found = _progressByNode.find(nodeId);
+  if (_isCancelled || IsRenderCompleted() || found == _progressByNode.end()) return;
   NodeProgress& node = found->second;
   node.RenderProgress =
       node.TotalChunks == 0 ? 1 : static_cast<float>(++node.RenderedChunks) / static_cast<float>(node.TotalChunks);
@@ -55,15 +55,15 @@ void BimSourceProgressTracker::OnChunkRendered(const std::string& nodeId) {
 }
 
 float BimSourceProgressTracker::MeanOf(float NodeProgress::*progress) const {
-  const float sum = std::accumulate(_nodes.begin(), _nodes.end(), 0.0f,
+  const float sum = std::accumulate(_progressByNode.begin(), _progressByNode.end(), 0.0f,
                                     [&](float total, const auto& node) { return total + node.second.*progress; });
-  return sum / static_cast<float>(_nodes.size());
+  return sum / static_cast<float>(_progressByNode.size());
 }
 
 void BimSourceProgressTracker::ForceComplete(const std::string& nodeId) {
   const auto self = shared_from_this();  // a listener may release the last reference
   TrackNodeLoadProgress(nodeId, 1);
-  if (const auto node = _nodes.find(nodeId); node != _nodes.end()) node->second.TotalChunks = 0;
+  if (const auto node = _progressByNode.find(nodeId); node != _progressByNode.end()) node->second.TotalChunks = 0;
   OnChunkRendered(nodeId);
 }
 

@@ -55,7 +55,7 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
   float MeanOf(float NodeProgress::*progress) const;
 
   const std::string _sourceSlug;
-  std::map<std::string, NodeProgress> _nodes;
+  std::map<std::string, NodeProgress> _progressByNode;
   float _loadProgress = 0;
   float _renderProgress = 0;
   bool _isCancelled = false;

@@ -184,8 +184,8 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
   const auto sourceTracker = tracker->CreateSourceTracker(source, nodes);
   std::vector<std::string> loadingIds;
   for (const BimNodeViewModel& node : nodes) {
-    const auto existing = _nodes.find(node.CompositeId);
-    if (existing != _nodes.end() && existing->second.RemainingChunks == 0) {
+    const auto existingNode = _nodes.find(node.CompositeId);
+    if (existingNode != _nodes.end() && existingNode->second.RemainingChunks == 0) {
       sourceTracker->ForceComplete(node.CompositeId);
       continue;
     }
@@ -194,8 +194,9 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
       continue;
     }
     loadingIds.push_back(node.CompositeId);
-    if (existing != _nodes.end()) {  // an earlier load has requested the node
-      if (const auto count = existing->second.RemainingChunks) sourceTracker->ExpectChunks(node.CompositeId, *count);
+    if (existingNode != _nodes.end()) {  // an earlier load has requested the node
+      if (const auto count = existingNode->second.RemainingChunks)
+        sourceTracker->ExpectChunks(node.CompositeId, *count);
       continue;
     }
     if (source.Type == BimSourceType::IModel) RemoveOlderVersions(node, nodes);
@@ -212,15 +213,16 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
 
 Routine BimModelsLoader::LoadBimNodeData(RequestPtr request, BimNodePtr node, BimSourceProgressTrackerPtr tracker,
                                          std::stop_token stop) {
-  const auto fetch = [&](BimNodeResourceType type, ProgressTrackerDelegate progress) {
+  const auto startDownload = [&](BimNodeResourceType type, ProgressTrackerDelegate progress) {
     return _apiClient->GetNodeResourceAsync(request->CompanySlug, request->TeamSlug, node->CompositeId, type,
                                             std::move(progress), stop);
   };
-  const auto mesh = fetch(BimNodeResourceType::Mesh,
-                          [tracker](const std::string& id, float ratio) { tracker->TrackNodeLoadProgress(id, ratio); });
+  const auto mesh = startDownload(BimNodeResourceType::Mesh, [tracker](const std::string& id, float ratio) {
+    tracker->TrackNodeLoadProgress(id, ratio);
+  });
   std::optional<Async<BytesPtr>> texture;
   if (node->Type == BimNodeType::I3sMesh && node->Metadata && node->Metadata->HasTexture())
-    texture = fetch(BimNodeResourceType::Texture, {});
+    texture = startDownload(BimNodeResourceType::Texture, {});
   co_yield mesh;
   if (texture) co_yield *texture;
   if (stop.stop_requested()) {
@@ -301,7 +303,7 @@ void BimModelsLoader::ReportMissingModels() {
 // Retries even if the user does not move, so that a missing building in front of the user appears when the server
 // responds again.
 void BimModelsLoader::RetryLater() {
-  if (!_retry.IsRunning()) _retry = StartRoutine(RetryAfter(&_retryDelay));
+  if (!_retryRoutine.IsRunning()) _retryRoutine = StartRoutine(RetryAfter(&_retryDelay));
 }
 
 Routine BimModelsLoader::RetryAfter(RetryPause* delay) {
@@ -337,20 +339,21 @@ void BimModelsLoader::RemoveOlderVersions(const BimNodeViewModel& node, const st
 // Uses the distance to the nearest point of the model's bounds: a large building can be near although its centre is far
 // away.
 void BimModelsLoader::RemoveFarModels() {
-  const Vector3 user = MainCamera().Position();
+  const Vector3 userPosition = MainCamera().Position();
   std::vector<std::string> farIds;
   for (const auto& [id, node] : _nodes) {
     if (node.RemainingChunks != 0 || !node.Container) continue;
     const Bounds bounds = GetObjectBounds(*node.Container);
-    const Vector3 nearest = glm::clamp(user, bounds.Minimum, bounds.Maximum);
-    if (glm::length(Vector2(nearest.x - user.x, nearest.z - user.z)) > KEEPING_RADIUS_IN_METERS) farIds.push_back(id);
+    const Vector3 nearest = glm::clamp(userPosition, bounds.Minimum, bounds.Maximum);
+    if (glm::length(Vector2(nearest.x - userPosition.x, nearest.z - userPosition.z)) > KEEPING_RADIUS_IN_METERS)
+      farIds.push_back(id);
   }
   for (const std::string& id : farIds) RemoveNode(id, false);
 }
 
 void BimModelsLoader::ClearAllModels() {
   StopSceneLayerHandlers();
-  _retry.Stop();
+  _retryRoutine.Stop();
   for (auto& [id, missing] : _missingModels) missing.Retry.Stop();
   _missingModels.clear();
   _retryDelay.Reset();

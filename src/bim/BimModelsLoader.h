@@ -22,7 +22,7 @@ class BimModelsLoader : public Component {
 
   void OnCreated() override;
   void OnFirstFrame() override;
-  void OnEveryFrame() override { _textures->Update(); }
+  void OnEveryFrame() override { _textures->PrepareNext(); }
 
   // Calls onCompleteCallback when all models are in the scene, have failed or were cancelled. If models are missing,
   // the user is told once, and they are requested again later. Models far away from the user are removed. When the user
@@ -110,7 +110,7 @@ class BimModelsLoader : public Component {
   std::stop_source _stopLoads;                         // stops all loads of the current scene
   bool _hasLoaded = false;
   RetryPause _retryDelay;
-  RoutineHandle _retry;
+  RoutineHandle _retryRoutine;
   LogPtr _log;
   FailureLogThrottle _failureThrottle;
 };

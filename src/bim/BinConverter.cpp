@@ -21,12 +21,12 @@ std::size_t VerticesPerPrimitive(MeshTopology topology) {
 
 // Files may have no normals, or normals of length 0. These are replaced by normals calculated from the triangles.
 void CompleteNormals(MeshData& data) {
-  const auto isGiven = [](const Vector3& normal) { return glm::dot(normal, normal) > 0; };
-  if (data.Normals.size() == data.Positions.size() && std::ranges::all_of(data.Normals, isGiven)) return;
+  const auto isNormalGiven = [](const Vector3& normal) { return glm::dot(normal, normal) > 0; };
+  if (data.Normals.size() == data.Positions.size() && std::ranges::all_of(data.Normals, isNormalGiven)) return;
   const std::vector<Vector3> given = std::exchange(data.Normals, {});
   data.RecalculateNormals();
   for (std::size_t i = 0; i < given.size(); ++i)
-    if (isGiven(given[i])) data.Normals[i] = given[i];
+    if (isNormalGiven(given[i])) data.Normals[i] = given[i];
 }
 
 ConvertedChunk ConvertUnlessStopped(const BaseBinConverter::Conversion& convert, const std::stop_token& stop) {
@@ -65,8 +65,8 @@ std::vector<const ConvertedChunk*> BaseBinConverter::NextReadyChunks() const {
 }
 
 void VertexBudget::Spend(std::uint64_t vertices) {
-  if (vertices > _remaining) throw std::runtime_error("The model has more vertices than its file can contain.");
-  _remaining -= vertices;
+  if (vertices > _remainingVertices) throw std::runtime_error("The model has more vertices than its file can contain.");
+  _remainingVertices -= vertices;
 }
 
 void SplitTransparentTriangles(MeshData& data, std::vector<MaterialDescription>& descriptions) {
@@ -106,13 +106,13 @@ bool RemoveOutliers(MeshData& data) {
   bool hasPrimitives = false;
   for (Submesh& submesh : data.Submeshes) {
     const std::size_t verticesPerPrimitive = VerticesPerPrimitive(submesh.Topology);
-    std::vector<std::uint32_t> kept;
+    std::vector<std::uint32_t> keptIndices;
     for (std::size_t i = 0; i + verticesPerPrimitive <= submesh.Indices.size(); i += verticesPerPrimitive) {
       const std::span vertices(&submesh.Indices[i], verticesPerPrimitive);
       if (std::ranges::all_of(vertices, [&](auto index) { return isValid(data.Positions.at(index)); }))
-        kept.insert(kept.end(), vertices.begin(), vertices.end());
+        keptIndices.insert(keptIndices.end(), vertices.begin(), vertices.end());
     }
-    submesh.Indices = std::move(kept);
+    submesh.Indices = std::move(keptIndices);
     hasPrimitives |= !submesh.Indices.empty();
   }
   if (!hasPrimitives) return false;

@@ -102,12 +102,12 @@ class BaseBinConverter {
 // the memory is full.
 class VertexBudget {
  public:
-  explicit VertexBudget(std::size_t maxVertices) : _remaining(maxVertices) {}
+  explicit VertexBudget(std::size_t maxVertices) : _remainingVertices(maxVertices) {}
   void Spend(std::uint64_t vertices);
-  std::uint64_t Remaining() const { return _remaining; }
+  std::uint64_t Remaining() const { return _remainingVertices; }
 
  private:
-  std::uint64_t _remaining;
+  std::uint64_t _remainingVertices;
 };
 
 // Moves triangles with a transparent vertex to submeshes of their own, which are drawn after the opaque ones. Otherwise

@@ -98,7 +98,7 @@ GlbFile::GlbFile(BytesPtr bytes) : _bytes(std::move(bytes)) {
   if (description.Type != JSON_CHUNK) ThrowUnreadable("the JSON is missing.");
   Description = FromJson<GltfDescription>(description.Content);
   if (remaining.size() >= CHUNK_HEADER)
-    if (const Chunk binary = TakeChunk(remaining); binary.Type == BINARY_CHUNK) _binary = binary.Content;
+    if (const Chunk binary = TakeChunk(remaining); binary.Type == BINARY_CHUNK) _binaryChunk = binary.Content;
 }
 
 std::size_t GlbFile::MaxVertices() const {
@@ -114,20 +114,20 @@ std::string_view GlbFile::BytesOf(std::uint32_t bufferView) const {
   const GltfBufferView& view = EntryOf(Description.BufferViews, bufferView);
   const auto bytesOf = [this](const auto& view) {
     if (view.Buffer != 0 || EntryOf(Description.Buffers, 0).Uri) ThrowUnreadable("it refers to another file.");
-    if (std::uint64_t{view.ByteOffset} + view.ByteLength > _binary.size())
+    if (std::uint64_t{view.ByteOffset} + view.ByteLength > _binaryChunk.size())
       ThrowUnreadable("a buffer view ends after the end of the file.");
-    return _binary.substr(view.ByteOffset, view.ByteLength);
+    return _binaryChunk.substr(view.ByteOffset, view.ByteLength);
   };
-  const auto& compressed = view.Extensions.Compressed;
-  if (!compressed) return bytesOf(view);
-  const auto [found, isNew] = _decompressedViews.try_emplace(bufferView);
+  const auto& compressedView = view.Extensions.Compressed;
+  if (!compressedView) return bytesOf(view);
+  const auto [decompressedView, isNew] = _decompressedViews.try_emplace(bufferView);
   if (isNew) {
-    _decompressedBytes += std::size_t{compressed->Count} * compressed->ByteStride;
+    _decompressedBytes += std::size_t{compressedView->Count} * compressedView->ByteStride;
     if (_decompressedBytes > std::max(MIN_BYTE_LIMIT, MAX_COMPRESSION * _bytes->size()))
       ThrowUnreadable("there is too much compressed data.");
-    found->second = DecompressView(bytesOf(*compressed), *compressed);
+    decompressedView->second = DecompressView(bytesOf(*compressedView), *compressedView);
   }
-  return found->second;
+  return decompressedView->second;
 }
 
 bool GlbFile::HasData(std::uint32_t index) const {
@@ -178,14 +178,14 @@ void GlbFile::Read(const GltfAccessor& accessor, const std::vector<std::uint32_t
                    TargetOf targetOf) const {
   if (!indices.empty() && indices.back() >= accessor.Count) ThrowUnreadable("an accessor has too few entries.");
   const NumberType& number = ComponentOf(accessor.ComponentType);
-  const std::size_t components = ComponentCountOf(accessor.Type), size = components * number.Size;
-  if (components > maxComponents) ThrowUnreadable("unexpected type of an accessor.");
+  const std::size_t componentCount = ComponentCountOf(accessor.Type), entrySize = componentCount * number.Size;
+  if (componentCount > maxComponents) ThrowUnreadable("unexpected type of an accessor.");
   Entries entries{}, sparseEntries{};
-  if (accessor.BufferView) entries = Find(*accessor.BufferView, accessor.ByteOffset, accessor.Count, size);
+  if (accessor.BufferView) entries = Find(*accessor.BufferView, accessor.ByteOffset, accessor.Count, entrySize);
   const std::vector<std::uint32_t> sparseIndices = SparseIndices(accessor);
   if (accessor.Sparse)
     sparseEntries =
-        Find(accessor.Sparse->Values.BufferView, accessor.Sparse->Values.ByteOffset, accessor.Sparse->Count, size);
+        Find(accessor.Sparse->Values.BufferView, accessor.Sparse->Values.ByteOffset, accessor.Sparse->Count, entrySize);
   auto nextSparse = sparseIndices.begin();
   for (std::size_t i = 0; i < indices.size(); ++i) {
     const char* entry = accessor.BufferView ? entries[indices[i]] : nullptr;
@@ -194,11 +194,11 @@ void GlbFile::Read(const GltfAccessor& accessor, const std::vector<std::uint32_t
       entry = sparseEntries[static_cast<std::size_t>(nextSparse - sparseIndices.begin())];
     float* target = targetOf(i);
     if (!entry)
-      std::fill_n(target, components, 0.0f);
+      std::fill_n(target, componentCount, 0.0f);
     else if (accessor.ComponentType == FLOAT)
-      std::memcpy(target, entry, size);
+      std::memcpy(target, entry, entrySize);
     else
-      for (std::size_t c = 0; c < components; ++c)
+      for (std::size_t c = 0; c < componentCount; ++c)
         target[c] = ValueOf(number.Read(entry + c * number.Size), accessor, number);
   }
 }

@@ -255,7 +255,7 @@ class GlbFile {
             TargetOf targetOf) const;
 
   const BytesPtr _bytes;
-  std::string_view _binary;
+  std::string_view _binaryChunk;
   mutable std::map<std::uint32_t, std::string> _decompressedViews;  // by index of the buffer view
   mutable std::size_t _decompressedBytes = 0;
 };

@@ -46,8 +46,8 @@ std::vector<Vector4> Select(const std::vector<Vector4>& values, const std::vecto
 // Returns the transformation of each vertex by its bones. Each set of attributes refers to four bones.
 template <class Read>
 std::vector<glm::dmat4> Blend(const std::vector<glm::dmat4>& bones, const Read& read, std::size_t count) {
-  std::vector<glm::dmat4> blended(count, glm::dmat4(0));
-  std::vector<double> sums(count);
+  std::vector<glm::dmat4> vertexTransforms(count, glm::dmat4(0));
+  std::vector<double> weightSums(count);
   for (int set = 0;; ++set) {
     const std::vector<Vector4> joints = read("JOINTS_" + std::to_string(set), Vector4(0)),
                                weights = read("WEIGHTS_" + std::to_string(set), Vector4(0));
@@ -57,12 +57,13 @@ std::vector<glm::dmat4> Blend(const std::vector<glm::dmat4>& bones, const Read& 
         if (!(weights[i][j] > 0)) continue;
         if (!(joints[i][j] >= 0 && joints[i][j] < static_cast<float>(bones.size())))
           throw std::runtime_error("A part of the model refers to a bone that does not exist.");
-        blended[i] += static_cast<double>(weights[i][j]) * bones[static_cast<std::size_t>(joints[i][j])];
-        sums[i] += weights[i][j];
+        vertexTransforms[i] += static_cast<double>(weights[i][j]) * bones[static_cast<std::size_t>(joints[i][j])];
+        weightSums[i] += weights[i][j];
       }
   }
-  for (std::size_t i = 0; i < count; ++i) blended[i] = sums[i] > 0 ? blended[i] / sums[i] : bones.front();
-  return blended;
+  for (std::size_t i = 0; i < count; ++i)
+    vertexTransforms[i] = weightSums[i] > 0 ? vertexTransforms[i] / weightSums[i] : bones.front();
+  return vertexTransforms;
 }
 
 }  // namespace
@@ -99,7 +100,7 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
     }
     const GltfCompressedMesh& compressedMesh = *primitive.Extensions.Compressed;
     decompressed =
-        DecompressMesh(_file.BytesOf(compressedMesh.BufferView), compressedMesh.Attributes, _budget.Remaining());
+        DecompressMesh(_file.BytesOf(compressedMesh.BufferView), compressedMesh.Attributes, _vertexBudget.Remaining());
   }
 
   MeshData part;
@@ -107,7 +108,7 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
   std::vector<std::uint32_t>& indices = part.Indices();
   if (indices.empty()) return {};
   const std::vector<std::uint32_t> usedVertices = ExtractUsedVertices(indices);
-  _budget.Spend(usedVertices.size());
+  _vertexBudget.Spend(usedVertices.size());
   // Returns an empty list if the primitive has no attribute with this name.
   const auto readUnmorphed = [&](const std::string& name, const Vector4& defaults) -> std::vector<Vector4> {
     const std::uint32_t* accessor = FindIn(primitive.Attributes, name);
@@ -163,7 +164,7 @@ void GlbMeshes::Morph(const GltfPrimitive& primitive, const std::vector<float>& 
   for (std::size_t i = 0; i < std::min(weights.size(), primitive.Targets.size()); ++i) {
     const std::uint32_t* accessor = FindIn(primitive.Targets[i], name);
     if (weights[i] == 0 || !accessor || !_file.HasData(*accessor)) continue;
-    _budget.Spend(usedVertices.size());
+    _vertexBudget.Spend(usedVertices.size());
     const std::vector<Vector4> offsets = _file.ReadVectors(*accessor, usedVertices, Vector4(0));
     for (std::size_t vertex = 0; vertex < usedVertices.size(); ++vertex) values[vertex] += weights[i] * offsets[vertex];
   }
@@ -175,38 +176,39 @@ Submesh GlbMeshes::SubmeshOf(const GltfPrimitive& primitive, std::uint32_t posit
   std::vector<std::uint32_t> indices;
   auto mode = static_cast<GltfMode>(primitive.Mode);
   if (decompressed) {
-    _budget.Spend(decompressed->Indices.size());
+    _vertexBudget.Spend(decompressed->Indices.size());
     indices = decompressed->Indices;
     mode = GltfMode::Triangles;
   } else if (primitive.Indices) {
-    _budget.Spend(_file.CountOf(*primitive.Indices));
+    _vertexBudget.Spend(_file.CountOf(*primitive.Indices));
     indices = _file.ReadIndices(*primitive.Indices);
   } else {
-    _budget.Spend(_file.CountOf(positions));
+    _vertexBudget.Spend(_file.CountOf(positions));
     indices = SequentialIndices(_file.CountOf(positions));
   }
   Submesh submesh;
-  const auto add = [&](std::initializer_list<std::size_t> positionsInList) {
+  const auto addPrimitive = [&](std::initializer_list<std::size_t> positionsInList) {
     for (const std::size_t i : positionsInList) submesh.Indices.push_back(indices[i]);
   };
   const std::size_t count = indices.size();
   switch (mode) {
     case GltfMode::Triangles:
-      for (std::size_t i = 0; i + 2 < count; i += 3) add({i, i + 2, i + 1});
+      for (std::size_t i = 0; i + 2 < count; i += 3) addPrimitive({i, i + 2, i + 1});
       break;
     case GltfMode::TriangleStrip:
-      for (std::size_t i = 0; i + 2 < count; ++i) i % 2 == 0 ? add({i, i + 2, i + 1}) : add({i + 1, i + 2, i});
+      for (std::size_t i = 0; i + 2 < count; ++i)
+        i % 2 == 0 ? addPrimitive({i, i + 2, i + 1}) : addPrimitive({i + 1, i + 2, i});
       break;
     case GltfMode::TriangleFan:
-      for (std::size_t i = 1; i + 1 < count; ++i) add({0, i + 1, i});
+      for (std::size_t i = 1; i + 1 < count; ++i) addPrimitive({0, i + 1, i});
       break;
     case GltfMode::Lines:
-      for (std::size_t i = 0; i + 1 < count; i += 2) add({i, i + 1});
+      for (std::size_t i = 0; i + 1 < count; i += 2) addPrimitive({i, i + 1});
       break;
     case GltfMode::LineLoop:
     case GltfMode::LineStrip:
-      for (std::size_t i = 0; i + 1 < count; ++i) add({i, i + 1});
-      if (mode == GltfMode::LineLoop && count > 2) add({count - 1, 0});
+      for (std::size_t i = 0; i + 1 < count; ++i) addPrimitive({i, i + 1});
+      if (mode == GltfMode::LineLoop && count > 2) addPrimitive({count - 1, 0});
       break;
     default: break;
   }

@@ -20,7 +20,7 @@ struct GlbMeshPose {
 
 class GlbMeshes {
  public:
-  GlbMeshes(const GlbFile& file, VertexBudget& budget) : _file(file), _budget(budget), _surfaces(file) {}
+  GlbMeshes(const GlbFile& file, VertexBudget& budget) : _file(file), _vertexBudget(budget), _surfaces(file) {}
 
   GlbMesh Read(std::uint32_t mesh, GlbMeshPose pose);
   // Returns the reason why a part of the model was left out; empty if it is complete.
@@ -34,7 +34,7 @@ class GlbMeshes {
                     const std::optional<DecompressedMesh>& decompressed);
 
   const GlbFile& _file;
-  VertexBudget& _budget;
+  VertexBudget& _vertexBudget;
   GlbSurfaces _surfaces;
   std::string _missingReason;
 };

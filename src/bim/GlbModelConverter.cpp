@@ -59,8 +59,8 @@ class GlbReader {
   explicit GlbReader(BytesPtr bytes)
       : _file(std::move(bytes)),
         _description(_file.Description),
-        _budget(_file.MaxVertices()),
-        _meshReader(_file, _budget),
+        _vertexBudget(_file.MaxVertices()),
+        _meshReader(_file, _vertexBudget),
         _nodeToModel(_description.Nodes.size(), glm::dmat4(1)) {}
 
   ConvertedChunk Read() {
@@ -70,14 +70,14 @@ class GlbReader {
     };
     std::vector<PendingNode> pendingNodes;
     for (const std::uint32_t root : Roots()) pendingNodes.push_back({root, {}});
-    std::vector<bool> isRead(_description.Nodes.size());
+    std::vector<bool> isNodeRead(_description.Nodes.size());
     while (!pendingNodes.empty()) {
       const auto [index, parent] = pendingNodes.back();
       pendingNodes.pop_back();
       const GltfNode& node = EntryOf(_description.Nodes, index);
-      if (isRead[index]) throw std::runtime_error("A part of the model has two parents, or contains itself.");
+      if (isNodeRead[index]) throw std::runtime_error("A part of the model has two parents, or contains itself.");
       if (parent.Depth > MAX_NESTING) throw std::runtime_error("The model's parts are nested too deeply.");
-      isRead[index] = true;
+      isNodeRead[index] = true;
       const ParentPart asParent = ReadNode(node, index, parent);
       for (const std::uint32_t child : node.Children) pendingNodes.push_back({child, asParent});
     }
@@ -166,22 +166,23 @@ class GlbReader {
 
   std::vector<Transform> TransformsOf(const GltfInstances& instances) {
     std::vector<Transform> transforms;
-    const auto read = [&](const char* name, const Vector4& defaults, auto set) {
+    const auto readAttribute = [&](const char* name, const Vector4& defaults, auto set) {
       const std::uint32_t* accessor = FindIn(instances.Attributes, name);
       if (!accessor) return;
       if (!_file.HasData(*accessor))
         throw std::runtime_error("The positions of the model's parts are stored in an unsupported way.");
       const std::uint32_t count = _file.CountOf(*accessor);
       if (transforms.empty()) {
-        _budget.Spend(std::uint64_t{OBJECT_COST} * count);
+        _vertexBudget.Spend(std::uint64_t{OBJECT_COST} * count);
         transforms.resize(count);
       }
       const std::vector<Vector4> values = _file.ReadVectors(*accessor, SequentialIndices(transforms.size()), defaults);
       for (std::size_t i = 0; i < transforms.size(); ++i) set(transforms[i], glm::dvec4(values[i]));
     };
-    read("TRANSLATION", Vector4(0), [](Transform& transform, const glm::dvec4& value) { transform.Position = value; });
-    read("SCALE", Vector4(1), [](Transform& transform, const glm::dvec4& value) { transform.Scale = value; });
-    read("ROTATION", {0, 0, 0, 1}, [](Transform& transform, const glm::dvec4& value) {
+    readAttribute("TRANSLATION", Vector4(0),
+                  [](Transform& transform, const glm::dvec4& value) { transform.Position = value; });
+    readAttribute("SCALE", Vector4(1), [](Transform& transform, const glm::dvec4& value) { transform.Scale = value; });
+    readAttribute("ROTATION", {0, 0, 0, 1}, [](Transform& transform, const glm::dvec4& value) {
       const double length = glm::length(value);
       if (length > 0) transform.Rotation = glm::dquat(value.w, value.x, value.y, value.z) / length;
     });
@@ -207,7 +208,7 @@ class GlbReader {
 
   const GlbFile _file;
   const GltfDescription& _description;
-  VertexBudget _budget;
+  VertexBudget _vertexBudget;
   GlbMeshes _meshReader;
   std::map<std::tuple<std::uint32_t, double, double, double, std::vector<float>>, GlbMesh> _meshes;
   std::vector<glm::dmat4> _nodeToModel;                                   // transformations by node

@@ -57,22 +57,22 @@ const GlbSurfaces::Surface& GlbSurfaces::Of(const GltfIndex& material) {
 }
 
 GlbSurfaces::Surface GlbSurfaces::Read(const GltfMaterial& material) {
-  const auto& metallic = material.PbrMetallicRoughness;
-  const auto& specular = material.Extensions.Specular;
+  const auto& metallicRoughness = material.PbrMetallicRoughness;
+  const auto& specularGlossiness = material.Extensions.Specular;
   Surface surface;
   surface.IsOpaque = material.AlphaMode != "BLEND" && material.AlphaMode != "MASK";
   MaterialDescription& appearance = surface.Appearance;
   appearance.IsTransparent = material.AlphaMode == "BLEND";
   MaterialParameters& parameters = appearance.Parameters;
-  if (specular) {
-    appearance.Tint = ToGamma(VectorOf(specular->Colour, Vector4(1), 4));
-    parameters.Glossiness = specular->GlossinessFactor;
+  if (specularGlossiness) {
+    appearance.Tint = ToGamma(VectorOf(specularGlossiness->Colour, Vector4(1), 4));
+    parameters.Glossiness = specularGlossiness->GlossinessFactor;
   }
-  if (metallic) {
-    appearance.Tint = ToGamma(VectorOf(metallic->Colour, Vector4(1), 4));
+  if (metallicRoughness) {
+    appearance.Tint = ToGamma(VectorOf(metallicRoughness->Colour, Vector4(1), 4));
     if (!material.Extensions.Unlit) {
-      parameters.Metallic = metallic->MetallicFactor;
-      parameters.Roughness = metallic->RoughnessFactor;
+      parameters.Metallic = metallicRoughness->MetallicFactor;
+      parameters.Roughness = metallicRoughness->RoughnessFactor;
     }
   }
   if (surface.IsOpaque) appearance.Tint.A = 1;
@@ -87,17 +87,17 @@ GlbSurfaces::Surface GlbSurfaces::Read(const GltfMaterial& material) {
 
 // The scene supports one set of texture coordinates. The first texture determines which one is used.
 void GlbSurfaces::SetMaps(const GltfMaterial& material, Surface& surface) {
-  const auto& metallic = material.PbrMetallicRoughness;
-  const auto& specular = material.Extensions.Specular;
+  const auto& metallicRoughness = material.PbrMetallicRoughness;
+  const auto& specularGlossiness = material.Extensions.Specular;
   using Reference = std::optional<GltfTextureReference>;
   std::vector<std::pair<TextureMapType, const Reference*>> maps;
-  if (metallic && metallic->Picture)
-    maps.emplace_back(TextureMapType::Main, &metallic->Picture);
-  else if (specular)
-    maps.emplace_back(TextureMapType::Main, &specular->Picture);
-  if (metallic && !material.Extensions.Unlit)
-    maps.emplace_back(TextureMapType::Metal, &metallic->MetallicRoughnessTexture);
-  if (specular) maps.emplace_back(TextureMapType::Gloss, &specular->SpecularGlossinessTexture);
+  if (metallicRoughness && metallicRoughness->Picture)
+    maps.emplace_back(TextureMapType::Main, &metallicRoughness->Picture);
+  else if (specularGlossiness)
+    maps.emplace_back(TextureMapType::Main, &specularGlossiness->Picture);
+  if (metallicRoughness && !material.Extensions.Unlit)
+    maps.emplace_back(TextureMapType::Metal, &metallicRoughness->MetallicRoughnessTexture);
+  if (specularGlossiness) maps.emplace_back(TextureMapType::Gloss, &specularGlossiness->SpecularGlossinessTexture);
   maps.insert(maps.end(), {{TextureMapType::Bump, &material.NormalTexture},
                            {TextureMapType::Occlusion, &material.OcclusionTexture},
                            {TextureMapType::Emissive, &material.EmissiveTexture}});
@@ -120,25 +120,25 @@ void GlbSurfaces::SetMaps(const GltfMaterial& material, Surface& surface) {
 // Returns null if the texture is missing or cannot be read. The model is then shown without the texture.
 TexturePtr GlbSurfaces::FindTexture(const GltfTextureReference& reference, bool isSolid) {
   const GltfDescription& description = _file.Description;
-  const auto missing = [](const char* what, std::uint32_t index) {
+  const auto logMissing = [](const char* what, std::uint32_t index) {
     WriteLog(LogKind::Error, Format("{0} #{1} not found", what, index));
     return nullptr;
   };
-  if (reference.Index >= description.Textures.size()) return missing("Texture", reference.Index);
+  if (reference.Index >= description.Textures.size()) return logMissing("Texture", reference.Index);
   const GltfTexture& texture = description.Textures[reference.Index];
   if (!texture.Source) return nullptr;  // the texture has an unsupported format
-  if (*texture.Source >= description.Images.size()) return missing("Image", *texture.Source);
+  if (*texture.Source >= description.Images.size()) return logMissing("Image", *texture.Source);
   GltfSampler sampler;
   if (texture.Sampler && *texture.Sampler < description.Samplers.size())
     sampler = description.Samplers[*texture.Sampler];
   const TextureKey key{*texture.Source, isSolid, {WrapOf(sampler.WrapS), WrapOf(sampler.WrapT)}};
-  const auto [cached, isNew] = _textures.try_emplace(key);
+  const auto [cachedTexture, isNew] = _textures.try_emplace(key);
   if (isNew) try {
-      cached->second = Read(key);
+      cachedTexture->second = Read(key);
     } catch (...) {
       WriteException(std::current_exception());
     }
-  return cached->second;
+  return cachedTexture->second;
 }
 
 TexturePtr GlbSurfaces::Read(const TextureKey& key) const {

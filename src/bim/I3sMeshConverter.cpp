@@ -17,20 +17,20 @@ class I3sFile {
     if (vertices < 0 || elements < 0 || vertices % VERTICES_PER_TRIANGLE != 0) ThrowInvalid();
     VertexCount = static_cast<std::size_t>(vertices);
     ElementCount = static_cast<std::size_t>(elements);
-    std::size_t end = HEADER;
-    const auto section = [&](std::size_t count, std::size_t size) {
-      const std::size_t start = end;
-      end += count * size;  // cannot overflow: at most 36 bits
+    std::size_t sectionsEnd = HEADER;
+    const auto addSection = [&](std::size_t count, std::size_t size) {
+      const std::size_t start = sectionsEnd;
+      sectionsEnd += count * size;  // cannot overflow: at most 36 bits
       return start;
     };
-    _positions = section(VertexCount, sizeof(Vector3));
-    _normals = section(VertexCount, sizeof(Vector3));
-    _textureCoordinates = section(VertexCount, sizeof(Vector2));
-    _colours = section(VertexCount, sizeof(ColourCode));
-    _regions = section(hasRegions ? VertexCount : 0, sizeof(RegionCode));
-    _elements = section(ElementCount, sizeof(std::int64_t));
-    _ranges = section(ElementCount, 2 * sizeof(std::int32_t));
-    if (end > _bytes->size()) ThrowInvalid();
+    _positions = addSection(VertexCount, sizeof(Vector3));
+    _normals = addSection(VertexCount, sizeof(Vector3));
+    _textureCoordinates = addSection(VertexCount, sizeof(Vector2));
+    _colours = addSection(VertexCount, sizeof(ColourCode));
+    _regions = addSection(hasRegions ? VertexCount : 0, sizeof(RegionCode));
+    _elements = addSection(ElementCount, sizeof(std::int64_t));
+    _ranges = addSection(ElementCount, 2 * sizeof(std::int32_t));
+    if (sectionsEnd > _bytes->size()) ThrowInvalid();
   }
 
   Vector3 Position(std::size_t vertex) const { return WithYUp(At<Vector3>(_positions, vertex)); }
@@ -129,18 +129,18 @@ std::vector<BaseBinConverter::Conversion> I3sMeshConverter::CreateConversions(co
   const auto file = std::make_shared<const I3sFile>(resources.Mesh, node.Metadata && node.Metadata->HasRegions());
   const auto texture = resources.Texture ? std::make_shared<NodeTexture>(resources.Texture) : nullptr;
   std::vector<Conversion> conversions;
-  const auto add = [&](std::size_t first, std::size_t count, std::int64_t element) {
+  const auto addConversion = [&](std::size_t first, std::size_t count, std::int64_t element) {
     if (count > 0) conversions.push_back([=] { return Convert(*file, first, count, element, texture.get()); });
   };
   if (!node.IsInteractive) {
-    add(0, file->VertexCount, file->ElementCount > 0 ? file->Element(0) : 0);
+    addConversion(0, file->VertexCount, file->ElementCount > 0 ? file->Element(0) : 0);
     return conversions;
   }
   VertexBudget budget(resources.Mesh->size());
   for (std::size_t i = 0; i < file->ElementCount; ++i) {
     const auto [first, count] = file->RangeOf(i);
     budget.Spend(count);
-    add(first, count, file->Element(i));
+    addConversion(first, count, file->Element(i));
   }
   return conversions;
 }

@@ -5,24 +5,24 @@
 namespace plom {
 
 void MeshBuilder::OnEveryFrame() {
-  int remainingBudget = _budget.Budget;
+  int remainingBudget = _frameBudget.Budget;
   while (remainingBudget >= 0 && TakeChunk()) {
-    const BimNodePtr node = _current->Node;
+    const BimNodePtr node = _currentChunk->Node;
     try {
-      if (_builtObjects.empty() && !AreTexturesReady(_current->Conversion->Result())) {
+      if (_builtObjects.empty() && !AreTexturesReady(_currentChunk->Conversion->Result())) {
         for (const ConvertedChunk* next : _dependencies.BinConverter->NextReadyChunks()) AreTexturesReady(*next);
         return;
       }
       remainingBudget -= BuildNext();
     } catch (...) {
-      _current.reset();
+      _currentChunk.reset();
       _dependencies.OnNodeFailed(*node, std::current_exception());
       continue;
     }
-    if (_builtObjects.size() < _current->Conversion->Result().size()) continue;
+    if (_builtObjects.size() < _currentChunk->Conversion->Result().size()) continue;
     if (!_builtObjects.empty()) _dependencies.ContainerOf(*node).GetOrAdd<MeshBatch>().MergeWhenStable();
-    const bool isIncomplete = std::ranges::any_of(_current->Conversion->Result(), &ConvertedMesh::IsIncomplete);
-    _current.reset();
+    const bool isIncomplete = std::ranges::any_of(_currentChunk->Conversion->Result(), &ConvertedMesh::IsIncomplete);
+    _currentChunk.reset();
     if (isIncomplete) _dependencies.Hub->Publish(BimNodeEndedMessage{node->CompositeId, true});
     // Sent only now that the chunk is finished: if a listener throws, the next frame continues with the next chunk.
     _dependencies.Hub->Publish(BimNodeChunkRenderedMessage{node->CompositeId});
@@ -31,11 +31,11 @@ void MeshBuilder::OnEveryFrame() {
 
 // Gets the next chunk, unless one is still being built. Returns false if no chunk is ready.
 bool MeshBuilder::TakeChunk() {
-  if (_current && _current->Stop.stop_requested()) _current.reset();
-  if (_current) return true;
-  _current = _dependencies.BinConverter->TryGetResult();
+  if (_currentChunk && _currentChunk->Stop.stop_requested()) _currentChunk.reset();
+  if (_currentChunk) return true;
+  _currentChunk = _dependencies.BinConverter->TryGetResult();
   _builtObjects.clear();
-  return _current.has_value();
+  return _currentChunk.has_value();
 }
 
 // Checks all textures, even after one that is not ready: the check also starts their preparation.
@@ -48,8 +48,8 @@ bool MeshBuilder::AreTexturesReady(const ConvertedChunk& chunk) const {
 }
 
 int MeshBuilder::BuildNext() {
-  const BimNodeViewModel& node = *_current->Node;
-  const ConvertedChunk& chunk = _current->Conversion->Result();
+  const BimNodeViewModel& node = *_currentChunk->Node;
+  const ConvertedChunk& chunk = _currentChunk->Conversion->Result();
   if (chunk.empty()) return 0;
   const ConvertedMesh& mesh = chunk[_builtObjects.size()];
   SceneObject& parent =
@@ -59,19 +59,19 @@ int MeshBuilder::BuildNext() {
   object->SetLocalPosition(mesh.Position);
   object->SetLocalRotation(mesh.Rotation);
   object->SetLocalScale(mesh.Scale);
-  if (!mesh.Shape) return _budget.CostOf(node, 0);
+  if (!mesh.Shape) return _frameBudget.CostOf(node, 0);
   auto& renderer = object->Add<MeshRenderer>();
   renderer.SetSharedMesh(mesh.Shape);
   renderer.SetSharedMaterials(MaterialsFor(mesh));
   const bool hasSurface = mesh.Shape->Data().Submeshes.front().Topology == MeshTopology::Triangles;
   if (node.IsInteractive && hasSurface)
     _dependencies.InteractionConfigurator.SetupInteraction(*object, mesh.ElementId, node);
-  return _budget.CostOf(node, mesh.Shape->Data().Positions.size());
+  return _frameBudget.CostOf(node, mesh.Shape->Data().Positions.size());
 }
 
 std::vector<MaterialPtr> MeshBuilder::MaterialsFor(const ConvertedMesh& mesh) const {
   const auto materialOf = [this](const MaterialDescription& description) {
-    return _dependencies.MaterialFactory->GetMaterialForModel(*_current->Node, description);
+    return _dependencies.MaterialFactory->GetMaterialForModel(*_currentChunk->Node, description);
   };
   if (mesh.SubmeshMaterials.empty()) return {materialOf({})};
   std::vector<MaterialPtr> materials;

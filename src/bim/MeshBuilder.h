@@ -28,7 +28,7 @@ class MeshBuilder : public Component {
   };
 
   MeshBuilder(Dependencies dependencies, FrameBudget budget)
-      : _dependencies(std::move(dependencies)), _budget(budget) {}
+      : _dependencies(std::move(dependencies)), _frameBudget(budget) {}
   void OnEveryFrame() override;
 
  private:
@@ -38,9 +38,9 @@ class MeshBuilder : public Component {
   std::vector<MaterialPtr> MaterialsFor(const ConvertedMesh& mesh) const;
 
   const Dependencies _dependencies;
-  const FrameBudget _budget;
-  std::optional<BaseBinConverter::Result> _current;  // the chunk that is being built
-  std::vector<Ref<SceneObject>> _builtObjects;       // the objects of its meshes so far
+  const FrameBudget _frameBudget;
+  std::optional<BaseBinConverter::Result> _currentChunk;  // the chunk that is being built
+  std::vector<Ref<SceneObject>> _builtObjects;            // the objects of its meshes so far
 };
 
 }  // namespace plom

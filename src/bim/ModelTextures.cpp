@@ -13,18 +13,18 @@ int Halved(int pixels, int times) { return std::max(1, pixels >> times); }
 // Returns the mean of each four pixels. The image must be opaque, with even width and height.
 Image Halved(const Image& image) {
   constexpr std::size_t CHANNELS = 4;
-  Image half;
-  half.Width = image.Width / 2;
-  half.Height = image.Height / 2;
-  half.Rgba.resize(image.Rgba.size() / 4);
+  Image halvedImage;
+  halvedImage.Width = image.Width / 2;
+  halvedImage.Height = image.Height / 2;
+  halvedImage.Rgba.resize(image.Rgba.size() / 4);
   const std::size_t row = static_cast<std::size_t>(image.Width) * CHANNELS;
   const std::uint8_t* from = image.Rgba.data();
-  std::uint8_t* to = half.Rgba.data();
-  for (int y = 0; y < half.Height; ++y, from += row)
-    for (int x = 0; x < half.Width; ++x, from += CHANNELS)
+  std::uint8_t* to = halvedImage.Rgba.data();
+  for (int y = 0; y < halvedImage.Height; ++y, from += row)
+    for (int x = 0; x < halvedImage.Width; ++x, from += CHANNELS)
       for (std::size_t c = 0; c < CHANNELS; ++c, ++from)
         *to++ = static_cast<std::uint8_t>((from[0] + from[CHANNELS] + from[row] + from[row + CHANNELS] + 2) / 4);
-  return half;
+  return halvedImage;
 }
 
 }  // namespace
@@ -37,45 +37,45 @@ std::int64_t ModelTextures::Entry::Bytes(int halvings) const {
 
 bool ModelTextures::IsReady(const TexturePtr& picture) {
   if (!picture || !picture->PixelSource()) return true;
-  const auto [found, isNew] = _entries.try_emplace(picture->Number());
+  const auto [found, isNew] = _textureEntries.try_emplace(picture->Number());
   if (isNew) {
     found->second = {picture, picture->PixelSource(), picture->Width(), picture->Height()};
-    _hasNew = _isBusy = true;
+    _hasNewTextures = _hasPendingTextures = true;
   }
   return found->second.IsReady;
 }
 
-void ModelTextures::Update() {
-  if (!_isBusy) return;
-  std::erase_if(_entries, [](const auto& entry) { return entry.second.Picture.expired(); });
-  if (std::exchange(_hasNew, false)) HalveLargest();
+void ModelTextures::PrepareNext() {
+  if (!_hasPendingTextures) return;
+  std::erase_if(_textureEntries, [](const auto& entry) { return entry.second.Picture.expired(); });
+  if (std::exchange(_hasNewTextures, false)) HalveLargest();
   UploadNext();
-  _isBusy = StartPreparations();
+  _hasPendingTextures = StartPreparations();
 }
 
 void ModelTextures::HalveLargest() {
   std::int64_t totalBytes = _maxBytesInPreparation;
-  std::vector<std::pair<std::int64_t, Entry*>> bySize;
-  for (auto& [number, entry] : _entries) {
-    bySize.emplace_back(entry.Bytes(entry.Halvings), &entry);
-    totalBytes += bySize.back().first;
+  std::vector<std::pair<std::int64_t, Entry*>> entriesBySize;
+  for (auto& [number, entry] : _textureEntries) {
+    entriesBySize.emplace_back(entry.Bytes(entry.Halvings), &entry);
+    totalBytes += entriesBySize.back().first;
   }
-  std::ranges::make_heap(bySize);
-  while (totalBytes > _maxBytes && !bySize.empty()) {
-    std::ranges::pop_heap(bySize);
-    auto& [bytes, entry] = bySize.back();
+  std::ranges::make_heap(entriesBySize);
+  while (totalBytes > _maxBytes && !entriesBySize.empty()) {
+    std::ranges::pop_heap(entriesBySize);
+    auto& [bytes, entry] = entriesBySize.back();
     const std::int64_t halvedBytes = entry->Bytes(entry->Halvings + 1);
     if (halvedBytes == bytes) return;  // all textures are single pixels
     ++entry->Halvings;
     totalBytes -= bytes - halvedBytes;
     bytes = halvedBytes;
-    std::ranges::push_heap(bySize);
+    std::ranges::push_heap(entriesBySize);
   }
 }
 
 void ModelTextures::UploadNext() {
   std::int64_t uploadedBytes = 0;
-  for (auto& [number, entry] : _entries) {
+  for (auto& [number, entry] : _textureEntries) {
     if (!entry.Preparation || !entry.Preparation->IsDone()) continue;
     const std::int64_t bytes = entry.Bytes(entry.PreparedHalvings);
     if (uploadedBytes > 0 && uploadedBytes + bytes > MAX_BYTES_PER_FRAME) return;
@@ -107,12 +107,12 @@ void ModelTextures::Upload(Entry& entry) {
 // Starts to prepare textures on other threads, at least one at a time. Returns false if no preparation is running.
 bool ModelTextures::StartPreparations() {
   std::int64_t bytesInPreparation = 0, readyBytes = 0;
-  for (const auto& [number, entry] : _entries) {
+  for (const auto& [number, entry] : _textureEntries) {
     if (entry.Preparation) bytesInPreparation += entry.Bytes(0);
     if (entry.IsReady) readyBytes += entry.Bytes(0);
   }
   const std::int64_t maxBytes = std::max(_maxBytesInPreparation, _maxBytes - readyBytes);
-  for (auto& [number, entry] : _entries) {
+  for (auto& [number, entry] : _textureEntries) {
     if (entry.Preparation || (entry.IsReady && entry.Halvings == 0)) continue;
     if (bytesInPreparation > 0 && bytesInPreparation + entry.Bytes(0) > maxBytes) return true;
     bytesInPreparation += entry.Bytes(0);

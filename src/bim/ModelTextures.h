@@ -19,7 +19,7 @@ class ModelTextures {
 
   // True if the texture can be drawn without a delay. The first call starts its preparation.
   bool IsReady(const TexturePtr& picture);
-  void Update();  // must be called in each frame; prepares and uploads textures
+  void PrepareNext();  // must be called in each frame; also uploads textures that are ready
 
  private:
   struct PreparedImage {
@@ -44,9 +44,9 @@ class ModelTextures {
   bool StartPreparations();
 
   const std::int64_t _maxBytes;
-  const std::int64_t _maxBytesInPreparation;  // part of _maxBytes that is reserved for textures in preparation
-  std::map<std::uint64_t, Entry> _entries;    // by Texture::Number()
-  bool _hasNew = false, _isBusy = false;
+  const std::int64_t _maxBytesInPreparation;       // part of _maxBytes that is reserved for textures in preparation
+  std::map<std::uint64_t, Entry> _textureEntries;  // by Texture::Number()
+  bool _hasNewTextures = false, _hasPendingTextures = false;
 };
 
 }  // namespace plom

@@ -15,9 +15,9 @@ int NodeTexture::RoundToEven(float value) {
   return static_cast<float>(nearest + 1) - value <= 0.5f ? nearest + 1 : nearest - 1;
 }
 
-NodeTexture::NodeTexture(BytesPtr encoded) : _encoded(std::move(encoded)) {
+NodeTexture::NodeTexture(BytesPtr encoded) : _encodedImage(std::move(encoded)) {
   try {
-    std::tie(_width, _height) = SizeOfImage(*_encoded);
+    std::tie(_width, _height) = SizeOfImage(*_encodedImage);
   } catch (...) {
     WriteException(std::current_exception());
   }
@@ -29,17 +29,17 @@ TexturePtr NodeTexture::PartAt(const Region& region) { return _width == 0 ? null
 
 TexturePtr NodeTexture::FindOrCreate(const Rectangle& pixels) {
   const std::lock_guard lock(_mutex);
-  const auto [found, isNew] = _regions.try_emplace(pixels);
-  std::weak_ptr<Texture>& cached = found->second;
-  if (TexturePtr region = cached.lock()) return region;
-  if (isNew) _regionPixels += static_cast<std::int64_t>(pixels.Width) * pixels.Height;
-  if (_regionPixels > MAX_OVERLAP * _width * _height)
+  const auto [found, isNew] = _regionTextures.try_emplace(pixels);
+  std::weak_ptr<Texture>& cachedRegion = found->second;
+  if (TexturePtr region = cachedRegion.lock()) return region;
+  if (isNew) _regionPixelCount += static_cast<std::int64_t>(pixels.Width) * pixels.Height;
+  if (_regionPixelCount > MAX_OVERLAP * _width * _height)
     throw std::runtime_error("The parts of the model's picture overlap too much.");
-  ++_unreadRegions;
+  ++_unreadRegionCount;
   const TexturePtr region = Texture::FromSource(
       pixels.Width, pixels.Height, [self = shared_from_this(), pixels] { return self->Crop(pixels); },
       Texture::Wrap::Repeat);
-  cached = region;
+  cachedRegion = region;
   return region;
 }
 
@@ -55,9 +55,9 @@ Image NodeTexture::Crop(const Rectangle& pixels) {
   std::shared_ptr<const Image> image;
   {
     const std::lock_guard lock(_mutex);
-    if (!_decodedImage) _decodedImage = std::make_shared<const Image>(DecodeImage(*_encoded));
+    if (!_decodedImage) _decodedImage = std::make_shared<const Image>(DecodeImage(*_encodedImage));
     image = _decodedImage;
-    if (--_unreadRegions <= 0) _decodedImage = nullptr;
+    if (--_unreadRegionCount <= 0) _decodedImage = nullptr;
   }
   return Cropped(*image, pixels.Left, pixels.Bottom, pixels.Width, pixels.Height);
 }

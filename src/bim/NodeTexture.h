@@ -40,12 +40,12 @@ class NodeTexture : public std::enable_shared_from_this<NodeTexture> {
   Image Crop(const Rectangle& pixels);
 
   std::mutex _mutex;
-  const BytesPtr _encoded;
+  const BytesPtr _encodedImage;
   int _width = 0, _height = 0;
-  std::map<Rectangle, std::weak_ptr<Texture>> _regions;  // they keep this object alive
-  std::int64_t _regionPixels = 0;                        // in all regions so far
-  int _unreadRegions = 0;                                // regions whose pixels were not needed yet
-  std::shared_ptr<const Image> _decodedImage;            // cached while there are such regions
+  std::map<Rectangle, std::weak_ptr<Texture>> _regionTextures;  // they keep this object alive
+  std::int64_t _regionPixelCount = 0;                           // in all regions so far
+  int _unreadRegionCount = 0;                                   // regions whose pixels were not needed yet
+  std::shared_ptr<const Image> _decodedImage;                   // cached while there are such regions
 };
 
 }  // namespace plom

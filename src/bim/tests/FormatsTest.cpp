@@ -168,19 +168,19 @@ std::string TriangleJson(const std::string& nodes = R"({"mesh":0})", const std::
 }
 
 TEST(Formats, ReadsEachFieldOfI3sAndIModel) {
-  BimNodeViewModel plain = NodeOf(BimNodeType::I3sMesh);
-  plain.Metadata.reset();
-  const auto i3s = Convert(plain, SmallI3s());
+  BimNodeViewModel plainNode = NodeOf(BimNodeType::I3sMesh);
+  plainNode.Metadata.reset();
+  const auto i3s = Convert(plainNode, SmallI3s());
   ASSERT_EQ(i3s.size(), 1u);
   EXPECT_EQ(i3s[0][0].ElementId, "77");
-  const MeshData& stored = i3s[0][0].Shape->Data();
-  EXPECT_EQ(stored.Positions[0], Vector3(1, 3, 2));
-  EXPECT_EQ(stored.Normals[0], Vector3(0, 1, 0));
-  EXPECT_EQ(Vector2(stored.Uv0[0]), Vector2(0.25f, 0.75f));
-  EXPECT_EQ(stored.Colours[0], (Colour{1, 0, 0.2f, 1}));
-  EXPECT_EQ(stored.Indices(), (std::vector<std::uint32_t>{0, 2, 1}));
+  const MeshData& storedMesh = i3s[0][0].Shape->Data();
+  EXPECT_EQ(storedMesh.Positions[0], Vector3(1, 3, 2));
+  EXPECT_EQ(storedMesh.Normals[0], Vector3(0, 1, 0));
+  EXPECT_EQ(Vector2(storedMesh.Uv0[0]), Vector2(0.25f, 0.75f));
+  EXPECT_EQ(storedMesh.Colours[0], (Colour{1, 0, 0.2f, 1}));
+  EXPECT_EQ(storedMesh.Indices(), (std::vector<std::uint32_t>{0, 2, 1}));
   EXPECT_TRUE(i3s[0][0].SubmeshMaterials.empty());
-  EXPECT_TRUE(Convert(plain, SmallI3s(0, -1)).empty());  // an element without triangles
+  EXPECT_TRUE(Convert(plainNode, SmallI3s(0, -1)).empty());  // an element without triangles
 
   const auto iModel = Convert(NodeOf(BimNodeType::IModel), SmallIModel() + SmallIModel());
   ASSERT_EQ(iModel.size(), 2u);
@@ -645,7 +645,7 @@ TEST(Formats, MaterialHasTheParametersOfTheFile) {
   EXPECT_NEAR(material->GetColour("_EmissionColor").R, 1, 1e-5f);
 }
 
-TEST(Formats, AcceptsNestingAndSharedVertices) {
+TEST(Formats, AcceptsNestedNodesAndSharedVertices) {
   std::string chain;
   for (int i = 1; i <= 40; ++i) chain += R"({"translation":[0,0.1,0],"children":[)" + std::to_string(i) + "]},";
   EXPECT_EQ(Convert(NodeOf(BimNodeType::GlbModel), SmallGlb(TriangleJson(chain + R"({"mesh":0})"))).at(0).size(), 41u);

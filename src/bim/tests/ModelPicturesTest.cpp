@@ -37,7 +37,7 @@ class ModelPicturesTest : public testing::Test {
     int maxReady = 0, readyBefore = countReady();
     for (int unchangedFrames = 0; unchangedFrames < 5; ++unchangedFrames) {
       Rig.Wait(0.1);  // the clock is paused while textures are prepared
-      pictures.Update();
+      pictures.PrepareNext();
       const int ready = countReady();
       if (ready > readyBefore) unchangedFrames = 0;
       maxReady = std::max(maxReady, ready - std::exchange(readyBefore, ready));
@@ -75,11 +75,11 @@ TEST_F(ModelPicturesTest, LargestTexturesAreHalvedUntilAllFit) {
 
 TEST_F(ModelPicturesTest, DamagedTextureBecomesWhite) {
   ModelTextures pictures;
-  const TexturePtr damaged = Texture::FromSource(
+  const TexturePtr damagedTexture = Texture::FromSource(
       64, 64, []() -> Image { throw std::runtime_error("It is damaged."); }, Texture::Wrap::Repeat);
-  Settle(pictures, {damaged});
-  EXPECT_TRUE(pictures.IsReady(damaged));
-  EXPECT_EQ(damaged->Pixels().At(0, 0), WHITE);
+  Settle(pictures, {damagedTexture});
+  EXPECT_TRUE(pictures.IsReady(damagedTexture));
+  EXPECT_EQ(damagedTexture->Pixels().At(0, 0), WHITE);
   EXPECT_EQ(Rig.LogCount("It is damaged."), 1);
 }
 
@@ -185,7 +185,7 @@ TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
     return pictures.IsReady(part.SubmeshMaterials.at(0).Map(TextureMapType::Main).Picture);
   };
   ASSERT_TRUE(Rig.RunUntil([&] {
-    pictures.Update();
+    pictures.PrepareNext();
     return std::ranges::count_if(parts, isReady) == std::ssize(parts);
   }));
 

@@ -180,27 +180,27 @@ TEST(ModelMaterials, AreSharedAndFollowTheShadingMode) {
   BimNodeViewModel node, full;
   full.ShowFullModel = true;
   full.Metadata = FromJson<BimNodeMetadataViewModel>(R"({"NodeType":1,"CullMode":1})");
-  const MaterialPtr plain = materials.GetMaterialForModel(node, {});
-  EXPECT_EQ(plain, materials.GetMaterialForModel(node, {}));
-  const MaterialPtr red = materials.GetMaterialForModel(full, {{1, 0, 0, 1}});
-  EXPECT_EQ(red->MainColour(), (Colour{1, 0, 0, 1}));
-  EXPECT_TRUE(red->IsKeywordEnabled("IGNORE_GLOBAL_OCCLUSION"));
-  EXPECT_FALSE(plain->IsKeywordEnabled("IGNORE_GLOBAL_OCCLUSION"));
-  EXPECT_EQ(red->CurrentRenderState().Cull, 1);
+  const MaterialPtr plainMaterial = materials.GetMaterialForModel(node, {});
+  EXPECT_EQ(plainMaterial, materials.GetMaterialForModel(node, {}));
+  const MaterialPtr redMaterial = materials.GetMaterialForModel(full, {{1, 0, 0, 1}});
+  EXPECT_EQ(redMaterial->MainColour(), (Colour{1, 0, 0, 1}));
+  EXPECT_TRUE(redMaterial->IsKeywordEnabled("IGNORE_GLOBAL_OCCLUSION"));
+  EXPECT_FALSE(plainMaterial->IsKeywordEnabled("IGNORE_GLOBAL_OCCLUSION"));
+  EXPECT_EQ(redMaterial->CurrentRenderState().Cull, 1);
 
   for (const auto& [type, name] : EnumEntries<SurfaceShadingType>()) {
     materials.ChangeShadingMode(type);
-    const MaterialPtr later = materials.GetMaterialForModel(node, {{0, 1, 0, 1}});
-    EXPECT_EQ(plain->Shader(), later->Shader());
+    const MaterialPtr laterMaterial = materials.GetMaterialForModel(node, {{0, 1, 0, 1}});
+    EXPECT_EQ(plainMaterial->Shader(), laterMaterial->Shader());
     if (type == SurfaceShadingType::Grid) {
-      EXPECT_NE(plain->GetTexture("_PatternTexture"), nullptr);
-      EXPECT_EQ(plain->GetTexture("_PatternTexture"), later->GetTexture("_PatternTexture"));
+      EXPECT_NE(plainMaterial->GetTexture("_PatternTexture"), nullptr);
+      EXPECT_EQ(plainMaterial->GetTexture("_PatternTexture"), laterMaterial->GetTexture("_PatternTexture"));
     }
-    EXPECT_NE(later->CurrentRenderState().Shader->Fragment, DescribeShader("Standard").Fragment)
+    EXPECT_NE(laterMaterial->CurrentRenderState().Shader->Fragment, DescribeShader("Standard").Fragment)
         << name;  // the shader exists
   }
-  EXPECT_EQ(red->MainColour(), (Colour{1, 0, 0, 1}));
-  EXPECT_EQ(red.use_count(), 1);
+  EXPECT_EQ(redMaterial->MainColour(), (Colour{1, 0, 0, 1}));
+  EXPECT_EQ(redMaterial.use_count(), 1);
 
   EXPECT_THROW(BimModelsMaterialsManager(Material("Standard"), {{SurfaceShadingType::Plain, "Standard"}}),
                std::invalid_argument);
