@@ -27,11 +27,11 @@ void ArrangePanel(SceneObject& panel) {
 void CameraSurfaceTranslationControl::OnCreated() { _landscape = &SingletonOf<ISceneReferenceFrame>().GetLandscape(); }
 
 void CameraSurfaceTranslationControl::OnEnabled() {
-  StartTimer(std::string(AIM_TIMER), 0.01, 0.1, [this] { Aim(); });
+  StartTimer(std::string(AIM_TIMER), 0.01, 0.1, [this] { UpdatePosition(); });
 }
 void CameraSurfaceTranslationControl::OnDisabled() { CancelTimer(AIM_TIMER); }
 
-void CameraSurfaceTranslationControl::Aim() {
+void CameraSurfaceTranslationControl::UpdatePosition() {
   constexpr float MAX_RAY_LENGTH = 50;  // metres
   const SceneObject& camera = MainCamera();
   Vector3 hit;

@@ -20,7 +20,7 @@ class CameraSurfaceTranslationControl : public Component {
   void OnDisabled() override;
 
  private:
-  void Aim();
+  void UpdatePosition();
   Ref<ISurface> _landscape;
 };
 

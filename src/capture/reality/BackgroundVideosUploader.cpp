@@ -116,7 +116,7 @@ Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, st
   } catch (...) {
     failure = std::current_exception();
   }
-  if (uploader) uploader->Finish(*upload, isRegistered, failure);
+  if (uploader) uploader->FinishUpload(*upload, isRegistered, failure);
   co_return Nothing();
 }
 
@@ -151,7 +151,8 @@ UploadingState BackgroundVideosUploader::OutcomeOf(const Upload& upload, bool is
   return upload.IsInterrupted || wasCutByPause || hasUserChanged ? Queued : Failed;
 }
 
-void BackgroundVideosUploader::Finish(const Upload& upload, bool isRegistered, const std::exception_ptr& failure) {
+void BackgroundVideosUploader::FinishUpload(const Upload& upload, bool isRegistered,
+                                            const std::exception_ptr& failure) {
   using enum UploadingState;
   const CapturePtr capture = upload.Capture;
   const UploadingState outcome = OutcomeOf(upload, isRegistered, failure);

@@ -46,7 +46,7 @@ class BackgroundVideosUploader : public Component {
   bool IsQueued(const CapturePtr& capture) const { return std::ranges::count(_queuedCaptures, capture) > 0; }
   void SetState(const CapturePtr& capture, UploadingState state);
   static UploadingState OutcomeOf(const Upload& upload, bool isRegistered, const std::exception_ptr& failure);
-  void Finish(const Upload& upload, bool isRegistered, const std::exception_ptr& failure);
+  void FinishUpload(const Upload& upload, bool isRegistered, const std::exception_ptr& failure);
 
   const LogPtr _log = LogManager::GetLogger<BackgroundVideosUploader>();
   std::optional<Clients> _apiClients;

@@ -41,7 +41,7 @@ void RealityCapturesUploadHistory::AddVideoToHistory(const CapturePtr& capture) 
   if (IsListed(capture)) throw std::invalid_argument(Format("Video with id {0} is already exist", capture->Id));
   _captures.push_back(capture);
   _storage->AddToStorage(capture);  // saves at once: the application may end without another frame
-  if (!_storage->IsSaved()) SaveSoon();
+  if (!_storage->IsSaved()) SaveInNextFrame();
   VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
@@ -67,13 +67,13 @@ void RealityCapturesUploadHistory::RemoveVideoFromHistory(const CapturePtr& capt
 void RealityCapturesUploadHistory::SaveRegistration(const RealityCapturePtr& registration) {
   if (_storage->IsStorageNullOrEmpty()) return;
   const std::vector<CapturePtr> stored = _storage->GetDataFromStorage();
-  if (std::ranges::count(stored, registration, &RealityCapture::Registration) > 0) SaveSoon();
+  if (std::ranges::count(stored, registration, &RealityCapture::Registration) > 0) SaveInNextFrame();
 }
 
 void RealityCapturesUploadHistory::DeleteFromPhone(const CapturePtr& capture) {
   capture->RemoveFile();
   _storage->RemoveFromStorage(capture);
-  if (!_storage->IsSaved()) SaveSoon();
+  if (!_storage->IsSaved()) SaveInNextFrame();
   if (std::erase(_captures, capture) > 0) VideosCountChanged.Invoke(RealityCapturesCount());
 }
 
@@ -84,12 +84,12 @@ void RealityCapturesUploadHistory::HandleStateChange(const CapturePtr& capture, 
   if (state == UploadingState::Done)
     DeleteFromPhone(capture);
   else if (!capture->IsBeingRegistered || !_storage->SaveStorage())  // the start of a registration is saved at once
-    SaveSoon();
+    SaveInNextFrame();
   if (isListed) VideoUploadingStateChanged.Invoke(capture, state);
 }
 
 // Saves the list in the next frame, once for all changes of this frame. Retries until it succeeds.
-void RealityCapturesUploadHistory::SaveSoon() {
+void RealityCapturesUploadHistory::SaveInNextFrame() {
   constexpr const char* SAVE_TIMER = "SaveRecordings";
   constexpr double RETRY_SECONDS = 5;
   if (_uploader->IsTimerRunning(SAVE_TIMER)) return;

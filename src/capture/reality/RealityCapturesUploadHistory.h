@@ -52,7 +52,7 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   bool IsOfActiveTeam(const CapturePtr& capture) const;
   void HandleStateChange(const CapturePtr& capture, UploadingState state);
   void DeleteFromPhone(const CapturePtr& capture);
-  void SaveSoon();
+  void SaveInNextFrame();
 
   const LogPtr _log = LogManager::GetLogger<RealityCapturesUploadHistory>();
   const Ref<BackgroundVideosUploader> _uploader;

@@ -21,7 +21,7 @@ void UploadHistoryMenuController::Initialize(std::shared_ptr<IRealityCapturesUpl
   _uploadHistory = std::move(history);
   _uploadHistory->VideoUploadingStateChanged.AddListener(this, &UploadHistoryMenuController::HandleStateChange);
   SendButton->Clicked.AddListener(this, &UploadHistoryMenuController::SendAllVideosRequested);
-  Swipes->SwipeEvent.AddListener(this, &UploadHistoryMenuController::Swiped);
+  Swipes->SwipeEvent.AddListener(this, &UploadHistoryMenuController::HandleSwipe);
   PanelAnimator->Initialize(false);
   Panel->SetAnchors({0, 0}, {1, MinMenuHeightInAnchorPoints});
   for (const CapturePtr& capture : _uploadHistory->GetHistory())
@@ -95,14 +95,14 @@ void UploadHistoryMenuController::ConfirmDeletion(std::function<void()> deleteRe
   ConfirmationDialog->Ask(question, LocalisedText("yes"), std::move(deleteRecording));
 }
 
-void UploadHistoryMenuController::Swiped(SwipeDirection direction) {
+void UploadHistoryMenuController::HandleSwipe(SwipeDirection direction) {
   if (direction == SwipeDirection::Down)
-    StartRoutine(SlideClosed(this));
+    StartRoutine(CloseBySliding(this));
   else if (Panel->AnchorMax().y >= MaxMenuHeightInAnchorPoints)
     StartRoutine(PanelAnimator->FadeIn(OccupiedArea::FullScreen));
 }
 
-Routine UploadHistoryMenuController::SlideClosed(Ref<UploadHistoryMenuController> menu) {
+Routine UploadHistoryMenuController::CloseBySliding(Ref<UploadHistoryMenuController> menu) {
   Routine animation = menu->PanelAnimator->FadeIn(OccupiedArea::None);
   co_yield animation;
   menu->CloseButton->Clicked.Invoke();

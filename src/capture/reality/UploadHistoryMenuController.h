@@ -38,9 +38,9 @@ class UploadHistoryMenuController : public Component {
   void CreateRow(const CapturePtr& capture);
   void HandleStateChange(const CapturePtr& capture, UploadingState state);
   void RemoveRow(const CapturePtr& capture);
-  void Swiped(SwipeDirection direction);
+  void HandleSwipe(SwipeDirection direction);
   void UpdateLabels();
-  static Routine SlideClosed(Ref<UploadHistoryMenuController> menu);
+  static Routine CloseBySliding(Ref<UploadHistoryMenuController> menu);
   static Routine Relayout(Ref<UploadHistoryMenuController> menu);
 
   std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;

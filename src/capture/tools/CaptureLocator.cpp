@@ -72,7 +72,7 @@ bool CaptureLocator::Pending::IsBetterPosition(const UserPose& user) {
 }
 
 // Returns false if the user's current pose gives no better values.
-bool CaptureLocator::Pending::Improve(const UserPose& user) {
+bool CaptureLocator::Pending::ImproveEstimate(const UserPose& user) {
   constexpr double FULL_TURN = 360;
   const bool isBetterPosition = IsBetterPosition(user), isBetterHeading = user.SourceOfHeading > SourceOfHeading;
   if (isBetterPosition) Estimate = user.Locate(Point);
@@ -151,7 +151,7 @@ void CaptureLocator::OnEndOfFrame() {
   for (Pending& pending : _correctablePositions) {
     if (isTrackingLost && !pending.IsWaitingForTracking) continue;  // the path since the capture is unknown
     if (pending.IsWaitingForTracking && !isTrackingLost) pending.CorrectPose(previousPose, _lastFramePose);
-    if (pending.Improve(user)) pending.OnLocated(pending.Estimate, pending.EstimatedHeading);
+    if (pending.ImproveEstimate(user)) pending.OnLocated(pending.Estimate, pending.EstimatedHeading);
   }
   if (user.Estimate.Source == LocationSource::Scene) _correctablePositions.clear();
 }

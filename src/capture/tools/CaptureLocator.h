@@ -50,7 +50,7 @@ class CaptureLocator : public Component {
     double EstimatedHeading;                       // degrees
     HeadingSource SourceOfHeading;
     bool HasCheckedGnss;  // if true, later fixes are ignored
-    bool Improve(const UserPose& user);
+    bool ImproveEstimate(const UserPose& user);
     bool IsBetterPosition(const UserPose& user);
     bool IsFinal() const;
     void CorrectPose(const PhonePose& wrong, const PhonePose& right);
