@@ -185,7 +185,7 @@ void MapManager::LoadMap() {
   ActivateIfHidden();
   if (!HasScenePosition()) MoveSceneToFix(SingletonOf<IGnssManager>().ReadGnss());
   InitializeMap(_hasUserMovedView ? _mapPositionController->GetCurrentGeoCoordinates() : UserPosition());
-  StartUpdates();
+  StartUpdatingMarkers();
   StartReadingFirstFix();
 }
 
@@ -265,7 +265,7 @@ void MapManager::MoveSceneToFix(const GnssData& fix) const {
 
 // ---- regular updates ----
 
-void MapManager::StartUpdates() {
+void MapManager::StartUpdatingMarkers() {
   constexpr double USER_INTERVAL = 0.1, GNSS_INTERVAL = 1;  // seconds
   StartTimer("UpdateUserPosition", USER_INTERVAL, USER_INTERVAL, [this] {
     if (!Object().IsActive()) return;

@@ -106,7 +106,7 @@ class MapManager : public Component {
   Routine ReadFirstFix();
   void OnNewFix(const GnssData& fix);
   void MoveSceneToFix(const GnssData& fix) const;
-  void StartUpdates();
+  void StartUpdatingMarkers();
   void UpdateUserPosition();
   void UpdateGnssMarkerPosition();
   void UpdateColorUserPositionButton();

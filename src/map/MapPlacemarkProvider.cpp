@@ -161,7 +161,7 @@ void MapPlacemarkProvider::ClearIfCompanyChanged() {
   if (std::exchange(_currentCompanyUniqueId, company) == company) return;
   RemoveSelectionMarker();
   for (auto& [id, tile] : _tiles) {
-    DestroyWhere(tile, [](const auto&) { return true; });
+    DestroyPlacemarksWhere(tile, [](const auto&) { return true; });
     tile.RequestedAt.clear();
     tile.IncompleteLayers.clear();
   }
@@ -206,7 +206,7 @@ void MapPlacemarkProvider::ShowActiveLayers() {
   const Layers& activeLayers = ActiveLayers();
   const std::unordered_set<Guid> shown(activeLayers.begin(), activeLayers.end());
   for (auto& [id, tile] : _tiles) {
-    DestroyWhere(tile, [&](const PlacemarkPtr& placemark) { return !shown.contains(placemark->SceneLayer); });
+    DestroyPlacemarksWhere(tile, [&](const PlacemarkPtr& placemark) { return !shown.contains(placemark->SceneLayer); });
     std::erase_if(tile.RequestedAt, [&](const auto& entry) { return !shown.contains(entry.first); });
     std::erase_if(tile.DrawRoutines, [](const RoutineHandle& routine) { return !routine.IsRunning(); });
     Layers cached = activeLayers;
@@ -218,7 +218,7 @@ void MapPlacemarkProvider::ShowActiveLayers() {
 }
 
 template <class Condition>
-void MapPlacemarkProvider::DestroyWhere(Tile& tile, Condition condition) {
+void MapPlacemarkProvider::DestroyPlacemarksWhere(Tile& tile, Condition condition) {
   std::erase_if(tile.Drawn, [&](const auto& entry) {
     const Ref<PlacemarkController>& controller = entry.second;
     if (!controller || !condition(controller->PlacemarkViewModel)) return !controller;
@@ -233,7 +233,7 @@ void MapPlacemarkProvider::StopDrawing(Tile& tile) {
 
 void MapPlacemarkProvider::RemovePlacemarks(const TileId& tileId) {
   if (const auto tile = _tiles.find(tileId); tile != _tiles.end()) {
-    DestroyWhere(tile->second, [](const auto&) { return true; });
+    DestroyPlacemarksWhere(tile->second, [](const auto&) { return true; });
     StopDrawing(tile->second);
     _tiles.erase(tile);
   }
@@ -252,7 +252,7 @@ void MapPlacemarkProvider::RemovePlacemark(const Guid& dataSourceId, const std::
     return placemark->DataSourceId == dataSourceId && placemark->Id == placemarkId;
   };
   if (_selection.Marker && isRemoved(_selection.Marker->PlacemarkViewModel)) RemoveSelectionMarker();
-  for (auto& [id, tile] : _tiles) DestroyWhere(tile, isRemoved);
+  for (auto& [id, tile] : _tiles) DestroyPlacemarksWhere(tile, isRemoved);
   for (auto& [id, layers] : _placemarksCache)
     for (auto& [layer, cached] : layers) std::erase_if(cached.Records, isRemoved);
 }
@@ -289,7 +289,7 @@ Routine MapPlacemarkProvider::DrawCached(TileId tileId, Layers layers) {
     requestedAt[layer] = cached.RequestedAt;
   }
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) { return IsDrawn(tileId, *placemark); });
-  co_yield Draw(tileId, std::move(placemarks), false);
+  co_yield DrawPlacemarks(tileId, std::move(placemarks), false);
   for (const auto& [layer, requested] : requestedAt) {
     if (!IsLayerActive(layer)) continue;
     Moment& drawn = _tiles[tileId].RequestedAt[layer];
@@ -299,7 +299,7 @@ Routine MapPlacemarkProvider::DrawCached(TileId tileId, Layers layers) {
 
 Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
   const Moment requestedAt = Moment::Now();
-  const auto searching = AsTask(Search(tileId, layers));
+  const auto searching = AsTask(SearchPlacemarks(tileId, layers));
   co_yield searching.Run();
   const TileAnswer answer = searching.Result();
   StopDrawing(_tiles[tileId]);  // of cached records and partial responses
@@ -317,8 +317,9 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
   for (const Guid& layer : layers)
     if (answer.Failure || !IsUpToDate(layer, requestedAt)) cached.erase(layer);  // the records are incomplete or stale
   if (!changes.OutOfDate.empty())
-    DestroyWhere(_tiles[tileId], [&](const PlacemarkPtr& placemark) { return changes.OutOfDate.contains(placemark); });
-  co_yield Draw(tileId, changes.New, true);
+    DestroyPlacemarksWhere(_tiles[tileId],
+                           [&](const PlacemarkPtr& placemark) { return changes.OutOfDate.contains(placemark); });
+  co_yield DrawPlacemarks(tileId, changes.New, true);
   if (answer.Failure) std::rethrow_exception(answer.Failure);
   Tile& tile = _tiles[tileId];
   for (const Guid& layer : layers) {
@@ -330,7 +331,7 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
 }
 
 // If one of the layers has not been drawn yet, partial responses are drawn while the rest is loading.
-RoutineOf<TileAnswer> MapPlacemarkProvider::Search(TileId tileId, Layers layers) {
+RoutineOf<TileAnswer> MapPlacemarkProvider::SearchPlacemarks(TileId tileId, Layers layers) {
   const auto& shown = _tiles.at(tileId).RequestedAt;
   const bool isQuiet = std::ranges::all_of(layers, [&](const Guid& layer) { return shown.contains(layer); });
   const CompaniesApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
@@ -339,7 +340,7 @@ RoutineOf<TileAnswer> MapPlacemarkProvider::Search(TileId tileId, Layers layers)
   };
   const auto drawPart = [this, tileId](const PlacemarksSearchResultPtr& part) {
     _symbols->Add(*part);
-    _tiles[tileId].DrawRoutines.push_back(StartRoutine(Draw(tileId, part->PlacemarkBaseDataList, true)));
+    _tiles[tileId].DrawRoutines.push_back(StartRoutine(DrawPlacemarks(tileId, part->PlacemarkBaseDataList, true)));
   };
   return Searches.Find(
       tileId, isQuiet ? BoxSearch(sendRequest) : BoxSearch(sendRequest, drawPart),
@@ -349,7 +350,7 @@ RoutineOf<TileAnswer> MapPlacemarkProvider::Search(TileId tileId, Layers layers)
 }
 
 // Draws a few placemarks per frame. Large tiles draw more per frame, so that no tile takes more than MAX_FRAMES frames.
-Routine MapPlacemarkProvider::Draw(TileId tileId, Placemarks placemarks, bool isFromResponse) {
+Routine MapPlacemarkProvider::DrawPlacemarks(TileId tileId, Placemarks placemarks, bool isFromResponse) {
   if (placemarks.empty()) co_return;
   const auto symbols = _symbols;
   const auto clipping =
@@ -420,7 +421,7 @@ void MapPlacemarkProvider::AddPlacemark(const TileId& tile, const PlacemarkPtr& 
 // response for that tile is incomplete.
 void MapPlacemarkProvider::MoveMarkers(const PlacemarkPtr& point) {
   const GeoCoordinate place(point->Latitude, point->Longitude);
-  const auto follow = [&](PlacemarkController& drawn) {
+  const auto moveIfSamePoint = [&](PlacemarkController& drawn) {
     const PlacemarkDataViewModel& oldRecord = *drawn.PlacemarkViewModel;
     if (oldRecord.Id != point->Id || oldRecord.DataSourceId != point->DataSourceId ||
         oldRecord.GeometryType != GeometryType::Point ||
@@ -430,11 +431,11 @@ void MapPlacemarkProvider::MoveMarkers(const PlacemarkPtr& point) {
     drawn.Object().SetLocalPosition(Vector3(MapPositionController->GeoToLocalCoordinates(place), 0));
     return true;
   };
-  if (_selection.Marker && follow(*_selection.Marker)) _selection.Place = place;
+  if (_selection.Marker && moveIfSamePoint(*_selection.Marker)) _selection.Place = place;
   for (const auto& [id, tile] : _tiles) {
     const auto [first, last] = tile.Drawn.equal_range(point->Id);
     for (auto entry = first; entry != last; ++entry)
-      if (entry->second && follow(*entry->second)) _placemarksCache[id].erase(point->SceneLayer);
+      if (entry->second && moveIfSamePoint(*entry->second)) _placemarksCache[id].erase(point->SceneLayer);
   }
 }
 

@@ -58,8 +58,8 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   const CachedLayer* FindCached(const TileId& tile, const Guid& layer) const;
   Routine DrawCached(TileId tileId, Layers layers);
   Routine LoadLayers(TileId tileId, Layers layers);
-  RoutineOf<TileAnswer> Search(TileId tileId, Layers layers);
-  Routine Draw(TileId tileId, Placemarks placemarks, bool isFromResponse);
+  RoutineOf<TileAnswer> SearchPlacemarks(TileId tileId, Layers layers);
+  Routine DrawPlacemarks(TileId tileId, Placemarks placemarks, bool isFromResponse);
   Placemarks FindDrawn(const TileId& tile, const Layers& layers) const;
   Placemarks FindVisibleElsewhere(const TileId& tile, const Layers& layers) const;
 
@@ -85,7 +85,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void InvalidateLayer(const Guid& layer);
   void InvalidateOldTiles();
   template <class Condition>
-  void DestroyWhere(Tile& tile, Condition condition);
+  void DestroyPlacemarksWhere(Tile& tile, Condition condition);
   static void StopDrawing(Tile& tile);
   void ClearIfCompanyChanged();
 
