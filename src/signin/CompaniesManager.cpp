@@ -190,9 +190,9 @@ void CompaniesManager::PublishCompanies(const Teams& teams, std::vector<CompanyP
   OnDeviceCompaniesUpdated.Invoke();
 }
 
-Routine CompaniesManager::SuperDeviceCompaniesLoading() { return LoadAll(this); }
+Routine CompaniesManager::SuperDeviceCompaniesLoading() { return LoadAllCompanies(this); }
 
-Routine CompaniesManager::LoadAll(CompaniesManager* manager) {
+Routine CompaniesManager::LoadAllCompanies(CompaniesManager* manager) {
   manager->StopLoading();
   manager->_session->SetProperty(DEVICE_TEAMS_PROPERTY, TeamsPtr());
   const auto fetching = AsTask(manager->_companiesApiClient.GetCompanies());

@@ -47,7 +47,7 @@ class CompaniesManager : public Component {
   static Routine LoadTeams(CompaniesManager* manager, std::vector<std::string> companySlugs,
                            JsonMap<std::vector<std::string>> teamSlugsPerCompany);
   static Routine RequestTeams(CompaniesManager* manager, TeamsPtr teams);
-  static Routine LoadAll(CompaniesManager* manager);
+  static Routine LoadAllCompanies(CompaniesManager* manager);
   void RequestMissingTeams(const TeamsPtr& teams);
   void PublishCompanies(const Teams& teams, std::vector<CompanyPtr> existing);
   void SetDeviceCompanies(const std::vector<CompanyPtr>& companies);

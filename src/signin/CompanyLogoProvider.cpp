@@ -7,11 +7,11 @@ CompanyLogoProvider::CompanyLogoProvider(const std::string& backendServerUrl, Se
 
 RoutineOf<TexturePtr> CompanyLogoProvider::GetCompanyLogo(const std::string& companySlug, const std::string& teamSlug,
                                                           const std::string& teamLogoUrl, int logoSizePixels) {
-  return Fetch(this, Format("{0}_{1}_{2}", companySlug, teamSlug, logoSizePixels), teamLogoUrl, logoSizePixels);
+  return FetchLogo(this, Format("{0}_{1}_{2}", companySlug, teamSlug, logoSizePixels), teamLogoUrl, logoSizePixels);
 }
 
-RoutineOf<TexturePtr> CompanyLogoProvider::Fetch(CompanyLogoProvider* provider, std::string key, std::string url,
-                                                 int sizePixels) {
+RoutineOf<TexturePtr> CompanyLogoProvider::FetchLogo(CompanyLogoProvider* provider, std::string key, std::string url,
+                                                     int sizePixels) {
   if (!provider->_iconsCache.contains(key)) {
     const auto loading = AsTask(provider->_mediaApiClient.GetThumbnailImage(url, sizePixels));
     co_yield loading.Run();

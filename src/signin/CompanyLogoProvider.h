@@ -15,7 +15,8 @@ class CompanyLogoProvider : public Component {
                                        const std::string& teamLogoUrl, int logoSizePixels);
 
  private:
-  static RoutineOf<TexturePtr> Fetch(CompanyLogoProvider* provider, std::string key, std::string url, int sizePixels);
+  static RoutineOf<TexturePtr> FetchLogo(CompanyLogoProvider* provider, std::string key, std::string url,
+                                         int sizePixels);
 
   MediaApiClient _mediaApiClient;
   std::map<std::string, TexturePtr> _iconsCache;

@@ -61,7 +61,7 @@ void CompanySelectionMenuController::ShowCompanies() {
 CompanyButtonController& CompanySelectionMenuController::AddRow(const CompanyPtr& company, const std::string& name) {
   auto& button = plom::AddCompanyButton(*Container);
   button.Object().SetName(name);
-  button.CompanySelected.AddListener(this, &CompanySelectionMenuController::Select);
+  button.CompanySelected.AddListener(this, &CompanySelectionMenuController::ActivateCompany);
   auto initializing = AsTask(button.InitializeButton(company, _companyLogoProvider));
   initializing.ContinueWith([](const Task<>& task) {
     if (task.IsFaulted())
@@ -72,7 +72,7 @@ CompanyButtonController& CompanySelectionMenuController::AddRow(const CompanyPtr
 }
 
 // If the user closes the menu before the company is loaded, the previous company stays active.
-void CompanySelectionMenuController::Select(const CompanyPtr& company) {
+void CompanySelectionMenuController::ActivateCompany(const CompanyPtr& company) {
   if (_companyActivation.IsRunning()) return;
   auto& rows = Container->GetOrAdd<CanvasGroup>();
   rows.Interactable = false;

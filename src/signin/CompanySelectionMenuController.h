@@ -25,7 +25,7 @@ class CompanySelectionMenuController : public Component {
  private:
   void ShowCompanies();
   CompanyButtonController& AddRow(const CompanyPtr& company, const std::string& name);
-  void Select(const CompanyPtr& company);
+  void ActivateCompany(const CompanyPtr& company);
 
   std::vector<Ref<CompanyButtonController>> _buttons;  // from top to bottom
   Ref<CompanyLogoProvider> _companyLogoProvider;

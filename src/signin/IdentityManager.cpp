@@ -53,10 +53,11 @@ RoutineOf<IdentityPtr> IdentityManager::SignInByDeviceId() {
 RoutineOf<IdentityPtr> IdentityManager::AccessTokenRefresh(const std::string& refreshToken) {
   IdentityPtr current;
   _session->TryGetProperty(IDENTITY_PROPERTY, current);
-  return Refresh(this, _identityApiClient.RefreshAccessToken(refreshToken, current ? current->SharedLinkToken : ""));
+  return RefreshIdentity(this,
+                         _identityApiClient.RefreshAccessToken(refreshToken, current ? current->SharedLinkToken : ""));
 }
 
-RoutineOf<IdentityPtr> IdentityManager::Refresh(IdentityManager* manager, RoutineOf<IdentityPtr> request) {
+RoutineOf<IdentityPtr> IdentityManager::RefreshIdentity(IdentityManager* manager, RoutineOf<IdentityPtr> request) {
   const auto refreshing = AsTask(std::move(request));
   co_yield refreshing.Run();
   const IdentityPtr identity = IdentityOf(refreshing);

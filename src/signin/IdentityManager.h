@@ -49,7 +49,7 @@ class IdentityManager : public Component {
  private:
   enum class SaveToken { No, Yes };
   static RoutineOf<IdentityPtr> SignInBy(IdentityManager* manager, RoutineOf<IdentityPtr> request, SaveToken saveToken);
-  static RoutineOf<IdentityPtr> Refresh(IdentityManager* manager, RoutineOf<IdentityPtr> request);
+  static RoutineOf<IdentityPtr> RefreshIdentity(IdentityManager* manager, RoutineOf<IdentityPtr> request);
   void SaveRefreshToken();
   std::string RefreshTokenKey() const;
   DeviceType GetDeviceType() const { return _session->GetProperty<DeviceType>("DeviceType"); }
