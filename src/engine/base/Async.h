@@ -42,11 +42,11 @@ class Async {
     void return_value(T value) { Outcome->Complete(std::move(value)); }
   };
 
-  bool IsDone() const { return _outcome->IsDone(); }
+  bool IsDone() const { return _job->IsDone(); }
   // The result, or the exception that ended the coroutine. Throws std::logic_error before it is done.
-  const T& Result() const { return _outcome->Result(); }
+  const T& Result() const { return _job->Result(); }
 
-  operator std::shared_ptr<AsyncOperation>() const { return _outcome; }
+  operator std::shared_ptr<AsyncOperation>() const { return _job; }
 
   auto operator co_await() const {
     struct Awaiter {
@@ -57,12 +57,12 @@ class Async {
       }
       T await_resume() const { return Outcome->Result(); }
     };
-    return Awaiter{_outcome};
+    return Awaiter{_job};
   }
 
  private:
-  explicit Async(std::shared_ptr<Job<T>> outcome) : _outcome(std::move(outcome)) {}
-  std::shared_ptr<Job<T>> _outcome;
+  explicit Async(std::shared_ptr<Job<T>> job) : _job(std::move(job)) {}
+  std::shared_ptr<Job<T>> _job;
 };
 
 // co_await When{condition, stop} waits until the condition is true, then resumes on the main thread. Throws what the

@@ -13,21 +13,21 @@ class SystemClock : public Clock {
     return std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now());
   }
   double MonotonicSeconds() const override {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - _start).count();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - _startTime).count();
   }
   bool SleepUntil(double monotonicSeconds, std::stop_token stop) override {
     std::mutex mutex;
     std::unique_lock lock(mutex);
     std::condition_variable_any wake;
-    const auto until = _start + std::chrono::duration_cast<std::chrono::steady_clock::duration>(
-                                    std::chrono::duration<double>(monotonicSeconds));
+    const auto until = _startTime + std::chrono::duration_cast<std::chrono::steady_clock::duration>(
+                                        std::chrono::duration<double>(monotonicSeconds));
     wake.wait_until(lock, stop, until, [] { return false; });
     return !stop.stop_requested();
   }
   std::shared_ptr<void> PauseWhileBusy() override { return nullptr; }
 
  private:
-  const std::chrono::steady_clock::time_point _start = std::chrono::steady_clock::now();
+  const std::chrono::steady_clock::time_point _startTime = std::chrono::steady_clock::now();
 };
 
 struct Clocks {

@@ -71,18 +71,18 @@ class File {
 std::string ReadFile(const std::filesystem::path& path) { return File(path, O_RDONLY).Read(); }
 
 void ReplaceFile(const std::filesystem::path& path, std::string_view content, Readers readers) {
-  std::filesystem::path temporary = path;
-  temporary += ".new";
+  std::filesystem::path temporaryPath = path;
+  temporaryPath += ".new";
   try {
     {
-      const File file(temporary, O_WRONLY | O_CREAT | O_TRUNC, readers);
+      const File file(temporaryPath, O_WRONLY | O_CREAT | O_TRUNC, readers);
       file.Write(content);
       file.Flush();
     }
-    if (std::rename(temporary.c_str(), path.c_str()) != 0) Fail("Cannot replace", path);
+    if (std::rename(temporaryPath.c_str(), path.c_str()) != 0) Fail("Cannot replace", path);
   } catch (...) {
     std::error_code ignored;
-    std::filesystem::remove(temporary, ignored);  // frees the space of the incomplete file, as the disk may be full
+    std::filesystem::remove(temporaryPath, ignored);  // frees the space of the incomplete file, as the disk may be full
     throw;
   }
 }

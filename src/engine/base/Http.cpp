@@ -91,12 +91,12 @@ class Call : public HttpCall {
 };
 
 std::string OriginOf(const std::string& url) {
-  const std::unique_ptr<CURLU, void (*)(CURLU*)> parsed(curl_url(), curl_url_cleanup);
+  const std::unique_ptr<CURLU, void (*)(CURLU*)> parsedUrl(curl_url(), curl_url_cleanup);
   std::string origin;
-  if (curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), 0) != CURLUE_OK) return origin;
+  if (curl_url_set(parsedUrl.get(), CURLUPART_URL, url.c_str(), 0) != CURLUE_OK) return origin;
   for (const CURLUPart part : {CURLUPART_SCHEME, CURLUPART_HOST, CURLUPART_PORT}) {
     char* text = nullptr;
-    if (curl_url_get(parsed.get(), part, &text, CURLU_DEFAULT_PORT) == CURLUE_OK)
+    if (curl_url_get(parsedUrl.get(), part, &text, CURLU_DEFAULT_PORT) == CURLUE_OK)
       origin += ToLowerInvariant(text) + "/";
     curl_free(text);
   }
@@ -123,8 +123,8 @@ class Transfer {
         _request(std::move(request)),
         _onDone(std::move(onDone)),
         _clockPause(CurrentClock().PauseWhileBusy()),
-        _start(CurrentClock().MonotonicSeconds()),
-        _lastActivity(_start) {
+        _startSeconds(CurrentClock().MonotonicSeconds()),
+        _lastActivitySeconds(_startSeconds) {
     _request.Url = Replace(_request.Url, " ", "%20");
   }
   ~Transfer() { FreeHandle(); }
@@ -134,8 +134,8 @@ class Transfer {
     FreeHandle();
     _response = {};
     _hasAllHeaders = false;
-    _connectStart = CurrentClock().MonotonicSeconds();
-    _handle = curl_easy_init();
+    _connectStartSeconds = CurrentClock().MonotonicSeconds();
+    _curlHandle = curl_easy_init();
     Set(CURLOPT_PRIVATE, this);
     Set(CURLOPT_URL, _request.Url.c_str());
     Set(CURLOPT_PROTOCOLS_STR, "http,https");
@@ -158,15 +158,15 @@ class Transfer {
       Set(CURLOPT_XFERINFOFUNCTION, &Transfer::OnProgress);
       Set(CURLOPT_XFERINFODATA, this);
     }
-    return _handle;
+    return _curlHandle;
   }
 
   // If the response is a redirect that may be followed, changes the request for the new address and returns true.
   bool FollowRedirect() {
     char* target = nullptr;
-    curl_easy_getinfo(_handle, CURLINFO_REDIRECT_URL, &target);
+    curl_easy_getinfo(_curlHandle, CURLINFO_REDIRECT_URL, &target);
     const bool isRedirect = _response.Status >= 301 && _response.Status <= 308 && _response.Status != 304 && target;
-    if (!isRedirect || ++_redirects > MAXIMUM_REDIRECTS) return false;
+    if (!isRedirect || ++_redirectCount > MAXIMUM_REDIRECTS) return false;
     const std::string next = target;
     const bool becomesGet = _response.Status == 303 || (_response.Status <= 302 && _request.Method == "POST");
     if (OriginOf(next) != OriginOf(_request.Url)) {
@@ -185,7 +185,7 @@ class Transfer {
 
   void ReadStatus() {
     long status = 0;
-    curl_easy_getinfo(_handle, CURLINFO_RESPONSE_CODE, &status);
+    curl_easy_getinfo(_curlHandle, CURLINFO_RESPONSE_CODE, &status);
     _response.Status = static_cast<int>(status);
   }
 
@@ -210,37 +210,37 @@ class Transfer {
 
   bool HasAllHeaders() const { return _hasAllHeaders; }
   bool IsResponseTooLong() const { return _isResponseTooLong; }
-  bool HasTimedOut() const { return HasPassed(_request.TimeoutSeconds, _start); }
+  bool HasTimedOut() const { return HasPassed(_request.TimeoutSeconds, _startSeconds); }
   void UpdateActivity() {
     curl_off_t sent = 0, received = 0;
-    curl_easy_getinfo(_handle, CURLINFO_SIZE_UPLOAD_T, &sent);
-    curl_easy_getinfo(_handle, CURLINFO_SIZE_DOWNLOAD_T, &received);
+    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_UPLOAD_T, &sent);
+    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_DOWNLOAD_T, &received);
     if (std::exchange(_transferredBytes, sent + received) != sent + received)
-      _lastActivity = CurrentClock().MonotonicSeconds();
+      _lastActivitySeconds = CurrentClock().MonotonicSeconds();
   }
-  bool HasIdleTimedOut() const { return HasPassed(_request.IdleTimeoutSeconds, _lastActivity); }
+  bool HasIdleTimedOut() const { return HasPassed(_request.IdleTimeoutSeconds, _lastActivitySeconds); }
   bool HasConnectTimedOut() const {
     curl_off_t readyAfter = 0;  // microseconds; 0 until the connection is ready
-    curl_easy_getinfo(_handle, CURLINFO_PRETRANSFER_TIME_T, &readyAfter);
-    return readyAfter == 0 && HasPassed(_request.ConnectTimeoutSeconds, _connectStart);
+    curl_easy_getinfo(_curlHandle, CURLINFO_PRETRANSFER_TIME_T, &readyAfter);
+    return readyAfter == 0 && HasPassed(_request.ConnectTimeoutSeconds, _connectStartSeconds);
   }
-  CURL* Handle() const { return _handle; }
+  CURL* Handle() const { return _curlHandle; }
 
   const std::shared_ptr<Call> ClientCall;
 
  private:
   template <class Value>
   void Set(CURLoption option, Value value) {
-    curl_easy_setopt(_handle, option, value);
+    curl_easy_setopt(_curlHandle, option, value);
   }
 
   bool WasSentCompletely() const {
-    if (!_handle) return false;
+    if (!_curlHandle) return false;
     long headerBytes = 0;
     curl_off_t sent = 0, total = 0;
-    curl_easy_getinfo(_handle, CURLINFO_REQUEST_SIZE, &headerBytes);
-    curl_easy_getinfo(_handle, CURLINFO_SIZE_UPLOAD_T, &sent);
-    curl_easy_getinfo(_handle, CURLINFO_CONTENT_LENGTH_UPLOAD_T, &total);
+    curl_easy_getinfo(_curlHandle, CURLINFO_REQUEST_SIZE, &headerBytes);
+    curl_easy_getinfo(_curlHandle, CURLINFO_SIZE_UPLOAD_T, &sent);
+    curl_easy_getinfo(_curlHandle, CURLINFO_CONTENT_LENGTH_UPLOAD_T, &total);
     return headerBytes > 0 && sent >= total;
   }
 
@@ -252,7 +252,7 @@ class Transfer {
 
   void SetBody() {
     if (!_request.Form.empty()) {
-      _form = curl_mime_init(_handle);
+      _form = curl_mime_init(_curlHandle);
       for (const HttpFormPart& part : _request.Form) {
         curl_mimepart* mimePart = curl_mime_addpart(_form);
         curl_mime_name(mimePart, part.Name.c_str());
@@ -299,19 +299,19 @@ class Transfer {
     for (const auto& [name, value] : _request.Headers) {
       if (name.find_first_of("\r\n") != std::string::npos || value.find_first_of("\r\n") != std::string::npos) continue;
       hasContentType = hasContentType || EqualsIgnoreCase(name, "Content-Type");
-      _headers = curl_slist_append(_headers, (name + (value.empty() ? ";" : ": " + value)).c_str());
+      _requestHeaders = curl_slist_append(_requestHeaders, (name + (value.empty() ? ";" : ": " + value)).c_str());
     }
-    _headers = curl_slist_append(_headers, "Expect:");
-    if (!hasContentType) _headers = curl_slist_append(_headers, "Content-Type:");
-    Set(CURLOPT_HTTPHEADER, _headers);
+    _requestHeaders = curl_slist_append(_requestHeaders, "Expect:");
+    if (!hasContentType) _requestHeaders = curl_slist_append(_requestHeaders, "Content-Type:");
+    Set(CURLOPT_HTTPHEADER, _requestHeaders);
   }
 
   void FreeHandle() {
-    if (_handle) curl_easy_cleanup(_handle);
-    if (_headers) curl_slist_free_all(_headers);
+    if (_curlHandle) curl_easy_cleanup(_curlHandle);
+    if (_requestHeaders) curl_slist_free_all(_requestHeaders);
     if (_form) curl_mime_free(_form);
-    _handle = nullptr;
-    _headers = nullptr;
+    _curlHandle = nullptr;
+    _requestHeaders = nullptr;
     _form = nullptr;
   }
 
@@ -352,14 +352,14 @@ class Transfer {
   HttpRequest _request;
   std::function<void(const HttpResponse&)> _onDone;
   std::shared_ptr<void> _clockPause;
-  double _start;
-  double _lastActivity;
+  double _startSeconds;
+  double _lastActivitySeconds;
   curl_off_t _transferredBytes = 0;  // sent and received
-  double _connectStart = 0;
-  int _redirects = 0;
+  double _connectStartSeconds = 0;
+  int _redirectCount = 0;
   bool _wasRetried = false;
-  CURL* _handle = nullptr;
-  curl_slist* _headers = nullptr;
+  CURL* _curlHandle = nullptr;
+  curl_slist* _requestHeaders = nullptr;
   curl_mime* _form = nullptr;
   HttpResponse _response;
   bool _hasAllHeaders = false;
@@ -370,16 +370,16 @@ std::atomic<bool> isOffline{false};
 
 class IoThread {
  public:
-  explicit IoThread(int connectionsPerServer) : _multi(curl_multi_init()) {
-    curl_multi_setopt(_multi, CURLMOPT_MAX_HOST_CONNECTIONS, static_cast<long>(connectionsPerServer));
+  explicit IoThread(int connectionsPerServer) : _multiHandle(curl_multi_init()) {
+    curl_multi_setopt(_multiHandle, CURLMOPT_MAX_HOST_CONNECTIONS, static_cast<long>(connectionsPerServer));
     _thread = std::thread([this] { Run(); });
   }
 
   ~IoThread() {
     _isStopped = true;
-    curl_multi_wakeup(_multi);
+    curl_multi_wakeup(_multiHandle);
     _thread.join();
-    curl_multi_cleanup(_multi);
+    curl_multi_cleanup(_multiHandle);
   }
 
   void Add(std::unique_ptr<Transfer> transfer) {
@@ -387,7 +387,7 @@ class IoThread {
       const std::lock_guard lock(_mutex);
       _newTransfers.push_back(std::move(transfer));
     }
-    curl_multi_wakeup(_multi);
+    curl_multi_wakeup(_multiHandle);
   }
 
  private:
@@ -396,16 +396,16 @@ class IoThread {
     constexpr int IDLE_WAIT_MS = 60000;
     while (!_isStopped) {
       for (auto& transfer : TakeNewTransfers()) {
-        curl_multi_add_handle(_multi, transfer->CreateHandle());
+        curl_multi_add_handle(_multiHandle, transfer->CreateHandle());
         _transfers.push_back(std::move(transfer));
       }
       while (isOffline && !_transfers.empty())
         End(*_transfers.back(), HttpOutcome::ConnectionFailed, "The request failed: there is no network.");
       int running = 0;
-      curl_multi_perform(_multi, &running);
+      curl_multi_perform(_multiHandle, &running);
       ReadMessages();
       CheckTimeoutsAndCancellation();
-      curl_multi_poll(_multi, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : MAX_WAIT_MS, nullptr);
+      curl_multi_poll(_multiHandle, nullptr, 0, _transfers.empty() ? IDLE_WAIT_MS : MAX_WAIT_MS, nullptr);
     }
     for (auto& transfer : TakeNewTransfers()) _transfers.push_back(std::move(transfer));
     while (!_transfers.empty()) End(*_transfers.back(), HttpOutcome::Cancelled, "The request was cancelled.");
@@ -418,7 +418,7 @@ class IoThread {
 
   void ReadMessages() {
     int left = 0;
-    while (const CURLMsg* message = curl_multi_info_read(_multi, &left)) {
+    while (const CURLMsg* message = curl_multi_info_read(_multiHandle, &left)) {
       if (message->msg != CURLMSG_DONE) continue;
       const CURLcode result = message->data.result;
       Transfer* transfer = nullptr;
@@ -449,8 +449,8 @@ class IoThread {
   }
 
   void Restart(Transfer& transfer) {
-    curl_multi_remove_handle(_multi, transfer.Handle());
-    curl_multi_add_handle(_multi, transfer.CreateHandle());
+    curl_multi_remove_handle(_multiHandle, transfer.Handle());
+    curl_multi_add_handle(_multiHandle, transfer.CreateHandle());
   }
 
   void CheckTimeoutsAndCancellation() {
@@ -471,11 +471,11 @@ class IoThread {
         std::find_if(_transfers.begin(), _transfers.end(), [&](const auto& t) { return t.get() == &transfer; });
     const std::unique_ptr<Transfer> ended = std::move(*found);
     _transfers.erase(found);
-    if (ended->Handle()) curl_multi_remove_handle(_multi, ended->Handle());
+    if (ended->Handle()) curl_multi_remove_handle(_multiHandle, ended->Handle());
     ended->Finish(end, error);
   }
 
-  CURLM* _multi;
+  CURLM* _multiHandle;
   std::thread _thread;
   std::atomic<bool> _isStopped{false};
   std::mutex _mutex;

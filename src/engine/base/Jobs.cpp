@@ -38,16 +38,16 @@ class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
       ++_runningThreads;
       _threads.emplace_back([self = shared_from_this()] { self->Work(); });
     }
-    _changed.notify_one();
+    _stateChanged.notify_one();
   }
 
   void Stop(double limitSeconds) {
     std::unique_lock lock(_mutex);
     _isStopped = true;
     _queue.clear();
-    _changed.notify_all();
+    _stateChanged.notify_all();
     const auto haveFinished = [&] { return _runningThreads == 0; };
-    const bool hasFinished = _changed.wait_for(lock, std::chrono::duration<double>(limitSeconds), haveFinished);
+    const bool hasFinished = _stateChanged.wait_for(lock, std::chrono::duration<double>(limitSeconds), haveFinished);
     lock.unlock();
     // Libraries free the data of a thread when it exits. That must happen before the process ends, so join if possible.
     for (std::thread& thread : _threads) hasFinished ? thread.join() : thread.detach();
@@ -66,7 +66,7 @@ class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
     while (!_isStopped) {
       if (_queue.empty()) {
         ++_idleThreads;
-        _changed.wait(lock, [&] { return _isStopped || !_queue.empty(); });
+        _stateChanged.wait(lock, [&] { return _isStopped || !_queue.empty(); });
         --_idleThreads;
         continue;
       }
@@ -82,11 +82,11 @@ class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
       lock.lock();
     }
     --_runningThreads;
-    _changed.notify_all();
+    _stateChanged.notify_all();
   }
 
   std::mutex _mutex;
-  std::condition_variable _changed;
+  std::condition_variable _stateChanged;
   std::deque<Item> _queue;
   std::vector<std::thread> _threads;
   int _runningThreads = 0;

@@ -21,7 +21,7 @@ class AsyncOperation {
 template <class T>
 class Job : public AsyncOperation {
  public:
-  bool IsDone() const override { return _done.load(std::memory_order_acquire); }
+  bool IsDone() const override { return _isDone.load(std::memory_order_acquire); }
   // The result of the work, or the exception that ended it. Throws std::logic_error before it is done.
   const T& Result() const {
     if (!IsDone()) throw std::logic_error("The job has not ended yet.");
@@ -32,17 +32,17 @@ class Job : public AsyncOperation {
 
   void Complete(T result) {
     _result = std::move(result);
-    _done.store(true, std::memory_order_release);
+    _isDone.store(true, std::memory_order_release);
   }
   void Fail(std::exception_ptr failure) {
     _failure = std::move(failure);
-    _done.store(true, std::memory_order_release);
+    _isDone.store(true, std::memory_order_release);
   }
 
  private:
   std::optional<T> _result;
   std::exception_ptr _failure;
-  std::atomic<bool> _done{false};
+  std::atomic<bool> _isDone{false};
 };
 
 // Queues work for the thread pool. Until it has finished, it pauses a virtual clock (Clock::PauseWhileBusy).

@@ -62,12 +62,12 @@ std::string Repair(std::string_view invalid) {
   repaired.reserve(text.size());
   bool isInString = false;
   for (std::size_t i = 0; i < text.size();) {
-    const std::string_view rest = std::string_view(text).substr(i);
+    const std::string_view restOfText = std::string_view(text).substr(i);
     std::size_t length = 1;
     if (isInString && text[i] == '\\') {
-      const auto unit = ParseUnicodeEscape(rest);
-      const bool isPair = isHighSurrogate(unit) && isLowSurrogate(ParseUnicodeEscape(rest.substr(ESCAPE)));
-      length = isPair ? 2 * ESCAPE : unit ? ESCAPE : std::min<std::size_t>(2, rest.size());
+      const auto unit = ParseUnicodeEscape(restOfText);
+      const bool isPair = isHighSurrogate(unit) && isLowSurrogate(ParseUnicodeEscape(restOfText.substr(ESCAPE)));
+      length = isPair ? 2 * ESCAPE : unit ? ESCAPE : std::min<std::size_t>(2, restOfText.size());
       if (!isPair && (isHighSurrogate(unit) || isLowSurrogate(unit))) {
         repaired += "\\uFFFD";
         i += length;
@@ -76,15 +76,15 @@ std::string Repair(std::string_view invalid) {
     } else if (text[i] == '"') {
       isInString = !isInString;
     } else if (!isInString && (text[i] == '-' || IsDigit(text[i]))) {
-      const auto [end, isTooLarge] = ScanNumber(rest);
+      const auto [end, isTooLarge] = ScanNumber(restOfText);
       length = end;
       if (isTooLarge) {
-        repaired.append("\"").append(rest.substr(0, length)).append("\"");
+        repaired.append("\"").append(restOfText.substr(0, length)).append("\"");
         i += length;
         continue;
       }
     }
-    repaired += rest.substr(0, length);
+    repaired += restOfText.substr(0, length);
     i += length;
   }
   return repaired;
@@ -187,7 +187,7 @@ bool JsonValue::IsInteger() const {
 }
 
 std::int64_t JsonValue::AsInteger() const {
-  if (Tag() == 'l') return static_cast<std::int64_t>(_word[1]);
+  if (Tag() == 'l') return static_cast<std::int64_t>(_tapePosition[1]);
   if (IsInteger()) return static_cast<std::int64_t>(AsDouble());
   if (Tag() == '"')
     if (const auto number = ParseInteger(AsRawText())) return *number;
@@ -198,11 +198,11 @@ double JsonValue::AsDouble() const {
   switch (Tag()) {
     case 'd': {
       double number;
-      std::memcpy(&number, _word + 1, sizeof number);
+      std::memcpy(&number, _tapePosition + 1, sizeof number);
       return number;
     }
-    case 'l': return static_cast<double>(static_cast<std::int64_t>(_word[1]));
-    case 'u': return static_cast<double>(_word[1]);
+    case 'l': return static_cast<double>(static_cast<std::int64_t>(_tapePosition[1]));
+    case 'u': return static_cast<double>(_tapePosition[1]);
     case '"':
       if (const auto number = ParseDouble(AsRawText())) return *number;
       [[fallthrough]];
@@ -212,7 +212,7 @@ double JsonValue::AsDouble() const {
 
 std::string_view JsonValue::AsRawText() const {
   Expect('"', "a text");
-  const std::uint8_t* text = _texts + (*_word & PAYLOAD);
+  const std::uint8_t* text = _texts + (*_tapePosition & PAYLOAD);
   std::uint32_t length;
   std::memcpy(&length, text, sizeof length);
   return {reinterpret_cast<const char*>(text + sizeof length), length};
@@ -221,8 +221,8 @@ std::string_view JsonValue::AsRawText() const {
 std::string JsonValue::AsText() const {
   switch (Tag()) {
     case '"': return std::string(AsRawText());
-    case 'l': return std::to_string(static_cast<std::int64_t>(_word[1]));
-    case 'u': return std::to_string(_word[1]);
+    case 'l': return std::to_string(static_cast<std::int64_t>(_tapePosition[1]));
+    case 'u': return std::to_string(_tapePosition[1]);
     case 'd': return ShortestText(AsDouble());
     case 't': return "True";
     case 'f': return "False";
@@ -245,11 +245,11 @@ JsonValue JsonValue::Required(std::string_view name) const {
   throw JsonError("the member \"" + std::string(name) + "\" is missing.");
 }
 
-std::size_t JsonValue::Count() const { return *_word >> 32 & 0xFFFFFF; }
+std::size_t JsonValue::Count() const { return *_tapePosition >> 32 & 0xFFFFFF; }
 
 void JsonWriter::AddComma() {
-  if (!_isFirst) _text += ',';
-  _isFirst = false;
+  if (!_isFirstValue) _text += ',';
+  _isFirstValue = false;
 }
 
 void JsonWriter::Raw(std::string_view json) {
@@ -271,18 +271,18 @@ void JsonWriter::Name(std::string_view name) {
   AddComma();
   Quote(name);
   _text += ':';
-  _isFirst = true;
+  _isFirstValue = true;
 }
 
 void JsonWriter::Open(char bracket) {
   AddComma();
   _text += bracket;
-  _isFirst = true;
+  _isFirstValue = true;
 }
 
 void JsonWriter::Close(char bracket) {
   _text += bracket;
-  _isFirst = false;
+  _isFirstValue = false;
 }
 
 void JsonWriter::Quote(std::string_view text) {

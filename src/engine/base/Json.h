@@ -82,12 +82,12 @@ class JsonValue {
   template <class Visit>
   void ForEachElement(Visit&& visit) const {
     Expect('[', "a list");
-    for (JsonValue element = First(); element._word < End(); element = element.Next()) visit(element);
+    for (JsonValue element = First(); element._tapePosition < End(); element = element.Next()) visit(element);
   }
   template <class Visit>
   void ForEachMember(Visit&& visit) const {
     Expect('{', "an object");
-    for (JsonValue name = First(); name._word < End();) {
+    for (JsonValue name = First(); name._tapePosition < End();) {
       const JsonValue value = name.Next();
       visit(name.AsRawText(), value);
       name = value.Next();
@@ -97,23 +97,23 @@ class JsonValue {
 
  private:
   friend class JsonDocument;
-  JsonValue(const std::uint64_t* tape, const std::uint64_t* word, const std::uint8_t* texts)
-      : _tape(tape), _word(word), _texts(texts) {}
+  JsonValue(const std::uint64_t* tape, const std::uint64_t* tapePosition, const std::uint8_t* texts)
+      : _tape(tape), _tapePosition(tapePosition), _texts(texts) {}
 
   // A parsed document is an array of 64-bit words. The highest byte is a letter for the type, the others depend on it.
   static constexpr int TAG_SHIFT = 56;
   static constexpr std::uint64_t PAYLOAD = 0x00FFFFFFFFFFFFFF;
-  char Tag() const { return static_cast<char>(*_word >> TAG_SHIFT); }
-  JsonValue First() const { return {_tape, _word + 1, _texts}; }
-  const std::uint64_t* End() const { return _tape + static_cast<std::uint32_t>(*_word) - 1; }
+  char Tag() const { return static_cast<char>(*_tapePosition >> TAG_SHIFT); }
+  JsonValue First() const { return {_tape, _tapePosition + 1, _texts}; }
+  const std::uint64_t* End() const { return _tape + static_cast<std::uint32_t>(*_tapePosition) - 1; }
   JsonValue Next() const {
     switch (Tag()) {
       case '{':
-      case '[': return {_tape, _tape + static_cast<std::uint32_t>(*_word), _texts};
+      case '[': return {_tape, _tape + static_cast<std::uint32_t>(*_tapePosition), _texts};
       case 'l':
       case 'u':
-      case 'd': return {_tape, _word + 2, _texts};
-      default: return {_tape, _word + 1, _texts};
+      case 'd': return {_tape, _tapePosition + 2, _texts};
+      default: return {_tape, _tapePosition + 1, _texts};
     }
   }
   void Expect(char tag, const char* what) const {
@@ -122,7 +122,7 @@ class JsonValue {
   [[noreturn]] void Fail(const char* expected) const;
 
   const std::uint64_t* _tape;
-  const std::uint64_t* _word;
+  const std::uint64_t* _tapePosition;
   const std::uint8_t* _texts;
 };
 
@@ -168,7 +168,7 @@ class JsonWriter {
   void Quote(std::string_view text);
 
   std::string& _text;
-  bool _isFirst = true;
+  bool _isFirstValue = true;
 };
 
 // Specialise this for types that have their own JSON format, with these functions:

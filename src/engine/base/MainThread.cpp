@@ -38,12 +38,12 @@ bool IsTrueOrThrows(const std::function<bool()>& condition) {
 
 // Evaluates the conditions without holding the mutex, as they may lock other mutexes.
 void PostActionsWithTrueCondition() {
-  std::vector<PostedActions::ConditionalAction> waiting;
+  std::vector<PostedActions::ConditionalAction> waitingActions;
   {
     const std::lock_guard lock(State().Mutex);
-    waiting.swap(State().ConditionalActions);
+    waitingActions.swap(State().ConditionalActions);
   }
-  for (PostedActions::ConditionalAction& entry : waiting) {
+  for (PostedActions::ConditionalAction& entry : waitingActions) {
     if (IsTrueOrThrows(entry.Condition))
       PostToMainThread(std::move(entry.Action));
     else

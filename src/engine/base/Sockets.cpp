@@ -53,7 +53,7 @@ Clock::time_point DeadlineIn(double seconds) {
 TcpConnection::TcpConnection(const std::string& host, std::uint16_t port, double timeoutSeconds, std::stop_token stop) {
   const Addresses addresses(host, port, SOCK_STREAM);
   const auto deadline = DeadlineIn(timeoutSeconds);
-  int failure = ETIMEDOUT;
+  int errorCode = ETIMEDOUT;
   for (const addrinfo* address = addresses.First; address; address = address->ai_next) {
     _socket = socket(address->ai_family, address->ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, address->ai_protocol);
     if (_socket < 0) continue;
@@ -63,10 +63,10 @@ TcpConnection::TcpConnection(const std::string& host, std::uint16_t port, double
     if (isConnecting && WaitUntilReady(_socket, POLLOUT, deadline, stop) &&
         getsockopt(_socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0)
       return;
-    failure = error;
+    errorCode = error;
     close(std::exchange(_socket, -1));
   }
-  throw SocketFailure("The server cannot be reached.", failure);
+  throw SocketFailure("The server cannot be reached.", errorCode);
 }
 
 TcpConnection::~TcpConnection() {

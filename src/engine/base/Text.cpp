@@ -47,14 +47,14 @@ std::string FormatGeneral(double value, int digits) {
 // Writes a number with this many decimals. Rounds halves away from zero: with two decimals, 0.125 becomes 0.13.
 std::string FormatFixed(double value, int decimals) {
   if (!std::isfinite(value)) return FormatGeneral(value, 1);
-  const std::string shortest = ToChars(value, std::chars_format::fixed);
-  const auto point = shortest.find('.');
+  const std::string shortestText = ToChars(value, std::chars_format::fixed);
+  const auto pointIndex = shortestText.find('.');
   const bool hasMoreDecimals =
-      point != std::string::npos && shortest.size() - point - 1 > static_cast<std::size_t>(decimals);
+      pointIndex != std::string::npos && shortestText.size() - pointIndex - 1 > static_cast<std::size_t>(decimals);
   if (!hasMoreDecimals) return ToChars(value == 0 ? 0 : value, std::chars_format::fixed, decimals);
   // Rounds the shortest decimal text, digit by digit: 2.675 becomes 2.68, although its binary value is slightly less.
-  std::string digits = shortest.substr(0, point + 1 + decimals);
-  if (shortest[point + 1 + decimals] >= '5') {
+  std::string digits = shortestText.substr(0, pointIndex + 1 + decimals);
+  if (shortestText[pointIndex + 1 + decimals] >= '5') {
     auto position = digits.size();
     while (position > 0) {
       char& digit = digits[--position];
@@ -87,13 +87,14 @@ std::string AddLeadingZeros(std::string number, std::size_t wholeDigits) {
 // Formats a number by a pattern of 0 and #, such as "0.##", "0000" or "#.0".
 std::string FormatDecimal(double value, std::string_view pattern) {
   const auto point = pattern.find('.');
-  const std::string_view whole = pattern.substr(0, point);
+  const std::string_view wholePattern = pattern.substr(0, point);
   const std::string_view decimals = point == std::string_view::npos ? "" : pattern.substr(point + 1);
   std::string text = FormatFixed(value, static_cast<int>(decimals.size()));
   const auto required = decimals.rfind('0') == std::string_view::npos ? 0 : decimals.rfind('0') + 1;
   for (auto optional = decimals.size(); optional > required && text.back() == '0'; --optional) text.pop_back();
   if (text.back() == '.') text.pop_back();
-  return AddLeadingZeros(std::move(text), static_cast<std::size_t>(std::count(whole.begin(), whole.end(), '0')));
+  return AddLeadingZeros(std::move(text),
+                         static_cast<std::size_t>(std::count(wholePattern.begin(), wholePattern.end(), '0')));
 }
 
 // Formats a number by a pattern with text before and after it, such as "+0.0 m".

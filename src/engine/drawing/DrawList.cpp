@@ -126,8 +126,8 @@ bool DrawList::IsUnfaded(const Material::RenderState& state) {
 
 void DrawList::Sort() {
   std::sort(_sortKeys.begin(), _sortKeys.end());
-  _sorted.clear();
-  for (const SortKey& key : _sortKeys) _sorted.push_back(&_items[key.ItemIndex]);
+  _sortedItems.clear();
+  for (const SortKey& key : _sortKeys) _sortedItems.push_back(&_items[key.ItemIndex]);
 }
 
 }  // namespace plom

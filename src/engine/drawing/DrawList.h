@@ -42,7 +42,7 @@ class DrawList {
   static bool CanBeOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
 
   const Vector3& CameraPosition() const { return _cameraPosition; }
-  const std::vector<const DrawItem*>& Sorted() const { return _sorted; }
+  const std::vector<const DrawItem*>& Sorted() const { return _sortedItems; }
   int ObjectCount() const { return _objectCount; }
 
  private:
@@ -64,7 +64,7 @@ class DrawList {
   float _globalFade = 1;
   std::vector<DrawItem> _items;
   std::vector<SortKey> _sortKeys;
-  std::vector<const DrawItem*> _sorted;
+  std::vector<const DrawItem*> _sortedItems;
 };
 
 }  // namespace plom

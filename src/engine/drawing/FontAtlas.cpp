@@ -54,17 +54,17 @@ class Flattener {
     return Vector2(point.x, point.y) / UNITS_PER_PIXEL;
   }
   int Move(const FT_Vector& to) {
-    _pen = At(to);
+    _penPosition = At(to);
     return 0;
   }
   int Line(const Vector2& to) {
-    if (to != _pen) Edges.push_back({_pen, to});
-    _pen = to;
+    if (to != _penPosition) Edges.push_back({_penPosition, to});
+    _penPosition = to;
     return 0;
   }
   int Curve(const Vector2& control, const Vector2& control2, const Vector2& to, bool isCubic) {
     constexpr int EDGES_PER_CURVE = 6;
-    const Vector2 from = _pen;
+    const Vector2 from = _penPosition;
     for (int i = 1; i <= EDGES_PER_CURVE; ++i) {
       const float t = static_cast<float>(i) / EDGES_PER_CURVE, s = 1 - t;
       Line(isCubic ? from * (s * s * s) + control * (3 * s * s * t) + control2 * (3 * s * t * t) + to * (t * t * t)
@@ -72,7 +72,7 @@ class Flattener {
     }
     return 0;
   }
-  Vector2 _pen{0};
+  Vector2 _penPosition{0};
 };
 
 }  // namespace

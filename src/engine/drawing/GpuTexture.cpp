@@ -71,16 +71,16 @@ void GpuTexture::Upload(const Texture& texture) {
   GLint maximumSize = 0;
   glGetIntegerv(texture._isCube ? GL_MAX_CUBE_MAP_TEXTURE_SIZE : GL_MAX_TEXTURE_SIZE, &maximumSize);
   const Image* image = &texture.LoadedImage();
-  Image converted;
+  Image convertedImage;
   if (!texture._isCube && !texture._isTarget && std::max(image->Width, image->Height) > maximumSize) {
     const double scale = static_cast<double>(maximumSize) / std::max(image->Width, image->Height);
-    converted = Resized(*image, std::max(1, static_cast<int>(image->Width * scale)),
-                        std::max(1, static_cast<int>(image->Height * scale)));
-    image = &converted;
+    convertedImage = Resized(*image, std::max(1, static_cast<int>(image->Width * scale)),
+                             std::max(1, static_cast<int>(image->Height * scale)));
+    image = &convertedImage;
   }
   if (!texture.IsOpaque()) {
-    converted = Premultiplied(*image);
-    image = &converted;
+    convertedImage = Premultiplied(*image);
+    image = &convertedImage;
   }
   if (texture._isCube) {
     const std::size_t faceBytes = image->Rgba.size() / 6;

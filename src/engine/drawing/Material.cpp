@@ -79,7 +79,7 @@ Colour Material::GetColour(std::string_view name) const {
   return {value.x, value.y, value.z, value.w};
 }
 
-Vector4 Material::FitOf(std::string_view texture) const {
+Vector4 Material::ScaleAndOffsetOf(std::string_view texture) const {
   return ValueOr(Find(std::string(texture).append(FIT)), DEFAULT_FIT);
 }
 
@@ -91,11 +91,11 @@ void Material::SetTextureOffset(std::string_view texture, const Vector2& offset)
   SetVector(std::string(texture).append(FIT), {TextureScale(texture), offset});
 }
 
-Vector2 Material::TextureScale(std::string_view texture) const { return Vector2(FitOf(texture)); }
+Vector2 Material::TextureScale(std::string_view texture) const { return Vector2(ScaleAndOffsetOf(texture)); }
 
 Vector2 Material::TextureOffset(std::string_view texture) const {
-  const Vector4 fit = FitOf(texture);
-  return {fit.z, fit.w};
+  const Vector4 scaleAndOffset = ScaleAndOffsetOf(texture);
+  return {scaleAndOffset.z, scaleAndOffset.w};
 }
 
 void Material::EnableKeyword(std::string keyword) {

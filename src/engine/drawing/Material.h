@@ -81,7 +81,7 @@ class Material {
 
  private:
   void Set(std::string_view name, ShaderValue value);
-  Vector4 FitOf(std::string_view texture) const;
+  Vector4 ScaleAndOffsetOf(std::string_view texture) const;
 
   std::string _shader;
   ShaderValues _properties;

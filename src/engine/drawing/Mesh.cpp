@@ -33,14 +33,14 @@ Bounds BoundsOf(const MeshData& data) {
 
 // Adds a square with these sides. Its vertices are clockwise as seen from the front.
 void AddSquare(MeshData& data, const Vector3& centre, const Vector3& right, const Vector3& up) {
-  const auto first = static_cast<std::uint32_t>(data.Positions.size());
+  const auto firstVertex = static_cast<std::uint32_t>(data.Positions.size());
   const Vector3 normal = glm::normalize(glm::cross(up, right));
   for (const Vector2 corner : {Vector2(0, 0), Vector2(0, 1), Vector2(1, 1), Vector2(1, 0)}) {
     data.Positions.push_back(centre + right * (corner.x - 0.5f) + up * (corner.y - 0.5f));
     data.Normals.push_back(normal);
     data.Uv0.emplace_back(corner, 0, 0);
   }
-  for (const std::uint32_t index : {0u, 1u, 2u, 0u, 2u, 3u}) data.Indices().push_back(first + index);
+  for (const std::uint32_t index : {0u, 1u, 2u, 0u, 2u, 3u}) data.Indices().push_back(firstVertex + index);
 }
 
 MeshPtr MakeCube() {
@@ -59,7 +59,7 @@ struct Ring {
 };
 
 void AddSurfaceOfRevolution(MeshData& data, const std::vector<Ring>& rings, int sides) {
-  const auto first = static_cast<std::uint32_t>(data.Positions.size());
+  const auto firstVertex = static_cast<std::uint32_t>(data.Positions.size());
   for (std::size_t r = 0; r < rings.size(); ++r)
     for (int side = 0; side <= sides; ++side) {
       const float angle = 2 * PI * static_cast<float>(side) / static_cast<float>(sides);
@@ -73,7 +73,8 @@ void AddSurfaceOfRevolution(MeshData& data, const std::vector<Ring>& rings, int 
   const auto row = static_cast<std::uint32_t>(sides) + 1;
   for (std::uint32_t r = 0; r + 1 < rings.size(); ++r)
     for (std::uint32_t side = 0; side + 1 < row; ++side) {
-      const std::uint32_t a = first + r * row + side;  // on the lower ring; a + 1 is to its left as seen from outside
+      const std::uint32_t a =
+          firstVertex + r * row + side;  // on the lower ring; a + 1 is to its left as seen from outside
       for (const std::uint32_t index : {a + 1, a + row + 1, a + row, a + 1, a + row, a})
         data.Indices().push_back(index);
     }

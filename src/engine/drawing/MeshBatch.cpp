@@ -91,12 +91,12 @@ void MeshBatch::BuildMergedMeshes() {
   };
   _mergedMeshes.clear();
   std::vector<MeshPart> meshParts;
-  std::size_t first = 0, vertexCount = 0;
+  std::size_t firstPart = 0, vertexCount = 0;
   const auto finishMesh = [&](std::size_t end) {
     if (meshParts.empty()) return;
     const auto mesh = std::make_shared<Mesh>(MergeMeshes(meshParts));
     mesh->KeepOnlyOnGpu();
-    _mergedMeshes.push_back({mesh, std::exchange(first, end), end});
+    _mergedMeshes.push_back({mesh, std::exchange(firstPart, end), end});
     meshParts.clear();
     vertexCount = 0;
   };

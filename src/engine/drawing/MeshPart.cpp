@@ -49,18 +49,18 @@ MeshData MergeMeshes(const std::vector<MeshPart>& parts) {
   };
   const bool hasNormals = anyPartHas(&MeshData::Normals), hasUvs = anyPartHas(&MeshData::Uv0),
              hasColours = anyPartHas(&MeshData::Colours);
-  MeshData merged;
+  MeshData mergedMesh;
   for (const MeshPart& part : parts) {
     const MeshData& data = *part.Data;
     const std::size_t count = data.Positions.size();
-    AddTriangles(merged, part, static_cast<std::uint32_t>(merged.Positions.size()));
+    AddTriangles(mergedMesh, part, static_cast<std::uint32_t>(mergedMesh.Positions.size()));
     for (const Vector3& position : data.Positions)
-      merged.Positions.emplace_back(part.LocalToMerged * Vector4(position, 1));
-    if (hasNormals) AddNormals(merged, part);
-    if (hasUvs) AppendOr(merged.Uv0, data.Uv0, count, Vector4(0));
-    if (hasColours) AppendOr(merged.Colours, data.Colours, count, WHITE);
+      mergedMesh.Positions.emplace_back(part.LocalToMerged * Vector4(position, 1));
+    if (hasNormals) AddNormals(mergedMesh, part);
+    if (hasUvs) AppendOr(mergedMesh.Uv0, data.Uv0, count, Vector4(0));
+    if (hasColours) AppendOr(mergedMesh.Colours, data.Colours, count, WHITE);
   }
-  return merged;
+  return mergedMesh;
 }
 
 }  // namespace plom

@@ -41,19 +41,19 @@ ShaderProgram::ShaderProgram(const ShaderDescription& shader, const std::vector<
     : _id(glCreateProgram()) {
   std::string start = "#version 300 es\n";
   for (const std::string& keyword : keywords) start += "#define " + keyword + "\n";
-  const GLuint vertex = Compile(GL_VERTEX_SHADER, start + "#define VERTEX\n" + shader.Vertex);
-  const GLuint fragment = Compile(GL_FRAGMENT_SHADER, start + "#define FRAGMENT\n" + shader.Fragment);
-  glAttachShader(_id, vertex);
-  glAttachShader(_id, fragment);
+  const GLuint vertexShader = Compile(GL_VERTEX_SHADER, start + "#define VERTEX\n" + shader.Vertex);
+  const GLuint fragmentShader = Compile(GL_FRAGMENT_SHADER, start + "#define FRAGMENT\n" + shader.Fragment);
+  glAttachShader(_id, vertexShader);
+  glAttachShader(_id, fragmentShader);
   glLinkProgram(_id);
   GLint isLinked = 0;
   glGetProgramiv(_id, GL_LINK_STATUS, &isLinked);
   std::string message;
   if (!isLinked)
-    message = MessageOf(vertex, glGetShaderInfoLog) + MessageOf(fragment, glGetShaderInfoLog) +
+    message = MessageOf(vertexShader, glGetShaderInfoLog) + MessageOf(fragmentShader, glGetShaderInfoLog) +
               MessageOf(_id, glGetProgramInfoLog);
-  glDeleteShader(vertex);
-  glDeleteShader(fragment);
+  glDeleteShader(vertexShader);
+  glDeleteShader(fragmentShader);
   if (!isLinked) {
     glDeleteProgram(_id);
     throw std::runtime_error("it does not compile: " + message);

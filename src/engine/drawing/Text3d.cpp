@@ -9,13 +9,13 @@ MeshPtr MeshOf(const std::vector<Glyph>& glyphs, const Vector2& origin) {
   if (glyphs.empty()) return nullptr;
   MeshData data;
   for (const Glyph& glyph : glyphs) {
-    const auto first = static_cast<std::uint32_t>(data.Positions.size());
+    const auto firstVertex = static_cast<std::uint32_t>(data.Positions.size());
     for (const Vector2 corner : {Vector2(0, 0), Vector2(0, 1), Vector2(1, 1), Vector2(1, 0)}) {
       data.Positions.emplace_back(glm::mix(glyph.Minimum, glyph.Maximum, corner) - origin, 0);
       data.Uv0.emplace_back(glm::mix(glyph.UvMinimum, glyph.UvMaximum, corner), 0, 0);
       data.Colours.push_back(glyph.Tint);
     }
-    for (const std::uint32_t index : {0u, 1u, 2u, 0u, 2u, 3u}) data.Indices().push_back(first + index);
+    for (const std::uint32_t index : {0u, 1u, 2u, 0u, 2u, 3u}) data.Indices().push_back(firstVertex + index);
   }
   return std::make_shared<Mesh>(std::move(data));
 }

@@ -198,26 +198,27 @@ TextLayout LayOutText(std::string_view text, const TextFormat& format, const Vec
   float top = layout.Size.y + AlignedPoint(format.Alignment, area - layout.Size).y;
 
   std::vector<std::optional<Vector2>> carets(codePoints.size());
-  Vector2 pen(0);
+  Vector2 penPosition(0);
   for (const Line& line : lines) {
     const float height = heightOf(line);
-    pen = {AlignedPoint(format.Alignment, area - line.Width).x, top - line.Size * atlas.Ascender()};
+    penPosition = {AlignedPoint(format.Alignment, area - line.Width).x, top - line.Size * atlas.Ascender()};
     for (std::size_t i = line.First; i < line.End; ++i) {
       const PlacedLetter& letter = letters[i];
       const float size = letter.Character.Size;
-      if (i > line.First) pen.x += letter.Kerning;
-      carets[static_cast<std::size_t>(letter.Character.Index)] = pen;
+      if (i > line.First) penPosition.x += letter.Kerning;
+      carets[static_cast<std::size_t>(letter.Character.Index)] = penPosition;
       if (letter.FontLetter->HasImage())
-        layout.Glyphs.push_back({pen + letter.FontLetter->Minimum * size, pen + letter.FontLetter->Maximum * size,
-                                 letter.FontLetter->AtlasMinimum, letter.FontLetter->AtlasMaximum,
-                                 letter.Character.Tint, letter.Character.Index, pen.y});
-      pen.x += letter.Width;
+        layout.Glyphs.push_back({penPosition + letter.FontLetter->Minimum * size,
+                                 penPosition + letter.FontLetter->Maximum * size, letter.FontLetter->AtlasMinimum,
+                                 letter.FontLetter->AtlasMaximum, letter.Character.Tint, letter.Character.Index,
+                                 penPosition.y});
+      penPosition.x += letter.Width;
     }
     if (line.End < letters.size() && letters[line.End].Character.CodePoint == U'\n')
-      carets[static_cast<std::size_t>(letters[line.End].Character.Index)] = pen;
+      carets[static_cast<std::size_t>(letters[line.End].Character.Index)] = penPosition;
     top -= height;
   }
-  layout.Carets.assign(codePoints.size() + 1, pen);
+  layout.Carets.assign(codePoints.size() + 1, penPosition);
   for (std::size_t i = codePoints.size(); i-- > 0;)  // tags and removed letters get the caret of the next letter
     layout.Carets[i] = carets[i].value_or(layout.Carets[i + 1]);
   return layout;

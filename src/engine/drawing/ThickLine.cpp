@@ -63,12 +63,12 @@ MeshData ThickLine::Build() const {
   for (std::size_t i = 0; i < segmentCount; ++i) {
     const std::size_t before = i > 0 ? i - 1 : isLoop ? segmentCount - 1 : i;
     const std::size_t after = i + 1 < segmentCount ? i + 1 : isLoop ? 0 : i;
-    const auto first = static_cast<std::uint32_t>(data.Positions.size());
+    const auto firstVertex = static_cast<std::uint32_t>(data.Positions.size());
     const Vector3 direction = glm::normalize(points[i + 1] - points[i]);
     addPoint(i, edgeOffset(i, before, i), direction);
     distanceAlong += glm::distance(points[i], points[i + 1]);
     addPoint(i + 1, edgeOffset(i, after, i + 1), direction);
-    for (const std::uint32_t index : {0u, 1u, 3u, 0u, 3u, 2u}) data.Indices().push_back(first + index);
+    for (const std::uint32_t index : {0u, 1u, 3u, 0u, 3u, 2u}) data.Indices().push_back(firstVertex + index);
   }
   return data;
 }

@@ -5,13 +5,13 @@
 namespace plom {
 
 void Gesture::AllowSimultaneous(Gesture& other) {
-  std::erase_if(_simultaneous, [](const Ref<Gesture>& listed) { return !listed; });
-  if (!IsSimultaneousAllowed(other)) _simultaneous.emplace_back(&other);
+  std::erase_if(_simultaneousGestures, [](const Ref<Gesture>& listed) { return !listed; });
+  if (!IsSimultaneousAllowed(other)) _simultaneousGestures.emplace_back(&other);
 }
 
 bool Gesture::IsSimultaneousAllowed(const Gesture& other) const {
   const auto hasStored = [](const Gesture& gesture, const Gesture& another) {
-    return std::any_of(gesture._simultaneous.begin(), gesture._simultaneous.end(),
+    return std::any_of(gesture._simultaneousGestures.begin(), gesture._simultaneousGestures.end(),
                        [&](const Ref<Gesture>& listed) { return listed == &another; });
   };
   return hasStored(*this, other) || hasStored(other, *this) || IsSimultaneousByDefault(other) ||
@@ -75,12 +75,12 @@ void Gesture::SetState(GestureState state) {
   _previousState = std::exchange(_state, state);
   const bool isNewlyRecognised =
       state == GestureState::Began || (state == GestureState::Ended && _previousState == GestureState::Possible);
-  if (isNewlyRecognised && !IsPassive()) CancelConflicting();
-  // CancelConflicting calls listeners, which may have changed the state.
+  if (isNewlyRecognised && !IsPassive()) CancelConflictingGestures();
+  // CancelConflictingGestures calls listeners, which may have changed the state.
   if (_state == state) StateChanged.Invoke(state, _previousState);
 }
 
-void Gesture::CancelConflicting() {
+void Gesture::CancelConflictingGestures() {
   for (const Ref<Gesture>& other : GesturesSharingPointer(*this))
     if (other && !other->IsPassive() && !IsSimultaneousAllowed(*other)) other->Cancel();
 }
@@ -88,8 +88,8 @@ void Gesture::CancelConflicting() {
 void Gesture::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
   auto& gesture = static_cast<Gesture&>(copy);
-  gesture._simultaneous.clear();
-  for (const Ref<Gesture>& other : _simultaneous) gesture._simultaneous.push_back(map.Find(other));
+  gesture._simultaneousGestures.clear();
+  for (const Ref<Gesture>& other : _simultaneousGestures) gesture._simultaneousGestures.push_back(map.Find(other));
 }
 
 }  // namespace plom

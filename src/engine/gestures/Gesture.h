@@ -58,12 +58,12 @@ class Gesture : public Component {
 
  private:
   bool HasPointer(int id) const;
-  void CancelConflicting();
+  void CancelConflictingGestures();
 
   GestureState _state = GestureState::Idle;
   GestureState _previousState = GestureState::Idle;
   std::vector<PointerEvent> _pointers;
-  std::vector<Ref<Gesture>> _simultaneous;  // each pair is stored in one of its two gestures
+  std::vector<Ref<Gesture>> _simultaneousGestures;  // each pair is stored in one of its two gestures
 };
 
 }  // namespace plom

@@ -6,7 +6,7 @@ namespace plom {
 
 void LongPressGesture::OnPressed(const PointerEvent& pointer) {
   _startPosition = pointer.Position;
-  _pressedAt = CurrentClock().FrameSeconds();
+  _pressSeconds = CurrentClock().FrameSeconds();
 }
 
 void LongPressGesture::OnMoved() {
@@ -16,7 +16,7 @@ void LongPressGesture::OnMoved() {
 }
 
 void LongPressGesture::OnTick() {
-  if (State() != GestureState::Possible || CurrentClock().FrameSeconds() - _pressedAt < Seconds) return;
+  if (State() != GestureState::Possible || CurrentClock().FrameSeconds() - _pressSeconds < Seconds) return;
   const PointerEvent pointer = Pointers().front();
   SetState(GestureState::Began);
   if (IsRecognised()) LongPressed.Invoke(pointer);  // a listener of StateChanged may have cancelled the gesture

@@ -20,7 +20,7 @@ class LongPressGesture : public Gesture {
 
  private:
   Vector2 _startPosition{0};
-  double _pressedAt = 0;
+  double _pressSeconds = 0;
 };
 
 }  // namespace plom

@@ -6,8 +6,8 @@ namespace plom {
 
 void TapGesture::OnPressed(const PointerEvent& pointer) {
   _startPosition = pointer.Position;
-  _target = pointer.Hit.Target;
-  _pressedAt = CurrentClock().FrameSeconds();
+  _pressedObject = pointer.Hit.Target;
+  _pressSeconds = CurrentClock().FrameSeconds();
   if (Pointers().size() > 1) SetState(GestureState::Failed);
 }
 
@@ -21,10 +21,11 @@ void TapGesture::OnMoved() {
 
 void TapGesture::OnReleased(const PointerEvent& pointer) {
   if (State() != GestureState::Possible) return;
-  const bool continuesSeries = _pressedAt - _lastTapAt <= MaximumSeconds && IsNear(_startPosition, _lastTapPosition);
+  const bool continuesSeries =
+      _pressSeconds - _lastTapSeconds <= MaximumSeconds && IsNear(_startPosition, _lastTapPosition);
   const int count = _tapCount = continuesSeries ? _tapCount + 1 : 1;
   _lastTapPosition = _startPosition;
-  _lastTapAt = CurrentClock().FrameSeconds();
+  _lastTapSeconds = CurrentClock().FrameSeconds();
   if (count < RequiredTaps) return;
   SetState(GestureState::Ended);
   Tapped.Invoke(pointer, count);

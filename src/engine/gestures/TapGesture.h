@@ -12,7 +12,7 @@ class TapGesture : public Gesture {
   float MaximumMillimetres = TAP_MOVE_TOLERANCE;  // from press to release, and between taps
   Event<const PointerEvent&, int /*count*/> Tapped;
   // The object under the pointer at the time of the press. The phone may have moved since.
-  const Ref<SceneObject>& Target() const { return _target; }
+  const Ref<SceneObject>& Target() const { return _pressedObject; }
 
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -25,10 +25,10 @@ class TapGesture : public Gesture {
   bool IsNear(const Vector2& a, const Vector2& b) const;
 
   Vector2 _startPosition{0};
-  Ref<SceneObject> _target;
-  double _pressedAt = 0;
+  Ref<SceneObject> _pressedObject;
+  double _pressSeconds = 0;
   Vector2 _lastTapPosition{0};
-  double _lastTapAt = -1e9;
+  double _lastTapSeconds = -1e9;
   int _tapCount = 0;
 };
 

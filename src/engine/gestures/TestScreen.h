@@ -44,15 +44,16 @@ class TestScreen : public IScreen {
   float KeyboardHeight() const override {
     constexpr double STEP_SECONDS = 0.04;
     const double now = CurrentClock().FrameSeconds();
-    if (!IsKeyboardOpen) _openedAt.reset();
+    if (!IsKeyboardOpen) _keyboardOpenedSeconds.reset();
     if (!IsKeyboardOpen) return 0;
-    if (!_openedAt) _openedAt = now;
-    return std::min(KeyboardPixels,
-                    KeyboardPixelsPerStep * static_cast<float>(std::floor((now - *_openedAt) / STEP_SECONDS) + 1));
+    if (!_keyboardOpenedSeconds) _keyboardOpenedSeconds = now;
+    return std::min(
+        KeyboardPixels,
+        KeyboardPixelsPerStep * static_cast<float>(std::floor((now - *_keyboardOpenedSeconds) / STEP_SECONDS) + 1));
   }
 
  private:
-  mutable std::optional<double> _openedAt;  // seconds
+  mutable std::optional<double> _keyboardOpenedSeconds;
 };
 
 }  // namespace plom

@@ -187,18 +187,18 @@ bool IsHiddenNow(const Ref<Gesture>& touched) {
 // True if the touch must be ignored, as the user has probably not seen yet what is now at the position of the last tap.
 // As opening a screen may take long, the longest frame since that tap does not count.
 bool IsAccidentalSecondTap(const PointerEvent& touch) {
-  Tap& last = State().LastTap;
+  Tap& lastTap = State().LastTap;
   const double now = CurrentClock().FrameSeconds();
   const Ref<SceneObject>& target = touch.Hit.Target;
-  const bool hasChangedThere = glm::distance(touch.Position, last.Centre) <= last.RadiusPixels &&
-                               ((last.TouchedGesture && IsHiddenNow(*last.TouchedGesture)) ||
-                                ((touch.Hit.IsCanvas || last.DidHideScene) &&
-                                 std::ranges::find(last.WidgetsBefore, target) == last.WidgetsBefore.end()));
+  const bool hasChangedThere = glm::distance(touch.Position, lastTap.Centre) <= lastTap.RadiusPixels &&
+                               ((lastTap.TouchedGesture && IsHiddenNow(*lastTap.TouchedGesture)) ||
+                                ((touch.Hit.IsCanvas || lastTap.DidHideScene) &&
+                                 std::ranges::find(lastTap.WidgetsBefore, target) == lastTap.WidgetsBefore.end()));
   if (const auto* button = target ? target->GetInParents<TapGuard>() : nullptr)
-    return (hasChangedThere || IsAtLastTap(*button)) && now < last.TopmostSince + REACTION_SECONDS;
-  if (!hasChangedThere || now - last.LongestFrameSeconds > last.IgnoreNextUntil) return false;
-  last.IgnoreNextUntil = now + DOUBLE_TAP_SECONDS;
-  last.LongestFrameSeconds = 0;
+    return (hasChangedThere || IsAtLastTap(*button)) && now < lastTap.TopmostSince + REACTION_SECONDS;
+  if (!hasChangedThere || now - lastTap.LongestFrameSeconds > lastTap.IgnoreNextUntil) return false;
+  lastTap.IgnoreNextUntil = now + DOUBLE_TAP_SECONDS;
+  lastTap.LongestFrameSeconds = 0;
   return true;
 }
 
@@ -277,19 +277,20 @@ void UpdateTrackers() {
   std::vector<PointerEvent> pointers = PressedPointers();
   const Vector2 centre = ScreenSize() / 2.0f;
   pointers.push_back({CENTRE_POINTER, centre, centre, TopmostHit(centre, false)});
-  std::vector<Ref<PointerTracker>> affected = std::exchange(State().Trackers, {});
+  std::vector<Ref<PointerTracker>> affectedTrackers = std::exchange(State().Trackers, {});
   for (const PointerEvent& pointer : pointers)
     for (const SceneObject* object = pointer.Hit.Target.Get(); object; object = object->Parent())
       for (PointerTracker* tracker : object->GetAll<PointerTracker>())
-        if (std::find(affected.begin(), affected.end(), tracker) == affected.end()) affected.emplace_back(tracker);
-  for (const auto& tracker : affected) {
+        if (std::find(affectedTrackers.begin(), affectedTrackers.end(), tracker) == affectedTrackers.end())
+          affectedTrackers.emplace_back(tracker);
+  for (const auto& tracker : affectedTrackers) {
     if (!tracker || !tracker->IsActiveAndEnabled()) continue;  // a listener may have hidden it
-    std::vector<PointerEvent> over;
+    std::vector<PointerEvent> pointersOver;
     for (const PointerEvent& pointer : pointers)
       if (const SceneObject* target = pointer.Hit.Target.Get(); target && target->IsChildOf(tracker->Object()))
-        over.push_back(pointer);
+        pointersOver.push_back(pointer);
     try {
-      tracker->Update(over);
+      tracker->Update(pointersOver);
     } catch (...) {
       WriteException(std::current_exception());
     }
@@ -368,15 +369,15 @@ std::vector<Ref<Gesture>> GesturesUnderPointers() {
 }
 
 std::vector<Ref<Gesture>> GesturesSharingPointer(const Gesture& gesture) {
-  std::vector<Ref<Gesture>> others;
+  std::vector<Ref<Gesture>> otherGestures;
   for (const PressedPointer& pointer : State().Pointers) {
     const bool isShared =
         std::any_of(pointer.Gestures.begin(), pointer.Gestures.end(), [&](const auto& g) { return g == &gesture; });
     if (!isShared) continue;
     for (const Ref<Gesture>& other : pointer.Gestures)
-      if (!(other == &gesture)) others.push_back(other);
+      if (!(other == &gesture)) otherGestures.push_back(other);
   }
-  return others;
+  return otherGestures;
 }
 
 }  // namespace plom

@@ -8,13 +8,13 @@ namespace {
 
 template <class Key>
 auto ValueAt(const std::vector<Key>& keys, double seconds) {
-  const auto next = std::find_if(keys.begin(), keys.end(), [&](const Key& key) { return key.Seconds > seconds; });
-  if (next == keys.end()) return keys.back().Value;
-  if (next == keys.begin()) return next->Value;
-  const auto previous = std::prev(next);
-  const auto progress = static_cast<float>((seconds - previous->Seconds) / (next->Seconds - previous->Seconds));
+  const auto nextKey = std::find_if(keys.begin(), keys.end(), [&](const Key& key) { return key.Seconds > seconds; });
+  if (nextKey == keys.end()) return keys.back().Value;
+  if (nextKey == keys.begin()) return nextKey->Value;
+  const auto previous = std::prev(nextKey);
+  const auto progress = static_cast<float>((seconds - previous->Seconds) / (nextKey->Seconds - previous->Seconds));
   const float eased = progress * progress * (3 - 2 * progress);
-  return previous->Value + (next->Value - previous->Value) * eased;
+  return previous->Value + (nextKey->Value - previous->Value) * eased;
 }
 
 void SetPlacementPart(SceneObject& object, PlacementPart part, const Vector3& value) {
@@ -45,31 +45,32 @@ void Animator::Play(std::string_view name) {
   const auto clip =
       std::find_if(_clips.begin(), _clips.end(), [&](const auto& existing) { return existing->Name == name; });
   if (clip == _clips.end()) throw std::invalid_argument("There is no clip " + std::string(name) + ".");
-  const auto playing = _playing = *clip;
-  _seconds = 0;
-  _nextEvent = 0;
+  const auto playing = _playingClip = *clip;
+  _clipSeconds = 0;
+  _nextEventIndex = 0;
   ++_playCount;
   Apply(*playing, 0);
 }
 
-void Animator::Stop() { _playing = nullptr; }
+void Animator::Stop() { _playingClip = nullptr; }
 
 void Animator::OnEveryFrame() {
-  const auto clip = _playing;
+  const auto clip = _playingClip;
   if (!clip) return;
   const int playCount = _playCount;
-  const auto isStillPlaying = [&] { return _playing == clip && _playCount == playCount; };
-  _seconds += CurrentClock().FrameDelta();
-  Apply(*clip, _seconds);
-  while (isStillPlaying() && _nextEvent < clip->Events.size() && clip->Events[_nextEvent].Seconds <= _seconds)
-    clip->Events[_nextEvent++].Callback();
+  const auto isStillPlaying = [&] { return _playingClip == clip && _playCount == playCount; };
+  _clipSeconds += CurrentClock().FrameDelta();
+  Apply(*clip, _clipSeconds);
+  while (isStillPlaying() && _nextEventIndex < clip->Events.size() &&
+         clip->Events[_nextEventIndex].Seconds <= _clipSeconds)
+    clip->Events[_nextEventIndex++].Callback();
   const double length = clip->Length();
-  if (!isStillPlaying() || _seconds < length) return;
+  if (!isStillPlaying() || _clipSeconds < length) return;
   if (clip->Loop) {
-    _seconds = length > 0 ? std::fmod(_seconds, length) : 0;
-    _nextEvent = 0;
+    _clipSeconds = length > 0 ? std::fmod(_clipSeconds, length) : 0;
+    _nextEventIndex = 0;
   } else {
-    _playing = nullptr;
+    _playingClip = nullptr;
   }
 }
 

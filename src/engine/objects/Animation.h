@@ -57,8 +57,8 @@ class Animator : public Component {
   // Stops the running clip, whose remaining events are not raised. Throws std::invalid_argument for an unknown name.
   void Play(std::string_view name);
   void Stop();
-  bool IsPlaying() const { return static_cast<bool>(_playing); }
-  bool IsPlaying(std::string_view name) const { return _playing && _playing->Name == name; }
+  bool IsPlaying() const { return static_cast<bool>(_playingClip); }
+  bool IsPlaying(std::string_view name) const { return _playingClip && _playingClip->Name == name; }
 
   void OnEveryFrame() override;
 
@@ -66,9 +66,9 @@ class Animator : public Component {
   void Apply(const AnimationClip& clip, double seconds) const;
 
   std::vector<std::shared_ptr<AnimationClip>> _clips;
-  std::shared_ptr<AnimationClip> _playing;  // shared, as an event may replace the clip while it runs
-  double _seconds = 0;
-  std::size_t _nextEvent = 0;
+  std::shared_ptr<AnimationClip> _playingClip;  // shared, as an event may replace the clip while it runs
+  double _clipSeconds = 0;
+  std::size_t _nextEventIndex = 0;
   int _playCount = 0;  // shows whether an event has restarted the same clip
 };
 

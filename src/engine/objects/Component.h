@@ -24,12 +24,12 @@ class RoutineHandle {
  public:
   bool IsRunning() const;
   void Stop();  // a running step is completed; routines that wait for this one never resume
-  explicit operator bool() const { return !_started.expired(); }
+  explicit operator bool() const { return !_startedRoutine.expired(); }
   operator Routine() const;  // empty after its end
 
  private:
   friend class RoutineScheduler;
-  std::weak_ptr<StartedRoutine> _started;
+  std::weak_ptr<StartedRoutine> _startedRoutine;
 };
 
 class Component : public Referable, public Subscriber {

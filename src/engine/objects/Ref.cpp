@@ -30,22 +30,22 @@ Slots& GlobalSlots() {
 Referable::Referable() {
   Slots& slots = GlobalSlots();
   if (slots.Free.empty()) {
-    _slot = static_cast<std::uint32_t>(slots.Generations.size());
+    _slotIndex = static_cast<std::uint32_t>(slots.Generations.size());
     slots.Generations.push_back(1);
   } else {
-    _slot = slots.Free.back();
+    _slotIndex = slots.Free.back();
     slots.Free.pop_back();
   }
-  _generation = slots.Generations[_slot];
+  _generation = slots.Generations[_slotIndex];
 }
 
 Referable::~Referable() {
   EndReferences();
-  GlobalSlots().Free.push_back(_slot);
+  GlobalSlots().Free.push_back(_slotIndex);
 }
 
 void Referable::EndReferences() {
-  std::uint32_t& generation = GlobalSlots().Generations[_slot];
+  std::uint32_t& generation = GlobalSlots().Generations[_slotIndex];
   if (generation == _generation) ++generation;
 }
 

@@ -25,7 +25,7 @@ class Referable {
   friend class Ref;
   static bool IsCurrent(std::uint32_t slot, std::uint32_t generation);
 
-  std::uint32_t _slot;
+  std::uint32_t _slotIndex;
   std::uint32_t _generation;
 };
 
@@ -49,17 +49,17 @@ class Ref {
     else
       referable = dynamic_cast<const Referable*>(target);
     if (!referable) throw std::logic_error("Only scene objects and components can be referred to.");
-    if (!Referable::IsCurrent(referable->_slot, referable->_generation)) return;
+    if (!Referable::IsCurrent(referable->_slotIndex, referable->_generation)) return;
     _target = target;
-    _slot = referable->_slot;
+    _slotIndex = referable->_slotIndex;
     _generation = referable->_generation;
   }
   template <class U>
   requires std::is_convertible_v<U*, T*> Ref(const Ref<U>& other)
-      : _target(other._target), _slot(other._slot), _generation(other._generation) {}
+      : _target(other._target), _slotIndex(other._slotIndex), _generation(other._generation) {}
 
   // Returns the target, or null. Do not store this pointer: the target may be destroyed.
-  T* Get() const { return _target && Referable::IsCurrent(_slot, _generation) ? _target : nullptr; }
+  T* Get() const { return _target && Referable::IsCurrent(_slotIndex, _generation) ? _target : nullptr; }
 
   T* operator->() const { return &**this; }
   T& operator*() const {
@@ -76,7 +76,7 @@ class Ref {
   template <class U>
   friend class Ref;
   T* _target = nullptr;
-  std::uint32_t _slot = 0;
+  std::uint32_t _slotIndex = 0;
   std::uint32_t _generation = 0;
 };
 

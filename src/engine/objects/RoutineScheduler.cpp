@@ -44,7 +44,7 @@ RoutineHandle RoutineScheduler::Start(Routine routine, const bool& isOwnerDestro
   started->StartOrder = _nextStartOrder++;
   started->IsOwnerDestroyed = &isOwnerDestroyed;
   Push(*started, std::move(routine));
-  handle._started = started;
+  handle._startedRoutine = started;
   if (owned)
     owned->push_back(handle);
   else
@@ -76,46 +76,46 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::Pop(StartedRoutine& 
 // Frees the stack from the top down, then the routines that wait for it. A loop, as recursion would overflow the stack
 // for long chains.
 void RoutineScheduler::Free(StartedRoutine& started) {
-  std::vector<StartedPtr> freed;
+  std::vector<StartedPtr> freedRoutines;
   const auto freeStack = [&](StartedRoutine& stopped) {
     while (!stopped.Stack.empty()) {
       const auto waiting = Pop(stopped);
-      freed.insert(freed.end(), waiting.begin(), waiting.end());
+      freedRoutines.insert(freedRoutines.end(), waiting.begin(), waiting.end());
     }
   };
   freeStack(started);
-  for (std::size_t i = 0; i < freed.size(); ++i) {
-    const StartedPtr next = freed[i];
+  for (std::size_t i = 0; i < freedRoutines.size(); ++i) {
+    const StartedPtr next = freedRoutines[i];
     next->IsStopped = true;
     if (!next->IsRunning) freeStack(*next);
   }
 }
 
 bool RoutineScheduler::ExceedsResumptionLimit(StartedRoutine& started) const {
-  if (started.ResumptionsFrame != _frame) {
-    started.ResumptionsFrame = _frame;
+  if (started.ResumptionsFrame != _frameNumber) {
+    started.ResumptionsFrame = _frameNumber;
     started.Resumptions = 0;
   }
   return ++started.Resumptions > MAX_RESUMPTIONS;
 }
 
 void RoutineScheduler::Run(const StartedPtr& started) {
-  std::vector<StartedPtr> resumed = Advance(started);
-  for (std::size_t i = 0; i < resumed.size(); ++i) {
-    const StartedPtr next = resumed[i];
+  std::vector<StartedPtr> resumedRoutines = Advance(started);
+  for (std::size_t i = 0; i < resumedRoutines.size(); ++i) {
+    const StartedPtr next = resumedRoutines[i];
     if (next->CannotResume()) continue;
     const auto others = Advance(next);
-    resumed.insert(resumed.end(), others.begin(), others.end());
+    resumedRoutines.insert(resumedRoutines.end(), others.begin(), others.end());
   }
 }
 
 std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::Advance(const StartedPtr& started) {
-  std::vector<StartedPtr> resumed;
+  std::vector<StartedPtr> resumedRoutines;
   started->IsRunning = true;
   while (!started->Stack.empty()) {
     if (ExceedsResumptionLimit(*started)) {
       WriteLog(LogKind::Warning, "A routine was resumed 1000 times in one frame; it continues in the next.");
-      _nextFrame.push_back(started);
+      _waitingForNextFrame.push_back(started);
       break;
     }
     Routine routine = started->Stack.back();
@@ -129,7 +129,7 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::Advance(const Starte
     if (!hasYielded) {
       const auto waiting = Pop(*started);
       for (const StartedPtr& other : waiting) other->Failure = started->Failure;
-      resumed.insert(resumed.end(), waiting.begin(), waiting.end());
+      resumedRoutines.insert(resumedRoutines.end(), waiting.begin(), waiting.end());
       if (started->Stack.empty() && !waiting.empty()) started->Failure = nullptr;  // passed on to the waiting routines
     } else if (const auto* nested = std::any_cast<Routine>(&routine.Current()); !nested) {
       Schedule(started, routine.Current());
@@ -148,65 +148,66 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::Advance(const Starte
   if (started->Failure && (started->Stack.empty() || started->IsStopped))
     WriteException(std::exchange(started->Failure, nullptr));
   if (started->IsStopped) Free(*started);
-  return resumed;
+  return resumedRoutines;
 }
 
 void RoutineScheduler::Schedule(const StartedPtr& started, const std::any& yielded) {
   if (const auto* seconds = std::any_cast<Seconds>(&yielded)) {
     // A delay of NaN counts as 0: it would break the order of the queue.
-    _timed.push({CurrentClock().FrameSeconds() + std::max(0.0, seconds->Value), started});
+    _delayedRoutines.push({CurrentClock().FrameSeconds() + std::max(0.0, seconds->Value), started});
   } else if (std::any_cast<EndOfFrame>(&yielded)) {
-    _endOfFrame.push_back(started);
+    _waitingForEndOfFrame.push_back(started);
   } else if (const auto* until = std::any_cast<Until>(&yielded)) {
     started->WaitCondition = until->Condition;
-    _polled.push_back(started);
+    _polledRoutines.push_back(started);
   } else if (const auto* operation = std::any_cast<Operation>(&yielded); operation && *operation) {
     started->WaitCondition = [pending = *operation] { return pending->IsDone(); };
-    _polled.push_back(started);
+    _polledRoutines.push_back(started);
   } else {
-    _nextFrame.push_back(started);
+    _waitingForNextFrame.push_back(started);
   }
 }
 
 void RoutineScheduler::RunDue(double nowSeconds) {
-  ++_frame;
-  std::vector<StartedPtr> due = std::exchange(_nextFrame, {});
-  while (!_timed.empty() && _timed.top().Due <= nowSeconds) {
-    due.push_back(_timed.top().Waiting);
-    _timed.pop();
+  ++_frameNumber;
+  std::vector<StartedPtr> dueRoutines = std::exchange(_waitingForNextFrame, {});
+  while (!_delayedRoutines.empty() && _delayedRoutines.top().Due <= nowSeconds) {
+    dueRoutines.push_back(_delayedRoutines.top().Waiting);
+    _delayedRoutines.pop();
   }
-  std::vector<StartedPtr> polled = std::exchange(_polled, {});
-  SortByStart(due);
-  SortByStart(polled);
+  std::vector<StartedPtr> polledRoutines = std::exchange(_polledRoutines, {});
+  SortByStart(dueRoutines);
+  SortByStart(polledRoutines);
   std::vector<StartedPtr> all;
-  all.reserve(due.size() + polled.size());
-  std::merge(due.begin(), due.end(), polled.begin(), polled.end(), std::back_inserter(all), StartedBefore);
+  all.reserve(dueRoutines.size() + polledRoutines.size());
+  std::merge(dueRoutines.begin(), dueRoutines.end(), polledRoutines.begin(), polledRoutines.end(),
+             std::back_inserter(all), StartedBefore);
   for (const StartedPtr& started : all) {
     if (CanContinue(*started))
       Run(started);
     else if (!started->IsStopped)
-      _polled.push_back(started);
+      _polledRoutines.push_back(started);
   }
 }
 
 void RoutineScheduler::RunEndOfFrame() {
-  std::vector<StartedPtr> due = std::exchange(_endOfFrame, {});
-  SortByStart(due);
-  for (const StartedPtr& started : due)
+  std::vector<StartedPtr> dueRoutines = std::exchange(_waitingForEndOfFrame, {});
+  SortByStart(dueRoutines);
+  for (const StartedPtr& started : dueRoutines)
     if (!started->CannotResume()) Run(started);
 }
 
 bool RoutineHandle::IsRunning() const {
-  const auto started = _started.lock();
+  const auto started = _startedRoutine.lock();
   return started && !started->IsStopped && !started->Stack.empty();
 }
 
 void RoutineHandle::Stop() {
-  if (const auto started = _started.lock()) RoutineScheduler::Stop(*started);
+  if (const auto started = _startedRoutine.lock()) RoutineScheduler::Stop(*started);
 }
 
 RoutineHandle::operator Routine() const {
-  const auto started = _started.lock();
+  const auto started = _startedRoutine.lock();
   return started && !started->Stack.empty() ? started->Stack.front() : Routine();
 }
 

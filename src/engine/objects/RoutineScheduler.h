@@ -53,12 +53,12 @@ class RoutineScheduler {
   static std::vector<StartedPtr> Pop(StartedRoutine& started);
   static void Free(StartedRoutine& started);
 
-  std::uint64_t _frame = 0;
+  std::uint64_t _frameNumber = 0;
   std::uint64_t _nextStartOrder = 0;
-  std::vector<StartedPtr> _nextFrame;
-  std::vector<StartedPtr> _endOfFrame;
-  std::vector<StartedPtr> _polled;
-  std::priority_queue<Timed, std::vector<Timed>, std::greater<>> _timed;
+  std::vector<StartedPtr> _waitingForNextFrame;
+  std::vector<StartedPtr> _waitingForEndOfFrame;
+  std::vector<StartedPtr> _polledRoutines;
+  std::priority_queue<Timed, std::vector<Timed>, std::greater<>> _delayedRoutines;
 };
 
 }  // namespace plom

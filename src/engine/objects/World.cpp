@@ -114,17 +114,17 @@ void World::Activate(Component* component) {
   const bool mayRun = component->_isEnabled && component->_object->_isActiveInScene;
   if (component->_isActivated || component->_isDestroyed || !mayRun) return;
   component->_isActivated = true;
-  if (!component->_hadFirstFrame) _firstFrame.push_back(component);
-  if (component->_type->HasEveryFrame) _everyFrame.Add(component);
-  if (component->_type->HasEndOfFrame) _endOfFrame.Add(component);
+  if (!component->_hadFirstFrame) _awaitingFirstFrame.push_back(component);
+  if (component->_type->HasEveryFrame) _everyFrameHooks.Add(component);
+  if (component->_type->HasEndOfFrame) _endOfFrameHooks.Add(component);
   LogExceptions([&] { component->OnEnabled(); });
 }
 
 void World::Deactivate(Component* component) {
   if (!component->_isActivated) return;
   component->_isActivated = false;
-  _everyFrame.HasDeactivated |= component->_isInEveryFrame;
-  _endOfFrame.HasDeactivated |= component->_isInEndOfFrame;
+  _everyFrameHooks.HasDeactivated |= component->_isInEveryFrame;
+  _endOfFrameHooks.HasDeactivated |= component->_isInEndOfFrame;
   RunHook(_isShuttingDown, [&] { component->OnDisabled(); });
 }
 
@@ -172,9 +172,9 @@ void World::TearDown(SceneObject* object) {
 }
 
 void World::FreeDestroyed() {
-  _everyFrame.RemoveDeactivated();
-  _endOfFrame.RemoveDeactivated();
-  std::erase_if(_firstFrame, [](const Component* component) { return component->_isTornDown; });
+  _everyFrameHooks.RemoveDeactivated();
+  _endOfFrameHooks.RemoveDeactivated();
+  std::erase_if(_awaitingFirstFrame, [](const Component* component) { return component->_isTornDown; });
   // Objects are freed after the components, which point to them.
   const auto components = std::exchange(_componentsToFree, {});
   const auto objects = std::exchange(_objectsToFree, {});
@@ -205,7 +205,7 @@ void World::DestroyPending() {
 
 void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
   const double due = timer->Due;
-  _timers.push({due, _timerOrder++, std::move(timer)});
+  _timers.push({due, _nextTimerOrder++, std::move(timer)});
 }
 
 // After a short delay, the schedule stays the same. Calls that were missed during a longer pause are skipped.
@@ -217,12 +217,12 @@ void World::SetNextDue(Component::Timer& timer, double nowSeconds) {
 }
 
 void World::RunTimers(double nowSeconds) {
-  std::vector<DueTimer> due;
+  std::vector<DueTimer> dueTimers;
   while (!_timers.empty() && _timers.top().Due <= nowSeconds) {
-    due.push_back(_timers.top());
+    dueTimers.push_back(_timers.top());
     _timers.pop();
   }
-  for (const auto& [time, order, timer] : due) {
+  for (const auto& [time, order, timer] : dueTimers) {
     if (timer->IsCancelled || timer->Owner->_isDestroyed) continue;
     const auto callback = std::exchange(timer->Callback, nullptr);  // it may cancel or restart its own timer
     const bool isRepeated = timer->Period > 0;
@@ -238,8 +238,8 @@ void World::RunTimers(double nowSeconds) {
 }
 
 void World::RunFirstFrameHooks() {
-  while (!_firstFrame.empty()) {  // the hooks may add new ones
-    auto components = std::exchange(_firstFrame, {});
+  while (!_awaitingFirstFrame.empty()) {  // the hooks may add new ones
+    auto components = std::exchange(_awaitingFirstFrame, {});
     std::sort(components.begin(), components.end(),
               [](auto* a, auto* b) { return a->_creationOrder < b->_creationOrder; });
     for (Component* component : components) {

@@ -59,8 +59,8 @@ class World {
 
   // The phases of a frame, see Engine::RunFrame().
   void RunFirstFrameHooks();
-  void RunEveryFrameHooks() { _everyFrame.Run(); }
-  void RunEndOfFrameHooks() { _endOfFrame.Run(); }
+  void RunEveryFrameHooks() { _everyFrameHooks.Run(); }
+  void RunEndOfFrameHooks() { _endOfFrameHooks.Run(); }
   void RunTimers(double nowSeconds);
   void DestroyPending();
   void ForEachActiveComponent(const std::function<void(Component&)>& visit);
@@ -88,11 +88,11 @@ class World {
   static void SetNextDue(Component::Timer& timer, double nowSeconds);
   void FreeDestroyed();
 
-  std::vector<Component*> _firstFrame;  // components that wait for OnFirstFrame; some may be inactive or listed twice
-  HookList _everyFrame{&Component::OnEveryFrame, &Component::_isInEveryFrame};
-  HookList _endOfFrame{&Component::OnEndOfFrame, &Component::_isInEndOfFrame};
+  std::vector<Component*> _awaitingFirstFrame;  // some may be inactive or listed twice
+  HookList _everyFrameHooks{&Component::OnEveryFrame, &Component::_isInEveryFrame};
+  HookList _endOfFrameHooks{&Component::OnEndOfFrame, &Component::_isInEndOfFrame};
   std::priority_queue<DueTimer, std::vector<DueTimer>, std::greater<>> _timers;
-  std::uint64_t _timerOrder = 0;
+  std::uint64_t _nextTimerOrder = 0;
   std::uint64_t _creationCount = 0;
   std::vector<SceneObject*> _objectsToDestroy;
   std::vector<Component*> _componentsToDestroy;

@@ -62,13 +62,13 @@ void BoxTree::Split(std::uint32_t index, std::vector<std::uint32_t>& order, cons
   for (std::uint32_t i = first; i < first + count; ++i) centreBounds.Include(centres[order[i]]);
   const Vector3 size = centreBounds.Size();
   const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
-  const std::uint32_t half = count / 2;
+  const std::uint32_t halfCount = count / 2;
   const auto start = order.begin() + first;
-  std::nth_element(start, start + half, start + count,
+  std::nth_element(start, start + halfCount, start + count,
                    [&](std::uint32_t a, std::uint32_t b) { return centres[a][axis] < centres[b][axis]; });
   const auto child = static_cast<std::uint32_t>(_nodes.size());
-  _nodes.push_back({{}, first, half});
-  _nodes.push_back({{}, first + half, count - half});
+  _nodes.push_back({{}, first, halfCount});
+  _nodes.push_back({{}, first + halfCount, count - halfCount});
   _nodes[index] = {{}, child, 0};
   Split(child, order, centres);
   Split(child + 1, order, centres);
@@ -95,17 +95,17 @@ double BoxTree::Refit(const Bounds* boxes, std::uint32_t index) {
   std::uint32_t node = 0, first = 0, count = _boxCount;
   while (path[length++] = node, _nodes[node].Count == 0) {
     const std::uint32_t half = count / 2;
-    const bool isSecond = index >= first + half;
+    const bool isSecond = index >= first + halfCount;
     node = _nodes[node].First + isSecond;
-    first += isSecond ? half : 0;
-    count = isSecond ? count - half : half;
+    first += isSecond ? halfCount : 0;
+    count = isSecond ? count - halfCount : halfCount;
   }
   double growth = 0;
   while (length > 0) {
     Node& pathNode = _nodes[path[--length]];
-    const double before = HalfSurfaceOf(pathNode.Box);
+    const double surfaceBefore = HalfSurfaceOf(pathNode.Box);
     UpdateBox(pathNode, boxes);
-    growth += HalfSurfaceOf(pathNode.Box) - before;
+    growth += HalfSurfaceOf(pathNode.Box) - surfaceBefore;
   }
   return growth;
 }

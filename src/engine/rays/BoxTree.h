@@ -63,23 +63,23 @@ void BoxTree::VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit
     std::uint32_t Node;
     float Entry;
   };
-  std::array<Step, MAX_DEPTH> pending;
+  std::array<Step, MAX_DEPTH> pendingNodes;
   std::size_t count = 0;
   const auto addIfHit = [&](std::uint32_t node) {
     float entry;
-    if (ray.Hits(_nodes[node].Box, limit, entry)) pending[count++] = {node, entry};
+    if (ray.Hits(_nodes[node].Box, limit, entry)) pendingNodes[count++] = {node, entry};
   };
   if (!_nodes.empty()) addIfHit(0);
   while (count > 0) {
-    const Step step = pending[--count];
+    const Step step = pendingNodes[--count];
     if (step.Entry > limit) continue;
     const Node& node = _nodes[step.Node];
     if (node.Count == 0) {
-      const std::size_t before = count;
+      const std::size_t countBefore = count;
       addIfHit(node.First);
       addIfHit(node.First + 1);
-      if (count == before + 2 && pending[before].Entry < pending[before + 1].Entry)
-        std::swap(pending[before], pending[before + 1]);
+      if (count == countBefore + 2 && pendingNodes[countBefore].Entry < pendingNodes[countBefore + 1].Entry)
+        std::swap(pendingNodes[countBefore], pendingNodes[countBefore + 1]);
     }
     for (std::uint32_t index = node.First; index < node.First + node.Count; ++index) visit(index);
   }
@@ -87,15 +87,15 @@ void BoxTree::VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit
 
 template <class Condition, class Visit>
 bool BoxTree::VisitUntil(Condition&& needsVisit, Visit&& visit) const {
-  std::array<std::uint32_t, MAX_DEPTH> pending;
+  std::array<std::uint32_t, MAX_DEPTH> pendingNodes;
   std::size_t count = 0;
-  if (!_nodes.empty()) pending[count++] = 0;
+  if (!_nodes.empty()) pendingNodes[count++] = 0;
   while (count > 0) {
-    const Node& node = _nodes[pending[--count]];
+    const Node& node = _nodes[pendingNodes[--count]];
     if (!needsVisit(node.Box)) continue;
     if (node.Count == 0) {
-      pending[count++] = node.First;
-      pending[count++] = node.First + 1;
+      pendingNodes[count++] = node.First;
+      pendingNodes[count++] = node.First + 1;
     }
     for (std::uint32_t index = node.First; index < node.First + node.Count; ++index)
       if (visit(index)) return true;

@@ -39,10 +39,10 @@ class Collider : public Component {
   friend class ColliderTree;
   friend class ColliderSet;
   static constexpr std::size_t NO_INDEX = SIZE_MAX;
-  bool _isInTree = false;                // true while enabled
-  class ColliderSet* _set = nullptr;     // the colliders with the same movable root; null until a query
-  std::size_t _setIndex = NO_INDEX;      // in _set
-  std::size_t _changedIndex = NO_INDEX;  // in ColliderTree::_changedColliders
+  bool _isInTree = false;                     // true while enabled
+  class ColliderSet* _colliderSet = nullptr;  // the colliders with the same movable root; null until a query
+  std::size_t _indexInSet = NO_INDEX;
+  std::size_t _indexInChangedColliders = NO_INDEX;  // of ColliderTree
 };
 
 }  // namespace plom

@@ -8,15 +8,15 @@ constexpr std::size_t SMALL_COUNT = 64;  // up to this many colliders need no tr
 }  // namespace
 
 void ColliderSet::Add(Collider& collider) {
-  collider._set = this;
-  collider._setIndex = _colliders.size();
+  collider._colliderSet = this;
+  collider._indexInSet = _colliders.size();
   _colliders.push_back(&collider);
   _bounds.emplace_back();
 }
 
 void ColliderSet::Remove(Collider& collider) {
-  const std::size_t index = std::exchange(collider._setIndex, Collider::NO_INDEX);
-  collider._set = nullptr;
+  const std::size_t index = std::exchange(collider._indexInSet, Collider::NO_INDEX);
+  collider._colliderSet = nullptr;
   if (index < CountInTrees()) {
     _colliders[index] = nullptr;
     ++_removedCount;
@@ -24,13 +24,13 @@ void ColliderSet::Remove(Collider& collider) {
   }
   _colliders[index] = _colliders.back();
   _bounds[index] = _bounds.back();
-  if (_colliders[index] != &collider) _colliders[index]->_setIndex = index;
+  if (_colliders[index] != &collider) _colliders[index]->_indexInSet = index;
   _colliders.pop_back();
   _bounds.pop_back();
 }
 
 void ColliderSet::Move(const Collider& collider, const Bounds& bounds) {
-  const std::size_t index = collider._setIndex;
+  const std::size_t index = collider._indexInSet;
   _bounds[index] = bounds;
   if (index >= CountInTrees()) return;
   const auto next = std::upper_bound(_groups.begin(), _groups.end(), index,
@@ -45,14 +45,14 @@ void ColliderSet::Refit() {
 }
 
 void ColliderSet::Refit(Group& group) {
-  const std::vector<std::uint32_t> moved = std::exchange(group.MovedIndices, {});
+  const std::vector<std::uint32_t> movedIndices = std::exchange(group.MovedIndices, {});
   const Bounds* boxes = _bounds.data() + group.First;
   constexpr std::size_t FULL_REFIT_DIVISOR = 16;  // a complete refit is faster if more than 1 of 16 has moved
-  if (moved.size() > group.Count / FULL_REFIT_DIVISOR) {
+  if (movedIndices.size() > group.Count / FULL_REFIT_DIVISOR) {
     group.Tree.Refit(boxes);
     group.Cost = group.Tree.Cost();
   } else {
-    for (const std::uint32_t index : moved) group.Cost += group.Tree.Refit(boxes, index);
+    for (const std::uint32_t index : movedIndices) group.Cost += group.Tree.Refit(boxes, index);
   }
 }
 
@@ -87,7 +87,7 @@ void ColliderSet::BuildTreeFrom(std::size_t first) {
   _bounds.resize(first);
   Group group{.First = first, .Count = colliders.size()};
   for (const std::uint32_t index : group.Tree.Build(bounds)) {
-    colliders[index]->_setIndex = _colliders.size();
+    colliders[index]->_indexInSet = _colliders.size();
     _colliders.push_back(colliders[index]);
     _bounds.push_back(bounds[index]);
   }

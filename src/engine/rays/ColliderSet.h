@@ -26,7 +26,7 @@ class ColliderSet {
   void WatchRay(const Ray& ray);
   bool IsOnWatchedRay(const Bounds& bounds) const;
   bool HasRootMovedSinceWatch() const;
-  const Bounds& BoundsOf(const Collider& collider) const { return _bounds[collider._setIndex]; }
+  const Bounds& BoundsOf(const Collider& collider) const { return _bounds[collider._indexInSet]; }
 
   template <class Visit>
   void ForEach(Visit&& visit) const {

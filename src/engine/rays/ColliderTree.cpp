@@ -11,18 +11,18 @@ ColliderTree& ColliderTree::OfScene() {
 
 void ColliderTree::Add(Collider& collider) {
   collider._isInTree = true;
-  if (collider.HasUntrackedFields()) _withPublicFields.push_back(&collider);
+  if (collider.HasUntrackedFields()) _collidersWithPublicFields.push_back(&collider);
   MarkChanged(collider);
 }
 
 void ColliderTree::Remove(Collider& collider) {
   if (!std::exchange(collider._isInTree, false)) return;
-  if (collider.HasUntrackedFields()) std::erase(_withPublicFields, &collider);
-  if (collider._changedIndex != Collider::NO_INDEX)
-    _changedColliders[std::exchange(collider._changedIndex, Collider::NO_INDEX)] = nullptr;
-  if (!collider._set) return;
+  if (collider.HasUntrackedFields()) std::erase(_collidersWithPublicFields, &collider);
+  if (collider._indexInChangedColliders != Collider::NO_INDEX)
+    _changedColliders[std::exchange(collider._indexInChangedColliders, Collider::NO_INDEX)] = nullptr;
+  if (!collider._colliderSet) return;
   CheckWatchedRay(collider);
-  collider._set->Remove(collider);
+  collider._colliderSet->Remove(collider);
   RemoveEmptySets();
 }
 
@@ -32,8 +32,8 @@ void ColliderTree::RemoveEmptySets() {
 }
 
 void ColliderTree::MarkChanged(Collider& collider) {
-  if (!collider._isInTree || collider._changedIndex != Collider::NO_INDEX) return;
-  collider._changedIndex = _changedColliders.size();
+  if (!collider._isInTree || collider._indexInChangedColliders != Collider::NO_INDEX) return;
+  collider._indexInChangedColliders = _changedColliders.size();
   _changedColliders.push_back(&collider);
 }
 
@@ -52,21 +52,21 @@ bool ColliderTree::HasWatchedRayChanged() {
 
 void ColliderTree::CheckWatchedRay(const Collider& collider) {
   if (_hasWatchedRayChanged || !(_watchedLayers >> collider.Object().Layer() & 1)) return;
-  _hasWatchedRayChanged = collider._set->IsOnWatchedRay(collider._set->BoundsOf(collider));
+  _hasWatchedRayChanged = collider._colliderSet->IsOnWatchedRay(collider._colliderSet->BoundsOf(collider));
 }
 
 void ColliderTree::Update() {
   const auto checkShape = [this](Collider& collider) {
     if (collider.HasNewShape()) MarkChanged(collider);
   };
-  if (std::exchange(_lastMeshChanges, Mesh::WatchedChanges()) != Mesh::WatchedChanges())
+  if (std::exchange(_handledMeshChanges, Mesh::WatchedChanges()) != Mesh::WatchedChanges())
     for (const auto& set : _sets) set->ForEach(checkShape);
   else
-    for (Collider* collider : _withPublicFields) checkShape(*collider);
+    for (Collider* collider : _collidersWithPublicFields) checkShape(*collider);
   if (_changedColliders.empty()) return;
   for (Collider* collider : _changedColliders) {
     if (!collider) continue;
-    collider->_changedIndex = Collider::NO_INDEX;
+    collider->_indexInChangedColliders = Collider::NO_INDEX;
     UpdateSetOf(*collider);
   }
   _changedColliders.clear();
@@ -78,9 +78,9 @@ void ColliderTree::UpdateSetOf(Collider& collider) {
   collider.HasNewShape();  // stores the current shape for the next comparison
   const SceneObject& object = collider.Object();
   ColliderSet& set = SetFor(object.MovableRoot());
-  if (collider._set) CheckWatchedRay(collider);
-  if (collider._set != &set) {
-    if (collider._set) collider._set->Remove(collider);
+  if (collider._colliderSet) CheckWatchedRay(collider);
+  if (collider._colliderSet != &set) {
+    if (collider._colliderSet) collider._colliderSet->Remove(collider);
     set.Add(collider);
   }
   set.Move(collider, collider.BoundsAt(object.LocalToMovableRoot()));

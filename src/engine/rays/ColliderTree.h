@@ -42,8 +42,8 @@ class ColliderTree {
 
   std::vector<std::unique_ptr<ColliderSet>> _sets;  // one for each movable root, and one for all other colliders
   std::vector<Collider*> _changedColliders;         // null for those that were removed
-  std::vector<Collider*> _withPublicFields;
-  std::uint64_t _lastMeshChanges = 0;
+  std::vector<Collider*> _collidersWithPublicFields;
+  std::uint64_t _handledMeshChanges = 0;
   std::uint32_t _watchedLayers = 0;
   bool _hasWatchedRayChanged = true;
 };

@@ -7,7 +7,7 @@ LocalFrame::LocalFrame(const SceneObject& object) : _position(Vector3(object.Loc
   const glm::dmat3 toWorld(object.LocalToWorld());
   const double boxVolume = glm::length(toWorld[0]) * glm::length(toWorld[1]) * glm::length(toWorld[2]);
   _hasZeroScale = !(std::abs(glm::determinant(toWorld)) > MIN_VOLUME_RATIO * boxVolume);
-  if (!_hasZeroScale) _toLocal = glm::inverse(toWorld);
+  if (!_hasZeroScale) _worldToLocal = glm::inverse(toWorld);
 }
 
 }  // namespace plom

@@ -78,8 +78,8 @@ MeshTree::MeshTree(const MeshPtr& mesh) : _mesh(mesh), _version(mesh->Version())
       for (int i = 1; i < 3 * runLength; ++i) box.Include(_positions[run.Indices[i]]);
     }
   }
-  _runs.reserve(runs.size());
-  for (const std::uint32_t index : _tree.Build(boxes)) _runs.push_back(runs[index]);
+  _triangleRuns.reserve(runs.size());
+  for (const std::uint32_t index : _tree.Build(boxes)) _triangleRuns.push_back(runs[index]);
 }
 
 std::array<Vector3, 3> MeshTree::VerticesOf(const TriangleRun& run, int triangle) const {
@@ -93,11 +93,11 @@ bool MeshTree::IsUpToDateFor(const MeshPtr& mesh) const {
 
 std::optional<Collider::LocalHit> MeshTree::Hit(const Vector3& origin, const Vector3& direction, float maximum,
                                                 std::uint32_t twoSidedSubmeshes) const {
-  const TriangleRun* nearest = nullptr;
-  int triangle = 0;
+  const TriangleRun* nearestRun = nullptr;
+  int triangleInRun = 0;
   float limit = maximum;
   _tree.VisitAlongRay(BoxRay(origin, direction), limit, [&](std::uint32_t index) {
-    const TriangleRun& run = _runs[index];
+    const TriangleRun& run = _triangleRuns[index];
     const bool isTwoSided = twoSidedSubmeshes & run.SubmeshBit;
     for (int i = 0; i < run.Count; ++i) {
       const std::array<Vector3, 3> vertices = VerticesOf(run, i);
@@ -106,22 +106,22 @@ std::optional<Collider::LocalHit> MeshTree::Hit(const Vector3& origin, const Vec
         distance = DistanceToFront({vertices[0], vertices[2], vertices[1]}, origin, direction);
       if (!(distance >= 0 && distance <= limit)) continue;
       limit = static_cast<float>(distance);
-      nearest = &run;
-      triangle = i;
+      nearestRun = &run;
+      triangleInRun = i;
     }
   });
-  if (!nearest) return {};
-  const auto [a, b, c] = VerticesOf(*nearest, triangle);
+  if (!nearestRun) return {};
+  const auto [a, b, c] = VerticesOf(*nearestRun, triangleInRun);
   const Vector3 outwardNormal = glm::cross(b - a, c - a);
   return Collider::LocalHit{limit, glm::dot(outwardNormal, direction) > 0 ? -outwardNormal : outwardNormal,
-                            nearest->First + triangle};
+                            nearestRun->First + triangleInRun};
 }
 
 bool MeshTree::Overlaps(const Matrix4& toBox, const Vector3& halfSize) const {
   const Bounds box{-halfSize, halfSize};
   const auto hasOverlap = [&](std::uint32_t index) {
-    for (int i = 0; i < _runs[index].Count; ++i) {
-      std::array<Vector3, 3> vertices = VerticesOf(_runs[index], i);
+    for (int i = 0; i < _triangleRuns[index].Count; ++i) {
+      std::array<Vector3, 3> vertices = VerticesOf(_triangleRuns[index], i);
       for (Vector3& vertex : vertices) vertex = Vector3(toBox * Vector4(vertex, 1));
       if (TriangleOverlapsBox(vertices, halfSize)) return true;
     }

@@ -40,7 +40,7 @@ class MeshTree {
   };
   std::array<Vector3, 3> VerticesOf(const TriangleRun& run, int triangle) const;
 
-  std::vector<TriangleRun> _runs;  // in the order of the tree
+  std::vector<TriangleRun> _triangleRuns;  // in the order of the tree
   const Vector3* _positions;
   BoxTree _tree;
   std::weak_ptr<Mesh> _mesh;

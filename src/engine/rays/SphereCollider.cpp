@@ -34,7 +34,7 @@ std::optional<Collider::LocalHit> SphereCollider::Hit(const Vector3& origin, con
 bool SphereCollider::Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const {
   const LocalFrame frame(Object());
   if (frame.HasZeroScale()) return false;
-  Vector3 nearest = frame.Point(Vector3(boxToWorld[3])) - Centre;
+  Vector3 nearestPoint = frame.Point(Vector3(boxToWorld[3])) - Centre;
   std::array<Vector3, 3> edges;
   for (int i = 0; i < 3; ++i) edges[i] = frame.Direction(Vector3(boxToWorld[i])) * halfSize[i];
   Vector3 offsets(0);  // along each half edge, from -1 to 1
@@ -43,11 +43,11 @@ bool SphereCollider::Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize
     const Vector3& edge = edges[i % 3];
     const float lengthSquared = glm::dot(edge, edge);
     if (lengthSquared == 0) continue;
-    const float offset = std::clamp(offsets[i % 3] - glm::dot(edge, nearest) / lengthSquared, -1.0f, 1.0f);
-    nearest += edge * (offset - offsets[i % 3]);
+    const float offset = std::clamp(offsets[i % 3] - glm::dot(edge, nearestPoint) / lengthSquared, -1.0f, 1.0f);
+    nearestPoint += edge * (offset - offsets[i % 3]);
     offsets[i % 3] = offset;
   }
-  return glm::length(nearest) <= Radius;
+  return glm::length(nearestPoint) <= Radius;
 }
 
 void SphereCollider::CopyTo(Component& copy, const CopyMap& map) const {

@@ -151,8 +151,8 @@ const std::shared_ptr<const CanvasDrawing>& Canvas::Draw() {
   PlaceObject();
   const auto space = FillsScreen() ? CanvasDrawing::Space::Overlay : CanvasDrawing::Space::World;
   const auto layer = static_cast<std::uint32_t>(Object().Layer());
-  const bool isUpToDate = _drawing && _drawnVersion == Object().SubtreeVersion() &&
-                          _drawnPlacement == Object().PlacementVersion() && _drawnScreen == ScreenSize() &&
+  const bool isUpToDate = _drawing && _drawnSubtreeVersion == Object().SubtreeVersion() &&
+                          _drawnPlacementVersion == Object().PlacementVersion() && _drawnScreenSize == ScreenSize() &&
                           _drawing->In == space && _drawing->Order == DrawingOrder() && _drawing->Layer == layer;
   if (isUpToDate) return _drawing;
   LayOutNow(Object());
@@ -164,9 +164,9 @@ const std::shared_ptr<const CanvasDrawing>& Canvas::Draw() {
   drawing->Layer = layer;
   drawing->Batches = painter.TakeBatches();
   _drawing = std::move(drawing);
-  _drawnVersion = Object().SubtreeVersion();
-  _drawnPlacement = Object().PlacementVersion();
-  _drawnScreen = ScreenSize();
+  _drawnSubtreeVersion = Object().SubtreeVersion();
+  _drawnPlacementVersion = Object().PlacementVersion();
+  _drawnScreenSize = ScreenSize();
   return _drawing;
 }
 

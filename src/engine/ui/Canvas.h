@@ -58,9 +58,9 @@ class Canvas : public Component, public IPointerSurface {
   Vector2 _referenceSize{0};
   float _matchHeight = 0;
   std::shared_ptr<const CanvasDrawing> _drawing;
-  std::uint32_t _drawnVersion = 0;
-  std::uint64_t _drawnPlacement = 0;
-  Vector2 _drawnScreen{0};
+  std::uint32_t _drawnSubtreeVersion = 0;
+  std::uint64_t _drawnPlacementVersion = 0;
+  Vector2 _drawnScreenSize{0};
 };
 
 // Returns the canvas of an object: its own or the nearest one above, or null.

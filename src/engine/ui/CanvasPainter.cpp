@@ -48,19 +48,19 @@ void AlignThinLines(std::vector<CanvasVertex>& vertices) {
 }  // namespace
 
 void CoveredArea::Add(const Rectangle& piece) {
-  if (_pieces.size() % PIECES_PER_GROUP == 0)
-    _groups.push_back(piece);
+  if (_pieceAreas.size() % PIECES_PER_GROUP == 0)
+    _groupAreas.push_back(piece);
   else
-    _groups.back() = Union(_groups.back(), piece);
-  _pieces.push_back(piece);
+    _groupAreas.back() = Union(_groupAreas.back(), piece);
+  _pieceAreas.push_back(piece);
 }
 
 bool CoveredArea::Overlaps(const Rectangle& piece) const {
-  for (std::size_t group = 0; group < _groups.size(); ++group) {
-    if (!_groups[group].Overlaps(piece)) continue;
-    const std::size_t end = std::min((group + 1) * PIECES_PER_GROUP, _pieces.size());
+  for (std::size_t group = 0; group < _groupAreas.size(); ++group) {
+    if (!_groupAreas[group].Overlaps(piece)) continue;
+    const std::size_t end = std::min((group + 1) * PIECES_PER_GROUP, _pieceAreas.size());
     for (std::size_t i = group * PIECES_PER_GROUP; i < end; ++i)
-      if (_pieces[i].Overlaps(piece)) return true;
+      if (_pieceAreas[i].Overlaps(piece)) return true;
   }
   return false;
 }
@@ -70,12 +70,12 @@ void CanvasPainter::Paint(SceneObject& object) {
   if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return;
   if (const auto* rect = object.Get<RectTransform>()) rect->PlaceObject();
   const float alphaBefore = _alpha;
-  const auto clipBefore = _clip;
+  const auto clipBefore = _clipPixels;
   if (const auto* group = object.Get<CanvasGroup>(); group && group->IsEnabled()) _alpha *= group->Alpha();
   const auto* graphic = object.Get<Graphic>();
   const auto* mask = object.Get<Mask>();
   const bool isMasking = mask && mask->IsEnabled();
-  const bool isShown = _alpha > 0 && !(_clip && (_clip->z <= 0 || _clip->w <= 0));
+  const bool isShown = _alpha > 0 && !(_clipPixels && (_clipPixels->z <= 0 || _clipPixels->w <= 0));
   if (isShown) {
     if (graphic && graphic->IsEnabled() && (!isMasking || mask->ShowsOwnImage) && MayBeVisible(*graphic))
       PaintGraphic(*graphic);
@@ -87,7 +87,7 @@ void CanvasPainter::Paint(SceneObject& object) {
     } else if (isMasking) {
       const Rectangle area = RectOf(object).ScreenRectangle();
       const Vector4 ownClip(area.Minimum, area.Size());
-      _clip = _clip ? Intersection(*_clip, ownClip) : ownClip;
+      _clipPixels = _clipPixels ? Intersection(*_clipPixels, ownClip) : ownClip;
     }
     for (SceneObject* child : std::vector(object.Children())) Paint(*child);
     if (isStencil) {
@@ -96,7 +96,7 @@ void CanvasPainter::Paint(SceneObject& object) {
     }
   }
   _alpha = alphaBefore;
-  _clip = clipBefore;
+  _clipPixels = clipBefore;
 }
 
 Rectangle PaintedBoundsOf(const Graphic& graphic) {
@@ -113,7 +113,8 @@ Rectangle PaintedBoundsOf(const Graphic& graphic) {
 bool CanvasPainter::MayBeVisible(const Graphic& graphic) const {
   if (!_isOverlay) return true;
   const Rectangle visibleArea =
-      _clip ? Rectangle{Vector2(*_clip), Vector2(*_clip) + Vector2(_clip->z, _clip->w)} : Rectangle{{}, ScreenSize()};
+      _clipPixels ? Rectangle{Vector2(*_clipPixels), Vector2(*_clipPixels) + Vector2(_clipPixels->z, _clipPixels->w)}
+                  : Rectangle{{}, ScreenSize()};
   return visibleArea.Overlaps(PaintedBoundsOf(graphic));
 }
 
@@ -131,7 +132,7 @@ void CanvasPainter::PaintGraphic(const Graphic& graphic) {
     }
     if (_isOverlay && piece.Kind == CanvasShader::Image) AlignThinLines(piece.Vertices);
     piece.Custom = graphic.CustomMaterial();
-    piece.ClipPixels = _clip;
+    piece.ClipPixels = _clipPixels;
     piece.MaskDepth = _maskDepth;
     const Rectangle area = AreaOf(piece.Vertices);
     Add(std::move(piece), area);
@@ -148,7 +149,7 @@ void CanvasPainter::PaintMask(const SceneObject& object, const Graphic* shape, C
       vertex.Tint = WHITE;
     }
     piece.Kind = kind;
-    piece.ClipPixels = _clip;
+    piece.ClipPixels = _clipPixels;
     piece.MaskDepth = _maskDepth;
     const Rectangle area = AreaOf(piece.Vertices);
     Add(std::move(piece), area);

@@ -18,7 +18,7 @@ class CoveredArea {
   bool Overlaps(const Rectangle& piece) const;
 
  private:
-  std::vector<Rectangle> _pieces, _groups;
+  std::vector<Rectangle> _pieceAreas, _groupAreas;
 };
 
 // Returns the area that a graphic on an overlay may cover, in pixels.
@@ -46,7 +46,7 @@ class CanvasPainter {
   bool _isOverlay;
   float _alpha = 1;
   int _maskDepth = 0;
-  std::optional<Vector4> _clip;
+  std::optional<Vector4> _clipPixels;
 };
 
 }  // namespace plom

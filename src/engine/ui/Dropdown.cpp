@@ -29,14 +29,14 @@ void Dropdown::SetValueSilently(int index) {
 void Dropdown::Open() {
   const Canvas* fieldCanvas = CanvasOf(Object());
   if (IsOpen() || !fieldCanvas || _options.empty()) return;
-  const Rectangle field = RectOf(Object()).ScreenRectangle();
+  const Rectangle fieldArea = RectOf(Object()).ScreenRectangle();
   const float scale = fieldCanvas->ScaleFactor();
 
   _screenSizeWhenOpened = ScreenSize();
-  _list = SceneObject::Create("DropdownList");
-  auto& canvas = _list->Add<Canvas>();
+  _optionList = SceneObject::Create("DropdownList");
+  auto& canvas = _optionList->Add<Canvas>();
   canvas.Order = LIST_ORDER;
-  auto& blocker = AddImage(*_list, "Blocker", CLEAR);
+  auto& blocker = AddImage(*_optionList, "Blocker", CLEAR);
   RectOf(blocker.Object()).Stretch();
   blocker.Object().Add<Button>().Clicked.AddListener(this, &Dropdown::Close);
 
@@ -44,18 +44,18 @@ void Dropdown::Open() {
   const float gap = GAP * scale;
   const float fullHeight =
       rowHeight * static_cast<float>(std::min(MAX_VISIBLE_ROWS, static_cast<int>(_options.size())));
-  const float spaceBelow = field.Minimum.y - gap, spaceAbove = ScreenSize().y - field.Maximum.y - gap;
+  const float spaceBelow = fieldArea.Minimum.y - gap, spaceAbove = ScreenSize().y - fieldArea.Maximum.y - gap;
   const bool opensUpwards = spaceBelow < fullHeight && spaceAbove > spaceBelow;
   const float height = std::min(fullHeight, std::max(opensUpwards ? spaceAbove : spaceBelow, rowHeight));
-  const Vector2 corner =
-      glm::round(Vector2(field.Minimum.x, opensUpwards ? field.Maximum.y + gap : field.Minimum.y - height - gap));
-  const Vector2 size = glm::round(Vector2(field.Size().x, height));
+  const Vector2 corner = glm::round(
+      Vector2(fieldArea.Minimum.x, opensUpwards ? fieldArea.Maximum.y + gap : fieldArea.Minimum.y - height - gap));
+  const Vector2 size = glm::round(Vector2(fieldArea.Size().x, height));
   const float border = std::max(1.0f, std::round(scale));
-  auto& edge = AddImage(*_list, "Edge", EDGE_COLOUR);
+  auto& edge = AddImage(*_optionList, "Edge", EDGE_COLOUR);
   RectOf(edge.Object()).Place({0, 0}, size + 2 * border, corner - border);
-  auto& scroll = AddScrollView(*_list, "Options");
+  auto& scroll = AddScrollView(*_optionList, "Options");
   RectOf(scroll.Object()).Place({0, 0}, size, corner);
-  const float captionLeft = Caption ? RectOf(Caption->Object()).ScreenRectangle().Minimum.x - field.Minimum.x : gap;
+  const float captionLeft = Caption ? RectOf(Caption->Object()).ScreenRectangle().Minimum.x - fieldArea.Minimum.x : gap;
   for (int i = 0; i < static_cast<int>(_options.size()); ++i) {
     auto& row =
         AddButton(scroll.Content->Object(), "Option " + std::to_string(i), _options[static_cast<std::size_t>(i)]);
@@ -75,7 +75,7 @@ void Dropdown::Open() {
   }
 }
 
-void Dropdown::Close() { Destroy(std::exchange(_list, nullptr)); }
+void Dropdown::Close() { Destroy(std::exchange(_optionList, nullptr)); }
 
 void Dropdown::OnEveryFrame() {
   Selectable::OnEveryFrame();

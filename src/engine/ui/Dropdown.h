@@ -22,7 +22,7 @@ class Dropdown : public Selectable {
 
   void Open();
   void Close();  // a tap outside the list or a rotation of the phone closes it as well
-  bool IsOpen() const { return static_cast<bool>(_list); }
+  bool IsOpen() const { return static_cast<bool>(_optionList); }
 
   void OnEveryFrame() override;
   void OnDisabled() override;
@@ -34,7 +34,7 @@ class Dropdown : public Selectable {
  private:
   std::vector<std::string> _options;
   int _value = 0;
-  Ref<SceneObject> _list;
+  Ref<SceneObject> _optionList;
   Vector2 _screenSizeWhenOpened{0};
 };
 

@@ -237,10 +237,10 @@ Rectangle TextGraphic::PaintedArea(const Rectangle& area) const {
 Vector2 TextGraphic::PreferredSize() const {
   const auto* rect = Object().Get<RectTransform>();
   const float width = _format.Wrap && rect ? rect->Size().x : 0;
-  if (_preferredSize.x >= 0 && width == _preferredAtWidth) return _preferredSize;
+  if (_preferredSize.x >= 0 && width == _widthForPreferredSize) return _preferredSize;
   const Vector2 inOneLine = MeasureText(_text, _format, 0);
   _preferredSize = {inOneLine.x, width > 0 && width < inOneLine.x ? MeasureText(_text, _format, width).y : inOneLine.y};
-  _preferredAtWidth = width;
+  _widthForPreferredSize = width;
   return _preferredSize;
 }
 

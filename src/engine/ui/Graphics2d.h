@@ -122,7 +122,7 @@ class TextGraphic : public Graphic {
   mutable TextLayout _layout;
   mutable Vector2 _layoutSize{-1};
   mutable Vector2 _preferredSize{-1};
-  mutable float _preferredAtWidth = 0;
+  mutable float _widthForPreferredSize = 0;
 };
 
 // Draws any triangles, in canvas units relative to the pivot. HitTest, if it is set, replaces the test of the

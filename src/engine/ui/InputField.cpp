@@ -114,10 +114,10 @@ void InputField::HandleKey(const KeyInput& key) {
   std::u32string letters = ToCodePoints(_text);
   _caretIndex = std::min(_caretIndex, letters.size());
   _blinkStartSeconds = CurrentClock().FrameSeconds();
-  const auto at = [&](std::size_t index) { return letters.begin() + static_cast<std::ptrdiff_t>(index); };
+  const auto iteratorAt = [&](std::size_t index) { return letters.begin() + static_cast<std::ptrdiff_t>(index); };
   const auto insert = [&](char32_t letter) {
     const bool isFull = MaximumCharacters > 0 && letters.size() >= static_cast<std::size_t>(MaximumCharacters);
-    if (!isFull && CanInsert(letter, letters)) letters.insert(at(_caretIndex++), letter);
+    if (!isFull && CanInsert(letter, letters)) letters.insert(iteratorAt(_caretIndex++), letter);
   };
   using Key = KeyInput::Key;
   const bool changesText = key.Special == Key::None || key.Special == Key::Backspace || key.Special == Key::Delete;
@@ -127,10 +127,10 @@ void InputField::HandleKey(const KeyInput& key) {
   }
   switch (key.Special) {
     case Key::Backspace:
-      if (_caretIndex > 0) letters.erase(at(--_caretIndex));
+      if (_caretIndex > 0) letters.erase(iteratorAt(--_caretIndex));
       break;
     case Key::Delete:
-      if (_caretIndex < letters.size()) letters.erase(at(_caretIndex));
+      if (_caretIndex < letters.size()) letters.erase(iteratorAt(_caretIndex));
       break;
     case Key::Left: _caretIndex -= _caretIndex > 0; break;
     case Key::Right: _caretIndex += _caretIndex < letters.size(); break;

@@ -65,57 +65,58 @@ void LayoutElement::CopyTo(Component& copy, const CopyMap& map) const {
 }
 
 Vector2 ListLayout::PreferredSize() const {
-  const int along = IsVertical ? 1 : 0, across = 1 - along;
+  const int mainAxis = IsVertical ? 1 : 0, crossAxis = 1 - mainAxis;
   Vector2 size(0);
   const auto children = PlacedChildren(Object());
   for (const SceneObject* child : children) {
     const Vector2 preferred = PreferredSizeOf(*child);
-    size[along] += preferred[along];
-    size[across] = std::max(size[across], preferred[across]);
+    size[mainAxis] += preferred[mainAxis];
+    size[crossAxis] = std::max(size[crossAxis], preferred[crossAxis]);
   }
-  if (!children.empty()) size[along] += Spacing * static_cast<float>(children.size() - 1);
+  if (!children.empty()) size[mainAxis] += Spacing * static_cast<float>(children.size() - 1);
   return size + Inside.Total();
 }
 
 void ListLayout::PlaceChildren() const {
-  const int along = IsVertical ? 1 : 0, across = 1 - along;
+  const int mainAxis = IsVertical ? 1 : 0, crossAxis = 1 - mainAxis;
   const bool controls[2]{ControlsWidth, ControlsHeight}, expands[2]{ExpandsWidth, ExpandsHeight};
   const auto children = PlacedChildren(Object());
-  const Vector2 available = Object().Get<RectTransform>()->Size() - Inside.Total();
+  const Vector2 availableSize = Object().Get<RectTransform>()->Size() - Inside.Total();
 
   std::vector<Vector2> sizes;
   const float spacing = children.empty() ? 0 : Spacing * static_cast<float>(children.size() - 1);
-  float used = spacing;
-  float flexible = 0;
+  float usedLength = spacing;
+  float totalFlexibility = 0;
   const auto flexibility = [&](const SceneObject& child) {
     const auto* element = child.Get<LayoutElement>();
-    return std::max(element ? element->FlexibleSize[along] : 0, expands[along] ? 1.0f : 0.0f);
+    return std::max(element ? element->FlexibleSize[mainAxis] : 0, expands[mainAxis] ? 1.0f : 0.0f);
   };
   for (SceneObject* child : children) {
-    const Vector2 current = RectOf(*child).Size();
+    const Vector2 currentSize = RectOf(*child).Size();
     // Sets the width first, because the height of a text depends on it.
-    if (controls[across] && across == 0 && current.x != available.x)
-      PlaceChild(*child, Vector2(0), {available.x, current.y});
+    if (controls[crossAxis] && crossAxis == 0 && currentSize.x != availableSize.x)
+      PlaceChild(*child, Vector2(0), {availableSize.x, currentSize.y});
     const Vector2 preferred = PreferredSizeOf(*child);
     Vector2 size;
-    size[along] = controls[along] ? preferred[along] : current[along];
-    size[across] = controls[across] ? available[across] : current[across];
+    size[mainAxis] = controls[mainAxis] ? preferred[mainAxis] : currentSize[mainAxis];
+    size[crossAxis] = controls[crossAxis] ? availableSize[crossAxis] : currentSize[crossAxis];
     sizes.push_back(size);
-    used += size[along];
-    flexible += flexibility(*child);
+    usedLength += size[mainAxis];
+    totalFlexibility += flexibility(*child);
   }
-  const float remaining = available[along] - used;
+  const float remainingLength = availableSize[mainAxis] - usedLength;
   const Vector2 alignment = AlignmentRatio(ChildAlignment);
-  float offset = flexible > 0 ? 0 : std::max(remaining, 0.0f) * alignment[along];
+  float offset = totalFlexibility > 0 ? 0 : std::max(remainingLength, 0.0f) * alignment[mainAxis];
   for (std::size_t i = 0; i < children.size(); ++i) {
-    if (flexible > 0 && remaining > 0) sizes[i][along] += remaining * flexibility(*children[i]) / flexible;
-    if (remaining < 0 && controls[along] && used > spacing)
-      sizes[i][along] *= std::max(0.0f, (available[along] - spacing) / (used - spacing));
+    if (totalFlexibility > 0 && remainingLength > 0)
+      sizes[i][mainAxis] += remainingLength * flexibility(*children[i]) / totalFlexibility;
+    if (remainingLength < 0 && controls[mainAxis] && usedLength > spacing)
+      sizes[i][mainAxis] *= std::max(0.0f, (availableSize[mainAxis] - spacing) / (usedLength - spacing));
     Vector2 position(Inside.Left, Inside.Top);
-    position[along] += offset;
-    position[across] += (available[across] - sizes[i][across]) * alignment[across];
+    position[mainAxis] += offset;
+    position[crossAxis] += (availableSize[crossAxis] - sizes[i][crossAxis]) * alignment[crossAxis];
     PlaceChild(*children[i], position, sizes[i]);
-    offset += sizes[i][along] + Spacing;
+    offset += sizes[i][mainAxis] + Spacing;
   }
 }
 
@@ -132,14 +133,14 @@ void ListLayout::CopyTo(Component& copy, const CopyMap& map) const {
   list.ExpandsHeight = ExpandsHeight;
 }
 
-int GridLayout::ColumnsFor(float width) const {
+int GridLayout::ColumnCountFor(float width) const {
   if (Columns > 0) return Columns;
   return std::max(1, static_cast<int>((width - Inside.Total().x + Spacing.x + 0.01f) / (CellSize.x + Spacing.x)));
 }
 
 Vector2 GridLayout::PreferredSize() const {
   const auto count = static_cast<int>(PlacedChildren(Object()).size());
-  const int columns = ColumnsFor(Object().Get<RectTransform>()->Size().x);
+  const int columns = ColumnCountFor(Object().Get<RectTransform>()->Size().x);
   const int rows = (count + columns - 1) / columns;
   return Vector2(std::min(columns, count), rows) * (CellSize + Spacing) - (count > 0 ? Spacing : Vector2(0)) +
          Inside.Total();
@@ -147,7 +148,7 @@ Vector2 GridLayout::PreferredSize() const {
 
 void GridLayout::PlaceChildren() const {
   const Vector2 size = Object().Get<RectTransform>()->Size();
-  const int columns = ColumnsFor(size.x);
+  const int columns = ColumnCountFor(size.x);
   const auto children = PlacedChildren(Object());
   Vector2 cell = CellSize;
   if (StretchesCells) cell.x = (size.x - Inside.Total().x + Spacing.x) / static_cast<float>(columns) - Spacing.x;

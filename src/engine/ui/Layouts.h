@@ -59,7 +59,7 @@ class GridLayout : public Layout {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
-  int ColumnsFor(float width) const;
+  int ColumnCountFor(float width) const;
 };
 
 // For a row whose text is anchored to its edges. The row becomes as high as the text needs, but never lower than its

@@ -44,12 +44,12 @@ Vector2 ScrollView::Overshoot() const {
   const Vector2 origin = Vector2(Content->Object().LocalPosition());
   const Vector2 low = origin + inner.Minimum - window.Minimum;   // above 0: a gap at the lower left
   const Vector2 high = origin + inner.Maximum - window.Maximum;  // below 0: a gap at the upper right
-  const auto along = [](float lowGap, float highGap, bool fits, bool topFirst) {
+  const auto overshootAlong = [](float lowGap, float highGap, bool fits, bool topFirst) {
     if (fits) return topFirst ? highGap : lowGap;  // short content stays at its start
     return lowGap > 0 ? lowGap : highGap < 0 ? highGap : 0.0f;
   };
-  return {along(low.x, high.x, inner.Size().x <= window.Size().x, false),
-          along(low.y, high.y, inner.Size().y <= window.Size().y, true)};
+  return {overshootAlong(low.x, high.x, inner.Size().x <= window.Size().x, false),
+          overshootAlong(low.y, high.y, inner.Size().y <= window.Size().y, true)};
 }
 
 void ScrollView::MoveContent(const Vector2& offset) {

@@ -364,13 +364,13 @@ TEST(Http, RejectsUntrustedCertificate) {
     return call->Response();
   };
   SetHttpCertificateAuthority(base + "/cert.pem");
-  HttpResponse trusted = get();
-  for (int tries = 0; tries < 100 && trusted.Status == 0; ++tries) {  // until the server listens
+  HttpResponse trustedResponse = get();
+  for (int tries = 0; tries < 100 && trustedResponse.Status == 0; ++tries) {  // until the server listens
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    trusted = get();
+    trustedResponse = get();
   }
   SetHttpCertificateAuthority("");
-  EXPECT_EQ(trusted.Status, 200) << trusted.Error;
+  EXPECT_EQ(trustedResponse.Status, 200) << trustedResponse.Error;
   EXPECT_EQ(get().Status, 0);
   EXPECT_EQ(std::system(("kill $(cat " + base + "/pid)").c_str()), 0);
 }
@@ -390,7 +390,7 @@ TEST(Clock, VirtualClockPausesDuringJob) {
   EXPECT_EQ(CurrentClock().MonotonicSeconds(), 10);
 }
 
-TEST(Clock, PauseEndsAfterTimeLimit) {
+TEST(Clock, ClockPauseEndsAfterTimeLimit) {
   const auto start = std::chrono::steady_clock::now();  // the clock counts real time from its creation
   const ClockScope scope(0.05);
   const auto pause = scope.Clock->PauseWhileBusy();
@@ -415,28 +415,28 @@ TEST(Async, DeliversResultCancellationAndException) {
     co_await When{[]() -> bool { throw std::runtime_error("broken condition"); }};
     co_return 0;
   };
-  const Async<int> failing = fail();
-  const Async<int> first = work({});
-  const Async<int> second = work(stop.get_token());
+  const Async<int> failingJob = fail();
+  const Async<int> finishedJob = work({});
+  const Async<int> cancelledJob = work(stop.get_token());
   stop.request_stop();
-  while (!first.IsDone() || !second.IsDone()) {
+  while (!finishedJob.IsDone() || !cancelledJob.IsDone()) {
     scope.Clock->Advance(1);
     RunPostedActions();
   }
-  EXPECT_EQ(first.Result(), 21);
-  EXPECT_THROW(second.Result(), OperationCancelled);
-  EXPECT_THROW(failing.Result(), std::runtime_error);
+  EXPECT_EQ(finishedJob.Result(), 21);
+  EXPECT_THROW(cancelledJob.Result(), OperationCancelled);
+  EXPECT_THROW(failingJob.Result(), std::runtime_error);
   SetConsoleLog(true);
 }
 
 TEST(Log, ListenersReceiveAllEntriesButTheirOwn) {
   SetConsoleLog(false);
-  std::atomic<int> received{0};
+  std::atomic<int> receivedEntries{0};
   std::string exceptionText;
-  auto failing = ListenToLog([](const LogEntry&) { throw "a broken listener"; });
+  auto failingListener = ListenToLog([](const LogEntry&) { throw "a broken listener"; });
   auto subscription = ListenToLog([&](const LogEntry& entry) {
     if (entry.Kind == LogKind::Exception) exceptionText = entry.Text;
-    ++received;
+    ++receivedEntries;
     WriteLog(LogKind::Info, "from the listener itself");
   });
   std::vector<std::thread> writers;
@@ -445,7 +445,7 @@ TEST(Log, ListenersReceiveAllEntriesButTheirOwn) {
       for (int n = 0; n < 100; ++n) WriteLog(LogKind::Info, "line");
     });
   for (auto& writer : writers) writer.join();
-  EXPECT_EQ(received, 400);
+  EXPECT_EQ(receivedEntries, 400);
   try {
     try {
       throw std::invalid_argument("inner");
@@ -458,7 +458,7 @@ TEST(Log, ListenersReceiveAllEntriesButTheirOwn) {
   EXPECT_NE(exceptionText.find("outer\nCaused by std::invalid_argument: inner"), std::string::npos) << exceptionText;
   subscription = nullptr;
   WriteLog(LogKind::Info, "nobody");
-  EXPECT_EQ(received, 401);
+  EXPECT_EQ(receivedEntries, 401);
   SetConsoleLog(true);
 }
 

@@ -40,18 +40,18 @@ TEST_F(CanvasDrawingTest, DrawsAndClipsRectangles) {
 TEST_F(CanvasDrawingTest, DrawsOnlyInsideNestedMasks) {
   Image half(2, 1, WHITE);
   half.Set(1, 0, CLEAR);
-  CanvasBatch outer = Rectangle({0, 0}, {100, 100}, WHITE, CanvasShader::Mask);
-  outer.Picture = std::make_shared<Texture>(half, Texture::Filter::Nearest);  // x < 50 remains
-  CanvasBatch inner = Rectangle({40, 0}, {100, 100}, WHITE, CanvasShader::Mask);
-  inner.MaskDepth = 1;
+  CanvasBatch outerMask = Rectangle({0, 0}, {100, 100}, WHITE, CanvasShader::Mask);
+  outerMask.Picture = std::make_shared<Texture>(half, Texture::Filter::Nearest);  // x < 50 remains
+  CanvasBatch innerMask = Rectangle({40, 0}, {100, 100}, WHITE, CanvasShader::Mask);
+  innerMask.MaskDepth = 1;
   CanvasBatch insideBoth = Rectangle({0, 0}, {100, 50}, RED);
   insideBoth.MaskDepth = 2;
-  CanvasBatch innerEnd = inner, outerEnd = outer;
+  CanvasBatch innerEnd = innerMask, outerEnd = outerMask;
   innerEnd.Kind = outerEnd.Kind = CanvasShader::Unmask;
   CanvasBatch afterInner = Rectangle({0, 60}, {100, 80}, GREEN);
   afterInner.MaskDepth = 1;
-  const Image image =
-      DrawCanvas({outer, inner, insideBoth, innerEnd, afterInner, outerEnd, Rectangle({0, 90}, {100, 95}, RED)});
+  const Image image = DrawCanvas(
+      {outerMask, innerMask, insideBoth, innerEnd, afterInner, outerEnd, Rectangle({0, 90}, {100, 95}, RED)});
   EXPECT_EQ(ToText(image.At(35, 20)), BACKGROUND_COLOUR);
   EXPECT_EQ(image.At(45, 20), RED);
   EXPECT_EQ(ToText(image.At(55, 20)), BACKGROUND_COLOUR);

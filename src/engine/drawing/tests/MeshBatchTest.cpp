@@ -40,13 +40,14 @@ class MeshBatchDrawing : public DrawingRig {
 // Merging the meshes must not change the picture.
 TEST_F(MeshBatchDrawing, DrawsEachMaterialInOneCall) {
   EXPECT_EQ(CountDrawCalls(), 30);
-  const Image before = LastPicture;
+  const Image pictureBefore = LastPicture;
   Rig.Wait(2);
   EXPECT_EQ(CountDrawCalls(), 2);
   int differences = 0;
-  for (int y = 0; y < before.Height; ++y)
-    for (int x = 0; x < before.Width; ++x) differences += ToText(before.At(x, y)) != ToText(LastPicture.At(x, y));
-  EXPECT_LT(differences, before.Width * before.Height / 1000);
+  for (int y = 0; y < pictureBefore.Height; ++y)
+    for (int x = 0; x < pictureBefore.Width; ++x)
+      differences += ToText(pictureBefore.At(x, y)) != ToText(LastPicture.At(x, y));
+  EXPECT_LT(differences, pictureBefore.Width * pictureBefore.Height / 1000);
   House->SetPosition({100, 0, 10});
   EXPECT_EQ(CountDrawCalls(), 0);
 }

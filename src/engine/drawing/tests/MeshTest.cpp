@@ -13,7 +13,7 @@ Matrix4 TransformOf(const Vector3& position, const Quaternion& rotation, const V
           Vector4(rotationMatrix[2] * scale.z, 0), Vector4(position, 1)};
 }
 
-TEST(MergeMeshesTest, KeepsPositionsAndOutwardNormals) {
+TEST(MergeMeshesTest, MergingKeepsPositionsAndOutwardNormals) {
   MeshData withoutNormals = CubeMesh()->Data();
   withoutNormals.Normals.clear();
   withoutNormals.Uv0.clear();

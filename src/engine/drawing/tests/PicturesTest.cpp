@@ -54,7 +54,7 @@ TEST(Images, DecodesAllPixelFormats) {
   }
 }
 
-TEST(Images, ThrowsForDamagedFiles) {
+TEST(Images, DecodingThrowsForDamagedFiles) {
   const std::string png = EncodePng(Image(64, 64, WHITE)), jpg = EncodeJpg(Image(64, 64, {1, 0, 0, 1}));
   const std::string truncated = jpg.substr(0, jpg.size() - 20), end = jpg.substr(jpg.size() - 2);
   std::string tooManyCodes = jpg;
@@ -210,7 +210,7 @@ TEST(Fonts, IgnoresDamagedKerningTables) {
   EXPECT_EQ(Kerning().Between(1, 2), 0);
 }
 
-TEST(Graphics, ThrowsWithoutGraphicsContext) {
+TEST(Graphics, StartFailsWithoutGraphicsContext) {
   ASSERT_FALSE(HasGraphics());
   try {
     StartGraphics();

@@ -15,19 +15,19 @@ TEST_F(SceneDrawing, DrawsObjectsAndHidesTheirBacks) {
   AddShape(CubeMesh(), {-1.5f, 0, 5}, "Highlight", RED);
   AddShape(CubeMesh(), {1.5f, 0, 5}, "Highlight", GREEN).Object().SetLocalScale({-1, 1, 1});  // mirrored
   AddShape(QuadMesh(), {0, 1.5f, 5}, "Highlight", BLUE);
-  auto& behind = AddShape(QuadMesh(), {0, -1.5f, 5}, "Highlight", BLUE);
-  behind.Object().SetEuler({0, 180, 0});
+  auto& shapeBehind = AddShape(QuadMesh(), {0, -1.5f, 5}, "Highlight", BLUE);
+  shapeBehind.Object().SetEuler({0, 180, 0});
   Image image = Draw();
   EXPECT_EQ(ColourAt(image, {-1.5f, 0, 5}), ToText(RED));
   EXPECT_EQ(ColourAt(image, {1.5f, 0, 5}), ToText(GREEN));
   EXPECT_EQ(ColourAt(image, {0, 1.5f, 5}), ToText(BLUE));
   EXPECT_EQ(ColourAt(image, {0, -1.5f, 5}), BACKGROUND_COLOUR);  // its back is not drawn
-  EXPECT_TRUE(behind.IsVisible());
+  EXPECT_TRUE(shapeBehind.IsVisible());
 
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"}) {
     auto material = std::make_shared<Material>("Highlight");
     material->SetFloat(name, 1);
-    behind.SetSharedMaterial(material);
+    shapeBehind.SetSharedMaterial(material);
     EXPECT_EQ(ColourAt(Draw(), {0, -1.5f, 5}), "#FFFFFFFF") << name;
   }
 }
@@ -103,10 +103,10 @@ TEST_F(SceneDrawing, DrawsObjectsThatComeIntoView) {
   auto& parent = *SceneObject::Create("parent");
   auto& child = AddShape(CubeMesh(), outOfView, "Standard", RED);
   child.Object().SetParent(&parent);
-  auto& swapped = AddShape(CubeMesh(), outOfView, "Standard", RED);
+  auto& swappedRenderer = AddShape(CubeMesh(), outOfView, "Standard", RED);
   AddShape(changedMesh, outOfView, "Standard", RED);
-  auto& hidden = AddShape(CubeMesh(), {0, 0, 10}, "Standard", RED);
-  hidden.SetEnabled(false);
+  auto& hiddenRenderer = AddShape(CubeMesh(), {0, 0, 10}, "Standard", RED);
+  hiddenRenderer.SetEnabled(false);
   auto& text = SceneObject::Create("text")->Add<TextRenderer>();
   text.Object().SetPosition({-20, 0, 10});
   text.SetText("i");
@@ -122,9 +122,9 @@ TEST_F(SceneDrawing, DrawsObjectsThatComeIntoView) {
   ASSERT_EQ(countDrawnObjects(), 0);
   const std::vector<std::pair<const char*, std::function<void()>>> changes{
       {"its parent moves", [&] { parent.SetPosition(-100.0f * RIGHT); }},
-      {"another mesh", [&] { swapped.SetSharedMesh(std::make_shared<Mesh>(shifted)); }},
+      {"another mesh", [&] { swappedRenderer.SetSharedMesh(std::make_shared<Mesh>(shifted)); }},
       {"its mesh changes", [&] { changedMesh->SetData(shifted); }},
-      {"enabled", [&] { hidden.SetEnabled(true); }},
+      {"enabled", [&] { hiddenRenderer.SetEnabled(true); }},
       {"a longer text", [&] { text.SetText(std::string(400, 'w')); }},
       {"a line's field", [&] { line.Points[0].x = 0; }},
       {"its movable root turns",

@@ -20,7 +20,7 @@ class Shaders : public DrawingRig {
   bool IsVisibleAt(const Vector3& position) { return ColourAt(Draw(), position) != BACKGROUND_COLOUR; }
 };
 
-TEST_F(Shaders, CompileWithAllKeywords) {
+TEST_F(Shaders, ShadersCompileWithAllKeywords) {
   std::vector<std::string> names;
   for (const auto& file : std::filesystem::directory_iterator(ResourceFolder() / "shaders")) {
     const std::string name = file.path().stem();
@@ -36,7 +36,7 @@ TEST_F(Shaders, CompileWithAllKeywords) {
   Draw();  // errors are logged, and the test fails if the log is not empty
 }
 
-TEST_F(Shaders, FollowSlidersOfTheScene) {
+TEST_F(Shaders, SceneSlidersHidePartsOfObjects) {
   auto& ground = AddGround("Custom/TransparentSetting");
   Material& material = *ground.SharedMaterial();
   EXPECT_TRUE(IsVisibleAt({2, 0, 0}));
@@ -75,7 +75,7 @@ TEST_F(Shaders, SortByDistanceOnlyWhileTransparent) {
   SetGlobalFloat("GlobalTransparency", 1);
 }
 
-TEST_F(Shaders, DrawOnlyObjectsInThePit) {
+TEST_F(Shaders, PitViewHidesObjectsOutsidePit) {
   auto& ground = AddGround("PitClipping");  // a surface 2 m below the ground, in a pit of 3 m
   ground.Object().SetPosition({0, -2, 0});
   SetGlobalVector("PitViewPosition", Vector4(0));
@@ -127,13 +127,13 @@ TEST_F(Shaders, DrawAllEdgesOfATriangle) {
   for (const char* shader : {"Wireframe", "EdgeOutlines"}) {
     drawn.SharedMaterial()->SetShader(shader);
     const Image picture = Draw();
-    const Vector3 middle = (corners[0] + corners[1] + corners[2]) / 3.0f;
-    const std::string inside = ColourAt(picture, middle);
+    const Vector3 centre = (corners[0] + corners[1] + corners[2]) / 3.0f;
+    const std::string colourInside = ColourAt(picture, centre);
     for (std::size_t i = 0; i < corners.size(); ++i)
       for (const float ratio : {0.15f, 0.5f, 0.85f}) {
         const Vector3 onEdge = glm::mix(corners[i], corners[(i + 1) % corners.size()], ratio);
-        const Vector3 justInside = onEdge + glm::normalize(middle - onEdge) * 0.05f;
-        EXPECT_NE(ColourAt(picture, justInside), inside) << shader << " edge " << i << " at " << ratio;
+        const Vector3 justInside = onEdge + glm::normalize(centre - onEdge) * 0.05f;
+        EXPECT_NE(ColourAt(picture, justInside), colourInside) << shader << " edge " << i << " at " << ratio;
       }
   }
 }

@@ -121,13 +121,13 @@ TEST(TextLayout, ComputesCaretPositions) {
 }
 
 TEST(TextLayout, AppliesKerning) {
-  const auto width = [](const char* text) { return MeasureText(text, {.Size = 100}).x; };
+  const auto widthOf = [](const char* text) { return MeasureText(text, {.Size = 100}).x; };
   for (const char* pair : {"AV", "To", "ГА"}) {
     const std::string text(pair);
     const std::size_t half = text.size() / 2;
-    EXPECT_LT(width(pair), width(text.substr(0, half).c_str()) + width(text.substr(half).c_str()) - 1) << pair;
+    EXPECT_LT(widthOf(pair), widthOf(text.substr(0, half).c_str()) + widthOf(text.substr(half).c_str()) - 1) << pair;
   }
-  EXPECT_NEAR(width("HH"), 2 * width("H"), 0.01);
+  EXPECT_NEAR(widthOf("HH"), 2 * widthOf("H"), 0.01);
 }
 
 TEST(FontAtlas, LettersDoNotOverlap) {
@@ -152,7 +152,7 @@ TEST(FontAtlas, ReservesSpaceForInterfaceLetters) {
   LoadLocalisation(ResourceFolder() / "Localisation");
   FontAtlas atlas;
   const auto isDrawn = [&](char32_t letter) { return atlas.Get(letter, FontStyle::Regular).HasImage(); };
-  const Letter first = atlas.Get(U'一', FontStyle::Regular);
+  const Letter firstLetter = atlas.Get(U'一', FontStyle::Regular);
   char32_t otherLetter = U'一';
   SetConsoleLog(false);
   while (isDrawn(otherLetter)) ++otherLetter;
@@ -164,7 +164,7 @@ TEST(FontAtlas, ReservesSpaceForInterfaceLetters) {
   SetLanguage("ja");
   EXPECT_TRUE(isDrawn(U'開'));
   EXPECT_FALSE(isDrawn(otherLetter));
-  EXPECT_EQ(atlas.Get(U'一', FontStyle::Regular).AtlasMinimum, first.AtlasMinimum);
+  EXPECT_EQ(atlas.Get(U'一', FontStyle::Regular).AtlasMinimum, firstLetter.AtlasMinimum);
   SetLanguage("en");
 }
 

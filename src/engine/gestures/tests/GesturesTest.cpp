@@ -77,13 +77,13 @@ TEST_F(TouchGestures, DragCancelsTapUnlessSimultaneous) {
   auto& tap = Box->Add<TapGesture>();
   tap.MaximumMillimetres = 100;
   auto& drag = Parent->Add<TransformGesture>();
-  int taps = 0, completed = 0;
-  Vector2 moved(0);
+  int taps = 0, completedDrags = 0;
+  Vector2 movedPixels(0);
   std::vector<GestureState> states;
   const auto tokens = std::vector{
       tap.Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; }),
-      drag.Transformed.Subscribe([&] { moved += drag.DeltaPixels; }),
-      drag.TransformCompleted.Subscribe([&] { ++completed; }),
+      drag.Transformed.Subscribe([&] { movedPixels += drag.DeltaPixels; }),
+      drag.TransformCompleted.Subscribe([&] { ++completedDrags; }),
       drag.StateChanged.Subscribe([&](GestureState now, GestureState) { states.push_back(now); }),
   };
   const auto dragOnce = [&] {
@@ -94,8 +94,8 @@ TEST_F(TouchGestures, DragCancelsTapUnlessSimultaneous) {
   };
   dragOnce();
   EXPECT_EQ(taps, 0);
-  EXPECT_EQ(moved, Vector2(0, 50));
-  EXPECT_EQ(completed, 1);
+  EXPECT_EQ(movedPixels, Vector2(0, 50));
+  EXPECT_EQ(completedDrags, 1);
   EXPECT_EQ(states, (std::vector{GestureState::Possible, GestureState::Began, GestureState::Changed,
                                  GestureState::Changed, GestureState::Ended, GestureState::Idle}));
   tap.AllowSimultaneous(drag);
@@ -110,13 +110,13 @@ TEST_F(TouchGestures, CancelledDragEndsOnceIfItStarted) {
     auto& drag = Box->Add<TransformGesture>();
     tap.MaximumMillimetres = 100;
     int starts = 0, ends = 0;
-    GestureState last = GestureState::Idle;
+    GestureState lastState = GestureState::Idle;
     const auto tokens = std::vector{
         tap.StateChanged.Subscribe([&](GestureState now, GestureState) {
           if (cancelAt == 0 && now == GestureState::Cancelled) drag.Cancel();
         }),
         drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
-          last = now;
+          lastState = now;
           if ((cancelAt == 1 && now == GestureState::Began) || (cancelAt == 2 && now == GestureState::Changed))
             drag.Cancel();
         }),
@@ -131,7 +131,7 @@ TEST_F(TouchGestures, CancelledDragEndsOnceIfItStarted) {
     Rig.Lift(SCREEN_CENTRE + Vector2(0, 20));
     EXPECT_EQ(starts, cancelAt < 2 ? 0 : 1) << cancelAt;
     EXPECT_EQ(ends, starts) << cancelAt;
-    EXPECT_EQ(last, GestureState::Idle) << cancelAt;
+    EXPECT_EQ(lastState, GestureState::Idle) << cancelAt;
     DestroyNow(Ref<Component>(&tap));
     DestroyNow(Ref<Component>(&drag));
   }
@@ -139,10 +139,10 @@ TEST_F(TouchGestures, CancelledDragEndsOnceIfItStarted) {
 
 TEST_F(TouchGestures, TwoPointersRotateAndScale) {
   auto& transform = Box->Add<TransformGesture>();
-  float turned = 0, scaled = 1;
+  float turnedDegrees = 0, totalScale = 1;
   const auto token = transform.Transformed.Subscribe([&] {
-    turned += transform.DeltaRotationDegrees;
-    scaled *= transform.DeltaScale;
+    turnedDegrees += transform.DeltaRotationDegrees;
+    totalScale *= transform.DeltaScale;
   });
   Rig.Put(TouchPhase::Began, SCREEN_CENTRE + Vector2(-20, 0), 0);
   Rig.Put(TouchPhase::Began, SCREEN_CENTRE + Vector2(20, 0), 1);
@@ -150,8 +150,8 @@ TEST_F(TouchGestures, TwoPointersRotateAndScale) {
   Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, -40), 0);
   Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(0, 40), 1);
   Rig.Frame();
-  EXPECT_NEAR(turned, 90, 0.1);
-  EXPECT_NEAR(scaled, 2, 0.01);
+  EXPECT_NEAR(turnedDegrees, 90, 0.1);
+  EXPECT_NEAR(totalScale, 2, 0.01);
   EXPECT_EQ(PressedPointerCount(), 2);
   Rig.Put(TouchPhase::Ended, SCREEN_CENTRE, 0);
   Rig.Put(TouchPhase::Cancelled, SCREEN_CENTRE, 1);
@@ -160,11 +160,11 @@ TEST_F(TouchGestures, TwoPointersRotateAndScale) {
 
 TEST_F(TouchGestures, RecognisesLongPressesAndFlicks) {
   int longPresses = 0;
-  Vector2 flicked(0);
+  Vector2 flickPixels(0);
   auto& flick = Box->Add<FlickGesture>();
   const auto tokens =
       std::vector{Box->Add<LongPressGesture>().LongPressed.Subscribe([&](const PointerEvent&) { ++longPresses; }),
-                  flick.Flicked.Subscribe([&](const Vector2& movement, double) { flicked = movement; })};
+                  flick.Flicked.Subscribe([&](const Vector2& movement, double) { flickPixels = movement; })};
   Rig.Press(SCREEN_CENTRE);
   Rig.Wait(0.7);
   EXPECT_EQ(longPresses, 0);
@@ -174,25 +174,25 @@ TEST_F(TouchGestures, RecognisesLongPressesAndFlicks) {
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 50));
   Rig.Lift(SCREEN_CENTRE + Vector2(0, 120));
-  EXPECT_EQ(flicked, Vector2(0, 120));
-  flicked = Vector2(0);
+  EXPECT_EQ(flickPixels, Vector2(0, 120));
+  flickPixels = Vector2(0);
   flick.Allowed = FlickGesture::Direction::Horizontal;
   Rig.Press(SCREEN_CENTRE);
   Rig.Lift(SCREEN_CENTRE + Vector2(0, 120));
-  EXPECT_EQ(flicked, Vector2(0));
+  EXPECT_EQ(flickPixels, Vector2(0));
 }
 
 TEST_F(TouchGestures, FlickLengthIgnoresFrameRate) {
   constexpr double PIXELS_PER_SECOND = 800, DURATION_SECONDS = 0.4;
-  Vector2 flicked(0);
+  Vector2 flickPixels(0);
   const auto token =
-      Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2& movement, double) { flicked = movement; });
+      Box->Add<FlickGesture>().Flicked.Subscribe([&](const Vector2& movement, double) { flickPixels = movement; });
   for (const double frameSeconds : {1.0 / 30, 0.045, 0.07, 0.1}) {
     const auto runFrame = [&] {
       Rig.AdvanceWithoutFrames(frameSeconds - TestRig::FRAME_SECONDS);
       Rig.Frame();
     };
-    flicked = Vector2(0);
+    flickPixels = Vector2(0);
     Rig.Put(TouchPhase::Began, SCREEN_CENTRE);
     runFrame();
     for (double elapsed = frameSeconds; elapsed < DURATION_SECONDS; elapsed += frameSeconds) {
@@ -201,7 +201,7 @@ TEST_F(TouchGestures, FlickLengthIgnoresFrameRate) {
     }
     Rig.Put(TouchPhase::Ended, SCREEN_CENTRE + Vector2(0, PIXELS_PER_SECOND * DURATION_SECONDS));
     runFrame();
-    EXPECT_NEAR(flicked.y, 80, 1) << frameSeconds;
+    EXPECT_NEAR(flickPixels.y, 80, 1) << frameSeconds;
   }
 }
 
@@ -259,22 +259,22 @@ TEST_F(TouchGestures, RecognisesTapRightAfterDrag) {
 
 TEST_F(TouchGestures, ListenerMayDisableItsGesture) {
   auto& drag = Box->Add<TransformGesture>();
-  auto& hold = Parent->Add<LongPressGesture>();
-  int completed = 0;
+  auto& longPress = Parent->Add<LongPressGesture>();
+  int completedDrags = 0;
   const auto tokens = std::vector{drag.TransformCompleted.Subscribe([&] {
-                                    ++completed;
+                                    ++completedDrags;
                                     drag.SetEnabled(false);
                                   }),
-                                  hold.StateChanged.Subscribe([&](GestureState now, GestureState) {
-                                    if (now == GestureState::Began) hold.SetEnabled(false);
+                                  longPress.StateChanged.Subscribe([&](GestureState now, GestureState) {
+                                    if (now == GestureState::Began) longPress.SetEnabled(false);
                                   })};
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(0, 60));
   Rig.Lift(SCREEN_CENTRE + Vector2(0, 60));
-  EXPECT_EQ(completed, 1);
+  EXPECT_EQ(completedDrags, 1);
   Rig.Press(SCREEN_CENTRE);
   Rig.Wait(1.4);
-  EXPECT_FALSE(hold.IsEnabled());
+  EXPECT_FALSE(longPress.IsEnabled());
   Rig.Lift(SCREEN_CENTRE);
 }
 
@@ -376,20 +376,20 @@ TEST_F(TouchGestures, DragWithTwoPointersRaisesNoTap) {
 TEST_F(TouchGestures, DragReportsCompleteMovement) {
   auto& drag = Box->Add<TransformGesture>();
   auto& pointer = Box->Add<PointerGesture>();
-  Vector2 dragged(0), changed(0), pointed(0);
+  Vector2 draggedPixels(0), changedPixels(0), pointerPixels(0);
   const auto tokens = std::vector{
-      drag.Transformed.Subscribe([&] { dragged += drag.DeltaPixels; }),
+      drag.Transformed.Subscribe([&] { draggedPixels += drag.DeltaPixels; }),
       drag.StateChanged.Subscribe([&](GestureState now, GestureState) {
-        if (now == GestureState::Changed) changed += drag.DeltaPixels;
+        if (now == GestureState::Changed) changedPixels += drag.DeltaPixels;
       }),
-      pointer.Moved.Subscribe([&](const PointerEvent& event) { pointed += event.Position - event.Previous; })};
+      pointer.Moved.Subscribe([&](const PointerEvent& event) { pointerPixels += event.Position - event.Previous; })};
   Rig.Press(SCREEN_CENTRE);
   for (const float x : {4, 8, 12, 16}) Rig.MoveTo(SCREEN_CENTRE + Vector2(x, 0));
   Rig.RunFrames(3);  // without movement
   Rig.Lift(SCREEN_CENTRE + Vector2(30, 0));
-  EXPECT_EQ(dragged, Vector2(30, 0));
-  EXPECT_EQ(changed, Vector2(30, 0));
-  EXPECT_EQ(pointed, Vector2(30, 0));
+  EXPECT_EQ(draggedPixels, Vector2(30, 0));
+  EXPECT_EQ(changedPixels, Vector2(30, 0));
+  EXPECT_EQ(pointerPixels, Vector2(30, 0));
 }
 
 TEST_F(TouchGestures, RaisesOutOnlyAfterLastPointerLeaves) {
@@ -433,19 +433,19 @@ TEST_F(TouchGestures, GestureRecognisedAtPressCancelsOthers) {
 
 TEST_F(TouchGestures, SecondPointerCausesNoJump) {
   auto& transform = Box->Add<TransformGesture>();
-  float scaled = 1;
-  Vector2 moved(0);
+  float totalScale = 1;
+  Vector2 movedPixels(0);
   const auto token = transform.Transformed.Subscribe([&] {
-    scaled *= transform.DeltaScale;
-    moved += transform.DeltaPixels;
+    totalScale *= transform.DeltaScale;
+    movedPixels += transform.DeltaPixels;
   });
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(30, 0));
   Rig.Put(TouchPhase::Moved, SCREEN_CENTRE + Vector2(50, 0), 0);
   Rig.Put(TouchPhase::Began, SCREEN_CENTRE - Vector2(50, 0), 1);
   Rig.Frame();
-  EXPECT_EQ(moved, Vector2(50, 0));
-  EXPECT_EQ(scaled, 1);
+  EXPECT_EQ(movedPixels, Vector2(50, 0));
+  EXPECT_EQ(totalScale, 1);
   Rig.Put(TouchPhase::Ended, SCREEN_CENTRE, 1);
   Rig.Lift(SCREEN_CENTRE + Vector2(50, 0));
 }

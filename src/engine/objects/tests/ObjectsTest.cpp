@@ -49,7 +49,7 @@ void BuildFamily(SceneObject& root) {
   SceneObject::Create("sister", &root)->Add<HookRecorder>();
 }
 
-TEST(Objects, CallHooksInOrder) {
+TEST(Objects, ComponentHooksRunInOrder) {
   HookRig rig;
   const auto family = Instantiate(BuildFamily, "parent");
   EXPECT_EQ(TakeHookCalls(), "parent.created parent.enabled child.created child.enabled sister.created sister.enabled");
@@ -84,7 +84,7 @@ TEST(Objects, CallHooksInOrder) {
   EXPECT_TRUE(next && !family);  // although the new object may have the same address
 }
 
-TEST(Objects, HaveFirstFrameInCreationOrder) {
+TEST(Objects, FirstFrameHooksRunInCreationOrder) {
   HookRig rig;
   const auto first = SceneObject::Create("a"), second = SceneObject::Create("b"), third = SceneObject::Create("c");
   for (const auto& object : {first, second, third}) object->Add<HookRecorder>();
@@ -263,7 +263,7 @@ struct DestroysTarget : Component {
   }
 };
 
-TEST(Objects, CanDestroyThemselvesInHook) {
+TEST(Objects, ObjectsCanDestroyThemselvesInHook) {
   HookRig rig;
   const auto object = SceneObject::Create("object");
   object->Add<DestroysTarget>().Target = object;
@@ -319,18 +319,18 @@ struct DestroysAndAddsAtEnd : Component {
   }
 };
 
-TEST(Objects, HooksCannotSaveDestroyedParts) {
+TEST(Objects, HooksCannotPreventDestruction) {
   HookRig rig;
-  const auto kept = SceneObject::Create("stays"), destroyed = SceneObject::Create("goes");
-  destroyed->Add<DestroysAndAddsAtEnd>().Neighbour = &kept->Add<HookRecorder>();
-  SceneObject* child = SceneObject::Create("child", destroyed.Get()).Get();
-  Destroy(destroyed);
+  const auto keptObject = SceneObject::Create("stays"), destroyedObject = SceneObject::Create("goes");
+  destroyedObject->Add<DestroysAndAddsAtEnd>().Neighbour = &keptObject->Add<HookRecorder>();
+  SceneObject* child = SceneObject::Create("child", destroyedObject.Get()).Get();
+  Destroy(destroyedObject);
   child->SetParent(nullptr);  // does not save it from destruction
   rig.RunFrames();
   TakeHookCalls();
   rig.RunFrames();
   EXPECT_EQ(TakeHookCalls(), "");
-  EXPECT_EQ(RootObjects(), std::vector{kept.Get()});
+  EXPECT_EQ(RootObjects(), std::vector{keptObject.Get()});
 }
 
 TEST(Objects, DestructionStopsPostsListenersAndRoutines) {
@@ -384,11 +384,11 @@ TEST(Objects, FindByPathSkipsInactiveNamesakes) {
 
 TEST(Objects, CopyRefersToItsOwnParts) {
   HookRig rig;
-  const auto other = SceneObject::Create("other");
+  const auto otherObject = SceneObject::Create("other");
   const auto original = SceneObject::Create("original");
   auto& links = original->Add<Links>();
   links.Inside = SceneObject::Create("part", original.Get());
-  links.Outside = other;
+  links.Outside = otherObject;
   original->SetLocalPosition({1, 2, 3});
   int calls = 0;
   const auto token = links.Clicked.Subscribe([&] { ++calls; });
@@ -398,7 +398,7 @@ TEST(Objects, CopyRefersToItsOwnParts) {
   rig.RunFrames();
   EXPECT_EQ(std::exchange(calls, 0), 3);
   TakeHookCalls();
-  const auto copy = Copy(*original, other.Get());
+  const auto copy = Copy(*original, otherObject.Get());
   EXPECT_EQ(TakeHookCalls(), "original.created original.enabled");
   original->SetActive(false);
   links.CancelAllTimers();
@@ -406,7 +406,7 @@ TEST(Objects, CopyRefersToItsOwnParts) {
   copy->Get<Links>()->Clicked.Invoke();
   EXPECT_EQ(calls, 0);  // listeners, timers and routines are not copied
   EXPECT_EQ(copy->Get<Links>()->Inside, copy->FindChild("part"));
-  EXPECT_EQ(copy->Get<Links>()->Outside, other);
+  EXPECT_EQ(copy->Get<Links>()->Outside, otherObject);
   EXPECT_EQ(copy->LocalPosition(), Vector3(1, 2, 3));
 }
 
@@ -423,8 +423,7 @@ TEST(Objects, ThrowingHookDoesNotStopOthers) {
   EXPECT_EQ(TakeHookCalls(), "a.created a.enabled a.first a.frame");
 }
 
-TEST(Placement, RotatesClockwiseAndKeepsWorldPlacement) {
-  HookRig rig;
+TEST(Placement, EulerAnglesRotateClockwise) {
   EXPECT_TRUE(NearlyEqual(FromEuler({0, 90, 0}) * FORWARD, RIGHT));  // clockwise from above: north becomes east
   EXPECT_TRUE(NearlyEqual(FromEuler({90, 0, 0}) * FORWARD, -UP));
   for (const Vector3 angles : {Vector3(10, 200, 30), Vector3(350, 0, 0), Vector3(0, 359, 90), Vector3(80, 45, 300)})
@@ -440,7 +439,10 @@ TEST(Placement, RotatesClockwiseAndKeepsWorldPlacement) {
   EXPECT_TRUE(NearlyEqual(LookRotation({1, 0, 1}) * FORWARD, glm::normalize(Vector3(1, 0, 1))));
   EXPECT_TRUE(NearlyEqual(LookRotation(UP) * FORWARD, UP));
   EXPECT_NEAR(SignedAngle(FORWARD, RIGHT, UP), 90, 1e-3);
+}
 
+TEST(Placement, ParentChangeKeepsWorldPlacement) {
+  HookRig rig;
   const auto parent = SceneObject::Create("parent");
   const auto child = SceneObject::Create("child", parent.Get());
   child->SetLocalPosition({0, 0, 1});
@@ -531,35 +533,35 @@ TEST(Placement, DirectionsMatchMatrixBelowMirroredParents) {
   }
 }
 
-TEST(Timers, RepeatUntilCancelledOrDestroyed) {
+TEST(Timers, TimersRepeatUntilCancelledOrDestroyed) {
   HookRig rig;
   const auto object = SceneObject::Create("clock");
   auto& owner = object->Add<HookRecorder>();
-  int repeated = 0, once = 0;
-  owner.StartTimer("repeated", 0.1, 0.1, [&] { ++repeated; });
-  owner.StartTimer("once", 0.5, [&] { ++once; });
-  owner.StartTimer("once", 0.7, [&] { ++once; });
+  int repeatedCalls = 0, singleCalls = 0;
+  owner.StartTimer("repeated", 0.1, 0.1, [&] { ++repeatedCalls; });
+  owner.StartTimer("once", 0.5, [&] { ++singleCalls; });
+  owner.StartTimer("once", 0.7, [&] { ++singleCalls; });
   object->SetActive(false);  // timers continue
   rig.Wait(2);
-  EXPECT_NEAR(repeated, 19, 1);
-  EXPECT_EQ(once, 1);
-  repeated = 0;
+  EXPECT_NEAR(repeatedCalls, 19, 1);
+  EXPECT_EQ(singleCalls, 1);
+  repeatedCalls = 0;
   rig.RunFrames(1, 60);  // one frame of a minute: the missed calls are skipped
-  EXPECT_EQ(repeated, 1);
+  EXPECT_EQ(repeatedCalls, 1);
   rig.Wait(1);
-  EXPECT_NEAR(repeated, 11, 1);
+  EXPECT_NEAR(repeatedCalls, 11, 1);
   owner.CancelTimer("repeated");
-  const int before = repeated;
+  const int before = repeatedCalls;
   rig.Wait(0.4);
-  EXPECT_EQ(repeated, before);
+  EXPECT_EQ(repeatedCalls, before);
 
-  owner.StartTimer("of the destroyed", 0, [&] { ++once; });
+  owner.StartTimer("of the destroyed", 0, [&] { ++singleCalls; });
   Destroy(object);
   rig.RunFrames();
-  EXPECT_EQ(once, 1);
+  EXPECT_EQ(singleCalls, 1);
 }
 
-TEST(Animation, PlaysTracksAndRaisesEvents) {
+TEST(Animation, AnimatorPlaysTracksAndRaisesEvents) {
   HookRig rig;
   const auto object = SceneObject::Create("panel");
   auto& animator = object->Add<Animator>();

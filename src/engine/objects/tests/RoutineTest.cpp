@@ -65,7 +65,7 @@ class RoutineTest : public ::testing::Test {
   TestComponent& Owner = Object->Add<TestComponent>();
 };
 
-TEST_F(RoutineTest, ResumesWhenWaitIsOver) {
+TEST_F(RoutineTest, RoutineResumesWhenWaitIsOver) {
   Steps steps;
   const RoutineHandle handle = Owner.StartRoutine(Outer(&steps));
   EXPECT_EQ(steps, (Steps{"outer", "inner"}));
@@ -89,26 +89,26 @@ Routine DeepWithVariable(int depth) {
 
 Routine WaitFor(RoutineHandle awaited) { co_yield awaited; }
 
-TEST_F(RoutineTest, FreesLongChainsWithoutRecursion) {
+TEST_F(RoutineTest, FreesLongRoutineChainsIteratively) {
   constexpr int CHAIN_LENGTH = 50000;
-  const RoutineHandle deep = Owner.StartRoutine(DeepWithVariable(CHAIN_LENGTH));
+  const RoutineHandle deepRoutine = Owner.StartRoutine(DeepWithVariable(CHAIN_LENGTH));
   Rig.RunFrames(CHAIN_LENGTH / 1000 + 1);
-  RoutineHandle last = deep;
+  RoutineHandle last = deepRoutine;
   for (int i = 0; i < CHAIN_LENGTH; ++i) last = Owner.StartRoutine(WaitFor(last));
   EXPECT_TRUE(last.IsRunning());
-  RoutineHandle(deep).Stop();
+  RoutineHandle(deepRoutine).Stop();
   EXPECT_FALSE(last.IsRunning());
 }
 
 TEST_F(RoutineTest, RunsDeeplyNestedRoutines) {
-  int reached = 0;
-  Owner.StartRoutine(Deep(900, &reached));
+  int reachedDepth = 0;
+  Owner.StartRoutine(Deep(900, &reachedDepth));
   Rig.RunFrames();
-  EXPECT_EQ(reached, 901);
-  reached = 0;
-  Owner.StartRoutine(Deep(50000, &reached));
+  EXPECT_EQ(reachedDepth, 901);
+  reachedDepth = 0;
+  Owner.StartRoutine(Deep(50000, &reachedDepth));
   Rig.RunFrames(200);  // there is a limit of 1000 resumptions in a frame
-  EXPECT_EQ(reached, 50001);
+  EXPECT_EQ(reachedDepth, 50001);
   EXPECT_GT(Rig.LogCount("resumed 1000 times"), 0);
 }
 
@@ -167,17 +167,17 @@ TEST_F(RoutineTest, WaitsForStartedRoutine) {
   EXPECT_EQ(Rig.LogCount("inner failure"), 1);  // no routine waits for it any more
 
   steps.clear();
-  Routine awaited = Inner(&steps);
-  RoutineHandle handle = Owner.StartRoutine(awaited);
-  EXPECT_THROW(other.StartRoutine(awaited), std::logic_error);
+  Routine awaitedRoutine = Inner(&steps);
+  RoutineHandle handle = Owner.StartRoutine(awaitedRoutine);
+  EXPECT_THROW(other.StartRoutine(awaitedRoutine), std::logic_error);
   const RoutineHandle waiting = other.StartRoutine(ReportOutcome(handle, &steps));
   handle.Stop();
   EXPECT_EQ(steps, (Steps{"inner", "left"}));  // the waiting routine is freed, but never resumed
-  EXPECT_TRUE(awaited.HasEnded());             // although this copy still exists
+  EXPECT_TRUE(awaitedRoutine.HasEnded());      // although this copy still exists
   EXPECT_FALSE(waiting.IsRunning());
 }
 
-TEST_F(RoutineTest, WaitsForJobButNotForNan) {
+TEST_F(RoutineTest, WaitsForJobButNotForNanDelay) {
   int steps = 0;
   const auto wait = [](int* steps) -> Routine {
     const auto job = std::make_shared<Job<int>>();
@@ -191,7 +191,7 @@ TEST_F(RoutineTest, WaitsForJobButNotForNan) {
   EXPECT_TRUE(Rig.RunUntil([&] { return steps == 8; }));
 }
 
-TEST_F(RoutineTest, ResumesInStartOrder) {
+TEST_F(RoutineTest, RoutinesResumeInStartOrder) {
   bool isSet = false, wasSeen = false;
   const auto setFlag = [](bool* flag) -> Routine {
     co_yield NextFrame{};
@@ -220,7 +220,7 @@ TEST_F(RoutineTest, ResumesInStartOrder) {
 static_assert(IsYieldOf<double, double> && IsYieldOf<Seconds, double> && !IsYieldOf<int, double>);
 static_assert(!IsYieldOf<std::nullptr_t, std::shared_ptr<int>>);
 
-TEST_F(RoutineTest, CanBeSteppedWithoutStart) {
+TEST_F(RoutineTest, RoutineCanBeSteppedManually) {
   const auto numbers = []() -> Routine {
     co_yield 1;
     co_yield std::string("two");
@@ -262,14 +262,14 @@ Routine WaitsForDestroyer(Ref<SceneObject> object, Steps* steps) {
 }
 
 // A routine destroys its owner, then yields another routine. That must not start: it would use destroyed objects.
-TEST_F(RoutineTest, StartsNothingAfterDestroyingItsOwner) {
+TEST_F(RoutineTest, RoutineStartsNothingAfterDestroyingOwner) {
   Steps steps;
   Owner.StartRoutine(WaitsForDestroyer(Object, &steps));
   Rig.RunFrames(3);
   EXPECT_EQ(steps, Steps{"destroys"});
 }
 
-TEST_F(RoutineTest, StopsWithItsOwner) {
+TEST_F(RoutineTest, RoutineStopsWithItsOwner) {
   int steps = 0;
   Owner.StartRoutine(StopsAllInSecondStep(&Owner, &steps));
   Rig.RunFrames(5);

@@ -151,31 +151,31 @@ TEST_F(RayCast, IgnoresDestroyedAndFlattenedColliders) {
 // CastCachedRay returns its cached result only until a relevant change.
 TEST_F(RayCast, CachedRayNoticesColliderChanges) {
   const Ray ray{{0, 0, 0}, FORWARD};
-  const auto depth = [&](float maximum = 100) {
+  const auto hitDistance = [&](float maximum = 100) {
     return CastCachedRay(ray, maximum, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1;
   };
-  EXPECT_EQ(depth(), -1);
-  auto& far = Make<BoxCollider>({0, 0, 20});
-  EXPECT_NEAR(depth(), 19.5, 1e-4);
-  EXPECT_EQ(depth(10), -1);
+  EXPECT_EQ(hitDistance(), -1);
+  auto& farBox = Make<BoxCollider>({0, 0, 20});
+  EXPECT_NEAR(hitDistance(), 19.5, 1e-4);
+  EXPECT_EQ(hitDistance(10), -1);
   EXPECT_FALSE(Hit.Target);
-  EXPECT_NEAR(depth(50), 19.5, 1e-4);
-  auto& near = Make<BoxCollider>({0, 0, 5});
-  EXPECT_NEAR(depth(10), 4.5, 1e-4);
-  near.Size.z = 3;
-  EXPECT_NEAR(depth(10), 3.5, 1e-4);
-  near.Object().SetPosition({0, 0, 8});
-  EXPECT_NEAR(depth(10), 6.5, 1e-4);
-  Destroy(&near.Object());  // it stays in the tree until the frame ends
-  EXPECT_NEAR(depth(), 19.5, 1e-4);
-  far.Object().SetActive(false);
-  EXPECT_EQ(depth(), -1);
-  far.Object().SetActive(true);
+  EXPECT_NEAR(hitDistance(50), 19.5, 1e-4);
+  auto& nearBox = Make<BoxCollider>({0, 0, 5});
+  EXPECT_NEAR(hitDistance(10), 4.5, 1e-4);
+  nearBox.Size.z = 3;
+  EXPECT_NEAR(hitDistance(10), 3.5, 1e-4);
+  nearBox.Object().SetPosition({0, 0, 8});
+  EXPECT_NEAR(hitDistance(10), 6.5, 1e-4);
+  Destroy(&nearBox.Object());  // it stays in the tree until the frame ends
+  EXPECT_NEAR(hitDistance(), 19.5, 1e-4);
+  farBox.Object().SetActive(false);
+  EXPECT_EQ(hitDistance(), -1);
+  farBox.Object().SetActive(true);
   EXPECT_FALSE(CastCachedRay({{3, 0, 0}, FORWARD}, 100, ALL_LAYERS, Hit));
-  EXPECT_FALSE(CastCachedRay(ray, 100, ALL_LAYERS & ~(1u << far.Object().Layer()), Hit));
-  EXPECT_NEAR(depth(), 19.5, 1e-4);
+  EXPECT_FALSE(CastCachedRay(ray, 100, ALL_LAYERS & ~(1u << farBox.Object().Layer()), Hit));
+  EXPECT_NEAR(hitDistance(), 19.5, 1e-4);
   for (const char* layer : {"Default", "Ignore Raycast", "Default", "Ignore Raycast"}) {
-    far.Object().SetLayer(LayerByName(layer));
+    farBox.Object().SetLayer(LayerByName(layer));
     EXPECT_EQ(CastCachedRay(ray, 100, ~LayerMask("Ignore Raycast"), Hit), layer == std::string("Default"));
   }
 }
@@ -214,35 +214,35 @@ TEST_F(RayCast, FindsManyMovingColliders) {
 // Changes of the mesh, its data, the object's position and its parent's, each among hundreds of other colliders.
 TEST_F(RayCast, NoticesEveryKindOfChange) {
   const auto root = SceneObject::Create("root");
-  const auto shared = std::make_shared<Mesh>(QuadMesh()->Data());
+  const auto sharedMesh = std::make_shared<Mesh>(QuadMesh()->Data());
   std::vector<MeshRenderer*> renderers;
   for (int i = 0; i < 300; ++i) {
     const auto object = SceneObject::Create("thing", root.Get());
     object->SetPosition({i * 4, 0, 0});
     renderers.push_back(&object->Add<MeshRenderer>());
-    renderers.back()->SetSharedMesh(shared);
+    renderers.back()->SetSharedMesh(sharedMesh);
     object->Add<MeshCollider>();
   }
-  const auto depthAt = [&](float x, float y = 0) { return Cast({x, y, -10}, FORWARD) ? Hit.DistanceMetres : -1; };
-  EXPECT_NEAR(depthAt(400), 10, 1e-3);
+  const auto hitDistanceAt = [&](float x, float y = 0) { return Cast({x, y, -10}, FORWARD) ? Hit.DistanceMetres : -1; };
+  EXPECT_NEAR(hitDistanceAt(400), 10, 1e-3);
   renderers[100]->SetSharedMesh(CubeMesh());
-  EXPECT_NEAR(depthAt(400), 9.5, 1e-3);
+  EXPECT_NEAR(hitDistanceAt(400), 9.5, 1e-3);
   renderers[100]->Object().SetLocalPosition({400, 30, 0});
-  EXPECT_EQ(depthAt(400), -1);
-  EXPECT_NEAR(depthAt(400, 30), 9.5, 1e-3);
-  MeshData raised = shared->Data();
+  EXPECT_EQ(hitDistanceAt(400), -1);
+  EXPECT_NEAR(hitDistanceAt(400, 30), 9.5, 1e-3);
+  MeshData raised = sharedMesh->Data();
   for (Vector3& vertex : raised.Positions) vertex.y += 5;
-  shared->SetData(raised);
-  EXPECT_EQ(depthAt(800), -1);
-  EXPECT_NEAR(depthAt(800, 5), 10, 1e-3);
+  sharedMesh->SetData(raised);
+  EXPECT_EQ(hitDistanceAt(800), -1);
+  EXPECT_NEAR(hitDistanceAt(800, 5), 10, 1e-3);
   renderers[7]->OwnMesh();
-  EXPECT_NEAR(depthAt(28, 5), 10, 1e-3);
+  EXPECT_NEAR(hitDistanceAt(28, 5), 10, 1e-3);
   renderers[7]->OwnMesh().SetData(CubeMesh()->Data());
-  EXPECT_NEAR(depthAt(28), 9.5, 1e-3);
+  EXPECT_NEAR(hitDistanceAt(28), 9.5, 1e-3);
   root->SetPosition({0, 0, 2});
   root->SetLocalEuler({0, 0, 90});
-  EXPECT_NEAR(depthAt(-5, 800), 12, 1e-3);
-  EXPECT_NEAR(depthAt(0, 28), 11.5, 1e-3);
+  EXPECT_NEAR(hitDistanceAt(-5, 800), 12, 1e-3);
+  EXPECT_NEAR(hitDistanceAt(0, 28), 11.5, 1e-3);
 }
 
 // When a movable root moves, the objects below it get no event. Queries must still find them at their new positions.
@@ -256,16 +256,16 @@ TEST_F(RayCast, FindsCollidersBelowMovableRoots) {
     objects.back()->SetLocalPosition({i * 4, 0, 0});
     objects.back()->Add<BoxCollider>();
   }
-  const auto depthAt = [&](float x, float y = 0) {
+  const auto hitDistanceAt = [&](float x, float y = 0) {
     return CastCachedRay({{x, y, -10}, FORWARD}, 1000, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1;
   };
-  EXPECT_NEAR(depthAt(400), 9.5, 1e-3);
+  EXPECT_NEAR(hitDistanceAt(400), 9.5, 1e-3);
   root->SetPosition({2, 0, 5});
-  EXPECT_EQ(depthAt(400), -1);
-  EXPECT_NEAR(depthAt(402), 14.5, 1e-3);
+  EXPECT_EQ(hitDistanceAt(400), -1);
+  EXPECT_NEAR(hitDistanceAt(402), 14.5, 1e-3);
   innerRoot->SetLocalPosition({0, 3, 0});
-  EXPECT_EQ(depthAt(402), -1);
-  EXPECT_NEAR(depthAt(402, 3), 14.5, 1e-3);
+  EXPECT_EQ(hitDistanceAt(402), -1);
+  EXPECT_NEAR(hitDistanceAt(402, 3), 14.5, 1e-3);
   EXPECT_TRUE(NearlyEqual(objects[100]->Position(), {402, 3, 5}));
   EXPECT_EQ(OverlapBox({402, 3, 5}, Vector3(0.1f), {1, 0, 0, 0}, ALL_LAYERS).size(), 1u);
   root->SetEuler({0, -90, 0});  // the row of objects now runs along +z
@@ -274,14 +274,14 @@ TEST_F(RayCast, FindsCollidersBelowMovableRoots) {
 
   objects[100]->SetParent(nullptr);
   root->SetPosition({0, 0, 500});
-  EXPECT_NEAR(depthAt(2, 3), 414.5, 1e-2);  // it is no longer below the root, which has moved
+  EXPECT_NEAR(hitDistanceAt(2, 3), 414.5, 1e-2);  // it is no longer below the root, which has moved
   objects[100]->SetParent(root.Get(), Keep::LocalPlacement);
   DestroyNow(innerRoot);
   EXPECT_EQ(CastRayAll({{0, 3, -10}, FORWARD}, 1000, ALL_LAYERS).size(), 0u);
   EXPECT_EQ(CastRayAll({objects[100]->Position() - 5.0f * FORWARD, FORWARD}, 10, ALL_LAYERS).size(), 1u);
   DestroyNow(root);
   Rig.RunFrames();
-  EXPECT_EQ(depthAt(0), -1);
+  EXPECT_EQ(hitDistanceAt(0), -1);
 }
 
 TEST_F(RayCast, HitsBackOfTwoSidedMaterials) {
@@ -312,15 +312,15 @@ TEST_F(RayCast, IgnoresClippedObjects) {
   make("Custom/TransparentSetting", 5);
   make("Custom/TransparentSetting", 20);
   const Ray ray{{0, 0, 0}, FORWARD};
-  const auto depth = [&] { return CastCachedRay(ray, 100, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1; };
-  EXPECT_NEAR(depth(), 4.5, 1e-4);
+  const auto hitDistance = [&] { return CastCachedRay(ray, 100, ALL_LAYERS, Hit) ? Hit.DistanceMetres : -1; };
+  EXPECT_NEAR(hitDistance(), 4.5, 1e-4);
   SetRayClipPlane({{0, 0, 10}, FORWARD});
-  EXPECT_NEAR(depth(), 19.5, 1e-4);
+  EXPECT_NEAR(hitDistance(), 19.5, 1e-4);
   EXPECT_EQ(CastRayAll(ray, 100, ALL_LAYERS).size(), 1u);
   make("Standard", 8);
-  EXPECT_NEAR(depth(), 7.5, 1e-4);
+  EXPECT_NEAR(hitDistance(), 7.5, 1e-4);
   SetRayClipPlane({});
-  EXPECT_NEAR(depth(), 4.5, 1e-4);
+  EXPECT_NEAR(hitDistance(), 4.5, 1e-4);
 }
 
 TEST_F(RayCast, BoxFindsStretchedSphere) {
