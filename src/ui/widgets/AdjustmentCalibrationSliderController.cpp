@@ -25,12 +25,12 @@ ScaleBounds& AddMark(SceneObject& container, bool isVertical) {
   for (int i = -count / 2; i < count / 2; ++i) {
     const float length = i % TICKS_PER_LONG_TICK == 0 ? LONG_TICK : SHORT_TICK;
     const float along = static_cast<float>(i) * TICK_SPACING;
-    const auto first = static_cast<std::uint32_t>(vertices.size());
+    const auto firstVertex = static_cast<std::uint32_t>(vertices.size());
     for (const Vector2 corner : {Vector2(0, -1), {0, 1}, {1, 1}, {1, -1}}) {
       const float across = corner.x * length, position = along + corner.y * TICK_WIDTH / 2;
       vertices.push_back({isVertical ? Vector3(across, position, 0) : Vector3(position, -across, 0), {}, WHITE});
     }
-    for (const std::uint32_t index : {0, 1, 2, 0, 2, 3}) indices.push_back(first + index);
+    for (const std::uint32_t index : {0, 1, 2, 0, 2, 3}) indices.push_back(firstVertex + index);
   }
   ticks.SetTriangles(std::move(vertices), std::move(indices));
   return ticks.Object().Add<ScaleBounds>();

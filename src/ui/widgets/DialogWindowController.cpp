@@ -20,7 +20,7 @@ void DialogWindowController::OpenDialog(Choices fieldsName, int activeValue, Dia
   DestroyChildren(*Content, true);  // removes the old rows if the dialog is open already
   Object().SetActive(true);
   _data = {std::move(fieldsName), activeValue, dialogType, true};
-  Ref<SceneObject> active;
+  Ref<SceneObject> activeRow;
   for (std::size_t i = 0; i < _data.DialogFields.size(); ++i) {
     const auto& [name, value] = _data.DialogFields[i];
     DialogField& row = Row(*Content);
@@ -28,12 +28,12 @@ void DialogWindowController::OpenDialog(Choices fieldsName, int activeValue, Dia
     row.Init(name, value);
     if (value == activeValue) {
       MarkAsSelected(row.Object());
-      active = &row.Object();
+      activeRow = &row.Object();
     }
     if (UseSeparator && Separator && i + 1 < _data.DialogFields.size()) Separator(*Content).SetLocalScale(Vector3(1));
   }
   if (ContentSizeValidator) StartRoutine(ContentSizeValidator->ShowCloseWhenContentOversizeScreen());
-  StartRoutine(BringToFront(&Object(), active));
+  StartRoutine(BringToFront(&Object(), activeRow));
 }
 
 Routine DialogWindowController::BringToFront(Ref<SceneObject> dialog, Ref<SceneObject> active) {

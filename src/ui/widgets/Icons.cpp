@@ -53,17 +53,17 @@ Piece ReadPiece(const std::string& text) {
 
 // Returns the distance from a point to the edge of a piece. It is negative inside the piece.
 float SignedDistance(const Piece& piece, const Vector2& point) {
-  float nearest = GRID;
+  float nearestDistance = GRID;
   bool isInside = false;
   for (std::size_t i = 1; i < piece.Points.size(); ++i) {
     const Vector2 a = piece.Points[i - 1], segment = piece.Points[i] - a;
     const float lengthSquared = glm::dot(segment, segment);
     const float ratio = lengthSquared > 0 ? std::clamp(glm::dot(point - a, segment) / lengthSquared, 0.0f, 1.0f) : 0;
-    nearest = std::min(nearest, glm::distance(point, a + ratio * segment));
+    nearestDistance = std::min(nearestDistance, glm::distance(point, a + ratio * segment));
     if ((a.y > point.y) != (a.y + segment.y > point.y) && point.x < a.x + segment.x * (point.y - a.y) / segment.y)
       isInside = !isInside;
   }
-  return piece.IsFilled && isInside ? -nearest : nearest - piece.HalfWidth;
+  return piece.IsFilled && isInside ? -nearestDistance : nearestDistance - piece.HalfWidth;
 }
 
 TexturePtr Render(std::string_view drawing) {

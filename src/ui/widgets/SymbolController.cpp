@@ -37,17 +37,17 @@ void SymbolController::SetSymbol(const std::string& gisSymbolHash, const std::st
 }
 
 void BuildSymbol(AbstractSymbolController& symbol) {
-  const auto add = [&](const char* name, std::string_view drawing) {
+  const auto addDrawing = [&](const char* name, std::string_view drawing) {
     auto& image = AddIcon(symbol.Object(), name, drawing, GREY);
     RectOf(image.Object()).Stretch();
     image.Object().SetActive(false);
     return &image;
   };
-  symbol.PlacemarkGisSymbol = add("GisSymbol", ICON_AREA);
+  symbol.PlacemarkGisSymbol = addDrawing("GisSymbol", ICON_AREA);
   symbol.PlacemarkGisSymbol->SetTint(WHITE);
-  symbol.PlacemarkDefaultIcon = add("Default", ICON_AREA);
-  symbol.PointPlacemarkIcon = add("Point", ICON_POINT);
-  symbol.DefaultLineIcon = add("Line", ICON_LINE);
+  symbol.PlacemarkDefaultIcon = addDrawing("Default", ICON_AREA);
+  symbol.PointPlacemarkIcon = addDrawing("Point", ICON_POINT);
+  symbol.DefaultLineIcon = addDrawing("Line", ICON_LINE);
 }
 
 }  // namespace plom

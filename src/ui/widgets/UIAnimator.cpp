@@ -43,13 +43,14 @@ void UIAnimator::FadeOutInstantly(Ref<RectTransform> target, float endpoint) {
 
 Routine UIAnimator::Slide(Ref<UIAnimator> animator, float endpoint, bool instantly) {
   const float sign = endpoint > 0 ? 1 : -1;
-  const auto remaining = [&] { return (endpoint - animator->_panel->AnchorMax().y) * sign; };
-  if (remaining() <= 0) co_return;
-  const int slide = ++animator->_slideCount;                               // stops a slide that is still running
-  while (animator && animator->_slideCount == slide && remaining() > 0) {  // a panel may be destroyed while it slides
+  const auto remainingDistance = [&] { return (endpoint - animator->_panel->AnchorMax().y) * sign; };
+  if (remainingDistance() <= 0) co_return;
+  const int slide = ++animator->_slideCount;  // stops a slide that is still running
+  while (animator && animator->_slideCount == slide &&
+         remainingDistance() > 0) {  // a panel may be destroyed while it slides
     RectTransform& panel = *animator->_panel;
     const float step = animator->FadeInSpeedInAnchorPoints * static_cast<float>(CurrentClock().FrameDelta());
-    const float y = instantly || step > remaining() ? endpoint : panel.AnchorMax().y + step * sign;
+    const float y = instantly || step > remainingDistance() ? endpoint : panel.AnchorMax().y + step * sign;
     panel.SetAnchors(panel.AnchorMin(), {panel.AnchorMax().x, y});
     panel.SetOffsetMax(animator->_offsetMax);
     co_yield NextFrame{};

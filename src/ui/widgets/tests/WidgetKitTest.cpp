@@ -222,13 +222,13 @@ TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
     field.EditEnded.AddListener(&lifter, [&](const std::string&) { lifter.ReplaceFieldToDefaultPosition(); });
     return &field;
   };
-  InputField* upper = addField(-620);
-  InputField* lower = addField(-700);
+  InputField* upperField = addField(-620);
+  InputField* lowerField = addField(-700);
   auto& button = AddButton(screen.Object(), "button", "");
   RectOf(button.Object()).Place({0.5f, 1}, {200, 50}, {0, -500});
   int clicks = 0;
   button.Clicked.AddListener(&button, [&] { ++clicks; });
-  lower->Focus();
+  lowerField->Focus();
   Rig.Wait(0.7);
   ASSERT_GT(screen.AnchoredPosition().y, 200);
   const auto tap = [&](const Component& widget) {
@@ -237,10 +237,10 @@ TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
     Rig.RunFrames(3);
     Rig.Lift(position);
   };
-  tap(*upper);
-  EXPECT_TRUE(upper->IsFocused());
+  tap(*upperField);
+  EXPECT_TRUE(upperField->IsFocused());
   Rig.Wait(0.7);
-  EXPECT_GT(Centre(*upper).y, Screen->KeyboardHeight());
+  EXPECT_GT(Centre(*upperField).y, Screen->KeyboardHeight());
   tap(button);
   EXPECT_EQ(clicks, 1);
   Rig.RunFrames(2);
@@ -248,7 +248,7 @@ TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
   EXPECT_FALSE(Screen->IsLocked);
 }
 
-TEST_F(WidgetKit, LayoutChangesOnlyAfterTap) {
+TEST_F(WidgetKit, ButtonMovesOnlyAfterTapEnds) {
   auto& screen = AddRectangle(*Root, "screen");
   auto& area = Root->Add<CanvasSafeArea>();
   area.SafeAreaRect = &RectOf(screen).Stretch();
@@ -303,7 +303,7 @@ TEST_F(WidgetKit, DialogScrollsToCurrentChoice) {
   EXPECT_TRUE(window.Contains(RectOf(*active).ScreenRectangle().Centre()));
 }
 
-TEST_F(WidgetKit, MovingBackWithoutLiftChangesNothing) {
+TEST_F(WidgetKit, ScreenStaysIfItWasNotLifted) {
   auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
   auto& lifter = screen.Object().Add<AboveKeyboardField>();
   lifter.ScreenRect = &screen;
@@ -341,23 +341,23 @@ TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
                "row", Root.Get())
         ->Get<OptionWithDialog>()[0];
   };
-  auto& units = addRow(DialogType::MeasurementSystemSelection);
-  auto& language = addRow(DialogType::LanguageSelection);
-  std::vector<int> chosen;
-  units.OnValueChangeEvent.AddListener(&units, [&](int value) { chosen.push_back(value); });
+  auto& unitsRow = addRow(DialogType::MeasurementSystemSelection);
+  auto& languageRow = addRow(DialogType::LanguageSelection);
+  std::vector<int> chosenValues;
+  unitsRow.OnValueChangeEvent.AddListener(&unitsRow, [&](int value) { chosenValues.push_back(value); });
   for (const int choice : {2, 4, 0}) {
-    units.EnableDialog();
-    units.EnableDialog();                         // reopened: the old rows are removed
+    unitsRow.EnableDialog();
+    unitsRow.EnableDialog();                      // reopened: the old rows are removed
     EXPECT_EQ(dialog.Content->ChildCount(), 5u);  // three rows, two separators
     dialog.Content->Child(static_cast<std::size_t>(choice))->Get<Button>()->Click();
     Rig.RunFrames();
   }
-  EXPECT_EQ(chosen, (std::vector{2, 3, 1}));
-  EXPECT_EQ(units.GetActiveFieldName(), "A");
-  EXPECT_EQ(language.GetActiveFieldName(), "B");
-  units.EnableDialog();
-  units.Object().SetActive(false);
-  units.Object().SetActive(true);
+  EXPECT_EQ(chosenValues, (std::vector{2, 3, 1}));
+  EXPECT_EQ(unitsRow.GetActiveFieldName(), "A");
+  EXPECT_EQ(languageRow.GetActiveFieldName(), "B");
+  unitsRow.EnableDialog();
+  unitsRow.Object().SetActive(false);
+  unitsRow.Object().SetActive(true);
   EXPECT_FALSE(dialog.GetActualData().IsDialogEnabled);
 
   const auto choose = [&] {
@@ -365,13 +365,13 @@ TEST_F(WidgetKit, DialogReportsEachChoiceOnce) {
     Rig.Tap(Centre(*dialog.Content->GetInChildren<DialogField>()));
   };
   {
-    const auto token = units.OnValueChangeEvent.Subscribe([&](int) { units.EnableDialog(); });
-    units.EnableDialog();
+    const auto token = unitsRow.OnValueChangeEvent.Subscribe([&](int) { unitsRow.EnableDialog(); });
+    unitsRow.EnableDialog();
     choose();  // the rows under the pointer are replaced
-    EXPECT_EQ(chosen.size(), 4u);
+    EXPECT_EQ(chosenValues.size(), 4u);
   }
-  language.EnableDialog();
-  language.OnValueChangeEvent.AddListener(&language, [this](int) { Destroy(Root); });  // as a new language does
+  languageRow.EnableDialog();
+  languageRow.OnValueChangeEvent.AddListener(&languageRow, [this](int) { Destroy(Root); });  // as a new language does
   choose();
   EXPECT_FALSE(Root);
   EXPECT_EQ(Rig.LogCount("has been destroyed"), 0);
@@ -413,17 +413,19 @@ TEST_F(WidgetKit, OpensOnlyWebAddresses) {
   }
 }
 
-TEST_F(WidgetKit, DimsImagesAndEndsTimers) {
+TEST_F(WidgetKit, GreyOutMakesImagesTransparent) {
   auto& image = AddImage(*Root, "image", {1, 0, 0, 0.9f});
-  auto& grey = image.Object().Add<ImagesGreyOut>();
-  EXPECT_FALSE(grey.IsNotGreyOut());
-  grey.AddConfig(&image);
-  EXPECT_TRUE(grey.IsNotGreyOut());
-  grey.SetGreyOutAlpha();
+  auto& greyOut = image.Object().Add<ImagesGreyOut>();
+  EXPECT_FALSE(greyOut.IsNotGreyOut());
+  greyOut.AddConfig(&image);
+  EXPECT_TRUE(greyOut.IsNotGreyOut());
+  greyOut.SetGreyOutAlpha();
   EXPECT_EQ(image.Tint(), (Colour{1, 0, 0, 0.5f}));
-  grey.SetNormalAlpha();
+  greyOut.SetNormalAlpha();
   EXPECT_EQ(image.Tint().A, 0.9f);
+}
 
+TEST_F(WidgetKit, FillingTimerEndsOnce) {
   auto& circle = AddImage(*Root, "circle");
   auto& timer = circle.Object().Add<FillingTimerController>();
   timer.CircleImage = &circle;
