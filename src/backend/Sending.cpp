@@ -30,10 +30,10 @@ void Sending::Send(Submission submission) {
   _newestSubmission = std::move(submission);
   _isNewestWaiting = _isFormClosed = true;
   ShowLoader();
-  if (!_isSending) StartNewest();
+  if (!_isSending) StartNewestSubmission();
 }
 
-void Sending::StartNewest() {
+void Sending::StartNewestSubmission() {
   _isSending = true;
   _isNewestWaiting = false;
   Task<> task(_newestSubmission.Begin());
@@ -44,7 +44,7 @@ void Sending::StartNewest() {
 void Sending::OnFinished(const std::exception_ptr& failure) {
   if (failure) LogManager::GetLogger<Sending>()->LogException(failure);
   _isSending = false;
-  if (_isNewestWaiting && !MayBeStored(failure)) return StartNewest();
+  if (_isNewestWaiting && !MayBeStored(failure)) return StartNewestSubmission();
   _isNewestWaiting = false;
   HideLoader();
   const Submission submission = _newestSubmission;  // a copy, as its callbacks may call Send

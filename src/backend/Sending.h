@@ -46,7 +46,7 @@ class Sending {
   Routine WithCancelButton(Routine uploading);
 
  private:
-  void StartNewest();
+  void StartNewestSubmission();
   void OnFinished(const std::exception_ptr& failure);
   void ShowLoader();
   void HideLoader();

@@ -65,9 +65,9 @@ Routine SignIn(SessionPtr session, std::string token) {
   Print("Signed in. Companies of this device: {0}.", Join(identity->CompaniesSlugs, ", "));
 
   // Replaces the access token by an invalid one, so that the next request has to renew it.
-  auto expired = std::make_shared<IdentityViewModel>(*identity);
-  expired->AccessToken = "expired";
-  session->SetProperty("IdentityData", IdentityPtr(expired));
+  auto expiredIdentity = std::make_shared<IdentityViewModel>(*identity);
+  expiredIdentity->AccessToken = "expired";
+  session->SetProperty("IdentityData", IdentityPtr(expiredIdentity));
 }
 
 RoutineOf<CompanyPtr> ChooseCompany(SessionPtr session) {
@@ -81,8 +81,8 @@ RoutineOf<CompanyPtr> ChooseCompany(SessionPtr session) {
   if (companies.empty())
     throw std::runtime_error("This device has no access to any company. Sign in with another --link.");
 
-  const CompanyPtr& first = companies.front();
-  const auto opening = AsTask(client.GetCompany(first->Slug, first->TeamSlug));
+  const CompanyPtr& firstCompany = companies.front();
+  const auto opening = AsTask(client.GetCompany(firstCompany->Slug, firstCompany->TeamSlug));
   co_yield opening.Run();
   co_yield opening.Result();
 }
@@ -96,10 +96,11 @@ Routine ListPlacemarks(SessionPtr session, CompanyPtr company) {
   search.Size = PlacemarkSize::Base;
   const auto searching = AsTask(client.GetPlacemarksInRadiusDelayed(company->Slug, company->TeamSlug, search));
   co_yield searching.Run();
-  const PlacemarksSearchResultPtr found = searching.Result();
+  const PlacemarksSearchResultPtr searchResult = searching.Result();
   std::map<std::string, int> counts;
-  for (const PlacemarkPtr& placemark : found->PlacemarkBaseDataList) ++counts[placemark->ValidateLayerHeaderText()];
-  Print("{0} placemarks within {1} m:", found->Count, SEARCH_RADIUS);
+  for (const PlacemarkPtr& placemark : searchResult->PlacemarkBaseDataList)
+    ++counts[placemark->ValidateLayerHeaderText()];
+  Print("{0} placemarks within {1} m:", searchResult->Count, SEARCH_RADIUS);
   for (const auto& [layer, count] : counts) Print("  {0} {1}", count, layer);
 
   if (company->Layers.empty()) co_return;
@@ -166,8 +167,8 @@ Routine EditPlacemark(CompanyPtr company, Ref<PlacemarkApiFacade> placemarks, Fe
   co_yield reloading.Run();
   const PlacemarkFullPtr edited = reloading.Result();
   const std::optional<std::string>* value = FindIn(edited->DynamicProperties, attribute);
-  const double moved = edited->Latitude - company->DefaultLatitude;
-  if (!value || *value != "checked" || std::abs(moved - TEN_METRES_NORTH) > GeoCoordinate::DEFAULT_PRECISION)
+  const double movedDegrees = edited->Latitude - company->DefaultLatitude;
+  if (!value || *value != "checked" || std::abs(movedDegrees - TEN_METRES_NORTH) > GeoCoordinate::DEFAULT_PRECISION)
     throw std::runtime_error("The backend has not stored the edits.");
   Print("Edited and moved it: {0} is \"{1}\", latitude {2:F6}.", attribute, **value, edited->Latitude);
 }

@@ -18,7 +18,7 @@ struct FakeSearchService {
     co_yield NextFrame{};
     const auto response = std::make_shared<PlacemarksSearchResult>();
     response->Status = service->Status ? service->Status(box) : PlacemarksSearchStatus::Success;
-    const auto add = [&](const std::string& id) {
+    const auto addRecord = [&](const std::string& id) {
       if (++response->Count > box.Count) return --response->Count, void();
       response->PlacemarkBaseDataList.push_back(std::make_shared<PlacemarkBaseDataViewModel>());
       response->PlacemarkBaseDataList.back()->Id = id;
@@ -27,9 +27,9 @@ struct FakeSearchService {
       const auto& [latitude, longitude] = service->Valves[i];
       if (latitude >= box.MinLatitude && latitude <= box.MaxLatitude && longitude >= box.MinLongitude &&
           longitude <= box.MaxLongitude)
-        add(std::to_string(i));
+        addRecord(std::to_string(i));
     }
-    add("pipe");
+    addRecord("pipe");
     response->Symbols = {{"valve", "picture"}};
     co_yield PlacemarksSearchResultPtr(response);
   }
@@ -64,17 +64,17 @@ TEST_F(BoxSearchTest, FindsEachRecordOnce) {
     SCOPED_TRACE(test.Name);
     Service = {};
     AddValves(test.Valves, test.Start, test.Start, test.Spacing);
-    const auto found = ResultOf(Search.Find(Box));
+    const auto searchResult = ResultOf(Search.Find(Box));
     EXPECT_EQ(Service.RequestCount, test.RequestCount);
-    EXPECT_EQ(found->Status,
+    EXPECT_EQ(searchResult->Status,
               test.IsComplete ? PlacemarksSearchStatus::Success : PlacemarksSearchStatus::PartialSuccess);
     std::set<std::string> ids;
-    for (const PlacemarkPtr& record : found->PlacemarkBaseDataList) EXPECT_TRUE(ids.insert(record->Id).second);
+    for (const PlacemarkPtr& record : searchResult->PlacemarkBaseDataList) EXPECT_TRUE(ids.insert(record->Id).second);
     if (test.IsComplete)
       EXPECT_EQ(ids.size(), static_cast<std::size_t>(test.Valves + 1));
     else
       EXPECT_GE(ids.size(), 10u);
-    EXPECT_EQ(found->Symbols.size(), 1u);
+    EXPECT_EQ(searchResult->Symbols.size(), 1u);
     EXPECT_FALSE(Search.Failure());
   }
 }
@@ -89,9 +89,9 @@ TEST_F(BoxSearchTest, KeepsResultsOfOtherQuartersIfOneFails) {
       if (isNorthEast(box) && isFailure) throw std::runtime_error("no response");
       return isNorthEast(box) ? PlacemarksSearchStatus::PartialSuccess : PlacemarksSearchStatus::Success;
     };
-    const auto found = ResultOf(Search.Find(Box));
-    EXPECT_EQ(found->Status, PlacemarksSearchStatus::PartialSuccess);
-    EXPECT_EQ(found->PlacemarkBaseDataList.size(), 16u);  // the first response had the valves of that quarter
+    const auto searchResult = ResultOf(Search.Find(Box));
+    EXPECT_EQ(searchResult->Status, PlacemarksSearchStatus::PartialSuccess);
+    EXPECT_EQ(searchResult->PlacemarkBaseDataList.size(), 16u);  // the first response had the valves of that quarter
     EXPECT_EQ(static_cast<bool>(Search.Failure()), isFailure);
   }
   Service.Status = [](const auto&) -> PlacemarksSearchStatus { throw std::runtime_error("no response"); };

@@ -179,12 +179,12 @@ TEST_F(ClientsTest, SendExactRequests) {
   for (const auto& [call, request, body, isAuthorized] : cases) {
     SCOPED_TRACE(request);
     Run(call);
-    const auto received = Server.TakeRequests();
-    ASSERT_EQ(received.size(), 1u);
-    EXPECT_EQ(received[0].method + " " + received[0].target, request);
-    EXPECT_EQ(received[0].body, body);
-    EXPECT_EQ(received[0].get_header_value("Content-Type"), body.empty() ? "" : "application/json");
-    EXPECT_EQ(received[0].has_header("Authorization"), isAuthorized);
+    const auto receivedRequests = Server.TakeRequests();
+    ASSERT_EQ(receivedRequests.size(), 1u);
+    EXPECT_EQ(receivedRequests[0].method + " " + receivedRequests[0].target, request);
+    EXPECT_EQ(receivedRequests[0].body, body);
+    EXPECT_EQ(receivedRequests[0].get_header_value("Content-Type"), body.empty() ? "" : "application/json");
+    EXPECT_EQ(receivedRequests[0].has_header("Authorization"), isAuthorized);
   }
 }
 
@@ -231,9 +231,9 @@ TEST_F(ClientsTest, ParseResponses) {
   EXPECT_EQ(IsoTime(image.Date).substr(0, 7), "2019-07");
 
   Server.SetResponse(200, R"({"location":{"lat":1.5,"lng":-2}})");
-  const auto located = ResultOf(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}}));
-  EXPECT_EQ(located.Coordinate, GeoCoordinate(1.5, -2));
-  EXPECT_EQ(located.Accuracy, 0);
+  const auto detectedLocation = ResultOf(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}}));
+  EXPECT_EQ(detectedLocation.Coordinate, GeoCoordinate(1.5, -2));
+  EXPECT_EQ(detectedLocation.Accuracy, 0);
   Server.SetResponse(200, R"({"accuracy":5})");
   EXPECT_NE(FailureOf(ApiClient(Session).GetLocationFromWifiPoints({{"a", 1}})), "");
 
@@ -348,10 +348,10 @@ TEST_F(ClientsTest, TelemetryFailuresAreOnlyLogged) {
   event.EventType = "app_started";
   publisher.SendEvent(event);
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Rest request failed.") == 1; }));
-  const auto sent = Server.TakeRequests().at(0);
-  EXPECT_EQ(sent.target, "/api/telemetry?api-version=14.3");
-  EXPECT_FALSE(sent.has_header("Authorization"));
-  EXPECT_EQ(FromJson<TelemetryEvent>(sent.body).EventType, "app_started");
+  const auto sentRequest = Server.TakeRequests().at(0);
+  EXPECT_EQ(sentRequest.target, "/api/telemetry?api-version=14.3");
+  EXPECT_FALSE(sentRequest.has_header("Authorization"));
+  EXPECT_EQ(FromJson<TelemetryEvent>(sentRequest.body).EventType, "app_started");
 }
 
 // Each cell is 0.25 m higher than the one before it. The mask has a 0 for each cell without data. If missingHeight is
@@ -388,28 +388,29 @@ TEST_F(ClientsTest, DecodeTerrainTilesAndRejectDamagedOnes) {
   EXPECT_EQ(download.target, "/blob?sig=a%2Bb+c");
   EXPECT_FALSE(download.has_header("Authorization"));
 
-  const std::string half = blob.substr(0, blob.size() / 2);
+  const std::string firstHalf = blob.substr(0, blob.size() / 2);
   for (const std::optional<float> missingHeight : {std::optional<float>(), {-9999}, {-999}, {32767}, {-3.4e38f}}) {
     SCOPED_TRACE(missingHeight.value_or(0));
     blob = Blob(3, 3, 1, 1, {1, 1, 0, 1, 0, 0, 0, 0, 0}, missingHeight);
-    const auto filled = ResultOf(load());  // 0, 0.25 and 0.75 are given; the others are filled in two rings
-    const float first = (0 + 0.25f + 0.75f) / 3;
-    EXPECT_THAT(filled.Heights, testing::Pointwise(testing::FloatNear(1e-6f), {0.0f, 0.25f, 0.25f, 0.75f, first, 0.25f,
-                                                                               0.75f, 0.75f, (first + 1) / 3}));
+    const auto filledTile = ResultOf(load());  // 0, 0.25 and 0.75 are given; the others are filled in two rings
+    const float filledHeight = (0 + 0.25f + 0.75f) / 3;
+    EXPECT_THAT(filledTile.Heights,
+                testing::Pointwise(testing::FloatNear(1e-6f), {0.0f, 0.25f, 0.25f, 0.75f, filledHeight, 0.25f, 0.75f,
+                                                               0.75f, (filledHeight + 1) / 3}));
     blob = Blob(3, 3, 1, 1, std::vector<unsigned char>(9, 0), missingHeight);
     EXPECT_TRUE(ResultOf(load()).Heights.empty());
   }
 
-  std::string huge = Blob(5000, 1);
+  std::string hugeBlob = Blob(5000, 1);
   const struct {
     const char* What;
     std::string Blob;
   } broken[] = {{"no blob", "<html>"},
                 {"empty", ""},
-                {"truncated", half},
+                {"truncated", firstHalf},
                 {"two bands", Blob(4, 4, 2)},
                 {"two values a cell", Blob(4, 4, 1, 2)},
-                {"huge", huge}};
+                {"huge", hugeBlob}};
   int failures = 0;
   for (const auto& [what, bytes] : broken) {
     blob = bytes;

@@ -112,8 +112,8 @@ TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
       Server.SetResponse(status);  // a gateway that refuses everything does not end the sign-in
       EXPECT_EQ(send(), status);
       EXPECT_EQ(TakeRequestSummary(), "new refresh");
-      IdentityPtr refused;
-      EXPECT_FALSE(Session->TryGetProperty("RefusedIdentity", refused));
+      IdentityPtr refusedIdentity;
+      EXPECT_FALSE(Session->TryGetProperty("RefusedIdentity", refusedIdentity));
       Rig.Wait(61, 1);
     }
 }
@@ -129,9 +129,9 @@ TEST_F(PipelineTest, OnlyIdentityServiceEndsSignIn) {
       });
       EXPECT_ANY_THROW(Send(sender));
       EXPECT_EQ(TakeRequestSummary(), "old refresh");
-      IdentityPtr refused;
-      Session->TryGetProperty("RefusedIdentity", refused);
-      EXPECT_EQ(refused == Session->GetProperty<IdentityPtr>("IdentityData"), !isPage);
+      IdentityPtr refusedIdentity;
+      Session->TryGetProperty("RefusedIdentity", refusedIdentity);
+      EXPECT_EQ(refusedIdentity == Session->GetProperty<IdentityPtr>("IdentityData"), !isPage);
     }
 }
 
@@ -307,12 +307,13 @@ TEST_F(PipelineTest, LogsSameFailureOnceInTenMinutes) {
 TEST_F(PipelineTest, TruncatesLongResponsesInLog) {
   const std::string page = std::string(4095, 'x') + "ä" + std::string(100000, 'y');
   Server.SetResponse(500, page);
-  std::string logged;
-  const auto listening = ListenToLog([&](const LogEntry& entry) { logged += entry.Text; });
+  std::string loggedText;
+  const auto listening = ListenToLog([&](const LogEntry& entry) { loggedText += entry.Text; });
   const std::string failure = FailureOf(RestClient(Server.Url(), Session).Send({}));
   EXPECT_NE(failure.find(page), std::string::npos);
-  EXPECT_NE(logged.find("ResponseContent = " + std::string(4095, 'x') + ", ExceptionMessage = "), std::string::npos);
-  EXPECT_LT(logged.size(), 3 * 4096 + 1000u);
+  EXPECT_NE(loggedText.find("ResponseContent = " + std::string(4095, 'x') + ", ExceptionMessage = "),
+            std::string::npos);
+  EXPECT_LT(loggedText.size(), 3 * 4096 + 1000u);
 }
 
 TEST_F(PipelineTest, EachOfManyRequestsFinishesOnce) {
@@ -379,15 +380,15 @@ class SilentServer {
 // Waits until the network thread has handled the data transferred so far: it does so between the two requests below.
 void WaitForTransfers() {
   for (int i = 0; i < 2; ++i) {
-    const auto refused = SendHttp({.Url = "http://127.0.0.1:1"});
-    while (!refused->IsDone()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const auto refusedRequest = SendHttp({.Url = "http://127.0.0.1:1"});
+    while (!refusedRequest->IsDone()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 }
 
 TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
-  SilentServer silent;
-  const std::string secureUrl = "https://" + silent.Host;  // the TLS handshake never finishes
-  const std::string url = "http://" + silent.Host;
+  SilentServer silentServer;
+  const std::string secureUrl = "https://" + silentServer.Host;  // the TLS handshake never finishes
+  const std::string url = "http://" + silentServer.Host;
   const FeatureLayerAddress layer{"acme", "north", "gis", Guid::New()};
   const auto point = std::make_shared<PointDto>(NewPosition{45.5, -73.6, {}});
   const struct {
@@ -413,19 +414,19 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
   for (const auto& testCase : cases) RunCoroutine(testCase.Sending, *Host);
   for (std::size_t i = 0; i < std::size(cases); ++i) {  // waits until each request has begun to send
     char first = 0;
-    ASSERT_EQ(recv(silent.Accept(), &first, 1, 0), 1);
+    ASSERT_EQ(recv(silentServer.Accept(), &first, 1, 0), 1);
   }
   WaitForTransfers();
-  double passed = 0;
+  double passedSeconds = 0;
   for (const auto& [what, sending, seconds, reason] : cases) {
     SCOPED_TRACE(what);
-    if (seconds > passed) {
-      Rig.RunFrames(1, seconds - 1 - passed);
+    if (seconds > passedSeconds) {
+      Rig.RunFrames(1, seconds - 1 - passedSeconds);
       WaitForTransfers();
       Rig.RunFrames();
       EXPECT_FALSE(sending.IsCompleted());
       Rig.RunFrames(1, 1.5);
-      passed = seconds + 0.5 + TestRig::FRAME_SECONDS;
+      passedSeconds = seconds + 0.5 + TestRig::FRAME_SECONDS;
     }
     for (int i = 0; i < 1000 && !sending.IsCompleted(); ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -437,11 +438,11 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
 
 // Unneeded downloads would slow down other requests. Requests that change records continue.
 TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyItsGetRequest) {
-  SilentServer silent;
+  SilentServer silentServer;
   for (const char* method : {"GET", "POST"}) {
     auto sending = RunCoroutine(
-        AsTask(RestClient("http://" + silent.Host, Session).Send({.Method = method, .Resource = "data"})), *Host);
-    const int connection = silent.Accept();
+        AsTask(RestClient("http://" + silentServer.Host, Session).Send({.Method = method, .Resource = "data"})), *Host);
+    const int connection = silentServer.Accept();
     std::string request(4096, '\0');
     ASSERT_GT(recv(connection, request.data(), request.size(), 0), 0);
     sending.Stop();
@@ -456,14 +457,14 @@ TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyItsGetRequest) {
 TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
   constexpr std::size_t PART = 64 << 10;
   constexpr int PARTS = 45;
-  SilentServer slow(PART / 2);
-  const MediaApiClient media("http://" + slow.Host, Session);
+  SilentServer slowServer(PART / 2);
+  const MediaApiClient media("http://" + slowServer.Host, Session);
   const std::string video(4 * PARTS * PART, 'f');
   const auto note = AsTask(media.UploadFile("video", video, "ReportsVideo", "video/mp4"));
   RunCoroutine(note, *Host);
-  const int noteConnection = slow.Accept();
+  const int noteConnection = slowServer.Accept();
   const auto recording = media.UploadFileAsync("QuorvProcess", "video", "video.mp4", video, "video/mp4", {});
-  const int recordingConnection = slow.Accept();
+  const int recordingConnection = slowServer.Accept();
   std::string part(PART, '\0');
   for (int i = 0; i < PARTS; ++i) {  // the uploads take more than twenty minutes
     for (const int connection : {noteConnection, recordingConnection})
@@ -482,10 +483,10 @@ TEST_F(PipelineTimeTest, LongUploadContinuesWhileDataFlows) {
 }
 
 TEST_F(PipelineTimeTest, LongDownloadContinuesWhileDataFlows) {
-  SilentServer slow;
-  const auto companies = AsTask(CompaniesApiClient("http://" + slow.Host, Session).GetCompanies());
+  SilentServer slowServer;
+  const auto companies = AsTask(CompaniesApiClient("http://" + slowServer.Host, Session).GetCompanies());
   RunCoroutine(companies, *Host);
-  const int connection = slow.Accept();
+  const int connection = slowServer.Accept();
   const std::string list = R"([{"Slug":"acme"}])";
   const std::string response = Format("HTTP/1.1 200 OK\r\nContent-Length: {0}\r\n\r\n", list.size());
   for (const std::string& part : {response + list.substr(0, 4), list.substr(4, 4), list.substr(8)}) {

@@ -21,12 +21,12 @@ class PlacemarkApiFacadeTest : public BackendTest {
 
 TEST_F(PlacemarkApiFacadeTest, CachesRecordsFor50Minutes) {
   Server.SetResponse(200, R"({"Id":"v1"})");
-  const auto first = Get("v1");
-  EXPECT_EQ(Get("v1"), first);
+  const auto firstRecord = Get("v1");
+  EXPECT_EQ(Get("v1"), firstRecord);
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
   Rig.AdvanceWithoutFrames(50 * 60);
-  const auto second = Get("v1");
-  EXPECT_NE(second, first);
+  const auto secondRecord = Get("v1");
+  EXPECT_NE(secondRecord, firstRecord);
   EXPECT_EQ(Server.TakeRequests().size(), 1u);
 
   for (const auto& [secondsAgo, isOld] : {std::pair(0, false), {2999, false}, {3000, true}, {-1, true}})
@@ -38,7 +38,7 @@ TEST_F(PlacemarkApiFacadeTest, CachesRecordsFor50Minutes) {
   // Another user of the same phone may have other permissions.
   const IdentityViewModel colleague{.AccessToken = "a", .RefreshToken = "r", .IdentityId = "colleague"};
   Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>(colleague));
-  EXPECT_NE(Get("v1"), second);
+  EXPECT_NE(Get("v1"), secondRecord);
 }
 
 TEST_F(PlacemarkApiFacadeTest, CachesCopyOfEachCreatedRecord) {
@@ -56,12 +56,12 @@ TEST_F(PlacemarkApiFacadeTest, CachesCopyOfEachCreatedRecord) {
   create("a", 10);
   create("b", 20);
   Server.TakeRequests();
-  const auto first = Get("a");
+  const auto firstRecord = Get("a");
   EXPECT_TRUE(Server.TakeRequests().empty());
-  EXPECT_EQ(std::tuple(first->Id, first->Latitude, first->Altitude, first->CompanySlug),
+  EXPECT_EQ(std::tuple(firstRecord->Id, firstRecord->Latitude, firstRecord->Altitude, firstRecord->CompanySlug),
             std::tuple("a", 10, 3, "acme"));
-  EXPECT_EQ(std::static_pointer_cast<PointGeometry>(first->Geometry)->Latitude, 10);
-  EXPECT_EQ(first->DynamicProperties, (AttributeValues{{"depth", "1"}}));
+  EXPECT_EQ(std::static_pointer_cast<PointGeometry>(firstRecord->Geometry)->Latitude, 10);
+  EXPECT_EQ(firstRecord->DynamicProperties, (AttributeValues{{"depth", "1"}}));
 
   create("b2", 30);
   Server.SetResponse(200, R"({"Data":"a"})");
@@ -73,12 +73,12 @@ TEST_F(PlacemarkApiFacadeTest, CachesCopyOfEachCreatedRecord) {
 TEST_F(PlacemarkApiFacadeTest, CachedRecordsShowSavedEdits) {
   Server.SetResponse(
       200, R"({"Id":"v1","Latitude":1,"GeometryType":0,"Geometry":{"GeometryType":0,"Latitude":1,"Longitude":2}})");
-  const auto cached = Get("v1");
+  const auto cachedRecord = Get("v1");
   Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Wait();
-  EXPECT_EQ(cached->Latitude, 5);
-  EXPECT_EQ(std::static_pointer_cast<PointGeometry>(cached->Geometry)->Longitude, 6);
+  EXPECT_EQ(cachedRecord->Latitude, 5);
+  EXPECT_EQ(std::static_pointer_cast<PointGeometry>(cachedRecord->Geometry)->Longitude, 6);
   Run(Facade->EditPosition(Layer, "v1", std::make_shared<LineDto>())).Wait();  // a line does not move the cached point
-  EXPECT_EQ(cached->Latitude, 5);
+  EXPECT_EQ(cachedRecord->Latitude, 5);
   Run(Facade->UpdatePlacemarkAttributes(Layer, "v1", {{"Depth", "2 m"}}, {{"depth", "2"}}, {{"depth", "2"}})).Wait();
   EXPECT_EQ(Get("v1")->DynamicProperties, (AttributeValues{{"depth", "2"}}));
   EXPECT_EQ(Server.TakeRequests().size(), 4u);

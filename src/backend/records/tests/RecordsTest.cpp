@@ -202,12 +202,12 @@ TEST(Template, StoredAltitudeDependsOnExampleRecord) {
 }
 
 TEST(Template, DistinguishesAbsentFromEmptyValues) {
-  const auto without =
+  const auto templateWithoutInfos =
       FromJson<PlacemarkCreationTemplateViewModel>(R"({"Template":{"DynamicProperties":{"a":null,"b":""},
       "DescriptionData":[{"Key":"A","Value":null}]}})");
-  EXPECT_FALSE(without.AttributesInfos);
-  EXPECT_EQ(without.Template->DynamicProperties, (AttributeValues{{"a", std::nullopt}, {"b", ""}}));
-  EXPECT_EQ(without.Template->DescriptionData, (std::vector<KeyValue>{{"A", std::nullopt}}));
+  EXPECT_FALSE(templateWithoutInfos.AttributesInfos);
+  EXPECT_EQ(templateWithoutInfos.Template->DynamicProperties, (AttributeValues{{"a", std::nullopt}, {"b", ""}}));
+  EXPECT_EQ(templateWithoutInfos.Template->DescriptionData, (std::vector<KeyValue>{{"A", std::nullopt}}));
   EXPECT_TRUE(FromJson<PlacemarkCreationTemplateViewModel>(R"({"AttributesInfos":{}})").AttributesInfos);
 }
 
@@ -240,8 +240,8 @@ TEST(Company, ReadsInspectionFormsAndApplicationOptions) {
   EXPECT_EQ(company.DataCollectionMinAccuracy, 0.5);
 
   EXPECT_EQ(company.ApplicationOptions->PitViewType, PitViewType::Pit);  // built-in, as the JSON has no options
-  const auto partial = FromJson<CompanyViewModel>(R"({"ApplicationOptions":{"StartState":1}})");
-  EXPECT_EQ(partial.ApplicationOptions->PitViewType, PitViewType::Cylinder);
+  const auto companyWithPartialOptions = FromJson<CompanyViewModel>(R"({"ApplicationOptions":{"StartState":1}})");
+  EXPECT_EQ(companyWithPartialOptions.ApplicationOptions->PitViewType, PitViewType::Cylinder);
   EXPECT_FALSE(FromJson<CompanyViewModel>(R"({"ApplicationOptions":null})").ApplicationOptions);
 }
 
@@ -250,8 +250,8 @@ TEST(RealityCapture, ReadsStoredCapturesByType) {
       RealityCaptureCoordinatesViewModel{.Time = "00:00:01"}, GnssMode::Internal, AltitudeMode::Absolute);
   const auto copy = FromJson<RealityCapturePtr>(ToJson(model));
   EXPECT_EQ(dynamic_cast<RealityCaptureModelCreateViewModel&>(*copy).Coordinate.Time, "00:00:01");
-  const auto both = FromJson<RealityCapturePtr>(R"({"Coordinate":{},"VideoWidthResolution":640})");
-  EXPECT_EQ(dynamic_cast<RealityCaptureVideoCreateViewModel&>(*both).VideoWidthResolution, 640);
+  const auto videoCapture = FromJson<RealityCapturePtr>(R"({"Coordinate":{},"VideoWidthResolution":640})");
+  EXPECT_EQ(dynamic_cast<RealityCaptureVideoCreateViewModel&>(*videoCapture).VideoWidthResolution, 640);
   EXPECT_EQ(ErrorOf<RealityCapturePtr>("{}"), "Object could not be deserialized as RealityCaptureBaseCreateViewModel");
   EXPECT_THROW(RealityCaptureVideoCreateViewModel("", {}, GnssMode::Internal, 1, 1), std::invalid_argument);
   EXPECT_THROW(RealityCaptureVideoCreateViewModel("a", "", {}, GnssMode::Internal, 1, 1), std::invalid_argument);
