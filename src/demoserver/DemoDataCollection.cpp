@@ -105,7 +105,7 @@ class DataCollectionService : public DemoService {
 
   // Changes a copy of the record, which then replaces it, as responses may still be using the old one.
   template <class Edit>
-  ServiceResponse Replace(const Call& call, Edit edit) {
+  ServiceResponse ReplaceRecord(const Call& call, Edit edit) {
     const PlacemarkFullPtr& oldRecord = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
     const auto placemark = std::make_shared<PlacemarkFullDataViewModel>(*oldRecord);
     edit(*placemark);
@@ -115,13 +115,13 @@ class DataCollectionService : public DemoService {
 
   ServiceResponse ChangeAttributes(const Call& call) {
     const auto request = ParseBody<EditAttributeViewModel>(call.Body());
-    return Replace(call, [&](auto& placemark) {
+    return ReplaceRecord(call, [&](auto& placemark) {
       Change(placemark, request.AttributeChanges, TemplateOf(call).AttributesInfos.value());
     });
   }
   ServiceResponse ChangePosition(const Call& call) {
     const auto request = ParseBody<EditPositionViewModel>(call.Body());
-    return Replace(call, [&](auto& placemark) {
+    return ReplaceRecord(call, [&](auto& placemark) {
       const std::vector<PointGeometry> oldPoints = PointsOf(placemark.Geometry);
       const std::optional<double> recordAltitude = placemark.Altitude;
       SetGeometry(placemark, GeometryOf(request.NewGeometry));

@@ -88,18 +88,18 @@ struct DemoServer::State {
           MakeRealityCapturesService, MakeGeodataService, MakeModelsService, MakePlacesService, MakeTelemetryService})
       Services.push_back(make(Organisation));
 
-    const auto add = [this](const char* method, const char* path, auto handler) {
+    const auto addRoute = [this](const char* method, const char* path, auto handler) {
       Organisation.Routes.push_back({method, Split(path, '/'), Access::Everyone,
                                      [this, handler](const Call& call) { return (this->*handler)(call); }, false});
     };
-    add("POST", "/demo/fail", &State::HandleFail);
-    add("POST", "/demo/speed", &State::HandleSpeed);
-    add("POST", "/demo/close-source", &State::HandleCloseSource);
-    add("POST", "/demo/mend", &State::HandleMend);
-    add("POST", "/demo/expire-tokens", &State::HandleExpireTokens);
-    add("POST", "/demo/end-shared-links", &State::HandleEndSharedLinks);
-    add("POST", "/demo/move", &State::HandleMove);
-    add("GET", "/demo/requests", &State::ListRequests);
+    addRoute("POST", "/demo/fail", &State::HandleFail);
+    addRoute("POST", "/demo/speed", &State::HandleSpeed);
+    addRoute("POST", "/demo/close-source", &State::HandleCloseSource);
+    addRoute("POST", "/demo/mend", &State::HandleMend);
+    addRoute("POST", "/demo/expire-tokens", &State::HandleExpireTokens);
+    addRoute("POST", "/demo/end-shared-links", &State::HandleEndSharedLinks);
+    addRoute("POST", "/demo/move", &State::HandleMove);
+    addRoute("GET", "/demo/requests", &State::ListRequests);
   }
 
   // ---- handling of a request ----

@@ -39,39 +39,39 @@ std::shared_ptr<Data> Make(ObjectType type) {
 // Reads the arguments that only this command has, and moves the index behind them.
 ObjectProperties ReadObjectProperties(const FileLine& line, std::size_t& index, int number) {
   const std::string& command = line.Command();
-  const auto next = [&](const char* meaning) { return line.Number(index++, meaning); };
+  const auto nextNumber = [&](const char* meaning) { return line.Number(index++, meaning); };
   ObjectProperties properties;
   if (command == "pipe") {
     const auto pipe = Make<PipeLineDataViewModel>(ObjectType::Line);
-    pipe->Diameter = next("a diameter");
+    pipe->Diameter = nextNumber("a diameter");
     pipe->IsForwardDirection = true;
     pipe->DisplayAtCalibration = true;
-    properties = {pipe, GeometryType::Line, -next("a depth"), "Pipe"};
+    properties = {pipe, GeometryType::Line, -nextNumber("a depth"), "Pipe"};
   } else if (command == "line") {
     const auto cable = Make<PlainLineDataViewModel>(ObjectType::Line);
-    cable->Width = next("a width");
-    cable->Height = next("a height");
-    properties = {cable, GeometryType::Line, -next("a depth"), "Line"};
+    cable->Width = nextNumber("a width");
+    cable->Height = nextNumber("a height");
+    properties = {cable, GeometryType::Line, -nextNumber("a depth"), "Line"};
   } else if (command == "area") {
     const auto area = Make<AreaDataViewModel>(ObjectType::Area);
-    area->Height = next("a height");
+    area->Height = nextNumber("a height");
     properties = {area, GeometryType::Polygon, 0, ""};
   } else if (command == "manhole") {
     const auto manhole = Make<ManholePointDataViewModel>(ObjectType::Point);
     manhole->Shape = ReadShape(line, index++, number);
-    manhole->Diameter = next("a diameter");
+    manhole->Diameter = nextNumber("a diameter");
     manhole->DisplayAtCalibration = manhole->DefaultMaterial = true;
-    properties = {manhole, GeometryType::Point, -next("a depth"), "Manhole"};
+    properties = {manhole, GeometryType::Point, -nextNumber("a depth"), "Manhole"};
   } else if (command == "object") {
     const auto object = Make<ObjectPointDataViewModel>(ObjectType::Point);
     object->BoundingBoxShape = ReadShape(line, index++, number);
-    object->BoundingBoxWidth = next("a width");
-    object->BoundingBoxHeight = next("a height");
-    if (const double depth = next("a depth"); depth > 0) object->UndergroundConnectorDepth = depth;
+    object->BoundingBoxWidth = nextNumber("a width");
+    object->BoundingBoxHeight = nextNumber("a height");
+    if (const double depth = nextNumber("a depth"); depth > 0) object->UndergroundConnectorDepth = depth;
     properties = {object, GeometryType::Point, 0, "Object"};
   } else if (command == "lateral") {
     const auto lateral = Make<CustomPointDataViewModel>(ObjectType::Point);
-    lateral->DynamicProperties.emplace_back("angle", NumberText(next("an angle")));
+    lateral->DynamicProperties.emplace_back("angle", NumberText(nextNumber("an angle")));
     properties = {lateral, GeometryType::Point, 0, "Custom"};
   } else if (command == "marker") {
     properties = {Make<UnknownPointDataViewModel>(ObjectType::Point), GeometryType::Point, 0, ""};

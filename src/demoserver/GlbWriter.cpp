@@ -127,7 +127,7 @@ std::string GlbWriter::AddQuantizedMesh(const MeshData& shape) {
   draco::Mesh mesh;
   mesh.set_num_points(static_cast<std::uint32_t>(shape.Positions.size()));
   std::string attributes, packed;
-  const auto add = [&](const char* name, draco::GeometryAttribute::Type type, const auto& vectors) {
+  const auto addAttribute = [&](const char* name, draco::GeometryAttribute::Type type, const auto& vectors) {
     std::vector<glm::i16vec3> quantized;
     for (const auto& vector : vectors) quantized.emplace_back(glm::round(Vector3(vector) * 32767.0f));
     if (quantized.empty()) return;
@@ -137,11 +137,11 @@ std::string GlbWriter::AddQuantizedMesh(const MeshData& shape) {
                          AddAccessor({5122, "VEC3"}, NO_VIEW, quantized.size(), R"(,"normalized":true)"));
     AddAttribute(mesh, type, 3, quantized, draco::DT_INT16);
   };
-  add("POSITION", draco::GeometryAttribute::POSITION, shape.Positions);
-  add("NORMAL", draco::GeometryAttribute::GENERIC, shape.Normals);
+  addAttribute("POSITION", draco::GeometryAttribute::POSITION, shape.Positions);
+  addAttribute("NORMAL", draco::GeometryAttribute::GENERIC, shape.Normals);
   std::vector<Vector3> colours;
   for (const Colour& colour : shape.Colours) colours.emplace_back(colour.R, colour.G, colour.B);
-  add("COLOR_0", draco::GeometryAttribute::COLOR, colours);
+  addAttribute("COLOR_0", draco::GeometryAttribute::COLOR, colours);
   return Format(R"("attributes":{{{0}}},"extensions":{{"KHR_draco_mesh_compression":{{"bufferView":{1},)"
                 R"("attributes":{{{2}}}}}}})",
                 attributes, AddRawView(CompressMesh(mesh, shape.Indices()), ""), packed);

@@ -50,9 +50,9 @@ class DemoServerTest : public ::testing::Test {
 };
 
 TEST_F(DemoServerTest, TeamsSeeOnlyTheirLayers) {
-  const auto north = FindPlacemarks("north", 150);
-  EXPECT_NEAR(static_cast<double>(north.size()), 300, 30);
-  EXPECT_LT(FindPlacemarks("north", 10).size(), north.size() / 2);
+  const auto northPlacemarks = FindPlacemarks("north", 150);
+  EXPECT_NEAR(static_cast<double>(northPlacemarks.size()), 300, 30);
+  EXPECT_LT(FindPlacemarks("north", 10).size(), northPlacemarks.size() / 2);
   const auto response =
       Post("/api/companies/acme/teams/north/placemarks/inbbox",
            R"({"MinLatitude":51,"MinLongitude":-1,"MaxLatitude":52,"MaxLongitude":1,"Size":1,"Count":50,)"
@@ -65,9 +65,9 @@ TEST_F(DemoServerTest, TeamsSeeOnlyTheirLayers) {
             403);
 
   SignIn("teams");
-  const auto south = FindPlacemarks("south", 150);
-  EXPECT_FALSE(south.empty());
-  for (const auto& placemark : south) EXPECT_NE(placemark->DataSourceSlug, "gas");
+  const auto southPlacemarks = FindPlacemarks("south", 150);
+  EXPECT_FALSE(southPlacemarks.empty());
+  for (const auto& placemark : southPlacemarks) EXPECT_NE(placemark->DataSourceSlug, "gas");
   const auto templates = FromJson<std::vector<PlacemarkCreationTemplateViewModel>>(
       Get("/companies/acme/teams/south/placemarktemplates")->body);
   EXPECT_FALSE(templates.empty());
@@ -75,22 +75,22 @@ TEST_F(DemoServerTest, TeamsSeeOnlyTheirLayers) {
     EXPECT_NE(entry.DataSourceSlug, "gas");
     EXPECT_NO_THROW(DecodeImage(FromBase64(entry.Template->GISSymbol)));
   }
-  const std::string around = "?latitude=51.5007&longitude=-0.1246&radiusInMeters=100";
+  const std::string nearbyQuery = "?latitude=51.5007&longitude=-0.1246&radiusInMeters=100";
   const auto tagsOf = [&](const std::string& team) {
     return FromJson<std::vector<TagViewModel>>(
-        Get("/api/companies/acme/teams/" + team + "/tags/inradius" + around)->body);
+        Get("/api/companies/acme/teams/" + team + "/tags/inradius" + nearbyQuery)->body);
   };
   EXPECT_TRUE(tagsOf("south").empty());
   const auto tags = tagsOf("north");
   ASSERT_EQ(tags.size(), 4u);
   EXPECT_LT(tags.front().GeoLocation.Altitude, 2);  // metres above the terrain, not above the ellipsoid
   const auto nodesOf = [&](const std::string& layers) {
-    return Get("/api/bim/acme/teams/north/sources/models/nodes" + around + layers)->body;
+    return Get("/api/bim/acme/teams/north/sources/models/nodes" + nearbyQuery + layers)->body;
   };
   EXPECT_NE(nodesOf(""), "[]");
   EXPECT_EQ(nodesOf("&sceneLayers=" + Guid::New().Text()), "[]");
-  const std::string water = south.front()->SceneLayer.Text();
-  EXPECT_NE(nodesOf("&sceneLayers=" + Guid::New().Text() + "&sceneLayers=" + water), "[]");
+  const std::string waterLayer = southPlacemarks.front()->SceneLayer.Text();
+  EXPECT_NE(nodesOf("&sceneLayers=" + Guid::New().Text() + "&sceneLayers=" + waterLayer), "[]");
 }
 
 TEST_F(DemoServerTest, MapTilesHaveExpectedSize) {
@@ -103,10 +103,10 @@ TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
   const std::string search = "/maps/api/place/findplacefromtext/json?input=demo&inputtype=textquery&fields=";
   const auto find = [&](const std::string& fields) { return FromJson<PlaceViewModel>(Get(search + fields)->body); };
   EXPECT_FALSE(find("formatted_address,geometry,name").Candidates.empty());
-  const PlaceViewModel refused = find("geometry,id");
-  EXPECT_EQ(refused.Status, PlacesStatusCodeViewModel::INVALID_REQUEST);
-  EXPECT_EQ(refused.ErrorMessage, "Unsupported field name 'id'");
-  EXPECT_TRUE(refused.Candidates.empty());
+  const PlaceViewModel refusedSearch = find("geometry,id");
+  EXPECT_EQ(refusedSearch.Status, PlacesStatusCodeViewModel::INVALID_REQUEST);
+  EXPECT_EQ(refusedSearch.ErrorMessage, "Unsupported field name 'id'");
+  EXPECT_TRUE(refusedSearch.Candidates.empty());
 
   const DemoSite site(DemoSite::DemoDescription());
   const auto locationOf = [&](SitePoint point) {
@@ -122,13 +122,13 @@ TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
   };
   EXPECT_NEAR(imagePositionNear({13, 3}).value(), 10, 0.01);
   EXPECT_FALSE(imagePositionNear({13, 12}));
-  const std::string ahead = "&pitch=0&fov=90&heading=";
+  const std::string viewQuery = "&pitch=0&fov=90&heading=";
   const auto imageAt = [&](SitePoint point) {
-    return Get("/maps/api/streetview" + locationOf(point) + ahead + "90")->body;
+    return Get("/maps/api/streetview" + locationOf(point) + viewQuery + "90")->body;
   };
   EXPECT_EQ(imageAt({13, 3}), imageAt({10, 0}));
   EXPECT_NE(imageAt({13, 3}), imageAt({20, 0}));
-  EXPECT_EQ(Get("/maps/api/streetview" + locationOf({}) + ahead + "390")->status, 400);
+  EXPECT_EQ(Get("/maps/api/streetview" + locationOf({}) + viewQuery + "390")->status, 400);
 }
 
 TEST_F(DemoServerTest, StoresPostedRecords) {
@@ -144,19 +144,19 @@ TEST_F(DemoServerTest, StoresPostedRecords) {
 
   const std::string record =
       "/api/companies/acme/teams/north/datasources/" + manhole->DataSourceSlug + "/placemarks/" + newId;
-  const auto stored = FromJson<PlacemarkFullDataViewModel>(Get(record)->body);
-  EXPECT_DOUBLE_EQ(stored.Latitude, 51.5008);
-  EXPECT_EQ(stored.DescriptionData.front(), (KeyValue{"Material", "Steel"}));
+  const auto storedRecord = FromJson<PlacemarkFullDataViewModel>(Get(record)->body);
+  EXPECT_DOUBLE_EQ(storedRecord.Latitude, 51.5008);
+  EXPECT_EQ(storedRecord.DescriptionData.front(), (KeyValue{"Material", "Steel"}));
 
   EXPECT_EQ(Post(layer + "/" + newId + "/deletions", "")->status, 204);
   EXPECT_EQ(Get(record)->status, 404);
 }
 
 TEST_F(DemoServerTest, RenewedIdentityKeepsRole) {
-  const auto signedIn =
+  const auto identity =
       FromJson<IdentityViewModel>(Post("/api/identity/signinsuperdevice", R"({"Token":"demo"})")->body);
-  const auto renewed = Post("/api/identity/refreshaccesstoken", R"({"Data":")" + signedIn.RefreshToken + "\"}");
-  EXPECT_EQ(FromJson<IdentityViewModel>(renewed->body).Roles, std::vector<std::string>{"SuperDevice"});
+  const auto renewalResponse = Post("/api/identity/refreshaccesstoken", R"({"Data":")" + identity.RefreshToken + "\"}");
+  EXPECT_EQ(FromJson<IdentityViewModel>(renewalResponse->body).Roles, std::vector<std::string>{"SuperDevice"});
 }
 
 TEST_F(DemoServerTest, SimulatesRequestedFaults) {
@@ -186,26 +186,26 @@ TEST_F(DemoServerTest, SimulatesRequestedFaults) {
 
 TEST_F(DemoServerTest, StoresTagAfterGatewayTimeout) {
   const std::string tags = "/api/companies/acme/teams/north/tags";
-  const auto count = [&] {
-    const std::string around = "/inradius?latitude=10&longitude=10&radiusInMeters=1";
-    return FromJson<std::vector<TagViewModel>>(Get(tags + around)->body).size();
+  const auto countTags = [&] {
+    const std::string nearbyQuery = "/inradius?latitude=10&longitude=10&radiusInMeters=1";
+    return FromJson<std::vector<TagViewModel>>(Get(tags + nearbyQuery)->body).size();
   };
   const std::string tag = R"({"GeoLocation":{"Latitude":10,"Longitude":10,"Altitude":0}})";
   Server.Fail({.Path = "/tags", .Status = 504, .IsResponseLost = true, .StoredAfterSeconds = 600, .Times = 1});
   EXPECT_EQ(Post(tags, tag)->status, 504);
-  EXPECT_EQ(count(), 0u);
+  EXPECT_EQ(countTags(), 0u);
   Server.ClearFaults();
-  EXPECT_EQ(count(), 1u);
+  EXPECT_EQ(countTags(), 1u);
 
   EXPECT_EQ(Post("/demo/fail?path=/tags&lost=1&stored-after=0.2&times=1", "")->status, 204);
   EXPECT_FALSE(Post(tags, tag));
-  std::size_t stored = count();
-  EXPECT_EQ(stored, 1u);
-  for (int tries = 0; tries < 100 && stored == 1; ++tries) {
+  std::size_t tagCount = countTags();
+  EXPECT_EQ(tagCount, 1u);
+  for (int tries = 0; tries < 100 && tagCount == 1; ++tries) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    stored = count();
+    tagCount = countTags();
   }
-  EXPECT_EQ(stored, 2u);
+  EXPECT_EQ(tagCount, 2u);
 }
 
 TEST_F(DemoServerTest, LimitsBandwidth) {
