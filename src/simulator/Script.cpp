@@ -316,10 +316,10 @@ Routine Script::TapBoth(FileLine line) { return Touch(PositionAt(line, 0), Posit
 Routine Script::TapAny(FileLine line) {
   std::vector<Vector2> positions = PositionsOfPressableWidgets();
   if (positions.empty()) positions.push_back(_phone.Screen->Size() / 2.0f);
-  const auto position = [&](std::size_t i) {
+  const auto widgetPosition = [&](std::size_t i) {
     return positions[static_cast<std::size_t>(line.Number(i, "a number")) % positions.size()];
   };
-  return line.Count() > 1 ? Touch(position(0), position(1)) : Touch(position(0));
+  return line.Count() > 1 ? Touch(widgetPosition(0), widgetPosition(1)) : Touch(widgetPosition(0));
 }
 
 Routine Script::Touch(Vector2 first, Vector2 second) {
@@ -386,18 +386,18 @@ Routine Script::Flick(FileLine line) { return Drag(std::move(line)); }
 
 Routine Script::MoveTwoTouches(Vector2 centre, double seconds, std::function<Vector2(float ratio)> offsetAt) {
   const double start = CurrentClock().FrameSeconds();
-  const auto put = [&](TouchPhase phase, double ratio) {
+  const auto putTouches = [&](TouchPhase phase, double ratio) {
     const Vector2 offset = offsetAt(static_cast<float>(ratio));
     _phone.Touches->Put(0, phase, centre - offset);
     _phone.Touches->Put(1, phase, centre + offset);
   };
-  put(TouchPhase::Began, 0);
+  putTouches(TouchPhase::Began, 0);
   co_yield NextFrame{};
   for (double passed = 0; passed < seconds; passed = CurrentClock().FrameSeconds() - start) {
-    put(TouchPhase::Moved, passed / seconds);
+    putTouches(TouchPhase::Moved, passed / seconds);
     co_yield NextFrame{};
   }
-  put(TouchPhase::Ended, 1);
+  putTouches(TouchPhase::Ended, 1);
   ++_completedCommandCount;
   co_yield NextFrame{};
   co_yield NextFrame{};

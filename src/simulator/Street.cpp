@@ -164,17 +164,17 @@ void Street::Build(const Scenario& scenario) {
     AddBox(*_root, "Kerb", {number(0, "metres east"), 0, number(1, "metres north")},
            {number(2, "a length"), KERB_HEIGHT, number(3, "a width")}, isPavement ? PAVEMENT : KERB);
   }
-  const auto corner = [](const FileLine& line) {
+  const auto cornerOf = [](const FileLine& line) {
     return Vector3(line.Number(0, "metres east"), 0, line.Number(1, "metres north"));
   };
-  const auto size = [](const FileLine& line) {
+  const auto sizeOf = [](const FileLine& line) {
     return Vector3(line.Number(2, "a width"), line.Number(4, "a height"), line.Number(3, "a depth"));
   };
   std::size_t count = 0;
   for (const FileLine& house : scenario.Lines("house"))
-    AddHouse(*_root, corner(house), size(house), BRICKS[count++ % BRICKS.size()]);
-  for (const FileLine& table : scenario.Lines("table")) AddTable(*_root, corner(table), size(table));
-  for (const FileLine& hedge : scenario.Lines("hedge")) AddBox(*_root, "Hedge", corner(hedge), size(hedge), LEAVES);
+    AddHouse(*_root, cornerOf(house), sizeOf(house), BRICKS[count++ % BRICKS.size()]);
+  for (const FileLine& table : scenario.Lines("table")) AddTable(*_root, cornerOf(table), sizeOf(table));
+  for (const FileLine& hedge : scenario.Lines("hedge")) AddBox(*_root, "Hedge", cornerOf(hedge), sizeOf(hedge), LEAVES);
   const FileLine* daylight = scenario.Line("daylight");
   const auto brightness = static_cast<float>(daylight ? daylight->Number(0, "a brightness") : 1);
   const auto applyDaylight = [brightness](Colour colour) {

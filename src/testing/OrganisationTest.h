@@ -19,11 +19,11 @@ struct TestLayers : Component, ISceneLayersManager {
   void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> active) override {
     const auto previous = Options->ActiveSceneLayers(group);
     Options->SetGroup(group, Options->SceneLayers(group), active);
-    const auto without = [](std::vector<Guid> ids, const std::vector<Guid>& removed) {
+    const auto removeIds = [](std::vector<Guid> ids, const std::vector<Guid>& removed) {
       std::erase_if(ids, [&](const Guid& id) { return std::ranges::count(removed, id) > 0; });
       return ids;
     };
-    OnActiveSceneLayersChanged.Invoke(group, *Options, without(active, previous), without(previous, active));
+    OnActiveSceneLayersChanged.Invoke(group, *Options, removeIds(active, previous), removeIds(previous, active));
   }
   void SetSceneLayerOptions(const Guid&, const std::string&, std::vector<Guid>, std::vector<Guid>,
                             LayersGroup) override {}

@@ -68,7 +68,7 @@ nmeaINFO Record(const Measurement& fix, double noise) {
   const std::chrono::year_month_day date(day);
   const std::chrono::hh_mm_ss time(std::chrono::floor<std::chrono::milliseconds>(fix.Time - day));
   const auto number = [](auto part) { return static_cast<int>(part.count()); };
-  const auto angle = [](double degrees) {
+  const auto toNmeaAngle = [](double degrees) {
     const double wholeDegrees = std::trunc(degrees);
     return wholeDegrees * 100 + (degrees - wholeDegrees) * 60;
   };
@@ -84,7 +84,7 @@ nmeaINFO Record(const Measurement& fix, double noise) {
   info.fix = 3;
   info.num_all_sats_used = 17;
   info.PDOP = 1.3, info.HDOP = 0.7, info.VDOP = 1.1;
-  info.lat = angle(fix.Location.Latitude), info.lon = angle(fix.Location.Longitude);
+  info.lat = toNmeaAngle(fix.Location.Latitude), info.lon = toNmeaAngle(fix.Location.Longitude);
   info.geoidal_sep = GEOID_HEIGHT;
   info.elv = fix.Location.Altitude - GEOID_HEIGHT;
   info.dev_lat = info.dev_lon = noise / std::numbers::sqrt2;

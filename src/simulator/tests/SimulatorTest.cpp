@@ -47,9 +47,9 @@ TEST(SimulatedWalk, InterpolatesBetweenPoints) {
   TestRig rig;
   const TemporaryFolder folder;
   const SimulatedWalk walk(Scenario(folder.Write("a", "site 51.5 -0.12 40\nwalk 0 0 0 350\nwalk 10 10 20 10 5")));
-  const TruePose middle = walk.At(5);
-  EXPECT_EQ(middle.Position, Vector3(5, 1.5f, 10));
-  EXPECT_NEAR(std::remainder(middle.HeadingDegrees, 360.0f), 0, 1e-3);  // interpolated across north
+  const TruePose poseAtMiddle = walk.At(5);
+  EXPECT_EQ(poseAtMiddle.Position, Vector3(5, 1.5f, 10));
+  EXPECT_NEAR(std::remainder(poseAtMiddle.HeadingDegrees, 360.0f), 0, 1e-3);  // interpolated across north
   EXPECT_EQ(walk.At(99).Position.x, 10);
   EXPECT_NEAR(walk.ToGeo({0, 1.5f, 100}).Latitude, 51.5 + 100 / 111249.0, 1e-6);
   EXPECT_NEAR(walk.ToGeo({0, 1.5f, 0}).Altitude, 41.5, 1e-3);
@@ -162,13 +162,13 @@ TEST(SimulatedAr, DetectsTableAndWall) {
   rig.TheEngine().SetFrameHandlers({.ReadPhone = [&] { phone.Update(); }});
   phone.Ar->Start();
   rig.Wait(4);
-  const auto heights = phone.Ar->CastRay({}, {0, -1, 0});
-  ASSERT_EQ(heights.size(), 2u);
-  EXPECT_NEAR(heights[0].DistanceMetres, 0.75, 1e-4);  // nearest first
-  EXPECT_NEAR(heights[1].DistanceMetres, 1.5, 1e-4);
-  const auto ahead = phone.Ar->CastRay({}, {0, 0, 1});  // the wall is in front of the phone
-  ASSERT_EQ(ahead.size(), 1u);
-  EXPECT_NEAR(ahead[0].At.Position.z, 3, 1e-4);
+  const auto hitsBelow = phone.Ar->CastRay({}, {0, -1, 0});
+  ASSERT_EQ(hitsBelow.size(), 2u);
+  EXPECT_NEAR(hitsBelow[0].DistanceMetres, 0.75, 1e-4);  // nearest first
+  EXPECT_NEAR(hitsBelow[1].DistanceMetres, 1.5, 1e-4);
+  const auto hitsAhead = phone.Ar->CastRay({}, {0, 0, 1});  // the wall is in front of the phone
+  ASSERT_EQ(hitsAhead.size(), 1u);
+  EXPECT_NEAR(hitsAhead[0].At.Position.z, 3, 1e-4);
 }
 
 TEST(SimulatedAr, DetectsSlopeAndTrench) {
@@ -250,9 +250,9 @@ TEST(Mp4Recorder, WritesCompleteFile) {
   Mp4Recorder recorder;
   recorder.Start(folder / "a.mp4",
                  {.Width = 64, .Height = 32, .KeyFrameSeconds = 0.5, .SamplesPerSecond = 44100, .Channels = 1});
-  const std::vector<std::uint8_t> grey(64 * 32 * 4, 128);
+  const std::vector<std::uint8_t> greyPixels(64 * 32 * 4, 128);
   for (int i = 0; i < 30; ++i) {
-    recorder.AddFrame({64, 32, grey}, i / 30.0);
+    recorder.AddFrame({64, 32, greyPixels}, i / 30.0);
     recorder.AddSamples(std::vector<float>(1470, 0.1f), i / 30.0);
   }
   std::optional<std::string> failure;
@@ -278,14 +278,14 @@ TEST(SimulatedSpeaker, MixesSimultaneousSounds) {
   setenv("SDL_DISKAUDIODELAY", "1", 1);
   SimulatedSpeaker speaker(true);
   speaker.Play({.Samples = std::vector<float>(30, 0.25f)}, 1, true);
-  const int second = speaker.Play({.Channels = 2, .Samples = std::vector<float>(50, 0.5f)}, 0.5f, true);
+  const int secondSound = speaker.Play({.Channels = 2, .Samples = std::vector<float>(50, 0.5f)}, 0.5f, true);
   const float mixed = 0.5f;
   const std::string bytes(reinterpret_cast<const char*>(&mixed), sizeof(mixed));
   while (!std::filesystem::exists(outputFile) || ReadFile(outputFile).find(bytes) == std::string::npos)
     std::this_thread::yield();
-  EXPECT_TRUE(speaker.IsPlaying(second));
-  speaker.Stop(second);
-  EXPECT_FALSE(speaker.IsPlaying(second));
+  EXPECT_TRUE(speaker.IsPlaying(secondSound));
+  speaker.Stop(secondSound);
+  EXPECT_FALSE(speaker.IsPlaying(secondSound));
 }
 
 // Runs a program with this script, as from the command line.

@@ -278,10 +278,10 @@ class Comparison {
 }  // namespace
 
 TrueSceneTransform::TrueSceneTransform(const SimulatedWalk& walk) {
-  const TruePose truth = walk.Now();
+  const TruePose truePose = walk.Now();
   _cameraPosition = MainCamera().Position();
-  _trueCameraPosition = walk.WithHeightAboveOrigin(truth.Position);
-  _rotationToWorld = MainCamera().Rotation() * glm::inverse(truth.Rotation());
+  _trueCameraPosition = walk.WithHeightAboveOrigin(truePose.Position);
+  _rotationToWorld = MainCamera().Rotation() * glm::inverse(truePose.Rotation());
 }
 
 Vector3 TrueSceneTransform::WorldPositionOf(const Vector3& position) const {

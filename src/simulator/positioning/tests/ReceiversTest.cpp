@@ -140,12 +140,12 @@ TEST_F(ReceiversTest, ReceiverMayRepeatPositionsAndOmitHeights) {
   Start("walk 0 0 0 0\nwalk 40 0 0 0\nwalk 60 20 0 0\ngnss \"Rover 7\" 1 0.1 10 no-heights holds\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   ASSERT_TRUE(ReadsWithin(15));
-  const GnssData first = Manager->ReadGnss();
-  EXPECT_FALSE(first.Altitude);
+  const GnssData firstFix = Manager->ReadGnss();
+  EXPECT_FALSE(firstFix.Altitude);
   Rig.Wait(10);
-  EXPECT_EQ(Manager->ReadGnss().Latitude, first.Latitude);
+  EXPECT_EQ(Manager->ReadGnss().Latitude, firstFix.Latitude);
   Rig.Wait(30);
-  EXPECT_NE(Manager->ReadGnss().Latitude, first.Latitude);
+  EXPECT_NE(Manager->ReadGnss().Latitude, firstFix.Latitude);
 }
 
 // The phone lists the receivers that are off first.
@@ -165,17 +165,18 @@ TEST_F(ReceiversTest, ReadsAllFixesAtLowFrameRate) {
     Rig.Wait(15, 1.0 / 15);
     ASSERT_TRUE(ReadsWithin(15));
     std::set<double> latitudes;
-    double oldest = 0;
+    double largestFixAge = 0;
     for (int i = 0; i < 15 * 60; ++i) {
       Rig.AdvanceWithoutFrames(1.0 / 15);
       Rig.TheEngine().RunFrame();
       const GnssData fix = Manager->ReadGnss();
       latitudes.insert(fix.Latitude);
-      oldest = std::max(
-          oldest, SecondsBetween(FormFixTime(Rig.Clock().UtcNow(), *fix.MetaInfo.Gga.FixTime), Rig.Clock().UtcNow()));
+      largestFixAge =
+          std::max(largestFixAge,
+                   SecondsBetween(FormFixTime(Rig.Clock().UtcNow(), *fix.MetaInfo.Gga.FixTime), Rig.Clock().UtcNow()));
     }
     EXPECT_GT(latitudes.size(), minCount) << ToText(details);
-    EXPECT_LT(oldest, 0.1 + 0.1 + 2.0 / 15 + 0.01);  // the receiver's delay and interval, and two frames
+    EXPECT_LT(largestFixAge, 0.1 + 0.1 + 2.0 / 15 + 0.01);  // the receiver's delay and interval, and two frames
   }
 }
 
@@ -248,22 +249,22 @@ TEST_F(ReceiversTest, NetworkTimeAveragesServerResponses) {
   settings.NetworkTimePort = TimeServer.Port();
   TimeServer.SetAhead(0.1);
   Start("");
-  const auto ahead = [&] { return SecondsBetween(Rig.Clock().UtcNow(), Time->GetNetworkTime()); };
+  const auto secondsAhead = [&] { return SecondsBetween(Rig.Clock().UtcNow(), Time->GetNetworkTime()); };
   const auto hasMeasured = [&](int count) {
     return Rig.RunUntil([&] { return Rig.LogCount("Ntp offset is") == count; }, 70);
   };
-  EXPECT_EQ(ahead(), 0);
+  EXPECT_EQ(secondsAhead(), 0);
   ASSERT_TRUE(hasMeasured(1));
-  EXPECT_NEAR(ahead(), 0.1, 1e-9);
+  EXPECT_NEAR(secondsAhead(), 0.1, 1e-9);
   EXPECT_EQ(Rig.LogCount("Ntp offset is 00:00:00.1"), 1);
   TimeServer.SetAhead(0.05);
   const double start = Rig.Clock().MonotonicSeconds();
   ASSERT_TRUE(hasMeasured(2));
   EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - start, 8, 0.2);
-  EXPECT_NEAR(ahead(), 0.075, 1e-9);
+  EXPECT_NEAR(secondsAhead(), 0.075, 1e-9);
   TimeServer.SetAhead(0.08);
   ASSERT_TRUE(hasMeasured(3));
-  EXPECT_NEAR(ahead(), 0.077, 1e-9);
+  EXPECT_NEAR(secondsAhead(), 0.077, 1e-9);
 
   // A very different offset is measured again soon. It counts only if the next one is similar: then the phone's clock
   // was set.
@@ -271,15 +272,15 @@ TEST_F(ReceiversTest, NetworkTimeAveragesServerResponses) {
   ASSERT_TRUE(hasMeasured(4));
   TimeServer.SetAhead(0.08);
   ASSERT_TRUE(hasMeasured(5));
-  EXPECT_NEAR(ahead(), 0.078, 1e-9);
+  EXPECT_NEAR(secondsAhead(), 0.078, 1e-9);
   TimeServer.SetAhead(3);
   ASSERT_TRUE(hasMeasured(6));
-  EXPECT_NEAR(ahead(), 0.078, 1e-9);
+  EXPECT_NEAR(secondsAhead(), 0.078, 1e-9);
   const double repeatStart = Rig.Clock().MonotonicSeconds();
   TimeServer.SetAhead(3.1);
   ASSERT_TRUE(hasMeasured(7));
   EXPECT_NEAR(Rig.Clock().MonotonicSeconds() - repeatStart, 2, 0.2);
-  EXPECT_NEAR(ahead(), 3.05, 1e-9);
+  EXPECT_NEAR(secondsAhead(), 3.05, 1e-9);
 
   // Failures do not change the offset. After a response of an unsynchronised server, the next request is a minute
   // later.
@@ -288,7 +289,7 @@ TEST_F(ReceiversTest, NetworkTimeAveragesServerResponses) {
   EXPECT_EQ(Rig.LogCount("next delay 60 seconds"), 1);
   settings.NetworkTimeHost = "no-such-host.invalid";
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Ntp call exception") == 2; }, 70));
-  EXPECT_NEAR(ahead(), 3.05, 1e-9);
+  EXPECT_NEAR(secondsAhead(), 3.05, 1e-9);
   settings.NetworkTimeHost = "127.0.0.1";
   TimeServer.SetSynchronised(true);
   TimeServer.SetAhead(-93784.5);
@@ -315,12 +316,12 @@ TEST_F(ReceiversTest, NetworkTimeIgnoresChangesOfPhoneClock) {
   AppSettings::Instance().NetworkTimePort = TimeServer.Port();
   Start("");
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("next delay 32 seconds") == 1; }, 120));
-  const auto error = [&] { return std::abs(SecondsBetween(TrueClock().UtcNow(), Time->GetNetworkTime())); };
+  const auto clockError = [&] { return std::abs(SecondsBetween(TrueClock().UtcNow(), Time->GetNetworkTime())); };
   const auto maxErrorIn = [&](double seconds) {
-    double maxError = error();
+    double maxError = clockError();
     for (const double end = Rig.Clock().MonotonicSeconds() + seconds; Rig.Clock().MonotonicSeconds() < end;) {
       Rig.RunFrames();
-      maxError = std::max(maxError, error());
+      maxError = std::max(maxError, clockError());
     }
     return maxError;
   };
