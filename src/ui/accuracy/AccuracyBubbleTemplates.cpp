@@ -26,8 +26,9 @@ constexpr std::array<StatusIcon, 7> STATUS_ICONS{{{"NormalIndicator", {0.16f, 0.
 
 void AddCheckmark(SceneObject& disc) {
   auto& checkmark = AddRectangle(disc, "Tick").Add<MeshGraphic>();
-  const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
-  checkmark.SetTriangles({at(-6, 0), at(-4.5f, 1.6f), at(-1.5f, -4.5f), at(-1.5f, -1.5f), at(6, 3.5f), at(4.5f, 5)},
+  const auto vertexAt = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
+  checkmark.SetTriangles({vertexAt(-6, 0), vertexAt(-4.5f, 1.6f), vertexAt(-1.5f, -4.5f), vertexAt(-1.5f, -1.5f),
+                          vertexAt(6, 3.5f), vertexAt(4.5f, 5)},
                          {0, 1, 3, 0, 3, 2, 2, 3, 5, 2, 5, 4});
   checkmark.IsHittable = false;
 }

@@ -57,9 +57,9 @@ void DebugInfoPanelController::DisplayCurrentGeoPosition(const GnssDataViewModel
   ShowText(CURRENT_GEO_POSITION_DATA, ToText(position));
 }
 void DebugInfoPanelController::DisplayScenePosition(const Vector3& position, float yawDegrees) const {
-  const auto number = [](float value) { return NumberForUser(value, 0, 2); };
-  ShowText(SCENE_POSITION_DATA, "X:" + number(position.x) + " Y:" + number(position.y) + " Z:" + number(position.z) +
-                                    " YRot:" + number(yawDegrees));
+  const auto numberText = [](float value) { return NumberForUser(value, 0, 2); };
+  ShowText(SCENE_POSITION_DATA, "X:" + numberText(position.x) + " Y:" + numberText(position.y) +
+                                    " Z:" + numberText(position.z) + " YRot:" + numberText(yawDegrees));
 }
 void DebugInfoPanelController::DisplayFps(float fps) const { ShowText(FPS_DATA, Format("{0:0.#}", fps)); }
 void DebugInfoPanelController::DisplayDistance(float distance) const {

@@ -42,17 +42,17 @@ void DebugMenuController::Hide() const { Object().Get<Canvas>()->SetEnabled(fals
 
 void DebugMenuController::OnFirstFrame() {
   AddHeading("Tracking");
-  const auto reason = [] { return ToText(CurrentPhone().Ar->NotTrackingReason()); };
-  _arSessionTroublesTracker = &AddText(*Content, "ArSession", reason(), FormatOf(TextRole::Body));
+  const auto notTrackingReason = [] { return ToText(CurrentPhone().Ar->NotTrackingReason()); };
+  _arSessionTroublesTracker = &AddText(*Content, "ArSession", notTrackingReason(), FormatOf(TextRole::Body));
   CurrentPhone().Ar->StateChanged.AddListener(
-      this, [this, reason](ArTrackingState) { _arSessionTroublesTracker->SetText(reason()); });
+      this, [this, notTrackingReason](ArTrackingState) { _arSessionTroublesTracker->SetText(notTrackingReason()); });
   AddActions();
   AddTraceLog();
   AddBearingLimits();
 
   // Returns a function that adds a choice row for one member of DebugState.
-  const auto mode = []<class T, std::size_t COUNT>(const char* name, T DebugState::*member,
-                                                   const std::array<const char*, COUNT>& names) {
+  const auto addModeRow = []<class T, std::size_t COUNT>(const char* name, T DebugState::*member,
+                                                         const std::array<const char*, COUNT>& names) {
     return [=](DebugMenuController& menu, std::vector<Ref<SceneObject>>& rows) {
       auto& row = AddChoiceRow(*menu.Content, name, name, *menu.Dialog);
       row.Init(CreateChoices(names), static_cast<int>((*menu._correctorsDebugState).*member),
@@ -67,18 +67,18 @@ void DebugMenuController::OnFirstFrame() {
   constexpr std::array<const char*, 3> POSITION_MODES{"Stay", "Always", "Hybrid"};
   AddCorrector({"Position", &DebugState::IsPositionCorrectionEnabled, &DebugState::PositionCorrectionTimingSeconds,
                 &DebugState::IsPositionCorrectionDistanceThresholdEnabled,
-                mode("Position mode", &DebugState::PositionCorrectionMode, POSITION_MODES)});
+                addModeRow("Position mode", &DebugState::PositionCorrectionMode, POSITION_MODES)});
   AddCorrector({"Height", &DebugState::IsHeightCorrectionEnabled, &DebugState::HeightCorrectionTimingSeconds,
                 &DebugState::IsHeightCorrectionDistanceThresholdEnabled,
-                mode("Height mode", &DebugState::HeightCorrectionMode, POSITION_MODES)});
+                addModeRow("Height mode", &DebugState::HeightCorrectionMode, POSITION_MODES)});
   AddCorrector(
       {"Direction", &DebugState::IsDirectionCorrectionEnabled, &DebugState::DirectionCorrectionTimingSeconds,
        &DebugState::IsDirectionCorrectionDistanceThresholdEnabled,
-       [mode](DebugMenuController& menu, std::vector<Ref<SceneObject>>& rows) {
+       [addModeRow](DebugMenuController& menu, std::vector<Ref<SceneObject>>& rows) {
          menu.AddTiming("Direction timing after success", &DebugState::DirectionCorrectionSuccessTimingSeconds, rows);
-         mode("Direction mode", &DebugState::DirectionCorrectionMode, std::array{"Move", "Always"})(menu, rows);
-         mode("Direction severity", &DebugState::DirectionCorrectionSeverity, std::array{"Strict", "Not strict"})(menu,
-                                                                                                                  rows);
+         addModeRow("Direction mode", &DebugState::DirectionCorrectionMode, std::array{"Move", "Always"})(menu, rows);
+         addModeRow("Direction severity", &DebugState::DirectionCorrectionSeverity, std::array{"Strict", "Not strict"})(
+             menu, rows);
        }});
 }
 
@@ -88,18 +88,18 @@ void DebugMenuController::AddHeading(const char* text) {
 
 void DebugMenuController::AddActions() {
   SceneObject& tiles = AddTiles(*Content, "Actions");
-  const auto add = [&](const char* name, std::string_view icon, const char* caption, const Event<>& request) {
+  const auto addAction = [&](const char* name, std::string_view icon, const char* caption, const Event<>& request) {
     AddTile(tiles, name, icon, caption, Background::Sheet).Clicked.AddListener(this, [&request] { request.Invoke(); });
   };
-  add("SignIn", ICON_FORWARD, "Sign in by device", SignInRequested);
-  add("SignOut", ICON_BACK, "Sign out", SignOutRequested);
-  add("DebugInfo", ICON_INFO, "Information panel", DebugInfoSwitchRequested);
-  add("Console", ICON_MENU, "Log console", LogConsoleSwitchRequested);
-  add("GnssData", ICON_PLACE, "GNSS data to log", GnssDataRequested);
-  add("Planes", ICON_LAYERS, "AR planes", ShowPlanesRequested);
-  add("Surface", ICON_MAP, "Terrain surface", HighlightSurfaceRequested);
-  add("CalibrationInfo", ICON_TURN, "Calibration data", CalibrationInfoRequested);
-  add("UserLocation", ICON_EDIT, "Location log rate", UserLocationRequested);
+  addAction("SignIn", ICON_FORWARD, "Sign in by device", SignInRequested);
+  addAction("SignOut", ICON_BACK, "Sign out", SignOutRequested);
+  addAction("DebugInfo", ICON_INFO, "Information panel", DebugInfoSwitchRequested);
+  addAction("Console", ICON_MENU, "Log console", LogConsoleSwitchRequested);
+  addAction("GnssData", ICON_PLACE, "GNSS data to log", GnssDataRequested);
+  addAction("Planes", ICON_LAYERS, "AR planes", ShowPlanesRequested);
+  addAction("Surface", ICON_MAP, "Terrain surface", HighlightSurfaceRequested);
+  addAction("CalibrationInfo", ICON_TURN, "Calibration data", CalibrationInfoRequested);
+  addAction("UserLocation", ICON_EDIT, "Location log rate", UserLocationRequested);
 }
 
 void DebugMenuController::AddTraceLog() {

@@ -96,8 +96,9 @@ void PlacemarkInformationHUDController::OnEndOfFrame() {
   if (!_cursorState || !_cursorState->IsGazingAtObject() || !camera) return _currentPlacemarkInfo->Hide();
   const Vector3 toHit = _cursorState->HitInfo().Point - camera->Object().Position();
   const std::optional<double> depth = GetDepth();
-  const auto text = [this](double metres) { return MetersToMeasurementUnitsInText(metres, _measurementSystem); };
-  _currentPlacemarkInfo->ShowInfo(text(glm::length(Vector2(toHit.x, toHit.z))), depth ? text(std::abs(*depth)) : "",
+  const auto lengthText = [this](double metres) { return MetersToMeasurementUnitsInText(metres, _measurementSystem); };
+  _currentPlacemarkInfo->ShowInfo(lengthText(glm::length(Vector2(toHit.x, toHit.z))),
+                                  depth ? lengthText(std::abs(*depth)) : "",
                                   !depth        ? ""
                                   : *depth >= 0 ? _depthPositiveValue
                                                 : _depthNegativeValue);

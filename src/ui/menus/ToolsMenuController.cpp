@@ -53,19 +53,19 @@ void BuildToolsMenu(SceneObject& root) {
   AddCloseButton(card, Background::Glass).Clicked.AddListener(&menu, close);
   SceneObject& tiles = AddTiles(card, "Tools");
   menu.Grid = tiles.Get<GridLayout>();
-  const auto add = [&](const char* name, std::string_view icon, const Event<>& request) -> SceneObject& {
+  const auto addTool = [&](const char* name, std::string_view icon, const Event<>& request) -> SceneObject& {
     auto& tile = AddTile(tiles, name, icon, Localise(std::string("Tools/") + name), Background::Glass);
     tile.Clicked.AddListener(&menu, [&request] { request.Invoke(); });
     return tile.Object();
   };
   menu.DataCollectionButton =
-      &add("DataCollection", "5 3 5 21 15 21 19 17 19 3 5 3, 12 7 12 15, 8 11 16 11", menu.DataCollectionRequested);
-  add("Tags", "3 13 13 3 21 11 21 21 11 21 3 13, o 17 17 1.5", menu.TagsRequested);
-  menu.RealityCaptureButton = &add("RealityCapture", ICON_CAMERA, menu.RealityCaptureRequested);
-  add("Reports", ICON_EDIT, menu.ReportsRequested);
-  add("PitView", "3 18 21 18, 6 18 8 5 16 5 18 18, 9 11 15 11", menu.PitViewRequested);
+      &addTool("DataCollection", "5 3 5 21 15 21 19 17 19 3 5 3, 12 7 12 15, 8 11 16 11", menu.DataCollectionRequested);
+  addTool("Tags", "3 13 13 3 21 11 21 21 11 21 3 13, o 17 17 1.5", menu.TagsRequested);
+  menu.RealityCaptureButton = &addTool("RealityCapture", ICON_CAMERA, menu.RealityCaptureRequested);
+  addTool("Reports", ICON_EDIT, menu.ReportsRequested);
+  addTool("PitView", "3 18 21 18, 6 18 8 5 16 5 18 18, 9 11 15 11", menu.PitViewRequested);
   SceneObject& measure =
-      add("Measure", "3 8 16 21 21 16 8 3 3 8, 7 12 9 10, 10 15 13 12, 13 18 15 16", menu.MeasureRequested);
+      addTool("Measure", "3 8 16 21 21 16 8 3 3 8, 7 12 9 10, 10 15 13 12, 13 18 15 16", menu.MeasureRequested);
   SetRowActive(measure, false);  // there is no screen for this tool yet
 }
 

@@ -114,7 +114,7 @@ TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
   EXPECT_EQ(Requested("/position"), 0);
 
   Open("Hydrant 3");
-  const auto before = Recorded();
+  const auto recordBefore = Recorded();
   OpenForm();
   EXPECT_EQ(Card->Placement->Hints->Text->Text(), "Tap, then drag to move it.");
   Field("Remarks").SetText("Leaks");
@@ -123,19 +123,21 @@ TEST_F(InfocardTest, SendsOnlyChangesAndRetriesFailedOnes) {
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
   EXPECT_EQ(Notices->Last(), "New position not saved. Try again.");
-  EXPECT_EQ(Recorded()->Latitude, before->Latitude);
+  EXPECT_EQ(Recorded()->Latitude, recordBefore->Latitude);
   EXPECT_NEAR(Shown->Placemark().Position().z, FindPlacemark("Hydrant 3")->Placemark().Position().z, CENTIMETRE);
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(IsClosed());
   EXPECT_EQ(Requested("/attributes?"), 1);
 
-  const auto after = Recorded();
-  EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), "Leaks");
-  EXPECT_EQ(*FindIn(after->DynamicProperties, "Owner"), std::nullopt);
-  EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 1, CENTIMETRE);
-  EXPECT_EQ(after->Altitude, before->Altitude);
+  const auto recordAfter = Recorded();
+  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), std::nullopt);
+  EXPECT_NEAR(
+      Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}), 1,
+      CENTIMETRE);
+  EXPECT_EQ(recordAfter->Altitude, recordBefore->Altitude);
   const Vector3 shownPosition = FindPlacemark("Hydrant 3")->Placemark().Position();
-  const Vector3 recorded = Scene->GeoCoordinateToWorld({after->Latitude, after->Longitude});
+  const Vector3 recorded = Scene->GeoCoordinateToWorld({recordAfter->Latitude, recordAfter->Longitude});
   EXPECT_NEAR(shownPosition.x, recorded.x, CENTIMETRE);
   EXPECT_NEAR(shownPosition.z, recorded.z, CENTIMETRE);
 }
@@ -155,10 +157,10 @@ TEST_F(InfocardTest, ReloadsLayerAfterSavingAttributes) {
 // A colleague has changed the record since the card was opened.
 TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
   Open("Hydrant 3");
-  const PlacemarkFullPtr before = Recorded();
-  Run(Colleague().UpdatePlacemarkAttributes(Layer(), before->Id, {{"Remarks", "Leaks"}})).Wait();
-  const NewPosition moved{before->Latitude + 1e-5, before->Longitude, before->Altitude};
-  Run(Colleague().EditPosition(Layer(), before->Id, std::make_shared<PointDto>(moved, std::nullopt))).Wait();
+  const PlacemarkFullPtr recordBefore = Recorded();
+  Run(Colleague().UpdatePlacemarkAttributes(Layer(), recordBefore->Id, {{"Remarks", "Leaks"}})).Wait();
+  const NewPosition moved{recordBefore->Latitude + 1e-5, recordBefore->Longitude, recordBefore->Altitude};
+  Run(Colleague().EditPosition(Layer(), recordBefore->Id, std::make_shared<PointDto>(moved, std::nullopt))).Wait();
   OpenForm();
   EXPECT_EQ(Field("Remarks").Text(), "Leaks");
   EXPECT_TRUE(Rig.RunUntil([&] {
@@ -168,13 +170,13 @@ TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
   Field("Owner").SetText("City");
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(IsClosed());
-  const PlacemarkFullPtr after = Recorded();
-  EXPECT_EQ(after->Latitude, moved.Lat);
-  EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), "Leaks");
-  EXPECT_EQ(*FindIn(after->DynamicProperties, "Owner"), "City");
+  const PlacemarkFullPtr recordAfter = Recorded();
+  EXPECT_EQ(recordAfter->Latitude, moved.Lat);
+  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), "City");
 
   Open("Hydrant 3");
-  Server.Fail({.Path = "/placemarks/" + before->Id, .Status = 500, .Times = 10});
+  Server.Fail({.Path = "/placemarks/" + recordBefore->Id, .Status = 500, .Times = 10});
   Card->Preview->EditButton->Click();
   ASSERT_TRUE(Rig.RunUntil([&] { return Notices->Last() == Localise("InfoCard/attributes_failed"); }));
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
@@ -195,30 +197,32 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
                             "Pipe without an end", "Pale main", "Old chamber"}) {
     SCOPED_TRACE(title);
     Open(title);
-    const PlacemarkFullPtr before = Recorded();
-    CameraObject->SetPosition(Scene->GeoCoordinateToWorld({before->Latitude, before->Longitude}) +
+    const PlacemarkFullPtr recordBefore = Recorded();
+    CameraObject->SetPosition(Scene->GeoCoordinateToWorld({recordBefore->Latitude, recordBefore->Longitude}) +
                               Vector3(0, USER_HEIGHT, -2));
     OpenForm();
     Field("Remarks").SetText("Seen");
     Card->Placement->DoneButton->Click();
     ASSERT_TRUE(IsClosed());
-    PlacemarkFullPtr after = Recorded();
-    EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), "Seen");
-    for (std::size_t i = 0; i < after->DynamicProperties.size(); ++i)
-      if (after->DynamicProperties[i].first == "Remarks") after->DynamicProperties[i] = before->DynamicProperties[i];
-    for (std::size_t i = 0; i < after->DescriptionData.size(); ++i)
-      if (after->DescriptionData[i].Key == "Remarks") after->DescriptionData[i] = before->DescriptionData[i];
-    EXPECT_EQ(ToJson(*after), ToJson(*before));
+    PlacemarkFullPtr recordAfter = Recorded();
+    EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Seen");
+    for (std::size_t i = 0; i < recordAfter->DynamicProperties.size(); ++i)
+      if (recordAfter->DynamicProperties[i].first == "Remarks")
+        recordAfter->DynamicProperties[i] = recordBefore->DynamicProperties[i];
+    for (std::size_t i = 0; i < recordAfter->DescriptionData.size(); ++i)
+      if (recordAfter->DescriptionData[i].Key == "Remarks")
+        recordAfter->DescriptionData[i] = recordBefore->DescriptionData[i];
+    EXPECT_EQ(ToJson(*recordAfter), ToJson(*recordBefore));
 
     const auto verticesOf = [](const PlacemarkFullPtr& record) {
       auto* line = dynamic_cast<LineGeometry*>(record->Geometry.get());
       auto* point = dynamic_cast<PointGeometry*>(record->Geometry.get());
       return line ? std::span(line->Points) : std::span(point, 1);
     };
-    for (std::size_t vertex = 0; vertex < verticesOf(before).size(); ++vertex) {
+    for (std::size_t vertex = 0; vertex < verticesOf(recordBefore).size(); ++vertex) {
       SCOPED_TRACE(vertex);
-      const PlacemarkFullPtr old = Recorded();
-      const PointGeometry& oldVertex = verticesOf(old)[vertex];
+      const PlacemarkFullPtr previousRecord = Recorded();
+      const PointGeometry& oldVertex = verticesOf(previousRecord)[vertex];
       Open(title);
       const Vector3 ground = Scene->GeoCoordinateToWorld({oldVertex.Latitude, oldVertex.Longitude});
       CameraObject->SetPosition(ground + Vector3(0, USER_HEIGHT, -2));
@@ -233,8 +237,8 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
       }
       Card->Placement->DoneButton->Click();
       ASSERT_TRUE(IsClosed());
-      after = Recorded();
-      PointGeometry& moved = verticesOf(after)[vertex];
+      recordAfter = Recorded();
+      PointGeometry& moved = verticesOf(recordAfter)[vertex];
       EXPECT_NEAR(Between({moved.Latitude, moved.Longitude}, {oldVertex.Latitude, oldVertex.Longitude}), 0.5,
                   2 * CENTIMETRE);
       if (ValidHeight(oldVertex.Altitude))
@@ -242,10 +246,11 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
       else
         EXPECT_EQ(moved.Altitude, oldVertex.Altitude);
       moved = oldVertex;
-      after->Latitude = old->Latitude;
-      after->Longitude = old->Longitude;
-      if (ValidHeight(old->Altitude) && ValidHeight(oldVertex.Altitude)) after->Altitude = old->Altitude;
-      EXPECT_EQ(ToJson(*after), ToJson(*old));
+      recordAfter->Latitude = previousRecord->Latitude;
+      recordAfter->Longitude = previousRecord->Longitude;
+      if (ValidHeight(previousRecord->Altitude) && ValidHeight(oldVertex.Altitude))
+        recordAfter->Altitude = previousRecord->Altitude;
+      EXPECT_EQ(ToJson(*recordAfter), ToJson(*previousRecord));
     }
   }
 }
@@ -314,7 +319,7 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
   for (const int lateStatus : {0, 500}) {
     SCOPED_TRACE(lateStatus);
     Open("Hydrant 3");
-    const auto before = Recorded();
+    const auto recordBefore = Recorded();
     OpenForm();
     Notices->Texts.clear();
     Field("Remarks").SetText(lateStatus == 0 ? "Leaks" : "Dry");
@@ -339,15 +344,17 @@ TEST_F(InfocardTest, ReopensFormWithValuesBeingSaved) {
     Card->Placement->DoneButton->Click();
     Server.ClearFaults();
     ASSERT_TRUE(RunWithoutTime([&] { return !Card; }));
-    const auto after = Recorded();
-    EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 2, 0.05);
-    EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), lateStatus == 0 ? "Leaks" : "Dry");
+    const auto recordAfter = Recorded();
+    EXPECT_NEAR(
+        Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}), 2,
+        0.05);
+    EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), lateStatus == 0 ? "Leaks" : "Dry");
   }
 }
 
 TEST_F(InfocardTest, ReloadsRecordIfOutcomeIsUnknown) {
   Open("Hydrant 3");
-  const Vector3 before = Shown->Placemark().Position();
+  const Vector3 positionBefore = Shown->Placemark().Position();
   OpenForm();
   Drag({0, 200});
   Server.Fail({.Path = "/position", .IsResponseLost = true, .Times = 1});
@@ -356,7 +363,7 @@ TEST_F(InfocardTest, ReloadsRecordIfOutcomeIsUnknown) {
   EXPECT_EQ(Notices->Last(), Localise("SystemMessages/may_have_been_stored"));
   EXPECT_TRUE(Rig.RunUntil([&] {
     const PlacemarkRefPtr now = FindPlacemark("Hydrant 3");
-    return now && std::abs(glm::distance(now->Placemark().Position(), before) - 1) < CENTIMETRE;
+    return now && std::abs(glm::distance(now->Placemark().Position(), positionBefore) - 1) < CENTIMETRE;
   }));
   LeaveForm();
 
@@ -372,10 +379,11 @@ TEST_F(InfocardTest, ReloadsRecordIfOutcomeIsUnknown) {
 TEST_F(InfocardTest, KeepsColleaguesChangesWhileFormIsOpen) {
   Open("Hydrant 3");
   OpenForm();
-  const PlacemarkFullPtr before = Recorded();
-  Run(Colleague().UpdatePlacemarkAttributes(Layer(), before->Id, {{"Remarks", "Leaks"}})).Wait();
-  const NewPosition movedDown{before->Latitude, before->Longitude, before->Altitude.value_or(0) - 0.7};
-  Run(Colleague().EditPosition(Layer(), before->Id, std::make_shared<PointDto>(movedDown, std::nullopt))).Wait();
+  const PlacemarkFullPtr recordBefore = Recorded();
+  Run(Colleague().UpdatePlacemarkAttributes(Layer(), recordBefore->Id, {{"Remarks", "Leaks"}})).Wait();
+  const NewPosition movedDown{recordBefore->Latitude, recordBefore->Longitude,
+                              recordBefore->Altitude.value_or(0) - 0.7};
+  Run(Colleague().EditPosition(Layer(), recordBefore->Id, std::make_shared<PointDto>(movedDown, std::nullopt))).Wait();
   Field("Owner").SetText("City");
   Drag({0, 200});
   for (const char* path : {"/attributes?", "/position"})
@@ -384,11 +392,13 @@ TEST_F(InfocardTest, KeepsColleaguesChangesWhileFormIsOpen) {
   ASSERT_TRUE(Rig.RunUntil([&] { return Card->Placement->Object().IsActive(); }));
   Card->Placement->DoneButton->Click();
   ASSERT_TRUE(IsClosed());
-  const PlacemarkFullPtr after = Recorded();
-  EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), "Leaks");
-  EXPECT_EQ(*FindIn(after->DynamicProperties, "Owner"), "City");
-  EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 1, CENTIMETRE);
-  EXPECT_NEAR(after->Altitude.value_or(0), *movedDown.AltOrNull, CENTIMETRE);
+  const PlacemarkFullPtr recordAfter = Recorded();
+  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Leaks");
+  EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Owner"), "City");
+  EXPECT_NEAR(
+      Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}), 1,
+      CENTIMETRE);
+  EXPECT_NEAR(recordAfter->Altitude.value_or(0), *movedDown.AltOrNull, CENTIMETRE);
   Open("Hydrant 3");
   EXPECT_EQ(Row("Remarks"), "Leaks");
 }
@@ -521,8 +531,8 @@ TEST_F(InfocardTest, EditsObjectsOfUnknownType) {
   for (const char* title : {"Unknown cable", "Unsorted record 3"}) {
     SCOPED_TRACE(title);
     Open(title);
-    const PlacemarkFullPtr before = Recorded();
-    CameraObject->SetPosition(Scene->GeoCoordinateToWorld({before->Latitude, before->Longitude}) +
+    const PlacemarkFullPtr recordBefore = Recorded();
+    CameraObject->SetPosition(Scene->GeoCoordinateToWorld({recordBefore->Latitude, recordBefore->Longitude}) +
                               Vector3(0.5f, USER_HEIGHT, 0));
     OpenForm();
     Field("Remarks").SetText("Seen");
@@ -534,10 +544,12 @@ TEST_F(InfocardTest, EditsObjectsOfUnknownType) {
     }
     Card->Placement->DoneButton->Click();
     ASSERT_TRUE(IsClosed());
-    const PlacemarkFullPtr after = Recorded();
-    EXPECT_EQ(*FindIn(after->DynamicProperties, "Remarks"), "Seen");
-    EXPECT_NEAR(Between({before->Latitude, before->Longitude}, {after->Latitude, after->Longitude}), 0.5, CENTIMETRE);
-    EXPECT_EQ(after->ObjectType, ObjectType::Unknown);
+    const PlacemarkFullPtr recordAfter = Recorded();
+    EXPECT_EQ(*FindIn(recordAfter->DynamicProperties, "Remarks"), "Seen");
+    EXPECT_NEAR(
+        Between({recordBefore->Latitude, recordBefore->Longitude}, {recordAfter->Latitude, recordAfter->Longitude}),
+        0.5, CENTIMETRE);
+    EXPECT_EQ(recordAfter->ObjectType, ObjectType::Unknown);
   }
 }
 

@@ -62,22 +62,22 @@ TEST_F(OptionsTest, SavesChangesOnlyWhenScreenCloses) {
   EXPECT_EQ(changes, "units outlines ");
   EXPECT_EQ(closed, 1);
 
-  ApplicationOptionsManager restarted(
+  ApplicationOptionsManager restartedManager(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties());
-  Run(restarted.LoadOptions());
-  EXPECT_EQ(restarted.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
+  Run(restartedManager.LoadOptions());
+  EXPECT_EQ(restartedManager.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
 }
 
 TEST_F(OptionsTest, SavesChangesWhenPhoneIsLocked) {
   OptionsController& screen = Open();
   Select(screen, "MeasurementSystem", static_cast<int>(MeasurementSystem::Imperial));
   Rig.TheEngine().NotifyPause(true);
-  ApplicationOptionsManager restarted(
+  ApplicationOptionsManager restartedManager(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties());
-  Run(restarted.LoadOptions());
-  EXPECT_EQ(restarted.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
+  Run(restartedManager.LoadOptions());
+  EXPECT_EQ(restartedManager.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
 }
 
 // If the texts did not change at once, the user would select the language again.
@@ -105,9 +105,9 @@ TEST_F(OptionsTest, SavesEveryOption) {
   OptionsController& screen = Open();
   int rows = 0;
   const auto expectChange = [&](const SceneObject& row, const auto& change) {
-    const std::string before = ToJson(screen.GetActualData());
+    const std::string optionsBefore = ToJson(screen.GetActualData());
     change();
-    EXPECT_NE(ToJson(screen.GetActualData()), before) << row.Name();
+    EXPECT_NE(ToJson(screen.GetActualData()), optionsBefore) << row.Name();
     ++rows;
   };
   std::vector<std::string> choices;
@@ -119,28 +119,28 @@ TEST_F(OptionsTest, SavesEveryOption) {
     const std::string name = row->GetActiveFieldName();
     row->EnableDialog();
     const auto fields = screen.Dialog->Object().GetAllInChildren<DialogField>(true);
-    const auto other = std::ranges::find_if(fields, [&](const auto* field) {
+    const auto otherField = std::ranges::find_if(fields, [&](const auto* field) {
       return field->Object().template GetInChildren<TextGraphic>(true)->Text() != name;
     });
-    if (other == fields.end())
+    if (otherField == fields.end())
       screen.Dialog->CloseDialog();  // there is only one terrain provider
     else
-      expectChange(row->Object(), [&] { (*other)->OnButtonClickDown(); });
+      expectChange(row->Object(), [&] { (*otherField)->OnButtonClickDown(); });
   }
   for (auto* row : screen.Object().GetAllInChildren<Toggle>(true))
     expectChange(row->Object(), [&] { row->SetOn(!row->IsOn()); });
   EXPECT_EQ(rows, 18);
-  const std::string selected = ToJson(screen.GetActualData());
+  const std::string selectedOptions = ToJson(screen.GetActualData());
   screen.CloseMenu();
-  ApplicationOptionsManager restarted(
+  ApplicationOptionsManager restartedManager(
       std::make_shared<ApplicationOptionsFileStore>(Phone.System->Folder.Path, ApplicationOptionsFileStore::FILE_NAME),
       SessionProperties());
-  Run(restarted.LoadOptions());
-  ApplicationOptionsViewModel saved = restarted.GetOptions();
+  Run(restartedManager.LoadOptions());
+  ApplicationOptionsViewModel savedOptions = restartedManager.GetOptions();
   // When options are loaded, the company's defaults replace these two.
-  saved.IsFixedHeightEnabled = screen.GetActualData().IsFixedHeightEnabled;
-  saved.IsAutoVerticalDriftAdjustmentEnabled = screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled;
-  EXPECT_EQ(ToJson(saved), selected);
+  savedOptions.IsFixedHeightEnabled = screen.GetActualData().IsFixedHeightEnabled;
+  savedOptions.IsAutoVerticalDriftAdjustmentEnabled = screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled;
+  EXPECT_EQ(ToJson(savedOptions), selectedOptions);
 }
 
 TEST_F(OptionsTest, SelectsBuiltInAndCustomMapProviders) {
@@ -167,18 +167,18 @@ TEST_F(OptionsTest, PositioningModeEnablesReceiverRows) {
     const auto* group = screen.Object().FindByPath("Screen/GnssRegionList/Content")->FindChild(row)->Get<CanvasGroup>();
     return !group || group->Interactable;
   };
-  const auto active = [&] {
+  const auto activeRows = [&] {
     std::string rows;
     for (const char* row :
          {"IntegrationType", "DirectionCalibration", "GnssElevation", "PoleMode", "PoleHeight", "Antenna"})
       if (isActive(row)) rows += std::string(row) + " ";
     return rows;
   };
-  EXPECT_EQ(active(), "");
+  EXPECT_EQ(activeRows(), "");
   Select(screen, "PositionMode", static_cast<int>(GnssMode::ExternalWithPrecissionDetection));
-  EXPECT_EQ(active(), "IntegrationType ");
+  EXPECT_EQ(activeRows(), "IntegrationType ");
   Select(screen, "PositionMode", static_cast<int>(GnssMode::ExternalOnly));
-  EXPECT_EQ(active(), "IntegrationType DirectionCalibration GnssElevation PoleMode Antenna ");
+  EXPECT_EQ(activeRows(), "IntegrationType DirectionCalibration GnssElevation PoleMode Antenna ");
   EXPECT_TRUE(screen.GetActualData().IsGnssElevationEnabled);
   RowOf<Toggle>(screen, "PoleMode").SetOn(true);
   EXPECT_TRUE(isActive("PoleHeight"));
@@ -190,7 +190,7 @@ TEST_F(OptionsTest, PositioningModeEnablesReceiverRows) {
   }
   EXPECT_FALSE(screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled);
   Select(screen, "PositionMode", static_cast<int>(GnssMode::Internal));
-  EXPECT_EQ(active(), "");
+  EXPECT_EQ(activeRows(), "");
   EXPECT_FALSE(screen.GetActualData().IsFixedHeightEnabled || screen.GetActualData().IsGnssElevationEnabled);
 }
 
@@ -204,11 +204,11 @@ TEST_F(OptionsTest, UnchangedInputChangesNoOption) {
   options.IsFixedHeightEnabled = options.IsAutoVerticalDriftAdjustmentEnabled = false;
   Options->UpdateOptions(options);
   OptionsController& screen = Open();
-  const std::string before = ToJson(screen.GetActualData());
+  const std::string optionsBefore = ToJson(screen.GetActualData());
   screen.Object().GetInChildren<AntennaPoleController>(true)->HeightInputField->EditEnded.Invoke("180 cm");
-  EXPECT_EQ(ToJson(screen.GetActualData()), before);
+  EXPECT_EQ(ToJson(screen.GetActualData()), optionsBefore);
   Select(screen, "PositionMode", static_cast<int>(GnssMode::ExternalOnly));
-  EXPECT_EQ(ToJson(screen.GetActualData()), before);
+  EXPECT_EQ(ToJson(screen.GetActualData()), optionsBefore);
 }
 
 TEST_F(OptionsTest, ParsesTypedPoleHeights) {
