@@ -57,7 +57,7 @@ void MoveRotateAndZoom(benchmark::State& state) {
   Fill(map, static_cast<int>(state.range(0)));
   rig.RunFrames(30);
   int frame = 0;
-  double longest = 0;
+  double longestFrame = 0;
   for (auto _ : state) {
     const double start = CpuMilliseconds();
     const auto step = static_cast<float>(++frame);
@@ -66,9 +66,9 @@ void MoveRotateAndZoom(benchmark::State& state) {
     map.Scaling.SetLocalScale(Vector3(1 + std::fmod(step, 100.0f) / 100));
     rig.RunFrames(1);
     benchmark::DoNotOptimize(PaintCanvases());
-    longest = std::max(longest, CpuMilliseconds() - start);
+    longestFrame = std::max(longestFrame, CpuMilliseconds() - start);
   }
-  state.counters["longest frame, ms of CPU"] = longest;
+  state.counters["longest frame, ms of CPU"] = longestFrame;
 }
 BENCHMARK(MoveRotateAndZoom)->Arg(1000)->Arg(5000)->Unit(benchmark::kMillisecond);
 

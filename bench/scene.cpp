@@ -106,33 +106,33 @@ void WalkDenseStreet(benchmark::State& state) {
   constexpr double WALK_START = 100, WALK_END = 254;  // seconds, as in dense-street.scenario
   const double FRAME_SECONDS = 1.0 / static_cast<double>(state.range(0));
   for (auto _ : state) {
-    const auto scenarios = ResourceFolder().parent_path() / "scenarios";
-    RunningApplication application(scenarios / "dense-street.site", scenarios / "dense-street.scenario",
+    const auto scenarioFolder = ResourceFolder().parent_path() / "scenarios";
+    RunningApplication application(scenarioFolder / "dense-street.site", scenarioFolder / "dense-street.scenario",
                                    R"({"GnssMode": 2, "StartState": 1})");
     if (!application.RunUntil("Start load scene")) return state.SkipWithError("The scene does not load.");
     const SimulatedWalk& walk = *application.Phone->Walk;
     const double heapBefore = HeapKilobytes();
     double placemarkKilobytes = 0;
-    double firstPipe = 0, secondsWithoutPipe = 0, longest = 0, currentGap = 0, totalMilliseconds = 0;
+    double firstPipeSeconds = 0, secondsWithoutPipe = 0, longestGap = 0, currentGap = 0, totalMilliseconds = 0;
     std::size_t fewestPlacemarks = SIZE_MAX;
     while (walk.ElapsedSeconds() < WALK_END) {
-      const double frame = CpuMillisecondsOf([&] { application.Rig.RunFrames(1, FRAME_SECONDS); });
+      const double frameMilliseconds = CpuMillisecondsOf([&] { application.Rig.RunFrames(1, FRAME_SECONDS); });
       const bool isNear = IsPipeNear();
-      if (firstPipe == 0 && isNear) firstPipe = walk.ElapsedSeconds();
+      if (firstPipeSeconds == 0 && isNear) firstPipeSeconds = walk.ElapsedSeconds();
       if (walk.ElapsedSeconds() < WALK_START) continue;
       if (placemarkKilobytes == 0)
         placemarkKilobytes = (HeapKilobytes() - heapBefore) /
                              static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
-      totalMilliseconds += frame;
+      totalMilliseconds += frameMilliseconds;
       currentGap = isNear ? 0 : currentGap + FRAME_SECONDS;
       secondsWithoutPipe += isNear ? 0 : FRAME_SECONDS;
-      longest = std::max(longest, currentGap);
+      longestGap = std::max(longestGap, currentGap);
       fewestPlacemarks = std::min(fewestPlacemarks, SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
     }
     state.SetIterationTime(totalMilliseconds / 1000);
-    state.counters["first_pipe_s"] = firstPipe;
+    state.counters["first_pipe_s"] = firstPipeSeconds;
     state.counters["without_pipe_s"] = secondsWithoutPipe;
-    state.counters["longest_without_pipe_s"] = longest;
+    state.counters["longest_without_pipe_s"] = longestGap;
     state.counters["fewest_placemarks"] = static_cast<double>(fewestPlacemarks);
     state.counters["kb_per_placemark"] = placemarkKilobytes;
   }
@@ -147,10 +147,10 @@ BENCHMARK(WalkDenseStreet)
 
 // Creates the site of the dense street with this many placemarks round the user.
 std::filesystem::path DenseSite(const TemporaryFolder& folder, int placemarks) {
-  const auto scenarios = ResourceFolder().parent_path() / "scenarios";
+  const auto scenarioFolder = ResourceFolder().parent_path() / "scenarios";
   const double spacing = 0.95 * 10000 / placemarks;  // metres
-  std::string site = ReadFile(scenarios / "dense-street.site");
-  site = Replace(site, "street dense", "street " + (scenarios / "dense").string());
+  std::string site = ReadFile(scenarioFolder / "dense-street.site");
+  site = Replace(site, "street dense", "street " + (scenarioFolder / "dense").string());
   return folder.Write("dense.site", Replace(site, " 505 0.95 ", Format(" {0} {1} ", int(480 / spacing), spacing)));
 }
 
@@ -170,14 +170,14 @@ void WalkWithReceiver(benchmark::State& state) {
     if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
     SimulatedWalk& walk = *application.Phone->Walk;
     while (walk.ElapsedSeconds() < 145) application.Rig.RunFrames(1, 0.3);
-    std::vector<double> idle, loading;
+    std::vector<double> idleFrames, loadingFrames;
     while (walk.ElapsedSeconds() < 210) {
-      const double frame = CpuMillisecondsOf([&] {
+      const double frameMilliseconds = CpuMillisecondsOf([&] {
         application.Rig.RunFrames(1, FRAME_SECONDS);
         DrawFrame(PaintCanvases());
       });
       if (walk.ElapsedSeconds() > 150)
-        (application.Rig.LogCount("Scene preload start") > 0 ? loading : idle).push_back(frame);
+        (application.Rig.LogCount("Scene preload start") > 0 ? loadingFrames : idleFrames).push_back(frameMilliseconds);
     }
     const auto report = [&](const std::string& name, std::vector<double>& frames) {
       if (frames.empty()) return state.SkipWithError("There were no frames.");
@@ -186,10 +186,10 @@ void WalkWithReceiver(benchmark::State& state) {
       state.counters[name + "_99th_ms"] = frames[frames.size() * 99 / 100];
       state.counters[name + "_longest_ms"] = frames.back();
     };
-    report("idle", idle);
-    report("loading", loading);
+    report("idle", idleFrames);
+    report("loading", loadingFrames);
     state.counters["placemarks"] = static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
-    state.SetIterationTime(std::reduce(idle.begin(), idle.end()) / 1000);
+    state.SetIterationTime(std::reduce(idleFrames.begin(), idleFrames.end()) / 1000);
   }
 }
 BENCHMARK(WalkWithReceiver)->Arg(5000)->Arg(20000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -212,13 +212,13 @@ void DrawBehindMap(benchmark::State& state) {
       draw();  // uploads everything new before the measurement
       return CpuMillisecondsOf(draw) / FRAMES;
     };
-    const double scene = meanFrameMilliseconds();
+    const double sceneMilliseconds = meanFrameMilliseconds();
     SingletonOf<MobileMainSceneManager>().TriggerEvent(MainSceneEvent::OpenMapRequested);
     if (!application.RunUntil("Transit to state Map")) return state.SkipWithError("The map does not open.");
-    const double map = meanFrameMilliseconds();
-    state.SetIterationTime((scene + map) / 1000);
-    state.counters["scene_frame_ms"] = scene;
-    state.counters["map_frame_ms"] = map;
+    const double mapMilliseconds = meanFrameMilliseconds();
+    state.SetIterationTime((sceneMilliseconds + mapMilliseconds) / 1000);
+    state.counters["scene_frame_ms"] = sceneMilliseconds;
+    state.counters["map_frame_ms"] = mapMilliseconds;
   }
 }
 BENCHMARK(DrawBehindMap)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -230,31 +230,31 @@ void SwitchLayers(benchmark::State& state) {
     RunningApplication application(SiteWith5000Placemarks(folder, 199));
     if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
     application.Rig.RunFrames(60);
-    double opening = 0, scrolling = 0, switching = 0;
-    const auto run = [&](double& longest, int frames, const std::function<void(float)>& change = {}) {
+    double longestOpeningFrame = 0, longestScrollingFrame = 0, longestSwitchingFrame = 0;
+    const auto run = [&](double& longestFrame, int frames, const std::function<void(float)>& change = {}) {
       for (int i = 0; i < frames; ++i) {
         if (change) change(static_cast<float>(i) / static_cast<float>(frames));
-        longest = std::max(longest, CpuMillisecondsOf([&] {
-                             application.Rig.RunFrames();
-                             PaintCanvases();
-                           }));
+        longestFrame = std::max(longestFrame, CpuMillisecondsOf([&] {
+                                  application.Rig.RunFrames();
+                                  PaintCanvases();
+                                }));
       }
     };
     for (int i = 0; i < 2; ++i) {
       SingletonOf<MobileMainSceneManager>().TriggerEvent(MainSceneEvent::SceneLayersMenuRequested);
-      run(opening, 10);
+      run(longestOpeningFrame, 10);
       const std::string panel = "/DynamicObjects/SceneLayersMenu/Screen/Panel/";
       auto& list = *FindObject(panel + "Layers")->Get<ScrollView>();
-      run(scrolling, 60, [&](float ratio) { list.SetNormalisedPosition({0, ratio}); });
+      run(longestScrollingFrame, 60, [&](float ratio) { list.SetNormalisedPosition({0, ratio}); });
       auto& water = *FindObject(panel + "Layers/Content/Water")->Get<Toggle>();
       water.SetOn(!water.IsOn());
       FindObject(panel + "Close")->Get<Button>()->Click();
-      run(switching, 400);
+      run(longestSwitchingFrame, 400);
     }
-    state.SetIterationTime((opening + scrolling + switching) / 1000);
-    state.counters["longest_frame_opening_ms"] = opening;
-    state.counters["longest_frame_scrolling_ms"] = scrolling;
-    state.counters["longest_frame_switching_ms"] = switching;
+    state.SetIterationTime((longestOpeningFrame + longestScrollingFrame + longestSwitchingFrame) / 1000);
+    state.counters["longest_frame_opening_ms"] = longestOpeningFrame;
+    state.counters["longest_frame_scrolling_ms"] = longestScrollingFrame;
+    state.counters["longest_frame_switching_ms"] = longestSwitchingFrame;
   }
 }
 BENCHMARK(SwitchLayers)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -278,20 +278,20 @@ void OpenTools(benchmark::State& state) {
                                    R"({"GnssMode": 2, "StartState": 1})");
     if (!application.RunUntil("End load scene")) return state.SkipWithError("The scene does not load.");
     application.Rig.RunFrames(100);
-    double total = 0;
+    double totalMilliseconds = 0;
     for (const char* time : {"first_", "again_"})
       for (const auto& [name, open, close] : tools) {
-        double longest = 0;
+        double longestFrame = 0;
         for (const MainSceneEvent event : {open, close}) {
           SingletonOf<MobileMainSceneManager>().TriggerEvent(event);
           const double end = application.Rig.Clock().MonotonicSeconds() + SECONDS;
           while (application.Rig.Clock().MonotonicSeconds() < end)
-            longest = std::max(longest, CpuMillisecondsOfFrames(application));
+            longestFrame = std::max(longestFrame, CpuMillisecondsOfFrames(application));
         }
-        state.counters[time + std::string(name) + "_ms"] = longest;
-        total += longest;
+        state.counters[time + std::string(name) + "_ms"] = longestFrame;
+        totalMilliseconds += longestFrame;
       }
-    state.SetIterationTime(total / 1000);
+    state.SetIterationTime(totalMilliseconds / 1000);
     state.counters["placemarks"] = static_cast<double>(SingletonOf<PlacemarksManager>().GetAllPlacemasks().size());
   }
 }
@@ -314,15 +314,15 @@ void LoadShore(benchmark::State& state) {
     site.close();
     RunningApplication application(path);
     if (!application.RunUntil("Start load scene")) return state.SkipWithError("The scene does not load.");
-    double longest = 0, total = 0;
+    double longestFrame = 0, totalMilliseconds = 0;
     for (int remainingFrames = 60; remainingFrames > 0;
          remainingFrames -= application.Rig.LogCount("End load scene") > 0) {
       const double milliseconds = CpuMillisecondsOfFrames(application);
-      longest = std::max(longest, milliseconds);
-      total += milliseconds;
+      longestFrame = std::max(longestFrame, milliseconds);
+      totalMilliseconds += milliseconds;
     }
-    state.SetIterationTime(total / 1000);
-    state.counters["longest_frame_ms"] = longest;
+    state.SetIterationTime(totalMilliseconds / 1000);
+    state.counters["longest_frame_ms"] = longestFrame;
   }
 }
 BENCHMARK(LoadShore)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -332,18 +332,18 @@ void StartToFirstPlacemark(benchmark::State& state) {
   for (auto _ : state) {
     const auto start = Clock::now();
     RunningApplication application;
-    const double started = MillisecondsSince(start);
+    const double startedAt = MillisecondsSince(start);
     application.RunUntil("Transit to state LocalAuthentication");
-    const double signedIn = MillisecondsSince(start);
+    const double signedInAt = MillisecondsSince(start);
     application.RunUntil("Start load scene");
-    const double calibrated = MillisecondsSince(start);
+    const double calibratedAt = MillisecondsSince(start);
     application.RunUntil("placemarks from server");
-    const double loaded = MillisecondsSince(start);
-    state.SetIterationTime(loaded / 1000);
-    state.counters["start_ms"] = started;
-    state.counters["sign_in_ms"] = signedIn - started;
-    state.counters["calibration_ms"] = calibrated - signedIn;
-    state.counters["load_ms"] = loaded - calibrated;
+    const double loadedAt = MillisecondsSince(start);
+    state.SetIterationTime(loadedAt / 1000);
+    state.counters["start_ms"] = startedAt;
+    state.counters["sign_in_ms"] = signedInAt - startedAt;
+    state.counters["calibration_ms"] = calibratedAt - signedInAt;
+    state.counters["load_ms"] = loadedAt - calibratedAt;
   }
 }
 BENCHMARK(StartToFirstPlacemark)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);

@@ -70,20 +70,20 @@ struct Walk {
     const SceneManager& scene = SingletonOf<SceneManager>();
     const GeoCoordinate origin = SingletonOf<UserLocationManager>().GetOriginLocation();
     const SimulatedWalk& walk = *Application.Phone->Walk;
-    const TruePose truth = walk.Now();
+    const TruePose truePose = walk.Now();
     const TrueSceneTransform trueTransform(walk);
-    Errors mean{};
+    Errors meanErrors{};
     for (const Vector3& direction : {Vector3(5, 0, 0), Vector3(-5, 0, 0), Vector3(0, 0, 5), Vector3(0, 0, -5)}) {
-      const Vector3 position = Vector3(truth.Position.x, 0, truth.Position.z) + direction;
+      const Vector3 position = Vector3(truePose.Position.x, 0, truePose.Position.z) + direction;
       const Vector3 truePosition = trueTransform.WorldPositionOf(walk.WithHeightAboveOrigin(position));
       const GeoCoordinate geo = walk.ToGeo(position);
       const Enu offset = GpsUtils::GeodeticToEnu(geo.Latitude, geo.Longitude, 0, origin.Latitude, origin.Longitude, 0);
       const Vector3 shownPosition = scene.GetSceneRootContainer().ToWorld(Vector3(offset.East, 0, offset.North));
-      mean.Horizontal += std::hypot(shownPosition.x - truePosition.x, shownPosition.z - truePosition.z) / 4;
-      mean.Ground += std::abs(scene.GetLandscape().GetSurfacePoint(truePosition).y - truePosition.y) / 4;
-      mean.Ellipsoid += std::abs(scene.GetEllipsoidalHeightOfThePoint(truePosition, 0) - geo.Altitude) / 4;
+      meanErrors.Horizontal += std::hypot(shownPosition.x - truePosition.x, shownPosition.z - truePosition.z) / 4;
+      meanErrors.Ground += std::abs(scene.GetLandscape().GetSurfacePoint(truePosition).y - truePosition.y) / 4;
+      meanErrors.Ellipsoid += std::abs(scene.GetEllipsoidalHeightOfThePoint(truePosition, 0) - geo.Altitude) / 4;
     }
-    return mean;
+    return meanErrors;
   }
 
   const TemporaryFolder Folder;
@@ -115,18 +115,19 @@ Measurements MeasureWalk(Walk& walk, bool isWalking, double end, const std::func
   constexpr double SECONDS_TO_RECOVER = 10;
   const SceneManager& scene = SingletonOf<SceneManager>();
   const SceneObject& root = scene.GetSceneRootContainer();
-  const SimulatedWalk& truth = *walk.Application.Phone->Walk;
+  const SimulatedWalk& trueWalk = *walk.Application.Phone->Walk;
   Measurements measurements;
-  while (truth.ElapsedSeconds() < end) {
-    const Vector3 position = root.ToLocal(MainCamera().Position() + FORWARD * 5.0f), before = root.ToWorld(position);
-    const float yaw = scene.GetSceneRootRotation();
+  while (trueWalk.ElapsedSeconds() < end) {
+    const Vector3 position = root.ToLocal(MainCamera().Position() + FORWARD * 5.0f),
+                  positionBefore = root.ToWorld(position);
+    const float rotationBefore = scene.GetSceneRootRotation();
     const double start = ThreadSeconds();
     walk.Application.Rig.RunFrames();
     const double cpuSeconds = ThreadSeconds() - start;
     const Walk::Errors errors = walk.Measure();
     onFrame(errors.Horizontal, cpuSeconds);
 
-    const double now = truth.ElapsedSeconds();
+    const double now = trueWalk.ElapsedSeconds();
     const bool isInGap = isWalking && std::ranges::any_of(GNSS_GAPS, [&](const auto& gap) {
                            const auto& [from, to] = gap;
                            if (now >= to && now < to + SECONDS_TO_RECOVER && errors.Horizontal > RECOVERED_METRES)
@@ -138,9 +139,9 @@ Measurements MeasureWalk(Walk& walk, bool isWalking, double end, const std::func
     measurements.Ground.push_back(errors.Ground);
     measurements.Ellipsoid.push_back(errors.Ellipsoid);
     measurements.LargestMove =
-        std::max<double>(measurements.LargestMove, glm::distance(before, root.ToWorld(position)));
+        std::max<double>(measurements.LargestMove, glm::distance(positionBefore, root.ToWorld(position)));
     measurements.LargestRotation = std::max<double>(
-        measurements.LargestRotation, std::abs(std::remainder(scene.GetSceneRootRotation() - yaw, 360.0f)));
+        measurements.LargestRotation, std::abs(std::remainder(scene.GetSceneRootRotation() - rotationBefore, 360.0f)));
   }
   return measurements;
 }
@@ -150,12 +151,12 @@ void SceneError(benchmark::State& state, double latitude, bool isWalking, bool i
   for (auto _ : state) {
     Walk walk(latitude, isWalking);
     if (!walk.Application.RunUntil("End load scene")) return state.SkipWithError("The scene did not load.");
-    const SimulatedWalk& truth = *walk.Application.Phone->Walk;
-    while (truth.ElapsedSeconds() < WALK_START) walk.Application.Rig.RunFrames();
+    const SimulatedWalk& trueWalk = *walk.Application.Phone->Walk;
+    while (trueWalk.ElapsedSeconds() < WALK_START) walk.Application.Rig.RunFrames();
     if (!isCorrected) SingletonOf<LocationCorrections>().PauseLocationCorrections();
     // Rotates the scene to its true heading, as after a good calibration.
     SceneManager& scene = SingletonOf<SceneManager>();
-    const float heading = MainCamera().Euler().y - truth.Now().HeadingDegrees;
+    const float heading = MainCamera().Euler().y - trueWalk.Now().HeadingDegrees;
     scene.RotateSceneRootAround(MainCamera().Position(), UP, heading - scene.GetSceneRootRotation());
 
     double cpuSeconds = 0;
@@ -166,7 +167,7 @@ void SceneError(benchmark::State& state, double latitude, bool isWalking, bool i
       cpuSeconds += seconds;
       ++frames;
       errors.push_back(error);
-      const double metres = (truth.ElapsedSeconds() - WALK_START) * SPEED;
+      const double metres = (trueWalk.ElapsedSeconds() - WALK_START) * SPEED;
       const int nextHundred = static_cast<int>(state.counters.size()) + 1;
       if (isWalking && metres >= 100 * nextHundred)
         state.counters["to_" + std::to_string(100 * nextHundred) + "m"] =
