@@ -53,12 +53,12 @@ CaptureLocator::PhonePose CaptureLocator::PhonePose::Current() {
 }
 
 // After GNSS_START_SECONDS, only one fix is compared: until a later fix, the phone may have been moved, as in a car.
-bool CaptureLocator::Pending::IsBetterPosition(const UserPose& user) {
-  if (user.Estimate.Source == LocationSource::Scene) return true;
-  if (user.Estimate.Source == LocationSource::None || HasCheckedGnss) return false;
+bool CaptureLocator::Pending::IsBetterPosition(const UserPose& userPose) {
+  if (userPose.Estimate.Source == LocationSource::Scene) return true;
+  if (userPose.Estimate.Source == LocationSource::None || HasCheckedGnss) return false;
   HasCheckedGnss = !HasJustResumed();
-  const double difference = GpsUtils::GetDistance(user.Locate(Point).Place, Estimate.Place);
-  const double fixError = ErrorBound(user.Estimate.Fix);
+  const double difference = GpsUtils::GetDistance(userPose.Locate(Point).Place, Estimate.Place);
+  const double fixError = ErrorBound(userPose.Estimate.Fix);
   // Without tracking, the user may have walked to the fix since the capture.
   if (IsTrackingLost()) {
     const double secondsSince = CurrentClock().MonotonicSeconds() - CapturePose->Seconds;
@@ -67,18 +67,19 @@ bool CaptureLocator::Pending::IsBetterPosition(const UserPose& user) {
   // The offset from the user to the point may have a wrong direction: the compass may be wrong, and without any heading
   // the offset may even point the opposite way.
   const double offsetError =
-      (user.SourceOfHeading == HeadingSource::None ? 2 : 1) * glm::distance(Point, user.Position);
+      (userPose.SourceOfHeading == HeadingSource::None ? 2 : 1) * glm::distance(Point, userPose.Position);
   return fixError + offsetError < std::max(ErrorBound(Estimate.Fix), difference);
 }
 
 // Returns false if the user's current pose gives no better values.
-bool CaptureLocator::Pending::ImproveEstimate(const UserPose& user) {
+bool CaptureLocator::Pending::ImproveEstimate(const UserPose& userPose) {
   constexpr double FULL_TURN = 360;
-  const bool isBetterPosition = IsBetterPosition(user), isBetterHeading = user.SourceOfHeading > SourceOfHeading;
-  if (isBetterPosition) Estimate = user.Locate(Point);
+  const bool isBetterPosition = IsBetterPosition(userPose),
+             isBetterHeading = userPose.SourceOfHeading > SourceOfHeading;
+  if (isBetterPosition) Estimate = userPose.Locate(Point);
   if (isBetterHeading) {
-    EstimatedHeading = std::fmod(Heading - user.NorthInScene + 2 * FULL_TURN, FULL_TURN);
-    SourceOfHeading = user.SourceOfHeading;
+    EstimatedHeading = std::fmod(Heading - userPose.NorthInScene + 2 * FULL_TURN, FULL_TURN);
+    SourceOfHeading = userPose.SourceOfHeading;
   }
   return isBetterPosition || isBetterHeading;
 }
@@ -125,19 +126,19 @@ void CaptureLocator::Locate(Listener listener) { LocatePoint(MainCamera().Positi
 
 void CaptureLocator::LocatePoint(const Vector3& pointInScene, Listener listener) {
   UpdateCapturePose();
-  const UserPose user{LocateUser()};
-  const Vector3 point = user.Position + pointInScene - MainCamera().Position();
+  const UserPose userPose{LocateUser()};
+  const Vector3 point = userPose.Position + pointInScene - MainCamera().Position();
   const Pending pending{.OnLocated = std::move(listener),
                         .CapturePose = _capturePose,
                         .Point = point,
                         .Heading = _capturePose->Heading,
                         .IsWaitingForTracking = IsTrackingLost(),
-                        .Estimate = user.Locate(point),
+                        .Estimate = userPose.Locate(point),
                         .EstimatedHeading = FindUserHeading(),
-                        .SourceOfHeading = user.SourceOfHeading,
+                        .SourceOfHeading = userPose.SourceOfHeading,
                         .HasCheckedGnss = !HasJustResumed() && LocateForCorrection().Source == LocationSource::Gnss};
   pending.OnLocated(pending.Estimate, pending.EstimatedHeading);
-  if (pending.IsWaitingForTracking || user.Estimate.Source != LocationSource::Scene)
+  if (pending.IsWaitingForTracking || userPose.Estimate.Source != LocationSource::Scene)
     _correctablePositions.push_back(pending);
 }
 
@@ -146,14 +147,14 @@ void CaptureLocator::OnEndOfFrame() {
   std::erase_if(_correctablePositions, [](const Pending& pending) { return pending.IsFinal(); });
   if (_correctablePositions.empty()) return;
   const bool isTrackingLost = IsTrackingLost();
-  const UserPose user{LocateForCorrection()};
-  if (isTrackingLost && user.Estimate.Source != LocationSource::Gnss) return;
+  const UserPose userPose{LocateForCorrection()};
+  if (isTrackingLost && userPose.Estimate.Source != LocationSource::Gnss) return;
   for (Pending& pending : _correctablePositions) {
     if (isTrackingLost && !pending.IsWaitingForTracking) continue;  // the path since the capture is unknown
     if (pending.IsWaitingForTracking && !isTrackingLost) pending.CorrectPose(previousPose, _lastFramePose);
-    if (pending.ImproveEstimate(user)) pending.OnLocated(pending.Estimate, pending.EstimatedHeading);
+    if (pending.ImproveEstimate(userPose)) pending.OnLocated(pending.Estimate, pending.EstimatedHeading);
   }
-  if (user.Estimate.Source == LocationSource::Scene) _correctablePositions.clear();
+  if (userPose.Estimate.Source == LocationSource::Scene) _correctablePositions.clear();
 }
 
 }  // namespace plom

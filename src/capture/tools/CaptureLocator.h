@@ -50,8 +50,8 @@ class CaptureLocator : public Component {
     double EstimatedHeading;                       // degrees
     HeadingSource SourceOfHeading;
     bool HasCheckedGnss;  // if true, later fixes are ignored
-    bool ImproveEstimate(const UserPose& user);
-    bool IsBetterPosition(const UserPose& user);
+    bool ImproveEstimate(const UserPose& userPose);
+    bool IsBetterPosition(const UserPose& userPose);
     bool IsFinal() const;
     void CorrectPose(const PhonePose& wrong, const PhonePose& right);
   };

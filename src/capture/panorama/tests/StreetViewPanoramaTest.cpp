@@ -64,8 +64,9 @@ TEST_F(PlomTest, KeepsOldPanoramaIfPictureIsMissing) {
 TEST_F(PlomTest, HeightSliderDoesNotCoverDistance) {
   const auto screen = Instantiate(BuildStreetViewHeightAdjustment, "Height");
   auto& adjustment = *screen->Get<StreetViewHeightAdjustmentController>();
-  std::vector<float> changes;
-  adjustment.OnHeightAdjustmentDone.AddListener(&*Owner, [&](float centimetres) { changes.push_back(centimetres); });
+  std::vector<float> reportedAdjustments;
+  adjustment.OnHeightAdjustmentDone.AddListener(&*Owner,
+                                                [&](float centimetres) { reportedAdjustments.push_back(centimetres); });
   adjustment.Initialize(250, MeasurementSystem::Metric);
   PaintCanvases();
   const Rectangle scale = RectOf(adjustment.HeightSlider->Object()).ScreenRectangle(),
@@ -73,7 +74,7 @@ TEST_F(PlomTest, HeightSliderDoesNotCoverDistance) {
   EXPECT_LT(label.Maximum.y, scale.Minimum.y);
   EXPECT_LT(scale.Maximum.y, ScreenSize().y / 2 - 60);
   adjustment.HeightSlider->SetSliderValue(260);
-  EXPECT_EQ(changes, std::vector{10.0f});
+  EXPECT_EQ(reportedAdjustments, std::vector{10.0f});
   EXPECT_EQ(adjustment.HeightLabel->Text(), "260CM");
 }
 

@@ -63,10 +63,10 @@ class UploadTest : public RecordingTest {
 };
 
 TEST_F(UploadTest, DeletesUploadedRecordingsFromPhone) {
-  const CapturePtr video = AddCapture("a.mp4"), scan = AddCapture("b.obj"), unsent = AddCapture("c.mp4");
+  const CapturePtr video = AddCapture("a.mp4"), scan = AddCapture("b.obj"), unsentVideo = AddCapture("c.mp4");
   EXPECT_TRUE(std::filesystem::exists(Data / "videos_history.json"));
   // The second call for the same recording removes it from the queue.
-  for (const CapturePtr& capture : {video, scan, unsent, unsent}) History().StartVideoUploading(capture);
+  for (const CapturePtr& capture : {video, scan, unsentVideo, unsentVideo}) History().StartVideoUploading(capture);
   ASSERT_TRUE(WaitFor([&] { return IsIdle(); }));
   EXPECT_THAT(RegisteredFiles(), ElementsAre("a.mp4", "b.obj"));
   std::vector<std::string> uploads;
@@ -75,9 +75,9 @@ TEST_F(UploadTest, DeletesUploadedRecordingsFromPhone) {
   ASSERT_EQ(uploads.size(), 2u);
   EXPECT_NE(uploads[0].find("video/mp4, 10 bytes"), std::string::npos) << uploads[0];
   EXPECT_NE(uploads[1].find("/api/media/DataSourceFile%20"), std::string::npos) << uploads[1];
-  EXPECT_THAT(History().GetHistory(), ElementsAre(unsent));
+  EXPECT_THAT(History().GetHistory(), ElementsAre(unsentVideo));
   EXPECT_FALSE(std::filesystem::exists(Data / "a.mp4") || std::filesystem::exists(Data / "a.mp4.png"));
-  History().RemoveVideoFromHistory(unsent);
+  History().RemoveVideoFromHistory(unsentVideo);
   EXPECT_TRUE(std::filesystem::is_empty(Data));
 }
 
@@ -190,12 +190,12 @@ TEST_F(UploadTest, ChangingUserOrTeamKeepsQueuedRecordings) {
        }}};
   for (const auto& [description, change] : changes) {
     SCOPED_TRACE(description);
-    const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4"), cancelled = AddCapture("c.mp4");
+    const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4"), cancelledVideo = AddCapture("c.mp4");
     const std::size_t previousCount = RegisteredFiles().size();
     Server.Fail({.Path = "/api/media", .DelaySeconds = 0.3, .Times = 2});
-    History().StartVideoUploading(cancelled);
-    ASSERT_TRUE(WaitFor([&] { return cancelled->UploadingState == InProgress; }));
-    History().CancelVideoUploading(cancelled);
+    History().StartVideoUploading(cancelledVideo);
+    ASSERT_TRUE(WaitFor([&] { return cancelledVideo->UploadingState == InProgress; }));
+    History().CancelVideoUploading(cancelledVideo);
     for (const CapturePtr& capture : {video, nextVideo}) History().StartVideoUploading(capture);
     ASSERT_TRUE(WaitFor([&] { return video->UploadingState == InProgress; }));
     change();
@@ -208,9 +208,9 @@ TEST_F(UploadTest, ChangingUserOrTeamKeepsQueuedRecordings) {
     SelectTeam("north");
     ASSERT_TRUE(WaitFor([&] { return IsIdle(); }));
     EXPECT_EQ(RegisteredFiles().size(), previousCount + 2);
-    EXPECT_THAT(History().GetHistory(), ElementsAre(cancelled));
-    EXPECT_EQ(cancelled->UploadingState, Canceled);
-    History().RemoveVideoFromHistory(cancelled);
+    EXPECT_THAT(History().GetHistory(), ElementsAre(cancelledVideo));
+    EXPECT_EQ(cancelledVideo->UploadingState, Canceled);
+    History().RemoveVideoFromHistory(cancelledVideo);
   }
 }
 
