@@ -402,13 +402,14 @@ void MapManager::DisableAdjustmentScreen() {
 // and the scene may have been corrected. So only what the user has changed on the map is applied.
 void MapManager::ReportAdjustment() {
   constexpr double MIN_MOVE = 0.01;  // metres
-  const auto& [from, rotationBefore, positionBefore, cameraHeadingBefore, since] = _adjustmentStart;
-  const GeoCoordinate to = _mapPositionController->GetCurrentGeoCoordinates();
-  const bool isMoved = GeoCoordinate::Distance(from, to) > MIN_MOVE, isRotated = MapRotation() != rotationBefore;
+  const auto& [mapCentreBefore, rotationBefore, positionBefore, cameraHeadingBefore, since] = _adjustmentStart;
+  const GeoCoordinate mapCentre = _mapPositionController->GetCurrentGeoCoordinates();
+  const bool isMoved = GeoCoordinate::Distance(mapCentreBefore, mapCentre) > MIN_MOVE,
+             isRotated = MapRotation() != rotationBefore;
   if (!isMoved && !isRotated) return;
   if (!CheckTrackingSince(since)) {
     Transformer().RotationTransform->SetLocalEuler({0, 0, rotationBefore});
-    return CentreOn(from);
+    return CentreOn(mapCentreBefore);
   }
   _isSceneAdjusted = true;
   const SceneObject& camera = MainCamera();
@@ -417,7 +418,8 @@ void MapManager::ReportAdjustment() {
   const Vector3 walked =
       FromEuler({0, -worldNorth, 0}) * (SingletonOf<TrackingWatch>().PositionWithoutJumps() - positionBefore);
   const GeoCoordinate place =
-      isMoved ? to + GpsUtils::ConvertMetersToGeodetic(walked.z, walked.x, 0, to.Latitude) : UserPosition();
+      isMoved ? mapCentre + GpsUtils::ConvertMetersToGeodetic(walked.z, walked.x, 0, mapCentre.Latitude)
+              : UserPosition();
   OnUserPositionChanged.Invoke(place.IgnoreAltitude(), isRotated ? std::remainder(sceneNorth - worldNorth, 360.0f) : 0);
   auto* accuracy = FindComponent<PositionAccuracyManager>();
   if (accuracy && isMoved) accuracy->MarkPositionReliable();

@@ -204,16 +204,17 @@ bool MapPlacemarkProvider::MayBeIncomplete(const TileId& tileId, const Layers& l
 // network. The tiles request the rest.
 void MapPlacemarkProvider::ShowActiveLayers() {
   const Layers& activeLayers = ActiveLayers();
-  const std::unordered_set<Guid> shown(activeLayers.begin(), activeLayers.end());
+  const std::unordered_set<Guid> shownLayers(activeLayers.begin(), activeLayers.end());
   for (auto& [id, tile] : _tiles) {
-    DestroyPlacemarksWhere(tile, [&](const PlacemarkPtr& placemark) { return !shown.contains(placemark->SceneLayer); });
-    std::erase_if(tile.RequestedAt, [&](const auto& entry) { return !shown.contains(entry.first); });
+    DestroyPlacemarksWhere(tile,
+                           [&](const PlacemarkPtr& placemark) { return !shownLayers.contains(placemark->SceneLayer); });
+    std::erase_if(tile.RequestedAt, [&](const auto& entry) { return !shownLayers.contains(entry.first); });
     std::erase_if(tile.DrawRoutines, [](const RoutineHandle& routine) { return !routine.IsRunning(); });
-    Layers cached = activeLayers;
-    std::erase_if(cached, [&, &id = id, &tile = tile](const Guid& layer) {
+    Layers cachedLayers = activeLayers;
+    std::erase_if(cachedLayers, [&, &id = id, &tile = tile](const Guid& layer) {
       return tile.RequestedAt.contains(layer) || !FindCached(id, layer);
     });
-    if (!cached.empty()) tile.DrawRoutines.push_back(StartRoutine(DrawCached(id, cached)));
+    if (!cachedLayers.empty()) tile.DrawRoutines.push_back(StartRoutine(DrawCached(id, cachedLayers)));
   }
 }
 
@@ -261,16 +262,17 @@ void MapPlacemarkProvider::RemovePlacemark(const Guid& dataSourceId, const std::
 
 Routine MapPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) {
   Tile& tile = _tiles[tileId];
-  Layers cached, missing;
+  Layers cachedLayers, missingLayers;
   for (const Guid& layer : sceneLayersOptions.ActiveSceneLayers(LayersGroup::All)) {
     const bool isIncomplete = tile.IncompleteLayers.contains(layer);
     const auto requested = tile.RequestedAt.find(layer);
     if (requested != tile.RequestedAt.end() && IsUpToDate(layer, requested->second) && !isIncomplete) continue;
     const CachedLayer* records = FindCached(tileId, layer);
-    (records && IsUpToDate(layer, records->RequestedAt) && !isIncomplete ? cached : missing).push_back(layer);
+    (records && IsUpToDate(layer, records->RequestedAt) && !isIncomplete ? cachedLayers : missingLayers)
+        .push_back(layer);
   }
-  if (!cached.empty()) co_yield DrawCached(tileId, cached);
-  if (!missing.empty()) co_yield LoadLayers(tileId, missing);
+  if (!cachedLayers.empty()) co_yield DrawCached(tileId, cachedLayers);
+  if (!missingLayers.empty()) co_yield LoadLayers(tileId, missingLayers);
 }
 
 const MapPlacemarkProvider::CachedLayer* MapPlacemarkProvider::FindCached(const TileId& tile, const Guid& layer) const {

@@ -108,7 +108,7 @@ void MapTransformer::StopMoving() {
 void MapTransformer::UpdateSmoothing() {
   if (_state == TransformerState::Idle || !EnableSmoothing) return;
   const float left = std::clamp(SmoothingFactor * SMOOTHING_UNIT, 0.0f, 1.0f);
-  const float share = 1 - std::pow(left, static_cast<float>(CurrentClock().FrameDelta()));
+  const float shareOfPath = 1 - std::pow(left, static_cast<float>(CurrentClock().FrameDelta()));
   if (AllowChangingFromOutside) {
     const Pose currentPose = CurrentPose();
     if (_changedParts & SCALE)
@@ -118,23 +118,24 @@ void MapTransformer::UpdateSmoothing() {
     if (_changedParts & ROTATION && DegreesBetween(currentPose.Rotation, _lastPose.Rotation) > RotationThreshold)
       _targetPose.Rotation = currentPose.Rotation;
   }
-  const bool isMoving = MoveTowards(_targetPose, share);
+  const bool isMoving = MoveTowards(_targetPose, shareOfPath);
   if (_state == TransformerState::Automatic && !isMoving) StopMoving();
 }
 
 // Moves the map a step towards the target. Returns false when it is close enough.
-bool MapTransformer::MoveTowards(const Pose& target, float share) {
+bool MapTransformer::MoveTowards(const Pose& target, float shareOfPath) {
   bool isMoving = false;
   if (_changedParts & SCALE) {
-    SetScale(glm::mix(ScalingTransform->LocalScale(), target.Scale, share));
+    SetScale(glm::mix(ScalingTransform->LocalScale(), target.Scale, shareOfPath));
     isMoving |= IsAllowed(target.Scale) && glm::distance(target.Scale, ScalingTransform->LocalScale()) > ScaleThreshold;
   }
   if (_changedParts & ROTATION) {
-    RotationTransform->SetLocalRotation(glm::slerp(RotationTransform->LocalRotation(), target.Rotation, share));
+    RotationTransform->SetLocalRotation(glm::slerp(RotationTransform->LocalRotation(), target.Rotation, shareOfPath));
     isMoving |= DegreesBetween(target.Rotation, RotationTransform->LocalRotation()) > RotationThreshold;
   }
   if (_changedParts & POSITION) {
-    TranslationTransform->SetLocalPosition(glm::mix(TranslationTransform->LocalPosition(), target.Position, share));
+    TranslationTransform->SetLocalPosition(
+        glm::mix(TranslationTransform->LocalPosition(), target.Position, shareOfPath));
     isMoving |= glm::distance(target.Position, TranslationTransform->LocalPosition()) > PositionThreshold;
   }
   _lastPose = CurrentPose();

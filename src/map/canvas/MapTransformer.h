@@ -52,7 +52,7 @@ class MapTransformer : public Component {
   void StartAutomatic();
   void StopMoving();
   void UpdateSmoothing();
-  bool MoveTowards(const Pose& target, float share);
+  bool MoveTowards(const Pose& target, float shareOfPath);
   Pose CurrentPose() const;
   void Apply(int parts);
   void SetScale(const Vector3& scale);
