@@ -100,15 +100,16 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
 
   using Placemarks = std::vector<PlacemarkPtr>;
   // Like RenderPlacemarks(), but requests all layers together.
-  Routine LoadTogether(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers, bool isQuiet);
+  Routine LoadLayersTogether(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers, bool isQuiet);
   // Replaces old placemarks by new ones. If the new records are a response, old placemarks that it does not contain are
   // removed. If they are from the cache, these stay, unless their heights are wrong.
-  Routine Replace(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, SceneLoad load, bool isResponse);
+  Routine ReplacePlacemarks(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, SceneLoad load,
+                            bool isResponse);
   // Builds some placemarks in each frame. Yields the remaining records if it ends early.
   RoutineOf<Placemarks> LoadPlacemarks(Placemarks placemarks, GeoCoordinate location, int loadNumber);
-  Routine BuildFromCache(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers);
+  Routine BuildCachedPlacemarks(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers);
   // Returns the placemarks of the layers, except those that the user has changed since the load began.
-  PlacemarkRefs UnchangedSince(int loadNumber, const std::vector<Guid>& layers) const;
+  PlacemarkRefs PlacemarksUnchangedSince(int loadNumber, const std::vector<Guid>& layers) const;
   // Starts a load round the same centre as the last one.
   SceneLoad BeginLoadAtLastCentre();
   Routine LoadAddedLayers(std::vector<Guid> layers);
@@ -116,7 +117,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Routine RunAndLogFailure(Routine rendering);
   void StartRetries();
   Routine RetryStaleLayers();  // runs until no layer is stale
-  Routine LoadInHalves(std::vector<Guid> layers);
+  Routine LoadLayersInHalves(std::vector<Guid> layers);
   bool IsStale() const { return std::ranges::any_of(_layers, &Layer::IsStale); }
   Routine ReloadRepeatedly(Guid sceneLayer);
   Routine ApplyProjectionModeToAll();
@@ -134,7 +135,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   void Unregister(std::span<const PlacemarkRefPtr> placemarks);  // removes them from _layers, not from the scene
   // Destroys some of the placemarks' objects in each frame, also while the scene is hidden.
   void DestroyGradually(const PlacemarkRefs& placemarks);
-  void DestroyNextRemoved();
+  void DestroyNextRemovedPlacemarks();
   void RestoreSelection(const PlacemarkRefs& removed) const;
   static void DestroyObjects(std::span<const PlacemarkRefPtr> placemarks);
   const Layer* FindLayer(const Guid& id) const;

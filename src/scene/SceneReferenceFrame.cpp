@@ -124,7 +124,7 @@ std::shared_ptr<void> SceneReferenceFrame::CoupleHeights() {
 }
 
 template <class Change>
-void SceneReferenceFrame::ChangeHeights(const Change& change) {
+void SceneReferenceFrame::ApplyHeightChange(const Change& change) {
   const bool wasGnssUsed = IsGnssHeightUsed();
   change();
   SetEllipsoidalHeight(_ellipsoidalHeight);
@@ -132,15 +132,15 @@ void SceneReferenceFrame::ChangeHeights(const Change& change) {
 }
 
 void SceneReferenceFrame::OnGnssModeChanged(GnssMode mode) {
-  ChangeHeights([&] { _gnssMode = mode; });
+  ApplyHeightChange([&] { _gnssMode = mode; });
 }
 
 void SceneReferenceFrame::OnIsGnssElevationEnabledChanged(bool isEnabled) {
-  if (isEnabled != _isGnssHeightEnabled) ChangeHeights([&] { _isGnssHeightEnabled = isEnabled; });
+  if (isEnabled != _isGnssHeightEnabled) ApplyHeightChange([&] { _isGnssHeightEnabled = isEnabled; });
 }
 
 void SceneReferenceFrame::SetGnssHeightsAvailable(bool areAvailable) {
-  if (areAvailable != _areGnssHeightsAvailable) ChangeHeights([&] { _areGnssHeightsAvailable = areAvailable; });
+  if (areAvailable != _areGnssHeightsAvailable) ApplyHeightChange([&] { _areGnssHeightsAvailable = areAvailable; });
 }
 
 // ---- the ground ----

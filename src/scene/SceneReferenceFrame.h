@@ -99,7 +99,7 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   bool IsGnssHeightChosen() const { return _gnssMode == GnssMode::ExternalOnly && _isGnssHeightEnabled; }
   void SetEllipsoidalHeight(float metres);
   template <class Change>
-  void ChangeHeights(const Change& change);
+  void ApplyHeightChange(const Change& change);
   std::optional<float> CurvatureDropAt(const Vector3& worldPoint) const;
 
   const std::shared_ptr<const ILandscapeApiFacade> _landscapeApiFacade;

@@ -42,7 +42,7 @@ Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
   const std::shared_ptr<void> requestStopper(
       nullptr, [running = RunCoroutine(request, *this)](void*) mutable { running.Stop(); });
   while (!request.IsCompleted() && !load.Timeout->IsOver()) co_yield NextFrame{};
-  if (!request.IsCompleted() || request.IsFaulted()) BuildFromCache(load, originLocation);
+  if (!request.IsCompleted() || request.IsFaulted()) BuildCachedTags(load, originLocation);
   while (!request.IsCompleted()) co_yield NextFrame{};
 
   std::vector<TagPtr> tags;
@@ -70,7 +70,7 @@ Routine SceneTags::Load(SceneLoad load, GeoCoordinate originLocation) {
   }
 }
 
-void SceneTags::BuildFromCache(const SceneLoad& load, const GeoCoordinate& originLocation) {
+void SceneTags::BuildCachedTags(const SceneLoad& load, const GeoCoordinate& originLocation) {
   for (const auto& [id, tag] : _cachedTags) {
     const GeoCoordinate position = tag->GeoLocation.ToGeoCoordinate();
     if (!_loadedTags.contains(id) && GpsUtils::GetDistance(position, load.Centre) <= RADIUS)

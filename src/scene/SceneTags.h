@@ -36,7 +36,7 @@ class SceneTags : public Component {
 
  private:
   void Build(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation);
-  void BuildFromCache(const SceneLoad& load, const GeoCoordinate& originLocation);
+  void BuildCachedTags(const SceneLoad& load, const GeoCoordinate& originLocation);
   void ApplyRenderMode(TagPreviewController& tag) const;
 
   Ref<ISceneManager> _sceneManager;

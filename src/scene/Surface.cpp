@@ -48,9 +48,9 @@ void Surface::BuildMesh() {
   for (int row = 0; row < _meshGridSize; ++row)
     for (int column = 0; column < _meshGridSize; ++column) {
       Vector3 vertex =
-          StartVertice() + Vector3(cellSize * static_cast<float>(column), 0, -cellSize * static_cast<float>(row));
+          NorthWestCorner() + Vector3(cellSize * static_cast<float>(column), 0, -cellSize * static_cast<float>(row));
       if (_isElevated)
-        vertex.y = CustomRayCast::GetHeightAtPoint(vertex, StartVertice(), _heights, _sideLength, _gridSize);
+        vertex.y = CustomRayCast::GetHeightAtPoint(vertex, NorthWestCorner(), _heights, _sideLength, _gridSize);
       mesh.Positions.push_back(vertex);
       mesh.Uv0.emplace_back(vertex.x / _sideLength + 0.5f, vertex.z / _sideLength + 0.5f, 0, 0);
     }
@@ -79,7 +79,7 @@ std::optional<float> Surface::FindRelief(const Vector3& worldPoint) const {
   const Vector3 local = Object().ToLocal(worldPoint);
   if (std::abs(local.x) > _sideLength / 2 || std::abs(local.z) > _sideLength / 2) return std::nullopt;
   return _heights.empty() ? 0
-                          : CustomRayCast::GetHeightAtPoint(local, StartVertice(), _heights, _sideLength, _gridSize);
+                          : CustomRayCast::GetHeightAtPoint(local, NorthWestCorner(), _heights, _sideLength, _gridSize);
 }
 
 std::optional<Vector3> Surface::FindSurfacePoint(const Vector3& worldPoint) const {

@@ -37,7 +37,7 @@ class Surface : public Component, public ISurface {
   bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const override;
 
  private:
-  Vector3 StartVertice() const { return {-_sideLength / 2, 0, _sideLength / 2}; }
+  Vector3 NorthWestCorner() const { return {-_sideLength / 2, 0, _sideLength / 2}; }
   void BuildMesh();
 
   SurfaceMaterials _materials;
