@@ -31,7 +31,7 @@ void PlacemarkCalloutController::Init(ICursorState& cursorState) {
   AddFocusListener(Object(), *this);
 }
 
-void PlacemarkCalloutController::ChangeAfterDelay(bool isInFocus) {
+void PlacemarkCalloutController::ShowOrHideCalloutAfterDelay(bool isInFocus) {
   constexpr double DELAY_SECONDS = 0.5;
   StartTimer(FOCUS_TIMER, DELAY_SECONDS, [this, isInFocus] {
     Destroy(std::exchange(_callout, nullptr));

@@ -11,14 +11,14 @@ class PlacemarkCalloutController : public Component, public IFocusListener {
  public:
   // The component must be on a placemark's object.
   void Init(ICursorState& cursorState);
-  void OnFocusEnter() override { ChangeAfterDelay(true); }
-  void OnFocusExit() override { ChangeAfterDelay(false); }
+  void OnFocusEnter() override { ShowOrHideCalloutAfterDelay(true); }
+  void OnFocusExit() override { ShowOrHideCalloutAfterDelay(false); }
 
   void OnEveryFrame() override;
   void OnDisabled() override;
 
  private:
-  void ChangeAfterDelay(bool isInFocus);
+  void ShowOrHideCalloutAfterDelay(bool isInFocus);
   void InitCallout();
   Vector3 DistanceTarget() const;  // on the ground below the placemark or the cursor
 

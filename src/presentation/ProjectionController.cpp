@@ -6,7 +6,7 @@
 namespace plom {
 
 // Uses a timer, because a routine would stop if the object became inactive during the delay.
-void ProjectionController::ChangeAfterDelay(bool isInFocus) {
+void ProjectionController::ShowOrHideMarkAfterDelay(bool isInFocus) {
   constexpr double DELAY_SECONDS = 0.5;  // ignores objects that the cursor only passes
   StartTimer("Projection", DELAY_SECONDS, [this, isInFocus] {
     const bool isHiddenByMode = SingletonOf<ISceneDisplay>().GetCurrentProjectionsMode() == SceneMode::Infrastructure;

@@ -10,14 +10,14 @@ class ProjectionController : public Component, public IFocusListener {
  public:
   Ref<SceneObject> ProjectionTubeObject;  // the mark
 
-  void OnFocusEnter() override { ChangeAfterDelay(true); }
-  void OnFocusExit() override { ChangeAfterDelay(false); }
+  void OnFocusEnter() override { ShowOrHideMarkAfterDelay(true); }
+  void OnFocusExit() override { ShowOrHideMarkAfterDelay(false); }
 
   void OnCreated() override { AddFocusListener(Object(), *this); }
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
-  void ChangeAfterDelay(bool isInFocus);
+  void ShowOrHideMarkAfterDelay(bool isInFocus);
 };
 
 }  // namespace plom

@@ -28,7 +28,7 @@ void TubeTooltipController::Init(SceneObject& placemarkObject, SceneObject& proj
   AddFocusListener(projectionObject, *this);
 }
 
-void TubeTooltipController::ChangeAfterDelay(bool isInFocus) {
+void TubeTooltipController::ShowOrHideTooltipAfterDelay(bool isInFocus) {
   constexpr double DELAY_SECONDS = 0.5;
   StartTimer(FOCUS_TIMER, DELAY_SECONDS, [this, isInFocus] { isInFocus ? ShowTooltip() : HideTooltip(); });
 }
@@ -77,7 +77,7 @@ void TubeTooltipController::AddColumn(const Vector3& topOfPipe) {
   text.SetText(" " + MetersToMeasurementUnitsInText(depth, scene.GetMeasurementUnits()));
 }
 
-void TooltipForTubeFromProjections::ChangeAfterDelay(bool isInFocus) {
+void TooltipForTubeFromProjections::ShowOrHideTooltipAfterDelay(bool isInFocus) {
   constexpr double DELAY_SECONDS = 0.51;  // longer than that of TubeTooltipController, whose timer runs first
   StartTimer(FOCUS_TIMER, DELAY_SECONDS, [this, isInFocus] {
     if (!TubeTooltip) return;

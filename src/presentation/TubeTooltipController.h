@@ -10,13 +10,13 @@ class TubeTooltipController : public Component, public IFocusListener {
  public:
   // The component must be on the parent of both objects. The distance between the columns is in metres.
   void Init(SceneObject& placemarkObject, SceneObject& projectionObject, float columnDistance = 2);
-  void OnFocusEnter() override { ChangeAfterDelay(true); }
-  void OnFocusExit() override { ChangeAfterDelay(false); }
+  void OnFocusEnter() override { ShowOrHideTooltipAfterDelay(true); }
+  void OnFocusExit() override { ShowOrHideTooltipAfterDelay(false); }
   void ShowTooltip();
   void HideTooltip();
 
  private:
-  void ChangeAfterDelay(bool isInFocus);
+  void ShowOrHideTooltipAfterDelay(bool isInFocus);
   void AddColumn(const Vector3& topOfPipe);
 
   Ref<SceneObject> _placemarkObject;
@@ -30,12 +30,12 @@ class TooltipForTubeFromProjections : public Component, public IFocusListener {
  public:
   Ref<TubeTooltipController> TubeTooltip;
 
-  void OnFocusEnter() override { ChangeAfterDelay(true); }
-  void OnFocusExit() override { ChangeAfterDelay(false); }
+  void OnFocusEnter() override { ShowOrHideTooltipAfterDelay(true); }
+  void OnFocusExit() override { ShowOrHideTooltipAfterDelay(false); }
   void OnCreated() override { AddFocusListener(Object(), *this); }
 
  private:
-  void ChangeAfterDelay(bool isInFocus);
+  void ShowOrHideTooltipAfterDelay(bool isInFocus);
 };
 
 }  // namespace plom
