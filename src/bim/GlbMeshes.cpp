@@ -123,7 +123,7 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
   };
   const auto readAttribute = [&](const std::string& name, const Vector4& defaults) {
     std::vector<Vector4> values = readUnmorphed(name, defaults);
-    if (!values.empty()) Morph(primitive, pose.Weights, name, usedVertices, values);
+    if (!values.empty()) MorphAttribute(primitive, pose.Weights, name, usedVertices, values);
     return values;
   };
 
@@ -159,8 +159,9 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
 }
 
 // Adds the offsets of the targets to the values.
-void GlbMeshes::Morph(const GltfPrimitive& primitive, const std::vector<float>& weights, const std::string& name,
-                      const std::vector<std::uint32_t>& usedVertices, std::vector<Vector4>& values) {
+void GlbMeshes::MorphAttribute(const GltfPrimitive& primitive, const std::vector<float>& weights,
+                               const std::string& name, const std::vector<std::uint32_t>& usedVertices,
+                               std::vector<Vector4>& values) {
   for (std::size_t i = 0; i < std::min(weights.size(), primitive.Targets.size()); ++i) {
     const std::uint32_t* accessor = FindIn(primitive.Targets[i], name);
     if (weights[i] == 0 || !accessor || !_file.HasData(*accessor)) continue;

@@ -28,8 +28,8 @@ class GlbMeshes {
 
  private:
   MeshData Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbMeshPose& pose);
-  void Morph(const GltfPrimitive& primitive, const std::vector<float>& weights, const std::string& name,
-             const std::vector<std::uint32_t>& usedVertices, std::vector<Vector4>& values);
+  void MorphAttribute(const GltfPrimitive& primitive, const std::vector<float>& weights, const std::string& name,
+                      const std::vector<std::uint32_t>& usedVertices, std::vector<Vector4>& values);
   Submesh SubmeshOf(const GltfPrimitive& primitive, std::uint32_t positions,
                     const std::optional<DecompressedMesh>& decompressed);
 

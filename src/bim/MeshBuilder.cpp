@@ -13,7 +13,7 @@ void MeshBuilder::OnEveryFrame() {
         for (const ConvertedChunk* next : _dependencies.BinConverter->NextReadyChunks()) AreTexturesReady(*next);
         return;
       }
-      remainingBudget -= BuildNext();
+      remainingBudget -= BuildNextMesh();
     } catch (...) {
       _currentChunk.reset();
       _dependencies.OnNodeFailed(*node, std::current_exception());
@@ -47,7 +47,7 @@ bool MeshBuilder::AreTexturesReady(const ConvertedChunk& chunk) const {
   return areReady;
 }
 
-int MeshBuilder::BuildNext() {
+int MeshBuilder::BuildNextMesh() {
   const BimNodeViewModel& node = *_currentChunk->Node;
   const ConvertedChunk& chunk = _currentChunk->Conversion->Result();
   if (chunk.empty()) return 0;

@@ -34,7 +34,7 @@ class MeshBuilder : public Component {
  private:
   bool TakeChunk();
   bool AreTexturesReady(const ConvertedChunk& chunk) const;
-  int BuildNext();
+  int BuildNextMesh();
   std::vector<MaterialPtr> MaterialsFor(const ConvertedMesh& mesh) const;
 
   const Dependencies _dependencies;

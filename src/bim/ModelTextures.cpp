@@ -48,12 +48,12 @@ bool ModelTextures::IsReady(const TexturePtr& picture) {
 void ModelTextures::PrepareNext() {
   if (!_hasPendingTextures) return;
   std::erase_if(_textureEntries, [](const auto& entry) { return entry.second.Picture.expired(); });
-  if (std::exchange(_hasNewTextures, false)) HalveLargest();
-  UploadNext();
+  if (std::exchange(_hasNewTextures, false)) HalveLargestTextures();
+  UploadPreparedTextures();
   _hasPendingTextures = StartPreparations();
 }
 
-void ModelTextures::HalveLargest() {
+void ModelTextures::HalveLargestTextures() {
   std::int64_t totalBytes = _maxBytesInPreparation;
   std::vector<std::pair<std::int64_t, Entry*>> entriesBySize;
   for (auto& [number, entry] : _textureEntries) {
@@ -73,7 +73,7 @@ void ModelTextures::HalveLargest() {
   }
 }
 
-void ModelTextures::UploadNext() {
+void ModelTextures::UploadPreparedTextures() {
   std::int64_t uploadedBytes = 0;
   for (auto& [number, entry] : _textureEntries) {
     if (!entry.Preparation || !entry.Preparation->IsDone()) continue;

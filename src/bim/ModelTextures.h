@@ -38,8 +38,8 @@ class ModelTextures {
     std::int64_t Bytes(int halvings) const;
   };
   static PreparedImage Prepare(const Texture::Source& source, int halvings);
-  void HalveLargest();
-  void UploadNext();
+  void HalveLargestTextures();
+  void UploadPreparedTextures();
   static void Upload(Entry& entry);
   bool StartPreparations();
 

@@ -23,11 +23,13 @@ NodeTexture::NodeTexture(BytesPtr encoded) : _encodedImage(std::move(encoded)) {
   }
 }
 
-TexturePtr NodeTexture::FullTexture() { return _width == 0 ? nullptr : FindOrCreate({0, 0, _width, _height}); }
+TexturePtr NodeTexture::FullTexture() { return _width == 0 ? nullptr : FindOrCreateRegion({0, 0, _width, _height}); }
 
-TexturePtr NodeTexture::PartAt(const Region& region) { return _width == 0 ? nullptr : FindOrCreate(PixelsOf(region)); }
+TexturePtr NodeTexture::PartAt(const Region& region) {
+  return _width == 0 ? nullptr : FindOrCreateRegion(PixelsOf(region));
+}
 
-TexturePtr NodeTexture::FindOrCreate(const Rectangle& pixels) {
+TexturePtr NodeTexture::FindOrCreateRegion(const Rectangle& pixels) {
   const std::lock_guard lock(_mutex);
   const auto [found, isNew] = _regionTextures.try_emplace(pixels);
   std::weak_ptr<Texture>& cachedRegion = found->second;

@@ -36,7 +36,7 @@ class NodeTexture : public std::enable_shared_from_this<NodeTexture> {
     auto operator<=>(const Rectangle&) const = default;
   };
   Rectangle PixelsOf(const Region& region) const;
-  TexturePtr FindOrCreate(const Rectangle& pixels);
+  TexturePtr FindOrCreateRegion(const Rectangle& pixels);
   Image Crop(const Rectangle& pixels);
 
   std::mutex _mutex;
