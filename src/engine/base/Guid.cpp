@@ -33,13 +33,13 @@ std::optional<Guid> Guid::Parse(std::string_view text) {
   const bool hasHyphens = text.size() == 36;
   if (!hasHyphens && text.size() != 32) return {};
   Guid guid;
-  const char* next = text.data();
+  const char* nextCharacter = text.data();
   int invalid = 0;  // becomes negative if a character is no hexadecimal digit
   for (std::size_t i = 0; i < guid._bytes.size(); ++i) {
     const bool isGroupEnd = i == 4 || i == 6 || i == 8 || i == 10;
-    if (hasHyphens && isGroupEnd && *next++ != '-') return {};
-    const int high = HEX_VALUES[static_cast<unsigned char>(*next++)];
-    const int low = HEX_VALUES[static_cast<unsigned char>(*next++)];
+    if (hasHyphens && isGroupEnd && *nextCharacter++ != '-') return {};
+    const int high = HEX_VALUES[static_cast<unsigned char>(*nextCharacter++)];
+    const int low = HEX_VALUES[static_cast<unsigned char>(*nextCharacter++)];
     invalid |= high | low;
     guid._bytes[i] = static_cast<std::uint8_t>(high << 4 | low);
   }

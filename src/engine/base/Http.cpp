@@ -167,9 +167,9 @@ class Transfer {
     curl_easy_getinfo(_curlHandle, CURLINFO_REDIRECT_URL, &target);
     const bool isRedirect = _response.Status >= 301 && _response.Status <= 308 && _response.Status != 304 && target;
     if (!isRedirect || ++_redirectCount > MAXIMUM_REDIRECTS) return false;
-    const std::string next = target;
+    const std::string redirectUrl = target;
     const bool becomesGet = _response.Status == 303 || (_response.Status <= 302 && _request.Method == "POST");
-    if (OriginOf(next) != OriginOf(_request.Url)) {
+    if (OriginOf(redirectUrl) != OriginOf(_request.Url)) {
       if (!becomesGet && !_request.Body.empty()) return false;  // the other server must not get tokens in the body
       std::erase_if(_request.Headers, [](const auto& header) { return !IsAnonymousHeader(header.first); });
     }
@@ -179,7 +179,7 @@ class Transfer {
       _request.Body.clear();
       _request.Form.clear();
     }
-    _request.Url = next;
+    _request.Url = redirectUrl;
     return true;
   }
 

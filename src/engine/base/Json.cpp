@@ -21,25 +21,25 @@ std::pair<std::size_t, bool> ScanNumber(std::string_view text) {
     while (end < text.size() && IsDigit(text[end])) ++end;
     return end - start;
   };
-  const auto skip = [&](std::string_view letters) {
+  const auto skipOneOf = [&](std::string_view letters) {
     return end < text.size() && letters.find(text[end]) != std::string_view::npos && ++end;
   };
-  skip("-");
-  const std::size_t first = end;
-  const std::size_t digits = skipDigits();
-  bool isNumber = digits == 1 || (digits > 1 && text[first] != '0');
-  const bool hasDecimals = skip(".");
+  skipOneOf("-");
+  const std::size_t firstDigit = end;
+  const std::size_t digitCount = skipDigits();
+  bool isNumber = digitCount == 1 || (digitCount > 1 && text[firstDigit] != '0');
+  const bool hasDecimals = skipOneOf(".");
   if (hasDecimals) isNumber = skipDigits() > 0 && isNumber;
-  const bool hasExponent = skip("eE");
+  const bool hasExponent = skipOneOf("eE");
   if (hasExponent) {
-    skip("+-");
+    skipOneOf("+-");
     isNumber = skipDigits() > 0 && isNumber;
   }
   const auto isTooLarge = [&](auto whole) {
     return std::from_chars(text.data(), text.data() + end, whole).ec == std::errc::result_out_of_range;
   };
   const bool isInteger = !hasDecimals && !hasExponent;
-  return {end, isNumber && (isInteger ? isTooLarge(std::int64_t()) && (first > 0 || isTooLarge(std::uint64_t()))
+  return {end, isNumber && (isInteger ? isTooLarge(std::int64_t()) && (firstDigit > 0 || isTooLarge(std::uint64_t()))
                                       : !ParseDouble(text.substr(0, end)))};
 }
 

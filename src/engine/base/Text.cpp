@@ -374,27 +374,27 @@ std::string FromBase64(std::string_view text) {
 }
 
 std::u32string ToCodePoints(std::string_view text) {
-  std::u32string points;
-  points.reserve(text.size());
+  std::u32string codePoints;
+  codePoints.reserve(text.size());
   for (std::size_t i = 0; i < text.size();) {
     const auto lead = static_cast<unsigned char>(text[i]);
     const std::size_t length = lead < 0x80 ? 1 : lead >> 5 == 6 ? 2 : lead >> 4 == 14 ? 3 : lead >> 3 == 30 ? 4 : 0;
     if (length == 1) {
-      points += lead;
+      codePoints += lead;
       ++i;
       continue;
     }
-    char32_t point = length == 0 ? REPLACEMENT_CHARACTER : lead & (0xFF >> (length + 1));
-    std::size_t read = 1;
-    for (; read < length && i + read < text.size() && (text[i + read] & 0xC0) == 0x80; ++read)
-      point = point << 6 | (text[i + read] & 0x3F);
+    char32_t codePoint = length == 0 ? REPLACEMENT_CHARACTER : lead & (0xFF >> (length + 1));
+    std::size_t readBytes = 1;
+    for (; readBytes < length && i + readBytes < text.size() && (text[i + readBytes] & 0xC0) == 0x80; ++readBytes)
+      codePoint = codePoint << 6 | (text[i + readBytes] & 0x3F);
     constexpr std::array<char32_t, 5> MIN_CODE_POINTS{0, 0, 0x80, 0x800, 0x10000};
-    const bool isValid = length != 0 && read == length && point >= MIN_CODE_POINTS[length] && point <= 0x10FFFF &&
-                         !(point >= 0xD800 && point <= 0xDFFF);
-    points += isValid ? point : REPLACEMENT_CHARACTER;
-    i += read;
+    const bool isValid = length != 0 && readBytes == length && codePoint >= MIN_CODE_POINTS[length] &&
+                         codePoint <= 0x10FFFF && !(codePoint >= 0xD800 && codePoint <= 0xDFFF);
+    codePoints += isValid ? codePoint : REPLACEMENT_CHARACTER;
+    i += readBytes;
   }
-  return points;
+  return codePoints;
 }
 
 std::string FromCodePoints(std::u32string_view points) {

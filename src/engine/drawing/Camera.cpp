@@ -18,12 +18,12 @@ struct ViewRay {
   ViewRay(const Camera& camera, const Vector2& screenPoint) {
     const glm::dmat4 clipToCamera = glm::inverse(glm::dmat4(camera.ProjectionMatrix()));
     const glm::dvec2 normalized = glm::dvec2(screenPoint) / glm::dvec2(camera.PixelSize()) * 2.0 - 1.0;
-    const auto at = [&](double depth) {
+    const auto cameraPointAt = [&](double depth) {
       const glm::dvec4 point = clipToCamera * glm::dvec4(normalized, depth, 1);
       return glm::dvec3(point) / point.w;
     };
-    const glm::dvec3 nearPoint = at(-1);
-    Direction = glm::normalize(at(0) - nearPoint);
+    const glm::dvec3 nearPoint = cameraPointAt(-1);
+    Direction = glm::normalize(cameraPointAt(0) - nearPoint);
     Origin = nearPoint - Direction * (nearPoint.z / Direction.z);  // in the plane z = 0 of the camera
   }
 };

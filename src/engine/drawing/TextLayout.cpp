@@ -148,13 +148,14 @@ void ShortenEnd(std::vector<PlacedLetter>& letters, Line& line, const LineBreake
 void ShortenMiddle(std::vector<PlacedLetter>& letters, Line& line, const LineBreaker& breaker, float maximumWidth) {
   const PlacedLetter ellipsis = MakeEllipsis(letters.front());
   const float availableWidth = maximumWidth - ellipsis.Width;
-  std::size_t tail = letters.size();
+  std::size_t tailStart = letters.size();
   float width = 0;
-  for (std::size_t i = tail; i-- > 0 && (width += letters[i].Width) <= availableWidth / 2;)
-    if (letters[i].Width > 0) tail = i;  // never separates an accent from its letter
+  for (std::size_t i = tailStart; i-- > 0 && (width += letters[i].Width) <= availableWidth / 2;)
+    if (letters[i].Width > 0) tailStart = i;  // never separates an accent from its letter
   const Line allLetters{0, letters.size(), 0, 0};
-  const std::size_t end = breaker.FindEnd(availableWidth - breaker.MakeLine(tail, letters.size()).Width, allLetters);
-  ReplaceByEllipsis(letters, std::min(end, tail), tail, allLetters, ellipsis);
+  const std::size_t end =
+      breaker.FindEnd(availableWidth - breaker.MakeLine(tailStart, letters.size()).Width, allLetters);
+  ReplaceByEllipsis(letters, std::min(end, tailStart), tailStart, allLetters, ellipsis);
   line = breaker.MakeLine(0, letters.size());
 }
 

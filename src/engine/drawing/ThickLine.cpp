@@ -30,25 +30,25 @@ MeshData ThickLine::Build() const {
   if (points.size() < 2) return data;
   const std::size_t segmentCount = points.size() - 1;
   const bool isLoop = IsClosed && points.front() == points.back();
-  float length = 0;
-  for (std::size_t i = 0; i < segmentCount; ++i) length += glm::distance(points[i], points[i + 1]);
+  float lineLength = 0;
+  for (std::size_t i = 0; i < segmentCount; ++i) lineLength += glm::distance(points[i], points[i + 1]);
 
   const auto normalAt = [&](std::size_t i) { return FacesCamera ? CameraOrNormal - points[i] : CameraOrNormal; };
-  const auto sidewaysOf = [&](std::size_t segment, std::size_t at) {
+  const auto sidewaysDirectionOf = [&](std::size_t segment, std::size_t at) {
     return NormalizedOr(glm::cross(points[segment + 1] - points[segment], normalAt(at)), RIGHT);
   };
   // Returns how far a segment's upper edge is from the point where the segment meets its neighbour, in half widths.
   const auto edgeOffset = [&](std::size_t segment, std::size_t neighbour, std::size_t at) {
-    const Vector3 sideways = sidewaysOf(segment, at);
-    const Vector3 bisector = NormalizedOr(sideways + sidewaysOf(neighbour, at), sideways);
+    const Vector3 sideways = sidewaysDirectionOf(segment, at);
+    const Vector3 bisector = NormalizedOr(sideways + sidewaysDirectionOf(neighbour, at), sideways);
     const float ratio = glm::dot(bisector, sideways);
     return ratio * MAXIMUM_MITRE >= 1 ? bisector / ratio : sideways;
   };
 
   float distanceAlong = 0;
-  const float textureLength = IsTiled ? std::max(StartWidth, MINIMUM_LENGTH) : length;
+  const float textureLength = IsTiled ? std::max(StartWidth, MINIMUM_LENGTH) : lineLength;
   const auto addPoint = [&](std::size_t at, const Vector3& edge, const Vector3& direction) {
-    const float ratio = distanceAlong / length;
+    const float ratio = distanceAlong / lineLength;
     const Vector3 halfWidth = edge * glm::mix(StartWidth, EndWidth, ratio) / 2.0f;
     const Vector3 normal = NormalizedOr(normalAt(at), UP);
     for (const float side : {0.0f, 1.0f}) {

@@ -24,7 +24,7 @@ RectTransform& RectTransform::SetPivot(const Vector2& pivot) {
 
 RectTransform& RectTransform::SetAnchoredPosition(const Vector2& position) {
   _anchoredPosition = position;
-  _placedAnchor.reset();
+  _anchorAtLastPlacement.reset();
   PlaceObject();
   Object().SubtreeChanged();
   return *this;
@@ -89,8 +89,8 @@ void RectTransform::PlaceObject() const {
   const RectTransform* parent = ParentRect();
   if (!parent) return;
   const Vector2 anchor = AnchorPoint(*parent);
-  if (_placedAnchor == anchor) return;
-  _placedAnchor = anchor;
+  if (_anchorAtLastPlacement == anchor) return;
+  _anchorAtLastPlacement = anchor;
   _isPlacing = true;
   Object().SetLocalPosition(Vector3(anchor + _anchoredPosition, Object().LocalPosition().z));
   _isPlacing = false;
@@ -102,7 +102,7 @@ void RectTransform::OnObjectPlaced() {
   const RectTransform* parent = ParentRect();
   const Vector2 anchor = parent ? AnchorPoint(*parent) : Vector2(0);
   _anchoredPosition = Vector2(Object().LocalPosition()) - anchor;
-  _placedAnchor = anchor;
+  _anchorAtLastPlacement = anchor;
 }
 
 void RectTransform::PlaceWithParents() const {
@@ -139,7 +139,7 @@ void RectTransform::PlaceChildren() const {
 }
 
 RectTransform& RectTransform::UpdateAfterChange() {
-  _placedAnchor.reset();
+  _anchorAtLastPlacement.reset();
   PlaceObject();
   PlaceChildren();
   Object().SubtreeChanged();

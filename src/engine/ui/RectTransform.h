@@ -81,7 +81,7 @@ class RectTransform : public Component {
   Vector2 _sizeDelta{100};
   Vector2 _sizeBeforeLayout{100};
   // The anchor in the parent's frame at the last update of the position. std::nullopt if an update is necessary.
-  mutable std::optional<Vector2> _placedAnchor;
+  mutable std::optional<Vector2> _anchorAtLastPlacement;
   mutable bool _isPlacing = false;
 };
 

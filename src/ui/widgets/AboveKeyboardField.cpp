@@ -46,20 +46,21 @@ void AboveKeyboardField::StopReplacing() {
 Routine AboveKeyboardField::LiftAboveKeyboard(Ref<AboveKeyboardField> screen, Ref<RectTransform> field) {
   screen->SetBlockerActive(true);
   screen->LockOrientation(true);
-  const double timeout = CurrentClock().FrameSeconds() + KEYBOARD_TIMEOUT_SECONDS;
-  int previousKeyboard = 0, keyboard = 0;  // heights in pixels; equal once the keyboard has stopped sliding in
+  const double deadlineSeconds = CurrentClock().FrameSeconds() + KEYBOARD_TIMEOUT_SECONDS;
+  int previousHeight = 0, keyboardHeight = 0;  // in pixels; equal once the keyboard has stopped sliding in
   do {
     co_yield Seconds{CHECK_INTERVAL_SECONDS};
-    previousKeyboard = std::exchange(keyboard, ScreenKeyboard::GetKeyboardHeight(true));
-  } while ((keyboard == 0 || keyboard != previousKeyboard) && CurrentClock().FrameSeconds() < timeout);
-  WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboard));
+    previousHeight = std::exchange(keyboardHeight, ScreenKeyboard::GetKeyboardHeight(true));
+  } while ((keyboardHeight == 0 || keyboardHeight != previousHeight) &&
+           CurrentClock().FrameSeconds() < deadlineSeconds);
+  WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboardHeight));
   screen->SetBlockerActive(false);  // before anything that may fail
   screen->_replacingRoutine = {};
   const float top = PivotPixelY(*field);
   const float height = RectPointsToPixelsHeight(*screen->MainCanvasRect, field->SizeDelta().y);
-  if (static_cast<float>(keyboard) > top - height) {
+  if (static_cast<float>(keyboardHeight) > top - height) {
     if (!screen->_anchoredYBeforeLift) screen->_anchoredYBeforeLift = screen->ScreenRect->AnchoredPosition().y;
-    MoveByPixels(*screen->ScreenRect, height + static_cast<float>(keyboard) - top);
+    MoveByPixels(*screen->ScreenRect, height + static_cast<float>(keyboardHeight) - top);
     screen->FieldReplaced.Invoke(true);
   }
 }

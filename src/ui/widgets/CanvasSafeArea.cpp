@@ -10,8 +10,8 @@ void CanvasSafeArea::OnEveryFrame() {
   const IScreen& screen = *CurrentPhone().Screen;
   PixelRectangle area = screen.SafeArea();
   // If a touch closes the keyboard, the layout changes only after the release. So a pressed button does not move away.
-  const float keyboard = AvoidsKeyboard ? screen.KeyboardHeight() : 0;
-  if (keyboard > _keyboardHeight || PressedPointerCount() == 0) _keyboardHeight = keyboard;
+  const float openKeyboardHeight = AvoidsKeyboard ? screen.KeyboardHeight() : 0;
+  if (openKeyboardHeight > _keyboardHeight || PressedPointerCount() == 0) _keyboardHeight = openKeyboardHeight;
   if (const float overlap = _keyboardHeight - area.Y; overlap > 0) {
     area.Y += overlap;
     area.Height -= overlap;

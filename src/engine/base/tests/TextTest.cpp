@@ -101,7 +101,7 @@ TEST(Text, ParsesAndFormatsTimes) {
   EXPECT_EQ(ToUnixTime(FromUnixTime(-1500)), -1500);
 }
 
-TEST(Text, EncodesPercentBase64AndUtf8) {
+TEST(Text, EncodesUrlsBase64AndUtf8) {
   EXPECT_EQ(PercentEncode("a b/ä?"), "a%20b%2F%C3%A4%3F");
   EXPECT_EQ(PercentDecode("a%20b%2F%C3%A4%3F%"), "a b/ä?%");
   for (const std::string bytes : {"", "a", "ab", "abc", "\xff\x00\x01x"}) EXPECT_EQ(FromBase64(ToBase64(bytes)), bytes);

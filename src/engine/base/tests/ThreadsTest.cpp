@@ -399,7 +399,7 @@ TEST(Clock, ClockPauseEndsAfterTimeLimit) {
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
 }
 
-TEST(Async, DeliversResultCancellationAndException) {
+TEST(Async, AsyncDeliversResultOrException) {
   const ClockScope scope(2);
   RegisterMainThread();
   SetConsoleLog(false);
@@ -521,7 +521,7 @@ TEST(Event, ListenersCanChangeDuringInvoke) {
   EXPECT_EQ(first.Calls, 102);
 }
 
-TEST(Sockets, ReceiveTimesOut) {
+TEST(Sockets, SocketReceiveTimesOut) {
   EXPECT_THROW(TcpConnection("127.0.0.1", 1, 1), std::runtime_error);
   const Server server;
   TcpConnection connection("127.0.0.1", static_cast<std::uint16_t>(server.Port), 1);

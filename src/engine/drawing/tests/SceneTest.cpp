@@ -32,7 +32,7 @@ TEST_F(SceneDrawing, DrawsObjectsAndHidesTheirBacks) {
   }
 }
 
-TEST_F(SceneDrawing, BlendsFromFarToNear) {
+TEST_F(SceneDrawing, BlendsTransparentObjectsFarToNear) {
   AddShape(QuadMesh(), {0, 0, 3}, "Sprite", BLUE.WithAlpha(0.5f));  // the nearer one is added first
   AddShape(QuadMesh(), {0, 0, 4}, "Sprite", GREEN.WithAlpha(0.5f));
   AddShape(CubeMesh(), {0, 0, 6}, "Highlight", RED).SharedMaterial()->SetRenderQueue(QUEUE_GEOMETRY);

@@ -60,7 +60,7 @@ TEST_F(Shaders, SceneSlidersHidePartsOfObjects) {
   SetGlobalFloat("GlobalTransparency", 1);
 }
 
-TEST_F(Shaders, SortByDistanceOnlyWhileTransparent) {
+TEST_F(Shaders, OnlyTransparentObjectsAreSortedByDistance) {
   for (int i = 0; i < 20; ++i)
     AddShape(i % 2 ? CubeMesh() : SphereMesh(), {0, 0, 10 + i * 2}, "Custom/TransparentSetting", RED);
   Draw();
@@ -114,7 +114,7 @@ TEST_F(Shaders, ClipAtPlanesAndRepeatTextures) {
 }
 
 // The shaders find the edges by Uv0.zw, which differs at each vertex of a triangle.
-TEST_F(Shaders, DrawAllEdgesOfATriangle) {
+TEST_F(Shaders, WireframeDrawsAllTriangleEdges) {
   const std::array<Vector3, 3> corners{Vector3(-6, 0, -4), {0, 0, 5}, {6, 0, -4}};
   MeshData triangle;
   triangle.Positions.assign(corners.begin(), corners.end());

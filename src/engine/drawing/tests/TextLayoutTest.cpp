@@ -130,7 +130,7 @@ TEST(TextLayout, AppliesKerning) {
   EXPECT_NEAR(widthOf("HH"), 2 * widthOf("H"), 0.01);
 }
 
-TEST(FontAtlas, LettersDoNotOverlap) {
+TEST(FontAtlas, AtlasLettersDoNotOverlap) {
   FontAtlas& atlas = FontAtlas::Instance();
   std::vector<Letter> letters;
   for (char32_t c = U'一'; c < U'一' + 300; ++c) letters.push_back(atlas.Get(c, FontStyle::Regular));

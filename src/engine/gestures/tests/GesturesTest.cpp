@@ -246,7 +246,7 @@ TEST_F(TouchGestures, CentrePointerRaisesOverAndOutInTurn) {
   EXPECT_EQ(PressedPointerCount(), 0);
 }
 
-TEST_F(TouchGestures, RecognisesTapRightAfterDrag) {
+TEST_F(TouchGestures, RecognisesTapImmediatelyAfterDrag) {
   int taps = 0;
   const auto token = Box->Add<TapGesture>().Tapped.Subscribe([&](const PointerEvent&, int) { ++taps; });
   Parent->Add<TransformGesture>();

@@ -323,7 +323,7 @@ TEST_F(RayCast, IgnoresClippedObjects) {
   EXPECT_NEAR(hitDistance(), 4.5, 1e-4);
 }
 
-TEST_F(RayCast, BoxFindsStretchedSphere) {
+TEST_F(RayCast, OverlapBoxFindsStretchedSphere) {
   auto& sphere = Make<SphereCollider>({0, 0, 0});
   sphere.Object().SetLocalScale({6, 1, 1});  // 3 m to each side, 0.5 m up
   EXPECT_TRUE(Cast({2.5f, 0, -5}, FORWARD));

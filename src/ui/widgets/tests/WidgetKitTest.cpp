@@ -38,7 +38,7 @@ class WidgetKit : public PlomTest {
   }
 };
 
-TEST_F(WidgetKit, ShowsVariantForOrientation) {
+TEST_F(WidgetKit, ShowsScreenVariantForOrientation) {
   auto& controller = SceneObject::Create("holder")->Add<InstantiatableOrientationController>(
       [](SceneObject& root) { root.SetTag("p"); }, [](SceneObject& root) { root.SetTag("l"); });
   int changes = 0;
