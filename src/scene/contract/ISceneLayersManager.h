@@ -24,8 +24,8 @@ class SceneLayersOptions {
   const std::string& TeamSlug() const { return _teamSlug; }
   bool IsForTeam(const Guid& companyId, std::string_view teamSlug) const;  // ignores the letter case of the slug
 
-  const std::vector<Guid>& SceneLayers(LayersGroup group) const { return _groups.at(group).Offered; }
-  const std::vector<Guid>& ActiveSceneLayers(LayersGroup group) const { return _groups.at(group).Active; }
+  const std::vector<Guid>& SceneLayers(LayersGroup group) const { return _layersByGroup.at(group).Offered; }
+  const std::vector<Guid>& ActiveSceneLayers(LayersGroup group) const { return _layersByGroup.at(group).Active; }
   void SetGroup(LayersGroup group, std::vector<Guid> layers, std::vector<Guid> activeLayers);
 
  private:
@@ -35,7 +35,7 @@ class SceneLayersOptions {
   };
   Guid _companyId;
   std::string _teamSlug;
-  std::map<LayersGroup, Layers> _groups;
+  std::map<LayersGroup, Layers> _layersByGroup;
 };
 
 class ISceneLayersManager {

@@ -7,7 +7,7 @@ namespace plom {
 SceneLayersOptions::SceneLayersOptions(const Guid& companyId, std::string teamSlug)
     : _companyId(companyId), _teamSlug(std::move(teamSlug)) {
   ThrowIfEmpty(_teamSlug, "teamSlug");
-  for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D}) _groups[group];
+  for (const LayersGroup group : {LayersGroup::All, LayersGroup::Map3D, LayersGroup::Cube3D}) _layersByGroup[group];
 }
 
 bool SceneLayersOptions::IsForTeam(const Guid& companyId, std::string_view teamSlug) const {
@@ -15,7 +15,7 @@ bool SceneLayersOptions::IsForTeam(const Guid& companyId, std::string_view teamS
 }
 
 void SceneLayersOptions::SetGroup(LayersGroup group, std::vector<Guid> layers, std::vector<Guid> activeLayers) {
-  _groups[group] = {std::move(layers), std::move(activeLayers)};
+  _layersByGroup[group] = {std::move(layers), std::move(activeLayers)};
 }
 
 }  // namespace plom
