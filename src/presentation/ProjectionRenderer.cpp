@@ -56,7 +56,7 @@ void ProjectionRenderer::SetVertices(std::vector<Vector3> vertices) {
 VertexRenderer::MeshMaker ProjectionRenderer::PrepareMesh() {
   if (!_pitWatcher) _pitWatcher = Object().GetInParents<PitWatcher>();
   const std::optional<PitOpening> pit = _pitWatcher ? _pitWatcher->FindPitBelow(*this) : std::nullopt;
-  _isCut = pit.has_value();
+  _isCutAtPit = pit.has_value();
   return [line = Vertices(), halfWidth = DashWidth, pit] {
     const auto simplified = ProceduralMeshUtils::SimplifyPolyline(line, ProceduralMeshUtils::SIMPLIFY_TOLERANCE);
     MeshData strip = CreateStrip(simplified, halfWidth);
@@ -78,7 +78,7 @@ void ProjectionRenderer::OnBuilt() {
   PlaceDirectionArrows(
       Object(), Vertices(), DashLength * static_cast<float>(DirectionSteps) * 2,
       {Direction, DirectionScale, _arrowMaterial, IsMapProjection, DashLength},
-      [&](const Vector3& position) { return _isCut && _pitWatcher->IsOverPit(Object().ToWorld(position)); });
+      [&](const Vector3& position) { return _isCutAtPit && _pitWatcher->IsOverPit(Object().ToWorld(position)); });
 }
 
 Material& ProjectionRenderer::MarkMaterial() const { return *Object().Get<MeshRenderer>()->SharedMaterial(); }

@@ -35,7 +35,7 @@ class ProjectionRenderer : public AbstractLineRenderer {
  private:
   MaterialPtr _arrowMaterial;         // null without arrows
   Ref<class PitWatcher> _pitWatcher;  // null before the first build, and outside the scene
-  bool _isCut = false;                // has a gap for the user's pit
+  bool _isCutAtPit = false;
 };
 
 // A dash and a gap: the first half is opaque, the second half transparent.
