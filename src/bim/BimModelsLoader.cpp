@@ -123,7 +123,7 @@ void BimModelsLoader::LoadModelsAsync(const std::string& companySlug, const std:
 }
 
 void BimModelsLoader::BeginLoad(const Request& request, std::function<void()> onComplete) {
-  _hasLoaded = true;
+  _hasStartedLoad = true;
   StartSceneLayersHandlers(false);
   RemoveFarModels();
   StartRoutine(Load(std::make_shared<const Request>(request), std::move(onComplete)));
@@ -357,7 +357,7 @@ void BimModelsLoader::ClearAllModels() {
   for (auto& [id, missing] : _missingModels) missing.Retry.Stop();
   _missingModels.clear();
   _retryDelay.Reset();
-  _hasLoaded = false;
+  _hasStartedLoad = false;
   _stopLoads.request_stop();
   _stopLoads = {};
   while (!_nodes.empty()) RemoveNode(std::string(_nodes.begin()->first), false);
@@ -366,7 +366,7 @@ void BimModelsLoader::ClearAllModels() {
 
 void BimModelsLoader::StartSceneLayersHandlers(bool updateLayersState) {
   StopSceneLayerHandlers();
-  if (!_hasLoaded) return;
+  if (!_hasStartedLoad) return;
   _sceneLayersManager->OnActiveSceneLayersChanged.AddListener(this, &BimModelsLoader::ActiveSceneLayersChanged);
   if (!updateLayersState) return;
   const SceneLayersOptions options = _sceneLayersManager->GetSceneLayersOptions();

@@ -108,7 +108,7 @@ class BimModelsLoader : public Component {
   std::map<std::string, Node> _nodes;                  // by composite id
   std::map<std::string, MissingModel> _missingModels;  // by composite id of the node, or by slug of the source
   std::stop_source _stopLoads;                         // stops all loads of the current scene
-  bool _hasLoaded = false;
+  bool _hasStartedLoad = false;
   RetryPause _retryDelay;
   RoutineHandle _retryRoutine;
   LogPtr _log;

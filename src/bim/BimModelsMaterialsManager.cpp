@@ -76,7 +76,7 @@ BimModelsMaterialsManager::BimModelsMaterialsManager(Material materialTemplate,
                                                      std::vector<BimModelShadingMode> shadingModes)
     : _materialTemplate(std::move(materialTemplate)),
       _shadingModes(std::move(shadingModes)),
-      _currentMode(&ModeOf(_shadingModes, SurfaceShadingType::Plain)) {
+      _currentShadingMode(&ModeOf(_shadingModes, SurfaceShadingType::Plain)) {
   for (const auto& type : EnumEntries<SurfaceShadingType>()) ModeOf(_shadingModes, type.Value);
 }
 
@@ -111,8 +111,9 @@ MaterialPtr BimModelsMaterialsManager::GetMaterialForModel(const BimNodeViewMode
 }
 
 void BimModelsMaterialsManager::ApplyShading(Material& material) const {
-  material.SetShader(_currentMode->Shader);
-  if (!_currentMode->TextureName.empty()) material.SetTexture(_currentMode->TextureName, _currentMode->Texture);
+  material.SetShader(_currentShadingMode->Shader);
+  if (!_currentShadingMode->TextureName.empty())
+    material.SetTexture(_currentShadingMode->TextureName, _currentShadingMode->Texture);
 }
 
 void BimModelsMaterialsManager::RemoveUnused() {
@@ -122,7 +123,7 @@ void BimModelsMaterialsManager::RemoveUnused() {
 }
 
 void BimModelsMaterialsManager::ChangeShadingMode(SurfaceShadingType newShadingMode) {
-  _currentMode = &ModeOf(_shadingModes, newShadingMode);
+  _currentShadingMode = &ModeOf(_shadingModes, newShadingMode);
   for (const auto& [key, created] : _createdMaterials)
     if (const MaterialPtr material = created.lock()) ApplyShading(*material);
 }

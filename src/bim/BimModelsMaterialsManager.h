@@ -49,7 +49,7 @@ class BimModelsMaterialsManager {
 
   const Material _materialTemplate;
   const std::vector<BimModelShadingMode> _shadingModes;
-  const BimModelShadingMode* _currentMode;
+  const BimModelShadingMode* _currentShadingMode;
   std::map<Key, std::weak_ptr<Material>> _createdMaterials;
   std::size_t _cleaningSize = 64;  // unused materials are removed when the map has reached this size
 };

@@ -95,7 +95,7 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
   std::optional<DecompressedMesh> decompressed;
   if (!_file.HasData(*positions)) {
     if (!primitive.Extensions.Compressed) {
-      _missingReason = "Some parts of the model are stored in an unsupported way.";
+      _missingPartsReason = "Some parts of the model are stored in an unsupported way.";
       return {};
     }
     const GltfCompressedMesh& compressedMesh = *primitive.Extensions.Compressed;
@@ -140,7 +140,7 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
         Mirrored(glm::dvec3(boneTransforms.empty() ? position : boneTransforms[i] * position) - pose.Origin));
   }
   if (!RemoveOutliers(part)) {
-    _missingReason = "Some parts of the model are invalid or too far away.";
+    _missingPartsReason = "Some parts of the model are invalid or too far away.";
     return {};
   }
   for (std::size_t i = 0; i < normals.size(); ++i) {

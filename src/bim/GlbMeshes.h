@@ -24,7 +24,7 @@ class GlbMeshes {
 
   GlbMesh Read(std::uint32_t mesh, GlbMeshPose pose);
   // Returns the reason why a part of the model was left out; empty if it is complete.
-  const std::string& MissingReason() const { return _missingReason; }
+  const std::string& MissingReason() const { return _missingPartsReason; }
 
  private:
   MeshData Read(const GltfPrimitive& primitive, const GlbSurfaces::Surface& surface, const GlbMeshPose& pose);
@@ -36,7 +36,7 @@ class GlbMeshes {
   const GlbFile& _file;
   VertexBudget& _vertexBudget;
   GlbSurfaces _surfaces;
-  std::string _missingReason;
+  std::string _missingPartsReason;
 };
 
 // Mirrors x, as the file has right-handed axes and the scene left-handed ones.
