@@ -94,7 +94,7 @@ double BoxTree::Refit(const Bounds* boxes, std::uint32_t index) {
   std::size_t length = 0;
   std::uint32_t node = 0, first = 0, count = _boxCount;
   while (path[length++] = node, _nodes[node].Count == 0) {
-    const std::uint32_t half = count / 2;
+    const std::uint32_t halfCount = count / 2;
     const bool isSecond = index >= first + halfCount;
     node = _nodes[node].First + isSecond;
     first += isSecond ? halfCount : 0;
