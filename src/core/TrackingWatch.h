@@ -15,11 +15,11 @@ namespace plom {
 // Create it after the component that positions the main camera, so that its OnEveryFrame runs later.
 class TrackingWatch : public Component {
  public:
-  bool IsWorking() const { return _isWorking; }
+  bool IsWorking() const { return _isTrackingWorking; }
   // True if tracking does not work now, but may start to. Phones that do not support tracking return false.
   bool IsWorthWaitingFor() const;
   // True if tracking has worked before, but not now.
-  bool IsLost() const { return _loss.has_value(); }
+  bool IsLost() const { return _trackingLoss.has_value(); }
   double SecondsLost() const;
   // Start of the current period of tracking without interruption, in monotonic seconds. While tracking is lost, this is
   // the last period. A changed origin also starts a new one.
@@ -68,8 +68,8 @@ class TrackingWatch : public Component {
   Vector3 _lastPosition{0};      // of the camera in its session
   double _lastFrameAt = 0;       // monotonic seconds
   double _lastFrameSeconds = 0;  // duration
-  bool _isWorking = false;
-  std::optional<Loss> _loss;
+  bool _isTrackingWorking = false;
+  std::optional<Loss> _trackingLoss;
   double _trackedSince = 0, _lastJumpAt = 0;
   Vector3 _sumOfJumps{0};
   Vector3 _recentVelocity{0};  // metres per second, smoothed

@@ -126,7 +126,7 @@ class TransitionTableFsm {
   // True if the queue is empty and no event is being handled.
   bool AreAllEventsHandled() const {
     const std::lock_guard lock(_queueMutex);
-    return _queue.empty() && !_isHandling;
+    return _queue.empty() && !_isHandlingEvent;
   }
 
  private:
@@ -144,7 +144,7 @@ class TransitionTableFsm {
 
   static Routine Loop(TransitionTableFsm* fsm) {
     constexpr float NO_DELAY = 0.001f;
-    fsm->_isHandling = false;  // a previous loop may have been stopped while it handled an event
+    fsm->_isHandlingEvent = false;  // a previous loop may have been stopped while it handled an event
     co_yield NextFrame{};
     co_yield fsm->RunStateAction(fsm, &fsm->FindDescriptor(fsm->_currentState), &Descriptor::RunEnter);
     while (true) {
@@ -156,10 +156,10 @@ class TransitionTableFsm {
           co_yield NextFrame{};
         continue;
       }
-      fsm->_isHandling = true;
+      fsm->_isHandlingEvent = true;
       const auto handling = AsTask(Handle(fsm, event->Event, event->LogAsTrace));
       co_yield handling.Run();
-      fsm->_isHandling = false;
+      fsm->_isHandlingEvent = false;
       if (handling.IsFaulted()) fsm->_log->LogException(handling.Exception());
     }
   }
@@ -177,16 +177,16 @@ class TransitionTableFsm {
 
     if (transition->To) {
       const StateType to = *transition->To;
-      const Descriptor& old = fsm->FindDescriptor(fsm->_currentState);
-      const Descriptor& next = fsm->FindDescriptor(to);
-      const auto& oldParent = old.ParentState();
-      const auto& nextParent = next.ParentState();
+      const Descriptor& oldState = fsm->FindDescriptor(fsm->_currentState);
+      const Descriptor& nextState = fsm->FindDescriptor(to);
+      const auto& oldParent = oldState.ParentState();
+      const auto& nextParent = nextState.ParentState();
       const bool fromParentToChild = nextParent == fsm->_currentState;
       const bool fromChildToParent = oldParent == to;
 
       if (!fromParentToChild) {
-        log(fsm, logAsTrace, Format("FSM. Exit from state {0}.", old.State));
-        co_yield RunStateAction(fsm, &old, &Descriptor::RunExit);
+        log(fsm, logAsTrace, Format("FSM. Exit from state {0}.", oldState.State));
+        co_yield RunStateAction(fsm, &oldState, &Descriptor::RunExit);
       }
       if (oldParent && !fromChildToParent) {
         log(fsm, logAsTrace, Format("FSM. Exit from parent state {0}", *oldParent));
@@ -200,7 +200,7 @@ class TransitionTableFsm {
       fsm->_currentState = to;
       if (!fromChildToParent) {
         log(fsm, logAsTrace, Format("FSM. Enter to state {0}.", to));
-        co_yield RunStateAction(fsm, &next, &Descriptor::RunEnter);
+        co_yield RunStateAction(fsm, &nextState, &Descriptor::RunEnter);
       }
     }
 
@@ -277,7 +277,7 @@ class TransitionTableFsm {
   std::vector<EventType> _silentEvents;
   mutable std::mutex _queueMutex;
   std::deque<QueuedEvent> _queue;
-  bool _isHandling = false;
+  bool _isHandlingEvent = false;
 };
 
 }  // namespace plom

@@ -115,13 +115,13 @@ GeoBoundingBox::Coordinates ToCoordinates(const Polygon& polygon) {
 // Positive if the polygon is anticlockwise. Uses coordinates relative to the first vertex: with absolute ones, rounding
 // errors could be larger than a small polygon.
 double SignedArea(const Polygon& polygon) {
-  double doubled = 0;
+  double doubledArea = 0;
   for (std::size_t i = 0; i < polygon.size(); ++i) {
     const Vector2d a = polygon[i] - polygon[0];
     const Vector2d b = NextOrFirst(polygon, i) - polygon[0];
-    doubled += a.x * b.y - b.x * a.y;
+    doubledArea += a.x * b.y - b.x * a.y;
   }
-  return doubled / 2;
+  return doubledArea / 2;
 }
 
 // Finds a value by its point. Among points that are equal by Vector2d::Equals(), finds the value that was added
@@ -130,7 +130,7 @@ template <class Value>
 class PointIndex {
  public:
   void Add(const Vector2d& point, Value value) {
-    _cells[{CellOf(point.x), CellOf(point.y)}].push_back({point, value, _count++});
+    _cells[{CellOf(point.x), CellOf(point.y)}].push_back({point, value, _pointCount++});
   }
   const Value* Find(const Vector2d& point) const {
     constexpr double TOLERANCE = Vector2d::kEpsilon;
@@ -160,13 +160,13 @@ class PointIndex {
   }
 
   std::unordered_map<Cell, std::vector<Entry>, Hash> _cells;
-  std::size_t _count = 0;
+  std::size_t _pointCount = 0;
 };
 
 // Intersects two clockwise polygons. Follows their outlines, and changes to the other outline at each intersection.
 class PolygonClipper {
  public:
-  PolygonClipper(const Polygon& clip, const Polygon& subject) : _clip(clip), _subject(subject) {
+  PolygonClipper(const Polygon& clip, const Polygon& subject) : _clipRing(clip), _subjectRing(subject) {
     const auto edges = EdgesOf(clip);
     for (std::size_t i = 0; i < subject.size(); ++i)
       for (const Edge& edge : edges) FindIntersection(subject, i, edge);
@@ -218,7 +218,8 @@ class PolygonClipper {
       const auto isNextOutside = IsLeftOf(edge, next);
       if (!isNextOutside || isNextOutside == isOutside || !DoSegmentsIntersect(point, next, edge.From, edge.To)) return;
       const Vector2d intersection = IntersectionWithEdge(edge, point, next);
-      if (_subject.Find(intersection) != _subject.Points.end()) _isDegenerate = true;  // a vertex is almost on the side
+      if (_subjectRing.Find(intersection) != _subjectRing.Points.end())
+        _isDegenerate = true;  // a vertex is almost on the side
       InsertAfter(point, intersection);
       AddIntersection(edge, intersection, *isOutside);
     } else if (IsOnOutline({edge.From, edge.To}, point)) {
@@ -246,12 +247,12 @@ class PolygonClipper {
 
   // Inserts the point into the subject after the start point, sorted by distance from it.
   void InsertAfter(const Vector2d& start, const Vector2d& point) {
-    const auto first = _subject.Find(start);
-    if (first == _subject.Points.end()) return;
+    const auto first = _subjectRing.Find(start);
+    if (first == _subjectRing.Points.end()) return;
     const double distance = Vector2d::Distance(start, point);
     auto node = std::next(first);
-    while (node != _subject.Points.end() && Vector2d::Distance(start, *node) <= distance) ++node;
-    _subject.Insert(node, point);
+    while (node != _subjectRing.Points.end() && Vector2d::Distance(start, *node) <= distance) ++node;
+    _subjectRing.Insert(node, point);
   }
 
   // Inserts the intersections on each side, sorted by their distance from its start.
@@ -262,23 +263,23 @@ class PolygonClipper {
         if (intersection.ClipEdgeStart.Equals(edge.From))
           onSide.emplace_back(Vector2d::Distance(edge.From, intersection.Point), intersection.Point);
       std::stable_sort(onSide.begin(), onSide.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
-      const auto nextCorner = std::next(_clip.Find(edge.From));
-      for (const auto& [distance, point] : onSide) _clip.Insert(nextCorner, point);
+      const auto nextCorner = std::next(_clipRing.Find(edge.From));
+      for (const auto& [distance, point] : onSide) _clipRing.Insert(nextCorner, point);
     }
   }
 
   std::optional<Polygon> FollowOutlines(Intersection& start) {
     constexpr std::size_t MAX_LAPS = 4;
-    Ring* ring = &_subject;
+    Ring* ring = &_subjectRing;
     auto node = ring->Find(start.Point);
     Polygon polygon;
-    for (std::size_t steps = MAX_LAPS * (_subject.Points.size() + _clip.Points.size()); steps > 0; --steps) {
+    for (std::size_t steps = MAX_LAPS * (_subjectRing.Points.size() + _clipRing.Points.size()); steps > 0; --steps) {
       polygon.push_back(*node);
       if (++node == ring->Points.end()) node = ring->Points.begin();
       if (Intersection* intersection = Find(*node)) {
         intersection->IsEntering = false;
         if (intersection == &start) return polygon;
-        ring = ring == &_subject ? &_clip : &_subject;
+        ring = ring == &_subjectRing ? &_clipRing : &_subjectRing;
         node = ring->Find(intersection->Point);
         if (node == ring->Points.end()) return {};
       }
@@ -286,8 +287,8 @@ class PolygonClipper {
     return {};
   }
 
-  Ring _clip;
-  Ring _subject;
+  Ring _clipRing;
+  Ring _subjectRing;
   std::vector<Intersection> _intersections;
   PointIndex<std::size_t> _intersectionIndex;
   bool _isDegenerate = false;

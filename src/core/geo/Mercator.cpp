@@ -53,7 +53,7 @@ GeoCoordinate MercatorCalculator::MapToGeoCoordinates(const glm::vec3& localPosi
 
 MercatorProjection::MercatorProjection(double centerLatitude, double centerLongitude, int areaWidthPx, int areaHeightPx,
                                        double areaScale, double projectionWidth, double projectionHeight)
-    : _areaHalf(areaWidthPx / 2, areaHeightPx / 2),
+    : _areaCentre(areaWidthPx / 2, areaHeightPx / 2),
       _areaScale(std::exp2(areaScale)),
       _projectionSize(projectionWidth, projectionHeight),
       _projectionCenter(ProjectLocation(centerLatitude, centerLongitude)) {}
@@ -71,11 +71,11 @@ GeoCoordinate MercatorProjection::ProjectPx(double px, double py) const {
 }
 
 glm::dvec2 MercatorProjection::GetPoint(double latitude, double longitude) const {
-  return (ProjectLocation(latitude, longitude) - _projectionCenter) * _areaScale + _areaHalf;
+  return (ProjectLocation(latitude, longitude) - _projectionCenter) * _areaScale + _areaCentre;
 }
 
 GeoCoordinate MercatorProjection::GetLocation(double px, double py) const {
-  const glm::dvec2 projected = _projectionCenter + (glm::dvec2(px, py) - _areaHalf) / _areaScale;
+  const glm::dvec2 projected = _projectionCenter + (glm::dvec2(px, py) - _areaCentre) / _areaScale;
   return ProjectPx(projected.x, projected.y);
 }
 

@@ -58,7 +58,7 @@ class MercatorProjection {
   GeoCoordinate ProjectPx(double px, double py) const;
 
  private:
-  glm::dvec2 _areaHalf;
+  glm::dvec2 _areaCentre;
   double _areaScale;
   glm::dvec2 _projectionSize;
   glm::dvec2 _projectionCenter;

@@ -15,12 +15,12 @@ class FailureLogThrottle {
   // True if this failure was not logged in the last ten minutes. Call it only to decide if the failure is logged now.
   bool ShouldLog(const std::string& failure) {
     const double now = CurrentClock().MonotonicSeconds();
-    std::erase_if(_loggedAt, [now](const auto& logged) { return now >= logged.second + PAUSE_SECONDS; });
-    return _loggedAt.emplace(failure, now).second;
+    std::erase_if(_lastLogTimes, [now](const auto& logged) { return now >= logged.second + PAUSE_SECONDS; });
+    return _lastLogTimes.emplace(failure, now).second;
   }
 
  private:
-  std::map<std::string, double> _loggedAt;  // monotonic seconds, by failure
+  std::map<std::string, double> _lastLogTimes;  // monotonic seconds, by failure
 };
 
 }  // namespace plom

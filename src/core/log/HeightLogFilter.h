@@ -11,13 +11,13 @@ class HeightLogFilter {
   // True if the height differs by at least 1 cm from the last one for which this returned true.
   bool ShouldLog(float metres) {
     constexpr float MIN_DIFFERENCE = 0.01f;  // metres
-    if (std::abs(metres - _lastLogged) < MIN_DIFFERENCE) return false;
-    _lastLogged = metres;
+    if (std::abs(metres - _lastLoggedHeight) < MIN_DIFFERENCE) return false;
+    _lastLoggedHeight = metres;
     return true;
   }
 
  private:
-  float _lastLogged = std::numeric_limits<float>::quiet_NaN();
+  float _lastLoggedHeight = std::numeric_limits<float>::quiet_NaN();
 };
 
 }  // namespace plom

@@ -25,28 +25,28 @@ struct QueuedMessage {
 // A queue of messages, and the thread that sends them.
 class Sender {
  public:
-  Sender(std::size_t limit, double idleSeconds) : _limit(limit), _idleSeconds(idleSeconds) {}
+  Sender(std::size_t limit, double idleSeconds) : _maxQueueSize(limit), _idleSeconds(idleSeconds) {}
 
   void Start() {
     const std::lock_guard lock(_mutex);
-    if (_thread.joinable()) return;
+    if (_senderThread.joinable()) return;
     _cancelSource = {};
     _hasEnded = false;
-    _thread = std::jthread([this](std::stop_token stop) { Run(stop, _cancelSource.get_token()); });
+    _senderThread = std::jthread([this](std::stop_token stop) { Run(stop, _cancelSource.get_token()); });
   }
 
   void Push(QueuedMessage queued) {
     const std::lock_guard lock(_mutex);
-    if (_queue.size() < _limit) _queue.push_back(std::move(queued));
+    if (_queue.size() < _maxQueueSize) _queue.push_back(std::move(queued));
   }
 
   void Stop(std::chrono::steady_clock::time_point deadline) {
     std::unique_lock lock(_mutex);
-    if (!_thread.joinable()) return;
-    _thread.request_stop();
-    _ended.wait_until(lock, deadline, [this] { return _hasEnded; });
+    if (!_senderThread.joinable()) return;
+    _senderThread.request_stop();
+    _endCondition.wait_until(lock, deadline, [this] { return _hasEnded; });
     _cancelSource.request_stop();
-    std::jthread thread = std::move(_thread);
+    std::jthread thread = std::move(_senderThread);
     lock.unlock();
     thread.join();
   }
@@ -65,7 +65,7 @@ class Sender {
     }
     const std::lock_guard lock(_mutex);
     _hasEnded = true;
-    _ended.notify_all();
+    _endCondition.notify_all();
   }
 
   std::vector<QueuedMessage> TakeBatch() {
@@ -89,14 +89,14 @@ class Sender {
     }
   }
 
-  const std::size_t _limit;
+  const std::size_t _maxQueueSize;
   const double _idleSeconds;
   std::mutex _mutex;
   std::deque<QueuedMessage> _queue;
-  std::condition_variable _ended;
+  std::condition_variable _endCondition;
   bool _hasEnded = false;
   std::stop_source _cancelSource;
-  std::jthread _thread;
+  std::jthread _senderThread;
 };
 
 struct Senders {

@@ -19,14 +19,14 @@ ApplicationOptionsManager::ApplicationOptionsManager(std::shared_ptr<IApplicatio
                                                      std::shared_ptr<IExecutionContext> executionContext)
     : BaseApplicationOptionsManager(std::move(store), std::move(executionContext)) {}
 
-ApplicationOptionsDto& ApplicationOptionsManager::Loaded() {
+ApplicationOptionsDto& ApplicationOptionsManager::LoadedOptions() {
   if (!_options) throw std::logic_error(NOT_LOADED);
   return *_options;
 }
 
 template <class T>
 bool ApplicationOptionsManager::Change(T ApplicationOptions::*member, const std::type_identity_t<T>& value) {
-  ApplicationOptions& options = Loaded();
+  ApplicationOptions& options = LoadedOptions();
   ApplicationOptions changed = options;
   changed.*member = value;
   if (changed == options) return false;  // operator== ignores tiny differences
@@ -43,7 +43,7 @@ void ApplicationOptionsManager::Change(T ApplicationOptions::*member, const std:
 void ApplicationOptionsManager::ChangeProvider(Providers ApplicationOptionsDto::*providers,
                                                const std::optional<Guid>& value,
                                                const Event<std::optional<Guid>>& changed) {
-  Providers& allProviders = Loaded().*providers;
+  Providers& allProviders = LoadedOptions().*providers;
   const std::string company = ActiveCompanyId();
   if (ProviderOf(allProviders, company) == value) return;
   std::erase_if(allProviders, [&](const auto& entry) { return entry.first == company; });
@@ -54,7 +54,7 @@ void ApplicationOptionsManager::ChangeProvider(Providers ApplicationOptionsDto::
 void ApplicationOptionsManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails details,
                                                bool isGnssElevationEnabled) {
   // The stored mode stays, for versions that know this receiver type.
-  if (!IsSupported(details)) gnssMode = Loaded().GnssMode;
+  if (!IsSupported(details)) gnssMode = LoadedOptions().GnssMode;
   const bool hasModeChanged = Change(&ApplicationOptions::GnssMode, gnssMode);
   const bool hasProviderChanged = Change(&ApplicationOptions::ExternalGnssProviderDetails, details);
   const bool hasElevationChanged = Change(&ApplicationOptions::IsGnssElevationEnabled, isGnssElevationEnabled);
@@ -109,7 +109,7 @@ void ApplicationOptionsManager::ChangePitViewType(PitViewType type) {
   if (IsStoreUnread())
     UpdateOptions(GetOptions());
   else
-    SaveOptions(Loaded());
+    SaveOptions(LoadedOptions());
 }
 void ApplicationOptionsManager::ChangeLandscapeMode(bool isEnabled) {
   Change(&ApplicationOptions::IsLandscapeEnabled, isEnabled, OnLandscapeModeChanged);
@@ -157,7 +157,7 @@ void ApplicationOptionsManager::ChangeCrossSectionActivity(bool isActive) {
 }
 
 void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel& newOptions) {
-  Loaded();
+  LoadedOptions();
   ApplicationOptionsViewModel options = newOptions;  // a listener may change the caller's object
   std::exception_ptr firstFailure;
   const auto attempt = [&](auto action) {
@@ -205,12 +205,12 @@ void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel&
   apply(&Manager::ChangeOutlinesVisibility, options.ShowOutlines);
   apply(&Manager::ChangeCrossSectionActivity, options.IsCrossSectionEnabled);
   Change(&ApplicationOptions::PitViewType, options.PitViewType);
-  attempt([&] { SaveOptions(Loaded()); });
+  attempt([&] { SaveOptions(LoadedOptions()); });
   if (firstFailure) std::rethrow_exception(firstFailure);
 }
 
 void ApplicationOptionsManager::CompanySwitched() {
-  const ApplicationOptionsDto& options = Loaded();
+  const ApplicationOptionsDto& options = LoadedOptions();
   CompanyPtr company;
   _executionContext->TryGetProperty("ActiveCompany", company);
   if (!company) throw std::logic_error("Company switched can't be run since active company is null");

@@ -103,7 +103,7 @@ class ApplicationOptionsManager : public BaseApplicationOptionsManager {
   void CompanySwitched() override;
 
  private:
-  ApplicationOptionsDto& Loaded();
+  ApplicationOptionsDto& LoadedOptions();
 
   template <class T, class... Payload>
   void Change(T ApplicationOptions::*member, const std::type_identity_t<T>& value, const Event<Payload...>& changed);

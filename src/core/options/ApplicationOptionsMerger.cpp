@@ -15,17 +15,17 @@ Providers MergeProviders(Providers merged, const Providers& local) {
 
 ApplicationOptionsDto ApplicationOptionsMerger::Merge(const ApplicationOptionsDto& defaultOptions,
                                                       const ApplicationOptionsDto& localOptions) {
-  ApplicationOptionsDto merged = localOptions;
-  merged.IsFixedHeightEnabled = defaultOptions.IsFixedHeightEnabled;
-  merged.IsLocalAuthenticationEnabled = defaultOptions.IsLocalAuthenticationEnabled;
-  merged.SurfaceOffset = defaultOptions.SurfaceOffset;
-  merged.IsAutoVerticalDriftAdjustmentEnabled = true;
-  if (!merged.AntennaPositionOffset) merged.AntennaPositionOffset = defaultOptions.AntennaPositionOffset;
-  if (!merged.ElevationPole) merged.ElevationPole = defaultOptions.ElevationPole;
-  merged.CustomMapProviders = MergeProviders(defaultOptions.CustomMapProviders, localOptions.CustomMapProviders);
-  merged.CustomElevationProviders =
+  ApplicationOptionsDto mergedOptions = localOptions;
+  mergedOptions.IsFixedHeightEnabled = defaultOptions.IsFixedHeightEnabled;
+  mergedOptions.IsLocalAuthenticationEnabled = defaultOptions.IsLocalAuthenticationEnabled;
+  mergedOptions.SurfaceOffset = defaultOptions.SurfaceOffset;
+  mergedOptions.IsAutoVerticalDriftAdjustmentEnabled = true;
+  if (!mergedOptions.AntennaPositionOffset) mergedOptions.AntennaPositionOffset = defaultOptions.AntennaPositionOffset;
+  if (!mergedOptions.ElevationPole) mergedOptions.ElevationPole = defaultOptions.ElevationPole;
+  mergedOptions.CustomMapProviders = MergeProviders(defaultOptions.CustomMapProviders, localOptions.CustomMapProviders);
+  mergedOptions.CustomElevationProviders =
       MergeProviders(defaultOptions.CustomElevationProviders, localOptions.CustomElevationProviders);
-  return merged;
+  return mergedOptions;
 }
 
 }  // namespace plom

@@ -56,10 +56,10 @@ void ReplaceStaleProvider(Providers& chosenProviders, const std::string& key,
 }
 
 CompanyPtr ActiveCompany(const IExecutionContext& context) {
-  CompanyPtr active;
-  context.TryGetProperty("ActiveCompany", active);
-  if (!active) throw std::logic_error("Application options can't be run since active company is null");
-  return active;
+  CompanyPtr activeCompany;
+  context.TryGetProperty("ActiveCompany", activeCompany);
+  if (!activeCompany) throw std::logic_error("Application options can't be run since active company is null");
+  return activeCompany;
 }
 
 Companies DeviceCompanies(const IExecutionContext& context) {
@@ -105,15 +105,15 @@ Routine BaseApplicationOptionsManager::ReloadOptions() {
 }
 
 void BaseApplicationOptionsManager::Load() {
-  const CompanyPtr active = ActiveCompany(*_executionContext);
+  const CompanyPtr activeCompany = ActiveCompany(*_executionContext);
   if (_options) throw std::logic_error("Options already loaded");
   const Companies companies = DeviceCompanies(*_executionContext);
   for (const CompanyPtr& company : companies)
     if (!company->ApplicationOptions) _log->LogErrorFormat("Company ID {0}, havn't options", company->Id);
-  ApplicationOptionsDto options = CompanyDefaults(*active, companies);
+  ApplicationOptionsDto options = CompanyDefaults(*activeCompany, companies);
   bool isStoreRead = true;
   try {
-    options = ReadStored();
+    options = ReadStoredOptions();
   } catch (const BrokenOptions&) {
     _log->LogException(std::current_exception());
   } catch (...) {
@@ -131,19 +131,19 @@ void BaseApplicationOptionsManager::Load() {
   _previousCompanyId = ActiveCompanyId();
 }
 
-ApplicationOptionsDto BaseApplicationOptionsManager::ReadStored() const {
+ApplicationOptionsDto BaseApplicationOptionsManager::ReadStoredOptions() const {
   const Companies companies = DeviceCompanies(*_executionContext);
   const ApplicationOptionsDto companyDefaults = CompanyDefaults(*ActiveCompany(*_executionContext), companies);
-  auto stored = _store->Load();
-  if (!stored) return companyDefaults;
+  auto storedOptions = _store->Load();
+  if (!storedOptions) return companyDefaults;
   for (const CompanyPtr& company : companies) {
     const std::string key = CompanyKey(company->Id, company->TeamSlug);
-    ReplaceStaleProvider(stored->CustomMapProviders, key, company->CustomMapTilesProviders,
+    ReplaceStaleProvider(storedOptions->CustomMapProviders, key, company->CustomMapTilesProviders,
                          OptionsOf(*company).CustomMapProvider);
-    ReplaceStaleProvider(stored->CustomElevationProviders, key, company->CustomElevationTilesProviders,
+    ReplaceStaleProvider(storedOptions->CustomElevationProviders, key, company->CustomElevationTilesProviders,
                          OptionsOf(*company).CustomElevationProvider);
   }
-  return ApplicationOptionsMerger::Merge(companyDefaults, *stored);
+  return ApplicationOptionsMerger::Merge(companyDefaults, *storedOptions);
 }
 
 void BaseApplicationOptionsManager::UpdateOptionsOnLeaving(const ApplicationOptionsViewModel& newOptions) {
@@ -160,9 +160,9 @@ void BaseApplicationOptionsManager::SaveOptions(const ApplicationOptionsDto& opt
 }
 
 ApplicationOptionsViewModel BaseApplicationOptionsManager::MergeWithStored(ApplicationOptionsViewModel changed) {
-  ApplicationOptionsDto stored = ReadStored();
-  CompleteOptions(stored);
-  const ApplicationOptionsViewModel storedView = ViewOf(stored);
+  ApplicationOptionsDto storedOptions = ReadStoredOptions();
+  CompleteOptions(storedOptions);
+  const ApplicationOptionsViewModel storedView = ViewOf(storedOptions);
   VisitMembers<ApplicationOptionsViewModel>([&](std::string_view, auto member) {
     if (changed.*member == (*_temporaryDefaults).*member) changed.*member = storedView.*member;
   });
@@ -171,10 +171,10 @@ ApplicationOptionsViewModel BaseApplicationOptionsManager::MergeWithStored(Appli
     for (auto& [company, provider] : current)
       if (company != ActiveCompanyId()) provider = ProviderOf(read, company);
   };
-  copyOtherCompanies(_options->CustomMapProviders, stored.CustomMapProviders);
-  copyOtherCompanies(_options->CustomElevationProviders, stored.CustomElevationProviders);
-  _options->GnssBridgeId = stored.GnssBridgeId;
-  _options->GnssBridgeName = stored.GnssBridgeName;
+  copyOtherCompanies(_options->CustomMapProviders, storedOptions.CustomMapProviders);
+  copyOtherCompanies(_options->CustomElevationProviders, storedOptions.CustomElevationProviders);
+  _options->GnssBridgeId = storedOptions.GnssBridgeId;
+  _options->GnssBridgeName = storedOptions.GnssBridgeName;
   _temporaryDefaults.reset();
   return changed;
 }

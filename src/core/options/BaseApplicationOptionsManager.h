@@ -59,7 +59,7 @@ class BaseApplicationOptionsManager {
  private:
   void Load();
   // Returns the stored options, merged with those of the company.
-  ApplicationOptionsDto ReadStored() const;
+  ApplicationOptionsDto ReadStoredOptions() const;
   ApplicationOptionsViewModel ViewOf(const ApplicationOptionsDto& options) const;
 
   const std::shared_ptr<IApplicationOptionsStore> _store;

@@ -46,9 +46,9 @@ PlacemarksRequestNotificationsDecorator::PlacemarksRequestNotificationsDecorator
 PlacemarksRequestNotificationsDecorator::SearchTask PlacemarksRequestNotificationsDecorator::Decorate(
     std::function<void(const SearchTask&)> continuation) {
   if (_notifications)
-    _toast = _notifications->ShowNotificationPermanent(NotificationType::Info,
-                                                       Localise("SystemMessages/retrieving_gis_data"));
-  _task.ContinueWith([notifications = _notifications, toast = _toast, continuation](const SearchTask& task) {
+    _toastId = _notifications->ShowNotificationPermanent(NotificationType::Info,
+                                                         Localise("SystemMessages/retrieving_gis_data"));
+  _task.ContinueWith([notifications = _notifications, toast = _toastId, continuation](const SearchTask& task) {
     if (notifications && toast) {
       notifications->HideNotification(*toast);
       ReportOutcome(task, *notifications);
@@ -59,7 +59,7 @@ PlacemarksRequestNotificationsDecorator::SearchTask PlacemarksRequestNotificatio
 }
 
 void PlacemarksRequestNotificationsDecorator::Dispose() {
-  if (_notifications && _toast) _notifications->HideNotification(*_toast);
+  if (_notifications && _toastId) _notifications->HideNotification(*_toastId);
 }
 
 void ThrowIfGisUnavailable(const PlacemarksSearchResult& result) {

@@ -26,7 +26,7 @@ class PlacemarksRequestNotificationsDecorator {
  private:
   SearchTask _task;
   Ref<INotificationManager> _notifications;
-  std::optional<Guid> _toast;
+  std::optional<Guid> _toastId;
 };
 
 // Throws if the GIS is unavailable and no records were found, because there may be some.

@@ -32,7 +32,7 @@ struct ScreenItem {
 class CoverageGrid {
  public:
   explicit CoverageGrid(const std::vector<ScreenItem>& items)
-      : _columns(EndCell(ScreenSize().x) + 2), _sums(_columns * (EndCell(ScreenSize().y) + 2)) {
+      : _columnCount(EndCell(ScreenSize().x) + 2), _costSums(_columnCount * (EndCell(ScreenSize().y) + 2)) {
     // A summed-area table. Only the corners of each item are stored. The first SumUp() turns them into the costs of
     // each cell, the second one into the sums of all cells to the left and below.
     for (const auto& [area, cost] : items) {
@@ -69,16 +69,16 @@ class CoverageGrid {
     std::size_t Left, Bottom, Right, Top;
   };
 
-  std::int64_t& At(std::size_t column, std::size_t row) { return _sums[row * _columns + column]; }
+  std::int64_t& At(std::size_t column, std::size_t row) { return _costSums[row * _columnCount + column]; }
 
   void SumUp() {
-    for (std::size_t i = 1; i < _sums.size(); ++i)
-      if (i % _columns != 0) _sums[i] += _sums[i - 1];
-    for (std::size_t i = _columns; i < _sums.size(); ++i) _sums[i] += _sums[i - _columns];
+    for (std::size_t i = 1; i < _costSums.size(); ++i)
+      if (i % _columnCount != 0) _costSums[i] += _costSums[i - 1];
+    for (std::size_t i = _columnCount; i < _costSums.size(); ++i) _costSums[i] += _costSums[i - _columnCount];
   }
 
-  std::size_t _columns;
-  std::vector<std::int64_t> _sums;
+  std::size_t _columnCount;
+  std::vector<std::int64_t> _costSums;
 };
 
 // The areas of all images and texts on the screen, in the order in which they are painted.
@@ -174,7 +174,7 @@ void ToastLayout::OnEndOfFrame() {
 
 void ToastLayout::ChoosePosition(const Rectangle& availableArea, float scale, bool needsNewPosition) {
   CoverageGrid coverage(ScreenContent(Object()).Items());
-  const Vector2 size = availableArea.Size() / scale;
+  const Vector2 canvasSize = availableArea.Size() / scale;
   const auto costAt = [&](const Vector2& corner, float width, float height) {
     const Vector2 upperLeft = Vector2(availableArea.Minimum.x, availableArea.Maximum.y) + corner * scale,
                   margin(MIN_DISTANCE * scale);
@@ -182,26 +182,27 @@ void ToastLayout::ChoosePosition(const Rectangle& availableArea, float scale, bo
         {upperLeft - Vector2(0, height * scale) - margin, upperLeft + Vector2(width * scale, 0) + margin});
   };
   float lowestCost = needsNewPosition ? std::numeric_limits<float>::max()
-                                      : MAX_RATIO_TO_MOVE * costAt(_corner, _width, StackUp(_toasts, _corner, _width));
-  Vector2 corner = _corner;
-  float chosenWidth = _width;
+                                      : MAX_RATIO_TO_MOVE * costAt(_stackCorner, _toastWidth,
+                                                                   StackUp(_toasts, _stackCorner, _toastWidth));
+  Vector2 chosenCorner = _stackCorner;
+  float chosenWidth = _toastWidth;
   for (const float maxWidth : WIDTHS) {
     if (lowestCost <= 0) break;
-    const float width = std::min(maxWidth, size.x - 2 * MARGIN), height = StackUp(_toasts, _corner, width);
+    const float width = std::min(maxWidth, canvasSize.x - 2 * MARGIN), height = StackUp(_toasts, _stackCorner, width);
     for (float top = -MARGIN; lowestCost > 0; top -= STEP) {
-      for (const float left : {(size.x - width) / 2, size.x - width - MARGIN, MARGIN}) {
+      for (const float left : {(canvasSize.x - width) / 2, canvasSize.x - width - MARGIN, MARGIN}) {
         if (const float cost = costAt({left, top}, width, height); cost < lowestCost) {
           lowestCost = cost;
-          corner = {left, top};
+          chosenCorner = {left, top};
           chosenWidth = width;
         }
       }
-      if (top - STEP - height < MARGIN - size.y) break;
+      if (top - STEP - height < MARGIN - canvasSize.y) break;
     }
   }
-  _corner = corner;
-  _width = chosenWidth;
-  StackUp(_toasts, _corner, _width);
+  _stackCorner = chosenCorner;
+  _toastWidth = chosenWidth;
+  StackUp(_toasts, _stackCorner, _toastWidth);
 }
 
 }  // namespace plom

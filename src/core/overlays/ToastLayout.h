@@ -24,8 +24,8 @@ class ToastLayout : public Component {
   void ChoosePosition(const Rectangle& availableArea, float scale, bool needsNewPosition);
 
   std::vector<Ref<SceneObject>> _toasts;  // from top to bottom
-  Vector2 _corner{0};                     // of the stack: upper left, relative to that of the object, in canvas units
-  float _width = 0;
+  Vector2 _stackCorner{0};                // upper left, relative to that of the object, in canvas units
+  float _toastWidth = 0;
   Vector2 _availableSize{0};  // pixels
   double _nextCheckAt = 0;    // frame time
 };

@@ -100,7 +100,8 @@ TEST_F(SceneHelpers, DecodesEachSymbolOnce) {
   EXPECT_EQ(LoadPNG(Phone.System->Folder / "cut off.png"), nullptr);
 }
 
-TEST_F(SceneHelpers, FindsMovesAndMeasuresObjects) {
+// Also moves objects to the root and to another height.
+TEST_F(SceneHelpers, FindsObjectsAndTheirBounds) {
   const Ref<SceneObject> root = FindObject("/DynamicObjects");
   const auto object = SceneObject::Create("object");
   root->SetPosition({5, 0, 0});
@@ -146,7 +147,7 @@ TEST_F(SceneHelpers, PlacesObjectsRelativeToCamera) {
   EXPECT_EQ(below->Position(), Vector3(0, -250, 0));
 }
 
-TEST_F(SceneHelpers, SettingOneSideKeepsTheOthers) {
+TEST_F(SceneHelpers, SettingOneRectangleSideKeepsOthers) {
   auto& rectangle = RectOf(*SceneObject::Create("panel"));
   rectangle.Stretch(1, 2, 3, 4);
   SetLeft(rectangle, 10);

@@ -32,7 +32,7 @@ class TrackingWatchTest : public PlomTest {
 };
 
 // While tracking is lost, the receiver moves the camera east. Then tracking works again.
-TEST_F(TrackingWatchTest, UndoesShiftAfterRelocalisation) {
+TEST_F(TrackingWatchTest, UndoesCameraShiftAfterRelocalisation) {
   const struct {
     const char* Description;
     // Metres east: estimated by the phone, moved by the receiver, and measured when tracking works again.

@@ -11,13 +11,13 @@ using Coordinates = GeoBoundingBox::Coordinates;
 const GeoBoundingBox BOX({0, 0}, {10, 10});
 
 double AreaOf(const Coordinates& polygon) {
-  double doubled = 0;
+  double doubledArea = 0;
   for (std::size_t i = 0; i < polygon.size(); ++i) {
     const GeoCoordinate& a = polygon[i];
     const GeoCoordinate& b = polygon[(i + 1) % polygon.size()];
-    doubled += a.Longitude * b.Latitude - b.Longitude * a.Latitude;
+    doubledArea += a.Longitude * b.Latitude - b.Longitude * a.Latitude;
   }
-  return std::abs(doubled) / 2;
+  return std::abs(doubledArea) / 2;
 }
 
 double AreaOf(const std::vector<Coordinates>& polygons) {
@@ -26,7 +26,7 @@ double AreaOf(const std::vector<Coordinates>& polygons) {
   return area;
 }
 
-TEST(GeoBoundingBox, ChecksCornersAndContainsPoints) {
+TEST(GeoBoundingBox, RejectsWrongCornersAndFindsPointsInside) {
   try {
     GeoBoundingBox({10, 0}, {5, 10});
     ADD_FAILURE() << "corners in the wrong order were accepted";
@@ -107,7 +107,7 @@ TEST(GeoBoundingBox, ClipsPolygonWithThousandsOfIntersections) {
   EXPECT_NEAR(AreaOf(parts), TEETH * 0.002 / 3 / 2, 1e-6);
 }
 
-TEST(GeoBoundingBox, ClipsPolygonsInBothDirections) {
+TEST(GeoBoundingBox, ClipsPolygonsOfBothOrientations) {
   struct Case {
     const char* Name;
     Coordinates Polygon;

@@ -19,17 +19,23 @@ TEST(GeoCoordinate, ThrowsForDegreesOutOfRange) {
   EXPECT_THROW(GeoCoordinate(std::nan(""), 0), std::out_of_range);
 }
 
-TEST(GeoCoordinate, ComparesFormatsAndAdds) {
+TEST(GeoCoordinate, ComparesWithTolerance) {
   const GeoCoordinate coordinate(10, 20);
   EXPECT_EQ(coordinate, GeoCoordinate(10.00000005, 20, 0));
   EXPECT_FALSE(coordinate == GeoCoordinate(10.0000002, 20));
   EXPECT_FALSE(coordinate == GeoCoordinate(10, 20, 5));
+}
+
+TEST(GeoCoordinate, FormatsAsText) {
   EXPECT_EQ(ToText(GeoCoordinate(45.5, -73.25, 12.5)), "45.5,-73.25,12.5");
+  EXPECT_EQ(ToText(Vector2d{1.23456789, -2}), "1.23457,-2.00000");
+}
+
+TEST(GeoCoordinate, WrapsLongitudeInSums) {
   EXPECT_EQ(GeoCoordinate(80, 170) + GeoCoordinate(20, 20), GeoCoordinate(80, -170));
   EXPECT_EQ(GeoCoordinate(-80, -170) - GeoCoordinate(20, 20), GeoCoordinate(-80, 170));
   EXPECT_EQ(GeoCoordinate(0, 180) + GeoCoordinate(0, 180), GeoCoordinate(0, 0));
-  EXPECT_FALSE((coordinate + GeoCoordinate(1, 1, 7)).HasAltitude);
-  EXPECT_EQ(ToText(Vector2d{1.23456789, -2}), "1.23457,-2.00000");
+  EXPECT_FALSE((GeoCoordinate(10, 20) + GeoCoordinate(1, 1, 7)).HasAltitude);
 }
 
 TEST(GeoCoordinate, DistanceIsExactToMillimetre) {
@@ -88,7 +94,7 @@ TEST(TileId, FindsTilesByCoordinate) {
   EXPECT_THROW(TileId::CoordinateToTileId({-86, 0}, 3), std::out_of_range);
 }
 
-TEST(Mercator, ConvertsToMapAndBack) {
+TEST(Mercator, ConvertsCoordinatesToMapAndBack) {
   const TileId origin = TileId::CoordinateToTileId({51.5, -0.12}, 17);
   const MercatorCalculator map(origin, static_cast<float>(origin.Size()));
   const GeoCoordinate coordinate(51.5007, -0.1246);

@@ -25,22 +25,22 @@ class LogService {
       const std::lock_guard lock(_mutex);
       const auto message = FromJson<LogMessage>(request.body);
       response.status = message.Message == RefusedMessage ? 500 : 204;
-      _received.push_back(request.matches[1].str() + " " + message.Level + " " + message.Message);
+      _receivedMessages.push_back(request.matches[1].str() + " " + message.Level + " " + message.Message);
     });
     const int port = _server.bind_to_any_port("127.0.0.1");
     Url = "http://127.0.0.1:" + std::to_string(port);
-    _thread = std::thread([this] { _server.listen_after_bind(); });
+    _serverThread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }
   ~LogService() {
     LogentriesLog::StopSending();
     _server.stop();
-    _thread.join();
+    _serverThread.join();
   }
 
   std::vector<std::string> Received() {
     const std::lock_guard lock(_mutex);
-    return _received;
+    return _receivedMessages;
   }
 
   std::string Url;
@@ -48,9 +48,9 @@ class LogService {
 
  private:
   httplib::Server _server;
-  std::thread _thread;
+  std::thread _serverThread;
   std::mutex _mutex;
-  std::vector<std::string> _received;
+  std::vector<std::string> _receivedMessages;
 };
 
 // A logger that was created before SetFactory() was called.
@@ -66,7 +66,7 @@ class LogTest : public PlomTest {
   std::string FileOf(const std::string& day) const { return ReadFile(Phone.System->Folder / (day + ".txt")); }
 };
 
-TEST_F(LogTest, WritesNameAndOnlyEnabledTraces) {
+TEST_F(LogTest, WritesClassNameAndOnlyEnabledTraces) {
   const LogPtr log = LogManager::GetLogger<Outer::Nested<std::vector<int>>>();
   EARLY_LOGGER->LogError("not written");
   log->LogTraceFormat("a {9} pattern that would throw", 1);
