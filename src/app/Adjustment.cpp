@@ -52,8 +52,8 @@ std::optional<GeoCoordinate> Adjustment::FindAccuratePosition() const {
   constexpr double MAX_MOVEMENT_METRES = 0.2;
   const auto& locator = SingletonOf<PhoneLocator>();
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  const double sufficient = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
-  if (!fix.IsValid() || fix.MetaInfo.HorizontalAccuracyOrStub() >= sufficient) return {};
+  const double sufficientAccuracy = ExecutionContext::Instance().ActiveCompany()->SufficientAccuracy;
+  if (!fix.IsValid() || fix.MetaInfo.HorizontalAccuracyOrStub() >= sufficientAccuracy) return {};
   if (locator.IsReceiverLeftBehind() || locator.IsReceiverOverridden()) return {};
   if (!fix.MetaInfo.Gga.FixTime && locator.MaxDistanceInLast(MAX_FIX_DELAY_SECONDS) > MAX_MOVEMENT_METRES) return {};
   if (fix.MeasuredAt < locator.PathKnownSince()) return {};
@@ -79,7 +79,7 @@ void Adjustment::CreateAdjustCalibrationScreen() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   using Menu = AdjustmentCalibrationMenuController;
   Menu& menu = OpenScreen<Menu>(BuildAdjustmentCalibrationScreen, "Adjustment");
-  _screen = &menu;
+  _adjustmentScreen = &menu;
   // The slider's value grows like the user's heading. The root's rotation has the opposite sign.
   menu.Initialize({.HeightValue = ExpectedHeight() * 100,
                    .DirectionValue = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
@@ -101,7 +101,7 @@ void Adjustment::CreateAdjustCalibrationScreen() {
 
 void Adjustment::DestroyAdjustCalibrationScreen() {
   _log->LogInfo("FSM ACTION Destroy adjust calibration screen.");
-  CloseScreen(_screen);
+  CloseScreen(_adjustmentScreen);
 }
 
 // The user has checked an uncertain scene, so it is reliable now. But if a fix contradicts its position, nothing
@@ -110,9 +110,9 @@ void Adjustment::ConfirmScene() {
   auto& accuracy = SingletonOf<PositionAccuracyManager>();
   if ((!accuracy.IsPositionUncertain() && !accuracy.IsHeadingUncertain()) || !CheckTracking()) return;
   const LocationEstimate estimate = LocateUser();
-  const double allowed = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
+  const double allowedError = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
   if (estimate.Source == LocationSource::Gnss &&
-      GeoCoordinate::Distance(estimate.Place, TheUser().GetUserLocation()) > allowed)
+      GeoCoordinate::Distance(estimate.Place, TheUser().GetUserLocation()) > allowedError)
     return;
   accuracy.MarkPositionReliable();
   if (!IsSceneHeadingWrong()) accuracy.MarkHeadingReliable();
@@ -150,8 +150,8 @@ void Adjustment::AutoHeightAdjustmentDone(float height) {
 Routine Adjustment::LiftScene(float drift, float userHeight) {
   constexpr float MAX_REMAINING_DRIFT = 0.05f;  // metres
   co_yield TheScene().LiftSceneRootWithAnimation(drift);
-  if (_screen && std::abs(TheScene().GetVerticalDrift(userHeight)) > MAX_REMAINING_DRIFT)
-    _screen->AutoHeightAdjustment(userHeight);
+  if (_adjustmentScreen && std::abs(TheScene().GetVerticalDrift(userHeight)) > MAX_REMAINING_DRIFT)
+    _adjustmentScreen->AutoHeightAdjustment(userHeight);
 }
 
 void Adjustment::FixElevation() {

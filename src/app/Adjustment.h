@@ -36,7 +36,7 @@ class Adjustment : public MainScenePart {
   float ExpectedHeight() const;  // of the camera above the ground, in metres
   bool IsPoleUsed() const;
 
-  Ref<class AdjustmentCalibrationMenuController> _screen;
+  Ref<class AdjustmentCalibrationMenuController> _adjustmentScreen;
   Ref<SceneObject> _compass;
 };
 

@@ -7,23 +7,23 @@
 namespace plom {
 
 void BimProgress::OnCreated() {
-  _progress = &Object().Add<BimLoadProgressManager>();
-  _progress->OnShowDetailsRequested.AddListener(this, [this] {
+  _progressManager = &Object().Add<BimLoadProgressManager>();
+  _progressManager->OnShowDetailsRequested.AddListener(this, [this] {
     if (!Main().CanSelectObjects() || !Main().Handles(MainSceneEvent::BimProgressDetailsRequested)) return;
     SingletonOf<IPlacemarkSelector>().DeselectPlacemark();  // also closes its info card
     TriggerEvent(MainSceneEvent::BimProgressDetailsRequested);
   });
-  TriggerOn(_progress->OnHideDetailsRequested, MainSceneEvent::CloseBimProgressDetailsRequested);
+  TriggerOn(_progressManager->OnHideDetailsRequested, MainSceneEvent::CloseBimProgressDetailsRequested);
 }
 
 void BimProgress::ShowBimProgressDetails() {
   _log->LogInfo("FSM ACTION Show bim progress details.");
-  _progress->ShowProgressDetails();
+  _progressManager->ShowProgressDetails();
 }
 
 void BimProgress::HideBimProgressDetails() {
   _log->LogInfo("FSM ACTION Hide bim progress details.");
-  _progress->HideProgressDetails();
+  _progressManager->HideProgressDetails();
 }
 
 }  // namespace plom

@@ -13,7 +13,7 @@ class BimProgress : public MainScenePart {
   void HideBimProgressDetails();
 
  private:
-  Ref<IBimLoadProgressManager> _progress;
+  Ref<IBimLoadProgressManager> _progressManager;
 };
 
 }  // namespace plom

@@ -21,14 +21,15 @@ namespace plom {
 
 void Calibrations::Start(MainSceneEvent cancelationEvent) {
   _log->LogInfo("FSM ACTION Calibration action in main scene.");
-  Destroy(_screen);
+  Destroy(_calibrationObject);
   SetSceneVisible(false);
   _cancelationEvent = cancelationEvent;
   _isHeightReported = false;
   if (!_isUnattended) return ShowScreen();
-  _screen = SceneObject::Create("Calibration");
-  AddToRoot(*_screen);
-  _screen->Add<UnattendedCalibration>().OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
+  _calibrationObject = SceneObject::Create("Calibration");
+  AddToRoot(*_calibrationObject);
+  _calibrationObject->Add<UnattendedCalibration>().OnCalibrationFinished.AddListener(
+      this, &Calibrations::CalibrationFinished);
 }
 
 void Calibrations::ShowScreen() {
@@ -36,7 +37,7 @@ void Calibrations::ShowScreen() {
   _previousUserHeight = SingletonOf<IUserLocationManager>().GetUserHeight();
   MeasureUserHeight();
   auto& calibration = OpenScreen<MobileCalibrationManager>(BuildCalibrationScreen, "Calibration");
-  _screen = &calibration.Object();
+  _calibrationObject = &calibration.Object();
   const Positions& positions = SingletonOf<Positions>();
   const LocationCorrections& corrections = SingletonOf<LocationCorrections>();
   calibration.Init({.TimeMachine = positions.GetTimeMachine(),
@@ -45,7 +46,7 @@ void Calibrations::ShowScreen() {
                     .DebugState = SingletonOf<DebugTools>().CorrectorsDebugState(),
                     .LocationCorrectors = &corrections.CorrectionEvents(),
                     .GnssBubbleStateController = corrections.BubbleState()});
-  calibration.OnCalibrationFinished.AddListener(this, &Calibrations::Finished);
+  calibration.OnCalibrationFinished.AddListener(this, &Calibrations::CalibrationFinished);
   TriggerOn(calibration.OnCalibrationCanceled, _cancelationEvent);
   calibration.StartCalibration(!IsFirstCalibrationWasDone());
 }
@@ -58,7 +59,7 @@ void Calibrations::MeasureUserHeight() {
     NotifyUser(NotificationType::Success, "SystemMessages/autodetect_height_success");
 }
 
-void Calibrations::Finished(const CalibrationResult& result) {
+void Calibrations::CalibrationFinished(const CalibrationResult& result) {
   _previousUserHeight.reset();
   MeasureUserHeight();  // measures again: at the start, the ground may have been unknown, or the phone held low
   ExecutionContext::Instance().SetProperty("FirstCalibrationMade", true);
@@ -77,7 +78,7 @@ void Calibrations::TrustCalibration() {
 
 void Calibrations::DestroyCalibrationSystem() {
   _log->LogInfo("FSM ACTION DestroyCalibrationSystem action in main scene.");
-  Destroy(_screen);
+  Destroy(_calibrationObject);
   if (_previousUserHeight)
     SingletonOf<IUserLocationManager>().SetUserHeight(*std::exchange(_previousUserHeight, std::nullopt));
   SetSceneVisible(true);

@@ -27,13 +27,13 @@ class Calibrations : public MainScenePart {
  private:
   void Start(MainSceneEvent cancelationEvent);
   void ShowScreen();
-  void Finished(const CalibrationResult& result);
+  void CalibrationFinished(const CalibrationResult& result);
   void SetSceneVisible(bool isVisible) const;
 
   const bool _isUnattended;
   MainSceneEvent _cancelationEvent = MainSceneEvent::SceneCalibrationCancelRequested;
   std::optional<float> _previousUserHeight;  // restored unless the calibration is finished
-  Ref<SceneObject> _screen;
+  Ref<SceneObject> _calibrationObject;
   CalibrationResult _result;
   bool _isHeightReported = false;  // to the user, once in each calibration
 };

@@ -30,21 +30,21 @@ constexpr const char* RECEIVER_TIMEOUT = "ReceiverTimeout";  // name of the time
 
 LocationCorrections::LocationCorrections() {
   const Positions& positions = SingletonOf<Positions>();
-  _orchestrator = CorrectorsOrchestratorFactory::Create(&SingletonOf<IGnssManager>(), positions.GetTimeMachine(),
-                                                        positions.Antenna(), &SingletonOf<UserLocationManager>(),
-                                                        &SingletonOf<SceneManager>(), &SingletonOf<NtpProvider>(),
-                                                        &SingletonOf<ISpatialIntersectionDetector>());
-  _correctionEvents = std::make_unique<LocationCorrectorsOrchestratorWrapper>(_orchestrator);
-  _bubbleState = std::make_shared<GnssBubbleStateController>(positions.Undulation());
+  _correctorsOrchestrator = CorrectorsOrchestratorFactory::Create(
+      &SingletonOf<IGnssManager>(), positions.GetTimeMachine(), positions.Antenna(),
+      &SingletonOf<UserLocationManager>(), &SingletonOf<SceneManager>(), &SingletonOf<NtpProvider>(),
+      &SingletonOf<ISpatialIntersectionDetector>());
+  _correctionEvents = std::make_unique<LocationCorrectorsOrchestratorWrapper>(_correctorsOrchestrator);
+  _gnssBubbleState = std::make_shared<GnssBubbleStateController>(positions.Undulation());
 }
 
 void LocationCorrections::OnFirstFrame() {
-  _orchestrator->OnReloadSceneRequested.AddListener(
+  _correctorsOrchestrator->OnReloadSceneRequested.AddListener(
       this, [](const GeoCoordinate& user) { SingletonOf<SceneLoading>().UpdateSceneLocation(user); });
   ApplicationOptionsManager& options = *Main().Options();
   for (auto* changed : {&options.OnIsAutoVerticalDriftAdjustmentEnabledChanged, &options.OnIsFixedHeightEnabledChanged})
     changed->AddListener(this, [this](bool) {
-      _orchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(IsHeightCorrectionEnabled());
+      _correctorsOrchestrator->OnAutoVerticalDriftAdjustmentEnabledChanged(IsHeightCorrectionEnabled());
     });
   options.OnIsGnssElevationEnabledChanged.AddListener(this, [this](bool) { UpdateHeightSource(); });
   options.OnGnssModeChanged.AddListener(this, [this](const auto&...) { UpdateHeightSource(); });
@@ -60,7 +60,7 @@ void LocationCorrections::OnFirstFrame() {
   _correctionEvents->OnDirectionCorrected.AddListener(
       this, [](double, const GnssData&) { SingletonOf<Positions>().Accuracy().MarkHeadingReliable(); });
   auto& tracking = SingletonOf<TrackingWatch>();
-  _orchestrator->OnPositionMeasured.AddListener(this, [this, &tracking] {
+  _correctorsOrchestrator->OnPositionMeasured.AddListener(this, [this, &tracking] {
     if (SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) return;
     SingletonOf<Positions>().Accuracy().MarkPositionReliable();
     if (tracking.IsLost()) return;  // while tracking is lost, the receiver moves the camera, not the scene
@@ -72,7 +72,7 @@ void LocationCorrections::OnFirstFrame() {
     if (!StartWaitingForReceiver()) MarkPositionUncertain();
   });
   tracking.Jumped.AddListener(this, [this](const Vector3&) { StartWaitingForReceiver(); });
-  _orchestrator->Start();
+  _correctorsOrchestrator->Start();
 }
 
 void LocationCorrections::UpdateHeightSource() {
@@ -80,13 +80,13 @@ void LocationCorrections::UpdateHeightSource() {
   if (!Main().Options()->IsOptionsLoaded()) return;
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const GnssData fix = ReadReceiver();
-  if (fix.IsValid() && fix.Altitude) _lastGnssHeightAt = fix.MeasuredAt;
-  if (options.GnssMode != GnssMode::ExternalOnly) _lastGnssHeightAt = NEVER;  // makes earlier heights invalid
-  const bool hasGnssHeights = CurrentClock().MonotonicSeconds() < _lastGnssHeightAt + MAX_SECONDS_WITHOUT_HEIGHT;
+  if (fix.IsValid() && fix.Altitude) _lastGnssHeightTime = fix.MeasuredAt;
+  if (options.GnssMode != GnssMode::ExternalOnly) _lastGnssHeightTime = NEVER;  // makes earlier heights invalid
+  const bool hasGnssHeights = CurrentClock().MonotonicSeconds() < _lastGnssHeightTime + MAX_SECONDS_WITHOUT_HEIGHT;
   auto& scene = SingletonOf<SceneManager>();
   scene.SetGnssHeightsAvailable(hasGnssHeights);
   scene.OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled);
-  _orchestrator->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasGnssHeights);
+  _correctorsOrchestrator->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasGnssHeights);
 }
 
 // The scene has kept its position relative to the tracking's origin, so it is in the wrong place now. A receiver
@@ -97,9 +97,9 @@ void LocationCorrections::TrackingOriginChanged() {
   _log->LogWarning("Tracking has a new origin: the scene may be in the wrong place.");
   SingletonOf<Positions>().Accuracy().MarkSceneUncertain();
   NotifyUser(NotificationType::Warning, "SystemMessages/scene_may_stand_elsewhere");
-  _rotatingToCompass.Stop();
+  _sceneRotationRoutine.Stop();
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly)
-    _rotatingToCompass = StartRoutine(RotateSceneToCompass());
+    _sceneRotationRoutine = StartRoutine(RotateSceneToCompass());
 }
 
 // After a failed relocalisation or a jump of tracking, waits for the receiver to measure the user's position. Without a
@@ -147,7 +147,7 @@ std::optional<float> LocationCorrections::MeasureHeight() const {
 }
 
 void LocationCorrections::InitHeightCorrectionState() {
-  _orchestrator->InitHeightCorrectionState(IsHeightCorrectionEnabled(), false);
+  _correctorsOrchestrator->InitHeightCorrectionState(IsHeightCorrectionEnabled(), false);
   UpdateHeightSource();
 }
 

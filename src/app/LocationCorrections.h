@@ -13,22 +13,22 @@ class LocationCorrections : public MainScenePart {
   LocationCorrections();  // the component Positions must exist
   void OnFirstFrame() override;
 
-  ILocationCorrectorsOrchestrator& Orchestrator() const { return *_orchestrator; }
+  ILocationCorrectorsOrchestrator& Orchestrator() const { return *_correctorsOrchestrator; }
   // For the accuracy bubbles of all screens.
   LocationCorrectorsOrchestratorWrapper& CorrectionEvents() const { return *_correctionEvents; }
-  const std::shared_ptr<GnssBubbleStateController>& BubbleState() const { return _bubbleState; }
+  const std::shared_ptr<GnssBubbleStateController>& BubbleState() const { return _gnssBubbleState; }
 
   void InitHeightCorrectionState();  // applies the options for heights
   // If the options require it, objects with an absolute height follow the receiver's heights, but only while it sends
   // any.
   void UpdateHeightSource();
   // Empty while tracking is lost, or if it has found no surface below the phone.
-  std::optional<PhoneHeight> MeasureRawHeight() const { return _orchestrator->MeasureHeight(); }
+  std::optional<PhoneHeight> MeasureRawHeight() const { return _correctorsOrchestrator->MeasureHeight(); }
   // The phone's height above the ground in metres. Empty if the measured height is missing or implausible.
   std::optional<float> MeasureHeight() const;
-  void Calibrated() { _orchestrator->Calibrated(); }
-  void ResumeLocationCorrections() { _orchestrator->Resume(); }
-  void PauseLocationCorrections() { _orchestrator->Pause(); }
+  void Calibrated() { _correctorsOrchestrator->Calibrated(); }
+  void ResumeLocationCorrections() { _correctorsOrchestrator->Resume(); }
+  void PauseLocationCorrections() { _correctorsOrchestrator->Pause(); }
 
  private:
   bool IsHeightCorrectionEnabled() const;  // true if tracking corrects heights; false for a fixed height, as on a pole
@@ -37,12 +37,12 @@ class LocationCorrections : public MainScenePart {
   void MarkPositionUncertain();
   Routine RotateSceneToCompass();
 
-  RoutineHandle _rotatingToCompass;
-  std::shared_ptr<LocationCorrectorsOrchestrator> _orchestrator;
+  RoutineHandle _sceneRotationRoutine;
+  std::shared_ptr<LocationCorrectorsOrchestrator> _correctorsOrchestrator;
   std::unique_ptr<LocationCorrectorsOrchestratorWrapper> _correctionEvents;
-  std::shared_ptr<GnssBubbleStateController> _bubbleState;
+  std::shared_ptr<GnssBubbleStateController> _gnssBubbleState;
   static constexpr double NEVER = -std::numeric_limits<double>::infinity();
-  double _lastGnssHeightAt = NEVER;  // monotonic seconds
+  double _lastGnssHeightTime = NEVER;  // monotonic seconds
 };
 
 }  // namespace plom

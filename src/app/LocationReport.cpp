@@ -16,7 +16,7 @@ std::string SatelliteList(const std::vector<int>& satellites) {
 
 JsonMap<std::string> GetUserLocationInformation(const LocationReport& report) {
   JsonMap<std::string> record;
-  const auto add = [&](const char* key, const FormatArgument& value) {
+  const auto addValue = [&](const char* key, const FormatArgument& value) {
     record.emplace_back(key, Format("{0}", value));
   };
   const auto addTime = [&](const char* key, const std::optional<Duration>& time) {
@@ -26,61 +26,61 @@ JsonMap<std::string> GetUserLocationInformation(const LocationReport& report) {
   const GnssMetaInfo& meta = fix.MetaInfo;
   const Vector3& position = report.WorldPosition;
 
-  add("Location", report.UserLocation);
-  add("WorldPosition", Format("({0:G4}, {1:G4}, {2:G4})", position.x, position.y, position.z));
-  add("Bearing", report.Heading);
-  add("GnssId", report.Device.Id);
-  add("GnssName", report.Device.Name);
-  add("GnssModeValue", static_cast<int>(report.GnssMode));
-  add("GnssMode", report.GnssMode);
-  add("GnssBearing", report.CompassHeading);
-  add("GnssLocation", GeoCoordinate(fix.Latitude, fix.Longitude, fix.Altitude.value_or(0)));
-  add("GnssIsValid", meta.IsValid);
-  add("GnssHorizontalAccuracy", meta.HorizontalAccuracy);
-  add("GnssVerticalAccuracy", meta.VerticalAccuracy);
-  add("GnssHrms", meta.Hrms);
-  add("GnssVrms", meta.Vrms);
-  add("Gnss3Drms", meta.ThreeDrms);
-  add("GnssProviderName", meta.ProviderName);
-  add("GnssRawData", meta.RawData);
-  add("GnssIsEstimatedAccuracy", meta.IsEstimatedAccuracy);
-  add("GnssDataCreationTimeUtc", FormatTime(fix.CreationTimeUtc, "MM/dd/yyyy HH:mm:ss.ff"));
-  add("GnssLocationWithOffset", ToJson(report.FixAtPhone));
-  add("AntennaPositionOffset", ToJson(report.AntennaPositionOffset));
+  addValue("Location", report.UserLocation);
+  addValue("WorldPosition", Format("({0:G4}, {1:G4}, {2:G4})", position.x, position.y, position.z));
+  addValue("Bearing", report.Heading);
+  addValue("GnssId", report.Device.Id);
+  addValue("GnssName", report.Device.Name);
+  addValue("GnssModeValue", static_cast<int>(report.GnssMode));
+  addValue("GnssMode", report.GnssMode);
+  addValue("GnssBearing", report.CompassHeading);
+  addValue("GnssLocation", GeoCoordinate(fix.Latitude, fix.Longitude, fix.Altitude.value_or(0)));
+  addValue("GnssIsValid", meta.IsValid);
+  addValue("GnssHorizontalAccuracy", meta.HorizontalAccuracy);
+  addValue("GnssVerticalAccuracy", meta.VerticalAccuracy);
+  addValue("GnssHrms", meta.Hrms);
+  addValue("GnssVrms", meta.Vrms);
+  addValue("Gnss3Drms", meta.ThreeDrms);
+  addValue("GnssProviderName", meta.ProviderName);
+  addValue("GnssRawData", meta.RawData);
+  addValue("GnssIsEstimatedAccuracy", meta.IsEstimatedAccuracy);
+  addValue("GnssDataCreationTimeUtc", FormatTime(fix.CreationTimeUtc, "MM/dd/yyyy HH:mm:ss.ff"));
+  addValue("GnssLocationWithOffset", ToJson(report.FixAtPhone));
+  addValue("AntennaPositionOffset", ToJson(report.AntennaPositionOffset));
 
   addTime("GnssGgaFixTime", meta.Gga.FixTime);
-  add("GnssGgaLatitude", meta.Gga.Latitude);
-  add("GnssGgaLongitude", meta.Gga.Longitude);
-  add("GnssGgaQuality", meta.Gga.Quality);
-  add("GnssGgaNumberOfSatellites", meta.Gga.NumberOfSatellites);
-  add("GnssGgaHdop", meta.Gga.Hdop);
-  add("GnssGgaAltitude", meta.Gga.Altitude);
-  add("GnssGgaAltitudeUnits", meta.Gga.AltitudeUnits);
-  add("GnssGgaHeightOfGeoid", meta.Gga.HeightOfGeoid);
-  add("GnssGgaHeightOfGeoidUnits", meta.Gga.HeightOfGeoidUnits);
+  addValue("GnssGgaLatitude", meta.Gga.Latitude);
+  addValue("GnssGgaLongitude", meta.Gga.Longitude);
+  addValue("GnssGgaQuality", meta.Gga.Quality);
+  addValue("GnssGgaNumberOfSatellites", meta.Gga.NumberOfSatellites);
+  addValue("GnssGgaHdop", meta.Gga.Hdop);
+  addValue("GnssGgaAltitude", meta.Gga.Altitude);
+  addValue("GnssGgaAltitudeUnits", meta.Gga.AltitudeUnits);
+  addValue("GnssGgaHeightOfGeoid", meta.Gga.HeightOfGeoid);
+  addValue("GnssGgaHeightOfGeoidUnits", meta.Gga.HeightOfGeoidUnits);
   addTime("GnssGgaTimeSinceLastDgpsUpdate", meta.Gga.TimeSinceLastDgpsUpdate);
-  add("GnssGgaDgpsStationId", meta.Gga.DgpsStationId);
+  addValue("GnssGgaDgpsStationId", meta.Gga.DgpsStationId);
 
-  add("GnssGsaGpsMode", meta.Gsa.GpsMode);
-  add("GnssGsaFixMode", meta.Gsa.FixMode);
-  add("GnssGsaSVs", SatelliteList(meta.Gsa.SVs));
-  add("GnssGsaPdop", meta.Gsa.Pdop);
-  add("GnssGsaHdop", meta.Gsa.Hdop);
-  add("GnssGsaVdop", meta.Gsa.Vdop);
+  addValue("GnssGsaGpsMode", meta.Gsa.GpsMode);
+  addValue("GnssGsaFixMode", meta.Gsa.FixMode);
+  addValue("GnssGsaSVs", SatelliteList(meta.Gsa.SVs));
+  addValue("GnssGsaPdop", meta.Gsa.Pdop);
+  addValue("GnssGsaHdop", meta.Gsa.Hdop);
+  addValue("GnssGsaVdop", meta.Gsa.Vdop);
 
   addTime("GnssGstFixTime", meta.Gst.FixTime);
-  add("GnssGstRms", meta.Gst.Rms);
-  add("GnssGstSemiMajorError", meta.Gst.SemiMajorError);
-  add("GnssGstSemiMinorError", meta.Gst.SemiMinorError);
-  add("GnssGstErrorOrientation", meta.Gst.ErrorOrientation);
-  add("GnssGstSigmaLatitudeError", meta.Gst.SigmaLatitudeError);
-  add("GnssGstSigmaLongitudeError", meta.Gst.SigmaLongitudeError);
-  add("GnssGstSigmaHeightError", meta.Gst.SigmaHeightError);
+  addValue("GnssGstRms", meta.Gst.Rms);
+  addValue("GnssGstSemiMajorError", meta.Gst.SemiMajorError);
+  addValue("GnssGstSemiMinorError", meta.Gst.SemiMinorError);
+  addValue("GnssGstErrorOrientation", meta.Gst.ErrorOrientation);
+  addValue("GnssGstSigmaLatitudeError", meta.Gst.SigmaLatitudeError);
+  addValue("GnssGstSigmaLongitudeError", meta.Gst.SigmaLongitudeError);
+  addValue("GnssGstSigmaHeightError", meta.Gst.SigmaHeightError);
 
-  add("GnssVtgTrueTrackDegrees", meta.Vtg.TrueTrackDegrees);
-  add("GnssVtgMagneticTrackDegrees", meta.Vtg.MagneticTrackDegrees);
-  add("GnssVtgGroundSpeedKnots", meta.Vtg.GroundSpeedKnots);
-  add("GnssVtgGroundSpeedKilometersPerHour", meta.Vtg.GroundSpeedKilometersPerHour);
+  addValue("GnssVtgTrueTrackDegrees", meta.Vtg.TrueTrackDegrees);
+  addValue("GnssVtgMagneticTrackDegrees", meta.Vtg.MagneticTrackDegrees);
+  addValue("GnssVtgGroundSpeedKnots", meta.Vtg.GroundSpeedKnots);
+  addValue("GnssVtgGroundSpeedKilometersPerHour", meta.Vtg.GroundSpeedKilometersPerHour);
   return record;
 }
 

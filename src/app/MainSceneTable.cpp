@@ -72,7 +72,8 @@ Steps operator+(Steps first, const Steps& second) {
 
 void MobileMainSceneManager::DescribeStates() {
   using enum Activity;
-  const auto state = [this](State name, std::vector<Activity> allowed, Steps enter, Steps exit) -> Fsm::Descriptor& {
+  const auto createState = [this](State name, std::vector<Activity> allowed, Steps enter,
+                                  Steps exit) -> Fsm::Descriptor& {
     const bool isCorrecting = std::ranges::count(allowed, Correcting) > 0;
     enter.push_back(isCorrecting ? &LocationCorrections::ResumeLocationCorrections
                                  : &LocationCorrections::PauseLocationCorrections);
@@ -85,46 +86,48 @@ void MobileMainSceneManager::DescribeStates() {
               hideMenuButton = isDebugLayerShown ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
                                                          &DebugTools::CloseDebugMenu}
                                                  : Steps{};
-  state(State::Authentication, {},
-        showMenuButton + Steps{&RealityCaptureScreens::InterruptUploads, &SignIn::StartAuthorization},
-        hideMenuButton + Steps{&SignIn::StopAuthorization});
-  state(State::LocalAuthentication, {}, {&PhoneLock::CheckDeviceAuthentication}, {&PhoneLock::ExitFromAuthentication});
-  state(State::StartStateDispatcher, {}, {&Main::Dispatch}, {});
-  state(State::Calibration, {Leaving}, {}, {&Calibrations::DestroyCalibrationSystem});
-  state(State::AdjustCalibration, {ViewingScene}, {&Adjustment::CreateAdjustCalibrationScreen},
-        {&Adjustment::DestroyAdjustCalibrationScreen});
-  state(State::Scene, {Loading, Correcting, SelectingObjects, EditingRecords, ViewingScene, Leaving},
-        {&Main::InitSurfaceOffsetRelatedData, &Panels::ShowScenePanels},
-        Steps{&Panels::HideScenePanels} + HideMenus() + Steps{&TagScreens::HideTagPreview, &Menus::HideToolsMenu});
-  state(State::Map, {Loading, Correcting, SelectingObjects, Leaving}, {&Maps::LoadMap},
-        HideMenus() + Steps{&Maps::DestroyMap});
-  state(State::DataCollection, {Correcting, ViewingScene}, {}, {});
-  state(State::AddingNewCompanyAtTheScene, {Correcting},
-        Steps{&Panels::HideScenePanels} + HideMenus() +
-            Steps{&Menus::HideToolsMenu, &TagScreens::HideTagPreview, &SignIn::AddNewCompany},
-        {&SignIn::StopAddingNewCompany, &Panels::ShowScenePanels})
+  createState(State::Authentication, {},
+              showMenuButton + Steps{&RealityCaptureScreens::InterruptUploads, &SignIn::StartAuthorization},
+              hideMenuButton + Steps{&SignIn::StopAuthorization});
+  createState(State::LocalAuthentication, {}, {&PhoneLock::CheckDeviceAuthentication},
+              {&PhoneLock::ExitFromAuthentication});
+  createState(State::StartStateDispatcher, {}, {&Main::Dispatch}, {});
+  createState(State::Calibration, {Leaving}, {}, {&Calibrations::DestroyCalibrationSystem});
+  createState(State::AdjustCalibration, {ViewingScene}, {&Adjustment::CreateAdjustCalibrationScreen},
+              {&Adjustment::DestroyAdjustCalibrationScreen});
+  createState(
+      State::Scene, {Loading, Correcting, SelectingObjects, EditingRecords, ViewingScene, Leaving},
+      {&Main::InitSurfaceOffsetRelatedData, &Panels::ShowScenePanels},
+      Steps{&Panels::HideScenePanels} + HideMenus() + Steps{&TagScreens::HideTagPreview, &Menus::HideToolsMenu});
+  createState(State::Map, {Loading, Correcting, SelectingObjects, Leaving}, {&Maps::LoadMap},
+              HideMenus() + Steps{&Maps::DestroyMap});
+  createState(State::DataCollection, {Correcting, ViewingScene}, {}, {});
+  createState(State::AddingNewCompanyAtTheScene, {Correcting},
+              Steps{&Panels::HideScenePanels} + HideMenus() +
+                  Steps{&Menus::HideToolsMenu, &TagScreens::HideTagPreview, &SignIn::AddNewCompany},
+              {&SignIn::StopAddingNewCompany, &Panels::ShowScenePanels})
       .Parent(State::Scene);
-  state(State::AddingNewCompanyAtTheCalibration, {}, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});
-  state(State::Reporting, {ViewingScene}, {&Notes::CreateReportingScreen}, {&Notes::DestroyReportingScreen});
-  state(
+  createState(State::AddingNewCompanyAtTheCalibration, {}, {&SignIn::AddNewCompany}, {&SignIn::StopAddingNewCompany});
+  createState(State::Reporting, {ViewingScene}, {&Notes::CreateReportingScreen}, {&Notes::DestroyReportingScreen});
+  createState(
       State::StreetView, {Loading, SelectingObjects, ViewingRemotePlace},
       {&Positions::StopGnssPositionUpdateInStreetViewMode, &Panorama::OpenStreetViewHUD,
        &Panels::ShowPlacemarkInformationHUD, &Panorama::LoadStreetView, &Panorama::CreateStreetViewAdjustmentController,
        &Panels::SuspendSceneSlider},
       {&Panorama::CloseStreetViewHUD, &Panorama::CloseStreetViewAdjustmentScreen, &Panels::HidePlacemarkInformationHUD,
        &Panorama::DestroyStreetView, &Positions::StartGnssPositionUpdateInStreetViewMode, &Panels::ShowSceneSlider});
-  state(
+  createState(
       State::PitView, {Correcting, SelectingObjects, ViewingScene},
       {&Pit::SetCorrectSceneModeForPitView, &Pit::CreatePitView, &Pit::CreatePitViewMovementScreen,
        &Panels::HideInfoBubble, &Panels::SuspendSceneSlider},
       {&Pit::ReturnSceneModeToConfigured, &Pit::DestroyPitView, &Pit::DestroyPitViewConfigurationMenu,
        &Pit::DestroyPitViewMovementScreen, &Panels::ShowInfoBubble, &Panels::ShowToolsBubble, &Panels::ShowSceneSlider})
       .Parent(State::Scene);
-  state(State::RealityCapture, {},
-        {&RealityCaptureScreens::CreateRealityCaptureMenu, &SceneLoading::DisableScene, &Adjustment::HideCompass,
-         &SceneMarkers::HideMarkers},
-        {&RealityCaptureScreens::CloseRealityCaptureMenu, &SceneLoading::EnableScene, &Adjustment::ShowCompass,
-         &SceneMarkers::ShowMarkers});
+  createState(State::RealityCapture, {},
+              {&RealityCaptureScreens::CreateRealityCaptureMenu, &SceneLoading::DisableScene, &Adjustment::HideCompass,
+               &SceneMarkers::HideMarkers},
+              {&RealityCaptureScreens::CloseRealityCaptureMenu, &SceneLoading::EnableScene, &Adjustment::ShowCompass,
+               &SceneMarkers::ShowMarkers});
 }
 
 void MobileMainSceneManager::DescribeGlobalActions() {

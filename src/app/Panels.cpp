@@ -21,9 +21,9 @@ void Panels::OnCreated() {
   _infoBubble = &OpenScreen<InfoBubbleController>(&BuildInfoBubble, "InfoBubble");
   _placemarkInformation =
       &OpenScreen<PlacemarkInformationHUDController>(&BuildPlacemarkInformationHUD, "PlacemarkInformation");
-  AddSlider(_transparency, &BuildTransparencySlider, "TransparencySlider",
+  AddSlider(_transparencySlider, &BuildTransparencySlider, "TransparencySlider",
             SingletonOf<PlacemarksTransparencyController>().StorageData, OPAQUE);
-  AddSlider(_crossSection, &BuildCrossSectionSlider, "CrossSectionSlider",
+  AddSlider(_crossSectionSlider, &BuildCrossSectionSlider, "CrossSectionSlider",
             SingletonOf<CrossSectionController>().StorageData, UNCUT);
   _sceneHud->Hide();
   _infoBubble->Hide();
@@ -75,9 +75,9 @@ void Panels::ListenToOptions() {
     _placemarkInformation->UpdateCursoreState(state);
   });
   options.OnIsTransparencySliderEnabledChanged.AddListener(
-      this, [this](bool isEnabled) { ChangeSliderState(_transparency, isEnabled); });
+      this, [this](bool isEnabled) { ChangeSliderState(_transparencySlider, isEnabled); });
   options.OnCrossSectionActivityChanged.AddListener(
-      this, [this](bool isEnabled) { ChangeSliderState(_crossSection, isEnabled); });
+      this, [this](bool isEnabled) { ChangeSliderState(_crossSectionSlider, isEnabled); });
 }
 
 void Panels::InitPlacemarkInformation() {
@@ -92,8 +92,8 @@ void Panels::ApplyOptions() {
   InitialezeSceneHudAccuracyBubble();
   _infoBubble->Init(_cursor, options.CalloutState);
   _infoBubble->SetMeasurementSystem(options.MeasurementSystem);
-  ChangeSliderState(_transparency, options.IsTransparencySliderEnabled);
-  ChangeSliderState(_crossSection, options.IsCrossSectionEnabled);
+  ChangeSliderState(_transparencySlider, options.IsTransparencySliderEnabled);
+  ChangeSliderState(_crossSectionSlider, options.IsCrossSectionEnabled);
 }
 
 void Panels::ShowUploadCount(const std::shared_ptr<IRealityCapturesUploadHistory>& history) {
@@ -122,7 +122,7 @@ void Panels::InitialezeSceneHudAccuracyBubble() {
 void Panels::CollapseAccuracyBubbleToSimpeView() {
   const bool isLandscape = !DisplayOrientation::Instance().IsPortrait();
   if (isLandscape && _sceneHud->AccuracyIndicator->IsEnabled() &&
-      _crossSection.Control->Slider->Object().IsActiveSelf())
+      _crossSectionSlider.Control->Slider->Object().IsActiveSelf())
     _sceneHud->AccuracyIndicator->ChangeActiveBubble(GnssBubbles::Simple);
 }
 
@@ -138,7 +138,7 @@ void Panels::HidePlacemarkInformationHUD() {
 
 void Panels::ShowSceneSlider() {
   _log->LogInfo("FSM ACTION Show adjust transparency screen panel.");
-  for (const SceneSlider& slider : {_transparency, _crossSection}) {
+  for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider}) {
     slider.Control->Object().SetActive(true);
     slider.Effect->SetData(slider.Control->Slider->Value());
   }
@@ -146,12 +146,14 @@ void Panels::ShowSceneSlider() {
 
 void Panels::HideSceneSlider() {
   _log->LogInfo("FSM ACTION Hide slider on the scene.");
-  for (const SceneSlider& slider : {_transparency, _crossSection}) slider.Control->Object().SetActive(false);
+  for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider})
+    slider.Control->Object().SetActive(false);
 }
 
 void Panels::SuspendSceneSlider() {
   HideSceneSlider();
-  for (const SceneSlider& slider : {_transparency, _crossSection}) slider.Effect->SetData(slider.NeutralValue);
+  for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider})
+    slider.Effect->SetData(slider.NeutralValue);
 }
 
 void Panels::ShowScenePanels() {
@@ -169,7 +171,7 @@ void Panels::HideScenePanels() {
 }
 
 void Panels::ResetSceneSliders() {
-  for (const SceneSlider& slider : {_transparency, _crossSection}) slider.Control->ResetValue();
+  for (const SceneSlider& slider : {_transparencySlider, _crossSectionSlider}) slider.Control->ResetValue();
 }
 
 // Switches the slider on or off. If it is off, its value is reset, so that it has no effect.

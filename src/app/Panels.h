@@ -55,7 +55,7 @@ class Panels : public MainScenePart {
   Ref<SceneHUDController> _sceneHud;
   Ref<InfoBubbleController> _infoBubble;
   Ref<PlacemarkInformationHUDController> _placemarkInformation;
-  SceneSlider _transparency, _crossSection;
+  SceneSlider _transparencySlider, _crossSectionSlider;
 };
 
 }  // namespace plom

@@ -42,7 +42,7 @@ void Panorama::LoadStreetView() {
   SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
   _positionAtOpening = SingletonOf<TrackingWatch>().PositionWithoutJumps();
   _fixedLocation->SetFixedLocationState(true);
-  _showingPictures = StartRoutine(ShowPictures(_streetViewInstance->Get<plom::Renderer>()->SharedMaterial(), azimuth));
+  _pictureRoutine = StartRoutine(ShowPictures(_streetViewInstance->Get<plom::Renderer>()->SharedMaterial(), azimuth));
 }
 
 Routine Panorama::ShowPictures(MaterialPtr material, double azimuth) const {
@@ -50,11 +50,11 @@ Routine Panorama::ShowPictures(MaterialPtr material, double azimuth) const {
   const CubemapStreetViewVisualizer visualizer(
       std::make_shared<GoogleStreetViewProvider>(AppSettings::Instance().GoogleApiKey, SessionProperties()), material,
       FACE_PIXELS);
-  const Task<> showing(visualizer.CreateStreetViewVisualization(
+  const Task<> pictureTask(visualizer.CreateStreetViewVisualization(
       _streetViewLocation, azimuth, ShowLoaderUntilReleased(&SingletonOf<ILoaderController>())));
-  co_yield showing.Run();
-  if (!showing.IsFaulted()) co_return;
-  _log->LogException(showing.Exception());
+  co_yield pictureTask.Run();
+  if (!pictureTask.IsFaulted()) co_return;
+  _log->LogException(pictureTask.Exception());
   NotifyUser(NotificationType::Warning, "SystemMessages/did_not_work");
 }
 
@@ -77,15 +77,16 @@ GeoCoordinate Panorama::ActualUserLocation() const {
 
 void Panorama::DestroyStreetView() {
   _log->LogInfo("FSM ACTION Destroy street view.");
-  _showingPictures.Stop();
+  _pictureRoutine.Stop();
   _fixedLocation->SetFixedLocationState(false);
   if (SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) {
     const GeoCoordinate location = ActualUserLocation();
-    const auto groundAt = [](const GeoCoordinate& coordinate) {
+    const auto groundHeightAt = [](const GeoCoordinate& coordinate) {
       const Vector3 point = TheScene().GeoCoordinateToWorld(coordinate);
       return point.y - TheScene().HeightAboveTrueGround(point);
     };
-    TheScene().LiftSceneRoot(groundAt(location) - groundAt(_sceneLocation));  // how far the user has climbed
+    // The user has climbed by this height.
+    TheScene().LiftSceneRoot(groundHeightAt(location) - groundHeightAt(_sceneLocation));
     SetUserLocation(location);
   } else {
     SingletonOf<SceneLoading>().CleanScene();

@@ -35,7 +35,7 @@ class Panorama : public MainScenePart {
   Ref<SceneObject> _streetViewInstance;
   Ref<class StreetViewHUDController> _streetViewHUD;
   Ref<class StreetViewHeightAdjustmentController> _streetViewAdjustment;
-  RoutineHandle _showingPictures;
+  RoutineHandle _pictureRoutine;
   GeoCoordinate _streetViewLocation;
   GeoCoordinate _sceneLocation;           // the user's location when the street view was opened
   Vector3 _positionAtOpening{0};          // TrackingWatch::PositionWithoutJumps() at that time

@@ -23,7 +23,7 @@ void RealityCaptureScreens::CreateRealityCaptureMenu() {
   bubbles.Initialize(corrections.CorrectionEvents(), options.MeasurementSystem, corrections.BubbleState());
   bubbles.SetAccuracyBubblesVisible(options.IsAccuracyGnssInfoEnabled);
   _realityCaptureMenu->Initialize(&SingletonOf<ISceneReferenceFrame>().GetEllipsoid(), Uploads(), options.GnssMode,
-                                  &SingletonOf<GnssManager>(), _realityCaptureConfig);
+                                  &SingletonOf<GnssManager>(), _isScanMode);
   _realityCaptureMenu->CloseMenuTrigerred.AddListener(this,
                                                       &RealityCaptureScreens::HideRealityCaptureAndShowMainMenuIfNeed);
 }
@@ -37,8 +37,7 @@ void RealityCaptureScreens::CloseRealityCaptureMenu() { CloseScreen(_realityCapt
 
 // Selects a scan or a video for the next time when the screen is opened. The screen itself checks if scans are allowed.
 void RealityCaptureScreens::SetRealityCaptureConfig() {
-  _realityCaptureConfig->Data =
-      ExecutionContext::Instance().ActiveCompany()->UseLidar && ARMeshingFacade::IsMeshingSupported();
+  _isScanMode->Data = ExecutionContext::Instance().ActiveCompany()->UseLidar && ARMeshingFacade::IsMeshingSupported();
 }
 
 void RealityCaptureScreens::InterruptUploads() {

@@ -25,7 +25,7 @@ class RealityCaptureScreens : public MainScenePart {
   void HideRealityCaptureAndShowMainMenuIfNeed();
 
   std::optional<RealityCaptureEntryPoint> _realityCaptureEntryPoint;
-  const std::shared_ptr<StoredBooleanData> _realityCaptureConfig = std::make_shared<StoredBooleanData>(true);
+  const std::shared_ptr<StoredBooleanData> _isScanMode = std::make_shared<StoredBooleanData>(true);
   Ref<class RealityCaptureMenuController> _realityCaptureMenu;
 };
 

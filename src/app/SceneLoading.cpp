@@ -32,14 +32,14 @@ void SceneLoading::LoadScene() {
   }
   ElevationProviderUpdated();
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const GeoCoordinate& start = _startSceneLocation.GnssData.Location;
+  const GeoCoordinate& startLocation = _startSceneLocation.GnssData.Location;
   auto& options = SingletonOf<SceneOptions>();
   options.ReleaseHeight();
   options.ApplyDisplayOptions();
   SingletonOf<SceneMarkers>().ShowMarkers();
-  _loadingScene.Stop();
-  _loadingScene = StartRoutine(
-      LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(start.Latitude, start.Longitude),
+  _sceneLoadingRoutine.Stop();
+  _sceneLoadingRoutine = StartRoutine(
+      LoadAndReport({company->Slug, company->TeamSlug, GeoCoordinate(startLocation.Latitude, startLocation.Longitude),
                      static_cast<float>(_startSceneLocation.GnssData.Azimuth), _startSceneLocation.UserPosition,
                      _startSceneLocation.UserRotation, SingletonOf<ISceneLayersManager>().GetSceneLayersOptions()}));
 }
@@ -59,19 +59,19 @@ void SceneLoading::ResumeLocationCorrections() {
 }
 
 void SceneLoading::CleanScene() {
-  _loadingScene.Stop();
+  _sceneLoadingRoutine.Stop();
   _sceneManager->StopAndCleanScene();
 }
 
 void SceneLoading::LeaveScene() {
-  _requestingReload.Stop();
+  _reloadRequestRoutine.Stop();
   CleanScene();
   SingletonOf<SceneMarkers>().HideMarkers();
 }
 
 void SceneLoading::ShowScene() {
   if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone()) return TriggerEvent(MainSceneEvent::OpenMapRequested);
-  const bool isEmpty = _sceneManager->IsClearScene() && !_loadingScene.IsRunning();
+  const bool isEmpty = _sceneManager->IsClearScene() && !_sceneLoadingRoutine.IsRunning();
   if (!ElevationProviderUpdated() && !isEmpty) return;
   SetStartLocationToUser();
   LoadScene();
@@ -80,7 +80,7 @@ void SceneLoading::ShowScene() {
 
 void SceneLoading::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
   _reloadSceneCoordinate = newCoordinate;
-  if (!_requestingReload.IsRunning()) _requestingReload = StartRoutine(RequestSceneReload());
+  if (!_reloadRequestRoutine.IsRunning()) _reloadRequestRoutine = StartRoutine(RequestSceneReload());
 }
 
 // Repeats the request until the scene or the map has handled it. Other states cannot reload the scene.
@@ -96,7 +96,7 @@ Routine SceneLoading::RequestSceneReload() {
 }
 
 void SceneLoading::ReloadSceneAtCorrectedPlace() {
-  _requestingReload.Stop();
+  _reloadRequestRoutine.Stop();
   ReloadSceneInLocation(_reloadSceneCoordinate, _userLocationManager->GetUserRotation());
 }
 

@@ -47,8 +47,8 @@ class SceneLoading : public MainScenePart {
   Ref<class UserLocationManager> _userLocationManager;
   CalibrationResult _startSceneLocation;
   GeoCoordinate _reloadSceneCoordinate;
-  RoutineHandle _loadingScene;
-  RoutineHandle _requestingReload;
+  RoutineHandle _sceneLoadingRoutine;
+  RoutineHandle _reloadRequestRoutine;
 };
 
 }  // namespace plom

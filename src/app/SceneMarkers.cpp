@@ -17,7 +17,7 @@ namespace {
 // A disc on the ground with a pin above it, seen from every side.
 void BuildGnssMarker(SceneObject& root) {
   constexpr Colour COLOUR{0.1f, 0.42f, 0.9f, 1};
-  const auto add = [&](MeshPtr mesh, const Vector3& position, const Vector3& scale) {
+  const auto addPart = [&](MeshPtr mesh, const Vector3& position, const Vector3& scale) {
     const auto part = SceneObject::Create("Part", &root);
     part->SetLocalPosition(position);
     part->SetLocalScale(scale);
@@ -27,9 +27,9 @@ void BuildGnssMarker(SceneObject& root) {
     material->SetMainColour(COLOUR);
     renderer.SetSharedMaterial(std::move(material));
   };
-  add(CylinderMesh(), {0, 0.01f, 0}, {0.3f, 0.01f, 0.3f});
-  add(CylinderMesh(), {0, 0.3f, 0}, {0.03f, 0.3f, 0.03f});
-  add(SphereMesh(), {0, 0.65f, 0}, Vector3(0.16f));
+  addPart(CylinderMesh(), {0, 0.01f, 0}, {0.3f, 0.01f, 0.3f});
+  addPart(CylinderMesh(), {0, 0.3f, 0}, {0.03f, 0.3f, 0.03f});
+  addPart(SphereMesh(), {0, 0.65f, 0}, Vector3(0.16f));
 }
 
 void BuildWorldDirections(SceneObject& root) {

@@ -60,7 +60,7 @@ void SceneNotices::DescribeNotices() {
     return [=] { return condition() ? Warning{problem, adviceIfPossible(advice)} : Warning(); };
   };
   const auto isAdjusting = [this] { return Main().CurrentState() == MainSceneState::AdjustCalibration; };
-  const auto adviceToMoveScene = [=, this] {
+  const auto adviceToCorrectScene = [=, this] {
     if (isAdjusting() && !_needsCalibration) return "SystemMessages/move_scene";
     return adviceIfPossible(_needsCalibration ? "SystemMessages/recalibrate_scene" : "SystemMessages/adjust_scene");
   };
@@ -69,13 +69,13 @@ void SceneNotices::DescribeNotices() {
       {ShownAlone, warnIfReceiverIsLeftBehind(GnssMode::ExternalOnly)},
       {ShownAlone,
        [=, this] {
-         return _accuracy->HasSceneDrifted() ? Warning{"SystemMessages/scene_drifted_away", adviceToMoveScene()}
+         return _accuracy->HasSceneDrifted() ? Warning{"SystemMessages/scene_drifted_away", adviceToCorrectScene()}
                                              : Warning();
        }},
       {UncertainScene,
        [=, this] {
          if (!_accuracy->IsPositionUncertain() || isReceiverLeftBehind(GnssMode::ExternalOnly)) return Warning();
-         return Warning{"SystemMessages/scene_may_stand_elsewhere", adviceToMoveScene()};
+         return Warning{"SystemMessages/scene_may_stand_elsewhere", adviceToCorrectScene()};
        },
        AFTER_TOAST},
       {UncertainScene,
@@ -204,9 +204,10 @@ bool SceneNotices::IsReceiverInaccurate() const {
   constexpr double SUFFICIENT = 0.5;  // metres
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
-  const double allowed = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
+  const double allowedError = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
   const double height = SingletonOf<SceneManager>().IsGnssHeightUsed() ? fix.MetaInfo.VerticalAccuracy.value_or(0) : 0;
-  return fix.IsValid() && std::max(fix.MetaInfo.HorizontalAccuracyOrStub(), height) > std::max(SUFFICIENT, allowed);
+  return fix.IsValid() &&
+         std::max(fix.MetaInfo.HorizontalAccuracyOrStub(), height) > std::max(SUFFICIENT, allowedError);
 }
 
 // Compares the phone's height on the pole, by the options, with its measured height. The pole stands on the ground or

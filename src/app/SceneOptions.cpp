@@ -10,8 +10,8 @@
 namespace plom {
 
 void SceneOptions::OnCreated() {
-  _fixedHeight = &Object().Add<FixedHeightController>();
-  _fixedHeight->MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasureHeight(); };
+  _fixedHeightController = &Object().Add<FixedHeightController>();
+  _fixedHeightController->MeasureHeight = [] { return SingletonOf<LocationCorrections>().MeasureHeight(); };
   SingletonOf<IArPlaneDetector>().DisableVerticalPlanesVisualization();
 }
 
@@ -69,11 +69,11 @@ FixedHeightState SceneOptions::GetFixedHeightState() const {
   return options.HeightOnPole() ? FixedHeightState::RelatedPoleHeight : FixedHeightState::RelatedUserHeight;
 }
 
-void SceneOptions::ReleaseHeight() { _fixedHeight->SetFixedHeightState(FixedHeightState::None); }
+void SceneOptions::ReleaseHeight() { _fixedHeightController->SetFixedHeightState(FixedHeightState::None); }
 
 void SceneOptions::UpdateFixedHeightState() {
-  _fixedHeight->SetElevationPole(Main().CurrentOptions().HeightOnPole().value_or(0));
-  _fixedHeight->SetFixedHeightState(GetFixedHeightState());
+  _fixedHeightController->SetElevationPole(Main().CurrentOptions().HeightOnPole().value_or(0));
+  _fixedHeightController->SetFixedHeightState(GetFixedHeightState());
 }
 
 void SceneOptions::VisualizePlanes() {

@@ -28,7 +28,7 @@ class SceneOptions : public MainScenePart {
 
  private:
   std::vector<std::function<void(const ApplicationOptions&)>> _displayOptions;  // each function applies one option
-  Ref<FixedHeightController> _fixedHeight;
+  Ref<FixedHeightController> _fixedHeightController;
 };
 
 }  // namespace plom

@@ -70,7 +70,7 @@ void SignIn::HandlePendingLink() {
 // True if the user has to sign in again but is busy, and the link is for the same team. Then the current screen stays
 // open, so that the user can still send what is on it.
 bool SignIn::CanSignInAgain(const SignInTokenData& link) const {
-  if (!MustSignInAgain() || _signingInAgain.IsRunning() || CanLeaveScreen()) return false;
+  if (!MustSignInAgain() || _newSignInRoutine.IsRunning() || CanLeaveScreen()) return false;
   if (_entryManager || Main().CurrentState() == MainSceneState::Authentication) return false;
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   return link.IsValid() && link.CompanySlug == company->Slug && link.TeamSlug == company->TeamSlug;
@@ -78,23 +78,23 @@ bool SignIn::CanSignInAgain(const SignInTokenData& link) const {
 
 void SignIn::SignInAgain(const SignInTokenData& link) {
   _log->LogInfo("Sign in without leaving.");
-  _signingInAgain = StartRoutine(SignInByLink(link));
+  _newSignInRoutine = StartRoutine(SignInByLink(link));
 }
 
 // Signs the user in by the link. If the server neither accepts nor refuses the link, tries again later.
 Routine SignIn::SignInByLink(SignInTokenData link) {
-  const auto signingIn =
+  const auto signInTask =
       AsTask(link.Type == SignInTokenType::SharedLink ? _identityManager->SignInBySharedLink(link.Data)
                                                       : _identityManager->SignIn(link.Data, link.CompanySlug));
-  co_yield signingIn.Run();
-  if (!signingIn.IsFaulted()) {
+  co_yield signInTask.Run();
+  if (!signInTask.IsFaulted()) {
     _deepLinkReceiver->DeletePendingSignIns(link);
     NotifyUser(NotificationType::Success, "SignIn/signed_in_again");
-    _loadingCompanies = StartRoutine(_identityManager->LoadDeviceCompanies());
+    _companyLoadingRoutine = StartRoutine(_identityManager->LoadDeviceCompanies());
     co_return;
   }
-  _log->LogException(signingIn.Exception());
-  if (IsRefused(signingIn.Exception())) {
+  _log->LogException(signInTask.Exception());
+  if (IsRefused(signInTask.Exception())) {
     _deepLinkReceiver->DeletePendingSignIns(link);
     NotifyUser(NotificationType::Warning, EntryManager::RefusalTextKeyOf(link));
     co_return;
@@ -105,8 +105,8 @@ Routine SignIn::SignInByLink(SignInTokenData link) {
 
 // Stops signing in again, because a late response would overwrite the identity of the next sign-in.
 void SignIn::StopSigningInAgain() {
-  _signingInAgain.Stop();
-  _loadingCompanies.Stop();
+  _newSignInRoutine.Stop();
+  _companyLoadingRoutine.Stop();
 }
 
 // If the server refuses the user's requests, returns to the sign-in. The sign-in shows if the user is still known, and
@@ -123,7 +123,7 @@ void SignIn::LeaveIfRefused() {
 bool SignIn::CanLeaveScreen() const { return Main().Allows(Activity::Leaving) && !Main().IsUserEditing(); }
 
 bool SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
-  if (!CanLeaveScreen() || _signingInAgain.IsRunning()) return false;
+  if (!CanLeaveScreen() || _newSignInRoutine.IsRunning()) return false;
   SingletonOf<Menus>().CloseForAnotherCompany();
   SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
   TriggerEvent(event);
@@ -134,12 +134,13 @@ bool SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
 void SignIn::OnPause(bool isPaused) {
   // The user may have granted the permissions in the phone's settings. They are only checked here. The phone also
   // resumes the application after its own permission dialog, so requests from here would never end.
-  const bool isWaitingForPermissions = _permissionScreenController && !_entryManager && !_authorizing.IsRunning();
+  const bool isWaitingForPermissions =
+      _permissionScreenController && !_entryManager && !_authorizationRoutine.IsRunning();
   if (!isPaused && isWaitingForPermissions && Main().CurrentState() == MainSceneState::Authentication)
     ContinueIfPermitted();
 }
 
-void SignIn::StartAuthorization() { _authorizing = StartRoutine(Authorize()); }
+void SignIn::StartAuthorization() { _authorizationRoutine = StartRoutine(Authorize()); }
 
 Routine SignIn::Authorize() {
   const PermissionsManager permissions;
@@ -190,7 +191,7 @@ void SignIn::InitEntryManager(bool permissionsResult) {
 
 void SignIn::StopAuthorization() {
   _log->LogInfo("FSM ACTION Stop authorization.");
-  _authorizing.Stop();
+  _authorizationRoutine.Stop();
   EndEntryFlow();
 }
 

@@ -53,10 +53,10 @@ class SignIn : public MainScenePart {
   Ref<EntryManager> _entryManager;
   Ref<CompanySelectionMenuController> _companySelectionMenu;
   Ref<SceneObject> _disclaimer;
-  RoutineHandle _authorizing;
-  RoutineHandle _signingInAgain;    // the current screen stays open
-  RoutineHandle _loadingCompanies;  // after signing in again
-  bool _isFailureReported = false;  // to the user, for the newest link
+  RoutineHandle _authorizationRoutine;
+  RoutineHandle _newSignInRoutine;       // the current screen stays open
+  RoutineHandle _companyLoadingRoutine;  // after signing in again
+  bool _isFailureReported = false;       // to the user, for the newest link
 };
 
 }  // namespace plom

@@ -26,11 +26,11 @@ MobileCalibrationManager& OpenCalibration(RandomDay& day) {
 }
 
 void Confirm(RandomDay& day, MobileCalibrationManager& calibration) {
-  const int loads = day.LoadCount();
+  const int loadCountBefore = day.LoadCount();
   calibration.ConfirmPositionButtonClicked();
   day.Wait(2);  // until the map has stopped rotating
   calibration.DoneButtonClicked();
-  day.WaitFor("the scene", [&] { return day.LoadCount() > loads && day.IsSceneLoaded(); });
+  day.WaitFor("the scene", [&] { return day.LoadCount() > loadCountBefore && day.IsSceneLoaded(); });
   day.Wait(1);
 }
 
@@ -85,27 +85,27 @@ struct Calibrations : ::testing::Test {
 
 // If the user cancels or skips the calibration, the scene is visible again, and no records are requested.
 TEST_F(Calibrations, SceneIsHiddenDuringCalibration) {
-  const auto visibility = [] {
+  const auto sceneAndMarkerVisibility = [] {
     return std::pair(SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().IsActive(),
                      FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
   };
   MobileCalibrationManager& first = OpenCalibration(Day);
   Day.Wait(5);
   Confirm(Day, first);
-  EXPECT_EQ(visibility(), std::pair(true, true));
+  EXPECT_EQ(sceneAndMarkerVisibility(), std::pair(true, true));
   Day.Wait(5);
-  const auto requests = Day.Organisation().Requests().size();
+  const auto requestCountBefore = Day.Organisation().Requests().size();
   for (const auto cancel :
        {&MobileCalibrationManager::CloseButtonClicked, &MobileCalibrationManager::SkipButtonClicked}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
-    EXPECT_EQ(visibility(), std::pair(false, false));
+    EXPECT_EQ(sceneAndMarkerVisibility(), std::pair(false, false));
     (calibration.*cancel)();
     Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });
-    EXPECT_EQ(visibility(), std::pair(true, true));
+    EXPECT_EQ(sceneAndMarkerVisibility(), std::pair(true, true));
     Day.Wait(5);
   }
   EXPECT_LT(PositionError(Day), 5);
-  for (std::size_t i = requests; i < Day.Organisation().Requests().size(); ++i)
+  for (std::size_t i = requestCountBefore; i < Day.Organisation().Requests().size(); ++i)
     EXPECT_EQ(Day.Organisation().Requests()[i].Target.find("inradius"), std::string::npos);
 }
 
@@ -127,13 +127,13 @@ TEST_F(Calibrations, UsesPhoneHeightAtEndOfCalibration) {
     SCOPED_TRACE(isCorrected);
     Day.ChangeOptions(
         [&](ApplicationOptionsViewModel& options) { options.IsAutoVerticalDriftAdjustmentEnabled = isCorrected; });
-    const TruePose standing = Day.Pose();
-    TruePose pose = standing;
+    const TruePose standingPose = Day.Pose();
+    TruePose pose = standingPose;
     pose.Position.y = 0.7f;
     Day.MovePhoneTo(pose);
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(5);
-    Day.MovePhoneTo(standing);
+    Day.MovePhoneTo(standingPose);
     Confirm(Day, calibration);
     EXPECT_EQ(Day.FindSceneError(5), "");
   }
@@ -144,7 +144,7 @@ TEST_F(Calibrations, HeadingIsRightAfterUserTurns) {
   for (const float degrees : {3.5f, 60.0f}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
     Day.Wait(5);
-    const int loads = Day.LoadCount();
+    const int loadCountBefore = Day.LoadCount();
     calibration.ConfirmPositionButtonClicked();
     Day.Wait(2);
     TruePose pose = Day.Pose();
@@ -152,7 +152,7 @@ TEST_F(Calibrations, HeadingIsRightAfterUserTurns) {
     Day.MovePhoneTo(pose);
     Day.Wait(0.15);
     calibration.DoneButtonClicked();
-    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loads && Day.IsSceneLoaded(); });
+    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loadCountBefore && Day.IsSceneLoaded(); });
     EXPECT_NEAR(std::remainder(SingletonOf<UserLocationManager>().GetUserRotation() - pose.HeadingDegrees, 360.0), 0,
                 0.5);
     pose.HeadingDegrees -= degrees;
@@ -210,17 +210,17 @@ TEST_F(Calibrations, MapShowsUserAtNextSite) {
 }
 
 // A capture looks for a better position five times a second, so its checks may be in any frame.
-TEST_F(Calibrations, CapturesAtNextSiteKeepTheirPosition) {
+TEST_F(Calibrations, NewRecordsAtNextSiteKeepPosition) {
   Confirm(Day, OpenCalibration(Day));
   Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
   Day.WalkTo(3, 110);
   Day.Phone().Ar->ChangeOrigin();
   Day.Wait(8);
-  const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
+  const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.Pose().Position);
   double maxError = 0;
   for (int frame = 0; frame < 15; ++frame) {
     SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
-      maxError = std::max(maxError, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here));
+      maxError = std::max(maxError, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), userLocation));
     });
     Day.Wait(0.015);
   }
@@ -229,32 +229,32 @@ TEST_F(Calibrations, CapturesAtNextSiteKeepTheirPosition) {
 }
 
 // The user has walked along the street with the phone locked. Tracking needs some seconds to work again.
-TEST_F(Calibrations, CapturesAfterUnlockingHaveRightPose) {
+TEST_F(Calibrations, NewRecordsAfterUnlockingHaveRightPose) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   Confirm(Day, calibration);
-  double north = 30;
+  double metresNorth = 30;
   for (const LostPose pose : {LostPose::Held, LostPose::Turned, LostPose::Guessed})
     for (const double secondsAwake : {0.5, 2.0}) {
-      Day.WalkTo(3, north);
+      Day.WalkTo(3, metresNorth);
       Day.Phone().Ar->LostPoseMode = pose;
       Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
-      Day.WalkTo(3, north = 130 - north);
+      Day.WalkTo(3, metresNorth = 130 - metresNorth);
       Day.SleepPhone(1, true);
       Day.Wait(secondsAwake);
-      const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
+      const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.Pose().Position);
       const double heading = Day.Pose().HeadingDegrees;
-      double metres = 0, degrees = 0;
+      double positionError = 0, headingError = 0;
       SceneObject::Create("Record")->Add<CaptureLocator>().Locate(
           [&](const LocationEstimate& estimate, double measuredHeading) {
-            metres = GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here);
-            degrees = std::abs(std::remainder(measuredHeading - heading, 360.0));
+            positionError = GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), userLocation);
+            headingError = std::abs(std::remainder(measuredHeading - heading, 360.0));
           });
       Day.Wait(2);
       Day.Phone().Ar->Lose(ArNotTrackingReason::None);
       Day.Wait(1);
-      EXPECT_LT(metres, 2) << int(pose) << ", " << secondsAwake;
-      EXPECT_LT(degrees, 5) << int(pose) << ", " << secondsAwake;
+      EXPECT_LT(positionError, 2) << int(pose) << ", " << secondsAwake;
+      EXPECT_LT(headingError, 5) << int(pose) << ", " << secondsAwake;
     }
 }
 
@@ -262,15 +262,15 @@ struct CalibrationsNearCar : Calibrations {
   CalibrationsNearCar() : Calibrations("1 0.5 1", 12) {}
 };
 
-TEST_F(CalibrationsNearCar, CapturesAfterCallKeepTheirPosition) {
+TEST_F(CalibrationsNearCar, NewRecordsAfterPhoneCallKeepPosition) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
   Confirm(Day, calibration);
   AnswerCall(Day);
-  const GeoCoordinate here = Day.Phone().Walk->ToGeo(Day.Pose().Position);
+  const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.Pose().Position);
   double maxError = 0;
   SceneObject::Create("Record")->Add<CaptureLocator>().Locate([&](const LocationEstimate& estimate, double) {
-    maxError = std::max(maxError, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), here));
+    maxError = std::max(maxError, GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), userLocation));
   });
   Day.WalkTo(3, 120);
   Day.WalkTo(3, 27);
@@ -291,7 +291,7 @@ TEST_F(CalibrationsInTheCity, KeepsManualPositionAndHeading) {
     const auto& menu = *calibration.Controller;
     DragUserToMiddle(Day, *menu.Placemarks->MapPositionController, menu.RectTransformer());
     if (call == WhileDraggingMap) AnswerCall(Day);
-    const int loads = Day.LoadCount();
+    const int loadCountBefore = Day.LoadCount();
     calibration.ConfirmPositionButtonClicked();
     Day.Wait(2);
     TurnMap(Day, calibration);
@@ -307,7 +307,7 @@ TEST_F(CalibrationsInTheCity, KeepsManualPositionAndHeading) {
     Day.MovePhoneTo(pose);
     Day.Wait(5);
     calibration.DoneButtonClicked();
-    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loads && Day.IsSceneLoaded(); });
+    Day.WaitFor("the scene", [&] { return Day.LoadCount() > loadCountBefore && Day.IsSceneLoaded(); });
     Day.Wait(1);
     EXPECT_EQ(Day.FindSceneError(), "");
     EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsHeadingUncertain());
@@ -317,18 +317,19 @@ TEST_F(CalibrationsInTheCity, KeepsManualPositionAndHeading) {
 // The user walks on after each step of the calibration, and tracking jumps between two steps.
 TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
   const auto walkOn = [this](double metres) { Day.WalkTo(3, Day.Pose().Position.z + metres); };
-  MobileCalibrationManager& first = OpenCalibration(Day);
+  MobileCalibrationManager& firstCalibration = OpenCalibration(Day);
   Day.Wait(5);
-  DragUserToMiddle(Day, *first.Controller->Placemarks->MapPositionController, first.Controller->RectTransformer());
+  DragUserToMiddle(Day, *firstCalibration.Controller->Placemarks->MapPositionController,
+                   firstCalibration.Controller->RectTransformer());
   walkOn(4);
-  first.ConfirmPositionButtonClicked();
+  firstCalibration.ConfirmPositionButtonClicked();
   Day.Wait(2);
-  TurnMap(Day, first);
+  TurnMap(Day, firstCalibration);
   Day.Phone().Ar->Jump({1, 0, 1});
-  first.GoToPositionCalibration();
+  firstCalibration.GoToPositionCalibration();
   Day.Wait(1);
   walkOn(4);
-  Confirm(Day, first);
+  Confirm(Day, firstCalibration);
   EXPECT_EQ(Day.FindSceneError(), "");
   EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneUncertain());
 
@@ -342,21 +343,22 @@ TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
   Day.Phone().Permissions->Answer("ACCESS_FINE_LOCATION", false);
   Day.Wait(20);
   for (const bool isRotatingMap : {false, true}) {
-    MobileCalibrationManager& last = OpenCalibration(Day);
-    DragUserToMiddle(Day, *last.Controller->Placemarks->MapPositionController, last.Controller->RectTransformer());
-    if (isRotatingMap) last.ConfirmPositionButtonClicked(), Day.Wait(2);
+    MobileCalibrationManager& lastCalibration = OpenCalibration(Day);
+    DragUserToMiddle(Day, *lastCalibration.Controller->Placemarks->MapPositionController,
+                     lastCalibration.Controller->RectTransformer());
+    if (isRotatingMap) lastCalibration.ConfirmPositionButtonClicked(), Day.Wait(2);
     Day.Phone().Ar->LostPoseMode = LostPose::Guessed;
     Day.Phone().Ar->Lose(ArNotTrackingReason::InsufficientFeatures);
     walkOn(8);
     Day.Phone().Ar->FailRelocalisation();
     Day.Wait(3);
-    Confirm(Day, last);
+    Confirm(Day, lastCalibration);
     EXPECT_TRUE(SingletonOf<PositionAccuracyManager>().IsPositionUncertain()) << isRotatingMap;
   }
 }
 
 // A phone call changes tracking's origin, so the distance from the receiver is unknown.
-TEST_F(Calibrations, KeepsManualPositionDespiteLeftReceiver) {
+TEST_F(Calibrations, KeepsManualPositionWithReceiverLeftBehind) {
   Day.ChangeOptions(
       [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
   Confirm(Day, OpenCalibration(Day));
@@ -547,12 +549,12 @@ TEST_F(Calibrations, AdjustingMapKeepsUserPosition) {
   Day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
   Day.Wait(1);
   auto& map = *FindComponent<MapManager>();
-  const auto& layer = *map.Object().GetInChildren<MapPlacemarkProvider>();
+  const auto& mapLayer = *map.Object().GetInChildren<MapPlacemarkProvider>();
   const auto mapError = [&] {
-    return GeoCoordinate::Distance(layer.MapPositionController->GetCurrentGeoCoordinates(),
+    return GeoCoordinate::Distance(mapLayer.MapPositionController->GetCurrentGeoCoordinates(),
                                    Day.Phone().Walk->ToGeo(Day.Pose().Position));
   };
-  const auto adjust = [&](const std::function<void()>& work) {
+  const auto adjustMap = [&](const std::function<void()>& work) {
     Day.Main().TriggerEvent(MainSceneEvent::AdjustCalibrationRequested);
     Day.WaitFor("the adjustment", [&] { return map.CurrentState() == MapState::Adjustment; });
     Day.Wait(1);
@@ -562,13 +564,13 @@ TEST_F(Calibrations, AdjustingMapKeepsUserPosition) {
     Day.WaitFor("its end", [&] { return map.CurrentState() == MapState::Default; });
   };
   EXPECT_LT(mapError(), 5);
-  adjust([] {});
+  adjustMap([] {});
   const auto& accuracy = SingletonOf<PositionAccuracyManager>();
   EXPECT_TRUE(accuracy.IsPositionUncertain());
   map.UserPositionButtonClicked();
   EXPECT_LT(mapError(), 5);
 
-  adjust([&] { DragUserToMiddle(Day, *layer.MapPositionController, *layer.RectTransformer); });
+  adjustMap([&] { DragUserToMiddle(Day, *mapLayer.MapPositionController, *mapLayer.RectTransformer); });
   EXPECT_FALSE(accuracy.IsSceneUncertain());
   Day.TriggerEvent(MainSceneEvent::SceneRequested, MainSceneState::Scene);
   Day.WaitFor("the scene", [&] { return Day.IsSceneLoaded(); });

@@ -407,10 +407,10 @@ class CaptureDayTest : public CaptureRig {
   // or an empty string if this was not possible. isNewVertexSelected: the vertex that was added last is still selected.
   std::string EditRandomVertex(Vertices& expected, bool isNewVertexSelected) {
     const int vertexCount = static_cast<int>(expected.size());
-    const auto edit = Random.OneOf<Edit>({Edit::Add, Edit::Add, Edit::Move, Edit::Delete});
-    const auto index = static_cast<std::size_t>(RandomBelow(edit == Edit::Add ? vertexCount + 1 : vertexCount));
+    const auto nextEdit = Random.OneOf<Edit>({Edit::Add, Edit::Add, Edit::Move, Edit::Delete});
+    const auto index = static_cast<std::size_t>(RandomBelow(nextEdit == Edit::Add ? vertexCount + 1 : vertexCount));
     const auto vertex = expected.begin() + static_cast<std::ptrdiff_t>(index);
-    if (edit == Edit::Add) {
+    if (nextEdit == Edit::Add) {
       const bool isEnd = index == 0 || vertex == expected.end();
       const Vector2 position =
           isEnd ? (index == 0 ? expected.front() : expected.back()) + RandomOffset(5, 8)
@@ -419,20 +419,20 @@ class CaptureDayTest : public CaptureRig {
       if (glm::distance(position, TrueUserPosition()) > 2 && RandomBelow(3) == 0) MovePointer();
       WalkTo(position);
       if (!IsBestIndex(expected, index, ComputedUserPosition())) return "";
-      PressButtonOf(edit);
+      PressButtonOf(nextEdit);
       expected.insert(vertex, ComputedUserPosition());
       return Format("added {0}", index);
     }
-    const bool isTappedFirst = (isNewVertexSelected && edit == Edit::Move) || Random.Toss();
-    const Vector2 position = *vertex + (edit == Edit::Move ? RandomOffset(0.5, 4) : RandomOffset(0, 1));
+    const bool isTappedFirst = (isNewVertexSelected && nextEdit == Edit::Move) || Random.Toss();
+    const Vector2 position = *vertex + (nextEdit == Edit::Move ? RandomOffset(0.5, 4) : RandomOffset(0, 1));
     if (!IsNearUser(*vertex) || !IsFarFromOtherVertices(expected, index, position)) return "";
-    if (edit == Edit::Delete && vertexCount < 3) return "";
-    EditVertex(edit, index, position, isTappedFirst);
-    if (edit == Edit::Move)
+    if (nextEdit == Edit::Delete && vertexCount < 3) return "";
+    EditVertex(nextEdit, index, position, isTappedFirst);
+    if (nextEdit == Edit::Move)
       *vertex = ComputedUserPosition();
     else
       expected.erase(vertex);
-    return Format("{0} {1}, {2}", edit == Edit::Move ? "moved" : "deleted", index,
+    return Format("{0} {1}, {2}", nextEdit == Edit::Move ? "moved" : "deleted", index,
                   isTappedFirst ? "tapped" : "not tapped");
   }
 
@@ -448,7 +448,7 @@ class CaptureDayTest : public CaptureRig {
     const PlacemarkRefPtr placemark = RandomPipeNearUser();
     if (!placemark) return;
     const PlacemarkPtr pipe = placemark->PlacemarkViewModel;
-    const Vector2 start = TrueUserPosition();
+    const Vector2 startPosition = TrueUserPosition();
     OpenCard(placemark);
     OpenForm();
     Vertices expected = LoadSavedVertices(*pipe);
@@ -465,7 +465,7 @@ class CaptureDayTest : public CaptureRig {
         [] { return Card() && Card()->Placement->Object().IsActive(); }, [] { return !Card(); }, [] { return false; });
     ASSERT_FALSE(Card()) << edits;
     ExpectSavedVertices(*pipe, expected, edits);
-    WalkTo(start);  // the objects that the test has created are there
+    WalkTo(startPosition);  // the objects that the test has created are there
   }
 
   // ---- new pipes ----
@@ -506,11 +506,11 @@ class CaptureDayTest : public CaptureRig {
       const Vector3 pointer = FindComponent<TemplatePointer>()->Position();
       Form().AimButton->OnClickButtons();
       const GeoCoordinate coordinate = DataCollectionUtils::GetCoordinates(pointer);
-      const Vector2 added = ToSitePosition(coordinate.Latitude, coordinate.Longitude);
+      const Vector2 addedVertex = ToSitePosition(coordinate.Latitude, coordinate.Longitude);
       // The scene may be slightly in the wrong place, and the pointer with it.
       const Vector2 aimedAt = ComputedUserPosition() + position - TrueUserPosition();
-      EXPECT_LT(glm::distance(added, aimedAt), 0.5f) << edits;
-      return added;
+      EXPECT_LT(glm::distance(addedVertex, aimedAt), 0.5f) << edits;
+      return addedVertex;
     }
     const Vector2 tooEarly = glm::mix(TrueUserPosition(), position, static_cast<float>(Random.Between(0.6, 0.8)));
     if (method == 1 && IsAddedAtEnd(pipe, tooEarly)) {
@@ -524,22 +524,22 @@ class CaptureDayTest : public CaptureRig {
     return ComputedUserPosition();
   }
   void CreatePipe() {
-    const Vector2 start = TrueUserPosition();
+    const Vector2 startPosition = TrueUserPosition();
     OpenTemplate("Service pipe");
     Vertices expected;
     std::string edits = "a new pipe";
     const std::size_t vertexCount = 2 + static_cast<std::size_t>(RandomBelow(4));
     for (int tries = 0; tries < 200 && expected.size() < vertexCount && !HasFailure(); ++tries) {
-      const Vector2 position = (expected.empty() ? start : expected.back()) + RandomOffset(4, 8);
+      const Vector2 position = (expected.empty() ? startPosition : expected.back()) + RandomOffset(4, 8);
       if (!IsFarFromOtherVertices(expected, expected.size(), position) || !IsAddedAtEnd(expected, position)) continue;
       expected.push_back(AddVertex(expected, position, edits));
       if (expected.size() < 3 || RandomBelow(3) > 0) continue;
-      const auto moved = static_cast<std::size_t>(RandomBelow(static_cast<int>(expected.size())));
-      const Vector2 newPosition = expected[moved] + RandomOffset(0.5, 2);
-      if (!IsFarFromOtherVertices(expected, moved, newPosition)) continue;
-      EditVertex(Edit::Move, moved, newPosition, Random.Toss());
-      expected[moved] = ComputedUserPosition();
-      edits += Format("; moved {0}", static_cast<int>(moved));
+      const auto movedIndex = static_cast<std::size_t>(RandomBelow(static_cast<int>(expected.size())));
+      const Vector2 newPosition = expected[movedIndex] + RandomOffset(0.5, 2);
+      if (!IsFarFromOtherVertices(expected, movedIndex, newPosition)) continue;
+      EditVertex(Edit::Move, movedIndex, newPosition, Random.Toss());
+      expected[movedIndex] = ComputedUserPosition();
+      edits += Format("; moved {0}", static_cast<int>(movedIndex));
     }
     SendObject();
     for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
@@ -547,7 +547,7 @@ class CaptureDayTest : public CaptureRig {
         ExpectSavedVertices(*placemark->PlacemarkViewModel, expected, edits);
         break;
       }
-    WalkTo(start);
+    WalkTo(startPosition);
   }
 
   // ---- tags and notes ----

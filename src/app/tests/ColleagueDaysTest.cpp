@@ -159,8 +159,8 @@ class ColleagueDayTest : public CaptureRig {
 
   // The colleague changes or deletes the item. Does nothing if it does not exist any more.
   void ChangeByColleague(Item& item) {
-    const Values before = LoadSavedValues(item);
-    if (!before) return;
+    const Values valuesBefore = LoadSavedValues(item);
+    if (!valuesBefore) return;
     // False if the user's change is being sent, too: the server may save it before or after the colleague's.
     const bool isCertain = _itemBeingSent != &item;
     item.WasLastChangedByUser = false;
@@ -174,11 +174,11 @@ class ColleagueDayTest : public CaptureRig {
     const std::string path = PathOf(item);
     if (item.IsTag) {
       const TagViewModel tag = *LoadTag(item);
-      TagCreateViewModel changed;
-      changed.GeoLocation = action < 3 ? position : tag.GeoLocation.ToGeoCoordinate();
-      changed.Type = action == 3 ? Random.OneOf<TagType>({TagType::Warning, TagType::Critical}) : tag.Type;
-      changed.Comment = action > 3 ? NewText() : tag.Comment;
-      Server.Ask("PUT", path, ToJson(changed));
+      TagCreateViewModel changedTag;
+      changedTag.GeoLocation = action < 3 ? position : tag.GeoLocation.ToGeoCoordinate();
+      changedTag.Type = action == 3 ? Random.OneOf<TagType>({TagType::Warning, TagType::Critical}) : tag.Type;
+      changedTag.Comment = action > 3 ? NewText() : tag.Comment;
+      Server.Ask("PUT", path, ToJson(changedTag));
     } else if (action < 3) {
       const EditPositionViewModel request{
           std::make_shared<PointDto>(NewPosition{position.Latitude, position.Longitude, 46})};
@@ -189,7 +189,7 @@ class ColleagueDayTest : public CaptureRig {
     }
     const Values after = LoadSavedValues(item);
     for (const auto& [name, value] : *after)
-      if (value != before->at(name)) {
+      if (value != valuesBefore->at(name)) {
         item.SentValues[name].push_back({value, isCertain});
         AddToHistory(item,
                      Format("the colleague sets {0} to {1}{2}", name, value, isCertain ? "" : " while the user sends"));
@@ -374,11 +374,11 @@ class ColleagueDayTest : public CaptureRig {
   }
   // Compares what the server has with what was sent.
   void CheckServer(const Item& item) {
-    const Values saved = LoadSavedValues(item);
+    const Values savedValues = LoadSavedValues(item);
     const bool isCertainlyDeleted = item.Existence.back().IsCertain && item.Existence.back().Value == DELETED;
-    if (saved) {
+    if (savedValues) {
       EXPECT_FALSE(isCertainlyDeleted) << item.Id << " exists again" << item.History;
-      for (const auto& [name, value] : *saved)
+      for (const auto& [name, value] : *savedValues)
         EXPECT_TRUE(IsPossible(item.SentValues.at(name), value))
             << item.Id << " has the old " << name << " " << value << item.History;
     } else {
@@ -387,20 +387,20 @@ class ColleagueDayTest : public CaptureRig {
   }
   // Compares what the phone shows with what the server has.
   void CheckPhone(const Item& item) {
-    const Values saved = LoadSavedValues(item);
-    Values shown;
+    const Values savedValues = LoadSavedValues(item);
+    Values shownValues;
     if (item.IsTag) {
-      if (const auto* marker = FindMarker(item)) shown = ValuesOf(*marker->TagModel);
+      if (const auto* marker = FindMarker(item)) shownValues = ValuesOf(*marker->TagModel);
     } else if (const PlacemarkRefPtr placemark = FindPlacemark(item)) {
       const auto loading = AsTask(
           SingletonOf<PlacemarkApiFacade>().GetPlacemark("acme", "north", "water", placemark->PlacemarkViewModel->Id));
       RunCoroutine(loading, *Main);
       ASSERT_TRUE(WaitUntil([&] { return loading.IsCompleted(); }));
-      shown = loading.IsFaulted() ? std::map<std::string, std::string>() : ValuesOf(*loading.Result());
-      (*shown)[POSITION] =
+      shownValues = loading.IsFaulted() ? std::map<std::string, std::string>() : ValuesOf(*loading.Result());
+      (*shownValues)[POSITION] =
           PositionText(placemark->PlacemarkViewModel->Latitude, placemark->PlacemarkViewModel->Longitude);
     }
-    EXPECT_EQ(shown, saved) << item.Id << item.History << Format("\n{0:F1} s: checked", Now());
+    EXPECT_EQ(shownValues, savedValues) << item.Id << item.History << Format("\n{0:F1} s: checked", Now());
   }
 
   const GeoCoordinate _site{LoadCompany().DefaultLatitude, LoadCompany().DefaultLongitude};

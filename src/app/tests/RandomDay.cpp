@@ -200,16 +200,16 @@ void RandomDay::SaveLog(const std::filesystem::path& file) const {
 }
 
 std::string RandomDay::NewestRecordId() const {
-  std::string newest;
-  std::int64_t highest = 0;
+  std::string newestId;
+  std::int64_t highestNumber = 0;
   for (const PlacemarkRefPtr& placemark : SingletonOf<IPlacemarksManager>().GetAllPlacemasks()) {
     const std::string& id = placemark->PlacemarkViewModel->Id;
     const auto number = ParseInteger(id.substr(id.rfind('-') + 1)).value_or(0);
-    if (id.find("-new-") == std::string::npos || number <= highest) continue;
-    newest = id;
-    highest = number;
+    if (id.find("-new-") == std::string::npos || number <= highestNumber) continue;
+    newestId = id;
+    highestNumber = number;
   }
-  return newest;
+  return newestId;
 }
 
 void RandomDay::ExpectRecord(const std::string& id, const Vector3& position) const {
@@ -252,12 +252,12 @@ void RandomDay::WaitFor(const char* what, const std::function<bool()>& condition
 
 void RandomDay::MovePhoneTo(const TruePose& pose) {
   constexpr int FRAMES = 15;
-  const TruePose before = Pose();
-  const float turn = std::remainder(pose.HeadingDegrees - before.HeadingDegrees, 360.0f);
+  const TruePose poseBefore = Pose();
+  const float turn = std::remainder(pose.HeadingDegrees - poseBefore.HeadingDegrees, 360.0f);
   for (int frame = 1; frame <= FRAMES; ++frame) {
     const float ratio = static_cast<float>(frame) / FRAMES;
-    RunFrame(TruePose{glm::mix(before.Position, pose.Position, ratio), before.HeadingDegrees + turn * ratio,
-                      glm::mix(before.PitchDegrees, pose.PitchDegrees, ratio)});
+    RunFrame(TruePose{glm::mix(poseBefore.Position, pose.Position, ratio), poseBefore.HeadingDegrees + turn * ratio,
+                      glm::mix(poseBefore.PitchDegrees, pose.PitchDegrees, ratio)});
   }
 }
 

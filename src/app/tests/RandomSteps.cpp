@@ -35,13 +35,13 @@ namespace {
 
 // Walks along the side street or the street on the crest. Both have records.
 void Walk(RandomDay& day, Dice& dice, float maxMetres) {
-  const Vector3 here = day.Pose().Position;
+  const Vector3 userPosition = day.Pose().Position;
   const double metres = dice.Between(2, maxMetres) * (dice.Toss() ? 1 : -1);
   constexpr double CORNER = 95;
-  if (here.x > -1 && (here.z < CORNER - 2 || dice.Toss()))
-    day.WalkTo(dice.Between(1, 5), std::clamp(here.z + metres, 27.0, 112.0));
+  if (userPosition.x > -1 && (userPosition.z < CORNER - 2 || dice.Toss()))
+    day.WalkTo(dice.Between(1, 5), std::clamp(userPosition.z + metres, 27.0, 112.0));
   else
-    day.WalkTo(std::clamp(here.x + metres, -80.0, 3.0), dice.Between(CORNER - 1, CORNER + 1));
+    day.WalkTo(std::clamp(userPosition.x + metres, -80.0, 3.0), dice.Between(CORNER - 1, CORNER + 1));
 }
 
 void Look(RandomDay& day, Dice& dice, double pitch) {
@@ -56,23 +56,23 @@ void ToggleOption(RandomDay& day, bool ApplicationOptions::*option) {
 }
 
 void BendDown(RandomDay& day, Dice& dice) {
-  const TruePose before = day.Pose();
-  TruePose pose = before;
+  const TruePose poseBefore = day.Pose();
+  TruePose pose = poseBefore;
   pose.Position.y = static_cast<float>(dice.Between(0.5, 1));
   day.MovePhoneTo(pose);
   day.Wait(dice.Between(0, 4));
-  day.MovePhoneTo(before);
+  day.MovePhoneTo(poseBefore);
 }
 
 // Bends down and loses the satellites. The receiver's last heights must stay valid, as must a fixed phone height.
 void BendDownWithoutSatellites(RandomDay& day, Dice& dice) {
-  const TruePose before = day.Pose();
-  TruePose pose = before;
+  const TruePose poseBefore = day.Pose();
+  TruePose pose = poseBefore;
   pose.Position.y = static_cast<float>(dice.Between(0.5, 1.5));
   day.MovePhoneTo(pose);
   day.Phone().Walk->CoverSky(true);
   day.Wait(12);
-  day.MovePhoneTo(before);
+  day.MovePhoneTo(poseBefore);
   day.Wait(1);
   day.ExpectNoHiddenError();
   day.Phone().Walk->CoverSky(false);
@@ -207,7 +207,7 @@ void OpenPit(RandomDay& day, Dice& dice) {
 
 // Does the work with phone and receiver on a pole. The antenna is above the phone by the offset in the options.
 void WithPole(RandomDay& day, Dice& dice, const std::function<void()>& work) {
-  const ApplicationOptionsViewModel before = day.Main().CurrentOptions();
+  const ApplicationOptionsViewModel optionsBefore = day.Main().CurrentOptions();
   const TruePose handheldPose = day.Pose();
   TruePose pose = handheldPose;
   pose.Position.y = static_cast<float>(dice.Between(1.2, 1.8));
@@ -220,18 +220,18 @@ void WithPole(RandomDay& day, Dice& dice, const std::function<void()>& work) {
   day.Wait(2);
   work();
   day.ChangeOptions([&](ApplicationOptionsViewModel& options) {
-    options.GnssMode = before.GnssMode;
+    options.GnssMode = optionsBefore.GnssMode;
     options.IsFixedHeightEnabled = false;
-    options.ElevationPole = before.ElevationPole;
+    options.ElevationPole = optionsBefore.ElevationPole;
   });
   pose = day.Pose();
   pose.Position.y = handheldPose.Position.y;
   day.MovePhoneTo(pose);
   day.ChangeOptions(
-      [&](ApplicationOptionsViewModel& options) { options.IsFixedHeightEnabled = before.IsFixedHeightEnabled; });
+      [&](ApplicationOptionsViewModel& options) { options.IsFixedHeightEnabled = optionsBefore.IsFixedHeightEnabled; });
   // The receiver stays in use for some seconds. If it stopped while tracking is lost, the user's position would be
   // unknown.
-  if (before.GnssMode != GnssMode::ExternalOnly) day.Wait(15);
+  if (optionsBefore.GnssMode != GnssMode::ExternalOnly) day.Wait(15);
 }
 
 void Calibrate(RandomDay& day, Dice& dice) {
@@ -288,22 +288,22 @@ void LoseTrackingAndTurn(RandomDay& day, Dice& dice) {
 // tracking does. As the position is uncertain, the user must be warned until the receiver measures again, or until a
 // new calibration.
 void LoseTrackingAndReceiver(RandomDay& day, Dice& dice) {
-  const GnssMode before = day.Main().CurrentOptions().GnssMode;
-  const auto choose = [&](GnssMode mode) {
+  const GnssMode modeBefore = day.Main().CurrentOptions().GnssMode;
+  const auto chooseGnssMode = [&](GnssMode mode) {
     day.ChangeOptions([&](ApplicationOptionsViewModel& options) { options.GnssMode = mode; });
   };
   CoverLens(day, dice);
   Walk(day, dice, 8);
   const bool hasNoSatellites = dice.Toss(), returnsBeforeTracking = dice.Toss();
-  hasNoSatellites ? day.Phone().Walk->CoverSky(true) : choose(GnssMode::Internal);
+  hasNoSatellites ? day.Phone().Walk->CoverSky(true) : chooseGnssMode(GnssMode::Internal);
   Walk(day, dice, 12);
-  const auto returnReceiver = [&] { hasNoSatellites ? day.Phone().Walk->CoverSky(false) : choose(before); };
+  const auto returnReceiver = [&] { hasNoSatellites ? day.Phone().Walk->CoverSky(false) : chooseGnssMode(modeBefore); };
   if (returnsBeforeTracking) returnReceiver();
   UncoverLens(day, 5);
   day.ExpectNoHiddenError();
   if (!returnsBeforeTracking) returnReceiver();
   day.Wait(15);
-  if (before != GnssMode::ExternalOnly && !day.FindSceneError().empty()) Calibrate(day, dice);
+  if (modeBefore != GnssMode::ExternalOnly && !day.FindSceneError().empty()) Calibrate(day, dice);
 }
 
 // After a change of tracking's origin, the application takes the surface below the phone for the ground, until tracking
@@ -311,15 +311,15 @@ void LoseTrackingAndReceiver(RandomDay& day, Dice& dice) {
 void LookAround(RandomDay& day) {
   constexpr int LOOKS = 8;
   if (!day.MustLookAround()) return;
-  const TruePose before = day.Pose();
-  TruePose pose = before;
+  const TruePose poseBefore = day.Pose();
+  TruePose pose = poseBefore;
   pose.Position.y = std::max(pose.Position.y, 0.5f);
   pose.PitchDegrees = 20;
   for (int i = 0; i < LOOKS; ++i) {
     pose.HeadingDegrees += 360.0f / LOOKS;
     day.MovePhoneTo(pose);
   }
-  day.MovePhoneTo(before);
+  day.MovePhoneTo(poseBefore);
 }
 
 // Tracking continues from its last pose, as if the user had not walked. The receiver must correct the scene's position,
@@ -385,34 +385,34 @@ void TakeReceiverAgain(RandomDay& day, Dice& dice) {
 // warned.
 void LeaveReceiver(RandomDay& day, Dice& dice) {
   const GnssMode mode = day.Main().CurrentOptions().GnssMode;
-  const Vector3 van = day.Pose().Position;
+  const Vector3 vanPosition = day.Pose().Position;
   day.Phone().Walk->LeaveReceivers(true);
   WalkAlongStreet(day, dice.Between(8, 30));
   day.Wait(dice.Between(1, 15));
   if (mode != GnssMode::Internal && !SingletonOf<PhoneLocator>().IsReceiverLeftBehind())
     throw std::runtime_error("the left receiver was not detected");
   day.ExpectNoHiddenError();
-  day.WalkTo(van.x, van.z);
+  day.WalkTo(vanPosition.x, vanPosition.z);
   TakeReceiverAgain(day, dice);
 }
 
 // A colleague takes the receiver some metres away, and brings it back.
 void LendReceiver(RandomDay& day, Dice& dice) {
   constexpr float STEP = 0.05f;  // metres in each frame, at walking speed
-  const TruePose start = day.Pose();
-  const auto metres = static_cast<float>(dice.Between(8, 25));
+  const TruePose startPose = day.Pose();
+  const auto distance = static_cast<float>(dice.Between(8, 25));
   const auto carry = [&](float from, float to) {
     for (float at = from; std::abs(to - at) > STEP; at += to > from ? STEP : -STEP) {
-      TruePose pose = start;
-      pose.Position = PositionAlongStreet(start.Position, at);
+      TruePose pose = startPose;
+      pose.Position = PositionAlongStreet(startPose.Position, at);
       day.Phone().Walk->CarryReceivers(pose);
       day.Wait(0.01);
     }
   };
-  carry(0, metres);
+  carry(0, distance);
   day.Wait(dice.Between(1, 15));
   day.ExpectNoHiddenError();
-  carry(metres, 0);
+  carry(distance, 0);
   TakeReceiverAgain(day, dice);
 }
 
@@ -444,14 +444,15 @@ void CorrectSceneByHand(RandomDay& day) {
 // Leaves the receiver in the van while the phone is locked. At the trench, the user unlocks the phone and corrects the
 // scene by hand. After a phone call, that may be necessary again.
 void LeaveReceiverWhileLocked(RandomDay& day, Dice& dice) {
-  const ApplicationOptionsViewModel before = day.Main().CurrentOptions();
-  if (!before.IsAutoVerticalDriftAdjustmentEnabled || before.IsFixedHeightEnabled) return;  // slopes need corrections
-  UseReceiver(day, GnssMode::ExternalWithPrecissionDetection, before.ExternalGnssProviderDetails);
-  const Vector3 van = day.Pose().Position;
+  const ApplicationOptionsViewModel optionsBefore = day.Main().CurrentOptions();
+  if (!optionsBefore.IsAutoVerticalDriftAdjustmentEnabled || optionsBefore.IsFixedHeightEnabled)
+    return;  // slopes need corrections
+  UseReceiver(day, GnssMode::ExternalWithPrecissionDetection, optionsBefore.ExternalGnssProviderDetails);
+  const Vector3 vanPosition = day.Pose().Position;
   day.Phone().Walk->LeaveReceivers(true);
   for (int calls = dice.Toss() ? 1 : 0; calls >= 0; --calls) {
     CoverLens(day, dice);
-    if (day.Pose().Position == van) WalkAlongStreet(day, dice.Between(7, 25));
+    if (day.Pose().Position == vanPosition) WalkAlongStreet(day, dice.Between(7, 25));
     day.Phone().Ar->ChangeOrigin();
     day.Wait(5);
     LookAround(day);
@@ -463,10 +464,10 @@ void LeaveReceiverWhileLocked(RandomDay& day, Dice& dice) {
     if (const std::string error = day.FindSceneError(); !error.empty())
       throw std::runtime_error("while the receiver is in the van, " + error);
   }
-  day.WalkTo(van.x, van.z);
+  day.WalkTo(vanPosition.x, vanPosition.z);
   day.Phone().Walk->LeaveReceivers(false);
   WalkAlongStreet(day, 4);
-  UseReceiver(day, before.GnssMode, before.ExternalGnssProviderDetails);
+  UseReceiver(day, optionsBefore.GnssMode, optionsBefore.ExternalGnssProviderDetails);
 }
 
 void SendObject(RandomDay& day, PlacemarkCreationMenuController& placement) {
@@ -547,15 +548,15 @@ void SaveObjectAfterUnlocking(RandomDay& day, Dice& dice) {
 
 // Moves the nearest valve to the user's position, as the receiver measures it.
 void MoveValve(RandomDay& day, Dice& dice) {
-  PlacemarkRefPtr nearest;
-  const auto metres = [](const PlacemarkRef& placemark) {
+  PlacemarkRefPtr nearestValve;
+  const auto distanceToCamera = [](const PlacemarkRef& placemark) {
     return glm::distance(placemark.Placemark().Position(), MainCamera().Position());
   };
   for (const PlacemarkRefPtr& placemark : SingletonOf<IPlacemarksManager>().GetAllPlacemasks())
     if (placemark->PlacemarkViewModel->LayerName.ends_with("alve") &&
-        (!nearest || metres(*placemark) < metres(*nearest)))
-      nearest = placemark;
-  const PlacemarkPtr record = nearest->PlacemarkViewModel;
+        (!nearestValve || distanceToCamera(*placemark) < distanceToCamera(*nearestValve)))
+      nearestValve = placemark;
+  const PlacemarkPtr record = nearestValve->PlacemarkViewModel;
   const std::string id = record->Id;
   // Walks away from a trench: above it, an object that the user has created would be placed on its floor.
   if (record->Title.find("(new") != std::string::npos) Walk(day, dice, 10);
@@ -664,7 +665,7 @@ void AdjustMap(RandomDay& day, Dice& dice) {
 // Moves and rotates the scene, then undoes that on the screen "Adjust". Without a receiver, nothing else can correct
 // the scene.
 void CorrectMovedScene(RandomDay& day, Dice& dice) {
-  const GnssMode before = day.Main().CurrentOptions().GnssMode;
+  const GnssMode modeBefore = day.Main().CurrentOptions().GnssMode;
   UseReceiver(day, GnssMode::Internal, ExternalGnssProviderDetails::Bluetooth);
   Look(day, dice, dice.Between(0, 40));
   auto& scene = SingletonOf<ISceneReferenceFrame>();
@@ -683,7 +684,7 @@ void CorrectMovedScene(RandomDay& day, Dice& dice) {
   day.TriggerEvent(MainSceneEvent::CloseAdjustCalibrationRequested, MainSceneState::Scene);
   day.Wait(1);
   day.ExpectNoHiddenError();
-  UseReceiver(day, before, day.Main().CurrentOptions().ExternalGnssProviderDetails);
+  UseReceiver(day, modeBefore, day.Main().CurrentOptions().ExternalGnssProviderDetails);
 }
 
 // While tracking is lost, the scene moves with the user, who tries to correct that. These corrections must be ignored.
@@ -711,13 +712,13 @@ void OpenStreetViewWithLensCovered(RandomDay& day, Dice& dice) {
 // The fixed height must be the phone's height when tracking works again, not the height when the option was changed.
 void FixHeightWithLensCovered(RandomDay& day, Dice& dice) {
   CoverLens(day, dice);
-  const TruePose before = day.Pose();
-  TruePose pose = before;
+  const TruePose poseBefore = day.Pose();
+  TruePose pose = poseBefore;
   pose.Position.y = static_cast<float>(dice.Between(0.6, 1.5));
   day.MovePhoneTo(pose);
   ToggleOption(day, &ApplicationOptions::IsFixedHeightEnabled);
   day.Wait(1);
-  day.MovePhoneTo(before);
+  day.MovePhoneTo(poseBefore);
   UncoverLens(day, 1);
 }
 
@@ -763,8 +764,8 @@ void WorkInTrench(RandomDay& day, Dice& dice) {
   day.WalkTo(5, 69);
   day.WalkTo(dice.Between(7.3, 12), 69);
   MoveUp(day, -TRENCH_DEPTH);
-  const auto bentDown = static_cast<float>(dice.Between(0.2, 1));
-  MoveUp(day, -bentDown);
+  const auto bendingDepth = static_cast<float>(dice.Between(0.2, 1));
+  MoveUp(day, -bendingDepth);
   day.Wait(dice.Between(0, 5));
   if (dice.Toss()) {
     CoverLens(day, dice);
@@ -773,7 +774,7 @@ void WorkInTrench(RandomDay& day, Dice& dice) {
   if (dice.Toss()) UnlockPhone(day, dice);
   if (dice.Toss() && !day.Main().CurrentOptions().IsFixedHeightEnabled) Calibrate(day, dice);
   ExpectNoError(day, "in the trench");
-  MoveUp(day, bentDown);
+  MoveUp(day, bendingDepth);
   if (dice.Toss()) day.WalkTo(dice.Between(7.3, 12), 69);
   MoveUp(day, TRENCH_DEPTH);
   day.WalkTo(5, 69);

@@ -466,7 +466,7 @@ TEST(SceneNotices, JumpKeepsUserPositionWithoutReceiver) {
 }
 
 // During a drive, tracking has not noticed the movement. At the next site, the user leaves the receiver in the van.
-TEST(SceneNotices, DriftWarningStaysAfterReceiverIsLeft) {
+TEST(SceneNotices, DriftWarningStaysAfterReceiverIsLeftBehind) {
   RandomDay day({.ReceiverFlags = "", .SetOptions = [](ApplicationOptions& options) {
                    options.GnssMode = GnssMode::ExternalWithPrecissionDetection;
                  }});
@@ -507,7 +507,7 @@ TEST(SceneNotices, FindsUserAtNextSiteAfterDrive) {
 }
 
 // The scene has stayed with the receiver. The phone's own positions are too inaccurate to show that it is wrong.
-TEST(SceneNotices, WarnsAfterSwitchFromLeftReceiver) {
+TEST(SceneNotices, WarnsAfterSwitchFromReceiverLeftBehind) {
   RandomDay day({.ReceiverFlags = "", .PhoneLocation = "60 0.5 1"});
   day.Begin();
   day.Phone().Walk->LeaveReceivers(true);

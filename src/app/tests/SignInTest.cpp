@@ -246,14 +246,14 @@ TEST_F(SignInTest, NoteStaysOpenDuringNewSignIn) {
   WriteNote("A leak");
   EndAllSignIns();
   SendNote();
-  const std::string ended = Localise("SystemMessages/sign_in_ended");
-  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(ended) == 1 && IsEditingNote(); }));
+  const std::string endedText = Localise("SystemMessages/sign_in_ended");
+  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(endedText) == 1 && IsEditingNote(); }));
 
   OpenLink(Link("field", "field"));  // leads to another team
   Rig->Wait(10);
   EXPECT_TRUE(IsEditingNote());
   SendNote();
-  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(ended) == 1 && IsEditingNote(); }));
+  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(endedText) == 1 && IsEditingNote(); }));
 
   Server.Fail({.Path = "signindevice", .Status = 503, .Times = 2});
   OpenLink(Link("teams"));
@@ -271,7 +271,7 @@ TEST_F(SignInTest, NoteStaysOpenDuringNewSignIn) {
   WriteNote("Another one");
   EndAllSignIns();
   SendNote();
-  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(ended) == 1 && IsEditingNote(); }));
+  ASSERT_TRUE(Rig->RunUntil([&] { return ToastCount(endedText) == 1 && IsEditingNote(); }));
   OpenLink(Link("field", "field"));
   Main->TriggerEvent(Event::ExitReport);
   EXPECT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() && ActiveTeam() == "acme/field"; }));
@@ -322,7 +322,7 @@ TEST_F(SignInTest, OpensNewTeamAfterFormCloses) {
 }
 
 // The office moves the user to another team while the company menu still lists the old ones.
-TEST_F(SignInTest, ChoosingALostTeamOpensNewTeam) {
+TEST_F(SignInTest, ChoosingInaccessibleTeamOpensNewTeam) {
   Start(Link("teams", "unknown"));
   ASSERT_TRUE(Rig->RunUntil([] { return FindScreen(COMPANY_MENU) != nullptr; }));
   Server.Move("teams", "acme/field");
