@@ -99,11 +99,11 @@ bool IsOnOutline(const Polygon& polygon, const Vector2d& point) {
 
 // Removes vertices that are equal to the one before, and the repeated first vertex at the end of a closed ring.
 Polygon RemoveRepeatedVertices(const Polygon& polygon) {
-  Polygon kept;
+  Polygon keptVertices;
   for (const Vector2d& vertex : polygon)
-    if (kept.empty() || !kept.back().Equals(vertex)) kept.push_back(vertex);
-  while (kept.size() > 1 && kept.front().Equals(kept.back())) kept.pop_back();
-  return kept;
+    if (keptVertices.empty() || !keptVertices.back().Equals(vertex)) keptVertices.push_back(vertex);
+  while (keptVertices.size() > 1 && keptVertices.front().Equals(keptVertices.back())) keptVertices.pop_back();
+  return keptVertices;
 }
 
 GeoBoundingBox::Coordinates ToCoordinates(const Polygon& polygon) {

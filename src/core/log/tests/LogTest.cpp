@@ -114,19 +114,19 @@ TEST_F(LogTest, KeepsNewestLinesIfDiskIsFull) {
   getrlimit(RLIMIT_FSIZE, &limit);
   const rlimit fullDisk{linesBefore.size() + 10, limit.rlim_max};  // space for half a line
   setrlimit(RLIMIT_FSIZE, &fullDisk);
-  int attempts = 0;
+  int failureCount = 0;
   for (int i = 0; i < 1500; ++i) {
     if (i % 500 == 0) Rig.Clock().Advance(1);
     try {
       log.Log(std::to_string(i) + ".", LogLevel::Info);
     } catch (const std::runtime_error&) {
-      ++attempts;
+      ++failureCount;
     }
   }
   const std::string linesWhileFull = FileOf("01-05-2024");
   setrlimit(RLIMIT_FSIZE, &limit);
   std::signal(SIGXFSZ, originalHandler);
-  EXPECT_EQ(attempts, 3);
+  EXPECT_EQ(failureCount, 3);
   EXPECT_EQ(linesWhileFull, linesBefore);
 
   Rig.Clock().Advance(1);
@@ -137,20 +137,21 @@ TEST_F(LogTest, KeepsNewestLinesIfDiskIsFull) {
   EXPECT_THAT(lines[1000], ::testing::HasSubstr("Message: after,"));
 }
 
-TEST_F(LogTest, SendsToRemoteLogWhileRunning) {
+TEST_F(LogTest, SendsMessagesToRemoteLogWhileRunning) {
   LogService service;
   LogentriesLog log(service.Url, "to/ken", {.Project = "Plom"});
   log.Log("calm", LogLevel::Info);
   log.Log("alarm", LogLevel::Error);
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-  while (service.Received().size() < 2 && std::chrono::steady_clock::now() < limit) {
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (service.Received().size() < 2 && std::chrono::steady_clock::now() < deadline) {
     Rig.RunFrames(1, 0.1);
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   EXPECT_THAT(service.Received(), ::testing::UnorderedElementsAre("to/ken Error alarm", "to/ken Info calm"));
 }
 
-TEST_F(LogTest, DropsRestOfFailedBatchAndQueueOverflow) {
+// A failure drops the rest of its batch. A full queue drops new messages.
+TEST_F(LogTest, DropsMessagesAfterFailureOrOverflow) {
   LogService service;
   service.RefusedMessage = "2";
   LogentriesLog log(service.Url, "t", {});

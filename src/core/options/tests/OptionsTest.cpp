@@ -92,18 +92,18 @@ TEST_F(OptionsTest, MergesStoredOptionsWithCompanyOptions) {
   Activate(FirstCompany);
   Load();
 
-  const ApplicationOptionsDto merged = Stored();
-  EXPECT_EQ(merged.SurfaceOffset, 0);
-  EXPECT_FALSE(merged.IsFixedHeightEnabled);
-  EXPECT_TRUE(merged.IsAutoVerticalDriftAdjustmentEnabled);
-  EXPECT_EQ(merged.Language, Language::German);
-  EXPECT_EQ(merged.ElevationPole->Height, 1.8f);
-  EXPECT_EQ(merged.AntennaPositionOffset, AntennaPositionOffset());
-  EXPECT_EQ(merged.GnssBridgeName, "Van");
+  const ApplicationOptionsDto mergedOptions = Stored();
+  EXPECT_EQ(mergedOptions.SurfaceOffset, 0);
+  EXPECT_FALSE(mergedOptions.IsFixedHeightEnabled);
+  EXPECT_TRUE(mergedOptions.IsAutoVerticalDriftAdjustmentEnabled);
+  EXPECT_EQ(mergedOptions.Language, Language::German);
+  EXPECT_EQ(mergedOptions.ElevationPole->Height, 1.8f);
+  EXPECT_EQ(mergedOptions.AntennaPositionOffset, AntennaPositionOffset());
+  EXPECT_EQ(mergedOptions.GnssBridgeName, "Van");
   using Providers = JsonMap<std::optional<Guid>>;
-  EXPECT_EQ(merged.CustomMapProviders,
+  EXPECT_EQ(mergedOptions.CustomMapProviders,
             (Providers{{KeyOf(FirstCompany), DEFAULT_PROVIDER}, {KeyOf(SecondCompany), OFFERED_PROVIDER}}));
-  EXPECT_EQ(merged.CustomElevationProviders,
+  EXPECT_EQ(mergedOptions.CustomElevationProviders,
             (Providers{{KeyOf(FirstCompany), std::nullopt}, {KeyOf(SecondCompany), std::nullopt}}));
 }
 
@@ -136,7 +136,7 @@ TEST_F(OptionsTest, RenamesAndReplacesBrokenOptionsFile) {
   EXPECT_EQ(Rig.LogCount("Can't load options, content is broken or incorrect format"), 1);
 }
 
-TEST_F(OptionsTest, DoesNotOverwriteUnreadableFile) {
+TEST_F(OptionsTest, DoesNotOverwriteUnreadableOptionsFile) {
   ApplicationOptionsDto storedOptions;
   storedOptions.Language = Language::German;
   storedOptions.GnssBridgeName = "Van";
@@ -279,7 +279,7 @@ TEST_F(OptionsTest, RaisesOneEventPerChange) {
   EXPECT_FALSE(Stored().ShowOutlines);
 }
 
-TEST_F(OptionsTest, CompanySwitchReportsDifferentProviders) {
+TEST_F(OptionsTest, CompanySwitchReportsChangedProviders) {
   EXPECT_EQ(FailureOf([&] { Manager.CompanySwitched(); }), "Options aren't loaded, load options before call");
   Activate(FirstCompany);
   Load();
