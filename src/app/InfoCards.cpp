@@ -41,14 +41,14 @@ void InfoCards::ShowInfoCard() {
   _log->LogInfo("FSM ACTION Show info card.");
   const PlacemarkPtr selected = SelectedRecord();
   if (!selected) return CloseInfocard();
-  auto loading =
+  auto recordTask =
       AsTask(selected->GeometryType == GeometryType::Mesh ? GetBimElement(selected) : GetPlacemark(selected));
   const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  loading.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selected](const auto& task) mutable {
+  recordTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selected](const auto& task) mutable {
     overlay = nullptr;
     PlacemarkLoaded(task, selected);
   });
-  RunCoroutine(loading, *this);
+  RunCoroutine(recordTask, *this);
 }
 
 RoutineOf<PlacemarkFullPtr> InfoCards::GetPlacemark(PlacemarkPtr selected) const {
@@ -58,15 +58,15 @@ RoutineOf<PlacemarkFullPtr> InfoCards::GetPlacemark(PlacemarkPtr selected) const
 
 RoutineOf<PlacemarkFullPtr> InfoCards::GetBimElement(PlacemarkPtr selected) const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
-  const auto loading =
+  const auto elementTask =
       AsTask(_bimApiClient->GetElementData(company->Slug, company->TeamSlug, selected->ExternalId, selected->Id));
-  co_yield loading.Run();
+  co_yield elementTask.Run();
   const PlacemarkFullPtr record = std::make_shared<PlacemarkFullDataViewModel>();
   record->Id = record->Title = selected->Id;
   record->ExternalId = selected->ExternalId;
   record->LayerName = selected->LayerName;
   record->GeometryType = GeometryType::Mesh;
-  for (const auto& [name, value] : loading.Result().Attributes) record->DescriptionData.push_back({name, value});
+  for (const auto& [name, value] : elementTask.Result().Attributes) record->DescriptionData.push_back({name, value});
   if (record->DescriptionData.empty()) {
     record->DescriptionData.push_back({Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_key"),
                                        Localise("MobileInfocard/mobile_infocard_bim_noattributes_attribute_value")});
@@ -99,10 +99,10 @@ void InfoCards::RemoveDeletedPlacemark(const PlacemarkRef& placemark) {
 void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
   const bool isPermissionsVisible = Main().Allows(Activity::EditingRecords);
   if (placemark->Image.empty()) return InitializeInfocard(placemark, nullptr, isPermissionsVisible);
-  auto loading = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
+  auto imageTask = AsTask(_placemarkApiFacade->GetPlacemarkImage(placemark->Image));
   const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  loading.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selected = SelectedRecord(), placemark,
-                        isPermissionsVisible](const auto& task) mutable {
+  imageTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selected = SelectedRecord(), placemark,
+                          isPermissionsVisible](const auto& task) mutable {
     overlay = nullptr;
     if (!IsSelected(selected)) return;
     if (task.IsFaulted()) {
@@ -111,7 +111,7 @@ void InfoCards::CreateInfocard(const PlacemarkFullPtr& placemark) {
     }
     InitializeInfocard(placemark, task.IsFaulted() ? nullptr : task.Result(), isPermissionsVisible);
   });
-  RunCoroutine(loading, *this);
+  RunCoroutine(imageTask, *this);
 }
 
 void InfoCards::InitializeInfocard(const PlacemarkFullPtr& placemark, const TexturePtr& picture,

@@ -107,24 +107,24 @@ void MobileMainSceneManager::InitSurfaceOffsetRelatedData() {
 // Also reloads options that are loaded already: they may be from before the last sign-in, of another company.
 void MobileMainSceneManager::LoadOptionsAfterSelection() {
   _log->LogInfo("FSM ACTION Load application options.");
-  Task<> loading(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()
-                                                               : _applicationOptionsManager->LoadOptions());
-  loading.ContinueWith([this](const Task<>& task) {
+  Task<> optionsTask(_applicationOptionsManager->IsOptionsLoaded() ? _applicationOptionsManager->ReloadOptions()
+                                                                   : _applicationOptionsManager->LoadOptions());
+  optionsTask.ContinueWith([this](const Task<>& task) {
     if (task.IsFaulted()) _log->LogException(task.Exception());
     TriggerEvent(Event::OptionsLoaded);
   });
-  RunCoroutine(loading, *this);
+  RunCoroutine(optionsTask, *this);
 }
 
 void MobileMainSceneManager::ReloadOptions() {
   _log->LogInfo("FSM ACTION Reload options");
-  Task<> loading(_applicationOptionsManager->ReloadOptions());
-  loading.ContinueWith([this](const Task<>& task) {
+  Task<> optionsTask(_applicationOptionsManager->ReloadOptions());
+  optionsTask.ContinueWith([this](const Task<>& task) {
     task.Wait();
     UpdateRelationsAfterOptionsLoaded();
     InitSurfaceOffsetRelatedData();  // the scene may have been entered with the old options
   });
-  RunCoroutine(loading, *this);
+  RunCoroutine(optionsTask, *this);
 }
 
 void MobileMainSceneManager::SynchronizeOptions() {

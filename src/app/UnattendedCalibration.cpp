@@ -24,8 +24,8 @@ Routine UnattendedCalibration::WaitForGround() {
   const auto height = [] {
     return SingletonOf<IArPlaneDetector>().GetSpatialHeightInPoint(Camera::Main()->Object().Position());
   };
-  const double limit = CurrentClock().MonotonicSeconds() + GROUND_TIMEOUT_SECONDS;
-  while (height() == 0 && CurrentClock().MonotonicSeconds() < limit) co_yield NextFrame{};
+  const double deadline = CurrentClock().MonotonicSeconds() + GROUND_TIMEOUT_SECONDS;
+  while (height() == 0 && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
 }
 
 // Requests the heading twice: after it was switched on, the compass only works once the location service runs.
@@ -33,9 +33,9 @@ RoutineOf<float> UnattendedCalibration::ReadHeading() {
   auto& compass = SingletonOf<ICompassManager>();
   compass.GetCurrentCompassTrueHeading();
   const auto& service = CurrentPositioning().LocationService;
-  const double limit = CurrentClock().MonotonicSeconds() + COMPASS_TIMEOUT_SECONDS;
+  const double deadline = CurrentClock().MonotonicSeconds() + COMPASS_TIMEOUT_SECONDS;
   const auto isStarting = [&] { return service && service->Status() == LocationServiceStatus::Initializing; };
-  while (isStarting() && CurrentClock().MonotonicSeconds() < limit) co_yield NextFrame{};
+  while (isStarting() && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
   co_yield compass.GetCurrentCompassTrueHeading();
 }
 
@@ -49,9 +49,9 @@ Routine UnattendedCalibration::Calibrate() {
     const auto reading = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
     co_yield reading.Run();
     fix = reading.IsFaulted() ? GnssData() : reading.Result();
-    const double limit = CurrentClock().MonotonicSeconds() + NEXT_FIX_TIMEOUT_SECONDS;
+    const double deadline = CurrentClock().MonotonicSeconds() + NEXT_FIX_TIMEOUT_SECONDS;
     while (fix.IsValid() && fix.MeasuredAt < SingletonOf<TrackingWatch>().TrackedSince() &&
-           CurrentClock().MonotonicSeconds() < limit) {
+           CurrentClock().MonotonicSeconds() < deadline) {
       co_yield NextFrame{};
       fix = SingletonOf<IGnssManager>().ReadGnss();
     }

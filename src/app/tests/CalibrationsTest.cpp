@@ -89,9 +89,9 @@ TEST_F(Calibrations, SceneIsHiddenDuringCalibration) {
     return std::pair(SingletonOf<ISceneReferenceFrame>().GetSceneRootContainer().IsActive(),
                      FindObject("/StaticObjects")->FindChild("WorldDirections")->IsActive());
   };
-  MobileCalibrationManager& first = OpenCalibration(Day);
+  MobileCalibrationManager& firstCalibration = OpenCalibration(Day);
   Day.Wait(5);
-  Confirm(Day, first);
+  Confirm(Day, firstCalibration);
   EXPECT_EQ(sceneAndMarkerVisibility(), std::pair(true, true));
   Day.Wait(5);
   const auto requestCountBefore = Day.Organisation().Requests().size();
@@ -184,9 +184,9 @@ TEST_F(Calibrations, FindsUserWithoutSatellitesInUncertainScene) {
 
 // The phone is locked during the drive. It needs some seconds to find its new position.
 TEST_F(Calibrations, MapShowsUserAtNextSite) {
-  MobileCalibrationManager& first = OpenCalibration(Day);
+  MobileCalibrationManager& firstCalibration = OpenCalibration(Day);
   Day.Wait(5);
-  Confirm(Day, first);
+  Confirm(Day, firstCalibration);
   EXPECT_LT(PositionError(Day), 5);
   for (const bool isOpenDuringDrive : {false, true}) {
     SCOPED_TRACE(isOpenDuringDrive);

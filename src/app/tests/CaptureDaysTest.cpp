@@ -451,20 +451,20 @@ class CaptureDayTest : public CaptureRig {
     const Vector2 startPosition = TrueUserPosition();
     OpenCard(placemark);
     OpenForm();
-    Vertices expected = LoadSavedVertices(*pipe);
-    std::string edits = pipe->Title, lastEdit;
+    Vertices expectedVertices = LoadSavedVertices(*pipe);
+    std::string editLog = pipe->Title, lastEditText;
     for (int remaining = 1 + RandomBelow(3); remaining > 0 && !HasFailure();) {
-      const std::string edit = EditRandomVertex(expected, lastEdit.starts_with("added"));
-      if (edit.empty()) continue;
-      lastEdit = edit;
-      edits += "; " + edit;
+      const std::string editText = EditRandomVertex(expectedVertices, lastEditText.starts_with("added"));
+      if (editText.empty()) continue;
+      lastEditText = editText;
+      editLog += "; " + editText;
       --remaining;
     }
     SendUntilSaved(
         "/position", [] { PressDone(*Card()->Placement); },
         [] { return Card() && Card()->Placement->Object().IsActive(); }, [] { return !Card(); }, [] { return false; });
-    ASSERT_FALSE(Card()) << edits;
-    ExpectSavedVertices(*pipe, expected, edits);
+    ASSERT_FALSE(Card()) << editLog;
+    ExpectSavedVertices(*pipe, expectedVertices, editLog);
     WalkTo(startPosition);  // the objects that the test has created are there
   }
 
@@ -526,25 +526,28 @@ class CaptureDayTest : public CaptureRig {
   void CreatePipe() {
     const Vector2 startPosition = TrueUserPosition();
     OpenTemplate("Service pipe");
-    Vertices expected;
-    std::string edits = "a new pipe";
+    Vertices expectedVertices;
+    std::string editLog = "a new pipe";
     const std::size_t vertexCount = 2 + static_cast<std::size_t>(RandomBelow(4));
-    for (int tries = 0; tries < 200 && expected.size() < vertexCount && !HasFailure(); ++tries) {
-      const Vector2 position = (expected.empty() ? startPosition : expected.back()) + RandomOffset(4, 8);
-      if (!IsFarFromOtherVertices(expected, expected.size(), position) || !IsAddedAtEnd(expected, position)) continue;
-      expected.push_back(AddVertex(expected, position, edits));
-      if (expected.size() < 3 || RandomBelow(3) > 0) continue;
-      const auto movedIndex = static_cast<std::size_t>(RandomBelow(static_cast<int>(expected.size())));
-      const Vector2 newPosition = expected[movedIndex] + RandomOffset(0.5, 2);
-      if (!IsFarFromOtherVertices(expected, movedIndex, newPosition)) continue;
+    for (int tries = 0; tries < 200 && expectedVertices.size() < vertexCount && !HasFailure(); ++tries) {
+      const Vector2 position =
+          (expectedVertices.empty() ? startPosition : expectedVertices.back()) + RandomOffset(4, 8);
+      if (!IsFarFromOtherVertices(expectedVertices, expectedVertices.size(), position) ||
+          !IsAddedAtEnd(expectedVertices, position))
+        continue;
+      expectedVertices.push_back(AddVertex(expectedVertices, position, editLog));
+      if (expectedVertices.size() < 3 || RandomBelow(3) > 0) continue;
+      const auto movedIndex = static_cast<std::size_t>(RandomBelow(static_cast<int>(expectedVertices.size())));
+      const Vector2 newPosition = expectedVertices[movedIndex] + RandomOffset(0.5, 2);
+      if (!IsFarFromOtherVertices(expectedVertices, movedIndex, newPosition)) continue;
       EditVertex(Edit::Move, movedIndex, newPosition, Random.Toss());
-      expected[movedIndex] = ComputedUserPosition();
-      edits += Format("; moved {0}", static_cast<int>(movedIndex));
+      expectedVertices[movedIndex] = ComputedUserPosition();
+      editLog += Format("; moved {0}", static_cast<int>(movedIndex));
     }
     SendObject();
     for (const PlacemarkRefPtr& placemark : SingletonOf<PlacemarksManager>().GetAllPlacemasks())
       if (placemark->PlacemarkViewModel->Id == _objects.back().Id) {
-        ExpectSavedVertices(*placemark->PlacemarkViewModel, expected, edits);
+        ExpectSavedVertices(*placemark->PlacemarkViewModel, expectedVertices, editLog);
         break;
       }
     WalkTo(startPosition);

@@ -493,9 +493,9 @@ TEST_F(MainSceneTest, MovingSceneByHandKeepsItsHeight) {
   Phone->Walk->Place(pose);
   Rig->RunFrames(5);
   const auto heightAboveGround = [] { return SingletonOf<ISceneReferenceFrame>().GetVerticalDrift(0); };
-  const float before = heightAboveGround();
+  const float heightBefore = heightAboveGround();
   SingletonOf<Adjustment>().PositionAdjustmentDone({0.2f, 0, 0.1f});
-  EXPECT_NEAR(heightAboveGround(), before, 0.01f);
+  EXPECT_NEAR(heightAboveGround(), heightBefore, 0.01f);
 }
 
 TEST_F(MainSceneTest, CancelledCalibrationKeepsUserHeight) {

@@ -148,10 +148,10 @@ void WalkUnderTrees(RandomDay& day, Dice& dice) {
 }
 
 void OpenLink(RandomDay& day, const std::string& team) {
-  const int loads = day.LoadCount();
+  const int loadCountBefore = day.LoadCount();
   day.Phone().Links->LinkReceived.Invoke("dranokplom://open?action=signin&token=teams&company-slug=acme&team-slug=" +
                                          team);
-  day.WaitFor("the team's records", [&] { return day.LoadCount() > loads && day.IsSceneLoaded(); });
+  day.WaitFor("the team's records", [&] { return day.LoadCount() > loadCountBefore && day.IsSceneLoaded(); });
 }
 
 void ChangeTeams(RandomDay& day, Dice& dice) {
@@ -235,10 +235,10 @@ void WithPole(RandomDay& day, Dice& dice, const std::function<void()>& work) {
 }
 
 void Calibrate(RandomDay& day, Dice& dice) {
-  const int loads = day.LoadCount();
+  const int loadCountBefore = day.LoadCount();
   day.Main().TriggerEvent(MainSceneEvent::RecalibrationRequested);
   if (dice.Toss()) day.Wait(1);
-  day.WaitFor("the calibration", [&] { return day.LoadCount() > loads && day.IsSceneLoaded(); });
+  day.WaitFor("the calibration", [&] { return day.LoadCount() > loadCountBefore && day.IsSceneLoaded(); });
   day.Wait(1);
 }
 
@@ -629,11 +629,12 @@ void WalkWithCall(RandomDay& day, Dice& dice) {
 // The user has chosen another town on the map by mistake. The receiver must correct that.
 void MoveSceneToAnotherTown(RandomDay& day, Dice& dice) {
   if (day.Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return;
-  const int loads = day.LoadCount();
+  const int loadCountBefore = day.LoadCount();
   GeoCoordinate town = SingletonOf<UserLocationManager>().GetUserLocation();
   town.Latitude += dice.Between(0.01, 0.1);
   SingletonOf<SceneLoading>().UpdateUserLocation(town);
-  day.WaitFor("the scene at the true position", [&] { return day.LoadCount() > loads + 1 && day.IsSceneLoaded(); });
+  day.WaitFor("the scene at the true position",
+              [&] { return day.LoadCount() > loadCountBefore + 1 && day.IsSceneLoaded(); });
   day.Wait(5);
 }
 
@@ -723,13 +724,13 @@ void FixHeightWithLensCovered(RandomDay& day, Dice& dice) {
 }
 
 void CalibrateWithLensCovered(RandomDay& day, Dice& dice) {
-  const int loads = day.LoadCount();
+  const int loadCountBefore = day.LoadCount();
   CoverLens(day, dice);
   day.Main().TriggerEvent(MainSceneEvent::RecalibrationRequested);
   Look(day, dice, 20);
   day.Wait(dice.Between(0, 3));
   UncoverLens(day, 0);
-  day.WaitFor("the calibration", [&] { return day.LoadCount() > loads && day.IsSceneLoaded(); });
+  day.WaitFor("the calibration", [&] { return day.LoadCount() > loadCountBefore && day.IsSceneLoaded(); });
   day.Wait(1);
 }
 
@@ -829,10 +830,10 @@ void LayCable(RandomDay& day, Dice& dice) {
   day.WalkTo(dice.Between(8, 12), 62.2);
   ExpectNoError(day, "over the cable");
   MoveUp(day, -CABLE_DEPTH);
-  const auto bentDown = static_cast<float>(dice.Between(0, 1));
-  MoveUp(day, -bentDown);
+  const auto bendingDepth = static_cast<float>(dice.Between(0, 1));
+  MoveUp(day, -bendingDepth);
   ExpectNoError(day, "at the cable");
-  MoveUp(day, bentDown);
+  MoveUp(day, bendingDepth);
   day.WalkTo(dice.Between(8, 12), 62.2);
   ExpectNoError(day, "along the cable");
   MoveUp(day, CABLE_DEPTH);

@@ -25,7 +25,7 @@ namespace {
 // Returns the visible warnings as "PROBLEM: ADVICE", with the keys of their texts. Ignores toasts that disappear after
 // some seconds.
 std::string ShownWarnings() {
-  const auto find = [](const std::string& text, auto matches, std::initializer_list<const char*> terms) {
+  const auto findTerm = [](const std::string& text, auto matches, std::initializer_list<const char*> terms) {
     for (const char* term : terms)
       if (matches(text, Localise(std::string("SystemMessages/") + term))) return std::string(term);
     return std::string();
@@ -35,14 +35,14 @@ std::string ShownWarnings() {
     if (!toast->IsPermanent) continue;
     const std::string text = toast->NotificationText->Text();
     warnings +=
-        find(text, [](const auto& all, const auto& part) { return all.starts_with(part); },
-             {"tracking_lost", "too_dark", "scene_drifted_away", "scene_may_stand_elsewhere", "scene_may_be_turned",
-              "partial_success", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor", "pole_does_not_fit",
-              "location_is_off", "ground_is_unknown", "layers_are_off"});
+        findTerm(text, [](const auto& all, const auto& part) { return all.starts_with(part); },
+                 {"tracking_lost", "too_dark", "scene_drifted_away", "scene_may_stand_elsewhere", "scene_may_be_turned",
+                  "partial_success", "receiver_is_silent", "receiver_is_elsewhere", "receiver_is_poor",
+                  "pole_does_not_fit", "location_is_off", "ground_is_unknown", "layers_are_off"});
     const std::string advice =
-        find(text, [](const auto& all, const auto& part) { return all.ends_with(part); },
-             {"adjust_scene", "recalibrate_scene", "move_scene", "turn_scene", "turn_scene_here", "find_other_receiver",
-              "switch_receiver_on", "check_pole", "show_layers", "finish_first"});
+        findTerm(text, [](const auto& all, const auto& part) { return all.ends_with(part); },
+                 {"adjust_scene", "recalibrate_scene", "move_scene", "turn_scene", "turn_scene_here",
+                  "find_other_receiver", "switch_receiver_on", "check_pole", "show_layers", "finish_first"});
     if (!advice.empty()) warnings += ": " + advice;
   }
   return warnings;
@@ -118,7 +118,7 @@ TEST(SceneNotices, CheckmarkConfirmsUncertainScene) {
   ChangeGnssMode(day, GnssMode::Internal);
   day.Wait(5);
   auto& accuracy = SingletonOf<PositionAccuracyManager>();
-  const auto adjust = [&](bool isConfirmed, float rotationDuringCall = 0) {
+  const auto adjustAfterOriginChange = [&](bool isConfirmed, float rotationDuringCall = 0) {
     day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
     TruePose pose = day.Pose();
     pose.HeadingDegrees += rotationDuringCall;
@@ -130,15 +130,15 @@ TEST(SceneNotices, CheckmarkConfirmsUncertainScene) {
     day.WaitFor("the scene", [&] { return day.Main().CurrentState() == MainSceneState::Scene; });
     return !accuracy.IsPositionUncertain() && !accuracy.IsHeadingUncertain();
   };
-  EXPECT_FALSE(adjust(false));
-  EXPECT_TRUE(adjust(true));
-  EXPECT_TRUE(adjust(true, 15));
-  EXPECT_FALSE(adjust(true, 40));
+  EXPECT_FALSE(adjustAfterOriginChange(false));
+  EXPECT_TRUE(adjustAfterOriginChange(true));
+  EXPECT_TRUE(adjustAfterOriginChange(true, 15));
+  EXPECT_FALSE(adjustAfterOriginChange(true, 40));
   EXPECT_FALSE(accuracy.IsPositionUncertain());
   day.Wait(12);
   EXPECT_EQ(ShownWarnings(), "scene_may_be_turned: turn_scene");
   SingletonOf<ISceneManager>().TranslateSceneRoot(RIGHT * 20.0f, true);
-  EXPECT_FALSE(adjust(true));
+  EXPECT_FALSE(adjustAfterOriginChange(true));
   EXPECT_TRUE(accuracy.IsPositionUncertain());
 }
 
