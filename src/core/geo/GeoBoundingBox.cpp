@@ -134,13 +134,13 @@ class PointIndex {
   }
   const Value* Find(const Vector2d& point) const {
     constexpr double TOLERANCE = Vector2d::kEpsilon;
-    const Entry* first = nullptr;
+    const Entry* firstEntry = nullptr;
     for (auto x = CellOf(point.x - TOLERANCE); x <= CellOf(point.x + TOLERANCE); ++x)
       for (auto y = CellOf(point.y - TOLERANCE); y <= CellOf(point.y + TOLERANCE); ++y)
         if (const auto cell = _cells.find({x, y}); cell != _cells.end())
           for (const Entry& entry : cell->second)
-            if (entry.Point.Equals(point) && (!first || entry.Order < first->Order)) first = &entry;
-    return first ? &first->Item : nullptr;
+            if (entry.Point.Equals(point) && (!firstEntry || entry.Order < firstEntry->Order)) firstEntry = &entry;
+    return firstEntry ? &firstEntry->Item : nullptr;
   }
 
  private:
@@ -298,15 +298,16 @@ class PolygonClipper {
 // sides.
 Polygon ClipBySides(const Polygon& clip, Polygon polygon) {
   for (const Edge& edge : EdgesOf(clip)) {
-    Polygon inside;
+    Polygon insidePart;
     for (std::size_t i = 0; i < polygon.size(); ++i) {
       const Vector2d& point = polygon[i];
       const Vector2d next = NextOrFirst(polygon, i);
       const bool isOutside = IsLeftOf(edge, point).value_or(false);
-      if (!isOutside) inside.push_back(point);
-      if (isOutside != IsLeftOf(edge, next).value_or(false)) inside.push_back(IntersectionWithEdge(edge, point, next));
+      if (!isOutside) insidePart.push_back(point);
+      if (isOutside != IsLeftOf(edge, next).value_or(false))
+        insidePart.push_back(IntersectionWithEdge(edge, point, next));
     }
-    polygon = RemoveRepeatedVertices(inside);
+    polygon = RemoveRepeatedVertices(insidePart);
   }
   return polygon;
 }
@@ -411,12 +412,12 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetPolygonSegments(cons
     return {};
   }
 
-  const Polygon clipped = ClipBySides(clip, subject);
+  const Polygon clippedPolygon = ClipBySides(clip, subject);
   std::vector<Coordinates> segments;
-  if (const auto parts = clipper.ClippedParts(); parts && HaveSameArea(*parts, clipped, clip)) {
+  if (const auto parts = clipper.ClippedParts(); parts && HaveSameArea(*parts, clippedPolygon, clip)) {
     for (const Polygon& part : *parts) segments.push_back(ToCoordinates(part));
-  } else if (clipped.size() >= MIN_VERTICES) {
-    segments.push_back(ToCoordinates(clipped));
+  } else if (clippedPolygon.size() >= MIN_VERTICES) {
+    segments.push_back(ToCoordinates(clippedPolygon));
   }
   return segments;
 }

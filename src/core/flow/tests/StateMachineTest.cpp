@@ -52,9 +52,9 @@ class StateMachineTest : public PlomTest {
 };
 
 TEST_F(StateMachineTest, ExitsAndEntersParentStates) {
-  Fsm nested(&TheWalker, Room::Hall, "Nested", 0);
+  Fsm nestedFsm(&TheWalker, Room::Hall, "Nested", 0);
   const auto createState = [&](Room room) -> auto& {
-    return nested.CreateState(room)
+    return nestedFsm.CreateState(room)
         .Enter([room](Walker& walker) { walker.Done += " +" + ToText(room); })
         .Exit([room](Walker& walker) { walker.Done += " -" + ToText(room); });
   };
@@ -64,12 +64,12 @@ TEST_F(StateMachineTest, ExitsAndEntersParentStates) {
   createState(Room::Bath).Parent(Room::House);
   const auto act = [](Walker& walker) { walker.Done += " act"; };
   for (const Room from : {Room::Hall, Room::House, Room::Kitchen, Room::Bath}) {
-    nested.AddTransition(from, Walk::ToHall, Room::Hall, act);
-    nested.AddTransition(from, Walk::ToHouse, Room::House, act);
-    nested.AddTransition(from, Walk::ToKitchen, Room::Kitchen, act);
-    nested.AddTransition(from, Walk::ToBath, Room::Bath, act);
+    nestedFsm.AddTransition(from, Walk::ToHall, Room::Hall, act);
+    nestedFsm.AddTransition(from, Walk::ToHouse, Room::House, act);
+    nestedFsm.AddTransition(from, Walk::ToKitchen, Room::Kitchen, act);
+    nestedFsm.AddTransition(from, Walk::ToBath, Room::Bath, act);
   }
-  Owner.StartRoutine(nested.StartFsm());
+  Owner.StartRoutine(nestedFsm.StartFsm());
   Rig.RunFrames(2);
 
   struct Case {
@@ -86,7 +86,7 @@ TEST_F(StateMachineTest, ExitsAndEntersParentStates) {
                                                {Walk::ToHall, " -Bath -House +Hall act"},
                                                {Walk::ToBath, " -Hall +House +Bath act"}}) {
     TheWalker.Done.clear();
-    nested.TriggerEvent(event);
+    nestedFsm.TriggerEvent(event);
     Rig.RunFrames(2);
     EXPECT_EQ(TheWalker.Done, expectedActions) << ToText(event);
   }

@@ -47,11 +47,11 @@ Routine WaitFor(Routine inner) {
 }
 
 TEST_F(TaskTest, ResultIsTheLastYieldedValue) {
-  const auto numbers = AsTask(RoutineOf<int>(Yield(1, 2)));
-  EXPECT_EQ(FailureOf([&] { numbers.Result(); }), "Coroutine should be completed before get result.");
-  EXPECT_EQ(FailureOf([&] { numbers.Wait(); }), "Coroutine should be completed before wait call.");
-  Finish(numbers);
-  EXPECT_EQ(numbers.Result(), 2);
+  const auto numbersTask = AsTask(RoutineOf<int>(Yield(1, 2)));
+  EXPECT_EQ(FailureOf([&] { numbersTask.Result(); }), "Coroutine should be completed before get result.");
+  EXPECT_EQ(FailureOf([&] { numbersTask.Wait(); }), "Coroutine should be completed before wait call.");
+  Finish(numbersTask);
+  EXPECT_EQ(numbersTask.Result(), 2);
 
   const auto noValue = AsTask(RoutineOf<int>(Yield()));
   Finish(noValue);
@@ -73,17 +73,17 @@ TEST_F(TaskTest, ResultIsTheLastYieldedValue) {
 
 TEST_F(TaskTest, InnerExceptionsReachOuterTasks) {
   int stepCount = 0;
-  const auto outer = AsTask(WaitFor(WaitFor(Fail(&stepCount))));
+  const auto outerTask = AsTask(WaitFor(WaitFor(Fail(&stepCount))));
   int continuationCount = 0;
-  Task<> task = outer;
+  Task<> task = outerTask;
   task.ContinueWith([&](const Task<>& ended) {
     ++continuationCount;
     EXPECT_TRUE(ended.IsFaulted());
     throw std::runtime_error("continuation failure");
   });
   EXPECT_EQ(FailureOf([&] { task.ContinueWith([](const Task<>&) {}); }), "Continuation action already set.");
-  Finish(outer);
-  EXPECT_EQ(FailureOf([&] { outer.Wait(); }), "deep failure");
+  Finish(outerTask);
+  EXPECT_EQ(FailureOf([&] { outerTask.Wait(); }), "deep failure");
   EXPECT_EQ(continuationCount, 1);
   EXPECT_EQ(Rig.LogCount("continuation failure"), 1);
   EXPECT_EQ(Rig.LogCount("deep failure"), 0);  // only the task's caller may log it
@@ -123,12 +123,12 @@ TEST_F(TaskTest, CallbacksFromOtherThreadsEndRoutine) {
   Finish(result);
   EXPECT_EQ(result.Result(), 42);
 
-  const auto failed = AsTask(AsyncDecorator<int>([](auto, auto failure) {
+  const auto failedTask = AsTask(AsyncDecorator<int>([](auto, auto failure) {
     failure(ErrorReason("no network", std::make_exception_ptr(std::runtime_error("cable"))));
   }));
-  Finish(failed);
-  EXPECT_EQ(FailureOf([&] { failed.Result(); }), "Async coroutine is failed, reason: no network");
-  EXPECT_NE(DescribeException(failed.Exception()).find("cable"), std::string::npos);
+  Finish(failedTask);
+  EXPECT_EQ(FailureOf([&] { failedTask.Result(); }), "Async coroutine is failed, reason: no network");
+  EXPECT_NE(DescribeException(failedTask.Exception()).find("cable"), std::string::npos);
 }
 
 TEST_F(TaskTest, TimesOutAndIgnoresLateCallback) {
@@ -149,34 +149,34 @@ TEST_F(TaskTest, ErrorReasonHasExceptionMessage) {
 
 TEST_F(TaskTest, MainThreadQueueContinuesAfterFailure) {
   auto& executor = Owner.Object().Add<ExecuteOnMainThread>();
-  std::string done;
+  std::string actionLog;
   std::thread([&] {
     executor.RunOnMainThread->Enqueue([&] {
-      done += "a";
-      executor.RunOnMainThread->Enqueue([&] { done += "d"; });
+      actionLog += "a";
+      executor.RunOnMainThread->Enqueue([&] { actionLog += "d"; });
     });
     executor.RunOnMainThread->Enqueue([&] { throw std::runtime_error("second action"); });
-    executor.RunOnMainThread->Enqueue([&] { done += "c"; });
+    executor.RunOnMainThread->Enqueue([&] { actionLog += "c"; });
   }).join();
   Rig.RunFrames();
-  EXPECT_EQ(done, "a");
+  EXPECT_EQ(actionLog, "a");
   EXPECT_EQ(Rig.LogCount("second action"), 1);
   Rig.RunFrames();
-  EXPECT_EQ(done, "acd");
+  EXPECT_EQ(actionLog, "acd");
 
-  executor.SetApplicationHandler([&] { done += "!"; });
+  executor.SetApplicationHandler([&] { actionLog += "!"; });
   Rig.TheEngine().NotifyFocus(true);
   Rig.TheEngine().NotifyPause(true);
-  EXPECT_EQ(done, "acd");
+  EXPECT_EQ(actionLog, "acd");
   Rig.TheEngine().NotifyFocus(false);
   Rig.TheEngine().NotifyPause(false);
   Rig.TheEngine().NotifyQuit();
-  EXPECT_EQ(done, "acd!!!");
+  EXPECT_EQ(actionLog, "acd!!!");
 
   executor.RunOnMainThread->Enqueue([&] { Destroy(Ref<SceneObject>(&Owner.Object())); });
-  executor.RunOnMainThread->Enqueue([&] { done += "too late"; });
+  executor.RunOnMainThread->Enqueue([&] { actionLog += "too late"; });
   Rig.RunFrames();
-  EXPECT_EQ(done, "acd!!!");
+  EXPECT_EQ(actionLog, "acd!!!");
 }
 
 TEST_F(TaskTest, RetryPauseDoublesWhileNetworkIsReachable) {

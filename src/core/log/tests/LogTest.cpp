@@ -187,21 +187,21 @@ TEST_F(LogTest, ForwardsEngineLogToFileAndService) {
   LogentriesLog::StopSending(60);
   settings = originalSettings;
 
-  std::string sent;
-  for (const std::string& message : service.Received()) sent += message + "\n";
-  const std::string file = FileOf("01-05-2024");
-  for (const std::string& text : {sent, file}) {
+  std::string sentMessages;
+  for (const std::string& message : service.Received()) sentMessages += message + "\n";
+  const std::string fileContent = FileOf("01-05-2024");
+  for (const std::string& text : {sentMessages, fileContent}) {
     EXPECT_NE(text.find("careful"), std::string::npos);
     EXPECT_NE(text.find("std::runtime_error: broken"), std::string::npos);
     EXPECT_NE(text.find("with its stack Stacktrace: "), std::string::npos);
     EXPECT_EQ(text.find("too late"), std::string::npos);
   }
-  EXPECT_EQ(sent.find("allocation"), std::string::npos);
-  EXPECT_NE(file.find("Level: Info,  Message: deleting an allocation"), std::string::npos);
-  EXPECT_NE(
-      file.find("DeviceName: Model 7, AppVersion: 1.2.3,SessionId: " + Session->GetProperty<Guid>("SessionId").Text() +
+  EXPECT_EQ(sentMessages.find("allocation"), std::string::npos);
+  EXPECT_NE(fileContent.find("Level: Info,  Message: deleting an allocation"), std::string::npos);
+  EXPECT_NE(fileContent.find(
+                "DeviceName: Model 7, AppVersion: 1.2.3,SessionId: " + Session->GetProperty<Guid>("SessionId").Text() +
                 ", DeviceInfo: Plom version: 1.2.3, Os: Test OS 1, Device model: Model 7"),
-      std::string::npos);
+            std::string::npos);
 }
 
 }  // namespace

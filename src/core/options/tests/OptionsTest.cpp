@@ -26,12 +26,12 @@ class OptionsTest : public PlomTest {
 
   // Makes a company active. The device has both companies.
   void Activate(const CompanyViewModel& company) {
-    const auto first = std::make_shared<CompanyViewModel>(FirstCompany),
-               second = std::make_shared<CompanyViewModel>(SecondCompany);
-    Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{first, second});
+    const auto firstCompany = std::make_shared<CompanyViewModel>(FirstCompany),
+               secondCompany = std::make_shared<CompanyViewModel>(SecondCompany);
+    Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{firstCompany, secondCompany});
     Session->SetProperty("ActiveCompanyId", company.Id);
     Session->SetProperty("ActiveTeamSlug", company.TeamSlug);
-    Session->SetProperty("ActiveCompany", CompanyPtr(company.Id == FirstCompany.Id ? first : second));
+    Session->SetProperty("ActiveCompany", CompanyPtr(company.Id == FirstCompany.Id ? firstCompany : secondCompany));
   }
   void Load() {
     const auto task = AsTask(Manager.LoadOptions());
