@@ -84,11 +84,11 @@ void BuildMainScene(SceneObject& scene, const ApplicationSetup& setup) {
 }  // namespace
 
 void BuildApplication(const ApplicationSetup& setup) {
-  const auto services = SceneObject::Create("Services");
-  services->Add<GlobalInitializer>();
-  services->Add<ExecutionContext>();
-  services->Add<LogHandlersManager>();
-  services->Add<AudioClipsManager>();
+  const auto servicesObject = SceneObject::Create("Services");
+  servicesObject->Add<GlobalInitializer>();
+  servicesObject->Add<ExecutionContext>();
+  servicesObject->Add<LogHandlersManager>();
+  servicesObject->Add<AudioClipsManager>();
   Telemetry::SetPublisherFactory([](TelemetryPlaceholder& host) {
     return std::make_unique<HttpEventPublisher>(host, AppSettings::Instance().BackendServerUrl, SessionProperties());
   });
@@ -97,9 +97,9 @@ void BuildApplication(const ApplicationSetup& setup) {
   const auto sessionOrigin = SceneObject::Create("ArSessionOrigin");
   BuildArCamera(*sessionOrigin);
   BuildArPlanes(*sessionOrigin, CurrentPhone().Ar);
-  services->Add<DisplayOrientation>();
-  services->Add<UserLocationManager>();
-  services->Add<TrackingWatch>();
+  servicesObject->Add<DisplayOrientation>();
+  servicesObject->Add<UserLocationManager>();
+  servicesObject->Add<TrackingWatch>();
   LoaderController& loader = BuildOverlays();
   BuildSession(*SceneObject::Create("Session"));
   BuildScene(&loader);

@@ -39,14 +39,14 @@ void InfoCards::OnCreated() {
 
 void InfoCards::ShowInfoCard() {
   _log->LogInfo("FSM ACTION Show info card.");
-  const PlacemarkPtr selected = SelectedRecord();
-  if (!selected) return CloseInfocard();
-  auto recordTask =
-      AsTask(selected->GeometryType == GeometryType::Mesh ? GetBimElement(selected) : GetPlacemark(selected));
+  const PlacemarkPtr selectedRecord = SelectedRecord();
+  if (!selectedRecord) return CloseInfocard();
+  auto recordTask = AsTask(selectedRecord->GeometryType == GeometryType::Mesh ? GetBimElement(selectedRecord)
+                                                                              : GetPlacemark(selectedRecord));
   const Ref<ILoaderController> loader = &SingletonOf<ILoaderController>();
-  recordTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selected](const auto& task) mutable {
+  recordTask.ContinueWith([this, overlay = ShowLoaderUntilReleased(loader), selectedRecord](const auto& task) mutable {
     overlay = nullptr;
-    PlacemarkLoaded(task, selected);
+    PlacemarkLoaded(task, selectedRecord);
   });
   RunCoroutine(recordTask, *this);
 }

@@ -130,10 +130,10 @@ void LocationCorrections::MarkPositionUncertain() {
 Routine LocationCorrections::RotateSceneToCompass() {
   const Until trackingWorks{[] { return SingletonOf<TrackingWatch>().IsWorking(); }};
   co_yield trackingWorks;
-  const auto reading = AsTask(UnattendedCalibration::ReadHeading());
-  co_yield reading.Run();
+  const auto headingTask = AsTask(UnattendedCalibration::ReadHeading());
+  co_yield headingTask.Run();
   SingletonOf<SceneManager>().RotateSceneRoot(
-      static_cast<float>(reading.Result() - SingletonOf<UserLocationManager>().GetUserRotation()));
+      static_cast<float>(headingTask.Result() - SingletonOf<UserLocationManager>().GetUserRotation()));
 }
 
 bool LocationCorrections::IsHeightCorrectionEnabled() const {

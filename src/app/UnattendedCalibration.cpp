@@ -21,11 +21,11 @@ namespace plom {
 void UnattendedCalibration::OnFirstFrame() { StartRoutine(Calibrate()); }
 
 Routine UnattendedCalibration::WaitForGround() {
-  const auto height = [] {
+  const auto cameraHeight = [] {
     return SingletonOf<IArPlaneDetector>().GetSpatialHeightInPoint(Camera::Main()->Object().Position());
   };
   const double deadline = CurrentClock().MonotonicSeconds() + GROUND_TIMEOUT_SECONDS;
-  while (height() == 0 && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
+  while (cameraHeight() == 0 && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
 }
 
 // Requests the heading twice: after it was switched on, the compass only works once the location service runs.
@@ -42,40 +42,41 @@ RoutineOf<float> UnattendedCalibration::ReadHeading() {
 Routine UnattendedCalibration::Calibrate() {
   const LogPtr log = LogManager::GetLogger<UnattendedCalibration>();
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START);
-  CalibrationResult result;
+  CalibrationResult calibrationResult;
   GnssData fix;
   do {  // starts again if tracking is lost after the fix and the heading were read
     while (SingletonOf<TrackingWatch>().IsWorthWaitingFor()) co_yield NextFrame{};
-    const auto reading = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
-    co_yield reading.Run();
-    fix = reading.IsFaulted() ? GnssData() : reading.Result();
+    const auto fixTask = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
+    co_yield fixTask.Run();
+    fix = fixTask.IsFaulted() ? GnssData() : fixTask.Result();
     const double deadline = CurrentClock().MonotonicSeconds() + NEXT_FIX_TIMEOUT_SECONDS;
     while (fix.IsValid() && fix.MeasuredAt < SingletonOf<TrackingWatch>().TrackedSince() &&
            CurrentClock().MonotonicSeconds() < deadline) {
       co_yield NextFrame{};
       fix = SingletonOf<IGnssManager>().ReadGnss();
     }
-    const auto heading = AsTask(ReadHeading());
-    co_yield heading.Run();
-    result.GnssData.Azimuth = heading.Result();
+    const auto headingTask = AsTask(ReadHeading());
+    co_yield headingTask.Run();
+    calibrationResult.GnssData.Azimuth = headingTask.Result();
   } while (SingletonOf<TrackingWatch>().IsWorthWaitingFor());
   // Reads the camera's pose before the ground is found, because the user may walk on in that time.
   const SceneObject& camera = Camera::Main()->Object();
-  result.UserPosition = camera.Position();
-  result.UserRotation = camera.Euler();
+  calibrationResult.UserPosition = camera.Position();
+  calibrationResult.UserRotation = camera.Euler();
   if (fix.IsValid()) {
-    result.GnssData.Location = SingletonOf<PhoneLocator>().LocatePhone(fix, result.GnssData.Azimuth).IgnoreAltitude();
-    result.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
+    calibrationResult.GnssData.Location =
+        SingletonOf<PhoneLocator>().LocatePhone(fix, calibrationResult.GnssData.Azimuth).IgnoreAltitude();
+    calibrationResult.GnssData.Accuracy = fix.MetaInfo.HorizontalAccuracyOrStub();
   } else {
     const LocationEstimate estimate = LocateUser();
-    result.GnssData.Location = estimate.Place.IgnoreAltitude();
-    result.IsPositionKnown = estimate.Source != LocationSource::None;
+    calibrationResult.GnssData.Location = estimate.Place.IgnoreAltitude();
+    calibrationResult.IsPositionKnown = estimate.Source != LocationSource::None;
     log->LogWarningFormat("There is no valid fix. Source of the position: {0}.", estimate.Source);
   }
   co_yield WaitForGround();
-  log->LogInfoFormat("Calibrated by {0}.", result.GnssData);
+  log->LogInfoFormat("Calibrated by {0}.", calibrationResult.GnssData);
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_END);
-  OnCalibrationFinished.Invoke(result);
+  OnCalibrationFinished.Invoke(calibrationResult);
 }
 
 }  // namespace plom

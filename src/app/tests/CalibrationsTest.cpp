@@ -243,12 +243,12 @@ TEST_F(Calibrations, NewRecordsAfterUnlockingHaveRightPose) {
       Day.SleepPhone(1, true);
       Day.Wait(secondsAwake);
       const GeoCoordinate userLocation = Day.Phone().Walk->ToGeo(Day.Pose().Position);
-      const double heading = Day.Pose().HeadingDegrees;
+      const double trueHeading = Day.Pose().HeadingDegrees;
       double positionError = 0, headingError = 0;
       SceneObject::Create("Record")->Add<CaptureLocator>().Locate(
           [&](const LocationEstimate& estimate, double measuredHeading) {
             positionError = GeoCoordinate::Distance(estimate.Place.IgnoreAltitude(), userLocation);
-            headingError = std::abs(std::remainder(measuredHeading - heading, 360.0));
+            headingError = std::abs(std::remainder(measuredHeading - trueHeading, 360.0));
           });
       Day.Wait(2);
       Day.Phone().Ar->Lose(ArNotTrackingReason::None);

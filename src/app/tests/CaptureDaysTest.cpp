@@ -154,13 +154,14 @@ class CaptureDayTest : public CaptureRig {
   void SendObject() {
     const std::set<std::string> idsBefore = CreatedObjectsInScene();
     Object object;
-    const auto send = [&] {
+    const auto enterNameAndSend = [&] {
       if (object.SentNames.empty() || Random.Toss()) object.SentNames.push_back(NewName());
       EnterName(*CreationMenu()->Placement, object.SentNames.back());
       PressDone(*CreationMenu()->Placement);
     };
     SendUntilSaved(
-        "/placemarks?", send, [] { return CreationMenu() && CreationMenu()->Placement->Object().IsActive(); },
+        "/placemarks?", enterNameAndSend,
+        [] { return CreationMenu() && CreationMenu()->Placement->Object().IsActive(); },
         [&] { return Main->CurrentState() == State::Scene; },
         [&] { return CreatedObjectsInScene().size() > idsBefore.size(); });
     // The user has not noticed the new object, and sends it again.
@@ -209,7 +210,7 @@ class CaptureDayTest : public CaptureRig {
     if (RandomBelow(4) == 0) return DeleteObject(*object);
     OpenForm();
     bool isFirstTry = true;
-    const auto send = [&] {
+    const auto sendNewName = [&] {
       if (!std::exchange(isFirstTry, false) && Random.Toss()) {  // closes the form first, and opens it again
         PressAndConfirm(*Card()->CancelButton, *Card()->Placement);
         Wait(RandomBelow(5));
@@ -221,8 +222,8 @@ class CaptureDayTest : public CaptureRig {
       PressDone(*Card()->Placement);
     };
     SendUntilSaved(
-        "/attributes?", send, [] { return Card() && Card()->Placement->Object().IsActive(); }, [] { return !Card(); },
-        [] { return false; });
+        "/attributes?", sendNewName, [] { return Card() && Card()->Placement->Object().IsActive(); },
+        [] { return !Card(); }, [] { return false; });
     object->IsNewestNameSaved = !Card();
     if (Card()) SingletonOf<IPlacemarkSelector>().DeselectPlacemark();
     Wait(1);
@@ -254,12 +255,12 @@ class CaptureDayTest : public CaptureRig {
   void CheckObjects() {
     const std::vector<std::string> savedNames = LoadSavedNames();
     for (const Object& object : _objects) {
-      std::vector<std::string> found;
+      std::vector<std::string> foundNames;
       for (const std::string& name : savedNames)
-        if (std::ranges::count(object.SentNames, name) > 0) found.push_back(name);
-      ASSERT_EQ(found.size(), object.IsDeleted ? 0u : 1u) << object.SentNames.front();
-      EXPECT_TRUE(object.IsDeleted || !object.IsNewestNameSaved || found.front() == object.SentNames.back())
-          << found.front();
+        if (std::ranges::count(object.SentNames, name) > 0) foundNames.push_back(name);
+      ASSERT_EQ(foundNames.size(), object.IsDeleted ? 0u : 1u) << object.SentNames.front();
+      EXPECT_TRUE(object.IsDeleted || !object.IsNewestNameSaved || foundNames.front() == object.SentNames.back())
+          << foundNames.front();
     }
   }
 
@@ -488,24 +489,24 @@ class CaptureDayTest : public CaptureRig {
   void AddAndCorrectVertex(std::size_t index, const Vector2& wrongPosition, const Vector2& position) {
     WalkTo(wrongPosition);
     PressButtonOf(Edit::Add);
-    const int correction = RandomBelow(3);
-    if (correction == 2) return EditVertex(Edit::Move, index, position, false);
-    correction == 0 ? Form().UndoRedo->UndoButton->Click() : void(PressButtonOf(Edit::Delete));
+    const int correctionMethod = RandomBelow(3);
+    if (correctionMethod == 2) return EditVertex(Edit::Move, index, position, false);
+    correctionMethod == 0 ? Form().UndoRedo->UndoButton->Click() : void(PressButtonOf(Edit::Delete));
     WalkTo(position);
-    EXPECT_TRUE(PressButtonOf(Edit::Add)) << correction;
+    EXPECT_TRUE(PressButtonOf(Edit::Add)) << correctionMethod;
   }
   // Adds the next vertex of a new pipe. Returns the position that must be saved for it.
   Vector2 AddVertex(const Vertices& pipe, const Vector2& position, std::string& edits) {
-    const int method = RandomBelow(6);
-    if (method == 0 && !pipe.empty()) {  // the user aims at the position from 3 m away
+    const int inputMethod = RandomBelow(6);
+    if (inputMethod == 0 && !pipe.empty()) {  // the user aims at the position from 3 m away
       WalkTo(position - glm::normalize(position - TrueUserPosition()) * 3.0f);
       Form().AimButton->OnClickButtons();
       AimAt(position);
       PressButtonOf(Edit::Add);
       edits += "; added a vertex by aiming";
-      const Vector3 pointer = FindComponent<TemplatePointer>()->Position();
+      const Vector3 pointerPosition = FindComponent<TemplatePointer>()->Position();
       Form().AimButton->OnClickButtons();
-      const GeoCoordinate coordinate = DataCollectionUtils::GetCoordinates(pointer);
+      const GeoCoordinate coordinate = DataCollectionUtils::GetCoordinates(pointerPosition);
       const Vector2 addedVertex = ToSitePosition(coordinate.Latitude, coordinate.Longitude);
       // The scene may be slightly in the wrong place, and the pointer with it.
       const Vector2 aimedAt = ComputedUserPosition() + position - TrueUserPosition();
@@ -513,7 +514,7 @@ class CaptureDayTest : public CaptureRig {
       return addedVertex;
     }
     const Vector2 tooEarly = glm::mix(TrueUserPosition(), position, static_cast<float>(Random.Between(0.6, 0.8)));
-    if (method == 1 && IsAddedAtEnd(pipe, tooEarly)) {
+    if (inputMethod == 1 && IsAddedAtEnd(pipe, tooEarly)) {
       AddAndCorrectVertex(pipe.size(), tooEarly, position);
       edits += "; added and corrected a vertex";
     } else {
@@ -557,50 +558,50 @@ class CaptureDayTest : public CaptureRig {
 
   void CreateTag() {
     Main->TriggerEvent(Event::TagCreationRequested);
-    const auto tag = [] { return FindComponent<TagCreationController>(); };
-    ASSERT_TRUE(WaitUntil([&] { return tag() != nullptr; }));
+    const auto tagScreen = [] { return FindComponent<TagCreationController>(); };
+    ASSERT_TRUE(WaitUntil([&] { return tagScreen() != nullptr; }));
     Wait(1);
-    tag()->PositionTranslationScreen->NextButton->Click();
-    const auto isOpen = [&] { return tag() && tag()->CurrentState() == TagCreationState::ContentEditing; };
+    tagScreen()->PositionTranslationScreen->NextButton->Click();
+    const auto isOpen = [&] { return tagScreen() && tagScreen()->CurrentState() == TagCreationState::ContentEditing; };
     ASSERT_TRUE(WaitUntil(isOpen));
     const std::string text = NewName();
-    tag()->Content->TextNoteInputField->SetText(text);
+    tagScreen()->Content->TextNoteInputField->SetText(text);
     SendUntilSaved(
-        "/teams/north/tags", [&] { tag()->Content->SubmitButton->Click(); }, isOpen, [&] { return !tag(); },
+        "/teams/north/tags", [&] { tagScreen()->Content->SubmitButton->Click(); }, isOpen, [&] { return !tagScreen(); },
         [&] {
           return std::ranges::any_of(FindComponents<TagPreviewController>(), [&](auto* preview) {
             return preview->TagModel && preview->TagModel->Comment == text;
           });
         });
     _sentTexts.emplace_back(text, "/teams/north/tags");
-    if (!tag()) return;
+    if (!tagScreen()) return;
     Main->TriggerEvent(Event::CloseTagCreationRequested);
-    ASSERT_TRUE(WaitUntil([&] { return !tag(); }));
+    ASSERT_TRUE(WaitUntil([&] { return !tagScreen(); }));
   }
 
   void CreateNote() {
     Raise(Event::ReportRequested, State::Reporting);
-    const auto note = [] { return FindComponent<ReportCreationController>(); };
-    const auto isIn = [&](ReportState state) { return [=] { return note() && note()->State() == state; }; };
-    const auto isAtCamera = [&] { return note() && note()->CapturingScreen->IsActive(); };
+    const auto noteScreen = [] { return FindComponent<ReportCreationController>(); };
+    const auto isIn = [&](ReportState state) { return [=] { return noteScreen() && noteScreen()->State() == state; }; };
+    const auto isAtCamera = [&] { return noteScreen() && noteScreen()->CapturingScreen->IsActive(); };
     ASSERT_TRUE(WaitUntil(isAtCamera));
-    note()->MakePhotoButtonPressed();
+    noteScreen()->MakePhotoButtonPressed();
     ASSERT_TRUE(WaitUntil(isIn(ReportState::ReportEditing)));
     if (Random.Toss()) {  // cancels taking another photo, so the first one stays
-      note()->RetakePhotoRequested();
+      noteScreen()->RetakePhotoRequested();
       ASSERT_TRUE(WaitUntil(isAtCamera));
-      note()->CancelButtonPressed();
+      noteScreen()->CancelButtonPressed();
       ASSERT_TRUE(WaitUntil(isIn(ReportState::ReportEditing)));
     }
     const std::string text = NewName();
-    note()->CommentScreen->TextNoteInputField->SetText(text);
+    noteScreen()->CommentScreen->TextNoteInputField->SetText(text);
     if (RandomBelow(4) == 0) {  // a phone call interrupts the user
       Engine::Current().NotifyPause(true);
       Wait(60);
       Engine::Current().NotifyPause(false);
     }
     SendUntilSaved(
-        "/api/reports", [&] { note()->SubmitButtonPressed(); }, isIn(ReportState::ReportEditing),
+        "/api/reports", [&] { noteScreen()->SubmitButtonPressed(); }, isIn(ReportState::ReportEditing),
         [&] { return Main->CurrentState() == State::Scene; },
         [&] { return StoredCount("/api/reports", text) > 0; });  // the user asks the office
     _sentTexts.emplace_back(text, "/api/reports");
@@ -613,41 +614,43 @@ class CaptureDayTest : public CaptureRig {
 
   void RecordVideo() {
     Raise(Event::RealityCaptureRequested, State::RealityCapture);
-    const auto menu = [] { return FindComponent<RealityCaptureMenuController>(); };
-    const auto isIn = [&](RealityCaptureState state) { return [=] { return menu() && menu()->State() == state; }; };
+    const auto captureMenu = [] { return FindComponent<RealityCaptureMenuController>(); };
+    const auto isIn = [&](RealityCaptureState state) {
+      return [=] { return captureMenu() && captureMenu()->State() == state; };
+    };
     ASSERT_TRUE(WaitUntil(isIn(RealityCaptureState::StartScreen)));
     Wait(0.5);
     _recorder->Content = NewName();
     _recorder->IsInterrupted = false;
-    menu()->StartVideoRecord();
+    captureMenu()->StartVideoRecord();
     ASSERT_TRUE(WaitUntil(isIn(RealityCaptureState::RecordVideo)));
     Wait(0.5);
-    const int ending = RandomBelow(5);
-    if (ending < 2) {  // a phone call, after which the system ends the application
-      _recorder->IsInterrupted = ending == 0;
+    const int endOfRecording = RandomBelow(5);
+    if (endOfRecording < 2) {  // a phone call, after which the system ends the application
+      _recorder->IsInterrupted = endOfRecording == 0;
       Engine::Current().NotifyPause(true);
-      if (ending == 1) _videos.push_back(_recorder->Content);
+      if (endOfRecording == 1) _videos.push_back(_recorder->Content);
       ClearShownToasts();
       Begin();
       Wait(3);
-      EXPECT_EQ(WasToastShown("RealityCapture/recording_lost"), ending == 0);
+      EXPECT_EQ(WasToastShown("RealityCapture/recording_lost"), endOfRecording == 0);
       return;
     }
     _videos.push_back(_recorder->Content);
     // A folder with the name of this temporary file prevents that the history is saved, as a full disk does.
     const std::filesystem::path temporaryFile = Folder.Path / "videos_history.json.new";
-    if (ending == 2) {
+    if (endOfRecording == 2) {
       std::filesystem::create_directory(temporaryFile);
       ReplaceFile(temporaryFile / "x", "x");
     }
-    menu()->StopVideoRecord();
+    captureMenu()->StopVideoRecord();
     Wait(RandomBelow(20));
-    if (ending == 2) {  // the disk has space again
+    if (endOfRecording == 2) {  // the disk has space again
       std::filesystem::remove_all(temporaryFile);
       Wait(6);
     }
     if (Random.Toss()) return Begin();
-    menu()->CloseMenu();
+    captureMenu()->CloseMenu();
     ASSERT_TRUE(WaitUntil([&] { return Main->CurrentState() == State::Scene; }));
   }
 
@@ -717,15 +720,15 @@ class CaptureDayTest : public CaptureRig {
     return call->Response().Body;
   }
   void CheckVideos() {
-    std::vector<std::string> uploaded;
+    std::vector<std::string> uploadedVideos;
     for (const DemoServer::Request& request : Server.Requests() | std::views::drop(_requestCountBefore)) {
       if (request.Target.find("reality-captures") == std::string::npos || request.Status != 200) continue;
       const JsonDocument body(request.Body);
-      uploaded.push_back(Download(PercentDecode(std::string(body.Root().Required("FileUrl").AsText()))));
+      uploadedVideos.push_back(Download(PercentDecode(std::string(body.Root().Required("FileUrl").AsText()))));
     }
-    std::ranges::sort(uploaded);
+    std::ranges::sort(uploadedVideos);
     std::ranges::sort(_videos);
-    EXPECT_EQ(uploaded, _videos);
+    EXPECT_EQ(uploadedVideos, _videos);
   }
 
   const std::shared_ptr<FakeVideoRecorder> _recorder = std::make_shared<FakeVideoRecorder>();

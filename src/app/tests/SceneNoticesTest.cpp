@@ -187,14 +187,14 @@ TEST(SceneNotices, MissingRecordsAndUncertainSceneTakeTurns) {
   day.Wait(60);
   SingletonOf<PositionAccuracyManager>().MarkSceneUncertain();
   ChangeGnssMode(day, GnssMode::Internal);
-  std::map<std::string, int> seconds;
+  std::map<std::string, int> secondsByWarning;
   day.Wait(5);
   for (int second = 0; second < 40; ++second) {
-    ++seconds[ShownWarnings()];
+    ++secondsByWarning[ShownWarnings()];
     day.Wait(1);
   }
-  ASSERT_EQ(seconds.size(), 2u);
-  for (const auto& [warning, count] : seconds) EXPECT_NEAR(count, 20, 2) << warning;
+  ASSERT_EQ(secondsByWarning.size(), 2u);
+  for (const auto& [warning, count] : secondsByWarning) EXPECT_NEAR(count, 20, 2) << warning;
 }
 
 // The services for terrain and elevation may be unavailable all day.

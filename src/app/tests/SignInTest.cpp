@@ -506,12 +506,12 @@ class RoughDayTest : public SignInTest {
     DemoServer::Fault fault{
         .Path = _random.OneOf<std::string>({"signindevice", "refreshaccesstoken", "/api/companies/", "/"}),
         .Times = 1 + RandomBelow(5)};
-    const int kind = RandomBelow(8);
-    if (kind == 0) fault.DelaySeconds = 600;
-    if (kind == 1) fault.IsCut = true;
-    if (kind == 2) fault.IsGarbled = true;
-    if (kind == 3) fault.IsResponseLost = true;
-    if (kind > 3) fault.Status = _random.OneOf<int>({403, 429, 500, 503});
+    const int faultKind = RandomBelow(8);
+    if (faultKind == 0) fault.DelaySeconds = 600;
+    if (faultKind == 1) fault.IsCut = true;
+    if (faultKind == 2) fault.IsGarbled = true;
+    if (faultKind == 3) fault.IsResponseLost = true;
+    if (faultKind > 3) fault.Status = _random.OneOf<int>({403, 429, 500, 503});
     return fault;
   }
 
