@@ -16,8 +16,8 @@ bool HasNetwork() { return CurrentPhone().System->IsNetworkReachable(); }
 Routine RetryPause::Wait() { return Wait(this); }
 
 Routine RetryPause::Wait(RetryPause* pause) {
-  const double endSeconds = CurrentClock().FrameSeconds() + pause->_nextSeconds;
-  pause->_nextSeconds = std::min(2 * pause->_nextSeconds, pause->_maxSeconds);
+  const double endSeconds = CurrentClock().FrameSeconds() + pause->_nextPauseSeconds;
+  pause->_nextPauseSeconds = std::min(2 * pause->_nextPauseSeconds, pause->_maxPauseSeconds);
   while (HasNetwork()) {
     const double remainingSeconds = endSeconds - CurrentClock().FrameSeconds();
     if (remainingSeconds <= 0) co_return;

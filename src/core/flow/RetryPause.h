@@ -13,16 +13,16 @@ class RetryPause {
   static constexpr double SEARCH_SECONDS = 3, SIGN_IN_SECONDS = 5;
 
   explicit RetryPause(double firstSeconds = FIRST_SECONDS, double maxSeconds = MAX_SECONDS)
-      : _firstSeconds(firstSeconds), _maxSeconds(maxSeconds), _nextSeconds(firstSeconds) {}
+      : _firstPauseSeconds(firstSeconds), _maxPauseSeconds(maxSeconds), _nextPauseSeconds(firstSeconds) {}
 
-  Routine Wait();                                 // this object must outlive the routine
-  void Reset() { _nextSeconds = _firstSeconds; }  // call it after a success
+  Routine Wait();                                           // this object must outlive the routine
+  void Reset() { _nextPauseSeconds = _firstPauseSeconds; }  // call it after a success
 
  private:
   static Routine Wait(RetryPause* pause);
 
-  const double _firstSeconds, _maxSeconds;
-  double _nextSeconds;
+  const double _firstPauseSeconds, _maxPauseSeconds;
+  double _nextPauseSeconds;
 };
 
 }  // namespace plom

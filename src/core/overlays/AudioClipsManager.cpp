@@ -25,8 +25,8 @@ void AudioClipsManager::PlayAudioClip(std::string_view name) {
     return;
   }
   ISpeaker& speaker = *CurrentPhone().Speaker;
-  if (_currentPlayback) speaker.Stop(*_currentPlayback);
-  _currentPlayback = speaker.Play(clip->second, FULL_VOLUME, false);
+  if (_currentPlaybackId) speaker.Stop(*_currentPlaybackId);
+  _currentPlaybackId = speaker.Play(clip->second, FULL_VOLUME, false);
 }
 
 void AudioClipsManager::PlayClipOneShot(std::string_view name) {

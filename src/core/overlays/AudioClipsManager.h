@@ -33,7 +33,7 @@ class AudioClipsManager : public Component {
 
  private:
   std::map<std::string, SoundClip> _clips;  // by lower-case name
-  std::optional<int> _currentPlayback;      // the speaker's id for the clip of PlayAudioClip
+  std::optional<int> _currentPlaybackId;    // the speaker's id for the clip of PlayAudioClip
   LogPtr _log;
 };
 
