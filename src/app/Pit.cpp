@@ -33,14 +33,15 @@ void Pit::ShowPitBubble() { InfoBubble().SetDefaultState(InfoBubbleState::PitVie
 void Pit::SetCorrectSceneModeForPitView() {
   auto& scene = SingletonOf<ISceneManager>();
   const SceneMode mode = scene.GetCurrentProjectionsMode();
-  _previousMode.reset();
+  _previousSceneMode.reset();
   if (mode == SceneMode::SmartProjections) return;
-  _previousMode = mode;
+  _previousSceneMode = mode;
   scene.ChangeProjectionMode(SceneMode::SmartProjections);
 }
 
 void Pit::ReturnSceneModeToConfigured() {
-  if (_previousMode) SingletonOf<ISceneManager>().ChangeProjectionMode(*std::exchange(_previousMode, std::nullopt));
+  if (_previousSceneMode)
+    SingletonOf<ISceneManager>().ChangeProjectionMode(*std::exchange(_previousSceneMode, std::nullopt));
 }
 
 void Pit::CreatePitView() {
