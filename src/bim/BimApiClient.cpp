@@ -42,7 +42,7 @@ Async<HttpResponsePtr> SendChecked(HttpRequest request, SessionPtr session, std:
   throw RequestFailure(ErrorReason("The server answered " + status + "."), response);
 }
 
-// This is a coroutine, so that a missing argument makes the operation fail, not this call.
+// Sends a request and parses the response. If an argument is missing, the returned operation fails, not this call.
 template <class T>
 Async<T> Read(RestClient client, RestRequest call, std::stop_token stop) {
   HttpRequest request = client.Build(std::move(call));
@@ -50,8 +50,8 @@ Async<T> Read(RestClient client, RestRequest call, std::stop_token stop) {
   co_return ParseResponse<T>(response->Body);
 }
 
-// Some servers refuse addresses of 2,048 characters or more, so several requests are sent if there are many layers. If
-// a node's NodeType is missing or unknown, its other metadata has no meaning and is removed.
+// Reads the nodes of these scene layers. Many layers need several requests, as some servers refuse addresses of 2,048
+// characters or more. If the NodeType in a node's metadata is missing or unknown, the metadata is removed.
 Async<std::vector<BimNodeViewModel>> ReadNodes(RestClient client, RestRequest call, std::vector<Guid> sceneLayers,
                                                std::stop_token stop) {
   constexpr std::size_t MAX_LAYERS_PER_REQUEST = 30;
@@ -109,7 +109,7 @@ Async<BytesPtr> Download(RestClient client, RestRequest call, std::string compos
   HttpRequest request = client.Build(std::move(call));
   request.ConnectTimeoutSeconds = 0;
   request.IdleTimeoutSeconds = DOWNLOAD_IDLE_TIMEOUT;
-  request.RedirectHeaders = HttpHeaders{{"Cache-control", "no-cache"}};  // the storage server needs no identity
+  request.RedirectHeaders = HttpHeaders{{"Cache-control", "no-cache"}};  // sends no identity to the storage server
   const auto progress = std::make_shared<DownloadProgress>(std::move(compositeId), std::move(tracker));
   const std::shared_ptr<void> endGuard(nullptr, [progress](void*) { progress->End(); });
   request.OnDownloadProgress = [progress](std::uint64_t bytes, std::uint64_t total) { progress->Report(bytes, total); };

@@ -41,7 +41,7 @@ void BimSourceProgressTracker::ExpectChunks(const std::string& nodeId, int count
   const auto node = _progressByNode.find(nodeId);
   if (node == _progressByNode.end()) return;
   node->second.TotalChunks = count;
-  if (node->second.LoadProgress < 1) TrackNodeLoadProgress(nodeId, 1);  // an earlier load has downloaded the node
+  if (node->second.LoadProgress < 1) TrackNodeLoadProgress(nodeId, 1);  // already downloaded by an earlier load
 }
 
 void BimSourceProgressTracker::OnChunkRendered(const std::string& nodeId) {
@@ -61,7 +61,7 @@ float BimSourceProgressTracker::MeanOf(float NodeProgress::*progress) const {
 }
 
 void BimSourceProgressTracker::ForceComplete(const std::string& nodeId) {
-  const auto self = shared_from_this();  // a listener may release the last reference
+  const auto self = shared_from_this();  // keeps this tracker if a listener releases it
   TrackNodeLoadProgress(nodeId, 1);
   if (const auto node = _progressByNode.find(nodeId); node != _progressByNode.end()) node->second.TotalChunks = 0;
   OnChunkRendered(nodeId);

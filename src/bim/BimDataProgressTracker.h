@@ -38,7 +38,7 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
   bool IsRenderCompleted() const { return _renderProgress >= 1; }
 
   void TrackNodeLoadProgress(const std::string& nodeId, float progress);
-  // Must be called after the download, with the number of chunks to render.
+  // Call it after the download of a node, with the number of its chunks that will be rendered.
   void ExpectChunks(const std::string& nodeId, int count);
   void ForceComplete(const std::string& nodeId);
   void ReportIssue(const std::string& nodeId);  // also completes the node
@@ -63,7 +63,7 @@ class BimSourceProgressTracker : public Subscriber, public std::enable_shared_fr
 
 using BimSourceProgressTrackerPtr = std::shared_ptr<BimSourceProgressTracker>;
 
-// Tracks all sources of one load. Cancelled sources no longer count.
+// Tracks the progress of one load over all its sources. Cancelled sources are left out of the total.
 class BimDataProgressTracker : public Subscriber {
  public:
   explicit BimDataProgressTracker(std::shared_ptr<MessageHub> messengerHub);

@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-// The costs of a mesh in MeshBuilder. Vertices of elements that the user can select cost twice as much.
+// Return how much of its budget for a frame MeshBuilder uses for a mesh. Selectable I3S elements cost twice as much.
 int CostOfI3s(const BimNodeViewModel& node, std::size_t vertices) {
   constexpr int INTERACTION_OVERHEAD_RATIO = 2;
   return static_cast<int>(vertices) * (node.IsInteractive ? INTERACTION_OVERHEAD_RATIO : 1);
@@ -23,7 +23,7 @@ int CostOfGlb(const BimNodeViewModel&, std::size_t) { return 1; }
 constexpr MeshBuilder::FrameBudget I3S_BUDGET{2000, &CostOfI3s}, IMODEL_BUDGET{50, &CostOfIModel},
     GLB_BUDGET{100, &CostOfGlb};
 
-constexpr const char* SOURCE_LIST = "";  // the key for the list of sources, beside the slugs of the sources
+constexpr const char* SOURCE_LIST = "";  // key in _missingModels if the list of all sources could not be loaded
 
 // Returns the parts of the id that are the same in all versions of a node, or nullopt if the id is invalid.
 std::optional<std::pair<Guid, std::string>> VersionlessIdOf(const std::string& compositeId) {
@@ -75,7 +75,7 @@ void BimModelsLoader::OnFirstFrame() {
   _sceneManager = &SingletonOf<ISceneManager>();
   _sceneLayersManager = &SingletonOf<ISceneLayersManager>();
   _userLocationManager = &SingletonOf<IUserLocationManager>();
-  // Searches for the display of progress now, because this takes longer when the scene has thousands of placemarks.
+  // Searches for the progress display now, as the search takes longer when the scene has thousands of placemarks.
   _progressDisplay = FindComponent<IBimLoadProgressManager>();
   AddMeshBuilders();
 }
@@ -194,7 +194,7 @@ Routine BimModelsLoader::LoadBimSourceNodes(RequestPtr request, BimSourceViewMod
       continue;
     }
     loadingIds.push_back(node.CompositeId);
-    if (existingNode != _nodes.end()) {  // an earlier load has requested the node
+    if (existingNode != _nodes.end()) {  // already loaded, or being loaded
       if (const auto count = existingNode->second.RemainingChunks)
         sourceTracker->ExpectChunks(node.CompositeId, *count);
       continue;
@@ -261,8 +261,8 @@ void BimModelsLoader::ConvertNode(const BimNodePtr& node, const NodeResources& r
     _messengerHub->Publish(BimNodeEndedMessage{node->CompositeId, false});
 }
 
-// It is unknown which models are missing, so the source itself is listed as missing. It is not listed after a refusal,
-// or after a lost connection, which the requests for placemarks already report.
+// Called if a source's list of nodes cannot be loaded. Lists the complete source as missing, except after a refusal, or
+// after a lost connection, which the requests for placemarks already report.
 void BimModelsLoader::HandleSearchFailure(const std::string& source, const std::string& message) {
   const std::exception_ptr failure = std::current_exception();
   LogFailure(message, failure);
@@ -277,8 +277,8 @@ void BimModelsLoader::HandleNodeFailure(const std::string& id, std::exception_pt
   RemoveNode(id, true);
 }
 
-// The node was downloaded completely, so another download will hardly help. There is one early retry; after that, the
-// delays become longer and longer.
+// Called if a node was downloaded, but cannot be read. Another download will hardly help, so only the first retry is
+// early. After that, the delays become longer and longer.
 void BimModelsLoader::HandleUnreadableNode(const std::string& id, std::exception_ptr failure) {
   if (!_nodes.contains(id)) return;
   HandleNodeFailure(id, failure);
@@ -336,8 +336,8 @@ void BimModelsLoader::RemoveOlderVersions(const BimNodeViewModel& node, const st
   for (const std::string& id : olderIds) RemoveNode(id, false);
 }
 
-// Uses the distance to the nearest point of the model's bounds: a large building can be near although its centre is far
-// away.
+// Removes the models whose nearest point is too far from the user. The distance of their centre does not count, because
+// a large building can be near although its centre is far away.
 void BimModelsLoader::RemoveFarModels() {
   const Vector3 userPosition = MainCamera().Position();
   std::vector<std::string> farIds;

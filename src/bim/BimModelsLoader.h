@@ -24,16 +24,16 @@ class BimModelsLoader : public Component {
   void OnFirstFrame() override;
   void OnEveryFrame() override { _textures->PrepareNext(); }
 
-  // Calls onCompleteCallback when all models are in the scene, have failed or were cancelled. If models are missing,
-  // the user is told once, and they are requested again later. Models far away from the user are removed. When the user
-  // comes back, they are loaded like any other.
+  // Loads the models round loadCenter. Calls onCompleteCallback when all are in the scene, have failed or were
+  // cancelled. If models are missing, the user is told once, and they are requested again later. Models far away from
+  // the user are removed. A later load restores them when the user comes back.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& loadCenter,
                        const std::vector<Guid>& activeSceneLayers, std::function<void()> onCompleteCallback = {});
-  // Like the function above, for a box that is given by its south-west and north-east corners.
+  // Loads the models in a box, which is given by its south-west and north-east corners.
   void LoadModelsAsync(const std::string& companySlug, const std::string& teamSlug, const GeoCoordinate& minPoint,
                        const GeoCoordinate& maxPoint, const std::vector<Guid>& activeSceneLayers,
                        std::function<void()> onCompleteCallback = {});
-  // Also cancels all loads.
+  // Removes all models from the scene, and cancels all loads.
   void ClearAllModels();
 
   // Shows, hides and loads models when the user selects other layers, until StopSceneLayerHandlers(). Has no effect
@@ -48,7 +48,7 @@ class BimModelsLoader : public Component {
     GeoCoordinate LoadCenter;
     std::vector<Guid> Layers;
     std::stop_token Stop;
-    std::optional<GeoBoundingBox> Box = {};  // if set, replaces the radius round the centre
+    std::optional<GeoBoundingBox> Box = {};  // if set, models are loaded in this box, not in a circle
 
     std::string Description() const;
   };

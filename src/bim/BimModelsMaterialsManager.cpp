@@ -11,7 +11,7 @@ const BimModelShadingMode& ModeOf(const std::vector<BimModelShadingMode>& modes,
   return *found;
 }
 
-// Plain surfaces keep the defaults of the shader.
+// Sets how the surface reflects light. If all parameters have their default values, the shader's defaults stay.
 void SetParameters(const MaterialParameters& parameters, Material& material) {
   if (parameters == MaterialParameters()) return;
   material.SetFloat("_Metallic", parameters.Metallic);
@@ -52,7 +52,7 @@ void SetMaps(const MaterialDescription& description, Material& material) {
 
 }  // namespace
 
-// One cell of the grid, with a line along two of its sides.
+// Returns one cell of a grid that is repeated on surfaces: white lines along the left and the lower side.
 const TexturePtr& GridTexture() {
   static const TexturePtr grid = [] {
     constexpr int SIDE = 64, LINE = 2;  // pixels

@@ -13,13 +13,13 @@ namespace plom {
 struct BimModelShadingMode {
   SurfaceShadingType ShadingType;
   std::string Shader;
-  std::string TextureName = {};  // shader property for Texture; may be empty
+  std::string TextureName = {};  // the shader's property that receives Texture; may be empty
   TexturePtr Texture = {};
 };
 
 class BimModelsMaterialsManager {
  public:
-  // Throws std::invalid_argument if a type of shading has no mode.
+  // Throws std::invalid_argument if shadingModes lacks a SurfaceShadingType.
   explicit BimModelsMaterialsManager(Material materialTemplate, std::vector<BimModelShadingMode> shadingModes);
 
   // Surfaces with the same appearance share a material.
@@ -27,7 +27,7 @@ class BimModelsMaterialsManager {
   void ChangeShadingMode(SurfaceShadingType newShadingMode);
 
  private:
-  // Identifies the texture by its number, so that the textures of removed buildings can be freed.
+  // A texture with its transformation, for comparison. Has only the texture's number, so that unused ones can be freed.
   struct MapKey {
     std::uint64_t TextureNumber = 0;
     std::array<float, 4> ScaleAndOffset{};
@@ -54,7 +54,7 @@ class BimModelsMaterialsManager {
   std::size_t _cleaningSize = 64;  // unused materials are removed when the map has reached this size
 };
 
-// The pattern for SurfaceShadingType::Grid: one cell.
+// Returns the pattern for SurfaceShadingType::Grid: one cell, which is repeated on surfaces.
 const TexturePtr& GridTexture();
 
 // The shading modes that the user can select.

@@ -27,7 +27,7 @@ struct BimSourceViewModel {
 PLOM_DESCRIBE(BimSourceViewModel, Id, Slug, Type)
 
 struct MaterialDefinitionsViewModel {
-  bool VertexRegions = false;  // each vertex has the region of the texture that belongs to it
+  bool VertexRegions = false;  // each vertex names the region of the texture that it uses
   std::string CullFace;        // "none", "front" or "back"
 };
 PLOM_DESCRIBE(MaterialDefinitionsViewModel, VertexRegions, CullFace)
@@ -47,7 +47,7 @@ struct OrientationViewModel {
 };
 PLOM_DESCRIBE(OrientationViewModel, Pitch, Roll, Yaw)
 
-// Other properties of a node. Its type determines which ones are set.
+// Properties of a node. The comment beside a member lists the types of nodes that have it.
 struct BimNodeMetadataViewModel {
   std::optional<BimNodeType> NodeType;
   std::optional<MaterialDefinitionsViewModel> MaterialDefinitions;  // I3sMesh
@@ -56,7 +56,7 @@ struct BimNodeMetadataViewModel {
   CullModeViewModel CullMode = CullModeViewModel::Off;              // IModel and GlbModel
   std::optional<OrientationViewModel> Orientation;                  // IModel and GlbModel
 
-  bool HasTexture() const;  // false if the texture is too small to be real
+  bool HasTexture() const;  // false if the texture is missing, or so small that it is only a placeholder
   bool HasRegions() const;
   // Returns which side of the triangles is not drawn: 0 none, 1 front, 2 back. Throws std::out_of_range if CullMode is
   // invalid.
@@ -72,7 +72,7 @@ struct BimNodeViewModel {
   BimNodeType Type = BimNodeType::I3sMesh;
   std::optional<BimNodeMetadataViewModel> Metadata;
   plom::AltitudeMode AltitudeMode = plom::AltitudeMode::RelativeToGround;
-  bool ShowFullModel = false;  // shows also parts beyond the distance to which the scene is shown
+  bool ShowFullModel = false;  // if true, parts beyond the scene's visible distance are shown, too
   bool IsInteractive = false;  // the user can select its elements
 
   struct IdParts {

@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-constexpr float MAX_COORDINATE = 1e6f;  // metres from the node's origin
+constexpr float MAX_COORDINATE = 1e6f;  // metres from the node's origin; farther vertices are invalid
 
 ILog& Log() {
   static const LogPtr log = LogManager::GetLogger<BaseBinConverter>();
@@ -138,7 +138,7 @@ MeshPtr FinishMesh(MeshData data) {
   const auto markers = BarycentricCoordinatesBakery::GenerateBarycentricMass(count, triangles);
   for (std::size_t i = 0; i < count; ++i)
     data.Uv0[i] = BarycentricCoordinatesBakery::BakeBarycentricToUV(data.Uv0[i], markers[i]);
-  for (const Submesh& submesh : data.Submeshes)  // lines are drawn like edges
+  for (const Submesh& submesh : data.Submeshes)  // the wireframe shows lines like the edges of triangles
     if (submesh.Topology == MeshTopology::Lines)
       for (const std::uint32_t index : submesh.Indices) data.Uv0[index].z = 1;
   return std::make_shared<Mesh>(std::move(data));

@@ -56,9 +56,9 @@ struct ConvertedMesh {
   Vector3 Position{0};
   Quaternion Rotation{1, 0, 0, 0};
   Vector3 Scale{1};
-  bool IsIncomplete = false;  // other parts of the file cannot be read
+  bool IsIncomplete = false;  // parts of the file are missing here, as they cannot be read
 };
-// The meshes that are converted together.
+// A part of a node: the meshes that one job converts.
 using ConvertedChunk = std::vector<ConvertedMesh>;
 
 struct NodeResources {
@@ -72,13 +72,13 @@ class BaseBinConverter {
 
   virtual ~BaseBinConverter() = default;
 
-  // Returns one conversion for each chunk. Each must be called once, on any thread. This function and the conversions
-  // throw std::runtime_error if the file is invalid.
+  // Returns a function for each chunk, which converts it. Each must be called once, on any thread. All of them, and
+  // this function itself, throw std::runtime_error if the file is invalid.
   virtual std::vector<Conversion> CreateConversions(const BimNodeViewModel& node,
                                                     const NodeResources& resources) const = 0;
 
-  // Starts the conversion on other threads. Returns the number of chunks that will follow unless the node is stopped.
-  // This and the next two functions are for the main thread.
+  // Converts a node on other threads. Returns the number of chunks that TryGetResult() will return, unless the node is
+  // stopped. This function and the next two are only for the main thread.
   int QueueForConversion(const BimNodePtr& node, const NodeResources& resources, std::stop_token stop);
 
   struct Result {
@@ -87,9 +87,9 @@ class BaseBinConverter {
     std::shared_ptr<Job<ConvertedChunk>> Conversion;  // finished
     bool IsLast = false;                              // the last chunk of the node
   };
-  // Returns the next chunk if it is ready.
+  // Removes the next chunk from the queue and returns it, or std::nullopt if its conversion has not finished.
   std::optional<Result> TryGetResult();
-  // Returns chunks that are also ready, in the order in which TryGetResult() will return them.
+  // Returns the finished chunks at the front of the queue, up to 64, without removing them.
   std::vector<const ConvertedChunk*> NextReadyChunks() const;
 
  private:

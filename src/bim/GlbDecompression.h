@@ -10,7 +10,7 @@ struct DecompressedMesh {
   std::size_t VertexCount = 0;
   JsonMap<std::vector<Vector4>> Attributes;  // one entry for each vertex, as stored: see GlbFile::Interpret
 };
-// Returns the mesh with the given attributes, as far as it has them.
+// Decompresses a mesh with these attributes. Attributes that it does not have are missing in the result.
 DecompressedMesh DecompressMesh(std::string_view compressed, const GltfAttributes& attributes, std::size_t maxVertices);
 
 std::string DecompressView(std::string_view compressed, const GltfCompressedView& view);

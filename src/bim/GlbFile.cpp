@@ -10,8 +10,8 @@ namespace {
 
 constexpr std::size_t HEADER = 12, CHUNK_HEADER = 8;
 constexpr std::uint32_t MAGIC = 0x46546C67, VERSION = 2, JSON_CHUNK = 0x4E4F534A, BINARY_CHUNK = 0x004E4942;
-// Limits for decompressed data: this multiple of the file's size, but at least these numbers. Even a small file can
-// have many copies of a shape, for example in different colours.
+// Limits for the data of a model: MAX_COMPRESSION times the size of a compressed file, or the minimum limits if they
+// are larger. Even a small file can have many copies of a shape, for example in different colours.
 constexpr std::size_t MAX_COMPRESSION = 16, MIN_VERTEX_LIMIT = 1'000'000, MIN_BYTE_LIMIT = 16 * MIN_VERTEX_LIMIT;
 
 [[noreturn]] void ThrowUnreadable(const std::string& why) {
@@ -55,7 +55,7 @@ const NumberType& ComponentOf(std::uint32_t type) {
   return *found;
 }
 
-// Converts a stored number. If an accessor is normalised, its integers are ratios from -1 or 0 to 1.
+// Converts a stored number. Integers of a normalised accessor stand for ratios from 0 to 1, or -1 to 1 if signed.
 float ValueOf(float stored, const GltfAccessor& accessor, const NumberType& type) {
   return accessor.Normalized && type.Type != FLOAT ? std::max(stored / type.MaxValue, -1.0f) : stored;
 }

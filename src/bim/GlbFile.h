@@ -34,7 +34,7 @@ struct GltfBufferView {
 };
 PLOM_DESCRIBE(GltfBufferView, Buffer, ByteOffset, ByteLength, ByteStride, Extensions)
 
-// The indices (in ascending order) and the values of those entries of an accessor that differ from the others.
+// A sparse accessor replaces some of its entries: by their indices, in ascending order, and their new values.
 struct GltfSparseIndices {
   std::uint32_t BufferView = 0, ByteOffset = 0, ComponentType = 0;
 };
@@ -88,14 +88,14 @@ struct GltfMesh {
 };
 PLOM_DESCRIBE(GltfMesh, Name, Primitives, Weights)
 
-// The joints (bones) of a mesh are nodes.
+// The skeleton of a mesh. Its joints (bones) are nodes, which are given by their indices.
 struct GltfSkin {
   GltfIndex InverseBindMatrices;
   std::vector<std::uint32_t> Joints;
 };
 PLOM_DESCRIBE(GltfSkin, InverseBindMatrices, Joints)
 
-// The transformations of the copies of a node's mesh.
+// Draws several copies of a node's mesh. The attributes are the positions, rotations and scales of the copies.
 struct GltfInstances {
   GltfAttributes Attributes;
 };
@@ -135,12 +135,12 @@ PLOM_DESCRIBE(GltfTextureExtensions, (Transform, "KHR_texture_transform"))
 
 struct GltfTextureReference {
   std::uint32_t Index = 0, TexCoord = 0;
-  float Scale = 1;  // of a normal map
+  float Scale = 1;  // height of the bumps, only for normal maps
   GltfTextureExtensions Extensions;
 };
 PLOM_DESCRIBE(GltfTextureReference, Index, TexCoord, Scale, Extensions)
 
-// The common members of the two ways to define a surface. Their names in the file differ.
+// The file can define a surface in two ways. These members exist in both, but under different names.
 struct GltfSurface {
   std::vector<float> Colour;
   std::optional<GltfTextureReference> Picture;
@@ -233,7 +233,7 @@ class GlbFile {
   bool HasData(std::uint32_t accessor) const;
   std::vector<std::uint32_t> ReadIndices(std::uint32_t accessor) const;
   // Reads the entries with these indices, which must be in ascending order. If an entry has fewer than four numbers,
-  // the others are those of defaults.
+  // the missing ones are taken from `defaults`.
   std::vector<Vector4> ReadVectors(std::uint32_t accessor, const std::vector<std::uint32_t>& indices,
                                    const Vector4& defaults) const;
   std::vector<Matrix4> ReadMatrices(std::uint32_t accessor, std::size_t count) const;
@@ -241,7 +241,7 @@ class GlbFile {
   void Interpret(std::uint32_t accessor, std::vector<Vector4>& values, const Vector4& defaults) const;
 
  private:
-  // Entries at equal distances in memory.
+  // Entries of an accessor in memory. Stride is the distance from one entry to the next, in bytes.
   struct Entries {
     const char* Start;
     std::size_t Stride;
@@ -249,7 +249,7 @@ class GlbFile {
   };
   Entries Find(std::uint32_t bufferView, std::uint32_t offset, std::uint32_t count, std::size_t size) const;
   std::vector<std::uint32_t> SparseIndices(const GltfAccessor& accessor) const;
-  // Reads the chosen entries. targetOf(i) returns where to write the numbers of the i-th one.
+  // Reads the entries with these indices. targetOf(i) returns the address for the numbers of the i-th of them.
   template <class TargetOf>
   void Read(const GltfAccessor& accessor, const std::vector<std::uint32_t>& indices, std::size_t maxComponents,
             TargetOf targetOf) const;

@@ -17,8 +17,8 @@ void Append(MeshData part, MeshData& mesh) {
   mesh.Submeshes.push_back(std::move(part.Submeshes.front()));
 }
 
-// Returns the vertices that a primitive uses, in ascending order; there may be a few unused ones between them. Replaces
-// its indices by positions in this list. Many primitives may share a long list of vertices, of which each uses few.
+// Returns the vertices that a primitive uses, in ascending order, and changes its indices to positions in this list.
+// Saves memory if many primitives share a long list of vertices. The result may include a few unused vertices.
 std::vector<std::uint32_t> ExtractUsedVertices(std::vector<std::uint32_t>& indices) {
   const auto [lowest, highest] = std::ranges::minmax(indices);
   std::vector<std::uint32_t> usedVertices;
@@ -43,7 +43,7 @@ std::vector<Vector4> Select(const std::vector<Vector4>& values, const std::vecto
   return selected;
 }
 
-// Returns the transformation of each vertex by its bones. Each set of attributes refers to four bones.
+// Returns a matrix for each vertex: the weighted mean of its bones' matrices. Each set of attributes has four bones.
 template <class Read>
 std::vector<glm::dmat4> Blend(const std::vector<glm::dmat4>& bones, const Read& read, std::size_t count) {
   std::vector<glm::dmat4> vertexTransforms(count, glm::dmat4(0));
@@ -158,7 +158,7 @@ MeshData GlbMeshes::Read(const GltfPrimitive& primitive, const GlbSurfaces::Surf
   return part;
 }
 
-// Adds the offsets of the targets to the values.
+// Adds the offsets of the morph targets, multiplied by their weights, to the values of an attribute.
 void GlbMeshes::MorphAttribute(const GltfPrimitive& primitive, const std::vector<float>& weights,
                                const std::string& name, const std::vector<std::uint32_t>& usedVertices,
                                std::vector<Vector4>& values) {

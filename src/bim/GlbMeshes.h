@@ -11,10 +11,10 @@ struct GlbMesh {
   std::vector<MaterialDescription> SubmeshMaterials;
 };
 
-// The origin to which the vertices of a mesh are relative, and how targets and bones move them.
+// How a mesh is read: the origin of its vertices, and the weights and bones that change its shape.
 struct GlbMeshPose {
   glm::dvec3 Origin{0};
-  std::vector<float> Weights = {};  // of the targets; empty: the default weights of the mesh
+  std::vector<float> Weights = {};  // of the morph targets; empty: the mesh's default weights
   std::vector<glm::dmat4> Bones = {};
 };
 

@@ -119,7 +119,7 @@ class GlbReader {
     const ParentPart asParent = AddPart(name, TransformOf(node), parent);
     _nodeToModel[index] = asParent.ToModel;
     if (!node.Mesh) return asParent;
-    if (node.Skin) {  // the skin defines the position, and the node's parents do not affect it
+    if (node.Skin) {  // only the bones define the position of a skinned mesh, so it gets no parent
       _meshesWithBones.emplace_back(_chunk.size(), &node);
       AddPart(name, {}, {});
     } else if (node.Extensions.Instances) {

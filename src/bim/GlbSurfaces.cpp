@@ -20,7 +20,7 @@ std::uint32_t TextureSetOf(const GltfTextureReference& reference) {
   return transform && transform->TexCoord ? *transform->TexCoord : reference.TexCoord;
 }
 
-// In the file, the texture coordinate v grows downwards, in the scene upwards.
+// Converts the transformation of a texture: in the file, the coordinate v grows downwards, in the scene upwards.
 void SetTransform(const GltfTextureReference& reference, TextureMap& map) {
   const auto& transform = reference.Extensions.Transform;
   if (!transform) return;
@@ -85,7 +85,7 @@ GlbSurfaces::Surface GlbSurfaces::Read(const GltfMaterial& material) {
   return surface;
 }
 
-// The scene supports one set of texture coordinates. The first texture determines which one is used.
+// Sets a surface's textures. Leaves out those with another set of coordinates than the first: only one is supported.
 void GlbSurfaces::SetMaps(const GltfMaterial& material, Surface& surface) {
   const auto& metallicRoughness = material.PbrMetallicRoughness;
   const auto& specularGlossiness = material.Extensions.Specular;

@@ -8,7 +8,7 @@ constexpr std::size_t HEADER = 8, VERTICES_PER_TRIANGLE = 3;
 using RegionCode = std::array<std::uint16_t, 4>;
 using ColourCode = std::array<std::uint8_t, 4>;
 
-// The sections of the file, whose sizes have been checked.
+// Reads the sections of an I3S file. The constructor checks that they are all inside the file.
 class I3sFile {
  public:
   I3sFile(BytesPtr bytes, bool hasRegions) : HasRegions(hasRegions), _bytes(std::move(bytes)) {
@@ -20,7 +20,7 @@ class I3sFile {
     std::size_t sectionsEnd = HEADER;
     const auto addSection = [&](std::size_t count, std::size_t size) {
       const std::size_t start = sectionsEnd;
-      sectionsEnd += count * size;  // cannot overflow: at most 36 bits
+      sectionsEnd += count * size;  // the sum cannot overflow, as it needs at most 36 bits
       return start;
     };
     _positions = addSection(VertexCount, sizeof(Vector3));

@@ -6,7 +6,7 @@ namespace {
 constexpr std::size_t HEADER = 24;
 using StoredPosition = std::array<double, 3>;
 
-// The bytes of one element, whose size has been checked.
+// One element in the bytes of a file. Its size has been checked, so that no data beyond the file is read.
 struct IModelChunk {
   BytesPtr Bytes;
   std::size_t Start, IndexCount, VertexCount;

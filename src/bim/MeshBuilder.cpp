@@ -24,12 +24,12 @@ void MeshBuilder::OnEveryFrame() {
     const bool isIncomplete = std::ranges::any_of(_currentChunk->Conversion->Result(), &ConvertedMesh::IsIncomplete);
     _currentChunk.reset();
     if (isIncomplete) _dependencies.Hub->Publish(BimNodeEndedMessage{node->CompositeId, true});
-    // Sent only now that the chunk is finished: if a listener throws, the next frame continues with the next chunk.
+    // Published after the chunk was released: if a listener throws, the next frame continues with the next chunk.
     _dependencies.Hub->Publish(BimNodeChunkRenderedMessage{node->CompositeId});
   }
 }
 
-// Gets the next chunk, unless one is still being built. Returns false if no chunk is ready.
+// Takes the next chunk from the converter, unless one is still being built. Returns false if there is none to build.
 bool MeshBuilder::TakeChunk() {
   if (_currentChunk && _currentChunk->Stop.stop_requested()) _currentChunk.reset();
   if (_currentChunk) return true;

@@ -5,12 +5,12 @@
 namespace plom {
 namespace {
 
-constexpr std::int64_t MAX_BYTES_PER_FRAME = 2 << 20;  // of small textures that are uploaded together
+constexpr std::int64_t MAX_BYTES_PER_FRAME = 2 << 20;  // limits the small textures that are uploaded in one frame
 constexpr int JPG_QUALITY = 90;
 
 int Halved(int pixels, int times) { return std::max(1, pixels >> times); }
 
-// Returns the mean of each four pixels. The image must be opaque, with even width and height.
+// Returns the image with half its width and height. The original must be opaque, with even width and height.
 Image Halved(const Image& image) {
   constexpr std::size_t CHANNELS = 4;
   Image halvedImage;
@@ -32,7 +32,7 @@ Image Halved(const Image& image) {
 std::int64_t ModelTextures::Entry::Bytes(int halvings) const {
   constexpr int BYTES_PER_PIXEL = 4;
   const std::int64_t pixels = static_cast<std::int64_t>(Halved(Width, halvings)) * Halved(Height, halvings);
-  return pixels * BYTES_PER_PIXEL * 4 / 3;  // with its mipmaps
+  return pixels * BYTES_PER_PIXEL * 4 / 3;  // the mipmaps need another third
 }
 
 bool ModelTextures::IsReady(const TexturePtr& picture) {
@@ -65,7 +65,7 @@ void ModelTextures::HalveLargestTextures() {
     std::ranges::pop_heap(entriesBySize);
     auto& [bytes, entry] = entriesBySize.back();
     const std::int64_t halvedBytes = entry->Bytes(entry->Halvings + 1);
-    if (halvedBytes == bytes) return;  // all textures are single pixels
+    if (halvedBytes == bytes) return;  // even the largest texture is only one pixel
     ++entry->Halvings;
     totalBytes -= bytes - halvedBytes;
     bytes = halvedBytes;
@@ -104,7 +104,7 @@ void ModelTextures::Upload(Entry& entry) {
   entry.Height = picture->Height();
 }
 
-// Starts to prepare textures on other threads, at least one at a time. Returns false if no preparation is running.
+// Prepares textures on other threads: as many as memory allows, but at least one. Returns false if none needs it.
 bool ModelTextures::StartPreparations() {
   std::int64_t bytesInPreparation = 0, readyBytes = 0;
   for (const auto& [number, entry] : _textureEntries) {

@@ -19,12 +19,12 @@ class ModelTextures {
 
   // True if the texture can be drawn without a delay. The first call starts its preparation.
   bool IsReady(const TexturePtr& picture);
-  void PrepareNext();  // must be called in each frame; also uploads textures that are ready
+  void PrepareNext();  // call it in each frame: prepares textures, and uploads those that are ready
 
  private:
   struct PreparedImage {
     Image Pixels;
-    Texture::Source Source;  // returns these pixels again
+    Texture::Source Source;  // computes the same pixels again after they were freed
   };
   struct Entry {
     std::weak_ptr<Texture> Picture;

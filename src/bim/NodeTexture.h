@@ -1,4 +1,4 @@
-// The texture of a node. Surfaces can use a region of it and repeat that, so each region becomes a texture of its own.
+// The texture of a node. A surface may repeat a region of it, like tiles, so each region becomes a texture of its own.
 // Can be used on any thread.
 #pragma once
 
@@ -42,10 +42,10 @@ class NodeTexture : public std::enable_shared_from_this<NodeTexture> {
   std::mutex _mutex;
   const BytesPtr _encodedImage;
   int _width = 0, _height = 0;
-  std::map<Rectangle, std::weak_ptr<Texture>> _regionTextures;  // they keep this object alive
-  std::int64_t _regionPixelCount = 0;                           // in all regions so far
+  std::map<Rectangle, std::weak_ptr<Texture>> _regionTextures;  // the textures keep this object alive
+  std::int64_t _regionPixelCount = 0;                           // of all regions that were ever created
   int _unreadRegionCount = 0;                                   // regions whose pixels were not needed yet
-  std::shared_ptr<const Image> _decodedImage;                   // cached while there are such regions
+  std::shared_ptr<const Image> _decodedImage;                   // cached until the pixels of all regions were read
 };
 
 }  // namespace plom

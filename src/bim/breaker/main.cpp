@@ -97,13 +97,13 @@ class DamageGenerator {
   }
 
  private:
-  // Overwrites an aligned 32-bit number, such as a count, size or offset.
+  // Overwrites an aligned 32-bit number, such as a count or an offset, with a value that is often invalid.
   void WriteNumber(std::string& bytes, std::size_t offset) {
     constexpr std::uint32_t NUMBERS[] = {0, 1, 3, 24, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0x55555555, 0x7F800000};
     const std::uint32_t number = NUMBERS[RandomBelow(std::size(NUMBERS))];
     if (offset + sizeof(number) <= bytes.size()) std::memcpy(&bytes[offset], &number, sizeof(number));
   }
-  // Changes the next digit, such as an index in the JSON, which normally stays valid.
+  // Replaces the next digit by a random one, for example in an index. Usually, the JSON can still be parsed.
   void ChangeDigit(std::string& bytes, std::size_t offset) {
     const std::size_t digit = bytes.find_first_of("0123456789", offset);
     if (digit != std::string::npos) bytes[digit] = static_cast<char>('0' + RandomBelow(10));

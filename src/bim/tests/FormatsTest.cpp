@@ -42,7 +42,7 @@ std::vector<ConvertedChunk> Convert(const BimNodeViewModel& node, std::string me
   return chunks;
 }
 
-// Checks the shape of an element. The same hall must look the same in each format.
+// Checks an element of the demo building. It must have the same shape in each file format.
 void ExpectElement(const MeshData& shape, const DemoBuilding::Element& element, bool isTurned) {
   std::size_t triangles = 0;
   Bounds bounds{Vector3(1e9f), Vector3(-1e9f)};
@@ -119,10 +119,10 @@ TEST(Formats, AllFormatsGiveTheSameShapes) {
   const auto singleChunk = Convert(NodeOf(BimNodeType::I3sMesh, false), hall.I3sMesh(), hall.I3sTexture());
   ASSERT_EQ(singleChunk.size(), 1u);
   EXPECT_EQ(singleChunk[0][0].Shape->Data().Positions.size(), 3 * hall.TriangleCount());
-  EXPECT_EQ(singleChunk[0][0].Shape->Data().Submeshes.size(), 5u);  // one for each region, and one for the glass
+  EXPECT_EQ(singleChunk[0][0].Shape->Data().Submeshes.size(), 5u);  // one for each of four regions, and the glass
 }
 
-// A file with one triangle and simple numbers.
+// Returns a file with one triangle, whose element has these first and last triangles.
 std::string SmallI3s(std::int32_t first = 0, std::int32_t last = 0) {
   std::string mesh;
   Append(mesh, std::array{3, 1});
@@ -158,7 +158,7 @@ std::string SmallGlb(const std::string& description, std::string binary = std::s
   return model + binary;
 }
 
-// Returns the JSON of a triangle, with additions for its nodes, its accessor, its buffer and the end.
+// Returns the JSON of a model with one triangle. The arguments add JSON to its nodes, accessor, buffer and end.
 std::string TriangleJson(const std::string& nodes = R"({"mesh":0})", const std::string& accessor = "",
                          const std::string& buffer = "", const std::string& more = "") {
   return R"({"scenes":[{"nodes":[0]}],"nodes":[)" + nodes +
@@ -209,7 +209,7 @@ TEST(Formats, GlbKeepsHierarchyAndNeedsNoMaterial) {
   EXPECT_EQ(top.Position, Vector3(-1, 2, 3));
   EXPECT_EQ(plain.ElementId, "M");
   EXPECT_EQ(plain.Parent, 0);
-  EXPECT_EQ(plain.Shape, turned.Shape);  // they share a mesh, and are drawn together
+  EXPECT_EQ(plain.Shape, turned.Shape);  // both use one mesh, so that they are drawn together
   EXPECT_EQ(plain.Shape->Data().Positions[0], Vector3(-1, 0, 0));
   EXPECT_EQ(plain.SubmeshMaterials.at(0).Tint, WHITE);
   EXPECT_TRUE(NearlyEqual(turned.Scale, Vector3(2)));
@@ -243,7 +243,7 @@ TEST(Formats, InvalidFilesAreRefused) {
   using enum BimNodeType;
   const DemoBuilding hall(1);
   std::string farAway = SmallI3s();
-  farAway.replace(8, 4, "\xFF\xFF\xFF\x7F");  // not a number
+  farAway.replace(8, 4, "\xFF\xFF\xFF\x7F");  // changes a number to NaN
   std::string manyUses = SmallI3s();
   for (int i = 0; i < 200; ++i) manyUses.insert(manyUses.size() - 8, SmallI3s().substr(116, 8));
   std::string deep, loop = R"({"children":[1]},{"children":[0]})";
@@ -339,7 +339,7 @@ Vector2 TextureCoordinatesOn(const TextureMap& map, const Vector4& uv) {
 TEST(Formats, TextureTransformsAreApplied) {
   const struct {
     const char* Transform;
-    Vector2 Second, Third;  // of the vertices that are at (1, 0) and (0, 0.5) in the file
+    Vector2 Second, Third;  // results for the coordinates (1, 0) and (0, 0.5)
   } cases[] = {{R"("scale":[4,2])", {4, 1}, {0, 0}},
                {R"("offset":[0.5,0.25])", {1.5f, 0.75f}, {0.5f, 0.25f}},
                {R"("rotation":1.5707963)", {0, 2}, {0.5f, 1}}};
@@ -398,7 +398,7 @@ TEST(Formats, InstancesHaveTheirOwnTransformations) {
   const std::string mesh = writer.AddMesh(Triangle());
   const int positions = writer.Add(std::vector{Vector3(10, 0, 0), Vector3(20, 5, 0)}),
             rotations =
-                writer.Add(std::vector{Vector4(0, 0, 0, 1), Vector4(0, 1, 0, 0)}),  // half a turn for the second
+                writer.Add(std::vector{Vector4(0, 0, 0, 1), Vector4(0, 1, 0, 0)}),  // turns the second copy by 180°
       sizes = writer.Add(std::vector{Vector3(1), Vector3(2)});
   const auto chunk =
       Convert(NodeOf(BimNodeType::GlbModel),
@@ -412,7 +412,7 @@ TEST(Formats, InstancesHaveTheirOwnTransformations) {
   EXPECT_EQ(chunk[0][2].ElementId, "door");
 }
 
-// Optimisers round numbers to normalised integers and compress them.
+// Programs that reduce the size of a file store numbers as normalised integers, and compress them.
 TEST(Formats, ReadsNormalisedNumbersOfCompressedMeshes) {
   MeshData shape = Triangle();
   shape.Colours = {{0.5f, 0, 0, 1}, WHITE, WHITE};
@@ -465,7 +465,7 @@ TEST(Formats, SmallFileMayRepeatAShapeOften) {
   EXPECT_EQ(chunk.at(0).size(), meshes.size());
 }
 
-// The mesh's default weight opens the door halfway. The node's own weights change the second one.
+// The mesh's default weights open the first door halfway. The second door has weights of its own, which raise its edge.
 TEST(Formats, MorphTargetsChangeTheShape) {
   GlbWriter writer;
   const std::string mesh = writer.AddMesh(Triangle());
@@ -483,7 +483,7 @@ TEST(Formats, MorphTargetsChangeTheShape) {
 TEST(Formats, BonesMoveVertices) {
   GlbWriter writer;
   MeshData shape = Triangle();
-  for (Vector3& vertex : shape.Positions) vertex *= 0.01f;  // in the coordinates of the bones
+  for (Vector3& vertex : shape.Positions) vertex *= 0.01f;  // the bones enlarge the shape 100 times
   const std::string mesh = writer.AddMesh(shape);
   const int joints = writer.Add(std::vector<glm::u8vec4>{{0, 0, 0, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}}),
             weights = writer.Add(std::vector{Vector4(1, 0, 0, 0), Vector4(1, 0, 0, 0), Vector4(0.5f, 0.5f, 0, 0)});
@@ -586,7 +586,7 @@ TEST(Formats, FirstTextureSelectsTheCoordinateSet) {
   EXPECT_EQ(Vector2(part.Shape->Data().Uv0[1]), Vector2(0.25f, 0.75f));
   const MaterialDescription& description = part.SubmeshMaterials.at(0);
   EXPECT_TRUE(description.Map(TextureMapType::Main).Picture);
-  EXPECT_FALSE(description.Map(TextureMapType::Occlusion).Picture);  // it needs the other set of coordinates
+  EXPECT_FALSE(description.Map(TextureMapType::Occlusion).Picture);  // left out, as it uses other coordinates
   EXPECT_TRUE(description.Map(TextureMapType::Emissive).Picture);
 }
 
@@ -691,7 +691,7 @@ TEST(Formats, TextureRegionsAreSharedAndNeverEmpty) {
     int Width, Height;
   } cases[] = {{{0, 0, 1, 1}, 64, 32},
                {{0.25f, 0.5f, 0.5f, 1}, 16, 16},
-               {{0.5f, 1, 0.25f, 0.5f}, 16, 16},  // the same region
+               {{0.5f, 1, 0.25f, 0.5f}, 16, 16},  // the same region, given by its other two corners
                {{1, 1, 1, 1}, 1, 1},
                {{0.3f, 0.3f, 0.3f, 0.3f}, 1, 1}};
   for (const auto& [part, width, height] : cases) {
@@ -701,7 +701,7 @@ TEST(Formats, TextureRegionsAreSharedAndNeverEmpty) {
   EXPECT_EQ(texture.PartAt(cases[0].Part), texture.FullTexture());
   EXPECT_EQ(texture.PartAt(cases[1].Part), texture.PartAt(cases[2].Part));
   EXPECT_EQ(texture.PartAt(cases[1].Part)->Pixels().At(0, 0), WHITE);
-  for (int i = 0; i < 100; ++i) EXPECT_TRUE(texture.PartAt({0, 0, 0.75f, 1}));  // released immediately
+  for (int i = 0; i < 100; ++i) EXPECT_TRUE(texture.PartAt({0, 0, 0.75f, 1}));  // created 100 times, but counted once
   EXPECT_EQ(NodeTexture::RoundToEven(3.6f), 4);
   EXPECT_EQ(NodeTexture::RoundToEven(3.0f), 2);
   EXPECT_EQ(NodeTexture::RoundToEven(5.4f), 4);

@@ -10,7 +10,7 @@
 #include "Renderer.h"
 #include "TestRig.h"
 
-// The graphics driver frees some of its memory only when the process ends.
+// Switches off the leak check, as the graphics driver frees some of its memory only when the process ends.
 extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }
 
 namespace plom {
@@ -36,7 +36,7 @@ class ModelPicturesTest : public testing::Test {
     };
     int maxReady = 0, readyBefore = countReady();
     for (int unchangedFrames = 0; unchangedFrames < 5; ++unchangedFrames) {
-      Rig.Wait(0.1);  // the clock is paused while textures are prepared
+      Rig.Wait(0.1);  // waits for the preparation of textures, as that pauses the clock
       pictures.PrepareNext();
       const int ready = countReady();
       if (ready > readyBefore) unchangedFrames = 0;
@@ -66,7 +66,7 @@ TEST_F(ModelPicturesTest, LargestTexturesAreHalvedUntilAllFit) {
   EXPECT_EQ(textures[0]->Width(), 512);
   EXPECT_EQ(textures[3]->Width(), 64);
 
-  // The textures of a removed building free their memory.
+  // Two textures are removed with their building. That frees memory, so a new texture need not be halved.
   textures.erase(textures.begin() + 1, textures.begin() + 3);
   textures.push_back(CreateTexture(1024, 1024));
   Settle(pictures, textures);
@@ -208,7 +208,7 @@ TEST_F(DrawnPicturesTest, EqualMaterialsShareADrawCall) {
   hall->Add<MeshBatch>().MergeWhenStable();
   Rig.Wait(2);
   const auto isGlass = [](const ConvertedMesh& part) { return part.SubmeshMaterials[0].IsTransparent; };
-  EXPECT_LE(countCalls(), std::ranges::count_if(parts, isGlass) + 4);  // tiles, bricks, wood, steel
+  EXPECT_LE(countCalls(), std::ranges::count_if(parts, isGlass) + 4);  // four for tiles, bricks, wood and steel
 }
 
 }  // namespace

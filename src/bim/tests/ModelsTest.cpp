@@ -93,7 +93,7 @@ TEST_F(ModelsClientTest, DownloadsMeshWithProgressAndOneRetry) {
   EXPECT_EQ(FailureOf([&] { Finish(fetch()).Result(); }), "Connection timed out. Retry attempts exceed.");
 
   const int requestsBefore = Requested("/resource/");
-  Server.Fail({.Path = "/resource/", .Status = 503, .Times = 1});  // an error whose body is not a mesh
+  Server.Fail({.Path = "/resource/", .Status = 503, .Times = 1});  // its body must not be read as a mesh
   EXPECT_THROW(Finish(fetch()).Result(), RequestFailure);
   EXPECT_EQ(Requested("/resource/"), requestsBefore + 1);
   Server.Fail({.Path = "/resource/", .DelaySeconds = 0.3, .Times = 1});
@@ -197,7 +197,7 @@ TEST(ModelMaterials, AreSharedAndFollowTheShadingMode) {
       EXPECT_EQ(plainMaterial->GetTexture("_PatternTexture"), laterMaterial->GetTexture("_PatternTexture"));
     }
     EXPECT_NE(laterMaterial->CurrentRenderState().Shader->Fragment, DescribeShader("Standard").Fragment)
-        << name;  // the shader exists
+        << name;  // a missing shader would be replaced by "Standard"
   }
   EXPECT_EQ(redMaterial->MainColour(), (Colour{1, 0, 0, 1}));
   EXPECT_EQ(redMaterial.use_count(), 1);
