@@ -15,7 +15,7 @@ constexpr Colour PLANE_COLOUR{1, 1, 1, VISIBLE_PLANES_OPACITY};
 // Returns the texture of a single dot, which is repeated on the planes. Its background is nearly transparent, so that
 // the floor stays visible.
 TexturePtr CreateDotTexture() {
-  constexpr int SIDE = 32;  // pixels, like the radius
+  constexpr int SIDE = 32;  // pixels; RADIUS is in pixels, too
   constexpr float RADIUS = 2.5f, BACKGROUND_OPACITY = 0.06f;
   Image image(SIDE, SIDE);
   for (int y = 0; y < SIDE; ++y)

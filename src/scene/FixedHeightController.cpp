@@ -16,8 +16,8 @@ void RelatedUserHeightOffsetter::Reset() {
 }
 
 void RelatedPoleOffsetter::UpdateTrenchDepth(float phoneAboveGround) {
-  // In metres. Outside a trench, smaller depths may be measurement errors. In a trench, the user may lift the pole a
-  // little, which makes the depth smaller.
+  // Metres. A pole is in a trench if the depth exceeds the first limit: smaller depths may be measurement errors. After
+  // that, the second limit is enough, so that the user may lift the pole a little.
   constexpr float MIN_DEPTH_TO_ENTER = 0.25f, MIN_DEPTH_TO_STAY = 0.15f;
   const float depth = _elevationPoleHeight - phoneAboveGround;
   _trenchDepth = depth > (_trenchDepth > 0 ? MIN_DEPTH_TO_STAY : MIN_DEPTH_TO_ENTER) ? depth : 0;
@@ -35,9 +35,9 @@ void FixedHeightController::OnCreated() {
   });
 }
 
-// Called when the receiver's heights are no longer used, as objects with an absolute height then move with the ground.
-// If the user has bent down, the ground is too low, and rises when the user stands up. So that these objects are not
-// too high then, lowers them by as much as the ground is too low. With a pole, the ground is always at its true height.
+// Called when the receiver's heights are no longer used: objects with an absolute height now move with the ground. If
+// the user has bent down, the ground is too low, and will lift these objects when the user stands up. So they are
+// lowered by the same distance first. With a pole, the ground is always at its true height.
 void FixedHeightController::LowerEllipsoidalRoot() {
   if (_currentOffsetter != _relatedUserHeightOffsetter.get() || _needsOffsetterReset || !MeasureHeight) return;
   auto& scene = SingletonOf<ISceneReferenceFrame>();
@@ -54,7 +54,7 @@ void FixedHeightController::SetFixedHeightState(FixedHeightState state) {
   if (nextOffsetter != std::exchange(_currentOffsetter, nextOffsetter)) _needsOffsetterReset = true;
 }
 
-// Moves the ground to its distance below the camera, except while tracking is lost: the phone's height is unknown then.
+// Keeps the ground at its fixed distance below the camera. Waits while tracking is lost, as heights are unknown.
 void FixedHeightController::OnEveryFrame() {
   if (!_currentOffsetter || SingletonOf<TrackingWatch>().IsWorthWaitingFor()) return;
   if (std::exchange(_needsOffsetterReset, false)) _currentOffsetter->Reset();

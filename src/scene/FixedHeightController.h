@@ -65,8 +65,8 @@ class FixedHeightController : public Component {
   void OnEveryFrame() override;
 
   void SetElevationPole(float metres) { _relatedPoleOffsetter->SetElevationPoleHeight(metres); }
-  // Takes effect in the next frame, or when tracking works again. When several options change together, this is called
-  // for each of them, and only the last state must be applied.
+  // Chooses the mode. It starts in the next frame in which tracking works. When several options change together, this
+  // is called for each of them, and only the last mode starts.
   void SetFixedHeightState(FixedHeightState state);
 
   // Returns the phone's height above the ground in metres, or nullopt if it cannot be measured.

@@ -1,5 +1,5 @@
-// Computes how the scene follows a measured height of the ground. Height that the user has climbed since the scene's
-// start is not an error: it lifts only the flat ground. Everything else keeps its height on Earth.
+// Computes how the scene follows a measured height of the ground. If the user has walked uphill, only the flat ground
+// is lifted to the user's feet. Everything else keeps its height on Earth.
 #pragma once
 
 #include <optional>

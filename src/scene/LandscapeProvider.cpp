@@ -13,7 +13,7 @@
 namespace plom {
 namespace {
 
-// Returns the offset in metres: x to the east, z to the north.
+// Returns the horizontal offset from the first location to the second one in metres: x to the east, z to the north.
 Vector3 GetSurfaceShiftXz(const GeoCoordinate& from, const GeoCoordinate& to) {
   const Enu offset = GpsUtils::GeodeticToEnu(to.Latitude, to.Longitude, 0, from.Latitude, from.Longitude, 0);
   return Vector3(offset.East, 0, offset.North);
@@ -94,7 +94,7 @@ RoutineOf<bool> LandscapeProvider::InitialLoad(std::string companySlug, GeoCoord
 
 void LandscapeProvider::CheckLoadNeeded() {
   if (!_isFollowingUser) return;
-  // Slightly shorter than SceneManager's delay after a failure, so that its next check requests the failed tiles again.
+  // Failed tiles are requested again after this pause. It ends just before SceneManager's first check after a failure.
   constexpr double RETRY_SECONDS = RetryPause::FIRST_SECONDS - 1;
   const TileId tile = TileId::CoordinateToTileId(_userLocationManager->GetUserLocation(), ZOOM_LEVEL);
   if (tile == _currentTile && CurrentClock().MonotonicSeconds() < _lastRequestAt + RETRY_SECONDS) return;
@@ -141,7 +141,7 @@ Routine LandscapeProvider::LoadTiles(std::vector<TileId> tiles, std::shared_ptr<
   TilesAdded.Invoke();
   const std::vector<TileId> missing = GetTilesInRadius();
   if (tileCountBefore > 0 || missing.empty()) co_return;
-  const Routine loadingOthers = LoadTiles(missing, timeout);  // only now, as heights are relative to the first tile
+  const Routine loadingOthers = LoadTiles(missing, timeout);  // after the first tile, to which all heights are relative
   co_yield loadingOthers;
 }
 
@@ -192,7 +192,7 @@ Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const Fore
 
 void LandscapeProvider::AddTile(const TileId& tile, EllipsoidDataPtr ellipsoidData) {
   const EllipsoidData& data = *ellipsoidData;
-  constexpr float OVERLAP = 0.01f;  // metres; prevents gaps that rounding would cause
+  constexpr float OVERLAP = 0.01f;  // metres by which tiles overlap, as rounding could cause gaps
   const auto [width, aspectRatio] = TileSize(tile);
   const float tileSize = width + OVERLAP, cellSize = tileSize / static_cast<float>(data.Columns - 1);
   if (tile == _originTile) _initialEllipsoidalHeight = InterpolateHeight(data, tile, _initialLocation);
@@ -200,8 +200,8 @@ void LandscapeProvider::AddTile(const TileId& tile, EllipsoidDataPtr ellipsoidDa
   object->SetLocalPosition(GetSurfaceShiftXz(_initialLocation, tile.Center()) -
                            GetSurfaceShiftXz(_initialLocation, _originTile.Center()));
 
-  // The scene is flat, but the Earth is curved. So subtract the distance from the scene's plane down to the ellipsoid.
-  // Positions are relative to the tile's north-west corner.
+  // The scene is flat, but the Earth is curved. So the distance from the scene's plane down to the ellipsoid is
+  // subtracted from each height. Positions are relative to the tile's north-west corner.
   const Vector3 ellipsoidOrigin = object->ToLocal(_ellipsoidRoot->Position()) + Vector3(tileSize / 2, 0, -tileSize / 2);
   std::vector<float> heights;
   heights.reserve(data.Heights.size());

@@ -47,7 +47,7 @@ class LandscapeProvider : public Component, public ISurface {
   // loaded. The height is the same while the ground is drawn flat.
   std::optional<float> FindRelief(const Vector3& worldPoint) const;
   bool HasTerrain() const { return !_loadedTiles.empty(); }
-  // Height of the ground in the world while it is drawn flat, and where no tile is loaded.
+  // Returns the y of the flat ground in the world. It is used while no relief is shown, and where no tile is loaded.
   float FlatGroundHeight() const;
 
   const SurfaceMaterials& Materials() const { return _surfaceMaterials; }
@@ -79,9 +79,9 @@ class LandscapeProvider : public Component, public ISurface {
   Routine LoadTiles(std::vector<TileId> tiles, std::shared_ptr<const ForegroundTimeout> timeout);
   Routine LoadLandscape(TileId tile, std::shared_ptr<const ForegroundTimeout> timeout);
   RoutineOf<EllipsoidDataPtr> RequestTile(TileId tile);
-  std::string CacheKeyOf(const TileId& tile) const;  // also depends on the company and the source
+  std::string CacheKeyOf(const TileId& tile) const;  // contains the company, the terrain's source and the tile
   void AddTile(const TileId& tile, EllipsoidDataPtr data);
-  const Surface* FindNearestSurface(const Vector3& worldPoint) const;  // no other tile can contain the point
+  const Surface* FindNearestSurface(const Vector3& worldPoint) const;  // the only tile that can contain the point
   const Tile* FindTile(const TileId& tile) const;
   static ILog& Log();
 

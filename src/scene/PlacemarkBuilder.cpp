@@ -121,12 +121,12 @@ bool PlacemarkBuilder::IsHeightUpToDate(const PlacemarkRef& placemark) const {
   if (!placemark.PlacemarkContainer || IsHeightOutOfDate(placemark, _sceneManager->EllipsoidAboveTrueGround()))
     return false;
   if (placemark.PointsWithoutTerrain == 0) return true;
-  // The depth of an object with an absolute height is unknown without terrain.
+  // An object with an absolute height that was built without terrain has no known depth, so it is built again.
   return !placemark.IsAbsoluteElevation && placemark.PointsWithoutTerrain == CountPointsWithoutTerrain(placemark);
 }
 
-// With a smaller limit, all pipes with an absolute height would be built again every few seconds while a receiver
-// corrects the heights.
+// Ignores small changes of the ellipsoid's height. Otherwise, all pipes with an absolute height would be built again
+// every few seconds while a receiver corrects the heights.
 bool PlacemarkBuilder::IsHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight) {
   constexpr float MAX_CHANGE = 0.2f;  // metres
   return std::abs(placemark.EllipsoidHeight - ellipsoidHeight) > MAX_CHANGE &&

@@ -19,9 +19,9 @@ class PlacemarkBuilder {
   plom::RenderMode RenderMode = plom::RenderMode::TransparentMode;
   bool IsRenderModeJustForUnderground = false;
 
-  // If the loader for the record's type fails, a placeholder is built, which is red with highlightsPlaceholders.
-  // Returns null if that fails, too. With isPart, the object is added to the container that all parts of a record
-  // share.
+  // Builds the scene objects of a record. If the loader for its type fails, a placeholder is built instead, which is
+  // red if highlightsPlaceholders is true. Returns null if the placeholder fails, too. With isPart, the object is added
+  // to the container that all parts of the record share.
   PlacemarkRefPtr Build(const PlacemarkPtr& record, const GeoCoordinate& origin, bool isPart,
                         bool highlightsPlaceholders) const;
   // False if the placemark's depth below the ground may be wrong, for example because terrain was loaded later, or

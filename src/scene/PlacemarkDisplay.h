@@ -9,11 +9,11 @@ namespace plom {
 // Shows or hides the object and its mark on the ground. The mark has the object's colour in the modes where marks
 // replace objects.
 void ApplySceneMode(const PlacemarkRef& placemark, SceneMode mode);
-// Changes only the marks of lines and areas.
+// Draws the mark of a line or area solid, or with its texture, such as dashes. The marks of points do not change.
 void ApplyProjectionType(const PlacemarkRef& placemark, ProjectionType type);
-// Changes only areas.
+// Sets how the surface of an area is drawn, for example with a grid. Other placemarks do not change.
 void ApplySurfaceShading(const PlacemarkRef& placemark, SurfaceShadingType shading);
-// In TransparentMode, which means that no pit is open, areas get their shading back.
+// Sets the shader for this mode. In TransparentMode, which means that no pit is open, areas get their shading back.
 void ApplyRenderMode(const PlacemarkRef& placemark, RenderMode mode, SurfaceShadingType shading);
 
 }  // namespace plom

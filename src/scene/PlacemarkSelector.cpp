@@ -41,7 +41,7 @@ void PlacemarkSelector::SelectBimModel(PlacemarkController& placemarkController)
 
 void PlacemarkSelector::DeselectPlacemark() {
   if (!_selectedPlacemark && !_selectedBimModel) return;
-  // Null if the scene was reloaded and the object no longer exists.
+  // The selected object's component. It is null if the object was destroyed because the scene was loaded again.
   const Ref<PlacemarkController> controller =
       _selectedPlacemark ? _selectedPlacemark->PlacemarkController : _selectedBimModel;
   _selectedPlacemark = nullptr;

@@ -15,12 +15,12 @@
 namespace plom {
 namespace {
 
-constexpr double CLIPPING_HALF_SIDE = 119;  // metres from the centre of the square to each side
+constexpr double CLIPPING_HALF_SIDE = 119;  // metres from the load's centre to each side; shapes are cut there
 
 // At this company's site, placemarks are so close together that they are loaded within a smaller radius.
 constexpr std::string_view SMALL_SITE_COMPANY = "tovek";
 
-// Every vertex gets a height before the shape is clipped, because heights are interpolated where it is cut.
+// Returns the shape's vertices with their heights. Clipping needs them, as it interpolates the height at each cut.
 template <class Shape>
 GeoBoundingBox::Coordinates CoordinatesOf(const Shape& shape, const PlacemarkBaseDataViewModel& record) {
   const std::vector<double> heights = ShownHeights(record, shape);
@@ -90,7 +90,7 @@ double DistanceTo(const PlacemarkBaseDataViewModel& record, const GeoCoordinate&
   const auto* area = dynamic_cast<const PolygonGeometry*>(record.Geometry.get());
   const std::vector<PointGeometry>* vertices = line ? &line->Points : area ? &area->Points : nullptr;
   if (!vertices || vertices->empty()) return glm::length(offsetTo(record.Latitude, record.Longitude));
-  // The outline of an area is closed.
+  // For an area, the search starts with the side from the last vertex to the first one, which closes the outline.
   glm::dvec2 from = offsetTo(vertices->back().Latitude, vertices->back().Longitude);
   if (line) from = offsetTo(vertices->front().Latitude, vertices->front().Longitude);
   double nearestDistance = glm::length(from);
@@ -229,7 +229,7 @@ void PlacemarksLoadingManager::Remove(const PlacemarkBaseDataViewModel& record) 
 void PlacemarksLoadingManager::Invalidate(const Guid& layer) { _cache[layer].InvalidatedAt = _newestLoadNumber; }
 
 bool PlacemarksLoadingManager::HasChangedSince(const PlacemarkBaseDataViewModel& record, int loadNumber) const {
-  if (_userChanges.empty()) return false;  // without creating the id, as most users change no records
+  if (_userChanges.empty()) return false;  // saves time: creating the id is slow, and most users change nothing
   const auto changed = _userChanges.find(record.UniqueId());
   return changed != _userChanges.end() && changed->second >= loadNumber;
 }
@@ -294,13 +294,13 @@ Routine PlacemarksLoadingManager::LoadLayers(SceneLoad load, std::vector<Guid> l
   co_yield search.Run();
   const PlacemarksSearchResultPtr response = search.Result();
   _symbolsCache.AddSymbols(response->Symbols);
-  // False if some data sources were not available.
+  // The response is incomplete if some data sources were not available.
   const bool isComplete = response->Status == PlacemarksSearchStatus::Success;
   Placemarks cachedRecords;
   for (const Guid& layer : layers)
     if (!isComplete)
       cachedRecords.insert(cachedRecords.end(), _cache[layer].Records.begin(), _cache[layer].Records.end());
-  // This job may take longer than a frame, because an outline may cross the square thousands of times.
+  // Clips the shapes on another thread, as an outline may cross the edge of the loaded square thousands of times.
   const auto preparing = RunJob([response, cachedRecords, centre = load.Centre] {
     return PrepareRecords(response->PlacemarkBaseDataList, cachedRecords, centre);
   });
@@ -308,7 +308,7 @@ Routine PlacemarksLoadingManager::LoadLayers(SceneLoad load, std::vector<Guid> l
   PreparedRecords prepared = preparing->Result();
   WarnAboutMissingRecords(prepared.SkippedIds);
   _multiGeometryIds.insert(prepared.MultiGeometryIds.begin(), prepared.MultiGeometryIds.end());
-  if (TeamKey(load.CompanySlug, load.TeamSlug) != _cachedTeam) co_return;  // the user has changed the team
+  if (TeamKey(load.CompanySlug, load.TeamSlug) != _cachedTeam) co_return;  // drops records of the previous team
   for (const Guid& layer : layers)
     Store(load, layer, std::move(prepared.Records[layer]), isComplete, !prepared.LayersInResponse.contains(layer));
 }

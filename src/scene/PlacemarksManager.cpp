@@ -25,7 +25,7 @@ namespace {
 
 constexpr std::size_t BUILT_PER_FRAME = 10;
 constexpr std::size_t REMOVED_PER_FRAME = 100;   // removing thousands at once would take too long
-constexpr std::size_t CHECKED_PER_FRAME = 1000;  // to find those that must be built again
+constexpr std::size_t CHECKED_PER_FRAME = 1000;  // old placemarks whose heights are checked before a replacement
 constexpr std::size_t DECORATED_PER_FRAME = 15;
 constexpr std::size_t SHADED_PER_FRAME = 1000;  // enough to change all placemarks round a pit at once
 constexpr double TIMER_PERIOD_SECONDS = 0.001;  // shorter than a frame, so the timer runs in each frame
@@ -75,7 +75,7 @@ SceneLoad PlacemarksManager::BeginLoad(const std::string& companySlug, const std
 
 Routine PlacemarksManager::RenderPlacemarks(SceneLoad load, GeoCoordinate originLocation,
                                             std::vector<Guid> activeSceneLayers, bool isQuiet) {
-  std::vector<Guid> layers, unavailableLayers;  // separate requests: unavailable ones make a response incomplete
+  std::vector<Guid> layers, unavailableLayers;  // requested separately: unavailable layers make a response incomplete
   for (const Guid& id : activeSceneLayers)
     (activeSceneLayers.size() > 1 && GetOrAddLayer(id).WasRequestedAlone ? unavailableLayers : layers).push_back(id);
   if (!unavailableLayers.empty()) {
@@ -89,7 +89,7 @@ Routine PlacemarksManager::RenderPlacemarks(SceneLoad load, GeoCoordinate origin
 Routine PlacemarksManager::LoadLayersTogether(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers,
                                               bool isQuiet) {
   for (const Guid& id : layers) GetOrAddLayer(id).NewestLoad = load.Number;
-  StartSceneLayersHandlers(false);  // from now on, loads or removes layers that the user switches
+  StartSceneLayersHandlers(false);  // from now on, loads a layer when it is switched on, and removes it when off
   const auto request = AsTask(_loadingManager->GetPlacemarks(load, layers, isQuiet));
   const std::shared_ptr<void> requestStopper(nullptr, [running = RunCoroutine(request, *this)](void*) mutable {
     running.Stop();  // stops the request when this routine ends
@@ -152,7 +152,7 @@ Routine PlacemarksManager::BuildCachedPlacemarks(SceneLoad load, GeoCoordinate o
     _loadShownFromCache = load.Number;
 }
 
-// Placemarks stay if they are up to date, so that the user never misses them while walking.
+// Replaces old placemarks by new ones. Those that are up to date stay, so that they never disappear while walking.
 Routine PlacemarksManager::ReplacePlacemarks(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location,
                                              SceneLoad load, bool isResponse) {
   const int loadNumber = load.Number;
@@ -203,7 +203,7 @@ Routine PlacemarksManager::ReplacePlacemarks(PlacemarkRefs old, Placemarks place
 RoutineOf<PlacemarksManager::Placemarks> PlacemarksManager::LoadPlacemarks(Placemarks placemarks,
                                                                            GeoCoordinate location, int loadNumber) {
   _log->LogInfoFormat("Get {0} placemarks from server.", placemarks.size());
-  // Only one unit is left in this frame, because handling the response took most of it.
+  // In the first frame at most one placemark is built, because handling the response takes most of that frame.
   std::size_t workInFrame = BUILT_PER_FRAME - 1;
   std::size_t handledCount = 0;
   while (handledCount < placemarks.size() && loadNumber > _lastCleanedLoad &&
@@ -338,7 +338,7 @@ Routine PlacemarksManager::ReloadRepeatedly(Guid sceneLayer) {
     if (pause > 0) co_yield Seconds{pause};
     _loadingManager->Invalidate(sceneLayer);
     LayerChanged.Invoke(sceneLayer);
-    if (IsSwitchedOn(sceneLayer)) StartRoutine(LoadQuietly(layers));  // not stopped by the next ReloadLayer()
+    if (IsSwitchedOn(sceneLayer)) StartRoutine(LoadQuietly(layers));  // the next ReloadLayer() does not stop this load
   }
 }
 
@@ -369,7 +369,7 @@ void PlacemarksManager::DestroyNextRemovedPlacemarks() {
 
 void PlacemarksManager::DestroyObjects(std::span<const PlacemarkRefPtr> placemarks) {
   for (const PlacemarkRefPtr& placemark : placemarks) {
-    if (!placemark->PlacemarkContainer) continue;  // destroyed with an earlier scene
+    if (!placemark->PlacemarkContainer) continue;  // its objects were destroyed with an earlier scene
     SceneObject& parent = *placemark->PlacemarkContainer->Parent();
     Destroy(placemark->PlacemarkContainer);
     Destroy(placemark->PlacemarkProjection);

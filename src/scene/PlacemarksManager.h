@@ -83,7 +83,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   void ApplyProjectionMode();  // changes some placemarks in each frame
   void ApplyProjectionType();
   void ApplySurfaceShadingType();
-  // The nearest placemarks change at once, the others within some frames.
+  // Sets the shader of all or only underground placemarks: the nearest at once, the others within some frames.
   void SetShaderForPlacemarks(RenderMode mode, bool justForUnderground);
   void ApplyOutlines();
 
@@ -93,16 +93,16 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
     PlacemarkRefs Placemarks;
     int NewestLoad = 0;                        // number of the newest load of this layer, or 0 while it is switched off
     bool IsStale = false;                      // its cached records may be outdated or incomplete
-    bool WasRequestedAlone = false;            // alone, and the response was incomplete: its source is not available
-    bool IsPartlyBuilt = false;                // its load has ended early
+    bool WasRequestedAlone = false;            // a response for this layer alone was incomplete: its source has failed
+    bool IsPartlyBuilt = false;                // its load has ended before all placemarks were built
     std::optional<GeoCoordinate> BuiltCentre;  // centre of the last load that was built
   };
 
   using Placemarks = std::vector<PlacemarkPtr>;
   // Like RenderPlacemarks(), but requests all layers together.
   Routine LoadLayersTogether(SceneLoad load, GeoCoordinate originLocation, std::vector<Guid> layers, bool isQuiet);
-  // Replaces old placemarks by new ones. If the new records are a response, old placemarks that it does not contain are
-  // removed. If they are from the cache, these stay, unless their heights are wrong.
+  // Replaces old placemarks by new ones. Old placemarks without a new record are removed if the new records are a
+  // response. If the records are from the cache, such placemarks stay, unless their heights are wrong.
   Routine ReplacePlacemarks(PlacemarkRefs old, Placemarks placemarks, GeoCoordinate location, SceneLoad load,
                             bool isResponse);
   // Builds some placemarks in each frame. Yields the remaining records if it ends early.

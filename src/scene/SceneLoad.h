@@ -10,14 +10,14 @@
 namespace plom {
 
 constexpr int SECONDS_BEFORE_CACHE_FALLBACK = 5;  // if there is no response by then, cached data is shown
-// With longer intervals, objects would stay missing long after the service is available again.
+// Limit of the growing pause between retries. With a longer one, objects would stay missing long after an outage.
 constexpr double MAX_RETRY_INTERVAL_SECONDS = 60;
 
 struct SceneLoad {
   int Number = 0;  // increases with each load
   std::string CompanySlug, TeamSlug;
   GeoCoordinate Centre;
-  std::shared_ptr<const plom::ForegroundTimeout> Timeout;  // when it is over, cached data is shown
+  std::shared_ptr<const plom::ForegroundTimeout> Timeout;  // if it ends without a response, cached data is shown
 };
 
 }  // namespace plom

@@ -145,7 +145,7 @@ void SceneManager::LoadTags(const SceneLoad& load) {
 
 void SceneManager::ReloadTags() {
   _reloadingTags.Stop();
-  _reloadingTags = RunCoroutine(AsTask(ReloadTagsRepeatedly()), *_sceneTags);  // not stopped by the next load
+  _reloadingTags = RunCoroutine(AsTask(ReloadTagsRepeatedly()), *_sceneTags);  // the next load does not stop this
 }
 
 Routine SceneManager::ReloadTagsRepeatedly() {

@@ -87,7 +87,7 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   Routine LoadMissingData(bool needsPlacemarks);
   Routine Preload();
   Routine RebuildPlacemarks();  // after heights were corrected
-  // Repeats failed requests until the next load.
+  // Loads the tags near the load's centre. Repeats failed requests until the next load.
   void LoadTags(const SceneLoad& load);
   Routine ReloadTagsRepeatedly();
   Routine LoadTagsWithRetries(SceneLoad load);
@@ -97,9 +97,9 @@ class SceneManager : public SceneReferenceFrame, public ISceneManager {
   Ref<class BimModelsLoader> _bimModelsLoader;
   Ref<class UserLocationManager> _userLocationManager;
   Ref<INotificationManager> _notificationManager;
-  SceneLoad _newestLoad;  // of the whole scene
+  SceneLoad _newestLoad;  // of the whole scene, not of single layers
   RoutineHandle _loadingTags, _reloadingTags;
-  bool _isWaitingForTags = false;  // until the first response or failure
+  bool _isWaitingForTags = false;  // true until the first request for tags has succeeded or failed
   SceneMode _projectionsMode = SceneMode::SmartProjections;
   ProjectionType _projectionType = ProjectionType::Dashed;
   bool _isProjectionAutosizeEnabled = false;

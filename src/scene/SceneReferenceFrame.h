@@ -61,8 +61,8 @@ class SceneReferenceFrame : public Component, public virtual ISceneReferenceFram
   void OnGnssModeChanged(GnssMode mode) override;
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override;
   void SetGnssHeightsAvailable(bool areAvailable);  // false if the receiver has stopped sending heights
-  // While a copy of the returned token exists, LiftSceneRoot() moves all objects. Otherwise it leaves out those with an
-  // absolute height while the receiver's heights are used.
+  // While the receiver's heights are used, LiftSceneRoot() does not move objects with an absolute height. It does move
+  // them as long as a copy of the returned token exists.
   [[nodiscard]] std::shared_ptr<void> CoupleHeights();
   // Raised when LiftSceneRoot() starts to move objects with an absolute height, because the receiver's heights are no
   // longer used.

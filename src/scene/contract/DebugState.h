@@ -9,7 +9,7 @@ namespace plom {
 enum class PositionCorrectionMode {
   Stay,    // corrects if a correction is due and the user stands still
   Always,  // corrects whenever a correction is due
-  Hybrid   // corrects if the timing is over, or if the user stands still
+  Hybrid   // corrects if the seconds between two corrections are over, or if the user stands still
 };
 PLOM_DESCRIBE_ENUM(PositionCorrectionMode, Stay, Always, Hybrid)
 
@@ -19,12 +19,12 @@ enum class DirectionCorrectionMode {
 };
 PLOM_DESCRIBE_ENUM(DirectionCorrectionMode, Move, Always)
 
-// Strict also requires a straight walk with few stops and few looks to the side.
+// For corrections of the direction, Strict also requires a straight walk with few stops and few looks to the side.
 enum class DirectionCorrectionSeverity { Strict, NotStrict };
 PLOM_DESCRIBE_ENUM(DirectionCorrectionSeverity, Strict, NotStrict)
 
-// With a timing of 0 s, a correction is due with each new fix. With a distance threshold, it is due earlier if the user
-// has moved far enough.
+// A timing is the number of seconds between two corrections; with 0, one is due with each new fix. With a distance
+// threshold, a correction is due earlier if the user has moved far enough.
 struct DebugState {
   bool IsPositionCorrectionEnabled = true;
   float PositionCorrectionTimingSeconds = 1;
@@ -38,7 +38,7 @@ struct DebugState {
 
   bool IsDirectionCorrectionEnabled = true;
   float DirectionCorrectionTimingSeconds = 1;
-  float DirectionCorrectionSuccessTimingSeconds = 3;  // after a correction that has rotated the scene
+  float DirectionCorrectionSuccessTimingSeconds = 3;  // the timing after a correction that has rotated the scene
   bool IsDirectionCorrectionDistanceThresholdEnabled = true;
   plom::DirectionCorrectionMode DirectionCorrectionMode = plom::DirectionCorrectionMode::Move;
   plom::DirectionCorrectionSeverity DirectionCorrectionSeverity = plom::DirectionCorrectionSeverity::Strict;

@@ -19,7 +19,7 @@ class ILocationCorrectorsOrchestrator {
   Event<double /*azimuthDegrees*/, const GnssData& /*fix*/> OnDirectionCorrected;
   Event<float /*userHeightMetres*/> OnArHeightCorrected;
   Event<> OnGnssHeightCorrected;
-  Event<const GeoCoordinate& /*userLocation*/> OnReloadSceneRequested;  // the user is too far away to move the scene
+  Event<const GeoCoordinate& /*userLocation*/> OnReloadSceneRequested;  // the user is too far from the loaded scene
 
   // Starts in the paused state: nothing is corrected until Resume() is called.
   virtual void Start() = 0;
@@ -27,7 +27,7 @@ class ILocationCorrectorsOrchestrator {
   virtual void Resume() = 0;
   virtual void Pause() = 0;
 
-  // The state is shared: if its owner changes it, the next correction uses the new values.
+  // Sets the settings, which are shared: if their owner changes them, the next correction uses the new values.
   virtual void ChangeState(std::shared_ptr<const DebugState> state) = 0;
   virtual void InitHeightCorrectionState(bool isAutoVerticalDriftAdjustmentEnabled, bool isGnssElevationEnabled) = 0;
   virtual bool IsArHeightCorrectionEnabled() const = 0;

@@ -14,7 +14,7 @@ class IPlacemarkSelector {
 
   virtual PlacemarkRefPtr GetCurrentPlacemark() const = 0;          // null if there is none
   virtual Ref<PlacemarkController> GetCurrentBimModel() const = 0;  // null if there is none
-  // Both functions first undo the previous selection.
+  // Select one placemark or building model, after the previous selection of either kind was undone.
   virtual void SelectPlacemark(const PlacemarkRefPtr& placemark) = 0;
   virtual void SelectBimModel(PlacemarkController& placemarkController) = 0;
   virtual void DeselectPlacemark() = 0;

@@ -84,7 +84,7 @@ class ISceneReferenceFrame : public ISceneRootPose {
   [[nodiscard]] virtual float ApplyMeasuredGround(float metresBelowCamera) = 0;
   // Returns only the drift: how much higher the camera is above the true ground than expected. It is 0 without terrain.
   virtual float GetVerticalDrift(float expectedHeightMetres) const = 0;
-  virtual void UpdateSurfaceOffset(float metres) = 0;  // lowers the objects with an absolute height
+  virtual void UpdateSurfaceOffset(float metres) = 0;  // sets how far objects with an absolute height are lowered
   virtual void OnGnssModeChanged(GnssMode mode) = 0;
   virtual void OnIsGnssElevationEnabledChanged(bool isEnabled) = 0;
 };

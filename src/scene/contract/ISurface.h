@@ -28,7 +28,7 @@ class ISurface : public ISurfacePointDetector {
   virtual Vector3 GetSurfacePoint(const Vector3& worldPoint) const = 0;
   virtual void ChangeSurfaceGridMode(SurfaceGridMode mode) = 0;
 
-  // The first function uses the exact heights, the second one the drawn mesh, which has fewer vertices.
+  // Find where a ray hits the surface: HighPoly with the exact heights, LowPoly with the drawn mesh of fewer vertices.
   virtual bool RaycastToHighPoly(const Ray& ray, float maximumMetres, Vector3& hit) const = 0;
   virtual bool RaycastToLowPoly(const Ray& ray, float maximumMetres, RayHit& hit) const = 0;
 };

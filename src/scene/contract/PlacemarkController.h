@@ -19,7 +19,7 @@ class PlacemarkController : public Component {
   void UndoHighlightObject();
   // True if a copy of the object shows the highlight.
   bool HasHighlightedCopy() const { return _highlightedObject && _highlightedObject != &Object(); }
-  // Both functions do nothing without a highlighter.
+  // Hide and show the object while it is highlighted. Both functions do nothing if there is no highlighter.
   void HideHighlightedPlacemark();
   void ShowHighlightedPlacemark();
 

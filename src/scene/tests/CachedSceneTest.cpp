@@ -58,7 +58,7 @@ TEST_F(CachedSceneTest, CalibratingOfflineKeepsPlacemarks) {
     EXPECT_LE(TagCount(), tags);
   }
   EXPECT_FALSE(Placemarks->MayLackPlacemarksNear(Location->GetUserLocation()));
-  Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // has no cached tiles
+  Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // another source of terrain, not cached
   EXPECT_FALSE(LoadAt(50));
   ExpectCompleteStreet(0.5f);  // without terrain, the ground is flat, although the street slopes
   Scene->GetLandscapeProvider().CustomElevationProvider.reset();
@@ -75,7 +75,7 @@ TEST_F(CachedSceneTest, CalibratingOfflineKeepsPlacemarks) {
 
   SetHttpOffline(false);
   EXPECT_TRUE(Rig.RunUntil([&] { return Placemarks->IsComplete(); }));
-  EXPECT_TRUE(Find("Hydrant 4"));  // the server does not know that the user has deleted it
+  EXPECT_TRUE(Find("Hydrant 4"));  // this test has deleted it here, but not on the server
 
   SetHttpOffline(true);
   const auto other = std::make_shared<CompanyViewModel>(*Company);
@@ -190,7 +190,7 @@ TEST_F(CachedSceneTest, RetriesOnlyUnavailableSource) {
     Wait(10);
   }
   EXPECT_TRUE(Find("Water main"));
-  // At most: one request for each of the four loads, as many for the unavailable source, and two retries.
+  // Allows one request for each of the four loads, four for the unavailable source, and two retries.
   EXPECT_LE(RequestCount("/placemarks/inradius") - searchesBefore, 4 + 4 + 2);
 }
 
@@ -245,7 +245,7 @@ TEST_F(CachedSceneTest, ReloadsOldRecordsSilently) {
   ExpectCompleteStreet();
 }
 
-// A receiver corrects an error of the organisation's terrain. This also moves the ellipsoid.
+// A receiver's height moves the ellipsoid. Only a large change makes pipes with an absolute height be built again.
 TEST_F(CachedSceneTest, RebuildsPlacemarksAfterHeightCorrection) {
   ASSERT_TRUE(Load());
   const int searches = RequestCount("/placemarks/inradius");

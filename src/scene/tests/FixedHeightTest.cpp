@@ -52,7 +52,7 @@ TEST_F(FixedHeightTest, AppliesOnlyLastStateSetInFrame) {
   EXPECT_EQ(Location->GetUserHeight(), USER_HEIGHT);
 }
 
-// While tracking is lost, the camera's position does not show how high the phone is.
+// While tracking is lost, the camera's height is wrong, so the user's height must not be measured with it.
 TEST_F(FixedHeightTest, MeasuresHeightOnlyWhileTrackingWorks) {
   auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
   Scene->SetLandscapeMode(true);

@@ -158,7 +158,7 @@ TEST_F(FocusTest, ShowsNoDepthWithoutRecordedHeight) {
   }
 }
 
-// The office has only measured the height of the cover.
+// The record has the height of the manhole's cover, but not the depth of its shaft.
 TEST_F(FocusTest, ManholeWithoutSizeHasCoverHeight) {
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Inspection shaft 3")->PlacemarkViewModel);
   const auto cover = std::make_shared<PointGeometry>(dynamic_cast<const PointGeometry&>(*record->Geometry));
@@ -191,7 +191,7 @@ TEST_F(FocusTest, TapSelectsObjectOrItsMark) {
   for (const auto& [part, depth] : positions) {
     LookAt(*part, depth);
     Rig.Press(centre);
-    LookAway();  // the phone moves during the tap
+    LookAway();  // during the tap, the phone turns away from the object
     Rig.Lift(centre);
     EXPECT_EQ(selector.GetCurrentPlacemark(), main);
     selector.DeselectPlacemark();
@@ -282,7 +282,7 @@ TEST_F(FocusTest, AimingAtMarkShowsHiddenPipe) {
   EXPECT_FALSE(main->Placemark().IsActiveSelf());
 }
 
-// The pipe has two sections of 3 m at a right angle. A third column would be only 1.6 m away from the second one.
+// Columns along a pipe show its depth. This pipe has a bend, so a third column would be only 1.6 m from the second one.
 TEST_F(FocusTest, ColumnsKeepDistanceRoundBend) {
   const auto record = std::make_shared<PlacemarkBaseDataViewModel>(*Find("Water main")->PlacemarkViewModel);
   const auto line = std::make_shared<LineGeometry>();
@@ -296,7 +296,7 @@ TEST_F(FocusTest, ColumnsKeepDistanceRoundBend) {
   EXPECT_EQ(ColumnCount(), 2u);
 }
 
-// Two objects in the same position would flicker.
+// The highlight is a copy in the same position. If the original stayed visible, both would flicker.
 TEST_F(FocusTest, HighlightedObjectHidesItsOriginal) {
   Scene->ChangeProjectionMode(SceneMode::ProjectionsOnly);
   Wait(15);

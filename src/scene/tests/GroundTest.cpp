@@ -111,7 +111,7 @@ TEST_F(SlopeTest, GroundIsAtFeetWithoutTerrain) {
     Server.Fail({.Path = "/tiledata/", .Status = 500});
     Server.Fail({.Path = "/elevation/ellipsoidal", .Status = 500});
     Scene->SetLandscapeMode(isReliefShown);
-    Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // has no cached tiles
+    Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // another source of terrain, not cached
     EXPECT_FALSE(Load());
     WalkTo(30);
     EXPECT_NEAR(PipeHeight("Water main"), -1, CENTIMETRE);
@@ -129,7 +129,7 @@ TEST_F(SlopeTest, GroundIsAtFeetWithoutTerrain) {
   }
 }
 
-// The user has no access to the terrain of the office, or it has no heights at this site.
+// The ground's height is unknown, for example because the user has no access to the organisation's terrain.
 TEST_F(SlopeTest, DetectsUnknownGroundNearAbsoluteHeights) {
   auto& layers = SingletonOf<SceneLayersManager>();
   const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
@@ -155,8 +155,8 @@ TEST_F(SlopeTest, DetectsUnknownGroundNearAbsoluteHeights) {
   EXPECT_TRUE(Rig.RunUntil([&] { return !Scene->IsGroundUnknownNear(SceneTest::Site); }));
 }
 
-// For example, a receiver connects and reports a position far away from the phone's own one, or the phone was in a
-// pocket.
+// The user's position in the scene is corrected by 40 m, for example because a receiver was connected. On a slope, this
+// must not change the user's height above the ground.
 TEST_F(SlopeTest, MovingAlongGroundKeepsUserHeight) {
   for (const bool isReliefShown : {false, true}) {
     SCOPED_TRACE(isReliefShown);
@@ -201,7 +201,7 @@ TEST_F(HillTest, PipeFollowsHillsAndDips) {
   }
 }
 
-// The terrain has no heights where there is water.
+// A street over a pond, where the terrain has no heights. The ground must continue there.
 struct BridgeTest : SlopeTest {
   BridgeTest() : SlopeTest("slope 0.01 0", "pond 0 0 12") {}
 };

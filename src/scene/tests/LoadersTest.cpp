@@ -45,7 +45,7 @@ TEST_F(SceneTest, PointsUseTheirOwnHeight) {
   }
 }
 
-// After a correction by a receiver, the origin has an altitude.
+// The scene's origin may get an altitude from a receiver. This must not change the height of objects that are added.
 TEST_F(SceneTest, NewObjectsIgnoreAltitudeOfOrigin) {
   ASSERT_TRUE(Load());
   Rig.RunFrames(2);
@@ -131,8 +131,8 @@ TEST_F(SceneTest, DistantLinesAndAreasKeepHeight) {
   }
 }
 
-// At this position, the demo site has unusual records, as real offices do. Their heights are tested by the scripts,
-// which compare them with the street.
+// Loads the part of the demo site that has unusual records, as real offices do. Their heights are not tested here, but
+// by scripts, which compare them with the street.
 TEST_F(SceneTest, ShowsUnusualRecords) {
   SceneLoadRequest request = RequestAtSite();
   const GeoCoordinate offset = GpsUtils::ConvertMetersToGeodetic(-300, 380, 0, Site.Latitude);
@@ -190,7 +190,7 @@ TEST_F(SceneTest, OldManholeReachesDownFromGround) {
   }
 }
 
-// The record may have no height, the height of its cover, or that of its floor.
+// The record of a manhole may have no height, that of the cover, or that of the floor.
 TEST_F(SceneTest, ManholesDoNotStickOutOfStreet) {
   ASSERT_TRUE(Load());
   const struct {

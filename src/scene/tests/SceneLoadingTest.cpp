@@ -180,7 +180,7 @@ TEST_F(SlowNetworkTest, LoadDoesNotWaitForTagsAndModels) {
   CameraObject->SetPosition({50, 0, 0});
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
   Server.ClearFaults();
-  // A time limit in seconds of the virtual clock, which does not pause for these responses any more.
+  // A time limit of virtual seconds. The virtual clock runs on while the application waits for these late responses.
   constexpr double HOUR = 3600;
   EXPECT_TRUE(Rig.RunUntil([&] { return Scene->GetTagsRootContainer().ChildCount() > 0; }, HOUR));
   EXPECT_TRUE(
@@ -190,7 +190,7 @@ TEST_F(SlowNetworkTest, LoadDoesNotWaitForTagsAndModels) {
 TEST_F(SceneLoadingTest, NewLoadUndoesEarlierSceneLift) {
   ASSERT_TRUE(Load());
   Scene->LiftSceneRoot(0.5f);
-  Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // has no cached tiles
+  Scene->GetLandscapeProvider().CustomElevationProvider = Guid::New();  // another source of terrain, not cached
   Server.Fail({.Path = "/tiledata/", .Status = 500});
   EXPECT_FALSE(Load());
   Rig.RunFrames(2);
@@ -272,7 +272,7 @@ TEST_F(ValveRowTest, CompletesLoadThatEndedEarly) {
   const Task<bool> loading(Scene->LoadSceneAfterProcessesStop(RequestAtSite()));
   RunCoroutine(loading, *Owner);
   FramesUntil([&] { return PlacemarkCount() > 100; });
-  CameraObject->SetPosition({50, 0, 0});  // as after a wrong fix
+  CameraObject->SetPosition({50, 0, 0});  // so far away that the load ends early
   FramesUntil([&] { return loading.IsCompleted(); });
   CameraObject->SetPosition({0, 0, 0});
   EXPECT_LT(PlacemarkCount(), 200u);

@@ -127,8 +127,8 @@ TEST_F(SceneTagsTest, RestoresTagIfDeletionFails) {
   }
 }
 
-// The tag's card may still be open when its marker is removed. While the service is being updated, its gateway returns
-// 404 for all requests.
+// The user may remove a tag whose marker no longer exists. If the server returns 404 for all requests, as during an
+// update of the service, this does not mean that the tag is deleted.
 TEST_F(SceneTagsTest, ReportsSuccessOnlyIfTagIsDeleted) {
   ASSERT_TRUE(Load());
   SceneObject::Create("Toasts")->Add<NotificationManager>();

@@ -109,7 +109,7 @@ TEST_F(SceneTest, SecondLoadReplacesFirst) {
   EXPECT_FALSE(first.Result());
   const std::size_t count = PlacemarkCount();
   Rig.Wait(2);
-  EXPECT_EQ(PlacemarkCount(), count);  // the first load adds nothing later
+  EXPECT_EQ(PlacemarkCount(), count);  // the first load, which was stopped, adds nothing
   EXPECT_EQ(static_cast<std::size_t>(Scene->GetLandscapeRelatedPlacemarksContainer().ChildCount()) +
                 Scene->GetEllipsoidalPlacemarksContainer().ChildCount(),
             count);
@@ -172,7 +172,7 @@ TEST_F(SceneTest, ShowsOnlyActiveLayers) {
   CameraObject->SetPosition({50, 0, 0});
   Rig.ClearLog();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("placemarks from server") == 1; }));
-  // Switches the others off while they are being loaded.
+  // Switches off all layers except the first one while they are being loaded.
   layers.SetActiveLayersForGroup(LayersGroup::All, {allLayers[0]});
   for (const int loads : {1, 2}) {
     ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == loads; }));

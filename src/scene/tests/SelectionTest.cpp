@@ -163,7 +163,7 @@ TEST_F(LayersTest, SomeCompaniesHaveOwnMapLayers) {
   const struct {
     const char* Slug;
     std::array<const char*, 4> Names;
-    const char *Cube, *Map;  // available layers, then active ones
+    const char *Cube, *Map;  // letters of the available layers, then of the active ones
   } cases[]{{"acme", {"Water", "Gas", "Sewer", "Area"}, "ABCD ACD", "ABCD ACD"},
             {"Talvenworks-com", {"area", "Electric", "Sanitary sewer", "WATER"}, "DBA DBA", "DBA DB"},
             {"dunhaven", {"Markers", "Pads", "Fracs", "Microseismic 3"}, "CDB CDB", "AB AB"}};

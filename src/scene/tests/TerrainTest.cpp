@@ -84,7 +84,7 @@ TEST_F(SceneTest, LoadsTerrainRoundUser) {
   EXPECT_NEAR(terrain.GetSurfacePoint({1000, 0, 0}).y, -USER_HEIGHT + 6 - 0.078f, 0.01f);
 }
 
-// On a steep hill, a horizontal error of some metres makes heights wrong by decimetres.
+// Distant terrain must not be shifted: on a steep hill, some metres to the side make heights wrong by decimetres.
 TEST_F(SceneTest, DistantTerrainHasCorrectPosition) {
   LandscapeProvider& terrain = Scene->GetLandscapeProvider();
   ASSERT_TRUE(Load());
@@ -150,7 +150,7 @@ TEST_F(SceneTest, LoadsMissingTerrainLater) {
   int changes = 0;
   const auto subscription = Scene->GetOnSurfaceModeChanged().Subscribe([&] { ++changes; });
   Rig.Wait(16.7);
-  EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // the placemarks were loaded at once
+  EXPECT_EQ(RequestCount("/placemarks/inradius"), searches);  // all placemarks were loaded with the first request
   EXPECT_EQ(changes, 0);                                      // no object has to change its height
   Server.ClearFaults();
   ASSERT_TRUE(Rig.RunUntil([&] { return Rig.LogCount("Scene preload end") == 1; }));
@@ -197,7 +197,7 @@ TEST_F(SceneTest, UsesTerrainHeightIfServiceFails) {
   ASSERT_TRUE(Load());
   EXPECT_NEAR(Scene->GetEllipsoidalHeightOfThePoint({0, -USER_HEIGHT, 0}, 0), 46, 0.02);
   Scene->SetLandscapeMode(true);
-  // The ground does not jump by its height above the ellipsoid.
+  // The ground is at the user's feet, not 46 m higher, which is its height above the ellipsoid.
   EXPECT_NEAR(Scene->GetLandscape().GetSurfacePoint({}).y, -USER_HEIGHT, 0.02f);
   EXPECT_EQ(Rig.LogCount("Elevation can't be detected"), 0);
 }
