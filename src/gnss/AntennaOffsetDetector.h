@@ -14,11 +14,11 @@ class AntennaOffsetDetector : public IAntennaOffsetDetector {
  private:
   Vector3 RotatedOffset(double userBearing) const;  // x east, y up, z north
 
-  AntennaPlacement _antennaPlacement = AntennaPlacement::NearDevice;  // not used, as the offset is enough
+  AntennaPlacement _antennaPlacement = AntennaPlacement::NearDevice;  // stored but not used: the offset is enough
   Vector3 _offsetFromDevice{0};
 };
 
-// Used until a screen gets the real detector. Antenna and phone have the same position.
+// Assumes that antenna and phone have the same position. Screens use it until they get the real detector.
 class AntennaOffsetDetectorStub : public IAntennaOffsetDetector {
  public:
   void UpdateAntennaConfiguration(AntennaPlacement, const Vector3&) override {}

@@ -1,4 +1,4 @@
-// Position, time and possible error of a fix.
+// Functions that return the position, the time and the maximum error of a fix.
 #pragma once
 
 #include "GeoCoordinate.h"

@@ -59,8 +59,8 @@ void GnssManager::InitFsm() {
         .Enter(std::mem_fn(&M::RegisterValidationTimeout))
         .Exit(std::mem_fn(&M::UnregisterValidationTimeout));
 
-    // After a failure of the main source, the spare source is tried. After a failure of the spare source, there is a
-    // pause.
+    // If the main source fails, the spare source is tried. If the spare source fails, too, the main source is tried
+    // again after a pause.
     const bool isMain = slot == ProviderSlot::Main;
     const State nextState = isMain ? State::GettingDevicesSpareProvider : State::Connecting;
     const std::function<void(M&)> pause = isMain ? std::function<void(M&)>() : std::mem_fn(&M::PlanReconnection);
@@ -71,7 +71,7 @@ void GnssManager::InitFsm() {
     _fsm.AddTransition(connecting, Event::DeviceConnected, validating);
     _fsm.AddTransition(connecting, Event::FailedToConnectDevice, nextState, pause);
     _fsm.AddTransition(validating, Event::ValidDataReceived, {}, [](M& manager) {
-      manager.TreatAsConnected();  // first, because a listener of StoreValidData() may throw
+      manager.TreatAsConnected();  // must come first: StoreValidData() calls listeners, which may throw
       manager.StoreValidData();
     });
     _fsm.AddTransition(validating, Event::InvalidDataReceived, {}, std::mem_fn(&M::LogInvalidData));
@@ -108,7 +108,7 @@ void GnssManager::InitFsm() {
                      std::mem_fn(&M::CheckIfReconnectingRequired));
   _fsm.AddTransition(State::Connected, Event::ReconnectionToMainRequested, State::GettingDevicesMainProvider);
   _fsm.AddTransition(State::Connected, Event::ReconnectionToSpareRequested, State::GettingDevicesSpareProvider);
-  // The connection was lost.
+  // If the connection is lost, searches for the devices of the main source again.
   _fsm.AddTransition(State::Connected, Event::FailedToConnectDevice, State::GettingDevicesMainProvider);
   _fsm.AddGlobalAction(Event::ChangeGnssModeRequested, std::mem_fn(&M::ApplyRequestedMode));
 }
@@ -147,7 +147,7 @@ void GnssManager::OnPause(bool isPaused) {
       std::max(0.0, std::chrono::duration<double>(UtcMinusMonotonic() - _clockOffsetAtPause).count());
   _lastFixArrivedAt -= sleptSeconds;
   _currentGnssData.MeasuredAt -= sleptSeconds;
-  if (_validDataBuffer.Data) _validDataBuffer.Data->MeasuredAt -= sleptSeconds;  // its event may still be pending
+  if (_validDataBuffer.Data) _validDataBuffer.Data->MeasuredAt -= sleptSeconds;  // the fix's event may still be pending
   Post([this] {
     if (IsTimerRunning(VALIDATION_TIMER)) RegisterValidationTimeout();
   });
@@ -179,7 +179,7 @@ void GnssManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails 
 }
 
 float GnssManager::GetCurrentCompassTrueHeading() {
-  constexpr float ANY_ACCURACY = 10;  // metres; the compass only needs the service to run
+  constexpr float ANY_ACCURACY = 10;  // metres; any value will do, as the compass only needs a running service
   const auto& service = CurrentPositioning().LocationService;
   const auto& compass = CurrentPositioning().Compass;
   if (!service || !compass) return 0;
@@ -277,7 +277,7 @@ void GnssManager::InitConnectionState(ProviderSlot slot) {
     _connection.Provider = std::make_unique<GnssProviderContractValidator>(std::move(provider));
     _connection.UsedSlot = slot;
   } catch (...) {
-    _log->LogException(std::current_exception());  // GetDevices() finds no provider and reports the failure
+    _log->LogException(std::current_exception());  // GetDevices() will report the failure, as there is no provider
   }
 }
 

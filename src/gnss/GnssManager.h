@@ -14,7 +14,7 @@ namespace plom {
 
 enum class GnssConnectionState {
   Initialization,
-  Connecting,  // parent of all following states except Connected. Without a child state, waits for the next attempt
+  Connecting,  // parent of all states below except Connected. While none of them is active, waits for the next attempt
   Connected,
   GettingDevicesMainProvider,
   SelectingDeviceMainProvider,
@@ -60,12 +60,12 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   // Call this before the first frame. Throws std::invalid_argument if an argument is null.
   void Init(INotificationManager* notificationManager, std::shared_ptr<IGnssDeviceSelectionStrategy> selectionStrategy,
             std::shared_ptr<IGnssProviderFactory> mainFactory, std::shared_ptr<IGnssProviderFactory> spareFactory);
-  // Connects nothing before the next call of ChangeGnssMode(). Otherwise a source might be used that the user has not
-  // chosen.
+  // Prevents connections until ChangeGnssMode() is called. Otherwise, the manager might connect to a source that the
+  // user has not chosen.
   void WaitForGnssMode() { _waitsForMode = true; }
   // Used to correct the times of fixes. It also gets each valid fix, to detect if the phone's clock is wrong.
   void SetNetworkTime(INtpProvider* networkTime) { _networkTime = networkTime; }
-  // In seconds. ChangeGnssMode() resets all of them to 7.
+  // Sets the timeouts and intervals in seconds. ChangeGnssMode() resets all of them to 7.
   void ConfigureTimings(int reconnectionTimeout, int dataValidation, int checkingReconnection, int waitValidData);
 
   GnssStatus GetStatus() const override;
@@ -102,7 +102,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   struct Connection {
     ProviderSlot UsedSlot = ProviderSlot::None;
     std::unique_ptr<IGnssProvider> Provider;  // null if UsedSlot is None
-    std::optional<GnssDeviceInfo> Device;     // empty until it has sent a valid fix
+    std::optional<GnssDeviceInfo> Device;     // the connected device; empty until it has sent a valid fix
   };
   // Stores the newest fix, but allows only one event every 0.1 s.
   struct DataBuffer {
@@ -160,13 +160,13 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   Settings _requestedSettings;  // from the last ChangeGnssMode()
   Settings _settings;           // for the provider in use, or for the next one
   bool _areSettingsApplied = true;
-  GnssMode _previousGnssMode = GnssMode::Internal;  // in use until _settings are applied
+  GnssMode _previousGnssMode = GnssMode::Internal;  // the mode that is in use until _settings are applied
   Timings _timings;
 
   Connection _connection;
   std::vector<GnssDeviceInfo> _pairedDevices;
-  std::size_t _nextDeviceIndex = 0;  // of the paired devices, modulo their number
-  std::string _userDeviceId;         // has sent data with these settings, so only this device is used
+  std::size_t _nextDeviceIndex = 0;  // modulo _pairedDevices.size(), the index of the device to try next
+  std::string _userDeviceId;         // device that has sent data with these settings; no other one is used
   GnssDeviceInfo _selectedDevice;
   GnssDeviceInfo _connectedDevice;  // as the provider reported it
   DataBuffer _validDataBuffer;

@@ -36,7 +36,7 @@ GnssProviderContractValidator::GnssProviderContractValidator(std::unique_ptr<IGn
 
 template <class Callback>
 Callback GnssProviderContractValidator::CallOnce(const std::shared_ptr<bool>& wasCalled, Callback callback) const {
-  if (!callback) return callback;  // the provider throws an exception that names it
+  if (!callback) return callback;  // if it is missing, the provider throws std::invalid_argument
   return _gate.Pass([wasCalled, callback = std::move(callback)](const auto&... arguments) {
     if (!std::exchange(*wasCalled, true)) callback(arguments...);
   });

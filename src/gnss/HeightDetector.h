@@ -16,7 +16,7 @@ class HeightDetector {
   static constexpr int DEFAULT_TIMEOUT_SECONDS = 1;
   using HeightQuery = std::function<Task<float>(const GeoCoordinate& location)>;
 
-  // name: what is requested, for the log.
+  // name: the kind of height that is requested, as log messages call it.
   HeightDetector(HeightQuery query, Component* host, int timeoutSeconds, LogPtr log, std::string name);
 
   // Yields metres: the last result at once. If there is none yet, waits for the first one, and yields 0 after a timeout

@@ -30,7 +30,7 @@ class IGnssManager {
   // Takes effect with the next connection. An existing connection is closed for it within 7 s.
   virtual void ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails externalGnssProviderDetails) = 0;
   virtual GnssDeviceInfo GetConnectedDevice() const = 0;  // name and id are "None" if there is none
-  virtual GnssMode GetGnssMode() const = 0;               // the one in use, not a requested one
+  virtual GnssMode GetGnssMode() const = 0;               // the mode in use; a requested mode may not be applied yet
 };
 
 class ICompassManager {

@@ -18,7 +18,7 @@ struct PositionAndRotationValue {
 class ITimeMachine {
  public:
   virtual ~ITimeMachine() = default;
-  // Empty for times before the oldest sample, and for the future.
+  // Returns the camera's pose at this time. Empty if it is before the oldest sample, or in the future.
   virtual std::optional<PositionAndRotationValue> GetPositionAndRotationAtTime(UtcTime time) const = 0;
 };
 

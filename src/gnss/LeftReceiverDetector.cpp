@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-// Compares distances, not directions, because the scene's heading may be wrong.
+// How far phone and receiver have moved between two samples, without directions: the scene's heading may be wrong.
 struct Movement {
   Movement(const LeftReceiverDetector::Sample& from, const LeftReceiverDetector::Sample& to)
       : Phone(std::hypot(to.Phone.Position.x - from.Phone.Position.x, to.Phone.Position.z - from.Phone.Position.z)),
@@ -37,7 +37,7 @@ void LeftReceiverDetector::Update(const Sample& now, double trackedSince) {
   if (std::exchange(_trackedSince, trackedSince) != trackedSince) return RestartAfterGap(now);
   if (_state == State::WithUser && _referenceState != State::WithUser) return SetWithUser(now);
 
-  if (IsMuchMoreAccurate(now.Fix, _stepStart.Fix)) _stepStart = now;  // a poor fix at the start would hide all steps
+  if (IsMuchMoreAccurate(now.Fix, _stepStart.Fix)) _stepStart = now;  // otherwise, the poor old fix hides movements
   const Movement step(_stepStart, now), total(_referenceSample, now);
   const bool isNearUser = total.MinDistanceApart() < CARRIED_RANGE + total.MaxError + TRACKING_DRIFT * total.Phone;
   if (step.Receiver < MAX_RESTING_SPEED * (now.Fix.MeasuredAt - _stepStart.Fix.MeasuredAt)) RestartStepTime(now);
@@ -48,7 +48,7 @@ void LeftReceiverDetector::Update(const Sample& now, double trackedSince) {
     _stepStart = now;
     if (movesWithUser && (isNearUser || _referenceState != State::WithUser)) return SetWithUser(now);
     if (_drivenMetres > 0 && total.Phone < CARRIED_RANGE)
-      return SetReference(now, _referenceState);  // the user is in the same vehicle, so its path does not count
+      return SetReference(now, _referenceState);  // the user is in the same vehicle, so this drive is ignored
   }
   if (_state == State::Left) {
     if (_referenceState == State::WithUser && std::max(total.Phone, total.Receiver) < RETURN_TOLERANCE + total.MaxError)
@@ -56,7 +56,7 @@ void LeftReceiverDetector::Update(const Sample& now, double trackedSince) {
   } else if (!isNearUser) {
     _state = State::Left;
   } else if (IsMuchMoreAccurate(now.Fix, _referenceSample.Fix)) {
-    SetReference(now, _state);  // the receiver's position is more accurate now
+    SetReference(now, _state);  // from now on, measures movements from this more accurate fix
   } else if (_state == State::Unknown && total.Phone > MAX_WALK_AROUND_POLE + total.MaxError &&
              total.Receiver < total.Phone / 3) {
     _state = State::Left;

@@ -16,22 +16,22 @@ namespace plom {
 
 class LeftReceiverDetector {
  public:
-  // In metres. The user works within the first distance of the receiver. The second one is the maximum range of its
-  // connection.
+  // In metres. While the receiver is with the user, it is nearer than CARRIED_RANGE. LINK_RANGE is the maximum range of
+  // the receiver's connection to the phone.
   static constexpr double CARRIED_RANGE = 5, LINK_RANGE = 100;
 
   struct Sample {
     GnssData Fix;
-    PositionAndRotationValue Phone;  // when the fix was measured
+    PositionAndRotationValue Phone;  // the phone's pose when the fix was measured
   };
 
-  void UpdatePosition(const GnssData& fix);  // for each fix, even if the phone's pose is unknown
-  // trackedSince: since when tracking works without interruption, in monotonic seconds.
+  void UpdatePosition(const GnssData& fix);  // call it for each fix, even if the phone's pose is unknown
+  // trackedSince: the start of the current period of uninterrupted tracking, in monotonic seconds.
   void Update(const Sample& now, double trackedSince);
 
   bool IsLeftBehind() const { return _state == State::Left; }
   bool MayBeLeftBehind() const { return _state == State::Unknown; }
-  // The last sample in which both were together. Null if there is none since tracking was last interrupted.
+  // The last sample in which phone and receiver were together. Null if there is none since tracking was interrupted.
   const Sample* LastSampleWithUser(double trackedSince) const {
     return _referenceState == State::WithUser && _trackedSince == trackedSince ? &_referenceSample : nullptr;
   }
@@ -46,9 +46,9 @@ class LeftReceiverDetector {
   void RestartAfterGap(const Sample& now);
 
   State _state = State::WithUser;
-  GeoCoordinate _linkRangeCentre;          // the receiver's last position with the user, or after an interruption
+  GeoCoordinate _linkRangeCentre;          // the receiver's last position with the user, or after lost tracking
   Sample _referenceSample;                 // movements are measured from here
-  State _referenceState = State::Unknown;  // WithUser: both were together at the reference sample
+  State _referenceState = State::Unknown;  // WithUser: phone and receiver were together at _referenceSample
   Sample _stepStart;                       // start of the receiver's current step
   double _drivenMetres = 0;                // distance of the receiver's current drive in a vehicle
   double _trackedSince = -1;

@@ -16,7 +16,7 @@ namespace plom {
 namespace {
 
 constexpr int MAX_POLL_INTERVAL_SECONDS = 60;
-constexpr Duration MAX_DIFFERENCE = std::chrono::milliseconds(500);  // between responses that agree
+constexpr Duration MAX_DIFFERENCE = std::chrono::milliseconds(500);  // between two of the server's responses that agree
 
 // Returns the change of UtcMinusMonotonic() since it returned this offset. Ignores small corrections by the system.
 Duration ClockChangeSince(Duration clockOffset) {
@@ -111,7 +111,7 @@ int NtpProvider::HandleResponse(const Job<Duration>& query) {
   return delay;
 }
 
-// If all fixes of a minute are older than a receiver's fixes can be, the phone's clock is ahead.
+// Detects that the phone's clock is ahead: then all fixes of the last minute seem to be more than 3 s old.
 void NtpProvider::OnFix(const GnssData& fix) {
   constexpr double USUAL_AGE = 0.2, MAX_USUAL_AGE = 3, WINDOW = 60;  // seconds
   if (!fix.MetaInfo.Gga.FixTime || (!_serverOffsets.empty() && !_isMeanUncertain)) return;

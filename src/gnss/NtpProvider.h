@@ -53,7 +53,7 @@ class NtpProvider : public Component, public INtpProvider {
   std::optional<Duration> _rejectedOffset;         // the last response's offset, if it was not accepted
   bool _isMeanUncertain = false;                   // after the clock has changed in a pause
   std::deque<std::pair<double, double>> _fixAges;  // of the last minute: time of arrival, age in seconds
-  Milliseconds _shiftFromFixes{0};                 // is added while there is no reliable response
+  Milliseconds _shiftFromFixes{0};                 // correction by fixes, while no response is reliable
 };
 
 }  // namespace plom

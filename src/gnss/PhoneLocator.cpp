@@ -79,8 +79,8 @@ double PhoneLocator::MaxDistanceInLast(double seconds) const {
   return maxDistance;
 }
 
-// Fixes without a timestamp arrive late. Below a bridge, and until the user has walked some metres, the phone repeats
-// its last fix.
+// A fix without a timestamp may have been measured up to 3 s before it arrived. Below a bridge, and until the user has
+// walked some metres, the phone repeats its last fix.
 double PhoneLocator::MaxDistanceSince(const GnssData& fix) const {
   constexpr double MAX_DELAY = 3;          // seconds
   constexpr double DISTANCE_FACTOR = 1.2;  // the user may have walked faster before the fix arrived
@@ -104,7 +104,7 @@ void PhoneLocator::OnFirstFrame() {
   _gnssManager->OnStatusChanged.AddListener(this, &PhoneLocator::OnGnssStatusChanged);
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::StoreFixPosition);
   _gnssManager->OnNewGnss.AddListener(this, &PhoneLocator::DetectLeftReceiver);
-  // After a new origin, the distance from the last fix is unknown, so the next fix counts as a new position.
+  // If tracking has a new origin, the distance walked since the last fix is unknown. So the next fix counts as new.
   SingletonOf<TrackingWatch>().OriginChanged.AddListener(this, [this] { _lastFixPosition = {}; });
 }
 

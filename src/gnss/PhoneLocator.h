@@ -39,11 +39,11 @@ class PhoneLocator : public Component {
   double PathKnownSince() const;
   // True if the receiver is not with the user, for example because it is in the van.
   bool IsReceiverLeftBehind() const;
-  // The user's position is reliable now. If the receiver is far from there, and it is unknown if the user has it,
-  // IsReceiverOverridden() returns true.
+  // Call this when the user's position has become reliable. If the receiver is far from there, and it is unknown if the
+  // user has it, IsReceiverOverridden() returns true.
   void OnLocationConfirmed(const GeoCoordinate& userPosition);
   void CompareReceiverWith(const GeoCoordinate& userPosition);  // has no effect if the last comparison had a valid fix
-  void OnLocationPreviewed(const GeoCoordinate& userPosition);  // while the user chooses it on the map
+  void OnLocationPreviewed(const GeoCoordinate& userPosition);  // while the user chooses this position on the map
   void OnPreviewCancelled();
   bool IsReceiverOverridden() const;  // false unless the mode is ExternalWithPrecissionDetection
   // False if the receiver was left behind and tracking has been interrupted since.
@@ -55,7 +55,7 @@ class PhoneLocator : public Component {
   // Result of comparing the receiver's position with the user's.
   struct ReceiverCheck {
     bool IsCompared = false;  // false until the receiver has a fix
-    // The receiver's position, if it is far from the user's. Until they are compared, the result of the last check.
+    // The receiver's position if it is far from the user, otherwise empty. While IsCompared is false: the last result.
     std::optional<GeoCoordinate> OverriddenPosition;
   };
   ReceiverCheck& LatestCheck() { return _previewCheck ? *_previewCheck : _confirmedCheck; }
@@ -72,7 +72,7 @@ class PhoneLocator : public Component {
   std::shared_ptr<const ITimeMachine> _timeMachine;
   std::shared_ptr<const IAntennaOffsetDetector> _antennaOffsetDetector;
   Ref<IGnssManager> _gnssManager;
-  GeoCoordinate _lastFixPosition;      // of the last fix that had a new position
+  GeoCoordinate _lastFixPosition;      // of the last fix that did not repeat an old position
   Vector3 _phonePositionAtLastFix{0};  // PositionWithoutJumps() when that fix arrived
   LeftReceiverDetector _leftReceiverDetector;
   std::string _receiverId;

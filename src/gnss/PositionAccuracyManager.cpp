@@ -97,7 +97,7 @@ bool PositionAccuracyManager::HasSceneDrifted() const {
 }
 
 bool PositionAccuracyManager::IsReceiverSilent() const {
-  constexpr double MAX_DISTANCE = 20;  // metres
+  constexpr double MAX_DISTANCE = 20;  // metres walked without a fix
   return !UsesInternalReceiver() && _metresWithoutFix >= MAX_DISTANCE;
 }
 
@@ -143,8 +143,8 @@ void PositionAccuracyManager::AccuracyProcessing() {
   if (_phoneLocator->IsReceiverLeftBehind() || _phoneLocator->IsReceiverOverridden()) return PauseRating(*company);
   const GnssData fix = _gnssManager->ReadGnss();
   const AccuracyState state = GetState(fix, *company);
-  // A match proves nothing if the calibration's map has put the scene at this fix, or if the fix was measured before
-  // tracking was interrupted.
+  // A fix that matches the scene confirms its position. But it proves nothing if the calibration has placed the scene
+  // by this fix, or if tracking was interrupted after the fix was measured.
   if (state == AccuracyState::NormalAccuracy && _isPositionKnown && fix.MeasuredAt > _trackingWatch->TrackedSince())
     MarkPositionReliable();
   const bool isConclusive = state == AccuracyState::ErrorAccuracy || !UsesInternalReceiver();
@@ -181,7 +181,7 @@ void PositionAccuracyManager::UpdateState() {
   }
   _log->LogTraceFormat("Ratio table {0}.", Join(entries, ","));
 
-  const auto leader = std::max_element(ratios.begin(), ratios.end());  // if states are equally frequent, the first
+  const auto leader = std::max_element(ratios.begin(), ratios.end());  // most frequent state, or the first of several
   const auto leading = static_cast<AccuracyState>(leader - ratios.begin());
   if (leading == _currentState)
     _log->LogTraceFormat("State is the same {0}.", leading);

@@ -56,11 +56,11 @@ class PositionAccuracyManager : public Component {
 
  private:
   bool HasLostTracking() const;
-  bool UsesInternalReceiver() const;  // its fixes are only rated as ErrorAccuracy or Undetectable
+  bool UsesInternalReceiver() const;  // true: fixes are rated only as ErrorAccuracy or Undetectable
   void OnNewFix(const GnssData& fix);
   void MeasureDistanceWithoutFix();
   void AccuracyProcessing();
-  void PauseRating(const CompanyViewModel& company);  // while the receiver may not be with the user
+  void PauseRating(const CompanyViewModel& company);  // called while the receiver may not be with the user
   void UpdateState();
   AccuracyState GetState(const GnssData& gnssData, const CompanyViewModel& company) const;
 

@@ -9,14 +9,14 @@
 
 namespace plom {
 
-// The server has responded, but its time cannot be used.
+// Thrown if the server has responded, but its time cannot be used.
 class SntpProtocolError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-// Returns what must be added to the phone's clock. Blocks, so call it on a worker thread. Resolves the host name each
-// time. Throws std::runtime_error if there is no response.
+// Queries a time server, and returns what must be added to the phone's clock. Blocks, so call it on a worker thread.
+// Resolves the host name each time. Throws std::runtime_error if there is no response.
 Duration QueryClockOffset(const std::string& host, std::uint16_t port);
 
 }  // namespace plom

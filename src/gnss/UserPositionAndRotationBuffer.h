@@ -12,7 +12,7 @@
 
 namespace plom {
 
-using PoseSample = std::pair<UtcTime, PositionAndRotationValue>;  // with its network time
+using PoseSample = std::pair<UtcTime, PositionAndRotationValue>;  // network time, and the pose at this time
 
 class IUserPositionAndRotationBuffer {
  public:
@@ -49,7 +49,7 @@ class UserPositionAndRotationBuffer : public IUserPositionAndRotationBuffer {
   std::deque<PoseSample> _positionBuffer;
   UtcTime _monotonicZero{};  // network time at which the monotonic clock was 0
   const Ref<TrackingWatch> _trackingWatch;
-  double _trackedSince = 0;  // start of the tracking period from which the samples are
+  double _trackedSince = 0;  // monotonic seconds: start of the tracking period in which the samples were taken
 };
 
 }  // namespace plom

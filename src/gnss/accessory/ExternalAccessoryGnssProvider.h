@@ -26,7 +26,7 @@ class ExternalAccessoryGnssProvider : public IGnssProvider {
   CallbackGate _gate;
 };
 
-// Lists all values with their names, except those of single satellites.
+// Returns the record's values with their names. Leaves out those of single satellites.
 std::string ToString(const nmeaINFO& info, std::string_view separator);
 
 }  // namespace plom

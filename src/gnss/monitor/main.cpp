@@ -53,7 +53,7 @@ const std::map<std::string, std::pair<GnssMode, ExternalGnssProviderDetails>> SO
     {"extras", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::MockIntegration}},
     {"direct", {GnssMode::ExternalOnly, ExternalGnssProviderDetails::GnssDirect}}};
 
-// Sources that no option of the application selects.
+// Sources of fixes that the application's options cannot select.
 const std::vector<std::string> SOURCES_WITHOUT_OPTION{"accessory", "stub", "relay"};
 
 struct Options {
@@ -127,7 +127,7 @@ struct EmptyOptionsStore : IApplicationOptionsStore {
   void Save(const ApplicationOptionsDto&) override {}
   std::optional<ApplicationOptionsDto> Load() override { return {}; }
 };
-// Replaces the request to the backend.
+// Always returns a geoid height of 46 m, instead of a request to the backend.
 struct FixedUndulation : IGeoidUndulationDetector {
   RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return Answer(); }
   static RoutineOf<double> Answer() { co_yield 46.0; }
@@ -147,7 +147,7 @@ struct ProviderReference : IGnssProvider {
   IGnssProvider& Source;
 };
 
-// Creates the providers of the application, and those that no option selects.
+// Creates the application's providers, and those of the sources that its options cannot select.
 class AllProvidersFactory : public IGnssProviderFactory {
  public:
   AllProvidersFactory(std::shared_ptr<IGnssProviderFactory> mainFactory, SceneObject& services, INtpProvider* time,
@@ -224,7 +224,7 @@ Routine SignIn(std::string server) {
   session->SetProperty("IdentityData", signingIn.Result());
 }
 
-// The stub reports the position that it is given: that of the phone.
+// Makes the stub report the phone's current position in the simulated walk.
 void MoveStubToPhone(GnssProviderStub& stub, const SimulatedWalk& walk) {
   const GeoCoordinate place = walk.ToGeo(walk.Now().Position);
   stub.Latitude = place.Latitude;

@@ -26,7 +26,7 @@ class AndroidLocationGnssProvider : public PollingGnssProvider {
 
  private:
   std::string DeviceName() const;
-  // Null if the location has no extras.
+  // Returns a reader for the extras, which contain the receiver's accuracy. Null if the location has no extras.
   std::unique_ptr<IExtrasProvider> ReadExtrasOf(const PlatformLocation& location) const;
 
   const std::shared_ptr<ILocationManager> _locationManager;

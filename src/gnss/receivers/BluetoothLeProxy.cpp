@@ -9,7 +9,7 @@ namespace {
 
 template <class Action, class... Arguments>
 void Call(const Action& action, const Arguments&... arguments) {
-  const Action current = action;  // a copy, because it may set a new action
+  const Action current = action;  // a copy, because the call may replace the original
   if (current) current(arguments...);
 }
 

@@ -19,7 +19,7 @@ class IBluetoothLeProxy {
                           std::function<void(const std::string& error)> errorAction) = 0;
   // Calls the action for each paired device. If there is none, calls it once with "noAddress" and "noName".
   virtual void GetPairedDevices(std::function<void(const std::string& address, const std::string& name)> action) = 0;
-  // The first action gets the sentences that the device sends.
+  // Calls the first action for each NMEA sentence that the device sends.
   virtual void ConnectToDevice(
       const std::string& address, std::function<void(const std::string& sentence)> action,
       std::function<void(const std::string& name, const std::string& address)> connectionSuccess,
@@ -43,7 +43,7 @@ class BluetoothDeviceScript : public Component, public IBluetoothMessageReceiver
   std::vector<std::string> DiscoveredAddresses;
 
   void ExpectDeInitialized(std::function<void()> action) { _deInitializations.push_back({std::move(action), true}); }
-  void KeepAlive();  // pending confirmations don't destroy the object
+  void KeepAlive();  // confirmations that are still pending will not destroy this object
 
   void OnBluetoothMessage(const std::string& message) override;
 

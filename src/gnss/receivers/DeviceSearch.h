@@ -12,7 +12,7 @@ namespace plom {
 
 class DeviceSearch {
  public:
-  // Log lines. The last one contains the device's id and name.
+  // Log messages for the start and the end of the search, and for each device, with its id and name.
   struct LogTexts {
     std::string_view Started, Ended, Found;
   };

@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// Reads the extras in one format. The virtual functions are those in which the formats differ.
+// Base class of the readers, one for each format. Its virtual functions read the values that differ in the formats.
 class IExtrasProvider {
  public:
   explicit IExtrasProvider(Extras extras) : _extras(std::move(extras)) {}
@@ -54,7 +54,7 @@ class CatalystExtrasProvider : public IExtrasProvider {
   int GetDiffId() const override { return 0; }
 };
 
-// Chooses the format by the value "mockProvider", which names the application. Most applications use the second format.
+// Chooses the reader by the value "mockProvider", which names the application. All but one use the second class.
 std::unique_ptr<IExtrasProvider> ReadExtras(const std::vector<std::pair<std::string, std::string>>& data,
                                             const LogPtr& log);
 

@@ -30,7 +30,7 @@ std::optional<Duration> TimeOfDay(const std::optional<WeekTime>& time, UtcTime n
   return toTimeOfDay(distance(inUtc) < distance(asReported) ? inUtc : asReported);
 }
 
-// If a receiver sees too few satellites, it repeats its last position, or reports only the time.
+// False if the receiver sees too few satellites: it then repeats its last position, or reports only the time.
 bool HasNewPosition(const PositionSolution& solution) {
   return solution.SolutionMode != PositionSolutionModeType::Old &&
          solution.SolutionMode != PositionSolutionModeType::ClockOnly;

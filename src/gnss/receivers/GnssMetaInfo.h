@@ -98,7 +98,7 @@ struct GnssMetaInfo {
   bool IsEstimatedAccuracy = false;
   bool IsTrusted = true;  // false if the accuracies are unreliable
 
-  // The accuracy by which a fix is rated.
+  // In metres: the reported accuracy if it is trusted, otherwise a fixed value.
   double HorizontalAccuracyOrStub() const { return IsTrusted ? HorizontalAccuracy : HORIZONTAL_ACCURACY_STUB; }
 };
 

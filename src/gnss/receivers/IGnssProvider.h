@@ -15,8 +15,8 @@
 namespace plom {
 
 struct GnssDeviceInfo {
-  std::string Id;    // for StartListenDeviceAsync()
-  std::string Name;  // for the user
+  std::string Id;    // identifies the device in StartListenDeviceAsync()
+  std::string Name;  // shown to the user
 };
 
 // True for the phone's own receiver. Its name contains "internal".

@@ -24,7 +24,7 @@ Routine PollingGnssProvider::RepeatEvery(double seconds, PollingGnssProvider* pr
   double nextReadingAt = CurrentClock().FrameSeconds();
   while (true) {
     const double now = CurrentClock().FrameSeconds();
-    nextReadingAt = std::max(nextReadingAt + seconds, now);  // keeps the rhythm after a slow reading
+    nextReadingAt = std::max(nextReadingAt + seconds, now);  // at regular intervals, or at once after a slow reading
     co_yield Seconds{nextReadingAt - now};
     GnssData fix;
     try {

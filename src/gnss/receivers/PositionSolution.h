@@ -36,7 +36,7 @@ PLOM_DESCRIBE_ENUM(NetworkType, None, Local, Regional, Global)
 enum class GNSSType { Invalid, GPS, SBAS, GLONASS, Galileo, QZSS, BeiDou, OmniSTAR };
 PLOM_DESCRIBE_ENUM(GNSSType, Invalid, GPS, SBAS, GLONASS, Galileo, QZSS, BeiDou, OmniSTAR)
 
-// Reads a JSON array of names or numbers. Any other value is read as None. It cannot be written.
+// Reads the flags from a JSON array of names or numbers. Any other value is read as None. Writing is not supported.
 template <>
 struct JsonConverter<FrequencyType> {
   static FrequencyType Read(const JsonValue& value);

@@ -52,7 +52,7 @@ RfcommMobileGnssProvider::RfcommMobileGnssProvider(std::unique_ptr<IBluetoothLeP
   ThrowIfEmpty(_bluetoothLeProxy, "bluetoothLeProxy");
 }
 
-// The plug-in does not report the end of the list. So the result is what it reports before the timer ends.
+// The plug-in does not report the end of the device list. So the result is what it reports before the timer ends.
 void RfcommMobileGnssProvider::GetGnssDevicesAsync(const std::string&, GnssDevicesCallback successCallback,
                                                    GnssErrorCallback errorCallback) {
   ExpectCallbacks(successCallback, errorCallback);
@@ -118,7 +118,7 @@ void RfcommMobileGnssProvider::StopListenDevice() {
   }
 }
 
-// Usually one sentence. If a line end was lost, there are two, and the second one may be complete.
+// A message usually contains one sentence. If a line end was lost, it contains two, and the second may be complete.
 void RfcommMobileGnssProvider::HandleMessage(std::string_view message, const GnssDataCallback& dataReceivedCallback) {
   _log->LogTraceFormat("Message received: {0}", message);
   message = Trim(message);
@@ -155,7 +155,7 @@ std::optional<GnssData> RfcommMobileGnssProvider::HandleSentence(std::string_vie
     } else if (const auto* gst = std::get_if<GnssGst>(&sentence.Record)) {
       const bool hasAccuracy = std::isfinite(gst->SigmaHeightError) &&
                                IsKnown(std::hypot(gst->SigmaLatitudeError, gst->SigmaLongitudeError));
-      const bool isBeforeFix = gst->FixTime && gst->FixTime != _gga.FixTime;  // some receivers send it before the fix
+      const bool isBeforeFix = gst->FixTime && gst->FixTime != _gga.FixTime;  // some receivers send GST before GGA
       const auto quality = isBeforeFix ? std::nullopt : std::optional(_gga.Quality);
       GstBuffer::Statistics statistics;
       if (hasAccuracy) statistics = {*gst, std::string(text), Moment::Now()};

@@ -69,7 +69,7 @@ class RfcommMobileGnssProvider : public IGnssProvider {
   GnssVtg _vtg;
   std::string _ggaMessage, _gsaMessage, _vtgMessage;
   GstBuffer _gstBuffer;
-  std::set<std::string> _typesWithChecksum;  // if one of these has no checksum, it was cut off
+  std::set<std::string> _typesWithChecksum;  // a sentence of these types without a checksum was cut off
 };
 
 }  // namespace plom

@@ -79,7 +79,7 @@ std::unique_ptr<IGnssMessage> ReadGnssMessage(const std::string& text) {
   for (const char* name : {"Latitude", "Longitude"}) RequireMember(fix, name);
   for (const char* name : {"Gga", "Gsa", "Gst", "Vtg", "ProviderName", "RawData"}) RequireMember(meta, name);
   SharedFix sharedFix;
-  sharedFix.MetaInfo.HorizontalAccuracy = GnssData::PRECISION_LIMIT;  // if the message has no accuracy
+  sharedFix.MetaInfo.HorizontalAccuracy = GnssData::PRECISION_LIMIT;  // the default, if the message has no accuracy
   ReadJson(fix, sharedFix);
   GeoCoordinate{sharedFix.Latitude, sharedFix.Longitude};  // throws if the position is not on the Earth
   if (!(sharedFix.MetaInfo.HorizontalAccuracy >= 0)) sharedFix.MetaInfo.HorizontalAccuracy = GnssData::PRECISION_LIMIT;

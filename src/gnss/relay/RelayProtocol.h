@@ -48,7 +48,7 @@ struct ProtocolError : std::runtime_error {
 };
 
 std::string SerializeMessage(const ProtocolMessage& message);
-ProtocolMessage DeserializeMessage(std::string_view frame);  // a complete one
+ProtocolMessage DeserializeMessage(std::string_view frame);  // the frame must be complete
 
 // Joins the parts of a stream to frames.
 class FrameReader {

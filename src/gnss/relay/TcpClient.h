@@ -29,12 +29,12 @@ class TcpClient {
   struct Listener {
     std::function<void()> OnConnected;
     std::function<void(const std::string& bytes)> OnReceived;
-    std::function<void(SocketError error)> OnLost;  // also if connecting has failed; the last callback
+    std::function<void(SocketError error)> OnLost;  // the connection was lost, or not made; no other callback follows
   };
   // Starts to connect. After the client is destroyed, no callback is called.
   TcpClient(std::string address, std::uint16_t port, const Listener& listener);
 
-  void Send(std::string_view bytes) const { _outgoingBuffer->Add(bytes); }  // now, or after connecting
+  void Send(std::string_view bytes) const { _outgoingBuffer->Add(bytes); }  // sends the bytes now, or after connecting
 
  private:
   class Outgoing {

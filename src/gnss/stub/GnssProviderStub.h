@@ -15,7 +15,7 @@ class GnssProviderStub : public Component, public IGnssProvider {
  public:
   enum class Mode {
     CopmanyDefault,  // the default location of the active company
-    Explicit,        // the position below
+    Explicit,        // the latitude and longitude below
     Near,            // the camera's position
     Invalid
   };

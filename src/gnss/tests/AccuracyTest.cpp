@@ -54,7 +54,7 @@ class AccuracyTest : public GnssManagerTest {
 
 TEST_F(AccuracyTest, StateChangesOnlyForClearMajority) {
   ReportFixes(0.5, 0.02, 8);
-  EXPECT_TRUE(States.empty());  // needs ten ratings
+  EXPECT_TRUE(States.empty());  // the state can change only after ten ratings
   ReportFixes(0.5, 0.02, 4);
   EXPECT_EQ(Accuracy->GetCurrentState(), NormalAccuracy);
   ReportFixes(3, 0.02, 4);  // WarningAccuracy has no clear majority yet
@@ -154,13 +154,13 @@ TEST_F(AccuracyTest, DetectsMissingFixesWhileUserWalks) {
   SceneObject& camera = Accuracy->Object();
   const auto walk = [&](float metres) {
     for (float walked = 0; walked < metres; ++walked) {
-      camera.Translate({0, 0, walked < metres / 2 ? 1.0f : -1.0f});  // there and back
+      camera.Translate({0, 0, walked < metres / 2 ? 1.0f : -1.0f});  // the user walks there and back
       Rig.Wait(1);
     }
   };
   Choose(GnssMode::ExternalOnly);
   ReportFixes(0, 0.02, 1);
-  for (int i = 0; i < 100; ++i) camera.Translate({0, 0, i % 2 == 0 ? 0.6f : -0.6f}), Rig.Wait(1);  // moves the hand
+  for (int i = 0; i < 100; ++i) camera.Translate({0, 0, i % 2 == 0 ? 0.6f : -0.6f}), Rig.Wait(1);  // the hand moves
   walk(16);
   EXPECT_FALSE(Accuracy->IsReceiverSilent());
   walk(16);

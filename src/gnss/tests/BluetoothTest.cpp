@@ -176,7 +176,7 @@ TEST_F(RfcommTest, CreatesFixFromEachGgaSentence) {
   EXPECT_THAT(later.MetaInfo.RawData, ::testing::Not(HasSubstr("GST")));
 }
 
-// The monotonic clock may stop while the phone sleeps.
+// After the phone has slept, the stored accuracy is too old, even if the monotonic clock has stood still.
 TEST_F(RfcommTest, IgnoresAccuracyFromBeforeSleep) {
   const auto clock = std::make_shared<SleepingPhoneClock>(Rig.Clock());
   SetCurrentClock(clock);
@@ -322,7 +322,7 @@ TEST_F(BluetoothReceiverTest, LateDeInitializationKeepsNextConnection) {
   Proxy.Initialize(true, false, onInitialized, {});
   Proxy.DeInitialize(onDeInitialized);
   Proxy.DeInitialize(onDeInitialized);
-  Proxy.Initialize(true, false, onInitialized, {});  // before both are confirmed
+  Proxy.Initialize(true, false, onInitialized, {});  // before the plug-in confirms either DeInitialize()
   Send("DeInitialized");
   Send("DeInitialized");
   Rig.RunFrames();

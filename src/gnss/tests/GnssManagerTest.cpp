@@ -237,7 +237,7 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   Source.SwitchedOff = {};
   EXPECT_EQ(deviceAfter(15), "own");
 
-  // The user comes back to the own receiver, or has to use another one.
+  // If external mode is chosen again, the manager returns to the last receiver. If that is off, it tries the others.
   choose(GnssMode::Internal);
   Rig.Wait(1);
   RunWithData([&] { return Manager->GetGnssMode() == GnssMode::Internal; });

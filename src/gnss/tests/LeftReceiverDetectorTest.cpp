@@ -64,7 +64,7 @@ TEST_F(LeftReceiverDetectorTest, IsWithUserAfterMovingTogether) {
   Move(20, 0);
   Move(0, 4);  // a colleague moves the receiver
   EXPECT_TRUE(Detector.IsLeftBehind());
-  Move(0, 16);  // and brings it to the user
+  Move(0, 16);  // the colleague brings the receiver to the user
   Move(3, 3);
   EXPECT_FALSE(Detector.IsLeftBehind());
 
@@ -113,7 +113,7 @@ TEST_F(LeftReceiverDetectorTest, MayBeLeftAfterTrackingWasInterrupted) {
   EXPECT_FALSE(Detector.MayBeLeftBehind() || Detector.IsLeftBehind());
 
   ++TrackedSince;
-  Move(0, 6);  // a colleague has it
+  Move(0, 6);  // a colleague has the receiver
   EXPECT_TRUE(Detector.IsLeftBehind());
   Move(2, 2);
 

@@ -97,7 +97,7 @@ TEST_F(PhoneLocatorTest, StoresPosesForFifteenSeconds) {
   EXPECT_EQ(EstimateFixTime(Fix(51, 1), time), Rig.Clock().UtcNow() + std::chrono::seconds(2));
 }
 
-// The ages of fixes by a clock that no server has corrected. The smallest one counts.
+// Ages: how old fixes seem to be by the phone's clock, before the time server has responded. The smallest age counts.
 TEST_F(PhoneLocatorTest, FixesCorrectClockThatIsAhead) {
   const struct {
     std::vector<double> Ages;

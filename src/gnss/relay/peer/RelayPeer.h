@@ -15,10 +15,10 @@ class RelayPeer {
   ~RelayPeer();                                // closes all connections
 
   std::uint16_t Port() const;
-  void SendToConsumers(const std::string& text);   // in a data frame
-  void SendRaw(const std::string& bytes);          // without a frame, to all consumers
-  void CloseConnections();                         // new ones are accepted
-  std::vector<ConnectConsumer> Consumers() const;  // all since the start
+  void SendToConsumers(const std::string& text);   // sends the text to all consumers, in a data frame
+  void SendRaw(const std::string& bytes);          // sends the bytes to all consumers, without a frame
+  void CloseConnections();                         // new connections are still accepted
+  std::vector<ConnectConsumer> Consumers() const;  // all that have connected since the start
 
  private:
   struct State;

@@ -147,7 +147,7 @@ TEST_F(BridgeTest, ForwardsFixesAndMessages) {
   const std::string last = SerializeMessage(DataContent{WriteGnssMessage(Fix(47.5))});
   Peer->SendRaw(last + std::string("\5\0\0\0\7", 5) + last);
   ASSERT_TRUE(Await([&] { return Answers.size() == 2; }));
-  EXPECT_EQ(Latitudes.back(), 47.5);  // from before the invalid frame; later ones are ignored
+  EXPECT_EQ(Latitudes.back(), 47.5);  // the fix before the invalid frame; later ones are ignored
   EXPECT_EQ(Latitudes.size(), 3u);
   EXPECT_EQ(Answers.back(), "Connection failed");
 }
