@@ -13,13 +13,13 @@ namespace plom {
 namespace {
 
 constexpr std::string_view DEVICE_COMPANIES_PROPERTY = "DeviceCompanies";
-constexpr std::string_view DEVICE_TEAMS_PROPERTY = "DeviceTeams";  // including teams that are not loaded yet
-constexpr double MAX_WAIT_FOR_ALL = 60;                            // seconds
+constexpr std::string_view DEVICE_TEAMS_PROPERTY = "DeviceTeams";  // also lists teams that are not loaded yet
+constexpr double MAX_WAIT_FOR_ALL = 60;                            // seconds; after this, one loaded team is enough
 constexpr int MAX_PARALLEL_REQUESTS = 4;
 
 bool IsSame(const CompanyPtr& a, const CompanyPtr& b) { return a->Id == b->Id && a->TeamSlug == b->TeamSlug; }
 
-// A damaged response may contain an incomplete company.
+// True if the company has an id, a slug and the slug of its team. A damaged response may lack some of them.
 bool IsComplete(const CompanyPtr& company) {
   return company && !company->Id.IsEmpty() && !company->Slug.empty() && !company->TeamSlug.empty();
 }
@@ -38,7 +38,7 @@ struct CompaniesManager::Teams {
     bool WasRequested = false;
     bool IsRefused = false;
   };
-  std::vector<Team> All;            // in the identity's order
+  std::vector<Team> All;            // in the order in which the identity lists them
   std::deque<std::size_t> Missing;  // indices in All; failed requests are appended again
   bool IsListPublished = false;
 
@@ -175,8 +175,8 @@ void CompaniesManager::ResumeLoading() {
   RequestMissingTeams(teams);
 }
 
-// Publishes the loaded companies in the identity's order. Companies that only a link has opened come last. Existing
-// entries are kept, because they have the latest options.
+// Publishes the loaded companies in the order in which the identity lists them. Companies that were only opened by a
+// link come last. Existing entries stay, because they have the latest options.
 void CompaniesManager::PublishCompanies(const Teams& teams, std::vector<CompanyPtr> existing) {
   std::vector<CompanyPtr> companies;
   for (const Teams::Team& team : teams.All) {

@@ -18,8 +18,8 @@ class CompaniesManager : public Component {
   Event<> OnActiveCompanyUpdated;
   Event<> OnDeviceCompaniesUpdated;  // more companies have been loaded
 
-  // A team may require that the user opens the phone's lock. CheckLater: the application asks for this itself when it
-  // has loaded the options at its start. CheckNow: if the user does not open the lock, the previous team stays active.
+  // For teams that require the user to unlock the phone. CheckNow: the team is activated only if the user does so.
+  // CheckLater: the application asks the user itself, when it has loaded the options at its start.
   enum class Lock { CheckLater, CheckNow };
   class UnlockFailed : public std::runtime_error {
     using std::runtime_error::runtime_error;

@@ -43,8 +43,8 @@ void CompanySelectionMenuController::Init(bool allowsToAddCompany, bool isClosab
   AddCompanyButton->Object().SetActive(canAdd);
 }
 
-// The user may be about to tap a row. So companies that are loaded later are added below the others, where the button
-// for adding a company was. A tap at this button's old place is ignored for a moment.
+// Adds rows for newly loaded companies below the existing rows, because the user may be about to tap one of those. The
+// button for adding a company moves down. Taps at its old place are ignored for a moment.
 void CompanySelectionMenuController::ShowCompanies() {
   if (!_buttons.empty() && AddCompanyButton->Object().IsActive()) {
     const Rectangle last = RectOf(AddCompanyButton->Object()).ScreenRectangle();

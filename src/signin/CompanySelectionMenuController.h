@@ -14,7 +14,7 @@ class CompanySelectionMenuController : public Component {
   Event<> CloseMenuRequested;  // also after choosing or adding a company; the owner must destroy the menu
 
   // Parts of the screen, set by its builder.
-  Ref<SceneObject> Container;  // of the buttons
+  Ref<SceneObject> Container;  // contains the rows of the companies
   Ref<Button> CloseButton, AddCompanyButton;
   Ref<SearchController> CompaniesSearch;  // only in the menu for many companies
 

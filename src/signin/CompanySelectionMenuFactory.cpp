@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-// Adds the last row of the list, which adds a company.
+// Adds the button with which the user adds a company, as the last row of the list.
 Button& AddCompanyAddingRow(SceneObject& list) {
   auto& button = AddButton(list, "AddCompany", Localise("CompanySelection/add"));
   button.Object().Get<ImageGraphic>()->SetTint(SHEET_COLOUR);

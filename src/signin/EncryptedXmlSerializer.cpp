@@ -100,7 +100,7 @@ std::optional<std::string> EncryptedXmlSerializer::Load(const std::string& key) 
       return {};
     }
     const std::string content = ReadFile(path);
-    // Earlier versions did not encrypt the document.
+    // Files of earlier versions are not encrypted: they contain the XML document itself.
     const bool isPlain = content.starts_with('<') || content.starts_with(BYTE_ORDER_MARK);
     return FromXml(isPlain ? content : Decrypt(key, content));
   } catch (const std::exception& error) {
@@ -120,7 +120,7 @@ std::filesystem::path EncryptedXmlSerializer::GetFilePath(const std::string& key
   return _folder / name;
 }
 
-// Also authenticates the key's name: if a file is replaced by the file of another key, it cannot be decrypted.
+// Encrypts the document for this storage key only: a copy of the file cannot be decrypted under another key's name.
 std::string EncryptedXmlSerializer::Encrypt(const std::string& key, const std::string& document) const {
   const std::string encryptionKey = _keyStore->Key(ENCRYPTION_KEY_NAME);
   std::string nonce(NONCE_SIZE, '\0');

@@ -141,8 +141,8 @@ void EntryManager::CancelAddingCompany() {
   _fsm.TriggerEvent(EntryEvent::SignInCanceled);
 }
 
-// Stops everything at once: the state machine handles the final event later, and a running attempt must not continue
-// until then.
+// Ends the sign-in at once. The state machine handles the final event only later, and until then a running sign-in
+// attempt must not continue.
 void EntryManager::End() {
   if (std::exchange(_hasSignInEnded, true)) return;
   _signInAttempt.Stop();
@@ -170,9 +170,9 @@ void EntryManager::NotifySignInCanceled() {
   SignInCanceled.Invoke();
 }
 
-// Shows which team is active now, because new records of the user go there. The message is a sentence after a sign-in
-// by link or code, after adding a company, or if the team has changed. At the application's start, it only has the
-// names. Otherwise there is no message.
+// Tells the user which team is active now, because new records are added to it. After a sign-in by link or code, after
+// adding a company, or after a change of the team, the message is a complete sentence. Otherwise it consists of the
+// names, and is only shown at the application's start.
 void EntryManager::ShowActiveTeam() const {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const bool hasTeamChanged =
@@ -260,8 +260,8 @@ void EntryManager::RetryNow() {
 
 void EntryManager::RetryLater() { _signInAttempt = StartRoutine(RetryRefresh(RetryPause::SIGN_IN_SECONDS)); }
 
-// Repeats the refresh until it succeeds or the service refuses the token. The user should not need a new code because
-// the service is down for a moment, or has no companies yet.
+// Retries the token refresh and the loading of companies, until both succeed or the service refuses the token. So the
+// user needs no new code if the service is down for a moment, or if the identity has no companies yet.
 Routine EntryManager::RetryRefresh(double firstPauseSeconds) {
   ShowProgress(_signInSource && firstPauseSeconds == 0);
   UpdateHelpText();
@@ -280,7 +280,7 @@ Routine EntryManager::RetryRefresh(double firstPauseSeconds) {
 
 // ---- links and codes ----
 
-// Links that arrived earlier are used at once. Links that arrive after this sign-in are stored for the next one.
+// From now on, handles each sign-in link that arrives. Links that arrived earlier are handled at once.
 void EntryManager::StartListeningToLinks() {
   _log->LogInfo("Start listen deep links.");
   _linkSubscription = _signInRequestAdapter->OnSignInByTokenRequested([this](const SignInTokenData& token) {
@@ -446,8 +446,8 @@ void EntryManager::UpdateHelpText() const {
   if (_signInMenu) _signInMenu->UpdateHelpText(_signInSource.has_value());
 }
 
-// Reads one QR code after the other, even during a sign-in attempt. Each code is used only once, unless a request has
-// failed without a refusal.
+// Reads one QR code after the other, even during a sign-in attempt. A code is not used a second time, unless its
+// request has failed without being refused by the service.
 Routine EntryManager::ReadQrCodes(EntryManager* entry) {
   while (true) {
     entry->_log->LogInfo("Read qr code.");

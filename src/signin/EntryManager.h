@@ -45,7 +45,7 @@ PLOM_DESCRIBE_ENUM(EntryEvent, AccessTokenRefreshed, RefreshTokenIsnotFound, Ref
 
 class EntryManager : public Component {
  public:
-  // AddingCompany does not use the stored token. If the user cancels it, the previous identity stays active.
+  // SignIn tries the stored token first. AddingCompany needs a new token; if cancelled, the previous identity stays.
   enum class TaskType { SignIn, AddingCompany };
 
   EntryManager();
@@ -57,7 +57,7 @@ class EntryManager : public Component {
 
   // True if the user has signed in here by a code or a link, and not by the stored token or the device ID.
   bool HasSignedInByToken() const { return _signInSource && _signInSource->IsValid(); }
-  static const char* RefusalTextKeyOf(const SignInTokenData& token);  // text for the user, by its localisation key
+  static const char* RefusalTextKeyOf(const SignInTokenData& token);  // localisation key of the message
 
   // Call it right after adding the component. Throws std::invalid_argument if the detector or the adapter is null.
   void InitData(Ref<QrCodeDetector> qrCodeDetector, std::shared_ptr<IExternalSignInRequestAdapter> adapter,
@@ -118,7 +118,7 @@ class EntryManager : public Component {
   RoutineHandle _signInAttempt;
   SignInTokenData _signInTokenData;  // the newest token; empty after its request has failed
   bool _isTokenUnused = false;       // _signInTokenData has not been used yet
-  // The token with which the user has signed in. An invalid one stands for the stored refresh token or the device ID.
+  // The token with which the user has signed in. Invalid if it was the stored refresh token or the device ID instead.
   // Empty if the user has to sign in.
   std::optional<SignInTokenData> _signInSource;
   const std::shared_ptr<std::set<std::string>> _ignoredCodes = std::make_shared<std::set<std::string>>();

@@ -49,7 +49,7 @@ RoutineOf<IdentityPtr> IdentityManager::SignInByDeviceId() {
                   SaveToken::Yes);
 }
 
-// Does not save a new refresh token: the phone keeps the one that was used. A guest keeps the shared link.
+// Refreshes the identity. The refresh token that is stored on the phone and a guest's shared link stay the same.
 RoutineOf<IdentityPtr> IdentityManager::AccessTokenRefresh(const std::string& refreshToken) {
   IdentityPtr current;
   _session->TryGetProperty(IDENTITY_PROPERTY, current);
@@ -89,7 +89,7 @@ void IdentityManager::RollBackTransaction() {
   _companiesManager->ResumeLoading();
 }
 
-// If the token cannot be saved, the user stays signed in until the next restart.
+// Saves the latest refresh token on the phone. If this fails, the sign-in is lost at the next restart.
 void IdentityManager::SaveRefreshToken() {
   const std::string refreshToken = std::exchange(_refreshTokenToSave, {});
   if (refreshToken.empty()) return;

@@ -17,20 +17,20 @@ class IdentityManager : public Component {
   IdentityManager(const std::string& identityServerUrl, std::shared_ptr<SignInSession> session,
                   EncryptedXmlSerializer storage, Ref<CompaniesManager> companies);
 
-  // Each yields the new identity. Call LoadDeviceCompanies() afterwards.
+  // Each of these functions yields the new identity. Call LoadDeviceCompanies() afterwards.
   RoutineOf<IdentityPtr> SignIn(const std::string& signInToken, const std::string& companySlug);
-  RoutineOf<IdentityPtr> SignInBySharedLink(const std::string& sharedLinkData);  // only until the next restart
+  RoutineOf<IdentityPtr> SignInBySharedLink(const std::string& sharedLinkData);  // lost at the next restart
   RoutineOf<IdentityPtr> SignInByDeviceId();
   RoutineOf<IdentityPtr> AccessTokenRefresh(const std::string& refreshToken);
 
-  // During a transaction, a sign-in takes effect only when a company has been activated. Until then, the rest of the
-  // application uses the previous identity and companies, and the stored token stays the same. RollBackTransaction()
-  // restores the previous state here.
+  // Starts a transaction, in which the user can sign in with another identity. Until a company has been activated, the
+  // rest of the application uses the previous identity and companies, and the stored token stays the same.
+  // RollBackTransaction() discards the new identity.
   void BeginTransaction();
   void RollBackTransaction();
 
-  // Returns the refresh token of the current identity, otherwise the one that is stored on the phone. Empty if there is
-  // none.
+  // Returns the refresh token of the current identity. If it has none, returns the refresh token that is stored on the
+  // phone, or an empty text.
   std::string GetDeviceRefreshToken() const;
   void SignOut();
   void ClearIdentity();  // keeps the stored refresh token, which can be tried again

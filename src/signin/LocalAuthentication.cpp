@@ -31,7 +31,7 @@ bool LocalAuthentication::CallAuthenticationWithBiometrics() {
   return true;
 }
 
-// The phone reports only success. Everything else counts as cancelled.
+// Handles the result of the phone's lock. RESULT_OK: the user has opened it. All other codes count as cancelled.
 void LocalAuthentication::OnActionResult(int resultCode) {
   _log->LogInfo("onActionResult  receive action result");
   if (resultCode == RESULT_OK) _wasPhoneUnlocked = true;

@@ -55,7 +55,7 @@ void PermissionScreenController::LayOut(ScreenOrientation) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   PortraitView->SetActive(isPortrait);
   LandscapeView->SetActive(!isPortrait);
-  // In landscape, there is no space for empty lines.
+  // Removes the empty lines from the text in landscape, because the screen is too low for them.
   if (!isPortrait) LandscapePermissionsEnableText->SetText(Replace(Localise(ENABLE_TEXT), "\n\n", "\n"));
 }
 

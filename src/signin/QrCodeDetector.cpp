@@ -32,7 +32,7 @@ std::string FindCode(const CameraFrame& frame, const std::set<std::string>& igno
 
 }  // namespace
 
-// Removes the frame from the screen when the scan ends for any reason.
+// A scan for QR codes. However it ends, its destructor removes the frame from the screen.
 struct QrCodeDetector::Scan {
   bool IsCancelled = false;
   Ref<SceneObject> Frame;

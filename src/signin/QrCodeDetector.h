@@ -13,13 +13,13 @@ namespace plom {
 class QrCodeDetector : public Component {
  public:
   static constexpr double RETRY_DELAY_SECONDS = 3;
-  static constexpr double READING_TIMEOUT_SECONDS = 20;  // for one attempt
+  static constexpr double READING_TIMEOUT_SECONDS = 20;  // for one attempt; then RETRY_DELAY_SECONDS follow
 
   QrCodeDetector();
 
   using Texts = std::shared_ptr<const std::set<std::string>>;
-  // Yields the code's text, or an empty text if the scan was cancelled. Codes with an ignored text are skipped. The set
-  // may change during the scan.
+  // Yields the text of the first QR code that is not in ignoredTexts, or an empty text if the scan was cancelled. The
+  // caller may change ignoredTexts during the scan.
   RoutineOf<std::string> ScanQrCodeWithRetry(Texts ignoredTexts = std::make_shared<std::set<std::string>>());
   void CancelQrCodeScanning();  // cancels the newest scan
 

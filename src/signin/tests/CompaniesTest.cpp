@@ -203,7 +203,7 @@ TEST_F(CompanyMenuTest, SearchIgnoresCase) {
 }
 
 TEST_F(CompanyMenuTest, SearchScrollsListToTop) {
-  SetScreenSize(400, 480);  // space for two or three of the results
+  SetScreenSize(400, 480);  // shows only two or three rows, so that the list can scroll
   auto& menu = Open("companies");
   auto& list = *menu.Container->Parent()->Get<ScrollView>();
   LayOutNow(list.Object());
@@ -215,7 +215,7 @@ TEST_F(CompanyMenuTest, SearchScrollsListToTop) {
   EXPECT_NEAR(list.NormalisedPosition().y, 1, 1e-3f);
 }
 
-// The user may be about to tap one of the companies.
+// The user may be about to tap a row while another company is still loading. The rows must not move then.
 TEST_F(CompanyMenuTest, LateCompanyDoesNotMoveOtherRows) {
   SetScreenSize(400, 480);
   Server.Fail({.Path = "borough?", .Status = 503, .Times = 2});

@@ -87,7 +87,7 @@ TEST_F(SessionTest, RetriesStoredTokenUntilRefused) {
   StartApplication();  // the token is refreshed, but the companies cannot be loaded
   Server.Fail({.Path = "/api/companies/", .Status = 500, .Times = 3});
   StartEntry();
-  ASSERT_TRUE(Rig->RunUntil(IsSignInVisible, 5));  // the user may sign in with another identity
+  ASSERT_TRUE(Rig->RunUntil(IsSignInVisible, 5));  // the user can sign in with another identity
   EXPECT_TRUE(Rig->RunUntil([&] { return Events == "selected "; }, 30));
   EXPECT_EQ(ActiveTeam(), "acme/north");
 
@@ -288,7 +288,7 @@ TEST_F(SessionTest, NewTokenReplacesHangingRequest) {
   ASSERT_TRUE(Rig->RunUntil(IsSignInVisible));
   Server.Fail({.Path = "signindevice", .DelaySeconds = 600, .Times = 1});
   const auto isWorking = [] { return FindObject("/SignInLoader")->GetInChildren<Canvas>() != nullptr; };
-  for (int i = 0; i < 2; ++i) {  // the second link is ignored: a new request would be refused at once
+  for (int i = 0; i < 2; ++i) {  // the same link arrives twice: the second one must not send another request
     Links->LinkReceived.Invoke(Link("unknown"));
     ASSERT_TRUE(Rig->RunUntil([&] { return isWorking() && Server.DelayedRequests() == 1; }));
     Rig->RunFrames(5);
@@ -327,7 +327,7 @@ TEST_F(SessionTest, OpensTokensTeamOrCompanyMenu) {
       {Link("teams", "SYSTEM", "south"), {"menu ", ""}},  // the token of a super device names no company
       {Link("teams", "acme", "unknown"), {"menu ", ""}},  // a team that cannot be opened
       {Link("demo", "SYSTEM", "any"), {"menu ", ""}},     // a super device shows the menu even for one team
-      // "borough" has no teams, so there is only one choice.
+      // The company "borough" has no teams yet, so acme/north is the only choice and is opened at once.
       {Link("newcomer", "borough", "any"), {"selected ", "acme/north"}},
   };
   for (const auto& [link, expected] : cases) {

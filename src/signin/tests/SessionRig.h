@@ -175,7 +175,7 @@ class SessionTest : public ::testing::Test {
     Run(SingletonOf<IdentityManager>().LoadDeviceCompanies());
   }
 
-  // Leaves time for responses in each frame. For tests in which the clock does not pause, because the service hangs.
+  // Like RunUntil(), but waits 1 ms for responses in each frame. For tests in which the clock does not wait for them.
   bool RunWithPausesUntil(const std::function<bool()>& condition) {
     return Rig->RunUntil([&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
