@@ -1,4 +1,4 @@
-// Shows an overlay on the map with the streets that have street pictures. Raises an event when the user taps it.
+// Shows on the map for which streets there are street pictures. Raises an event when the user taps this overlay.
 #pragma once
 
 #include <map>
@@ -21,7 +21,7 @@ class GoogleStreetViewCoverageProvider : public Subscriber {
 
   void Show() { _container->SetActive(true); }
   void Hide();
-  void Clear();  // removes all overlay pictures, for a new map
+  void Clear();  // removes all pictures of the overlay; call it for a new map
   // LoadAdditionalData and UnloadAdditionalData throw std::invalid_argument if the tile has been destroyed.
   void LoadAdditionalData(const Ref<MapTile>& mapTile);
   void UnloadAdditionalData(const Ref<MapTile>& mapTile);
@@ -29,7 +29,7 @@ class GoogleStreetViewCoverageProvider : public Subscriber {
  private:
   static Routine Load(GoogleStreetViewCoverageProvider* provider, Ref<MapTile> tile);
   void AddPicture(const MapTile& tile, TexturePtr picture);
-  void RemoveUnusedPictures();  // of destroyed tiles
+  void RemoveUnusedPictures();  // removes the pictures of destroyed tiles
 
   const ApiClient _apiClient;
   const Ref<SceneObject> _container;

@@ -27,7 +27,7 @@ void LocationSearchController::OnCreated() {
   InputField->EditEnded.AddListener(this, [this](const std::string&) { DeselectSearchField(); });
 }
 
-// Restarts a search without results: it was stopped when a card or menu over the map disabled this bar.
+// Restarts a search that was stopped before it had results, because a card or menu over the map had hidden this bar.
 void LocationSearchController::OnEnabled() {
   if (_isSearchShown && _variants.empty() && SearchState->IsActiveSelf()) SearchInputChanged(InputField->Text());
 }
@@ -129,7 +129,7 @@ void LocationSearchController::SearchButtonClicked() {
 }
 
 void LocationSearchController::SelectLocation(const CandidateViewModel& candidate) {
-  const CandidateViewModel selectedPlace = candidate;  // a copy, because ClearVariants destroys the row
+  const CandidateViewModel selectedPlace = candidate;  // a copy: ClearVariants destroys the row with the original
   InputField->SetTextSilently(selectedPlace.GetReadableIdentificator());  // does not start a search
   ClearVariants();
   LocationSelected.Invoke({selectedPlace.Geometry.Location.Latitude, selectedPlace.Geometry.Location.Longitude});

@@ -11,7 +11,7 @@ PLOM_DESCRIBE_ENUM(BubbleState, StreetView, Adjust, Layers, Meashure, All)
 
 using BubbleButtonChanged = Event<BubbleState>;
 
-// A button belongs to one state. It is enabled in this state and in "All".
+// A button has one state of the bubble in which it is enabled. It is also enabled in the state "All".
 class IBubbleButton {
  public:
   virtual ~IBubbleButton() = default;
@@ -40,7 +40,7 @@ class StreetViewButton : public BubbleButtonController {
   void SetActive(BubbleState state) override;
 };
 
-// A button outside the bubble, such as the main menu's.
+// A button of the map that is outside the bubble, such as the button that opens the main menu.
 class ButtonMapMenu : public Component {
  public:
   Ref<Graphic> Icon;

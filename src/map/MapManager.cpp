@@ -21,7 +21,7 @@ namespace plom {
 namespace {
 
 constexpr int FIX_TIMEOUT_SECONDS = 10;
-// Map units. Farther from the map's origin, float coordinates are too inexact.
+// In map units. If the view is farther than this from the map's origin, float coordinates are too inexact.
 constexpr float MAX_ORIGIN_DISTANCE = 5000;
 // Colours of the button that centres the map on the user.
 constexpr Colour NOT_CENTRED = WHITE, CENTRED{0.5f, 0.5f, 0.5f, 1};
@@ -82,7 +82,7 @@ void MapManager::AddListeners() {
   });
   CloseButtonFillingTimerController->OnTimerEnd.AddListener(this, &MapManager::CloseAdjustCalibrationButtonClicked);
   StreetViewFillingTimerController->OnTimerEnd.AddListener(this, [this] {
-    if (!_streetViewRoutine.IsRunning()) LeaveStreetView();  // not while the user is waiting for a street picture
+    if (!_streetViewRoutine.IsRunning()) LeaveStreetView();  // not while a street picture is being requested
   });
   _adjustmentCalibration->GetInChildren<AdjustmentCalibrationSliderController>(true)->OnSliderValueChanged.AddListener(
       this, &MapManager::SliderValueChanged);
@@ -162,7 +162,7 @@ void MapManager::OnDisabled() {
 
 // ---- positions ----
 
-// False until the first calibration or adjustment. Until then, the visible map moves the scene to each fix.
+// True after the first calibration or adjustment. Before, the visible map moves the scene to each fix.
 bool MapManager::HasScenePosition() const { return _isSceneAdjusted || IsCalibrated(); }
 
 GeoCoordinate MapManager::DefaultPosition() const { return FindCompanyLocation().value_or(GeoCoordinate()); }
@@ -172,14 +172,14 @@ GeoCoordinate MapManager::PhonePositionFrom(const GnssData& fix) const {
   return SingletonOf<PhoneLocator>().LocatePhone(fix).IgnoreAltitude();
 }
 
-// If no source knows the user's position, returns the position in the scene. Before the first calibration,
-// MoveSceneToFix has set it to the last fix.
+// Returns the best estimate of the user's position. If there is none, returns the user's position in the scene, which
+// MoveSceneToFix() has set to the last fix if the scene has not been calibrated yet.
 GeoCoordinate MapManager::UserPosition() const {
   const LocationEstimate estimate = LocateUser();
   return estimate.Source == LocationSource::None ? _userLocationManager->GetUserLocation() : estimate.Place;
 }
 
-// If the user has moved the view and then selects another map provider, the new map shows the same place.
+// Creates a new map, for example for another map provider. If the user has moved the visible map, the place stays.
 void MapManager::LoadMap() {
   _hasUserMovedView &= Object().IsActive();
   ActivateIfHidden();
@@ -198,8 +198,8 @@ void MapManager::ShowMap() {
   StartReadingFirstFix();
 }
 
-// If the map was hidden, shows it in its default state: ends an adjustment, a search or the street view that was active
-// or requested when the map was hidden.
+// Shows the map if it was hidden, always in its default state: ends an adjustment, a search or the street view that was
+// active or requested when the map was hidden.
 void MapManager::ActivateIfHidden() {
   if (Object().IsActive()) return;
   Object().SetActive(true);
@@ -247,13 +247,13 @@ Routine MapManager::ReadFirstFix() {
   if (!_hasUserMovedView) CentreOn(UserPosition());
 }
 
-// Before a calibration or adjustment, moves the scene to the fix: the user may drive. The map's view does not move.
+// Until the first calibration or adjustment, moves the scene to each fix, because the user may drive. The view stays.
 void MapManager::OnNewFix(const GnssData& fix) {
   if (Object().IsActive() && CurrentState() != State::Adjustment && !HasScenePosition()) MoveSceneToFix(fix);
 }
 
-// Moves the scene's root to the camera and rotates it by the compass. Otherwise the distance walked since the start
-// would be an error of the user's position.
+// Moves the scene so that the camera is at the fix, and rotates it by the compass. The scene's root is moved to the
+// camera, so that the distance walked since the start does not change the user's position.
 void MapManager::MoveSceneToFix(const GnssData& fix) const {
   const SceneObject& camera = MainCamera();
   auto& scene = SingletonOf<ISceneReferenceFrame>();
@@ -296,7 +296,7 @@ void MapManager::UpdateColorUserPositionButton() {
   _userPositionIcon->SetTint(NearlyEqual(pan, -_player->LocalPosition()) ? CENTRED : NOT_CENTRED);
 }
 
-// Warns the user if placemarks are missing in view. Otherwise the street would seem to have no pipes.
+// Warns the user if placemarks are missing in view. Otherwise it would look as if the street had no pipes.
 void MapManager::UpdateMissingPlacemarksWarning() {
   constexpr double WARNING_DELAY = 4.5;  // seconds; until then, a short message is visible
   const double now = CurrentClock().MonotonicSeconds();
@@ -322,7 +322,7 @@ void MapManager::ShowMapControls() {
 
 void MapManager::HideMapControls() {
   _areControlsVisible = false;
-  _missingPlacemarksWarning.Hide();  // the warning would cover the card or menu
+  _missingPlacemarksWarning.Hide();  // otherwise the warning would cover the card or menu
   for (const auto& part : {Compass, _toolbar, _searchButton}) part->SetActive(false);
   LocationSearchController->Object().SetActive(false);
 }
@@ -348,8 +348,8 @@ void MapManager::StreetViewButtonClicked() {
   TriggerEvent(MapEvent::StreetViewRequested);
 }
 
-// Stops the request at once. The state machine handles the event later, and a response before that would still open a
-// street picture.
+// Stops a running request for a street picture, and leaves the street view. The state machine handles the event later,
+// and without the stop, a response could still open the picture before.
 void MapManager::LeaveStreetView() {
   _streetViewRoutine.Stop();
   TriggerEvent(MapEvent::StreetViewHideRequested);
@@ -397,9 +397,9 @@ void MapManager::DisableAdjustmentScreen() {
   ReportAdjustment();
 }
 
-// Reports the corrected position and the rotation of the scene, unless tracking was interrupted or is still lost. The
-// map shows the position and heading at the start of the adjustment. Since then, the user may have walked and turned,
-// and the scene may have been corrected. So only what the user has changed on the map is applied.
+// Reports the user's position and the scene's rotation, as corrected on the map. Applies only what the user has changed
+// there, because since the start of the adjustment, the user may have walked and the scene may have been corrected.
+// Discards the adjustment if tracking was interrupted or is still lost.
 void MapManager::ReportAdjustment() {
   constexpr double MIN_MOVE = 0.01;  // metres
   const auto& [mapCentreBefore, rotationBefore, positionBefore, cameraHeadingBefore, since] = _adjustmentStart;
@@ -495,9 +495,9 @@ Routine MapManager::CheckStreetView(GeoCoordinate place) {
   }
   const ImageMetadataViewModel streetPicture = metadataRequest.Result();
   if (streetPicture.Status == StatusCodeViewModel::OK) {
-    _additionalDataLoader->Hide();  // another tap would request another street
-    // Reports the position of the camera that took the picture, some metres from the tap, because pipes are drawn over
-    // the picture as seen from the camera.
+    _additionalDataLoader->Hide();  // a further tap would request another picture
+    // The picture's own position, some metres from the tap: pipes are drawn over the picture, and must be seen from the
+    // place at which its camera was.
     OnStreetViewRequested.Invoke({streetPicture.Location.Latitude, streetPicture.Location.Longitude});
     co_return;
   }

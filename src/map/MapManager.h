@@ -37,7 +37,7 @@ PLOM_DESCRIBE_ENUM(MapEvent, AdjustmentRequested, StreetViewRequested, Adjustmen
 using UserPositionChangedEvent = Event<const GeoCoordinate&, float /*rotationDegrees*/>;
 using StreetViewRequestedEvent = GeoEvent;
 
-// Component of the screen's root object. It finds its widgets by their paths.
+// Controls the map screen. Belongs to the screen's root object, and finds the widgets below it by their paths.
 class MapManager : public Component {
  public:
   using State = MapState;
@@ -55,7 +55,7 @@ class MapManager : public Component {
   UserPositionChangedEvent OnUserPositionChanged;  // the user has adjusted the scene on the map
   StreetViewRequestedEvent OnStreetViewRequested;
 
-  // Called by the application. New map providers take effect at the next LoadMap().
+  // The application calls these functions. A new map provider takes effect at the next LoadMap().
   void LoadMap();  // creates the map round the user, or round the place to which the user has moved it
   void ShowMap();  // shows the existing map, in its default state if it was hidden
   void HideMap() { Object().SetActive(false); }
@@ -71,7 +71,7 @@ class MapManager : public Component {
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId);
   State CurrentState() const { return _fsm.GetCurrentState(); }
 
-  // Called when the user taps a placemark or a button.
+  // Handlers for taps on a placemark and on the buttons.
   void SelectPlacemark(SceneObject& placemarkObject);
   void MainMenuButtonClicked() { MainMenuRequested.Invoke(); }
   void SceneLayersMenuButtonClicked() { SceneLayersMenuRequested.Invoke(); }
@@ -141,22 +141,22 @@ class MapManager : public Component {
   struct {
     GeoCoordinate MapCentre;
     float MapRotation = 0;
-    // In world coordinates, because the scene may be corrected during the adjustment.
+    // In world coordinates: a correction of the scene during the adjustment does not change them.
     Vector3 PositionWithoutJumps{0};
     float CameraHeading = 0;
-    double Seconds = 0;  // monotonic
+    double Seconds = 0;  // monotonic time of the adjustment's start
   } _adjustmentStart;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
-  GeoCoordinate _pinPosition;  // selected in the search
-  // Monotonic seconds. Empty if no placemarks are missing in view.
+  GeoCoordinate _pinPosition;  // the place that the user has selected in the search
+  // Monotonic seconds since when placemarks in view have been missing. Empty if none are missing.
   std::optional<double> _placemarksMissingSince;
   PersistentWarning _missingPlacemarksWarning;
   bool _accuracyVisible = false;
   bool _areControlsVisible = true;  // false while a card or menu is over the map
-  // True if the user has moved the view since the map was shown. A late first fix then does not move it.
+  // True if the user has moved the view since the map was shown. The first fix then does not centre it on the user.
   bool _hasUserMovedView = false;
-  bool _isSceneAdjusted = false;  // by the user: fixes no longer move the scene
+  bool _isSceneAdjusted = false;  // the user has adjusted the scene, so fixes no longer move it
 };
 
 void BuildMapScreen(SceneObject& root);

@@ -21,7 +21,7 @@ namespace {
 
 constexpr std::size_t MIN_PLACEMARKS_PER_FRAME = 3, MAX_FRAMES = 300;
 
-// Lines and areas are not highlighted when they are selected.
+// The highlighter for lines and areas. It does nothing: they look the same when they are selected.
 struct NoHighlighter : IHighlighter {
   Ref<SceneObject> HighlightObject(SceneObject&, Colour, const std::string&) override { return {}; }
   void UndoHighlightObject() override {}
@@ -56,7 +56,7 @@ PlacemarkPtr SelectedLine() {
   return selected && selected->PlacemarkViewModel->IsLine() ? selected->PlacemarkViewModel : nullptr;
 }
 
-// Returns the lines of each placemark inside the tile. An unreadable shape gets none. Runs on a worker thread.
+// Returns for each placemark its lines inside the tile, or none if its shape is unreadable. Runs on a worker thread.
 std::vector<std::vector<MapLine>> LinesInTileOfAll(const std::vector<PlacemarkPtr>& placemarks, const TileId& tile,
                                                    const IMapPositionController& map) {
   std::vector<std::vector<MapLine>> lines(placemarks.size());
@@ -81,15 +81,15 @@ std::vector<MapLine> OutlineInBox(const GeoBoundingBox& box, GeoBoundingBox::Coo
   return lines;
 }
 
-// The changes that a response makes to a tile.
+// The differences between a response and the placemarks that are drawn in a tile.
 struct TileChanges {
   std::vector<PlacemarkPtr> All;  // all placemarks of the requested layers
   std::vector<PlacemarkPtr> New;
   std::unordered_set<PlacemarkPtr> OutOfDate;
 };
 
-// Compares a response with the placemarks drawn in the tile. If the response is incomplete, placemarks that it lacks
-// stay in the tile, and those in visibleElsewhere are added. Can run on any thread.
+// Compares a response with the placemarks drawn in the tile. An incomplete response does not remove any placemarks. The
+// tile then also gets those of visibleElsewhere that are missing in the response. Can run on any thread.
 TileChanges Compare(const PlacemarksSearchResult& answer, const std::vector<PlacemarkPtr>& drawn,
                     const std::vector<Guid>& layers, const std::vector<PlacemarkPtr>& visibleElsewhere) {
   const std::unordered_set<Guid> requestedLayers(layers.begin(), layers.end());
@@ -169,8 +169,8 @@ void MapPlacemarkProvider::ClearIfCompanyChanged() {
   ClearPlacemarksSymbols();
 }
 
-// Invalidates all tiles together, including running requests. If only one tile was reloaded, a placemark that a
-// colleague has moved to the next tile would disappear from both.
+// Invalidates the data of all tiles at once, also of running requests. If only one tile was reloaded, a placemark that
+// a colleague has moved from there to the next tile would be missing in both.
 void MapPlacemarkProvider::InvalidateOldTiles() {
   if (_validSince.IsOlderThan(RELOAD_INTERVAL_SECONDS)) _validSince = Moment::Now();
 }
@@ -200,8 +200,8 @@ bool MapPlacemarkProvider::MayBeIncomplete(const TileId& tileId, const Layers& l
          });
 }
 
-// Removes the placemarks of inactive layers. Draws the cached records of newly active layers at once, even without a
-// network. The tiles request the rest.
+// Removes the placemarks of inactive layers. Draws newly active layers at once if their records are cached, even
+// without a network. Records that are not cached are requested later, by the tiles.
 void MapPlacemarkProvider::ShowActiveLayers() {
   const Layers& activeLayers = ActiveLayers();
   const std::unordered_set<Guid> shownLayers(activeLayers.begin(), activeLayers.end());
@@ -304,7 +304,7 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
   const auto searching = AsTask(SearchPlacemarks(tileId, layers));
   co_yield searching.Run();
   const TileAnswer answer = searching.Result();
-  StopDrawing(_tiles[tileId]);  // of cached records and partial responses
+  StopDrawing(_tiles[tileId]);  // stops drawing cached records and partial responses
   const auto comparing = RunJob([found = answer.Found, drawn = FindDrawn(tileId, layers), layers,
                                  visibleElsewhere = FindVisibleElsewhere(tileId, layers)] {
     return Compare(*found, drawn, layers, visibleElsewhere);
@@ -332,7 +332,7 @@ Routine MapPlacemarkProvider::LoadLayers(TileId tileId, Layers layers) {
     tile.IncompleteLayers.insert(layers.begin(), layers.end());
 }
 
-// If one of the layers has not been drawn yet, partial responses are drawn while the rest is loading.
+// Requests the placemarks of a tile. Draws partial responses at once if one of the layers has not been drawn yet.
 RoutineOf<TileAnswer> MapPlacemarkProvider::SearchPlacemarks(TileId tileId, Layers layers) {
   const auto& shown = _tiles.at(tileId).RequestedAt;
   const bool isQuiet = std::ranges::all_of(layers, [&](const Guid& layer) { return shown.contains(layer); });
@@ -361,7 +361,7 @@ Routine MapPlacemarkProvider::DrawPlacemarks(TileId tileId, Placemarks placemark
   const std::size_t perFrame = std::max(MIN_PLACEMARKS_PER_FRAME, placemarks.size() / MAX_FRAMES + 1);
   for (std::size_t i = 0; i < placemarks.size(); ++i) {
     if (i % perFrame == 0) co_yield NextFrame{};
-    if (!IsLayerActive(placemarks[i]->SceneLayer)) continue;  // the layer was deactivated after the routine's start
+    if (!IsLayerActive(placemarks[i]->SceneLayer)) continue;  // the layer was deactivated after this routine started
     try {
       if (isFromResponse && placemarks[i]->GeometryType == GeometryType::Point) MoveMarkers(placemarks[i]);
       AddPlacemark(tileId, placemarks[i], clipping->Result()[i], *symbols);
@@ -380,8 +380,8 @@ MapPlacemarkProvider::Placemarks MapPlacemarkProvider::FindDrawn(const TileId& t
   return {placemarks.begin(), placemarks.end()};
 }
 
-// Returns the placemarks that are visible in the tile's area without this tile: those drawn for other zoom levels, and
-// the selected line.
+// Returns the placemarks that are visible in the tile's area, but do not belong to this tile: the selected line, and
+// the placemarks of tiles of other zoom levels.
 MapPlacemarkProvider::Placemarks MapPlacemarkProvider::FindVisibleElsewhere(const TileId& tile,
                                                                             const Layers& layers) const {
   Placemarks visibleElsewhere;
@@ -398,7 +398,7 @@ MapPlacemarkProvider::Placemarks MapPlacemarkProvider::FindVisibleElsewhere(cons
 
 // ---- drawing ----
 
-// Record ids are unique only within a data source.
+// True if the tile draws this record. Compares the data source too, because ids are unique only within one.
 bool MapPlacemarkProvider::IsDrawn(const TileId& tile, const PlacemarkDataViewModel& placemark) const {
   const auto entries = _tiles.find(tile);
   if (entries == _tiles.end()) return false;
@@ -419,8 +419,8 @@ void MapPlacemarkProvider::AddPlacemark(const TileId& tile, const PlacemarkPtr& 
     AddAreas(tile, placemark, symbols);
 }
 
-// If the point has moved, moves its markers in all tiles. Otherwise its old marker would stay in another tile if the
-// response for that tile is incomplete.
+// Moves all markers of this point to its new position, in all tiles. Otherwise, a tile with an incomplete response
+// would still show the point at its old position.
 void MapPlacemarkProvider::MoveMarkers(const PlacemarkPtr& point) {
   const GeoCoordinate place(point->Latitude, point->Longitude);
   const auto moveIfSamePoint = [&](PlacemarkController& drawn) {
@@ -483,8 +483,8 @@ void MapPlacemarkProvider::RemoveSelectionMarker() {
   for (const auto& [id, tile] : _tiles) UpdateVisibility(tile);
 }
 
-// True for the marker of the selected point. It must be hidden, because it would be visible through gaps in the larger
-// selection marker.
+// True for the original marker of the selected point. It must be hidden, because it would be visible through gaps in
+// the larger marker that shows the selection.
 bool MapPlacemarkProvider::IsHiddenBySelection(const PlacemarkController& drawn) const {
   if (!_selection.Marker || !IsMarker(drawn.Object())) return false;
   const PlacemarkDataViewModel &record = *drawn.PlacemarkViewModel, &selected = *_selection.Marker->PlacemarkViewModel;
@@ -504,8 +504,8 @@ bool MapPlacemarkProvider::IsMarker(const SceneObject& object) const {
   return object.Parent() == PointPlacemarkContainer.Get() || object.Parent() == SelectionContainer.Get();
 }
 
-// Reports a tap on the nearest placemark within reach. A line can be tapped anywhere along its length, a marker only at
-// one point. So markers count as nearer than they are.
+// Reports a tap on the nearest placemark within reach. Markers count as nearer than they are: a line can be tapped
+// anywhere along its length, but a marker only at one point.
 void MapPlacemarkProvider::TapNearest(const Vector2& pixel) const {
   const float advantage = TOUCH_TOLERANCE / 2 / RectTransformer->ScalingTransform->LocalScale().x;
   const Vector3 finger(pixel, 0);

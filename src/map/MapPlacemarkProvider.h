@@ -29,8 +29,8 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   void RemovePlacemark(const Guid& dataSourceId, const std::string& placemarkId) override;
   void ClearPlacemarksSymbols() { _symbols = std::make_shared<MapSymbols>(); }
 
-  // Creates a separate marker for the tapped point and returns it. The marker exists until the selection ends. For a
-  // line, returns the tapped object itself.
+  // Shows a tapped placemark as selected. For a point, creates a separate marker, which exists until the selection
+  // ends, and returns it. For a line, returns the tapped object itself.
   SceneObject& ShowSelectionMarker(SceneObject& tapped);
   void UpdateSelectionPosition();  // call it after MapPositionController has changed
 
@@ -50,7 +50,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
     std::unordered_multimap<std::string, Ref<PlacemarkController>> Drawn;
     std::unordered_map<Guid, Moment> RequestedAt;  // time of the request, for each layer that is drawn
     std::unordered_set<Guid> IncompleteLayers;     // layers whose last response was incomplete
-    std::vector<RoutineHandle> DrawRoutines;       // in addition to the routine of the MapTile
+    std::vector<RoutineHandle> DrawRoutines;       // run in addition to the routine of the MapTile
     bool IsShown = true;
   };
 
@@ -94,7 +94,7 @@ class MapPlacemarkProvider : public Component, public IMapPlacemarksProvider {
   std::unordered_map<TileId, std::map<Guid, CachedLayer>> _placemarksCache;  // by tile and layer; layers may be empty
   Moment _validSince;                                                        // data requested earlier is out of date
   std::unordered_map<Guid, Moment> _layersInvalidatedAt;  // by layer: data requested earlier is out of date
-  // Replaced, never cleared: running draw routines keep the symbols with which they started.
+  // Never cleared, but replaced by a new object: running draw routines still use the old symbols.
   std::shared_ptr<MapSymbols> _symbols = std::make_shared<MapSymbols>();
   struct {
     Ref<PlacemarkController> Marker;  // null if no point is selected

@@ -12,10 +12,10 @@
 namespace plom {
 namespace {
 
-constexpr float TOUCH_AREA = 6000;  // map units: more than the screen shows at any scale
+constexpr float TOUCH_AREA = 6000;  // map units; larger than the visible part of the map at any scale
 constexpr float PIN_HEIGHT = 34;
 
-// Three buttons must fit between the buttons in the lower corners.
+// Returns a width at which three buttons fit between those in the lower corners of the screen.
 float BubbleButtonWidth(const SceneObject& toolbar) {
   constexpr float MAX_WIDTH = 64, CORNER_BUTTONS_WIDTH = 2 * (SCREEN_MARGIN + TOUCH_SIZE + 4);
   const Vector2 size = CanvasOf(toolbar)->UnitSize();
@@ -29,14 +29,14 @@ void OnClick(Button& button, MapManager& map, void (MapManager::*action)()) {
 
 // ---- the map ----
 
-// Adds a mark that keeps its size on the screen when the map is zoomed.
+// Adds an object to the map whose size on the screen does not change when the map is zoomed.
 SceneObject& AddFixedSizeMark(SceneObject& pan, SceneObject& scaling, const char* name) {
   SceneObject& mark = AddRectangle(pan, name);
   mark.Add<ScaleController>().Initialize(0, scaling, ScaleController::X | ScaleController::Y, true, 1);
   return mark;
 }
 
-// The white border makes the marker visible on symbols of any colour.
+// Adds the marker of the user's position. Its white border makes it visible on symbols of any colour.
 void AddUserMarker(SceneObject& mark) {
   const auto addArrow = [&](const char* name, float halfWidth, float tip, Colour colour) {
     const auto at = [](float x, float y) { return CanvasVertex{{x, y, 0}, {}, WHITE}; };
@@ -50,8 +50,8 @@ void AddUserMarker(SceneObject& mark) {
   AddUserDot(mark, "Dot");
 }
 
-// The pin's tip is at the selected place. The pin stays upright when the map is rotated. It shows the place's name
-// after the search has ended.
+// Adds the pin whose tip marks the selected place. The pin stays upright when the map is rotated. After the search has
+// ended, it shows the place's name.
 void AddPin(SceneObject& mark) {
   constexpr float NAME_WIDTH = 170;
   SceneObject& uprightPin = *SceneObject::Create("Pin", &mark);
@@ -69,8 +69,8 @@ void AddPin(SceneObject& mark) {
   AddText(name, "Text", "", FormatOf(TextRole::Note, Background::Glass, TextAlignment::Centre));
 }
 
-// The user moves and rotates the map below a fixed marker that points up. This corrects the position and rotation of
-// the scene.
+// Adds the controls for an adjustment: the user moves and rotates the map below a fixed marker that points up. This
+// corrects the position and rotation of the scene.
 void AddAdjustment(SceneObject& mask, MapManager& map) {
   constexpr float HINT_WIDTH = 220;
   SceneObject& overlay = AddRectangle(mask, "Adjustment");
@@ -201,7 +201,7 @@ void AddToolbar(SceneObject& root, MapManager& map) {
   AddBubble(toolbar, map);
 }
 
-// Rotates while tiles are loading.
+// Builds the sign that rotates while tiles are loading.
 void BuildMapLoader(SceneObject& root) {
   auto& disc = root.Add<ImageGraphic>();
   disc.SetSprite(DiscSprite());
@@ -277,8 +277,8 @@ Button& AddClearButton(SceneObject& panel, LocationSearchController& search) {
   return clear;
 }
 
-// In landscape, the keyboard leaves room for only one row below the search bar. So the places found are side by side,
-// and the accuracy display is beside the bar.
+// In landscape, the keyboard leaves room for only one row below the search bar. So the places found are arranged side
+// by side, and the accuracy display is beside the search bar.
 void ArrangeSearch(SceneObject& bar, SceneObject& places, const MapManager& map) {
   constexpr float LEFT = SCREEN_MARGIN + TOUCH_SIZE + SCREEN_SPACING, LANDSCAPE_WIDTH = 300, PLACES_WIDTH = 520;
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();

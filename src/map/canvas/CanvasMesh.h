@@ -12,14 +12,14 @@ using MapLine = std::vector<Vector2>;
 
 inline constexpr float TOUCH_TOLERANCE = 20;  // canvas units; a tap within this distance selects
 
-// Base of the line graphics. The texture lies across the band and is repeated along it without distortion.
+// Base class of the line graphics. The texture covers the line's width, and is repeated along the line undistorted.
 class BaseLineGraphic : public MeshGraphic {
  public:
-  // Points are relative to the graphic's own object. This object must have a ScaleController.
+  // The points are in the local coordinates of this graphic's object, which must have a ScaleController.
   void Init(std::vector<std::vector<Vector3>> lines, MaterialPtr material);
 
  protected:
-  virtual float HalfBandWidth() const = 0;  // before scaling
+  virtual float HalfBandWidth() const = 0;  // in units of the texture
   const std::vector<std::vector<Vector3>>& Lines() const { return _lines; }
   const TexturePtr& Picture() const { return _picture; }
   float LineScale() const;  // map units per unit of the texture
@@ -32,7 +32,7 @@ class BaseLineGraphic : public MeshGraphic {
   TexturePtr _picture;
 };
 
-// A single line. It needs a texture. Without one, a touch anywhere in its rectangle hits it.
+// A single line. Call Init() with a texture: without one, the line counts as touched anywhere in its rectangle.
 class LineGraphic : public BaseLineGraphic {
  public:
   bool Hits(const Vector2& localPoint) const override;
@@ -41,10 +41,10 @@ class LineGraphic : public BaseLineGraphic {
   float HalfBandWidth() const override { return Picture() ? static_cast<float>(Picture()->Width()) : 0; }
 };
 
-// Any number of lines. A touch hits them on the drawn band and within TOUCH_TOLERANCE of the line.
+// Any number of lines. They count as touched on the drawn band, and within TOUCH_TOLERANCE of a line.
 class MultiPointsLineGraphic : public BaseLineGraphic {
  public:
-  static constexpr float DEFAULT_LINE_WIDTH = 8;  // without a texture
+  static constexpr float DEFAULT_LINE_WIDTH = 8;  // for lines without a texture
   static constexpr float RAYCAST_APPROXIMATION = 2;
   bool Hits(const Vector2& localPoint) const override;
   using BaseLineGraphic::DistanceTo;

@@ -6,12 +6,12 @@
 namespace plom {
 
 struct CanvasLine {
-  // Creates "CanvasLine" as a child of the parent. Between consecutive vertices it has a "Line Segment": an invisible
-  // rectangle from one to the next. The caller adds a graphic to make it visible.
+  // Creates an object "CanvasLine" below the parent. For each pair of consecutive vertices, it has a child "Line
+  // Segment": an invisible rectangle between them. The caller adds a graphic to make the rectangle visible.
   static SceneObject& CreateLine(SceneObject& parent, const std::vector<MapLine>& segments, float lineWidth);
   static void AddSegments(const MapLine& lineVertices, SceneObject& line, float lineWidth);
-  // Returns the rotation about z that turns the up direction to the direction between the points. In degrees, from 0 to
-  // below 360.
+  // Returns the direction from one point to the other: the rotation about z, counted from the up direction, in degrees
+  // from 0 to below 360.
   static float CalculateAngle(const Vector3& from, const Vector3& to);
 };
 

@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// When a map is opened again, data older than this is reloaded.
+// When the user opens a map again, its data is reloaded if it is older than this.
 inline constexpr double RELOAD_INTERVAL_SECONDS = 30;
 
 class IMapPlacemarksProvider {

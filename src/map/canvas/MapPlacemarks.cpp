@@ -11,7 +11,7 @@ constexpr std::int32_t MAX_PLACEMARKS_PER_TILE = 1000;
 constexpr float UPDATE_SECONDS = 0.1f;
 constexpr float MARKER_SIZE = 13, CENTRE_SIZE = 5, BORDER = 2, POINT_SCALE_MULTIPLIER = 1.75f;
 
-// A marker can be tapped within TOUCH_TOLERANCE. So it can be drawn small and does not hide the pipes.
+// A small marker that can be tapped within TOUCH_TOLERANCE of its centre. A larger one would hide the pipes.
 class Marker : public ImageGraphic {
  public:
   bool Hits(const Vector2& localPoint) const override {
@@ -19,7 +19,7 @@ class Marker : public ImageGraphic {
   }
 };
 
-// Adds the marker of a point without a symbol. MobileMapObjectHighlighter finds the children by these names.
+// Adds the marker of a point without a symbol. Keep the children's names: MobileMapObjectHighlighter searches for them.
 SceneObject& AddDisc(SceneObject& parent, Colour colour) {
   auto& disc = AddRectangle(parent, "Point").Add<Marker>();
   disc.SetTint(colour);

@@ -9,10 +9,10 @@
 
 namespace plom {
 
-// Returns a request for the placemarks in the tile, with their symbols.
+// Returns a request for the placemarks in the tile that also asks for their symbols.
 PlacemarkSearchInBboxRequest SearchInTile(const TileId& tile, std::vector<ObjectType> types, std::vector<Guid> layers);
 
-// The symbols of the placemarks as textures.
+// Contains the symbols of the placemarks, and returns them as textures.
 class MapSymbols {
  public:
   void Add(const PlacemarksSearchResult& found) { _symbols.AddSymbols(found.Symbols); }

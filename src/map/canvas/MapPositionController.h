@@ -27,7 +27,7 @@ class MapPositionController : public IMapPositionController {
   MapPositionController(const Vector2d& mercatorCenter, int zoomLvl, RectTransformer& rectTransform)
       : _mercatorCenter(mercatorCenter), _zoomLvl(zoomLvl), _rectTransformer(&rectTransform) {}
 
-  // Web-Mercator metres.
+  // Convert between geographic coordinates and web-Mercator metres.
   static Vector2d GeoCoordinateToMercator(const GeoCoordinate& coordinate);
   static GeoCoordinate MercatorToGeoCoordinates(const Vector2d& metres);
 

@@ -61,7 +61,7 @@ Routine MapTile::CreatePlacemarksAndPause() {
   _placemarksRetryWait = StartRoutine(_placemarksPause.Wait());
 }
 
-// If the user activates a layer, it is loaded at once, without the pause after an earlier failure.
+// Ends the pause after a failure if the user activates a layer, so that this layer is loaded at once.
 void MapTile::EndPauseIfLayersAdded(LayersGroup, const SceneLayersOptions&, const std::vector<Guid>& added,
                                     const std::vector<Guid>&) {
   if (added.empty()) return;

@@ -17,13 +17,13 @@ class MapTile : public Component {
 
   MapTile();
 
-  // Web-Mercator metres.
+  // Returns the tile's area in web-Mercator metres.
   static PlaneBounds GetMercatorBounds(const TileId& id);
   static double GetResolutionFromZoom(int zoom);  // metres per virtual pixel
   static Vector2d VirtualToRealSize(const Vector2d& virtualSize, int zoom);
   static double WidthAt(int zoom) { return PROJECTION_SIZE * GetResolutionFromZoom(zoom); }
 
-  // The map's origin is the centre of centerTileId. Without a provider, the tile never shows placemarks.
+  // centerTileId is the tile at whose centre the map's origin is. Without a provider, this tile shows no placemarks.
   void Initialize(const plom::TileId& tileId, const plom::TileId& centerTileId,
                   IMapPlacemarksProvider* mapPlacemarksProvider);
   const plom::TileId& TileId() const { return _tileId; }
@@ -32,12 +32,12 @@ class MapTile : public Component {
   // Loads placemarks that are missing or out of date. Does nothing while this tile is loading, while too many other
   // tiles are, or during the pause after a failure or an incomplete response.
   void LoadPlacemarks();
-  void StopRequests();  // for a tile out of view; placemarks that were already received are still drawn
+  void StopRequests();  // call it for a tile out of view; placemarks that were received are still drawn
   bool IsOutOfDate() const { return _mapPlacemarksProvider && _mapPlacemarksProvider->IsOutOfDate(_tileId); }
   void ClearPlacemarks();
   bool PlacemarkLoaded() const { return _arePlacemarksLoaded; }
 
-  // The loader of the picture calls OnImageFailed after a failure, and CanRequestImage before each retry.
+  // For the loader of the tile's picture: it reports each failure, and asks before each retry if the pause is over.
   void OnImageFailed() { _pictureRetryWait = StartRoutine(_picturePause.Wait()); }
   bool CanRequestImage() const { return !_pictureRetryWait.IsRunning(); }
 
@@ -54,7 +54,7 @@ class MapTile : public Component {
   Ref<IMapPlacemarksProvider> _mapPlacemarksProvider;
   RoutineHandle _placemarksLoading, _placemarksRetryWait, _pictureRetryWait;
   RetryPause _placemarksPause, _picturePause;
-  bool _hasRequestedPlacemarks = false;  // since the last ClearPlacemarks()
+  bool _hasRequestedPlacemarks = false;  // true after a request since the last ClearPlacemarks()
   bool _arePlacemarksLoaded = false;
 };
 

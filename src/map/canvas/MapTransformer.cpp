@@ -10,7 +10,7 @@ namespace {
 constexpr float SMOOTHING_UNIT = 1e-5f;
 constexpr float SAME = 1e-5f;
 
-// Returns the target, but with the current value on each axis that other code has changed since the last step.
+// Returns the target. On axes that other code has changed since the last step, returns the current value instead.
 Vector3 WithOutsideChanges(const Vector3& target, const Vector3& current, const Vector3& last) {
   return glm::mix(target, current, glm::greaterThan(glm::abs(current - last), Vector3(SAME)));
 }

@@ -9,19 +9,19 @@ namespace plom {
 
 enum class TransformerState { Idle, Manual, Automatic };
 
-// Handles the TransformGesture of its own object. The derived class decides which transforms a gesture changes.
+// Handles the TransformGesture of its own object. Derived classes decide if a gesture moves, rotates or zooms the map.
 class MapTransformer : public Component {
  public:
   Ref<SceneObject> TranslationTransform, RotationTransform, ScalingTransform;
   float MinScale = 0.1f, MaxScale = 10;  // both limits are exclusive
-  float Sensitive = 1;                   // movement of the map relative to that of the touch
+  float Sensitive = 1;                   // ratio of the map's movement to the finger's movement
 
   bool EnableSmoothing = false;
   float SmoothingFactor = 1;       // remaining share of the movement after one second, in units of 1/100,000
   float PositionThreshold = 0.1f;  // the map stops when it is this close to its target
   float RotationThreshold = 0.1f;  // degrees
   float ScaleThreshold = 0.1f;
-  bool AllowChangingFromOutside = false;  // while smoothing: external changes of the transforms become the new target
+  bool AllowChangingFromOutside = false;  // if true, other code can change the transforms while smoothing
 
   TransformerState State() const { return _state; }
 
@@ -41,8 +41,8 @@ class MapTransformer : public Component {
   // In canvas units, relative to the point about which the map is zoomed and rotated.
   Vector3 OffsetFromCentre(const Vector2& pixel) const;
   float ScaleWithinLimits(const Pose& pose) const;  // the current scale if the pose's scale is outside the limits
-  // True if the gesture has had two pointers at any time. It stays true until the next gesture, even if one pointer is
-  // lifted.
+  // True if two fingers have touched the screen during this gesture. It stays true until the next gesture, even if one
+  // finger is lifted.
   bool IsPinched() const { return _isPinched; }
 
  private:
@@ -62,7 +62,7 @@ class MapTransformer : public Component {
   TransformerState _state = TransformerState::Idle;
   Ref<TransformGesture> _gesture;
   bool _isPinched = false;
-  int _changedParts = 0;  // changed by the gesture and not yet at their target
+  int _changedParts = 0;  // parts that the gesture has changed and that have not reached their target
   Pose _targetPose, _lastPose;
 };
 

@@ -7,8 +7,8 @@ namespace plom {
 
 class RectTransformer : public MapTransformer {
  public:
-  // For maps on which the user chooses the place at the centre: a pinch then rotates and zooms about the centre, and
-  // does not move the map.
+  // If true, a pinch rotates and zooms the map about the centre of the view, and does not move it. For maps on which
+  // the user selects the place at the centre.
   bool RotatesAboutCentre = false;
 
  protected:

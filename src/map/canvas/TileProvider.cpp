@@ -50,7 +50,7 @@ void TileProvider::Initialize(MapPositionPtr mapPositionController, std::vector<
                               MapProvider mapProvider, std::optional<Guid> customMapProvider,
                               IMapPlacemarksProvider* mapPlacemarkCreator) {
   WriteLog(LogKind::Info, "Tile providedr initialize");
-  StopAllRoutines();  // of the previous map
+  StopAllRoutines();  // stops the routines of the previous map
   _mapProvider = mapProvider;
   _customMapProvider = customMapProvider;
   if (Loader) Loader->ResetLoaderAfterTimeout();
@@ -103,7 +103,7 @@ const ZoomStep* TileProvider::FindZoomStep(int zoom) const {
   return step == _zoomSteps.end() ? nullptr : &*step;
 }
 
-// Adapts the zoom level to the map's scale. Changes it by at most one level.
+// Selects the zoom level for the map's scale. Each call changes the level by at most one.
 void TileProvider::ChooseZoom() {
   const ZoomStep* step = FindZoomStep(_currentZoom);
   if (!step) return;
@@ -117,7 +117,7 @@ void TileProvider::ChooseZoom() {
   _log->LogInfoFormat("Tile zoom lvl updated. New zoom lvl - \"{0}\".", _currentZoom);
 }
 
-// Directions on the map that point right and up on the screen.
+// Returns two directions on the map: those that point right and up on the screen.
 std::pair<Vector2, Vector2> TileProvider::ScreenAxes() const {
   const float turn = glm::radians(-RectTransformer->RotationTransform->LocalEuler().z);
   const Vector2 right(std::cos(turn), std::sin(turn));
@@ -248,7 +248,7 @@ void TileProvider::RemoveFarTiles(Quality quality, const GeoCoordinate& viewCent
   });
 }
 
-// Only a few tiles are requested at a time. Stopping requests for tiles out of view lets the visible ones load first.
+// Stops the requests of tiles out of view. Only a few tiles are requested at a time, so the visible ones load sooner.
 void TileProvider::StopRequestsOutOfView() {
   for (const auto& [id, tile] : _tilesHq)
     if (!IsInUse(id, Quality::Sharp)) tile.Object->StopRequests();
@@ -278,8 +278,8 @@ void TileProvider::RemoveUnusedTiles() {
     }
   }
   std::ranges::stable_sort(spareTiles, std::greater(), &Spare::LastSeen);
-  // When the map is opened, old unused tiles are destroyed, because their data may have changed. Without a network they
-  // stay, as they could not be loaded again.
+  // After the map was opened, destroys old tiles that are not in use, because their data may have changed. Without a
+  // network they stay, because they could not be loaded again.
   const bool removesOldTiles = std::exchange(_isJustEnabled, false) && CurrentPhone().System->IsNetworkReachable();
   for (std::size_t i = 0; i < spareTiles.size(); ++i) {
     const bool isOld = spareTiles[i].Set == &_tilesHq && spareTiles[i].LastSeen.IsOlderThan(RELOAD_INTERVAL_SECONDS);
@@ -317,8 +317,8 @@ bool TileProvider::MayLackPlacemarks() const {
                              [&](const TileId& id) { return _mapPlacemarkCreator->MayBeIncomplete(id, layers); });
 }
 
-// Shows the placemarks of another zoom level only where the current level has none yet. Elsewhere they would be drawn
-// twice, and half-transparent areas would hide more of the map.
+// Shows tiles of other zoom levels only where the current level has no placemarks yet. Elsewhere, placemarks would be
+// drawn twice, and half-transparent areas would hide more of the map.
 void TileProvider::HideDuplicatePlacemarks() {
   if (!_mapPlacemarkCreator) return;
   const std::vector<TileId> missing = FindTilesWithoutPlacemarks();
@@ -338,7 +338,7 @@ bool TileProvider::IsInUse(const TileId& id, Quality quality) const {
          IsInView(MenuResolution / Scale() / (isCoarse ? 1.0f : 2.0f), id);
 }
 
-// Disabling the provider stops its downloads. So tiles that are still loading are destroyed, and created again later.
+// Destroys tiles that are still loading, because disabling stops their downloads. They are created again later.
 void TileProvider::OnDisabled() {
   for (const auto& [id, tile] : _loadingTiles)
     if (tile) Destroy(Ref<SceneObject>(&tile->Object()));

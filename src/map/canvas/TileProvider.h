@@ -14,8 +14,8 @@
 
 namespace plom {
 
-// A zoom level with its natural map scale. The level stays in use until the scale differs from it by more than
-// ScaleRadius.
+// A zoom level and the map scale for which it is made. Another level is chosen when the map's scale differs from
+// ScaleLvl by more than ScaleRadius.
 struct ZoomStep {
   int ZoomLvl;
   float ScaleLvl;
@@ -28,9 +28,9 @@ class TileProvider : public Component {
   TileProvider();
 
   float UpdateInterval = 0.33f;  // seconds
-  // In tile widths. Tiles farther than this from the centre are destroyed, unless the view needs them.
+  // In tile widths from the centre of the view. Tiles farther away are destroyed, unless the view needs them.
   int CleanRadius = 3;
-  // Maximum count of unused tiles within CleanRadius. Those seen last are kept.
+  // Maximum count of tiles that are kept though the view does not need them. Those last seen are kept.
   std::size_t MaxCachedTiles = 12;
   bool ClearObsoleteZoomLvlPlacemarks = false;
   Ref<SceneObject> TileContainer;    // moves with the map
@@ -41,14 +41,14 @@ class TileProvider : public Component {
   MapTileLoadedEvent TileLoadedEvent;    // a sharp tile has loaded, with or without its picture
   MapTileLoadedEvent TileUnloadedEvent;  // a tile has lost its placemarks, because the zoom level has changed
 
-  // Removes all tiles and starts round the centre of the view. Tiles are loaded after StartProcess().
+  // Removes all tiles, for a new map round the centre of the view. Its tiles are loaded after StartProcess().
   void Initialize(MapPositionPtr mapPositionController, std::vector<ZoomStep> zoomSteps, MapProvider mapProvider,
                   std::optional<Guid> customMapProvider, IMapPlacemarksProvider* mapPlacemarkCreator);
   void StartProcess() { _run = true; }
   void StopProcess() { _run = false; }
   std::vector<Ref<MapTile>> GetLoadedTiles() const;  // sharp tiles of the current zoom level
   int CurrentZoom() const { return _currentZoom; }
-  bool MayLackPlacemarks() const;  // in a visible tile
+  bool MayLackPlacemarks() const;  // true if a visible tile may lack placemarks
 
   void OnEnabled() override { _isJustEnabled = true; }
   void OnEveryFrame() override;

@@ -15,7 +15,7 @@ RoutineOf<TileAnswer> TileSearches::Find(TileId tile, BoxSearch search, Placemar
                                          bool isQuiet) const {
   const auto runningSearches = _runningSearches;
   runningSearches->insert(tile);
-  // Removes the tile when this routine ends, also if the routine is stopped.
+  // Removes the tile from the running searches when this routine ends or is stopped.
   const std::shared_ptr<void> removeAtEnd(nullptr, [&](void*) { runningSearches->erase(tile); });
   auto finding = search.Find(std::move(box));
   const auto searching = AsTask(isQuiet ? std::move(finding) : SearchWithMessages(std::move(finding)));

@@ -40,10 +40,10 @@ class MapScreenTest : public SiteTest {
   GeoCoordinate ViewCentre() const { return Position().GetCurrentGeoCoordinates(); }
   SceneObject& Marker(const std::string& name) const { return Part(CONTAINERS_PATH + name); }
   static Vector2 PixelOf(SceneObject& part) {
-    PaintCanvases();  // computes the positions of widgets in lists
+    PaintCanvases();  // computes the positions of widgets in lists, which are needed here
     return Vector2(part.ToWorld({RectOf(part).LocalRectangle().Centre(), 0}));
   }
-  // Positions of all visible placemarks by title, even if several tiles draw them.
+  // Returns the positions of all visible placemarks by title. A placemark that several tiles draw is listed once.
   std::map<std::string, GeoCoordinate> VisiblePositions() const {
     std::map<std::string, GeoCoordinate> shown;
     for (const PlacemarkController* drawn : Screen->GetAllInChildren<PlacemarkController>(false))
@@ -115,8 +115,8 @@ class MapScreenTest : public SiteTest {
   std::optional<GeoCoordinate> RequestedStreet;
 };
 
-// Before the first calibration, the map uses the fix and the compass. The tracked position and heading are still
-// relative to the start of the app.
+// Before the first calibration, the map must show the fix and the compass heading. The tracked position and heading are
+// still relative to the place at which the application was started.
 TEST_F(MapScreenTest, ShowsUserPositionBeforeFirstCalibration) {
   const GeoCoordinate fix(Site.Latitude + 0.0001, Site.Longitude);
   Compass->Heading = 126;
@@ -163,7 +163,7 @@ TEST_F(MapScreenTest, LateFixMovesOnlyUntouchedView) {
   }
 }
 
-// The user opens the map in the depot and then drives to the site.
+// The user opens the map in the depot and then drives to the site. The marker must follow the user.
 TEST_F(MapScreenTest, MarkerFollowsFixesUntilAdjustment) {
   const auto driveAndGetMapError = [&](double degreesNorth) {
     Gnss->Fix = Receiver::FixAt({Site.Latitude + degreesNorth, Site.Longitude}, CurrentClock().UtcNow());
@@ -201,7 +201,7 @@ TEST_F(MapScreenTest, AdjustmentMovesAndRotatesScene) {
   const auto heading = static_cast<float>(Location->GetUserRotation());
   Map->StartAdjustCalibration();
   Wait(0.2);
-  Map->ShowMapControls();  // as if a menu closes that was opened by the same touch
+  Map->ShowMapControls();  // a menu that was opened by the same touch closes now
   EXPECT_FALSE(Part("Toolbar").IsActive());
   Part("MapMask/Adjustment").GetInChildren<AdjustmentCalibrationSliderController>()->SetSliderValue(heading + 15);
   Drag({200, 400}, {230, 430});
@@ -237,7 +237,7 @@ TEST_F(MapScreenTest, MapReopensInDefaultState) {
   Open(true);
   for (const auto& ask :
        {&MapManager::StartAdjustCalibration, &MapManager::SearchButtonClicked, &MapManager::StreetViewButtonClicked}) {
-    for (const auto& open : {&MapManager::ShowMap, &MapManager::LoadMap}) {  // LoadMap() creates a new map
+    for (const auto& open : {&MapManager::ShowMap, &MapManager::LoadMap}) {  // only LoadMap() creates a new map
       ((*Map).*ask)();
       Map->HideMap();
       Wait(1);
@@ -248,7 +248,7 @@ TEST_F(MapScreenTest, MapReopensInDefaultState) {
   }
 }
 
-// The user walks 10 m and turns by 40° during the adjustment. That is no error of the scene.
+// The user walks 10 m and turns by 40° during the adjustment. This must not change the correction of the scene.
 TEST_F(MapScreenTest, IgnoresWalkingDuringAdjustment) {
   for (const float turned : {0.0f, 15.0f}) {
     SCOPED_TRACE(turned);
@@ -273,7 +273,7 @@ TEST_F(MapScreenTest, IgnoresWalkingDuringAdjustment) {
   }
 }
 
-// Without tracking, the app does not know how far the user has walked during the adjustment.
+// While tracking is lost, the app cannot measure how far the user walks. So it must discard the adjustment.
 TEST_F(MapScreenTest, DiscardsAdjustmentIfTrackingWasLost) {
   auto& ar = dynamic_cast<TestAr&>(*CurrentPhone().Ar);
   Open(true);
@@ -298,8 +298,8 @@ TEST_F(MapScreenTest, DiscardsAdjustmentIfTrackingWasLost) {
   }
 }
 
-// The user drives to another site with a locked phone. The scene is still at the old site, but the receiver has the new
-// position.
+// The user drives to another site while the phone is locked. The receiver then reports the new position, but the scene
+// is still at the old site.
 TEST_F(MapScreenTest, AdjustmentMovesSceneToNextSite) {
   auto& accuracyManager = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // only the test decides if the position is reliable
@@ -336,7 +336,7 @@ TEST_F(MapScreenTest, AdjustmentMovesSceneToNextSite) {
   EXPECT_EQ(Adjustments.size(), 2u);
 }
 
-// During the adjustment, a fix moves the scene, and the compass rotates it.
+// During the adjustment, a fix moves the scene and the compass rotates it. The adjustment must not repeat this.
 TEST_F(MapScreenTest, CorrectionDuringAdjustmentCountsOnce) {
   auto& accuracyManager = SceneObject::Create("Accuracy")->Add<PositionAccuracyManager>();
   accuracyManager.SetEnabled(false);  // only the test decides if the position is reliable
@@ -406,7 +406,7 @@ TEST_F(MapScreenTest, ShowsSelectedSearchResult) {
   EXPECT_TRUE(name && name->Text() == selectedPlace.FormattedAddress);
 }
 
-// Otherwise the user would have to find the same street again.
+// The user has moved the map to a street. After a change of the provider, the new map must show the same street.
 TEST_F(MapScreenTest, ChangingMapProviderKeepsView) {
   Open(true);
   Drag({200, 400}, {260, 460});
@@ -449,7 +449,7 @@ TEST_F(MapScreenTest, OtherButtonEndsEmptySearch) {
   EXPECT_THAT(Lines(), testing::Not(testing::Contains(testing::HasSubstr("can't handle event"))));
 }
 
-// A tap on a placemark removes the focus from the search field and opens a card.
+// The user taps a placemark during a search. The search field loses the focus, and a card opens over the map.
 TEST_F(MapScreenTest, SearchButtonStaysHiddenBehindCard) {
   Open(true);
   Click("SearchButton");
@@ -477,7 +477,7 @@ TEST_F(MapScreenTest, SearchResumesAfterMenuCloses) {
   EXPECT_TRUE(Rig.RunUntil([&] { return !search.VariantsContainer->Children().empty(); }, 10));
 }
 
-// On a slow network, the keyboard is closed before the response arrives.
+// On a slow network, the user closes the keyboard before the response arrives. The results must still appear.
 TEST_F(MapScreenTest, ShowsLateSearchResults) {
   Open(true);
   Click("SearchButton");
@@ -527,7 +527,7 @@ TEST_F(MapScreenTest, PinKeepsPositionOnRecreatedMap) {
 }
 
 struct SlowNetworkTest : MapScreenTest {
-  SlowNetworkTest() : MapScreenTest(0.3) {}  // the clock continues during slow requests
+  SlowNetworkTest() : MapScreenTest(0.3) {}  // the clock waits at most 0.3 s for a response
 };
 
 // At most four tiles are requested at a time. Requests for tiles that are no longer in view are stopped.
@@ -543,7 +543,7 @@ TEST_F(SlowNetworkTest, RequestsFourTilesAtATime) {
   }
 }
 
-// The nearest picture may have been taken some metres away. Pipes must be drawn relative to that position.
+// The nearest street picture may be some metres from the tap. Pipes must be drawn as seen from the picture's position.
 TEST_F(MapScreenTest, OpensStreetPictureAtCameraPosition) {
   OpenStreetView();
   const Vector2 finger = ScreenSize() / 2.0f + Vector2(20, 10);
@@ -581,7 +581,7 @@ TEST_F(SlowNetworkTest, LeavingStreetViewDiscardsLateResponse) {
   Wait(0.5);
   Server.ClearFaults();
   const GoogleStreetViewApiClient another(AppSettings::Instance().GoogleApiKey,
-                                          SessionProperties());  // its response arrives after the delayed one
+                                          SessionProperties());  // this response arrives after the delayed one
   Run(another.GetStreetViewImageryMetadata(Site.Latitude, Site.Longitude)).Result();
   Wait(0.1);
   EXPECT_EQ(Map->CurrentState(), MapState::Default);
@@ -713,7 +713,7 @@ TEST_F(MapScreenTest, ShowsAllPlacemarksOfCrowdedStreet) {
     EXPECT_TRUE(shownPositions.contains(title)) << title;
   EXPECT_TRUE(Toasts->Texts.empty());
 
-  // The request for the whole tile succeeds, but those for its parts fail.
+  // Too many records for one response: the request for the whole tile succeeds, but those for its parts fail.
   const int requestCount = Requested("/placemarks/inbbox");
   Placemarks().RectTransformer->ScalingTransform->SetLocalScale(Vector3(0.9f));
   ASSERT_TRUE(Rig.RunUntil([&] { return Requested("/placemarks/inbbox") > requestCount; }, 10));
@@ -778,7 +778,7 @@ TEST_F(SlowNetworkTest, ReopeningMapRepeatsUnansweredRequests) {
   EXPECT_EQ(Server.DelayedRequests(), 2 * unansweredRequests);
 }
 
-// The monotonic clock stops while the phone sleeps, and the time of day may be set back.
+// Tiles must expire although the monotonic clock stops during sleep, and the time of day may be set back.
 TEST_F(MapScreenTest, ReloadsPlacemarksAfterPhoneSleptOvernight) {
   constexpr double NIGHT = 8 * 3600, DAY = 24 * 3600;
   const auto clock = std::make_shared<PhoneClock>();
@@ -831,7 +831,7 @@ TEST_F(MapScreenTest, ZoomingKeepsRecordsOfUnavailableSource) {
   }
 }
 
-// Without a warning, the street would seem to have no water mains.
+// If a data source fails, the map shows no water mains. The user must be told that they are missing.
 TEST_F(MapScreenTest, WarnsUntilMissingPlacemarksAreLoaded) {
   const auto isWarningVisible = [this] {
     return std::ranges::any_of(Toasts->Permanent, [](const auto& toast) {
@@ -942,7 +942,7 @@ TEST_F(MapScreenTest, SelectedMarkerStaysVisibleUntilDeselected) {
 
   Delete(*record);
   ReopenAfter(40);
-  EXPECT_EQ(markerWidth(), 2 * normalWidth);  // the marker stays while the card of the deleted record is open
+  EXPECT_EQ(markerWidth(), 2 * normalWidth);  // the marker stays until the card of the deleted record is closed
   selector.DeselectPlacemark();
   EXPECT_EQ(markerWidth(), 0);
   Map->SelectPlacemark(FindDrawn("Hydrant 3")->Object());
@@ -989,14 +989,14 @@ TEST_F(MapScreenTest, ReloadsLayerAfterOwnChange) {
   Wait(3);
   EXPECT_NEAR(findPlacemark("Hydrant 3")->PlacemarkViewModel->Latitude, record->Latitude + 0.0001, 1e-7);
   EXPECT_FALSE(hydrant);
-  EXPECT_TRUE(neighbour);  // not reloaded, because it has not changed
+  EXPECT_TRUE(neighbour);  // still the same object, because its record has not changed
 }
 
 TEST_F(MapScreenTest, RemovingPlacemarkKeepsOthers) {
   Open(true);
   const auto drawnPlacemarks = [&] { return Screen->GetAllInChildren<PlacemarkController>(true); };
   ASSERT_TRUE(Rig.RunUntil([&] { return !drawnPlacemarks().empty(); }, 30));
-  Placemarks().RemovePlacemarks(TileId(0, 0, 18));  // while other tiles are being drawn
+  Placemarks().RemovePlacemarks(TileId(0, 0, 18));  // removes one tile's placemarks while other tiles are being drawn
   Wait(5);
   for (const SceneObject* point : Placemarks().PointPlacemarkContainer->Children())
     EXPECT_FALSE(point->FindChild("Center")) << point->Name() << " has lost its symbol";
@@ -1008,7 +1008,7 @@ TEST_F(MapScreenTest, RemovingPlacemarkKeepsOthers) {
     });
   };
   const auto partCount = countPartsWithSameId();
-  // Another data source has a record with the same id.
+  // Gives some parts another data source, in which a different record has the same id.
   auto& layers = SingletonOf<ISceneLayersManager>();
   const std::vector<Guid> allLayers = layers.GetSceneLayersOptions().ActiveSceneLayers(LayersGroup::All);
   for (PlacemarkController* one : drawnPlacemarks()) {
@@ -1055,7 +1055,7 @@ TEST_F(MapScreenTest, TapBesideLinesSelectsNearestLine) {
   const auto positionAt = [this](double east, double north) {
     return Site + GpsUtils::ConvertMetersToGeodetic(north, east, 0, Site.Latitude);
   };
-  constexpr double EAST = -86;  // metres from the site; there are no markers here
+  constexpr double EAST = -86;  // metres from the site, where there are no markers
   Map->LocationSearchController->LocationSelected.Invoke(positionAt(EAST, 3));
   ASSERT_TRUE(WaitFor("Gas main"));
   Wait(3);
@@ -1082,7 +1082,7 @@ TEST_F(MapScreenTest, TapSelectsPlacemark) {
     Rig.Tap(pixel);
     Wait(0.5);
     ASSERT_TRUE(selected);
-    EXPECT_EQ(selected->Id, marker->Name());  // although other markers are within reach
+    EXPECT_EQ(selected->Id, marker->Name());  // the tap selects this marker, not another one within reach
     return;
   }
   FAIL() << "There is no placemark in the middle of the map.";

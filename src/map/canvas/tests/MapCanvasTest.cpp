@@ -168,7 +168,7 @@ TEST_F(MapCanvasTest, SmoothedMapReachesItsTarget) {
   EXPECT_TRUE(Rig.RunUntil([this] { return Transformer->State() == TransformerState::Idle; }, 2));
   EXPECT_EQ(Transformer->TranslationTransform->LocalPosition().x, 100);
 
-  // External changes of the transform during smoothing count only if they are allowed.
+  // During smoothing, other code changes the map's position. This only has an effect if it is allowed.
   for (const bool isAllowed : {false, true}) {
     Transformer->AllowChangingFromOutside = isAllowed;
     drag();
@@ -190,7 +190,7 @@ TEST_F(MapCanvasTest, LoadsSharpTilesWhenMapRests) {
   EXPECT_EQ(Requested("/tiledata/18-"), 0);
   Wait(1.5);
   EXPECT_GT(Pictures("18hq"), 0u);
-  EXPECT_FALSE(Loader->IsShown());  // although the pictures are smaller than a tile's virtual size
+  EXPECT_FALSE(Loader->IsShown());  // the loader must also end for pictures smaller than a tile's virtual size
 
   const int requests = Requested("/tiledata/");
   Wait(3);
@@ -348,7 +348,7 @@ TEST_F(MapCanvasTest, LinesKeepWidthOnScreen) {
       highest = std::max(highest, pieces.front().Vertices[static_cast<std::size_t>(i)].Position.y);
     }
     EXPECT_THAT((highest - lowest) * scale, FloatNear(0.8f * 8, 0.01f));
-    // The lower line is 25 units below the centre of the graphic. Touches below it are tested.
+    // The lower line is 25 units below the centre of the graphic. These touches are below that line.
     const float reach = TOUCH_TOLERANCE / scale;
     EXPECT_TRUE(band.Hits({0, -25 - reach * 0.9f}));
     EXPECT_FALSE(band.Hits({0, -25 - reach * 1.1f}));
