@@ -32,7 +32,7 @@ template <class T = Nothing>
 class Async {
  public:
   struct promise_type {
-    promise_type() = default;  // not an aggregate, which would take the coroutine's arguments as members
+    promise_type() = default;  // without this constructor, the coroutine's arguments would initialise the members
     std::shared_ptr<Job<T>> Outcome = std::make_shared<Job<T>>();
 
     Async get_return_object() { return Async(Outcome); }

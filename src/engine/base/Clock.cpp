@@ -69,12 +69,12 @@ struct VirtualClock::State {
   UtcTime Start;
   double MaxPauseSeconds = 0;
   double Seconds = 0;
-  // A pause ends after MaxPauseSeconds of real time. On a busy machine, jobs make little progress in that time. So at
-  // most this much of the time between two calls of IsPaused() is counted.
+  // A pause ends after MaxPauseSeconds of real time. Between two calls of IsPaused(), at most this many seconds count,
+  // because jobs make little progress on a busy machine.
   static constexpr double MAX_COUNTED_SECONDS = 0.03;
   double CountedSeconds = 0;
   std::chrono::steady_clock::time_point CountedAt = std::chrono::steady_clock::now();
-  std::multiset<double> PauseEnds;  // on the scale of CountedSeconds
+  std::multiset<double> PauseEnds;  // values of CountedSeconds at which the pauses end
 
   bool IsPaused() {
     const auto now = std::chrono::steady_clock::now();

@@ -18,7 +18,7 @@ namespace {
 
 struct Listener {
   std::function<void(const LogEntry&)> Call;
-  std::shared_mutex CallMutex;  // locked shared while Call runs
+  std::shared_mutex CallMutex;  // locked (shared) while Call runs, so that Unsubscribe() can wait for its end
   std::atomic<bool> IsUnsubscribed{false};
 };
 

@@ -79,7 +79,7 @@ class Event {
   }
 
   void Invoke(Arguments... arguments) const {
-    const auto entries = _entries;  // a listener that adds or removes others changes a copy of this list
+    const auto entries = _entries;  // if a listener adds or removes listeners, only a copy of this list changes
     if (!entries) return;
     for (const auto& entry : *entries)
       if (!entry->Removed && !entry->Lifetime.expired()) entry->Call(arguments...);

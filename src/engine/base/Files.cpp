@@ -51,7 +51,7 @@ class File {
     try {
       Write(content);
     } catch (...) {
-      std::error_code ignored;  // the exception of Write() is more important
+      std::error_code ignored;  // not reported, as the exception of Write() matters more
       if (end >= 0) std::filesystem::resize_file(_path, static_cast<std::uintmax_t>(end), ignored);
       throw;
     }

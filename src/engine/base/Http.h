@@ -79,7 +79,7 @@ void SetHttpConnectionsPerServer(int count);  // call it before the first reques
 // Cancels all requests and ends the I/O thread. The next request starts it again.
 void StopHttp();
 
-// While offline, all requests fail as without a network, also those that are running.
+// While isOffline is true, all requests fail as if there were no network, also those that are already running.
 void SetHttpOffline(bool isOffline);
 
 // Trusts the certificate authorities in this file instead of the system's. Phones have no such system file, and a test

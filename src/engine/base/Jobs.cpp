@@ -59,7 +59,7 @@ class ThreadPool : public std::enable_shared_from_this<ThreadPool> {
     std::function<void()> Work;
     std::shared_ptr<void> ClockPause;
   };
-  static constexpr int MAXIMUM_THREADS = 16;  // more than processors, as some jobs only wait
+  static constexpr int MAXIMUM_THREADS = 16;  // more than the phone has processors, as some jobs only wait
 
   void Work() {
     std::unique_lock lock(_mutex);

@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";  // some editors write it at the start of a file
-// Bytes. For texts up to this size, a thread reuses its parser, which keeps 14 times the memory of its largest text.
+// Bytes. Longer texts get a parser of their own, because a reused parser keeps 14 times the memory of its longest text.
 constexpr std::size_t MAX_SHARED_PARSER_TEXT = 1 << 15;
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }

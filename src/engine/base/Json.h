@@ -27,7 +27,7 @@
 
 namespace plom {
 
-// Thrown for invalid JSON, and for values of the wrong type. Then the message names the member and the expected type.
+// Thrown for invalid JSON, and for values of the wrong type: their message names the member and the expected type.
 class JsonError : public std::runtime_error {
  public:
   explicit JsonError(std::string problem, std::string path = {})
@@ -129,7 +129,7 @@ class JsonValue {
 // A parsed JSON text. JsonValues point into it.
 class JsonDocument {
  public:
-  // The text is not copied if its capacity has room for some more bytes.
+  // Parses the text without copying it if its capacity has room for some more bytes.
   explicit JsonDocument(const std::string& text);
   explicit JsonDocument(std::string_view text);
   ~JsonDocument();
@@ -155,7 +155,7 @@ class JsonWriter {
   void Value(std::string_view value);
   void Raw(std::string_view json);  // a complete JSON value
 
-  void Name(std::string_view name);  // write the member's value next
+  void Name(std::string_view name);  // starts a member: write its value next
   void BeginObject() { Open('{'); }
   void EndObject() { Close('}'); }
   void BeginArray() { Open('['); }
@@ -177,7 +177,7 @@ class JsonWriter {
 template <class T>
 struct JsonConverter;
 
-// A JSON value of any structure. It needs no JsonDocument.
+// A JSON value of any type. It owns its data, unlike JsonValue, which points into a JsonDocument.
 struct JsonNode {
   using Array = std::vector<JsonNode>;
   using Object = JsonMap<JsonNode>;

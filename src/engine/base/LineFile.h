@@ -27,7 +27,7 @@ class FileLine {
   const std::string& Text(std::size_t index, const char* meaning) const;
   double Number(std::size_t index, const char* meaning) const;
   double NumberOr(std::size_t index, double otherwise, const char* meaning) const;
-  // The argument, which must be one of these words.
+  // Returns the argument at this index. Throws a FileLineError if it is none of these words.
   const std::string& OneOf(std::size_t index, const std::vector<std::string>& words) const;
 
   [[noreturn]] void Fail(const std::string& problem) const;

@@ -19,7 +19,7 @@ using Terms = std::map<std::string, std::string, std::less<>>;
 struct LocalisationState {
   std::map<std::string, Terms, std::less<>> ByLanguage;
   std::string Current{FALLBACK};
-  std::unordered_set<char32_t> Letters;  // in texts of the current language and English; empty until needed
+  std::unordered_set<char32_t> Letters;  // used in texts of the current language and English; empty until needed
   Event<> Changed;
 };
 

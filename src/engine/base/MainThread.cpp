@@ -26,7 +26,7 @@ PostedActions& State() {
   return *state;
 }
 
-// A condition that throws counts as true. Otherwise code that waits for it would wait forever.
+// Returns true also if the condition throws. Otherwise, code that waits for the condition would wait forever.
 bool IsTrueOrThrows(const std::function<bool()>& condition) {
   try {
     return condition();
@@ -36,7 +36,7 @@ bool IsTrueOrThrows(const std::function<bool()>& condition) {
   }
 }
 
-// Evaluates the conditions without holding the mutex, as they may lock other mutexes.
+// Posts the actions whose condition is true. Does not hold the mutex meanwhile, as conditions may lock other mutexes.
 void PostActionsWithTrueCondition() {
   std::vector<PostedActions::ConditionalAction> waitingActions;
   {

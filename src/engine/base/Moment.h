@@ -1,5 +1,5 @@
-// A point in time. Moments are ordered by the monotonic clock. The age also uses UTC, as the monotonic clock may stop
-// while the phone sleeps. A moment in the future counts as old: the phone's clock has been set back.
+// A point in time. Moments are ordered by the monotonic clock. As that may stop while the phone sleeps, the age is also
+// measured in UTC. If the phone's clock was set back, so that a moment is in the future, it counts as old.
 #pragma once
 
 #include <algorithm>

@@ -14,8 +14,8 @@
 
 namespace plom {
 
-// The value of a placeholder in Format(). Accepts every type with a ToText(value) function, which all described enums
-// have.
+// The value of a placeholder in Format(). Accepts every type with a function ToText(value), such as the enums that are
+// listed by PLOM_DESCRIBE_ENUM.
 class FormatArgument {
  public:
   FormatArgument(bool value);

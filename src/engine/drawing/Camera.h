@@ -26,7 +26,7 @@ class Camera : public Component {
   float FarMetres = 1000;
   int Order = 0;  // cameras with a lower order draw first
   std::uint32_t LayerMask = ALL_LAYERS & ~(1u << BACKDROP_LAYER);
-  Clear ClearMode = Clear::Colour;  // Background: the phone's camera image
+  Clear ClearMode = Clear::Colour;  // Background: draws the phone's camera image behind the scene
   Colour ClearColour = BLACK;
   TexturePtr TargetTexture;           // null: draws to the screen
   std::optional<Matrix4> Projection;  // from the phone, for the whole screen; empty: computed from the fields above

@@ -65,7 +65,7 @@ void DrawList::Add(const Renderer& renderer, const Mesh& mesh, const Matrix4& lo
       AddItem(item, state.Queue, distance);
       continue;
     }
-    // With SILHOUETTE, all shapes share one outline. Without it, each shape has its own.
+    // With the keyword SILHOUETTE, all shapes share one outline. Without it, each shape has its own.
     const bool hasCommonOutline = material->IsKeywordEnabled(SILHOUETTE);
     _lastStencilValue = static_cast<std::uint8_t>(_lastStencilValue % (SHARED_STENCIL_VALUE - 1) + 1);
     item.StencilValue = hasCommonOutline ? SHARED_STENCIL_VALUE : _lastStencilValue;

@@ -38,7 +38,7 @@ class DrawList {
 
   // Returns true if a mesh with these materials hides everything behind it.
   bool IsDrawnOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
-  // Like IsDrawnOpaque(), but as if nothing in the scene were faded.
+  // Returns true if a mesh with these materials would hide everything behind it as long as nothing is faded.
   static bool CanBeOpaque(const std::vector<MaterialPtr>& materials, const Mesh& mesh);
 
   const Vector3& CameraPosition() const { return _cameraPosition; }
@@ -60,7 +60,7 @@ class DrawList {
   Vector3 _cameraPosition{0}, _cameraForward{0};
   int _objectCount = 0;
   std::uint8_t _lastStencilValue = 0;
-  const ShaderDescription* _fadeShader = nullptr;  // to which _globalFade belongs
+  const ShaderDescription* _fadeShader = nullptr;  // the shader whose fade value is cached in _globalFade
   float _globalFade = 1;
   std::vector<DrawItem> _items;
   std::vector<SortKey> _sortKeys;

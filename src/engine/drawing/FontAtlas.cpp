@@ -16,7 +16,7 @@
 namespace plom {
 namespace {
 
-constexpr int GROWTH_ROWS = 512;                     // pixel rows
+constexpr int GROWTH_ROWS = 512;                     // pixel rows by which the atlas grows
 constexpr int MAXIMUM_HEIGHT = 8192;                 // enough for about 4,000 letters
 constexpr int RESERVED_HEIGHT = MAXIMUM_HEIGHT / 4;  // only for letters of the application's own texts
 constexpr char32_t FALLBACK_LETTER = U'□';
@@ -130,7 +130,7 @@ const Letter& FontAtlas::Get(char32_t codePoint, FontStyle style) {
   const auto [entry, isNew] = _letters.try_emplace(key);
   if (isNew) entry->second = &Find(codePoint, style);
   Letter& letter = *entry->second;
-  // After a change of the language, the letter may belong to the application's own texts, which have reserved space.
+  // Tries again if the letter did not fit: in another language, it may belong to texts that have reserved space.
   if (letter.DidNotFit && IsInterfaceLetter(codePoint)) Draw(letter, true);
   return letter;
 }

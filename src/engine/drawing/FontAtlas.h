@@ -11,7 +11,7 @@
 
 namespace plom {
 
-// Sizes are in ems, y up from the baseline.
+// A letter in the atlas. Sizes are in ems (multiples of the font size), and y goes up from the baseline.
 struct Letter {
   float Advance = 0;
   Vector2 Minimum{0}, Maximum{0};            // of the image with its margin; 0 for blanks
@@ -55,7 +55,7 @@ class FontAtlas {
   std::unordered_map<std::uint32_t, Letter*> _letters;  // by code point and style
   std::unordered_map<std::uint64_t, Letter> _glyphs;    // by font and glyph: code points may share a glyph
   std::vector<std::uint8_t> _pixels;
-  std::vector<std::pair<int, int>> _changedRows;  // for each version: the rows from first to second
+  std::vector<std::pair<int, int>> _changedRows;  // by version: the first changed row, and the row after the last one
   int _rowTop = 0, _rowHeight = 0, _rowEnd = 0;   // of the current row of letters, in pixels
   float _ascender = 0, _lineHeight = 0;
   Letter _invisibleLetter;

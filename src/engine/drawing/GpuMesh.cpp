@@ -41,7 +41,7 @@ GpuMesh::GpuMesh() : _deviceNumber(GraphicsDevice::CurrentNumber()) {
 }
 
 GpuMesh::~GpuMesh() {
-  if (_deviceNumber != GraphicsDevice::CurrentNumber()) return;  // already freed with its context
+  if (_deviceNumber != GraphicsDevice::CurrentNumber()) return;  // the buffers were freed with their context
   glDeleteVertexArrays(1, &_vertexArray);
   glDeleteBuffers(1, &_vertexBuffer);
   glDeleteBuffers(1, &_indexBuffer);

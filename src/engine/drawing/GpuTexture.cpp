@@ -45,7 +45,7 @@ void UploadImage(GLenum target, int width, int height, const std::uint8_t* pixel
 GpuTexture::GpuTexture() : _deviceNumber(GraphicsDevice::CurrentNumber()) { glGenTextures(1, &_id); }
 
 GpuTexture::~GpuTexture() {
-  if (_deviceNumber != GraphicsDevice::CurrentNumber()) return;  // already freed with its context
+  if (_deviceNumber != GraphicsDevice::CurrentNumber()) return;  // the texture was freed with its context
   glDeleteTextures(1, &_id);
   if (_framebuffer) glDeleteFramebuffers(1, &_framebuffer);
   if (_depth) glDeleteRenderbuffers(1, &_depth);

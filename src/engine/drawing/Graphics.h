@@ -18,7 +18,7 @@ namespace plom {
 Vector2 ScreenSize();
 void SetScreenSize(int width, int height);
 
-// The folder resources/, with shaders, fonts and images. By default it is the one that the build names.
+// Sets the folder resources/, which contains shaders, fonts and images. Its default path is set when Plom is built.
 void SetResourceFolder(std::filesystem::path folder);
 std::filesystem::path ResourceFolder();
 
@@ -55,7 +55,7 @@ struct CanvasDrawing {
   std::vector<CanvasBatch> Batches;
 };
 
-// Numbers of the last frame, for benchmarks and tests.
+// What was drawn in the last frame, for benchmarks and tests.
 struct DrawStatistics {
   int DrawCalls = 0;
   int Triangles = 0;

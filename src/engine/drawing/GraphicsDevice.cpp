@@ -38,8 +38,8 @@ void SetColourMask(bool isEnabled) {
   glColorMask(mask, mask, mask, mask);
 }
 
-// Prepares drawing to the bound target. Shaders return plain colours. Blending multiplies them by their alpha, and the
-// target stores the multiplied colours.
+// Prepares drawing to the bound target. Shaders return colours that are not multiplied by their alpha. Blending does
+// this, so the target contains multiplied colours.
 void PrepareTarget(const Vector2& pixels) {
   glViewport(0, 0, static_cast<GLsizei>(pixels.x), static_cast<GLsizei>(pixels.y));
   glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
@@ -133,7 +133,7 @@ void GraphicsDevice::CreateCanvasBuffers() {
 }
 
 GraphicsDevice::~GraphicsDevice() {
-  if (CurrentNumber() == 0) return;  // already freed with its context
+  if (CurrentNumber() == 0) return;  // the device's objects were freed with its context
   const GLuint buffers[]{_instanceBuffer, _canvasVertexBuffer, _canvasIndexBuffer};
   glDeleteBuffers(3, buffers);
   glDeleteVertexArrays(1, &_canvasVertexArray);

@@ -57,7 +57,7 @@ class GraphicsDevice {
   DrawList _drawList;
   std::vector<Instance> _instanceData;
   ShaderValues _cameraValues;
-  std::uint64_t _currentMaterialKey = 0;  // 0 after a change of _cameraValues
+  std::uint64_t _currentMaterialKey = 0;  // of the material that is set on the device; 0: it must be set again
   const Texture* _currentTexture = nullptr;
   unsigned _instanceBuffer = 0;
   unsigned _canvasVertexArray = 0, _canvasVertexBuffer = 0, _canvasIndexBuffer = 0;

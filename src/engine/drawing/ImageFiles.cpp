@@ -16,7 +16,7 @@ namespace plom {
 namespace {
 
 constexpr int CHANNELS = 4;
-constexpr std::int64_t MAXIMUM_PIXELS = 128'000'000;  // half a gigabyte
+constexpr std::int64_t MAXIMUM_PIXELS = 128'000'000;  // half a gigabyte in memory
 constexpr int MAXIMUM_SCANS = 500;                    // of a JPG. Even a tiny scan may take 10 ms
 constexpr const char* NOT_AN_IMAGE = "The bytes are no PNG or JPG image.";
 constexpr const char* DAMAGED = "The image is damaged.";
@@ -64,7 +64,7 @@ struct PngReader {
   png_infop Info = png_create_info_struct(Png);
 };
 
-// If withPixels is false, the image has only its size.
+// Reads a PNG. If withPixels is false, the returned image has only its width and height.
 Image ReadPng(std::string_view bytes, bool withPixels) {
   const PngReader reader;
   const png_structp png = reader.Png;
@@ -91,7 +91,7 @@ Image ReadPng(std::string_view bytes, bool withPixels) {
   return image;
 }
 
-// Reads or writes a JPG, as jpeg_decompress_struct or jpeg_compress_struct.
+// Reads or writes a JPG. Base is jpeg_decompress_struct for reading, or jpeg_compress_struct for writing.
 template <typename Base>
 struct JpgCoder : Base {
   JpgCoder() : Base{} {
@@ -120,7 +120,7 @@ struct JpgCoder : Base {
   jpeg_error_mgr _errors;
 };
 
-// Printing colours are stored inverted: 255 is no ink.
+// Converts printing colours (CMYK) to RGB. JPG files store them inverted, so 255 means no ink.
 void CmykToRgba(std::vector<std::uint8_t>& pixels) {
   for (std::size_t i = 0; i < pixels.size(); i += CHANNELS) {
     for (std::size_t c = 0; c < 3; ++c) pixels[i + c] = static_cast<std::uint8_t>(pixels[i + c] * pixels[i + 3] / 255);
@@ -128,7 +128,7 @@ void CmykToRgba(std::vector<std::uint8_t>& pixels) {
   }
 }
 
-// If withPixels is false, the image has only its size.
+// Reads a JPG. If withPixels is false, the returned image has only its width and height.
 Image ReadJpg(std::string_view bytes, bool withPixels) {
   JpgCoder<jpeg_decompress_struct> jpg;
   Image image;

@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 constexpr std::size_t KERN_FEATURE = 0x6B65726E;              // "kern"
-constexpr std::size_t PAIR_LOOKUP = 2, EXTENSION_LOOKUP = 9;  // lookup types
+constexpr std::size_t PAIR_LOOKUP = 2, EXTENSION_LOOKUP = 9;  // types of lookups in the GPOS table
 constexpr std::size_t X_ADVANCE = 4;                          // bit of a value format; fields of lower bits come first
 
 std::size_t SizeOf(std::size_t valueFormat) { return static_cast<std::size_t>(std::popcount(valueFormat)) * 2; }
@@ -65,7 +65,7 @@ int Kerning::CoverageIndex(std::size_t coverage, unsigned glyph) const {
     const std::size_t i = FirstNotBefore(count, glyph, glyphAt);
     return i < count && glyphAt(i) == glyph ? static_cast<int>(i) : -1;
   }
-  const auto range = [&](std::size_t i) { return coverage + 4 + i * 6; };  // first, last, index of the first
+  const auto range = [&](std::size_t i) { return coverage + 4 + i * 6; };  // first glyph, last glyph, index of first
   const std::size_t i = FirstNotBefore(count, glyph, [&](std::size_t at) { return ReadUint16(range(at) + 2); });
   if (i >= count || ReadUint16(range(i)) > glyph) return -1;
   return static_cast<int>(ReadUint16(range(i) + 4) + glyph - ReadUint16(range(i)));
@@ -77,7 +77,7 @@ std::size_t Kerning::GlyphClass(std::size_t classes, unsigned glyph) const {
     return glyph >= first && glyph - first < ReadUint16(classes + 4) ? ReadUint16(classes + 6 + (glyph - first) * 2)
                                                                      : 0;
   }
-  const auto range = [&](std::size_t i) { return classes + 4 + i * 6; };  // first, last, class
+  const auto range = [&](std::size_t i) { return classes + 4 + i * 6; };  // first glyph, last glyph, their class
   const std::size_t count = ReadUint16(classes + 2);
   const std::size_t i = FirstNotBefore(count, glyph, [&](std::size_t at) { return ReadUint16(range(at) + 2); });
   return i < count && ReadUint16(range(i)) <= glyph ? ReadUint16(range(i) + 4) : 0;

@@ -9,7 +9,7 @@ constexpr int LAST_OPAQUE_QUEUE = 2500;
 constexpr std::string_view MAIN_COLOUR = "_Color";
 constexpr std::string_view DEPTH_WRITE = "_DepthWrite";
 constexpr std::string_view FIT = "Fit";
-constexpr Vector4 DEFAULT_FIT{1, 1, 0, 0};  // scale, offset
+constexpr Vector4 DEFAULT_FIT{1, 1, 0, 0};  // scale 1, 1 and offset 0, 0
 
 ShaderValues& Globals() {
   static ShaderValues globals;

@@ -59,7 +59,7 @@ class Material {
   void EnableKeyword(std::string keyword);
   bool IsKeywordEnabled(std::string_view keyword) const { return _keywords.contains(keyword); }
 
-  // The shader's own queue, unless SetRenderQueue was called.
+  // Returns the queue that was set by SetRenderQueue(), or else the shader's own queue.
   int RenderQueue() const;
   void SetRenderQueue(int queue);
 
@@ -68,7 +68,7 @@ class Material {
     const ShaderDescription* Shader = nullptr;
     std::vector<std::string> Keywords;  // only those that the shader has
     std::uint64_t ProgramKey = 0;       // identifies shader and keywords
-    std::uint64_t Key = 0;              // equal for materials that differ only in their main colour, if at all
+    std::uint64_t Key = 0;              // the same for materials that differ only in their main colour
     int Queue = 0;
     int Cull = 0;  // 0 off, 1 front, 2 back
     bool IsBlended = false;

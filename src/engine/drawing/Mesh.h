@@ -39,7 +39,7 @@ class Mesh {
   void SetData(MeshData data);
   const Bounds& LocalBounds() const { return _bounds; }
   bool IsOpaque() const { return _isOpaque; }  // true if no vertex colour is transparent
-  // Increases when a watched mesh gets new data.
+  // Counts the changes of data in all meshes for which Watch() was called.
   static std::uint64_t WatchedChanges() { return _watchedChanges; }
   void Watch() const { _isWatched = true; }
   // Frees the vertices in main memory after their upload to the graphics device. Only for meshes whose data is not read

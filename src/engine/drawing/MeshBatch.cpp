@@ -57,19 +57,19 @@ std::vector<MeshBatch::Part> MeshBatch::FindParts() const {
       parts.push_back({renderer, renderer->SharedMesh(), TransformBelow(Object(), renderer->Object()),
                        renderer->SharedMaterials()});
   for (const Part& part : parts) ++meshUses[part.Mesh.get()];
-  // Objects that share a mesh are drawn in one call anyway.
+  // Leaves out meshes that many objects share, because such objects are drawn in one call anyway.
   std::erase_if(parts, [&](const Part& part) { return meshUses[part.Mesh.get()] > INSTANCING_MINIMUM; });
   return parts;
 }
 
 void MeshBatch::Merge() {
   static double lastBuilt = -1;
-  if (!IsActiveAndEnabled()) return;  // OnEnabled() starts the timer again
+  if (!IsActiveAndEnabled()) return;  // OnEnabled() will start the timer for Merge() again
   Unmerge();
   std::vector<Part> parts = FindParts();
   if (parts != _parts) {
     const double now = CurrentClock().FrameSeconds();
-    // Only one batch is built in each frame.
+    // Only one batch is built in each frame. The others wait for the next frames.
     if (std::exchange(lastBuilt, now) == now) return StartTimer(MERGE_TIMER, 0, [this] { Merge(); });
     _parts = std::move(parts);
     BuildMergedMeshes();

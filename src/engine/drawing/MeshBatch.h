@@ -38,7 +38,7 @@ class MeshBatch : public Renderer {
   void Unmerge();  // each part is drawn separately again
 
   std::vector<Part> _parts;
-  std::vector<MergedMesh> _mergedMeshes;  // of _parts
+  std::vector<MergedMesh> _mergedMeshes;  // contain the meshes of _parts
   bool _isMerged = false;
 };
 

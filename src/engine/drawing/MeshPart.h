@@ -11,7 +11,7 @@ namespace plom {
 struct MeshPart {
   const MeshData* Data;
   Matrix4 LocalToMerged;
-  // For each submesh: the merged mesh's submesh that receives its triangles. By default the first one.
+  // For each submesh of Data: the index of the merged mesh's submesh that receives its triangles. By default 0.
   std::vector<std::size_t> TargetSubmeshes{};
   MeshPart(const MeshData& shape, const Matrix4& localToMerged = Matrix4(1))
       : Data(&shape), LocalToMerged(localToMerged) {}

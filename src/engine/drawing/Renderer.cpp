@@ -79,7 +79,7 @@ void Renderer::CopyTo(Component& copy, const CopyMap& map) const {
   Component::CopyTo(copy, map);
   auto& renderer = static_cast<Renderer&>(copy);
   renderer.SetSharedMaterials(_materials);
-  // The copy gets copies of the original's own materials.
+  // Copies the materials that only the original uses. The copy shares all other materials with the original.
   for (std::size_t i = 0; i < _materials.size(); ++i)
     if (_isMaterialOwned[i]) renderer.OwnMaterial(i);
 }

@@ -27,13 +27,13 @@ class Renderer : public Component {
   void SetSharedMaterial(MaterialPtr material) { SetSharedMaterials({std::move(material)}); }
   void SetSharedMaterials(std::vector<MaterialPtr> materials);
 
-  // Returns the box round everything that the renderer draws if the object has this transform. Renderers with untracked
-  // fields only get Object().LocalToWorld().
+  // Returns the bounding box of everything that the renderer draws, after this matrix has transformed the object. If
+  // HasUntrackedFields() returns true, the matrix is always Object().LocalToWorld().
   virtual Bounds BoundsAt(const Matrix4& localToFrame) const = 0;
   Bounds WorldBounds() const { return BoundsAt(Object().LocalToWorld()); }
   bool IsVisible() const;  // true if a camera sees it, even if no frames are drawn
 
-  // Adds what it draws to a camera's list. Called only for cameras that may see it.
+  // Adds everything that the renderer draws to a camera's list. Called only for cameras that may see it.
   virtual void AddTo(DrawList& list) const = 0;
   // The same as WorldBounds(), but computed only if something may have changed.
   const Bounds& CachedBounds() const;
@@ -45,7 +45,7 @@ class Renderer : public Component {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  protected:
-  // Changes with the shape. Classes that override this must call BoundsChanged() after each change.
+  // A number that changes with the shape. Classes that override it must call BoundsChanged() after each change.
   virtual std::uint32_t ShapeVersion() const { return _shapeVersion; }
   void ShapeChanged();
   // Returns true if the shape depends on public fields, whose changes are not noticed. Then the bounds are computed for
@@ -99,7 +99,7 @@ class LineRenderer : public Renderer {
   Colour StartColour = WHITE;
   Colour EndColour = WHITE;
   enum class Alignment { FacesCamera, ObjectPlane } Align = Alignment::FacesCamera;
-  enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: repeats after one width
+  enum class TextureMode { Stretch, Tile } TextureFit = TextureMode::Stretch;  // Tile: repeats after each line width
 
   Bounds BoundsAt(const Matrix4& localToFrame) const override;
   void AddTo(DrawList& list) const override;

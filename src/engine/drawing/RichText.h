@@ -10,7 +10,7 @@ namespace plom {
 
 struct StyledCharacter {
   char32_t CodePoint;
-  int Index;  // in the text with its tags
+  int Index;  // index in the original text, which includes the tags
   FontStyle Style;
   Colour Tint;
   float Size;

@@ -76,7 +76,7 @@ void ShaderProgram::FindUniforms(const ShaderDescription& shader) {
     glGetActiveUniform(_id, static_cast<GLuint>(i), sizeof name, &length, &uniform.Count, &uniform.Type, name);
     uniform.Location = glGetUniformLocation(_id, name);
     uniform.Name = std::string(name, static_cast<std::size_t>(length));
-    uniform.Name = uniform.Name.substr(0, uniform.Name.find('['));  // arrays are called "NAME[0]"
+    uniform.Name = uniform.Name.substr(0, uniform.Name.find('['));  // removes the "[0]" after names of arrays
     if (const ShaderValue* value = FindValue(shader.Defaults, uniform.Name)) uniform.Default = *value;
     if (uniform.Type == GL_SAMPLER_2D || uniform.Type == GL_SAMPLER_CUBE) uniform.TextureUnit = textureUnit++;
     _uniforms.push_back(std::move(uniform));

@@ -40,7 +40,7 @@ void TextRenderer::SetFormat(TextFormat format) {
   LayOut();
 }
 
-// Places the text so that its alignment point is at the object's position: its centre, for example.
+// Places the text so that the point to which its alignment refers, such as its centre, is at the object's position.
 void TextRenderer::LayOut() {
   const TextLayout layout = LayOutText(_text, _format, Vector2(0));
   const Vector2 origin = AlignedPoint(_format.Alignment, layout.Size);

@@ -10,7 +10,7 @@ namespace plom {
 namespace {
 
 constexpr char32_t ELLIPSIS = 0x2026;
-constexpr float TOLERANCE = 1.0001f;  // so that a text fits into a box that was measured for it
+constexpr float TOLERANCE = 1.0001f;  // for rounding errors: a text must fit into a box that was measured for it
 
 struct PlacedLetter {
   StyledCharacter Character;

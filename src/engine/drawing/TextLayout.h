@@ -20,7 +20,7 @@ struct TextFormat {
   TextAlignment Alignment = TextAlignment::TopLeft;
   Colour Tint = WHITE;
   bool Wrap = true;
-  bool RichText = false;  // only for the application's own texts
+  bool RichText = false;  // if true, tags are parsed; only for the application's own texts
   enum class TextOverflow { Overflow, Truncate, Ellipsis } Overflow = TextOverflow::Overflow;
 };
 

@@ -11,7 +11,7 @@ Vector3 NormalizedOr(const Vector3& vector, const Vector3& fallback) {
   return length > MINIMUM_LENGTH * MINIMUM_LENGTH ? vector / length : fallback;
 }
 
-// Returns the points without repetitions. A closed line ends with its first point.
+// Returns the points without those that repeat the previous one. A closed line ends with its first point.
 std::vector<Vector3> DistinctPoints(const ThickLine& line) {
   std::vector<Vector3> points;
   const auto add = [&](const Vector3& point) {
@@ -37,7 +37,7 @@ MeshData ThickLine::Build() const {
   const auto sidewaysDirectionOf = [&](std::size_t segment, std::size_t at) {
     return NormalizedOr(glm::cross(points[segment + 1] - points[segment], normalAt(at)), RIGHT);
   };
-  // Returns how far a segment's upper edge is from the point where the segment meets its neighbour, in half widths.
+  // Returns the vector from the common point of two segments to the corner of the strip's upper edge, in half widths.
   const auto edgeOffset = [&](std::size_t segment, std::size_t neighbour, std::size_t at) {
     const Vector3 sideways = sidewaysDirectionOf(segment, at);
     const Vector3 bisector = NormalizedOr(sideways + sidewaysDirectionOf(neighbour, at), sideways);
@@ -55,7 +55,7 @@ MeshData ThickLine::Build() const {
       const Vector3 offset = halfWidth * (side * 2 - 1);
       data.Positions.push_back(points[at] + offset);
       data.Normals.push_back(normal);
-      // The offset keeps the texture undistorted in the mitre.
+      // The corner may be moved along the line by the mitre. Adding that distance keeps the texture undistorted.
       data.Uv0.emplace_back((distanceAlong + glm::dot(offset, direction)) / textureLength, side, 0, 0);
       data.Colours.push_back(Mix(StartColour, EndColour, ratio));
     }

@@ -4,7 +4,7 @@
 
 namespace plom {
 
-// Adds a point. Of those older than MaximumSeconds, keeps only the newest, so that the start can be interpolated.
+// Adds a point to the path. Removes points older than MaximumSeconds, except the newest: the start is interpolated.
 void FlickGesture::AddPoint(const Vector2& pixels) {
   const double now = CurrentClock().FrameSeconds();
   while (_path.size() > 1 && _path[1].Seconds <= now - MaximumSeconds) _path.erase(_path.begin());

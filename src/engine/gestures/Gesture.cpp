@@ -28,7 +28,7 @@ void Gesture::Cancel() {
   if (CanContinue()) {
     const GestureState stateBefore = _state;
     SetState(GestureState::Cancelled);
-    _previousState = stateBefore;  // restores it, as a listener may have called Cancel(), too
+    _previousState = stateBefore;  // a listener that has called Cancel(), too, may have changed it
     OnCancelled();
   }
   SetState(GestureState::Idle);

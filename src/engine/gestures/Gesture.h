@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// The application's state tables use these numbers.
+// These numbers must not change, because the application's state tables use them.
 enum class GestureState { Idle = 0, Possible = 1, Began = 2, Changed = 3, Ended = 4, Cancelled = 5, Failed = 6 };
 
 class Gesture : public Component {
@@ -18,8 +18,8 @@ class Gesture : public Component {
   GestureState State() const { return _state; }
   GestureState PreviousState() const { return _previousState; }
 
-  // Lets both gestures succeed with the same pointers. Otherwise the one that is recognised first cancels the other.
-  // A ScrollView and a FlickGesture need no call.
+  // Lets both gestures succeed with the same pointers. Otherwise, the one that is recognised first cancels the other.
+  // Not necessary for a ScrollView and a FlickGesture, which can always succeed together.
   void AllowSimultaneous(Gesture& other);
   bool IsSimultaneousAllowed(const Gesture& other) const;
   void Cancel();
@@ -43,7 +43,7 @@ class Gesture : public Component {
   virtual void OnMoved() {}  // in each frame, and before a pointer is added or released
   virtual void OnReleased(const PointerEvent& /*pointer*/) {}
   virtual void OnTick() {}
-  virtual void OnCancelled() {}  // PreviousState() is the state before it
+  virtual void OnCancelled() {}  // PreviousState() returns the state before the cancellation
   // Passive gestures, such as plain presses, neither cancel other gestures nor are cancelled by them.
   virtual bool IsPassive() const { return false; }
   // True if both may succeed together without a call of AllowSimultaneous.

@@ -9,7 +9,7 @@ void PointerGesture::OnPressed(const PointerEvent& pointer) {
   Pressed.Invoke(pointer);
 }
 
-// True for small movements soon after the press. Later on, even the smallest movement is reported.
+// True for a small movement soon after the press. It is not reported at once, as the touch may become a tap.
 bool PointerGesture::MayBeTap(const ReportedPointer& reported, const Vector2& position) {
   constexpr double MAX_TAP_SECONDS = 0.2;
   return !reported.HasMoved && CurrentClock().FrameSeconds() < reported.PressedAt + MAX_TAP_SECONDS &&

@@ -11,7 +11,7 @@ class TapGesture : public Gesture {
   double MaximumSeconds = 0.5;                    // between taps
   float MaximumMillimetres = TAP_MOVE_TOLERANCE;  // from press to release, and between taps
   Event<const PointerEvent&, int /*count*/> Tapped;
-  // The object under the pointer at the time of the press. The phone may have moved since.
+  // Returns the object that was under the pointer at the press. If the phone has moved since, another one may be there.
   const Ref<SceneObject>& Target() const { return _pressedObject; }
 
   void CopyTo(Component& copy, const CopyMap& map) const override;

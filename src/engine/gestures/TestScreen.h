@@ -18,7 +18,7 @@ class TestScreen : public IScreen {
   bool IsLocked = false, IsKeyboardOpen = false;
   float PixelsPerInch = 254;          // makes 10 pixels per millimetre
   float KeyboardPixels = 300;         // of the open keyboard
-  float KeyboardPixelsPerStep = 300;  // every 0.04 s while it rises
+  float KeyboardPixelsPerStep = 300;  // by which it opens every 0.04 s
 
   void Turn(ScreenOrientation orientation) {
     Now = orientation;

@@ -22,7 +22,7 @@ struct PressedPointer {
   PointerEvent Event;
   std::vector<Ref<Gesture>> Gestures;
   Vector2 Start{0};
-  // By pointer id: where that pointer was when this one was pressed, or at its own press if that was later.
+  // Positions of all pressed pointers when this one was pressed, by id. For later pointers: where they were pressed.
   std::map<int, Vector2> PositionsAtStart;
   bool HasDraggedWithOthers = false;
 };
@@ -115,7 +115,7 @@ PointerHit ToPointerHit(const RayHit& hit) {
   return {&hit.Target->Object(), hit.Point, hit.Normal, hit.DistanceMetres, false};
 }
 
-// Returns the first hit of HitsAt. If its collider is transparent, returns the one behind it.
+// Returns the topmost widget at this pixel, or else the nearest object. Sees through transparent colliders.
 PointerHit TopmostHit(const Vector2& pixel, bool withCanvases) {
   if (withCanvases)
     if (const auto hits = CanvasHits(pixel); !hits.empty()) return hits.front();
@@ -148,8 +148,8 @@ Tap TapAt(const Vector2& centre, float radius, double seconds) {
           .TopmostWidget = FindTopmostWidget(centre)};
 }
 
-// True if a TapGuard is on an enabled canvas: hidden screens may have active widgets on a disabled one. If false, the
-// search for the topmost widget is skipped, as it is slow over a map.
+// True if a button with a TapGuard may be visible: hidden screens can have active widgets, but their canvas is
+// disabled. If false, the search for the topmost widget is skipped, as it is slow over a map.
 bool HasVisibleTapGuard() {
   return std::ranges::any_of(ActiveList<TapGuard>::All(), [](const TapGuard* button) {
     const auto* surface = dynamic_cast<const Component*>(button->Object().GetInParents<IPointerSurface>());

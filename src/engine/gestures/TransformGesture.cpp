@@ -67,7 +67,7 @@ void TransformGesture::OnReleased(const PointerEvent&) {
   TransformCompleted.Invoke();
 }
 
-// If the gesture is cancelled between Began and Changed, OnMoved raises TransformCompleted.
+// Raises TransformCompleted, unless the gesture is cancelled between Began and Changed: OnMoved handles that case.
 void TransformGesture::OnCancelled() {
   if (PreviousState() == GestureState::Changed) TransformCompleted.Invoke();
 }

@@ -200,7 +200,7 @@ TEST(Http, RejectsIncompleteAndTooLongResponses) {
                {"HTTP/1.1 200 OK\r\nContent-Type: text/pl", HttpOutcome::ConnectionFailed},
                {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n1234", HttpOutcome::ConnectionFailed},
                {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345", HttpOutcome::Answered},
-               {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n123456", HttpOutcome::Failed}};  // too long
+               {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n123456", HttpOutcome::Failed}};  // more than 5 bytes
   for (const auto& [response, end] : cases) {
     SCOPED_TRACE(response);
     const SocketServer server([response = response](int peer) {
@@ -296,7 +296,7 @@ TEST(Http, ReportsProgressAndReplacesRedirectHeaders) {
   WaitFor(call);
   EXPECT_EQ(call->Response().Body, "||a/b");
   ASSERT_FALSE(steps.empty());
-  EXPECT_GT(steps.back().first, 0u);  // compressed, so it differs from the length of the body
+  EXPECT_GT(steps.back().first, 0u);  // counts compressed bytes, so it is not the length of the body
   EXPECT_EQ(steps.back().first, steps.back().second);
 }
 

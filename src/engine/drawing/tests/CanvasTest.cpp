@@ -41,7 +41,7 @@ TEST_F(CanvasDrawingTest, DrawsOnlyInsideNestedMasks) {
   Image half(2, 1, WHITE);
   half.Set(1, 0, CLEAR);
   CanvasBatch outerMask = Rectangle({0, 0}, {100, 100}, WHITE, CanvasShader::Mask);
-  outerMask.Picture = std::make_shared<Texture>(half, Texture::Filter::Nearest);  // x < 50 remains
+  outerMask.Picture = std::make_shared<Texture>(half, Texture::Filter::Nearest);  // only x < 50 stays visible
   CanvasBatch innerMask = Rectangle({40, 0}, {100, 100}, WHITE, CanvasShader::Mask);
   innerMask.MaskDepth = 1;
   CanvasBatch insideBoth = Rectangle({0, 0}, {100, 50}, RED);
@@ -78,7 +78,7 @@ TEST_F(CanvasDrawingTest, SkipsTheSceneBehindOpaqueCanvas) {
   EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size, RED)), 0);
   EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size, RED.WithAlpha(0.9f))), 1);
   EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size - Vector2(2, 0), RED)), 1);
-  SceneCamera.TargetTexture = Texture::Target(64, 64);  // as for a video
+  SceneCamera.TargetTexture = Texture::Target(64, 64);  // as for a video, which the canvas does not cover
   EXPECT_EQ(drawnObjectsBehind(Rectangle({0, 0}, size, RED)), 1);
 }
 

@@ -83,7 +83,7 @@ TEST(Images, DecodingThrowsForDamagedFiles) {
 
 // Returns a PNG that claims 64 × 64 pixels, but decompresses to 100 MB.
 std::string MakeDecompressionBomb() {
-  std::string codes = "110";  // the last block, with fixed Huffman codes
+  std::string codes = "110";  // header of the last block, with fixed Huffman codes
   const std::string zero = "00110000", repeat258Times = "11000101", distanceOne = "00000", end = "0000000";
   codes += zero;
   for (int bytes = 0; bytes < 100'000'000; bytes += 258) codes += repeat258Times + distanceOne;
@@ -98,7 +98,7 @@ std::string MakeDecompressionBomb() {
   return png + "IDAT" + compressed;
 }
 
-// Removes all segments of one kind from a JPG. The others depend on them.
+// Damages a JPG: removes all segments of one kind, such as Huffman tables, which other segments need.
 std::string WithoutSegments(std::string jpg, char kind) {
   for (std::size_t at = 2; at + 4 < jpg.size() && jpg[at + 1] != '\xDA';) {
     const std::size_t length =
@@ -158,7 +158,7 @@ TEST(Images, DecodedTexturesAreLimitedTo2048Pixels) {
     const TexturePtr photo = Texture::Decode(EncodePng(Image(30, 4096, colour)));
     EXPECT_EQ(std::pair(photo->Width(), photo->Height()), std::pair(15, 2048));
     EXPECT_EQ(photo->IsOpaque(), colour.A == 1);
-    EXPECT_EQ(photo->PixelSource()().Height, 2048);  // pixels for a new graphics device
+    EXPECT_EQ(photo->PixelSource()().Height, 2048);  // the full picture can be restored for a new device
   }
 }
 
@@ -219,7 +219,7 @@ TEST(Graphics, StartFailsWithoutGraphicsContext) {
     EXPECT_STREQ(error.what(), "There is no graphics context, so nothing can be drawn.");
   }
   EXPECT_FALSE(HasGraphics());
-  DrawFrame({});  // draws nothing
+  DrawFrame({});  // has no effect, but does not throw
   EXPECT_THROW(CaptureScreen(), std::runtime_error);
   const auto texture = std::make_shared<Texture>(Image(2, 2, WHITE));
   EXPECT_EQ(texture->Pixels().At(1, 1), WHITE);

@@ -1,7 +1,7 @@
 #include "DrawingRig.h"
 #include "Text3d.h"
 
-// The software driver frees its memory only when the process ends.
+// Switches off the leak check, because the software graphics driver frees its memory only when the process ends.
 extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }
 
 namespace plom {
@@ -21,7 +21,7 @@ TEST_F(SceneDrawing, DrawsObjectsAndHidesTheirBacks) {
   EXPECT_EQ(ColourAt(image, {-1.5f, 0, 5}), ToText(RED));
   EXPECT_EQ(ColourAt(image, {1.5f, 0, 5}), ToText(GREEN));
   EXPECT_EQ(ColourAt(image, {0, 1.5f, 5}), ToText(BLUE));
-  EXPECT_EQ(ColourAt(image, {0, -1.5f, 5}), BACKGROUND_COLOUR);  // its back is not drawn
+  EXPECT_EQ(ColourAt(image, {0, -1.5f, 5}), BACKGROUND_COLOUR);  // not drawn, as only its back is in view
   EXPECT_TRUE(shapeBehind.IsVisible());
 
   for (const char* name : {"_Cull", "_CullMode", "CullingMode"}) {
@@ -44,7 +44,7 @@ TEST_F(SceneDrawing, BlendsTransparentObjectsFarToNear) {
 
 TEST_F(SceneDrawing, MaterialsWithoutDepthWriteHideNothing) {
   auto& pane = AddShape(QuadMesh(), {0, 0, 3}, "Custom/TransparentSetting", BLUE.WithAlpha(0.5f));
-  AddShape(CubeMesh(), {0, 0, 6}, "Highlight", RED);  // drawn later
+  AddShape(CubeMesh(), {0, 0, 6}, "Highlight", RED);  // drawn after the pane
   EXPECT_NE(ColourAt(Draw(), {0, 0, 3}), ToText(RED));
   pane.SharedMaterial()->SetFloat("_DepthWrite", 0);
   EXPECT_EQ(ColourAt(Draw(), {0, 0, 3}), ToText(RED));
@@ -277,7 +277,7 @@ TEST_F(SceneDrawing, LinesKeepTheirWidthInBends) {
   Image image = Draw();
   EXPECT_EQ(ColourAt(image, {-1, -0.8f, 5}), ToText(RED));
   EXPECT_EQ(ColourAt(image, {-1, -0.7f, 5}), BACKGROUND_COLOUR);
-  EXPECT_EQ(ColourAt(image, {0.2f, -1.2f, 5}), ToText(RED));  // the outer corner
+  EXPECT_EQ(ColourAt(image, {0.2f, -1.2f, 5}), ToText(RED));  // the outer corner of the bend
   EXPECT_EQ(ColourAt(image, {0.2f, 0.9f, 5}), ToText(RED));
   line.Points = {{-2, 1, 5}, {2, 1, 5}};
   image = Draw();

@@ -66,7 +66,7 @@ TEST_F(Shaders, OnlyTransparentObjectsAreSortedByDistance) {
   Draw();
   EXPECT_EQ(LastDrawStatistics().DrawCalls, 2);
   const float red = Draw().At(160, 120).R;
-  AddShape(QuadMesh(), {0, 0, 2}, "Custom/TransparentSetting", {0, 0, 0, 0.5f});  // drawn last
+  AddShape(QuadMesh(), {0, 0, 2}, "Custom/TransparentSetting", {0, 0, 0, 0.5f});  // a dark pane in front, drawn last
   AddShape(SphereMesh(), {0, 0, 60}, "Custom/TransparentSetting", RED);
   EXPECT_NEAR(Draw().At(160, 120).R, red / 2, 0.02);
   SetGlobalFloat("GlobalTransparency", 0.5f);
@@ -87,7 +87,7 @@ TEST_F(Shaders, PitViewHidesObjectsOutsidePit) {
     EXPECT_FALSE(IsVisibleAt({1.1f, -2, 0}));
   }
   ground.SharedMaterial()->SetShader("PitPortal");
-  EXPECT_TRUE(IsVisibleAt({1.1f, -2, 0}));  // seen through the opening, beyond its rim
+  EXPECT_TRUE(IsVisibleAt({1.1f, -2, 0}));  // visible through the opening, although it is outside the radius
   EXPECT_FALSE(IsVisibleAt({1.3f, -2, 0}));
   SetGlobalFloat("PitViewHeight", 1);
   EXPECT_FALSE(IsVisibleAt({0, -2, 0}));

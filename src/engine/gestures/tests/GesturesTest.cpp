@@ -42,7 +42,7 @@ TEST_F(TouchGestures, CountsTapsOnChildObjects) {
   Rig.Tap({10, 10});  // next to the box
   Rig.Press(SCREEN_CENTRE);
   Rig.MoveTo(SCREEN_CENTRE + Vector2(50, 0));
-  Rig.Lift(SCREEN_CENTRE);  // too far for a tap
+  Rig.Lift(SCREEN_CENTRE);  // no tap, as the pointer had moved too far away
   EXPECT_EQ(counts, (std::vector{1, 2, 1, 1}));
 }
 
@@ -103,7 +103,7 @@ TEST_F(TouchGestures, DragCancelsTapUnlessSimultaneous) {
   EXPECT_EQ(taps, 1);
 }
 
-// If the start of a drag is reported, its end is too, no matter which event a listener uses to cancel it.
+// If the start of a drag is reported, its end must be reported, too, no matter when a listener cancels the gesture.
 TEST_F(TouchGestures, CancelledDragEndsOnceIfItStarted) {
   for (const int cancelAt : {0, 1, 2, 3}) {
     auto& tap = Box->Add<TapGesture>();
@@ -413,7 +413,7 @@ TEST_F(TouchGestures, RaisesOutOnlyAfterLastPointerLeaves) {
   EXPECT_EQ(events, "in out in out ");
 }
 
-// A gesture that is recognised at the press, like a slider in a scrolling list.
+// Is recognised as soon as the object is pressed, like a slider in a scrolling list.
 class PressGesture : public Gesture {
  protected:
   void OnPressed(const PointerEvent&) override { SetState(GestureState::Began); }
