@@ -17,7 +17,7 @@ Ref<SceneObject> AreaBuilder::CreateArea(const std::string& areaName, const std:
   const MaterialPtr material = NewPlacemarkMaterial(colorHex);
   const Colour colour = material->MainColour();
   if (std::abs(extrusion) <= MAX_FLAT_HEIGHT) {
-    // Writes no depth, or the area would hide the marks on the ground, and the pipes and labels below it.
+    // Writes nothing to the depth buffer, as the area would hide marks on the ground, and pipes and labels below it.
     material->SetFloat("_DepthWrite", 0);
     area->SetLayer(LayerByName(TRANSPARENT_LAYER));
     material->SetMainColour(colour.WithAlpha(std::min(colour.A, HALF_TRANSPARENT)));

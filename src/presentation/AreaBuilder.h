@@ -7,11 +7,11 @@
 namespace plom {
 
 struct AreaBuilder {
-  // The area is half transparent if its type is unknown. If it is flat, its alpha is at most 0.5.
+  // Creates a polygon. If its type is unknown, it is half transparent. If it is flat, its alpha is at most 0.5.
   static Ref<SceneObject> CreateArea(const std::string& areaName, const std::string& colorHex, ObjectType objectType,
                                      float extrusion, std::vector<Vector3> vertices);
-  // Creates the mark of a line. With a direction, the mark has arrows, which point along the vertices if it is true.
-  // Sizes are in metres, and dashWidth is half the width of the mark.
+  // Creates the mark of a line on the ground. If a direction is given, the mark has arrows: along the vertices if it is
+  // true, otherwise against them. Sizes are in metres, and dashWidth is half the width of the mark.
   static Ref<SceneObject> CreateDashedProjection(std::vector<Vector3> vertices, const std::string& name,
                                                  const std::string& color, std::optional<bool> direction,
                                                  float dashWidth = 0.025f, float dashLength = 0.5f);

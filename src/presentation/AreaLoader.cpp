@@ -14,7 +14,7 @@ const PolygonGeometry* PolygonOf(const PlacemarkBaseDataViewModel& placemark) {
   return dynamic_cast<const PolygonGeometry*>(placemark.Geometry.get());
 }
 
-// UnknownLoader changes the ObjectType of a record to Area, but its ObjectTypeData still has the type Unknown.
+// Returns the recorded type. ObjectType is not reliable: UnknownLoader changes it from Unknown to Area.
 ObjectType OriginalType(const PlacemarkBaseDataViewModel& placemark) {
   return placemark.ObjectTypeData ? placemark.ObjectTypeData->ObjectType : placemark.ObjectType;
 }
@@ -34,13 +34,13 @@ void AreaLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewModel& placema
 }
 
 LoadedPlacemarkParts AreaLoader::RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) {
-  constexpr float MAX_SIDE = 20;  // metres; longer sides would not follow the ground
+  constexpr float MAX_SIDE = 20;  // metres; longer sides are divided, so that they follow the ground
   const PolygonGeometry* polygon = PolygonOf(*placemark);
   const auto* data = dynamic_cast<const AreaDataViewModel*>(placemark->ObjectTypeData.get());
   const auto extrusion = static_cast<float>(data ? data->Height.value_or(0) : 0);
   const bool isAbsolute = IsAbsoluteElevation(*placemark);
 
-  // Uses the recorded heights: the surface from which they are measured already follows the Earth's curvature.
+  // The recorded heights are measured from a surface that follows the Earth's curvature, so they need no correction.
   const std::vector<double> heights = ShownHeights(*placemark, *polygon);
   std::vector<Vector3> ring;
   bool isUnderground = true;

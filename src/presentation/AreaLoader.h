@@ -15,7 +15,7 @@ class AreaLoader : public PlacemarkLoader {
   LoadedPlacemarkParts RunLoad(const PlacemarkPtr& placemark, const GeoCoordinate& origin) override;
 };
 
-// Creates a ball on the ground for a record of any kind.
+// Creates a ball on the ground. Can show every record, also if the loader for its type has failed.
 class DefaultLoader : public PlacemarkLoader {
  public:
   explicit DefaultLoader(ISceneManager& sceneManager) : PlacemarkLoader(ObjectType::Unknown, sceneManager) {}

@@ -28,7 +28,7 @@ struct Ends {
   float Lower, Upper;
 };
 
-// Moves both ends, and stretches the bar between them. Its mesh is 1 m high.
+// Moves both ends of a depth bar to their heights, and stretches the bar between them. Its mesh is 1 m high.
 void StretchBar(const Ends& ends, SceneObject& lower, SceneObject& upper, SceneObject& bar) {
   SetYPosition(lower, ends.Lower, false);
   SetYPosition(upper, ends.Upper, false);
@@ -46,8 +46,8 @@ void MobileDepthIndicatorController::OnCreated() {
 }
 
 void MobileDepthIndicatorController::UpdateHeight(float lowerBound, float upperBound, double altitude, float distance) {
-  constexpr double MIN_HEIGHT = 0.01;                                           // metres
-  constexpr float BAR_WIDTH = 0.006f, BALL_WIDTH = 0.018f, DISC_WIDTH = 0.05f;  // per metre of distance
+  constexpr double MIN_HEIGHT = 0.01;                                           // metres; hides the bar at the ground
+  constexpr float BAR_WIDTH = 0.006f, BALL_WIDTH = 0.018f, DISC_WIDTH = 0.05f;  // times the distance to the camera
   Object().SetActive(std::abs(altitude) > MIN_HEIGHT);
   if (!Object().IsActiveSelf()) return;
   _verticalBar->SetLocalScale({distance * BAR_WIDTH, 1, distance * BAR_WIDTH});

@@ -58,7 +58,7 @@ void PlaceDirectionArrows(SceneObject& object, const std::vector<Vector3>& line,
   auto& renderer = arrowsObject->GetOrAdd<MeshRenderer>();
   renderer.SetSharedMesh(std::make_shared<Mesh>(MergeMeshes(arrows)));
   if (isNew || !style.IsOnMap)
-    renderer.SetSharedMaterial(style.ArrowMaterial);  // only once on a map, where ClippableObject then replaces it
+    renderer.SetSharedMaterial(style.ArrowMaterial);  // not again on a map: ClippableObject has replaced it
   if (isNew && style.IsOnMap) arrowsObject->Add<ClippableObject>();
 }
 

@@ -48,7 +48,7 @@ Ref<SceneObject> MainTextureHighlighter::HighlightObject(SceneObject& object, Co
   return _highlightedObject;
 }
 
-// If a pit was opened or closed during the highlight, the object has got another shader, which it keeps.
+// Restores the material. If a pit was opened or closed during the highlight, the object keeps its new shader.
 void MainTextureHighlighter::UndoHighlightObject() {
   const MaterialPtr material = std::exchange(_originalMaterial, nullptr);
   if (!material || !_highlightedObject) return;

@@ -10,7 +10,7 @@ namespace plom {
 // Each placemark needs its own highlighter, which stores what it has changed.
 std::shared_ptr<IHighlighter> CreateHighlighter(ObjectType type);
 
-// For areas, models and records of unknown type: their appearance does not change.
+// Highlighter of areas, models and records of unknown type. It does not change how they look.
 class StubHighlighter : public IHighlighter {
  public:
   Ref<SceneObject> HighlightObject(SceneObject& object, Colour, const std::string&) override { return &object; }
@@ -19,7 +19,7 @@ class StubHighlighter : public IHighlighter {
   void ShowHighlightObject() override {}
 };
 
-// For pipes and lines: replaces the material.
+// Highlights pipes and lines: replaces their material by one with the highlight's colour and shader.
 class MainTextureHighlighter : public IHighlighter {
  public:
   Ref<SceneObject> HighlightObject(SceneObject& object, Colour colour, const std::string& shader) override;

@@ -12,7 +12,7 @@ namespace {
 
 using ProceduralMeshUtils::DirectionOf;
 
-// In metres.
+// Sizes of a label's parts in metres.
 constexpr float RISER_HEIGHT = 0.5f, RISER_WIDTH = 0.012f;
 constexpr float MARKER_SIZE = 0.12f;
 constexpr float TITLE_TEXT_SIZE = 0.13f, LAYER_TEXT_SIZE = 0.085f;
@@ -26,7 +26,7 @@ MeshPtr FlatMesh(const std::vector<Vector2>& vertices) {
   return std::make_shared<Mesh>(std::move(mesh));
 }
 
-// A drop whose lower end is at the origin. tipLength is the distance from there to the circle.
+// Returns a drop with its tip down, at the origin. tipLength is the distance from the tip to the drop's circle.
 MeshPtr DropMesh(float tipLength) {
   constexpr int ARC_SEGMENTS = 24;
   constexpr float RADIUS = MARKER_SIZE * 0.4f;
@@ -63,7 +63,7 @@ void AddText(SceneObject& parent, const char* name, const std::string& text, flo
   renderer.SetText(text);
 }
 
-// Creates a label with its texts, riser and marker. These visible parts are below the label's only child.
+// Creates a label with its texts, riser and marker. These visible parts have a common parent, the label's only child.
 Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container) {
   const auto label = SceneObject::Create("Label", &container);
   const auto visibleParts = SceneObject::Create("Look", &*label);
@@ -88,7 +88,7 @@ float LengthOf(const std::vector<Vector3>& line) {
   return length;
 }
 
-// Returns positions along the line: the first one step from its start, then one after each further step.
+// Returns up to maxCount positions along the line, at a distance of one step from its start and from each other.
 std::vector<RelativeToVerticesLabelDto> PositionsAlong(const std::vector<Vector3>& line, float step, int maxCount) {
   std::vector<RelativeToVerticesLabelDto> positions;
   float nextDistance = step;  // distance from the start of the current segment

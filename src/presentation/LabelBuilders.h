@@ -11,8 +11,8 @@ namespace plom {
 bool HasLabel(const PlacemarkBaseDataViewModel& placemark);
 
 struct PointLabelBuilder {
-  // Creates the label as a child of the container. The position is in the container's local space, but its y is in
-  // metres above the frame's surface.
+  // Creates the label as a child of the container, in whose local space the position is. Only the position's y is
+  // different: it is in metres above the surface from which the frame measures heights.
   static Ref<SceneObject> CreateLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
                                       const Vector3& position, const HeightReference& frame,
                                       ISceneReferenceFrame& scene);
@@ -27,8 +27,8 @@ struct LineLabelBuilder {
 };
 
 struct AreaLabelBuilder {
-  // Creates labels just inside the outline, about every 20 m, but at least two. y is in metres above the frame's
-  // surface.
+  // Creates labels just inside the outline, about every 20 m, but at least two. The ring's y is in metres above the
+  // surface from which the frame measures heights.
   static void CreateLabels(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,
                            const std::vector<Vector3>& ring, const HeightReference& frame, ISceneReferenceFrame& scene);
   static std::vector<Vector3> GetLabelsPlace(std::vector<Vector3> ring);

@@ -7,9 +7,9 @@
 
 namespace plom {
 
-// Sits on a label, which is a child of the placemark's container. The visible parts are a child of the label. While
-// they are on the ground, they are a child of the terrain's root, so that they move with the terrain even if the
-// placemark has an absolute height.
+// Sits on a label, which is a child of the placemark's container. The label's visible parts are normally its child. In
+// scene modes with labels on the ground, they are a child of the terrain's root, so that they move with the terrain
+// even if the placemark has an absolute height.
 class AbstractLabelController : public Component {
  public:
   void UpdateMovableStrategy(SceneMode mode);
@@ -31,10 +31,10 @@ class AbstractLabelController : public Component {
   bool _isOnGround = false;
 };
 
-// For labels of points and areas.
+// Keeps the label of a point or area at its altitude when the surface below it changes.
 class RelativeToSurfaceLabelController : public AbstractLabelController {
  public:
-  // The altitude is in metres above the frame's surface.
+  // The altitude is in metres above the surface from which the frame measures heights.
   void Init(ISceneReferenceFrame& scene, SceneObject& visibleParts, const HeightReference& frame, float altitude);
 
  protected:
@@ -52,7 +52,7 @@ struct RelativeToVerticesLabelDto {
   Vector3 LabelPosition{0};
 };
 
-// For labels of pipes and lines.
+// Keeps the label of a pipe or line at its distance above the line when the heights of the vertices change.
 class RelativeToVerticesLabelController : public AbstractLabelController {
  public:
   void Init(ISceneReferenceFrame& scene, SceneObject& visibleParts, VertexRenderer& line,

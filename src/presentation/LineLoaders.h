@@ -30,7 +30,7 @@ class BaseLineLoader : public PlacemarkLoader {
   MaterialsByColour _materialsByColour;
 };
 
-// Creates a flat line, or one with a height.
+// Creates plain lines. They are flat if the record has no height.
 class LineObjectLoader : public BaseLineLoader {
  public:
   using BaseLineLoader::BaseLineLoader;

@@ -41,7 +41,7 @@ std::vector<LineNode> RoundedLine(const std::vector<Vector3>& line, float radius
   if (vertices.size() < 2) return {node};
   node.Rotation = LookRotation(vertices[1] - vertices[0]);
   std::vector<LineNode> nodes{node};
-  float directionSign = 1;  // -1 while the nodes point against the line, which keeps it from being twisted
+  float directionSign = 1;  // -1 after the line has turned back: nodes then point backwards, or it would be twisted
   for (std::size_t i = 0; i + 2 < vertices.size(); ++i) {
     const Vector3 &a = vertices[i], &b = vertices[i + 1], &c = vertices[i + 2];
     const float cornerDegrees = AngleBetween(c - b, a - b);

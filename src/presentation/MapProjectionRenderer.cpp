@@ -48,7 +48,7 @@ VertexRenderer::MeshMaker MapProjectionRenderer::PrepareMesh() {
 }
 
 void MapProjectionRenderer::OnBuilt() {
-  constexpr float HEIGHT = 0.001f;  // metres above the line
+  constexpr float HEIGHT = 0.001f;  // metres from the line up to its arrows
   Object().Get<MeshRenderer>()->SetSharedMaterials({CreateMaterial(MainColor), CreateMaterial(Brightest(MainColor))});
   if (!ShowDirection) return;
   std::vector<Vector3> line = Vertices();

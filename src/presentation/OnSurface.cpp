@@ -116,7 +116,7 @@ std::optional<float> OnSurfaceLine::FindSurfaceHeight(std::size_t vertex) const 
 }
 
 void OnSurfaceLine::UpdateHeight() {
-  if (!_renderer) return;  // destroyed in this frame
+  if (!_renderer) return;  // the renderer was destroyed in this frame
   std::vector<Vector3> vertices = _renderer->Vertices();
   for (std::size_t i = 0; i < vertices.size(); ++i)
     if (const auto height = FindSurfaceHeight(i)) _surfaceLevels[i] = height;
@@ -130,7 +130,7 @@ void OnSurfaceLine::UpdateHeight() {
     surfaceHeight = _surfaceLevels[i].value_or(surfaceHeight);
     vertices[i].y = _initialAltitudes[i] + surfaceHeight;
   }
-  const bool canSurfaceChange = Frame().SurfaceChanged != nullptr;  // terrain may still be loaded, so log no error
+  const bool canSurfaceChange = Frame().SurfaceChanged != nullptr;  // if true, terrain may load later: log no error yet
   if (firstKnown == _surfaceLevels.end() && !canSurfaceChange && !vertices.empty()) {
     static const LogPtr log = LogManager::GetLogger<OnSurfaceLine>();
     const Vector3 start = Object().ToWorld(vertices.front());

@@ -30,8 +30,8 @@ class SurfaceFollower : public Component {
 
   ~SurfaceFollower() override;
   virtual void UpdateHeight() = 0;
-  virtual std::size_t Cost() const = 0;                                      // of UpdateHeight(), in vertices of a line
-  virtual bool IsWithin(float metres, const Vector3& worldPoint) const = 0;  // horizontally
+  virtual std::size_t Cost() const = 0;                                      // time of an update, in vertices of a line
+  virtual bool IsWithin(float metres, const Vector3& worldPoint) const = 0;  // horizontal distance only
   void OnFirstFrame() override;
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
@@ -43,7 +43,7 @@ class SurfaceFollower : public Component {
  private:
   HeightReference _heightReference;
   Ref<class SurfaceFollowerRegistry> _followerRegistry;  // null if the surface never changes, and in copies
-  std::size_t _index = 0;                                // in the registry
+  std::size_t _index = 0;                                // of this component in the registry's list
 };
 
 // Moves one object: its local y is its altitude plus the height of the surface.
@@ -72,8 +72,8 @@ class OnSurfaceLine : public SurfaceFollower {
   void CopyTo(Component& copy, const CopyMap& map) const override;
 
  private:
-  // Returns the height of the surface at the vertex. If the surface ends before it, that of a point up to a tenth of
-  // the way to its neighbour is used.
+  // Returns the height of the surface at the vertex. If the vertex is outside the surface, looks for a point inside on
+  // the first tenth of the way to a neighbouring vertex.
   std::optional<float> FindSurfaceHeight(std::size_t vertex) const;
 
   Ref<VertexRenderer> _renderer;

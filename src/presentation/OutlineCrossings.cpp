@@ -82,8 +82,8 @@ Ring WithIntersectionVertices(const Ring& ring, const std::vector<Intersection>&
   return result;
 }
 
-// Two vertices of the ring have the same position. True if the ring crosses itself there: one path leads from the left
-// of the other path to its right.
+// True if the ring crosses itself at two vertices with the same position: the path through the second vertex then leads
+// from one side of the path through the first vertex to the other side.
 bool CrossesItselfAt(const Ring& ring, std::size_t first, std::size_t second) {
   const auto direction = [&](std::size_t from, std::size_t steps) {
     return HorizontalOf(ring[(from + steps) % ring.size()]) - HorizontalOf(ring[from]);
@@ -101,8 +101,8 @@ bool CrossesItselfAt(const Ring& ring, std::size_t first, std::size_t second) {
   return isLeft(otherDirections[0]) != isLeft(otherDirections[1]);
 }
 
-// Splits the ring where it crosses itself. There, each path continues along the other one, so that they no longer
-// cross.
+// Splits the ring where it crosses itself. At each crossing, the two paths exchange their next vertices, so that they
+// touch but no longer cross.
 std::vector<Ring> SplitAtCrossings(const Ring& vertices) {
   std::vector<std::size_t> nextVertex(vertices.size()), order(vertices.size());
   std::iota(order.begin(), order.end(), 0);

@@ -7,7 +7,7 @@ namespace {
 
 constexpr int SIDES = 32;                // the pit is a polygon that looks round
 constexpr float INSIDE_RIM = 0.005f;     // metres by which the mark extends over the pit's edge
-const Vector4 WALL_UV{1, 0.001f, 0, 0};  // a point inside a dash: walls have no gaps
+const Vector4 WALL_UV{1, 0.001f, 0, 0};  // texture coordinates inside a dash, so that walls have no gaps
 
 struct Vertex {
   Vector3 Position;
@@ -59,7 +59,7 @@ bool MayOverlap(const Face& face, const PitOpening& pit) {
   return std::hypot(offset.x, offset.z) < pit.Radius;
 }
 
-// Adds a wall below each edge of the removed face that is on this side of the pit.
+// Where the part of a mark above the pit was removed at this side of the pit, adds a wall down to the pit's floor.
 void AddWalls(MeshData& mesh, const Face& removed, const Side& side, const PitOpening& pit) {
   constexpr float TOLERANCE = 1e-4f;
   const auto isOnSide = [&](const Vertex& vertex) { return std::abs(DistanceOutside(side, pit, vertex)) < TOLERANCE; };

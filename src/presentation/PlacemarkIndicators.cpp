@@ -111,7 +111,7 @@ std::optional<double> AbstractPlacemarkIndicatorController::GetDepth() const {
   return _depthBar->IsActiveSelf() ? _depthBar->Get<IDepthIndicatorController>()->GetDepth().value_or(0) : 0;
 }
 
-// If this component is on the mark, returns the point of the object straight below or above the cursor.
+// Returns the object's point under the cursor. If the cursor is on the mark, this is the point straight below or above.
 std::optional<Vector3> AbstractPlacemarkIndicatorController::PositionUnderCursor() const {
   constexpr float MAX_METRES = 200;
   const Vector3 focusPoint = CursorState->GetFocusPoint();

@@ -48,8 +48,8 @@ class PointPlacemarkIndicatorController : public AbstractPlacemarkIndicatorContr
   std::optional<Vector3> FindPlace() const override { return DepthMarkerPosition(); }
 };
 
-// When the user has aimed at the mark for one second, it also shows the real width of the pipe or line, if the option
-// ProjectionAutosize is on.
+// Indicator of pipes and lines. If the option ProjectionAutosize is on, it also shows their real width after the user
+// has aimed at the mark for one second.
 class LinePlacemarkIndicatorController : public AbstractPlacemarkIndicatorController {
  public:
   void OnFocusEnter() override;
@@ -69,7 +69,7 @@ class AreaPlacemarkIndicatorController : public AbstractPlacemarkIndicatorContro
   std::optional<Vector3> FindPlace() const override { return PositionUnderCursor(); }
 };
 
-// For all other kinds of placemarks.
+// Indicator of all placemarks that are not a point, line or area, such as models.
 class PlacemarkIndicatorController : public AbstractPlacemarkIndicatorController {
  protected:
   std::optional<Vector3> FindPlace() const override;

@@ -60,8 +60,8 @@ class PlacemarkLoader {
   // Adds a label above the object if the record has one. altitude is that of the object.
   void AddLabel(const PlacemarkBaseDataViewModel& placemark, SceneObject& container, const SceneObject& object,
                 double altitude, const HeightReference& frame) const;
-  // Marks the point of the object that its depth is measured to: its lowest or highest one. metresAbove is the height
-  // above the object's position.
+  // Marks the point that decides the depth of the object, which is its lowest or highest one. metresAbove is the height
+  // of this point above the object's position.
   static void AddDepthMarker(SceneObject& object, float metresAbove);
   // Creates the ball that represents a record of unknown type.
   static Ref<SceneObject> CreateUnknownObject(const PlacemarkBaseDataViewModel& placemark, SceneObject& container,

@@ -63,7 +63,7 @@ LoadedPlacemarkParts ObjectPointLoader::RunLoad(const PlacemarkPtr& placemark, c
       isManhole && IsUnderground(object->Position() + UP * PointsConfig::MANHOLE_ORIGIN_MODEL_HALF_HEIGHT, isAbsolute);
   const double manholeHeight = configuration.BoundingBoxHeight.value_or(
       isFloorHeight ? PointsConfig::DEFAULT_MANHOLE_HEIGHT : -PointsConfig::DEFAULT_MANHOLE_HEIGHT);
-  // A default height must not be shown as a depth.
+  // For the depth that the user sees, a missing height counts as 0. A default height would give a wrong depth.
   const double recordedHeight = isManhole ? configuration.BoundingBoxHeight.value_or(0) : 0;
   AddDepthMarker(*object,
                  static_cast<float>(IsUnderground(object->Position(), isAbsolute) ? std::min(recordedHeight, 0.0)

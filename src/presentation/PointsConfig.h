@@ -10,7 +10,7 @@
 namespace plom {
 
 struct PointsConfig {
-  // In metres.
+  // Sizes of points and manholes in metres.
   static constexpr double DEFAULT_MANHOLE_WIDTH = 1.5;
   static constexpr double DEFAULT_MANHOLE_HEIGHT = 1.5;
   static constexpr double DEFAULT_POINT_WIDTH = 0.3;
@@ -31,7 +31,7 @@ struct PointsConfig {
   }
 
   static bool IsManhole(Point3DShape shape);
-  // Returns the scale factor of a manhole's mesh.
+  // Returns the vertical scale that gives a manhole's mesh, which is 1.5 m high, this height.
   static constexpr double MetersToManholeHeight(double meters) { return meters / DEFAULT_MANHOLE_HEIGHT; }
   // Creates a part that extends the manhole's shaft by 1.5 m. Throws std::invalid_argument if the shape is not a
   // manhole.

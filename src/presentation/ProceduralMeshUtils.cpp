@@ -42,7 +42,7 @@ Polyline WithoutDuplicates(Polyline polyline) {
 Polyline SimplifyPolyline(const Polyline& polyline, float tolerance) {
   if (polyline.size() < 3) return polyline;
   Polyline simplified{polyline.front()};
-  std::vector<std::size_t> segmentEnds{polyline.size() - 1};  // of the segments to check, the next one last
+  std::vector<std::size_t> segmentEnds{polyline.size() - 1};  // a stack of the ends of segments that must be checked
   for (std::size_t start = 0; !segmentEnds.empty();) {
     const std::size_t end = segmentEnds.back();
     const Vector3 segment = polyline[end] - polyline[start];

@@ -44,7 +44,7 @@ void ProjectionRenderer::OnCreated() {
   const auto material = std::make_shared<Material>("Projection");
   material->SetMainTexture(DashTexture());
   material->SetRenderQueue(RENDER_QUEUE);
-  material->SetFloat("_Cutoff", 0.5f);  // for shaders that would otherwise draw the gaps
+  material->SetFloat("_Cutoff", 0.5f);  // for other shaders, which would draw the gaps between dashes
   renderer.SetSharedMaterial(material);
 }
 

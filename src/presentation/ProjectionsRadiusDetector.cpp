@@ -15,8 +15,8 @@ constexpr float CLOSEST_DIAMETER_IN_METERS = 0.2f, FARTHEST_DIAMETER_IN_METERS =
 constexpr const char* HIGHLIGHT = "HighlightProjection";
 constexpr float METRES_BELOW_MARK = 0.01f;
 
-// Returns the highlight below the mark, and creates it if necessary. It gets the mark's present shape and colour. The
-// front side of the mark is its upper side.
+// Returns the highlight that lies just under the mark, with the mark's present shape and colour. Creates it if
+// necessary. FORWARD is down, because the front of a mark faces up.
 SceneObject& PointHighlightOf(SceneObject& projection) {
   constexpr float GROWTH = 1.6f;
   const auto& mark = *projection.Get<MeshRenderer>();
@@ -68,7 +68,7 @@ void ProjectionsRadiusDetector::OnEveryFrame() {
 }
 
 std::vector<ProjectionsRadiusDetector::GlowingMark> ProjectionsRadiusDetector::FindMarksNearFeet() const {
-  constexpr float HALF_HEIGHT = 0.075f;  // metres
+  constexpr float HALF_HEIGHT = 0.075f;  // metres above and below the ground; marks outside do not glow
   const auto halfSize = [](float side) { return Vector3(side / 2, HALF_HEIGHT, side / 2); };
   const Vector3 ground = _scene->GetLandscape().GetSurfacePoint(MainCamera().Position());
   Matrix4 pose(1);

@@ -11,7 +11,7 @@ namespace plom {
 
 class PlacemarksTransparencyController : public Component {
  public:
-  const std::shared_ptr<StoredFloatData> StorageData = std::make_shared<StoredFloatData>();  // 1: opaque
+  const std::shared_ptr<StoredFloatData> StorageData = std::make_shared<StoredFloatData>();  // 1: placemarks are opaque
 
   void OnCreated() override;
 };

@@ -82,7 +82,7 @@ MeshData SolidFromRings(const std::vector<SolidRing>& rings, int corners) {
 MeshData ConvexSolid(const std::vector<Vector3>& points) {
   constexpr float TOLERANCE = 1e-4f;
   std::vector<Face> faces;
-  std::vector<Vector3> finishedNormals;  // normals of the sides that have their faces already
+  std::vector<Vector3> finishedNormals;  // normals of the sides for which a face was created
   for (std::size_t i = 0; i < points.size(); ++i)
     for (std::size_t j = i + 1; j < points.size(); ++j)
       for (std::size_t k = j + 1; k < points.size(); ++k) {

@@ -27,7 +27,7 @@ class SurfaceFollowerRegistry : public Component {
   };
   void OnSurfaceChanged();
   std::size_t UpdateFollower(std::size_t index);  // returns the cost in vertices
-  void UpdateOutdated(std::size_t cost);          // until the cost in this frame reaches its limit
+  void UpdateOutdated(std::size_t cost);          // updates followers until the cost in this frame reaches its limit
 
   std::vector<Entry> _followerEntries;
   std::vector<std::size_t> _freeIndices;

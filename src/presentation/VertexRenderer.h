@@ -50,7 +50,7 @@ class AbstractLineRenderer : public VertexRenderer {
 };
 class AbstractAreaRenderer : public VertexRenderer {};
 
-// A flat line, or one with a height.
+// Draws a plain line: a flat strip, or one with vertical sides if it has a height.
 class PlainLineRenderer : public AbstractLineRenderer {
  public:
   void Init(float extrude, float radius);  // metres; the radius is half the width

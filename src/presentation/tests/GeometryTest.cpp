@@ -149,7 +149,7 @@ TEST(Barycentric, MarksVerticesOfEachTriangle) {
   EXPECT_EQ(BarycentricCoordinatesBakery::BakeBarycentricToUV({0.2f, 0.7f, 0, 0}, First), Vector4(0.2f, 0.7f, 1, 0));
 }
 
-// Positive if the triangles of a closed shape face outwards. Otherwise rays and light do not hit them.
+// Returns the volume of a closed shape. It is positive if the triangles face outwards, as rays and light require.
 float Volume(const MeshData& mesh) {
   float volume = 0;
   for (std::size_t i = 0; i + 2 < mesh.Indices().size(); i += 3) {

@@ -83,7 +83,7 @@ TEST_F(OnSurfaceTest, EachVertexOfALineFollowsTheSurface) {
   EXPECT_THAT(heights(*copy->Get<TubeRenderer>()), ::testing::ElementsAre(1, 1, 1, 1));
   EXPECT_EQ(Rig.LogCount("never set"), 0);
 
-  Destroy(pipe);  // it exists until the end of the frame
+  Destroy(pipe);  // the pipe still exists when the ground changes
   EXPECT_NO_THROW(ChangeGround(13, 100));
 }
 

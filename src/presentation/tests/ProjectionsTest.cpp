@@ -50,7 +50,7 @@ TEST_F(ProjectionsTest, MarksKeepColourAndArrowsAfterRebuild) {
   EXPECT_EQ(hit.Target->Object().Name(), "Band");
 }
 
-// In a gap, an arrow's tip would touch the next dash, which would look like the arrow's tail.
+// Arrows must not be in a gap between dashes: the next dash would touch the tip and look like the arrow's tail.
 TEST_F(ProjectionsTest, ArrowsAreInTheMiddleOfADash) {
   const std::pair<float, float> cases[]{{0.2f, 0.1f},  {0.8f, 0.25f},  {1.2f, 0.25f},
                                         {5.3f, 2.25f}, {10.1f, 5.25f}, {10.4f, 10.25f}};
