@@ -12,10 +12,10 @@ class ARSurfaceMock : public Component {
   static constexpr int GRID_SIZE = 24;  // metres from the centre to each side
 
   Ref<ISceneManager> SceneManager;  // null: the floor stays horizontal
-  // Requests, each of which is handled once, in the next frame.
+  // The first two are requests: each is handled once, in the next frame.
   bool ResetHeightRequest = false;  // moves the floor to the terrain
   bool IsHeightRequest = false;     // logs the position of the floor below the camera
-  bool IsShowIntersection = true;   // a height request also marks that position
+  bool IsShowIntersection = true;   // IsHeightRequest also marks the position in the scene
 
   // Returns the point where the ray hits the floor within 500 m, or nullopt if there is none. The floor must be
   // visible.

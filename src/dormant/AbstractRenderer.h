@@ -1,4 +1,4 @@
-// Base class of renderers whose vertices each have an altitude, apart from their positions.
+// Base class of renderers that store an altitude for each vertex, in addition to its position.
 #pragma once
 
 #include "VertexRenderer.h"

@@ -30,8 +30,8 @@ class TextColorizer : public Component {
   }
 };
 
-// The point where the pointer of a tracked hand hits the scene from a distance. All instances share one result, that of
-// the last hand.
+// Finds the point of the scene at which a tracked hand points from a distance. All instances share one result. With
+// several hands, it is that of the last one.
 class PointerHitDataProvider : public Component {
  public:
   static bool IsResultAvailable() { return _isResultAvailable; }

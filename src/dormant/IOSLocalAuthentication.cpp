@@ -11,7 +11,7 @@ struct ErrorMeaning {
   bool IsError;  // false: a warning
   const char* Text;
   bool HasDescription;
-  std::optional<AuthenticationStatus> Status;  // nullopt: the passcode may still work
+  std::optional<AuthenticationStatus> Status;  // nullopt: the user can still try the passcode
 };
 
 constexpr ErrorMeaning ERROR_MEANINGS[]{

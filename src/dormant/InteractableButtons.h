@@ -55,7 +55,7 @@ class BaseInteractableButton : public Component, public IFocusableButton, public
  public:
   enum class ButtonState { Normal, Highlighted, Pressed, Disabled };
 
-  Ref<Graphic> TargetGraphic;  // has the colour of the state
+  Ref<Graphic> TargetGraphic;  // gets the colour of the button's state
   std::vector<Ref<Graphic>> AdditionalIcons;
   Colour NormalColor{0, 0.25f, 0.4f, 1}, HighlightedColor{0, 0.45f, 0.75f, 1}, PressedColor{0, 0.6f, 0.95f, 1},
       DisabledColor{0, 0.12f, 0.18f, 1};

@@ -11,7 +11,7 @@
 
 namespace plom {
 
-// Texts by key. The system encrypts them.
+// Stores texts by key in the keychain of the phone's system, which encrypts them.
 class IKeychain {
  public:
   virtual ~IKeychain() = default;

@@ -26,10 +26,10 @@ PLOM_DESCRIBE_ENUM(MenuType, None, PlacemarksMenu, SceneLayers, Settings, Report
 
 class MenusBehaviourOrchestrator : public Component {
  public:
-  std::map<MenuType, void (*)(SceneObject& root)> Templates;  // for all menus except CompaniesSelection
+  std::map<MenuType, void (*)(SceneObject& root)> Templates;  // functions that build menus, except CompaniesSelection
 
   MenuType CurrentlyActiveMenu() const { return _openMenu ? _openMenuType : MenuType::None; }
-  // Closes the open menu and shows this one. If it has no template, logs a warning and changes nothing.
+  // Closes the open menu and shows this one. If the new menu has no template, logs a warning and changes nothing.
   void ShowMenu(MenuType menuType);
   void ShowCompanySelection(bool isCloseButtonShouldBeActive, bool canAddNewCompany,
                             const Ref<CompanyLogoProvider>& companyLogoProvider);

@@ -13,7 +13,7 @@ enum class MovingDirection { None, Up, Down };
 class MovableScreen : public Component {
  public:
   std::vector<Ref<RectTransform>> ScreenObjectsToMove;
-  float ScreenMovementSpeed = 2;  // of the whole distance, per second
+  float ScreenMovementSpeed = 2;  // whole distances per second; 2: a movement takes half a second
 
   Routine MoveScreenAboveKeyboard(Ref<RectTransform> field, float paddings);
   void MoveScreenToDefaultPosition();

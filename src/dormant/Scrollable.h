@@ -12,14 +12,14 @@ using OnScrollingEvent = Event<const Vector3& /*localPosition*/>;
 
 class Scrollable : public Component {
  public:
-  float Speed = 0.1f;                 // factor for gestures and touches
+  float Speed = 0.1f;                 // the content moves by this factor times the movement of a gesture
   float ButtonSpeed = 0.3f;           // length of a button's step, in local units
   double ButtonDuration = 0.7;        // seconds for a button's step
   Ref<SceneObject> ScrollableObject;  // null: this component's own object
   Event<> OnScrollFinished;
   OnScrollingEvent OnObjectScrollingEvent;
 
-  // The directions are 0 backwards, 1 left, 2 forwards and 3 right. Does nothing while a step is in progress.
+  // Starts a step: 0 is backwards, 1 left, 2 forwards and 3 right. Does nothing while a step is in progress.
   void ScrollToDirection(int direction);
   // Call these while a gesture or touch moves. They do nothing during a button's step.
   void OnGestureUpdated(const Vector3& worldShift) { Move(worldShift); }

@@ -43,7 +43,7 @@ CombinedLocationDetector::CombinedLocationDetector(std::shared_ptr<ILocationDete
 }
 
 Routine CombinedLocationDetector::StartDetection(std::string companySlug) {
-  constexpr double ACCURACY_TRESHOLD = 200;  // metres
+  constexpr double ACCURACY_TRESHOLD = 200;  // metres; less accurate positions are not used
   constexpr double CHECK_INTERVAL_SECONDS = 0.5;
   std::optional<DetectedLocation> foundLocation;
   bool hasDetectionEnded = false;

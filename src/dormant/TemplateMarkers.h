@@ -14,7 +14,7 @@ struct PermissionMarker : Component {
   Permission ButtonPermissionType = Permission::AttributeChanges;
 };
 
-// The type of the object's bubble.
+// Stores which type of bubble its object is.
 struct InfoBubbleDataContainer : Component {
   InfoBubbleState BubbleType = InfoBubbleState::SceneToolsBubble;
   PlacemarkInfoBubbleAdapter* BubbleInstance() const { return Object().Get<PlacemarkInfoBubbleAdapter>(); }

@@ -160,7 +160,7 @@ TEST_F(DormantTest, DownwardFlickHidesThePanel) {
   Rig.RunFrames();
   EXPECT_FALSE(object.IsActive());
   EXPECT_EQ(RectOf(content).ScreenRectangle().Minimum.y, 0);
-  EXPECT_EQ(RectOf(content).Size().y, 216);  // including the button
+  EXPECT_EQ(RectOf(content).Size().y, 216);  // the height includes the button
   panel.SwitchState(true);
   const auto flick = [&](float pixels) {
     Rig.Press({200, 100});
