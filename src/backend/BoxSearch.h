@@ -20,11 +20,11 @@ class BoxSearch {
   explicit BoxSearch(SendRequest sendRequest, ResponseHandler onResponse = {})
       : _sendRequest(std::move(sendRequest)), _onResponse(std::move(onResponse)) {}
 
-  // Sends at most 21 requests, one after the other, for the largest boxes first. The result is a PartialSuccess if it
-  // still may lack records, or if the request for a quarter failed. The box must ask for records of the size Base. This
-  // object must outlive the routine.
+  // Sends up to 21 requests, one after the other, for the largest boxes first. box.Size must be PlacemarkSize::Base.
+  // The result is a PartialSuccess if records may still be missing, or if the request for a quarter failed. This object
+  // must outlive the routine.
   RoutineOf<Response> Find(PlacemarkSearchInBboxRequest box);
-  // The last failure of a request for a quarter, or null. Another search may succeed.
+  // Returns the failure of the last request for a quarter that failed, or null if none did. A new search may succeed.
   const std::exception_ptr& Failure() const { return _failure; }
 
  private:
@@ -34,7 +34,7 @@ class BoxSearch {
   const ResponseHandler _onResponse;
   struct Part {
     PlacemarkSearchInBboxRequest Box;
-    Response Found;  // null once the responses for its four quarters have replaced it
+    Response Found;  // the box's records; null after the responses for its four quarters have replaced them
   };
   std::vector<Part> _searchedBoxes;  // in the order of their responses
   std::exception_ptr _failure;

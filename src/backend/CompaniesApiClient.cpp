@@ -61,8 +61,8 @@ PlacemarksSearchResultPtr ParseSearchResult(const std::string& jsonResponse, ILo
   return result;
 }
 
-// Keeps the connection timeout of HttpRequest, which RestClient::Send switches off. As this is a coroutine, a missing
-// argument makes the routine fail and not the call.
+// Sends an authorized request with HttpRequest's connection timeout, which RestClient::Send would switch off. As this
+// is a coroutine, a missing argument makes the routine fail when it runs, and not the call.
 RoutineOf<HttpResponsePtr> SendWithTimeouts(RestClient client, RestRequest request) {
   const auto sending =
       AsTask(HttpCoroutineFactory::CreateAuthorizedHttpCoroutine(client.Build(std::move(request)), client.Session()));

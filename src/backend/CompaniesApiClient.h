@@ -28,7 +28,7 @@ class CompaniesApiClient {
                                                              const std::vector<std::string>& layers) const;
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInBBoxDelayed(
       const std::string& companySlug, const std::string& teamSlug,
-      PlacemarkSearchInBboxRequest search) const;  // ignores DisplayAtCalibration
+      PlacemarkSearchInBboxRequest search) const;  // ignores the filter search.DisplayAtCalibration
   RoutineOf<PlacemarksSearchResultPtr> GetPlacemarksInBBox(const std::string& companySlug, const std::string& teamSlug,
                                                            const PlacemarkSearchInBboxRequest& search) const;
 

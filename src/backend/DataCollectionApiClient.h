@@ -14,7 +14,7 @@ struct FeatureLayerAddress {
   Guid FeatureLayerConfigurationId;
 
   RestParameters Parameters() const;
-  std::vector<RequiredArgument> Required() const;  // all members
+  std::vector<RequiredArgument> Required() const;  // returns all members: none may be empty
 };
 
 class DataCollectionApiClient {

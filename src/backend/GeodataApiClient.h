@@ -11,7 +11,7 @@ class GeodataApiClient {
  public:
   GeodataApiClient(std::string apiDomain, SessionPtr executionContext);
 
-  // Returns the URL of the tile's data, which must be requested unchanged. The id is the ToText of a TileId.
+  // Returns the URL of the tile's data. Request it exactly as it is. For the tileId, pass ToText() of a TileId.
   RoutineOf<std::string> GetTileData(const std::string& companySlug, const std::string& tileId, TileDataType dataType,
                                      std::optional<Guid> customMapProvider, bool defaultQuality) const;
 

@@ -60,8 +60,8 @@ void StoreRefusedIdentity(IExecutionContext& session, const IdentityPtr& identit
 // True for 403, as the user may have been removed from the team, and for 404, as the team may have been deleted.
 bool MayHaveLostAccess(int status) { return status == 403 || status == 404; }
 
-// True if the identity should be renewed after a lost access, as the new one may have other rights. Some resources stay
-// forbidden, so the function returns true only once a minute.
+// Returns true at most once a minute. After a 403 or 404, the identity is renewed then, as the user may have got other
+// rights. More attempts would be useless, because some resources stay forbidden.
 bool ShouldRenewRights(IExecutionContext& session) {
   constexpr double INTERVAL_SECONDS = 60;
   const double now = CurrentClock().MonotonicSeconds();
@@ -77,9 +77,9 @@ std::string PathOf(const std::string& address) {
   return path == std::string::npos ? "/" : address.substr(path);
 }
 
-// Cancels the request if the routine that waits for it is stopped: long downloads and uploads slow down the others.
+// Cancels a request when the routine that waits for it is stopped. Otherwise it would slow down other requests.
 struct CancelOnExit {
-  const std::shared_ptr<HttpCall> Call;  // may be null
+  const std::shared_ptr<HttpCall> Call;  // null if the request changes records: it must not be cancelled
   ~CancelOnExit() {
     if (Call) Call->Cancel();
   }
@@ -343,8 +343,8 @@ void HttpExchange::SetIdentityHeaders(const IdentityViewModel& identity) {
   if (!identity.SharedLinkToken.empty()) SetHeader(SHARED_LINK_TOKEN_HEADER, identity.SharedLinkToken);
 }
 
-// Uses the renewed identity for this request. Also stores it in the session, unless since the request was sent, the
-// user has signed out, has changed, or has got other companies or teams.
+// Uses the renewed identity for this request. Also stores it in the session, unless the user has signed out or changed,
+// or has got other companies or teams, since the request was sent.
 void HttpExchange::StoreRenewedIdentity(const IdentityPtr& identity) {
   const auto currentIdentity = _session->GetProperty<IdentityPtr>(IDENTITY_PROPERTY);
   if (WasSentWithTokenOf(*currentIdentity) || IsSameSignIn(*currentIdentity, *identity))
@@ -386,7 +386,7 @@ bool HttpExchange::IsSuccess(int status) const {
   return _dialect == Dialect::Http ? IsSuccessStatus(status) : status == 200 || status == 201 || status == 204;
 }
 
-// Also true for uploads: without a record that refers to them, files have no effect.
+// True for GET requests and idempotent ones. Also true for uploads: a file has no effect until a record refers to it.
 bool HttpExchange::ChangesNoRecords() const {
   return _request.Method == "GET" || !_request.Form.empty() || _request.IsIdempotent;
 }

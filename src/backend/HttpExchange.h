@@ -25,7 +25,7 @@ class RequestFailure : public AsyncFailure {
   int Status() const { return Response ? Response->Status : 0; }
 
   HttpResponsePtr Response;  // null if no response came
-  const bool MayBeStored;    // the server may have stored the record all the same, so that a retry may duplicate it
+  const bool MayBeStored;    // the server may have stored the record despite the failure: a retry could duplicate it
 };
 
 // Thrown by Async operations if no response came, or a web page instead of it.
@@ -37,7 +37,7 @@ class NoResponse : public std::runtime_error {
   const bool MayBeStored;  // as in RequestFailure
 };
 
-// True for a RequestFailure or NoResponse with this flag.
+// Returns the MayBeStored of a RequestFailure or NoResponse, and false for null and for all other exceptions.
 bool MayBeStored(const std::exception_ptr& failure);
 // True if a retry may help: for a RequestFailure without a response, and for a NoResponse whose connection could not be
 // opened or broke.
@@ -52,8 +52,8 @@ bool IsSuccessStatus(int status);    // 200 to 299, or not modified
 
 class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
  public:
-  // Rest is for requests by an address template, Http for those with a complete address. They differ in their success
-  // statuses and log texts.
+  // Rest: the address comes from a template with placeholders. Http: the address is complete. The two differ in which
+  // statuses count as a success, and in the texts of log entries.
   enum class Dialect { Rest, Http };
   // The part of the request that is logged: no headers, no body and no keys.
   struct Summary {
@@ -77,8 +77,8 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   Async<HttpResponsePtr> SendAsync(std::stop_token stop);
 
   const HttpResponsePtr& Response() const { return _response; }  // of the last attempt; null if no response came
-  // To be called in a catch block, if the response cannot be parsed. Throws RequestFailure if the server may have
-  // stored a record, else the caught exception again.
+  // Call this in a catch block if the response cannot be parsed. Throws RequestFailure if the server may have stored a
+  // record. Otherwise rethrows the caught exception.
   [[noreturn]] void ThrowInvalidResponse() const;
 
  private:

@@ -25,7 +25,7 @@ class ILandscapeApiFacade {
   virtual RoutineOf<ElevationData> GetElevationDataForBBox(double minLatitude, double minLongitude, double maxLatitude,
                                                            double maxLongitude, int gridSize,
                                                            ElevationType elevationType) const = 0;
-  // The result is always square. The id is the ToText of a TileId.
+  // Returns a square grid of heights. For the id, pass ToText() of a TileId.
   virtual RoutineOf<EllipsoidData> GetTileData(const std::string& companySlug, TileDataType tileDataType,
                                                std::optional<Guid> customElevationProvider,
                                                const std::string& tileId) const = 0;

@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// The sign-ins return null if the response is empty. The refreshes throw if it has no new access token.
+// The sign-in methods return null for an empty response. The refresh methods throw if it has no new access token.
 class IdentityApiClient {
  public:
   IdentityApiClient(std::string apiDomain, SessionPtr executionContext);

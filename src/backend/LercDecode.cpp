@@ -9,7 +9,7 @@ namespace {
 
 constexpr int MAXIMUM_SIDE = 4096;  // cells; tiles have a few hundred
 
-// Indices of the array in which the library describes a blob.
+// Indices of the numbers with which the compression library describes a blob of heights.
 enum Info {
   VERSION,
   DATA_TYPE,
@@ -33,7 +33,7 @@ void ThrowIfFailed(lerc_status status) {
 // next to the valid cells and goes on ring by ring. Each cell gets the mean height of its neighbours that have one.
 class GapFiller {
  public:
-  // The mask has a 0 for each gap.
+  // The mask has one number for each cell: 0 if the cell has no height.
   GapFiller(EllipsoidData& data, std::vector<unsigned char> mask) : _data(data), _cellStates(std::move(mask)) {}
 
   void Run() {

@@ -7,8 +7,8 @@
 
 namespace plom {
 
-// Heights are in the blob's order. Gaps are filled from the cells around them; without any valid height the list is
-// empty. Throws std::runtime_error if the data is invalid, truncated, too large or has more than one layer.
+// Returns the heights in the blob's order. Cells without one get it from their neighbours; if all lack it, the list is
+// empty. Throws std::runtime_error if the data is invalid, truncated, too large or has several layers.
 EllipsoidData LercToEllipsoidData(std::string_view lercData);
 
 }  // namespace plom

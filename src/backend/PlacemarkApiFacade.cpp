@@ -22,7 +22,7 @@ std::string KeyOf(const FeatureLayerAddress& layer, const std::string& placemark
   return FormPlacemarkUniqueKey(layer.CompanySlug, layer.TeamSlug, layer.DataSourceSlug, placemarkId);
 }
 
-// A point sets the record's position. The record's geometry is replaced only by one of the same type.
+// Updates a record after a move. A point sets its position. Its geometry is only replaced by one of the same type.
 void UpdatePosition(PlacemarkFullDataViewModel& placemark, const GeometryDtoPtr& geometry) {
   if (const auto* point = dynamic_cast<const PointDto*>(geometry.get())) {
     const NewPosition& position = point->GeoCoordinate;
@@ -40,8 +40,8 @@ double HeightOf(const GeometryPtr& geometry) {
   return point ? point->Altitude.value_or(0) : 0;
 }
 
-// Throws RecordDeleted if the record is not found, but the service knows its team or forbids access to it. If the team
-// is not found either, the service may be down for an update: its gateway then responds 404 to every request.
+// Loads a record. If it is not found, requests its team. If the team exists or is forbidden, throws RecordDeleted. If
+// the team is not found either, the server may be down for an update: its gateway responds 404 to all.
 RoutineOf<PlacemarkFullPtr> LoadRecord(RoutineOf<PlacemarkFullPtr> loadingRecord, RoutineOf<CompanyPtr> loadingTeam) {
   const auto record = AsTask(std::move(loadingRecord));
   co_yield record.Run();
@@ -62,7 +62,7 @@ struct PlacemarkApiFacade::State {
     PlacemarkFullPtr Placemark;
     double StoredAt;  // on the monotonic clock
     Moment LoadedAt;
-    std::string UserId;  // the record has this user's permissions
+    std::string UserId;  // who has loaded the record: it contains this user's permissions
   };
 
   State(const std::string& backendServerUrl, const SessionPtr& session)
@@ -100,7 +100,7 @@ struct PlacemarkApiFacade::State {
   PlacemarkOperationsApi Operations;
   DataCollectionApiClient Creation;
   std::unordered_map<std::string, Cached> Placemarks;
-  // By record key: when a change was sent that has no response yet, or when its request ended with an unknown outcome.
+  // Unconfirmed changes by record key, with the time when the request was sent or ended with an unknown outcome.
   std::unordered_map<std::string, double> UnconfirmedChanges;
   int FinishedChangeCount = 0;                             // includes failed changes
   std::vector<std::pair<std::string, TexturePtr>> Images;  // by URL, the last used image at the end
@@ -184,8 +184,8 @@ RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::strin
   co_yield placemark;
 }
 
-// Sends a change and marks it as unconfirmed until the response comes. The mark is set first, as this routine may be
-// stopped during the request. A mark of an earlier change stays, as the server may still store that change later.
+// Sends a change. Marks its record as unconfirmed until a clear response comes. The mark is set before the request,
+// which may be stopped. A mark from an earlier change stays: the server may still store that change.
 Routine PlacemarkApiFacade::State::Change(Ptr state, std::string key, Routine sending) {
   const auto earlier = state->UnconfirmedChanges.extract(key);
   state->UnconfirmedChanges[key] = CurrentClock().MonotonicSeconds();
@@ -229,7 +229,7 @@ RoutineOf<ValueViewModel<std::string>> PlacemarkApiFacade::State::Create(
   if (state->Placemarks.contains(key)) {
     state->Log->LogErrorFormat("Created placemark {0}, already in cache", created.Data);
   } else {
-    // Caches a copy, because the caller uses its record for the next placemark, too.
+    // Caches a copy, because the caller uses its own record again to create the next placemark.
     auto copy = std::make_shared<PlacemarkFullDataViewModel>(*placemark);
     copy->Geometry = CopyOf(placemark->Geometry);
     state->Store(key, std::move(copy));

@@ -29,8 +29,8 @@ class PlacemarkApiFacade : public Component {
   void ClearCachedRecords() const;
 
   // Creates a placemark from a template and returns its new id. The parameter placemarkId is the template's id. Writes
-  // the new data to the given record and caches a copy of it. If the record stores other heights than the request,
-  // storedGeometry has the geometry with the record's heights.
+  // the new data to the given record and caches a copy of it. Pass storedGeometry only if the record stores other
+  // heights than the request has: it is the same geometry with the record's heights.
   RoutineOf<ValueViewModel<std::string>> CreatePlacemark(const FeatureLayerAddress& layer,
                                                          const std::string& placemarkId,
                                                          std::vector<KeyValue> descriptionData,

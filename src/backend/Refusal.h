@@ -1,4 +1,4 @@
-// Tells from a failed request whether a retry may help, and whether the record still exists.
+// Finds out from a failed request whether a retry may help, and whether the record still exists.
 #pragma once
 
 #include "HttpExchange.h"
@@ -35,8 +35,8 @@ bool IsRecordDeleted(const std::exception_ptr& failure);
 // True for status 404 and 410, also from a gateway. Only reloading the record shows whether it has been deleted.
 bool IsNotFound(const std::exception_ptr& failure);
 bool IsForbidden(const std::exception_ptr& failure);  // status 403
-// Runs the routine that deletes a record. If the record is not found, runs the one that reloads it: if that throws
-// RecordDeleted, the deletion counts as a success.
+// Runs `deleting`, which deletes a record. If the server does not find the record, runs `reloading`. If that throws
+// RecordDeleted, somebody else has deleted the record already, which counts as a success.
 Routine RemoveIfExists(Routine deleting, Routine reloading);
 
 }  // namespace plom

@@ -97,7 +97,7 @@ class RestClient {
   const SessionPtr& Session() const { return _session; }
 
  private:
-  // These take the client by value, as it may be destroyed before its requests finish.
+  // These coroutines take the client by value, because it may be destroyed before its requests finish.
   static RoutineOf<HttpResponsePtr> SendAndYield(RestClient client, RestRequest request);
   template <class T>
   static RoutineOf<T> SendAndRead(RestClient client, RestRequest request) {

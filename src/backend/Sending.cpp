@@ -57,7 +57,7 @@ void Sending::OnFinished(const std::exception_ptr& failure) {
 Routine Sending::ReportOutcomeOf(Routine part, const char* stored, const char* refused) {
   const Task<> task(std::move(part));
   co_yield task.Run();
-  // No message about a failure if a newer submission follows, or if the user saw the same message at the timeout.
+  // Shows no failure if a newer submission will be sent, or if the user has seen the same message at the timeout.
   const bool isNewFailure = MayBeStored(task.Exception()) ? _isFormClosed : !_isNewestWaiting;
   if (isNewFailure || !task.IsFaulted()) ReportOutcome(task.Exception(), stored, refused);
   task.Wait();
@@ -103,7 +103,7 @@ Routine Sending::WithCancelButton(Routine uploading) {
       _isSending = false;
       ReturnToForm();
     });
-  // Removes the button after the uploads: then a cancel would leave it unknown whether the record is stored.
+  // Removes the cancel button after the uploads: next, the record is sent, and a cancel would leave its state unknown.
   const std::shared_ptr<void> buttonRemover(nullptr, [loader](void*) {
     if (loader) loader->OfferCancel({});
   });

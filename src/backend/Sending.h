@@ -9,9 +9,9 @@
 
 namespace plom {
 
-// Shows a message about the outcome: "stored" without a failure, otherwise "refused". Failures with a message of their
-// own are an unknown outcome, a record deleted by a colleague, and an ended sign-in. The parameters are localisation
-// keys.
+// Shows a message about a submission. The parameters are localisation keys: `stored` is shown if the failure is null,
+// and `refused` otherwise. Three failures have messages of their own: an unknown outcome, a record that a colleague has
+// deleted, and an ended sign-in.
 void ReportOutcome(const std::exception_ptr& failure, const char* stored, const char* refused);
 
 class Sending {
@@ -20,7 +20,7 @@ class Sending {
 
   struct Submission {
     std::function<Routine()> Begin;  // starts the requests; called when it is this submission's turn
-    // Called after a success, unless a newer submission waits. The user may have opened and changed the form again.
+    // Called after a success, unless a newer submission waits. By then, the user may be editing the form again.
     std::function<void()> OnStored;
     // Called after a failure, a timeout or a cancel, if the form is still closed. After a failure with a known outcome,
     // a waiting submission is sent instead.
@@ -28,7 +28,7 @@ class Sending {
     // Called after a failure or a timeout, unless a waiting submission is sent instead. The record may have changed on
     // the server, so reload it.
     std::function<void()> OnStale;
-    // True: no timeout. False: the form opens again after TIMEOUT_SECONDS, and a later response still counts.
+    // If true, there is no timeout. If false, the form reopens after TIMEOUT_SECONDS; a later response still counts.
     bool WaitsForResponse = false;
   };
 

@@ -24,7 +24,7 @@ PLOM_DESCRIBE_ENUM(GnssMode, Internal, ExternalWithPrecissionDetection, External
 
 enum class ExternalGnssProviderDetails { Bluetooth, MockIntegration, GnssDirect };
 PLOM_DESCRIBE_ENUM(ExternalGnssProviderDetails, Bluetooth, MockIntegration, GnssDirect)
-// False for a value that this version does not support. Another version may have stored it.
+// Returns false for providers that this version lacks. They may come from options that another version has stored.
 bool IsSupported(ExternalGnssProviderDetails details);
 
 enum class PitViewType { Cylinder, Pit, Portal };
@@ -69,7 +69,7 @@ PLOM_DESCRIBE_ENUM(CalloutState, None, ActionBarOverlay, BubbleTop, BubbleCenter
 enum class AntennaPlacement { Pole, ShoulderPole, Head, Shoulder, NearDevice, VestPocket, Belt };
 PLOM_DESCRIBE_ENUM(AntennaPlacement, Pole, ShoulderPole, Head, Shoulder, NearDevice, VestPocket, Belt)
 
-// How heights are corrected, as one choice in menus. The options store it as two flags.
+// How heights are corrected. Menus show this as one choice, but the options store two separate flags for it.
 enum class ElevationMode { VerticalDrift, FixedHeight, None };
 PLOM_DESCRIBE_ENUM(ElevationMode, VerticalDrift, FixedHeight, None)
 enum class ElevationPoleMode { None, Custom, System };
@@ -127,7 +127,7 @@ struct ApplicationOptions {
   // Returns the phone's height above the ground in metres while the receiver's pole stands there. Absent if no pole is
   // used, or if its height cannot be right.
   std::optional<float> HeightOnPole() const;
-  // Numbers may differ by up to 10 × 2^-24. Everything else must be equal.
+  // Compares all options. Numbers count as equal if they differ by no more than 10 × 2^-24.
   bool operator==(const ApplicationOptions& other) const;
 };
 PLOM_DESCRIBE(ApplicationOptions, GnssMode, PitViewType, MapProvider, ElevationProvider, IsCompassEnabled,
@@ -141,7 +141,7 @@ PLOM_DESCRIBE(ApplicationOptions, GnssMode, PitViewType, MapProvider, ElevationP
 // Returns the options before any are loaded, and for a company that sends none.
 ApplicationOptions BuiltInOptions();
 
-// A company's default options. The options screens use this form, too. It has the custom providers of one company only.
+// The default options of one company, with its own map and terrain providers. The options screens use this type, too.
 struct ApplicationOptionsViewModel final : ApplicationOptions {
   std::optional<Guid> CustomMapProvider;
   std::optional<Guid> CustomElevationProvider;
@@ -152,7 +152,7 @@ struct ApplicationOptionsViewModel final : ApplicationOptions {
 };
 PLOM_DESCRIBE_DERIVED(ApplicationOptionsViewModel, ApplicationOptions, CustomMapProvider, CustomElevationProvider)
 
-// The options that the phone stores. Custom providers have the keys "companyId_teamSlug", as all companies are stored.
+// The options that the phone stores for all companies. Custom providers have keys of the form "companyId_teamSlug".
 struct ApplicationOptionsDto final : ApplicationOptions {
   JsonMap<std::optional<Guid>> CustomMapProviders;
   JsonMap<std::optional<Guid>> CustomElevationProviders;

@@ -25,7 +25,7 @@ ObjectTypeDataPtr ReadLine(const JsonValue& value) {
   }
 }
 
-// If the data has this type, writes its members and its subtype. Otherwise returns false.
+// If the object has the type Data, writes its members and its subtype, and returns true. Otherwise returns false.
 template <class Data, class Subtype>
 bool WriteAs(JsonWriter& writer, const ObjectTypeDataPtr& data, const char* name, Subtype subtype) {
   const auto* typed = dynamic_cast<const Data*>(data.get());

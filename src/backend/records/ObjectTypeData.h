@@ -139,7 +139,7 @@ struct CustomDataViewModel final : ObjectTypeDataViewModel {
 };
 PLOM_DESCRIBE_DERIVED(CustomDataViewModel, ObjectTypeDataViewModel, CustomType)
 
-// The JSON members "ObjectType" and "PointSubtype" or "LineSubtype" define which type is read. They are also written.
+// The JSON's "ObjectType" and "PointSubtype" or "LineSubtype" decide which C++ type is read. They are also written.
 template <>
 struct JsonConverter<ObjectTypeDataPtr> {
   static ObjectTypeDataPtr Read(const JsonValue& value);

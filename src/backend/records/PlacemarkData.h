@@ -91,7 +91,7 @@ PLOM_DESCRIBE(PlacemarkDataViewModel, Id, CompanyId, CompanySlug, DataSourceId, 
 
 // The short record, which the scene, the map and the loaders use.
 struct PlacemarkBaseDataViewModel final : PlacemarkDataViewModel {
-  // These depend on the object type, or on the geometry if the object type is unknown.
+  // Return the placemark's kind according to its object type or, if that is unknown, to its geometry.
   bool IsPoint() const;
   bool IsLine() const;
   bool IsArea() const;

@@ -6,8 +6,8 @@
 
 namespace plom {
 
-// Skips records that cannot be read. Logs a warning for each, which begins with recordName, such as "A template", and
-// adds its id to skippedIds.
+// Reads a list without its invalid records. For each of those, logs a warning that begins with recordName, such as "A
+// template", and adds the record's id to skippedIds.
 template <class T>
 std::vector<T> ReadValidRecords(const JsonValue& list, const char* recordName,
                                 std::vector<std::string>* skippedIds = nullptr) {
@@ -27,7 +27,7 @@ std::vector<T> ReadValidRecords(const JsonValue& list, const char* recordName,
   return records;
 }
 
-// Writes such a list, for use in a JsonConverter.
+// Writes a list of records as JSON, for use in a JsonConverter.
 template <class T>
 void WriteRecords(JsonWriter& writer, const std::vector<T>& records) {
   writer.BeginArray();

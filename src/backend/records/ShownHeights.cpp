@@ -50,7 +50,7 @@ std::vector<double> HeightsOf(const PlacemarkDataViewModel& record, const std::v
   const std::size_t count = heights.size();
   if (!std::ranges::all_of(heights, [](const auto& height) { return height.has_value(); })) {
     std::vector<PointGeometry> path = vertices;
-    // The ring is repeated three times, so that in the middle each vertex has neighbours on both sides.
+    // A closed ring is stored three times in a row: in the middle copy, each vertex has neighbours on both sides.
     if (isRing)
       for (std::size_t i = 0; i < 2 * count; ++i) {
         heights.push_back(heights[i]);

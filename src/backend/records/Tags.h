@@ -34,7 +34,7 @@ struct TagViewModel {
   std::string Comment;
   std::string Photo;       // URL of the image
   std::string Recording;   // URL of the sound
-  std::string ObjectId;    // of the linked placemark, as the next five
+  std::string ObjectId;    // the linked placemark's id. The next five members also describe this placemark
   std::string ObjectType;  // the number of the enum value
   std::optional<Guid> LayerId;
   std::string LayerName;
@@ -86,7 +86,7 @@ struct NoteCreateViewModel : PlacemarkLink {
 PLOM_DESCRIBE(NoteCreateViewModel, Latitude, Longitude, Azimuth, DeviceId, Screenshot, AudioMessage, TextMessage,
               VideoRecord, ObjectId, ObjectType, LayerId, LayerName, DataSourceSlug, DataSourceId)
 
-// Returns nullopt for an empty text. It is sent as null.
+// Returns the text, or std::nullopt if it is empty: the request then contains null instead of an empty text.
 std::optional<std::string> TextOrNull(std::string text);
 
 }  // namespace plom

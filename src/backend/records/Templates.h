@@ -34,7 +34,7 @@ struct PlacemarkCreationTemplateViewModel {
   std::string MeshImageUrl;
   PlacemarkFullPtr Template;  // the new placemark's initial data
   std::optional<JsonMap<AttributeInfoViewModel>> AttributesInfos;
-  bool HasValuesOfLastObject = false;  // has the values of the object that the user created last from it
+  bool HasValuesOfLastObject = false;  // true if Template has the attribute values of the object last created from it
 };
 PLOM_DESCRIBE(PlacemarkCreationTemplateViewModel, CompanyId, CompanySlug, DataSourceId, DataSourceSlug,
               FeatureLayerConfigurationId, FeatureLayerName, MeshId, MeshImageUrl, Template, AttributesInfos)
@@ -106,9 +106,9 @@ struct JsonConverter<GeometryDtoPtr> {
   static void Write(JsonWriter& writer, const GeometryDtoPtr& geometry);
 };
 
-// Converts the altitude of a new object to the form in which its record stores it. The AltitudeMode is that of the
-// example. The placed altitude is in metres above the ellipsoid, or 0 for an object on the terrain. The height of the
-// ground is also above the ellipsoid. A manhole gets the example's altitude, which is its depth.
+// Returns the altitude for the record of a new object, in the AltitudeMode of the example. Both heights are in metres
+// above the ellipsoid. A placedAltitude of 0 means that the object is on the terrain, as are all objects that are
+// clamped to the ground. Manholes get the example's own altitude, which is their depth.
 double ToRecordAltitude(const PlacemarkDataViewModel& example, double placedAltitude, double groundHeight);
 
 struct NewPlacemarkCreateViewModel {

@@ -39,7 +39,7 @@ class FakeServer {
     int listener = 0;
     _server.set_socket_options([&](int socket) { listener = socket; });
     _port = _server.bind_to_any_port("127.0.0.1");
-    listen(listener, 256);  // the library queues only five connections; some others would get no response
+    listen(listener, 256);  // the library lets only 5 connections wait, so that some requests would get no response
     _thread = std::thread([this] { _server.listen_after_bind(); });
     while (!_server.is_running()) std::this_thread::yield();
   }

@@ -91,7 +91,7 @@ TEST_F(BoxSearchTest, KeepsResultsOfOtherQuartersIfOneFails) {
     };
     const auto searchResult = ResultOf(Search.Find(Box));
     EXPECT_EQ(searchResult->Status, PlacemarksSearchStatus::PartialSuccess);
-    EXPECT_EQ(searchResult->PlacemarkBaseDataList.size(), 16u);  // the first response had the valves of that quarter
+    EXPECT_EQ(searchResult->PlacemarkBaseDataList.size(), 16u);  // the first response had the missing quarter's valves
     EXPECT_EQ(static_cast<bool>(Search.Failure()), isFailure);
   }
   Service.Status = [](const auto&) -> PlacemarksSearchStatus { throw std::runtime_error("no response"); };

@@ -250,7 +250,7 @@ TEST_F(ClientsTest, ParseResponses) {
     EXPECT_NE(FailureOf(GeodataApiClient(Server.Url(), Session).GetEllipsoidalHeightAtPoint("acme", {}, {})), "")
         << height;
   }
-  // Without content, a response is a failure and not a height of 0 m, a file without a URL or an empty search result.
+  // An empty response must fail. It is not a height of 0 m, not a file without a URL, and not an empty search result.
   for (const char* emptyResponse : {"", "null"}) {
     Server.SetResponse(200, emptyResponse);
     for (const Routine& call : std::vector<Routine>{

@@ -42,7 +42,7 @@ class PipelineTest : public BackendTest {
     return 0;
   }
 
-  // Describes the requests since the last call: "old" and "new" for the token that was sent, "refresh" for a renewal.
+  // Lists the requests since the last call by the token that was sent, "old" or "new". A token renewal is "refresh".
   std::string TakeRequestSummary() {
     std::vector<std::string> requests;
     for (const httplib::Request& request : Server.TakeRequests()) {
@@ -62,8 +62,8 @@ class PipelineTest : public BackendTest {
 TEST_F(PipelineTest, RenewsRefusedTokenOnce) {
   const struct {
     Sender Type;
-    const char* IfAccepted;  // if the server accepts the new token
-    const char* IfRefused;   // if the server refuses the new token, too
+    const char* IfAccepted;  // expected requests if the server accepts the new token
+    const char* IfRefused;   // expected requests if the server refuses the new token, too
   } cases[] = {{Sender::Rest, "old refresh new", "old refresh new"},
                {Sender::Http, "old refresh new", "old refresh new"},
                {Sender::HttpWithRetry, "old old refresh new", "old old refresh new new"},
@@ -86,7 +86,7 @@ TEST_F(PipelineTest, RenewsRefusedTokenOnce) {
   }
 }
 
-// The office may have changed the user's rights, or replaced a team that was deleted. Some resources stay forbidden.
+// After a 403 or 404, the identity is renewed: the office may have changed the user's rights, or replaced the team.
 TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
   for (const int status : {403, 404})
     for (const Sender sender : {Sender::Rest, Sender::Task}) {
@@ -109,7 +109,7 @@ TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
         EXPECT_EQ(TakeRequestSummary(), "new");
         Rig.Wait(61, 1);
       }
-      Server.SetResponse(status);  // a gateway that refuses everything does not end the sign-in
+      Server.SetResponse(status);  // if every request is refused, even the renewal, the user stays signed in
       EXPECT_EQ(send(), status);
       EXPECT_EQ(TakeRequestSummary(), "new refresh");
       IdentityPtr refusedIdentity;
@@ -354,7 +354,7 @@ class PipelineTimeTest : public PipelineTest {
 // Accepts connections, but sends nothing by itself.
 class SilentServer {
  public:
-  // The system receives this many bytes, and some more, before the test reads them.
+  // The system's receive buffer takes this many bytes, and some more, before the test reads any data.
   explicit SilentServer(int receivedBytes = 1 << 20) {
     setsockopt(_listeningSocket, SOL_SOCKET, SO_RCVBUF, &receivedBytes, sizeof receivedBytes);
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
@@ -436,7 +436,7 @@ TEST_F(PipelineTimeTest, TimesOutWithoutResponse) {
   }
 }
 
-// Unneeded downloads would slow down other requests. Requests that change records continue.
+// A stopped routine cancels its download, which would slow down others. A request that changes records continues.
 TEST_F(PipelineTimeTest, StoppedRoutineCancelsOnlyItsGetRequest) {
   SilentServer silentServer;
   for (const char* method : {"GET", "POST"}) {

@@ -35,7 +35,7 @@ TEST_F(PlacemarkApiFacadeTest, CachesRecordsFor50Minutes) {
               isOld)
         << secondsAgo;
 
-  // Another user of the same phone may have other permissions.
+  // Another user signs in on the same phone. The record must be loaded again, as its permissions may differ.
   const IdentityViewModel colleague{.AccessToken = "a", .RefreshToken = "r", .IdentityId = "colleague"};
   Session->SetProperty("IdentityData", std::make_shared<const IdentityViewModel>(colleague));
   EXPECT_NE(Get("v1"), secondRecord);
@@ -117,7 +117,7 @@ TEST_F(PlacemarkApiFacadeTest, ReloadsRecordChangedWhileLoading) {
     EXPECT_EQ(record->DynamicProperties, (AttributeValues{{"depth", "2"}}));
 }
 
-// After a gateway timeout, the server may still store the change for a while.
+// After a gateway timeout, the server may still store the change for two minutes, so its record is not cached.
 TEST_F(PlacemarkApiFacadeTest, DoesNotCacheRecordsWithUnconfirmedChange) {
   Server.SetResponse(504);
   EXPECT_TRUE(MayBeStored(Run(Facade->EditPosition(Layer, "v1", PointAt(5, 6))).Exception()));

@@ -47,7 +47,7 @@ TEST(Geometry, ReadsNestedGeometriesByType) {
   EXPECT_EQ(ToJson(FromJson<GeometryPtr>(ToJson(geometry))), ToJson(geometry));
 
   EXPECT_EQ(ErrorOf<GeometryPtr>(R"({"GeometryType":4})"), "Unsupported type of geometry 4");
-  EXPECT_NE(ErrorOf<GeometryPtr>(R"({"geometryType":0})"), "");  // this name is case-sensitive
+  EXPECT_NE(ErrorOf<GeometryPtr>(R"({"geometryType":0})"), "");  // invalid, because this name needs a capital G
   EXPECT_NE(ErrorOf<GeometryPtr>(R"({"GeometryType":2})"), "");
   EXPECT_EQ(FromJson<GeometryPtr>("null"), nullptr);
 }
@@ -157,7 +157,7 @@ TEST(Heights, InterpolatesMissingHeights) {
     record.AltitudeMode = testCase.Mode;
     record.Altitude = testCase.RecordHeight;
     LineGeometry line;
-    PolygonGeometry area;  // the side that closes it measures 400 m
+    PolygonGeometry area;  // its last side, back to the first vertex, is 400 m long
     for (const double metres : {0, 100, 200, 400})
       line.Points.emplace_back(0, metres / 111319.5, testCase.VertexHeights[line.Points.size()]);
     area.Points = line.Points;
