@@ -9,7 +9,7 @@ namespace {
 
 constexpr float REACH = 5;            // metres from the phone
 constexpr float PATCH_SIZE = 2;       // metres
-constexpr float PATCH_OFFSET = 0.3f;  // metres. Without it, users at whole metres would be on the border of two patches
+constexpr float PATCH_OFFSET = 0.3f;  // metres that all patches are shifted: users at whole metres are not on a border
 
 int PatchAt(float metres) { return static_cast<int>(std::floor((metres - PATCH_OFFSET) / PATCH_SIZE)); }
 float CentreOf(int patch) { return (static_cast<float>(patch) + 0.5f) * PATCH_SIZE + PATCH_OFFSET; }
@@ -93,7 +93,7 @@ std::vector<ArPlane> DetectedPlanes::GroundNear(const glm::vec3& phone, float re
         return static_cast<float>(ground.HeightAt(to.x, to.z) - ground.HeightAt(from.x, from.z)) / PATCH_SIZE;
       };
       const Vector3 normal = glm::normalize(Vector3(-slopeAlong(RIGHT), 1, -slopeAlong(FORWARD)));
-      const float halfSide = PATCH_SIZE / 2 / normal.y;  // neighbouring patches meet when seen from above
+      const float halfSide = PATCH_SIZE / 2 / normal.y;  // longer on a slope, so that patches leave no gaps
       patches.push_back({patch->second.Id,
                          ArPlaneAlignment::HorizontalUp,
                          {centre + UP * patch->second.HeightError, Quaternion(UP, normal)},
@@ -111,7 +111,7 @@ void DetectedPlanes::DetectPatch(const std::pair<int, int>& patchNumbers) {
 }
 
 void DetectedPlanes::ScanFrom(const TruePose& phone) {
-  constexpr float MIN_COSINE = 0.87f;                     // of 30° between the view and the direction to a patch
+  constexpr float MIN_COSINE = 0.87f;                     // of 30°: the largest angle at which the phone sees a patch
   if (!_maxHeightError || phone.Position.y <= 0) return;  // from a trench, the user does not see the street
   const Vector3 &position = phone.Position, viewDirection = phone.Rotation() * FORWARD;
   DetectPatch({PatchAt(position.x), PatchAt(position.z)});
@@ -125,7 +125,7 @@ void DetectedPlanes::ScanFrom(const TruePose& phone) {
 std::optional<ArHit> CastRayAt(const ArPlane& plane, const glm::vec3& origin, const glm::vec3& unitDirection) {
   const Vector3 normal = plane.Centre.Rotation * UP;
   const float approach = -glm::dot(unitDirection, normal), height = glm::dot(origin - plane.Centre.Position, normal);
-  if (!(approach > 0) || height < 0) return std::nullopt;  // also for a ray without a direction
+  if (!(approach > 0) || height < 0) return std::nullopt;  // !(…) is also true for NaN, if the ray has no direction
   ArHit hit;
   hit.TrackedId = plane.Id;
   hit.DistanceMetres = height / approach;

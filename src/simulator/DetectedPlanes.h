@@ -20,14 +20,14 @@ class DetectedPlanes {
   explicit DetectedPlanes(const Scenario& scenario);
 
   std::vector<ArPlane> Near(const glm::vec3& phone) const;  // without the ground
-  // Returns squares of 2 m within the reach, with the slope of the ground. If the scenario has a line "floors", they
-  // have height errors, and only those are returned that the phone has looked at or passed over, one second later.
+  // Returns the ground near the phone as squares of 2 m with its slope. If the scenario has a line "floors", the
+  // squares have height errors, and each appears one second after the phone has looked at it or passed over it.
   std::vector<ArPlane> GroundNear(const glm::vec3& phone, float reachMetres, const SiteGround& ground);
   void ScanFrom(const TruePose& phone);
   void ClearGround() { _groundPatches.clear(); }
   // Adds or moves the floor of a vehicle. std::nullopt removes it.
   void SetVehicleFloor(const std::optional<glm::vec3>& centre);
-  // Removes hits below the floor of a vehicle or the top of a hedge. The nearest hit must come first.
+  // Removes a ray's hits behind the floor of a vehicle or the top of a hedge. The nearest hit must come first.
   void RemoveHiddenHits(std::vector<ArHit>& hits) const;
 
  private:

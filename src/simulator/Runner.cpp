@@ -25,7 +25,7 @@
 namespace plom {
 namespace {
 
-constexpr double MAX_CLOCK_PAUSE_SECONDS = 20;  // of real time, for each request
+constexpr double MAX_CLOCK_PAUSE_SECONDS = 20;  // real seconds for which the virtual clock waits for each request
 constexpr const char* OPTIONS = R"(  --scenario FILE   the site, the walk and the sensors (default: an empty site)
   --script FILE     commands that control the phone
   --headless        no window
@@ -115,7 +115,7 @@ class FrameTimes {
       : _regularSeconds(1 / options.FramesPerSecond), _seed(options.FrameTimeSeed) {
     if (_seed) _random.seed(*_seed);
   }
-  // Like a busy phone, returns many short times and a few long ones.
+  // Returns equal times or, if there is a seed, random ones as on a busy phone: many short ones and a few long ones.
   double Next() {
     constexpr double MIN_SECONDS = 0.008, MAX_SECONDS = 0.1;
     if (!_seed) return _regularSeconds;
@@ -171,7 +171,7 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
     std::fputs("This computer cannot draw, so there will be no pictures. The reason is in log.txt.\n", stderr);
   if (!window.IsShown() && !script)
     throw std::runtime_error("There is no window, so the phone needs a script: add --script FILE, or use a display.");
-  if (!script) phone.Walk->Place(phone.Walk->SteadyPose());  // the user moves the phone, not the scenario
+  if (!script) phone.Walk->Place(phone.Walk->SteadyPose());  // stops the scenario's walk: the user moves the phone
   phone.Install(window.IsShown());
 
   Engine engine;
@@ -182,7 +182,7 @@ void Run(const RunnerOptions& options, const PhoneProgram& program, const std::f
           [&] {
             const auto canvases = PaintCanvases();
             const bool needsPicture = script && script->WantsPicture() && HasGraphics();
-            // If nothing shows or captures this frame, only the layout is computed.
+            // Skips the drawing if no window shows this frame and no picture is needed. The layout is already computed.
             if (!window.IsShown() && !needsPicture && !IsDrawingRequested()) return;
             if (!window.IsShown()) window.FitToScreen();
             phone.CameraFeed->Draw();

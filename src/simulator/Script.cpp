@@ -32,7 +32,7 @@ const std::vector<std::string> TRACKING_STATES{"tracking",
                                                "ExcessiveMotion",
                                                "Unsupported"};
 
-// The error lists the active objects at the last part of the path that exists.
+// Throws an error that names the last existing object of the path, and lists the active objects in it.
 [[noreturn]] void FailToFind(const FileLine& line, const std::string& path) {
   for (SceneObject* root : RootObjects()) {
     const std::string start = "/" + root->Name() + "/";
@@ -230,7 +230,7 @@ Routine Script::Run(Script* script) {
   }
 }
 
-// Adds the line of the command to all errors.
+// Runs the next step of a command. If it fails, the error names the line of the script.
 bool Script::StepCommand(Routine& command, const FileLine& line) {
   try {
     return command.Step();

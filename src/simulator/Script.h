@@ -110,8 +110,8 @@ class Script {
   Routine Pinch(FileLine line);
   Routine Turn(FileLine line);
   Routine Go(FileLine line);
-  // Moves two touches on opposite sides of a centre. For a ratio of the duration, offsetAt returns the offset of the
-  // second touch from the centre.
+  // Moves two touches on opposite sides of a centre. offsetAt() gets the elapsed part of the time, from 0 to 1, and
+  // returns the offset of the second touch from the centre.
   Routine MoveTwoTouches(Vector2 centre, double seconds, std::function<Vector2(float ratio)> offsetAt);
   Routine Type(FileLine line);
   Routine Keys(FileLine line);

@@ -102,7 +102,7 @@ void SimulatedAr::Update() {
   SetState(StateFor(reason), reason);
   if (isLost) return EstimatePose(truePose);
   _estimatedPose.reset();
-  // The frame of reference starts at the phone, with the phone's heading but without its tilt. Each step adds drift.
+  // Adds this step and its drift to the pose. The frame of reference starts at the phone: level, with its heading.
   const Vector3 step =
       _walk->WithHeightAboveOrigin(truePose.Position) - _walk->WithHeightAboveOrigin(_lastTrackedPose.Position);
   const float metres = glm::length(step);
@@ -123,7 +123,7 @@ void SimulatedAr::Update() {
 }
 
 void SimulatedAr::EstimatePose(const TruePose& truePose) {
-  constexpr float MAX_DISTANCE = 3, OVERESTIMATE = 1.2f;  // true metres, at most; estimated distance / true distance
+  constexpr float MAX_DISTANCE = 3, OVERESTIMATE = 1.2f;  // metres until the estimate stops; estimated / true distance
   if (LostPoseMode == LostPose::Held) return;
   const Quaternion toFrame = FromEuler({0, _frameYaw, 0});
   _estimatedPose = {_pose.Position, toFrame * truePose.Rotation()};
@@ -140,7 +140,7 @@ glm::mat4 SimulatedAr::CameraProjection(float aspect, float nearMetres, float fa
   return glm::perspectiveLH_NO(2 * std::atan(vertical), aspect, nearMetres, farMetres);
 }
 
-// The height of the ground below the phone is always right, as tracking detects it again while the phone moves.
+// Returns the height of the ground below the phone. It never drifts, as tracking always detects the ground again.
 float SimulatedAr::GroundHeight() const { return _pose.Position.y - _lastTrackedPose.Position.y; }
 
 std::vector<ArPlane> SimulatedAr::Planes() const {

@@ -40,7 +40,7 @@ class SimulatedAr : public IArSession {
   // Loses tracking for this reason. With None, tracking works again and has found the phone's true position.
   void Lose(ArNotTrackingReason reason) { _lossReason = reason; }
   LostPose LostPoseMode = LostPose::Held;
-  // As after a phone call or sleep: tracking continues from its last pose, as if the phone had not moved since then.
+  // Simulates the end of a phone call or of sleep: tracking continues from its last pose, as if the phone had rested.
   void ChangeOrigin();
   // Tracking corrects its map: the phone's position jumps by this vector.
   void Jump(const Vector3& jump) { _pose.Position += jump; }

@@ -107,7 +107,7 @@ void SimulatedTouches::BeginFrame() {
       _currentTouches.push_back(touch);
     }
   }
-  // A touch that does not move stays in the list.
+  // A touch that has not changed since the last frame stays in the list, with the phase Still.
   for (const Touch& previous : previousTouches) {
     const bool hasEnded = previous.Phase == TouchPhase::Ended || previous.Phase == TouchPhase::Cancelled;
     const bool isListed = std::any_of(_currentTouches.begin(), _currentTouches.end(),

@@ -12,7 +12,7 @@ constexpr double TONE_HERTZ = 440;
 constexpr float TONE_LOUDNESS = 0.3f;
 constexpr int DEVICE_RATE = 44100;
 
-// While an instance exists, the sound device does not call back.
+// Locks the sound device: while an instance exists, the device's thread does not call back.
 class DeviceLock {
  public:
   explicit DeviceLock(SDL_AudioDeviceID device) : _device(device) {

@@ -40,7 +40,7 @@ class SimulatedSpeaker : public ISpeaker {
     float Volume;
     bool Loops;
     double StartSeconds;
-    double NextSample = 0;  // in the clip, for one channel. The sound device's thread changes it
+    double NextSample = 0;  // position in the clip, in samples of one channel. Changed by the sound device's thread
 
     void AddTo(float* samples, int count);
   };

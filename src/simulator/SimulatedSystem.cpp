@@ -96,7 +96,7 @@ void SimulatedSystem::SetNetwork(bool isUp) {
   SetHttpOffline(!isUp);
 }
 
-// The address is passed as an argument, never as part of a command line.
+// Opens a web address. It is passed as a separate argument, so that no shell can run a part of it as a command.
 void SimulatedSystem::OpenBrowser(const std::string& address) {
   const std::string lower = ToLowerInvariant(address);
   if (!lower.starts_with("http://") && !lower.starts_with("https://"))

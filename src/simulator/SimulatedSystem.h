@@ -15,8 +15,8 @@ class SimulatedPermissions : public IPermissions, public std::enable_shared_from
   void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) override;
   void OpenSystemSettings() override;
 
-  // Sets the answer to all further requests. Without it, permissions are granted. If a permission was refused before,
-  // it is granted at once, as in the system settings. A granted one is withdrawn at once.
+  // Sets the answer to all further requests; without a call, the answer is yes. A permission that was refused before is
+  // granted at once, as if the user had changed it in the system settings. A refusal also takes effect at once.
   void Answer(const std::string& permission, bool isGranted);
   bool IsRefused(const std::string& permission) const;
 

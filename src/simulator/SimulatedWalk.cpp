@@ -74,13 +74,13 @@ double SimulatedWalk::ElapsedSeconds() const { return TrueClock().MonotonicSecon
 
 void SimulatedWalk::StorePose(const std::optional<TruePose>& placed) {
   const double now = ElapsedSeconds();
-  // Removes poses that are too old for all sensors. Without a signal, the phone still repeats its last position.
+  // Removes poses that are too old for all sensors. Where the sky is covered, sensors repeat their last position.
   const double signalLostAt = SkyCoveredSince(now - MAX_SENSOR_DELAY).value_or(now);
   while (_poseHistory.size() > 1 && _poseHistory[1].Seconds < signalLostAt - MAX_SENSOR_DELAY) _poseHistory.pop_front();
   _poseHistory.push_back({now, placed});
 }
 
-// Returns the pose at this time. If the phone is placed in every frame, the pose is interpolated between two frames.
+// Returns the pose at this time. Between two poses that Place() has set in successive frames, it is interpolated.
 TruePose SimulatedWalk::PoseWithoutHand(double seconds) const {
   constexpr double MAX_FRAME = 0.1;  // seconds
   const auto next = std::find_if(_poseHistory.rbegin(), _poseHistory.rend(), [&](const Change& change) {

@@ -42,9 +42,9 @@ class SimulatedWalk {
   void Place(const TruePose& pose) { StorePose(pose); }
   void Resume() { StorePose(std::nullopt); }
 
-  // If the sky is covered, as under a bridge, receivers get no signals.
+  // Covers the sky, as a bridge does, or uncovers it. Below a covered sky, receivers get no signals.
   void CoverSky(bool isCovered);
-  // Returns when the sky was covered, if it was covered at this time. Both are in seconds of the walk.
+  // If the sky was covered at this time, returns since when, else std::nullopt. Both times are in seconds of the walk.
   std::optional<double> SkyCoveredSince(double seconds) const;
 
   // The minimum error of all positions, as under trees or between tall houses. Receivers report it.
@@ -53,8 +53,8 @@ class SimulatedWalk {
   // If true, the receivers outside the phone stay where they are, for example in the van. If false, the user carries
   // them again.
   void LeaveReceivers(bool areLeft);
-  void CarryReceivers(const TruePose& pose);    // a colleague moves them there
-  TruePose ReceiversAgo(double seconds) const;  // their pose; equal to the phone's while the user carries them
+  void CarryReceivers(const TruePose& pose);    // a colleague moves the receivers to this pose
+  TruePose ReceiversAgo(double seconds) const;  // the receivers' pose: that of the phone while the user carries them
 
   const GeoCoordinate& Site() const { return _siteOrigin; }  // the origin, with its height above the ellipsoid
   const SiteGround& Ground() const { return *_ground; }

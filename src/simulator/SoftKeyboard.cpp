@@ -38,7 +38,7 @@ void BuildSoftKeyboard(std::shared_ptr<SimulatedScreen> screen) {
                        {.Size = 16 * screen->Density(), .Alignment = TextAlignment::Centre, .Tint = HINT_COLOUR});
   RectOf(text.Object()).Stretch();
   panel.SetActive(false);
-  root->SetLayer(BACKDROP_LAYER);  // it is not a part of the application
+  root->SetLayer(BACKDROP_LAYER);  // the keyboard is not a part of the application
   root->Add<SoftKeyboard>(std::move(screen), panel);
 }
 

@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// Adds it to the current scene, in front of everything.
+// Adds the keyboard to the current scene, in front of everything.
 void BuildSoftKeyboard(std::shared_ptr<SimulatedScreen> screen);
 
 }  // namespace plom

@@ -108,7 +108,7 @@ void AddHillside(SceneObject& root, const Patch& patch, const SiteGround& ground
   AddPart(root, "Road", std::make_shared<Mesh>(std::move(mesh)), ASPHALT);
 }
 
-// Adds soil on all sides, and the open pipe if the line describes one.
+// Adds a trench with a floor and walls of soil, and the open pipe if the line describes one.
 void AddTrench(SceneObject& root, const Vector3& corner, const Vector3& size, const FileLine& line) {
   constexpr float WALL = 0.05f;  // metres
   AddBox(root, "Trench", corner - UP * (size.y + WALL), {size.x, WALL, size.z}, SOIL);
@@ -190,7 +190,7 @@ void Street::Build(const Scenario& scenario) {
   auto& camera = lens->Add<Camera>();
   camera.LayerMask = 1u << BACKDROP_LAYER;
   camera.ClearColour = applyDaylight(SKY);
-  camera.SetEnabled(false);  // Draw() draws it, before the other cameras
+  camera.SetEnabled(false);  // only Draw() renders this camera, before all others
   _camera = &camera;
 }
 

@@ -23,7 +23,7 @@ double SiteGround::SlopeAt(double east, double north) const {
          _riseNorth * std::clamp(north, -MAX_SLOPE_DISTANCE, MAX_SLOPE_DISTANCE);
 }
 
-// Hills are horizontal at the top and the bottom, and steepest halfway.
+// Returns the height of all hills at a position. A hill is level at its top and its edge, and steepest halfway.
 double SiteGround::HillsAt(double east, double north) const {
   double height = 0;
   for (const Hill& hill : _hills) {

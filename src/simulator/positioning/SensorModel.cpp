@@ -37,7 +37,7 @@ double SmoothNoise(std::uint64_t seed, double seconds) {
   constexpr double STEP_SECONDS = 5;
   const double steps = seconds / STEP_SECONDS;
   const auto step = static_cast<std::int64_t>(std::floor(steps));
-  // Blends the noise of two steps by sine and cosine, so that the standard deviation stays the same between them.
+  // Blends two random values by sine and cosine, so that the standard deviation stays the same between them.
   const double angle = (steps - std::floor(steps)) * std::numbers::pi / 2;
   return std::cos(angle) * NoiseAt(seed, step) + std::sin(angle) * NoiseAt(seed, step + 1);
 }
@@ -89,7 +89,7 @@ bool SensorModel::IsOff() const {
 }
 
 std::int64_t SensorModel::LastArrivedIndex() const {
-  constexpr double ROUNDING_ERROR = 1e-6;  // the clock's sum may be slightly too small
+  constexpr double ROUNDING_ERROR = 1e-6;  // of the clock: its sum of frame times may be slightly too small
   return static_cast<std::int64_t>(
       std::floor((_walk->ElapsedSeconds() - _traits.DelaySeconds) * _traits.ReadingsPerSecond + ROUNDING_ERROR));
 }

@@ -30,10 +30,10 @@ class SensorModel {
   // Returns the antenna's position relative to the phone, in metres: x is right, y is up, z is forward.
   using Antenna = std::function<Vector3()>;
 
-  // Reads the scenario's interruptions ("silence") for this command, which describes the sensor.
+  // The command, such as "gnss", names the sensor. The scenario's "silence" lines with this name interrupt it.
   SensorModel(std::shared_ptr<const SimulatedWalk> walk, const Scenario& scenario, std::string_view command,
               Traits traits, Antenna antenna = {});
-  // Reads noise, delay, rate and further traits from a line, starting with this argument.
+  // Reads noise, delay, rate and further traits from a line. `first` is the index of the first of these arguments.
   static Traits ReadTraits(const FileLine& line, std::size_t first);
 
   bool HasHeights() const { return _traits.HasHeights; }
@@ -51,7 +51,7 @@ class SensorModel {
     double StartSeconds, EndSeconds;  // of the walk
     bool IsOff;
   };
-  std::int64_t LastArrivedIndex() const;  // counted from 0 at the walk's start. Negative before the first
+  std::int64_t LastArrivedIndex() const;  // of the newest measurement. 0 is at the walk's start, negative: none yet
   std::optional<Interruption> InterruptionAt(double seconds) const;
   bool IsPositionHeld(const TruePose& pose, double ago) const;
   Measurement MeasurementAt(std::int64_t index) const;

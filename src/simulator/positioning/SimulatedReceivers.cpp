@@ -147,7 +147,7 @@ void SimulatedBluetooth::Update() {
 }
 
 void SimulatedBluetooth::Send(const std::string& text) {
-  // Cached, because this may be called in every frame, and the scene may have thousands of objects.
+  // The found object is cached: this may be called in every frame, and the scene may have thousands of objects.
   static Ref<SceneObject> object;
   if (!object || !object->IsActive()) object = FindObject("/BluetoothLEReceiver");
   if (auto* receiver = object ? object->Get<IBluetoothMessageReceiver>() : nullptr) receiver->OnBluetoothMessage(text);

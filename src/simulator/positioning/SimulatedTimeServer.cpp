@@ -63,7 +63,7 @@ void SimulatedTimeServer::Serve(std::stop_token stop) const {
     if (count != static_cast<ssize_t>(PACKET_SIZE)) continue;
     constexpr unsigned char VERSION_4_SERVER = 0x24, UNSYNCHRONISED = 0xc0;
     response[0] = _isSynchronised ? VERSION_4_SERVER : VERSION_4_SERVER | UNSYNCHRONISED;
-    response[1] = 2;  // stratum
+    response[1] = 2;  // stratum: the server gets its time from another one
     std::copy_n(request.begin() + TRANSMIT, 8, response.begin() + ORIGINATE);
     const UtcTime now = AddSeconds(TrueClock().UtcNow(), _aheadSeconds);
     WriteTime(response, RECEIVE, now);

@@ -108,7 +108,7 @@ TEST(SimulatedAr, PosesAreRelativeToTrackingStart) {
   EXPECT_EQ(phone.Ar->State(), ArTrackingState::SessionTracking);
   EXPECT_TRUE(phone.Ar->Planes().empty());
   rig.Wait(15);
-  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(0, 0, 10)), 1e-3f);  // in front of the start
+  EXPECT_LT(glm::distance(phone.Ar->CameraPose().Position, Vector3(0, 0, 10)), 1e-3f);  // 10 m ahead of the start
   EXPECT_GT(planeChanges, 3);
   const auto hits = phone.Ar->CastRay({0, 0, 10}, {0, -1, 1});
   ASSERT_EQ(hits.size(), 1u);
@@ -215,7 +215,7 @@ TEST(SimulatedAr, DriftKeepsHeightAboveGround) {
   const TemporaryFolder folder;
   const struct {
     const char* Drift;
-    Vector3 End;  // of a walk of 36 m that rises by 3.6 m
+    Vector3 End;  // where tracking ends a walk of 36 m that rises by 3.6 m
     // For tracking, the second walk is a circle, as its heading drifts by 10° for each metre.
   } cases[]{{"ar-drift 0 0 0.01", {0, 3.96f, 36}}, {"ar-drift 0 10", {0, 3.6f, 0}}};
   for (const auto& [drift, end] : cases) {

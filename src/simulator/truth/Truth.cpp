@@ -21,7 +21,7 @@
 namespace plom {
 namespace {
 
-constexpr float REACH = 10;              // metres round the user
+constexpr float REACH = 10;              // metres: objects farther from the user are not compared
 constexpr float STEP_METRES = 1;         // between two compared positions of a line
 constexpr float MAX_OFFSET = 0.1f;       // metres, horizontally: up to this, positions count as the same
 constexpr float MIN_DIFFERENCE = 0.35f;  // metres between a shown height and the true one
@@ -62,7 +62,7 @@ std::vector<PointGeometry> VerticesOf(const PlacemarkDataViewModel& record) {
   return vertices;
 }
 
-// Returns the height of objects that are always on the ground or at a fixed depth, whatever their record contains.
+// Returns the height of objects that ignore their record's height: 0 on the ground, or a fixed depth below it.
 std::optional<double> FixedHeight(const PlacemarkDataViewModel& point) {
   constexpr double CUSTOM_POINT_HEIGHT = -2;  // metres
   if (point.ObjectType == ObjectType::Model3D) return 0;
@@ -83,7 +83,7 @@ class Comparison {
   void Add(const PlacemarkRef& placemark, std::vector<Misplacement>& errors) const {
     AddLabels(placemark, errors);
     const PlacemarkBaseDataViewModel& record = *placemark.PlacemarkViewModel;
-    const bool isMark = !placemark.Placemark().IsActive();  // the mark on the ground, while the object itself is hidden
+    const bool isMark = !placemark.Placemark().IsActive();  // hidden object: its mark on the ground is shown instead
     const SceneObject& shown = isMark ? *placemark.PlacemarkProjection : placemark.Placemark();
     if (!shown.IsActive()) return;
     const auto compare = [&](const TruePosition& position, const std::vector<Vector3>& drawnPoints) {
@@ -119,7 +119,7 @@ class Comparison {
     const std::string name = record.ValidateHeaderText() + " (" + record.Id + ")";
     if (const std::string statement = FindWrongDepth(placemark, name); !statement.empty()) return statement;
     if (data && data->PointSubtype() == PointSubtype::Manhole) {
-      if (!placemark.Placemark().IsActive()) return {};  // its depth is set only when it becomes visible
+      if (!placemark.Placemark().IsActive()) return {};  // a manhole gets its depth when it becomes visible
       const auto* end = placemark.Placemark().GetInChildren<DepthMarker>(true);
       const float shownHeight =
           SingletonOf<ISceneReferenceFrame>().HeightAboveGround(end->Object().Position(), *placemark.PlacemarkRoot);
@@ -163,7 +163,7 @@ class Comparison {
     const Vector3 position = ToStreetPosition(_walk, point, isAbsolute);
     return {isAbsolute ? position : OnGround(position), isAbsolute};
   }
-  // If the terrain is hidden, the scene has a flat ground at the height of the user's feet.
+  // Converts a height above the ground to one above the origin. A hidden terrain counts as flat, at the user's feet.
   Vector3 OnGround(const Vector3& position) const {
     const Vector3 feet(_userPosition.x, 0, _userPosition.z);
     return _isFlat ? position + UP * _walk.WithHeightAboveOrigin(feet).y : _walk.WithHeightAboveOrigin(position);
@@ -171,8 +171,8 @@ class Comparison {
 
   bool IsNear(const Vector3& position) const { return glm::length(SkipY(position - _userPosition)) <= REACH; }
 
-  // In modes with marks, labels are on the ground. In the other modes they are on their object, whose own position is
-  // compared anyway.
+  // Compares the positions of labels. In modes with marks, labels must be on the ground, otherwise on their object. The
+  // position of the object itself is compared elsewhere.
   void AddLabels(const PlacemarkRef& placemark, std::vector<Misplacement>& errors) const {
     const SceneMode mode = SingletonOf<ISceneManager>().GetCurrentProjectionsMode();
     const bool areOnGround = mode == SceneMode::Projections || mode == SceneMode::ProjectionsOnly;
@@ -187,8 +187,8 @@ class Comparison {
     }
   }
 
-  // Returns the position of a label on its object, as the object is drawn. A label of an area may be anywhere inside
-  // the outline.
+  // Returns the right position for a label: on top of its object, as the object is drawn. The label of an area may be
+  // anywhere inside the outline, so for areas this returns the label's own position.
   static Vector3 TopBelow(const PlacemarkRef& placemark, const Vector3& labelPosition) {
     const SceneObject& object = placemark.Placemark();
     const auto* line = object.Get<VertexRenderer>();

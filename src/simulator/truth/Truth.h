@@ -45,8 +45,8 @@ struct Misplacement {
 // user has created.
 std::vector<Misplacement> CompareWithTruth(const SimulatedWalk& walk);
 
-// Returns a clearly wrong statement of the scene about an object within 10 m of the user, or an empty text. Checks the
-// depth, and if the object counts as underground.
+// Checks what the scene says about objects within 10 m of the user: their depth, and if they count as underground.
+// Returns the first clearly wrong statement, or an empty text.
 std::string FindWrongStatement(const SimulatedWalk& walk);
 
 // Returns the position in a point's record: metres east, above the site's origin, and north.

@@ -148,7 +148,7 @@ TEST_F(ReceiversTest, ReceiverMayRepeatPositionsAndOmitHeights) {
   EXPECT_NE(Manager->ReadGnss().Latitude, firstFix.Latitude);
 }
 
-// The phone lists the receivers that are off first.
+// The phone lists two receivers that are off, and then one that works. The manager must connect to the third.
 TEST_F(ReceiversTest, SkipsReceiversThatAreOff) {
   Start("gnss \"Rover 5\" 0.02 0.1 10 off\ngnss \"Rover 6\" 0.02 0.1 10 off\ngnss \"Rover 7\" 0.02 0.1 10\n");
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
@@ -180,7 +180,7 @@ TEST_F(ReceiversTest, ReadsAllFixesAtLowFrameRate) {
   }
 }
 
-// An hour with interruptions. During some of them, the receiver is off.
+// For an hour, the receiver is interrupted every 170 s, for 10 to 70 s. In some interruptions, it is also off.
 TEST_F(ReceiversTest, ReconnectsAfterEveryInterruption) {
   std::string scenario = ALL_RECEIVERS;
   for (int second = 100; second < 3500; second += 170)
@@ -266,8 +266,8 @@ TEST_F(ReceiversTest, NetworkTimeAveragesServerResponses) {
   ASSERT_TRUE(hasMeasured(3));
   EXPECT_NEAR(secondsAhead(), 0.077, 1e-9);
 
-  // A very different offset is measured again soon. It counts only if the next one is similar: then the phone's clock
-  // was set.
+  // If an offset is very different from the last one, the next request follows soon. The new offset is used only if
+  // that request confirms it: then the phone's clock was really set.
   TimeServer.SetAhead(3);
   ASSERT_TRUE(hasMeasured(4));
   TimeServer.SetAhead(0.08);
@@ -310,7 +310,7 @@ TEST_F(ReceiversTest, NetworkTimeForgetsOldResponses) {
   EXPECT_NEAR(SecondsBetween(TrueClock().UtcNow(), Time->GetNetworkTime()), 0.4, 0.001);
 }
 
-// During a pause, the monotonic time may have stopped, and the time of day may have been set.
+// While the application is paused, the monotonic time may stop, and the user may set the phone's time of day.
 TEST_F(ReceiversTest, NetworkTimeIgnoresChangesOfPhoneClock) {
   AppSettings::Instance().NetworkTimeHost = "127.0.0.1";
   AppSettings::Instance().NetworkTimePort = TimeServer.Port();
