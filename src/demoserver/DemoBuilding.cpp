@@ -22,7 +22,7 @@ Colour ColourOf(DemoBuilding::Finish finish) {
   }
 }
 
-// Only the first finishes have a texture, which covers one metre. The others have a colour.
+// Only the first three finishes have a texture. It covers one square metre. The other finishes have a plain colour.
 constexpr int TEXTURE_COUNT = 3;
 bool HasTexture(DemoBuilding::Finish finish) { return static_cast<int>(finish) < TEXTURE_COUNT; }
 
@@ -74,8 +74,8 @@ void AddCuboid(MeshData& mesh, const Vector3& low, const Vector3& high) {
   AddFace(mesh, low + y, x, -y);
 }
 
-// Adds rings of vertices and connects them. The function vertexAt returns the position and the normal for a ring and an
-// angle.
+// Adds a tube-like surface: rings of vertices, each connected to the next one. vertexAt(ring, angle) returns the
+// position and the normal of a vertex.
 template <class VertexAt>
 void AddRings(MeshData& mesh, int rings, VertexAt vertexAt) {
   const auto first = static_cast<std::uint32_t>(mesh.Positions.size());
@@ -162,7 +162,7 @@ void DemoBuilding::AddBox(std::string name, Finish surface, const Vector3& low, 
   AddCuboid(Add(std::move(name), surface).Shape, low, high);
 }
 
-// Adds one metre of the roof: two grids above each other, which slanting tubes connect.
+// Adds one metre of the roof's frame: an upper and a lower grid of tubes, connected by slanting tubes.
 void DemoBuilding::AddRoof(int east) {
   constexpr float TUBE = 0.025f, BALL = 0.06f;
   MeshData& roof = Add("Roof frame", Finish::Steel).Shape;
@@ -195,7 +195,7 @@ std::string DemoBuilding::I3sMesh(bool hasNormals) const {
   std::int32_t triangles = 0;
   for (std::size_t id = 0; id < _elements.size(); ++id) {
     const Element& element = _elements[id];
-    const int texture = std::min(static_cast<int>(element.Surface), TEXTURE_COUNT);  // the last texture is white
+    const int texture = std::min(static_cast<int>(element.Surface), TEXTURE_COUNT);  // untextured ones: white region
     const std::uint16_t left = texture % 2 == 0 ? 0 : HALF, top = texture / 2 == 0 ? 0 : HALF;
     const std::array<std::uint16_t, 4> region{left, top, left == 0 ? HALF : FULL, top == 0 ? HALF : FULL};
     const auto colour = BytesOf(HasTexture(element.Surface) ? WHITE : ColourOf(element.Surface));

@@ -8,7 +8,7 @@ namespace plom {
 
 class DemoBuilding {
  public:
-  static constexpr int FULL_LENGTH = 30;  // metres to the east; each has 7,000 triangles
+  static constexpr int FULL_LENGTH = 30;  // metres to the east. Each metre has 7,000 triangles
   static constexpr int WIDTH = 15;        // metres to the north
 
   explicit DemoBuilding(int length = FULL_LENGTH);
@@ -17,7 +17,7 @@ class DemoBuilding {
   struct Element {
     std::string Name;
     Finish Surface;
-    MeshData Shape;  // x east, y north, z up from the south-western corner; counter-clockwise from outside
+    MeshData Shape;  // x east, y north, z up, from the south-western corner. Front faces are counter-clockwise
   };
   // An element's id is its index in the list.
   const std::vector<Element>& Elements() const { return _elements; }

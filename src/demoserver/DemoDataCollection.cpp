@@ -103,7 +103,7 @@ class DataCollectionService : public DemoService {
     return JsonResponse(ValueViewModel<std::string>{placemark->Id});
   }
 
-  // Changes a copy of the record, which then replaces it, as responses may still be using the old one.
+  // Replaces the record by a changed copy. The old record itself must not change, as responses may still be using it.
   template <class Edit>
   ServiceResponse ReplaceRecord(const Call& call, Edit edit) {
     const PlacemarkFullPtr& oldRecord = PlacemarkOf(call.Arguments[2], call.Arguments[4]);
@@ -127,7 +127,7 @@ class DataCollectionService : public DemoService {
       SetGeometry(placemark, GeometryOf(request.NewGeometry));
       const bool isSameAltitude =
           !oldPoints.empty() && oldPoints.front().Altitude == PointsOf(placemark.Geometry).front().Altitude;
-      // Keeps the record's altitude if it is empty, or if the first point's altitude has not changed.
+      // Keeps the record's altitude if it had none, or if the altitude of the geometry's first point is unchanged.
       if (isSameAltitude || !recordAltitude) placemark.Altitude = recordAltitude;
     });
   }

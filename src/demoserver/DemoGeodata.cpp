@@ -77,7 +77,7 @@ class GeodataService : public DemoService {
     return {200, HeightsResponse(
                      "offsets", std::vector<double>(ParseNumbers(call.Query("points")).size() / 2, Site.Undulation()))};
   }
-  // The rows go from south to north, the columns from west to east.
+  // Returns a grid of heights, row by row. The rows go from south to north, the columns from west to east.
   ServiceResponse ListHeightsInBounds(const Call& call) {
     const std::vector<double> bounds = ParseNumbers(call.Query("bounds"));
     const int rows = static_cast<int>(call.Number("rows")), columns = static_cast<int>(call.Number("cols"));

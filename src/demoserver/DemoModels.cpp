@@ -144,7 +144,7 @@ class ModelsService : public DemoService {
     throw HttpError{404, "There is no such resource."};
   }
 
-  // Returns the attributes of an element. Windows have none, so their status is 404.
+  // Returns the attributes of a part of a model. Windows have no attributes, so the status for them is 404.
   ServiceResponse GetModelElement(const Call& call) {
     const DemoModel& model = ModelOf(call.Arguments[2]);
     const std::string& id = call.Arguments[3];

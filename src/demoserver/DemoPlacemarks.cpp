@@ -58,7 +58,7 @@ class PlacemarksService : public DemoService {
 
   static constexpr std::size_t NO_LIMIT = std::numeric_limits<std::size_t>::max(), MAX_IN_BOX = 1000;
 
-  // Shortens a list that is too long for a response. Removes placemarks of all types, and always the same ones.
+  // Removes placemarks if there are too many for a response: some of each type, and always the same ones.
   static void LimitCount(std::vector<PlacemarkFullPtr>& placemarks, std::size_t maxCount) {
     if (placemarks.size() <= maxCount) return;
     std::ranges::sort(placemarks, {}, [](const PlacemarkFullPtr& one) { return std::hash<std::string>()(one->Id); });
@@ -79,7 +79,7 @@ class PlacemarksService : public DemoService {
       if (placemark->CompanySlug != team.Slug || !HasLayer(team, placemark->SceneLayer) ||
           !allows(search.TypeFilter, placemark->ObjectType) || !allows(search.Layers, placemark->SceneLayer))
         continue;
-      if (ClosedSources.contains(placemark->DataSourceSlug)) {  // unavailable: the response lacks its records
+      if (ClosedSources.contains(placemark->DataSourceSlug)) {  // unavailable source: its records are missing
         result.Status = PlacemarksSearchStatus::PartialSuccess;
         continue;
       }

@@ -39,7 +39,7 @@ class PlacesService : public DemoService {
     const GeoCoordinate coordinate = Site.CoordinateOf(point);
     return {coordinate.Latitude, coordinate.Longitude};
   }
-  // Finds addresses by a text. Refused requests also get the status 200, as from the real service.
+  // Finds addresses by a text. Like the real service, it also returns the status 200 if it refuses a request.
   ServiceResponse FindPlace(const Call& call) {
     for (const std::string& field : Split(call.Query("fields"), ','))
       if (!field.empty() && std::ranges::find(PLACE_FIELDS, field) == PLACE_FIELDS.end())

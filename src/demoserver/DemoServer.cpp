@@ -19,10 +19,10 @@ PLOM_DESCRIBE(DemoServer::Request, Method, Target, Headers, Body, Status)
 namespace {
 
 constexpr int THREADS = 256;
-constexpr int MAX_PENDING_CONNECTIONS = 256;  // with the library's five, many clients would wait seconds for a retry
+constexpr int MAX_PENDING_CONNECTIONS = 256;  // the library allows only 5: more clients would wait seconds for a retry
 constexpr const char* SESSION_HEADER = "DranokSessionId";
 
-// True if the path matches the route, whose {} stand for any one segment. Returns these segments as the arguments.
+// Returns true if the path matches the route. Each {} in the route stands for any one segment, stored in arguments.
 bool MatchesRoute(const std::vector<std::string>& route, const std::vector<std::string>& path,
                   std::vector<std::string>& arguments) {
   if (route.size() != path.size()) return false;
@@ -104,7 +104,7 @@ struct DemoServer::State {
 
   // ---- handling of a request ----
 
-  // Returns the response of a fault. With status 204, the client would read a body as the next response.
+  // Returns a response with an error. The status 204 has no body: clients would take it for the next response.
   static ServiceResponse FaultResponse(int status) { return {status, status == 204 ? "" : R"("Refused for a test.")"}; }
 
   void Serve(const httplib::Request& http, httplib::Response& httpResponse) {
@@ -145,7 +145,7 @@ struct DemoServer::State {
     const std::lock_guard lock(PostponedMutex);
     PostponedRequests.push_back({std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds), http});
   }
-  // Handles the postponed requests that are due. It is enough to do so before the next request.
+  // Handles postponed requests whose time has come. Called before each request, as nobody can notice them earlier.
   void HandlePostponed(bool isAllDue = false) {
     const std::lock_guard lock(PostponedMutex);
     for (auto postponed = PostponedRequests.begin(); postponed != PostponedRequests.end();) {
@@ -158,7 +158,7 @@ struct DemoServer::State {
     }
   }
 
-  // Calls the service for the request's route. The access rights are checked only if no identity is given.
+  // Calls the service for the request's route. Access rights are checked only for requests without a given identity.
   ServiceResponse Handle(const httplib::Request& http, const DemoSite::Identity* identity = nullptr) {
     try {
       Call call{http, {}};
@@ -295,7 +295,7 @@ struct DemoServer::State {
     return {204, ""};
   }
   void EndSharedLinks() {
-    Organisation.Tokens.clear();  // devices without a shared link will renew their tokens
+    Organisation.Tokens.clear();  // all tokens end; only users of shared links cannot get new ones
     ++Organisation.EndedLinkCount;
   }
   void Move(const std::string& token, const std::string& team) {

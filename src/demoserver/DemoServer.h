@@ -42,10 +42,10 @@ class DemoServer {
     double DelaySeconds = 0;
     bool IsCut = false;      // the connection closes in the middle of the response
     bool IsGarbled = false;  // the response's bytes are damaged
-    // The request is handled, but the connection closes before the response. With a Status, a gateway sends that
-    // instead.
+    // The server handles the request, but the client gets no response: the connection closes or, if Status is set, a
+    // gateway responds with that status.
     bool IsResponseLost = false;
-    double StoredAfterSeconds = 0;  // only with IsResponseLost: the request is handled so much later
+    double StoredAfterSeconds = 0;  // only with IsResponseLost: the delay before the request is handled
     int Times = -1;                 // how many requests fail; -1: all until ClearFaults
   };
 
@@ -66,17 +66,17 @@ class DemoServer {
     int Status;
     std::string Body;
   };
-  // Handles a request from a colleague in the office at once. It is not subject to faults, and not in Requests().
+  // Sends a request as a colleague in the office. Faults do not affect it, and Requests() does not contain it.
   Reply Ask(const std::string& method, const std::string& target, const std::string& body = {});
 
   void Fail(Fault fault);
   void SetBytesPerSecond(double bytes);  // 0: no limit
-  void CloseSource(std::string slug);    // makes a data source unavailable: searches return only the others' records
-  // Ends all faults, delays, slow connections and closed sources. Postponed requests are handled now.
+  void CloseSource(std::string slug);    // makes a data source unavailable: searches return only other sources' records
+  // Ends all faults, delays, slow connections and closed sources. Handles all postponed requests now.
   void ClearFaults();
   void ExpireTokens();    // refuses all access tokens until they are renewed
   void EndSharedLinks();  // users of shared links must sign in again
-  // The identity with this sign-in token now works only for this team, which is given as "company/team".
+  // Moves an identity, which has this sign-in token, to another team: "company/team". It can use only that team then.
   void Move(const std::string& token, const std::string& team);
   std::vector<Request> Requests() const;
   int DelayedRequests() const;  // the number of requests that a fault is delaying now

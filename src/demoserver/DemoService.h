@@ -30,16 +30,16 @@ struct ServiceResponse {
   std::string Type = JSON;
 };
 
-// Thrown to end a request with this status. The reason is a complete sentence.
+// Thrown by a service to respond with this error status. The reason is a complete sentence.
 struct HttpError {
   int Status;
   std::string Reason;
 };
 
-// What a request must have: nothing, a session id, or also a valid access token.
+// What a request needs: nothing (Everyone), a session id (Session), or also a valid access token (Identity).
 enum class Access { Everyone, Session, Identity };
 
-// A request to a route.
+// A request that matches a route, with the values from its path and the identity that has sent it.
 struct Call {
   const httplib::Request& Http;
   std::vector<std::string> Arguments;  // the parts of the path that match each {} of the route
@@ -107,7 +107,7 @@ class DemoService {
   DemoService& operator=(const DemoService&) = delete;
 
  protected:
-  // For slow routes that use only constant data: other requests are handled at the same time.
+  // Marks slow routes that use only constant data. While they run, the server also handles other requests.
   static constexpr bool CONCURRENT = true;
 
   template <class Service>
@@ -118,11 +118,11 @@ class DemoService {
          [this, handler](const Call& call) { return (static_cast<Service*>(this)->*handler)(call); }, isConcurrent});
   }
 
-  // For requests that the demo does not evaluate.
+  // For routes whose requests need no evaluation: the response is always a success.
   ServiceResponse AcceptAnything(const Call&) { return {200, "true"}; }
 
   const std::string& Url() const { return _organisation.Url; }
-  // For paths that start with the company's and the team's slug.
+  // Returns the team of a request whose path starts with the company's and the team's slug.
   const CompanyViewModel& TeamOf(const Call& call) const;
   static bool HasLayer(const CompanyViewModel& team, const Guid& layer);
   const PlacemarkFullPtr& PlacemarkOf(const std::string& source, const std::string& id) const;

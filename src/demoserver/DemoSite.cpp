@@ -10,7 +10,7 @@ namespace {
 constexpr const char* POSITION = "a position: metres east and north";
 constexpr const char* EACH = "each";
 
-// The properties that all objects of one line in the description have in common.
+// The description may define several equal objects in one line. These are their common properties.
 struct ObjectProperties {
   ObjectTypeDataPtr Data;
   GeometryType Shape = GeometryType::Point;
@@ -36,7 +36,7 @@ std::shared_ptr<Data> Make(ObjectType type) {
   return data;
 }
 
-// Reads the arguments that only this command has, and moves the index behind them.
+// Reads the arguments that are special to the line's command, such as a pipe's diameter. Moves the index behind them.
 ObjectProperties ReadObjectProperties(const FileLine& line, std::size_t& index, int number) {
   const std::string& command = line.Command();
   const auto nextNumber = [&](const char* meaning) { return line.Number(index++, meaning); };
@@ -368,7 +368,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
     placemark->ExternalId = std::to_string(Placemarks.size() + 1);
     placemark->Title = count > 1 ? name + " " + std::to_string(number + 1) : name;
     placemark->Name = placemark->Title;
-    if (properties.Shape == GeometryType::Point && points.size() > 1)  // only objects of unknown type
+    if (properties.Shape == GeometryType::Point && points.size() > 1)  // unknown type: the point count decides
       properties.Shape = points.size() == 2 ? GeometryType::Line : GeometryType::Polygon;
     placemark->GeometryType = properties.Shape;
     placemark->Geometry = MakeGeometry(properties.Shape, points);
@@ -422,7 +422,7 @@ void DemoSite::ReadObjects(const FileLine& line) {
   newObject.FeatureLayerName = name;
   newObject.Template = std::make_shared<PlacemarkFullDataViewModel>(*example);
   newObject.Template->Title = newObject.Template->Name = name;
-  // In a template, values that are different for each object are empty.
+  // Empties the attributes of the template whose values are different for each object, such as ids.
   for (std::size_t i = 0; i < _attributes.size(); ++i)
     if (newObject.Template->DynamicProperties[i].second == example->Id)
       newObject.Template->DynamicProperties[i].second = newObject.Template->DescriptionData[i].Value = "";

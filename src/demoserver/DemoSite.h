@@ -57,7 +57,7 @@ class DemoSite {
   std::vector<CompanyViewModel> Teams;  // one entry for each company and team
   std::vector<PlacemarkCreationTemplateViewModel> Templates;
   std::vector<PlacemarkFullPtr> Placemarks;
-  // By id: the real objects, without the errors of their records.
+  // The real objects by their id. Records may have errors, such as a wrong position, but these objects have none.
   std::map<std::string, PlacemarkFullPtr> ActualPlacemarks;
   std::vector<TagViewModel> Tags;
   std::vector<SiteHouse> Houses;
@@ -76,7 +76,7 @@ class DemoSite {
 
   struct Company {
     std::string Name, Disclaimer;
-    JsonMap<std::string> Maps, Terrains;  // the company's own ones: id to name
+    JsonMap<std::string> Maps, Terrains;  // the company's own providers: id to name
   };
   void ReadStreet(const std::filesystem::path& scenario);
   void ReadCompany(const FileLine& line);
@@ -101,13 +101,13 @@ class DemoSite {
   double _geoidUndulation = 0;
   double _terrainError = 0;  // metres that the terrain model is too high
   std::vector<Pond> _ponds;
-  std::map<std::string, Company> _companies;                   // by id
+  std::map<std::string, Company> _companies;                   // by company id
   std::map<std::string, LabelConfigurationViewModel> _labels;  // by the name of the objects
   std::vector<Layer> _layers;
   JsonMap<AttributeInfoViewModel> _attributes;
   std::map<std::string, std::string> _attributeLabels;     // only those that differ from the names
   std::set<std::string> _emptyAttributes, _lockedObjects;  // names; locked objects cannot be edited
-  std::vector<FileLine> _recordChanges;                    // to be applied to the records of the next objects
+  std::vector<FileLine> _recordChanges;                    // changes for the records of the next objects, then cleared
 };
 
 // Returns an id that depends only on the text.

@@ -109,7 +109,7 @@ int GlbWriter::AddSparse(int count, const std::vector<std::uint32_t>& indices, c
 
 int GlbWriter::AddPicture(const std::string& encoded) { return AddRawView(encoded, ""); }
 
-// Adds positions together with their bounds, which the format requires.
+// Adds a list of positions with its smallest and largest coordinates, which the format requires.
 int GlbWriter::AddPositions(const std::vector<Vector3>& positions, bool isPacked) {
   Vector3 low = positions.front(), high = low;
   for (const Vector3& position : positions) {

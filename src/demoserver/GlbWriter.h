@@ -8,19 +8,19 @@ namespace plom {
 
 class GlbWriter {
  public:
-  // Views compresses each buffer view, Meshes complete meshes. Quantized also stores their numbers in 16 bits, so
-  // coordinates must be between -1 and 1 m.
+  // What is compressed: nothing, each buffer view, or complete meshes. Quantized is like Meshes, but stores numbers in
+  // 16 bits, so coordinates must be between -1 and 1 m.
   enum class Packing { None, Views, Meshes, Quantized };
 
   explicit GlbWriter(Packing packing = Packing::None) : _packing(packing) {}
 
-  // These functions return the index for the description: for lists of numbers that of an accessor, for images that of
-  // a buffer view.
+  // These functions add data and return its index, for use in the description. It is the index of an accessor or, for
+  // images, of a buffer view.
   template <class T>
   int Add(const std::vector<T>& entries) {
     return AddAccessor(NumberTypeOf(T()), AddView(BytesOf(entries), sizeof(T), "ATTRIBUTES"), entries.size());
   }
-  // Adds this many positions. Those with the given indices have the given values, and all others are at the origin.
+  // Adds `count` positions. All are at the origin, except those whose indices and values are given.
   int AddSparse(int count, const std::vector<std::uint32_t>& indices, const std::vector<Vector3>& positions);
   int AddIndices(const std::vector<std::uint32_t>& indices);
   int AddPicture(const std::string& encoded);

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int TERRAIN_SIZE = 65;             // rows and columns
 constexpr double TERRAIN_TOLERANCE = 0.001;  // metres
-constexpr double EYE_HEIGHT = 2.5;           // metres, of a camera on a car
+constexpr double EYE_HEIGHT = 2.5;           // metres: the height of the camera on a car
 constexpr double ROAD_HALF_WIDTH = 4;        // metres from the middle of the street
 constexpr double PAVEMENT_HALF_WIDTH = 7.25;
 constexpr double STREET_HALF_LENGTH = 90;  // metres from the site's origin to each end
@@ -48,7 +48,7 @@ Colour SitePictures::SurfaceAt(SitePoint point) const {
 }
 
 std::string SitePictures::MapTile(int x, int y, int zoom, bool isOverlay, int pixels) const {
-  constexpr int STEP = 64;  // pixels: positions are exact at each step and interpolated between them
+  constexpr int STEP = 64;  // pixels between two exact positions. Others are interpolated
   Image image(pixels, pixels);
   const double tiles = std::exp2(zoom);
   for (int row = 0; row < pixels; ++row) {
@@ -150,7 +150,7 @@ std::string SymbolPicture(Colour colour, int size) {
 
 std::string HouseModel(double width, double height, double depth) {
   const auto w = static_cast<float>(width / 2), h = static_cast<float>(height), d = static_cast<float>(depth / 2);
-  // Each side has its own four vertices, so that the edges stay sharp.
+  // Each side of the house has its own four vertices, because shared normals would make the edges look round.
   const std::array<std::array<glm::vec3, 4>, 6> sides{{{{{-w, 0, d}, {w, 0, d}, {w, h, d}, {-w, h, d}}},
                                                        {{{w, 0, -d}, {-w, 0, -d}, {-w, h, -d}, {w, h, -d}}},
                                                        {{{w, 0, d}, {w, 0, -d}, {w, h, -d}, {w, h, d}}},

@@ -15,7 +15,7 @@
 
 namespace plom {
 
-// Limits the bytes per second of all connections together.
+// Limits how many bytes per second all connections together may transfer.
 class BandwidthLimit {
  public:
   void SetBytesPerSecond(double rate) {
@@ -24,7 +24,7 @@ class BandwidthLimit {
     _nextTransferAt = {};
     _rateChanged.notify_all();
   }
-  // Waits until some of these bytes may be transferred, and returns their number.
+  // Waits until the limit allows a transfer. Returns how many of the bytes may be transferred now.
   std::size_t WaitForBytes(std::size_t bytes) {
     constexpr double PORTION_SECONDS = 0.02;
     std::unique_lock lock(_mutex);
@@ -128,7 +128,7 @@ class UnreliableHttpServer : public httplib::Server {
     return isSuccess;
   }
   bool WaitForNextRequest(const UnreliableConnection& connection) const {
-    constexpr int STEP = 10;  // milliseconds between two checks if the server has been stopped
+    constexpr int STEP = 10;  // milliseconds between two checks whether the server has been stopped
     for (int waited = 0; waited <= keep_alive_timeout_sec_ * 1000; waited += STEP) {
       if (svr_sock_ == INVALID_SOCKET) return false;
       if (connection.HasMore(STEP)) return true;

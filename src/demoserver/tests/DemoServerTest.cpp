@@ -98,7 +98,7 @@ TEST_F(DemoServerTest, MapTilesHaveExpectedSize) {
   EXPECT_EQ(std::pair(tile.Width, tile.Height), std::pair(1024, 1024));
 }
 
-// The real services refuse them, too. If the demo accepted them, the application would fail only on a phone.
+// The demo must refuse what the real services refuse. Otherwise the application would fail only on a phone.
 TEST_F(DemoServerTest, PublicServicesRefuseInvalidRequests) {
   const std::string search = "/maps/api/place/findplacefromtext/json?input=demo&inputtype=textquery&fields=";
   const auto find = [&](const std::string& fields) { return FromJson<PlaceViewModel>(Get(search + fields)->body); };
