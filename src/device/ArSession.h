@@ -72,14 +72,14 @@ class IArSession {
   // Also requests the camera permission.
   virtual void Start() = 0;
   virtual void Stop() = 0;
-  // Deletes everything that was found. The new origin is at the phone.
+  // Deletes all detected planes, points and meshes. The new origin of the frame of reference is at the phone.
   virtual void Reset() = 0;
   virtual ArTrackingState State() const = 0;
   // None while tracking works, and before the first start.
   virtual ArNotTrackingReason NotTrackingReason() const = 0;
 
-  // Both functions describe the camera image that is visible, not the current moment. Otherwise, pipes would be ahead
-  // of the image when the user turns.
+  // Both functions describe the moment of the visible camera image, which is slightly in the past. With the current
+  // pose, pipes would be ahead of the image when the user turns.
   virtual Pose CameraPose() const = 0;
   virtual glm::mat4 CameraProjection(float aspect, float nearMetres, float farMetres) const = 0;
 

@@ -17,7 +17,7 @@ struct CameraFrame {
   std::vector<std::uint8_t> Rgba;
 };
 
-// An image in the same format, without a copy of its bytes.
+// A view of an image in the format of CameraFrame. It neither copies nor owns the bytes.
 struct FrameView {
   int Width = 0;
   int Height = 0;
@@ -78,8 +78,8 @@ class IVideoRecorder {
   virtual void Start(const std::filesystem::path& file, const VideoFormat& format) = 0;
   virtual void AddFrame(const FrameView& frame, double seconds) = 0;
   virtual void AddSamples(const std::vector<float>& samples, double seconds) = 0;
-  // Finishes the file on another thread, then calls back on the main thread. The text describes the failure, or is
-  // empty.
+  // Finishes the file on another thread, then calls onDone on the main thread. The text describes the failure. After a
+  // success it is empty.
   virtual void Finish(std::function<void(const std::string& failure)> onDone) = 0;
 };
 

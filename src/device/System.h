@@ -19,13 +19,13 @@ class IPermissions {
  public:
   virtual ~IPermissions() = default;
   virtual bool IsGranted(std::string_view permission) const = 0;
-  // Shows the system's dialog, if the system still allows that. The answer arrives in a later frame.
+  // Requests a permission by the system's dialog, if the system still shows it. The answer arrives in a later frame.
   virtual void Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) = 0;
   virtual void OpenSystemSettings() = 0;
 };
 
-// The system's dialog that asks for the PIN, pattern, password or fingerprint of the lock screen. The result is -1 if
-// it was right.
+// Asks for the PIN, pattern, password or fingerprint of the phone's lock screen, in a dialog of the system. The result
+// is -1 if the user has entered the right one.
 class IDeviceCredential {
  public:
   virtual ~IDeviceCredential() = default;

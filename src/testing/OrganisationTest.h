@@ -29,7 +29,7 @@ struct TestLayers : Component, ISceneLayersManager {
                             LayersGroup) override {}
 };
 
-// Base must have a session and a host for routines, like PlomTest.
+// Adds a demo organisation to the test class Base, which must have a session and a host for routines, like PlomTest.
 template <class Base>
 class WithOrganisation : public Base {
  protected:
@@ -43,7 +43,7 @@ class WithOrganisation : public Base {
   }
   ~WithOrganisation() override { StopHttp(); }
 
-  // Makes this team active.
+  // Loads the company with this team, and makes both active in the session.
   void Open(const std::string& team) {
     Company = this->Run(CompaniesApiClient(Server.Url(), SessionProperties()).GetCompany("acme", team)).Result();
     this->Session->SetProperty("DeviceCompanies", std::vector<CompanyPtr>{Company});

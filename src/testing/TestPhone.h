@@ -37,7 +37,7 @@ struct TestSystem : ISystem {
 };
 
 struct TestPermissions : IPermissions {
-  bool Answer = true;                // to all requests
+  bool Answer = true;                // the user's answer to all requests
   std::vector<std::string> Granted;  // permissions
   int Requests = 0;
   bool IsGranted(std::string_view permission) const override { return std::ranges::count(Granted, permission) > 0; }
@@ -100,7 +100,7 @@ struct TestPhone {
   const std::shared_ptr<TestCameraFeed> CameraFeed = std::make_shared<TestCameraFeed>();
   const std::shared_ptr<TestVideoRecorder> TestRecorder = std::make_shared<TestVideoRecorder>();
 
-  // Makes these the parts of the current phone. The touch input of a TouchRig stays.
+  // Replaces parts of the current phone by the members of this object. The touch input of a TouchRig stays.
   void Install() const {
     Phone& phone = CurrentPhone();
     phone.CameraImage = CameraFeed;

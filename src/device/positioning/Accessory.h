@@ -64,7 +64,7 @@ PLOM_DESCRIBE(nmeaINFO, smask, utc, sig, fix, dgps_age, dgps_sid, geoidal_sep, n
               PLTIT_HV_SDvalueUnits, PLTIT_HT_HTvalue, PLTIT_HT_HTvalueUnits, PLTIT_ML_HD, PLTIT_ML_HDunits,
               PLTIT_ML_AZ, PLTIT_ML_AZunits, PLTIT_ML_INC, PLTIT_ML_INCunits, PLTIT_ML_SD, PLTIT_ML_SDunits)
 
-// Calls back on threads of its own.
+// Finds and reads receivers that are attached to the phone. Its callbacks run on threads of its own.
 class IExternalAccessory {
  public:
   using OnError = std::function<void(const std::string& error)>;

@@ -23,7 +23,7 @@ struct LocationReading {
   float VerticalAccuracy = 0;
 };
 
-// Shared by the whole process: Stop() also stops it for all other code.
+// The phone's location service. The whole application shares it: Stop() also ends the positions for all other code.
 class ILocationService {
  public:
   virtual ~ILocationService() = default;
@@ -58,7 +58,7 @@ struct PlatformLocation {
 class ILocationManager {
  public:
   virtual ~ILocationManager() = default;
-  // Returns std::nullopt before the first position. Throws if the phone cannot provide a part of it.
+  // Returns std::nullopt before the first position. Throws if the phone cannot provide one of the position's values.
   virtual std::optional<PlatformLocation> GetLastKnownLocation(std::string_view provider) const = 0;
 };
 

@@ -23,7 +23,7 @@ class IBluetoothSerial {
   virtual void Log(const std::string& text) = 0;
 };
 
-// The component on that scene object which receives the texts.
+// Receives the texts of the Bluetooth plug-in. The component must be on the scene object "BluetoothLEReceiver".
 class IBluetoothMessageReceiver {
  public:
   virtual ~IBluetoothMessageReceiver() = default;
