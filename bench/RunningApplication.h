@@ -9,7 +9,7 @@
 namespace plom {
 
 struct RunningApplication {
-  // Empty paths stand for the site and the scenario of the demo. `options` is the content of the file options.json.
+  // If a path is empty, the demo's own site or scenario is used. `options` is the content of the file options.json.
   explicit RunningApplication(const std::filesystem::path& site = {}, const std::filesystem::path& scenario = {},
                               const std::string& options = {})
       : Server({.Site = site}) {
@@ -48,7 +48,7 @@ inline double CpuMillisecondsOfFrames(RunningApplication& application, int frame
   return CpuMillisecondsOf([&] { application.Rig.RunFrames(frames); });
 }
 
-// The processor time of the frames that are run until the log has a text, in milliseconds.
+// Milliseconds of processor time: for the longest frame, and for all frames until the log has a given text.
 struct FrameTimes {
   double Longest = 0, Total = 0;
 };

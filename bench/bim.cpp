@@ -75,7 +75,7 @@ BENCHMARK(CopyBytes<I3sMeshConverter>)->Unit(benchmark::kMillisecond);
 BENCHMARK(CopyBytes<IModelConverter>)->Unit(benchmark::kMillisecond);
 BENCHMARK(CopyBytes<GlbModelConverter>)->Unit(benchmark::kMillisecond);
 
-// The user stands in front of one of the station's halls, this many metres to the east. Ends when the hall is complete.
+// Loads the hall in front of the user, and measures all frames until it is complete. Argument: the user's metres east.
 void LoadModelInApplication(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder folder;

@@ -38,7 +38,7 @@ void ReportPerObject(benchmark::State& state) {
       static_cast<double>(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
-// Finds, sorts and groups the objects in view. This is what the engine itself does in each frame.
+// Measures the engine's own part of the work for a frame: it finds, sorts and groups the objects in view.
 void ListObjects(benchmark::State& state) {
   TestRig rig;
   FillScene(static_cast<int>(state.range(0)));
@@ -54,8 +54,8 @@ BENCHMARK(ListObjects)
     ->Args({20000, 0})
     ->Unit(benchmark::kMicrosecond);
 
-// Draws complete frames, which includes the work of the software driver. In the application, each pipe has its own
-// mesh.
+// Draws complete frames, including the work of the software driver. With ownMeshes = 1, each object has its own mesh,
+// like the pipes in the application.
 void DrawObjects(benchmark::State& state) {
   TestRig rig;
   const OffscreenContext context(64, 64);
@@ -66,7 +66,7 @@ void DrawObjects(benchmark::State& state) {
 }
 BENCHMARK(DrawObjects)->ArgNames({"", "ownMeshes"})->ArgsProduct({{500, 5000}, {0, 1}})->Unit(benchmark::kMicrosecond);
 
-// The frame in which a photo of 50 megapixels first appears. It was decoded before.
+// Measures the frame in which a photo of 50 megapixels first appears. Its decoding is not included.
 void ShowPhoto(benchmark::State& state) {
   TestRig rig;
   const OffscreenContext context(64, 64);

@@ -26,7 +26,7 @@ Map AddMap() {
   return {scaling, rotating, *SceneObject::Create("Moving", &rotating)};
 }
 
-// Two of three placemarks are points with one of ten symbols. The others are lines with four vertices.
+// Adds placemarks to the map. Of each three, two are points with one of ten symbols, and one is a line of 4 vertices.
 void Fill(const Map& map, int placemarks) {
   std::vector<TexturePtr> symbols;
   for (int i = 0; i < 10; ++i) symbols.push_back(std::make_shared<Texture>(Image(32, 32, WHITE)));

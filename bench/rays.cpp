@@ -53,7 +53,7 @@ void BuildTerrainTree(benchmark::State& state) {
 }
 BENCHMARK(BuildTerrainTree)->Unit(benchmark::kMillisecond);
 
-// With the nodes of its rounded bends, a pipe of 1,000 vertices has about 10,000 rings.
+// Measures the first ray cast against a pipe. With rounded bends, a pipe of 1,000 vertices has about 10,000 rings.
 void FirstRayAgainstPipe(benchmark::State& state) {
   TestRig rig;
   constexpr std::uint32_t SIDES = 3;
@@ -102,7 +102,7 @@ void RayAmongColliders(benchmark::State& state) {
 BENCHMARK(RayAmongColliders<BoxCollider>)->Unit(benchmark::kMicrosecond);
 BENCHMARK(RayAmongColliders<MeshCollider>)->Unit(benchmark::kMicrosecond);
 
-// A ray cast finds the position of each new object. Then the object gets a collider, too.
+// Places objects one after the other. A ray cast finds the position of each one, which then gets a collider, too.
 void PlaceObjectsByRays(benchmark::State& state) {
   const auto count = static_cast<int>(state.range(0));
   for (auto _ : state) {

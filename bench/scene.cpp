@@ -259,7 +259,7 @@ void SwitchLayers(benchmark::State& state) {
 }
 BENCHMARK(SwitchLayers)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// The longest frame while each tool opens and closes among this many placemarks: for the first time, and again.
+// Measures the longest frame while each tool opens and closes, once and again. Argument: the number of placemarks.
 void OpenTools(benchmark::State& state) {
   using enum MainSceneEvent;
   constexpr double SECONDS = 2;  // enough for a tool to open or close

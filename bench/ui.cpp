@@ -26,7 +26,7 @@ SceneObject& AddCanvas() {
   return *canvas;
 }
 
-// Adjacent images have different textures, like the symbols of a legend.
+// Fills the canvas with images. Adjacent ones have different textures, like the symbols of a legend.
 void FillWithImages(SceneObject& canvas) {
   const auto pictures = Pictures();
   auto& area = AddImage(canvas, "Area", FIELD_COLOUR);
@@ -36,7 +36,7 @@ void FillWithImages(SceneObject& canvas) {
     AddImage(area.Object(), "Image", WHITE, pictures[static_cast<std::size_t>(i % TEXTURES)]);
 }
 
-// Each image is on its own card with a caption. Cards, texts and images overlap.
+// Fills the canvas with cards, each with an image and a caption. Cards, texts and images overlap.
 void FillWithCards(SceneObject& canvas) {
   const auto pictures = Pictures();
   auto& area = AddImage(canvas, "Area", FIELD_COLOUR);

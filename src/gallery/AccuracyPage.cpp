@@ -32,7 +32,7 @@ class FakeReceiver : public Component, public IGnssManager {
   GnssData _fix;
 };
 
-// The page needs no undulation, as it shows no height of the scene.
+// Detects no geoid undulation: it is only necessary for heights in the scene, which this page does not show.
 struct NoGeoid : IGeoidUndulationDetector {
   RoutineOf<double> DetectUndulation(const GeoCoordinate&) override { return {}; }
 };

@@ -10,8 +10,8 @@ namespace {
 
 constexpr int SHORT_SIDE = 540, LONG_SIDE = 1140;  // pixels of the simulated phone
 constexpr const char* SCENE_PATH = "/DynamicObjects/InfoBubble/Screen/Scene/SceneTools/Tools";
-// Names of the buttons that close a screen. The first ones are tried first. From the map, the way back is through the
-// street pictures, and in a question, the last button continues.
+// Names of the buttons that lead back to the scene, in the order in which they are tried. The map is left through the
+// street pictures. In a question, the last button continues.
 constexpr const char* CLOSING_BUTTONS =
     "Close Cancel Back HideSearch Lower Done Stop Skip Next Choice ClosePit SceneButton StreetView Button "
     "DropDownWindow DatePicker";
