@@ -18,7 +18,7 @@
 namespace plom {
 namespace {
 
-constexpr double MAX_FIX_DELAY_SECONDS = 2;  // how late a current fix may arrive
+constexpr double MAX_FIX_DELAY_SECONDS = 2;  // a fix may be received this long after it was measured
 
 ISceneReferenceFrame& TheScene() { return SingletonOf<ISceneReferenceFrame>(); }
 IUserLocationManager& TheUser() { return SingletonOf<IUserLocationManager>(); }
@@ -46,8 +46,8 @@ void Adjustment::AdjustCalibration() {
   TriggerEvent(MainSceneEvent::OpenAdjustCalibrationRequested);
 }
 
-// A fix without a timestamp may be late, so it is only used if the phone has not moved. A fix from before an
-// interruption of tracking is not used, because the path since then is unknown.
+// Ignores fixes from before an interruption of tracking, because the user's path since then is unknown. Also ignores
+// fixes without a timestamp if the phone has moved in the last 2 s: they may be late.
 std::optional<GeoCoordinate> Adjustment::FindAccuratePosition() const {
   constexpr double MAX_MOVEMENT_METRES = 0.2;
   const auto& locator = SingletonOf<PhoneLocator>();
@@ -63,7 +63,7 @@ std::optional<GeoCoordinate> Adjustment::FindAccuratePosition() const {
       .IgnoreAltitude();
 }
 
-// ---- the screen ----
+// ---- the screen "Adjust" ----
 
 bool Adjustment::IsPoleUsed() const {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
@@ -80,7 +80,7 @@ void Adjustment::CreateAdjustCalibrationScreen() {
   using Menu = AdjustmentCalibrationMenuController;
   Menu& menu = OpenScreen<Menu>(BuildAdjustmentCalibrationScreen, "Adjustment");
   _adjustmentScreen = &menu;
-  // The slider's value grows like the user's heading. The root's rotation has the opposite sign.
+  // If the scene turns clockwise, the user's heading decreases. The slider follows the heading, so the sign changes.
   menu.Initialize({.HeightValue = ExpectedHeight() * 100,
                    .DirectionValue = std::remainder(-TheScene().GetSceneRootRotation(), 360.0f),
                    .VerticalDriftResolver = [this] { return TheScene().GetVerticalDrift(ExpectedHeight()); },

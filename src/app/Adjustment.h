@@ -25,7 +25,7 @@ class Adjustment : public MainScenePart {
   void MoveAlongTerrain(const std::function<void()>& moveScene);
 
   void ShowCompass();
-  void SetCompassState(bool isEnabled);  // the user's option
+  void SetCompassState(bool isEnabled);  // switches the compass on or off, by the user's option
   void HideCompass();
 
  private:

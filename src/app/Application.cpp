@@ -104,7 +104,7 @@ void BuildApplication(const ApplicationSetup& setup) {
   BuildSession(*SceneObject::Create("Session"));
   BuildScene(&loader);
   BuildMainScene(*SceneObject::Create("MainScene"), setup);
-  // FindComponent() searches the objects from first to last, so the one with thousands of placemarks must be last.
+  // FindComponent() searches from the first object to the last, so the object with thousands of placemarks is last.
   dynamicObjects->SetAsLastSibling();
 }
 

@@ -1,4 +1,4 @@
-// Creates all objects of the application. CurrentPhone(), the settings and the localisation table must exist before.
+// Creates all objects of the application. Needs CurrentPhone(), the settings and the localised texts.
 #pragma once
 
 #include "Placement.h"

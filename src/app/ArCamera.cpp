@@ -17,7 +17,7 @@ class ArCamera : public Component {
     Object().SetLocalPosition(pose.Position);
     Object().SetLocalRotation(pose.Rotation);
     Camera& camera = *Object().Get<Camera>();
-    const Vector2 screen = ScreenSize();  // videos with another aspect ratio are cropped from it
+    const Vector2 screen = ScreenSize();  // videos with another aspect ratio are cropped from the screen's picture
     camera.Projection = session.CameraProjection(screen.x / screen.y, camera.NearMetres, camera.FarMetres);
   }
 };

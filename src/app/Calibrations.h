@@ -14,7 +14,7 @@ class Calibrations : public MainScenePart {
 
   void StartCalibration() { Start(MainSceneEvent::SceneCalibrationCancelRequested); }
   void StartCalibrationFromMap() { Start(MainSceneEvent::MapCalibrationCancelRequested); }
-  void ResumeCalibration() { Start(_cancelationEvent); }  // after the user has added a company, or cancelled that
+  void ResumeCalibration() { Start(_cancelationEvent); }  // restarts it after the screen for adding a company closes
   void DestroyCalibrationSystem();
   // Marks the scene's position and heading as reliable, unless the calibration could not find them. Call it after
   // SceneLoading::LoadScene().
@@ -35,7 +35,7 @@ class Calibrations : public MainScenePart {
   std::optional<float> _previousUserHeight;  // restored unless the calibration is finished
   Ref<SceneObject> _calibrationObject;
   CalibrationResult _result;
-  bool _isHeightReported = false;  // to the user, once in each calibration
+  bool _isHeightReported = false;  // the user has been informed that the height was measured
 };
 
 }  // namespace plom

@@ -38,7 +38,7 @@ void DebugTools::OpenDebugMenu() {
   _debugMenu->SignInRequested.AddListener(this, [this] { SignInRequested.Invoke(); });
   _debugMenu->BearingAccuracyLimitDegreesRequested.AddListener(this, [this](float degrees) {
     _log->LogInfoFormat("FSM ACTION Set bearing accuracy limit to {0} degrees.", degrees);
-    WalkDirectionDetector::SetSharedBearingErrorLimit(degrees);  // also for later calibrations
+    WalkDirectionDetector::SetSharedBearingErrorLimit(degrees);  // applies to all calibrations that start later
     if (auto* walk = FindComponent<WorldDirectionCalibrationController>(true))
       walk->SetCurrentBearingAccuracyLimitDegrees(degrees);
     _debugMenu->ShowBearingLimit(degrees);

@@ -63,7 +63,7 @@ void LocationCorrections::OnFirstFrame() {
   _correctorsOrchestrator->OnPositionMeasured.AddListener(this, [this, &tracking] {
     if (SingletonOf<PhoneLocator>().IsReceiverLeftBehind()) return;
     SingletonOf<Positions>().Accuracy().MarkPositionReliable();
-    if (tracking.IsLost()) return;  // while tracking is lost, the receiver moves the camera, not the scene
+    if (tracking.IsLost()) return;  // keeps waiting for the receiver: it has only moved the camera, not the scene
     CancelTimer(RECEIVER_TIMEOUT);
     tracking.IsReceiverAwaited = false;
   });
@@ -81,7 +81,7 @@ void LocationCorrections::UpdateHeightSource() {
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const GnssData fix = ReadReceiver();
   if (fix.IsValid() && fix.Altitude) _lastGnssHeightTime = fix.MeasuredAt;
-  if (options.GnssMode != GnssMode::ExternalOnly) _lastGnssHeightTime = NEVER;  // makes earlier heights invalid
+  if (options.GnssMode != GnssMode::ExternalOnly) _lastGnssHeightTime = NEVER;  // other modes use no heights from GNSS
   const bool hasGnssHeights = CurrentClock().MonotonicSeconds() < _lastGnssHeightTime + MAX_SECONDS_WITHOUT_HEIGHT;
   auto& scene = SingletonOf<SceneManager>();
   scene.SetGnssHeightsAvailable(hasGnssHeights);
@@ -89,10 +89,10 @@ void LocationCorrections::UpdateHeightSource() {
   _correctorsOrchestrator->OnIsGnssElevationEnabledChanged(options.IsGnssElevationEnabled && hasGnssHeights);
 }
 
-// The scene has kept its position relative to the tracking's origin, so it is in the wrong place now. A receiver
-// corrects the position with its next fix, and the heading after the user has walked some metres.
+// Tracking has a new origin, and the scene has moved with it to a wrong place. A receiver corrects the position with
+// its next fix, and the heading after the user has walked some metres.
 void LocationCorrections::TrackingOriginChanged() {
-  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // a position chosen on the map is uncertain now
+  if (!SingletonOf<Calibrations>().IsFirstCalibrationWasDone())  // the position was chosen on the map, and is uncertain
     return SingletonOf<Positions>().Accuracy().MarkPositionUncertain();
   _log->LogWarning("Tracking has a new origin: the scene may be in the wrong place.");
   SingletonOf<Positions>().Accuracy().MarkSceneUncertain();
@@ -102,9 +102,9 @@ void LocationCorrections::TrackingOriginChanged() {
     _sceneRotationRoutine = StartRoutine(RotateSceneToCompass());
 }
 
-// After a failed relocalisation or a jump of tracking, waits for the receiver to measure the user's position. Without a
-// new fix within 3 s, the position becomes uncertain. The user has to wait, too, where the scene is visible and
-// corrected, but not on the map or during the calibration.
+// Called after a failed relocalisation or a jump of tracking. Waits until the receiver has measured the user's
+// position. In this time, CheckTracking() refuses input where the scene is visible and corrected, but not on the map or
+// during the calibration. Without a new fix within 3 s, the position becomes uncertain.
 bool LocationCorrections::StartWaitingForReceiver() {
   constexpr double TIMEOUT = 3;  // seconds
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;

@@ -14,7 +14,7 @@ class LocationCorrections : public MainScenePart {
   void OnFirstFrame() override;
 
   ILocationCorrectorsOrchestrator& Orchestrator() const { return *_correctorsOrchestrator; }
-  // For the accuracy bubbles of all screens.
+  // The accuracy bubbles of all screens use these two objects.
   LocationCorrectorsOrchestratorWrapper& CorrectionEvents() const { return *_correctionEvents; }
   const std::shared_ptr<GnssBubbleStateController>& BubbleState() const { return _gnssBubbleState; }
 
@@ -22,7 +22,7 @@ class LocationCorrections : public MainScenePart {
   // If the options require it, objects with an absolute height follow the receiver's heights, but only while it sends
   // any.
   void UpdateHeightSource();
-  // Empty while tracking is lost, or if it has found no surface below the phone.
+  // Measures the phone's height by tracking. Empty while tracking is lost, or has found no surface below the phone.
   std::optional<PhoneHeight> MeasureRawHeight() const { return _correctorsOrchestrator->MeasureHeight(); }
   // The phone's height above the ground in metres. Empty if the measured height is missing or implausible.
   std::optional<float> MeasureHeight() const;

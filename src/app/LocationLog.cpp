@@ -36,7 +36,7 @@ void LocationLog::LogUserLocation() {
 }
 
 void LocationLog::ChangeTimeRate() {
-  constexpr double NORMAL = 1, FREQUENT = 0.3;  // seconds
+  constexpr double NORMAL = 1, FREQUENT = 0.3;  // seconds between two reports of the location
   _timeRepeatRateLogUserLocation = _timeRepeatRateLogUserLocation == NORMAL ? FREQUENT : NORMAL;
   Start();
 }

@@ -11,7 +11,7 @@ class LocationLog : public MainScenePart {
  public:
   void OnFirstFrame() override;
 
-  void ChangeTimeRate();  // to about three times a second, or back to once a second
+  void ChangeTimeRate();  // switches between one report a second and about three
   void WriteGnssDataToLog();
 
  private:

@@ -15,7 +15,7 @@ class MainScenePart : public Component {
  protected:
   MobileMainSceneManager& Main() const;
   void TriggerEvent(MainSceneEvent event) const;
-  // Whenever the source is raised, triggers this event of the state machine.
+  // Each time the source event is raised, triggers the given event of the main state machine.
   template <class... Arguments>
   void TriggerOn(Event<Arguments...>& source, MainSceneEvent event) {
     source.AddListener(this, [this, event](const Arguments&...) { TriggerEvent(event); });

@@ -81,7 +81,7 @@ void MobileMainSceneManager::DescribeStates() {
     return _fsm.CreateState(name).Enter(RunAll(std::move(enter))).Exit(RunAll(std::move(exit)));
   };
   const bool isDebugLayerShown = AppSettings::Instance().IsDebugLayerEnabled;
-  // The menu leads to the debug menu, where support staff can sign in by the device's id.
+  // With IsDebugLayerEnabled, the sign-in screen has a menu, in which support staff can sign in by the device's id.
   const Steps showMenuButton = isDebugLayerShown ? Steps{&Panels::ShowMenuButton} : Steps{},
               hideMenuButton = isDebugLayerShown ? Steps{&Panels::HideSceneScreenInfoPanel, &Menus::HideMainMenu,
                                                          &DebugTools::CloseDebugMenu}
@@ -295,7 +295,7 @@ void MobileMainSceneManager::DescribeRows() {
       {PitView, Event::TagPlacementRequested, Scene, {Trigger(Event::TagPlacementRequested)}},
       {PitView, Event::ShowMainMenuRequested, Scene, {&Panels::HideScenePanels, &Menus::ShowSceneMenu}},
       {PitView, Event::OpenMapRequested, Map, {}},
-      // If the user aims at a pipe in the pit view, the scene's tools are available. These tools close the pit view.
+      // The pit view shows the scene's tools while the user aims at a pipe. Using one of them closes the pit view.
       {PitView, Event::SceneLayersMenuRequested, Scene, {Trigger(Event::SceneLayersMenuRequested)}},
       {PitView, Event::AdjustCalibrationRequested, Scene, {Trigger(Event::AdjustCalibrationRequested)}},
       {PitView, Event::DataCollectionRequested, Scene, {Trigger(Event::DataCollectionRequested)}},

@@ -50,7 +50,7 @@ void MobileMainSceneManager::OnFirstFrame() {
 }
 
 bool MobileMainSceneManager::Allows(Activity activity) const {
-  if (activity == Activity::Leaving && !_fsm.AreAllEventsHandled()) return false;  // handle earlier events first
+  if (activity == Activity::Leaving && !_fsm.AreAllEventsHandled()) return false;  // handle the queued events first
   const auto allowed = _allowedActivities.find(CurrentState());
   return allowed != _allowedActivities.end() && std::ranges::count(allowed->second, activity) > 0;
 }
@@ -61,7 +61,7 @@ bool MobileMainSceneManager::IsUserEditing() const {
 }
 
 void MobileMainSceneManager::TriggerEvent(Event event) {
-  if (IsHandlingPointer() && Handles(event)) BlockTaps();  // not for global actions, which keep the state
+  if (IsHandlingPointer() && Handles(event)) BlockTaps();  // global actions need no block: they do not change the state
   _fsm.TriggerEvent(event);
 }
 
@@ -122,7 +122,7 @@ void MobileMainSceneManager::ReloadOptions() {
   optionsTask.ContinueWith([this](const Task<>& task) {
     task.Wait();
     UpdateRelationsAfterOptionsLoaded();
-    InitSurfaceOffsetRelatedData();  // the scene may have been entered with the old options
+    InitSurfaceOffsetRelatedData();  // the scene may have opened before the new options were loaded
   });
   RunCoroutine(optionsTask, *this);
 }

@@ -26,7 +26,7 @@ class Panels : public MainScenePart {
   void HidePlacemarkInformationHUD();
   void ShowSceneSlider();
   void HideSceneSlider();
-  void SuspendSceneSlider();  // also switches off its effect, until ShowSceneSlider()
+  void SuspendSceneSlider();  // hides the slider and switches off its effect, until ShowSceneSlider()
   void ShowToolsBubble() { _infoBubble->SetDefaultState(InfoBubbleState::SceneToolsBubble); }
   void ShowScenePanels();
   void HideScenePanels();
@@ -40,7 +40,7 @@ class Panels : public MainScenePart {
   struct SceneSlider {
     Ref<SliderController> Control;
     std::shared_ptr<class StoredFloatData> Effect;
-    float NeutralValue = 0;  // has no effect
+    float NeutralValue = 0;  // with this value, the slider has no effect
   };
   void ListenToOptions();
   void ListenToPanels();

@@ -36,7 +36,7 @@ void Panorama::LoadStreetView() {
   _log->LogInfo("FSM ACTION Load street view.");
   _streetViewInstance = Instantiate(BuildPanorama, "StreetView");
   AddToRoot(*_streetViewInstance);
-  const double azimuth = TheUser().GetOriginRotation() + 180;  // of the pictures' front side, which is at -z
+  const double azimuth = TheUser().GetOriginRotation() + 180;  // from north to the pictures' front side, which is at -z
   _heightCoupling = SingletonOf<SceneReferenceFrame>().CoupleHeights();
   _sceneLocation = TheUser().GetUserLocation();
   SetUserLocation({_streetViewLocation.Latitude, _streetViewLocation.Longitude});
@@ -85,7 +85,7 @@ void Panorama::DestroyStreetView() {
       const Vector3 point = TheScene().GeoCoordinateToWorld(coordinate);
       return point.y - TheScene().HeightAboveTrueGround(point);
     };
-    // The user has climbed by this height.
+    // Since the street view was opened, the user may have walked up or down by this difference of the ground's height.
     TheScene().LiftSceneRoot(groundHeightAt(location) - groundHeightAt(_sceneLocation));
     SetUserLocation(location);
   } else {
@@ -97,7 +97,7 @@ void Panorama::DestroyStreetView() {
 }
 
 void Panorama::OpenStreetViewHUD() {
-  if (_streetViewHUD) return;  // it is still open if an info card is closed twice
+  if (_streetViewHUD) return;  // already open, as when an info card is closed twice
   _log->LogInfo("FSM ACTION Open street view HUD.");
   _streetViewHUD = &OpenScreen<StreetViewHUDController>(BuildStreetViewHUD, "StreetViewHUD");
   TriggerOn(_streetViewHUD->CloseRequested, MainSceneEvent::CloseStreetViewRequested);
@@ -109,7 +109,7 @@ void Panorama::CloseStreetViewHUD() {
   CloseScreen(_streetViewHUD);
 }
 
-// Starts with the height of the camera that took the pictures, on the roof of a car.
+// Opens the slider for the camera's height. It starts at 2.5 m, as the pictures were taken from the roof of a car.
 void Panorama::CreateStreetViewAdjustmentController() {
   constexpr float HEIGHT = 250;  // centimetres
   _previousUserHeight = TheUser().GetUserHeight();

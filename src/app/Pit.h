@@ -31,7 +31,7 @@ class Pit : public MainScenePart {
   Ref<class PitViewConfigurationMenuDispatcher> _pitViewConfigurationMenuDispatcher;
   Ref<class PitViewMovementScreen> _pitViewMovementScreen;
   std::shared_ptr<void> _reliefHold;            // keeps the relief visible while there is a pit
-  std::optional<SceneMode> _previousSceneMode;  // for ReturnSceneModeToConfigured(). Empty if the mode was not changed
+  std::optional<SceneMode> _previousSceneMode;  // ReturnSceneModeToConfigured() restores it. Empty: it was not changed
 };
 
 }  // namespace plom

@@ -44,7 +44,7 @@ void Positions::OnFirstFrame() {
   _userPositionAndRotationBuffer->StartBuffering();
 }
 
-// In the mode ExternalOnly, the receiver corrects the scene, so its accuracy needs no rating.
+// False in the mode ExternalOnly: there, the receiver always corrects the scene, so the accuracy is not rated.
 bool Positions::IsAccuracyRated() const { return Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly; }
 
 void Positions::GnssModeChanged() {

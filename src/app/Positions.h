@@ -18,7 +18,7 @@ class Positions : public MainScenePart {
   const std::shared_ptr<TimeMachine>& GetTimeMachine() const { return _timeMachine; }
   const std::shared_ptr<IGeoidUndulationDetector>& Undulation() const { return _undulationDetector; }
 
-  // Both apply the current options.
+  // Apply the user's options for the source of positions, and for the antenna's offset from the phone.
   void GnssModeChanged();
   void UpdateAntennaOffsetDetectorSettings();
 

@@ -83,7 +83,7 @@ void SceneLoading::UpdateSceneLocation(const GeoCoordinate& newCoordinate) {
   if (!_reloadRequestRoutine.IsRunning()) _reloadRequestRoutine = StartRoutine(RequestSceneReload());
 }
 
-// Repeats the request until the scene or the map has handled it. Other states cannot reload the scene.
+// Requests a reload of the scene every second, until the scene or the map handles it. Other screens cannot.
 Routine SceneLoading::RequestSceneReload() {
   constexpr double SECONDS_BETWEEN_REQUESTS = 1;
   while (true) {

@@ -15,7 +15,7 @@ class SceneNotices : public MainScenePart {
 
  private:
   enum class Group { ShownAlone, UncertainScene, Receiver, Ground, MissingRecords, HiddenLayers };
-  struct Warning {                  // both are keys of localised texts
+  struct Warning {                  // both members are keys of localised texts
     const char* Problem = nullptr;  // null if there is no problem
     const char* Advice = nullptr;
     std::string Text() const;
@@ -35,9 +35,9 @@ class SceneNotices : public MainScenePart {
   bool NeedsLocation() const;
 
   bool IsLocationOff();
-  bool MayBeInWrongPlace() const;  // the scene
+  bool MayBeInWrongPlace() const;  // true if the scene has drifted, or if the position is uncertain
   bool IsPositionMeasured() const;
-  bool CanBeAdjusted() const;  // the scene
+  bool CanBeAdjusted() const;  // true if "Adjust" can correct the scene
   const char* FindTrackingProblem() const;
   bool IsReceiverInaccurate() const;
   bool IsPoleHeightWrong();
@@ -48,7 +48,7 @@ class SceneNotices : public MainScenePart {
   PersistentWarning _sceneWarning, _phoneWarning;
   bool _isLocationOff = false;
   bool _needsCalibration = false;      // the scene is too far away to be moved by hand
-  bool _wasPositionMeasured = false;   // at the last update, while the scene may have been in the wrong place
+  bool _wasPositionMeasured = false;   // at the last update; false if the scene was in the right place
   std::optional<float> _heightOnPole;  // of the phone above the ground, by the options, in metres
   double _heightOnPoleSince = 0;       // monotonic seconds
   bool _isPoleHeightWrong = false;

@@ -21,7 +21,7 @@ class SceneOptions : public MainScenePart {
 
   // Returns whether the ground keeps a fixed distance from the phone: the height on the pole, or the user's height.
   FixedHeightState GetFixedHeightState() const;
-  void ReleaseHeight();  // until UpdateFixedHeightState(), while the scene is being loaded
+  void ReleaseHeight();  // no fixed height while the scene is being loaded, until UpdateFixedHeightState()
   void UpdateFixedHeightState();
 
   void VisualizePlanes();

@@ -21,7 +21,7 @@ namespace {
 
 constexpr const char* LINK_TIMER = "HandlePendingLink";
 
-// Passes sign-in links to the entry flow, and requests from the debug menu to sign in by the device's id.
+// Passes two kinds of sign-in requests to the entry flow: links, and requests by device id from the debug menu.
 class ExternalSignInRequestAdapter : public IExternalSignInRequestAdapter {
  public:
   ExternalSignInRequestAdapter(Ref<DeepLinkReceiver> receiver, Ref<DebugTools> debugTools)
@@ -67,8 +67,8 @@ void SignIn::HandlePendingLink() {
   LeaveForAnotherTeam(MainSceneEvent::SignInByDeepLinkRequested);
 }
 
-// True if the user has to sign in again but is busy, and the link is for the same team. Then the current screen stays
-// open, so that the user can still send what is on it.
+// True if a link for the same team can sign the user in again while the current screen, such as a form, stays open. So
+// the user can still send what is on the screen.
 bool SignIn::CanSignInAgain(const SignInTokenData& link) const {
   if (!MustSignInAgain() || _newSignInRoutine.IsRunning() || CanLeaveScreen()) return false;
   if (_entryManager || Main().CurrentState() == MainSceneState::Authentication) return false;
@@ -103,23 +103,23 @@ Routine SignIn::SignInByLink(SignInTokenData link) {
   StartTimer(LINK_TIMER, RetryPause::SIGN_IN_SECONDS, 1, [this] { HandlePendingLink(); });
 }
 
-// Stops signing in again, because a late response would overwrite the identity of the next sign-in.
+// Cancels the sign-in that SignInAgain() has started: a late response would overwrite the next user's identity.
 void SignIn::StopSigningInAgain() {
   _newSignInRoutine.Stop();
   _companyLoadingRoutine.Stop();
 }
 
-// If the server refuses the user's requests, returns to the sign-in. The sign-in shows if the user is still known, and
+// If the server refuses the user's requests, returns to the sign-in, which checks if the identity is still valid, and
 // for which teams.
 void SignIn::LeaveIfRefused() {
-  if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // the new link may solve the problem
+  if (_deepLinkReceiver->HasUnprocessedSignInTriggeredEvents()) return;  // a new sign-in link may give access again
   const bool hasEnded = MustSignInAgain();
   if (!hasEnded && !_identityManager->HasLostTeamAccess()) return;
   if (LeaveForAnotherTeam(MainSceneEvent::IdentityRefused) && hasEnded)
     NotifyUser(NotificationType::Error, "SystemMessages/sign_in_ended");
 }
 
-// False while the user is busy, and until all earlier taps are handled.
+// True if the current screen may be closed without losing the user's input. False until all earlier taps are handled.
 bool SignIn::CanLeaveScreen() const { return Main().Allows(Activity::Leaving) && !Main().IsUserEditing(); }
 
 bool SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
@@ -132,8 +132,8 @@ bool SignIn::LeaveForAnotherTeam(MainSceneEvent event) {
 }
 
 void SignIn::OnPause(bool isPaused) {
-  // The user may have granted the permissions in the phone's settings. They are only checked here. The phone also
-  // resumes the application after its own permission dialog, so requests from here would never end.
+  // Checks the permissions, as the user may have granted them in the phone's settings. Does not request them: the phone
+  // also resumes the application after its own permission dialog, so the requests would never end.
   const bool isWaitingForPermissions =
       _permissionScreenController && !_entryManager && !_authorizationRoutine.IsRunning();
   if (!isPaused && isWaitingForPermissions && Main().CurrentState() == MainSceneState::Authentication)
@@ -169,7 +169,7 @@ void SignIn::HidePermissionScreen() {
 
 EntryManager& SignIn::StartEntryFlow(EntryManager::TaskType task) {
   StopSigningInAgain();
-  DestroyCompaniesMenu();  // a link may arrive while the user selects a company
+  DestroyCompaniesMenu();  // a sign-in link may have interrupted the selection of a company
   _entryManager = &Object().Add<EntryManager>();
   _entryManager->InitData(&SingletonOf<QrCodeDetector>(),
                           std::make_shared<ExternalSignInRequestAdapter>(_deepLinkReceiver, &SingletonOf<DebugTools>()),
@@ -225,8 +225,8 @@ void SignIn::AlreadySignedIn() {
 void SignIn::SignOut() {
   _log->LogInfo("FSM ACTION Sign out.");
   StopSigningInAgain();
-  // The debug menu would cover the sign-in screen. On a super device it stays open, because it is used to sign in
-  // again.
+  // The debug menu would cover the sign-in screen. Devices with access to all companies (SuperDevice) keep it open,
+  // because they use it to sign in again.
   if (_identityManager->GetDeviceRole() == DeviceRole::Device) SingletonOf<DebugTools>().CloseDebugMenu();
   _identityManager->SignOut();
 }

@@ -54,9 +54,9 @@ class SignIn : public MainScenePart {
   Ref<CompanySelectionMenuController> _companySelectionMenu;
   Ref<SceneObject> _disclaimer;
   RoutineHandle _authorizationRoutine;
-  RoutineHandle _newSignInRoutine;       // the current screen stays open
-  RoutineHandle _companyLoadingRoutine;  // after signing in again
-  bool _isFailureReported = false;       // to the user, for the newest link
+  RoutineHandle _newSignInRoutine;       // signs in again, while the current screen stays open
+  RoutineHandle _companyLoadingRoutine;  // loads the companies after signing in again
+  bool _isFailureReported = false;       // the user has seen that the newest link does not work yet
 };
 
 }  // namespace plom

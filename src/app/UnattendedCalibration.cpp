@@ -28,7 +28,7 @@ Routine UnattendedCalibration::WaitForGround() {
   while (cameraHeight() == 0 && CurrentClock().MonotonicSeconds() < deadline) co_yield NextFrame{};
 }
 
-// Requests the heading twice: after it was switched on, the compass only works once the location service runs.
+// The first request switches the compass on. The second one returns the heading, which needs the location service.
 RoutineOf<float> UnattendedCalibration::ReadHeading() {
   auto& compass = SingletonOf<ICompassManager>();
   compass.GetCurrentCompassTrueHeading();
@@ -44,7 +44,7 @@ Routine UnattendedCalibration::Calibrate() {
   Telemetry::Instance().Send(Constants::TelemetryEvents::CALIBRATION_START);
   CalibrationResult calibrationResult;
   GnssData fix;
-  do {  // starts again if tracking is lost after the fix and the heading were read
+  do {  // reads fix and heading again if tracking is lost at the end
     while (SingletonOf<TrackingWatch>().IsWorthWaitingFor()) co_yield NextFrame{};
     const auto fixTask = AsTask(SingletonOf<IGnssManager>().ReadGnssWithTimeout(FIX_TIMEOUT_SECONDS));
     co_yield fixTask.Run();
@@ -59,7 +59,7 @@ Routine UnattendedCalibration::Calibrate() {
     co_yield headingTask.Run();
     calibrationResult.GnssData.Azimuth = headingTask.Result();
   } while (SingletonOf<TrackingWatch>().IsWorthWaitingFor());
-  // Reads the camera's pose before the ground is found, because the user may walk on in that time.
+  // Stores the camera's pose now, because the user may walk on until the ground is found.
   const SceneObject& camera = Camera::Main()->Object();
   calibrationResult.UserPosition = camera.Position();
   calibrationResult.UserRotation = camera.Euler();

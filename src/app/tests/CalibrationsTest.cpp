@@ -49,7 +49,7 @@ void Drag(RandomDay& day, const Vector2& from, const Vector2& to) {
 // Drags the map until the user's true position is in the middle.
 void DragUserToMiddle(RandomDay& day, const IMapPositionController& converter, const MapTransformer& map) {
   const Vector2 middle(map.ScalingTransform->Position());
-  Drag(day, middle, middle + Vector2(60, 0));  // the map only follows after some distance
+  Drag(day, middle, middle + Vector2(60, 0));  // the map starts to move only after a minimum distance
   const Vector2 user = converter.GeoToLocalCoordinates(day.Phone().Walk->ToGeo(day.Pose().Position));
   Drag(day, Vector2(map.TranslationTransform->ToWorld(Vector3(user, 0))), middle);
 }
@@ -109,7 +109,7 @@ TEST_F(Calibrations, SceneIsHiddenDuringCalibration) {
     EXPECT_EQ(Day.Organisation().Requests()[i].Target.find("inradius"), std::string::npos);
 }
 
-// A sign-in link interrupts a calibration that was started on the map. The user cancels both.
+// A sign-in link interrupts a calibration from the map. The user cancels the sign-in, then the calibration.
 TEST_F(Calibrations, ReturnsToMapAfterCancelledSignIn) {
   Confirm(Day, OpenCalibration(Day));
   Day.TriggerEvent(MainSceneEvent::OpenMapRequested, MainSceneState::Map);
@@ -121,7 +121,7 @@ TEST_F(Calibrations, ReturnsToMapAfterCancelledSignIn) {
   Day.WaitFor("the map", [&] { return Day.Main().CurrentState() == MainSceneState::Map; });
 }
 
-// When the user starts the calibration, the phone is held low.
+// The user holds the phone low at the start of the calibration, but not at its end. The later height must be used.
 TEST_F(Calibrations, UsesPhoneHeightAtEndOfCalibration) {
   for (const bool isCorrected : {true, false}) {
     SCOPED_TRACE(isCorrected);
@@ -139,7 +139,7 @@ TEST_F(Calibrations, UsesPhoneHeightAtEndOfCalibration) {
   }
 }
 
-// The user does not rotate the map, but turns to compare it with the street.
+// The user turns to compare the map with the street, but does not rotate the map. The heading must follow.
 TEST_F(Calibrations, HeadingIsRightAfterUserTurns) {
   for (const float degrees : {3.5f, 60.0f}) {
     MobileCalibrationManager& calibration = OpenCalibration(Day);
@@ -160,7 +160,7 @@ TEST_F(Calibrations, HeadingIsRightAfterUserTurns) {
   }
 }
 
-// Without satellites, the phone repeats its last position.
+// The phone has no satellites and repeats its last position. The map must still follow the walking user.
 TEST_F(Calibrations, MapFollowsUserWithoutSatellites) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
@@ -170,7 +170,7 @@ TEST_F(Calibrations, MapFollowsUserWithoutSatellites) {
   EXPECT_LT(PositionError(Day), 5);
 }
 
-// As below a bridge, where tracking has failed to relocalise.
+// Relocalisation has failed below a bridge, without satellites. The user's position must still follow the walk.
 TEST_F(Calibrations, FindsUserWithoutSatellitesInUncertainScene) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
@@ -182,7 +182,7 @@ TEST_F(Calibrations, FindsUserWithoutSatellitesInUncertainScene) {
   EXPECT_LT(GeoCoordinate::Distance(LocateUser().Place, Day.Phone().Walk->ToGeo(Day.Pose().Position)), 5);
 }
 
-// The phone is locked during the drive. It needs some seconds to find its new position.
+// The phone is locked while the user drives on. It finds its new position only some seconds after the drive.
 TEST_F(Calibrations, MapShowsUserAtNextSite) {
   MobileCalibrationManager& firstCalibration = OpenCalibration(Day);
   Day.Wait(5);
@@ -209,7 +209,7 @@ TEST_F(Calibrations, MapShowsUserAtNextSite) {
   }
 }
 
-// A capture looks for a better position five times a second, so its checks may be in any frame.
+// A CaptureLocator looks for a better position five times a second, so the test starts one in each of 15 frames.
 TEST_F(Calibrations, NewRecordsAtNextSiteKeepPosition) {
   Confirm(Day, OpenCalibration(Day));
   Day.Phone().Ar->Lose(ArNotTrackingReason::ExcessiveMotion);
@@ -333,7 +333,7 @@ TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
   EXPECT_EQ(Day.FindSceneError(), "");
   EXPECT_FALSE(SingletonOf<PositionAccuracyManager>().IsSceneUncertain());
 
-  // Calibrates again while walking to the next trench, without any correction.
+  // The user calibrates again while walking to the next trench, but corrects nothing on the map.
   MobileCalibrationManager& again = OpenCalibration(Day);
   walkOn(10);
   Confirm(Day, again);
@@ -357,7 +357,7 @@ TEST_F(CalibrationsInTheCity, ManualPositionFollowsWalkingUser) {
   }
 }
 
-// A phone call changes tracking's origin, so the distance from the receiver is unknown.
+// A phone call changes tracking's origin, so the distance to the receiver is unknown. The manual position must stay.
 TEST_F(Calibrations, KeepsManualPositionWithReceiverLeftBehind) {
   Day.ChangeOptions(
       [](ApplicationOptionsViewModel& options) { options.GnssMode = GnssMode::ExternalWithPrecissionDetection; });
@@ -422,7 +422,7 @@ TEST_F(Calibrations, DistantReceiverDoesNotContradictCalibration) {
   EXPECT_TRUE(SingletonOf<PhoneLocator>().IsReceiverLeftBehind());
 }
 
-// The scene is compared with the positions of an external receiver.
+// Calibrations while an external receiver checks the scene, but does not correct it.
 struct CalibrationsWithReceiver : Calibrations {
   void UseReceiver() {
     Day.ChangeOptions(
@@ -460,7 +460,7 @@ TEST_F(CalibrationsWithReceiver, DraggedMapFollowsReceiverToNextSite) {
   EXPECT_LT(PositionError(Day), 0.5);
 }
 
-// The user has only moved the map, or has tapped the button that returns to the measured position.
+// The user drags the map, then cancels or returns to the measured position. Neither confirms the dragged position.
 TEST_F(CalibrationsWithReceiver, CancelledCalibrationConfirmsNoPosition) {
   UseReceiver();
   Confirm(Day, OpenCalibration(Day));
@@ -477,7 +477,7 @@ TEST_F(CalibrationsWithReceiver, CancelledCalibrationConfirmsNoPosition) {
   }
 }
 
-// As below a bridge. The receiver's last fix is some seconds old, and the path since then is unknown.
+// Below a bridge, there are no satellites, and relocalisation fails. So the receiver's last fix is outdated.
 TEST_F(CalibrationsWithReceiver, IgnoresFixesFromBeforeFailedRelocalisation) {
   UseReceiver();
   for (const bool isRotatingMap : {false, true}) {
@@ -519,7 +519,7 @@ TEST_F(CalibrationsWithReceiver, ManualAdjustmentOverridesDistantReceiver) {
   EXPECT_FALSE(Accuracy.HasSceneDrifted());
 }
 
-// The user has moved the scene to a wrong place. Then tracking is lost for a moment.
+// The user has moved the scene to a wrong place, and tracking is lost for a moment. "Adjust" must correct the scene.
 TEST_F(CalibrationsWithReceiver, CarriedReceiverCorrectsWrongAdjustment) {
   UseReceiver();
   Confirm(Day, OpenCalibration(Day));

@@ -466,7 +466,7 @@ class CaptureDayTest : public CaptureRig {
         [] { return Card() && Card()->Placement->Object().IsActive(); }, [] { return !Card(); }, [] { return false; });
     ASSERT_FALSE(Card()) << editLog;
     ExpectSavedVertices(*pipe, expectedVertices, editLog);
-    WalkTo(startPosition);  // the objects that the test has created are there
+    WalkTo(startPosition);  // returns to the objects that the test has created
   }
 
   // ---- new pipes ----
@@ -508,7 +508,7 @@ class CaptureDayTest : public CaptureRig {
       Form().AimButton->OnClickButtons();
       const GeoCoordinate coordinate = DataCollectionUtils::GetCoordinates(pointerPosition);
       const Vector2 addedVertex = ToSitePosition(coordinate.Latitude, coordinate.Longitude);
-      // The scene may be slightly in the wrong place, and the pointer with it.
+      // The scene may have a small position error. The pointer is placed in the scene, so it has the same error.
       const Vector2 aimedAt = ComputedUserPosition() + position - TrueUserPosition();
       EXPECT_LT(glm::distance(addedVertex, aimedAt), 0.5f) << edits;
       return addedVertex;
@@ -603,7 +603,7 @@ class CaptureDayTest : public CaptureRig {
     SendUntilSaved(
         "/api/reports", [&] { noteScreen()->SubmitButtonPressed(); }, isIn(ReportState::ReportEditing),
         [&] { return Main->CurrentState() == State::Scene; },
-        [&] { return StoredCount("/api/reports", text) > 0; });  // the user asks the office
+        [&] { return StoredCount("/api/reports", text) > 0; });  // the user asks the office if the note was saved
     _sentTexts.emplace_back(text, "/api/reports");
     if (Main->CurrentState() == State::Reporting) Raise(Event::ExitReport, State::Scene);
   }
@@ -733,7 +733,7 @@ class CaptureDayTest : public CaptureRig {
 
   const std::shared_ptr<FakeVideoRecorder> _recorder = std::make_shared<FakeVideoRecorder>();
   std::string _dayName;
-  int _nameCount = 0;                   // of this day
+  int _nameCount = 0;                   // number of names that were given on this day
   int _objectCountBefore = 0;           // number of objects that were created on earlier days
   std::size_t _requestCountBefore = 0;  // number of requests on earlier days
   std::vector<Object> _objects;

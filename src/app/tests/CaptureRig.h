@@ -13,7 +13,7 @@ namespace plom {
 
 class CaptureRig : public ApplicationTest {
  protected:
-  // Some responses are delayed until the virtual clock advances, so requests may pause it only briefly.
+  // Requests pause the virtual clock, but only briefly: some responses are delayed until the clock advances.
   static constexpr double MAX_CLOCK_PAUSE_SECONDS = 0.1;  // of real time
   static constexpr double FRAME_SECONDS = 0.1;
 
@@ -57,7 +57,7 @@ class CaptureRig : public ApplicationTest {
     _delayEndsAt = 0;
     Server.ClearFaults();
   }
-  // Makes the next request to this path fail in a random way, or makes none fail.
+  // Makes the next request to this path fail in a random way, or lets it succeed.
   void InjectRandomFault(const std::string& path) {
     RestoreServices();
     DemoServer::Fault fault{.Path = path, .Times = 1};
@@ -94,7 +94,7 @@ class CaptureRig : public ApplicationTest {
  private:
   std::set<std::string> _shownToasts;  // their texts since ClearShownToasts()
   int _startCount = 0;
-  double _delayEndsAt = 0;  // when WaitUntil() ends the delay of a response, as Now() counts; 0: there is none
+  double _delayEndsAt = 0;  // Now() at the end of a response's delay, which WaitUntil() ends; 0: no response is delayed
 };
 
 }  // namespace plom

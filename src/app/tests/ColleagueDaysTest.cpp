@@ -161,7 +161,7 @@ class ColleagueDayTest : public CaptureRig {
   void ChangeByColleague(Item& item) {
     const Values valuesBefore = LoadSavedValues(item);
     if (!valuesBefore) return;
-    // False if the user's change is being sent, too: the server may save it before or after the colleague's.
+    // False while a change by the user is being sent: the server may save that change before or after this one.
     const bool isCertain = _itemBeingSent != &item;
     item.WasLastChangedByUser = false;
     const int action = RandomBelow(8);

@@ -506,8 +506,8 @@ TEST_F(MainSceneTest, CancelledCalibrationKeepsUserHeight) {
   user.SetUserHeight(1.1f);
   auto& calibrations = Main->Object().Add<Calibrations>(false);
   calibrations.StartCalibration();
-  EXPECT_NEAR(user.GetUserHeight(), 1.5f, 0.1f);  // measured
-  calibrations.DestroyCalibrationSystem();        // cancelled
+  EXPECT_NEAR(user.GetUserHeight(), 1.5f, 0.1f);  // the calibration measures the height
+  calibrations.DestroyCalibrationSystem();        // the cancelled calibration restores the old height
   EXPECT_EQ(user.GetUserHeight(), 1.1f);
 }
 
@@ -568,7 +568,7 @@ TEST_F(MainSceneTest, LinkWaitsForScreenRequestedBefore) {
   EXPECT_FALSE(tag());
 }
 
-// The sign-in screen and the pit's screen handle swipes, but must not cover the button.
+// The sign-in screen and the pit's screen handle swipes, but must not cover the menu button.
 TEST_F(MainSceneTest, MainMenuButtonIsNotCovered) {
   const auto tapMenu = [&] {
     Rig->RunFrames(2);
@@ -600,7 +600,7 @@ TEST_F(MainSceneTest, HiddenSliderHasNoEffect) {
   FindObject("/DynamicObjects/TransparencySlider")->GetInChildren<Slider>()->SetValue(0);
   ASSERT_EQ(sliderEffect(), 0);
   const SceneObject& panel = *FindObject("/DynamicObjects/TransparencySlider")->FindByPath("Screen/Slider");
-  Rig->Wait(1);  // until the controls on it have faded
+  Rig->Wait(1);  // until the controls on the panel have faded
   EXPECT_EQ(panel.Get<ImageGraphic>()->Tint().A, GLASS_COLOUR.A);
   EXPECT_EQ(panel.FindChild("Icon")->Get<ImageGraphic>()->Tint().A, ImagesGreyOut::GREY_OUT_ALPHA);
   Main->TriggerEvent(Event::PitViewRequested);
@@ -682,7 +682,7 @@ TEST_F(MainSceneTest, OnlyFirstOfTwoTapsCounts) {
     const int handledEvents = Rig->LogCount("Handle event GnssInfoRequested");
     ASSERT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Handle event GnssInfoRequested") > handledEvents; }));
     const bool startsWithLink = first == "a link";
-    const bool isCovered = second == map;  // by the menu, until it closes
+    const bool isCovered = second == map;  // the open menu covers the map's button until it closes
     if (startsWithLink) Phone->Links->LinkReceived.Invoke(Link("refused"));
     if (!startsWithLink) tap(0, first);
     if (isCovered) Rig->RunFrames(3, 0.01);
@@ -876,7 +876,7 @@ TEST_F(MainSceneTest, SceneAppliesOptions) {
   ASSERT_TRUE(Rig->RunUntil([&] { return scene()->IsClearScene(); }));
   expectFixedHeight();
 
-  Start();  // loads the options from options.json
+  Start();  // restarts the application, which loads options.json
   ASSERT_TRUE(Reaches(State::Scene));
   expectLook();
 }
@@ -906,7 +906,7 @@ TEST_F(MainSceneTest, SendsUserLocationToTelemetry) {
   Main->TriggerEvent(Event::GnssInfoRequested);
   EXPECT_TRUE(Rig->RunUntil([&] { return Rig->LogCount("Used gnss device 'Internal device'") > 0; }));
 
-  // In the street view, the true location is sent.
+  // While the street view is open, the reports contain the user's true location, not that of the street.
   const GeoCoordinate trueLocation = SingletonOf<UserLocationManager>().GetUserLocation();
   Main->TriggerEvent(Event::OpenMapRequested);
   ASSERT_TRUE(Reaches(State::Map));
@@ -986,7 +986,7 @@ TEST_F(MainSceneTest, ReceiverCorrectsScenePosition) {
   ASSERT_TRUE(Reaches(State::AdjustCalibration));
   SingletonOf<SceneManager>().TranslateSceneRoot(Vector3(1, 0, 0), true);
   correctionCount = 0;
-  Rig->Wait(3);  // the screen closes automatically only later
+  Rig->Wait(3);  // too short for the screen to close automatically
   EXPECT_EQ(correctionCount, 0);
 }
 
@@ -1062,7 +1062,7 @@ TEST_F(MainSceneTest, SceneIsReloadedAtNextSite) {
 TEST_F(MainSceneTest, PhoneLockProtectsScene) {
   const struct {
     const char* Identity;
-    int Result;  // of the phone's lock; -1: unlocked
+    int Result;  // -1 if the user has unlocked the phone, 0 if not
     const char* Outcome;
   } cases[]{{"demo", -1, "scene"},
             {"demo", 0, "quit"},
@@ -1073,7 +1073,7 @@ TEST_F(MainSceneTest, PhoneLockProtectsScene) {
     Phone->Credential->Answer(result);
     ASSERT_TRUE(Rig->RunUntil(
         [&] { return ExecutionContext::Instance().TryGetProperty("ActiveCompany", Company) && Company; }));
-    // The company requires the lock.
+    // The company requires that the user unlocks the phone.
     const auto lockedCompany = std::make_shared<CompanyViewModel>(*Company);
     lockedCompany->ApplicationOptions->IsLocalAuthenticationEnabled = true;
     ExecutionContext::Instance().SetProperty("ActiveCompany", CompanyPtr(lockedCompany));

@@ -50,7 +50,7 @@ trench 8.5 75 4.5 0.8 1.2
 
 std::filesystem::path DemoFile(const char* name) { return ResourceFolder().parent_path() / "scenarios" / name; }
 
-// Returns the demo's street, or the one of the conditions, with these sensors.
+// Returns a scenario with these sensors and the street of the conditions. If they have none, uses the demo's street.
 std::string ScenarioOf(const DayConditions& conditions) {
   std::vector<std::string> copiedCommands{"house", "table", "trench"};
   if (conditions.Street.empty()) copiedCommands.insert(copiedCommands.end(), {"site", "slope", "hill"});
@@ -219,7 +219,7 @@ void RandomDay::ExpectRecord(const std::string& id, const Vector3& position) con
     if (record->Id != id) continue;
     const Vector3 ground = _phone->Walk->WithHeightAboveOrigin(Vector3(position.x, 0, position.z));
     const Vector3 difference = RecordedPosition(*_phone->Walk, *record) - ground;
-    // Without a receiver, the position comes from the scene.
+    // Without a receiver, the record has the user's position in the scene, which is less accurate.
     const bool isMeasured = _main->CurrentOptions().GnssMode == GnssMode::ExternalOnly;
     if (std::hypot(difference.x, difference.z) > (isMeasured ? MAX_HORIZONTAL_RECORD_ERROR : MAX_HORIZONTAL_ERROR) ||
         std::abs(difference.y) > MaxHeightError(record->AltitudeMode == AltitudeMode::Absolute))

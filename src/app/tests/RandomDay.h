@@ -64,14 +64,14 @@ class RandomDay {
   void Begin();
   // Returns what is in the wrong place now, or an empty text.
   std::string FindSceneError(float maxHorizontalError = MAX_HORIZONTAL_ERROR) const;
-  // Returns a wrong statement of the scene about an object, such as its depth, or an empty text. After a change of
-  // heights, the statements have some seconds to follow. Checks nothing until a receiver has corrected the heights.
+  // Returns an error in what the scene shows about an object, such as a wrong depth, or an empty text. Ignores errors
+  // that disappear within some seconds. Checks nothing until a receiver has corrected the heights.
   std::string FindWrongStatement();
   // True if the receiver's heights are used, and it has been sending fixes for some seconds.
   bool AreHeightsMeasured() const;
   // True if tracking only finds the ground where the phone looks.
   bool MustLookAround() const { return !_dayConditions.FloorDetection.empty(); }
-  // Throws if something is in the wrong place and the application does not know that.
+  // Throws if something is in the wrong place, but the application does not mark the scene as uncertain.
   void ExpectNoHiddenError(float maxHorizontalError = MAX_HORIZONTAL_ERROR) const;
 
   void SaveLog(const std::filesystem::path& file) const;

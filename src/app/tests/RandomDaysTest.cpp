@@ -196,8 +196,8 @@ TEST(RandomDays, EverythingStaysInItsTruePosition) {
 
 bool IsSceneUncertain() { return SingletonOf<PositionAccuracyManager>().IsSceneUncertain(); }
 
-// In the mode ExternalOnly, the receiver corrects the user's position until tracking works again. After a change to the
-// phone's own positions, the receiver is in use for some more seconds.
+// Tracking is lost while the user walks. In the mode ExternalOnly, the receiver measures the path. In the mode
+// Internal, it does so only for some seconds after the mode was changed.
 TEST(RandomDays, SceneStaysAfterWalkWithLensCovered) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::Internal}) {
     SCOPED_TRACE(ToText(mode));
@@ -237,7 +237,7 @@ void FailRelocalisation(RandomDay& day) {
   ar.FailRelocalisation();
 }
 
-// Soon after the failed relocalisation, tracking also jumps.
+// Relocalisation fails, and tracking also jumps soon after. With a receiver, the user needs no warning.
 TEST(RandomDays, FailedRelocalisationWarnsOnlyWithoutReceiver) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::Internal}) {
     SCOPED_TRACE(ToText(mode));
@@ -325,7 +325,7 @@ TEST(RandomDays, RefusesPointsUntilReceiverMeasuresPosition) {
     }
 }
 
-// The user walks on with the pole while a hand covers the lens.
+// The user walks on with the pole while a hand covers the lens. Fixes from before this walk must be refused.
 TEST(RandomDays, RefusesFixesFromBeforeInterruptionOnPole) {
   SurveyedLine line(1.5f);
   line.Day.WalkTo(3, 31);
@@ -383,7 +383,7 @@ TEST(RandomDays, WarnsOnlyIfSceneHasDrifted) {
   EXPECT_TRUE(IsTextShown("SystemMessages/scene_drifted_away"));
 }
 
-// The phone's own positions are late, and have no timestamps.
+// The phone's own positions are late and have no timestamps, so "Adjust" must not use them after a movement.
 TEST(RandomDays, AdjustIgnoresOutdatedFixes) {
   RandomDay day({.PhoneLocation = "0.03 0.4 1"});
   day.Begin();
@@ -440,7 +440,7 @@ TEST(RandomDays, SceneStaysWhileFixesAreInaccurate) {
     EXPECT_EQ(day.FindSceneError(), "");
   }
 
-  // If the scene is far away, inaccurate fixes correct it, too.
+  // If the scene is far away, even inaccurate fixes must correct it.
   const auto positionError = [&] {
     return GeoCoordinate::Distance(SingletonOf<UserLocationManager>().GetUserLocation(),
                                    day.Phone().Walk->ToGeo(day.Pose().Position));
@@ -520,8 +520,8 @@ float GasMainHeight() {
   return scene.GetEllipsoidalRootContainer().Position().y - scene.GetLandscapeRelatedRootContainer().Position().y;
 }
 
-// The street view and a fixed height move the ground up and down for some time. In this time, the receiver may lose its
-// satellites.
+// The street view and a fixed height move the ground up and down for some time. The gas mains must move with it, even
+// if the receiver loses its satellites in this time.
 TEST(RandomDays, GasMainsMoveWithStreet) {
   RandomDay day;
   day.Begin();

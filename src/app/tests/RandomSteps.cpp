@@ -103,7 +103,7 @@ void TrySurfaceOffset(RandomDay& day, Dice& dice) {
   day.ChangeOptions([](ApplicationOptionsViewModel& options) { options.SurfaceOffset = 0; });
 }
 
-// The placemarks change their look one after the other, some in each frame.
+// Waits until all placemarks have their new look, because only some of them change in each frame.
 void WaitForNewLook(RandomDay& day) { day.Wait(3); }
 
 void ChangeDisplayOptions(RandomDay& day, Dice& dice) {
@@ -229,8 +229,8 @@ void WithPole(RandomDay& day, Dice& dice, const std::function<void()>& work) {
   day.MovePhoneTo(pose);
   day.ChangeOptions(
       [&](ApplicationOptionsViewModel& options) { options.IsFixedHeightEnabled = optionsBefore.IsFixedHeightEnabled; });
-  // The receiver stays in use for some seconds. If it stopped while tracking is lost, the user's position would be
-  // unknown.
+  // After the change of the mode, the old receiver stays in use for some seconds. This waits for their end: if tracking
+  // were lost then, the user's position would be unknown.
   if (optionsBefore.GnssMode != GnssMode::ExternalOnly) day.Wait(15);
 }
 
@@ -306,8 +306,8 @@ void LoseTrackingAndReceiver(RandomDay& day, Dice& dice) {
   if (modeBefore != GnssMode::ExternalOnly && !day.FindSceneError().empty()) Calibrate(day, dice);
 }
 
-// After a change of tracking's origin, the application takes the surface below the phone for the ground, until tracking
-// has found most surfaces around the user.
+// Turns the phone in all directions. After a change of tracking's origin, the application takes the surface below the
+// phone for the ground, until tracking has found most surfaces around the user.
 void LookAround(RandomDay& day) {
   constexpr int LOOKS = 8;
   if (!day.MustLookAround()) return;
@@ -446,7 +446,7 @@ void CorrectSceneByHand(RandomDay& day) {
 void LeaveReceiverWhileLocked(RandomDay& day, Dice& dice) {
   const ApplicationOptionsViewModel optionsBefore = day.Main().CurrentOptions();
   if (!optionsBefore.IsAutoVerticalDriftAdjustmentEnabled || optionsBefore.IsFixedHeightEnabled)
-    return;  // slopes need corrections
+    return;  // on a slope, the scene needs height corrections
   UseReceiver(day, GnssMode::ExternalWithPrecissionDetection, optionsBefore.ExternalGnssProviderDetails);
   const Vector3 vanPosition = day.Pose().Position;
   day.Phone().Walk->LeaveReceivers(true);
@@ -1009,7 +1009,7 @@ const std::vector<RandomStep>& RandomSteps() {
       {"walks without a network", LoseNetwork},
       {"walks without satellites and looks at the map", WalkWithoutSatellites},
       {"walks under trees", WalkUnderTrees},
-      // Options.
+      // Steps that change options.
       {"switches the relief on or off", [](RandomDay& day, Dice&) { ToggleOption(day, &Options::IsLandscapeEnabled); }},
       {"switches the height correction on or off",
        [](RandomDay& day, Dice&) { ToggleOption(day, &Options::IsAutoVerticalDriftAdjustmentEnabled); }},
@@ -1020,7 +1020,7 @@ const std::vector<RandomStep>& RandomSteps() {
       {"tries a surface offset", TrySurfaceOffset},
       {"changes the display options", ChangeDisplayOptions},
       {"uses a pole", [](RandomDay& day, Dice& dice) { WithPole(day, dice, [&] { Walk(day, dice, 10); }); }},
-      // Receivers.
+      // Steps with receivers.
       {"uses the phone's own positions",
        [](RandomDay& day, Dice&) { UseReceiver(day, GnssMode::Internal, Receiver::Bluetooth); }},
       {"uses a paired receiver",
@@ -1032,7 +1032,7 @@ const std::vector<RandomStep>& RandomSteps() {
       {"leaves the receiver in the van and fetches it", LeaveReceiver},
       {"locks the phone and leaves the receiver in the van", LeaveReceiverWhileLocked},
       {"lends the receiver to a colleague", LendReceiver},
-      // Screens.
+      // Steps that use other screens.
       {"moves the scene to another town", MoveSceneToAnotherTown},
       {"moves the antenna", MoveAntenna},
       {"opens the map",

@@ -73,7 +73,7 @@ TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilCorrected) {
   day.Wait(3);
   EXPECT_EQ(ShownWarnings(), "");  // a toast reports the problem first
   day.Wait(3);
-  // The scene may be too far away to be moved by hand.
+  // The advice is a calibration, because the scene may be too far away to be moved by hand.
   constexpr const char* WRONG_PLACE = "scene_may_stand_elsewhere: recalibrate_scene";
   EXPECT_EQ(ShownWarnings(), WRONG_PLACE);
   day.Wait(60);
@@ -110,8 +110,8 @@ TEST(SceneNotices, WarnsAfterSkippedCalibrationUntilCorrected) {
   EXPECT_EQ(ShownWarnings(), "");
 }
 
-// If the screen closes automatically, nothing is confirmed. The same holds for a position that a fix contradicts, and
-// for a heading that the compass contradicts.
+// The checkmark of the screen "Adjust" confirms the scene, except a position that a fix contradicts and a heading that
+// the compass contradicts. If the screen closes automatically, nothing is confirmed.
 TEST(SceneNotices, CheckmarkConfirmsUncertainScene) {
   RandomDay day({.PhoneLocation = "0.03 0.4 1"});
   day.Begin();
@@ -197,7 +197,7 @@ TEST(SceneNotices, MissingRecordsAndUncertainSceneTakeTurns) {
   for (const auto& [warning, count] : secondsByWarning) EXPECT_NEAR(count, 20, 2) << warning;
 }
 
-// The services for terrain and elevation may be unavailable all day.
+// The services for terrain and elevation may fail all day. Their warning must not hide more important ones.
 TEST(SceneNotices, UnknownGroundHidesNoOtherWarning) {
   RandomDay day({.SetOptions = [](ApplicationOptions& options) { options.GnssMode = GnssMode::Internal; }});
   for (const char* path : {"/tiledata/", "/elevation/"}) day.Organisation().Fail({.Path = path, .Status = 503});
@@ -228,7 +228,7 @@ TEST(SceneNotices, AdvisesToFinishOpenForm) {
   EXPECT_EQ(ShownWarnings(), "scene_may_stand_elsewhere: finish_first");
 }
 
-// It would take too long to drag the scene over 100 m.
+// If the scene is far away, dragging it back would take too long, so the advice is a new calibration.
 TEST(SceneNotices, AdvisesRecalibrationIfSceneIsFarAway) {
   RandomDay day({.PhoneLocation = "4 0.5 1"});
   day.Begin();
@@ -353,7 +353,7 @@ TEST(SceneNotices, WarnsIfLocationServiceIsOff) {
   EXPECT_EQ(ShownWarnings(), "");
 }
 
-// Without pipes on the screen, somebody might start to dig.
+// If all layers are hidden, no pipes are visible, and somebody might start to dig.
 TEST(SceneNotices, WarnsIfAllLayersAreOff) {
   RandomDay day;
   day.Begin();

@@ -191,7 +191,7 @@ TEST_F(SignInTest, RestartWorksAfterInterruptedSignIn) {
       Rig->RunUntil([&] { return Server.Requests().size() >= before + step; }, 10);
       Start();
       ASSERT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap() || FindScreen(SIGN_IN); }));
-      if (!isAddingCompany && FindScreen(SIGN_IN)) OpenLink(Link("field"));  // no token had been stored yet
+      if (!isAddingCompany && FindScreen(SIGN_IN)) OpenLink(Link("field"));  // no token was stored before the restart
       ASSERT_TRUE(Rig->RunUntil([&] { return IsInSceneOrMap(); }));
       EXPECT_TRUE(HasAccessTo(ActiveTeam()));
     }
@@ -349,7 +349,7 @@ TEST_F(SignInTest, OpensProtectedTeamOnlyAfterUnlocking) {
   Start(Link("keeper"));
   ASSERT_TRUE(Reaches(State::Scene));
   const struct {
-    int Result;  // of unlocking; -1: confirmed
+    int Result;  // -1 if the user has unlocked the phone, 0 if not
     const char* ExpectedTeam;
   } cases[]{{0, "acme/north"}, {-1, "acme/vault"}};
   for (const auto& [result, expectedTeam] : cases) {
@@ -402,8 +402,8 @@ class RoughDayTest : public SignInTest {
   }
 
  private:
-  // Some responses are delayed, so requests may pause the virtual clock only briefly. So on a busy machine, they may
-  // take many seconds of the virtual clock.
+  // Requests pause the virtual clock, but only briefly, because some responses are delayed until it advances. So on a
+  // busy machine, requests may take many seconds of virtual time.
   static constexpr double MAX_CLOCK_PAUSE_SECONDS = 0.1;  // of real time
   static constexpr double MAX_WAIT_SECONDS = 600;
 
@@ -415,9 +415,9 @@ class RoughDayTest : public SignInTest {
   }
 
   void Restart(bool byLink) {
-    if (Main && IsAddingCompany()) _requestedTeams.clear();  // the company was not added yet
+    if (Main && IsAddingCompany()) _requestedTeams.clear();  // the restart cancels adding this company
     _isFormOpen = false;
-    _fallbackTeams.merge(std::set(_signInLinkTeams));  // the stored user replaces a guest
+    _fallbackTeams.merge(std::set(_signInLinkTeams));  // the restart signs in the stored user in place of a guest
     Start(byLink ? RandomLink() : "", MAX_CLOCK_PAUSE_SECONDS);
     SingletonOf<CompaniesManager>().OnActiveCompanyUpdated.AddListener(Main.Get(), [this] {
       const std::string team = ActiveTeam();
@@ -520,7 +520,7 @@ class RoughDayTest : public SignInTest {
     if ((CloseScreen(SIGN_IN) || CloseScreen(COMPANY_MENU)) && IsAddingCompany() && isLinkUsed) _requestedTeams.clear();
   }
 
-  // Does nothing if the company menu is not open.
+  // Chooses a random team in the company menu, if that is open.
   void ChooseRandomTeam() {
     SceneObject* menu = FindScreen(COMPANY_MENU);
     if (!menu) return;
@@ -550,7 +550,7 @@ class RoughDayTest : public SignInTest {
   }
 
   Dice _random{0};
-  // All teams are "company/team".
+  // All teams below are written as "company/team".
   std::string _activeTeam;
   std::set<std::string> _requestedTeams;   // by links and in the company menu, since _activeTeam was set
   std::string _teamOfDemo;                 // the team of the identity "demo"
