@@ -12,7 +12,7 @@ class ISceneRootPose {
   virtual Vector3 GetSceneRootPosition() const = 0;           // in the world
   virtual Quaternion GetSceneRootGlobalRotation() const = 0;  // in the world
   virtual void RotateSceneRootAround(const Vector3& point, const Vector3& axis, float degrees) = 0;
-  // The location on Earth at the scene root's position. SetOrigin does not move the root.
+  // The location on Earth at the scene root's position. SetOrigin() changes this location, but does not move the root.
   virtual GeoCoordinate GetOrigin() const = 0;
   virtual void SetOrigin(const GeoCoordinate& origin) = 0;
 

@@ -13,8 +13,8 @@ class IUserLocationManager {
   virtual void UpdateOriginLocation(const GeoCoordinate& originLocation) = 0;
   virtual double GetUserRotation() const = 0;  // degrees clockwise from north
   virtual double GetOriginRotation() const = 0;
-  // Degrees. A heading in the world plus this value is a heading from north. SetOriginRotation rotates the scene round
-  // the camera.
+  // Rotates the scene round the camera. Afterwards, a heading in the world plus this angle in degrees is a heading
+  // clockwise from north.
   virtual void SetOriginRotation(double degrees) = 0;
   virtual float GetUserHeight() const = 0;       // metres of the camera above the ground
   virtual void SetUserHeight(float metres) = 0;  // limited to -20…20

@@ -10,7 +10,7 @@
 
 namespace plom {
 
-// The component on which the publisher runs its routines.
+// An empty component, on which the publisher of telemetry runs its routines.
 class TelemetryPlaceholder : public Component {};
 
 class Telemetry {

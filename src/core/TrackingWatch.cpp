@@ -30,8 +30,8 @@ double TrackingWatch::SecondsLost() const {
 }
 
 void TrackingWatch::OnEveryFrame() {
-  constexpr double MAX_SPEED = 3;   // metres per second
-  constexpr double MIN_JUMP = 0.5;  // metres
+  constexpr double MAX_SPEED = 3;   // metres per second; while tracking is lost, faster movements are jumps
+  constexpr double MIN_JUMP = 0.5;  // metres; shorter steps are no jumps
   const double now = CurrentClock().FrameSeconds(), frameSeconds = now - std::exchange(_lastFrameAt, now);
   // Uses the longer of the last two frames, as the camera image may be one frame late.
   const double stepSeconds = std::max(frameSeconds, std::exchange(_lastFrameSeconds, frameSeconds));
@@ -60,7 +60,7 @@ bool TrackingWatch::IsJump(const Vector3& step, float seconds) {
   constexpr float MIN_JUMP = 0.15f;            // metres
   constexpr float MAX_SPEED_CHANGE = 2;        // metres per second
   constexpr float MAX_RELATIVE_CHANGE = 1.5f;  // ratio to the recent speed
-  constexpr float LAST_FRAME_WEIGHT = 0.2f;    // in the recent velocity
+  constexpr float LAST_FRAME_WEIGHT = 0.2f;    // of the last frame's speed, in the average
   const float deviation = glm::length(step - _recentVelocity * seconds);
   const float maxDeviation = std::max(MAX_SPEED_CHANGE, MAX_RELATIVE_CHANGE * glm::length(_recentVelocity)) * seconds;
   if (seconds > 0) _recentVelocity = glm::mix(_recentVelocity, step / seconds, LAST_FRAME_WEIGHT);

@@ -54,9 +54,9 @@ class TrackingWatch : public Component {
  private:
   struct Loss {
     double Since;                   // monotonic seconds
-    Vector3 LastTrackedPosition;    // of the camera in its session
+    Vector3 LastTrackedPosition;    // of the camera, relative to the session's origin
     float MaxReportedDistance = 0;  // from LastTrackedPosition, by the phone's own estimate, in metres
-    Vector3 OriginShift{0};         // how far the session's origin has been moved
+    Vector3 OriginShift{0};         // how far the receiver has moved the session's origin
     bool HasJumped = false;         // the camera has jumped, so tracking has found its old position again
     bool HasOriginChanged = false;
   };
@@ -65,9 +65,9 @@ class TrackingWatch : public Component {
   void EndLoss(const Vector3& lastStep, bool isJump);
 
   Ref<SceneObject> _camera;
-  Vector3 _lastPosition{0};      // of the camera in its session
+  Vector3 _lastPosition{0};      // of the camera, relative to the session's origin
   double _lastFrameAt = 0;       // monotonic seconds
-  double _lastFrameSeconds = 0;  // duration
+  double _lastFrameSeconds = 0;  // duration of the last frame
   bool _isTrackingWorking = false;
   std::optional<Loss> _trackingLoss;
   double _trackedSince = 0, _lastJumpAt = 0;

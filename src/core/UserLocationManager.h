@@ -9,7 +9,7 @@ namespace plom {
 
 class UserLocationManager : public Component, public IUserLocationManager {
  public:
-  // Call it before all methods except those for the height.
+  // Sets the scene whose pose is used. Call it before all methods except GetUserHeight() and SetUserHeight().
   void Init(ISceneRootPose* sceneManager);
 
   GeoCoordinate GetLocation(const Vector3& worldPosition) const {

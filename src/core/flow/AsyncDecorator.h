@@ -66,7 +66,7 @@ class AsyncDecorator {
     static const LogPtr log = LogManager::GetLogger<AsyncDecorator>();
     log->LogTrace("Run start.");
     const double deadline = CurrentClock().MonotonicSeconds() + timeoutSeconds;
-    const auto outcome = std::make_shared<Outcome>();  // the callbacks may be called after the timeout
+    const auto outcome = std::make_shared<Outcome>();  // shared, because the callbacks may be called after the timeout
     action([outcome](T result) { outcome->Succeed(std::move(result)); },
            [outcome](ErrorReason reason) { outcome->Fail(std::move(reason)); });
     while (true) {

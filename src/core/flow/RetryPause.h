@@ -9,7 +9,7 @@ namespace plom {
 class RetryPause {
  public:
   static constexpr double FIRST_SECONDS = 10, MAX_SECONDS = 300;
-  // First delays for requests that the user is waiting for.
+  // Shorter first delays, for requests that the user is waiting for: the search for records, and the sign-in.
   static constexpr double SEARCH_SECONDS = 3, SIGN_IN_SECONDS = 5;
 
   explicit RetryPause(double firstSeconds = FIRST_SECONDS, double maxSeconds = MAX_SECONDS)

@@ -26,7 +26,7 @@ struct Task<void>::State {
 
 namespace {
 
-// Returns the value if the frame loop can wait for it, else NextFrame. Results stay in the task.
+// Returns what the frame loop must wait for: the yielded value if it is such an instruction, else the next frame.
 std::any WaitInstructionOf(const std::any& value) {
   const bool isWait = std::any_cast<Seconds>(&value) || std::any_cast<EndOfFrame>(&value) ||
                       std::any_cast<Until>(&value) || std::any_cast<Operation>(&value) ||
@@ -69,7 +69,7 @@ void Task<void>::Cancel() { _state->IsCanceled = true; }
 
 Routine Task<void>::Drive(std::shared_ptr<State> state) {
   Log().LogTrace("Run start.");
-  std::exception_ptr innerFailure;  // thrown by a routine for which the wrapped one waits
+  std::exception_ptr innerFailure;  // thrown by a routine that the wrapped routine waits for
   while (true) {
     bool hasYielded = false;
     try {

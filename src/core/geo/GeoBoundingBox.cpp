@@ -9,7 +9,7 @@
 namespace plom {
 namespace {
 
-constexpr double MIN_ALTITUDE = 1e-6;  // metres; smaller ones count as missing
+constexpr double MIN_ALTITUDE = 1e-6;  // metres; smaller altitudes count as missing
 
 using Polygon = std::vector<Vector2d>;
 
@@ -29,7 +29,7 @@ class BoxPlane {
     if (box.DoesIntersectAntimeridian()) _northEast.x += FULL_CIRCLE;
   }
 
-  // Clockwise from the south-west corner, so that the inside lies to the right of every edge.
+  // Returns the corners clockwise from the south-west one, so that the inside lies to the right of every edge.
   Polygon Corners() const {
     return {_southWest, {_southWest.x, _northEast.y}, _northEast, {_northEast.x, _southWest.y}};
   }
@@ -54,7 +54,7 @@ std::vector<Edge> EdgesOf(const Polygon& polygon) {
   return edges;
 }
 
-// Returns std::nullopt for a point on the infinite line through the edge.
+// True if the point is left of the edge. Returns std::nullopt if it is on the infinite line through the edge.
 std::optional<bool> IsLeftOf(const Edge& edge, const Vector2d& point) {
   const double cross =
       (edge.To.x - edge.From.x) * (point.y - edge.To.y) - (edge.To.y - edge.From.y) * (point.x - edge.To.x);
@@ -175,7 +175,7 @@ class PolygonClipper {
 
   bool HasIntersections() const { return !_intersections.empty(); }
 
-  // Returns std::nullopt in special cases that this algorithm cannot follow, such as outlines that touch at a corner.
+  // Returns the clipped parts, or std::nullopt if this algorithm fails, as for outlines that touch at a corner.
   std::optional<std::vector<Polygon>> ClippedParts() {
     if (_isDegenerate) return {};
     std::vector<Polygon> parts;
@@ -245,7 +245,7 @@ class PolygonClipper {
     return found ? &_intersections[*found] : nullptr;
   }
 
-  // Inserts the point into the subject after the start point, sorted by distance from it.
+  // Inserts an intersection into the subject polygon, after the start vertex, sorted by the distance from it.
   void InsertAfter(const Vector2d& start, const Vector2d& point) {
     const auto first = _subjectRing.Find(start);
     if (first == _subjectRing.Points.end()) return;
@@ -255,7 +255,7 @@ class PolygonClipper {
     _subjectRing.Insert(node, point);
   }
 
-  // Inserts the intersections on each side, sorted by their distance from its start.
+  // Inserts the intersections into the sides of the box, sorted by their distance from the start of the side.
   void AddIntersectionsToClip(const std::vector<Edge>& edges) {
     for (const Edge& edge : edges) {
       std::vector<std::pair<double, Vector2d>> onSide;
@@ -326,7 +326,7 @@ bool HaveSameArea(const std::vector<Polygon>& parts, const Polygon& clipped, con
 GeoBoundingBox::GeoBoundingBox(const GeoCoordinate& southWest, const GeoCoordinate& northEast)
     : _southWest(southWest), _northEast(northEast) {
   const auto text = [](double degrees) {
-    const std::string coordinate = ToText(GeoCoordinate(0, degrees));  // "0,degrees,0": keeps the degrees
+    const std::string coordinate = ToText(GeoCoordinate(0, degrees));  // "0,DEGREES,0", of which only DEGREES is used
     return coordinate.substr(2, coordinate.size() - 4);
   };
   if (southWest.Latitude > northEast.Latitude)
@@ -353,8 +353,8 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const C
       if (DoSegmentsIntersect(start, end, edge.From, edge.To)) found.push_back(IntersectionWithEdge(edge, start, end));
     return found;
   };
-  // The inner point may be on one side, and the line may leave through the opposite one. So the farthest intersection
-  // is the right one.
+  // Returns where the line leaves the box. If the inner point is on a side, it is an intersection, too, so the farthest
+  // intersection is the right one.
   const auto pointOnSide = [&](const Vector2d& inside, const Vector2d& outside) {
     Vector2d farthest = inside;
     for (const Vector2d& intersection : intersections(inside, outside))
@@ -375,8 +375,8 @@ std::vector<GeoBoundingBox::Coordinates> GeoBoundingBox::GetLineSegments(const C
       if (i > 0) pieces.back().push_back(pointOnSide(point, previous));
       pieces.back().push_back(points[i]);
     } else if (i > 0) {
-      // Through a corner, the line has two equal intersections, which are no piece. A piece keeps the direction of the
-      // line, as it may be the direction of flow.
+      // Both points are outside, but the line between them may cross the box. At a corner, both intersections are
+      // equal, and there is no piece. A piece keeps the line's direction, as it may be the direction of flow.
       const auto found = intersections(previous, point);
       const auto fromStart = [&](const Vector2d& intersection) { return Vector2d::Distance(previous, intersection); };
       const auto [first, last] = std::ranges::minmax_element(found, {}, fromStart);

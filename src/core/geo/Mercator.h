@@ -45,15 +45,15 @@ class MercatorProjection {
  public:
   static constexpr double DEFAULT_PROJECTION_SIZE = 256;
 
-  // An area of pixels round a centre. It is magnified by 2^areaScale relative to the projection.
+  // An image with this centre and size. It is magnified by 2^areaScale relative to the map of the complete Earth.
   MercatorProjection(double centerLatitude, double centerLongitude, int areaWidthPx, int areaHeightPx, double areaScale,
                      double projectionWidth = DEFAULT_PROJECTION_SIZE,
                      double projectionHeight = DEFAULT_PROJECTION_SIZE);
 
-  // Converts to pixels of the area, where y points down, and back.
+  // Convert coordinates to pixels of this image, where y points down, and back.
   glm::dvec2 GetPoint(double latitude, double longitude) const;
   GeoCoordinate GetLocation(double px, double py) const;
-  // Converts to pixels of the complete projection, and back.
+  // Convert coordinates to pixels of the map of the complete Earth, and back.
   glm::dvec2 ProjectLocation(double latitude, double longitude) const;
   GeoCoordinate ProjectPx(double px, double py) const;
 

@@ -22,7 +22,7 @@ class ExecuteOnMainThread : public Component {
     std::deque<std::function<void()>> _actions;
   };
 
-  // Held by std::shared_ptr, as another thread may still use it after the component has been destroyed.
+  // The queue has a std::shared_ptr, because other threads may use it after the component has been destroyed.
   const std::shared_ptr<ActionQueue> RunOnMainThread = std::make_shared<ActionQueue>();
 
   // Sets a function that is called on quit, when the application loses the focus, and when it resumes after a pause.

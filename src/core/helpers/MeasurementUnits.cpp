@@ -7,7 +7,7 @@ namespace plom {
 namespace {
 constexpr double METRES_PER_FOOT = 0.3048;
 constexpr double FEET_PER_INCH = 0.08333;        // less than 1/12: slightly less than a foot is shown as 12 inches
-constexpr double FOOT_ROUNDING_ERROR = 0.00002;  // of a whole foot in single precision
+constexpr double FOOT_ROUNDING_ERROR = 0.00002;  // feet; error of a whole number of feet in single precision
 constexpr double MAX_METRES_WITH_DECIMALS = 20;
 constexpr double MAX_FEET_WITH_INCHES = 50;
 }  // namespace

@@ -10,7 +10,7 @@ SceneObject& MainCamera();  // throws std::logic_error if there is none
 // Makes the object a child of the scene's root "DynamicObjects". It keeps its world placement.
 SceneObject& AddToRoot(SceneObject& object);
 
-void DestroyChildren(SceneObject& parent, bool destroyImmediate = false);  // starts with the last one
+void DestroyChildren(SceneObject& parent, bool destroyImmediate = false);  // destroys the last child first
 int GetChildrenCount(const SceneObject& object, bool active = false);      // active: counts only active ones
 
 void SetYPosition(SceneObject& object, float y, bool isLocal);

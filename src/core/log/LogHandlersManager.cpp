@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-// A frequent message that does not help the readers of the remote log.
+// The remote log does not receive this frequent message, because it does not help its readers.
 constexpr std::string_view EXCLUDED_MESSAGE =
     "deleting an allocation that is older than its permitted lifetime of 4 frames";
 

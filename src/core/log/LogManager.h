@@ -10,12 +10,12 @@ namespace plom {
 
 class LogManager {
  public:
-  // Can be called only once. Loggers that were created before will never write anything.
+  // Call it only once, before the first GetLogger(): loggers that were created earlier never write anything.
   static void SetFactory(std::shared_ptr<ILogFactory> factory);
   static ILogFactory& Factory();
 
   static LogPtr GetLogger(std::string_view name) { return Factory().GetLogger(name); }
-  // The logger gets the name of the type.
+  // Returns a logger with the name of this type.
   template <class T>
   static LogPtr GetLogger() {
     return GetLogger(SimpleTypeName(typeid(T)));
@@ -47,7 +47,7 @@ class CustomLogFactory : public ILogFactory {
   LogPtr GetLogger(std::string_view name) override;
 };
 
-// Writes nothing.
+// A logger that writes nothing.
 class StubLog : public ILog {
  public:
   void LogTrace(std::string_view) override {}

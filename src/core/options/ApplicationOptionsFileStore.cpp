@@ -27,7 +27,7 @@ std::optional<ApplicationOptionsDto> ApplicationOptionsFileStore::Load() {
   try {
     return FromJson<std::optional<ApplicationOptionsDto>>(text);
   } catch (const JsonError&) {
-    std::error_code renameError;  // less important than the broken content
+    std::error_code renameError;  // ignored: only the broken content is reported
     std::filesystem::rename(file, _configPath / (_configName + ".broken"), renameError);
     std::throw_with_nested(
         BrokenOptions("Can't load options, content is broken or incorrect format, see inner exception for details."));

@@ -53,7 +53,7 @@ void ApplicationOptionsManager::ChangeProvider(Providers ApplicationOptionsDto::
 
 void ApplicationOptionsManager::ChangeGnssMode(GnssMode gnssMode, ExternalGnssProviderDetails details,
                                                bool isGnssElevationEnabled) {
-  // The stored mode stays, for versions that know this receiver type.
+  // If this version does not support the receiver's type, the stored mode stays, for a version that does.
   if (!IsSupported(details)) gnssMode = LoadedOptions().GnssMode;
   const bool hasModeChanged = Change(&ApplicationOptions::GnssMode, gnssMode);
   const bool hasProviderChanged = Change(&ApplicationOptions::ExternalGnssProviderDetails, details);
@@ -169,7 +169,7 @@ void ApplicationOptionsManager::UpdateOptions(const ApplicationOptionsViewModel&
   };
   if (IsStoreUnread()) attempt([&] { options = MergeWithStored(options); });
 
-  // If a listener throws, the other changes are still made.
+  // If a listener throws an exception, the other options are still changed.
   using Manager = ApplicationOptionsManager;
   const auto apply = [&]<class... Values>(void (Manager::*change)(Values...), const std::decay_t<Values>&... values) {
     attempt([&] { (this->*change)(values...); });

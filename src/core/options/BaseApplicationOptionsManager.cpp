@@ -16,7 +16,7 @@ std::string CompanyKey(const Guid& companyId, const std::string& teamSlug) {
   return Format("{0}_{1}", companyId, teamSlug);
 }
 
-// Returns the built-in options if the company has none.
+// Returns the company's options, or the built-in ones if it has none.
 const ApplicationOptionsViewModel& OptionsOf(const CompanyViewModel& company) {
   static const ApplicationOptionsViewModel BUILT_IN(BuiltInOptions());
   return company.ApplicationOptions ? *company.ApplicationOptions : BUILT_IN;

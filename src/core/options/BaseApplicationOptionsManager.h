@@ -21,7 +21,7 @@ class BaseApplicationOptionsManager {
 
   bool IsOptionsLoaded() const { return _options.has_value(); }
 
-  // Run these routines as tasks. They end in their first step and raise no change events.
+  // Load the options. Run these routines as tasks, which end in their first step. They raise no change events.
   Routine LoadOptions();
   Routine ReloadOptions();
 
@@ -33,8 +33,8 @@ class BaseApplicationOptionsManager {
   virtual void UpdateOptions(const ApplicationOptionsViewModel& newOptions) = 0;
   // Like UpdateOptions(), but exceptions are only logged, so that they do not keep the user from leaving a screen.
   void UpdateOptionsOnLeaving(const ApplicationOptionsViewModel& newOptions);
-  // Call it when another company has become active. Reports the custom providers that differ from those of the company
-  // before.
+  // Call it when another company has become active. Raises an event for each custom map or elevation provider that
+  // differs from that of the previous company.
   virtual void CompanySwitched() = 0;
 
  protected:
@@ -48,7 +48,7 @@ class BaseApplicationOptionsManager {
   // changed since the temporary defaults were set.
   ApplicationOptionsViewModel MergeWithStored(ApplicationOptionsViewModel changed);
   std::string ActiveCompanyId() const;  // key for the active company and team in the lists of custom providers
-  // Returns the provider for a key, or std::nullopt.
+  // Returns the company's provider in this list, or std::nullopt.
   static std::optional<Guid> ProviderOf(const JsonMap<std::optional<Guid>>& providers, std::string_view company);
 
   std::optional<ApplicationOptionsDto> _options;

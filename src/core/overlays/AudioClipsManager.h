@@ -21,7 +21,7 @@ class AudioClipsManager : public Component {
  public:
   AudioClipsManager();
 
-  // The clips at the start. Changes before the first frame are used, later ones are not.
+  // The clips that are loaded in the first frame. Later changes of this list have no effect.
   std::vector<NameAndAudioClip> AudioClips;
 
   void OnFirstFrame() override;

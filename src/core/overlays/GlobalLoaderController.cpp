@@ -62,8 +62,8 @@ void BuildLoaderOverlay(SceneObject& root) {
   RectOf(AddImage(canvasObject, "Valve", WHITE, std::make_shared<Texture>(VALVE)).Object())
       .Place({0.5f, 0.5f}, Vector2(VALVE_SIZE));
 
-  // The button needs a canvas of its own: other screens can be in front of a camera canvas. It has the same size in
-  // portrait and landscape, and is below the valve.
+  // Other screens may cover the valve's canvas, which a camera draws, so the cancel button has a canvas of its own. The
+  // button is below the valve, and has the same size in portrait and landscape.
   SceneObject& cancelObject = *SceneObject::Create("CancelCanvas", &root);
   auto& cancelCanvas = cancelObject.Add<Canvas>();
   cancelCanvas.Order = CANVAS_ORDER;

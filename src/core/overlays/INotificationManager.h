@@ -12,14 +12,14 @@ namespace plom {
 enum class NotificationType : std::uint8_t { Info, Success, Warning, Error, Custom };
 PLOM_DESCRIBE_ENUM(NotificationType, Info, Success, Warning, Error, Custom)
 
-// Texts must be localised already.
+// Shows short messages to the user. Their texts must be localised already.
 class INotificationManager {
  public:
   virtual ~INotificationManager() = default;
 
   // Shows a message for 5 s, unless the same message of the same type was shown in the last 5 s.
   virtual void ShowNotification(NotificationType type, const std::string& text) = 0;
-  // Shows a message until HideNotification is called. If the same message of the same type is still in the list,
+  // Shows a message until HideNotification() is called. If the same message is still in the list of recent ones, only
   // returns its id, which is empty for a message that was not permanent.
   virtual Guid ShowNotificationPermanent(NotificationType type, const std::string& text) = 0;
   // Shows this object as a message. If there is already an object with this name, that one stays, and the new object is

@@ -77,7 +77,7 @@ Guid NotificationManager::Register(NotificationType type, const std::string& mes
   return id;
 }
 
-// Makes the other messages transparent, so that they keep their positions.
+// Hides the other messages by making them transparent, so that all messages keep their positions.
 std::shared_ptr<void> NotificationManager::ShowOnlyPersistentWarnings() {
   const auto setMode = [manager = Ref<NotificationManager>(this)](bool showsOnlyWarnings) {
     if (!manager) return;

@@ -17,8 +17,8 @@ class PlacemarksRequestNotificationsDecorator {
   // Uses the scene's notification manager. Without one, there are no messages.
   explicit PlacemarksRequestNotificationsDecorator(SearchTask task);
 
-  // Shows a permanent message until the task ends. The task can have no other continuation, but the given one is called
-  // at the end.
+  // Shows a permanent message until the search ends, then its outcome, and calls the continuation. Pass the
+  // continuation here, because a task can have only one.
   SearchTask Decorate(std::function<void(const SearchTask&)> continuation = {});
   // Hides the message. Needed if the owner is destroyed before the search ends.
   void Dispose();

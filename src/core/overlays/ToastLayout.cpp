@@ -8,7 +8,7 @@ namespace plom {
 namespace {
 
 constexpr double CHECK_SECONDS = 0.5;
-// Widths of toasts, in canvas units like the next line. The second one leaves space for a close button.
+// Possible widths of toasts, in canvas units like the next line. The second one leaves space for a close button.
 constexpr float WIDTHS[]{340, 240, 180};
 constexpr float MARGIN = 12, MIN_DISTANCE = 4, SPACING = 8, STEP = 8;
 constexpr int MAP_COST = 1, DISPLAY_COST = 1000;  // for covering one cell
@@ -101,7 +101,7 @@ class ScreenContent {
     if (&object == &_toasts || !object.IsActive() || object.IsBeingDestroyed()) return;
     if (const auto* canvas = object.Get<Canvas>(); canvas && !canvas->IsEnabled()) return;
     if (const auto* group = object.Get<CanvasGroup>(); group && group->Alpha() <= 0) return;
-    if (object.Get<TransformGesture>() && !object.Get<ScrollView>()) cost = MAP_COST;  // the user can move its content
+    if (object.Get<TransformGesture>() && !object.Get<ScrollView>()) cost = MAP_COST;  // a map, which the user can move
     if (object.Get<AvoidedByToasts>()) cost = DISPLAY_COST;
     Rectangle childClipArea = clipArea;
     if (const auto* rect = object.Get<RectTransform>()) {
@@ -122,7 +122,7 @@ class ScreenContent {
     return graphic.IsEnabled() && graphic.CombinedTint().A > 0 && !(text && text->Text().empty());
   }
 
-  // If an item fills the screen, the user cannot use the items behind it.
+  // If an item fills the screen, removes the items behind it, because the user cannot use them.
   void AddItem(const Graphic& graphic, const ScreenItem& item) {
     if (AreaOf(item.Area) <= 0) return;
     const bool fillsScreen = FillsScreen(item.Area);

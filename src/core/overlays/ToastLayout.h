@@ -27,7 +27,7 @@ class ToastLayout : public Component {
   Vector2 _stackCorner{0};                // upper left, relative to that of the object, in canvas units
   float _toastWidth = 0;
   Vector2 _availableSize{0};  // pixels
-  double _nextCheckAt = 0;    // frame time
+  double _nextCheckAt = 0;    // in FrameSeconds()
 };
 
 }  // namespace plom

@@ -100,7 +100,7 @@ TEST_F(SceneHelpers, DecodesEachSymbolOnce) {
   EXPECT_EQ(LoadPNG(Phone.System->Folder / "cut off.png"), nullptr);
 }
 
-// Also moves objects to the root and to another height.
+// Also tests moving objects to the scene's root and to another height.
 TEST_F(SceneHelpers, FindsObjectsAndTheirBounds) {
   const Ref<SceneObject> root = FindObject("/DynamicObjects");
   const auto object = SceneObject::Create("object");

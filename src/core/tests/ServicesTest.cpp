@@ -56,7 +56,7 @@ TEST_F(ServicesTest, ConvertsScenePositionsToCoordinates) {
   manager.SetOriginRotation(-30);
   cameraObject->SetEuler({20, 10, 0});
   EXPECT_NEAR(manager.GetUserRotation(), 340, 1e-3);
-  // The user tilts the phone down beyond the vertical.
+  // The user tilts the phone down beyond the vertical. The heading must stay the same.
   cameraObject->SetRotation(FromEuler({0, 10, 0}) * AngleAxis(100, RIGHT));
   EXPECT_NEAR(manager.GetUserRotation(), 340, 1e-3);
   EXPECT_EQ(manager.GetUserHeight(), 1.2f);

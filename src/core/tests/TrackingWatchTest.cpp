@@ -35,7 +35,7 @@ class TrackingWatchTest : public PlomTest {
 TEST_F(TrackingWatchTest, UndoesCameraShiftAfterRelocalisation) {
   const struct {
     const char* Description;
-    // Metres east: estimated by the phone, moved by the receiver, and measured when tracking works again.
+    // How far east, in metres: by the phone's own estimate, by the receiver's shift, and by tracking after the loss.
     float PhoneEstimate, ReceiverShift, TrackedPosition;
     bool HasOriginChanged, KeepsShift, HasRelocalisationFailed;
   } cases[]{{"the user has walked", 0, 6, 6, false, false, false},
@@ -77,7 +77,7 @@ TEST_F(TrackingWatchTest, UndoesCameraShiftAfterRelocalisation) {
 TEST_F(TrackingWatchTest, ReportsJumpsButNotFastMovement) {
   std::vector<Vector3> jumps;
   Watch->Jumped.AddListener(&*Owner, [&](const Vector3& vector) { jumps.push_back(vector); });
-  // Speeds are in metres per second. Takes ten seconds.
+  // Changes the camera's speed evenly within ten seconds. Speeds are in metres per second.
   const auto accelerate = [&](float startSpeed, float endSpeed, int framesPerImage) {
     constexpr int FRAMES = 300;
     float distance = 0;
@@ -116,7 +116,7 @@ TEST_F(TrackingWatchTest, ReportsJumpsButNotFastMovement) {
   Rig.Wait(0.3);
   jump(0.2f);
   ASSERT_EQ(jumps.size(), 2u);
-  // The camera has also jumped, but the user has only walked.
+  // PositionWithoutJumps() must contain the path that the user has walked, but not the jumps.
   EXPECT_LT(glm::distance(Watch->PositionWithoutJumps(), startPosition + RIGHT * 1.3f * 10.0f), 0.01f);
   EXPECT_LT(glm::distance(jumps[1], FORWARD * 0.2f), 1e-4f);
   EXPECT_NEAR(Watch->SteadySince(), CurrentClock().MonotonicSeconds(), 0.1);

@@ -38,7 +38,7 @@ class StateMachineTest : public PlomTest {
     TheWalker.Done.clear();
   }
 
-  // Triggers an event and returns what the walker has done.
+  // Triggers an event and returns the texts that its actions have added to Walker::Done.
   std::string Trigger(Walk event) {
     TheWalker.Done.clear();
     Machine.TriggerEvent(event);

@@ -92,7 +92,7 @@ TEST(GeoBoundingBox, ClipsAcrossAntimeridian) {
   }
 }
 
-// Like a shoreline that intersects the side again and again. Each tooth of the comb is a part.
+// The polygon is a comb whose teeth cross a side of the box, like a long shoreline. Each tooth must be one part.
 TEST(GeoBoundingBox, ClipsPolygonWithThousandsOfIntersections) {
   constexpr int TEETH = 2500;
   Coordinates comb{{20, 10}, {20, 0}};
@@ -150,8 +150,8 @@ TEST(GeoBoundingBox, ClipsPolygonsOfBothOrientations) {
   ASSERT_EQ(sliver.size(), 1u);
   for (const GeoCoordinate& vertex : sliver[0]) EXPECT_NEAR(vertex.Longitude, WEST_SIDE, 2 * CENTIMETRE);
 
-  // A polygon outside the box. Apart from rounding, one of its sides goes through a corner. The result must not be the
-  // box.
+  // This polygon is outside the box, but one of its sides nearly goes through a corner. The result must be empty, not
+  // the complete box.
   EXPECT_TRUE(GeoBoundingBox({35, 139}, {35.002, 139.002})
                   .GetPolygonSegments({{35.001, 138.999}, {34.998, 139.002}, {34.998, 138.999}})
                   .empty());

@@ -81,7 +81,7 @@ TEST_F(LogTest, WritesClassNameAndOnlyEnabledTraces) {
 }
 
 TEST_F(LogTest, WritesOneFilePerDay) {
-  Rig.Clock().Advance(14 * 3600 - 1.001);  // 23:59:58.999
+  Rig.Clock().Advance(14 * 3600 - 1.001);  // the clock shows 23:59:58.999
   const LogContext context{.Project = "Plom",
                            .AppVersion = "1",
                            .DeviceType = "Android",

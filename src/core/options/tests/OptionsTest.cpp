@@ -24,7 +24,7 @@ class OptionsTest : public PlomTest {
     SecondCompany.TeamSlug = "south";
   }
 
-  // Makes a company active. The device has both companies.
+  // Makes this company the active one. The device always has both companies of the test.
   void Activate(const CompanyViewModel& company) {
     const auto firstCompany = std::make_shared<CompanyViewModel>(FirstCompany),
                secondCompany = std::make_shared<CompanyViewModel>(SecondCompany);
@@ -146,7 +146,7 @@ TEST_F(OptionsTest, DoesNotOverwriteUnreadableOptionsFile) {
   for (const bool usesUpdateOptions : {true, false}) {
     ReplaceFile(File, ToJson(storedOptions));
     std::filesystem::rename(File, movedFile);
-    std::filesystem::create_directory(File);  // reading it fails
+    std::filesystem::create_directory(File);  // a folder with the file's name cannot be read
     Activate(FirstCompany);
     Manager.ReloadOptions().Step();
     EXPECT_EQ(Manager.GetOptions().Language, Language::English);
@@ -231,7 +231,7 @@ TEST_F(OptionsTest, RejectsDuplicateCompany) {
   EXPECT_FALSE(Manager.IsOptionsLoaded());
 }
 
-// The change is saved only by UpdateOptions, except for the pit view's type.
+// Only UpdateOptions() saves changes, except for the pit view's type, which is saved at once.
 TEST_F(OptionsTest, RaisesOneEventPerChange) {
   Activate(FirstCompany);
   Load();

@@ -48,7 +48,7 @@ TEST_F(ScreenTest, ShortToastsDisappearAfterFiveSeconds) {
   EXPECT_THROW(Toasts->ShowNotification(NotificationType::Custom, "no template"), std::out_of_range);
 }
 
-// The user sends something and then takes a phone call.
+// The user takes a phone call while a toast is visible. Only the time in the foreground counts for its 5 s.
 TEST_F(ScreenTest, ToastTimePausesInBackground) {
   Toasts->ShowNotification(NotificationType::Warning, "please check");
   Wait(2);
@@ -120,7 +120,7 @@ TEST_F(ScreenTest, ToastsUseTopmostFreePosition) {
     Rig.RunFrames(2);
   }
 
-  // A graphic fills the screen: the user cannot use what is behind it.
+  // The second image fills the screen, so the user cannot use the first one. Toasts must only avoid the third image.
   addImage({{0, 20}, {640, 320}});
   addImage({{0, 0}, {640, 320}});
   addImage({{0, 0}, {640, 160}});
@@ -155,7 +155,7 @@ TEST_F(ScreenTest, ReturnsRatioOfLargestPanel) {
   EXPECT_NEAR(toastLayout.LargestPanelRatio(), 1, 0.01f);
 }
 
-// A panel leaves no free position.
+// A panel leaves too little space for the toasts, so they must cover it, but not its close button.
 TEST_F(ScreenTest, ToastsCoverPanelButNotItsButtons) {
   SetScreenSize(320, 640);
   const auto screen = SceneObject::Create("Menu");
@@ -182,7 +182,7 @@ TEST_F(ScreenTest, ToastsCoverMapRatherThanButtons) {
   SceneObject& map = AddRectangle(*screen, "Moved");
   map.Add<TransformGesture>();
   RectOf(map).Stretch();
-  for (int i = 0; i < 400; ++i)  // everywhere except at the bottom
+  for (int i = 0; i < 400; ++i)  // markers are everywhere except at the bottom
     RectOf(AddImage(map, "Marker", BLACK).Object())
         .Place({0, 0}, Vector2(20), {static_cast<float>(i % 16) * 20, 140 + static_cast<float>(i) / 16 * 20});
   const Rectangle user{{150, 420}, {170, 440}};
@@ -293,7 +293,7 @@ TEST_F(LoaderTest, TimesOutAfter45Seconds) {
   EXPECT_EQ(Rig.LogCount("Exception at the loader."), 1);
 }
 
-// In the background, there may be frames or none.
+// In the background, the application may run frames or not. In both cases, this time must not count.
 TEST_F(LoaderTest, TimeoutPausesInBackground) {
   Loader.ShowLoader();
   for (const bool hasFrames : {true, false}) {
