@@ -10,7 +10,7 @@ namespace plom {
 template <class T>
 class ActiveList {
  public:
-  // In the order in which they were enabled.
+  // Returns all active and enabled components of this type, in the order in which they were enabled.
   static const std::vector<T*>& All() {
     if (!Removals().empty()) ApplyRemovals();
     return Items();

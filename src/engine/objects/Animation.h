@@ -54,7 +54,7 @@ class Animator : public Component {
  public:
   // Replaces a clip with the same name.
   void AddClip(AnimationClip clip);
-  // Stops the running clip, whose remaining events are not raised. Throws std::invalid_argument for an unknown name.
+  // Starts a clip. A running clip stops without its remaining events. Throws std::invalid_argument for an unknown name.
   void Play(std::string_view name);
   void Stop();
   bool IsPlaying() const { return static_cast<bool>(_playingClip); }

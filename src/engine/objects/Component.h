@@ -47,7 +47,7 @@ class Component : public Referable, public Subscriber {
   virtual void OnDestroyed() {}
 
   // Called when code sets the object's position, and when the object gets a new parent but keeps its world placement.
-  // For a component that controls the position, such as RectTransform. An object can have only one.
+  // Only one component of an object can have this hook: the one that controls the position, such as RectTransform.
   virtual void OnObjectPlaced() {}
   // Called when the object has been moved, rotated, scaled or put on another layer, and when one of its components has
   // called BoundsChanged().
@@ -57,8 +57,8 @@ class Component : public Referable, public Subscriber {
   virtual void OnFocus(bool /*hasFocus*/) {}
   virtual void OnQuit() {}
 
-  // Copies this component's fields to the same component of a copied object. map.Find(reference) turns references into
-  // the copied subtree into references into the copy. Listeners, routines and timers are not copied.
+  // Copies this component's fields to its copy on another object. Pass each reference through map.Find(): if its target
+  // was also copied, this returns the target's copy. Listeners, routines and timers are not copied.
   virtual void CopyTo(Component& copy, const class CopyMap& map) const;
 
   SceneObject& Object() const { return *_object; }
@@ -68,7 +68,7 @@ class Component : public Referable, public Subscriber {
   bool IsEnabled() const { return _isEnabled; }
   bool IsActiveAndEnabled() const;
 
-  // Runs the first step inside this call. On an inactive object, the routine ends after that step.
+  // Starts a routine and runs its first step inside this call. On an inactive object, the routine ends after that step.
   RoutineHandle StartRoutine(Routine routine);
   void StopAllRoutines();
 
@@ -86,7 +86,7 @@ class Component : public Referable, public Subscriber {
   Component() = default;
   ~Component() override = default;
 
-  // Calls OnBoundsChanged() of all components of the object. For components that change its shape.
+  // Calls OnBoundsChanged() of all components of the object. Call it when this component has changed the shape.
   void BoundsChanged() const;
 
  private:

@@ -42,8 +42,8 @@ Vector3 ToEuler(const Quaternion& rotation) {
 }
 
 float HeadingOf(const Quaternion& rotation) {
-  // In degrees. Tilt is the angle between camera and horizon: up to 45 only the camera counts, from 70 on the right
-  // edge. Slope is the angle between that edge and the ground: up to 15 the edge counts fully, from 30 on not at all.
+  // In degrees. Tilt is between camera and horizon: up to 45, the camera defines the heading, from 70 on, the phone's
+  // right edge. Slope is between that edge and the ground: the edge counts fully up to 15, not at all from 30 on.
   constexpr float MAX_TILT_FOR_CAMERA = 45, MIN_TILT_FOR_EDGE = 70;
   constexpr float MAX_SLOPE_FOR_EDGE = 15, MIN_SLOPE_WITHOUT_EDGE = 30;
   const Vector3 axis = rotation * FORWARD, right = rotation * RIGHT, up = rotation * UP;

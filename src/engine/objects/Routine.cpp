@@ -19,7 +19,7 @@ const std::any& Routine::Current() const {
   return _state ? _state->Current : EMPTY;
 }
 
-// Also releases the nested routine that the coroutine yielded last. Otherwise, long chains would be freed recursively.
+// Also releases the routine that the coroutine yielded last. Otherwise, long chains would be freed by recursion.
 void Routine::FreeCoroutine() {
   _state->IsStarted = false;
   _state->FreeFrame();

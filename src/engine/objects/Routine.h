@@ -77,15 +77,15 @@ struct Routine::State {
   std::coroutine_handle<> Coroutine;  // null after FreeFrame()
   promise_type& Promise;              // part of the coroutine's frame: invalid after FreeFrame()
   std::any Current;
-  bool IsStarted = false;                                // by RoutineScheduler
+  bool IsStarted = false;                                // true when RoutineScheduler has started it
   std::vector<std::shared_ptr<StartedRoutine>> Waiting;  // started routines that wait for the end of this one
 };
 
 struct Routine::promise_type {
-  promise_type() = default;  // not an aggregate, which would take the coroutine's arguments as members
+  promise_type() = default;  // without this constructor, the coroutine's arguments would initialise the members
   State* Owner = nullptr;
   std::exception_ptr Failure;   // thrown by the routine
-  std::exception_ptr Incoming;  // to be thrown into it
+  std::exception_ptr Incoming;  // is thrown inside the routine when it resumes
 
   struct Yield {
     promise_type& Promise;
@@ -137,8 +137,8 @@ class RoutineOf : public Routine {
   struct promise_type;
 };
 
-// The types that a RoutineOf<T> may yield: its result T, and everything that it can wait for. With std::any it passes
-// on what another routine has yielded that it steps itself.
+// The types that a RoutineOf<T> may yield: its result T, and everything that it can wait for. If it runs another
+// routine by Step(), it can also pass on the values of that routine, which have the type std::any.
 template <class Value, class T>
 concept IsYieldOf = std::is_same_v<Value, T> || std::is_same_v<Value, NextFrame> || std::is_same_v<Value, Seconds> ||
     std::is_same_v<Value, EndOfFrame> || std::is_same_v<Value, Until> || IsOperation<Value> ||
@@ -146,7 +146,7 @@ concept IsYieldOf = std::is_same_v<Value, T> || std::is_same_v<Value, NextFrame>
 
 template <class T>
 struct RoutineOf<T>::promise_type : Routine::promise_type {
-  promise_type() = default;  // not an aggregate, like Routine::promise_type
+  promise_type() = default;  // necessary for the same reason as in Routine::promise_type
   Routine get_return_object() { return CreateRoutine(std::coroutine_handle<promise_type>::from_promise(*this)); }
 
   template <class Value>

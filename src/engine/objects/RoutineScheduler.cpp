@@ -8,7 +8,7 @@
 namespace plom {
 namespace {
 
-constexpr int MAX_RESUMPTIONS = 1000;  // of one routine in a frame
+constexpr int MAX_RESUMPTIONS = 1000;  // how often one routine may resume in a frame
 
 bool StartedBefore(const std::shared_ptr<StartedRoutine>& a, const std::shared_ptr<StartedRoutine>& b) {
   return a->StartOrder < b->StartOrder;
@@ -73,8 +73,8 @@ std::vector<RoutineScheduler::StartedPtr> RoutineScheduler::Pop(StartedRoutine& 
   return waiting;
 }
 
-// Frees the stack from the top down, then the routines that wait for it. A loop, as recursion would overflow the stack
-// for long chains.
+// Frees a stopped routine: its stack from the top down, then the routines that wait for it. Uses a loop, because
+// recursion would overflow the thread's stack for long chains.
 void RoutineScheduler::Free(StartedRoutine& started) {
   std::vector<StartedPtr> freedRoutines;
   const auto freeStack = [&](StartedRoutine& stopped) {

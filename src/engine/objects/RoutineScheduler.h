@@ -27,7 +27,7 @@ struct StartedRoutine {
 
 class RoutineScheduler {
  public:
-  // Adds the routine to its owner's list and runs its first step. Without a list, the routine stops after that step.
+  // Adds the routine to `owned` and runs its first step. If `owned` is null, the routine stops after that step.
   RoutineHandle Start(Routine routine, const bool& isOwnerDestroyed, std::vector<RoutineHandle>* owned);
   static void Stop(StartedRoutine& started);
 

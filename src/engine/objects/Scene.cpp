@@ -18,7 +18,7 @@ SceneObject* FindActiveByName(const std::vector<SceneObject*>& siblings, std::st
   return nullptr;
 }
 
-// Siblings may have the same name. Returns the first object for which the complete path exists.
+// Returns the first object for which the complete path exists, as siblings may have the same name.
 SceneObject* FindActiveByPath(const std::vector<SceneObject*>& siblings, std::string_view path) {
   const auto end = path.find('/');
   for (SceneObject* object : siblings) {

@@ -15,7 +15,7 @@ const std::vector<SceneObject*>& RootObjects();  // includes inactive ones
 // Finds an active object by its exact name, or by its path from the root, such as "/Root/Child".
 SceneObject* FindObject(std::string_view nameOrPath);
 
-// By default, these find only components on active objects.
+// Returns the first component of this type in the scene, or null. By default, inactive objects are skipped.
 template <class T>
 T* FindComponent(bool includeInactive = false) {
   for (const SceneObject* root : RootObjects())

@@ -90,7 +90,7 @@ void SceneObject::SetParent(SceneObject* parent, Keep keep) {
     SetPosition(Vector3(worldMatrix[3]));
   }
   world.UpdateActivity(this);
-  if (_isDestroyed) world.DestroyLater(this);  // the old parent no longer destroys it
+  if (_isDestroyed) world.DestroyLater(this);  // otherwise, only its old parent would destroy it
 }
 
 int SceneObject::SiblingIndex() const {
@@ -198,7 +198,7 @@ bool SceneObject::IsBelowMirror() const {
   return false;
 }
 
-// Applies the rotations and mirrorings of all parents, but not the size of their scales.
+// Applies the rotations and mirrorings of all parents to a direction, but does not change its length.
 Vector3 SceneObject::RotateToWorld(Vector3 direction) const {
   for (const SceneObject* object = _parent; object; object = object->_parent)
     direction = object->_localRotation * (direction * Signs(object->_localScale));
@@ -210,7 +210,7 @@ Vector3 SceneObject::RotateToLocal(const Vector3& direction) const {
   return glm::conjugate(_parent->_localRotation) * _parent->RotateToLocal(direction) * Signs(_parent->_localScale);
 }
 
-// Below a mirrored parent, no rotation matches all three axes of the matrix. The result matches forward and up.
+// Below a mirrored parent, no rotation matches all three axes of the matrix. So the result matches only forward and up.
 Quaternion SceneObject::Rotation() const {
   if (IsBelowMirror()) return LookRotation(DirectionToWorld(FORWARD), DirectionToWorld(UP));
   return _parent ? _parent->Rotation() * _localRotation : _localRotation;
@@ -243,7 +243,7 @@ Vector3 SceneObject::ToWorld(const Vector3& localPoint) const {
   return _movableRoot ? _movableRoot->ToWorld(point) : point;
 }
 
-// Parent by parent, since a matrix with a scale of zero has no inverse.
+// Transforms the point by one parent after another, since a matrix with a scale of zero has no inverse.
 Vector3 SceneObject::ToLocal(const Vector3& worldPoint) const {
   const Vector3 point = _parent ? _parent->ToLocal(worldPoint) : worldPoint;
   return DivideOrZero(glm::conjugate(_localRotation) * (point - _localPosition), _localScale);

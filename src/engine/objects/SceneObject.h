@@ -145,8 +145,8 @@ class SceneObject final : public Referable {
   bool IsBelowMirror() const;
   Vector3 RotateToWorld(Vector3 direction) const;
   Vector3 RotateToLocal(const Vector3& direction) const;
-  // Searches skip what is being destroyed. Only searches that start at a destroyed object find its parts, for its last
-  // hooks.
+  // Searches skip objects and components that are being destroyed. Only a search that starts at a destroyed object
+  // finds its parts, because its last hooks may need them.
   template <class Part>
   bool IsFoundBySearch(const Part& part) const {
     return !part._isDestroyed || _isDestroyed;
@@ -170,7 +170,7 @@ class SceneObject final : public Referable {
   Vector3 _localPosition{0};
   Quaternion _localRotation{1, 0, 0, 0};
   Vector3 _localScale{1};
-  inline static std::uint64_t _placementChanges = 0;  // counter of all objects
+  inline static std::uint64_t _placementChanges = 0;  // number of placement changes of all objects
   std::uint64_t _placementVersion = 0;
   std::uint32_t _subtreeVersion = 1;
   bool _isMovableRoot = false;
@@ -183,7 +183,7 @@ class SceneObject final : public Referable {
 // rest of the frame, it still gets its frame hooks, but its routines, timers and listeners have stopped.
 void Destroy(const Ref<SceneObject>& object);
 void Destroy(const Ref<Component>& component);
-// Like Destroy(), but immediately. Only the memory stays valid until the end of the frame.
+// Destroys an object or a component at once. Only its memory stays valid until the end of the frame.
 void DestroyNow(const Ref<SceneObject>& object);
 void DestroyNow(const Ref<Component>& component);
 
@@ -241,7 +241,7 @@ std::vector<T*> SceneObject::GetAll() const {
   return found;
 }
 
-// Stops when visit returns true.
+// Calls visit for the components of type T in the subtree, until it returns true. Returns false if it never does.
 template <class T, class Visit>
 bool SceneObject::VisitSubtree(bool includeInactive, Visit& visit) const {
   if (!includeInactive && !_isActive) return false;

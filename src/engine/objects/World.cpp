@@ -20,7 +20,7 @@ void LogExceptions(Call&& call) {
   }
 }
 
-// Runs a hook and logs its exceptions. Ignores empty references of destroyed components, whose targets are often gone.
+// Runs a hook and logs its exceptions. Ignores MissingReference in destroyed components: their targets are often gone.
 template <class Call>
 void RunHook(const bool& isDestroyed, Call&& call) {
   LogExceptions([&] {
@@ -208,7 +208,7 @@ void World::StartTimer(std::shared_ptr<Component::Timer> timer) {
   _timers.push({due, _nextTimerOrder++, std::move(timer)});
 }
 
-// After a short delay, the schedule stays the same. Calls that were missed during a longer pause are skipped.
+// Sets when a periodic timer is due next. Missed calls follow after a short delay, but are skipped after a long one.
 void World::SetNextDue(Component::Timer& timer, double nowSeconds) {
   constexpr double PAUSE_SECONDS = 0.5;
   timer.Due += timer.Period;

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-// Separating axis test. `a` and `b` are half edges, from the centre of each box outwards.
+// True if two boxes overlap (separating axis test). `a` and `b` are half edges, from the centre of each box outwards.
 bool BoxesOverlap(const std::array<Vector3, 3>& a, const std::array<Vector3, 3>& b, const Vector3& centreOffset) {
   const auto isSeparatedBy = [&](const Vector3& first, const Vector3& second) {
     const Vector3 axis = glm::cross(first, second);

@@ -88,7 +88,7 @@ void BoxTree::Refit(const Bounds* boxes) {
   for (auto node = _nodes.rbegin(); node != _nodes.rend(); ++node) UpdateBox(*node, boxes);
 }
 
-// Goes down to the box's leaf, which halves the range as Split has done, then updates the nodes on the way back up.
+// Goes down to the leaf that contains the box, halving the range like Split(). Then updates the nodes of this path.
 double BoxTree::Refit(const Bounds* boxes, std::uint32_t index) {
   std::array<std::uint32_t, MAX_DEPTH> path;
   std::size_t length = 0;

@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// A ray that is prepared for many box tests.
+// A ray with precomputed values, so that it can be tested quickly against many boxes.
 class BoxRay {
  public:
   BoxRay(const Vector3& origin, const Vector3& direction);
@@ -26,14 +26,14 @@ class BoxTree {
   // Builds the tree and sorts the boxes for it. Returns the old index of each box, in the new order. All functions
   // below use the new order.
   std::vector<std::uint32_t> Build(const std::vector<Bounds>& boxes);
-  // Update the tree after boxes have changed: any of them, or only the one at the index. The latter returns by how
-  // much Cost has grown.
+  // Update the tree after boxes have changed: any of them, or only the one at the index. The second function returns by
+  // how much Cost() has grown.
   void Refit(const Bounds* boxes);
   double Refit(const Bounds* boxes, std::uint32_t index);
   // Estimates the time of a query: half the surface of all nodes. It may grow when boxes move.
   double Cost() const;
 
-  // Calls visit(index) for the boxes near the ray, the nearer ones first. The visits may lower the limit.
+  // Calls visit(index) for the boxes near the ray, the nearer ones first. It may lower `limit` to skip farther boxes.
   template <class Visit>
   void VisitAlongRay(const BoxRay& ray, const float& limit, Visit&& visit) const;
   // Calls visit(index) for all boxes in the nodes for which needsVisit(box) is true, until a visit returns true.
@@ -44,7 +44,7 @@ class BoxTree {
  private:
   struct Node {
     Bounds Box;
-    std::uint32_t First;  // child node or box
+    std::uint32_t First;  // index of the first child node, or of the first box
     std::uint32_t Count;  // of boxes; 0 for an inner node, whose children are First and First + 1
   };
   static constexpr std::size_t MAX_DEPTH = 64;  // never reached, as each level halves the number of boxes

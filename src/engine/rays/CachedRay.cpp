@@ -14,7 +14,7 @@ struct CachedCast {
   RayHit Hit;
 
   bool CanAnswer(const Ray& ray, float maximumMetres, std::uint32_t layerMask) const {
-    // A destroyed collider stays in the tree until the frame ends.
+    // The target may be destroyed or on another layer now. Destroyed colliders stay in the tree until the frame ends.
     const bool isTargetLost = IsHit && !(Hit.Target && layerMask >> Hit.Target->Object().Layer() & 1);
     return Line.Origin == ray.Origin && Line.Direction == ray.Direction && Plane == RayClipPlane() &&
            LayerMask == layerMask && MaximumMetres >= maximumMetres && !isTargetLost &&

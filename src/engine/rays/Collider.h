@@ -11,10 +11,10 @@ namespace plom {
 
 class Collider : public Component {
  public:
-  // Returns the bounding box in the frame that the matrix transforms local points to.
+  // Returns the bounding box of the collider after the matrix has transformed it from its local space.
   virtual Bounds BoundsAt(const Matrix4& localToFrame) const = 0;
   Bounds WorldBounds() const { return BoundsAt(Object().LocalToWorld()); }
-  // True if it overlaps a box that has this half size and its centre at the origin of its own, unscaled frame.
+  // True if the collider overlaps a box with this half size. boxToWorld moves and rotates the box, without a scale.
   virtual bool Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize) const = 0;
 
   // Returns the nearest hit up to the maximum, in local space. Distances are multiples of the direction's length.

@@ -22,7 +22,7 @@ class ColliderSet {
   void Move(const Collider& collider, const Bounds& bounds);
   void Refit();  // call it after all calls of Add and Move
 
-  // Stores a ray. Its hits may change if a collider changes on this ray, or if the movable root moves.
+  // Stores a ray for the next two functions. They report if a box is on it, and if the movable root has moved.
   void WatchRay(const Ray& ray);
   bool IsOnWatchedRay(const Bounds& bounds) const;
   bool HasRootMovedSinceWatch() const;
@@ -34,7 +34,7 @@ class ColliderSet {
       if (collider) visit(*collider);
   }
 
-  // Calls visit(collider) for the colliders whose bounding box the ray hits. The visits may lower the limit.
+  // Calls visit(collider) for the colliders whose bounding box the ray hits. It may lower `limit` to skip farther ones.
   template <class Visit>
   void VisitAlongRay(const Ray& ray, const float& limit, Visit&& visit) const {
     const std::optional<BoxRay> localRay = ToLocal(ray);

@@ -19,7 +19,7 @@ class ColliderTree {
   void WatchRay(const Ray& ray, std::uint32_t layerMask);
   bool HasWatchedRayChanged();
 
-  // Calls visit(collider) for the colliders whose bounding box the ray hits. The visits may lower the limit.
+  // Calls visit(collider) for the colliders whose bounding box the ray hits. It may lower `limit` to skip farther ones.
   template <class Visit>
   void VisitAlongRay(const Ray& ray, const float& limit, Visit&& visit) {
     Update();

@@ -50,7 +50,7 @@ std::optional<Collider::LocalHit> MeshCollider::Hit(const Vector3& origin, const
   return tree ? tree->Hit(origin, direction, maximum, TwoSidedSubmeshes()) : std::nullopt;
 }
 
-// Returns a bit for each submesh. The renderer's last material is used for all further submeshes.
+// Returns a bit for each submesh, set if it is drawn on both sides. All further submeshes use the last material.
 std::uint32_t MeshCollider::TwoSidedSubmeshes() const {
   if (_mesh || !_renderer) return 0;
   const std::vector<MaterialPtr>& materials = _renderer->SharedMaterials();

@@ -65,7 +65,7 @@ MeshTree::MeshTree(const MeshPtr& mesh) : _mesh(mesh), _version(mesh->Version())
   int firstTriangle = 0;
   std::uint32_t submeshBit = 0;
   for (const Submesh& submesh : data.Submeshes) {
-    // From submesh 31 on, the bit stays the same.
+    // Each submesh has a bit of its own, but submesh 31 and all after it share the last one.
     submeshBit = submeshBit == 0 ? 1 : std::max(submeshBit << 1, submeshBit);
     if (submesh.Topology != MeshTopology::Triangles) continue;
     const std::size_t triangles = submesh.Indices.size() / 3;

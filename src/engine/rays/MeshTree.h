@@ -18,11 +18,11 @@ class MeshTree {
   // True if the tree was built from this mesh, and the mesh has not changed since.
   bool IsUpToDateFor(const MeshPtr& mesh) const;
 
-  // Returns the nearest hit. Rays hit front faces, and also back faces of the submeshes whose bits are set. The last
-  // bit stands for submesh 31 and all after it. No ray passes between triangles that share an edge.
+  // Returns the nearest hit. Rays hit front faces, and also the back faces of submeshes whose bit is set. The last bit
+  // is for submesh 31 and all after it. No ray passes between triangles that share an edge.
   std::optional<Collider::LocalHit> Hit(const Vector3& origin, const Vector3& direction, float maximum,
                                         std::uint32_t twoSidedSubmeshes = 0) const;
-  // True if a triangle overlaps a box that has this half size and its centre at the origin of its own frame.
+  // True if a triangle overlaps a box with this half size. toBox transforms the mesh so that the box's centre is at 0.
   bool Overlaps(const Matrix4& toBox, const Vector3& halfSize) const;
 
   // Returns the tree for the current data of the mesh. All callers share it.

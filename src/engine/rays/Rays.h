@@ -19,8 +19,8 @@ struct RayHit {
   int Triangle = -1;  // its index in the mesh, only for mesh colliders
 };
 
-// Some shaders hide what is on one side of this plane: the side that the normal points away from. Rays that start there
-// hit objects with such shaders only beyond the plane. A normal of 0 switches this off.
+// Some shaders hide everything on one side of this plane: the side that the normal points away from. If a ray starts on
+// that side, it hits objects with such shaders only beyond the plane. A normal of 0 disables the plane.
 struct ClipPlane {
   Vector3 Point{0}, Normal{0};
   bool operator==(const ClipPlane&) const = default;

@@ -37,7 +37,7 @@ bool SphereCollider::Overlaps(const Matrix4& boxToWorld, const Vector3& halfSize
   Vector3 nearestPoint = frame.Point(Vector3(boxToWorld[3])) - Centre;
   std::array<Vector3, 3> edges;
   for (int i = 0; i < 3; ++i) edges[i] = frame.Direction(Vector3(boxToWorld[i])) * halfSize[i];
-  Vector3 offsets(0);  // along each half edge, from -1 to 1
+  Vector3 offsets(0);  // of the nearest point along each half edge, from -1 to 1
   constexpr int ITERATIONS = 32;
   for (int i = 0; i < 3 * ITERATIONS; ++i) {
     const Vector3& edge = edges[i % 3];

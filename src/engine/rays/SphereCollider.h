@@ -1,4 +1,4 @@
-// A sphere, which an uneven scale stretches as it does a drawn one. Rays that start inside do not hit it.
+// A sphere. An uneven scale of its object stretches it to an ellipsoid. Rays that start inside do not hit it.
 #pragma once
 
 #include "Collider.h"

@@ -148,7 +148,7 @@ void ImageGraphic::Paint(std::vector<CanvasBatch>& pieces, const Rectangle& full
 void ImageGraphic::PaintSlices(CanvasBatch& piece, const Rectangle& area) const {
   const Vector2 pixels(_sprite.Image->Width(), _sprite.Image->Height());
   const Vector4 border = _sprite.BorderPixels / _sprite.PixelsPerUnit;
-  // Opposite borders that do not fit shrink by the same ratio.
+  // If two opposite borders do not fit into the area, both shrink by the same ratio.
   const Vector2 ratio =
       glm::min(Vector2(1), area.Size() / glm::max(Vector2(border.x + border.z, border.y + border.w), Vector2(1e-6f)));
   const std::array<Vector2, 4> positions{area.Minimum, area.Minimum + Vector2(border.x, border.y) * ratio,
@@ -161,14 +161,14 @@ void ImageGraphic::PaintSlices(CanvasBatch& piece, const Rectangle& area) const 
               {{uvs[x].x, uvs[y].y}, {uvs[x + 1].x, uvs[y + 1].y}});
 }
 
-// Paints triangles round the centre, starting at the top.
+// Paints a sector of the image, as triangles round its centre. The sector starts at the top.
 void ImageGraphic::PaintRadial(CanvasBatch& piece, const Rectangle& area) const {
   constexpr int STEPS = 64;
   const int steps = static_cast<int>(std::ceil(STEPS * _fillAmount));
   const auto vertexAt = [&](float ratio) {
     const float angle = 2 * std::numbers::pi_v<float> * ratio * (_clockwise ? 1.0f : -1.0f);
     Vector2 direction(std::sin(angle), std::cos(angle));
-    direction /= std::max(std::abs(direction.x), std::abs(direction.y));  // from the circle out to the square
+    direction /= std::max(std::abs(direction.x), std::abs(direction.y));  // to the edge of the square
     const Vector2 position = direction * 0.5f + 0.5f;
     return CanvasVertex{Vector3(glm::mix(area.Minimum, area.Maximum, position), 0),
                         glm::mix(_uv.Minimum, _uv.Maximum, position), WHITE};

@@ -187,7 +187,7 @@ void InputField::PlaceCaret() {
   const Vector2 caret = carets[std::min(_caretIndex, carets.size() - 1)];
   ScrollToCaret(caret, carets.back());
   const float size = TextArea->Format().Size;
-  // The caret covers the selected text.
+  // If all text is selected, the caret becomes as wide as the text, to show the selection.
   const float selectionWidth = _isAllSelected ? carets.back().x - carets.front().x : 0;
   const Vector2 fromTop =
       (selectionWidth > 0 ? (carets.front() + carets.back()) / 2.0f : caret) - Vector2(0, _areaSizeAtCaret.y);

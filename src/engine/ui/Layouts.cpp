@@ -16,7 +16,7 @@ std::vector<SceneObject*> PlacedChildren(const SceneObject& object) {
   return children;
 }
 
-// The position is relative to the upper left corner of the parent, with y downwards.
+// Sets the position and size of a child. The position is relative to the parent's upper left corner, with y downwards.
 void PlaceChild(SceneObject& child, const Vector2& position, const Vector2& size) {
   RectTransform& rect = RectOf(child);
   const Vector2 upperLeft(0, 1);
@@ -187,8 +187,8 @@ void ContentFitter::CopyTo(Component& copy, const CopyMap& map) const {
   static_cast<ContentFitter&>(copy).FitsHeight = FitsHeight;
 }
 
-// On the way down, layouts set the widths of their children. On the way up, ContentFitters set the heights that the
-// children need. If anything has changed, a second pass corrects sizes that depend on both.
+// First, layouts set the widths of their children, from parents to children. Then ContentFitters set the heights that
+// the children need, from children to parents. After a change, a second pass corrects sizes that depend on both.
 void LayOutNow(SceneObject& object) {
   const std::function<void(SceneObject&)> layOut = [&](SceneObject& node) {
     if (!node.IsActiveSelf() || node.IsBeingDestroyed()) return;

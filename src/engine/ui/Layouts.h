@@ -19,7 +19,7 @@ struct Padding {
 class LayoutElement : public Component {
  public:
   Vector2 MinimumSize{-1}, PreferredSize{-1}, FlexibleSize{-1};  // FlexibleSize is the share of the remaining space
-  bool IsIgnored = false;                                        // by layouts
+  bool IsIgnored = false;                                        // if true, layouts skip this object
   void CopyTo(Component& copy, const CopyMap& map) const override;
 };
 

@@ -10,7 +10,7 @@ namespace {
 constexpr float SPEED_RATIO_AFTER_SECOND = 0.135f;  // this part of the speed remains after one second
 constexpr float OVERSCROLL_RATIO = 0.4f;            // beyond its end, the content follows the pointer at this ratio
 constexpr float SPRING_BACK_SECONDS = 0.1f;
-constexpr float UNITS_PER_WHEEL_STEP = 60;  // in canvas units
+constexpr float UNITS_PER_WHEEL_STEP = 60;  // canvas units by which one step of the mouse wheel scrolls
 constexpr float MIN_SPEED = 5;              // in canvas units per second; slower content stops
 }  // namespace
 
@@ -35,8 +35,8 @@ bool ScrollView::IsSimultaneousByDefault(const Gesture& other) const {
   return dynamic_cast<const FlickGesture*>(&other);
 }
 
-// Positive if there is a gap between the content and the left or lower border of the window, negative for a gap at the
-// right or upper border.
+// Returns the gap between the content and the border of the window: positive at the left or lower border, negative at
+// the right or upper border, 0 if there is none.
 Vector2 ScrollView::Overshoot() const {
   Content->PlaceObject();  // the window may have changed its size
   const Rectangle window = Viewport->LocalRectangle();
@@ -76,7 +76,7 @@ void ScrollView::OnEveryFrame() {
     MoveContent({0, -wheel * UNITS_PER_WHEEL_STEP});
   const bool wasDragged = std::exchange(_wasDragged, false);
   if (!Pointers().empty()) {
-    if (!wasDragged) _velocity *= 0.5f;  // the content must not continue after a pointer that has stopped
+    if (!wasDragged) _velocity *= 0.5f;  // the pointer has stopped, so the content must not continue after the release
   } else {
     const Vector2 overshoot = Overshoot() * Vector2(Horizontal, Vertical);
     if (glm::length(overshoot) > 0.1f) {

@@ -19,7 +19,7 @@ class ScrollView : public TransformGesture {
 
   ScrollView();
 
-  // From (0, 0) at the lower left end of the content to (1, 1). The top of a list is (0, 1).
+  // Which part of the content is visible: from (0, 0) at its lower left end to (1, 1). The top of a list is (0, 1).
   Vector2 NormalisedPosition() const;
   void SetNormalisedPosition(const Vector2& position);
   // Lays out the content, and scrolls so that this part of it is at the upper left, or as near to there as possible.

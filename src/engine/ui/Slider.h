@@ -14,7 +14,7 @@ class Slider : public Selectable {
   float Maximum = 1;
   bool WholeNumbers = false;
   SliderDirection Direction = SliderDirection::LeftToRight;
-  Ref<RectTransform> Handle;    // its anchors are set to the value
+  Ref<RectTransform> Handle;    // its anchors are moved to the position of the value
   Ref<RectTransform> FillArea;  // covers the part between the minimum and the value
 
   float Value() const { return _value; }

@@ -82,7 +82,7 @@ Button& AddButton(SceneObject& parent, std::string name, std::string caption) {
 Toggle& AddToggle(SceneObject& parent, std::string name, std::string caption) {
   SceneObject& object = AddRectangle(parent, std::move(name));
   RectOf(object).SetSizeDelta(WIDGET_SIZE);
-  object.Add<ImageGraphic>().SetTint(CLEAR);  // so that the whole row can be tapped
+  object.Add<ImageGraphic>().SetTint(CLEAR);  // transparent, so that taps anywhere in the row count
   auto& box = AddImage(object, "Box", FIELD_COLOUR);
   box.SetSprite(RoundedSprite(5));
   RectOf(box.Object()).Place({0, 0.5f}, {26, 26});

@@ -15,7 +15,7 @@ std::vector<std::string>& HookCalls() {
 std::string TakeHookCalls() { return Join(std::exchange(HookCalls(), {}), " "); }
 
 struct HookRig : TestRig {
-  HookRig() { HookCalls().clear(); }  // calls from an earlier test
+  HookRig() { HookCalls().clear(); }  // removes the calls of an earlier test
 };
 
 struct HookRecorder : Component {
@@ -69,7 +69,7 @@ TEST(Objects, ComponentHooksRunInOrder) {
   Destroy(family);
   EXPECT_FALSE(family);
   EXPECT_EQ(FindObject("parent"), nullptr);
-  EXPECT_NE(parent.FindChild("child"), nullptr);  // for the last hooks of the destroyed objects
+  EXPECT_NE(parent.FindChild("child"), nullptr);  // still found, as the last hooks may need it
   EXPECT_NE(parent.Get<HookRecorder>(), nullptr);
   EXPECT_EQ(parent.ChildCount(), 2u);  // children stay listed until the frame ends
   EXPECT_EQ(RootObjects().size(), 1u);
@@ -288,7 +288,7 @@ TEST(Objects, DestructionDuringActivationSkipsNoOthers) {
   SceneObject::Create("gone", object.Get())->Add<DestroysObjectWhenEnabled>();
   SceneObject::Create("next", object.Get())->Add<HookRecorder>();
   object->SetActive(true);
-  EXPECT_EQ(TakeHookCalls(), "object.created next.created next.enabled");  // a disabled one, too, gets OnCreated
+  EXPECT_EQ(TakeHookCalls(), "object.created next.created next.enabled");  // OnCreated is called even if disabled
   EXPECT_EQ(object->ChildCount(), 1u);
 }
 
@@ -325,7 +325,7 @@ TEST(Objects, HooksCannotPreventDestruction) {
   destroyedObject->Add<DestroysAndAddsAtEnd>().Neighbour = &keptObject->Add<HookRecorder>();
   SceneObject* child = SceneObject::Create("child", destroyedObject.Get()).Get();
   Destroy(destroyedObject);
-  child->SetParent(nullptr);  // does not save it from destruction
+  child->SetParent(nullptr);  // the child must be destroyed all the same
   rig.RunFrames();
   TakeHookCalls();
   rig.RunFrames();

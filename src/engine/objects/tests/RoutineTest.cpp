@@ -107,7 +107,7 @@ TEST_F(RoutineTest, RunsDeeplyNestedRoutines) {
   EXPECT_EQ(reachedDepth, 901);
   reachedDepth = 0;
   Owner.StartRoutine(Deep(50000, &reachedDepth));
-  Rig.RunFrames(200);  // there is a limit of 1000 resumptions in a frame
+  Rig.RunFrames(200);  // needs many frames, as a routine can resume only 1000 times in each
   EXPECT_EQ(reachedDepth, 50001);
   EXPECT_GT(Rig.LogCount("resumed 1000 times"), 0);
 }
@@ -120,7 +120,7 @@ TEST_F(RoutineTest, ExceptionsReachWaitingRoutineOrLog) {
   EXPECT_EQ(Rig.LogCount("inner failure"), 1);
 
   Rig.ClearLog();
-  Owner.StartRoutine(FailingAtDepth(3000));  // needs several frames to reach the top
+  Owner.StartRoutine(FailingAtDepth(3000));  // the exception needs several frames to reach the outermost routine
   Rig.RunFrames(10);
   EXPECT_EQ(Rig.LogCount("inner failure"), 1);
 
@@ -164,7 +164,7 @@ TEST_F(RoutineTest, WaitsForStartedRoutine) {
   other.StopAllRoutines();
   Rig.RunFrames();
   EXPECT_EQ(steps, Steps{"left"});
-  EXPECT_EQ(Rig.LogCount("inner failure"), 1);  // no routine waits for it any more
+  EXPECT_EQ(Rig.LogCount("inner failure"), 1);  // logged, as no routine waits for it any more
 
   steps.clear();
   Routine awaitedRoutine = Inner(&steps);
@@ -216,7 +216,7 @@ TEST_F(RoutineTest, RoutinesResumeInStartOrder) {
   EXPECT_EQ(steps, 2);
 }
 
-// The caller reads the result as exactly this type, so other types do not compile.
+// A routine must yield exactly its result type, because the caller reads the result as this type.
 static_assert(IsYieldOf<double, double> && IsYieldOf<Seconds, double> && !IsYieldOf<int, double>);
 static_assert(!IsYieldOf<std::nullptr_t, std::shared_ptr<int>>);
 

@@ -109,7 +109,7 @@ TEST_F(RayCast, BoxFindsOverlappingColliders) {
   EXPECT_EQ(OverlapBox({0, 5, 0}, Vector3(1), {1, 0, 0, 0}, ALL_LAYERS).size(), 0u);
 }
 
-// Vertical and slanting rays at the exact vertices and edges of a hilly surface.
+// Vertical and sloping rays must hit a hilly surface even exactly at the vertices and edges of its triangles.
 TEST_F(RayCast, HitsEdgesBetweenTriangles) {
   constexpr int SIDE = 24;
   MeshData data;
@@ -211,7 +211,7 @@ TEST_F(RayCast, FindsManyMovingColliders) {
   EXPECT_EQ(errorCount, 0);
 }
 
-// Changes of the mesh, its data, the object's position and its parent's, each among hundreds of other colliders.
+// Rays must notice changes of the mesh, its data, the object's position and its parent's, among hundreds of colliders.
 TEST_F(RayCast, NoticesEveryKindOfChange) {
   const auto root = SceneObject::Create("root");
   const auto sharedMesh = std::make_shared<Mesh>(QuadMesh()->Data());
@@ -274,7 +274,7 @@ TEST_F(RayCast, FindsCollidersBelowMovableRoots) {
 
   objects[100]->SetParent(nullptr);
   root->SetPosition({0, 0, 500});
-  EXPECT_NEAR(hitDistanceAt(2, 3), 414.5, 1e-2);  // it is no longer below the root, which has moved
+  EXPECT_NEAR(hitDistanceAt(2, 3), 414.5, 1e-2);  // stays in place, as it is no longer below the moved root
   objects[100]->SetParent(root.Get(), Keep::LocalPlacement);
   DestroyNow(innerRoot);
   EXPECT_EQ(CastRayAll({{0, 3, -10}, FORWARD}, 1000, ALL_LAYERS).size(), 0u);

@@ -30,10 +30,10 @@ TEST_F(Widgets, ComputesRectanglesFromAnchors) {
   EXPECT_EQ(child.OffsetMin(), Vector2(-30, -15));
   const Vector3 position = child.Object().Position();
   parent.SetOffsetMax({-50, 0});
-  EXPECT_EQ(child.Object().Position(), position - Vector3(20, 0, 0));  // it moves at once
+  EXPECT_EQ(child.Object().Position(), position - Vector3(20, 0, 0));  // the child moves at once
   parent.SetOffsetMax({-30, 0});
 
-  Surface.SetScaler({200, 100}, 0);  // twice as wide in pixels
+  Surface.SetScaler({200, 100}, 0);  // the screen's 400 pixels become 200 canvas units
   EXPECT_EQ(Surface.ScaleFactor(), 2);
   EXPECT_EQ(RectOf(*Root).Size(), Vector2(200, 400));
   SetScreenSize(800, 400);
@@ -288,7 +288,7 @@ TEST_F(Widgets, IgnoresSecondTapOnOpenedWidget) {
   }
 }
 
-// The user taps twice on a choice, and there is a toggle behind the dialog.
+// The first of two quick taps closes a dialog. The second one must not switch the toggle behind it.
 TEST_F(Widgets, IgnoresSecondTapOnUncoveredWidget) {
   auto& toggleBelow = AddToggle(*Root, "below", "");
   auto& dialog = AddButton(*Root, "dialog", "");
@@ -382,7 +382,7 @@ TEST_F(Widgets, FastRepeatedDragsAreNotIgnored) {
   EXPECT_NEAR(totalScale, 4, 0.01);
 }
 
-// Only taps are blocked, not drags.
+// BlockOtherPointers() blocks only taps, not drags.
 TEST_F(Widgets, BlockedPointersCannotTap) {
   int firstClicks = 0, secondClicks = 0;
   bool isOver = false;
@@ -423,7 +423,7 @@ TEST_F(Widgets, DraggingSetsSliderValue) {
 
   struct Case {
     SliderDirection Direction;
-    Vector2 QuarterValue;  // its position in the slider's area
+    Vector2 QuarterValue;  // the point in the slider's area for a quarter of its range
   };
   for (const auto& [direction, quarterPosition] :
        {Case{SliderDirection::RightToLeft, {0.75f, 0.5f}}, Case{SliderDirection::BottomToTop, {0.5f, 0.25f}},
@@ -477,7 +477,7 @@ TEST_F(Widgets, ScrollingDoesNotClickButtons) {
   scroll.SetNormalisedPosition({0, 0});
   scroll.Content->SetAnchoredPosition(scroll.Content->AnchoredPosition() + Vector2(0, 70));
   Rig.Wait(2);
-  EXPECT_NEAR(scroll.NormalisedPosition().y, 0, 1e-3);  // it springs back
+  EXPECT_NEAR(scroll.NormalisedPosition().y, 0, 1e-3);  // the content springs back to its end
   Rig.Tap(centre);
   EXPECT_EQ(clicks, 1);
   Rig.Press(centre);
