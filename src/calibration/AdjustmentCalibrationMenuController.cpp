@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 
-// Returns the drift with its sign. Rounds halves to even.
+// Returns the vertical drift as text, with its sign, in metres or inches. Rounds halves to even.
 std::string DriftText(float metres, MeasurementSystem system) {
   return system == MeasurementSystem::Metric
              ? NumberForUser(std::nearbyint(metres * 10) / 10, "+0.0; -0.0; 0") + "M"

@@ -20,8 +20,8 @@ class AdjustmentCalibrationMenuController : public Component {
   struct Start {
     float HeightValue = 0;                         // height of the camera above the ground, in centimetres
     float DirectionValue = 0;                      // degrees
-    std::function<float()> VerticalDriftResolver;  // metres
-    // camera's height above the ground in metres; empty if the ground is not found
+    std::function<float()> VerticalDriftResolver;  // returns how far the scene is too high or low, in metres
+    // returns the camera's height above the ground in metres, or empty if the ground is not found
     std::function<std::optional<float>()> MeasureHeight;
     plom::MeasurementSystem MeasurementSystem = plom::MeasurementSystem::Metric;
     bool IsFixedHeightEnabled = false;
@@ -36,17 +36,17 @@ class AdjustmentCalibrationMenuController : public Component {
   Ref<TextGraphic> HeightLabel, RotationLabel, VerticalDriftValueLabel;
 
   Event<> OnAdjusmentCalibrationMenuCloseReuested;
-  Event<> OnConfirmed;                                   // The user has tapped the tick. Raised before the event above.
+  Event<> OnConfirmed;                                   // raised when the user taps the tick, before the close request
   RotationAdjustmentDoneEvent OnRotationAdjustmentDone;  // change in degrees
   HeightAdjustmentDoneEvent OnHeightAdjustmentDone;      // change in centimetres
   HeightAdjustmentDoneEvent OnAutoHeightButtonDoneEvent;  // the new height in metres
-  PositionAdjustmentDoneEvent OnPositionAdjustmentDone;   // metres to the right and ahead
+  PositionAdjustmentDoneEvent OnPositionAdjustmentDone;   // change in metres: x to the right, z ahead
   Event<> OnFixVerticalDriftRequested;
 
   void Initialize(const Start& start);
   void EnablePositionAdjustment(bool state) { PositionAdjuster->Object().SetActive(state); }
   void EnableHeightAdjustment(bool state);
-  void AutoHeightAdjustment(float userHeight);  // in metres, ignored up to 5 cm; raises no event
+  void AutoHeightAdjustment(float userHeight);  // height in metres, ignored up to 5 cm; raises no event
   void UpdateHeightValue(float userHeight);     // in centimetres; raises no event
 
   void CloseButtonClicked();
@@ -65,7 +65,7 @@ class AdjustmentCalibrationMenuController : public Component {
 
   Start _startValues;
   float _currentHeight = 0, _currentRotation = 0;
-  std::optional<SurfaceGridMode> _surfaceGridMode;  // before this screen was opened
+  std::optional<SurfaceGridMode> _surfaceGridMode;  // mode of the ground's grid before this screen was opened
 };
 
 void BuildAdjustmentCalibrationScreen(SceneObject& root);

@@ -14,7 +14,7 @@ class PositionAdjustmentControl : public Component {
  public:
   Ref<PointerGesture> Gesture;
   float Sensitivity = 0.04f;                 // metres per millimetre on the screen
-  PositionAdjustedEvent OnPositionAdjusted;  // metres to the right and ahead
+  PositionAdjustedEvent OnPositionAdjusted;  // distance in metres: x to the right, z ahead
 
   void OnEnabled() override;
   void OnDisabled() override;

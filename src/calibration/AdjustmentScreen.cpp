@@ -5,7 +5,7 @@
 namespace plom {
 namespace {
 
-constexpr float UNITS_PER_CENTIMETRE = 4, UNITS_PER_DEGREE = 10;  // of the scales
+constexpr float UNITS_PER_CENTIMETRE = 4, UNITS_PER_DEGREE = 10;  // canvas units on the two scales
 constexpr float MAX_HEIGHT = 2000, MAX_DIRECTION = 720;           // centimetres, degrees; larger than any initial value
 constexpr float GAUGE_HEIGHT = 120;
 constexpr Vector2 VALUE_PANEL_SIZE{92, 50};
@@ -29,7 +29,7 @@ TextGraphic& AddValuePanel(SceneObject& parent, const char* name, const char* te
   return text;
 }
 
-// The circle round the tick shows the time until the screen closes automatically. The changes are kept in both cases.
+// Adds the tick, with a circle that shows the time until the screen closes by itself. Both ways keep the changes.
 void AddCloseButton(SceneObject& screen, Menu& menu) {
   auto& button = AddIconButton(screen, "Close", ICON_TICK, Background::Glass);
   RectOf(button.Object()).Place({1, 1}, Vector2(TOUCH_SIZE), Vector2(-SCREEN_MARGIN));

@@ -5,7 +5,7 @@
 namespace plom {
 
 float WorldDirectionCalibrationMapTransformer::Rotate(const Vector2& oldScreenPos, const Vector2& newScreenPos) {
-  constexpr float PIVOT_BELOW = 200;  // canvas units below the start of the drag
+  constexpr float PIVOT_BELOW = 200;  // canvas units from the start of the drag down to the rotation's centre
   const Vector2 pivot = oldScreenPos - Vector2(0, PIVOT_BELOW), now = pivot - newScreenPos,
                 before = pivot - oldScreenPos;
   return glm::degrees(std::atan2(now.y, now.x) - std::atan2(before.y, before.x));

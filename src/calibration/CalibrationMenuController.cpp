@@ -81,7 +81,7 @@ void CalibrationMenuController::StopWalkDirectionCalibration() {
   DirectionCalibrationController->Object().SetActive(false);
 }
 
-// Disables the direction step's gestures, and undoes their effect on the map.
+// Disables the gestures of the direction step, and undoes the map's movement and rotation that they have caused.
 void CalibrationMenuController::ResetDirectionCalibrationSettings() {
   auto& directionTransformer = *TransformManipulatorsRoot->Get<WorldDirectionCalibrationMapTransformer>();
   directionTransformer.SetEnabled(false);

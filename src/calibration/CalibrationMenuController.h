@@ -15,7 +15,7 @@ namespace plom {
 
 class CalibrationMenuController : public Component {
  public:
-  static constexpr float INITIAL_SCALE = 6;  // of the map when a step starts
+  static constexpr float INITIAL_SCALE = 6;  // the map's scale when a step starts
 
   Ref<CalibrationPlacemarkProvider> Placemarks;
   Ref<RectTransform> InitialApproximateCoordinatesPlane;  // circle round the user's approximate position

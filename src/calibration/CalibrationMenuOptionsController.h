@@ -9,7 +9,7 @@ namespace plom {
 class CalibrationMenuOptionsController : public Component {
  public:
   Ref<OptionWithDialog> MapProviderPortraitScreen, MapProviderLanscapeScreen;
-  Event<MapProvider> MapProviderChangedEvent;  // raised for custom providers, too: read those from the options
+  Event<MapProvider> MapProviderChangedEvent;  // also raised for custom providers: the options contain the chosen one
 
   void Initialize(std::shared_ptr<BaseApplicationOptionsManager> applicationOptionsManager);
 
@@ -20,7 +20,7 @@ class CalibrationMenuOptionsController : public Component {
 
   std::shared_ptr<BaseApplicationOptionsManager> _applicationOptionsManager;
   Choices _providerChoices;
-  std::vector<Guid> _customProviders;  // their choices follow the standard ones
+  std::vector<Guid> _customProviders;  // the company's own providers, listed after the standard ones
 };
 
 }  // namespace plom

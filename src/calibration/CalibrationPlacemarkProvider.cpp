@@ -33,7 +33,7 @@ Routine CalibrationPlacemarkProvider::CreatePlacemarks(TileId tileId, SceneLayer
   _symbols.Add(*found);
   _log->LogInfoFormat("Placemarks loaded for calibration tile \"{0}\". Count - {1}", tileId, found->Count);
   Objects& drawn = _placemarks[tileId];
-  for (const Ref<SceneObject>& object : drawn) Destroy(object);  // if the tile was loaded before
+  for (const Ref<SceneObject>& object : drawn) Destroy(object);  // removes the objects of this tile's last load
   drawn.clear();
 
   std::vector<PlacemarkPtr> placemarks = found->PlacemarkBaseDataList;

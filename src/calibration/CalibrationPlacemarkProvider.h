@@ -13,7 +13,7 @@ class CalibrationPlacemarkProvider : public Component, public IMapPlacemarksProv
   CalibrationPlacemarkProvider();
 
   Ref<SceneObject> PointPlacemarkContainer, LinePlacemarksContainer;
-  Ref<SceneObject> ScalingTransform;     // of the map
+  Ref<SceneObject> ScalingTransform;     // the map's object that is scaled by zooming
   MapPositionPtr MapPositionController;  // of the current map; must be set before CreatePlacemarks() is called
 
   Routine CreatePlacemarks(TileId tileId, SceneLayersOptions sceneLayersOptions) override;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr float MAIN_BUTTON_WIDTH = 156;  // fits between the round buttons on a narrow phone
 constexpr float SKIP_WIDTH = 114, PILL_HEIGHT = 44, DISC_RADIUS = 245;
-// canvas units, while the user turns the map
+// distance of the user's marker from the screen's lower edge while the user turns the map, in canvas units
 constexpr float MARKER_ABOVE_EDGE = 150, MARKER_ABOVE_EDGE_LANDSCAPE = 44;
 constexpr std::string_view ICON_HOME = "3 12 12 20 21 12, 6 14 6 4 18 4 18 14, 10 4 10 10 14 10 14 4";
 constexpr std::string_view ICON_WALK =
@@ -297,7 +297,7 @@ void AddControls(SceneObject& root, Manager& manager) {
   compass.IsHittable = false;
   AddIcon(compass.Object(), "Needle", "f 8 12 12 22 16 12, 8 12 12 2 16 12, 8 12 16 12", WHITE);
   RectOf(compass.Object()).Place({1, 1}, Vector2(PILL_HEIGHT)).SetPivot(Vector2(0.5f));
-  // puts the compass below the button, in landscape beside it
+  // puts the compass below the button "Skip", or beside it in landscape
   ArrangeByOrientation(compass.Object(), [](RectTransform& transform, bool isPortrait) {
     transform.SetAnchoredPosition(isPortrait
                                       ? -Vector2(SCREEN_SPACING + TOUCH_SIZE / 2, SCREEN_MARGIN + 1.5f * TOUCH_SIZE)

@@ -96,8 +96,8 @@ void MapMaskVisualAdapter::EndPause() {
   if (!_isTurnedByUser) _rotationByUser.reset();
 }
 
-// Turns the map with the camera in each frame. Until the user has turned the map, the compass corrects its rotation if
-// they differ by more than MIN_CORRECTION_DEGREES.
+// Turns the map with the camera in each frame. Until the user has turned the map, also corrects its rotation if the
+// compass differs from it by more than MIN_CORRECTION_DEGREES.
 Routine MapMaskVisualAdapter::RotateAutomatically() {
   SceneObject& map = *Transformer->Get<RectTransformer>()->RotationTransform;
   const SceneObject& camera = MainCamera();
@@ -151,8 +151,8 @@ void MapMaskVisualAdapter::UpdateRotationListeningState(GestureState now, Gestur
   }
 }
 
-// Stores how the user has turned the map. While tracking does not work, the camera's heading is unknown, and the user's
-// rotation is ignored.
+// Stores how the user has turned the map. Ignores the user's rotation while tracking does not work, because the
+// camera's heading is then unknown.
 void MapMaskVisualAdapter::StoreRotation() {
   const bool isTurned = std::exchange(_isUserTurning, false), isTracking = IsTrackingUsable();
   const float rotation = Transformer->Get<RectTransformer>()->RotationTransform->LocalEuler().z;

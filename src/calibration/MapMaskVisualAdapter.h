@@ -14,14 +14,14 @@ namespace plom {
 class MapMaskVisualAdapter : public Component {
  public:
   static constexpr double MEASURE_CIRCLE_UPDATE_RATE = 0.05;  // seconds
-  // After a touch that has not turned the map, it ignores the compass for this time.
+  // After a touch that has not turned the map, the map ignores the compass for this time.
   static constexpr double ROTATION_PAUSE_SECONDS = 3;
   static constexpr float CORRECTION_SECONDS = 0.3f, MIN_CORRECTION_DEGREES = 4;
 
   MapMaskVisualAdapter();
 
   TexturePtr PositionCalibrationMapMask, DirectionCalibrationMapMask;  // null: the whole rectangle is visible
-  // In canvas units. The size for the position step is that in portrait. In landscape, width and height are swapped.
+  // In canvas units. The size for the position step is that for portrait: in landscape, width and height are swapped.
   Vector2 MaskCanvasSizeOnPositionCalibration{375, 667};
   Vector2 MaskCanvasSizeOnDirectionCalibration{490, 565};
   float DirectionMapMaskYPositionPortrait = -245, DirectionMapMaskYPositionLandscape = -185;
@@ -32,7 +32,7 @@ class MapMaskVisualAdapter : public Component {
 
   void AdaptToCalibrationState(CalibrationState state, bool isPortrait);
   void SwitchOrientation(bool isPortrait);
-  void ResumeMapRotation();  // without the usual pause after a touch
+  void ResumeMapRotation();  // at once, without the usual pause after a touch
   void FollowCompass();      // even if the user has turned the map
   bool IsTurnedByUser() const { return _isTurnedByUser; }
   void ForceStopAllActions();
@@ -55,7 +55,7 @@ class MapMaskVisualAdapter : public Component {
   bool _isPortrait = true;
   bool _pauseMapRotation = false;
   bool _isUserTurning = false;              // the user is turning the map now
-  bool _isTurnedByUser = false;             // if false, the map follows the compass again after a pause
+  bool _isTurnedByUser = false;             // true: the map ignores the compass; false: follows it again after a pause
   std::optional<float> _rotationByUser;     // map rotation minus camera heading in degrees, after the user's last touch
   std::optional<float> _rotationByCompass;  // the same difference according to the compass, in this step
   RoutineHandle _automaticRotationRoutine, _rotationDelayRoutine;

@@ -22,7 +22,7 @@ namespace plom {
 namespace {
 
 constexpr double INITIAL_COORDINATES_ACCURACY_IN_METERS = 10;
-constexpr double MAX_MOVE_METRES = 3000;  // up to this distance, the map is moved and not redrawn
+constexpr double MAX_MOVE_METRES = 3000;  // up to this distance, moves the map; beyond it, redraws the map
 
 // True if the phone's position can be computed from this fix. Tracking must not have been interrupted since it was
 // measured, nor since the user left the receiver behind.
@@ -108,7 +108,7 @@ void MobileCalibrationManager::BuildStateMachine() {
       .Exit(menu(&Menu::EndMapPositionCalibration));
   _fsm.CreateState(State::PlomDirectionCalibration).Enter([](MobileCalibrationManager& manager) {
     manager.Controller->StartPlomDirectionCalibration();
-    // keeps the path until now as it is: the scene's heading is better than the map's rotation
+    // the path walked until now stays as it is: the scene's heading is more reliable than the map's rotation
     if (FindHeadingSource() == HeadingSource::Scene) manager._pathStart.reset();
   });
   _fsm.CreateState(State::WalkDirectionCalibration)
@@ -181,7 +181,7 @@ void MobileCalibrationManager::ShowStart(const GeoCoordinate& position, float az
 // Moves the map to better fixes until the user touches the map. The first fix may take a while after unlocking.
 Routine MobileCalibrationManager::FollowFixes() {
   constexpr double PERIOD = 0.5;                             // seconds
-  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the position step resets the rotation when it starts
+  while (_fsm.IsInState(State::Idle)) co_yield NextFrame{};  // the position step would reset a rotation that is set now
   for (bool isStartReported = !_isFirstCalibration;; co_yield Seconds{PERIOD}) {
     const GnssData fix = _gnssManager->ReadGnss();
     if (!fix.IsValid()) continue;
@@ -207,9 +207,9 @@ Routine MobileCalibrationManager::FollowPath() {
   }
 }
 
-// Moves the map to the fix if the map has no good position yet, or if a reliable fix is far away from it. A reliable
-// scene is always better, except at the first calibration. If the receiver was left behind, its own position is still
-// better than none.
+// Moves the map to the fix if the map has no good position yet, or if a reliable fix is far away from it. Ignores the
+// fix if the scene's position is reliable, except at the first calibration. If the receiver was left behind, its
+// position is only used while the map has no good one.
 void MobileCalibrationManager::MoveMapToFix(const GnssData& fix) {
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return;
   const GeoCoordinate position = PhonePosition(fix);
@@ -278,15 +278,15 @@ void MobileCalibrationManager::DoneButtonClicked() {
   _trackingNotification = StartRoutine(NotifyWhenTrackingWorks());
 }
 
-// The user may have turned round while tracking was lost. The map's rotation is then wrong, so they must tap "Done"
-// again.
+// Shows a message when tracking works again: the user may have turned round while it was lost, so they must check the
+// map and tap "Done" again.
 Routine MobileCalibrationManager::NotifyWhenTrackingWorks() {
   co_yield Until{&IsTrackingUsable};
   if (_fsm.IsInState(State::PlomDirectionCalibration))
     NotifyUser(NotificationType::Info, "Calibration/tracking_is_back");
 }
 
-// Without a fix, shows the estimated position. This does not count as a touch, so the first fix may still move the map.
+// Moves the map to the fix. Without a fix, moves it to the estimated position, and the next fix may move it again.
 void MobileCalibrationManager::GpsButtonClicked() {
   if (!IsMapShown()) return;
   const float heading = SingletonOf<ICompassManager>().GetCurrentCompassTrueHeading();
@@ -352,7 +352,7 @@ void MobileCalibrationManager::UpdateReceiverNotice() {
 // ---- the end ----
 
 void MobileCalibrationManager::SkipButtonClicked() {
-  // a reliable scene stays as it is
+  // keeps a reliable scene as it is, and only closes the screen
   if (!_isFirstCalibration && LocateUser().Source == LocationSource::Scene) return CloseButtonClicked();
   const SceneObject& camera = MainCamera();
   _calibrationResult = {.GnssData = {.Location = FindCompanyLocation().value_or(GeoCoordinate())},
@@ -418,7 +418,7 @@ void MobileCalibrationManager::FinishCalibration() {
 void MobileCalibrationManager::OnDisabled() {
   _receiverNotice.Hide();
   if (auto* phone = FindComponent<PhoneLocator>()) phone->OnPreviewCancelled();
-  if (Controller) Controller->MapMaskAdapter->ForceStopAllActions();  // otherwise the map is being destroyed as well
+  if (Controller) Controller->MapMaskAdapter->ForceStopAllActions();  // null while the screen is being destroyed
 }
 
 }  // namespace plom

@@ -46,7 +46,7 @@ PLOM_DESCRIBE_ENUM(CalibrationEvent, PositionsConfirmed, CalibrationFinished, Ca
 using CalibrationFinishedEvent = Event<const CalibrationResult&>;
 using CalibrationCanceledEvent = Event<>;
 
-// Component of the screen's root.
+// Controls the steps of the calibration, from the map to the result. Component of the screen's root object.
 class MobileCalibrationManager : public Component {
  public:
   using State = CalibrationStep;
@@ -128,7 +128,7 @@ class MobileCalibrationManager : public Component {
   bool _isFirstCalibration = true;
   bool _isMapTouched = false;     // by the user; until then, the map follows the fixes
   bool _isPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
-  // the map's centre comes from the scene or the user: only a distant fix may replace it
+  // true if the map's centre comes from the scene or the user: only a fix that is far away may replace it
   bool _isPositionBetterThanFix = false;
   struct PathStart {
     GeoCoordinate MapCentre;

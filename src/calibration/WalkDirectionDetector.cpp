@@ -75,7 +75,7 @@ void WalkDirectionDetector::Detect() {
   }
 }
 
-// Returns false until there are enough samples.
+// Adds the fix and the camera's position to the samples. Returns false until there are enough of them.
 bool WalkDirectionDetector::AddSamples(const GnssData& fix) {
   const GnssDeviceInfo device = _gnssManager->GetConnectedDevice();
   _state.GnssDeviceId = device.Id;

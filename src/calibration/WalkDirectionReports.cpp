@@ -36,8 +36,8 @@ std::vector<double> GetDetectedPositionTimes(const std::deque<UtcTime>& times) {
   return newest;
 }
 
-// Returns a queue as JSON and shortens it: to the newest times, to samples of all camera positions, or to samples of
-// those receiver positions that the detector uses.
+// Returns a shortened queue as JSON: the newest times, some of all camera positions, or some of the receiver positions
+// that the detector uses.
 template <class T>
 std::string QueueJson(const WalkDirectionState& state, const std::deque<T>& queue) {
   if constexpr (std::is_same_v<T, UtcTime>)

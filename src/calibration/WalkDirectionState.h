@@ -11,7 +11,7 @@
 
 namespace plom {
 
-enum class BearingQuality { Good, Fine, Bad, Error };  // accuracy below 1, 2 and 5 degrees, or worse
+enum class BearingQuality { Good, Fine, Bad, Error };  // accuracy below 1 degree, below 2, below 5, or worse
 PLOM_DESCRIBE_ENUM(BearingQuality, Good, Fine, Bad, Error)
 
 // Units: degrees clockwise from north, metres, numbers of samples. Camera positions are x and z in the scene.
@@ -46,7 +46,7 @@ struct WalkDirectionState {
   std::optional<Vector2d> OriginCameraPosition;
   Vector2d LastCameraPosition;
   std::deque<GeoCoordinate> GeoPositions;
-  std::deque<Vector2d> LocalPositions;  // the same in metres east and north of OriginGeoPosition
+  std::deque<Vector2d> LocalPositions;  // GeoPositions in metres east and north of OriginGeoPosition
   std::deque<Vector2d> CameraPositions;
   std::deque<UtcTime> DetectedPositionTimes;
   int CameraPositionsCountForProcessing = 0;

@@ -101,7 +101,7 @@ float WorldDirectionCalibrationVisualizatorController::WalkedMetres() const {
   return glm::length(SkipY(_camera->Object().Position() - _startCameraPosition));
 }
 
-// Updates the colours. The text is hidden while the user walks along the path.
+// Colours strip and arrow by the camera's heading. Hides the text while the user walks along the path.
 void WorldDirectionCalibrationVisualizatorController::ValidDirection() {
   constexpr float MAX_ANGLE_OFFSET = 8, MIN_WALKED_METRES = 2;
   const Colour colour = GetDirectionColor();

@@ -12,7 +12,7 @@ class WorldDirectionCalibrationVisualizatorController : public Component {
  public:
   static constexpr float ERROR_CAMERA_ANGLE = 15;  // angle from the path at which the colour is fully red, in degrees
 
-  Event<> EndPathEvent;  // the user has walked the whole length
+  Event<> EndPathEvent;  // raised when the user has walked the whole length
   Ref<AccuracyPanelController> Accuracy;
   Ref<Graphic> Arrow2d;  // points down at rotation 0
 

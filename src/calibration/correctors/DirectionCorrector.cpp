@@ -15,7 +15,7 @@
 
 namespace plom {
 
-// The times at which the steps of an attempt were done.
+// For telemetry: the times at which the steps of an attempt to correct the heading were done.
 struct DirectionUpdateStages {
   UtcTime GnssPathCreatedTime, ScenePathValuesCreated, PathCountNormalized, PathAligned, PathProcessed;
 };
@@ -29,7 +29,7 @@ constexpr float DIRECTION_UPDATE_THRESHOLD_METERS = 1;
 
 UtcTime Now() { return CurrentClock().UtcNow(); }
 
-// Sets the positions in metres to the east and north of the newest node. They are rounded to float, as in the scene.
+// Sets each node's position in metres east and north of the newest node. Rounds it to float, as in the scene.
 void PlaceAroundNewest(std::vector<GnssPathNode>& nodes) {
   const GnssPathNode& newest = nodes.back();
   const EnuFrame frame(newest.Latitude, newest.Longitude, newest.Altitude.value_or(0));
@@ -39,7 +39,7 @@ void PlaceAroundNewest(std::vector<GnssPathNode>& nodes) {
   }
 }
 
-// Ignores nodes if the camera's pose at that time is unknown.
+// Pairs each fix with the camera's pose at its time. Leaves out fixes for which the pose is unknown.
 WalkedTrack PairWithCamera(std::vector<GnssPathNode> nodes, const ITimeMachine& timeMachine,
                            const IAntennaOffsetDetector& antennaOffsetDetector, DirectionUpdateStages& stages) {
   PlaceAroundNewest(nodes);
@@ -139,8 +139,8 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
                         best->State.AccuracyDegrees, best->State.DistanceError);
   }
 
-  // A report with its paths has up to 200 KB, and there is an attempt for each metre. So small rotations are reported
-  // only every 30 s.
+  // A telemetry report contains the paths, up to 200 KB, and there is an attempt for each metre. So rotations below one
+  // degree are reported only every 30 s.
   constexpr float MIN_REPORTED_DEGREES = 1;
   constexpr double MAX_REPORT_INTERVAL = 30;  // seconds
   if (std::abs(rotation) < MIN_REPORTED_DEGREES &&
@@ -161,7 +161,7 @@ void DirectionCorrector::Correct(const GnssData& gnssData, float timing, float s
                               {"Severity", std::to_string(static_cast<int>(severity))}});
 }
 
-// Rotates the scene's north to the direction that follows from the two paths.
+// Rotates the scene round the camera, until the scene's north has the direction that follows from the two paths.
 float DirectionCorrector::RotateScene(float angle) {
   const float turn = std::remainder(-angle - _sceneManager->GetSceneRootRotation(), 360.0f);
   _sceneManager->RotateSceneRootAround(_camera->Position(), UP, turn);

@@ -27,8 +27,8 @@ class DirectionCorrector {
 
   void Update(const GnssData& gnssData);
   void ResetPath();  // call this if earlier fixes no longer fit the phone's path
-  // Makes an attempt if the last one is older than `timing` seconds, or than `successTiming` if it has rotated the
-  // scene. With isDistanceThresholdEnabled, also if the camera has moved by a metre since the last attempt.
+  // Tries to correct the heading if the last attempt is older than `timing` seconds, or than `successTiming` if it has
+  // rotated the scene. With isDistanceThresholdEnabled, also tries if the camera has moved by a metre since.
   void Correct(const GnssData& gnssData, float timing, float successTiming, bool isDistanceThresholdEnabled,
                DirectionCorrectionMode mode, DirectionCorrectionSeverity severity);
 

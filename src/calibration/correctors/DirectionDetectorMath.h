@@ -16,12 +16,12 @@ struct DirectionDetectorMath {
     double DistanceRms = 0;                    // root mean square distance of the points from the line, in metres
     std::array<Vector2d, 2> DirectionSegment;  // the line's positions at the first and last point
   };
-  // a x + b y + c = 0
+  // A line with the equation A x + B y + C = 0.
   struct Line {
     double A, B, C;
   };
 
-  // Throws std::out_of_range for fewer than two points. If all points are equal, the errors are NaN.
+  // Fits a line to the points. Throws std::out_of_range for fewer than two. If all are equal, the errors are NaN.
   static Result GetEstimatedDirection(const std::vector<Vector2d>& ps);
   // The line through a point, in a direction.
   static Line CanonicalToGeneralLine(double x1, double y1, double ax, double ay);

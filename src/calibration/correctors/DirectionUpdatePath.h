@@ -41,7 +41,7 @@ struct DirectionUpdateState {
   Vector2d ScenePathVector;
   double GnssDistance = 0;  // from end to end
   double SceneDistance = 0;
-  std::optional<double> RmsGnssPointsDistance;  // from the line between the ends; empty for two points
+  std::optional<double> RmsGnssPointsDistance;  // of the points from the line between the ends; empty for two points
   std::optional<double> RmsScenePointsDistance;
   bool IsMoveWithoutUTurn = false;
   float FractionsOfStops = 0;
@@ -54,8 +54,8 @@ PLOM_DESCRIBE(DirectionUpdateState, Angle, AccuracyDegrees, DistanceError, Angle
               FractionOfSideMoves, RejectionReasons)
 
 struct DirectionUpdatePath {
-  int Distance = 0;          // the part is longer than this, in metres
-  bool Initialized = false;  // the walk has such a part
+  int Distance = 0;          // this last part of the walk is longer than this, in metres
+  bool Initialized = false;  // true if the walk is long enough for this part
   bool Applied = false;
   int IndexOfFirstNode = 0;
   DirectionUpdateState State;
@@ -72,7 +72,7 @@ struct WalkedTrack {
   std::vector<Vector2d> SceneAligned;
 };
 
-// Measures the shortest last parts of the walk that are longer than 10, 7, 5, 3 and 2 metres.
+// Compares five last parts of the walk: the shortest ones that are longer than 10, 7, 5, 3 and 2 metres.
 std::vector<DirectionUpdatePath> FindPaths(const WalkedTrack& track);
 
 // Returns the path with the smallest angle error that breaks no rule, or null. Stores why the others were rejected.

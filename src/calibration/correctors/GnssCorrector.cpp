@@ -42,7 +42,7 @@ bool GnssCorrector::IsUserStay(const GnssData& fix) const {
 
 bool GnssCorrector::AcceptFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy,
                               const Vector3& axes) {
-  constexpr double ALWAYS_ACCEPTED = 0.1;   // metres
+  constexpr double ALWAYS_ACCEPTED = 0.1;   // metres; fixes with a better accuracy are always accepted
   constexpr double DRIFT_PER_METRE = 0.05;  // error of tracking, or of a heading that is wrong by 3 degrees
   constexpr double ACCURACY_FACTOR = 4;
   const Vector3 camera = _camera->Position();

@@ -33,9 +33,9 @@ class GnssCorrector {
   // - Stay: the same, but only if the user stands still
   bool IsDue(const GnssData& fix, float seconds, bool isDistanceThresholdEnabled, PositionCorrectionMode mode) const;
   bool IsUserStay(const GnssData& fix) const;
-  // Returns false if the last accepted fix and the path since then are more accurate, this fix does not clearly
-  // contradict the scene, and its accuracy is worse than 10 cm. Otherwise, the next fixes are compared with this one.
-  // user: the user's position by this fix. accuracy: in metres. axes: those that are corrected.
+  // Returns false if this fix would make the scene less accurate: the last accepted fix and the path since then are
+  // more accurate, this fix is less accurate than 10 cm, and it does not clearly contradict the scene. user: the user's
+  // position by this fix. accuracy: in metres, or empty. axes: those that are corrected.
   bool AcceptFix(const GnssData& fix, const GeoCoordinate& user, std::optional<double> accuracy, const Vector3& axes);
   // The phone's current position by this fix, as if the receiver was with the user.
   GeoCoordinate FindUser(const GnssData& fix) const;

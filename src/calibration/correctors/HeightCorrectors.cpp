@@ -11,7 +11,7 @@ namespace {
 
 class LiftHost : public Component {};
 
-constexpr std::ptrdiff_t SAMPLE_COUNT = 8, MAJORITY = 5;  // directions around the user
+constexpr std::ptrdiff_t SAMPLE_COUNT = 8, MAJORITY = 5;  // directions to search for the ground; how many must agree
 constexpr float LEVEL_TOLERANCE = 0.2f;                   // metres; the ground may be uneven
 
 bool IsSameLevel(float a, float b) { return std::abs(a - b) <= LEVEL_TOLERANCE; }
@@ -166,7 +166,7 @@ float ArHeightCorrector::FollowGround(const std::vector<float>& levelsAround, co
 }
 
 std::vector<float> ArHeightCorrector::FindLevelsAround(const Vector3& camera) const {
-  constexpr float RADIUS = 2, RAY_START = 4;  // metres; from a deep trench, the street is above the phone
+  constexpr float RADIUS = 2, RAY_START = 4;  // metres; rays start above the phone, as it may be in a trench
   std::vector<float> levels;
   for (int i = 0; i < SAMPLE_COUNT; ++i) {
     const Vector3 offset = FromEuler({0, 360.0f * static_cast<float>(i) / SAMPLE_COUNT, 0}) * FORWARD * RADIUS;

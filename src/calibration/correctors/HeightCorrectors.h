@@ -19,7 +19,7 @@ class GnssHeightCorrector : public GnssCorrector {
   void Correct(const GnssData& gnssData, float timing, bool isDistanceThresholdEnabled, PositionCorrectionMode mode);
 };
 
-// In metres.
+// Two heights of the phone, in metres.
 struct PhoneHeight {
   float AboveGround;  // negative in a trench
   float AboveFloor;   // above the surface below the phone, such as the trench's floor or a table
@@ -39,15 +39,15 @@ class ArHeightCorrector {
   ArHeightCorrector(ISpatialIntersectionDetector* spatialIntersectionDetector,
                     IUserLocationManager* userLocationManager, ISceneReferenceFrame* sceneManager);
 
-  Event<float /*userHeightMetres*/> HeightCorrected;  // after the scene has moved
+  Event<float /*userHeightMetres*/> HeightCorrected;  // raised after the scene has moved up or down
 
   void Correct();
-  // Empty if tracking has found no surface below the phone. Call this regularly, even while nothing is corrected.
-  // Otherwise it cannot distinguish the ground from a trench.
+  // Returns the phone's heights, or empty if tracking has found no surface below the phone. Call this regularly, even
+  // while nothing is corrected: otherwise, it cannot distinguish the ground from a trench.
   std::optional<PhoneHeight> MeasureHeight();
   // The next call of Correct() moves the scene even if the user has not walked on since the last correction.
   void ForceNextCorrection() { _lastLift.reset(); }
-  // Call this if the ground that was found is at another position now, but the scene's height is still right.
+  // Deletes the stored ground. Call this if the ground's position has changed, but the scene's height is still right.
   void ResetGround() {
     ForceNextCorrection();
     _lastGroundPosition.reset();
@@ -88,10 +88,10 @@ class ArHeightCorrector {
     Vector3 Camera, SceneRoot;
   };
   std::optional<Positions> _lastLift;          // when the last movement of the scene began
-  std::optional<Vector3> _lastGroundPosition;  // below the phone
+  std::optional<Vector3> _lastGroundPosition;  // point of the ground below the phone
   float _heldPhoneHeight = 0;                  // metres above the ground, when the user last walked on it
-  std::optional<Vector3> _groundLossPosition;  // where the ground was no longer found
-  // Since tracking has started. While both are false, any floor may be the ground.
+  std::optional<Vector3> _groundLossPosition;  // camera position where the ground was no longer found
+  // Both are false when tracking starts. As long as they are, any floor may be the ground.
   bool _isMajorityLevelKnown = false, _isTerrainReliable = false;
 };
 

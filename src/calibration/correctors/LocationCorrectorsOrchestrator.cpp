@@ -82,8 +82,8 @@ void LocationCorrectorsOrchestrator::UpdateLocation() {
   if (!HasExternalReceiver() || !fix.IsValid() ||
       fix.MeasuredAt < std::max(steadySince, _phoneLocator->PathKnownSince()))
     return;
-  // After a jump or a loss of tracking, the first fix is used even at the same position. But a source may repeat an old
-  // fix for a long time.
+  // Ignores a fix at the last position, because a source may repeat an old fix for a long time. But after a jump or a
+  // loss of tracking, uses the first later fix, even at the same position.
   const bool isLater = fix.MeasuredAt > _previousMeasuredAt + SAME_FIX_TOLERANCE;
   if (std::abs(_previousLatitude - fix.Latitude) >= GEOCOORDINATE_TOLERANCE ||
       std::abs(_previousLongitude - fix.Longitude) >= GEOCOORDINATE_TOLERANCE ||
@@ -105,7 +105,7 @@ bool LocationCorrectorsOrchestrator::HasExternalReceiver() const {
   return _gnssManager->GetGnssMode() == GnssMode::ExternalOnly && _gnssManager->GetStatus() != GnssStatus::Disconnected;
 }
 
-// If positions are not corrected, the other correctors are not limited to once a second.
+// Returns true at most once a second. If positions are not corrected, always returns true.
 bool LocationCorrectorsOrchestrator::IsCorrectionDue() {
   const double now = CurrentClock().MonotonicSeconds();
   if (_debugState->IsPositionCorrectionEnabled && _lastCorrectionAt + CORRECTION_RATE_SECONDS >= now) return false;

@@ -25,7 +25,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   void Stop() override;
   void Resume() override {
     _isPaused = false;
-    AcceptNextFix();  // the scene may have been reloaded
+    AcceptNextFix();  // even one at the same position, as the scene may have been reloaded
   }
   void Pause() override { _isPaused = true; }
   void ChangeState(std::shared_ptr<const DebugState> state) override;
@@ -33,7 +33,7 @@ class LocationCorrectorsOrchestrator : public ILocationCorrectorsOrchestrator {
   bool IsArHeightCorrectionEnabled() const override { return _isAutoVerticalDriftAdjustmentEnabled; }
   void OnAutoVerticalDriftAdjustmentEnabledChanged(bool isEnabled) override {
     _isAutoVerticalDriftAdjustmentEnabled = isEnabled;
-    _arHeightCorrector->ForceNextCorrection();  // the height of a pole may have been used until now
+    _arHeightCorrector->ForceNextCorrection();  // until now, the user's height may have been that of a pole
   }
   void OnIsGnssElevationEnabledChanged(bool isEnabled) override {
     if (std::exchange(_isGnssElevationEnabled, isEnabled) != isEnabled) AcceptNextFix();

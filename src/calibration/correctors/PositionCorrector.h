@@ -11,7 +11,7 @@ class PositionCorrector : public GnssCorrector {
   PositionCorrector(std::shared_ptr<ITimeMachine> timeMachine, IUserLocationManager* userLocationManager,
                     ISceneManager* sceneManager, INtpProvider* ntpProvider);
 
-  Event<> PositionMeasured;  // by a fix to which the scene or the camera can be moved
+  Event<> PositionMeasured;  // raised for each fix to whose position the scene or the camera can be moved
   Event<> BeforeStartCorrection;
   Event<> PositionCorrected;                                          // also after ReloadSceneRequested
   Event<const GeoCoordinate& /*userLocation*/> ReloadSceneRequested;  // the user is too far away to move the scene

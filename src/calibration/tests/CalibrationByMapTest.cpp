@@ -15,7 +15,7 @@ TEST_F(CalibrationTest, ReturnsPositionAndHeadingOfMap) {
   Open();
   ASSERT_TRUE(WaitForStep(CalibrationStep::MapPositionCalibration));
   Wait(0.5);
-  EXPECT_NEAR(MapRotation(), 126, 0.1);  // even if the first fix comes early
+  EXPECT_NEAR(MapRotation(), 126, 0.1);  // even if the first fix arrives before this step
   Drag({200, 400}, {260, 340});
   const GeoCoordinate mapCentre = MapCentre();
   EXPECT_GT(GeoCoordinate::Distance(mapCentre, Site), 5);
@@ -29,7 +29,7 @@ TEST_F(CalibrationTest, ReturnsPositionAndHeadingOfMap) {
   EXPECT_FALSE(Part(Tool("Next")).IsActive());
   EXPECT_FALSE(Result);
   EXPECT_EQ(Manager->CurrentState(), CalibrationStep::PlomDirectionCalibration);
-  EXPECT_NEAR(MapRotation(), 126, 0.1);  // the compass heading points upwards
+  EXPECT_NEAR(MapRotation(), 126, 0.1);  // the compass heading is at the top of the map
   Drag({200, 200}, {230, 200});
   const float rotation = MapRotation();
   EXPECT_GT(std::abs(rotation - 126), 3);
@@ -86,7 +86,7 @@ TEST_F(CalibrationTest, IgnoresDoneButtonWhileTrackingIsLost) {
   ar.TrackingState = ArTrackingState::SessionTracking;
   Wait(0.2);
   Click(Tool("Done"));
-  ar.OriginChanged.Invoke();  // a phone call, before the result is reported
+  ar.OriginChanged.Invoke();  // a phone call interrupts tracking before the result is reported
   Wait(0.3);
   ASSERT_TRUE(Result);
   EXPECT_FALSE(Result->IsHeadingKnown || Result->IsPositionKnown);
@@ -400,7 +400,7 @@ TEST_F(CalibrationTest, HeadingIsUnreliableWithoutAnySource) {
   }
 }
 
-// Before the first calibration, the scene's heading is unknown.
+// Before the first calibration, the scene's heading is unknown. So the map's rotation gives the antenna's direction.
 TEST_F(CalibrationTest, AntennaOffsetUsesMapRotation) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0, 0, 0.5f});
   Compass->Heading = 90;

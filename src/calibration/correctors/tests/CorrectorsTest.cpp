@@ -220,10 +220,10 @@ TEST_F(CorrectorsTest, MeasuredFloorCorrectsSceneHeight) {
   EXPECT_LT(terrain(), 0.3f);
   EXPECT_TRUE(heights.empty());
   floor->Height = 0.45f;
-  corrector.Correct();  // the user has not walked on
+  corrector.Correct();  // ignored, as the user has not walked on
   EXPECT_NEAR(Location->GetUserHeight(), 1.2f, 1e-4f);
   CameraObject->Translate(RIGHT * 2.1f);
-  corrector.Correct();  // while the scene still moves
+  corrector.Correct();  // called while the scene is still moving
   Rig.Wait(0.7);
   EXPECT_NEAR(terrain(), 0.45f, 1e-4f);
   ASSERT_EQ(heights.size(), 1u);
@@ -408,7 +408,7 @@ TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
 
   const Counts chosenCounts = walk([](auto& correctors, DebugState& state) {
     correctors.InitHeightCorrectionState(false, false);
-    state.PositionCorrectionTimingSeconds = 0;  // with each fix
+    state.PositionCorrectionTimingSeconds = 0;  // 0: corrects with each fix
     state.IsDirectionCorrectionEnabled = false;
   });
   EXPECT_GT(chosenCounts.Position, 10);
@@ -441,7 +441,7 @@ TEST_F(CorrectorsTest, UsesFixesBetweenTwoCorrections) {
     Move(2, 0);
     EXPECT_NEAR(error(), metres, 0.1);
     if (metres > 1) CurrentPhone().Ar->OriginChanged.Invoke();
-    Move(1.1, 0);  // earlier fixes may have been measured before
+    Move(1.1, 0);  // so that the next fix is measured after the jump
     Gnss->Fix = Receiver::FixAt(place, CurrentClock().UtcNow());
     Move(3, 0);
     EXPECT_LT(error(), 0.02);
