@@ -15,7 +15,7 @@ struct StatusIcon {
   const char* Sign;
   Colour SignTint = WHITE;
 };
-// In the order of AccuracyIndicator. The signs help users who cannot see the difference between the colours.
+// One icon for each AccuracyIndicator, in the same order. The signs help users who cannot distinguish the colours.
 constexpr std::array<StatusIcon, 7> STATUS_ICONS{{{"NormalIndicator", {0.16f, 0.65f, 0.3f, 1}, ""},
                                                   {"WarningIndicator", {0.95f, 0.66f, 0.1f, 1}, "!", TEXT_COLOUR},
                                                   {"ErrorIndicator", {0.86f, 0.2f, 0.18f, 1}, "!!"},

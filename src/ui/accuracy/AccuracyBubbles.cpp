@@ -20,7 +20,7 @@ bool IsAccuracyApplicable(double metres) {
   return std::abs(metres) > MINIMUM;
 }
 
-// Large values have fewer decimals.
+// Returns a length with its unit, such as "1.25m" or "4.10'". Large values have fewer decimals.
 std::string LengthText(double metres, MeasurementSystem system) {
   if (system != MeasurementSystem::Metric && system != MeasurementSystem::Imperial)
     throw std::out_of_range("There is no such measurement system: system");
@@ -83,7 +83,7 @@ void AbstractAccuracyGnssIndicator::Show(const GnssDataDto& gnssData) {
   if (ChangeSource) ChangeSource->SetActive(_locationDataProvider->Gnss().GetGnssMode() != GnssMode::ExternalOnly);
   ActivateIndicator(Classify(gnssData));
   SetGnssInfo(gnssData.IsValid && IsGnssConnected() ? gnssData : GnssDataDto(), _measurementSystem);
-  // If the scene may be in the wrong place, shows this state instead of the accuracy of the position.
+  // If the scene may be in the wrong place, shows the state Validation instead of the position's accuracy.
   static Ref<PositionAccuracyManager> accuracyManager;  // cached, as the search takes long in a large scene
   if (!accuracyManager) accuracyManager = FindComponent<PositionAccuracyManager>();
   if (!gnssData.IsValid || !accuracyManager || !accuracyManager->IsSceneUncertain()) return;

@@ -22,7 +22,7 @@ class IAccuracyIndicator {
 class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicator {
  public:
   static constexpr double UPDATE_RATE_SECONDS = 1;
-  static constexpr double MIN_ACCURACY_VALUE = 0.01;  // metres; better values are shown as this one
+  static constexpr double MIN_ACCURACY_VALUE = 0.01;  // metres; smaller accuracies are shown as 0.01 m
   static constexpr double NORMAL_ACCURACY_METERS = 0.15;
   static constexpr double WARNING_ACCURACY_METERS = 1;
 
@@ -33,7 +33,7 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
     LostConnection,
     Validation,
     InternalDeviceConnectedIndicator,
-    IsTrusted  // for positions that are not trusted
+    IsTrusted  // despite its name, for positions that are not trusted
   };
 
   AbstractAccuracyGnssIndicator();
@@ -48,7 +48,7 @@ class AbstractAccuracyGnssIndicator : public Component, public IAccuracyIndicato
   void Initialize(std::shared_ptr<const LocationDataProvider> provider);
   void SetLocationProviderMode(LocationProviderMode mode);
   void ChangeMeasurementSystem(MeasurementSystem system) { _measurementSystem = system; }
-  // Always Internal if the application uses only an external receiver.
+  // Returns which position the bubble shows. Always Internal if the application uses only an external receiver.
   LocationProviderMode GetLocationMode() const;
   bool IsGnssConnected() const { return _locationDataProvider->Gnss().GetStatus() != GnssStatus::Disconnected; }
 

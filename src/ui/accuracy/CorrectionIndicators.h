@@ -31,8 +31,8 @@ class CorrectionIndicator : public Component, public IAccuracyIndicatorControlle
   bool _isActive = false;
 };
 
-// Forwards the events of the correctors to all screens. It does not keep the correctors alive. If it is created without
-// correctors, its owner raises the events.
+// Forwards the events of the scene's correctors to all screens, without keeping the correctors alive. If it is created
+// without correctors, its owner raises the events.
 class LocationCorrectorsOrchestratorWrapper {
  public:
   LocationCorrectorsOrchestratorWrapper() = default;

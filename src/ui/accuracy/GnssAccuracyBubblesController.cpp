@@ -31,7 +31,7 @@ void GnssAccuracyBubblesController::Initialize(
     bubble.Initialize(gnssBubbleStateController->Data());
     const auto next = static_cast<GnssBubbles>((i + 1) % bubbles.size());
     bubble.Object().Get<Button>()->Clicked.AddListener(this, [this, next] { ChangeActiveBubble(next); });
-    if (bubbles[i] == SimpleBubble) continue;  // always shows the fix, and no corrections
+    if (bubbles[i] == SimpleBubble) continue;  // the simple bubble always shows the fix, and no corrections
     bubble.Object().GetInChildren<CorrectionIndicatorsController>(true)->Initialize(
         locationCorrectorsOrchestratorWrapper);
     bubble.SetLocationProviderMode(gnssBubbleStateController->LocationMode());

@@ -19,7 +19,7 @@ class GnssBubbleStateController {
 
   Event<LocationProviderMode> OnLocationDataSourceChanged;
   LocationProviderMode LocationMode() const { return _mode; }
-  void ChangeLocationDataSource();  // to the next mode
+  void ChangeLocationDataSource();  // switches to the next LocationProviderMode
   Ref<SceneObject> OpenBubble;      // the bubble that was opened last; null for the simple one
   const std::shared_ptr<const LocationDataProvider>& Data() const { return _data; }
 

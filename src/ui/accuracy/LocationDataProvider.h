@@ -31,7 +31,7 @@ class LocationDataProvider {
   LocationDataProvider(std::shared_ptr<IGeoidUndulationDetector> geoidUndulationDetector, IGnssManager* gnssManager);
 
   IGnssManager& Gnss() const { return *_gnssManager; }
-  // The altitude is empty if it is unknown, or if the mode is MockMode and there is no scene.
+  // Returns the data for a bubble. The altitude is empty if it is unknown, or if MockMode is used without a scene.
   static RoutineOf<GnssDataDto> GetGnssData(std::shared_ptr<const LocationDataProvider> provider,
                                             LocationProviderMode mode);
 

@@ -14,9 +14,9 @@ class InfoBubblePlacement : public Component {
   IInfoBubble& BubbleInstance() const { return *Object().Get<IInfoBubble>(); }
 };
 
-// Adds an empty rectangle at the position for this option. The caller adds the bubble to it.
+// Adds an empty rectangle at the position that belongs to this callout option. The caller adds the bubble to it.
 SceneObject& AddBubblePlace(SceneObject& parent, CalloutState bubbleType);
-// Adds a rectangle for each option that shows a bubble. build() must add the bubble to it.
+// Adds a rectangle for each callout option that shows a bubble. Calls build() to add the bubble to each of them.
 void AddBubblePlaces(SceneObject& parent, void (*build)(SceneObject& place));
 
 }  // namespace plom

@@ -40,7 +40,7 @@ class DebugInfoPanelController : public Component {
 
  private:
   void ShowText(std::string_view path, std::string text) const;
-  // Start of the current measurement, in seconds of the frame clock.
+  // When the current measurement of the frame rate has started, in seconds of the frame clock.
   double _fpsStart = 0;
   int _frameCount = 0;
 };

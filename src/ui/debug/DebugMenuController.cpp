@@ -28,7 +28,7 @@ bool IsTraceLogEnabled() {
 
 }  // namespace
 
-// The menu rows of one corrector. AddModes adds the rows that differ between correctors.
+// Describes the menu rows of one corrector. AddModes adds the rows that only this corrector has.
 struct DebugMenuController::Corrector {
   const char* Name;
   bool DebugState::*IsEnabled;
@@ -50,7 +50,7 @@ void DebugMenuController::OnFirstFrame() {
   AddTraceLog();
   AddBearingLimits();
 
-  // Returns a function that adds a choice row for one member of DebugState.
+  // Returns a function that adds a menu row. In the row, the user selects the value of one member of DebugState.
   const auto addModeRow = []<class T, std::size_t COUNT>(const char* name, T DebugState::*member,
                                                          const std::array<const char*, COUNT>& names) {
     return [=](DebugMenuController& menu, std::vector<Ref<SceneObject>>& rows) {

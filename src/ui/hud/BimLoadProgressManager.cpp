@@ -69,7 +69,7 @@ void BimLoadProgressManager::CreateDetails() {
   _currentProgressDetails->OnMenuHideRequest.AddListener(this, [this] { OnHideDetailsRequested.Invoke(); });
 }
 
-// Does nothing while the details are visible: in landscape, the bar would cover their close button.
+// Shows the progress bar, except while the details are visible: in landscape, it would cover their close button.
 void BimLoadProgressManager::ShowBar() {
   if (_progressImage || (_currentProgressDetails && _currentProgressDetails->IsShown())) return;
   const auto bar = SceneObject::Create("BimProgressBar");
@@ -94,7 +94,7 @@ void BimLoadProgressManager::OnComplete() {
 }
 
 void BimLoadProgressManager::ShowProgressDetails() {
-  if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();  // loading has ended since the request
+  if (!_currentProgressDetails) return OnHideDetailsRequested.Invoke();  // too late: the loading has already ended
   _currentProgressDetails->Show();
   HideBar();
 }

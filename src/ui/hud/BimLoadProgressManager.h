@@ -15,7 +15,7 @@ class BimLoadProgressManager : public Component, public IBimLoadProgressManager 
   void OnCreated() override;
   void ShowProgressDetails() override;
   void HideProgressDetails() override;
-  // Replaces the details of an earlier load.
+  // Starts to show the progress of this load. Its details replace those of an earlier load.
   void SetupNewProgress(const BimDataProgressTrackerPtr& progressTracker) override;
 
  private:

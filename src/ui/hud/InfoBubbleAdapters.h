@@ -24,8 +24,8 @@ class SceneToolsBubbleAdapter : public Component, public IIBubbleAdapter {
   void SwitchToolsButtonState(bool isActive) { Bubble->SwitchToolsButtonState(isActive); }
 };
 
-// Shows the child bubble that belongs to the current callout option. One instance has the bubbles for placemarks,
-// another one those for tags.
+// Each callout option has its own bubble, which is a child of this object. Shows the one for the current option. One
+// instance has the bubbles for placemarks, another one those for tags.
 class PlacemarkInfoBubbleAdapter : public Component, public IIBubbleAdapter {
  public:
   void Show(const ICursorState& hitObject, CalloutState state) override;
@@ -35,7 +35,7 @@ class PlacemarkInfoBubbleAdapter : public Component, public IIBubbleAdapter {
   Ref<InfoBubblePlacement> _currentPlacement;
 };
 
-// Shows nothing until InfoBubbleController::AddPitViewBubble() has set the bubble.
+// Shows the bubble of the pit view, or nothing until InfoBubbleController::AddPitViewBubble() has set this bubble.
 class PitViewBubbleAdapter : public Component, public IIBubbleAdapter {
  public:
   Ref<IPitViewBubble> Bubble;

@@ -49,7 +49,7 @@ void InfoBubbleController::AddPitViewBubble(IPitViewBubble& bubble) {
 
 void InfoBubbleController::OnEveryFrame() {
   if (!_isVisible || !_isAutoSelectBubble || !_cursorState || !IsNeedToUpdate()) return;
-  const bool showsAtOnce = !_isGazingAtObject;  // the visible bubble may describe another object or a closed pit view
+  const bool showsAtOnce = !_isGazingAtObject;  // no delay if the bubbles are invalid, as after closing the pit view
   _currentHitObject = _cursorState->HitObject();
   _isGazingAtObject = _cursorState->IsGazingAtObject();
   SwitchBubble(CurrentBubbleState());
@@ -88,7 +88,7 @@ void InfoBubbleController::Show(bool isVisible) {
   Object().Get<Canvas>()->SetEnabled(isVisible);
 }
 
-// Selects the described object, as the cursor may already be on another one.
+// Selects the object that the bubble describes. The cursor may already be on another object.
 void InfoBubbleController::OnPlacemarkSelectRequested() {
   if (PlacemarkController* described = PlacemarkOf(Switcher->DescribedObject().Get()))
     SelectPlacemarkOrModel(*described);

@@ -25,7 +25,7 @@ InfoBubbleSwitcher::Bubbles InfoBubbleSwitcher::BubblesFor(InfoBubbleState gazed
 
 void InfoBubbleSwitcher::SwitchBubble(const Ref<ICursorState>& cursorState, InfoBubbleState gazedObject,
                                       CalloutState calloutState, bool isInPit) {
-  // The bar with the button that closes the pit view must stay visible.
+  // In the pit view, a bubble must not replace the bar, which has the button that closes the pit view.
   if (isInPit && calloutState == CalloutState::ActionBarOverlay) calloutState = CalloutState::BubbleTop;
   _cursorState = cursorState;
   _requestedState.VisibleBubbles = BubblesFor(gazedObject, calloutState, isInPit);
@@ -38,7 +38,7 @@ void InfoBubbleSwitcher::SwitchNow() {
   Execute();
 }
 
-// Does not hide bubbles that stay visible, as that would interrupt a press on their buttons.
+// Replaces the visible bubbles by the requested ones. One that stays is not hidden, as this would end a press on it.
 void InfoBubbleSwitcher::Execute() {
   _requestedState.HitObject = _cursorState->HitObject();
   _requestedState.IsGazing = _cursorState->IsGazingAtObject();

@@ -1,4 +1,4 @@
-// Shows the distance and the depth of the object under the cursor, beside the cursor.
+// Shows the distance and the depth of the object under the cursor, in a panel above or below the cursor.
 #pragma once
 
 #include "ApplicationOptions.h"

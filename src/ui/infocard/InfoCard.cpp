@@ -73,8 +73,8 @@ std::string InfoCard::ShownValue(const std::string& value) {
                            !value.starts_with('0');
   if (!isTimestamp) return value;
   const std::string date = LocalDateText(*milliseconds);
-  // A time that was entered by hand has whole seconds. A computer's clock gives any time since 2001. Other values may
-  // be numbers with another meaning, so they are shown beside the date.
+  // The value is surely a time if it has whole seconds, as if entered by hand, or if it could be a computer's time
+  // since 2001. Any other value may be a plain number, so it is shown beside the date.
   const bool isDate =
       *milliseconds % 1000 == 0 || (value.size() == Constants::UNIX_TIME_MAX_LENGTH && value.starts_with('1'));
   return isDate ? date : Format("{0} ({1})", date, value);

@@ -65,7 +65,7 @@ FeatureLayerAddress MobileInfocardController::Layer() const {
           _placemark->FeatureLayerConfigurationId};
 }
 
-// Looks for the placemark again each time: the scene may have been reloaded since the card was opened.
+// Returns the placemark in the scene, or null. Searches for it each time, as the scene may have been reloaded.
 PlacemarkRefPtr MobileInfocardController::CurrentPlacemark() const {
   return SingletonOf<IPlacemarksManager>().FindPlacemarkRef(_placemark->DataSourceId, _placemark->Id);
 }
@@ -96,7 +96,7 @@ float MobileInfocardController::GetDistanceToPlacemark(const PlacemarkRef& place
   return nearestDistance;
 }
 
-// Shows a message that the object is too far away. A line's form opens only near a vertex, but then stays open.
+// Asks the user to go nearer to the object or, for a line, to one of its vertices. The form opens only near them.
 void MobileInfocardController::NotifyTooFar() const {
   const bool isLine = PlacedObjectType(*_placemark) == ObjectType::Line;
   NotifyUser(NotificationType::Warning,

@@ -73,10 +73,10 @@ class MobileInfocardController : public Component {
   Ref<IArPlaneDetector> _arPlaneDetector;
   std::shared_ptr<BaseApplicationOptionsManager> _options;
   std::optional<ExistingObject> _existingObject;  // empty until the form is opened for the first time
-  PlacemarkCreationDto _submittedForm;            // its content when the user last pressed "Done"
+  PlacemarkCreationDto _submittedForm;            // the form's content when the user last pressed "Done"
   bool _isSubmitted = false;                      // the user has pressed "Done" since the form was opened
-  bool _isRecordDeleted = false;                  // while the form was open
-  bool _isDeletionRequested = false;              // by this user, not by a colleague
+  bool _isRecordDeleted = false;                  // the record was deleted while the form was open
+  bool _isDeletionRequested = false;              // this user has requested the deletion, not a colleague
   RoutineHandle _recheckRoutine;
   Sending _sending{*this};
 };

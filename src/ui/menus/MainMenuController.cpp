@@ -11,7 +11,7 @@ void MainMenuController::Show(const std::shared_ptr<BaseApplicationOptionsManage
                               const Ref<CompanyLogoProvider>& logoProvider, bool isSceneRequest) {
   _options.emplace(options);
   AddCompany(logoProvider);
-  // If the heights come from the receiver, the user cannot shift the surface.
+  // The button for shifting the surface is only enabled in the scene, and not if heights come from the receiver.
   const auto& current = _options->Options;
   const bool usesGnssHeight = current.GnssMode == GnssMode::ExternalOnly && current.IsGnssElevationEnabled;
   AddScreenButtons(isSceneRequest && !usesGnssHeight);

@@ -19,7 +19,7 @@ class MainMenuController : public Component {
   // Call it once, right after creating the menu. Without an active company, there is no company row.
   void Show(const std::shared_ptr<BaseApplicationOptionsManager>& options, const Ref<CompanyLogoProvider>& logoProvider,
             bool isSceneRequest);
-  // Like Show(), but for the sign-in screen: support staff need the menu there, but there are no options yet.
+  // Shows the menu on the sign-in screen, where support staff need it. It has no options, as none are loaded yet.
   void ShowBeforeSignIn();
 
  private:

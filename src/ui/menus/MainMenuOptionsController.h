@@ -1,4 +1,4 @@
-// Holds a copy of the options for the main menu, which changes the copy and calls Write() after each change.
+// The options for the main menu. The menu changes a copy of the options, and calls Write() after each change.
 #pragma once
 
 #include "ApplicationOptionsManager.h"

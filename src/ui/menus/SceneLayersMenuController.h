@@ -34,7 +34,7 @@ class SceneLayersMenuController : public Component {
   void OnCreated() override;
   void PanelHiddenHandler();
   void OnEveryFrame() override;
-  void UpdateLayersState();  // applies the changes; call it also before destroying an open menu
+  void UpdateLayersState();  // applies the user's changes; call it also before destroying an open menu
 
  private:
   bool IsAllSelected() const;

@@ -22,7 +22,7 @@ void ToolsMenuController::Initialize(const std::shared_ptr<IRealityCapturesUploa
 void ToolsMenuController::OnEveryFrame() {
   const Vector2 screen = ScreenSize();
   const int columns = screen.y > screen.x ? COLUMNS_COUNT_IN_PORTRAIT : COLUMNS_COUNT_IN_LANDSCAPE;
-  // The width for the tools, without the margins outside and inside the card.
+  // The width that the card has for its tools: that of the screen without the margins outside and inside the card.
   const float availableWidth = RectOf(*Background->Object().Parent()).Size().x - 4 * SCREEN_SPACING;
   const float cellWidth =
       std::min(TILE_SIZE.x, (availableWidth + SCREEN_SPACING) / static_cast<float>(columns) - SCREEN_SPACING);

@@ -21,8 +21,8 @@ void AntennaPoleController::OnPoleToggled(bool isEnabled) {
 }
 
 void AntennaPoleController::OnHeightTyped(const std::string& text) {
-  // If the text is unchanged, the height is not parsed: the text is rounded to centimetres, and the event would also
-  // reset other options.
+  // Ignores an unchanged text: it shows the height rounded to centimetres, so parsing it would change the exact height.
+  // The event would also reset other options.
   const auto height = text == HeightText() ? std::nullopt : GetHeight(text);
   if (height) _pole.Height = *height / 100;
   HeightInputField->SetTextSilently(HeightText());

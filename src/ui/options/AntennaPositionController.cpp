@@ -28,7 +28,7 @@ std::string LengthText(float metres, MeasurementSystem system) {
 
 AntennaCoordinatesSystemController& AddDiagram(SceneObject& list) {
   constexpr float HEIGHT = 150, DOT_SIZE = 14;
-  constexpr std::array<float, 3> ROTATIONS{-90, -45, 0};  // degrees: sideways, into the picture, up
+  constexpr std::array<float, 3> ROTATIONS{-90, -45, 0};  // degrees, in the diagram: sideways, into the picture, up
   SceneObject& area = AddRectangle(list, "Diagram");
   RectOf(area).SetSizeDelta({0, HEIGHT});
   auto& diagram = area.Add<AntennaCoordinatesSystemController>();

@@ -61,7 +61,7 @@ class AntennaPositionController : public Component {
   const Vector3& Offset() const { return _offsets[static_cast<std::size_t>(_placement)]; }
   void Show();
 
-  std::array<Vector3, 7> _offsets;  // of each placement, while the editor is open
+  std::array<Vector3, 7> _offsets;  // the offset of each placement, as long as the editor is open
   AntennaPlacement _placement = AntennaPlacement::NearDevice;
   MeasurementSystem _measurementSystem = MeasurementSystem::Metric;
 };

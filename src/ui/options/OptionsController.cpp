@@ -33,7 +33,7 @@ void OptionsController::ShowSelectedLanguage() {
     tab->Object().GetInChildren<TextGraphic>(true)->SetText(Localise("OptionsMenu/" + tab->Object().Name()));
   for (const Ref<SceneObject>& list : Containers) {
     DestroyChildren(*list, false);
-    list->Parent()->SetActive(true);  // as at the start, because rows are completed only while active
+    list->Parent()->SetActive(true);  // new rows are completed only while their list is active
   }
   AddRows();
   EnableContainer(OptionRegion::System);

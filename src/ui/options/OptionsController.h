@@ -15,7 +15,7 @@ enum class OptionRegion { Scene, System, Gnss };
 class OptionsController : public Component {
  public:
   Event<> OnCloseButtonEvent;                  // raised when the screen closes; its owner must destroy it
-  std::array<Ref<SceneObject>, 3> Containers;  // the list of rows of each region
+  std::array<Ref<SceneObject>, 3> Containers;  // the list of rows in each tab
   std::array<Ref<Button>, 3> Tabs;
   Ref<DialogWindowController> Dialog;
   Ref<TextGraphic> Title;
@@ -51,7 +51,7 @@ class OptionsController : public Component {
   const LogPtr _log = LogManager::GetLogger<OptionsController>();
   std::shared_ptr<BaseApplicationOptionsManager> _applicationOptionsManager;
   ApplicationOptionsViewModel _options;
-  GnssMode _gnssModeOfRows = GnssMode::Internal;  // the mode to which the rows are adapted
+  GnssMode _gnssModeOfRows = GnssMode::Internal;  // the positioning mode for which the rows are adapted
   Ref<SceneObject> _integrationType, _directionCalibration;
   Ref<Toggle> _gnssElevationToggle;
   Ref<AntennaPoleController> _pole;

@@ -35,7 +35,7 @@ void SurfaceOffsetController::Initialize(std::shared_ptr<ApplicationOptionsManag
   TapRecognizer->Tapped.AddListener(this, [this](const PointerEvent&, int) { ResetOffset(); });
 }
 
-// Moves the scene at each step of the drag, but saves the options only after a pause.
+// Moves the scene at once, but saves the options only 0.3 s after the last change, as a drag makes many changes.
 void SurfaceOffsetController::SurfaceOffsetChanged(float metres) {
   constexpr double SAVE_DELAY_SECONDS = 0.3;
   _offset = metres;

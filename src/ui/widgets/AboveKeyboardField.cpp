@@ -12,7 +12,7 @@
 namespace plom {
 namespace {
 constexpr double CHECK_INTERVAL_SECONDS = 0.1;
-constexpr double KEYBOARD_TIMEOUT_SECONDS = 2;  // limit for floating and hardware keyboards, whose height stays 0
+constexpr double KEYBOARD_TIMEOUT_SECONDS = 2;  // then the keyboard counts as floating or hardware, with a height of 0
 }  // namespace
 
 float PivotPixelY(const RectTransform& rectangle) {
@@ -54,7 +54,7 @@ Routine AboveKeyboardField::LiftAboveKeyboard(Ref<AboveKeyboardField> screen, Re
   } while ((keyboardHeight == 0 || keyboardHeight != previousHeight) &&
            CurrentClock().FrameSeconds() < deadlineSeconds);
   WriteLog(LogKind::Info, Format("Keyboard height is {0}", keyboardHeight));
-  screen->SetBlockerActive(false);  // before anything that may fail
+  screen->SetBlockerActive(false);  // first, as the code below may fail and must not leave the screen blocked
   screen->_replacingRoutine = {};
   const float top = PivotPixelY(*field);
   const float height = RectPointsToPixelsHeight(*screen->MainCanvasRect, field->SizeDelta().y);

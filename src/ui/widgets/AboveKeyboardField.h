@@ -10,7 +10,7 @@ namespace plom {
 
 class AboveKeyboardField : public Component {
  public:
-  BooleanEvent FieldReplaced;  // true: moved up, false: moved back
+  BooleanEvent FieldReplaced;  // true: the screen was moved up, false: it was moved back
   Ref<RectTransform> ScreenRect;
   Ref<RectTransform> MainCanvasRect;
   Ref<SceneObject> InteractionBlocker;  // covers the screen until the keyboard is open
@@ -30,7 +30,7 @@ class AboveKeyboardField : public Component {
   static Routine LiftAboveKeyboard(Ref<AboveKeyboardField> screen, Ref<RectTransform> field);
   static Routine MoveBackAfterTouch(Ref<AboveKeyboardField> screen);
 
-  std::optional<float> _anchoredYBeforeLift;  // std::nullopt while not lifted; also valid after a rotation
+  std::optional<float> _anchoredYBeforeLift;  // the screen's position before it was moved up, else std::nullopt
   RoutineHandle _replacingRoutine;
   bool _isOrientationLocked = false;
 };

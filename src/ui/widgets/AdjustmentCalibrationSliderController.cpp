@@ -15,7 +15,7 @@ constexpr int TICKS_PER_LONG_TICK = 5;
 constexpr float VERTICAL_SCALE_LEFT = -32, HORIZONTAL_SCALE_TOP = 16;  // from the centre
 constexpr Vector2 VERTICAL_SIZE{80, 280}, HORIZONTAL_SIZE{280, 60};
 
-// Adds a mark. All its ticks are in a single graphic.
+// Adds a mark with its short and long ticks, which are all in a single graphic.
 ScaleBounds& AddMark(SceneObject& container, bool isVertical) {
   auto& ticks = AddRectangle(container, "Mark").Add<MeshGraphic>();
   ticks.IsHittable = false;

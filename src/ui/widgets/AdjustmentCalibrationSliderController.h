@@ -50,7 +50,7 @@ class AdjustmentCalibrationSliderController : public Component {
   float ScaleSensitive = 1;  // canvas units per unit of the value
   SliderValueChangedEvent OnSliderValueChanged;
 
-  // Shows an initial value, which may be outside the limits. Raises no event. It may be called several times.
+  // Shows an initial value, which may be outside the limits, without an event. It may be called several times.
   void Initialize(float initialValue);
   void SetSliderValue(float value);  // clamped to the limits
   void ResetSliderValue();           // to 0, without the event

@@ -21,7 +21,7 @@ class HighlightButtonController : public Component {
   Ref<ImageGraphic> ActiveStateButtonImage;
   Event<bool> ValueChangedEvent;
 
-  void Init(bool enable) { ActiveStateButtonImage->Object().SetActive(enable); }  // without the event
+  void Init(bool enable) { ActiveStateButtonImage->Object().SetActive(enable); }  // sets the state without the event
   void SetAvailability(bool isAvailable);
   void OnClickButtons();  // called at each click on its button
   bool GetStateButton() const { return ActiveStateButtonImage->IsActiveAndEnabled(); }
@@ -32,7 +32,7 @@ class HighlightButtonController : public Component {
   Ref<Button> _button;
 };
 
-// Clicks another button, even if that one is disabled.
+// Forwards clicks to another button. They have an effect even if that button is disabled.
 class ImitateButtonClick : public Component {
  public:
   Ref<Button> ButtonToClickOn;

@@ -9,7 +9,7 @@ namespace plom {
 // True if a point is in the field of view of the main camera, including the edge of its image.
 bool IsInCameraView(const Vector3& worldPoint);
 
-// Shows an object while another one is out of view.
+// Shows ObjectToShow while TrackableObject is outside the camera's view, and hides it while it is inside.
 class ShowWhenTrackableInView : public Component {
  public:
   float TrackingRepeatRate = 0.5f;  // seconds between two checks
@@ -24,7 +24,7 @@ class ShowWhenTrackableInView : public Component {
   LogPtr _logger;
 };
 
-// Like ShowWhenTrackableInView, but the two objects are set at each start.
+// Shows an object while another one is outside the camera's view. Both are given when the watching starts.
 class SwitchObjectActivityInCameraView : public Component {
  public:
   float FovCheckingRepeatRate = 0.5f;  // seconds between two checks
@@ -36,7 +36,7 @@ class SwitchObjectActivityInCameraView : public Component {
   Ref<SceneObject> _objectToShow, _watchedObject;
 };
 
-// Stays in front of the camera and points to a target.
+// An object that stays in front of the camera and points to a target, like the needle of a compass.
 class LookAtObject : public Component {
  public:
   static constexpr float OFFSET_UP = 0.15f;  // metres

@@ -9,7 +9,7 @@ namespace plom {
 void CanvasSafeArea::OnEveryFrame() {
   const IScreen& screen = *CurrentPhone().Screen;
   PixelRectangle area = screen.SafeArea();
-  // If a touch closes the keyboard, the layout changes only after the release. So a pressed button does not move away.
+  // If a touch closes the keyboard, the layout changes only after the release, so that a pressed button does not move.
   const float openKeyboardHeight = AvoidsKeyboard ? screen.KeyboardHeight() : 0;
   if (openKeyboardHeight > _keyboardHeight || PressedPointerCount() == 0) _keyboardHeight = openKeyboardHeight;
   if (const float overlap = _keyboardHeight - area.Y; overlap > 0) {

@@ -28,7 +28,7 @@ class DropDownVariantButton : public Component {
   std::string _index;
 };
 
-// Shows a dialog's close button if the content leaves too little space for a tap outside it.
+// Shows a dialog's close button if the dialog is so high that the user can hardly tap outside it to close it.
 class DialogContentSizeValidator : public Component {
  public:
   Ref<RectTransform> ContentWithElements, ViewPort;

@@ -21,13 +21,13 @@ enum class ButtonsLayout { Vertical, Horizontal };
 
 class DialogScreenController : public Component {
  public:
-  // Each has a text "Header" and an object "Container" with the buttons: three in a column or two in a row.
+  // The two forms of the dialog. Each has a text "Header" and an object "Container" with three or two buttons.
   Ref<SceneObject> VerticalLayout, HorizontalLayout;
 
   // The first button must be the one that cancels. If there are too many buttons, logs an error and shows nothing.
   void ShowDialog(const std::string& headerText, ButtonsLayout layout, std::vector<DialogButtonDto> buttons);
-  // Asks the user before data are lost. The buttons are "Cancel" and the answer, which is red. Both hide the dialog,
-  // and then call their function.
+  // Asks the user before data are lost. One button is "Cancel", the other one shows the answer in red. A click on
+  // either hides the dialog and then calls the button's function.
   void Ask(const std::string& question, const std::string& answer, std::function<void()> onAnswer,
            std::function<void()> onCancel = {});
   // Asks whether to discard the user's input.

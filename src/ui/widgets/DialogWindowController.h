@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// One row of the dialog.
+// One choice in the dialog's list. Raises an event with its value when the user taps it.
 class DialogField : public Component {
  public:
   OnValueChangeDropdownEvent OnValueChangeEvent;
@@ -35,7 +35,7 @@ class DialogWindowController : public Component {
 
   void OpenDialog(Choices fieldsName, int activeValue, DialogType dialogType);
   void CloseDialog();
-  // The data that are necessary to open the same dialog on the screen for the other orientation.
+  // Returns what is necessary to open the same dialog again, on the screen for the other orientation.
   DialogDataDto GetActualData() const { return _data; }
 
  private:

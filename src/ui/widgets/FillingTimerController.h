@@ -20,7 +20,7 @@ class FillingTimerController : public Component {
   float _timer = 0;
 };
 
-// Adds a countdown to a button, as a circle behind its icon. Its end should do the same as a click on the button.
+// Adds a countdown to a button, as a circle behind its icon. When it ends, do the same as after a click on the button.
 FillingTimerController& AddCountdown(SceneObject& button, Colour colour = WHITE.WithAlpha(0.35f));
 
 }  // namespace plom

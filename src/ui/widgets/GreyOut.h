@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Base of the three classes below. Each element has its own dimmed colour.
+// Dims a list of images or texts, each to its own colour. The base of the three classes below.
 class GraphicsDimmer : public Component {
  public:
   void OnCreated() override { Refresh(); }
@@ -20,7 +20,7 @@ class GraphicsDimmer : public Component {
     Colour Initial;
     bool IsDimmed() const;
   };
-  // Add and Remove store the current colours of all elements as their normal ones.
+  // Add and Remove store the current colours of all elements. Restore() returns to these colours.
   void Add(Ref<Graphic> element, Colour dimmed, bool alphaOnly);
   void Remove(const Ref<Graphic>& element);
   void Dim();

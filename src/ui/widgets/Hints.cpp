@@ -31,7 +31,7 @@ void DisclaimerController::OnEveryFrame() {
 void BuildDisclaimer(SceneObject& root) {
   SceneObject& screen = AddScreen(root, ScreenLayer::Disclaimer, SHADE_COLOUR);
   root.Add<Button>();
-  constexpr float HEIGHT = 0.35f;  // below the messages at the start, even on a small phone in landscape
+  constexpr float HEIGHT = 0.35f;  // ratio of the screen: the card is below the first messages, even on a small phone
   RectTransform& card = RectOf(AddCard(screen, "Card"));
   card.SetAnchors({0, HEIGHT}, {1, HEIGHT}).SetPivot({0.5f, HEIGHT});
   card.SetSizeDelta({-2 * SCREEN_MARGIN, 0});  // almost the full width, as some texts are long

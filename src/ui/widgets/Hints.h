@@ -9,7 +9,7 @@ namespace plom {
 // Shows a hint once, shortly after its screen has appeared.
 class HintsController : public Component {
  public:
-  float DelayTime = 0.3f;  // in seconds, as the next line
+  float DelayTime = 0.3f;  // seconds until the hint appears. LifeTime: seconds until it disappears
   float LifeTime = 5;
   Ref<SceneObject> Hint;
 

@@ -9,11 +9,11 @@ class IOrientationController {
  public:
   virtual ~IOrientationController() = default;
 
-  SceneObjectEvent OrientationChanged;  // with the new current variant
+  SceneObjectEvent OrientationChanged;  // raised after a rotation, with the variant that is now visible
   virtual SceneObject* PreviousMenu() const = 0;
   virtual SceneObject* CurrentMenu() const = 0;
 
-  // Returns a component of the current variant, even if the variant is inactive, or null.
+  // Returns a component of the variant for the current orientation, even if it is hidden. Null if there is none.
   template <class T>
   T* TryGetComponentFromMenu() const {
     SceneObject* menu = CurrentMenu();

@@ -7,8 +7,8 @@ void OptionWithDialog::OnCreated() {
   if (auto* button = Object().Get<Button>()) button->Clicked.AddListener(this, &OptionWithDialog::EnableDialog);
 }
 
-// If the dialog was open when the screen was hidden, closes it now. It could not be closed earlier, because the screen
-// for the other orientation needs its data.
+// If the dialog was open when the screen was hidden, closes it now. It had to stay open until now, because after a
+// rotation, the screen for the other orientation reads the dialog's data.
 void OptionWithDialog::OnEnabled() {
   if (!Dialog) return;
   const DialogDataDto data = Dialog->GetActualData();

@@ -5,7 +5,7 @@
 
 namespace plom {
 
-// Reports the tap, then selects the placemark or model. A highlighted copy has none: its PlacemarkController is null.
+// Reports the tap, then selects the placemark or model. Highlighted copies have no PlacemarkController to select.
 void PlacemarkMobileClicker::OnInputClicked() const {
   OnPlacemarkClickRequested.Invoke();
   if (PlacemarkController) SelectPlacemarkOrModel(*PlacemarkController);

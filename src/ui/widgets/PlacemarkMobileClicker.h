@@ -1,4 +1,4 @@
-// Selects a placemark or model when the user taps it. Each of its parts has this component.
+// Selects a placemark or model when the user taps it. Each part of such an object has this component.
 #pragma once
 
 #include "Component.h"

@@ -88,7 +88,7 @@ OptionWithDialog& AddChoiceRow(SceneObject& list, std::string name, std::string 
       .SetOffsetMax({-ICON_SIZE, STATE_HEIGHT});
   RectOf(AddIcon(row, "More", ICON_FORWARD, HINT_COLOUR).Object()).Place({1, 0.5f}, Vector2(ICON_SIZE));
   row.Add<Button>().DisabledColour = WHITE;
-  row.SetActive(false);  // OptionWithDialog needs its fields before OnCreated
+  row.SetActive(false);  // so that OptionWithDialog gets its fields before OnCreated runs
   auto& option = row.Add<OptionWithDialog>();
   option.Dialog = &dialog;
   option.StateName = &state;
@@ -129,7 +129,7 @@ DialogWindowController& AddChoiceDialog(SceneObject& screenRoot) {
 void ContentHeightFitter::OnEveryFrame() {
   const auto* parent = Object().Parent()->Get<RectTransform>();
   RectTransform& rect = RectOf(Object());
-  const float otherHeight = rect.Size().y - RectOf(*Content->Object().Parent()).Size().y;  // such as a header
+  const float otherHeight = rect.Size().y - RectOf(*Content->Object().Parent()).Size().y;  // everything except the list
   const float height = std::min(Content->Size().y + otherHeight, parent->Size().y - 2 * SCREEN_MARGIN);
   if (rect.SizeDelta().y != height) rect.SetSizeDelta({rect.SizeDelta().x, height});
 }

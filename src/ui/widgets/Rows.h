@@ -32,7 +32,7 @@ void SetRowActive(SceneObject& row, bool isActive);
 // Adds the dialog for the choice rows of a screen. A row opens it, and a tap outside closes it.
 DialogWindowController& AddChoiceDialog(SceneObject& screenRoot);
 
-// Makes its object as high as the content, but not higher than the parent.
+// Makes its object as high as the content needs, but not higher than the parent. Longer content must scroll.
 class ContentHeightFitter : public Component {
  public:
   Ref<RectTransform> Content;
@@ -42,7 +42,7 @@ class ContentHeightFitter : public Component {
 // Adds a card with a list that can scroll if the screen is too low. Returns the object that contains the rows.
 SceneObject& AddScrollingCard(SceneObject& screen, std::string name, Background background = Background::Sheet);
 
-// For a scroll view on a screen that avoids the soft keyboard. Scrolls so that the edited field is visible.
+// Keeps the edited field visible: scrolls the list above the soft keyboard. Add it to the object of a scroll view.
 class FocusedFieldScroller : public Component {
  public:
   void OnEveryFrame() override;

@@ -22,7 +22,7 @@ class SliderController : public Component, public ISceneSlider {
   Ref<plom::Slider> Slider;
   float Sensitivity = 0.002f;  // change of the value per pixel
   Ref<PointerGesture> DragArea;
-  bool IsTopToBottom = false;  // if true, horizontal drags change the value, otherwise vertical ones
+  bool IsTopToBottom = false;  // true: horizontal drags change the value, false: vertical ones
 
   void InitData(float initialData) override;
   void ChangeSliderState(bool state) override;

@@ -20,7 +20,7 @@ struct AndroidScreen {
 
 class Canvas;
 
-// Converts the height of some content to a ratio of the canvas, for panels that are as high as their content.
+// Converts the height of a panel's content to a ratio of the canvas, so that the panel gets the same height.
 class RectTransformFitter {
  public:
   RectTransformFitter(Ref<Canvas> screenCanvas, Vector2 referenceSize, Ref<RectTransform> screenRect);

@@ -11,7 +11,7 @@
 
 namespace plom {
 
-// From the back to the front.
+// The layers of screens, from the back to the front. A screen is drawn in front of all screens of lower layers.
 enum class ScreenLayer {
   SceneHud = 0,        // displays over the scene
   SceneSwipes = 5,     // recognises swipes anywhere on the scene, but behind its buttons
@@ -25,7 +25,7 @@ enum class ScreenLayer {
   Notifications = 200
 };
 
-// In canvas units. Everything that the user can tap is at least TOUCH_SIZE wide and high.
+// Sizes in canvas units. Everything that the user can tap is at least TOUCH_SIZE wide and high.
 inline constexpr float SCREEN_MARGIN = 16, SCREEN_SPACING = 8, CORNER_RADIUS = 12, ICON_SIZE = 28;
 
 inline constexpr Colour SHEET_COLOUR = WHITE;
@@ -36,7 +36,7 @@ inline constexpr Colour GLASS_HINT_COLOUR{0.76f, 0.81f, 0.86f, 1};
 inline constexpr Colour SHADE_COLOUR{0, 0, 0, 0.45f};  // dims the screen behind a dialog
 inline constexpr Colour GOOD_COLOUR{0.18f, 0.62f, 0.32f, 1}, WARNING_COLOUR{0.9f, 0.58f, 0.1f, 1},
     DANGER_COLOUR{0.78f, 0.2f, 0.18f, 1};
-inline constexpr Colour GLASS_WARNING_COLOUR{1, 0.78f, 0.43f, 1};  // for texts and icons; WARNING_COLOUR is for areas
+inline constexpr Colour GLASS_WARNING_COLOUR{1, 0.78f, 0.43f, 1};  // for texts and icons; areas use WARNING_COLOUR
 
 enum class Background { Sheet, Glass };
 enum class TextRole { Title, Heading, Body, Note };
@@ -46,7 +46,7 @@ TextFormat FormatOf(TextRole role, Background background = Background::Sheet,
 // Adds a canvas to the root of a screen's template, and a background for the whole display, unless it is transparent.
 // Returns a new child "Screen", which is the area without notches and system bars.
 SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background = CLEAR);
-// Sets the same canvas units for another canvas that fills the screen.
+// For a canvas without AddScreen() that fills the screen: gives it the same canvas units as all screens.
 void UseScreenUnits(Canvas& canvas);
 
 // Creates a screen from its template, and returns its controller, which must be on the template's root. The caller must
@@ -68,7 +68,7 @@ void CloseScreen(const Ref<Controller>& controller) {
 TextGraphic& AddTitle(SceneObject& sheet, std::string text, Background background = Background::Sheet);
 // Adds a cross named "Close" in the upper right corner. The parent's layout does not move it.
 Button& AddCloseButton(SceneObject& parent, Background background = Background::Sheet);
-Button& AddCloseButtonOverScene(SceneObject& screen);  // in line with the scene's buttons
+Button& AddCloseButtonOverScene(SceneObject& screen);  // at the same height as the scene's buttons
 
 // Adds a panel with round corners. A card is such a panel in the centre of the screen, and as high as its list of
 // children.

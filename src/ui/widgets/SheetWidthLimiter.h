@@ -15,7 +15,7 @@ class SheetWidthLimiter : public Component {
   void OnEndOfFrame() override;
 
  private:
-  std::optional<std::pair<float, float>> _originalOffsets;  // left and right, while the width is limited
+  std::optional<std::pair<float, float>> _originalOffsets;  // left and right, to be restored when the limit ends
 };
 
 }  // namespace plom

@@ -23,7 +23,7 @@ class InfoRowController : public Component {
   static Routine Resize(Ref<InfoRowController> row);
 };
 
-// A text that a click opens in the browser, if it is a web address.
+// A text that may be a web address. If it is one, a click on it opens the address in the browser.
 class Hyperlink : public Component {
  public:
   static bool Opens(std::string_view text);  // true for web addresses
@@ -43,7 +43,7 @@ class DarkenedScreen : public Component {
   void OnFirstFrame() override;
 };
 
-// Shows its text for a moment.
+// Shows its text for half a second.
 class PulsingController : public Component {
  public:
   void StartFlashing();
@@ -52,7 +52,7 @@ class PulsingController : public Component {
   static Routine Flash(Ref<PulsingController> controller);
 };
 
-// Shows the countdown before a photo, and the length of a recording. The two screens are children of its object.
+// Shows the countdown before a photo, and the length of a recording. Each is on its own child object.
 class ScreenSpaceUiPanelController : public Component {
  public:
   static constexpr const char* PHOTO_SCREEN = "PhotoScreen";

@@ -32,8 +32,8 @@ void SwipeUpScreen::OnCreated() {
   _flickGesture->Flicked.AddListener(this, [this](const Vector2& pixels, double) { Flicked(pixels); });
 }
 
-// If the screen was hidden while it moved, its animation continues now, but the routine that waited for the end was
-// stopped. So this starts another routine.
+// If the screen was hidden while it moved, its animation now continues. But the routine that waits for the end of the
+// animation was stopped, so this function starts it again.
 void SwipeUpScreen::OnEnabled() {
   if (!_currentDirection || _movementRoutine.IsRunning()) return;
   StopInteraction();
@@ -106,7 +106,7 @@ void SwipeUpScreen::SetScenario(std::string_view scenarioName) {
 
 void SwipeUpScreen::Choose(const AnimationScenario& scenario) {
   if (_currentScenario && EqualsIgnoreCase(_currentScenario->ScenarioName(), scenario.ScenarioName())) return;
-  if (_currentDirection) StopMovement();  // the movement belongs to the previous scenario
+  if (_currentDirection) StopMovement();  // an unfinished movement would continue with the old scenario's animation
   _currentScenario = &scenario;
   MoveToPreset();
   _isSwiped = scenario.InitialState() == SwipeDirection::Up;
@@ -118,7 +118,7 @@ void SwipeUpScreen::StopMovement() {
   StopAllRoutines();
   _currentDirection.reset();
   _animationPlayer->Stop();
-  ResumeInteraction();  // the stopped routine can no longer remove the blocker
+  ResumeInteraction();  // the stopped routine would have removed the blocker
 }
 
 void SwipeUpScreen::ForcedStop() {

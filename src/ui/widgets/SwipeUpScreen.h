@@ -12,7 +12,7 @@
 
 namespace plom {
 
-// The position of the screen at the start of a scenario.
+// The position that the screen has at the start of a scenario, before any animation.
 struct PositionPreset {
   float Top = 0, Bottom = 0, Left = 0, Right = 0;  // from the parent's edges inwards
   Vector2 AnchorMin{0}, AnchorMax{1}, Pivot{0.5f};
@@ -50,15 +50,15 @@ class SwipeUpScreen : public Component {
   std::vector<AnimationScenario> Scenarios;  // must be complete before OnCreated
   SwipeDirectionChanged SwipeStarted, SwipeEnded;
 
-  void Swipe();  // opens or closes it; ignored while it moves, is hidden or is not Interactable
+  void Swipe();  // opens or closes the screen; ignored while it moves, is hidden or is not Interactable
   bool AlreadySwiped() const { return _isSwiped; }
   void SetScenario(std::size_t index);
   void SetScenario(std::string_view scenarioName);  // ignores upper and lower case
-  void ForcedStop();                                // closes it without an animation
+  void ForcedStop();                                // closes the screen without an animation
   void StopInteraction();
   void ResumeInteraction();
 
-  // The minimum distance and the maximum time of a flick. No effect before OnCreated.
+  // Only faster and longer movements count as a flick. These two methods have no effect before OnCreated.
   void SetFlickDistance(float centimetres);
   void SetFlickTime(float seconds);
 

@@ -1,4 +1,4 @@
-// Switches between the two variants of a screen. Unlike in InstantiatableOrientationController, both exist already.
+// Shows one of a screen's two variants, for portrait or landscape. Both exist already and are not created here.
 #pragma once
 
 #include "DisplayOrientation.h"

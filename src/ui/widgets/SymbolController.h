@@ -12,7 +12,7 @@ class AbstractSymbolController : public Component {
  public:
   Ref<ImageGraphic> PlacemarkGisSymbol, PlacemarkDefaultIcon, PointPlacemarkIcon, DefaultLineIcon;
 
-  // The key of the symbol may be empty. The colour is a hex string.
+  // Shows the symbol with this key or, if the key is empty, an icon for the type. The colour is a hexadecimal text.
   virtual void SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) = 0;
   void HideSymbol();
 
@@ -25,7 +25,7 @@ class SymbolController : public AbstractSymbolController {
   void SetSymbol(const std::string& gisSymbolHash, const std::string& hexColor, ObjectType objectType) override;
 };
 
-// Adds the four images of AbstractSymbolController to the widget's object.
+// Adds the four images that the class AbstractSymbolController needs to its object.
 void BuildSymbol(AbstractSymbolController& symbol);
 
 }  // namespace plom

@@ -45,7 +45,7 @@ Routine UIAnimator::Slide(Ref<UIAnimator> animator, float endpoint, bool instant
   const float sign = endpoint > 0 ? 1 : -1;
   const auto remainingDistance = [&] { return (endpoint - animator->_panel->AnchorMax().y) * sign; };
   if (remainingDistance() <= 0) co_return;
-  const int slide = ++animator->_slideCount;  // stops a slide that is still running
+  const int slide = ++animator->_slideCount;  // ends an earlier slide, which compares its number
   while (animator && animator->_slideCount == slide &&
          remainingDistance() > 0) {  // a panel may be destroyed while it slides
     RectTransform& panel = *animator->_panel;

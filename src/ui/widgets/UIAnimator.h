@@ -15,10 +15,10 @@ class UIAnimator : public Component {
 
   // Stores the current size of the panel as its full size.
   void Initialize(bool hideObject);
-  // Move the upper edge up to the location, unless it is higher already. None moves it down to a height of 0.
+  // Move the panel's upper edge up to this location, unless it is higher already. None moves the edge down to 0.
   Routine FadeIn(OccupiedArea location);
   void FadeInInstantly(OccupiedArea location);
-  // Move the target up until its anchored position has this height. The target's pivot must be at the top.
+  // Move the target up until the y of its anchored position is `endpoint`. The target's pivot must be at the top.
   Routine FadeOut(Ref<RectTransform> target, float endpoint);
   void FadeOutInstantly(Ref<RectTransform> target, float endpoint);
 

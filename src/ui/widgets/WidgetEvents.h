@@ -13,7 +13,7 @@ namespace plom {
 using SceneObjectEvent = Event<SceneObject&>;
 using SceneEventOnSelected = Event<RectTransform&>;
 
-// The option that the user changes in the dialog.
+// Which option the user changes in the dialog. Several options may share one dialog.
 enum class DialogType {
   None,
   LaunchScreenSelection,

@@ -137,7 +137,7 @@ TEST_F(AccuracyBubblesTest, TapShowsNextBubble) {
   EXPECT_EQ(Bubbles->CurrentIndicatorType(), GnssBubbles::Detailed);  // the tap on the button does not reach the bubble
   StatusAfter(1);
   EXPECT_EQ(detailed.DeviceName->Text(), "Mock mode");
-  EXPECT_EQ(detailed.Latitude->Text() + " " + detailed.Elevation->Text(), "-33.5000000° N/A");  // there is no scene
+  EXPECT_EQ(detailed.Latitude->Text() + " " + detailed.Elevation->Text(), "-33.5000000° N/A");  // N/A without a scene
   Receiver->Mode = GnssMode::ExternalOnly;
   StatusAfter(1);
   EXPECT_EQ(detailed.Latitude->Text(), "-33.8568000°");

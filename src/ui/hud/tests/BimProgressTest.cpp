@@ -40,7 +40,7 @@ class BimProgressTest : public PlomTest {
 TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
   const auto tracker = StartLoad();
   Wait(0.7);
-  EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // no source yet
+  EXPECT_EQ(FindObject("BimProgressBar"), nullptr);  // there is no bar until the load has a source
   const auto doors = AddSource(*tracker, "doors"), walls = AddSource(*tracker, "walls"),
              roof = AddSource(*tracker, "roof");
   tracker->CompleteSetup();
@@ -67,13 +67,13 @@ TEST_F(BimProgressTest, BarOpensDetailsOfEachSource) {
   EXPECT_TRUE(tracker->IsCompleted());
   Wait(0.7);
   EXPECT_EQ(FindObject("BimProgressBar"), nullptr);
-  ASSERT_NE(Details(), nullptr);  // stay open, as the user may still read them
+  ASSERT_NE(Details(), nullptr);  // the details stay open, as the user may still read them
   Details()->OnMenuHideRequest.Invoke();
   Wait(0.7);
   EXPECT_EQ(FindComponent<BimProgressDetailsController>(true), nullptr);
 }
 
-// Other screens are closed while the details are open. They wait for OnHideDetailsRequested.
+// While the details are open, the other screens are closed. They open again only after OnHideDetailsRequested.
 TEST_F(BimProgressTest, DestroysHiddenDetailsAfterLoading) {
   int closed = 0;
   Manager->OnHideDetailsRequested.AddListener(Owner.Get(), [&] { ++closed; });

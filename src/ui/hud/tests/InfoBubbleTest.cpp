@@ -162,7 +162,7 @@ TEST_F(InfoBubbleTest, LongPressSelectsObjectShownAtRelease) {
   EXPECT_EQ(Selector->Selected, "model 8");
 }
 
-// A tap shakes the phone, so the cursor may leave the object for a moment.
+// A tap shakes the phone, so the cursor may leave the object. The tap must still select the object in the bubble.
 TEST_F(InfoBubbleTest, TapSelectsTheDescribedObject) {
   const auto model = AddPlacemark("Pumps", "7"), other = AddPlacemark("Pumps", "8");
   for (const Ref<SceneObject>& newTarget : {other, Ref<SceneObject>()}) {
@@ -178,7 +178,7 @@ TEST_F(InfoBubbleTest, TapSelectsTheDescribedObject) {
   }
 }
 
-// Two parts of a pipe may belong to the same record.
+// Two parts of a pipe may have the same record. A tap must select the part under the cursor, not the first one.
 TEST_F(InfoBubbleTest, TapSelectsPartUnderTheCursor) {
   auto& placemarks = SceneObject::Create("Placemarks")->Add<TestPlacemarks>();
   const auto far = AddPlacemark("Water", "far part"), near = AddPlacemark("Water", "near part");

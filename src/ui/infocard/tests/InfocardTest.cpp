@@ -44,7 +44,7 @@ class InfocardTest : public DemoSceneTest {
     ASSERT_TRUE(Rig.RunUntil([&] { return Card->CurrentState() == MobileInfocardController::State::Adjustment; }));
     Rig.RunFrames(2);
   }
-  // Presses the cross, and answers the question whether to discard the input.
+  // Closes the form by its cross. Then answers the question whether to discard the input: yes if isConfirmed.
   void LeaveForm(bool isConfirmed = true) {
     Card->CancelButton->Click();
     ASSERT_TRUE(Card->Placement->Dialog->Object().IsActive());
@@ -94,7 +94,7 @@ TEST_F(InfocardTest, ShowsRecordAndMenuWithPermissions) {
     if (row->Key() == "Inspected") date = row->Value();
   }
   EXPECT_TRUE(std::ranges::is_sorted(keys));
-  EXPECT_EQ(std::ranges::count(keys, "Owner"), 0);  // it has no value
+  EXPECT_EQ(std::ranges::count(keys, "Owner"), 0);  // attributes without a value are not shown
   EXPECT_EQ(std::ranges::count(keys, "Serial number"), 1);
   EXPECT_EQ(date, "2021-04-01");
   EXPECT_TRUE(Card->Preview->MenuButton->Object().IsActive());
@@ -154,7 +154,7 @@ TEST_F(InfocardTest, ReloadsLayerAfterSavingAttributes) {
       << "the scene shows the old state";
 }
 
-// A colleague has changed the record since the card was opened.
+// A colleague has changed the record since the card was opened. The form must show the colleague's changes.
 TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
   Open("Hydrant 3");
   const PlacemarkFullPtr recordBefore = Recorded();
@@ -182,7 +182,7 @@ TEST_F(InfocardTest, OpensFormWithReloadedRecord) {
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
 
-// Uses a street with unusual records: their heights are missing or wrong, and colours and captions are odd.
+// Edits records whose heights are missing or wrong, or whose colours and captions are odd. Nothing else may change.
 TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
   ApplicationOptionsViewModel options = Options->GetOptions();
   options.GnssMode = GnssMode::ExternalOnly;
@@ -255,7 +255,7 @@ TEST_F(InfocardTest, KeepsUnchangedPartsOfRecord) {
   }
 }
 
-// Uses a record that has a height, although its geometry has none.
+// The record has a height, but its geometry has none. The pointer must start where the object is shown.
 TEST_F(InfocardTest, StartsPointerAtShownPosition) {
   CameraObject->SetPosition({376, 0, -306});
   ASSERT_TRUE(Rig.RunUntil([&] { return FindPlacemark("Flat valve") != nullptr; }, 60));
@@ -499,7 +499,7 @@ TEST_F(InfocardTest, KeepsObjectIfDeletionFails) {
   EXPECT_FALSE(FindPlacemark("Hydrant 3"));
 }
 
-// The user may have tapped the cross instead of the button beside it.
+// The user may have tapped the cross instead of the button beside it, so the form asks before it discards input.
 TEST_F(InfocardTest, AsksBeforeDiscardingInput) {
   Open("Hydrant 3");
   OpenForm();
@@ -516,7 +516,7 @@ TEST_F(InfocardTest, AsksBeforeDiscardingInput) {
   EXPECT_EQ(Card->CurrentState(), MobileInfocardController::State::Infocard);
 }
 
-// The card is destroyed without being closed, for example when another user takes over the phone.
+// If another user takes over the phone, the card is destroyed without being closed. Its pointer must also disappear.
 TEST_F(InfocardTest, DestroysPointerWithCard) {
   Open("Hydrant 3");
   OpenForm();
@@ -526,7 +526,7 @@ TEST_F(InfocardTest, DestroysPointerWithCard) {
   EXPECT_FALSE(FindComponent<TemplatePointer>());
 }
 
-// The records have the object type Unknown.
+// Records with the object type Unknown must be as editable as points and lines.
 TEST_F(InfocardTest, EditsObjectsOfUnknownType) {
   for (const char* title : {"Unknown cable", "Unsorted record 3"}) {
     SCOPED_TRACE(title);

@@ -35,7 +35,7 @@ class OptionsTest : public PlomTest {
       if (row->Object().Name() == name) return *row;
     throw std::logic_error("No row " + std::string(name));
   }
-  // Selects a value like a user in the row's dialog.
+  // Opens the dialog of a row and selects the entry with this index, like a user.
   static void Select(OptionsController& screen, std::string_view name, int value) {
     RowOf<OptionWithDialog>(screen, name).EnableDialog();
     for (auto* field : screen.Dialog->Object().GetAllInChildren<DialogField>(true))
@@ -123,7 +123,7 @@ TEST_F(OptionsTest, SavesEveryOption) {
       return field->Object().template GetInChildren<TextGraphic>(true)->Text() != name;
     });
     if (otherField == fields.end())
-      screen.Dialog->CloseDialog();  // there is only one terrain provider
+      screen.Dialog->CloseDialog();  // the dialog has no other choice, as for the terrain provider
     else
       expectChange(row->Object(), [&] { (*otherField)->OnButtonClickDown(); });
   }
@@ -137,7 +137,7 @@ TEST_F(OptionsTest, SavesEveryOption) {
       SessionProperties());
   Run(restartedManager.LoadOptions());
   ApplicationOptionsViewModel savedOptions = restartedManager.GetOptions();
-  // When options are loaded, the company's defaults replace these two.
+  // The next two options are not compared: when options are loaded, the company's defaults replace them.
   savedOptions.IsFixedHeightEnabled = screen.GetActualData().IsFixedHeightEnabled;
   savedOptions.IsAutoVerticalDriftAdjustmentEnabled = screen.GetActualData().IsAutoVerticalDriftAdjustmentEnabled;
   EXPECT_EQ(ToJson(savedOptions), selectedOptions);
@@ -157,7 +157,7 @@ TEST_F(OptionsTest, SelectsBuiltInAndCustomMapProviders) {
     EXPECT_EQ(screen.GetActualData().CustomMapProvider, custom) << selected;
     DestroyNow(Ref<SceneObject>(&screen.Object()));
   }
-  // A custom provider that the company no longer has.
+  // If the company no longer has the chosen custom provider, the built-in one is selected.
   EXPECT_EQ(ProviderChoices({{"ESRI", 0}, {"BING", 1}}, {}).IndexOf(1, COMPANY_MAP), 1);
 }
 

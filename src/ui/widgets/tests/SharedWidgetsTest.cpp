@@ -101,11 +101,11 @@ TEST_F(SharedWidgetsTest, EndlessScaleExtendsWhileDragging) {
   const auto token = slider.OnSliderValueChanged.Subscribe([&](float value) { values.push_back(value); });
   slider.Initialize(-350);
   EXPECT_EQ(findMarks(), (std::vector<float>{-200, 0, 200, 400, 600}));
-  slider.Initialize(350);  // as when its screen is shown again
+  slider.Initialize(350);  // the slider is initialised again when its screen reappears
   EXPECT_EQ(findMarks(), (std::vector<float>{-600, -400, -200, 0, 200}));
   EXPECT_TRUE(values.empty());
 
-  // A drag by 250 pixels in one frame, from the value 350.
+  // The user drags the slider by 250 pixels in one frame. Its value was 350.
   const Vector2 centre = RectOf(slider.Object()).ScreenRectangle().Centre();
   Rig.Press(centre);
   Rig.MoveTo(centre + Vector2(0, 250));

@@ -107,7 +107,7 @@ TEST_F(WidgetKit, FlicksOpenAndCloseScreen) {
   Rig.Wait(0.7);
   EXPECT_FALSE(screen.AlreadySwiped());
   EXPECT_FALSE(blocker->IsActive());
-  for (int frames = 0; frames < 18; ++frames) {  // hidden in any frame of its movement, even in the last ones
+  for (int frames = 0; frames < 18; ++frames) {  // hides the screen in each frame of its movement
     const bool wasUp = screen.AlreadySwiped();
     screen.Swipe();
     screen.StartTimer("turn", frames * TestRig::FRAME_SECONDS, [&] { screen.Object().SetActive(false); });
@@ -162,11 +162,11 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   lifter.MainCanvasRect = &RectOf(*Root);
   lifter.InteractionBlocker = SceneObject::Create("blocker");
   auto& field = RectOf(AddRectangle(screen.Object(), "field"))
-                    .Place({0.5f, 1}, {200, 50}, {0, -700});  // 50 to 100 pixels above the lower edge
+                    .Place({0.5f, 1}, {200, 50}, {0, -700});  // its lower edge is 50 pixels above that of the screen
   struct Case {
     const char* Name;
     float Keyboard;
-    float PixelsPerStep;  // of the keyboard
+    float PixelsPerStep;  // by which the keyboard rises between two checks
     float LiftedPixels;
   };
   for (const auto& [name, keyboard, pixelsPerStep, liftedPixels] :
@@ -195,7 +195,7 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   lifter.ReplaceFieldToDefaultPosition();
   EXPECT_EQ(screen.AnchoredPosition().y, 0);
   Turn(ScreenOrientation::Portrait);
-  screen.SetAnchoredPosition({0, 40});  // moved by other code, not by the lifter
+  screen.SetAnchoredPosition({0, 40});  // other code has moved the screen, not the lifter
   lifter.PlaceFieldAboveKeyboard(&field);
   lifter.ReplaceFieldToDefaultPosition();  // before the lifter has moved anything
   EXPECT_EQ(screen.AnchoredPosition().y, 40);
@@ -208,8 +208,8 @@ TEST_F(WidgetKit, LiftsFieldAboveKeyboard) {
   EXPECT_FALSE(Screen->IsLocked);
 }
 
-// When the user touches something else, the edited field loses its focus at once. The screen must not move before the
-// release.
+// If the user taps outside the edited field, the field loses its focus at once. But the screen must not move before the
+// release: otherwise, the tap would miss its target.
 TEST_F(WidgetKit, LiftedScreenMovesBackAfterTap) {
   auto& screen = RectOf(AddRectangle(*Root, "screen")).Stretch();
   auto& lifter = screen.Object().Add<AboveKeyboardField>();
@@ -450,7 +450,7 @@ TEST_F(WidgetKit, FillingTimerEndsOnce) {
   EXPECT_FALSE(overlay);
 }
 
-// The user taps the button just after its countdown has closed the screen.
+// The countdown of a button has just closed the screen when the user taps the button. The tap must have no effect.
 TEST_F(WidgetKit, IgnoresLateTapAfterCountdown) {
   const auto addButton = [&](const char* name) -> Button& {
     auto& button = AddButton(*Root, name, name);
@@ -479,7 +479,7 @@ TEST_F(WidgetKit, IgnoresLateTapAfterCountdown) {
   EXPECT_EQ(clicks, 1);
 }
 
-// On a phone, the sheet fills the width between its anchors.
+// On tablets, the sheet has its maximum width. On phones, it fills the width between its anchors.
 TEST_F(WidgetKit, LimitsSheetWidthOnTablets) {
   auto& sheet = RectOf(AddRectangle(*Root, "sheet"));
   sheet.Stretch(8, 0, 8, 0);
