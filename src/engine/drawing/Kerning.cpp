@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::size_t KERN_FEATURE = 0x6B65726E;              // "kern"
 constexpr std::size_t PAIR_LOOKUP = 2, EXTENSION_LOOKUP = 9;  // types of lookups in the GPOS table
-constexpr std::size_t X_ADVANCE = 4;                          // bit of a value format; fields of lower bits come first
+constexpr std::size_t X_ADVANCE = 4;                          // flag for the distance; fields of lower flags come first
 
 std::size_t SizeOf(std::size_t valueFormat) { return static_cast<std::size_t>(std::popcount(valueFormat)) * 2; }
 

@@ -63,7 +63,7 @@ class Gesture : public Component {
   GestureState _state = GestureState::Idle;
   GestureState _previousState = GestureState::Idle;
   std::vector<PointerEvent> _pointers;
-  std::vector<Ref<Gesture>> _simultaneousGestures;  // each pair is stored in one of its two gestures
+  std::vector<Ref<Gesture>> _simultaneousGestures;  // set by AllowSimultaneous(); only one gesture stores the pair
 };
 
 }  // namespace plom

@@ -36,7 +36,7 @@ struct Tap {
   Vector2 Centre{0};
   float RadiusPixels = 0;
   bool DidHideScene = false;
-  std::optional<Ref<Gesture>> TouchedGesture;  // of the tapped widget; std::nullopt if it has none, and for the scene
+  std::optional<Ref<Gesture>> TouchedGesture;  // std::nullopt if the tapped widget has none, or for the scene
   ShownWidgets WidgetsBefore;                  // before the tap had any effect
   Ref<SceneObject> TopmostWidget;              // at the position of the tap, now
   double TopmostSince = -1e9;
@@ -185,7 +185,7 @@ bool IsHiddenNow(const Ref<Gesture>& touched) {
 }
 
 // True if the touch must be ignored, as the user has probably not seen yet what is now at the position of the last tap.
-// As opening a screen may take long, the longest frame since that tap does not count.
+// The longest frame since that tap is not counted as time to see it, as opening a screen may block the display.
 bool IsAccidentalSecondTap(const PointerEvent& touch) {
   Tap& lastTap = State().LastTap;
   const double now = CurrentClock().FrameSeconds();

@@ -33,7 +33,7 @@ class World {
   World();
   ~World();
 
-  // Objects.
+  // Objects of the scene: how they are created, and how they get a parent.
   std::vector<SceneObject*> Roots;
   SceneObject* CreateObject(std::string name, bool isBeingBuilt = false);
   void FinishBuilding(SceneObject* object);  // activates an object that was created with isBeingBuilt

@@ -28,8 +28,8 @@ class Canvas : public Component, public IPointerSurface {
 
   Canvas* ParentCanvas() const;  // the canvas that contains this one, or null
 
-  // Scales the canvas so that the screen has the width (0) or the height (1) of a reference size, in canvas units.
-  // Values of matchHeight between 0 and 1 give a mixture. World canvases ignore it.
+  // Scales the canvas so that the screen has the reference width (if matchHeight is 0) or height (if it is 1), in
+  // canvas units. Values between 0 and 1 give a mixture. World canvases ignore this.
   void SetScaler(const Vector2& referenceSize, float matchHeight);
   float ScaleFactor() const;  // pixels per canvas unit
   bool FillsScreen() const { return Kind != CanvasKind::World && !ParentCanvas(); }

@@ -22,8 +22,8 @@ class InputField : public Selectable {
   Kind Accepts = Kind::Text;
   int MaximumCharacters = 0;  // 0 if unlimited
   bool IsMultiLine = false;   // if true, the text area's format should wrap
-  // For short values with a unit. The first tap selects the whole text, so that the first key replaces it. The second
-  // tap places the caret.
+  // If true, the first tap selects the whole text, so that the first key replaces it. The second tap places the caret.
+  // Useful for short values with a unit.
   bool SelectsAllOnFocus = false;
 
   const std::string& Text() const { return _text; }
