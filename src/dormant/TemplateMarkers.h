@@ -9,7 +9,7 @@
 
 namespace plom {
 
-// The permission that a control requires.
+// Stores which permission the user needs for a control.
 struct PermissionMarker : Component {
   Permission ButtonPermissionType = Permission::AttributeChanges;
 };
@@ -26,7 +26,7 @@ struct DisplayDependentObjectActivator : Component {
   bool OpaqueDisplay = true, TransparentDisplay = false;
 };
 
-// A text that shows the value of a slider.
+// Shows the value of a slider as text.
 struct SliderValueToText : Component {
   void SetText(const Slider& slider) const {
     Object().Get<TextGraphic>()->SetText(NumberForUser(slider.Value(), 0, 2));

@@ -13,7 +13,7 @@ struct BarycentricCoordinatesBakery {
   // Writes each vertex's marker into z and w of its texture coordinates. A mesh without texture coordinates does not
   // change.
   static void BakeBarycentricCoordinates(MeshData& mesh);
-  // Returns one marker for each vertex. A vertex that several triangles share keeps its first marker.
+  // Marks each triangle's vertices as First, Second and Third. A vertex of several triangles keeps its first marker.
   static std::vector<BarycentricMarker> GenerateBarycentricMass(std::size_t vertexCount,
                                                                 const std::vector<std::uint32_t>& triangles);
   static Vector4 BakeBarycentricToUV(const Vector4& uv, BarycentricMarker marker);

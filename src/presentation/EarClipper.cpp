@@ -13,7 +13,7 @@ double ClockwiseTurn(const Vector2& a, const Vector2& b, const Vector2& c) {
   return y1 * x2 - x1 * y2;
 }
 
-// Positive for a clockwise ring.
+// Returns the area of the ring. It is positive if the ring is clockwise, otherwise negative.
 double SignedArea(const std::vector<Vector2>& ring) {
   double doubleArea = 0;
   for (std::size_t i = 0; i < ring.size(); ++i) {

@@ -52,7 +52,7 @@ class PipeObjectLoader : public BaseLineLoader {
   LineObjectLoader _lineLoader;
 };
 
-// Creates a thin pipe, an area or a ball. This depends on the geometry of the record.
+// Creates the object of a record of unknown type: a thin pipe, an area or a ball, depending on its geometry.
 class UnknownLoader : public PlacemarkLoader {
  public:
   explicit UnknownLoader(ISceneManager& sceneManager)

@@ -38,7 +38,7 @@ std::optional<Intersection> FindIntersection(const Ring& ring, std::size_t first
   const double cross = Cross(side, otherSide);
   const double ratio = Cross(b - a, otherSide) / cross, otherRatio = Cross(b - a, side) / cross;
   const bool isOnBothSides = ratio >= 0 && ratio <= 1 && otherRatio >= 0 && otherRatio <= 1;
-  if (!isOnBothSides || (IsVertex(ratio) && IsVertex(otherRatio))) return {};  // a vertex that both sides share
+  if (!isOnBothSides || (IsVertex(ratio) && IsVertex(otherRatio))) return {};  // sides that share a vertex do not count
   return Intersection{first, second, static_cast<float>(ratio), static_cast<float>(otherRatio)};
 }
 

@@ -93,7 +93,7 @@ MeshData CutAtPit(const MeshData& mark, const PitOpening& pit) {
       Add(cutMark, face);
       continue;
     }
-    // For each side, the part of the face outside is kept. What is inside all sides is above the pit, and is removed.
+    // Cuts the face at each side of the pit, and keeps the outer pieces. The last piece, above the pit, is removed.
     std::vector<Face> keptPieces;
     Face insidePiece = face;
     for (const Side& side : sides) {

@@ -147,7 +147,7 @@ std::optional<Vector3> LinePlacemarkIndicatorController::FindPlace() const {
 }
 
 void LinePlacemarkIndicatorController::OnFocusEnter() {
-  constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // to the first check of the option, and between checks
+  constexpr double DELAY_SECONDS = 1, INTERVAL_SECONDS = 0.2;  // until the option is first checked; between checks
   AbstractPlacemarkIndicatorController::OnFocusEnter();
   if (IsProjection) StartTimer(REAL_WIDTH, DELAY_SECONDS, INTERVAL_SECONDS, [this] { UpdateRealWidth(); });
 }

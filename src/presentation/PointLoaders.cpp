@@ -88,8 +88,8 @@ void OnGround3DObjectLoader::ValidatePlacemarkData(const PlacemarkBaseDataViewMo
   ValidateGeometryType(placemark, {GeometryType::Point});
 }
 
-// Returns the height of the manhole's other end above the ground, in metres. Some records contain this height although
-// their altitude mode is Absolute. So both interpretations are compared, and the one nearer to the ground is used.
+// Returns the recorded height of a manhole's end, normally its floor, in metres above the ground. In some records the
+// height is relative although their altitude mode is Absolute. So the interpretation nearer to the ground is used.
 double OnGround3DObjectLoader::FindEndHeight(const PlacemarkBaseDataViewModel& placemark,
                                              const PointGeometry& point) const {
   const double height = ShownHeight(placemark, point);

@@ -95,7 +95,7 @@ Polyline DetailLineVertices(const Polyline& polyline, int segmentsCount) {
 
 Polyline DetailLineVerticesIgnoreOriginal(const Polyline& polyline, float interval) {
   Polyline spaced;
-  float sinceLastPoint = interval;  // distance since the last point
+  float sinceLastPoint = interval;  // distance since the last new point; the first point is due at once
   for (std::size_t i = 0; i + 1 < polyline.size(); ++i) {
     const Vector3 &from = polyline[i], &to = polyline[i + 1];
     const float length = glm::distance(from, to);

@@ -8,7 +8,7 @@ namespace plom {
 
 class TubeTooltipController : public Component, public IFocusListener {
  public:
-  // The component must be on the parent of both objects. The distance between the columns is in metres.
+  // The component must be on the parent of the pipe and its mark. The distance between the columns is in metres.
   void Init(SceneObject& placemarkObject, SceneObject& projectionObject, float columnDistance = 2);
   void OnFocusEnter() override { ShowOrHideTooltipAfterDelay(true); }
   void OnFocusExit() override { ShowOrHideTooltipAfterDelay(false); }
@@ -25,7 +25,7 @@ class TubeTooltipController : public Component, public IFocusListener {
   float _columnDistance = 2;
 };
 
-// Shows the columns of a pipe while the user aims at another object.
+// Sits on another object, such as the pipe's mark. Shows the pipe's columns while the user aims at that object.
 class TooltipForTubeFromProjections : public Component, public IFocusListener {
  public:
   Ref<TubeTooltipController> TubeTooltip;

@@ -88,7 +88,7 @@ class SmoothTubeRenderer : public AbstractLineRenderer {
   MeshMaker PrepareMesh() override;
 };
 
-// A polygon with a height and flat shading.
+// Draws an area: a polygon, extruded by its height, with flat shading.
 class AreaRenderer : public AbstractAreaRenderer {
  public:
   void Init(float extrude, bool barycentricDataNeeded);

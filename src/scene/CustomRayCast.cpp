@@ -5,7 +5,7 @@
 namespace plom::CustomRayCast {
 
 int GetIndexOfSection(float cellSize, float offset) {
-  constexpr float TOLERANCE = 0.0001f;  // cells, for rounding errors
+  constexpr float TOLERANCE = 0.0001f;  // in cells of the grid, for rounding errors
   if (offset <= cellSize) return 1;
   const double cells = offset / cellSize;
   const int wholeCells = static_cast<int>(cells);

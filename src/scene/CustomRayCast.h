@@ -15,8 +15,8 @@ namespace plom::CustomRayCast {
 float GetHeightAtPoint(const Vector3& point, const Vector3& start, const std::vector<float>& heights,
                        float rectSideSize, int initialGridSize);
 
-// Returns the number of the cell at this offset; the first cell has number 1. An offset that is less than 0.0001 cells
-// behind the border of two cells still belongs to the first of them.
+// Returns the number of the cell, counted from 1, that contains this offset from the first edge of the grid. An offset
+// that is less than 0.0001 cells behind a border still belongs to the cell before the border.
 int GetIndexOfSection(float cellSize, float offset);
 
 // Returns the first point where the ray hits the ground from above, or nullopt if there is none within maximumMetres.

@@ -183,7 +183,7 @@ Routine LandscapeProvider::LoadLandscape(TileId tile, std::shared_ptr<const Fore
   if (loadNumber != _loadNumber) co_return;
   _pendingTiles.erase(ToText(tile));
   if (!heights) co_return;
-  // Adds the tile only if it has heights, and if the origin's tile is loaded, to which all heights are relative.
+  // Adds the tile only if it has heights. The tile at the scene's origin must be loaded, as heights are relative to it.
   if (heights->Heights.empty())
     _emptyTiles.insert(ToText(tile));
   else if (isOrigin || FindTile(_originTile))

@@ -30,7 +30,7 @@ class PlacemarkBuilder {
   // True if the placemark has an absolute height, and the ellipsoid has risen or sunk by over 20 cm since the build.
   // ellipsoidHeight is the ellipsoid's present height above the true ground, in metres.
   static bool IsHeightOutOfDate(const PlacemarkRef& placemark, float ellipsoidHeight);
-  // Applies the present render mode. If the mode is only for underground placemarks, all others stay as they are.
+  // Applies the scene's render mode. If the mode is only for underground placemarks, all others stay as they are.
   void ApplyPresentRenderMode(const PlacemarkRef& placemark) const;
 
  private:

@@ -44,7 +44,7 @@ void ApplySurfaceShading(const PlacemarkRef& placemark, SurfaceShadingType shadi
   switch (shading) {
     case SurfaceShadingType::Plain: return SetShader(placemark, ShaderOf(RenderMode::TransparentMode));
     case SurfaceShadingType::Wireframe: return SetShader(placemark, "Wireframe");
-    case SurfaceShadingType::EdgeOutlines: return;  // only for building models
+    case SurfaceShadingType::EdgeOutlines: return;  // this type changes only building models
     case SurfaceShadingType::Grid:
       SetShader(placemark, "Pattern");
       for (MeshRenderer* renderer : placemark.Placemark().GetAllInChildren<MeshRenderer>(true))

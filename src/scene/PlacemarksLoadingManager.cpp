@@ -47,7 +47,7 @@ struct PreparedRecords {
   std::vector<std::string> MultiGeometryIds, SkippedIds;
 };
 
-// Adds the parts of a record: its points one by one, or its lines or areas, clipped to the box.
+// Adds the parts of a record to the list: its points one by one, or its lines or areas, clipped to the box.
 void SplitIntoParts(const PlacemarkPtr& record, const GeoBoundingBox& box,
                     PlacemarksLoadingManager::Placemarks& parts) {
   if (record->IsPoint()) {

@@ -407,7 +407,7 @@ void PlacemarksManager::ActiveSceneLayersChanged(LayersGroup, const SceneLayersO
                                                  const std::vector<Guid>& removed) {
   for (const Guid& id : removed)
     if (FindLayer(id)) DestroyGradually(std::exchange(GetOrAddLayer(id), Layer{id}).Placemarks);
-  if (!added.empty() && HasLoad()) StartRoutine(LoadAddedLayers(added));  // otherwise the first load includes them
+  if (!added.empty() && HasLoad()) StartRoutine(LoadAddedLayers(added));  // else the first load will include them
 }
 
 Routine PlacemarksManager::LoadAddedLayers(std::vector<Guid> layers) {

@@ -80,7 +80,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   TexturePtr GetPlacemarkGisSymbol(const std::string& gisSymbol) const override;
 
   // Apply the present display settings of the scene to all placemarks. New ones get them when they are built.
-  void ApplyProjectionMode();  // changes some placemarks in each frame
+  void ApplyProjectionMode();  // changes only some placemarks in each frame, to save time
   void ApplyProjectionType();
   void ApplySurfaceShadingType();
   // Sets the shader of all or only underground placemarks: the nearest at once, the others within some frames.
@@ -152,7 +152,7 @@ class PlacemarksManager : public Component, public IPlacemarksManager {
   Ref<PlacemarkSelector> _placemarkSelector;
   std::vector<Layer> _layers;
   PlacemarkRefs _removedPlacemarks;  // their objects must still be destroyed
-  int _lastCleanedLoad = 0;          // newest load when the scene was last cleaned; it and all earlier loads end
+  int _lastCleanedLoad = 0;          // newest load when the scene was last cleaned: loads up to this one must end
   int _loadShownFromCache = 0;
   GeoCoordinate _lastResponseCentre;
   std::unordered_map<Guid, RoutineHandle> _repeatedReloads;  // by layer, see ReloadLayer()

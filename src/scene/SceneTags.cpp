@@ -135,8 +135,8 @@ void SceneTags::Remove(const Guid& tagId) {
   const CompanyPtr company = ExecutionContext::Instance().ActiveCompany();
   const Ref<TagPreviewController> marker = Find(tagId);
   const TagPtr tag = marker ? marker->TagModel : nullptr;
-  // If the tag is not in the scene, its location is unknown. ResolveTag() then searches near the user, which shows at
-  // least if the service works.
+  // The location of a tag that is not in the scene is unknown, so the user's location is sent. ResolveTag() then
+  // searches there: it may not find the tag, but notices if the service fails.
   TagViewModel record;
   record.Id = tagId;
   const GeoCoordinate userLocation = SingletonOf<IUserLocationManager>().GetUserLocation();

@@ -25,13 +25,13 @@ class SceneTags : public Component {
   Routine Load(SceneLoad load, GeoCoordinate originLocation);
   void Clear();
 
-  // See ISceneTags.
+  // The functions of ISceneTags with similar names call these, and are described there.
   void Create(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation);
   Ref<TagPreviewController> Find(const Guid& tagId) const;
   void RemoveFromScene(const Guid& tagId);
   void Remove(const Guid& tagId);
 
-  // Also applies to tags that are added later. In TransparentMode, markers have the shader with which they were built.
+  // Sets the shader of all present and later markers. In TransparentMode, it is the one with which they were built.
   void SetRenderMode(RenderMode mode, bool justForUnderground);
 
  private:

@@ -88,7 +88,7 @@ TEST_F(DormantTest, InterpolatesGridsAndCachesElevationTiles) {
   EXPECT_EQ(GridCells::GetPlane(3, 2, 2), (GridCells::Plane{4, 5, 7, 8}));
   ElevationDataTilesCache tiles;
   tiles.Add("17-1-2", {.Columns = 3});
-  tiles.Add("17-1-2", {.Columns = 5});  // must not replace the first one
+  tiles.Add("17-1-2", {.Columns = 5});  // must not replace the data of the first call
   EXPECT_EQ(tiles.GetElevationTileData("17-1-2").Columns, 3);
 }
 

@@ -12,7 +12,7 @@ struct Loader : Component, ILoaderController {
   void ResetLoaderAfterTimeout() override {}
 };
 
-// Raises its event one second after its routine has ended.
+// A detector that raises its event one second after its routine has ended.
 struct LateDetector : Component, ILocationDetector {
   std::optional<DetectedLocation> Result;
   Routine StartDetection(std::string) override {
@@ -56,7 +56,7 @@ TEST_F(StartLocationTest, UsesDefaultIfTheFixIsInaccurate) {
            {locationWith(200), "51.5 ±200"},
            {locationWith(200.5), "40 ±190"},
            {locationWith(3), "51.5 ±3"},
-           {{}, "40 ±190"},  // the position of the previous run must not be used
+           {{}, "40 ±190"},  // must not use the position of the case above
            {locationWith({}), "40 ±190"}}) {
     first->Result = result;
     EXPECT_EQ(Detect(detector), outcome);

@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Implemented by a component of the object.
+// Implemented by a component of the placemark or tag.
 class IIndicatorController {
  public:
   virtual ~IIndicatorController() = default;

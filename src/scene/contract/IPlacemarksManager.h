@@ -16,7 +16,7 @@ class IPlacemarksManager {
   // responses with this layer may be outdated then.
   Event<const Guid&> LayerChanged;
 
-  // Replaces all parts of the same record. Returns null if the placemark cannot be built.
+  // Adds a placemark and removes all old parts of the same record. Returns null if the placemark cannot be built.
   virtual PlacemarkRefPtr AddPlacemark(const PlacemarkPtr& placemark, const GeoCoordinate& startLocation) = 0;
   virtual void DeletePlacemark(const PlacemarkRef& placemark) = 0;  // deletes all parts of its record
   // Call this if the outcome of a change is unknown. Reloads the layer now, and twice more within a minute.

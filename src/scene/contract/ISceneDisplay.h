@@ -43,7 +43,7 @@ class ISceneDisplay {
   virtual void SetRenderMode(RenderMode mode, bool justForUnderground) = 0;
 
   virtual bool IsSurfaceFlat() const = 0;
-  virtual void SetLandscapeMode(bool showRelief) = 0;  // the user's choice, see KeepReliefShown()
+  virtual void SetLandscapeMode(bool showRelief) = 0;  // the user's choice; KeepReliefShown() overrides it
   virtual void ToggleLandscapeMode() = 0;
   virtual SurfaceGridMode GetCurrentSurfaceGridMode() const = 0;
   virtual void SetSurfaceGridMode(SurfaceGridMode mode) = 0;

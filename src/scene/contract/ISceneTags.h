@@ -11,7 +11,7 @@ class ISceneTags {
   virtual ~ISceneTags() = default;
   TagSelectedEvent OnTagSelected;  // the user has tapped this tag
 
-  // The altitude of tagLocation is measured from the terrain. A tag with the same id is replaced.
+  // Adds a tag, or replaces the one with the same id. The altitude of tagLocation is measured from the terrain.
   virtual void CreateTag(const TagPtr& tag, const GeoCoordinate& tagLocation, const GeoCoordinate& originLocation) = 0;
   // If the tag is not in the scene, both functions log an error, and GetTagById() returns null.
   virtual Ref<TagPreviewController> GetTagById(const Guid& tagId) const = 0;

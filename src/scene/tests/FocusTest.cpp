@@ -198,7 +198,7 @@ TEST_F(FocusTest, TapSelectsObjectOrItsMark) {
   }
   Rig.Tap(centre);
   EXPECT_FALSE(selector.GetCurrentPlacemark());
-  // The pipe receives both taps: from above, the pointer hits it beside its mark.
+  // Both taps reach the pipe. Seen from above, its mark is narrow: the pointer passes beside it and hits the pipe.
   EXPECT_EQ(events, "focused tapped unfocused focused tapped unfocused ");
 }
 
@@ -316,7 +316,7 @@ TEST_F(FocusTest, EachSceneModeShowsObjectsOrMarks) {
   using enum SceneMode;
   const struct {
     SceneMode Mode;
-    const char *Underground, *AboveGround;  // visible parts
+    const char *Underground, *AboveGround;  // visible parts of placemarks below and above the ground
   } cases[]{{Infrastructure, "object", "object"},
             {Projections, "mark", "object mark"},
             {Visible, "object mark", "object mark"},

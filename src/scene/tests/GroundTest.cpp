@@ -6,7 +6,7 @@ namespace {
 
 constexpr float CENTIMETRE = 0.01f;
 
-// The user walks up a street with a slope of 10 %. After each metre, the ground is measured in another situation.
+// The user walks uphill. In each case, the ground's height is measured again, with other terrain or tracking errors.
 TEST(GroundLift, DistinguishesClimbFromDrift) {
   const struct {
     const char* Description;

@@ -43,7 +43,7 @@ TEST_F(ModelsTest, ModelHasCorrectPositionAndIsSelectable) {
   EXPECT_NEAR(container.LocalPosition().x, 12, 0.01f);
   EXPECT_NEAR(container.LocalPosition().z, -14, 0.01f);
   const Vector3 ground = Scene->GetLandscape().GetSurfacePoint(container.Position());
-  EXPECT_NEAR(container.Position().y, ground.y, 0.05f);  // the grid of the terrain is not more exact
+  EXPECT_NEAR(container.Position().y, ground.y, 0.05f);  // the terrain's grid has errors of some centimetres
 
   EXPECT_TRUE(container.Get<MeshBatch>());  // parts with the same material are drawn in one call
 

@@ -322,7 +322,7 @@ TEST_F(ManholeRowTest, PitChangesNearestPlacemarksFirst) {
   ASSERT_GT(PlacemarkCount(), 2000u);
   CameraObject->SetPosition({45, 0, 0});
   const PlacemarkRefs near = Near(20);
-  // Each mode is set before the previous one is applied everywhere.
+  // Sets each mode while some placemarks are still drawn in the previous one.
   for (const RenderMode mode : {PitViewClippingMode, PortalMode, TransparentMode}) {
     SCOPED_TRACE(ToText(mode));
     Scene->SetRenderMode(mode, true);

@@ -154,7 +154,7 @@ TEST_F(SceneTagsTest, RemovesMarkerBeforeResponse) {
   const Guid id = tag->TagModel->Id;
   const std::size_t count = Comments().size();
   Scene->RemoveTag(id);
-  EXPECT_EQ(Comments().size(), count - 1);  // before the server has responded
+  EXPECT_EQ(Comments().size(), count - 1);  // the marker is removed before the server has responded
   EXPECT_FALSE(Scene->GetTagById(id));
   Scene->RemoveTagFromScene(id);
   EXPECT_EQ(Rig.LogCount("already removed or hasn`t been added yet"), 1);
