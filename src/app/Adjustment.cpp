@@ -141,14 +141,14 @@ void Adjustment::PositionAdjustmentDone(const Vector3& deltaPosition) {
 }
 
 void Adjustment::AutoHeightAdjustmentDone(float height) {
-  constexpr float TOLERANCE = 0.0001f;  // metres
+  constexpr float TOLERANCE = 0.0001f;  // metres; smaller errors of the scene's height are not corrected
   const float drift = TheScene().ApplyMeasuredGround(height);
   TheUser().SetUserHeight(height);
   if (std::abs(drift) > TOLERANCE) StartRoutine(LiftScene(drift, height));
 }
 
 Routine Adjustment::LiftScene(float drift, float userHeight) {
-  constexpr float MAX_REMAINING_DRIFT = 0.05f;  // metres
+  constexpr float MAX_REMAINING_DRIFT = 0.05f;  // metres; if more is left, the screen receives the height again
   co_yield TheScene().LiftSceneRootWithAnimation(drift);
   if (_adjustmentScreen && std::abs(TheScene().GetVerticalDrift(userHeight)) > MAX_REMAINING_DRIFT)
     _adjustmentScreen->AutoHeightAdjustment(userHeight);

@@ -38,7 +38,7 @@ class Panorama : public MainScenePart {
   RoutineHandle _pictureRoutine;
   GeoCoordinate _streetViewLocation;
   GeoCoordinate _sceneLocation;           // the user's location when the street view was opened
-  Vector3 _positionAtOpening{0};          // TrackingWatch::PositionWithoutJumps() at that time
+  Vector3 _positionAtOpening{0};          // TrackingWatch::PositionWithoutJumps() when the street view was opened
   float _previousUserHeight = 0;          // metres
   std::shared_ptr<void> _heightCoupling;  // if not null, objects with an absolute height follow the ground
 };

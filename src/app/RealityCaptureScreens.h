@@ -18,7 +18,7 @@ class RealityCaptureScreens : public MainScenePart {
   void CreateRealityCaptureMenu();
   void CloseRealityCaptureMenu();
   void SetRealityCaptureConfig();
-  void InterruptUploads();     // until the next UpdateVideosHistory()
+  void InterruptUploads();     // stops all uploads until the next UpdateVideosHistory()
   void UpdateVideosHistory();  // loads the recordings of the active team, and continues their uploads
 
  private:

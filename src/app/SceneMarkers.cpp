@@ -33,7 +33,7 @@ void BuildGnssMarker(SceneObject& root) {
 }
 
 void BuildWorldDirections(SceneObject& root) {
-  constexpr float DISTANCE = 40, SIZE = 1.6f;  // metres
+  constexpr float DISTANCE = 40, SIZE = 1.6f;  // metres; distance of the letters from the user, and their size
   constexpr std::array<const char*, 4> LETTERS{"N", "E", "S", "W"};
   for (std::size_t i = 0; i < LETTERS.size(); ++i) {
     const auto arm = SceneObject::Create(LETTERS[i], &root);

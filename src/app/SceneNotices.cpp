@@ -192,7 +192,7 @@ bool SceneNotices::IsPositionMeasured() const {
 // True if "Adjust" can correct the scene: by an accurate fix, or by hand if the scene is only some metres away. In the
 // mode ExternalOnly, the user cannot move the scene by hand.
 bool SceneNotices::CanBeAdjusted() const {
-  constexpr double MAX_DISTANCE_BY_HAND = 10;  // metres
+  constexpr double MAX_DISTANCE_BY_HAND = 10;  // metres; farther scenes need a calibration
   if (_accuracy->GetCurrentState() == AccuracyState::ErrorAccuracy && SingletonOf<Adjustment>().FindAccuratePosition())
     return true;
   if (Main().CurrentOptions().GnssMode == GnssMode::ExternalOnly || !IsPositionMeasured()) return false;
@@ -201,7 +201,7 @@ bool SceneNotices::CanBeAdjusted() const {
 
 // True if the newest fix is too inaccurate. Always false if the scene does not follow the receiver.
 bool SceneNotices::IsReceiverInaccurate() const {
-  constexpr double SUFFICIENT = 0.5;  // metres
+  constexpr double SUFFICIENT = 0.5;  // metres; an accuracy up to this value causes no warning
   if (Main().CurrentOptions().GnssMode != GnssMode::ExternalOnly) return false;
   const GnssData fix = SingletonOf<IGnssManager>().ReadGnss();
   const double allowedError = ExecutionContext::Instance().ActiveCompany()->AllowedAccuracyCalculationError;
@@ -214,7 +214,7 @@ bool SceneNotices::IsReceiverInaccurate() const {
 // on the floor of a trench. It is carried between two points, so only a user who stands still is checked. At other
 // times, the last result is returned.
 bool SceneNotices::IsPoleHeightWrong() {
-  constexpr float MAX_ERROR = 0.25f, MAX_MOVEMENT = 0.2f;  // metres
+  constexpr float MAX_ERROR = 0.25f, MAX_MOVEMENT = 0.2f;  // metres; of the height, and of a user who stands still
   constexpr double STILL_SECONDS = 10;
   const ApplicationOptionsViewModel options = Main().CurrentOptions();
   const auto heightOnPole = options.IsFixedHeightEnabled ? options.HeightOnPole() : std::nullopt;

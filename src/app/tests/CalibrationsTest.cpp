@@ -228,7 +228,7 @@ TEST_F(Calibrations, NewRecordsAtNextSiteKeepPosition) {
   EXPECT_LT(maxError, 5);
 }
 
-// The user has walked along the street with the phone locked. Tracking needs some seconds to work again.
+// The user has walked with the phone locked, so tracking needs some seconds. New records must wait for the right pose.
 TEST_F(Calibrations, NewRecordsAfterUnlockingHaveRightPose) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);
@@ -539,7 +539,7 @@ TEST_F(CalibrationsWithReceiver, CarriedReceiverCorrectsWrongAdjustment) {
   EXPECT_LT(PositionError(Day), 0.5);
 }
 
-// During a drive, tracking has not noticed the movement, so the scene is 300 m away.
+// Tracking has not noticed a drive, so the scene is 300 m away. The map must still show the user's true position.
 TEST_F(Calibrations, AdjustingMapKeepsUserPosition) {
   MobileCalibrationManager& calibration = OpenCalibration(Day);
   Day.Wait(5);

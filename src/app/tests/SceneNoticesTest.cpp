@@ -52,7 +52,7 @@ void ChangeGnssMode(RandomDay& day, GnssMode mode) {
   day.ChangeOptions([&](ApplicationOptionsViewModel& options) { options.GnssMode = mode; });
 }
 
-// The user returns to the receiver, and carries it on.
+// The user returns to the receiver and takes it along. All warnings must disappear.
 void FetchReceiver(RandomDay& day) {
   day.WalkTo(3, 40);
   day.Phone().Walk->LeaveReceivers(false);
@@ -164,7 +164,7 @@ TEST(SceneNotices, WarnsUntilMissingRecordsAreLoaded) {
   day.WaitFor("the team's records", [] { return ShownWarnings().empty(); });
 }
 
-// The warning of lost tracking is more important than the card that it may cover.
+// The warning of lost tracking must stay visible, even if it covers a part of the info card.
 TEST(SceneNotices, WarnsOfLostTrackingBesideInfoCard) {
   RandomDay day;
   day.Begin();
@@ -207,7 +207,7 @@ TEST(SceneNotices, UnknownGroundHidesNoOtherWarning) {
   day.WaitFor("the notice again", [] { return ShownWarnings() == "ground_is_unknown"; });
 }
 
-// While the form of a new pipe is open, the button "Adjust" and the menu are hidden.
+// The form of a new pipe hides "Adjust" and the menu, so the warning must advise the user to finish the form first.
 TEST(SceneNotices, AdvisesToFinishOpenForm) {
   RandomDay day({.PhoneLocation = "4 0.5 1"});
   day.Begin();
@@ -367,7 +367,7 @@ TEST(SceneNotices, WarnsIfAllLayersAreOff) {
   EXPECT_EQ(ShownWarnings(), "");
 }
 
-// The receiver is in the van. Even if the scene follows it, the user's position is known.
+// The user has left the receiver in the van. The user's position is known, even if the scene follows the receiver.
 TEST(SceneNotices, IgnoresReceiverThatWasLeftBehind) {
   for (const GnssMode mode : {GnssMode::ExternalOnly, GnssMode::ExternalWithPrecissionDetection}) {
     SCOPED_TRACE(ToText(mode));
@@ -442,7 +442,7 @@ TEST(SceneNotices, IgnoresReceiverThatColleagueTakesAway) {
   }
 }
 
-// Tracking has corrected its map, but neither user nor receiver has moved.
+// Tracking has corrected its map, but neither user nor receiver has moved, so there must be no warning.
 TEST(SceneNotices, JumpCausesNoReceiverWarning) {
   RandomDay day;
   day.Begin();
