@@ -22,12 +22,12 @@ class SymbolsCache : std::unordered_map<std::string, TexturePtr> {
   using unordered_map::insert_or_assign;
   using unordered_map::size;
 
-  // Decodes base64 images (PNG or JPG), by key, as search responses contain them. Skips keys that are in the cache.
+  // Adds the images of a search response, which are base64 texts (PNG or JPG) by key. Skips keys that are in the cache.
   void AddSymbols(const JsonMap<std::string>& symbols);
   bool ContainsKey(const std::string& key) const { return contains(key); }
 
-  // Returns false and sets the symbol to null if the text is no image. The reason is logged. Draw the symbol centred,
-  // with 100 pixels per metre.
+  // Decodes an image. If the text contains none, logs the reason, sets the symbol to null and returns false. Draw the
+  // symbol centred on its position, with 100 pixels per metre.
   static bool TryGetSymbolFromBase64(std::string_view base64, TexturePtr& symbol);
 };
 

@@ -57,9 +57,9 @@ void TrackingWatch::OnEveryFrame() {
 // True if the step clearly differs from the recent velocity. So there is no jump if the user runs or is in a vehicle,
 // or if the display shows each camera image for two frames.
 bool TrackingWatch::IsJump(const Vector3& step, float seconds) {
-  constexpr float MIN_JUMP = 0.15f;            // metres
-  constexpr float MAX_SPEED_CHANGE = 2;        // metres per second
-  constexpr float MAX_RELATIVE_CHANGE = 1.5f;  // ratio to the recent speed
+  constexpr float MIN_JUMP = 0.15f;            // metres; shorter steps are no jumps
+  constexpr float MAX_SPEED_CHANGE = 2;        // metres per second; smaller changes of the speed are no jumps
+  constexpr float MAX_RELATIVE_CHANGE = 1.5f;  // as a ratio of the recent speed; smaller changes are no jumps
   constexpr float LAST_FRAME_WEIGHT = 0.2f;    // of the last frame's speed, in the average
   const float deviation = glm::length(step - _recentVelocity * seconds);
   const float maxDeviation = std::max(MAX_SPEED_CHANGE, MAX_RELATIVE_CHANGE * glm::length(_recentVelocity)) * seconds;

@@ -1,6 +1,6 @@
-// Watches if the phone's tracking works. While tracking is lost, the camera's pose is meaningless. The receiver's fixes
-// may move the camera then, by a shift of the session's origin. The shift is undone if tracking finds its old position
-// again.
+// Watches if the phone's tracking works. While tracking is lost, the camera's pose is meaningless. So the receiver's
+// fixes may move the camera, by a shift of the session's origin. If tracking finds its old position again, this shift
+// is undone.
 #pragma once
 
 #include <optional>
@@ -33,8 +33,8 @@ class TrackingWatch : public Component {
 
   void ShiftCamera(const Vector3& shift);  // moves the camera by this vector. Call it only while tracking is lost
 
-  // After a jump or a failed relocalisation, the scene may be in the wrong place. If a receiver corrects the scene,
-  // this is true until it has measured the user's position, but for at most 3 s.
+  // True while the application waits for a receiver to measure the user's position after a jump or a failed
+  // relocalisation. This takes at most 3 s. In this time, the scene may be in the wrong place.
   bool IsReceiverAwaited = false;
 
   // Tracking has a new origin, although it continues as if the phone had not moved. Earlier positions are no longer

@@ -14,7 +14,7 @@
 
 namespace plom {
 
-// The operation has failed or timed out. If there was an exception, it is nested in this one.
+// Thrown if the operation has failed or timed out. If the operation reported an exception, it is nested in this one.
 class AsyncFailure : public std::runtime_error {
  public:
   explicit AsyncFailure(ErrorReason reason)

@@ -100,7 +100,7 @@ class TransitionTableFsm {
   void AddTransition(StateType from, EventType event, std::optional<StateType> to = {}, Action action = {}) {
     _transitions.push_back({from, event, to, std::move(action)});
   }
-  // An event that nothing handles is an error, unless it is silent: then it is ignored.
+  // Events without a transition or global action are logged as errors, but those that are added here are ignored.
   void AddSilentEvent(EventType event) { _silentEvents.push_back(event); }
   // The action runs in all states that have no transition for the event.
   void AddGlobalAction(EventType event, Action action) { _globalActions.push_back({{}, event, {}, std::move(action)}); }

@@ -313,7 +313,7 @@ Polygon ClipBySides(const Polygon& clip, Polygon polygon) {
 }
 
 // Checks the result of PolygonClipper by its area. The result may be wrong if an outline intersects or touches itself,
-// as one round a hole does.
+// such as the outline of an area with a hole.
 bool HaveSameArea(const std::vector<Polygon>& parts, const Polygon& clipped, const Polygon& clip) {
   constexpr double TOLERANCE = 1e-6;  // ratio of the box's area
   double difference = std::abs(SignedArea(clipped));

@@ -41,7 +41,7 @@ struct GeoCoordinate {
 GeoCoordinate operator+(const GeoCoordinate& left, const GeoCoordinate& right);
 GeoCoordinate operator-(const GeoCoordinate& left, const GeoCoordinate& right);
 
-// Interpolates latitude, longitude and altitude. The ratio is 0 at from and 1 at to. The result always has an altitude.
+// Interpolates between two coordinates. Ratio 0 returns the first one, 1 the second. Always sets an altitude.
 GeoCoordinate GeoCoordinateLerp(const GeoCoordinate& from, const GeoCoordinate& to, float ratio);
 
 std::string ToText(const GeoCoordinate& coordinate);  // "latitude,longitude,altitude"

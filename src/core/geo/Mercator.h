@@ -27,8 +27,8 @@ class MercatorCalculator {
 
   Vector2d GeoCoordinateToMercator(const GeoCoordinate& coordinate) const;
   GeoCoordinate MercatorToGeoCoordinates(const Vector2d& mercator) const;
-  // Scene units east and north of the origin tile's centre. The second function converts back from x and z of a
-  // position.
+  // Convert coordinates to scene units east and north of the origin tile's centre, and back. The second function reads
+  // x and z of a position.
   glm::vec2 GeoToMapCoordinates(const GeoCoordinate& coordinate) const;
   GeoCoordinate MapToGeoCoordinates(const glm::vec3& localPosition) const;
 

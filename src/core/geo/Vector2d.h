@@ -27,8 +27,8 @@ struct Vector2d {
 
   static double Dot(const Vector2d& a, const Vector2d& b) { return a.x * b.x + a.y * b.y; }
   static double Distance(const Vector2d& a, const Vector2d& b);
-  // Returns the ratio at which a point lies between from (0) and to (1), at most 1. Points before from also give a
-  // positive ratio.
+  // Projects the point onto a line. Returns its distance from the start, as a ratio of the distance between start and
+  // end: at most 1, and also positive if the point lies before the start.
   static double InverseLerp(const Vector2d& from, const Vector2d& to, const Vector2d& point);
 };
 

@@ -6,7 +6,7 @@
 namespace plom {
 
 struct ApplicationOptionsMerger {
-  // Some options always have the company's value. The result has custom providers only for companies in defaultOptions.
+  // Returns localOptions, but with some values of the company, and providers only for companies in defaultOptions.
   static ApplicationOptionsDto Merge(const ApplicationOptionsDto& defaultOptions,
                                      const ApplicationOptionsDto& localOptions);
 };

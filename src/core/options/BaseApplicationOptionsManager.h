@@ -44,8 +44,8 @@ class BaseApplicationOptionsManager {
   // Throws if the stored options could not be read, because they would be overwritten.
   void SaveOptions(const ApplicationOptionsDto& options);
   bool IsStoreUnread() const { return _temporaryDefaults.has_value(); }
-  // Reads the stored options again. Returns the given options with the stored values, except for options that have been
-  // changed since the temporary defaults were set.
+  // Tries again to read the stored options. Returns them with the user's changes, which are the values that differ from
+  // the temporary defaults.
   ApplicationOptionsViewModel MergeWithStored(ApplicationOptionsViewModel changed);
   std::string ActiveCompanyId() const;  // key for the active company and team in the lists of custom providers
   // Returns the company's provider in this list, or std::nullopt.

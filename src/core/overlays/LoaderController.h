@@ -1,5 +1,5 @@
-// Counts the operations in its part of the screen, and shows the overlay while there are any. If the user has waited
-// for 45 s since the last ShowLoader, it times out and hides the overlay.
+// Counts the operations in its part of the screen, and shows the loading overlay while there are any. After 45 s
+// without a new operation, hides the overlay, unless WithTimoutNotification is true.
 #pragma once
 
 #include "Component.h"

@@ -18,8 +18,8 @@ class NotificationManager : public Component, public INotificationManager {
   Guid ShowCustomNotificationPermanent(const Ref<SceneObject>& object, const std::string& name) override;
   void HideNotification(const Guid& id) override;
 
-  // Hides all messages except permanent warnings, also new ones, until the token is destroyed. A permanent warning may
-  // say that the scene is in the wrong place.
+  // Until the token is destroyed, hides all current and new messages, except permanent warnings: these may report that
+  // the scene is in the wrong place.
   [[nodiscard]] std::shared_ptr<void> ShowOnlyPersistentWarnings();
 
   // The functions that build messages, for each type except Custom. Each message needs a NotificationController.

@@ -79,7 +79,7 @@ TEST(Localisation, EveryLanguageHasAllTerms) {
   EXPECT_GT(fileCount, 0);
 }
 
-// Messages quote the names of buttons. There must be a text with exactly this name.
+// If a message quotes the name of a button, there must be a text with exactly this name.
 TEST(Localisation, QuotedButtonNamesExist) {
   static const std::regex QUOTED_NAME("(?:“|”|„|«(?:\u00A0)?|「)(.+?)(?:“|”|(?:\u00A0)?»|」)");
   for (const auto& [language, name] : EnumEntries<Language>()) {

@@ -72,7 +72,7 @@ TEST_F(TrackingWatchTest, UndoesCameraShiftAfterRelocalisation) {
   }
 }
 
-// Tracking jumps when it corrects its map. A vehicle is equally fast in all frames, also if the display shows each
+// When tracking corrects its map, the camera jumps. A fast vehicle causes no jumps, even if the display shows each
 // camera image for two frames.
 TEST_F(TrackingWatchTest, ReportsJumpsButNotFastMovement) {
   std::vector<Vector3> jumps;
@@ -99,7 +99,7 @@ TEST_F(TrackingWatchTest, ReportsJumpsButNotFastMovement) {
     accelerate(0, 15, framesPerImage);
     accelerate(15, 0, framesPerImage);
   }
-  // A frame takes a second, and its camera image may be one frame late.
+  // One frame takes a second, and its camera image may be one frame late. The long step must not count as a jump.
   for (const bool isImageLate : {false, true}) {
     if (isImageLate) Rig.RunFrames(1, 1);
     CameraObject->SetLocalPosition(CameraObject->LocalPosition() + RIGHT * 1.3f);

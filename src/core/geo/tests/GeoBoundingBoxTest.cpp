@@ -140,7 +140,7 @@ TEST(GeoBoundingBox, ClipsPolygonsOfBothOrientations) {
   for (const auto& part : BOX.GetPolygonSegments({{6, -2}, {12, -4}, {-5, 12}, {12, 13}}))
     for (const GeoCoordinate& vertex : part) EXPECT_TRUE(BOX.Contains(vertex)) << ToText(vertex);
 
-  // A polygon that is two centimetres wide, in the middle of a side. The result must not be the rest of the box.
+  // This polygon is two centimetres wide and lies on a side of the box. Only its inner half must be returned.
   constexpr double SOUTH = 35.000407855, WEST_SIDE = 139, CENTIMETRE = 1e-7;
   const auto sliver = GeoBoundingBox({35, WEST_SIDE}, {35.001, 139.001})
                           .GetPolygonSegments({{SOUTH, WEST_SIDE - CENTIMETRE},
