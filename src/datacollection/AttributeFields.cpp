@@ -188,7 +188,7 @@ Field& AddField(SceneObject& container, const std::string& name) {
   auto& invalidValueTitle = AddText(object, "InvalidValueTitle", "", warningFormat);
 
   const bool wasActive = object.IsActiveSelf();
-  object.SetActive(false);  // OnCreated() needs the parts that are set below
+  object.SetActive(false);  // inactive, so that OnCreated() is called after the parts below are set
   auto& field = object.Add<Field>();
   field.SelectedLineColor = ACCENT_COLOUR;
   field.DeselectedLineColor = LINE_COLOUR;

@@ -70,7 +70,7 @@ void DataCollectionMenuController::Enter(State state) {
   else
     Selection->Disable();
   DataCollectionUtils::ShowPlacementSurfaces(_arPlaneDetector, state == State::InfocardPreview);
-  ChangeAlwaysOnDisplayButtonsState(true);  // the list of templates may have hidden them
+  ChangeAlwaysOnDisplayButtonsState(true);  // shows them again, as the list of templates may have hidden them
   if (state != State::Exit) return;
   Placement->Dispose();
   DataCollectionCloseRequested.Invoke();
@@ -187,8 +187,8 @@ std::set<std::string> DataCollectionMenuController::FindIdsOnSameLayer() const {
   return ids;
 }
 
-// After a request with an unknown outcome, the scene reloads the layer. If a new placemark is then at the position that
-// was sent, it is the created object.
+// Finds out if a request with an unknown outcome has created the object. After such a request, the scene reloads the
+// layer: a new placemark at the position that was sent is the created object.
 void DataCollectionMenuController::FindStoredObject() {
   if (_createdObject || _possiblyStoredForms.empty()) return;
   PlacemarkInitializationViewModel model = Placement->Model();

@@ -64,9 +64,9 @@ class DataCollectionMenuController : public Component {
   std::unique_ptr<RecentTemplatesStorage> _recentTemplates;
   State _state = State::TemplateSelection;
   TemplatePtr _currentTemplate;
-  std::vector<AttributeFieldDto> _initialAttributes;       // of the form
-  std::optional<ExistingObject> _createdObject;            // once the form has created it: "Done" then saves changes
-  std::vector<PlacemarkCreationDto> _possiblyStoredForms;  // sent, but with an unknown outcome
+  std::vector<AttributeFieldDto> _initialAttributes;       // the form's values before the user has changed them
+  std::optional<ExistingObject> _createdObject;            // empty until it is created; then, "Done" saves changes
+  std::vector<PlacemarkCreationDto> _possiblyStoredForms;  // forms that were sent, with an unknown outcome
   std::set<std::string> _idsBeforeSending;                 // placemarks of the same layer that were in the scene
   Sending _sending{*this};
 };

@@ -19,13 +19,13 @@ struct DataCollectionUtils {
   // below the phone. Without a pole, uses the scene's position if it is reliable: it is steadier than a fix. The result
   // has an altitude only if the fix has one.
   static GeoCoordinate MeasuredPosition(const GnssData& fix, double poleHeight, bool isOnPole);
-  static bool IsGnssDataValid(const GnssData& gnssData);          // valid and accurate enough
+  static bool IsGnssDataValid(const GnssData& gnssData);          // true if the fix is valid and accurate enough
   static bool CanPlaceAtFix(const GnssData& fix, GnssMode mode);  // valid and accurate enough, in the mode ExternalOnly
-  // False if tracking was interrupted or has jumped since the fix: the receiver may have moved unnoticed. There are two
-  // exceptions while IsTrackingUsable() is true. Jumps are ignored. Without a pole, the result is always true, because
-  // the scene gives the user's position.
+  // True if the receiver cannot have moved unnoticed since the fix, because tracking was not interrupted and has not
+  // jumped. While IsTrackingUsable() is true, jumps are allowed. Without a pole, so are interruptions, because the
+  // scene then gives the user's position.
   static bool IsPathKnownSince(const GnssData& fix, bool isOnPole);
-  static void WarnOfPoorFix(const GnssData& fix);  // only if it is invalid or not accurate enough
+  static void WarnOfPoorFix(const GnssData& fix);  // shows a warning if it is invalid or not accurate enough
 
   static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // without altitude
   static Vector3 GetUserPosition();                                   // on the ground below the camera

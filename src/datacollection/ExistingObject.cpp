@@ -14,8 +14,8 @@ namespace {
 void SetGeometry(PlacemarkFullDataViewModel& record, const GeometryPtr& geometry) {
   const PointGeometry firstVertex = PointsOf(geometry).at(0);
   const std::vector<PointGeometry> verticesBefore = PointsOf(record.Geometry);
-  // If the record had vertices, its own altitude changes only with that of the first vertex. A missing altitude stays
-  // missing.
+  // The record has an altitude besides its vertices. It changes only with that of the first vertex, and a missing one
+  // stays missing. But if the record had no vertices, it gets the first vertex's altitude.
   if (verticesBefore.empty() ||
       (record.Altitude && firstVertex.Altitude.value_or(0) != verticesBefore[0].Altitude.value_or(0)))
     record.Altitude = firstVertex.Altitude.value_or(0);
@@ -152,7 +152,7 @@ Routine ExistingObject::SaveChanges(Sending& sending, PlacemarkCreationDto form)
     if (!failure || MayBeStored(saving.Exception())) failure = saving.Exception();
   }
   if (failure) std::rethrow_exception(failure);
-  // The attributes may affect the object's depth and how it is drawn. Only the server knows this.
+  // Reloads the layer: only the server knows how the attributes affect the object's depth and how it is drawn.
   SingletonOf<IPlacemarksManager>().ReloadLayer(record.SceneLayer);
 }
 

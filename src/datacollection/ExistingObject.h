@@ -22,7 +22,7 @@ class ExistingObject {
   // Saves changed attributes and a changed position with a request each, and shows a message about each outcome.
   Routine SaveChanges(Sending& sending, PlacemarkCreationDto form);
   void ShowInScene() const;
-  bool IsRecordDeleted() const { return _isRecordDeleted; }  // found by the last SaveChanges()
+  bool IsRecordDeleted() const { return _isRecordDeleted; }  // by somebody else; detected by the last SaveChanges()
 
   // Returns a copy of a new object's geometry with the heights that its record stores.
   static GeometryDtoPtr WithRecordedHeights(const GeometryDtoPtr& placed, const PlacemarkDataViewModel& templateRecord);
@@ -38,7 +38,7 @@ class ExistingObject {
   // The form's values that are certainly saved. If the outcome of a change is unknown, its values are missing here, so
   // that the next SaveChanges() sends them again.
   std::vector<AttributeFieldDto> _savedAttributes;
-  std::vector<PointGeometry> _savedVertices;  // missing coordinates are NaN
+  std::vector<PointGeometry> _savedVertices;  // coordinates that may not be saved are NaN
   PlacemarkFullPtr _templateRecord;
   bool _isRecordDeleted = false;
 };

@@ -10,7 +10,7 @@ namespace plom {
 struct FieldTypeComparer {
   enum class FieldType { Short, Int, Double, Long, Float, String, Guid, DateTime };
 
-  // Ignores upper and lower case. Throws std::invalid_argument if the name is empty or unknown.
+  // Converts the name of a type, in upper or lower case. Throws std::invalid_argument if it is empty or unknown.
   static FieldType GetFieldValueType(const std::string& fieldType);
   static bool IsGuid(const std::string& fieldType) { return GetFieldValueType(fieldType) == FieldType::Guid; }
   static bool IsDateTime(const std::string& fieldType) { return GetFieldValueType(fieldType) == FieldType::DateTime; }

@@ -10,7 +10,7 @@ namespace plom {
 class InfoCardAttributesControlle : public Component {
  public:
   Event<> EditingBegan;
-  BooleanEvent ValidateFieldsContentEvent;  // after each edit; true if all values are valid
+  BooleanEvent ValidateFieldsContentEvent;  // raised after each edit, with true if all values are valid
   Ref<SceneObject> FieldsContainer;
   Ref<plom::DropDownWindow> DropDownWindow;
   Ref<plom::DatePicker> DatePicker;
@@ -42,7 +42,7 @@ class PreviewHeader : public Component {
   Ref<TextGraphic> TemplateName, Location;
   Ref<TextGraphic> Warning;  // shown instead of the location; null if the header has no warnings
 
-  // The colour is hexadecimal. The symbol may be null.
+  // Shows the object's location, name and symbol. The colour is hexadecimal. The symbol may be null.
   void WriteInfoIntoHeader(const GeoCoordinate& location, const std::string& templateMainColor,
                            const std::string& templateName, const TexturePtr& gisSymbol);
   void UpdateLocationInfo(const GeoCoordinate& location);

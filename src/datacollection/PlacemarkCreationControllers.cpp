@@ -94,8 +94,8 @@ void LineCreationController::LoadRecordedVertices(double poleHeight) {
   ComputePositions(_line);
 }
 
-// Computes the vertices' positions in the scene from their coordinates. Missing heights depend on the neighbours, so
-// they change with each edit.
+// Computes the vertices' positions in the scene from their coordinates. A missing height depends on the neighbouring
+// vertices, so it changes with each edit.
 void LineCreationController::ComputePositions(Line& line) const {
   const std::vector<double> heights = ShownHeights(*_lineRecord, *LineDto::ToLineGeometry(PointsOf(line)));
   for (std::size_t i = 0; i < heights.size(); ++i) {
@@ -121,8 +121,8 @@ float LineCreationController::HeightAboveGround(const Vertex& vertex) const {
   return SingletonOf<ISceneReferenceFrame>().HeightAboveTrueGround(_lineRenderer->Object().ToWorld(vertex.Position));
 }
 
-// Gives an unmeasured vertex of a new line the depth of the vertex with the index "source". If that one is on the
-// street, so is this one.
+// Gives an unmeasured vertex of a new line the depth of the vertex with the index `source`. But if that vertex is on
+// the street, puts this one on the street, too.
 void LineCreationController::CopyDepthOf(int source, Vertex& vertex) const {
   std::optional<double>& altitude = vertex.Point.GeoCoordinate.AltOrNull;
   altitude = 0;

@@ -7,7 +7,7 @@
 
 namespace plom {
 
-// Create a new one for each placement.
+// Creates the geometry of the object that is being placed. Each placement needs a new instance.
 class IPlacemarkCreationController {
  public:
   IPlacemarkCreationController(const PlacemarkInitializationViewModel& initializationModel,
@@ -63,7 +63,7 @@ class LineCreationController : public IPlacemarkCreationController, public Subsc
  private:
   struct Vertex {
     PointDto Point;
-    Vector3 Position{0};  // in the renderer's local space
+    Vector3 Position{0};  // in the local space of _lineRenderer
   };
   struct Line {
     std::vector<Vertex> Vertices;

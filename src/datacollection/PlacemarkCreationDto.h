@@ -49,7 +49,7 @@ struct AttributeFieldViewModel {
   std::string Alias;                        // key of the attribute
   std::optional<std::string> InitialValue;  // the key if the value is coded
 
-  // Returns the initial value. If it is empty, returns the default value; of a coded value, that is its text.
+  // Returns the initial value. If it is empty, returns the default value: for coded values, its text, not its key.
   std::string GuaranteedInitialValue() const;
 };
 
@@ -69,8 +69,8 @@ struct PlacemarkCreationDto {
   std::vector<AttributeFieldDto> Attributes;
   GeometryDtoPtr Geometry;
 
-  std::vector<KeyValue> DescriptionData() const;  // by caption
-  AttributeValues DynamicProperties() const;      // by key
+  std::vector<KeyValue> DescriptionData() const;  // displayed values, by caption
+  AttributeValues DynamicProperties() const;      // stored values, by key
 };
 
 }  // namespace plom

@@ -25,7 +25,7 @@ void PlacemarkCreationMenuController::OnCreated() {
   });
   const auto connectLineButton = [this](std::size_t button, void (LineCreationController::*edit)()) {
     LineButtons.at(button)->Clicked.AddListener(this, [this, button, edit] {
-      if (button > 0) Hints->Dismiss();  // moving and deleting repeat the hint as a message if needed
+      if (button > 0) Hints->Dismiss();  // hides the hint: these buttons show it as a message if needed
       if (auto* line = dynamic_cast<LineCreationController*>(_geometryController.get())) (line->*edit)();
     });
   };
@@ -320,7 +320,7 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
   if (isMeasured) {
     const float poleHeight = _poleHeightDetector->GetPoleHeight();
     const GeoCoordinate position = DataCollectionUtils::MeasuredPosition(fix, poleHeight, isOnPole);
-    fix.Latitude = position.Latitude;  // the record has both positions, and they must be equal
+    fix.Latitude = position.Latitude;  // the record stores the fix and the object's position, which must be equal
     fix.Longitude = position.Longitude;
     const bool isExternal = _model.InitialPointData.IsExternalGnss;
     placement.MoveToFix(_geometryController->ChoosePlacementStrategy({position, true, isExternal, {}}), position, fix,
@@ -329,7 +329,7 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
     DataCollectionUtils::WarnOfPoorFix(fix);
     if (CheckTracking()) placement.MoveHorizontally(DataCollectionUtils::GetUserPosition());
   }
-  const bool staysAtFix = isMeasured && !IsPoint();  // otherwise, the pointer would follow the user
+  const bool staysAtFix = isMeasured && !IsPoint();  // otherwise, a line's pointer would follow the user again
   placement.UpdatePlacementControl(IsPoint() ? PlacementControlType::Hand : PlacementControlType::Auto,
                                    staysAtFix ? PlacementType::None : PlacementType::Movement);
   UndoRedo->SetInteractability(true);

@@ -65,7 +65,7 @@ class PlacemarkCreationMenuController : public Component {
   void ShowTemplateData(const TexturePtr& gisSymbolImage);
   void ValidateFieldsContentHandler(bool isContentCorrect);
   void UpdateWarning() const;
-  std::string ScenarioName() const;  // of the sheet with the form, while it is closed
+  std::string ScenarioName() const;  // name of the form's animation for this orientation and state
   void SetScenarioRelatedToPlacementState();
   void ArrangeForOrientation() const;
   void CloseSheet();

@@ -18,7 +18,7 @@ class IPlacementControl {
   virtual bool Update(PlacementType, float /*seconds*/) { return false; }  // called in each frame
   virtual bool Drag(PlacementType, const Vector2& /*millimetres*/) { return false; }
   virtual void EndDrag() {}
-  virtual bool IsAtTarget() const { return true; }  // false if the camera looks elsewhere, for example out of reach
+  virtual bool IsAtTarget() const { return true; }  // false while the pointer is not where the camera looks
 };
 
 // Keeps the pointer at the user's position.
@@ -52,7 +52,7 @@ class CameraControl : public IPlacementControl {
 
   PlacementStrategy& _placementStrategy;
   const Ref<TemplatePointer> _pointer;
-  bool _hasReachedTarget = false;  // until then, the pointer glides
+  bool _hasReachedTarget = false;  // until this is true, the pointer glides to its target
   std::optional<Vector3> _lastHorizontalHitPos;
   std::optional<float> _lastAimedHeight;
 };
@@ -73,7 +73,7 @@ class HandControl : public IPlacementControl {
 
   PlacementStrategy& _placementStrategy;
   const Ref<TemplatePointer> _pointer;
-  MoveAxis _moveAxis = MoveAxis::None;  // the same for the whole drag
+  MoveAxis _moveAxis = MoveAxis::None;  // chosen at the start of a drag, and kept until its end
   Vector3 _xDirection{0};
 };
 

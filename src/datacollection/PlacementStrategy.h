@@ -9,7 +9,7 @@
 namespace plom {
 
 enum class PlacementStrategyType {
-  LandscapePlane,   // in a horizontal plane; stored as on the ground
+  LandscapePlane,   // in a horizontal plane; the stored height is 0, on the ground
   LandscapeDTM,     // on the ground
   EllipsoidalFree,  // at any height; the user can change it
   EllipsoidalPlane  // at any height; the user cannot change it
@@ -26,7 +26,7 @@ class PlacementStrategy {
 
   PlacementStrategyType Type = PlacementStrategyType::LandscapeDTM;
   bool HasExplicitHeight = false;     // the user or a receiver has set the height
-  TemplateMetaInfoProvider MetaInfo;  // of the pointer's position
+  TemplateMetaInfoProvider MetaInfo;  // the coordinates to store for the pointer's position
   bool IsEllipsoidal() const { return Type >= PlacementStrategyType::EllipsoidalFree; }
 
   // These functions move the pointer, or do nothing if it has been destroyed. The first two return true if it has
@@ -39,7 +39,7 @@ class PlacementStrategy {
   bool IncreaseElevation(float deltaY);
   void SetPointerPosition(const Vector3& worldPosition);
   void SetHeightAboveGround(float metres);
-  Vector3 PositionAfterMove(const Vector3& target) const;  // where a horizontal move ends, at any distance
+  Vector3 PositionAfterMove(const Vector3& target) const;  // where SetHorizontalPosition() ends, without MAX_DISTANCE
   // The position from which the stored coordinates are computed. For the two Landscape types, y is 0.
   Vector3 PositionToRecord() const;
 

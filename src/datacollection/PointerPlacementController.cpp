@@ -128,8 +128,8 @@ bool PointerPlacementController::IsSceneUncertain() const {
          (dependsOnHeading && accuracy->IsHeadingUncertain());
 }
 
-// Returns the key of the question that the user must answer before the object is placed, or null. The last case is a
-// new object that is still at its start position: if tracking was interrupted, the user may have walked on since.
+// Returns the key of the question that the user must answer before the object is placed, or null. Also asks about a new
+// object at its start position: if tracking was interrupted, the user may have walked on since.
 const char* PointerPlacementController::ConfirmationQuestion() const {
   if (!IsTrackingUsable() || !IsSceneUncertain()) return nullptr;
   if (!IsStationary() || _reliableAt == NEVER) return "Placement/scene_in_doubt";
@@ -212,8 +212,8 @@ void PointerPlacementController::SwitchPlacementType(PlacementType type) {
   PlacementTypeChanged.Invoke(type);
 }
 
-// The last height, from the receiver or the handle, is not valid where the user is now. So the pointer of a new object
-// moves to the ground.
+// Ignores the height that the receiver or the handle has set, because it is not valid where the user is now. The
+// pointer of a new object moves to the ground.
 void PointerPlacementController::ResetHeight() {
   _placementStrategy->HasExplicitHeight = false;
   if (!_isExistingObject) _placementStrategy->SetHeightAboveGround(0);
@@ -231,8 +231,8 @@ void PointerPlacementController::OnPressed(const PointerEvent& touch) {
   SwitchPlacementType(_placementType == PlacementType::Elevation ? PlacementType::Movement : PlacementType::Elevation);
 }
 
-// False if the pointer is off the screen: the user can drag it back. Also false near the form's right edge, where most
-// of the pointer is visible.
+// True if the form covers the pointer. False if the pointer is off the screen, so that the user can drag it back. Also
+// false near the form's right edge, where most of the pointer is visible.
 bool PointerPlacementController::IsHiddenByForm() const {
   constexpr float VISIBLE_EDGE = 5;  // millimetres
   const Vector3 pixel = Camera::Main()->WorldToScreen(_pointer->Position());
@@ -258,7 +258,7 @@ void PointerPlacementController::OnDragEnded() {
 }
 
 void PointerPlacementController::OnEveryFrame() {
-  constexpr float MIN_WALK_DISTANCE = 1;  // metres
+  constexpr float MIN_WALK_DISTANCE = 1;  // metres; after a longer walk, the pointer may follow the user again
   if (!_pointer) return;
   if (IsTrackingUsable() && !Dialog->Object().IsActive()) {
     if (_isMoveToUserPending) UpdatePointerNow();

@@ -89,7 +89,7 @@ class PointerPlacementController : public Component {
   PointerState _stateAfterLastMove;
   double _reliableAt = NEVER;          // see PointerState::ReliableAt
   Vector3 _startPosition{0};           // relative to the scene's root
-  Vector3 _userPositionAtLastMove{0};  // PositionWithoutJumps()
+  Vector3 _userPositionAtLastMove{0};  // PositionWithoutJumps() when the pointer was last moved
   double _userConfirmedAt = NEVER;     // when the user answered the question of TryPlace with "Yes"
   bool _isMoveToUserPending = false;   // the pointer moves to the user when tracking works
   bool _isDragging = false, _isDragIgnored = false, _hasDragMovedPointer = false;

@@ -62,7 +62,7 @@ void RecentTemplatesStorage::Load() {
     _log->LogErrorFormat(
         "Can't load recent templates from storage, content is broken or has incorrect format. It is set aside. {0}",
         error.what());
-    std::error_code ignored;  // the other error is already in the log
+    std::error_code ignored;  // a failure to rename; the broken content is already in the log
     std::filesystem::rename(_storageFile, _storageFile.string() + ".broken", ignored);
   } catch (...) {
     _log->LogException(std::current_exception());

@@ -31,7 +31,7 @@ class PoleHeightDetector {
   PoleHeightDetector(Ref<IArPlaneDetector> arPlaneDetector, const ApplicationOptions& options);
 
   float GetPoleHeight() const;
-  float GetHeightInPoint(const Vector3& point) const;  // above the ground
+  float GetHeightInPoint(const Vector3& point) const;  // metres from the ground up to the point
 
  private:
   const Ref<IArPlaneDetector> _arPlaneDetector;  // null: the phone detects no planes

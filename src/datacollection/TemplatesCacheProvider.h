@@ -30,7 +30,7 @@ class TemplatesCacheProvider : public Component {
   void OnCreated() override;
 
  private:
-  struct Cache;  // shared with the running loads
+  struct Cache;  // shared with the routines that are loading templates
   static RoutineOf<Templates> Load(std::shared_ptr<Cache> cache, std::string companySlug, std::string teamSlug,
                                    bool isReload = false);
 

@@ -21,7 +21,7 @@ class PositionUndoRedoManager {
 
   bool CanUndo() const { return !_undo.empty(); }
   bool CanRedo() const { return !_redo.empty(); }
-  void RememberCommand(UndoRedoCommand command);  // keeps the last five; clears those for redo
+  void RememberCommand(UndoRedoCommand command);  // stores the last five for undo, and deletes those for redo
   void Undo() { Step(_undo, _redo, &UndoRedoCommand::UnExecute); }
   void Redo() { Step(_redo, _undo, &UndoRedoCommand::Execute); }
   void Clear();
