@@ -385,8 +385,8 @@ class CaptureDayTest : public CaptureRig {
     PressAndConfirm(*placement.LineButtons[static_cast<std::size_t>(edit)], placement);
     return MarkerPositions() != before;
   }
-  // Moves or deletes a vertex while the user is at this position. If isTappedFirst is false, the user taps the vertex
-  // only after the button has changed nothing.
+  // Walks to this position, then moves or deletes the vertex. If isTappedFirst is false, presses the button without a
+  // tap on the vertex, and taps the vertex only if nothing has changed.
   void EditVertex(Edit edit, std::size_t index, const Vector2& userPosition, bool isTappedFirst) {
     if (isTappedFirst) TapVertex(index);
     WalkTo(userPosition);
