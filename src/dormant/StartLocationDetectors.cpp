@@ -106,7 +106,7 @@ Routine DefaultLocationDetector::StartDetection(std::string) {
 }
 
 int DefaultLocationDetector::GetAccuracyFromZoom(int zoom) {
-  constexpr double EARTH_LENGTH = 40000;  // kilometres
+  constexpr double EARTH_LENGTH = 40000;  // kilometres round the equator
   constexpr double MERCATOR_TILE_SIZE = 256, IMAGE_SIZE = 640;
   return static_cast<int>(std::floor(EARTH_LENGTH / (std::exp2(zoom) * MERCATOR_TILE_SIZE) * IMAGE_SIZE * 0.5 * 1000));
 }

@@ -28,7 +28,7 @@ class PlacemarkLoader {
   // True if the placemark's height is measured from the ellipsoid, false if it is measured from the terrain.
   virtual bool IsAbsoluteElevation(const PlacemarkBaseDataViewModel& placemark) const;
 
-  static std::string FormPlacemarkName(const PlacemarkBaseDataViewModel& placemark);  // "17_Point_Manhole"
+  static std::string FormPlacemarkName(const PlacemarkBaseDataViewModel& placemark);  // such as "17_Point_Manhole"
   static std::string FormProjectionName(const std::string& placemarkName) { return placemarkName + "_Projection"; }
   static Vector3 GetWorldCoordinatesFromGeodetic(const GeoCoordinate& coordinate, const GeoCoordinate& origin);
   static bool IsZeroAltitude(double metres);

@@ -54,7 +54,7 @@ MeshData CreateMesh(Point3DShape shape) {
   };
   const auto shaft = [](std::vector<SolidRing> rings, int corners) { return SolidFromRings(rings, corners); };
   const auto joined = [](const MeshData& upper, const MeshData& lower) { return MergeMeshes({upper, lower}); };
-  constexpr float RIM = -0.12f;  // bottom of the frame round the cover
+  constexpr float RIM = -0.12f;  // y of the bottom of the frame round the cover
   switch (shape) {
     case Point3DShape::Cylinder: return solid({{0.5f, 0}, {0.5f, 1}}, ROUND_CORNERS);
     case Point3DShape::Rectangle:

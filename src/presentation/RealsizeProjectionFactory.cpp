@@ -5,7 +5,7 @@ namespace plom {
 ProjectionRenderer& RealsizeProjectionFactory::CreateRealsizeProjection(const ProjectionRenderer& mark,
                                                                         const std::string& name, float halfWidth,
                                                                         float metresBelow, Colour colour) {
-  constexpr int RENDER_QUEUE = 3001;  // below all marks
+  constexpr int RENDER_QUEUE = 3001;  // drawn below all marks
   SceneObject* object = mark.Object().FindChild(name);
   if (!object) {
     object = SceneObject::Create(name, &mark.Object()).Get();

@@ -96,7 +96,7 @@ class AreaRenderer : public AbstractAreaRenderer {
 
  protected:
   MeshMaker PrepareMesh() override;
-  std::size_t MaxVerticesPerFrame() const override { return 200; }  // as it takes long to triangulate them
+  std::size_t MaxVerticesPerFrame() const override { return 200; }  // fewer than for lines, as areas are slower
 
  private:
   float _extrude = 0;

@@ -72,7 +72,7 @@ void ArPlaneDetector::SetVerticalPlanesVisible(bool isVisible) {
     if (plane.IsVertical) plane.Object->SetActive(isVisible);
 }
 
-// Draws all planes again if they are visible, because the session does not report which ones have changed.
+// Draws all planes again if they are visible, because tracking does not report which ones have changed.
 void ArPlaneDetector::RedrawPlanes() {
   if (!IsPlanesVisible()) return;
   const std::vector<ArPlane> planes = _session->Planes();

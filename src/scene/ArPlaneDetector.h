@@ -1,5 +1,5 @@
 // Draws the planes that the phone's tracking has found, and measures heights above them. BuildArPlanes() adds it to the
-// session's origin, together with the SpatialIntersectionDetector that it needs.
+// origin of the tracking session, together with the SpatialIntersectionDetector that it needs.
 #pragma once
 
 #include <unordered_map>
@@ -49,7 +49,7 @@ class ArPlaneDetector : public Component, public IArPlaneDetector {
   mutable HeightLogFilter _heightLogFilter;
 };
 
-// Adds an ArPlaneDetector and a SpatialIntersectionDetector to the object whose coordinates the session uses.
+// Adds an ArPlaneDetector and a SpatialIntersectionDetector to the object whose coordinates tracking uses.
 void BuildArPlanes(SceneObject& sessionOrigin, std::shared_ptr<IArSession> session);
 
 }  // namespace plom

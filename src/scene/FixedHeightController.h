@@ -20,7 +20,7 @@ class AbstractSceneHeightOffsetter {
       : _sceneManager(&sceneManager), _userLocationManager(&userLocationManager) {}
   virtual ~AbstractSceneHeightOffsetter() = default;
 
-  virtual void Reset() {}  // called when this mode starts
+  virtual void Reset() {}  // called when the controller starts to use this object
   void FixedSceneHeight();
 
  protected:

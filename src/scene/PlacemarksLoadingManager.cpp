@@ -42,7 +42,7 @@ PlacemarkPtr CopyWithPart(const PlacemarkBaseDataViewModel& record, const GeoBou
 }
 
 struct PreparedRecords {
-  std::unordered_map<Guid, PlacemarksLoadingManager::Placemarks> Records;  // by layer
+  std::unordered_map<Guid, PlacemarksLoadingManager::Placemarks> Records;  // by layer; clipped and split into parts
   std::unordered_set<Guid> LayersInResponse;                               // layers that have records in the response
   std::vector<std::string> MultiGeometryIds, SkippedIds;
 };

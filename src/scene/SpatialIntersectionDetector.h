@@ -1,5 +1,5 @@
 // Finds where rays hit the planes that the phone's tracking has found, and draws the tracking's cloud of points. Add it
-// to the session's origin.
+// to the origin of the tracking session.
 #pragma once
 
 #include "Component.h"

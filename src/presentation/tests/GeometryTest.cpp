@@ -42,7 +42,7 @@ TEST(Polylines, BecomeRibbonsWithRoundedBends) {
   const LineBuildUtils::Points line{{0, 0, 0}, {0, 0, 1}, {0, 0, 4}};  // to the north
   const auto ribbon = LineBuildUtils::CreateLineVertices(line, UP, 0.5f);
   ASSERT_EQ(ribbon.size(), 12u);
-  EXPECT_NEAR(ribbon[0].x, 0.5f, 1e-5f);  // east first
+  EXPECT_NEAR(ribbon[0].x, 0.5f, 1e-5f);  // the eastern edge comes first
   float length = 0;
   const auto uvs = LineBuildUtils::CreateLineUvs(12, line, length);
   EXPECT_FLOAT_EQ(length, 4);

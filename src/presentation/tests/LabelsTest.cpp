@@ -20,7 +20,7 @@ TEST(Labels, AreAlongALineExceptAtItsEnds) {
 }
 
 TEST(Labels, AreInsideTheOutlineOfAnArea) {
-  std::vector<Vector3> square{{0, 0, 0}, {0, 0, 20}, {20, 0, 20}, {20, 0, 0}, {0, 0, 0}};  // closed
+  std::vector<Vector3> square{{0, 0, 0}, {0, 0, 20}, {20, 0, 20}, {20, 0, 0}, {0, 0, 0}};  // a closed ring
   for (int i = 0; i < 3; ++i) {
     const std::vector<Vector3> positions = AreaLabelBuilder::GetLabelsPlace(square);
     EXPECT_THAT(positions.size(), ::testing::AllOf(::testing::Ge(3u), ::testing::Le(4u)));

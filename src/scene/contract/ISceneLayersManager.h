@@ -50,7 +50,7 @@ class ISceneLayersManager {
   virtual const SceneLayersOptions& GetSceneLayersOptions() = 0;
   virtual std::string GetLayerNameById(const Guid& id) const = 0;  // empty if the id is unknown
   virtual void SetActiveLayersForGroup(LayersGroup group, std::vector<Guid> activeSceneLayers) = 0;
-  // Replaces all options of the active team. The other groups are empty after that.
+  // Replaces all options of the active team by layers for one group. All other groups are empty after that.
   virtual void SetSceneLayerOptions(const Guid& companyId, const std::string& teamSlug, std::vector<Guid> sceneLayers,
                                     std::vector<Guid> activeSceneLayers, LayersGroup group) = 0;
 };

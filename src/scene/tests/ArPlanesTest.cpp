@@ -36,7 +36,7 @@ TEST_F(ArPlanesTest, MeasuresHeightAboveLowestPlane) {
   Session->Hits = {hit(ArHitKind::PlaneWithinBoundary, 0.25f), hit(ArHitKind::PlaneWithinBoundary, -0.5f),
                    hit(ArHitKind::PlaneInfinite, -4)};
   for (int i = 0; i < 3; ++i)
-    EXPECT_FLOAT_EQ(Detector().GetSpatialHeightInPoint({10, 1, 0}), 1.5f);  // above the floor, not the table
+    EXPECT_FLOAT_EQ(Detector().GetSpatialHeightInPoint({10, 1, 0}), 1.5f);  // from the floor, not from the table
   EXPECT_EQ(Rig.LogCount("Autodetected height"), 1);
 
   const std::pair<float, bool> heights[]{{0, false}, {0.05f, false}, {0.051f, true}, {2.499f, true}, {2.5f, false}};

@@ -17,7 +17,7 @@ TEST(Cursor, FindsObjectAtScreenCentre) {
   const auto& cursor = camera->Add<MobileCursorState>();
 
   const auto pipe = SceneObject::Create("Pipe"), wall = SceneObject::Create("Wall");
-  for (SceneObject* object : {pipe.Get(), wall.Get()}) object->Add<BoxCollider>();  // 1 m a side
+  for (SceneObject* object : {pipe.Get(), wall.Get()}) object->Add<BoxCollider>();  // cubes with sides of 1 m
   const struct {
     float Pipe, Wall;  // distance in metres
     const char* WallTag;

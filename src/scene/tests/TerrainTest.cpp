@@ -48,7 +48,7 @@ TEST(SurfaceTile, RaycastUsesExactHeights) {
   TestRig rig;
   auto& surface = SceneObject::Create("Tile")->Add<Surface>();
   surface.Initialize(160, {});
-  constexpr int COLUMNS = 33;  // 5 m apart
+  constexpr int COLUMNS = 33;  // heights in a row, 5 m apart
   std::vector<float> heights(COLUMNS * COLUMNS);
   for (int row = 0; row < COLUMNS; ++row) heights[static_cast<std::size_t>(row * COLUMNS + 18)] = 1;  // a ridge at 10 m
   surface.SetHeights(std::move(heights), COLUMNS);
