@@ -44,7 +44,7 @@ RestRequest SearchRequest(const char* resource, const std::string& companySlug, 
           .IsIdempotent = true};
 }
 
-// Removes records without geometry: a single one would stop the loading of all others.
+// Removes records without geometry. If one of them stayed in the list, no placemark would be loaded.
 void RemoveWithoutGeometry(PlacemarkList<PlacemarkBaseDataViewModel>& placemarks, ILog& log) {
   std::erase_if(placemarks, [&](const PlacemarkPtr& placemark) {
     if (placemark && !placemark->IsGeometryEmpty()) return false;

@@ -1,4 +1,4 @@
-// Loads images of streets, and the position where the nearest one was taken.
+// Loads images of streets, and finds the position at which the nearest image was taken.
 #pragma once
 
 #include "Places.h"

@@ -34,7 +34,7 @@ class NoResponse : public std::runtime_error {
   NoResponse(const std::string& message, HttpOutcome outcome, bool mayBeStored = false)
       : std::runtime_error(message), Outcome(outcome), MayBeStored(mayBeStored) {}
   const HttpOutcome Outcome;
-  const bool MayBeStored;  // as in RequestFailure
+  const bool MayBeStored;  // true if the server may have stored the record all the same
 };
 
 // Returns the MayBeStored of a RequestFailure or NoResponse, and false for null and for all other exceptions.
@@ -72,8 +72,8 @@ class HttpExchange : public std::enable_shared_from_this<HttpExchange> {
   // Throws RequestFailure unless the response has a success status. For authorized requests, a web page is never a
   // success.
   Routine Send();
-  // Returns the response, whatever its status. Throws NoResponse if there is none. If an authorized request gets a web
-  // page with a success status, that counts as no response.
+  // Returns the response, whatever its status is. Throws NoResponse if none came, and if an authorized request got a
+  // web page with a success status, as the page does not come from the service.
   Async<HttpResponsePtr> SendAsync(std::stop_token stop);
 
   const HttpResponsePtr& Response() const { return _response; }  // of the last attempt; null if no response came

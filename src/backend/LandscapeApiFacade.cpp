@@ -21,7 +21,7 @@ RoutineOf<EllipsoidData> LoadTile(RoutineOf<std::string> requestingUrl, SessionP
   const auto urlRequest = AsTask(std::move(requestingUrl));
   co_yield urlRequest.Run();
   HttpRequest request;
-  request.Url = urlRequest.Result();  // exactly as received
+  request.Url = urlRequest.Result();  // the service's URL must not be changed
   request.MaxResponseBytes = MAX_PICTURE_BYTES;
   const auto loading = AsTask(HttpCoroutineFactory::CreateRestCoroutine(request, std::move(session)));
   co_yield loading.Run();

@@ -34,7 +34,7 @@ void UpdatePosition(PlacemarkFullDataViewModel& placemark, const GeometryDtoPtr&
   if (newGeometry && newGeometry->GeometryType == placemark.GeometryType) placemark.Geometry = newGeometry;
 }
 
-// Returns a point's altitude. It is 0 if there is none, and for other geometries.
+// Returns the altitude of a point. Returns 0 for a point without altitude, and for all other geometries.
 double HeightOf(const GeometryPtr& geometry) {
   const auto* point = dynamic_cast<const PointGeometry*>(geometry.get());
   return point ? point->Altitude.value_or(0) : 0;
@@ -112,7 +112,7 @@ struct PlacemarkApiFacade::State {
                       Companies.GetCompany(companySlug, teamSlug));
   }
 
-  // These routines implement the facade's methods.
+  // The routines behind the methods of PlacemarkApiFacade. They keep the state alive until their requests are finished.
   using Ptr = std::shared_ptr<State>;
   static RoutineOf<PlacemarkFullPtr> Get(Ptr state, std::string key, std::function<RoutineOf<PlacemarkFullPtr>()> load);
   static RoutineOf<ValueViewModel<std::string>> Create(Ptr state, FeatureLayerAddress layer, std::string templateId,
@@ -165,7 +165,7 @@ bool PlacemarkApiFacade::IsOutOfDate(const Moment& loadedAt) { return loadedAt.I
 
 void PlacemarkApiFacade::ClearCachedRecords() const { _state->Placemarks.clear(); }
 
-// Loads the record again if a change is finished during the request, as the response may be older than the change.
+// Returns the cached record or loads it. If a change ends during the request, loads it again: the response may be old.
 RoutineOf<PlacemarkFullPtr> PlacemarkApiFacade::State::Get(Ptr state, std::string key,
                                                            std::function<RoutineOf<PlacemarkFullPtr>()> load) {
   if (PlacemarkFullPtr cached = state->FindFresh(key)) {

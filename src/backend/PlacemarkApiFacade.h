@@ -22,10 +22,10 @@ class PlacemarkApiFacade : public Component {
   // Loads the record from the server instead of the cache.
   RoutineOf<PlacemarkFullPtr> ReloadPlacemark(const FeatureLayerAddress& layer, const std::string& placemarkId) const;
 
-  // True if a record that was loaded at this moment is too old for the cache.
+  // Returns true if the cache no longer returns a record that was loaded at this moment.
   static bool IsOutOfDate(const Moment& loadedAt);
 
-  // After this, GetPlacemark loads each record from the server again.
+  // Empties the cache, so that GetPlacemark loads each record from the server again.
   void ClearCachedRecords() const;
 
   // Creates a placemark from a template and returns its new id. The parameter placemarkId is the template's id. Writes

@@ -6,7 +6,7 @@
 namespace plom {
 namespace {
 
-// Returns 0 if there was no response.
+// Returns the HTTP status of a failed request, or 0 if there was no response.
 int StatusOf(const std::exception_ptr& failure) {
   try {
     if (failure) std::rethrow_exception(failure);
@@ -19,7 +19,7 @@ int StatusOf(const std::exception_ptr& failure) {
   return 0;
 }
 
-// Like StatusOf, but returns 0 for web pages: they come from gateways and say nothing about the service behind them.
+// Returns the status of the service's response. Returns 0 for web pages, as they come from gateways.
 int ServiceStatusOf(const std::exception_ptr& failure) {
   try {
     if (failure) std::rethrow_exception(failure);

@@ -21,8 +21,8 @@ bool IsWebPage(const HttpResponse& response);
 // True if the service has refused the request, so that a retry is useless: status 4xx except 408 and 429. After other
 // failures, also an invalid response or a web page from a gateway, a retry may succeed.
 bool IsRefused(const std::exception_ptr& failure);
-// For a failed renewal of the identity: true if the user must sign in again. Status 404 is no reason, as gateways send
-// it while a service is being updated.
+// Takes the failure of a token renewal. Returns true if the user must sign in again. For status 404 it returns false,
+// as gateways send that while a service is being updated.
 bool RequiresNewSignIn(const std::exception_ptr& failure);
 
 // Thrown when a single record is loaded, but has been deleted. A record that is only missing in the results of a

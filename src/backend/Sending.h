@@ -35,7 +35,7 @@ class Sending {
   explicit Sending(Component& host) : _host(&host) {}  // each form has its own
 
   void Send(Submission submission);
-  void CancelPending() { _isNewestWaiting = false; }  // drops the submission that waits
+  void CancelPending() { _isNewestWaiting = false; }  // the submission that waits is not sent
   bool IsInProgress() const { return _isSending; }
 
   // Runs a part of Submission::Begin and shows a message about its outcome, as the function ReportOutcome does. Throws

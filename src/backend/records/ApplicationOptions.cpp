@@ -21,7 +21,7 @@ bool AntennaPositionOffset::operator==(const AntennaPositionOffset& other) const
 
 std::optional<float> ApplicationOptions::HeightOnPole() const {
   if (GnssMode != GnssMode::ExternalOnly || !ElevationPole || !ElevationPole->IsEnabled) return std::nullopt;
-  constexpr float MIN_HEIGHT = 0.3f;  // metres, of pole and phone; below it, the user has not entered a height yet
+  constexpr float MIN_HEIGHT = 0.3f;  // metres, of pole and phone; less means that no height was entered
   const float height = ElevationPole->Height - AntennaPositionOffset.value_or(plom::AntennaPositionOffset()).Offset.y;
   return std::min(height, ElevationPole->Height) < MIN_HEIGHT ? std::nullopt : std::optional(height);
 }

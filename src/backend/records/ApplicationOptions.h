@@ -124,8 +124,8 @@ struct ApplicationOptions {
   bool ShowOutlines = false;
   bool IsCrossSectionEnabled = false;
 
-  // Returns the phone's height above the ground in metres while the receiver's pole stands there. Absent if no pole is
-  // used, or if its height cannot be right.
+  // The receiver and the phone are on a pole. Returns the phone's height above the ground in metres while the pole
+  // stands on it. Absent if no pole is used, or if its height cannot be right.
   std::optional<float> HeightOnPole() const;
   // Compares all options. Numbers count as equal if they differ by no more than 10 × 2^-24.
   bool operator==(const ApplicationOptions& other) const;

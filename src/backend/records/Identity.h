@@ -26,7 +26,7 @@ struct IdentityViewModel {
 PLOM_DESCRIBE(IdentityViewModel, AccessToken, RefreshToken, TokenType, ExpiresIn, Issued, Expires, IdentityId, Roles,
               CompaniesSlugs, TeamSlugsPerCompany, SharedLinkToken)
 
-// Shared between threads, and therefore immutable: each sign-in and each renewal creates a new one.
+// Threads share this object, so it never changes. Each sign-in and each renewal creates a new one.
 using IdentityPtr = std::shared_ptr<const IdentityViewModel>;
 
 }  // namespace plom

@@ -32,7 +32,7 @@ struct LabelConfigurationViewModel {
 };
 PLOM_DESCRIBE(LabelConfigurationViewModel, LabelMarker, ShowText, ShowRiser)
 
-// A key and its value. A missing value is not the same as an empty one.
+// A key and its value. The value may be missing, which is not the same as an empty text.
 struct KeyValue {
   std::string Key;
   std::optional<std::string> Value;

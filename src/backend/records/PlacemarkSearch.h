@@ -50,7 +50,7 @@ struct PlacemarksSearchResult {
 PLOM_DESCRIBE(PlacemarksSearchResult, PlacemarkFullDataList, PlacemarkBaseDataList, PlacemarkMinimizedDataList, Count,
               ReturnedPlacemarkSize, Status, Symbols)
 
-// The result of a search. It is shared, as it is too large to be copied.
+// The result of a search. It is passed on as a shared pointer, because a copy of all its records takes long.
 using PlacemarksSearchResultPtr = std::shared_ptr<const PlacemarksSearchResult>;
 
 struct PlacemarksTextSearchResult {

@@ -104,7 +104,7 @@ class TestSession : public IExecutionContext {
   std::map<std::string, std::any> _properties;
 };
 
-// Also writes trace messages, so that tests can check them for secrets.
+// Creates logs that also write trace messages, so that tests can check all messages for secrets.
 class TracingLogFactory : public ILogFactory {
  public:
   LogPtr GetLogger(std::string_view name) override { return std::make_shared<TracingLog>(std::string(name)); }

@@ -317,7 +317,7 @@ TEST_F(ClientsTest, UploadFilesAndRegisterCaptures) {
   std::filesystem::remove(file);
   EXPECT_THROW(stream().Result(), std::runtime_error);
 
-  Server.SetResponse(200, R"("")");  // the response has no URL that a note could refer to
+  Server.SetResponse(200, R"("")");  // without a URL, no note could refer to the file
   EXPECT_EQ(FailureOf(media.UploadFile("a.jpg", "bytes", "TagsImage", "image/jpg")),
             "The media service returned no address.");
   EXPECT_THROW(Finish(media.UploadFileAsync("t", "n", "p", "b", "m", {})).Result(), std::runtime_error);
@@ -354,8 +354,8 @@ TEST_F(ClientsTest, TelemetryFailuresAreOnlyLogged) {
   EXPECT_EQ(FromJson<TelemetryEvent>(sentRequest.body).EventType, "app_started");
 }
 
-// Each cell is 0.25 m higher than the one before it. The mask has a 0 for each cell without data. If missingHeight is
-// given, these cells have this height, as in some surveys, and the blob has no mask.
+// Returns a compressed tile. Each cell is 0.25 m higher than the one before it. The mask has a 0 for each missing cell.
+// If missingHeight is given, the blob has no mask, but this height in the missing cells.
 std::string Blob(int columns, int rows, int bands = 1, int depth = 1, std::vector<unsigned char> mask = {},
                  std::optional<float> missingHeight = {}) {
   std::vector<float> heights(static_cast<std::size_t>(columns * rows * bands * depth));
@@ -392,7 +392,7 @@ TEST_F(ClientsTest, DecodeTerrainTilesAndRejectDamagedOnes) {
   for (const std::optional<float> missingHeight : {std::optional<float>(), {-9999}, {-999}, {32767}, {-3.4e38f}}) {
     SCOPED_TRACE(missingHeight.value_or(0));
     blob = Blob(3, 3, 1, 1, {1, 1, 0, 1, 0, 0, 0, 0, 0}, missingHeight);
-    const auto filledTile = ResultOf(load());  // 0, 0.25 and 0.75 are given; the others are filled in two rings
+    const auto filledTile = ResultOf(load());  // given: 0, 0.25 and 0.75. The other cells are filled ring by ring
     const float filledHeight = (0 + 0.25f + 0.75f) / 3;
     EXPECT_THAT(filledTile.Heights,
                 testing::Pointwise(testing::FloatNear(1e-6f), {0.0f, 0.25f, 0.25f, 0.75f, filledHeight, 0.25f, 0.75f,

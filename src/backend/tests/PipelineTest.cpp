@@ -118,7 +118,7 @@ TEST_F(PipelineTest, RenewsRightsOnceAMinuteAfterRefusal) {
     }
 }
 
-// During an update, a gateway may respond to the renewal with a web page. The user stays signed in then.
+// If a gateway responds to the renewal with a web page, as during an update, the user must stay signed in.
 TEST_F(PipelineTest, OnlyIdentityServiceEndsSignIn) {
   for (const Sender sender : {Sender::Rest, Sender::Task})
     for (const bool isPage : {true, false}) {
@@ -345,7 +345,7 @@ TEST_F(PipelineTest, EachOfManyRequestsFinishesOnce) {
   }
 }
 
-// In these tests the clock does not pause while a request is in progress.
+// Tests of timeouts: here, the virtual clock continues while a request is in progress.
 class PipelineTimeTest : public PipelineTest {
  protected:
   PipelineTimeTest() : PipelineTest(0) {}

@@ -136,7 +136,7 @@ TEST_F(PlacemarkApiFacadeTest, DoesNotCacheRecordsWithUnconfirmedChange) {
 TEST_F(PlacemarkApiFacadeTest, DistinguishesDeletedRecordsFromOutages) {
   const struct {
     const char* What;
-    int Record, Team;  // response status of requests for them
+    int Record, Team;  // status of the responses for the record and for its team
     bool IsRecordDeleted;
   } cases[]{{"a colleague has deleted it", 404, 200, true},
             {"the user may not read the team", 404, 403, true},
