@@ -12,7 +12,7 @@ class PhoneClock : public Clock {
  public:
   PhoneClock();  // has the true time until Set() is called
 
-  // Sets the time of day, in seconds ahead of the true time. From then on, the clock loses this many seconds per day.
+  // Sets the time of day to this many seconds ahead of the true time. Then the clock loses lostPerDay seconds a day.
   void Set(double secondsAhead, double lostPerDay = 0);
   // Simulates that the phone has slept for this time while MonotonicSeconds() did not advance.
   void SleepWithoutCounting(double seconds);

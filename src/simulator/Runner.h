@@ -22,7 +22,7 @@ struct RunnerOptions {
   std::string Page;            // one of the program's pages, or empty
   double FramesPerSecond = 30;
   std::optional<unsigned> FrameTimeSeed;  // if set, frames take random times of 8 to 100 ms
-  std::vector<std::string> Switches;      // switches of the program that are set
+  std::vector<std::string> Switches;      // program switches from the command line, such as --calibrated
 };
 
 struct PhoneProgram {

@@ -100,7 +100,7 @@ struct Script::Command {
   std::size_t Arguments;
   Routine (Script::*Run)(FileLine);
   const char* Usage;
-  std::size_t Optional = 0;  // number of optional arguments after the others
+  std::size_t Optional = 0;  // how many more arguments may follow
 };
 
 const std::vector<Script::Command>& Script::Commands() {
@@ -268,7 +268,7 @@ Routine Script::WaitLog(FileLine line) {
       while (!_logEntries.empty()) {
         const std::string entry = std::move(_logEntries.front());
         _logEntries.pop_front();
-        // Skips the script's own log entries, too, because they contain the text.
+        // Skips log entries of the script itself: they repeat its commands, and so the text that is searched for.
         if (entry.starts_with("Script: ") || entry.find(line.Text(0, "a text")) == std::string::npos) continue;
         if (--_remainingLogWaits == 0) _logEntries.clear();
         co_return;
@@ -285,7 +285,7 @@ Routine Script::WaitLog(FileLine line) {
 
 Routine Script::Tap(FileLine line) {
   SceneObject& object = FindTarget(line);
-  if (Canvas* canvas = CanvasOf(object)) canvas->Draw();  // lays out what this frame has changed
+  if (Canvas* canvas = CanvasOf(object)) canvas->Draw();  // computes the layout after this frame's changes
   const Vector2 position = ScreenPositionOf(object);
   const auto hits = HitsAt(position);
   const SceneObject* top = hits.empty() ? nullptr : hits.front().Target.Get();

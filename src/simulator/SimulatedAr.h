@@ -37,14 +37,14 @@ class SimulatedAr : public IArSession {
 
   // Call it once per frame.
   void Update();
-  // Loses tracking for this reason. With None, tracking works again and has found the phone's true position.
+  // Loses tracking for this reason. With None, tracking works again, and the pose is right as if it had never stopped.
   void Lose(ArNotTrackingReason reason) { _lossReason = reason; }
   LostPose LostPoseMode = LostPose::Held;
   // Simulates the end of a phone call or of sleep: tracking continues from its last pose, as if the phone had rested.
   void ChangeOrigin();
   // Tracking corrects its map: the phone's position jumps by this vector.
   void Jump(const Vector3& jump) { _pose.Position += jump; }
-  // Tracking works again, but has not found its old position. It continues from the phone's estimate.
+  // Tracking works again, but does not recognise its surroundings. It continues from the pose that the phone estimated.
   void FailRelocalisation();
   // The user stands on the floor of a vehicle, at this height above the ground. The vehicle moves with the user. After
   // LeaveVehicle() it stays where it is, until RemoveVehicle().

@@ -52,7 +52,7 @@ class SimulatedTouches : public ITouches {
   const std::vector<KeyInput>& Keys() const override { return _currentKeys; }
   float WheelSteps() const override { return _currentWheelSteps; }
 
-  // Touches, keys and wheel steps arrive in the next frame. If a touch has several phases, each frame gets one of them.
+  // Adds input, which arrives in the next frame. If a touch has several phases, each further one takes another frame.
   void Put(int pointerId, TouchPhase phase, glm::vec2 position);
   void Type(KeyInput key) { _pendingKeys.push_back(std::move(key)); }
   void TurnWheel(float wheelSteps) { _pendingWheelSteps += wheelSteps; }

@@ -20,7 +20,7 @@ namespace plom {
 void SimulatedPermissions::Request(const std::string& permission, std::function<void(bool isGranted)> onAnswer) {
   PostToMainThread([weak = weak_from_this(), permission, onAnswer = std::move(onAnswer)] {
     const auto phone = weak.lock();
-    if (!phone) return;  // the phone was destroyed before the answer
+    if (!phone) return;  // the phone was destroyed before the user's answer
     const auto answer = phone->_permissionAnswers.find(permission);
     const bool isGranted = answer == phone->_permissionAnswers.end() || answer->second;
     if (isGranted) phone->_grantedPermissions.insert(permission);

@@ -21,7 +21,7 @@ std::string NmeaSentence(const std::string& body) {
   return "$" + body + "*" + DIGITS[checksum >> 4] + DIGITS[checksum & 15];
 }
 
-// Returns an angle like "5130.0420000,N": degrees with two or three digits, then minutes.
+// Returns an angle as in NMEA sentences, such as "5130.0420000,N": the degrees, then the minutes with two digits.
 std::string Angle(double degrees, std::size_t degreeDigits, const char* directions) {
   constexpr std::size_t MINUTES_WIDTH = 10;
   const double absolute = std::abs(degrees);

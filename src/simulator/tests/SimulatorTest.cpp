@@ -115,7 +115,7 @@ TEST(SimulatedAr, PosesAreRelativeToTrackingStart) {
   EXPECT_NEAR(hits[0].At.Position.y, -1.5, 1e-4);
   int meshChanges = 0;
   const auto meshToken = phone.Ar->MeshesChanged.Subscribe([&] { ++meshChanges; });
-  phone.Ar->SetMeshing(true);  // reports the ground at once, as it was found before
+  phone.Ar->SetMeshing(true);  // the ground was found before, so it is reported at once
   rig.RunFrames();
   EXPECT_EQ(meshChanges, 1);
 }
@@ -186,7 +186,7 @@ TEST(SimulatedAr, DetectsSlopeAndTrench) {
   };
   ASSERT_EQ(depthsAt(-3.5f).size(), 1u);
   EXPECT_NEAR(depthsAt(-3.5f)[0], 1.85f, 1e-3);
-  ASSERT_EQ(depthsAt(3.5f).size(), 2u);  // there is a plane above the trench, too
+  ASSERT_EQ(depthsAt(3.5f).size(), 2u);  // the street above the trench, and the trench's floor
   EXPECT_NEAR(depthsAt(3.5f)[0], 1.15f, 1e-3);
   EXPECT_NEAR(depthsAt(3.5f)[1], 2.3f, 1e-3);
 }

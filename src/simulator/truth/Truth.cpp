@@ -23,8 +23,8 @@ namespace {
 
 constexpr float REACH = 10;              // metres: objects farther from the user are not compared
 constexpr float STEP_METRES = 1;         // between two compared positions of a line
-constexpr float MAX_OFFSET = 0.1f;       // metres, horizontally: up to this, positions count as the same
-constexpr float MIN_DIFFERENCE = 0.35f;  // metres between a shown height and the true one
+constexpr float MAX_OFFSET = 0.1f;       // metres: positions with a smaller horizontal distance count as the same
+constexpr float MIN_DIFFERENCE = 0.35f;  // metres: smaller differences between shown and true height are no error
 
 Vector3 NearestOn(const std::vector<Vector3>& line, const Vector3& position) {
   Vector3 nearest = line.front();
