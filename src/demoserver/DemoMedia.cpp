@@ -1,4 +1,4 @@
-// Stores uploaded files and returns them.
+// Stores uploaded files, such as photos and videos, and returns them by their URL.
 #include "DemoService.h"
 
 #include <httplib.h>

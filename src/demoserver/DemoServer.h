@@ -50,7 +50,7 @@ class DemoServer {
   };
 
   struct Options {
-    int Port = 0;                       // 0: a free one
+    int Port = 0;                       // 0: any free port
     std::filesystem::path Record = {};  // this file gets every request as a line of JSON
     std::filesystem::path Site = {};    // the site's description; empty: scenarios/demo.site
   };
@@ -79,7 +79,7 @@ class DemoServer {
   // Moves an identity, which has this sign-in token, to another team: "company/team". It can use only that team then.
   void Move(const std::string& token, const std::string& team);
   std::vector<Request> Requests() const;
-  int DelayedRequests() const;  // the number of requests that a fault is delaying now
+  int DelayedRequests() const;  // how many requests a fault is delaying now
 
  private:
   struct State;

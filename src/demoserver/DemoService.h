@@ -46,7 +46,7 @@ struct Call {
   const DemoSite::Identity* Identity = nullptr;
 
   const std::string& Body() const;
-  std::string Header(const char* name) const;  // empty if it is missing
+  std::string Header(const char* name) const;  // empty if the header is missing
   std::string Query(const char* name) const;
   std::vector<std::string> Queries(const char* name) const;  // for a parameter that may occur several times
   double Number(const char* name) const;                     // a query parameter; required
@@ -80,7 +80,7 @@ struct Route {
   bool IsConcurrent;
 };
 
-// The data that the services share. Requests are handled one at a time, except those to concurrent routes.
+// The data that all services share. Requests are handled one after the other, except those to concurrent routes.
 struct DemoOrganisation {
   explicit DemoOrganisation(const std::filesystem::path& description) : Site(description), Pictures(Site) {}
 

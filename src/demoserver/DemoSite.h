@@ -54,7 +54,7 @@ class DemoSite {
   double Undulation() const { return _geoidUndulation; }
 
   std::vector<Identity> Identities;
-  std::vector<CompanyViewModel> Teams;  // one entry for each company and team
+  std::vector<CompanyViewModel> Teams;  // the same company appears once for each of its teams
   std::vector<PlacemarkCreationTemplateViewModel> Templates;
   std::vector<PlacemarkFullPtr> Placemarks;
   // The real objects by their id. Records may have errors, such as a wrong position, but these objects have none.
@@ -99,7 +99,7 @@ class DemoSite {
   std::optional<EnuFrame> _enuFrame;
   std::shared_ptr<SiteGround> _ground;
   double _geoidUndulation = 0;
-  double _terrainError = 0;  // metres that the terrain model is too high
+  double _terrainError = 0;  // metres by which the terrain model is too high
   std::vector<Pond> _ponds;
   std::map<std::string, Company> _companies;                   // by company id
   std::map<std::string, LabelConfigurationViewModel> _labels;  // by the name of the objects

@@ -1,4 +1,4 @@
-// Stores tags and finds them.
+// Stores the tags that users create, changes and deletes them, and finds them near a position.
 #include "DemoService.h"
 
 namespace plom {
