@@ -21,7 +21,7 @@ RoutineOf<GnssDataDto> LocationDataProvider::GetGnssData(std::shared_ptr<const L
   const GnssData fix = provider->_gnssManager->ReadGnss();
   GnssDataDto data{fix.Latitude,  fix.Longitude,         fix.MetaInfo.Gga.Altitude, fix.MetaInfo.HorizontalAccuracy,
                    fix.IsValid(), fix.MetaInfo.IsTrusted};
-  if (!fix.Altitude && data.Altitude == 0) data.Altitude.reset();  // 0 means that the receiver has too few satellites
+  if (!fix.Altitude && data.Altitude == 0) data.Altitude.reset();  // 0: too few satellites for a height
   if (mode == LocationProviderMode::MockMode) {
     const GeoCoordinate user = SingletonOf<IUserLocationManager>().GetUserLocation().IgnoreAltitude();
     data.Latitude = user.Latitude;

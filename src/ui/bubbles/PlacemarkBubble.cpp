@@ -120,7 +120,7 @@ void PlayFading(SceneObject& object, bool isShown) {
   if (!isShown)
     animator.Play("Hide");
   else if (alpha == 1)
-    animator.Stop();  // cancels "Hide" if that has just started
+    animator.Stop();  // "Hide" may have started in this frame
   else if (!animator.IsPlaying("Show"))
     animator.Play("Show");
 }

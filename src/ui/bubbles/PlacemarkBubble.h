@@ -56,13 +56,13 @@ class LinkObjectInfoBubble : public PlacemarkBubble {
   void ShowLines(const std::string& layerName, const std::string& name) override;
 };
 
-// Add a bubble to a rectangle that AddBubblePlaces() has created, or to one of the same size.
+// Add a bubble to an empty rectangle, which AddBubblePlaces() creates, or to another one of the same size.
 void BuildPlacemakInfoBubble(SceneObject& place);
 void BuildLinkObjectInfoBubble(SceneObject& place);
 
 // Adds the animations "Show" and "Hide", which fade an object in and out. Calls onHidden at the end of "Hide".
 Animator& AddFading(SceneObject& object, std::function<void()> onHidden);
-// Plays "Show" or "Hide" in place of the current animation. An object that is completely visible is not faded in again.
+// Plays "Show" or "Hide" instead of the current animation. If the object is completely visible, "Show" is not played.
 void PlayFading(SceneObject& object, bool isShown);
 
 }  // namespace plom

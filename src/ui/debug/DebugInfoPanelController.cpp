@@ -108,7 +108,7 @@ void BuildDebugInfoPanel(SceneObject& root) {
     data.Tint = WHITE;
     SceneObject& row = addRow(name, label);
     RectOf(AddText(row, "Data", "", data).Object()).Stretch(LABEL_WIDTH, 0, 0, 0);
-    row.SetActive(false);  // hidden until it has data
+    row.SetActive(false);  // the row is hidden until it has data
   }
   RectOf(*panel.FindChild("CurrentGeoPostionRow")).SetSizeDelta({0, 2 * ROW_HEIGHT});
   auto& controller = root.Add<DebugInfoPanelController>();

@@ -55,7 +55,7 @@ class InfoBubbleController : public Component {
   bool _isVisible = true;
   bool _isAutoSelectBubble = true;
   Ref<SceneObject> _currentHitObject;
-  std::optional<bool> _isGazingAtObject;  // empty: the bubbles must be chosen again
+  std::optional<bool> _isGazingAtObject;  // empty: must be read again, and the bubbles updated
 };
 
 void BuildInfoBubble(SceneObject& root);

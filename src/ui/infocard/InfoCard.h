@@ -29,7 +29,7 @@ class InfoCard : public Component {
   // The image may be null. The menu is visible only if the card was opened from the scene and the user has permissions.
   void Init(const PlacemarkFullDataViewModel& model, const TexturePtr& placemarkPhoto, bool isSceneRequest);
   void ShowRows(std::vector<KeyValue> descriptionData);  // replaces the rows that were shown
-  void EnableInfocard();                                 // the first time, it slides in
+  void EnableInfocard();                                 // shows the card; the first time, the card slides in
   void DisableInfocard() { Object().SetActive(false); }
   void ClosePreview();
 

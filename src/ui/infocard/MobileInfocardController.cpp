@@ -104,7 +104,7 @@ void MobileInfocardController::NotifyTooFar() const {
 }
 
 void MobileInfocardController::OnEditButtonClick() {
-  if (const PlacemarkRefPtr placemark = CurrentPlacemark()) {  // otherwise, the reloaded record shows if it was deleted
+  if (const PlacemarkRefPtr placemark = CurrentPlacemark()) {  // otherwise, the reload shows if the record was deleted
     const float distance = GetDistanceToPlacemark(*placemark);
     _log->LogWarningFormat("Distance to placemark {0}", distance);
     if (distance > MAX_INTERACTION_DISTANCE) return NotifyTooFar();
@@ -239,7 +239,7 @@ void MobileInfocardController::CloseIfAllIsStored() {
   if (_isSubmitted && form && _existingObject->Matches(*form)) Enter(State::Exit);
 }
 
-// Shows the open form again. If the user has closed the form, or tried to delete the record, shows the record.
+// Shows the form again if it is open. If the user has already returned to the record's values, shows these instead.
 void MobileInfocardController::ReopenForm() {
   if (_state == State::Infocard) Preview->EnableInfocard();
   if (_state != State::Adjustment) return;

@@ -16,7 +16,7 @@ class MainMenuController : public Component {
   Ref<SceneObject> Content;
   Ref<DialogWindowController> Dialog;
 
-  // Call it once, right after creating the menu. Without an active company, there is no company row.
+  // Call it once, right after creating the menu. If no company is active, the menu has no row for the company.
   void Show(const std::shared_ptr<BaseApplicationOptionsManager>& options, const Ref<CompanyLogoProvider>& logoProvider,
             bool isSceneRequest);
   // Shows the menu on the sign-in screen, where support staff need it. It has no options, as none are loaded yet.

@@ -165,7 +165,7 @@ void OptionsController::AddGnssRows() {
   AddToggle(GNSS, "GnssAccuracy", &Options::IsAccuracyGnssInfoEnabled);
   AddToggle(GNSS, "GnssLocation", &Options::IsGnssLocationEnabled);
   _gnssElevationToggle = &AddToggle(GNSS, "GnssElevation", &Options::IsGnssElevationEnabled);
-  if (!IsExternalOnly()) _gnssElevationToggle->SetOn(false);  // also changes the option: only ExternalOnly supports it
+  if (!IsExternalOnly()) _gnssElevationToggle->SetOn(false);  // also switches the option off: only ExternalOnly has it
 
   _pole = &AddPoleEditor(ListOf(GNSS));
   _pole->Init(_options.ElevationPole.value_or(ElevationPole()), IsExternalOnly());

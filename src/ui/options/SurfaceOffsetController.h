@@ -10,7 +10,7 @@ namespace plom {
 
 class SurfaceOffsetController : public Component {
  public:
-  static constexpr float OFFSET_THRESHOLD = 10;  // from this value on, the text has only one decimal
+  static constexpr float OFFSET_THRESHOLD = 10;  // in the shown unit: from here on, values have one decimal
   Event<> OnSurfaceOffsetClosedEvent;            // raised when the screen closes; its owner must destroy it
 
   Ref<AdjustmentCalibrationSliderController> Slider;

@@ -101,7 +101,7 @@ void AdjustmentCalibrationSliderController::BuildScale(float value) {
     CreateScale(SCALE_UNIT_HEIGHT * static_cast<float>(i) - ScaleSensitive * (value - remainder));
 }
 
-// A fast drag may pass several marks in one frame.
+// Adds marks at both ends until the scale covers this value. A fast drag may need several of them in one frame.
 void AdjustmentCalibrationSliderController::ExtendScale(float value) {
   const float position = -value * ScaleSensitive;
   while (position < _scales.front()->LowerBound + SCALE_UNIT_HEIGHT) {

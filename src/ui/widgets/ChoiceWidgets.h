@@ -8,7 +8,7 @@
 
 namespace plom {
 
-// Keeps exactly one of two toggles on.
+// Two toggles of which exactly one is on: if the user changes one, this changes the other.
 class ToggleGroupController : public Component {
  public:
   Ref<Toggle> DistanceToggle, RotationToggle;

@@ -1,4 +1,4 @@
-// A dialog with a list of choices. The current one is marked. An event reports the one that the user taps.
+// A dialog with a list of choices, which marks the current choice. An event reports which choice the user taps.
 #pragma once
 
 #include <functional>

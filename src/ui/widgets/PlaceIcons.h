@@ -1,4 +1,4 @@
-// Icons for positions. Each one has only one meaning in the whole application.
+// Icons for positions. In the whole application, each of these icons always has the same meaning.
 #pragma once
 
 #include <string_view>

@@ -117,7 +117,7 @@ DialogWindowController& AddChoiceDialog(SceneObject& screenRoot) {
   RectOf(shade.Object()).Stretch();
   shade.Object().SetActive(false);
   SceneObject& content = AddScrollingCard(shade.Object(), "Window");
-  shade.Object().FindChild("Window")->Add<TapGesture>();  // so that taps between the choices do not close the dialog
+  shade.Object().FindChild("Window")->Add<TapGesture>();  // taps between the choices must not close the dialog
   auto& dialog = shade.Object().Add<DialogWindowController>();
   dialog.Content = &content;
   dialog.Row = AddDialogRow;

@@ -32,7 +32,7 @@ TextFormat FormatOf(TextRole role, Background background, TextAlignment alignmen
 void UseScreenUnits(Canvas& canvas) {
   const Vector2 size = ScreenSize();
   const float unit = std::min(CurrentPhone().Screen->Density(), std::min(size.x, size.y) / MIN_SCREEN_WIDTH);
-  canvas.SetScaler(size / unit, 0.5f);  // also valid after a rotation
+  canvas.SetScaler(size / unit, 0.5f);  // the units stay the same when the phone is rotated
 }
 
 SceneObject& AddScreen(SceneObject& root, ScreenLayer layer, Colour background) {

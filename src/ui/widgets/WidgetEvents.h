@@ -40,7 +40,7 @@ using Choices = JsonMap<int>;
 using OnValueChangeDialogEvent = Event<DialogType, int>;
 using OnValueChangeDropdownEvent = Event<int>;
 
-// The state of a dialog. After a rotation, the other variant of the screen opens the same dialog with it.
+// The state of a dialog. After a rotation, the screen's other variant uses it to open the same dialog again.
 struct DialogDataDto {
   Choices DialogFields;
   int ActiveDialogElement = 0;

@@ -102,7 +102,7 @@ TEST_F(InfoBubbleTest, BubbleDependsOnObjectAndCalloutOption) {
     Bubbles->SetPlacemarkBubbleState(option);
     EXPECT_EQ((PointAt(pipe), VisibleBubbles()), expected);
   }
-  PointAt(manhole, 0.1);  // the cursor only passes over it
+  PointAt(manhole, 0.1);  // too short to change the bubble
   EXPECT_EQ(VisibleBubbles(), "SceneTools BubbleBottom,Water,pipe ");
   EXPECT_EQ((PointAt(manhole), VisibleBubbles()), "SceneTools BubbleBottom,manhole ");
   EXPECT_EQ((PointAt(nullptr), VisibleBubbles()), "SceneTools ");

@@ -80,7 +80,7 @@ TEST_F(OptionsTest, SavesChangesWhenPhoneIsLocked) {
   EXPECT_EQ(restartedManager.GetOptions().MeasurementSystem, MeasurementSystem::Imperial);
 }
 
-// If the texts did not change at once, the user would select the language again.
+// The texts must change at once. Otherwise users would think that their choice had failed, and choose again.
 TEST_F(OptionsTest, ShowsSelectedLanguageAtOnce) {
   OptionsController& screen = Open();
   RowOf<Toggle>(screen, "Compass").SetOn(true);
@@ -238,7 +238,7 @@ TEST_F(OptionsTest, StoresAntennaOffsetInSceneAxes) {
   EXPECT_EQ(offsets.back(), (AntennaPositionOffset{{-0.25f, 2.5f, -0.35f}, AntennaPlacement::Belt}));
   antenna.UpdateStateButton(AntennaPlacement::Pole);
   EXPECT_EQ(offsets.back(), (AntennaPositionOffset{{0, 0.6f, 0}, AntennaPlacement::Pole}));
-  antenna.UpdateStateButton(AntennaPlacement::Belt);  // its changed offset is still there
+  antenna.UpdateStateButton(AntennaPlacement::Belt);  // the antenna's offset at the belt must not be lost
   EXPECT_FLOAT_EQ(offsets.back().Offset.y, 2.5f);
 }
 

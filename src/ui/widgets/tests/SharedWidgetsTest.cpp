@@ -84,7 +84,7 @@ TEST_F(SharedWidgetsTest, ShowsOwnSymbolOrTypeIcon) {
     symbol.SetSymbol(key, "#FF0000", kind);
     EXPECT_TRUE(visibleImage->Object().IsActive()) << key;
     EXPECT_EQ(visibleImage->Tint(), tint) << key;
-    EXPECT_EQ(symbol.Object().GetAllInChildren<ImageGraphic>().size(), 1u) << key;  // all other images are hidden
+    EXPECT_EQ(symbol.Object().GetAllInChildren<ImageGraphic>().size(), 1u) << key;  // exactly one image is visible
   }
 }
 
