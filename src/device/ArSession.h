@@ -15,7 +15,7 @@
 
 namespace plom {
 
-// Do not change the names in these two enums, because customer support uses them.
+// Do not rename the values of these two enums: customer support knows them from log files.
 enum class ArTrackingState { None, Unsupported, SessionInitializing, Limited, SessionTracking };
 PLOM_DESCRIBE_ENUM(ArTrackingState, None, Unsupported, SessionInitializing, Limited, SessionTracking)
 

@@ -47,7 +47,7 @@ class IKeyStore {
 class IDeepLinks {
  public:
   virtual ~IDeepLinks() = default;
-  // Returns the link that started the application, at the first call. Then returns std::nullopt.
+  // The first call returns the link that started the application, if any. All later calls return std::nullopt.
   virtual std::optional<std::string> TakeStartLink() = 0;
   Event<const std::string&> LinkReceived;
 };

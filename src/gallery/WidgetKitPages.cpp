@@ -40,7 +40,7 @@ DialogWindowController& AddDialog(SceneObject& screen) {
   auto& list = window.Object().Add<ListLayout>();
   list.Inside = {8, 8, 8, 8};
   window.Object().Add<ContentFitter>();
-  window.Object().Add<TapGesture>();  // so that only taps outside the window close the dialog
+  window.Object().Add<TapGesture>();  // taps on the window must not close the dialog
   auto& dialog = background.Object().Add<DialogWindowController>();
   dialog.Content = &window.Object();
   dialog.Row = AddDialogRow;
@@ -137,7 +137,7 @@ void BuildScreen(SceneObject& root, float formWidth, float slidingHeight) {
   circle.SetSprite(DiscSprite());
   circle.SetPreserveAspect(true);
   circle.Object().Add<LayoutElement>().PreferredSize = {-1, 44};
-  // This gap moves the fields to the lower edge, where the keyboard covers them.
+  // An empty area above the fields moves them to the lower edge, where the keyboard would cover them.
   auto& gap = AddRectangle(panel.Object(), "Gap").Add<LayoutElement>();
   gap.PreferredSize = {-1, 0};
   gap.FlexibleSize = {-1, 1};

@@ -65,7 +65,7 @@ class WithOrganisation : public Base {
   }
 
   DemoServer Server;
-  Ref<TestLayers> Layers;  // null if the test has a scene with its own layers manager
+  Ref<TestLayers> Layers;  // null if the test's scene has its own layers manager
   CompanyPtr Company;
   GeoCoordinate Site;
 };

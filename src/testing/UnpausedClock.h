@@ -12,7 +12,7 @@ struct UnpausedClock : Clock {
   bool SleepUntil(double seconds, std::stop_token stop) override { return Inner.SleepUntil(seconds, stop); }
   std::shared_ptr<void> PauseWhileBusy() override { return PausesWhileBusy ? Inner.PauseWhileBusy() : nullptr; }
   Clock& Inner;
-  bool PausesWhileBusy = false;  // for operations that start from now on
+  bool PausesWhileBusy = false;  // if true, requests that start from now on pause the clock
 };
 
 struct SleepingPhoneClock : UnpausedClock {

@@ -52,7 +52,7 @@ struct PlatformLocation {
   float VerticalAccuracyMeters = 0;
   // Data from another application, in the order of the keys.
   std::optional<std::vector<std::pair<std::string, std::string>>> Extras;
-  std::optional<double> AgeSeconds;  // measured by the phone's uptime. Empty if the phone does not report it
+  std::optional<double> AgeSeconds;  // from the phone's uptime clock. Empty if the phone does not report it
 };
 
 class ILocationManager {
