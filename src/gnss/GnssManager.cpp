@@ -135,9 +135,9 @@ void GnssManager::ConfigureTimings(int reconnectionTimeout, int dataValidation, 
 
 void GnssManager::OnFirstFrame() { StartRoutine(_fsm.StartFsm()); }
 
-// The monotonic clock may stop while the phone sleeps. So all fixes become older by the time slept. No data could
-// arrive in this time, so the validation timeout starts again. The timeout is started in the next frame, because timers
-// still use the time of the last frame before the pause.
+// The monotonic clock may stop while the phone sleeps, so this adds the time slept to the age of all fixes. It also
+// restarts the validation timeout, because no data could arrive. The restart waits for the next frame: until then,
+// timers use the time of the last frame before the pause.
 void GnssManager::OnPause(bool isPaused) {
   if (isPaused) {
     _clockOffsetAtPause = UtcMinusMonotonic();
@@ -219,7 +219,7 @@ bool GnssManager::IsFixRecent() const {
   return now < _currentGnssData.MeasuredAt + MAX_AGE || now < _lastFixArrivedAt + MAX_SECONDS_SINCE_ARRIVAL;
 }
 
-// Some sources repeat their last fix until they have a new one. A repeated fix keeps its measurement time.
+// Sets the time at which the fix was measured. If a source only repeats its last fix, the time stays as it was.
 void GnssManager::SetMeasurementTime(GnssData& data) {
   const auto& time = data.MetaInfo.Gga.FixTime;
   const bool isRepeated = time && time == _currentGnssData.MetaInfo.Gga.FixTime &&

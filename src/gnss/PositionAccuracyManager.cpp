@@ -157,9 +157,9 @@ void PositionAccuracyManager::AccuracyProcessing() {
   if (!_stateQueue.empty()) _stateQueue.pop_front();  // a listener may have cleared it
 }
 
-// Earlier ratings may be wrong: the receiver may have been left some seconds ago, or the user may have corrected the
-// position since. So they don't count any more. But if the scene had drifted before, and the last fix beside the user
-// still shows that, the state does not change.
+// Deletes the last ratings, as they may be wrong: the receiver may have been left some seconds ago, or the user may
+// have corrected the position since. Also resets the state, unless the scene had drifted before, and the last fix
+// beside the user still shows that.
 void PositionAccuracyManager::PauseRating(const CompanyViewModel& company) {
   if (_stateQueue.empty()) return;
   if (!_phoneLocator->IsReceiverOverridden() && HasSceneDrifted() &&

@@ -1,4 +1,4 @@
-// Estimates the accuracy of a fix from the positions of the satellites, for receivers that do not report an accuracy.
+// Estimates the accuracy of a fix from its dilution of precision (DOP), for receivers that do not report an accuracy.
 #pragma once
 
 #include <cmath>

@@ -1,5 +1,5 @@
-// Requests the devices of a plug-in. It reports them one by one, and does not report the end of the list. So the result
-// is what it reports within two seconds.
+// Requests the list of devices from a plug-in. The plug-in reports them one by one, but not the end of the list. So the
+// result is what it reports within two seconds.
 #pragma once
 
 #include "CallbackGate.h"

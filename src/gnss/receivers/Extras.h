@@ -21,7 +21,7 @@ class Extras {
   double GetDouble(std::string_view key, double defaultValue) const;
   int GetInteger(std::string_view key, int defaultValue) const;
   std::string GetText(std::string_view key, const std::string& defaultValue) const;
-  // The value must be the exact name of a member of E, or a number.
+  // The value must be the exact name of an enumerator of E, or an integer.
   template <DescribedEnum E>
   E GetEnum(std::string_view key, E defaultValue) const {
     const std::string* value = Find(key);

@@ -257,7 +257,7 @@ TEST_F(RfcommTest, RecoversFromCutAndJoinedSentences) {
   EXPECT_EQ(Fixes.size(), 2u);
 }
 
-// Older receivers add a checksum only to some types of sentences.
+// Older receivers add a checksum only to some types of sentences. The other types must be accepted without one.
 TEST_F(RfcommTest, AcceptsSentenceTypesWithoutChecksum) {
   Listen();
   EXPECT_TRUE(Send({WithChecksum("GPRMC,1,2"), GGA.substr(0, GGA.find('*'))}).IsValid());

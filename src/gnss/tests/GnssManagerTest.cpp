@@ -210,7 +210,7 @@ TEST_F(GnssManagerTest, NewModeTakesEffectWithNextConnection) {
   EXPECT_EQ(Rig.LogCount("None connection slot"), 0);
 }
 
-// The user's own receiver is the last one in the phone's list.
+// The user's receiver is the last one in the phone's list. It must be found, although the others do not work.
 TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   Source.Paired = {{"office", ""}, {"headset", ""}, {"colleague", ""}, {"own", ""}};
   Source.SwitchedOff = {"office", "colleague"};
@@ -251,7 +251,7 @@ TEST_F(GnssManagerTest, TriesPairedReceiversUntilOneResponds) {
   EXPECT_EQ(deviceAfter(25), "colleague");
 }
 
-// The receiver was just switched on, and searches for satellites.
+// The receiver was just switched on, and searches for satellites. Meanwhile, the manager must stay connected to it.
 TEST_F(GnssManagerTest, KeepsReceiverThatHasNoFixYet) {
   Manager->ChangeGnssMode(GnssMode::ExternalOnly, ExternalGnssProviderDetails::Bluetooth);
   Manager->ReadGnss();

@@ -78,7 +78,7 @@ TEST_F(LeftReceiverDetectorTest, IsWithUserAfterMovingTogether) {
   EXPECT_FALSE(Detector.IsLeftBehind());
 }
 
-// The receiver was in the van. The user returns with the phone in the pocket, and drives away.
+// The user has left the receiver in the van. When they have driven far away, it must have been in the van with them.
 TEST_F(LeftReceiverDetectorTest, IsWithUserBeyondRangeOfConnection) {
   for (const bool hasGap : {true, false}) {
     SCOPED_TRACE(hasGap);
@@ -97,7 +97,7 @@ TEST_F(LeftReceiverDetectorTest, IsWithUserBeyondRangeOfConnection) {
   }
 }
 
-// The user has unlocked the phone. The receiver may be in the van, or on its pole beside the user.
+// After the phone was unlocked, it is unknown if the receiver is in the van, or on its pole beside the user.
 TEST_F(LeftReceiverDetectorTest, MayBeLeftAfterTrackingWasInterrupted) {
   Move(50, 50);
   EXPECT_FALSE(Detector.MayBeLeftBehind());
@@ -124,8 +124,8 @@ TEST_F(LeftReceiverDetectorTest, MayBeLeftAfterTrackingWasInterrupted) {
   EXPECT_FALSE(Detector.MayBeLeftBehind() || Detector.IsLeftBehind());
 }
 
-// The last position of the user with the receiver stays known. If both walk at the same time, that may be a
-// coincidence.
+// A colleague has the receiver. It counts as left behind even if the colleague and the user walk at the same time,
+// until the receiver is back beside the user.
 TEST_F(LeftReceiverDetectorTest, IsLeftIfColleagueWalksAwayWithIt) {
   Move(20, 20);
   Move(0, 4.5);  // a colleague walks round the user
@@ -153,7 +153,7 @@ TEST_F(LeftReceiverDetectorTest, IsLeftIfColleagueTakesItFromCar) {
   EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
-// The user comes from under trees, where fixes are poor.
+// Under trees, fixes are poor. When they are accurate again, they must show that the receiver is far from the user.
 TEST_F(LeftReceiverDetectorTest, DetectsDistanceOnceFixesAreAccurate) {
   Accuracy = 3;
   Move(40, 40);
@@ -162,7 +162,7 @@ TEST_F(LeftReceiverDetectorTest, DetectsDistanceOnceFixesAreAccurate) {
   EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
-// The receiver's battery was empty, and the user has walked on since.
+// The receiver has sent no fixes while the user walked on. Its next fix must show if it is still with the user.
 TEST_F(LeftReceiverDetectorTest, DetectsDistanceAfterFixesResume) {
   Move(20, 20);
   for (const auto& [metresBehind, isLeftBehind] : {std::pair(2, false), std::pair(10, true)}) {
@@ -174,7 +174,7 @@ TEST_F(LeftReceiverDetectorTest, DetectsDistanceAfterFixesResume) {
   }
 }
 
-// The receiver was just switched on. Its position becomes accurate within seconds.
+// The receiver was just switched on, and its first fixes are poor. Their errors must not look like a movement.
 TEST_F(LeftReceiverDetectorTest, IgnoresErrorsOfFirstFixes) {
   Accuracy = 3;
   Move(0, -7);
@@ -185,7 +185,7 @@ TEST_F(LeftReceiverDetectorTest, IgnoresErrorsOfFirstFixes) {
   EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
-// The user has unlocked the phone under trees.
+// The user has unlocked the phone under trees. With accurate fixes, two metres together show who has the receiver.
 TEST_F(LeftReceiverDetectorTest, AccurateFixesNeedOnlyShortStepTogether) {
   Accuracy = 3;
   Move(5, 5);
@@ -197,7 +197,7 @@ TEST_F(LeftReceiverDetectorTest, AccurateFixesNeedOnlyShortStepTogether) {
   EXPECT_TRUE(Detector.IsLeftBehind());
 }
 
-// The van starts slowly, and rolls into a parking space at the end.
+// The van starts slowly, and rolls into a parking space at the end. The receiver in it must count as with the user.
 TEST_F(LeftReceiverDetectorTest, IsWithUserInVehicle) {
   Move(20, 20);
   EXPECT_FALSE(Drive(45));
