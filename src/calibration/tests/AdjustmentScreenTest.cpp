@@ -65,7 +65,7 @@ TEST_F(AdjustmentScreenTest, DragMovesSceneAndDelaysClosing) {
   EXPECT_EQ(Reported.at(0), "close");
 }
 
-// A quarter of a millimetre on the display moves the scene by one centimetre.
+// A drag by a quarter of a millimetre moves the scene by one centimetre. A tap must not move it.
 TEST_F(AdjustmentScreenTest, ShortDragsChangeSceneButTapsDoNot) {
   OpenMenu();
   LayOutNow(*Screen);
@@ -92,7 +92,7 @@ TEST_F(AdjustmentScreenTest, ShortDragsChangeSceneButTapsDoNot) {
   }
 }
 
-// While tracking is lost, the scene moves with the user. A correction would be wrong later.
+// While tracking is lost, the scene moves with the user. A correction would be wrong later, so it is ignored.
 TEST_F(AdjustmentScreenTest, IgnoresCorrectionsWhileTrackingIsLost) {
   OpenMenu();
   dynamic_cast<TestAr&>(*CurrentPhone().Ar).TrackingState = ArTrackingState::Limited;

@@ -141,8 +141,8 @@ TEST_F(CalibrationTest, MapFollowsFixesUntilTouched) {
   }
 }
 
-// The scene's position is uncertain, and the user has not dragged the map, or only before a phone call. If a fix is
-// near the map's centre, "Next" and "Done" are enough.
+// The user has not dragged the map, or only before a phone call. They tap "Next" and "Done". The position of the map is
+// reliable only if a fix is near it.
 TEST_F(CalibrationTest, NearbyFixMakesMapPositionReliable) {
   struct Case {
     bool HasDraggedBeforeCall;
@@ -175,7 +175,7 @@ TEST_F(CalibrationTest, NearbyFixMakesMapPositionReliable) {
   }
 }
 
-// The company's latitude and longitude are swapped.
+// The company's default location is invalid, because its latitude and longitude are swapped.
 TEST_F(CalibrationTest, IgnoresInvalidDefaultLocation) {
   auto company = std::make_shared<CompanyViewModel>(*Company);
   company->DefaultLatitude = 151.2;
@@ -200,7 +200,7 @@ TEST_F(CalibrationTest, ReportsZeroAzimuthForNorth) {
   EXPECT_EQ(Rig.LogCount(R"("azimuth":"0.000")"), 1);
 }
 
-// While the user turns the map, the phone may be nearly horizontal, or tilted even further.
+// While turning the map, the user may hold the phone nearly horizontal. This must not change the heading.
 TEST_F(CalibrationTest, TiltDoesNotChangeHeading) {
   for (const float tilt : {10.0f, 88.0f, 100.0f}) {
     CameraObject->SetRotation(FromEuler({0, 40, 0}) * AngleAxis(2, FORWARD) * AngleAxis(tilt, RIGHT));
@@ -273,8 +273,8 @@ TEST_F(CalibrationTest, MapFollowsCompassUntilTouched) {
   EXPECT_NEAR(MapRotation(), 150, 0.1);
 }
 
-// The user has turned the map, as a car disturbs the compass. Then they go back to correct the position. A new origin
-// of tracking resets the rotation.
+// The user has turned the map, as a car disturbs the compass. If they go back to correct the position, the rotation
+// must stay. Only a new origin of tracking resets it.
 TEST_F(CalibrationTest, KeepsRotationByUserAfterStepBack) {
   Compass->Heading = 150;
   Open();
@@ -370,7 +370,7 @@ TEST_F(CalibrationTest, MapTurnedByUserFollowsCamera) {
   EXPECT_TRUE(isTurnedTo(90));
 }
 
-// The compass needs some seconds to start. It never starts if the phone's location is switched off.
+// The heading can come from the user, the compass or the scene. Without any of them, the result is unreliable.
 TEST_F(CalibrationTest, HeadingIsUnreliableWithoutAnySource) {
   struct Case {
     const char* Source;
@@ -415,7 +415,7 @@ TEST_F(CalibrationTest, AntennaOffsetUsesMapRotation) {
   EXPECT_LT(GeoCoordinate::Distance(Result->GnssData.Location, user), 0.05);
 }
 
-// The user has unlocked the phone at the next site. The scene may be rotated by any angle.
+// At the next site, the scene's heading may be wrong. So the compass gives the antenna's direction.
 TEST_F(CalibrationTest, AntennaOffsetUsesCompassAtNextSite) {
   Antenna->UpdateAntennaConfiguration(AntennaPlacement::Shoulder, {0, 0, 0.5f});
   Accuracy->MarkSceneReliable();

@@ -59,7 +59,7 @@ TEST_F(CalibrationTest, RestartsWalkAfterOriginChange) {
   }
 }
 
-// Tracking corrects its map during the walk.
+// Tracking corrects its map during the walk, so the camera's position jumps. The result must be right all the same.
 TEST_F(CalibrationTest, TrackingJumpDoesNotChangeHeading) {
   Begin(std::string(SITE) + "walk 33 25.98 15 60\ngnss \"Rover\" 0.06 0.2 10\n");
   Open(GnssMode::ExternalOnly, DirectionCalibration::Walk);
@@ -119,7 +119,7 @@ TEST_F(CalibrationTest, WalkWaitsForReceiver) {
   EXPECT_EQ(PermanentNotice(), "");
 }
 
-// The receiver's battery is empty.
+// The receiver's battery is empty. After 30 seconds, a notice must tell the user to check the receiver.
 TEST_F(CalibrationTest, ShowsNoticeIfReceiverIsOff) {
   constexpr const char* OFF =
       "No position from the receiver. Check that it is on, or choose “This phone” in the options.";
@@ -209,7 +209,7 @@ TEST_F(CalibrationTest, LogsWalkStateEveryThreeSeconds) {
   EXPECT_EQ(*FindIn(TelemetryOf(detector.State()), "OriginGeoPosition"), "null");
 }
 
-// For exact fixes, the direction corrector is the better source.
+// For exact fixes, DirectionCorrector is the better source. So results of the other detector must be ignored.
 TEST_F(CalibrationTest, IgnoresWalkAzimuthOfExactFixes) {
   struct FakeWalkDetector : IWalkDirectionDetector {
     void Start() override {}

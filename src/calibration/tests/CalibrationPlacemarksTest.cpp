@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-// The tile has more manholes than one response may contain. The user may recognise the site by any of them.
+// The tile has more manholes than one response may contain. All must be shown: the user may recognise any of them.
 TEST_F(OrganisationTest, ShowsCrowdedTileCompletelyWithoutDuplicates) {
   const TileId tile = TileId::CoordinateToTileId(Site, 18);
   const auto canvas = SceneObject::Create("Canvas");

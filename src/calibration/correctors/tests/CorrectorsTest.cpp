@@ -263,7 +263,7 @@ TEST_F(CorrectorsTest, TrenchOrTableIsNotTheGround) {
   }
 }
 
-// After unlocking, tracking has a new origin, and has to find the street again.
+// The user unlocks the phone in a trench. Tracking has a new origin, and has to find the street again.
 TEST_F(CorrectorsTest, FindsStreetAfterUnlockingInTrench) {
   const auto scene = Ref<FlatScene>(&Owner->Object().Add<FlatScene>(nullptr));
   const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
@@ -286,7 +286,7 @@ TEST_F(CorrectorsTest, FindsStreetAfterUnlockingInTrench) {
   EXPECT_NEAR(corrector.MeasureHeight()->AboveFloor, 1, 1e-4f);
 }
 
-// The user has climbed into a trench since the calibration.
+// The user has climbed into a trench since the calibration. With a new origin, the trench's floor counts as the ground.
 TEST_F(CorrectorsTest, SceneHeightIsInvalidAfterNewOrigin) {
   const auto floor = Ref<Floor>(&Owner->Object().Add<Floor>());
   const auto correctors =
@@ -304,7 +304,7 @@ TEST_F(CorrectorsTest, SceneHeightIsInvalidAfterNewOrigin) {
   }
 }
 
-// Tracking corrects its map, or the user jumps down from a lorry's bed. Both look the same.
+// The camera suddenly moves sideways: tracking corrects its map, or the user jumps. This must not rotate the scene.
 TEST_F(CorrectorsTest, TrackingJumpsDoNotRotateScene) {
   constexpr double FRAME_SECONDS = 1.0 / 15;
   const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
@@ -416,7 +416,7 @@ TEST_F(CorrectorsTest, CallsOnlyEnabledCorrectors) {
   EXPECT_FALSE(chosenCounts.HasMeasuredFloor);
 }
 
-// A receiver that does not move may report its position only once, at any time between two corrections.
+// A receiver that does not move may report its position only once. The next correction must use this fix.
 TEST_F(CorrectorsTest, UsesFixesBetweenTwoCorrections) {
   const auto correctors = CorrectorsOrchestratorFactory::Create(&*Gnss, Machine, Antenna, &*Location, &*Scene, &*Time,
                                                                 &Owner->Object().GetOrAdd<Floor>());

@@ -59,7 +59,7 @@ TEST_F(DirectionCorrectorTest, WalkCorrectsSceneHeading) {
   EXPECT_NEAR(HeadingError(), 0, 1);
 }
 
-// A report is large, because it contains the paths.
+// A report is large, because it contains the paths. So there must not be one for each small correction.
 TEST_F(DirectionCorrectorTest, LimitsTelemetryReports) {
   const auto walk = [this](float headingError) {
     WalkAlong("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 28 36.4 0 90\ngnss \"Rover\" 0.01 0.2 10\n", headingError, 27);
@@ -88,7 +88,7 @@ TEST_F(DirectionCorrectorTest, IgnoresUnreliableWalks) {
   }
 }
 
-// The antenna is moved while corrections are paused, for example by a menu. The user walks on.
+// The antenna is moved while a menu pauses the corrections. Fixes from before this must not be used any more.
 TEST_F(DirectionCorrectorTest, RestartsPathWhenAntennaIsMoved) {
   Begin("site 51.5 -0.12 40\nwalk 0 0 0 90\nwalk 2 0 0 90\nwalk 10 10 0 90\ngnss \"Rover\" 0.01 0.2 10\n");
   DirectionCorrector corrector(&*Time, Machine, &*Scene, Antenna);

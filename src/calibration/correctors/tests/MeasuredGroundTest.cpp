@@ -136,9 +136,9 @@ TEST_F(MeasuredGroundTest, StreetStaysGroundWhenEnteringTrench) {
   }
 }
 
-// Before the trench, the phone hangs from the user's hand or is locked. The user lifts it beside the trench or over it.
-// By then, the scene's height may be slightly or completely wrong. On dark asphalt, tracking may have found no street
-// before, or may find none afterwards.
+// On the way to a trench, the phone hangs from the user's hand or is locked. The user lifts it beside the trench or
+// over it. The street must stay the ground, even if the scene's height is wrong by then, or if tracking finds no dark
+// asphalt before or afterwards.
 TEST_F(MeasuredGroundTest, StreetStaysGroundWhenLiftingPhone) {
   enum TrackingCase { TrackingWorks, RelocalisationFails, PhoneIsLocked };
   constexpr float MAX_ERROR = 0.31f;  // if it is unknown how the phone is held
@@ -224,7 +224,7 @@ TEST_F(MeasuredGroundTest, GroundStaysBelowLiftingPlatform) {
   }
 }
 
-// On wet asphalt, tracking finds no surface, but it finds the soil of a trench.
+// On wet asphalt, tracking finds no surface, only the soil of a trench. After ten metres, this counts as the ground.
 TEST_F(MeasuredGroundTest, OtherFloorBecomesGroundAfterTenMetres) {
   Surroundings->VisibleRange = 4;
   Begin({{30, -0.5f, 60, 0.5f, -1.2f}});
@@ -238,7 +238,7 @@ TEST_F(MeasuredGroundTest, OtherFloorBecomesGroundAfterTenMetres) {
   EXPECT_NEAR(Ground, -0.9f, 0.01f);
 }
 
-// From the trench, tracking finds only the lowest part of a step behind the user, and no asphalt.
+// From the trench, tracking finds no asphalt, only a low step behind the user. It must not count as the street.
 TEST_F(MeasuredGroundTest, SingleStepIsNotTheStreet) {
   Begin({{0, -0.5f, 40, 0.5f, -1.2f}, {0, -0.5f, 0.4f, 0.5f, -0.15f}});
   Surroundings->VisibleRange = 7;
@@ -247,7 +247,7 @@ TEST_F(MeasuredGroundTest, SingleStepIsNotTheStreet) {
   EXPECT_NEAR(Ground, 0, 0.01f);
 }
 
-// For some seconds after each calibration, there is no terrain.
+// For some seconds after each calibration, there is no terrain. The ground must be found without it.
 TEST_F(MeasuredGroundTest, FindsSteepStreetWithoutTerrain) {
   Surroundings->Slope = 0.3f;
   Begin({{0, -0.5f, 40, 0.5f, -1.2f}});
