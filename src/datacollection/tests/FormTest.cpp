@@ -151,7 +151,7 @@ TEST_F(FormTest, FindsFirstMissingOrInvalidValue) {
   EXPECT_EQ(Form->FirstInvalidField(), "");
 }
 
-// A recorded value may be invalid, for example at the limit of its range, or empty although it is required now.
+// A recorded value may be invalid, or empty although it is required now. It is accepted until the user changes it.
 TEST_F(FormTest, AcceptsInvalidRecordedValuesUntilChanged) {
   Add("serial", "string", "");
   Add("size", "int32", "10", {.Type = AttributeType::Range, .Values = {{"0", "0"}, {"10", "10"}}});
