@@ -23,7 +23,7 @@ constexpr std::size_t MAX_LOGGED_BYTES = 4096;  // of each text in a log entry
 constexpr int UNAUTHORIZED = 401;
 constexpr const char* WEB_PAGE_RECEIVED = "Received a web page instead of the service's response.";
 
-// Returns "?a=1&b=2" for "?a=1&key=secret&b=2".
+// Removes parameters that contain secrets: returns "?a=1&b=2" for "?a=1&key=secret&b=2".
 std::string WithoutSecrets(std::string_view query) {
   if (query.empty()) return {};
   std::vector<std::string> parameters = Split(query.substr(1), '&');

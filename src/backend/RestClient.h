@@ -43,7 +43,7 @@ struct RestRequest {
   std::string ContentType = "application/json";
   std::vector<HttpFormPart> Form;
 
-  // These members have the same meaning as in HttpRequest.
+  // The next four members have the same meaning as in HttpRequest.
   double TimeoutSeconds = 0;
   double IdleTimeoutSeconds = IDLE_TIMEOUT;
   std::size_t MaxResponseBytes = HttpRequest().MaxResponseBytes;

@@ -1,5 +1,5 @@
-// Shows bubbles over the scene. Which ones depends on the object under the cursor, which is at the centre of the
-// screen.
+// Shows bubbles over the scene. They describe the object under the cursor, which is at the centre of the screen, or
+// contain the buttons for the scene's tools.
 #pragma once
 
 #include "Canvas.h"
