@@ -17,7 +17,7 @@ void AddPhotoScreen(Note& note, SceneObject& screen) {
   note.CapturingScreen = &AddCameraScreen(screen, "Camera");
   auto& photoButton = AddRecordButton(*note.CapturingScreen, "Photo", WHITE);
   photoButton.Clicked.AddListener(&note, &Note::MakePhotoButtonPressed);
-  auto& border = AddImage(photoButton.Object(), "Rim", GLASS_COLOUR);  // between the white disc and ring
+  auto& border = AddImage(photoButton.Object(), "Rim", GLASS_COLOUR);  // glass ring between the white ring and disc
   border.SetSprite(DiscSprite());
   border.IsHittable = false;
   RectOf(border.Object()).Stretch(4, 4, 4, 4);
@@ -68,7 +68,7 @@ ImageGraphic& AddPreview(Note& note, const char* name, void (Note::*retake)()) {
 void AddForm(Note& note, SceneObject& screen) {
   auto& form = AddContentEditing(screen, Localise("NoteCreation/title"), Localise("NoteCreation/send"));
   note.CommentScreen = &form;
-  form.PhotoButtonPairController->Object().SetActive(false);  // the previews below replace this row
+  form.PhotoButtonPairController->Object().SetActive(false);  // hidden: the two previews below replace this row
   note.PhotoPreview = &AddPreview(note, "PhotoPreviewPanel", &Note::RetakePhotoRequested);
   note.VideoPreview = &AddPreview(note, "VideoPreviewPanel", &Note::RetakeVideoRequested);
   note.PhotoPreviewPanel = note.PhotoPreview->Object().Parent();

@@ -120,7 +120,7 @@ void ReportCreationController::OnPause(bool isPaused) {
 }
 
 void ReportCreationController::OnDestroyed() {
-  _media.clear();  // deletes their files, too
+  _media.clear();  // also deletes the files of the photos and videos
   AllowAllOrientations();
 }
 
@@ -157,7 +157,7 @@ void ReportCreationController::CancelButtonPressed() {
   if (State() != ReportState::CapturingPhoto) return TriggerEvent(ReportEvent::Canceled);
   std::erase_if(_media, [](const NoteMediaPtr& media) { return media->HasFailed; });
   const bool hasEarlierMedia = !_media.empty();
-  // The user may have entered this content before the note's only video has failed.
+  // If the note's only video has failed, the form may already have content, which would be lost.
   const bool hasContent =
       RecordScreen->RecordedAudioClip || _linkedPlacemark || !CommentScreen->TextNoteInputField->Text().empty();
   if (!hasEarlierMedia && hasContent) return AskToDiscard(*CapturingScreen);
@@ -229,7 +229,7 @@ Routine ReportCreationController::StartVideo(ReportCreationController* note) {
   }
   note->_videoStartSeconds = CurrentClock().FrameSeconds();
   note->_currentVideo = video;
-  RoutineOf<Image> screenshot = CaptureScreenshot();  // before the widgets cover the image
+  RoutineOf<Image> screenshot = CaptureScreenshot();  // taken before the widgets cover the image
   co_yield screenshot;
   video->Preview = std::make_shared<Texture>(std::any_cast<const Image&>(screenshot.Current()));
   note->VideoRecordingScreen->SetActive(true);
@@ -245,7 +245,7 @@ void ReportCreationController::StopVideoRecordingButtonPressed() {
   const auto handleFinish = [note = Ref(this), weakVideo = std::weak_ptr(_media.back())](
                                 const std::filesystem::path& file, const std::string& failure) {
     const NoteMediaPtr video = weakVideo.lock();
-    NoteMedia discarded;  // its destructor deletes the file of a discarded video
+    NoteMedia discarded;  // destroyed at the end, which deletes the video's file
     (video ? *video : discarded).VideoFile = file;
     if (video && note) note->HandleFinishedVideo(video, failure);
   };
@@ -253,8 +253,8 @@ void ReportCreationController::StopVideoRecordingButtonPressed() {
   TriggerEvent(ReportEvent::StopVideoRecordRequested);
 }
 
-// If the note's video has failed, the camera screen opens again: at once if the form is open, else when the user
-// returns to the form.
+// Called when a video's file is complete or has failed. If the latest video has failed, the camera screen opens again:
+// at once if the form is open, else when the user returns to the form.
 void ReportCreationController::HandleFinishedVideo(const NoteMediaPtr& video, const std::string& failure) {
   const auto position = std::ranges::find(_media, video);
   if (failure.empty()) return void(_media.erase(_media.begin(), position));
@@ -326,7 +326,7 @@ Routine ReportCreationController::Send(ReportCreationController* note) {
   co_yield sending;
 }
 
-// Waits until the video is complete. Throws if it has failed, but shows no message: HandleFinishedVideo() does that.
+// Waits until the video is complete. Throws if the video has failed. HandleFinishedVideo() tells the user about it.
 Routine ReportCreationController::WaitForVideo(ReportCreationController* note) {
   const NoteMedia& media = *note->_media.back();
   const Until ended{[&media] { return media.IsComplete() || media.HasFailed; }};
@@ -353,7 +353,7 @@ Routine ReportCreationController::SendMediaAndNote(ReportCreationController* not
   co_yield client.CreateNote(company->Slug, company->TeamSlug, noteData);
 }
 
-// Does not upload files again that an earlier attempt has uploaded.
+// Uploads the note's files, except those that an earlier attempt has already uploaded.
 Routine ReportCreationController::UploadMedia(ReportCreationController* note) {
   const MediaApiClient client(AppSettings::Instance().BackendServerUrl, SessionProperties());
   NoteMedia& media = *note->_media.back();

@@ -54,7 +54,7 @@ class ReportCreationController : public Component {
  public:
   ReportCreationController();
 
-  Event<> ReportingFinished;  // the note was sent or discarded, so close the screen
+  Event<> ReportingFinished;  // the note was sent or discarded; the listener closes the screen
 
   // Set by the function that builds the screen.
   Ref<SceneObject> CapturingScreen, VideoRecordingScreen, PhotoPreviewPanel, VideoPreviewPanel;
@@ -78,7 +78,7 @@ class ReportCreationController : public Component {
   void CancelRecordingVoice();
   void LinkReportButtonClicked() { TriggerEvent(ReportEvent::LinkReportRequested); }
   void SubmitButtonPressed() { TriggerEvent(ReportEvent::NoteCreated); }
-  void CancelButtonPressed();  // on the camera screen and on the link screen
+  void CancelButtonPressed();  // closes the camera screen or the link screen
   void DismissChangesButtonPressed();
   void RemoveVoiceButtonClicked();
   void RemoveLinkButtonClicked();
@@ -126,7 +126,7 @@ class ReportCreationController : public Component {
   const LogPtr _log = LogManager::GetLogger<ReportCreationController>();
   TransitionTableFsm<ReportEvent, ReportState, ReportCreationController> _fsm;
   Ref<CaptureLocator> _captureLocator;
-  std::vector<NoteMediaPtr> _media;  // the last is sent; earlier ones are kept until the last is complete
+  std::vector<NoteMediaPtr> _media;  // the last one is sent; the others are kept until it is complete
   Ref<SceneVideoRecorder> _videoRecorder;
   NoteMediaPtr _currentVideo;  // null if no video is being recorded
   double _videoStartSeconds = 0;

@@ -12,7 +12,7 @@ namespace plom {
 enum class Face { Front, Back, Left, Right, Up, Down };
 PLOM_DESCRIBE_ENUM(Face, Front, Back, Left, Right, Up, Down)
 
-// All angles are in degrees.
+// Loads a picture of the street, as seen from a location. Angles are in degrees.
 class IStreetViewProvider {
  public:
   virtual ~IStreetViewProvider() = default;
@@ -53,7 +53,7 @@ class CubemapStreetViewVisualizer {
   int _textureSize;
 };
 
-// Keeps the panorama around the camera.
+// Moves the panorama with the camera, so that the user stays at its centre.
 class PanoramicViewController : public Component {
  public:
   void OnEveryFrame() override;

@@ -20,7 +20,7 @@ void StreetViewHUDController::LayersButtonClicked() {
 
 namespace {
 
-// Adds a text beside the close button. It says that the pictures may be old.
+// Adds a text beside the close button, which tells the user that the street may look different today.
 void AddAgeHint(SceneObject& screen) {
   SceneObject& panel = AddRoundedPanel(screen, "Origin", Background::Glass).Object();
   panel.Get<ImageGraphic>()->IsHittable = false;
@@ -75,7 +75,7 @@ void BuildStreetViewHeightAdjustment(SceneObject& root) {
       AddEndlessSlider(screen, "Height", SliderControl::Orientation::Vertical, UNITS_PER_CENTIMETRE, MAX_HEIGHT);
   auto& sliderRect = RectOf(slider.Object());
   const float width = sliderRect.Size().x;
-  // In the corner, because the distance of the object under the cursor is displayed across the middle.
+  // The slider is in the corner, because the distance of the object under the cursor is displayed across the middle.
   sliderRect.Place({1, 0}, {width, SCALE_HEIGHT}, {-SCREEN_MARGIN, SCREEN_MARGIN + LABEL_HEIGHT + SCREEN_SPACING});
   auto& panel = AddRoundedPanel(screen, "HeightValue", Background::Glass);
   panel.IsHittable = false;

@@ -1,5 +1,5 @@
-// Draws the virtual pit. The pit follows ScenePit::Configuration, and always shows the same side to the user. Lines on
-// its walls show the depth.
+// Draws the virtual pit, through which the user sees pipes below the ground. Its size and place are in
+// ScenePit::Configuration. It always shows the same side to the user. Lines on its walls show the depth.
 #pragma once
 
 #include "ApplicationOptions.h"
@@ -23,7 +23,7 @@ class DefaultPitViewController : public Component {
   virtual void InitPitView() {}
   virtual void UpdatePitView() {}
   const PitViewConfiguration& Configuration() const { return _pit->Configuration; }
-  // One repeat of the grid is a metre or a foot high, counted from the upper edge.
+  // Draws the grid on the wall so that each repeat is a metre or a foot high, counted from the upper edge.
   void SetDepthGrid(MeshRenderer& wall, const TexturePtr& grid) const;
 
  private:
@@ -57,7 +57,7 @@ class TransparentPitViewController : public DefaultPitViewController {
 // Passes the position and size of the pit to the shaders.
 void SetPitShaderParameters(const PitViewConfiguration& pit);
 
-// Throws std::out_of_range for an unknown type.
+// Returns the function that builds a pit of this type. Throws std::out_of_range for an unknown type.
 Template PitTemplate(PitViewType type);
 
 }  // namespace plom

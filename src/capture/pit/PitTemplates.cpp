@@ -32,7 +32,7 @@ MeshPtr CreateWall(bool hasBottom) {
     mesh.Indices().insert(mesh.Indices().end(), {firstVertex, firstVertex + 2, firstVertex + 1, firstVertex + 1,
                                                  firstVertex + 2, firstVertex + 3});
   }
-  if (hasBottom) {  // the bottom faces down, so the user sees its back faces from above
+  if (hasBottom) {  // seen from above, so the user sees the back faces
     const auto centre = static_cast<std::uint32_t>(mesh.Positions.size());
     mesh.Positions.emplace_back(0, BOTTOM, 0);
     mesh.Uv0.emplace_back(0.12f, 0.12f, 0, 0);  // a point of the grid texture that has no line
@@ -48,7 +48,7 @@ MeshPtr CreateWall(bool hasBottom) {
   return std::make_shared<Mesh>(std::move(mesh));
 }
 
-// Returns a flat ring round the wall at this height.
+// Returns a flat ring that surrounds the pit's wall at this height.
 MeshPtr CreateRim(float height) {
   constexpr float OUTER_SCALE = 1.04f;
   MeshData mesh;
@@ -65,7 +65,7 @@ MeshPtr CreateRim(float height) {
   return std::make_shared<Mesh>(std::move(mesh));
 }
 
-// Adds a collider for the inside of the wall, so that the cursor does not hit objects behind the pit.
+// Adds a collider inside the wall. It stops the cursor's ray, so that the cursor does not hit objects behind the pit.
 void AddCollider(SceneObject& root, MeshRenderer& wall) {
   MeshData insideMesh = wall.SharedMesh()->Data();
   std::ranges::reverse(insideMesh.Indices());
@@ -99,7 +99,7 @@ void BuildPit(SceneObject& root) {
   AddPart(root, "Rim", CreateRim(0), "VertexColour", RIM_COLOUR);
 }
 
-// An opening without walls. The user sees the objects behind it down to the depth of the pit, at any distance.
+// Builds an opening without visible walls. Through it, the user sees all objects down to the pit's depth, however far.
 void BuildPortal(SceneObject& root) {
   auto& pit = root.Add<TransparentPitViewController>();
   pit.BackwardCylinder = &AddPart(root, "Backward", CreateWall(true), "PitBackdrop", BACKDROP_COLOUR);

@@ -88,7 +88,7 @@ void PitViewConfigurationMenuDispatcher::SetMeasurementSystem(MeasurementSystem 
   if (_activeMenu) _activeMenu->SetMeasurementSystem(system);
 }
 
-// ---- template ----
+// ---- functions that build the menu ----
 
 namespace {
 
@@ -128,7 +128,7 @@ SceneObject& AddPanel(SceneObject& screen, const char* name, PitViewConfiguratio
     auto& toggle = AddToggle(types, ToText(type), Localise("PitView/" + ToText(type)));
     auto& caption = *toggle.Object().GetInChildren<TextGraphic>(true);
     TextFormat format = FormatOf(TextRole::Note, Background::Glass);
-    format.Size = 13;  // three captions must fit on a narrow phone
+    format.Size = 13;  // small enough for three captions on a narrow phone
     caption.SetFormat(format);
     RectOf(caption.Object()).Stretch(CAPTION_LEFT, 0, 0, 0);
     toggle.Object().Add<LayoutElement>().PreferredSize = {CAPTION_LEFT + caption.PreferredSize().x + 4, ROW_HEIGHT};

@@ -21,7 +21,7 @@ class PitViewTypeToggle : public Component {
   void OnCreated() override;
 };
 
-// Returns a text such as "9.9m", "12m" or "10'".
+// Returns the value of a slider as a text for the user, such as "9.9m", "12m" or "10'".
 std::string SliderValueText(float metres, MeasurementSystem system);
 
 class SliderValueDisplay : public Component {
@@ -52,7 +52,7 @@ class PitViewMenuController : public Component {
 
 class PitViewConfigurationMenuDispatcher : public Component {
  public:
-  Ref<PointerGesture> SceneGesture;  // requests the movement of the pit when the touch ends
+  Ref<PointerGesture> SceneGesture;  // when this touch ends, the user wants to move the pit
   Ref<SwitchableOrientationController> Orientation;
   Event<> OnConfigurationFinished, OnPitViewMovementRequested;
   PitViewTypeEnumEvent PitViewTypeChanged;

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view AIM_TIMER = "Aim";
 
-// In landscape, the hint is beside the buttons. So the panel is low, and does not cover the distance to the pit.
+// Places the hint beside the buttons in landscape. The panel is then low, and does not cover the distance to the pit.
 void ArrangePanel(SceneObject& panel) {
   const bool isPortrait = DisplayOrientation::Instance().IsPortrait();
   const float rowCount = isPortrait ? 2 : 1;

@@ -12,7 +12,7 @@ namespace plom {
 // Finds the point on the ground at which the camera aims.
 class CameraSurfaceTranslationControl : public Component {
  public:
-  static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres; ignores points farther away
+  static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres; points farther away are ignored
   std::optional<Vector3> Position;                       // empty if the camera does not aim at the ground
 
   void OnCreated() override;
@@ -28,7 +28,7 @@ enum class PitViewPlacementType { Cursor, Swipes };
 
 class PitViewMovementScreen : public Component {
  public:
-  static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres
+  static constexpr float MAX_TRANSLATION_DISTANCE = 20;  // metres; swipes cannot move the pit farther
   float SwipeSensitivity = 0.05f;                        // metres per millimetre on the screen
   Ref<PointerGesture> Gesture;
   Ref<Button> PlaceButton;  // disabled while the pit has no position
@@ -46,7 +46,7 @@ class PitViewMovementScreen : public Component {
 
   Ref<ScenePit> _pit;
   Ref<CameraSurfaceTranslationControl> _translationControl;
-  std::optional<float> _swipeDistance;  // horizontal metres from the camera; empty before the first swipe
+  std::optional<float> _swipeDistance;  // horizontal metres to the pit; empty before the first swipe
   PitViewPlacementType _placement = PitViewPlacementType::Cursor;
 };
 

@@ -8,11 +8,11 @@ namespace plom {
 
 class PitViewTypeConfigurator : public Component {
  public:
-  // Far away and without size, so that the shaders cut nothing out.
+  // Passed to the shaders if there is no pit: far away and without size, so that they cut nothing out.
   static constexpr PitViewConfiguration NO_PIT{Vector3(999999), 0, 0};
 
   PitViewConfiguration& Configuration() const { return _pit->Configuration; }
-  // Replaces the pit, but keeps its position and size. Throws std::out_of_range for an unknown type.
+  // Replaces the pit by one of this type, at the same place and of the same size. Throws std::out_of_range if unknown.
   void SetPitViewType(PitViewType requiredType);
   void DestroyPitView();
   void SetMeasurementSystem(MeasurementSystem system);

@@ -1,4 +1,4 @@
-// Scans the surroundings into one mesh. Must be on the object that is the origin of the tracking session.
+// Scans the surroundings into one mesh. Add it to the object that is at the origin of the tracking session.
 #pragma once
 
 #include "Component.h"

@@ -52,7 +52,7 @@ void BackgroundVideosUploader::OnFirstFrame() {
 
 void BackgroundVideosUploader::AddToQueue(const CapturePtr& capture) {
   const bool isCurrent = _currentUpload && _currentUpload->Capture == capture;
-  // The user has chosen the same team again before the registration has finished. So the attempt just continues.
+  // The user has left the team and chosen it again during the registration. The running attempt just continues.
   if (isCurrent && capture->IsBeingRegistered && std::exchange(_currentUpload->IsInterrupted, false)) return;
   const bool isUploading = isCurrent && (capture->IsBeingRegistered || !_currentUpload->Cancellation.stop_requested());
   if (!capture || IsQueued(capture) || isUploading) {
@@ -75,7 +75,7 @@ void BackgroundVideosUploader::CancelCurrentUploading() {
   if (!upload) return _log->LogWarning("Can`t cancel uploading, because no one upload is executing");
   upload->IsCancelled = true;
   upload->Cancellation.request_stop();
-  // Sets the state at once: before the upload stops, the team may change or the application may end.
+  // Changes the state at once: when the upload has stopped, the user may have left the team or the application.
   if (!upload->Capture->IsBeingRegistered) SetState(upload->Capture, UploadingState::Canceled);
 }
 
@@ -120,7 +120,7 @@ Async<> BackgroundVideosUploader::Run(Ref<BackgroundVideosUploader> uploader, st
   co_return Nothing();
 }
 
-// The upload of the file can be cancelled. The registration cannot, because its outcome would be unknown.
+// Uploads the file, then registers it. Only the upload can be cancelled: a cancelled registration may have succeeded.
 Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploader, CapturePtr capture, Clients clients,
                                            std::stop_token stop) {
   if (capture->FileSize() == 0) throw std::runtime_error("The recording's file is missing or empty.");
@@ -130,7 +130,7 @@ Async<bool> BackgroundVideosUploader::Send(Ref<BackgroundVideosUploader> uploade
   const std::string returnedUrl = co_await fileUpload;
   if (stop.stop_requested() || !uploader) co_return false;
   capture->IsBeingRegistered = true;
-  uploader->SetState(capture, UploadingState::InProgress);  // the change of the state also saves IsBeingRegistered
+  uploader->SetState(capture, UploadingState::InProgress);  // also saves IsBeingRegistered in the list
   const auto request = Register(*capture, clients.second, FileUrlOf(returnedUrl));
   const HttpResponsePtr response = co_await request;
   if (!IsSuccessStatus(response->Status))

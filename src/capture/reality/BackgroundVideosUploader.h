@@ -18,8 +18,8 @@ class BackgroundVideosUploader : public Component {
 
   void AddToQueue(const CapturePtr& capture);
   void RemoveFromQueue(const CapturePtr& capture);
-  void CancelCurrentUploading();  // a registration that has started still finishes
-  // For a new user or team. RealityCapturesUploadHistory queues the recordings again when their team is selected.
+  void CancelCurrentUploading();  // has no effect on a registration that has started
+  // Call it when the user or team changes. RealityCapturesUploadHistory queues the recordings again for their team.
   void StopAllUploadings();
   bool AreAllVideosUploaded() const { return _queuedCaptures.empty() && !_currentUpload; }
 
@@ -28,10 +28,10 @@ class BackgroundVideosUploader : public Component {
   void OnPause(bool isPaused) override;
 
  private:
-  // One attempt to upload a recording. If the recording is queued again during the attempt, that is another attempt.
+  // One attempt to upload a recording. If the user cancels and restarts the upload, the restart is a new attempt.
   struct Upload {
     CapturePtr Capture;
-    std::string UserId;  // of the user who was signed in at the start
+    std::string UserId;  // the user who was signed in when the attempt started
     std::stop_source Cancellation;
     bool IsCancelled = false;    // by the user
     bool IsInterrupted = false;  // the user or team has changed; the recording stays queued

@@ -7,7 +7,7 @@
 namespace plom {
 namespace {
 
-// Adds a number with up to 7 significant digits, such as "1.5" or "1E-05". The phone's language has no effect.
+// Adds a number with up to 7 digits, such as "1.5" or "1E-05". It has a decimal point in all languages.
 void AddNumber(std::string& text, float value) {
   std::array<char, 32> digits{};
   const auto end =
@@ -16,7 +16,7 @@ void AddNumber(std::string& text, float value) {
   text.append(digits.data(), end);
 }
 
-// Negates x, because the scene is left-handed.
+// Adds a line with this command. Negates x, because OBJ files are right-handed and the scene is left-handed.
 void AddVector(std::string& text, const char* command, const Vector3& vector) {
   text += command;
   for (const float value : {-vector.x, vector.y, vector.z}) {

@@ -8,7 +8,7 @@
 namespace plom {
 
 struct ObjExporter {
-  // Both methods also rotate the object about its vertical axis, by rotationDegrees plus 180 degrees.
+  // Both methods export the mesh rotated about its object's vertical axis, by rotationDegrees plus 180 degrees.
   static std::string MeshToString(MeshRenderer& mesh, float rotationDegrees);
   static void MeshToFile(MeshRenderer& mesh, const std::filesystem::path& file, float rotationDegrees);
 };

@@ -11,7 +11,7 @@ struct StoredCapture {
   plom::Guid Id;
   plom::UploadingState UploadingState{};
   RealityCapturePtr RealityCaptureBaseCreateViewModel;
-  // CreationTime, FileSize and FileName are only for people who read the file.
+  // The application does not read CreationTime, FileSize and FileName. They only help people who open the file.
   std::string CreationTime;
   std::string FilePath;
   std::uint64_t FileSize = 0;

@@ -13,19 +13,19 @@ enum class UploadingState { None, Queued, InProgress, Canceled, Done, Failed };
 PLOM_DESCRIBE_ENUM(UploadingState, None, Queued, InProgress, Canceled, Done, Failed)
 
 struct RealityCapture {
-  RealityCapture() = default;  // for JSON
+  RealityCapture() = default;  // needed to read recordings from JSON
   // Throws std::invalid_argument if filePath or a slug is empty.
   RealityCapture(std::filesystem::path filePath, RealityCapturePtr registration, std::string companySlug,
                  std::string teamSlug, std::filesystem::path previewPath);
 
   Guid Id;
   plom::UploadingState UploadingState = plom::UploadingState::None;
-  RealityCapturePtr Registration;  // sent to the server after the file, with the file's URL
+  RealityCapturePtr Registration;  // sent to the server after the file was uploaded
   std::filesystem::path FilePath;  // MP4 or OBJ
   std::string CompanySlug, TeamSlug;
   std::filesystem::path PreviewPath;  // may be empty
   bool IsBeingRegistered = false;     // if true, the state is saved as Failed: after a restart, the outcome is unknown
-  bool MayBeStored = false;           // the server may have it already, so only the user can send it again
+  bool MayBeStored = false;           // true if the server may have it already: only the user can send it again
 
   bool IsVideo() const;
   std::string FileName() const { return FilePath.filename().string(); }
@@ -35,7 +35,7 @@ struct RealityCapture {
   bool IsComplete() const;          // false while the video is being finished
 };
 
-// Shared by the storage, the history and the uploader.
+// The storage, the history and the uploader share one object for each recording.
 using CapturePtr = std::shared_ptr<RealityCapture>;
 
 // Returns the local time with its offset from UTC, such as "2024-05-01T12:20:30.5+02:00".

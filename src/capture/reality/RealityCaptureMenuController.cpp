@@ -41,7 +41,7 @@ std::string GeneralTime() { return FormatTime(CurrentClock().UtcNow(), "MM/dd/yy
 
 CompanyPtr ActiveCompany() { return ExecutionContext::Instance().ActiveCompany(); }
 
-// Returns the same direction as a heading from 0 to 360 degrees.
+// Returns the same direction in the range from 0 to 360 degrees.
 double ToHeading(double degrees) {
   constexpr double FULL_TURN = 360;
   return std::fmod(degrees + 2 * FULL_TURN, FULL_TURN);
@@ -64,12 +64,12 @@ void SetPosition(RealityCaptureCoordinatesViewModel& sample, const LocationEstim
   sample.VerticalAccuracy = estimate.Fix.MetaInfo.VerticalAccuracy.value_or(DEFAULT_VERTICAL_ACCURACY);
 }
 
-// A scan with the orientation of the scene. The file gets the true orientation.
+// A scan, whose mesh has the orientation of the scene. In the file, it has its true orientation.
 class ScannedModel {
  public:
   explicit ScannedModel(MeshData scan) : _mesh(std::make_shared<Mesh>(std::move(scan))) {}
 
-  // The heading is that of the phone at the end of the scan.
+  // Writes the file. The heading is the phone's true heading at the end of the scan.
   void Write(const std::filesystem::path& file, double heading) const {
     const auto object = SceneObject::Create("Scan");
     const std::shared_ptr<void> destroyAtEnd(nullptr, [object](void*) { DestroyNow(object); });
@@ -83,7 +83,7 @@ class ScannedModel {
   double _sceneHeading = MainCamera().Heading();
 };
 
-// Writes the file again, but not while it is being uploaded. The modification time stays the time of the scan.
+// Writes a corrected scan after a running upload. The file keeps its modification time, which is the time of the scan.
 Routine RewriteWhenNotUploading(ScannedModel model, CapturePtr capture, double heading) {
   while (capture->UploadingState == UploadingState::InProgress) co_yield NextFrame{};
   std::error_code isGone;
@@ -243,8 +243,8 @@ void RealityCaptureMenuController::OnEveryFrame() {
   CheckGnss();
 }
 
-// In the background, the application has no camera image. Afterwards tracking may have a new origin. So the recording
-// is finished now, and kept.
+// Finishes and keeps the recording when the user leaves the application. In the background there is no camera image,
+// and afterwards tracking may have a new origin.
 void RealityCaptureMenuController::OnPause(bool isPaused) {
   if (!isPaused) return;
   FinishVideo(StopReason::Automatic);
@@ -265,11 +265,11 @@ void RealityCaptureMenuController::CheckGnss() {
   _secondsWithoutGnss = 0;
 }
 
-// Stores the recording at once, because the phone may end the application without another frame. The video file is
-// complete only later, even if this screen has been closed.
+// Adds the recording to the list at once, because the phone may end the application without another frame. The video
+// file is completed later, even if this screen has been closed by then.
 void RealityCaptureMenuController::FinishVideo(StopReason reason) {
   if (!std::exchange(_isRecording, false)) return;
-  History->ConfirmationDialog->HideDialog();  // the video is kept, so the question is obsolete
+  History->ConfirmationDialog->HideDialog();  // closes the question about discarding the video
   RecordingScreen->SetActive(false);
   CancelTimer(SAMPLING_TIMER);
   RecordTimer->ResetTimer();
@@ -307,7 +307,7 @@ Routine RealityCaptureMenuController::SavePreview(std::filesystem::path file) {
 }
 
 void RealityCaptureMenuController::DiscardRecording() {
-  if (!std::exchange(_isRecording, false)) return;  // a finished video is kept
+  if (!std::exchange(_isRecording, false)) return;  // a video that is already finished is not discarded
   CancelTimer(SAMPLING_TIMER);
   _videoRecorder->Discard();
 }

@@ -49,8 +49,8 @@ class RealityCaptureMenuController : public Component {
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
   Ref<Canvas> ScreenCanvas;
 
-  // Throws std::invalid_argument if an argument is null. realityCaptureConfig is true if the user records scans, and
-  // false for videos. It keeps this choice for the next time.
+  // Throws std::invalid_argument if an argument is null. realityCaptureConfig stores the user's choice between scans
+  // (true) and videos (false) for the next time.
   void Initialize(IEllipsoidDataDetector* ellipsoidDataDetector,
                   std::shared_ptr<IRealityCapturesUploadHistory> realityCapturesUploadHistory, GnssMode gnssMode,
                   IGnssManager* gnssManager, std::shared_ptr<StoredBooleanData> realityCaptureConfig);
@@ -99,7 +99,7 @@ class RealityCaptureMenuController : public Component {
   const LogPtr _log = LogManager::GetLogger<RealityCaptureMenuController>();
   TransitionTableFsm<RealityCaptureEvent, RealityCaptureState, RealityCaptureMenuController> _fsm;
   Ref<SceneVideoRecorder> _videoRecorder;
-  Ref<CaptureLocator> _captureLocator;  // on another object: it corrects recordings even after this screen is closed
+  Ref<CaptureLocator> _captureLocator;  // on another object, to correct recordings after this screen is closed
   Ref<ARMeshingFacade> _meshing;
   Ref<IEllipsoidDataDetector> _ellipsoid;
   std::shared_ptr<IRealityCapturesUploadHistory> _uploadHistory;
@@ -110,7 +110,7 @@ class RealityCaptureMenuController : public Component {
 
   bool _isRecording = false, _isScanning = false;
   double _recordingStartSeconds = 0;
-  std::shared_ptr<RealityCaptureVideoCreateViewModel> _videoRegistration;  // of the last video
+  std::shared_ptr<RealityCaptureVideoCreateViewModel> _videoRegistration;  // describes the last video
   bool _isGnssValid = true;
   double _secondsWithoutGnss = 0;
 };

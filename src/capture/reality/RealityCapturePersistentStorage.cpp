@@ -7,7 +7,7 @@ namespace {
 
 constexpr const char* BROKEN_SUFFIX = ".broken";
 
-// These two functions also return true for incomplete files.
+// Return true for files that this application has created as a video or a preview, even if they are incomplete.
 bool IsVideo(const std::filesystem::path& file) { return file.filename().string().starts_with("film_"); }
 bool IsPreview(const std::filesystem::path& file) { return file.filename().string().starts_with("preview_"); }
 
@@ -41,7 +41,7 @@ RealityCapturePersistentStorage::RealityCapturePersistentStorage(const std::file
   }
 }
 
-// An update of the application may move the phone's data folder.
+// Corrects the paths of all recordings if an update of the application has moved the phone's data folder.
 void RealityCapturePersistentStorage::FindMovedFiles() {
   for (const CapturePtr& capture : _captures)
     for (std::filesystem::path* file : {&capture->FilePath, &capture->PreviewPath}) {
@@ -63,7 +63,7 @@ void RealityCapturePersistentStorage::RemoveUnfinished() {
 void RealityCapturePersistentStorage::RemoveLeftovers() {
   std::error_code ignored;
   if (std::filesystem::exists(_listFile.string() + BROKEN_SUFFIX, ignored))
-    return;  // the broken list may name these files
+    return;  // keeps all files, because the broken list may name them
   for (const auto& entry : std::filesystem::directory_iterator(_listFile.parent_path(), ignored)) {
     const std::filesystem::path& file = entry.path();
     const bool isListed = std::ranges::any_of(_captures, [&](const CapturePtr& capture) {

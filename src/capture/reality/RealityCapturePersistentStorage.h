@@ -19,8 +19,8 @@ class RealityCapturePersistentStorage : public IPersistentStorage<CapturePtr> {
   bool AddToStorage(const CapturePtr& entry) override;
   bool RemoveFromStorage(const CapturePtr& entry) override;
   bool SaveStorage() override;
-  bool IsSaved() const { return _isListSaved; }  // false if saving has failed, so that the file is out of date
-  // Returns true if a video was lost when the application ended, but only at the first call.
+  bool IsSaved() const { return _isListSaved; }  // false if saving has failed: the file is then out of date
+  // Returns true if the application ended during a recording, so that the video is lost. Later calls return false.
   bool TakeVideoLossFlag() { return std::exchange(_isVideoLost, false); }
   std::vector<CapturePtr> GetDataFromStorage() const override;
 

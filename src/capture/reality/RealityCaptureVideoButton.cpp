@@ -16,7 +16,7 @@ constexpr int PREVIEW_PIXELS = 256;  // enough for the sharpest screens
 constexpr std::string_view ICON_VIDEO = "3 6 3 18 15 18 15 6 3 6, f 16 10 21 7 21 17 16 14";
 constexpr std::string_view ICON_SCAN = "12 21 20 16.5 20 7.5 12 3 4 7.5 4 16.5 12 21, 4 16.5 12 12 20 16.5, 12 12 12 3";
 
-// Returns "05:32" for "00:05:32.1200000".
+// Returns the minutes and seconds of a duration, such as "05:32" for "00:05:32.1200000".
 std::string MinutesAndSeconds(const std::string& time) { return time.size() >= 8 ? time.substr(3, 5) : "00:00"; }
 
 std::string DurationOf(const RealityCapture& capture) {
@@ -43,7 +43,7 @@ void RealityCaptureVideoButton::Initialize(const CapturePtr& model) {
   SetUploadingState(model->UploadingState);
 }
 
-// On a narrow phone, the date needs two lines.
+// Makes the row higher if its text needs more lines, such as the date on a narrow phone.
 void RealityCaptureVideoButton::FitHeight() const {
   float& height = Object().Get<LayoutElement>()->PreferredSize.y;
   const float textHeight = PreferredSizeOf(*CreationDate->Object().Parent()).y + 2 * SCREEN_SPACING;
@@ -51,8 +51,8 @@ void RealityCaptureVideoButton::FitHeight() const {
     Object().SubtreeChanged();
 }
 
-// The preview may be saved a little later than the video. A thread loads it and makes it smaller, because the previews
-// of a whole day take too much time and memory.
+// Loads the preview as soon as its file exists, which may be a little later than the video. Another thread makes the
+// picture smaller: at full size, the previews of a whole day would need too much memory.
 void RealityCaptureVideoButton::OnEveryFrame() {
   FitHeight();
   if (_isWaitingForPreview && std::filesystem::exists(_capture->PreviewPath)) {

@@ -110,7 +110,7 @@ void RealityCapturesUploadHistory::RestoreHistoryFromPreviousSession() {
   std::erase_if(_captures, [this](const CapturePtr& capture) { return !IsOfActiveTeam(capture); });
   VideosCountChanged.Invoke(RealityCapturesCount());
   std::vector<CapturePtr> interruptedCaptures;
-  // The upload that was interrupted is continued first.
+  // The interrupted upload comes first in the queue, followed by the recordings that were waiting.
   for (const UploadingState state : {UploadingState::InProgress, UploadingState::Queued})
     std::ranges::copy_if(_captures, std::back_inserter(interruptedCaptures),
                          [&](const CapturePtr& capture) { return capture->UploadingState == state; });

@@ -21,10 +21,10 @@ class IRealityCapturesUploadHistory {
   // Throws std::invalid_argument if the recording is in the list already. The next three methods throw it if the
   // recording is not in the list.
   virtual void AddVideoToHistory(const CapturePtr& capture) = 0;
-  virtual void StartVideoUploading(const CapturePtr& capture) = 0;  // removes a queued recording from the queue
+  virtual void StartVideoUploading(const CapturePtr& capture) = 0;  // if already queued, removes it from the queue
   virtual void CancelVideoUploading(const CapturePtr& capture) = 0;
   virtual void RemoveVideoFromHistory(const CapturePtr& capture) = 0;  // deletes its files, too
-  // Saves a registration that has changed, such as by a better position. Does nothing if it is not in the storage.
+  // Saves the registration of a recording after a change, for example of its position. Ignores it if it is not stored.
   virtual void SaveRegistration(const RealityCapturePtr& registration) = 0;
   // Loads the list for the active company and team, and continues their uploads.
   virtual void RestoreHistoryFromPreviousSession() = 0;
@@ -62,7 +62,7 @@ class RealityCapturesUploadHistory : public IRealityCapturesUploadHistory {
   const Subscription _uploadStateSubscription;
 };
 
-// Creates the uploader, the storage and the list. They exist as long as the main scene.
+// Creates the uploader, the storage and the list of recordings. They exist as long as the application's main scene.
 struct RealityCaptureEntryPoint {
   explicit RealityCaptureEntryPoint(const SessionPtr& executionContext);
 

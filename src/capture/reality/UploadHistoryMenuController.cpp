@@ -89,7 +89,7 @@ void UploadHistoryMenuController::SendAllVideosRequested() {
 void UploadHistoryMenuController::ConfirmDeletion(std::function<void()> deleteRecording, CapturePtr listedCapture) {
   _captureToDelete = std::move(listedCapture);
   std::string question = FormatQuestion(LocalisedText("video_removing_dialog_header"));
-  // The question names the recording, because the rows may have moved before the tap.
+  // The question names the recording, so that the user notices if the rows have moved just before the tap.
   for (const auto& [capture, row] : _rows)
     if (capture == _captureToDelete) question += "\n" + row->CreationDate->Text() + " (" + row->Length->Text() + ")";
   ConfirmationDialog->Ask(question, LocalisedText("yes"), std::move(deleteRecording));
@@ -109,7 +109,7 @@ Routine UploadHistoryMenuController::CloseBySliding(Ref<UploadHistoryMenuControl
   menu->Swipes->ResetSwipeStates();
 }
 
-// Makes the panel as high as its rows. Their size is known only at the end of the frame.
+// Makes the panel as high as its rows. Waits for the end of the frame, because only then the rows have their size.
 Routine UploadHistoryMenuController::Relayout(Ref<UploadHistoryMenuController> menu) {
   co_yield EndOfFrame{};
   const float height = menu->Container->Size().y + HEADER_HEIGHT + UPLOAD_BUTTON_HEIGHT;

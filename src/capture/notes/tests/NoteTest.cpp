@@ -28,7 +28,7 @@ struct Cursor : Component, ICursorState {
   bool IsGazingAtObject() const override { return false; }
   RayHit _noHit;
 };
-// Finishes a video only when the test calls FinishNow().
+// A recorder whose videos are complete only when the test calls FinishNow().
 struct DelayedRecorder : TestVideoRecorder {
   std::function<void()> FinishNow;
   void Finish(std::function<void(const std::string& failure)> onDone) override {
@@ -71,7 +71,7 @@ class NoteTest : public OrganisationTest {
   bool WaitForState(ReportState state, double seconds = 5) {
     return Rig.RunUntil([&] { return Note && Note->State() == state && IsScreenVisible(state); }, seconds);
   }
-  // The screen of a state becomes visible some frames after the state has started.
+  // True if the state's screen is visible. This takes some frames after the state has started.
   bool IsScreenVisible(ReportState state) const {
     if (state == CapturingPhoto) return Note->CapturingScreen->IsActive();
     if (state == VideoRecording) return Note->VideoRecordingScreen->IsActive();
@@ -219,7 +219,7 @@ TEST_F(NoteTest, KeepsPhotoOrVideoUntilNewOneExists) {
                Phone.TestRecorder->Failure = "The disk is full.";
                StartVideo(0.4);
                Note->StopVideoRecordingButtonPressed();
-               Note->SubmitButtonPressed();  // the user wants to send the new video
+               Note->SubmitButtonPressed();  // the user tries to send the note with the new video
                Wait(0.5);
                ASSERT_TRUE(WaitForState(CapturingPhoto));
                EXPECT_EQ(Requested("/api/reports"), sentCount);
@@ -253,7 +253,7 @@ TEST_F(NoteTest, KeepsPhotoOrVideoUntilNewOneExists) {
     }
 }
 
-// In the first seconds after the phone was unlocked, the scene may still have the position of the last site.
+// In the first seconds after unlocking, the scene may still be at the last site. The note then needs the GNSS position.
 TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
   SceneObject& scene = Owner->Object();
   scene.Add<PhoneLocator>();
@@ -296,8 +296,8 @@ TEST_F(NoteTest, UsesGnssPositionIfSceneIsUncertain) {
   }
 }
 
-// At first, the fix has an accuracy of 60 m, and the compass does not work. The heading of the scene is wrong by 40
-// degrees.
+// When the photo is taken, the fix is inaccurate (60 m), the compass does not work, and the scene's heading is wrong by
+// 40 degrees. Better values arrive before the note is sent.
 TEST_F(NoteTest, CorrectsPositionAndHeadingBeforeSending) {
   SceneObject& scene = Owner->Object();
   scene.Add<PhoneLocator>();
@@ -384,7 +384,7 @@ TEST_F(NoteTest, SendingWaitsUntilVideoIsFinished) {
   EXPECT_FALSE(Loader->IsShown() || Loader->WithTimoutNotification || Phone.Screen->IsLocked);
 }
 
-// The video must not be added to the next note, and its file must be deleted.
+// If a note is discarded while its video is being finished, the file must be deleted and not be added to the next note.
 TEST_F(NoteTest, DeletesVideoFinishedAfterDiscarding) {
   const auto recorder = std::make_shared<DelayedRecorder>();
   CurrentPhone().VideoRecorder = recorder;
@@ -425,7 +425,7 @@ TEST_F(NoteTest, ReopensCameraAfterFailedVideo) {
   StartVideo(0.2);
   Phone.TestRecorder->Format.Width = 1;  // from now on, the recorder rejects all frames
   EXPECT_TRUE(WaitForState(CapturingPhoto, 0.8)) << "a recording without frames must stop by itself";
-  Note->CancelButtonPressed();  // asks first, because there is a comment
+  Note->CancelButtonPressed();  // the user must confirm this, because the note has a comment
   Rig.Wait(0.4);
   EXPECT_EQ(Note->State(), CapturingPhoto);
   ClickDialogButton("CANCEL");
@@ -451,7 +451,7 @@ TEST_F(NoteTest, KeepsNoteContentAfterFailedSending) {
     Server.ClearFaults();
   }
   EXPECT_EQ(ReceivedFilesAndNotes().size(), 2u);
-  RecordVoice(1);  // a new voice message; the video is not uploaded again
+  RecordVoice(1);  // only this new voice message is uploaded, not the video again
   Note->StopButtonPressed();
   ASSERT_TRUE(WaitForState(ReportEditing));
   Note->SubmitButtonPressed();

@@ -34,7 +34,7 @@ TEST_F(SentOnceTest, DoesNotResendAfterUnknownOutcome) {
   for (const auto& [path, send] : cases)
     for (const int gatewayStatus : {0, 502, 504}) {
       SCOPED_TRACE(Format("{0} {1}", path, gatewayStatus));
-      Run(companies.GetCompanies());  // leaves an open connection that can be reused
+      Run(companies.GetCompanies());  // leaves an open connection, which the next request uses
       const int earlierRequests = Requested(path);
       Server.Fail({.Path = path, .Status = gatewayStatus, .IsResponseLost = true, .Times = 1});
       EXPECT_TRUE(MayBeStored(Run(send()).Exception()));

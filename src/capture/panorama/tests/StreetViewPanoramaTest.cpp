@@ -60,7 +60,7 @@ TEST_F(PlomTest, KeepsOldPanoramaIfPictureIsMissing) {
   EXPECT_NE(material->GetTexture("_Cube"), cube);
 }
 
-// The distance of the object under the cursor is displayed across the middle of the screen.
+// The widgets must not cover the middle of the screen, where the distance of the object under the cursor is displayed.
 TEST_F(PlomTest, HeightSliderDoesNotCoverDistance) {
   const auto screen = Instantiate(BuildStreetViewHeightAdjustment, "Height");
   auto& adjustment = *screen->Get<StreetViewHeightAdjustmentController>();

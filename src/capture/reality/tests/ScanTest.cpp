@@ -58,7 +58,7 @@ TEST_F(ScanTest, DoubleTapStoresOneModel) {
 
 TEST_F(ScanTest, UsesAltitudeOfFix) {
   SetFix(0, 0, 50);
-  Scene->LiftEllipsoidalRoot(0.5f);  // the scene has another height
+  Scene->LiftEllipsoidalRoot(0.5f);  // the scene's height must not be used for the scan
   Menu->StopModelCapture();
   ASSERT_TRUE(WaitForState(RealityCaptureState::VideosHistory));
   const auto& registration =
@@ -83,8 +83,8 @@ TEST_F(ScanTest, UsesGnssPositionIfSceneIsUncertain) {
             0.1);
 }
 
-// The user scans without a calibration, as a scan needs no pipes. The scene's heading is wrong by 70 degrees. If the
-// user calibrates later, the stored scan is corrected, until it is uploaded.
+// The user scans without a calibration, while the scene's heading is wrong by 70 degrees. The scan must use the
+// compass. If the user calibrates later, the stored scan is corrected, unless it was already uploaded.
 TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   auto& compass = Owner->Object().Add<TestCompass>();
   auto& accuracyManager = Owner->Object().Add<PositionAccuracyManager>();
@@ -121,10 +121,10 @@ TEST_F(ScanTest, UsesCompassHeadingUntilCalibrated) {
   scan->UploadingState = UploadingState::Failed;
   Rig.RunFrames(2);
   expectHeading(0);
-  EXPECT_EQ(scan->CreationTime(), scanTime);  // the list shows this time
+  EXPECT_EQ(scan->CreationTime(), scanTime);  // the list shows this time, so it must not change
 }
 
-// After a call, tracking may have a new origin, and no data of the scan.
+// A call interrupts the scan. It must be finished then, because tracking may lose its data during the call.
 TEST_F(ScanTest, PhoneCallFinishesScan) {
   Menu->CloseMenu();
   Rig.Wait(1);

@@ -19,7 +19,7 @@ class UploadTest : public RecordingTest {
     Rig.RunFrames();
   }
   RealityCapturesUploadHistory& History() { return *Services->RealityCapturesUploadHistory; }
-  void SelectTeam(const std::string& team) {  // does the same as the main scene
+  void SelectTeam(const std::string& team) {  // does what the application does when the user selects a team
     SetTeam(team);
     Services->VideoUploaderHost->StopAllUploadings();
     History().RestoreHistoryFromPreviousSession();
@@ -65,7 +65,7 @@ class UploadTest : public RecordingTest {
 TEST_F(UploadTest, DeletesUploadedRecordingsFromPhone) {
   const CapturePtr video = AddCapture("a.mp4"), scan = AddCapture("b.obj"), unsentVideo = AddCapture("c.mp4");
   EXPECT_TRUE(std::filesystem::exists(Data / "videos_history.json"));
-  // The second call for the same recording removes it from the queue.
+  // The last recording is passed twice: the second call removes it from the queue, so it is not uploaded.
   for (const CapturePtr& capture : {video, scan, unsentVideo, unsentVideo}) History().StartVideoUploading(capture);
   ASSERT_TRUE(WaitFor([&] { return IsIdle(); }));
   EXPECT_THAT(RegisteredFiles(), ElementsAre("a.mp4", "b.obj"));
@@ -96,8 +96,8 @@ TEST_F(UploadTest, KeepsRecordingAfterFailedUpload) {
   EXPECT_THAT(RegisteredFiles(), ElementsAre("a.mp4"));
 }
 
-// While the phone is locked, it closes its connections, so the upload is repeated. But if the server refuses the file,
-// a retry is useless.
+// A locked phone closes its connections. The upload must then be repeated, but not if the server has refused the file,
+// because a retry would fail again.
 TEST_F(UploadTest, RetriesUploadInterruptedByPause) {
   for (const bool isRefused : {false, true}) {
     const CapturePtr video = AddCapture("a.mp4"), nextVideo = AddCapture("b.mp4");
@@ -114,7 +114,7 @@ TEST_F(UploadTest, RetriesUploadInterruptedByPause) {
   }
 }
 
-// If a recording were registered without the URL of its file, the office could not find the file.
+// A recording must not be registered without the URL of its file: the office could not find the file.
 TEST_F(UploadTest, KeepsRecordingIfServerSendsNoUrl) {
   httplib::Server server;
   std::atomic<int> registrationCount = 0;
@@ -214,7 +214,7 @@ TEST_F(UploadTest, ChangingUserOrTeamKeepsQueuedRecordings) {
   }
 }
 
-// The recording may be on the server by now, so only the user can decide to send it again.
+// If the server may already have the recording, only the user can send it again. Selecting a team must not do so.
 TEST_F(UploadTest, ChangingTeamDoesNotResendUnconfirmedRecording) {
   const CapturePtr video = AddCapture("a.mp4");
   video->MayBeStored = true;
@@ -282,8 +282,8 @@ TEST_F(UploadTest, FindsMovedVideosAndDeletesUnlistedFiles) {
   EXPECT_TRUE(exists("film_cut-off.mp4"));
 }
 
-// The outcome is also unknown after an error of a gateway. Selecting the team again or locking the phone changes
-// nothing.
+// The server's response is lost, or a gateway returns an error, so the recording may be stored already. It must not be
+// sent again when the user selects the team or locks the phone.
 TEST_F(UploadTest, DoesNotResendAfterUnknownOutcome) {
   for (const int gatewayStatus : {0, 504}) {
     SCOPED_TRACE(gatewayStatus);
@@ -350,7 +350,7 @@ TEST_F(UploadTest, DoesNotResendAfterRestartDuringRegistration) {
   Server.Fail({.Path = "reality-captures", .DelaySeconds = 600, .Times = 1});
   History().StartVideoUploading(video);
   ASSERT_TRUE(WaitFor([&] { return Server.DelayedRequests() == 1; }));
-  Restart();  // the application ends during the registration
+  Restart();  // ends the application during the registration, and starts it again
   Server.ClearFaults();
   SelectTeam("north");
   Rig.Wait(1);
