@@ -168,7 +168,7 @@ class GnssManager : public Component, public IGnssManager, public ICompassManage
   std::size_t _nextDeviceIndex = 0;  // modulo _pairedDevices.size(), the index of the device to try next
   std::string _userDeviceId;         // device that has sent data with these settings; no other one is used
   GnssDeviceInfo _selectedDevice;
-  GnssDeviceInfo _connectedDevice;  // as the provider reported it
+  GnssDeviceInfo _connectedDevice;  // name and id that the provider has reported
   DataBuffer _validDataBuffer;
   DataBuffer _invalidDataBuffer;
   GnssData _currentGnssData;

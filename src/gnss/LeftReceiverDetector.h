@@ -47,7 +47,7 @@ class LeftReceiverDetector {
 
   State _state = State::WithUser;
   GeoCoordinate _linkRangeCentre;          // the receiver's last position with the user, or after lost tracking
-  Sample _referenceSample;                 // movements are measured from here
+  Sample _referenceSample;                 // longer movements are measured from this sample
   State _referenceState = State::Unknown;  // WithUser: phone and receiver were together at _referenceSample
   Sample _stepStart;                       // start of the receiver's current step
   double _drivenMetres = 0;                // distance of the receiver's current drive in a vehicle

@@ -48,7 +48,7 @@ class NtpProvider : public Component, public INtpProvider {
   // ran.
   Duration _referenceClockOffset;
   std::optional<Duration> _clockOffsetAtPause;
-  std::deque<Duration> _serverOffsets;  // the last ten that were accepted
+  std::deque<Duration> _serverOffsets;  // the last ten offsets that were accepted
   Milliseconds _averageTimeShift{0};
   std::optional<Duration> _rejectedOffset;         // the last response's offset, if it was not accepted
   bool _isMeanUncertain = false;                   // after the clock has changed in a pause

@@ -34,7 +34,7 @@ class PositionAccuracyManager : public Component {
   // If tracking has a new origin, the scene may have a wrong position and a wrong heading. A fix corrects only the
   // position. The heading needs a walk with the receiver. As long as it is uncertain, fixes near the scene's position
   // don't lead to NormalAccuracy.
-  bool IsPositionKnown() const { return _isPositionKnown; }  // has been reliable at least once
+  bool IsPositionKnown() const { return _isPositionKnown; }  // true if it has ever been reliable
   void MarkSceneUncertain();
   void MarkPositionUncertain();
   void MarkPositionReliable();

@@ -43,9 +43,9 @@ struct GnssGga {
   GnssFixQuality Quality = GnssFixQuality::Undefined;
   int NumberOfSatellites = 0;
   double Hdop = 0;
-  double Altitude = 0;  // above mean sea level
+  double Altitude = 0;  // metres above mean sea level
   std::string AltitudeUnits = "m";
-  double HeightOfGeoid = 0;  // above the ellipsoid
+  double HeightOfGeoid = 0;  // metres above the ellipsoid
   std::string HeightOfGeoidUnits = "m";
   std::optional<Duration> TimeSinceLastDgpsUpdate;
   int DgpsStationId = 0;
@@ -54,7 +54,7 @@ struct GnssGga {
 struct GnssGsa {
   GnssModeSelection GpsMode = GnssModeSelection::Undefined;
   GnssFixMode FixMode = GnssFixMode::Undefined;
-  std::vector<int> SVs;  // satellites that were used
+  std::vector<int> SVs;  // numbers of the satellites that were used
   double Pdop = 0;
   double Hdop = 0;
   double Vdop = 0;

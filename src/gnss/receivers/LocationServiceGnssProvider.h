@@ -20,7 +20,7 @@ class LocationServiceGnssProvider : public PollingGnssProvider {
                               GnssErrorCallback errorCallback, GnssDataCallback dataReceivedCallback) override;
   void StopListenDevice() override;
 
-  RoutineOf<GnssData> GetGnssData() override;  // invalid unless the service is running
+  RoutineOf<GnssData> GetGnssData() override;  // yields an invalid fix unless the service is running
 
  private:
   std::string StatusName() const { return ToText(_locationService->Status()); }

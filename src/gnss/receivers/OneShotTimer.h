@@ -8,7 +8,7 @@ namespace plom {
 
 class OneShotTimer {
  public:
-  // If the timer is running, it starts again.
+  // Starts the timer, or restarts it if it is running.
   void Start(double delaySeconds, std::function<void()> callback) {
     Stop();
     const double due = CurrentClock().MonotonicSeconds() + delaySeconds;

@@ -24,7 +24,7 @@ class AccuracyTest : public GnssManagerTest {
     camera->Add<Camera>();
     auto& place = camera->Add<UserLocationManager>();
     place.Init(&SceneObject::Create("Root")->Add<TestRoot>());
-    place.UpdateOriginLocation({51, 1, 80});  // many fixes have no height
+    place.UpdateOriginLocation({51, 1, 80});  // the origin has an altitude, but many fixes have none
     CurrentPhone().Ar = std::make_shared<TestAr>();
     camera->Add<TrackingWatch>();
     Locator = &camera->Add<PhoneLocator>();

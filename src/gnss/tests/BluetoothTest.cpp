@@ -220,7 +220,7 @@ TEST_F(RfcommTest, MissingAccuracyDoesNotCountAsZero) {
                     blindGga = WithChecksum("GNGGA,123519.20,4530.0,N,07336.0,W,1,12,,50.0,M,-32.0,M,,");
   const double ownEstimate = 0.7 * 4.7;
   for (const auto& [sentences, metres] : std::vector<std::pair<std::vector<std::string>, double>>{
-           {{GGA}, ownEstimate},  // some receivers send nothing else
+           {{GGA}, ownEstimate},  // some receivers send only GGA sentences
            {{emptyGst, emptyGsa, GGA}, ownEstimate},
            {{zeroGst, zeroGsa, GGA}, ownEstimate},
            {{zeroGst, GSA, GGA}, 0.8 * 4.7},

@@ -164,7 +164,7 @@ TEST_F(BridgeTest, FastSenderWaitsForMainThread) {
       sent += frame.size();
     }
   });
-  for (std::size_t before = 1; before != sent;) {  // until the sender has to wait
+  for (std::size_t before = 1; before != sent;) {  // sends until the sender has to wait
     before = sent;
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
