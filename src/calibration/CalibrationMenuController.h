@@ -21,7 +21,7 @@ class CalibrationMenuController : public Component {
   Ref<RectTransform> InitialApproximateCoordinatesPlane;  // circle round the user's approximate position
   Ref<WorldDirectionCalibrationController> DirectionCalibrationController;
   Ref<GnssAccuracyBubblesController> AccuracyBubbles;
-  Ref<SceneObject> TransformManipulatorsRoot;  // has the map's gestures and transformers
+  Ref<SceneObject> TransformManipulatorsRoot;  // has the components that handle touches on the map
   Ref<plom::TileProvider> TileProvider;
   Ref<LocationMarkerVisualAdapter> LocationMarkerAdapter;
   Ref<MapMaskVisualAdapter> MapMaskAdapter;

@@ -283,7 +283,7 @@ void AddControls(SceneObject& root, Manager& manager) {
   SceneObject& object = *SceneObject::Create("Controls", &root);
   SceneObject& screen = AddScreen(object, ScreenLayer::Screen);
   CalibrationMenuController& menu = *manager.Controller;
-  const float edge = SCREEN_SPACING;  // the upper buttons are in the same place as those over the scene
+  const float edge = SCREEN_SPACING;  // the same margin as for the buttons over the scene
 
   OnClick(AddIconAt(screen, "Close", ICON_CLOSE, {0, 1}, {edge, 0}), manager, &Manager::CloseButtonClicked);
   auto& skipButton = AddAction(screen, "Skip", Localise("Calibration/skip"), ButtonRole::Other, Background::Glass);

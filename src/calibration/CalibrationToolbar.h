@@ -59,7 +59,7 @@ class ToolbarOrientationAdapter : public Component {
   void ToPositionCalibration();
   void ToPlomDirectionCalibration(GnssMode currentMode);
   void ToWalkDirectionCalibration();
-  void SetDirectionButtonsState(DirectionCalibration method);  // shows the button for the other method
+  void SetDirectionButtonsState(DirectionCalibration method);  // shows the button that switches to the other method
   void ShowBackToLocationCalibrationButton(bool isVisible) { BackToLocationCalibrationButton->SetActive(isVisible); }
   bool IsBackToPositionButtonActive() const { return BackToLocationCalibrationButton->IsActiveSelf(); }
   void SetPlomCalibrationPosition(bool isDefaultPosition);

@@ -57,7 +57,7 @@ class MapMaskVisualAdapter : public Component {
   bool _isUserTurning = false;              // the user is turning the map now
   bool _isTurnedByUser = false;             // true: the map ignores the compass; false: follows it again after a pause
   std::optional<float> _rotationByUser;     // map rotation minus camera heading in degrees, after the user's last touch
-  std::optional<float> _rotationByCompass;  // the same difference according to the compass, in this step
+  std::optional<float> _rotationByCompass;  // map rotation minus camera heading by the compass, in this step
   RoutineHandle _automaticRotationRoutine, _rotationDelayRoutine;
 };
 

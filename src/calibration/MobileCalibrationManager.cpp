@@ -193,7 +193,7 @@ Routine MobileCalibrationManager::FollowFixes() {
 // Moves the map with the user's steps, while they choose their position and while they turn the map.
 Routine MobileCalibrationManager::FollowPath() {
   for (;; co_yield NextFrame{}) {
-    const bool isDragged = Controller->RectTransformer().State() != TransformerState::Idle;  // by the user
+    const bool isDragged = Controller->RectTransformer().State() != TransformerState::Idle;  // the user drags the map
     if (!IsMapShown() || isDragged || !IsTrackingUsable()) continue;
     const Vector3 position = SingletonOf<TrackingWatch>().PositionWithoutJumps();
     if (!_pathStart) _pathStart = {_mapPositionController->GetCurrentGeoCoordinates(), position};

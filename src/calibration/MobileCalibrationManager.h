@@ -123,10 +123,10 @@ class MobileCalibrationManager : public Component {
   DirectionCalibration _directionCalibration = DirectionCalibration::Walk;
   MapProvider _mapProvider = MapProvider::ArcGis;
   std::optional<Guid> _customMapProvider;
-  MapPositionPtr _mapPositionController;  // of the current map
+  MapPositionPtr _mapPositionController;  // converts coordinates of the current map
   GeoCoordinate _currentApproximateCoordinates;
   bool _isFirstCalibration = true;
-  bool _isMapTouched = false;     // by the user; until then, the map follows the fixes
+  bool _isMapTouched = false;     // until the user touches the map, it follows the fixes
   bool _isPositionKnown = false;  // the map's centre comes from the user, a fix or a reliable scene
   // true if the map's centre comes from the scene or the user: only a fix that is far away may replace it
   bool _isPositionBetterThanFix = false;

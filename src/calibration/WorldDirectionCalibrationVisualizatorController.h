@@ -17,7 +17,7 @@ class WorldDirectionCalibrationVisualizatorController : public Component {
   Ref<Graphic> Arrow2d;  // points down at rotation 0
 
   void Init(float length) { _length = length; }  // metres
-  void ShowPath();                               // starts at the camera, straight ahead
+  void ShowPath();                               // the path starts at the camera and goes straight ahead
   void Reset();
   void SetAccuracy(float degrees);
 

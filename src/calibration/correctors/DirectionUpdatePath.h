@@ -33,13 +33,13 @@ struct DirectionUpdateState {
   double DistanceError = 0;    // between the first points, after the camera's path is rotated
   double AngleError = 0;       // between the lines from end to end, after the rotation
   std::vector<GnssPathNode> LocalGnssPath;
-  std::vector<Vector2d> ScenePath;         // of the antenna
-  std::vector<Vector3> SceneRotations;     // of the camera, Euler
+  std::vector<Vector2d> ScenePath;         // positions of the antenna
+  std::vector<Vector3> SceneRotations;     // Euler angles of the camera
   std::vector<Vector2d> ScenePathAligned;  // ScenePath, moved so that the newest points are equal
   std::vector<Vector2d> ScenePathRotated;  // ScenePathAligned, rotated by Angle
   Vector2d GnssPathVector;
   Vector2d ScenePathVector;
-  double GnssDistance = 0;  // from end to end
+  double GnssDistance = 0;  // distance between the two ends of the path
   double SceneDistance = 0;
   std::optional<double> RmsGnssPointsDistance;  // of the points from the line between the ends; empty for two points
   std::optional<double> RmsScenePointsDistance;
@@ -67,7 +67,7 @@ PLOM_DESCRIBE(DirectionUpdatePath, Distance, Initialized, Applied, IndexOfFirstN
 struct WalkedTrack {
   std::vector<GnssPathNode> Nodes;
   std::vector<Vector2d> Scene;
-  std::vector<Vector3> Rotations;  // of the camera, Euler
+  std::vector<Vector3> Rotations;  // Euler angles of the camera
   std::vector<float> Headings;
   std::vector<Vector2d> SceneAligned;
 };
@@ -75,7 +75,7 @@ struct WalkedTrack {
 // Compares five last parts of the walk: the shortest ones that are longer than 10, 7, 5, 3 and 2 metres.
 std::vector<DirectionUpdatePath> FindPaths(const WalkedTrack& track);
 
-// Returns the path with the smallest angle error that breaks no rule, or null. Stores why the others were rejected.
+// Returns the reliable path with the smallest angle error, or null. Stores in unreliable ones why they were rejected.
 DirectionUpdatePath* SelectOptimalPath(std::vector<DirectionUpdatePath>& paths, DirectionCorrectionSeverity severity);
 
 // The distance of the points from the line between the ends (root mean square). Empty for fewer than three points.

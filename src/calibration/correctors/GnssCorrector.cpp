@@ -53,7 +53,7 @@ bool GnssCorrector::AcceptFix(const GnssData& fix, const GeoCoordinate& user, st
   if (fix.MetaInfo.IsEstimatedAccuracy) accuracy.reset();  // accurate receivers may report no accuracy
   if (accuracy && _lastAcceptedFix && _lastAcceptedFix->SteadySince == steadySince && !_trackingWatch->IsLost() &&
       !_phoneLocator->IsReceiverLeftBehind()) {
-    const double sceneShift = errorAt(_lastAcceptedFix->User, _lastAcceptedFix->Camera);  // by other corrections
+    const double sceneShift = errorAt(_lastAcceptedFix->User, _lastAcceptedFix->Camera);  // by other corrections since
     const double sceneAccuracy =
         _lastAcceptedFix->Accuracy + sceneShift + DRIFT_PER_METRE * glm::distance(camera, _lastAcceptedFix->Camera);
     if (*accuracy > std::max(ALWAYS_ACCEPTED, sceneAccuracy) && errorAt(user, camera) < ACCURACY_FACTOR * *accuracy)

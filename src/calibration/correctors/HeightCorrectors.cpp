@@ -101,8 +101,8 @@ void ArHeightCorrector::Correct() {
   if (std::abs(drift) > HEIGHT_ERROR_THRESHOLD_METERS) LiftScene(drift, height);
 }
 
-// After a correction, the user has to walk 2 m before the next one. That does not apply if the scene was moved, or if
-// its height is clearly wrong.
+// True if the scene's height may be corrected again: after a walk of 2 m, or at once if the scene was moved or its
+// height is clearly wrong.
 bool ArHeightCorrector::IsDue(float height) const {
   constexpr float DISTANCE_THRESHOLD_METERS = 2, SCENE_MOVED_METERS = 0.5f, TOO_WRONG_METERS = 0.25f;
   return !_lastGroundPosition || !_lastLift ||

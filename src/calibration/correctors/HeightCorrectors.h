@@ -73,7 +73,7 @@ class ArHeightCorrector {
   float FindGround(const Vector3& camera, float floor);
   // Returns the new level of a ground that was found before. `around` has the levels of the surfaces around the user.
   float FollowGround(const std::vector<float>& around, const Vector3& camera, float floor);
-  std::vector<float> FindLevelsAround(const Vector3& camera) const;  // only where a surface is found
+  std::vector<float> FindLevelsAround(const Vector3& camera) const;  // leaves out directions without a surface
   void LiftScene(float drift, float height);
 
   const Ref<ISpatialIntersectionDetector> _spatialIntersectionDetector;

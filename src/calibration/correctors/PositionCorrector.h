@@ -13,7 +13,7 @@ class PositionCorrector : public GnssCorrector {
 
   Event<> PositionMeasured;  // raised for each fix to whose position the scene or the camera can be moved
   Event<> BeforeStartCorrection;
-  Event<> PositionCorrected;                                          // also after ReloadSceneRequested
+  Event<> PositionCorrected;                                          // also raised after ReloadSceneRequested
   Event<const GeoCoordinate& /*userLocation*/> ReloadSceneRequested;  // the user is too far away to move the scene
 
   // Ignores errors below 4 cm if the user stands still, and below 10 cm otherwise.

@@ -141,7 +141,7 @@ TEST_F(MeasuredGroundTest, StreetStaysGroundWhenEnteringTrench) {
 // asphalt before or afterwards.
 TEST_F(MeasuredGroundTest, StreetStaysGroundWhenLiftingPhone) {
   enum TrackingCase { TrackingWorks, RelocalisationFails, PhoneIsLocked };
-  constexpr float MAX_ERROR = 0.31f;  // if it is unknown how the phone is held
+  constexpr float MAX_ERROR = 0.31f;  // metres; if it is unknown how high the user holds the phone
   for (const float depth : {0.9f, 1.2f, 2.0f})
     for (const TrackingCase trackingCase : {TrackingWorks, RelocalisationFails, PhoneIsLocked})
       for (const float east : {-1.0f, 0.5f})
@@ -187,7 +187,7 @@ TEST_F(MeasuredGroundTest, FindsGroundAtDifferentSites) {
     const char* What;
     std::vector<Block> Site;
     std::vector<Waypoint> Path;
-    float Ground;  // at the end
+    float Ground;  // height of the ground at the end
   } cases[]{{"in a pit", {{-1.5f, -1.5f, 1.5f, 1.5f, -1.5f}}, {{-1.2f, 0}, {0, 0}, {1.2f, 1.2f}, {1.2f, -1}}, STREET},
             {"between parked cars", cars(1.5f), {{-4, 0}, {0, 0}, {0, 0}}, STREET},
             {"the phone over a bonnet", cars(1), {{-4, 0}, {0, 0}, {0, 0.7f, 0.5f}, {0, 0.7f, 0.5f}}, STREET},
@@ -213,7 +213,7 @@ TEST_F(MeasuredGroundTest, FindsGroundAtDifferentSites) {
 }
 
 TEST_F(MeasuredGroundTest, GroundStaysBelowLiftingPlatform) {
-  for (const float top : {1.0f, 8.0f}) {  // stepladder, lifting platform
+  for (const float top : {1.0f, 8.0f}) {  // heights of a stepladder and a lifting platform
     Begin({});
     for (float height = 0.25f; height <= top; height += 0.25f) {
       Surroundings->PlatformHeight = height;

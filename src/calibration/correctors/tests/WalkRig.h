@@ -29,7 +29,7 @@ struct TestNtpProvider : Component, INtpProvider {
 
 // Returns the last fix of the simulated receiver.
 struct Receiver : Component, IGnssManager {
-  GnssData Fix;  // used if there is no model
+  GnssData Fix;  // returned if there is no Model, or if the Model has no fix yet
   std::optional<SensorModel> Model;
   GnssMode Mode = GnssMode::ExternalOnly;
   GnssStatus Status = GnssStatus::ConnectedExternal;
