@@ -9,7 +9,7 @@ namespace plom {
 struct TemplateRow {
   Ref<SceneObject> Row;
   Ref<SceneObject> DataSourceTitle;
-  std::string Name;  // of the feature layer
+  std::string Name;  // name of the feature layer
   Guid DataSourceId;
 };
 

@@ -27,7 +27,7 @@ struct DataCollectionUtils {
   static bool IsPathKnownSince(const GnssData& fix, bool isOnPole);
   static void WarnOfPoorFix(const GnssData& fix);  // shows a warning if it is invalid or not accurate enough
 
-  static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // without altitude
+  static GeoCoordinate GetCoordinates(const Vector3& worldPosition);  // the result has no altitude
   static Vector3 GetUserPosition();                                   // on the ground below the camera
 
   // Shows or hides the surfaces on which objects can be placed: the ground's grid, and the horizontal planes that the

@@ -13,7 +13,7 @@ struct InitialData {
   GeoCoordinate InialLocation;
   bool IsAbsoluteElevation = false;  // the altitude is above the ellipsoid, not above the ground
   bool IsExternalGnss = false;
-  Vector3 InitialPosition{0};  // in the world
+  Vector3 InitialPosition{0};  // position in the world
 };
 
 // The object that is created or changed. The screen may change the record, so pass a copy.
@@ -45,7 +45,7 @@ ObjectType PlacedObjectType(const PlacemarkDataViewModel& record);
 // An attribute and its initial value, for a field in a form.
 struct AttributeFieldViewModel {
   AttributeInfoViewModel AttributeInfo;
-  std::string Name;                         // caption
+  std::string Name;                         // caption of the field
   std::string Alias;                        // key of the attribute
   std::optional<std::string> InitialValue;  // the key if the value is coded
 
@@ -57,8 +57,8 @@ struct AttributeFieldViewModel {
 struct AttributeFieldDto {
   std::string Alias;
   std::string Name;
-  std::string DescriptionValue;                     // as displayed
-  std::optional<std::string> DynamicPropertyValue;  // as stored
+  std::string DescriptionValue;                     // the value as displayed
+  std::optional<std::string> DynamicPropertyValue;  // the value as stored
   bool operator==(const AttributeFieldDto&) const = default;
 };
 

@@ -311,7 +311,7 @@ void PlacemarkCreationMenuController::GPSLocationRequested() {
   GnssData fix = DataCollectionUtils::ReadGnss(SingletonOf<IGnssManager>());
   const bool isMeasured = DataCollectionUtils::CanPlaceAtFix(fix, options.GnssMode);
   if (isMeasured && !DataCollectionUtils::IsPathKnownSince(fix, isOnPole)) {
-    CheckTrackingSince(fix.MeasuredAt);  // shows the reason
+    CheckTrackingSince(fix.MeasuredAt);  // shows why the fix cannot be used
     return;
   }
   auto& placement = *PointerPlacementController;

@@ -82,7 +82,7 @@ class PointerPlacementController : public Component {
 
   Ref<TemplatePointer> _pointer;
   std::unique_ptr<PlacementStrategy> _placementStrategy;
-  std::array<std::unique_ptr<IPlacementControl>, 3> _controls;  // by type
+  std::array<std::unique_ptr<IPlacementControl>, 3> _controls;  // indexed by PlacementControlType
   PlacementControlType _controlType = PlacementControlType::Hand, _defaultControlType = PlacementControlType::Hand;
   PlacementType _placementType = PlacementType::None;
   bool _isExistingObject = false;

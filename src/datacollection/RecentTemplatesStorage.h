@@ -26,7 +26,7 @@ class RecentTemplatesStorage : public IPersistentStorage<TemplatePtr> {
   // Does not add a template if the storage has one for the same feature layer.
   bool AddToStorage(const TemplatePtr& entry) override;
   bool RemoveFromStorage(const TemplatePtr& entry) override;  // not supported
-  bool SaveStorage() override;                                // logs a failure
+  bool SaveStorage() override;                                // logs an error if writing fails
   std::vector<TemplatePtr> GetDataFromStorage() const override;
 
  private:

@@ -41,10 +41,10 @@ class TemplatePointer : public Component {
 
   Vector3 Position() const { return Object().Position(); }
   void SetProjectionOnSurface(const Vector3& position);
-  float GetPointerHeight() const;  // above its mark on the ground
+  float GetPointerHeight() const;  // metres above its mark on the ground
   void ShowFadeEffect(FadeDirection direction);
   void EnableYAxisGO(bool state) { YAxis->Object().SetActive(state); }
-  void SetOutlineEffect(bool isEnabled);  // highlights the handle
+  void SetOutlineEffect(bool isEnabled);  // highlights the handle that changes the height
   // Turns the pointer to the user. If the user stands on it, it gets the camera's heading.
   void LookAtCamera();
 

@@ -25,7 +25,7 @@ class TemplatesSelectionHeader : public Component {
   void ChangeToFolderView(const std::string& folderName);
   void LeaveFolder();  // if the search is open, it stays open
   void ShowSearchInputfield();
-  void HideSearchInputfield();  // if there is a text, only deletes it
+  void HideSearchInputfield();  // if the field has a text, only deletes the text
   void BackButtonClicked();
   void UpdateMenuSwipeState(SwipeDirection swipeDirection);
   void OnCreated() override;

@@ -29,7 +29,7 @@ class PositionUndoRedoManager {
  private:
   using Commands = std::deque<UndoRedoCommand>;
   void Step(Commands& from, Commands& to, std::function<void()> UndoRedoCommand::*action);
-  Commands _undo, _redo;  // the next one is at the end
+  Commands _undo, _redo;  // the next command to undo or redo is at the end
 };
 
 class UndoRedoMenu : public Component {

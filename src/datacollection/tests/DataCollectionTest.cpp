@@ -511,7 +511,7 @@ TEST_F(DataCollectionTest, StartsWithValuesOfLastObject) {
     for (int failureCount = 0; failureCount < 2; ++failureCount) {
       Menu->Placement->DoneButton->Click();
       ASSERT_TRUE(Rig.RunUntil([&] { return Menu->Placement->Object().IsActive(); }));
-      Wait(1);  // the templates are reloaded
+      Wait(1);  // until the templates are reloaded
     }
     DestroyNow(Ref<SceneObject>(&Menu->Object()));  // the user closes the form
   }

@@ -150,7 +150,7 @@ class PlacementTest : public DemoSceneTest {
     ADD_FAILURE() << "no vertex at " << east << ", " << north;
   }
   static GeoCoordinate LocationOf(const PointDto& point) { return {point.GeoCoordinate.Lat, point.GeoCoordinate.Long}; }
-  float HeightOf(const PointDto& point) const {  // above the ground
+  float HeightOf(const PointDto& point) const {  // metres above the ground
     const NewPosition& location = point.GeoCoordinate;
     return Scene->HeightAboveTrueGround(Scene->GeoCoordinateToWorld({location.Lat, location.Long, location.AltOrNull}));
   }
@@ -283,7 +283,7 @@ TEST_F(PlacementTest, UsesOnlyAccurateAndRecentFixes) {
   EXPECT_EQ(SubmitPoint().GeoCoordinate.AltOrNull, fixed.GeoCoordinate.AltOrNull);  // as measured
   EXPECT_FALSE(SubmitPoint().GeoCoordinateMetaInfo->ManualCorrection);
 
-  Rig.RunFrames(1, 4);  // no more fixes
+  Rig.RunFrames(1, 4);  // no more fixes arrive
   Placement->GnssButton->Click();
   const PointDto guessed = SubmitPoint();
   EXPECT_NEAR(Between(LocationOf(guessed), UserLocation()), 0, CENTIMETRE);
@@ -466,7 +466,7 @@ TEST_F(PlacementTest, KeepsAimedPointWhileSending) {
   Placement->Enable();  // after the server has refused it
   Rig.Wait(2);
   EXPECT_NEAR(Between(LocationOf(SubmitPoint()), LocationOf(aimedPoint)), 0, CENTIMETRE);
-  Rig.Tap({200, 500});  // follows the camera again
+  Rig.Tap({200, 500});  // the pointer follows the camera again
   Rig.Wait(2);
   EXPECT_GT(Between(LocationOf(SubmitPoint()), LocationOf(aimedPoint)), 1);
 }
@@ -574,7 +574,7 @@ TEST_F(PlacementTest, ChangesOnlyTappedOrNearVertex) {
     EXPECT_EQ(SubmitAndFormat(), recordedShape);
     EXPECT_EQ(Notices->Last(), "Tap a point to move or delete it. To add one, go there and tap +.");
   }
-  TapVertex(20, 20);  // this vertex was active already
+  TapVertex(20, 20);  // taps the vertex that was active already
   WalkTo(2, 1);
   moveButton->Click();
   EXPECT_EQ(SubmitAndFormat(), "-20,0 0,0 0,20 2,1 ");
@@ -714,7 +714,7 @@ TEST_F(PlacementTest, RefusesTargetsOutOfReach) {
 // After a phone call, the scene may be in the wrong place. So the user must confirm the position, but only once.
 TEST_F(PlacementTest, AsksOnceIfUncertainSceneFits) {
   auto& accuracy = Owner->Object().Add<PositionAccuracyManager>();
-  accuracy.SetEnabled(false);  // the test sets its state
+  accuracy.SetEnabled(false);  // the test sets its state itself
   accuracy.MarkSceneReliable();
   const auto& addButton = Placement->LineButtons[0];
   StartPlacement(ObjectType::Point);
